@@ -17,7 +17,11 @@ export default defineConfig({
     serviceWorker(),
     startChunk({
       entry: "/src/main.ts",
-      parts: ["/src/modules/identity/login/Login.vue", "/src/modules/identity/login/AppInstallPrompt.vue", "/src/core/connector/CorvaneService.ts"],
+      parts: [
+        "/src/modules/identity/login/Login.vue",
+        "/src/modules/identity/login/AppInstallPrompt.vue",
+        "/src/core/connector/CorvaneService.ts",
+      ],
       next: [
         "/src/app/modules.ts",
         "/src/app/moduleEntries.ts",
@@ -47,7 +51,12 @@ export default defineConfig({
         "/src/modules/privacy/ChangedTerms.vue",
         "/src/modules/training/TrainingAccess.vue",
       ],
-      daily: ["/src/modules/people/Person.vue", "/src/modules/products/Produto.vue", "/src/modules/orders/Pedido.vue", "/src/modules/pos/Pdv.vue"],
+      daily: [
+        "/src/modules/people/Person.vue",
+        "/src/modules/products/Produto.vue",
+        "/src/modules/orders/Pedido.vue",
+        "/src/modules/pos/Pdv.vue",
+      ],
     }),
     components({
       dirs: [],

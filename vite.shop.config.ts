@@ -46,7 +46,11 @@ export default defineConfig({
     rolldownOptions: {
       checks: { bundlerTimings: false },
       input: ["loja.html", "chat.html"],
-      output: { entryFileNames: "assets/[name]-[hash].js", chunkFileNames: "assets/loja-[name]-[hash].js", assetFileNames: "assets/loja-[name]-[hash][extname]" },
+      output: {
+        entryFileNames: "assets/[name]-[hash].js",
+        chunkFileNames: "assets/loja-[name]-[hash].js",
+        assetFileNames: "assets/loja-[name]-[hash][extname]",
+      },
     },
   },
 });

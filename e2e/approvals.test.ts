@@ -7,7 +7,10 @@ import { desktop, password, phone, user, useSystem } from "./system.ts";
 
 // An operation that needs consent: here nobody deletes a tag on his own.
 const type = "cadastros.tag.exclusao_liberada";
-defineApproval({ type, describe: (id, context) => ({ recordLabel: context.records(TagSchema).get(id).name, recordRoute: "/tags" }) });
+defineApproval({
+  type,
+  describe: (id, context) => ({ recordLabel: context.records(TagSchema).get(id).name, recordRoute: "/tags" }),
+});
 rule(TagService.method.delete, ({ id = "", hard }, context, generic) => {
   demandApproval(context, { type, recordId: id, reason: "Excluir tags precisa de liberação." });
   return generic({ id, hard });
@@ -18,7 +21,11 @@ const seller = "bruno@serraazul.example";
 const markup = '<IMG SRC=X ONERROR="ALERT(1)">';
 
 async function call(verb: string, path: string, body?: object, headers: Record<string, string> = {}) {
-  const init = { method: verb, headers: { "content-type": "application/json", ...headers }, body: body && JSON.stringify(body) };
+  const init = {
+    method: verb,
+    headers: { "content-type": "application/json", ...headers },
+    body: body && JSON.stringify(body),
+  };
   const answer = await fetch(`${system.url}/api${path}`, init);
   assert.ok(answer.ok, `${verb} ${path}: ${answer.status}`);
   return answer.json();

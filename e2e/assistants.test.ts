@@ -10,10 +10,17 @@ async function openCustomers() {
   const page = await system.browser.newPage();
   await page.goto(`${system.url}/clientes`);
   await page.locator("#people button").first().waitFor();
-  const ask = (name: string, body: object) => page.evaluate(`ask(${JSON.stringify(name)}, ${JSON.stringify(body)})`) as Promise<{ messages: { text: string; own: boolean }[] }>;
-  const sees = async (customer: number, channel: string) => (await ask("list", { customer: `cliente-${customer}`, channel })).messages.filter(({ own }) => !own).map(({ text }) => text);
+  const ask = (name: string, body: object) =>
+    page.evaluate(`ask(${JSON.stringify(name)}, ${JSON.stringify(body)})`) as Promise<{
+      messages: { text: string; own: boolean }[];
+    }>;
+  const sees = async (customer: number, channel: string) =>
+    (await ask("list", { customer: `cliente-${customer}`, channel })).messages
+      .filter(({ own }) => !own)
+      .map(({ text }) => text);
   return {
-    write: (customer: number, channel: string, text: string) => ask("write", { customer: `cliente-${customer}`, channel, text }),
+    write: (customer: number, channel: string, text: string) =>
+      ask("write", { customer: `cliente-${customer}`, channel, text }),
     /** Waits for the answer as the customer does. */
     hears: async (customer: number, channel: string, text: string) => {
       for (let tries = 0; tries < 60; tries++) {
@@ -57,7 +64,10 @@ describe("an agent", () => {
     await question.fill("Vocês vendem sapatos?");
     await question.press("Enter");
     await page.getByText("Passaria para uma pessoa").waitFor();
-    await page.getByRole("button", { name: /^Salvar/ }).first().click();
+    await page
+      .getByRole("button", { name: /^Salvar/ })
+      .first()
+      .click();
     await page.getByText("Registro salvo com sucesso!").waitFor();
   });
 
@@ -70,7 +80,11 @@ describe("an agent", () => {
     await card.waitFor({ state: "detached" });
     await page.getByRole("button", { name: "Importar", exact: true }).click();
     const dialog = page.getByRole("dialog", { name: "Importar lições" });
-    await dialog.locator("input[type=file]").setInputFiles({ name: "licoes.txt", mimeType: "text/plain", buffer: Buffer.from("Retirada no balc\xe3o at\xe9 as 18h\r\nRetirada no balcao ate as 18h\r\n", "latin1") });
+    await dialog.locator("input[type=file]").setInputFiles({
+      name: "licoes.txt",
+      mimeType: "text/plain",
+      buffer: Buffer.from("Retirada no balc\xe3o at\xe9 as 18h\r\nRetirada no balcao ate as 18h\r\n", "latin1"),
+    });
     await dialog.getByRole("button", { name: "Importar 2" }).click();
     await page.getByText("1 lição(ões) importada(s), 1 repetida(s) ou já cadastrada(s) ficaram de fora.").waitFor();
     await page.getByText("Retirada no balcão até as 18h").waitFor();
@@ -115,7 +129,10 @@ describe("a phone with WhatsApp", () => {
   it("is linked with the second code, after the first has lapsed", async () => {
     const page = await system.signIn({ ...desktop, path: "/integracoes" });
     const phones = await page.context().newPage();
-    await page.getByRole("button", { name: /WhatsApp \(QR Code\)/ }).first().click();
+    await page
+      .getByRole("button", { name: /WhatsApp \(QR Code\)/ })
+      .first()
+      .click();
     await page.getByRole("button", { name: "Conectar outra conta" }).click();
     const code = page.getByRole("img", { name: "QR Code para o celular ler" });
     await page.getByRole("button", { name: "Gerar QR Code" }).click();

@@ -14,7 +14,10 @@ describe("cash", () => {
   it("a bank's fee is booked once, though its line is undone and matched again", async () => {
     const page = await system.signIn({ ...desktop, path: "/conciliacao" });
     await page.getByRole("button", { name: "Importar extrato" }).and(page.locator(":enabled")).waitFor();
-    const load = () => page.locator("input[type=file]").setInputFiles({ name: "extrato.ofx", mimeType: "text/plain", buffer: Buffer.from(statement) });
+    const load = () =>
+      page
+        .locator("input[type=file]")
+        .setInputFiles({ name: "extrato.ofx", mimeType: "text/plain", buffer: Buffer.from(statement) });
     await load();
     await page.getByText("1 lançamentos importados").waitFor();
     const line = page.getByRole("listitem").filter({ hasText: "TARIFA PACOTE" });
@@ -39,7 +42,10 @@ describe("cash", () => {
   it("two managers accept a closing at once, and one of them is told", async () => {
     const open = async () => {
       const page = await system.signIn({ ...desktop, path: "/fechamentos-caixa" });
-      await page.getByRole("row", { name: /PENDENTE/ }).first().dblclick();
+      await page
+        .getByRole("row", { name: /PENDENTE/ })
+        .first()
+        .dblclick();
       await page.getByRole("button", { name: "Aceitar" }).click();
       return page;
     };

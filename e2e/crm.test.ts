@@ -38,7 +38,11 @@ describe("CRM", () => {
     const card = page.locator(".deal-card").first();
     await card.waitFor();
     const id = await card.getAttribute("data-card");
-    const column = () => page.locator(".sortable-kanban__column").filter({ has: page.locator(`[data-card="${id}"]`) }).getAttribute("aria-label");
+    const column = () =>
+      page
+        .locator(".sortable-kanban__column")
+        .filter({ has: page.locator(`[data-card="${id}"]`) })
+        .getAttribute("aria-label");
     const before = await column();
     await page.route("**/move", (route) => route.abort());
     await card.focus();

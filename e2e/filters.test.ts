@@ -18,7 +18,10 @@ describe("filters of a list", () => {
 
     // By keyboard alone: the list of fields, the options of one, and back.
     await page.getByRole("button", { name: "Filtro", exact: true }).press("Enter");
-    await page.getByRole("dialog", { name: "Filtrar por" }).getByRole("button", { name: "Tipo", exact: true }).press("Enter");
+    await page
+      .getByRole("dialog", { name: "Filtrar por" })
+      .getByRole("button", { name: "Tipo", exact: true })
+      .press("Enter");
     await page.getByRole("checkbox", { name: /Produtos/ }).press("Space");
     await page.keyboard.press("Escape");
     await chip.waitFor();

@@ -23,7 +23,13 @@ const press = (page: Page, name: string) => page.getByRole("button", { name, exa
 
 test("a newcomer is led through the first steps; what could not be saved is not lost", async () => {
   const { token, user: account } = await signIn();
-  await api("PUT", "/users", { id: account!.id, user: { settings: {} }, updateMask: { paths: ["settings"] } }, "serra-azul", token);
+  await api(
+    "PUT",
+    "/users",
+    { id: account!.id, user: { settings: {} }, updateMask: { paths: ["settings"] } },
+    "serra-azul",
+    token,
+  );
 
   const page = await system.signIn();
   await page.getByRole("dialog", { name: "Bem-vindo ao Orbiva" }).waitFor();
@@ -40,7 +46,12 @@ test("a newcomer is led through the first steps; what could not be saved is not 
   await page.getByText("Dados de exemplo prontos").waitFor();
   await press(page, "Próximo");
   await press(page, "Começar o passeio");
-  const walk = { "Menu Lateral": "Próximo", "Abas de Navegação": "Próximo", "Seletor de Empresa": "Próximo", Ajuda: "Concluir" };
+  const walk = {
+    "Menu Lateral": "Próximo",
+    "Abas de Navegação": "Próximo",
+    "Seletor de Empresa": "Próximo",
+    Ajuda: "Concluir",
+  };
   for (const [place, onward] of Object.entries(walk)) {
     await page.getByRole("dialog", { name: place }).getByRole("button", { name: onward }).click();
   }
@@ -67,7 +78,10 @@ test("example data go when the company starts for real", async () => {
   await page.getByRole("alertdialog").getByRole("button", { name: "Remover" }).tap();
   await page.getByText(/exemplos removidos/).waitFor();
   await page.goto(`${system.url}/tags`);
-  await page.getByText(/Nenhum/).first().waitFor();
+  await page
+    .getByText(/Nenhum/)
+    .first()
+    .waitFor();
   await page.goto(`${system.url}/primeiros-passos`);
   await press(page, "Criar dados de exemplo");
   await page.getByText("Dados de exemplo prontos").waitFor();
@@ -83,11 +97,20 @@ test("the start page leads back to the pages that were open last", async () => {
 
 test("terms that changed are read and accepted, and the page on privacy keeps both versions", async () => {
   const { token } = await signIn();
-  const term = { slug: "termos-de-uso", version: "2.0", title: "Termos de uso", content: "<p>Texto novo</p><script>alert(1)</script>", changes: "Novo prazo de suporte" };
+  const term = {
+    slug: "termos-de-uso",
+    version: "2.0",
+    title: "Termos de uso",
+    content: "<p>Texto novo</p><script>alert(1)</script>",
+    changes: "Novo prazo de suporte",
+  };
   await api("POST", "/terms/versions", { term }, "tavensa", token);
 
   const page = await system.signIn();
-  await page.getByRole("complementary", { name: "Termos atualizados" }).getByRole("button", { name: "Ler agora" }).click();
+  await page
+    .getByRole("complementary", { name: "Termos atualizados" })
+    .getByRole("button", { name: "Ler agora" })
+    .click();
   const dialog = page.getByRole("dialog", { name: "Termos de uso: versão 2.0" });
   await dialog.getByText("Novo prazo de suporte").waitFor();
   assert.equal(await dialog.getByRole("button", { name: "Aceitar" }).isDisabled(), true);

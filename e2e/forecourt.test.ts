@@ -6,7 +6,8 @@ import { desktop, phone, useSystem } from "./system.ts";
 const system = useSystem();
 const station = { ...desktop, user: "tereza@postoserraazul.example" };
 
-const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: typeof name === "string" });
+const button = (page: Page, name: string | RegExp) =>
+  page.getByRole("button", { name, exact: typeof name === "string" });
 const card = (page: Page, number: number) => page.locator(".nozzle-card").nth(number - 1);
 const total = (page: Page) => page.locator(".pdv__totals dd.is-total");
 
@@ -25,7 +26,11 @@ async function fill(page: Page, number: number, amount: string, more: Record<str
 
 describe("a fuel station", () => {
   it("sells what the pump has given, to one of two cashiers, for what the pump showed", async () => {
-    const [forecourt, till, other] = [await pumps(), await system.signIn({ ...station, path: "/pdv/pista" }), await system.signIn({ ...station, path: "/pdv/pista" })];
+    const [forecourt, till, other] = [
+      await pumps(),
+      await system.signIn({ ...station, path: "/pdv/pista" }),
+      await system.signIn({ ...station, path: "/pdv/pista" }),
+    ];
     await card(till, 4).getByText("Livre").waitFor();
     await fill(forecourt, 4, "64", { "Cartão do frentista": "F02" });
     await card(till, 4).getByText("Abastecendo").waitFor();
@@ -49,7 +54,10 @@ describe("a fuel station", () => {
     await other.keyboard.press("F2");
     await other.getByRole("dialog", { name: "Pagamento" }).getByLabel("Dinheiro").waitFor();
     await other.keyboard.press("F2");
-    await other.getByText(/Venda Nº \d+ fechada/).first().waitFor();
+    await other
+      .getByText(/Venda Nº \d+ fechada/)
+      .first()
+      .waitFor();
     await card(till, 4).getByText("Livre").waitFor();
     await forecourt.close();
   });
@@ -82,7 +90,10 @@ describe("a fuel station", () => {
     await page.keyboard.press("F2");
     await page.getByRole("dialog", { name: "Pagamento" }).getByLabel("Dinheiro").waitFor();
     await page.keyboard.press("F2");
-    await page.locator(".pdv__waiting").getByText(/Venda Nº \d+ fechada/).waitFor();
+    await page
+      .locator(".pdv__waiting")
+      .getByText(/Venda Nº \d+ fechada/)
+      .waitFor();
     await page.reload();
     await card(page, 1).waitFor();
     assert.equal(await entry.isVisible(), false);
@@ -140,7 +151,11 @@ describe("a fuel station", () => {
     const forecourt = await system.open("/pista");
     await forecourt.getByLabel("Código de pareamento").fill(code ?? "");
     await button(forecourt, "Parear").click();
-    await page.getByText("Não responde").or(page.getByText("Responde", { exact: true })).first().waitFor();
+    await page
+      .getByText("Não responde")
+      .or(page.getByText("Responde", { exact: true }))
+      .first()
+      .waitFor();
     // The page plays the first station that it knows; this company's pumps are chosen by name.
     await forecourt.getByLabel("Posto", { exact: true }).selectOption({ label: "Empório Serra Azul" });
     await page.getByText("Responde", { exact: true }).waitFor();
@@ -149,7 +164,10 @@ describe("a fuel station", () => {
     const codes = ["320102001", "810101001", "820101034"];
     for (const [index, anp] of codes.entries()) {
       await page.getByLabel("Código ANP").nth(index).fill(anp);
-      await page.getByRole("option", { name: new RegExp(anp) }).first().click();
+      await page
+        .getByRole("option", { name: new RegExp(anp) })
+        .first()
+        .click();
     }
     await page.getByText("Cadastrar o bico 8 (bomba 04, tanque 3)").waitFor();
     await button(page, /^Importar/).dblclick();

@@ -18,7 +18,11 @@ const cases = [
 async function script(file: string): Promise<string> {
   const entry = fileURLToPath(new URL(file, import.meta.url));
   const lib = { entry, formats: ["iife" as const], name: "tested" };
-  const [{ output }] = (await build({ configFile: false, logLevel: "warn", build: { write: false, lib } })) as Rolldown.RolldownOutput[];
+  const [{ output }] = (await build({
+    configFile: false,
+    logLevel: "warn",
+    build: { write: false, lib },
+  })) as Rolldown.RolldownOutput[];
   return output[0].code;
 }
 
@@ -28,7 +32,11 @@ it("stored HTML keeps its look and loses what could run", async () => {
     const page = await browser.newPage();
     await page.addScriptTag({ content: await script("../src/core/format/html.ts") });
     for (const [html, clean = html] of cases) {
-      const result = await page.evaluate((text) => (globalThis as unknown as { tested: { sanitizeHtml(text: string): string } }).tested.sanitizeHtml(text), html);
+      const result = await page.evaluate(
+        (text) =>
+          (globalThis as unknown as { tested: { sanitizeHtml(text: string): string } }).tested.sanitizeHtml(text),
+        html,
+      );
       assert.equal(result, clean);
     }
   } finally {

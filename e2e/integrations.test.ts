@@ -48,7 +48,10 @@ describe("the assistant", () => {
     const figure = await page.locator(".home-sales b").innerText();
     await page.getByRole("button", { name: "Assistente" }).click();
     await page.getByRole("button", { name: "Quanto vendi hoje?" }).click();
-    await page.locator(".ai-answer strong", { hasText: figure.replace(/\s/g, " ").split(" ").at(-1)! }).first().waitFor();
+    await page
+      .locator(".ai-answer strong", { hasText: figure.replace(/\s/g, " ").split(" ").at(-1)! })
+      .first()
+      .waitFor();
 
     const box = page.getByRole("textbox", { name: "Mensagem" });
     await box.fill("Faça um orçamento de 2 x café 30,00 para Letícia Alves Toledo");

@@ -10,30 +10,55 @@ const driver = "jonas@serraazul.example";
 
 /** What the page's user asks the server himself. */
 async function ask<T>(page: Page, verb: string, path: string, body?: object): Promise<T> {
-  const { token, org } = await page.evaluate(() => ({ token: JSON.parse(sessionStorage.getItem("infoLogin")!).token as string, org: JSON.parse(sessionStorage.getItem("currentOrg")!).id as string }));
-  const answer = await fetch(`${system.url}/api${path}`, { method: verb, headers: { token, org, "grpc-metadata-tenant": org }, ...(body && { body: JSON.stringify(body) }) });
+  const { token, org } = await page.evaluate(() => ({
+    token: JSON.parse(sessionStorage.getItem("infoLogin")!).token as string,
+    org: JSON.parse(sessionStorage.getItem("currentOrg")!).id as string,
+  }));
+  const answer = await fetch(`${system.url}/api${path}`, {
+    method: verb,
+    headers: { token, org, "grpc-metadata-tenant": org },
+    ...(body && { body: JSON.stringify(body) }),
+  });
   const text = await answer.text();
   assert.ok(answer.ok, text);
   return JSON.parse(text) as T;
 }
 
 let jar: Promise<string> | undefined;
-const makeJar = async (page: Page) => (await ask<{ produto: { id: string } }>(page, "POST", "/produtos", { produto: { nome: "Pote", un: "UN", valorUnitario: 10, situacao: "ATIVO" } })).produto.id;
+const makeJar = async (page: Page) =>
+  (
+    await ask<{ produto: { id: string } }>(page, "POST", "/produtos", {
+      produto: { nome: "Pote", un: "UN", valorUnitario: 10, situacao: "ATIVO" },
+    })
+  ).produto.id;
 
 /** Jars, each order for another customer of one city. */
 async function sell(page: Page, name: string, quantidade: number, valorUnitario = 10): Promise<PedidoJson> {
   const produtoId = await (jar ??= makeJar(page));
-  const pessoa = { nome: name, email: `${name.toLowerCase()}@correio.example`, endEndereco: `Rua ${name}`, endCidade: "Sabará", endUf: "MG" };
-  const { pedido } = await ask<{ pedido: PedidoJson }>(page, "POST", "/pedidos", { pedido: { tipo: "ped", pessoa, produtos: [{ produtoId, quantidade, valorUnitario }] } });
+  const pessoa = {
+    nome: name,
+    email: `${name.toLowerCase()}@correio.example`,
+    endEndereco: `Rua ${name}`,
+    endCidade: "Sabará",
+    endUf: "MG",
+  };
+  const { pedido } = await ask<{ pedido: PedidoJson }>(page, "POST", "/pedidos", {
+    pedido: { tipo: "ped", pessoa, produtos: [{ produtoId, quantidade, valorUnitario }] },
+  });
   return pedido;
 }
 
 /** A truck with these orders, driven by the driver of the samples. */
 async function truck(page: Page, plate: string, orders: PedidoJson[] = []): Promise<ShipmentJson> {
-  const { shipmentList } = await ask<{ shipmentList: ShipmentJson[] }>(page, "POST", "/shipments/list", { filter: { limit: 50 } });
+  const { shipmentList } = await ask<{ shipmentList: ShipmentJson[] }>(page, "POST", "/shipments/list", {
+    filter: { limit: 50 },
+  });
   const driverPersonId = shipmentList.find(({ driverName }) => driverName === "Jonas Teles")!.driverPersonId;
-  const { shipment } = await ask<{ shipment: ShipmentJson }>(page, "POST", "/shipments", { shipment: { driverPersonId, vehiclePlate: plate } });
-  if (orders.length) await ask(page, "POST", `/shipments/${shipment.id}/orders`, { ordersIds: orders.map(({ id }) => id) });
+  const { shipment } = await ask<{ shipment: ShipmentJson }>(page, "POST", "/shipments", {
+    shipment: { driverPersonId, vehiclePlate: plate },
+  });
+  if (orders.length)
+    await ask(page, "POST", `/shipments/${shipment.id}/orders`, { ordersIds: orders.map(({ id }) => id) });
   return shipment;
 }
 
@@ -52,13 +77,20 @@ describe("shipments", () => {
     const load = async (quantity?: string) => {
       await page.getByRole("button", { name: "Carregar pedidos" }).click();
       const picker = page.getByRole("dialog", { name: "Carregar pedidos" });
-      await picker.getByRole("row").filter({ hasText: String(order.numero) }).getByRole("checkbox").check();
+      await picker
+        .getByRole("row")
+        .filter({ hasText: String(order.numero) })
+        .getByRole("checkbox")
+        .check();
       await picker.getByRole("button", { name: "Carregar 1" }).click();
       const entry = page.getByLabel("Carregar Pote");
       await entry.waitFor();
       const offered = await entry.inputValue();
       if (quantity) await entry.fill(quantity);
-      await page.getByRole("dialog", { name: "Quantidades a carregar" }).getByRole("button", { name: "Carregar", exact: true }).click();
+      await page
+        .getByRole("dialog", { name: "Quantidades a carregar" })
+        .getByRole("button", { name: "Carregar", exact: true })
+        .click();
       return offered;
     };
     await open(page, "UMA1A11");
@@ -122,9 +154,18 @@ describe("shipments", () => {
     await page.getByRole("button", { name: "Sim" }).click();
     await page.getByText("Devolvido").waitFor();
     const { shipment } = await ask<{ shipment: ShipmentJson }>(page, "GET", `/shipments/${id}`);
-    assert.deepEqual(shipment.orders!.map(({ deliveryStatus, attempts }) => [deliveryStatus, attempts!.length]), [["DELIVERED", 1], ["RETURNED", 1]]);
+    assert.deepEqual(
+      shipment.orders!.map(({ deliveryStatus, attempts }) => [deliveryStatus, attempts!.length]),
+      [
+        ["DELIVERED", 1],
+        ["RETURNED", 1],
+      ],
+    );
     const { pedido } = await ask<{ pedido: PedidoJson }>(page, "GET", `/pedidos/${good!.id}`);
-    assert.deepEqual(pedido.delivery!.statusHistory!.map(({ status }) => status), ["OUT_FOR_DELIVERY", "DELIVERED"]);
+    assert.deepEqual(
+      pedido.delivery!.statusHistory!.map(({ status }) => status),
+      ["OUT_FOR_DELIVERY", "DELIVERED"],
+    );
 
     const outbox = await system.open("/caixa-de-saida");
     assert.equal(await outbox.getByText(`Seu pedido ${good!.numero} foi entregue`).count(), 1);
@@ -136,10 +177,22 @@ describe("shipments", () => {
 
   it("closes what is paid, takes the money for the rest and accounts for all of it", async () => {
     const page = await system.signIn({ ...desktop, path: "/carregamentos" });
-    const sold = [await sell(page, "Nair", 1, 121.5), await sell(page, "Odete", 1, 80), await sell(page, "Zilda", 1, 45.5)];
-    const { paymentMethodList } = await ask<{ paymentMethodList: { id: string; tipoPagamento: string }[] }>(page, "POST", "/payment-method/list", {});
+    const sold = [
+      await sell(page, "Nair", 1, 121.5),
+      await sell(page, "Odete", 1, 80),
+      await sell(page, "Zilda", 1, 45.5),
+    ];
+    const { paymentMethodList } = await ask<{ paymentMethodList: { id: string; tipoPagamento: string }[] }>(
+      page,
+      "POST",
+      "/payment-method/list",
+      {},
+    );
     const cash = paymentMethodList.find(({ tipoPagamento }) => tipoPagamento === "DINHEIRO")!;
-    await ask(page, "POST", `/pedidos/${sold[0]!.id}/payments`, { payments: [{ formaPagamentoId: cash.id, valorPago: 121.5 }], skipFinancialPostings: true });
+    await ask(page, "POST", `/pedidos/${sold[0]!.id}/payments`, {
+      payments: [{ formaPagamentoId: cash.id, valorPago: 121.5 }],
+      skipFinancialPostings: true,
+    });
     await truck(page, "CXA4D44", sold);
     await open(page, "CXA4D44");
     await page.getByRole("button", { name: "Opções" }).click();
@@ -158,6 +211,12 @@ describe("shipments", () => {
 
     await page.getByRole("button", { name: "Opções" }).click();
     await page.getByText("Prestação de contas").click();
-    await page.frameLocator("iframe").getByText(/R\$\s247,00/).first().or(page.getByText(/R\$\s247,00/).last()).first().waitFor();
+    await page
+      .frameLocator("iframe")
+      .getByText(/R\$\s247,00/)
+      .first()
+      .or(page.getByText(/R\$\s247,00/).last())
+      .first()
+      .waitFor();
   });
 });

@@ -32,7 +32,9 @@ describe("campaigns", () => {
     await page.waitForTimeout(9000);
     await page.getByRole("button", { name: "Atualizar", exact: true }).click();
     await page.goto(`${system.url}/campanhas`);
-    await rows(page, "Leitores de dezembro").filter({ hasText: /5.*3.*60 %.*1.*20 %/s }).waitFor();
+    await rows(page, "Leitores de dezembro")
+      .filter({ hasText: /5.*3.*60 %.*1.*20 %/s })
+      .waitFor();
     assert.equal(await rows(page, "Leitores de dezembro").count(), 1);
   });
 });
@@ -40,7 +42,12 @@ describe("campaigns", () => {
 describe("creatives", () => {
   it("keeps the last words of an e-mail that is saved by a key", async () => {
     const page = await system.signIn({ ...desktop, path: "/criativos" });
-    const open = () => page.getByRole("link", { name: "Novidades da semana" }).or(page.getByRole("button", { name: "Novidades da semana" })).first().click();
+    const open = () =>
+      page
+        .getByRole("link", { name: "Novidades da semana" })
+        .or(page.getByRole("button", { name: "Novidades da semana" }))
+        .first()
+        .click();
     const greeting = page.frameLocator("iframe.gjs-frame").getByText("Olá, {{nome}}").first();
     await open();
     await greeting.dblclick();
@@ -101,7 +108,10 @@ describe("posts", () => {
     // The cards are drawn anew once everything is there.
     await page.waitForLoadState("networkidle");
     await page.getByText("Clube do queijo").first().tap();
-    await page.getByRole("toolbar", { name: "Comandos do registro" }).getByRole("button", { name: "Aprovar", exact: true }).tap();
+    await page
+      .getByRole("toolbar", { name: "Comandos do registro" })
+      .getByRole("button", { name: "Aprovar", exact: true })
+      .tap();
     await page.getByText("aprovado(s).").waitFor();
     const width = await page.evaluate(() => document.documentElement.scrollWidth);
     assert.ok(width <= phone.viewport.width, "nothing stands out of the page");

@@ -16,7 +16,9 @@ describe("message templates", () => {
     const page = await system.signIn({ ...desktop, path: "/modelos-mensagem" });
     await page.getByLabel("Buscar na lista").fill("pedido confirmado");
     await page.keyboard.press("Enter");
-    await rows(page, "Pedido confirmado").filter({ hasText: /SMS.*em uso/ }).dblclick();
+    await rows(page, "Pedido confirmado")
+      .filter({ hasText: /SMS.*em uso/ })
+      .dblclick();
     const text = page.getByLabel("Texto", { exact: true });
     await text.click();
     await text.fill("Recebemos o pedido ");
@@ -26,8 +28,12 @@ describe("message templates", () => {
     await page.keyboard.press("Control+s");
     await page.getByText("Registro salvo com sucesso!").waitFor();
     await page.getByRole("button", { name: "Voltar" }).click();
-    await rows(page, "Pedido confirmado").filter({ hasText: /SMS.*Personalizado \(em uso\)/ }).waitFor();
-    await rows(page, "Pedido confirmado").filter({ hasText: /SMS.*Padrão do sistema$/ }).waitFor();
+    await rows(page, "Pedido confirmado")
+      .filter({ hasText: /SMS.*Personalizado \(em uso\)/ })
+      .waitFor();
+    await rows(page, "Pedido confirmado")
+      .filter({ hasText: /SMS.*Padrão do sistema$/ })
+      .waitFor();
   });
 
   it("formats an e-mail, runs nothing that stands in it, and sends a test", async () => {
@@ -44,7 +50,9 @@ describe("message templates", () => {
 
     await page.getByRole("button", { name: "Código HTML" }).click();
     const code = page.getByRole("textbox", { name: "Texto", exact: true });
-    await code.fill(`<table><tr><td><img src="x" onerror="parent.document.title='visto'"><script>parent.document.title='visto'</script>Oferta</td></tr></table>`);
+    await code.fill(
+      `<table><tr><td><img src="x" onerror="parent.document.title='visto'"><script>parent.document.title='visto'</script>Oferta</td></tr></table>`,
+    );
     await mail.locator("td", { hasText: "Oferta" }).waitFor();
     assert.equal(await mail.locator("script, [onerror]").count(), 0);
     assert.notEqual(await page.title(), "visto");
@@ -74,7 +82,9 @@ describe("sending", () => {
     await dialog.getByRole("button", { name: "Enviar" }).click();
     await page.getByText("Mensagem enviada para Dona Zica.").waitFor();
     await rows(page, "O queijo chegou.").getByText("Na fila").waitFor();
-    await rows(page, "O queijo chegou.").getByText(/Enviada|Entregue|Lida/).waitFor();
+    await rows(page, "O queijo chegou.")
+      .getByText(/Enviada|Entregue|Lida/)
+      .waitFor();
 
     await rows(page, "O queijo chegou.").dblclick();
     await page.getByText("(31) 98888-7777").waitFor();

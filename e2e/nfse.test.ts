@@ -12,13 +12,19 @@ async function call(verb: string, path: string, body: object = {}) {
     session = { Token: token, "Grpc-Metadata-tenant": defaultOrgId };
   }
   const headers = { "content-type": "application/json", ...session };
-  const answer = await fetch(`${system.url}/api${path}`, { method: verb, headers, ...(verb !== "GET" && { body: JSON.stringify(body) }) });
+  const answer = await fetch(`${system.url}/api${path}`, {
+    method: verb,
+    headers,
+    ...(verb !== "GET" && { body: JSON.stringify(body) }),
+  });
   const result = await answer.json();
   assert.equal(answer.status, 200, `${verb} ${path}: ${JSON.stringify(result)}`);
   return result;
 }
-const cityHall = (mode: string, more: object = {}) => call("POST", "/public/counterparts", { name: "nfse", mode, ...more });
-const notesFor = async (main: string) => (await call("POST", "/nfse/list", { filter: { main, limit: 50 } })).nfseList as Record<string, string>[];
+const cityHall = (mode: string, more: object = {}) =>
+  call("POST", "/public/counterparts", { name: "nfse", mode, ...more });
+const notesFor = async (main: string) =>
+  (await call("POST", "/nfse/list", { filter: { main, limit: 50 } })).nfseList as Record<string, string>[];
 
 async function begin(page: Page, cliente: string, quantity: string) {
   await page.getByRole("button", { name: "Incluir", exact: true }).first().click();
@@ -35,7 +41,17 @@ async function begin(page: Page, cliente: string, quantity: string) {
 }
 
 async function customer(name: string, cpfCnpj: string) {
-  const address = [{ zipCode: "30112010", address: "Rua Pernambuco", number: "1", neighborhood: "Savassi", city: "Belo Horizonte", cityCode: "3106200", state: "MG" }];
+  const address = [
+    {
+      zipCode: "30112010",
+      address: "Rua Pernambuco",
+      number: "1",
+      neighborhood: "Savassi",
+      city: "Belo Horizonte",
+      cityCode: "3106200",
+      state: "MG",
+    },
+  ];
   await call("POST", "/pessoas", { person: { name, cpfCnpj, address, tags: [{ value: "customer" }] } });
 }
 
@@ -43,14 +59,21 @@ it("notes a service once, though the answer is lost and the button pressed again
   await customer("Oficina Jornada Única", "11444777000161");
   const page = await system.signIn({ ...desktop, path: "/nfse" });
   await begin(page, "Oficina Jornada Única", "2");
-  await page.route("**/api/nfse/emitir", async (route) => {
-    await route.fetch();
-    await route.abort();
-  }, { times: 1 });
+  await page.route(
+    "**/api/nfse/emitir",
+    async (route) => {
+      await route.fetch();
+      await route.abort();
+    },
+    { times: 1 },
+  );
   const emit = page.getByRole("button", { name: "Emitir", exact: true });
   await emit.dblclick();
   await page.getByText("NFS-e autorizada com sucesso").waitFor();
-  await page.getByRole("dialog", { name: /^NFS-e \d+/ }).getByRole("button", { name: "Fechar" }).click();
+  await page
+    .getByRole("dialog", { name: /^NFS-e \d+/ })
+    .getByRole("button", { name: "Fechar" })
+    .click();
   const [note, ...others] = await notesFor("Oficina Jornada Única");
   assert.equal(others.length, 0);
   assert.equal(note!.situacao, "SITUACAO_AUTORIZADA");
@@ -62,7 +85,10 @@ it("notes a service once, though the answer is lost and the button pressed again
     return page.getByRole("dialog", { name: /^Substituir a NFS-e/ });
   };
   const draft = await open();
-  await draft.getByRole("button", { name: /Hora técnica/ }).first().click();
+  await draft
+    .getByRole("button", { name: /Hora técnica/ })
+    .first()
+    .click();
   const item = page.getByRole("dialog", { name: "Serviço da NFS-e" });
   await item.getByLabel("Quantidade").fill("3");
   await item.getByRole("button", { name: "Salvar serviço" }).click();
@@ -73,7 +99,10 @@ it("notes a service once, though the answer is lost and the button pressed again
   await draft.getByRole("button", { name: "Substituir", exact: true }).click();
   await page.getByText(/substituída com sucesso! Nova NFS-e Nº \d+ gerada\./).waitFor();
   const list = await notesFor("Oficina Jornada Única");
-  assert.deepEqual(list.map(({ situacao, total }) => [situacao, total]).sort(), [["SITUACAO_AUTORIZADA", 330], ["SITUACAO_SUBSTITUIDA", 220]]);
+  assert.deepEqual(list.map(({ situacao, total }) => [situacao, total]).sort(), [
+    ["SITUACAO_AUTORIZADA", 330],
+    ["SITUACAO_SUBSTITUIDA", 220],
+  ]);
 });
 
 it("follows a slow city hall while the user goes on, and names the note", async () => {

@@ -13,7 +13,10 @@ describe("fiscal notes", () => {
     await page.keyboard.press("Enter");
     const entry = page.getByPlaceholder("Digite o produto e Enter");
     await entry.pressSequentially("3*café da casa");
-    await page.getByRole("option", { name: /Café da casa/ }).first().waitFor();
+    await page
+      .getByRole("option", { name: /Café da casa/ })
+      .first()
+      .waitFor();
     await page.keyboard.press("Enter");
     await page.keyboard.press("Enter");
     await page.getByText("R$ 98,70").last().waitFor();

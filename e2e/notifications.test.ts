@@ -16,11 +16,18 @@ async function openWithWorker(path: string) {
 async function push(page: Page, message: object | string) {
   const session = await page.context().newCDPSession(page);
   const registration = new Promise<string>((resolve) =>
-    session.on("ServiceWorker.workerRegistrationUpdated", ({ registrations }) => registrations[0] && resolve(registrations[0].registrationId)),
+    session.on(
+      "ServiceWorker.workerRegistrationUpdated",
+      ({ registrations }) => registrations[0] && resolve(registrations[0].registrationId),
+    ),
   );
   await session.send("ServiceWorker.enable");
   const data = typeof message === "string" ? message : JSON.stringify(message);
-  await session.send("ServiceWorker.deliverPushMessage", { origin: system.url, registrationId: await registration, data });
+  await session.send("ServiceWorker.deliverPushMessage", {
+    origin: system.url,
+    registrationId: await registration,
+    data,
+  });
   await session.detach();
 }
 
@@ -59,7 +66,10 @@ describe("service worker", () => {
     await bell(page, 3).waitFor();
     const scripts = [...sources].filter(([path]) => path.startsWith("/assets/"));
     assert.ok(scripts.length > 5);
-    assert.deepEqual(scripts.filter(([, fromWorker]) => !fromWorker), []);
+    assert.deepEqual(
+      scripts.filter(([, fromWorker]) => !fromWorker),
+      [],
+    );
     assert.equal(sources.get("/notificacoes"), false);
     assert.equal(sources.get("/api/notifications/inbox"), false);
   });

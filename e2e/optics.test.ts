@@ -20,7 +20,13 @@ async function prescribe(page: Page) {
   await button(page, "Óculos").click();
   await eye(page, "OD").getByLabel("Esférico").fill("-1,30");
   await page.getByText("Esférico OD: use passos de 0,25.").waitFor();
-  for (const [caption, value] of [["Esférico", "-1,25"], ["Cilindro", "-0,50"], ["Eixo", "190"], ["DNP", "31,5"]]) await eye(page, "OD").getByLabel(caption!, { exact: true }).fill(value!);
+  for (const [caption, value] of [
+    ["Esférico", "-1,25"],
+    ["Cilindro", "-0,50"],
+    ["Eixo", "190"],
+    ["DNP", "31,5"],
+  ])
+    await eye(page, "OD").getByLabel(caption!, { exact: true }).fill(value!);
   await page.keyboard.press("Control+s");
   await page.getByText("O campo Eixo deve estar entre 1 e 180").first().waitFor();
   await eye(page, "OD").getByLabel("Eixo").fill("90");
@@ -33,7 +39,10 @@ async function prescribe(page: Page) {
 describe("glasses", () => {
   it("go to the laboratory, are checked beside a colleague's work, and are made again", async () => {
     const page = await system.signIn({ ...optician, path: "/pedidos" });
-    await page.getByRole("button", { name: /^Incluir/ }).first().click();
+    await page
+      .getByRole("button", { name: /^Incluir/ })
+      .first()
+      .click();
     await page.getByRole("combobox", { name: /^Produto/ }).pressSequentially("armação acetato");
     await page.getByRole("option").first().waitFor();
     await page.keyboard.press("Enter");

@@ -6,7 +6,8 @@ import { desktop, useSystem } from "./system.ts";
 const system = useSystem();
 
 const entry = (page: Page) => page.getByRole("combobox", { name: /^Produto/ });
-const total = (page: Page, caption: string) => page.locator(".order-totals").getByText(caption, { exact: true }).locator("xpath=..");
+const total = (page: Page, caption: string) =>
+  page.locator(".order-totals").getByText(caption, { exact: true }).locator("xpath=..");
 const shows = (page: Page, caption: string, text: string) => total(page, caption).filter({ hasText: text }).waitFor();
 
 /** Keys alone, as at the counter. */
@@ -15,11 +16,18 @@ async function add(page: Page, typed: string) {
   await page.getByRole("option").first().waitFor();
   await page.keyboard.press("Enter");
   await page.keyboard.press("Enter");
-  await page.waitForFunction(() => !document.querySelector<HTMLInputElement>(".item-entry input")?.value && !document.querySelector(".item-entry__queue"));
+  await page.waitForFunction(
+    () =>
+      !document.querySelector<HTMLInputElement>(".item-entry input")?.value &&
+      !document.querySelector(".item-entry__queue"),
+  );
 }
 
 async function newOrder(page: Page) {
-  await page.getByRole("button", { name: /^Incluir/ }).first().click();
+  await page
+    .getByRole("button", { name: /^Incluir/ })
+    .first()
+    .click();
   await entry(page).waitFor();
 }
 
@@ -39,7 +47,10 @@ describe("sales orders", () => {
     await change(page, "Alterar desconto", "13,50");
     await shows(page, "Total", "R$ 121,50");
     await page.keyboard.press("F2");
-    for (const [form, amount] of [["Cartão de débito", "60"], ["Dinheiro", "100"]] as const) {
+    for (const [form, amount] of [
+      ["Cartão de débito", "60"],
+      ["Dinheiro", "100"],
+    ] as const) {
       await page.getByLabel(form).click();
       await page.keyboard.press("Control+a");
       await page.keyboard.type(amount);
@@ -48,14 +59,20 @@ describe("sales orders", () => {
     await page.getByText("Pedido Fechado!").waitFor();
     await page.getByRole("button", { name: "Não", exact: true }).click();
     await page.getByRole("tab", { name: /^Pagamentos/ }).click();
-    await page.getByRole("row", { name: /Cartão de débito/ }).getByRole("button", { name: "Cancelar pagamento" }).click();
+    await page
+      .getByRole("row", { name: /Cartão de débito/ })
+      .getByRole("button", { name: "Cancelar pagamento" })
+      .click();
     await page.getByLabel(/^Motivo/).fill("Cartão trocado");
     await page.getByRole("button", { name: "Confirmar cancelamento" }).click();
     await shows(page, "Falta pagar", "R$ 60,00");
   });
 
   it("keep what several people do in them at once", async () => {
-    const [ana, rui] = [await system.signIn({ ...desktop, path: "/pedidos" }), await system.signIn({ ...desktop, path: "/pedidos" })];
+    const [ana, rui] = [
+      await system.signIn({ ...desktop, path: "/pedidos" }),
+      await system.signIn({ ...desktop, path: "/pedidos" }),
+    ];
     await newOrder(ana);
     await add(ana, "café da casa");
     const number = (await ana.locator(".order-facts strong").innerText()).replace(/\D/g, "");
@@ -71,7 +88,9 @@ describe("sales orders", () => {
     await rui.keyboard.press("Control+s");
     await rui.getByText("Documento salvo").waitFor();
     await ana.getByRole("tab", { name: "Observações" }).click();
-    await ana.waitForFunction(() => [...document.querySelectorAll("textarea")].some(({ value }) => value === "Entregar cedo"));
+    await ana.waitForFunction(() =>
+      [...document.querySelectorAll("textarea")].some(({ value }) => value === "Entregar cedo"),
+    );
     await ana.getByRole("tab", { name: "Produtos 2" }).waitFor();
   });
 
@@ -102,7 +121,10 @@ describe("sales orders", () => {
     await owner.getByLabel("Baixar o preço além do limite exige liberação").check();
     await owner.getByLabel("Limite para baixar o preço (%)").fill("5");
     await owner.getByLabel("Pedir a liberação do desconto pelo pedido inteiro").check();
-    await owner.getByRole("button", { name: /^Salvar/ }).first().click();
+    await owner
+      .getByRole("button", { name: /^Salvar/ })
+      .first()
+      .click();
     await owner.getByText("Configuração gravada com sucesso").waitFor();
 
     const seller = await system.signIn({ ...desktop, user: "bruno@serraazul.example", path: "/pedidos" });
@@ -114,7 +136,10 @@ describe("sales orders", () => {
     await seller.getByText("Aguardando decisão").waitFor();
 
     await owner.goto(`${system.url}/liberacoes`);
-    await owner.getByText(/^Pedido nº/i).first().click();
+    await owner
+      .getByText(/^Pedido nº/i)
+      .first()
+      .click();
     await owner.getByLabel("Observação").fill("Faça a 18 reais");
     await owner.getByRole("button", { name: "Recusar", exact: true }).last().click();
     await seller.getByRole("dialog").getByRole("button", { name: "Fechar" }).last().click();
@@ -124,7 +149,8 @@ describe("sales orders", () => {
 
   it("begin with the customer and go on with the items, also when they are opened again", async () => {
     const page = await system.signIn({ ...desktop, path: "/orcamentos" });
-    const isIn = (selector: string) => page.waitForFunction((place) => document.activeElement?.matches(place), selector);
+    const isIn = (selector: string) =>
+      page.waitForFunction((place) => document.activeElement?.matches(place), selector);
     await isIn("[aria-label='Buscar na lista']");
     await page.keyboard.press("F2");
     await isIn(".order-head .lookup-input");

@@ -19,7 +19,9 @@ test("a company is added by its CNPJ, entered, and deleted by way of the mailbox
   await page.getByText("Esta empresa já está na sua lista").waitFor();
   await cnpj.fill("");
   await cnpj.pressSequentially("45723174000110");
-  await page.waitForFunction(() => [...document.querySelectorAll("input")].some(({ value }) => value === "DORINHA BOLOS"));
+  await page.waitForFunction(() =>
+    [...document.querySelectorAll("input")].some(({ value }) => value === "DORINHA BOLOS"),
+  );
   assert.equal(await page.getByText("Esta empresa já está na sua lista").count(), 0);
   await page.getByLabel("Nome fantasia").fill("Dorinha Bolos");
   await page.getByRole("button", { name: "Adicionar empresa" }).click();

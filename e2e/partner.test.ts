@@ -22,7 +22,9 @@ describe("accountants", () => {
     const company = await system.signIn({ ...desktop, path: "/configuracoes?aba=fiscal" });
     const card = company.locator(".partner-card");
     await card.getByText("acompanha a empresa desde").waitFor();
-    const contador = company.locator(".settings-group").filter({ has: company.getByRole("heading", { name: "Contador", exact: true }) });
+    const contador = company
+      .locator(".settings-group")
+      .filter({ has: company.getByRole("heading", { name: "Contador", exact: true }) });
     await contador.getByLabel("E-mail", { exact: true }).fill(accountant.email);
     await card.getByRole("button", { name: "Convidar" }).click();
     await company.getByText("perde o acesso").waitFor();
@@ -107,7 +109,9 @@ describe("benefit agreements", () => {
     await page.getByRole("tab", { name: "Profissionais" }).click();
     await page.getByRole("button", { name: "Valores" }).first().click();
     const own = page.getByLabel(/^Valor de Afiação de mós com/);
-    const saved = page.waitForResponse((answer) => answer.url().endsWith("/convenios/profissionais") && answer.request().method() === "PUT");
+    const saved = page.waitForResponse(
+      (answer) => answer.url().endsWith("/convenios/profissionais") && answer.request().method() === "PUT",
+    );
     await own.fill("25");
     await own.press("Enter");
     assert.equal((await saved).status(), 200);

@@ -8,7 +8,8 @@ const system = useSystem();
 const people = { ...desktop, path: "/pessoas" };
 
 const row = (page: Page, text: string) => page.getByRole("row").filter({ hasText: text });
-const openTab = (page: Page, name: RegExp) => page.getByRole("tablist", { name: "Cadastro da pessoa" }).getByRole("tab", { name }).click();
+const openTab = (page: Page, name: RegExp) =>
+  page.getByRole("tablist", { name: "Cadastro da pessoa" }).getByRole("tab", { name }).click();
 
 async function search(page: Page, text: string) {
   await page.getByLabel("Buscar na lista").fill(text);
@@ -26,14 +27,20 @@ describe("people", () => {
     await page.keyboard.press("F2");
     await page.getByRole("heading", { name: "Incluir Pessoa" }).waitFor();
     await page.keyboard.type("11222333000181");
-    await page.waitForFunction(() => [...document.querySelectorAll("input")].some(({ value }) => value === "OFICINA DOIS IRMAOS LTDA"));
+    await page.waitForFunction(() =>
+      [...document.querySelectorAll("input")].some(({ value }) => value === "OFICINA DOIS IRMAOS LTDA"),
+    );
     await page.keyboard.press("Control+s");
     await page.getByText("Registro salvo com sucesso!").waitFor();
     await page.reload();
     await search(page, "11.222.333/0001-81");
     await row(page, "OFICINA DOIS IRMAOS").getByText("OFICINA DOIS IRMAOS LTDA").click();
     await page.getByRole("heading", { name: "OFICINA DOIS IRMAOS LTDA" }).waitFor();
-    for (const [name, value] of [["Telefone", "(41) 3322-4400"], ["CEP", "80020-310"], ["Inscrição estadual", "9012345670"]] as const) {
+    for (const [name, value] of [
+      ["Telefone", "(41) 3322-4400"],
+      ["CEP", "80020-310"],
+      ["Inscrição estadual", "9012345670"],
+    ] as const) {
       assert.equal(await page.getByRole("textbox", { name, exact: true }).inputValue(), value);
     }
 
@@ -57,9 +64,19 @@ describe("people", () => {
     const page = await system.signIn(people);
     // Long enough to see that something is going on.
     await page.route("**/pessoas/import", (route) => setTimeout(() => route.continue(), 700));
-    const lines = Array.from({ length: 5000 }, (_, index) => `${index % 100 === 7 ? "" : `Ana Importada ${index}`};319${80000000 + index};Azul`);
-    const file = { name: "clientes.csv", mimeType: "text/csv", buffer: Buffer.from(["Nome;Celular;Rota", ...lines].join("\n")) };
-    for (const result of ["4.950 linhas incluídas, 50 com erro.", "0 linhas incluídas, 4.950 já estavam no cadastro, 50 com erro."]) {
+    const lines = Array.from(
+      { length: 5000 },
+      (_, index) => `${index % 100 === 7 ? "" : `Ana Importada ${index}`};319${80000000 + index};Azul`,
+    );
+    const file = {
+      name: "clientes.csv",
+      mimeType: "text/csv",
+      buffer: Buffer.from(["Nome;Celular;Rota", ...lines].join("\n")),
+    };
+    for (const result of [
+      "4.950 linhas incluídas, 50 com erro.",
+      "0 linhas incluídas, 4.950 já estavam no cadastro, 50 com erro.",
+    ]) {
       await choose(page, "Importar pessoas");
       await page.locator("input[type=file]").setInputFiles(file);
       await page.getByText("5.000 linhas").waitFor();
@@ -76,7 +93,10 @@ describe("people", () => {
     await choose(page, "Exportar pessoas");
     await page.getByRole("combobox", { name: "Formato" }).click();
     await page.getByRole("option", { name: /csv/ }).click();
-    const [download] = await Promise.all([page.waitForEvent("download"), page.getByRole("button", { name: "Exportar", exact: true }).click()]);
+    const [download] = await Promise.all([
+      page.waitForEvent("download"),
+      page.getByRole("button", { name: "Exportar", exact: true }).click(),
+    ]);
     const text = await readFile(await download.path(), "utf8");
     assert.equal(text.trim().split("\r\n").length, 2);
     assert.match(text, /Ana Importada 4999;.*31980004999/);
@@ -130,15 +150,23 @@ describe("people", () => {
     await search(page, "Adriana Macedo");
     await row(page, "Adriana Macedo").getByText("Adriana Macedo Almeida").click();
     await openTab(page, /^Dependentes/);
-    await page.getByRole("tabpanel", { name: /^Dependentes/ }).getByRole("button", { name: "Incluir" }).click();
+    await page
+      .getByRole("tabpanel", { name: /^Dependentes/ })
+      .getByRole("button", { name: "Incluir" })
+      .click();
     await page.getByRole("combobox", { name: "Dependente" }).fill("Alice Mendes");
     await page.getByRole("option", { name: /Alice Mendes/ }).click();
     await page.getByRole("dialog").getByRole("button", { name: "Salvar" }).click();
     await page.getByText("Registro salvo com sucesso!").waitFor();
     const dependent = row(page, "Alice Mendes").last();
     await dependent.click();
-    const saved = page.waitForResponse((response) => response.url().endsWith("/api/pessoas") && response.request().method() === "PUT");
-    await page.getByRole("tabpanel", { name: /^Dependentes/ }).getByRole("button", { name: "Excluir" }).click();
+    const saved = page.waitForResponse(
+      (response) => response.url().endsWith("/api/pessoas") && response.request().method() === "PUT",
+    );
+    await page
+      .getByRole("tabpanel", { name: /^Dependentes/ })
+      .getByRole("button", { name: "Excluir" })
+      .click();
     await page.getByRole("button", { name: "Sim" }).click();
     assert.deepEqual((await (await saved).json()).person.dependents, []);
   });

@@ -12,13 +12,20 @@ async function add(page: Page, typed: string) {
   await page.getByRole("option").first().waitFor();
   await page.keyboard.press("Enter");
   await page.keyboard.press("Enter");
-  await page.waitForFunction(() => !document.querySelector<HTMLInputElement>(".item-entry input")?.value && !document.querySelector(".item-entry__queue"));
+  await page.waitForFunction(
+    () =>
+      !document.querySelector<HTMLInputElement>(".item-entry input")?.value &&
+      !document.querySelector(".item-entry__queue"),
+  );
 }
 
 describe("sales policies", () => {
   it("take goods back once, also when the answer is lost, and give one credit letter", async () => {
     const page = await system.signIn({ ...desktop, path: "/pedidos" });
-    await page.getByRole("button", { name: /^Incluir/ }).first().click();
+    await page
+      .getByRole("button", { name: /^Incluir/ })
+      .first()
+      .click();
     await page.getByRole("combobox", { name: "Cliente" }).fill("Adriana");
     await page.getByRole("option").first().click();
     await add(page, "3*18,90$café da casa");
@@ -50,7 +57,10 @@ describe("sales policies", () => {
 
   it("show what a discount rule will do while it is typed, and apply it", async () => {
     const page = await system.signIn({ ...desktop, path: "/descontos" });
-    await page.getByRole("button", { name: /^Incluir/ }).first().click();
+    await page
+      .getByRole("button", { name: /^Incluir/ })
+      .first()
+      .click();
     await page.getByLabel("Nome", { exact: false }).first().fill("Semana do cliente");
     await page.getByLabel("Desconto (%)").fill("10");
     await page.getByLabel("Até as").fill("24");
@@ -59,7 +69,10 @@ describe("sales policies", () => {
     await page.getByRole("button", { name: "Salvar" }).click();
     await page.getByRole("button", { name: "Editar" }).waitFor();
     await page.goto(`${system.url}/pedidos`);
-    await page.getByRole("button", { name: /^Incluir/ }).first().click();
+    await page
+      .getByRole("button", { name: /^Incluir/ })
+      .first()
+      .click();
     await add(page, "2*32,90$café da casa");
     await page.getByText("Semana do cliente: R$ 6,58").waitFor();
   });

@@ -19,8 +19,13 @@ describe("point of sale", () => {
     await scan("1002", "1004", "1002", "0000000", "3*1008");
     await page.getByText("Não encontrado").waitFor();
     await lines.nth(2).waitFor();
-    const pieces = (await lines.locator(".pdv-items__quantity").allInnerTexts()).map((text) => Number.parseInt(text, 10));
-    assert.equal(pieces.reduce((sum, count) => sum + count, 0), 6);
+    const pieces = (await lines.locator(".pdv-items__quantity").allInnerTexts()).map((text) =>
+      Number.parseInt(text, 10),
+    );
+    assert.equal(
+      pieces.reduce((sum, count) => sum + count, 0),
+      6,
+    );
 
     await page.keyboard.press("F2");
     await page.getByText("Um item lido não entrou no documento.").waitFor();
@@ -35,7 +40,10 @@ describe("point of sale", () => {
     await page.keyboard.press("F2");
     await page.getByText("fechada").waitFor();
     const change = await page.locator(".pdv__change b").innerText();
-    assert.equal(Number(change.replace(/[^\d,]/g, "").replace(",", ".")), Math.round((Math.ceil(total) + 10 - total) * 100) / 100);
+    assert.equal(
+      Number(change.replace(/[^\d,]/g, "").replace(",", ".")),
+      Math.round((Math.ceil(total) + 10 - total) * 100) / 100,
+    );
 
     await scan("1004");
     await page.getByText("1 item", { exact: true }).waitFor();

@@ -22,7 +22,10 @@ describe("production", () => {
 
     await page.getByRole("button", { name: "Opções" }).click();
     await page.getByText("Vincular pedido").click();
-    await page.getByLabel(/^Produzir para o pedido/).first().fill("5");
+    await page
+      .getByLabel(/^Produzir para o pedido/)
+      .first()
+      .fill("5");
     await page.getByRole("button", { name: "Vincular", exact: true }).click();
     await page.getByText("Pedido vinculado à ordem.").waitFor();
 
@@ -50,7 +53,10 @@ describe("production", () => {
     await page.getByText("Finalizar a ordem agora?").waitFor();
     await page.getByRole("button", { name: "Sim", exact: true }).click();
     await page.getByText("Produção finalizada com sucesso!").waitFor();
-    assert.match(await page.locator(".production-figures").innerText(), /Custo total\s+R\$\s180,00\s+Custo por unidade\s+R\$\s10,00/);
+    assert.match(
+      await page.locator(".production-figures").innerText(),
+      /Custo total\s+R\$\s180,00\s+Custo por unidade\s+R\$\s10,00/,
+    );
   });
 
   it("what the floor reports stays when the office saves an older form", async () => {

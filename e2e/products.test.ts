@@ -22,7 +22,9 @@ describe("products", () => {
     await page.getByRole("button", { name: "Sim, aplicar" }).click();
     await page.keyboard.press("Control+s");
     await page.getByText("sucesso").first().waitFor();
-    const prices = await Promise.all(["à Vista", "a Prazo", "Atacado"].map((kind) => page.getByLabel(`Preço Venda ${kind}`).inputValue()));
+    const prices = await Promise.all(
+      ["à Vista", "a Prazo", "Atacado"].map((kind) => page.getByLabel(`Preço Venda ${kind}`).inputValue()),
+    );
     assert.deepEqual(prices, ["65,83", "69,12", "59,25"]);
     await page.getByText("1,30×").waitFor();
   });
@@ -118,8 +120,17 @@ describe("products", () => {
 
   it("come from another system's sheet, each once, also when an answer is lost, and can all be chosen", async () => {
     const page = await system.signIn({ ...desktop, path: "/produtos" });
-    const lines = Array.from({ length: 600 }, (_, index) => `${String(index).padStart(5, "0")};Ração ${index} granel;R$ 1.234,56;${index},5;KG`);
-    const sheet = ["RELATÓRIO DE PRODUTOS", "", "Cód.;Descrição;Pr. Venda;Estoque Atual;Unid.", ...lines, lines[7]].join("\r\n");
+    const lines = Array.from(
+      { length: 600 },
+      (_, index) => `${String(index).padStart(5, "0")};Ração ${index} granel;R$ 1.234,56;${index},5;KG`,
+    );
+    const sheet = [
+      "RELATÓRIO DE PRODUTOS",
+      "",
+      "Cód.;Descrição;Pr. Venda;Estoque Atual;Unid.",
+      ...lines,
+      lines[7],
+    ].join("\r\n");
     const file = { name: "produtos.csv", mimeType: "text/csv", buffer: Buffer.from(sheet, "latin1") };
     let answers = 0;
     await page.route("**/produtos/import", async (route) => {
@@ -127,7 +138,10 @@ describe("products", () => {
       if (++answers === 2) await route.abort("connectionreset");
       else await route.fulfill({ response: answer });
     });
-    for (const result of ["600 linhas incluídas, 1 com erro.", "0 linhas incluídas, 600 já estavam no cadastro, 1 com erro."]) {
+    for (const result of [
+      "600 linhas incluídas, 1 com erro.",
+      "0 linhas incluídas, 600 já estavam no cadastro, 1 com erro.",
+    ]) {
       await page.getByRole("button", { name: "Opções", exact: true }).first().click();
       await page.getByRole("menuitem", { name: "Importação de Produtos" }).click();
       const dialog = page.getByRole("dialog", { name: "Importar produtos" });

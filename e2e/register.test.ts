@@ -16,7 +16,12 @@ describe("any register", () => {
     const row = page.getByRole("row").filter({ hasText: "ATACADO" });
     const name = page.getByLabel("Nome");
     await row.waitFor();
-    for (const [way, listStays] of [["Em uma janela", true], ["Em abas", false], ["Ao lado da lista", true], ["Sobre a lista", false]] as const) {
+    for (const [way, listStays] of [
+      ["Em uma janela", true],
+      ["Em abas", false],
+      ["Ao lado da lista", true],
+      ["Sobre a lista", false],
+    ] as const) {
       await option(page, way);
       await row.dblclick();
       await name.waitFor();
@@ -150,7 +155,10 @@ describe("any register", () => {
     await page.getByLabel("Buscar na lista").fill("entrega");
     await page.keyboard.press("Enter");
     await page.waitForURL(/busca=entrega/);
-    const colleague = await system.signIn({ ...desktop, path: new URL(page.url()).pathname + new URL(page.url()).search });
+    const colleague = await system.signIn({
+      ...desktop,
+      path: new URL(page.url()).pathname + new URL(page.url()).search,
+    });
     await colleague.getByRole("row").filter({ hasText: "ENTREGA" }).first().waitFor();
     assert.equal(await colleague.getByRole("row").filter({ hasText: "ATACADO" }).count(), 0);
     assert.equal(await colleague.getByLabel("Buscar na lista").inputValue(), "entrega");

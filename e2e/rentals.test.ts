@@ -13,7 +13,10 @@ async function begin(page: Page, customer: string, from: string, to: string): Pr
   await page.getByRole("option").first().click();
   // It is stored with its customer; what is typed then is saved with the next step.
   await page.getByText(/^Nº \d+$/).waitFor();
-  for (const [name, day] of [["Retirada", from], ["Devolução", to]] as const) {
+  for (const [name, day] of [
+    ["Retirada", from],
+    ["Devolução", to],
+  ] as const) {
     await page.getByLabel(name, { exact: true }).click();
     await page.getByLabel(name, { exact: true }).fill(day);
     await page.keyboard.press("Tab");
@@ -36,7 +39,10 @@ describe("car rentals", () => {
     await page.getByRole("button", { name: "Lançar 3 diárias" }).click();
     await page.getByText("RESERVADO", { exact: true }).waitFor();
     await page.getByRole("tab", { name: /^Adicionais/ }).click();
-    for (const [name, price, quantity] of [["Cadeirinha", "30", "1"], ["Segundo condutor", "15", "3"]] as const) {
+    for (const [name, price, quantity] of [
+      ["Cadeirinha", "30", "1"],
+      ["Segundo condutor", "15", "3"],
+    ] as const) {
       await page.getByLabel("Adicional", { exact: true }).fill(name);
       await page.getByRole("textbox", { name: "Preço" }).fill(price);
       await page.getByRole("textbox", { name: "Quantidade" }).fill(quantity);
@@ -66,11 +72,17 @@ describe("car rentals", () => {
     await page.getByRole("textbox", { name: "Valor" }).fill("60");
     await page.getByRole("button", { name: "Incluir cobrança" }).click();
     await page.locator(".order-facts").getByText("PENDENTE").waitFor();
-    assert.match(await page.locator(".order-foot").innerText(), /Total\s+R\$\s585,00\s+Pago\s+R\$\s525,00\s+Falta pagar\s+R\$\s60,00/);
+    assert.match(
+      await page.locator(".order-foot").innerText(),
+      /Total\s+R\$\s585,00\s+Pago\s+R\$\s525,00\s+Falta pagar\s+R\$\s60,00/,
+    );
   });
 
   it("the last car goes to one of two desks, and what the other has typed stays", async () => {
-    const [one, other] = [await system.signIn({ ...desktop, path: "/locacoes" }), await system.signIn({ ...desktop, path: "/locacoes" })];
+    const [one, other] = [
+      await system.signIn({ ...desktop, path: "/locacoes" }),
+      await system.signIn({ ...desktop, path: "/locacoes" }),
+    ];
     for (const page of [one, other]) {
       await begin(page, "Adriana", "12/04/2027 10:00", "13/04/2027 10:00");
       await choose(page, "Toyota Hilux");
@@ -82,7 +94,10 @@ describe("car rentals", () => {
     await other.getByText(/já está reservado de 12\/04 10:00 a 13\/04 10:00/).waitFor();
     assert.equal(await other.getByLabel("Retirada", { exact: true }).inputValue(), "12/04/2027 10:00");
     // From the hour on at which it comes back it is free.
-    for (const [name, day] of [["Retirada", "13/04/2027 10:00"], ["Devolução", "14/04/2027 10:00"]] as const) {
+    for (const [name, day] of [
+      ["Retirada", "13/04/2027 10:00"],
+      ["Devolução", "14/04/2027 10:00"],
+    ] as const) {
       await other.getByLabel(name, { exact: true }).fill(day);
       await other.keyboard.press("Tab");
     }
@@ -94,7 +109,11 @@ describe("car rentals", () => {
   it("takes chosen reservations over from the outside system, and follows it later", async () => {
     const page = await system.signIn({ ...desktop, path: "/locacoes" });
     const bring = async () => {
-      await page.getByRole("button", { name: "Opções" }).or(page.getByRole("button", { name: "Mais opções" })).first().click();
+      await page
+        .getByRole("button", { name: "Opções" })
+        .or(page.getByRole("button", { name: "Mais opções" }))
+        .first()
+        .click();
       await page.getByText("Importar do HQ Rental").click();
       const dialog = page.getByRole("dialog", { name: "Importar do HQ Rental" });
       await dialog.getByRole("button", { name: "Buscar" }).click();
@@ -112,7 +131,8 @@ describe("car rentals", () => {
     assert.equal(await page.getByLabel("Cliente", { exact: true }).inputValue(), "Marta Figueiredo");
     await page.goto(`${system.url}/locacoes`);
     const later = await bring();
-    const dayOf = (text: string) => Date.UTC(Number(text.slice(6, 10)), Number(text.slice(3, 5)) - 1, Number(text.slice(0, 2)));
+    const dayOf = (text: string) =>
+      Date.UTC(Number(text.slice(6, 10)), Number(text.slice(3, 5)) - 1, Number(text.slice(0, 2)));
     assert.equal(dayOf(later) - dayOf(first), 86_400_000);
     await page.getByRole("button", { name: /^Relançar 3 diárias/ }).waitFor();
   });

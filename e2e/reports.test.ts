@@ -9,7 +9,9 @@ const system = useSystem();
 /** Opens a print as any module does. */
 const print = (page: Page, ...call: unknown[]) =>
   page.evaluate((args) => {
-    const { __vue_app__: app } = document.querySelector("#app") as unknown as { __vue_app__: { config: { globalProperties: { $showReport: (...args: unknown[]) => void } } } };
+    const { __vue_app__: app } = document.querySelector("#app") as unknown as {
+      __vue_app__: { config: { globalProperties: { $showReport: (...args: unknown[]) => void } } };
+    };
     app.config.globalProperties.$showReport(...args);
   }, call);
 const sheet = (page: Page) => page.frameLocator("iframe.page-frame");
@@ -38,7 +40,10 @@ describe("reports and prints", () => {
 
     const [file] = await Promise.all([
       page.waitForEvent("download"),
-      dialog.getByRole("button", { name: "Salvar como" }).click().then(() => page.getByRole("menuitem", { name: "PDF" }).click()),
+      dialog
+        .getByRole("button", { name: "Salvar como" })
+        .click()
+        .then(() => page.getByRole("menuitem", { name: "PDF" }).click()),
     ]);
     assert.equal(file.suggestedFilename(), "Escolhidas.pdf");
     assert.equal((await readFile(await file.path())).subarray(0, 5).toString(), "%PDF-");
@@ -66,8 +71,10 @@ describe("reports and prints", () => {
         addEventListener("message", ({ source, data }) => {
           if (source !== frame.contentWindow) return;
           heard.push(data);
-          const script = "let seen = 'apart'; try { seen = parent.document.title } catch {} parent.postMessage(seen, '*')";
-          if (data === "orbiva:print:ready") frame.contentWindow!.postMessage({ document: `<p>Oi</p><script>${script}</script>` }, "*");
+          const script =
+            "let seen = 'apart'; try { seen = parent.document.title } catch {} parent.postMessage(seen, '*')";
+          if (data === "orbiva:print:ready")
+            frame.contentWindow!.postMessage({ document: `<p>Oi</p><script>${script}</script>` }, "*");
           else resolve();
         }),
       );

@@ -7,7 +7,11 @@ let session: Record<string, string>;
 
 async function call(verb: string, path: string, body: object = {}) {
   const headers = { "content-type": "application/json", ...session };
-  const answer = await fetch(`${system.url}/api${path}`, { method: verb, headers, ...(verb !== "GET" && { body: JSON.stringify(body) }) });
+  const answer = await fetch(`${system.url}/api${path}`, {
+    method: verb,
+    headers,
+    ...(verb !== "GET" && { body: JSON.stringify(body) }),
+  });
   const result = await answer.json();
   assert.equal(answer.status, 200, `${verb} ${path}: ${JSON.stringify(result)}`);
   return result;
@@ -25,7 +29,16 @@ it("bills the hours of a day once, though the answer gets lost", async () => {
   const { pedido } = await call("POST", "/pedidos", { pedido: { tipo: "os", os: { numeroSerie: "JORNADA-1" } } });
   const at = (hour: string) => `2026-11-16T${hour}:00-03:00`;
   const { rdo } = await call("POST", "/rdo", {
-    rdo: { pedidoId: pedido.id, dataExecucao: at("12:00"), equipe: ["Davi", "Eva"].map((pessoaNome) => ({ pessoaNome, entrada: at("08:00"), saida: at("19:00"), intervaloMinutos: 60 })) },
+    rdo: {
+      pedidoId: pedido.id,
+      dataExecucao: at("12:00"),
+      equipe: ["Davi", "Eva"].map((pessoaNome) => ({
+        pessoaNome,
+        entrada: at("08:00"),
+        saida: at("19:00"),
+        intervaloMinutos: 60,
+      })),
+    },
   });
 
   const page = await system.signIn({ ...desktop, path: "/rdo" });
@@ -37,13 +50,21 @@ it("bills the hours of a day once, though the answer gets lost", async () => {
   await page.getByText("Relatório finalizado.").waitFor();
 
   await page.goto(`${system.url}/ordens-servico`);
-  await page.getByRole("row").filter({ hasText: String(pedido.numero) }).first().dblclick();
+  await page
+    .getByRole("row")
+    .filter({ hasText: String(pedido.numero) })
+    .first()
+    .dblclick();
   // The open page of all reports has a tab of the same name.
   await page.locator(".crud-detail").getByRole("tab", { name: "Relatórios diários" }).click();
-  await page.route("**/api/rdo/lancamentos", async (route) => {
-    await route.fetch();
-    await route.abort();
-  }, { times: 1 });
+  await page.route(
+    "**/api/rdo/lancamentos",
+    async (route) => {
+      await route.fetch();
+      await route.abort();
+    },
+    { times: 1 },
+  );
   const post = page.getByRole("button", { name: "Lançar horas na OS" });
   await post.dblclick();
   await page.getByText("4 item(ns) de serviço incluído(s)").waitFor();
@@ -61,7 +82,12 @@ it("bills the hours of a day once, though the answer gets lost", async () => {
 
 it("changes 60 services at once, after their number was typed", async () => {
   await signInToApi();
-  await call("POST", "/servicos/importa", { servicos: Array.from({ length: 60 }, (_, index) => ({ nome: `Lote ${index + 1}`, tributacao: { codigoNbs: "123456789" } })) });
+  await call("POST", "/servicos/importa", {
+    servicos: Array.from({ length: 60 }, (_, index) => ({
+      nome: `Lote ${index + 1}`,
+      tributacao: { codigoNbs: "123456789" },
+    })),
+  });
   const page = await system.signIn({ ...desktop, path: "/servicos" });
   await page.getByRole("button", { name: "Opções" }).click();
   await page.getByText("Alteração conjunta").click();
@@ -77,7 +103,10 @@ it("changes 60 services at once, after their number was typed", async () => {
   await page.getByRole("button", { name: "Alterar", exact: true }).click();
   await page.getByText("60 serviços alterados com sucesso!").waitFor();
   const { servicoList } = await call("POST", "/servicos/list", { filter: { main: "Lote", limit: 100 } });
-  const changed = servicoList.filter(({ tributacao }: { tributacao: Record<string, string> }) => tributacao.cnaeCodigo === "9511800" && tributacao.codigoNbs === "123456789");
+  const changed = servicoList.filter(
+    ({ tributacao }: { tributacao: Record<string, string> }) =>
+      tributacao.cnaeCodigo === "9511800" && tributacao.codigoNbs === "123456789",
+  );
   assert.equal(changed.length, 60);
 });
 

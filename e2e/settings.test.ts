@@ -42,7 +42,9 @@ describe("company settings", () => {
     assert.equal(await page.getByRole("textbox", { name: "Telefone" }).inputValue(), "(31) 9999-0000");
     await page.getByRole("button", { name: "Recarregar" }).click();
     await page.getByRole("button", { name: "Descartar e recarregar" }).click();
-    await page.waitForFunction(() => ![...document.querySelectorAll("input")].some(({ value }) => value === "(31) 9999-0000"));
+    await page.waitForFunction(
+      () => ![...document.querySelectorAll("input")].some(({ value }) => value === "(31) 9999-0000"),
+    );
   });
 
   it("installs the certificate, and hands it back against the code in the mail", async () => {

@@ -70,7 +70,11 @@ test("a session that ended on the server gives the same user the open pages back
   const name = page.getByRole("textbox", { name: /^Nome/ });
   await name.fill("Promessa");
   const token = await page.evaluate(() => JSON.parse(sessionStorage.getItem("infoLogin")!).token);
-  await fetch(`${system.url}/api/users/logout`, { method: "POST", headers: { token, "content-type": "application/json" }, body: "{}" });
+  await fetch(`${system.url}/api/users/logout`, {
+    method: "POST",
+    headers: { token, "content-type": "application/json" },
+    body: "{}",
+  });
   // The next call finds out: that of this save, unless the page has asked for something by itself before.
   await page.keyboard.press("Control+S");
   await page.getByText("Sua sessão expirou. Faça login novamente.").waitFor();

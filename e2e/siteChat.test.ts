@@ -8,7 +8,13 @@ const system = useSystem();
 async function withMedia(work: (browser: Browser) => Promise<void>) {
   const browser = await chromium.launch({
     ...browserOptions,
-    args: [...browserOptions.args, "--use-fake-device-for-media-stream", "--use-fake-ui-for-media-stream", "--autoplay-policy=no-user-gesture-required", without("WebRtcHideLocalIpsWithMdns")],
+    args: [
+      ...browserOptions.args,
+      "--use-fake-device-for-media-stream",
+      "--use-fake-ui-for-media-stream",
+      "--autoplay-policy=no-user-gesture-required",
+      without("WebRtcHideLocalIpsWithMdns"),
+    ],
   });
   try {
     await work(browser);
@@ -18,7 +24,9 @@ async function withMedia(work: (browser: Browser) => Promise<void>) {
 }
 
 const open = async (browser: Browser, address: string) => {
-  const page = await (await browser.newContext({ locale: "pt-BR", timezoneId: "America/Sao_Paulo", ...desktop })).newPage();
+  const page = await (
+    await browser.newContext({ locale: "pt-BR", timezoneId: "America/Sao_Paulo", ...desktop })
+  ).newPage();
   await page.goto(address);
   return page;
 };
@@ -51,14 +59,23 @@ describe("a visitor of the company's site", () => {
   it("is seen with his way, writes, and talks by video while he goes on reading", () =>
     withMedia(async (browser) => {
       const staff = await openConsole(browser);
-      const visitor = await open(browser, siteAddress("/produtos?utm_source=revista&utm_medium=cpc&utm_campaign=natal"));
+      const visitor = await open(
+        browser,
+        siteAddress("/produtos?utm_source=revista&utm_medium=cpc&utm_campaign=natal"),
+      );
       const chat = await begin(visitor, "Ana Beatriz");
       // The operator's presence is told a second later.
       await staff.waitForTimeout(2000);
       await messageField(chat).fill("Tem queijo para hoje?");
       await messageField(chat).press("Enter");
-      await staff.locator(".rings article", { hasText: "Ana Beatriz" }).getByRole("button", { name: "Aceitar" }).click();
-      await staff.locator(".site", { hasText: "natal" }).getByRole("link", { name: /Produtos/ }).waitFor();
+      await staff
+        .locator(".rings article", { hasText: "Ana Beatriz" })
+        .getByRole("button", { name: "Aceitar" })
+        .click();
+      await staff
+        .locator(".site", { hasText: "natal" })
+        .getByRole("link", { name: /Produtos/ })
+        .waitFor();
       await staff.getByPlaceholder(/Escreva uma mensagem/).fill("Tem sim. Quer ver?");
       await staff.keyboard.press("Enter");
       await chat.getByText("Tem sim. Quer ver?").waitFor();
@@ -70,22 +87,36 @@ describe("a visitor of the company's site", () => {
       await panel.getByText(/^0:0\d$/).waitFor();
       await chat.getByText(/^0:0\d$/).waitFor();
       // The first picture comes a moment after the sound.
-      await staff.waitForFunction((video) => video.videoWidth > 0, (await panel.locator("video").first().elementHandle()) as ElementHandle<HTMLVideoElement>);
+      await staff.waitForFunction(
+        (video) => video.videoWidth > 0,
+        (await panel.locator("video").first().elementHandle()) as ElementHandle<HTMLVideoElement>,
+      );
 
       // Another page of the site, and another screen of the system: the call goes on.
       await visitor.getByRole("link", { name: "Contato" }).click();
       await staff.getByRole("button", { name: "Agenda" }).first().waitFor();
-      await chatOf(visitor).getByText(/^0:0\d$/).waitFor();
+      await chatOf(visitor)
+        .getByText(/^0:0\d$/)
+        .waitFor();
       await panel.getByRole("button", { name: "Desligar", exact: true }).click();
-      await chatOf(visitor).getByText(/Chamada de vídeo \(0:\d\d\)/).waitFor();
-      await staff.getByText(/Chamada de vídeo \(0:\d\d\)/).first().waitFor();
+      await chatOf(visitor)
+        .getByText(/Chamada de vídeo \(0:\d\d\)/)
+        .waitFor();
+      await staff
+        .getByText(/Chamada de vídeo \(0:\d\d\)/)
+        .first()
+        .waitFor();
     }));
 });
 
 describe("the company's telephone line", () => {
   it("rings for all until one says yes, rings on if his microphone fails, and says when the other line is busy", () =>
     withMedia(async (browser) => {
-      const [staff, bruno, phone] = [await openConsole(browser), await openConsole(browser, "bruno@serraazul.example"), await open(browser, `${system.url}/telefone`)];
+      const [staff, bruno, phone] = [
+        await openConsole(browser),
+        await openConsole(browser, "bruno@serraazul.example"),
+        await open(browser, `${system.url}/telefone`),
+      ];
       await phone.getByText("Pronto para ligações").waitFor();
       await staff.waitForTimeout(2000);
       await phone.getByLabel("Este aparelho é de").selectOption("31991110003");
@@ -93,7 +124,8 @@ describe("the company's telephone line", () => {
       const rings = (page: Page) => page.getByRole("alertdialog", { name: /Ligação com Luciana/ });
       await rings(staff).waitFor();
       await bruno.evaluate(() => {
-        navigator.mediaDevices.getUserMedia = () => new Promise((_, refuse) => addEventListener("refuse", () => refuse(new DOMException("", "NotAllowedError"))));
+        navigator.mediaDevices.getUserMedia = () =>
+          new Promise((_, refuse) => addEventListener("refuse", () => refuse(new DOMException("", "NotAllowedError"))));
       });
       await rings(bruno).getByRole("button", { name: "Atender" }).click();
       await rings(staff).waitFor({ state: "detached" });
@@ -127,7 +159,11 @@ it("customers who are signed in to the portal are known in its chat, which leave
     await messageField(chat).press("Enter");
     const staff = await openConsole(browser);
     await staff.getByRole("tab", { name: "Todas" }).click();
-    await staff.locator(".card", { hasText: "Rita Campos" }).filter({ hasText: /renovação|Recebemos/ }).first().waitFor();
+    await staff
+      .locator(".card", { hasText: "Rita Campos" })
+      .filter({ hasText: /renovação|Recebemos/ })
+      .first()
+      .waitFor();
     await page.getByRole("button", { name: "Sair" }).click();
     await page.locator('iframe[title="Chat"]').waitFor({ state: "detached" });
   }));

@@ -11,7 +11,10 @@ test("a visitor buys by Pix on his phone, and the store loads nothing of the sys
   const files: string[] = [];
   page.on("request", (request) => files.push(new URL(request.url()).pathname));
   await page.reload();
-  await page.getByRole("link", { name: /Mel de flor/ }).first().click();
+  await page
+    .getByRole("link", { name: /Mel de flor/ })
+    .first()
+    .click();
   await page.getByRole("heading", { name: /Mel de flor/, level: 1 }).waitFor();
   await page.getByRole("button", { name: "Comprar", exact: true }).first().click();
 
@@ -30,12 +33,18 @@ test("a visitor buys by Pix on his phone, and the store loads nothing of the sys
   await bank.goto(`${system.url}/banco-pix`);
   await bank.getByRole("button", { name: "Pagar" }).first().click();
   await page.getByText("Pagamento confirmado").waitFor();
-  assert.deepEqual(files.filter((path) => path.startsWith("/assets/") && !path.startsWith("/assets/loja-")), []);
+  assert.deepEqual(
+    files.filter((path) => path.startsWith("/assets/") && !path.startsWith("/assets/loja-")),
+    [],
+  );
 });
 
 test("staff turn a cart into an order, and open the store that they manage", async () => {
   const page = await system.signIn({ ...desktop, path: "/carrinhos" });
-  await page.getByRole("row", { name: /Pendente/i }).nth(0).dblclick();
+  await page
+    .getByRole("row", { name: /Pendente/i })
+    .nth(0)
+    .dblclick();
   await page.getByRole("heading", { name: /^Carrinho \d+/ }).waitFor();
   await page.getByRole("button", { name: "Opções" }).filter({ visible: true }).click();
   await page.getByText("Converter em pedido").click();

@@ -11,15 +11,23 @@ async function openCustomers() {
   const page = await system.browser.newPage();
   await page.goto(`${system.url}/clientes`);
   await page.locator("#people button").first().waitFor();
-  const ask = (name: string, body: object) => page.evaluate(`ask(${JSON.stringify(name)}, ${JSON.stringify(body)})`) as Promise<{ messages: { text: string; own: boolean }[] }>;
+  const ask = (name: string, body: object) =>
+    page.evaluate(`ask(${JSON.stringify(name)}, ${JSON.stringify(body)})`) as Promise<{
+      messages: { text: string; own: boolean }[];
+    }>;
   return {
-    write: (customer: number, channel: string, text: string, more = {}) => ask("write", { customer: `cliente-${customer}`, channel, text, ...more }),
-    sees: async (customer: number, channel: string) => (await ask("list", { customer: `cliente-${customer}`, channel })).messages.filter(({ own }) => !own).map(({ text }) => text),
+    write: (customer: number, channel: string, text: string, more = {}) =>
+      ask("write", { customer: `cliente-${customer}`, channel, text, ...more }),
+    sees: async (customer: number, channel: string) =>
+      (await ask("list", { customer: `cliente-${customer}`, channel })).messages
+        .filter(({ own }) => !own)
+        .map(({ text }) => text),
     close: () => page.close(),
   };
 }
 
-const cardOf = (page: Page, name: string) => page.locator(".card", { has: page.locator("strong", { hasText: name }) }).first();
+const cardOf = (page: Page, name: string) =>
+  page.locator(".card", { has: page.locator("strong", { hasText: name }) }).first();
 const field = (page: Page) => page.getByPlaceholder(/Escreva uma mensagem/);
 const own = (page: Page, text: string) => page.locator(".row.own", { hasText: text });
 
@@ -42,7 +50,14 @@ describe("customers who write", () => {
     await helena.waitForTimeout(2000);
     await customers.write(10, channel, "Vocês abrem no sábado?");
     const ring = (page: Page) => page.locator(".rings article", { hasText: "Otávio Brandão" });
-    const first = await Promise.race([ring(helena).waitFor().then(() => helena), ring(bruno).waitFor().then(() => bruno)]);
+    const first = await Promise.race([
+      ring(helena)
+        .waitFor()
+        .then(() => helena),
+      ring(bruno)
+        .waitFor()
+        .then(() => bruno),
+    ]);
     const second = first === helena ? bruno : helena;
     assert.equal(await ring(second).count(), 0);
     await ring(first).getByRole("button", { name: "Recusar" }).click();
@@ -62,8 +77,13 @@ describe("customers who write", () => {
     await first.getByPlaceholder(/o cliente não vê/).fill("Cliente antigo");
     await first.keyboard.press("Enter");
     await second.locator(".row.note", { hasText: "Cliente antigo" }).waitFor();
-    assert.equal((await customers.sees(10, channel)).some((text) => text.includes("Cliente antigo")), false);
-    await customers.write(10, channel, "", { files: [{ name: "foto.png", contentType: "image/png", base64Content: PHOTO }] });
+    assert.equal(
+      (await customers.sees(10, channel)).some((text) => text.includes("Cliente antigo")),
+      false,
+    );
+    await customers.write(10, channel, "", {
+      files: [{ name: "foto.png", contentType: "image/png", base64Content: PHOTO }],
+    });
     await second.locator(".picture img").waitFor();
     await customers.close();
   });
@@ -75,7 +95,9 @@ describe("customers who write", () => {
       await open(page, name);
       await field(page).fill(`Para ${name}`);
     }
-    await page.locator("input[type=file]").setInputFiles({ name: "tabela.txt", mimeType: "text/plain", buffer: Buffer.from("preços") });
+    await page
+      .locator("input[type=file]")
+      .setInputFiles({ name: "tabela.txt", mimeType: "text/plain", buffer: Buffer.from("preços") });
     await page.getByText("tabela.txt").waitFor();
     await open(page, names[0]);
     assert.equal(await page.getByText("tabela.txt").count(), 0);

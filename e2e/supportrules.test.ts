@@ -10,17 +10,24 @@ async function openCustomers() {
   const page = await system.browser.newPage();
   await page.goto(`${system.url}/clientes`);
   await page.locator("#people button").first().waitFor();
-  const ask = (name: string, body: object) => page.evaluate(`ask(${JSON.stringify(name)}, ${JSON.stringify(body)})`) as Promise<{ messages: { text: string; own: boolean }[] }>;
+  const ask = (name: string, body: object) =>
+    page.evaluate(`ask(${JSON.stringify(name)}, ${JSON.stringify(body)})`) as Promise<{
+      messages: { text: string; own: boolean }[];
+    }>;
   const who = (customer: number, channel: string) => ({ customer: `cliente-${customer}`, channel });
   return {
     write: (customer: number, channel: string, text: string) => ask("write", { ...who(customer, channel), text }),
-    sees: async (customer: number, channel: string) => (await ask("list", who(customer, channel))).messages.filter(({ own }) => !own).map(({ text }) => text),
+    sees: async (customer: number, channel: string) =>
+      (await ask("list", who(customer, channel))).messages.filter(({ own }) => !own).map(({ text }) => text),
     close: () => page.close(),
   };
 }
 
 const switchCrm = async (mode: string) => {
-  const answer = await fetch(`${system.url}/api/public/counterparts`, { method: "POST", body: JSON.stringify({ name: "crm", mode }) });
+  const answer = await fetch(`${system.url}/api/public/counterparts`, {
+    method: "POST",
+    body: JSON.stringify({ name: "crm", mode }),
+  });
   assert.equal(answer.status, 200);
 };
 
@@ -40,7 +47,8 @@ describe("support rules and figures", () => {
     await page.getByText("Automação salva").waitFor();
     assert.equal(await page.locator("li strong", { hasText: "Quem quer cancelar" }).count(), 1);
 
-    for (const text of ["Quero cancelar a minha assinatura", "Podem cancelar hoje?"]) await customers.write(8, "canal-balcao", text);
+    for (const text of ["Quero cancelar a minha assinatura", "Podem cancelar hoje?"])
+      await customers.write(8, "canal-balcao", text);
     let answers: string[] = [];
     for (let round = 0; round < 40 && !answers.length; round++) {
       await page.waitForTimeout(250);
@@ -73,7 +81,10 @@ describe("support rules and figures", () => {
     const suggested = page.getByRole("button", { name: "É este" }).first();
     for (const card of await page.locator(".card").all()) {
       await card.click();
-      await isLinked.or(suggested).waitFor({ timeout: 2000 }).catch(() => undefined);
+      await isLinked
+        .or(suggested)
+        .waitFor({ timeout: 2000 })
+        .catch(() => undefined);
       if (await suggested.isVisible()) await suggested.click();
       else if (!(await isLinked.isVisible())) continue;
       await isLinked.waitFor();
@@ -96,7 +107,10 @@ describe("support rules and figures", () => {
     await page.getByText("Conexão funcionando. 2 ação(ões) da fila enviada(s).").waitFor();
     await page.goto(`${system.url}/crm-externo`);
     // The newest first.
-    assert.deepEqual((await page.locator("article small").allTextContents()).slice(0, 2).map((text) => text.split(" ")[0]), ["Tarefas", "Atividades"]);
+    assert.deepEqual(
+      (await page.locator("article small").allTextContents()).slice(0, 2).map((text) => text.split(" ")[0]),
+      ["Tarefas", "Atividades"],
+    );
     await page.context().close();
   });
 
@@ -104,11 +118,15 @@ describe("support rules and figures", () => {
     const page = await system.signIn({ ...desktop, path: "/atendimentos/importar-exportar" });
     const download = page.waitForEvent("download");
     await page.getByRole("button", { name: "Exportar", exact: true }).click();
-    const file = JSON.parse(await readFile(await (await download).path(), "utf8")) as { cases: { case: { id: string; importKey: string } }[] };
+    const file = JSON.parse(await readFile(await (await download).path(), "utf8")) as {
+      cases: { case: { id: string; importKey: string } }[];
+    };
     const count = file.cases.length;
     assert.ok(count > 30);
     const send = async (name: string) => {
-      await page.locator("input[type=file]").setInputFiles({ name, mimeType: "application/json", buffer: Buffer.from(JSON.stringify(file)) });
+      await page
+        .locator("input[type=file]")
+        .setInputFiles({ name, mimeType: "application/json", buffer: Buffer.from(JSON.stringify(file)) });
       await page.getByText(name).waitFor();
       await page.getByRole("button", { name: "Importar", exact: true }).click();
       await page.getByText("No arquivo").waitFor();
@@ -130,7 +148,10 @@ describe("support rules and figures", () => {
     await page.waitForFunction(() => !document.querySelector("[aria-busy=true]"));
     const week = Number(await total.textContent());
     await page.getByRole("button", { name: "Últimos 90 dias" }).click();
-    await page.waitForFunction((before) => Number(document.querySelector(".kpi-card__value")?.textContent) > before, week);
+    await page.waitForFunction(
+      (before) => Number(document.querySelector(".kpi-card__value")?.textContent) > before,
+      week,
+    );
     assert.ok(await page.evaluate(() => document.documentElement.scrollWidth <= innerWidth));
     await page.context().close();
   });

@@ -24,15 +24,32 @@ export const phone = { viewport: { width: 390, height: 844 }, isMobile: true, ha
  * opens them here, and to draw them anew for each window takes several times as long as our own pages do.
  */
 const unused = [
-  "AvoidCorsURLLoaderRestartOnRedirect", "AvoidUnnecessaryBeforeUnloadCheckSync", "DestroyProfileOnBrowserClose", "HttpsFirstBalancedModeAutoEnable", "HttpsUpgrades",
-  "LensOverlay", "MediaRouter", "NetworkTimeServiceQuerying", "OptimizationHints", "PaintHolding", "PreconnectToSearch", "AimEnabled",
-  "WebUIOmniboxPopup", "WebUIOmniboxAimPopup",
+  "AvoidCorsURLLoaderRestartOnRedirect",
+  "AvoidUnnecessaryBeforeUnloadCheckSync",
+  "DestroyProfileOnBrowserClose",
+  "HttpsFirstBalancedModeAutoEnable",
+  "HttpsUpgrades",
+  "LensOverlay",
+  "MediaRouter",
+  "NetworkTimeServiceQuerying",
+  "OptimizationHints",
+  "PaintHolding",
+  "PreconnectToSearch",
+  "AimEnabled",
+  "WebUIOmniboxPopup",
+  "WebUIOmniboxAimPopup",
 ];
 export const without = (...features: string[]) => `--disable-features=${[...unused, ...features].join()}`;
 
 export const browserOptions = {
   executablePath: process.env.ORBIVA_CHROMIUM || "/usr/bin/chromium",
-  args: ["--disable-background-networking", "--disable-component-update", "--disable-sync", "--no-first-run", without()],
+  args: [
+    "--disable-background-networking",
+    "--disable-component-update",
+    "--disable-sync",
+    "--no-first-run",
+    without(),
+  ],
 };
 export const launch = () => chromium.launch(browserOptions);
 

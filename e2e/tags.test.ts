@@ -74,7 +74,11 @@ describe("access", () => {
 
   it("answers nothing without a session, and nothing of another company", async () => {
     const list = (headers: Record<string, string>) =>
-      fetch(`${system.url}/api/tags/list`, { method: "POST", headers: { "content-type": "application/json", ...headers }, body: "{}" });
+      fetch(`${system.url}/api/tags/list`, {
+        method: "POST",
+        headers: { "content-type": "application/json", ...headers },
+        body: "{}",
+      });
     assert.equal((await list({})).status, 401);
     const answer = await fetch(`${system.url}/api/users/login`, {
       method: "POST",

@@ -8,11 +8,23 @@ describe("titles", () => {
   it("a late customer pays a part on a phone whose line drops, and owes the rest", async () => {
     const page = await system.signIn({ ...phone, path: "/contas-receber" });
     await page.getByRole("button", { name: "Incluir" }).click();
-    await page.getByLabel(/^Valor/).first().fill("300,00");
+    await page
+      .getByLabel(/^Valor/)
+      .first()
+      .fill("300,00");
     const late = new Date(Date.now() - 10 * 86_400_000).toLocaleDateString("pt-BR", { timeZone: "America/Sao_Paulo" });
-    await page.getByLabel(/^Vencimento/).first().fill(late);
-    await page.getByLabel(/^Descrição/).first().fill("Encomenda de queijos");
-    await page.getByLabel(/^Cliente/).first().fill("Adriana");
+    await page
+      .getByLabel(/^Vencimento/)
+      .first()
+      .fill(late);
+    await page
+      .getByLabel(/^Descrição/)
+      .first()
+      .fill("Encomenda de queijos");
+    await page
+      .getByLabel(/^Cliente/)
+      .first()
+      .fill("Adriana");
     await page.getByRole("option").first().click();
     await page.getByRole("tab", { name: /Encargos/ }).click();
     await page.getByRole("textbox", { name: "Multa (%)" }).fill("2");
@@ -22,7 +34,10 @@ describe("titles", () => {
     const dialog = page.getByRole("dialog");
     const receive = (root: typeof dialog | typeof page) => root.getByRole("button", { name: "Receber", exact: true });
     await receive(page).click();
-    await dialog.getByText(/^R\$\s3\d\d,\d\d$/).first().waitFor();
+    await dialog
+      .getByText(/^R\$\s3\d\d,\d\d$/)
+      .first()
+      .waitFor();
     await dialog.getByLabel(/^Valor/).fill("107,00");
     await dialog.getByLabel(/^Forma de pagamento/).click();
     await page.getByRole("option", { name: "Dinheiro", exact: true }).click();
@@ -50,6 +65,9 @@ describe("titles", () => {
     await page.keyboard.type("20");
     await page.keyboard.press("F2");
     await page.getByText("Recebimento lançado.").waitFor();
-    await page.getByText(/^R\$\s20,00$/).first().waitFor();
+    await page
+      .getByText(/^R\$\s20,00$/)
+      .first()
+      .waitFor();
   });
 });

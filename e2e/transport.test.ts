@@ -12,14 +12,19 @@ async function call(verb: string, path: string, body: object = {}, org = "") {
     session = { Token: token, "Grpc-Metadata-tenant": defaultOrgId };
   }
   const headers = { "content-type": "application/json", ...session, ...(org && { "Grpc-Metadata-tenant": org }) };
-  const answer = await fetch(`${system.url}/api${path}`, { method: verb, headers, ...(verb !== "GET" && { body: JSON.stringify(body) }) });
+  const answer = await fetch(`${system.url}/api${path}`, {
+    method: verb,
+    headers,
+    ...(verb !== "GET" && { body: JSON.stringify(body) }),
+  });
   const result = await answer.json();
   assert.equal(answer.status, 200, `${verb} ${path}: ${JSON.stringify(result)}`);
   return result;
 }
 const authority = (name: string, mode: string) => call("POST", "/public/counterparts", { name, mode });
 
-const button = (place: Page | Locator, name: string | RegExp) => place.getByRole("button", { name, exact: true }).first();
+const button = (place: Page | Locator, name: string | RegExp) =>
+  place.getByRole("button", { name, exact: true }).first();
 const closeReport = async (page: Page, name: RegExp) => {
   const report = page.getByRole("dialog", { name });
   await report.getByRole("button", { name: "Fechar" }).click();
@@ -34,7 +39,8 @@ async function place(page: Page, section: Locator, uf: string, city: string, cap
   await page.getByRole("option", { name: city, exact: true }).click();
 }
 
-const manifestsOf = async (placa: string) => (await call("POST", "/mdfe/list", { placa })).mdfeList as Record<string, string>[];
+const manifestsOf = async (placa: string) =>
+  (await call("POST", "/mdfe/list", { placa })).mdfeList as Record<string, string>[];
 
 it("sends a vehicle off once, and lets it go again when its trip is closed", async () => {
   const { nfeList } = await call("POST", "/nfe/list", { situacoes: ["AUTORIZADA"], filter: { limit: 2 } });
@@ -51,8 +57,16 @@ it("sends a vehicle off once, and lets it go again when its trip is closed", asy
   await page.getByText("529.982.247-25").waitFor();
   await page.getByRole("tab", { name: /Veículo/ }).click();
   await page.getByLabel("Placa", { exact: true }).fill("JRN1A23");
-  for (const [caption, text] of [["UF", "MG"], ["Tipo de rodado", "Truck"], ["Carroceria", "Fechada (baú)"]] as const) {
-    await page.getByRole("tabpanel", { name: /Veículo/ }).getByLabel(caption, { exact: true }).first().fill(text);
+  for (const [caption, text] of [
+    ["UF", "MG"],
+    ["Tipo de rodado", "Truck"],
+    ["Carroceria", "Fechada (baú)"],
+  ] as const) {
+    await page
+      .getByRole("tabpanel", { name: /Veículo/ })
+      .getByLabel(caption, { exact: true })
+      .first()
+      .fill(text);
     await page.getByRole("option", { name: text, exact: true }).click();
   }
   await page.getByLabel("Tara (KG)").fill("7500");
@@ -94,7 +108,10 @@ it("sends a vehicle off once, and lets it go again when its trip is closed", asy
   await page.getByRole("tab", { name: /Carga/ }).click();
   await page.getByLabel("Peso bruto total").fill("40");
   await button(page, "Transmitir").click();
-  await page.getByText(/Rejeicao 611/).first().waitFor();
+  await page
+    .getByText(/Rejeicao 611/)
+    .first()
+    .waitFor();
   await button(page, "Encerrar o manifesto em aberto").click();
   const closing = page.getByRole("dialog", { name: "Encerrar manifesto em aberto" });
   assert.equal(await closing.getByLabel("Chave de acesso").inputValue(), out!.chave);
@@ -109,8 +126,29 @@ it("sends a vehicle off once, and lets it go again when its trip is closed", asy
 
 it("issues the freight that stands on the screen, which its manifest finds by key", async () => {
   const people = await Promise.all(
-    ([["Torrefação do Frete", "11444777000161"], ["Mercearia do Frete", "11222333000262"]] as const).map(([name, cpfCnpj]) =>
-      call("POST", "/pessoas", { person: { name, cpfCnpj, address: [{ zipCode: "30112010", address: "Rua Pernambuco", number: "1", neighborhood: "Savassi", city: "Belo Horizonte", cityCode: "3106200", state: "MG" }] } }),
+    (
+      [
+        ["Torrefação do Frete", "11444777000161"],
+        ["Mercearia do Frete", "11222333000262"],
+      ] as const
+    ).map(([name, cpfCnpj]) =>
+      call("POST", "/pessoas", {
+        person: {
+          name,
+          cpfCnpj,
+          address: [
+            {
+              zipCode: "30112010",
+              address: "Rua Pernambuco",
+              number: "1",
+              neighborhood: "Savassi",
+              city: "Belo Horizonte",
+              cityCode: "3106200",
+              state: "MG",
+            },
+          ],
+        },
+      }),
     ),
   );
   assert.equal(people.length, 2);
@@ -125,7 +163,10 @@ it("issues the freight that stands on the screen, which its manifest finds by ke
     await trip.getByLabel(caption, { exact: true }).fill("Belo Horizonte");
     await page.getByRole("option", { name: "Belo Horizonte", exact: true }).click();
   }
-  for (const [caption, name] of [["Remetente", "Torrefação do Frete"], ["Destinatário", "Mercearia do Frete"]] as const) {
+  for (const [caption, name] of [
+    ["Remetente", "Torrefação do Frete"],
+    ["Destinatário", "Mercearia do Frete"],
+  ] as const) {
     await trip.getByLabel(caption, { exact: true }).fill(name);
     await page.getByRole("option").filter({ hasText: name }).first().click();
   }
@@ -134,7 +175,11 @@ it("issues the freight that stands on the screen, which its manifest finds by ke
   await page.getByLabel("Peso total (KG)").fill("120");
   await page.getByLabel("RNTRC").fill("12345678");
   const load = page.getByRole("tabpanel", { name: "Carga e valores" });
-  for (const [type, value] of [["Frete valor", "700"], ["Pedágio", "45"], ["Coleta", "55"]] as const) {
+  for (const [type, value] of [
+    ["Frete valor", "700"],
+    ["Pedágio", "45"],
+    ["Coleta", "55"],
+  ] as const) {
     await button(load, "Incluir").click();
     const row = page.getByRole("dialog", { name: /Cte Componentes/ });
     await row.getByRole("combobox", { name: "Tipo" }).fill(type);
@@ -156,10 +201,14 @@ it("issues the freight that stands on the screen, which its manifest finds by ke
   await page.getByRole("tab", { name: "Carga e valores" }).click();
   await page.getByLabel("Valor da carga").click();
   await page.getByLabel("Valor da carga").fill("1640");
-  await page.route("**/api/cte/*/emitir", async (route) => {
-    await route.fetch();
-    await route.abort();
-  }, { times: 1 });
+  await page.route(
+    "**/api/cte/*/emitir",
+    async (route) => {
+      await route.fetch();
+      await route.abort();
+    },
+    { times: 1 },
+  );
   await button(page, "Emitir").dblclick();
   await closeReport(page, /^CT-e \d+/);
   const { cteList } = await call("POST", "/cte/list", { main: "Torrefação do Frete" });
@@ -167,14 +216,26 @@ it("issues the freight that stands on the screen, which its manifest finds by ke
   const [cte] = cteList;
   assert.deepEqual([cte.situacao, cte.valorPrestacao, cte.valorCarga], [3, 800, 1640]);
 
-  const { mdfe } = await call("POST", "/mdfe", { mdfe: { serie: 1, ufCarregamento: "MG", ufDescarregamento: "MG", descarregamentos: [{ uf: "MG", municipio: "Contagem", municipioCodigo: "3118601", ctes: [{ chave: cte.chave }] }] } });
+  const { mdfe } = await call("POST", "/mdfe", {
+    mdfe: {
+      serie: 1,
+      ufCarregamento: "MG",
+      ufDescarregamento: "MG",
+      descarregamentos: [{ uf: "MG", municipio: "Contagem", municipioCodigo: "3118601", ctes: [{ chave: cte.chave }] }],
+    },
+  });
   await page.goto(`${system.url}/mdfe?id=${mdfe.id}`);
   await page.getByRole("button", { name: cte.chave.replace(/(.{4})(?=.)/g, "$1 ") }).click();
   await page.getByRole("dialog", { name: "CT-e" }).getByText("Protocolo").first().waitFor();
 });
 
 it("pays another state once: the guide of a note asks for what the state wants, and is the same when asked for again", async () => {
-  const { gnre } = await call("POST", "/gnre", { gnre: { ufFavorecida: "SC", itens: [{ receita: "100102", valores: [{ tipo: "11", valor: 50 }], dataVencimento: new Date().toISOString() }] } });
+  const { gnre } = await call("POST", "/gnre", {
+    gnre: {
+      ufFavorecida: "SC",
+      itens: [{ receita: "100102", valores: [{ tipo: "11", valor: 50 }], dataVencimento: new Date().toISOString() }],
+    },
+  });
   const page = await system.signIn({ ...desktop, path: `/gnre?id=${gnre.id}` });
   const issue = async () => {
     await button(page, "Emitir guia").click();
@@ -189,19 +250,50 @@ it("pays another state once: the guide of a note asks for what the state wants, 
   await asked.fill("3".repeat(44));
   await authority("gnre", "silent");
   await issue();
-  await page.getByText(/ainda está processando/).first().waitFor();
+  await page
+    .getByText(/ainda está processando/)
+    .first()
+    .waitFor();
   await authority("gnre", "ok");
   await button(page, "Consultar recibo").click();
-  await page.getByRole("code").filter({ hasText: /^\d{11}-\d \d{11}-\d \d{11}-\d \d{11}-\d$/ }).waitFor();
+  await page
+    .getByRole("code")
+    .filter({ hasText: /^\d{11}-\d \d{11}-\d \d{11}-\d \d{11}-\d$/ })
+    .waitFor();
   await page.getByRole("img", { name: "Código de barras da guia" }).waitFor();
 });
 
 it("makes the guide of a sale to a consumer elsewhere, who pays what his state is owed", async () => {
   const org = "serra-azul-automacao";
-  const { produto } = await call("POST", "/produtos", { produto: { nome: "Notebook da jornada", valorUnitario: 1000, un: "UN", ncm: "84713012", situacao: "ATIVO" } }, org);
-  const pessoa = { nome: "Marta Schmitt", cpfCnpj: "52998224725", endCep: "88010400", endEndereco: "Rua Felipe Schmidt", endNumero: "10", endBairro: "Centro", endCidade: "Florianópolis", endCidadeCod: "4205407", endUf: "SC" };
-  const { nfe } = await call("POST", "/nfe", { nfe: { naturezaOperacao: "VENDA", tipoOperacao: "s", finalidadeEmissao: "nor", pessoa } }, org);
-  await call("POST", "/nfe/produtos", { nfeId: nfe.id, produto: { produtoId: produto.id, quantidade: 1, valorUnitario: 1000 } }, org);
+  const { produto } = await call(
+    "POST",
+    "/produtos",
+    { produto: { nome: "Notebook da jornada", valorUnitario: 1000, un: "UN", ncm: "84713012", situacao: "ATIVO" } },
+    org,
+  );
+  const pessoa = {
+    nome: "Marta Schmitt",
+    cpfCnpj: "52998224725",
+    endCep: "88010400",
+    endEndereco: "Rua Felipe Schmidt",
+    endNumero: "10",
+    endBairro: "Centro",
+    endCidade: "Florianópolis",
+    endCidadeCod: "4205407",
+    endUf: "SC",
+  };
+  const { nfe } = await call(
+    "POST",
+    "/nfe",
+    { nfe: { naturezaOperacao: "VENDA", tipoOperacao: "s", finalidadeEmissao: "nor", pessoa } },
+    org,
+  );
+  await call(
+    "POST",
+    "/nfe/produtos",
+    { nfeId: nfe.id, produto: { produtoId: produto.id, quantidade: 1, valorUnitario: 1000 } },
+    org,
+  );
   await call("POST", `/nfe/${nfe.id}/emitir`, {}, org);
 
   const page = await system.signIn();
@@ -240,12 +332,17 @@ it("starts the second letter of a note with the text of the first", async () => 
   await page.keyboard.press("Escape");
   await page.getByRole("dialog").waitFor({ state: "detached" });
   await button(letters, "Incluir").click();
-  await page.waitForFunction((wanted) => [...document.querySelectorAll("textarea")].some(({ value }) => value === wanted), text);
+  await page.waitForFunction(
+    (wanted) => [...document.querySelectorAll("textarea")].some(({ value }) => value === wanted),
+    text,
+  );
 });
 
 it("shows a manifest behind its link to whoever waits for the goods, and that one alone", async () => {
   const { mdfeList } = await call("POST", "/mdfe/list", { situacao: ["AUTORIZADO"], filter: { limit: 1 } });
-  const { publicDownloadLink } = await call("POST", `/mdfe/${mdfeList[0].id}/enviar`, { email: "portaria@destino.example" });
+  const { publicDownloadLink } = await call("POST", `/mdfe/${mdfeList[0].id}/enviar`, {
+    email: "portaria@destino.example",
+  });
   const page = await system.open(new URL(publicDownloadLink).pathname);
   await page.getByText(mdfeList[0].chave).waitFor();
   const [file] = await Promise.all([page.waitForEvent("download"), button(page, "Baixar XML").click()]);

@@ -35,7 +35,11 @@ test("an invited person accepts, chooses a password, and may do what the group a
   await admin.getByText("Convite enviado para olivia@casa.example").waitFor();
 
   const page = await system.open("/caixa-de-saida");
-  await page.getByRole("article").filter({ hasText: "olivia@casa.example" }).getByRole("link", { name: "Ver o convite" }).click();
+  await page
+    .getByRole("article")
+    .filter({ hasText: "olivia@casa.example" })
+    .getByRole("link", { name: "Ver o convite" })
+    .click();
   await page.getByText("Empório Serra Azul").waitFor();
   await page.getByRole("button", { name: "Aceitar convite" }).click();
   await page.getByLabel("Nova senha", { exact: true }).fill("Olivia-2026");
@@ -59,7 +63,10 @@ test("a new group is saved with its first member, and its permissions count at o
   await admin.getByRole("button", { name: "Incluir" }).click();
   await admin.getByRole("textbox", { name: "Nome" }).fill("Recepção");
   await admin.getByRole("group", { name: "Pessoas", exact: true }).getByLabel("Alterar").check();
-  assert.equal(await admin.getByRole("group", { name: "Pessoas", exact: true }).getByLabel("Consultar").isChecked(), true);
+  assert.equal(
+    await admin.getByRole("group", { name: "Pessoas", exact: true }).getByLabel("Consultar").isChecked(),
+    true,
+  );
   await admin.getByRole("tab", { name: "Usuários (0)" }).click();
   await admin.getByRole("combobox", { name: "Adicionar usuário" }).pressSequentially("Bruno");
   await admin.getByRole("option", { name: "Bruno Cardoso" }).click();
@@ -118,7 +125,10 @@ test("an administrator sets a password that serves for one sign-in, and stays hi
   await admin.getByText("Senha alterada com sucesso").waitFor();
   await profile.getByRole("button", { name: "Salvar", exact: true }).click();
   await admin.getByText("Perfil atualizado com sucesso!").waitFor();
-  assert.match((await admin.getByRole("button", { name: /^Sua conta/ }).getAttribute("aria-label")) ?? "", /Helena Martins|^Sua conta$/);
+  assert.match(
+    (await admin.getByRole("button", { name: /^Sua conta/ }).getAttribute("aria-label")) ?? "",
+    /Helena Martins|^Sua conta$/,
+  );
 
   const elisa = await system.open("/login");
   await elisa.getByRole("textbox", { name: "E-mail" }).fill("elisa@serraazul.example");

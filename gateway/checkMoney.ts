@@ -24,30 +24,49 @@ import { successorId } from "./modules/titles/shared/successors.ts";
 import { outstandingBalance } from "./modules/titles/shared/titles.ts";
 
 const money = (cents: Cents) => formataDinheiro(fromCents(cents));
-const total = <T>(list: Iterable<T>, amountOf: (item: T) => number | undefined): Cents => [...list].reduce((sum, item) => sum + toCents(amountOf(item)), 0);
+const total = <T>(list: Iterable<T>, amountOf: (item: T) => number | undefined): Cents =>
+  [...list].reduce((sum, item) => sum + toCents(amountOf(item)), 0);
 
 /** What does not add up, in words; empty when all is well. */
 export function moneyFaults(context: Context): string[] {
   const faults: string[] = [];
-  const same = (what: string, found: Cents, expected: Cents) => void (found !== expected && faults.push(`${what}: ${money(found)} instead of ${money(expected)}`));
+  const same = (what: string, found: Cents, expected: Cents) =>
+    void (found !== expected && faults.push(`${what}: ${money(found)} instead of ${money(expected)}`));
   const demand = (isWell: boolean, fault: string) => void (isWell || faults.push(fault));
 
-  const movements = new Map(context.records(MovimentoCaixaSchema).list().map((movement) => [movement.id!, movement]));
-  const titles = new Map(context.records(ContasSchema).list().map((title) => [title.id!, title]));
+  const movements = new Map(
+    context
+      .records(MovimentoCaixaSchema)
+      .list()
+      .map((movement) => [movement.id!, movement]),
+  );
+  const titles = new Map(
+    context
+      .records(ContasSchema)
+      .list()
+      .map((title) => [title.id!, title]),
+  );
   const byOrigin = Map.groupBy(movements.values(), ({ source, sourceId }) => `${source}:${sourceId}`);
-  const standing = (movement?: MovimentoCaixaJson) => Boolean(movement && !movement.reversedById && !movement.reversesId);
+  const standing = (movement?: MovimentoCaixaJson) =>
+    Boolean(movement && !movement.reversedById && !movement.reversesId);
 
   for (const { id, valor, reversesId, reversedById, operacao, descricao } of movements.values()) {
     const name = `Movement ${id} (${descricao})`;
-    demand((toCents(valor) > 0) === (operacao === "c"), `${name}: its sign and its kind differ`);
+    demand(toCents(valor) > 0 === (operacao === "c"), `${name}: its sign and its kind differ`);
     if (reversesId) {
       demand(movements.get(reversesId)?.reversedById === id, `${name}: takes back a movement that does not know of it`);
       same(`${name} takes back`, toCents(valor), -toCents(movements.get(reversesId)?.valor));
     }
-    if (reversedById) demand(movements.get(reversedById)?.reversesId === id, `${name}: was taken back by a movement that is not there`);
+    if (reversedById)
+      demand(movements.get(reversedById)?.reversesId === id, `${name}: was taken back by a movement that is not there`);
   }
   for (const [origin, own] of byOrigin) {
-    if (origin.startsWith("TRANSFERENCIA:") || origin.startsWith("FECHAMENTO:")) same(`Transfer ${origin}`, total(own, ({ valor }) => valor), 0);
+    if (origin.startsWith("TRANSFERENCIA:") || origin.startsWith("FECHAMENTO:"))
+      same(
+        `Transfer ${origin}`,
+        total(own, ({ valor }) => valor),
+        0,
+      );
   }
 
   const paidWith = new Map<string, string>();
@@ -56,26 +75,53 @@ export function moneyFaults(context: Context): string[] {
     const name = `Title ${title.numero} (${title.descricao})`;
     const payments = title.pagamentos ?? [];
     const now = settled(title);
-    same(`${name}, paid`, toCents(title.totalPago), total(payments.filter(isBooked), ({ valor }) => valor));
+    same(
+      `${name}, paid`,
+      toCents(title.totalPago),
+      total(payments.filter(isBooked), ({ valor }) => valor),
+    );
     same(`${name}, open`, toCents(title.valorAberto), toCents(now.valorAberto));
     demand(title.situacao === now.situacao, `${name}: is ${title.situacao} and should be ${now.situacao}`);
-    demand(title.situacao !== "QUITADO" || title.baixadoSistema || payments.some(isBooked), `${name}: settled without a payment`);
+    demand(
+      title.situacao !== "QUITADO" || title.baixadoSistema || payments.some(isBooked),
+      `${name}: settled without a payment`,
+    );
     for (const payment of payments) {
       const movement = movements.get(payment.movimentoCaixaId ?? "");
       if (payment.cartaCreditoId) paidWith.set(payment.id!, payment.cartaCreditoId);
       if (!payment.movimentoCaixaId) continue;
-      demand(standing(movement) === isBooked(payment), `${name}: payment ${payment.id} is ${payment.situacao}, its movement is ${movement?.reversedById ? "taken back" : "booked"}`);
+      demand(
+        standing(movement) === isBooked(payment),
+        `${name}: payment ${payment.id} is ${payment.situacao}, its movement is ${movement?.reversedById ? "taken back" : "booked"}`,
+      );
       const amount = movement?.caixaTipoMoeda === "USD" ? Number(payment.valor) : inReais(title, Number(payment.valor));
-      same(`${name}, movement of payment ${payment.id}`, toCents(movement?.valor), toCents(amount) * (title.tipo === "pag" ? -1 : 1));
+      same(
+        `${name}, movement of payment ${payment.id}`,
+        toCents(movement?.valor),
+        toCents(amount) * (title.tipo === "pag" ? -1 : 1),
+      );
     }
-    if (title.baixadoSistema && title.situacao === "QUITADO") demand(standingFor.has(title.faturaId ?? ""), `${name}: its invoice is gone`);
+    if (title.baixadoSistema && title.situacao === "QUITADO")
+      demand(standingFor.has(title.faturaId ?? ""), `${name}: its invoice is gone`);
   }
-  for (const { id, source, sourceId = "", descricao } of [...movements.values()].filter((movement) => movement.source === "TITULO" && standing(movement))) {
-    demand(Boolean(titles.get(sourceId)?.pagamentos?.some((payment) => payment.movimentoCaixaId === id && isBooked(payment))), `Movement ${id} (${descricao}) of ${source}: no payment stands for it`);
+  for (const { id, source, sourceId = "", descricao } of [...movements.values()].filter(
+    (movement) => movement.source === "TITULO" && standing(movement),
+  )) {
+    demand(
+      Boolean(
+        titles.get(sourceId)?.pagamentos?.some((payment) => payment.movimentoCaixaId === id && isBooked(payment)),
+      ),
+      `Movement ${id} (${descricao}) of ${source}: no payment stands for it`,
+    );
   }
 
   for (const person of context.records(PersonSchema).iterate()) {
-    if (person.cliente?.saldoDevedor !== undefined) same(`Debt of ${person.name}`, toCents(person.cliente.saldoDevedor), toCents(outstandingBalance(context, person.id!)));
+    if (person.cliente?.saldoDevedor !== undefined)
+      same(
+        `Debt of ${person.name}`,
+        toCents(person.cliente.saldoDevedor),
+        toCents(outstandingBalance(context, person.id!)),
+      );
   }
   checkCredit(context, same, demand, paidWith);
   checkTills(context, same, demand, byOrigin);
@@ -87,7 +133,12 @@ type Same = (what: string, found: Cents, expected: Cents) => void;
 type Demand = (isWell: boolean, fault: string) => void;
 
 function checkCredit(context: Context, same: Same, demand: Demand, paidWith: ReadonlyMap<string, string>): void {
-  const letters = new Map(context.records(CartaCreditoSchema).list().map((letter) => [letter.id!, letter]));
+  const letters = new Map(
+    context
+      .records(CartaCreditoSchema)
+      .list()
+      .map((letter) => [letter.id!, letter]),
+  );
   for (const { numero, valor, saldo, situacao, historico = [] } of letters.values()) {
     const used = total(historico, ({ valorUtilizado }) => valorUtilizado);
     demand(toCents(saldo) >= 0, `Letter ${numero}: more was spent than it held`);
@@ -95,30 +146,73 @@ function checkCredit(context: Context, same: Same, demand: Demand, paidWith: Rea
     same(`Letter ${numero}`, toCents(saldo), toCents(valor) - used);
     same(`Letter ${numero}, last entry`, toCents(historico.at(-1)?.saldoRestante ?? saldo), toCents(saldo));
   }
-  for (const [payment, letter] of paidWith) demand(Boolean(letters.get(letter)?.historico?.some(({ id }) => id === payment)), `Payment ${payment}: its letter does not know of it`);
+  for (const [payment, letter] of paidWith)
+    demand(
+      Boolean(letters.get(letter)?.historico?.some(({ id }) => id === payment)),
+      `Payment ${payment}: its letter does not know of it`,
+    );
   for (const { personName, credits = [], usages = [] } of context.records(CashbackSchema).iterate()) {
-    for (const { value, balance, status } of credits) demand(toCents(balance) >= 0 && toCents(balance) <= toCents(value), `Cashback of ${personName}: a credit of ${value} has ${balance} left (${status})`);
-    const gone = credits.filter(({ status }) => status === "ATIVO" || status === "UTILIZADO").reduce((sum, { value, balance, takenBack }) => sum + toCents(value) - toCents(takenBack) - toCents(balance), 0);
-    demand(gone <= total(usages, ({ value }) => value), `Cashback of ${personName}: more left the credits than was used`);
+    for (const { value, balance, status } of credits)
+      demand(
+        toCents(balance) >= 0 && toCents(balance) <= toCents(value),
+        `Cashback of ${personName}: a credit of ${value} has ${balance} left (${status})`,
+      );
+    const gone = credits
+      .filter(({ status }) => status === "ATIVO" || status === "UTILIZADO")
+      .reduce((sum, { value, balance, takenBack }) => sum + toCents(value) - toCents(takenBack) - toCents(balance), 0);
+    demand(
+      gone <= total(usages, ({ value }) => value),
+      `Cashback of ${personName}: more left the credits than was used`,
+    );
   }
 }
 
-function checkTills(context: Context, same: Same, demand: Demand, byOrigin: ReadonlyMap<string, MovimentoCaixaJson[]>): void {
-  for (const { id, numero, situacao, sangria, apurado, informado, diferenca, apuracoes = [] } of context.records(FechamentoCaixaSchema).iterate()) {
+function checkTills(
+  context: Context,
+  same: Same,
+  demand: Demand,
+  byOrigin: ReadonlyMap<string, MovimentoCaixaJson[]>,
+): void {
+  for (const { id, numero, situacao, sangria, apurado, informado, diferenca, apuracoes = [] } of context
+    .records(FechamentoCaixaSchema)
+    .iterate()) {
     const withdrawn = (byOrigin.get(`FECHAMENTO:${id}`) ?? []).filter(({ valor }) => toCents(valor) > 0);
-    same(`Closing ${numero}, withdrawn`, total(withdrawn, ({ valor }) => valor), toCents(sangria));
+    same(
+      `Closing ${numero}, withdrawn`,
+      total(withdrawn, ({ valor }) => valor),
+      toCents(sangria),
+    );
     same(`Closing ${numero}, difference`, toCents(diferenca), toCents(informado) - toCents(apurado));
-    same(`Closing ${numero}, counted`, toCents(informado), total(apuracoes, (entry) => entry.informado));
-    demand(situacao === "ACEITO" || !withdrawn.length, `Closing ${numero}: money left the till, but nobody accepted it`);
+    same(
+      `Closing ${numero}, counted`,
+      toCents(informado),
+      total(apuracoes, (entry) => entry.informado),
+    );
+    demand(
+      situacao === "ACEITO" || !withdrawn.length,
+      `Closing ${numero}: money left the till, but nobody accepted it`,
+    );
   }
   for (const order of context.records(PedidoSchema).iterate({ match: { situacao: "CANCELADO" } })) {
-    same(`Cancelled sale ${order.numero}`, total(byOrigin.get(`PEDIDO:${order.id}`) ?? [], ({ valor }) => valor), 0);
+    same(
+      `Cancelled sale ${order.numero}`,
+      total(byOrigin.get(`PEDIDO:${order.id}`) ?? [], ({ valor }) => valor),
+      0,
+    );
   }
 }
 
-function checkCounterparts(context: Context, same: Same, demand: Demand, movements: ReadonlyMap<string, MovimentoCaixaJson>, titles: ReadonlyMap<string, ContasJson>): void {
+function checkCounterparts(
+  context: Context,
+  same: Same,
+  demand: Demand,
+  movements: ReadonlyMap<string, MovimentoCaixaJson>,
+  titles: ReadonlyMap<string, ContasJson>,
+): void {
   const seen = new Set<string>();
-  for (const { id, descricao, valor, movimentoCaixaId = "" } of context.records(ExtratoLancamentoSchema).iterate({ match: { situacao: "CONCILIADO" } })) {
+  for (const { id, descricao, valor, movimentoCaixaId = "" } of context
+    .records(ExtratoLancamentoSchema)
+    .iterate({ match: { situacao: "CONCILIADO" } })) {
     const name = `Statement line ${id} (${descricao})`;
     const movement = movements.get(movimentoCaixaId);
     demand(Boolean(movement && !movement.reversedById), `${name}: its movement is gone`);
@@ -126,17 +220,36 @@ function checkCounterparts(context: Context, same: Same, demand: Demand, movemen
     seen.add(movimentoCaixaId);
     same(name, toCents(movement?.valor), toCents(valor));
   }
-  const settlements = new Map(context.records(AcertoSchema).list().map((settlement) => [settlement.id!, settlement]));
-  for (const { id, numero, desfeito, movimentoIds = [] } of [...settlements.values()].map((settlement) => ({ numero: settlement.valor, ...settlement }))) {
+  const settlements = new Map(
+    context
+      .records(AcertoSchema)
+      .list()
+      .map((settlement) => [settlement.id!, settlement]),
+  );
+  for (const { id, numero, desfeito, movimentoIds = [] } of [...settlements.values()].map((settlement) => ({
+    numero: settlement.valor,
+    ...settlement,
+  }))) {
     const open = movimentoIds.filter((movement) => !movements.get(movement)?.reversedById);
-    demand(desfeito ? !open.length : open.length === movimentoIds.length, `Card settlement ${id} of ${numero}: ${desfeito ? "undone, but its money still stands" : "its money was taken back"}`);
+    demand(
+      desfeito ? !open.length : open.length === movimentoIds.length,
+      `Card settlement ${id} of ${numero}: ${desfeito ? "undone, but its money still stands" : "its money was taken back"}`,
+    );
   }
   const owed = [...titles.values()].filter(({ origem, situacao }) => origem === "CARTAO" && situacao !== "CANCELADO");
   const bySale = Map.groupBy(owed, ({ origemId = "" }) => origemId.replace(/-\d+$/, ""));
   for (const { id = "", nsu, situacao, acertoId = "", valorLiquido } of context.records(VendaCartaoSchema).iterate()) {
     const isSettled = situacao === "SITUACAO_ACERTADA";
-    demand(isSettled === Boolean(settlements.get(acertoId) && !settlements.get(acertoId)!.desfeito), `Card sale ${nsu}: ${situacao}, which its settlement does not say`);
-    if (isSettled && bySale.has(id)) same(`Card sale ${nsu}, owed`, total(bySale.get(id)!, ({ valor }) => valor), toCents(valorLiquido));
+    demand(
+      isSettled === Boolean(settlements.get(acertoId) && !settlements.get(acertoId)!.desfeito),
+      `Card sale ${nsu}: ${situacao}, which its settlement does not say`,
+    );
+    if (isSettled && bySale.has(id))
+      same(
+        `Card sale ${nsu}, owed`,
+        total(bySale.get(id)!, ({ valor }) => valor),
+        toCents(valorLiquido),
+      );
     if (!isSettled) demand(!bySale.has(id), `Card sale ${nsu}: not settled, but owed`);
   }
 }
@@ -144,7 +257,8 @@ function checkCounterparts(context: Context, same: Same, demand: Demand, movemen
 /** A running system keeps its file to itself, so a copy is read. */
 function checkFolder(folder: string): number {
   const copy = mkdtempSync(join(tmpdir(), "orbiva-money-"));
-  for (const name of ["orbiva.db", "orbiva.db-wal"]) if (existsSync(join(folder, name))) cpSync(join(folder, name), join(copy, name));
+  for (const name of ["orbiva.db", "orbiva.db-wal"])
+    if (existsSync(join(folder, name))) cpSync(join(folder, name), join(copy, name));
   const store = new Store(copy);
   let count = 0;
   for (const { id: orgId = "", name } of new Context(store).orgs.list()) {
@@ -158,4 +272,5 @@ function checkFolder(folder: string): number {
   return count;
 }
 
-if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) process.exitCode = checkFolder(process.argv[2]!) ? 1 : 0;
+if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href)
+  process.exitCode = checkFolder(process.argv[2]!) ? 1 : 0;

@@ -21,7 +21,12 @@ type Session = ReturnType<typeof as>;
 
 /** Calls of one user; another company or token can be tried with `headers`. */
 function as(token = "", org = "serra-azul") {
-  return async <T = object>(verb: string, path: string, body?: unknown, headers: Record<string, string> = {}): Promise<Answer<T>> => {
+  return async <T = object>(
+    verb: string,
+    path: string,
+    body?: unknown,
+    headers: Record<string, string> = {},
+  ): Promise<Answer<T>> => {
     const answer = await fetch(`${gateway.address}/api${path}`, {
       method: verb,
       headers: { Token: token, "Grpc-Metadata-tenant": org, ...headers },
@@ -31,7 +36,8 @@ function as(token = "", org = "serra-azul") {
   };
 }
 
-const signIn = (username: string, word = password) => as()<AuthLoginResponseJson>("POST", "/users/login", { username, password: word });
+const signIn = (username: string, word = password) =>
+  as()<AuthLoginResponseJson>("POST", "/users/login", { username, password: word });
 const start = () => startGateway({ port: 0, dataFolder });
 
 beforeAll(async () => {
@@ -47,7 +53,8 @@ afterAll(async () => {
 });
 
 const create = async (tag: TagJson) => (await admin<CreateResponseJson>("POST", "/tags", { tag })).body.tag!;
-const list = async (request: object, session = admin) => (await session<ListResponseJson>("POST", "/tags/list", request)).body.tagList!;
+const list = async (request: object, session = admin) =>
+  (await session<ListResponseJson>("POST", "/tags/list", request)).body.tagList!;
 
 describe("sign-in", () => {
   it("answers the session with the user's companies and no secret", async () => {
@@ -68,7 +75,10 @@ describe("sign-in", () => {
   it("ends with the sign-out", async () => {
     const session = as((await signIn(user)).body.token);
     await session("POST", "/users/logout", {});
-    expect(await session("POST", "/tags/list", {})).toMatchObject({ status: 401, body: { code: "SESSION_EXPIRED", message: "Invalid Token" } });
+    expect(await session("POST", "/tags/list", {})).toMatchObject({
+      status: 401,
+      body: { code: "SESSION_EXPIRED", message: "Invalid Token" },
+    });
   });
 });
 
@@ -93,7 +103,9 @@ describe("who may do what", () => {
   it("refuses a strange host name, which a browser could be led to", async () => {
     const { port } = new URL(gateway.address);
     const status = await new Promise((resolve) => {
-      httpRequest({ port, path: "/api/health", headers: { Host: "evil.example" } }, (answer) => resolve(answer.statusCode)).end();
+      httpRequest({ port, path: "/api/health", headers: { Host: "evil.example" } }, (answer) =>
+        resolve(answer.statusCode),
+      ).end();
     });
     expect(status).toBe(403);
   });
@@ -108,11 +120,18 @@ describe("who may do what", () => {
 
   it("lets users change themselves, but not what only the gateway writes", async () => {
     const { user } = (await signIn("camila@serraazul.example")).body;
-    const change = { ...user, name: "Camila N.", email: "outra@x.example", orgs: { tavensa: { orgId: "tavensa", status: "USER_STATUS_ACTIVE" } } };
+    const change = {
+      ...user,
+      name: "Camila N.",
+      email: "outra@x.example",
+      orgs: { tavensa: { orgId: "tavensa", status: "USER_STATUS_ACTIVE" } },
+    };
     expect((await cashier("PUT", "/users", { id: user!.id, user: change })).body).toMatchObject({
       user: { name: "Camila N.", email: "camila@serraazul.example", orgs: { "serra-azul": { groupId: "cashier" } } },
     });
-    const { userList } = (await cashier<{ userList: { id: string }[] }>("POST", "/users/list", { filter: { main: "bruno" } })).body;
+    const { userList } = (
+      await cashier<{ userList: { id: string }[] }>("POST", "/users/list", { filter: { main: "bruno" } })
+    ).body;
     expect(userList).toMatchObject([{ name: "Bruno Cardoso", phone: "", orgs: {} }]);
     expect((await cashier("PUT", "/users", { id: userList[0].id, user: { name: "X" } })).status).toBe(403);
   });
@@ -127,10 +146,22 @@ describe("a register", () => {
 
   it("changes the fields of the mask, or without one the whole record", async () => {
     const { id, fields } = await create({ name: "Antes", color: "#111111", type: "PERSON" });
-    const update = async (request: object) => (await admin<CreateResponseJson>("PUT", "/tags", { id, ...request })).body.tag!;
-    expect(await update({ tag: { name: "Depois", color: "#222222" }, updateMask: { paths: ["name"] } })).toMatchObject({ name: "Depois", color: "#111111" });
-    expect(await update({ tag: { name: "Inteiro" } })).toMatchObject({ id, name: "Inteiro", color: "", type: "", fields: { createdAt: fields!.createdAt } });
-    expect((await admin("PUT", "/tags", { id, tag: {}, updateMask: { paths: ["preco"] } })).body.message).toContain('"preco"');
+    const update = async (request: object) =>
+      (await admin<CreateResponseJson>("PUT", "/tags", { id, ...request })).body.tag!;
+    expect(await update({ tag: { name: "Depois", color: "#222222" }, updateMask: { paths: ["name"] } })).toMatchObject({
+      name: "Depois",
+      color: "#111111",
+    });
+    expect(await update({ tag: { name: "Inteiro" } })).toMatchObject({
+      id,
+      name: "Inteiro",
+      color: "",
+      type: "",
+      fields: { createdAt: fields!.createdAt },
+    });
+    expect((await admin("PUT", "/tags", { id, tag: {}, updateMask: { paths: ["preco"] } })).body.message).toContain(
+      '"preco"',
+    );
     expect((await admin("PUT", `/tags/${id}`, { tag: { name: "Pelo endereço" } })).status).toBe(200);
     expect((await admin("PUT", "/tags", { id })).status).toBe(400);
     expect(await list({ ids: [id] })).toMatchObject([{ name: "Pelo endereço" }]);
@@ -138,8 +169,12 @@ describe("a register", () => {
 
   it("lists by the request's own members and by the filter", async () => {
     for (const type of ["DEAL", "CASE"]) await create({ name: `Lista ${type}`, type });
-    expect(await list({ type: "DEAL", filter: { main: "lista", desconhecido: "ignorado" } })).toMatchObject([{ name: "Lista DEAL" }]);
-    expect((await admin("POST", "/tags/list", { filter: { conditions: [{ fieldName: "preco", value: "1" }] } })).status).toBe(400);
+    expect(await list({ type: "DEAL", filter: { main: "lista", desconhecido: "ignorado" } })).toMatchObject([
+      { name: "Lista DEAL" },
+    ]);
+    expect(
+      (await admin("POST", "/tags/list", { filter: { conditions: [{ fieldName: "preco", value: "1" }] } })).status,
+    ).toBe(400);
   });
 
   it("hides deleted records, tells their history, and gives them back", async () => {
@@ -150,7 +185,8 @@ describe("a register", () => {
     expect((await admin("GET", `/tags/${id}`)).body.message).toBe("Este registro foi excluído.");
 
     const record = { module: "tags", recordId: id };
-    const deleted = (await admin<ListDeletedResponseJson>("POST", "/audit/deleted", { module: "tag" })).body.deletedList!;
+    const deleted = (await admin<ListDeletedResponseJson>("POST", "/audit/deleted", { module: "tag" })).body
+      .deletedList!;
     expect(deleted[0]).toMatchObject({ id, userName: "Helena Martins", data: { name: "Mudou" } });
     expect((await cashier("POST", "/audit/restore", record)).status).toBe(403);
     await admin("POST", "/audit/restore", record);
@@ -158,7 +194,10 @@ describe("a register", () => {
 
     const { versions } = (await admin<History>("POST", "/audit/list", record)).body;
     expect(versions!.map(({ action }) => action)).toEqual(["RESTORE", "DELETE", "UPDATE", "CREATE"]);
-    expect(versions![2].changes).toEqual([{ field: "name", old: "Vai e volta", new: "Mudou" }, { field: "inactive", old: false, new: true }]);
+    expect(versions![2].changes).toEqual([
+      { field: "name", old: "Vai e volta", new: "Mudou" },
+      { field: "inactive", old: false, new: true },
+    ]);
 
     await admin("DELETE", `/tags/${id}?hard=true`);
     expect((await admin<History>("POST", "/audit/list", record)).body.versions).toEqual([]);
@@ -178,9 +217,13 @@ describe("bad input", () => {
 });
 
 describe("files", () => {
-  it.each(["/..%2fpackage.json", "/%2e%2e%2f%2e%2e%2fetc/hostname.txt", "/assets/..%5c..%5cpackage.json", "/package.json"])(
-    "outside the built client stay there: %s",
-    async (path) => expect((await fetch(gateway.address + path)).status).toBe(404),
+  it.each([
+    "/..%2fpackage.json",
+    "/%2e%2e%2f%2e%2e%2fetc/hostname.txt",
+    "/assets/..%5c..%5cpackage.json",
+    "/package.json",
+  ])("outside the built client stay there: %s", async (path) =>
+    expect((await fetch(gateway.address + path)).status).toBe(404),
   );
 
   it("with an unreadable name are a wrong call, not a fault", async () => {
@@ -214,7 +257,12 @@ describe("a second start", () => {
   it("need not wait for open pages, and a call that came before the end is still answered", async () => {
     // A page whose browser sleeps: it hears nothing and never hangs up.
     const page = httpRequest(`${gateway.address}/realtime`, {
-      headers: { Connection: "Upgrade", Upgrade: "websocket", "Sec-WebSocket-Version": "13", "Sec-WebSocket-Key": "b3JiaXZhIHRlc3RzIGl0IQ==" },
+      headers: {
+        Connection: "Upgrade",
+        Upgrade: "websocket",
+        "Sec-WebSocket-Version": "13",
+        "Sec-WebSocket-Key": "b3JiaXZhIHRlc3RzIGl0IQ==",
+      },
     }).end();
     await once(page, "upgrade");
     const { token } = (await signIn(user)).body;

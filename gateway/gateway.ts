@@ -61,7 +61,13 @@ function unlessRefused<T>(work: () => T): T | undefined {
   }
 }
 
-export async function startGateway({ port, dataFolder, develop, threadsFrom, ...firstUser }: GatewayOptions): Promise<Gateway> {
+export async function startGateway({
+  port,
+  dataFolder,
+  develop,
+  threadsFrom,
+  ...firstUser
+}: GatewayOptions): Promise<Gateway> {
   // The port comes first: a start that fails there leaves no data behind.
   const { server, serve, close } = makeServer();
   const address = `http://localhost:${await listen(server, port)}`;
@@ -84,7 +90,12 @@ export async function startGateway({ port, dataFolder, develop, threadsFrom, ...
     const signIn = await setUp(data, firstUser);
     await prepareData(data);
     const closeRealtime = attachRealtime(server, { authenticate: (token) => realtimeUser(data, token) });
-    serve({ store: data, findRoute, readers, serveFile: develop ? await sourceServer(server, data) : distServer(data) });
+    serve({
+      store: data,
+      findRoute,
+      readers,
+      serveFile: develop ? await sourceServer(server, data) : distServer(data),
+    });
     const stopClock = startClock(data);
     return { address, signIn, close: () => (closeRealtime(), stop(stopClock())) };
   } catch (error) {

@@ -12,8 +12,10 @@ const { PORT = "", ORBIVA_DATA = "", ORBIVA_USER, ORBIVA_PASSWORD, ORBIVA_CBS, O
 
 try {
   const port = Number(PORT || 3000);
-  if (!Number.isInteger(port) || port < 1 || port > 65535) throw new StartFailure(`PORT must be a number from 1 to 65535, not "${PORT}".`);
-  if (ORBIVA_CBS && !readCbs()) throw new StartFailure(`ORBIVA_CBS must be a year and its rate in percent, such as 2027=8.8, not "${ORBIVA_CBS}".`);
+  if (!Number.isInteger(port) || port < 1 || port > 65535)
+    throw new StartFailure(`PORT must be a number from 1 to 65535, not "${PORT}".`);
+  if (ORBIVA_CBS && !readCbs())
+    throw new StartFailure(`ORBIVA_CBS must be a year and its rate in percent, such as 2027=8.8, not "${ORBIVA_CBS}".`);
   const { address, signIn, close } = await startGateway({
     port,
     dataFolder: ORBIVA_DATA ? resolve(ORBIVA_DATA) : fileURLToPath(new URL("../.data", import.meta.url)),
@@ -23,16 +25,22 @@ try {
   });
   console.log(`Orbiva is ready at ${address}`);
   if (signIn) {
-    const password = signIn.password ? `the password ${signIn.password} (shown only this once)` : "the password in ORBIVA_PASSWORD";
+    const password = signIn.password
+      ? `the password ${signIn.password} (shown only this once)`
+      : "the password in ORBIVA_PASSWORD";
     console.log(`Sign in with ${signIn.email} and ${password}.`);
   }
   console.log(`E-mails are not sent; they appear at ${address}${OUTBOX_PATH}`);
   const withoutCbs = firstDayWithoutCbs(today());
-  if (withoutCbs) console.log(`From ${withoutCbs} on, companies of the normal regime issue no fiscal notes: add the year's CBS rate in percent to ORBIVA_CBS, as in ${withoutCbs.slice(0, 4)}=8.8.`);
+  if (withoutCbs)
+    console.log(
+      `From ${withoutCbs} on, companies of the normal regime issue no fiscal notes: add the year's CBS rate in percent to ORBIVA_CBS, as in ${withoutCbs.slice(0, 4)}=8.8.`,
+    );
   giveBackAtRest(5000);
   // Ctrl+C comes twice, from the terminal and from the script that started this: the second must not cut the first short.
   let end: Promise<void> | undefined;
-  for (const signal of ["SIGINT", "SIGTERM"] as const) process.on(signal, () => void (end ??= close().then(() => process.exit(0))));
+  for (const signal of ["SIGINT", "SIGTERM"] as const)
+    process.on(signal, () => void (end ??= close().then(() => process.exit(0))));
 } catch (error) {
   console.error(error instanceof StartFailure ? error.message : error);
   process.exit(1);

@@ -25,37 +25,73 @@ const call: TestCompanies["call"] = (...given) => companies.call(...given);
 /** Somebody of the shop who may do this and nothing else. */
 function someone(name: string, ...permissions: string[]): Context {
   const { system, as } = companies;
-  const group = system.records(UserGroupSchema, "loja").create({ name, permissions: Object.fromEntries(permissions.map((key) => [key, {}])) as UserGroupJson["permissions"] });
+  const group = system.records(UserGroupSchema, "loja").create({
+    name,
+    permissions: Object.fromEntries(permissions.map((key) => [key, {}])) as UserGroupJson["permissions"],
+  });
   const id = `loja.${name}`;
-  system.users.create({ name, email: `${name}@x.example`, username: id, defaultOrgId: "loja", orgs: { loja: { ...memberOf("loja", "sales"), groupId: group.id, groupName: name } } }, id);
+  system.users.create(
+    {
+      name,
+      email: `${name}@x.example`,
+      username: id,
+      defaultOrgId: "loja",
+      orgs: { loja: { ...memberOf("loja", "sales"), groupId: group.id, groupName: name } },
+    },
+    id,
+  );
   return as(id);
 }
 
 beforeAll(async () => {
-  companies = await makeWholeCompanies([{ id: "loja", name: "Loja" }, { id: "alvo", name: "Alvo" }]);
+  companies = await makeWholeCompanies([
+    { id: "loja", name: "Loja" },
+    { id: "alvo", name: "Alvo" },
+  ]);
   boss = companies.as("loja.admin");
 }, 60_000);
 afterAll(() => companies.close());
 
 describe("bin, restore and history", () => {
   const inBin = async (context: Context, module: string) =>
-    (await call<{ deletedList: { id: string }[] }>(context, "POST", "/audit/deleted", { module })).deletedList.map(({ id }) => id);
+    (await call<{ deletedList: { id: string }[] }>(context, "POST", "/audit/deleted", { module })).deletedList.map(
+      ({ id }) => id,
+    );
 
   it("bring back what is one's own, or what one has the right to, and nothing else", async () => {
-    const [ana, bia, keeper] = [someone("ana"), someone("bia"), someone("arquivista", "sistema.arquivo.exclui", "sistema.arquivo.consulta")];
+    const [ana, bia, keeper] = [
+      someone("ana"),
+      someone("bia"),
+      someone("arquivista", "sistema.arquivo.exclui", "sistema.arquivo.consulta"),
+    ];
     const file = { fileName: "salarios.txt", restricted: true, base64Content: Buffer.from("5.000").toString("base64") };
     const { id = "" } = (await call<{ file: FileJson }>(ana, "POST", "/filemanager", { file })).file;
-    expect(await outcome(call(bia, "POST", "/audit/list", { module: "filemanager", recordId: id }))).toContain("NOT_FOUND");
+    expect(await outcome(call(bia, "POST", "/audit/list", { module: "filemanager", recordId: id }))).toContain(
+      "NOT_FOUND",
+    );
     await call(ana, "DELETE", `/filemanager/${id}`);
-    expect([await inBin(bia, "filemanager"), await inBin(ana, "filemanager"), await inBin(keeper, "filemanager")]).toEqual([[], [id], [id]]);
-    expect(await outcome(call(bia, "POST", "/audit/restore", { module: "filemanager", recordId: id }))).toContain("NOT_FOUND");
+    expect([
+      await inBin(bia, "filemanager"),
+      await inBin(ana, "filemanager"),
+      await inBin(keeper, "filemanager"),
+    ]).toEqual([[], [id], [id]]);
+    expect(await outcome(call(bia, "POST", "/audit/restore", { module: "filemanager", recordId: id }))).toContain(
+      "NOT_FOUND",
+    );
     await call(ana, "POST", "/audit/restore", { module: "filemanager", recordId: id });
     expect(ana.records(FileSchema).get(id).name).toBe("salarios.txt");
 
-    const schedule = ana.records(ReportSubscriptionSchema).create({ userId: ana.user.id, reportName: "Vendas", email: "ana@x.example" });
+    const schedule = ana
+      .records(ReportSubscriptionSchema)
+      .create({ userId: ana.user.id, reportName: "Vendas", email: "ana@x.example" });
     ana.records(ReportSubscriptionSchema).hide(schedule.id!);
-    expect([await inBin(bia, "report-subscriptions"), await inBin(ana, "report-subscriptions")]).toEqual([[], [schedule.id]]);
-    expect(await outcome(call(bia, "POST", "/audit/restore", { module: "report-subscriptions", recordId: schedule.id }))).toContain("NOT_FOUND");
+    expect([await inBin(bia, "report-subscriptions"), await inBin(ana, "report-subscriptions")]).toEqual([
+      [],
+      [schedule.id],
+    ]);
+    expect(
+      await outcome(call(bia, "POST", "/audit/restore", { module: "report-subscriptions", recordId: schedule.id })),
+    ).toContain("NOT_FOUND");
   });
 
   it("are closed to whoever has no right, in every register whose rules don't say what is his", async () => {
@@ -63,8 +99,12 @@ describe("bin, restore and history", () => {
     const { isGuarded } = await import("./core/guards.ts");
     const nobody = someone("ninguem");
     const open: string[] = [];
-    for (const { record, names: [module] } of registers.values()) {
-      if (!isGuarded(record) && !(await outcome(inBin(nobody, module!))).startsWith("PERMISSION_DENIED")) open.push(module!);
+    for (const {
+      record,
+      names: [module],
+    } of registers.values()) {
+      if (!isGuarded(record) && !(await outcome(inBin(nobody, module!))).startsWith("PERMISSION_DENIED"))
+        open.push(module!);
     }
     expect(open).toEqual([]);
   });
@@ -76,13 +116,21 @@ describe("bin, restore and history", () => {
     expect(await inBin(clerk, "tags")).toEqual([tag.id]);
     await call(clerk, "POST", "/audit/restore", { module: "tags", recordId: tag.id });
     expect(boss.records(TagSchema).find(tag.id!)?.name).toBe("VIP");
-    expect(await outcome(call(clerk, "POST", "/audit/list", { module: "reports", recordId: "x" }))).toContain("PERMISSION_DENIED");
+    expect(await outcome(call(clerk, "POST", "/audit/list", { module: "reports", recordId: "x" }))).toContain(
+      "PERMISSION_DENIED",
+    );
   });
 
   it("leave out the files of records that one may not open", async () => {
-    const [seller, visitor] = [someone("vendedora", "vendas.pedido.consulta", "vendas.pedido.altera"), someone("visita")];
-    const { id = "" } = boss.records(FileSchema).create({ name: "contrato.pdf", ownerResource: "pedidos", ownerId: "x", restricted: true });
-    const list = async (context: Context) => (await call<{ fileList: FileJson[] }>(context, "POST", "/filemanager/list", { fileIds: ["x"] })).fileList.length;
+    const [seller, visitor] = [
+      someone("vendedora", "vendas.pedido.consulta", "vendas.pedido.altera"),
+      someone("visita"),
+    ];
+    const { id = "" } = boss
+      .records(FileSchema)
+      .create({ name: "contrato.pdf", ownerResource: "pedidos", ownerId: "x", restricted: true });
+    const list = async (context: Context) =>
+      (await call<{ fileList: FileJson[] }>(context, "POST", "/filemanager/list", { fileIds: ["x"] })).fileList.length;
     expect([await list(seller), await list(visitor)]).toEqual([1, 0]);
     boss.records(FileSchema).hide(id);
     expect([await inBin(seller, "filemanager"), await inBin(visitor, "filemanager")]).toEqual([[id], []]);
@@ -90,19 +138,37 @@ describe("bin, restore and history", () => {
 });
 
 it("tells nothing of a prescription by filters, orders and counts to whoever may not read it", async () => {
-  const [seller, optician] = [someone("vende", "vendas.pedido.consulta"), someone("otica", "vendas.pedido.consulta", "vendas.otica.consulta")];
-  boss.records(PedidoSchema).create({ tipo: "ped", situacao: "FECHADO", otica: { receita: { tipo: "LONGE", medicoNome: "Dra. Lia" } } } as PedidoJson);
+  const [seller, optician] = [
+    someone("vende", "vendas.pedido.consulta"),
+    someone("otica", "vendas.pedido.consulta", "vendas.otica.consulta"),
+  ];
+  boss.records(PedidoSchema).create({
+    tipo: "ped",
+    situacao: "FECHADO",
+    otica: { receita: { tipo: "LONGE", medicoNome: "Dra. Lia" } },
+  } as PedidoJson);
   const ask = (context: Context) => [
     call(context, "POST", "/filters/facets", { module: "pedido", facetFields: ["otica.receita.medicoNome"] }),
-    call(context, "POST", "/filters/facets", { module: "pedido", filter: { conditions: [{ fieldName: "otica.receita.medicoNome", value: "Dra. Lia" }] } }),
-    call(context, "POST", "/pedidos/list", { filter: { orConditions: [{ fieldName: "otica.receita.medicoNome", value: "Dra. Lia" }] } }),
+    call(context, "POST", "/filters/facets", {
+      module: "pedido",
+      filter: { conditions: [{ fieldName: "otica.receita.medicoNome", value: "Dra. Lia" }] },
+    }),
+    call(context, "POST", "/pedidos/list", {
+      filter: { orConditions: [{ fieldName: "otica.receita.medicoNome", value: "Dra. Lia" }] },
+    }),
     call(context, "POST", "/pedidos/list", { filter: { orderBy: [{ fieldName: "otica.receita.medicoNome" }] } }),
   ];
   expect(await Promise.all(ask(optician).map(outcome))).toEqual(Array(4).fill("done"));
-  const refusal = 'INVALID_ARGUMENT: Não é possível filtrar nem ordenar por "otica.receita.medicoNome": este cadastro não tem o campo "otica.receita.medicoNome".';
+  const refusal =
+    'INVALID_ARGUMENT: Não é possível filtrar nem ordenar por "otica.receita.medicoNome": este cadastro não tem o campo "otica.receita.medicoNome".';
   expect(await Promise.all(ask(seller).map(outcome))).toEqual(Array(4).fill(refusal));
-  const report = async (context: Context) => (await call<{ reportData: { data: string } }>(context, "POST", "/reports/data", { datasource: "vendas" })).reportData.data;
-  expect([(await report(optician)).includes('"otica"'), (await report(seller)).includes('"otica"')]).toEqual([true, false]);
+  const report = async (context: Context) =>
+    (await call<{ reportData: { data: string } }>(context, "POST", "/reports/data", { datasource: "vendas" }))
+      .reportData.data;
+  expect([(await report(optician)).includes('"otica"'), (await report(seller)).includes('"otica"')]).toEqual([
+    true,
+    false,
+  ]);
 });
 
 describe("a filter beyond all measure", () => {
@@ -110,8 +176,20 @@ describe("a filter beyond all measure", () => {
 
   it.each([
     ["words", { main: Array.from({ length: 1200 }, (_, i) => `palavra${i}`).join(" ") }, "até 50 palavras"],
-    ["conditions", { conditions: Array.from({ length: 20_000 }, () => ({ fieldName: "name", value: "a" })) }, "até 200 condições"],
-    ["days", { conditions: [{ fieldName: "fields.createdAt", operator: "IN", value: Array(2000).fill("2026-01-01").join(",") }] }, "até 200 valores"],
+    [
+      "conditions",
+      { conditions: Array.from({ length: 20_000 }, () => ({ fieldName: "name", value: "a" })) },
+      "até 200 condições",
+    ],
+    [
+      "days",
+      {
+        conditions: [
+          { fieldName: "fields.createdAt", operator: "IN", value: Array(2000).fill("2026-01-01").join(",") },
+        ],
+      },
+      "até 200 valores",
+    ],
   ] satisfies [string, FilterJson, string][])("is refused in words: %s", async (_, filter, reason) => {
     expect(await outcome(list(filter))).toContain(reason);
   });
@@ -119,7 +197,10 @@ describe("a filter beyond all measure", () => {
   it("passes where it says the same again and again, or names many records", async () => {
     const { id } = boss.records(TagSchema).create({ name: "Azul", type: "PERSON" });
     const names = Array.from({ length: 40_000 }, (_, i) => `n${i}`);
-    for (const filter of [{ main: "azul ".repeat(1200) }, { conditions: [{ fieldName: "name", operator: "IN", value: [...names, "azul"].join(",") }] }] as FilterJson[]) {
+    for (const filter of [
+      { main: "azul ".repeat(1200) },
+      { conditions: [{ fieldName: "name", operator: "IN", value: [...names, "azul"].join(",") }] },
+    ] as FilterJson[]) {
       expect((await list(filter)).tagList.map((tag) => tag.id)).toEqual([id]);
     }
   });
@@ -137,27 +218,47 @@ function filled({ fields }: DescMessage, entry: (typeof entries)[number], depth 
   const one = ({ name, enum: choices, message, scalar }: DescField): Json => {
     if (choices) return (choices.values[1] ?? choices.values[0]).name;
     if (message?.typeName === "google.protobuf.Timestamp") return entry.time;
-    if (message) return depth && !message.typeName.startsWith("google.") && message.typeName !== "metadata.Filter" ? filled(message, entry, depth - 1) : {};
+    if (message)
+      return depth && !message.typeName.startsWith("google.") && message.typeName !== "metadata.Filter"
+        ? filled(message, entry, depth - 1)
+        : {};
     if (scalar === ScalarType.BOOL) return name !== "hard";
     return scalar === ScalarType.STRING || scalar === ScalarType.BYTES ? entry.text : entry.number;
   };
-  return Object.fromEntries(fields.map((field) => [field.jsonName, field.fieldKind === "list" ? [one(field)] : field.fieldKind === "map" ? {} : one(field)]));
+  return Object.fromEntries(
+    fields.map((field) => [
+      field.jsonName,
+      field.fieldKind === "list" ? [one(field)] : field.fieldKind === "map" ? {} : one(field),
+    ]),
+  );
 }
 
 const emptied = ({ fields }: DescMessage): JsonObject =>
-  Object.fromEntries(fields.flatMap(({ jsonName, fieldKind }) => (fieldKind === "list" ? [[jsonName, []]] : fieldKind === "message" || fieldKind === "map" ? [[jsonName, {}]] : [])));
+  Object.fromEntries(
+    fields.flatMap(({ jsonName, fieldKind }) =>
+      fieldKind === "list" ? [[jsonName, []]] : fieldKind === "message" || fieldKind === "map" ? [[jsonName, {}]] : [],
+    ),
+  );
 
 it("no call ends in a fault of the gateway's own, whether it says nothing, half of what it should, or everything at once", async () => {
   const { services, routeOf } = await import("./core/schema.ts");
   const { pathRules } = await import("./core/rules.ts");
   const caller = new Context(companies.store, { ...companies.as("alvo.admin").caller, token: "x" });
-  const calls = services.flatMap((service) => service.methods).flatMap((method) => [{}, emptied(method.input), ...entries.map((entry) => filled(method.input, entry))].map((body) => ({ ...routeOf(method), body })));
+  const calls = services
+    .flatMap((service) => service.methods)
+    .flatMap((method) =>
+      [{}, emptied(method.input), ...entries.map((entry) => filled(method.input, entry))].map((body) => ({
+        ...routeOf(method),
+        body,
+      })),
+    );
   const faults: string[] = [];
   for (const { verb, path, body } of [...calls, ...pathRules.map((rule) => ({ ...rule, body: {} }))]) {
     try {
       await call(caller, verb, path.replaceAll(/\{\w+\}/g, "x"), body);
     } catch (error) {
-      if (!(error instanceof Refusal)) faults.push(`${verb} ${path} ${JSON.stringify(body).slice(0, 300)}: ${String(error)}`);
+      if (!(error instanceof Refusal))
+        faults.push(`${verb} ${path} ${JSON.stringify(body).slice(0, 300)}: ${String(error)}`);
     }
   }
   expect(faults).toEqual([]);
@@ -166,26 +267,79 @@ it("no call ends in a fault of the gateway's own, whether it says nothing, half 
 describe("one request that stops everybody else", () => {
   const hundred = [...Array(100).keys()];
   const lists = { a: hundred, b: hundred, c: hundred, d: hundred };
-  const generate = (template: unknown, org: object = lists) => ["/reports/generate", { data: JSON.stringify({ org, template }) }] as const;
+  const generate = (template: unknown, org: object = lists) =>
+    ["/reports/generate", { data: JSON.stringify({ org, template }) }] as const;
   const xml = "<a>".repeat(100_000) + "</a>".repeat(100_000);
 
   it("a record that is named again and again counts once", async () => {
     const { produto } = await call<{ produto: ProdutoJson }>(boss, "POST", "/produtos", { produto: { nome: "Balde" } });
     await call(boss, "POST", "/produtos/ajusta-estoque", { ajusteEstoque: [{ produtoId: produto.id, quantidade: 5 }] });
-    const answer = await call<{ movimentoList: object[] }>(boss, "POST", "/produtos/get-movimento-estoque", { produtoIds: Array(3000).fill(produto.id) });
+    const answer = await call<{ movimentoList: object[] }>(boss, "POST", "/produtos/get-movimento-estoque", {
+      produtoIds: Array(3000).fill(produto.id),
+    });
     expect(answer.movimentoList).toHaveLength(1);
   });
 
   it.each([
-    ["lists inside each other", ...generate("<p>{#org.a}{#org.b}{#org.c}{#org.d}x{/org.d}{/org.c}{/org.b}{/org.a}"), "repete demais"],
-    ["the same in blocks", ...generate({ content: [{ each: "org.a", content: [{ each: "org.b", content: [{ each: "org.c", content: [{ each: "org.d", content: [{ text: "x" }] }] }] }] }] }), "repete demais"],
-    ["a long text again and again", ...generate(`<p>{#org.a}{#org.b}${"x".repeat(200_000)}{/org.b}{/org.a}`), "repete demais"],
+    [
+      "lists inside each other",
+      ...generate("<p>{#org.a}{#org.b}{#org.c}{#org.d}x{/org.d}{/org.c}{/org.b}{/org.a}"),
+      "repete demais",
+    ],
+    [
+      "the same in blocks",
+      ...generate({
+        content: [
+          {
+            each: "org.a",
+            content: [
+              { each: "org.b", content: [{ each: "org.c", content: [{ each: "org.d", content: [{ text: "x" }] }] }] },
+            ],
+          },
+        ],
+      }),
+      "repete demais",
+    ],
+    [
+      "a long text again and again",
+      ...generate(`<p>{#org.a}{#org.b}${"x".repeat(200_000)}{/org.b}{/org.a}`),
+      "repete demais",
+    ],
     ["sections without an end", ...generate(`<p>${"{#a}".repeat(100_000)}`), "done"],
-    ["sections that are too deep", ...generate(`<p>${hundred.map((i) => `{#a${i}}`).join("")}${hundred.toReversed().map((i) => `{/a${i}}`).join("")}`), "uma dentro da outra"],
-    ["a query of nothing but beginnings", "/datasources/SOURCE/query", { query: `select ${"/* ".repeat(300_000)}` }, "done"],
-    ["a legal text of tags without an end", "/legaldocs/text/import", { content: "<a <head ".repeat(20_000), html: true }, "done"],
-    ["a table that is one long line", "/pessoas/import", { fileString: "{{a ".repeat(500_000) }, "A primeira linha do arquivo"],
-    ["elements inside each other", "/nfe-entrada/importa-xml", { file: Buffer.from(xml).toString("base64"), extensao: "xml" }, "elementos demais"],
+    [
+      "sections that are too deep",
+      ...generate(
+        `<p>${hundred.map((i) => `{#a${i}}`).join("")}${hundred
+          .toReversed()
+          .map((i) => `{/a${i}}`)
+          .join("")}`,
+      ),
+      "uma dentro da outra",
+    ],
+    [
+      "a query of nothing but beginnings",
+      "/datasources/SOURCE/query",
+      { query: `select ${"/* ".repeat(300_000)}` },
+      "done",
+    ],
+    [
+      "a legal text of tags without an end",
+      "/legaldocs/text/import",
+      { content: "<a <head ".repeat(20_000), html: true },
+      "done",
+    ],
+    [
+      "a table that is one long line",
+      "/pessoas/import",
+      { fileString: "{{a ".repeat(500_000) },
+      "A primeira linha do arquivo",
+    ],
+    [
+      "elements inside each other",
+      "/nfe-entrada/importa-xml",
+      { file: Buffer.from(xml).toString("base64"), extensao: "xml" },
+      "elementos demais",
+    ],
   ] as const)("is refused at once, or answered: %s", async (_, path, body, answer) => {
     const source = boss.records(DataSourceSchema).create({ name: "Vendas", type: "DATA_SOURCE_TYPE_DATABASE" });
     const start = performance.now();
@@ -202,18 +356,46 @@ it("a text of many pages is on paper within seconds", async () => {
 }, 60_000);
 
 describe("stock without the right to it", () => {
-  const clerks = () => ["estoque.produto.cria", "estoque.produto.altera", "estoque.produto.consulta", "estoque.variacao.consulta", "estoque.produto.importacao"];
-  const entry = (Cor: string, more: VariationEntryJson = {}): VariationEntryJson => ({ attributes: { Cor }, active: true, ...more });
-  const save = async (context: Context, produto: ProdutoJson) => (await call<{ produto: ProdutoJson }>(context, "PUT", "/produtos", { id: produto.id, produto, updateMask: { paths: ["variations"] } })).produto;
+  const clerks = () => [
+    "estoque.produto.cria",
+    "estoque.produto.altera",
+    "estoque.produto.consulta",
+    "estoque.variacao.consulta",
+    "estoque.produto.importacao",
+  ];
+  const entry = (Cor: string, more: VariationEntryJson = {}): VariationEntryJson => ({
+    attributes: { Cor },
+    active: true,
+    ...more,
+  });
+  const save = async (context: Context, produto: ProdutoJson) =>
+    (
+      await call<{ produto: ProdutoJson }>(context, "PUT", "/produtos", {
+        id: produto.id,
+        produto,
+        updateMask: { paths: ["variations"] },
+      })
+    ).produto;
   const stockOf = (id = "") => boss.records(ProdutoSchema).get(id).quantidadeEstoqueTotal;
 
   it("is not moved through the variations of a product", async () => {
     const clerk = someone("repositor", ...clerks());
-    const sandal = (await call<{ produto: ProdutoJson }>(boss, "POST", "/produtos", { produto: { nome: "Sandália", variations: { a: entry("Natural", { quantity: 6 }) } } })).produto;
+    const sandal = (
+      await call<{ produto: ProdutoJson }>(boss, "POST", "/produtos", {
+        produto: { nome: "Sandália", variations: { a: entry("Natural", { quantity: 6 }) } },
+      })
+    ).produto;
     const [[key, child]] = Object.entries(sandal.variations!);
-    const withQuantity = (quantity: number): ProdutoJson => ({ ...sandal, variations: { [key]: { ...child, quantity } } });
+    const withQuantity = (quantity: number): ProdutoJson => ({
+      ...sandal,
+      variations: { [key]: { ...child, quantity } },
+    });
     expect(await outcome(save(clerk, withQuantity(3)))).toContain("Ver e ajustar o estoque");
-    expect(await outcome(save(clerk, { ...sandal, variations: { ...sandal.variations, b: entry("Preto", { quantity: 9 }) } }))).toContain("PERMISSION_DENIED");
+    expect(
+      await outcome(
+        save(clerk, { ...sandal, variations: { ...sandal.variations, b: entry("Preto", { quantity: 9 }) } }),
+      ),
+    ).toContain("PERMISSION_DENIED");
     expect(stockOf(sandal.id)).toBe(6);
     // The quantity that is there is no count.
     expect((await save(clerk, withQuantity(6))).variations![key]!.quantity).toBe(6);
@@ -226,15 +408,26 @@ describe("stock without the right to it", () => {
     const file = { fileString: "Nome;Estoque;Preço à vista\nGarrafa;17;30", overwriteIfExists: true };
     await call(boss, "POST", "/produtos/import", file);
     const { id } = boss.records(ProdutoSchema).first({ match: { nome: "Garrafa" } })!;
-    const answer = await call<ImportResponseJson>(clerk, "POST", "/produtos/import", { ...file, fileString: file.fileString.replace("17;30", "14;35") });
-    expect(answer).toMatchObject({ updated: 1, failed: 0, errorGroup: { errors: [{ product: "Linha 2 (Garrafa)", reason: expect.stringContaining("O estoque ficou em 17") }] } });
+    const answer = await call<ImportResponseJson>(clerk, "POST", "/produtos/import", {
+      ...file,
+      fileString: file.fileString.replace("17;30", "14;35"),
+    });
+    expect(answer).toMatchObject({
+      updated: 1,
+      failed: 0,
+      errorGroup: {
+        errors: [{ product: "Linha 2 (Garrafa)", reason: expect.stringContaining("O estoque ficou em 17") }],
+      },
+    });
     expect(boss.records(ProdutoSchema).get(id!)).toMatchObject({ quantidadeEstoqueTotal: 17, valorUnitario: 35 });
   });
 });
 
 it("every member may know what his company shares with others, and no more", async () => {
   const { system } = companies;
-  const group = system.records(OrgGroupSchema, "").create({ name: "Rede", orgIds: ["loja", "filial"], sync: [{ collection: "ORG_GROUP_COLLECTION_PRODUTO" }] });
+  const group = system
+    .records(OrgGroupSchema, "")
+    .create({ name: "Rede", orgIds: ["loja", "filial"], sync: [{ collection: "ORG_GROUP_COLLECTION_PRODUTO" }] });
   system.orgs.update("loja", { ...system.orgs.get("loja"), groupId: group.id });
   const clerk = someone("balconista");
   const answer = await call<GetOrgGroupResponseJson>(clerk, "GET", "/org-group");
@@ -245,16 +438,26 @@ it("every member may know what his company shares with others, and no more", asy
 
 describe("reports and files of others", () => {
   it("are offered to those alone who may open them", async () => {
-    const analytic = async (context: Context) => (await call<ListReportResponseJson>(context, "POST", "/reports/list", { analytic: true })).reportList!.map(({ datasource }) => datasource);
-    const ofTitles = (names: (string | undefined)[]) => new Set(names.filter((name) => /^contas(pagar|receber)$/.test(name ?? "")));
+    const analytic = async (context: Context) =>
+      (await call<ListReportResponseJson>(context, "POST", "/reports/list", { analytic: true })).reportList!.map(
+        ({ datasource }) => datasource,
+      );
+    const ofTitles = (names: (string | undefined)[]) =>
+      new Set(names.filter((name) => /^contas(pagar|receber)$/.test(name ?? "")));
     expect([...ofTitles(await analytic(someone("vendas", "vendas.pedido.consulta")))]).toEqual([]);
-    expect([...ofTitles(await analytic(someone("cobranca", "financeiro.contas_receber.consulta")))]).toEqual(["contasreceber"]);
+    expect([...ofTitles(await analytic(someone("cobranca", "financeiro.contas_receber.consulta")))]).toEqual([
+      "contasreceber",
+    ]);
   });
 
   it("do not tell whether they exist", async () => {
-    const { id } = boss.records(FileSchema).create({ name: "contrato.pdf", path: "contrato", ownerResource: "pedidos", ownerId: "x" });
+    const { id } = boss
+      .records(FileSchema)
+      .create({ name: "contrato.pdf", path: "contrato", ownerResource: "pedidos", ownerId: "x" });
     const curious = someone("curioso");
-    const answers = await Promise.all([id, "0".repeat(24)].map((file) => outcome(call(curious, "GET", `/filemanager/${file}/record`))));
+    const answers = await Promise.all(
+      [id, "0".repeat(24)].map((file) => outcome(call(curious, "GET", `/filemanager/${file}/record`))),
+    );
     expect(answers[0]).toBe(answers[1]);
   });
 
@@ -263,7 +466,10 @@ describe("reports and files of others", () => {
     const schedule = { email: "dona@x.example", periodicidade: "PERIODICIDADE_DIARIA", hora: 8 };
     const reports = (await call<ListReportResponseJson>(boss, "POST", "/reports/list", { analytic: true })).reportList!;
     const { nome } = reports.find(({ datasource }) => datasource === "contasreceber")!;
-    const make = () => call<CreateReportSubscriptionResponseJson>(caller, "POST", "/report-subscriptions", { subscription: { ...schedule, reportName: nome } });
+    const make = () =>
+      call<CreateReportSubscriptionResponseJson>(caller, "POST", "/report-subscriptions", {
+        subscription: { ...schedule, reportName: nome },
+      });
     const [one, two] = [await make(), await make()];
     expect(one.subscription?.id).toBe(two.subscription?.id);
   });

@@ -65,7 +65,14 @@ const companies: Company[] = [
     endUf: "MG",
   },
   // The maker's own organisation keeps what all companies share, such as the cities.
-  { id: MAKER, sample: "small", name: "Tavensa Sistemas Ltda", orgCodinome: "Tavensa", cpfCnpj: "54321987000175", identification: MAKER },
+  {
+    id: MAKER,
+    sample: "small",
+    name: "Tavensa Sistemas Ltda",
+    orgCodinome: "Tavensa",
+    cpfCnpj: "54321987000175",
+    identification: MAKER,
+  },
 ];
 
 export interface SignIn {
@@ -116,14 +123,26 @@ export async function setUp(store: Store, wanted: FirstUser): Promise<SignIn | u
   const credential = await makeCredential(password);
   const samples = first ? [] : await loadSamples();
   store.transaction(() => {
-    const userId = known?.id ?? makeUser(store, "Helena Martins", email, companies.map((company) => company.id));
+    const userId =
+      known?.id ??
+      makeUser(
+        store,
+        "Helena Martins",
+        email,
+        companies.map((company) => company.id),
+      );
     saveCredential(store, userId, credential);
     if (first) return;
     const user = new Context(store).users.get(userId);
-    makeCompanies(store, samples, (orgId) => orgId === companies[0].id && makeColleagues(store, orgId, user, credential));
+    makeCompanies(
+      store,
+      samples,
+      (orgId) => orgId === companies[0].id && makeColleagues(store, orgId, user, credential),
+    );
     makeClients(store, companies[1].id, { orgId: companies[0].id, user }, credential);
     // The optician and the fuel station among the clients are open as well.
-    for (const { id: orgId } of new Context(store).orgs.list({ match: { ramoAtividade: TRADES } })) addExamples(new Context(store, { orgId }), samples, "small");
+    for (const { id: orgId } of new Context(store).orgs.list({ match: { ramoAtividade: TRADES } }))
+      addExamples(new Context(store, { orgId }), samples, "small");
     openSampleCustomers(store, credential);
     startMigrated(store);
     const system = new Context(store);

@@ -33,7 +33,8 @@ async function preparedData(): Promise<string> {
   for (const name of readdirSync(cache)) {
     const path = join(cache, name);
     // Another run may still copy the ones from before the last change.
-    if (name.startsWith("data-") && Date.now() - statSync(path).mtimeMs > 3_600_000) rmSync(path, { recursive: true, force: true });
+    if (name.startsWith("data-") && Date.now() - statSync(path).mtimeMs > 3_600_000)
+      rmSync(path, { recursive: true, force: true });
   }
   const making = mkdtempSync(join(cache, "making-"));
   await (await startGateway({ port: 0, dataFolder: making, email: user, password })).close();

@@ -21,8 +21,18 @@
     window.firstReads = {};
     // Browsers send no more than six calls at once, and the page's files may need one of them: the later reads wait for these.
     kept.reads.forEach(function (read, index) {
-      var headers = { "Content-Type": "application/json", Token: login.token, "Grpc-Metadata-tenant": read.org, "grpc-gateway": "true" };
-      window.firstReads[JSON.stringify(read)] = fetch(read.url, { method: read.method, headers: headers, body: read.body, priority: index < 5 ? "high" : "low" })
+      var headers = {
+        "Content-Type": "application/json",
+        Token: login.token,
+        "Grpc-Metadata-tenant": read.org,
+        "grpc-gateway": "true",
+      };
+      window.firstReads[JSON.stringify(read)] = fetch(read.url, {
+        method: read.method,
+        headers: headers,
+        body: read.body,
+        priority: index < 5 ? "high" : "low",
+      })
         .then(function (answer) {
           return answer.ok ? answer.json() : undefined;
         })

@@ -10,7 +10,10 @@ import { build, gatewayEnvironment, install, main, node, root, run } from "./pro
 main(async () => {
   install();
   build();
-  run(node, ["--disable-warning=ExperimentalWarning", "e2e/bench/store.ts"], { env: gatewayEnvironment, what: "The figures of the store" });
+  run(node, ["--disable-warning=ExperimentalWarning", "e2e/bench/store.ts"], {
+    env: gatewayEnvironment,
+    what: "The figures of the store",
+  });
   const data = mkdtempSync(join(tmpdir(), "orbiva-bench-"));
   const bench = spawn(node, ["--disable-warning=ExperimentalWarning", "e2e/bench/run.ts"], {
     cwd: root,

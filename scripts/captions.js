@@ -20,7 +20,8 @@ function tablesIn(text) {
     const [, record] = (ts.isSatisfiesExpression(node) && TABLE.exec(`satisfies ${node.type.getText(source)}`)) || [];
     if (files.has(`${record}Json`)) {
       const captions = (node.expression.properties ?? []).flatMap(({ name, initializer }) => {
-        const caption = initializer?.properties?.find((property) => property.name?.text === "caption")?.initializer?.text;
+        const caption = initializer?.properties?.find((property) => property.name?.text === "caption")?.initializer
+          ?.text;
         return caption ? [[name.text, caption]] : [];
       });
       tables.push({ file: files.get(`${record}Json`), record, captions });
@@ -44,7 +45,10 @@ export async function writeCaptions(root) {
       for (const [path, caption] of captions) {
         const parts = path.replaceAll("[*]", "").split(".");
         const member = parts.pop();
-        const message = parts.reduce((desc, part) => desc?.fields.find(({ jsonName }) => jsonName === part)?.message, schema[`${record}Schema`]);
+        const message = parts.reduce(
+          (desc, part) => desc?.fields.find(({ jsonName }) => jsonName === part)?.message,
+          schema[`${record}Schema`],
+        );
         if (message) ((parts.length ? inside : own)[message.typeName] ??= {})[member] ??= caption;
       }
     }
@@ -54,7 +58,11 @@ export async function writeCaptions(root) {
   const all = Object.fromEntries(names.map((name) => [name, { ...inside[name], ...own[name] }]));
   mkdirSync(join(root, "schema/gen"), { recursive: true });
   const type = "Readonly<Record<string, Readonly<Record<string, string>>>>";
-  writeFileSync(join(root, "schema/gen/captions.ts"), `export const captions: ${type} = ${JSON.stringify(all, null, 2)};\n`);
+  writeFileSync(
+    join(root, "schema/gen/captions.ts"),
+    `export const captions: ${type} = ${JSON.stringify(all, null, 2)};\n`,
+  );
 }
 
-if (process.argv[1] === fileURLToPath(import.meta.url)) await writeCaptions(fileURLToPath(new URL("..", import.meta.url)));
+if (process.argv[1] === fileURLToPath(import.meta.url))
+  await writeCaptions(fileURLToPath(new URL("..", import.meta.url)));

@@ -28,7 +28,10 @@ function onThisMachine() {
 
 /** Where the browser library puts a browser of its own. */
 function ownBrowser() {
-  const { stdout } = spawnSync(node, ["-p", "require('playwright-core').chromium.executablePath()"], { cwd: root, encoding: "utf8" });
+  const { stdout } = spawnSync(node, ["-p", "require('playwright-core').chromium.executablePath()"], {
+    cwd: root,
+    encoding: "utf8",
+  });
   const path = stdout.trim();
   return path && existsSync(path) ? path : undefined;
 }
@@ -46,7 +49,10 @@ export function chromium() {
   if (process.getuid?.() === 0 && isProgram("/usr/bin/apt-get")) {
     const env = { DEBIAN_FRONTEND: "noninteractive" };
     run("apt-get", ["update", "-qq"], { env, what: "Reading the package lists" });
-    run("apt-get", ["install", "-y", "-qq", "--no-install-recommends", "chromium", "fonts-liberation"], { env, what: "Installing Chromium" });
+    run("apt-get", ["install", "-y", "-qq", "--no-install-recommends", "chromium", "fonts-liberation"], {
+      env,
+      what: "Installing Chromium",
+    });
   } else {
     run(node, ["node_modules/playwright-core/cli.js", "install", "chromium"], { what: "Installing Chromium" });
   }

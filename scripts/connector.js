@@ -19,7 +19,9 @@ const bluetooth = [
 ];
 
 /** Of the company's own network, and never this machine: whoever asks could reach its services otherwise. */
-export const isPrivate = (host) => /^(10\.\d+|192\.168|172\.(1[6-9]|2\d|3[01]))\.\d+\.\d+$/.test(host) && host.split(".").every((part) => Number(part) < 256);
+export const isPrivate = (host) =>
+  /^(10\.\d+|192\.168|172\.(1[6-9]|2\d|3[01]))\.\d+\.\d+$/.test(host) &&
+  host.split(".").every((part) => Number(part) < 256);
 
 const money = (value) => Number(value).toLocaleString("pt-BR", { style: "currency", currency: "BRL" });
 const escape = (text) => String(text).replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
@@ -31,7 +33,15 @@ export async function startConnector({ port = 5000, folder }) {
   const idFile = join(folder, "maquina.txt");
   if (!existsSync(idFile)) writeFileSync(idFile, randomUUID());
 
-  const devices = { balanca: true, gaveta: true, cupomNfcePdf: false, peso: 0.75, cartao: "aprova", viaUnica: false, impressorasDesligadas: "" };
+  const devices = {
+    balanca: true,
+    gaveta: true,
+    cupomNfcePdf: false,
+    peso: 0.75,
+    cartao: "aprova",
+    viaUnica: false,
+    impressorasDesligadas: "",
+  };
   const transactions = new Map();
   const events = [];
   function note(text) {
@@ -81,7 +91,9 @@ export async function startConnector({ port = 5000, folder }) {
       const name = endereco ? bluetooth.find((printer) => printer.endereco === endereco)?.nome : host;
       if (!name) throw new Refusal("A impressora não está pareada com este computador.");
       if (host && !isPrivate(host)) throw new Refusal(`O endereço ${host} não é de uma impressora da rede da empresa.`);
-      const isOff = devices.impressorasDesligadas.split(/[\s,;]+/).some((off) => off && name.toLowerCase().includes(off.toLowerCase()));
+      const isOff = devices.impressorasDesligadas
+        .split(/[\s,;]+/)
+        .some((off) => off && name.toLowerCase().includes(off.toLowerCase()));
       if (isOff) throw new Refusal("A impressora não respondeu. Confira se está ligada e com papel.");
       const content = Buffer.from(String(bytes ?? ""), "base64").toString("latin1");
       // As paper shows it: without the commands between the lines.
@@ -117,7 +129,10 @@ export async function startConnector({ port = 5000, folder }) {
         ].join("\n");
       const receipts = devices.viaUnica
         ? { comprovanteViaUnica: receipt("VIA ÚNICA") }
-        : { comprovanteViaCliente: receipt("VIA DO CLIENTE"), comprovanteViaEstabelecimento: receipt("VIA DO ESTABELECIMENTO") };
+        : {
+            comprovanteViaCliente: receipt("VIA DO CLIENTE"),
+            comprovanteViaEstabelecimento: receipt("VIA DO ESTABELECIMENTO"),
+          };
       const answer = {
         statusTransacao: "APROVADA",
         mensagemOperador: "Transação autorizada",
@@ -135,12 +150,14 @@ export async function startConnector({ port = 5000, folder }) {
     },
     "/api/tef/desfaz"({ chave }) {
       const transaction = [...transactions.values()].find((candidate) => candidate.chave === chave);
-      if (transaction?.status === "CONFIRMADA") throw new Refusal("Essa transação já foi confirmada. Cancele pelo comprovante.");
+      if (transaction?.status === "CONFIRMADA")
+        throw new Refusal("Essa transação já foi confirmada. Cancele pelo comprovante.");
       if (transaction?.status === "PENDENTE") cancel(transaction);
     },
     "/api/tef/confirma"({ transacaoId }) {
       const transaction = transactions.get(transacaoId);
-      if (!transaction || transaction.status === "CANCELADA") throw new Refusal("O terminal não tem essa transação para confirmar.");
+      if (!transaction || transaction.status === "CANCELADA")
+        throw new Refusal("O terminal não tem essa transação para confirmar.");
       transaction.status = "CONFIRMADA";
       return { status: transaction.status };
     },
@@ -172,7 +189,8 @@ export async function startConnector({ port = 5000, folder }) {
       response.end(body);
     };
     try {
-      if (!isFromThisMachine(request)) return send(403, "application/json", JSON.stringify({ message: "Acesso recusado." }));
+      if (!isFromThisMachine(request))
+        return send(403, "application/json", JSON.stringify({ message: "Acesso recusado." }));
       const { origin } = request.headers;
       if (origin) {
         response.setHeader("Access-Control-Allow-Origin", origin);
@@ -189,7 +207,8 @@ export async function startConnector({ port = 5000, folder }) {
       if (path === "/")
         return send(200, "text/html", panel({ devices, events, files: readdirSync(prints).sort().reverse() }));
       const file = /^\/impressoes\/(\d{4}-[a-z]+\.([a-z]+))$/.exec(path);
-      if (file && existsSync(join(prints, file[1]))) return send(200, types[file[2]], readFileSync(join(prints, file[1])));
+      if (file && existsSync(join(prints, file[1])))
+        return send(200, types[file[2]], readFileSync(join(prints, file[1])));
       if (!Object.hasOwn(commands, path))
         return send(404, "application/json", JSON.stringify({ message: "O Corvane não conhece esta operação." }));
       // A picture or link on any page sends a GET: it may look, not act.
@@ -237,7 +256,8 @@ async function readBody(request) {
 }
 
 function panel({ devices, events, files }) {
-  const option = (value, text) => `<option value="${value}"${devices.cartao === value ? " selected" : ""}>${text}</option>`;
+  const option = (value, text) =>
+    `<option value="${value}"${devices.cartao === value ? " selected" : ""}>${text}</option>`;
   const tick = (name, text) =>
     `<label><input type="checkbox" name="${name}"${devices[name] ? " checked" : ""}> ${text}</label>`;
   return `<!doctype html>

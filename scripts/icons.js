@@ -14,14 +14,19 @@ const fonts = join(createRequire(import.meta.url).resolve("remixicon/fonts/remix
 /** Icon class → code point, in hexadecimal. */
 function codePoints() {
   const css = readFileSync(join(fonts, "remixicon.css"), "utf8");
-  return new Map([...css.matchAll(/\.(ri-[\w-]+):before\s*{\s*content:\s*"\\([\da-f]+)"/g)].map(([, name, code]) => [name, code]));
+  return new Map(
+    [...css.matchAll(/\.(ri-[\w-]+):before\s*{\s*content:\s*"\\([\da-f]+)"/g)].map(([, name, code]) => [name, code]),
+  );
 }
 
 function namesInSources(folder) {
   const names = new Set();
   for (const entry of readdirSync(join(root, folder), { recursive: true, withFileTypes: true })) {
     if (!entry.isFile() || !/\.(vue|ts)$/.test(entry.name)) continue;
-    for (const [name] of readFileSync(join(entry.parentPath ?? entry.path, entry.name), "utf8").matchAll(/\bri-[a-z\d-]+/g)) names.add(name);
+    for (const [name] of readFileSync(join(entry.parentPath ?? entry.path, entry.name), "utf8").matchAll(
+      /\bri-[a-z\d-]+/g,
+    ))
+      names.add(name);
   }
   return names;
 }

@@ -29,7 +29,12 @@ const environment = (more) => ({ ...process.env, ...more, PATH: bin + delimiter 
 
 /** Runs a program in the project's folder and waits for it; its output goes straight to the terminal. */
 export function run(program, args, { env, what = program } = {}) {
-  const { status, error } = spawnSync(program, args, { cwd: root, stdio: "inherit", shell: windows, env: environment(env) });
+  const { status, error } = spawnSync(program, args, {
+    cwd: root,
+    stdio: "inherit",
+    shell: windows,
+    env: environment(env),
+  });
   if (error || status !== 0) throw new Failure(`${what} failed${error ? `: ${error.message}` : "."}`);
 }
 
@@ -61,7 +66,10 @@ export function install() {
   console.log("Installing what the project needs …");
   // `ci` keeps to the lock file; it starts from an empty folder, so an interrupted installation mends itself.
   run("npm", ["ci", "--no-audit", "--no-fund", "--loglevel", "error"], { what: "Installing the packages" });
-  if (!existsSync(node)) throw new Failure("The packages are installed, but Node itself is missing: allow install scripts for the package \"node\".");
+  if (!existsSync(node))
+    throw new Failure(
+      'The packages are installed, but Node itself is missing: allow install scripts for the package "node".',
+    );
 }
 
 /** Changes whenever a file below the given paths does. */
@@ -80,7 +88,10 @@ function fingerprint(paths) {
 function step(name, { sources, makes, run: work }) {
   const stampFile = join(root, "node_modules/.cache/orbiva", name);
   const stamp = fingerprint(sources);
-  const done = existsSync(stampFile) && readFileSync(stampFile, "utf8") === stamp && makes.every((path) => existsSync(join(root, path)));
+  const done =
+    existsSync(stampFile) &&
+    readFileSync(stampFile, "utf8") === stamp &&
+    makes.every((path) => existsSync(join(root, path)));
   if (done) return;
   work();
   mkdirSync(join(stampFile, ".."), { recursive: true });
@@ -89,7 +100,15 @@ function step(name, { sources, makes, run: work }) {
 
 export function generate() {
   step("generate", {
-    sources: ["schema/call.ts", ...protoFolders(), "buf.gen.yaml", "buf.yaml", "scripts", "src/core", "package-lock.json"],
+    sources: [
+      "schema/call.ts",
+      ...protoFolders(),
+      "buf.gen.yaml",
+      "buf.yaml",
+      "scripts",
+      "src/core",
+      "package-lock.json",
+    ],
     makes: ["schema/gen", "src/kit.d.ts"],
     run: () => run(node, ["scripts/generate.js"], { what: "Generating the schema's code" }),
   });
@@ -108,13 +127,26 @@ const protoFolders = () =>
 export function build() {
   generate();
   step("build", {
-    sources: ["src", ...protoFolders(), "public", "index.html", "vite.config.ts", "loja.html", "chat.html", "vite.shop.config.ts", "package-lock.json", "scripts"],
+    sources: [
+      "src",
+      ...protoFolders(),
+      "public",
+      "index.html",
+      "vite.config.ts",
+      "loja.html",
+      "chat.html",
+      "vite.shop.config.ts",
+      "package-lock.json",
+      "scripts",
+    ],
     makes: ["dist/index.html", "dist/loja.html", "dist/chat.html"],
     run: () => {
       console.log("Building the client …");
       run(node, ["node_modules/vite/bin/vite.js", "build", "--logLevel", "warn"], { what: "Building the client" });
       // Apart: who comes to buy on a slow phone loads nothing that the staff works with.
-      run(node, ["node_modules/vite/bin/vite.js", "build", "--config", "vite.shop.config.ts", "--logLevel", "warn"], { what: "Building the online store and the chat" });
+      run(node, ["node_modules/vite/bin/vite.js", "build", "--config", "vite.shop.config.ts", "--logLevel", "warn"], {
+        what: "Building the online store and the chat",
+      });
     },
   });
 }

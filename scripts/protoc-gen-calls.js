@@ -6,7 +6,9 @@ import { createEcmaScriptPlugin, runNodeJs } from "@bufbuild/protoplugin";
 const VERBS = { get: "GET", post: "POST", put: "PUT", delete: "DELETE" };
 
 function callsOf(schema) {
-  const route = schema.allFiles.flatMap((file) => file.extensions).find((extension) => extension.typeName === "api.route");
+  const route = schema.allFiles
+    .flatMap((file) => file.extensions)
+    .find((extension) => extension.typeName === "api.route");
   return schema.files
     .filter((file) => file.services.length > 0)
     .map((file) => ({
@@ -25,7 +27,8 @@ function callsOf(schema) {
 /** The record's fields, where an update may name those that it changes: a mask with any other is refused. */
 function maskedFields({ input }) {
   const isMask = ({ message }) => message?.typeName === "metadata.FieldMask";
-  const record = input.fields.some(isMask) && input.fields.find((field) => field.fieldKind === "message" && !isMask(field));
+  const record =
+    input.fields.some(isMask) && input.fields.find((field) => field.fieldKind === "message" && !isMask(field));
   return record ? record.message.fields.map(({ name }) => name).join(" ") : undefined;
 }
 
@@ -46,7 +49,16 @@ function generateJs(schema) {
   write(schema, ".js", (out, { service, calls }) => {
     out.print("export const ", service.name, " = {");
     for (const { method, verb, path } of calls) {
-      out.print("  ", method.localName, ": { verb: ", out.string(verb), ", path: ", out.string(path), ...fieldsOf(method), " },");
+      out.print(
+        "  ",
+        method.localName,
+        ": { verb: ",
+        out.string(verb),
+        ", path: ",
+        out.string(path),
+        ...fieldsOf(method),
+        " },",
+      );
     }
     out.print("};");
   });
@@ -57,7 +69,17 @@ function generateDts(schema) {
     const Call = out.import("Call", "#schema/call.js", true);
     out.print("export declare const ", service.name, ": {");
     for (const { method } of calls) {
-      out.print("  readonly ", method.localName, ": ", Call, "<", out.importJson(method.input), ", ", out.importJson(method.output), ">;");
+      out.print(
+        "  readonly ",
+        method.localName,
+        ": ",
+        Call,
+        "<",
+        out.importJson(method.input),
+        ", ",
+        out.importJson(method.output),
+        ">;",
+      );
     }
     out.print("};");
   });

@@ -23,7 +23,13 @@ export function startChunk({ entry, parts, next, around, daily }) {
     { name: "start", test: (id) => first.has(id) && !isPackage(id), priority: 10 },
     { name: "app", test: (id) => second.has(id), priority: 5 },
     { name: "around", test: (id) => third.has(id), priority: 4 },
-    { name: (id) => shares.get(id), debugName: "daily", test: (id) => shares.has(id), priority: 3, includeDependenciesRecursively: false },
+    {
+      name: (id) => shares.get(id),
+      debugName: "daily",
+      test: (id) => shares.has(id),
+      priority: 3,
+      includeDependenciesRecursively: false,
+    },
   ];
   return {
     name: "start-chunk",

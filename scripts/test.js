@@ -9,6 +9,7 @@ const checks = [
   ["Types of the client", "scripts/types.js"],
   ["Types of the gateway", "node_modules/typescript/bin/tsc", "--noEmit", "-p", "gateway"],
   ["Types of the journeys", "node_modules/typescript/bin/tsc", "--noEmit", "-p", "e2e"],
+  ["Format", "scripts/format.js", "--check"],
   ["Lint", "node_modules/eslint/bin/eslint.js", ".", "--max-warnings", "0"],
   ["Unit tests", "node_modules/vitest/vitest.mjs", "run"],
   ["The built client", "--input-type=module", "--eval", 'import { build } from "./scripts/project.js"; build();'],
@@ -22,9 +23,20 @@ const SIDE_BY_SIDE = Math.ceil(availableParallelism() * 0.6);
 function journeysWork(browser) {
   const folder = mkdtempSync(join(tmpdir(), "orbiva-journeys-"));
   const failures = join(folder, "failed");
-  const reporters = ["--test-reporter=spec", "--test-reporter-destination=stdout", "--test-reporter=./scripts/failedFiles.js", `--test-reporter-destination=${failures}`];
+  const reporters = [
+    "--test-reporter=spec",
+    "--test-reporter-destination=stdout",
+    "--test-reporter=./scripts/failedFiles.js",
+    `--test-reporter-destination=${failures}`,
+  ];
   const work = (files, workers) => {
-    const args = ["--disable-warning=ExperimentalWarning", "--test", `--test-concurrency=${workers}`, "--test-timeout=180000", ...reporters];
+    const args = [
+      "--disable-warning=ExperimentalWarning",
+      "--test",
+      `--test-concurrency=${workers}`,
+      "--test-timeout=180000",
+      ...reporters,
+    ];
     try {
       run(node, [...args, ...files], { env: { ORBIVA_CHROMIUM: browser }, what: "The journeys" });
       return true;

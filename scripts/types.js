@@ -54,8 +54,14 @@ function check(index) {
   const own = pieces[index];
   const options = { ...config.options, allowNonTsExtensions: true };
   const { vueOptions } = vue.createParsedCommandLine(ts, ts.sys, configFile);
-  const createProgram = proxyCreateProgram(ts, ts.createProgram, () => [vue.createVueLanguagePlugin(ts, options, vueOptions, (id) => id)]);
-  const program = createProgram({ rootNames: [...new Set([...everywhere, ...own])], options, host: ts.createCompilerHost(options) });
+  const createProgram = proxyCreateProgram(ts, ts.createProgram, () => [
+    vue.createVueLanguagePlugin(ts, options, vueOptions, (id) => id),
+  ]);
+  const program = createProgram({
+    rootNames: [...new Set([...everywhere, ...own])],
+    options,
+    host: ts.createCompilerHost(options),
+  });
   const faults = [...config.errors, ...program.getOptionsDiagnostics(), ...program.getGlobalDiagnostics()];
   for (const file of own) {
     const source = program.getSourceFile(file);

@@ -15,7 +15,10 @@ const withVersions = (html, folder) =>
 
 /** What runs before the first drawing holds up the page, so it comes with the page. */
 const withScripts = (html, folder) =>
-  html.replace(/<script src="\/([^"]+)"><\/script>/g, (tag, path) => `<script>${readFileSync(join(folder, path), "utf8")}</script>`);
+  html.replace(
+    /<script src="\/([^"]+)"><\/script>/g,
+    (tag, path) => `<script>${readFileSync(join(folder, path), "utf8")}</script>`,
+  );
 
 /** The entry's chunk with everything that it imports at once: what every start loads. */
 function startFiles(bundle) {
@@ -48,7 +51,11 @@ export function serviceWorker() {
     configResolved(resolved) {
       config = resolved;
     },
-    transformIndexHtml: { order: "post", handler: (html) => (config.command === "build" ? withVersions(withScripts(html, config.publicDir), config.publicDir) : html) },
+    transformIndexHtml: {
+      order: "post",
+      handler: (html) =>
+        config.command === "build" ? withVersions(withScripts(html, config.publicDir), config.publicDir) : html,
+    },
     buildStart() {
       lastBuild = builtAt(resolve(config.root, config.build.outDir));
     },

@@ -55,5 +55,7 @@ await router
   })
   .then(
     () => void app.mount("#app"),
-    () => (document.querySelector(".start")!.textContent = "O sistema não carregou. Confira a conexão e recarregue a página."),
+    () =>
+      (document.querySelector(".start")!.textContent =
+        "O sistema não carregou. Confira a conexão e recarregue a página."),
   );

@@ -36,15 +36,21 @@ export async function slowestLetter(page: Page): Promise<{ fields: number; slowe
   await page.waitForTimeout(1000);
   await page.evaluate(() => {
     const times: number[] = ((window as { letters?: number[] }).letters = []);
-    document.addEventListener("keydown", () => {
-      const pressed = performance.now();
-      requestAnimationFrame(() => setTimeout(() => times.push(performance.now() - pressed)));
-    }, { capture: true });
+    document.addEventListener(
+      "keydown",
+      () => {
+        const pressed = performance.now();
+        requestAnimationFrame(() => setTimeout(() => times.push(performance.now() - pressed)));
+      },
+      { capture: true },
+    );
   });
   await page.keyboard.type("Comercial de Alimentos e Bebidas Nossa Senhora da Conceição", { delay: 40 });
   await page.waitForTimeout(200);
   return page.evaluate(() => ({
-    fields: document.querySelectorAll("form input, form select, form textarea, .f-form-view input, .f-form-view textarea").length,
+    fields: document.querySelectorAll(
+      "form input, form select, form textarea, .f-form-view input, .f-form-view textarea",
+    ).length,
     slowest: Math.max(...(window as { letters?: number[] }).letters!),
   }));
 }

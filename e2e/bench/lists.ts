@@ -30,7 +30,8 @@ export const middle = (figures: number[]) => figures.sort((a, b) => a - b)[Math.
 export const noteFirstRow = (context: BrowserContext, cell: string) =>
   context.addInitScript((selector) => {
     const look = () => {
-      if ([...document.querySelectorAll(selector)].some((found) => found.matches("input") || found.textContent?.trim())) (window as { rowsAt?: number }).rowsAt = performance.now();
+      if ([...document.querySelectorAll(selector)].some((found) => found.matches("input") || found.textContent?.trim()))
+        (window as { rowsAt?: number }).rowsAt = performance.now();
       else requestAnimationFrame(look);
     };
     requestAnimationFrame(look);
@@ -38,7 +39,11 @@ export const noteFirstRow = (context: BrowserContext, cell: string) =>
 
 const sizes = new Map<string, Promise<number>>();
 const sizeOf = (path: string) => {
-  if (!sizes.has(path)) sizes.set(path, readFile(new URL(`../../dist${path}`, import.meta.url)).then((content) => gzipSync(content).length / 1024));
+  if (!sizes.has(path))
+    sizes.set(
+      path,
+      readFile(new URL(`../../dist${path}`, import.meta.url)).then((content) => gzipSync(content).length / 1024),
+    );
   return sizes.get(path)!;
 };
 
@@ -54,7 +59,10 @@ async function openPage(context: BrowserContext, address: string, { path, shown 
   const cold = await visit();
   const scripts = await page.evaluate(() =>
     (performance.getEntriesByType("resource") as PerformanceResourceTiming[])
-      .filter(({ name, responseEnd }) => /\/(?!engine-|around-)[^/]+\.js$/.test(name) && responseEnd < (window as { rowsAt?: number }).rowsAt!)
+      .filter(
+        ({ name, responseEnd }) =>
+          /\/(?!engine-|around-)[^/]+\.js$/.test(name) && responseEnd < (window as { rowsAt?: number }).rowsAt!,
+      )
       .map(({ name }) => new URL(name).pathname),
   );
   for (let early = 0; early < EARLY; early++) await visit();
@@ -63,7 +71,11 @@ async function openPage(context: BrowserContext, address: string, { path, shown 
 }
 
 /** Medians of interleaved visits, so that what else the machine does meets all pages alike. */
-export async function measureDaily(signedIn: () => Promise<BrowserContext>, address: string, rounds: number): Promise<Opened[]> {
+export async function measureDaily(
+  signedIn: () => Promise<BrowserContext>,
+  address: string,
+  rounds: number,
+): Promise<Opened[]> {
   const warm: number[][] = daily.map(() => []);
   const first: Omit<Opened, "warm">[][] = daily.map(() => []);
   for (let round = 0; round < rounds; round++) {
@@ -78,7 +90,8 @@ export async function measureDaily(signedIn: () => Promise<BrowserContext>, addr
       visits[index] = visit;
       first[index]!.push(figures);
     }
-    for (let time = 0; time < WARM; time++) for (const [index, visit] of visits.entries()) warm[index]!.push(await visit());
+    for (let time = 0; time < WARM; time++)
+      for (const [index, visit] of visits.entries()) warm[index]!.push(await visit());
     for (const context of contexts) await context.close();
   }
   return first.map((figures, index) => {

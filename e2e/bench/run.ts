@@ -76,10 +76,16 @@ async function signedIn(): Promise<BrowserContext> {
   const profile = await mkdtemp(join(process.env.ORBIVA_DATA!, "browser-"));
   // Without the emulated colours that every new page would be told about.
   const asItIs = { colorScheme: null, reducedMotion: null, forcedColors: null, contrast: null } as const;
-  const fresh = await chromium.launchPersistentContext(profile, { ...browserOptions, ...asItIs, viewport: { width: 1366, height: 768 }, locale: "pt-BR" });
+  const fresh = await chromium.launchPersistentContext(profile, {
+    ...browserOptions,
+    ...asItIs,
+    viewport: { width: 1366, height: 768 },
+    locale: "pt-BR",
+  });
   await fresh.addInitScript((stored) => {
     // Only at the first visit: what a page leaves behind is there at the next.
-    if (!sessionStorage.length) for (const [key, value] of Object.entries(stored)) sessionStorage.setItem(key, value as string);
+    if (!sessionStorage.length)
+      for (const [key, value] of Object.entries(stored)) sessionStorage.setItem(key, value as string);
   }, session);
   return fresh;
 }
@@ -105,13 +111,18 @@ function until(page: Page, test: string): Promise<number> {
 
 const markInput = (page: Page, event: string) =>
   page.evaluate((name) => {
-    document.addEventListener(name, () => ((window as { started?: number }).started = performance.now()), { capture: true, once: true });
+    document.addEventListener(name, () => ((window as { started?: number }).started = performance.now()), {
+      capture: true,
+      once: true,
+    });
   }, event);
 
 /** How long the last call to a path was on its way. */
 const lastCall = (page: Page) =>
   page.evaluate(() => {
-    const calls = (performance.getEntriesByType("resource") as PerformanceResourceTiming[]).filter(({ name }) => name.endsWith("/tags/list"));
+    const calls = (performance.getEntriesByType("resource") as PerformanceResourceTiming[]).filter(({ name }) =>
+      name.endsWith("/tags/list"),
+    );
     return calls.length ? calls.at(-1)!.duration : 0;
   });
 
@@ -145,7 +156,10 @@ async function measure({ path, cell, search, field }: Subject) {
   }
 
   await markInput(page, "dblclick");
-  const opened = until(page, `[...document.querySelectorAll(${JSON.stringify(field)})].some((input) => input.value.includes("04242") && input.type !== "search" && input.offsetParent)`);
+  const opened = until(
+    page,
+    `[...document.querySelectorAll(${JSON.stringify(field)})].some((input) => input.value.includes("04242") && input.type !== "search" && input.offsetParent)`,
+  );
   await page.locator(cell).first().dblclick();
   const form = await opened;
 
@@ -176,7 +190,8 @@ async function scripts(context: BrowserContext, path: string, shown: string): Pr
   const page = await context.newPage();
   const sizes: Promise<number>[] = [];
   page.on("response", (response) => {
-    if (response.request().resourceType() === "script") sizes.push(response.body().then((body) => gzipSync(body).length));
+    if (response.request().resourceType() === "script")
+      sizes.push(response.body().then((body) => gzipSync(body).length));
   });
   await page.goto(gateway.address + path, { waitUntil: "networkidle" });
   await page.locator(shown).first().waitFor();
@@ -191,9 +206,17 @@ async function tillScans() {
   await page.goto(`${gateway.address}/pdv`);
   await page.locator(".item-entry__input").waitFor();
   await page.waitForTimeout(1500);
-  const { produtoList } = await api<{ produtoList: { codigoBarra?: string; variations?: object }[] }>("/produtos/list", { filter: { limit: 200 } }, headers);
+  const { produtoList } = await api<{ produtoList: { codigoBarra?: string; variations?: object }[] }>(
+    "/produtos/list",
+    { filter: { limit: 200 } },
+    headers,
+  );
   // One with variations asks which.
-  const codes = produtoList.flatMap(({ codigoBarra, variations }) => (variations && Object.keys(variations).length > 0 ? [] : codigoBarra || [])).slice(0, SCANS);
+  const codes = produtoList
+    .flatMap(({ codigoBarra, variations }) =>
+      variations && Object.keys(variations).length > 0 ? [] : codigoBarra || [],
+    )
+    .slice(0, SCANS);
   const waits: number[] = [];
   for (const [index, code] of codes.entries()) {
     await page.keyboard.type(code);
@@ -249,7 +272,10 @@ const table = [
 ];
 function print(table: string[][]) {
   const widths = table[0]!.map((_, column) => Math.max(...table.map((row) => row[column]!.length)));
-  for (const row of table) console.log(row.map((text, column) => (column ? text.padStart(widths[column]!) : text.padEnd(widths[column]!))).join("   "));
+  for (const row of table)
+    console.log(
+      row.map((text, column) => (column ? text.padStart(widths[column]!) : text.padEnd(widths[column]!))).join("   "),
+    );
 }
 console.log(`\n${RECORDS.toLocaleString("en")} records, median of ${ROUNDS} rounds\n`);
 print(table);

@@ -8,7 +8,11 @@ const STORE = "/loja/emporio-serra-azul";
 const line = { offline: false, latency: 150, downloadThroughput: 200_000, uploadThroughput: 94_000 };
 
 /** Milliseconds until the first products show, and from the tap on one until it can be bought. */
-export async function shopOnPhone(browser: Browser, address: string, rounds: number): Promise<{ first: number; product: number }> {
+export async function shopOnPhone(
+  browser: Browser,
+  address: string,
+  rounds: number,
+): Promise<{ first: number; product: number }> {
   const [first, product]: number[][] = [[], []];
   for (let round = 0; round < rounds; round++) {
     const context = await browser.newContext({ ...phone, locale: "pt-BR" });
@@ -17,13 +21,24 @@ export async function shopOnPhone(browser: Browser, address: string, rounds: num
     await devtools.send("Network.emulateNetworkConditions", line);
     await page.addInitScript(() => {
       const until = (test: () => unknown, name: string, start: number) => {
-        const look = () => (test() ? ((window as unknown as Record<string, number>)[name] = performance.now() - start) : requestAnimationFrame(look));
+        const look = () =>
+          test()
+            ? ((window as unknown as Record<string, number>)[name] = performance.now() - start)
+            : requestAnimationFrame(look);
         look();
       };
       until(() => document.querySelector(".product-card"), "first", 0);
-      document.addEventListener("click", () => until(() => document.querySelector(".product__actions .shop-button:enabled"), "product", performance.now()), { capture: true, once: true });
+      document.addEventListener(
+        "click",
+        () =>
+          until(() => document.querySelector(".product__actions .shop-button:enabled"), "product", performance.now()),
+        { capture: true, once: true },
+      );
     });
-    const time = async (name: string) => (await (await page.waitForFunction((key) => (window as unknown as Record<string, number>)[key], name)).jsonValue())!;
+    const time = async (name: string) =>
+      (await (
+        await page.waitForFunction((key) => (window as unknown as Record<string, number>)[key], name)
+      ).jsonValue())!;
     await page.goto(address + STORE);
     first.push(await time("first"));
     await page.locator(".product-card__name").first().tap();

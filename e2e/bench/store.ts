@@ -108,8 +108,19 @@ const fillUp = (number: number): AbastecimentoJson => {
   const start = Math.floor(number / NOZZLES) * 30;
   const isOpen = number > FILL_UPS - 40;
   return {
-    origemId: digits(number), numBico: (number % NOZZLES) + 1, produtoNome: "Diesel S10", dataHora: filled(number), createdAt: filled(number), updatedAt: filled(number),
-    volume: 30, precoUnitario: 6, valorTotal: 180, encerranteInicial: start, encerranteFinal: start + 30, situacao: isOpen ? "SITUACAO_PENDENTE" : "SITUACAO_VENDIDO", ...(!isOpen && { pedidoId: newId(), pedidoNumero: number }),
+    origemId: digits(number),
+    numBico: (number % NOZZLES) + 1,
+    produtoNome: "Diesel S10",
+    dataHora: filled(number),
+    createdAt: filled(number),
+    updatedAt: filled(number),
+    volume: 30,
+    precoUnitario: 6,
+    valorTotal: 180,
+    encerranteInicial: start,
+    encerranteFinal: start + 30,
+    situacao: isOpen ? "SITUACAO_PENDENTE" : "SITUACAO_VENDIDO",
+    ...(!isOpen && { pedidoId: newId(), pedidoNumero: number }),
   };
 };
 
@@ -118,11 +129,27 @@ const contract = (number: number): PedidoJson => {
   const day = (days: number) => new Date(Date.now() + days * 86_400_000).toISOString();
   const isDue = number <= DUE;
   return {
-    tipo: "TIPO_CONTRACT", numero: number, situacao: isDue ? "PENDENTE" : "FECHADO", pessoa: { id: digits(number % 900), nome: names[number % 5], email: `cliente${number}@correio.example` }, createdAt: placed(number), valorTotal: 310, divida: isDue ? 310 : 0,
-    servicos: [{ id: newId(), servicoId: newId(), servicoNome: "Assinatura", quantidade: 1, valorUnitario: 310, total: 310 }],
+    tipo: "TIPO_CONTRACT",
+    numero: number,
+    situacao: isDue ? "PENDENTE" : "FECHADO",
+    pessoa: { id: digits(number % 900), nome: names[number % 5], email: `cliente${number}@correio.example` },
+    createdAt: placed(number),
+    valorTotal: 310,
+    divida: isDue ? 310 : 0,
+    servicos: [
+      { id: newId(), servicoId: newId(), servicoNome: "Assinatura", quantidade: 1, valorUnitario: 310, total: 310 },
+    ],
     contract: {
-      number: `A-${number}`, type: "CONTRACT_TYPE_PRE_PAID", recurrenceType: "MONTHLY", recurrenceIncrement: 1, status: "CONTRACT_STATUS_ACTIVE", startDate: day(-400), previousDueDate: day(-15), dueDate: day(0),
-      recurrenceDueDate: day(isDue ? 14 : 25), fullPeriodTotal: 310,
+      number: `A-${number}`,
+      type: "CONTRACT_TYPE_PRE_PAID",
+      recurrenceType: "MONTHLY",
+      recurrenceIncrement: 1,
+      status: "CONTRACT_STATUS_ACTIVE",
+      startDate: day(-400),
+      previousDueDate: day(-15),
+      dueDate: day(0),
+      recurrenceDueDate: day(isDue ? 14 : 25),
+      fullPeriodTotal: 310,
     },
   };
 };
@@ -134,11 +161,22 @@ async function prepare(): Promise<void> {
   const customer = new Context(store, { orgId: ORG }).records(PersonSchema).first({ main: CUSTOMER.name })!;
   store.transaction(() => {
     const put = (schema: DescMessage, record: object, id = newId()) => {
-      store.put(schema.typeName, ORG, { id, data: { ...readMessage(schema, record), id } }, { action: "CREATE", author });
+      store.put(
+        schema.typeName,
+        ORG,
+        { id, data: { ...readMessage(schema, record), id } },
+        { action: "CREATE", author },
+      );
     };
     for (let number = 1; number <= ORDERS; number++) put(PedidoSchema, order(number));
-    for (let number = 1; number <= OWN; number++) put(PedidoSchema, { ...order(ORDERS + 1 + number), pessoa: { id: customer.id, nome: customer.name } });
-    for (let number = 1; number <= HOLDERS; number++) put(PartnershipContactSchema, { partnershipId: "clinic", personId: digits(number), personName: `Titular ${digits(number)}` });
+    for (let number = 1; number <= OWN; number++)
+      put(PedidoSchema, { ...order(ORDERS + 1 + number), pessoa: { id: customer.id, nome: customer.name } });
+    for (let number = 1; number <= HOLDERS; number++)
+      put(PartnershipContactSchema, {
+        partnershipId: "clinic",
+        personId: digits(number),
+        personName: `Titular ${digits(number)}`,
+      });
     for (let number = 1; number <= CONTRACTS; number++) put(PedidoSchema, contract(number));
     put(PedidoSchema, { ...order(LARGE, 500), situacao: "PENDENTE" }, "large");
     put(ProdutoSchema, { nome: "Café", un: "UN", valorUnitario: 1.99, situacao: "ATIVO" }, "coffee");
@@ -148,8 +186,18 @@ async function prepare(): Promise<void> {
     for (let number = 1; number <= FILL_UPS; number++) put(AbastecimentoSchema, fillUp(number));
     put(AjusteEstoqueSchema, { numero: 1, totalProdutos: COUNTED, revisao: 1 }, "count");
     for (let number = 1; number <= COUNTED; number++) {
-      const line = { id: digits(number), produtoId: digits(number), produtoNome: `Produto ${digits(number)}`, un: "UN", saldo: 7 };
-      put(LinhaSchema, { ajusteId: "count", chave: `count/${line.produtoId}//`, revisao: 1, produto: line }, `count/${line.id}`);
+      const line = {
+        id: digits(number),
+        produtoId: digits(number),
+        produtoNome: `Produto ${digits(number)}`,
+        un: "UN",
+        saldo: 7,
+      };
+      put(
+        LinhaSchema,
+        { ajusteId: "count", chave: `count/${line.produtoId}//`, revisao: 1, produto: line },
+        `count/${line.id}`,
+      );
     }
     putCases(put);
   });
@@ -163,7 +211,10 @@ function start(): Promise<{ gateway: ChildProcess; ready: number }> {
     stdio: ["ignore", "pipe", "inherit"],
   });
   return new Promise((resolve, reject) => {
-    gateway.stdout!.on("data", (text) => String(text).includes("ready") && resolve({ gateway, ready: performance.now() - started }));
+    gateway.stdout!.on(
+      "data",
+      (text) => String(text).includes("ready") && resolve({ gateway, ready: performance.now() - started }),
+    );
     gateway.on("exit", () => reject(new Error("The gateway stopped.")));
   });
 }
@@ -177,7 +228,11 @@ function stop(gateway: ChildProcess): Promise<unknown> {
 const headers: Record<string, string> = { "content-type": "application/json" };
 
 async function send(verb: string, path: string, body: object, as = headers): Promise<Response> {
-  const answer = await fetch(`http://localhost:${PORT}/api${path}`, { method: verb, headers: as, body: verb === "GET" ? undefined : JSON.stringify(body) });
+  const answer = await fetch(`http://localhost:${PORT}/api${path}`, {
+    method: verb,
+    headers: as,
+    body: verb === "GET" ? undefined : JSON.stringify(body),
+  });
   if (!answer.ok) throw new Error(`${path}: ${await answer.text()}`);
   return answer;
 }
@@ -230,21 +285,35 @@ try {
     const login = await call<{ token: string }>("POST", "/users/login", { username: user, password });
     Object.assign(headers, { Token: login.token, "Grpc-Metadata-tenant": ORG });
     const orders = async (filter: object, expected: number) => {
-      const { pedidoList } = await call<{ pedidoList: PedidoJson[] }>("POST", "/pedidos/list", { types: ["ped"], filter: { limit: 50, ...filter } });
-      if (pedidoList.length !== expected) throw new Error(`${JSON.stringify(filter)} found ${pedidoList.length}, not ${expected}.`);
+      const { pedidoList } = await call<{ pedidoList: PedidoJson[] }>("POST", "/pedidos/list", {
+        types: ["ped"],
+        filter: { limit: 50, ...filter },
+      });
+      if (pedidoList.length !== expected)
+        throw new Error(`${JSON.stringify(filter)} found ${pedidoList.length}, not ${expected}.`);
       return pedidoList;
     };
-    const products = (filter: object) => call<{ produtoList: ProdutoJson[] }>("POST", "/produtos/list", { filter: { limit: 50, ...filter } });
-    const methods = await call<{ paymentMethodList: PaymentMethodJson[] }>("POST", "/payment-method/list", { filter: {} });
+    const products = (filter: object) =>
+      call<{ produtoList: ProdutoJson[] }>("POST", "/produtos/list", { filter: { limit: 50, ...filter } });
+    const methods = await call<{ paymentMethodList: PaymentMethodJson[] }>("POST", "/payment-method/list", {
+      filter: {},
+    });
     const cash = methods.paymentMethodList.find(({ tipoPagamento }) => tipoPagamento === "DINHEIRO")!;
     const unpaid = await Promise.all(
       Array.from({ length: 10 }, async () => {
         const { pedido } = await call<{ pedido: PedidoJson }>("POST", "/pedidos", { pedido: { tipo: "ped" } });
-        await call("POST", `/pedidos/${pedido.id}/produtos`, { product: { produtoId: "coffee", quantidade: 1 }, productId: newId() });
+        await call("POST", `/pedidos/${pedido.id}/produtos`, {
+          product: { produtoId: "coffee", quantidade: 1 },
+          productId: newId(),
+        });
         return pedido.id;
       }),
     );
-    const pay = (id = "") => call("POST", `/pedidos/${id}/payments`, { parentId: id, payments: [{ id: newId(), formaPagamentoId: cash.id, valorPago: 1.99 }] });
+    const pay = (id = "") =>
+      call("POST", `/pedidos/${id}/payments`, {
+        parentId: id,
+        payments: [{ id: newId(), formaPagamentoId: cash.id, valorPago: 1.99 }],
+      });
     const { inventario } = await call<{ inventario: { id: string } }>("POST", "/inventarios", { inventario: {} });
     const [, , newest] = await orders({}, 50);
     for (let rule = 1; rule <= RULES; rule++) {
@@ -253,11 +322,23 @@ try {
     }
     const item = () => ({ product: { produtoId: "coffee", quantidade: 1 }, productId: newId() });
     const scan = () => ({ ajusteId: "count", produto: { produtoId: "coffee", quantidade: 1 }, revisao: 1 });
-    const visit = await call<{ token: string }>("POST", "/portal/login", { org_id: ORG, email: CUSTOMER.email, password });
+    const visit = await call<{ token: string }>("POST", "/portal/login", {
+      org_id: ORG,
+      email: CUSTOMER.email,
+      password,
+    });
     const asCustomer = { "content-type": "application/json", "Portal-Token": visit.token };
-    const own = async (verb: string, path: string) => void (await (await send(verb, path, {}, asCustomer)).arrayBuffer());
-    const holders = (main: string) => callLong("/convenios/contatos/list", { partnershipId: "clinic", pageSize: 20, filter: { main, limit: 20 } });
-    const plan = { name: "Mensalidades", tipoDocumento: "TIPO_CONTRACT", agenda: "AGENDA_RELATIVA", diasDeEnvio: [0], canais: ["CANAL_EMAIL"] };
+    const own = async (verb: string, path: string) =>
+      void (await (await send(verb, path, {}, asCustomer)).arrayBuffer());
+    const holders = (main: string) =>
+      callLong("/convenios/contatos/list", { partnershipId: "clinic", pageSize: 20, filter: { main, limit: 20 } });
+    const plan = {
+      name: "Mensalidades",
+      tipoDocumento: "TIPO_CONTRACT",
+      agenda: "AGENDA_RELATIVA",
+      diasDeEnvio: [0],
+      canais: ["CANAL_EMAIL"],
+    };
     // That of the sample company rests on holidays.
     const { billingPlanList } = await call<{ billingPlanList: { id: string }[] }>("POST", "/billing-plans/list", {});
     for (const { id } of billingPlanList) await call("DELETE", `/billing-plans/${id}`, {});
@@ -265,9 +346,14 @@ try {
     /** What the system does by itself each day; the maker can ask for it. */
     const job = async (name: string) => {
       const started = performance.now();
-      const answer = await fetch(`http://localhost:${PORT}/api/job-runner/run`, { method: "POST", headers: { ...headers, "Grpc-Metadata-tenant": "tavensa" }, body: JSON.stringify({ name }) });
+      const answer = await fetch(`http://localhost:${PORT}/api/job-runner/run`, {
+        method: "POST",
+        headers: { ...headers, "Grpc-Metadata-tenant": "tavensa" },
+        body: JSON.stringify({ name }),
+      });
       const { job: run } = (await answer.json()) as { job?: { lastMessage?: string } };
-      if (!(Number.parseInt(run?.lastMessage ?? "", 10) >= DUE)) throw new Error(`${name}: ${run?.lastMessage?.slice(0, 200) ?? answer.status}, not ${DUE}.`);
+      if (!(Number.parseInt(run?.lastMessage ?? "", 10) >= DUE))
+        throw new Error(`${name}: ${run?.lastMessage?.slice(0, 200) ?? answer.status}, not ${DUE}.`);
       return [`${(performance.now() - started).toFixed(0)} ms`, ""];
     };
     /** What the system keeps once it rests. */
@@ -278,25 +364,116 @@ try {
     const lines: string[][] = [
       ["ready", `${ready.toFixed(0)} ms`, "", "1000 ms"],
       ["first 50 orders, newest first", ...(await time(() => orders({}, 50))), "50 ms"],
-      ["orders by status", ...(await time(() => orders({ conditions: [{ fieldName: "situacao", value: "PENDENTE" }] }, 50))), "50 ms"],
+      [
+        "orders by status",
+        ...(await time(() => orders({ conditions: [{ fieldName: "situacao", value: "PENDENTE" }] }, 50))),
+        "50 ms",
+      ],
       ["orders by a typed number", ...(await time((round) => orders({ main: String(104_242 + round) }, 1))), "50 ms"],
-      ["one order saved", ...(await time((round) => call("PUT", `/pedidos/${newest!.id}`, { pedido: { obs: `Entregar às ${round} h` }, updateMask: { paths: ["obs"] } }))), "50 ms"],
-      [`next item of an order with 500, among ${RULES} discount rules`, ...(await time(() => call("POST", "/pedidos/large/produtos", item()))), "100 ms"],
+      [
+        "one order saved",
+        ...(await time((round) =>
+          call("PUT", `/pedidos/${newest!.id}`, {
+            pedido: { obs: `Entregar às ${round} h` },
+            updateMask: { paths: ["obs"] },
+          }),
+        )),
+        "50 ms",
+      ],
+      [
+        `next item of an order with 500, among ${RULES} discount rules`,
+        ...(await time(() => call("POST", "/pedidos/large/produtos", item()))),
+        "100 ms",
+      ],
       ["first 50 products by name", ...(await time(() => products({}))), "50 ms"],
       ["products by a typed word", ...(await time((round) => products({ main: digits(round) }))), "50 ms"],
-      ["orders above an amount that none has", ...(await time(() => orders({ conditions: [{ fieldName: "valorTotal", fieldType: "FLOAT", operator: "GTE", value: "1000000" }] }, 0))), "100 ms"],
-      [`next scan in a count of ${COUNTED.toLocaleString("en")} lines`, ...(await time(() => call("POST", "/ajuste-estoque/produto", scan()))), "50 ms"],
+      [
+        "orders above an amount that none has",
+        ...(await time(() =>
+          orders(
+            { conditions: [{ fieldName: "valorTotal", fieldType: "FLOAT", operator: "GTE", value: "1000000" }] },
+            0,
+          ),
+        )),
+        "100 ms",
+      ],
+      [
+        `next scan in a count of ${COUNTED.toLocaleString("en")} lines`,
+        ...(await time(() => call("POST", "/ajuste-estoque/produto", scan()))),
+        "50 ms",
+      ],
       ["a sale paid at the till", ...(await time((round) => pay(unpaid[round]))), "50 ms"],
-      ["orders by the name of an item", ...(await time((round) => orders({ conditions: [{ fieldName: "produtos[*].nome", operator: "CONTAINS", value: `Produto ${digits(round)}` }] }, 50))), "200 ms"],
-      [`fill-ups that wait to be paid, among ${FILL_UPS.toLocaleString("en")}`, ...(await time(() => call("POST", "/posto/abastecimentos/list", { filter: { limit: 50, conditions: [{ fieldName: "situacao", value: "SITUACAO_PENDENTE" }] } }))), "50 ms"],
-      [`a day's closing of ${NOZZLES} nozzles`, ...(await time(() => call("POST", "/posto/abastecimentos/resumo-por-bico", { dataHoraInicial: filled(FILL_UPS - 1440), dataHoraFinal: filled(FILL_UPS) }))), "1000 ms"],
-      [`the newest orders of a customer with ${OWN.toLocaleString("en")}, in the portal`, ...(await time(() => own("POST", "/portal/orders/list"))), "100 ms"],
+      [
+        "orders by the name of an item",
+        ...(await time((round) =>
+          orders(
+            {
+              conditions: [{ fieldName: "produtos[*].nome", operator: "CONTAINS", value: `Produto ${digits(round)}` }],
+            },
+            50,
+          ),
+        )),
+        "200 ms",
+      ],
+      [
+        `fill-ups that wait to be paid, among ${FILL_UPS.toLocaleString("en")}`,
+        ...(await time(() =>
+          call("POST", "/posto/abastecimentos/list", {
+            filter: { limit: 50, conditions: [{ fieldName: "situacao", value: "SITUACAO_PENDENTE" }] },
+          }),
+        )),
+        "50 ms",
+      ],
+      [
+        `a day's closing of ${NOZZLES} nozzles`,
+        ...(await time(() =>
+          call("POST", "/posto/abastecimentos/resumo-por-bico", {
+            dataHoraInicial: filled(FILL_UPS - 1440),
+            dataHoraFinal: filled(FILL_UPS),
+          }),
+        )),
+        "1000 ms",
+      ],
+      [
+        `the newest orders of a customer with ${OWN.toLocaleString("en")}, in the portal`,
+        ...(await time(() => own("POST", "/portal/orders/list"))),
+        "100 ms",
+      ],
       ["what the portal shows him first", ...(await time(() => own("GET", "/portal/dashboard"))), "300 ms"],
-      [`a holder among ${HOLDERS.toLocaleString("en")} of an agreement`, ...(await time((round) => holders(digits(4242 + round)))), "50 ms"],
-      ["a scan while somebody exports all products, at most", ...(await besides(() => callLong("/produtos/export", { format: "EXPORT_FORMAT_CSV" }), () => call("POST", "/ajuste-estoque/produto", scan()))), "200 ms"],
-      ["while somebody makes an inventory of them", ...(await besides(() => callLong(`/inventarios/${inventario.id}/gerar`, {}), () => call("POST", "/ajuste-estoque/produto", scan()))), "200 ms"],
-      ["while somebody changes all their prices", ...(await besides(() => callLong("/altera_preco", { tipoPrecoAlterar: "avista", percentual: 5 }), () => call("POST", "/ajuste-estoque/produto", scan()))), "200 ms"],
-      [`first 50 of ${CONTRACTS.toLocaleString("en")} contracts`, ...(await time(() => call("POST", "/pedidos/list", { types: ["TIPO_CONTRACT"], filter: { limit: 50 } }))), "200 ms"],
+      [
+        `a holder among ${HOLDERS.toLocaleString("en")} of an agreement`,
+        ...(await time((round) => holders(digits(4242 + round)))),
+        "50 ms",
+      ],
+      [
+        "a scan while somebody exports all products, at most",
+        ...(await besides(
+          () => callLong("/produtos/export", { format: "EXPORT_FORMAT_CSV" }),
+          () => call("POST", "/ajuste-estoque/produto", scan()),
+        )),
+        "200 ms",
+      ],
+      [
+        "while somebody makes an inventory of them",
+        ...(await besides(
+          () => callLong(`/inventarios/${inventario.id}/gerar`, {}),
+          () => call("POST", "/ajuste-estoque/produto", scan()),
+        )),
+        "200 ms",
+      ],
+      [
+        "while somebody changes all their prices",
+        ...(await besides(
+          () => callLong("/altera_preco", { tipoPrecoAlterar: "avista", percentual: 5 }),
+          () => call("POST", "/ajuste-estoque/produto", scan()),
+        )),
+        "200 ms",
+      ],
+      [
+        `first 50 of ${CONTRACTS.toLocaleString("en")} contracts`,
+        ...(await time(() => call("POST", "/pedidos/list", { types: ["TIPO_CONTRACT"], filter: { limit: 50 } }))),
+        "200 ms",
+      ],
       [`a day's charges of ${DUE} contracts`, ...(await job("vendas.cobrancas")), "5000 ms"],
       [`a day's renewals of ${DUE} contracts`, ...(await job("vendas.recorrentes")), "5000 ms"],
       ...(await supportLines(call, time)),
@@ -304,8 +481,13 @@ try {
     ];
     const table = [["", "first", "then", "target"], ...lines];
     const widths = table[0]!.map((_, column) => Math.max(...table.map((row) => row[column]!.length)));
-    console.log(`\n${ORDERS.toLocaleString("en")} orders, ${PRODUCTS.toLocaleString("en")} products, ${TITLES.toLocaleString("en")} titles, ${CASES.toLocaleString("en")} conversations\n`);
-    for (const row of table) console.log(row.map((text, column) => (column ? text.padStart(widths[column]!) : text.padEnd(widths[column]!))).join("   "));
+    console.log(
+      `\n${ORDERS.toLocaleString("en")} orders, ${PRODUCTS.toLocaleString("en")} products, ${TITLES.toLocaleString("en")} titles, ${CASES.toLocaleString("en")} conversations\n`,
+    );
+    for (const row of table)
+      console.log(
+        row.map((text, column) => (column ? text.padStart(widths[column]!) : text.padEnd(widths[column]!))).join("   "),
+      );
   } finally {
     await stop(gateway);
   }

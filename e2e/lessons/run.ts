@@ -14,7 +14,12 @@ await mkdir(folder, { recursive: true });
 
 for (const [id, { path = "/", play }] of Object.entries(scenes)) {
   if (wanted.length && !wanted.includes(id)) continue;
-  const context = await browser.newContext({ locale: "pt-BR", timezoneId: "America/Sao_Paulo", viewport: size, deviceScaleFactor: SCALE });
+  const context = await browser.newContext({
+    locale: "pt-BR",
+    timezoneId: "America/Sao_Paulo",
+    viewport: size,
+    deviceScaleFactor: SCALE,
+  });
   await context.addInitScript(decorate);
   const page = await context.newPage();
   page.setDefaultTimeout(10_000);

@@ -22,7 +22,8 @@ export const scenes: Record<string, Scene> = {
   },
   "inicio.abas": {
     async play({ page, say, click, pause }) {
-      const shortcut = (name: string) => page.getByRole("navigation", { name: "Atalhos" }).getByRole("link", { name, exact: true });
+      const shortcut = (name: string) =>
+        page.getByRole("navigation", { name: "Atalhos" }).getByRole("link", { name, exact: true });
       const tab = (name: string) => page.getByRole("tab", { name, exact: true });
       await say("Cada tela abre em uma aba");
       await click(shortcut("Tags"));
@@ -53,7 +54,12 @@ export const scenes: Record<string, Scene> = {
       await say("Escolha um filtro pronto, ou monte o seu");
       await click(page.getByRole("button", { name: /^Ativas/ }));
       await click(page.getByRole("button", { name: /^Tipo/ }));
-      await click(page.getByRole("option", { name: "Pessoas" }).or(page.getByRole("checkbox", { name: "Pessoas" })).first());
+      await click(
+        page
+          .getByRole("option", { name: "Pessoas" })
+          .or(page.getByRole("checkbox", { name: "Pessoas" }))
+          .first(),
+      );
       await page.keyboard.press("Escape");
       await say("Guarde a busca que você repete");
       await click(page.getByRole("button", { name: /^Filtros salvos/ }));

@@ -32,7 +32,11 @@ export function decorate(): void {
     caption.style.cssText = `${common}left:50%;bottom:14px;width:max-content;max-width:80%;padding:8px 16px;border-radius:18px;background:#111d;color:#fff;font:500 15px system-ui;transform:translateX(-50%)`;
     caption.hidden = true;
     document.documentElement.append(pointer, caption);
-    addEventListener("mousemove", ({ clientX, clientY }) => Object.assign(pointer.style, { left: `${clientX}px`, top: `${clientY}px` }), true);
+    addEventListener(
+      "mousemove",
+      ({ clientX, clientY }) => Object.assign(pointer.style, { left: `${clientX}px`, top: `${clientY}px` }),
+      true,
+    );
     addEventListener("mousedown", () => (pointer.style.transform = "scale(0.8)"), true);
     addEventListener("mouseup", () => (pointer.style.transform = ""), true);
   });
@@ -44,7 +48,9 @@ export function makeStage(page: Page): Stage {
     page,
     pause,
     async say(text) {
-      await page.locator("#caption").evaluate((caption, words) => Object.assign(caption, { textContent: words, hidden: false }), text);
+      await page
+        .locator("#caption")
+        .evaluate((caption, words) => Object.assign(caption, { textContent: words, hidden: false }), text);
       await pause(1.5);
     },
     async click(target, button = "left") {
@@ -95,7 +101,9 @@ export async function record(page: Page): Promise<() => Promise<Buffer>> {
 async function encode(context: BrowserContext, frames: Frame[], origin: string): Promise<Buffer> {
   const page = await context.newPage();
   await page.goto(`${origin}/api/health`);
-  const library = createRequire(import.meta.url).resolve("mediabunny").replace(/[\w.]+$/, "mediabunny.min.cjs");
+  const library = createRequire(import.meta.url)
+    .resolve("mediabunny")
+    .replace(/[\w.]+$/, "mediabunny.min.cjs");
   await page.addScriptTag({ content: await readFile(library, "utf8") });
   const pictures = frames.map(({ data, time }, index) => ({
     data,
@@ -104,7 +112,9 @@ async function encode(context: BrowserContext, frames: Frame[], origin: string):
   }));
   const video = await page.evaluate(
     async ({ pictures, width, height }) => {
-      const { Output, WebMOutputFormat, BufferTarget, CanvasSource } = (globalThis as unknown as { Mediabunny: typeof Mediabunny }).Mediabunny;
+      const { Output, WebMOutputFormat, BufferTarget, CanvasSource } = (
+        globalThis as unknown as { Mediabunny: typeof Mediabunny }
+      ).Mediabunny;
       const canvas = Object.assign(document.createElement("canvas"), { width, height });
       const target = new BufferTarget();
       const output = new Output({ format: new WebMOutputFormat(), target });

@@ -13,7 +13,11 @@ export const works = new Map<string, (context: Context, input: unknown) => unkno
 
 interface Runner {
   work: (name: string, context: Context, input: unknown) => Promise<unknown>;
-  call: <Answer>(call: { verb: string; path: string; body: object }, context: Context, here: () => Promise<Answer>) => Promise<Answer | Uint8Array>;
+  call: <Answer>(
+    call: { verb: string; path: string; body: object },
+    context: Context,
+    here: () => Promise<Answer>,
+  ) => Promise<Answer | Uint8Array>;
 }
 
 /** The threads beside a store; without them everything runs here. */
@@ -23,7 +27,10 @@ export const runners = new WeakMap<Store, Runner>();
  * The same work, beside the others. It finds the records as they are when it begins and may not write. What goes in and
  * comes out is copied: the fewer objects come out, the shorter everybody else waits.
  */
-export function beside<Input, Result>(name: string, work: (context: Context, input: Input) => Result | Promise<Result>) {
+export function beside<Input, Result>(
+  name: string,
+  work: (context: Context, input: Input) => Result | Promise<Result>,
+) {
   if (works.has(name)) throw new Error(`Two pieces of work are called "${name}".`);
   works.set(name, work as (context: Context, input: unknown) => unknown);
   return async (context: Context, input: Input): Promise<Result> => {

@@ -51,15 +51,22 @@ export const catalogs = new Map(files.map((file) => [file.default.module, file.d
 /** The filter as the register's records can be asked. */
 export function understood(filter: FilterJson, meaning?: Catalog["meaning"]): FilterJson {
   if (!meaning || !filter.conditions) return filter;
-  const { all = [], any = [] } = Object.groupBy(filter.conditions.flatMap(meaning), ({ filterOperator }) => (filterOperator ? "any" : "all"));
+  const { all = [], any = [] } = Object.groupBy(filter.conditions.flatMap(meaning), ({ filterOperator }) =>
+    filterOperator ? "any" : "all",
+  );
   return { ...filter, conditions: all, orConditions: [...(filter.orConditions ?? []), ...any] };
 }
 
 /** The catalog and the presets as the records that clients read. */
-export function systemFilters({ module, fields, ownFields, presets = [] }: Catalog, context: Context): FilterDataJson[] {
+export function systemFilters(
+  { module, fields, ownFields, presets = [] }: Catalog,
+  context: Context,
+): FilterDataJson[] {
   const own = { module, padraoSistema: true, shared: true };
   return [
     { ...own, id: `${module}.catalog`, name: "Filtros", conditions: [...fields, ...(ownFields?.(context) ?? [])] },
-    ...presets.filter(({ isOffered }) => isOffered?.(context) ?? true).map(({ id, isOffered: _, ...preset }) => ({ ...own, ...preset, id: `${module}.${id}`, preset: true })),
+    ...presets
+      .filter(({ isOffered }) => isOffered?.(context) ?? true)
+      .map(({ id, isOffered: _, ...preset }) => ({ ...own, ...preset, id: `${module}.${id}`, preset: true })),
   ];
 }

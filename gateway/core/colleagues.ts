@@ -7,7 +7,8 @@ import type { Context } from "./context.ts";
 import { Refusal } from "./errors.ts";
 import type { JsonObject } from "./protoJson.ts";
 
-const changedAt = ({ fields, updatedAt }: JsonObject): number => Date.parse(String((fields as JsonObject | undefined)?.updatedAt ?? updatedAt ?? ""));
+const changedAt = ({ fields, updatedAt }: JsonObject): number =>
+  Date.parse(String((fields as JsonObject | undefined)?.updatedAt ?? updatedAt ?? ""));
 
 function captionAt(record: DescMessage, path: readonly string[]): string {
   let [fields, caption] = [record.fields, ""];
@@ -25,7 +26,12 @@ function captionAt(record: DescMessage, path: readonly string[]): string {
  * refused, so that nobody's work is replaced unseen. `apart` names members that are settled in another way.
  */
 export function besideColleagues<Desc extends DescMessage>(
-  context: Context, desc: Desc, stored: MessageJsonType<Desc>, sent: MessageJsonType<Desc>, mask: FieldMaskJson | undefined, apart: readonly string[] = [],
+  context: Context,
+  desc: Desc,
+  stored: MessageJsonType<Desc>,
+  sent: MessageJsonType<Desc>,
+  mask: FieldMaskJson | undefined,
+  apart: readonly string[] = [],
 ): MessageJsonType<Desc> {
   const [now, mine] = [stored as JsonObject, sent as JsonObject];
   const readAt = changedAt(mine);
@@ -36,8 +42,13 @@ export function besideColleagues<Desc extends DescMessage>(
   if (!colleague) return sent;
   const before = versions[known].data;
   const both = new Set<string>();
-  const named = desc.fields.filter(({ name, jsonName }) => !apart.includes(jsonName) && mask.paths!.some((path) => path === name || path === jsonName));
-  const joined = named.map(({ jsonName }) => [jsonName, joinChanges(before[jsonName], mine[jsonName], now[jsonName], (path) => both.add(captionAt(desc, path)), [jsonName])]);
+  const named = desc.fields.filter(
+    ({ name, jsonName }) => !apart.includes(jsonName) && mask.paths!.some((path) => path === name || path === jsonName),
+  );
+  const joined = named.map(({ jsonName }) => [
+    jsonName,
+    joinChanges(before[jsonName], mine[jsonName], now[jsonName], (path) => both.add(captionAt(desc, path)), [jsonName]),
+  ]);
   if (both.size) {
     const text = `${colleague.userName} gravou outro valor em ${[...both].join(", ")} enquanto você escrevia. O que você digitou continua na tela, ainda sem gravar: salve de novo para ficar com ele, ou saia sem salvar para ficar com o outro.`;
     throw new Refusal(409, "CHANGED_MEANWHILE", text);

@@ -21,7 +21,13 @@ export interface Column {
 export const quote = (name: string) => `"${name.replaceAll('"', '""')}"`;
 export const literal = (text: string) => `'${text.replaceAll("'", "''")}'`;
 
-const longs = new Set([ScalarType.INT64, ScalarType.UINT64, ScalarType.SINT64, ScalarType.FIXED64, ScalarType.SFIXED64]);
+const longs = new Set([
+  ScalarType.INT64,
+  ScalarType.UINT64,
+  ScalarType.SINT64,
+  ScalarType.FIXED64,
+  ScalarType.SFIXED64,
+]);
 
 /** Nothing for what only a function of filter.ts can read: lists, maps, and most of what lies in messages inside. */
 export function columnOf({ field, steps, isPlain }: Path): Column | undefined {
@@ -31,7 +37,9 @@ export function columnOf({ field, steps, isPlain }: Path): Column | undefined {
   if (field.message) {
     if (field.message.typeName === "google.protobuf.Timestamp") return { sql: value(path), type: "time" };
     // The id stands for a record that another one holds.
-    const hasId = field.message.fields.some(({ jsonName, scalar }) => jsonName === "id" && scalar === ScalarType.STRING);
+    const hasId = field.message.fields.some(
+      ({ jsonName, scalar }) => jsonName === "id" && scalar === ScalarType.STRING,
+    );
     return hasId ? { sql: `fold(${value(`${path}.id`)})`, type: "text" } : undefined;
   }
   if (field.scalar === ScalarType.STRING) return { sql: `fold(${value(path)})`, type: "text" };
@@ -71,7 +79,8 @@ const summed = new WeakMap<DescMessage, Set<string>>();
 
 /** Whether an index holds these texts. */
 export function hasTexts(desc: DescMessage, { steps }: Path): boolean {
-  const names = summed.get(desc) ?? new Set(getOption(desc, sums).flatMap((list) => list.replaceAll("[*]", "").split(",")));
+  const names =
+    summed.get(desc) ?? new Set(getOption(desc, sums).flatMap((list) => list.replaceAll("[*]", "").split(",")));
   summed.set(desc, names);
   return steps.length > 1 && names.has(steps.join("."));
 }
@@ -90,7 +99,10 @@ const isIndexed = (field: DescField) => optionOf(field, index) || optionOf(field
 export function indexesOf(kind: string, desc: DescMessage | undefined): Map<string, string> {
   const indexes = new Map<string, string>();
   const add = (name: string, columns: string[], { kindOfIndex = "INDEX", where = "" } = {}) =>
-    indexes.set(`${kind} ${name}`, `CREATE ${kindOfIndex} ${quote(`${kind} ${name}`)} ON ${quote(kind)} (org, live, ${columns.join(", ")})${where}`);
+    indexes.set(
+      `${kind} ${name}`,
+      `CREATE ${kindOfIndex} ${quote(`${kind} ${name}`)} ON ${quote(kind)} (org, live, ${columns.join(", ")})${where}`,
+    );
   if (!desc) {
     add("list", ["row"]);
     return indexes;
@@ -109,9 +121,15 @@ export function indexesOf(kind: string, desc: DescMessage | undefined): Map<stri
     // SQLite takes no two NULL for the same: hidden records and empty values may come twice.
     const { sql, type } = columnNamed(desc, field.jsonName);
     const others = optionOf(field, unique).with.map((other) => `coalesce(${columnNamed(desc, other).sql}, '')`);
-    add(`${field.jsonName} unique`, [type === "number" ? `nullif(${sql}, 0)` : sql, ...others], { kindOfIndex: "UNIQUE INDEX" });
+    add(`${field.jsonName} unique`, [type === "number" ? `nullif(${sql}, 0)` : sql, ...others], {
+      kindOfIndex: "UNIQUE INDEX",
+    });
   }
-  for (const names of getOption(desc, sums)) add(names, names.split(",").map((fieldName) => columnNamed(desc, fieldName).sql));
+  for (const names of getOption(desc, sums))
+    add(
+      names,
+      names.split(",").map((fieldName) => columnNamed(desc, fieldName).sql),
+    );
   return indexes;
 }
 

@@ -3,8 +3,19 @@ import type { ServerResponse } from "node:http";
 
 // What a browser shows without running anything in it.
 const shown = new Set([
-  "image/jpeg", "image/png", "image/webp", "image/gif", "application/pdf", "video/mp4", "video/webm",
-  "audio/webm", "audio/ogg", "audio/mpeg", "audio/mp4", "audio/aac", "audio/wav",
+  "image/jpeg",
+  "image/png",
+  "image/webp",
+  "image/gif",
+  "application/pdf",
+  "video/mp4",
+  "video/webm",
+  "audio/webm",
+  "audio/ogg",
+  "audio/mpeg",
+  "audio/mp4",
+  "audio/aac",
+  "audio/wav",
 ]);
 
 export class Content {

@@ -77,8 +77,16 @@ export class Context {
   records<Desc extends DescMessage>(desc: Desc, orgId?: string): Records<Desc> {
     const shared = registerByRecord.get(desc.typeName)?.shared;
     const { user, customer, partner } = this.caller;
-    const author = user ? { id: user.id!, name: user.name! } : partner ? { id: partner.id!, name: `${partner.name} (contador)` } : customer ? { id: "", name: `${customer.name} (portal)` } : system;
-    return new Records(this.store, desc, shared ? "" : (orgId ?? this.orgId), author, (path) => isClosedPath(this, desc, path));
+    const author = user
+      ? { id: user.id!, name: user.name! }
+      : partner
+        ? { id: partner.id!, name: `${partner.name} (contador)` }
+        : customer
+          ? { id: "", name: `${customer.name} (portal)` }
+          : system;
+    return new Records(this.store, desc, shared ? "" : (orgId ?? this.orgId), author, (path) =>
+      isClosedPath(this, desc, path),
+    );
   }
 
   /** All users and all companies of the installation; rules say who sees which. */
@@ -104,7 +112,10 @@ export class Context {
     if (!support) return granted(groupOf(this.store, this.user, this.orgId));
     // Support may do what the user may who let it in.
     const host = this.users.find(support.targetUserId!);
-    return { ...granted(host ? groupOf(this.store, host, this.orgId) : { administrator: support.waiver }), ...beyondSupport };
+    return {
+      ...granted(host ? groupOf(this.store, host, this.orgId) : { administrator: support.waiver }),
+      ...beyondSupport,
+    };
   }
 
   can(permission: string): boolean {
@@ -156,7 +167,10 @@ export class Context {
 function granted({ administrator = false, permissions = {} }: UserGroupJson = {}): Record<string, boolean> {
   // An administrator's group may still name keys of an earlier time.
   if (administrator) return { "*": true };
-  return { "*": false, ...Object.fromEntries(Object.entries(permissions).map(([key, { condition }]) => [key, holds(condition)])) };
+  return {
+    "*": false,
+    ...Object.fromEntries(Object.entries(permissions).map(([key, { condition }]) => [key, holds(condition)])),
+  };
 }
 
 const blocked = (message: string) => new Refusal(403, "ACCESS_BLOCKED", message);
@@ -199,11 +213,17 @@ export function enterOrg(store: Store, user: UserJson, orgId: string, deviceId =
   if (closed) throw blocked(closed);
   const { administrator, accessSchedule } = groupOf(store, user, orgId) ?? {};
   // Administrators may enter at any hour: nobody else could correct a schedule that shuts everybody out.
-  if (!administrator && !isWithinSchedule(accessSchedule)) throw blocked("Este não é o seu horário de acesso a esta empresa.");
+  if (!administrator && !isWithinSchedule(accessSchedule))
+    throw blocked("Este não é o seu horário de acesso a esta empresa.");
   const device = deviceState(store, user, orgId, deviceId);
-  if (device === "refused") throw new Refusal(403, "TERMINAL_REFUSED", "O administrador não permite o acesso por este dispositivo.");
+  if (device === "refused")
+    throw new Refusal(403, "TERMINAL_REFUSED", "O administrador não permite o acesso por este dispositivo.");
   if (device === "waiting") {
-    throw new Refusal(403, "TERMINAL_AWAITING_AUTHORIZATION", "Este dispositivo aguarda a autorização do administrador.");
+    throw new Refusal(
+      403,
+      "TERMINAL_AWAITING_AUTHORIZATION",
+      "Este dispositivo aguarda a autorização do administrador.",
+    );
   }
   return org.data as OrgJson;
 }

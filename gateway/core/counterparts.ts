@@ -126,7 +126,12 @@ export function defineCounterpart<Request, Answer extends object, const Code ext
     return result;
   }
 
-  function judge(context: Context, key: string, request: Request, { mode, code = "", text }: Condition): Decision<Answer> {
+  function judge(
+    context: Context,
+    key: string,
+    request: Request,
+    { mode, code = "", text }: Condition,
+  ): Decision<Answer> {
     const before = stored(context, key);
     // What it has accepted stays accepted, whatever it says to a second call.
     const isAccepted = before?.answer !== undefined;
@@ -166,7 +171,8 @@ path(
   "POST",
   "/public/counterparts",
   ({ name, mode, seconds, code, text }, { store }) => {
-    if (typeof mode !== "string" || !Object.hasOwn(modes, mode)) throw invalid("Escolha como o serviço se comporta.", "mode");
+    if (typeof mode !== "string" || !Object.hasOwn(modes, mode))
+      throw invalid("Escolha como o serviço se comporta.", "mode");
     const wait = Number(seconds || 0);
     if (!(wait >= 0 && wait <= MOST_SECONDS)) throw invalid(`Use de 0 a ${MOST_SECONDS} segundos.`, "seconds");
     switchCounterpart(store, String(name), {
@@ -182,7 +188,10 @@ path(
 const option = (value: string, text: string, isChosen: boolean) =>
   `<option value="${escapeHtml(value)}"${isChosen ? " selected" : ""}>${escapeHtml(text)}</option>`;
 
-function card(store: Store, [name, { title, refusals }]: [string, { title: string; refusals: Record<string, string> }]): string {
+function card(
+  store: Store,
+  [name, { title, refusals }]: [string, { title: string; refusals: Record<string, string> }],
+): string {
   const { mode, seconds = 8, code = "", text = "" } = conditionOf(store, name);
   const isOwn = Boolean(code) && !Object.hasOwn(refusals, code);
   const codes = Object.entries(refusals).map(([known, words]) => option(known, `${known} ${words}`, known === code));
@@ -190,7 +199,9 @@ function card(store: Store, [name, { title, refusals }]: [string, { title: strin
     <h2>${escapeHtml(title)}</h2>
     <input type="hidden" name="name" value="${escapeHtml(name)}">
     <label>Comportamento
-      <select name="mode">${Object.entries(modes).map(([value, words]) => option(value, words, value === mode)).join("")}</select></label>
+      <select name="mode">${Object.entries(modes)
+        .map(([value, words]) => option(value, words, value === mode))
+        .join("")}</select></label>
     <label class="slow">Segundos <input name="seconds" type="number" min="0" max="${MOST_SECONDS}" value="${seconds}"></label>
     <label class="refusing">Recusa
       <select name="known">${codes.join("")}${option("", "Outra", isOwn)}</select></label>
@@ -234,10 +245,13 @@ const script = `
 export const COUNTERPARTS_PATH = "/servicos-externos";
 
 definePage(COUNTERPARTS_PATH, (store) => {
-  const cards = [...known].sort(([, a], [, b]) => a.title.localeCompare(b.title, "pt-BR")).map((entry) => card(store, entry));
+  const cards = [...known]
+    .sort(([, a], [, b]) => a.title.localeCompare(b.title, "pt-BR"))
+    .map((entry) => card(store, entry));
   return demoPage({
     title: "Serviços externos",
-    intro: "Este servidor não fala com ninguém lá fora: ele mesmo faz o papel destes serviços. Escolha como cada um se comporta.",
+    intro:
+      "Este servidor não fala com ninguém lá fora: ele mesmo faz o papel destes serviços. Escolha como cada um se comporta.",
     body: cards.join("") || "<p>Nenhum serviço ainda.</p>",
     style,
     script,

@@ -45,7 +45,9 @@ export function naming<Result>(record: string, work: () => Result): Result {
 /** Names the missing permission as the form of user groups does, so that people know what to ask for. */
 function withoutPermission(permission?: string): string {
   const missing = permissionCatalog.find(({ code }) => code === permission);
-  return missing ? `Seu grupo de usuários não tem a permissão "${missing.name}" em "${missing.resource}".` : "Você não tem permissão para esta operação.";
+  return missing
+    ? `Seu grupo de usuários não tem a permissão "${missing.name}" em "${missing.resource}".`
+    : "Você não tem permissão para esta operação.";
 }
 
 export const forbidden = (message?: string, permission?: string): Refusal => {

@@ -15,10 +15,14 @@ export interface ExportTable<Row extends object> {
 
 const today = () => new Date().toLocaleDateString("sv-SE");
 
-const decimalsOf = (value: Cell): number => (typeof value === "number" ? (String(value).split(".")[1] ?? "").length : 0);
+const decimalsOf = (value: Cell): number =>
+  typeof value === "number" ? (String(value).split(".")[1] ?? "").length : 0;
 
 /** The records as a file; all exports answer it. */
-export function exportTable<Row extends object>(format: ExportFormatJson | undefined, table: ExportTable<Row>): ExportResultJson {
+export function exportTable<Row extends object>(
+  format: ExportFormatJson | undefined,
+  table: ExportTable<Row>,
+): ExportResultJson {
   const { name, columns, records, whole = records } = table;
   const file = (ending: string, contentType: string, content: string | Uint8Array): ExportResultJson => ({
     fileName: `${name.toLowerCase()}-${today()}.${ending}`,
@@ -30,9 +34,15 @@ export function exportTable<Row extends object>(format: ExportFormatJson | undef
   const rows = records.map((record) => columns.map(({ read }) => read(record)));
   if (format === "EXPORT_FORMAT_XLSX") {
     // All numbers of a column have the same decimals, as people write them below each other.
-    const decimals = captions.map((_, index) => rows.reduce((most, row) => Math.max(most, decimalsOf(row[index])), 0)).map((most) => (most ? Math.max(2, most) : undefined));
-    const sheetCell = (value: Cell, index: number): SheetCell => (typeof value === "number" ? { number: value, decimals: decimals[index] } : { text: value });
-    const lines = [{ cells: captions.map(sheetCell), bold: true }, ...rows.map((row) => ({ cells: row.map(sheetCell) }))];
+    const decimals = captions
+      .map((_, index) => rows.reduce((most, row) => Math.max(most, decimalsOf(row[index])), 0))
+      .map((most) => (most ? Math.max(2, most) : undefined));
+    const sheetCell = (value: Cell, index: number): SheetCell =>
+      typeof value === "number" ? { number: value, decimals: decimals[index] } : { text: value };
+    const lines = [
+      { cells: captions.map(sheetCell), bold: true },
+      ...rows.map((row) => ({ cells: row.map(sheetCell) })),
+    ];
     return file("xlsx", WORKBOOK_TYPE, writeSheet({ name, lines, fixedLines: 1 }));
   }
   return file("csv", "text/csv", writeCsv([captions, ...rows]));

@@ -37,25 +37,30 @@ const types: Record<string, string> = {
 
 /** The scripts that stand in a built page itself, as its policy names them. */
 const ownScripts = (html: string) =>
-  [...html.matchAll(/<script>(.*?)<\/script>/gs)].map(([, code]) => ` 'sha256-${createHash("sha256").update(code!).digest("base64")}'`).join("");
+  [...html.matchAll(/<script>(.*?)<\/script>/gs)]
+    .map(([, code]) => ` 'sha256-${createHash("sha256").update(code!).digest("base64")}'`)
+    .join("");
 
 // Styles are written by the controls while they run; scripts come from here only.
-const policyOf = (html: string, more: ReturnType<NonNullable<StartPage["allows"]>> = {}) => [
-  "default-src 'self'",
-  `script-src 'self' 'wasm-unsafe-eval'${ownScripts(html)}`,
-  "style-src 'self' 'unsafe-inline'",
-  "img-src 'self' data: blob: https:",
-  "media-src 'self' blob: data: https:",
-  "font-src 'self' data:",
-  "connect-src 'self' ws://localhost:* ws://127.0.0.1:* http://localhost:5000 http://127.0.0.1:5000",
-  "worker-src 'self' blob:",
-  "manifest-src 'self' blob:",
-  "frame-src 'self' blob: https: http://localhost:* http://*.localhost:* http://127.0.0.1:*",
-  "object-src 'none'",
-  "base-uri 'self'",
-  "form-action 'self'",
-  "frame-ancestors 'self'",
-].map((rule) => `${rule} ${more[rule.split(" ")[0] as keyof typeof more] ?? ""}`.trim()).join("; ");
+const policyOf = (html: string, more: ReturnType<NonNullable<StartPage["allows"]>> = {}) =>
+  [
+    "default-src 'self'",
+    `script-src 'self' 'wasm-unsafe-eval'${ownScripts(html)}`,
+    "style-src 'self' 'unsafe-inline'",
+    "img-src 'self' data: blob: https:",
+    "media-src 'self' blob: data: https:",
+    "font-src 'self' data:",
+    "connect-src 'self' ws://localhost:* ws://127.0.0.1:* http://localhost:5000 http://127.0.0.1:5000",
+    "worker-src 'self' blob:",
+    "manifest-src 'self' blob:",
+    "frame-src 'self' blob: https: http://localhost:* http://*.localhost:* http://127.0.0.1:*",
+    "object-src 'none'",
+    "base-uri 'self'",
+    "form-action 'self'",
+    "frame-ancestors 'self'",
+  ]
+    .map((rule) => `${rule} ${more[rule.split(" ")[0] as keyof typeof more] ?? ""}`.trim())
+    .join("; ");
 
 /** Who opens a page of the client in a window cannot lead it elsewhere. The page that ends a sign-in answers its opener. */
 function keepOpener(response: ServerResponse, path: string): void {
@@ -83,10 +88,14 @@ export async function sourceServer(server: Server, store: Store): Promise<ServeF
 
 /** The client finds its settings in the page, instead of asking for them before it can start. */
 const withSettings = (html: string, settings: string, head = "") =>
-  html.replace("</head>", () => `<script type="application/json" id="settings">${settings.replaceAll("<", "\\u003c")}</script>${head}</head>`);
+  html.replace(
+    "</head>",
+    () => `<script type="application/json" id="settings">${settings.replaceAll("<", "\\u003c")}</script>${head}</head>`,
+  );
 
 const packs = promisify(brotliCompress);
-const pack = (content: Buffer, quality: number) => packs(content, { params: { [constants.BROTLI_PARAM_QUALITY]: quality } });
+const pack = (content: Buffer, quality: number) =>
+  packs(content, { params: { [constants.BROTLI_PARAM_QUALITY]: quality } });
 /** Built files do not change: each is packed once. */
 const packed = new Map<string, Promise<Buffer>>();
 const isText = (file: string) => /\.(js|mjs|css|svg|json|webmanifest)$/.test(file);
@@ -98,45 +107,59 @@ function packedFile(file: string): Promise<Buffer> {
   return content;
 }
 
-async function sendPacked(response: ServerResponse, content: Promise<Buffer>, headers: Record<string, string | number>): Promise<void> {
+async function sendPacked(
+  response: ServerResponse,
+  content: Promise<Buffer>,
+  headers: Record<string, string | number>,
+): Promise<void> {
   const body = await content;
-  response.writeHead(200, { ...headers, "Content-Length": body.length, "Content-Encoding": "br", Vary: "Accept-Encoding" });
+  response.writeHead(200, {
+    ...headers,
+    "Content-Length": body.length,
+    "Content-Encoding": "br",
+    Vary: "Accept-Encoding",
+  });
   response.end(body);
 }
 
 /** Every address that is no file opens a start page, which finds its own way. */
-export const distServer = (store: Store): ServeFile => (request, response, path) => {
-  if (request.method !== "GET" && request.method !== "HEAD") return void response.writeHead(405).end();
-  let file = normalize(join(dist, path));
-  let size = file.startsWith(dist + sep) && !path.includes("\0") ? sizeOf(file) : undefined;
-  let own: StartPage | undefined;
-  if (size === undefined) {
-    // A script of an older build that is gone must fail, not come back as a page.
-    if (extname(path)) return void response.writeHead(404).end();
-    own = findStartPage(request, path, store);
-    file = own ? join(dist, own.file) : start;
-    size = sizeOf(file);
-  }
-  if (size === undefined) {
-    response.writeHead(404, { "Content-Type": "text/plain; charset=utf-8" });
-    return void response.end("The client is not built yet: start the system with `npm start`.");
-  }
-  const isPage = file.endsWith(".html");
-  const html = file === start || own ? readFileSync(file, "utf8") : "";
-  const page = html && Buffer.from(withSettings(html, settingsFor(request, store), own?.head?.(request, path, store)));
-  if (isPage) keepOpener(response, path);
-  const headers = {
-    "Content-Type": types[extname(file)] ?? "application/octet-stream",
-    // Built scripts carry a fingerprint of their content in their name.
-    "Cache-Control": path.startsWith("/assets/") ? "public, max-age=31536000, immutable" : "no-cache",
-    ...(isPage ? { "Content-Security-Policy": policyOf(html, own?.allows?.(request, path, store)) } : {}),
+export const distServer =
+  (store: Store): ServeFile =>
+  (request, response, path) => {
+    if (request.method !== "GET" && request.method !== "HEAD") return void response.writeHead(405).end();
+    let file = normalize(join(dist, path));
+    let size = file.startsWith(dist + sep) && !path.includes("\0") ? sizeOf(file) : undefined;
+    let own: StartPage | undefined;
+    if (size === undefined) {
+      // A script of an older build that is gone must fail, not come back as a page.
+      if (extname(path)) return void response.writeHead(404).end();
+      own = findStartPage(request, path, store);
+      file = own ? join(dist, own.file) : start;
+      size = sizeOf(file);
+    }
+    if (size === undefined) {
+      response.writeHead(404, { "Content-Type": "text/plain; charset=utf-8" });
+      return void response.end("The client is not built yet: start the system with `npm start`.");
+    }
+    const isPage = file.endsWith(".html");
+    const html = file === start || own ? readFileSync(file, "utf8") : "";
+    const page =
+      html && Buffer.from(withSettings(html, settingsFor(request, store), own?.head?.(request, path, store)));
+    if (isPage) keepOpener(response, path);
+    const headers = {
+      "Content-Type": types[extname(file)] ?? "application/octet-stream",
+      // Built scripts carry a fingerprint of their content in their name.
+      "Cache-Control": path.startsWith("/assets/") ? "public, max-age=31536000, immutable" : "no-cache",
+      ...(isPage ? { "Content-Security-Policy": policyOf(html, own?.allows?.(request, path, store)) } : {}),
+    };
+    // A page that brings its data along is made anew each time, so it is packed quickly.
+    const small = page ? () => pack(page, 4) : isText(file) && path.startsWith("/assets/") && (() => packedFile(file));
+    if (request.method === "GET" && small && takesPacked(request)) {
+      return void sendPacked(response, small(), headers).catch((failure: unknown) =>
+        response.destroy(failure as Error),
+      );
+    }
+    response.writeHead(200, { ...headers, "Content-Length": page ? page.length : size });
+    if (request.method === "HEAD" || page) response.end(page);
+    else createReadStream(file).pipe(response);
   };
-  // A page that brings its data along is made anew each time, so it is packed quickly.
-  const small = page ? () => pack(page, 4) : isText(file) && path.startsWith("/assets/") && (() => packedFile(file));
-  if (request.method === "GET" && small && takesPacked(request)) {
-    return void sendPacked(response, small(), headers).catch((failure: unknown) => response.destroy(failure as Error));
-  }
-  response.writeHead(200, { ...headers, "Content-Length": page ? page.length : size });
-  if (request.method === "HEAD" || page) response.end(page);
-  else createReadStream(file).pipe(response);
-};

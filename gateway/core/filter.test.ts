@@ -19,17 +19,32 @@ const users = [
     name: "José da Conceição",
     phone: "(11) 98765-4321",
     designation: "Gerente",
-    access: [{ datetime: "2024-05-31T02:30:00Z", ip: "10" }, { datetime: "2024-06-15T12:00:00Z", ip: "20" }],
+    access: [
+      { datetime: "2024-05-31T02:30:00Z", ip: "10" },
+      { datetime: "2024-06-15T12:00:00Z", ip: "20" },
+    ],
     devices: [{ id: "d1", name: "Caixa 1", current: true, lastAccess: "2024-06-01T02:59:59.500Z" }],
     orgs: { loja: { status: "USER_STATUS_ACTIVE", joinTime: "2024-05-31T03:00:00Z" } },
     securitySettings: { totpEnabled: true },
   },
-  { id: "2", name: "ana lima", designation: "9", orgs: { loja: { status: "USER_STATUS_BLOCKED", joinTime: "2024-06-01T03:00:00Z" } } },
+  {
+    id: "2",
+    name: "ana lima",
+    designation: "9",
+    orgs: { loja: { status: "USER_STATUS_BLOCKED", joinTime: "2024-06-01T03:00:00Z" } },
+  },
   { id: "3", name: "Bruno", designation: "10", address: "2024-05-31", userType: "USER_TYPE_CUSTOMER" },
 ].map((user) => readMessage(UserSchema, user));
 
 const campaigns = [
-  { id: "1", name: "Água", number: 9, status: "CAMPAIGN_STATUS_COMPLETED", sentAt: "2024-05-31T03:00:00Z", totalSent: 5 },
+  {
+    id: "1",
+    name: "Água",
+    number: 9,
+    status: "CAMPAIGN_STATUS_COMPLETED",
+    sentAt: "2024-05-31T03:00:00Z",
+    totalSent: 5,
+  },
   { id: "2", name: "agua", number: 10, sentAt: "2024-06-01T02:59:59.500Z" },
   { id: "3", name: "Zebra", subject: "Água mineral" },
 ].map((campaign) => readMessage(CampaignSchema, campaign));
@@ -43,7 +58,8 @@ const orders = [
 const folder = mkdtempSync(join(tmpdir(), "orbiva-filter-"));
 const store = new Store(folder);
 for (const user of users) store.put(UserSchema.typeName, "loja", { id: user.id as string, data: user });
-for (const campaign of campaigns) store.put(CampaignSchema.typeName, "loja", { id: campaign.id as string, data: campaign });
+for (const campaign of campaigns)
+  store.put(CampaignSchema.typeName, "loja", { id: campaign.id as string, data: campaign });
 for (const order of orders) store.put(PedidoSchema.typeName, "loja", { id: order.id as string, data: order });
 afterAll(() => {
   store.close();
@@ -54,18 +70,40 @@ type Find = (desc: DescMessage, filter: Query) => JsonObject[];
 
 // One meaning, whether the records come from a list or SQLite looks for them.
 describe.each<[string, Find]>([
-  ["in a list", (desc, filter) => applyFilter(desc, { [UserSchema.typeName]: users, [PedidoSchema.typeName]: orders }[desc.typeName] ?? campaigns, filter)],
+  [
+    "in a list",
+    (desc, filter) =>
+      applyFilter(
+        desc,
+        { [UserSchema.typeName]: users, [PedidoSchema.typeName]: orders }[desc.typeName] ?? campaigns,
+        filter,
+      ),
+  ],
   ["in the file", (desc, filter) => [...store.select(desc, "loja", filter)]],
 ])("%s", (_place, find) => {
-  const idsOf = (desc: DescMessage, filter: Query) => find(desc, filter).map(({ id }) => id).join("");
+  const idsOf = (desc: DescMessage, filter: Query) =>
+    find(desc, filter)
+      .map(({ id }) => id)
+      .join("");
   const found = (filter: FilterJson) => idsOf(UserSchema, filter);
   const where = (...conditions: FilterConditionJson[]) => found({ conditions });
 
   it("texts in lists, which an index holds together", () => {
     const products = (operator: FilterConditionJson["operator"], value: string, more = {}) =>
-      idsOf(PedidoSchema, { conditions: [{ fieldName: "produtos[*].nome", operator, value, ...more }], orderBy: [{ fieldName: "id" }] });
-    expect([products("CONTAINS", "cafe"), products("EQUALS", "café"), products("IN", "cafe,pao"), products("CONTAINS", "cafe", { not: true }), products("CONTAINS", "")]).toEqual(["12", "2", "12", "3", "12"]);
-    expect(idsOf(PedidoSchema, { conditions: [{ fieldName: "tags[*].value", operator: "IN", value: "'a'" }] })).toBe("1");
+      idsOf(PedidoSchema, {
+        conditions: [{ fieldName: "produtos[*].nome", operator, value, ...more }],
+        orderBy: [{ fieldName: "id" }],
+      });
+    expect([
+      products("CONTAINS", "cafe"),
+      products("EQUALS", "café"),
+      products("IN", "cafe,pao"),
+      products("CONTAINS", "cafe", { not: true }),
+      products("CONTAINS", ""),
+    ]).toEqual(["12", "2", "12", "3", "12"]);
+    expect(idsOf(PedidoSchema, { conditions: [{ fieldName: "tags[*].value", operator: "IN", value: "'a'" }] })).toBe(
+      "1",
+    );
   });
 
   describe("plain fields", () => {
@@ -106,25 +144,54 @@ describe.each<[string, Find]>([
     it.each<[string, string, FilterConditionJson]>([
       ["text without case and accents", "1", { fieldName: "name", value: "jose DA conceicao" }],
       ["part of a text", "1", { fieldName: "name", operator: "CONTAINS", value: "CEIÇÃO" }],
-      ["texts as the client quotes them", "12", { fieldName: "name", operator: "IN", value: "'Ana Lima','José da Conceição'" }],
+      [
+        "texts as the client quotes them",
+        "12",
+        { fieldName: "name", operator: "IN", value: "'Ana Lima','José da Conceição'" },
+      ],
       ["ids without quotes", "23", { fieldName: "id", operator: "IN", value: "2,3" }],
-      ["chosen options when no value stands beside them", "23", { fieldName: "id", operator: "IN", values: [{ value: "2" }, { value: "3" }] }],
-      ["numbers kept as text, compared as numbers", "3", { fieldName: "designation", fieldType: "INT", operator: "GT", value: "9" }],
+      [
+        "chosen options when no value stands beside them",
+        "23",
+        { fieldName: "id", operator: "IN", values: [{ value: "2" }, { value: "3" }] },
+      ],
+      [
+        "numbers kept as text, compared as numbers",
+        "3",
+        { fieldName: "designation", fieldType: "INT", operator: "GT", value: "9" },
+      ],
       ["a path through a list", "1", { fieldName: "devices[*].name", value: "caixa 1" }],
       ["a yes or no inside a list", "1", { fieldName: "devices.current", fieldType: "BOOLEAN", value: "true" }],
       ["names as in the schema", "3", { fieldName: "user_type", value: "USER_TYPE_CUSTOMER" }],
-      ["a path through a missing message", "23", { fieldName: "securitySettings.totpEnabled", fieldType: "BOOLEAN", value: "false", not: false }],
+      [
+        "a path through a missing message",
+        "23",
+        { fieldName: "securitySettings.totpEnabled", fieldType: "BOOLEAN", value: "false", not: false },
+      ],
       ["an empty field", "12", { fieldName: "address", operator: "NULL" }],
       ["an empty list", "1", { fieldName: "access", operator: "NOT_NULL" }],
       ["a negated condition", "23", { fieldName: "name", operator: "CONTAINS", value: "jose", not: true }],
       // 31 May 00:00 and 1 June 00:00 in São Paulo.
       ["a whole day", "1", { ...joined, value: "2024-05-31" }],
       ["up to a day, that day included", "1", { ...joined, operator: "LTE", value: "2024-05-31" }],
-      ["up to a day, written with its midnight", "1", { ...joined, operator: "LTE", value: "2024-05-31T00:00:00-03:00" }],
+      [
+        "up to a day, written with its midnight",
+        "1",
+        { ...joined, operator: "LTE", value: "2024-05-31T00:00:00-03:00" },
+      ],
       ["up to a day, written in UTC", "12", { ...joined, operator: "LTE", value: "2024-06-01T03:00:00.000Z" }],
       ["after a day", "2", { ...joined, operator: "GT", value: "2024-05-31" }],
       ["from a moment", "2", { ...at, operator: "GTE", value: "2024-05-31T00:00:01-03:00" }],
-      ["up to a second, all of it", "1", { fieldName: "devices.lastAccess", fieldType: "DATE_TIME", operator: "LTE", value: "2024-05-31T23:59:59-03:00" }],
+      [
+        "up to a second, all of it",
+        "1",
+        {
+          fieldName: "devices.lastAccess",
+          fieldType: "DATE_TIME",
+          operator: "LTE",
+          value: "2024-05-31T23:59:59-03:00",
+        },
+      ],
       ["a day kept as text", "3", { fieldName: "address", fieldType: "DATE", operator: "GTE", value: "2024-05-31" }],
       ["a period", "", { ...joined, operator: "BETWEEN", value: "last30days" }],
       ["a period of the past", "12", { ...joined, operator: "BETWEEN", value: "overdue" }],
@@ -141,7 +208,14 @@ describe.each<[string, Find]>([
       ];
       expect(found({ orConditions })).toBe("2");
       // One of them looks into a list, which SQLite cannot compare.
-      expect(found({ orConditions: [{ fieldName: "name", value: "bruno" }, { fieldName: "access[*].ip", value: "20" }] })).toBe("31");
+      expect(
+        found({
+          orConditions: [
+            { fieldName: "name", value: "bruno" },
+            { fieldName: "access[*].ip", value: "20" },
+          ],
+        }),
+      ).toBe("31");
     });
 
     it.each<[string, FilterConditionJson]>([
@@ -162,7 +236,12 @@ describe.each<[string, Find]>([
 
   describe("main text", () => {
     // Users are searched by name, e-mail and user name; a message without marked fields in all its texts.
-    it.each([["conceicao jose", "1"], ["LIMA", "2"], ["", "231"], ["gerente", ""]])("%s", (main, ids) => expect(found({ main })).toBe(ids));
+    it.each([
+      ["conceicao jose", "1"],
+      ["LIMA", "2"],
+      ["", "231"],
+      ["gerente", ""],
+    ])("%s", (main, ids) => expect(found({ main })).toBe(ids));
   });
 
   describe("order and page", () => {

@@ -43,7 +43,10 @@ export const unknownField = ({ fieldName: name = "", label }: Pick<FilterConditi
   invalid(`Não é possível filtrar nem ordenar por "${label || name}": este cadastro não tem o campo "${name}".`, name);
 
 /** "situacao", "pessoa.id", "tags[*].value"; names as in JSON or as in the schema. */
-export function findPath(desc: DescMessage, condition: Pick<FilterConditionJson, "fieldName" | "fieldType" | "label">): Path {
+export function findPath(
+  desc: DescMessage,
+  condition: Pick<FilterConditionJson, "fieldName" | "fieldType" | "label">,
+): Path {
   const name = condition.fieldName ?? "";
   const unknown = () => unknownField(condition);
   const steps: { name: string; many: boolean }[] = [];
@@ -76,7 +79,9 @@ export function findPath(desc: DescMessage, condition: Pick<FilterConditionJson,
   }
   const read = (value: Value, index: number): Value[] => {
     if (index === steps.length) return [value];
-    const next = isObject(value) ? (value[steps[index].name] ?? (index === steps.length - 1 ? missing : undefined)) : undefined;
+    const next = isObject(value)
+      ? (value[steps[index].name] ?? (index === steps.length - 1 ? missing : undefined))
+      : undefined;
     if (!steps[index].many) return read(next, index + 1);
     return Array.isArray(next) ? next.flatMap((item) => read(item, index + 1)) : [];
   };
@@ -89,7 +94,12 @@ export function findPath(desc: DescMessage, condition: Pick<FilterConditionJson,
 
 /** A member that nobody wrote is the same as one with its default. */
 const isEmpty = (value: Value) =>
-  value == null || value === "" || value === 0 || value === "0" || value === false || (Array.isArray(value) && value.length === 0);
+  value == null ||
+  value === "" ||
+  value === 0 ||
+  value === "0" ||
+  value === false ||
+  (Array.isArray(value) && value.length === 0);
 
 /** The client writes texts as 'A','B' and everything else as A,B. */
 export function readList(value: string): string[] {
@@ -100,24 +110,39 @@ export function readList(value: string): string[] {
 type Comparison = (value: Value) => number | undefined;
 
 const numeric = new Set([
-  ScalarType.DOUBLE, ScalarType.FLOAT, ScalarType.INT32, ScalarType.INT64, ScalarType.UINT32, ScalarType.UINT64,
-  ScalarType.SINT32, ScalarType.SINT64, ScalarType.FIXED32, ScalarType.FIXED64, ScalarType.SFIXED32, ScalarType.SFIXED64,
+  ScalarType.DOUBLE,
+  ScalarType.FLOAT,
+  ScalarType.INT32,
+  ScalarType.INT64,
+  ScalarType.UINT32,
+  ScalarType.UINT64,
+  ScalarType.SINT32,
+  ScalarType.SINT64,
+  ScalarType.FIXED32,
+  ScalarType.FIXED64,
+  ScalarType.SFIXED32,
+  ScalarType.SFIXED64,
 ]);
 
 const isTime = (field: DescField) => field.message?.typeName === "google.protobuf.Timestamp";
 
 /** What values are compared with, read as the kind of value that the field holds. */
-export type Operand = { type: "time"; span: Span } | { type: "number"; value: number } | { type: "text"; value: string };
+export type Operand =
+  { type: "time"; span: Span } | { type: "number"; value: number } | { type: "text"; value: string };
 
 function readOperand(operand: string, { fieldType, label, fieldName }: FilterConditionJson, field: DescField): Operand {
-  const unreadable = (expected: string) => invalid(`O filtro "${label || fieldName}" espera ${expected}, e recebeu "${operand}".`, fieldName);
+  const unreadable = (expected: string) =>
+    invalid(`O filtro "${label || fieldName}" espera ${expected}, e recebeu "${operand}".`, fieldName);
   if (isTime(field) || ((fieldType === "DATE" || fieldType === "DATE_TIME") && field.scalar === ScalarType.STRING)) {
     const span = timeSpan(resolveRelativeDate(operand));
     if (!span) throw unreadable("uma data");
     // A field that holds days is compared by days, whatever hour the client wrote into its bound.
     return { type: "time", span: fieldType === "DATE" ? localDay(span.start) : span };
   }
-  if (numeric.has(field.scalar!) || (field.scalar === ScalarType.STRING && (fieldType === "INT" || fieldType === "FLOAT"))) {
+  if (
+    numeric.has(field.scalar!) ||
+    (field.scalar === ScalarType.STRING && (fieldType === "INT" || fieldType === "FLOAT"))
+  ) {
     const value = Number(operand);
     if (operand.trim() === "" || Number.isNaN(value)) throw unreadable("um número");
     return { type: "number", value };
@@ -134,7 +159,11 @@ export function readOperands(condition: FilterConditionJson, field: DescField): 
   if (operator === "IN") return readList(operand).map((item) => readOperand(item, condition, field));
   if (operator !== "BETWEEN") return [readOperand(operand, condition, field)];
   const range = resolveDatePreset(operand);
-  if (!range) throw invalid(`O filtro "${condition.label || condition.fieldName}" traz um período desconhecido: "${operand}".`, condition.fieldName);
+  if (!range)
+    throw invalid(
+      `O filtro "${condition.label || condition.fieldName}" traz um período desconhecido: "${operand}".`,
+      condition.fieldName,
+    );
   return [{ type: "time", span: { start: daySpan(range.start)!.start, end: daySpan(range.end)!.end } }];
 }
 
@@ -142,7 +171,8 @@ export function readOperands(condition: FilterConditionJson, field: DescField): 
 function compareTo(operand: Operand, field: DescField): Comparison {
   if (operand.type === "time") return (value) => compareTime(value, operand.span);
   if (field.scalar === ScalarType.BOOL) return (value) => Number(value ?? false) - (operand.value as number);
-  if (operand.type === "number") return (value) => (value === "" || value == null ? undefined : Math.sign(Number(value) - operand.value));
+  if (operand.type === "number")
+    return (value) => (value === "" || value == null ? undefined : Math.sign(Number(value) - operand.value));
   const text = operand.value;
   return (value) => {
     const own = textOf(value);
@@ -182,7 +212,8 @@ function valueTest(condition: FilterConditionJson, field: DescField): (value: Va
     });
 }
 
-export const textOperand = ({ value, values = [] }: FilterConditionJson): string => value || values.map((option) => option.value).join(",");
+export const textOperand = ({ value, values = [] }: FilterConditionJson): string =>
+  value || values.map((option) => option.value).join(",");
 
 export function conditionTest(path: Path, condition: FilterConditionJson): Test {
   let test: Test;
@@ -204,7 +235,9 @@ type Wanted<Value> = Value | undefined | readonly (Value | undefined)[];
  * lists: without case and accents.
  */
 export type Match<T = Record<string, Plain>> = {
-  readonly [Member in keyof T as Item<NonNullable<T[Member]>> extends Plain ? Member : never]?: Wanted<Item<NonNullable<T[Member]>>>;
+  readonly [Member in keyof T as Item<NonNullable<T[Member]>> extends Plain ? Member : never]?: Wanted<
+    Item<NonNullable<T[Member]>>
+  >;
 } & { readonly [path: `${string}.${string}`]: Wanted<Plain> };
 
 /** What rules ask the store for: the filter of lists, and values that must be there. */
@@ -222,7 +255,8 @@ export const MAX_VALUES = 200;
 /** SQLite takes no expression of any length. */
 export function checkSize({ conditions = [], orConditions = [] }: FilterJson): void {
   const count = conditions.length + orConditions.length;
-  if (count > MAX_CONDITIONS) throw invalid(`Um filtro aceita até ${MAX_CONDITIONS} condições, e este tem ${count}.`, "filter.conditions");
+  if (count > MAX_CONDITIONS)
+    throw invalid(`Um filtro aceita até ${MAX_CONDITIONS} condições, e este tem ${count}.`, "filter.conditions");
 }
 
 export const tooManyValues = ({ label, fieldName }: FilterConditionJson) =>
@@ -246,7 +280,11 @@ export function searchFields(desc: DescMessage): DescField[] {
   if (!fields) {
     const marked = desc.fields.filter((field) => getOption(field, search) && !field.enum);
     const texts = desc.fields.filter(
-      (field) => field.fieldKind === "scalar" && field.scalar === ScalarType.STRING && !/(^|_)id$/i.test(field.name) && !isSecret(field),
+      (field) =>
+        field.fieldKind === "scalar" &&
+        field.scalar === ScalarType.STRING &&
+        !/(^|_)id$/i.test(field.name) &&
+        !isSecret(field),
     );
     searched.set(desc, (fields = marked.length > 0 ? marked : texts));
   }
@@ -262,7 +300,9 @@ const searchValues = (desc: DescMessage, record: JsonObject): Value[] =>
 
 /** Changes with the searched fields. */
 export const searchSignature = (desc: DescMessage): string =>
-  `${desc.typeName}(${searchFields(desc).map(({ name, message }) => (message && message !== desc ? searchSignature(message) : name)).join(" ")})`;
+  `${desc.typeName}(${searchFields(desc)
+    .map(({ name, message }) => (message && message !== desc ? searchSignature(message) : name))
+    .join(" ")})`;
 
 const searchTexts = new WeakMap<JsonObject, string>();
 
@@ -272,7 +312,9 @@ export function searchText(desc: DescMessage, record: JsonObject): string {
   if (text === undefined) {
     text = searchValues(desc, record)
       .filter((value) => (typeof value === "string" || typeof value === "number") && !isEmpty(value))
-      .flatMap((value) => (isPunctuated(String(value)) ? [fold(String(value)), unpunctuated(String(value))] : fold(String(value))))
+      .flatMap((value) =>
+        isPunctuated(String(value)) ? [fold(String(value)), unpunctuated(String(value))] : fold(String(value)),
+      )
       .join("\n");
     searchTexts.set(record, text);
   }
@@ -282,7 +324,8 @@ export function searchText(desc: DescMessage, record: JsonObject): string {
 const unpunctuated = (text: string) => fold(text).replace(/[^a-z\d]/g, "");
 /** A number with signs between its digits, or a CNPJ, which may hold letters. */
 const isPunctuated = (text: string) =>
-  (/^[\d\s./()+-]+$/.test(text) && /\d/.test(text) && /\D/.test(text)) || /^\w{2}\.\w{3}\.\w{3}\/\w{4}-\d{2}$/.test(text);
+  (/^[\d\s./()+-]+$/.test(text) && /\d/.test(text) && /\D/.test(text)) ||
+  /^\w{2}\.\w{3}\.\w{3}\/\w{4}-\d{2}$/.test(text);
 
 const MAX_WORDS = 50;
 
@@ -290,7 +333,8 @@ const MAX_WORDS = 50;
 export function searchWords(main: string): string[] {
   if (isPunctuated(main)) return [unpunctuated(main)];
   const words = [...new Set(fold(main).split(/\s+/).filter(Boolean))];
-  if (words.length > MAX_WORDS) throw invalid(`A busca aceita até ${MAX_WORDS} palavras, e esta tem ${words.length}.`, "filter.main");
+  if (words.length > MAX_WORDS)
+    throw invalid(`A busca aceita até ${MAX_WORDS} palavras, e esta tem ${words.length}.`, "filter.main");
   return words;
 }
 
@@ -311,18 +355,31 @@ const MAX_ORDERS = 20;
 
 export function ordersOf(desc: DescMessage, orderBy: readonly OrderByJson[]): { path: Path; isDown: boolean }[] {
   const wanted = orderBy.filter((order) => order.fieldName);
-  if (wanted.length > MAX_ORDERS) throw invalid(`Uma lista pode ser ordenada por no máximo ${MAX_ORDERS} campos.`, "orderBy");
+  if (wanted.length > MAX_ORDERS)
+    throw invalid(`Uma lista pode ser ordenada por no máximo ${MAX_ORDERS} campos.`, "orderBy");
   const name = nameField(desc);
   const orders: readonly OrderByJson[] = wanted.length || !name ? wanted : [{ fieldName: name }];
   return orders.map((order) => ({ path: findPath(desc, order), isDown: order.direction === "DESC" }));
 }
 
 /** Among equals a list that goes down has the newest first. */
-function sort(desc: DescMessage, records: readonly JsonObject[], orderBy: readonly OrderByJson[]): readonly JsonObject[] {
-  const orders = ordersOf(desc, orderBy).map(({ path, isDown }) => ({ path, key: keyOf(path.field), sign: isDown ? -1 : 1 }));
+function sort(
+  desc: DescMessage,
+  records: readonly JsonObject[],
+  orderBy: readonly OrderByJson[],
+): readonly JsonObject[] {
+  const orders = ordersOf(desc, orderBy).map(({ path, isDown }) => ({
+    path,
+    key: keyOf(path.field),
+    sign: isDown ? -1 : 1,
+  }));
   if (orders.length === 0) return records.toReversed();
   const last = orders.at(-1)!.sign;
-  const keyed = records.map((record, place) => ({ record, place, keys: orders.map(({ path, key }) => key(path.read(record)[0])) }));
+  const keyed = records.map((record, place) => ({
+    record,
+    place,
+    keys: orders.map(({ path, key }) => key(path.read(record)[0])),
+  }));
   keyed.sort((a, b) => {
     for (let i = 0; i < orders.length; i++) {
       if (a.keys[i] !== b.keys[i]) return a.keys[i] < b.keys[i] ? -orders[i].sign : orders[i].sign;
@@ -333,11 +390,17 @@ function sort(desc: DescMessage, records: readonly JsonObject[], orderBy: readon
 }
 
 /** The records that pass the filter, whatever their order and page. */
-export function applyConditions(desc: DescMessage, records: readonly JsonObject[], filter: Query): readonly JsonObject[] {
+export function applyConditions(
+  desc: DescMessage,
+  records: readonly JsonObject[],
+  filter: Query,
+): readonly JsonObject[] {
   checkSize(filter);
   const testOf = (condition: FilterConditionJson) => conditionTest(findPath(desc, condition), condition);
   const tests: Test[] = [
-    ...Object.entries(filter.match ?? {}).map(([fieldName, wanted]) => matchTest(findPath(desc, { fieldName }), wanted as Value)),
+    ...Object.entries(filter.match ?? {}).map(([fieldName, wanted]) =>
+      matchTest(findPath(desc, { fieldName }), wanted as Value),
+    ),
     ...searchWords(filter.main ?? "").map((word) => (record: JsonObject) => searchText(desc, record).includes(word)),
     ...(filter.conditions ?? []).map(testOf),
     ...groupsOf(filter.orConditions ?? []).map((group) => {
@@ -353,7 +416,11 @@ export function applyConditions(desc: DescMessage, records: readonly JsonObject[
 }
 
 /** How many records carry each value at the path, the most frequent first. */
-export function countValues({ read }: Path, records: Iterable<JsonObject>, weight: (record: JsonObject) => number = () => 1): Map<string, number> {
+export function countValues(
+  { read }: Path,
+  records: Iterable<JsonObject>,
+  weight: (record: JsonObject) => number = () => 1,
+): Map<string, number> {
   const counts = new Map<string, number>();
   for (const record of records) {
     const values = new Set(read(record).map((value) => (typeof value === "object" ? "" : String(value ?? ""))));

@@ -61,7 +61,9 @@ export function isClosedPath(context: Context, desc: DescMessage, path: string):
   let message: DescMessage | undefined = desc;
   const words = path.split(".").map((part) => part.replace(/\[\*\]$/, ""));
   for (let place = 0; place < words.length; place++) {
-    const field: DescField | undefined = message?.fields.find(({ jsonName, name }) => jsonName === words[place] || name === words[place]);
+    const field: DescField | undefined = message?.fields.find(
+      ({ jsonName, name }) => jsonName === words[place] || name === words[place],
+    );
     if (!field) return false;
     if (isClosed(context, message!.typeName, field.jsonName)) return true;
     message = field.message;
@@ -73,7 +75,8 @@ export function isClosedPath(context: Context, desc: DescMessage, path: string):
 
 /** The record without the members that are closed to the user. */
 export function openTo(context: Context, { typeName }: DescMessage, data: JsonObject): JsonObject {
-  const hidden = closed.get(typeName)?.filter(({ member }) => member in data && isClosed(context, typeName, member)) ?? [];
+  const hidden =
+    closed.get(typeName)?.filter(({ member }) => member in data && isClosed(context, typeName, member)) ?? [];
   if (!hidden.length) return data;
   const copy = { ...data };
   for (const { member } of hidden) delete copy[member];
@@ -86,7 +89,9 @@ export function answerOpenTo(context: Context, { fields }: DescMessage, answer: 
   for (const { message, jsonName } of fields) {
     const value = copy[jsonName];
     if (!value || !message || !closed.has(message.typeName)) continue;
-    copy[jsonName] = Array.isArray(value) ? value.map((entry) => openTo(context, message, entry as JsonObject)) : openTo(context, message, value as JsonObject);
+    copy[jsonName] = Array.isArray(value)
+      ? value.map((entry) => openTo(context, message, entry as JsonObject))
+      : openTo(context, message, value as JsonObject);
   }
   return copy;
 }

@@ -20,7 +20,9 @@ function open(module: string | undefined, action: Action, context: Context): Reg
   // Whose the records are may stand in rules that these calls don't pass. Where no guard says it here too, they are for
   // those alone who may change any of them.
   if (!access.permission && !access.makerOnly && !register.permission && !isGuarded(register.record)) {
-    const changing = service.methods.filter((candidate) => ["update", "delete"].includes(actionOf(candidate, register.record) ?? ""));
+    const changing = service.methods.filter((candidate) =>
+      ["update", "delete"].includes(actionOf(candidate, register.record) ?? ""),
+    );
     const permission = changing.map((candidate) => accessOf(candidate).permission).find(Boolean);
     if (!permission) throw forbidden();
     context.demand(permission);
@@ -47,7 +49,8 @@ function changesBetween(before: JsonObject, after: JsonObject): ChangeJson[] {
 }
 
 /** A stored state as the user may read it. */
-const shown = (context: Context, { record }: Register, data: JsonObject) => openTo(context, record, withoutSecrets(record, data));
+const shown = (context: Context, { record }: Register, data: JsonObject) =>
+  openTo(context, record, withoutSecrets(record, data));
 
 rule(AuditService.method.list, ({ module, recordId = "" }, context) => {
   const register = open(module, "get", context);
@@ -61,7 +64,10 @@ rule(AuditService.method.list, ({ module, recordId = "" }, context) => {
       userId,
       userName,
       createdAt: at,
-      changes: changesBetween(shown(context, register, versions[index + 1]?.data ?? {}), shown(context, register, data)),
+      changes: changesBetween(
+        shown(context, register, versions[index + 1]?.data ?? {}),
+        shown(context, register, data),
+      ),
       data: shown(context, register, data) as Record<string, JsonValue>,
     })),
   };
@@ -75,15 +81,23 @@ rule(AuditService.method.listDeleted, ({ module, filter = {} }, context) => {
   const wanted = {
     ...asked,
     conditions: [...conditions, ...(asked.conditions ?? [])],
-    orConditions: [...orConditions, ...(asked.orConditions ?? []).map((condition, index) => (index ? condition : { ...condition, filterOperator: "AND_GROUP" as const }))],
+    orConditions: [
+      ...orConditions,
+      ...(asked.orConditions ?? []).map((condition, index) =>
+        index ? condition : { ...condition, filterOperator: "AND_GROUP" as const },
+      ),
+    ],
   };
   return {
-    deletedList: context.records(record).hidden(wanted).map(({ id, data, deletedAt, deletedBy }) => ({
-      id,
-      deletedAt,
-      userName: deletedBy,
-      data: shown(context, register, data as JsonObject) as Record<string, JsonValue>,
-    })),
+    deletedList: context
+      .records(record)
+      .hidden(wanted)
+      .map(({ id, data, deletedAt, deletedBy }) => ({
+        id,
+        deletedAt,
+        userName: deletedBy,
+        data: shown(context, register, data as JsonObject) as Record<string, JsonValue>,
+      })),
   };
 });
 

@@ -1,5 +1,12 @@
 /** Records from tables: the lines that are right are taken, the others are named. */
-import { matchColumns, neededColumns, problemText, readLines, type TableColumn, type TableLine } from "../../src/core/fields/table.ts";
+import {
+  matchColumns,
+  neededColumns,
+  problemText,
+  readLines,
+  type TableColumn,
+  type TableLine,
+} from "../../src/core/fields/table.ts";
 import { parseCsvText } from "../../src/core/format/csv.ts";
 import type { Context } from "./context.ts";
 import { invalid, Refusal } from "./errors.ts";
@@ -7,7 +14,11 @@ import { noteRest } from "./once.ts";
 import { inTurns } from "./pieces.ts";
 
 /** The lines of a CSV text, whose first line says what stands in each column. */
-export function readTable<Row extends object>(text: string, columns: readonly TableColumn<Row>[], member = "fileString"): TableLine<Row>[] {
+export function readTable<Row extends object>(
+  text: string,
+  columns: readonly TableColumn<Row>[],
+  member = "fileString",
+): TableLine<Row>[] {
   const [captions = [], ...rows] = parseCsvText(text);
   const found = matchColumns(captions, columns);
   const missing = neededColumns(columns, found).find((column) => !found.includes(column));
@@ -32,22 +43,28 @@ const onlyChecked = Symbol("checked");
 type Take<Row> = (record: Row, problems: string[], line: number) => "created" | "updated" | "unchanged" | undefined;
 
 /** Takes a line whole or not at all: what it has made on its way, such as a person, goes with its refusal. `take` must remember nothing of it. */
-export const wholly = <Row>(context: Context, take: Take<Row>): Take<Row> => (record, problems, line) => {
-  try {
-    return context.transaction(() => {
-      const result = take(record, problems, line);
-      if (problems.length) throw onlyChecked;
-      return result;
-    });
-  } catch (error) {
-    if (error !== onlyChecked) throw error;
-    return undefined;
-  }
-};
+export const wholly =
+  <Row>(context: Context, take: Take<Row>): Take<Row> =>
+  (record, problems, line) => {
+    try {
+      return context.transaction(() => {
+        const result = take(record, problems, line);
+        if (problems.length) throw onlyChecked;
+        return result;
+      });
+    } catch (error) {
+      if (error !== onlyChecked) throw error;
+      return undefined;
+    }
+  };
 
 const nothing = <Row>(): Taken<Row> => ({ created: 0, updated: 0, unchanged: 0, refused: [] });
 
-function takeLine<Row extends object>({ line, record, problems: found }: TableLine<Row>, take: Take<Row>, taken: Taken<Row>): void {
+function takeLine<Row extends object>(
+  { line, record, problems: found }: TableLine<Row>,
+  take: Take<Row>,
+  taken: Taken<Row>,
+): void {
   const problems = [...found];
   try {
     const result = take(record, problems, line);
@@ -72,7 +89,12 @@ function storeOrTry(context: Context, work: () => void, validateOnly: boolean): 
 }
 
 /** Takes each line by itself. With `validateOnly` everything is tried and nothing stays. */
-export function takeLines<Row extends object>(context: Context, lines: readonly TableLine<Row>[], take: Take<Row>, { validateOnly = false } = {}): Taken<Row> {
+export function takeLines<Row extends object>(
+  context: Context,
+  lines: readonly TableLine<Row>[],
+  take: Take<Row>,
+  { validateOnly = false } = {},
+): Taken<Row> {
   const taken = nothing<Row>();
   storeOrTry(context, () => lines.forEach((line) => takeLine(line, take, taken)), validateOnly);
   return taken;
@@ -87,7 +109,10 @@ const queues = new Map<string, Promise<unknown>>();
 export async function oneByOne<Result>({ orgId }: Context, kind: string, take: () => Promise<Result>): Promise<Result> {
   const key = `${kind} ${orgId}`;
   const result = queues.get(key)?.then(take) ?? take();
-  const ended = result.then(() => undefined, () => undefined);
+  const ended = result.then(
+    () => undefined,
+    () => undefined,
+  );
   queues.set(key, ended);
   try {
     return await result;
@@ -101,9 +126,18 @@ export async function oneByOne<Result>({ orgId }: Context, kind: string, take: (
  * comes again after a stop must find what is there already. With `validateOnly` a line may not need what an earlier one made:
  * that is taken back as soon as others get their turn.
  */
-export async function takeManyLines<Row extends object>(context: Context, lines: readonly TableLine<Row>[], take: Take<Row>, { validateOnly = false } = {}): Promise<Taken<Row>> {
+export async function takeManyLines<Row extends object>(
+  context: Context,
+  lines: readonly TableLine<Row>[],
+  take: Take<Row>,
+  { validateOnly = false } = {},
+): Promise<Taken<Row>> {
   const taken = nothing<Row>();
   noteRest("again");
-  await inTurns(lines, (line) => takeLine(line, take, taken), (turn) => storeOrTry(context, turn, validateOnly));
+  await inTurns(
+    lines,
+    (line) => takeLine(line, take, taken),
+    (turn) => storeOrTry(context, turn, validateOnly),
+  );
   return taken;
 }

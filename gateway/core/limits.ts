@@ -10,7 +10,11 @@ import { optionOf } from "./options.ts";
 const MAX_TEXT = 1_000_000;
 
 /** Refuses values outside the limits; unless told otherwise, also those of the messages inside. `record` is what a request asks for. */
-export function checkLimits(desc: DescMessage, message: JsonObject, { path = "", deep = true, record }: { path?: string; deep?: boolean; record?: DescMessage } = {}): void {
+export function checkLimits(
+  desc: DescMessage,
+  message: JsonObject,
+  { path = "", deep = true, record }: { path?: string; deep?: boolean; record?: DescMessage } = {},
+): void {
   for (const field of desc.fields) {
     const value = message[field.jsonName];
     const name = path + field.jsonName;
@@ -40,7 +44,12 @@ export function checkChanges(desc: DescMessage, record: JsonObject, before: Json
         checkChanges(field.message, value as JsonObject, old as JsonObject | undefined, `${name}.`);
         continue;
       }
-      const known = new Map(Object.entries((old ?? {}) as JsonObject).map(([key, item]) => [(item as JsonObject).id || key, item as JsonObject]));
+      const known = new Map(
+        Object.entries((old ?? {}) as JsonObject).map(([key, item]) => [
+          (item as JsonObject).id || key,
+          item as JsonObject,
+        ]),
+      );
       for (const [key, item] of Object.entries(value) as [string, JsonObject][]) {
         const stored = known.get(item.id || key);
         if (item !== stored) checkChanges(field.message, item, stored, `${name}.`);
@@ -58,7 +67,8 @@ function faultOf(field: DescField, value: string | number): string | undefined {
   const { minLength, maxLength, min, max } = optionOf(field, limits);
   if (field.scalar === ScalarType.STRING && typeof value === "string") {
     const length = value.trim().length;
-    if (length < minLength) return length === 0 ? "precisa ser preenchido" : `deve ter pelo menos ${minLength} caracteres`;
+    if (length < minLength)
+      return length === 0 ? "precisa ser preenchido" : `deve ter pelo menos ${minLength} caracteres`;
     const most = maxLength || MAX_TEXT;
     if (value.length > most) return `passa do limite de ${most} caracteres`;
   }

@@ -81,7 +81,9 @@ function describe(company: Company): JsonObject {
     razao_social: company.name,
     capital_social: "50000.00",
     porte: { descricao: company.regime ? "Micro Empresa" : "Demais" },
-    natureza_juridica: { descricao: company.regime === "MEI" ? "Empresário (Individual)" : "Sociedade Empresária Limitada" },
+    natureza_juridica: {
+      descricao: company.regime === "MEI" ? "Empresário (Individual)" : "Sociedade Empresária Limitada",
+    },
     simples: company.regime ? { simples: "Sim", mei: company.regime === "MEI" ? "Sim" : "Não" } : null,
     socios: company.partners.map((nome) => ({ nome, qualificacao_socio: { descricao: "Sócio-Administrador" } })),
     estabelecimento: {

@@ -58,9 +58,11 @@ export interface EventChoice {
 
 type Choices = Record<string, EventChoice | undefined>;
 
-const choices = ({ store, orgId }: Context, id: string) => (store.get(SETTINGS, orgId, id)?.data ?? {}) as unknown as Choices;
+const choices = ({ store, orgId }: Context, id: string) =>
+  (store.get(SETTINGS, orgId, id)?.data ?? {}) as unknown as Choices;
 
-export const companyChoice = (context: Context, event: string): EventChoice => choices(context, COMPANY)[event] ?? { channels };
+export const companyChoice = (context: Context, event: string): EventChoice =>
+  choices(context, COMPANY)[event] ?? { channels };
 
 export const userChoice = (context: Context, event: string, userId: string): EventChoice =>
   choices(context, userId)[event] ?? { channels };
@@ -73,10 +75,13 @@ export function choose(context: Context, changes: Choices, userId = COMPANY): vo
 
 /** The company's active users. */
 export const members = (context: Context): UserJson[] =>
-  context.records(UserSchema, "").list().filter(({ orgs }) => {
-    const membership = orgs?.[context.orgId];
-    return membership && (membership.status ?? "USER_STATUS_ACTIVE") === "USER_STATUS_ACTIVE";
-  });
+  context
+    .records(UserSchema, "")
+    .list()
+    .filter(({ orgs }) => {
+      const membership = orgs?.[context.orgId];
+      return membership && (membership.status ?? "USER_STATUS_ACTIVE") === "USER_STATUS_ACTIVE";
+    });
 
 /** Whether the company wants this user to hear of the event at all. */
 export function concerns(context: Context, event: EventDefinition, user: UserJson): boolean {
@@ -89,7 +94,9 @@ export function notify(context: Context, notice: Notice, userIds?: string[]): nu
   const event = events.get(notice.event);
   if (!event) throw new Error(`The event "${notice.event}" is not defined.`);
   const allowed = companyChoice(context, event.key).channels;
-  const readers = members(context).filter((user) => (userIds ? userIds.includes(user.id!) : concerns(context, event, user)));
+  const readers = members(context).filter((user) =>
+    userIds ? userIds.includes(user.id!) : concerns(context, event, user),
+  );
   let told = 0;
   for (const { id } of readers) {
     const wanted = userChoice(context, event.key, id!).channels.filter((channel) => allowed.includes(channel));
@@ -109,7 +116,12 @@ export const unreadOf = (context: Context, userId: string): number =>
   context.records(NotificationSchema).count({ match: { userId, read: false, archived: false } });
 
 /** Tells the user's open pages that the inbox changed. */
-export function tellPages(context: Context, userId: string, event: "notification" | "unread", data: JsonObject = {}): void {
+export function tellPages(
+  context: Context,
+  userId: string,
+  event: "notification" | "unread",
+  data: JsonObject = {},
+): void {
   const channel = channelAddress("notifications", { org: context.orgId, user: userId });
   context.afterwards(() => publish(channel, event, { ...data, unread_count: unreadOf(context, userId) }));
 }
@@ -155,7 +167,13 @@ export function removeDevice(store: Store, endpoint: string): void {
 /** A push has room for about 4,000 bytes; the whole text stays in the inbox. */
 const shorten = (text: string, most: number) => (text.length > most ? `${text.slice(0, most - 1).trimEnd()}…` : text);
 
-async function ring(context: Context, event: EventDefinition, notice: Notice, userId: string, inboxId: string): Promise<void> {
+async function ring(
+  context: Context,
+  event: EventDefinition,
+  notice: Notice,
+  userId: string,
+  inboxId: string,
+): Promise<void> {
   const { store, orgId } = context;
   const devices = store.list(DEVICE, "").map((entry) => entry.data as unknown as StoredDevice);
   const urgent = notice.priority === "PRIORITY_URGENT";
@@ -173,7 +191,8 @@ async function ring(context: Context, event: EventDefinition, notice: Notice, us
     .filter((device) => device.userId === userId && (!device.sessionId || isSessionOpen(store, device.sessionId)))
     .map(async (device) => {
       try {
-        if ((await sendPush(device, payload, pushKeys(store), { urgent })) === "gone") removeDevice(store, device.endpoint);
+        if ((await sendPush(device, payload, pushKeys(store), { urgent })) === "gone")
+          removeDevice(store, device.endpoint);
       } catch (error) {
         console.error(`A notice did not reach a device: ${error instanceof Error ? error.message : error}`);
       }

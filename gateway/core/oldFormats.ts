@@ -29,11 +29,25 @@ export function takeOver(format: number, { db, tables, put }: Target): boolean {
   for (const { kind, org, id } of records) {
     const { data, deleted_at, deleted_by } = read.get(kind, org, id) as Record<string, string | null>;
     const known = renew(kind, JSON.parse(data!));
-    put(kind, org, { id, data: known, ...(deleted_at && { deletedAt: deleted_at, deletedBy: deleted_by ?? undefined }) });
+    put(kind, org, {
+      id,
+      data: known,
+      ...(deleted_at && { deletedAt: deleted_at, deletedBy: deleted_by ?? undefined }),
+    });
     let newer = compact(kind, data!);
     for (const version of versions.all(kind, org, id) as Record<string, string | number>[]) {
       const older = compact(kind, String(version.data));
-      add.run(kind, org, id, version.version, version.action, version.at, version.user_id, version.user_name, olderState(older, newer));
+      add.run(
+        kind,
+        org,
+        id,
+        version.version,
+        version.action,
+        version.at,
+        version.user_id,
+        version.user_name,
+        olderState(older, newer),
+      );
       newer = older;
     }
   }

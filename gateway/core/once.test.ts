@@ -23,7 +23,13 @@ let payments = 0;
 const pay = () => store.put("Payment", "shop", { id: String(++payments), data: {} });
 const stored = () => store.list("Payment", "shop").length;
 
-const call = (requestId: string, request: JsonObject, run: () => JsonObject | Promise<JsonObject>, mayWait = false, user = "ana") =>
+const call = (
+  requestId: string,
+  request: JsonObject,
+  run: () => JsonObject | Promise<JsonObject>,
+  mayWait = false,
+  user = "ana",
+) =>
   once(new Context(store, { user: { id: user }, orgId: "shop", requestId }), {
     content: ["Pay", request],
     run,
@@ -43,7 +49,10 @@ it("is done once, however often and however close together it is asked for", asy
   expect(await call("a", { value: 10 }, work("later"))).toEqual({ answer: "try 1" });
   // Some answers hold a key that is shown this once.
   expect(JSON.stringify(store.list("gateway.once", "shop"))).not.toContain("try 1");
-  await expect(call("a", { value: 20 }, work("changed"))).rejects.toMatchObject({ code: "ALREADY_DONE", more: { answer: { answer: "try 1" } } });
+  await expect(call("a", { value: 20 }, work("changed"))).rejects.toMatchObject({
+    code: "ALREADY_DONE",
+    more: { answer: { answer: "try 1" } },
+  });
   await call("a", { value: 10 }, work("another user"), false, "bruno");
   expect(stored()).toBe(2);
 });
@@ -62,7 +71,10 @@ it("is tried again after a refusal, which leaves nothing behind", async () => {
 it("does not wait for itself when it asks something through a route on its way", async () => {
   const before = stored();
   const inner = () => call("n", { list: true }, () => ({ answer: "list" }));
-  expect(await call("n", {}, async () => ({ ...work("made")(), read: (await inner()).answer }), true)).toEqual({ answer: "made", read: "list" });
+  expect(await call("n", {}, async () => ({ ...work("made")(), read: (await inner()).answer }), true)).toEqual({
+    answer: "made",
+    read: "list",
+  });
   expect([await call("n", {}, work("again")), stored()]).toEqual([{ answer: "made", read: "list" }, before + 1]);
 });
 
@@ -83,12 +95,17 @@ it("is not done again after a stop between the work and its answer, and the answ
 it("after a stop, work that finds what is there is done again, and of work that ends by itself that is said", async () => {
   const stopped = (id: string, rest?: "ends" | "again") =>
     new Promise<void>((reached) => {
-      void call(id, {}, async () => {
-        if (rest) noteRest(rest);
-        pay();
-        reached();
-        return new Promise<JsonObject>(() => {});
-      }, true);
+      void call(
+        id,
+        {},
+        async () => {
+          if (rest) noteRest(rest);
+          pay();
+          reached();
+          return new Promise<JsonObject>(() => {});
+        },
+        true,
+      );
     });
   await Promise.all([stopped("e", "ends"), stopped("f", "again")]);
   store.close();

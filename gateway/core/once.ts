@@ -46,7 +46,8 @@ function tidy(store: Store, org: string): void {
   tidied.set(org, Date.now());
   const isOver = ({ data }: Entry) => (data as unknown as Kept).at < Date.now() - KEPT_FOR;
   store.transaction(() => {
-    for (let oldest = store.oldest(KIND, org); oldest && isOver(oldest); oldest = store.oldest(KIND, org)) store.remove(KIND, org, oldest.id);
+    for (let oldest = store.oldest(KIND, org); oldest && isOver(oldest); oldest = store.oldest(KIND, org))
+      store.remove(KIND, org, oldest.id);
   });
 }
 
@@ -82,10 +83,22 @@ export interface Work {
   finish: (answer: JsonObject) => JsonObject;
 }
 
-async function runAndKeep(store: Store, [org, id]: [string, string], content: string, { run, mayWait, finish }: Work): Promise<JsonObject> {
+async function runAndKeep(
+  store: Store,
+  [org, id]: [string, string],
+  content: string,
+  { run, mayWait, finish }: Work,
+): Promise<JsonObject> {
   let rest: Rest | undefined;
   const keep = (answer?: JsonObject) =>
-    store.put(KIND, org, { id, data: { at: Date.now(), content, ...(answer ? { sealed: seal(store, JSON.stringify(answer)) } : rest && { rest }) } });
+    store.put(KIND, org, {
+      id,
+      data: {
+        at: Date.now(),
+        content,
+        ...(answer ? { sealed: seal(store, JSON.stringify(answer)) } : rest && { rest }),
+      },
+    });
   const complete = (result: JsonObject) => {
     const answer = finish(result);
     keep(answer);
@@ -126,6 +139,9 @@ export async function once({ store, caller }: Context, work: Work): Promise<Json
   const isDoneAgain = kept?.rest === "again" && kept.content === content;
   if (kept && !isDoneAgain) return repeat(store, kept, content);
   const result = runAndKeep(store, [org, id], content, work);
-  running.set(key, result.catch(() => undefined));
+  running.set(
+    key,
+    result.catch(() => undefined),
+  );
   return result.finally(() => running.delete(key));
 }

@@ -1,5 +1,12 @@
 /** What the schema says about a field, a message or a method. Remembered, because an option is read from its bytes each time. */
-import { fromBinary, getOption, type DescExtension, type DescField, type DescMessage, type DescMethod } from "@bufbuild/protobuf";
+import {
+  fromBinary,
+  getOption,
+  type DescExtension,
+  type DescField,
+  type DescMessage,
+  type DescMethod,
+} from "@bufbuild/protobuf";
 import type { GenExtension } from "@bufbuild/protobuf/codegenv2";
 import { BinaryReader } from "@bufbuild/protobuf/wire";
 import type { FieldOptions, MessageOptions, MethodOptions } from "@bufbuild/protobuf/wkt";
@@ -14,7 +21,10 @@ const silent = new Map<DescExtension, unknown>();
 /** `getOption` works out for each call how the option is read. With thousands of fields and paths that is a tenth of the start. */
 function read(desc: Desc, option: DescExtension): unknown {
   const [written, ...more] = desc.proto.options?.$unknown?.filter(({ no }) => no === option.number) ?? [];
-  if (written) return option.message && !more.length ? fromBinary(option.message, new BinaryReader(written.data).bytes()) : getOption(desc, option);
+  if (written)
+    return option.message && !more.length
+      ? fromBinary(option.message, new BinaryReader(written.data).bytes())
+      : getOption(desc, option);
   if (!silent.has(option)) silent.set(option, getOption(desc, option));
   return silent.get(option);
 }

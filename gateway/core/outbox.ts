@@ -64,7 +64,9 @@ function keepFile(store: Store, { name, contentType, content }: MailFile): KeptF
 export function sendMail({ store }: Context, ...mails: Mail[]): void {
   if (store.readOnly) return void unsent.push(...mails);
   store.transaction(() => {
-    const kept = mails.slice(-KEPT).map(({ files, ...mail }) => ({ ...mail, ...(files && { files: files.map((file) => keepFile(store, file)) }) }));
+    const kept = mails
+      .slice(-KEPT)
+      .map(({ files, ...mail }) => ({ ...mail, ...(files && { files: files.map((file) => keepFile(store, file)) }) }));
     const sentAt = new Date().toISOString();
     for (const mail of kept) store.put(MAIL, "", { id: newId(), data: { ...mail, sentAt } });
     const more = (untidied.get(store) ?? TIDIED) + kept.length;
@@ -72,7 +74,8 @@ export function sendMail({ store }: Context, ...mails: Mail[]): void {
     if (more < TIDIED) return;
     for (const { id, data } of store.list(MAIL, "").slice(0, -KEPT)) {
       store.remove(MAIL, "", id);
-      for (const file of (data as unknown as SentMail).files ?? []) rmSync(join(folderOf(store), file.id), { force: true });
+      for (const file of (data as unknown as SentMail).files ?? [])
+        rmSync(join(folderOf(store), file.id), { force: true });
     }
   });
 }
@@ -82,7 +85,9 @@ path(
   "GET",
   "/outbox-files/{id}",
   ({ id }, { store }) => {
-    const file = allMails(store).flatMap(({ files = [] }) => files).find((entry) => entry.id === id);
+    const file = allMails(store)
+      .flatMap(({ files = [] }) => files)
+      .find((entry) => entry.id === id);
     if (!file) throw notFound("Arquivo não encontrado.");
     return new Content(readFileSync(join(folderOf(store), file.id)), file.contentType, file.name);
   },

@@ -24,11 +24,16 @@ export interface StartPage {
   /** Markup for the page's head, such as its title and what the page would ask for first. */
   head?: (request: IncomingMessage, path: string, store: Store) => string;
   /** Further sources that its content security policy allows. */
-  allows?: (request: IncomingMessage, path: string, store: Store) => Partial<Record<"script-src" | "connect-src" | "frame-src" | "style-src" | "frame-ancestors", string>>;
+  allows?: (
+    request: IncomingMessage,
+    path: string,
+    store: Store,
+  ) => Partial<Record<"script-src" | "connect-src" | "frame-src" | "style-src" | "frame-ancestors", string>>;
 }
 const startPages: StartPage[] = [];
 export const defineStartPage = (page: StartPage): void => void startPages.push(page);
-export const findStartPage = (request: IncomingMessage, path: string, store: Store): StartPage | undefined => startPages.find(({ fits }) => fits(request, path, store));
+export const findStartPage = (request: IncomingMessage, path: string, store: Store): StartPage | undefined =>
+  startPages.find(({ fits }) => fits(request, path, store));
 
 const pages = new Map<string, Writer>();
 
@@ -119,7 +124,11 @@ export const followScript = `
     return follow.ask();
   };`;
 
-export function sendPage(response: ServerResponse, { type, body, policy, location }: Page, status = location ? 302 : 200): void {
+export function sendPage(
+  response: ServerResponse,
+  { type, body, policy, location }: Page,
+  status = location ? 302 : 200,
+): void {
   response.writeHead(status, {
     ...(location && { Location: location, "Referrer-Policy": "no-referrer" }),
     "Content-Type": `${type}; charset=utf-8`,

@@ -24,13 +24,14 @@ const files = (await collect("permissions")) as { default: PermissionModule }[];
 
 /** Every permission, none of them granted. */
 export const permissionCatalog: PermissionJson[] = files.flatMap((file) =>
-  Object.entries(file.default.resources).flatMap(([prefix, { name: resource, description, actions = register, further }]) =>
-    Object.entries({ ...actions, ...further }).map(([action, name]) => ({
-      code: `${prefix}.${action}`,
-      name,
-      description,
-      groupName: file.default.name,
-      resource,
-    })),
+  Object.entries(file.default.resources).flatMap(
+    ([prefix, { name: resource, description, actions = register, further }]) =>
+      Object.entries({ ...actions, ...further }).map(([action, name]) => ({
+        code: `${prefix}.${action}`,
+        name,
+        description,
+        groupName: file.default.name,
+        resource,
+      })),
   ),
 );

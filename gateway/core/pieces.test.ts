@@ -13,7 +13,10 @@ import { Store } from "./store.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "orbiva-pieces-"));
 const store = new Store(folder);
-new Context(store).users.create({ name: "Ana", email: "ana@loja.example", orgs: { loja: { orgId: "loja", status: "USER_STATUS_ACTIVE" } } }, "ana");
+new Context(store).users.create(
+  { name: "Ana", email: "ana@loja.example", orgs: { loja: { orgId: "loja", status: "USER_STATUS_ACTIVE" } } },
+  "ana",
+);
 const context = new Context(store, { orgId: "loja", user: { id: "ana", name: "Ana" } });
 const tags = context.records(TagSchema);
 afterAll(() => {
@@ -45,14 +48,22 @@ it("others get their turn between, and each record is changed once, whatever sto
   await startClock(store)();
   expect(namesOf(ids)).toBe("a! b! c! fixed e! f! fixed h! i! j!");
   // Nobody has answered her.
-  expect(inboxOf(context, "ana")).toMatchObject([{ title: "Crescimento: terminou com recusas", body: expect.stringContaining("Ficou sem alteração: Esta fica como está.") }]);
+  expect(inboxOf(context, "ana")).toMatchObject([
+    {
+      title: "Crescimento: terminou com recusas",
+      body: expect.stringContaining("Ficou sem alteração: Esta fica como está."),
+    },
+  ]);
   await startClock(store)();
   expect(namesOf(ids)).toBe("a! b! c! fixed e! f! fixed h! i! j!");
 });
 
 it("one that cannot go on does not keep the others waiting", async () => {
   const [first, second] = [make("m", "n", "o", "p", "q"), make("r", "s", "t", "u", "v")];
-  for (const [ids, name] of [[first, "p"], [second, "u"]] as const) {
+  for (const [ids, name] of [
+    [first, "p"],
+    [second, "u"],
+  ] as const) {
     fails = name;
     await expect(grow(context, ids, { by: "!" })).rejects.toThrow("power");
   }
@@ -64,7 +75,10 @@ it("one that cannot go on does not keep the others waiting", async () => {
 });
 
 it("work that ends while the clock goes on with other work is no fault", async () => {
-  const [long, short] = [make("a1", "b1", "c1", "d1", "e1", "f1", "g1", "h1", "i1", "j1"), make("k1", "l1", "m1", "n1")];
+  const [long, short] = [
+    make("a1", "b1", "c1", "d1", "e1", "f1", "g1", "h1", "i1", "j1"),
+    make("k1", "l1", "m1", "n1"),
+  ];
   fails = "d1";
   await expect(grow(context, long, { by: "!" })).rejects.toThrow("power");
   fails = undefined;

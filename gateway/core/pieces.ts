@@ -42,7 +42,11 @@ interface Plan {
  * Work on many records that may stop anywhere, such as what each day brings; it looks up each record as it is by then.
  * What the work stores is stored once a turn where `around` is a transaction: `(turn) => context.transaction(turn)`.
  */
-export async function inTurns<Item>(items: Iterable<Item>, work: (item: Item) => void, around = (turn: () => void) => turn()): Promise<void> {
+export async function inTurns<Item>(
+  items: Iterable<Item>,
+  work: (item: Item) => void,
+  around = (turn: () => void) => turn(),
+): Promise<void> {
   const list = items[Symbol.iterator]();
   for (let next = list.next(); !next.done; await breath()) {
     around(() => {
@@ -81,9 +85,15 @@ function makePiece(context: Context, { name, ids, request }: Plan, from: number,
   return next;
 }
 
-async function makeRest(context: Context, id: string, plan: Plan, start: number, outcome: Outcome<unknown>): Promise<void> {
+async function makeRest(
+  context: Context,
+  id: string,
+  plan: Plan,
+  start: number,
+  outcome: Outcome<unknown>,
+): Promise<void> {
   const { store } = context;
-  for (let done = start; done < plan.ids.length; ) {
+  for (let done = start; done < plan.ids.length;) {
     await breath();
     done = context.transaction(() => {
       const next = makePiece(context, plan, done, outcome);
@@ -105,14 +115,24 @@ function goOn(...rest: Parameters<typeof makeRest>): Promise<void> {
  * `const reprice = inPieces("prices", "Alteração de preços", (context, request) => (id) => …)`, then
  * `await reprice(context, ids, request)`. The title tells the user what was finished after a stop.
  */
-export function inPieces<Request extends object, Result>(name: string, title: string, prepare: (context: Context, request: Request) => (id: string) => Result) {
+export function inPieces<Request extends object, Result>(
+  name: string,
+  title: string,
+  prepare: (context: Context, request: Request) => (id: string) => Result,
+) {
   changes.set(name, { title, prepare: prepare as Prepare });
   return async (context: Context, ids: readonly string[], request: Request): Promise<Outcome<Result>> => {
     const outcome: Outcome<Result> = { results: [], refused: [] };
     if (!ids.length) return outcome;
     noteRest("ends");
     const id = newId();
-    const plan: Plan = { name, orgId: context.orgId, userId: context.caller.user?.id, ids: [...ids], request: request as JsonObject };
+    const plan: Plan = {
+      name,
+      orgId: context.orgId,
+      userId: context.caller.user?.id,
+      ids: [...ids],
+      request: request as JsonObject,
+    };
     const done = context.transaction(() => {
       const next = makePiece(context, plan, 0, outcome);
       if (next < ids.length) {
@@ -129,9 +149,20 @@ export function inPieces<Request extends object, Result>(name: string, title: st
 /** Whoever had asked for it got no answer. */
 function tellEnded(context: Context, { name, userId }: Plan, { refused }: Outcome<unknown>): void {
   if (!userId) return;
-  const left = `Ficou sem alteração: ${refused.slice(0, 10).map(({ message }) => message).join(" ")}${refused.length > 10 ? ` E mais ${refused.length - 10}.` : ""}`;
+  const left = `Ficou sem alteração: ${refused
+    .slice(0, 10)
+    .map(({ message }) => message)
+    .join(" ")}${refused.length > 10 ? ` E mais ${refused.length - 10}.` : ""}`;
   const [end, rest] = refused.length ? ["terminou com recusas", left] : ["completa", "Não é preciso fazer de novo."];
-  notify(context, { event: ended, title: `${changes.get(name)!.title}: ${end}`, body: `O sistema parou no meio e terminou agora. ${rest}` }, [userId]);
+  notify(
+    context,
+    {
+      event: ended,
+      title: `${changes.get(name)!.title}: ${end}`,
+      body: `O sistema parou no meio e terminou agora. ${rest}`,
+    },
+    [userId],
+  );
 }
 
 /** Finishes what a stop has interrupted. */

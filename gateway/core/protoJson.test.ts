@@ -18,7 +18,13 @@ describe("reading a message", () => {
   });
 
   it("leaves defaults out of lean messages and of those inside", () => {
-    const order = { id: "1", obs: "", numero: 0, produtos: [{ nome: "Café", quantidade: 0, composicao: [] }], customFields: {} };
+    const order = {
+      id: "1",
+      obs: "",
+      numero: 0,
+      produtos: [{ nome: "Café", quantidade: 0, composicao: [] }],
+      customFields: {},
+    };
     expect(readMessage(PedidoSchema, order)).toEqual({ id: "1", produtos: [{ nome: "Café" }] });
   });
 
@@ -35,7 +41,9 @@ describe("reading a message", () => {
     ["updateMask.paths[1]", { updateMask: { paths: ["a", 1] } }],
     ["tag.fields.createdAt", { tag: { fields: { createdAt: "ontem" } } }],
   ])("refuses a wrong type and names the field: %s", (field, json) => {
-    expect(() => readMessage(UpdateRequestSchema, json)).toThrow(expect.objectContaining({ details: [expect.objectContaining({ metadata: { field } })] }));
+    expect(() => readMessage(UpdateRequestSchema, json)).toThrow(
+      expect.objectContaining({ details: [expect.objectContaining({ metadata: { field } })] }),
+    );
   });
 
   it("refuses a value that the enum does not have", () => {

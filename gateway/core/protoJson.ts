@@ -15,7 +15,8 @@ export const isObject = (value: unknown): value is JsonObject =>
 
 const join = (path: string, name: string) => (path ? `${path}.${name}` : name);
 
-const wrong = (field: DescField, path: string, expected: string) => invalid(`O campo "${captionOf(field)}" deve ser ${expected}.`, path);
+const wrong = (field: DescField, path: string, expected: string) =>
+  invalid(`O campo "${captionOf(field)}" deve ser ${expected}.`, path);
 
 const leanMessages = new WeakMap<DescMessage, boolean>();
 
@@ -58,7 +59,9 @@ function readField(field: DescField, json: unknown, path: string, short: boolean
     case "map":
       if (json == null) return {};
       if (!isObject(json)) throw wrong(field, path, "um objeto");
-      return Object.fromEntries(Object.entries(json).map(([key, item]) => [key, readSingle(field, item, join(path, key), short)]));
+      return Object.fromEntries(
+        Object.entries(json).map(([key, item]) => [key, readSingle(field, item, join(path, key), short)]),
+      );
     default:
       if (json != null) return readSingle(field, json, path, short);
       return hasDefault(field) ? defaultOf(field) : undefined;
@@ -147,7 +150,8 @@ function readWellKnown(field: DescField, json: unknown, path: string): Json | un
     case "google.protobuf.Timestamp":
       return readTimestamp(field, json, path);
     case "google.protobuf.Duration":
-      if (typeof json !== "string" || !/^-?\d+(\.\d+)?s$/.test(json)) throw wrong(field, path, 'uma duração, como "90s"');
+      if (typeof json !== "string" || !/^-?\d+(\.\d+)?s$/.test(json))
+        throw wrong(field, path, 'uma duração, como "90s"');
       return json;
     case "google.protobuf.Struct":
       if (!isObject(json)) throw wrong(field, path, "um objeto");
@@ -194,7 +198,11 @@ function secretFields(desc: DescMessage): DescField[] {
 }
 
 /** Changes each message that a field holds: one, a list or a map of them. */
-function mapMessages(field: DescField, value: Json | undefined, change: (item: JsonObject, key: string | number) => JsonObject) {
+function mapMessages(
+  field: DescField,
+  value: Json | undefined,
+  change: (item: JsonObject, key: string | number) => JsonObject,
+) {
   if (!value) return value;
   if (field.fieldKind === "list") return (value as JsonObject[]).map(change);
   if (field.fieldKind !== "map") return change(value as JsonObject, "");
@@ -202,7 +210,11 @@ function mapMessages(field: DescField, value: Json | undefined, change: (item: J
 }
 
 /** The message with each of its secrets changed. */
-export function mapSecrets(desc: DescMessage, message: JsonObject, change: (secret: Json | undefined) => Json | undefined): JsonObject {
+export function mapSecrets(
+  desc: DescMessage,
+  message: JsonObject,
+  change: (secret: Json | undefined) => Json | undefined,
+): JsonObject {
   const fields = secretFields(desc);
   if (fields.length === 0) return message;
   const copy = { ...message };
@@ -217,7 +229,8 @@ export function mapSecrets(desc: DescMessage, message: JsonObject, change: (secr
 }
 
 /** The message as it may leave the gateway. */
-export const withoutSecrets = (desc: DescMessage, message: JsonObject): JsonObject => mapSecrets(desc, message, () => undefined);
+export const withoutSecrets = (desc: DescMessage, message: JsonObject): JsonObject =>
+  mapSecrets(desc, message, () => undefined);
 
 /** The new message with the stored secrets that it does not bring itself. */
 export function keepSecrets(desc: DescMessage, message: JsonObject, stored: JsonObject | undefined): JsonObject {
@@ -242,5 +255,7 @@ function counterpart(before: Json | undefined, item: JsonObject, key: string | n
     const items = before as JsonObject[];
     return item.id ? items.find((candidate) => candidate.id === item.id) : items[key as number];
   }
-  return key === "" ? (before as JsonObject | undefined) : ((before as JsonObject | undefined)?.[key] as JsonObject | undefined);
+  return key === ""
+    ? (before as JsonObject | undefined)
+    : ((before as JsonObject | undefined)?.[key] as JsonObject | undefined);
 }

@@ -5,10 +5,26 @@ import { BlockList, isIPv6, type LookupFunction } from "node:net";
 
 const inside = new BlockList();
 for (const [net, bits] of [
-  ["0.0.0.0", 8], ["10.0.0.0", 8], ["100.64.0.0", 10], ["127.0.0.0", 8], ["169.254.0.0", 16], ["172.16.0.0", 12],
-  ["192.0.0.0", 24], ["192.168.0.0", 16], ["198.18.0.0", 15], ["224.0.0.0", 3],
-] as const) inside.addSubnet(net, bits, "ipv4");
-for (const [net, bits] of [["::", 127], ["64:ff9b::", 96], ["fc00::", 7], ["fe80::", 10], ["ff00::", 8]] as const) inside.addSubnet(net, bits, "ipv6");
+  ["0.0.0.0", 8],
+  ["10.0.0.0", 8],
+  ["100.64.0.0", 10],
+  ["127.0.0.0", 8],
+  ["169.254.0.0", 16],
+  ["172.16.0.0", 12],
+  ["192.0.0.0", 24],
+  ["192.168.0.0", 16],
+  ["198.18.0.0", 15],
+  ["224.0.0.0", 3],
+] as const)
+  inside.addSubnet(net, bits, "ipv4");
+for (const [net, bits] of [
+  ["::", 127],
+  ["64:ff9b::", 96],
+  ["fc00::", 7],
+  ["fe80::", 10],
+  ["ff00::", 8],
+] as const)
+  inside.addSubnet(net, bits, "ipv6");
 
 export const isInside = (address: string): boolean => inside.check(address, isIPv6(address) ? "ipv6" : "ipv4");
 
@@ -31,14 +47,21 @@ interface Bounds {
 
 export const publicWeb = {
   post: (
-    url: string, headers: Record<string, string>, body: Uint8Array, { seconds = 10, characters = 2000 }: Bounds = {},
+    url: string,
+    headers: Record<string, string>,
+    body: Uint8Array,
+    { seconds = 10, characters = 2000 }: Bounds = {},
   ): Promise<{ status: number; text: string }> =>
     new Promise((resolve, reject) => {
-      const call = request(url, { method: "POST", headers, lookup: publicLookup, timeout: seconds * 1000 }, (answer) => {
-        let text = "";
-        answer.setEncoding("utf8").on("data", (part: string) => (text = (text + part).slice(0, characters)));
-        answer.on("end", () => resolve({ status: answer.statusCode ?? 0, text })).on("error", reject);
-      });
+      const call = request(
+        url,
+        { method: "POST", headers, lookup: publicLookup, timeout: seconds * 1000 },
+        (answer) => {
+          let text = "";
+          answer.setEncoding("utf8").on("data", (part: string) => (text = (text + part).slice(0, characters)));
+          answer.on("end", () => resolve({ status: answer.statusCode ?? 0, text })).on("error", reject);
+        },
+      );
       call.on("timeout", () => call.destroy(new Error(`no answer in ${seconds} s`))).on("error", reject);
       call.end(body);
     }),

@@ -3,7 +3,22 @@ import type { DescField, DescMessage } from "@bufbuild/protobuf";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import { columnOf, hasTexts, lineOf, listIndex, quote, searchColumn, textsColumn, type Column } from "./columns.ts";
 import {
-  checkSize, conditionTest, findPath, fold, groupsOf, keyOf, matchTest, ordersOf, readOperands, searchWords, textOperand, tooManyValues, MAX_VALUES, type Path, type Query, type Test,
+  checkSize,
+  conditionTest,
+  findPath,
+  fold,
+  groupsOf,
+  keyOf,
+  matchTest,
+  ordersOf,
+  readOperands,
+  searchWords,
+  textOperand,
+  tooManyValues,
+  MAX_VALUES,
+  type Path,
+  type Query,
+  type Test,
 } from "./filter.ts";
 import type { Json } from "./protoJson.ts";
 import type { Span } from "./zone.ts";
@@ -80,7 +95,9 @@ class Compiler {
     if (operator === "NULL" || operator === "NOT_NULL") {
       if (field.message && type !== "time") return undefined;
       const isNull = operator === "NULL";
-      return type === "number" ? `coalesce(${sql}, 0) ${isNull ? "=" : "<>"} 0` : `${sql} IS ${isNull ? "" : "NOT "}NULL`;
+      return type === "number"
+        ? `coalesce(${sql}, 0) ${isNull ? "=" : "<>"} 0`
+        : `${sql} IS ${isNull ? "" : "NOT "}NULL`;
     }
     const operands = readOperands(condition, field);
     if (!operands) {
@@ -118,7 +135,8 @@ class Compiler {
 
   /** One of the values; thousands of them go as one. */
   private among(sql: string, values: SqlValue[]): string {
-    if (values.length > MAX_VALUES) return `${sql} IN (SELECT value FROM json_each(${this.bind(JSON.stringify(values))}))`;
+    if (values.length > MAX_VALUES)
+      return `${sql} IN (SELECT value FROM json_each(${this.bind(JSON.stringify(values))}))`;
     return `${sql} IN (${values.map((value) => this.bind(value)).join(", ")})`;
   }
 
@@ -138,9 +156,12 @@ class Compiler {
 
   /** Days and times kept as text, roughly: written with any zone, they lie at most a day beside. */
   private days(sql: string, condition: FilterConditionJson, field: DescField): string | undefined {
-    const spans = (readOperands(condition, field) ?? []).flatMap((operand) => (operand.type === "time" ? [operand.span] : []));
+    const spans = (readOperands(condition, field) ?? []).flatMap((operand) =>
+      operand.type === "time" ? [operand.span] : [],
+    );
     if (!spans.length) return undefined;
-    const day = (time: number, days: number) => this.bind(new Date(time + days * 86_400_000).toISOString().slice(0, 10));
+    const day = (time: number, days: number) =>
+      this.bind(new Date(time + days * 86_400_000).toISOString().slice(0, 10));
     const { operator = "EQUALS" } = condition;
     const terms: string[] = [];
     if (!operator.startsWith("L")) terms.push(`${sql} >= ${day(Math.min(...spans.map(({ start }) => start)), -1)}`);
@@ -178,7 +199,10 @@ const isId = (value: Json | undefined): value is string => typeof value === "str
 const signs: Record<string, string | undefined> = { EQUALS: "=", IN: "=", GT: ">", GTE: ">=", LT: "<", LTE: "<=" };
 
 /** Whether a list looks at every record: for words, or for what no index tells, such as a product among the lines of sales. */
-export function readsAll(desc: DescMessage, { main, conditions = [], orConditions = [], orderBy = [] }: FilterJson): boolean {
+export function readsAll(
+  desc: DescMessage,
+  { main, conditions = [], orConditions = [], orderBy = [] }: FilterJson,
+): boolean {
   if (main) return true;
   try {
     return [...conditions, ...orConditions, ...orderBy].some((part) => !columnOf(findPath(desc, part)));
@@ -210,7 +234,9 @@ export function compile(desc: DescMessage, org: string, query: StoredQuery): Com
   // With a plus SQLite sorts what it has found. Else it goes through all records in their order, which is worth it only
   // for a first page.
   const free = query.limit ? "" : "+";
-  const sorted = isByDeletion ? ["deleted_at DESC"] : orders.map(({ path, isDown }) => `${free}${compiler.order(path)} ${isDown ? "DESC" : "ASC"}`);
+  const sorted = isByDeletion
+    ? ["deleted_at DESC"]
+    : orders.map(({ path, isDown }) => `${free}${compiler.order(path)} ${isDown ? "DESC" : "ASC"}`);
   const order = [...sorted, `${free}row ${(orders.length ? orders.at(-1)!.isDown : true) ? "DESC" : "ASC"}`].join(", ");
 
   // The index of the list holds the searched texts: together they are read in no time, from the records in seconds. What

@@ -34,7 +34,11 @@ afterAll(async () => {
 async function signIn({ address }: Gateway) {
   const call = async (path: string, body: object, headers = {}, method = "POST") => {
     const content = method === "GET" ? {} : { body: JSON.stringify(body) };
-    const answer = await fetch(`${address}/api${path}`, { method, headers: { "content-type": "application/json", ...headers }, ...content });
+    const answer = await fetch(`${address}/api${path}`, {
+      method,
+      headers: { "content-type": "application/json", ...headers },
+      ...content,
+    });
     return { status: answer.status, body: await answer.json() };
   };
   const login = await call("/users/login", { username: user, password });
@@ -45,8 +49,19 @@ async function signIn({ address }: Gateway) {
 // First: the next test writes into one of them only.
 it("every call that runs in a thread answers there what it answers here", { timeout: 120_000 }, async () => {
   const callers = [await signIn(here), await signIn(aside)];
-  const period = { inicio: "2020-01-01", fim: "2040-01-01", dataHoraInicial: "2020-01-01T03:00:00Z", dataHoraFinal: "2040-01-01T03:00:00Z" };
-  const body = { ...period, module: "pedido", datasource: "vendas", method: "MINIMO", inactivityRule: { diasSemComprar: 10 } };
+  const period = {
+    inicio: "2020-01-01",
+    fim: "2040-01-01",
+    dataHoraInicial: "2020-01-01T03:00:00Z",
+    dataHoraFinal: "2040-01-01T03:00:00Z",
+  };
+  const body = {
+    ...period,
+    module: "pedido",
+    datasource: "vendas",
+    method: "MINIMO",
+    inactivityRule: { diasSemComprar: 10 },
+  };
   // Each gateway has its own clock, and names what it has made since its start, such as the next cycles of contracts.
   const plain = (answer: object) => JSON.stringify(answer).replace(/\d{4}-\d\d-\d\dT[\d:.]+Z|\b[0-9a-f]{24}\b/g, "");
   for (const { path, verb } of services.flatMap(({ methods }) => methods.map(routeOf)).filter((route) => route.aside)) {
@@ -57,8 +72,13 @@ it("every call that runs in a thread answers there what it answers here", { time
 
 it("what a thread reads is what the gateway itself would answer, and as new", async () => {
   const [near, far] = [await signIn(here), await signIn(aside)];
-  const report = { datasource: "person", reportName: "PessoasLista", filter: { conditions: [{ fieldName: "address[*].city", operator: "CONTAINS", value: "belo" }] } };
-  const people = async (call: typeof near) => JSON.parse((await call("/reports/data", report)).body.reportData.data) as { name: string }[];
+  const report = {
+    datasource: "person",
+    reportName: "PessoasLista",
+    filter: { conditions: [{ fieldName: "address[*].city", operator: "CONTAINS", value: "belo" }] },
+  };
+  const people = async (call: typeof near) =>
+    JSON.parse((await call("/reports/data", report)).body.reportData.data) as { name: string }[];
   const before = await people(far);
   expect(before.length).toBeGreaterThan(0);
   expect(before).toEqual(await people(near));
@@ -68,12 +88,18 @@ it("what a thread reads is what the gateway itself would answer, and as new", as
   const wrong = [near, far].map((call) => call("/reports/data", { datasource: "none" }));
   expect(await wrong[1]).toEqual(await wrong[0]);
   expect(await wrong[1]).toMatchObject({ status: 404 });
-  const mailed = await far("/pessoas/report", { tipoRelatorio: "PessoasLista", listRequest: { filter: {} }, mail: user });
+  const mailed = await far("/pessoas/report", {
+    tipoRelatorio: "PessoasLista",
+    listRequest: { filter: {} },
+    mail: user,
+  });
   expect(mailed.status).toBe(200);
   const outbox = await (await fetch(`${aside.address}${OUTBOX_PATH}`)).text();
   expect(outbox.match(/PessoasLista|Segue o relatório/g)).toHaveLength(1);
   // A list that nobody limits is read there too, and an inventory is stored from there.
-  const [all, some] = await Promise.all([near, far].map((call) => call("/pessoas/list", { filter: { orderBy: [{ fieldName: "name" }] } })));
+  const [all, some] = await Promise.all(
+    [near, far].map((call) => call("/pessoas/list", { filter: { orderBy: [{ fieldName: "name" }] } })),
+  );
   expect(some.body.personList.length).toBe(all.body.personList.length + 1);
   const { inventario } = (await far("/inventarios", { inventario: { descricao: "Balanço" } })).body;
   const made = (await far(`/inventarios/${inventario.id}/gerar`, {})).body.inventario;
@@ -88,8 +114,14 @@ it("work that comes to write is done by the gateway itself, all of it", async ()
   const readers = new Readers(store, { origin: "", from: 0 });
   const context = new Context(store, { user: findUser(store, user), orgId: "serra-azul" });
   // Its last day has passed since it was stored: the list of batches writes that down.
-  context.records(BatchSchema).create({ productId: "milk", productName: "Leite", batchNumber: "L1", expirationDate: "2020-01-01T03:00:00Z" });
-  await runners.get(store)!.work("scheduled report", context, { reportName: "LotesVencimento", email: "estoque@x.example", format: "REPORT_FORMAT_CSV" });
+  context
+    .records(BatchSchema)
+    .create({ productId: "milk", productName: "Leite", batchNumber: "L1", expirationDate: "2020-01-01T03:00:00Z" });
+  await runners.get(store)!.work("scheduled report", context, {
+    reportName: "LotesVencimento",
+    email: "estoque@x.example",
+    format: "REPORT_FORMAT_CSV",
+  });
   expect(mailsTo(store, "estoque@x.example")).toHaveLength(1);
   await readers.close();
   store.close();

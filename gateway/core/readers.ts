@@ -50,7 +50,8 @@ const MOST_REPORTS = MOST_THREADS - 1;
 const IDLE = 30 * 60_000;
 const LARGE = 64 * 1024 * 1024;
 
-const tooMuch = () => new Refusal(413, "TOO_LARGE", "São dados demais para uma vez só. Escolha um período menor ou outro filtro.");
+const tooMuch = () =>
+  new Refusal(413, "TOO_LARGE", "São dados demais para uma vez só. Escolha um período menor ou outro filtro.");
 
 export class Readers {
   private readonly store: Store;
@@ -71,9 +72,12 @@ export class Readers {
     runners.set(store, {
       work: async (work, context, input) => {
         const here = () => works.get(work)!(context, input);
-        return this.isWorthIt ? this.told({ work, input, caller: { ...context.caller, requestId: undefined } }, here, "much") : here();
+        return this.isWorthIt
+          ? this.told({ work, input, caller: { ...context.caller, requestId: undefined } }, here, "much")
+          : here();
       },
-      call: ({ body, ...call }, { caller }, here) => this.answer({ ...call, body: body as JsonObject, texts: {}, caller }, here, "page"),
+      call: ({ body, ...call }, { caller }, here) =>
+        this.answer({ ...call, body: body as JsonObject, texts: {}, caller }, here, "page"),
     });
   }
 
@@ -82,7 +86,11 @@ export class Readers {
   }
 
   /** What a thread answers, or what `here` does where none is worth it. */
-  async answer<T>(question: Call & { caller: Caller }, here: () => Promise<T>, reading: Reading = "much"): Promise<T | Uint8Array> {
+  async answer<T>(
+    question: Call & { caller: Caller },
+    here: () => Promise<T>,
+    reading: Reading = "much",
+  ): Promise<T | Uint8Array> {
     if (question.caller.requestId || !this.isWorthIt) return here();
     try {
       if (reading === "page") return await this.store.sparing(here);
@@ -123,7 +131,8 @@ export class Readers {
 
   private take(reading: Reading): Worker | Promise<Worker> {
     const [thread] = this.idle.keys();
-    if (!this.mayRun(reading) || (!thread && this.threads.size >= MOST_THREADS)) return new Promise((go) => this.waiting.push({ reading, go }));
+    if (!this.mayRun(reading) || (!thread && this.threads.size >= MOST_THREADS))
+      return new Promise((go) => this.waiting.push({ reading, go }));
     if (reading === "much") this.reports++;
     if (!thread) return this.start();
     clearTimeout(this.idle.get(thread));

@@ -24,7 +24,12 @@ beforeEach(async () => {
     pingSeconds: 0.1,
     authenticate: (token) => {
       const user = ended.has(token) ? undefined : users[token];
-      return user && { id: user.id, mayEnter: (org, right) => user.orgs.includes(org) && (!right || user.rights.includes(right)) };
+      return (
+        user && {
+          id: user.id,
+          mayEnter: (org, right) => user.orgs.includes(org) && (!right || user.rights.includes(right)),
+        }
+      );
     },
   });
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
@@ -65,7 +70,10 @@ describe("realtime hub", () => {
     const elsewhere = vi.fn();
     const store = await subscribe(connect("token-ana"), channelAddress("job-export", { org: "loja" }));
     store.on("publication", (context) => received.push(context.data));
-    (await subscribe(connect("token-bia"), channelAddress("job-export", { org: "filial" }))).on("publication", elsewhere);
+    (await subscribe(connect("token-bia"), channelAddress("job-export", { org: "filial" }))).on(
+      "publication",
+      elsewhere,
+    );
 
     publish(channelAddress("job-export", { org: "loja" }), "progress", { job_id: 1, partFeita: "ção\n" });
     publish(channelAddress("job-export", { org: "loja" }), "done", null);
@@ -85,7 +93,12 @@ describe("realtime hub", () => {
     ["a company that the user may not enter", "token-ana", channelAddress("job-export", { org: "filial" }), 103],
     ["a staff channel without a company", "token-ana", channelAddress("job-export"), 103],
     ["a staff channel without a session", "", channelAddress("job-export", { org: "loja" }), 103],
-    ["customers' conversations without the right to them", "token-caio", channelAddress("supportcenter", { org: "loja" }), 103],
+    [
+      "customers' conversations without the right to them",
+      "token-caio",
+      channelAddress("supportcenter", { org: "loja" }),
+      103,
+    ],
     ["the notices of another user", "token-ana", channelAddress("notifications", { org: "loja", user: "bia" }), 103],
     ["a channel that does not exist", "token-ana", "segredos:org=loja", 102],
     ["an address that hides a second company", "token-ana", "job-export:org=filial,org=loja", 102],
@@ -157,12 +170,12 @@ describe("realtime hub", () => {
     await vi.waitFor(() => expect(subscription.state).toBe("subscribed"));
   });
 
-  it.each([["no JSON", "{"], ["a command before the connection", '{"id":1,"subscribe":{"channel":"checkout:"}}']])(
-    "closes a connection that sends %s",
-    async (_, frame) => {
-      const socket = new WebSocket(url);
-      socket.on("open", () => socket.send(frame));
-      expect(await new Promise((resolve) => socket.on("close", resolve))).toBe(3501);
-    },
-  );
+  it.each([
+    ["no JSON", "{"],
+    ["a command before the connection", '{"id":1,"subscribe":{"channel":"checkout:"}}'],
+  ])("closes a connection that sends %s", async (_, frame) => {
+    const socket = new WebSocket(url);
+    socket.on("open", () => socket.send(frame));
+    expect(await new Promise((resolve) => socket.on("close", resolve))).toBe(3501);
+  });
 });

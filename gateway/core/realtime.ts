@@ -5,7 +5,14 @@
 import { randomUUID } from "node:crypto";
 import type { Server } from "node:http";
 import { WebSocketServer, type WebSocket } from "ws";
-import { channelAddress, channelRule, readChannelAddress, type ChannelAddress, type ChannelName, type ChannelParams } from "../../src/core/realtime/channels.ts";
+import {
+  channelAddress,
+  channelRule,
+  readChannelAddress,
+  type ChannelAddress,
+  type ChannelName,
+  type ChannelParams,
+} from "../../src/core/realtime/channels.ts";
 
 /** Who stands behind a session token. */
 export interface RealtimeUser {
@@ -90,7 +97,8 @@ export function publishToGuest(announcedOn: ChannelAddress, user: string, event:
   }
 }
 
-const tellsOfGuests = (name: ChannelName) => [...guests.keys()].some((guest) => channelRule(guest).announcedOn === name);
+const tellsOfGuests = (name: ChannelName) =>
+  [...guests.keys()].some((guest) => channelRule(guest).announcedOn === name);
 
 function push(channel: string, content: object): void {
   const members = subscribers.get(channel);

@@ -17,7 +17,12 @@ afterAll(() => {
 
 describe("what rules ask for", () => {
   beforeAll(() => {
-    for (const [name, number] of [["Natal", 1], ["Páscoa", 2], ["Verão", 4]] as const) campaigns.create({ name, number });
+    for (const [name, number] of [
+      ["Natal", 1],
+      ["Páscoa", 2],
+      ["Verão", 4],
+    ] as const)
+      campaigns.create({ name, number });
   });
 
   it("is answered without reading the list", () => {

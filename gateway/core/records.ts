@@ -11,7 +11,11 @@ import { optionOf } from "./options.ts";
 import type { Author, Entry, Group, Store, Version } from "./store.ts";
 
 /** Runs after each change of a record, within its transaction. */
-type Follower = (store: Store, desc: DescMessage, change: { org: string; id: string; action: string; author: Author }) => void;
+type Follower = (
+  store: Store,
+  desc: DescMessage,
+  change: { org: string; id: string; action: string; author: Author },
+) => void;
 const followers: Follower[] = [];
 export const followRecords = (follower: Follower): void => void followers.push(follower);
 
@@ -22,7 +26,11 @@ let drawn = 0;
 /** Grows with time, so that records made later sort after the earlier ones. */
 export function newId(): string {
   if (drawn === chance.length) [chance, drawn] = [randomBytes(4096), 0];
-  return Math.floor(Date.now() / 1000).toString(16).padStart(8, "0") + chance.toString("hex", drawn, (drawn += 8));
+  return (
+    Math.floor(Date.now() / 1000)
+      .toString(16)
+      .padStart(8, "0") + chance.toString("hex", drawn, (drawn += 8))
+  );
 }
 
 /** A field by its name in JSON, or the path of one inside. */
@@ -36,7 +44,13 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
   private readonly isClosed: (path: string) => boolean;
 
   /** What is closed to the user is an unknown field to whatever he asks. */
-  constructor(store: Store, desc: Desc, org: string, author: Author, isClosed: (path: string) => boolean = () => false) {
+  constructor(
+    store: Store,
+    desc: Desc,
+    org: string,
+    author: Author,
+    isClosed: (path: string) => boolean = () => false,
+  ) {
     this.store = store;
     this.desc = desc;
     this.org = org;
@@ -47,7 +61,12 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
   /** The query, if all that it and `fields` name is open. */
   private open(query: Query<T>, ...fields: string[]): Query {
     const { match = {}, conditions = [], orConditions = [], orderBy = [] } = query as Query;
-    const named = [...conditions, ...orConditions, ...orderBy, ...[...Object.keys(match), ...fields].map((fieldName) => ({ fieldName }))];
+    const named = [
+      ...conditions,
+      ...orConditions,
+      ...orderBy,
+      ...[...Object.keys(match), ...fields].map((fieldName) => ({ fieldName })),
+    ];
     for (const field of named) if (this.isClosed(field.fieldName ?? "")) throw unknownField(field);
     return query as Query;
   }
@@ -92,7 +111,10 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
   }
 
   /** Some members of each match, for figures over more records than anybody wants to read whole. */
-  parts<Name extends FieldOf<T> & string & keyof T>(names: readonly Name[], query: Query<T> = {}): Generator<Pick<T, Name>> {
+  parts<Name extends FieldOf<T> & string & keyof T>(
+    names: readonly Name[],
+    query: Query<T> = {},
+  ): Generator<Pick<T, Name>> {
     return this.store.parts(this.desc, this.org, names, this.open(query, ...names)) as Generator<Pick<T, Name>>;
   }
 
@@ -102,8 +124,16 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
   }
 
   /** How many matches carry each value of a field, the most frequent first. */
-  countValues(field: Pick<FilterFieldJson, "fieldName" | "fieldType" | "label">, query: Query<T> = {}): Map<string, number> {
-    return this.store.countValues(this.desc, this.org, findPath(this.desc, field), this.open(query, field.fieldName ?? ""));
+  countValues(
+    field: Pick<FilterFieldJson, "fieldName" | "fieldType" | "label">,
+    query: Query<T> = {},
+  ): Map<string, number> {
+    return this.store.countValues(
+      this.desc,
+      this.org,
+      findPath(this.desc, field),
+      this.open(query, field.fieldName ?? ""),
+    );
   }
 
   /**
@@ -186,7 +216,9 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
   }
 
   private put(entry: Entry, action: string, version = true): void {
-    this.change(entry.id, action, () => this.store.put(this.kind, this.org, entry, version ? { action, author: this.author } : undefined));
+    this.change(entry.id, action, () =>
+      this.store.put(this.kind, this.org, entry, version ? { action, author: this.author } : undefined),
+    );
   }
 
   private change(id: string, action: string, work: () => void): void {
@@ -204,7 +236,13 @@ function stamp(desc: DescMessage, record: JsonObject, before: JsonObject | undef
   for (const { jsonName, message } of desc.fields) {
     const old = before?.[jsonName];
     if (message?.typeName === "metadata.RecordFields") {
-      record[jsonName] = { createdAt: now, userId: author.id, userName: author.name, ...(old as JsonObject), updatedAt: now };
+      record[jsonName] = {
+        createdAt: now,
+        userId: author.id,
+        userName: author.name,
+        ...(old as JsonObject),
+        updatedAt: now,
+      };
     } else if (message?.typeName === "google.protobuf.Timestamp") {
       // Only the gateway itself may tell of an earlier time, as sample data do.
       if (jsonName === "createdAt") record[jsonName] = old ?? ((!author.id && record[jsonName]) || now);

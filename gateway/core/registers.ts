@@ -33,7 +33,11 @@ export function accessOf(method: DescMethod): Access {
     partner,
     // What all companies share is written by the maker.
     makerOnly: makerOnly || (register?.shared === true && !isRead),
-    permission: permission || (action && register.permission && !(isRead && register.open) ? `${register.permission}.${permissionActions[action]}` : ""),
+    permission:
+      permission ||
+      (action && register.permission && !(isRead && register.open)
+        ? `${register.permission}.${permissionActions[action]}`
+        : ""),
   };
 }
 
@@ -43,7 +47,10 @@ export function genericOperation(action: Action, method: DescMethod, { record }:
   const answered = recordField(output, record)?.jsonName ?? "";
   /** Some delete answers name what is gone. */
   const answer = (id: string, data?: unknown) =>
-    ({ ...(answered ? { [answered]: data } : {}), ...(output.fields.some((field) => field.name === "id") ? { id } : {}) }) as JsonObject;
+    ({
+      ...(answered ? { [answered]: data } : {}),
+      ...(output.fields.some((field) => field.name === "id") ? { id } : {}),
+    }) as JsonObject;
 
   /** Without it, a whole record would be replaced by an empty one. */
   const recordIn = (request: JsonObject) => {
@@ -52,7 +59,9 @@ export function genericOperation(action: Action, method: DescMethod, { record }:
   };
 
   const operations: Record<Action, Operation> = {
-    list: (request, context) => ({ [answered]: context.records(record).list(listFilter(input, record, request)) as JsonObject[] }),
+    list: (request, context) => ({
+      [answered]: context.records(record).list(listFilter(input, record, request)) as JsonObject[],
+    }),
     get: (request, context) => answer(idOf(request), context.records(record).get(idOf(request))),
     create: (request, context) => {
       const created = context.records(record).create(keepReadOnly(record, recordIn(request), undefined) as JsonValue);
@@ -70,7 +79,9 @@ export function genericOperation(action: Action, method: DescMethod, { record }:
       const records = context.records(record);
       if (request.hard) records.remove(id);
       else records.hide(id);
-      const warnings = output.fields.some((field) => field.name === "avisos") && warningsAfterDelete(context.store, record, context.orgId, id);
+      const warnings =
+        output.fields.some((field) => field.name === "avisos") &&
+        warningsAfterDelete(context.store, record, context.orgId, id);
       return { ...answer(id), ...(warnings && { avisos: warnings }) };
     },
   };
@@ -113,7 +124,10 @@ export function changed<T extends object>(desc: DescMessage, stored: T, changes:
   const entries = Map.groupBy(paths, (path) => ENTRY.exec(path)?.[1] ?? "");
   const whole = (entries.get("") ?? []).reduce((result, path) => applyPath(desc, result, after, path), before);
   entries.delete("");
-  const merged = paths.length === 0 ? after : [...entries].reduce((result, [name, named]) => withEntries(desc, result, after, name, named), whole);
+  const merged =
+    paths.length === 0
+      ? after
+      : [...entries].reduce((result, [name, named]) => withEntries(desc, result, after, name, named), whole);
   return keepReadOnly(desc, merged, before) as T;
 }
 
@@ -121,12 +135,23 @@ export function changed<T extends object>(desc: DescMessage, stored: T, changes:
 const ENTRY = /^(\w+)\[(.+)\]$/s;
 
 /** Two people may add, change and remove different entries of one list: each of them keeps what the other did. */
-function withEntries(desc: DescMessage, target: JsonObject, source: JsonObject, name: string, paths: readonly string[]): JsonObject {
+function withEntries(
+  desc: DescMessage,
+  target: JsonObject,
+  source: JsonObject,
+  name: string,
+  paths: readonly string[],
+): JsonObject {
   const field = desc.fields.find((candidate) => candidate.name === name || candidate.jsonName === name);
-  if (field?.fieldKind !== "list" || field.listKind !== "message") throw invalid(`A alteração cita o campo "${paths[0]}", que este cadastro não tem.`, name);
+  if (field?.fieldKind !== "list" || field.listKind !== "message")
+    throw invalid(`A alteração cita o campo "${paths[0]}", que este cadastro não tem.`, name);
   const listOf = (record: JsonObject) => (record[field.jsonName] ?? []) as JsonObject[];
   const named = new Set(paths.map((path) => ENTRY.exec(path)![2]));
-  const given = new Map(listOf(source).filter(({ id }) => named.has(id as string)).map((entry) => [entry.id, entry]));
+  const given = new Map(
+    listOf(source)
+      .filter(({ id }) => named.has(id as string))
+      .map((entry) => [entry.id, entry]),
+  );
   const kept = listOf(target).flatMap((entry) => {
     if (!named.has(entry.id as string)) return [entry];
     const next = given.get(entry.id);
@@ -151,6 +176,11 @@ function applyPath(desc: DescMessage, target: JsonObject, source: JsonObject, pa
     return { ...target, [key]: next === undefined ? others : { ...others, [entry]: next } };
   }
   if (rest.length === 0 || field.fieldKind !== "message") return { ...target, [key]: value };
-  const inner = applyPath(field.message, (target[key] ?? {}) as JsonObject, (value ?? {}) as JsonObject, rest.join("."));
+  const inner = applyPath(
+    field.message,
+    (target[key] ?? {}) as JsonObject,
+    (value ?? {}) as JsonObject,
+    rest.join("."),
+  );
   return { ...target, [key]: inner };
 }

@@ -52,7 +52,9 @@ export function findRoute(verb: string, path: string): { route: Route; parameter
   const search = (place: Node, index: number, values: string[]): ReturnType<typeof findRoute> => {
     if (index === parts.length) {
       const found = place.routes.get(verb as Verb);
-      return found && { route: found.route, parameters: Object.fromEntries(found.names.map((name, i) => [name, values[i]])) };
+      return (
+        found && { route: found.route, parameters: Object.fromEntries(found.names.map((name, i) => [name, values[i]])) }
+      );
     }
     const word = place.words.get(parts[index]);
     return (
@@ -69,7 +71,10 @@ function typed(desc: DescMessage, texts: JsonObject): JsonObject {
     Object.entries(texts).map(([name, value]) => {
       const field = desc.fields.find((candidate) => candidate.name === name || candidate.jsonName === name);
       const isFlag = field?.scalar === ScalarType.BOOL && (value === "true" || value === "false");
-      return [field?.jsonName ?? name, field?.fieldKind === "list" ? [value].flat() as Json[] : isFlag ? value === "true" : value];
+      return [
+        field?.jsonName ?? name,
+        field?.fieldKind === "list" ? ([value].flat() as Json[]) : isFlag ? value === "true" : value,
+      ];
     }),
   );
 }
@@ -78,7 +83,8 @@ function typed(desc: DescMessage, texts: JsonObject): JsonObject {
 function namedOnce({ fields }: DescMessage, request: JsonObject): JsonObject {
   for (const { jsonName, fieldKind, message } of fields) {
     const value = request[jsonName];
-    if (fieldKind === "list" && !message && /(^i|I)ds$/.test(jsonName) && Array.isArray(value)) request[jsonName] = [...new Set(value)];
+    if (fieldKind === "list" && !message && /(^i|I)ds$/.test(jsonName) && Array.isArray(value))
+      request[jsonName] = [...new Set(value)];
   }
   return request;
 }
@@ -93,7 +99,13 @@ function methodRoute(method: DescMethod): Route {
     ...access,
     reading(body, store) {
       if (aside) return "much";
-      if (action === "list" && isObject(body.filter) && readsAll(register!.record, body.filter) && store.isLarge(register!.record.typeName)) return "search";
+      if (
+        action === "list" &&
+        isObject(body.filter) &&
+        readsAll(register!.record, body.filter) &&
+        store.isLarge(register!.record.typeName)
+      )
+        return "search";
       return /^(List|Get)/.test(method.name) ? "page" : undefined;
     },
     async run(body, texts, context) {
@@ -108,7 +120,12 @@ function methodRoute(method: DescMethod): Route {
         // Bytes come for calls without a `requestId` alone.
         run: () => (run ? run(request, context, proceed) : proceed(request)) as JsonObject | Promise<JsonObject>,
         mayWait: run?.constructor.name === "AsyncFunction",
-        finish: (answer: JsonObject) => answerOpenTo(context, method.output, withoutSecrets(method.output, run ? readMessage(method.output, answer) : answer)),
+        finish: (answer: JsonObject) =>
+          answerOpenTo(
+            context,
+            method.output,
+            withoutSecrets(method.output, run ? readMessage(method.output, answer) : answer),
+          ),
       };
       if (context.caller.requestId) return once(context, work);
       const answer = await work.run();
@@ -134,7 +151,8 @@ for (const { from, to, narrow } of pathAliases) {
     const { verb, path } = routeOf(method);
     if (path !== from && !path.startsWith(`${from}/`)) continue;
     const route = methodRoute(method);
-    const run: Route["run"] = async (body, texts, context) => route.run(narrow(method.localName, body, texts, context), texts, context);
+    const run: Route["run"] = async (body, texts, context) =>
+      route.run(narrow(method.localName, body, texts, context), texts, context);
     add(verb, to + path.slice(from.length), { ...route, run }, false);
   }
 }

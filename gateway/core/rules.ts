@@ -26,7 +26,11 @@ export function rule<I extends DescMessage, O extends DescMessage>(
   rules.set(method, run as unknown as AnyHandler);
 }
 
-function runRule<I extends DescMessage, O extends DescMessage>(method: DescMethodUnary<I, O>, request: MessageJsonType<I>, context: Context) {
+function runRule<I extends DescMessage, O extends DescMessage>(
+  method: DescMethodUnary<I, O>,
+  request: MessageJsonType<I>,
+  context: Context,
+) {
   const run = rules.get(method);
   if (!run) throw new Error(`${method.parent.typeName}.${method.name} has no rule.`);
   return run(request as JsonObject, context, () => {
@@ -63,12 +67,7 @@ export interface PathRule extends Access {
 export const pathRules: PathRule[] = [];
 
 /** A path whose bodies stand outside the schema. "{id}" and the query arrive as members of the body. */
-export function path(
-  verb: Verb,
-  path: string,
-  run: PathRule["run"],
-  access: Partial<Access> = {},
-): void {
+export function path(verb: Verb, path: string, run: PathRule["run"], access: Partial<Access> = {}): void {
   pathRules.push({ verb, path, run, public: false, permission: "", makerOnly: false, ...access });
 }
 

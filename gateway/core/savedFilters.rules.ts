@@ -1,6 +1,11 @@
 /** Filter catalogs, presets and saved filters of a module, and record counts for them. */
 import type { DescMessage, DescService } from "@bufbuild/protobuf";
-import { FilterDataSchema, FilterService, type FilterDataJson, type FilterFieldJson } from "#schema/filter/filter_pb.js";
+import {
+  FilterDataSchema,
+  FilterService,
+  type FilterDataJson,
+  type FilterFieldJson,
+} from "#schema/filter/filter_pb.js";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import { catalogs, systemFilters, type Catalog, understood } from "./catalogs.ts";
 import type { Context } from "./context.ts";
@@ -15,11 +20,16 @@ const isOwn = (filter: FilterDataJson, context: Context) => filter.fields?.userI
 
 const isOpen = (filter: FilterDataJson, context: Context) => filter.shared || isOwn(filter, context);
 guardRecords(FilterDataSchema, ({ user }) => ({
-  orConditions: [{ fieldName: "shared", value: "true" }, { fieldName: "fields.userId", value: user.id }],
+  orConditions: [
+    { fieldName: "shared", value: "true" },
+    { fieldName: "fields.userId", value: user.id },
+  ],
 }));
 
 function find(id: string, context: Context): FilterDataJson {
-  const system = [...catalogs.values()].flatMap((catalog) => systemFilters(catalog, context)).find((filter) => filter.id === id);
+  const system = [...catalogs.values()]
+    .flatMap((catalog) => systemFilters(catalog, context))
+    .find((filter) => filter.id === id);
   if (system) return system;
   const filter = context.records(FilterDataSchema).get(id);
   if (!isOpen(filter, context)) throw notFound();
@@ -79,11 +89,15 @@ function countsInRegister(record: DescMessage, context: Context, where: Where, m
     return { ...asked, conditions: [...where(shown), ...(asked.conditions ?? [])] };
   };
   const count = (filter: FilterJson) => records.count(all(filter));
-  const isOwnWord = ({ fieldName = "" }: FilterFieldJson) => Boolean(meaning) && !record.fields.some(({ jsonName }) => jsonName === /^\w+/.exec(fieldName)?.[0]);
+  const isOwnWord = ({ fieldName = "" }: FilterFieldJson) =>
+    Boolean(meaning) && !record.fields.some(({ jsonName }) => jsonName === /^\w+/.exec(fieldName)?.[0]);
   return {
     count,
     countValues(field, filter) {
-      const by = (condition: FilterConditionJson) => ({ ...filter, conditions: [...(filter.conditions ?? []), condition] });
+      const by = (condition: FilterConditionJson) => ({
+        ...filter,
+        conditions: [...(filter.conditions ?? []), condition],
+      });
       if (!isOwnWord(field)) return records.countValues(field, all(filter, by({ fieldName: field.fieldName })));
       return new Map(["true", "false"].map((value) => [value, count(by({ fieldName: field.fieldName, value }))]));
     },
@@ -93,7 +107,9 @@ function countsInRegister(record: DescMessage, context: Context, where: Where, m
 /** What a module lists, for users who may see its list. */
 function countsOf(module: string, context: Context, ownConditions: FilterConditionJson[]): Counts {
   const catalog = catalogs.get(module);
-  const found = [...registers].find(([, { record, names }]) => (catalog ? record === catalog.record : names.includes(module)));
+  const found = [...registers].find(([, { record, names }]) =>
+    catalog ? record === catalog.record : names.includes(module),
+  );
   const permission = found?.[1].permission;
   if (permission) context.demand(`${permission}.consulta`);
   if (catalog?.list) return countsInList(catalog.record, catalog.list(context) as JsonObject[]);
@@ -119,7 +135,10 @@ rule(FilterService.method.facets, (request, context) => {
       const field = known.find((candidate) => candidate.fieldName === fieldName) ?? { fieldName };
       const labelOf = (text: string) => field.values?.find(({ value }) => value === text)?.label;
       const values = [...countValues(field, filter)].slice(0, MOST_VALUES);
-      return { fieldName, values: values.map(([value, number]) => ({ value, count: String(number), label: labelOf(value) })) };
+      return {
+        fieldName,
+        values: values.map(([value, number]) => ({ value, count: String(number), label: labelOf(value) })),
+      };
     }),
     presets: presets.map((preset) => ({ id: preset.id, count: String(count(preset.filter ?? {})) })),
   };

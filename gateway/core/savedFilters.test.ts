@@ -29,11 +29,17 @@ async function call<T>(context: Context, verb: string, path: string, body: objec
 
 beforeAll(() => {
   const setUp = new Context(store, { orgId: "loja" });
-  const clerks = setUp.records(UserGroupSchema).create({ name: "Caixas", permissions: { "cadastros.tag.consulta": {} } });
+  const clerks = setUp
+    .records(UserGroupSchema)
+    .create({ name: "Caixas", permissions: { "cadastros.tag.consulta": {} } });
   const admins = setUp.records(UserGroupSchema).create({ name: "Administradores", administrator: true });
   const as = (id: string, groupId = clerks.id!) => new Context(store, { user: user(id, groupId), orgId: "loja" });
   [ana, bia, admin] = [as("ana"), as("bia"), as("chefe", admins.id)];
-  for (const [name, type, inactive] of [["VIP", "PERSON", false], ["NOVO", "PERSON", true], ["URGENTE", "PEDIDO", false]] as const) {
+  for (const [name, type, inactive] of [
+    ["VIP", "PERSON", false],
+    ["NOVO", "PERSON", true],
+    ["URGENTE", "PEDIDO", false],
+  ] as const) {
     setUp.records(TagSchema).create({ name, type, inactive });
   }
 });
@@ -45,9 +51,14 @@ afterAll(() => {
 
 describe("saved filters", () => {
   const list = async (context: Context) =>
-    (await call<{ filterDataList: FilterDataJson[] }>(context, "POST", "/filters/list", { module: "tag" })).filterDataList;
+    (await call<{ filterDataList: FilterDataJson[] }>(context, "POST", "/filters/list", { module: "tag" }))
+      .filterDataList;
   const save = async (context: Context, filter: FilterDataJson) =>
-    (await call<{ filterData: FilterDataJson }>(context, "POST", "/filters", { filterData: { module: "tag", ...filter } })).filterData;
+    (
+      await call<{ filterData: FilterDataJson }>(context, "POST", "/filters", {
+        filterData: { module: "tag", ...filter },
+      })
+    ).filterData;
 
   it("come after the module's catalog and presets, each user's own and the shared ones", async () => {
     await save(ana, { name: "Só minha", shared: false });
@@ -68,16 +79,33 @@ describe("saved filters", () => {
 });
 
 describe("facets", () => {
-  const facets = (context: Context, request: object) => call(context, "POST", "/filters/facets", { module: "tag", ...request });
+  const facets = (context: Context, request: object) =>
+    call(context, "POST", "/filters/facets", { module: "tag", ...request });
 
   it("count all records, the filtered ones, values and presets", async () => {
-    const active: FilterJson = { conditions: [{ fieldName: "inactive", fieldType: "BOOLEAN", operator: "EQUALS", value: "false" }] };
-    const presets = [{ id: "a", filter: active }, { id: "b", filter: { main: "vip" } }];
+    const active: FilterJson = {
+      conditions: [{ fieldName: "inactive", fieldType: "BOOLEAN", operator: "EQUALS", value: "false" }],
+    };
+    const presets = [
+      { id: "a", filter: active },
+      { id: "b", filter: { main: "vip" } },
+    ];
     expect(await facets(ana, { filter: active, facetFields: ["type"], presets })).toMatchObject({
       total: "3",
       filteredTotal: "2",
-      fields: [{ fieldName: "type", values: [{ value: "PEDIDO", label: "Pedidos", count: "1" }, { value: "PERSON", count: "1" }] }],
-      presets: [{ id: "a", count: "2" }, { id: "b", count: "1" }],
+      fields: [
+        {
+          fieldName: "type",
+          values: [
+            { value: "PEDIDO", label: "Pedidos", count: "1" },
+            { value: "PERSON", count: "1" },
+          ],
+        },
+      ],
+      presets: [
+        { id: "a", count: "2" },
+        { id: "b", count: "1" },
+      ],
     });
   });
 
@@ -85,7 +113,8 @@ describe("facets", () => {
     const stranger = new Context(store, { user: user("x", ""), orgId: "loja" });
     await expect(facets(stranger, {})).rejects.toThrow("permissão");
     // Saved filters: everybody lists others.
-    for (const module of ["filter", "nada"]) await expect(facets(admin, { module })).rejects.toThrow("não está disponível");
+    for (const module of ["filter", "nada"])
+      await expect(facets(admin, { module })).rejects.toThrow("não está disponível");
     await expect(facets(admin, { facetFields: ["senha"] })).rejects.toThrow('não tem o campo "senha"');
   });
 });
@@ -93,13 +122,33 @@ describe("facets", () => {
 // The data of every module's catalog: a wrong name in it would break that module's list.
 describe.each([...catalogs.values()])("catalog $module", ({ record, fields, presets = [], meaning }) => {
   it("names fields that its records have", () => {
-    for (const { fieldName } of fields) applyConditions(record, [], understood({ conditions: [{ fieldName, operator: "NOT_NULL" }] }, meaning));
+    for (const { fieldName } of fields)
+      applyConditions(record, [], understood({ conditions: [{ fieldName, operator: "NOT_NULL" }] }, meaning));
   });
 
   it("has presets that the filter bar can hold", () => {
-    const allowed: Record<string, string[]> = { INT: ["GTE", "LTE"], FLOAT: ["GTE", "LTE"], DATE: ["GTE", "LTE", "BETWEEN"], DATE_TIME: ["GTE", "LTE", "BETWEEN"] };
+    const allowed: Record<string, string[]> = {
+      INT: ["GTE", "LTE"],
+      FLOAT: ["GTE", "LTE"],
+      DATE: ["GTE", "LTE", "BETWEEN"],
+      DATE_TIME: ["GTE", "LTE", "BETWEEN"],
+    };
     for (const { conditions } of presets) {
-      applyConditions(record, [], understood({ conditions: conditions.map(({ fieldName, fieldType, operator, value }) => ({ fieldName, fieldType, operator, value })) }, meaning));
+      applyConditions(
+        record,
+        [],
+        understood(
+          {
+            conditions: conditions.map(({ fieldName, fieldType, operator, value }) => ({
+              fieldName,
+              fieldType,
+              operator,
+              value,
+            })),
+          },
+          meaning,
+        ),
+      );
       for (const { fieldName, fieldType = "STRING", operator = "EQUALS" } of conditions) {
         expect(fields.map((field) => field.fieldName)).toContain(fieldName);
         expect(allowed[fieldType] ?? ["IN", "EQUALS"]).toContain(operator);

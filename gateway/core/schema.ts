@@ -1,5 +1,13 @@
 /** The services and registers of the schema, found by reading its folder: a new package needs no list. */
-import { getOption, hasOption, type DescField, type DescFile, type DescMessage, type DescMethod, type DescService } from "@bufbuild/protobuf";
+import {
+  getOption,
+  hasOption,
+  type DescField,
+  type DescFile,
+  type DescMessage,
+  type DescMethod,
+  type DescService,
+} from "@bufbuild/protobuf";
 import { readdirSync } from "node:fs";
 import { register, route } from "#schema/api/options_pb.js";
 import { optionOf } from "./options.ts";
@@ -46,7 +54,9 @@ export interface Register {
 const folder = new URL("../../schema/gen/", import.meta.url);
 
 async function loadFiles(): Promise<DescFile[]> {
-  const names = readdirSync(folder, { recursive: true }).map(String).filter((name) => name.endsWith("_pb.js"));
+  const names = readdirSync(folder, { recursive: true })
+    .map(String)
+    .filter((name) => name.endsWith("_pb.js"));
   const modules = await Promise.all(names.map((name) => import(new URL(name.replaceAll("\\", "/"), folder).href)));
   return modules.flatMap((module) => Object.values(module).filter(isFile));
 }
@@ -72,7 +82,16 @@ export function renew(kind: string, data: JsonObject): JsonObject {
 
 export function routeOf(method: DescMethod): MethodRoute {
   const { verb, public: isPublic, permission, makerOnly, aside, portal, partner } = optionOf(method, route);
-  return { verb: verb.case!.toUpperCase() as Verb, path: verb.value!, public: isPublic, permission, makerOnly, aside, portal, partner };
+  return {
+    verb: verb.case!.toUpperCase() as Verb,
+    path: verb.value!,
+    public: isPublic,
+    permission,
+    makerOnly,
+    aside,
+    portal,
+    partner,
+  };
 }
 
 export type Action = "list" | "get" | "create" | "update" | "delete";
@@ -105,7 +124,8 @@ for (const service of services) {
   const entry = { record, permission, open, shared, collection, names: [path, module || service.file.proto.package] };
   registers.set(service, entry);
   // Deals are messages with a register of their own: asked for by the record, the one of its own package answers.
-  if (!registerByRecord.has(record.typeName) || service.file.proto.package === record.file.proto.package) registerByRecord.set(record.typeName, entry);
+  if (!registerByRecord.has(record.typeName) || service.file.proto.package === record.file.proto.package)
+    registerByRecord.set(record.typeName, entry);
 }
 
 export const findRegister = (name: string): Register | undefined =>

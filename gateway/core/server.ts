@@ -72,10 +72,15 @@ async function answer(request: IncomingMessage, response: ServerResponse, backen
   if (only) return sendPage(response, only);
   const url = new URL(`http://localhost${request.url}`);
   if (!backend) {
-    if (!request.headers.accept?.includes("text/html")) throw new Refusal(503, "UNAVAILABLE", "O sistema ainda está iniciando.");
+    if (!request.headers.accept?.includes("text/html"))
+      throw new Refusal(503, "UNAVAILABLE", "O sistema ainda está iniciando.");
     // Who reloads his till in this moment gets it as soon as it is there.
     response.setHeader("Refresh", "1");
-    return sendPage(response, demoPage({ title: "Um momento", intro: "O sistema está iniciando e abre em seguida.", body: "" }), 503);
+    return sendPage(
+      response,
+      demoPage({ title: "Um momento", intro: "O sistema está iniciando e abre em seguida.", body: "" }),
+      503,
+    );
   }
   if (url.pathname === "/api/health") return sendJson(response, 200, { status: "ok" });
   const page = request.method === "GET" && findPage(url.pathname);
@@ -102,7 +107,8 @@ function refuseStrangers({ headers }: IncomingMessage): void {
   const { host = "", origin } = headers;
   // Browsers look for every name below "localhost" on their own machine: companies' own addresses can be tried there.
   const isLocal = /^(([a-z\d-]+\.)*localhost|127\.0\.0\.1|\[::1\])(:\d+)?$/i.test(host);
-  if (!isLocal || (origin && origin !== `http://${host}`)) throw forbidden("Este servidor só atende a própria máquina.");
+  if (!isLocal || (origin && origin !== `http://${host}`))
+    throw forbidden("Este servidor só atende a própria máquina.");
 }
 
 /** Who asks, from the token, and for which company, from the header. */
@@ -120,7 +126,13 @@ function open(request: IncomingMessage, store: Store, { public: isPublic, portal
   // Programs that talk to one company, such as that at a fuel pump, prove themselves by a token of their own.
   if (isPublic) return new Context(store, { ...origin, token, signature: header("x-signature") });
   const { user, session } = readSession(store, token);
-  return new Context(store, { ...origin, user, session, token, orgId: header("grpc-metadata-tenant") || header("org") });
+  return new Context(store, {
+    ...origin,
+    user,
+    session,
+    token,
+    orgId: header("grpc-metadata-tenant") || header("org"),
+  });
 }
 
 async function readBody(request: IncomingMessage, most: number, keep: (text: string) => void): Promise<JsonObject> {
@@ -153,7 +165,9 @@ async function readBody(request: IncomingMessage, most: number, keep: (text: str
 }
 
 const isDeeper = (value: unknown, levels: number): boolean =>
-  typeof value === "object" && value !== null && (levels === 0 || Object.values(value).some((item) => isDeeper(item, levels - 1)));
+  typeof value === "object" &&
+  value !== null &&
+  (levels === 0 || Object.values(value).some((item) => isDeeper(item, levels - 1)));
 
 function sendJson(response: ServerResponse, status: number, body: Json | Uint8Array): void {
   response.writeHead(status, { "Content-Type": "application/json; charset=utf-8", "Cache-Control": "no-store" });
@@ -167,7 +181,11 @@ export function sendError(response: ServerResponse, error: unknown): void {
   const { status, code, message, details, more } =
     error instanceof Refusal
       ? error
-      : new Refusal(500, "INTERNAL", "O servidor não conseguiu concluir a operação. Veja o motivo no terminal em que ele roda.");
+      : new Refusal(
+          500,
+          "INTERNAL",
+          "O servidor não conseguiu concluir a operação. Veja o motivo no terminal em que ele roda.",
+        );
   // The rest of a body that is too large is not waited for.
   if (status === 413) response.setHeader("Connection", "close");
   sendJson(response, status, { code, message, details: details as unknown as Json, ...more });

@@ -22,7 +22,8 @@ afterAll(() => {
   rmSync(root, { recursive: true });
 });
 
-const put = (id: string, value: unknown) => store.put(kind, "loja", { id, data: { value } as JsonObject }, { action: "SAVE", author });
+const put = (id: string, value: unknown) =>
+  store.put(kind, "loja", { id, data: { value } as JsonObject }, { action: "SAVE", author });
 const value = (id: string) => store.get(kind, "loja", id)?.data.value;
 
 describe("a transaction", () => {
@@ -149,13 +150,20 @@ describe("the file", () => {
     `);
     const data = (name: string) => JSON.stringify({ id: "c", name, number: 0, subject: "" });
     const type = CampaignSchema.typeName;
-    db.prepare("INSERT INTO records VALUES (?, 'loja', 'c', ?, '2026-01-02T00:00:00.000Z', 'Ana')").run(type, data("Depois"));
-    const version = db.prepare("INSERT INTO versions VALUES (?, 'loja', 'c', ?, 'UPDATE', '2026-01-01', 'u1', 'Ana', ?)");
+    db.prepare("INSERT INTO records VALUES (?, 'loja', 'c', ?, '2026-01-02T00:00:00.000Z', 'Ana')").run(
+      type,
+      data("Depois"),
+    );
+    const version = db.prepare(
+      "INSERT INTO versions VALUES (?, 'loja', 'c', ?, 'UPDATE', '2026-01-01', 'u1', 'Ana', ?)",
+    );
     version.run(type, 1, data("Antes"));
     version.run(type, 2, data("Depois"));
     db.close();
     start(folder);
-    expect(store.list(type, "loja", { deleted: true })).toMatchObject([{ id: "c", deletedBy: "Ana", data: { name: "Depois", subject: "" } }]);
+    expect(store.list(type, "loja", { deleted: true })).toMatchObject([
+      { id: "c", deletedBy: "Ana", data: { name: "Depois", subject: "" } },
+    ]);
     expect(store.versions(type, "loja", "c").map(({ data: { name } }) => name)).toEqual(["Depois", "Antes"]);
   });
 });

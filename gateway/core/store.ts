@@ -84,7 +84,8 @@ function makeFolder(folder: string): void {
   mkdirSync(folder, { mode: 0o700 });
 }
 
-const counterOf = (desc: DescMessage, fieldName: string, match: Match) => `${desc.typeName} ${JSON.stringify([fieldName, match])}`;
+const counterOf = (desc: DescMessage, fieldName: string, match: Match) =>
+  `${desc.typeName} ${JSON.stringify([fieldName, match])}`;
 
 export class Store {
   readonly folder: string;
@@ -226,7 +227,9 @@ export class Store {
   private renewIndexes(kind: string): boolean {
     this.madeTables = true;
     const wanted = indexesOf(kind, messages.get(kind));
-    const found = this.run("SELECT name, sql FROM sqlite_schema WHERE type = 'index' AND tbl_name = ? AND sql IS NOT NULL").all(kind);
+    const found = this.run(
+      "SELECT name, sql FROM sqlite_schema WHERE type = 'index' AND tbl_name = ? AND sql IS NOT NULL",
+    ).all(kind);
     for (const { name, sql } of found as { name: string; sql: string }[]) {
       if (wanted.get(name) === sql) wanted.delete(name);
       else this.db.exec(`DROP INDEX ${quote(name)}`);
@@ -236,7 +239,9 @@ export class Store {
         this.db.exec(sql);
       } catch (error) {
         if (!isTwin(error)) throw error;
-        console.warn(`${kind} holds equal values that should be unique. New ones are refused once these are mended. ${sql}`);
+        console.warn(
+          `${kind} holds equal values that should be unique. New ones are refused once these are mended. ${sql}`,
+        );
       }
     }
     return wanted.size > 0;
@@ -291,12 +296,16 @@ export class Store {
   list(kind: string, org: string, { deleted = false } = {}): Entry[] {
     if (!this.has(kind)) return [];
     const sql = `SELECT row FROM ${quote(kind)} WHERE org = ? AND live IS ${deleted ? "NULL" : "1"} ORDER BY row`;
-    return this.run(sql).all(org).map(({ row }) => this.at(kind, row as number)!);
+    return this.run(sql)
+      .all(org)
+      .map(({ row }) => this.at(kind, row as number)!);
   }
 
   /** The record in use that was made first. */
   oldest(kind: string, org: string): Entry | undefined {
-    const found = this.has(kind) ? this.run(`SELECT row FROM ${quote(kind)} WHERE org = ? AND live = 1 ORDER BY row LIMIT 1`).get(org) : undefined;
+    const found = this.has(kind)
+      ? this.run(`SELECT row FROM ${quote(kind)} WHERE org = ? AND live = 1 ORDER BY row LIMIT 1`).get(org)
+      : undefined;
     return found && this.at(kind, found.row as number);
   }
 
@@ -352,7 +361,10 @@ export class Store {
   }
 
   /** Looks at the records one by one, at the members that count. */
-  private *scan({ from, values, questions, tests, members }: Compiled, { order = "", also = "" }): Generator<{ row: number; part: JsonObject }> {
+  private *scan(
+    { from, values, questions, tests, members }: Compiled,
+    { order = "", also = "" },
+  ): Generator<{ row: number; part: JsonObject }> {
     const names = [...new Set(also ? [...members, also] : members)];
     const select = ["row", ...names.map((name, index) => `data -> '$.${name}' AS m${index}`)].join(", ");
     this.questions = questions;
@@ -382,7 +394,8 @@ export class Store {
     const path = findPath(desc, { fieldName });
     if (!this.has(desc.typeName)) return 0;
     const column = columnOf(path);
-    if (column?.type === "number" && !compiled.tests.length) return Number(this.answer(`total(${column.sql}) AS sum`, compiled)[0]!.sum);
+    if (column?.type === "number" && !compiled.tests.length)
+      return Number(this.answer(`total(${column.sql}) AS sum`, compiled)[0]!.sum);
     let sum = 0;
     for (const { part } of this.scan(compiled, { also: path.first.jsonName })) {
       for (const value of path.read(part)) sum += Number(value) || 0;
@@ -394,14 +407,21 @@ export class Store {
   groupBy(desc: DescMessage, org: string, fieldName: string, groupNames: readonly string[], query: Query): Group[] {
     const compiled = compile(desc, org, query);
     const [column, ...groups] = [fieldName, ...groupNames].map((name) => columnOf(findPath(desc, { fieldName: name })));
-    if (!column || groups.includes(undefined) || compiled.tests.length) throw new Error(`${desc.typeName} cannot be summed like this.`);
+    if (!column || groups.includes(undefined) || compiled.tests.length)
+      throw new Error(`${desc.typeName} cannot be summed like this.`);
     if (!this.has(desc.typeName)) return [];
     const names = groups.map((_, place) => `value${place}`);
     this.questions = compiled.questions;
     // With the limit SQLite reads the inner part from the index alone; grouped directly, it would open every record.
     const inner = `SELECT ${[...groups.map((group, place) => `${group!.sql} AS ${names[place]}`), `${column.sql} AS amount`].join(", ")} ${compiled.from} LIMIT -1`;
-    const rows = this.run(`SELECT ${names.join(", ")}, total(amount) AS sum, count(*) AS count FROM (${inner}) GROUP BY ${names.join(", ")}`).all(...compiled.values);
-    return rows.map((row) => ({ values: names.map((name) => String(row[name] ?? "")), sum: Number(row.sum), count: Number(row.count) }));
+    const rows = this.run(
+      `SELECT ${names.join(", ")}, total(amount) AS sum, count(*) AS count FROM (${inner}) GROUP BY ${names.join(", ")}`,
+    ).all(...compiled.values);
+    return rows.map((row) => ({
+      values: names.map((name) => String(row[name] ?? "")),
+      sum: Number(row.sum),
+      count: Number(row.count),
+    }));
   }
 
   /** Some members of each match. For figures over tens of thousands of records, which would take long to read whole. */
@@ -412,7 +432,9 @@ export class Store {
     this.questions = compiled.questions;
     // A second path makes SQLite answer a list, which is read in one go.
     const paths = [...names, ""].map((name) => `'$.${name || names[0]}'`).join(", ");
-    for (const { part } of this.db.prepare(`SELECT json_extract(data, ${paths}) AS part ${compiled.from}`).iterate(...compiled.values)) {
+    for (const { part } of this.db
+      .prepare(`SELECT json_extract(data, ${paths}) AS part ${compiled.from}`)
+      .iterate(...compiled.values)) {
       this.spend();
       const values = JSON.parse(part as string) as Json[];
       yield Object.fromEntries(names.flatMap((name, place) => (values[place] === null ? [] : [[name, values[place]]])));
@@ -449,7 +471,8 @@ export class Store {
       );
       let row: number;
       try {
-        row = write.get(org, next.id, next.deletedAt ? null : 1, data, next.deletedAt ?? null, next.deletedBy ?? null)!.row as number;
+        row = write.get(org, next.id, next.deletedAt ? null : 1, data, next.deletedAt ?? null, next.deletedBy ?? null)!
+          .row as number;
       } catch (error) {
         throw desc && isTwin(error) ? twinRefusal(desc, (error as Error).message, next.data) : error;
       }
@@ -467,14 +490,21 @@ export class Store {
 
   /** The newest version is what the record says; before that changes, the version notes the way back. */
   private keepState(kind: string, org: string, id: string, next: string): void {
-    const before = this.run(`SELECT data FROM ${quote(kind)} WHERE org = ? AND id = ?`).get(org, id)?.data as string | undefined;
+    const before = this.run(`SELECT data FROM ${quote(kind)} WHERE org = ? AND id = ?`).get(org, id)?.data as
+      string | undefined;
     if (before === undefined || before === next) return;
     const newest = this.run(
       "SELECT version, state FROM versions WHERE kind = ? AND org = ? AND id = ? ORDER BY version DESC LIMIT 1",
     ).get(kind, org, id) as { version: number; state: Uint8Array | null } | undefined;
     if (!newest) return;
     const state = olderState(readState(newest.state, before), next);
-    this.run("UPDATE versions SET state = ? WHERE kind = ? AND org = ? AND id = ? AND version = ?").run(state, kind, org, id, newest.version);
+    this.run("UPDATE versions SET state = ? WHERE kind = ? AND org = ? AND id = ? AND version = ?").run(
+      state,
+      kind,
+      org,
+      id,
+      newest.version,
+    );
   }
 
   /** One more than was ever drawn, and than any record says: numbers written by hand, hidden records and imports count. */
@@ -517,13 +547,16 @@ export class Store {
   }
 
   private allKinds(): string[] {
-    return this.run("SELECT name FROM sqlite_schema WHERE type = 'table' AND name LIKE '%.%'").all().map(({ name }) => String(name));
+    return this.run("SELECT name FROM sqlite_schema WHERE type = 'table' AND name LIKE '%.%'")
+      .all()
+      .map(({ name }) => String(name));
   }
 
   /** How many records a company has, without those that only the gateway knows. */
   count(org: string): number {
     const kinds = this.allKinds().filter((kind) => !kind.startsWith("gateway."));
-    const countOf = (kind: string) => this.run(`SELECT count(*) AS count FROM ${quote(kind)} WHERE org = ? AND live = 1`).get(org)!.count;
+    const countOf = (kind: string) =>
+      this.run(`SELECT count(*) AS count FROM ${quote(kind)} WHERE org = ? AND live = 1`).get(org)!.count;
     return kinds.reduce((sum, kind) => sum + Number(countOf(kind)), 0);
   }
 
@@ -531,7 +564,8 @@ export class Store {
   removeAll(org: string): void {
     this.transaction(() => {
       for (const kind of this.allKinds()) {
-        for (const { row } of this.run(`DELETE FROM ${quote(kind)} WHERE org = ? RETURNING row`).all(org)) this.forget(kind, row as number);
+        for (const { row } of this.run(`DELETE FROM ${quote(kind)} WHERE org = ? RETURNING row`).all(org))
+          this.forget(kind, row as number);
       }
       this.run("DELETE FROM versions WHERE org = ?").run(org);
     });
@@ -545,7 +579,9 @@ export class Store {
         const desc = messages.get(kind);
         if (!desc) continue;
         for (const { row } of this.run(`SELECT row FROM ${quote(kind)} ORDER BY row`).all()) {
-          const { org, id, data } = this.run(`SELECT org, id, data FROM ${quote(kind)} WHERE row = ?`).get(row) as Record<string, string>;
+          const { org, id, data } = this.run(`SELECT org, id, data FROM ${quote(kind)} WHERE row = ?`).get(
+            row,
+          ) as Record<string, string>;
           const before = JSON.parse(data);
           const after = withoutDefaults(desc, renew(kind, before));
           if (isDeepStrictEqual(before, after)) continue;
@@ -562,7 +598,11 @@ export class Store {
 
   /** The history of a record, newest first. */
   versions(kind: string, org: string, id: string): Version[] {
-    const rows = this.run("SELECT * FROM versions WHERE kind = ? AND org = ? AND id = ? ORDER BY version DESC").all(kind, org, id);
+    const rows = this.run("SELECT * FROM versions WHERE kind = ? AND org = ? AND id = ? ORDER BY version DESC").all(
+      kind,
+      org,
+      id,
+    );
     if (!rows.length) return [];
     let data = String(this.run(`SELECT data FROM ${quote(kind)} WHERE org = ? AND id = ?`).get(org, id)!.data);
     return rows.map((row) => {
@@ -592,7 +632,8 @@ export class Store {
     this.depth++;
     try {
       const result = work();
-      if (typeof (result as PromiseLike<unknown> | undefined)?.then === "function") throw new Error("A transaction's work must not be asynchronous.");
+      if (typeof (result as PromiseLike<unknown> | undefined)?.then === "function")
+        throw new Error("A transaction's work must not be asynchronous.");
       if (!isInner) this.beforeCommit();
       this.run(isInner ? "RELEASE part" : "COMMIT").run();
       return result;

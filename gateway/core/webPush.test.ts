@@ -34,7 +34,9 @@ describe("web push", () => {
     const { x, y } = keys;
     const key = createPublicKey({ key: { kty: "EC", crv: "P-256", x, y }, format: "jwk" });
     const signed = Buffer.from(`${head}.${claims}`);
-    expect(verify("sha256", signed, { key, dsaEncoding: "ieee-p1363" }, Buffer.from(signature, "base64url"))).toBe(true);
+    expect(verify("sha256", signed, { key, dsaEncoding: "ieee-p1363" }, Buffer.from(signature, "base64url"))).toBe(
+      true,
+    );
   });
 
   it.each([

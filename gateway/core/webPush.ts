@@ -1,5 +1,13 @@
 /** Web Push: messages that only one browser can read (RFC 8291), sent with this server's own signature (RFC 8292). */
-import { createCipheriv, createECDH, createPrivateKey, generateKeyPairSync, hkdfSync, randomBytes, sign } from "node:crypto";
+import {
+  createCipheriv,
+  createECDH,
+  createPrivateKey,
+  generateKeyPairSync,
+  hkdfSync,
+  randomBytes,
+  sign,
+} from "node:crypto";
 import { publicWeb } from "./publicWeb.ts";
 
 /** The server's key pair: three coordinates of a point on P-256, as a JSON web key writes them. */
@@ -34,7 +42,13 @@ const insideNames = /\.(local|localhost|localdomain|internal|intranet|private|la
 export function isPushService(endpoint: string): boolean {
   if (!URL.canParse(endpoint)) return false;
   const { protocol, hostname, username, port } = new URL(endpoint);
-  return protocol === "https:" && !username && !port && /^([a-z\d-]+\.)+[a-z]{2,}$/.test(hostname) && !insideNames.test(hostname);
+  return (
+    protocol === "https:" &&
+    !username &&
+    !port &&
+    /^([a-z\d-]+\.)+[a-z]{2,}$/.test(hostname) &&
+    !insideNames.test(hostname)
+  );
 }
 
 const derive = (secret: Uint8Array, salt: Uint8Array, info: Uint8Array | string, length: number) =>
@@ -59,7 +73,12 @@ export function encrypt(
   const nonce = derive(secret, salt, "Content-Encoding: nonce\0", 12);
   const cipher = createCipheriv("aes-128-gcm", key, nonce);
   // The closing 2 marks the last record.
-  const content = Buffer.concat([cipher.update(text), cipher.update(Buffer.of(2)), cipher.final(), cipher.getAuthTag()]);
+  const content = Buffer.concat([
+    cipher.update(text),
+    cipher.update(Buffer.of(2)),
+    cipher.final(),
+    cipher.getAuthTag(),
+  ]);
 
   const recordSize = Buffer.alloc(4);
   recordSize.writeUInt32BE(RECORD_SIZE);

@@ -21,7 +21,9 @@ export function writeXml(name: string, value: Xml): string {
   if (typeof value !== "object") return `<${name}>${escapeText(String(value))}</${name}>`;
   const members = Object.entries(value);
   const attributes = members.filter(([key, item]) => key.startsWith("@") && item !== undefined);
-  const inside = members.map(([key, item]) => (key === "#" ? escapeText(String(item ?? "")) : key.startsWith("@") ? "" : writeXml(key, item)));
+  const inside = members.map(([key, item]) =>
+    key === "#" ? escapeText(String(item ?? "")) : key.startsWith("@") ? "" : writeXml(key, item),
+  );
   const content = inside.join("");
   if (!content && !attributes.length) return "";
   return `<${name}${attributes.map(([key, item]) => ` ${key.slice(1)}="${escapeValue(String(item))}"`).join("")}>${content}</${name}>`;
@@ -62,7 +64,11 @@ export function readXml(text: string): XmlRead {
   try {
     return parser.parse(clean) as XmlRead;
   } catch (error) {
-    throw invalid(/nested/i.test((error as Error).message) ? "O arquivo XML tem elementos demais uns dentro dos outros." : "O arquivo XML não pode ser lido.");
+    throw invalid(
+      /nested/i.test((error as Error).message)
+        ? "O arquivo XML tem elementos demais uns dentro dos outros."
+        : "O arquivo XML não pode ser lido.",
+    );
   }
 }
 

@@ -33,7 +33,8 @@ export function timeSpan(text: string): Span | undefined {
 }
 
 /** Lists may name a day by its first or last second at Greenwich; nothing for a bound that is a moment. */
-export const namedDay = (bound: string): string | undefined => /^(\d{4}-\d\d-\d\d)T(?:00:00:00|23:59:59)(?:\.\d+)?Z$/.exec(bound)?.[1];
+export const namedDay = (bound: string): string | undefined =>
+  /^(\d{4}-\d\d-\d\d)T(?:00:00:00|23:59:59)(?:\.\d+)?Z$/.exec(bound)?.[1];
 
 /** The moment that such a bound means: days last from midnight to midnight in Brasília. */
 export function boundMoment(bound: string): string {

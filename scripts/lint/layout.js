@@ -8,7 +8,8 @@ const areaOf = (path) => /^(?:src|gateway)\/modules\/([^/]+)\//.exec(path)?.[1];
 const isShared = (path) => /^(?:src|gateway)\/modules\/[^/]+\/shared\//.test(path);
 
 /** What start-up finds by its name, and nobody imports: it brings the area itself, not something plain to use. */
-const isEntry = (path) => /\/(?:module|publicRoutes|[^/]+\.(?:rules|catalog|samples|permissions|lessons|reports))(?:\.ts)?$/.test(path);
+const isEntry = (path) =>
+  /\/(?:module|publicRoutes|[^/]+\.(?:rules|catalog|samples|permissions|lessons|reports))(?:\.ts)?$/.test(path);
 
 /** Why the file may not import the other one, or nothing. */
 export function fault(from, to) {
@@ -17,26 +18,41 @@ export function fault(from, to) {
     if (to.startsWith("gateway/")) return isTest ? undefined : "The client imports nothing of the gateway.";
     if (from.startsWith("src/app/") || /^src\/[^/]+$/.test(from) || from.startsWith("src/workers/")) return undefined;
     if (to.startsWith("src/app/")) return "Nobody imports src/app: it puts everything together.";
-    if (from.startsWith("src/core/")) return to.startsWith("src/modules/") ? "The core knows no business: it imports no module." : undefined;
+    if (from.startsWith("src/core/"))
+      return to.startsWith("src/modules/") ? "The core knows no business: it imports no module." : undefined;
   } else if (from.startsWith("gateway/core/")) {
     if (isTest) return undefined;
-    if (to.startsWith("gateway/modules/") || to.startsWith("src/modules/")) return "The gateway's core imports no area.";
-  } else if (from.startsWith("gateway/modules/") && to.startsWith("src/") && !to.startsWith("src/core/") && !isShared(to)) {
+    if (to.startsWith("gateway/modules/") || to.startsWith("src/modules/"))
+      return "The gateway's core imports no area.";
+  } else if (
+    from.startsWith("gateway/modules/") &&
+    to.startsWith("src/") &&
+    !to.startsWith("src/core/") &&
+    !isShared(to)
+  ) {
     return "The gateway takes plain rules from src/core and from the shared folders of the areas.";
   }
   const own = areaOf(from);
   const other = areaOf(to);
-  if (own && other && own !== other && !isShared(to) && !isTest) return `Other areas use only what stands in modules/${other}/shared.`;
-  if (own && own === other && isShared(from) && isEntry(to) && !isTest) return "What is shared imports plain files of its area, not what start-up finds by name.";
+  if (own && other && own !== other && !isShared(to) && !isTest)
+    return `Other areas use only what stands in modules/${other}/shared.`;
+  if (own && own === other && isShared(from) && isEntry(to) && !isTest)
+    return "What is shared imports plain files of its area, not what start-up finds by name.";
   return undefined;
 }
 
-const target = (from, name) => place(name.startsWith("@/") ? resolve(root, "src", name.slice(2)) : resolve(root, dirname(from), name));
-const fileOf = (path) => ["", ".ts", ".vue", "/index.ts"].map((end) => path + end).find((file) => /\.(?:ts|vue)$/.test(file) && existsSync(join(root, file)));
+const target = (from, name) =>
+  place(name.startsWith("@/") ? resolve(root, "src", name.slice(2)) : resolve(root, dirname(from), name));
+const fileOf = (path) =>
+  ["", ".ts", ".vue", "/index.ts"]
+    .map((end) => path + end)
+    .find((file) => /\.(?:ts|vue)$/.test(file) && existsSync(join(root, file)));
 
 /** What a file imports, late or as types only too. */
 const importsOf = (file) =>
-  [...readFileSync(join(root, file), "utf8").matchAll(/\b(?:from|import)\s*\(?\s*"((?:@\/|\.)[^"]+)"/g)].flatMap(([, name]) => fileOf(target(file, name)) ?? []);
+  [...readFileSync(join(root, file), "utf8").matchAll(/\b(?:from|import)\s*\(?\s*"((?:@\/|\.)[^"]+)"/g)].flatMap(
+    ([, name]) => fileOf(target(file, name)) ?? [],
+  );
 
 const modulesOf = (path) => /^(?:src|gateway)\/modules\/[^/]+\//.exec(path)?.[0];
 
@@ -47,7 +63,9 @@ function readDoors() {
     for (const area of readdirSync(join(root, side))) {
       const folder = `${side}/${area}/`;
       if (!existsSync(join(root, folder, "shared")) || !statSync(join(root, folder, "shared")).isDirectory()) continue;
-      const names = readdirSync(join(root, folder, "shared"), { recursive: true }).map((name) => `${folder}shared/${name.replaceAll("\\", "/")}`);
+      const names = readdirSync(join(root, folder, "shared"), { recursive: true }).map(
+        (name) => `${folder}shared/${name.replaceAll("\\", "/")}`,
+      );
       const files = new Set(names.filter((name) => /\.(?:ts|vue)$/.test(name) && !/\.test\.ts$/.test(name)));
       const uses = new Set();
       for (const file of files) {
@@ -91,9 +109,14 @@ export const layout = {
       const name = source?.value;
       if (typeof name !== "string" || !/^(@\/|\.)/.test(name)) return;
       const to = target(from, name);
-      const message = fault(from, to) ?? (closesCircle(from, to) ? `What modules/${areaOf(to)} shares is built on modules/${areaOf(from)}, so this closes a circle.` : undefined);
+      const message =
+        fault(from, to) ??
+        (closesCircle(from, to)
+          ? `What modules/${areaOf(to)} shares is built on modules/${areaOf(from)}, so this closes a circle.`
+          : undefined);
       if (message) context.report({ node: source, message });
-      if (isAtOnce && isHeavy(from, to)) context.report({ node: source, message: "Every start waits for this file too: load it late, with import()." });
+      if (isAtOnce && isHeavy(from, to))
+        context.report({ node: source, message: "Every start waits for this file too: load it late, with import()." });
     };
     return {
       ImportDeclaration: ({ source, importKind }) => check(source, importKind !== "type"),

@@ -23,7 +23,10 @@ const entries = import.meta.glob<{ default: ModuleDefinition }>("../modules/**/m
 export async function installModules(router: Router): Promise<void> {
   registerShellMenus();
   // One that fails spoils the common file; then each comes by itself.
-  const together = await import("./moduleEntries").then((file) => file.default, () => undefined);
+  const together = await import("./moduleEntries").then(
+    (file) => file.default,
+    () => undefined,
+  );
   for (const file of Object.keys(entries).sort()) {
     try {
       install((together?.[file] ?? (await entries[file]!())).default, router);
@@ -32,7 +35,10 @@ export async function installModules(router: Router): Promise<void> {
     }
   }
   onOrgActivated(startOrg);
-  watch(() => useAppStore().isAuthenticated, (isSignedIn) => isSignedIn || endOrg());
+  watch(
+    () => useAppStore().isAuthenticated,
+    (isSignedIn) => isSignedIn || endOrg(),
+  );
   // Icons that only records name.
   void afterFirstScreen()
     .then(() => import("virtual:icons/others.css"))

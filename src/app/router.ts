@@ -34,8 +34,18 @@ for (const page of visitorPages) {
 }
 
 const routes: RouteRecordRaw[] = [
-  { path: "/", name: "Home", component: () => import("./home/Home.vue"), meta: { title: "Início", iconClass: "ri-home-5-line" } },
-  { path: "/login", name: "Login", component: () => import("@/modules/identity/login/Login.vue"), meta: { requiresAuth: false, title: "Entrar" } },
+  {
+    path: "/",
+    name: "Home",
+    component: () => import("./home/Home.vue"),
+    meta: { title: "Início", iconClass: "ri-home-5-line" },
+  },
+  {
+    path: "/login",
+    name: "Login",
+    component: () => import("@/modules/identity/login/Login.vue"),
+    meta: { requiresAuth: false, title: "Entrar" },
+  },
   ...visitorPages,
   // All controls at a glance, for developers.
   ...(import.meta.env.DEV
@@ -76,7 +86,10 @@ function startModules(router: Router): Promise<void> {
 }
 
 /** Where an address of a company's own begins, by what it is for. */
-const ownHomes: Record<string, string> = { DOMAIN_USAGE_TYPE_CUSTOMER_PORTAL: "/portal", DOMAIN_USAGE_TYPE_PARTNER_PORTAL: "/parceiro" };
+const ownHomes: Record<string, string> = {
+  DOMAIN_USAGE_TYPE_CUSTOMER_PORTAL: "/portal",
+  DOMAIN_USAGE_TYPE_PARTNER_PORTAL: "/parceiro",
+};
 
 export function createAppRouter(): Router {
   const router = createRouter({ history: createWebHistory(), routes });
@@ -87,7 +100,8 @@ export function createAppRouter(): Router {
     const store = useAppStore();
     const isPublic = to.meta.requiresAuth === false;
     const isUnknown = to.name === NOT_FOUND;
-    if (to.name === "Login" || to.matched.some(({ name }) => visitorPages.some((page) => page.name === name))) return true;
+    if (to.name === "Login" || to.matched.some(({ name }) => visitorPages.some((page) => page.name === name)))
+      return true;
     if (!modulesReady && (store.isAuthenticated || isPublic || isUnknown)) {
       await startModules(router);
       // The modules may have brought the route that the address asks for.

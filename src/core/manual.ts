@@ -7,4 +7,5 @@ export const documentationSite = (): string =>
   settings.documentationUrl.replace(/\/+$/, "").replace(new RegExp(`${MANUAL}$`), "");
 
 /** A page of the user manual ("financeiro/centro-custo"); empty where the installation has no documentation site. */
-export const manualPage = (doc?: string): string => (settings.documentationUrl && doc ? `${documentationSite()}${MANUAL}/${doc}` : "");
+export const manualPage = (doc?: string): string =>
+  settings.documentationUrl && doc ? `${documentationSite()}${MANUAL}/${doc}` : "";

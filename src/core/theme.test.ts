@@ -14,16 +14,19 @@ describe("theme", () => {
   });
 
   // A difference would show as a flash between the start page and the application.
-  it.each(["", "removed-theme", ...themes.map(({ name }) => name)])("'%s' looks the same before and after start-up", (name) => {
-    for (const matches of [true, false]) {
-      vi.stubGlobal("matchMedia", () => ({ matches, addEventListener() {} }));
-      localStorage.setItem("dx-theme", name);
-      new Function(startScript)();
-      const first = classes();
-      applySavedTheme();
-      expect(classes()).toBe(first);
-    }
-  });
+  it.each(["", "removed-theme", ...themes.map(({ name }) => name)])(
+    "'%s' looks the same before and after start-up",
+    (name) => {
+      for (const matches of [true, false]) {
+        vi.stubGlobal("matchMedia", () => ({ matches, addEventListener() {} }));
+        localStorage.setItem("dx-theme", name);
+        new Function(startScript)();
+        const first = classes();
+        applySavedTheme();
+        expect(classes()).toBe(first);
+      }
+    },
+  );
 
   it("keeps a choice on the device unless told otherwise", () => {
     applyTheme("azul-escuro");

@@ -39,7 +39,8 @@ export const normalizeThemeName = (name: unknown): string =>
 
 const systemDark = () => globalThis.matchMedia?.("(prefers-color-scheme: dark)");
 
-export const isDark = ({ dark }: Pick<Theme, "dark">): boolean => (dark === "system" ? (systemDark()?.matches ?? false) : dark);
+export const isDark = ({ dark }: Pick<Theme, "dark">): boolean =>
+  dark === "system" ? (systemDark()?.matches ?? false) : dark;
 
 let current = "";
 
@@ -50,7 +51,9 @@ function draw() {
   root.classList.remove(...themes.map(({ swatchClass }) => swatchClass));
   root.classList.add(chosen.swatchClass);
   root.classList.toggle("dark", dark);
-  document.querySelector('meta[name="theme-color"]')?.setAttribute("content", dark ? PAGE_COLOR.dark : PAGE_COLOR.light);
+  document
+    .querySelector('meta[name="theme-color"]')
+    ?.setAttribute("content", dark ? PAGE_COLOR.dark : PAGE_COLOR.light);
 }
 
 /** Makes a theme the current one, at once and for the whole page. */

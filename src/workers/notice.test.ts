@@ -12,7 +12,11 @@ describe("payload", () => {
   ])("reads %j", (text, payload) => expect(readPayload(text)).toEqual(payload));
 
   it("ends with its time", () => {
-    expect([{}, { expiresAt: 999 }, { expiresAt: 1001 }].map((payload) => isOver(payload, 1000))).toEqual([false, true, false]);
+    expect([{}, { expiresAt: 999 }, { expiresAt: 1001 }].map((payload) => isOver(payload, 1000))).toEqual([
+      false,
+      true,
+      false,
+    ]);
   });
 });
 
@@ -30,8 +34,13 @@ it.each([
 
 it("knows Safari, which must always see a notice", () => {
   const webkit = "Mozilla/5.0 (Macintosh) AppleWebKit/605.1.15 (KHTML, like Gecko) Version/18.0 Safari/605.1.15";
-  const chrome = "Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/140.0.0.0 Safari/537.36";
-  expect([webkit, chrome, "Mozilla/5.0 Gecko/20100101 Firefox/140.0"].map(mustAlwaysShow)).toEqual([true, false, false]);
+  const chrome =
+    "Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/140.0.0.0 Safari/537.36";
+  expect([webkit, chrome, "Mozilla/5.0 Gecko/20100101 Firefox/140.0"].map(mustAlwaysShow)).toEqual([
+    true,
+    false,
+    false,
+  ]);
 });
 
 describe("notification", () => {

@@ -78,7 +78,17 @@ export interface ShownNotice {
 
 /** The notification for a payload: its title and its options. */
 export function noticeOf(payload: PushPayload, shown: ShownNotice[] = [], now = Date.now()) {
-  const { title, body = "", tag, requireInteraction = false, actions = [], data, actionUrl, inboxId, expiresAt } = payload;
+  const {
+    title,
+    body = "",
+    tag,
+    requireInteraction = false,
+    actions = [],
+    data,
+    actionUrl,
+    inboxId,
+    expiresAt,
+  } = payload;
   // An open page heard of it first and has rung; the push then only takes the bubble's place.
   const rang = shown.some((notice) => notice.data?.relayToPage && now - (notice.timestamp ?? 0) < JUST_ALERTED_MS);
   return {

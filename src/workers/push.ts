@@ -1,4 +1,13 @@
-import { addressOf, isOver, mustAlwaysShow, type NoticeData, noticeOf, readPayload, type ShownNotice, showsTarget } from "./notice";
+import {
+  addressOf,
+  isOver,
+  mustAlwaysShow,
+  type NoticeData,
+  noticeOf,
+  readPayload,
+  type ShownNotice,
+  showsTarget,
+} from "./notice";
 
 const windows = (worker: ServiceWorkerGlobalScope) =>
   worker.clients.matchAll({ type: "window", includeUncontrolled: true });
@@ -19,7 +28,11 @@ export async function showPush(worker: ServiceWorkerGlobalScope, text: string): 
 }
 
 /** Tells the page of a click, which decides what it does; opens one when there is none. */
-export async function openNotice(worker: ServiceWorkerGlobalScope, notice: Notification, action: string): Promise<void> {
+export async function openNotice(
+  worker: ServiceWorkerGlobalScope,
+  notice: Notification,
+  action: string,
+): Promise<void> {
   notice.close();
   const data: NoticeData = notice.data ?? {};
   const url = addressOf(data, action, worker.location.origin);

@@ -19,6 +19,8 @@ setTimeout(() => {
     });
   } else {
     // Sources change under one address, so a worker that a built client left on this port must go.
-    void navigator.serviceWorker.getRegistrations().then((all) => all.forEach((registration) => void registration.unregister()));
+    void navigator.serviceWorker
+      .getRegistrations()
+      .then((all) => all.forEach((registration) => void registration.unregister()));
   }
 }, HEAD_START);

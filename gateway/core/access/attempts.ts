@@ -28,7 +28,11 @@ export const forgetAttempts = (name: string): void => void failures.delete(name)
 const MINUTE = 60_000;
 const lately = new Map<string, number[]>();
 /** A page for strangers must not fill the company's records: so many in these minutes, and the next one has to wait. */
-export function demandPace(name: string, most: number, { minutes = 1, text = "Muitas mensagens seguidas. Espere um minuto e tente de novo." } = {}): void {
+export function demandPace(
+  name: string,
+  most: number,
+  { minutes = 1, text = "Muitas mensagens seguidas. Espere um minuto e tente de novo." } = {},
+): void {
   const times = (lately.get(name) ?? []).filter((time) => time > Date.now() - minutes * MINUTE);
   if (times.length >= most) throw new Refusal(429, "TOO_MANY_ATTEMPTS", text);
   lately.set(name, [...times, Date.now()]);

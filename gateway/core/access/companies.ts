@@ -17,7 +17,14 @@ const grant = (...resources: string[]): UserGroupJson["permissions"] =>
   );
 
 /** What everybody at the counter needs to sell. */
-const selling = ["cadastros.tag: consulta", "estoque.produto: consulta", "estoque.categoria: consulta", "estoque.tabela_preco: consulta", "cadastros.servico: consulta", "vendas.pedido: consulta cria altera preco"];
+const selling = [
+  "cadastros.tag: consulta",
+  "estoque.produto: consulta",
+  "estoque.categoria: consulta",
+  "estoque.tabela_preco: consulta",
+  "cadastros.servico: consulta",
+  "vendas.pedido: consulta cria altera preco",
+];
 
 /** The groups with which every company starts. They go by the same ids everywhere. */
 const groups = {
@@ -26,10 +33,19 @@ const groups = {
     name: "Vendas",
     description: "Atende clientes e registra vendas",
     permissions: grant(
-      ...selling, "cadastros.pessoa: consulta cria altera", "vendas.orcamento: consulta cria altera", "vendas.os: consulta cria altera", "vendas.otica: consulta altera",
-      "vendas.os.marca: consulta cria", "vendas.os.tipoobjeto: consulta cria", "vendas.os.rdo: consulta cria altera lanca",
-      "comunicacao.mensagem: consulta cria", "comunicacao.modelo: consulta",
-      "vendas.devolucao: consulta cria altera", "vendas.recompra: consulta altera", "vendas.meta: consulta",
+      ...selling,
+      "cadastros.pessoa: consulta cria altera",
+      "vendas.orcamento: consulta cria altera",
+      "vendas.os: consulta cria altera",
+      "vendas.otica: consulta altera",
+      "vendas.os.marca: consulta cria",
+      "vendas.os.tipoobjeto: consulta cria",
+      "vendas.os.rdo: consulta cria altera lanca",
+      "comunicacao.mensagem: consulta cria",
+      "comunicacao.modelo: consulta",
+      "vendas.devolucao: consulta cria altera",
+      "vendas.recompra: consulta altera",
+      "vendas.meta: consulta",
       // They receive payments, and who pays gets the note.
       "fiscal.nfce: consulta cria emite",
     ),
@@ -38,9 +54,17 @@ const groups = {
     name: "Caixa",
     description: "Recebe no caixa",
     permissions: grant(
-      ...selling, "cadastros.pessoa: consulta cria", "vendas.pdv: consulta", "vendas.otica: consulta", "vendas.mesa: consulta cria altera", "fiscal.nfce: consulta cria emite cancela",
+      ...selling,
+      "cadastros.pessoa: consulta cria",
+      "vendas.pdv: consulta",
+      "vendas.otica: consulta",
+      "vendas.mesa: consulta cria altera",
+      "fiscal.nfce: consulta cria emite cancela",
       // Instalments are paid at the counter, too, and goods come back there.
-      "vendas.devolucao: consulta cria altera finaliza", "financeiro.contas_receber: consulta baixa", "financeiro.recibo: consulta cria", "financeiro.carta_credito: consulta",
+      "vendas.devolucao: consulta cria altera finaliza",
+      "financeiro.contas_receber: consulta baixa",
+      "financeiro.recibo: consulta cria",
+      "financeiro.carta_credito: consulta",
     ),
   },
 } satisfies Record<string, UserGroupJson>;
@@ -56,7 +80,11 @@ export function companyDocument(text: string | undefined, member: string): strin
 
 /** A short code for links, such as "emporio-serra-azul"; a number follows when another company has it. */
 function freeCode(context: Context, name: string): string {
-  const base = fold(name).replace(/[^a-z0-9]+/g, "-").slice(0, 40).replace(/^-|-$/g, "") || "empresa";
+  const base =
+    fold(name)
+      .replace(/[^a-z0-9]+/g, "-")
+      .slice(0, 40)
+      .replace(/^-|-$/g, "") || "empresa";
   let code = base;
   for (let number = 2; context.orgs.exists({ match: { identification: code } }); number++) code = `${base}-${number}`;
   return code;

@@ -19,7 +19,8 @@ export function openPortal(store: Store, orgId: string, area = "*"): PortalSetti
   const config = (store.get(ConfigSchema.typeName, orgId, orgId)?.data ?? {}) as ConfigJson;
   const settings = config.portalSettings ?? {};
   if (!settings.enabled || !usesModule(config, "portal")) throw closed();
-  if (area !== "*" && !isAreaOpen(settings, area)) throw new Refusal(403, "AREA_CLOSED", "Esta área do portal não está disponível.");
+  if (area !== "*" && !isAreaOpen(settings, area))
+    throw new Refusal(403, "AREA_CLOSED", "Esta área do portal não está disponível.");
   return settings;
 }
 
@@ -43,7 +44,11 @@ const isOver = ({ createdAt, lastSeen }: Session, now: number) => now - lastSeen
 export function openCustomerSession(store: Store, orgId: string, customerId: string): string {
   const token = randomBytes(32).toString("base64url");
   const now = Date.now();
-  for (let oldest = store.oldest(SESSION, ""); oldest && isOver(oldest.data as unknown as Session, now); oldest = store.oldest(SESSION, "")) {
+  for (
+    let oldest = store.oldest(SESSION, "");
+    oldest && isOver(oldest.data as unknown as Session, now);
+    oldest = store.oldest(SESSION, "")
+  ) {
     store.remove(SESSION, "", oldest.id);
   }
   const session: Session = { orgId, customerId, createdAt: now, lastSeen: now };
@@ -65,7 +70,11 @@ export function readCustomerSession(store: Store, token: string): CustomerSessio
   const now = Date.now();
   const account = store.get(PortalUserSchema.typeName, session.orgId, session.customerId);
   const customer = account?.deletedAt ? undefined : (account?.data as PortalUserJson | undefined);
-  const isEnded = !customer || customer.status !== "active" || isOver(session, now) || session.createdAt < Date.parse(customer.sessionsFrom ?? "1970-01-01");
+  const isEnded =
+    !customer ||
+    customer.status !== "active" ||
+    isOver(session, now) ||
+    session.createdAt < Date.parse(customer.sessionsFrom ?? "1970-01-01");
   if (isEnded) {
     store.remove(SESSION, "", id);
     throw sessionEnded();
@@ -74,4 +83,5 @@ export function readCustomerSession(store: Store, token: string): CustomerSessio
   return { orgId: session.orgId, customer, token };
 }
 
-export const closeCustomerSession = (store: Store, token: string): void => void store.remove(SESSION, "", sessionId(token));
+export const closeCustomerSession = (store: Store, token: string): void =>
+  void store.remove(SESSION, "", sessionId(token));

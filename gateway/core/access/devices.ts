@@ -67,7 +67,15 @@ export function noteSignIn(store: Store, user: UserJson, visit: Visit, orgId: st
   const datetime = now.toISOString();
   trustDevice(store, user, visit, datetime);
   const { deviceId, ip, browser } = visit;
-  const access: CompanyAccess = { id: newId(), datetime, deviceName: describeBrowser(browser), deviceId, ip, browser, orgId };
+  const access: CompanyAccess = {
+    id: newId(),
+    datetime,
+    deviceName: describeBrowser(browser),
+    deviceId,
+    ip,
+    browser,
+    orgId,
+  };
   store.put(ACCESS, user.id!, { id: access.id!, data: { ...access } });
   for (const { id } of store.list(ACCESS, user.id!).slice(0, -KEPT_ACCESSES)) store.remove(ACCESS, user.id!, id);
 }
@@ -87,14 +95,25 @@ export const forgetDevice = (store: Store, userId: string, deviceId: string): vo
   findDevice(store, userId, deviceId) && store.remove(DEVICE, userId, deviceId);
 
 /** Writes what one company decided; the decisions of others stay. */
-export function decide(store: Store, userId: string, deviceId: string, orgId: string, change: DeviceOrgDecisionJson): void {
+export function decide(
+  store: Store,
+  userId: string,
+  deviceId: string,
+  orgId: string,
+  change: DeviceOrgDecisionJson,
+): void {
   const device = findDevice(store, userId, deviceId)!;
   const decisions = { ...device.decisions, [orgId]: { ...device.decisions?.[orgId], ...change } };
   saveDevice(store, userId, { ...device, decisions });
 }
 
 /** Whether the user may enter the company from this device, still waits for its administrator, or was refused by him. */
-export function deviceState(store: Store, user: UserJson, orgId: string, deviceId: string): "open" | "waiting" | "refused" {
+export function deviceState(
+  store: Store,
+  user: UserJson,
+  orgId: string,
+  deviceId: string,
+): "open" | "waiting" | "refused" {
   const decision = findDevice(store, user.id!, deviceId)?.decisions?.[orgId];
   if (decision?.authorizedByAdmin) return "open";
   if (decision?.revokedAt) return "refused";

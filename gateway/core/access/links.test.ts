@@ -5,14 +5,26 @@ import { makeTestCompanies, type TestCompanies } from "../testCompanies.ts";
 import { adoptLinks, dropLinks, makeLink, openLink } from "./links.ts";
 
 let both: TestCompanies;
-beforeAll(() => (both = makeTestCompanies([{ id: "loja", name: "Loja" }, { id: "outra", name: "Outra" }], findRoute)));
+beforeAll(
+  () =>
+    (both = makeTestCompanies(
+      [
+        { id: "loja", name: "Loja" },
+        { id: "outra", name: "Outra" },
+      ],
+      findRoute,
+    )),
+);
 afterEach(() => void vi.useRealTimers());
 afterAll(() => both.close());
 
 const shop = () => both.as("loja.admin");
 const open = (purpose: string, token: string) => openLink<{ id: string }>(both.store, purpose, token);
 const wait = (days: number) => vi.useFakeTimers({ now: Date.now() + days * 86_400_000, toFake: ["Date"] });
-const kept = () => JSON.stringify(both.store.live(LinkSchema.typeName, "").concat(both.store.list(LinkSchema.typeName, "").map(({ id }) => ({ id }))));
+const kept = () =>
+  JSON.stringify(
+    both.store.live(LinkSchema.typeName, "").concat(both.store.list(LinkSchema.typeName, "").map(({ id }) => ({ id }))),
+  );
 
 it("opens what it was made for, as often as somebody comes, in its own company and without anybody's rights", () => {
   const token = makeLink(shop(), "survey", { id: "7" }, { days: 3 });
@@ -29,7 +41,8 @@ it("refuses what is guessed, cut off, meant for something else, or over", () => 
   const token = makeLink(shop(), "survey", { id: "7" }, { days: 3 });
   const digests = both.store.list(LinkSchema.typeName, "").map(({ id }) => id);
   // Whoever reads the data file has no link either.
-  for (const wrong of ["", "x", token.slice(0, -1), `${token}A`, token.toUpperCase(), ...digests]) expect(() => open("survey", wrong), wrong).toThrow("não vale mais");
+  for (const wrong of ["", "x", token.slice(0, -1), `${token}A`, token.toUpperCase(), ...digests])
+    expect(() => open("survey", wrong), wrong).toThrow("não vale mais");
   expect(() => open("signature", token)).toThrow("não vale mais");
   wait(2.9);
   open("survey", token);
@@ -39,7 +52,8 @@ it("refuses what is guessed, cut off, meant for something else, or over", () => 
 });
 
 it("is the same for the same thing, each time for its full days, and another one for each company and purpose", () => {
-  const make = (purpose = "document", days = 10, context = shop()) => makeLink(context, purpose, { id: "9" }, { days, same: "9" });
+  const make = (purpose = "document", days = 10, context = shop()) =>
+    makeLink(context, purpose, { id: "9" }, { days, same: "9" });
   const token = make();
   expect(new Set([token, make("survey"), make("document", 10, both.as("outra.admin"))]).size).toBe(3);
   wait(8);
@@ -52,10 +66,16 @@ it("is the same for the same thing, each time for its full days, and another one
 });
 
 it("tidies up what has ended, and what belongs to a company that leaves", () => {
-  const [short, long, endless] = [1, 100, Infinity].map((days) => makeLink(shop(), "tidy", { days }, { days })) as [string, string, string];
+  const [short, long, endless] = [1, 100, Infinity].map((days) => makeLink(shop(), "tidy", { days }, { days })) as [
+    string,
+    string,
+    string,
+  ];
   wait(50);
   makeLink(both.as("outra.admin"), "tidy", { days: 2 }, { days: 2 });
-  expect(both.store.live(LinkSchema.typeName, "").flatMap(({ purpose, data }) => (purpose === "tidy" ? [data] : []))).toEqual(['{"days":100}', '{"days":null}', '{"days":2}']);
+  expect(
+    both.store.live(LinkSchema.typeName, "").flatMap(({ purpose, data }) => (purpose === "tidy" ? [data] : [])),
+  ).toEqual(['{"days":100}', '{"days":null}', '{"days":2}']);
   expect(() => open("tidy", short)).toThrow();
   for (const token of [long, endless]) open("tidy", token);
   dropLinks(both.store, "loja");
@@ -67,7 +87,11 @@ it("takes over links of earlier versions, and keeps them no longer in the clear"
   const { store } = both;
   store.put("gateway.OldLink", "", { id: "old-token", data: { orgId: "loja", order: "3", until: 0 } });
   store.put("gateway.OldLink", "", { id: "ended-token", data: { orgId: "loja", order: "4", until: 5 } });
-  adoptLinks(store, "gateway.OldLink", "document", ({ orgId, order, until }) => ({ orgId: String(orgId), data: { id: order }, until: Number(until) }));
+  adoptLinks(store, "gateway.OldLink", "document", ({ orgId, order, until }) => ({
+    orgId: String(orgId),
+    data: { id: order },
+    until: Number(until),
+  }));
   expect(open("document", "old-token").data.id).toBe("3");
   expect(() => open("document", "ended-token")).toThrow();
   expect(store.list("gateway.OldLink", "")).toEqual([]);

@@ -29,23 +29,33 @@ const tidied = new WeakMap<Store, number>();
 function tidy(store: Store): void {
   const now = Date.now();
   if (now - (tidied.get(store) ?? 0) < HOUR) return;
-  const ended = [...store.entries(LinkSchema, "", { conditions: [{ fieldName: "until", operator: "LT", value: new Date(now).toISOString() }], limit: MOST_ENDED })];
+  const ended = [
+    ...store.entries(LinkSchema, "", {
+      conditions: [{ fieldName: "until", operator: "LT", value: new Date(now).toISOString() }],
+      limit: MOST_ENDED,
+    }),
+  ];
   for (const { id } of ended) store.remove(LinkSchema.typeName, "", id);
   if (ended.length < MOST_ENDED) tidied.set(store, now);
 }
 
-const keep = (store: Store, id: string, link: LinkJson) => store.put(LinkSchema.typeName, "", { id, data: { ...link } });
+const keep = (store: Store, id: string, link: LinkJson) =>
+  store.put(LinkSchema.typeName, "", { id, data: { ...link } });
 const readLink = (store: Store, id: string) => store.get(LinkSchema.typeName, "", id)?.data as LinkJson | undefined;
 
 /** The token for the address of a public page, such as `/cotacao/${token}`. `data` is what `openLink` will answer. */
 export function makeLink({ store, orgId }: Context, purpose: string, data: JsonObject, { days, same }: Terms): string {
   if (!(days > 0)) throw new Error(`A link is good for some days, not for ${days}.`);
-  const token = same === undefined ? randomBytes(24).toString("base64url") : secretFor(store, ["link", purpose, orgId, same]);
+  const token =
+    same === undefined ? randomBytes(24).toString("base64url") : secretFor(store, ["link", purpose, orgId, same]);
   const until = days === Infinity ? undefined : new Date(Date.now() + days * DAY).toISOString();
   const link: LinkJson = { purpose, orgId, data: JSON.stringify(data), until };
   const known = readLink(store, digest(token));
   // Who prints a document ten times a day writes nothing nine times.
-  const isKnown = known?.data === link.data && Boolean(known?.until) === Boolean(until) && (!until || Math.abs(Date.parse(until) - Date.parse(known!.until!)) < DAY / 2);
+  const isKnown =
+    known?.data === link.data &&
+    Boolean(known?.until) === Boolean(until) &&
+    (!until || Math.abs(Date.parse(until) - Date.parse(known!.until!)) < DAY / 2);
   if (isKnown) return token;
   store.transaction(() => {
     tidy(store);
@@ -82,14 +92,25 @@ interface OldLink {
 }
 
 /** Takes over the links that an area kept by itself before, under their tokens or under digests: they go on working. */
-export function adoptLinks(store: Store, kind: string, purpose: string, read: (kept: JsonObject) => OldLink, { areDigests = false } = {}): void {
+export function adoptLinks(
+  store: Store,
+  kind: string,
+  purpose: string,
+  read: (kept: JsonObject) => OldLink,
+  { areDigests = false } = {},
+): void {
   const old = store.list(kind, "");
   if (!old.length) return;
   store.transaction(() => {
     for (const { id, data: kept } of old) {
       const { orgId, data, until } = read(kept);
       if (!until || until > Date.now()) {
-        keep(store, areDigests ? id : digest(id), { purpose, orgId, data: JSON.stringify(data), until: until ? new Date(until).toISOString() : undefined });
+        keep(store, areDigests ? id : digest(id), {
+          purpose,
+          orgId,
+          data: JSON.stringify(data),
+          until: until ? new Date(until).toISOString() : undefined,
+        });
       }
       store.remove(kind, "", id);
     }

@@ -5,7 +5,12 @@
 import { type DescMessage, type MessageJsonType } from "@bufbuild/protobuf";
 import { isDeepStrictEqual } from "node:util";
 import { identity, own } from "#schema/api/options_pb.js";
-import { OrgGroupSchema, type OrgGroupDivergenceJson, type OrgGroupJson, type OrgGroupSyncJson } from "#schema/org/org_group_pb.js";
+import {
+  OrgGroupSchema,
+  type OrgGroupDivergenceJson,
+  type OrgGroupJson,
+  type OrgGroupSyncJson,
+} from "#schema/org/org_group_pb.js";
 import { OrgSchema, type OrgJson } from "#schema/org/org_pb.js";
 import type { Match } from "../filter.ts";
 import { readMessage, type JsonObject } from "../protoJson.ts";
@@ -33,14 +38,20 @@ function sharersOf(store: Store, desc: DescMessage, orgId: string): { others: st
   const collection = registerByRecord.get(desc.typeName)?.collection;
   const group = collection && orgId ? groupOfOrg(store, orgId) : undefined;
   const sync = group?.sync?.find((entry) => entry.collection === PREFIX + collection);
-  return sync && { others: group!.orgIds!.filter((id) => id !== orgId), keeps: sync.onDelete === "ORG_GROUP_DELETE_KEEP" };
+  return (
+    sync && { others: group!.orgIds!.filter((id) => id !== orgId), keeps: sync.onDelete === "ORG_GROUP_DELETE_KEEP" }
+  );
 }
 
 /** The company, and all that have its records of this kind too. */
-export const companiesWith = (store: Store, desc: DescMessage, orgId: string): string[] => [orgId, ...(sharersOf(store, desc, orgId)?.others ?? [])];
+export const companiesWith = (store: Store, desc: DescMessage, orgId: string): string[] => [
+  orgId,
+  ...(sharersOf(store, desc, orgId)?.others ?? []),
+];
 
 const isStamp = ({ jsonName, message }: DescMessage["fields"][number]) =>
-  message?.typeName === "metadata.RecordFields" || (message?.typeName === "google.protobuf.Timestamp" && /^(cre|upd)atedAt$/.test(jsonName));
+  message?.typeName === "metadata.RecordFields" ||
+  (message?.typeName === "google.protobuf.Timestamp" && /^(cre|upd)atedAt$/.test(jsonName));
 
 /** What has to be alike in all companies: all but what each keeps for itself, and when it was written. */
 function sharedPart(desc: DescMessage, data: JsonObject): JsonObject {
@@ -80,7 +91,13 @@ interface Copying {
 }
 
 /** Brings a record into another company. Where another record stands for the same thing already, it stays away. */
-function copy(store: Store, desc: DescMessage, { id, data }: Entry, orgId: string, { author, dryRun }: Copying): Outcome {
+function copy(
+  store: Store,
+  desc: DescMessage,
+  { id, data }: Entry,
+  orgId: string,
+  { author, dryRun }: Copying,
+): Outcome {
   const kind = desc.typeName;
   const theirs = store.get(kind, orgId, id);
   const isInUse = theirs && !theirs.deletedAt;
@@ -133,7 +150,12 @@ export interface Comparison {
 }
 
 /** Compares the shared records of a group and, unless it is a dry run, copies the newest of each to the others. */
-export async function compareGroup(store: Store, group: OrgGroupJson, author: Author, dryRun: boolean): Promise<Comparison> {
+export async function compareGroup(
+  store: Store,
+  group: OrgGroupJson,
+  author: Author,
+  dryRun: boolean,
+): Promise<Comparison> {
   const result: Comparison = { checked: 0, divergences: [] };
   for (const { collection } of group.sync ?? []) {
     for (const { record } of registerByRecord.values()) {
@@ -184,7 +206,9 @@ async function compareRecords(
         found.lacking.length && `Falta em ${names(found.lacking)}`,
         found.different.length && `Diferente em ${names(found.different)}`,
         found.twin.length && `Já existe com outro registro em ${names(found.twin)}`,
-      ].filter(Boolean).join(". "),
+      ]
+        .filter(Boolean)
+        .join(". "),
       orgIds: concerned,
       corrigida: !dryRun && !found.twin.length,
     });

@@ -47,7 +47,12 @@ export const hasPassword = (store: Store, userId: string): boolean => store.get(
  * Gives a user a new password. Whoever is signed in with the old one is out, and links to replace it are dead.
  * One that somebody else knows serves for a single sign-in: `passwordChangeRequired`.
  */
-export function replacePassword(context: Context, userId: string, credential: Credential, passwordChangeRequired = false): void {
+export function replacePassword(
+  context: Context,
+  userId: string,
+  credential: Credential,
+  passwordChangeRequired = false,
+): void {
   const { store, users } = context;
   context.transaction(() => {
     saveCredential(store, userId, credential);

@@ -31,7 +31,11 @@ it("a token serves once, for its purpose, and not for long", () => {
 it("a new proof replaces the subject's earlier one, and nobody else's", () => {
   const [first, others] = [makeToken(store, "password", "ana", 60), makeToken(store, "password", "bia", 60)];
   const second = makeToken(store, "password", "ana", 60);
-  expect([first, second, others].map((token) => Boolean(readToken(store, "password", token)))).toEqual([false, true, true]);
+  expect([first, second, others].map((token) => Boolean(readToken(store, "password", token)))).toEqual([
+    false,
+    true,
+    true,
+  ]);
 });
 
 it("a code bears a few mistakes, not guessing", () => {

@@ -50,7 +50,10 @@ export const sessionsOf = (store: Store, userId: string): OpenSession[] =>
 
 /** Whether the user's session of this token, or of this id, still counts on the device. */
 export const isOpenAt = (store: Store, userId: string, proof: string, deviceId: string): boolean =>
-  sessionsOf(store, userId).some(({ id, deviceId: own, door = "staff" }) => door === "staff" && own === deviceId && [proof, sessionId(proof)].includes(id));
+  sessionsOf(store, userId).some(
+    ({ id, deviceId: own, door = "staff" }) =>
+      door === "staff" && own === deviceId && [proof, sessionId(proof)].includes(id),
+  );
 
 /** Its open pages hear no more news. */
 function remove(store: Store, id: string): void {
@@ -72,7 +75,11 @@ export const isSessionOpen = (store: Store, id: string): boolean => {
  * The session of a token and its user, or the refusal that sends the page back to the sign-in. Only what a person does
  * counts as use (`renew`), not an open page that waits for news.
  */
-export function readSession(store: Store, token: string, { renew = true, door = "staff" }: { renew?: boolean; door?: Door } = {}): { user: UserJson; session: OpenSession } {
+export function readSession(
+  store: Store,
+  token: string,
+  { renew = true, door = "staff" }: { renew?: boolean; door?: Door } = {},
+): { user: UserJson; session: OpenSession } {
   const id = sessionId(token);
   const session = store.get(SESSION, "", id)?.data as Session | undefined;
   const now = Date.now();

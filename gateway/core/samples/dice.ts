@@ -33,4 +33,5 @@ export class Dice {
 }
 
 /** Dice for a text, such as a company's id. */
-export const makeDice = (seed: string): Dice => new Dice([...seed].reduce((sum, letter) => Math.imul(sum, 31) + letter.charCodeAt(0), 7));
+export const makeDice = (seed: string): Dice =>
+  new Dice([...seed].reduce((sum, letter) => Math.imul(sum, 31) + letter.charCodeAt(0), 7));

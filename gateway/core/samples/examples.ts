@@ -20,7 +20,9 @@ followRecords((_store, { typeName }, { org, id, action }) => {
   if (action === "CREATE") noteExample(org, id, typeName);
 });
 
-const noted = (store: Store, orgId: string): Examples => ({ ...(store.get(EXAMPLES, orgId, orgId)?.data as Examples | undefined) });
+const noted = (store: Store, orgId: string): Examples => ({
+  ...(store.get(EXAMPLES, orgId, orgId)?.data as Examples | undefined),
+});
 
 /** A record that the system makes of an example by itself, such as the next bill of a rent, is an example too. */
 export function continueExample({ store, orgId }: Context, fromId: string, id: string): void {
@@ -31,7 +33,8 @@ export function continueExample({ store, orgId }: Context, fromId: string, id: s
 
 /** The counters that examples have moved. */
 const COUNTERS = "gateway.ExampleNumbers";
-const lastNumbers = (store: Store, orgId: string) => new Map(store.list(NUMBERS, orgId).map(({ id, data }) => [id, Number(data.last)]));
+const lastNumbers = (store: Store, orgId: string) =>
+  new Map(store.list(NUMBERS, orgId).map(({ id, data }) => [id, Number(data.last)]));
 
 function noteCounters(store: Store, orgId: string, before: Map<string, number>): void {
   const moved = [...lastNumbers(store, orgId)].filter(([id, last]) => last !== before.get(id));
@@ -84,7 +87,9 @@ function inUse(store: Store, orgId: string, examples: Examples): Set<string> {
   const used = new Set<string>();
   // What a record in use names is in use as well.
   const follow = (record: JsonObject) => {
-    for (const [id] of JSON.stringify(record, (member, value) => (looseLinks.has(member) ? undefined : value)).matchAll(/\b[0-9a-f]{24}\b/g)) {
+    for (const [id] of JSON.stringify(record, (member, value) => (looseLinks.has(member) ? undefined : value)).matchAll(
+      /\b[0-9a-f]{24}\b/g,
+    )) {
       if (!(id in examples) || used.has(id)) continue;
       used.add(id);
       const data = store.get(examples[id], orgId, id)?.data;
@@ -104,7 +109,8 @@ function inUse(store: Store, orgId: string, examples: Examples): Set<string> {
 const owners = new Map<string, (data: JsonObject) => unknown>();
 
 /** Records of this kind are parts of another one, such as the movements of a product: they stay or go with it. */
-export const keepWithOwner = (typeName: string, ownerOf: (data: JsonObject) => unknown): void => void owners.set(typeName, ownerOf);
+export const keepWithOwner = (typeName: string, ownerOf: (data: JsonObject) => unknown): void =>
+  void owners.set(typeName, ownerOf);
 
 const successors: ((context: Context) => void)[] = [];
 

@@ -26,14 +26,23 @@ export function writePng(paint: Painter, [width, height]: readonly [number, numb
   // Eight bits for each of red, green and blue.
   head.set([8, 2, 0, 0, 0], 8);
   const signature = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]);
-  return Buffer.concat([signature, chunk("IHDR", head), chunk("IDAT", deflateSync(rows)), chunk("IEND", Buffer.alloc(0))]);
+  return Buffer.concat([
+    signature,
+    chunk("IHDR", head),
+    chunk("IDAT", deflateSync(rows)),
+    chunk("IEND", Buffer.alloc(0)),
+  ]);
 }
 
-export const mix = (a: Color, b: Color, share: number): Color => [0, 1, 2].map((i) => Math.round(a[i]! + (b[i]! - a[i]!) * share)) as unknown as Color;
-export const within = (x: number, y: number, [cx, cy, rx, ry]: readonly number[]) => ((x - cx!) / rx!) ** 2 + ((y - cy!) / ry!) ** 2 < 1;
+export const mix = (a: Color, b: Color, share: number): Color =>
+  [0, 1, 2].map((i) => Math.round(a[i]! + (b[i]! - a[i]!) * share)) as unknown as Color;
+export const within = (x: number, y: number, [cx, cy, rx, ry]: readonly number[]) =>
+  ((x - cx!) / rx!) ** 2 + ((y - cy!) / ry!) ** 2 < 1;
 
 /** Round shapes before a background that changes from top to bottom; the last shape that fits wins. */
-export const shapes = (top: Color, bottom: Color, ...parts: [Color, ...number[]][]): Painter => (x, y) => {
-  const part = parts.findLast(([, ...place]) => within(x, y, place));
-  return part ? part[0] : mix(top, bottom, y);
-};
+export const shapes =
+  (top: Color, bottom: Color, ...parts: [Color, ...number[]][]): Painter =>
+  (x, y) => {
+    const part = parts.findLast(([, ...place]) => within(x, y, place));
+    return part ? part[0] : mix(top, bottom, y);
+  };

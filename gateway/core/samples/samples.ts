@@ -18,12 +18,16 @@ export interface SampleFile {
 /** Each sample after those that it builds on. Unknown names and circles are faults of ours, told before anything is made. */
 export function inOrder(files: [name: string, file: SampleFile][]): SampleFile[] {
   const byName = new Map(files);
-  if (byName.size < files.length) throw new Error(`Two samples have one name: ${files.map(([name]) => name).find((name, index, all) => all.indexOf(name) < index)}.`);
+  if (byName.size < files.length)
+    throw new Error(
+      `Two samples have one name: ${files.map(([name]) => name).find((name, index, all) => all.indexOf(name) < index)}.`,
+    );
   const placed = new Set<SampleFile>();
   const place = (name: string, way: string[]): void => {
     const file = byName.get(name);
     if (!file) throw new Error(`The sample "${way.at(-1)}" comes after "${name}", which does not exist.`);
-    if (way.includes(name)) throw new Error(`Samples wait for each other: ${[...way.slice(way.indexOf(name)), name].join(" > ")}.`);
+    if (way.includes(name))
+      throw new Error(`Samples wait for each other: ${[...way.slice(way.indexOf(name)), name].join(" > ")}.`);
     if (placed.has(file)) return;
     for (const other of file.after ?? []) place(other, [...way, name]);
     placed.add(file);
@@ -32,7 +36,9 @@ export function inOrder(files: [name: string, file: SampleFile][]): SampleFile[]
   return [...placed];
 }
 
-export const loadSamples = async (): Promise<SampleFile[]> => inOrder((await collectNamed("samples")) as unknown as [string, SampleFile][]);
+export const loadSamples = async (): Promise<SampleFile[]> =>
+  inOrder((await collectNamed("samples")) as unknown as [string, SampleFile][]);
 
 /** What any company can have as an example. */
-export const loadExamples = async (): Promise<SampleFile[]> => (await loadSamples()).filter(({ demoOnly }) => !demoOnly);
+export const loadExamples = async (): Promise<SampleFile[]> =>
+  (await loadSamples()).filter(({ demoOnly }) => !demoOnly);

@@ -2,7 +2,12 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeEach, expect, it } from "vitest";
-import type { CreateEventResponseJson, EventJson, GetAvailableSlotsResponseJson, ListEventResponseJson } from "#schema/agenda/event/event_pb.js";
+import type {
+  CreateEventResponseJson,
+  EventJson,
+  GetAvailableSlotsResponseJson,
+  ListEventResponseJson,
+} from "#schema/agenda/event/event_pb.js";
 import { ResourceSchema } from "#schema/agenda/resource/resource_pb.js";
 import { ScheduleSchema, type ScheduleJson } from "#schema/agenda/schedule/schedule_pb.js";
 import { Context } from "../../core/context.ts";
@@ -19,7 +24,10 @@ let ana: Context;
 
 const weekdays = ["MONDAY", "TUESDAY", "WEDNESDAY", "THURSDAY", "FRIDAY"] as const;
 const week = weekdays.flatMap((day) =>
-  [["08:00", "12:00"], ["13:00", "18:00"]].map(([startTime, endTime]) => ({ dayOfWeek: `DAY_OF_WEEK_${day}` as const, startTime, endTime, active: true })),
+  [
+    ["08:00", "12:00"],
+    ["13:00", "18:00"],
+  ].map(([startTime, endTime]) => ({ dayOfWeek: `DAY_OF_WEEK_${day}` as const, startTime, endTime, active: true })),
 );
 
 beforeEach(() => {
@@ -35,63 +43,122 @@ afterAll(() => {
   rmSync(folder, { recursive: true });
 });
 
-const schedule = (id: string, config: ScheduleJson["config"]) => ana.records(ScheduleSchema).create({ name: id, active: true, config: { ...config }, availability: week }, id);
+const schedule = (id: string, config: ScheduleJson["config"]) =>
+  ana.records(ScheduleSchema).create({ name: id, active: true, config: { ...config }, availability: week }, id);
 
 async function call<T>(verb: string, path: string, body: object = {}): Promise<T> {
   const { route, parameters } = findRoute(verb, path)!;
   return (await route.run(body as JsonObject, parameters, ana)) as T;
 }
 const create = (event: EventJson, more = {}) =>
-  call<CreateEventResponseJson>("POST", "/agenda/events", { event: { title: "Consulta", scheduleId: "salas", ...event }, ...more });
-const list = async (startTime: string, endTime: string, more = {}) => (await call<ListEventResponseJson>("POST", "/agenda/events/list", { startTime, endTime, ...more })).eventList!;
+  call<CreateEventResponseJson>("POST", "/agenda/events", {
+    event: { title: "Consulta", scheduleId: "salas", ...event },
+    ...more,
+  });
+const list = async (startTime: string, endTime: string, more = {}) =>
+  (await call<ListEventResponseJson>("POST", "/agenda/events/list", { startTime, endTime, ...more })).eventList!;
 const starts = (events: EventJson[]) => events.map(({ startTime }) => startTime!.slice(0, 16));
 
 it("keeps 14:00 in Lisbon when the clocks change, and changes one day of a series alone", async () => {
-  const { event } = await create({ scheduleId: "lisboa", startTime: "2027-03-01T14:00:00Z", endTime: "2027-03-01T15:00:00Z", recurrenceRule: "RRULE:FREQ=WEEKLY;COUNT=6" });
+  const { event } = await create({
+    scheduleId: "lisboa",
+    startTime: "2027-03-01T14:00:00Z",
+    endTime: "2027-03-01T15:00:00Z",
+    recurrenceRule: "RRULE:FREQ=WEEKLY;COUNT=6",
+  });
   const spring = () => list("2027-02-01T00:00:00Z", "2027-05-01T00:00:00Z");
   const days = await spring();
   // In São Paulo 11:00 until 22 March, 10:00 from the 29th.
-  expect(starts(days)).toEqual(["2027-03-01T14:00", "2027-03-08T14:00", "2027-03-15T14:00", "2027-03-22T14:00", "2027-03-29T13:00", "2027-04-05T13:00"]);
+  expect(starts(days)).toEqual([
+    "2027-03-01T14:00",
+    "2027-03-08T14:00",
+    "2027-03-15T14:00",
+    "2027-03-22T14:00",
+    "2027-03-29T13:00",
+    "2027-04-05T13:00",
+  ]);
   expect(days[4].id).toBe(`${event!.id}_20270329T130000Z`);
 
-  await call("POST", `/agenda/events/${days[2].id}/move`, { newStartTime: "2027-03-16T14:00:00Z", newEndTime: "2027-03-16T15:00:00Z" });
+  await call("POST", `/agenda/events/${days[2].id}/move`, {
+    newStartTime: "2027-03-16T14:00:00Z",
+    newEndTime: "2027-03-16T15:00:00Z",
+  });
   await call("POST", `/agenda/events/${days[3].id}/cancel`, { reason: "Viagem" });
   await call("POST", `/agenda/events/${days[3].id}/cancel`, { reason: "De novo" });
   await call("DELETE", `/agenda/events/${days[5].id}`);
   const changed = await spring();
-  expect(starts(changed)).toEqual(["2027-03-01T14:00", "2027-03-08T14:00", "2027-03-16T14:00", "2027-03-22T14:00", "2027-03-29T13:00"]);
+  expect(starts(changed)).toEqual([
+    "2027-03-01T14:00",
+    "2027-03-08T14:00",
+    "2027-03-16T14:00",
+    "2027-03-22T14:00",
+    "2027-03-29T13:00",
+  ]);
   expect(changed.map(({ status }) => status === "EVENT_STATUS_CANCELLED")).toEqual([false, false, false, true, false]);
   expect(changed[3]).toMatchObject({ id: days[3].id, cancelReason: "Viagem" });
   await expect(call("GET", `/agenda/events/${days[5].id}`)).rejects.toThrow("excluído");
 
   // The whole series an hour later: what was changed by itself stays where it is.
-  await call("POST", `/agenda/events/${event!.id}/move`, { newStartTime: "2027-03-01T15:00:00Z", newEndTime: "2027-03-01T16:00:00Z" });
-  expect(starts(await spring())).toEqual(["2027-03-01T15:00", "2027-03-08T15:00", "2027-03-16T14:00", "2027-03-22T14:00", "2027-03-29T14:00"]);
+  await call("POST", `/agenda/events/${event!.id}/move`, {
+    newStartTime: "2027-03-01T15:00:00Z",
+    newEndTime: "2027-03-01T16:00:00Z",
+  });
+  expect(starts(await spring())).toEqual([
+    "2027-03-01T15:00",
+    "2027-03-08T15:00",
+    "2027-03-16T14:00",
+    "2027-03-22T14:00",
+    "2027-03-29T14:00",
+  ]);
   // Documents that noted a day's id still find it.
-  expect((await call<{ event: EventJson }>("GET", `/agenda/events/${days[4].id}`)).event.startTime).toBe("2027-03-29T14:00:00.000Z");
-  expect((await call<{ event: EventJson }>("GET", `/agenda/events/${days[2].id}`)).event.startTime).toBe("2027-03-16T14:00:00.000Z");
+  expect((await call<{ event: EventJson }>("GET", `/agenda/events/${days[4].id}`)).event.startTime).toBe(
+    "2027-03-29T14:00:00.000Z",
+  );
+  expect((await call<{ event: EventJson }>("GET", `/agenda/events/${days[2].id}`)).event.startTime).toBe(
+    "2027-03-16T14:00:00.000Z",
+  );
 });
 
 it("cancels what a series still has before it, and leaves what took place", async () => {
   const monday = new Date(Date.now() - 8 * 86_400_000).toISOString();
-  const { event } = await create({ startTime: monday, endTime: new Date(Date.parse(monday) + 3_600_000).toISOString(), recurrenceRule: "FREQ=WEEKLY;COUNT=4" });
-  const days = () => list(new Date(Date.now() - 10 * 86_400_000).toISOString(), new Date(Date.now() + 30 * 86_400_000).toISOString());
+  const { event } = await create({
+    startTime: monday,
+    endTime: new Date(Date.parse(monday) + 3_600_000).toISOString(),
+    recurrenceRule: "FREQ=WEEKLY;COUNT=4",
+  });
+  const days = () =>
+    list(new Date(Date.now() - 10 * 86_400_000).toISOString(), new Date(Date.now() + 30 * 86_400_000).toISOString());
   const third = (await days())[2];
   const later = (stamp?: string) => new Date(Date.parse(stamp!) + 7_200_000).toISOString();
-  await call("POST", `/agenda/events/${third.id}/move`, { newStartTime: later(third.startTime), newEndTime: later(third.endTime) });
-  expect((await call<{ event: EventJson }>("POST", `/agenda/events/${event!.id}/cancel`, { reason: "Mudou de cidade" })).event.status).toBe("EVENT_STATUS_CANCELLED");
+  await call("POST", `/agenda/events/${third.id}/move`, {
+    newStartTime: later(third.startTime),
+    newEndTime: later(third.endTime),
+  });
+  expect(
+    (await call<{ event: EventJson }>("POST", `/agenda/events/${event!.id}/cancel`, { reason: "Mudou de cidade" }))
+      .event.status,
+  ).toBe("EVENT_STATUS_CANCELLED");
   expect((await days()).map(({ status }) => status === "EVENT_STATUS_CANCELLED")).toEqual([false, false, true, true]);
 });
 
 it("offers the free times of a day, and the rest of a shift", async () => {
   await create({ startTime: "2027-03-01T12:00:00Z", endTime: "2027-03-01T13:00:00Z" });
-  const slots = (more = {}) => call<GetAvailableSlotsResponseJson>("POST", "/agenda/events/slots", { scheduleId: "salas", date: "2027-03-01T15:00:00Z", durationMinutes: 45, ...more });
+  const slots = (more = {}) =>
+    call<GetAvailableSlotsResponseJson>("POST", "/agenda/events/slots", {
+      scheduleId: "salas",
+      date: "2027-03-01T15:00:00Z",
+      durationMinutes: 45,
+      ...more,
+    });
   const free = (await slots()).slots!.map(({ startTime }) => startTime!.slice(11, 16));
   expect(free).toHaveLength(13);
   // 8:00 and 10:00 in São Paulo.
   expect(free.slice(0, 2)).toEqual(["11:00", "13:00"]);
   expect((await slots({ byShift: true })).slots).toHaveLength(3);
-  expect(await slots({ date: "2027-02-28T15:00:00Z" })).toMatchObject({ slots: [], closedReason: "Sem atendimento neste dia da semana." });
+  expect(await slots({ date: "2027-02-28T15:00:00Z" })).toMatchObject({
+    slots: [],
+    closedReason: "Sem atendimento neste dia da semana.",
+  });
 });
 
 it("books a time once: the second one is shown who has it, and decides", async () => {
@@ -103,8 +170,12 @@ it("books a time once: the second one is shown who has it, and decides", async (
   expect(await list("2027-03-01T00:00:00Z", "2027-03-02T00:00:00Z")).toHaveLength(1);
   expect((await create({ ...times, title: "Caio" }, { ignoreConflicts: true })).event).toMatchObject({ title: "Caio" });
   // Touching ends and cancelled events are none.
-  expect((await create({ startTime: "2027-03-01T14:00:00Z", endTime: "2027-03-01T15:00:00Z" })).conflicts ?? []).toEqual([]);
-  expect(() => book(ana, { title: "Cliente", scheduleId: "salas", ...times }, { onlyFree: true, ignoreConflicts: true })).toThrow("acabou de ser ocupado");
+  expect(
+    (await create({ startTime: "2027-03-01T14:00:00Z", endTime: "2027-03-01T15:00:00Z" })).conflicts ?? [],
+  ).toEqual([]);
+  expect(() =>
+    book(ana, { title: "Cliente", scheduleId: "salas", ...times }, { onlyFree: true, ignoreConflicts: true }),
+  ).toThrow("acabou de ser ocupado");
 });
 
 it("shares a professional between schedules, and lets events overlap where the schedule does", async () => {
@@ -116,7 +187,11 @@ it("shares a professional between schedules, and lets events overlap where the s
   expect((await create({ ...times, scheduleId: "aberta", resources: [{ resourceId: "sala" }] })).event).toBeDefined();
   expect((await create({ ...times, scheduleId: "aberta", ...marta })).conflicts).toHaveLength(1);
   // A series is refused for its third day.
-  const series = { recurrenceRule: "FREQ=DAILY;COUNT=5", startTime: "2027-02-27T13:30:00Z", endTime: "2027-02-27T14:00:00Z" };
+  const series = {
+    recurrenceRule: "FREQ=DAILY;COUNT=5",
+    startTime: "2027-02-27T13:30:00Z",
+    endTime: "2027-02-27T14:00:00Z",
+  };
   expect((await create(series)).conflicts).toHaveLength(1);
 });
 
@@ -127,7 +202,10 @@ it("asks about conflicts when a time changes, not when a title does", async () =
   const update = (changes: EventJson, paths: string[]) =>
     call<CreateEventResponseJson>("PUT", `/agenda/events/${event!.id}`, { event: changes, updateMask: { paths } });
   await call("POST", `/agenda/events/${event!.id}/confirm`);
-  expect((await update({ title: "Retorno" }, ["title"])).event).toMatchObject({ title: "Retorno", status: "EVENT_STATUS_CONFIRMED" });
+  expect((await update({ title: "Retorno" }, ["title"])).event).toMatchObject({
+    title: "Retorno",
+    status: "EVENT_STATUS_CONFIRMED",
+  });
   expect((await update({ endTime: "2027-03-01T13:30:00Z" }, ["end_time"])).conflicts).toHaveLength(1);
 });
 
@@ -137,7 +215,9 @@ it.each([
   ["an end before its start", { endTime: "2027-03-01T12:00:00Z" }, "terminar depois"],
   ["a rule by the minute", { recurrenceRule: "FREQ=MINUTELY" }, "repetição"],
 ])("refuses an event with %s", async (_, changes, reason) => {
-  await expect(create({ startTime: "2027-03-01T13:00:00Z", endTime: "2027-03-01T14:00:00Z", ...changes })).rejects.toThrow(reason);
+  await expect(
+    create({ startTime: "2027-03-01T13:00:00Z", endTime: "2027-03-01T14:00:00Z", ...changes }),
+  ).rejects.toThrow(reason);
 });
 
 it("closes on holidays and days off, and opens extra hours", async () => {
@@ -151,7 +231,10 @@ it("closes on holidays and days off, and opens extra hours", async () => {
     ],
   });
   const on = async (day: string) => {
-    const { slots = [], closedReason } = await call<GetAvailableSlotsResponseJson>("POST", "/agenda/events/slots", { scheduleId: "salas", date: `${day}T15:00:00Z` });
+    const { slots = [], closedReason } = await call<GetAvailableSlotsResponseJson>("POST", "/agenda/events/slots", {
+      scheduleId: "salas",
+      date: `${day}T15:00:00Z`,
+    });
     return [slots.length, closedReason];
   };
   expect(await on("2027-03-06")).toEqual([3, ""]);
@@ -161,13 +244,25 @@ it("closes on holidays and days off, and opens extra hours", async () => {
 });
 
 it("lets an appointment be completed or cancelled after its professional and its schedule have gone", async () => {
-  const past = async (day: string) => (await create({ startTime: `2025-03-${day}T14:00:00Z`, resources: [{ resourceId: "marta" }] })).event!.id!;
+  const past = async (day: string) =>
+    (await create({ startTime: `2025-03-${day}T14:00:00Z`, resources: [{ resourceId: "marta" }] })).event!.id!;
   const [seen, missed] = [await past("03"), await past("04")];
   await call("DELETE", "/resources/marta");
   await call("DELETE", "/schedules/salas");
-  const { event } = await call<{ event: EventJson }>("PUT", `/agenda/events/${seen}`, { event: { status: "EVENT_STATUS_COMPLETED" }, updateMask: { paths: ["status"] } });
-  expect(event).toMatchObject({ status: "EVENT_STATUS_COMPLETED", scheduleName: "salas", resources: [{ resourceId: "marta", resourceName: "marta" }] });
-  expect((await call<{ event: EventJson }>("POST", `/agenda/events/${missed}/cancel`, { reason: "Não veio" })).event.status).toBe("EVENT_STATUS_CANCELLED");
+  const { event } = await call<{ event: EventJson }>("PUT", `/agenda/events/${seen}`, {
+    event: { status: "EVENT_STATUS_COMPLETED" },
+    updateMask: { paths: ["status"] },
+  });
+  expect(event).toMatchObject({
+    status: "EVENT_STATUS_COMPLETED",
+    scheduleName: "salas",
+    resources: [{ resourceId: "marta", resourceName: "marta" }],
+  });
+  expect(
+    (await call<{ event: EventJson }>("POST", `/agenda/events/${missed}/cancel`, { reason: "Não veio" })).event.status,
+  ).toBe("EVENT_STATUS_CANCELLED");
   // Nothing new is booked there.
-  await expect(create({ startTime: "2027-03-05T14:00:00Z", resources: [{ resourceId: "marta" }] })).rejects.toThrow("não existe mais");
+  await expect(create({ startTime: "2027-03-05T14:00:00Z", resources: [{ resourceId: "marta" }] })).rejects.toThrow(
+    "não existe mais",
+  );
 });

@@ -17,19 +17,25 @@ const MOST_LISTED = 400 * DAY;
 
 rule(method.getEvent, ({ id }, context) => ({ event: withSentReminders(context, getEvent(context, id)) }));
 
-rule(method.listEvent, ({ startTime, endTime, scheduleIds = [], resourceIds = [], ids = [], filter = {} }, context, generic) => {
-  if (ids.length) {
-    const found = ids.flatMap((id) => readOrNothing(context, id));
-    return { eventList: found.map((event) => withSentReminders(context, event)) };
-  }
-  if (!startTime && !endTime && !scheduleIds.length && !resourceIds.length) return generic({ filter });
-  const from = startTime ? timeOf(startTime) : Date.now();
-  const to = endTime ? timeOf(endTime) : from + 31 * DAY;
-  if (!(to > from) || to - from > MOST_LISTED) throw invalid("Escolha um período de até um ano.", "endTime");
-  const found = eventsBetween(context, from, to, { scheduleIds, resourceIds });
-  const eventList = applyFilter(EventSchema, found as JsonObject[], { ...filter, orderBy: filter.orderBy?.length ? filter.orderBy : [{ fieldName: "startTime" }] }) as EventJson[];
-  return { eventList };
-});
+rule(
+  method.listEvent,
+  ({ startTime, endTime, scheduleIds = [], resourceIds = [], ids = [], filter = {} }, context, generic) => {
+    if (ids.length) {
+      const found = ids.flatMap((id) => readOrNothing(context, id));
+      return { eventList: found.map((event) => withSentReminders(context, event)) };
+    }
+    if (!startTime && !endTime && !scheduleIds.length && !resourceIds.length) return generic({ filter });
+    const from = startTime ? timeOf(startTime) : Date.now();
+    const to = endTime ? timeOf(endTime) : from + 31 * DAY;
+    if (!(to > from) || to - from > MOST_LISTED) throw invalid("Escolha um período de até um ano.", "endTime");
+    const found = eventsBetween(context, from, to, { scheduleIds, resourceIds });
+    const eventList = applyFilter(EventSchema, found as JsonObject[], {
+      ...filter,
+      orderBy: filter.orderBy?.length ? filter.orderBy : [{ fieldName: "startTime" }],
+    }) as EventJson[];
+    return { eventList };
+  },
+);
 
 /** Whoever asks for several gets those that are left. */
 function readOrNothing(context: Context, id: string): EventJson[] {
@@ -44,11 +50,15 @@ function readOrNothing(context: Context, id: string): EventJson[] {
 rule(method.createEvent, ({ event = {}, ignoreConflicts }, context) => book(context, event, { ignoreConflicts }));
 
 rule(method.updateEvent, ({ id, event = {}, updateMask, ignoreConflicts }, context) =>
-  changeEvent(context, id || event.id || "", (stored) => changed(EventSchema, stored, event, updateMask), { ignoreConflicts }),
+  changeEvent(context, id || event.id || "", (stored) => changed(EventSchema, stored, event, updateMask), {
+    ignoreConflicts,
+  }),
 );
 
 rule(method.moveEvent, ({ id = "", newStartTime, newEndTime, ignoreConflicts }, context) =>
-  changeEvent(context, id, (event) => ({ ...event, startTime: newStartTime, endTime: newEndTime }), { ignoreConflicts }),
+  changeEvent(context, id, (event) => ({ ...event, startTime: newStartTime, endTime: newEndTime }), {
+    ignoreConflicts,
+  }),
 );
 
 rule(method.deleteEvent, ({ id = "", hard }, context) => {
@@ -57,13 +67,25 @@ rule(method.deleteEvent, ({ id = "", hard }, context) => {
 });
 
 /** A step that was done already is done: its answer may have been lost. */
-function step(context: Context, id: string, status: EventJson["status"], what: string, more: EventJson = {}): { event?: EventJson } {
+function step(
+  context: Context,
+  id: string,
+  status: EventJson["status"],
+  what: string,
+  more: EventJson = {},
+): { event?: EventJson } {
   const event = getEvent(context, id);
   if (event.status === status) return { event };
   if (isCancelled(event) || event.status === "EVENT_STATUS_COMPLETED") {
-    throw new Refusal(409, "EVENT_OVER", `Este compromisso já foi ${isCancelled(event) ? "cancelado" : "concluído"} e não pode ser ${what}.`);
+    throw new Refusal(
+      409,
+      "EVENT_OVER",
+      `Este compromisso já foi ${isCancelled(event) ? "cancelado" : "concluído"} e não pode ser ${what}.`,
+    );
   }
-  return { event: changeEvent(context, id, (stored) => ({ ...stored, ...more, status }), { ignoreConflicts: true }).event };
+  return {
+    event: changeEvent(context, id, (stored) => ({ ...stored, ...more, status }), { ignoreConflicts: true }).event,
+  };
 }
 
 rule(method.confirmEvent, ({ id = "" }, context) => {
@@ -73,23 +95,44 @@ rule(method.confirmEvent, ({ id = "" }, context) => {
 });
 rule(method.cancelEvent, ({ id = "", reason }, context) => {
   const event = getEvent(context, id);
-  return event.recurrenceRule ? { event: cancelSeries(context, event, reason?.trim()) } : step(context, id, "EVENT_STATUS_CANCELLED", "cancelado", { cancelReason: reason?.trim() });
+  return event.recurrenceRule
+    ? { event: cancelSeries(context, event, reason?.trim()) }
+    : step(context, id, "EVENT_STATUS_CANCELLED", "cancelado", { cancelReason: reason?.trim() });
 });
 
 rule(method.checkAvailability, ({ scheduleId, startTime, endTime, excludeEventId, resourceIds = [] }, context) => {
   const schedule = scheduleOf(context, scheduleId);
   const [from, to] = [timeOf(startTime), timeOf(endTime)];
   if (!(to > from)) throw invalid("O compromisso precisa terminar depois de começar.", "endTime");
-  const conflicts = conflictsOf(context, { id: excludeEventId, scheduleId, startTime, endTime, resources: resourceIds.map((resourceId) => ({ resourceId })) });
+  const conflicts = conflictsOf(context, {
+    id: excludeEventId,
+    scheduleId,
+    startTime,
+    endTime,
+    resources: resourceIds.map((resourceId) => ({ resourceId })),
+  });
   const { open } = openHours(schedule, [], wallOf(from, zoneOf(schedule)).day);
   const isOpen = open.some(([start, end]) => from >= start && to <= end);
-  const others = conflicts.length === 1 ? "Já há um compromisso neste horário." : `Já há ${conflicts.length} compromissos neste horário.`;
-  const message = conflicts.length ? others : isOpen ? "Horário livre." : "Fora do horário de atendimento desta agenda.";
+  const others =
+    conflicts.length === 1
+      ? "Já há um compromisso neste horário."
+      : `Já há ${conflicts.length} compromissos neste horário.`;
+  const message = conflicts.length
+    ? others
+    : isOpen
+      ? "Horário livre."
+      : "Fora do horário de atendimento desta agenda.";
   return { available: !conflicts.length && isOpen, conflicts, message };
 });
 
 rule(method.getAvailableSlots, ({ scheduleId, date, durationMinutes, resourceIds = [], byShift }, context) => {
   if (!date) throw invalid("Escolha o dia.", "date");
   const zone = zoneOf(scheduleId ? scheduleOf(context, scheduleId) : undefined);
-  return freeTimes(context, { scheduleId, resourceIds, day: wallOf(date, zone).day, duration: durationMinutes, byShift });
+  return freeTimes(context, {
+    scheduleId,
+    resourceIds,
+    day: wallOf(date, zone).day,
+    duration: durationMinutes,
+    byShift,
+  });
 });

@@ -25,8 +25,13 @@ async function remind(context: Context, event: EventJson, minutesBefore: number)
   const { day, time } = wallOf(event.startTime!, zonesOf(context)(event.scheduleId));
   const org = context.orgs.find(context.orgId);
   const values = {
-    "agenda.data": day.split("-").reverse().join("/"), "agenda.hora": time, "agenda.servico": event.serviceName || event.title || "", "agenda.profissional": event.resources?.[0]?.resourceName ?? "",
-    "cliente.nome": event.customerName ?? "", "empresa.nome": org?.orgCodinome || org?.name || "", "empresa.telefone": org?.telefone ?? "",
+    "agenda.data": day.split("-").reverse().join("/"),
+    "agenda.hora": time,
+    "agenda.servico": event.serviceName || event.title || "",
+    "agenda.profissional": event.resources?.[0]?.resourceName ?? "",
+    "cliente.nome": event.customerName ?? "",
+    "empresa.nome": org?.orgCodinome || org?.name || "",
+    "empresa.telefone": org?.telefone ?? "",
   };
   const template = channel && (await templateFor(context, { eventType: EVENT, channel }));
   context.transaction(() => {
@@ -35,10 +40,18 @@ async function remind(context: Context, event: EventJson, minutesBefore: number)
     if (!template || isSent(context, event, reminder)) return;
     noteSent(context, event, reminder);
     const content = fillVariables(template.content ?? "", values, channel === "CHANNEL_EMAIL" ? escapeHtml : undefined);
-    send(context, [{
-      type: "MESSAGE_TYPE_NOTICE", channel, participantIds: [channel === "CHANNEL_EMAIL" ? mail : `55${phoneDigits(phone)}`], participantNames: [event.customerName ?? ""],
-      title: fillVariables(template.subject ?? "", values), content, integrationId: template.integrationId, documentId: event.id,
-    }]);
+    send(context, [
+      {
+        type: "MESSAGE_TYPE_NOTICE",
+        channel,
+        participantIds: [channel === "CHANNEL_EMAIL" ? mail : `55${phoneDigits(phone)}`],
+        participantNames: [event.customerName ?? ""],
+        title: fillVariables(template.subject ?? "", values),
+        content,
+        integrationId: template.integrationId,
+        documentId: event.id,
+      },
+    ]);
   });
 }
 

@@ -25,7 +25,14 @@ it("reminds a customer once, and again after a move", async () => {
   company.records(ScheduleSchema).create({ name: "Salas", active: true }, "salas");
   const start = Date.now() + 2 * 3_600_000;
   const stamp = (time: number) => new Date(time).toISOString();
-  const { event } = book(company, { title: "Corte", serviceName: "Corte", scheduleId: "salas", customerEmail: "bia@abre.example", startTime: stamp(start), reminders: [{ minutesBefore: 60 }] });
+  const { event } = book(company, {
+    title: "Corte",
+    serviceName: "Corte",
+    scheduleId: "salas",
+    customerEmail: "bia@abre.example",
+    startTime: stamp(start),
+    reminders: [{ minutesBefore: 60 }],
+  });
   const sent = () => mailsTo(store, "bia@abre.example").length;
   await remindCustomers(company);
   expect(sent()).toBe(0);
@@ -33,7 +40,11 @@ it("reminds a customer once, and again after a move", async () => {
   await remindCustomers(company, start - 3_500_000);
   expect(sent()).toBe(1);
   expect(mailsTo(store, "bia@abre.example")[0].text).toContain("Corte");
-  changeEvent(company, event!.id!, (stored) => ({ ...stored, startTime: stamp(start + 86_400_000), endTime: stamp(start + 90_000_000) }));
+  changeEvent(company, event!.id!, (stored) => ({
+    ...stored,
+    startTime: stamp(start + 86_400_000),
+    endTime: stamp(start + 90_000_000),
+  }));
   await remindCustomers(company, start + 86_400_000 - 3_600_000);
   expect(sent()).toBe(2);
 });
@@ -41,7 +52,12 @@ it("reminds a customer once, and again after a move", async () => {
 it("says of no reminder that it went out while the customer has no address", async () => {
   const company = new Context(store, { orgId: "loja" });
   const start = Date.now() + 50 * 3_600_000;
-  const { event } = book(company, { title: "Barba", scheduleId: "salas", startTime: new Date(start).toISOString(), reminders: [{ minutesBefore: 60 }] });
+  const { event } = book(company, {
+    title: "Barba",
+    scheduleId: "salas",
+    startTime: new Date(start).toISOString(),
+    reminders: [{ minutesBefore: 60 }],
+  });
   await remindCustomers(company, start - 3_600_000);
   expect(withSentReminders(company, event!).reminders).toMatchObject([{ sent: false }]);
   changeEvent(company, event!.id!, (stored) => ({ ...stored, customerEmail: "caio@abre.example" }));

@@ -3,5 +3,9 @@ import { filterFields } from "../../../src/core/fields/filters.ts";
 import { scheduleFields } from "../../../src/modules/agenda/shared/fields.ts";
 import type { Catalog } from "../../core/catalogs.ts";
 
-const catalog: Catalog = { module: "agenda.schedule", record: ScheduleSchema, fields: filterFields(scheduleFields, { name: {}, active: { pin: true } }) };
+const catalog: Catalog = {
+  module: "agenda.schedule",
+  record: ScheduleSchema,
+  fields: filterFields(scheduleFields, { name: {}, active: { pin: true } }),
+};
 export default catalog;

@@ -12,16 +12,30 @@ import { eventsBetween, isCancelled, type Where } from "./shared/events.ts";
 
 const TIME = /^([01]\d|2[0-3]):[0-5]\d$/;
 const DATE = /^\d{4}-(0[1-9]|1[0-2])-(0[1-9]|[12]\d|3[01])$/;
-const isPeriod = (start = "", end = "") => TIME.test(start) && (TIME.test(end) || end === "24:00") && (end === "00:00" || minutesOf(end) > minutesOf(start));
+const isPeriod = (start = "", end = "") =>
+  TIME.test(start) && (TIME.test(end) || end === "24:00") && (end === "00:00" || minutesOf(end) > minutesOf(start));
 
-function checkHours({ availability = [], exceptions = [] }: { availability?: AvailabilityRuleJson[]; exceptions?: AvailabilityExceptionJson[] }): void {
+function checkHours({
+  availability = [],
+  exceptions = [],
+}: {
+  availability?: AvailabilityRuleJson[];
+  exceptions?: AvailabilityExceptionJson[];
+}): void {
   for (const { startTime, endTime, dayOfWeek } of availability) {
-    if (!dayOfWeek || dayOfWeek === "DAY_OF_WEEK_UNSPECIFIED") throw invalid("Escolha o dia da semana de cada horário.", "availability");
-    if (!isPeriod(startTime, endTime)) throw invalid(`O horário das ${startTime || "?"} às ${endTime || "?"} não é válido. Ele precisa terminar depois de começar.`, "availability");
+    if (!dayOfWeek || dayOfWeek === "DAY_OF_WEEK_UNSPECIFIED")
+      throw invalid("Escolha o dia da semana de cada horário.", "availability");
+    if (!isPeriod(startTime, endTime))
+      throw invalid(
+        `O horário das ${startTime || "?"} às ${endTime || "?"} não é válido. Ele precisa terminar depois de começar.`,
+        "availability",
+      );
   }
   for (const { date = "", endDate, startTime, endTime } of exceptions) {
-    if (!DATE.test(date) || (endDate && (!DATE.test(endDate) || endDate < date))) throw invalid("Confira as datas das exceções: a última não pode vir antes da primeira.", "exceptions");
-    if ((startTime || endTime) && !isPeriod(startTime || "00:00", endTime || "24:00")) throw invalid("Confira os horários das exceções: eles precisam terminar depois de começar.", "exceptions");
+    if (!DATE.test(date) || (endDate && (!DATE.test(endDate) || endDate < date)))
+      throw invalid("Confira as datas das exceções: a última não pode vir antes da primeira.", "exceptions");
+    if ((startTime || endTime) && !isPeriod(startTime || "00:00", endTime || "24:00"))
+      throw invalid("Confira os horários das exceções: eles precisam terminar depois de começar.", "exceptions");
   }
 }
 
@@ -35,8 +49,13 @@ function checkSchedule(schedule: ScheduleJson): ScheduleJson {
 const AHEAD = 366 * 86_400_000;
 
 function demandUnused(context: Context, where: Where, what: string): void {
-  const count = eventsBetween(context, Date.now(), Date.now() + AHEAD, where).filter((event) => !isCancelled(event)).length;
-  if (count) throw invalid(`${what} tem ${count === 1 ? "1 compromisso marcado" : `${count} compromissos marcados`}. Cancele ou mude os compromissos antes, ou deixe o cadastro inativo.`);
+  const count = eventsBetween(context, Date.now(), Date.now() + AHEAD, where).filter(
+    (event) => !isCancelled(event),
+  ).length;
+  if (count)
+    throw invalid(
+      `${what} tem ${count === 1 ? "1 compromisso marcado" : `${count} compromissos marcados`}. Cancele ou mude os compromissos antes, ou deixe o cadastro inativo.`,
+    );
 }
 
 const schedules = (context: Context) => context.records(ScheduleSchema);
@@ -49,10 +68,17 @@ rule(ScheduleService.method.list, ({ onlyActive, name, filter = {}, ...request }
   ];
   return generic({ ...request, filter: { ...filter, conditions } });
 });
-rule(ScheduleService.method.create, ({ schedule = {} }, context) => ({ schedule: schedules(context).create(checkSchedule(schedule)) }));
+rule(ScheduleService.method.create, ({ schedule = {} }, context) => ({
+  schedule: schedules(context).create(checkSchedule(schedule)),
+}));
 rule(ScheduleService.method.update, ({ id, schedule = {}, updateMask }, context) => {
   const key = id || schedule.id || "";
-  return { schedule: schedules(context).update(key, checkSchedule(changed(ScheduleSchema, schedules(context).get(key), schedule, updateMask))) };
+  return {
+    schedule: schedules(context).update(
+      key,
+      checkSchedule(changed(ScheduleSchema, schedules(context).get(key), schedule, updateMask)),
+    ),
+  };
 });
 rule(ScheduleService.method.delete, (request, context, generic) => {
   demandUnused(context, { scheduleIds: [request.id ?? ""] }, "Esta agenda");
@@ -63,7 +89,8 @@ const resources = (context: Context) => context.records(ResourceSchema);
 
 function checkResource(context: Context, resource: ResourceJson): ResourceJson {
   checkHours(resource);
-  const nameOf = (id: string | undefined, name = "") => (id ? (context.records(PersonSchema).find(id)?.name ?? name) : "");
+  const nameOf = (id: string | undefined, name = "") =>
+    id ? (context.records(PersonSchema).find(id)?.name ?? name) : "";
   return {
     ...resource,
     type: resource.type && resource.type !== "RESOURCE_TYPE_UNSPECIFIED" ? resource.type : "RESOURCE_TYPE_PROFESSIONAL",
@@ -72,10 +99,17 @@ function checkResource(context: Context, resource: ResourceJson): ResourceJson {
   };
 }
 
-rule(ResourceService.method.create, ({ resource = {} }, context) => ({ resource: resources(context).create(checkResource(context, resource)) }));
+rule(ResourceService.method.create, ({ resource = {} }, context) => ({
+  resource: resources(context).create(checkResource(context, resource)),
+}));
 rule(ResourceService.method.update, ({ id, resource = {}, updateMask }, context) => {
   const key = id || resource.id || "";
-  return { resource: resources(context).update(key, checkResource(context, changed(ResourceSchema, resources(context).get(key), resource, updateMask))) };
+  return {
+    resource: resources(context).update(
+      key,
+      checkResource(context, changed(ResourceSchema, resources(context).get(key), resource, updateMask)),
+    ),
+  };
 });
 rule(ResourceService.method.delete, (request, context, generic) => {
   demandUnused(context, { resourceIds: [request.id ?? ""] }, "Este recurso");

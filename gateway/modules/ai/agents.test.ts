@@ -1,5 +1,11 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { AgentSchema, type AgentJson, type CheckSiteResponseJson, type TestMessageJson, type TestResponseJson } from "#schema/ai/agent/agent_pb.js";
+import {
+  AgentSchema,
+  type AgentJson,
+  type CheckSiteResponseJson,
+  type TestMessageJson,
+  type TestResponseJson,
+} from "#schema/ai/agent/agent_pb.js";
 import { AgentLessonSchema, type AgentLessonJson } from "#schema/ai/agent/lesson/lesson_pb.js";
 import type { Context } from "../../core/context.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
@@ -14,32 +20,49 @@ let ana: Context;
 const ask = <T>(path: string, body: object, context = ana) => shop.call<T>(context, "POST", `/ai/agents${path}`, body);
 
 const agent: AgentJson = {
-  id: "aurora", name: "Aurora", companyName: "Casa Ipê", isActive: true,
+  id: "aurora",
+  name: "Aurora",
+  companyName: "Casa Ipê",
+  isActive: true,
   knowledgeSources: [
     { type: "KNOWLEDGE_SOURCE_TYPE_SITE", title: "Site", url: "https://site.localhost" },
     {
-      type: "KNOWLEDGE_SOURCE_TYPE_TEXT", title: "Loja de móveis",
+      type: "KNOWLEDGE_SOURCE_TYPE_TEXT",
+      title: "Loja de móveis",
       content: [
-        "O prazo de montagem é de 7 dias úteis em Minas Gerais e de 12 dias úteis em Goiás.", "Banco Vereda, 120 cm: R$ 640,00. Prateleira Trilho, 90 cm: R$ 218,00.",
-        "Móveis podem ser devolvidos em até 30 dias.", "A loja de Tiradentes fica no Largo das Forras.",
+        "O prazo de montagem é de 7 dias úteis em Minas Gerais e de 12 dias úteis em Goiás.",
+        "Banco Vereda, 120 cm: R$ 640,00. Prateleira Trilho, 90 cm: R$ 218,00.",
+        "Móveis podem ser devolvidos em até 30 dias.",
+        "A loja de Tiradentes fica no Largo das Forras.",
       ].join("\n\n"),
     },
-    { type: "KNOWLEDGE_SOURCE_TYPE_TEXT", title: "Pagamentos", content: "Aceitamos Pix, cartão em até 10 vezes e boleto.\n\nNotas fiscais saem no mesmo dia." },
+    {
+      type: "KNOWLEDGE_SOURCE_TYPE_TEXT",
+      title: "Pagamentos",
+      content: "Aceitamos Pix, cartão em até 10 vezes e boleto.\n\nNotas fiscais saem no mesmo dia.",
+    },
   ],
 };
 
 beforeAll(async () => {
-  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }, { id: "outra", name: "Outra" }]);
+  shop = await makeWholeCompanies([
+    { id: "loja", name: "Loja" },
+    { id: "outra", name: "Outra" },
+  ]);
   ana = shop.as("loja.admin");
   ana.records(AgentSchema).create(agent, "aurora");
 });
 afterAll(() => shop.close());
 
-const answer = (question: string, history: TestMessageJson[] = []) => ask<TestResponseJson>("/test", { agent, question, history });
+const answer = (question: string, history: TestMessageJson[] = []) =>
+  ask<TestResponseJson>("/test", { agent, question, history });
 
 it.each([
   ["Qual é o prazo de montagem em Minas?", "7 dias úteis em Minas Gerais"],
-  ["O que diz o site sobre o começo do empório?", sampleSite.find(({ path }) => path === "/sobre")!.text[0]!.slice(0, 30)],
+  [
+    "O que diz o site sobre o começo do empório?",
+    sampleSite.find(({ path }) => path === "/sobre")!.text[0]!.slice(0, 30),
+  ],
   ["quanto custa o banco vereda??", "Banco Vereda, 120 cm: R$ 640,00"],
   ["Posso devolver o móvel se não gostar?", "devolvidos em até 30 dias"],
   ["vcs aceitam pix", "Aceitamos Pix"],
@@ -59,15 +82,21 @@ it.each([
 
 it("answers each of several questions, or leaves all of them to a person", async () => {
   expect((await answer("Aceitam Pix?\nQuanto custa o banco Vereda?")).text).toMatch(/Aceitamos Pix[\s\S]+R\$ 640,00/);
-  const { text } = await answer("Vocês aceitam Pix?\nOnde fica a loja de Tiradentes?\nQual o prazo de montagem em Minas?");
+  const { text } = await answer(
+    "Vocês aceitam Pix?\nOnde fica a loja de Tiradentes?\nQual o prazo de montagem em Minas?",
+  );
   expect(text).toMatch(/Aceitamos Pix[\s\S]+Largo das Forras[\s\S]+7 dias úteis em Minas/);
-  expect((await answer("Vi o banco Vereda\nQuanto custa?")).text).toBe("Banco Vereda, 120 cm: R$ 640,00. Prateleira Trilho, 90 cm: R$ 218,00.");
+  expect((await answer("Vi o banco Vereda\nQuanto custa?")).text).toBe(
+    "Banco Vereda, 120 cm: R$ 640,00. Prateleira Trilho, 90 cm: R$ 218,00.",
+  );
   expect((await answer("Aceitam Pix?\nAlugam bicicletas?")).handsOver).toBe(true);
   expect((await answer("Aceitam Pix, cartão e boleto?\nE nota fiscal?\nAlugam bicicletas?")).handsOver).toBe(true);
 });
 
 it("tells closed boxes from a closed shop", () => {
-  const passages = ["Produtos fechados podem ser trocados.", "A loja abre das 8h às 18h, também aos sábados."].map((text) => ({ title: "", text }));
+  const passages = ["Produtos fechados podem ser trocados.", "A loja abre das 8h às 18h, também aos sábados."].map(
+    (text) => ({ title: "", text }),
+  );
   expect(findPassages("Qual o horário de vocês?", passages)).toMatchObject([{ text: passages[1]!.text }]);
   expect(findPassages("Como faço uma troca?", passages)).toMatchObject([{ text: passages[0]!.text }]);
 });
@@ -76,7 +105,11 @@ it("goes on with what was asked before, and answers without its AI too", async (
   const history = [{ text: "Qual é o prazo de montagem em Minas?" }, { text: "Em 7 dias úteis.", isAgent: true }];
   expect((await answer("E em Goiás?", history)).text).toContain("12 dias úteis");
   expect((await answer("E em Tiradentes?", [{ text: "Qual o horário da loja?" }])).handsOver).toBe(true);
-  const key = { service: "openai", authenticationType: "AUTHENTICATION_TYPE_BEARER", clientId: playedKey(ana.store, "openai") };
+  const key = {
+    service: "openai",
+    authenticationType: "AUTHENTICATION_TYPE_BEARER",
+    clientId: playedKey(ana.store, "openai"),
+  };
   await shop.call(ana, "POST", "/integrations", { integration: key });
   switchCounterpart(ana.store, "ia", { mode: "refusing", code: "CREDITO" });
   expect((await answer("Emitem nota fiscal?")).text).toContain("mesmo dia");
@@ -100,18 +133,34 @@ it("imports lessons once, and lets people decide on those that the AI draws from
   const text = "Ofereça frete grátis acima de R$ 200,00\r\nofereca frete gratis acima de R$ 200,00!\nab\n";
   expect(await ask("/lessons/import", { agentId: "aurora", text })).toMatchObject({ imported: 1, skipped: 2 });
   expect(await ask("/lessons/import", { agentId: "aurora", text })).toMatchObject({ skipped: 3 });
-  const talk = [{ de: "cliente", texto: "Vocês levam o sofá até o terceiro andar?" }, { de: "equipe", texto: "Levamos pela escada sem custo." }] as const;
+  const talk = [
+    { de: "cliente", texto: "Vocês levam o sofá até o terceiro andar?" },
+    { de: "equipe", texto: "Levamos pela escada sem custo." },
+  ] as const;
   const [first] = await learnFrom(ana, agent, [...talk], { caseId: "c1" });
   expect(first).toMatchObject({ status: "AGENT_LESSON_STATUS_SUGGESTED" });
   expect((await answer("Levam o sofá pela escada?")).handsOver).toBe(true);
   await ask("/lessons/review", { ids: [first.id], accept: true });
   expect((await answer("Levam o sofá pela escada?")).text).toContain("escada sem custo");
 
-  const [second] = await learnFrom(ana, agent, [talk[0], { de: "equipe", texto: "Agora a subida pela escada custa R$ 90,00." }], { caseId: "c2" });
-  const { agentLessonList } = await ask<{ agentLessonList: AgentLessonJson[] }>("/lessons/review", { ids: [second.id], accept: true });
+  const [second] = await learnFrom(
+    ana,
+    agent,
+    [talk[0], { de: "equipe", texto: "Agora a subida pela escada custa R$ 90,00." }],
+    { caseId: "c2" },
+  );
+  const { agentLessonList } = await ask<{ agentLessonList: AgentLessonJson[] }>("/lessons/review", {
+    ids: [second.id],
+    accept: true,
+  });
   expect(agentLessonList).toMatchObject([{ status: "AGENT_LESSON_STATUS_ACCEPTED" }]);
-  expect(ana.records(AgentLessonSchema).get(first.id!)).toMatchObject({ status: "AGENT_LESSON_STATUS_REPLACED", replacedById: second.id });
-  expect(await outcome(ask("/lessons/review", { ids: [second.id], accept: false }, shop.as("outra.admin")))).not.toBe("done");
+  expect(ana.records(AgentLessonSchema).get(first.id!)).toMatchObject({
+    status: "AGENT_LESSON_STATUS_REPLACED",
+    replacedById: second.id,
+  });
+  expect(await outcome(ask("/lessons/review", { ids: [second.id], accept: false }, shop.as("outra.admin")))).not.toBe(
+    "done",
+  );
 });
 
 it("lists agents without what they know, also when old members come along", async () => {

@@ -12,15 +12,26 @@ import { readLines } from "./shared/words.ts";
 let shop: TestCompanies;
 let ana: Context;
 beforeAll(async () => {
-  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }, { id: "outra", name: "Outra" }]);
+  shop = await makeWholeCompanies([
+    { id: "loja", name: "Loja" },
+    { id: "outra", name: "Outra" },
+  ]);
   ana = shop.as("loja.admin");
 });
 afterAll(() => shop.close());
 
 const connect = async (integration: IntegrationJson) =>
-  (await shop.call<{ integration: IntegrationJson }>(ana, "POST", "/integrations", { integration: { authenticationType: "AUTHENTICATION_TYPE_BEARER", ...integration } })).integration;
+  (
+    await shop.call<{ integration: IntegrationJson }>(ana, "POST", "/integrations", {
+      integration: { authenticationType: "AUTHENTICATION_TYPE_BEARER", ...integration },
+    })
+  ).integration;
 const write = (who: Context, integrationId = "") =>
-  shop.call<{ content: string }>(who, "POST", "/ai/text/generate", { integrationId, purpose: "Descrição", hints: [{ label: "Produto", value: "Café Serra" }] });
+  shop.call<{ content: string }>(who, "POST", "/ai/text/generate", {
+    integrationId,
+    purpose: "Descrição",
+    hints: [{ label: "Produto", value: "Café Serra" }],
+  });
 
 it("lets the chosen connection answer, else the company's own; without one it says so", async () => {
   expect(await outcome(write(ana))).toContain("AI_NOT_CONFIGURED");
@@ -40,14 +51,22 @@ it("speaks with a real model, and takes its answer as input", async () => {
   const asked: { headers: unknown; body: { model: string } }[] = [];
   const server = createServer((request, response) => {
     let body = "";
-    request.on("data", (part) => (body += part)).on("end", () => {
-      asked.push({ headers: request.headers.authorization, body: JSON.parse(body) as { model: string } });
-      response.end(JSON.stringify({ choices: [{ message: { content: "```json\n{\"texto\": \"Do modelo\", \"ordem\": 1}\n```" } }] }));
-    });
+    request
+      .on("data", (part) => (body += part))
+      .on("end", () => {
+        asked.push({ headers: request.headers.authorization, body: JSON.parse(body) as { model: string } });
+        response.end(
+          JSON.stringify({ choices: [{ message: { content: '```json\n{"texto": "Do modelo", "ordem": 1}\n```' } }] }),
+        );
+      });
   }).listen(0, "127.0.0.1");
   await new Promise((done) => server.once("listening", done));
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`;
-  const own = await connect({ service: "zai", clientId: "chave-de-verdade", connectionFieldValues: { base_url: url, model: "grande" } });
+  const own = await connect({
+    service: "zai",
+    clientId: "chave-de-verdade",
+    connectionFieldValues: { base_url: url, model: "grande" },
+  });
   expect(own.status).toBe("INTEGRATION_STATUS_CONNECTED");
   expect(await write(ana, own.id)).toEqual({ content: "Do modelo" });
   expect(asked.at(-1)).toMatchObject({ headers: "Bearer chave-de-verdade", body: { model: "grande" } });
@@ -56,7 +75,10 @@ it("speaks with a real model, and takes its answer as input", async () => {
 
 it("brings an answer into its shape", () => {
   const shape = { itens: [{ nome: "", valor: 0 }], certo: false };
-  expect(fitShape(shape, { itens: [{ nome: " Café ", valor: "R$ 1.032,90", id: "x" }, 7], certo: "sim" })).toEqual({ itens: [{ nome: "Café", valor: 1032.9 }], certo: false });
+  expect(fitShape(shape, { itens: [{ nome: " Café ", valor: "R$ 1.032,90", id: "x" }, 7], certo: "sim" })).toEqual({
+    itens: [{ nome: "Café", valor: 1032.9 }],
+    certo: false,
+  });
   expect(fitShape(shape, { outra: 1 })).toBeUndefined();
 });
 

@@ -18,15 +18,25 @@ const toolNamed = (name: string) => tools.find((tool) => tool.name === name);
 const digest = (token: string) => createHash("sha256").update(token).digest("hex");
 const grants = (context: Context) => context.records(OAuth2GrantSchema);
 
-const configOf = ({ store, orgId }: Context): McpConfigJson => (store.get(CONFIG, orgId, "config")?.data as McpConfigJson | undefined) ?? { disabledTools: [] };
+const configOf = ({ store, orgId }: Context): McpConfigJson =>
+  (store.get(CONFIG, orgId, "config")?.data as McpConfigJson | undefined) ?? { disabledTools: [] };
 const categories = new Set<string>(tools.map(({ category }) => category));
-const cleanScopes = (scopes: string[]) => [...new Set(scopes)].filter((scope) => {
-  const [group, level] = scope.split(":");
-  return categories.has(group) && (level === "read" || level === "write");
-});
+const cleanScopes = (scopes: string[]) =>
+  [...new Set(scopes)].filter((scope) => {
+    const [group, level] = scope.split(":");
+    return categories.has(group) && (level === "read" || level === "write");
+  });
 
-rule(McpService.method.getInfo, () => ({ name: "orbiva", version: "1.0", protocolVersion: "2025-06-18", url: publicAddress("/api/public/mcp"), authorizationUrl: publicAddress("/ia/acesso-externo") }));
-rule(McpService.method.listTools, () => ({ tools: tools.map(({ name, title, description, category, level }) => ({ name, title, description, category, level })) }));
+rule(McpService.method.getInfo, () => ({
+  name: "orbiva",
+  version: "1.0",
+  protocolVersion: "2025-06-18",
+  url: publicAddress("/api/public/mcp"),
+  authorizationUrl: publicAddress("/ia/acesso-externo"),
+}));
+rule(McpService.method.listTools, () => ({
+  tools: tools.map(({ name, title, description, category, level }) => ({ name, title, description, category, level })),
+}));
 rule(McpService.method.getConfig, (_request, context) => ({ mcpConfig: configOf(context) }));
 rule(McpService.method.setConfig, ({ mcpConfig }, context) => {
   const disabledTools = [...new Set(mcpConfig?.disabledTools ?? [])].filter(toolNamed);
@@ -34,19 +44,30 @@ rule(McpService.method.setConfig, ({ mcpConfig }, context) => {
   return { mcpConfig: { disabledTools } };
 });
 
-rule(GrantService.method.list, (_request, context) => ({ oAuth2GrantList: grants(context).list().filter(({ revoked }) => !revoked) }));
+rule(GrantService.method.list, (_request, context) => ({
+  oAuth2GrantList: grants(context)
+    .list()
+    .filter(({ revoked }) => !revoked),
+}));
 rule(GrantService.method.revoke, ({ id = "" }, context) => {
   grants(context).update(id, { ...grants(context).get(id), revoked: true });
   return {};
 });
-rule(GrantService.method.setScopes, ({ id = "", scopes = [] }, context) => ({ oAuth2Grant: grants(context).update(id, { ...grants(context).get(id), scopes: cleanScopes(scopes) }) }));
+rule(GrantService.method.setScopes, ({ id = "", scopes = [] }, context) => ({
+  oAuth2Grant: grants(context).update(id, { ...grants(context).get(id), scopes: cleanScopes(scopes) }),
+}));
 rule(GrantService.method.authorize, ({ clientName = "", scopes = [] }, context) => {
   const allowed = cleanScopes(scopes);
   if (!clientName.trim()) throw invalid("Diga qual é o aplicativo.", "clientName");
   if (!allowed.length) throw invalid("Escolha ao menos um grupo de dados.", "scopes");
   return context.transaction(() => {
     const { id: userId, name: userName } = context.user;
-    const oAuth2Grant = grants(context).create({ clientName: clientName.trim().slice(0, 80), scopes: allowed, userId, userName });
+    const oAuth2Grant = grants(context).create({
+      clientName: clientName.trim().slice(0, 80),
+      scopes: allowed,
+      userId,
+      userName,
+    });
     const accessToken = `mcp-${randomBytes(24).toString("base64url")}`;
     context.store.put(TOKEN, "", { id: digest(accessToken), data: { org: context.orgId, grant: oAuth2Grant.id! } });
     // Shown this once; only its digest is kept.
@@ -60,17 +81,25 @@ function enter(store: Store, token: string): { context: Context; grant: OAuth2Gr
   const system = found && new Context(store, { orgId: found.org });
   const grant = system && grants(system).find(found.grant);
   const user = grant && system.users.find(grant.userId ?? "");
-  if (!grant || grant.revoked || !user) throw new Refusal(401, "ACCESS_REVOKED", "O acesso deste aplicativo foi revogado.");
+  if (!grant || grant.revoked || !user)
+    throw new Refusal(401, "ACCESS_REVOKED", "O acesso deste aplicativo foi revogado.");
   enterOrg(store, user, found.org);
   return { context: new Context(store, { user, orgId: found.org }), grant };
 }
 
 const mayUse = (grant: OAuth2GrantJson, category: ToolCategory, level: string) =>
-  (grant.scopes ?? []).some((scope) => scope === `${category}:write` || (level === "read" && scope === `${category}:read`));
+  (grant.scopes ?? []).some(
+    (scope) => scope === `${category}:write` || (level === "read" && scope === `${category}:read`),
+  );
 
-function admitTool(store: Store, token: string, { name, title, category, level }: Tool): { context: Context; grant: OAuth2GrantJson } {
+function admitTool(
+  store: Store,
+  token: string,
+  { name, title, category, level }: Tool,
+): { context: Context; grant: OAuth2GrantJson } {
   const { context, grant } = enter(store, token);
-  if (configOf(context).disabledTools?.includes(name)) throw forbidden(`A ferramenta "${title}" está desligada nesta empresa.`);
+  if (configOf(context).disabledTools?.includes(name))
+    throw forbidden(`A ferramenta "${title}" está desligada nesta empresa.`);
   if (!mayUse(grant, category, level)) throw forbidden(`Este aplicativo não tem acesso a "${title}".`);
   return { context, grant };
 }
@@ -99,19 +128,51 @@ path(
   "POST",
   "/public/mcp",
   async (body, context) => {
-    const { id = null, method = "", params = {}, token = "" } = body as { id?: string | number | null; method?: string; params?: { name?: string; arguments?: Record<string, string> }; token?: string };
+    const {
+      id = null,
+      method = "",
+      params = {},
+      token = "",
+    } = body as {
+      id?: string | number | null;
+      method?: string;
+      params?: { name?: string; arguments?: Record<string, string> };
+      token?: string;
+    };
     const access = token || context.caller.token || "";
     const reply = (result: JsonObject) => ({ jsonrpc: "2.0", id, result }) as JsonObject;
     try {
-      if (method === "initialize") return reply({ protocolVersion: "2025-06-18", serverInfo: { name: "orbiva", version: "1.0" }, capabilities: { tools: {} } });
+      if (method === "initialize")
+        return reply({
+          protocolVersion: "2025-06-18",
+          serverInfo: { name: "orbiva", version: "1.0" },
+          capabilities: { tools: {} },
+        });
       if (method === "tools/list") {
         const { context: own, grant } = enter(context.store, access);
         const disabled = configOf(own).disabledTools ?? [];
         const open = tools.filter((tool) => !disabled.includes(tool.name) && mayUse(grant, tool.category, tool.level));
-        return reply({ tools: open.map(({ name, title, description, parameters = {} }) => ({ name, title, description, inputSchema: { type: "object", properties: Object.fromEntries(Object.entries(parameters).map(([key, text]) => [key, { type: "string", description: text }])) } })) });
+        return reply({
+          tools: open.map(({ name, title, description, parameters = {} }) => ({
+            name,
+            title,
+            description,
+            inputSchema: {
+              type: "object",
+              properties: Object.fromEntries(
+                Object.entries(parameters).map(([key, text]) => [key, { type: "string", description: text }]),
+              ),
+            },
+          })),
+        });
       }
-      if (method !== "tools/call") return { jsonrpc: "2.0", id, error: { code: -32601, message: `Método desconhecido: ${method}` } } as JsonObject;
-      return reply({ content: [{ type: "text", text: await callTool(context.store, access, params.name ?? "", params.arguments ?? {}) }] });
+      if (method !== "tools/call")
+        return { jsonrpc: "2.0", id, error: { code: -32601, message: `Método desconhecido: ${method}` } } as JsonObject;
+      return reply({
+        content: [
+          { type: "text", text: await callTool(context.store, access, params.name ?? "", params.arguments ?? {}) },
+        ],
+      });
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
       return { jsonrpc: "2.0", id, error: { code: error.status, message: error.message } } as JsonObject;
@@ -123,11 +184,13 @@ path(
 definePage("/aplicativo-ia", () =>
   demoPage({
     title: "Planilha Inteligente",
-    intro: "Assim trabalha um aplicativo de IA de outra empresa. Ele pede acesso, recebe uma chave e chama as ferramentas que ela abre.",
+    intro:
+      "Assim trabalha um aplicativo de IA de outra empresa. Ele pede acesso, recebe uma chave e chama as ferramentas que ela abre.",
     body: `<p><a href="/ia/acesso-externo?aplicativo=Planilha%20Inteligente&escopos=product:read">Pedir acesso aos produtos</a></p>
       <form><input name="token" placeholder="Chave de acesso" aria-label="Chave de acesso"> <select name="tool">${tools.map(({ name, title }) => `<option value="${name}">${title}</option>`).join("")}</select>
       <input name="search" placeholder="Busca" aria-label="Busca"> <button>Chamar</button></form><pre></pre>`,
-    style: "body { max-width: 760px; } input, select, button { padding: 8px; font: inherit; } pre { white-space: pre-wrap; }",
+    style:
+      "body { max-width: 760px; } input, select, button { padding: 8px; font: inherit; } pre { white-space: pre-wrap; }",
     script: `document.querySelector("form").addEventListener("submit", async (event) => {
       event.preventDefault();
       const { token, tool, search } = event.target;

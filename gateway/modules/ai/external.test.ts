@@ -22,10 +22,16 @@ interface Reply {
 }
 
 it("lets an application see what it was allowed, until that is taken back", async () => {
-  const { accessToken: token, oAuth2Grant } = await shop.call<{ accessToken: string; oAuth2Grant: { id: string } }>(ana, "POST", "/oauth2/grants", { clientName: "Planilha", scopes: ["product:read", "users:write"] });
+  const { accessToken: token, oAuth2Grant } = await shop.call<{ accessToken: string; oAuth2Grant: { id: string } }>(
+    ana,
+    "POST",
+    "/oauth2/grants",
+    { clientName: "Planilha", scopes: ["product:read", "users:write"] },
+  );
   expect(oAuth2Grant).toMatchObject({ scopes: ["product:read"] });
   const stranger = new AnyContext(shop.store);
-  const ask = (method: string, params = {}) => shop.call<Reply>(stranger, "POST", "/public/mcp", { jsonrpc: "2.0", id: 1, method, params, token });
+  const ask = (method: string, params = {}) =>
+    shop.call<Reply>(stranger, "POST", "/public/mcp", { jsonrpc: "2.0", id: 1, method, params, token });
   const use = async (name: string, busca = "") => {
     const { result, error } = await ask("tools/call", { name, arguments: { busca } });
     return result?.content?.[0].text ?? error!.message;

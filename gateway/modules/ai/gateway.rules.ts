@@ -1,5 +1,10 @@
 /** Which AI answers each function, for the whole installation. Companies read it; only the maker writes it. */
-import { AIGatewayCatalogService, AIGatewayService, AiGatewaySchema, type DefaultFunctionResultJson } from "#schema/ai/gateway/gateway_pb.js";
+import {
+  AIGatewayCatalogService,
+  AIGatewayService,
+  AiGatewaySchema,
+  type DefaultFunctionResultJson,
+} from "#schema/ai/gateway/gateway_pb.js";
 import { catalogEntry } from "../../../src/modules/integrations/shared/catalog.ts";
 import { isOperational } from "../../../src/modules/integrations/shared/integrationEnums.ts";
 import { Context, MAKER } from "../../core/context.ts";
@@ -19,25 +24,58 @@ atStart((store) => {
   const all = new Context(store).records(AiGatewaySchema, "");
   if (all.exists()) return;
   for (const { id, title, type = "text" } of aiFunctions.values()) {
-    all.create({ functionId: id, displayName: title, functionType: type, temperature: 0.7, maxTokens: 4096, status: "GATEWAY_STATUS_ACTIVE" });
+    all.create({
+      functionId: id,
+      displayName: title,
+      functionType: type,
+      temperature: 0.7,
+      maxTokens: 4096,
+      status: "GATEWAY_STATUS_ACTIVE",
+    });
   }
 });
 
 rule(method.syncDefaults, (_request, context) =>
   context.transaction(() => {
-    const known = new Map(routes(context).list().map((route) => [route.functionId!, route]));
+    const known = new Map(
+      routes(context)
+        .list()
+        .map((route) => [route.functionId!, route]),
+    );
     const connections = common(context);
     const [usual] = connections;
     const results: DefaultFunctionResultJson[] = [];
-    const wanted = [...aiFunctions.values(), { id: "assistente.conversa", title: "Assistente", type: undefined, instruction: "" }];
+    const wanted = [
+      ...aiFunctions.values(),
+      { id: "assistente.conversa", title: "Assistente", type: undefined, instruction: "" },
+    ];
     for (const { id, title, type = "text", instruction } of wanted) {
       const route = known.get(id);
       const isGone = Boolean(route?.integrationId) && !connections.some((one) => one.id === route!.integrationId);
       if (route && !(isGone && usual)) continue;
-      const to = { integrationId: usual?.id ?? "", integrationName: usual?.name ?? "", primaryModel: usual ? fieldOf(usual, "model") : "" };
+      const to = {
+        integrationId: usual?.id ?? "",
+        integrationName: usual?.name ?? "",
+        primaryModel: usual ? fieldOf(usual, "model") : "",
+      };
       if (route) routes(context).update(route.id!, { ...route, ...to });
-      else routes(context).create({ functionId: id, displayName: title, functionType: type, ...to, temperature: 0.7, maxTokens: 4096, status: "GATEWAY_STATUS_ACTIVE", description: instruction.slice(0, 200) });
-      results.push({ functionId: id, displayName: title, action: route ? "reapontada" : usual ? "criada" : "criada_sem_integracao", integrationName: usual?.name ?? "" });
+      else
+        routes(context).create({
+          functionId: id,
+          displayName: title,
+          functionType: type,
+          ...to,
+          temperature: 0.7,
+          maxTokens: 4096,
+          status: "GATEWAY_STATUS_ACTIVE",
+          description: instruction.slice(0, 200),
+        });
+      results.push({
+        functionId: id,
+        displayName: title,
+        action: route ? "reapontada" : usual ? "criada" : "criada_sem_integracao",
+        integrationName: usual?.name ?? "",
+      });
     }
     return { results };
   }),
@@ -45,8 +83,15 @@ rule(method.syncDefaults, (_request, context) =>
 
 rule(AIGatewayCatalogService.method.listIntegrations, (_request, context) => ({
   items: common(context).map((one, index) => ({
-    id: one.id, name: one.name, service: one.service, provider: one.providerInfo?.provider, status: one.status, activationStatus: one.activationStatus, environment: one.environment,
-    isOperational: isOperational(one), selectionPriority: index,
+    id: one.id,
+    name: one.name,
+    service: one.service,
+    provider: one.providerInfo?.provider,
+    status: one.status,
+    activationStatus: one.activationStatus,
+    environment: one.environment,
+    isOperational: isOperational(one),
+    selectionPriority: index,
   })),
 }));
 
@@ -54,15 +99,33 @@ rule(AIGatewayCatalogService.method.listModels, ({ integrationId = "" }, context
   const connection = [...common(context), ...aiConnections(context)].find(({ id }) => id === integrationId);
   if (!connection) return { models: [] };
   const offered = catalogEntry(connection.service)?.connectionFields?.find(({ key }) => key === "model")?.options ?? [];
-  return { models: [...new Set([fieldOf(connection, "model"), ...offered.map(({ value = "" }) => value)])].filter(Boolean) };
+  return {
+    models: [...new Set([fieldOf(connection, "model"), ...offered.map(({ value = "" }) => value)])].filter(Boolean),
+  };
 });
 
-rule(AIGatewayCatalogService.method.test, async ({ functionId = "", integrationId = "", model = "", prompt = "" }, context) => {
-  if (!prompt.trim()) throw invalid("Escreva o que a IA deve responder.", "prompt");
-  const start = Date.now();
-  const isCommon = common(context).some(({ id }) => id === integrationId);
-  // A company tests its own connections; the common ones are the maker's to try.
-  const place = isCommon && context.orgId === MAKER ? new Context(context.store, { ...context.caller, orgId: MAKER }) : context;
-  const answer = await converse(place, { id: functionId, integrationId: isCommon && context.orgId !== MAKER ? "" : integrationId, model, messages: [{ role: "user", content: prompt }], play: () => `Recebi: "${prompt.trim().slice(0, 400)}". O modelo de demonstração está respondendo.` });
-  return { content: answer.text, model: answer.model, inputTokens: answer.inputTokens, outputTokens: answer.outputTokens, latencyMs: Date.now() - start };
-});
+rule(
+  AIGatewayCatalogService.method.test,
+  async ({ functionId = "", integrationId = "", model = "", prompt = "" }, context) => {
+    if (!prompt.trim()) throw invalid("Escreva o que a IA deve responder.", "prompt");
+    const start = Date.now();
+    const isCommon = common(context).some(({ id }) => id === integrationId);
+    // A company tests its own connections; the common ones are the maker's to try.
+    const place =
+      isCommon && context.orgId === MAKER ? new Context(context.store, { ...context.caller, orgId: MAKER }) : context;
+    const answer = await converse(place, {
+      id: functionId,
+      integrationId: isCommon && context.orgId !== MAKER ? "" : integrationId,
+      model,
+      messages: [{ role: "user", content: prompt }],
+      play: () => `Recebi: "${prompt.trim().slice(0, 400)}". O modelo de demonstração está respondendo.`,
+    });
+    return {
+      content: answer.text,
+      model: answer.model,
+      inputTokens: answer.inputTokens,
+      outputTokens: answer.outputTokens,
+      latencyMs: Date.now() - start,
+    };
+  },
+);

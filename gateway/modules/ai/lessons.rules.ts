@@ -20,7 +20,10 @@ function written(content = ""): string {
 }
 
 rule(lessons.list, ({ filter = {}, ids = [], agentId, status }, context) => {
-  const match = { ...(agentId && { agentId }), ...(status && status !== "AGENT_LESSON_STATUS_UNSPECIFIED" && { status }) };
+  const match = {
+    ...(agentId && { agentId }),
+    ...(status && status !== "AGENT_LESSON_STATUS_UNSPECIFIED" && { status }),
+  };
   return { agentLessonList: recordsOf(context).list({ ...filter, ids: [...(filter.ids ?? []), ...ids], match }) };
 });
 
@@ -29,7 +32,12 @@ rule(lessons.create, ({ agentLesson = {} }, context) => {
   context.records(AgentSchema).get(agentId);
   return {
     agentLesson: recordsOf(context).create({
-      agentId, title: title.trim(), content: written(content), status: "AGENT_LESSON_STATUS_ACCEPTED", origin: "AGENT_LESSON_ORIGIN_MANUAL", reviewedByName: context.user.name,
+      agentId,
+      title: title.trim(),
+      content: written(content),
+      status: "AGENT_LESSON_STATUS_ACCEPTED",
+      origin: "AGENT_LESSON_ORIGIN_MANUAL",
+      reviewedByName: context.user.name,
     }),
   };
 });
@@ -37,7 +45,9 @@ rule(lessons.create, ({ agentLesson = {} }, context) => {
 rule(lessons.update, (request, _, generic) => {
   const { agentLesson = {}, updateMask } = request;
   const isContent = !updateMask?.paths?.length || updateMask.paths.includes("content");
-  return generic(isContent ? { ...request, agentLesson: { ...agentLesson, content: written(agentLesson.content) } } : request);
+  return generic(
+    isContent ? { ...request, agentLesson: { ...agentLesson, content: written(agentLesson.content) } } : request,
+  );
 });
 
 rule(lessons.review, ({ ids = [], accept }, context) =>
@@ -47,8 +57,14 @@ rule(lessons.review, ({ ids = [], accept }, context) =>
     const reviewed = [...new Set(ids)].map((id): AgentLessonJson => {
       const lesson = records.get(id);
       const before = accept && lesson.replacesId ? records.find(lesson.replacesId) : undefined;
-      if (before?.status === "AGENT_LESSON_STATUS_ACCEPTED") records.update(before.id!, { ...before, status: "AGENT_LESSON_STATUS_REPLACED", replacedById: id });
-      return records.update(id, { ...lesson, status: accept ? "AGENT_LESSON_STATUS_ACCEPTED" : "AGENT_LESSON_STATUS_REJECTED", reviewedByName, replacedById: "" });
+      if (before?.status === "AGENT_LESSON_STATUS_ACCEPTED")
+        records.update(before.id!, { ...before, status: "AGENT_LESSON_STATUS_REPLACED", replacedById: id });
+      return records.update(id, {
+        ...lesson,
+        status: accept ? "AGENT_LESSON_STATUS_ACCEPTED" : "AGENT_LESSON_STATUS_REJECTED",
+        reviewedByName,
+        replacedById: "",
+      });
     });
     return { agentLessonList: reviewed };
   }),
@@ -59,9 +75,14 @@ rule(lessons.import, ({ agentId = "", text }, context) => {
   context.records(AgentSchema).get(agentId);
   const lines = linhasLicoes(text);
   if (!lines.length) throw invalid("Cole as lições, uma por linha.", "text");
-  if (lines.length > MOST_AT_ONCE) throw invalid(`Importe até ${MOST_AT_ONCE} lições de cada vez. Este texto tem ${lines.length}.`, "text");
+  if (lines.length > MOST_AT_ONCE)
+    throw invalid(`Importe até ${MOST_AT_ONCE} lições de cada vez. Este texto tem ${lines.length}.`, "text");
   const long = lines.findIndex((line) => line.length > LONGEST);
-  if (long >= 0) throw invalid(`A lição da linha ${long + 1} passa de ${LONGEST.toLocaleString("pt-BR")} caracteres. Divida-a em duas.`, "text");
+  if (long >= 0)
+    throw invalid(
+      `A lição da linha ${long + 1} passa de ${LONGEST.toLocaleString("pt-BR")} caracteres. Divida-a em duas.`,
+      "text",
+    );
   return context.transaction(() => {
     const records = recordsOf(context);
     const known = new Set(records.list({ match: { agentId } }).map(({ content }) => lessonKey(content)));
@@ -70,7 +91,13 @@ rule(lessons.import, ({ agentId = "", text }, context) => {
       const key = lessonKey(content);
       if (content.length < SHORTEST_LESSON || known.has(key)) continue;
       known.add(key);
-      records.create({ agentId, content, status: "AGENT_LESSON_STATUS_ACCEPTED", origin: "AGENT_LESSON_ORIGIN_IMPORT", reviewedByName: context.user.name });
+      records.create({
+        agentId,
+        content,
+        status: "AGENT_LESSON_STATUS_ACCEPTED",
+        origin: "AGENT_LESSON_ORIGIN_IMPORT",
+        reviewedByName: context.user.name,
+      });
       imported++;
     }
     return { imported, skipped: lines.length - imported };

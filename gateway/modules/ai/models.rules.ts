@@ -7,5 +7,10 @@ import { aiConnections } from "./shared/askAi.ts";
 rule(ChatService.method.listAvailableModels, ({ integrationId }, context) => ({
   models: aiConnections(context)
     .filter(({ id }) => !integrationId || id === integrationId)
-    .map((integration) => ({ integrationId: integration.id, integrationName: integration.name, service: integration.service, model: fieldOf(integration, "model") })),
+    .map((integration) => ({
+      integrationId: integration.id,
+      integrationName: integration.name,
+      service: integration.service,
+      model: fieldOf(integration, "model"),
+    })),
 }));

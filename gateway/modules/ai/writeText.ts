@@ -14,7 +14,16 @@ const openings: Record<string, string> = {
 type Wish = Omit<GenerateRequestJson, "integrationId" | "agentId"> & { voice?: Voice };
 
 /** From hints alone: the played model knows nothing else, and invents nothing. */
-function compose({ subject = "", hints = [], keywords = [], tone = "", length = "", format, instructions = "", voice }: Wish): string {
+function compose({
+  subject = "",
+  hints = [],
+  keywords = [],
+  tone = "",
+  length = "",
+  format,
+  instructions = "",
+  voice,
+}: Wish): string {
   const known = new Map(hints.map(({ label = "", value = "" }) => [label, withoutTags(value, " ").trim()]));
   const name = known.get("Produto") || subject.trim() || "Este item";
   const kind = known.get("Categoria");
@@ -28,9 +37,15 @@ function compose({ subject = "", hints = [], keywords = [], tone = "", length = 
     keywords.length ? `Ideal para quem procura ${listOfWords(keywords)}.` : "",
     unit && length !== "curto" ? `Vendido por ${unit.toLowerCase()}.` : "",
     instructions && length === "longo" ? sentence(instructions) : "",
-    length === "curto" ? "" : voice?.companyName ? `Peça o seu: ${voice.companyName}.` : "Peça o seu com a nossa equipe.",
+    length === "curto"
+      ? ""
+      : voice?.companyName
+        ? `Peça o seu: ${voice.companyName}.`
+        : "Peça o seu com a nossa equipe.",
   ].filter(Boolean);
-  return format === "html" ? sentences.map((one) => `<p>${one.replace(/[&<>]/g, (sign) => `&#${sign.charCodeAt(0)};`)}</p>`).join("") : sentences.join(" ");
+  return format === "html"
+    ? sentences.map((one) => `<p>${one.replace(/[&<>]/g, (sign) => `&#${sign.charCodeAt(0)};`)}</p>`).join("")
+    : sentences.join(" ");
 }
 
 export const writeText = defineAi({

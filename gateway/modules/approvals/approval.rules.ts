@@ -52,14 +52,29 @@ const sameRequest = (a: ApprovalJson, b: ApprovalJson) => a.type === b.type && a
  * What is asked for stands in the record, or in the refusal after which the user asks. The page sends back the scope of
  * such a refusal, by which the two are told apart; what it says is nobody's measure.
  */
-function requestFor(context: Context, kind: ApprovalKind, { text = "", recordId = "", scope }: ApprovalJson): ApprovalJson {
+function requestFor(
+  context: Context,
+  kind: ApprovalKind,
+  { text = "", recordId = "", scope }: ApprovalJson,
+): ApprovalJson {
   const facts = kind.describe(recordId, context);
   const word = scope || !facts.scope ? wordOf(context, kind.type, recordId) : undefined;
-  const { reason = text, ...about } = word ?? facts as Partial<Word>;
+  const { reason = text, ...about } = word ?? (facts as Partial<Word>);
   const measures = about.scope as Measures | undefined;
-  if (kind.measured && !measures) throw invalid("Não há nada a liberar neste registro. Repita a operação que foi recusada, e peça de novo.", "recordId");
-  const amount = measures?.valor === undefined ? [] : [{ label: "Valor a liberar", value: formataDinheiro(measures.valor) }];
-  return { ...facts, ...about, text: reason.slice(0, MAX_TEXT), scope: about.scope ?? {}, recordFields: [...(about.recordFields ?? facts.recordFields ?? []), ...amount] };
+  if (kind.measured && !measures)
+    throw invalid(
+      "Não há nada a liberar neste registro. Repita a operação que foi recusada, e peça de novo.",
+      "recordId",
+    );
+  const amount =
+    measures?.valor === undefined ? [] : [{ label: "Valor a liberar", value: formataDinheiro(measures.valor) }];
+  return {
+    ...facts,
+    ...about,
+    text: reason.slice(0, MAX_TEXT),
+    scope: about.scope ?? {},
+    recordFields: [...(about.recordFields ?? facts.recordFields ?? []), ...amount],
+  };
 }
 
 rule(ApprovalService.method.create, ({ approval = {} }, context) => {
@@ -71,7 +86,9 @@ rule(ApprovalService.method.create, ({ approval = {} }, context) => {
 
   const request = { type, recordId, ...requestFor(context, kind, approval) };
   const { text } = request;
-  const earlier = records(context).list().filter((other) => isOwn(context, other) && isPending(other) && sameRequest(other, request));
+  const earlier = records(context)
+    .list()
+    .filter((other) => isOwn(context, other) && isPending(other) && sameRequest(other, request));
   // Asked again with nothing changed: those who decide have it already.
   const same = earlier.find((other) => JSON.stringify(other.scope) === JSON.stringify(request.scope));
   if (same) return { approval: withRights(context, same) };
@@ -83,10 +100,19 @@ rule(ApprovalService.method.create, ({ approval = {} }, context) => {
     const { id: userId, name: userName } = context.user;
     return records(context).create({ ...request, userId, userName, expiresAt });
   });
-  const notice = { title: `${created.userName} pede uma liberação`, body: text?.includes(created.recordLabel || " ") ? text : [created.recordLabel, text].filter(Boolean).join(": ") };
+  const notice = {
+    title: `${created.userName} pede uma liberação`,
+    body: text?.includes(created.recordLabel || " ") ? text : [created.recordLabel, text].filter(Boolean).join(": "),
+  };
   notify(
     context,
-    { event: asked, ...notice, priority: "PRIORITY_HIGH", actionUrl: `/liberacoes?id=${created.id}`, expiresAt: Date.now() + HOUR },
+    {
+      event: asked,
+      ...notice,
+      priority: "PRIORITY_HIGH",
+      actionUrl: `/liberacoes?id=${created.id}`,
+      expiresAt: Date.now() + HOUR,
+    },
     readers,
   );
   tellPages(context, "created", created.id!);
@@ -98,10 +124,17 @@ rule(ApprovalService.method.list, ({ ids = [], recordId, type, filter = {} }, co
   const found = records(context)
     .list({ ...conditions, ids: [...(filter.ids ?? []), ...ids] })
     .filter((approval) => (!type || approval.type === type) && (!recordId || approval.recordId === recordId))
-    .filter((approval) => isOwn(context, approval) || context.can(approval.type!) || (recordId && mayConsult(context, approval)))
+    .filter(
+      (approval) =>
+        isOwn(context, approval) || context.can(approval.type!) || (recordId && mayConsult(context, approval)),
+    )
     .sort((a, b) => Number(isPending(b)) - Number(isPending(a)) || b.createdAt!.localeCompare(a.createdAt!));
   const start = limit * (Math.max(page, 1) - 1);
-  return { approvalList: found.slice(start, limit ? start + limit : undefined).map((approval) => withRights(context, approval)) };
+  return {
+    approvalList: found
+      .slice(start, limit ? start + limit : undefined)
+      .map((approval) => withRights(context, approval)),
+  };
 });
 
 rule(ApprovalService.method.get, ({ id = "" }, context) => {
@@ -134,6 +167,8 @@ rule(ApprovalService.method.decide, ({ id = "", approved = false, note = "" }, c
   tellPages(context, "decided", id);
   const title = approved ? "Liberação concedida" : "Liberação recusada";
   const body = [updated.recordLabel, `por ${updated.approverName}`, updated.decisionNote].filter(Boolean).join(" · ");
-  notify(context, { event: decided, title, body, actionUrl: `/liberacoes?id=${id}`, data: { id } as JsonObject }, [approval.userId!]);
+  notify(context, { event: decided, title, body, actionUrl: `/liberacoes?id=${id}`, data: { id } as JsonObject }, [
+    approval.userId!,
+  ]);
   return { approval: withRights(context, updated) };
 });

@@ -23,11 +23,17 @@ async function call<T>(context: Context, verb: string, path: string, body: objec
   return (await route.run(body as JsonObject, parameters, context)) as T;
 }
 const ask = async (context: Context, approval: ApprovalJson) =>
-  (await call<{ approval: ApprovalJson }>(context, "POST", "/approvals", { approval: { type, text: "Desconto?", ...approval } })).approval;
+  (
+    await call<{ approval: ApprovalJson }>(context, "POST", "/approvals", {
+      approval: { type, text: "Desconto?", ...approval },
+    })
+  ).approval;
 const decide = async (context: Context, id: string, approved: boolean, note = "") =>
   (await call<{ approval: ApprovalJson }>(context, "POST", `/approvals/${id}/decide`, { id, approved, note })).approval;
 const list = async (context: Context, query: object = {}) =>
-  (await call<{ approvalList: ApprovalJson[] }>(context, "POST", "/approvals/list", query)).approvalList.map(({ id }) => id);
+  (await call<{ approvalList: ApprovalJson[] }>(context, "POST", "/approvals/list", query)).approvalList.map(
+    ({ id }) => id,
+  );
 const demand = (recordId: string, percentual: number) => () =>
   demandApproval(seller, { type, recordId, reason: "Desconto acima do limite", scope: { percentual, limite: 5 } });
 
@@ -52,15 +58,30 @@ afterAll(() => {
 
 describe("consent", () => {
   it("lets the refused operation pass for its user, record and percentage, until it runs out", async () => {
-    expect(demand("12", 10)).toThrow(expect.objectContaining({
-      status: 403,
-      details: [{ reason: "Desconto acima do limite", metadata: { type, recordId: "12", recordLabel: "Pedido 12", scope: '{"percentual":10,"limite":5}' } }],
-    }));
+    expect(demand("12", 10)).toThrow(
+      expect.objectContaining({
+        status: 403,
+        details: [
+          {
+            reason: "Desconto acima do limite",
+            metadata: { type, recordId: "12", recordLabel: "Pedido 12", scope: '{"percentual":10,"limite":5}' },
+          },
+        ],
+      }),
+    );
     const request = await ask(seller, { recordId: "12", recordLabel: "Pedido 99", scope: { percentual: 10 } });
-    expect(request).toMatchObject({ recordLabel: "Pedido 12", userName: "Bruno", status: "STATUS_PENDING", mayDecide: false });
+    expect(request).toMatchObject({
+      recordLabel: "Pedido 12",
+      userName: "Bruno",
+      status: "STATUS_PENDING",
+      mayDecide: false,
+    });
     expect(demand("12", 10)).toThrow();
 
-    expect(await decide(boss, request.id!, true, " Cliente antigo ")).toMatchObject({ approverName: "Helena", decisionNote: "Cliente antigo" });
+    expect(await decide(boss, request.id!, true, " Cliente antigo ")).toMatchObject({
+      approverName: "Helena",
+      decisionNote: "Cliente antigo",
+    });
     expect(demand("12", 10)).not.toThrow();
     expect(demand("12", 11)).toThrow();
     expect(demand("13", 10)).toThrow();

@@ -6,30 +6,72 @@ import type { Day } from "../../../src/core/money/dueDates.ts";
 import { toCents, type Cents } from "../../../src/core/money/money.ts";
 
 const WIDTH = 400;
-const plain = (text = "") => text.normalize("NFD").replace(/[^\x20-\x7e]/g, "").toUpperCase();
+const plain = (text = "") =>
+  text
+    .normalize("NFD")
+    .replace(/[^\x20-\x7e]/g, "")
+    .toUpperCase();
 const shortDay = (day: Day) => day.slice(8, 10) + day.slice(5, 7) + day.slice(2, 4);
 
 /** Texts at their columns, counted from 1. Numbers are filled with zeros, texts with blanks. */
 function line(fields: [at: number, length: number, value: string | number][]): string {
   const columns = Array<string>(WIDTH).fill(" ");
   for (const [at, length, value] of fields) {
-    const text = typeof value === "number" ? String(value).padStart(length, "0").slice(-length) : plain(value).padEnd(length).slice(0, length);
+    const text =
+      typeof value === "number"
+        ? String(value).padStart(length, "0").slice(-length)
+        : plain(value).padEnd(length).slice(0, length);
     columns.splice(at - 1, length, ...text);
   }
   return columns.join("");
 }
 
-export const written = (lines: string[]): string => Buffer.from(`${lines.join("\r\n")}\r\n`, "latin1").toString("base64");
+export const written = (lines: string[]): string =>
+  Buffer.from(`${lines.join("\r\n")}\r\n`, "latin1").toString("base64");
 
-export function remittance({ banco = "", convenio = "", numero = "" }: CarteiraJson, company: string, fileNumber: number, boletos: readonly BoletoJson[], day: Day): string[] {
+export function remittance(
+  { banco = "", convenio = "", numero = "" }: CarteiraJson,
+  company: string,
+  fileNumber: number,
+  boletos: readonly BoletoJson[],
+  day: Day,
+): string[] {
   return [
-    line([[1, 1, 0], [2, 1, 1], [3, 7, "REMESSA"], [10, 2, 1], [12, 15, "COBRANCA"], [27, 20, Number(convenio.replace(/\D/g, "") || 0)], [47, 30, company], [77, 3, Number(banco)], [95, 6, shortDay(day)], [111, 7, fileNumber], [395, 6, 1]]),
-    ...boletos.map((boleto, index) => line([
-      [1, 1, 1], [22, 3, Number(numero.replace(/\D/g, "") || 0)], [38, 25, boleto.id ?? ""], [71, 12, Number(boleto.nossoNumero)], [109, 2, 1], [111, 10, String(boleto.numero)], [121, 6, shortDay(dayOf(boleto.vencimento!))],
-      [127, 13, toCents(boleto.valor)], [140, 3, Number(banco)], [151, 6, shortDay(dayOf(boleto.emissao!))],
-      [219, 2, (boleto.pessoaCpfCnpj ?? "").replace(/\W/g, "").length > 11 ? 2 : 1], [221, 14, (boleto.pessoaCpfCnpj ?? "").replace(/\W/g, "").padStart(14, "0")], [235, 40, boleto.pessoaNome ?? ""], [395, 6, index + 2],
-    ])),
-    line([[1, 1, 9], [395, 6, boletos.length + 2]]),
+    line([
+      [1, 1, 0],
+      [2, 1, 1],
+      [3, 7, "REMESSA"],
+      [10, 2, 1],
+      [12, 15, "COBRANCA"],
+      [27, 20, Number(convenio.replace(/\D/g, "") || 0)],
+      [47, 30, company],
+      [77, 3, Number(banco)],
+      [95, 6, shortDay(day)],
+      [111, 7, fileNumber],
+      [395, 6, 1],
+    ]),
+    ...boletos.map((boleto, index) =>
+      line([
+        [1, 1, 1],
+        [22, 3, Number(numero.replace(/\D/g, "") || 0)],
+        [38, 25, boleto.id ?? ""],
+        [71, 12, Number(boleto.nossoNumero)],
+        [109, 2, 1],
+        [111, 10, String(boleto.numero)],
+        [121, 6, shortDay(dayOf(boleto.vencimento!))],
+        [127, 13, toCents(boleto.valor)],
+        [140, 3, Number(banco)],
+        [151, 6, shortDay(dayOf(boleto.emissao!))],
+        [219, 2, (boleto.pessoaCpfCnpj ?? "").replace(/\W/g, "").length > 11 ? 2 : 1],
+        [221, 14, (boleto.pessoaCpfCnpj ?? "").replace(/\W/g, "").padStart(14, "0")],
+        [235, 40, boleto.pessoaNome ?? ""],
+        [395, 6, index + 2],
+      ]),
+    ),
+    line([
+      [1, 1, 9],
+      [395, 6, boletos.length + 2],
+    ]),
   ];
 }
 
@@ -45,26 +87,77 @@ export interface ReturnLine {
 }
 
 export const returned = (bank: string, lines: readonly ReturnLine[], day: Day): string[] => [
-  line([[1, 1, 0], [2, 1, 2], [3, 7, "RETORNO"], [10, 2, 1], [12, 15, "COBRANCA"], [77, 3, Number(bank)], [95, 6, shortDay(day)], [395, 6, 1]]),
-  ...lines.map((entry, index) => line([[1, 1, 1], [38, 25, entry.boletoId], [71, 12, Number(entry.nossoNumero)], [109, 2, Number(entry.occurrence)], [111, 6, shortDay(entry.day)], [254, 13, entry.paid], [319, 40, entry.reason], [395, 6, index + 2]])),
-  line([[1, 1, 9], [395, 6, lines.length + 2]]),
+  line([
+    [1, 1, 0],
+    [2, 1, 2],
+    [3, 7, "RETORNO"],
+    [10, 2, 1],
+    [12, 15, "COBRANCA"],
+    [77, 3, Number(bank)],
+    [95, 6, shortDay(day)],
+    [395, 6, 1],
+  ]),
+  ...lines.map((entry, index) =>
+    line([
+      [1, 1, 1],
+      [38, 25, entry.boletoId],
+      [71, 12, Number(entry.nossoNumero)],
+      [109, 2, Number(entry.occurrence)],
+      [111, 6, shortDay(entry.day)],
+      [254, 13, entry.paid],
+      [319, 40, entry.reason],
+      [395, 6, index + 2],
+    ]),
+  ),
+  line([
+    [1, 1, 9],
+    [395, 6, lines.length + 2],
+  ]),
 ];
 
 const readDay = (text: string): Day => `20${text.slice(4, 6)}-${text.slice(2, 4)}-${text.slice(0, 2)}`;
 
 /** What a file of the bank says, or nothing where it is none. */
 export function readReturn(content: string): { bank: string; lines: ReturnLine[] } | undefined {
-  const lines = Buffer.from(content, "base64").toString("latin1").split(/\r?\n/).filter((text) => text.trim());
+  const lines = Buffer.from(content, "base64")
+    .toString("latin1")
+    .split(/\r?\n/)
+    .filter((text) => text.trim());
   if (!lines[0]?.startsWith("02RETORNO")) return undefined;
-  const entries = lines.filter((text) => text.startsWith("1")).map((text) => ({
-    boletoId: text.slice(37, 62).trim(), nossoNumero: text.slice(70, 82), occurrence: text.slice(108, 110), day: readDay(text.slice(110, 116)), paid: Number(text.slice(253, 266)) || 0, reason: text.slice(318, 358).trim(),
-  }));
+  const entries = lines
+    .filter((text) => text.startsWith("1"))
+    .map((text) => ({
+      boletoId: text.slice(37, 62).trim(),
+      nossoNumero: text.slice(70, 82),
+      occurrence: text.slice(108, 110),
+      day: readDay(text.slice(110, 116)),
+      paid: Number(text.slice(253, 266)) || 0,
+      reason: text.slice(318, 358).trim(),
+    }));
   return { bank: lines[0].slice(76, 79), lines: entries };
 }
 
 /** What a remittance says, as the bank reads it. */
-export function readRemittance(content: string): { bank: string; boletos: { boletoId: string; nossoNumero: string; value: Cents; document: string; name: string }[] } | undefined {
-  const lines = Buffer.from(content, "base64").toString("latin1").split(/\r?\n/).filter((text) => text.trim());
+export function readRemittance(
+  content: string,
+):
+  | { bank: string; boletos: { boletoId: string; nossoNumero: string; value: Cents; document: string; name: string }[] }
+  | undefined {
+  const lines = Buffer.from(content, "base64")
+    .toString("latin1")
+    .split(/\r?\n/)
+    .filter((text) => text.trim());
   if (!lines[0]?.startsWith("01REMESSA")) return undefined;
-  return { bank: lines[0].slice(76, 79), boletos: lines.filter((text) => text.startsWith("1")).map((text) => ({ boletoId: text.slice(37, 62).trim(), nossoNumero: text.slice(70, 82), value: Number(text.slice(126, 139)), document: text.slice(220, 234), name: text.slice(234, 274).trim() })) };
+  return {
+    bank: lines[0].slice(76, 79),
+    boletos: lines
+      .filter((text) => text.startsWith("1"))
+      .map((text) => ({
+        boletoId: text.slice(37, 62).trim(),
+        nossoNumero: text.slice(70, 82),
+        value: Number(text.slice(126, 139)),
+        document: text.slice(220, 234),
+        name: text.slice(234, 274).trim(),
+      })),
+  };
 }

@@ -1,7 +1,12 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { BillingSchema, type BillingJson, type ClaimPaymentResponseJson } from "#schema/billing/billing_pb.js";
-import { BoletoSchema, type BoletoJson, type LerRetornoResponseJson, type RemessaJson } from "#schema/boleto/boleto_pb.js";
+import {
+  BoletoSchema,
+  type BoletoJson,
+  type LerRetornoResponseJson,
+  type RemessaJson,
+} from "#schema/boleto/boleto_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -19,27 +24,62 @@ let ana: Context;
 beforeAll(async () => {
   shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   ana = shop.as("loja.admin");
-  ana.records(PersonSchema).create({ name: "Rita Prado", cpfCnpj: "52998224725", contacts: [{ email: "rita@x.example", phone: "31988887777" }] }, "rita");
+  ana
+    .records(PersonSchema)
+    .create(
+      { name: "Rita Prado", cpfCnpj: "52998224725", contacts: [{ email: "rita@x.example", phone: "31988887777" }] },
+      "rita",
+    );
   ana.records(ServicoSchema).create({ nome: "Limpeza", valorUnitario: 100 }, "limpeza");
-  ana.records(IntegrationSchema).create({ name: "zap", channel: "CHANNEL_WHATSAPP", status: "INTEGRATION_STATUS_CONNECTED", isDefault: true }, "zap");
+  ana
+    .records(IntegrationSchema)
+    .create(
+      { name: "zap", channel: "CHANNEL_WHATSAPP", status: "INTEGRATION_STATUS_CONNECTED", isDefault: true },
+      "zap",
+    );
 });
 afterAll(() => shop.close());
 
 const post = <T>(path: string, body: object = {}, who = ana) => shop.call<T>(who, "POST", path, body);
 const title = (key: string, valor = 100) =>
-  makeTitles(ana, { tipo: "rec", origem: "NFE", origemId: key }, [{ key, descricao: "Manutenção", valor, vencimento: startOf(addDays(today(), 5)), pessoaId: "rita", pessoaNome: "Rita Prado", pessoaCpfCnpj: "52998224725" }])[0]!;
+  makeTitles(ana, { tipo: "rec", origem: "NFE", origemId: key }, [
+    {
+      key,
+      descricao: "Manutenção",
+      valor,
+      vencimento: startOf(addDays(today(), 5)),
+      pessoaId: "rita",
+      pessoaNome: "Rita Prado",
+      pessoaCpfCnpj: "52998224725",
+    },
+  ])[0]!;
 
 it("tells the bank of each boleto in one file, and books what the bank's file says once", async () => {
-  const { carteira } = await post<{ carteira: { id: string } }>("/carteiras", { carteira: { nome: "Principal", banco: "341", agencia: "1234", conta: "56789", numero: "109" } });
+  const { carteira } = await post<{ carteira: { id: string } }>("/carteiras", {
+    carteira: { nome: "Principal", banco: "341", agencia: "1234", conta: "56789", numero: "109" },
+  });
   const [paid, elsewhere] = [title("a"), title("b")];
-  const issue = async () => (await post<{ boletoList: BoletoJson[] }>("/boletos/gerar", { carteiraId: carteira.id, contaIds: [paid.id, elsewhere.id] })).boletoList;
+  const issue = async () =>
+    (
+      await post<{ boletoList: BoletoJson[] }>("/boletos/gerar", {
+        carteiraId: carteira.id,
+        contaIds: [paid.id, elsewhere.id],
+      })
+    ).boletoList;
   const first = await issue();
   expect((await issue()).map(({ id }) => id)).toEqual(first.map(({ id }) => id));
   const { remessa } = await post<{ remessa: RemessaJson }>("/boletos/remessas");
-  expect([remessa.quantidade, remessa.valor, await outcome(post("/boletos/remessas"))]).toEqual([2, 200, expect.stringContaining("Nenhum boleto")]);
-  expect((await shop.call<{ remessa: RemessaJson }>(ana, "GET", `/boletos/remessas/${remessa.id}`)).remessa.conteudo).toBe(remessa.conteudo);
+  expect([remessa.quantidade, remessa.valor, await outcome(post("/boletos/remessas"))]).toEqual([
+    2,
+    200,
+    expect.stringContaining("Nenhum boleto"),
+  ]);
+  expect(
+    (await shop.call<{ remessa: RemessaJson }>(ana, "GET", `/boletos/remessas/${remessa.id}`)).remessa.conteudo,
+  ).toBe(remessa.conteudo);
 
-  const bank = (pagos: string[]) => post<{ conteudo: string }>("/public/banco/remessa", { conteudo: remessa.conteudo, pagos });
+  const bank = (pagos: string[]) =>
+    post<{ conteudo: string }>("/public/banco/remessa", { conteudo: remessa.conteudo, pagos });
   const read = (conteudo: string) => post<LerRetornoResponseJson>("/boletos/retorno", { nome: "x.ret", conteudo });
   expect(await read((await bank([])).conteudo)).toMatchObject({ registrados: 2, problemas: [] });
   const { conteudo } = await bank([first[0]!.nossoNumero!]);
@@ -51,32 +91,66 @@ it("tells the bank of each boleto in one file, and books what the bank's file sa
 
 it("asks for what is still owed, and takes no other company's file for its own", async () => {
   const part = title("part", 100);
-  const issue = async () => (await post<{ boletoList: BoletoJson[] }>("/boletos/gerar", { contaIds: [part.id] })).boletoList[0]!;
+  const issue = async () =>
+    (await post<{ boletoList: BoletoJson[] }>("/boletos/gerar", { contaIds: [part.id] })).boletoList[0]!;
   const whole = await issue();
   const { remessa } = await post<{ remessa: RemessaJson }>("/boletos/remessas");
   bookPayment(ana, part.id!, { valor: 40 });
   const rest = await issue();
-  expect([rest.id === whole.id, rest.valor, ana.records(BoletoSchema).get(whole.id!).situacao]).toEqual([false, 60, "BAIXADO"]);
+  expect([rest.id === whole.id, rest.valor, ana.records(BoletoSchema).get(whole.id!).situacao]).toEqual([
+    false,
+    60,
+    "BAIXADO",
+  ]);
   // Paid in part at the bank, the rest gets a boleto of its own as well.
-  const file = async (pagos: string[], conteudo = remessa.conteudo) => (await post<{ conteudo: string }>("/public/banco/remessa", { conteudo, pagos })).conteudo;
-  const foreign = Buffer.from(await file([whole.nossoNumero!]), "base64").toString("latin1").replaceAll(whole.id!.toUpperCase(), "0".repeat(24));
+  const file = async (pagos: string[], conteudo = remessa.conteudo) =>
+    (await post<{ conteudo: string }>("/public/banco/remessa", { conteudo, pagos })).conteudo;
+  const foreign = Buffer.from(await file([whole.nossoNumero!]), "base64")
+    .toString("latin1")
+    .replaceAll(whole.id!.toUpperCase(), "0".repeat(24));
   const read = (conteudo: string) => post<LerRetornoResponseJson>("/boletos/retorno", { nome: "x.ret", conteudo });
-  expect(await read(Buffer.from(foreign, "latin1").toString("base64"))).toMatchObject({ pagos: 0, problemas: [expect.stringContaining("não existe aqui")] });
+  expect(await read(Buffer.from(foreign, "latin1").toString("base64"))).toMatchObject({
+    pagos: 0,
+    problemas: [expect.stringContaining("não existe aqui")],
+  });
   expect([titles(ana).get(part.id!).situacao, titles(ana).get(part.id!).pagamentos?.length]).toEqual(["PENDENTE", 1]);
   // The customer had the old one in his hands and paid it: the surplus is told, nothing is lost.
-  expect(await read(await file([whole.nossoNumero!]))).toMatchObject({ pagos: 1, problemas: [expect.stringContaining("pagos a mais")] });
+  expect(await read(await file([whole.nossoNumero!]))).toMatchObject({
+    pagos: 1,
+    problemas: [expect.stringContaining("pagos a mais")],
+  });
   expect([titles(ana).get(part.id!).situacao, titles(ana).get(part.id!).totalPago]).toEqual(["QUITADO", 100]);
 });
 
 it("keeps a charge for each document, goes on with a failed one, and leaves in peace who says that he has paid", async () => {
-  const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos", { pedido: { tipo: "TIPO_CONTRACT", pessoa: { id: "rita", nome: "Rita Prado" }, servicos: [{ servicoId: "limpeza", quantidade: 1 }], contract: {} } });
-  const charge = (channel: string) => post("/pedidos/send-payment-link", { ids: [pedido.id], channel, email: "rita@x.example", whatsappIntegrationId: "zap" });
+  const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos", {
+    pedido: {
+      tipo: "TIPO_CONTRACT",
+      pessoa: { id: "rita", nome: "Rita Prado" },
+      servicos: [{ servicoId: "limpeza", quantidade: 1 }],
+      contract: {},
+    },
+  });
+  const charge = (channel: string) =>
+    post("/pedidos/send-payment-link", {
+      ids: [pedido.id],
+      channel,
+      email: "rita@x.example",
+      whatsappIntegrationId: "zap",
+    });
   const list = async () => (await post<{ billingList: BillingJson[] }>("/billings/list")).billingList;
   await charge("email");
-  const [sent] = await list() as [BillingJson];
-  expect([sent.originId, sent.value, mailsTo(shop.store, "rita@x.example")[0]!.action?.path]).toEqual([pedido.id, 100, `/ja-paguei/loja/${sent.id}`]);
+  const [sent] = (await list()) as [BillingJson];
+  expect([sent.originId, sent.value, mailsTo(shop.store, "rita@x.example")[0]!.action?.path]).toEqual([
+    pedido.id,
+    100,
+    `/ja-paguei/loja/${sent.id}`,
+  ]);
   ana.records(BillingSchema).update(sent.id!, { ...sent, status: "BILLING_STATUS_FAILED" });
-  const own = async () => (await shop.call<{ pedido: PedidoJson }>(ana, "GET", `/pedidos/${pedido.id}`)).pedido.billing?.history?.map(({ id, status }) => [id, status]);
+  const own = async () =>
+    (await shop.call<{ pedido: PedidoJson }>(ana, "GET", `/pedidos/${pedido.id}`)).pedido.billing?.history?.map(
+      ({ id, status }) => [id, status],
+    );
   expect(await own()).toEqual([[sent.id, "BILLING_STATUS_FAILED"]]);
   await charge("email");
   expect((await list()).map(({ id, status }) => [id, status === "BILLING_STATUS_FAILED"])).toEqual([[sent.id, false]]);
@@ -84,7 +158,10 @@ it("keeps a charge for each document, goes on with a failed one, and leaves in p
   const visitor = new (shop.system.constructor as typeof Context)(shop.store);
   const claim = () => post<ClaimPaymentResponseJson>(`/public/billings/loja/${sent.id}/claim`, {}, visitor);
   const first = await claim();
-  expect([first.status, (await claim()).paymentClaim?.claimedAt]).toEqual(["BILLING_STATUS_PAYMENT_CLAIMED", first.paymentClaim!.claimedAt]);
+  expect([first.status, (await claim()).paymentClaim?.claimedAt]).toEqual([
+    "BILLING_STATUS_PAYMENT_CLAIMED",
+    first.paymentClaim!.claimedAt,
+  ]);
   expect([isClaimed(ana, pedido.id!), await own()]).toEqual([true, [[sent.id, "BILLING_STATUS_PAYMENT_CLAIMED"]]]);
   expect(await outcome(post("/public/billings/outra/x/claim", {}, visitor))).toContain("não existe mais");
   // Somebody has looked, found nothing, and asked him again.

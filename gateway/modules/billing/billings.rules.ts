@@ -1,5 +1,11 @@
 /** The register of sent charges, its dashboard, and the page on which customers say that they have paid. */
-import { BillingSchema, BillingService, type BillingJson, type DashboardDayJson, type DashboardGroupJson } from "#schema/billing/billing_pb.js";
+import {
+  BillingSchema,
+  BillingService,
+  type BillingJson,
+  type DashboardDayJson,
+  type DashboardGroupJson,
+} from "#schema/billing/billing_pb.js";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import { fromCents, sum, toCents } from "../../../src/core/money/money.ts";
@@ -25,13 +31,21 @@ function isOwed(context: Context, { originType, originId = "" }: BillingJson): b
 /** A charge that waits for its turn does not leave once the document is paid. */
 lookAgain((context, { id }) => {
   const waiting = billings(context).list({ match: { messageId: id } });
-  return waiting.length && waiting.every((billing) => !isOwed(context, billing)) ? "O documento foi pago antes do envio." : undefined;
+  return waiting.length && waiting.every((billing) => !isOwed(context, billing))
+    ? "O documento foi pago antes do envio."
+    : undefined;
 });
 
 rule(BillingService.method.list, (request, context, generic) => {
   settleCharges(context);
   const { filter = {} } = request;
-  return generic({ ...request, filter: { ...filter, orderBy: filter.orderBy?.length ? filter.orderBy : [{ fieldName: "createdAt", direction: "DESC" }] } });
+  return generic({
+    ...request,
+    filter: {
+      ...filter,
+      orderBy: filter.orderBy?.length ? filter.orderBy : [{ fieldName: "createdAt", direction: "DESC" }],
+    },
+  });
 });
 rule(BillingService.method.get, (request, context, generic) => (settleCharges(context), generic(request)));
 
@@ -40,21 +54,32 @@ rule(BillingService.method.get, (request, context, generic) => (settleCharges(co
 const channels: Record<string, string> = { email: "E-mail", whatsapp: "WhatsApp", sms: "SMS" };
 const typeName = (type = "") => (type === TITLES ? "Contas a receber" : documentType(type).plural);
 
-function groupsBy(list: BillingJson[], keyOf: (billing: BillingJson) => [key: string, label: string]): DashboardGroupJson[] {
-  return [...Map.groupBy(list, (billing) => keyOf(billing)[0])].map(([key, own]) => ({ ...figures(own), key, label: keyOf(own[0]!)[1] })).sort((a, b) => b.envios - a.envios);
+function groupsBy(
+  list: BillingJson[],
+  keyOf: (billing: BillingJson) => [key: string, label: string],
+): DashboardGroupJson[] {
+  return [...Map.groupBy(list, (billing) => keyOf(billing)[0])]
+    .map(([key, own]) => ({ ...figures(own), key, label: keyOf(own[0]!)[1] }))
+    .sort((a, b) => b.envios - a.envios);
 }
 
 const figures = (list: BillingJson[]) => {
   const documents = new Map(list.map((billing) => [billing.originId, toCents(billing.value)]));
   return {
-    envios: list.length, documentos: documents.size, valor: fromCents([...documents.values()].reduce((total, cents) => total + cents, 0)),
+    envios: list.length,
+    documentos: documents.size,
+    valor: fromCents([...documents.values()].reduce((total, cents) => total + cents, 0)),
     falhas: list.filter(({ status }) => status === "BILLING_STATUS_FAILED").length,
-    lidas: list.filter(({ status }) => status === "BILLING_STATUS_READ" || status === "BILLING_STATUS_PAYMENT_CLAIMED").length,
+    lidas: list.filter(({ status }) => status === "BILLING_STATUS_READ" || status === "BILLING_STATUS_PAYMENT_CLAIMED")
+      .length,
   };
 };
 
 rule(BillingService.method.dashboard, ({ from, to, billingPlanId }, context) => {
-  const conditions = [...(from ? [{ fieldName: "createdAt", operator: "GTE" as const, value: from }] : []), ...(to ? [{ fieldName: "createdAt", operator: "LTE" as const, value: to }] : [])];
+  const conditions = [
+    ...(from ? [{ fieldName: "createdAt", operator: "GTE" as const, value: from }] : []),
+    ...(to ? [{ fieldName: "createdAt", operator: "LTE" as const, value: to }] : []),
+  ];
   const list = billings(context).list({ conditions, match: { ...(billingPlanId && { billingPlanId }) } });
   const days: DashboardDayJson[] = [];
   const byDay = Map.groupBy(list, ({ createdAt }) => dayOf(createdAt!));
@@ -87,36 +112,68 @@ function findPublic(store: Context["store"], orgId = "", id = ""): { context: Co
 }
 
 /** What one message charges, the charge itself first. */
-const chargedWith = (context: Context, billing: BillingJson): BillingJson[] =>
-  [billing, ...(billing.messageId ? billings(context).list({ match: { messageId: billing.messageId } }).filter(({ id }) => id !== billing.id) : [])];
+const chargedWith = (context: Context, billing: BillingJson): BillingJson[] => [
+  billing,
+  ...(billing.messageId
+    ? billings(context)
+        .list({ match: { messageId: billing.messageId } })
+        .filter(({ id }) => id !== billing.id)
+    : []),
+];
 
 rule(BillingService.method.getPublic, ({ orgId, id }, { store }) => {
   const { context, billing } = findPublic(store, orgId, id);
   const org = context.orgs.find(context.orgId);
-  const documents = chargedWith(context, billing).map((one) => {
-    const { originType, originNumber, value, dueDate, paymentLink } = one;
-    const name = originType === TITLES ? "Conta" : documentType(originType).nome;
-    return { document: `${name}${originNumber ? ` nº ${originNumber}` : ""}`, value, dueDate, paymentLink, paid: !isOwed(context, one) };
-  }).sort((a, b) => (a.dueDate ?? "").localeCompare(b.dueDate ?? ""));
+  const documents = chargedWith(context, billing)
+    .map((one) => {
+      const { originType, originNumber, value, dueDate, paymentLink } = one;
+      const name = originType === TITLES ? "Conta" : documentType(originType).nome;
+      return {
+        document: `${name}${originNumber ? ` nº ${originNumber}` : ""}`,
+        value,
+        dueDate,
+        paymentLink,
+        paid: !isOwed(context, one),
+      };
+    })
+    .sort((a, b) => (a.dueDate ?? "").localeCompare(b.dueDate ?? ""));
   const open = documents.filter(({ paid }) => !paid);
   return {
-    companyName: org?.orgCodinome || org?.name, companyLogo: org?.logoLink, document: documents.length > 1 ? `${documents.length} documentos` : documents[0]!.document,
-    value: sum((open.length ? open : documents).map(({ value }) => value)), dueDate: (open[0] ?? documents[0]!).dueDate,
-    paid: !open.length, claimed: billing.status === "BILLING_STATUS_PAYMENT_CLAIMED", documents,
+    companyName: org?.orgCodinome || org?.name,
+    companyLogo: org?.logoLink,
+    document: documents.length > 1 ? `${documents.length} documentos` : documents[0]!.document,
+    value: sum((open.length ? open : documents).map(({ value }) => value)),
+    dueDate: (open[0] ?? documents[0]!).dueDate,
+    paid: !open.length,
+    claimed: billing.status === "BILLING_STATUS_PAYMENT_CLAIMED",
+    documents,
   };
 });
 
 rule(BillingService.method.claimPayment, ({ orgId, id }, visitor) => {
   const { context, billing } = findPublic(visitor.store, orgId, id);
   // It says so once; a second click finds it said.
-  if (billing.status === "BILLING_STATUS_PAYMENT_CLAIMED") return { id: billing.id, status: billing.status, paymentClaim: billing.paymentClaim };
+  if (billing.status === "BILLING_STATUS_PAYMENT_CLAIMED")
+    return { id: billing.id, status: billing.status, paymentClaim: billing.paymentClaim };
   const claimedAt = new Date().toISOString();
   const { ip = "", browser = "" } = visitor.caller;
   const [changed] = context.transaction(() =>
-    chargedWith(context, billing).map((one) => context.records(BillingSchema).update(one.id!, {
-      ...one, status: "BILLING_STATUS_PAYMENT_CLAIMED", paymentClaim: { claimedAt, ip, userAgent: browser.slice(0, 300) },
-      history: [...(one.history ?? []), { id: newId(), status: "BILLING_STATUS_PAYMENT_CLAIMED", dateTime: claimedAt, description: "O cliente diz que já pagou" }],
-    })),
+    chargedWith(context, billing).map((one) =>
+      context.records(BillingSchema).update(one.id!, {
+        ...one,
+        status: "BILLING_STATUS_PAYMENT_CLAIMED",
+        paymentClaim: { claimedAt, ip, userAgent: browser.slice(0, 300) },
+        history: [
+          ...(one.history ?? []),
+          {
+            id: newId(),
+            status: "BILLING_STATUS_PAYMENT_CLAIMED",
+            dateTime: claimedAt,
+            description: "O cliente diz que já pagou",
+          },
+        ],
+      }),
+    ),
   );
   return { id: changed!.id, status: changed!.status, paymentClaim: changed!.paymentClaim };
 });

@@ -1,5 +1,11 @@
 /** Boletos of the collection wallets: issued, told to the bank in a file, and settled by what its files say. */
-import { BoletoSchema, BoletoService, RemessaSchema, type BoletoJson, type BoletoSituacaoJson } from "#schema/boleto/boleto_pb.js";
+import {
+  BoletoSchema,
+  BoletoService,
+  RemessaSchema,
+  type BoletoJson,
+  type BoletoSituacaoJson,
+} from "#schema/boleto/boleto_pb.js";
 import { CarteiraSchema, CarteiraService, type CarteiraJson } from "#schema/carteira/carteira_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -24,13 +30,23 @@ guardRecords(RemessaSchema, (context) => (context.demand("financeiro.boletos.con
 
 const open: BoletoSituacaoJson[] = ["EMITIDO", "REMESSA_GERADA", "REGISTRADO"];
 
-function inState(context: Context, boleto: BoletoJson, situacao: BoletoSituacaoJson, descricao: string, more: BoletoJson = {}): BoletoJson {
-  const historico = [...(boleto.historico ?? []), { dataHora: new Date().toISOString(), situacao, descricao, userName: context.caller.user?.name ?? "Banco" }];
+function inState(
+  context: Context,
+  boleto: BoletoJson,
+  situacao: BoletoSituacaoJson,
+  descricao: string,
+  more: BoletoJson = {},
+): BoletoJson {
+  const historico = [
+    ...(boleto.historico ?? []),
+    { dataHora: new Date().toISOString(), situacao, descricao, userName: context.caller.user?.name ?? "Banco" },
+  ];
   return boletos(context).update(boleto.id!, { ...boleto, ...more, situacao, historico });
 }
 
 /** What the title came to on the boleto's own day: after a part was paid, the boleto asks for too much. */
-const isRight = ({ valor, vencimento }: BoletoJson, title: ContasJson): boolean => toCents(valor) === debtOn(title, dayOf(vencimento!)).total;
+const isRight = ({ valor, vencimento }: BoletoJson, title: ContasJson): boolean =>
+  toCents(valor) === debtOn(title, dayOf(vencimento!)).total;
 
 /** A title that was paid or cancelled otherwise needs no boleto any more, and one that changed another one. */
 function writeOff(context: Context, found: readonly BoletoJson[]): void {
@@ -38,21 +54,29 @@ function writeOff(context: Context, found: readonly BoletoJson[]): void {
     if (!boleto.contaId || !open.includes(boleto.situacao!)) continue;
     const title = titles(context).find(boleto.contaId);
     if (title?.situacao === "PENDENTE" && isRight(boleto, title)) continue;
-    const why = { QUITADO: "A conta foi paga de outra forma", PENDENTE: "O valor da conta mudou: emita outro boleto" }[title?.situacao ?? ""];
+    const why = { QUITADO: "A conta foi paga de outra forma", PENDENTE: "O valor da conta mudou: emita outro boleto" }[
+      title?.situacao ?? ""
+    ];
     inState(context, boleto, "BAIXADO", why ?? "A conta foi cancelada");
   }
 }
-const settle = (context: Context) => context.transaction(() => writeOff(context, boletos(context).list({ match: { situacao: open } })));
+const settle = (context: Context) =>
+  context.transaction(() => writeOff(context, boletos(context).list({ match: { situacao: open } })));
 
 // --- Wallets
 
 function kept(context: Context, wallet: CarteiraJson = {}): CarteiraJson {
   const banco = (wallet.banco ?? "").replace(/\D/g, "").padStart(3, "0");
-  if (!/^\d{3}$/.test(banco) || banco === "000") throw invalid("Informe o código do banco, com três dígitos.", "carteira.banco");
-  if (wallet.padrao) for (const other of wallets(context).list()) if (other.padrao && other.id !== wallet.id) wallets(context).update(other.id!, { ...other, padrao: false });
+  if (!/^\d{3}$/.test(banco) || banco === "000")
+    throw invalid("Informe o código do banco, com três dígitos.", "carteira.banco");
+  if (wallet.padrao)
+    for (const other of wallets(context).list())
+      if (other.padrao && other.id !== wallet.id) wallets(context).update(other.id!, { ...other, padrao: false });
   return { ...wallet, banco };
 }
-rule(CarteiraService.method.create, ({ carteira }, context, generic) => context.transaction(() => generic({ carteira: kept(context, carteira) })));
+rule(CarteiraService.method.create, ({ carteira }, context, generic) =>
+  context.transaction(() => generic({ carteira: kept(context, carteira) })),
+);
 rule(CarteiraService.method.update, (request, context, generic) =>
   context.transaction(() => {
     const { carteira = {} } = generic(request);
@@ -60,15 +84,23 @@ rule(CarteiraService.method.update, (request, context, generic) =>
   }),
 );
 rule(CarteiraService.method.delete, ({ id = "" }, context, generic) => {
-  if (boletos(context).exists({ match: { carteiraId: id, situacao: open } })) throw invalid("Esta carteira tem boletos em aberto. Marque-a como inativa.");
+  if (boletos(context).exists({ match: { carteiraId: id, situacao: open } }))
+    throw invalid("Esta carteira tem boletos em aberto. Marque-a como inativa.");
   return generic({ id });
 });
 
 function walletFor(context: Context, id = ""): CarteiraJson {
-  const usable = wallets(context).list().filter(({ inativa }) => !inativa);
-  const wallet = id ? usable.find((candidate) => candidate.id === id) : (usable.find(({ padrao }) => padrao) ?? (usable.length === 1 ? usable[0] : undefined));
+  const usable = wallets(context)
+    .list()
+    .filter(({ inativa }) => !inativa);
+  const wallet = id
+    ? usable.find((candidate) => candidate.id === id)
+    : (usable.find(({ padrao }) => padrao) ?? (usable.length === 1 ? usable[0] : undefined));
   if (wallet) return wallet;
-  throw invalid(usable.length ? "Escolha a carteira de cobrança." : "Cadastre uma carteira de cobrança para emitir boletos.", "carteiraId");
+  throw invalid(
+    usable.length ? "Escolha a carteira de cobrança." : "Cadastre uma carteira de cobrança para emitir boletos.",
+    "carteiraId",
+  );
 }
 
 // --- Issuing
@@ -79,15 +111,34 @@ function issue(context: Context, wallet: CarteiraJson, more: BoletoJson): Boleto
   const nossoNumero = String(numero).padStart(12, "0");
   const digits = (text = "", length = 0) => text.replace(/\D/g, "").slice(-length).padStart(length, "0");
   const day = dayOf(more.vencimento!);
-  const { barcode, line } = makeBoleto(wallet.banco!, day, toCents(more.valor), `${digits(wallet.convenio, 6)}${nossoNumero}${digits(wallet.agencia, 4)}${digits(wallet.numero, 3)}`);
+  const { barcode, line } = makeBoleto(
+    wallet.banco!,
+    day,
+    toCents(more.valor),
+    `${digits(wallet.convenio, 6)}${nossoNumero}${digits(wallet.agencia, 4)}${digits(wallet.numero, 3)}`,
+  );
   return boletos(context).create({
-    ...more, numero, nossoNumero, situacao: "EMITIDO", carteiraId: wallet.id, carteiraNome: wallet.nome, banco: wallet.banco, emissao: new Date().toISOString(), linhaDigitavel: line, codigoBarras: barcode,
-    jurosMesPercentual: juros, multaPercentual: multa, historico: [{ dataHora: new Date().toISOString(), situacao: "EMITIDO", descricao: "Emitido", userName: context.user.name }],
+    ...more,
+    numero,
+    nossoNumero,
+    situacao: "EMITIDO",
+    carteiraId: wallet.id,
+    carteiraNome: wallet.nome,
+    banco: wallet.banco,
+    emissao: new Date().toISOString(),
+    linhaDigitavel: line,
+    codigoBarras: barcode,
+    jurosMesPercentual: juros,
+    multaPercentual: multa,
+    historico: [
+      { dataHora: new Date().toISOString(), situacao: "EMITIDO", descricao: "Emitido", userName: context.user.name },
+    ],
   });
 }
 
 function forTitle(context: Context, wallet: CarteiraJson, title: ContasJson): BoletoJson {
-  if (!canCarryBoleto(title)) throw invalid(`Não há boleto para ${titleLabel(title)}: só contas a receber em aberto, sem cartão nem cheque.`);
+  if (!canCarryBoleto(title))
+    throw invalid(`Não há boleto para ${titleLabel(title)}: só contas a receber em aberto, sem cartão nem cheque.`);
   const own = () => boletos(context).list({ match: { contaId: title.id, situacao: open } });
   writeOff(context, own());
   const [known] = own();
@@ -96,7 +147,13 @@ function forTitle(context: Context, wallet: CarteiraJson, title: ContasJson): Bo
   const due = dayOf(title.vencimento!);
   const day = due < today() ? today() : due;
   return issue(context, wallet, {
-    origem: "CONTAS_RECEBER", contaId: title.id, pessoaId: title.pessoaId, pessoaNome: title.pessoaNome, pessoaCpfCnpj: title.pessoaCpfCnpj, valor: fromCents(debtOn(title, day).total), vencimento: startOf(day),
+    origem: "CONTAS_RECEBER",
+    contaId: title.id,
+    pessoaId: title.pessoaId,
+    pessoaNome: title.pessoaNome,
+    pessoaCpfCnpj: title.pessoaCpfCnpj,
+    valor: fromCents(debtOn(title, day).total),
+    vencimento: startOf(day),
     descricao: (title.descricao || `Conta nº ${title.numero}`).slice(0, 200),
   });
 }
@@ -118,22 +175,43 @@ rule(BoletoService.method.gerar, ({ carteiraId, contaIds = [] }, context) => {
   return { boletoList, problemas };
 });
 
-rule(BoletoService.method.gerarAvulso, ({ carteiraId, pessoaId = "", valor = 0, vencimento, descricao = "" }, context) => {
-  const person = context.records(PersonSchema).find(pessoaId);
-  if (!person) throw invalid("Escolha quem paga.", "pessoaId");
-  if (!vencimento || dayOf(vencimento) < today()) throw invalid("O vencimento não pode ter passado.", "vencimento");
-  const boleto = context.transaction(() =>
-    issue(context, walletFor(context, carteiraId), { origem: "AVULSO", pessoaId, pessoaNome: person.name, pessoaCpfCnpj: person.cpfCnpj, valor: fromCents(toCents(valor)), vencimento: startOf(dayOf(vencimento)), descricao: descricao.trim() }));
-  return { boleto };
-});
+rule(
+  BoletoService.method.gerarAvulso,
+  ({ carteiraId, pessoaId = "", valor = 0, vencimento, descricao = "" }, context) => {
+    const person = context.records(PersonSchema).find(pessoaId);
+    if (!person) throw invalid("Escolha quem paga.", "pessoaId");
+    if (!vencimento || dayOf(vencimento) < today()) throw invalid("O vencimento não pode ter passado.", "vencimento");
+    const boleto = context.transaction(() =>
+      issue(context, walletFor(context, carteiraId), {
+        origem: "AVULSO",
+        pessoaId,
+        pessoaNome: person.name,
+        pessoaCpfCnpj: person.cpfCnpj,
+        valor: fromCents(toCents(valor)),
+        vencimento: startOf(dayOf(vencimento)),
+        descricao: descricao.trim(),
+      }),
+    );
+    return { boleto };
+  },
+);
 
 rule(BoletoService.method.list, (request, context, generic) => {
   settle(context);
   const { filter = {} } = request;
-  return generic({ ...request, filter: { ...filter, orderBy: filter.orderBy?.length ? filter.orderBy : [{ fieldName: "numero", direction: "DESC" }] } });
+  return generic({
+    ...request,
+    filter: {
+      ...filter,
+      orderBy: filter.orderBy?.length ? filter.orderBy : [{ fieldName: "numero", direction: "DESC" }],
+    },
+  });
 });
 rule(BoletoService.method.listarPorContas, ({ contaIds = [] }, context) => {
-  const own = () => (contaIds.length ? boletos(context).list({ match: { contaId: contaIds }, orderBy: [{ fieldName: "numero", direction: "DESC" }] }) : []);
+  const own = () =>
+    contaIds.length
+      ? boletos(context).list({ match: { contaId: contaIds }, orderBy: [{ fieldName: "numero", direction: "DESC" }] })
+      : [];
   context.transaction(() => writeOff(context, own()));
   return { boletoList: own() };
 });
@@ -154,37 +232,76 @@ rule(BoletoService.method.gerarRemessa, ({ carteiraId }, context) =>
   context.transaction(() => {
     settle(context);
     const wallet = walletFor(context, carteiraId);
-    const waiting = boletos(context).list({ match: { carteiraId: wallet.id, situacao: "EMITIDO" }, orderBy: [{ fieldName: "numero" }] });
+    const waiting = boletos(context).list({
+      match: { carteiraId: wallet.id, situacao: "EMITIDO" },
+      orderBy: [{ fieldName: "numero" }],
+    });
     if (!waiting.length) throw new Refusal(409, "SEM_BOLETOS", "Nenhum boleto desta carteira espera por uma remessa.");
     const numero = files(context).nextNumber("numero", {});
     const org = context.orgs.find(context.orgId);
     const lines = remittance(wallet, org?.name ?? "", numero, waiting, today());
     const remessa = files(context).create({
-      numero, carteiraId: wallet.id, carteiraNome: wallet.nome, nome: `REMESSA_${wallet.banco}_${today().replaceAll("-", "")}_${String(numero).padStart(4, "0")}.REM`, quantidade: waiting.length, valor: sum(waiting.map(({ valor }) => valor)),
-      createdAt: new Date().toISOString(), userName: context.user.name, conteudo: written(lines),
+      numero,
+      carteiraId: wallet.id,
+      carteiraNome: wallet.nome,
+      nome: `REMESSA_${wallet.banco}_${today().replaceAll("-", "")}_${String(numero).padStart(4, "0")}.REM`,
+      quantidade: waiting.length,
+      valor: sum(waiting.map(({ valor }) => valor)),
+      createdAt: new Date().toISOString(),
+      userName: context.user.name,
+      conteudo: written(lines),
     });
-    for (const boleto of waiting) inState(context, boleto, "REMESSA_GERADA", `Na remessa ${numero}`, { remessaId: remessa.id, remessaNumero: numero });
+    for (const boleto of waiting)
+      inState(context, boleto, "REMESSA_GERADA", `Na remessa ${numero}`, {
+        remessaId: remessa.id,
+        remessaNumero: numero,
+      });
     return { remessa };
   }),
 );
 rule(BoletoService.method.getRemessa, ({ id = "" }, context) => ({ remessa: files(context).get(id) }));
 rule(BoletoService.method.listRemessas, ({ carteiraId }, context) => ({
-  remessas: files(context).list({ match: { ...(carteiraId && { carteiraId }) }, orderBy: [{ fieldName: "createdAt", direction: "DESC" }], limit: 100 }).map(({ conteudo: _, ...remessa }) => remessa),
+  remessas: files(context)
+    .list({
+      match: { ...(carteiraId && { carteiraId }) },
+      orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
+      limit: 100,
+    })
+    .map(({ conteudo: _, ...remessa }) => remessa),
 }));
 
 // --- From the bank: a file that is read twice changes nothing
 
 function pay(context: Context, boleto: BoletoJson, { day, paid }: ReturnLine): string {
   const wallet = wallets(context).find(boleto.carteiraId!);
-  const payment = { id: `boleto-${boleto.id}`, situacao: "EFETIVADO" as const, tipoPagamento: "BOLETO", formaPagamentoNome: "Boleto", caixaId: wallet?.contaCaixaId, dataHora: day >= today() ? new Date().toISOString() : `${day}T12:00:00-03:00` };
+  const payment = {
+    id: `boleto-${boleto.id}`,
+    situacao: "EFETIVADO" as const,
+    tipoPagamento: "BOLETO",
+    formaPagamentoNome: "Boleto",
+    caixaId: wallet?.contaCaixaId,
+    dataHora: day >= today() ? new Date().toISOString() : `${day}T12:00:00-03:00`,
+  };
   let title = boleto.contaId ? titles(context).find(boleto.contaId) : undefined;
   if (!boleto.contaId) {
     const { pessoaId, pessoaNome, pessoaCpfCnpj, vencimento, numero, descricao } = boleto;
-    [title] = makeTitles(context, { tipo: "rec", origem: "BOLETO", origemId: boleto.id! }, [{ key: boleto.id!, descricao: descricao || `Boleto nº ${numero}`, valor: fromCents(paid), vencimento: vencimento!, pessoaId, pessoaNome, pessoaCpfCnpj, tipoPagamento: "BOLETO" }]);
+    [title] = makeTitles(context, { tipo: "rec", origem: "BOLETO", origemId: boleto.id! }, [
+      {
+        key: boleto.id!,
+        descricao: descricao || `Boleto nº ${numero}`,
+        valor: fromCents(paid),
+        vencimento: vencimento!,
+        pessoaId,
+        pessoaNome,
+        pessoaCpfCnpj,
+        tipoPagamento: "BOLETO",
+      },
+    ]);
   }
   inState(context, boleto, "PAGO", `Pago em ${dayText(day)}`, { pagoEm: startOf(day), valorPago: fromCents(paid) });
   const name = `Boleto nº ${boleto.numero}, de ${boleto.pessoaNome}`;
-  if (title?.situacao !== "PENDENTE") return `${name}: ${formataDinheiro(fromCents(paid))} pagos, mas a conta já não estava em aberto. Devolva ou credite o valor.`;
+  if (title?.situacao !== "PENDENTE")
+    return `${name}: ${formataDinheiro(fromCents(paid))} pagos, mas a conta já não estava em aberto. Devolva ou credite o valor.`;
   const owed = debtOn(title, day).total;
   bookPayment(context, title.id!, { ...payment, valor: fromCents(Math.min(paid, owed)) });
   return paid > owed ? `${name}: ${formataDinheiro(fromCents(paid - owed))} pagos a mais.` : "";
@@ -200,8 +317,12 @@ rule(BoletoService.method.lerRetorno, ({ conteudo = "" }, context) => {
       context.transaction(() => {
         const boleto = boletos(context).list({ match: { nossoNumero: entry.nossoNumero } })[0];
         // Another company's file names the same numbers.
-        const isOurs = boleto && Number(boleto.banco) === Number(bank) && (!entry.boletoId || entry.boletoId.toUpperCase() === boleto.id!.toUpperCase());
-        if (!isOurs) return void result.problemas.push(`O banco fala do boleto ${entry.nossoNumero}, que não existe aqui.`);
+        const isOurs =
+          boleto &&
+          Number(boleto.banco) === Number(bank) &&
+          (!entry.boletoId || entry.boletoId.toUpperCase() === boleto.id!.toUpperCase());
+        if (!isOurs)
+          return void result.problemas.push(`O banco fala do boleto ${entry.nossoNumero}, que não existe aqui.`);
         const { situacao } = boleto;
         const waits = situacao === "EMITIDO" || situacao === "REMESSA_GERADA";
         if (entry.occurrence === "02" && waits) {
@@ -250,12 +371,35 @@ path(
       const key = `${sent.bank}-${boletoId || nossoNumero}-${value}`;
       const known = store.get(KNOWN, "", key)?.data as unknown as BankBoleto | undefined;
       const isGood = /[1-9]/.test(document);
-      const before: BankBoleto = known ?? { bank: sent.bank, value, name, state: isGood ? "registered" : "rejected", reason: isGood ? "" : "PAGADOR SEM CPF OU CNPJ" };
-      const next: BankBoleto = before.state === "registered" && paid.has(String(Number(nossoNumero))) ? { ...before, state: "paid" } : before;
+      const before: BankBoleto = known ?? {
+        bank: sent.bank,
+        value,
+        name,
+        state: isGood ? "registered" : "rejected",
+        reason: isGood ? "" : "PAGADOR SEM CPF OU CNPJ",
+      };
+      const next: BankBoleto =
+        before.state === "registered" && paid.has(String(Number(nossoNumero))) ? { ...before, state: "paid" } : before;
       store.put(KNOWN, "", { id: key, data: { ...next } });
-      return { boletoId, nossoNumero, occurrence: { registered: "02", rejected: "03", paid: "06" }[next.state], day: today(), paid: next.state === "paid" ? value : 0, reason: next.reason };
+      return {
+        boletoId,
+        nossoNumero,
+        occurrence: { registered: "02", rejected: "03", paid: "06" }[next.state],
+        day: today(),
+        paid: next.state === "paid" ? value : 0,
+        reason: next.reason,
+      };
     });
-    return { nome: `RETORNO_${sent.bank}_${today().replaceAll("-", "")}.RET`, conteudo: written(returned(sent.bank, lines, today())), boletos: sent.boletos.map(({ nossoNumero, value, name }, index) => ({ numero: Number(nossoNumero), valor: fromCents(value), nome: name, situacao: lines[index]!.occurrence })) };
+    return {
+      nome: `RETORNO_${sent.bank}_${today().replaceAll("-", "")}.RET`,
+      conteudo: written(returned(sent.bank, lines, today())),
+      boletos: sent.boletos.map(({ nossoNumero, value, name }, index) => ({
+        numero: Number(nossoNumero),
+        valor: fromCents(value),
+        nome: name,
+        situacao: lines[index]!.occurrence,
+      })),
+    };
   },
   { public: true },
 );
@@ -263,9 +407,11 @@ path(
 definePage("/banco-remessas", () =>
   demoPage({
     title: "Banco: remessas",
-    intro: "Este servidor faz o papel do banco. Entregue a remessa, marque o que foi pago e baixe o retorno, que a empresa lê em Boletos.",
+    intro:
+      "Este servidor faz o papel do banco. Entregue a remessa, marque o que foi pago e baixe o retorno, que a empresa lê em Boletos.",
     body: '<form class="card"><label>Arquivo de remessa <input type="file" name="arquivo" required></label><ul></ul><button>Baixar retorno</button><p role="status"></p></form>',
-    style: ".card{margin-top:16px;padding:20px;border:1px solid var(--line);border-radius:10px;background:var(--card)} ul{padding:0;list-style:none} button{padding:10px 16px;border:0;border-radius:6px;background:var(--accent);color:var(--on);font:600 15px system-ui;cursor:pointer}",
+    style:
+      ".card{margin-top:16px;padding:20px;border:1px solid var(--line);border-radius:10px;background:var(--card)} ul{padding:0;list-style:none} button{padding:10px 16px;border:0;border-radius:6px;background:var(--accent);color:var(--on);font:600 15px system-ui;cursor:pointer}",
     script: `
       const form = document.querySelector("form"), list = form.querySelector("ul"), told = form.querySelector("[role=status]");
       let conteudo = "";

@@ -11,7 +11,10 @@ import { accountOf, SALES_ACCOUNT } from "./shared/accounts.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { postMovement } from "./shared/movements.ts";
 
-const withBalance = (context: Context, account: CaixaJson): CaixaJson => ({ ...account, saldo: fromCents(balanceOf(context, account.id!)) });
+const withBalance = (context: Context, account: CaixaJson): CaixaJson => ({
+  ...account,
+  saldo: fromCents(balanceOf(context, account.id!)),
+});
 
 rule(CaixaService.method.list, (request, context, generic) => {
   // The account of sales is there from the start.
@@ -25,16 +28,31 @@ rule(CaixaService.method.get, ({ id = "" }, context) => {
 });
 
 /** What the account held before its first movement here came from no business of the period: it is neither income nor expense. */
-function keepOpening(context: Context, { id = "", saldoInicial, dataSaldoInicial }: CaixaJson, before: CaixaJson = {}): void {
+function keepOpening(
+  context: Context,
+  { id = "", saldoInicial, dataSaldoInicial }: CaixaJson,
+  before: CaixaJson = {},
+): void {
   const [day, dayBefore] = [dataSaldoInicial, before.dataSaldoInicial].map((moment) => dayOf(moment ?? new Date()));
   if (day > today()) throw invalid("A data do saldo inicial não pode estar no futuro.", "caixa.dataSaldoInicial");
   const [amount, known] = [toCents(saldoInicial), toCents(before.saldoInicial)];
-  const changes: [Day, Cents][] = day === dayBefore ? [[day, amount - known]] : [[dayBefore, -known], [day, amount]];
+  const changes: [Day, Cents][] =
+    day === dayBefore
+      ? [[day, amount - known]]
+      : [
+          [dayBefore, -known],
+          [day, amount],
+        ];
   for (const [start, change] of changes) {
     if (!change) continue;
     const count = context.records(MovimentoCaixaSchema).count({ match: { source: "ABERTURA", sourceId: id } });
     postMovement(context, {
-      account: id, amount: change, source: "ABERTURA", sourceId: id, key: `${id}:${count}`, turnoId: "",
+      account: id,
+      amount: change,
+      source: "ABERTURA",
+      sourceId: id,
+      key: `${id}:${count}`,
+      turnoId: "",
       // The last minute of the day before: all that moved on the day comes after it.
       createdAt: new Date(Date.parse(startOf(start)) - 60_000).toISOString(),
       descricao: count ? "Correção do saldo inicial" : "Saldo inicial",
@@ -52,14 +70,19 @@ rule(CaixaService.method.create, ({ caixa = {} }, context, generic) =>
 
 /** Without a day, what was there is what is there now. */
 const withDay = (account: CaixaJson): CaixaJson =>
-  toCents(account.saldoInicial) && !account.dataSaldoInicial ? { ...account, dataSaldoInicial: startOf(today()) } : account;
+  toCents(account.saldoInicial) && !account.dataSaldoInicial
+    ? { ...account, dataSaldoInicial: startOf(today()) }
+    : account;
 
 rule(CaixaService.method.update, ({ caixa = {}, ...request }, context, generic) => {
   const stored = context.records(CaixaSchema).get(request.id || caixa.id || "");
   const paths = request.updateMask?.paths ?? [];
-  const changes = (member: "nome" | "tipoMoeda") => (!paths.length || paths.includes(member)) && caixa[member] !== stored[member];
-  if (stored.nome === SALES_ACCOUNT && changes("nome")) throw invalid(`A conta "${SALES_ACCOUNT}" recebe as vendas e mantém o nome.`, "caixa.nome");
-  if (changes("tipoMoeda") && balanceOf(context, stored.id!) !== 0) throw invalid(`A conta "${stored.nome}" tem saldo e mantém a moeda.`, "caixa.tipoMoeda");
+  const changes = (member: "nome" | "tipoMoeda") =>
+    (!paths.length || paths.includes(member)) && caixa[member] !== stored[member];
+  if (stored.nome === SALES_ACCOUNT && changes("nome"))
+    throw invalid(`A conta "${SALES_ACCOUNT}" recebe as vendas e mantém o nome.`, "caixa.nome");
+  if (changes("tipoMoeda") && balanceOf(context, stored.id!) !== 0)
+    throw invalid(`A conta "${stored.nome}" tem saldo e mantém a moeda.`, "caixa.tipoMoeda");
   const { saldoInicial = stored.saldoInicial, dataSaldoInicial = stored.dataSaldoInicial } = caixa;
   const next = withDay({ ...caixa, saldoInicial, dataSaldoInicial });
   return context.transaction(() => {
@@ -72,7 +95,8 @@ rule(CaixaService.method.update, ({ caixa = {}, ...request }, context, generic) 
 rule(CaixaService.method.delete, ({ id = "", ...request }, context, generic) => {
   const { nome } = context.records(CaixaSchema).get(id);
   if (nome === SALES_ACCOUNT) throw invalid(`A conta "${SALES_ACCOUNT}" recebe as vendas e não pode ser excluída.`);
-  if (balanceOf(context, id) !== 0) throw invalid(`A conta "${nome}" ainda tem saldo. Transfira o dinheiro antes de excluir.`);
+  if (balanceOf(context, id) !== 0)
+    throw invalid(`A conta "${nome}" ainda tem saldo. Transfira o dinheiro antes de excluir.`);
   return generic({ ...request, id, hard: false });
 });
 

@@ -6,8 +6,16 @@ import { makeStandardChart } from "./shared/standardChart.ts";
 const accounts: CaixaJson[] = [
   { nome: "VENDAS", tipo: "TIPO_CAIXA_DINHEIRO" },
   { nome: "Cofre", tipo: "TIPO_CAIXA_DINHEIRO" },
-  { nome: "Banco Serrano", tipo: "TIPO_CAIXA_BANCO", bankAccount: { bankName: "Banco Serrano", agency: "0417", account: "25.883-1" } },
-  { nome: "Cartão da empresa", tipo: "TIPO_CAIXA_CARTAO", card: { cardName: "Cartão da empresa", cardNumber: "**** 4410", cardBrand: "Elo" } },
+  {
+    nome: "Banco Serrano",
+    tipo: "TIPO_CAIXA_BANCO",
+    bankAccount: { bankName: "Banco Serrano", agency: "0417", account: "25.883-1" },
+  },
+  {
+    nome: "Cartão da empresa",
+    tipo: "TIPO_CAIXA_CARTAO",
+    card: { cardName: "Cartão da empresa", cardNumber: "**** 4410", cardBrand: "Elo" },
+  },
 ];
 
 /** The company may have some already: what it sold with, or examples that it took over. */
@@ -16,7 +24,8 @@ const sample: Sample = (context, size) => {
   for (const account of size === "full" ? accounts : accounts.slice(0, 3)) {
     if (!boxes.exists({ match: { nome: account.nome } })) boxes.create({ tipoMoeda: "BRL", ...account });
   }
-  for (const nome of ["Loja do centro", "Loja virtual", "Administração"]) if (!centres.exists({ match: { nome } })) centres.create({ nome });
+  for (const nome of ["Loja do centro", "Loja virtual", "Administração"])
+    if (!centres.exists({ match: { nome } })) centres.create({ nome });
   makeStandardChart(context);
 };
 export default sample;

@@ -23,7 +23,12 @@ const catalog: Catalog = {
     origem: {},
   }),
   presets: [
-    { id: "pendentes", name: "Fora do caixa", description: "A adquirente informou, e o caixa não tem como cartão", conditions: [{ fieldName: "situacao", fieldType: "MULTI_SELECT", operator: "IN", value: "SITUACAO_PENDENTE" }] },
+    {
+      id: "pendentes",
+      name: "Fora do caixa",
+      description: "A adquirente informou, e o caixa não tem como cartão",
+      conditions: [{ fieldName: "situacao", fieldType: "MULTI_SELECT", operator: "IN", value: "SITUACAO_PENDENTE" }],
+    },
   ],
 };
 export default catalog;

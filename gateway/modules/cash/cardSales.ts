@@ -43,31 +43,49 @@ export function knownAcquirers(context: Context): Acquirer[] {
   const found = new Map<string, Acquirer>();
   for (const { adquirenteNome = "", adquirenteCnpj = "" } of context.records(PaymentMethodSchema).list()) {
     const cnpj = digits(adquirenteCnpj);
-    if (adquirenteNome || cnpj) found.set(cnpj || plainWord(adquirenteNome), { nome: adquirenteNome || adquirenteCnpj, cnpj });
+    if (adquirenteNome || cnpj)
+      found.set(cnpj || plainWord(adquirenteNome), { nome: adquirenteNome || adquirenteCnpj, cnpj });
   }
   return [...found.values()];
 }
 
-export function nameAcquirer(known: readonly Acquirer[], { adquirenteNome = "", adquirenteCnpj = "" }: VendaCartaoJson): Acquirer {
+export function nameAcquirer(
+  known: readonly Acquirer[],
+  { adquirenteNome = "", adquirenteCnpj = "" }: VendaCartaoJson,
+): Acquirer {
   const cnpj = digits(adquirenteCnpj);
   // Who works with one acquirer means that one.
-  const match = !cnpj && !adquirenteNome && known.length === 1 ? known[0] : known.find((acquirer) => (cnpj ? acquirer.cnpj === cnpj : adquirenteNome && plainWord(acquirer.nome) === plainWord(adquirenteNome)));
+  const match =
+    !cnpj && !adquirenteNome && known.length === 1
+      ? known[0]
+      : known.find((acquirer) =>
+          cnpj ? acquirer.cnpj === cnpj : adquirenteNome && plainWord(acquirer.nome) === plainWord(adquirenteNome),
+        );
   return { nome: adquirenteNome || match?.nome || "", cnpj: cnpj || match?.cnpj || "" };
 }
 
 /** Who sells with which card machine. */
 export function sellersByMachine(context: Context): Map<string, { vendedorId?: string; vendedorNome?: string }> {
-  const sellers = context.records(PersonSchema).list({ conditions: [{ fieldName: "tags[*].value", value: "salesman" }] });
-  return new Map(sellers.flatMap(({ id, name, vendedor }) => (vendedor?.maquininhas ?? []).map((machine) => [plainWord(machine), { vendedorId: id, vendedorNome: name }])));
+  const sellers = context
+    .records(PersonSchema)
+    .list({ conditions: [{ fieldName: "tags[*].value", value: "salesman" }] });
+  return new Map(
+    sellers.flatMap(({ id, name, vendedor }) =>
+      (vendedor?.maquininhas ?? []).map((machine) => [plainWord(machine), { vendedorId: id, vendedorNome: name }]),
+    ),
+  );
 }
 
 /** The acquirer's own number of the sale, with its day and amount, since numbers begin again; else all that is known. */
 function keyOf(sale: VendaCartaoJson, acquirer: Acquirer, seen?: Map<string, number>): string {
   const owner = acquirer.cnpj || plainWord(acquirer.nome);
   const amount = toCents(sale.valorBruto);
-  if (sale.nsu) return [owner, digits(sale.nsu).replace(/^0+/, "") || sale.nsu, dayOf(sale.dataHora!), amount].join("|");
+  if (sale.nsu)
+    return [owner, digits(sale.nsu).replace(/^0+/, "") || sale.nsu, dayOf(sale.dataHora!), amount].join("|");
   if (sale.transacaoId || sale.origemId) return [owner, sale.transacaoId || sale.origemId].join("|");
-  const same = [owner, sale.dataHora, sale.tipoPagamento, sale.codigoAutorizacao, sale.cartao?.slice(-4), amount].join("|");
+  const same = [owner, sale.dataHora, sale.tipoPagamento, sale.codigoAutorizacao, sale.cartao?.slice(-4), amount].join(
+    "|",
+  );
   const place = (seen?.get(same) ?? 0) + 1;
   seen?.set(same, place);
   return `${same}|${place}`;
@@ -79,21 +97,31 @@ const masked = (card = "") => {
   return last && `**** ${last}`;
 };
 
-export function readySale(context: Context, sale: VendaCartaoJson, known: readonly Acquirer[] = knownAcquirers(context)): VendaCartaoJson {
+export function readySale(
+  context: Context,
+  sale: VendaCartaoJson,
+  known: readonly Acquirer[] = knownAcquirers(context),
+): VendaCartaoJson {
   const gross = toCents(sale.valorBruto);
   if (gross <= 0) throw invalid("Informe o valor bruto da venda.", "vendaCartao.valorBruto");
-  if (!sale.dataHora || Number.isNaN(Date.parse(sale.dataHora))) throw invalid("Informe a data e a hora da venda.", "vendaCartao.dataHora");
-  if (!cardTypes.some(({ value }) => value === sale.tipoPagamento)) throw invalid("Escolha o tipo de pagamento da venda.", "vendaCartao.tipoPagamento");
-  if (toCents(sale.valorTaxa) > gross || toCents(sale.valorLiquido) > gross) throw invalid("A taxa e o valor líquido não passam do valor bruto.", "vendaCartao.valorTaxa");
+  if (!sale.dataHora || Number.isNaN(Date.parse(sale.dataHora)))
+    throw invalid("Informe a data e a hora da venda.", "vendaCartao.dataHora");
+  if (!cardTypes.some(({ value }) => value === sale.tipoPagamento))
+    throw invalid("Escolha o tipo de pagamento da venda.", "vendaCartao.tipoPagamento");
+  if (toCents(sale.valorTaxa) > gross || toCents(sale.valorLiquido) > gross)
+    throw invalid("A taxa e o valor líquido não passam do valor bruto.", "vendaCartao.valorTaxa");
   const { nome, cnpj } = nameAcquirer(known, sale);
   if (!nome && !cnpj) throw invalid("Informe a adquirente.", "vendaCartao.adquirenteNome");
   const fee = feeOf(sale);
   return {
     ...sale,
     dataHora: new Date(sale.dataHora).toISOString(),
-    adquirenteNome: nome, adquirenteCnpj: cnpj,
+    adquirenteNome: nome,
+    adquirenteCnpj: cnpj,
     parcelas: Math.max(1, sale.parcelas ?? 1),
-    valorBruto: fromCents(gross), valorTaxa: fromCents(fee), valorLiquido: fromCents(gross - fee),
+    valorBruto: fromCents(gross),
+    valorTaxa: fromCents(fee),
+    valorLiquido: fromCents(gross - fee),
     bandeira: sale.bandeira?.trim().toUpperCase(),
     cartao: masked(sale.cartao),
   };
@@ -110,18 +138,32 @@ export interface Taking {
 }
 
 /** "settled": it was cancelled at the acquirer, but has been settled with the till already. */
-export function takeSale(context: Context, sent: VendaCartaoJson, isCancelled: boolean, { origem, known, sellers, seen }: Taking): Taken {
+export function takeSale(
+  context: Context,
+  sent: VendaCartaoJson,
+  isCancelled: boolean,
+  { origem, known, sellers, seen }: Taking,
+): Taken {
   const sale = readySale(context, sent, known);
   const chave = keyOf(sale, { nome: sale.adquirenteNome!, cnpj: sale.adquirenteCnpj! }, seen);
   const stored = cardSales(context).first({ match: { chave } });
   if (!stored) {
     const seller = sellers.get(plainWord(sale.terminal ?? ""));
-    cardSales(context).create({ ...seller, ...sale, chave, origem, situacao: isCancelled ? "SITUACAO_CANCELADA" : "SITUACAO_PENDENTE" });
+    cardSales(context).create({
+      ...seller,
+      ...sale,
+      chave,
+      origem,
+      situacao: isCancelled ? "SITUACAO_CANCELADA" : "SITUACAO_PENDENTE",
+    });
     return isCancelled ? "cancelled" : "created";
   }
   if (!isCancelled || stored.situacao === "SITUACAO_CANCELADA" || stored.canceladaNaAdquirente) return "repeated";
   const isSettled = stored.situacao === "SITUACAO_ACERTADA";
-  cardSales(context).update(stored.id!, isSettled ? { ...stored, canceladaNaAdquirente: true } : { ...stored, ...unlinked, situacao: "SITUACAO_CANCELADA" });
+  cardSales(context).update(
+    stored.id!,
+    isSettled ? { ...stored, canceladaNaAdquirente: true } : { ...stored, ...unlinked, situacao: "SITUACAO_CANCELADA" },
+  );
   return isSettled ? "settled" : "cancelled";
 }
 
@@ -148,44 +190,108 @@ export interface TillPayment {
   codes: string[];
 }
 
-const codesOf = ({ cartaoCodigoAutorizacao, cartaoComprovante, transactionId, transactionNumber }: PedidoPagamentoJson) =>
-  [cartaoCodigoAutorizacao, cartaoComprovante, transactionId, transactionNumber].flatMap((code) => (code ? plainWord(code) : []));
+const codesOf = ({
+  cartaoCodigoAutorizacao,
+  cartaoComprovante,
+  transactionId,
+  transactionNumber,
+}: PedidoPagamentoJson) =>
+  [cartaoCodigoAutorizacao, cartaoComprovante, transactionId, transactionNumber].flatMap((code) =>
+    code ? plainWord(code) : [],
+  );
 
 /** Card payments of a day at the tills, from sales, received titles and typed movements. */
 export function tillPayments(context: Context, day: Day): TillPayment[] {
-  const methods = new Map(context.records(PaymentMethodSchema).list().map((method) => [method.id, method]));
+  const methods = new Map(
+    context
+      .records(PaymentMethodSchema)
+      .list()
+      .map((method) => [method.id, method]),
+  );
   const acquirerOf = (id: string | undefined) => digits(methods.get(id)?.adquirenteCnpj);
   // A Pix is paid at a machine where its method names an acquirer.
   const isOfMachine = (tipoPagamento: string, method?: PaymentMethodJson) =>
     isCard(tipoPagamento) || (tipoPagamento === "PIX" && Boolean(method?.adquirenteCnpj || method?.adquirenteNome));
-  const orders = context.records(PedidoSchema).list({ match: { situacao: "FECHADO" }, conditions: onDay(day, "dataHoraFechamento") });
-  const inOrders = new Map(orders.flatMap((order) => (order.pagamentos ?? []).filter(isEffective).map((payment) => [payment.id!, { order, payment }])));
+  const orders = context
+    .records(PedidoSchema)
+    .list({ match: { situacao: "FECHADO" }, conditions: onDay(day, "dataHoraFechamento") });
+  const inOrders = new Map(
+    orders.flatMap((order) =>
+      (order.pagamentos ?? []).filter(isEffective).map((payment) => [payment.id!, { order, payment }]),
+    ),
+  );
   const result: TillPayment[] = [];
   const booked = new Set<string>();
   const movements = context.records(MovimentoCaixaSchema).iterate({
-    match: { source: ["PEDIDO", "TITULO", "MANUAL"], tipoPagamento: cardTypes.map(({ value }) => value) }, conditions: onDay(day, "createdAt"),
+    match: { source: ["PEDIDO", "TITULO", "MANUAL"], tipoPagamento: cardTypes.map(({ value }) => value) },
+    conditions: onDay(day, "createdAt"),
   });
-  for (const { id = "", source, sourceId = "", sourceKey = "", valor, reversedById, reversesId, tipoPagamento = "", formaPagamentoId, createdAt = "", descricao = "", userName = "", docNumber, turnoId } of movements) {
+  for (const {
+    id = "",
+    source,
+    sourceId = "",
+    sourceKey = "",
+    valor,
+    reversedById,
+    reversesId,
+    tipoPagamento = "",
+    formaPagamentoId,
+    createdAt = "",
+    descricao = "",
+    userName = "",
+    docNumber,
+    turnoId,
+  } of movements) {
     const key = sourceKey.slice(sourceKey.indexOf(":") + 1);
     booked.add(key);
-    if (reversedById || reversesId || toCents(valor) <= 0 || !isOfMachine(tipoPagamento, methods.get(formaPagamentoId))) continue;
+    if (reversedById || reversesId || toCents(valor) <= 0 || !isOfMachine(tipoPagamento, methods.get(formaPagamentoId)))
+      continue;
     // What an acquirer pays is no sale.
     if (source === "TITULO" && (!turnoId || isCard(titles(context).find(sourceId)?.tipoPagamento))) continue;
     const sold = inOrders.get(key);
     const isSale = source === "PEDIDO";
     result.push({
-      movimentoCaixaId: id, pagamentoId: source === "MANUAL" ? "" : key, pedidoId: isSale ? sourceId : "", pedidoNumero: isSale ? Number(docNumber) || 0 : 0,
-      vendedorId: sold?.order.vendedor?.id, vendedorNome: sold?.order.vendedor?.nome,
-      tipoPagamento, amount: toCents(valor), dataHora: createdAt, descricao, userName, acquirer: acquirerOf(formaPagamentoId), codes: sold ? codesOf(sold.payment) : [],
+      movimentoCaixaId: id,
+      pagamentoId: source === "MANUAL" ? "" : key,
+      pedidoId: isSale ? sourceId : "",
+      pedidoNumero: isSale ? Number(docNumber) || 0 : 0,
+      vendedorId: sold?.order.vendedor?.id,
+      vendedorNome: sold?.order.vendedor?.nome,
+      tipoPagamento,
+      amount: toCents(valor),
+      dataHora: createdAt,
+      descricao,
+      userName,
+      acquirer: acquirerOf(formaPagamentoId),
+      codes: sold ? codesOf(sold.payment) : [],
     });
   }
   // Some methods move no account; the sale was still rung up as paid by card.
   for (const [id, { order, payment }] of inOrders) {
-    const { tipoPagamento = "", formaPagamentoId, formaPagamentoNome, createdAt = "", valorPago, userName = "" } = payment;
-    if (booked.has(id) || dayOf(createdAt) !== day || !isOfMachine(tipoPagamento, methods.get(formaPagamentoId))) continue;
+    const {
+      tipoPagamento = "",
+      formaPagamentoId,
+      formaPagamentoNome,
+      createdAt = "",
+      valorPago,
+      userName = "",
+    } = payment;
+    if (booked.has(id) || dayOf(createdAt) !== day || !isOfMachine(tipoPagamento, methods.get(formaPagamentoId)))
+      continue;
     result.push({
-      movimentoCaixaId: "", pagamentoId: id, pedidoId: order.id!, pedidoNumero: Number(order.numero ?? 0), vendedorId: order.vendedor?.id, vendedorNome: order.vendedor?.nome,
-      tipoPagamento, amount: toCents(valorPago), dataHora: createdAt, descricao: `${documentLabel(order)}: ${formaPagamentoNome}`, userName, acquirer: acquirerOf(formaPagamentoId), codes: codesOf(payment),
+      movimentoCaixaId: "",
+      pagamentoId: id,
+      pedidoId: order.id!,
+      pedidoNumero: Number(order.numero ?? 0),
+      vendedorId: order.vendedor?.id,
+      vendedorNome: order.vendedor?.nome,
+      tipoPagamento,
+      amount: toCents(valorPago),
+      dataHora: createdAt,
+      descricao: `${documentLabel(order)}: ${formaPagamentoNome}`,
+      userName,
+      acquirer: acquirerOf(formaPagamentoId),
+      codes: codesOf(payment),
     });
   }
   return result;
@@ -195,7 +301,10 @@ export function tillPayments(context: Context, day: Day): TillPayment[] {
 
 export const unlinked: VendaCartaoJson = { pedidoId: "", pedidoNumero: 0, pagamentoId: "", movimentoCaixaId: "" };
 
-function isTakenBack(context: Context, { movimentoCaixaId = "", pedidoId = "", pagamentoId }: VendaCartaoJson): boolean {
+function isTakenBack(
+  context: Context,
+  { movimentoCaixaId = "", pedidoId = "", pagamentoId }: VendaCartaoJson,
+): boolean {
   if (movimentoCaixaId) return Boolean(context.records(MovimentoCaixaSchema).find(movimentoCaixaId)?.reversedById);
   const order = context.records(PedidoSchema).find(pedidoId);
   return !order?.pagamentos?.some((payment) => payment.id === pagamentoId && isEffective(payment));
@@ -206,17 +315,27 @@ function pair(sales: readonly VendaCartaoJson[], payments: readonly TillPayment[
   const keyOfBoth = (type = "", amount: Cents) => `${type}|${amount}`;
   const byKey = Map.groupBy(payments, ({ tipoPagamento, amount }) => keyOfBoth(tipoPagamento, amount));
   const pairs = sales.flatMap((sale) => {
-    const codes = new Set([sale.codigoAutorizacao, sale.nsu, sale.transacaoId].flatMap((code) => (code ? plainWord(code) : [])));
+    const codes = new Set(
+      [sale.codigoAutorizacao, sale.nsu, sale.transacaoId].flatMap((code) => (code ? plainWord(code) : [])),
+    );
     return (byKey.get(keyOfBoth(sale.tipoPagamento, toCents(sale.valorBruto))) ?? [])
       .filter(({ acquirer }) => !acquirer || !sale.adquirenteCnpj || acquirer === digits(sale.adquirenteCnpj))
-      .map((payment) => ({ sale, payment, distance: payment.codes.some((code) => codes.has(code)) ? -1 : Math.abs(Date.parse(payment.dataHora) - Date.parse(sale.dataHora!)) }));
+      .map((payment) => ({
+        sale,
+        payment,
+        distance: payment.codes.some((code) => codes.has(code))
+          ? -1
+          : Math.abs(Date.parse(payment.dataHora) - Date.parse(sale.dataHora!)),
+      }));
   });
   const done = new Set<unknown>();
-  return pairs.sort((a, b) => a.distance - b.distance).flatMap(({ sale, payment }): [VendaCartaoJson, TillPayment][] => {
-    if (done.has(sale) || done.has(payment)) return [];
-    done.add(sale).add(payment);
-    return [[sale, payment]];
-  });
+  return pairs
+    .sort((a, b) => a.distance - b.distance)
+    .flatMap(({ sale, payment }): [VendaCartaoJson, TillPayment][] => {
+      if (done.has(sale) || done.has(payment)) return [];
+      done.add(sale).add(payment);
+      return [[sale, payment]];
+    });
 }
 
 export interface DayOfCards {
@@ -232,24 +351,48 @@ export function matchDay(context: Context, day: Day): DayOfCards {
     const payments = tillPayments(context, day);
     let sales = cardSales(context).list({ conditions: onDay(day, "dataHora"), orderBy: [{ fieldName: "dataHora" }] });
     const change = (changes: ReadonlyMap<string, VendaCartaoJson>) => {
-      if (changes.size) sales = sales.map((sale) => (changes.has(sale.id!) ? cardSales(context).update(sale.id!, { ...sale, ...changes.get(sale.id!) }) : sale));
+      if (changes.size)
+        sales = sales.map((sale) =>
+          changes.has(sale.id!) ? cardSales(context).update(sale.id!, { ...sale, ...changes.get(sale.id!) }) : sale,
+        );
     };
     const back = sales.filter((sale) => sale.situacao === "SITUACAO_CONCILIADA" && isTakenBack(context, sale));
     change(new Map(back.map(({ id }) => [id!, { ...unlinked, situacao: "SITUACAO_PENDENTE" }])));
-    const nameOf = ({ movimentoCaixaId, pagamentoId }: { movimentoCaixaId?: string; pagamentoId?: string }) => movimentoCaixaId || pagamentoId || "";
+    const nameOf = ({ movimentoCaixaId, pagamentoId }: { movimentoCaixaId?: string; pagamentoId?: string }) =>
+      movimentoCaixaId || pagamentoId || "";
     const match = { movimentoCaixaId: payments.flatMap(({ movimentoCaixaId }) => movimentoCaixaId || []) };
     // A sale of another day may have been linked by hand.
     const elsewhere = match.movimentoCaixaId.length ? cardSales(context).list({ match }) : [];
-    const taken = new Set([...sales, ...elsewhere].filter(({ situacao }) => situacao === "SITUACAO_CONCILIADA").map(nameOf));
+    const taken = new Set(
+      [...sales, ...elsewhere].filter(({ situacao }) => situacao === "SITUACAO_CONCILIADA").map(nameOf),
+    );
     const free = payments.filter((payment) => !taken.has(nameOf(payment)));
-    const pairs = pair(sales.filter(({ situacao, pagamentoId }) => situacao === "SITUACAO_PENDENTE" && !pagamentoId), free);
-    change(new Map(pairs.map(([{ id, vendedorId, vendedorNome }, { movimentoCaixaId, pagamentoId, pedidoId, pedidoNumero, ...seller }]) => [
-      id!,
-      {
-        situacao: "SITUACAO_CONCILIADA", movimentoCaixaId, pagamentoId, pedidoId, pedidoNumero,
-        ...(vendedorId ? { vendedorId, vendedorNome } : { vendedorId: seller.vendedorId, vendedorNome: seller.vendedorNome }),
-      },
-    ])));
+    const pairs = pair(
+      sales.filter(({ situacao, pagamentoId }) => situacao === "SITUACAO_PENDENTE" && !pagamentoId),
+      free,
+    );
+    change(
+      new Map(
+        pairs.map(
+          ([
+            { id, vendedorId, vendedorNome },
+            { movimentoCaixaId, pagamentoId, pedidoId, pedidoNumero, ...seller },
+          ]) => [
+            id!,
+            {
+              situacao: "SITUACAO_CONCILIADA",
+              movimentoCaixaId,
+              pagamentoId,
+              pedidoId,
+              pedidoNumero,
+              ...(vendedorId
+                ? { vendedorId, vendedorNome }
+                : { vendedorId: seller.vendedorId, vendedorNome: seller.vendedorNome }),
+            },
+          ],
+        ),
+      ),
+    );
     const matched = new Set(pairs.map(([, payment]) => payment));
     return { sales, payments, alone: free.filter((payment) => !matched.has(payment)) };
   });

@@ -4,7 +4,12 @@
  */
 import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
-import { AcertoSchema, type AcertaRequestJson, type AcertoJson, type VendaCartaoJson } from "#schema/vendacartao/venda_cartao_pb.js";
+import {
+  AcertoSchema,
+  type AcertaRequestJson,
+  type AcertoJson,
+  type VendaCartaoJson,
+} from "#schema/vendacartao/venda_cartao_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText } from "../../../src/core/money/days.ts";
@@ -39,14 +44,22 @@ function demandOpen(sale: VendaCartaoJson, day: string): void {
 
 function methodFor(context: Context, tipoPagamento: string, id = ""): PaymentMethodJson {
   const method = context.records(PaymentMethodSchema).find(id);
-  if (!method) throw invalid(`A forma de pagamento escolhida para ${cardTypeText(tipoPagamento)} não está mais no cadastro.`, "formas");
-  if (method.tipoPagamento !== tipoPagamento) throw invalid(`${method.nome} não recebe ${cardTypeText(tipoPagamento)}. Escolha outra forma.`, "formas");
+  if (!method)
+    throw invalid(
+      `A forma de pagamento escolhida para ${cardTypeText(tipoPagamento)} não está mais no cadastro.`,
+      "formas",
+    );
+  if (method.tipoPagamento !== tipoPagamento)
+    throw invalid(`${method.nome} não recebe ${cardTypeText(tipoPagamento)}. Escolha outra forma.`, "formas");
   return method;
 }
 
 /** Where cash stands when it is received. */
 const cashAccount = (context: Context) => {
-  const methods = context.records(PaymentMethodSchema).list({ match: { tipoPagamento: "DINHEIRO" } }).filter(({ naoMovimentaCaixa }) => !naoMovimentaCaixa);
+  const methods = context
+    .records(PaymentMethodSchema)
+    .list({ match: { tipoPagamento: "DINHEIRO" } })
+    .filter(({ naoMovimentaCaixa }) => !naoMovimentaCaixa);
   return accountOf(context, (methods.find(({ padrao }) => padrao) ?? methods[0])?.caixaId, "VENDAS");
 };
 
@@ -58,21 +71,50 @@ interface Group {
   turnoId: string;
 }
 
-function moveGroup(context: Context, acertoId: string, { sales, method, tipoPagamento, turnoId }: Group, index: number): string[] {
+function moveGroup(
+  context: Context,
+  acertoId: string,
+  { sales, method, tipoPagamento, turnoId }: Group,
+  index: number,
+): string[] {
   const amount = sales.reduce((sum, { valorBruto }) => sum + toCents(valorBruto), 0);
   const closing = turnoId ? closingOf(context, turnoId) : undefined;
   const isDecided = closing?.situacao === "ACEITO";
   const text = `Acerto de cartão: ${sales.length} ${sales.length === 1 ? "venda" : "vendas"} em ${method.nome}`;
-  const posting = { source: SOURCE, sourceId: acertoId, turnoId: isDecided ? "" : turnoId, createdAt: sales.at(-1)!.dataHora, descricao: text.slice(0, 200), ...usualPlaces(context, true) };
-  const exit = postMovement(context, { ...posting, account: cashAccount(context).id, amount: -amount, key: `${acertoId}:${index}:saida`, tipoPagamento: "DINHEIRO" });
+  const posting = {
+    source: SOURCE,
+    sourceId: acertoId,
+    turnoId: isDecided ? "" : turnoId,
+    createdAt: sales.at(-1)!.dataHora,
+    descricao: text.slice(0, 200),
+    ...usualPlaces(context, true),
+  };
+  const exit = postMovement(context, {
+    ...posting,
+    account: cashAccount(context).id,
+    amount: -amount,
+    key: `${acertoId}:${index}:saida`,
+    tipoPagamento: "DINHEIRO",
+  });
   const entry = method.naoMovimentaCaixa
     ? undefined
     : postMovement(context, {
-        ...posting, account: accountUntilPaid(context, method.caixaId, "VENDAS").id, amount, key: `${acertoId}:${index}:entrada`,
-        tipoPagamento, formaPagamentoId: method.id, formaPagamentoNome: method.nome,
+        ...posting,
+        account: accountUntilPaid(context, method.caixaId, "VENDAS").id,
+        amount,
+        key: `${acertoId}:${index}:entrada`,
+        tipoPagamento,
+        formaPagamentoId: method.id,
+        formaPagamentoNome: method.nome,
       });
   for (const { id, ...sale } of sales) {
-    cardSales(context).update(id!, { ...sale, id, situacao: "SITUACAO_ACERTADA", acertoId, movimentoCaixaId: entry?.id ?? "" });
+    cardSales(context).update(id!, {
+      ...sale,
+      id,
+      situacao: "SITUACAO_ACERTADA",
+      acertoId,
+      movimentoCaixaId: entry?.id ?? "",
+    });
   }
   const corrected = isDecided ? correct(context, closing.id!, tipoPagamento, amount, `${acertoId}:${index}`) : [];
   return [exit.id!, ...(entry ? [entry.id!] : []), ...corrected];
@@ -80,13 +122,34 @@ function moveGroup(context: Context, acertoId: string, { sales, method, tipoPaga
 
 /** An accepted closing may have booked the same money already, as a shortage of cash and a surplus of cards. */
 function correct(context: Context, closingId: string, tipoPagamento: string, amount: Cents, key: string): string[] {
-  const surplus = toCents(context.records(MovimentoCaixaSchema).sum("valor", { match: { source: "ACERTO", sourceId: closingId, tipoPagamento } }));
+  const surplus = toCents(
+    context
+      .records(MovimentoCaixaSchema)
+      .sum("valor", { match: { source: "ACERTO", sourceId: closingId, tipoPagamento } }),
+  );
   const part = Math.min(amount, surplus);
   if (part <= 0) return [];
-  const posting = { source: "ACERTO" as const, sourceId: closingId, turnoId: "", descricao: "Diferença do fechamento que o acerto de cartão explica" };
+  const posting = {
+    source: "ACERTO" as const,
+    sourceId: closingId,
+    turnoId: "",
+    descricao: "Diferença do fechamento que o acerto de cartão explica",
+  };
   return [
-    postMovement(context, { ...posting, amount: -part, key: `${key}:${closingId}:cartao`, tipoPagamento, ...usualPlaces(context, true) }).id!,
-    postMovement(context, { ...posting, amount: part, key: `${key}:${closingId}:dinheiro`, tipoPagamento: "DINHEIRO", ...usualPlaces(context, false) }).id!,
+    postMovement(context, {
+      ...posting,
+      amount: -part,
+      key: `${key}:${closingId}:cartao`,
+      tipoPagamento,
+      ...usualPlaces(context, true),
+    }).id!,
+    postMovement(context, {
+      ...posting,
+      amount: part,
+      key: `${key}:${closingId}:dinheiro`,
+      tipoPagamento: "DINHEIRO",
+      ...usualPlaces(context, false),
+    }).id!,
   ];
 }
 
@@ -99,18 +162,28 @@ function owe(context: Context, sale: VendaCartaoJson, method: PaymentMethodJson)
     const line: TitleLine = {
       key: `${sale.id}-${parcela}`,
       descricao: `Venda em cartão de ${dayText(dayOf(sale.dataHora!))}${sale.nsu ? `, NSU ${sale.nsu}` : ""}`,
-      valor: valorLiquido, vencimento: dataPrevista,
-      parcela: parts.length > 1 ? `${parcela}/${parts.length}` : "", parcelas: parts.length,
-      tipoPagamento: sale.tipoPagamento, numDocumento: sale.nsu,
-      pessoaId: method.adquirenteId, pessoaNome: method.adquirenteNome || sale.adquirenteNome || method.nome, pessoaCpfCnpj: method.adquirenteCnpj || sale.adquirenteCnpj,
-      pessoaReferenciaId: customer?.id, pessoaReferenciaNome: customer?.nome, pessoaReferenciaCpfCnpj: customer?.cpfCnpj,
+      valor: valorLiquido,
+      vencimento: dataPrevista,
+      parcela: parts.length > 1 ? `${parcela}/${parts.length}` : "",
+      parcelas: parts.length,
+      tipoPagamento: sale.tipoPagamento,
+      numDocumento: sale.nsu,
+      pessoaId: method.adquirenteId,
+      pessoaNome: method.adquirenteNome || sale.adquirenteNome || method.nome,
+      pessoaCpfCnpj: method.adquirenteCnpj || sale.adquirenteCnpj,
+      pessoaReferenciaId: customer?.id,
+      pessoaReferenciaNome: customer?.nome,
+      pessoaReferenciaCpfCnpj: customer?.cpfCnpj,
       formaPagamentoPadrao: { formaPagamentoId: method.id, formaPagamentoNome: method.nome },
     };
     makeTitles(context, { tipo: "rec", origem: SOURCE, origemId: line.key }, [line]);
   }
 }
 
-export function settle(context: Context, { data, usuarioCaixaId = "", usuarioCaixaNome, vendaIds = [], formas = [] }: AcertaRequestJson): AcertoJson {
+export function settle(
+  context: Context,
+  { data, usuarioCaixaId = "", usuarioCaixaNome, vendaIds = [], formas = [] }: AcertaRequestJson,
+): AcertoJson {
   if (!data) throw invalid("Informe o dia das vendas.", "data");
   if (!usuarioCaixaId) throw invalid("Escolha o usuário do caixa que recebeu as vendas.", "usuarioCaixaId");
   const day = dayOf(data);
@@ -120,14 +193,22 @@ export function settle(context: Context, { data, usuarioCaixaId = "", usuarioCai
     const sales = [...new Set(vendaIds)].map((id) => cardSales(context).get(id));
     if (!sales.length) throw invalid("Selecione as vendas para acertar.", "vendaIds");
     for (const sale of sales) demandOpen(sale, day);
-    const methods = new Map(formas.flatMap(({ tipoPagamento = "", formaPagamentoId }) => (formaPagamentoId ? [[tipoPagamento, methodFor(context, tipoPagamento, formaPagamentoId)]] : [])));
-    const chosen = sales.filter(({ tipoPagamento = "" }) => methods.has(tipoPagamento)).toSorted((a, b) => a.dataHora!.localeCompare(b.dataHora!));
+    const methods = new Map(
+      formas.flatMap(({ tipoPagamento = "", formaPagamentoId }) =>
+        formaPagamentoId ? [[tipoPagamento, methodFor(context, tipoPagamento, formaPagamentoId)]] : [],
+      ),
+    );
+    const chosen = sales
+      .filter(({ tipoPagamento = "" }) => methods.has(tipoPagamento))
+      .toSorted((a, b) => a.dataHora!.localeCompare(b.dataHora!));
     if (!chosen.length) throw invalid("Escolha a forma de pagamento da maquininha.", "formas");
     const turnOf = ({ dataHora }: VendaCartaoJson) => turnAt(context, usuarioCaixaId, dataHora!)?.id ?? "";
-    const groups = [...Map.groupBy(chosen, (sale) => `${turnOf(sale)}|${sale.tipoPagamento}`)].map(([key, own]): Group => {
-      const [turnoId, tipoPagamento] = key.split("|");
-      return { sales: own, method: methods.get(tipoPagamento)!, tipoPagamento, turnoId };
-    });
+    const groups = [...Map.groupBy(chosen, (sale) => `${turnOf(sale)}|${sale.tipoPagamento}`)].map(
+      ([key, own]): Group => {
+        const [turnoId, tipoPagamento] = key.split("|");
+        return { sales: own, method: methods.get(tipoPagamento)!, tipoPagamento, turnoId };
+      },
+    );
     const id = newId();
     const movimentoIds = groups.flatMap((group, index) => moveGroup(context, id, group, index));
     for (const sale of chosen) owe(context, sale, methods.get(sale.tipoPagamento!)!);
@@ -139,15 +220,23 @@ export function settle(context: Context, { data, usuarioCaixaId = "", usuarioCai
     const { user } = context.caller;
     return settlements(context).create(
       {
-        userId: user?.id, userName: user?.name, data: new Date(`${day}T12:00:00`).toISOString(), usuarioCaixaId, usuarioCaixaNome,
-        valor: total(chosen), tipos, vendaIds: chosen.map((sale) => sale.id!), movimentoIds,
+        userId: user?.id,
+        userName: user?.name,
+        data: new Date(`${day}T12:00:00`).toISOString(),
+        usuarioCaixaId,
+        usuarioCaixaNome,
+        valor: total(chosen),
+        tipos,
+        vendaIds: chosen.map((sale) => sale.id!),
+        movimentoIds,
       },
       id,
     );
   });
 }
 
-const total = (sales: readonly VendaCartaoJson[]) => fromCents(sales.reduce((sum, { valorBruto }) => sum + toCents(valorBruto), 0));
+const total = (sales: readonly VendaCartaoJson[]) =>
+  fromCents(sales.reduce((sum, { valorBruto }) => sum + toCents(valorBruto), 0));
 
 /** Refused while one of its titles is paid: money would be left without a reason. */
 export function undoSettlement(context: Context, id: string): AcertoJson {
@@ -163,7 +252,14 @@ export function undoSettlement(context: Context, id: string): AcertoJson {
         if (titlesOf(context, origin.origem, origin.origemId).length) takeBackTitles(context, origin, reason);
       }
       const situacao = sale.canceladaNaAdquirente ? "SITUACAO_CANCELADA" : "SITUACAO_PENDENTE";
-      cardSales(context).update(saleId, { ...sale, id: saleId, situacao, acertoId: "", movimentoCaixaId: "", canceladaNaAdquirente: false });
+      cardSales(context).update(saleId, {
+        ...sale,
+        id: saleId,
+        situacao,
+        acertoId: "",
+        movimentoCaixaId: "",
+        canceladaNaAdquirente: false,
+      });
     }
     const movements = context.records(MovimentoCaixaSchema);
     const turns = new Set<string>();
@@ -174,6 +270,11 @@ export function undoSettlement(context: Context, id: string): AcertoJson {
       if (isCounted) turns.add(turnoId);
     }
     for (const turnoId of turns) recount(context, turnoId);
-    return settlements(context).update(id, { ...settlement, desfeito: true, desfeitoEm: new Date().toISOString(), desfeitoPor: context.caller.user?.name ?? "Sistema" });
+    return settlements(context).update(id, {
+      ...settlement,
+      desfeito: true,
+      desfeitoEm: new Date().toISOString(),
+      desfeitoPor: context.caller.user?.name ?? "Sistema",
+    });
   });
 }

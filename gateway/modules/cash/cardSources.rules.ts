@@ -4,7 +4,12 @@ import { VendaCartaoSchema, VendaCartaoService, type VendaCartaoJson } from "#sc
 import { toTimestamp } from "../../../src/core/format/dates.ts";
 import { readDate } from "../../../src/core/format/typedDate.ts";
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
-import { cardSaleColumns, cardTypeOf, isCancelledText, type CardSaleLine } from "../../../src/modules/cash/shared/cardSales.ts";
+import {
+  cardSaleColumns,
+  cardTypeOf,
+  isCancelledText,
+  type CardSaleLine,
+} from "../../../src/modules/cash/shared/cardSales.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
 import { readTable, takeLines } from "../../core/imports.ts";
@@ -24,7 +29,12 @@ function momentOf({ dataHora, hora }: CardSaleLine): string | undefined {
 
 rule(method.importa, ({ arquivo = "", adquirenteNome, adquirenteCnpj }, context) => {
   const lines = readTable(arquivo, cardSaleColumns, "arquivo");
-  const taking = { origem: "ORIGEM_ARQUIVO", known: knownAcquirers(context), sellers: sellersByMachine(context), seen: new Map<string, number>() } as const;
+  const taking = {
+    origem: "ORIGEM_ARQUIVO",
+    known: knownAcquirers(context),
+    sellers: sellersByMachine(context),
+    seen: new Map<string, number>(),
+  } as const;
   const counts: Record<Taken, number> = { created: 0, repeated: 0, cancelled: 0, settled: 0 };
   const days = new Set<string>();
   const warnings: string[] = [];
@@ -33,17 +43,39 @@ rule(method.importa, ({ arquivo = "", adquirenteNome, adquirenteCnpj }, context)
     const dataHora = momentOf(line);
     if (problems.length) return undefined;
     if (dataHora && dayOf(dataHora) > today()) return void problems.push("A data da venda está no futuro");
-    const recebimentos = previsao && (sale.parcelas ?? 1) <= 1 ? [{ parcela: 1, valorBruto: sale.valorBruto, valorLiquido: sale.valorLiquido || sale.valorBruto, dataPrevista: previsao }] : [];
-    const whole = { ...sale, dataHora, adquirenteNome: sale.adquirenteNome || adquirenteNome, adquirenteCnpj: sale.adquirenteCnpj || adquirenteCnpj, recebimentos: previsao ? recebimentos : [] };
+    const recebimentos =
+      previsao && (sale.parcelas ?? 1) <= 1
+        ? [
+            {
+              parcela: 1,
+              valorBruto: sale.valorBruto,
+              valorLiquido: sale.valorLiquido || sale.valorBruto,
+              dataPrevista: previsao,
+            },
+          ]
+        : [];
+    const whole = {
+      ...sale,
+      dataHora,
+      adquirenteNome: sale.adquirenteNome || adquirenteNome,
+      adquirenteCnpj: sale.adquirenteCnpj || adquirenteCnpj,
+      recebimentos: previsao ? recebimentos : [],
+    };
     const taken = takeSale(context, whole, isCancelledText(situacao), taking);
     counts[taken]++;
     days.add(dayOf(dataHora!));
-    if (taken === "settled") warnings.push(`Linha ${number}: a venda foi cancelada na adquirente, mas já está acertada com o caixa. Desfaça o acerto.`);
+    if (taken === "settled")
+      warnings.push(
+        `Linha ${number}: a venda foi cancelada na adquirente, mas já está acertada com o caixa. Desfaça o acerto.`,
+      );
     return taken === "created" ? "created" : "unchanged";
   });
   for (const day of days) matchDay(context, day);
   return {
-    importadas: counts.created, repetidas: counts.repeated, canceladas: counts.cancelled + counts.settled, ignoradas: refused.length,
+    importadas: counts.created,
+    repetidas: counts.repeated,
+    canceladas: counts.cancelled + counts.settled,
+    ignoradas: refused.length,
     avisos: [...refused.map(({ line, message }) => `Linha ${line}: ${message}`), ...warnings],
   };
 });
@@ -92,14 +124,23 @@ path(
     const context = new Context(store, { orgId: String(empresa) });
     const sent = (Array.isArray(vendas) ? vendas : [body]).slice(0, MOST_SALES + 1);
     if (sent.length > MOST_SALES) throw invalid(`Envie até ${MOST_SALES} vendas por vez.`, "vendas");
-    const taking = { origem: "ORIGEM_WEBHOOK", known: knownAcquirers(context), sellers: sellersByMachine(context) } as const;
+    const taking = {
+      origem: "ORIGEM_WEBHOOK",
+      known: knownAcquirers(context),
+      sellers: sellersByMachine(context),
+    } as const;
     const counts: Record<Taken, number> = { created: 0, repeated: 0, cancelled: 0, settled: 0 };
     return context.transaction(() => {
       const days = new Set<string>();
       for (const entry of sent) {
         if (!isObject(entry)) throw invalid("Cada venda é um objeto.", "vendas");
         const { situacao, tipoPagamento, ...facts } = entry;
-        const sale = { ...(readMessage(VendaCartaoSchema, writable(facts)) as VendaCartaoJson), tipoPagamento: cardTypeOf(String(tipoPagamento ?? "")), adquirenteNome: hook.nome, adquirenteCnpj: hook.cnpj };
+        const sale = {
+          ...(readMessage(VendaCartaoSchema, writable(facts)) as VendaCartaoJson),
+          tipoPagamento: cardTypeOf(String(tipoPagamento ?? "")),
+          adquirenteNome: hook.nome,
+          adquirenteCnpj: hook.cnpj,
+        };
         counts[takeSale(context, sale, isCancelledText(String(situacao ?? "")), taking)]++;
         days.add(dayOf(sale.dataHora!));
       }
@@ -111,7 +152,21 @@ path(
 );
 
 const told = [
-  "origemId", "estabelecimento", "dataHora", "bandeira", "produto", "parcelas", "valorBruto", "valorTaxa", "valorLiquido", "recebimentos", "nsu",
-  "codigoAutorizacao", "cartao", "terminal", "transacaoId",
+  "origemId",
+  "estabelecimento",
+  "dataHora",
+  "bandeira",
+  "produto",
+  "parcelas",
+  "valorBruto",
+  "valorTaxa",
+  "valorLiquido",
+  "recebimentos",
+  "nsu",
+  "codigoAutorizacao",
+  "cartao",
+  "terminal",
+  "transacaoId",
 ];
-const writable = (facts: JsonObject): JsonObject => Object.fromEntries(Object.entries(facts).filter(([name]) => told.includes(name)));
+const writable = (facts: JsonObject): JsonObject =>
+  Object.fromEntries(Object.entries(facts).filter(([name]) => told.includes(name)));

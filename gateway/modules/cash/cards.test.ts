@@ -3,7 +3,13 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import type { FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
-import type { AcertoJson, ConciliacaoResponseJson, ImportaResponseJson, VendaCartaoJson, WebhooksResponseJson } from "#schema/vendacartao/venda_cartao_pb.js";
+import type {
+  AcertoJson,
+  ConciliacaoResponseJson,
+  ImportaResponseJson,
+  VendaCartaoJson,
+  WebhooksResponseJson,
+} from "#schema/vendacartao/venda_cartao_pb.js";
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import { fromCents } from "../../../src/core/money/money.ts";
@@ -23,7 +29,9 @@ beforeAll(async () => {
   shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   ana = shop.as("loja.admin");
   const machine = { adquirenteNome: "Serra Pagamentos", adquirenteCnpj: "12.345.678/0001-95" };
-  credit = ana.records(PaymentMethodSchema).create({ nome: "Crédito maquininha", tipoPagamento: "CARTAO CREDITO", ...machine }).id!;
+  credit = ana
+    .records(PaymentMethodSchema)
+    .create({ nome: "Crédito maquininha", tipoPagamento: "CARTAO CREDITO", ...machine }).id!;
   ana.records(PaymentMethodSchema).create({ nome: "Débito maquininha", tipoPagamento: "CARTAO DEBITO", ...machine });
   bank = ana.records(CaixaSchema).create({ nome: "Banco", tipoMoeda: "BRL" }).id!;
 });
@@ -36,34 +44,63 @@ const now = new Date().toISOString();
 const dayOfCards = () => call<ConciliacaoResponseJson>("conciliacao", { data: now, adquirenteCnpj: "12345678000195" });
 const sell = (key: string, amount: number, tipoPagamento: string) =>
   postMovement(ana, { amount, tipoPagamento, source: "PEDIDO", sourceId: key, key, descricao: `Venda ${key}` });
-const head = "Relatório de vendas\n\nData da venda;Hora da venda;Modalidade;Valor da venda;Valor da taxa;Parcelas;NSU/DOC;Status;Bandeira";
-const file = (...lines: string[]) => ({ arquivo: [head.split("\n")[2], ...lines].join("\n"), adquirenteNome: "Serra Pagamentos" });
+const head =
+  "Relatório de vendas\n\nData da venda;Hora da venda;Modalidade;Valor da venda;Valor da taxa;Parcelas;NSU/DOC;Status;Bandeira";
+const file = (...lines: string[]) => ({
+  arquivo: [head.split("\n")[2], ...lines].join("\n"),
+  adquirenteNome: "Serra Pagamentos",
+});
 const start = new Date(Date.now() - 1000).toLocaleTimeString("pt-BR");
 const line = (type: string, amount: string, fee: string, parts: number, nsu: string, status = "Aprovada") =>
   `${dayText(today())};${start};${type};${amount};${fee};${parts};${nsu};${status};Visa`;
 const settle = (vendaIds: string[], tipos = ["CARTAO CREDITO"]) =>
   call<{ acerto: AcertoJson }>("acerta", {
-    data: now, usuarioCaixaId: "loja.admin", usuarioCaixaNome: "Ana", vendaIds, formas: tipos.map((tipoPagamento) => ({ tipoPagamento, formaPagamentoId: credit })),
+    data: now,
+    usuarioCaixaId: "loja.admin",
+    usuarioCaixaNome: "Ana",
+    vendaIds,
+    formas: tipos.map((tipoPagamento) => ({ tipoPagamento, formaPagamentoId: credit })),
   }).then(({ acerto }) => acerto);
 
 it("moves a sale that was rung up as cash to the card once, and back", async () => {
   await shop.call(ana, "POST", "/fechamento-caixa/abertura", {});
   sell("1", 300_00, "DINHEIRO");
   sell("2", 80_00, "CARTAO CREDITO");
-  const lines = [line("Crédito parcelado", "300,00", "-9,00", 3, "000123"), line("Crédito à vista", "80,00", "2,00", 1, "124"), line("Débito", "15,00", "0,20", 1, "125", "Cancelada")];
-  expect(await call<ImportaResponseJson>("importa", file(...lines, "31/02/2026;10:00;Crédito;1;0;1;9;;"))).toMatchObject({ importadas: 2, repetidas: 0, canceladas: 1, ignoradas: 1 });
-  expect(await call<ImportaResponseJson>("importa", file(...lines))).toMatchObject({ importadas: 0, repetidas: 3, canceladas: 0 });
+  const lines = [
+    line("Crédito parcelado", "300,00", "-9,00", 3, "000123"),
+    line("Crédito à vista", "80,00", "2,00", 1, "124"),
+    line("Débito", "15,00", "0,20", 1, "125", "Cancelada"),
+  ];
+  expect(
+    await call<ImportaResponseJson>("importa", file(...lines, "31/02/2026;10:00;Crédito;1;0;1;9;;")),
+  ).toMatchObject({ importadas: 2, repetidas: 0, canceladas: 1, ignoradas: 1 });
+  expect(await call<ImportaResponseJson>("importa", file(...lines))).toMatchObject({
+    importadas: 0,
+    repetidas: 3,
+    canceladas: 0,
+  });
 
   const before = await dayOfCards();
-  expect(before.tipos).toEqual([{ tipoPagamento: "CARTAO CREDITO", adquirente: 380, caixa: 80, diferenca: 300, aAcertar: 300, acertado: 0 }]);
+  expect(before.tipos).toEqual([
+    { tipoPagamento: "CARTAO CREDITO", adquirente: 380, caixa: 80, diferenca: 300, aAcertar: 300, acertado: 0 },
+  ]);
   const find = (nsu: string) => before.vendas!.find((sale) => sale.nsu === nsu)!;
   expect([find("000123").situacao, find("124").situacao]).toEqual(["SITUACAO_PENDENTE", "SITUACAO_CONCILIADA"]);
   expect(await outcome(settle([find("124").id!]))).toContain("já está no caixa como cartão");
   expect(await outcome(settle([find("000123").id!], ["PIX"]))).toContain("não recebe Pix");
 
-  const closing = (await shop.call<{ fechamentoCaixa: FechamentoCaixaJson }>(ana, "POST", "/fechamento-caixa/rapido", { dinheiro: 0, cartaoCredito: 380 })).fechamentoCaixa;
+  const closing = (
+    await shop.call<{ fechamentoCaixa: FechamentoCaixaJson }>(ana, "POST", "/fechamento-caixa/rapido", {
+      dinheiro: 0,
+      cartaoCredito: 380,
+    })
+  ).fechamentoCaixa;
   const differences = async () => {
-    const { fechamentoCaixa } = await shop.call<{ fechamentoCaixa: FechamentoCaixaJson }>(ana, "GET", `/fechamento-caixa/${closing.id}`);
+    const { fechamentoCaixa } = await shop.call<{ fechamentoCaixa: FechamentoCaixaJson }>(
+      ana,
+      "GET",
+      `/fechamento-caixa/${closing.id}`,
+    );
     return fechamentoCaixa.apuracoes!.map(({ diferenca }) => diferenca);
   };
   expect(await differences()).toEqual([-300, 300]);
@@ -72,8 +109,11 @@ it("moves a sale that was rung up as cash to the card once, and back", async () 
   const results = await Promise.all([settle(ids), outcome(settle(ids))]);
   expect(results[1]).toContain("já foi acertada");
   expect([both(), await differences(), results[0].valor]).toEqual([[0, 380], [0, 0], 300]);
-  const owed = () => titles(ana).list({ match: { situacao: "PENDENTE", origem: "CARTAO" }, orderBy: [{ fieldName: "vencimento" }] });
-  expect(owed().map(({ valor, vencimento, pessoaNome }) => [valor, dayOf(vencimento!), pessoaNome])).toEqual([30, 60, 90].map((days) => [97, addDays(today(), days), "Serra Pagamentos"]));
+  const owed = () =>
+    titles(ana).list({ match: { situacao: "PENDENTE", origem: "CARTAO" }, orderBy: [{ fieldName: "vencimento" }] });
+  expect(owed().map(({ valor, vencimento, pessoaNome }) => [valor, dayOf(vencimento!), pessoaNome])).toEqual(
+    [30, 60, 90].map((days) => [97, addDays(today(), days), "Serra Pagamentos"]),
+  );
 
   // The acquirer pays: what it stood for leaves the till's cards, and the settlement has to stay.
   const { payment } = bookPayment(ana, owed()[0].id!, { caixaId: bank });
@@ -86,7 +126,11 @@ it("moves a sale that was rung up as cash to the card once, and back", async () 
   expect([both(), await differences(), owed().length]).toEqual([[300, 80], [-300, 300], 0]);
 
   // An accepted closing has booked the same 300.00 as missing cash and a surplus of cards: they move once.
-  await shop.call(ana, "PUT", "/fechamento-caixa/apuracao", { fechamentoCaixaId: closing.id, id: "CARTAO CREDITO", apuracao: { informado: 375 } });
+  await shop.call(ana, "PUT", "/fechamento-caixa/apuracao", {
+    fechamentoCaixaId: closing.id,
+    id: "CARTAO CREDITO",
+    apuracao: { informado: 375 },
+  });
   await shop.call(ana, "POST", "/fechamento-caixa/aceita", { id: closing.id, lancaFalta: true });
   expect(both()).toEqual([0, 375]);
   await settle(ids);
@@ -99,7 +143,15 @@ it("takes what acquirers send to their secret address once, and finds the paymen
   expect((await call<WebhooksResponseJson>("webhooks")).webhooks).toEqual(webhooks);
   const path = new URL(webhooks![0].url!).pathname.replace("/api", "");
   const send = (to: string, body: object) => shop.call<Record<string, number>>(shop.system, "POST", to, body);
-  const sale = { nsu: "900", dataHora: now, tipoPagamento: "debit", valorBruto: 42, id: "x", situacao: "APPROVED", movimentoCaixaId: "stolen" };
+  const sale = {
+    nsu: "900",
+    dataHora: now,
+    tipoPagamento: "debit",
+    valorBruto: 42,
+    id: "x",
+    situacao: "APPROVED",
+    movimentoCaixaId: "stolen",
+  };
   expect(await outcome(send(path.slice(0, -3), sale))).toContain("não existe");
   expect(await send(path, sale)).toMatchObject({ recebidas: 1 });
   expect(await send(path, { vendas: [sale] })).toMatchObject({ recebidas: 0, repetidas: 1 });

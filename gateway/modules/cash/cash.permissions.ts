@@ -10,11 +10,17 @@ const module: PermissionModule = {
       description: "Conferência do que os operadores contaram",
       further: { aceita: "Aceitar e rejeitar fechamentos" },
     },
-    "financeiro.conciliacao": { name: "Conciliação bancária", description: "Extratos dos bancos e o que corresponde a cada linha" },
+    "financeiro.conciliacao": {
+      name: "Conciliação bancária",
+      description: "Extratos dos bancos e o que corresponde a cada linha",
+    },
     "financeiro.venda_cartao": {
       name: "Vendas em cartão",
       description: "O que as adquirentes informam, ao lado do que está no caixa",
-      further: { importacao: "Importar arquivos e ver os endereços das adquirentes", acerto: "Acertar vendas com o caixa e desfazer acertos" },
+      further: {
+        importacao: "Importar arquivos e ver os endereços das adquirentes",
+        acerto: "Acertar vendas com o caixa e desfazer acertos",
+      },
     },
     "financeiro.dre": { name: "DRE", description: "Resultado da empresa por conta do plano" },
     "cadastros.plano_contas": { name: "Plano de contas" },

@@ -2,7 +2,10 @@ import { listLayout, rollFoot, rollHead, sheet } from "../../../src/modules/repo
 import type { Block } from "../../../src/modules/reports/shared/layout.ts";
 import type { ReportDefinition } from "../reports/shared/definitions.ts";
 
-const signature = (name: string): Block[] => [{ line: true, space: 14 }, { text: name, align: "center", size: 8 }];
+const signature = (name: string): Block[] => [
+  { line: true, space: 14 },
+  { text: name, align: "center", size: 8 },
+];
 
 const reports: ReportDefinition[] = [
   {
@@ -11,7 +14,10 @@ const reports: ReportDefinition[] = [
     descricao: "Centros de custo",
     categoria: "Financeiro",
     padrao: true,
-    template: listLayout([{ title: "Nome", value: "{nome}", width: 70 }, { title: "Criado em", value: "{createdAt|data}", width: 30 }]),
+    template: listLayout([
+      { title: "Nome", value: "{nome}", width: 70 },
+      { title: "Criado em", value: "{createdAt|data}", width: 30 },
+    ]),
   },
   {
     modulo: "mov_caixa_comprovante",
@@ -66,7 +72,15 @@ const reports: ReportDefinition[] = [
             ],
           },
         },
-        { columns: [{ text: "Saldo anterior: {saldoAnterior|moeda}" }, { text: "Entradas: {totalEntradas|moeda}" }, { text: "Saídas: {totalSaidas|moeda}" }, { text: "Saldo final: {saldoFinal|moeda}", bold: true, align: "right" }], space: 4 },
+        {
+          columns: [
+            { text: "Saldo anterior: {saldoAnterior|moeda}" },
+            { text: "Entradas: {totalEntradas|moeda}" },
+            { text: "Saídas: {totalSaidas|moeda}" },
+            { text: "Saldo final: {saldoFinal|moeda}", bold: true, align: "right" },
+          ],
+          space: 4,
+        },
       ],
     },
   },

@@ -1,7 +1,12 @@
 /** Requests for other programs: many movements classified at once, and the flow of money through the accounts. */
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { CentroCustoSchema } from "#schema/centrocusto/centro_custo_pb.js";
-import { MovimentoCaixaSchema, MovimentoCaixaService, type FluxoCaixaGrupoJson, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import {
+  MovimentoCaixaSchema,
+  MovimentoCaixaService,
+  type FluxoCaixaGrupoJson,
+  type MovimentoCaixaJson,
+} from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
@@ -17,12 +22,17 @@ const { method } = MovimentoCaixaService;
 
 /** The places that a request names, under the names that they have here. */
 function placesOf(context: Context, planoContaId = "", centroCustoId = ""): MovimentoCaixaJson {
-  if (!planoContaId && !centroCustoId) throw invalid("Escolha uma conta do plano ou um centro de custo.", "planoContaId");
+  if (!planoContaId && !centroCustoId)
+    throw invalid("Escolha uma conta do plano ou um centro de custo.", "planoContaId");
   const chart = context.records(PlanoContaSchema);
-  if (planoContaId && chart.exists({ match: { parentId: planoContaId } })) throw invalid("Esta conta do plano agrupa outras. Escolha uma delas.", "planoContaId");
+  if (planoContaId && chart.exists({ match: { parentId: planoContaId } }))
+    throw invalid("Esta conta do plano agrupa outras. Escolha uma delas.", "planoContaId");
   return {
     ...(planoContaId && { planoContaId, planoContaNome: chart.get(planoContaId).nome }),
-    ...(centroCustoId && { centroCustoId, centroCustoNome: context.records(CentroCustoSchema).get(centroCustoId).nome }),
+    ...(centroCustoId && {
+      centroCustoId,
+      centroCustoNome: context.records(CentroCustoSchema).get(centroCustoId).nome,
+    }),
   };
 }
 
@@ -41,13 +51,17 @@ rule(method.batchUpdate, ({ origemIds = [], planoContaId, centroCustoId }, conte
       for (const one of own) found.set(one.id!, one);
     }
     for (const movement of found.values()) records.update(movement.id!, { ...movement, ...places });
-    return { updatedCount: found.size, message: found.size === 1 ? "1 lançamento alterado." : `${found.size} lançamentos alterados.` };
+    return {
+      updatedCount: found.size,
+      message: found.size === 1 ? "1 lançamento alterado." : `${found.size} lançamentos alterados.`,
+    };
   });
 });
 
 /** Both sides of these stand in the books: between all accounts together, nothing came in or went out. */
 const paired = new Set(["TRANSFERENCIA", "ABERTURA", "SUPRIMENTO", "SANGRIA", "FECHAMENTO"]);
-const pairOf = ({ source = "", sourceId = "" }: MovimentoCaixaJson) => (paired.has(source) ? `${source}:${sourceId}` : "");
+const pairOf = ({ source = "", sourceId = "" }: MovimentoCaixaJson) =>
+  paired.has(source) ? `${source}:${sourceId}` : "";
 
 interface Flow {
   entradas: Cents;
@@ -57,7 +71,10 @@ const add = <Key>(flows: Map<Key, Flow>, key: Key, cents: Cents) => {
   const { entradas, saidas } = flows.get(key) ?? { entradas: 0, saidas: 0 };
   flows.set(key, { entradas: entradas + Math.max(0, cents), saidas: saidas + Math.min(0, cents) });
 };
-const asMoney = ({ entradas, saidas }: Flow = { entradas: 0, saidas: 0 }) => ({ entradas: fromCents(entradas), saidas: fromCents(saidas) });
+const asMoney = ({ entradas, saidas }: Flow = { entradas: 0, saidas: 0 }) => ({
+  entradas: fromCents(entradas),
+  saidas: fromCents(saidas),
+});
 
 /** Many movements share an hour, and with it their day. */
 function days(): (moment: string) => Day {
@@ -73,19 +90,35 @@ function days(): (moment: string) => Day {
 const MOST_DAYS = 3700;
 
 rule(method.dashboard, ({ dataInicial, dataFinal, caixa }, context) => {
-  const [first, last] = [daySpan(dayOf(dataInicial ?? new Date()))!, daySpan(dayOf(dataFinal ?? dataInicial ?? new Date()))!];
+  const [first, last] = [
+    daySpan(dayOf(dataInicial ?? new Date()))!,
+    daySpan(dayOf(dataFinal ?? dataInicial ?? new Date()))!,
+  ];
   if (first.start > last.end) throw invalid("O início do período vem depois do fim.", "dataInicial");
-  if (last.end - first.start > MOST_DAYS * 86_400_000) throw invalid("Escolha um período de até dez anos.", "dataFinal");
+  if (last.end - first.start > MOST_DAYS * 86_400_000)
+    throw invalid("Escolha um período de até dez anos.", "dataFinal");
   const chosen = caixa ? findAccount(context, caixa) : undefined;
   if (caixa && !chosen) throw notFound("Esta conta de caixa ou banco não existe.");
   // Amounts of several currencies have no sum.
-  const accounts = chosen ? [chosen] : context.records(CaixaSchema).list().filter(({ tipoMoeda }) => (tipoMoeda || "BRL") === "BRL");
+  const accounts = chosen
+    ? [chosen]
+    : context
+        .records(CaixaSchema)
+        .list()
+        .filter(({ tipoMoeda }) => (tipoMoeda || "BRL") === "BRL");
   const [byAccount, byDay, byGroup] = [new Map<string, Flow>(), new Map<Day, Flow>(), new Map<string, Flow>()];
   const pairs = new Map<string, { day: Day; group: string; cents: Cents }[]>();
   const dayAt = days();
-  const query = { match: { caixa: accounts.map(({ id }) => id!) }, conditions: during(["GTE", new Date(first.start)], ["LTE", new Date(last.end)]) };
+  const query = {
+    match: { caixa: accounts.map(({ id }) => id!) },
+    conditions: during(["GTE", new Date(first.start)], ["LTE", new Date(last.end)]),
+  };
   for (const movement of context.records(MovimentoCaixaSchema).iterate(query)) {
-    const entry = { day: dayAt(movement.createdAt!), group: movement.planoContaNome || "Sem categoria", cents: toCents(movement.valor) };
+    const entry = {
+      day: dayAt(movement.createdAt!),
+      group: movement.planoContaNome || "Sem categoria",
+      cents: toCents(movement.valor),
+    };
     add(byAccount, movement.caixa!, entry.cents);
     const pair = pairOf(movement);
     if (pair) pairs.set(pair, [...(pairs.get(pair) ?? []), entry]);
@@ -99,7 +132,13 @@ rule(method.dashboard, ({ dataInicial, dataFinal, caixa }, context) => {
   const contas = accounts.map(({ id = "", nome }) => {
     const saldoInicial = balanceOf(context, id, new Date(first.start - 1));
     const flow = byAccount.get(id) ?? { entradas: 0, saidas: 0 };
-    return { caixa: id, caixaNome: nome, saldoInicial: fromCents(saldoInicial), ...asMoney(flow), saldoFinal: fromCents(saldoInicial + flow.entradas + flow.saidas) };
+    return {
+      caixa: id,
+      caixaNome: nome,
+      saldoInicial: fromCents(saldoInicial),
+      ...asMoney(flow),
+      saldoFinal: fromCents(saldoInicial + flow.entradas + flow.saidas),
+    };
   });
   let saldo = contas.reduce((cents, { saldoInicial }) => cents + toCents(saldoInicial), 0);
   const dias = [];

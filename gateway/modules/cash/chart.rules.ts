@@ -44,18 +44,24 @@ rule(method.create, ({ planoConta = {} }, context, generic) => {
   let place = taken.size + 1;
   while (taken.has(codeAt(parent, place))) place++;
   const codigo = planoConta.codigo?.trim() || codeAt(parent, place);
-  if (chart(context).exists({ match: { codigo } })) throw invalid(`Já existe uma conta com o código ${codigo}.`, "planoConta.codigo");
+  if (chart(context).exists({ match: { codigo } }))
+    throw invalid(`Já existe uma conta com o código ${codigo}.`, "planoConta.codigo");
   return generic({ planoConta: { ...planoConta, codigo, tipo: parent?.tipo || planoConta.tipo } });
 });
 
 rule(method.delete, ({ id = "", ...request }, context, generic) => {
   const { codigo, nome } = chart(context).get(id);
-  if (chart(context).exists({ match: { parentId: id } })) throw invalid(`A conta ${codigo} ${nome} agrupa outras. Mova ou exclua essas antes.`);
-  const { planoContaEntradaId, planoContaSaidaId, comissaoPlanoContaId, planoContaPerdaCombustivelId } = context.records(ConfigSchema).find(context.orgId)?.vendas ?? {};
+  if (chart(context).exists({ match: { parentId: id } }))
+    throw invalid(`A conta ${codigo} ${nome} agrupa outras. Mova ou exclua essas antes.`);
+  const { planoContaEntradaId, planoContaSaidaId, comissaoPlanoContaId, planoContaPerdaCombustivelId } =
+    context.records(ConfigSchema).find(context.orgId)?.vendas ?? {};
   if ([planoContaEntradaId, planoContaSaidaId, comissaoPlanoContaId, planoContaPerdaCombustivelId].includes(id)) {
-    throw invalid(`A conta ${codigo} ${nome} recebe lançamentos que o sistema faz. Escolha outra nas configurações antes de excluir.`);
+    throw invalid(
+      `A conta ${codigo} ${nome} recebe lançamentos que o sistema faz. Escolha outra nas configurações antes de excluir.`,
+    );
   }
-  if (isUsed(context, { planoContaId: id })) throw invalid(`A conta ${codigo} ${nome} tem lançamentos e não pode ser excluída.`);
+  if (isUsed(context, { planoContaId: id }))
+    throw invalid(`A conta ${codigo} ${nome} tem lançamentos e não pode ser excluída.`);
   return generic({ ...request, id, hard: false });
 });
 
@@ -64,8 +70,14 @@ rule(method.move, ({ id = "", parentId = "", afterId = "" }, context) =>
     const moved = chart(context).get(id);
     const parent = parentId ? chart(context).get(parentId) : undefined;
     const above = new Set<string>();
-    for (let next = parent; next && !above.has(next.id!); next = next.parentId ? chart(context).find(next.parentId) : undefined) above.add(next.id!);
-    if (above.has(id)) throw invalid(`A conta ${moved.codigo} ${moved.nome} não pode ficar abaixo de si mesma.`, "parentId");
+    for (
+      let next = parent;
+      next && !above.has(next.id!);
+      next = next.parentId ? chart(context).find(next.parentId) : undefined
+    )
+      above.add(next.id!);
+    if (above.has(id))
+      throw invalid(`A conta ${moved.codigo} ${moved.nome} não pode ficar abaixo de si mesma.`, "parentId");
     const siblings = childrenOf(context, parentId).filter((sibling) => sibling.id !== id);
     const place = afterId ? siblings.findIndex((sibling) => sibling.id === afterId) + 1 : 0;
     if (afterId && !place) throw invalid("A conta escolhida como anterior não está neste grupo.", "afterId");
@@ -90,11 +102,20 @@ rule(method.move, ({ id = "", parentId = "", afterId = "" }, context) =>
 
 rule(CentroCustoService.method.report, async ({ filter = {}, reportName, sendByEmail }, context) => {
   const data = context.records(CentroCustoSchema).list({ ...filter, limit: 0, page: 0 });
-  return { response: await reportAnswer(context, { modulo: "centrocusto_relatorio", name: reportName, filter, data: { data }, mail: sendByEmail }) };
+  return {
+    response: await reportAnswer(context, {
+      modulo: "centrocusto_relatorio",
+      name: reportName,
+      filter,
+      data: { data },
+      mail: sendByEmail,
+    }),
+  };
 });
 
 rule(CentroCustoService.method.delete, ({ id = "", ...request }, context, generic) => {
   const { nome } = context.records(CentroCustoSchema).get(id);
-  if (isUsed(context, { centroCustoId: id })) throw invalid(`O centro de custo "${nome}" tem lançamentos e não pode ser excluído.`);
+  if (isUsed(context, { centroCustoId: id }))
+    throw invalid(`O centro de custo "${nome}" tem lançamentos e não pode ser excluído.`);
   return generic({ ...request, id, hard: false });
 });

@@ -1,5 +1,8 @@
 import {
-  FechamentoCaixaService, type FechamentoCaixaRapidoRequestJson, type ResumoGeralLancamentoJson, type ResumoGeralTotalJson,
+  FechamentoCaixaService,
+  type FechamentoCaixaRapidoRequestJson,
+  type ResumoGeralLancamentoJson,
+  type ResumoGeralTotalJson,
 } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
@@ -18,7 +21,8 @@ const { method } = FechamentoCaixaService;
 
 rule(method.create, ({ fechamentoCaixa: { apuracoes = [], obs } = {} }, context) => {
   const counted: FechamentoCaixaRapidoRequestJson = {};
-  for (const { field, modalidade } of countedKinds) counted[field] = apuracoes.find((entry) => entry.modalidade === modalidade)?.informado;
+  for (const { field, modalidade } of countedKinds)
+    counted[field] = apuracoes.find((entry) => entry.modalidade === modalidade)?.informado;
   return { fechamentoCaixa: closeTurn(context, counted, obs) };
 });
 
@@ -27,7 +31,10 @@ rule(method.delete, () => {
 });
 
 rule(method.aceita, ({ id = "", realizarSangria, caixaDestinoId = "", lancaFalta }, context) => ({
-  fechamentoCaixa: acceptClosing(context, id, { destination: realizarSangria ? caixaDestinoId : undefined, postShortage: lancaFalta }),
+  fechamentoCaixa: acceptClosing(context, id, {
+    destination: realizarSangria ? caixaDestinoId : undefined,
+    postShortage: lancaFalta,
+  }),
 }));
 
 const rejected = defineEvent({
@@ -53,7 +60,13 @@ rule(method.updateApuracao, ({ fechamentoCaixaId = "", id = "", apuracao = {} },
     const entry = closing.apuracoes?.find((candidate) => candidate.id === id);
     if (!entry) throw notFound("Este fechamento não tem a modalidade escolhida.");
     const changed = line(entry.modalidade!, toCents(entry.apurado), toCents(apuracao.informado));
-    closings(context).update(fechamentoCaixaId, withLines(closing, closing.apuracoes!.map((other) => (other === entry ? changed : other))));
+    closings(context).update(
+      fechamentoCaixaId,
+      withLines(
+        closing,
+        closing.apuracoes!.map((other) => (other === entry ? changed : other)),
+      ),
+    );
     return { apuracao: changed };
   }),
 );
@@ -62,19 +75,35 @@ rule(method.valeDiferenca, async ({ id = "" }, context) => {
   const closing = closings(context).get(id);
   const falta = -toCents(closing.diferenca);
   if (falta <= 0) throw invalid("O vale só pode ser impresso quando há diferença negativa (falta) no caixa.");
-  return { response: await reportAnswer(context, { modulo: "fechamento_caixa_vale", data: { ...closing, falta: fromCents(falta) } }) };
+  return {
+    response: await reportAnswer(context, {
+      modulo: "fechamento_caixa_vale",
+      data: { ...closing, falta: fromCents(falta) },
+    }),
+  };
 });
 
 rule(method.report, async ({ tipoRelatorio, listFechamentoCaixaRequest = {} }, context) => {
   const { filter = {}, ids = [] } = listFechamentoCaixaRequest;
   const list = closings(context).list({ ...filter, ids: [...(filter.ids ?? []), ...ids] });
-  return { response: await reportAnswer(context, { modulo: "fechamento_caixa_relatorio", name: tipoRelatorio, filter, data: { data: list } }) };
+  return {
+    response: await reportAnswer(context, {
+      modulo: "fechamento_caixa_relatorio",
+      name: tipoRelatorio,
+      filter,
+      data: { data: list },
+    }),
+  };
 });
 
 /** Adds up amounts and counts by payment type, the largest first. */
 function byType(movements: readonly { type: string; amount: Cents }[]): ResumoGeralTotalJson[] {
   const groups = Map.groupBy(movements, ({ type }) => type);
-  const totals = [...groups].map(([modalidade, own]) => ({ modalidade, quantidade: own.length, valor: fromCents(own.reduce((total, { amount }) => total + amount, 0)) }));
+  const totals = [...groups].map(([modalidade, own]) => ({
+    modalidade,
+    quantidade: own.length,
+    valor: fromCents(own.reduce((total, { amount }) => total + amount, 0)),
+  }));
   return totals.filter(({ valor }) => valor !== 0).toSorted((a, b) => b.valor - a.valor);
 }
 
@@ -91,18 +120,29 @@ function sortMovements(movements: Iterable<MovimentoCaixaJson>): { entries: Sort
     const cents = toCents(movement.valor);
     // Change that another turn had taken already, when the closing that left it was rejected, is no exit either.
     // Nor is a sale on credit that was paid in the same turn: it came in once.
-    const isEntry = movement.source === "ABERTURA" || movement.source === "RECEBIVEL" || (movement.reversesId ? cents < 0 : cents > 0);
-    (isEntry ? entries : exits).push({ amount: isEntry ? cents : -cents, type: movement.tipoPagamento ?? "", movement });
+    const isEntry =
+      movement.source === "ABERTURA" ||
+      movement.source === "RECEBIVEL" ||
+      (movement.reversesId ? cents < 0 : cents > 0);
+    (isEntry ? entries : exits).push({
+      amount: isEntry ? cents : -cents,
+      type: movement.tipoPagamento ?? "",
+      movement,
+    });
   }
   return { entries, exits };
 }
 
-const inTurns = (context: Context, turnoId: string[]) => context.records(MovimentoCaixaSchema).iterate({ match: { turnoId } });
+const inTurns = (context: Context, turnoId: string[]) =>
+  context.records(MovimentoCaixaSchema).iterate({ match: { turnoId } });
 
 rule(method.formasFechamento, ({ id = "" }, context) => {
   const { turnoId = "" } = closings(context).get(id);
   const { entries, exits } = sortMovements(inTurns(context, turnIds(turns(context).get(turnoId))));
-  return { formasPagamento: byType(entries), sangriasPorModalidade: byType(exits.filter(({ movement }) => movement.source === "SANGRIA")) };
+  return {
+    formasPagamento: byType(entries),
+    sangriasPorModalidade: byType(exits.filter(({ movement }) => movement.source === "SANGRIA")),
+  };
 });
 
 /**
@@ -110,28 +150,50 @@ rule(method.formasFechamento, ({ id = "" }, context) => {
  * drawer was counted with them. A rejected closing has given back by itself what served as change.
  */
 function withChangeOnce(context: Context, entries: Sorted[], exits: Sorted[], start: string): Sorted[] {
-  const openings = entries.filter(({ movement: { source, sourceId, turnoId } }) => source === "ABERTURA" && sourceId === turnoId);
+  const openings = entries.filter(
+    ({ movement: { source, sourceId, turnoId } }) => source === "ABERTURA" && sourceId === turnoId,
+  );
   if (!openings.length) return entries;
   const cash = new Map<string, Cents>();
-  for (const [list, sign] of [[entries, 1], [exits, -1]] as const) {
-    for (const { type, amount, movement: { turnoId = "" } } of list) if (type === "DINHEIRO") cash.set(turnoId, (cash.get(turnoId) ?? 0) + sign * amount);
+  for (const [list, sign] of [
+    [entries, 1],
+    [exits, -1],
+  ] as const) {
+    for (const {
+      type,
+      amount,
+      movement: { turnoId = "" },
+    } of list)
+      if (type === "DINHEIRO") cash.set(turnoId, (cash.get(turnoId) ?? 0) + sign * amount);
   }
   /** What the turns of an operator have left so far, and what rejected closings have given back. */
   const drawers = new Map<string, { left: Cents; givenBack: Cents }>();
   const repeated = new Map<string, Cents>();
-  const ended = closings(context).list({ conditions: during(["GTE", start]).map((condition) => ({ ...condition, fieldName: "dataHoraFinal" })) });
+  const ended = closings(context).list({
+    conditions: during(["GTE", start]).map((condition) => ({ ...condition, fieldName: "dataHoraFinal" })),
+  });
   const steps = [
     ...ended.map((closing) => ({ at: closing.dataHoraFinal!, turnoId: closing.turnoId!, closing, opening: "" })),
-    ...openings.map(({ movement: { id = "", createdAt, turnoId } }) => ({ at: createdAt!, turnoId: turnoId!, closing: undefined, opening: id })),
+    ...openings.map(({ movement: { id = "", createdAt, turnoId } }) => ({
+      at: createdAt!,
+      turnoId: turnoId!,
+      closing: undefined,
+      opening: id,
+    })),
   ];
   for (const { turnoId, closing, opening } of steps.toSorted((a, b) => a.at.localeCompare(b.at))) {
     const turn = turns(context).get(turnoId);
     const drawer = drawers.get(turn.operadorId ?? "") ?? { left: 0, givenBack: 0 };
     drawers.set(turn.operadorId ?? "", drawer);
     if (closing?.situacao === "REJEITADO") drawer.givenBack += toCents(closing.trocoMantido);
-    else if (closing) drawer.left += turnIds(turn).reduce((sum, id) => sum + (cash.get(id) ?? 0), 0) - toCents(closing.sangria);
+    else if (closing)
+      drawer.left += turnIds(turn).reduce((sum, id) => sum + (cash.get(id) ?? 0), 0) - toCents(closing.sangria);
     else {
-      const kept = -toCents(context.records(MovimentoCaixaSchema).sum("valor", { match: { source: "ABERTURA", sourceId: turnoId, turnoId: "" } }));
+      const kept = -toCents(
+        context
+          .records(MovimentoCaixaSchema)
+          .sum("valor", { match: { source: "ABERTURA", sourceId: turnoId, turnoId: "" } }),
+      );
       const givenBack = Math.min(kept, drawer.givenBack);
       const again = Math.min(kept - givenBack, Math.max(0, drawer.left));
       drawer.givenBack -= givenBack;
@@ -139,32 +201,57 @@ function withChangeOnce(context: Context, entries: Sorted[], exits: Sorted[], st
       repeated.set(opening, again);
     }
   }
-  return entries.map((entry) => ({ ...entry, amount: entry.amount - (repeated.get(entry.movement.id!) ?? 0) })).filter(({ amount }) => amount);
+  return entries
+    .map((entry) => ({ ...entry, amount: entry.amount - (repeated.get(entry.movement.id!) ?? 0) }))
+    .filter(({ amount }) => amount);
 }
 
-const totalOf = (movements: readonly Sorted[]): number => fromCents(movements.reduce((total, { amount }) => total + amount, 0));
+const totalOf = (movements: readonly Sorted[]): number =>
+  fromCents(movements.reduce((total, { amount }) => total + amount, 0));
 
 rule(method.resumoGeral, ({ dataHoraInicial, dataHoraFinal }, context) => {
-  if (!dataHoraInicial || !dataHoraFinal || dataHoraInicial > dataHoraFinal) throw invalid("Informe o início e o fim do período.", "dataHoraInicial");
+  if (!dataHoraInicial || !dataHoraFinal || dataHoraInicial > dataHoraFinal)
+    throw invalid("Informe o início e o fim do período.", "dataHoraInicial");
   const ended = closings(context).list({
     match: { situacao: ["PENDENTE", "ACEITO"] },
-    conditions: during(["GTE", dataHoraInicial], ["LTE", dataHoraFinal]).map((condition) => ({ ...condition, fieldName: "dataHoraFinal" })),
+    conditions: during(["GTE", dataHoraInicial], ["LTE", dataHoraFinal]).map((condition) => ({
+      ...condition,
+      fieldName: "dataHoraFinal",
+    })),
     orderBy: [{ fieldName: "numero" }],
   });
   const movements = context.records(MovimentoCaixaSchema);
-  const conditions = [...during(["GTE", dataHoraInicial], ["LTE", dataHoraFinal]), { fieldName: "turnoId", operator: "NOT_NULL" as const }];
+  const conditions = [
+    ...during(["GTE", dataHoraInicial], ["LTE", dataHoraFinal]),
+    { fieldName: "turnoId", operator: "NOT_NULL" as const },
+  ];
   // What an acceptance took out of the till, or corrected there, belongs to the closed period, whenever a manager got to it.
-  const settled = movements.list({ match: { sourceId: ended.map(({ id }) => id!), turnoId: "", caixa: accountOf(context).id! } });
+  const settled = movements.list({
+    match: { sourceId: ended.map(({ id }) => id!), turnoId: "", caixa: accountOf(context).id! },
+  });
   const { entries: all, exits } = sortMovements([...movements.iterate({ conditions }), ...settled]);
   const entries = withChangeOnce(context, all, exits, dataHoraInicial);
-  const from = (list: Sorted[], ...sources: string[]) => list.filter(({ movement }) => sources.includes(movement.source ?? ""));
+  const from = (list: Sorted[], ...sources: string[]) =>
+    list.filter(({ movement }) => sources.includes(movement.source ?? ""));
   const sales = from(entries, "PEDIDO");
   const paid = from(exits, "TITULO", "MANUAL");
-  const entryKinds = { trocoAbertura: ["ABERTURA"], vendas: ["PEDIDO"], recebimentos: ["TITULO", "RECEBIVEL"], suprimentos: ["SUPRIMENTO"] };
+  const entryKinds = {
+    trocoAbertura: ["ABERTURA"],
+    vendas: ["PEDIDO"],
+    recebimentos: ["TITULO", "RECEBIVEL"],
+    suprimentos: ["SUPRIMENTO"],
+  };
   const withdrawals = ["SANGRIA", "FECHAMENTO"];
   const exitKinds = { pagamentos: ["TITULO", "MANUAL"], sangrias: withdrawals };
   const others = (list: Sorted[], kinds: Record<string, string[]>) =>
-    totalOf(list.filter(({ movement }) => !Object.values(kinds).flat().includes(movement.source ?? "")));
+    totalOf(
+      list.filter(
+        ({ movement }) =>
+          !Object.values(kinds)
+            .flat()
+            .includes(movement.source ?? ""),
+      ),
+    );
   const figures = (list: Sorted[], kinds: Record<string, string[]>) =>
     Object.fromEntries(Object.entries(kinds).map(([name, sources]) => [name, totalOf(from(list, ...sources))]));
   const cancelled = new Set(sales.filter(({ amount }) => amount < 0).map(({ movement }) => movement.sourceId));
@@ -181,11 +268,24 @@ rule(method.resumoGeral, ({ dataHoraInicial, dataHoraFinal }, context) => {
     totalSaidas: totalOf(exits),
     sangriasPorModalidade: byType(from(exits, ...withdrawals)),
     pagamentosLista: paid.map(({ amount, type, movement }): ResumoGeralLancamentoJson => ({
-      descricao: movement.descricao, categoria: movement.planoContaNome, operador: movement.userName, modalidade: type, valor: fromCents(amount), dataHora: movement.createdAt,
+      descricao: movement.descricao,
+      categoria: movement.planoContaNome,
+      operador: movement.userName,
+      modalidade: type,
+      valor: fromCents(amount),
+      dataHora: movement.createdAt,
     })),
-    operadores: ended.map(({ operadorNome, numero, dataHoraInicial: start, dataHoraFinal: end, apurado, informado, diferenca }) => ({
-      operador: operadorNome, numero, dataHoraInicial: start, dataHoraFinal: end, apurado, informado, diferenca,
-    })),
+    operadores: ended.map(
+      ({ operadorNome, numero, dataHoraInicial: start, dataHoraFinal: end, apurado, informado, diferenca }) => ({
+        operador: operadorNome,
+        numero,
+        dataHoraInicial: start,
+        dataHoraFinal: end,
+        apurado,
+        informado,
+        diferenca,
+      }),
+    ),
     saldo: fromCents(toCents(totalOf(entries)) - toCents(totalOf(exits))),
     diferenca: sum(ended.map(({ diferenca }) => diferenca)),
   };

@@ -1,5 +1,10 @@
 /** Closings: what was counted at the end of a turn, until a manager accepts or rejects it. */
-import { FechamentoCaixaSchema, type ApuracaoJson, type FechamentoCaixaJson, type FechamentoCaixaRapidoRequestJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
+import {
+  FechamentoCaixaSchema,
+  type ApuracaoJson,
+  type FechamentoCaixaJson,
+  type FechamentoCaixaRapidoRequestJson,
+} from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { compareCounted, countedKinds, typeOfModality } from "../../../src/modules/cash/shared/counting.ts";
 import type { Context } from "../../core/context.ts";
@@ -11,7 +16,8 @@ import { TILL_SURPLUS } from "./shared/standardChart.ts";
 import { cashIn, currentTurn, resumeTurn, totalsOf, turns } from "./shared/turns.ts";
 import { accountCalled, placesOf, usualPlaces } from "./shared/usualPlaces.ts";
 
-export const closings = (context: Context): Records<typeof FechamentoCaixaSchema> => context.records(FechamentoCaixaSchema);
+export const closings = (context: Context): Records<typeof FechamentoCaixaSchema> =>
+  context.records(FechamentoCaixaSchema);
 
 /** The closing with its lines, and what these add up to. */
 export const withLines = (closing: FechamentoCaixaJson, apuracoes: ApuracaoJson[]): FechamentoCaixaJson => ({
@@ -64,8 +70,12 @@ export function recount(context: Context, turnoId: string): void {
   const closing = turnoId ? closingOf(context, turnoId) : undefined;
   if (closing?.situacao !== "PENDENTE") return;
   const counted: FechamentoCaixaRapidoRequestJson = {};
-  for (const { field, modalidade } of countedKinds) counted[field] = closing.apuracoes?.find((entry) => entry.modalidade === modalidade)?.informado;
-  closings(context).update(closing.id!, withLines(closing, compareCounted(totalsOf(context, turns(context).get(closing.turnoId!)), counted)));
+  for (const { field, modalidade } of countedKinds)
+    counted[field] = closing.apuracoes?.find((entry) => entry.modalidade === modalidade)?.informado;
+  closings(context).update(
+    closing.id!,
+    withLines(closing, compareCounted(totalsOf(context, turns(context).get(closing.turnoId!)), counted)),
+  );
 }
 
 /** Only a closing that waits can be decided, so two managers who accept at once withdraw the money once. */
@@ -89,7 +99,11 @@ export interface Acceptance {
 }
 
 /** What it books belongs to the closing and counts in no turn: the next one would miss the money. */
-export function acceptClosing(context: Context, id: string, { destination, postShortage }: Acceptance): FechamentoCaixaJson {
+export function acceptClosing(
+  context: Context,
+  id: string,
+  { destination, postShortage }: Acceptance,
+): FechamentoCaixaJson {
   return context.transaction(() => {
     const closing = pendingClosing(context, id);
     const { numero, operadorNome, apuracoes = [], diferenca } = closing;
@@ -102,16 +116,27 @@ export function acceptClosing(context: Context, id: string, { destination, postS
       // Cash beyond the expected can only leave the till after it has entered the books.
       if (!amount || !(isShort || (isWithdrawn && modalidade === "DINHEIRO" && amount > 0))) continue;
       postMovement(context, {
-        amount, source: "ACERTO", sourceId: id, key: `${id}:${modalidade}`, turnoId: "", tipoPagamento: typeOfModality(modalidade),
+        amount,
+        source: "ACERTO",
+        sourceId: id,
+        key: `${id}:${modalidade}`,
+        turnoId: "",
+        tipoPagamento: typeOfModality(modalidade),
         ...(amount > 0 && placesOf(accountCalled(context, TILL_SURPLUS), usualPlaces(context, true))),
         descricao: `${amount < 0 ? "Falta" : "Sobra"} no fechamento de caixa nº ${numero} (${operadorNome})`,
       });
     }
     const target = isWithdrawn ? accountOf(context, destination) : undefined;
     if (target) {
-      if (!destination || target.nome === SALES_ACCOUNT) throw invalid("Escolha a conta que recebe o dinheiro do caixa.", "caixaDestinoId");
+      if (!destination || target.nome === SALES_ACCOUNT)
+        throw invalid("Escolha a conta que recebe o dinheiro do caixa.", "caixaDestinoId");
       transferMoney(context, {
-        from: "", to: target.id!, items: [{ tipoPagamento: "DINHEIRO", amount: cash }], source: "FECHAMENTO", sourceId: id, turnoId: "",
+        from: "",
+        to: target.id!,
+        items: [{ tipoPagamento: "DINHEIRO", amount: cash }],
+        source: "FECHAMENTO",
+        sourceId: id,
+        turnoId: "",
         descricao: `Sangria do fechamento de caixa nº ${numero} (${operadorNome})`,
       });
     }
@@ -131,7 +156,12 @@ export function rejectClosing(context: Context, id: string, reason: string): Fec
     const closing = pendingClosing(context, id);
     // The next turn holds it as its change already: counted together, the two would expect it twice.
     const kept = toCents(closing.trocoMantido);
-    const posting = { source: "ABERTURA" as const, sourceId: id, tipoPagamento: "DINHEIRO", descricao: `Troco que o fechamento nº ${closing.numero} deixou no caixa` };
+    const posting = {
+      source: "ABERTURA" as const,
+      sourceId: id,
+      tipoPagamento: "DINHEIRO",
+      descricao: `Troco que o fechamento nº ${closing.numero} deixou no caixa`,
+    };
     if (kept) {
       postMovement(context, { ...posting, key: newId(), amount: -kept, turnoId: closing.turnoId });
       postMovement(context, { ...posting, key: newId(), amount: kept, turnoId: "" });

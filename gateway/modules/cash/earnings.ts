@@ -59,10 +59,16 @@ const neutral = new Set(neutralSources.map(fold));
 const noEarnings = new Set(titleSources.filter((source) => !titleSourceFacts(source).countsItself).map(fold));
 
 /** Older titles in reais name no currency. */
-const titlesIn = (currency: string, centroCustoId?: string) => ({ tipoMoeda: currency === "BRL" ? ["BRL", ""] : currency, ...(centroCustoId && { centroCustoId }) });
+const titlesIn = (currency: string, centroCustoId?: string) => ({
+  tipoMoeda: currency === "BRL" ? ["BRL", ""] : currency,
+  ...(centroCustoId && { centroCustoId }),
+});
 
 /** "PEDIDO:payment", "TITULO:payment" and "PEDIDO:PEDIDO:payment:estorno" move a payment, whose id may end in "-123" as well. */
-const movedBy = (key: string) => fold(key).split(":").find((part) => part !== SALE && part !== PAID_TITLE) ?? "";
+const movedBy = (key: string) =>
+  fold(key)
+    .split(":")
+    .find((part) => part !== SALE && part !== PAID_TITLE) ?? "";
 /** "PEDIDO:payment-2:payment-2" is owed for its second instalment. */
 const owedFor = (key: string) => movedBy(key).replace(/-\d+$/, "");
 
@@ -72,36 +78,61 @@ const soldSources = titleSources.filter((source) => titleSourceFacts(source).hel
 function partsOf(context: Context, { start, end, isCash, currency, centroCustoId }: Wanted): Part[] {
   const movements = context.records(MovimentoCaixaSchema);
   const titles = context.records(ContasSchema);
-  const within = (fieldName: string) => during(["GTE", start], ["LTE", end]).map((condition) => ({ ...condition, fieldName }));
+  const within = (fieldName: string) =>
+    during(["GTE", start], ["LTE", end]).map((condition) => ({ ...condition, fieldName }));
   const centre: Part["match"] = centroCustoId ? { centroCustoId } : {};
 
   // All of them, under the values with which the index of sums begins.
   const owedSales: Part["match"] = { situacao: ["PENDENTE", "QUITADO", "CANCELADO"], origem: soldSources };
   // A title that got a boleto no longer has the type of its sale.
-  const owing = context.records(PaymentMethodSchema).list({ match: { lancarContasReceber: true } }).map(({ tipoPagamento = "" }) => fold(tipoPagamento));
-  const creditTypes = [...new Set([...owing, ...titles.groupBy("valor", ["tipoPagamento"], { match: owedSales }).map(({ values: [type = ""] }) => type)])];
+  const owing = context
+    .records(PaymentMethodSchema)
+    .list({ match: { lancarContasReceber: true } })
+    .map(({ tipoPagamento = "" }) => fold(tipoPagamento));
+  const creditTypes = [
+    ...new Set([
+      ...owing,
+      ...titles.groupBy("valor", ["tipoPagamento"], { match: owedSales }).map(({ values: [type = ""] }) => type),
+    ]),
+  ];
   const creditSales: Part["match"] = { tipoMoeda: currency, source: soldSources, tipoPagamento: creditTypes };
   let owed: Set<string> | undefined;
   const findOwed = () => {
-    const known = titles.groupBy("valor", ["origemChave"], { match: owedSales }).map(({ values: [own = ""] }) => owedFor(own));
+    const known = titles
+      .groupBy("valor", ["origemChave"], { match: owedSales })
+      .map(({ values: [own = ""] }) => owedFor(own));
     // Taken back with its sale, a title has no key any more. By cash neither the sale nor its end has moved anything.
-    const gone = isCash ? titles.groupBy("valor", ["origemId"], { match: { ...owedSales, situacao: "CANCELADO" } }) : [];
+    const gone = isCash
+      ? titles.groupBy("valor", ["origemId"], { match: { ...owedSales, situacao: "CANCELADO" } })
+      : [];
     return new Set([...known, ...gone.map(({ values: [id = ""] }) => owedFor(id))]);
   };
   const isOwed = (key: string) => (owed ??= findOwed()).has(movedBy(key));
   let sold: Set<string> | undefined;
-  const isSold = (key: string) => (sold ??= new Set(movements.groupBy("valor", ["sourceKey"], { match: creditSales }).map(({ values: [own = ""] }) => movedBy(own)))).has(owedFor(key));
+  const isSold = (key: string) =>
+    (sold ??= new Set(
+      movements.groupBy("valor", ["sourceKey"], { match: creditSales }).map(({ values: [own = ""] }) => movedBy(own)),
+    )).has(owedFor(key));
 
   const date = isCash ? "createdAt" : "competence";
   const moved: Part = {
-    records: movements as unknown as Part["records"], match: { tipoMoeda: currency, ...centre }, conditions: within(date), date,
-    by: ["source", "tipoPagamento", "operacao"], doubtful: creditSales, key: "sourceKey",
+    records: movements as unknown as Part["records"],
+    match: { tipoMoeda: currency, ...centre },
+    conditions: within(date),
+    date,
+    by: ["source", "tipoPagamento", "operacao"],
+    doubtful: creditSales,
+    key: "sourceKey",
     counts([source = "", type = ""]) {
       // A sale that turned out to be paid by card was no cash: what the acquirer pays counts, and its fee is missing there.
-      if (neutral.has(source)) return isCash ? source === fold("CARTAO") && type === fold("DINHEIRO") : source === fold("TAXA");
+      if (neutral.has(source))
+        return isCash ? source === fold("CARTAO") && type === fold("DINHEIRO") : source === fold("TAXA");
       if (!isCash && source === fold("TITULO")) return false;
       // A card's titles lack its fee. All others count themselves: some are let off, or never paid.
-      const isCounted = (source !== SALE && source !== PAID_TITLE) || !creditTypes.includes(type) || (!isCash && isCard(type.toUpperCase()));
+      const isCounted =
+        (source !== SALE && source !== PAID_TITLE) ||
+        !creditTypes.includes(type) ||
+        (!isCash && isCard(type.toUpperCase()));
       return isCounted || ((key) => !isOwed(key));
     },
     sign: () => 1,
@@ -110,11 +141,18 @@ function partsOf(context: Context, { start, end, isCash, currency, centroCustoId
   const due = [false, true].map((isRecurring): Part => {
     const day = isRecurring ? "vencimento" : "createdAt";
     return {
-      records: titles as unknown as Part["records"], date: day,
+      records: titles as unknown as Part["records"],
+      date: day,
       match: { situacao: ["PENDENTE", "QUITADO"], tipoMoeda: currency === "BRL" ? ["BRL", ""] : currency, ...centre },
-      conditions: [...within(day), { fieldName: "periodicidade", value: "PERIODICIDADE_UNSPECIFIED", not: isRecurring }],
-      by: ["tipo", "origem", "tipoPagamento"], doubtful: { origem: "PEDIDO" }, key: "origemChave",
-      counts: ([, origin = "", type = ""]) => (origin === SALE && isCard(type.toUpperCase()) ? (key) => !isSold(key) : !noEarnings.has(origin)),
+      conditions: [
+        ...within(day),
+        { fieldName: "periodicidade", value: "PERIODICIDADE_UNSPECIFIED", not: isRecurring },
+      ],
+      by: ["tipo", "origem", "tipoPagamento"],
+      doubtful: { origem: "PEDIDO" },
+      key: "origemChave",
+      counts: ([, origin = "", type = ""]) =>
+        origin === SALE && isCard(type.toUpperCase()) ? (key) => !isSold(key) : !noEarnings.has(origin),
       sign: ([kind]) => (kind === "pag" ? -1 : 1),
     };
   });
@@ -136,10 +174,15 @@ const beyond = ["valorMulta", "valorJuros", "valorDesconto"] as const;
  */
 function* extrasOf(context: Context, { start, end, isCash, currency, centroCustoId }: Wanted): Generator<Extra> {
   if (isCash) return;
-  const wallets = context.records(PaymentMethodSchema).list({ match: { usarCarteiraCashback: true } }).map(({ id }) => id!);
+  const wallets = context
+    .records(PaymentMethodSchema)
+    .list({ match: { usarCarteiraCashback: true } })
+    .map(({ id }) => id!);
   const found = context.records(ContasSchema).iterate({
     match: titlesIn(currency, centroCustoId),
-    conditions: [{ fieldName: "ultimoPagamentoEm", fieldType: "DATE_TIME", operator: "GTE", value: start.toISOString() }],
+    conditions: [
+      { fieldName: "ultimoPagamentoEm", fieldType: "DATE_TIME", operator: "GTE", value: start.toISOString() },
+    ],
     orConditions: [
       ...beyond.map((name) => ({ fieldName: `pagamentos[*].${name}`, operator: "GT", value: "0" }) as const),
       { fieldName: "pagamentos[*].cartaCreditoId", operator: "NOT_NULL" },
@@ -151,8 +194,16 @@ function* extrasOf(context: Context, { start, end, isCash, currency, centroCusto
       const paidAt = new Date(payment.dataHora ?? "");
       if (!isBooked(payment) || paidAt < start || paidAt > end) continue;
       const extra = toCents(payment.valorMulta) + toCents(payment.valorJuros) - toCents(payment.valorDesconto);
-      if (extra) yield { title, what: "Multa, juros e descontos", date: payment.dataHora, amount: title.tipo === "pag" ? -extra : extra };
-      const credit = payment.cartaCreditoId ? "carta de crédito" : wallets.includes(payment.formaPagamentoId ?? "") && "cashback";
+      if (extra)
+        yield {
+          title,
+          what: "Multa, juros e descontos",
+          date: payment.dataHora,
+          amount: title.tipo === "pag" ? -extra : extra,
+        };
+      const credit = payment.cartaCreditoId
+        ? "carta de crédito"
+        : wallets.includes(payment.formaPagamentoId ?? "") && "cashback";
       if (credit) yield { title, what: `Pago com ${credit}`, date: payment.dataHora, amount: -toCents(payment.valor) };
     }
   }
@@ -171,15 +222,25 @@ function* gatheredExtras(context: Context, { start, end, isCash, currency, centr
     // Instalments count once, with the first.
     if (all[0] !== title) continue;
     const parts = replacedBy(context, title);
-    const extra = all.reduce((sum, { valor }) => sum + toCents(valor), 0) - parts.reduce((sum, part) => sum + principalLeft(part), 0);
-    if (extra && parts.length) yield { title, what: "Multa, juros e descontos", date: title.createdAt, amount: title.tipo === "pag" ? -extra : extra };
+    const extra =
+      all.reduce((sum, { valor }) => sum + toCents(valor), 0) -
+      parts.reduce((sum, part) => sum + principalLeft(part), 0);
+    if (extra && parts.length)
+      yield {
+        title,
+        what: "Multa, juros e descontos",
+        date: title.createdAt,
+        amount: title.tipo === "pag" ? -extra : extra,
+      };
   }
 }
 
 /** What of a title belongs to another account moves over to it, with the title or with its payments. */
 function* dividedAmounts(context: Context, { start, end, isCash, currency, centroCustoId }: Wanted): Generator<Extra> {
   const movements = context.records(MovimentoCaixaSchema);
-  const moments = isCash ? [{ fieldName: "ultimoPagamentoEm", fieldType: "DATE_TIME", operator: "GTE", value: start.toISOString() } as const] : during(["GTE", start], ["LTE", end]);
+  const moments = isCash
+    ? [{ fieldName: "ultimoPagamentoEm", fieldType: "DATE_TIME", operator: "GTE", value: start.toISOString() } as const]
+    : during(["GTE", start], ["LTE", end]);
   const found = context.records(ContasSchema).iterate({
     match: { situacao: ["PENDENTE", "QUITADO"], ...titlesIn(currency, centroCustoId) },
     conditions: [...moments, { fieldName: "rateioContaId", operator: "NOT_NULL" }],
@@ -187,9 +248,12 @@ function* dividedAmounts(context: Context, { start, end, isCash, currency, centr
   for (const title of found) {
     if (!isCash && noEarnings.has(fold(title.origem ?? ""))) continue;
     // What somebody has put on another account since stands there as a whole.
-    const isOnItsAccount = ({ movimentoCaixaId = "" }: PagamentoJson) => movements.find(movimentoCaixaId)?.planoContaId === title.planoContaId;
+    const isOnItsAccount = ({ movimentoCaixaId = "" }: PagamentoJson) =>
+      movements.find(movimentoCaixaId)?.planoContaId === title.planoContaId;
     const within = ({ dataHora = "" }: PagamentoJson) => new Date(dataHora) >= start && new Date(dataHora) <= end;
-    const counted = isCash ? (title.pagamentos ?? []).filter((payment) => isBooked(payment) && within(payment) && isOnItsAccount(payment)) : [{ valor: title.valor, dataHora: title.createdAt }];
+    const counted = isCash
+      ? (title.pagamentos ?? []).filter((payment) => isBooked(payment) && within(payment) && isOnItsAccount(payment))
+      : [{ valor: title.valor, dataHora: title.createdAt }];
     for (const { valor, dataHora: date } of counted) {
       const amount = percentOf(toCents(valor), title.rateioPercentual) * (title.tipo === "pag" ? -1 : 1);
       yield { title, what: "Parte de outra conta", date, amount: -amount };
@@ -204,7 +268,10 @@ function* fuelLosses(context: Context, { start, end, isCash, currency, centroCus
   if (!losses || isCash || currency !== "BRL" || centroCustoId) return;
   const goods = purchasePlaces(context, false).planoContaId ?? usualPlaces(context, false).planoContaId;
   const sheets = context.records(LmcSchema).iterate({
-    conditions: [{ fieldName: "data", operator: "GTE", value: dayOf(start) }, { fieldName: "data", operator: "LTE", value: dayOf(end) }],
+    conditions: [
+      { fieldName: "data", operator: "GTE", value: dayOf(start) },
+      { fieldName: "data", operator: "LTE", value: dayOf(end) },
+    ],
   });
   for (const { data = "", produtoNome, perdaSobra, valorPerdaSobra } of sheets) {
     const amount = toCents(valorPerdaSobra);
@@ -216,18 +283,34 @@ function* fuelLosses(context: Context, { start, end, isCash, currency, centroCus
   }
 }
 
-const allExtras = (context: Context, wanted: Wanted): Extra[] =>
-  [...extrasOf(context, wanted), ...gatheredExtras(context, wanted), ...dividedAmounts(context, wanted), ...fuelLosses(context, wanted)];
+const allExtras = (context: Context, wanted: Wanted): Extra[] => [
+  ...extrasOf(context, wanted),
+  ...gatheredExtras(context, wanted),
+  ...dividedAmounts(context, wanted),
+  ...fuelLosses(context, wanted),
+];
 
 /** Added up by accounts, entries and exits apart: hundreds of thousands take a moment. */
 export function* earnings(context: Context, wanted: Wanted): Generator<Posting> {
-  const ids = new Map(context.records(PlanoContaSchema).list().map(({ id = "" }) => [fold(id), id]));
+  const ids = new Map(
+    context
+      .records(PlanoContaSchema)
+      .list()
+      .map(({ id = "" }) => [fold(id), id]),
+  );
   for (const { records, match, conditions, by, counts, doubtful, key, sign } of partsOf(context, wanted)) {
-    const posting = ({ values, sum, count }: Group): Posting => ({ accountId: ids.get(values[by.length]!) ?? "", amount: sign(values) * toCents(sum), count });
+    const posting = ({ values, sum, count }: Group): Posting => ({
+      accountId: ids.get(values[by.length]!) ?? "",
+      amount: sign(values) * toCents(sum),
+      count,
+    });
     const groups = records.groupBy("valor", [...by, "planoContaId"], { match, conditions });
     yield* groups.filter(({ values }) => counts(values) === true).map(posting);
     if (!groups.some(({ values }) => typeof counts(values) === "function")) continue;
-    for (const group of records.groupBy("valor", [...by, "planoContaId", key], { match: { ...match, ...doubtful }, conditions })) {
+    for (const group of records.groupBy("valor", [...by, "planoContaId", key], {
+      match: { ...match, ...doubtful },
+      conditions,
+    })) {
       const isCounted = counts(group.values);
       if (typeof isCounted === "function" && isCounted(group.values.at(-1)!)) yield posting(group);
     }
@@ -238,21 +321,44 @@ export function* earnings(context: Context, wanted: Wanted): Generator<Posting> 
 const MOST = 1000;
 
 /** The newest postings of some accounts, or of everything outside of them, in the order of their days. */
-export function entriesOf(context: Context, wanted: Wanted, accounts: { within: string[] } | { outside: string[] }): DreEntryJson[] {
+export function entriesOf(
+  context: Context,
+  wanted: Wanted,
+  accounts: { within: string[] } | { outside: string[] },
+): DreEntryJson[] {
   const place = "within" in accounts ? accounts.within : accounts.outside;
   const entries: DreEntryJson[] = [];
   for (const { records, match, conditions, date, by, key, counts, sign } of partsOf(context, wanted)) {
-    const ofAccounts: FilterConditionJson = { fieldName: "planoContaId", operator: "IN", value: place.join(","), not: "outside" in accounts };
+    const ofAccounts: FilterConditionJson = {
+      fieldName: "planoContaId",
+      operator: "IN",
+      value: place.join(","),
+      not: "outside" in accounts,
+    };
     let count = 0;
-    for (const row of records.iterate({ match, conditions: [...conditions, ofAccounts], orderBy: [{ fieldName: date, direction: "DESC" }] })) {
+    for (const row of records.iterate({
+      match,
+      conditions: [...conditions, ofAccounts],
+      orderBy: [{ fieldName: date, direction: "DESC" }],
+    })) {
       const values = by.map((name) => fold(row[name] ?? ""));
       const isCounted = counts(values);
       if (typeof isCounted === "function" ? !isCounted(row[key] ?? "") : !isCounted) continue;
-      entries.push({ date: row[date], description: row.descricao, person: row.pessoaNome, value: fromCents(sign(values) * toCents(row.valor)) });
+      entries.push({
+        date: row[date],
+        description: row.descricao,
+        person: row.pessoaNome,
+        value: fromCents(sign(values) * toCents(row.valor)),
+      });
       if (++count === MOST) break;
     }
   }
-  for (const { title: { descricao, pessoaNome, planoContaId = "" }, what, date, amount } of allExtras(context, wanted)) {
+  for (const {
+    title: { descricao, pessoaNome, planoContaId = "" },
+    what,
+    date,
+    amount,
+  } of allExtras(context, wanted)) {
     if (place.includes(planoContaId) !== "within" in accounts) continue;
     entries.push({ date, description: `${what}: ${descricao}`, person: pessoaNome, value: fromCents(amount) });
   }

@@ -10,7 +10,9 @@ import { daySpan } from "../../core/zone.ts";
 import { earnings, entriesOf, type Wanted } from "./earnings.ts";
 
 function readFilter({ conditions = [] }: FilterJson): Wanted {
-  const valueOf = (name: string, operator?: string) => conditions.find((condition) => condition.fieldName === name && (!operator || condition.operator === operator))?.value ?? "";
+  const valueOf = (name: string, operator?: string) =>
+    conditions.find((condition) => condition.fieldName === name && (!operator || condition.operator === operator))
+      ?.value ?? "";
   const bound = (operator: string) => {
     const value = valueOf("periodo", operator);
     return daySpan(value.length === 10 || !value ? value : dayOf(value));
@@ -18,8 +20,11 @@ function readFilter({ conditions = [] }: FilterJson): Wanted {
   const [first, last] = [bound("GTE"), bound("LTE")];
   if (!first || !last || first.start > last.end) throw invalid("Informe o início e o fim do período.", "periodo");
   return {
-    start: new Date(first.start), end: new Date(last.end), isCash: valueOf("regime") === "CAIXA",
-    currency: valueOf("tipoMoeda") || "BRL", centroCustoId: valueOf("centroCustoId") || undefined,
+    start: new Date(first.start),
+    end: new Date(last.end),
+    isCash: valueOf("regime") === "CAIXA",
+    currency: valueOf("tipoMoeda") || "BRL",
+    centroCustoId: valueOf("centroCustoId") || undefined,
   };
 }
 
@@ -38,7 +43,7 @@ rule(FinancialService.method.report, ({ filter = {}, reportType, orgIds = [], ch
   if (chartOfAccountId) {
     const below = new Set([chartOfAccountId]);
     const chart = context.records(PlanoContaSchema).list();
-    for (let size = 0; size !== below.size; ) {
+    for (let size = 0; size !== below.size;) {
       size = below.size;
       for (const { id, parentId = "" } of chart) if (below.has(parentId)) below.add(id!);
     }
@@ -48,10 +53,15 @@ rule(FinancialService.method.report, ({ filter = {}, reportType, orgIds = [], ch
   const orgs = [...new Set(orgIds)].map((orgId) => contextOf(context, orgId));
   const statementOf = (own: Context) => addUp(earnings(own, wanted), own.records(PlanoContaSchema).list());
   const nameOf = (orgId: string) => context.orgs.get(orgId).orgCodinome || context.orgs.get(orgId).name;
-  const empresas = orgs.length > 1 ? orgs.map((own) => ({ orgId: own.orgId, orgNome: nameOf(own.orgId), dre: statementOf(own) })) : [];
+  const empresas =
+    orgs.length > 1 ? orgs.map((own) => ({ orgId: own.orgId, orgNome: nameOf(own.orgId), dre: statementOf(own) })) : [];
   const dre = empresas.length ? together(orgs, wanted) : statementOf(orgs[0] ?? context);
   const period = `${dayText(dayOf(wanted.start))} a ${dayText(dayOf(wanted.end))}, regime de ${wanted.isCash ? "caixa" : "competência"}`;
-  return { dre, empresas, response: { htmlContent: dre.items?.length ? statementHtml(dre, nameOf(context.orgId) ?? "", period) : "" } };
+  return {
+    dre,
+    empresas,
+    response: { htmlContent: dre.items?.length ? statementHtml(dre, nameOf(context.orgId) ?? "", period) : "" },
+  };
 });
 
 /** Companies keep charts of their own: accounts of one code and name are one line of the group. */
@@ -61,7 +71,11 @@ function together(orgs: readonly Context[], wanted: Wanted) {
   const first = new Map<string, string>();
   for (const account of chart) if (!first.has(keyOf(account))) first.set(keyOf(account), account.id!);
   const shared = new Map(chart.map((account) => [account.id!, first.get(keyOf(account))!]));
-  const lines = chart.filter(({ id }) => shared.get(id!) === id).map((account) => ({ ...account, parentId: shared.get(account.parentId ?? "") ?? "" }));
-  const all = orgs.flatMap((own) => [...earnings(own, wanted)]).map((posting) => ({ ...posting, accountId: shared.get(posting.accountId) ?? "" }));
+  const lines = chart
+    .filter(({ id }) => shared.get(id!) === id)
+    .map((account) => ({ ...account, parentId: shared.get(account.parentId ?? "") ?? "" }));
+  const all = orgs
+    .flatMap((own) => [...earnings(own, wanted)])
+    .map((posting) => ({ ...posting, accountId: shared.get(posting.accountId) ?? "" }));
   return addUp(all, lines);
 }

@@ -24,7 +24,10 @@ import { postMovement, transferMoney } from "./shared/movements.ts";
 let shop: TestCompanies;
 let ana: Context;
 beforeAll(async () => {
-  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }, { id: "outra", name: "Outra" }]);
+  shop = await makeWholeCompanies([
+    { id: "loja", name: "Loja" },
+    { id: "outra", name: "Outra" },
+  ]);
   ana = shop.as("loja.admin");
 });
 afterAll(() => shop.close());
@@ -32,17 +35,35 @@ afterAll(() => shop.close());
 const report = (regime: string, more = {}) =>
   shop.call<ReportResponseJson>(ana, "POST", "/financial/report", {
     reportType: "REPORT_TYPE_DRE",
-    filter: { conditions: [{ fieldName: "periodo", operator: "GTE", value: dayOf(new Date(Date.now() - 86_400_000)) }, { fieldName: "periodo", operator: "LTE", value: today() }, { fieldName: "regime", value: regime }] },
+    filter: {
+      conditions: [
+        { fieldName: "periodo", operator: "GTE", value: dayOf(new Date(Date.now() - 86_400_000)) },
+        { fieldName: "periodo", operator: "LTE", value: today() },
+        { fieldName: "regime", value: regime },
+      ],
+    },
     ...more,
   });
 
 it("counts each sale, title and cost once, under either regime, and no money that only moved", async () => {
   const plan = ana.records(PlanoContaSchema);
-  const account = (codigo: string, nome: string, tipo: string, parentId = "") => plan.create({ codigo, nome, tipo, parentId }).id!;
+  const account = (codigo: string, nome: string, tipo: string, parentId = "") =>
+    plan.create({ codigo, nome, tipo, parentId }).id!;
   const [income, costs] = [account("1", "Receitas", "R"), account("2", "Despesas", "D")];
-  const places = { sales: account("1.01", "Vendas", "R", income), rent: account("2.1", "Aluguel", "D", costs), energy: account("2.2", "=Energia", "D", costs) };
+  const places = {
+    sales: account("1.01", "Vendas", "R", income),
+    rent: account("2.1", "Aluguel", "D", costs),
+    energy: account("2.2", "=Energia", "D", costs),
+  };
   const bank = ana.records(CaixaSchema).create({ nome: "Banco", tipoMoeda: "BRL" }).id!;
-  postMovement(ana, { amount: 10_000_00, source: "PEDIDO", sourceId: "s", key: "s", descricao: "Vendas", planoContaId: places.sales });
+  postMovement(ana, {
+    amount: 10_000_00,
+    source: "PEDIDO",
+    sourceId: "s",
+    key: "s",
+    descricao: "Vendas",
+    planoContaId: places.sales,
+  });
   const bills = makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: "1" }, [
     { key: "1", descricao: "Aluguel", valor: 2000, planoContaId: places.rent },
     { key: "2", descricao: "Energia", valor: 350.5, planoContaId: places.energy },
@@ -53,20 +74,43 @@ it("counts each sale, title and cost once, under either regime, and no money tha
 
   // A loan is neither earned nor spent.
   const loans = account("3", "Empréstimos", OUTSIDE);
-  postMovement(ana, { account: bank, amount: 5000_00, source: "MANUAL", sourceId: "l", key: "l", descricao: "Empréstimo", planoContaId: loans });
-  makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: "l" }, [{ key: "1", descricao: "Parcela do empréstimo", valor: 500, planoContaId: loans }]);
+  postMovement(ana, {
+    account: bank,
+    amount: 5000_00,
+    source: "MANUAL",
+    sourceId: "l",
+    key: "l",
+    descricao: "Empréstimo",
+    planoContaId: loans,
+  });
+  makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: "l" }, [
+    { key: "1", descricao: "Parcela do empréstimo", valor: 500, planoContaId: loans },
+  ]);
 
   const { dre } = await report("COMPETENCIA");
   expect(dre).toMatchObject({ income: 10_000, result: 7613.6 });
   expect(dre!.items!.map(({ chartOfAccountName, realized }) => [chartOfAccountName, realized])).toEqual([
-    ["Receitas", 10_000], ["Vendas", 10_000], ["Despesas", -2350.5], ["Aluguel", -2000], ["=Energia", -350.5], ["Sem categoria", -35.9],
+    ["Receitas", 10_000],
+    ["Vendas", 10_000],
+    ["Despesas", -2350.5],
+    ["Aluguel", -2000],
+    ["=Energia", -350.5],
+    ["Sem categoria", -35.9],
   ]);
   expect(statementCsv(dre!)).toContain('"2.1";"Aluguel";"1";"-20,00%";"-2000,00"\n"2.2";"\'=Energia"');
   expect((await report("CAIXA")).dre).toMatchObject({ result: 7964.1 });
-  expect((await report("COMPETENCIA", { chartOfAccountId: costs })).entries!.map(({ value }) => value).toSorted()).toEqual([-2000, -350.5]);
-  const move = (id: string, parentId = "", afterId = "") => shop.call<{ changed: PlanoContaJson[] }>(ana, "POST", "/plano-contas/move", { id, parentId, afterId }).then(({ changed }) => changed);
+  expect(
+    (await report("COMPETENCIA", { chartOfAccountId: costs })).entries!.map(({ value }) => value).toSorted(),
+  ).toEqual([-2000, -350.5]);
+  const move = (id: string, parentId = "", afterId = "") =>
+    shop
+      .call<{ changed: PlanoContaJson[] }>(ana, "POST", "/plano-contas/move", { id, parentId, afterId })
+      .then(({ changed }) => changed);
   expect(await outcome(move(costs, places.rent))).toContain("abaixo de si mesma");
-  expect((await move(places.energy, costs)).map(({ codigo, nome }) => [codigo, nome])).toEqual([["2.01", "=Energia"], ["2.02", "Aluguel"]]);
+  expect((await move(places.energy, costs)).map(({ codigo, nome }) => [codigo, nome])).toEqual([
+    ["2.01", "=Energia"],
+    ["2.02", "Aluguel"],
+  ]);
   expect((await report("COMPETENCIA")).dre).toMatchObject({ income: 10_000, result: 7613.6 });
   expect(await outcome(shop.call(ana, "DELETE", `/plano-contas/${places.rent}`))).toContain("tem lançamentos");
   expect(await outcome(report("CAIXA", { orgIds: ["loja", "outra"] }))).toContain("acesso a esta empresa");
@@ -75,12 +119,21 @@ it("counts each sale, title and cost once, under either regime, and no money tha
 it("keeps what an account held before out of the result, also when it is corrected", async () => {
   const results = () => Promise.all(["COMPETENCIA", "CAIXA"].map(async (regime) => (await report(regime)).dre!.result));
   const before = await results();
-  const save = (verb: string, path: string, caixa: CaixaJson) => shop.call<{ caixa: CaixaJson }>(ana, verb, `/caixas${path}`, { caixa }).then((answer) => answer.caixa);
+  const save = (verb: string, path: string, caixa: CaixaJson) =>
+    shop.call<{ caixa: CaixaJson }>(ana, verb, `/caixas${path}`, { caixa }).then((answer) => answer.caixa);
   const data = startOf(today());
-  const { id, ...account } = await save("POST", "", { nome: "Banco novo", tipo: "TIPO_CAIXA_BANCO", tipoMoeda: "BRL", saldoInicial: 1234.56, dataSaldoInicial: data });
+  const { id, ...account } = await save("POST", "", {
+    nome: "Banco novo",
+    tipo: "TIPO_CAIXA_BANCO",
+    tipoMoeda: "BRL",
+    saldoInicial: 1234.56,
+    dataSaldoInicial: data,
+  });
   expect(account.saldo).toBe(1234.56);
   // A change that does not speak of it leaves it.
-  expect(await save("PUT", `/${id}`, { id, nome: "Banco de hoje", tipo: "TIPO_CAIXA_BANCO", tipoMoeda: "BRL" })).toMatchObject({ saldo: 1234.56, saldoInicial: 1234.56 });
+  expect(
+    await save("PUT", `/${id}`, { id, nome: "Banco de hoje", tipo: "TIPO_CAIXA_BANCO", tipoMoeda: "BRL" }),
+  ).toMatchObject({ saldo: 1234.56, saldoInicial: 1234.56 });
   const standing = (day: string) => balanceOf(ana, id!, new Date(Date.parse(startOf(day)) - 1));
   expect([standing(addDays(today(), -1)), standing(today())]).toEqual([0, 1234_56]);
   const other = { ...account, id, saldoInicial: -100, dataSaldoInicial: startOf("2020-01-01") };
@@ -90,16 +143,34 @@ it("keeps what an account held before out of the result, also when it is correct
 });
 
 it("counts fines, interest and discounts once, when they are paid, under either regime", async () => {
-  const results = () => Promise.all(["COMPETENCIA", "CAIXA"].map(async (regime) => (await report(regime)).dre!.result!));
+  const results = () =>
+    Promise.all(["COMPETENCIA", "CAIXA"].map(async (regime) => (await report(regime)).dre!.result!));
   const before = await results();
   const account = ana.records(PlanoContaSchema).first({ match: { nome: "Vendas" } })!.id!;
   const day = (days: number) => startOf(addDays(today(), days));
   const [late, early, bill] = [
     ...makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: "2" }, [
-      { key: "1", descricao: "Fiado", valor: 1000, vencimento: day(-40), multaPercentual: 2, jurosDiaValor: 0.5, planoContaId: account },
-      { key: "2", descricao: "Mensalidade", valor: 100, vencimento: day(20), descontoDiaPercentual: 5, planoContaId: account },
+      {
+        key: "1",
+        descricao: "Fiado",
+        valor: 1000,
+        vencimento: day(-40),
+        multaPercentual: 2,
+        jurosDiaValor: 0.5,
+        planoContaId: account,
+      },
+      {
+        key: "2",
+        descricao: "Mensalidade",
+        valor: 100,
+        vencimento: day(20),
+        descontoDiaPercentual: 5,
+        planoContaId: account,
+      },
     ]),
-    ...makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: "3" }, [{ key: "1", descricao: "Fornecedor", valor: 300, vencimento: day(-40), multaPercentual: 10 }]),
+    ...makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: "3" }, [
+      { key: "1", descricao: "Fornecedor", valor: 300, vencimento: day(-40), multaPercentual: 10 },
+    ]),
   ];
   bookPayment(ana, late.id!, { id: "wrong", valor: 10 });
   cancelPayment(ana, late.id!, "wrong", "Engano");
@@ -107,15 +178,24 @@ it("counts fines, interest and discounts once, when they are paid, under either 
   // 1000 + 20 + 20, 100 - 5 and 300 + 30
   expect((await results()).map((result, index) => round(result - before[index]))).toEqual([805, 805]);
   const { entries = [] } = await report("COMPETENCIA", { chartOfAccountId: account });
-  expect(entries.filter(({ description }) => description!.startsWith("Multa")).map(({ value }) => value).toSorted()).toEqual([-5, 40]);
+  expect(
+    entries
+      .filter(({ description }) => description!.startsWith("Multa"))
+      .map(({ value }) => value)
+      .toSorted(),
+  ).toEqual([-5, 40]);
 });
 
 it("earns late charges once where a debt is renegotiated: merged, and paid in new instalments", async () => {
-  const results = () => Promise.all(["COMPETENCIA", "CAIXA"].map(async (regime) => (await report(regime)).dre!.result!));
+  const results = () =>
+    Promise.all(["COMPETENCIA", "CAIXA"].map(async (regime) => (await report(regime)).dre!.result!));
   const before = await results();
   const grown = async () => (await results()).map((result, index) => round(result - before[index]));
   const terms = { valor: 100, vencimento: startOf(addDays(today(), -40)), multaPercentual: 2, pessoaNome: "Rosa" };
-  const parts = makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: "5" }, [{ ...terms, key: "1", descricao: "Mesa 1/2" }, { ...terms, key: "2", descricao: "Mesa 2/2" }]);
+  const parts = makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: "5" }, [
+    { ...terms, key: "1", descricao: "Mesa 1/2" },
+    { ...terms, key: "2", descricao: "Mesa 2/2" },
+  ]);
   bookPayment(ana, parts[0].id!, { valor: 52 });
   expect(await grown()).toEqual([202, 52]);
   const post = (path: string, body: object) => shop.call<{ contas: ContasJson }>(ana, "POST", `/contas${path}`, body);
@@ -123,7 +203,11 @@ it("earns late charges once where a debt is renegotiated: merged, and paid in ne
   const merged = ana.records(ContasSchema).first({ match: { origem: "MESCLAGEM" } })!;
   expect([merged.valor, await grown()]).toEqual([152, [204, 52]]);
   // Half of it now, the other half with a further title.
-  await shop.call(ana, "PUT", `/contas/${merged.id}`, { id: merged.id, contas: { valor: 76 }, updateMask: { paths: ["valor"] } });
+  await shop.call(ana, "PUT", `/contas/${merged.id}`, {
+    id: merged.id,
+    contas: { valor: 76 },
+    updateMask: { paths: ["valor"] },
+  });
   const { contas: further } = await post("/clone", { id: merged.id });
   expect(await grown()).toEqual([204, 52]);
   for (const { id } of [merged, further]) bookPayment(ana, id!, {});
@@ -131,7 +215,8 @@ it("earns late charges once where a debt is renegotiated: merged, and paid in ne
 });
 
 it("counts a sold credit when it is paid for, and what is bought with it no more; deleted, its price goes back", async () => {
-  const results = () => Promise.all(["COMPETENCIA", "CAIXA"].map(async (regime) => (await report(regime)).dre!.result!));
+  const results = () =>
+    Promise.all(["COMPETENCIA", "CAIXA"].map(async (regime) => (await report(regime)).dre!.result!));
   const before = await results();
   const grown = async () => (await results()).map((result, index) => round(result - before[index]));
   const methods = ana.records(PaymentMethodSchema);
@@ -140,16 +225,26 @@ it("counts a sold credit when it is paid for, and what is bought with it no more
   ana.records(ProdutoSchema).create({ nome: "Vaso", un: "UN", valorUnitario: 90, situacao: "ATIVO" }, "vaso");
   const pessoa = { id: ana.records(PersonSchema).create({ name: "Rita Prado" }).id, nome: "Rita Prado" };
   const letter = async (valor: number, formaPagamentoId = "") =>
-    (await shop.call<{ cartaCredito: CartaCreditoJson }>(ana, "POST", "/cartas-credito", { cartaCredito: { pessoa, valor, formaPagamentoId } })).cartaCredito;
+    (
+      await shop.call<{ cartaCredito: CartaCreditoJson }>(ana, "POST", "/cartas-credito", {
+        cartaCredito: { pessoa, valor, formaPagamentoId },
+      })
+    ).cartaCredito;
   expect(await outcome(letter(10, "letter"))).toContain("traz dinheiro");
   const sold = await letter(150, "cash");
   expect(await grown()).toEqual([150, 150]);
 
-  const { pedido } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", { pedido: { tipo: "ped", pessoa, produtos: [{ produtoId: "vaso", quantidade: 1 }] } });
-  await shop.call(ana, "POST", `/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId: "letter", valorPago: 90, cartaCreditoId: sold.id }] });
+  const { pedido } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", {
+    pedido: { tipo: "ped", pessoa, produtos: [{ produtoId: "vaso", quantidade: 1 }] },
+  });
+  await shop.call(ana, "POST", `/pedidos/${pedido.id}/payments`, {
+    payments: [{ formaPagamentoId: "letter", valorPago: 90, cartaCreditoId: sold.id }],
+  });
   expect(await grown()).toEqual([150, 150]);
   // An instalment that it pays was earned with the sale on credit, and so was the credit.
-  const [instalment] = makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: "4" }, [{ key: "1", descricao: "Mesa 1/2", valor: 60, pessoaId: pessoa.id }]);
+  const [instalment] = makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: "4" }, [
+    { key: "1", descricao: "Mesa 1/2", valor: 60, pessoaId: pessoa.id },
+  ]);
   expect(await grown()).toEqual([210, 150]);
   bookPayment(ana, instalment.id!, { formaPagamentoId: "letter", cartaCreditoId: sold.id });
   expect(await grown()).toEqual([150, 150]);
@@ -157,7 +252,9 @@ it("counts a sold credit when it is paid for, and what is bought with it no more
   // So it is with cashback: the company gives it away.
   methods.create({ nome: "Cashback", tipoPagamento: "OUTROS", usarCarteiraCashback: true }, "wallet");
   creditCashback(ana, { personId: pessoa.id! }, { originId: "x", amount: 25_00 });
-  const [other] = makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: "6" }, [{ key: "1", descricao: "Mesa 2/2", valor: 25, pessoaId: pessoa.id }]);
+  const [other] = makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: "6" }, [
+    { key: "1", descricao: "Mesa 2/2", valor: 25, pessoaId: pessoa.id },
+  ]);
   bookPayment(ana, other.id!, { formaPagamentoId: "wallet" });
   expect(await grown()).toEqual([150, 150]);
 
@@ -169,15 +266,36 @@ it("counts a sold credit when it is paid for, and what is bought with it no more
   expect(moneyFaults(ana)).toEqual([]);
 });
 
-it.each(["6b2cca5e509b61e4d703336c", "a016d647-a7e3-42d5-aee5-463699327083"])("counts a sale on credit once, whatever the id of its payment (%s)", async (id) => {
-  const results = () => Promise.all(["COMPETENCIA", "CAIXA"].map(async (regime) => (await report(regime)).dre!.result!));
-  const before = await results();
-  const produtoId = ana.records(ProdutoSchema).create({ nome: "Filtro", un: "UN", valorUnitario: 173.58, situacao: "ATIVO" }).id;
-  const formaPagamentoId = ana.records(PaymentMethodSchema).create({ nome: "Boleto 28/56", tipoPagamento: "BOLETO", lancarContasReceber: true, parcelas: [{ numeroParcela: 1, dias: 28 }, { numeroParcela: 2, dias: 56 }] }).id;
-  const pessoa = { id: ana.records(PersonSchema).create({ name: "Oficina" }).id, nome: "Oficina" };
-  const { pedido } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", { pedido: { tipo: "ped", pessoa, produtos: [{ produtoId, quantidade: 1 }] } });
-  await shop.call(ana, "POST", `/pedidos/${pedido.id}/payments`, { payments: [{ id, formaPagamentoId, valorPago: 173.58, numeroParcelas: 2 }] });
-  expect((await results()).map((result, index) => round(result - before[index]))).toEqual([173.58, 0]);
-  for (const title of ana.records(ContasSchema).list({ match: { origem: "PEDIDO", valor: 86.79, situacao: "PENDENTE" } })) bookPayment(ana, title.id!, {});
-  expect((await results()).map((result, index) => round(result - before[index]))).toEqual([173.58, 173.58]);
-});
+it.each(["6b2cca5e509b61e4d703336c", "a016d647-a7e3-42d5-aee5-463699327083"])(
+  "counts a sale on credit once, whatever the id of its payment (%s)",
+  async (id) => {
+    const results = () =>
+      Promise.all(["COMPETENCIA", "CAIXA"].map(async (regime) => (await report(regime)).dre!.result!));
+    const before = await results();
+    const produtoId = ana
+      .records(ProdutoSchema)
+      .create({ nome: "Filtro", un: "UN", valorUnitario: 173.58, situacao: "ATIVO" }).id;
+    const formaPagamentoId = ana.records(PaymentMethodSchema).create({
+      nome: "Boleto 28/56",
+      tipoPagamento: "BOLETO",
+      lancarContasReceber: true,
+      parcelas: [
+        { numeroParcela: 1, dias: 28 },
+        { numeroParcela: 2, dias: 56 },
+      ],
+    }).id;
+    const pessoa = { id: ana.records(PersonSchema).create({ name: "Oficina" }).id, nome: "Oficina" };
+    const { pedido } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", {
+      pedido: { tipo: "ped", pessoa, produtos: [{ produtoId, quantidade: 1 }] },
+    });
+    await shop.call(ana, "POST", `/pedidos/${pedido.id}/payments`, {
+      payments: [{ id, formaPagamentoId, valorPago: 173.58, numeroParcelas: 2 }],
+    });
+    expect((await results()).map((result, index) => round(result - before[index]))).toEqual([173.58, 0]);
+    for (const title of ana
+      .records(ContasSchema)
+      .list({ match: { origem: "PEDIDO", valor: 86.79, situacao: "PENDENTE" } }))
+      bookPayment(ana, title.id!, {});
+    expect((await results()).map((result, index) => round(result - before[index]))).toEqual([173.58, 173.58]);
+  },
+);

@@ -1,7 +1,11 @@
 /** Movements typed by users go through the same door as all others: none is changed in its amount, or gone without a trace. */
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import {
-  MovimentoCaixaSchema, MovimentoCaixaService, type ListMovimentoCaixaRequestJson, type MovimentoCaixaJson, type ResumoGrupoJson,
+  MovimentoCaixaSchema,
+  MovimentoCaixaService,
+  type ListMovimentoCaixaRequestJson,
+  type MovimentoCaixaJson,
+  type ResumoGrupoJson,
 } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
@@ -20,18 +24,26 @@ import { postMovement, reverseMovement, transferMoney } from "./shared/movements
 const { method } = MovimentoCaixaService;
 
 /** What a list request selects, the newest first. The account may be named by its id, or as people call it; the id wins. */
-function selection(context: Context, { filter = {}, ids = [], caixaNome, createdAtGte, createdAtLte }: ListMovimentoCaixaRequestJson): FilterJson {
+function selection(
+  context: Context,
+  { filter = {}, ids = [], caixaNome, createdAtGte, createdAtLte }: ListMovimentoCaixaRequestJson,
+): FilterJson {
   const wanted = [...(filter.ids ?? []), ...ids];
   const orderBy = filter.orderBy?.length ? filter.orderBy : [{ fieldName: "createdAt", direction: "DESC" as const }];
   if (wanted.length) return { ...filter, ids: wanted, conditions: [], orConditions: [], orderBy };
   const given = filter.conditions ?? [];
   const asked = given.find(({ fieldName }) => fieldName === "caixa");
   const others = given.filter((condition) => condition !== asked);
-  const account = (asked?.value && findAccount(context, asked.value)) || (asked?.value || caixaNome ? accountOf(context, caixaNome, "VENDAS") : undefined);
-  const days = [["GTE", createdAtGte] as const, ["LTE", createdAtLte] as const].flatMap(([operator, moment]): FilterConditionJson[] =>
-    moment ? [{ fieldName: "createdAt", fieldType: "DATE", operator, value: moment }] : [],
+  const account =
+    (asked?.value && findAccount(context, asked.value)) ||
+    (asked?.value || caixaNome ? accountOf(context, caixaNome, "VENDAS") : undefined);
+  const days = [["GTE", createdAtGte] as const, ["LTE", createdAtLte] as const].flatMap(
+    ([operator, moment]): FilterConditionJson[] =>
+      moment ? [{ fieldName: "createdAt", fieldType: "DATE", operator, value: moment }] : [],
   );
-  const ofAccount: FilterConditionJson[] = account ? [{ fieldName: "caixa", operator: "EQUALS", value: account.id }] : [];
+  const ofAccount: FilterConditionJson[] = account
+    ? [{ fieldName: "caixa", operator: "EQUALS", value: account.id }]
+    : [];
   return { ...filter, conditions: [...ofAccount, ...others, ...days], orderBy };
 }
 
@@ -39,23 +51,53 @@ rule(method.list, (request, context) => ({
   movimentoCaixaList: withBalances(context, context.records(MovimentoCaixaSchema).list(selection(context, request))),
 }));
 
-rule(method.get, ({ id = "" }, context) => ({ movimentoCaixa: withBalances(context, [context.records(MovimentoCaixaSchema).get(id)])[0] }));
+rule(method.get, ({ id = "" }, context) => ({
+  movimentoCaixa: withBalances(context, [context.records(MovimentoCaixaSchema).get(id)])[0],
+}));
 
 rule(method.create, ({ movimentoCaixa = {} }, context) => {
   const { caixa, caixaNome, valor, operacao, descricao } = movimentoCaixa;
   if (!descricao?.trim()) throw invalid("Informe a descrição do lançamento.", "movimentoCaixa.descricao");
-  if (movimentoCaixa.planoContaId && context.records(PlanoContaSchema).exists({ match: { parentId: movimentoCaixa.planoContaId } })) {
+  if (
+    movimentoCaixa.planoContaId &&
+    context.records(PlanoContaSchema).exists({ match: { parentId: movimentoCaixa.planoContaId } })
+  ) {
     throw invalid("Esta conta do plano agrupa outras. Escolha uma delas.", "movimentoCaixa.planoContaId");
   }
   const id = newId();
   const size = Math.abs(toCents(valor));
   const isExit = operacao ? operacao === "d" : Number(valor) < 0;
-  const { pessoaId, pessoaNome, planoContaId, planoContaNome, centroCustoId, centroCustoNome, tipoPagamento, formaPagamentoId, formaPagamentoNome } = movimentoCaixa;
+  const {
+    pessoaId,
+    pessoaNome,
+    planoContaId,
+    planoContaNome,
+    centroCustoId,
+    centroCustoNome,
+    tipoPagamento,
+    formaPagamentoId,
+    formaPagamentoNome,
+  } = movimentoCaixa;
   const { tipoMoeda, obs, docNumber, competence, dataHoraInicial, dataHoraFinal, createdAt } = movimentoCaixa;
-  if (createdAt && dayOf(createdAt) > today()) throw invalid("A data do lançamento não pode estar no futuro.", "movimentoCaixa.createdAt");
+  if (createdAt && dayOf(createdAt) > today())
+    throw invalid("A data do lançamento não pode estar no futuro.", "movimentoCaixa.createdAt");
   const movement = postMovement(context, {
-    pessoaId, pessoaNome, planoContaId, planoContaNome, centroCustoId, centroCustoNome, tipoPagamento, formaPagamentoId, formaPagamentoNome,
-    tipoMoeda, obs, docNumber, competence, dataHoraInicial, dataHoraFinal, createdAt,
+    pessoaId,
+    pessoaNome,
+    planoContaId,
+    planoContaNome,
+    centroCustoId,
+    centroCustoNome,
+    tipoPagamento,
+    formaPagamentoId,
+    formaPagamentoNome,
+    tipoMoeda,
+    obs,
+    docNumber,
+    competence,
+    dataHoraInicial,
+    dataHoraFinal,
+    createdAt,
     descricao: descricao.trim(),
     account: caixa || caixaNome,
     amount: isExit ? -size : size,
@@ -74,9 +116,17 @@ rule(method.update, ({ id = "", movimentoCaixa = {}, updateMask }, context) => {
   const records = context.records(MovimentoCaixaSchema);
   const stored = records.get(id || movimentoCaixa.id || "");
   const isWhole = !updateMask?.paths?.length;
-  const comes = (member: keyof MovimentoCaixaJson) => isWhole || updateMask.paths!.some((path) => path.replace(/_(\w)/g, (_, letter: string) => letter.toUpperCase()) === member);
-  const isOther = (comes("caixa") && movimentoCaixa.caixa && movimentoCaixa.caixa !== stored.caixa) || (comes("valor") && Math.abs(toCents(movimentoCaixa.valor)) !== Math.abs(toCents(stored.valor)));
-  if (isOther) throw invalid("O valor e a conta de um lançamento não mudam. Exclua o lançamento e faça outro.", "movimentoCaixa.valor");
+  const comes = (member: keyof MovimentoCaixaJson) =>
+    isWhole ||
+    updateMask.paths!.some((path) => path.replace(/_(\w)/g, (_, letter: string) => letter.toUpperCase()) === member);
+  const isOther =
+    (comes("caixa") && movimentoCaixa.caixa && movimentoCaixa.caixa !== stored.caixa) ||
+    (comes("valor") && Math.abs(toCents(movimentoCaixa.valor)) !== Math.abs(toCents(stored.valor)));
+  if (isOther)
+    throw invalid(
+      "O valor e a conta de um lançamento não mudam. Exclua o lançamento e faça outro.",
+      "movimentoCaixa.valor",
+    );
   const open = stored.source === "MANUAL" && !stored.reversesId ? details : places;
   const changes = Object.fromEntries(open.filter(comes).map((member) => [member, movimentoCaixa[member]]));
   return { movimentoCaixa: withBalances(context, [records.update(stored.id!, { ...stored, ...changes })])[0] };
@@ -91,9 +141,15 @@ rule(method.delete, ({ id = "" }, context) => {
   const records = context.records(MovimentoCaixaSchema);
   const { source = "", sourceId, reversesId, reversedById } = records.get(id);
   if (reversesId || reversedById) throw invalid("Este lançamento já foi estornado, e o estorno fica registrado.");
-  if (!typed.includes(source) && !paired.includes(source)) throw invalid("Este lançamento veio de outro registro, como uma venda ou um título. Cancele o pagamento lá.");
+  if (!typed.includes(source) && !paired.includes(source))
+    throw invalid("Este lançamento veio de outro registro, como uma venda ou um título. Cancele o pagamento lá.");
   context.transaction(() => {
-    const sides = typed.includes(source) ? [id] : records.list({ match: { sourceId, source } }).filter((side) => !side.reversesId).map((side) => side.id!);
+    const sides = typed.includes(source)
+      ? [id]
+      : records
+          .list({ match: { sourceId, source } })
+          .filter((side) => !side.reversesId)
+          .map((side) => side.id!);
     for (const side of sides) reverseMovement(context, side, "Excluído");
   });
   return { id };
@@ -102,15 +158,23 @@ rule(method.delete, ({ id = "" }, context) => {
 rule(method.getSaldo, ({ caixaId, usuarioCaixaId, data }, context) => {
   const account = findAccount(context, caixaId) ?? accountOf(context);
   const end = data && new Date(daySpan(dayOf(data))!.end);
-  return { saldo: fromCents(balanceOf(context, account.id!, end || undefined, usuarioCaixaId ? { userId: usuarioCaixaId } : {})) };
+  return {
+    saldo: fromCents(
+      balanceOf(context, account.id!, end || undefined, usuarioCaixaId ? { userId: usuarioCaixaId } : {}),
+    ),
+  };
 });
 
 rule(method.transferencia, ({ caixaOrigemId = "", caixaDestinoId = "", tipoPagamento, valor, itens = [] }, context) => {
-  if (!caixaOrigemId || !caixaDestinoId) throw invalid("Escolha a conta de origem e a de destino.", caixaOrigemId ? "caixaDestinoId" : "caixaOrigemId");
+  if (!caixaOrigemId || !caixaDestinoId)
+    throw invalid("Escolha a conta de origem e a de destino.", caixaOrigemId ? "caixaDestinoId" : "caixaOrigemId");
   const items = itens.length ? itens : [{ tipoPagamento, valor }];
   const id = newId();
   transferMoney(context, {
-    from: caixaOrigemId, to: caixaDestinoId, source: "TRANSFERENCIA", sourceId: id,
+    from: caixaOrigemId,
+    to: caixaDestinoId,
+    source: "TRANSFERENCIA",
+    sourceId: id,
     items: items.map((item) => ({ tipoPagamento: item.tipoPagamento, amount: toCents(item.valor) })),
   });
   return { id };
@@ -120,26 +184,39 @@ rule(method.resumo, ({ list = {} }, context) => {
   const query = selection(context, list);
   const types = new Map<string, Cents>();
   const groups = new Map<string, ResumoGrupoJson>();
-  for (const { tipoPagamento = "", planoContaNome, userId = "", userName, valor } of context.records(MovimentoCaixaSchema).iterate({ ...query, limit: 0, page: 0, skip: 0 })) {
+  for (const { tipoPagamento = "", planoContaNome, userId = "", userName, valor } of context
+    .records(MovimentoCaixaSchema)
+    .iterate({ ...query, limit: 0, page: 0, skip: 0 })) {
     const cents = toCents(valor);
     types.set(tipoPagamento, (types.get(tipoPagamento) ?? 0) + cents);
     const categoria = planoContaNome || "Sem categoria";
     const key = `${categoria}\n${userId}`;
     const { entrada = 0, saida = 0 } = groups.get(key) ?? {};
     groups.set(key, {
-      categoria, userId, userName,
+      categoria,
+      userId,
+      userName,
       entrada: fromCents(toCents(entrada) + Math.max(0, cents)),
       saida: fromCents(toCents(saida) + Math.min(0, cents)),
     });
   }
-  return { porTipo: [...types].map(([tipoPagamento, total]) => ({ tipoPagamento, total: fromCents(total) })), grupos: [...groups.values()] };
+  return {
+    porTipo: [...types].map(([tipoPagamento, total]) => ({ tipoPagamento, total: fromCents(total) })),
+    grupos: [...groups.values()],
+  };
 });
 
 /** As reports show it. */
-const printed = (movement: MovimentoCaixaJson) => ({ ...movement, tipoPagamento: paymentTypeText(movement.tipoPagamento) });
+const printed = (movement: MovimentoCaixaJson) => ({
+  ...movement,
+  tipoPagamento: paymentTypeText(movement.tipoPagamento),
+});
 
 rule(method.report, async ({ tipoRelatorio, listMovimentoCaixaRequest: list = {} }, context) => {
-  const movements = withBalances(context, context.records(MovimentoCaixaSchema).list({ ...selection(context, list), orderBy: [{ fieldName: "createdAt" }] }));
+  const movements = withBalances(
+    context,
+    context.records(MovimentoCaixaSchema).list({ ...selection(context, list), orderBy: [{ fieldName: "createdAt" }] }),
+  );
   const entradas = movements.filter(({ valor }) => Number(valor) > 0);
   const saidas = movements.filter(({ valor }) => Number(valor) < 0);
   const total = (own: MovimentoCaixaJson[]) => fromCents(own.reduce((cents, { valor }) => cents + toCents(valor), 0));
@@ -148,14 +225,33 @@ rule(method.report, async ({ tipoRelatorio, listMovimentoCaixaRequest: list = {}
   const spanOf = (moment?: string) => daySpan(dayOf(moment ?? new Date()))!;
   const balanceAt = (moment: number) => (account ? fromCents(balanceOf(context, account.id!, new Date(moment))) : 0);
   const data = {
-    data: movements.map(printed), caixaNome: movements[0]?.caixaNome ?? list.caixaNome, dia: list.createdAtGte, ate: list.createdAtLte,
-    periodo: [...new Set([list.createdAtGte, list.createdAtLte].flatMap((moment) => (moment ? dayText(dayOf(moment)) : [])))].join(" a "),
-    totalEntradas: total(entradas), totalSaidas: total(saidas), saldoAnterior: balanceAt(spanOf(list.createdAtGte).start - 1), saldoFinal: balanceAt(spanOf(list.createdAtLte).end),
+    data: movements.map(printed),
+    caixaNome: movements[0]?.caixaNome ?? list.caixaNome,
+    dia: list.createdAtGte,
+    ate: list.createdAtLte,
+    periodo: [
+      ...new Set([list.createdAtGte, list.createdAtLte].flatMap((moment) => (moment ? dayText(dayOf(moment)) : []))),
+    ].join(" a "),
+    totalEntradas: total(entradas),
+    totalSaidas: total(saidas),
+    saldoAnterior: balanceAt(spanOf(list.createdAtGte).start - 1),
+    saldoFinal: balanceAt(spanOf(list.createdAtLte).end),
   };
-  return { response: await reportAnswer(context, { modulo: "mov_caixa_relatorio", name: tipoRelatorio || list.tipoRelatorio, data }) };
+  return {
+    response: await reportAnswer(context, {
+      modulo: "mov_caixa_relatorio",
+      name: tipoRelatorio || list.tipoRelatorio,
+      data,
+    }),
+  };
 });
 
 rule(method.comprovante, async ({ ids = [] }, context) => {
-  const data = { movimentos: withBalances(context, ids.map((id) => context.records(MovimentoCaixaSchema).get(id))).map((movement) => ({ ...printed(movement), quantia: Math.abs(Number(movement.valor)) })) };
+  const data = {
+    movimentos: withBalances(
+      context,
+      ids.map((id) => context.records(MovimentoCaixaSchema).get(id)),
+    ).map((movement) => ({ ...printed(movement), quantia: Math.abs(Number(movement.valor)) })),
+  };
   return { response: await reportAnswer(context, { modulo: "mov_caixa_comprovante", data }) };
 });

@@ -30,12 +30,19 @@ export function confidenceOf(line: OpenLine, { kind, id, day, person }: Counterp
   const [name = ""] = fold(person).split(" ");
   const isNamed = name.length > 2 && fold(line.text).includes(name);
   const start = kind === "movement" ? 0.96 : 0.86;
-  return Math.max(0.1, Math.round((start + (isNamed ? 0.09 : 0) - apart * (kind === "movement" ? 0.03 : 0.01)) * 100) / 100);
+  return Math.max(
+    0.1,
+    Math.round((start + (isNamed ? 0.09 : 0) - apart * (kind === "movement" ? 0.03 : 0.01)) * 100) / 100,
+  );
 }
 
 export function candidatesFor(line: OpenLine, byAmount: ReadonlyMap<Cents, readonly Counterpart[]>): SugestaoJson[] {
   return (byAmount.get(line.amount) ?? [])
-    .map((counterpart) => ({ ...counterpart.proposal, lancamentoId: line.id, confianca: Math.min(1, confidenceOf(line, counterpart)) }))
+    .map((counterpart) => ({
+      ...counterpart.proposal,
+      lancamentoId: line.id,
+      confianca: Math.min(1, confidenceOf(line, counterpart)),
+    }))
     .sort((a, b) => b.confianca - a.confianca);
 }
 
@@ -46,7 +53,13 @@ export function propose(lines: readonly OpenLine[], counterparts: readonly Count
     const found = candidatesFor(line, byAmount);
     // Whoever accepts one title of several should know that there are others.
     const others = found.length - equal.get(line.amount)!.length;
-    return found.slice(0, 50).map((proposal) => (proposal.contaId && others > 0 ? { ...proposal, descricao: `${proposal.descricao}, e há mais ${others} com este valor` } : proposal));
+    return found
+      .slice(0, 50)
+      .map((proposal) =>
+        proposal.contaId && others > 0
+          ? { ...proposal, descricao: `${proposal.descricao}, e há mais ${others} com este valor` }
+          : proposal,
+      );
   });
   const taken = new Set<string>();
   return pairs

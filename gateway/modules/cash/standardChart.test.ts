@@ -12,19 +12,45 @@ const { as, call, close } = await makeWholeCompanies([{ id: "loja", name: "Loja"
 afterAll(close);
 
 it("a new company books its sales on an account, once, and keeps its own chart when it tries the examples", async () => {
-  const { org } = await call<{ org: OrgJson }>(as("loja.admin"), "POST", "/orgs", { org: { name: "Filial", cpfCnpj: "11222333000181" } });
+  const { org } = await call<{ org: OrgJson }>(as("loja.admin"), "POST", "/orgs", {
+    org: { name: "Filial", cpfCnpj: "11222333000181" },
+  });
   const own = as("loja.admin", org.id);
   const plan = own.records(PlanoContaSchema);
-  const names = () => plan.list().map(({ codigo, nome }) => `${codigo} ${nome}`).toSorted();
-  for (const [key, amount] of [["v", 100_00], ["d", -30_00]] as const) postMovement(own, { amount, source: "MANUAL", sourceId: key, key, descricao: "Balcão" });
+  const names = () =>
+    plan
+      .list()
+      .map(({ codigo, nome }) => `${codigo} ${nome}`)
+      .toSorted();
+  for (const [key, amount] of [
+    ["v", 100_00],
+    ["d", -30_00],
+  ] as const)
+    postMovement(own, { amount, source: "MANUAL", sourceId: key, key, descricao: "Balcão" });
   // A form whose account stayed empty names none.
-  makeTitles(own, { tipo: "pag", origem: "ENTRADA", origemId: "e" }, [{ key: "1", descricao: "Entrada nº 1", valor: 20.5, planoContaId: undefined, planoContaNome: "" }]);
-  const conditions = [{ fieldName: "periodo", operator: "GTE", value: today() }, { fieldName: "periodo", operator: "LTE", value: today() }];
-  const { dre } = await call<ReportResponseJson>(own, "POST", "/financial/report", { reportType: "REPORT_TYPE_DRE", filter: { conditions } });
-  expect(dre!.items!.filter(({ group }) => !group).map(({ chartOfAccountName, realized }) => [chartOfAccountName, realized])).toEqual([["Vendas de produtos e serviços", 100], ["Outras despesas", -50.5]]);
+  makeTitles(own, { tipo: "pag", origem: "ENTRADA", origemId: "e" }, [
+    { key: "1", descricao: "Entrada nº 1", valor: 20.5, planoContaId: undefined, planoContaNome: "" },
+  ]);
+  const conditions = [
+    { fieldName: "periodo", operator: "GTE", value: today() },
+    { fieldName: "periodo", operator: "LTE", value: today() },
+  ];
+  const { dre } = await call<ReportResponseJson>(own, "POST", "/financial/report", {
+    reportType: "REPORT_TYPE_DRE",
+    filter: { conditions },
+  });
+  expect(
+    dre!.items!.filter(({ group }) => !group).map(({ chartOfAccountName, realized }) => [chartOfAccountName, realized]),
+  ).toEqual([
+    ["Vendas de produtos e serviços", 100],
+    ["Outras despesas", -50.5],
+  ]);
 
   const remove = (nome: string) => outcome(call(own, "DELETE", `/plano-contas/${plan.first({ match: { nome } })!.id}`));
-  expect([await remove("Embalagens"), await remove("Comissões")]).toEqual(["done", expect.stringContaining("Escolha outra nas configurações")]);
+  expect([await remove("Embalagens"), await remove("Comissões")]).toEqual([
+    "done",
+    expect.stringContaining("Escolha outra nas configurações"),
+  ]);
   const before = names();
   expect(new Set(before).size).toBe(before.length);
   await call(own, "POST", "/onboarding/seed-data");

@@ -1,6 +1,13 @@
 /** Bank statements: their lines are stored once, and each stands for one movement of the account. */
 import { CaixaSchema, type CaixaJson } from "#schema/caixa/caixa_pb.js";
-import { ConciliacaoService, ExtratoLancamentoSchema, SaldoBancoSchema, type ConciliarItemJson, type ExtratoLancamentoJson, type ImportErrorJson } from "#schema/conciliacao/conciliacao_pb.js";
+import {
+  ConciliacaoService,
+  ExtratoLancamentoSchema,
+  SaldoBancoSchema,
+  type ConciliarItemJson,
+  type ExtratoLancamentoJson,
+  type ImportErrorJson,
+} from "#schema/conciliacao/conciliacao_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
@@ -26,7 +33,9 @@ const noon = (day: string) => new Date(`${day}T12:00:00`).toISOString();
 const dayNumber = (moment = "") => Math.round(Date.parse(`${dayOf(moment)}T00:00:00Z`) / DAY);
 
 const byHand = () => {
-  throw invalid("As linhas vêm do arquivo do banco e ficam como o banco as escreveu. Use Ignorar para as que não interessam.");
+  throw invalid(
+    "As linhas vêm do arquivo do banco e ficam como o banco as escreveu. Use Ignorar para as que não interessam.",
+  );
 };
 rule(method.create, byHand);
 rule(method.delete, byHand);
@@ -49,53 +58,98 @@ const numberOf = ({ bankAccount }: CaixaJson) => (bankAccount?.account ?? "").re
 const isNumber = (own: string, told: string) => Boolean(own) && (told.endsWith(own) || own.endsWith(told));
 
 /** The statement of this account, and what the user has to know of the others in its file. */
-function ownStatement(context: Context, account: CaixaJson, all: readonly Statement[]): { statement: Statement; avisos: string[] } {
+function ownStatement(
+  context: Context,
+  account: CaixaJson,
+  all: readonly Statement[],
+): { statement: Statement; avisos: string[] } {
   const number = numberOf(account);
   const own = all.find((one) => number && one.account === number) ?? all.find((one) => isNumber(number, one.account));
   const [first] = all;
   if (!own && all.length > 1) {
     const numbers = all.map((one) => one.account).join(", ");
-    throw invalid(`O arquivo tem extratos de várias contas (${numbers}), e nenhuma é "${account.nome}". Confira o número dela no cadastro de contas.`, "arquivo");
+    throw invalid(
+      `O arquivo tem extratos de várias contas (${numbers}), e nenhuma é "${account.nome}". Confira o número dela no cadastro de contas.`,
+      "arquivo",
+    );
   }
   const statement = own ?? first;
   demandOwnStatement(context, account, statement.account);
   const currency = account.tipoMoeda || "BRL";
-  if (statement.currency && statement.currency !== currency) throw invalid(`O extrato é em ${statement.currency}, e a conta "${account.nome}" é em ${currency}.`, "arquivo");
-  const others = all.filter((one) => one !== statement && one.lines.length).map((one) => `${countText(one.lines.length, "lançamento", "lançamentos")} da conta ${one.account}`);
+  if (statement.currency && statement.currency !== currency)
+    throw invalid(`O extrato é em ${statement.currency}, e a conta "${account.nome}" é em ${currency}.`, "arquivo");
+  const others = all
+    .filter((one) => one !== statement && one.lines.length)
+    .map((one) => `${countText(one.lines.length, "lançamento", "lançamentos")} da conta ${one.account}`);
   return {
     statement,
     avisos: [
       ...(others.length ? [`O arquivo tem também ${others.join(" e ")}, que ficaram de fora.`] : []),
-      ...(statement.isOneWay ? ["Nada no arquivo distingue o que entrou do que saiu: tudo foi lido como dinheiro que entrou. Confira antes de conciliar."] : []),
+      ...(statement.isOneWay
+        ? [
+            "Nada no arquivo distingue o que entrou do que saiu: tudo foi lido como dinheiro que entrou. Confira antes de conciliar.",
+          ]
+        : []),
     ],
   };
 }
 
 function demandOwnStatement(context: Context, account: CaixaJson, told: string): void {
   if (!told || isNumber(numberOf(account), told)) return;
-  const other = context.records(CaixaSchema).list().find((candidate) => isNumber(numberOf(candidate), told));
-  if (other) throw invalid(`O extrato é da conta ${told}, que aqui é "${other.nome}", e não de "${account.nome}".`, "arquivo");
-  if (numberOf(account)) throw invalid(`O extrato é da conta ${told}, e não de "${account.nome}" (${account.bankAccount!.account}).`, "arquivo");
+  const other = context
+    .records(CaixaSchema)
+    .list()
+    .find((candidate) => isNumber(numberOf(candidate), told));
+  if (other)
+    throw invalid(`O extrato é da conta ${told}, que aqui é "${other.nome}", e não de "${account.nome}".`, "arquivo");
+  if (numberOf(account))
+    throw invalid(
+      `O extrato é da conta ${told}, e não de "${account.nome}" (${account.bankAccount!.account}).`,
+      "arquivo",
+    );
 }
 
 rule(method.importarExtrato, ({ caixaId = "", arquivo = "" }, context) => {
   const account = context.records(CaixaSchema).get(caixaId);
   const all = readStatements(decodeText(Buffer.from(arquivo, "base64")));
-  if (!all.length) throw invalid("O arquivo não é um extrato que o sistema conheça. Exporte-o do banco em OFX, CNAB 240 ou CSV com data, descrição e valor.", "arquivo");
+  if (!all.length)
+    throw invalid(
+      "O arquivo não é um extrato que o sistema conheça. Exporte-o do banco em OFX, CNAB 240 ou CSV com data, descrição e valor.",
+      "arquivo",
+    );
   const { statement, avisos } = ownStatement(context, account, all);
   return context.transaction(() => {
     const stored: ExtratoLancamentoJson[] = [];
     for (const { key, line } of withKeys(caixaId, statement.lines)) {
       if (lines(context).exists({ match: { chave: key } })) continue;
-      stored.push(lines(context).create({ caixaId, chave: key, descricao: line.text, data: noon(line.day), valor: fromCents(line.amount), documento: line.bankId, situacao: "PENDENTE" }));
+      stored.push(
+        lines(context).create({
+          caixaId,
+          chave: key,
+          descricao: line.text,
+          data: noon(line.day),
+          valor: fromCents(line.amount),
+          documento: line.bankId,
+          situacao: "PENDENTE",
+        }),
+      );
     }
     if (statement.balance) keepBalance(context, caixaId, statement.balance.amount, statement.balance.day);
     // What stands in the account on the same day moves nothing when it is matched.
-    const sure = stored.length ? proposalsFor(context, caixaId, stored).filter(({ movimentoCaixaId, confianca }) => movimentoCaixaId && confianca! >= 0.96) : [];
+    const sure = stored.length
+      ? proposalsFor(context, caixaId, stored).filter(
+          ({ movimentoCaixaId, confianca }) => movimentoCaixaId && confianca! >= 0.96,
+        )
+      : [];
     for (const { lancamentoId, movimentoCaixaId } of sure) match(context, { lancamentoId, movimentoCaixaId });
     return {
-      importados: String(stored.length), duplicados: String(statement.lines.length - stored.length), total: String(statement.lines.length + statement.errors.length),
-      origem: statement.origin, erros: statement.errors, conciliados: String(sure.length), avisos,
+      importados: String(stored.length),
+      duplicados: String(statement.lines.length - stored.length),
+      total: String(statement.lines.length + statement.errors.length),
+      origem: statement.origin,
+      erros: statement.errors,
+      conciliados: String(sure.length),
+      avisos,
     };
   });
 });
@@ -117,41 +171,90 @@ const WIDE = { movement: 30, title: 400 };
 /** A large company has thousands of movements a day: only those of the lines' amounts are read, and so many amounts at a time. */
 const AMOUNTS = 1000;
 
-function* counterparts(context: Context, caixaId: string, open: readonly ExtratoLancamentoJson[], near = NEAR): Generator<Counterpart> {
+function* counterparts(
+  context: Context,
+  caixaId: string,
+  open: readonly ExtratoLancamentoJson[],
+  near = NEAR,
+): Generator<Counterpart> {
   const moments = open.map(({ data }) => Date.parse(data!));
   const [first, last] = [moments.reduce((a, b) => Math.min(a, b)), moments.reduce((a, b) => Math.max(a, b))];
   const around = (days: number) => during(["GTE", new Date(first - days * DAY)], ["LTE", new Date(last + days * DAY)]);
   const due: FilterConditionJson[] = around(near.title).map((condition) => ({ ...condition, fieldName: "vencimento" }));
-  const isMatched = (movimentoCaixaId: string) => lines(context).count({ match: { movimentoCaixaId, situacao: "CONCILIADO" } }) > 0;
+  const isMatched = (movimentoCaixaId: string) =>
+    lines(context).count({ match: { movimentoCaixaId, situacao: "CONCILIADO" } }) > 0;
   const all = [...new Set(open.map(({ valor }) => toCents(valor)))];
   for (let start = 0; start < all.length; start += AMOUNTS) {
     const amounts = all.slice(start, start + AMOUNTS);
-    for (const movement of context.records(MovimentoCaixaSchema).iterate({ match: { caixa: caixaId, valor: amounts.map(fromCents) }, conditions: around(near.movement) })) {
+    for (const movement of context
+      .records(MovimentoCaixaSchema)
+      .iterate({ match: { caixa: caixaId, valor: amounts.map(fromCents) }, conditions: around(near.movement) })) {
       const { id = "", valor, createdAt, descricao = "", pessoaNome: person = "", reversedById, reversesId } = movement;
       if (reversedById || reversesId || isMatched(id)) continue;
-      yield { kind: "movement", id, amount: toCents(valor), day: dayNumber(createdAt), person, proposal: { movimentoCaixaId: id, descricao, data: createdAt, valor } };
+      yield {
+        kind: "movement",
+        id,
+        amount: toCents(valor),
+        day: dayNumber(createdAt),
+        person,
+        proposal: { movimentoCaixaId: id, descricao, data: createdAt, valor },
+      };
     }
     const value = amounts.map((amount) => fromCents(Math.abs(amount))).join(",");
     const owed = ["divida", "valorAberto"].map((fieldName) => ({ fieldName, operator: "IN", value }) as const);
-    for (const title of titles(context).iterate({ match: { situacao: "PENDENTE" }, conditions: due, orConditions: owed })) {
-      const { id = "", tipo, divida, valorAberto, vencimento, descricao, numero, pessoaNome: person = "", faturaId, formaPagamentoPadrao } = title;
+    for (const title of titles(context).iterate({
+      match: { situacao: "PENDENTE" },
+      conditions: due,
+      orConditions: owed,
+    })) {
+      const {
+        id = "",
+        tipo,
+        divida,
+        valorAberto,
+        vencimento,
+        descricao,
+        numero,
+        pessoaNome: person = "",
+        faturaId,
+        formaPagamentoPadrao,
+      } = title;
       const amount = toCents(divida || valorAberto) * (tipo === "pag" ? -1 : 1);
       if (!amounts.includes(amount) || faturaId) continue;
       const text = `Conta nº ${numero}: ${descricao}${person && ` (${person})`}`;
-      yield { kind: "title", id, amount, day: dayNumber(vencimento), person, proposal: { contaId: id, formaPagamentoId: formaPagamentoPadrao?.formaPagamentoId, descricao: text, data: vencimento, valor: fromCents(amount) } };
+      yield {
+        kind: "title",
+        id,
+        amount,
+        day: dayNumber(vencimento),
+        person,
+        proposal: {
+          contaId: id,
+          formaPagamentoId: formaPagamentoPadrao?.formaPagamentoId,
+          descricao: text,
+          data: vencimento,
+          valor: fromCents(amount),
+        },
+      };
     }
   }
 }
 
 const openLine = ({ id = "", valor, data, descricao = "", movimentoCaixaId }: ExtratoLancamentoJson): OpenLine => ({
-  id, amount: toCents(valor), day: dayNumber(data), text: descricao, before: movimentoCaixaId,
+  id,
+  amount: toCents(valor),
+  day: dayNumber(data),
+  text: descricao,
+  before: movimentoCaixaId,
 });
 
 const proposalsFor = (context: Context, caixaId: string, open: readonly ExtratoLancamentoJson[]) =>
   propose(open.map(openLine), [...counterparts(context, caixaId, open)]);
 
 rule(method.sugerir, ({ caixaId = "", dataInicial, dataFinal, lancamentoIds = [] }, context) => {
-  const period = [["GTE", dataInicial] as const, ["LTE", dataFinal] as const].flatMap(([operator, moment]) => (moment ? during([operator, moment]) : []));
+  const period = [["GTE", dataInicial] as const, ["LTE", dataFinal] as const].flatMap(([operator, moment]) =>
+    moment ? during([operator, moment]) : [],
+  );
   const conditions = period.map((condition) => ({ ...condition, fieldName: "data" }));
   const open = lines(context).list({ match: { caixaId, situacao: "PENDENTE" }, conditions, ids: lancamentoIds });
   return { sugestoes: open.length ? proposalsFor(context, caixaId, open) : [] };
@@ -167,19 +270,33 @@ rule(method.candidatos, ({ lancamentoId = "" }, context) => {
 
 const nameOf = ({ descricao, data }: ExtratoLancamentoJson) => `${descricao} (${dayText(dayOf(data!))})`;
 
-function match(context: Context, { lancamentoId = "", movimentoCaixaId = "", contaId = "", formaPagamentoId, observacao }: ConciliarItemJson): void {
+function match(
+  context: Context,
+  { lancamentoId = "", movimentoCaixaId = "", contaId = "", formaPagamentoId, observacao }: ConciliarItemJson,
+): void {
   context.transaction(() => {
     const line = lines(context).get(lancamentoId);
-    if (line.situacao !== "PENDENTE") throw invalid(line.situacao === "CONCILIADO" ? "A linha já está conciliada." : "A linha está entre os ignorados.");
+    if (line.situacao !== "PENDENTE")
+      throw invalid(
+        line.situacao === "CONCILIADO" ? "A linha já está conciliada." : "A linha está entre os ignorados.",
+      );
     if (!movimentoCaixaId && !contaId) throw invalid("Escolha o movimento ou a conta que corresponde à linha.");
     const movementId = movimentoCaixaId || payTitle(context, line, contaId, formaPagamentoId);
     const movement = context.records(MovimentoCaixaSchema).get(movementId);
-    if (movement.caixa !== line.caixaId) throw invalid(`O movimento é da conta "${movement.caixaNome}", e não da conta do extrato.`);
+    if (movement.caixa !== line.caixaId)
+      throw invalid(`O movimento é da conta "${movement.caixaNome}", e não da conta do extrato.`);
     if (movement.reversedById) throw invalid("O movimento foi estornado.");
     if (toCents(movement.valor) !== toCents(line.valor)) throw invalid("O movimento tem outro valor.");
     const other = lines(context).first({ match: { movimentoCaixaId: movementId, situacao: "CONCILIADO" } });
     if (other) throw invalid(`O movimento já corresponde a outra linha: ${nameOf(other)}.`);
-    lines(context).update(lancamentoId, { ...line, situacao: "CONCILIADO", movimentoCaixaId: movementId, contaId, contrapartida: movement.descricao, observacao });
+    lines(context).update(lancamentoId, {
+      ...line,
+      situacao: "CONCILIADO",
+      movimentoCaixaId: movementId,
+      contaId,
+      contrapartida: movement.descricao,
+      observacao,
+    });
   });
 }
 
@@ -187,15 +304,23 @@ function match(context: Context, { lancamentoId = "", movimentoCaixaId = "", con
 function payTitle(context: Context, line: ExtratoLancamentoJson, contaId: string, formaPagamentoId?: string): string {
   const title = context.records(ContasSchema).get(contaId);
   const amount = toCents(line.valor);
-  if ((title.tipo === "pag") !== amount < 0) throw invalid(amount < 0 ? "A linha é uma saída, e a conta é a receber." : "A linha é uma entrada, e a conta é a pagar.");
+  if ((title.tipo === "pag") !== amount < 0)
+    throw invalid(
+      amount < 0 ? "A linha é uma saída, e a conta é a receber." : "A linha é uma entrada, e a conta é a pagar.",
+    );
   const own = title.pagamentos?.filter(({ id }) => id?.startsWith(`extrato-${line.id}`)) ?? [];
   const booked = own.find(({ situacao }) => situacao !== "CANCELADO");
   if (booked?.movimentoCaixaId) return booked.movimentoCaixaId;
   // The money is at the bank already: no acquirer owes it.
   const isLater = isCard(methodOf(context, formaPagamentoId)?.tipoPagamento) && !isCard(title.tipoPagamento);
   const { payment } = bookPayment(context, contaId, {
-    id: `extrato-${line.id}${own.length ? `-${own.length}` : ""}`, situacao: "EFETIVADO", valor: fromCents(Math.abs(amount)), caixaId: line.caixaId, ...(!isLater && { formaPagamentoId }),
-    tipoPagamento: "TRANSFERENCIA BANCARIA", dataHora: line.data,
+    id: `extrato-${line.id}${own.length ? `-${own.length}` : ""}`,
+    situacao: "EFETIVADO",
+    valor: fromCents(Math.abs(amount)),
+    caixaId: line.caixaId,
+    ...(!isLater && { formaPagamentoId }),
+    tipoPagamento: "TRANSFERENCIA BANCARIA",
+    dataHora: line.data,
   });
   if (!payment.movimentoCaixaId) throw invalid("Esta forma de pagamento não movimenta conta. Escolha outra.");
   return payment.movimentoCaixaId;
@@ -228,25 +353,43 @@ function change(context: Context, ids: readonly string[], from: string[], change
 rule(method.desconciliar, ({ lancamentoIds = [] }, context) => ({
   desconciliados: change(context, lancamentoIds, ["CONCILIADO", "IGNORADO"], { situacao: "PENDENTE", motivo: "" }),
 }));
-rule(method.ignorar, ({ lancamentoIds = [], motivo }, context) => ({ ignorados: change(context, lancamentoIds, ["PENDENTE"], { situacao: "IGNORADO", motivo }) }));
+rule(method.ignorar, ({ lancamentoIds = [], motivo }, context) => ({
+  ignorados: change(context, lancamentoIds, ["PENDENTE"], { situacao: "IGNORADO", motivo }),
+}));
 
-rule(method.lancar, ({ lancamentoId = "", descricao = "", planoContaId, planoContaNome, pessoaId, pessoaNome }, context) =>
-  context.transaction(() => {
-    const line = lines(context).get(lancamentoId);
-    let key = line.id!;
-    let known = findMovement(context, "EXTRATO", key);
-    while (known?.reversedById) known = findMovement(context, "EXTRATO", (key += "+"));
-    const said = { descricao: descricao.trim(), ...(planoContaId && { planoContaId, planoContaNome }), pessoaId, pessoaNome: pessoaId && pessoaNome };
-    // Undone and launched again, it is the same money under the words of now.
-    const movement = known
-      ? context.records(MovimentoCaixaSchema).update(known.id!, { ...known, ...said })
-      : postMovement(context, {
-          ...said, account: line.caixaId, amount: toCents(line.valor), source: "EXTRATO", sourceId: line.id!, key, createdAt: line.data, competence: line.data, turnoId: "",
-          tipoPagamento: "TRANSFERENCIA BANCARIA", docNumber: line.documento?.slice(0, 60),
-        });
-    match(context, { lancamentoId, movimentoCaixaId: movement.id });
-    return { movimentoCaixaId: movement.id };
-  }),
+rule(
+  method.lancar,
+  ({ lancamentoId = "", descricao = "", planoContaId, planoContaNome, pessoaId, pessoaNome }, context) =>
+    context.transaction(() => {
+      const line = lines(context).get(lancamentoId);
+      let key = line.id!;
+      let known = findMovement(context, "EXTRATO", key);
+      while (known?.reversedById) known = findMovement(context, "EXTRATO", (key += "+"));
+      const said = {
+        descricao: descricao.trim(),
+        ...(planoContaId && { planoContaId, planoContaNome }),
+        pessoaId,
+        pessoaNome: pessoaId && pessoaNome,
+      };
+      // Undone and launched again, it is the same money under the words of now.
+      const movement = known
+        ? context.records(MovimentoCaixaSchema).update(known.id!, { ...known, ...said })
+        : postMovement(context, {
+            ...said,
+            account: line.caixaId,
+            amount: toCents(line.valor),
+            source: "EXTRATO",
+            sourceId: line.id!,
+            key,
+            createdAt: line.data,
+            competence: line.data,
+            turnoId: "",
+            tipoPagamento: "TRANSFERENCIA BANCARIA",
+            docNumber: line.documento?.slice(0, 60),
+          });
+      match(context, { lancamentoId, movimentoCaixaId: movement.id });
+      return { movimentoCaixaId: movement.id };
+    }),
 );
 
 /** Of a bank that tells none: what stood here before its first line, and all its lines since. */
@@ -254,19 +397,32 @@ function reckonedBalance(context: Context, caixaId: string, until?: string): Cen
   const first = lines(context).first({ match: { caixaId }, orderBy: [{ fieldName: "data" }] });
   if (!first) return balanceOf(context, caixaId, until);
   const conditions = until ? during(["LTE", until]).map((condition) => ({ ...condition, fieldName: "data" })) : [];
-  return balanceOf(context, caixaId, new Date(daySpan(dayOf(first.data!))!.start - 1)) + toCents(lines(context).sum("valor", { match: { caixaId }, conditions }));
+  return (
+    balanceOf(context, caixaId, new Date(daySpan(dayOf(first.data!))!.start - 1)) +
+    toCents(lines(context).sum("valor", { match: { caixaId }, conditions }))
+  );
 }
 
 rule(method.resumo, ({ caixaId = "", dataInicial, dataFinal }, context) => {
-  const period = during(...(dataInicial ? [["GTE", dataInicial] as ["GTE", string]] : []), ...(dataFinal ? [["LTE", dataFinal] as ["LTE", string]] : []));
+  const period = during(
+    ...(dataInicial ? [["GTE", dataInicial] as ["GTE", string]] : []),
+    ...(dataFinal ? [["LTE", dataFinal] as ["LTE", string]] : []),
+  );
   const query = { match: { caixaId }, conditions: period.map((condition) => ({ ...condition, fieldName: "data" })) };
   const here = balanceOf(context, caixaId, dataFinal);
   const known = context.records(SaldoBancoSchema).find(caixaId);
-  const isKnown = known && (!dataInicial || dayOf(known.data!) >= dayOf(dataInicial)) && (!dataFinal || dayOf(known.data!) <= dayOf(dataFinal));
+  const isKnown =
+    known &&
+    (!dataInicial || dayOf(known.data!) >= dayOf(dataInicial)) &&
+    (!dataFinal || dayOf(known.data!) <= dayOf(dataFinal));
   const bank = isKnown ? toCents(known.saldo) : reckonedBalance(context, caixaId, dataFinal);
   const count = (situacao: string) => lines(context).count({ ...query, match: { caixaId, situacao } });
   return {
-    saldoBanco: fromCents(bank), saldoSistema: fromCents(here), diferenca: fromCents(bank - here),
-    pendentes: count("PENDENTE"), conciliados: count("CONCILIADO"), ignorados: count("IGNORADO"),
+    saldoBanco: fromCents(bank),
+    saldoSistema: fromCents(here),
+    diferenca: fromCents(bank - here),
+    pendentes: count("PENDENTE"),
+    conciliados: count("CONCILIADO"),
+    ignorados: count("IGNORADO"),
   };
 });

@@ -1,7 +1,14 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
-import type { ConciliarResponseJson, ExtratoLancamentoJson, ImportarExtratoResponseJson, LancarResponseJson, ResumoResponseJson, SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
+import type {
+  ConciliarResponseJson,
+  ExtratoLancamentoJson,
+  ImportarExtratoResponseJson,
+  LancarResponseJson,
+  ResumoResponseJson,
+  SugestaoJson,
+} from "#schema/conciliacao/conciliacao_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
 import type { Context } from "../../core/context.ts";
@@ -26,20 +33,65 @@ const ago = (days: number) => dayOf(new Date(Date.now() - days * 86_400_000));
 const post = <T>(path: string, body: object) => shop.call<T>(ana, "POST", `/conciliacao/${path}`, body);
 const ofx = (rows: [days: number, amount: string, memo: string, id: string][], account = "0258831") =>
   `OFXHEADER:100\r\n<OFX><BANKACCTFROM><ACCTID>${account}</BANKACCTFROM><BANKTRANLIST>` +
-  rows.map(([days, amount, memo, id]) => `<STMTTRN><TRNTYPE>OTHER<DTPOSTED>${ago(days).replaceAll("-", "")}120000[-3:BRT]<TRNAMT>${amount}<FITID>${id}<MEMO>${memo}</STMTTRN>`).join("\r\n") +
+  rows
+    .map(
+      ([days, amount, memo, id]) =>
+        `<STMTTRN><TRNTYPE>OTHER<DTPOSTED>${ago(days).replaceAll("-", "")}120000[-3:BRT]<TRNAMT>${amount}<FITID>${id}<MEMO>${memo}</STMTTRN>`,
+    )
+    .join("\r\n") +
   `</BANKTRANLIST></OFX>`;
-const send = (text: string) => post<ImportarExtratoResponseJson>("importar", { caixaId: bank, arquivo: Buffer.from(text, "latin1").toString("base64") });
-const list = (situacao: string) => post<{ extratoLancamentoList: ExtratoLancamentoJson[] }>("list", { filter: { conditions: [{ fieldName: "situacao", value: situacao }] } }).then((answer) => answer.extratoLancamentoList);
-const suggest = () => post<{ sugestoes: SugestaoJson[] }>("sugerir", { caixaId: bank }).then(({ sugestoes }) => sugestoes);
-const accept = ({ lancamentoId, movimentoCaixaId, contaId }: SugestaoJson) => post<ConciliarResponseJson>("conciliar", { itens: [{ lancamentoId, movimentoCaixaId, contaId }] });
+const send = (text: string) =>
+  post<ImportarExtratoResponseJson>("importar", {
+    caixaId: bank,
+    arquivo: Buffer.from(text, "latin1").toString("base64"),
+  });
+const list = (situacao: string) =>
+  post<{ extratoLancamentoList: ExtratoLancamentoJson[] }>("list", {
+    filter: { conditions: [{ fieldName: "situacao", value: situacao }] },
+  }).then((answer) => answer.extratoLancamentoList);
+const suggest = () =>
+  post<{ sugestoes: SugestaoJson[] }>("sugerir", { caixaId: bank }).then(({ sugestoes }) => sugestoes);
+const accept = ({ lancamentoId, movimentoCaixaId, contaId }: SugestaoJson) =>
+  post<ConciliarResponseJson>("conciliar", { itens: [{ lancamentoId, movimentoCaixaId, contaId }] });
 const balance = () => balanceOf(ana, bank);
 
 it("matches a statement, undoes it and matches it again without moving the balance", async () => {
-  postMovement(ana, { account: bank, amount: 1000_00, source: "MANUAL", sourceId: "a", key: "a", createdAt: `${ago(9)}T12:00:00-03:00`, descricao: "Saldo" });
-  postMovement(ana, { account: bank, amount: 500_00, source: "MANUAL", sourceId: "b", key: "b", createdAt: `${ago(3)}T15:00:00-03:00`, descricao: "Transferência" });
-  const [due] = makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: "1" }, [{ key: "1", descricao: "Encomenda", valor: 307, vencimento: new Date(`${ago(2)}T00:00:00-03:00`).toISOString(), pessoaNome: "Marília Prado" }]);
-  makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: "2" }, [{ key: "1", descricao: "Aluguel", valor: 1200, vencimento: new Date(`${ago(2)}T00:00:00-03:00`).toISOString() }]);
-  const file = ofx([[2, "307.00", "PIX MARÍLIA PRADO", "1"], [2, "-1200,00", "ALUGUEL", "2"], [3, "500.00", "TED", "2"], [1, "-35.90", "TARIFA PACOTE", "4"]]);
+  postMovement(ana, {
+    account: bank,
+    amount: 1000_00,
+    source: "MANUAL",
+    sourceId: "a",
+    key: "a",
+    createdAt: `${ago(9)}T12:00:00-03:00`,
+    descricao: "Saldo",
+  });
+  postMovement(ana, {
+    account: bank,
+    amount: 500_00,
+    source: "MANUAL",
+    sourceId: "b",
+    key: "b",
+    createdAt: `${ago(3)}T15:00:00-03:00`,
+    descricao: "Transferência",
+  });
+  const [due] = makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: "1" }, [
+    {
+      key: "1",
+      descricao: "Encomenda",
+      valor: 307,
+      vencimento: new Date(`${ago(2)}T00:00:00-03:00`).toISOString(),
+      pessoaNome: "Marília Prado",
+    },
+  ]);
+  makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: "2" }, [
+    { key: "1", descricao: "Aluguel", valor: 1200, vencimento: new Date(`${ago(2)}T00:00:00-03:00`).toISOString() },
+  ]);
+  const file = ofx([
+    [2, "307.00", "PIX MARÍLIA PRADO", "1"],
+    [2, "-1200,00", "ALUGUEL", "2"],
+    [3, "500.00", "TED", "2"],
+    [1, "-35.90", "TARIFA PACOTE", "4"],
+  ]);
   expect(await outcome(send(ofx([], "99999")))).toContain("conta 99999");
   expect(await send(file)).toMatchObject({ importados: "4", duplicados: "0", conciliados: "1", origem: "ORIGEM_OFX" });
   const imported = await send(file);
@@ -51,15 +103,24 @@ it("matches a statement, undoes it and matches it again without moving the balan
   const [fee] = await list("PENDENTE");
   await post("lancar", { lancamentoId: fee.id, descricao: "Tarifa" });
   expect(balance()).toBe(571_10);
-  const period = { caixaId: bank, dataInicial: new Date(`${ago(5)}T00:00:00-03:00`).toISOString(), dataFinal: new Date().toISOString() };
-  expect(await post<ResumoResponseJson>("resumo", period)).toMatchObject({ saldoBanco: 571.1, saldoSistema: 571.1, conciliados: 4 });
+  const period = {
+    caixaId: bank,
+    dataInicial: new Date(`${ago(5)}T00:00:00-03:00`).toISOString(),
+    dataFinal: new Date().toISOString(),
+  };
+  expect(await post<ResumoResponseJson>("resumo", period)).toMatchObject({
+    saldoBanco: 571.1,
+    saldoSistema: 571.1,
+    conciliados: 4,
+  });
 
   const done = await list("CONCILIADO");
   await post("desconciliar", { lancamentoIds: done.map(({ id }) => id) });
   expect(titles(ana).get(due.id!).situacao).toBe("QUITADO");
   const again = await suggest();
   expect(again).toHaveLength(4);
-  for (const proposal of again.filter(({ valor }) => valor !== -35.9)) expect(await accept(proposal)).toMatchObject({ conciliados: "1" });
+  for (const proposal of again.filter(({ valor }) => valor !== -35.9))
+    expect(await accept(proposal)).toMatchObject({ conciliados: "1" });
   await post("lancar", { lancamentoId: fee.id, descricao: "Tarifa" });
   expect([balance(), (await list("CONCILIADO")).length]).toEqual([571_10, 4]);
 
@@ -88,25 +149,42 @@ it("launches a line again under other words, and lets go of what was launched by
 });
 
 it("takes one counterpart for one of two equal lines", async () => {
-  const [title] = makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: "3" }, [{ key: "1", descricao: "Mensalidade", valor: 50, vencimento: new Date().toISOString() }]);
-  expect(await send(ofx([[1, "50.00", "DEPOSITO", "7"], [1, "50.00", "DEPOSITO", "7"]]))).toMatchObject({ importados: "2" });
+  const [title] = makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: "3" }, [
+    { key: "1", descricao: "Mensalidade", valor: 50, vencimento: new Date().toISOString() },
+  ]);
+  expect(
+    await send(
+      ofx([
+        [1, "50.00", "DEPOSITO", "7"],
+        [1, "50.00", "DEPOSITO", "7"],
+      ]),
+    ),
+  ).toMatchObject({ importados: "2" });
   const [first, ...others] = await suggest();
   expect([first.contaId, others.length]).toEqual([title.id, 0]);
   await accept(first);
   const [left] = await list("PENDENTE");
-  expect((await accept({ ...first, lancamentoId: left.id })).erros).toMatchObject([{ motivo: expect.stringContaining("já está quitada") }]);
+  expect((await accept({ ...first, lancamentoId: left.id })).erros).toMatchObject([
+    { motivo: expect.stringContaining("já está quitada") },
+  ]);
   expect(await suggest()).toEqual([]);
 });
 
 it("tells that other titles have the amount of a line as well", async () => {
   const vencimento = new Date(`${ago(1)}T00:00:00-03:00`).toISOString();
-  makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: "5" }, ["Elevador", "Depósito"].map((descricao) => ({ key: descricao, descricao, valor: 250, vencimento })));
+  makeTitles(
+    ana,
+    { tipo: "pag", origem: "ENTRADA", origemId: "5" },
+    ["Elevador", "Depósito"].map((descricao) => ({ key: descricao, descricao, valor: 250, vencimento })),
+  );
   await send(ofx([[1, "-250.00", "PIX ENVIADO", "9"]]));
   expect((await suggest()).find(({ valor }) => valor === -250)!.descricao).toContain("e há mais 1 com este valor");
 });
 
 it("finds a title that was paid long before it was due only for those who look for it", async () => {
-  const [title] = makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: "4" }, [{ key: "1", descricao: "Cartão", valor: 1250.4, vencimento: new Date(Date.now() + 30 * 86_400_000).toISOString() }]);
+  const [title] = makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: "4" }, [
+    { key: "1", descricao: "Cartão", valor: 1250.4, vencimento: new Date(Date.now() + 30 * 86_400_000).toISOString() },
+  ]);
   await send(ofx([[0, "1250.40", "ANTECIPACAO", "8"]]));
   const line = (await list("PENDENTE")).find(({ valor }) => valor === 1250.4)!;
   expect((await suggest()).filter(({ lancamentoId }) => lancamentoId === line.id)).toEqual([]);
@@ -116,22 +194,37 @@ it("finds a title that was paid long before it was due only for those who look f
 });
 
 it("reads tables and CNAB files, and names the lines that it cannot read", () => {
-  expect(readStatements('Data;Histórico;Valor\n05/12/2026;"Pix; Ana";1.250,40\n31/02/2026;x;1')).toMatchObject([{
-    origin: "ORIGEM_CSV", lines: [{ day: "2026-12-05", text: "Pix; Ana", amount: 1250_40 }], errors: [{ linha: "3" }], isOneWay: true,
-  }]);
+  expect(readStatements('Data;Histórico;Valor\n05/12/2026;"Pix; Ana";1.250,40\n31/02/2026;x;1')).toMatchObject([
+    {
+      origin: "ORIGEM_CSV",
+      lines: [{ day: "2026-12-05", text: "Pix; Ana", amount: 1250_40 }],
+      errors: [{ linha: "3" }],
+      isOneWay: true,
+    },
+  ]);
   const amounts = (text: string) => readStatements(text)[0]!.lines.map((line) => [line.text, line.amount]);
-  expect(amounts("05/12/2026;SALDO ANTERIOR;1.000,00\n05/12/2026;Saldo devedor pago;-10,00\n05/12/2026;S A L D O;990,00")).toEqual([["Saldo devedor pago", -10_00]]);
+  expect(
+    amounts("05/12/2026;SALDO ANTERIOR;1.000,00\n05/12/2026;Saldo devedor pago;-10,00\n05/12/2026;S A L D O;990,00"),
+  ).toEqual([["Saldo devedor pago", -10_00]]);
   // A bank that writes no signs, and the letters as in a web page.
-  const row = (type: string, amount: string) => `<STMTTRN><TRNTYPE>${type}<DTPOSTED>20261205<TRNAMT>${amount}<MEMO>SERVI&Ccedil;O &amp; CIA</STMTTRN>`;
-  expect(amounts(`<OFX>${row("DEBIT", "12,90")}${row("CREDIT", "5.00")}${row("OTHER", "0.00")}`)).toEqual([["SERVIÇO & CIA", -12_90], ["SERVIÇO & CIA", 5_00]]);
-  expect(amounts(`<OFX>${row("DEBIT", "12.90")}${row("OTHER", "-5.00")}`).map(([, amount]) => amount)).toEqual([12_90, -5_00]);
+  const row = (type: string, amount: string) =>
+    `<STMTTRN><TRNTYPE>${type}<DTPOSTED>20261205<TRNAMT>${amount}<MEMO>SERVI&Ccedil;O &amp; CIA</STMTTRN>`;
+  expect(amounts(`<OFX>${row("DEBIT", "12,90")}${row("CREDIT", "5.00")}${row("OTHER", "0.00")}`)).toEqual([
+    ["SERVIÇO & CIA", -12_90],
+    ["SERVIÇO & CIA", 5_00],
+  ]);
+  expect(amounts(`<OFX>${row("DEBIT", "12.90")}${row("OTHER", "-5.00")}`).map(([, amount]) => amount)).toEqual([
+    12_90, -5_00,
+  ]);
   const cells = [...`00100013${"00001"}E`.padEnd(240)];
   const put = (at: number, text: string) => cells.splice(at - 1, text.length, ...text);
   put(59, "0000000258831");
   put(143, "05122026");
   put(151, "000000000000003590D");
   put(177, "TARIFA");
-  expect(readStatements(["00100000".padEnd(240), cells.join("")].join("\r\n"))).toMatchObject([{ account: "258831", lines: [{ day: "2026-12-05", amount: -35_90, text: "TARIFA" }] }]);
+  expect(readStatements(["00100000".padEnd(240), cells.join("")].join("\r\n"))).toMatchObject([
+    { account: "258831", lines: [{ day: "2026-12-05", amount: -35_90, text: "TARIFA" }] },
+  ]);
 });
 
 it.each([
@@ -151,23 +244,36 @@ it.each([
   // Without headings, the first number counts.
   ["", "22/12/2026;PAGTO FORNECEDOR;-100,00;900,00", -100_00],
 ])("reads what a bank writes below %j", (headings, row, amount) => {
-  expect(readStatements(`Extrato da conta\n${headings}\n${row}`)).toMatchObject([{ lines: [{ day: "2026-12-22", text: "PAGTO FORNECEDOR", amount }], isOneWay: false }]);
+  expect(readStatements(`Extrato da conta\n${headings}\n${row}`)).toMatchObject([
+    { lines: [{ day: "2026-12-22", text: "PAGTO FORNECEDOR", amount }], isOneWay: false },
+  ]);
 });
 
 it("takes no document number for an amount, and says which column is missing", async () => {
   const text = "Data;Histórico;Docto.;Crédito (R$);Débito (R$);Saldo (R$)\n22/12/2026;PAGTO;123;;-100,00;900,00";
   expect(readStatements(text)[0]!.lines).toMatchObject([{ text: "PAGTO 123", amount: -100_00 }]);
-  expect(await outcome(send("Data;Histórico;Docto.;Saldo\n22/12/2026;PAGTO;123;900,00"))).toContain('Falta a coluna "Valor"');
-  expect(await outcome(send("Data;Histórico;Docto.;Crédito\n22/12/2026;PAGTO;123;900,00"))).toContain('Falta a coluna "Débito"');
-  expect((await send(`Data;Histórico;Valor\n${ago(40)};X;3,33`)).avisos).toEqual([expect.stringContaining("tudo foi lido como dinheiro que entrou")]);
+  expect(await outcome(send("Data;Histórico;Docto.;Saldo\n22/12/2026;PAGTO;123;900,00"))).toContain(
+    'Falta a coluna "Valor"',
+  );
+  expect(await outcome(send("Data;Histórico;Docto.;Crédito\n22/12/2026;PAGTO;123;900,00"))).toContain(
+    'Falta a coluna "Débito"',
+  );
+  expect((await send(`Data;Histórico;Valor\n${ago(40)};X;3,33`)).avisos).toEqual([
+    expect.stringContaining("tudo foi lido como dinheiro que entrou"),
+  ]);
 });
 
 it("takes the lines of its own account from a file with several, and none in another currency", async () => {
   const part = (account: string, amount: string, currency = "BRL") =>
     `<STMTRS><CURDEF>${currency}${ofx([[50, amount, `LINHA ${account}`, account]], account).replace(/^[^<]*<OFX>|<.OFX>$/g, "")}<LEDGERBAL><BALAMT>${amount}<DTASOF>20200101</LEDGERBAL></STMTRS>`;
   const answer = await send(`<OFX>${part("222-2", "-9000.00")}${part("25883-1", "-10.00")}</OFX>`);
-  expect(answer).toMatchObject({ importados: "1", avisos: ["O arquivo tem também 1 lançamento da conta 2222, que ficaram de fora."] });
-  expect((await list("PENDENTE")).filter(({ descricao }) => descricao!.startsWith("LINHA")).map(({ valor }) => valor)).toEqual([-10]);
+  expect(answer).toMatchObject({
+    importados: "1",
+    avisos: ["O arquivo tem também 1 lançamento da conta 2222, que ficaram de fora."],
+  });
+  expect(
+    (await list("PENDENTE")).filter(({ descricao }) => descricao!.startsWith("LINHA")).map(({ valor }) => valor),
+  ).toEqual([-10]);
   expect(await outcome(send(`<OFX>${part("25883-1", "-11.00", "USD")}</OFX>`))).toContain("em USD");
   expect(await outcome(send(`<OFX>${part("1111", "-1.00")}${part("2222", "-2.00")}</OFX>`))).toContain("várias contas");
 });

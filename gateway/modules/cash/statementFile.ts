@@ -38,16 +38,26 @@ function dayFrom(year = "", month = "", day = ""): string {
 }
 
 const entities: Record<string, string> = { amp: "&", lt: "<", gt: ">", quot: '"', apos: "'" };
-const accents: Record<string, string> = { acute: "\u0301", grave: "\u0300", circ: "\u0302", tilde: "\u0303", uml: "\u0308", cedil: "\u0327" };
+const accents: Record<string, string> = {
+  acute: "\u0301",
+  grave: "\u0300",
+  circ: "\u0302",
+  tilde: "\u0303",
+  uml: "\u0308",
+  cedil: "\u0327",
+};
 const plain = (text: string) =>
   text
-    .replace(/&([a-z])(acute|grave|circ|tilde|uml|cedil);/gi, (_, letter: string, accent: string) => (letter + accents[accent.toLowerCase()]).normalize("NFC"))
+    .replace(/&([a-z])(acute|grave|circ|tilde|uml|cedil);/gi, (_, letter: string, accent: string) =>
+      (letter + accents[accent.toLowerCase()]).normalize("NFC"),
+    )
     .replace(/&(\w+);/g, (whole, name: string) => entities[name] ?? whole)
     .replace(/\s+/g, " ")
     .trim();
 
 /** Some banks write balances between the movements, and lines that only tell something. */
-const balanceLine = /^S ?A ?L ?D ?O( (ANTERIOR|INICIAL|FINAL|ATUAL|TOTAL|PARCIAL|BLOQUEADO|DISPON\S*|(DO )?DIA|EM)( .*)?)?$/i;
+const balanceLine =
+  /^S ?A ?L ?D ?O( (ANTERIOR|INICIAL|FINAL|ATUAL|TOTAL|PARCIAL|BLOQUEADO|DISPON\S*|(DO )?DIA|EM)( .*)?)?$/i;
 const isMovement = ({ amount, text }: StatementLine) => amount !== 0 && !balanceLine.test(text);
 
 /** Types that take money out, for banks that write all amounts without a sign. */
@@ -65,16 +75,36 @@ function readOfx(text: string): Statement[] {
   return sections.map((start, place) => {
     const section = text.slice(start, sections[place + 1]);
     const currency = [...text.slice(0, start).matchAll(/<CURDEF>\s*(\w+)/gi)].at(-1)?.[1]?.toUpperCase();
-    const result: Statement = { origin: "ORIGEM_OFX", account: digits(valueOf(section, "ACCTID")), currency, lines: [], errors: [] };
+    const result: Statement = {
+      origin: "ORIGEM_OFX",
+      account: digits(valueOf(section, "ACCTID")),
+      currency,
+      lines: [],
+      errors: [],
+    };
     for (const match of section.matchAll(/<STMTTRN>([\s\S]*?)(?=<\/STMTTRN>|<STMTTRN>|<\/BANKTRANLIST>|$)/gi)) {
       const part = match[1];
       const line = text.slice(0, start + match.index).split("\n").length;
       const day = dayOfTag(valueOf(part, "DTPOSTED"));
       const amount = amountOf(valueOf(part, "TRNAMT"));
       const type = valueOf(part, "TRNTYPE").toUpperCase();
-      const memo = [valueOf(part, "NAME"), valueOf(part, "MEMO")].filter((item, index, all) => item && all.indexOf(item) === index).join(" ");
-      if (!day || amount === null) result.errors.push({ linha: String(line), identificacao: memo, motivo: "A data ou o valor não pode ser lido." });
-      else result.lines.push({ line, day, amount: toCents(amount) * (isUnsigned && exits.has(type) ? -1 : 1), text: memo || type, bankId: valueOf(part, "FITID") });
+      const memo = [valueOf(part, "NAME"), valueOf(part, "MEMO")]
+        .filter((item, index, all) => item && all.indexOf(item) === index)
+        .join(" ");
+      if (!day || amount === null)
+        result.errors.push({
+          linha: String(line),
+          identificacao: memo,
+          motivo: "A data ou o valor não pode ser lido.",
+        });
+      else
+        result.lines.push({
+          line,
+          day,
+          amount: toCents(amount) * (isUnsigned && exits.has(type) ? -1 : 1),
+          text: memo || type,
+          bankId: valueOf(part, "FITID"),
+        });
     }
     const ledger = /<LEDGERBAL>([\s\S]*?)(?=<\/LEDGERBAL>|<AVAILBAL>|$)/i.exec(section)?.[1] ?? "";
     const balance = amountOf(valueOf(ledger, "BALAMT"));
@@ -95,8 +125,20 @@ function readCnab(rows: string[]): Statement[] {
     const day = dayFrom(at(147, 150), at(145, 146), at(143, 144));
     const size = Number(at(151, 168));
     const text = plain(at(177, 201));
-    if (!day || !Number.isSafeInteger(size)) result.errors.push({ linha: String(index + 1), identificacao: text, motivo: "A data ou o valor não pode ser lido." });
-    else result.lines.push({ line: index + 1, day, amount: at(169, 169) === "D" ? -size : size, text, bankId: at(202, 240) });
+    if (!day || !Number.isSafeInteger(size))
+      result.errors.push({
+        linha: String(index + 1),
+        identificacao: text,
+        motivo: "A data ou o valor não pode ser lido.",
+      });
+    else
+      result.lines.push({
+        line: index + 1,
+        day,
+        amount: at(169, 169) === "D" ? -size : size,
+        text,
+        bankId: at(202, 240),
+      });
   });
   return [...accounts.values()];
 }
@@ -122,19 +164,37 @@ const named = {
   entry: /^(creditos?|entradas?|recebimentos?|depositos?)\b/,
   exit: /^(debitos?|saidas?|pagamentos?|retiradas?)\b/,
 };
-const folded = (text: string) => text.normalize("NFD").replace(/[\u0300-\u036f]/g, "").toLowerCase().trim();
+const folded = (text: string) =>
+  text
+    .normalize("NFD")
+    .replace(/[\u0300-\u036f]/g, "")
+    .toLowerCase()
+    .trim();
 
 /** The columns of a line that names them, and nothing for any other. */
 function columnsOf(cells: readonly string[]): Columns | undefined {
   const kinds = cells.map((cell) => Object.entries(named).find(([, pattern]) => pattern.test(folded(cell)))?.[0]);
   const place = (kind: keyof typeof named) => kinds.indexOf(kind);
-  if (place("day") < 0 || cells.filter(Boolean).length < 3 || cells.some((cell) => readNumber(cell) !== null)) return undefined;
-  return { names: cells.filter(Boolean), day: place("day"), amount: place("amount"), entry: place("entry"), exit: place("exit"), way: place("way") };
+  if (place("day") < 0 || cells.filter(Boolean).length < 3 || cells.some((cell) => readNumber(cell) !== null))
+    return undefined;
+  return {
+    names: cells.filter(Boolean),
+    day: place("day"),
+    amount: place("amount"),
+    entry: place("entry"),
+    exit: place("exit"),
+    way: place("way"),
+  };
 }
 
 function demandAmounts({ names, amount, entry, exit }: Columns): void {
   if (amount >= 0 || (entry >= 0 && exit >= 0)) return;
-  const missing = entry >= 0 ? 'Falta a coluna "Débito", com o que saiu' : exit >= 0 ? 'Falta a coluna "Crédito", com o que entrou' : 'Falta a coluna "Valor", ou as colunas "Crédito" e "Débito"';
+  const missing =
+    entry >= 0
+      ? 'Falta a coluna "Débito", com o que saiu'
+      : exit >= 0
+        ? 'Falta a coluna "Crédito", com o que entrou'
+        : 'Falta a coluna "Valor", ou as colunas "Crédito" e "Débito"';
   throw invalid(`${missing}. O arquivo tem: ${names.join(", ")}.`, "arquivo");
 }
 
@@ -167,7 +227,9 @@ function readTable(rows: string[]): Statement[] {
   let columns: Columns | undefined;
   rows.forEach((row, index) => {
     if (!row.trim()) return;
-    const cells = [...row.matchAll(pattern)].map(([, quoted, bare]) => (quoted?.replaceAll('""', '"') ?? bare ?? "").trim());
+    const cells = [...row.matchAll(pattern)].map(([, quoted, bare]) =>
+      (quoted?.replaceAll('""', '"') ?? bare ?? "").trim(),
+    );
     // The first lines name the columns.
     const headings = found.length ? undefined : columnsOf(cells);
     if (headings) return void (columns = headings);
@@ -176,11 +238,33 @@ function readTable(rows: string[]): Statement[] {
     const two = (part: string) => part.padStart(2, "0");
     const day = a.length === 4 ? dayFrom(a, two(b), two(c)) : dayFrom(c.length === 2 ? `20${c}` : c, two(b), two(a));
     if (day && columns) demandAmounts(columns);
-    const { amount, at } = columns ? amountBy(columns, cells) : amountAt(cells.findIndex((cell, place) => place > 1 && amountIn(cell)), cells);
-    const rest = cells.map((cell, place) => (columns && Object.values(columns).includes(place) && (place !== columns.way || wayOf(cell)) ? "" : cell));
-    const text = rest.slice(columns ? 0 : 1, at).filter(Boolean).join(" ") || (columns ? rest.slice(at + 1).filter((cell) => readNumber(cell) === null).join(" ") : "");
+    const { amount, at } = columns
+      ? amountBy(columns, cells)
+      : amountAt(
+          cells.findIndex((cell, place) => place > 1 && amountIn(cell)),
+          cells,
+        );
+    const rest = cells.map((cell, place) =>
+      columns && Object.values(columns).includes(place) && (place !== columns.way || wayOf(cell)) ? "" : cell,
+    );
+    const text =
+      rest
+        .slice(columns ? 0 : 1, at)
+        .filter(Boolean)
+        .join(" ") ||
+      (columns
+        ? rest
+            .slice(at + 1)
+            .filter((cell) => readNumber(cell) === null)
+            .join(" ")
+        : "");
     if (!day || !amount) {
-      if (found.length && !balanceLine.test(text)) result.errors.push({ linha: String(index + 1), identificacao: first, motivo: "A linha não tem data, texto e valor." });
+      if (found.length && !balanceLine.test(text))
+        result.errors.push({
+          linha: String(index + 1),
+          identificacao: first,
+          motivo: "A linha não tem data, texto e valor.",
+        });
       return;
     }
     found.push({ ...amount, line: { line: index + 1, day, amount: 0, text, bankId: "" } });
@@ -190,9 +274,15 @@ function readTable(rows: string[]): Statement[] {
   return [{ ...result, isOneWay: !isTold }];
 }
 
-const amountAt = (at: number, cells: readonly string[]): { amount?: Amount; at: number } => ({ amount: at < 0 ? undefined : amountIn(cells[at]), at });
+const amountAt = (at: number, cells: readonly string[]): { amount?: Amount; at: number } => ({
+  amount: at < 0 ? undefined : amountIn(cells[at]),
+  at,
+});
 
-function amountBy({ amount: place, entry, exit, way }: Columns, cells: readonly string[]): { amount?: Amount; at: number } {
+function amountBy(
+  { amount: place, entry, exit, way }: Columns,
+  cells: readonly string[],
+): { amount?: Amount; at: number } {
   if (place >= 0) {
     const own = amountIn(cells[place]);
     return { amount: own && { ...own, way: own.way || wayOf(cells[way] ?? "") }, at: place };
@@ -218,6 +308,9 @@ export function readStatements(text: string): Statement[] {
     ...parts[0],
     lines: parts.flatMap(({ lines }) => lines).filter(isMovement),
     errors: parts.flatMap(({ errors }) => errors),
-    balance: parts.flatMap(({ balance }) => balance ?? []).toSorted((a, b) => a.day.localeCompare(b.day)).at(-1),
+    balance: parts
+      .flatMap(({ balance }) => balance ?? [])
+      .toSorted((a, b) => a.day.localeCompare(b.day))
+      .at(-1),
   }));
 }

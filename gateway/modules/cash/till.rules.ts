@@ -1,7 +1,10 @@
 /** What an operator does with the money of his till. Whoever may sell may do it; the register of accounts stays closed to him. */
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import {
-  CaixaOperadorService, type OperacaoCaixaRequestJson, type OperacaoCaixaResponseJson, type TurnoCaixaJson,
+  CaixaOperadorService,
+  type OperacaoCaixaRequestJson,
+  type OperacaoCaixaResponseJson,
+  type TurnoCaixaJson,
 } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
@@ -22,9 +25,14 @@ function demandTill(context: Context): void {
 
 /** Cash that stayed in the till when earlier turns ended, without what waits for the acceptance of a closing. */
 function cashLeft(context: Context): Cents {
-  const open = turns(context).list({ match: { aberto: true } }).reduce((sum, turn) => sum + cashIn(context, turn), 0);
+  const open = turns(context)
+    .list({ match: { aberto: true } })
+    .reduce((sum, turn) => sum + cashIn(context, turn), 0);
   const waiting = waitingClosings(context).reduce((sum, closing) => sum + cashWaiting(context, closing), 0);
-  return Math.max(0, balanceOf(context, accountOf(context).id!, undefined, { tipoPagamento: "DINHEIRO" }) - open - waiting);
+  return Math.max(
+    0,
+    balanceOf(context, accountOf(context).id!, undefined, { tipoPagamento: "DINHEIRO" }) - open - waiting,
+  );
 }
 
 /**
@@ -37,7 +45,10 @@ function keepChange(context: Context, turno: TurnoCaixaJson, amount: Cents, left
     const { operadorId = "" } = turns(context).find(closing.turnoId!) ?? {};
     const part = Math.min(missing, cashWaiting(context, closing));
     if (part <= 0 || (operadorId && operadorId !== turno.operadorId)) continue;
-    closings(context).update(closing.id!, { ...closing, trocoMantido: fromCents(toCents(closing.trocoMantido) + part) });
+    closings(context).update(closing.id!, {
+      ...closing,
+      trocoMantido: fromCents(toCents(closing.trocoMantido) + part),
+    });
     missing -= part;
   }
   return amount - missing;
@@ -49,7 +60,13 @@ rule(CaixaOperadorService.method.situacao, (_request, context) => {
   const contas = context
     .records(CaixaSchema)
     .list()
-    .filter(({ id, inativo, tipo, tipoMoeda }) => id !== till.id && !inativo && tipo !== "TIPO_CAIXA_CARTAO" && (tipoMoeda || "BRL") === (till.tipoMoeda || "BRL"));
+    .filter(
+      ({ id, inativo, tipo, tipoMoeda }) =>
+        id !== till.id &&
+        !inativo &&
+        tipo !== "TIPO_CAIXA_CARTAO" &&
+        (tipoMoeda || "BRL") === (till.tipoMoeda || "BRL"),
+    );
   return {
     turno: currentTurn(context),
     dinheiroNoCaixa: fromCents(cashLeft(context)),
@@ -67,19 +84,31 @@ rule(CaixaOperadorService.method.abertura, (request, context) => {
   demandTill(context);
   return context.transaction((): OperacaoCaixaResponseJson => {
     const open = currentTurn(context);
-    if (open?.comAbertura) throw invalid(`O caixa já está aberto desde ${hour(open)}, por ${open.operadorNome}. ${wayOut(open)}`);
+    if (open?.comAbertura)
+      throw invalid(`O caixa já está aberto desde ${hour(open)}, por ${open.operadorNome}. ${wayOut(open)}`);
     const left = cashLeft(context);
     const begun = open ?? beginTurn(context);
     const turno = turns(context).update(begun.id!, { ...begun, comAbertura: true });
     const amount = toCents(request.valor);
     if (!amount) return { turno };
     const descricao = described("Troco de abertura", request.motivo);
-    if (request.caixaId) return { turno, movimentoCaixa: between(context, turno, request.caixaId, "", amount, "ABERTURA", descricao) };
+    if (request.caixaId)
+      return { turno, movimentoCaixa: between(context, turno, request.caixaId, "", amount, "ABERTURA", descricao) };
     // It leaves the past turns and enters this one.
     const kept = request.veioDeFora ? 0 : keepChange(context, turno, amount, left);
     const posting = { source: "ABERTURA", sourceId: turno.id!, tipoPagamento: "DINHEIRO" } as const;
-    if (kept) postMovement(context, { ...posting, key: newId(), amount: -kept, turnoId: "", descricao: "Dinheiro que ficou no caixa, para a abertura" });
-    return { turno, movimentoCaixa: postMovement(context, { ...posting, key: newId(), amount, turnoId: turno.id, descricao }) };
+    if (kept)
+      postMovement(context, {
+        ...posting,
+        key: newId(),
+        amount: -kept,
+        turnoId: "",
+        descricao: "Dinheiro que ficou no caixa, para a abertura",
+      });
+    return {
+      turno,
+      movimentoCaixa: postMovement(context, { ...posting, key: newId(), amount, turnoId: turno.id, descricao }),
+    };
   });
 });
 
@@ -87,7 +116,18 @@ rule(CaixaOperadorService.method.suprimento, (request, context) => {
   demandTill(context);
   return context.transaction(() => {
     const turno = joinTurn(context);
-    return { turno, movimentoCaixa: between(context, turno, request.caixaId, "", money(request), "SUPRIMENTO", described("Suprimento de caixa", request.motivo)) };
+    return {
+      turno,
+      movimentoCaixa: between(
+        context,
+        turno,
+        request.caixaId,
+        "",
+        money(request),
+        "SUPRIMENTO",
+        described("Suprimento de caixa", request.motivo),
+      ),
+    };
   });
 });
 
@@ -95,14 +135,29 @@ rule(CaixaOperadorService.method.sangria, (request, context) => {
   demandTill(context);
   return context.transaction(() => {
     const turno = joinTurn(context);
-    return { turno, movimentoCaixa: between(context, turno, "", request.caixaId, money(request), "SANGRIA", described("Sangria de caixa", request.motivo)) };
+    return {
+      turno,
+      movimentoCaixa: between(
+        context,
+        turno,
+        "",
+        request.caixaId,
+        money(request),
+        "SANGRIA",
+        described("Sangria de caixa", request.motivo),
+      ),
+    };
   });
 });
 
 rule(CaixaOperadorService.method.rapido, (request, context) => {
   demandTill(context);
   const fechamentoCaixa = closeTurn(context, request);
-  return { fechamentoCaixa, success: true, message: `Fechamento nº ${fechamentoCaixa.numero} enviado para conferência.` };
+  return {
+    fechamentoCaixa,
+    success: true,
+    message: `Fechamento nº ${fechamentoCaixa.numero} enviado para conferência.`,
+  };
 });
 
 const described = (what: string, reason = "") => (reason.trim() ? `${what}: ${reason.trim()}` : what);
@@ -114,16 +169,29 @@ const wayOut = ({ operadorId }: TurnoCaixaJson) =>
     : 'Todos trabalham nele. Para cada pessoa ter o seu, feche-o e ligue "Um caixa por usuário" nas configurações de vendas.';
 
 const hour = ({ inicio = "" }: TurnoCaixaJson) =>
-  new Date(inicio).toLocaleString("pt-BR", { day: "2-digit", month: "2-digit", hour: "2-digit", minute: "2-digit" }).replace(",", " às");
+  new Date(inicio)
+    .toLocaleString("pt-BR", { day: "2-digit", month: "2-digit", hour: "2-digit", minute: "2-digit" })
+    .replace(",", " às");
 
 /** Cash between the till ("") and another account, or the world outside; answers the till's side. */
 function between(
-  context: Context, turno: TurnoCaixaJson, from = "", to = "", amount: Cents, source: "ABERTURA" | "SUPRIMENTO" | "SANGRIA", descricao: string,
+  context: Context,
+  turno: TurnoCaixaJson,
+  from = "",
+  to = "",
+  amount: Cents,
+  source: "ABERTURA" | "SUPRIMENTO" | "SANGRIA",
+  descricao: string,
 ): MovimentoCaixaJson {
   const sourceId = newId();
   const posting = { source, sourceId, descricao, turnoId: turno.id, tipoPagamento: "DINHEIRO" };
   const isExit = source === "SANGRIA";
   if (!from && !to) return postMovement(context, { ...posting, key: sourceId, amount: isExit ? -amount : amount });
-  const [exit, entry] = transferMoney(context, { ...posting, from, to, items: [{ amount, tipoPagamento: "DINHEIRO" }] });
+  const [exit, entry] = transferMoney(context, {
+    ...posting,
+    from,
+    to,
+    items: [{ amount, tipoPagamento: "DINHEIRO" }],
+  });
   return isExit ? exit : entry;
 }

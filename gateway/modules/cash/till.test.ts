@@ -28,7 +28,10 @@ const cash = () => fromCents(balanceOf(ana, accountOf(ana).id!, undefined, { tip
 const inSafe = () => fromCents(balanceOf(ana, safe));
 const sell = (key: string, amount: number, tipoPagamento: string) =>
   postMovement(ana, { amount, tipoPagamento, source: "PEDIDO", sourceId: key, key, descricao: `Venda ${key}` });
-const closeTill = (dinheiro: number, more = {}) => post<{ fechamentoCaixa: FechamentoCaixaJson }>("rapido", { dinheiro, ...more }).then((answer) => answer.fechamentoCaixa);
+const closeTill = (dinheiro: number, more = {}) =>
+  post<{ fechamentoCaixa: FechamentoCaixaJson }>("rapido", { dinheiro, ...more }).then(
+    (answer) => answer.fechamentoCaixa,
+  );
 
 it("keeps a day at the till in balance, also when two managers accept at once", async () => {
   const start = new Date().toISOString();
@@ -44,12 +47,35 @@ it("keeps a day at the till in balance, also when two managers accept at once", 
 
   const closing = await closeTill(245, { pix: 80, cartaoDebito: 120 });
   expect(closing).toMatchObject({ situacao: "PENDENTE", numero: 1, diferenca: -5, apurado: 450, informado: 445 });
-  expect(closing.apuracoes).toContainEqual({ id: "DINHEIRO", modalidade: "DINHEIRO", apurado: 250, informado: 245, diferenca: -5 });
-  const general = await post<ResumoGeralResponseJson>("resumo-geral", { dataHoraInicial: start, dataHoraFinal: new Date().toISOString() });
-  expect(general).toMatchObject({ trocoAbertura: 100, vendas: 450, quantidadeVendas: 3, suprimentos: 50, totalEntradas: 600, sangrias: 150, totalSaidas: 150, saldo: 450, diferenca: -5 });
+  expect(closing.apuracoes).toContainEqual({
+    id: "DINHEIRO",
+    modalidade: "DINHEIRO",
+    apurado: 250,
+    informado: 245,
+    diferenca: -5,
+  });
+  const general = await post<ResumoGeralResponseJson>("resumo-geral", {
+    dataHoraInicial: start,
+    dataHoraFinal: new Date().toISOString(),
+  });
+  expect(general).toMatchObject({
+    trocoAbertura: 100,
+    vendas: 450,
+    quantidadeVendas: 3,
+    suprimentos: 50,
+    totalEntradas: 600,
+    sangrias: 150,
+    totalSaidas: 150,
+    saldo: 450,
+    diferenca: -5,
+  });
 
-  const accept = () => outcome(post("aceita", { id: closing.id, realizarSangria: true, caixaDestinoId: safe, lancaFalta: true }));
-  expect((await Promise.all([accept(), accept()])).toSorted()).toEqual([expect.stringContaining("já foi aceito por loja.admin"), "done"]);
+  const accept = () =>
+    outcome(post("aceita", { id: closing.id, realizarSangria: true, caixaDestinoId: safe, lancaFalta: true }));
+  expect((await Promise.all([accept(), accept()])).toSorted()).toEqual([
+    expect.stringContaining("já foi aceito por loja.admin"),
+    "done",
+  ]);
   expect([inSafe(), cash()]).toEqual([245, 0]);
 });
 
@@ -66,7 +92,9 @@ it("counts a rejected period again with the next closing, and no acceptance in a
   ana.records(PlanoContaSchema).create({ codigo: "1", nome: TILL_SURPLUS, tipo: "R" });
   await post("aceita", { id: again.id, realizarSangria: true, caixaDestinoId: safe });
   expect([inSafe(), cash()]).toEqual([289, 0]);
-  expect(ana.records(MovimentoCaixaSchema).list({ match: { source: "ACERTO", sourceId: again.id } })).toMatchObject([{ valor: 2, planoContaNome: TILL_SURPLUS }]);
+  expect(ana.records(MovimentoCaixaSchema).list({ match: { source: "ACERTO", sourceId: again.id } })).toMatchObject([
+    { valor: 2, planoContaNome: TILL_SURPLUS },
+  ]);
   await post("abertura", {});
   expect(await closeTill(0)).toMatchObject({ apurado: 0, diferenca: 0 });
 });
@@ -109,14 +137,21 @@ it("makes no new money of the change that stays while its closing waits", async 
 
 it("counts the change that turns hand on once in the day's summary", async () => {
   const start = new Date().toISOString();
-  const general = () => post<ResumoGeralResponseJson>("resumo-geral", { dataHoraInicial: start, dataHoraFinal: new Date().toISOString() });
+  const general = () =>
+    post<ResumoGeralResponseJson>("resumo-geral", { dataHoraInicial: start, dataHoraFinal: new Date().toISOString() });
   const first = cash();
   await post("abertura", { valor: first + 200 });
   sell("d1", 500_00, "DINHEIRO");
   const morning = await closeTill(first + 700);
   await post("abertura", { valor: 200 });
   sell("d2", 30_00, "DINHEIRO");
-  expect(await general()).toMatchObject({ trocoAbertura: first + 200, vendas: 530, totalEntradas: first + 730, saldo: first + 730, formasPagamento: [{ modalidade: "DINHEIRO", valor: first + 730 }] });
+  expect(await general()).toMatchObject({
+    trocoAbertura: first + 200,
+    vendas: 530,
+    totalEntradas: first + 730,
+    saldo: first + 730,
+    formasPagamento: [{ modalidade: "DINHEIRO", valor: first + 730 }],
+  });
   expect(cash()).toBe(first + 730);
   // Counted again, together with the turn that has its change.
   await post("rejeita", { id: morning.id, motivo: "Contado errado" });
@@ -141,12 +176,21 @@ it("counts the change that turns hand on once in the day's summary", async () =>
 
 it("gives money back from the till that has it, whoever cancels the sale", async () => {
   const config = newConfig();
-  ana.records(ConfigSchema).create({ ...config, nome: "Loja", vendas: { ...config.vendas, caixaPorUsuario: true } } as ConfigJson, "loja");
+  ana
+    .records(ConfigSchema)
+    .create({ ...config, nome: "Loja", vendas: { ...config.vendas, caixaPorUsuario: true } } as ConfigJson, "loja");
   system.users.create({ ...ana.user, id: "rui", name: "Rui", email: "rui@x.example", username: "rui" }, "rui");
   const rui = as("rui", "loja");
-  const sold = ["7", "8"].map((key) => postMovement(rui, { amount: 40_00, source: "PEDIDO", sourceId: key, key, descricao: `Venda ${key}` }));
+  const sold = ["7", "8"].map((key) =>
+    postMovement(rui, { amount: 40_00, source: "PEDIDO", sourceId: key, key, descricao: `Venda ${key}` }),
+  );
   reverseMovement(ana, sold[0].id!, "Desistência");
-  const { fechamentoCaixa } = await call<{ fechamentoCaixa: FechamentoCaixaJson }>(rui, "POST", "/fechamento-caixa/rapido", { dinheiro: 40 });
+  const { fechamentoCaixa } = await call<{ fechamentoCaixa: FechamentoCaixaJson }>(
+    rui,
+    "POST",
+    "/fechamento-caixa/rapido",
+    { dinheiro: 40 },
+  );
   expect([fechamentoCaixa.apurado, currentTurn(ana)]).toEqual([40, undefined]);
   // His money was counted and taken away: what is given back now comes from her till.
   reverseMovement(ana, sold[1].id!, "Desistência");
@@ -155,6 +199,8 @@ it("gives money back from the till that has it, whoever cancels the sale", async
 
 it("names on receipts how was paid, in words", async () => {
   const { id } = sell("receipt", 10_00, "CARTAO CREDITO");
-  const { response } = await call<{ response: { data: string } }>(ana, "POST", "/movimento-caixa/comprovante", { ids: [id] });
+  const { response } = await call<{ response: { data: string } }>(ana, "POST", "/movimento-caixa/comprovante", {
+    ids: [id],
+  });
   expect(response.data).toContain("Cartão de crédito");
 });

@@ -13,7 +13,10 @@ export const after = ["paymentMethods", "soldDocuments", "till"];
 
 const sample: Sample = (context, size) => {
   const dice = makeDice(`${context.orgId} cards`);
-  const acquirer = context.records(PaymentMethodSchema).list().find(({ adquirenteCnpj }) => adquirenteCnpj);
+  const acquirer = context
+    .records(PaymentMethodSchema)
+    .list()
+    .find(({ adquirenteCnpj }) => adquirenteCnpj);
   if (!acquirer) return;
   const { adquirenteNome, adquirenteCnpj } = acquirer;
   const taking = { origem: "ORIGEM_ARQUIVO", known: knownAcquirers(context), sellers: new Map() } as const;
@@ -23,8 +26,18 @@ const sample: Sample = (context, size) => {
     takeSale(
       context,
       {
-        adquirenteNome, adquirenteCnpj, dataHora, tipoPagamento, parcelas, nsu: String(nsu++), bandeira: dice.pick(["VISA", "MASTERCARD", "ELO"]), terminal: "MAQ-02",
-        valorBruto: fromCents(cents), valorTaxa: fromCents(percentOf(cents, percent)), codigoAutorizacao: String(dice.between(100_000, 999_999)), cartao: String(dice.between(1000, 9999)),
+        adquirenteNome,
+        adquirenteCnpj,
+        dataHora,
+        tipoPagamento,
+        parcelas,
+        nsu: String(nsu++),
+        bandeira: dice.pick(["VISA", "MASTERCARD", "ELO"]),
+        terminal: "MAQ-02",
+        valorBruto: fromCents(cents),
+        valorTaxa: fromCents(percentOf(cents, percent)),
+        codigoAutorizacao: String(dice.between(100_000, 999_999)),
+        cartao: String(dice.between(1000, 9999)),
       },
       false,
       taking,
@@ -34,12 +47,19 @@ const sample: Sample = (context, size) => {
   const first = new Date(`${addDays(today(), -days)}T00:00:00`);
   const found = new Set<string>();
   const match = { source: ["MANUAL", "PEDIDO"], tipoPagamento: ["CARTAO DEBITO", "CARTAO CREDITO"] };
-  for (const { createdAt, valor, tipoPagamento = "" } of context.records(MovimentoCaixaSchema).list({ match, conditions: during(["GTE", first]) })) {
+  for (const { createdAt, valor, tipoPagamento = "" } of context
+    .records(MovimentoCaixaSchema)
+    .list({ match, conditions: during(["GTE", first]) })) {
     take(new Date(Date.parse(createdAt!) - 40_000).toISOString(), tipoPagamento, toCents(valor));
     found.add(dayOf(createdAt!));
   }
   for (const day of found) {
-    take(new Date(`${day}T10:${dice.between(10, 59)}:00`).toISOString(), "CARTAO CREDITO", dice.between(6, 12) * 10_00, 3);
+    take(
+      new Date(`${day}T10:${dice.between(10, 59)}:00`).toISOString(),
+      "CARTAO CREDITO",
+      dice.between(6, 12) * 10_00,
+      3,
+    );
     matchDay(context, day);
   }
 };

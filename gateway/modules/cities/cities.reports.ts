@@ -9,7 +9,13 @@ const reports: ReportDefinition[] = [
     nome: "CidadesPorUf",
     descricao: "Cidades por UF",
     padrao: true,
-    template: listLayout([{ title: "Cidade", value: "{nome}" }, { title: "Código IBGE", value: "{codigoIbge}" }], ["uf"]),
+    template: listLayout(
+      [
+        { title: "Cidade", value: "{nome}" },
+        { title: "Código IBGE", value: "{codigoIbge}" },
+      ],
+      ["uf"],
+    ),
   },
 ];
 export default reports;

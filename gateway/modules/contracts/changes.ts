@@ -2,11 +2,22 @@
 import type { ContractJson, ContractServicesChangeJson } from "#schema/pedido/contract_pb.js";
 import type { PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import type { ChangeContractServicesRequestJson, ChangeContractServicesResponseJson } from "#schema/pedido/service_pb.js";
+import type {
+  ChangeContractServicesRequestJson,
+  ChangeContractServicesResponseJson,
+} from "#schema/pedido/service_pb.js";
 import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays, daysBetween, type Day } from "../../../src/core/money/dueDates.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
-import { costOf, firstCycle, fullCents, isHalted, periodOf, shiftCost, type Period } from "../../../src/modules/contracts/shared/cycles.ts";
+import {
+  costOf,
+  firstCycle,
+  fullCents,
+  isHalted,
+  periodOf,
+  shiftCost,
+  type Period,
+} from "../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { settleOrder } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
@@ -30,7 +41,8 @@ function demandContract(context: Context, id: string): PedidoJson {
 /** A note says what was charged, so the value stays with it. */
 function demandNoNote(order: PedidoJson): void {
   const [note] = sentNotes(order);
-  if (note) throw new Refusal(409, "NOTA_VALIDA", `${documentLabel(order)} tem a ${note} emitida: o valor não muda mais.`);
+  if (note)
+    throw new Refusal(409, "NOTA_VALIDA", `${documentLabel(order)} tem a ${note} emitida: o valor não muda mais.`);
 }
 
 const moved = (moment: string | undefined, days: number) => moment && startOf(addDays(dayOf(moment), days));
@@ -61,16 +73,33 @@ export function adjustDueDate(context: Context, id: string, dueDate = ""): Pedid
     if (paid) throw invalid(`${documentLabel(paid)}, que vem depois, já foi pago: mude o vencimento a partir dele.`);
     const adjusted = changeOrder(context, target.id!, (stored) => {
       const contract = stored.contract!;
-      const proporcional = fromCents(toCents(contract.proporcional) + shiftCost(fullCents(stored), period, shift) - shiftCost(fullCents(stored), period));
-      const changed: ContractJson = { ...contract, proporcional, dueDate: startOf(day), recurrenceDueDate: moved(contract.recurrenceDueDate, shift) };
-      return withEvent(context, { ...stored, contract: changed }, "PEDIDO_EVENT_TYPE_CONTRACT_CHANGED", `Vencimento alterado para ${dayText(day)}`);
+      const proporcional = fromCents(
+        toCents(contract.proporcional) +
+          shiftCost(fullCents(stored), period, shift) -
+          shiftCost(fullCents(stored), period),
+      );
+      const changed: ContractJson = {
+        ...contract,
+        proporcional,
+        dueDate: startOf(day),
+        recurrenceDueDate: moved(contract.recurrenceDueDate, shift),
+      };
+      return withEvent(
+        context,
+        { ...stored, contract: changed },
+        "PEDIDO_EVENT_TYPE_CONTRACT_CHANGED",
+        `Vencimento alterado para ${dayText(day)}`,
+      );
     });
     // Cycles that were made ahead go along as they are.
     for (const next of later.filter(isOpen)) {
       changeOrder(context, next.id!, ({ contract, ...stored }) => ({
         ...stored,
         contract: {
-          ...contract, previousDueDate: moved(contract?.previousDueDate, shift), dueDate: moved(contract?.dueDate, shift), recurrenceDueDate: moved(contract?.recurrenceDueDate, shift),
+          ...contract,
+          previousDueDate: moved(contract?.previousDueDate, shift),
+          dueDate: moved(contract?.dueDate, shift),
+          recurrenceDueDate: moved(contract?.recurrenceDueDate, shift),
         },
       }));
     }
@@ -82,7 +111,8 @@ export function adjustDueDate(context: Context, id: string, dueDate = ""): Pedid
 
 const nameOf = ({ servicoId, servicoNome, quantidade, valorUnitario, descontoValor }: PedidoServicoJson) =>
   JSON.stringify([servicoId || servicoNome, Number(quantidade ?? 1), toCents(valorUnitario), toCents(descontoValor)]);
-const isSame = (a: readonly PedidoServicoJson[] = [], b: readonly PedidoServicoJson[] = []) => a.map(nameOf).sort().join() === b.map(nameOf).sort().join();
+const isSame = (a: readonly PedidoServicoJson[] = [], b: readonly PedidoServicoJson[] = []) =>
+  a.map(nameOf).sort().join() === b.map(nameOf).sort().join();
 
 /** What a full period costs with these services. */
 const fullWith = (order: PedidoJson, servicos: PedidoServicoJson[]): Cents =>
@@ -102,24 +132,38 @@ interface Step {
  * From today on the contract has other services. Open cycles change at once; what a paid one has too little or too much
  * goes to the next one.
  */
-export function changeServices(context: Context, request: ChangeContractServicesRequestJson): ChangeContractServicesResponseJson {
+export function changeServices(
+  context: Context,
+  request: ChangeContractServicesRequestJson,
+): ChangeContractServicesResponseJson {
   const { id = "", services = [], preview = false } = request;
   return context.transaction(() => {
     const order = demandContract(context, id);
     if (order.situacao === "CANCELADO") throw invalid(`${documentLabel(order)} está cancelado.`);
-    if (!services.length && !order.produtos?.some(({ comodato }) => !comodato)) throw invalid("O contrato precisa de ao menos um serviço.", "services");
-    const known = new Map([...(order.servicos ?? []), ...(order.contract!.servicesChange?.services ?? [])].map((line) => [line.id, line]));
-    const servicos = numbered(services.map((line) => {
-      const stored = line.id ? known.get(line.id) : undefined;
-      const full = serviceLine(context, order, { ...line, id: line.id || newId() }, stored);
-      demandPriceRight(context, full, stored);
-      return full;
-    }));
+    if (!services.length && !order.produtos?.some(({ comodato }) => !comodato))
+      throw invalid("O contrato precisa de ao menos um serviço.", "services");
+    const known = new Map(
+      [...(order.servicos ?? []), ...(order.contract!.servicesChange?.services ?? [])].map((line) => [line.id, line]),
+    );
+    const servicos = numbered(
+      services.map((line) => {
+        const stored = line.id ? known.get(line.id) : undefined;
+        const full = serviceLine(context, order, { ...line, id: line.id || newId() }, stored);
+        demandPriceRight(context, full, stored);
+        return full;
+      }),
+    );
     const since = today();
     const cycles = followingCycles(context, order).filter(({ situacao }) => situacao !== "CANCELADO");
     const last = cycles.at(-1)!;
     const { recurrenceType = "MONTHLY", recurrenceIncrement = 1 } = last.contract!;
-    const rhythm = { recurrenceType: request.recurrenceType && request.recurrenceType !== "RECURRENCE_UNSPECIFIED" ? request.recurrenceType : recurrenceType, recurrenceIncrement: request.recurrenceIncrement || recurrenceIncrement };
+    const rhythm = {
+      recurrenceType:
+        request.recurrenceType && request.recurrenceType !== "RECURRENCE_UNSPECIFIED"
+          ? request.recurrenceType
+          : recurrenceType,
+      recurrenceIncrement: request.recurrenceIncrement || recurrenceIncrement,
+    };
     const hasNewRhythm = rhythm.recurrenceType !== recurrenceType || rhythm.recurrenceIncrement !== recurrenceIncrement;
 
     const steps: Step[] = [];
@@ -136,9 +180,27 @@ export function changeServices(context: Context, request: ChangeContractServices
         demandNoNote(cycle);
         const value = before + toCents(cycle.contract!.proporcional) + costOf(after - before, days, period) + carried;
         carried = 0;
-        const contract: ContractJson = { ...cycle.contract, proporcional: fromCents(value - after), servicesChange: undefined };
-        const dates = hasNewRhythm ? firstCycle({ contract: { ...contract, ...rhythm, startDate: startOf(period.start), recurrenceDueDate: undefined, dueDate: undefined } }) : {};
-        steps.push({ id: cycle.id!, servicos, contract: { ...contract, ...dates, startDate: contract.startDate, previousDueDate: contract.previousDueDate } });
+        const contract: ContractJson = {
+          ...cycle.contract,
+          proporcional: fromCents(value - after),
+          servicesChange: undefined,
+        };
+        const dates = hasNewRhythm
+          ? firstCycle({
+              contract: {
+                ...contract,
+                ...rhythm,
+                startDate: startOf(period.start),
+                recurrenceDueDate: undefined,
+                dueDate: undefined,
+              },
+            })
+          : {};
+        steps.push({
+          id: cycle.id!,
+          servicos,
+          contract: { ...contract, ...dates, startDate: contract.startDate, previousDueDate: contract.previousDueDate },
+        });
         continue;
       }
       // With another rhythm prices are for other periods: they hold from the next cycle on.
@@ -147,12 +209,25 @@ export function changeServices(context: Context, request: ChangeContractServices
       const difference = fromCents(toCents(pending?.difference) + carried);
       const isBack = isSame(servicos, cycle.servicos) && !hasNewRhythm;
       const change: ContractServicesChangeJson = {
-        since: startOf(since), services: isBack ? [] : servicos, ...(hasNewRhythm ? rhythm : {}), previousTotal: fromCents(fullCents(cycle)), newTotal: fromCents(after), difference,
+        since: startOf(since),
+        services: isBack ? [] : servicos,
+        ...(hasNewRhythm ? rhythm : {}),
+        previousTotal: fromCents(fullCents(cycle)),
+        newTotal: fromCents(after),
+        difference,
       };
-      steps.push({ id: cycle.id!, contract: { ...cycle.contract, servicesChange: isBack && !difference ? undefined : change } });
+      steps.push({
+        id: cycle.id!,
+        contract: { ...cycle.contract, servicesChange: isBack && !difference ? undefined : change },
+      });
     }
 
-    const valueOf = (step: Step | undefined, cycle: PedidoJson) => settleOrder({ ...cycle, ...(step?.servicos && { servicos: step.servicos }), contract: step?.contract ?? cycle.contract }).valorTotal;
+    const valueOf = (step: Step | undefined, cycle: PedidoJson) =>
+      settleOrder({
+        ...cycle,
+        ...(step?.servicos && { servicos: step.servicos }),
+        contract: step?.contract ?? cycle.contract,
+      }).valorTotal;
     const stepOf = (cycle: PedidoJson) => steps.find((step) => step.id === cycle.id);
     const next = cycles[1];
     const full = fullWith(last, servicos);
@@ -164,12 +239,23 @@ export function changeServices(context: Context, request: ChangeContractServices
       newTotal: fromCents(full),
       difference: stepOf(last)?.contract.servicesChange?.difference ?? stepOf(last)?.contract.proporcional ?? 0,
       currentTotal: valueOf(stepOf(order), order),
-      nextTotal: next ? valueOf(stepOf(next), next) : fromCents(Math.max(0, full + toCents(stepOf(last)?.contract.servicesChange?.difference))),
+      nextTotal: next
+        ? valueOf(stepOf(next), next)
+        : fromCents(Math.max(0, full + toCents(stepOf(last)?.contract.servicesChange?.difference))),
     };
     if (!preview) {
       for (const { id: changedId, contract, servicos: lines } of steps) {
         changeOrder(context, changedId, (stored) =>
-          withEvent(context, { ...stored, contract, ...(lines && { servicos: lines.map((line) => ({ ...line, pedidoId: changedId })) }) }, "PEDIDO_EVENT_TYPE_CONTRACT_CHANGED", "Serviços do contrato alterados"),
+          withEvent(
+            context,
+            {
+              ...stored,
+              contract,
+              ...(lines && { servicos: lines.map((line) => ({ ...line, pedidoId: changedId })) }),
+            },
+            "PEDIDO_EVENT_TYPE_CONTRACT_CHANGED",
+            "Serviços do contrato alterados",
+          ),
         );
       }
     }

@@ -27,17 +27,40 @@ import { renew } from "./shared/renewal.ts";
 
 /** Nobody but the gateway says these. */
 const ownMembers = [
-  "status", "statusReason", "recurrenceCreatedId", "recurrenceCreatedNumber", "renewalNumber", "previousDueDate", "fullPeriodTotal", "proporcional", "readjustmentApplied",
-  "servicesChange", "firstId", "takenBack", "resumedAt", "statusChangedAt", "acceptedTerms", "acceptedAt",
+  "status",
+  "statusReason",
+  "recurrenceCreatedId",
+  "recurrenceCreatedNumber",
+  "renewalNumber",
+  "previousDueDate",
+  "fullPeriodTotal",
+  "proporcional",
+  "readjustmentApplied",
+  "servicesChange",
+  "firstId",
+  "takenBack",
+  "resumedAt",
+  "statusChangedAt",
+  "acceptedTerms",
+  "acceptedAt",
 ] as const satisfies (keyof ContractJson)[];
 const dates = ["dueDate", "recurrenceDueDate"] as const satisfies (keyof ContractJson)[];
 
-const pick = (contract: ContractJson, members: readonly (keyof ContractJson)[]): ContractJson => Object.fromEntries(members.map((name) => [name, contract[name]]));
+const pick = (contract: ContractJson, members: readonly (keyof ContractJson)[]): ContractJson =>
+  Object.fromEntries(members.map((name) => [name, contract[name]]));
 
 /** The first cycle takes its terms as they are typed, until something was paid or charged for it. */
 const isBeingMade = (order: PedidoJson): boolean => {
   const { renewalNumber, recurrenceCreatedId, proporcional, servicesChange } = order.contract ?? {};
-  return order.situacao === "PENDENTE" && !renewalNumber && !recurrenceCreatedId && !proporcional && !servicesChange && !paidCents(order) && !order.billing?.history?.length;
+  return (
+    order.situacao === "PENDENTE" &&
+    !renewalNumber &&
+    !recurrenceCreatedId &&
+    !proporcional &&
+    !servicesChange &&
+    !paidCents(order) &&
+    !order.billing?.history?.length
+  );
 };
 
 const sameDay = (a?: string, b?: string) => (a ? dayOf(a) : "") === (b ? dayOf(b) : "");
@@ -49,36 +72,74 @@ keepTermsBy(CONTRACT, (next, stored) => {
   if (!stored.id) return contract;
   if (known.recurrenceDueDate) Object.assign(contract, pick(known, dates));
   const hasNewRhythm =
-    (sent.recurrenceType ?? "") !== (known.recurrenceType ?? "") || (sent.recurrenceIncrement || 1) !== (known.recurrenceIncrement || 1) || !sameDay(sent.startDate, known.startDate);
+    (sent.recurrenceType ?? "") !== (known.recurrenceType ?? "") ||
+    (sent.recurrenceIncrement || 1) !== (known.recurrenceIncrement || 1) ||
+    !sameDay(sent.startDate, known.startDate);
   if (isBeingMade(stored)) {
     const isNew = hasNewRhythm || (sent.type ?? "") !== (known.type ?? "");
-    return isNew ? firstCycle({ contract: { ...contract, recurrenceDueDate: undefined, dueDate: undefined }, createdAt: stored.createdAt }) : contract;
+    return isNew
+      ? firstCycle({
+          contract: { ...contract, recurrenceDueDate: undefined, dueDate: undefined },
+          createdAt: stored.createdAt,
+        })
+      : contract;
   }
-  if (hasNewRhythm) throw invalid('A recorrência deste contrato muda em "Alterar serviços", e o vencimento em "Alterar vencimento".', "pedido.contract.recurrenceType");
+  if (hasNewRhythm)
+    throw invalid(
+      'A recorrência deste contrato muda em "Alterar serviços", e o vencimento em "Alterar vencimento".',
+      "pedido.contract.recurrenceType",
+    );
   const isOneOfSeveral = known.renewalNumber || known.recurrenceCreatedId;
-  if (isOneOfSeveral && sent.number !== known.number) throw invalid("O número é o mesmo em todos os ciclos do contrato e não muda mais em um deles.", "pedido.contract.number");
+  if (isOneOfSeveral && sent.number !== known.number)
+    throw invalid(
+      "O número é o mesmo em todos os ciclos do contrato e não muda mais em um deles.",
+      "pedido.contract.number",
+    );
   return contract;
 });
 
 /** A customer's contracts are told apart by their numbers. One that has ended may be taken up again under its own. */
 function demandOwnNumber(context: Context, { id, pessoa }: PedidoJson, number: string): void {
-  const others = pessoa?.id ? orders(context).list({ match: { tipo: CONTRACT, "pessoa.id": pessoa.id, "contract.number": number } }) : [];
-  const taken = others.find((other) => other.id !== id && other.situacao !== "CANCELADO" && isLatest(other) && !["CONTRACT_STATUS_CANCELED", "CONTRACT_STATUS_INACTIVE"].includes(other.contract?.status ?? ""));
-  if (taken) throw new Refusal(409, "CONTRATO_EXISTE", `${pessoa?.nome} já tem o contrato nº ${number}. Dê outro número a este.`);
+  const others = pessoa?.id
+    ? orders(context).list({ match: { tipo: CONTRACT, "pessoa.id": pessoa.id, "contract.number": number } })
+    : [];
+  const taken = others.find(
+    (other) =>
+      other.id !== id &&
+      other.situacao !== "CANCELADO" &&
+      isLatest(other) &&
+      !["CONTRACT_STATUS_CANCELED", "CONTRACT_STATUS_INACTIVE"].includes(other.contract?.status ?? ""),
+  );
+  if (taken)
+    throw new Refusal(
+      409,
+      "CONTRATO_EXISTE",
+      `${pessoa?.nome} já tem o contrato nº ${number}. Dê outro número a este.`,
+    );
 }
 
 completeOrders((context, order, before) => {
   if (order.tipo !== CONTRACT || !order.contract) return order;
   const isFirst = !before && !order.contract.renewalNumber;
   const contract = isFirst ? firstCycle(order) : order.contract;
-  if (isFirst && dayOf(contract.recurrenceDueDate!) <= dayOf(contract.startDate!)) throw invalid("O próximo ciclo precisa começar depois do início do contrato.", "pedido.contract.recurrenceDueDate");
+  if (isFirst && dayOf(contract.recurrenceDueDate!) <= dayOf(contract.startDate!))
+    throw invalid("O próximo ciclo precisa começar depois do início do contrato.", "pedido.contract.recurrenceDueDate");
   const number = contract.number || String(order.numero);
   const hasNewName = number !== before?.contract?.number || order.pessoa?.id !== before?.pessoa?.id;
   const isOver = contract.status === "CONTRACT_STATUS_CANCELED" || contract.status === "CONTRACT_STATUS_INACTIVE";
   if (hasNewName && !contract.renewalNumber && !isOver) demandOwnNumber(context, order, number);
   const typed = contract.adjustmentsThisCycleOnly ? toCents(order.acrescimoValor) - toCents(order.descontoValor) : 0;
   const full = fromCents(Math.max(0, toCents(order.valorTotal) - toCents(contract.proporcional) - typed));
-  return { ...order, contract: { ...contract, number, status: contract.status ?? "CONTRACT_STATUS_ACTIVE", firstId: contract.firstId || order.id, fullPeriodTotal: full } };
+  return {
+    ...order,
+    contract: {
+      ...contract,
+      number,
+      status: contract.status ?? "CONTRACT_STATUS_ACTIVE",
+      firstId: contract.firstId || order.id,
+      fullPeriodTotal: full,
+    },
+  };
 });
 
 // --- Commands
@@ -89,7 +150,9 @@ cloneBy(CONTRACT, (context, order, useCurrentPrices) => {
   return renew(context, order.id!, { useCurrentPrices });
 });
 
-rule(PedidoService.method.adjustDueDate, ({ id = "", dueDate }, context) => ({ pedido: adjustDueDate(context, id, dueDate) }));
+rule(PedidoService.method.adjustDueDate, ({ id = "", dueDate }, context) => ({
+  pedido: adjustDueDate(context, id, dueDate),
+}));
 rule(PedidoService.method.changeContractServices, (request, context) => changeServices(context, request));
 
 const words: Partial<Record<NonNullable<ContractJson["status"]>, string>> = {
@@ -98,43 +161,82 @@ const words: Partial<Record<NonNullable<ContractJson["status"]>, string>> = {
   CONTRACT_STATUS_CANCELED: "cancelado",
 };
 
-rule(PedidoService.method.changeContractStatus, ({ id = "", status = "CONTRACT_STATUS_UNSPECIFIED", reason = "" }, context) => {
-  const word = words[status];
-  if (!word) throw invalid("Escolha se o contrato fica ativo, suspenso ou cancelado.", "status");
-  const why = reason.trim();
-  if (status !== "CONTRACT_STATUS_ACTIVE" && !why) throw invalid("Informe o motivo.", "reason");
-  return context.transaction(() => {
-    const order = readOrder(context, id, "altera");
-    if (!order.contract) throw invalid(`${documentLabel(order)} não é um contrato.`);
-    const cycles = cyclesOf(context, order);
-    if (!cycles.some((cycle) => cycle.id === id)) cycles.push(order);
-    const last = cycles.findLast(isLatest) ?? order;
-    if ((last.contract?.status ?? "CONTRACT_STATUS_ACTIVE") === status) return { pedido: order };
+rule(
+  PedidoService.method.changeContractStatus,
+  ({ id = "", status = "CONTRACT_STATUS_UNSPECIFIED", reason = "" }, context) => {
+    const word = words[status];
+    if (!word) throw invalid("Escolha se o contrato fica ativo, suspenso ou cancelado.", "status");
+    const why = reason.trim();
+    if (status !== "CONTRACT_STATUS_ACTIVE" && !why) throw invalid("Informe o motivo.", "reason");
+    return context.transaction(() => {
+      const order = readOrder(context, id, "altera");
+      if (!order.contract) throw invalid(`${documentLabel(order)} não é um contrato.`);
+      const cycles = cyclesOf(context, order);
+      if (!cycles.some((cycle) => cycle.id === id)) cycles.push(order);
+      const last = cycles.findLast(isLatest) ?? order;
+      if ((last.contract?.status ?? "CONTRACT_STATUS_ACTIVE") === status) return { pedido: order };
 
-    // Open cycles that have not begun are not owed; one that was paid in part is settled by people.
-    const coming = status === "CONTRACT_STATUS_CANCELED"
-      ? cycles.filter((cycle) => cycle.situacao === "PENDENTE" && cycle.contract?.renewalNumber && !paidCents(cycle) && (periodOf(cycle)?.start ?? "") > today())
-      : [];
-    for (const cycle of coming.toReversed()) {
-      cancelOrder(context, cycle.id!, `Contrato cancelado: ${why}`);
-      changeOrder(context, cycle.id!, (stored) => ({ ...stored, contract: { ...stored.contract, takenBack: true, status, statusReason: why } }), { right: null });
-      const before = cycles.find(({ contract }) => contract?.recurrenceCreatedId === cycle.id);
-      if (before) changeOrder(context, before.id!, (stored) => ({ ...stored, contract: { ...stored.contract, recurrenceCreatedId: "", recurrenceCreatedNumber: "" } }), { right: null });
-    }
-    const now = new Date().toISOString();
-    const gone = new Set(coming.map((cycle) => cycle.id));
-    const wasHalted = isHalted(last.contract ?? {}) || last.contract?.status === "CONTRACT_STATUS_INACTIVE";
-    for (const cycle of cycles) {
-      const isShown = cycle.id === id || cycle.situacao === "PENDENTE" || cycle.id === last.id || gone.has(cycle.contract?.recurrenceCreatedId);
-      if (gone.has(cycle.id) || !isShown || cycle.contract?.takenBack) continue;
-      changeOrder(context, cycle.id!, (stored) => {
-        const contract: ContractJson = { ...stored.contract, status, statusReason: why, statusChangedAt: now, ...(status === "CONTRACT_STATUS_ACTIVE" && wasHalted && { resumedAt: startOf(today()) }) };
-        return withEvent(context, { ...stored, contract }, "PEDIDO_EVENT_TYPE_CONTRACT_CHANGED", `Contrato ${word}${why ? `: ${why}` : ""}`);
-      });
-    }
-    return { pedido: orders(context).get(id) };
-  });
-});
+      // Open cycles that have not begun are not owed; one that was paid in part is settled by people.
+      const coming =
+        status === "CONTRACT_STATUS_CANCELED"
+          ? cycles.filter(
+              (cycle) =>
+                cycle.situacao === "PENDENTE" &&
+                cycle.contract?.renewalNumber &&
+                !paidCents(cycle) &&
+                (periodOf(cycle)?.start ?? "") > today(),
+            )
+          : [];
+      for (const cycle of coming.toReversed()) {
+        cancelOrder(context, cycle.id!, `Contrato cancelado: ${why}`);
+        changeOrder(
+          context,
+          cycle.id!,
+          (stored) => ({ ...stored, contract: { ...stored.contract, takenBack: true, status, statusReason: why } }),
+          { right: null },
+        );
+        const before = cycles.find(({ contract }) => contract?.recurrenceCreatedId === cycle.id);
+        if (before)
+          changeOrder(
+            context,
+            before.id!,
+            (stored) => ({
+              ...stored,
+              contract: { ...stored.contract, recurrenceCreatedId: "", recurrenceCreatedNumber: "" },
+            }),
+            { right: null },
+          );
+      }
+      const now = new Date().toISOString();
+      const gone = new Set(coming.map((cycle) => cycle.id));
+      const wasHalted = isHalted(last.contract ?? {}) || last.contract?.status === "CONTRACT_STATUS_INACTIVE";
+      for (const cycle of cycles) {
+        const isShown =
+          cycle.id === id ||
+          cycle.situacao === "PENDENTE" ||
+          cycle.id === last.id ||
+          gone.has(cycle.contract?.recurrenceCreatedId);
+        if (gone.has(cycle.id) || !isShown || cycle.contract?.takenBack) continue;
+        changeOrder(context, cycle.id!, (stored) => {
+          const contract: ContractJson = {
+            ...stored.contract,
+            status,
+            statusReason: why,
+            statusChangedAt: now,
+            ...(status === "CONTRACT_STATUS_ACTIVE" && wasHalted && { resumedAt: startOf(today()) }),
+          };
+          return withEvent(
+            context,
+            { ...stored, contract },
+            "PEDIDO_EVENT_TYPE_CONTRACT_CHANGED",
+            `Contrato ${word}${why ? `: ${why}` : ""}`,
+          );
+        });
+      }
+      return { pedido: orders(context).get(id) };
+    });
+  },
+);
 
 // --- Contracts go on by themselves
 
@@ -148,7 +250,8 @@ function isTime(order: PedidoJson, now: Day): boolean {
 }
 
 /** Taken out in the portal, where it begins with its first payment. */
-const isUnbegun = ({ origem, situacao, divida, contract }: PedidoJson) => origem === "portal" && situacao === "PENDENTE" && !contract?.renewalNumber && toCents(divida) > 0;
+const isUnbegun = ({ origem, situacao, divida, contract }: PedidoJson) =>
+  origem === "portal" && situacao === "PENDENTE" && !contract?.renewalNumber && toCents(divida) > 0;
 
 export interface Renewals {
   made: number;
@@ -160,35 +263,60 @@ export interface Renewals {
 export async function renewContracts(context: Context, until: Day = today()): Promise<Renewals> {
   const waiting = orders(context).list({
     match: { tipo: CONTRACT, "contract.recurrenceCreatedId": undefined },
-    conditions: [{ fieldName: "contract.recurrenceDueDate", fieldType: "DATE", operator: "LTE", value: addDays(until, AHEAD) }],
+    conditions: [
+      { fieldName: "contract.recurrenceDueDate", fieldType: "DATE", operator: "LTE", value: addDays(until, AHEAD) },
+    ],
   });
   const result: Renewals = { made: 0, problems: [] };
   const merged = takenOver(context);
-  await inTurns(waiting.filter(({ id }) => !merged.has(id!)), (found) => {
-    try {
-      // Meanwhile somebody may have renewed or ended it.
-      for (let last = orders(context).find(found.id!); last && isLatest(last); ) {
-        const { contract = {}, situacao } = last;
-        // A contract from the time in which cancelling a cycle ended it has no state of its own.
-        if (isHalted(contract) || contract.status === "CONTRACT_STATUS_INACTIVE" || (situacao === "CANCELADO" && !contract.status)) break;
-        if (isUnbegun(last)) {
-          if (periodOf(last)!.end <= until && !paidCents(last)) cancelOrder(context, last.id!, "O primeiro período terminou sem pagamento", false, null);
-          break;
+  await inTurns(
+    waiting.filter(({ id }) => !merged.has(id!)),
+    (found) => {
+      try {
+        // Meanwhile somebody may have renewed or ended it.
+        for (let last = orders(context).find(found.id!); last && isLatest(last);) {
+          const { contract = {}, situacao } = last;
+          // A contract from the time in which cancelling a cycle ended it has no state of its own.
+          if (
+            isHalted(contract) ||
+            contract.status === "CONTRACT_STATUS_INACTIVE" ||
+            (situacao === "CANCELADO" && !contract.status)
+          )
+            break;
+          if (isUnbegun(last)) {
+            if (periodOf(last)!.end <= until && !paidCents(last))
+              cancelOrder(context, last.id!, "O primeiro período terminou sem pagamento", false, null);
+            break;
+          }
+          if (contract.autoRenewDisabled) {
+            if (periodOf(last)!.end <= until)
+              changeOrder(
+                context,
+                last.id!,
+                (stored) => ({
+                  ...stored,
+                  contract: {
+                    ...stored.contract,
+                    status: "CONTRACT_STATUS_INACTIVE",
+                    statusChangedAt: last!.contract!.recurrenceDueDate,
+                  },
+                }),
+                { right: null },
+              );
+            break;
+          }
+          if (!isTime(last, until)) break;
+          last = renew(context, last.id!);
+          result.made++;
         }
-        if (contract.autoRenewDisabled) {
-          if (periodOf(last)!.end <= until) changeOrder(context, last.id!, (stored) => ({ ...stored, contract: { ...stored.contract, status: "CONTRACT_STATUS_INACTIVE", statusChangedAt: last!.contract!.recurrenceDueDate } }), { right: null });
-          break;
-        }
-        if (!isTime(last, until)) break;
-        last = renew(context, last.id!);
-        result.made++;
+      } catch (failure) {
+        // One contract keeps no other from going on; it is tried again the next day.
+        if (!(failure instanceof Refusal)) throw failure;
+        result.problems.push(`${documentLabel(found)}: ${failure.message}`);
       }
-    } catch (failure) {
-      // One contract keeps no other from going on; it is tried again the next day.
-      if (!(failure instanceof Refusal)) throw failure;
-      result.problems.push(`${documentLabel(found)}: ${failure.message}`);
-    }
-  }, (turn) => context.transaction(turn));
+    },
+    (turn) => context.transaction(turn),
+  );
   return result;
 }
 
@@ -196,7 +324,8 @@ everyDay(async (context) => {
   for (const problem of (await renewContracts(context)).problems) console.warn(`Company ${context.orgId}: ${problem}`);
 });
 
-const told = ({ made, problems }: Renewals) => [made === 1 ? "1 venda recorrente gerada." : `${made} vendas recorrentes geradas.`, ...problems].join(" ");
+const told = ({ made, problems }: Renewals) =>
+  [made === 1 ? "1 venda recorrente gerada." : `${made} vendas recorrentes geradas.`, ...problems].join(" ");
 
 rule(PedidoToolsService.method.gerarVendasRecorrentes, async ({ orgId = "", details = "" }, context) => {
   if (details && !/^\d{4}-\d{2}-\d{2}$/.test(details)) throw invalid("Informe o dia como 2026-03-31.", "details");
@@ -210,8 +339,11 @@ defineJob({
   description: "Gera o próximo ciclo dos contratos que chegaram ao vencimento, como a cada dia",
   async run({ store, orgs }) {
     const results: Renewals[] = [];
-    for (const { id: orgId } of orgs.list({ match: { status: "STATUS_ACTIVE" } })) results.push(await renewContracts(new Context(store, { orgId })));
-    return told({ made: results.reduce((sum, { made }) => sum + made, 0), problems: results.flatMap(({ problems }) => problems) });
+    for (const { id: orgId } of orgs.list({ match: { status: "STATUS_ACTIVE" } }))
+      results.push(await renewContracts(new Context(store, { orgId })));
+    return told({
+      made: results.reduce((sum, { made }) => sum + made, 0),
+      problems: results.flatMap(({ problems }) => problems),
+    });
   },
 });
-

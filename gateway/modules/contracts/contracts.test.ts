@@ -36,15 +36,32 @@ afterEach(() => vi.useRealTimers());
 afterAll(() => shop.close());
 
 const make = async (contract: ContractJson = {}, more: PedidoJson = {}) => {
-  const terms: ContractJson = { type: "CONTRACT_TYPE_PRE_PAID", recurrenceType: "MONTHLY", recurrenceIncrement: 1, startDate: startOf("2027-03-10"), ...contract };
-  const pedido: PedidoJson = { tipo: "TIPO_CONTRACT", pessoa: { nome: "Rita" }, servicos: [{ servicoId: "manutencao", quantidade: 1 }], contract: terms, ...more };
+  const terms: ContractJson = {
+    type: "CONTRACT_TYPE_PRE_PAID",
+    recurrenceType: "MONTHLY",
+    recurrenceIncrement: 1,
+    startDate: startOf("2027-03-10"),
+    ...contract,
+  };
+  const pedido: PedidoJson = {
+    tipo: "TIPO_CONTRACT",
+    pessoa: { nome: "Rita" },
+    servicos: [{ servicoId: "manutencao", quantidade: 1 }],
+    contract: terms,
+    ...more,
+  };
   return (await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", { pedido })).pedido;
 };
-const post = async (order: PedidoJson, path: string, body = {}) => (await shop.call<{ pedido: PedidoJson }>(ana, "POST", `/pedidos/${order.id}/${path}`, body)).pedido;
+const post = async (order: PedidoJson, path: string, body = {}) =>
+  (await shop.call<{ pedido: PedidoJson }>(ana, "POST", `/pedidos/${order.id}/${path}`, body)).pedido;
 const renew = (order: PedidoJson) => post(order, "clone");
-const pay = (order: PedidoJson) => shop.call(ana, "POST", `/pedidos/${order.id}/payments`, { payments: [{ formaPagamentoId: "pix", valorPago: order.valorTotal }] });
+const pay = (order: PedidoJson) =>
+  shop.call(ana, "POST", `/pedidos/${order.id}/payments`, {
+    payments: [{ formaPagamentoId: "pix", valorPago: order.valorTotal }],
+  });
 const now = (order: PedidoJson) => orders(ana).get(order.id!);
-const days = ({ contract = {} }: PedidoJson) => [contract.dueDate, contract.recurrenceDueDate].map((moment) => moment && dayOf(moment));
+const days = ({ contract = {} }: PedidoJson) =>
+  [contract.dueDate, contract.recurrenceDueDate].map((moment) => moment && dayOf(moment));
 const serviceOf = (valorUnitario: number) => [{ servicoId: "manutencao", quantidade: 1, valorUnitario }];
 
 it("has one next cycle, whoever renews", async () => {
@@ -52,7 +69,11 @@ it("has one next cycle, whoever renews", async () => {
   const march = await make();
   const cycles = await Promise.all([renew(march), renew(march), post(march, "clone", { useCurrentPrices: true })]);
   expect(new Set(cycles.map(({ id }) => id)).size).toBe(1);
-  expect([days(cycles[0]!), cycles[0]!.valorTotal, now(march).contract!.recurrenceCreatedId]).toEqual([["2027-04-10", "2027-05-10"], 310, cycles[0]!.id]);
+  expect([days(cycles[0]!), cycles[0]!.valorTotal, now(march).contract!.recurrenceCreatedId]).toEqual([
+    ["2027-04-10", "2027-05-10"],
+    310,
+    cycles[0]!.id,
+  ]);
 });
 
 it("names the next cycle by its new number after a renumbering", async () => {
@@ -65,8 +86,23 @@ it("names the next cycle by its new number after a renumbering", async () => {
 });
 
 it.each<[string, ContractJson, (string | undefined)[][]]>([
-  ["keeps its day in short months", { startDate: startOf("2027-01-31") }, [["2027-01-31", "2027-02-28"], ["2027-02-28", "2027-03-31"], ["2027-03-31", "2027-04-30"]]],
-  ["is due at the end when it is paid afterwards", { startDate: startOf("2027-01-31"), type: "CONTRACT_TYPE_POST_PAID" }, [["2027-02-28", "2027-02-28"], ["2027-03-31", "2027-03-31"]]],
+  [
+    "keeps its day in short months",
+    { startDate: startOf("2027-01-31") },
+    [
+      ["2027-01-31", "2027-02-28"],
+      ["2027-02-28", "2027-03-31"],
+      ["2027-03-31", "2027-04-30"],
+    ],
+  ],
+  [
+    "is due at the end when it is paid afterwards",
+    { startDate: startOf("2027-01-31"), type: "CONTRACT_TYPE_POST_PAID" },
+    [
+      ["2027-02-28", "2027-02-28"],
+      ["2027-03-31", "2027-03-31"],
+    ],
+  ],
 ])("a contract %s", async (_name, terms, expected) => {
   at("2027-01-31");
   let cycle = await make(terms);
@@ -95,13 +131,23 @@ it("new services count from their day on; what is paid is settled with the next 
   await pay(other);
   at("2027-03-21");
   const change = (order: PedidoJson, services: object[], preview = false) =>
-    shop.call<ChangeContractServicesResponseJson>(ana, "POST", `/pedidos/${order.id}/contract-services`, { services, preview });
-  expect((await change(paid, serviceOf(465), true)).change).toMatchObject({ currentTotal: 310, nextTotal: 565, newTotal: 465, difference: 100 });
+    shop.call<ChangeContractServicesResponseJson>(ana, "POST", `/pedidos/${order.id}/contract-services`, {
+      services,
+      preview,
+    });
+  expect((await change(paid, serviceOf(465), true)).change).toMatchObject({
+    currentTotal: 310,
+    nextTotal: 565,
+    newTotal: 465,
+    difference: 100,
+  });
   expect(now(paid).contract!.servicesChange).toBeUndefined();
   for (const order of [open, paid, other]) await change(order, serviceOf(465));
   expect([now(open).valorTotal, now(paid).valorTotal]).toEqual([410, 310]);
   const april = await renew(paid);
-  expect([april.valorTotal, april.servicos![0]!.valorUnitario, (await renew(april)).valorTotal]).toEqual([565, 465, 465]);
+  expect([april.valorTotal, april.servicos![0]!.valorUnitario, (await renew(april)).valorTotal]).toEqual([
+    565, 465, 465,
+  ]);
   at("2027-03-26");
   await change(other, now(other).servicos!);
   expect((await renew(other)).valorTotal).toBe(335);
@@ -116,10 +162,26 @@ it("new services count from their day on; what is paid is settled with the next 
 it("pages write terms, never states, amounts or the dates of a cycle that runs", async () => {
   at("2027-03-10");
   const order = await make();
-  const write = (contract: ContractJson) => shop.call(ana, "PUT", `/pedidos/${order.id}`, { pedido: { contract: { ...now(order).contract, ...contract } }, updateMask: { paths: ["contract"] } });
-  await write({ status: "CONTRACT_STATUS_CANCELED", proporcional: -300, dueDate: startOf("2028-01-01"), recurrenceCreatedId: "x", multaPercentual: 2 });
-  expect(now(order)).toMatchObject({ valorTotal: 310, contract: { status: "CONTRACT_STATUS_ACTIVE", multaPercentual: 2 } });
-  expect([now(order).contract!.recurrenceCreatedId, days(now(order))]).toEqual([undefined, ["2027-03-10", "2027-04-10"]]);
+  const write = (contract: ContractJson) =>
+    shop.call(ana, "PUT", `/pedidos/${order.id}`, {
+      pedido: { contract: { ...now(order).contract, ...contract } },
+      updateMask: { paths: ["contract"] },
+    });
+  await write({
+    status: "CONTRACT_STATUS_CANCELED",
+    proporcional: -300,
+    dueDate: startOf("2028-01-01"),
+    recurrenceCreatedId: "x",
+    multaPercentual: 2,
+  });
+  expect(now(order)).toMatchObject({
+    valorTotal: 310,
+    contract: { status: "CONTRACT_STATUS_ACTIVE", multaPercentual: 2 },
+  });
+  expect([now(order).contract!.recurrenceCreatedId, days(now(order))]).toEqual([
+    undefined,
+    ["2027-03-10", "2027-04-10"],
+  ]);
   // While it is being made, its dates follow from what is typed.
   await write({ startDate: startOf("2027-03-15"), recurrenceType: "WEEKLY" });
   expect(days(now(order))).toEqual(["2027-03-15", "2027-03-22"]);
@@ -129,10 +191,20 @@ it("pages write terms, never states, amounts or the dates of a cycle that runs",
 
 it("makes each cycle once by itself, two weeks ahead, and those that are missing", async () => {
   at("2031-01-01");
-  const first = await make({ startDate: startOf("2030-12-31") }, { produtos: [{ produtoId: "maquina", comodato: true }], servicos: [{ servicoId: "manutencao", quantidade: 1, descontoValor: 20 }] });
+  const first = await make(
+    { startDate: startOf("2030-12-31") },
+    {
+      produtos: [{ produtoId: "maquina", comodato: true }],
+      servicos: [{ servicoId: "manutencao", quantidade: 1, descontoValor: 20 }],
+    },
+  );
   const machine = () => ana.records(ProdutoSchema).get("maquina").quantidadeEstoqueTotal;
   const stock = machine();
-  const all = () => orders(ana).list({ match: { tipo: "TIPO_CONTRACT", "contract.firstId": first.id }, orderBy: [{ fieldName: "numero" }] });
+  const all = () =>
+    orders(ana).list({
+      match: { tipo: "TIPO_CONTRACT", "contract.firstId": first.id },
+      orderBy: [{ fieldName: "numero" }],
+    });
   await renewContracts(clock, "2031-01-15");
   expect(all()).toHaveLength(1);
   await renewContracts(clock, "2031-01-16");
@@ -140,11 +212,24 @@ it("makes each cycle once by itself, two weeks ahead, and those that are missing
   expect(all()).toHaveLength(2);
   await renewContracts(clock, "2031-03-02");
   expect(machine()).toBe(stock);
-  expect(all().map(({ valorTotal, situacao, contract: { number, renewalNumber } = {} }) => [valorTotal, situacao, number, renewalNumber])).toEqual([
-    [290, "PENDENTE", String(first.numero), undefined], [290, "PENDENTE", String(first.numero), 1], [290, "PENDENTE", String(first.numero), 2],
+  expect(
+    all().map(({ valorTotal, situacao, contract: { number, renewalNumber } = {} }) => [
+      valorTotal,
+      situacao,
+      number,
+      renewalNumber,
+    ]),
+  ).toEqual([
+    [290, "PENDENTE", String(first.numero), undefined],
+    [290, "PENDENTE", String(first.numero), 1],
+    [290, "PENDENTE", String(first.numero), 2],
   ]);
   // What is lent stays the same piece.
-  expect(all().slice(1).map(({ produtos }) => produtos![0]!.pedidoProdutoId)).toEqual([first.produtos![0]!.id, first.produtos![0]!.id]);
+  expect(
+    all()
+      .slice(1)
+      .map(({ produtos }) => produtos![0]!.pedidoProdutoId),
+  ).toEqual([first.produtos![0]!.id, first.produtos![0]!.id]);
 });
 
 it("taken out in the portal goes on once it was paid, and else ends with its first period", async () => {
@@ -154,7 +239,11 @@ it("taken out in the portal goes on once it was paid, and else ends with its fir
   for (const { id = "" } of [first, other]) orders(clock).update(id, { ...orders(clock).get(id), origem: "portal" });
   await pay(other);
   await renewContracts(clock, "2040-04-01");
-  expect([now(first).contract!.recurrenceCreatedId ?? "", now(first).situacao, Boolean(now(other).contract!.recurrenceCreatedId)]).toEqual(["", "PENDENTE", true]);
+  expect([
+    now(first).contract!.recurrenceCreatedId ?? "",
+    now(first).situacao,
+    Boolean(now(other).contract!.recurrenceCreatedId),
+  ]).toEqual(["", "PENDENTE", true]);
   await renewContracts(clock, "2040-04-10");
   expect([now(first).contract!.recurrenceCreatedId ?? "", now(first).situacao]).toEqual(["", "CANCELADO"]);
 });
@@ -162,16 +251,25 @@ it("taken out in the portal goes on once it was paid, and else ends with its fir
 it("begins with the running cycle when it is older than its record", async () => {
   const { contract: made = {} } = await make({ startDate: "2020-05-10T12:00:00-03:00", autoRenewDisabled: true });
   const next = dayOf(made.recurrenceDueDate!);
-  expect([next > today(), next <= addMonths(today(), 1), next.slice(8), dayOf(made.previousDueDate!)]).toEqual([true, true, "10", addMonths(next, -1)]);
+  expect([next > today(), next <= addMonths(today(), 1), next.slice(8), dayOf(made.previousDueDate!)]).toEqual([
+    true,
+    true,
+    "10",
+    addMonths(next, -1),
+  ]);
 });
 
 it("cancelling a cycle is not cancelling the contract, which takes back what has not begun", async () => {
   at("2033-03-10");
-  const state = (order: PedidoJson, status: string, reason = "Mudou de cidade") => post(order, "contract-status", { status: `CONTRACT_STATUS_${status}`, reason });
+  const state = (order: PedidoJson, status: string, reason = "Mudou de cidade") =>
+    post(order, "contract-status", { status: `CONTRACT_STATUS_${status}`, reason });
   const march = await make({ startDate: startOf("2033-03-10") });
   const april = await renew(march);
   expect(await outcome(state(march, "CANCELED", " "))).toContain("Informe o motivo");
-  expect((await state(march, "CANCELED")).contract).toMatchObject({ status: "CONTRACT_STATUS_CANCELED", statusReason: "Mudou de cidade" });
+  expect((await state(march, "CANCELED")).contract).toMatchObject({
+    status: "CONTRACT_STATUS_CANCELED",
+    statusReason: "Mudou de cidade",
+  });
   expect([now(march).situacao, now(april).situacao]).toEqual(["PENDENTE", "CANCELADO"]);
   expect(await outcome(renew(march))).toContain("O contrato está cancelado");
   await renewContracts(clock, "2033-06-20");
@@ -189,7 +287,10 @@ it("cancelling a cycle is not cancelling the contract, which takes back what has
 
 it("taken up again, a contract costs what had been agreed on, and a date that moves back leaves no cent behind", async () => {
   at("2036-03-10");
-  const march = await make({ startDate: startOf("2036-03-10") }, { servicos: [{ servicoId: "manutencao", quantidade: 1, valorUnitario: 173.37 }] });
+  const march = await make(
+    { startDate: startOf("2036-03-10") },
+    { servicos: [{ servicoId: "manutencao", quantidade: 1, valorUnitario: 173.37 }] },
+  );
   await pay(march);
   at("2036-03-21");
   await shop.call(ana, "POST", `/pedidos/${march.id}/contract-services`, { services: serviceOf(250) });
@@ -198,9 +299,15 @@ it("taken up again, a contract costs what had been agreed on, and a date that mo
   const moved = await post(april, "due-date", { dueDate: startOf("2036-04-10") });
   expect([april.valorTotal, moved.valorTotal]).toEqual([299.44, 299.44]);
   await post(april, "due-date", { dueDate: startOf("2036-04-17") });
-  for (const status of ["CANCELED", "ACTIVE"]) await post(march, "contract-status", { status: `CONTRACT_STATUS_${status}`, reason: "Engano" });
+  for (const status of ["CANCELED", "ACTIVE"])
+    await post(march, "contract-status", { status: `CONTRACT_STATUS_${status}`, reason: "Engano" });
   const again = await renew(march);
-  expect([again.id === april.id, again.valorTotal, again.servicos![0]!.valorUnitario, days(again)]).toEqual([false, 299.44, 250, ["2036-04-10", "2036-05-10"]]);
+  expect([again.id === april.id, again.valorTotal, again.servicos![0]!.valorUnitario, days(again)]).toEqual([
+    false,
+    299.44,
+    250,
+    ["2036-04-10", "2036-05-10"],
+  ]);
 });
 
 it("who lets the last cycle end without renewing is inactive, and comes back from that day on", async () => {
@@ -222,9 +329,14 @@ it("a customer's contracts have numbers of their own, and the list shows the cyc
   const february = await renew(january);
   const list = async (conditions: object[] = []) => {
     const filter = { conditions: [{ fieldName: "contract.number", value: "C-1" }, ...conditions] };
-    return (await shop.call<{ pedidoList: PedidoJson[] }>(ana, "POST", "/pedidos/list", { types: ["TIPO_CONTRACT"], filter })).pedidoList.map(({ id }) => id);
+    return (
+      await shop.call<{ pedidoList: PedidoJson[] }>(ana, "POST", "/pedidos/list", { types: ["TIPO_CONTRACT"], filter })
+    ).pedidoList.map(({ id }) => id);
   };
-  expect([await list(), (await list([{ fieldName: "recurrenceView", value: "all" }])).length]).toEqual([[february.id], 2]);
+  expect([await list(), (await list([{ fieldName: "recurrenceView", value: "all" }])).length]).toEqual([
+    [february.id],
+    2,
+  ]);
 });
 
 it("merges contracts into one that goes on alone", async () => {
@@ -232,39 +344,81 @@ it("merges contracts into one that goes on alone", async () => {
   ana.records(PersonSchema).create({ name: "Vera" }, "vera");
   const more = { pessoa: { id: "vera", nome: "Vera" } };
   const started = (day: Day, terms: ContractJson = {}) => make({ startDate: startOf(day), ...terms }, more);
-  const merge = async (...cycles: PedidoJson[]) => (await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos/mescla", { tipo: "TIPO_CONTRACT", ids: cycles.map(({ id }) => id) })).pedido;
+  const merge = async (...cycles: PedidoJson[]) =>
+    (
+      await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos/mescla", {
+        tipo: "TIPO_CONTRACT",
+        ids: cycles.map(({ id }) => id),
+      })
+    ).pedido;
   const revenue = async () => {
-    const { contractStatus = [], actions = [] } = await shop.call<ContractDashboardResponseJson>(ana, "POST", "/pedidos/painel-contratos");
+    const { contractStatus = [], actions = [] } = await shop.call<ContractDashboardResponseJson>(
+      ana,
+      "POST",
+      "/pedidos/painel-contratos",
+    );
     const active = contractStatus.find(({ key }) => key === "CONTRACT_STATUS_ACTIVE")?.value ?? 0;
-    return [active, contractStatus.filter(({ key }) => key === "CONTRACT_STATUS_INACTIVE"), actions.filter(({ key }) => key === "inactive")];
+    return [
+      active,
+      contractStatus.filter(({ key }) => key === "CONTRACT_STATUS_INACTIVE"),
+      actions.filter(({ key }) => key === "inactive"),
+    ];
   };
-  const [first, other, yearly] = [await started("2030-03-10"), await started("2030-03-01"), await started("2030-03-10", { recurrenceType: "YEARLY" })];
+  const [first, other, yearly] = [
+    await started("2030-03-10"),
+    await started("2030-03-01"),
+    await started("2030-03-10", { recurrenceType: "YEARLY" }),
+  ];
   const before = await revenue();
   expect(await outcome(merge(first, yearly))).toMatch("mesma recorrência");
   const next = await renew(other);
   expect(await outcome(merge(first, other))).toMatch("já foi renovado");
 
   const merged = await merge(first, next);
-  expect([merged.valorTotal, now(next).contract!.recurrenceCreatedNumber, await revenue()]).toEqual([620, String(merged.numero), before]);
+  expect([merged.valorTotal, now(next).contract!.recurrenceCreatedNumber, await revenue()]).toEqual([
+    620,
+    String(merged.numero),
+    before,
+  ]);
   expect((await renew(next)).id).toBe(merged.id);
   at("2030-04-12");
   await renewContracts(clock);
-  const april = orders(ana).list({ match: { "pessoa.id": "vera", "contract.recurrenceType": "MONTHLY", "contract.recurrenceCreatedId": undefined } });
-  expect(april.map(({ valorTotal, contract }) => [valorTotal, contract!.number])).toEqual([[620, first.contract!.number]]);
+  const april = orders(ana).list({
+    match: { "pessoa.id": "vera", "contract.recurrenceType": "MONTHLY", "contract.recurrenceCreatedId": undefined },
+  });
+  expect(april.map(({ valorTotal, contract }) => [valorTotal, contract!.number])).toEqual([
+    [620, first.contract!.number],
+  ]);
 });
 
 it("neither renews nor charges contracts that were merged before they named the merged one", async () => {
   at("2041-03-10");
   ana.records(PersonSchema).create({ name: "Nina" }, "nina");
   const more = { pessoa: { id: "nina", nome: "Nina", email: "nina@x.example" } };
-  const [first, other, alone] = [await make({ startDate: startOf("2041-03-10") }, more), await make({ startDate: startOf("2041-03-10") }, more), await make({ startDate: startOf("2041-03-10") }, more)];
-  const { pedido: merged } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos/mescla", { tipo: "TIPO_CONTRACT", ids: [first.id, other.id] });
+  const [first, other, alone] = [
+    await make({ startDate: startOf("2041-03-10") }, more),
+    await make({ startDate: startOf("2041-03-10") }, more),
+    await make({ startDate: startOf("2041-03-10") }, more),
+  ];
+  const { pedido: merged } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos/mescla", {
+    tipo: "TIPO_CONTRACT",
+    ids: [first.id, other.id],
+  });
   // One was renewed beside the merged contract since, the other is to be.
   const beside = await renew(alone);
   const link = (order: PedidoJson, next?: PedidoJson, last?: PedidoJson) => {
     const { id = "", origemId, contract } = now(order);
     const firstId = last?.id ?? contract!.firstId;
-    orders(clock).update(id, { ...now(order), origemId: last?.id ?? origemId, contract: { ...contract, firstId, recurrenceCreatedId: next?.id, recurrenceCreatedNumber: next && String(next.numero) } });
+    orders(clock).update(id, {
+      ...now(order),
+      origemId: last?.id ?? origemId,
+      contract: {
+        ...contract,
+        firstId,
+        recurrenceCreatedId: next?.id,
+        recurrenceCreatedNumber: next && String(next.numero),
+      },
+    });
   };
   link(first);
   link(other, beside);
@@ -273,16 +427,31 @@ it("neither renews nor charges contracts that were merged before they named the 
 
   at("2041-05-12");
   await renewContracts(clock);
-  const latest = () => orders(ana).list({ match: { "pessoa.id": "nina", "contract.recurrenceCreatedId": undefined } }).map(({ id, valorTotal }) => [id, valorTotal]);
+  const latest = () =>
+    orders(ana)
+      .list({ match: { "pessoa.id": "nina", "contract.recurrenceCreatedId": undefined } })
+      .map(({ id, valorTotal }) => [id, valorTotal]);
   const standing = latest();
   expect(standing.map(([, total]) => total).sort()).toEqual([310, 310, 310, 620]);
   expect(standing.map(([id]) => id)).toEqual(expect.arrayContaining([first.id, beside.id]));
   expect([(await renew(first)).id, (await renew(beside)).id]).toEqual([merged.id, merged.id]);
   const charged = [...openDocuments(ana, {})].filter(({ pessoaId }) => pessoaId === "nina").map(({ id }) => id);
-  expect([charged.includes(merged.id!), charged.includes(alone.id!), charged.includes(beside.id!), charged.includes(first.id!)]).toEqual([true, true, false, false]);
+  expect([
+    charged.includes(merged.id!),
+    charged.includes(alone.id!),
+    charged.includes(beside.id!),
+    charged.includes(first.id!),
+  ]).toEqual([true, true, false, false]);
 
   // Once the merged one has ended, what goes on beside it is owed.
-  for (const { id = "", contract } of orders(clock).list({ match: { "pessoa.id": "nina", valorTotal: 620 } })) orders(clock).update(id, { ...orders(clock).get(id), contract: { ...contract, status: "CONTRACT_STATUS_CANCELED" } });
+  for (const { id = "", contract } of orders(clock).list({ match: { "pessoa.id": "nina", valorTotal: 620 } }))
+    orders(clock).update(id, {
+      ...orders(clock).get(id),
+      contract: { ...contract, status: "CONTRACT_STATUS_CANCELED" },
+    });
   await renewContracts(clock);
-  expect([now(first).contract!.recurrenceCreatedId, Boolean(now(beside).contract!.recurrenceCreatedId)]).toEqual([undefined, true]);
+  expect([now(first).contract!.recurrenceCreatedId, Boolean(now(beside).contract!.recurrenceCreatedId)]).toEqual([
+    undefined,
+    true,
+  ]);
 });

@@ -1,5 +1,9 @@
 /** The recurring revenue: what contracts bring in a month, who stays, who pays in time. */
-import { ContractDashboardService, type ContractShareJson, type MrrMonthJson } from "#schema/pedido/contract_dashboard_pb.js";
+import {
+  ContractDashboardService,
+  type ContractShareJson,
+  type MrrMonthJson,
+} from "#schema/pedido/contract_dashboard_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { addDays, addMonths, daysBetween, type Day } from "../../../src/core/money/dueDates.ts";
@@ -14,7 +18,9 @@ import { firstIdOf } from "./shared/cycles.ts";
 const perMonth: Record<string, number> = { DAILY: 365 / 12, WEEKLY: 52 / 12, MONTHLY: 1, YEARLY: 1 / 12 };
 const monthly = (cycle: PedidoJson): Cents => {
   const { recurrenceType = "MONTHLY", recurrenceIncrement = 1, courtesy } = cycle.contract ?? {};
-  return courtesy ? 0 : Math.round((fullCents(cycle) * (perMonth[recurrenceType] ?? 1)) / Math.max(1, recurrenceIncrement));
+  return courtesy
+    ? 0
+    : Math.round((fullCents(cycle) * (perMonth[recurrenceType] ?? 1)) / Math.max(1, recurrenceIncrement));
 };
 
 interface Run {
@@ -32,7 +38,11 @@ interface Run {
 }
 
 const paidDay = ({ pagamentos = [], dataHoraFechamento }: PedidoJson): Day => {
-  const last = pagamentos.filter(isEffective).map(({ createdAt = "" }) => createdAt).sort().at(-1);
+  const last = pagamentos
+    .filter(isEffective)
+    .map(({ createdAt = "" }) => createdAt)
+    .sort()
+    .at(-1);
   return dayOf(last || dataHoraFechamento!);
 };
 
@@ -42,10 +52,16 @@ const deadline = ({ contract = {} }: PedidoJson): Day => {
   return due! > start! ? due! : start!;
 };
 
-const valueOn = ({ cycles, start, end, pausedAt }: Run, day: Day): Cents => (start > day || (end && end <= day) || (pausedAt && pausedAt <= day) ? 0 : (cycles.findLast((cycle) => cycle.start <= day)?.value ?? 0));
+const valueOn = ({ cycles, start, end, pausedAt }: Run, day: Day): Cents =>
+  start > day || (end && end <= day) || (pausedAt && pausedAt <= day)
+    ? 0
+    : (cycles.findLast((cycle) => cycle.start <= day)?.value ?? 0);
 
 const captions: Record<string, string> = {
-  CONTRACT_STATUS_ACTIVE: "Ativos", CONTRACT_STATUS_SUSPENDED: "Suspensos", CONTRACT_STATUS_INACTIVE: "Inativos", CONTRACT_STATUS_CANCELED: "Cancelados",
+  CONTRACT_STATUS_ACTIVE: "Ativos",
+  CONTRACT_STATUS_SUSPENDED: "Suspensos",
+  CONTRACT_STATUS_INACTIVE: "Inativos",
+  CONTRACT_STATUS_CANCELED: "Cancelados",
 };
 
 const collect = (entries: { key: string; label: string; value: Cents }[]): ContractShareJson[] => {
@@ -54,7 +70,9 @@ const collect = (entries: { key: string; label: string; value: Cents }[]): Contr
     const group = groups.get(key) ?? { label, contracts: 0, cents: 0 };
     groups.set(key, { label, contracts: group.contracts + 1, cents: group.cents + value });
   }
-  return [...groups].map(([key, { label, contracts, cents }]) => ({ key, label, contracts, value: fromCents(cents) })).sort((a, b) => b.contracts - a.contracts);
+  return [...groups]
+    .map(([key, { label, contracts, cents }]) => ({ key, label, contracts, value: fromCents(cents) }))
+    .sort((a, b) => b.contracts - a.contracts);
 };
 
 rule(ContractDashboardService.method.get, (request, context) => {
@@ -86,19 +104,52 @@ rule(ContractDashboardService.method.get, (request, context) => {
     if (situacao === "PENDENTE" && !contract.courtesy) {
       const days = daysBetween(now, dayOf(contract.dueDate ?? cycle.createdAt!));
       if (days < 0) late.add(first);
-      const [key, label] = days < 0 ? ["overdue", "Vencidos"] : days <= 7 ? ["week", "Próximos 7 dias"] : days <= 30 ? ["month", "Em até 30 dias"] : ["later", "Depois"];
+      const [key, label] =
+        days < 0
+          ? ["overdue", "Vencidos"]
+          : days <= 7
+            ? ["week", "Próximos 7 dias"]
+            : days <= 30
+              ? ["month", "Em até 30 dias"]
+              : ["later", "Depois"];
       open.push({ key: key!, label: label!, value: toCents(cycle.divida) });
     }
     const known = runs.get(first);
-    const cycles = [...(known?.cycles ?? []), { start: period.start, value: situacao === "CANCELADO" && !contract.recurrenceCreatedId ? 0 : monthly(cycle) }];
+    const cycles = [
+      ...(known?.cycles ?? []),
+      { start: period.start, value: situacao === "CANCELADO" && !contract.recurrenceCreatedId ? 0 : monthly(cycle) },
+    ];
     const isLatest = !contract.recurrenceCreatedId;
     // What was merged counts in the contract that took it over.
     const isMerged = situacao === "USADO EM MESCLAGEM";
-    const status = isMerged ? "CONTRACT_STATUS_INACTIVE" : isLatest ? (contract.status ?? (situacao === "CANCELADO" ? "CONTRACT_STATUS_CANCELED" : "CONTRACT_STATUS_ACTIVE")) : (known?.status ?? "CONTRACT_STATUS_ACTIVE");
-    const isOver = isMerged || (isLatest && (status === "CONTRACT_STATUS_CANCELED" || status === "CONTRACT_STATUS_INACTIVE"));
-    const end = isMerged ? period.start : isOver ? (contract.statusChangedAt ? dayOf(contract.statusChangedAt) : period.end) : undefined;
-    const pausedAt = isLatest && status === "CONTRACT_STATUS_SUSPENDED" ? dayOf(contract.statusChangedAt ?? cycle.createdAt!) : undefined;
-    runs.set(first, { pausedAt, person: pessoa?.id || pessoa?.nome || first, start: known?.start ?? dayOf(contract.startDate ?? cycle.createdAt!), end, last: cycle, status, isMerged, cycles });
+    const status = isMerged
+      ? "CONTRACT_STATUS_INACTIVE"
+      : isLatest
+        ? (contract.status ?? (situacao === "CANCELADO" ? "CONTRACT_STATUS_CANCELED" : "CONTRACT_STATUS_ACTIVE"))
+        : (known?.status ?? "CONTRACT_STATUS_ACTIVE");
+    const isOver =
+      isMerged || (isLatest && (status === "CONTRACT_STATUS_CANCELED" || status === "CONTRACT_STATUS_INACTIVE"));
+    const end = isMerged
+      ? period.start
+      : isOver
+        ? contract.statusChangedAt
+          ? dayOf(contract.statusChangedAt)
+          : period.end
+        : undefined;
+    const pausedAt =
+      isLatest && status === "CONTRACT_STATUS_SUSPENDED"
+        ? dayOf(contract.statusChangedAt ?? cycle.createdAt!)
+        : undefined;
+    runs.set(first, {
+      pausedAt,
+      person: pessoa?.id || pessoa?.nome || first,
+      start: known?.start ?? dayOf(contract.startDate ?? cycle.createdAt!),
+      end,
+      last: cycle,
+      status,
+      isMerged,
+      cycles,
+    });
   }
 
   const all = [...runs.values()];
@@ -133,22 +184,33 @@ rule(ContractDashboardService.method.get, (request, context) => {
     const month = addMonths(`${now.slice(0, 7)}-01`, index - 12);
     const end = addDays(addMonths(month, 1), -1);
     const values = all.map((run) => valueOn(run, end < now ? end : now)).filter(Boolean);
-    return { month: month.slice(0, 7), value: fromCents(values.reduce((sum, value) => sum + value, 0)), contracts: values.length };
+    return {
+      month: month.slice(0, 7),
+      value: fromCents(values.reduce((sum, value) => sum + value, 0)),
+      contracts: values.length,
+    };
   });
 
-  const shares = (runsOf: Run[], keyOf: (run: Run) => [string, string]) => collect(runsOf.map((run) => ({ key: keyOf(run)[0], label: keyOf(run)[1], value: run.cycles.at(-1)?.value ?? 0 })));
+  const shares = (runsOf: Run[], keyOf: (run: Run) => [string, string]) =>
+    collect(runsOf.map((run) => ({ key: keyOf(run)[0], label: keyOf(run)[1], value: run.cycles.at(-1)?.value ?? 0 })));
   const valueOf = (found: Run[]) => fromCents(found.reduce((sum, run) => sum + (run.cycles.at(-1)?.value ?? 0), 0));
   const lateRuns = active.filter(({ last }) => late.has(firstIdOf(last)));
-  const ending = active.filter(({ last }) => last.contract?.autoRenewDisabled && dayOf(last.contract.recurrenceDueDate!) <= addDays(now, 30));
+  const ending = active.filter(
+    ({ last }) => last.contract?.autoRenewDisabled && dayOf(last.contract.recurrenceDueDate!) <= addDays(now, 30),
+  );
   const withoutPlan = active.filter(({ last }) => !last.contract?.readjustment?.planId && !last.contract?.courtesy);
   const standing = all.filter(({ isMerged }) => !isMerged);
-  const inactive = standing.filter(({ status, end = "" }) => status === "CONTRACT_STATUS_INACTIVE" && end >= addMonths(now, -3));
+  const inactive = standing.filter(
+    ({ status, end = "" }) => status === "CONTRACT_STATUS_INACTIVE" && end >= addMonths(now, -3),
+  );
   const actions = [
     { key: "late", text: "Cobrar contratos em atraso", found: lateRuns },
     { key: "ending", text: "Renovar à mão: terminam em até 30 dias", found: ending },
     { key: "inactive", text: "Reconquistar quem deixou de renovar", found: inactive },
     { key: "plan", text: "Definir o plano de reajuste", found: withoutPlan },
-  ].filter(({ found }) => found.length).map(({ key, text, found }) => ({ key, text, count: found.length, value: valueOf(found) }));
+  ]
+    .filter(({ found }) => found.length)
+    .map(({ key, text, found }) => ({ key, text, count: found.length, value: valueOf(found) }));
 
   return {
     kpis: {
@@ -160,7 +222,10 @@ rule(ContractDashboardService.method.get, (request, context) => {
     },
     mrrMovement: Object.fromEntries(Object.entries(movement).map(([name, cents]) => [name, fromCents(cents)])),
     mrrTrend,
-    planDistribution: shares(active, ({ last }) => [last.contract?.readjustment?.planId || "", last.contract?.readjustment?.planName || "Sem plano"]),
+    planDistribution: shares(active, ({ last }) => [
+      last.contract?.readjustment?.planId || "",
+      last.contract?.readjustment?.planName || "Sem plano",
+    ]),
     contractStatus: shares(standing, ({ status }) => [status, captions[status] ?? status]),
     actions,
     openCycles: collect(open),

@@ -35,21 +35,42 @@ const TYPED = "gateway.IndexMonth";
 
 /** Months of an index by "2026-11". What the company typed in stands where nothing else is known. */
 function monthsOf({ store, orgId }: Context, indice: Index): Map<string, IndiceMesJson> {
-  const typed = store.list(TYPED, orgId).map(({ data }) => data as IndiceMesJson).filter((entry) => entry.indice === indice);
+  const typed = store
+    .list(TYPED, orgId)
+    .map(({ data }) => data as IndiceMesJson)
+    .filter((entry) => entry.indice === indice);
   const known = Object.entries(published[indice]).flatMap(([year, values]) =>
-    values.map((valor, index): IndiceMesJson => ({ indice, mes: `${year}-${String(index + 1).padStart(2, "0")}`, valor, fonte: sources[indice] })));
+    values.map((valor, index): IndiceMesJson => ({
+      indice,
+      mes: `${year}-${String(index + 1).padStart(2, "0")}`,
+      valor,
+      fonte: sources[indice],
+    })),
+  );
   return new Map([...typed, ...known].map((entry) => [entry.mes!, entry]));
 }
 
 export const listIndexes = (context: Context): IndiceMesJson[] =>
-  (Object.keys(published) as Index[]).flatMap((indice) => [...monthsOf(context, indice).values()]).sort((a, b) => b.mes!.localeCompare(a.mes!) || a.indice!.localeCompare(b.indice!));
+  (Object.keys(published) as Index[])
+    .flatMap((indice) => [...monthsOf(context, indice).values()])
+    .sort((a, b) => b.mes!.localeCompare(a.mes!) || a.indice!.localeCompare(b.indice!));
 
 export function typeIndex(context: Context, { indice, mes = "", valor = 0 }: IndiceMesJson): void {
   if (!indice || !Object.hasOwn(published, indice)) throw invalid("Escolha o índice.", "indiceMes.indice");
-  if (!/^\d{4}-(0[1-9]|1[0-2])$/.test(mes) || mes >= today().slice(0, 7)) throw invalid("Informe um mês que já terminou.", "indiceMes.mes");
+  if (!/^\d{4}-(0[1-9]|1[0-2])$/.test(mes) || mes >= today().slice(0, 7))
+    throw invalid("Informe um mês que já terminou.", "indiceMes.mes");
   const own = monthsOf(context, indice as Index).get(mes);
-  if (own && Object.values(sources).includes(own.fonte!)) throw invalid(`O valor de ${mes.slice(5)}/${mes.slice(0, 4)} já está no sistema.`, "indiceMes.mes");
-  context.store.put(TYPED, context.orgId, { id: `${indice}-${mes}`, data: { indice, mes, valor: round(valor, 2), fonte: `Informado por ${context.user.name}` } satisfies IndiceMesJson as JsonObject });
+  if (own && Object.values(sources).includes(own.fonte!))
+    throw invalid(`O valor de ${mes.slice(5)}/${mes.slice(0, 4)} já está no sistema.`, "indiceMes.mes");
+  context.store.put(TYPED, context.orgId, {
+    id: `${indice}-${mes}`,
+    data: {
+      indice,
+      mes,
+      valor: round(valor, 2),
+      fonte: `Informado por ${context.user.name}`,
+    } satisfies IndiceMesJson as JsonObject,
+  });
 }
 
 /** An index is published up to six weeks after its month has ended. */
@@ -57,17 +78,25 @@ const LATEST = -2;
 
 /** What the last published months add up to, in percent with two decimals; refused while a newer one is missing here. */
 export function indexOver(context: Context, indice: IndiceJson | undefined, count: number): number {
-  if (!indice || !Object.hasOwn(published, indice)) throw invalid("Escolha o índice do plano.", "readjustmentPlan.indice");
+  if (!indice || !Object.hasOwn(published, indice))
+    throw invalid("Escolha o índice do plano.", "readjustmentPlan.indice");
   const months = monthsOf(context, indice as Index);
   const wanted = addMonths(`${today().slice(0, 7)}-01`, LATEST).slice(0, 7);
   let last = [...months.keys()].sort().at(-1)!;
   if (last < wanted) {
-    throw invalid(`O ${indexNames[indice as Index]} conhecido aqui vai até ${last.slice(5)}/${last.slice(0, 4)}. Informe os meses seguintes em "Índices" para calcular o reajuste.`, "readjustmentPlan.indice");
+    throw invalid(
+      `O ${indexNames[indice as Index]} conhecido aqui vai até ${last.slice(5)}/${last.slice(0, 4)}. Informe os meses seguintes em "Índices" para calcular o reajuste.`,
+      "readjustmentPlan.indice",
+    );
   }
   let factor = 1;
   for (let left = count; left > 0; left--) {
     const month = months.get(last);
-    if (!month) throw invalid(`Falta o ${indexNames[indice as Index]} de ${last.slice(5)}/${last.slice(0, 4)}. Informe-o em "Índices".`, "readjustmentPlan.indice");
+    if (!month)
+      throw invalid(
+        `Falta o ${indexNames[indice as Index]} de ${last.slice(5)}/${last.slice(0, 4)}. Informe-o em "Índices".`,
+        "readjustmentPlan.indice",
+      );
     factor *= 1 + Number(month.valor ?? 0) / 100;
     last = addMonths(`${last}-01`, -1).slice(0, 7);
   }

@@ -3,7 +3,14 @@ import type { ChannelJson } from "#schema/apps/message/message_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import {
-  LoteSchema, ReadjustmentPlanSchema, ReadjustmentPlanService, type ItemLoteJson, type LoteJson, type ReadjustmentPlanJson, type SimulaResponseJson, type SituacaoContratoJson,
+  LoteSchema,
+  ReadjustmentPlanSchema,
+  ReadjustmentPlanService,
+  type ItemLoteJson,
+  type LoteJson,
+  type ReadjustmentPlanJson,
+  type SimulaResponseJson,
+  type SituacaoContratoJson,
 } from "#schema/readjustmentplan/readjustmentplan_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
@@ -39,7 +46,8 @@ guardRecords(LoteSchema, (context) => (context.demand("vendas.reajuste.consulta"
 /** There is one that new contracts follow. */
 function kept(context: Context, plan: ReadjustmentPlanJson = {}): ReadjustmentPlanJson {
   if (plan.padrao) {
-    for (const other of plans(context).list()) if (other.padrao && other.id !== plan.id) plans(context).update(other.id!, { ...other, padrao: false });
+    for (const other of plans(context).list())
+      if (other.padrao && other.id !== plan.id) plans(context).update(other.id!, { ...other, padrao: false });
   }
   return { ...plan, userId: context.user.id, userName: context.user.name };
 }
@@ -56,7 +64,11 @@ rule(ReadjustmentPlanService.method.update, (request, context, generic) =>
     return { readjustmentPlan: plans(context).update(changed.id!, kept(context, changed)) };
   }),
 );
-rule(ReadjustmentPlanService.method.getDefault, (_request, context) => ({ readjustmentPlan: plans(context).list().find((plan) => plan.padrao && isActive(plan)) }));
+rule(ReadjustmentPlanService.method.getDefault, (_request, context) => ({
+  readjustmentPlan: plans(context)
+    .list()
+    .find((plan) => plan.padrao && isActive(plan)),
+}));
 rule(ReadjustmentPlanService.method.listIndices, (_request, context) => ({ indices: listIndexes(context) }));
 rule(ReadjustmentPlanService.method.informaIndice, ({ indiceMes = {} }, context) => {
   typeIndex(context, indiceMes);
@@ -65,47 +77,99 @@ rule(ReadjustmentPlanService.method.informaIndice, ({ indiceMes = {} }, context)
 
 // --- Whom a plan covers
 
-const refOf = ({ pessoa, contract }: PedidoJson) => ({ personId: pessoa?.id ?? "", number: contract?.number ?? "", personName: pessoa?.nome ?? "" });
+const refOf = ({ pessoa, contract }: PedidoJson) => ({
+  personId: pessoa?.id ?? "",
+  number: contract?.number ?? "",
+  personName: pessoa?.nome ?? "",
+});
 
 /** The latest cycles of all contracts that are still in force, and whose customers owe something. */
 function running(context: Context): { contracts: PedidoJson[]; late: Set<string> } {
   const found = orders(context).list({ match: { tipo: CONTRACT, "contract.recurrenceCreatedId": undefined } });
-  const open = orders(context).list({ match: { tipo: CONTRACT, situacao: "PENDENTE" }, conditions: [{ fieldName: "contract.dueDate", fieldType: "DATE", operator: "LTE", value: addDays(today(), -1) }] });
+  const open = orders(context).list({
+    match: { tipo: CONTRACT, situacao: "PENDENTE" },
+    conditions: [{ fieldName: "contract.dueDate", fieldType: "DATE", operator: "LTE", value: addDays(today(), -1) }],
+  });
   const isRunning = ({ contract = {}, situacao }: PedidoJson) =>
-    contract.status === "CONTRACT_STATUS_SUSPENDED" || (contract.status === "CONTRACT_STATUS_ACTIVE") || (!contract.status && situacao !== "CANCELADO");
-  return { contracts: found.filter((order) => isLatest(order) && isRunning(order) && !order.contract?.courtesy), late: new Set(open.map(firstIdOf)) };
+    contract.status === "CONTRACT_STATUS_SUSPENDED" ||
+    contract.status === "CONTRACT_STATUS_ACTIVE" ||
+    (!contract.status && situacao !== "CANCELADO");
+  return {
+    contracts: found.filter((order) => isLatest(order) && isRunning(order) && !order.contract?.courtesy),
+    late: new Set(open.map(firstIdOf)),
+  };
 }
 
 function meets(context: Context, plan: ReadjustmentPlanJson, order: PedidoJson, isLate: boolean): boolean {
-  const { tags = [], clientesModo, gruposClientes = [], clientes = [], itensModo, itens = [], mesesSemReajuste = 0, valorMin = 0, valorMax = 0, situacoes = [] } = plan.criterios ?? {};
-  const has = (list: readonly { id?: string; name?: string }[], value = "") => list.some(({ id, name }) => value && (id === value || name === value));
-  if (tags.length && !order.tags?.some(({ id, value }: { id?: string; value?: string }) => has(tags, id) || has(tags, value))) return false;
-  if (clientesModo === "CLIENTES_MODO_GRUPOS" && !has(gruposClientes, context.records(PersonSchema).find(order.pessoa?.id ?? "")?.grupoId)) return false;
+  const {
+    tags = [],
+    clientesModo,
+    gruposClientes = [],
+    clientes = [],
+    itensModo,
+    itens = [],
+    mesesSemReajuste = 0,
+    valorMin = 0,
+    valorMax = 0,
+    situacoes = [],
+  } = plan.criterios ?? {};
+  const has = (list: readonly { id?: string; name?: string }[], value = "") =>
+    list.some(({ id, name }) => value && (id === value || name === value));
+  if (
+    tags.length &&
+    !order.tags?.some(({ id, value }: { id?: string; value?: string }) => has(tags, id) || has(tags, value))
+  )
+    return false;
+  if (
+    clientesModo === "CLIENTES_MODO_GRUPOS" &&
+    !has(gruposClientes, context.records(PersonSchema).find(order.pessoa?.id ?? "")?.grupoId)
+  )
+    return false;
   if (clientesModo === "CLIENTES_MODO_ESCOLHIDOS" && !has(clientes, order.pessoa?.id)) return false;
   if (itens.length && itensModo && itensModo !== "ITENS_MODO_QUALQUER") {
-    const sold = new Set([...(order.servicos ?? []).map(({ servicoId }) => servicoId), ...(order.produtos ?? []).map(({ produtoId }) => produtoId)]);
-    if (itensModo === "ITENS_MODO_TODOS" ? !itens.every(({ id }) => sold.has(id)) : !itens.some(({ id }) => sold.has(id))) return false;
+    const sold = new Set([
+      ...(order.servicos ?? []).map(({ servicoId }) => servicoId),
+      ...(order.produtos ?? []).map(({ produtoId }) => produtoId),
+    ]);
+    if (
+      itensModo === "ITENS_MODO_TODOS" ? !itens.every(({ id }) => sold.has(id)) : !itens.some(({ id }) => sold.has(id))
+    )
+      return false;
   }
   const since = dayOf(order.contract?.readjustmentApplied?.date ?? order.contract?.startDate ?? order.createdAt!);
   if (mesesSemReajuste && addMonths(since, mesesSemReajuste) > today()) return false;
   const value = fromCents(fullValue(order));
   if ((valorMin && value < valorMin) || (valorMax && value > valorMax)) return false;
   const isSuspended = order.contract?.status === "CONTRACT_STATUS_SUSPENDED";
-  const states: SituacaoContratoJson[] = [isSuspended ? "SITUACAO_CONTRATO_SUSPENSO" : "SITUACAO_CONTRATO_ATIVO", ...(isLate ? ["SITUACAO_CONTRATO_EM_ATRASO" as const] : [])];
+  const states: SituacaoContratoJson[] = [
+    isSuspended ? "SITUACAO_CONTRATO_SUSPENSO" : "SITUACAO_CONTRATO_ATIVO",
+    ...(isLate ? ["SITUACAO_CONTRATO_EM_ATRASO" as const] : []),
+  ];
   return !situacoes.length || situacoes.some((state) => states.includes(state));
 }
 
 /** First cycles of contracts that wait for a readjustment already, by the batch in which they stand. */
 const waitingIn = (context: Context): Map<string, string> =>
-  new Map(batches(context).list({ match: { situacao: ["SITUACAO_PENDENTE", "SITUACAO_APROVADO"] } }).flatMap(({ id = "", itens = [] }) => itens.filter(({ aplicadoEm }) => !aplicadoEm).map(({ firstId = "" }) => [firstId, id] as const)));
+  new Map(
+    batches(context)
+      .list({ match: { situacao: ["SITUACAO_PENDENTE", "SITUACAO_APROVADO"] } })
+      .flatMap(({ id = "", itens = [] }) =>
+        itens.filter(({ aplicadoEm }) => !aplicadoEm).map(({ firstId = "" }) => [firstId, id] as const),
+      ),
+  );
 
 function covers(context: Context, plan: ReadjustmentPlanJson, order: PedidoJson, isLate: boolean): boolean {
   const key = contractKey(refOf(order));
   if (plan.excluidos?.some((ref) => contractKey(ref) === key)) return false;
   const isSuspended = order.contract?.status === "CONTRACT_STATUS_SUSPENDED";
-  if (plan.abrangencia === "ABRANGENCIA_CRITERIOS") return (!isSuspended || Boolean(plan.criterios?.situacoes?.includes("SITUACAO_CONTRATO_SUSPENSO"))) && meets(context, plan, order, isLate);
+  if (plan.abrangencia === "ABRANGENCIA_CRITERIOS")
+    return (
+      (!isSuspended || Boolean(plan.criterios?.situacoes?.includes("SITUACAO_CONTRATO_SUSPENSO"))) &&
+      meets(context, plan, order, isLate)
+    );
   if (isSuspended) return false;
-  if (plan.abrangencia === "ABRANGENCIA_MANUAL") return Boolean(plan.contratos?.some((ref) => contractKey(ref) === key));
+  if (plan.abrangencia === "ABRANGENCIA_MANUAL")
+    return Boolean(plan.contratos?.some((ref) => contractKey(ref) === key));
   return Boolean(plan.id) && order.contract?.readjustment?.planId === plan.id;
 }
 
@@ -134,8 +198,18 @@ function simulate(context: Context, plan: ReadjustmentPlanJson, { todos = false 
       const { pessoa, contract = {} } = order;
       const begin = contract.recurrenceDueDate ?? startOf(today());
       itens.push({
-        pedidoId: order.id, firstId, personId: pessoa?.id, personName: pessoa?.nome, number: contract.number, valorAtual: fromCents(fullValue(order)), valorNovo: fromCents(fullValue(raised(order, rise))),
-        descricao: rise.descricao, percentual: rise.percentual, valorFixo: rise.valorFixo, proprio: rise.proprio, reajusteEm: due ? begin : startOf(riseDay(plan, order)),
+        pedidoId: order.id,
+        firstId,
+        personId: pessoa?.id,
+        personName: pessoa?.nome,
+        number: contract.number,
+        valorAtual: fromCents(fullValue(order)),
+        valorNovo: fromCents(fullValue(raised(order, rise))),
+        descricao: rise.descricao,
+        percentual: rise.percentual,
+        valorFixo: rise.valorFixo,
+        proprio: rise.proprio,
+        reajusteEm: due ? begin : startOf(riseDay(plan, order)),
       });
     } catch (failure) {
       if (!(failure instanceof Refusal)) throw failure;
@@ -144,14 +218,24 @@ function simulate(context: Context, plan: ReadjustmentPlanJson, { todos = false 
     }
   }
   const shown = aviso ? [] : itens;
-  const counted = shown.filter((item) => !todos || dayOf(item.reajusteEm!) <= today() || isDue(plan, orders(context).get(item.pedidoId!)));
+  const counted = shown.filter(
+    (item) => !todos || dayOf(item.reajusteEm!) <= today() || isDue(plan, orders(context).get(item.pedidoId!)),
+  );
   return {
-    quantidade: counted.length, valorAtual: sum(counted.map(({ valorAtual }) => valorAtual)), valorNovo: sum(counted.map(({ valorNovo }) => valorNovo)),
-    itens: shown, naoVencidos, emAtraso, emOutroLote, aviso,
+    quantidade: counted.length,
+    valorAtual: sum(counted.map(({ valorAtual }) => valorAtual)),
+    valorNovo: sum(counted.map(({ valorNovo }) => valorNovo)),
+    itens: shown,
+    naoVencidos,
+    emAtraso,
+    emOutroLote,
+    aviso,
   };
 }
 
-rule(ReadjustmentPlanService.method.simula, ({ readjustmentPlan = {}, todos }, context) => simulate(context, readjustmentPlan, { todos }));
+rule(ReadjustmentPlanService.method.simula, ({ readjustmentPlan = {}, todos }, context) =>
+  simulate(context, readjustmentPlan, { todos }),
+);
 
 // --- Batches
 
@@ -161,11 +245,21 @@ function makeBatch(context: Context, plan: ReadjustmentPlanJson): LoteJson {
   const { itens = [], aviso, emOutroLote = 0, naoVencidos = 0 } = simulate(context, plan);
   if (aviso) throw invalid(aviso);
   if (!itens.length) {
-    const why = emOutroLote ? "Os contratos deste plano já estão em um lote aberto." : naoVencidos ? "Nenhum contrato deste plano completou o intervalo de reajuste." : "Nenhum contrato entra neste plano.";
+    const why = emOutroLote
+      ? "Os contratos deste plano já estão em um lote aberto."
+      : naoVencidos
+        ? "Nenhum contrato deste plano completou o intervalo de reajuste."
+        : "Nenhum contrato entra neste plano.";
     throw new Refusal(409, EMPTY, why);
   }
   return batches(context).create({
-    planId: plan.id, planName: plan.name, plan, itens, situacao: plan.aprovacao ? "SITUACAO_PENDENTE" : "SITUACAO_APROVADO", userName: context.caller.user?.name ?? "Sistema", createdAt: new Date().toISOString(),
+    planId: plan.id,
+    planName: plan.name,
+    plan,
+    itens,
+    situacao: plan.aprovacao ? "SITUACAO_PENDENTE" : "SITUACAO_APROVADO",
+    userName: context.caller.user?.name ?? "Sistema",
+    createdAt: new Date().toISOString(),
   });
 }
 
@@ -178,7 +272,11 @@ rule(ReadjustmentPlanService.method.geraLote, ({ id = "" }, context) =>
 );
 
 rule(ReadjustmentPlanService.method.listLotes, ({ planId }, context) => ({
-  lotes: batches(context).list({ match: { ...(planId && { planId }) }, orderBy: [{ fieldName: "createdAt", direction: "DESC" }], limit: 100 }),
+  lotes: batches(context).list({
+    match: { ...(planId && { planId }) },
+    orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
+    limit: 100,
+  }),
 }));
 
 const decide = (context: Context, id: string, situacao: "SITUACAO_APROVADO" | "SITUACAO_CANCELADO"): LoteJson =>
@@ -186,45 +284,95 @@ const decide = (context: Context, id: string, situacao: "SITUACAO_APROVADO" | "S
     const lote = batches(context).get(id);
     if (lote.situacao === situacao) return lote;
     const isOver = lote.situacao === "SITUACAO_CANCELADO" || lote.itens?.some(({ aplicadoEm }) => aplicadoEm);
-    if (isOver) throw invalid(lote.situacao === "SITUACAO_CANCELADO" ? "Este lote foi cancelado." : "Contratos deste lote já foram reajustados.");
-    return batches(context).update(id, { ...lote, situacao, decidedAt: new Date().toISOString(), decidedBy: context.user.name });
+    if (isOver)
+      throw invalid(
+        lote.situacao === "SITUACAO_CANCELADO"
+          ? "Este lote foi cancelado."
+          : "Contratos deste lote já foram reajustados.",
+      );
+    return batches(context).update(id, {
+      ...lote,
+      situacao,
+      decidedAt: new Date().toISOString(),
+      decidedBy: context.user.name,
+    });
   });
 
-rule(ReadjustmentPlanService.method.approveLote, ({ id = "" }, context) => ({ lote: decide(context, id, "SITUACAO_APROVADO") }));
-rule(ReadjustmentPlanService.method.cancelLote, ({ id = "" }, context) => ({ lote: decide(context, id, "SITUACAO_CANCELADO") }));
+rule(ReadjustmentPlanService.method.approveLote, ({ id = "" }, context) => ({
+  lote: decide(context, id, "SITUACAO_APROVADO"),
+}));
+rule(ReadjustmentPlanService.method.cancelLote, ({ id = "" }, context) => ({
+  lote: decide(context, id, "SITUACAO_CANCELADO"),
+}));
 
 /** An approved readjustment holds from the next cycle that is made. Whoever chose the register's prices gets just those. */
 beforeRenewing((context, next, last, byCatalogue) => {
   const firstId = firstIdOf(last);
-  const lote = batches(context).list({ match: { situacao: "SITUACAO_APROVADO" } }).find(({ itens = [] }) => itens.some((item) => item.firstId === firstId && !item.aplicadoEm));
+  const lote = batches(context)
+    .list({ match: { situacao: "SITUACAO_APROVADO" } })
+    .find(({ itens = [] }) => itens.some((item) => item.firstId === firstId && !item.aplicadoEm));
   if (!lote) return next;
   const item = lote.itens!.find((candidate) => candidate.firstId === firstId && !candidate.aplicadoEm)!;
   const date = new Date().toISOString();
-  batches(context).update(lote.id!, { ...lote, itens: lote.itens!.map((other) => (other === item ? { ...other, aplicadoEm: date } : other)) });
+  batches(context).update(lote.id!, {
+    ...lote,
+    itens: lote.itens!.map((other) => (other === item ? { ...other, aplicadoEm: date } : other)),
+  });
   if (byCatalogue) return next;
   const risen = raised(next, promisedRise(lote.plan ?? {}, item));
-  const applied = { date, description: item.descricao, previousTotal: fromCents(fullValue(next)), newTotal: fromCents(fullValue(risen)), planName: lote.planName };
+  const applied = {
+    date,
+    description: item.descricao,
+    previousTotal: fromCents(fullValue(next)),
+    newTotal: fromCents(fullValue(risen)),
+    planName: lote.planName,
+  };
   return { ...risen, contract: { ...risen.contract, readjustmentApplied: applied } };
 });
 
 // --- Notices
 
-async function tell(context: Context, plan: ReadjustmentPlanJson, item: ItemLoteJson, order: PedidoJson): Promise<void> {
+async function tell(
+  context: Context,
+  plan: ReadjustmentPlanJson,
+  item: ItemLoteJson,
+  order: PedidoJson,
+): Promise<void> {
   const values = {
-    "contrato.numero": item.number ?? "", "contrato.valor_atual": formataDinheiro(item.valorAtual), "contrato.valor_novo": formataDinheiro(item.valorNovo),
-    "contrato.reajuste": item.descricao ?? "", "contrato.data": dayText(dayOf(item.reajusteEm!)), "cliente.nome": item.personName ?? "",
+    "contrato.numero": item.number ?? "",
+    "contrato.valor_atual": formataDinheiro(item.valorAtual),
+    "contrato.valor_novo": formataDinheiro(item.valorNovo),
+    "contrato.reajuste": item.descricao ?? "",
+    "contrato.data": dayText(dayOf(item.reajusteEm!)),
+    "cliente.nome": item.personName ?? "",
     "empresa.nome": context.orgs.find(context.orgId)?.orgCodinome || context.orgs.find(context.orgId)?.name || "",
   };
   const contacts = context.records(PersonSchema).find(item.personId ?? "")?.contacts ?? [];
   for (const canal of plan.canais?.length ? plan.canais : ["CANAL_EMAIL" as const]) {
     const isMail = canal !== "CANAL_WHATSAPP";
     const channel: ChannelJson = isMail ? "CHANNEL_EMAIL" : whatsAppOf(context, plan.whatsappIntegrationId);
-    const to = isMail ? order.pessoa?.email || contacts.find(({ email }) => email)?.email : order.pessoa?.telefone || contacts.find(({ phone }) => phone)?.phone;
+    const to = isMail
+      ? order.pessoa?.email || contacts.find(({ email }) => email)?.email
+      : order.pessoa?.telefone || contacts.find(({ phone }) => phone)?.phone;
     if (!to) continue;
-    const template = await templateFor(context, { eventType: "vendas.contrato.aviso_reajuste", channel, id: isMail ? plan.emailTemplateId : plan.whatsappTemplateId });
+    const template = await templateFor(context, {
+      eventType: "vendas.contrato.aviso_reajuste",
+      channel,
+      id: isMail ? plan.emailTemplateId : plan.whatsappTemplateId,
+    });
     const content = fillVariables(template.content ?? "", values, isMail ? escapeHtml : undefined);
     const integrationId = (isMail ? plan.emailIntegrationId : plan.whatsappIntegrationId) || template.integrationId;
-    sendInTurn(context, [{ channel, type: "MESSAGE_TYPE_NOTICE", participantIds: [to], title: fillVariables(template.subject ?? "", values), content, integrationId, documentId: order.id }]);
+    sendInTurn(context, [
+      {
+        channel,
+        type: "MESSAGE_TYPE_NOTICE",
+        participantIds: [to],
+        title: fillVariables(template.subject ?? "", values),
+        content,
+        integrationId,
+        documentId: order.id,
+      },
+    ]);
   }
 }
 
@@ -237,7 +385,10 @@ async function sendNotices(clock: Context): Promise<void> {
     const context = new Context(clock.store, { user, orgId: clock.orgId });
     for (const item of lote.itens ?? []) {
       const order = orders(context).find(item.pedidoId!);
-      const days = effectiveReadjustment({ ...plan, situacao: "SITUACAO_ATIVO" }, order?.contract?.readjustment)!.noticeDays;
+      const days = effectiveReadjustment(
+        { ...plan, situacao: "SITUACAO_ATIVO" },
+        order?.contract?.readjustment,
+      )!.noticeDays;
       const day = dayOf(item.reajusteEm!);
       if (!order || !days || day < today()) continue;
       const isFirst = !item.avisadoEm && addDays(day, -days) <= today();
@@ -246,7 +397,10 @@ async function sendNotices(clock: Context): Promise<void> {
       // Kept before the message leaves: after a stop in between, nobody is told twice.
       const now = batches(context).get(lote.id!);
       const mark = isFirst ? { avisadoEm: new Date().toISOString() } : { lembradoEm: new Date().toISOString() };
-      batches(context).update(lote.id!, { ...now, itens: now.itens!.map((other) => (other.firstId === item.firstId ? { ...other, ...mark } : other)) });
+      batches(context).update(lote.id!, {
+        ...now,
+        itens: now.itens!.map((other) => (other.firstId === item.firstId ? { ...other, ...mark } : other)),
+      });
       try {
         await tell(context, plan, item, order);
       } catch (failure) {
@@ -258,7 +412,10 @@ async function sendNotices(clock: Context): Promise<void> {
 }
 
 const stopped = defineEvent({
-  key: "vendas.contrato.reajuste_parado", name: "Reajuste de contratos parado", description: "Contratos completaram o intervalo, e falta algo para calcular o reajuste", group: "Vendas",
+  key: "vendas.contrato.reajuste_parado",
+  name: "Reajuste de contratos parado",
+  description: "Contratos completaram o intervalo, e falta algo para calcular o reajuste",
+  group: "Vendas",
 });
 const TOLD = "gateway.ReadjustmentStopped";
 
@@ -266,7 +423,9 @@ const TOLD = "gateway.ReadjustmentStopped";
 function tellStopped(clock: Context, plan: ReadjustmentPlanJson, body: string): void {
   if (!plan.userId || clock.store.get(TOLD, clock.orgId, plan.id!)?.data.body === body) return;
   clock.store.put(TOLD, clock.orgId, { id: plan.id!, data: { body } });
-  notify(clock, { event: stopped, title: `${plan.name}: reajuste parado`, body, actionUrl: "/contratos/reajustes" }, [plan.userId]);
+  notify(clock, { event: stopped, title: `${plan.name}: reajuste parado`, body, actionUrl: "/contratos/reajustes" }, [
+    plan.userId,
+  ]);
 }
 
 /** Each night the contracts whose interval has ended come into a batch of their plan. */

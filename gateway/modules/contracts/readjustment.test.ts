@@ -4,7 +4,11 @@ import { NotificationSchema } from "#schema/notification/notification_pb.js";
 import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
-import type { LoteJson, ReadjustmentPlanJson, SimulaResponseJson } from "#schema/readjustmentplan/readjustmentplan_pb.js";
+import type {
+  LoteJson,
+  ReadjustmentPlanJson,
+  SimulaResponseJson,
+} from "#schema/readjustmentplan/readjustmentplan_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { startOf } from "../../../src/core/money/days.ts";
 import type { Day } from "../../../src/core/money/dueDates.ts";
@@ -30,17 +34,38 @@ afterEach(() => vi.useRealTimers());
 afterAll(() => shop.close());
 
 const post = <T>(path: string, body: object = {}) => shop.call<T>(ana, "POST", path, body);
-const makePlan = async (plan: ReadjustmentPlanJson) => (await post<{ readjustmentPlan: ReadjustmentPlanJson }>("/readjustment-plans", { readjustmentPlan: plan })).readjustmentPlan;
+const makePlan = async (plan: ReadjustmentPlanJson) =>
+  (await post<{ readjustmentPlan: ReadjustmentPlanJson }>("/readjustment-plans", { readjustmentPlan: plan }))
+    .readjustmentPlan;
 const contract = async (planId: string, valorUnitario: number, more: ContractJson = {}) => {
-  const terms: ContractJson = { recurrenceType: "MONTHLY", recurrenceIncrement: 1, startDate: startOf("2026-03-10"), readjustment: { planId }, ...more };
-  const pedido: PedidoJson = { tipo: "TIPO_CONTRACT", pessoa: { id: "rita", nome: "Rita" }, servicos: [{ servicoId: "manutencao", quantidade: 1, valorUnitario }], contract: terms };
+  const terms: ContractJson = {
+    recurrenceType: "MONTHLY",
+    recurrenceIncrement: 1,
+    startDate: startOf("2026-03-10"),
+    readjustment: { planId },
+    ...more,
+  };
+  const pedido: PedidoJson = {
+    tipo: "TIPO_CONTRACT",
+    pessoa: { id: "rita", nome: "Rita" },
+    servicos: [{ servicoId: "manutencao", quantidade: 1, valorUnitario }],
+    contract: terms,
+  };
   return (await post<{ pedido: PedidoJson }>("/pedidos", { pedido })).pedido;
 };
-const renew = async ({ id }: PedidoJson, useCurrentPrices = false) => (await post<{ pedido: PedidoJson }>(`/pedidos/${id}/clone`, { useCurrentPrices })).pedido;
+const renew = async ({ id }: PedidoJson, useCurrentPrices = false) =>
+  (await post<{ pedido: PedidoJson }>(`/pedidos/${id}/clone`, { useCurrentPrices })).pedido;
 
 it("raises each contract once, from the next cycle on, after somebody has agreed", async () => {
   at("2027-03-10");
-  const plan = await makePlan({ name: "Anual", tipo: "TIPO_REAJUSTE_PERCENTUAL", valor: 5, arredondamento: "ARREDONDAMENTO_FINAL_90", aprovacao: true, diasAviso: 40 });
+  const plan = await makePlan({
+    name: "Anual",
+    tipo: "TIPO_REAJUSTE_PERCENTUAL",
+    valor: 5,
+    arredondamento: "ARREDONDAMENTO_FINAL_90",
+    aprovacao: true,
+    diasAviso: 40,
+  });
   const order = await contract(plan.id!, 310);
   const young = await contract(plan.id!, 310, { startDate: startOf("2026-09-10") });
   const simulate = () => post<SimulaResponseJson>("/readjustment-plans/simulate", { readjustmentPlan: plan });
@@ -52,10 +77,17 @@ it("raises each contract once, from the next cycle on, after somebody has agreed
   await post(`/readjustment-plans/batches/${lote.id}/approve`);
   await readjustByPlan(clock);
   await readjustByPlan(clock);
-  expect(mailsTo(shop.store, "rita@x.example").map(({ subject }) => subject)).toEqual([`Reajuste do contrato ${order.numero}`]);
+  expect(mailsTo(shop.store, "rita@x.example").map(({ subject }) => subject)).toEqual([
+    `Reajuste do contrato ${order.numero}`,
+  ]);
   const april = await renew(order);
-  expect([april.valorTotal, april.contract!.readjustmentApplied]).toMatchObject([325.9, { previousTotal: 310, newTotal: 325.9, planName: "Anual" }]);
-  expect(await outcome(post(`/readjustment-plans/${plan.id}/batches`))).toContain("Nenhum contrato deste plano completou o intervalo");
+  expect([april.valorTotal, april.contract!.readjustmentApplied]).toMatchObject([
+    325.9,
+    { previousTotal: 310, newTotal: 325.9, planName: "Anual" },
+  ]);
+  expect(await outcome(post(`/readjustment-plans/${plan.id}/batches`))).toContain(
+    "Nenhum contrato deste plano completou o intervalo",
+  );
   expect([(await renew(april)).valorTotal, (await renew(young)).valorTotal]).toEqual([325.9, 310]);
 });
 
@@ -63,25 +95,49 @@ it("goes by the published months of an index, and by none that is missing", asyn
   at("2027-03-10");
   const plan = await makePlan({ name: "Índice", tipo: "TIPO_REAJUSTE_INDICE", indice: "INDICE_IPCA", adicional: 2 });
   await contract(plan.id!, 200);
-  const simulate = (more: ReadjustmentPlanJson = {}) => post<SimulaResponseJson>("/readjustment-plans/simulate", { readjustmentPlan: { ...plan, ...more } });
+  const simulate = (more: ReadjustmentPlanJson = {}) =>
+    post<SimulaResponseJson>("/readjustment-plans/simulate", { readjustmentPlan: { ...plan, ...more } });
   expect(await simulate()).toMatchObject({ aviso: expect.stringContaining("vai até 12/2025") });
   // Each night finds it missing; its keeper hears of it once.
   for (let night = 0; night < 2; night++) await readjustByPlan(clock);
-  expect(ana.records(NotificationSchema).list().map(({ title }) => title)).toEqual(["Índice: reajuste parado"]);
+  expect(
+    ana
+      .records(NotificationSchema)
+      .list()
+      .map(({ title }) => title),
+  ).toEqual(["Índice: reajuste parado"]);
   const months = [...Array.from({ length: 12 }, (_, index) => `2026-${String(index + 1).padStart(2, "0")}`), "2027-01"];
-  for (const mes of months) await post("/readjustment-plans/indices", { indiceMes: { indice: "INDICE_IPCA", mes, valor: 0.4 } });
+  for (const mes of months)
+    await post("/readjustment-plans/indices", { indiceMes: { indice: "INDICE_IPCA", mes, valor: 0.4 } });
   expect(await simulate()).toMatchObject({ valorNovo: 213.82, aviso: "" });
   expect((await simulate({ teto: 5 })).valorNovo).toBe(210);
 });
 
 it.each<[string, ReadjustmentPlanJson, ContractJson, number]>([
   ["a fixed amount", { tipo: "TIPO_REAJUSTE_VALOR", valor: 12.5 }, {}, 212.5],
-  ["the contract's own percentage before the item's", { tipo: "TIPO_REAJUSTE_PERCENTUAL", valor: 5, percentuaisItens: [{ itemId: "manutencao", percentual: 8 }] }, { readjustment: { type: "TIPO_REAJUSTE_PERCENTUAL", value: 3 } }, 206],
-  ["the item's percentage before the plan's", { tipo: "TIPO_REAJUSTE_PERCENTUAL", valor: 5, percentuaisItens: [{ itemId: "manutencao", percentual: 8 }] }, {}, 216],
-  ["whole reais", { tipo: "TIPO_REAJUSTE_PERCENTUAL", valor: 5.1, arredondamento: "ARREDONDAMENTO_REAL_ACIMA" }, {}, 211],
+  [
+    "the contract's own percentage before the item's",
+    { tipo: "TIPO_REAJUSTE_PERCENTUAL", valor: 5, percentuaisItens: [{ itemId: "manutencao", percentual: 8 }] },
+    { readjustment: { type: "TIPO_REAJUSTE_PERCENTUAL", value: 3 } },
+    206,
+  ],
+  [
+    "the item's percentage before the plan's",
+    { tipo: "TIPO_REAJUSTE_PERCENTUAL", valor: 5, percentuaisItens: [{ itemId: "manutencao", percentual: 8 }] },
+    {},
+    216,
+  ],
+  [
+    "whole reais",
+    { tipo: "TIPO_REAJUSTE_PERCENTUAL", valor: 5.1, arredondamento: "ARREDONDAMENTO_REAL_ACIMA" },
+    {},
+    211,
+  ],
 ])("takes %s", async (_name, plan, terms, expected) => {
   at("2027-03-10");
   const { id = "" } = await makePlan({ name: "Outro", ...plan });
   await contract(id, 200, { readjustment: { ...terms.readjustment, planId: id } });
-  expect((await post<SimulaResponseJson>("/readjustment-plans/simulate", { readjustmentPlan: { ...plan, id } })).valorNovo).toBe(expected);
+  expect(
+    (await post<SimulaResponseJson>("/readjustment-plans/simulate", { readjustmentPlan: { ...plan, id } })).valorNovo,
+  ).toBe(expected);
 });

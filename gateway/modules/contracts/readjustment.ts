@@ -1,7 +1,11 @@
 /** What a plan makes of a contract's prices. */
 import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import type { ArredondamentoJson, ItemLoteJson, ReadjustmentPlanJson } from "#schema/readjustmentplan/readjustmentplan_pb.js";
+import type {
+  ArredondamentoJson,
+  ItemLoteJson,
+  ReadjustmentPlanJson,
+} from "#schema/readjustmentplan/readjustmentplan_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { addMonths, dayInMonth, type Day } from "../../../src/core/money/dueDates.ts";
@@ -27,27 +31,56 @@ export interface Rise {
 const percentText = (value: number) => `${value.toLocaleString("pt-BR", { maximumFractionDigits: 2 })}%`;
 
 export function riseOf(context: Context, plan: ReadjustmentPlanJson, { contract }: PedidoJson): Rise {
-  const { type, value, intervalMonths, adicional, teto, indice } = effectiveReadjustment({ ...plan, situacao: "SITUACAO_ATIVO" }, contract?.readjustment)!;
+  const { type, value, intervalMonths, adicional, teto, indice } = effectiveReadjustment(
+    { ...plan, situacao: "SITUACAO_ATIVO" },
+    contract?.readjustment,
+  )!;
   const hasOwn = Boolean(contract?.readjustment?.type && contract.readjustment.type !== "TIPO_REAJUSTE_UNSPECIFIED");
   const limited = (percent: number) => Math.max(0, teto > 0 ? Math.min(teto, percent) : percent);
-  const common = { proprio: hasOwn, itens: {}, alvo: plan.itensAlvo, arredondamento: plan.arredondamento, valorFixo: 0, percentual: 0 };
-  if (type === "TIPO_REAJUSTE_VALOR") return { ...common, valorFixo: value, descricao: `mais ${formataDinheiro(value)}` };
+  const common = {
+    proprio: hasOwn,
+    itens: {},
+    alvo: plan.itensAlvo,
+    arredondamento: plan.arredondamento,
+    valorFixo: 0,
+    percentual: 0,
+  };
+  if (type === "TIPO_REAJUSTE_VALOR")
+    return { ...common, valorFixo: value, descricao: `mais ${formataDinheiro(value)}` };
   if (type === "TIPO_REAJUSTE_INDICE") {
     const index = indexOver(context, indice, intervalMonths);
     const percentual = limited(round(index + adicional, 2));
     const name = indexNames[indice as keyof typeof indexNames];
-    return { ...common, percentual, descricao: `${name} de ${intervalMonths} meses (${percentText(index)})${adicional ? ` + ${percentText(adicional)}` : ""}` };
+    return {
+      ...common,
+      percentual,
+      descricao: `${name} de ${intervalMonths} meses (${percentText(index)})${adicional ? ` + ${percentText(adicional)}` : ""}`,
+    };
   }
   const percentual = limited(value);
   return { ...common, percentual, itens: hasOwn ? {} : ownRates(plan), descricao: percentText(percentual) };
 }
 
 const ownRates = ({ percentuaisItens = [], teto = 0 }: ReadjustmentPlanJson): Record<string, number> =>
-  Object.fromEntries(percentuaisItens.map(({ itemId = "", percentual = 0 }) => [itemId, teto > 0 ? Math.min(teto, percentual) : percentual]));
+  Object.fromEntries(
+    percentuaisItens.map(({ itemId = "", percentual = 0 }) => [
+      itemId,
+      teto > 0 ? Math.min(teto, percentual) : percentual,
+    ]),
+  );
 
 /** What a batch has promised. */
-export const promisedRise = (plan: ReadjustmentPlanJson, { percentual = 0, valorFixo = 0, descricao = "", proprio = false }: ItemLoteJson): Rise => ({
-  percentual, valorFixo, descricao, proprio, itens: proprio || plan.tipo !== "TIPO_REAJUSTE_PERCENTUAL" ? {} : ownRates(plan), alvo: plan.itensAlvo, arredondamento: plan.arredondamento,
+export const promisedRise = (
+  plan: ReadjustmentPlanJson,
+  { percentual = 0, valorFixo = 0, descricao = "", proprio = false }: ItemLoteJson,
+): Rise => ({
+  percentual,
+  valorFixo,
+  descricao,
+  proprio,
+  itens: proprio || plan.tipo !== "TIPO_REAJUSTE_PERCENTUAL" ? {} : ownRates(plan),
+  alvo: plan.itensAlvo,
+  arredondamento: plan.arredondamento,
 });
 
 function rounded(cents: Cents, way: ArredondamentoJson | undefined): Cents {
@@ -61,24 +94,40 @@ type Line = PedidoProdutoJson | PedidoServicoJson;
 /** The document with the prices that rise; what costs nothing goes on doing so. */
 export function raised(order: PedidoJson, rise: Rise): PedidoJson {
   const isTarget = (kind: "PRODUTOS" | "SERVICOS", line: Line) =>
-    Number(line.valorUnitario) > 0 && !("comodato" in line && line.comodato) && (!rise.alvo || rise.alvo === "ITENS_ALVO_UNSPECIFIED" || rise.alvo === "ITENS_ALVO_TODOS" || rise.alvo === `ITENS_ALVO_${kind}`);
+    Number(line.valorUnitario) > 0 &&
+    !("comodato" in line && line.comodato) &&
+    (!rise.alvo ||
+      rise.alvo === "ITENS_ALVO_UNSPECIFIED" ||
+      rise.alvo === "ITENS_ALVO_TODOS" ||
+      rise.alvo === `ITENS_ALVO_${kind}`);
   const products = (order.produtos ?? []).filter((line) => isTarget("PRODUTOS", line));
   const services = (order.servicos ?? []).filter((line) => isTarget("SERVICOS", line));
   const targets: Line[] = [...products, ...services];
-  const worth = targets.map((line) => fromCents(Math.round(toCents(line.valorUnitario) * Number(line.quantidade ?? 1))));
+  const worth = targets.map((line) =>
+    fromCents(Math.round(toCents(line.valorUnitario) * Number(line.quantidade ?? 1))),
+  );
   const parts = rise.valorFixo && targets.length ? share(toCents(rise.valorFixo), worth) : [];
-  const prices = new Map(targets.map((line, index) => {
-    const cents = toCents(line.valorUnitario);
-    const item = ("produtoId" in line && line.produtoId) || ("servicoId" in line && line.servicoId) || "";
-    const more = rise.valorFixo ? Math.round(parts[index]! / Number(line.quantidade || 1)) : percentOf(cents, rise.itens[item] ?? rise.percentual);
-    return [line, more > 0 ? fromCents(Math.max(cents, rounded(cents + more, rise.arredondamento))) : line.valorUnitario];
-  }));
-  const price = <L extends Line>(line: L): L => (prices.has(line) ? { ...line, valorUnitario: prices.get(line) } : line);
+  const prices = new Map(
+    targets.map((line, index) => {
+      const cents = toCents(line.valorUnitario);
+      const item = ("produtoId" in line && line.produtoId) || ("servicoId" in line && line.servicoId) || "";
+      const more = rise.valorFixo
+        ? Math.round(parts[index]! / Number(line.quantidade || 1))
+        : percentOf(cents, rise.itens[item] ?? rise.percentual);
+      return [
+        line,
+        more > 0 ? fromCents(Math.max(cents, rounded(cents + more, rise.arredondamento))) : line.valorUnitario,
+      ];
+    }),
+  );
+  const price = <L extends Line>(line: L): L =>
+    prices.has(line) ? { ...line, valorUnitario: prices.get(line) } : line;
   return { ...order, produtos: order.produtos?.map(price), servicos: order.servicos?.map(price) };
 }
 
 /** What a full period comes to. */
-export const fullValue = (order: PedidoJson): Cents => toCents(settleOrder({ ...order, contract: { ...order.contract, proporcional: 0 } }).valorTotal);
+export const fullValue = (order: PedidoJson): Cents =>
+  toCents(settleOrder({ ...order, contract: { ...order.contract, proporcional: 0 } }).valorTotal);
 
 /** The day on which the contract's running interval ended, or ends. */
 export function riseDay(plan: ReadjustmentPlanJson, { contract = {}, createdAt }: PedidoJson): Day {

@@ -14,13 +14,20 @@ rule(ActivityService.method.list, ({ dueAtGte, dueAtLte, filter = {}, ...request
     ...(dueAtLte ? [{ fieldName: "dueAt", operator: "LTE" as const, value: dueAtLte }] : []),
   ];
   const orderBy = filter.orderBy?.length ? filter.orderBy : usualOrder;
-  const { activityList = [] } = generic({ ...request, filter: { ...filter, orderBy, conditions: [...(filter.conditions ?? []), ...bounds] } });
+  const { activityList = [] } = generic({
+    ...request,
+    filter: { ...filter, orderBy, conditions: [...(filter.conditions ?? []), ...bounds] },
+  });
   return { activityList: labelled(context, activityList) };
 });
 
-rule(ActivityService.method.get, ({ id = "" }, context) => ({ activity: labelled(context, [activities(context).get(id)])[0] }));
+rule(ActivityService.method.get, ({ id = "" }, context) => ({
+  activity: labelled(context, [activities(context).get(id)])[0],
+}));
 
-rule(ActivityService.method.create, ({ activity = {} }, context) => ({ activity: labelled(context, [createActivity(context, activity)])[0] }));
+rule(ActivityService.method.create, ({ activity = {} }, context) => ({
+  activity: labelled(context, [createActivity(context, activity)])[0],
+}));
 
 rule(ActivityService.method.update, ({ id, activity = {}, updateMask }, context) => {
   const key = id || activity.id || "";

@@ -18,7 +18,13 @@ import { closeDeal, moveDeal } from "./shared/deals.ts";
 
 const DAY = 86_400_000;
 
-const notice = defineEvent({ key: "crm.automacao", name: "Aviso de automação do funil", description: "Uma automação avisa sobre uma oportunidade", group: "CRM", hasGroups: true });
+const notice = defineEvent({
+  key: "crm.automacao",
+  name: "Aviso de automação do funil",
+  description: "Uma automação avisa sobre uma oportunidade",
+  group: "CRM",
+  hasGroups: true,
+});
 
 type Parameters = Record<string, unknown>;
 
@@ -37,9 +43,14 @@ function valuesOf(context: Context, deal: MessageJson): Record<string, string> {
   const data = deal.dealData ?? {};
   const org = context.orgs.find(context.orgId);
   return {
-    "deal.title": dealName(deal.title), "deal.stage": data.stageName ?? "", "deal.pipeline": data.pipelineName ?? "", "deal.responsible": data.responsibleName ?? "",
+    "deal.title": dealName(deal.title),
+    "deal.stage": data.stageName ?? "",
+    "deal.pipeline": data.pipelineName ?? "",
+    "deal.responsible": data.responsibleName ?? "",
     "deal.amount": Number(data.amount ?? 0).toLocaleString("pt-BR", { style: "currency", currency: "BRL" }),
-    "person.name": data.personName ?? "", "person.first_name": (data.personName ?? "").split(" ")[0], "company.name": org?.orgCodinome || org?.name || "",
+    "person.name": data.personName ?? "",
+    "person.first_name": (data.personName ?? "").split(" ")[0],
+    "company.name": org?.orgCodinome || org?.name || "",
   };
 }
 
@@ -60,7 +71,8 @@ function mailOf(context: Context, deal: MessageJson | undefined, parameters: Par
   const account = integrationId ? context.records(IntegrationSchema).find(integrationId) : undefined;
   // Nobody writes in the name of an address that is not his.
   const own = JSON.stringify([account?.name, account?.clientId, account?.basicFields]).toLowerCase();
-  if (from && !(account && own.includes(`"${from}"`))) throw invalid(`O remetente "${from}" não é um endereço da conta de envio escolhida.`);
+  if (from && !(account && own.includes(`"${from}"`)))
+    throw invalid(`O remetente "${from}" não é um endereço da conta de envio escolhida.`);
   const values = deal ? valuesOf(context, deal) : {};
   const isMarkup = /<(p|br|div|a|strong|b|ul|h\d)\b/i.test(body);
   return {
@@ -78,23 +90,63 @@ function sendEmail(context: Context, deal: MessageJson, parameters: Parameters):
   if (refusesMailings(context, address)) throw invalid("O cliente pediu para não receber mensagens.");
   const { subject, content, integrationId, fromName } = mailOf(context, deal, parameters);
   const foot = () => ({ text: "Não quero mais receber", path: unsubscribePath(context, address) });
-  send(context, [{ type: "MESSAGE_TYPE_NOTICE", channel: "CHANNEL_EMAIL", participantIds: [address], participantNames: [person?.name ?? ""], title: subject, content, integrationId, creatorName: fromName || "Sistema", documentId: deal.id }], foot);
+  send(
+    context,
+    [
+      {
+        type: "MESSAGE_TYPE_NOTICE",
+        channel: "CHANNEL_EMAIL",
+        participantIds: [address],
+        participantNames: [person?.name ?? ""],
+        title: subject,
+        content,
+        integrationId,
+        creatorName: fromName || "Sistema",
+        documentId: deal.id,
+      },
+    ],
+    foot,
+  );
   return `Para ${address}`;
 }
 
-export function testEmail(context: Context, destination: string, deal: MessageJson | undefined, parameters: Parameters): void {
+export function testEmail(
+  context: Context,
+  destination: string,
+  deal: MessageJson | undefined,
+  parameters: Parameters,
+): void {
   if (!isEmailAddress(destination)) throw invalid(`"${destination}" não é um e-mail completo.`, "destination");
   const { subject, content, integrationId } = mailOf(context, deal, parameters);
-  sendTest(context, { channel: "CHANNEL_EMAIL", participantIds: [destination], title: subject, content, integrationId });
+  sendTest(context, {
+    channel: "CHANNEL_EMAIL",
+    participantIds: [destination],
+    title: subject,
+    content,
+    integrationId,
+  });
 }
 
 function tellUsers(context: Context, deal: MessageJson, parameters: Parameters): string {
   const seller = context.records(PersonSchema).find(deal.dealData?.responsibleId ?? "")?.usuarioId;
-  const mayRead = members(context).filter((user) => new Context(context.store, { orgId: context.orgId, user }).can("crm.deal.consulta"));
-  const told = parameters.only_responsible ? mayRead.filter(({ id }) => id === seller) : mayRead.filter((user) => concerns(context, events.get(notice)!, user));
-  if (!told.length) throw invalid(parameters.only_responsible ? "O responsável pela oportunidade não tem usuário no sistema." : "Ninguém recebe este aviso.");
+  const mayRead = members(context).filter((user) =>
+    new Context(context.store, { orgId: context.orgId, user }).can("crm.deal.consulta"),
+  );
+  const told = parameters.only_responsible
+    ? mayRead.filter(({ id }) => id === seller)
+    : mayRead.filter((user) => concerns(context, events.get(notice)!, user));
+  if (!told.length)
+    throw invalid(
+      parameters.only_responsible
+        ? "O responsável pela oportunidade não tem usuário no sistema."
+        : "Ninguém recebe este aviso.",
+    );
   const title = fillVariables(textOf(parameters.title) || "{{deal.title}}", valuesOf(context, deal));
-  notify(context, { event: notice, title, body: deal.dealData?.personName ?? "", actionUrl: `/oportunidades?id=${deal.id}` }, told.map(({ id }) => id!));
+  notify(
+    context,
+    { event: notice, title, body: deal.dealData?.personName ?? "", actionUrl: `/oportunidades?id=${deal.id}` },
+    told.map(({ id }) => id!),
+  );
   return told.length === 1 ? "1 pessoa avisada" : `${told.length} pessoas avisadas`;
 }
 
@@ -109,8 +161,18 @@ export const actions: Record<string, Action> = {
   create_activity(context, deal, parameters) {
     const title = fillVariables(textOf(parameters.title) || "Dar andamento em {{deal.title}}", valuesOf(context, deal));
     const dueAt = new Date(Date.now() + Math.max(0, Number(parameters.due_in_days ?? 1) || 0) * DAY).toISOString();
-    const own = parameters.use_responsible === false ? {} : { responsibleId: deal.dealData?.responsibleId, responsibleName: deal.dealData?.responsibleName };
-    createActivity(context, { dealId: deal.id, personId: deal.dealData?.personId, type: typeOf(parameters.type), title: title.slice(0, 200), dueAt, ...own });
+    const own =
+      parameters.use_responsible === false
+        ? {}
+        : { responsibleId: deal.dealData?.responsibleId, responsibleName: deal.dealData?.responsibleName };
+    createActivity(context, {
+      dealId: deal.id,
+      personId: deal.dealData?.personId,
+      type: typeOf(parameters.type),
+      title: title.slice(0, 200),
+      dueAt,
+      ...own,
+    });
     return title;
   },
   send_email: sendEmail,
@@ -120,7 +182,9 @@ export const actions: Record<string, Action> = {
     return moveDeal(context, deal.id!, { stageId }).dealData?.stageName ?? "";
   },
   mark_outcome(context, deal, parameters) {
-    const outcome = (textOf(parameters.outcome) === "CONCLUDED" || !parameters.outcome ? "DEAL_OUTCOME_CONCLUDED" : "DEAL_OUTCOME_LOST") satisfies DealOutcomeJson;
+    const outcome = (
+      textOf(parameters.outcome) === "CONCLUDED" || !parameters.outcome ? "DEAL_OUTCOME_CONCLUDED" : "DEAL_OUTCOME_LOST"
+    ) satisfies DealOutcomeJson;
     closeDeal(context, deal.id!, { outcome, lossReasonId: textOf(parameters.loss_reason_id) });
     return outcome === "DEAL_OUTCOME_CONCLUDED" ? "Ganha" : "Perdida";
   },

@@ -8,7 +8,11 @@ const minutesOf = (time: string): number => {
 };
 
 /** The next moment at the rule's time of day, on a day and at an hour of the window; now, where nothing stands against it. */
-export function nextSend(now: number, sendAtTime = "", { startTime = "", endTime = "", weekdays = [] }: SendWindowJson = {}): number {
+export function nextSend(
+  now: number,
+  sendAtTime = "",
+  { startTime = "", endTime = "", weekdays = [] }: SendWindowJson = {},
+): number {
   const [from, to] = [startTime ? minutesOf(startTime) : 0, endTime ? minutesOf(endTime) : 24 * 60];
   // A window that ends before it begins would never open.
   const [open, close] = to > from ? [from, to] : [0, 24 * 60];

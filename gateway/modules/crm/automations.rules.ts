@@ -3,7 +3,13 @@
  * rule acts once, also when the gateway stops in between. Rules on waiting days are looked after each hour.
  */
 import {
-  PipelineAutomationSchema, PipelineAutomationService, RunSchema, type ActionResultJson, type PipelineAutomationJson, type RuleJson, type RunJson,
+  PipelineAutomationSchema,
+  PipelineAutomationService,
+  RunSchema,
+  type ActionResultJson,
+  type PipelineAutomationJson,
+  type RuleJson,
+  type RunJson,
 } from "#schema/crm_automation/crm_automation_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
 import type { MessageJson } from "#schema/apps/message/message_pb.js";
@@ -35,7 +41,11 @@ const isOn = ({ enabled, actions: todo = [] }: RuleJson) => enabled !== false &&
 
 // --- The register
 
-function prepared(context: Context, automation: PipelineAutomationJson, before?: PipelineAutomationJson): PipelineAutomationJson {
+function prepared(
+  context: Context,
+  automation: PipelineAutomationJson,
+  before?: PipelineAutomationJson,
+): PipelineAutomationJson {
   const pipeline = pipelines(context).find(automation.pipelineId ?? "");
   if (!pipeline) throw invalid("Escolha o funil da automação.", "pipelineId");
   const status = automation.status || "draft";
@@ -45,33 +55,56 @@ function prepared(context: Context, automation: PipelineAutomationJson, before?:
     const old = before?.rules?.find(({ id }) => id && id === entry.id);
     const { type = "", days = 0 } = entry.trigger ?? {};
     if (type && type !== ENTERED && type !== STUCK) throw invalid(`Não existe o gatilho "${type}".`, "rules");
-    if (type === STUCK && !(Number(days) >= 1)) throw invalid("Informe depois de quantos dias parada na etapa a regra age.", "rules");
-    for (const action of entry.actions ?? []) if (!Object.hasOwn(actions, action.type ?? "")) throw invalid(`Não existe a ação "${action.type}".`, "rules");
+    if (type === STUCK && !(Number(days) >= 1))
+      throw invalid("Informe depois de quantos dias parada na etapa a regra age.", "rules");
+    for (const action of entry.actions ?? [])
+      if (!Object.hasOwn(actions, action.type ?? "")) throw invalid(`Não existe a ação "${action.type}".`, "rules");
     // Whatever has waited longer already when a rule begins is left alone.
-    const isSame = old && isActive(before!) && isOn(old) && old.trigger?.days === days && old.trigger?.type === type && old.stageId === entry.stageId;
+    const isSame =
+      old &&
+      isActive(before!) &&
+      isOn(old) &&
+      old.trigger?.days === days &&
+      old.trigger?.type === type &&
+      old.stageId === entry.stageId;
     return { ...entry, id: entry.id || newId(), activeSince: isSame ? old.activeSince : now };
   });
-  if (status === "active" && !rules.some(isOn)) throw invalid("Inclua ao menos uma regra com uma ação antes de ativar a automação.", "rules");
+  if (status === "active" && !rules.some(isOn))
+    throw invalid("Inclua ao menos uma regra com uma ação antes de ativar a automação.", "rules");
   return { ...automation, name: automation.name?.trim(), pipelineName: pipeline.name, status, rules };
 }
 
-rule(method.create, ({ pipelineAutomation = {} }, context) => ({ pipelineAutomation: automations(context).create(prepared(context, pipelineAutomation)) }));
+rule(method.create, ({ pipelineAutomation = {} }, context) => ({
+  pipelineAutomation: automations(context).create(prepared(context, pipelineAutomation)),
+}));
 rule(method.update, ({ id, pipelineAutomation = {}, updateMask }, context) => {
   const key = id || pipelineAutomation.id || "";
   const before = automations(context).get(key);
-  return { pipelineAutomation: automations(context).update(key, prepared(context, changed(PipelineAutomationSchema, before, pipelineAutomation, updateMask), before)) };
+  return {
+    pipelineAutomation: automations(context).update(
+      key,
+      prepared(context, changed(PipelineAutomationSchema, before, pipelineAutomation, updateMask), before),
+    ),
+  };
 });
 
 const USUAL_RUNS = 100;
 rule(method.listRuns, ({ automationId, pageSize }, context) => ({
-  runs: context.records(RunSchema).list({ match: automationId ? { automationId } : {}, orderBy: [{ fieldName: "triggeredAt", direction: "DESC" }], limit: Math.min(pageSize || USUAL_RUNS, 500) }),
+  runs: context.records(RunSchema).list({
+    match: automationId ? { automationId } : {},
+    orderBy: [{ fieldName: "triggeredAt", direction: "DESC" }],
+    limit: Math.min(pageSize || USUAL_RUNS, 500),
+  }),
 }));
 
 /** Filled from a deal that stands there, for whoever may see deals. */
 rule(method.sendTestEmail, ({ destination = "", configuration, pipelineId = "", stageId = "" }, context) => {
   context.demand("crm.deal.consulta");
   const match = { "dealData.pipelineId": pipelineId, status: "STATUS_OPEN", type: DEAL } as const;
-  const found = pipelineId ? ((stageId ? messages(context).first({ match: { ...match, "dealData.stageId": stageId } }) : undefined) ?? messages(context).first({ match })) : undefined;
+  const found = pipelineId
+    ? ((stageId ? messages(context).first({ match: { ...match, "dealData.stageId": stageId } }) : undefined) ??
+      messages(context).first({ match }))
+    : undefined;
   testEmail(context, destination.trim(), found, parametersOf({ configuration }));
   return { destination: destination.trim(), dealTitle: found ? dealName(found.title) : "" };
 });
@@ -98,7 +131,8 @@ const MARK = "crm.AutomationMark";
 /** Filled while a rule acts, so that a deal it moves knows where it comes from. */
 let chain: string[] = [];
 
-const markOf = (entry: RuleJson, deal: MessageJson): string => `${entry.id}|${deal.id}${entry.runOnEveryEntry ? `|${deal.dealData?.stageEnteredAt}` : ""}`;
+const markOf = (entry: RuleJson, deal: MessageJson): string =>
+  `${entry.id}|${deal.id}${entry.runOnEveryEntry ? `|${deal.dealData?.stageEnteredAt}` : ""}`;
 
 /** Within the transaction that moves the deal, or finds it waiting. */
 function leaveTask(context: Context, automation: PipelineAutomationJson, entry: RuleJson, deal: MessageJson): void {
@@ -106,18 +140,30 @@ function leaveTask(context: Context, automation: PipelineAutomationJson, entry: 
   const mark = markOf(entry, deal);
   if (chain.includes(entry.id!) || store.get(MARK, orgId, mark)) return;
   const task: Task = {
-    automationId: automation.id!, ruleId: entry.id!, dealId: deal.id!, stageId: deal.dealData?.stageId ?? "", triggerType: entry.trigger?.type || ENTERED, chain, dueAt: new Date().toISOString(),
+    automationId: automation.id!,
+    ruleId: entry.id!,
+    dealId: deal.id!,
+    stageId: deal.dealData?.stageId ?? "",
+    triggerType: entry.trigger?.type || ENTERED,
+    chain,
+    dueAt: new Date().toISOString(),
   };
   store.put(MARK, orgId, { id: mark, data: { at: task.dueAt } });
   store.put(TASK, orgId, { id: newId(), data: task as unknown as JsonObject });
 }
 
-const concernsStage = (entry: RuleJson, deal: MessageJson) => !entry.stageId || entry.stageId === deal.dealData?.stageId;
+const concernsStage = (entry: RuleJson, deal: MessageJson) =>
+  !entry.stageId || entry.stageId === deal.dealData?.stageId;
 
 followDeals((context, deal, change, before) => {
-  const hasEntered = change === "created" || change === "reopened" || (change === "moved" && before?.dealData?.stageId !== deal.dealData?.stageId);
+  const hasEntered =
+    change === "created" ||
+    change === "reopened" ||
+    (change === "moved" && before?.dealData?.stageId !== deal.dealData?.stageId);
   if (!hasEntered || !isOpenDeal(deal)) return;
-  const found = automations(context).list({ match: { pipelineId: deal.dealData?.pipelineId ?? "-", status: "active" } });
+  const found = automations(context).list({
+    match: { pipelineId: deal.dealData?.pipelineId ?? "-", status: "active" },
+  });
   let isDue = false;
   for (const automation of found) {
     for (const entry of automation.rules ?? []) {
@@ -138,10 +184,19 @@ export function findWaiting(context: Context, now = Date.now()): void {
       const wait = Number(entry.trigger.days ?? 0) * DAY;
       const stamp = (time: number) => new Date(time).toISOString();
       const waiting = messages(context).list({
-        match: { "dealData.pipelineId": automation.pipelineId!, status: "STATUS_OPEN", type: DEAL, ...(entry.stageId && { "dealData.stageId": entry.stageId }) },
+        match: {
+          "dealData.pipelineId": automation.pipelineId!,
+          status: "STATUS_OPEN",
+          type: DEAL,
+          ...(entry.stageId && { "dealData.stageId": entry.stageId }),
+        },
         conditions: [
           { fieldName: "dealData.stageEnteredAt", operator: "LTE", value: stamp(now - wait) },
-          { fieldName: "dealData.stageEnteredAt", operator: "GT", value: stamp(Date.parse(entry.activeSince ?? "") - wait) },
+          {
+            fieldName: "dealData.stageEnteredAt",
+            operator: "GT",
+            value: stamp(Date.parse(entry.activeSince ?? "") - wait),
+          },
         ],
       });
       context.transaction(() => {
@@ -157,13 +212,21 @@ function statusOf(results: readonly ActionResultJson[]): string {
 }
 
 /** One after the other; a refusal takes back that action alone. */
-function act(context: Context, deal: MessageJson, { type = "", ...action }: NonNullable<RuleJson["actions"]>[number]): ActionResultJson {
+function act(
+  context: Context,
+  deal: MessageJson,
+  { type = "", ...action }: NonNullable<RuleJson["actions"]>[number],
+): ActionResultJson {
   try {
     const detail = context.transaction(() => actions[type](context, deal, parametersOf(action)));
     return { actionType: type, status: "success", detail };
   } catch (failure) {
     if (!(failure instanceof Refusal)) console.error(`Automação, ${type}:`, failure);
-    return { actionType: type, status: "failed", error: failure instanceof Refusal ? failure.message : "A ação falhou." };
+    return {
+      actionType: type,
+      status: "failed",
+      error: failure instanceof Refusal ? failure.message : "A ação falhou.",
+    };
   }
 }
 
@@ -173,7 +236,7 @@ const WAITING = "waiting";
 export function runTasks(context: Context, now = Date.now()): void {
   const { store, orgId } = context;
   // What a rule sets off joins the list; chains end, since each rule acts once in them.
-  for (let isMore = true; isMore; ) {
+  for (let isMore = true; isMore;) {
     const due = store.list(TASK, orgId).filter(({ data }) => Date.parse((data as unknown as Task).dueAt) <= now);
     isMore = due.length > 0;
     for (const { id, data } of due) context.transaction(() => runTask(context, id, data as unknown as Task, now));
@@ -188,9 +251,16 @@ function runTask(context: Context, id: string, task: Task, now: number): void {
   const deal = findDeal(context, task.dealId);
   const runs = context.records(RunSchema);
   const begun = task.runId ? runs.find(task.runId) : undefined;
-  const giveUp = (error: string) => begun && void runs.update(begun.id!, finished(begun, (result) => failedWith(result, error)), { version: false });
+  const giveUp = (error: string) =>
+    begun &&
+    void runs.update(
+      begun.id!,
+      finished(begun, (result) => failedWith(result, error)),
+      { version: false },
+    );
   if (!deal) return giveUp("A oportunidade foi excluída antes do envio.");
-  if (!automation || !entry || !isActive(automation) || !isOn(entry)) return giveUp("A regra foi desligada antes do envio.");
+  if (!automation || !entry || !isActive(automation) || !isOn(entry))
+    return giveUp("A regra foi desligada antes do envio.");
   // An e-mail that waited for the morning is no longer meant for a deal that was closed in the night.
   if (begun && !isOpenDeal(deal)) return giveUp("A oportunidade já foi fechada.");
   const sendAt = nextSend(now, entry.trigger?.sendAtTime, automation.sendWindow);
@@ -202,31 +272,61 @@ function runTask(context: Context, id: string, task: Task, now: number): void {
       // Somebody may have changed the rule in the night: what stands in the e-mail's place now has not waited, and must not act twice.
       const resumed = (result: ActionResultJson, place: number) => {
         const action = entry.actions?.[place];
-        return action?.type === result.actionType ? act(context, fresh(), action!) : failedWith(result, "A regra mudou antes do envio.");
+        return action?.type === result.actionType
+          ? act(context, fresh(), action!)
+          : failedWith(result, "A regra mudou antes do envio.");
       };
       return void runs.update(begun.id!, finished(begun, resumed), { version: false });
     }
     const results = entry.actions!.map((action): ActionResultJson =>
-      action.type === "send_email" && sendAt > now ? { actionType: action.type, status: WAITING, detail: `Sai em ${new Date(sendAt).toLocaleString("pt-BR", { dateStyle: "short", timeStyle: "short" })}` } : act(context, fresh(), action),
+      action.type === "send_email" && sendAt > now
+        ? {
+            actionType: action.type,
+            status: WAITING,
+            detail: `Sai em ${new Date(sendAt).toLocaleString("pt-BR", { dateStyle: "short", timeStyle: "short" })}`,
+          }
+        : act(context, fresh(), action),
     );
     const run: RunJson = {
-      automationId: automation.id, ruleId: entry.id, dealId: deal.id, pipelineId: automation.pipelineId, stageId: task.stageId, triggerType: task.triggerType, status: statusOf(results),
-      error: results.find(({ error }) => error)?.error, triggeredAt: new Date(now).toISOString(), actionResults: results,
+      automationId: automation.id,
+      ruleId: entry.id,
+      dealId: deal.id,
+      pipelineId: automation.pipelineId,
+      stageId: task.stageId,
+      triggerType: task.triggerType,
+      status: statusOf(results),
+      error: results.find(({ error }) => error)?.error,
+      triggeredAt: new Date(now).toISOString(),
+      actionResults: results,
     };
     const { id: runId } = runs.create(run);
     if (results.some(({ status }) => status === WAITING)) {
-      store.put(TASK, orgId, { id: newId(), data: { ...task, runId, dueAt: new Date(sendAt).toISOString() } as unknown as JsonObject });
+      store.put(TASK, orgId, {
+        id: newId(),
+        data: { ...task, runId, dueAt: new Date(sendAt).toISOString() } as unknown as JsonObject,
+      });
     }
   } finally {
     chain = outer;
   }
 }
 
-const failedWith = ({ actionType }: ActionResultJson, error: string): ActionResultJson => ({ actionType, status: "failed", error });
+const failedWith = ({ actionType }: ActionResultJson, error: string): ActionResultJson => ({
+  actionType,
+  status: "failed",
+  error,
+});
 
 function finished(run: RunJson, finish: (result: ActionResultJson, place: number) => ActionResultJson): RunJson {
-  const actionResults = run.actionResults!.map((result, place) => (result.status === WAITING ? finish(result, place) : result));
-  return { ...run, actionResults, status: statusOf(actionResults), error: actionResults.find(({ error }) => error)?.error ?? "" };
+  const actionResults = run.actionResults!.map((result, place) =>
+    result.status === WAITING ? finish(result, place) : result,
+  );
+  return {
+    ...run,
+    actionResults,
+    status: statusOf(actionResults),
+    error: actionResults.find(({ error }) => error)?.error ?? "",
+  };
 }
 
 const looked = new WeakMap<Store, number>();

@@ -30,10 +30,15 @@ beforeEach(() => {
   const system = new Context(store, { orgId: "loja" });
   system.records(OrgSchema, "").create({ name: "Loja", status: "STATUS_ACTIVE" }, "loja");
   system.records(UserGroupSchema).create({ name: "Chefia", administrator: true }, "chefia");
-  const user = system.users.create({ name: "Ana", orgs: { loja: { groupId: "chefia", status: "USER_STATUS_ACTIVE" } } }, "ana");
+  const user = system.users.create(
+    { name: "Ana", orgs: { loja: { groupId: "chefia", status: "USER_STATUS_ACTIVE" } } },
+    "ana",
+  );
   system.records(PersonSchema).create({ name: "Ana", usuarioId: "ana" }, "vendedora");
   system.records(PersonSchema).create({ name: "Bia <b>", contacts: [{ email: "bia@abre.example" }] }, "bia");
-  system.records(PipelineSchema).create({ name: "Vendas", stages: ["a", "b", "c"].map((id) => ({ id, name: `Etapa ${id}` })) }, "vendas");
+  system
+    .records(PipelineSchema)
+    .create({ name: "Vendas", stages: ["a", "b", "c"].map((id) => ({ id, name: `Etapa ${id}` })) }, "vendas");
   ana = new Context(store, { orgId: "loja", user });
 });
 afterEach(() => vi.useRealTimers());
@@ -47,23 +52,50 @@ async function call<T>(verb: string, path: string, body: object = {}): Promise<T
   return (await route.run(body as JsonObject, parameters, ana)) as T;
 }
 const save = async (rules: RuleJson[], more: PipelineAutomationJson = {}) =>
-  (await call<{ pipelineAutomation: PipelineAutomationJson }>("POST", "/crm/automations", { pipelineAutomation: { name: "Regras", pipelineId: "vendas", status: "active", rules, ...more } })).pipelineAutomation;
+  (
+    await call<{ pipelineAutomation: PipelineAutomationJson }>("POST", "/crm/automations", {
+      pipelineAutomation: { name: "Regras", pipelineId: "vendas", status: "active", rules, ...more },
+    })
+  ).pipelineAutomation;
 const runs = async () => (await call<{ runs: RunJson[] }>("POST", "/crm/automations/runs/list")).runs;
 const action = (type: string, parameters: object = {}) => ({ type, configuration: JSON.stringify(parameters) });
 const deal = () => createDeal(ana, { title: "Cestas", dealData: { personId: "bia", responsibleId: "vendedora" } });
 
 it("makes a task and writes to the customer when a deal enters a stage, and tells the seller after three days: each once", async () => {
   await save([
-    { stageId: "b", actions: [action("create_activity", { title: "Ligar para {{person.first_name}}", due_in_days: 1 }), action("send_email", { subject: "{{deal.title}}", body: "Olá, {{person.name}}\nTudo bem?" })] },
-    { stageId: "b", trigger: { type: "stuck_in_stage_days", days: 3 }, actions: [action("notify", { title: "{{deal.title}} parada em {{deal.stage}}", only_responsible: true })] },
+    {
+      stageId: "b",
+      actions: [
+        action("create_activity", { title: "Ligar para {{person.first_name}}", due_in_days: 1 }),
+        action("send_email", { subject: "{{deal.title}}", body: "Olá, {{person.name}}\nTudo bem?" }),
+      ],
+    },
+    {
+      stageId: "b",
+      trigger: { type: "stuck_in_stage_days", days: 3 },
+      actions: [action("notify", { title: "{{deal.title}} parada em {{deal.stage}}", only_responsible: true })],
+    },
   ]);
   const { id } = deal();
   moveDeal(ana, id!, { stageId: "b" });
   moveDeal(ana, id!, { stageId: "a" });
   moveDeal(ana, id!, { stageId: "b" });
-  expect(ana.records(ActivitySchema).list()).toMatchObject([{ title: "Ligar para Bia", dealId: id, responsibleId: "vendedora", dueAt: new Date(Date.now() + DAY).toISOString() }]);
-  expect(mailsTo(ana.store, "bia@abre.example")).toMatchObject([{ subject: "Cestas", html: "Olá, Bia &#60;b&#62;<br>Tudo bem?" }]);
-  const told = () => ana.records(NotificationSchema).list().map(({ title }) => title);
+  expect(ana.records(ActivitySchema).list()).toMatchObject([
+    {
+      title: "Ligar para Bia",
+      dealId: id,
+      responsibleId: "vendedora",
+      dueAt: new Date(Date.now() + DAY).toISOString(),
+    },
+  ]);
+  expect(mailsTo(ana.store, "bia@abre.example")).toMatchObject([
+    { subject: "Cestas", html: "Olá, Bia &#60;b&#62;<br>Tudo bem?" },
+  ]);
+  const told = () =>
+    ana
+      .records(NotificationSchema)
+      .list()
+      .map(({ title }) => title);
   for (const days of [2, 1, 1]) {
     later(days);
     findWaiting(ana);
@@ -71,11 +103,17 @@ it("makes a task and writes to the customer when a deal enters a stage, and tell
     runTasks(ana);
     expect(told()).toHaveLength(days === 2 ? 0 : 1);
   }
-  expect((await runs()).map(({ status, triggerType }) => [status, triggerType])).toEqual([["success", "stuck_in_stage_days"], ["success", "entered_stage"]]);
+  expect((await runs()).map(({ status, triggerType }) => [status, triggerType])).toEqual([
+    ["success", "stuck_in_stage_days"],
+    ["success", "entered_stage"],
+  ]);
 });
 
 it("ends a chain of rules that send a deal to each other", async () => {
-  await save([{ stageId: "a", runOnEveryEntry: true, actions: [action("move_stage", { stage_id: "b" })] }, { stageId: "b", runOnEveryEntry: true, actions: [action("move_stage", { stage_id: "a" })] }]);
+  await save([
+    { stageId: "a", runOnEveryEntry: true, actions: [action("move_stage", { stage_id: "b" })] },
+    { stageId: "b", runOnEveryEntry: true, actions: [action("move_stage", { stage_id: "a" })] },
+  ]);
   const { id } = deal();
   expect([getDeal(ana, id).dealData!.stageId, (await runs()).length]).toEqual(["a", 2]);
 });
@@ -93,16 +131,43 @@ it("leaves deals alone that had waited longer when the rule began", async () => 
 
 it("lets e-mails wait for the morning, and notes what failed", async () => {
   vi.setSystemTime(new Date(2026, 11, 21, 22));
-  await save([{ actions: [action("send_email", { subject: "Oi", body: "Oi" }), action("mark_outcome", { outcome: "LOST" }), action("send_email", { subject: "Oi", body: "Oi", from_email: "chefe@outra.example" })] }], { sendWindow: { startTime: "08:00", endTime: "18:00", weekdays: [1, 2, 3, 4, 5] } });
-  ana.records(PipelineSchema).update("vendas", { ...ana.records(PipelineSchema).get("vendas"), lossReasons: [{ id: "preco", name: "Preço" }] });
+  await save(
+    [
+      {
+        actions: [
+          action("send_email", { subject: "Oi", body: "Oi" }),
+          action("mark_outcome", { outcome: "LOST" }),
+          action("send_email", { subject: "Oi", body: "Oi", from_email: "chefe@outra.example" }),
+        ],
+      },
+    ],
+    { sendWindow: { startTime: "08:00", endTime: "18:00", weekdays: [1, 2, 3, 4, 5] } },
+  );
+  ana
+    .records(PipelineSchema)
+    .update("vendas", { ...ana.records(PipelineSchema).get("vendas"), lossReasons: [{ id: "preco", name: "Preço" }] });
   deal();
-  expect((await runs())[0]).toMatchObject({ status: "partial", actionResults: [{ status: "waiting" }, { status: "failed", error: "Escolha o motivo da perda." }, { status: "waiting" }] });
+  expect((await runs())[0]).toMatchObject({
+    status: "partial",
+    actionResults: [
+      { status: "waiting" },
+      { status: "failed", error: "Escolha o motivo da perda." },
+      { status: "waiting" },
+    ],
+  });
   expect(mailsTo(ana.store, "bia@abre.example")).toHaveLength(0);
   vi.setSystemTime(new Date(2026, 11, 22, 8, 1));
   runTasks(ana);
   runTasks(ana);
   expect(mailsTo(ana.store, "bia@abre.example")).toHaveLength(1);
-  expect((await runs())[0]).toMatchObject({ status: "partial", actionResults: [{ status: "success" }, { status: "failed" }, { error: expect.stringContaining("não é um endereço da conta") }] });
+  expect((await runs())[0]).toMatchObject({
+    status: "partial",
+    actionResults: [
+      { status: "success" },
+      { status: "failed" },
+      { error: expect.stringContaining("não é um endereço da conta") },
+    ],
+  });
 });
 
 it("does nothing else in the place of an e-mail that waited while the rule was changed, and says when it was switched off", async () => {
@@ -112,7 +177,9 @@ it("does nothing else in the place of an e-mail that waited while the rule was c
   const saved = await save([{ actions: [mail] }], window);
   const [changed] = saved.rules!;
   deal();
-  await call("PUT", `/crm/automations/${saved.id}`, { pipelineAutomation: { ...saved, rules: [{ ...changed, actions: [action("create_activity"), mail] }] } });
+  await call("PUT", `/crm/automations/${saved.id}`, {
+    pipelineAutomation: { ...saved, rules: [{ ...changed, actions: [action("create_activity"), mail] }] },
+  });
   vi.setSystemTime(new Date(2026, 11, 22, 8, 1));
   runTasks(ana);
   expect(ana.records(ActivitySchema).list()).toHaveLength(0);
@@ -130,6 +197,12 @@ it("does nothing else in the place of an e-mail that waited while the rule was c
 it("sends a test mail with the data of a deal", async () => {
   deal();
   const configuration = JSON.stringify({ subject: "Sobre {{deal.title}}", body: "Oi" });
-  expect(await call("POST", "/crm/automations/test-email", { destination: " eu@abre.example ", configuration, pipelineId: "vendas" })).toMatchObject({ destination: "eu@abre.example", dealTitle: "Cestas" });
+  expect(
+    await call("POST", "/crm/automations/test-email", {
+      destination: " eu@abre.example ",
+      configuration,
+      pipelineId: "vendas",
+    }),
+  ).toMatchObject({ destination: "eu@abre.example", dealTitle: "Cestas" });
   expect(mailsTo(ana.store, "eu@abre.example")).toMatchObject([{ subject: "Sobre Cestas" }]);
 });

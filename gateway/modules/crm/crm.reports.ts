@@ -12,13 +12,25 @@ const reports: ReportDefinition[] = [
     nome: "OportunidadesPorEtapa",
     descricao: "Oportunidades por etapa",
     padrao: true,
-    template: listLayout([title, customer, { title: "Responsável", value: "{dealData.responsibleName}", width: 20 }, { title: "Chance", value: "{dealData.probability}%", width: 9 }, amount], ["dealData.stageName"]),
+    template: listLayout(
+      [
+        title,
+        customer,
+        { title: "Responsável", value: "{dealData.responsibleName}", width: 20 },
+        { title: "Chance", value: "{dealData.probability}%", width: 9 },
+        amount,
+      ],
+      ["dealData.stageName"],
+    ),
   },
   {
     ...common,
     nome: "OportunidadesPorResponsavel",
     descricao: "Oportunidades por responsável",
-    template: listLayout([title, customer, { title: "Etapa", value: "{dealData.stageName}", width: 18 }, amount], ["dealData.responsibleName"]),
+    template: listLayout(
+      [title, customer, { title: "Etapa", value: "{dealData.stageName}", width: 18 }, amount],
+      ["dealData.responsibleName"],
+    ),
   },
 ];
 export default reports;

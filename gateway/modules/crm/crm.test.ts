@@ -17,13 +17,19 @@ const stores: Store[] = [];
 const { findRoute } = await import("../../core/routes.ts");
 let ana: Context;
 
-const stages = [{ id: "contato", name: "Contato", probability: 40 }, { id: "proposta", name: "Proposta", probability: 70 }, { id: "fechamento", name: "Fechamento" }];
+const stages = [
+  { id: "contato", name: "Contato", probability: 40 },
+  { id: "proposta", name: "Proposta", probability: 70 },
+  { id: "fechamento", name: "Fechamento" },
+];
 
 beforeEach(() => {
   const store = new Store(join(folder, String(stores.length)));
   stores.push(store);
   ana = new Context(store, { orgId: "loja", user: new Context(store).users.create({ name: "Ana" }, "ana") });
-  ana.records(PipelineSchema).create({ name: "Vendas", stages, lossReasons: [{ id: "preco", name: "Preço" }] }, "vendas");
+  ana
+    .records(PipelineSchema)
+    .create({ name: "Vendas", stages, lossReasons: [{ id: "preco", name: "Preço" }] }, "vendas");
 });
 afterAll(() => {
   for (const open of stores) open.close();
@@ -34,12 +40,26 @@ async function call<T = { deal: MessageJson }>(verb: string, path: string, body:
   const { route, parameters } = findRoute(verb, path)!;
   return (await route.run(body as JsonObject, parameters, ana)) as T;
 }
-const create = async (title: string, dealData: MessageJson["dealData"] = {}) => (await call("POST", "/crm/deals", { deal: { title, dealData } })).deal;
-const list = async (request = {}) => (await call<{ dealList: MessageJson[] }>("POST", "/crm/deals/list", request)).dealList;
+const create = async (title: string, dealData: MessageJson["dealData"] = {}) =>
+  (await call("POST", "/crm/deals", { deal: { title, dealData } })).deal;
+const list = async (request = {}) =>
+  (await call<{ dealList: MessageJson[] }>("POST", "/crm/deals/list", request)).dealList;
 
 it("begins a deal in the first stage, with its chance and the next number", async () => {
-  expect((await create(" Loja nova ")).dealData).toMatchObject({ stageId: "contato", stageName: "Contato", probability: 40, sequence: 1, currency: "BRL", outcome: "DEAL_OUTCOME_OPEN" });
-  expect(await create("Outra", { pipelineId: "vendas", stageId: "proposta", probability: 55 })).toMatchObject({ title: "Outra", type: "MESSAGE_TYPE_DEAL", status: "STATUS_OPEN", dealData: { probability: 55, sequence: 2 } });
+  expect((await create(" Loja nova ")).dealData).toMatchObject({
+    stageId: "contato",
+    stageName: "Contato",
+    probability: 40,
+    sequence: 1,
+    currency: "BRL",
+    outcome: "DEAL_OUTCOME_OPEN",
+  });
+  expect(await create("Outra", { pipelineId: "vendas", stageId: "proposta", probability: 55 })).toMatchObject({
+    title: "Outra",
+    type: "MESSAGE_TYPE_DEAL",
+    status: "STATUS_OPEN",
+    dealData: { probability: 55, sequence: 2 },
+  });
   await expect(create(" ")).rejects.toThrow("título");
   expect(await list({ stageId: "proposta" })).toMatchObject([{ title: "Outra" }]);
   expect(await list({ outcome: 0 })).toHaveLength(2);
@@ -48,31 +68,59 @@ it("begins a deal in the first stage, with its chance and the next number", asyn
 it("keeps what one person writes while another moves and wins the deal", async () => {
   const { id, dealData } = await create("Padaria", { amount: 8000 });
   await call("POST", `/crm/deals/${id}/move`, { stageId: "proposta" });
-  await call("POST", `/crm/deals/${id}/close`, { outcome: "DEAL_OUTCOME_CONCLUDED", closeNotes: "Assinou", closeDate: "2026-12-01T12:00:00Z" });
+  await call("POST", `/crm/deals/${id}/close`, {
+    outcome: "DEAL_OUTCOME_CONCLUDED",
+    closeNotes: "Assinou",
+    closeDate: "2026-12-01T12:00:00Z",
+  });
   // The form was opened before, and sends all it has.
-  await call("PUT", `/crm/deals/${id}`, { deal: { title: "Padaria", content: "Quer entrega às 6h", dealData }, updateMask: { paths: ["content"] } });
+  await call("PUT", `/crm/deals/${id}`, {
+    deal: { title: "Padaria", content: "Quer entrega às 6h", dealData },
+    updateMask: { paths: ["content"] },
+  });
   const { deal } = await call("GET", `/crm/deals/${id}`);
-  expect(deal).toMatchObject({ content: "Quer entrega às 6h", status: "STATUS_CLOSED", resolvedAt: "2026-12-01T12:00:00.000Z", interactions: [{ content: "Assinou", authorName: "Ana" }] });
-  expect(deal.dealData).toMatchObject({ outcome: "DEAL_OUTCOME_CONCLUDED", stageId: "proposta", probability: 70, amount: 8000 });
+  expect(deal).toMatchObject({
+    content: "Quer entrega às 6h",
+    status: "STATUS_CLOSED",
+    resolvedAt: "2026-12-01T12:00:00.000Z",
+    interactions: [{ content: "Assinou", authorName: "Ana" }],
+  });
+  expect(deal.dealData).toMatchObject({
+    outcome: "DEAL_OUTCOME_CONCLUDED",
+    stageId: "proposta",
+    probability: 70,
+    amount: 8000,
+  });
   // Not even a form that sends the whole record opens it again.
-  await call("PUT", `/crm/deals/${id}`, { deal: { title: "Padaria", dealData: { ...dealData, ...deal.dealData, outcome: "DEAL_OUTCOME_OPEN" } } });
-  expect((await call("GET", `/crm/deals/${id}`)).deal).toMatchObject({ status: "STATUS_CLOSED", dealData: { outcome: "DEAL_OUTCOME_CONCLUDED" }, interactions: [{ content: "Assinou" }] });
+  await call("PUT", `/crm/deals/${id}`, {
+    deal: { title: "Padaria", dealData: { ...dealData, ...deal.dealData, outcome: "DEAL_OUTCOME_OPEN" } },
+  });
+  expect((await call("GET", `/crm/deals/${id}`)).deal).toMatchObject({
+    status: "STATUS_CLOSED",
+    dealData: { outcome: "DEAL_OUTCOME_CONCLUDED" },
+    interactions: [{ content: "Assinou" }],
+  });
   await expect(call("POST", `/crm/deals/${id}/move`, { stageId: "contato" })).rejects.toThrow("Reabra");
 });
 
 it("asks why a deal was lost, and takes it up again", async () => {
   const { id } = await create("Bar");
-  const close = (lossReasonId = "") => call("POST", `/crm/deals/${id}/close`, { outcome: "DEAL_OUTCOME_LOST", lossReasonId });
+  const close = (lossReasonId = "") =>
+    call("POST", `/crm/deals/${id}/close`, { outcome: "DEAL_OUTCOME_LOST", lossReasonId });
   await expect(close()).rejects.toThrow("motivo");
   expect((await close("preco")).deal.dealData).toMatchObject({ outcome: "DEAL_OUTCOME_LOST", lossReasonName: "Preço" });
   // The first answer was lost.
   await close("preco");
-  expect((await call("POST", `/crm/deals/${id}/reopen`)).deal).toMatchObject({ status: "STATUS_OPEN", dealData: { outcome: "DEAL_OUTCOME_OPEN", lossReasonId: "" } });
+  expect((await call("POST", `/crm/deals/${id}/reopen`)).deal).toMatchObject({
+    status: "STATUS_OPEN",
+    dealData: { outcome: "DEAL_OUTCOME_OPEN", lossReasonId: "" },
+  });
 });
 
 it("lets no stage go while deals stand in it, and gives them its new name", async () => {
   const { id } = await create("Bar");
-  const update = (pipeline: PipelineJson) => call("PUT", "/crm/pipelines/vendas", { pipeline: { name: "Vendas", ...pipeline } });
+  const update = (pipeline: PipelineJson) =>
+    call("PUT", "/crm/pipelines/vendas", { pipeline: { name: "Vendas", ...pipeline } });
   await expect(update({ stages: stages.slice(1) })).rejects.toThrow('"Contato" tem 1 oportunidade aberta');
   await expect(call("DELETE", "/crm/pipelines/vendas")).rejects.toThrow("1 oportunidade aberta");
   await update({ stages: [{ ...stages[0], name: "Primeiro contato" }, stages[1]] });
@@ -82,11 +130,21 @@ it("lets no stage go while deals stand in it, and gives them its new name", asyn
 it("lists what is still to do first, with the customer of its deal", async () => {
   const { id: dealId } = await create("Bar", { personId: "bia", personName: "Bia" });
   const add = (activity: ActivityJson) => call("POST", "/crm/activities", { activity: { dealId, ...activity } });
-  await add({ title: "Ligou", dueAt: "2026-01-01T12:00:00Z", completedAt: "2026-01-01T12:00:00Z", type: "ACTIVITY_TYPE_CALL" });
+  await add({
+    title: "Ligou",
+    dueAt: "2026-01-01T12:00:00Z",
+    completedAt: "2026-01-01T12:00:00Z",
+    type: "ACTIVITY_TYPE_CALL",
+  });
   await add({ title: "Visitar", dueAt: "2026-12-30T12:00:00Z" });
   await add({ title: "Enviar", dueAt: "2026-12-29T12:00:00Z" });
-  const { activityList } = await call<{ activityList: ActivityJson[] }>("POST", "/crm/activities/list", { filter: { limit: 500 } });
+  const { activityList } = await call<{ activityList: ActivityJson[] }>("POST", "/crm/activities/list", {
+    filter: { limit: 500 },
+  });
   expect(activityList.map(({ title }) => title)).toEqual(["Enviar", "Visitar", "Ligou"]);
   expect(activityList[0]).toMatchObject({ dealLabel: "Bar", personId: "bia", type: "ACTIVITY_TYPE_TASK" });
-  expect((await call<{ activityList: ActivityJson[] }>("POST", "/crm/activities/list", { dueAtGte: "2026-12-30T00:00:00Z" })).activityList).toHaveLength(1);
+  expect(
+    (await call<{ activityList: ActivityJson[] }>("POST", "/crm/activities/list", { dueAtGte: "2026-12-30T00:00:00Z" }))
+      .activityList,
+  ).toHaveLength(1);
 });

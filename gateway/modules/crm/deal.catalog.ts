@@ -7,13 +7,41 @@ const catalog: Catalog = {
   module: "crm.deal",
   record: MessageSchema,
   fields: filterFields(dealFields, {
-    "dealData.responsibleId": { pin: true }, "dealData.personId": {}, "dealData.amount": {}, createdAt: { pin: true }, "dealData.closeForecast": {}, "dealData.outcome": {}, resolvedAt: {},
-    "dealData.pipelineId": {}, "dealData.stageName": {}, "dealData.lossReasonName": {}, "dealData.campaignName": {}, tags: {},
+    "dealData.responsibleId": { pin: true },
+    "dealData.personId": {},
+    "dealData.amount": {},
+    createdAt: { pin: true },
+    "dealData.closeForecast": {},
+    "dealData.outcome": {},
+    resolvedAt: {},
+    "dealData.pipelineId": {},
+    "dealData.stageName": {},
+    "dealData.lossReasonName": {},
+    "dealData.campaignName": {},
+    tags: {},
   }),
   presets: [
-    { id: "andamento", name: "Em andamento", conditions: [{ fieldName: "dealData.outcome", fieldType: "MULTI_SELECT", operator: "IN", value: "DEAL_OUTCOME_OPEN" }] },
-    { id: "ganhas", name: "Ganhas", conditions: [{ fieldName: "dealData.outcome", fieldType: "MULTI_SELECT", operator: "IN", value: "DEAL_OUTCOME_CONCLUDED" }] },
-    { id: "perdidas", name: "Perdidas", conditions: [{ fieldName: "dealData.outcome", fieldType: "MULTI_SELECT", operator: "IN", value: "DEAL_OUTCOME_LOST" }] },
+    {
+      id: "andamento",
+      name: "Em andamento",
+      conditions: [
+        { fieldName: "dealData.outcome", fieldType: "MULTI_SELECT", operator: "IN", value: "DEAL_OUTCOME_OPEN" },
+      ],
+    },
+    {
+      id: "ganhas",
+      name: "Ganhas",
+      conditions: [
+        { fieldName: "dealData.outcome", fieldType: "MULTI_SELECT", operator: "IN", value: "DEAL_OUTCOME_CONCLUDED" },
+      ],
+    },
+    {
+      id: "perdidas",
+      name: "Perdidas",
+      conditions: [
+        { fieldName: "dealData.outcome", fieldType: "MULTI_SELECT", operator: "IN", value: "DEAL_OUTCOME_LOST" },
+      ],
+    },
   ],
   where: () => ({ conditions: [{ fieldName: "type", value: "MESSAGE_TYPE_DEAL" }] }),
 };

@@ -9,12 +9,30 @@ import { invalid } from "../../core/errors.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { newDocument } from "../orders/shared/documents.ts";
-import { addInteraction, closeDeal, createDeal, DEAL, deleteDeal, getDeal, messages, moveDeal, reopenDeal, updateDeal } from "./shared/deals.ts";
+import {
+  addInteraction,
+  closeDeal,
+  createDeal,
+  DEAL,
+  deleteDeal,
+  getDeal,
+  messages,
+  moveDeal,
+  reopenDeal,
+  updateDeal,
+} from "./shared/deals.ts";
 
 const { method } = DealService;
 
 /** Deals among the messages; an outcome of 0 counts as open. */
-export function dealFilter({ ids = [], filter = {}, outcome, closeForecastGte, closeForecastLte, ...names }: ListRequestJson): FilterJson {
+export function dealFilter({
+  ids = [],
+  filter = {},
+  outcome,
+  closeForecastGte,
+  closeForecastLte,
+  ...names
+}: ListRequestJson): FilterJson {
   const conditions: FilterConditionJson[] = [{ fieldName: "type", value: DEAL }];
   for (const name of ["pipelineId", "stageId", "personId", "lossReasonId", "campaignId"] as const) {
     if (names[name]) conditions.push({ fieldName: `dealData.${name}`, value: names[name] });
@@ -22,10 +40,16 @@ export function dealFilter({ ids = [], filter = {}, outcome, closeForecastGte, c
   if (outcome !== undefined) {
     const wanted = outcomeOf(outcome);
     if (wanted === "DEAL_OUTCOME_OPEN") conditions.push({ fieldName: "status", value: "STATUS_OPEN" });
-    else conditions.push({ fieldName: "status", value: "STATUS_CLOSED" }, { fieldName: "dealData.outcome", value: wanted });
+    else
+      conditions.push(
+        { fieldName: "status", value: "STATUS_CLOSED" },
+        { fieldName: "dealData.outcome", value: wanted },
+      );
   }
-  if (closeForecastGte) conditions.push({ fieldName: "dealData.closeForecast", operator: "GTE", value: closeForecastGte });
-  if (closeForecastLte) conditions.push({ fieldName: "dealData.closeForecast", operator: "LTE", value: closeForecastLte });
+  if (closeForecastGte)
+    conditions.push({ fieldName: "dealData.closeForecast", operator: "GTE", value: closeForecastGte });
+  if (closeForecastLte)
+    conditions.push({ fieldName: "dealData.closeForecast", operator: "LTE", value: closeForecastLte });
   return {
     ...filter,
     ids: [...(filter.ids ?? []), ...ids],
@@ -37,7 +61,11 @@ export function dealFilter({ ids = [], filter = {}, outcome, closeForecastGte, c
 rule(method.list, (request, context) => {
   const left = new Set(request.filter?.excludeFields ?? []);
   const deals = messages(context).list(dealFilter(request));
-  return { dealList: left.size ? deals.map((deal) => Object.fromEntries(Object.entries(deal).filter(([name]) => !left.has(name))) as MessageJson) : deals };
+  return {
+    dealList: left.size
+      ? deals.map((deal) => Object.fromEntries(Object.entries(deal).filter(([name]) => !left.has(name))) as MessageJson)
+      : deals,
+  };
 });
 rule(method.get, ({ id }, context) => ({ deal: getDeal(context, id) }));
 rule(method.create, ({ deal = {} }, context) => ({ deal: createDeal(context, deal) }));
@@ -49,7 +77,9 @@ rule(method.delete, ({ id = "", hard }, context) => {
   return { id };
 });
 
-rule(method.moveStage, ({ id = "", pipelineId, stageId }, context) => ({ deal: moveDeal(context, id, { pipelineId, stageId }) }));
+rule(method.moveStage, ({ id = "", pipelineId, stageId }, context) => ({
+  deal: moveDeal(context, id, { pipelineId, stageId }),
+}));
 rule(method.closeDeal, ({ id = "", outcome, lossReasonId, closeNotes: notes, closeDate: date }, context) => ({
   deal: closeDeal(context, id, { outcome, lossReasonId, notes, date }),
 }));
@@ -76,7 +106,9 @@ rule(method.convertToOrder, ({ id = "", tipo }, context) => {
   return { orderId: order.id, orderNumber: order.numero };
 });
 
-rule(method.addInteraction, ({ dealId = "", ...said }, context) => ({ interaction: addInteraction(context, dealId, said) }));
+rule(method.addInteraction, ({ dealId = "", ...said }, context) => ({
+  interaction: addInteraction(context, dealId, said),
+}));
 
 rule(method.listInteractions, ({ dealId, pageSize = 0, pageToken }, context) => {
   const { interactions = [] } = getDeal(context, dealId);
@@ -107,13 +139,20 @@ export function stagesOf(context: Context, deal: MessageJson, now = Date.now()):
 }
 
 rule(method.stageHistory, ({ id }, context) => ({
-  stays: [...stagesOf(context, getDeal(context, id))].map(([stageId, time]) => ({ stageId, days: Math.floor(time / DAY) })),
+  stays: [...stagesOf(context, getDeal(context, id))].map(([stageId, time]) => ({
+    stageId,
+    days: Math.floor(time / DAY),
+  })),
 }));
 
 const SHOWN_EVENTS = 20;
 
 rule(method.listEvents, ({ pipelineId }, context) => ({
-  events: context.records(DealEventSchema).list({ match: pipelineId ? { pipelineId } : {}, orderBy: [{ fieldName: "occurredAt", direction: "DESC" }], limit: SHOWN_EVENTS }),
+  events: context.records(DealEventSchema).list({
+    match: pipelineId ? { pipelineId } : {},
+    orderBy: [{ fieldName: "occurredAt", direction: "DESC" }],
+    limit: SHOWN_EVENTS,
+  }),
 }));
 
 export const dealCaption = (deal: MessageJson): string => dealName(deal.title);

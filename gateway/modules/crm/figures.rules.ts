@@ -10,7 +10,8 @@ import { pipelines } from "./shared/pipelines.ts";
 
 const { method } = DealService;
 
-const openDeals = (context: Context): MessageJson[] => messages(context).list({ match: { type: DEAL, status: "STATUS_OPEN" } });
+const openDeals = (context: Context): MessageJson[] =>
+  messages(context).list({ match: { type: DEAL, status: "STATUS_OPEN" } });
 
 rule(method.dashboard, ({ campaignId }, context) => {
   const first = `${lastMonths(new Date())[0]}-01`;
@@ -28,7 +29,10 @@ rule(method.forecast, (_request, context) => forecastOf(openDeals(context)));
 const MOST_ALERTS = 200;
 
 rule(method.alerts, (_request, context) => {
-  const pending = Map.groupBy(activities(context).list({ conditions: [{ fieldName: "completedAt", operator: "NULL" }] }), ({ dealId = "" }) => dealId);
+  const pending = Map.groupBy(
+    activities(context).list({ conditions: [{ fieldName: "completedAt", operator: "NULL" }] }),
+    ({ dealId = "" }) => dealId,
+  );
   const alerts = alertsOf(openDeals(context), pending, pipelines(context).list());
   return { alertas: alerts.slice(0, MOST_ALERTS), totalAlertas: alerts.length };
 });

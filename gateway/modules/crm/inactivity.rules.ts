@@ -1,5 +1,10 @@
 /** Each morning, customers who stopped buying: one notice until they buy again. */
-import { InactivityNoticeSchema, InactivityRuleSchema, InactivityRuleService, type InactivityRuleJson } from "#schema/inactivityrule/inactivityrule_pb.js";
+import {
+  InactivityNoticeSchema,
+  InactivityRuleSchema,
+  InactivityRuleService,
+  type InactivityRuleJson,
+} from "#schema/inactivityrule/inactivityrule_pb.js";
 import type { SimulaClienteSemComprarItemJson } from "#schema/pedido/tools_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { isEmailAddress } from "../../../src/modules/messages/shared/addresses.ts";
@@ -18,26 +23,50 @@ const { method } = InactivityRuleService;
 const rules = (context: Context) => context.records(InactivityRuleSchema);
 const notices = (context: Context) => context.records(InactivityNoticeSchema);
 
-const inactive = defineEvent({ key: "crm.cliente_inativo", name: "Cliente parou de comprar", description: "Um cliente está há muito tempo sem comprar", group: "CRM", hasGroups: true });
+const inactive = defineEvent({
+  key: "crm.cliente_inativo",
+  name: "Cliente parou de comprar",
+  description: "Um cliente está há muito tempo sem comprar",
+  group: "CRM",
+  hasGroups: true,
+});
 
 function checked(entry: InactivityRuleJson): InactivityRuleJson {
-  if (!(Number(entry.diasSemComprar ?? 0) >= 1)) throw invalid("Informe há quantos dias o cliente não compra.", "diasSemComprar");
+  if (!(Number(entry.diasSemComprar ?? 0) >= 1))
+    throw invalid("Informe há quantos dias o cliente não compra.", "diasSemComprar");
   return { ...entry, name: entry.name?.trim() };
 }
 
-rule(method.create, ({ inactivityRule = {} }, context) => ({ inactivityRule: rules(context).create(checked(inactivityRule)) }));
+rule(method.create, ({ inactivityRule = {} }, context) => ({
+  inactivityRule: rules(context).create(checked(inactivityRule)),
+}));
 rule(method.update, ({ id, inactivityRule = {}, updateMask }, context) => {
   const key = id || inactivityRule.id || "";
-  return { inactivityRule: rules(context).update(key, checked(changed(InactivityRuleSchema, rules(context).get(key), inactivityRule, updateMask))) };
+  return {
+    inactivityRule: rules(context).update(
+      key,
+      checked(changed(InactivityRuleSchema, rules(context).get(key), inactivityRule, updateMask)),
+    ),
+  };
 });
 
 rule(method.listNotices, ({ ruleId, filter = {} }, context) => ({
-  notices: notices(context).list({ ...filter, match: ruleId ? { ruleId } : {}, orderBy: filter.orderBy?.length ? filter.orderBy : [{ fieldName: "createdAt", direction: "DESC" }] }),
+  notices: notices(context).list({
+    ...filter,
+    match: ruleId ? { ruleId } : {},
+    orderBy: filter.orderBy?.length ? filter.orderBy : [{ fieldName: "createdAt", direction: "DESC" }],
+  }),
 }));
 
 /** He was told of already, and has bought nothing since. */
-const isNoted = (context: Context, ruleId: string, { pessoaId, ultimaVenda = "" }: SimulaClienteSemComprarItemJson): boolean =>
-  notices(context).list({ match: { ruleId, personId: pessoaId! } }).some(({ lastSaleAt = "" }) => Date.parse(lastSaleAt) >= Date.parse(ultimaVenda));
+const isNoted = (
+  context: Context,
+  ruleId: string,
+  { pessoaId, ultimaVenda = "" }: SimulaClienteSemComprarItemJson,
+): boolean =>
+  notices(context)
+    .list({ match: { ruleId, personId: pessoaId! } })
+    .some(({ lastSaleAt = "" }) => Date.parse(lastSaleAt) >= Date.parse(ultimaVenda));
 
 function tellCustomer(context: Context, person: PersonJson): string {
   const address = person.contacts?.find(({ email }) => email)?.email?.trim() ?? "";
@@ -47,7 +76,20 @@ function tellCustomer(context: Context, person: PersonJson): string {
   const company = org?.orgCodinome || org?.name || "nossa loja";
   const content = `<p>Olá, ${escapeHtml((person.name ?? "").split(" ")[0])}!</p><p>Faz tempo que você não aparece na ${escapeHtml(company)}. Sentimos sua falta: passe aqui ou responda esta mensagem.</p>`;
   const foot = () => ({ text: "Não quero mais receber", path: unsubscribePath(context, address) });
-  send(context, [{ type: "MESSAGE_TYPE_NOTICE", channel: "CHANNEL_EMAIL", participantIds: [address], participantNames: [person.name ?? ""], title: `Sentimos sua falta na ${company}`, content }], foot);
+  send(
+    context,
+    [
+      {
+        type: "MESSAGE_TYPE_NOTICE",
+        channel: "CHANNEL_EMAIL",
+        participantIds: [address],
+        participantNames: [person.name ?? ""],
+        title: `Sentimos sua falta na ${company}`,
+        content,
+      },
+    ],
+    foot,
+  );
   return "sent";
 }
 
@@ -57,11 +99,21 @@ function note(context: Context, entry: InactivityRuleJson, found: SimulaClienteS
   if (!person || isNoted(context, entry.id!, found)) return;
   const seller = people.find(person.cliente?.vendedorId ?? "");
   const event = events.get(inactive)!;
-  const told = entry.destinatario === "DESTINATARIO_VENDEDOR"
-    ? members(context).filter(({ id }) => id && id === seller?.usuarioId)
-    : members(context).filter((user) => concerns(context, event, user) && new Context(context.store, { orgId: context.orgId, user }).can("cadastros.pessoa.consulta"));
+  const told =
+    entry.destinatario === "DESTINATARIO_VENDEDOR"
+      ? members(context).filter(({ id }) => id && id === seller?.usuarioId)
+      : members(context).filter(
+          (user) =>
+            concerns(context, event, user) &&
+            new Context(context.store, { orgId: context.orgId, user }).can("cadastros.pessoa.consulta"),
+        );
   const title = `${person.name} está há ${found.diasSemComprar} dias sem comprar`;
-  if (told.length) notify(context, { event: inactive, title, body: entry.name ?? "", actionUrl: `/pessoas?id=${person.id}` }, told.map(({ id }) => id!));
+  if (told.length)
+    notify(
+      context,
+      { event: inactive, title, body: entry.name ?? "", actionUrl: `/pessoas?id=${person.id}` },
+      told.map(({ id }) => id!),
+    );
   let customerStatus = "";
   if (entry.avisaCliente) {
     try {
@@ -71,14 +123,24 @@ function note(context: Context, entry: InactivityRuleJson, found: SimulaClienteS
       customerStatus = "failed";
     }
   }
-  notices(context).create({ ruleId: entry.id, personId: person.id, personName: person.name, sellerName: seller?.name, lastSaleAt: found.ultimaVenda, daysWithoutSale: found.diasSemComprar, toldUsers: told.length, customerStatus });
+  notices(context).create({
+    ruleId: entry.id,
+    personId: person.id,
+    personName: person.name,
+    sellerName: seller?.name,
+    lastSaleAt: found.ultimaVenda,
+    daysWithoutSale: found.diasSemComprar,
+    toldUsers: told.length,
+    customerStatus,
+  });
 }
 
 export async function findInactive(context: Context): Promise<void> {
   for (const entry of rules(context).list()) {
     if (entry.situacao === "SITUACAO_INATIVO" || !(Number(entry.diasSemComprar ?? 0) >= 1)) continue;
     // Notice and messages of one customer are one step, so that a stop in between tells nobody twice.
-    for (const found of await customersWithoutSale(context, entry)) context.transaction(() => note(context, entry, found));
+    for (const found of await customersWithoutSale(context, entry))
+      context.transaction(() => note(context, entry, found));
   }
 }
 

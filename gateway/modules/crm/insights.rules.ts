@@ -29,11 +29,17 @@ interface Facts {
 function factsOf(context: Context, deal: MessageJson, asked = ""): Facts {
   const { personName = "", stageName = "", amount = 0, probability = 0 } = deal.dealData ?? {};
   return {
-    oportunidade: dealName(deal.title), cliente: personName, etapa: stageName, valor: Number(amount), probabilidade: Number(probability),
+    oportunidade: dealName(deal.title),
+    cliente: personName,
+    etapa: stageName,
+    valor: Number(amount),
+    probabilidade: Number(probability),
     diasSemMovimento: Math.max(0, Math.floor((Date.now() - Date.parse(deal.updatedAt ?? "")) / DAY)) || 0,
     descricao: deal.content ?? "",
     anotacoes: (deal.interactions ?? []).slice(-20).map(({ content = "" }) => content),
-    atividades: activities(context).list({ match: { dealId: deal.id! }, limit: 20 }).map(({ title = "", dueAt, completedAt }) => ({ titulo: title, prazo: dueAt, concluida: Boolean(completedAt) })),
+    atividades: activities(context)
+      .list({ match: { dealId: deal.id! }, limit: 20 })
+      .map(({ title = "", dueAt, completedAt }) => ({ titulo: title, prazo: dueAt, concluida: Boolean(completedAt) })),
     pedido: asked,
   };
 }
@@ -43,15 +49,22 @@ const money = (value: number) => value.toLocaleString("pt-BR", { style: "currenc
 const summary = defineAi({
   id: "crm.deal.resumo",
   title: "Resumo de oportunidades",
-  instruction: "Resuma a oportunidade de venda em até três frases. Diga se ela está quente, morna ou fria, o que fala a favor e quais são os riscos. Não invente fatos.",
+  instruction:
+    "Resuma a oportunidade de venda em até três frases. Diga se ela está quente, morna ou fria, o que fala a favor e quais são os riscos. Não invente fatos.",
   shape: { summary: "", temperature: "morna", highlights: [""], risks: [""] },
   play: ({ oportunidade, cliente, etapa, valor, probabilidade, diasSemMovimento, anotacoes, atividades }: Facts) => {
     const pending = atividades.filter(({ concluida }) => !concluida);
     return {
       summary: `${oportunidade}${cliente ? `, com ${cliente},` : ""} está em ${etapa || "andamento"} e vale ${money(valor)}.${anotacoes.length ? ` Última anotação: ${anotacoes.at(-1)}` : ""}`,
       temperature: diasSemMovimento > 7 ? "fria" : probabilidade >= 60 ? "quente" : "morna",
-      highlights: [...(probabilidade >= 50 ? [`${probabilidade}% de chance nesta etapa`] : []), ...(pending.length ? [`Próximo passo marcado: ${pending[0].titulo}`] : [])],
-      risks: [...(pending.length ? [] : ["Nenhum próximo passo marcado"]), ...(diasSemMovimento > 7 ? [`${diasSemMovimento} dias sem movimentação`] : [])],
+      highlights: [
+        ...(probabilidade >= 50 ? [`${probabilidade}% de chance nesta etapa`] : []),
+        ...(pending.length ? [`Próximo passo marcado: ${pending[0].titulo}`] : []),
+      ],
+      risks: [
+        ...(pending.length ? [] : ["Nenhum próximo passo marcado"]),
+        ...(diasSemMovimento > 7 ? [`${diasSemMovimento} dias sem movimentação`] : []),
+      ],
     };
   },
 });
@@ -59,7 +72,8 @@ const summary = defineAi({
 const nextStep = defineAi({
   id: "crm.deal.proximo_passo",
   title: "Próximo passo de oportunidades",
-  instruction: "Sugira o próximo passo com o cliente: tipo (TASK, CALL, EMAIL, WHATSAPP ou MEETING), título curto, em quantos dias, uma mensagem pronta para o cliente e o motivo. Não invente fatos.",
+  instruction:
+    "Sugira o próximo passo com o cliente: tipo (TASK, CALL, EMAIL, WHATSAPP ou MEETING), título curto, em quantos dias, uma mensagem pronta para o cliente e o motivo. Não invente fatos.",
   shape: { activityType: "CALL", title: "", dueInDays: 2, messageDraft: "", reasoning: "" },
   play: ({ oportunidade, cliente, etapa, diasSemMovimento }: Facts) => ({
     activityType: diasSemMovimento > 7 ? "CALL" : "WHATSAPP",
@@ -74,12 +88,25 @@ rule(DealService.method.aiSummarize, async ({ id, additionalInstructions, aiInte
   askAi(context, summary, factsOf(context, getDeal(context, id), additionalInstructions), { integrationId }),
 );
 
-rule(DealService.method.aiSuggestNextStep, async ({ id, additionalInstructions, aiIntegrationId: integrationId }, context) => {
-  const answer = await askAi(context, nextStep, factsOf(context, getDeal(context, id), additionalInstructions), { integrationId });
-  const type = answer.activityType.toUpperCase().replace("ACTIVITY_TYPE_", "");
-  return { ...answer, activityType: `ACTIVITY_TYPE_${TYPES.includes(type) ? type : "TASK"}`, dueInDays: Math.round(answer.dueInDays) };
-});
+rule(
+  DealService.method.aiSuggestNextStep,
+  async ({ id, additionalInstructions, aiIntegrationId: integrationId }, context) => {
+    const answer = await askAi(context, nextStep, factsOf(context, getDeal(context, id), additionalInstructions), {
+      integrationId,
+    });
+    const type = answer.activityType.toUpperCase().replace("ACTIVITY_TYPE_", "");
+    return {
+      ...answer,
+      activityType: `ACTIVITY_TYPE_${TYPES.includes(type) ? type : "TASK"}`,
+      dueInDays: Math.round(answer.dueInDays),
+    };
+  },
+);
 
 rule(DealService.method.report, async ({ tipoRelatorio, listRequest = {} }, context) => ({
-  response: await reportAnswer(context, { modulo: "crm_deal_relatorios", name: tipoRelatorio, filter: dealFilter(listRequest) }),
+  response: await reportAnswer(context, {
+    modulo: "crm_deal_relatorios",
+    name: tipoRelatorio,
+    filter: dealFilter(listRequest),
+  }),
 }));

@@ -6,7 +6,11 @@ import { join } from "node:path";
 import { afterAll, beforeEach, expect, it } from "vitest";
 import type { LeadWebhookJson } from "#schema/crm_leadwebhook/crm_leadwebhook_pb.js";
 import { PipelineSchema } from "#schema/crm_pipeline/crm_pipeline_pb.js";
-import type { ProspectJson, RevealPersonResponseJson, SaveAsLeadsResponseJson } from "#schema/crm_prospect/crm_prospect_pb.js";
+import type {
+  ProspectJson,
+  RevealPersonResponseJson,
+  SaveAsLeadsResponseJson,
+} from "#schema/crm_prospect/crm_prospect_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { Context } from "../../core/context.ts";
@@ -43,9 +47,12 @@ const deals = () => messages(ana).list({ match: { type: DEAL } });
 const people = () => ana.records(PersonSchema).list();
 
 async function webhook(secret = "") {
-  const { webhook: made } = await call<{ webhook: LeadWebhookJson }>("POST", "/crm/lead-webhooks", { webhook: { name: "Site", pipelineId: "vendas", active: true, secret } });
+  const { webhook: made } = await call<{ webhook: LeadWebhookJson }>("POST", "/crm/lead-webhooks", {
+    webhook: { name: "Site", pipelineId: "vendas", active: true, secret },
+  });
   const path = new URL(made.endpoint!).pathname.replace("/api", "");
-  const post = (body: object, signature = "") => call("POST", path, body, new Context(ana.store, { rawBody: JSON.stringify(body), signature }));
+  const post = (body: object, signature = "") =>
+    call("POST", path, body, new Context(ana.store, { rawBody: JSON.stringify(body), signature }));
   return { made, post };
 }
 
@@ -56,9 +63,14 @@ it("takes a lead once, however often it is posted", async () => {
   expect(await post(lead)).toEqual({ received: true, duplicate: true });
   // The same person again, by another form: one open deal is enough.
   await post({ id: "8", name: "Beatriz", phone: "+55 (31) 98888-7777" });
-  expect(people()).toMatchObject([{ name: "Bia", tags: [{ value: "lead" }], contacts: [{ email: "bia@x.example", phone: "31988887777" }] }]);
+  expect(people()).toMatchObject([
+    { name: "Bia", tags: [{ value: "lead" }], contacts: [{ email: "bia@x.example", phone: "31988887777" }] },
+  ]);
   expect(deals()).toMatchObject([{ title: "Bia", dealData: { stageId: "a", personId: people()[0].id } }]);
-  expect((await call<{ webhook: LeadWebhookJson }>("GET", `/crm/lead-webhooks/${made.id}`)).webhook).toMatchObject({ receivedCount: 2, name: "Site" });
+  expect((await call<{ webhook: LeadWebhookJson }>("GET", `/crm/lead-webhooks/${made.id}`)).webhook).toMatchObject({
+    receivedCount: 2,
+    name: "Site",
+  });
 });
 
 it("takes only what is signed, where there is a secret that is never told", async () => {
@@ -66,7 +78,8 @@ it("takes only what is signed, where there is a secret that is never told", asyn
   expect(made).toMatchObject({ hasSecret: true });
   expect(made.secret ?? "").toBe("");
   const lead = { name: "Bia", email: "bia@x.example" };
-  for (const signature of ["", "sha256=00", `sha256=${"0".repeat(64)}`]) await expect(post(lead, signature)).rejects.toThrow("assinatura");
+  for (const signature of ["", "sha256=00", `sha256=${"0".repeat(64)}`])
+    await expect(post(lead, signature)).rejects.toThrow("assinatura");
   expect([people(), deals()]).toEqual([[], []]);
   // A save without the secret keeps it.
   await call("PUT", `/crm/lead-webhooks/${made.id}`, { webhook: { ...made, name: "Anúncios" } });
@@ -78,18 +91,34 @@ it("takes only what is signed, where there is a secret that is never told", asyn
   const { port } = server.address() as AddressInfo;
   const body = JSON.stringify({ ...lead, name: "Túlio" });
   const send = (secret: string) =>
-    fetch(`http://127.0.0.1:${port}${new URL(made.endpoint!).pathname}`, { method: "POST", body, headers: { "Content-Type": "application/json", "X-Signature": createHmac("sha256", secret).update(body).digest("hex") } });
+    fetch(`http://127.0.0.1:${port}${new URL(made.endpoint!).pathname}`, {
+      method: "POST",
+      body,
+      headers: {
+        "Content-Type": "application/json",
+        "X-Signature": createHmac("sha256", secret).update(body).digest("hex"),
+      },
+    });
   expect([(await send("outro")).status, (await send("segredo")).status]).toEqual([401, 200]);
   await close(Promise.resolve());
   expect(people()).toMatchObject([{ name: "Túlio" }]);
 });
 
 it("saves companies as leads, names those that fail, and makes nothing twice", async () => {
-  const { prospects } = await call<{ prospects: ProspectJson[] }>("POST", "/prospects/search", { state: "mg", porte: "ME" });
+  const { prospects } = await call<{ prospects: ProspectJson[] }>("POST", "/prospects/search", {
+    state: "mg",
+    porte: "ME",
+  });
   expect(prospects.every(({ state }) => state === "MG")).toBe(true);
   await expect(call("POST", "/prospects/search", { name: " " })).rejects.toThrow("Preencha ao menos um filtro");
   const rows = [...prospects.slice(0, 3), { id: "x" }];
-  const save = (pipelineId = "vendas") => call<SaveAsLeadsResponseJson>("POST", "/prospects/leads", { prospects: rows, createDeal: true, pipelineId, expectedValue: 500 });
+  const save = (pipelineId = "vendas") =>
+    call<SaveAsLeadsResponseJson>("POST", "/prospects/leads", {
+      prospects: rows,
+      createDeal: true,
+      pipelineId,
+      expectedValue: 500,
+    });
   expect(await save("gone")).toMatchObject({ savedCount: 0, errors: [{}, {}, {}, { id: "x" }] });
   expect(people()).toHaveLength(0);
   expect(await save()).toMatchObject({ savedCount: 3, skippedCount: 0, dealsCreatedCount: 3, errors: [{ id: "x" }] });
@@ -99,10 +128,12 @@ it("saves companies as leads, names those that fail, and makes nothing twice", a
 
 it("reveals contacts of two people in three, once the source is connected", async () => {
   const { prospects } = await call<{ prospects: ProspectJson[] }>("POST", "/prospects/search", { porte: "EPP" });
-  const reveal = ({ name, companyName }: ProspectJson) => call<RevealPersonResponseJson>("POST", "/prospects/reveal", { name, companyName });
+  const reveal = ({ name, companyName }: ProspectJson) =>
+    call<RevealPersonResponseJson>("POST", "/prospects/reveal", { name, companyName });
   await expect(reveal(prospects[0])).rejects.toThrow("Conecte a fonte");
   await call("PUT", "/prospects/source", { account: "Teste", key: "abc" });
-  const found = (await Promise.all(prospects.map(reveal))).filter(({ person }) => person?.email).length / prospects.length;
+  const found =
+    (await Promise.all(prospects.map(reveal))).filter(({ person }) => person?.email).length / prospects.length;
   expect(found).toBeGreaterThan(0.5);
   expect(found).toBeLessThan(0.85);
 });

@@ -11,23 +11,44 @@ import { DEAL, messages } from "./shared/deals.ts";
 import { pipelines } from "./shared/pipelines.ts";
 
 function prepared(pipeline: PipelineJson): PipelineJson {
-  const stages = (pipeline.stages ?? []).map((stage) => ({ ...stage, id: stage.id && !/^local/.test(stage.id) ? stage.id : newId(), name: stage.name?.trim() }));
-  const lossReasons = (pipeline.lossReasons ?? []).map((reason) => ({ ...reason, id: reason.id || newId(), name: reason.name?.trim() }));
+  const stages = (pipeline.stages ?? []).map((stage) => ({
+    ...stage,
+    id: stage.id && !/^local/.test(stage.id) ? stage.id : newId(),
+    name: stage.name?.trim(),
+  }));
+  const lossReasons = (pipeline.lossReasons ?? []).map((reason) => ({
+    ...reason,
+    id: reason.id || newId(),
+    name: reason.name?.trim(),
+  }));
   if (!stages.length) throw invalid("Um funil precisa de ao menos uma etapa.", "stages");
   if (stages.some(({ name }) => !name)) throw invalid("Dê um nome a cada etapa.", "stages");
   if (lossReasons.some(({ name }) => !name)) throw invalid("Dê um nome a cada motivo de perda.", "lossReasons");
-  for (const [list, field, what] of [[stages, "stages", "etapas"], [lossReasons, "lossReasons", "motivos"]] as const) {
-    if (new Set(list.map(({ id }) => id)).size < list.length) throw invalid(`Duas ${what} têm o mesmo identificador.`, field);
+  for (const [list, field, what] of [
+    [stages, "stages", "etapas"],
+    [lossReasons, "lossReasons", "motivos"],
+  ] as const) {
+    if (new Set(list.map(({ id }) => id)).size < list.length)
+      throw invalid(`Duas ${what} têm o mesmo identificador.`, field);
   }
   return { ...pipeline, name: pipeline.name?.trim(), stages, lossReasons };
 }
 
 const standing = (context: Context, pipelineId: string, stageId?: string): number =>
-  messages(context).count({ match: { "dealData.pipelineId": pipelineId, status: "STATUS_OPEN", type: DEAL, ...(stageId && { "dealData.stageId": stageId }) } });
+  messages(context).count({
+    match: {
+      "dealData.pipelineId": pipelineId,
+      status: "STATUS_OPEN",
+      type: DEAL,
+      ...(stageId && { "dealData.stageId": stageId }),
+    },
+  });
 
 const dealsText = (count: number) => (count === 1 ? "1 oportunidade aberta" : `${count} oportunidades abertas`);
 
-rule(PipelineService.method.create, ({ pipeline = {} }, context) => ({ pipeline: pipelines(context).create(prepared(pipeline)) }));
+rule(PipelineService.method.create, ({ pipeline = {} }, context) => ({
+  pipeline: pipelines(context).create(prepared(pipeline)),
+}));
 
 rule(PipelineService.method.update, ({ id, pipeline = {}, updateMask }, context) => {
   const key = id || pipeline.id || "";
@@ -37,7 +58,11 @@ rule(PipelineService.method.update, ({ id, pipeline = {}, updateMask }, context)
     for (const { id: stageId, name } of before.stages ?? []) {
       if (after.stages!.some((stage) => stage.id === stageId)) continue;
       const count = standing(context, key, stageId);
-      if (count) throw invalid(`A etapa "${name}" tem ${dealsText(count)}. Mova as oportunidades antes de retirar a etapa.`, "stages");
+      if (count)
+        throw invalid(
+          `A etapa "${name}" tem ${dealsText(count)}. Mova as oportunidades antes de retirar a etapa.`,
+          "stages",
+        );
     }
     const stored = pipelines(context).update(key, after);
     rename(context, before, stored);
@@ -47,19 +72,33 @@ rule(PipelineService.method.update, ({ id, pipeline = {}, updateMask }, context)
 
 /** Deals carry the names of their funnel and stage, for lists and reports. */
 function rename(context: Context, before: PipelineJson, after: PipelineJson): void {
-  const renamed = new Map(after.stages!.filter(({ id, name }) => before.stages?.some((old) => old.id === id && old.name !== name)).map(({ id, name }) => [id!, name!]));
+  const renamed = new Map(
+    after
+      .stages!.filter(({ id, name }) => before.stages?.some((old) => old.id === id && old.name !== name))
+      .map(({ id, name }) => [id!, name!]),
+  );
   if (!renamed.size && before.name === after.name) return;
   const stageIds = before.name === after.name ? { "dealData.stageId": [...renamed.keys()] } : {};
   const deals = messages(context);
-  for (const deal of deals.list({ match: { "dealData.pipelineId": after.id!, status: ["STATUS_OPEN", "STATUS_CLOSED"], type: DEAL, ...stageIds } })) {
-    const dealData = { ...deal.dealData, pipelineName: after.name, stageName: renamed.get(deal.dealData!.stageId!) ?? deal.dealData!.stageName };
+  for (const deal of deals.list({
+    match: { "dealData.pipelineId": after.id!, status: ["STATUS_OPEN", "STATUS_CLOSED"], type: DEAL, ...stageIds },
+  })) {
+    const dealData = {
+      ...deal.dealData,
+      pipelineName: after.name,
+      stageName: renamed.get(deal.dealData!.stageId!) ?? deal.dealData!.stageName,
+    };
     // Nobody touched the deal: neither its history nor the day of its last change shall say so.
-    context.store.put(MessageSchema.typeName, context.orgId, { id: deal.id!, data: { ...deal, dealData } as JsonObject });
+    context.store.put(MessageSchema.typeName, context.orgId, {
+      id: deal.id!,
+      data: { ...deal, dealData } as JsonObject,
+    });
   }
 }
 
 rule(PipelineService.method.delete, (request, context, generic) => {
   const count = standing(context, request.id ?? "");
-  if (count) throw invalid(`Este funil tem ${dealsText(count)}. Feche ou mova as oportunidades antes de excluir o funil.`);
+  if (count)
+    throw invalid(`Este funil tem ${dealsText(count)}. Feche ou mova as oportunidades antes de excluir o funil.`);
   return generic(request);
 });

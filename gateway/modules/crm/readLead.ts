@@ -10,8 +10,17 @@ export interface PostedLead extends Lead {
 }
 
 const MOST = 1000;
-const textOf = (value: unknown): string => (typeof value === "string" || typeof value === "number" ? String(value).trim().slice(0, MOST) : Array.isArray(value) ? textOf(value[0]) : "");
-const plain = (name: string) => name.normalize("NFD").replace(/[^a-z]/gi, "").toLowerCase();
+const textOf = (value: unknown): string =>
+  typeof value === "string" || typeof value === "number"
+    ? String(value).trim().slice(0, MOST)
+    : Array.isArray(value)
+      ? textOf(value[0])
+      : "";
+const plain = (name: string) =>
+  name
+    .normalize("NFD")
+    .replace(/[^a-z]/gi, "")
+    .toLowerCase();
 
 /** "full_name" and "Nome completo" say the same. */
 const names: Record<keyof Omit<PostedLead, "notes">, string[]> = {
@@ -30,7 +39,13 @@ function flat(value: unknown, into: Map<string, string>, level = 0): void {
   if (level > 10 || typeof value !== "object" || value === null || into.size > 200) return;
   if (Array.isArray(value)) return value.slice(0, 100).forEach((entry) => flat(entry, into, level + 1));
   const entry = value as JsonObject;
-  const label = textOf(entry.column_id ?? entry.column_name ?? entry.field ?? entry.question ?? (entry.values || entry.value !== undefined ? entry.name : undefined));
+  const label = textOf(
+    entry.column_id ??
+      entry.column_name ??
+      entry.field ??
+      entry.question ??
+      (entry.values || entry.value !== undefined ? entry.name : undefined),
+  );
   const answer = textOf(entry.string_value ?? entry.values ?? entry.value ?? entry.answer);
   const add = (name: string, text: string) => {
     if (!into.has(plain(name))) into.set(plain(name), text);
@@ -46,7 +61,9 @@ function flat(value: unknown, into: Map<string, string>, level = 0): void {
 export function readLead(body: JsonObject): PostedLead {
   const values = new Map<string, string>();
   flat(body, values);
-  const lead = Object.fromEntries(Object.entries(names).map(([member, keys]) => [member, keys.map((key) => values.get(key)).find(Boolean) ?? ""])) as unknown as PostedLead;
+  const lead = Object.fromEntries(
+    Object.entries(names).map(([member, keys]) => [member, keys.map((key) => values.get(key)).find(Boolean) ?? ""]),
+  ) as unknown as PostedLead;
   const last = values.get("lastname") ?? values.get("sobrenome");
   return last && !lead.name.includes(last) ? { ...lead, name: `${lead.name} ${last}`.trim() } : lead;
 }

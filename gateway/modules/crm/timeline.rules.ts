@@ -14,8 +14,10 @@ const events = (context: Context) => context.records(TimelineEventSchema);
 const DEAL = "crm.deal";
 
 /** Notes go with the right to the person; what is said of deals and activities, with the right to those. */
-const closedOrigins = (context: Context) => [DEAL, "crm.activity"].filter((origin) => !context.can(`${origin}.consulta`));
-const readable = (context: Context) => closedOrigins(context).map((value) => ({ fieldName: "origin", value, not: true }));
+const closedOrigins = (context: Context) =>
+  [DEAL, "crm.activity"].filter((origin) => !context.can(`${origin}.consulta`));
+const readable = (context: Context) =>
+  closedOrigins(context).map((value) => ({ fieldName: "origin", value, not: true }));
 guardRecords(TimelineEventSchema, readable);
 
 rule(method.get, (request, context, generic) => {
@@ -24,7 +26,14 @@ rule(method.get, (request, context, generic) => {
   return answer;
 });
 rule(method.list, ({ filter = {}, ...request }, context, generic) =>
-  generic({ ...request, filter: { ...filter, conditions: [...(filter.conditions ?? []), ...readable(context)], orderBy: filter.orderBy?.length ? filter.orderBy : [{ fieldName: "occurredAt", direction: "DESC" }] } }),
+  generic({
+    ...request,
+    filter: {
+      ...filter,
+      conditions: [...(filter.conditions ?? []), ...readable(context)],
+      orderBy: filter.orderBy?.length ? filter.orderBy : [{ fieldName: "occurredAt", direction: "DESC" }],
+    },
+  }),
 );
 
 function checked(event: TimelineEventJson): TimelineEventJson {
@@ -36,7 +45,15 @@ rule(method.create, ({ timelineEvent = {} }, context) => {
   const { id: userId, name: userName } = context.user;
   const event = checked(timelineEvent);
   if (event.personId) context.records(PersonSchema).get(event.personId);
-  return { timelineEvent: events(context).create({ ...event, eventType: event.eventType || "NOTE", userId, userName, occurredAt: event.occurredAt ?? new Date().toISOString() }) };
+  return {
+    timelineEvent: events(context).create({
+      ...event,
+      eventType: event.eventType || "NOTE",
+      userId,
+      userName,
+      occurredAt: event.occurredAt ?? new Date().toISOString(),
+    }),
+  };
 });
 
 function own(context: Context, id: string): TimelineEventJson {
@@ -49,7 +66,14 @@ rule(method.update, ({ id, timelineEvent = {}, updateMask }, context) => {
   const key = id || timelineEvent.id || "";
   const stored = own(context, key);
   const { userId, userName, occurredAt } = stored;
-  return { timelineEvent: events(context).update(key, { ...checked(changed(TimelineEventSchema, stored, timelineEvent, updateMask)), userId, userName, occurredAt: timelineEvent.occurredAt ?? occurredAt }) };
+  return {
+    timelineEvent: events(context).update(key, {
+      ...checked(changed(TimelineEventSchema, stored, timelineEvent, updateMask)),
+      userId,
+      userName,
+      occurredAt: timelineEvent.occurredAt ?? occurredAt,
+    }),
+  };
 });
 
 rule(method.delete, (request, context, generic) => {
@@ -63,7 +87,22 @@ followDeals((context, deal, change) => {
   const isTold = change === "created" || change === "closed" || change === "moved" || change === "reopened";
   if (!personId || !isTold) return;
   const isWon = outcomeOf(outcome) === "DEAL_OUTCOME_CONCLUDED";
-  const texts = { created: "Oportunidade criada", moved: `Oportunidade em ${stageName}`, reopened: "Oportunidade reaberta", closed: isWon ? "Oportunidade ganha" : `Oportunidade perdida${lossReasonName ? `: ${lossReasonName}` : ""}` };
+  const texts = {
+    created: "Oportunidade criada",
+    moved: `Oportunidade em ${stageName}`,
+    reopened: "Oportunidade reaberta",
+    closed: isWon ? "Oportunidade ganha" : `Oportunidade perdida${lossReasonName ? `: ${lossReasonName}` : ""}`,
+  };
   const { id: userId = "", name: userName = "Sistema" } = context.caller.user ?? {};
-  events(context).create({ personId, referenceId: deal.id, origin: DEAL, eventType: change.toUpperCase(), title: texts[change], detail: dealName(deal.title), userId, userName, occurredAt: new Date().toISOString() });
+  events(context).create({
+    personId,
+    referenceId: deal.id,
+    origin: DEAL,
+    eventType: change.toUpperCase(),
+    title: texts[change],
+    detail: dealName(deal.title),
+    userId,
+    userName,
+    occurredAt: new Date().toISOString(),
+  });
 });

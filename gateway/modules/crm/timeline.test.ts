@@ -25,8 +25,13 @@ it("shows notes with the right to the person, and word of deals only to those wh
   system.records(PersonSchema).create({ name: "Bia" }, "bia");
   system.records(PipelineSchema).create({ name: "Vendas", stages: [{ id: "a", name: "Contato" }] }, "vendas");
   const member = (name: string, permissions: string[]) => {
-    system.records(UserGroupSchema).create({ name, permissions: Object.fromEntries(permissions.map((key) => [key, {}])) }, name);
-    return new Context(store, { orgId: "loja", user: system.users.create({ name, orgs: { loja: { groupId: name, status: "USER_STATUS_ACTIVE" } } }, name) });
+    system
+      .records(UserGroupSchema)
+      .create({ name, permissions: Object.fromEntries(permissions.map((key) => [key, {}])) }, name);
+    return new Context(store, {
+      orgId: "loja",
+      user: system.users.create({ name, orgs: { loja: { groupId: name, status: "USER_STATUS_ACTIVE" } } }, name),
+    });
   };
   const person = ["cadastros.pessoa.consulta", "cadastros.pessoa.cria"];
   const seller = member("vendas", [...person, "crm.deal.consulta"]);
@@ -37,9 +42,13 @@ it("shows notes with the right to the person, and word of deals only to those wh
   };
   createDeal(seller, { title: "Reforma sigilosa", dealData: { personId: "bia" } });
   await call(seller, "POST", "/crm/timeline", { timelineEvent: { personId: "bia", title: "Prefere manhãs" } });
-  const seen = async (context: Context) => (await call<{ timelineEventList: TimelineEventJson[] }>(context, "POST", "/crm/timeline/list", { personId: "bia" })).timelineEventList;
+  const seen = async (context: Context) =>
+    (await call<{ timelineEventList: TimelineEventJson[] }>(context, "POST", "/crm/timeline/list", { personId: "bia" }))
+      .timelineEventList;
   const all = await seen(seller);
   expect(all.map(({ title }) => title).toSorted()).toEqual(["Oportunidade criada", "Prefere manhãs"]);
   expect((await seen(cashier)).map(({ title }) => title)).toEqual(["Prefere manhãs"]);
-  await expect(call(cashier, "GET", `/crm/timeline/${all.find(({ referenceId }) => referenceId)!.id}`)).rejects.toThrow();
+  await expect(
+    call(cashier, "GET", `/crm/timeline/${all.find(({ referenceId }) => referenceId)!.id}`),
+  ).rejects.toThrow();
 });

@@ -1,6 +1,10 @@
 /** Addresses that take in leads from outside, and a page that plays the providers. */
 import { createHash, createHmac, timingSafeEqual } from "node:crypto";
-import { LeadWebhookSchema, LeadWebhookService, type LeadWebhookJson } from "#schema/crm_leadwebhook/crm_leadwebhook_pb.js";
+import {
+  LeadWebhookSchema,
+  LeadWebhookService,
+  type LeadWebhookJson,
+} from "#schema/crm_leadwebhook/crm_leadwebhook_pb.js";
 import { makeLink, openLink } from "../../core/access/links.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
@@ -20,7 +24,13 @@ const { method } = LeadWebhookService;
 const PURPOSE = "lead";
 const webhooks = (context: Context) => context.records(LeadWebhookSchema);
 
-const arrived = defineEvent({ key: "crm.lead", name: "Novo lead", description: "Um contato chegou por um site ou anúncio", group: "CRM", hasGroups: true });
+const arrived = defineEvent({
+  key: "crm.lead",
+  name: "Novo lead",
+  description: "Um contato chegou por um site ou anúncio",
+  group: "CRM",
+  hasGroups: true,
+});
 
 function prepared(context: Context, webhook: LeadWebhookJson): LeadWebhookJson {
   const pipeline = pipelines(context).find(webhook.pipelineId ?? "");
@@ -33,7 +43,19 @@ rule(method.create, ({ webhook = {} }, context) =>
   context.transaction(() => {
     const id = newId();
     const endpoint = publicAddress(`/api/public/leads/${makeLink(context, PURPOSE, { id }, { days: Infinity })}`);
-    return { webhook: webhooks(context).create({ ...prepared(context, webhook), endpoint, hasSecret: Boolean(webhook.secret), receivedCount: 0, refusedCount: 0, lastReceivedAt: undefined }, id) };
+    return {
+      webhook: webhooks(context).create(
+        {
+          ...prepared(context, webhook),
+          endpoint,
+          hasSecret: Boolean(webhook.secret),
+          receivedCount: 0,
+          refusedCount: 0,
+          lastReceivedAt: undefined,
+        },
+        id,
+      ),
+    };
   }),
 );
 rule(method.update, ({ id, webhook = {}, updateMask }, context) => {
@@ -55,7 +77,8 @@ function keepPace(id: string): void {
   const last = pace.get(id);
   const count = last?.minute === minute ? last.count + 1 : 1;
   pace.set(id, { minute, count });
-  if (count > PER_MINUTE) throw new Refusal(429, "TOO_MANY", "Muitos leads em pouco tempo. Tente de novo em um minuto.");
+  if (count > PER_MINUTE)
+    throw new Refusal(429, "TOO_MANY", "Muitos leads em pouco tempo. Tente de novo em um minuto.");
 }
 
 function isSigned(secret: string, text: string, given = ""): boolean {
@@ -68,7 +91,11 @@ function isSigned(secret: string, text: string, given = ""): boolean {
 function count(context: Context, webhook: LeadWebhookJson, isTaken: boolean): void {
   const current = webhooks(context).get(webhook.id!);
   const member = isTaken ? "receivedCount" : "refusedCount";
-  const next = { ...current, [member]: Number(current[member] ?? 0) + 1, ...(isTaken && { lastReceivedAt: new Date().toISOString() }) };
+  const next = {
+    ...current,
+    [member]: Number(current[member] ?? 0) + 1,
+    ...(isTaken && { lastReceivedAt: new Date().toISOString() }),
+  };
   webhooks(context).update(webhook.id!, next, { version: false });
 }
 
@@ -92,10 +119,21 @@ path(
     return context.transaction(() => {
       if (store.get(POST, context.orgId, key)) return { received: true, duplicate: true };
       const { person } = takeLead(context, lead);
-      const isNew = dealForLead(context, person, { pipelineId: webhook.pipelineId, title: lead.companyName || lead.name || person.name, content: lead.message, campaignName: lead.campaign });
+      const isNew = dealForLead(context, person, {
+        pipelineId: webhook.pipelineId,
+        title: lead.companyName || lead.name || person.name,
+        content: lead.message,
+        campaignName: lead.campaign,
+      });
       store.put(POST, context.orgId, { id: key, data: { personId: person.id!, at: new Date().toISOString() } });
       count(context, webhook, true);
-      if (isNew) notify(context, { event: arrived, title: `Novo lead: ${person.name}`, body: webhook.name ?? "", actionUrl: "/oportunidades" });
+      if (isNew)
+        notify(context, {
+          event: arrived,
+          title: `Novo lead: ${person.name}`,
+          body: webhook.name ?? "",
+          actionUrl: "/oportunidades",
+        });
       return { received: true, duplicate: false };
     });
   },
@@ -132,7 +170,9 @@ const script = `
 
 definePage("/leads", (store) => {
   const options = store.list(OrgSchema.typeName, "").flatMap(({ id: orgId }) =>
-    webhooks(new Company(store, { orgId })).list().map(({ name = "", endpoint = "" }) => `<option value="${escapeHtml(endpoint)}">${escapeHtml(name)}</option>`),
+    webhooks(new Company(store, { orgId }))
+      .list()
+      .map(({ name = "", endpoint = "" }) => `<option value="${escapeHtml(endpoint)}">${escapeHtml(name)}</option>`),
   );
   const body = options.length
     ? `<form>
@@ -145,12 +185,20 @@ definePage("/leads", (store) => {
         <output role="status"></output>
       </form>`
     : "<p>Nenhum endereço ainda. Crie um em CRM, Entrada de leads.</p>";
-  return demoPage({ title: "Leads de fora", intro: "Esta página faz o papel de sites e anúncios que enviam contatos. Só esta máquina a vê.", body, style, script });
+  return demoPage({
+    title: "Leads de fora",
+    intro: "Esta página faz o papel de sites e anúncios que enviam contatos. Só esta máquina a vê.",
+    body,
+    style,
+    script,
+  });
 });
 
 /** For samples: what a webhook has received. */
 export const madeWebhook = (context: Context, webhook: LeadWebhookJson): LeadWebhookJson => {
   const id = newId();
-  const endpoint = publicAddress(`/api/public/leads/${makeLink(context, PURPOSE, { id } satisfies JsonObject, { days: Infinity })}`);
+  const endpoint = publicAddress(
+    `/api/public/leads/${makeLink(context, PURPOSE, { id } satisfies JsonObject, { days: Infinity })}`,
+  );
   return webhooks(context).create({ ...webhook, endpoint }, id);
 };

@@ -1,6 +1,11 @@
 /** Lent equipment: who has it, and what became of it. A lent line is the same one through all cycles of its contract. */
 import {
-  CustodiaSchema, CustodiaService, type CreateCustodiaFromContratoResponseJson, type CustodiaJson, type CustodiaStatusJson, type MarcarPerdidoRequestJson,
+  CustodiaSchema,
+  CustodiaService,
+  type CreateCustodiaFromContratoResponseJson,
+  type CustodiaJson,
+  type CustodiaStatusJson,
+  type MarcarPerdidoRequestJson,
 } from "#schema/custodia/custodia_pb.js";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -37,7 +42,11 @@ function piecesOf(line: PedidoProdutoJson): Pick<CustodiaJson, "serialId" | "ser
   const amount = Number(line.quantidade ?? 1);
   const ids = line.serial?.ids ?? [];
   if (!Number.isInteger(amount) || amount > MOST_PIECES) return [{ quantidade: amount }];
-  return Array.from({ length: amount }, (_, index) => ({ quantidade: 1, serialId: ids[index], serialNumber: line.serial?.serialNumbers?.[index] }));
+  return Array.from({ length: amount }, (_, index) => ({
+    quantidade: 1,
+    serialId: ids[index],
+    serialNumber: line.serial?.serialNumbers?.[index],
+  }));
 }
 
 /** The records of the contract's lent lines: those that are missing are made. */
@@ -49,19 +58,52 @@ function fromContract(context: Context, order: PedidoJson): CreateCustodiaFromCo
     for (const line of (order.produtos ?? []).filter(({ comodato }) => comodato)) {
       const itemId = lineOf(line);
       // One that was replaced goes on as its successor.
-      const own = custodies(context).list({ match: { itemId } }).filter(({ status }) => status !== "CUSTODIA_STATUS_SUBSTITUIDA");
+      const own = custodies(context)
+        .list({ match: { itemId } })
+        .filter(({ status }) => status !== "CUSTODIA_STATUS_SUBSTITUIDA");
       known.push(...own);
       const serials = new Set(own.map(({ serialId }) => serialId).filter(Boolean));
-      const missing = piecesOf(line).filter(({ serialId }) => !serialId || !serials.has(serialId)).slice(0, Math.max(0, piecesOf(line).length - own.length));
+      const missing = piecesOf(line)
+        .filter(({ serialId }) => !serialId || !serials.has(serialId))
+        .slice(0, Math.max(0, piecesOf(line).length - own.length));
       const { pessoa = {}, contract } = order;
       for (const piece of missing) {
-        if (piece.serialId) setSerialStatus(context, [piece.serialId], "SERIAL_STATUS_LOANED", { document: `Contrato nº ${contract?.number}`, personId: pessoa.id, personName: pessoa.nome });
-        made.push(custodies(context).create({
-          ...piece, numero: custodies(context).nextNumber("numero", {}), status: ACTIVE, itemId, produtoId: line.produtoId, produtoNome: line.nome, valorReposicao: Number(line.valorReposicao ?? 0),
-          clienteId: pessoa.id, clienteNome: pessoa.nome, clienteCpfCnpj: pessoa.cpfCnpj, clienteIe: pessoa.ie, clienteTelefone: pessoa.telefone, clienteEmail: pessoa.email, clienteEndCep: pessoa.endCep,
-          clienteEndEndereco: pessoa.endEndereco, clienteEndNumero: pessoa.endNumero, clienteEndComplemento: pessoa.endComplemento, clienteEndBairro: pessoa.endBairro, clienteEndCidade: pessoa.endCidade,
-          clienteEndCidadeCodigo: pessoa.endCidadeCodigo, clienteEndUf: pessoa.endUf, contratoId: first.id, contratoNumero: first.numero, contratoNumeroExterno: contract?.number, origemTipo: order.tipo, entregueEm: startOf(today()),
-        }));
+        if (piece.serialId)
+          setSerialStatus(context, [piece.serialId], "SERIAL_STATUS_LOANED", {
+            document: `Contrato nº ${contract?.number}`,
+            personId: pessoa.id,
+            personName: pessoa.nome,
+          });
+        made.push(
+          custodies(context).create({
+            ...piece,
+            numero: custodies(context).nextNumber("numero", {}),
+            status: ACTIVE,
+            itemId,
+            produtoId: line.produtoId,
+            produtoNome: line.nome,
+            valorReposicao: Number(line.valorReposicao ?? 0),
+            clienteId: pessoa.id,
+            clienteNome: pessoa.nome,
+            clienteCpfCnpj: pessoa.cpfCnpj,
+            clienteIe: pessoa.ie,
+            clienteTelefone: pessoa.telefone,
+            clienteEmail: pessoa.email,
+            clienteEndCep: pessoa.endCep,
+            clienteEndEndereco: pessoa.endEndereco,
+            clienteEndNumero: pessoa.endNumero,
+            clienteEndComplemento: pessoa.endComplemento,
+            clienteEndBairro: pessoa.endBairro,
+            clienteEndCidade: pessoa.endCidade,
+            clienteEndCidadeCodigo: pessoa.endCidadeCodigo,
+            clienteEndUf: pessoa.endUf,
+            contratoId: first.id,
+            contratoNumero: first.numero,
+            contratoNumeroExterno: contract?.number,
+            origemTipo: order.tipo,
+            entregueEm: startOf(today()),
+          }),
+        );
       }
     }
     return { custodiaList: [...known, ...made], criados: made.length, existentes: known.length };
@@ -84,7 +126,8 @@ followGoods((_context, order, before) => {
     const kept = new Set(order.produtos?.filter(({ comodato }) => comodato).map(lineOf));
     // A line that was taken out again was never with the customer.
     for (const line of (before.produtos ?? []).filter((one) => one.comodato && !kept.has(lineOf(one)))) {
-      for (const custody of custodies(_context).list({ match: { itemId: lineOf(line), status: ACTIVE } })) end(_context, custody, "CUSTODIA_STATUS_DEVOLVIDA", { motivoBaixa: "Retirado do contrato" });
+      for (const custody of custodies(_context).list({ match: { itemId: lineOf(line), status: ACTIVE } }))
+        end(_context, custody, "CUSTODIA_STATUS_DEVOLVIDA", { motivoBaixa: "Retirado do contrato" });
     }
     if (lends(order) && order.situacao !== "CANCELADO") fromContract(_context, order);
   };
@@ -92,24 +135,49 @@ followGoods((_context, order, before) => {
 
 // --- What becomes of them
 
-const end = (context: Context, custody: CustodiaJson, status: CustodiaStatusJson, more: CustodiaJson = {}): CustodiaJson =>
+const end = (
+  context: Context,
+  custody: CustodiaJson,
+  status: CustodiaStatusJson,
+  more: CustodiaJson = {},
+): CustodiaJson =>
   custodies(context).update(custody.id!, { ...custody, ...more, status, encerradaEm: new Date().toISOString() });
 
 const words: Partial<Record<CustodiaStatusJson, string>> = {
-  CUSTODIA_STATUS_DEVOLVIDA: "já foi devolvido", CUSTODIA_STATUS_PERDIDA: "já consta como perdido", CUSTODIA_STATUS_DANIFICADA: "já consta como danificado", CUSTODIA_STATUS_SUBSTITUIDA: "já foi substituído",
+  CUSTODIA_STATUS_DEVOLVIDA: "já foi devolvido",
+  CUSTODIA_STATUS_PERDIDA: "já consta como perdido",
+  CUSTODIA_STATUS_DANIFICADA: "já consta como danificado",
+  CUSTODIA_STATUS_SUBSTITUIDA: "já foi substituído",
 };
 function demandActive({ status, produtoNome }: CustodiaJson): void {
-  if (status && status !== ACTIVE) throw new Refusal(409, "CUSTODIA_ENCERRADA", `${produtoNome} ${words[status] ?? "não está mais em custódia"}.`);
+  if (status && status !== ACTIVE)
+    throw new Refusal(409, "CUSTODIA_ENCERRADA", `${produtoNome} ${words[status] ?? "não está mais em custódia"}.`);
 }
 
-const documentOf = ({ id = "", numero, clienteId, clienteNome }: CustodiaJson) => ({ origem: "CUSTODIA" as const, origemId: id, origemNumero: String(numero ?? ""), referencia: `Custódia ${numero}`, pessoaId: clienteId, pessoaNome: clienteNome });
+const documentOf = ({ id = "", numero, clienteId, clienteNome }: CustodiaJson) => ({
+  origem: "CUSTODIA" as const,
+  origemId: id,
+  origemNumero: String(numero ?? ""),
+  referencia: `Custódia ${numero}`,
+  pessoaId: clienteId,
+  pessoaNome: clienteNome,
+});
 
 /** What left stock with the contract comes back into it, once. */
 function bringBack(context: Context, custody: CustodiaJson): void {
   const { itemId = "", contratoId = "", produtoId = "", quantidade = 1, serialId, serialNumber = "" } = custody;
-  const line = orders(context).find(contratoId)?.produtos?.find(({ id }) => id === itemId);
+  const line = orders(context)
+    .find(contratoId)
+    ?.produtos?.find(({ id }) => id === itemId);
   if (line?.stockDecreaseApplied) {
-    moveStock(context, documentOf(custody), [{ lineId: custody.id!, produtoId: line.variationProductId || produtoId, quantidade, ...(serialId && { serial: { ids: [serialId], serialNumbers: [serialNumber] } }) }]);
+    moveStock(context, documentOf(custody), [
+      {
+        lineId: custody.id!,
+        produtoId: line.variationProductId || produtoId,
+        quantidade,
+        ...(serialId && { serial: { ids: [serialId], serialNumbers: [serialNumber] } }),
+      },
+    ]);
   } else if (serialId) setSerialStatus(context, [serialId], "SERIAL_STATUS_AVAILABLE");
 }
 
@@ -118,48 +186,86 @@ rule(method.devolver, ({ id = "", obs = "", condicaoDevolucao = "" }, context) =
     const custody = custodies(context).get(id);
     if (custody.status === "CUSTODIA_STATUS_DEVOLVIDA") return { custodia: custody };
     demandActive(custody);
-    if (condicaoDevolucao.trim().length < 3) throw invalid("Informe a condição do equipamento na devolução.", "condicaoDevolucao");
+    if (condicaoDevolucao.trim().length < 3)
+      throw invalid("Informe a condição do equipamento na devolução.", "condicaoDevolucao");
     bringBack(context, custody);
-    return { custodia: end(context, custody, "CUSTODIA_STATUS_DEVOLVIDA", { condicaoDevolucao, obs: obs.trim() || custody.obs }) };
+    return {
+      custodia: end(context, custody, "CUSTODIA_STATUS_DEVOLVIDA", {
+        condicaoDevolucao,
+        obs: obs.trim() || custody.obs,
+      }),
+    };
   }),
 );
 
 /** Written off once, and charged once, however often it is asked for. */
-function writeOff(context: Context, { id = "", motivo = "", gerarContasReceber = false, valorCobradoReposicao = 0 }: MarcarPerdidoRequestJson, status: "CUSTODIA_STATUS_PERDIDA" | "CUSTODIA_STATUS_DANIFICADA"): CustodiaJson {
+function writeOff(
+  context: Context,
+  { id = "", motivo = "", gerarContasReceber = false, valorCobradoReposicao = 0 }: MarcarPerdidoRequestJson,
+  status: "CUSTODIA_STATUS_PERDIDA" | "CUSTODIA_STATUS_DANIFICADA",
+): CustodiaJson {
   return context.transaction(() => {
     const custody = custodies(context).get(id);
     if (custody.status === status) return custody;
     demandActive(custody);
     const isLost = status === "CUSTODIA_STATUS_PERDIDA";
-    if (motivo.trim().length < 3) throw invalid(isLost ? "Informe o motivo da perda." : "Informe o motivo do dano.", "motivo");
+    if (motivo.trim().length < 3)
+      throw invalid(isLost ? "Informe o motivo da perda." : "Informe o motivo do dano.", "motivo");
     const cents = toCents(valorCobradoReposicao);
     if (gerarContasReceber && cents <= 0) throw invalid("Informe o valor a cobrar.", "valorCobradoReposicao");
     const [title] = gerarContasReceber
-      ? makeTitles(context, { tipo: "rec", origem: "CUSTODIA", origemId: id }, [{
-          key: id, descricao: `${isLost ? "Perda" : "Dano"}: ${custody.produtoNome}${custody.serialNumber ? `, série ${custody.serialNumber}` : ""}`, valor: fromCents(cents), vencimento: startOf(today()),
-          pessoaId: custody.clienteId, pessoaNome: custody.clienteNome, pessoaCpfCnpj: custody.clienteCpfCnpj,
-        }])
+      ? makeTitles(context, { tipo: "rec", origem: "CUSTODIA", origemId: id }, [
+          {
+            key: id,
+            descricao: `${isLost ? "Perda" : "Dano"}: ${custody.produtoNome}${custody.serialNumber ? `, série ${custody.serialNumber}` : ""}`,
+            valor: fromCents(cents),
+            vencimento: startOf(today()),
+            pessoaId: custody.clienteId,
+            pessoaNome: custody.clienteNome,
+            pessoaCpfCnpj: custody.clienteCpfCnpj,
+          },
+        ])
       : [];
-    if (custody.serialId) setSerialStatus(context, [custody.serialId], isLost ? "SERIAL_STATUS_LOST" : "SERIAL_STATUS_DAMAGED", { document: `Custódia ${custody.numero}`, personId: custody.clienteId, personName: custody.clienteNome });
-    return end(context, custody, status, { motivoBaixa: motivo.trim(), ...(title && { valorCobradoReposicao: fromCents(cents), contasReceberId: title.id }) });
+    if (custody.serialId)
+      setSerialStatus(context, [custody.serialId], isLost ? "SERIAL_STATUS_LOST" : "SERIAL_STATUS_DAMAGED", {
+        document: `Custódia ${custody.numero}`,
+        personId: custody.clienteId,
+        personName: custody.clienteNome,
+      });
+    return end(context, custody, status, {
+      motivoBaixa: motivo.trim(),
+      ...(title && { valorCobradoReposicao: fromCents(cents), contasReceberId: title.id }),
+    });
   });
 }
 rule(method.marcarPerdido, (request, context) => ({ custodia: writeOff(context, request, "CUSTODIA_STATUS_PERDIDA") }));
-rule(method.marcarDanificado, (request, context) => ({ custodia: writeOff(context, request, "CUSTODIA_STATUS_DANIFICADA") }));
+rule(method.marcarDanificado, (request, context) => ({
+  custodia: writeOff(context, request, "CUSTODIA_STATUS_DANIFICADA"),
+}));
 
 rule(method.substituirEquipamento, ({ id = "", serialId = "", motivo = "" }, context) =>
   context.transaction(() => {
     const custody = custodies(context).get(id);
     demandActive(custody);
     const serial = context.records(SerialSchema).find(serialId);
-    if (!serial || serial.productId !== custody.produtoId) throw invalid("Escolha outra unidade do mesmo produto.", "serialId");
+    if (!serial || serial.productId !== custody.produtoId)
+      throw invalid("Escolha outra unidade do mesmo produto.", "serialId");
     const to = { document: `Custódia ${custody.numero}`, personId: custody.clienteId, personName: custody.clienteNome };
     setSerialStatus(context, [serialId], "SERIAL_STATUS_LOANED", { from: "SERIAL_STATUS_AVAILABLE", ...to });
     // One goes out, one comes in: how many there are stays the same.
     if (custody.serialId) setSerialStatus(context, [custody.serialId], "SERIAL_STATUS_AVAILABLE");
-    const custodiaAntiga = end(context, custody, "CUSTODIA_STATUS_SUBSTITUIDA", { motivoBaixa: motivo.trim() || `Substituído pela série ${serial.serialNumber}` });
+    const custodiaAntiga = end(context, custody, "CUSTODIA_STATUS_SUBSTITUIDA", {
+      motivoBaixa: motivo.trim() || `Substituído pela série ${serial.serialNumber}`,
+    });
     const { id: _1, encerradaEm: _2, motivoBaixa: _3, nfRetornoId: _4, nfRetornoChave: _5, ...rest } = custody;
-    const custodiaNova = custodies(context).create({ ...rest, numero: custodies(context).nextNumber("numero", {}), status: ACTIVE, serialId, serialNumber: serial.serialNumber, entregueEm: startOf(today()) });
+    const custodiaNova = custodies(context).create({
+      ...rest,
+      numero: custodies(context).nextNumber("numero", {}),
+      status: ACTIVE,
+      serialId,
+      serialNumber: serial.serialNumber,
+      entregueEm: startOf(today()),
+    });
     return { custodiaAntiga, custodiaNova };
   }),
 );
@@ -168,35 +274,60 @@ rule(method.reativar, ({ id = "", motivo = "" }, context) =>
   context.transaction(() => {
     const custody = custodies(context).get(id);
     if (!custody.status || custody.status === ACTIVE) return { custodia: custody };
-    if (custody.status === "CUSTODIA_STATUS_SUBSTITUIDA") throw invalid("O equipamento foi substituído: a custódia continua com o novo.");
+    if (custody.status === "CUSTODIA_STATUS_SUBSTITUIDA")
+      throw invalid("O equipamento foi substituído: a custódia continua com o novo.");
     if (motivo.trim().length < 3) throw invalid("Informe o motivo.", "motivo");
-    if (custody.contasReceberId) takeBackTitles(context, { origem: "CUSTODIA", origemId: id }, `Custódia reativada: ${motivo.trim()}`);
+    if (custody.contasReceberId)
+      takeBackTitles(context, { origem: "CUSTODIA", origemId: id }, `Custódia reativada: ${motivo.trim()}`);
     if (custody.status === "CUSTODIA_STATUS_DEVOLVIDA") reverseStock(context, documentOf(custody), [id]);
-    if (custody.serialId) setSerialStatus(context, [custody.serialId], "SERIAL_STATUS_LOANED", { document: `Custódia ${custody.numero}`, personId: custody.clienteId, personName: custody.clienteNome });
+    if (custody.serialId)
+      setSerialStatus(context, [custody.serialId], "SERIAL_STATUS_LOANED", {
+        document: `Custódia ${custody.numero}`,
+        personId: custody.clienteId,
+        personName: custody.clienteNome,
+      });
     const { encerradaEm: _1, contasReceberId: _2, valorCobradoReposicao: _3, condicaoDevolucao: _4, ...rest } = custody;
     return { custodia: custodies(context).update(id, { ...rest, status: ACTIVE, motivoBaixa: motivo.trim() }) };
   }),
 );
 
 rule(method.create, ({ custodia = {} }, context, generic) =>
-  context.transaction(() => generic({ custodia: { ...custodia, numero: custodies(context).nextNumber("numero", {}), status: ACTIVE, entregueEm: custodia.entregueEm ?? startOf(today()) } })),
+  context.transaction(() =>
+    generic({
+      custodia: {
+        ...custodia,
+        numero: custodies(context).nextNumber("numero", {}),
+        status: ACTIVE,
+        entregueEm: custodia.entregueEm ?? startOf(today()),
+      },
+    }),
+  ),
 );
 
 // --- Questions of other screens
 
 rule(method.validarSerialEmUso, ({ serialId = "", excluirContratoId = "" }, context) => {
-  const except = excluirContratoId ? firstIdOf(orders(context).find(excluirContratoId) ?? { id: excluirContratoId }) : "";
-  const found = serialId ? custodies(context).list({ match: { serialId, status: ACTIVE } }).find(({ contratoId }) => contratoId !== except) : undefined;
+  const except = excluirContratoId
+    ? firstIdOf(orders(context).find(excluirContratoId) ?? { id: excluirContratoId })
+    : "";
+  const found = serialId
+    ? custodies(context)
+        .list({ match: { serialId, status: ACTIVE } })
+        .find(({ contratoId }) => contratoId !== except)
+    : undefined;
   return { emUso: Boolean(found), contratoNumeroEmUso: found?.contratoNumero, clienteNomeEmUso: found?.clienteNome };
 });
-const ofContract = (context: Context, id = "") => custodies(context).list({ match: { contratoId: firstIdOf(orders(context).find(id) ?? { id }) } });
+const ofContract = (context: Context, id = "") =>
+  custodies(context).list({ match: { contratoId: firstIdOf(orders(context).find(id) ?? { id }) } });
 rule(method.contratoTemAtivoEmUso, ({ contratoId }, context) => {
   const active = ofContract(context, contratoId).filter(({ status }) => status === ACTIVE);
   return { temAtivoEmUso: active.length > 0, serialNumbers: active.flatMap(({ serialNumber }) => serialNumber || []) };
 });
 rule(method.atualizaNfRemessaContrato, ({ contratoId, nfRemessaId = "", nfRemessaChave = "" }, context) =>
   context.transaction(() => {
-    const changed = ofContract(context, contratoId).filter((custody) => custody.status === ACTIVE && custody.nfRemessaId !== nfRemessaId);
+    const changed = ofContract(context, contratoId).filter(
+      (custody) => custody.status === ACTIVE && custody.nfRemessaId !== nfRemessaId,
+    );
     for (const custody of changed) custodies(context).update(custody.id!, { ...custody, nfRemessaId, nfRemessaChave });
     return { atualizados: changed.length };
   }),
@@ -207,16 +338,34 @@ rule(method.atualizaNfRemessaContrato, ({ contratoId, nfRemessaId = "", nfRemess
 async function noteOf(context: Context, id: string, only: boolean, kind: "return" | "loss"): Promise<CustodiaJson> {
   const noteId = context.transaction(() => {
     const custody = custodies(context).get(id);
-    const wanted: CustodiaStatusJson[] = kind === "return" ? ["CUSTODIA_STATUS_DEVOLVIDA", "CUSTODIA_STATUS_SUBSTITUIDA"] : ["CUSTODIA_STATUS_PERDIDA", "CUSTODIA_STATUS_DANIFICADA"];
-    if (!wanted.includes(custody.status!)) throw invalid(kind === "return" ? "Registre antes a devolução do equipamento." : "Registre antes a perda ou o dano.");
+    const wanted: CustodiaStatusJson[] =
+      kind === "return"
+        ? ["CUSTODIA_STATUS_DEVOLVIDA", "CUSTODIA_STATUS_SUBSTITUIDA"]
+        : ["CUSTODIA_STATUS_PERDIDA", "CUSTODIA_STATUS_DANIFICADA"];
+    if (!wanted.includes(custody.status!))
+      throw invalid(
+        kind === "return" ? "Registre antes a devolução do equipamento." : "Registre antes a perda ou o dano.",
+      );
     if (custody.nfRetornoId) return custody.nfRetornoId;
     const person = context.records(PersonSchema).find(custody.clienteId ?? "");
     if (!person) throw invalid("O cliente não está mais no cadastro.");
     const isOutside = Boolean(custody.clienteEndUf) && custody.clienteEndUf !== context.orgs.find(context.orgId)?.endUf;
     const [inside, outside] = kind === "return" ? ["1909", "2909"] : ["5949", "6949"];
     const note = makeNote(context, "nfe", {
-      tipoOperacao: kind === "return" ? "e" : "s", naturezaOperacao: kind === "return" ? "RETORNO DE COMODATO" : "BAIXA DE BEM EM COMODATO", pessoa: recipientFrom(person, custody.clienteEndUf), origens: [`custodia:${id}`],
-      estoquePeloPedido: true, produtos: [{ produtoId: custody.produtoId, produtoNome: custody.produtoNome, quantidade: custody.quantidade || 1, valorUnitario: custody.valorReposicao || custody.valorCobradoReposicao, cfop: isOutside ? outside : inside }],
+      tipoOperacao: kind === "return" ? "e" : "s",
+      naturezaOperacao: kind === "return" ? "RETORNO DE COMODATO" : "BAIXA DE BEM EM COMODATO",
+      pessoa: recipientFrom(person, custody.clienteEndUf),
+      origens: [`custodia:${id}`],
+      estoquePeloPedido: true,
+      produtos: [
+        {
+          produtoId: custody.produtoId,
+          produtoNome: custody.produtoNome,
+          quantidade: custody.quantidade || 1,
+          valorUnitario: custody.valorReposicao || custody.valorCobradoReposicao,
+          cfop: isOutside ? outside : inside,
+        },
+      ],
     });
     custodies(context).update(id, { ...custody, nfRetornoId: note.id });
     return note.id!;
@@ -227,23 +376,63 @@ async function noteOf(context: Context, id: string, only: boolean, kind: "return
   }
   return custodies(context).get(id);
 }
-rule(method.emitirNfRetorno, async ({ id = "", apenasGerar = false }, context) => (context.demand("fiscal.nfe.cria"), { custodia: await noteOf(context, id, apenasGerar, "return") }));
-rule(method.emitirNfPerda, async ({ id = "", apenasGerar = false }, context) => (context.demand("fiscal.nfe.cria"), { custodia: await noteOf(context, id, apenasGerar, "loss") }));
+rule(
+  method.emitirNfRetorno,
+  async ({ id = "", apenasGerar = false }, context) => (
+    context.demand("fiscal.nfe.cria"),
+    { custodia: await noteOf(context, id, apenasGerar, "return") }
+  ),
+);
+rule(
+  method.emitirNfPerda,
+  async ({ id = "", apenasGerar = false }, context) => (
+    context.demand("fiscal.nfe.cria"),
+    { custodia: await noteOf(context, id, apenasGerar, "loss") }
+  ),
+);
 
 rule(method.imprimirCustodia, async ({ ids = [], tipo }, context) => {
   const list = [...new Set(ids)].map((id) => custodies(context).get(id));
   if (!list.length) throw invalid("Escolha as custódias do termo.", "ids");
   const [first] = list as [CustodiaJson];
-  if (list.some(({ clienteId, contratoId, status }) => clienteId !== first.clienteId || contratoId !== first.contratoId || status !== first.status)) throw invalid("Um termo é de um cliente, um contrato e uma situação.", "ids");
+  if (
+    list.some(
+      ({ clienteId, contratoId, status }) =>
+        clienteId !== first.clienteId || contratoId !== first.contratoId || status !== first.status,
+    )
+  )
+    throw invalid("Um termo é de um cliente, um contrato e uma situação.", "ids");
   const org = context.orgs.find(context.orgId);
-  const isReturn = tipo === "TIPO_TERMO_CUSTODIA_DEVOLUCAO" || (first.status !== ACTIVE && tipo !== "TIPO_TERMO_CUSTODIA_ENTREGA");
-  const data = { termo: [{
-    ...first, titulo: isReturn ? "Termo de devolução de equipamento" : "Termo de custódia de equipamento", empresa: org?.name, empresaCnpj: org?.cpfCnpj, endereco: [first.clienteEndEndereco, first.clienteEndNumero, first.clienteEndBairro, first.clienteEndCidade, first.clienteEndUf].filter(Boolean).join(", "),
-    texto: isReturn
-      ? `Os equipamentos abaixo, que estavam em comodato pelo contrato nº ${first.contratoNumeroExterno ?? ""}, foram devolvidos${first.condicaoDevolucao ? ` nesta condição: ${first.condicaoDevolucao}` : ""}.`
-      : `O cliente recebe em comodato, pelo contrato nº ${first.contratoNumeroExterno ?? ""}, os equipamentos abaixo. Eles continuam da empresa: o cliente os conserva, usa no endereço deste termo e devolve ao fim do contrato. Em caso de perda ou dano, vale o valor de reposição.`,
-    itens: list.map(({ produtoNome, serialNumber, quantidade, valorReposicao }) => ({ produtoNome, serialNumber, quantidade, valorReposicao })),
-  }] };
+  const isReturn =
+    tipo === "TIPO_TERMO_CUSTODIA_DEVOLUCAO" || (first.status !== ACTIVE && tipo !== "TIPO_TERMO_CUSTODIA_ENTREGA");
+  const data = {
+    termo: [
+      {
+        ...first,
+        titulo: isReturn ? "Termo de devolução de equipamento" : "Termo de custódia de equipamento",
+        empresa: org?.name,
+        empresaCnpj: org?.cpfCnpj,
+        endereco: [
+          first.clienteEndEndereco,
+          first.clienteEndNumero,
+          first.clienteEndBairro,
+          first.clienteEndCidade,
+          first.clienteEndUf,
+        ]
+          .filter(Boolean)
+          .join(", "),
+        texto: isReturn
+          ? `Os equipamentos abaixo, que estavam em comodato pelo contrato nº ${first.contratoNumeroExterno ?? ""}, foram devolvidos${first.condicaoDevolucao ? ` nesta condição: ${first.condicaoDevolucao}` : ""}.`
+          : `O cliente recebe em comodato, pelo contrato nº ${first.contratoNumeroExterno ?? ""}, os equipamentos abaixo. Eles continuam da empresa: o cliente os conserva, usa no endereço deste termo e devolve ao fim do contrato. Em caso de perda ou dano, vale o valor de reposição.`,
+        itens: list.map(({ produtoNome, serialNumber, quantidade, valorReposicao }) => ({
+          produtoNome,
+          serialNumber,
+          quantidade,
+          valorReposicao,
+        })),
+      },
+    ],
+  };
   const answer = await reportAnswer(context, { modulo: "custodia_termo", data });
   return { data: answer.data, modulo: "custodia_termo" };
 });

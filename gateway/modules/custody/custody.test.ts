@@ -1,6 +1,11 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { CustodiaSchema, type CreateCustodiaFromContratoResponseJson, type CustodiaJson, type ImprimirCustodiaResponseJson } from "#schema/custodia/custodia_pb.js";
+import {
+  CustodiaSchema,
+  type CreateCustodiaFromContratoResponseJson,
+  type CustodiaJson,
+  type ImprimirCustodiaResponseJson,
+} from "#schema/custodia/custodia_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -15,7 +20,9 @@ beforeAll(async () => {
   shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   ana = shop.as("loja.admin");
   ana.records(ServicoSchema).create({ nome: "Café", valorUnitario: 100 }, "cafe");
-  ana.records(ProdutoSchema).create({ nome: "Máquina de café", un: "UN", valorUnitario: 1800, situacao: "ATIVO" }, "maquina");
+  ana
+    .records(ProdutoSchema)
+    .create({ nome: "Máquina de café", un: "UN", valorUnitario: 1800, situacao: "ATIVO" }, "maquina");
   ana.records(PersonSchema).create({ name: "Café da Esquina" }, "cafe");
 });
 afterAll(() => shop.close());
@@ -26,33 +33,60 @@ it("follows each lent piece through all cycles; a lost one is charged once, a re
   const stock = () => Number(ana.records(ProdutoSchema).get("maquina").quantidadeEstoqueTotal ?? 0);
   const before = stock();
   const { pedido: march } = await post<{ pedido: PedidoJson }>("/pedidos", {
-    pedido: { tipo: "TIPO_CONTRACT", pessoa: { id: "cafe", nome: "Café da Esquina" }, servicos: [{ servicoId: "cafe", quantidade: 1 }], produtos: [{ produtoId: "maquina", quantidade: 2, comodato: true }], contract: {} },
+    pedido: {
+      tipo: "TIPO_CONTRACT",
+      pessoa: { id: "cafe", nome: "Café da Esquina" },
+      servicos: [{ servicoId: "cafe", quantidade: 1 }],
+      produtos: [{ produtoId: "maquina", quantidade: 2, comodato: true }],
+      contract: {},
+    },
   });
   const all = () => ana.records(CustodiaSchema).list({ orderBy: [{ fieldName: "numero" }] });
   expect([all().length, stock() - before, all()[0]!.valorReposicao]).toEqual([2, -2, 1800]);
   const [one, two] = all() as [CustodiaJson, CustodiaJson];
-  const lose = () => post<{ custodia: CustodiaJson }>(`/custodias/${one.id}/perdido`, { motivo: "Sumiu na mudança", gerarContasReceber: true, valorCobradoReposicao: 1800 });
+  const lose = () =>
+    post<{ custodia: CustodiaJson }>(`/custodias/${one.id}/perdido`, {
+      motivo: "Sumiu na mudança",
+      gerarContasReceber: true,
+      valorCobradoReposicao: 1800,
+    });
   const { custodia: lost } = await lose();
   expect((await lose()).custodia.contasReceberId).toBe(lost.contasReceberId);
-  expect(titles(ana).list({ match: { origem: "CUSTODIA" } }).map(({ valor, pessoaNome }) => [valor, pessoaNome])).toEqual([[1800, "Café da Esquina"]]);
+  expect(
+    titles(ana)
+      .list({ match: { origem: "CUSTODIA" } })
+      .map(({ valor, pessoaNome }) => [valor, pessoaNome]),
+  ).toEqual([[1800, "Café da Esquina"]]);
 
   const { pedido: april } = await post<{ pedido: PedidoJson }>(`/pedidos/${march.id}/clone`);
-  expect(await post<CreateCustodiaFromContratoResponseJson>("/custodias/contrato", { contratoId: april.id })).toMatchObject({ existentes: 2 });
+  expect(
+    await post<CreateCustodiaFromContratoResponseJson>("/custodias/contrato", { contratoId: april.id }),
+  ).toMatchObject({ existentes: 2 });
   expect([all().length, stock() - before]).toEqual([2, -2]);
 
-  expect(await outcome(post(`/custodias/${two.id}/devolver`, { condicaoDevolucao: " ok " }))).toContain("Informe a condição");
+  expect(await outcome(post(`/custodias/${two.id}/devolver`, { condicaoDevolucao: " ok " }))).toContain(
+    "Informe a condição",
+  );
   for (let tries = 0; tries < 2; tries++) await post(`/custodias/${two.id}/devolver`, { condicaoDevolucao: "Boa" });
   expect(stock() - before).toBe(-1);
   await post(`/custodias/${two.id}/reativar`, { motivo: "Voltou ao cliente" });
   expect(stock() - before).toBe(-2);
-  expect((await post<ImprimirCustodiaResponseJson>("/custodias/imprimir", { ids: [two.id] })).modulo).toBe("custodia_termo");
+  expect((await post<ImprimirCustodiaResponseJson>("/custodias/imprimir", { ids: [two.id] })).modulo).toBe(
+    "custodia_termo",
+  );
 });
 
 it("leaves with the customer what he was lent when a cycle is cancelled", async () => {
   const stock = () => Number(ana.records(ProdutoSchema).get("maquina").quantidadeEstoqueTotal ?? 0);
   const before = stock();
   const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos", {
-    pedido: { tipo: "TIPO_CONTRACT", pessoa: { id: "cafe", nome: "Café da Esquina" }, servicos: [{ servicoId: "cafe", quantidade: 1 }], produtos: [{ produtoId: "maquina", quantidade: 1, comodato: true }], contract: {} },
+    pedido: {
+      tipo: "TIPO_CONTRACT",
+      pessoa: { id: "cafe", nome: "Café da Esquina" },
+      servicos: [{ servicoId: "cafe", quantidade: 1 }],
+      produtos: [{ produtoId: "maquina", quantidade: 1, comodato: true }],
+      contract: {},
+    },
   });
   await post(`/pedidos/${pedido.id}/cancel`, { reason: "Valor errado" });
   expect(stock() - before).toBe(-1);

@@ -16,22 +16,29 @@ const entities = [
 
 rule(CustomFieldService.method.listEntityTypes, () => ({ entities }));
 
-rule(CustomFieldService.method.listCustomField, ({ entityType = "", entityTypes = [], onlyActive, ...request }, _context, generic) => {
-  const kinds = [...entityTypes, ...(entityType ? [entityType] : [])];
-  const conditions = [
-    ...(request.filter?.conditions ?? []),
-    ...(kinds.length ? [{ fieldName: "entityType", operator: "IN", value: kinds.join(",") } as const] : []),
-    ...(onlyActive ? [{ fieldName: "active", value: "true" }] : []),
-  ];
-  const orderBy = request.filter?.orderBy?.length ? request.filter.orderBy : [{ fieldName: "entityType" }, { fieldName: "position" }];
-  return generic({ ...request, filter: { ...request.filter, conditions, orderBy } });
-});
+rule(
+  CustomFieldService.method.listCustomField,
+  ({ entityType = "", entityTypes = [], onlyActive, ...request }, _context, generic) => {
+    const kinds = [...entityTypes, ...(entityType ? [entityType] : [])];
+    const conditions = [
+      ...(request.filter?.conditions ?? []),
+      ...(kinds.length ? [{ fieldName: "entityType", operator: "IN", value: kinds.join(",") } as const] : []),
+      ...(onlyActive ? [{ fieldName: "active", value: "true" }] : []),
+    ];
+    const orderBy = request.filter?.orderBy?.length
+      ? request.filter.orderBy
+      : [{ fieldName: "entityType" }, { fieldName: "position" }];
+    return generic({ ...request, filter: { ...request.filter, conditions, orderBy } });
+  },
+);
 
 function check(field: CustomFieldJson, context: Context): CustomFieldJson {
   const { id, entityType, label = "", options = [], defaultValue } = field;
-  if (!entities.some(({ type }) => type === entityType)) throw invalid("Escolha em que cadastro o campo aparece.", "customField.entityType");
+  if (!entities.some(({ type }) => type === entityType))
+    throw invalid("Escolha em que cadastro o campo aparece.", "customField.entityType");
   const texts = [...new Set(options.map((option) => option.trim()).filter(Boolean))];
-  if (hasOptions(field) && texts.length === 0) throw invalid("Escreva as opções que a lista oferece.", "customField.options");
+  if (hasOptions(field) && texts.length === 0)
+    throw invalid("Escreva as opções que a lista oferece.", "customField.options");
   if (texts.some((text) => text.includes(OPTION_SEPARATOR))) {
     throw invalid(`Uma opção não pode conter "${OPTION_SEPARATOR}".`, "customField.options");
   }
@@ -58,7 +65,9 @@ function newKey(label: string, entityType: string | undefined, context: Context)
 rule(CustomFieldService.method.createCustomField, ({ customField = {} }, context, generic) => {
   const field = check({ ...customField, id: undefined }, context);
   const { entityType, label = "" } = field;
-  const last = context.records(CustomFieldSchema).first({ match: { entityType }, orderBy: [{ fieldName: "position", direction: "DESC" }] });
+  const last = context
+    .records(CustomFieldSchema)
+    .first({ match: { entityType }, orderBy: [{ fieldName: "position", direction: "DESC" }] });
   const position = field.position || (last?.position ?? 0) + 1;
   return generic({ customField: { ...field, key: newKey(label, entityType, context), position } });
 });
@@ -67,5 +76,11 @@ rule(CustomFieldService.method.updateCustomField, ({ id, customField = {}, updat
   const stored = context.records(CustomFieldSchema).get(id || customField.id || "");
   const { key, entityType } = stored;
   // Both say where the values stand; a change would lose them.
-  return generic({ id: stored.id, customField: check({ ...changed(CustomFieldSchema, stored, customField, updateMask), id: stored.id, key, entityType }, context) });
+  return generic({
+    id: stored.id,
+    customField: check(
+      { ...changed(CustomFieldSchema, stored, customField, updateMask), id: stored.id, key, entityType },
+      context,
+    ),
+  });
 });

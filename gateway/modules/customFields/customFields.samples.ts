@@ -11,7 +11,13 @@ const fields: CustomFieldJson[] = [
     options: ["Indicação", "Instagram", "Passou em frente", "Feira", "Site"],
   },
   { entityType: "person", key: "aceita_substituicao", label: "Aceita troca por produto parecido", type: "BOOLEAN" },
-  { entityType: "pedido", key: "ocasiao", label: "Ocasião", type: "SELECT", options: ["Uso próprio", "Presente", "Evento"] },
+  {
+    entityType: "pedido",
+    key: "ocasiao",
+    label: "Ocasião",
+    type: "SELECT",
+    options: ["Uso próprio", "Presente", "Evento"],
+  },
 ];
 
 const sample: Sample = (context, size) => {

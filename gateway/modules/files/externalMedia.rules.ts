@@ -1,5 +1,9 @@
 /** Outside sources of pictures. Until companies can connect their own, there is a small bank of drawn ones. */
-import { FileManagerService, type ExternalMediaJson, type ExternalMediaProviderJson } from "#schema/filemanager/filemanager_pb.js";
+import {
+  FileManagerService,
+  type ExternalMediaJson,
+  type ExternalMediaProviderJson,
+} from "#schema/filemanager/filemanager_pb.js";
 import { Content } from "../../core/content.ts";
 import { notFound } from "../../core/errors.ts";
 import { path, rule } from "../../core/rules.ts";
@@ -45,7 +49,14 @@ rule(FileManagerService.method.importExternalMedia, ({ providerId, mediaId = "",
   const picture = findPicture(mediaId);
   if (!picture) throw notFound("Esta imagem não existe mais na fonte.");
   const base64Content = drawPicture(picture).toString("base64");
-  const file = storeFile(context, { base64Content, fileName: `${mediaId}.png`, name: picture.title, contentType: "image/png", pathTable, isPublic: true });
+  const file = storeFile(context, {
+    base64Content,
+    fileName: `${mediaId}.png`,
+    name: picture.title,
+    contentType: "image/png",
+    pathTable,
+    isPublic: true,
+  });
   return { file, media: toMedia(picture) };
 });
 

@@ -8,7 +8,15 @@ import { guardRecords, mayReach } from "../../core/guards.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { path, rule } from "../../core/rules.ts";
 import { registers } from "../../core/schema.ts";
-import { MAX_FILE, MAX_TOTAL, readContent, removeFile, signedAddress, storeFile, usedBytes } from "./shared/contents.ts";
+import {
+  MAX_FILE,
+  MAX_TOTAL,
+  readContent,
+  removeFile,
+  signedAddress,
+  storeFile,
+  usedBytes,
+} from "./shared/contents.ts";
 import { demandOpenFiles, doorOf, mayUse } from "./shared/ownerFiles.ts";
 
 /** Files of a record go with the right to it; of all others everybody has his own, and colleagues' only by permission. */
@@ -22,12 +30,20 @@ function mayTouch(context: Context, file: FileJson, action: "consulta" | "exclui
 /** The same for the bin and the history. */
 guardRecords(FileSchema, (context, right) => {
   const action = right === "consulta" ? "consulta" : "altera";
-  const names = [...registers.values()].filter((register) => register.record !== FileSchema && mayReach(context, register, action)).flatMap((register) => register.names);
+  const names = [...registers.values()]
+    .filter((register) => register.record !== FileSchema && mayReach(context, register, action))
+    .flatMap((register) => register.names);
   const ofOpenRecord: FilterConditionJson = { fieldName: "ownerResource", operator: "IN", value: names.join(",") };
   const ofNoRecord: FilterConditionJson = { fieldName: "ownerResource", operator: "NULL" };
   const own: FilterConditionJson = { fieldName: "fields.userId", value: context.user.id };
   const isForAll = context.can(`sistema.arquivo.${right === "consulta" ? "consulta" : "exclui"}`);
-  return { orConditions: [ofOpenRecord, ofNoRecord, ...(isForAll ? [] : [{ ...ofOpenRecord, filterOperator: "AND_GROUP" as const }, own])] };
+  return {
+    orConditions: [
+      ofOpenRecord,
+      ofNoRecord,
+      ...(isForAll ? [] : [{ ...ofOpenRecord, filterOperator: "AND_GROUP" as const }, own]),
+    ],
+  };
 });
 
 /** Whoever knows a file's id from a record can load its content; only restricted ones ask for more. */
@@ -37,12 +53,14 @@ function findFile(context: Context, id: string, action: "consulta" | "exclui" = 
   const file = context.records(FileSchema).get(id);
   // Another's file is answered like one that does not exist.
   if (!mayTouch(context, file, "consulta")) throw notFound();
-  if (!mayTouch(context, file, action)) throw forbidden("Este arquivo é de outra pessoa, ou de um cadastro que você não pode alterar.");
+  if (!mayTouch(context, file, action))
+    throw forbidden("Este arquivo é de outra pessoa, ou de um cadastro que você não pode alterar.");
   if (action === "exclui") demandOpenFiles(context, { resource: file.ownerResource, id: file.ownerId });
   return file;
 }
 
-const withLink = (file: FileJson): FileJson => (file.link || file.restricted ? file : { ...file, link: `/api/filemanager/${file.id}` });
+const withLink = (file: FileJson): FileJson =>
+  file.link || file.restricted ? file : { ...file, link: `/api/filemanager/${file.id}` };
 
 rule(FileManagerService.method.create, ({ file = {}, skipUpload }, context) => {
   // An owner is named by his own path, which asks for the right to him.
@@ -51,7 +69,9 @@ rule(FileManagerService.method.create, ({ file = {}, skipUpload }, context) => {
 });
 
 rule(FileManagerService.method.batchSave, ({ files = [], skipUpload }, context) => ({
-  files: context.transaction(() => files.map(({ ownerId: _id, ownerResource: _resource, ...file }) => storeFile(context, file, skipUpload))),
+  files: context.transaction(() =>
+    files.map(({ ownerId: _id, ownerResource: _resource, ...file }) => storeFile(context, file, skipUpload)),
+  ),
 }));
 
 rule(FileManagerService.method.update, ({ id = "", file = {} }, context) => {
@@ -86,7 +106,10 @@ rule(FileManagerService.method.list, ({ ids = [], fileIds = [], filter = {}, pag
   const found = applyFilter(FileSchema, wanted as JsonObject[], filter) as FileJson[];
   const start = Number(pageToken) || 0;
   const page = pageSize ? found.slice(start, start + pageSize) : found;
-  return { fileList: page.map(withLink), nextPageToken: start + page.length < found.length ? String(start + page.length) : "" };
+  return {
+    fileList: page.map(withLink),
+    nextPageToken: start + page.length < found.length ? String(start + page.length) : "",
+  };
 });
 
 rule(FileManagerService.method.getSignedUrl, ({ ids = [], links = [] }, context) => {
@@ -101,7 +124,10 @@ rule(FileManagerService.method.downloadFile, ({ id, path: place }, context) => {
   if (!file) throw notFound();
   findFile(context, file.id!);
   const { bytes, type, name } = readContent(context.store, file.id!, tokenOf(signedAddress(context, file.id!)));
-  context.store.put(FileSchema.typeName, context.orgId, { id: file.id!, data: { ...file, downloadCount: (file.downloadCount ?? 0) + 1 } as JsonObject });
+  context.store.put(FileSchema.typeName, context.orgId, {
+    id: file.id!,
+    data: { ...file, downloadCount: (file.downloadCount ?? 0) + 1 } as JsonObject,
+  });
   return { data: Buffer.from(bytes).toString("base64"), fileName: name, contentType: type };
 });
 
@@ -112,4 +138,9 @@ rule(FileManagerService.method.getStorageUsage, (_request, context) => ({
 }));
 
 // Pictures in a page are asked for without a session, so the address itself is the secret: nobody can guess an id.
-path("GET", "/filemanager/{id}", ({ id, token, size }, { store }) => readContent(store, String(id), String(token ?? ""), size === "small"), { public: true });
+path(
+  "GET",
+  "/filemanager/{id}",
+  ({ id, token, size }, { store }) => readContent(store, String(id), String(token ?? ""), size === "small"),
+  { public: true },
+);

@@ -25,17 +25,28 @@ async function call<T>(verb: string, path: string, body: object = {}, context = 
   const { route, parameters } = findRoute(verb, path)!;
   return (await route.run(body as JsonObject, parameters, context)) as T;
 }
-const create = async (file: FileJson, skipUpload = false) => (await call<{ file: FileJson }>("POST", "/filemanager", { file, skipUpload })).file;
+const create = async (file: FileJson, skipUpload = false) =>
+  (await call<{ file: FileJson }>("POST", "/filemanager", { file, skipUpload })).file;
 
 it("keeps a file's content, and hands it to who knows its address", async () => {
   const base64Content = Buffer.from("conteúdo").toString("base64");
   const file = await create({ fileName: "nota.PDF", contentType: "application/pdf", base64Content });
-  expect(file).toMatchObject({ name: "nota.PDF", fileExtension: "PDF", fileSize: 9, pathTable: "uploads", userName: "Ana" });
+  expect(file).toMatchObject({
+    name: "nota.PDF",
+    fileExtension: "PDF",
+    fileSize: 9,
+    pathTable: "uploads",
+    userName: "Ana",
+  });
   expect(file.base64Content ?? "").toBe("");
 
   const address = file.link!.replace("/api", "");
   const content = await call<Content>("GET", address, {}, new Context(store));
-  expect([Buffer.from(content.bytes).toString(), content.type, content.name]).toEqual(["conteúdo", "application/pdf", "nota.PDF"]);
+  expect([Buffer.from(content.bytes).toString(), content.type, content.name]).toEqual([
+    "conteúdo",
+    "application/pdf",
+    "nota.PDF",
+  ]);
 
   await call("DELETE", `/filemanager/${file.id}`);
   await expect(call("GET", address)).rejects.toThrow("não encontrado");
@@ -46,25 +57,36 @@ it("keeps a file's content, and hands it to who knows its address", async () => 
 });
 
 it("hands out the small copy of a picture where lists ask for it, and the picture where there is none", async () => {
-  const open = async ({ link = "" }: FileJson, size: string) => Buffer.from((await call<Content>("GET", link.replace("/api", ""), { size }, new Context(store))).bytes).toString();
+  const open = async ({ link = "" }: FileJson, size: string) =>
+    Buffer.from((await call<Content>("GET", link.replace("/api", ""), { size }, new Context(store))).bytes).toString();
   const text = (content: string) => Buffer.from(content).toString("base64");
   const picture = { fileName: "mel.png", contentType: "image/png", base64Content: text("grande") };
   const file = await create({ ...picture, smallCopy: `data:image/webp;base64,${text("pequena")}` });
   expect([await open(file, "small"), await open(file, ""), file.smallCopy ?? ""]).toEqual(["pequena", "grande", ""]);
-  for (const smallCopy of ["", `data:text/html;base64,${text("<b>")}`]) expect(await open(await create({ ...picture, smallCopy }), "small")).toBe("grande");
+  for (const smallCopy of ["", `data:text/html;base64,${text("<b>")}`])
+    expect(await open(await create({ ...picture, smallCopy }), "small")).toBe("grande");
 });
 
 it("refuses a damaged content and an address that is none", async () => {
   await expect(create({ fileName: "a.png", base64Content: "a b c!" })).rejects.toThrow("não chegou inteiro");
   await expect(create({ fileName: "a.png" })).rejects.toThrow("não chegou inteiro");
   await expect(create({ link: "javascript:alert(1)" }, true)).rejects.toThrow("http");
-  expect(await create({ link: "https://fotos.example/1.png" }, true)).toMatchObject({ link: "https://fotos.example/1.png" });
+  expect(await create({ link: "https://fotos.example/1.png" }, true)).toMatchObject({
+    link: "https://fotos.example/1.png",
+  });
 });
 
 describe("who sees which file", () => {
-  const text = (fileName: string, more: FileJson = {}): FileJson => ({ fileName, base64Content: Buffer.from(fileName).toString("base64"), ...more });
+  const text = (fileName: string, more: FileJson = {}): FileJson => ({
+    fileName,
+    base64Content: Buffer.from(fileName).toString("base64"),
+    ...more,
+  });
   const colleague = new Context(store, { user: { id: "v", name: "Bruno" }, orgId: "loja" });
-  const names = async (body: object, context: Context) => (await call<{ fileList: FileJson[] }>("POST", "/filemanager/list", body, context)).fileList.map(({ fileName }) => fileName);
+  const names = async (body: object, context: Context) =>
+    (await call<{ fileList: FileJson[] }>("POST", "/filemanager/list", body, context)).fileList.map(
+      ({ fileName }) => fileName,
+    );
 
   it("his own, and by id what a record shows him", async () => {
     const own = await create(text("meu.txt"));
@@ -78,9 +100,13 @@ describe("who sees which file", () => {
     const { id, link, path } = await create(text("sigilo.txt", { restricted: true }));
     expect(link).toBe("");
     await expect(call("GET", `/filemanager/${id}`)).rejects.toThrow("não vale mais");
-    const { results } = await call<{ results: { signedUrl: string }[] }>("POST", "/filemanager/signed-url", { ids: [id] });
+    const { results } = await call<{ results: { signedUrl: string }[] }>("POST", "/filemanager/signed-url", {
+      ids: [id],
+    });
     const token = new URL(results[0]!.signedUrl, "http://x").searchParams.get("token");
-    expect(Buffer.from((await call<Content>("GET", `/filemanager/${id}`, { token })).bytes).toString()).toBe("sigilo.txt");
+    expect(Buffer.from((await call<Content>("GET", `/filemanager/${id}`, { token })).bytes).toString()).toBe(
+      "sigilo.txt",
+    );
     vi.setSystemTime(Date.now() + 6 * 60_000);
     await expect(call("GET", `/filemanager/${id}`, { token })).rejects.toThrow("não vale mais");
     vi.useRealTimers();
@@ -93,7 +119,9 @@ describe("who sees which file", () => {
     const owner = clerk.records(TagSchema).create({ name: "VIP", type: "PERSON" });
     clerk.can = () => true;
     const at = `/tags/${owner.id}/files`;
-    const { record } = await call<{ record: { files: FileJson[] } }>("POST", at, { files: [text("a.txt"), text("b.txt")] });
+    const { record } = await call<{ record: { files: FileJson[] } }>("POST", at, {
+      files: [text("a.txt"), text("b.txt")],
+    });
     expect(await names({ fileIds: [owner.id] }, clerk)).toEqual(["a.txt", "b.txt"]);
     expect(await names({ fileIds: [owner.id] }, colleague)).toEqual([]);
     await expect(call("POST", at, { files: [] }, colleague)).rejects.toThrow("permissão");

@@ -14,12 +14,33 @@ const texts: [pathTable: string, fileName: string, text: string, restricted?: tr
 const sample: Sample = (context, size) => {
   for (const [pathTable, fileName, text, restricted] of size === "full" ? texts : texts.slice(0, 2)) {
     const contentType = fileName.endsWith(".csv") ? "text/csv" : "text/plain";
-    storeFile(context, { pathTable, fileName, contentType, restricted, base64Content: Buffer.from(text).toString("base64") });
+    storeFile(context, {
+      pathTable,
+      fileName,
+      contentType,
+      restricted,
+      base64Content: Buffer.from(text).toString("base64"),
+    });
   }
-  const origins = ["fotos_produtos_jpg", "social_post_media", "estoque_produto", "org_logo", "fotos_produtos_jpg", "estoque_produto"];
-  for (const [index, picture] of searchPictures("").slice(0, size === "full" ? 6 : 2).entries()) {
+  const origins = [
+    "fotos_produtos_jpg",
+    "social_post_media",
+    "estoque_produto",
+    "org_logo",
+    "fotos_produtos_jpg",
+    "estoque_produto",
+  ];
+  for (const [index, picture] of searchPictures("")
+    .slice(0, size === "full" ? 6 : 2)
+    .entries()) {
     const base64Content = drawPicture(picture).toString("base64");
-    storeFile(context, { pathTable: origins[index], fileName: `${picture.id}.png`, name: picture.title, contentType: "image/png", base64Content });
+    storeFile(context, {
+      pathTable: origins[index],
+      fileName: `${picture.id}.png`,
+      name: picture.title,
+      contentType: "image/png",
+      base64Content,
+    });
   }
 };
 export default sample;

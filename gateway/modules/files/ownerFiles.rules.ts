@@ -15,7 +15,9 @@ function open(context: Context, body: JsonObject) {
   return { resource, id, pathTable: register.names[1] };
 }
 
-const answer = (context: Context, id: string): JsonObject => ({ record: { id, files: filesOf(context, id) as JsonObject[] } });
+const answer = (context: Context, id: string): JsonObject => ({
+  record: { id, files: filesOf(context, id) as JsonObject[] },
+});
 
 path("POST", "/{resource}/{id}/files", (body, context) => {
   const owner = open(context, body);

@@ -38,12 +38,20 @@ function keep(context: Context, agent: AgenteJson): void {
 export const PLAYED = "Pista simulada";
 
 /** The same for each pairing. */
-export const tokenOf = (context: Context, { pareamentoId = "" }: AgenteJson): string => makeLink(context, TOKEN, { pareamentoId }, { days: Infinity, same: pareamentoId });
+export const tokenOf = (context: Context, { pareamentoId = "" }: AgenteJson): string =>
+  makeLink(context, TOKEN, { pareamentoId }, { days: Infinity, same: pareamentoId });
 
 /** A new token; the one before is worth nothing from now on. */
 export function pair(context: Context, nome: string): string {
   const pareamentoId = newId();
-  const agent = { ...agents(context).find(ID), nome, pareamentoId, pareadoEm: new Date().toISOString(), ultimoEstado: undefined, aceitaComandos: false };
+  const agent = {
+    ...agents(context).find(ID),
+    nome,
+    pareamentoId,
+    pareadoEm: new Date().toISOString(),
+    ultimoEstado: undefined,
+    aceitaComandos: false,
+  };
   keep(context, agent);
   return tokenOf(context, agent);
 }
@@ -53,7 +61,12 @@ export function unpair(context: Context): void {
   if (agent) keep(context, { ...agent, pareamentoId: "", pareadoEm: undefined, aceitaComandos: false });
 }
 
-const unpaired = () => new Refusal(401, "AGENT_UNPAIRED", "Este agente não está pareado. Peça um novo código em Posto › Automação da pista.");
+const unpaired = () =>
+  new Refusal(
+    401,
+    "AGENT_UNPAIRED",
+    "Este agente não está pareado. Peça um novo código em Posto › Automação da pista.",
+  );
 
 /** The company for which the calling program works. */
 export function agentContext({ store, caller }: Context): Context {
@@ -66,7 +79,11 @@ export function agentContext({ store, caller }: Context): Context {
   throw unpaired();
 }
 
-const shape = ({ bicos = [], tanques = [] }: PistaJson = {}) => JSON.stringify([bicos.map(({ numero, bomba, tanque, produto, preco }) => [numero, bomba, tanque, produto, preco]), tanques]);
+const shape = ({ bicos = [], tanques = [] }: PistaJson = {}) =>
+  JSON.stringify([
+    bicos.map(({ numero, bomba, tanque, produto, preco }) => [numero, bomba, tanque, produto, preco]),
+    tanques,
+  ]);
 
 export function noteState(context: Context, aceitaComandos: boolean, pista: PistaJson): void {
   const stored = agents(context).get(ID);

@@ -24,36 +24,78 @@ const near = (fieldName: string, from: number, until: number) => [
 ];
 
 const fillUpsOf = (context: Context, { vendedorId, valorBruto, dataHora = "" }: VendaCartaoJson): AbastecimentoJson[] =>
-  fillUps(context).list({ match: { frentistaId: vendedorId, situacao: "SITUACAO_PENDENTE" }, conditions: near("dataHora", Date.parse(dataHora) - SOON, Date.parse(dataHora)) })
+  fillUps(context)
+    .list({
+      match: { frentistaId: vendedorId, situacao: "SITUACAO_PENDENTE" },
+      conditions: near("dataHora", Date.parse(dataHora) - SOON, Date.parse(dataHora)),
+    })
     .filter(({ valorTotal, bloqueio }) => !bloqueio && toCents(valorTotal) === toCents(valorBruto));
 
-const cardSalesOf = (context: Context, { frentistaId, valorTotal, dataHora = "" }: AbastecimentoJson): VendaCartaoJson[] =>
-  context.records(VendaCartaoSchema).list({ match: { vendedorId: frentistaId, situacao: "SITUACAO_PENDENTE" }, conditions: near("dataHora", Date.parse(dataHora), Date.parse(dataHora) + SOON) })
+const cardSalesOf = (
+  context: Context,
+  { frentistaId, valorTotal, dataHora = "" }: AbastecimentoJson,
+): VendaCartaoJson[] =>
+  context
+    .records(VendaCartaoSchema)
+    .list({
+      match: { vendedorId: frentistaId, situacao: "SITUACAO_PENDENTE" },
+      conditions: near("dataHora", Date.parse(dataHora), Date.parse(dataHora) + SOON),
+    })
     .filter(({ valorBruto, pedidoId }) => !pedidoId && toCents(valorBruto) === toCents(valorTotal));
 
 /** The sale that the attendant would have made at the till. Where anything stands in its way, the fill-up waits there. */
 function sell(context: Context, fillUp: AbastecimentoJson, card: VendaCartaoJson, withNote: boolean): void {
   const methods = context.records(PaymentMethodSchema).list({ match: { tipoPagamento: card.tipoPagamento } });
-  const method = methods.find(({ adquirenteCnpj }) => adquirenteCnpj && adquirenteCnpj === card.adquirenteCnpj) ?? methods[0];
+  const method =
+    methods.find(({ adquirenteCnpj }) => adquirenteCnpj && adquirenteCnpj === card.adquirenteCnpj) ?? methods[0];
   if (!method) return;
   try {
     const id = context.transaction(() => {
-      const base = { tipo: "ped", acompanhamento: firstStage(context, "ped"), origin: { name: "Pista" }, externalReference: card.id };
-      const line = productLine(context, base, { id: newId(), produtoId: fillUp.produtoId, postoAbastecimentoIds: [fillUp.id!] });
+      const base = {
+        tipo: "ped",
+        acompanhamento: firstStage(context, "ped"),
+        origin: { name: "Pista" },
+        externalReference: card.id,
+      };
+      const line = productLine(context, base, {
+        id: newId(),
+        produtoId: fillUp.produtoId,
+        postoAbastecimentoIds: [fillUp.id!],
+      });
       const order = createOrder(context, { ...base, produtos: numbered([line]) });
-      const payment = { formaPagamentoId: method.id, valorPago: card.valorBruto, numeroParcelas: card.parcelas || 1, cartaoCodigoAutorizacao: card.codigoAutorizacao };
-      const { numero, pagamentos = [] } = changeOrder(context, order.id!, (open) => receivePayments(context, open, [payment]), { right: null });
+      const payment = {
+        formaPagamentoId: method.id,
+        valorPago: card.valorBruto,
+        numeroParcelas: card.parcelas || 1,
+        cartaoCodigoAutorizacao: card.codigoAutorizacao,
+      };
+      const { numero, pagamentos = [] } = changeOrder(
+        context,
+        order.id!,
+        (open) => receivePayments(context, open, [payment]),
+        { right: null },
+      );
       const pagamentoId = pagamentos[0]?.id ?? "";
       // It stands for this payment from now on, and pays no second fill-up of the same amount.
       const cards = context.records(VendaCartaoSchema);
       cards.update(card.id!, {
-        ...cards.get(card.id!), situacao: "SITUACAO_CONCILIADA", pedidoId: order.id, pedidoNumero: Number(numero ?? 0), pagamentoId, movimentoCaixaId: findMovement(context, "PEDIDO", pagamentoId)?.id ?? "",
+        ...cards.get(card.id!),
+        situacao: "SITUACAO_CONCILIADA",
+        pedidoId: order.id,
+        pedidoNumero: Number(numero ?? 0),
+        pagamentoId,
+        movimentoCaixaId: findMovement(context, "PEDIDO", pagamentoId)?.id ?? "",
       });
       return order.id!;
     });
     if (withNote) {
       // A note that is refused waits with its sale, where those without one are found.
-      context.afterwards(() => void apart(() => issueFromOrders(context, { ids: [id], tipo: "nfce" })).catch((error: unknown) => error instanceof Refusal || console.error(error)));
+      context.afterwards(
+        () =>
+          void apart(() => issueFromOrders(context, { ids: [id], tipo: "nfce" })).catch(
+            (error: unknown) => error instanceof Refusal || console.error(error),
+          ),
+      );
     }
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
@@ -83,5 +125,6 @@ followRecords((store, { typeName }, { org, id, action }) => {
   if (action !== "CREATE" || typeName !== "abastecimento.Abastecimento") return;
   const context = new Context(store, { orgId: org });
   const fillUp = fillUps(context).get(id);
-  if (fillUp.frentistaId && fillUp.situacao === "SITUACAO_PENDENTE" && !fillUp.bloqueio) settle(context, fillUp, undefined);
+  if (fillUp.frentistaId && fillUp.situacao === "SITUACAO_PENDENTE" && !fillUp.bloqueio)
+    settle(context, fillUp, undefined);
 });

@@ -6,7 +6,13 @@ import type { Catalog } from "../../core/catalogs.ts";
 const catalog: Catalog = {
   module: "comando",
   record: ComandoSchema,
-  fields: filterFields(commandFields, { tipo: { pin: true }, situacao: { pin: true }, createdAt: { fieldType: "DATE" }, numeroBomba: {}, numeroBico: {} }),
+  fields: filterFields(commandFields, {
+    tipo: { pin: true },
+    situacao: { pin: true },
+    createdAt: { fieldType: "DATE" },
+    numeroBomba: {},
+    numeroBico: {},
+  }),
   where: () => ({}),
 };
 export default catalog;

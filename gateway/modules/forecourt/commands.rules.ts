@@ -12,45 +12,87 @@ import { changeCommand, commands, due, endLate } from "./commands.ts";
 
 function make(context: Context, command: ComandoJson): ComandoJson {
   const { user } = context.caller;
-  const made = commands(context).create({ ...command, situacao: "SITUACAO_PENDENTE", userId: user?.id, userName: user?.name });
+  const made = commands(context).create({
+    ...command,
+    situacao: "SITUACAO_PENDENTE",
+    userId: user?.id,
+    userName: user?.name,
+  });
   tellBoards(context, "comando", made);
   return made;
 }
 
 rule(ComandoService.method.list, ({ filter = {}, ids = [] }, context) => {
   endLate(context);
-  return { comandoList: commands(context).list({ ...filter, ids, orderBy: filter.orderBy?.length ? filter.orderBy : [{ fieldName: "createdAt", direction: "DESC" }] }) };
-});
-
-rule(ComandoService.method.envia, ({ tipo, numeroBomba = "", numeroBico = 0, limite, limiteValor = 0, nivelPreco = 0 }, context) => {
-  if (!tipo || tipo === "TIPO_UNSPECIFIED") throw invalid("Escolha o comando.", "tipo");
-  if (tipo === "TIPO_PRECO") throw invalid("Preços são trocados em Posto › Preços da pista.", "tipo");
-  const agent = agentOf(context);
-  if (!isHeard(agent)) throw new Refusal(409, "AGENT_SILENT", "O agente da pista não responde agora. O comando não foi enviado.");
-  if (!agent!.aceitaComandos) throw new Refusal(409, "AGENT_READS_ONLY", "O agente da pista não aceita comandos.");
-  const nozzle = nozzles(context).find(({ numero }) => numero === numeroBico);
-  if (!numeroBomba.trim() && !nozzle) throw invalid("Escolha a bomba.", "numeroBomba");
-  const isPreset = tipo === "TIPO_PRESET";
-  if (isPreset && (!limite || limite === "LIMITE_NENHUM" || !(Number(limiteValor) > 0))) throw invalid("Informe os litros ou o valor.", "limiteValor");
   return {
-    comando: make(context, {
-      tipo, numeroBomba: numeroBomba.trim() || nozzle?.numBomba, numeroBico, nivelPreco, produtoId: nozzle?.produtoId, produtoNome: nozzle?.produtoNome,
-      limite: isPreset ? limite : "LIMITE_NENHUM", limiteValor: isPreset ? limiteValor : 0,
+    comandoList: commands(context).list({
+      ...filter,
+      ids,
+      orderBy: filter.orderBy?.length ? filter.orderBy : [{ fieldName: "createdAt", direction: "DESC" }],
     }),
   };
 });
 
+rule(
+  ComandoService.method.envia,
+  ({ tipo, numeroBomba = "", numeroBico = 0, limite, limiteValor = 0, nivelPreco = 0 }, context) => {
+    if (!tipo || tipo === "TIPO_UNSPECIFIED") throw invalid("Escolha o comando.", "tipo");
+    if (tipo === "TIPO_PRECO") throw invalid("Preços são trocados em Posto › Preços da pista.", "tipo");
+    const agent = agentOf(context);
+    if (!isHeard(agent))
+      throw new Refusal(409, "AGENT_SILENT", "O agente da pista não responde agora. O comando não foi enviado.");
+    if (!agent!.aceitaComandos) throw new Refusal(409, "AGENT_READS_ONLY", "O agente da pista não aceita comandos.");
+    const nozzle = nozzles(context).find(({ numero }) => numero === numeroBico);
+    if (!numeroBomba.trim() && !nozzle) throw invalid("Escolha a bomba.", "numeroBomba");
+    const isPreset = tipo === "TIPO_PRESET";
+    if (isPreset && (!limite || limite === "LIMITE_NENHUM" || !(Number(limiteValor) > 0)))
+      throw invalid("Informe os litros ou o valor.", "limiteValor");
+    return {
+      comando: make(context, {
+        tipo,
+        numeroBomba: numeroBomba.trim() || nozzle?.numBomba,
+        numeroBico,
+        nivelPreco,
+        produtoId: nozzle?.produtoId,
+        produtoNome: nozzle?.produtoNome,
+        limite: isPreset ? limite : "LIMITE_NENHUM",
+        limiteValor: isPreset ? limiteValor : 0,
+      }),
+    };
+  },
+);
+
 rule(ComandoService.method.trocaPreco, ({ produtoId, precoAvista = 0, precoAprazo = 0, aplicarEm }, context) => {
   const fuel = demandFuel(context, produtoId);
-  if (!(Number(precoAvista) > 0)) throw invalid("Informe o preço à vista: com 0 o combustível sairia de graça.", "precoAvista");
-  if (aplicarEm && Date.parse(aplicarEm) < Date.now() - 60_000) throw invalid("Escolha um horário que ainda vem, ou troque o preço agora.", "aplicarEm");
-  if (!agentOf(context)?.pareamentoId) throw new Refusal(409, "AGENT_UNPAIRED", "Nenhum agente está pareado: ninguém levaria o preço às bombas. Sem automação, altere o preço no cadastro dos bicos.");
+  if (!(Number(precoAvista) > 0))
+    throw invalid("Informe o preço à vista: com 0 o combustível sairia de graça.", "precoAvista");
+  if (aplicarEm && Date.parse(aplicarEm) < Date.now() - 60_000)
+    throw invalid("Escolha um horário que ainda vem, ou troque o preço agora.", "aplicarEm");
+  if (!agentOf(context)?.pareamentoId)
+    throw new Refusal(
+      409,
+      "AGENT_UNPAIRED",
+      "Nenhum agente está pareado: ninguém levaria o preço às bombas. Sem automação, altere o preço no cadastro dos bicos.",
+    );
   const own = nozzles(context).filter((bico) => bico.produtoId === fuel.id);
   if (!own.length) throw invalid(`Nenhum bico vende ${fuel.nome}.`, "produtoId");
   const trocaId = newId();
   return {
     comandos: context.transaction(() =>
-      own.map(({ numero, numBomba }) => make(context, { tipo: "TIPO_PRECO", produtoId, produtoNome: fuel.nome, numeroBico: numero, numeroBomba: numBomba, precoAvista, precoAprazo, aplicarEm, trocaId }))),
+      own.map(({ numero, numBomba }) =>
+        make(context, {
+          tipo: "TIPO_PRECO",
+          produtoId,
+          produtoNome: fuel.nome,
+          numeroBico: numero,
+          numeroBomba: numBomba,
+          precoAvista,
+          precoAprazo,
+          aplicarEm,
+          trocaId,
+        }),
+      ),
+    ),
   };
 });
 
@@ -60,13 +102,17 @@ rule(ComandoService.method.pendentes, (_, caller) => {
 });
 
 /** The pump has the price: the nozzle takes it, and the fuel with the first of its nozzles. */
-function applyPrice(context: Context, { produtoId = "", numeroBico, precoAvista, precoAprazo, trocaId }: ComandoJson): void {
+function applyPrice(
+  context: Context,
+  { produtoId = "", numeroBico, precoAvista, precoAprazo, trocaId }: ComandoJson,
+): void {
   const bicos = context.records(BicoSchema);
   const nozzle = bicos.first({ match: { numero: numeroBico } });
   if (nozzle) bicos.update(nozzle.id!, { ...nozzle, precoAvista, precoAprazo } satisfies BicoJson);
   const fuel = context.records(ProdutoSchema).find(produtoId);
   const isFirst = commands(context).count({ match: { trocaId, situacao: "SITUACAO_EXECUTADO" } }) <= 1;
-  if (fuel && isFirst) changeProduct(context, produtoId, { valorUnitario: precoAvista, precoVendaAprazo: precoAprazo ?? 0 });
+  if (fuel && isFirst)
+    changeProduct(context, produtoId, { valorUnitario: precoAvista, precoVendaAprazo: precoAprazo ?? 0 });
 }
 
 rule(ComandoService.method.resultado, ({ id = "", executado = false, erro = "" }, caller) => {
@@ -75,7 +121,8 @@ rule(ComandoService.method.resultado, ({ id = "", executado = false, erro = "" }
     const command = commands(context).find(id);
     if (!command) throw notFound("Este comando não existe.");
     // Told again, or told late: what was done at the pump counts, whatever was thought of it meanwhile.
-    if (command.situacao === "SITUACAO_EXECUTADO" || (command.situacao === "SITUACAO_ERRO" && !executado)) return { comando: command };
+    if (command.situacao === "SITUACAO_EXECUTADO" || (command.situacao === "SITUACAO_ERRO" && !executado))
+      return { comando: command };
     const comando = changeCommand(context, command, {
       situacao: executado ? "SITUACAO_EXECUTADO" : "SITUACAO_ERRO",
       erro: executado ? "" : (erro || "A bomba recusou o comando.").slice(0, 300),

@@ -15,7 +15,8 @@ export function changeCommand(context: Context, command: ComandoJson, change: Co
   return changed;
 }
 
-const open = (context: Context): ComandoJson[] => commands(context).list({ match: { situacao: [...OPEN] }, orderBy: [{ fieldName: "createdAt" }] });
+const open = (context: Context): ComandoJson[] =>
+  commands(context).list({ match: { situacao: [...OPEN] }, orderBy: [{ fieldName: "createdAt" }] });
 
 /** Pump commands that nobody fetched or answered in time. Price changes wait. */
 export function endLate(context: Context): void {
@@ -25,14 +26,17 @@ export function endLate(context: Context): void {
     const isSent = command.situacao === "SITUACAO_ENVIADO";
     changeCommand(context, command, {
       situacao: "SITUACAO_EXPIRADO",
-      erro: isSent ? "O agente recebeu o comando e não disse se o executou. Confira a bomba." : "O agente não buscou o comando a tempo.",
+      erro: isSent
+        ? "O agente recebeu o comando e não disse se o executou. Confira a bomba."
+        : "O agente não buscou o comando a tempo.",
       concluidoEm: new Date().toISOString(),
     });
   }
 }
 
 export function endCommands(context: Context, erro: string): void {
-  for (const command of open(context)) changeCommand(context, command, { situacao: "SITUACAO_EXPIRADO", erro, concluidoEm: new Date().toISOString() });
+  for (const command of open(context))
+    changeCommand(context, command, { situacao: "SITUACAO_EXPIRADO", erro, concluidoEm: new Date().toISOString() });
 }
 
 /** What the program should do now. Of several prices of a nozzle that are due, only the last one is sent. */
@@ -48,11 +52,19 @@ export function due(context: Context): ComandoJson[] {
   }
   return ready.flatMap((command) => {
     if (command.tipo === "TIPO_PRECO" && last.get(command.numeroBico!) !== command) {
-      changeCommand(context, command, { situacao: "SITUACAO_EXPIRADO", erro: "Um preço mais novo tomou o lugar deste.", concluidoEm: new Date().toISOString() });
+      changeCommand(context, command, {
+        situacao: "SITUACAO_EXPIRADO",
+        erro: "Um preço mais novo tomou o lugar deste.",
+        concluidoEm: new Date().toISOString(),
+      });
       return [];
     }
     // A pump is not released twice. A price may be set again, and has to be: perhaps the answer was lost.
     if (command.situacao === "SITUACAO_ENVIADO" && command.tipo !== "TIPO_PRECO") return [];
-    return [command.situacao === "SITUACAO_ENVIADO" ? command : changeCommand(context, command, { situacao: "SITUACAO_ENVIADO", enviadoEm: new Date().toISOString() })];
+    return [
+      command.situacao === "SITUACAO_ENVIADO"
+        ? command
+        : changeCommand(context, command, { situacao: "SITUACAO_ENVIADO", enviadoEm: new Date().toISOString() }),
+    ];
   });
 }

@@ -6,7 +6,17 @@ import type { Catalog } from "../../core/catalogs.ts";
 const catalog: Catalog = {
   module: "abastecimento",
   record: AbastecimentoSchema,
-  fields: filterFields(fillUpFields, { situacao: { pin: true }, dataHora: { fieldType: "DATE", pin: true }, numBico: { pin: true }, produtoNome: {}, frentistaNome: {}, postoPlaca: {}, volume: {}, valorTotal: {}, pedidoNumero: {} }),
+  fields: filterFields(fillUpFields, {
+    situacao: { pin: true },
+    dataHora: { fieldType: "DATE", pin: true },
+    numBico: { pin: true },
+    produtoNome: {},
+    frentistaNome: {},
+    postoPlaca: {},
+    volume: {},
+    valorTotal: {},
+    pedidoNumero: {},
+  }),
   where: () => ({}),
 };
 export default catalog;

@@ -38,10 +38,24 @@ function joinDirectSale(context: Context, fillUp: AbastecimentoJson): void {
     orderBy: [{ fieldName: "createdAt" }],
   });
   for (const order of near) {
-    const line = order.produtos?.find((one) => !isPumped(one) && Number(one.postoNumBico) === fillUp.numBico && isAlike(one, fillUp));
+    const line = order.produtos?.find(
+      (one) => !isPumped(one) && Number(one.postoNumBico) === fillUp.numBico && isAlike(one, fillUp),
+    );
     if (!line) continue;
-    const readings = { postoAbastecimentoIds: [fillUp.id!], postoEncerranteInicial: fillUp.encerranteInicial, postoEncerranteFinal: fillUp.encerranteFinal };
-    changeOrder(context, order.id!, (stored) => ({ ...stored, produtos: stored.produtos!.map((one) => (one.id === line.id ? { ...one, ...readings } : one)) }), { right: null });
+    const readings = {
+      postoAbastecimentoIds: [fillUp.id!],
+      postoEncerranteInicial: fillUp.encerranteInicial,
+      postoEncerranteFinal: fillUp.encerranteFinal,
+    };
+    changeOrder(
+      context,
+      order.id!,
+      (stored) => ({
+        ...stored,
+        produtos: stored.produtos!.map((one) => (one.id === line.id ? { ...one, ...readings } : one)),
+      }),
+      { right: null },
+    );
     return;
   }
 }
@@ -52,15 +66,31 @@ function take(context: Context, sent: AbastecimentoJson, marca: string): void {
   if (fillUps(context).exists({ match: { origemId } })) return;
   if (!(Number(sent.numBico) > 0)) throw invalid("O abastecimento veio sem o número do bico.");
   if (!(Number(sent.volume) > 0)) throw invalid("O abastecimento veio sem litros.");
-  if (!sent.dataHora || Date.parse(sent.dataHora) > Date.now() + HOUR) throw invalid("O abastecimento veio sem data, ou com uma data que ainda não chegou.");
+  if (!sent.dataHora || Date.parse(sent.dataHora) > Date.now() + HOUR)
+    throw invalid("O abastecimento veio sem data, ou com uma data que ainda não chegou.");
   const isTest = sent.tipo === "TIPO_AFERICAO";
-  const { origemId: _, id: _id, pedidoId: _order, pedidoNumero: _number, reservaUserId: _user, reservaUserName: _name, reservaEm: _at, ...measured } = sent;
-  const made = fillUps(context).create(completed(context, {
-    ...measured, origemId, marca, situacao: isTest ? "SITUACAO_AFERIDO" : "SITUACAO_PENDENTE",
-    valorTotal: Number(sent.valorTotal) > 0 ? sent.valorTotal : fromCents(lineTotal(sent.precoUnitario, sent.volume)),
-  }));
+  const {
+    origemId: _,
+    id: _id,
+    pedidoId: _order,
+    pedidoNumero: _number,
+    reservaUserId: _user,
+    reservaUserName: _name,
+    reservaEm: _at,
+    ...measured
+  } = sent;
+  const made = fillUps(context).create(
+    completed(context, {
+      ...measured,
+      origemId,
+      marca,
+      situacao: isTest ? "SITUACAO_AFERIDO" : "SITUACAO_PENDENTE",
+      valorTotal: Number(sent.valorTotal) > 0 ? sent.valorTotal : fromCents(lineTotal(sent.precoUnitario, sent.volume)),
+    }),
+  );
   tellBoards(context, "abastecimento", fillUps(context).get(made.id!));
-  if (!isTest && !made.bloqueio && fillUps(context).get(made.id!).situacao === "SITUACAO_PENDENTE") joinDirectSale(context, made);
+  if (!isTest && !made.bloqueio && fillUps(context).get(made.id!).situacao === "SITUACAO_PENDENTE")
+    joinDirectSale(context, made);
 }
 
 rule(AbastecimentoService.method.recebe, ({ marca = "", abastecimentos = [] }, caller) => {
@@ -86,7 +116,21 @@ rule(AbastecimentoService.method.registra, ({ abastecimento = {} }, context) => 
   if (!nozzle) throw invalid("Escolha um bico cadastrado.", "numBico");
   const origemId = `manual-${newId()}`;
   const precoUnitario = Number(abastecimento.precoUnitario) || nozzlePrice(nozzle);
-  context.transaction(() => take(context, { ...abastecimento, tipo: "TIPO_VENDA", origemId, numBico, volume, precoUnitario, dataHora: abastecimento.dataHora ?? new Date().toISOString() }, "Digitado"));
+  context.transaction(() =>
+    take(
+      context,
+      {
+        ...abastecimento,
+        tipo: "TIPO_VENDA",
+        origemId,
+        numBico,
+        volume,
+        precoUnitario,
+        dataHora: abastecimento.dataHora ?? new Date().toISOString(),
+      },
+      "Digitado",
+    ),
+  );
   return { abastecimento: fillUps(context).first({ match: { origemId } }) };
 });
 
@@ -95,7 +139,10 @@ followRecords((store, { typeName }, { org, id, action }) => {
   if (typeName !== BicoSchema.typeName || !["CREATE", "UPDATE", "RESTORE"].includes(action)) return;
   const context = new Context(store, { orgId: org });
   const { numero } = context.records(BicoSchema).get(id);
-  const blocked = fillUps(context).list({ match: { numBico: numero, situacao: "SITUACAO_PENDENTE" }, conditions: [{ fieldName: "bloqueio", operator: "NOT_NULL" }] });
+  const blocked = fillUps(context).list({
+    match: { numBico: numero, situacao: "SITUACAO_PENDENTE" },
+    conditions: [{ fieldName: "bloqueio", operator: "NOT_NULL" }],
+  });
   for (const fillUp of blocked) changeFillUp(context, fillUp, completed(context, fillUp));
 });
 
@@ -103,13 +150,21 @@ followRecords((store, { typeName }, { org, id, action }) => {
 
 rule(AbastecimentoService.method.list, ({ filter = {}, ids = [] }, context) => {
   releaseForgotten(context);
-  return { abastecimentoList: fillUps(context).list({ ...filter, ids, orderBy: filter.orderBy?.length ? filter.orderBy : [{ fieldName: "dataHora", direction: "DESC" }] }) };
+  return {
+    abastecimentoList: fillUps(context).list({
+      ...filter,
+      ids,
+      orderBy: filter.orderBy?.length ? filter.orderBy : [{ fieldName: "dataHora", direction: "DESC" }],
+    }),
+  };
 });
 
 rule(AbastecimentoService.method.pendentes, (_, context) => {
   releaseForgotten(context);
   // One after the other, and sorted here: among hundreds of thousands both at once are not found by their index.
-  const found = (["SITUACAO_PENDENTE", "SITUACAO_EM_VENDA"] as const).flatMap((situacao) => fillUps(context).list({ match: { situacao }, limit: MOST }));
+  const found = (["SITUACAO_PENDENTE", "SITUACAO_EM_VENDA"] as const).flatMap((situacao) =>
+    fillUps(context).list({ match: { situacao }, limit: MOST }),
+  );
   return { abastecimentoList: found.toSorted((a, b) => Date.parse(b.dataHora!) - Date.parse(a.dataHora!)) };
 });
 
@@ -123,12 +178,19 @@ rule(AbastecimentoService.method.reserva, ({ id, frentistaId = "" }, context) =>
   context.transaction(() => {
     const fillUp = found(context, id);
     demandFree(context, fillUp);
-    const attendant = frentistaId && !fillUp.frentistaId ? context.records(FrentistaSchema).first({ match: { pessoaId: frentistaId, inativo: false } }) : undefined;
-    if (frentistaId && !fillUp.frentistaId && !attendant) throw invalid("Este frentista não está no cadastro", "frentistaId");
+    const attendant =
+      frentistaId && !fillUp.frentistaId
+        ? context.records(FrentistaSchema).first({ match: { pessoaId: frentistaId, inativo: false } })
+        : undefined;
+    if (frentistaId && !fillUp.frentistaId && !attendant)
+      throw invalid("Este frentista não está no cadastro", "frentistaId");
     const { user } = context;
     return {
       abastecimento: changeFillUp(context, fillUp, {
-        situacao: "SITUACAO_EM_VENDA", reservaUserId: user.id, reservaUserName: user.name, reservaEm: new Date().toISOString(),
+        situacao: "SITUACAO_EM_VENDA",
+        reservaUserId: user.id,
+        reservaUserName: user.name,
+        reservaEm: new Date().toISOString(),
         ...(attendant && { frentistaId: attendant.pessoaId, frentistaNome: attendant.pessoaNome }),
       }),
     };
@@ -139,7 +201,8 @@ rule(AbastecimentoService.method.afericao, ({ id }, context) =>
   context.transaction(() => {
     const fillUp = found(context, id);
     if (fillUp.situacao === "SITUACAO_AFERIDO") return { abastecimento: fillUp };
-    if (fillUp.situacao !== "SITUACAO_PENDENTE") throw invalid("Só um abastecimento pendente pode ser aferição. Cancele antes a venda em que ele está.");
+    if (fillUp.situacao !== "SITUACAO_PENDENTE")
+      throw invalid("Só um abastecimento pendente pode ser aferição. Cancele antes a venda em que ele está.");
     return { abastecimento: changeFillUp(context, fillUp, { situacao: "SITUACAO_AFERIDO", tipo: "TIPO_AFERICAO" }) };
   }),
 );
@@ -148,7 +211,12 @@ rule(AbastecimentoService.method.afericao, ({ id }, context) =>
 function fromPump(context: Context, line: PedidoProdutoJson): PedidoProdutoJson {
   const list = (line.postoAbastecimentoIds ?? []).map((id) => found(context, id));
   const [first] = list;
-  if (list.some(({ produtoId, precoUnitario, numBico }) => produtoId !== line.produtoId || precoUnitario !== first!.precoUnitario || numBico !== first!.numBico)) {
+  if (
+    list.some(
+      ({ produtoId, precoUnitario, numBico }) =>
+        produtoId !== line.produtoId || precoUnitario !== first!.precoUnitario || numBico !== first!.numBico,
+    )
+  ) {
     throw invalid("Cada item leva abastecimentos de um só bico, com o mesmo preço.", "postoAbastecimentoIds");
   }
   const quantidade = litres3(list.reduce((sum, { volume }) => sum + Number(volume), 0));
@@ -156,11 +224,21 @@ function fromPump(context: Context, line: PedidoProdutoJson): PedidoProdutoJson 
   const difference = list.reduce((sum, { valorTotal }) => sum + toCents(valorTotal), 0) - lineTotal(price, quantidade);
   const readings = (member: "encerranteInicial" | "encerranteFinal") => list.map((one) => Number(one[member] ?? 0));
   return {
-    ...line, quantidade, valorUnitario: price, valorUnitarioOriginal: price, precoManual: false, diferencaValorVenda: 0,
-    acrescimoValor: fromCents(Math.max(0, difference)), descontoValor: fromCents(Math.max(0, -difference)),
-    postoFrentistaId: first!.frentistaId || line.postoFrentistaId, postoFrentistaNome: first!.frentistaId ? first!.frentistaNome : line.postoFrentistaNome,
-    postoNumBico: String(first!.numBico), postoNumBomba: first!.numBomba, postoNumTanque: first!.numTanque,
-    postoEncerranteInicial: Math.min(...readings("encerranteInicial")), postoEncerranteFinal: Math.max(...readings("encerranteFinal")),
+    ...line,
+    quantidade,
+    valorUnitario: price,
+    valorUnitarioOriginal: price,
+    precoManual: false,
+    diferencaValorVenda: 0,
+    acrescimoValor: fromCents(Math.max(0, difference)),
+    descontoValor: fromCents(Math.max(0, -difference)),
+    postoFrentistaId: first!.frentistaId || line.postoFrentistaId,
+    postoFrentistaNome: first!.frentistaId ? first!.frentistaNome : line.postoFrentistaNome,
+    postoNumBico: String(first!.numBico),
+    postoNumBomba: first!.numBomba,
+    postoNumTanque: first!.numTanque,
+    postoEncerranteInicial: Math.min(...readings("encerranteInicial")),
+    postoEncerranteFinal: Math.max(...readings("encerranteFinal")),
   };
 }
 
@@ -172,7 +250,9 @@ completeLines((context, line) => {
   const nozzle = nozzles(context).find(({ numero, produtoId }) => numero === number && produtoId === line.produtoId);
   const live = agentOf(context)?.pista?.bicos?.find(({ numero }) => numero === number)?.preco;
   const prices = nozzle ? [nozzlePrice(nozzle), nozzle.precoAvista, nozzle.precoAprazo, live].map(Number) : [];
-  return line.valorUnitario && prices.includes(line.valorUnitario) ? { ...line, valorUnitarioOriginal: line.valorUnitario, precoManual: false, diferencaValorVenda: 0 } : line;
+  return line.valorUnitario && prices.includes(line.valorUnitario)
+    ? { ...line, valorUnitarioOriginal: line.valorUnitario, precoManual: false, diferencaValorVenda: 0 }
+    : line;
 });
 
 completeOrders((context, order, before) => {
@@ -192,5 +272,17 @@ followRecords((store, { typeName }, { org, id, action }) => {
 /** The copy of a sale sells other fuel. */
 beforeCopying((_, order: PedidoJson) => ({
   ...order,
-  produtos: order.produtos?.map((line) => (isPumped(line) ? { ...line, postoAbastecimentoIds: [], postoNumBico: "", postoNumBomba: "", postoNumTanque: "", postoEncerranteInicial: 0, postoEncerranteFinal: 0 } : line)),
+  produtos: order.produtos?.map((line) =>
+    isPumped(line)
+      ? {
+          ...line,
+          postoAbastecimentoIds: [],
+          postoNumBico: "",
+          postoNumBomba: "",
+          postoNumTanque: "",
+          postoEncerranteInicial: 0,
+          postoEncerranteFinal: 0,
+        }
+      : line,
+  ),
 }));

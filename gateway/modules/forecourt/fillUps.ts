@@ -15,20 +15,39 @@ import { tellBoards } from "./agent.ts";
 
 export const fillUps = (context: Context) => context.records(AbastecimentoSchema);
 
-export function changeFillUp(context: Context, fillUp: AbastecimentoJson, change: AbastecimentoJson): AbastecimentoJson {
+export function changeFillUp(
+  context: Context,
+  fillUp: AbastecimentoJson,
+  change: AbastecimentoJson,
+): AbastecimentoJson {
   const changed = fillUps(context).update(fillUp.id!, { ...fillUp, ...change }, { version: false });
   tellBoards(context, "abastecimento", changed);
   return changed;
 }
 
-const free = { situacao: "SITUACAO_PENDENTE", pedidoId: "", pedidoNumero: 0, reservaUserId: "", reservaUserName: "", reservaEm: undefined, valorVendido: 0 } as const;
+const free = {
+  situacao: "SITUACAO_PENDENTE",
+  pedidoId: "",
+  pedidoNumero: 0,
+  reservaUserId: "",
+  reservaUserName: "",
+  reservaEm: undefined,
+  valorVendido: 0,
+} as const;
 export const release = (context: Context, fillUp: AbastecimentoJson) => changeFillUp(context, fillUp, free);
 
 /** Reserved for a sale that never took them. */
 export function releaseForgotten(context: Context): void {
   const forgotten = fillUps(context).list({
     match: { situacao: "SITUACAO_EM_VENDA", pedidoId: "" },
-    conditions: [{ fieldName: "reservaEm", fieldType: "DATE_TIME", operator: "LTE", value: new Date(Date.now() - RESERVED_FOR).toISOString() }],
+    conditions: [
+      {
+        fieldName: "reservaEm",
+        fieldType: "DATE_TIME",
+        operator: "LTE",
+        value: new Date(Date.now() - RESERVED_FOR).toISOString(),
+      },
+    ],
   });
   for (const fillUp of forgotten) if (isForgotten(fillUp)) release(context, fillUp);
 }
@@ -42,7 +61,8 @@ export function demandFree(context: Context, fillUp: AbastecimentoJson, orderId 
   if (situacao === "SITUACAO_VENDIDO") throw taken(`já foi vendido na venda nº ${pedidoNumero}`);
   if (situacao === "SITUACAO_AFERIDO") throw taken("foi registrado como aferição");
   if (pedidoId) throw taken(`já está na venda nº ${pedidoNumero}, com ${reservaUserName || "outra pessoa"}`);
-  if (situacao === "SITUACAO_EM_VENDA" && !isForgotten(fillUp) && reservaUserId !== context.caller.user?.id) throw taken(`está em venda com ${reservaUserName || "outra pessoa"}`);
+  if (situacao === "SITUACAO_EM_VENDA" && !isForgotten(fillUp) && reservaUserId !== context.caller.user?.id)
+    throw taken(`está em venda com ${reservaUserName || "outra pessoa"}`);
   if (bloqueio) throw new Refusal(409, "FILL_UP_BLOCKED", bloqueio);
 }
 
@@ -50,8 +70,12 @@ export function demandFree(context: Context, fillUp: AbastecimentoJson, orderId 
 export function completed(context: Context, fillUp: AbastecimentoJson): AbastecimentoJson {
   const nozzle = context.records(BicoSchema).first({ match: { numero: fillUp.numBico } });
   const fuel = nozzle && context.records(ProdutoSchema).find(nozzle.produtoId!);
-  const attendant = fillUp.frentistaCodigo?.trim() ? context.records(FrentistaSchema).first({ match: { codigo: fillUp.frentistaCodigo.trim(), inativo: false } }) : undefined;
-  const vehicle = fillUp.veiculoTag?.trim() ? context.records(VeiculoSchema).first({ match: { tag: fillUp.veiculoTag.trim() } }) : undefined;
+  const attendant = fillUp.frentistaCodigo?.trim()
+    ? context.records(FrentistaSchema).first({ match: { codigo: fillUp.frentistaCodigo.trim(), inativo: false } })
+    : undefined;
+  const vehicle = fillUp.veiculoTag?.trim()
+    ? context.records(VeiculoSchema).first({ match: { tag: fillUp.veiculoTag.trim() } })
+    : undefined;
   return {
     ...fillUp,
     numBomba: fillUp.numBomba?.trim() || nozzle?.numBomba,
@@ -68,8 +92,12 @@ export function completed(context: Context, fillUp: AbastecimentoJson): Abasteci
 }
 
 /** Offers promise nothing that is in a car already. */
-const sells = ({ situacao, tipo }: PedidoJson) => (situacao === "PENDENTE" || situacao === "FECHADO") && !documentType(tipo).isOffer;
-const idsIn = (order: PedidoJson | undefined): string[] => (order && sells(order) ? (order.produtos?.flatMap(({ postoAbastecimentoIds = [] }) => postoAbastecimentoIds) ?? []) : []);
+const sells = ({ situacao, tipo }: PedidoJson) =>
+  (situacao === "PENDENTE" || situacao === "FECHADO") && !documentType(tipo).isOffer;
+const idsIn = (order: PedidoJson | undefined): string[] =>
+  order && sells(order)
+    ? (order.produtos?.flatMap(({ postoAbastecimentoIds = [] }) => postoAbastecimentoIds) ?? [])
+    : [];
 
 /** The fill-ups of a sale follow it: taken with their lines, sold when it is closed, and waiting again when they leave it. */
 export function followSale(context: Context, order: PedidoJson, before: PedidoJson | undefined): void {
@@ -89,14 +117,23 @@ export function followSale(context: Context, order: PedidoJson, before: PedidoJs
     try {
       demandFree(context, fillUp, order.id);
     } catch (error) {
-      throw error instanceof Refusal && error.code === "FILL_UP_TAKEN" ? new Refusal(error.status, error.code, `O abastecimento do bico ${fillUp.numBico} ${error.message}.`) : error;
+      throw error instanceof Refusal && error.code === "FILL_UP_TAKEN"
+        ? new Refusal(error.status, error.code, `O abastecimento do bico ${fillUp.numBico} ${error.message}.`)
+        : error;
     }
     const { user } = context.caller;
-    const line = order.produtos?.find(({ postoAbastecimentoIds = [] }) => postoAbastecimentoIds.length === 1 && postoAbastecimentoIds[0] === id);
+    const line = order.produtos?.find(
+      ({ postoAbastecimentoIds = [] }) => postoAbastecimentoIds.length === 1 && postoAbastecimentoIds[0] === id,
+    );
     const isOwnAmount = !line || toCents(line.valorTotal) === toCents(fillUp.valorTotal);
     changeFillUp(context, fillUp, {
-      valorVendido: isOwnAmount ? 0 : line.valorTotal, situacao, pedidoId: order.id, pedidoNumero: order.numero,
-      reservaUserId: fillUp.reservaUserId || user?.id, reservaUserName: fillUp.reservaUserName || user?.name, reservaEm: fillUp.reservaEm ?? new Date().toISOString(),
+      valorVendido: isOwnAmount ? 0 : line.valorTotal,
+      situacao,
+      pedidoId: order.id,
+      pedidoNumero: order.numero,
+      reservaUserId: fillUp.reservaUserId || user?.id,
+      reservaUserName: fillUp.reservaUserName || user?.name,
+      reservaEm: fillUp.reservaEm ?? new Date().toISOString(),
     });
   }
 }

@@ -23,23 +23,46 @@ const byAgreement = (context: Context, { pessoa }: PedidoJson, { formaPagamentoI
 
 // Both in the transaction that stores the payment: of two tills that share a limit, the second one sees the sale of the first.
 followPayments((context, order, payment) => {
-  if (isEffective(payment) && order.situacao !== "FECHADO" && byAgreement(context, order, payment)) authorise(context, order);
+  if (isEffective(payment) && order.situacao !== "FECHADO" && byAgreement(context, order, payment))
+    authorise(context, order);
 });
 followOrders((context, order) => {
-  if (order.situacao === "FECHADO" && !order.importado && order.pagamentos?.some((payment) => isEffective(payment) && byAgreement(context, order, payment))) authorise(context, order);
+  if (
+    order.situacao === "FECHADO" &&
+    !order.importado &&
+    order.pagamentos?.some((payment) => isEffective(payment) && byAgreement(context, order, payment))
+  )
+    authorise(context, order);
 });
 
 rule(VeiculoService.method.comprovante, async ({ pedidoId = "" }, context) => {
   const order = readOrder(context, pedidoId);
   const agreement = agreementOf(context, order.pessoa?.id);
   // Who pays otherwise buys like anybody else.
-  const isOnAccount = Boolean(order.pagamentos?.some((payment) => isEffective(payment) && byAgreement(context, order, payment)));
+  const isOnAccount = Boolean(
+    order.pagamentos?.some((payment) => isEffective(payment) && byAgreement(context, order, payment)),
+  );
   const produtos = (order.produtos ?? []).map(({ nome, quantidade, un, valorTotal, postoNumBico }) => ({
-    nome, quantidade, un, valorTotal, bico: postoNumBico ? `Bico ${postoNumBico}` : "",
+    nome,
+    quantidade,
+    un,
+    valorTotal,
+    bico: postoNumBico ? `Bico ${postoNumBico}` : "",
   }));
   const data = {
-    numero: order.numero, data: saleTime(order), cliente: order.pessoa?.nome, cpfCnpj: order.pessoa?.cpfCnpj, placa: order.postoPlaca, km: order.postoKm ? quantityText(order.postoKm) : "",
-    motorista: order.postoMotoristaNome, produtos, litros: formataNumero(litres3((order.produtos ?? []).filter(isFuelLine).reduce((sum, { quantidade }) => sum + Number(quantidade), 0)), 3), valorTotal: order.valorTotal,
+    numero: order.numero,
+    data: saleTime(order),
+    cliente: order.pessoa?.nome,
+    cpfCnpj: order.pessoa?.cpfCnpj,
+    placa: order.postoPlaca,
+    km: order.postoKm ? quantityText(order.postoKm) : "",
+    motorista: order.postoMotoristaNome,
+    produtos,
+    litros: formataNumero(
+      litres3((order.produtos ?? []).filter(isFuelLine).reduce((sum, { quantidade }) => sum + Number(quantidade), 0)),
+      3,
+    ),
+    valorTotal: order.valorTotal,
   };
   return {
     response: await reportAnswer(context, { modulo: "frota_comprovante", data }),
@@ -52,16 +75,37 @@ rule(VeiculoService.method.comprovante, async ({ pedidoId = "" }, context) => {
 /** The vehicles that may fill up now, with what is left for them. */
 rule(VeiculoService.method.tags, (_, caller) => {
   const context = agentContext(caller);
-  const agreements = new Map(context.records(ConvenioSchema).list({ match: { ativo: true } }).map((one) => [one.pessoaId, one]));
-  const vehicles = context.records(VeiculoSchema).list().filter(({ tag, inativo, pessoaId }) => tag && !inativo && agreements.has(pessoaId));
+  const agreements = new Map(
+    context
+      .records(ConvenioSchema)
+      .list({ match: { ativo: true } })
+      .map((one) => [one.pessoaId, one]),
+  );
+  const vehicles = context
+    .records(VeiculoSchema)
+    .list()
+    .filter(({ tag, inativo, pessoaId }) => tag && !inativo && agreements.has(pessoaId));
   return {
     tags: vehicles.flatMap((vehicle) => {
       const limits = limitesDoVeiculo(vehicle, agreements.get(vehicle.pessoaId));
-      const { litrosDia, litrosMes } = consumptionOf(context, { postoVeiculoId: vehicle.id, pessoa: { id: vehicle.pessoaId } });
-      const rest = [[limits.limiteLitrosAbastecimento, 0], [limits.limiteLitrosDia, litrosDia], [limits.limiteLitrosMes, litrosMes]].flatMap(([limit, taken]) => (limit! > 0 ? limit! - taken! : []));
+      const { litrosDia, litrosMes } = consumptionOf(context, {
+        postoVeiculoId: vehicle.id,
+        pessoa: { id: vehicle.pessoaId },
+      });
+      const rest = [
+        [limits.limiteLitrosAbastecimento, 0],
+        [limits.limiteLitrosDia, litrosDia],
+        [limits.limiteLitrosMes, litrosMes],
+      ].flatMap(([limit, taken]) => (limit! > 0 ? limit! - taken! : []));
       // 0 is no limit to a pump, so who has used his up is not on the list.
       if (rest.some((litres) => litres <= 0)) return [];
-      return { tag: vehicle.tag, placa: vehicle.placa, cliente: vehicle.pessoaNome, limiteLitros: rest.length ? litres3(Math.min(...rest)) : 0, nivelPreco: toNumber(vehicle.nivelPreco) };
+      return {
+        tag: vehicle.tag,
+        placa: vehicle.placa,
+        cliente: vehicle.pessoaNome,
+        limiteLitros: rest.length ? litres3(Math.min(...rest)) : 0,
+        nivelPreco: toNumber(vehicle.nivelPreco),
+      };
     }),
   };
 });

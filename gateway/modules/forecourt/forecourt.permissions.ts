@@ -8,8 +8,15 @@ const module: PermissionModule = {
       description: "O que saiu das bombas",
       actions: { consulta: "Consultar", cria: "Registrar à mão", afere: "Registrar aferição" },
     },
-    "posto.comando": { name: "Comandos de bomba", actions: { consulta: "Consultar", cria: "Liberar, bloquear e predeterminar", preco: "Trocar preços" } },
-    "posto.pista": { name: "Automação da pista", description: "O agente que lê as bombas", actions: { consulta: "Consultar", altera: "Parear e desparear" } },
+    "posto.comando": {
+      name: "Comandos de bomba",
+      actions: { consulta: "Consultar", cria: "Liberar, bloquear e predeterminar", preco: "Trocar preços" },
+    },
+    "posto.pista": {
+      name: "Automação da pista",
+      description: "O agente que lê as bombas",
+      actions: { consulta: "Consultar", altera: "Parear e desparear" },
+    },
     "posto.bico": { name: "Bicos" },
     "posto.bomba": { name: "Bombas", description: "Lacres e intervenções" },
     "posto.tanque": { name: "Tanques" },

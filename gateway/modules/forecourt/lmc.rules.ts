@@ -36,8 +36,20 @@ function receiptsOf(context: Context, data: Day, produtoId: string, tank: number
   });
   return [...notes].flatMap((note) => {
     const items = (note.produtos ?? []).filter((item) => item.produtoId === produtoId);
-    const volumeRecebido = sum(items.map(({ quantidade, conversaoFator }) => Number(quantidade ?? 0) * (Number(conversaoFator) || 1)));
-    return volumeRecebido ? [{ numeroNf: String(note.numero ?? ""), dataNf: note.dataHoraEmissao ? dayOf(note.dataHoraEmissao) : data, numeroTanque: tank, volumeRecebido, nfeId: note.id }] : [];
+    const volumeRecebido = sum(
+      items.map(({ quantidade, conversaoFator }) => Number(quantidade ?? 0) * (Number(conversaoFator) || 1)),
+    );
+    return volumeRecebido
+      ? [
+          {
+            numeroNf: String(note.numero ?? ""),
+            dataNf: note.dataHoraEmissao ? dayOf(note.dataHoraEmissao) : data,
+            numeroTanque: tank,
+            volumeRecebido,
+            nfeId: note.id,
+          },
+        ]
+      : [];
   });
 }
 
@@ -53,76 +65,132 @@ function fill(context: Context, data: Day, produtoId: string): { lmc: LmcJson; a
   // The end of the day before is the start of this one.
   const beforeEnd = new Date(Date.parse(until) - 1).toISOString();
   const levels = tanks.map(({ numero = 0 }) => {
-    const opening = lastMeasurement(context, numero, new Date(Date.parse(from) - 1).toISOString(), startOf(addDays(data, -1))) ?? firstMeasurement(context, numero, from, beforeEnd);
+    const opening =
+      lastMeasurement(context, numero, new Date(Date.parse(from) - 1).toISOString(), startOf(addDays(data, -1))) ??
+      firstMeasurement(context, numero, from, beforeEnd);
     const closing = lastMeasurement(context, numero, beforeEnd, from);
     return { numero, opening, closing };
   });
   const yesterday = sheets(context).first({ match: { produtoId, data: addDays(data, -1) } });
   const isKnown = yesterday && !yesterday.semMedicao;
-  const estoqueAbertura = isKnown ? Number(yesterday.estoqueFechamento ?? 0) : sum(levels.map(({ opening }) => opening?.volume));
+  const estoqueAbertura = isKnown
+    ? Number(yesterday.estoqueFechamento ?? 0)
+    : sum(levels.map(({ opening }) => opening?.volume));
   for (const { numero, opening, closing } of levels) {
     if (!closing) avisos.push(`${name}: o tanque ${numero} não foi medido no dia.`);
     if (!opening && !isKnown) avisos.push(`${name}: o tanque ${numero} não tem medição de abertura.`);
   }
 
-  const readings = readNozzles(context, own.map(({ numero }) => numero!), from, until).filter(({ numBico }) => own.some(({ numero }) => numero === numBico));
+  const readings = readNozzles(
+    context,
+    own.map(({ numero }) => numero!),
+    from,
+    until,
+  ).filter(({ numBico }) => own.some(({ numero }) => numero === numBico));
   avisos.push(...readings.flatMap(jumpWarnings));
   const entradas = receiptsOf(context, data, produtoId, tanks[0]?.numero ?? 0);
   if (entradas.length && tanks.length > 1) avisos.push(`${name}: confira em que tanque cada nota foi descarregada.`);
   const lmc = settled({
-    data, produtoId, produtoNome: name, entradas, estoqueAbertura,
-    tanques: levels.map(({ numero, opening, closing }) => ({ numero, abertura: opening?.volume, conciliacao: closing?.volume })),
+    data,
+    produtoId,
+    produtoNome: name,
+    entradas,
+    estoqueAbertura,
+    tanques: levels.map(({ numero, opening, closing }) => ({
+      numero,
+      abertura: opening?.volume,
+      conciliacao: closing?.volume,
+    })),
     vendas: readings.map(({ numBico, inicial, final, afericao, virada }) => {
       // Where no program reads the nozzle, somebody types its readings: they go on from those of the day before.
-      const before = final ? 0 : Number(yesterday?.vendas?.find(({ numeroBico }) => numeroBico === numBico)?.fechamento ?? 0);
-      return { numeroBico: numBico, numeroTanque: Number(own.find(({ numero }) => numero === numBico)?.numTanque) || 0, abertura: before || inicial, fechamento: before || final, afericao, viradaEncerrante: virada };
+      const before = final
+        ? 0
+        : Number(yesterday?.vendas?.find(({ numeroBico }) => numeroBico === numBico)?.fechamento ?? 0);
+      return {
+        numeroBico: numBico,
+        numeroTanque: Number(own.find(({ numero }) => numero === numBico)?.numTanque) || 0,
+        abertura: before || inicial,
+        fechamento: before || final,
+        afericao,
+        viradaEncerrante: virada,
+      };
     }),
     vendasDiaValor: sum(readings.map(({ valor }) => valor)),
     estoqueFechamento: sum(levels.map(({ closing }) => closing?.volume)),
     semMedicao: !levels.length || levels.some(({ closing }) => !closing),
   });
   // Some tanks alone say nothing of the whole.
-  const whole = lmc.semMedicao || levels.some(({ closing }) => !closing) ? settled({ ...lmc, estoqueFechamento: 0, semMedicao: true }) : lmc;
+  const whole =
+    lmc.semMedicao || levels.some(({ closing }) => !closing)
+      ? settled({ ...lmc, estoqueFechamento: 0, semMedicao: true })
+      : lmc;
   if (!whole.semMedicao && Math.abs(Number(whole.perdaSobra)) > Math.abs(Number(whole.estoqueEscritural)) * TOLERANCE) {
-    avisos.push(`${name}: ${Number(whole.perdaSobra) < 0 ? "perda" : "sobra"} de ${formataNumero(Math.abs(Number(whole.perdaSobra)), 3)} L, acima de 0,6% do estoque. Explique nas observações.`);
+    avisos.push(
+      `${name}: ${Number(whole.perdaSobra) < 0 ? "perda" : "sobra"} de ${formataNumero(Math.abs(Number(whole.perdaSobra)), 3)} L, acima de 0,6% do estoque. Explique nas observações.`,
+    );
   }
   return { lmc: whole, avisos };
 }
 
-rule(LmcService.method.preenche, ({ data = "", produtoId = "" }, context) => fill(context, demandDay(data, "da folha"), produtoId));
+rule(LmcService.method.preenche, ({ data = "", produtoId = "" }, context) =>
+  fill(context, demandDay(data, "da folha"), produtoId),
+);
 
 // --- Saving
 
 function complete(context: Context, sheet: LmcJson, stored?: LmcJson): LmcJson {
   const { nome, custoMedio, precoCusto } = demandFuel(context, sheet.produtoId);
-  return settled({ ...sheet, data: demandDay(sheet.data ?? "", "da folha"), produtoNome: nome, custoLitro: stored?.custoLitro || custoMedio || precoCusto });
+  return settled({
+    ...sheet,
+    data: demandDay(sheet.data ?? "", "da folha"),
+    produtoNome: nome,
+    custoLitro: stored?.custoLitro || custoMedio || precoCusto,
+  });
 }
 
-const make = (context: Context, sheet: LmcJson): LmcJson => sheets(context).create({ ...complete(context, sheet), numero: sheets(context).nextNumber("numero", { produtoId: sheet.produtoId }) });
+const make = (context: Context, sheet: LmcJson): LmcJson =>
+  sheets(context).create({
+    ...complete(context, sheet),
+    numero: sheets(context).nextNumber("numero", { produtoId: sheet.produtoId }),
+  });
 
-rule(LmcService.method.create, ({ lmc = {} }, context) => context.transaction(() => ({ lmc: make(context, { ...lmc, id: undefined }) })));
+rule(LmcService.method.create, ({ lmc = {} }, context) =>
+  context.transaction(() => ({ lmc: make(context, { ...lmc, id: undefined }) })),
+);
 
 rule(LmcService.method.update, (request, context, generic) =>
   context.transaction(() => {
     const stored = sheets(context).get(request.id || request.lmc?.id || "");
     const { lmc = {} } = generic(request);
     // The number belongs to the fuel and its place in the book.
-    if (lmc.produtoId !== stored.produtoId || lmc.data !== stored.data) throw invalid("O dia e o combustível de uma folha gravada não mudam. Exclua a folha e faça outra.", "lmc.data");
+    if (lmc.produtoId !== stored.produtoId || lmc.data !== stored.data)
+      throw invalid("O dia e o combustível de uma folha gravada não mudam. Exclua a folha e faça outra.", "lmc.data");
     return { lmc: sheets(context).update(lmc.id!, complete(context, lmc, stored), { version: false }) };
   }),
 );
 
 rule(LmcService.method.list, (request, _, generic) => {
   const { filter = {} } = request;
-  return generic({ ...request, filter: { ...filter, orderBy: filter.orderBy?.length ? filter.orderBy : [{ fieldName: "data", direction: "DESC" }, { fieldName: "produtoNome" }] } });
+  return generic({
+    ...request,
+    filter: {
+      ...filter,
+      orderBy: filter.orderBy?.length
+        ? filter.orderBy
+        : [{ fieldName: "data", direction: "DESC" }, { fieldName: "produtoNome" }],
+    },
+  });
 });
 
 rule(LmcService.method.fechaDia, ({ data = "" }, context) => {
   const day = demandDay(data, "a fechar");
-  if (day === today()) throw invalid("O dia de hoje ainda não terminou. Feche-o amanhã; a prévia está em Posto › Tanques do dia.", "data");
+  if (day === today())
+    throw invalid("O dia de hoje ainda não terminou. Feche-o amanhã; a prévia está em Posto › Tanques do dia.", "data");
   return context.transaction(() => {
     const avisos: string[] = [];
-    const fuels = new Set([...context.records(TanqueSchema).list(), ...nozzles(context)].map(({ produtoId }) => produtoId!).filter(Boolean));
+    const fuels = new Set(
+      [...context.records(TanqueSchema).list(), ...nozzles(context)].map(({ produtoId }) => produtoId!).filter(Boolean),
+    );
     const lmcs = [...fuels].map((produtoId) => {
       const known = sheets(context).first({ match: { produtoId, data: day } });
       if (known) return known;
@@ -137,11 +205,20 @@ rule(LmcService.method.fechaDia, ({ data = "" }, context) => {
 
 rule(LmcService.method.report, async ({ listRequest = {}, tipoRelatorio = "" }, context) => {
   const { filter = {}, ids = [] } = listRequest;
-  const found = sheets(context).list({ ...filter, ids, limit: filter.limit || 400, orderBy: [{ fieldName: "data" }, { fieldName: "produtoNome" }] });
+  const found = sheets(context).list({
+    ...filter,
+    ids,
+    limit: filter.limit || 400,
+    orderBy: [{ fieldName: "data" }, { fieldName: "produtoNome" }],
+  });
   if (!found.length) throw invalid("Não há folhas para imprimir.");
   const folhas = found.map((sheet, index) => ({
-    ...sheet, dia: dayText(sheet.data!), segue: index < found.length - 1, entradas: sheet.entradas?.map((entry) => ({ ...entry, dia: entry.dataNf ? dayText(entry.dataNf) : "" })),
-    medido: sheet.semMedicao ? "" : formataNumero(sheet.estoqueFechamento, 3), diferenca: sheet.semMedicao ? "" : formataNumero(sheet.perdaSobra, 3),
+    ...sheet,
+    dia: dayText(sheet.data!),
+    segue: index < found.length - 1,
+    entradas: sheet.entradas?.map((entry) => ({ ...entry, dia: entry.dataNf ? dayText(entry.dataNf) : "" })),
+    medido: sheet.semMedicao ? "" : formataNumero(sheet.estoqueFechamento, 3),
+    diferenca: sheet.semMedicao ? "" : formataNumero(sheet.perdaSobra, 3),
   }));
   return { response: await reportAnswer(context, { modulo: "lmc_impressao", name: tipoRelatorio, data: { folhas } }) };
 });

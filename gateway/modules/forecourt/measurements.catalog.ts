@@ -6,7 +6,12 @@ import type { Catalog } from "../../core/catalogs.ts";
 const catalog: Catalog = {
   module: "medicao",
   record: MedicaoSchema,
-  fields: filterFields(measurementFields, { tanqueNumero: { pin: true }, dataHora: { fieldType: "DATE", pin: true }, origem: {}, produtoNome: {} }),
+  fields: filterFields(measurementFields, {
+    tanqueNumero: { pin: true },
+    dataHora: { fieldType: "DATE", pin: true },
+    origem: {},
+    produtoNome: {},
+  }),
   where: () => ({}),
 };
 export default catalog;

@@ -11,15 +11,23 @@ import { lastMeasurement } from "./shared/measurements.ts";
 
 const HOUR = 3_600_000;
 const measurements = (context: Context) => context.records(MedicaoSchema);
-const tankOf = (context: Context, numero: number | undefined): TanqueJson | undefined => context.records(TanqueSchema).first({ match: { numero } });
+const tankOf = (context: Context, numero: number | undefined): TanqueJson | undefined =>
+  context.records(TanqueSchema).first({ match: { numero } });
 
 function completed(context: Context, medicao: MedicaoJson): MedicaoJson {
   const tank = tankOf(context, medicao.tanqueNumero);
   if (!tank) throw invalid(`O tanque ${medicao.tanqueNumero || ""} não está cadastrado.`, "medicao.tanqueNumero");
   const { capacidade = 0, nome } = tank;
-  if (Number(capacidade) > 0 && Number(medicao.volume) > Number(capacidade)) throw invalid(`O tanque ${nome || tank.numero} leva até ${quantityText(capacidade)} L.`, "medicao.volume");
-  if (medicao.dataHora && Date.parse(medicao.dataHora) > Date.now() + 60_000) throw invalid("A medição não pode ter uma hora que ainda não chegou.", "medicao.dataHora");
-  return { ...medicao, produtoId: tank.produtoId, produtoNome: tank.produtoNome, dataHora: medicao.dataHora ?? new Date().toISOString() };
+  if (Number(capacidade) > 0 && Number(medicao.volume) > Number(capacidade))
+    throw invalid(`O tanque ${nome || tank.numero} leva até ${quantityText(capacidade)} L.`, "medicao.volume");
+  if (medicao.dataHora && Date.parse(medicao.dataHora) > Date.now() + 60_000)
+    throw invalid("A medição não pode ter uma hora que ainda não chegou.", "medicao.dataHora");
+  return {
+    ...medicao,
+    produtoId: tank.produtoId,
+    produtoNome: tank.produtoNome,
+    dataHora: medicao.dataHora ?? new Date().toISOString(),
+  };
 }
 
 rule(MedicaoService.method.create, ({ medicao = {} }, context) => ({
@@ -37,7 +45,13 @@ rule(MedicaoService.method.update, (request, context, generic) =>
 
 rule(MedicaoService.method.list, (request, _, generic) => {
   const { filter = {} } = request;
-  return generic({ ...request, filter: { ...filter, orderBy: filter.orderBy?.length ? filter.orderBy : [{ fieldName: "dataHora", direction: "DESC" }] } });
+  return generic({
+    ...request,
+    filter: {
+      ...filter,
+      orderBy: filter.orderBy?.length ? filter.orderBy : [{ fieldName: "dataHora", direction: "DESC" }],
+    },
+  });
 });
 
 rule(MedicaoService.method.recebe, ({ leituras = [] }, caller) => {
@@ -50,7 +64,13 @@ rule(MedicaoService.method.recebe, ({ leituras = [] }, caller) => {
       if (!tank) unknown.add(tanqueNumero);
       // Sent again: the answer got lost.
       else if (!dataHora || !measurements(context).exists({ match: { tanqueNumero, dataHora } })) {
-        measurements(context).create({ ...leitura, produtoId: tank.produtoId, produtoNome: tank.produtoNome, dataHora: dataHora ?? new Date().toISOString(), origem: "AUTOMATICA" });
+        measurements(context).create({
+          ...leitura,
+          produtoId: tank.produtoId,
+          produtoNome: tank.produtoNome,
+          dataHora: dataHora ?? new Date().toISOString(),
+          origem: "AUTOMATICA",
+        });
       }
     }
   });
@@ -65,19 +85,40 @@ rule(MedicaoService.method.ajusta, async ({ id = "" }, context) => {
     if (medicao.ajusteId) return medicao.ajusteId;
     const at = Date.parse(medicao.dataHora!);
     const tanks = context.records(TanqueSchema).list({ match: { produtoId: medicao.produtoId } });
-    const levels = tanks.map(({ numero }) => (numero === medicao.tanqueNumero ? medicao : lastMeasurement(context, numero!, new Date(at + HOUR).toISOString(), new Date(at - HOUR).toISOString())));
+    const levels = tanks.map(({ numero }) =>
+      numero === medicao.tanqueNumero
+        ? medicao
+        : lastMeasurement(context, numero!, new Date(at + HOUR).toISOString(), new Date(at - HOUR).toISOString()),
+    );
     const missing = tanks.filter((_, index) => !levels[index]);
     if (missing.length) {
-      throw invalid(`${missing.map(({ numero }) => `O tanque ${numero}`).join(", ")} também guarda ${medicao.produtoNome} e não foi medido na mesma hora. Meça todos os tanques e ajuste de novo.`);
+      throw invalid(
+        `${missing.map(({ numero }) => `O tanque ${numero}`).join(", ")} também guarda ${medicao.produtoNome} e não foi medido na mesma hora. Meça todos os tanques e ajuste de novo.`,
+      );
     }
-    const { ajusteEstoque } = callRuleNow(AjusteEstoqueService.method.create, { ajusteEstoque: { motivo: `Medição dos tanques de ${medicao.produtoNome}` } }, context);
+    const { ajusteEstoque } = callRuleNow(
+      AjusteEstoqueService.method.create,
+      { ajusteEstoque: { motivo: `Medição dos tanques de ${medicao.produtoNome}` } },
+      context,
+    );
     const quantidade = litres3(levels.reduce((sum, level) => sum + Number(level!.volume ?? 0), 0));
-    callRuleNow(AjusteEstoqueService.method.addProduto, { ajusteId: ajusteEstoque!.id, produto: { id: medicao.id, produtoId: medicao.produtoId, quantidade, contadoEm: medicao.dataHora } }, context);
+    callRuleNow(
+      AjusteEstoqueService.method.addProduto,
+      {
+        ajusteId: ajusteEstoque!.id,
+        produto: { id: medicao.id, produtoId: medicao.produtoId, quantidade, contadoEm: medicao.dataHora },
+      },
+      context,
+    );
     for (const level of levels) measurements(context).update(level!.id!, { ...level!, ajusteId: ajusteEstoque!.id });
     return ajusteEstoque!.id!;
   });
   // A second call finds the adjustment, and books it only if a stop came between.
-  const { ajusteEstoque, avisos = [] } = await callRule(AjusteEstoqueService.method.finalizaAjuste, { ajusteId }, context);
+  const { ajusteEstoque, avisos = [] } = await callRule(
+    AjusteEstoqueService.method.finalizaAjuste,
+    { ajusteId },
+    context,
+  );
   const volume = ajusteEstoque?.produtos?.[0]?.quantidade;
   return { medicao: measurements(context).get(id), ajusteId, ajusteNumero: ajusteEstoque?.numero, volume, avisos };
 });

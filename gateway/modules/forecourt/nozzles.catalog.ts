@@ -6,7 +6,12 @@ import type { Catalog } from "../../core/catalogs.ts";
 const catalog: Catalog = {
   module: "bico",
   record: BicoSchema,
-  fields: filterFields(nozzleFields, { numero: { pin: true }, numBomba: {}, numTanque: {}, produtoNome: { pin: true } }),
+  fields: filterFields(nozzleFields, {
+    numero: { pin: true },
+    numBomba: {},
+    numTanque: {},
+    produtoNome: { pin: true },
+  }),
   where: () => ({}),
 };
 export default catalog;

@@ -37,7 +37,12 @@ rule(PistaService.method.concluiPareamento, ({ codigo = "", nome = "" }, { store
   return store.transaction(() => {
     let orgId: string;
     try {
-      orgId = spendToken(store, PAIRING, codigo.replace(/\D/g, ""), "Este código não vale mais. Gere outro em Posto › Automação da pista.").subject;
+      orgId = spendToken(
+        store,
+        PAIRING,
+        codigo.replace(/\D/g, ""),
+        "Este código não vale mais. Gere outro em Posto › Automação da pista.",
+      ).subject;
     } catch (error) {
       if (error instanceof Refusal) noteFailure(guesser);
       throw error;

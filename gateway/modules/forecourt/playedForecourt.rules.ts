@@ -10,12 +10,22 @@ import { lastMeasurement } from "./shared/measurements.ts";
 const PATH = "/pista";
 const script = readFileSync(new URL("./playedForecourt.js", import.meta.url), "utf8");
 
-const fuels = [["GASOLINA COMUM", 6.199], ["ETANOL COMUM", 4.299], ["DIESEL S10", 5.899]] as const;
+const fuels = [
+  ["GASOLINA COMUM", 6.199],
+  ["ETANOL COMUM", 4.299],
+  ["DIESEL S10", 5.899],
+] as const;
 /** What a new station finds: four pumps with two nozzles each, on three tanks. */
 const usual = {
   bicos: Array.from({ length: 8 }, (_, index) => {
     const fuel = index % 4 === 3 ? 2 : index % 2;
-    return { numero: index + 1, bomba: String(Math.floor(index / 2) + 1).padStart(2, "0"), tanque: `0${fuel + 1}`, produto: fuels[fuel]![0], preco: fuels[fuel]![1] };
+    return {
+      numero: index + 1,
+      bomba: String(Math.floor(index / 2) + 1).padStart(2, "0"),
+      tanque: `0${fuel + 1}`,
+      produto: fuels[fuel]![0],
+      preco: fuels[fuel]![1],
+    };
   }),
   tanques: fuels.map((_, index) => ({ numero: `0${index + 1}`, capacidade: 15_000 })),
 };
@@ -39,17 +49,25 @@ const style = `
 
 definePage(PATH, (store, { headers }) => {
   // The tokens of the played programs stand in the page, so it stays on this machine.
-  if (headers.forwarded || headers["x-forwarded-for"] || headers.via) throw forbidden("A pista simulada só aparece na própria máquina.");
+  if (headers.forwarded || headers["x-forwarded-for"] || headers.via)
+    throw forbidden("A pista simulada só aparece na própria máquina.");
   const stations = new Context(store).orgs.list().flatMap(({ id: orgId = "", orgCodinome, name }) => {
     const context = new Context(store, { orgId });
     const agent = agentOf(context);
     if (agent?.nome !== PLAYED || !agent.pareamentoId) return [];
     const { bicos, tanques } = agent.pista?.bicos?.length ? agent.pista : usual;
-    const reading = (numBico: number) => fillUps(context).first({ match: { numBico }, orderBy: [{ fieldName: "dataHora", direction: "DESC" }] })?.encerranteFinal;
+    const reading = (numBico: number) =>
+      fillUps(context).first({ match: { numBico }, orderBy: [{ fieldName: "dataHora", direction: "DESC" }] })
+        ?.encerranteFinal;
     return {
-      orgId, nome: orgCodinome || name, token: tokenOf(context, agent),
+      orgId,
+      nome: orgCodinome || name,
+      token: tokenOf(context, agent),
       bicos: bicos!.map((bico) => ({ ...bico, encerrante: reading(bico.numero!) })),
-      tanques: (tanques ?? []).map((tanque) => ({ ...tanque, volume: lastMeasurement(context, Number(tanque.numero))?.volume })),
+      tanques: (tanques ?? []).map((tanque) => ({
+        ...tanque,
+        volume: lastMeasurement(context, Number(tanque.numero))?.volume,
+      })),
     };
   });
   const names = stations.map(({ nome }) => escapeHtml(nome ?? "")).join(" e ");
@@ -64,7 +82,9 @@ definePage(PATH, (store, { headers }) => {
       <script type="application/json" id="stations">${JSON.stringify(stations).replaceAll("<", "\\u003c")}</script>
       <form id="pair" data-name="${PLAYED}"><input id="code" inputmode="numeric" placeholder="Código de pareamento" aria-label="Código de pareamento"><button>Parear</button><span id="pair-fault" role="alert"></span>
         ${stations.length > 1 ? `<select id="station" aria-label="Posto">${stations.map(({ orgId, nome }) => `<option value="${escapeHtml(orgId)}">${escapeHtml(nome ?? "")}</option>`).join("")}</select>` : ""}</form>
-      ${stations.length ? `
+      ${
+        stations.length
+          ? `
       <fieldset><legend>Experimente</legend>
         <label><input type="checkbox" name="fast"> Dez vezes mais rápido</label>
         <label><input type="checkbox" name="all"> Todos os bicos abastecem</label>
@@ -80,7 +100,9 @@ definePage(PATH, (store, { headers }) => {
       <template id="nozzle"><section class="nozzle"><h2></h2><p class="fuel"></p><p class="price"></p><p class="amount"></p>
         <form><input name="litros" type="number" step="0.001" min="0" placeholder="Litros" aria-label="Litros"><input name="valor" type="number" step="0.01" min="0" placeholder="Valor" aria-label="Valor">
         <input name="frentista" placeholder="Cartão do frentista" aria-label="Cartão do frentista"><input name="tag" placeholder="Tag do veículo" aria-label="Tag do veículo"><button></button></form>
-      </section></template>` : ""}`,
+      </section></template>`
+          : ""
+      }`,
   });
 });
 

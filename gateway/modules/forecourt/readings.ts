@@ -34,16 +34,32 @@ function rolledOver(from: number, to: number): number {
 }
 
 /** Fill-ups of one nozzle in the order of time; `start` is the reading before them. */
-export function readNozzle(numBico: number, list: readonly AbastecimentoJson[], start: number | undefined, interventions: readonly Intervention[] = []): Reading {
+export function readNozzle(
+  numBico: number,
+  list: readonly AbastecimentoJson[],
+  start: number | undefined,
+  interventions: readonly Intervention[] = [],
+): Reading {
   const inicial = start ?? Number(list[0]?.encerranteInicial ?? 0);
   const saltos: SaltoJson[] = [];
-  const pending = interventions.filter((one) => one.numBico === numBico).toSorted((a, b) => Date.parse(a.at) - Date.parse(b.at));
+  const pending = interventions
+    .filter((one) => one.numBico === numBico)
+    .toSorted((a, b) => Date.parse(a.at) - Date.parse(b.at));
   let [reading, litros, vendidos, afericao, cents] = [inicial, 0, 0, 0, 0];
-  for (const { dataHora = "", encerranteInicial, encerranteFinal, situacao, volume, valorTotal, valorVendido } of list) {
+  for (const {
+    dataHora = "",
+    encerranteInicial,
+    encerranteFinal,
+    situacao,
+    volume,
+    valorTotal,
+    valorVendido,
+  } of list) {
     const [from, to] = [Number(encerranteInicial ?? 0), Number(encerranteFinal ?? 0)];
     while (pending.length && Date.parse(pending[0]!.at) <= Date.parse(dataHora)) reading += pending.shift()!.shift;
     const jump = litres3(from - reading + rolledOver(reading, from));
-    if (jump) saltos.push({ dataHora, encerranteFinalAnterior: litres3(reading), encerranteInicial: from, litros: jump });
+    if (jump)
+      saltos.push({ dataHora, encerranteFinalAnterior: litres3(reading), encerranteInicial: from, litros: jump });
     litros += jump + to - from + rolledOver(from, to);
     reading = to;
     if (situacao === "SITUACAO_AFERIDO") afericao += Number(volume ?? 0);
@@ -53,7 +69,17 @@ export function readNozzle(numBico: number, list: readonly AbastecimentoJson[], 
   }
   for (const { shift } of pending) reading += shift;
   const final = litres3(reading);
-  return { numBico, inicial, final, litros: litres3(litros), vendidos: litres3(vendidos), afericao: litres3(afericao), valor: fromCents(cents), virada: litres3(litros - (final - inicial)), saltos };
+  return {
+    numBico,
+    inicial,
+    final,
+    litros: litres3(litros),
+    vendidos: litres3(vendidos),
+    afericao: litres3(afericao),
+    valor: fromCents(cents),
+    virada: litres3(litros - (final - inicial)),
+    saltos,
+  };
 }
 
 const between = (from: string, until: string) => [
@@ -64,23 +90,52 @@ const between = (from: string, until: string) => [
 function interventionsIn(pumps: BombaJson[], from: string, until: string): Intervention[] {
   const inside = (at = "") => Date.parse(at) >= Date.parse(from) && Date.parse(at) < Date.parse(until);
   return pumps.flatMap(({ intervencoes = [] }) =>
-    intervencoes.filter(({ data }) => inside(data)).flatMap(({ data, leituras = [] }) =>
-      leituras.map(({ numeroBico = 0, encerranteAntes, encerranteDepois }) => ({ numBico: numeroBico, at: data!, shift: Number(encerranteDepois ?? 0) - Number(encerranteAntes ?? 0) }))));
+    intervencoes
+      .filter(({ data }) => inside(data))
+      .flatMap(({ data, leituras = [] }) =>
+        leituras.map(({ numeroBico = 0, encerranteAntes, encerranteDepois }) => ({
+          numBico: numeroBico,
+          at: data!,
+          shift: Number(encerranteDepois ?? 0) - Number(encerranteAntes ?? 0),
+        })),
+      ),
+  );
 }
 
 /** Of these nozzles, from a moment until before another one. */
 export function readNozzles(context: Context, numbers: readonly number[], from: string, until: string): Reading[] {
-  const byNozzle = Map.groupBy(fillUps(context).iterate({ conditions: between(from, until), orderBy: [{ fieldName: "dataHora" }] }), ({ numBico }) => numBico ?? 0);
+  const byNozzle = Map.groupBy(
+    fillUps(context).iterate({ conditions: between(from, until), orderBy: [{ fieldName: "dataHora" }] }),
+    ({ numBico }) => numBico ?? 0,
+  );
   const interventions = interventionsIn(context.records(BombaSchema).list(), from, until);
   const all = [...new Set([...numbers, ...byNozzle.keys()])].sort((a, b) => a - b);
   return all.map((numBico) => {
-    const before = fillUps(context).first({ match: { numBico }, conditions: [{ fieldName: "dataHora", fieldType: "DATE_TIME", operator: "LT", value: from }], orderBy: [{ fieldName: "dataHora", direction: "DESC" }] });
-    return readNozzle(numBico, byNozzle.get(numBico) ?? [], before && Number(before.encerranteFinal ?? 0), interventions);
+    const before = fillUps(context).first({
+      match: { numBico },
+      conditions: [{ fieldName: "dataHora", fieldType: "DATE_TIME", operator: "LT", value: from }],
+      orderBy: [{ fieldName: "dataHora", direction: "DESC" }],
+    });
+    return readNozzle(
+      numBico,
+      byNozzle.get(numBico) ?? [],
+      before && Number(before.encerranteFinal ?? 0),
+      interventions,
+    );
   });
 }
 
-const time = (at = "") => new Date(at).toLocaleString("pt-BR", { timeZone: "America/Sao_Paulo", day: "2-digit", month: "2-digit", hour: "2-digit", minute: "2-digit" });
+const time = (at = "") =>
+  new Date(at).toLocaleString("pt-BR", {
+    timeZone: "America/Sao_Paulo",
+    day: "2-digit",
+    month: "2-digit",
+    hour: "2-digit",
+    minute: "2-digit",
+  });
 
 export const jumpWarnings = ({ numBico, saltos }: Reading): string[] =>
-  saltos.map(({ dataHora, litros, encerranteFinalAnterior, encerranteInicial }) =>
-    `Bico ${numBico}: o encerrante foi de ${formataNumero(encerranteFinalAnterior, 3)} a ${formataNumero(encerranteInicial, 3)} sem abastecimento (${formataNumero(litros, 3)} L), antes de ${time(dataHora)}.`);
+  saltos.map(
+    ({ dataHora, litros, encerranteFinalAnterior, encerranteInicial }) =>
+      `Bico ${numBico}: o encerrante foi de ${formataNumero(encerranteFinalAnterior, 3)} a ${formataNumero(encerranteInicial, 3)} sem abastecimento (${formataNumero(litros, 3)} L), antes de ${time(dataHora)}.`,
+  );

@@ -49,14 +49,19 @@ completeRegister<BombaJson>(BombaService, "bomba", {
 
 completeRegister<TanqueJson>(TanqueService, "tanque", {
   order: "numero",
-  take: (context, tanque, isNew) => (isNew || "produtoId" in tanque ? { ...tanque, produtoNome: demandFuel(context, tanque.produtoId).nome } : tanque),
+  take: (context, tanque, isNew) =>
+    isNew || "produtoId" in tanque ? { ...tanque, produtoNome: demandFuel(context, tanque.produtoId).nome } : tanque,
   show: (context, tanque) => ({ ...tanque, ultima: lastMeasurement(context, tanque.numero!) }),
 });
 
 // --- Attendants
 
 const attendants = (context: Context) => context.records(FrentistaSchema);
-const shownAttendant = (_: Context, frentista: FrentistaJson): FrentistaJson => ({ ...frentista, temCredencial: Boolean(frentista.credencial), credencial: "" });
+const shownAttendant = (_: Context, frentista: FrentistaJson): FrentistaJson => ({
+  ...frentista,
+  temCredencial: Boolean(frentista.credencial),
+  credencial: "",
+});
 
 completeRegister<FrentistaJson>(FrentistaService, "frentista", {
   order: "pessoaNome",
@@ -65,15 +70,26 @@ completeRegister<FrentistaJson>(FrentistaService, "frentista", {
     if (isNew || "pessoaId" in frentista) {
       const person = context.records(PersonSchema).find(frentista.pessoaId ?? "");
       if (!person) throw invalid("Escolha a pessoa que é o frentista.", "pessoaId");
-      if (attendants(context).list({ match: { pessoaId: person.id } }).some((other) => other.id !== id)) throw invalid(`${person.name} já é frentista.`, "pessoaId");
+      if (
+        attendants(context)
+          .list({ match: { pessoaId: person.id } })
+          .some((other) => other.id !== id)
+      )
+        throw invalid(`${person.name} já é frentista.`, "pessoaId");
       taken.pessoaNome = person.name;
     }
     const typed = trimmed(frentista.credencial);
     if (typed) {
       if (typed.length < 4) throw invalid("A credencial precisa ter pelo menos 4 caracteres.", "credencial");
-      if (typed === trimmed(frentista.codigo)) throw invalid("A credencial não pode ser o código lido na bomba: todos o veem.", "credencial");
+      if (typed === trimmed(frentista.codigo))
+        throw invalid("A credencial não pode ser o código lido na bomba: todos o veem.", "credencial");
       taken.credencial = credentialDigest(context, typed);
-      if (attendants(context).list().some((other) => other.id !== id && other.credencial === taken.credencial)) throw invalid("Escolha outra credencial.", "credencial");
+      if (
+        attendants(context)
+          .list()
+          .some((other) => other.id !== id && other.credencial === taken.credencial)
+      )
+        throw invalid("Escolha outra credencial.", "credencial");
     } else delete taken.credencial;
     return taken;
   },
@@ -84,7 +100,9 @@ rule(FrentistaService.method.identifica, ({ credencial = "" }, context) => {
   const guesser = `frentista ${context.orgId} ${context.user.id}`;
   demandPatience(guesser);
   const digest = credentialDigest(context, credencial.trim());
-  const found = attendants(context).list().find((one) => one.credencial === digest && !one.inativo);
+  const found = attendants(context)
+    .list()
+    .find((one) => one.credencial === digest && !one.inativo);
   if (!found) {
     noteFailure(guesser);
     throw invalid("Credencial não reconhecida.", "credencial");

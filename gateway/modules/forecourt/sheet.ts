@@ -2,14 +2,20 @@ import type { LmcJson } from "#schema/lmc/lmc_pb.js";
 import { fromCents, lineTotal } from "../../../src/core/money/money.ts";
 import { litres3, soldBy } from "../../../src/modules/forecourt/shared/fuel.ts";
 
-export const sum = (values: unknown[]): number => litres3(values.reduce<number>((total, value) => total + Number(value ?? 0), 0));
+export const sum = (values: unknown[]): number =>
+  litres3(values.reduce<number>((total, value) => total + Number(value ?? 0), 0));
 
 /** A sheet of the fuel book with all that follows from its lines. */
 export function settled(given: LmcJson): LmcJson {
   const vendas = given.vendas?.map((line) => ({ ...line, vendasNoBico: soldBy(line) }));
-  const sheet = { ...given, ...(vendas?.length && { vendas, vendasDiaQtde: sum(vendas.map(({ vendasNoBico }) => vendasNoBico)) }) };
+  const sheet = {
+    ...given,
+    ...(vendas?.length && { vendas, vendasDiaQtde: sum(vendas.map(({ vendasNoBico }) => vendasNoBico)) }),
+  };
   const totalRecebido = sum((sheet.entradas ?? []).map(({ volumeRecebido }) => volumeRecebido));
-  const estoqueEscritural = litres3(Number(sheet.estoqueAbertura ?? 0) + totalRecebido - Number(sheet.vendasDiaQtde ?? 0));
+  const estoqueEscritural = litres3(
+    Number(sheet.estoqueAbertura ?? 0) + totalRecebido - Number(sheet.vendasDiaQtde ?? 0),
+  );
   // Typed where nobody had measured.
   const semMedicao = Boolean(sheet.semMedicao) && !Number(sheet.estoqueFechamento);
   const perdaSobra = semMedicao ? 0 : litres3(Number(sheet.estoqueFechamento ?? 0) - estoqueEscritural);

@@ -42,17 +42,46 @@ const MINUTE = 60_000;
 
 const fuels = [
   { nome: "Gasolina comum", codigoAnp: "320102001", ncm: "27101259", valorUnitario: 6.199, precoVendaAprazo: 6.299 },
-  { nome: "Gasolina aditivada", codigoAnp: "320102002", ncm: "27101259", valorUnitario: 6.399, precoVendaAprazo: 6.499 },
+  {
+    nome: "Gasolina aditivada",
+    codigoAnp: "320102002",
+    ncm: "27101259",
+    valorUnitario: 6.399,
+    precoVendaAprazo: 6.499,
+  },
   { nome: "Etanol comum", codigoAnp: "810101001", ncm: "22071090", valorUnitario: 4.299, precoVendaAprazo: 4.399 },
   { nome: "Diesel S10", codigoAnp: "820101034", ncm: "27101921", valorUnitario: 5.899, precoVendaAprazo: 5.999 },
 ];
 /** The fuel of each tank and of each nozzle, by its place in the list above. */
 const tanks = [0, 1, 2, 3, 3];
-const nozzles = [{ tank: 1 }, { tank: 3 }, { tank: 1 }, { tank: 2 }, { tank: 1 }, { tank: 3 }, { tank: 4 }, { tank: 5 }];
+const nozzles = [
+  { tank: 1 },
+  { tank: 3 },
+  { tank: 1 },
+  { tank: 2 },
+  { tank: 1 },
+  { tank: 3 },
+  { tank: 4 },
+  { tank: 5 },
+];
 const attendants = ["Davi Moura", "Rosângela Prado", "Wagner Lacerda", "Ivone Peixoto", "Caio Brandão", "Débora Sales"];
 const fleets = [
-  { nome: "Transportes Vale do Rio Ltda", root: "174082530001", drivers: ["Nelson Faria", "Samuel Pinto", "Geraldo Assis"], limiteLitrosAbastecimento: 300, nfeNaFatura: true, exigeMotorista: true },
-  { nome: "Construtora Pedra Alta Ltda", root: "293516470001", drivers: ["Otávio Lima", "Marcos Vinícius Dias"], limiteLitrosAbastecimento: 80, limiteLitrosMes: 900, exigeMotorista: false },
+  {
+    nome: "Transportes Vale do Rio Ltda",
+    root: "174082530001",
+    drivers: ["Nelson Faria", "Samuel Pinto", "Geraldo Assis"],
+    limiteLitrosAbastecimento: 300,
+    nfeNaFatura: true,
+    exigeMotorista: true,
+  },
+  {
+    nome: "Construtora Pedra Alta Ltda",
+    root: "293516470001",
+    drivers: ["Otávio Lima", "Marcos Vinícius Dias"],
+    limiteLitrosAbastecimento: 80,
+    limiteLitrosMes: 900,
+    exigeMotorista: false,
+  },
 ];
 
 const city = { city: "Nova Lima", cityCode: "3144805", state: "MG" };
@@ -78,19 +107,44 @@ class Station {
     this.context = context;
     this.dice = makeDice(`${context.orgId} station`);
     this.fuels = fuels.map((fuel, index) => {
-      const product = context.records(ProdutoSchema).create({ ...fuel, un: "LT", situacao: "ATIVO", codigoProduto: `C${index + 1}`, precoCusto: litres3(fuel.valorUnitario * 0.88) });
+      const product = context.records(ProdutoSchema).create({
+        ...fuel,
+        un: "LT",
+        situacao: "ATIVO",
+        codigoProduto: `C${index + 1}`,
+        precoCusto: litres3(fuel.valorUnitario * 0.88),
+      });
       const quantidade = 9000 * tanks.filter((fuelOfTank) => fuelOfTank === index).length;
-      moveStock(context, { origem: "AJUSTE", origemId: product.id!, referencia: "Estoque inicial" }, [{ lineId: "1", produtoId: product.id!, quantidade, custoUnitario: product.precoCusto }]);
+      moveStock(context, { origem: "AJUSTE", origemId: product.id!, referencia: "Estoque inicial" }, [
+        { lineId: "1", produtoId: product.id!, quantidade, custoUnitario: product.precoCusto },
+      ]);
       return product;
     });
     this.staff = attendants.map((name, index) => {
       const person = context.records(PersonSchema).create({ name, tags: [{ value: "employee" }] });
       // Each types the four digits that follow from his card.
-      context.records(FrentistaSchema).create({ pessoaId: person.id, pessoaNome: name, codigo: `F0${index + 1}`, credencial: credentialDigest(context, `100${index + 1}`) });
+      context.records(FrentistaSchema).create({
+        pessoaId: person.id,
+        pessoaNome: name,
+        codigo: `F0${index + 1}`,
+        credencial: credentialDigest(context, `100${index + 1}`),
+      });
       return person;
     });
-    this.methods = context.records(PaymentMethodSchema).list().filter(({ tipoPagamento, descontoPercentual }) => ["DINHEIRO", "CARTAO DEBITO", "CARTAO CREDITO"].includes(tipoPagamento!) && !descontoPercentual);
-    this.onAccount = context.records(PaymentMethodSchema).create({ nome: "Convênio de frota", tipoPagamento: "CREDIARIO", lancarContasReceber: true, disponivelVenda: true, naoEmiteNfce: true });
+    this.methods = context
+      .records(PaymentMethodSchema)
+      .list()
+      .filter(
+        ({ tipoPagamento, descontoPercentual }) =>
+          ["DINHEIRO", "CARTAO DEBITO", "CARTAO CREDITO"].includes(tipoPagamento!) && !descontoPercentual,
+      );
+    this.onAccount = context.records(PaymentMethodSchema).create({
+      nome: "Convênio de frota",
+      tipoPagamento: "CREDIARIO",
+      lancarContasReceber: true,
+      disponivelVenda: true,
+      naoEmiteNfce: true,
+    });
     this.makeForecourt();
     this.makeFleets();
   }
@@ -100,36 +154,91 @@ class Station {
   private makeForecourt(): void {
     const { context } = this;
     for (let numero = 1; numero <= 4; numero++) {
-      context.records(BombaSchema).create({ numero: String(numero), modelo: "Dupla 4200", fabricante: "Bombas do Vale", numeroSerie: `BV42${numero}07`, lacres: [{ numero: `INM-77${numero}`, dataAplicacao: startOf(addDays(today(), -200)) }] });
+      context.records(BombaSchema).create({
+        numero: String(numero),
+        modelo: "Dupla 4200",
+        fabricante: "Bombas do Vale",
+        numeroSerie: `BV42${numero}07`,
+        lacres: [{ numero: `INM-77${numero}`, dataAplicacao: startOf(addDays(today(), -200)) }],
+      });
     }
     tanks.forEach((_, index) => {
       const fuel = this.fuelOf(index + 1);
-      context.records(TanqueSchema).create({ numero: index + 1, nome: `TANQUE 0${index + 1} ${fuel.nome!.toUpperCase()}`, produtoId: fuel.id, produtoNome: fuel.nome, capacidade: 15_000 });
+      context.records(TanqueSchema).create({
+        numero: index + 1,
+        nome: `TANQUE 0${index + 1} ${fuel.nome!.toUpperCase()}`,
+        produtoId: fuel.id,
+        produtoNome: fuel.nome,
+        capacidade: 15_000,
+      });
     });
     const bicos = nozzles.map(({ tank }, index) => {
       const { id, nome, valorUnitario, precoVendaAprazo } = this.fuelOf(tank);
       const [numero, numBomba] = [index + 1, String(Math.floor(index / 2) + 1)];
-      context.records(BicoSchema).create({ numero, numBomba, numTanque: String(tank), produtoId: id, produtoNome: nome, precoAvista: valorUnitario, precoAprazo: precoVendaAprazo, tipoPreco: "avista" });
+      context.records(BicoSchema).create({
+        numero,
+        numBomba,
+        numTanque: String(tank),
+        produtoId: id,
+        produtoNome: nome,
+        precoAvista: valorUnitario,
+        precoAprazo: precoVendaAprazo,
+        tipoPreco: "avista",
+      });
       return { numero, bomba: numBomba, tanque: String(tank), produto: nome!.toUpperCase(), preco: valorUnitario };
     });
     pair(context, PLAYED);
     const [agent] = context.records(AgenteSchema).list();
-    context.records(AgenteSchema).update(agent!.id!, { ...agent!, aceitaComandos: true, pista: { bicos, tanques: tanks.map((_, index) => ({ numero: String(index + 1), capacidade: 15_000 })) } });
+    context.records(AgenteSchema).update(agent!.id!, {
+      ...agent!,
+      aceitaComandos: true,
+      pista: { bicos, tanques: tanks.map((_, index) => ({ numero: String(index + 1), capacidade: 15_000 })) },
+    });
   }
 
   private makeFleets(): void {
     const { context, onAccount } = this;
     fleets.forEach(({ nome, root, drivers, ...terms }, index) => {
-      const owner = context.records(PersonSchema).create({ name: nome, cpfCnpj: withDigits(root), tags: [{ value: "customer" }], address: [{ id: "1", types: ["Principal"], zipCode: "34000180", address: "Rua Madre Tereza", number: String(120 + index * 77), neighborhood: "Centro", ...city }] });
+      const owner = context.records(PersonSchema).create({
+        name: nome,
+        cpfCnpj: withDigits(root),
+        tags: [{ value: "customer" }],
+        address: [
+          {
+            id: "1",
+            types: ["Principal"],
+            zipCode: "34000180",
+            address: "Rua Madre Tereza",
+            number: String(120 + index * 77),
+            neighborhood: "Centro",
+            ...city,
+          },
+        ],
+      });
       context.records(ConvenioSchema).create({
-        pessoaId: owner.id, pessoaNome: nome, ativo: true, fechamento: index + 2, diaFechamento: 25, prazoVencimentoDias: 10, formaPagamentoId: onAccount.id, formaPagamentoNome: onAccount.nome,
-        exigeKm: true, bloqueiaAtrasoDias: 5, viasComprovante: 1, ...terms,
+        pessoaId: owner.id,
+        pessoaNome: nome,
+        ativo: true,
+        fechamento: index + 2,
+        diaFechamento: 25,
+        prazoVencimentoDias: 10,
+        formaPagamentoId: onAccount.id,
+        formaPagamentoNome: onAccount.nome,
+        exigeKm: true,
+        bloqueiaAtrasoDias: 5,
+        viasComprovante: 1,
+        ...terms,
       });
       for (let place = 0; place < 5; place++) {
         const placa = `${index ? "QXP" : "RVT"}${place + 1}${"ABCDE"[place]}${20 + place * 7}`;
         const vehicle = context.records(VeiculoSchema).create({
-          placa, descricao: index ? `Caminhonete ${place + 1}` : `Caminhão ${place + 1}`, pessoaId: owner.id, pessoaNome: nome, tag: `TAG${index + 1}0${place + 1}`,
-          motoristas: (place % 2 ? drivers.slice(0, 1) : drivers).map((driver) => ({ nome: driver, cpf: "" })), ...(!place && { limiteLitrosDia: 200 }),
+          placa,
+          descricao: index ? `Caminhonete ${place + 1}` : `Caminhão ${place + 1}`,
+          pessoaId: owner.id,
+          pessoaNome: nome,
+          tag: `TAG${index + 1}0${place + 1}`,
+          motoristas: (place % 2 ? drivers.slice(0, 1) : drivers).map((driver) => ({ nome: driver, cpf: "" })),
+          ...(!place && { limiteLitrosDia: 200 }),
         });
         this.vehicles.push({ ...vehicle, owner, km: 84_000 + place * 12_340 });
       }
@@ -138,7 +247,10 @@ class Station {
 
   /** Stored as it stands: a version of each would double two months of data. */
   private keep(desc: typeof AbastecimentoSchema | typeof PedidoSchema, id: string, record: object): void {
-    this.context.store.put(desc.typeName, this.context.orgId, { id, data: readMessage(desc, { ...record, id }) as JsonObject });
+    this.context.store.put(desc.typeName, this.context.orgId, {
+      id,
+      data: readMessage(desc, { ...record, id }) as JsonObject,
+    });
     noteExample(this.context.orgId, id, desc.typeName);
   }
 
@@ -159,12 +271,35 @@ class Station {
     const moment = new Date(at).toISOString();
     const id = newId();
     const base: AbastecimentoJson = {
-      id, createdAt: moment, updatedAt: moment, origemId: `amostra-${id}`, marca: PLAYED, numBico: index + 1, numBomba: String(Math.floor(index / 2) + 1), numTanque: String(tank), produtoId: fuel.id, produtoNome: fuel.nome,
-      codigoAnp: fuel.codigoAnp, volume, precoUnitario: fuel.valorUnitario, valorTotal, encerranteInicial, encerranteFinal, dataHora: moment,
-      frentistaCodigo: `F0${this.staff.indexOf(who) + 1}`, frentistaId: who.id, frentistaNome: who.name, ...(vehicle && { postoVeiculoId: vehicle.id, postoPlaca: vehicle.placa, veiculoTag: vehicle.tag }),
+      id,
+      createdAt: moment,
+      updatedAt: moment,
+      origemId: `amostra-${id}`,
+      marca: PLAYED,
+      numBico: index + 1,
+      numBomba: String(Math.floor(index / 2) + 1),
+      numTanque: String(tank),
+      produtoId: fuel.id,
+      produtoNome: fuel.nome,
+      codigoAnp: fuel.codigoAnp,
+      volume,
+      precoUnitario: fuel.valorUnitario,
+      valorTotal,
+      encerranteInicial,
+      encerranteFinal,
+      dataHora: moment,
+      frentistaCodigo: `F0${this.staff.indexOf(who) + 1}`,
+      frentistaId: who.id,
+      frentistaNome: who.name,
+      ...(vehicle && { postoVeiculoId: vehicle.id, postoPlaca: vehicle.placa, veiculoTag: vehicle.tag }),
     };
     const sale = waits ? undefined : this.sell(base, vehicle);
-    this.keep(AbastecimentoSchema, id, { ...base, situacao: sale ? "SITUACAO_VENDIDO" : "SITUACAO_PENDENTE", pedidoId: sale?.id, pedidoNumero: sale?.numero });
+    this.keep(AbastecimentoSchema, id, {
+      ...base,
+      situacao: sale ? "SITUACAO_VENDIDO" : "SITUACAO_PENDENTE",
+      pedidoId: sale?.id,
+      pedidoNumero: sale?.numero,
+    });
     return base;
   }
 
@@ -173,27 +308,88 @@ class Station {
     const { dataHora: createdAt, produtoId, produtoNome, volume, precoUnitario, valorTotal } = fillUp;
     const method = vehicle ? this.onAccount : dice.pick(this.methods);
     const id = newId();
-    if (vehicle) vehicle.km += Math.round(Number(volume) * (vehicle.descricao!.startsWith("Caminhão") ? 2.6 : 9) * (0.92 + dice.next() * 0.16));
-    const parcelas = vehicle ? [{ id: `${id}-p-1`, numero: 1, valor: valorTotal, vencimento: startOf(addDays(today(), 10)) }] : [];
-    const payment = { id: `${id}-p`, situacao: "EFETIVADO", formaPagamentoId: method.id, formaPagamentoNome: method.nome, tipoPagamento: method.tipoPagamento, valorPago: valorTotal, valorLiquido: valorTotal, numeroParcelas: parcelas.length, parcelas, createdAt, updatedAt: createdAt };
+    if (vehicle)
+      vehicle.km += Math.round(
+        Number(volume) * (vehicle.descricao!.startsWith("Caminhão") ? 2.6 : 9) * (0.92 + dice.next() * 0.16),
+      );
+    const parcelas = vehicle
+      ? [{ id: `${id}-p-1`, numero: 1, valor: valorTotal, vencimento: startOf(addDays(today(), 10)) }]
+      : [];
+    const payment = {
+      id: `${id}-p`,
+      situacao: "EFETIVADO",
+      formaPagamentoId: method.id,
+      formaPagamentoNome: method.nome,
+      tipoPagamento: method.tipoPagamento,
+      valorPago: valorTotal,
+      valorLiquido: valorTotal,
+      numeroParcelas: parcelas.length,
+      parcelas,
+      createdAt,
+      updatedAt: createdAt,
+    };
     const order = settleOrder({
-      id, tipo: "ped", numero: ++this.number, situacao: "FECHADO", orgId: context.orgId, createdAt, dataHoraRegistro: createdAt, dataHoraFechamento: createdAt, dataHoraEntrega: createdAt, updatedAt: createdAt, revisao: 1,
-      origin: { name: "Pista" }, deviceInfo: { appType: "APP_TYPE_PDV" },
-      ...(vehicle && { pessoa: customerOf(vehicle.owner), postoVeiculoId: vehicle.id, postoPlaca: vehicle.placa, postoKm: vehicle.km, postoMotoristaNome: dice.pick(vehicle.motoristas ?? []).nome }),
-      produtos: [{
-        id: `${id}-1`, pedidoId: id, numeroItem: 1, produtoId, nome: produtoNome, un: "LT", quantidade: volume, valorUnitario: precoUnitario, valorUnitarioOriginal: precoUnitario, codigoAnp: fillUp.codigoAnp, stockDecreaseApplied: true,
-        postoNumBico: String(fillUp.numBico), postoNumBomba: fillUp.numBomba, postoNumTanque: fillUp.numTanque, postoEncerranteInicial: fillUp.encerranteInicial, postoEncerranteFinal: fillUp.encerranteFinal,
-        postoAbastecimentoIds: [fillUp.id!], postoFrentistaId: fillUp.frentistaId, postoFrentistaNome: fillUp.frentistaNome,
-      }],
+      id,
+      tipo: "ped",
+      numero: ++this.number,
+      situacao: "FECHADO",
+      orgId: context.orgId,
+      createdAt,
+      dataHoraRegistro: createdAt,
+      dataHoraFechamento: createdAt,
+      dataHoraEntrega: createdAt,
+      updatedAt: createdAt,
+      revisao: 1,
+      origin: { name: "Pista" },
+      deviceInfo: { appType: "APP_TYPE_PDV" },
+      ...(vehicle && {
+        pessoa: customerOf(vehicle.owner),
+        postoVeiculoId: vehicle.id,
+        postoPlaca: vehicle.placa,
+        postoKm: vehicle.km,
+        postoMotoristaNome: dice.pick(vehicle.motoristas ?? []).nome,
+      }),
+      produtos: [
+        {
+          id: `${id}-1`,
+          pedidoId: id,
+          numeroItem: 1,
+          produtoId,
+          nome: produtoNome,
+          un: "LT",
+          quantidade: volume,
+          valorUnitario: precoUnitario,
+          valorUnitarioOriginal: precoUnitario,
+          codigoAnp: fillUp.codigoAnp,
+          stockDecreaseApplied: true,
+          postoNumBico: String(fillUp.numBico),
+          postoNumBomba: fillUp.numBomba,
+          postoNumTanque: fillUp.numTanque,
+          postoEncerranteInicial: fillUp.encerranteInicial,
+          postoEncerranteFinal: fillUp.encerranteFinal,
+          postoAbastecimentoIds: [fillUp.id!],
+          postoFrentistaId: fillUp.frentistaId,
+          postoFrentistaNome: fillUp.frentistaNome,
+        },
+      ],
       pagamentos: [payment],
     });
     this.keep(PedidoSchema, id, order);
     // What was invoiced before is paid.
     if (vehicle && Date.parse(createdAt!) > Date.now() - 8 * 24 * 60 * MINUTE) {
-      const [title] = makeTitles(context, { tipo: "rec", origem: SALE, origemId: titleKey(payment, parcelas[0]!) }, [{
-        key: titleKey(payment, parcelas[0]!), descricao: `Pedido nº ${order.numero} ${method.nome}`, valor: valorTotal, vencimento: parcelas[0]!.vencimento, pessoaId: vehicle.owner.id, pessoaNome: vehicle.owner.name, pessoaCpfCnpj: vehicle.owner.cpfCnpj,
-        tipoPagamento: method.tipoPagamento, formaPagamentoPadrao: { formaPagamentoId: method.id, formaPagamentoNome: method.nome },
-      }]);
+      const [title] = makeTitles(context, { tipo: "rec", origem: SALE, origemId: titleKey(payment, parcelas[0]!) }, [
+        {
+          key: titleKey(payment, parcelas[0]!),
+          descricao: `Pedido nº ${order.numero} ${method.nome}`,
+          valor: valorTotal,
+          vencimento: parcelas[0]!.vencimento,
+          pessoaId: vehicle.owner.id,
+          pessoaNome: vehicle.owner.name,
+          pessoaCpfCnpj: vehicle.owner.cpfCnpj,
+          tipoPagamento: method.tipoPagamento,
+          formaPagamentoPadrao: { formaPagamentoId: method.id, formaPagamentoNome: method.nome },
+        },
+      ]);
       dateBack(context, title!.id!, createdAt!);
     }
     return order;
@@ -204,7 +400,17 @@ class Station {
     return this.levels.map((level, index) => {
       const volume = Math.round(level);
       const fuel = this.fuelOf(index + 1);
-      this.context.records(MedicaoSchema).create({ tanqueNumero: index + 1, produtoId: fuel.id, produtoNome: fuel.nome, volume, agua: 2, temperatura: 24, nivel: Math.round(volume / 6), dataHora, origem: "AUTOMATICA" });
+      this.context.records(MedicaoSchema).create({
+        tanqueNumero: index + 1,
+        produtoId: fuel.id,
+        produtoNome: fuel.nome,
+        volume,
+        agua: 2,
+        temperatura: 24,
+        nivel: Math.round(volume / 6),
+        dataHora,
+        origem: "AUTOMATICA",
+      });
       return volume;
     });
   }
@@ -215,25 +421,68 @@ class Station {
     const start = Date.parse(startOf(data));
     const opening = [...this.levels];
     const meters = [...this.readings];
-    const received = this.levels.map((level, index) => (level < 4500 ? (this.levels[index]! += 10_000, 10_000) : 0));
-    const cars = nozzles.flatMap((_, index) => Array.from({ length: 3 }, () => ({ index, at: start + dice.between(6 * 60, 22 * 60) * MINUTE + dice.between(0, 59) * 1000 })));
+    const received = this.levels.map((level, index) => (level < 4500 ? ((this.levels[index]! += 10_000), 10_000) : 0));
+    const cars = nozzles.flatMap((_, index) =>
+      Array.from({ length: 3 }, () => ({
+        index,
+        at: start + dice.between(6 * 60, 22 * 60) * MINUTE + dice.between(0, 59) * 1000,
+      })),
+    );
     const served = cars.sort((a, b) => a.at - b.at).map(({ index, at }) => this.serve(index, at));
     // Some of it evaporates.
     this.levels.forEach((level, index) => (this.levels[index] = level - dice.between(0, 9)));
     const closing = this.measure(start + (23 * 60 + 50) * MINUTE);
     for (const fuel of this.fuels) {
       const own = tanks.flatMap((_, index) => (this.fuelOf(index + 1) === fuel ? index : []));
-      const vendas = nozzles.flatMap(({ tank }, index) => (this.fuelOf(tank) === fuel
-        ? [{ numeroBico: index + 1, numeroTanque: tank, abertura: litres3(meters[index]!), fechamento: litres3(this.readings[index]!), vendasNoBico: litres3(this.readings[index]! - meters[index]!) }]
-        : []));
+      const vendas = nozzles.flatMap(({ tank }, index) =>
+        this.fuelOf(tank) === fuel
+          ? [
+              {
+                numeroBico: index + 1,
+                numeroTanque: tank,
+                abertura: litres3(meters[index]!),
+                fechamento: litres3(this.readings[index]!),
+                vendasNoBico: litres3(this.readings[index]! - meters[index]!),
+              },
+            ]
+          : [],
+      );
       const sheets = this.context.records(LmcSchema);
-      sheets.create(settled({
-        numero: sheets.nextNumber("numero", { produtoId: fuel.id }), data, produtoId: fuel.id, produtoNome: fuel.nome, custoLitro: fuel.custoMedio || fuel.precoCusto, vendas,
-        tanques: own.map((index) => ({ numero: index + 1, abertura: Math.round(opening[index]!), conciliacao: closing[index] })),
-        entradas: own.flatMap((index) => (received[index] ? [{ numeroNf: String(dice.between(10_000, 99_999)), dataNf: data, numeroTanque: index + 1, volumeRecebido: received[index] }] : [])),
-        estoqueAbertura: sum(own.map((index) => Math.round(opening[index]!))), vendasDiaQtde: sum(vendas.map(({ vendasNoBico }) => vendasNoBico)), estoqueFechamento: sum(own.map((index) => closing[index])),
-        vendasDiaValor: fromCents(served.filter(({ produtoId }) => produtoId === fuel.id).reduce((total, { valorTotal }) => total + Math.round(Number(valorTotal) * 100), 0)),
-      }));
+      sheets.create(
+        settled({
+          numero: sheets.nextNumber("numero", { produtoId: fuel.id }),
+          data,
+          produtoId: fuel.id,
+          produtoNome: fuel.nome,
+          custoLitro: fuel.custoMedio || fuel.precoCusto,
+          vendas,
+          tanques: own.map((index) => ({
+            numero: index + 1,
+            abertura: Math.round(opening[index]!),
+            conciliacao: closing[index],
+          })),
+          entradas: own.flatMap((index) =>
+            received[index]
+              ? [
+                  {
+                    numeroNf: String(dice.between(10_000, 99_999)),
+                    dataNf: data,
+                    numeroTanque: index + 1,
+                    volumeRecebido: received[index],
+                  },
+                ]
+              : [],
+          ),
+          estoqueAbertura: sum(own.map((index) => Math.round(opening[index]!))),
+          vendasDiaQtde: sum(vendas.map(({ vendasNoBico }) => vendasNoBico)),
+          estoqueFechamento: sum(own.map((index) => closing[index])),
+          vendasDiaValor: fromCents(
+            served
+              .filter(({ produtoId }) => produtoId === fuel.id)
+              .reduce((total, { valorTotal }) => total + Math.round(Number(valorTotal) * 100), 0),
+          ),
+        }),
+      );
     }
   }
 
@@ -253,7 +502,16 @@ const sample: Sample = (context) => {
   if (config) configs.update(context.orgId, { ...config, ramoAtividade: FUEL_STATION });
   // With what its notes need.
   context.orgs.update(context.orgId, {
-    ...context.orgs.get(context.orgId), ie: "0623079040081", endCep: "34006042", endEndereco: "Avenida José Bernardo de Barros", endNumero: "1450", endBairro: "Cascalho", endCidade: city.city, endCidadeCodigo: city.cityCode, endUf: city.state, telefone: "3135415500",
+    ...context.orgs.get(context.orgId),
+    ie: "0623079040081",
+    endCep: "34006042",
+    endEndereco: "Avenida José Bernardo de Barros",
+    endNumero: "1450",
+    endBairro: "Cascalho",
+    endCidade: city.city,
+    endCidadeCodigo: city.cityCode,
+    endUf: city.state,
+    telefone: "3135415500",
   });
   const station = new Station(context);
   for (let age = DAYS; age > 0; age--) station.day(addDays(today(), -age));

@@ -28,20 +28,39 @@ let gasoline = "";
 let cash = "";
 let fillUpNumber = 0;
 
-const post = <T = Record<string, never>>(who: Context, path: string, body: object = {}) => station.call<T>(who, "POST", path, body);
+const post = <T = Record<string, never>>(who: Context, path: string, body: object = {}) =>
+  station.call<T>(who, "POST", path, body);
 
 beforeAll(async () => {
   station = await makeWholeCompanies([{ id: "posto", name: "Posto" }]);
   ana = station.as("posto.admin");
-  station.system.users.create({ name: "Rosa", email: "rosa@x.example", username: "rosa", defaultOrgId: "posto", orgs: { posto: memberOf("posto", "admin") } }, "rosa");
+  station.system.users.create(
+    {
+      name: "Rosa",
+      email: "rosa@x.example",
+      username: "rosa",
+      defaultOrgId: "posto",
+      orgs: { posto: memberOf("posto", "admin") },
+    },
+    "rosa",
+  );
   rosa = station.as("rosa", "posto");
   // As strict as a company can be: none of it may stop what is in the car.
-  ana.records(ConfigSchema).create({ nome: "Posto", vendas: { bloquearEstoqueNegativo: true, agruparItensIguais: true } }, "posto");
-  const fuel = (nome: string, codigoAnp: string, valorUnitario: number) => ana.records(ProdutoSchema).create({ nome, codigoAnp, valorUnitario, un: "LT", situacao: "ATIVO" }).id!;
+  ana
+    .records(ConfigSchema)
+    .create({ nome: "Posto", vendas: { bloquearEstoqueNegativo: true, agruparItensIguais: true } }, "posto");
+  const fuel = (nome: string, codigoAnp: string, valorUnitario: number) =>
+    ana.records(ProdutoSchema).create({ nome, codigoAnp, valorUnitario, un: "LT", situacao: "ATIVO" }).id!;
   diesel = fuel("Diesel S10", "820101034", 5.799);
   gasoline = fuel("Gasolina comum", "320102001", 6.1);
-  cash = ana.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO", naoMovimentaCaixa: true }).id!;
-  for (const [numero, produtoId] of [[1, diesel], [2, gasoline]] as const) await post(ana, "/bicos/create", { bico: { numero, numBomba: "1", numTanque: String(numero), produtoId } });
+  cash = ana
+    .records(PaymentMethodSchema)
+    .create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO", naoMovimentaCaixa: true }).id!;
+  for (const [numero, produtoId] of [
+    [1, diesel],
+    [2, gasoline],
+  ] as const)
+    await post(ana, "/bicos/create", { bico: { numero, numBomba: "1", numTanque: String(numero), produtoId } });
   const { codigo } = await post<{ codigo: string }>(ana, "/posto/pista/pareamento/inicia");
   const { token } = await post<{ token: string }>(station.system, "/posto/pista/pareamento/conclui", { codigo });
   agent = new Context(station.store, { token });
@@ -51,20 +70,52 @@ afterAll(() => station.close());
 beforeEach(() => void vi.useRealTimers());
 
 /** Pumps out fuel, and answers the fill-up as it was stored. */
-async function pump(numBico: number, volume: number, precoUnitario: number, valorTotal: number, more: AbastecimentoJson = {}): Promise<AbastecimentoJson> {
+async function pump(
+  numBico: number,
+  volume: number,
+  precoUnitario: number,
+  valorTotal: number,
+  more: AbastecimentoJson = {},
+): Promise<AbastecimentoJson> {
   const origemId = `f${++fillUpNumber}`;
-  const answer = await post<{ aceitos: string[] }>(agent, "/posto/abastecimentos/recebe", { marca: "X", abastecimentos: [{ origemId, numBico, volume, precoUnitario, valorTotal, dataHora: new Date().toISOString(), ...more }] });
+  const answer = await post<{ aceitos: string[] }>(agent, "/posto/abastecimentos/recebe", {
+    marca: "X",
+    abastecimentos: [
+      { origemId, numBico, volume, precoUnitario, valorTotal, dataHora: new Date().toISOString(), ...more },
+    ],
+  });
   expect(answer.aceitos).toEqual([origemId]);
-  const { abastecimentoList } = await post<{ abastecimentoList: AbastecimentoJson[] }>(ana, "/posto/abastecimentos/list", { filter: { conditions: [{ fieldName: "origemId", value: origemId }] } });
+  const { abastecimentoList } = await post<{ abastecimentoList: AbastecimentoJson[] }>(
+    ana,
+    "/posto/abastecimentos/list",
+    { filter: { conditions: [{ fieldName: "origemId", value: origemId }] } },
+  );
   return abastecimentoList[0]!;
 }
-const reserve = async (who: Context, { id }: AbastecimentoJson) => (await post<{ abastecimento: AbastecimentoJson }>(who, `/posto/abastecimentos/${id}/reserva`, { frentistaId: "" })).abastecimento;
-const sale = async (who: Context, more: PedidoJson = {}) => (await post<{ pedido: PedidoJson }>(who, "/pedidos", { pedido: { tipo: "ped", ...more } })).pedido;
+const reserve = async (who: Context, { id }: AbastecimentoJson) =>
+  (await post<{ abastecimento: AbastecimentoJson }>(who, `/posto/abastecimentos/${id}/reserva`, { frentistaId: "" }))
+    .abastecimento;
+const sale = async (who: Context, more: PedidoJson = {}) =>
+  (await post<{ pedido: PedidoJson }>(who, "/pedidos", { pedido: { tipo: "ped", ...more } })).pedido;
 const add = async (who: Context, order: PedidoJson, fillUp: AbastecimentoJson) =>
-  (await post<{ pedido: PedidoJson }>(who, `/pedidos/${order.id}/produtos`, { product: { id: `l-${fillUp.id}`, produtoId: fillUp.produtoId, quantidade: 1, valorUnitario: 0, postoAbastecimentoIds: [fillUp.id] } })).pedido;
+  (
+    await post<{ pedido: PedidoJson }>(who, `/pedidos/${order.id}/produtos`, {
+      product: {
+        id: `l-${fillUp.id}`,
+        produtoId: fillUp.produtoId,
+        quantidade: 1,
+        valorUnitario: 0,
+        postoAbastecimentoIds: [fillUp.id],
+      },
+    })
+  ).pedido;
 const pay = async (who: Context, order: PedidoJson, valor: unknown, method = cash, tipoPagamento = "DINHEIRO") =>
-  post<{ pedido: PedidoJson }>(who, `/pedidos/${order.id}/payments`, { payments: [{ id: `p-${order.id}`, formaPagamentoId: method, tipoPagamento, valorPago: valor }] });
-const stateOf = async ({ id }: AbastecimentoJson) => (await station.call<{ abastecimento: AbastecimentoJson }>(ana, "GET", `/posto/abastecimentos/${id}`)).abastecimento.situacao;
+  post<{ pedido: PedidoJson }>(who, `/pedidos/${order.id}/payments`, {
+    payments: [{ id: `p-${order.id}`, formaPagamentoId: method, tipoPagamento, valorPago: valor }],
+  });
+const stateOf = async ({ id }: AbastecimentoJson) =>
+  (await station.call<{ abastecimento: AbastecimentoJson }>(ana, "GET", `/posto/abastecimentos/${id}`)).abastecimento
+    .situacao;
 
 it("two fill-ups become one sale for what the pumps showed, and the shift knows each litre", async () => {
   const from = new Date(Date.now() - 60_000).toISOString();
@@ -72,11 +123,20 @@ it("two fill-ups become one sale for what the pumps showed, and the shift knows 
   const second = await pump(2, 35.412, 6.199, 219.51, { encerranteInicial: 500, encerranteFinal: 535.412 });
   let order = await sale(ana);
   for (const fillUp of [first, second]) order = await add(ana, order, await reserve(ana, fillUp));
-  expect(order).toMatchObject({ valorTotal: 337.51, produtos: [{ quantidade: 20.003, valorUnitario: 5.899, valorTotal: 118 }, { descontoValor: 0.01, valorTotal: 219.51, postoNumBico: "2", postoEncerranteFinal: 535.412 }] });
+  expect(order).toMatchObject({
+    valorTotal: 337.51,
+    produtos: [
+      { quantidade: 20.003, valorUnitario: 5.899, valorTotal: 118 },
+      { descontoValor: 0.01, valorTotal: 219.51, postoNumBico: "2", postoEncerranteFinal: 535.412 },
+    ],
+  });
   expect(await stateOf(first)).toBe("SITUACAO_EM_VENDA");
   await pay(ana, order, 337.51);
   expect([await stateOf(first), await stateOf(second)]).toEqual(["SITUACAO_VENDIDO", "SITUACAO_VENDIDO"]);
-  const { bicos = [], avisos } = await post<ResumoPorBicoResponseJson>(ana, "/posto/abastecimentos/resumo-por-bico", { dataHoraInicial: from, dataHoraFinal: new Date(Date.now() + 1000).toISOString() });
+  const { bicos = [], avisos } = await post<ResumoPorBicoResponseJson>(ana, "/posto/abastecimentos/resumo-por-bico", {
+    dataHoraInicial: from,
+    dataHoraFinal: new Date(Date.now() + 1000).toISOString(),
+  });
   expect(bicos.reduce((sum, { litrosVendidos }) => sum + Number(litrosVendidos), 0)).toBeCloseTo(55.415, 3);
   expect([bicos.map(({ diferenca }) => diferenca), avisos]).toEqual([[0, 0], []]);
 });
@@ -94,8 +154,16 @@ it("of two cashiers one gets the fill-up, and it waits again when no sale has ta
   await station.call(rosa, "DELETE", `/pedidos/${order.id}/produtos/${order.produtos![0]!.id}`);
   expect(await stateOf(fillUp)).toBe("SITUACAO_PENDENTE");
   const again = await add(ana, await sale(ana), fillUp);
-  const twice = { id: "de-novo", produtoId: fillUp.produtoId, quantidade: 1, valorUnitario: 0, postoAbastecimentoIds: [fillUp.id] };
-  expect(await outcome(post(ana, `/pedidos/${again.id}/produtos`, { product: twice }))).toContain("já está nesta venda");
+  const twice = {
+    id: "de-novo",
+    produtoId: fillUp.produtoId,
+    quantidade: 1,
+    valorUnitario: 0,
+    postoAbastecimentoIds: [fillUp.id],
+  };
+  expect(await outcome(post(ana, `/pedidos/${again.id}/produtos`, { product: twice }))).toContain(
+    "já está nesta venda",
+  );
   await post(ana, `/pedidos/${again.id}/cancel`, { reason: "Engano no lançamento" });
   expect(await stateOf(fillUp)).toBe("SITUACAO_PENDENTE");
   await post(ana, `/posto/abastecimentos/${fillUp.id}/afericao`);
@@ -114,23 +182,45 @@ it("what was sold by hand takes its fill-up when the pump reports it, once", asy
   // A sale that is closed stays as it was paid, and the shift has what it brought.
   const until = new Date(Date.now() + 3_600_000).toISOString();
   const value = async () => {
-    const { bicos = [] } = await post<ResumoPorBicoResponseJson>(ana, "/posto/abastecimentos/resumo-por-bico", { dataHoraInicial: "2026-01-01T00:00:00Z", dataHoraFinal: until });
+    const { bicos = [] } = await post<ResumoPorBicoResponseJson>(ana, "/posto/abastecimentos/resumo-por-bico", {
+      dataHoraInicial: "2026-01-01T00:00:00Z",
+      dataHoraFinal: until,
+    });
     return toCents(bicos[0]!.valorVendido);
   };
   const before = await value();
   const closed = await sale(ana);
-  const { pedido: paid } = await post<{ pedido: PedidoJson }>(ana, `/pedidos/${closed.id}/produtos`, { product: { ...line, id: "direta2", quantidade: 12 } });
+  const { pedido: paid } = await post<{ pedido: PedidoJson }>(ana, `/pedidos/${closed.id}/produtos`, {
+    product: { ...line, id: "direta2", quantidade: 12 },
+  });
   await pay(ana, paid, paid.valorTotal);
   const late = await pump(1, 12, 5.899, 70.79);
-  expect([await stateOf(late), toCents(ana.records(PedidoSchema).get(closed.id!).valorTotal), (await value()) - before]).toEqual(["SITUACAO_VENDIDO", 69_59, 69_59]);
+  expect([
+    await stateOf(late),
+    toCents(ana.records(PedidoSchema).get(closed.id!).valorTotal),
+    (await value()) - before,
+  ]).toEqual(["SITUACAO_VENDIDO", 69_59, 69_59]);
 });
 
 it("a batch is taken one by one, twice if need be; an unknown nozzle sells nothing until it is registered", async () => {
   const sent = { numBico: 7, volume: 5, precoUnitario: 6, valorTotal: 30, dataHora: new Date().toISOString() };
-  const batch = { abastecimentos: [{ ...sent, origemId: "a" }, { ...sent, origemId: "b", volume: 0 }, { ...sent, origemId: "x".repeat(121) }] };
-  const answers = [await post(agent, "/posto/abastecimentos/recebe", batch), await post(agent, "/posto/abastecimentos/recebe", batch)];
+  const batch = {
+    abastecimentos: [
+      { ...sent, origemId: "a" },
+      { ...sent, origemId: "b", volume: 0 },
+      { ...sent, origemId: "x".repeat(121) },
+    ],
+  };
+  const answers = [
+    await post(agent, "/posto/abastecimentos/recebe", batch),
+    await post(agent, "/posto/abastecimentos/recebe", batch),
+  ];
   for (const answer of answers) expect(answer).toMatchObject({ aceitos: ["a"], recusas: [{ origemId: "b" }, {}] });
-  const { abastecimentoList } = await post<{ abastecimentoList: AbastecimentoJson[] }>(ana, "/posto/abastecimentos/list", { filter: { conditions: [{ fieldName: "numBico", value: "7" }] } });
+  const { abastecimentoList } = await post<{ abastecimentoList: AbastecimentoJson[] }>(
+    ana,
+    "/posto/abastecimentos/list",
+    { filter: { conditions: [{ fieldName: "numBico", value: "7" }] } },
+  );
   expect(abastecimentoList).toHaveLength(1);
   expect(await outcome(reserve(ana, abastecimentoList[0]!))).toContain("não está cadastrado");
   await post(ana, "/bicos/create", { bico: { numero: 7, numBomba: "2", numTanque: "1", produtoId: diesel } });
@@ -139,10 +229,19 @@ it("a batch is taken one by one, twice if need be; an unknown nozzle sells nothi
 });
 
 it("a price waits for the agent, and a pump command does not", async () => {
-  const send = () => post<{ comando: ComandoJson }>(ana, "/posto/comandos/envia", { tipo: "TIPO_LIBERA", numeroBico: 1 });
+  const send = () =>
+    post<{ comando: ComandoJson }>(ana, "/posto/comandos/envia", { tipo: "TIPO_LIBERA", numeroBico: 1 });
   expect(await outcome(send())).toContain("não responde");
-  const { comandos: first } = await post<{ comandos: ComandoJson[] }>(ana, "/posto/comandos/troca-preco", { produtoId: diesel, precoAvista: 5.949, aplicarEm: new Date(Date.now() + 60_000).toISOString() });
-  await post(ana, "/posto/comandos/troca-preco", { produtoId: diesel, precoAvista: 5.999, aplicarEm: new Date(Date.now() + 120_000).toISOString() });
+  const { comandos: first } = await post<{ comandos: ComandoJson[] }>(ana, "/posto/comandos/troca-preco", {
+    produtoId: diesel,
+    precoAvista: 5.949,
+    aplicarEm: new Date(Date.now() + 60_000).toISOString(),
+  });
+  await post(ana, "/posto/comandos/troca-preco", {
+    produtoId: diesel,
+    precoAvista: 5.999,
+    aplicarEm: new Date(Date.now() + 120_000).toISOString(),
+  });
   const fetch = async () => (await post<{ comandos: ComandoJson[] }>(agent, "/posto/comandos/pendentes")).comandos;
   expect([first.length, await fetch()]).toEqual([2, []]);
   vi.useFakeTimers({ now: Date.now() + 600_000, toFake: ["Date"] });
@@ -150,33 +249,59 @@ it("a price waits for the agent, and a pump command does not", async () => {
   const { comando } = await send();
   vi.setSystemTime(Date.now() + 31_000);
   const due = await fetch();
-  expect(due.map(({ tipo, precoAvista }) => [tipo, precoAvista])).toEqual([["TIPO_PRECO", 5.999], ["TIPO_PRECO", 5.999]]);
-  const known = await post<{ comandoList: ComandoJson[] }>(ana, "/posto/comandos/list", { filter: { ids: [comando.id] } });
+  expect(due.map(({ tipo, precoAvista }) => [tipo, precoAvista])).toEqual([
+    ["TIPO_PRECO", 5.999],
+    ["TIPO_PRECO", 5.999],
+  ]);
+  const known = await post<{ comandoList: ComandoJson[] }>(ana, "/posto/comandos/list", {
+    filter: { ids: [comando.id] },
+  });
   expect(known.comandoList[0]).toMatchObject({ situacao: "SITUACAO_EXPIRADO" });
   const [good, bad] = due;
   await post(agent, "/posto/comandos/resultado", { id: good!.id, executado: true });
   await post(agent, "/posto/comandos/resultado", { id: bad!.id, executado: false, erro: "Bomba ocupada" });
   // A credit price of 0 is none: an older one would stay behind the new cash price.
   expect(ana.records(ProdutoSchema).get(diesel)).toMatchObject({ valorUnitario: 5.999, precoVendaAprazo: 0 });
-  const prices = ana.records(BicoSchema).list().map(({ numero, precoAvista }) => [numero, precoAvista]);
+  const prices = ana
+    .records(BicoSchema)
+    .list()
+    .map(({ numero, precoAvista }) => [numero, precoAvista]);
   expect(Object.fromEntries(prices)).toMatchObject({ [good!.numeroBico!]: 5.999, [bad!.numeroBico!]: 5.799 });
   expect(ana.records(AgenteSchema).list()).toHaveLength(1);
 });
 
 it("two tills can't both take what is left of a limit, and a km is that of the last sale that stands", async () => {
   const customer = ana.records(PersonSchema).create({ name: "Vale Cargas" });
-  const method = ana.records(PaymentMethodSchema).create({ nome: "Convênio", tipoPagamento: "CREDIARIO", lancarContasReceber: true, naoMovimentaCaixa: true });
-  ana.records(ConvenioSchema).create({ pessoaId: customer.id, pessoaNome: customer.name, ativo: true, formaPagamentoId: method.id, limiteLitrosDia: 100, exigeKm: true });
-  const { veiculo } = await post<{ veiculo: { id: string } }>(ana, "/posto/veiculos/create", { veiculo: { placa: "ABC1D23", pessoaId: customer.id } });
+  const method = ana
+    .records(PaymentMethodSchema)
+    .create({ nome: "Convênio", tipoPagamento: "CREDIARIO", lancarContasReceber: true, naoMovimentaCaixa: true });
+  ana.records(ConvenioSchema).create({
+    pessoaId: customer.id,
+    pessoaNome: customer.name,
+    ativo: true,
+    formaPagamentoId: method.id,
+    limiteLitrosDia: 100,
+    exigeKm: true,
+  });
+  const { veiculo } = await post<{ veiculo: { id: string } }>(ana, "/posto/veiculos/create", {
+    veiculo: { placa: "ABC1D23", pessoaId: customer.id },
+  });
   const fleetSale = async (who: Context, litres: number, postoKm: number) => {
-    const order = await sale(who, { pessoa: { id: customer.id, nome: customer.name }, postoVeiculoId: veiculo.id, postoPlaca: "ABC1D23", postoKm });
+    const order = await sale(who, {
+      pessoa: { id: customer.id, nome: customer.name },
+      postoVeiculoId: veiculo.id,
+      postoPlaca: "ABC1D23",
+      postoKm,
+    });
     const fillUp = await pump(1, litres, 5, litres * 5);
     return add(who, order, fillUp);
   };
   const close = (who: Context, order: PedidoJson) => outcome(pay(who, order, order.valorTotal, method.id, "CREDIARIO"));
   expect(await close(ana, await fleetSale(ana, 70, 1000))).toBe("done");
   const [one, other] = [await fleetSale(ana, 30, 1500), await fleetSale(rosa, 30, 1500)];
-  expect((await Promise.all([close(ana, one), close(rosa, other)])).map((result) => result.slice(0, 40)).sort()).toEqual([expect.stringContaining("INVALID_ARGUMENT"), "done"]);
+  expect(
+    (await Promise.all([close(ana, one), close(rosa, other)])).map((result) => result.slice(0, 40)).sort(),
+  ).toEqual([expect.stringContaining("INVALID_ARGUMENT"), "done"]);
   expect(await close(ana, await fleetSale(ana, 1, 1400))).toContain("menor que o último km do veículo (1500)");
   // Without its vehicle the sale would go to the customer's account unseen.
   const nobody = await sale(ana, { pessoa: { id: customer.id, nome: customer.name } });
@@ -185,15 +310,27 @@ it("two tills can't both take what is left of a limit, and a km is that of the l
 
 it("what was paid at the attendant's card machine is sold, unless two could be meant", async () => {
   const configs = ana.records(ConfigSchema);
-  const choose = (abastecimentoPagoNaMaquininha: "ABASTECIMENTO_PAGO_NA_MAQUININHA_NAO_VENDE" | "ABASTECIMENTO_PAGO_NA_MAQUININHA_FATURA") => {
+  const choose = (
+    abastecimentoPagoNaMaquininha:
+      "ABASTECIMENTO_PAGO_NA_MAQUININHA_NAO_VENDE" | "ABASTECIMENTO_PAGO_NA_MAQUININHA_FATURA",
+  ) => {
     const config = configs.get("posto");
     configs.update("posto", { ...config, vendas: { ...config.vendas, abastecimentoPagoNaMaquininha } });
   };
   const davi = ana.records(PersonSchema).create({ name: "Davi" }).id!;
   await post(ana, "/posto/frentistas/create", { frentista: { pessoaId: davi, codigo: "F9" } });
   ana.records(PaymentMethodSchema).create({ nome: "Débito", tipoPagamento: "CARTAO DEBITO", naoMovimentaCaixa: true });
-  const card = (valorBruto: number) => ana.records(VendaCartaoSchema).create({ vendedorId: davi, valorBruto, tipoPagamento: "CARTAO DEBITO", dataHora: new Date().toISOString(), situacao: "SITUACAO_PENDENTE", chave: `c${valorBruto}` });
-  const served = (valor: number) => pump(1, valor / 5, 5, valor, { frentistaCodigo: "F9", dataHora: new Date(Date.now() - 60_000).toISOString() });
+  const card = (valorBruto: number) =>
+    ana.records(VendaCartaoSchema).create({
+      vendedorId: davi,
+      valorBruto,
+      tipoPagamento: "CARTAO DEBITO",
+      dataHora: new Date().toISOString(),
+      situacao: "SITUACAO_PENDENTE",
+      chave: `c${valorBruto}`,
+    });
+  const served = (valor: number) =>
+    pump(1, valor / 5, 5, valor, { frentistaCodigo: "F9", dataHora: new Date(Date.now() - 60_000).toISOString() });
   const only = await served(61);
   card(61);
   expect(await stateOf(only)).toBe("SITUACAO_PENDENTE");
@@ -201,14 +338,27 @@ it("what was paid at the attendant's card machine is sold, unless two could be m
   const [paid, one, other] = [await served(71), await served(81), await served(81)];
   card(71);
   card(81);
-  expect(await Promise.all([paid, one, other].map(stateOf))).toEqual(["SITUACAO_VENDIDO", "SITUACAO_PENDENTE", "SITUACAO_PENDENTE"]);
+  expect(await Promise.all([paid, one, other].map(stateOf))).toEqual([
+    "SITUACAO_VENDIDO",
+    "SITUACAO_PENDENTE",
+    "SITUACAO_PENDENTE",
+  ]);
   // The acquirer was quicker than the pump.
   card(91);
   expect(await stateOf(await served(91))).toBe("SITUACAO_VENDIDO");
   // One card sale pays one fill-up, though another of the same amount comes in late.
   expect(await stateOf(await served(91))).toBe("SITUACAO_PENDENTE");
   const typedLater = await served(96);
-  await post(ana, "/vendas-cartao", { vendaCartao: { vendedorId: davi, adquirenteNome: "Rede Sul", valorBruto: 96, tipoPagamento: "CARTAO DEBITO", dataHora: new Date().toISOString(), nsu: "96" } });
+  await post(ana, "/vendas-cartao", {
+    vendaCartao: {
+      vendedorId: davi,
+      adquirenteNome: "Rede Sul",
+      valorBruto: 96,
+      tipoPagamento: "CARTAO DEBITO",
+      dataHora: new Date().toISOString(),
+      nsu: "96",
+    },
+  });
   expect(await stateOf(typedLater)).toBe("SITUACAO_VENDIDO");
   choose("ABASTECIMENTO_PAGO_NA_MAQUININHA_NAO_VENDE");
 });
@@ -216,42 +366,110 @@ it("what was paid at the attendant's card machine is sold, unless two could be m
 it("the book closes a day once, with what pumps, gauges and readings say", async () => {
   const day = "2026-03-10";
   const at = (time: string, date = day) => `${date}T${time}:00-03:00`;
-  const ethanol = ana.records(ProdutoSchema).create({ nome: "Etanol", codigoAnp: "810101001", valorUnitario: 4, precoCusto: 3.4, un: "LT", situacao: "ATIVO" }).id!;
-  for (const numero of [11, 12]) await post(ana, "/bicos/create", { bico: { numero, numBomba: "9", numTanque: "9", produtoId: ethanol } });
-  await post(ana, "/posto/tanques/create", { tanque: { numero: 9, nome: "T9", produtoId: ethanol, capacidade: 30_000 } });
-  for (const [dataHora, volume] of [[at("23:00", "2026-03-09"), 12_000], [at("23:30"), 17_742]] as const) await post(agent, "/posto/medicoes/recebe", { leituras: [{ tanqueNumero: 9, volume, dataHora }] });
-  await pump(11, 2330.5, 4, 9322, { dataHora: at("10:00"), encerranteInicial: 1_500_000, encerranteFinal: 1_502_330.5 });
-  await pump(11, 20, 4, 80, { dataHora: at("11:00"), encerranteInicial: 1_502_330.5, encerranteFinal: 1_502_350.5, tipo: "TIPO_AFERICAO" });
+  const ethanol = ana.records(ProdutoSchema).create({
+    nome: "Etanol",
+    codigoAnp: "810101001",
+    valorUnitario: 4,
+    precoCusto: 3.4,
+    un: "LT",
+    situacao: "ATIVO",
+  }).id!;
+  for (const numero of [11, 12])
+    await post(ana, "/bicos/create", { bico: { numero, numBomba: "9", numTanque: "9", produtoId: ethanol } });
+  await post(ana, "/posto/tanques/create", {
+    tanque: { numero: 9, nome: "T9", produtoId: ethanol, capacidade: 30_000 },
+  });
+  for (const [dataHora, volume] of [
+    [at("23:00", "2026-03-09"), 12_000],
+    [at("23:30"), 17_742],
+  ] as const)
+    await post(agent, "/posto/medicoes/recebe", { leituras: [{ tanqueNumero: 9, volume, dataHora }] });
+  await pump(11, 2330.5, 4, 9322, {
+    dataHora: at("10:00"),
+    encerranteInicial: 1_500_000,
+    encerranteFinal: 1_502_330.5,
+  });
+  await pump(11, 20, 4, 80, {
+    dataHora: at("11:00"),
+    encerranteInicial: 1_502_330.5,
+    encerranteFinal: 1_502_350.5,
+    tipo: "TIPO_AFERICAO",
+  });
   await pump(12, 1900, 4, 7600, { dataHora: at("12:00"), encerranteInicial: 890_100, encerranteFinal: 892_000 });
   const { lmc } = await post<{ lmc: LmcJson }>(ana, "/posto/lmc/preenche", { data: day, produtoId: ethanol });
   const typed = { ...lmc, entradas: [{ numeroNf: "77", dataNf: day, numeroTanque: 9, volumeRecebido: 10_000 }] };
   const { lmc: stored } = await post<{ lmc: LmcJson }>(ana, "/posto/lmc/create", { lmc: typed });
-  expect(stored).toMatchObject({ numero: 1, estoqueAbertura: 12_000, totalRecebido: 10_000, vendasDiaQtde: 4230.5, estoqueEscritural: 17_769.5, estoqueFechamento: 17_742, perdaSobra: -27.5 });
-  const closings = await Promise.all([ana, rosa].map((who) => post<{ lmcs: LmcJson[] }>(who, "/posto/lmc/fecha-dia", { data: day })));
-  for (const { lmcs } of closings) expect(lmcs.find(({ produtoId }) => produtoId === ethanol)).toMatchObject({ id: stored.id, totalRecebido: 10_000 });
+  expect(stored).toMatchObject({
+    numero: 1,
+    estoqueAbertura: 12_000,
+    totalRecebido: 10_000,
+    vendasDiaQtde: 4230.5,
+    estoqueEscritural: 17_769.5,
+    estoqueFechamento: 17_742,
+    perdaSobra: -27.5,
+  });
+  const closings = await Promise.all(
+    [ana, rosa].map((who) => post<{ lmcs: LmcJson[] }>(who, "/posto/lmc/fecha-dia", { data: day })),
+  );
+  for (const { lmcs } of closings)
+    expect(lmcs.find(({ produtoId }) => produtoId === ethanol)).toMatchObject({ id: stored.id, totalRecebido: 10_000 });
   expect(closings[0]!.lmcs.map(({ id }) => id)).toEqual(closings[1]!.lmcs.map(({ id }) => id));
 
   // Without a program that reads the pumps, somebody types what the totaliser shows in the evening.
-  const { lmc: next } = await post<{ lmc: LmcJson }>(ana, "/posto/lmc/preenche", { data: "2026-03-11", produtoId: ethanol });
-  expect(next).toMatchObject({ estoqueAbertura: 17_742, vendasDiaQtde: 0, vendas: [{ abertura: 1_502_350.5 }, { abertura: 892_000 }] });
+  const { lmc: next } = await post<{ lmc: LmcJson }>(ana, "/posto/lmc/preenche", {
+    data: "2026-03-11",
+    produtoId: ethanol,
+  });
+  expect(next).toMatchObject({
+    estoqueAbertura: 17_742,
+    vendasDiaQtde: 0,
+    vendas: [{ abertura: 1_502_350.5 }, { abertura: 892_000 }],
+  });
   next.vendas![0]!.fechamento = 1_502_450.75;
   next.vendas![0]!.afericao = 20;
-  expect((await post<{ lmc: LmcJson }>(ana, "/posto/lmc/create", { lmc: next })).lmc).toMatchObject({ vendasDiaQtde: 80.25, estoqueEscritural: 17_661.75 });
+  expect((await post<{ lmc: LmcJson }>(ana, "/posto/lmc/create", { lmc: next })).lmc).toMatchObject({
+    vendasDiaQtde: 80.25,
+    estoqueEscritural: 17_661.75,
+  });
 
   // What was lost had been paid for with the rest: it moves to the account of such losses, and the result stays.
-  const [goods, losses] = ["Compra para revenda", "Perdas de combustível"].map((nome, index) => ana.records(PlanoContaSchema).create({ codigo: `9.${index}`, nome, tipo: "D" }).id);
+  const [goods, losses] = ["Compra para revenda", "Perdas de combustível"].map(
+    (nome, index) => ana.records(PlanoContaSchema).create({ codigo: `9.${index}`, nome, tipo: "D" }).id,
+  );
   const config = ana.records(ConfigSchema).get("posto");
-  ana.records(ConfigSchema).update("posto", { ...config, vendas: { ...config.vendas, planoContaPerdaCombustivelId: losses } });
-  const conditions = [{ fieldName: "periodo", operator: "GTE", value: day }, { fieldName: "periodo", operator: "LTE", value: day }, { fieldName: "regime", value: "COMPETENCIA" }];
-  const { dre } = await post<ReportResponseJson>(ana, "/financial/report", { reportType: "REPORT_TYPE_DRE", filter: { conditions } });
-  expect(dre).toMatchObject({ result: 0, items: [{ chartOfAccountId: goods, realized: 93.5 }, { chartOfAccountId: losses, realized: -93.5 }] });
+  ana
+    .records(ConfigSchema)
+    .update("posto", { ...config, vendas: { ...config.vendas, planoContaPerdaCombustivelId: losses } });
+  const conditions = [
+    { fieldName: "periodo", operator: "GTE", value: day },
+    { fieldName: "periodo", operator: "LTE", value: day },
+    { fieldName: "regime", value: "COMPETENCIA" },
+  ];
+  const { dre } = await post<ReportResponseJson>(ana, "/financial/report", {
+    reportType: "REPORT_TYPE_DRE",
+    filter: { conditions },
+  });
+  expect(dre).toMatchObject({
+    result: 0,
+    items: [
+      { chartOfAccountId: goods, realized: 93.5 },
+      { chartOfAccountId: losses, realized: -93.5 },
+    ],
+  });
 });
 
 it("a measurement sets the stock to what all tanks held then, and leaves what was sold since", async () => {
-  const s500 = ana.records(ProdutoSchema).create({ nome: "Diesel S500", codigoAnp: "820101012", valorUnitario: 5, un: "LT", situacao: "ATIVO" }).id!;
+  const s500 = ana
+    .records(ProdutoSchema)
+    .create({ nome: "Diesel S500", codigoAnp: "820101012", valorUnitario: 5, un: "LT", situacao: "ATIVO" }).id!;
   moveStock(ana, { origem: "AJUSTE", origemId: "início" }, [{ lineId: "1", produtoId: s500, quantidade: 12_500 }]);
-  for (const numero of [21, 22]) await post(ana, "/posto/tanques/create", { tanque: { numero, nome: `T${numero}`, produtoId: s500, capacidade: 15_000 } });
-  const measure = async (tanqueNumero: number, volume: number) => (await post<{ medicao: { id: string } }>(ana, "/posto/medicoes/create", { medicao: { tanqueNumero, volume } })).medicao.id;
+  for (const numero of [21, 22])
+    await post(ana, "/posto/tanques/create", {
+      tanque: { numero, nome: `T${numero}`, produtoId: s500, capacidade: 15_000 },
+    });
+  const measure = async (tanqueNumero: number, volume: number) =>
+    (await post<{ medicao: { id: string } }>(ana, "/posto/medicoes/create", { medicao: { tanqueNumero, volume } }))
+      .medicao.id;
   const id = await measure(21, 4980);
   expect(await outcome(post(ana, `/posto/medicoes/${id}/ajusta`))).toContain("tanque 22");
   await measure(22, 7450);

@@ -20,7 +20,9 @@ function soldByHand(context: Context, from: string, until: string): Map<number, 
     { fieldName: "createdAt", fieldType: "DATE_TIME", operator: "GTE", value: from } as const,
     { fieldName: "createdAt", fieldType: "DATE_TIME", operator: "LT", value: until } as const,
   ];
-  for (const { produtos = [] } of context.records(PedidoSchema).iterate({ match: { situacao: "FECHADO" }, conditions })) {
+  for (const { produtos = [] } of context
+    .records(PedidoSchema)
+    .iterate({ match: { situacao: "FECHADO" }, conditions })) {
     for (const line of produtos) {
       const number = Number(line.postoNumBico);
       if (!number || isPumped(line)) continue;
@@ -37,7 +39,12 @@ rule(AbastecimentoService.method.resumoPorBico, ({ dataHoraInicial = "", dataHor
   if (length > YEAR) throw invalid("Escolha um período de até um ano.", "dataHoraFinal");
   const registered = new Map(nozzles(context).map((bico) => [bico.numero!, bico]));
   const byHand = soldByHand(context, dataHoraInicial, dataHoraFinal);
-  const readings = readNozzles(context, [...new Set([...registered.keys(), ...byHand.keys()])], dataHoraInicial, dataHoraFinal);
+  const readings = readNozzles(
+    context,
+    [...new Set([...registered.keys(), ...byHand.keys()])],
+    dataHoraInicial,
+    dataHoraFinal,
+  );
   const waiting = fillUps(context).count({
     match: { situacao: ["SITUACAO_PENDENTE", "SITUACAO_EM_VENDA"] },
     conditions: [
@@ -50,12 +57,24 @@ rule(AbastecimentoService.method.resumoPorBico, ({ dataHoraInicial = "", dataHor
       const own = byHand.get(numBico) ?? { litros: 0, cents: 0 };
       const sold = litres3(vendidos + own.litros);
       return {
-        numBico, produtoId: registered.get(numBico)?.produtoId, produtoNome: registered.get(numBico)?.produtoNome, encerranteInicial: inicial, encerranteFinal: final, litrosEncerrante: litros,
-        litrosVendidos: sold, litrosAfericao: afericao, valorVendido: fromCents(toCents(valor) + own.cents), diferenca: litres3(litros - sold - afericao), saltos, viradaEncerrante: virada,
+        numBico,
+        produtoId: registered.get(numBico)?.produtoId,
+        produtoNome: registered.get(numBico)?.produtoNome,
+        encerranteInicial: inicial,
+        encerranteFinal: final,
+        litrosEncerrante: litros,
+        litrosVendidos: sold,
+        litrosAfericao: afericao,
+        valorVendido: fromCents(toCents(valor) + own.cents),
+        diferenca: litres3(litros - sold - afericao),
+        saltos,
+        viradaEncerrante: virada,
       };
     }),
     avisos: [
-      ...(waiting ? [`${countText(waiting, "abastecimento ainda não foi vendido", "abastecimentos ainda não foram vendidos")}.`] : []),
+      ...(waiting
+        ? [`${countText(waiting, "abastecimento ainda não foi vendido", "abastecimentos ainda não foram vendidos")}.`]
+        : []),
       ...readings.flatMap(jumpWarnings),
     ],
   };

@@ -191,7 +191,10 @@ it("asking for a colleague's password tells nothing of strangers, and holds up o
   const { route } = findRoute("POST", "/users/verify-credential")!;
   forgetFailures(userOf(camila));
   const verify = (email: string, typed: string) =>
-    route.run({ email, password: typed }, {}, caller).then(() => "ok", (error: Refusal) => error.code);
+    route.run({ email, password: typed }, {}, caller).then(
+      () => "ok",
+      (error: Refusal) => error.code,
+    );
   expect(await verify(camila, password)).toBe("ok");
   expect(await verify("zilda@donazica.example", password)).toBe("INVALID_CREDENTIALS");
   for (let miss = 0; miss < 6; miss++) await verify(camila, "errada");
@@ -281,8 +284,15 @@ describe("sign-up", () => {
 });
 
 it("a second factor keeps the password from being changed by the password alone", async () => {
-  const body = { username: bruno, currentPassword: password, newPassword: "Nova-2027", repeatedNewPassword: "Nova-2027" };
-  expect(await attempt("/users/password/change", body)).toMatchObject({ message: expect.stringContaining("link por e-mail") });
+  const body = {
+    username: bruno,
+    currentPassword: password,
+    newPassword: "Nova-2027",
+    repeatedNewPassword: "Nova-2027",
+  };
+  expect(await attempt("/users/password/change", body)).toMatchObject({
+    message: expect.stringContaining("link por e-mail"),
+  });
 });
 
 it("a forgotten password is replaced by way of the mailbox, and ends the sessions of the old one", async () => {

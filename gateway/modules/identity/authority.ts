@@ -12,7 +12,10 @@ export function demandGroup(context: Context, group: UserGroupJson | undefined):
   if (!group || context.can("*")) return;
   const beyond = Object.keys(group.permissions ?? {}).find((key) => !context.can(key));
   if (!group.administrator && !beyond) return;
-  throw forbidden(`O grupo ${group.name} tem permissões que você não tem. Peça esta alteração a um administrador.`, beyond);
+  throw forbidden(
+    `O grupo ${group.name} tem permissões que você não tem. Peça esta alteração a um administrador.`,
+    beyond,
+  );
 }
 
 /** Refuses changes to a colleague who may do more in the current company. */

@@ -42,11 +42,15 @@ function deviceOf(context: Context, user: UserJson, deviceId: string): DeviceJso
 
 /** Nobody lifts what was decided about his own devices, but for administrators: there is no one above them. */
 function demandOther(context: Context, userId: string): void {
-  if (userId === context.user.id && !context.can("*")) throw forbidden("Peça a um administrador: ninguém libera os próprios dispositivos.");
+  if (userId === context.user.id && !context.can("*"))
+    throw forbidden("Peça a um administrador: ninguém libera os próprios dispositivos.");
 }
 
 const endSessionsAt = ({ store }: Context, userId: string, deviceId: string) =>
-  endSessions(store, sessionsOf(store, userId).filter((session) => session.deviceId === deviceId));
+  endSessions(
+    store,
+    sessionsOf(store, userId).filter((session) => session.deviceId === deviceId),
+  );
 
 rule(SecurityService.method.listDevices, ({ userId }, context) => {
   const user = subject(context, userId);
@@ -55,7 +59,9 @@ rule(SecurityService.method.listDevices, ({ userId }, context) => {
 });
 
 rule(SecurityService.method.listOrgDevices, ({ filter = {} }, context) => {
-  const all = colleagues(context).flatMap((user) => devicesOf(context.store, user.id!).map((device) => shown(context, user, device)));
+  const all = colleagues(context).flatMap((user) =>
+    devicesOf(context.store, user.id!).map((device) => shown(context, user, device)),
+  );
   return { devices: applyFilter(DeviceSchema, all as JsonObject[], filter) };
 });
 
@@ -67,7 +73,13 @@ rule(SecurityService.method.listAccesses, ({ ids = [], filter = {} }, context) =
       .map((access): AccessJson => ({ ...access, userId, userName, userEmail })),
   );
   const orderBy = filter.orderBy?.length ? filter.orderBy : [{ fieldName: "datetime", direction: "DESC" as const }];
-  return { accessList: applyFilter(AccessSchema, all as JsonObject[], { ...filter, orderBy, ids: [...(filter.ids ?? []), ...ids] }) };
+  return {
+    accessList: applyFilter(AccessSchema, all as JsonObject[], {
+      ...filter,
+      orderBy,
+      ids: [...(filter.ids ?? []), ...ids],
+    }),
+  };
 });
 
 rule(SecurityService.method.revokeDevice, ({ deviceId = "", userId }, context) => {
@@ -147,7 +159,9 @@ rule(SecurityService.method.listSessions, ({ userId }, context) => {
 rule(SecurityService.method.endSession, ({ sessionId, userId }, context) => {
   const user = subject(context, userId);
   if (!own(context, userId)) demandOver(context, user);
-  const ended = sessionsOf(context.store, user.id!).filter(({ id }) => (sessionId ? id === sessionId : id !== context.caller.session?.id));
+  const ended = sessionsOf(context.store, user.id!).filter(({ id }) =>
+    sessionId ? id === sessionId : id !== context.caller.session?.id,
+  );
   endSessions(context.store, ended);
   return { ended: ended.length };
 });

@@ -37,7 +37,9 @@ export function writeRecords(store: Store, records: readonly { name: string; typ
     const [, owner = "", kind = ""] = LINE.exec(line.trim()) ?? [];
     return records.some(({ name, type }) => bare(owner) === bare(name) && kind.toUpperCase() === type);
   };
-  const kept = textOf(store).split("\n").filter((line) => line.trim() && !isReplaced(line));
+  const kept = textOf(store)
+    .split("\n")
+    .filter((line) => line.trim() && !isReplaced(line));
   writeZone(store, [...kept, ...records.map(({ name, type, value }) => `${name} ${type} ${value}`)].join("\n"));
 }
 

@@ -20,7 +20,12 @@ const now = () => new Date().toISOString();
 function settle(context: Context, domain: DomainJson, id = ""): DomainJson {
   const hostname = hostnameIn(domain.hostname);
   if (!hostname) throw invalid("Informe um domínio como loja.suaempresa.com.br.", "hostname");
-  if (context.records(DomainSchema).list({ match: { hostname } }).some((other) => other.id !== id)) {
+  if (
+    context
+      .records(DomainSchema)
+      .list({ match: { hostname } })
+      .some((other) => other.id !== id)
+  ) {
     throw invalid(`O domínio ${hostname} já está cadastrado.`, "hostname");
   }
   if (!domain.usageType || domain.usageType === "DOMAIN_USAGE_TYPE_UNSPECIFIED")
@@ -54,14 +59,19 @@ const unproved = (): DomainJson => ({
 function writeAtProvider(context: Context, domain: DomainJson): DomainJson {
   if (!domain.autoConfigureDns) return domain;
   if (!workingConnection(context, "cloudflare", domain.integrationId)) {
-    throw invalid("Escolha uma conta do Cloudflare que esteja conectada, ou escreva os registros à mão.", "integrationId");
+    throw invalid(
+      "Escolha uma conta do Cloudflare que esteja conectada, ou escreva os registros à mão.",
+      "integrationId",
+    );
   }
   writeRecords(context.store, domainRecords(domain));
   return domain;
 }
 
 rule(DomainService.method.create, ({ domain = {} }, context) => ({
-  domain: context.transaction(() => writeAtProvider(context, context.records(DomainSchema).create({ ...settle(context, domain), ...unproved() }))),
+  domain: context.transaction(() =>
+    writeAtProvider(context, context.records(DomainSchema).create({ ...settle(context, domain), ...unproved() })),
+  ),
 }));
 
 rule(DomainService.method.update, ({ id, domain: changes = {}, updateMask }, context) => {
@@ -71,7 +81,8 @@ rule(DomainService.method.update, ({ id, domain: changes = {}, updateMask }, con
   const isRenamed = domain.hostname !== before.hostname;
   if (isRenamed && before.status === "DOMAIN_STATUS_ACTIVE")
     throw invalid("Desative o domínio antes de trocar o endereço.", "hostname");
-  const isToWrite = isRenamed || domain.autoConfigureDns !== before.autoConfigureDns || domain.integrationId !== before.integrationId;
+  const isToWrite =
+    isRenamed || domain.autoConfigureDns !== before.autoConfigureDns || domain.integrationId !== before.integrationId;
   return {
     domain: context.transaction(() => {
       const stored = records.update(before.id!, { ...domain, enabled: before.enabled, ...(isRenamed && unproved()) });
@@ -244,6 +255,7 @@ rule(DomainService.method.listAvailableDomains, ({ targetType = "DOMAIN_TARGET_T
 clientSettings.domain = ({ headers }, store) => {
   const { orgId, blocked, domain } = resolveHost(new Context(store), headers.host ?? "") ?? {};
   if (!orgId && !blocked) return undefined;
-  const slug = domain?.usageType === "DOMAIN_USAGE_TYPE_STORE" ? slugOfStore(store, orgId!, domain.targetRef) : undefined;
+  const slug =
+    domain?.usageType === "DOMAIN_USAGE_TYPE_STORE" ? slugOfStore(store, orgId!, domain.targetRef) : undefined;
   return { orgId, blocked, usage: domain?.usageType, slug };
 };

@@ -1,5 +1,10 @@
 /** A new e-mail for an account: its owner answers from both mailboxes, so that nobody takes an account over by a typo. */
-import { EmailChangeRequestSchema, UserService, type EmailChangeRequestJson, type UserJson } from "#schema/user/user_pb.js";
+import {
+  EmailChangeRequestSchema,
+  UserService,
+  type EmailChangeRequestJson,
+  type UserJson,
+} from "#schema/user/user_pb.js";
 import { isEmail } from "../../../src/core/format/text.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
@@ -22,7 +27,8 @@ function pendingOf({ store, user }: Context): EmailChangeRequestJson | undefined
   return change && Date.parse(change.expiresAt!) > Date.now() ? change : undefined;
 }
 
-const save = ({ store, user }: Context, change: EmailChangeRequestJson) => store.put(KIND, "", { id: user.id!, data: { ...change } });
+const save = ({ store, user }: Context, change: EmailChangeRequestJson) =>
+  store.put(KIND, "", { id: user.id!, data: { ...change } });
 
 function checkAddress(context: Context, newEmail: string, repeated: string): void {
   if (!isEmail(newEmail)) throw invalid("Informe um e-mail válido.", "newEmail");
@@ -38,14 +44,34 @@ rule(UserService.method.requestEmailChange, ({ newEmail, confirmNewEmail }, cont
   const address = normal(newEmail);
   checkAddress(context, address, normal(confirmNewEmail));
   const expiresAt = new Date(Date.now() + MINUTES * 60_000).toISOString();
-  const change = { id: user.id, currentEmail: user.email, newEmail: address, currentConfirmed: false, newConfirmed: false, expiresAt };
+  const change = {
+    id: user.id,
+    currentEmail: user.email,
+    newEmail: address,
+    currentConfirmed: false,
+    newConfirmed: false,
+    expiresAt,
+  };
   const tell = (to: string, purpose: string, text: string) =>
-    sendMail(context, { to, subject: "Troca de e-mail", text: `Olá, ${user.name}.\n\n${text}`, code: makeCode(store, purpose, user.id!, MINUTES) });
+    sendMail(context, {
+      to,
+      subject: "Troca de e-mail",
+      text: `Olá, ${user.name}.\n\n${text}`,
+      code: makeCode(store, purpose, user.id!, MINUTES),
+    });
   context.transaction(() => {
     save(context, change);
     const warning = "Se não foi você, não informe este código a ninguém e troque a sua senha.";
-    tell(user.email!, purposes.EMAIL_CHANGE_CONFIRMATION_TARGET_CURRENT, `Sua conta vai passar para ${address}. Confirme com este código. ${warning}`);
-    tell(address, purposes.EMAIL_CHANGE_CONFIRMATION_TARGET_NEW, "Com este código você confirma que este e-mail é seu.");
+    tell(
+      user.email!,
+      purposes.EMAIL_CHANGE_CONFIRMATION_TARGET_CURRENT,
+      `Sua conta vai passar para ${address}. Confirme com este código. ${warning}`,
+    );
+    tell(
+      address,
+      purposes.EMAIL_CHANGE_CONFIRMATION_TARGET_NEW,
+      "Com este código você confirma que este e-mail é seu.",
+    );
   });
   return { emailChangeRequest: change };
 });
@@ -63,15 +89,18 @@ function finish(context: Context, { newEmail = "" }: EmailChangeRequestJson): vo
   context.store.remove(KIND, "", user.id!);
 }
 
-rule(UserService.method.confirmEmailChange, ({ target = "EMAIL_CHANGE_CONFIRMATION_TARGET_CURRENT", code = "" }, context) => {
-  const pending = pendingOf(context);
-  if (!pending) throw notFound("A troca de e-mail venceu. Comece de novo.");
-  spendCode(context.store, purposes[target], context.user.id!, code);
-  const isNew = target === "EMAIL_CHANGE_CONFIRMATION_TARGET_NEW";
-  const change = { ...pending, ...(isNew ? { newConfirmed: true } : { currentConfirmed: true }) };
-  if (change.newConfirmed && change.currentConfirmed) finish(context, change);
-  else save(context, change);
-  return { emailChangeRequest: change };
-});
+rule(
+  UserService.method.confirmEmailChange,
+  ({ target = "EMAIL_CHANGE_CONFIRMATION_TARGET_CURRENT", code = "" }, context) => {
+    const pending = pendingOf(context);
+    if (!pending) throw notFound("A troca de e-mail venceu. Comece de novo.");
+    spendCode(context.store, purposes[target], context.user.id!, code);
+    const isNew = target === "EMAIL_CHANGE_CONFIRMATION_TARGET_NEW";
+    const change = { ...pending, ...(isNew ? { newConfirmed: true } : { currentConfirmed: true }) };
+    if (change.newConfirmed && change.currentConfirmed) finish(context, change);
+    else save(context, change);
+    return { emailChangeRequest: change };
+  },
+);
 
 rule(UserService.method.getPendingEmailChange, (_request, context) => ({ emailChangeRequest: pendingOf(context) }));

@@ -39,7 +39,12 @@ export interface Arrival {
 }
 
 /** The company to begin with. A reseller's address opens the companies that it looks after to their own people. */
-function chosen(context: Context, orgs: OrgJson[], { defaultOrgId, orgs: memberships }: UserJson, orgId: string): OrgJson | undefined {
+function chosen(
+  context: Context,
+  orgs: OrgJson[],
+  { defaultOrgId, orgs: memberships }: UserJson,
+  orgId: string,
+): OrgJson | undefined {
   const isClients = orgId && !memberships?.[orgId] && context.orgs.find(orgId)?.revenda;
   const open = isClients ? orgs.filter((org) => looksAfter(orgId, org)) : orgs;
   const wanted = isClients ? defaultOrgId : orgId || defaultOrgId;

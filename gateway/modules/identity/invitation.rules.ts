@@ -48,9 +48,14 @@ function answer(context: Context, token: string, status: InviteStatusJson) {
 
 rule(InvitationService.method.accept, ({ inviteId = "" }, context) => {
   const { invitation, user } = answer(context, inviteId, "INVITE_STATUS_ACCEPTED");
-  if (hasPassword(context.store, user.id!)) return { msg: `Convite aceito. Entre para acessar ${invitation.orgName}.`, email: user.email };
+  if (hasPassword(context.store, user.id!))
+    return { msg: `Convite aceito. Entre para acessar ${invitation.orgName}.`, email: user.email };
   const passwordToken = makeToken(context.store, NEW_PASSWORD, user.id!, 60);
-  return { msg: `Convite aceito. Crie sua senha para acessar ${invitation.orgName}.`, email: user.email, passwordToken };
+  return {
+    msg: `Convite aceito. Crie sua senha para acessar ${invitation.orgName}.`,
+    email: user.email,
+    passwordToken,
+  };
 });
 
 rule(InvitationService.method.reject, ({ inviteId = "" }, context) => {

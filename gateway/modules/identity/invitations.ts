@@ -30,10 +30,15 @@ export function invite(context: Context, { name = "", email = "", groupId = "" }
   const known = findUser(context.store, address);
   const membership = known?.orgs?.[orgId];
   if (membership && membership.status !== "USER_STATUS_PENDING") {
-    throw invalid(`${known!.name} já é usuário desta empresa. Mude a situação dele na lista de usuários.`, "user.email");
+    throw invalid(
+      `${known!.name} já é usuário desta empresa. Mude a situação dele na lista de usuários.`,
+      "user.email",
+    );
   }
   return context.transaction(() => {
-    const user = known ?? context.users.create({ name: name.trim() || address, email: address, username: address, defaultOrgId: orgId });
+    const user =
+      known ??
+      context.users.create({ name: name.trim() || address, email: address, username: address, defaultOrgId: orgId });
     const invites = context.records(InviteSchema);
     const content: InviteJson = {
       // As it was typed: who is behind the address is told once he accepts.
@@ -49,14 +54,23 @@ export function invite(context: Context, { name = "", email = "", groupId = "" }
     };
     const before = invites.find(membership?.inviteId ?? "");
     const invitation = before ? invites.update(before.id!, { ...before, ...content }) : invites.create(content);
-    const pending: UserOrgJson = { orgId, groupId, groupName: group.name, status: "USER_STATUS_PENDING", inviteId: invitation.id };
+    const pending: UserOrgJson = {
+      orgId,
+      groupId,
+      groupName: group.name,
+      status: "USER_STATUS_PENDING",
+      inviteId: invitation.id,
+    };
     const invited = context.users.update(user.id!, { ...user, orgs: { ...user.orgs, [orgId]: pending } });
     sendInvitation(context, invitation);
     return invited;
   });
 }
 
-function sendInvitation(context: Context, { id, name, email, orgId, orgName, groupName, invitedBy, userId }: InviteJson): void {
+function sendInvitation(
+  context: Context,
+  { id, name, email, orgId, orgName, groupName, invitedBy, userId }: InviteJson,
+): void {
   // One link answers for each membership: a new invitation makes the earlier one worthless.
   const token = makeToken(context.store, INVITATION, `${orgId} ${userId}`, MINUTES, { inviteId: id, orgId });
   sendMail(context, {
@@ -71,10 +85,14 @@ function sendInvitation(context: Context, { id, name, email, orgId, orgName, gro
 
 /** The membership that a link of an invitation is about. Looking at it answers nothing. */
 export function openInvitation(context: Context, token: string): { invitation: InviteJson; user: UserJson } {
-  const { orgId, inviteId } = (readToken(context.store, INVITATION, token)?.data ?? {}) as Record<string, string | undefined>;
+  const { orgId, inviteId } = (readToken(context.store, INVITATION, token)?.data ?? {}) as Record<
+    string,
+    string | undefined
+  >;
   const invitation = orgId ? context.records(InviteSchema, orgId).find(inviteId!) : undefined;
   const user = invitation && context.users.find(invitation.userId!);
-  if (!invitation || !user) throw invalid("Este convite já foi respondido ou venceu. Peça um novo a quem convidou você.");
+  if (!invitation || !user)
+    throw invalid("Este convite já foi respondido ou venceu. Peça um novo a quem convidou você.");
   return { invitation, user };
 }
 

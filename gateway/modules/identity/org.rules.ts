@@ -13,8 +13,26 @@ import { doubtsAbout, noteAttempt } from "./signupTraces.ts";
 import { looksAfter } from "../../core/access/support.ts";
 
 /** What a user sees of a company of his that is closed to him now, so that he can tell why. */
-const cardOf = ({ id, name, name2, orgCodinome, cpfCnpj, status, blockedReason, signupReview, groupId }: OrgJson): OrgJson => ({
-  id, name, name2, orgCodinome, cpfCnpj, status, blockedReason, signupReview, groupId,
+const cardOf = ({
+  id,
+  name,
+  name2,
+  orgCodinome,
+  cpfCnpj,
+  status,
+  blockedReason,
+  signupReview,
+  groupId,
+}: OrgJson): OrgJson => ({
+  id,
+  name,
+  name2,
+  orgCodinome,
+  cpfCnpj,
+  status,
+  blockedReason,
+  signupReview,
+  groupId,
 });
 
 function visibleOrgs(context: Context, onlyOwn: boolean): OrgJson[] {
@@ -38,7 +56,10 @@ function find(id: string, context: Context): OrgJson {
 }
 
 rule(OrgService.method.listOrg, ({ ids = [], filter = {}, own = false }, context) => ({
-  orgList: applyFilter(OrgSchema, visibleOrgs(context, own) as JsonObject[], { ...filter, ids: [...(filter.ids ?? []), ...ids] }),
+  orgList: applyFilter(OrgSchema, visibleOrgs(context, own) as JsonObject[], {
+    ...filter,
+    ids: [...(filter.ids ?? []), ...ids],
+  }),
 }));
 
 rule(OrgService.method.getOrg, ({ id = "" }, context) => ({ org: find(id, context) }));
@@ -70,7 +91,15 @@ rule(OrgService.method.createOrg, ({ org = {} }, context) => {
     openBooks(new Context(context.store, { orgId }));
     context.users.update(user.id!, { ...user, orgs: { ...user.orgs, [orgId]: memberOf(orgId, "admin") } });
     const { name: companyName, cpfCnpj } = created;
-    noteAttempt(context, { operation: "company", companyName, cpfCnpj, email: user.email, reasons, orgId, userId: user.id });
+    noteAttempt(context, {
+      operation: "company",
+      companyName,
+      cpfCnpj,
+      email: user.email,
+      reasons,
+      orgId,
+      userId: user.id,
+    });
     return { org: created };
   });
 });
@@ -90,7 +119,8 @@ function freeAddress(context: Context, text: string, orgId: string, member: "ide
 rule(OrgService.method.updateOrg, ({ id, org = {}, updateMask }, context) => {
   const target = id || org.id || context.orgId;
   // The permission was asked for the current company.
-  if (target !== context.orgId && context.orgId !== MAKER) throw forbidden("Troque para a empresa que você quer alterar.");
+  if (target !== context.orgId && context.orgId !== MAKER)
+    throw forbidden("Troque para a empresa que você quer alterar.");
   const before = find(target, context);
   const next = changed(OrgSchema, before, org, updateMask);
   if (context.orgId !== MAKER) Object.assign(next, { status: before.status, identification: before.identification });
@@ -103,9 +133,21 @@ rule(OrgService.method.updateOrg, ({ id, org = {}, updateMask }, context) => {
 });
 
 /** A company in another state. Only a blocked one says why, and who did it. */
-function withStatus({ user, orgId }: Context, org: OrgJson, status: OrgJson["status"], reason = org.blockedReason): OrgJson {
+function withStatus(
+  { user, orgId }: Context,
+  org: OrgJson,
+  status: OrgJson["status"],
+  reason = org.blockedReason,
+): OrgJson {
   if (status !== "STATUS_BLOCKED") {
-    return { ...org, status, blockedReason: "", blockedBy: "", blockedByOrgId: "", statusBeforeBlock: "STATUS_UNSPECIFIED" };
+    return {
+      ...org,
+      status,
+      blockedReason: "",
+      blockedBy: "",
+      blockedByOrgId: "",
+      statusBeforeBlock: "STATUS_UNSPECIFIED",
+    };
   }
   const { blockedBy, blockedByOrgId, statusBeforeBlock } =
     org.status === status ? org : { blockedBy: user.name, blockedByOrgId: orgId, statusBeforeBlock: org.status };
@@ -137,7 +179,10 @@ rule(OrgService.method.unblockOrg, ({ orgId = "" }, context) => {
   demandOwnBlock(context, org);
   if (org.status !== "STATUS_BLOCKED") throw invalid("Esta empresa não está bloqueada.");
   const { statusBeforeBlock = "STATUS_UNSPECIFIED" } = org;
-  context.orgs.update(orgId, withStatus(context, org, statusBeforeBlock === "STATUS_UNSPECIFIED" ? "STATUS_ACTIVE" : statusBeforeBlock));
+  context.orgs.update(
+    orgId,
+    withStatus(context, org, statusBeforeBlock === "STATUS_UNSPECIFIED" ? "STATUS_ACTIVE" : statusBeforeBlock),
+  );
   return {};
 });
 

@@ -28,10 +28,18 @@ async function call<T = JsonObject>(context: Context, verb: string, address: str
   const [path, query] = address.split("?");
   const { route, parameters } = findRoute(verb, path)!;
   if (!route.public) context.admit(route);
-  return (await route.run(body as JsonObject, { ...parameters, ...Object.fromEntries(new URLSearchParams(query)) }, context)) as T;
+  return (await route.run(
+    body as JsonObject,
+    { ...parameters, ...Object.fromEntries(new URLSearchParams(query)) },
+    context,
+  )) as T;
 }
 /** "done", or why not. */
-const outcome = (promise: Promise<unknown>): Promise<string> => promise.then(() => "done", (error: Refusal) => `${error.code}: ${error.message}`);
+const outcome = (promise: Promise<unknown>): Promise<string> =>
+  promise.then(
+    () => "done",
+    (error: Refusal) => `${error.code}: ${error.message}`,
+  );
 const work = (name: string, orgId: string) => outcome(call(as(name, orgId), "POST", "/orgs/list"));
 
 let round = 0;
@@ -57,7 +65,8 @@ afterAll(() => {
   rmSync(folder, { recursive: true });
 });
 
-const create = async (name: string, org: OrgJson) => (await call<{ org: OrgJson }>(as(name, "loja"), "POST", "/orgs", { org })).org;
+const create = async (name: string, org: OrgJson) =>
+  (await call<{ org: OrgJson }>(as(name, "loja"), "POST", "/orgs", { org })).org;
 const seen = async (name: string, orgId: string) =>
   (await call<{ orgList: OrgJson[] }>(as(name, orgId), "POST", "/orgs/list")).orgList.map(({ id }) => id);
 
@@ -67,11 +76,15 @@ describe("a block", () => {
     system.orgs.update("loja", { ...system.orgs.get("loja"), revendaId: "outra" });
     const [reseller, maker] = [as("vizinho", "outra"), as("equipe", MAKER)];
     const lift = (context: Context) => outcome(call(context, "POST", "/orgs/loja/unblock", { orgId: "loja" }));
-    const block = (context: Context) => outcome(call(context, "POST", "/orgs/loja/block", { orgId: "loja", reason: "Fraude" }));
+    const block = (context: Context) =>
+      outcome(call(context, "POST", "/orgs/loja/block", { orgId: "loja", reason: "Fraude" }));
     expect(await lift(reseller)).toMatch(/não está bloqueada/);
     expect([await block(reseller), await lift(reseller)]).toEqual(["done", "done"]);
     expect(await block(maker)).toBe("done");
-    expect([await lift(reseller), await block(reseller)]).toEqual([expect.stringMatching(/fabricante/), expect.stringMatching(/fabricante/)]);
+    expect([await lift(reseller), await block(reseller)]).toEqual([
+      expect.stringMatching(/fabricante/),
+      expect.stringMatching(/fabricante/),
+    ]);
     expect(await lift(maker)).toBe("done");
   });
 });
@@ -79,8 +92,19 @@ describe("a block", () => {
 describe("a further company", () => {
   it("belongs to whoever adds it, and to nobody else", async () => {
     const forged = { status: "STATUS_BLOCKED", identification: "outra-ltda", groupId: "alheio" } as const;
-    const org = await create("dona", { ...forged, name: "Filial Ltda", name2: "Filial", cpfCnpj: "11.222.333/0002-62" });
-    expect(org).toMatchObject({ cpfCnpj: "11222333000262", status: "STATUS_ACTIVE", identification: "filial", orgCodinome: "Filial", groupId: "" });
+    const org = await create("dona", {
+      ...forged,
+      name: "Filial Ltda",
+      name2: "Filial",
+      cpfCnpj: "11.222.333/0002-62",
+    });
+    expect(org).toMatchObject({
+      cpfCnpj: "11222333000262",
+      status: "STATUS_ACTIVE",
+      identification: "filial",
+      orgCodinome: "Filial",
+      groupId: "",
+    });
     expect(await work("dona", org.id!)).toBe("done");
     expect(await work("caixa", org.id!)).toMatch(/não tem acesso/);
     expect(await seen("caixa", "loja")).toEqual(["loja"]);
@@ -102,8 +126,10 @@ describe("a further company", () => {
     expect(orgList[0].signupReview?.reasons).toHaveLength(1);
 
     const maker = as("equipe", MAKER);
-    const attempts = (query: string) => call<ListSignupAttemptsResponseJson>(maker, "GET", `/orgs/signup-attempts?${query}`);
-    const find = async (query: string) => (await attempts(query)).attempts!.map(({ orgId }: SignupAttemptJson) => orgId);
+    const attempts = (query: string) =>
+      call<ListSignupAttemptsResponseJson>(maker, "GET", `/orgs/signup-attempts?${query}`);
+    const find = async (query: string) =>
+      (await attempts(query)).attempts!.map(({ orgId }: SignupAttemptJson) => orgId);
     expect(await find("result=SIGNUP_ATTEMPT_RESULT_HELD&reason=cnpj&busca=copia")).toEqual([id]);
     expect(await find("dataFinal=2020-01-01")).toEqual([]);
     expect(await outcome(call(as("dona", "loja"), "POST", `/orgs/${id}/signup-review/release`))).toMatch(/fabricante/);
@@ -118,13 +144,21 @@ describe("the record of a company", () => {
 
   it("changes for its own people, but for state and code, which are the maker's to change", async () => {
     const org = { ...system.orgs.get("loja"), ie: "123", status: "STATUS_INACTIVE", identification: "nova" } as const;
-    expect((await update(as("dona", "loja"), org)).org).toMatchObject({ ie: "123", status: "STATUS_ACTIVE", identification: "loja-do-centro-ltda" });
-    expect((await update(as("equipe", MAKER), org)).org).toMatchObject({ status: "STATUS_INACTIVE", identification: "nova" });
+    expect((await update(as("dona", "loja"), org)).org).toMatchObject({
+      ie: "123",
+      status: "STATUS_ACTIVE",
+      identification: "loja-do-centro-ltda",
+    });
+    expect((await update(as("equipe", MAKER), org)).org).toMatchObject({
+      status: "STATUS_INACTIVE",
+      identification: "nova",
+    });
     expect(await outcome(update(as("vizinho", "outra"), org))).toMatch(/Troque para a empresa/);
   });
 
   it("has an address that is no other company's", async () => {
-    const slug = (name: string, orgId: string, text: string) => call(as(name, orgId), "POST", "/orgs/portal-slug", { slug: text });
+    const slug = (name: string, orgId: string, text: string) =>
+      call(as(name, orgId), "POST", "/orgs/portal-slug", { slug: text });
     expect(await slug("dona", "loja", " Minha-Loja ")).toEqual({ slug: "minha-loja" });
     expect(await outcome(slug("vizinho", "outra", "minha-loja"))).toMatch(/já é de outra empresa/);
     expect(await outcome(slug("dona", "loja", "../x"))).toMatch(/letras sem acento/);
@@ -146,7 +180,8 @@ it("who lifts a block gives back the state that was there before", async () => {
   const maker = as("equipe", MAKER);
   const become = (status: OrgJson["status"]) => system.orgs.update("loja", { ...system.orgs.get("loja"), status });
   become("STATUS_INACTIVE");
-  for (const reason of ["Fraude", "Fraude em duas lojas"]) await call(maker, "POST", "/orgs/loja/block", { orgId: "loja", reason });
+  for (const reason of ["Fraude", "Fraude em duas lojas"])
+    await call(maker, "POST", "/orgs/loja/block", { orgId: "loja", reason });
   await call(maker, "POST", "/orgs/loja/unblock", { orgId: "loja" });
   expect(system.orgs.get("loja").status).toBe("STATUS_INACTIVE");
   become("STATUS_ACTIVE");
@@ -165,7 +200,9 @@ describe("the end of a company", () => {
     const token = await ask();
     const look = await call<GetOrgDeletionResponseJson>(visitor(), "POST", "/orgs/deletion/look", { token });
     expect(look).toMatchObject({ orgName: "Loja do Centro Ltda", users: 3, records: 4 });
-    expect(await call(visitor(), "POST", "/orgs/deletion/confirm", { token })).toEqual({ orgName: "Loja do Centro Ltda" });
+    expect(await call(visitor(), "POST", "/orgs/deletion/confirm", { token })).toEqual({
+      orgName: "Loja do Centro Ltda",
+    });
     expect([system.orgs.find("loja"), store.count("loja")]).toEqual([undefined, 0]);
     expect([system.users.find("dona"), system.users.get("vizinho").defaultOrgId]).toEqual([undefined, "outra"]);
     expect(system.records(TagSchema, "outra").get(kept.id!)).toBeTruthy();

@@ -14,12 +14,14 @@ import { leaveGroup } from "./orgGroup.rules.ts";
 const DELETION = "org-deletion";
 const MINUTES = 60;
 
-const membersOf = (context: Context, orgId: string): UserJson[] => context.users.list().filter((user) => user.orgs?.[orgId]);
+const membersOf = (context: Context, orgId: string): UserJson[] =>
+  context.users.list().filter((user) => user.orgs?.[orgId]);
 
 function demandAdministrator({ store }: Context, user: UserJson, orgId: string): void {
   if (orgId === MAKER) throw invalid("A empresa da fabricante não pode ser excluída.");
   const isActive = user.orgs?.[orgId]?.status === "USER_STATUS_ACTIVE";
-  if (!isActive || !new Context(store, { user, orgId }).can("*")) throw forbidden("Só um administrador da empresa pode excluí-la.");
+  if (!isActive || !new Context(store, { user, orgId }).can("*"))
+    throw forbidden("Só um administrador da empresa pode excluí-la.");
 }
 
 rule(OrgService.method.requestOrgDeletion, (_request, context) => {
@@ -44,7 +46,12 @@ rule(OrgService.method.getOrgDeletion, ({ token = "" }, context) => {
   const orgId = readToken(context.store, DELETION, token)?.subject;
   const org = orgId ? context.orgs.find(orgId) : undefined;
   if (!org) throw invalid(deadLink, "token");
-  return { orgName: org.name, cpfCnpj: org.cpfCnpj, users: membersOf(context, org.id!).length, records: context.store.count(org.id!) };
+  return {
+    orgName: org.name,
+    cpfCnpj: org.cpfCnpj,
+    users: membersOf(context, org.id!).length,
+    records: context.store.count(org.id!),
+  };
 });
 
 /** Runs in a transaction. */

@@ -12,7 +12,13 @@ const titleOf = ({ orgCodinome, name = "" }: OrgJson) => orgCodinome || name;
 
 /** What the members learn of each other. */
 const cardOf = ({ id, name, name2, orgCodinome, cpfCnpj, status, groupId }: OrgJson): OrgJson => ({
-  id, name, name2, orgCodinome, cpfCnpj, status, groupId,
+  id,
+  name,
+  name2,
+  orgCodinome,
+  cpfCnpj,
+  status,
+  groupId,
 });
 
 const companiesOf = (context: Context, ids: string[]): OrgJson[] => ids.flatMap((id) => context.orgs.find(id) ?? []);
@@ -25,8 +31,13 @@ function demandEverywhere(context: Context, orgIds: string[]): void {
     return !isMember || !new Context(store, { user, orgId }).can("sistema.config.altera");
   });
   if (!closed.length) return;
-  const names = companiesOf(context, closed).filter(({ id }) => user.orgs?.[id!]).map(titleOf).join(", ");
-  throw forbidden(`Só quem configura todas as empresas do grupo pode fazer isto.${names && ` Você não tem a permissão em: ${names}.`}`);
+  const names = companiesOf(context, closed)
+    .filter(({ id }) => user.orgs?.[id!])
+    .map(titleOf)
+    .join(", ");
+  throw forbidden(
+    `Só quem configura todas as empresas do grupo pode fazer isto.${names && ` Você não tem a permissão em: ${names}.`}`,
+  );
 }
 
 function ownGroup(context: Context): OrgGroupJson {
@@ -56,17 +67,20 @@ function checkGroup(context: Context, { id = "", orgIds = [], sync = [] }: OrgGr
 rule(OrgGroupService.method.get, (_request, context) => {
   const group = groupOfOrg(context.store, context.orgId);
   // Who the others are, and what they set, is for those who configure the group.
-  if (!context.can("sistema.config.altera")) return { group: group && { id: group.id, name: group.name, sync: group.sync } };
+  if (!context.can("sistema.config.altera"))
+    return { group: group && { id: group.id, name: group.name, sync: group.sync } };
   return { group, orgs: companiesOf(context, group?.orgIds ?? []).map(cardOf) };
 });
 
 rule(OrgGroupService.method.save, ({ group = {} }, context) => {
   const stored = groupOfOrg(context.store, context.orgId);
   // Another user may have made, changed or undone the group since this page opened.
-  if ((group.id ?? "") !== (stored?.id ?? "")) throw invalid("O grupo desta empresa mudou. Recarregue a página.", "group.id");
+  if ((group.id ?? "") !== (stored?.id ?? ""))
+    throw invalid("O grupo desta empresa mudou. Recarregue a página.", "group.id");
   const next = { ...group, name: group.name?.trim(), orgIds: [...new Set(group.orgIds)] };
   checkGroup(context, next);
-  if (!stored && !next.orgIds.includes(context.orgId)) throw invalid("A empresa atual precisa fazer parte do grupo.", "group.orgIds");
+  if (!stored && !next.orgIds.includes(context.orgId))
+    throw invalid("A empresa atual precisa fazer parte do grupo.", "group.orgIds");
   demandEverywhere(context, [...new Set([...next.orgIds, ...(stored?.orgIds ?? [])])]);
   return context.transaction(() => {
     const groups = context.records(OrgGroupSchema, "");
@@ -91,7 +105,11 @@ rule(OrgGroupService.method.verify, async ({ dryRun = false }, context) => {
   demandEverywhere(context, group.orgIds!);
   const { id = "", name = "" } = context.user;
   const { checked, divergences } = await compareGroup(context.store, group, { id, name }, dryRun);
-  return { verificados: checked, divergencias: divergences, corrigidas: divergences.filter(({ corrigida }) => corrigida).length };
+  return {
+    verificados: checked,
+    divergencias: divergences,
+    corrigidas: divergences.filter(({ corrigida }) => corrigida).length,
+  };
 });
 
 /** Takes a company out that ceases to exist. One company alone is no group. */

@@ -26,7 +26,11 @@ async function call<T = JsonObject>(verb: string, path: string, body: object = {
   context.admit(route);
   return (await route.run(body as JsonObject, parameters, context)) as T;
 }
-const refusal = (promise: Promise<unknown>): Promise<string> => promise.then(() => "done", (error: Refusal) => error.message);
+const refusal = (promise: Promise<unknown>): Promise<string> =>
+  promise.then(
+    () => "done",
+    (error: Refusal) => error.message,
+  );
 
 let round = 0;
 beforeEach(() => {
@@ -34,16 +38,28 @@ beforeEach(() => {
   store = new Store(join(folder, String(++round)));
   const system = new Context(store);
   for (const id of ["loja", "filial", "alheia"]) createCompany(system, { id, name: `Empresa ${id}`, cpfCnpj: id });
-  const orgs = { loja: memberOf("loja", "admin"), filial: memberOf("filial", "admin"), alheia: memberOf("alheia", "cashier") };
-  dono = new Context(store, { user: system.users.create({ name: "Dono", email: "dono@loja.example", orgs }), orgId: "loja" });
+  const orgs = {
+    loja: memberOf("loja", "admin"),
+    filial: memberOf("filial", "admin"),
+    alheia: memberOf("alheia", "cashier"),
+  };
+  dono = new Context(store, {
+    user: system.users.create({ name: "Dono", email: "dono@loja.example", orgs }),
+    orgId: "loja",
+  });
 });
 afterAll(() => {
   store.close();
   rmSync(folder, { recursive: true });
 });
 
-const group: OrgGroupJson = { name: "Grupo", orgIds: ["loja", "filial"], sync: [{ collection: "ORG_GROUP_COLLECTION_PESSOA" }] };
-const save = (changes: OrgGroupJson = {}, context = dono) => call<{ group: OrgGroupJson }>("POST", "/org-group", { group: { ...group, ...changes } }, context);
+const group: OrgGroupJson = {
+  name: "Grupo",
+  orgIds: ["loja", "filial"],
+  sync: [{ collection: "ORG_GROUP_COLLECTION_PESSOA" }],
+};
+const save = (changes: OrgGroupJson = {}, context = dono) =>
+  call<{ group: OrgGroupJson }>("POST", "/org-group", { group: { ...group, ...changes } }, context);
 const people = (orgId: string) => dono.records(PersonSchema, orgId);
 const add = async (person: PersonJson) => (await call<{ person: PersonJson }>("POST", "/pessoas", { person })).person;
 
@@ -74,8 +90,13 @@ describe("a group of companies", () => {
   it("does not take a company from another group", async () => {
     await save();
     createCompany(new Context(store), { id: "nova", name: "Empresa nova" });
-    const user = dono.users.update(dono.user.id!, { ...dono.user, orgs: { ...dono.user.orgs, nova: memberOf("nova", "admin") } });
-    expect(await refusal(save({ orgIds: ["nova", "filial"] }, new Context(store, { user, orgId: "nova" })))).toMatch(/filial já faz parte/);
+    const user = dono.users.update(dono.user.id!, {
+      ...dono.user,
+      orgs: { ...dono.user.orgs, nova: memberOf("nova", "admin") },
+    });
+    expect(await refusal(save({ orgIds: ["nova", "filial"] }, new Context(store, { user, orgId: "nova" })))).toMatch(
+      /filial já faz parte/,
+    );
   });
 });
 
@@ -97,15 +118,21 @@ describe("shared registers", () => {
   it("consume one credit limit together where the group says so", async () => {
     const { id } = (await save()).group;
     const { id: customer = "" } = await add({ name: "Marina", cliente: { limiteCredito: 500 } });
-    makeTitles(new Context(store, { orgId: "filial" }), { tipo: "rec", origem: "PEDIDO", origemId: "1" }, [{ key: "1", descricao: "Venda", valor: 450, pessoaId: customer }]);
+    makeTitles(new Context(store, { orgId: "filial" }), { tipo: "rec", origem: "PEDIDO", origemId: "1" }, [
+      { key: "1", descricao: "Venda", valor: 450, pessoaId: customer },
+    ]);
     expect(() => demandCredit(dono, customer, 500_00)).not.toThrow();
     await save({ id, creditLimit: "ORG_GROUP_CREDIT_LIMIT_GROUP_TOTAL" });
     expect(() => demandCredit(dono, customer, 50_00)).not.toThrow();
-    expect(() => demandCredit(dono, customer, 50_01)).toThrow("50,00 de crédito disponível, descontado o que deve nas outras empresas");
+    expect(() => demandCredit(dono, customer, 50_01)).toThrow(
+      "50,00 de crédito disponível, descontado o que deve nas outras empresas",
+    );
   });
 
   it("keep each person in the company's own group of that name", async () => {
-    const [here, there] = ["loja", "filial"].map((orgId) => dono.records(GrupoPessoaSchema, orgId).create({ nome: "Atacado" }).id);
+    const [here, there] = ["loja", "filial"].map(
+      (orgId) => dono.records(GrupoPessoaSchema, orgId).create({ nome: "Atacado" }).id,
+    );
     await save();
     const { id = "" } = await add({ name: "Marina", grupoId: here, grupoNome: "Atacado" });
     expect(people("filial").get(id).grupoId).toBe(there);
@@ -124,7 +151,9 @@ describe("shared registers", () => {
   it("keep what the others still have when the group says so, and tell it", async () => {
     await save({ sync: [{ collection: "ORG_GROUP_COLLECTION_PESSOA", onDelete: "ORG_GROUP_DELETE_KEEP" }] });
     const { id = "" } = await add({ name: "Marina" });
-    expect((await call<DeleteResponseJson>("DELETE", `/pessoas/${id}`)).avisos).toEqual(["O registro continua em Empresa filial."]);
+    expect((await call<DeleteResponseJson>("DELETE", `/pessoas/${id}`)).avisos).toEqual([
+      "O registro continua em Empresa filial.",
+    ]);
     people("filial").update(id, { ...people("filial").get(id), name: "Marina Reis" });
     expect(people("loja").find(id)).toBeUndefined();
     // Back again it is as the others have it by now.
@@ -151,7 +180,9 @@ describe("the comparison", () => {
 
     const { corrigidas, divergencias } = await verify(false);
     expect(corrigidas).toBe(2);
-    expect(Object.fromEntries(divergencias!.map(({ id, descricao, corrigida }) => [id, [descricao, corrigida]]))).toEqual({
+    expect(
+      Object.fromEntries(divergencias!.map(({ id, descricao, corrigida }) => [id, [descricao, corrigida]])),
+    ).toEqual({
       "so-loja": ["Falta em Empresa filial", true],
       comum: ["Diferente em Empresa loja", true],
       "caio-loja": ["Já existe com outro registro em Empresa filial", false],

@@ -81,7 +81,8 @@ function checkBrand(brand: WhiteLabelJson): WhiteLabelJson {
     const isOwnFile = address.startsWith("/api/filemanager/");
     if (address && !isOwnFile && !isUrl(address)) throw invalid("A imagem da marca não tem um endereço válido.", name);
   }
-  if (siteUrl && (siteUrl.length > 300 || !isUrl(siteUrl))) throw invalid("O site deve começar com https://.", "siteUrl");
+  if (siteUrl && (siteUrl.length > 300 || !isUrl(siteUrl)))
+    throw invalid("O site deve começar com https://.", "siteUrl");
   const hostname = domain.trim() && hostnameIn(domain);
   if (hostname === undefined) throw invalid("Informe só o domínio, como em sistema.suarevenda.com.br.", "domain");
   return { ...brand, systemName: systemName.trim(), domain: hostname, siteUrl: siteUrl.replace(/\/+$/, "") };

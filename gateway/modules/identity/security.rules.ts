@@ -21,7 +21,11 @@ rule(SecurityService.method.setTwoFactor, async ({ userId, enabled = false, pass
     // Whoever lost his phone cannot switch off the app himself.
     if (!enabled) dropTotp(store, userId);
     setEmailedCode(context, other, enabled);
-    return { msg: enabled ? `${other.name} confirma cada dispositivo novo com um código.` : `${other.name} entra só com a senha.` };
+    return {
+      msg: enabled
+        ? `${other.name} confirma cada dispositivo novo com um código.`
+        : `${other.name} entra só com a senha.`,
+    };
   }
   if (!enabled) await confirmPassword(store, user, password);
   setEmailedCode(context, context.users.get(user.id!), enabled);
@@ -48,13 +52,16 @@ rule(SecurityService.method.setDevicePasskey, ({ deviceId = "", credentialId = "
   return {};
 });
 
-rule(SecurityService.method.changePassword, async ({ userId, currentPassword = "", newPassword = "", repeatedNewPassword }, context) => {
-  const { store, user } = context;
-  const isOwn = !userId || userId === user.id;
-  const subject = isOwn ? user : colleague(context, userId);
-  if (!isOwn) demandAccount(context, subject);
-  await confirmPassword(store, user, currentPassword);
-  const credential = await newCredential(newPassword, repeatedNewPassword);
-  replacePassword(context, subject.id!, credential, !isOwn);
-  return {};
-});
+rule(
+  SecurityService.method.changePassword,
+  async ({ userId, currentPassword = "", newPassword = "", repeatedNewPassword }, context) => {
+    const { store, user } = context;
+    const isOwn = !userId || userId === user.id;
+    const subject = isOwn ? user : colleague(context, userId);
+    if (!isOwn) demandAccount(context, subject);
+    await confirmPassword(store, user, currentPassword);
+    const credential = await newCredential(newPassword, repeatedNewPassword);
+    replacePassword(context, subject.id!, credential, !isOwn);
+    return {};
+  },
+);

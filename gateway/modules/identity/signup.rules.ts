@@ -10,7 +10,15 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import { addExamples } from "../../core/samples/examples.ts";
 import { isHuman } from "./shared/humanCheck.ts";
 import { sendMail } from "../../core/outbox.ts";
-import { authenticate, findUser, forgetFailures, NEW_PASSWORD, newCredential, replacePassword, saveCredential } from "../../core/access/passwords.ts";
+import {
+  authenticate,
+  findUser,
+  forgetFailures,
+  NEW_PASSWORD,
+  newCredential,
+  replacePassword,
+  saveCredential,
+} from "../../core/access/passwords.ts";
 import { hasCode, makeCode, makeToken, SIGN_IN, spendCode, spendToken } from "../../core/access/proofs.ts";
 import { rule } from "../../core/rules.ts";
 import { loadExamples } from "../../core/samples/samples.ts";
@@ -29,7 +37,9 @@ function companyOf(request: AuthRegisterRequestJson, context: Context): OrgJson 
   const { organization = {}, username, whatsapp, revenda, ramoAtividade, employees, currentSystem, goal } = request;
   const { razaoSocial = "", nomeFantasia = "", cpfCnpj, ie, simples, email } = organization;
   // From a reseller's link comes its code, from its own address its id.
-  const found = revenda ? [context.orgs.find(revenda), ...context.orgs.list({ match: { identification: revenda } })] : [];
+  const found = revenda
+    ? [context.orgs.find(revenda), ...context.orgs.list({ match: { identification: revenda } })]
+    : [];
   const reseller = found.find((org) => org?.revenda);
   return {
     name: razaoSocial.trim(),
@@ -64,7 +74,8 @@ function checkRequest({ username = "", terms, organization = {} }: AuthRegisterR
   if (!isEmail(username.trim())) throw invalid("Informe um e-mail válido.", "username");
   if (!terms) throw invalid("Os termos e condições devem ser aceitos.", "terms");
   const { cpfCnpj, razaoSocial = "" } = organization;
-  if (!isValidCnpj(cpfCnpj) && !isValidCpf(cpfCnpj)) throw invalid("Informe um CNPJ ou CPF válido.", "organization.cpfCnpj");
+  if (!isValidCnpj(cpfCnpj) && !isValidCpf(cpfCnpj))
+    throw invalid("Informe um CNPJ ou CPF válido.", "organization.cpfCnpj");
   if (razaoSocial.trim().length < 3) throw invalid("Informe o nome da empresa.", "organization.razaoSocial");
 }
 
@@ -88,16 +99,24 @@ rule(AuthService.method.register, async (request, context) => {
   checkRequest(request);
   const credential = await newCredential(password);
   const samples = seedData ? await loadExamples() : [];
-  if (!isHuman(context.store, captchaToken)) throw invalid("Complete a verificação de segurança para continuar.", "captchaToken");
+  if (!isHuman(context.store, captchaToken))
+    throw invalid("Complete a verificação de segurança para continuar.", "captchaToken");
   const email = username.trim().toLowerCase();
   if (findUser(context.store, email)) {
-    noteAttempt(context, { ...attemptOf(request), result: "SIGNUP_ATTEMPT_RESULT_REFUSED", reasons: ["E-mail já cadastrado"] });
+    noteAttempt(context, {
+      ...attemptOf(request),
+      result: "SIGNUP_ATTEMPT_RESULT_REFUSED",
+      reasons: ["E-mail já cadastrado"],
+    });
     throw new Refusal(409, "ALREADY_REGISTERED", "ALREADY_REGISTERED");
   }
   const user = context.transaction(() => {
     const company = companyOf(request, context);
     const reasons = doubtsAbout(company, context);
-    const { id: orgId = "" } = createCompany(context, { ...company, ...(reasons.length && { signupReview: { reasons } }) });
+    const { id: orgId = "" } = createCompany(context, {
+      ...company,
+      ...(reasons.length && { signupReview: { reasons } }),
+    });
     const created = context.users.create({
       name: name.trim(),
       email,
@@ -173,14 +192,19 @@ rule(AuthService.method.forgot, ({ username = "" }, context) => {
 
 /** Whoever guesses here would hold up the owner at the sign-in. */
 function askForLink(): never {
-  throw new Refusal(403, "TOO_MANY_ATTEMPTS", "Muitas tentativas com a senha atual. Peça um link por e-mail para criar uma nova.");
+  throw new Refusal(
+    403,
+    "TOO_MANY_ATTEMPTS",
+    "Muitas tentativas com a senha atual. Peça um link por e-mail para criar uma nova.",
+  );
 }
 
 rule(AuthService.method.newPassword, async (request, context) => {
   const { username = "", currentPassword = "", newPassword = "", repeatedNewPassword = "", token = "" } = request;
   const { store } = context;
   const known = token ? undefined : await authenticate(store, username, currentPassword, askForLink);
-  if (known && hasSecondFactor(store, known)) throw invalid("Sua conta pede mais do que a senha. Peça um link por e-mail para criar uma nova.");
+  if (known && hasSecondFactor(store, known))
+    throw invalid("Sua conta pede mais do que a senha. Peça um link por e-mail para criar uma nova.");
   const credential = await newCredential(newPassword, repeatedNewPassword);
   const user = known ?? context.users.get(spendToken(store, NEW_PASSWORD, token).subject);
   replacePassword(context, user.id!, credential);

@@ -24,14 +24,18 @@ function withState(context: Context, attempt: SignupAttemptJson): SignupAttemptJ
 
 const localDay = (time = "") => {
   const date = new Date(time);
-  return [date.getFullYear(), date.getMonth() + 1, date.getDate()].map((part) => String(part).padStart(2, "0")).join("-");
+  return [date.getFullYear(), date.getMonth() + 1, date.getDate()]
+    .map((part) => String(part).padStart(2, "0"))
+    .join("-");
 };
 
 rule(SignupService.method.listAttempts, (request, context) => {
   const { dataInicial = "", dataFinal = "", reason = "", result, busca = "", operation = "", limit } = request;
   const [words, document, cause] = [fold(busca.trim()), onlyCpfCnpj(busca), fold(reason.trim())];
   const isFound = ({ companyName = "", email = "", ip = "", cpfCnpj = "" }: SignupAttemptJson) =>
-    !words || fold([companyName, email, ip].join(" ")).includes(words) || (document.length > 3 && cpfCnpj.includes(document));
+    !words ||
+    fold([companyName, email, ip].join(" ")).includes(words) ||
+    (document.length > 3 && cpfCnpj.includes(document));
   const attempts = context
     .records(SignupAttemptSchema, "")
     .list()
@@ -53,7 +57,8 @@ rule(SignupService.method.listAttempts, (request, context) => {
 
 rule(SignupService.method.releaseReview, ({ orgId = "" }, context) => {
   const org = context.orgs.get(orgId);
-  if (!org.signupReview?.reasons?.length || org.signupReview.releasedAt) throw invalid("Este cadastro não está em análise.");
+  if (!org.signupReview?.reasons?.length || org.signupReview.releasedAt)
+    throw invalid("Este cadastro não está em análise.");
   const signupReview = { ...org.signupReview, releasedAt: new Date().toISOString(), releasedBy: context.user.name };
   context.orgs.update(orgId, { ...org, signupReview });
   return {};

@@ -3,7 +3,10 @@ import type { PermissionModule } from "../../core/permissions.ts";
 const module: PermissionModule = {
   name: "Sistema",
   resources: {
-    "sistema.usuario": { name: "Usuários", description: "Convites, situação, grupo, segurança e dispositivos dos usuários" },
+    "sistema.usuario": {
+      name: "Usuários",
+      description: "Convites, situação, grupo, segurança e dispositivos dos usuários",
+    },
     "sistema.grupo": { name: "Grupos de usuários", description: "Permissões e horários de acesso de cada grupo" },
     "sistema.config": {
       name: "Configurações da empresa",

@@ -24,7 +24,14 @@ const catalog: Catalog = {
         status("USER_STATUS_BLOCKED", "Bloqueado"),
       ],
     },
-    { fieldName: "org.groupId", label: "Grupo", fieldType: "LOOKUP", lookupComponent: "Group", lookupFieldName: "name", pin: true },
+    {
+      fieldName: "org.groupId",
+      label: "Grupo",
+      fieldType: "LOOKUP",
+      lookupComponent: "Group",
+      lookupFieldName: "name",
+      pin: true,
+    },
     { fieldName: "lastAccess", label: "Último acesso", fieldType: "DATE_TIME" },
   ],
   list(context) {

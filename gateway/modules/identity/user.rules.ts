@@ -10,7 +10,15 @@ import { accessesOf } from "../../core/access/devices.ts";
 import { forbidden, invalid, notFound } from "../../core/errors.ts";
 import { applyFilter } from "../../core/filter.ts";
 import { invite, leaveCompany } from "./invitations.ts";
-import { changeMembership, clientUsers, colleague, joinGroup, listedUser, listedUsers, seenBy } from "./shared/members.ts";
+import {
+  changeMembership,
+  clientUsers,
+  colleague,
+  joinGroup,
+  listedUser,
+  listedUsers,
+  seenBy,
+} from "./shared/members.ts";
 import { isObject, isSecret, type JsonObject } from "../../core/protoJson.ts";
 import { authenticate, forgetFailures, makeCredential } from "../../core/access/passwords.ts";
 import { changed } from "../../core/registers.ts";
@@ -26,7 +34,13 @@ rule(UserService.method.listUser, ({ ids = [], nome, email, orgsIdentification =
   const shown = orgsIdentification.length
     ? orgsIdentification.flatMap((orgId) => clientUsers(context, orgId))
     : listedUsers(context).map((user) => seenBy(context, user));
-  return { userList: applyFilter(UserSchema, shown as JsonObject[], { ...filter, conditions, ids: [...(filter.ids ?? []), ...ids] }) };
+  return {
+    userList: applyFilter(UserSchema, shown as JsonObject[], {
+      ...filter,
+      conditions,
+      ids: [...(filter.ids ?? []), ...ids],
+    }),
+  };
 });
 
 rule(UserService.method.getUser, ({ id = "" }, context) => {
@@ -36,7 +50,10 @@ rule(UserService.method.getUser, ({ id = "" }, context) => {
   const access = accessesOf(context.store, id)
     .filter(({ orgId }) => orgId in shown.orgs!)
     .map(({ datetime, deviceName, ip, orgId }) => ({ datetime, source: deviceName, ip, org: orgId }));
-  const sessionLoginAt = sessionsOf(context.store, id).map((session) => [session.id, new Date(session.createdAt).toISOString()]);
+  const sessionLoginAt = sessionsOf(context.store, id).map((session) => [
+    session.id,
+    new Date(session.createdAt).toISOString(),
+  ]);
   return { user: { ...shown, access, sessionLoginAt: Object.fromEntries(sessionLoginAt) } };
 });
 
@@ -46,8 +63,14 @@ const secrets = UserSchema.fields.filter(isSecret).map((field) => field.jsonName
 function demandOwnName(context: Context, { name = "", orgs = {} }: UserJson): void {
   if (!name || context.can("sistema.usuario.altera")) return;
   const conditions = [{ fieldName: "tags[*].value", value: "salesman" }];
-  const isTaken = Object.keys(orgs).some((orgId) => new Context(context.store, { orgId }).records(PersonSchema).exists({ match: { name }, conditions }));
-  if (isTaken) throw invalid(`"${name}" está no cadastro de vendedores. Quem cuida dos usuários pode dar este nome ao seu acesso.`, "user.name");
+  const isTaken = Object.keys(orgs).some((orgId) =>
+    new Context(context.store, { orgId }).records(PersonSchema).exists({ match: { name }, conditions }),
+  );
+  if (isTaken)
+    throw invalid(
+      `"${name}" está no cadastro de vendedores. Quem cuida dos usuários pode dar este nome ao seu acesso.`,
+      "user.name",
+    );
 }
 
 rule(UserService.method.updateUser, ({ id, user = {}, updateMask }, context) => {
@@ -73,7 +96,8 @@ rule(UserService.method.deleteUser, ({ id = "", orgId, hard }, context) => {
 
 rule(UserService.method.changeUserStatus, ({ id = "", status }, context) => {
   if (id === context.user.id) throw invalid("Você não pode mudar a situação do seu próprio acesso.");
-  if (status === "USER_STATUS_UNSPECIFIED" || status === "USER_STATUS_PENDING") throw invalid("Escolha a nova situação do usuário.", "status");
+  if (status === "USER_STATUS_UNSPECIFIED" || status === "USER_STATUS_PENDING")
+    throw invalid("Escolha a nova situação do usuário.", "status");
   return { user: seenBy(context, changeMembership(context, colleague(context, id).id!, { status })) };
 });
 
@@ -107,14 +131,17 @@ rule(AuthService.method.verifyCredential, async ({ email = "", password = "", ac
   const { store, caller } = context;
   if (orgId && orgId !== context.orgId) throw forbidden("Troque para a empresa em que o usuário deve se identificar.");
   const isColleague = ({ orgs }: UserJson) => orgs?.[context.orgId]?.status === "USER_STATUS_ACTIVE";
-  const user = accessCode ? await identify(store, email, accessCode) : await authenticate(store, email, password, () => true, { by: `${context.user.id} `, mayBe: isColleague });
+  const user = accessCode
+    ? await identify(store, email, accessCode)
+    : await authenticate(store, email, password, () => true, { by: `${context.user.id} `, mayBe: isColleague });
   enterOrg(store, user, context.orgId, caller.session?.deviceId);
   return { userId: user.id, userName: user.name };
 });
 
 rule(UserService.method.unlockLogin, ({ id = "", orgId }, context) => {
   if (!orgId || orgId === context.orgId) demandOver(context, colleague(context, id));
-  else if (!clientUsers(context, orgId).some((user) => user.id === id && user.org?.status !== "USER_STATUS_PENDING")) throw notFound();
+  else if (!clientUsers(context, orgId).some((user) => user.id === id && user.org?.status !== "USER_STATUS_PENDING"))
+    throw notFound();
   return { wasLocked: forgetFailures(context.users.get(id)) };
 });
 
@@ -136,10 +163,12 @@ path("GET", "/users/preferences", (_body, context) => preferences(context));
 /** Screens save one member each, also at the same time: the others stay. */
 path("POST", "/users/preferences", (changes, context) => {
   const before = preferences(context);
-  const screens = isObject(changes.screens) ? { screens: { ...(before.screens as JsonObject), ...changes.screens } } : {};
+  const screens = isObject(changes.screens)
+    ? { screens: { ...(before.screens as JsonObject), ...changes.screens } }
+    : {};
   const data = { ...before, ...changes, ...screens };
-  if (JSON.stringify(data).length > MOST_PREFERENCES) throw invalid("As suas preferências passam do que cabe aqui. Exclua filtros ou colunas que não usa mais.");
+  if (JSON.stringify(data).length > MOST_PREFERENCES)
+    throw invalid("As suas preferências passam do que cabe aqui. Exclua filtros ou colunas que não usa mais.");
   context.store.put(PREFERENCES, "", { id: context.user.id!, data });
   return data;
 });
-

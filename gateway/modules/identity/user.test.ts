@@ -30,7 +30,14 @@ const { findRoute } = await import("../../core/routes.ts");
 const everywhere = new Context(store);
 
 /** A call as the server makes it, so that what it refuses is refused here. */
-async function call<T = JsonObject>(name: string, verb: string, path: string, body: object = {}, org = "loja", token = ""): Promise<T> {
+async function call<T = JsonObject>(
+  name: string,
+  verb: string,
+  path: string,
+  body: object = {},
+  org = "loja",
+  token = "",
+): Promise<T> {
   const session = token ? readSession(store, token).session : undefined;
   const context = new Context(store, { user: everywhere.users.get(name), orgId: org, session, token });
   const { route, parameters } = findRoute(verb, path)!;
@@ -38,7 +45,11 @@ async function call<T = JsonObject>(name: string, verb: string, path: string, bo
   return (await route.run(body as JsonObject, parameters, context)) as T;
 }
 /** "done", or why not. */
-const attempt = (...request: Parameters<typeof call>) => call(...request).then(() => "done", (error: Refusal) => error.code);
+const attempt = (...request: Parameters<typeof call>) =>
+  call(...request).then(
+    () => "done",
+    (error: Refusal) => error.code,
+  );
 
 const groups: Record<string, UserGroupJson> = {
   admin: { name: "Administradores", administrator: true },
@@ -68,7 +79,9 @@ beforeAll(() => {
 
 beforeEach(() => {
   for (const [id, groupId, orgIds] of people) {
-    const orgs = Object.fromEntries(orgIds.map((orgId) => [orgId, { orgId, groupId, status: "USER_STATUS_ACTIVE" as const }]));
+    const orgs = Object.fromEntries(
+      orgIds.map((orgId) => [orgId, { orgId, groupId, status: "USER_STATUS_ACTIVE" as const }]),
+    );
     const user: UserJson = { name: id, email: `${id}@loja.example`, username: id, orgs };
     if (everywhere.users.find(id)) everywhere.users.update(id, user);
     else everywhere.users.create(user, id);
@@ -82,7 +95,8 @@ afterAll(() => {
 });
 
 const groupOf = (name: string) => everywhere.users.get(name).orgs!.loja.groupId;
-const update = (group: UserGroupJson, id = "clerk") => everywhere.records(UserGroupSchema, "loja").update(id, { ...groups[id], ...group });
+const update = (group: UserGroupJson, id = "clerk") =>
+  everywhere.records(UserGroupSchema, "loja").update(id, { ...groups[id], ...group });
 
 describe("the catalogue", () => {
   it("offers every permission that the schema asks for", () => {
@@ -90,7 +104,9 @@ describe("the catalogue", () => {
       const prefix = registers.get(service)?.permission;
       const own = service.methods.flatMap((method) => routeOf(method).permission.split(" "));
       const actions = { Create: "cria", Update: "altera", Delete: "exclui" };
-      const used = Object.entries(actions).filter(([verb]) => service.methods.some(({ name }) => name.startsWith(verb)));
+      const used = Object.entries(actions).filter(([verb]) =>
+        service.methods.some(({ name }) => name.startsWith(verb)),
+      );
       return prefix ? [...own, `${prefix}.consulta`, ...used.map(([, action]) => `${prefix}.${action}`)] : own;
     });
     const offered = permissionCatalog.map(({ code }) => code!);
@@ -125,25 +141,44 @@ describe("rights", () => {
     ["gerente", "POST", "/users/devices/delete", { userId: "gerente", deviceId: "celular" }],
   ])("%s is refused %s %s %j", async (name, verb, path, body) => {
     expect(await attempt(name, verb, path, body)).toMatch(/PERMISSION_DENIED|INVALID_ARGUMENT/);
-    expect([groupOf("gerente"), groupOf("caixa"), everywhere.users.get("dona").orgs!.loja.status]).toEqual(["lead", "clerk", "USER_STATUS_ACTIVE"]);
+    expect([groupOf("gerente"), groupOf("caixa"), everywhere.users.get("dona").orgs!.loja.status]).toEqual([
+      "lead",
+      "clerk",
+      "USER_STATUS_ACTIVE",
+    ]);
   });
 
   it("name what is missing as the form of groups does", async () => {
-    await expect(call("caixa", "POST", "/user-groups/list")).rejects.toThrow('Seu grupo de usuários não tem a permissão "Consultar" em "Grupos de usuários".');
+    await expect(call("caixa", "POST", "/user-groups/list")).rejects.toThrow(
+      'Seu grupo de usuários não tem a permissão "Consultar" em "Grupos de usuários".',
+    );
   });
 
   it("lets a manager do what he holds himself", async () => {
     await call("gerente", "POST", "/users/caixa/group", { groupId: "lead" });
     expect(groupOf("caixa")).toBe("lead");
-    await call("gerente", "PUT", "/user-groups", { id: "clerk", UserGroup: { name: "Balcão e caixa", permissions: {} } });
+    await call("gerente", "PUT", "/user-groups", {
+      id: "clerk",
+      UserGroup: { name: "Balcão e caixa", permissions: {} },
+    });
     expect(await attempt("meioTempo", "POST", "/tags/list")).toBe("PERMISSION_DENIED");
     update({});
   });
 
   it("ignore secrets, memberships and security flags that a profile brings", async () => {
-    const user = { name: "Novo nome", accessCodeHash: "x", password: "x", orgs: { filial: { groupId: "admin" } }, securitySettings: { twoFactorAuthEnabled: true } };
+    const user = {
+      name: "Novo nome",
+      accessCodeHash: "x",
+      password: "x",
+      orgs: { filial: { groupId: "admin" } },
+      securitySettings: { twoFactorAuthEnabled: true },
+    };
     await call("caixa", "PUT", "/users", { id: "caixa", user });
-    expect(everywhere.users.get("caixa")).toMatchObject({ name: "Novo nome", email: "caixa@loja.example", orgs: { loja: { groupId: "clerk" } } });
+    expect(everywhere.users.get("caixa")).toMatchObject({
+      name: "Novo nome",
+      email: "caixa@loja.example",
+      orgs: { loja: { groupId: "clerk" } },
+    });
     expect(JSON.stringify(everywhere.users.get("caixa"))).not.toMatch(/filial|"x"|true/);
   });
 
@@ -162,14 +197,22 @@ describe("rights", () => {
 
   it("keep one active administrator", async () => {
     expect(await attempt("dona", "POST", "/users/dona/group", { groupId: "clerk" })).toBe("INVALID_ARGUMENT");
-    expect(await attempt("dona", "PUT", "/user-groups", { id: "admin", UserGroup: { name: "Administradores" } })).toBe("INVALID_ARGUMENT");
+    expect(await attempt("dona", "PUT", "/user-groups", { id: "admin", UserGroup: { name: "Administradores" } })).toBe(
+      "INVALID_ARGUMENT",
+    );
     expect(groupOf("dona")).toBe("admin");
     expect(await attempt("dona", "POST", "/user-groups/list")).toBe("done");
   });
 });
 
 describe("access hours", () => {
-  const schedule = { enabled: true, ranges: [{ weekday: 1, timeFrom: "08:00", timeTo: "12:00" }, { weekday: 1, timeFrom: "13:00", timeTo: "24:00" }] };
+  const schedule = {
+    enabled: true,
+    ranges: [
+      { weekday: 1, timeFrom: "08:00", timeTo: "12:00" },
+      { weekday: 1, timeFrom: "13:00", timeTo: "24:00" },
+    ],
+  };
 
   it.each([
     ["before the window", "2026-03-02T07:59", "ACCESS_BLOCKED"],
@@ -205,7 +248,12 @@ describe("access hours", () => {
 
 describe("devices", () => {
   const enter = (name: string, deviceId: string) => {
-    noteSignIn(store, everywhere.users.get(name), { deviceId, browser: "Mozilla/5.0 (Windows NT 10.0) Chrome/140 Safari/537" }, "loja");
+    noteSignIn(
+      store,
+      everywhere.users.get(name),
+      { deviceId, browser: "Mozilla/5.0 (Windows NT 10.0) Chrome/140 Safari/537" },
+      "loja",
+    );
     return openSession(store, name, deviceId);
   };
   const list = async (name: string, userId?: string) =>
@@ -219,7 +267,11 @@ describe("devices", () => {
     expect(await work("caixa", known)).toBe("done");
     expect(await work("caixa", fresh)).toBe("ACCESS_BLOCKED");
 
-    await call("gerente", "POST", "/users/devices/authorize", { userId: "caixa", deviceId: "celular", alias: "Celular do caixa" });
+    await call("gerente", "POST", "/users/devices/authorize", {
+      userId: "caixa",
+      deviceId: "celular",
+      alias: "Celular do caixa",
+    });
     expect(await work("caixa", fresh)).toBe("done");
     await call("gerente", "POST", "/users/devices/revoke", { userId: "caixa", deviceId: "celular" });
     expect(await work("caixa", fresh)).toBe("ACCESS_BLOCKED");
@@ -257,7 +309,12 @@ describe("devices", () => {
 describe("an account's security", () => {
   const give = async (name: string, password: string) => saveCredential(store, name, await makeCredential(password));
   const changePassword = (name: string, currentPassword: string, userId?: string) =>
-    attempt(name, "POST", "/users/security/password", { userId, currentPassword, newPassword: "Outra2026", repeatedNewPassword: "Outra2026" });
+    attempt(name, "POST", "/users/security/password", {
+      userId,
+      currentPassword,
+      newPassword: "Outra2026",
+      repeatedNewPassword: "Outra2026",
+    });
 
   it("asks whoever changes it for his own password", async () => {
     await give("gerente", "DoGerente1");
@@ -272,12 +329,15 @@ describe("an account's security", () => {
   it("is not one administrator's to change when others are concerned, nor a subordinate's", async () => {
     for (const id of ["meioTempo", "dona"]) {
       expect(await changePassword("gerente", "DoGerente1", id)).toBe("PERMISSION_DENIED");
-      expect(await attempt("gerente", "POST", "/users/security/two-factor", { userId: id, enabled: false })).toBe("PERMISSION_DENIED");
+      expect(await attempt("gerente", "POST", "/users/security/two-factor", { userId: id, enabled: false })).toBe(
+        "PERMISSION_DENIED",
+      );
     }
   });
 
   it("switches one's own second factor off with the password only", async () => {
-    const set = (enabled: boolean, password = "") => attempt("gerente", "POST", "/users/security/two-factor", { enabled, password });
+    const set = (enabled: boolean, password = "") =>
+      attempt("gerente", "POST", "/users/security/two-factor", { enabled, password });
     expect(await set(true)).toBe("done");
     expect([await set(false), await set(false, "errada")]).toEqual(["INVALID_ARGUMENT", "INVALID_ARGUMENT"]);
     expect(everywhere.users.get("gerente").securitySettings).toMatchObject({ twoFactorAuthEnabled: true });
@@ -294,7 +354,9 @@ describe("the users of a client", () => {
     const { userList } = await list("filial", "loja");
     expect(userList).toMatchObject([{ name: "dona", org: { groupName: "Administradores" } }, { name: "meioTempo" }]);
     expect(userList![1].orgs).toEqual({});
-    expect(await call("dona", "POST", "/users/meioTempo/unlock-login", { orgId: "filial" })).toEqual({ wasLocked: false });
+    expect(await call("dona", "POST", "/users/meioTempo/unlock-login", { orgId: "filial" })).toEqual({
+      wasLocked: false,
+    });
     await expect(list("loja", "filial")).rejects.toThrow("acesso");
     expect(await attempt("dona", "POST", "/users/gerente/unlock-login", { orgId: "filial" })).toBe("NOT_FOUND");
   });
@@ -303,12 +365,19 @@ describe("the users of a client", () => {
 describe("a new e-mail", () => {
   const newEmail = "caixa@casa.example";
   const confirm = (target: "CURRENT" | "NEW", code: string) =>
-    attempt("caixa", "POST", "/users/email-change/confirm", { target: `EMAIL_CHANGE_CONFIRMATION_TARGET_${target}`, code });
+    attempt("caixa", "POST", "/users/email-change/confirm", {
+      target: `EMAIL_CHANGE_CONFIRMATION_TARGET_${target}`,
+      code,
+    });
 
   it("counts once both mailboxes have answered", async () => {
     const request = (address: string, repeated = address) =>
       attempt("caixa", "POST", "/users/email-change", { newEmail: address, confirmNewEmail: repeated });
-    expect([await request("dona@loja.example"), await request(newEmail, "x@casa.example"), await request("sem arroba")]).toEqual(Array(3).fill("INVALID_ARGUMENT"));
+    expect([
+      await request("dona@loja.example"),
+      await request(newEmail, "x@casa.example"),
+      await request("sem arroba"),
+    ]).toEqual(Array(3).fill("INVALID_ARGUMENT"));
     expect(await request(newEmail)).toBe("done");
     const [own, other] = ["caixa@loja.example", newEmail].map((to) => mailsTo(store, to)[0].code!);
     expect(await confirm("NEW", own === other ? "x" : own)).toBe("INVALID_CODE");
@@ -324,7 +393,8 @@ describe("access codes", () => {
   it("are told once, and checked by what is kept of them", async () => {
     const { accessCode } = await call<{ accessCode: string }>("gerente", "POST", "/users/caixa/access-code");
     expect(accessCode).toMatch(/^\d{6}$/);
-    const verify = (email: string, code: string) => call("gerente", "POST", "/users/verify-credential", { email, accessCode: code });
+    const verify = (email: string, code: string) =>
+      call("gerente", "POST", "/users/verify-credential", { email, accessCode: code });
     expect(await verify("caixa@loja.example", accessCode)).toEqual({ userId: "caixa", userName: "caixa" });
     await expect(verify("gerente@loja.example", accessCode)).rejects.toThrow("incorretos");
     const { userList } = await call<ListUserResponseJson>("gerente", "POST", "/users/list", { ids: ["caixa"] });
@@ -336,13 +406,22 @@ describe("access codes", () => {
 
 describe("invitations", () => {
   const accountOf = (email: string) => everywhere.users.first({ match: { email } });
-  const invite = (email: string) => call<{ user: UserJson }>("gerente", "POST", "/users", { user: { name: "Nina", email }, groupId: "clerk" });
+  const invite = (email: string) =>
+    call<{ user: UserJson }>("gerente", "POST", "/users", { user: { name: "Nina", email }, groupId: "clerk" });
 
   it("go to the person's own e-mail and leave the membership pending", async () => {
     const { user } = await invite(" Nina@Casa.example ");
-    expect(user).toMatchObject({ email: "nina@casa.example", org: { status: "USER_STATUS_PENDING", groupName: "Balcão" } });
-    expect(mailsTo(store, "nina@casa.example")[0]).toMatchObject({ subject: "Convite para acessar loja", action: { path: expect.stringMatching(/^\/convite\?id=.+&org=loja$/) } });
-    expect(await attempt("gerente", "POST", `/users/${user.id}/status`, { status: "USER_STATUS_ACTIVE" })).toBe("INVALID_ARGUMENT");
+    expect(user).toMatchObject({
+      email: "nina@casa.example",
+      org: { status: "USER_STATUS_PENDING", groupName: "Balcão" },
+    });
+    expect(mailsTo(store, "nina@casa.example")[0]).toMatchObject({
+      subject: "Convite para acessar loja",
+      action: { path: expect.stringMatching(/^\/convite\?id=.+&org=loja$/) },
+    });
+    expect(await attempt("gerente", "POST", `/users/${user.id}/status`, { status: "USER_STATUS_ACTIVE" })).toBe(
+      "INVALID_ARGUMENT",
+    );
     // Once more: the same person, a new link.
     expect((await invite("nina@casa.example")).user.id).toBe(user.id);
     expect(mailsTo(store, "nina@casa.example")).toHaveLength(2);
@@ -354,7 +433,11 @@ describe("invitations", () => {
   });
 
   it.each([
-    ["accept", { msg: "Convite aceito. Crie sua senha para acessar loja.", passwordToken: expect.any(String) }, "USER_STATUS_ACTIVE"],
+    [
+      "accept",
+      { msg: "Convite aceito. Crie sua senha para acessar loja.", passwordToken: expect.any(String) },
+      "USER_STATUS_ACTIVE",
+    ],
     ["reject", { msg: expect.stringContaining("Convite recusado") }, undefined],
   ])("are answered once, by whoever has the e-mail: %s", async (verb, outcome, status) => {
     publishTerm(everywhere, { slug: "termos", version: verb, title: "Termos", content: "<p>Texto</p>" });
@@ -368,8 +451,15 @@ describe("invitations", () => {
       return route.run({}, parameters, new Context(store));
     };
     // The id that colleagues can read opens nothing.
-    await expect(visit(`${everywhere.users.get(user.id!).orgs!.loja.inviteId}/${verb}`)).rejects.toThrow("já foi respondido");
-    expect(await visit(token, "GET")).toMatchObject({ orgName: "loja", invitedBy: "gerente", groupName: "Balcão", email });
+    await expect(visit(`${everywhere.users.get(user.id!).orgs!.loja.inviteId}/${verb}`)).rejects.toThrow(
+      "já foi respondido",
+    );
+    expect(await visit(token, "GET")).toMatchObject({
+      orgName: "loja",
+      invitedBy: "gerente",
+      groupName: "Balcão",
+      email,
+    });
     const groups = new Context(store, { orgId: "loja" }).records(UserGroupSchema);
     const group = groups.update("clerk", { ...groups.get("clerk"), name: "Frente de loja" });
     expect(await visit(token, "GET")).toMatchObject({ groupName: "Frente de loja" });
@@ -377,7 +467,9 @@ describe("invitations", () => {
     expect(await visit(`${token}/${verb}`)).toMatchObject(outcome);
     await expect(visit(`${token}/${verb}`)).rejects.toThrow("já foi respondido");
     expect(everywhere.users.find(user.id!)?.orgs?.loja.status).toBe(status);
-    expect(acceptancesOf(everywhere, user.id!).map(({ termSlug, surface }) => [termSlug, surface])).toEqual(status ? [["termos", "invitation"]] : []);
+    expect(acceptancesOf(everywhere, user.id!).map(({ termSlug, surface }) => [termSlug, surface])).toEqual(
+      status ? [["termos", "invitation"]] : [],
+    );
   });
 
   it("open nothing of the account of somebody who has not accepted", async () => {
@@ -393,14 +485,17 @@ describe("invitations", () => {
       ["POST", "/users/caixa/access-code", {}],
       ["POST", "/users/security/password", { userId: "caixa" }],
     ];
-    for (const [verb, path, request] of attempts) expect(await attempt("dona", verb, path, request, "filial")).toBe("INVALID_ARGUMENT");
+    for (const [verb, path, request] of attempts)
+      expect(await attempt("dona", verb, path, request, "filial")).toBe("INVALID_ARGUMENT");
     // His own company goes on looking after him.
     expect(await attempt("gerente", "POST", "/users/caixa/access-code")).toBe("done");
     expect(await attempt("dona", "DELETE", "/users/caixa", {}, "filial")).toBe("done");
   });
 
   it("leave the other companies of a known user alone", async () => {
-    expect(await attempt("gerente", "POST", "/users", { user: { email: "caixa@loja.example" }, groupId: "clerk" })).toBe("INVALID_ARGUMENT");
+    expect(
+      await attempt("gerente", "POST", "/users", { user: { email: "caixa@loja.example" }, groupId: "clerk" }),
+    ).toBe("INVALID_ARGUMENT");
     await call("gerente", "DELETE", "/users/meioTempo");
     expect(Object.keys(everywhere.users.get("meioTempo").orgs!)).toEqual(["filial"]);
   });

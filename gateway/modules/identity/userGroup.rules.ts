@@ -21,7 +21,8 @@ const withMembers = (context: Context, group: UserGroupJson): UserGroupJson => (
   }),
 });
 
-const groupWithMembers = (context: Context, id: string) => withMembers(context, context.records(UserGroupSchema).get(id));
+const groupWithMembers = (context: Context, id: string) =>
+  withMembers(context, context.records(UserGroupSchema).get(id));
 
 rule(UserGroupService.method.list, (request, context, generic) => {
   const groups = generic(request).userGroupList!;

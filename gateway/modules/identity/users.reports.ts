@@ -9,7 +9,11 @@ const reports: ReportDefinition[] = [
     nome: "UsuariosLista",
     descricao: "Usuários",
     padrao: true,
-    template: listLayout([{ title: "Nome", value: "{name}" }, { title: "E-mail", value: "{email}" }, { title: "Telefone", value: "{phone|telefone}" }]),
+    template: listLayout([
+      { title: "Nome", value: "{name}" },
+      { title: "E-mail", value: "{email}" },
+      { title: "Telefone", value: "{phone|telefone}" },
+    ]),
   },
 ];
 export default reports;

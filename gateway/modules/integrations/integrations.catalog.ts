@@ -6,6 +6,12 @@ import type { Catalog } from "../../core/catalogs.ts";
 const catalog: Catalog = {
   module: "integrations",
   record: IntegrationSchema,
-  fields: filterFields(integrationFields, { name: {}, service: {}, status: { pin: true }, "providerInfo.category": { pin: true }, activationStatus: {} }),
+  fields: filterFields(integrationFields, {
+    name: {},
+    service: {},
+    status: { pin: true },
+    "providerInfo.category": { pin: true },
+    activationStatus: {},
+  }),
 };
 export default catalog;

@@ -1,7 +1,12 @@
 /** The company's connections. Their status, history and certificate data are written here alone. */
 import { X509Certificate } from "node:crypto";
 import { IntegrationSchema, IntegrationsService, type IntegrationJson } from "#schema/integrations/integrations_pb.js";
-import { catalogEntry, providerCatalog, providerLabel, serviceKey } from "../../../src/modules/integrations/shared/catalog.ts";
+import {
+  catalogEntry,
+  providerCatalog,
+  providerLabel,
+  serviceKey,
+} from "../../../src/modules/integrations/shared/catalog.ts";
 import { categoryNumber, isActiveStatus } from "../../../src/modules/integrations/shared/integrationEnums.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
@@ -12,7 +17,13 @@ import { rule } from "../../core/rules.ts";
 import { openSigner } from "../settings/shared/certificate.ts";
 import { channelOf } from "./shared/channels.ts";
 import { checkConnection, checked, connectionsOf, event, makeUsual, withEvent } from "./shared/connections.ts";
-import { credentialsOf, dropCredentials, keepCredentials, partCredentials, type Credentials } from "./shared/credentials.ts";
+import {
+  credentialsOf,
+  dropCredentials,
+  keepCredentials,
+  partCredentials,
+  type Credentials,
+} from "./shared/credentials.ts";
 import { spendReceipt } from "./signIns.ts";
 
 const connections = IntegrationsService.method;
@@ -26,19 +37,26 @@ rule(connections.list, ({ filter = {}, ids = [], channels = [], serviceName = []
   const wantedChannels = new Set(channels);
   if (wantedChannels.has("CHANNEL_WHATSAPP")) wantedChannels.add("CHANNEL_WHATSAPP_OFFICIAL");
   const services = new Set([...serviceName, ...(filter.service ? [filter.service] : [])].map(serviceKey));
-  const states = new Set([...(filter.status ?? []), ...(status && status !== "INTEGRATION_STATUS_UNSPECIFIED" ? [status] : [])]);
+  const states = new Set([
+    ...(filter.status ?? []),
+    ...(status && status !== "INTEGRATION_STATUS_UNSPECIFIED" ? [status] : []),
+  ]);
   const isWanted = (one: IntegrationJson) =>
     (wantedChannels.size === 0 || wantedChannels.has(one.channel!)) &&
     (services.size === 0 || services.has(serviceKey(one.service))) &&
     (states.size === 0 || states.has(one.status ?? "INTEGRATION_STATUS_UNSPECIFIED")) &&
     (!filter.name || one.name?.toLowerCase().includes(filter.name.trim().toLowerCase()));
-  const found = context.records(IntegrationSchema).list({ main, conditions, orConditions, orderBy, ids: [...ids, ...others] });
+  const found = context
+    .records(IntegrationSchema)
+    .list({ main, conditions, orConditions, orderBy, ids: [...ids, ...others] });
   return { integrationList: found.filter(isWanted) };
 });
 
 rule(connections.get, ({ id, service }, context) => {
   if (id) return { integration: context.records(IntegrationSchema).get(id) };
-  const [integration] = connectionsOf(context, service).sort((one, other) => Number(other.isDefault ?? false) - Number(one.isDefault ?? false));
+  const [integration] = connectionsOf(context, service).sort(
+    (one, other) => Number(other.isDefault ?? false) - Number(one.isDefault ?? false),
+  );
   if (!integration) throw notFound("Integração não encontrada");
   return { integration };
 });
@@ -48,7 +66,10 @@ rule(connections.listAvailable, () => ({ integrations: providerCatalog }));
 // --- Writing
 
 /** What stands in the certificate, for those who look after its end. */
-function withCertificate(integration: IntegrationJson, { certificate, certificatePassword = "" }: Credentials): IntegrationJson {
+function withCertificate(
+  integration: IntegrationJson,
+  { certificate, certificatePassword = "" }: Credentials,
+): IntegrationJson {
   if (!certificate) return integration;
   const file = Buffer.from(certificate, "base64");
   const isText = file.toString("latin1").includes("-----BEGIN CERTIFICATE-----");
@@ -61,7 +82,11 @@ function withCertificate(integration: IntegrationJson, { certificate, certificat
   const subject = /CN=([^\n]+)/.exec(read.subject)?.[1] ?? read.subject;
   return {
     ...integration,
-    certificateConfig: { ...integration.certificateConfig, certificateSubject: subject, certificateExpiresAt: new Date(read.validTo).toISOString() },
+    certificateConfig: {
+      ...integration.certificateConfig,
+      certificateSubject: subject,
+      certificateExpiresAt: new Date(read.validTo).toISOString(),
+    },
   };
 }
 
@@ -76,8 +101,11 @@ function complete(integration: IntegrationJson): IntegrationJson {
     service,
     name: integration.name?.trim() || providerLabel(service),
     integrationType: "INTEGRATION_TYPE_COMPANY",
-    activationStatus: isActiveStatus(integration.activationStatus) ? "INTEGRATION_ACTIVATION_STATUS_ACTIVE" : integration.activationStatus,
-    channel: integration.channel && integration.channel !== "CHANNEL_UNSPECIFIED" ? integration.channel : channelOf(service),
+    activationStatus: isActiveStatus(integration.activationStatus)
+      ? "INTEGRATION_ACTIVATION_STATUS_ACTIVE"
+      : integration.activationStatus,
+    channel:
+      integration.channel && integration.channel !== "CHANNEL_UNSPECIFIED" ? integration.channel : channelOf(service),
     providerInfo: {
       ...info,
       provider: !info.provider || info.provider === "PROVIDER_UNSPECIFIED" ? entry?.provider : info.provider,
@@ -89,7 +117,9 @@ function complete(integration: IntegrationJson): IntegrationJson {
 const secretNames = (credentials: Credentials) => Object.keys(credentials).sort();
 
 rule(connections.create, async ({ integration = {} }, context) => {
-  const parted = partCredentials(complete(keepReadOnly(IntegrationSchema, integration as JsonObject, undefined) as IntegrationJson));
+  const parted = partCredentials(
+    complete(keepReadOnly(IntegrationSchema, integration as JsonObject, undefined) as IntegrationJson),
+  );
   const { facts, credentials } = spendReceipt(context, parted.integration, parted.brought);
   const whole = withCertificate(facts, credentials);
   const check = await checkConnection(context, whole, credentials);
@@ -97,12 +127,17 @@ rule(connections.create, async ({ integration = {} }, context) => {
     const now = new Date().toISOString();
     const { name } = context.user;
     const isFirst = !connectionsOf(context, whole.service).some(({ isDefault }) => isDefault);
-    const made = withEvent(context, {
-      ...whole,
-      isDefault: whole.isDefault || isFirst,
-      savedSecrets: secretNames(credentials),
-      basicFields: { createdAt: now, updatedAt: now, createdBy: name, updatedBy: name },
-    }, event.made, "Integração criada");
+    const made = withEvent(
+      context,
+      {
+        ...whole,
+        isDefault: whole.isDefault || isFirst,
+        savedSecrets: secretNames(credentials),
+        basicFields: { createdAt: now, updatedAt: now, createdBy: name, updatedBy: name },
+      },
+      event.made,
+      "Integração criada",
+    );
     const stored = context.records(IntegrationSchema).create(checked(context, made, check));
     keepCredentials(context, stored.id!, credentials);
     if (stored.isDefault) makeUsual(context, stored);
@@ -113,18 +148,37 @@ rule(connections.create, async ({ integration = {} }, context) => {
 /** Where the key goes. With another address it would reach somebody else. */
 const addressFields = ["base_url", "baseUrl", "host", "api_url"];
 
-function demandKeyForNewAddress(before: IntegrationJson, after: IntegrationJson, kept: Credentials, brought: Credentials): void {
-  const isMoved = addressFields.some((name) => (before.connectionFieldValues?.[name] ?? "") !== (after.connectionFieldValues?.[name] ?? ""));
+function demandKeyForNewAddress(
+  before: IntegrationJson,
+  after: IntegrationJson,
+  kept: Credentials,
+  brought: Credentials,
+): void {
+  const isMoved = addressFields.some(
+    (name) => (before.connectionFieldValues?.[name] ?? "") !== (after.connectionFieldValues?.[name] ?? ""),
+  );
   const isHeld = Boolean(kept.accessToken || kept.secretId);
   if (isMoved && isHeld && !brought.accessToken && !brought.secretId) {
-    throw invalid("O endereço do provedor mudou. Digite a chave de novo, para que a antiga não vá para outro lugar.", "secretId");
+    throw invalid(
+      "O endereço do provedor mudou. Digite a chave de novo, para que a antiga não vá para outro lugar.",
+      "secretId",
+    );
   }
 }
 
 /** Cards call a connection by the page or profile behind it, so a new name goes there too; Instagram keeps its "@" name. */
 function renamed(integration: IntegrationJson): IntegrationJson {
   const { name = "", connectionFieldValues: values = {}, description = "" } = integration;
-  const keys = ["page_name", "pageName", "linkedin_profile_name", "linkedinProfileName", "x_profile_name", "xProfileName", "ad_account_name", "adAccountName"];
+  const keys = [
+    "page_name",
+    "pageName",
+    "linkedin_profile_name",
+    "linkedinProfileName",
+    "x_profile_name",
+    "xProfileName",
+    "ad_account_name",
+    "adAccountName",
+  ];
   const told = keys.filter((key) => values[key]);
   const isLabelled = /^\s*\{/.test(description);
   return {
@@ -144,7 +198,11 @@ function withAlias(description: string, name: string): string {
 
 function checkPacing({ providerInfo }: IntegrationJson): void {
   const { sendDelayMinSeconds: least = 0, sendDelayMaxSeconds: most = 0 } = providerInfo?.configWhatsapp ?? {};
-  if (most && least > most) throw invalid("O intervalo mínimo entre os envios é maior que o máximo.", "providerInfo.configWhatsapp.sendDelayMinSeconds");
+  if (most && least > most)
+    throw invalid(
+      "O intervalo mínimo entre os envios é maior que o máximo.",
+      "providerInfo.configWhatsapp.sendDelayMinSeconds",
+    );
 }
 
 /** Changes after which nobody knows whether the connection still works. */
@@ -155,7 +213,9 @@ rule(connections.update, async ({ id = "", integration, updateMask }, context) =
   const named = updateMask?.paths ?? [];
   const isUpload = named.some((path) => /^certificate_config\.(certificate|private_key)$/.test(path));
   // The password and the kind belong to the file.
-  const paths = isUpload ? [...named, "certificate_config.certificate_password", "certificate_config.certificate_type"] : named;
+  const paths = isUpload
+    ? [...named, "certificate_config.certificate_password", "certificate_config.certificate_type"]
+    : named;
   const records = context.records(IntegrationSchema);
   // Others may save while the provider is asked: what this call changes is laid over what stands there then.
   const merge = () => {
@@ -169,7 +229,12 @@ rule(connections.update, async ({ id = "", integration, updateMask }, context) =
     const after = complete({ ...received.facts, service: before.service });
     checkPacing(after);
     const whole = received.credentials.certificate ? withCertificate(after, credentials) : after;
-    return { before, credentials, after: isRenamed ? renamed(whole) : whole, isNewKey: Object.keys(received.credentials).length > 0 };
+    return {
+      before,
+      credentials,
+      after: isRenamed ? renamed(whole) : whole,
+      isNewKey: Object.keys(received.credentials).length > 0,
+    };
   };
   const first = merge();
   const isTested = first.isNewKey || paths.length === 0 || paths.some((path) => !quiet.test(path));
@@ -178,13 +243,23 @@ rule(connections.update, async ({ id = "", integration, updateMask }, context) =
     const { before, after, credentials, isNewKey } = merge();
     const wasOn = isActiveStatus(before.activationStatus);
     const isOn = isActiveStatus(after.activationStatus);
-    const [action, text] = wasOn === isOn ? [event.changed, "Integração alterada"] : isOn ? [event.on, "Integração ativada"] : [event.off, "Integração inativada"];
+    const [action, text] =
+      wasOn === isOn
+        ? [event.changed, "Integração alterada"]
+        : isOn
+          ? [event.on, "Integração ativada"]
+          : [event.off, "Integração inativada"];
     const { name } = context.user;
-    const told = withEvent(context, {
-      ...after,
-      savedSecrets: secretNames(credentials),
-      basicFields: { ...before.basicFields, updatedAt: new Date().toISOString(), updatedBy: name },
-    }, action, text);
+    const told = withEvent(
+      context,
+      {
+        ...after,
+        savedSecrets: secretNames(credentials),
+        basicFields: { ...before.basicFields, updatedAt: new Date().toISOString(), updatedBy: name },
+      },
+      action,
+      text,
+    );
     const stored = records.update(id, check ? checked(context, told, check) : told);
     if (isNewKey) keepCredentials(context, id, credentials);
     if (stored.isDefault && !before.isDefault) makeUsual(context, stored);
@@ -197,7 +272,11 @@ rule(connections.delete, ({ id = "" }, context) =>
     const records = context.records(IntegrationSchema);
     const gone = records.get(id);
     // Its key goes with it; whoever restores it connects it anew.
-    records.update(id, { ...gone, status: "INTEGRATION_STATUS_DISCONNECTED", isDefault: false, savedSecrets: [] }, { version: false });
+    records.update(
+      id,
+      { ...gone, status: "INTEGRATION_STATUS_DISCONNECTED", isDefault: false, savedSecrets: [] },
+      { version: false },
+    );
     dropCredentials(context, id);
     records.hide(id);
     const [next] = gone.isDefault ? connectionsOf(context, gone.service) : [];
@@ -211,20 +290,31 @@ rule(connections.delete, ({ id = "" }, context) =>
 async function test(context: Context, id: string) {
   const records = context.records(IntegrationSchema);
   const check = await checkConnection(context, records.get(id), credentialsOf(context, id));
-  const integration = context.transaction(() => records.update(id, checked(context, records.get(id), check), { version: false }));
+  const integration = context.transaction(() =>
+    records.update(id, checked(context, records.get(id), check), { version: false }),
+  );
   return { check, integration };
 }
 
 rule(connections.testConnection, async ({ integrationId = "" }, context) => {
   const { check } = await test(context, integrationId);
-  return { success: check.status === "INTEGRATION_STATUS_CONNECTED", message: check.message, responseTimeMs: String(check.milliseconds) };
+  return {
+    success: check.status === "INTEGRATION_STATUS_CONNECTED",
+    message: check.message,
+    responseTimeMs: String(check.milliseconds),
+  };
 });
 
 rule(connections.refreshToken, async ({ id = "" }, context) => {
   const { check, integration } = await test(context, id);
   if (check.status !== "INTEGRATION_STATUS_CONNECTED") throw invalid(check.message);
   const expiresAt = new Date(Date.now() + 60 * 24 * 3_600_000).toISOString();
-  const renewedOne = withEvent(context, { ...integration, tokenInfo: { ...integration.tokenInfo, expiresAt } }, event.renewed, "Acesso renovado");
+  const renewedOne = withEvent(
+    context,
+    { ...integration, tokenInfo: { ...integration.tokenInfo, expiresAt } },
+    event.renewed,
+    "Acesso renovado",
+  );
   return { integration: context.records(IntegrationSchema).update(id, renewedOne) };
 });
 
@@ -232,9 +322,14 @@ rule(connections.exportCertificateChain, ({ integrationId = "" }, context) => {
   const { certificate, certificatePassword = "" } = credentialsOf(context, integrationId);
   if (!certificate) throw notFound("Esta integração não tem certificado.");
   const file = Buffer.from(certificate, "base64");
-  const read = file.toString("latin1").includes("-----BEGIN CERTIFICATE-----") ? new X509Certificate(file) : openSigner(file, certificatePassword).certificate;
+  const read = file.toString("latin1").includes("-----BEGIN CERTIFICATE-----")
+    ? new X509Certificate(file)
+    : openSigner(file, certificatePassword).certificate;
   const name = /CN=([^\n]+)/.exec(read.subject)?.[1] ?? "Certificado";
-  return { certificates: [{ name, subject: read.subject, pem: read.toString() }], complete: read.issuer === read.subject };
+  return {
+    certificates: [{ name, subject: read.subject, pem: read.toString() }],
+    complete: read.issuer === read.subject,
+  };
 });
 
 rule(connections.syncWebhooks, ({ id = "", webhooks = [] }, context) => {
@@ -242,7 +337,13 @@ rule(connections.syncWebhooks, ({ id = "", webhooks = [] }, context) => {
   const now = new Date().toISOString();
   const registered = webhooks.map((hook, index) => {
     const isRight = isOpen && /^https:\/\/[^/\s]+\.[^/\s]+/i.test(hook.url ?? "");
-    return { ...hook, id: hook.id || String(index + 1), status: isRight ? ("WEBHOOK_STATUS_ACTIVE" as const) : ("WEBHOOK_STATUS_ERROR" as const), createdAt: hook.createdAt ?? now, updatedAt: now };
+    return {
+      ...hook,
+      id: hook.id || String(index + 1),
+      status: isRight ? ("WEBHOOK_STATUS_ACTIVE" as const) : ("WEBHOOK_STATUS_ERROR" as const),
+      createdAt: hook.createdAt ?? now,
+      updatedAt: now,
+    };
   });
   const records = context.records(IntegrationSchema);
   const integration = records.update(id, { ...records.get(id), webhooks: registered });

@@ -2,7 +2,12 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeEach, expect, it } from "vitest";
-import { IntegrationSchema, type FinishOAuthResponseJson, type IntegrationJson, type StartOAuthResponseJson } from "#schema/integrations/integrations_pb.js";
+import {
+  IntegrationSchema,
+  type FinishOAuthResponseJson,
+  type IntegrationJson,
+  type StartOAuthResponseJson,
+} from "#schema/integrations/integrations_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
 import { Context } from "../../core/context.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
@@ -38,16 +43,37 @@ async function call<T = JsonObject>(verb: string, path: string, body: object = {
   const { route, parameters } = findRoute(verb, path)!;
   return (await route.run(body as JsonObject, parameters, who)) as T;
 }
-const make = async (integration: IntegrationJson) => (await call<{ integration: IntegrationJson }>("POST", "/integrations", { integration })).integration;
+const make = async (integration: IntegrationJson) =>
+  (await call<{ integration: IntegrationJson }>("POST", "/integrations", { integration })).integration;
 const change = async (id: string, integration: IntegrationJson, ...paths: string[]) =>
-  (await call<{ integration: IntegrationJson }>("PUT", `/integrations/${id}`, { integration, ...(paths.length && { updateMask: { paths } }) })).integration;
-const list = async (request: object = {}) => (await call<{ integrationList: IntegrationJson[] }>("POST", "/integrations/list", request)).integrationList;
-const openAi = (key: string): IntegrationJson => ({ service: "openai", name: "IA", authenticationType: "AUTHENTICATION_TYPE_BEARER", clientId: key, tokenInfo: { accessToken: key } });
+  (
+    await call<{ integration: IntegrationJson }>("PUT", `/integrations/${id}`, {
+      integration,
+      ...(paths.length && { updateMask: { paths } }),
+    })
+  ).integration;
+const list = async (request: object = {}) =>
+  (await call<{ integrationList: IntegrationJson[] }>("POST", "/integrations/list", request)).integrationList;
+const openAi = (key: string): IntegrationJson => ({
+  service: "openai",
+  name: "IA",
+  authenticationType: "AUTHENTICATION_TYPE_BEARER",
+  clientId: key,
+  tokenInfo: { accessToken: key },
+});
 
 it("keeps a connection with a wrong key as failed, with the reason, and never answers a key", async () => {
   const wrong = await make(openAi("teste-openai-errada"));
-  expect(wrong).toMatchObject({ status: "INTEGRATION_STATUS_ERROR", isDefault: true, providerInfo: { category: "PROVIDER_CATEGORY_AI" } });
-  expect(wrong.history!.at(-1)).toMatchObject({ action: 6, triggeredByUserName: "Ana", description: expect.stringContaining("não foi aceita") });
+  expect(wrong).toMatchObject({
+    status: "INTEGRATION_STATUS_ERROR",
+    isDefault: true,
+    providerInfo: { category: "PROVIDER_CATEGORY_AI" },
+  });
+  expect(wrong.history!.at(-1)).toMatchObject({
+    action: 6,
+    triggeredByUserName: "Ana",
+    description: expect.stringContaining("não foi aceita"),
+  });
 
   const key = playedKey(ana.store, "openai");
   const right = await change(wrong.id!, { ...wrong, ...openAi(key) });
@@ -64,12 +90,16 @@ it("sends a kept key to no other address", async () => {
   const made = await make(openAi(playedKey(ana.store, "openai")));
   const moved = { ...made, connectionFieldValues: { base_url: "https://outro.example/v1" } };
   await expect(change(made.id!, moved)).rejects.toThrow("Digite a chave de novo");
-  await expect(change(made.id!, { ...moved, ...openAi(playedKey(ana.store, "openai")) })).resolves.toMatchObject({ connectionFieldValues: moved.connectionFieldValues });
+  await expect(change(made.id!, { ...moved, ...openAi(playedKey(ana.store, "openai")) })).resolves.toMatchObject({
+    connectionFieldValues: moved.connectionFieldValues,
+  });
 });
 
 it("signs in once, for the user who asked, and keeps two accounts apart", async () => {
   const signIn = async (account: string) => {
-    const { authUrl, state } = await call<StartOAuthResponseJson>("POST", "/integrations/oauth/start", { service: "facebook" });
+    const { authUrl, state } = await call<StartOAuthResponseJson>("POST", "/integrations/oauth/start", {
+      service: "facebook",
+    });
     const challenge = new URL(authUrl!, "http://localhost").searchParams.get("code_challenge")!;
     return { state: state!, code: consent(ana.store, state!, account, challenge) };
   };
@@ -80,25 +110,46 @@ it("signs in once, for the user who asked, and keeps two accounts apart", async 
   expect(pages.data.map(({ name }) => name)).toEqual(["Empório Serra Azul", "Serra Azul Eventos"]);
   await expect(call("POST", "/integrations/oauth/finish", first)).rejects.toThrow("terminou");
 
-  const page = { service: "facebook", authenticationType: "AUTHENTICATION_TYPE_OAUTH2", name: "Empório", connectionFieldValues: { page_id: "501", page_name: "Empório", page_access_token: receipt! } } as const;
+  const page = {
+    service: "facebook",
+    authenticationType: "AUTHENTICATION_TYPE_OAUTH2",
+    name: "Empório",
+    connectionFieldValues: { page_id: "501", page_name: "Empório", page_access_token: receipt! },
+  } as const;
   const one = await make({ ...page, tokenInfo: { accessToken: receipt } });
-  expect(one).toMatchObject({ status: "INTEGRATION_STATUS_CONNECTED", connectionFieldValues: { page_id: "501", page_name: "Empório" } });
+  expect(one).toMatchObject({
+    status: "INTEGRATION_STATUS_CONNECTED",
+    connectionFieldValues: { page_id: "501", page_name: "Empório" },
+  });
   expect(one.connectionFieldValues).not.toHaveProperty("page_access_token");
   const second = await call<FinishOAuthResponseJson>("POST", "/integrations/oauth/finish", await signIn("1002"));
-  const other = await make({ ...page, name: "Cafés", connectionFieldValues: { page_id: "503" }, tokenInfo: { accessToken: second.receipt } });
+  const other = await make({
+    ...page,
+    name: "Cafés",
+    connectionFieldValues: { page_id: "503" },
+    tokenInfo: { accessToken: second.receipt },
+  });
   expect(other.isDefault).toBeFalsy();
   await change(other.id!, { ...other, isDefault: true }, "is_default");
   const renamed = await change(one.id!, { ...one, name: "Empório Novo" }, "name");
-  expect(renamed).toMatchObject({ isDefault: false, connectionFieldValues: { page_id: "501", page_name: "Empório Novo" } });
+  expect(renamed).toMatchObject({
+    isDefault: false,
+    connectionFieldValues: { page_id: "501", page_name: "Empório Novo" },
+  });
 
   withdrawAccess(ana.store, accesses(ana.store).find(({ account }) => account === "1001")!.id);
-  expect(await call("POST", `/integrations/${one.id}/test`)).toMatchObject({ success: false, message: expect.stringContaining("retirado") });
+  expect(await call("POST", `/integrations/${one.id}/test`)).toMatchObject({
+    success: false,
+    message: expect.stringContaining("retirado"),
+  });
   expect((await list({ status: "INTEGRATION_STATUS_ERROR" })).map(({ id }) => id)).toEqual([one.id]);
 });
 
 it("stores a connection whose provider is silent, and finds both kinds of WhatsApp", async () => {
   switchCounterpart(ana.store, "provedores", { mode: "down" });
-  expect(await make({ service: "pexels", authenticationType: "AUTHENTICATION_TYPE_BEARER", clientId: "x" })).toMatchObject({ name: "Pexels", status: "INTEGRATION_STATUS_ERROR" });
+  expect(
+    await make({ service: "pexels", authenticationType: "AUTHENTICATION_TYPE_BEARER", clientId: "x" }),
+  ).toMatchObject({ name: "Pexels", status: "INTEGRATION_STATUS_ERROR" });
   await make({ service: "velquor", name: "Balcão" });
   await make({ service: "whatsapp", name: "Oficial" });
   expect((await list({ channels: ["CHANNEL_WHATSAPP"] })).map(({ name }) => name)).toEqual(["Balcão", "Oficial"]);

@@ -14,18 +14,33 @@ function accountOf(store: Store, token: unknown): string {
   return account;
 }
 
-const listOf = (service: string, store: Store, token: unknown) => choicesOf(service, accountOf(store, token)).map(({ values = {} }) => values);
+const listOf = (service: string, store: Store, token: unknown) =>
+  choicesOf(service, accountOf(store, token)).map(({ values = {} }) => values);
 
-path("GET", "/public/meta/me/accounts", ({ access_token: token }, { store }) => ({ data: listOf("facebook", store, token) }), { public: true });
+path(
+  "GET",
+  "/public/meta/me/accounts",
+  ({ access_token: token }, { store }) => ({ data: listOf("facebook", store, token) }),
+  { public: true },
+);
 path(
   "GET",
   "/public/meta/me/businesses",
-  ({ access_token: token }, { store }) => ({ data: listOf("metapixel", store, token).map(({ businessId, businessName }) => ({ id: businessId, name: businessName })) }),
+  ({ access_token: token }, { store }) => ({
+    data: listOf("metapixel", store, token).map(({ businessId, businessName }) => ({
+      id: businessId,
+      name: businessName,
+    })),
+  }),
   { public: true },
 );
 path(
   "GET",
   "/public/meta/{id}/adspixels",
-  ({ id, access_token: token }, { store }) => ({ data: listOf("metapixel", store, token).filter(({ businessId }) => businessId === id).map(({ pixelId, pixelName }) => ({ id: pixelId, name: pixelName })) }),
+  ({ id, access_token: token }, { store }) => ({
+    data: listOf("metapixel", store, token)
+      .filter(({ businessId }) => businessId === id)
+      .map(({ pixelId, pixelName }) => ({ id: pixelId, name: pixelName })),
+  }),
   { public: true },
 );

@@ -1,5 +1,10 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import type { IntegrationJson, WhatsAppTemplateJson, WhatsAppWebQrCodeResponseJson, WhatsAppWebStatusResponseJson } from "#schema/integrations/integrations_pb.js";
+import type {
+  IntegrationJson,
+  WhatsAppTemplateJson,
+  WhatsAppWebQrCodeResponseJson,
+  WhatsAppWebStatusResponseJson,
+} from "#schema/integrations/integrations_pb.js";
 import { phoneOutcome, UNLINKED } from "../../../src/modules/integrations/shared/phoneState.ts";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
@@ -13,17 +18,24 @@ beforeEach(async () => {
   vi.useFakeTimers({ toFake: ["Date"] });
   shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   ana = shop.as("loja.admin");
-  id = (await shop.call<{ integration: IntegrationJson }>(ana, "POST", "/integrations", { integration: { service: "velquor", name: "Balcão" } })).integration.id!;
+  id = (
+    await shop.call<{ integration: IntegrationJson }>(ana, "POST", "/integrations", {
+      integration: { service: "velquor", name: "Balcão" },
+    })
+  ).integration.id!;
 });
 afterEach(() => {
   shop.close();
   vi.useRealTimers();
 });
 
-const status = () => shop.call<WhatsAppWebStatusResponseJson>(ana, "GET", "/integrations/whatsapp/status", { integrationId: id });
-const code = () => shop.call<WhatsAppWebQrCodeResponseJson>(ana, "GET", "/integrations/whatsapp/qrcode", { integrationId: id });
+const status = () =>
+  shop.call<WhatsAppWebStatusResponseJson>(ana, "GET", "/integrations/whatsapp/status", { integrationId: id });
+const code = () =>
+  shop.call<WhatsAppWebQrCodeResponseJson>(ana, "GET", "/integrations/whatsapp/qrcode", { integrationId: id });
 const happen = (what: string) => changePhone(shop.store, "loja", id, what);
-const shows = async (waits: Partial<Parameters<typeof phoneOutcome>[1]>) => phoneOutcome(await status(), { hasCode: false, isReconnecting: false, ...waits });
+const shows = async (waits: Partial<Parameters<typeof phoneOutcome>[1]>) =>
+  phoneOutcome(await status(), { hasCode: false, isReconnecting: false, ...waits });
 
 it("follows a phone from its code to the day on which somebody takes it off", async () => {
   const first = await code();
@@ -54,11 +66,24 @@ it("follows a phone from its code to the day on which somebody takes it off", as
 });
 
 it("shows one list of Meta's templates wherever they are asked for", async () => {
-  const key = { service: "whatsapp", channel: "CHANNEL_WHATSAPP_OFFICIAL", clientId: playedKey(ana.store, "whatsapp"), authenticationType: "AUTHENTICATION_TYPE_BEARER", connectionFieldValues: { phone_number_id: "1", business_account_id: "2" } };
-  const { integration } = await shop.call<{ integration: IntegrationJson }>(ana, "POST", "/integrations", { integration: key });
+  const key = {
+    service: "whatsapp",
+    channel: "CHANNEL_WHATSAPP_OFFICIAL",
+    clientId: playedKey(ana.store, "whatsapp"),
+    authenticationType: "AUTHENTICATION_TYPE_BEARER",
+    connectionFieldValues: { phone_number_id: "1", business_account_id: "2" },
+  };
+  const { integration } = await shop.call<{ integration: IntegrationJson }>(ana, "POST", "/integrations", {
+    integration: key,
+  });
   const path = `/integrations/${integration.id}/whatsapp/templates`;
   const create = (template: WhatsAppTemplateJson) => shop.call(ana, "POST", path, { template });
-  const names = async () => new Map((await shop.call<{ templates: WhatsAppTemplateJson[] }>(ana, "GET", path)).templates.map(({ name, status: state }) => [name, state]));
+  const names = async () =>
+    new Map(
+      (await shop.call<{ templates: WhatsAppTemplateJson[] }>(ana, "GET", path)).templates.map(
+        ({ name, status: state }) => [name, state],
+      ),
+    );
   await create({ name: "pedido_saiu", body: "Olá, {{1}}! O pedido saiu." });
   await create({ name: "so_variavel", body: "{{1}}" });
   expect(await outcome(create({ name: "pedido_saiu", body: "De novo" }))).toContain("Já existe");

@@ -10,7 +10,11 @@ import { accesses, playedKey, withdrawAccess } from "./shared/playedProviders.ts
 import { consent, CONSENT } from "./signIns.ts";
 import { changePhone, linkPhone, phones } from "./whatsapp.rules.ts";
 
-const companies = (store: Store) => store.list(OrgSchema.typeName, "").filter(({ deletedAt }) => !deletedAt).map(({ id }) => id);
+const companies = (store: Store) =>
+  store
+    .list(OrgSchema.typeName, "")
+    .filter(({ deletedAt }) => !deletedAt)
+    .map(({ id }) => id);
 
 path(
   "POST",
@@ -19,7 +23,8 @@ path(
     const { action, id, org, phone } = body as { action?: string; id?: string; org?: string; phone?: string };
     if (!id) throw invalid("Falta dizer qual.", "id");
     if (action === "withdraw") withdrawAccess(store, id);
-    else if (action === "link") linkPhone(store, org ?? "", id, String(phone ?? "").replace(/\D/g, "") || "31998765522");
+    else if (action === "link")
+      linkPhone(store, org ?? "", id, String(phone ?? "").replace(/\D/g, "") || "31998765522");
     else if (action) changePhone(store, org ?? "", id, action);
     return {};
   },
@@ -50,21 +55,35 @@ const style = `
 definePage("/provedores", (store) => {
   const row = (cells: string[]) => `<tr>${cells.map((cell) => `<td>${cell}</td>`).join("")}</tr>`;
   const codes = phones(store, companies(store)).map(({ org, id, name, phone, isWaiting, isOff }) => {
-    const button = (action: string, text: string, main = "") => `<button ${main} data-action="${action}" data-org="${escapeHtml(org)}" data-id="${escapeHtml(id)}">${text}</button>`;
+    const button = (action: string, text: string, main = "") =>
+      `<button ${main} data-action="${action}" data-org="${escapeHtml(org)}" data-id="${escapeHtml(id)}">${text}</button>`;
     const steps = isWaiting
       ? [button("link", "Ler o código com o celular", 'class="main"'), button("lapse", "Deixar o código vencer")]
-      : [isOff ? button("on", "Devolver a internet") : button("off", "Tirar da internet"), button("unlink", "Desvincular no celular")];
+      : [
+          isOff ? button("on", "Devolver a internet") : button("off", "Tirar da internet"),
+          button("unlink", "Desvincular no celular"),
+        ];
     return row([escapeHtml(name), escapeHtml(phone), steps.join(" ")]);
   });
-  const granted = accesses(store).filter(({ withdrawn }) => !withdrawn).map(({ id, service, accountName }) =>
-    row([escapeHtml(providerLabel(service)), escapeHtml(accountName), `<button data-action="withdraw" data-id="${escapeHtml(id)}">Retirar o acesso</button>`]));
-  const keys = providerCatalog.filter(({ authenticationType }) => authenticationType && authenticationType !== "AUTHENTICATION_TYPE_OAUTH2").map(({ service = "", name = "" }) => {
-    const key = escapeHtml(playedKey(store, service));
-    return row([escapeHtml(name), `<code>${key}</code>`, `<button data-copy="${key}">Copiar</button>`]);
-  });
+  const granted = accesses(store)
+    .filter(({ withdrawn }) => !withdrawn)
+    .map(({ id, service, accountName }) =>
+      row([
+        escapeHtml(providerLabel(service)),
+        escapeHtml(accountName),
+        `<button data-action="withdraw" data-id="${escapeHtml(id)}">Retirar o acesso</button>`,
+      ]),
+    );
+  const keys = providerCatalog
+    .filter(({ authenticationType }) => authenticationType && authenticationType !== "AUTHENTICATION_TYPE_OAUTH2")
+    .map(({ service = "", name = "" }) => {
+      const key = escapeHtml(playedKey(store, service));
+      return row([escapeHtml(name), `<code>${key}</code>`, `<button data-copy="${key}">Copiar</button>`]);
+    });
   return demoPage({
     title: "Provedores de demonstração",
-    intro: "Aqui ficam as chaves que os provedores dariam à sua empresa, e os acessos que as contas deles abriram. Nada sai desta máquina.",
+    intro:
+      "Aqui ficam as chaves que os provedores dariam à sua empresa, e os acessos que as contas deles abriram. Nada sai desta máquina.",
     body: `${codes.length ? `<h2>Celulares</h2><table>${codes.join("")}</table>` : ""}
       ${granted.length ? `<h2>Acessos autorizados</h2><table>${granted.join("")}</table>` : ""}
       <h2>Chaves de teste</h2><table>${keys.join("")}</table>`,
@@ -83,8 +102,10 @@ definePage(CONSENT, (_store, request) => {
   const query = new URL(request.url ?? "", "http://localhost").searchParams;
   const service = query.get("service") ?? "";
   const name = escapeHtml(providerLabel(service));
-  const accounts = accountsOf(service).map((account) => `<div class="account"><div><strong>${escapeHtml(account.name ?? "")}</strong>
-    <div class="intro">${escapeHtml(account.description ?? "")}</div></div><button class="main" data-account="${escapeHtml(account.id ?? "")}">Autorizar</button></div>`);
+  const accounts = accountsOf(service).map(
+    (account) => `<div class="account"><div><strong>${escapeHtml(account.name ?? "")}</strong>
+    <div class="intro">${escapeHtml(account.description ?? "")}</div></div><button class="main" data-account="${escapeHtml(account.id ?? "")}">Autorizar</button></div>`,
+  );
   return demoPage({
     title: `Entrar em ${name}`,
     intro: `O sistema pede acesso à sua conta de ${name}: ler o perfil e publicar em seu nome. Escolha com qual conta.`,

@@ -3,7 +3,11 @@
  * ten minutes. The browser gets a receipt in place of the provider's token.
  */
 import { createHash, randomBytes } from "node:crypto";
-import { IntegrationsService, type IntegrationJson, type OAuthAccountJson } from "#schema/integrations/integrations_pb.js";
+import {
+  IntegrationsService,
+  type IntegrationJson,
+  type OAuthAccountJson,
+} from "#schema/integrations/integrations_pb.js";
 import { providerLabel, serviceKey } from "../../../src/modules/integrations/shared/catalog.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
@@ -52,12 +56,20 @@ export const CONSENT = "/provedores/consentimento";
 rule(IntegrationsService.method.startOAuth, ({ service: named }, context) => {
   const { store, orgId, user } = context;
   const service = serviceKey(named);
-  if (accountsOf(service).length === 0) throw invalid(`${providerLabel(service)} não oferece a autorização pela conta.`, "service");
+  if (accountsOf(service).length === 0)
+    throw invalid(`${providerLabel(service)} não oferece a autorização pela conta.`, "service");
   tidy(store, STATE);
   const [state, verifier] = [random(), random()];
   const signIn: SignIn = { user: user.id!, org: orgId, service, verifier, until: Date.now() + 10 * MINUTE };
   store.put(STATE, "", { id: state, data: signIn as unknown as JsonObject });
-  const query = new URLSearchParams({ client_id: "orbiva", response_type: "code", service, state, code_challenge: digest(verifier), code_challenge_method: "S256" });
+  const query = new URLSearchParams({
+    client_id: "orbiva",
+    response_type: "code",
+    service,
+    state,
+    code_challenge: digest(verifier),
+    code_challenge_method: "S256",
+  });
   return { authUrl: `${CONSENT}?${query.toString()}`, state };
 });
 
@@ -70,7 +82,8 @@ const signInOf = (store: Store, state: string): SignIn | undefined => {
 export function consent(store: Store, state: string, account: string, challenge: string): string {
   const signIn = signInOf(store, state);
   const chosen = accountsOf(signIn?.service ?? "").find(({ id }) => id === account);
-  if (!signIn || !chosen || digest(signIn.verifier) !== challenge) throw invalid("Este pedido de autorização já terminou. Volte ao sistema e comece de novo.");
+  if (!signIn || !chosen || digest(signIn.verifier) !== challenge)
+    throw invalid("Este pedido de autorização já terminou. Volte ao sistema e comece de novo.");
   const code = random();
   store.put(STATE, "", { id: state, data: { ...signIn, account, code } as unknown as JsonObject });
   return code;
@@ -80,7 +93,8 @@ rule(IntegrationsService.method.finishOAuth, ({ state = "", code = "" }, context
   const { store, orgId, user } = context;
   const signIn = signInOf(store, state);
   const isOwn = signIn && signIn.user === user.id && signIn.org === orgId;
-  if (!isOwn || !signIn.code || signIn.code !== code) throw invalid("A autorização terminou ou não é desta sessão. Conecte de novo.");
+  if (!isOwn || !signIn.code || signIn.code !== code)
+    throw invalid("A autorização terminou ou não é desta sessão. Conecte de novo.");
   return context.transaction(() => {
     store.remove(STATE, "", state);
     tidy(store, RECEIPT);
@@ -89,10 +103,20 @@ rule(IntegrationsService.method.finishOAuth, ({ state = "", code = "" }, context
     const token = grantAccess(store, { service, account: profile.id!, accountName: profile.name! });
     const receipt = `recibo-${random()}`;
     const scope = "perfil leitura publicacao";
-    const kept: Receipt = { user: user.id!, org: orgId, service, account: profile.id!, token: seal(store, token), scope, until: Date.now() + 60 * MINUTE };
+    const kept: Receipt = {
+      user: user.id!,
+      org: orgId,
+      service,
+      account: profile.id!,
+      token: seal(store, token),
+      scope,
+      until: Date.now() + 60 * MINUTE,
+    };
     store.put(RECEIPT, "", { id: digest(receipt), data: kept as unknown as JsonObject });
     // Pages and pixels are listed by the provider itself, to whom the receipt is as good as the token.
-    const accounts: OAuthAccountJson[] = ["facebook", "metapixel"].includes(service) ? [] : choicesOf(service, profile.id!);
+    const accounts: OAuthAccountJson[] = ["facebook", "metapixel"].includes(service)
+      ? []
+      : choicesOf(service, profile.id!);
     return { receipt, profile, accounts, scope };
   });
 });
@@ -104,18 +128,32 @@ export const accountBehind = (store: Store, receipt: string): string | undefined
 };
 
 /** Puts the provider's token where the browser has sent its receipt. */
-export function spendReceipt({ store, orgId, user }: Context, facts: IntegrationJson, brought: Credentials): { facts: IntegrationJson; credentials: Credentials } {
+export function spendReceipt(
+  { store, orgId, user }: Context,
+  facts: IntegrationJson,
+  brought: Credentials,
+): { facts: IntegrationJson; credentials: Credentials } {
   const entries = Object.entries(brought);
   if (!entries.some(([, value]) => value.startsWith("recibo-"))) return { facts, credentials: brought };
   let known: Receipt | undefined;
-  const credentials = Object.fromEntries(entries.map(([name, value]) => {
-    if (!value.startsWith("recibo-")) return [name, value];
-    const receipt = store.get(RECEIPT, "", digest(value))?.data as unknown as Receipt | undefined;
-    const isOwn = receipt && receipt.user === user.id && receipt.org === orgId && receipt.service === serviceKey(facts.service) && receipt.until > Date.now();
-    if (!isOwn) throw invalid("A autorização na conta do provedor terminou. Conecte de novo.");
-    known = receipt;
-    return [name, unseal(store, receipt.token)];
-  }));
+  const credentials = Object.fromEntries(
+    entries.map(([name, value]) => {
+      if (!value.startsWith("recibo-")) return [name, value];
+      const receipt = store.get(RECEIPT, "", digest(value))?.data as unknown as Receipt | undefined;
+      const isOwn =
+        receipt &&
+        receipt.user === user.id &&
+        receipt.org === orgId &&
+        receipt.service === serviceKey(facts.service) &&
+        receipt.until > Date.now();
+      if (!isOwn) throw invalid("A autorização na conta do provedor terminou. Conecte de novo.");
+      known = receipt;
+      return [name, unseal(store, receipt.token)];
+    }),
+  );
   const expiresAt = new Date(Date.now() + 60 * 24 * 60 * MINUTE).toISOString();
-  return { facts: { ...facts, tokenInfo: { ...facts.tokenInfo, tokenType: "Bearer", scope: known!.scope, expiresAt } }, credentials };
+  return {
+    facts: { ...facts, tokenInfo: { ...facts.tokenInfo, tokenType: "Bearer", scope: known!.scope, expiresAt } },
+    credentials,
+  };
 }

@@ -1,6 +1,11 @@
 /** WhatsApp connections: the code that a phone reads, the pace of bulk messages, and the templates that are approved outside. */
 import { randomBytes } from "node:crypto";
-import { IntegrationSchema, IntegrationsService, type IntegrationJson, type WhatsAppInstanceJson } from "#schema/integrations/integrations_pb.js";
+import {
+  IntegrationSchema,
+  IntegrationsService,
+  type IntegrationJson,
+  type WhatsAppInstanceJson,
+} from "#schema/integrations/integrations_pb.js";
 import { OrgSchema, type OrgJson } from "#schema/org/org_pb.js";
 import { serviceKey } from "../../../src/modules/integrations/shared/catalog.ts";
 import { UNLINKED } from "../../../src/modules/integrations/shared/phoneState.ts";
@@ -15,7 +20,12 @@ import { checkConnection, checked, event } from "./shared/connections.ts";
 import { credentialsOf } from "./shared/credentials.ts";
 
 const connections = IntegrationsService.method;
-const stoppers = ["financeiro.cobranca.altera", "sistema.integracao.altera", "vendas.plano_cobranca.altera", "marketing.campanha.cria"];
+const stoppers = [
+  "financeiro.cobranca.altera",
+  "sistema.integracao.altera",
+  "vendas.plano_cobranca.altera",
+  "marketing.campanha.cria",
+];
 const PAIRING = "gateway.WhatsAppPairing";
 const DEVICE = "gateway.WhatsAppDevice";
 const CALL = 4000;
@@ -29,7 +39,8 @@ function phoneConnection(context: Context, id = ""): IntegrationJson {
 }
 
 const phoneOf = ({ connectionFieldValues }: IntegrationJson): string => connectionFieldValues?.whatsapp_phone ?? "";
-const isLinked = (integration: IntegrationJson) => integration.status === "INTEGRATION_STATUS_CONNECTED" && Boolean(phoneOf(integration));
+const isLinked = (integration: IntegrationJson) =>
+  integration.status === "INTEGRATION_STATUS_CONNECTED" && Boolean(phoneOf(integration));
 
 interface Pairing {
   code: string;
@@ -53,7 +64,8 @@ interface Device {
 }
 
 const deviceOf = ({ store, orgId }: Context, id: string): Device => store.get(DEVICE, orgId, id)?.data ?? {};
-const keepDevice = ({ store, orgId }: Context, id: string, device: Device): void => store.put(DEVICE, orgId, { id, data: device as JsonObject });
+const keepDevice = ({ store, orgId }: Context, id: string, device: Device): void =>
+  store.put(DEVICE, orgId, { id, data: device as JsonObject });
 
 /** What becomes of a call to a lost phone shows after a few seconds. */
 function settle(context: Context, integration: IntegrationJson): IntegrationJson {
@@ -63,7 +75,11 @@ function settle(context: Context, integration: IntegrationJson): IntegrationJson
   return context.transaction(() => {
     keepDevice(context, id, device.isOff ? { ...device, reason: SILENT } : {});
     if (device.isOff) return integration;
-    const told = checked(context, integration, { status: "INTEGRATION_STATUS_CONNECTED", message: "Celular reconectado", milliseconds: 0 });
+    const told = checked(context, integration, {
+      status: "INTEGRATION_STATUS_CONNECTED",
+      message: "Celular reconectado",
+      milliseconds: 0,
+    });
     return context.records(IntegrationSchema).update(id, told);
   });
 }
@@ -82,17 +98,30 @@ rule(connections.whatsAppWebStatus, ({ integrationId = "" }, context) => {
 });
 
 const SIGNS = "ABCDEFGHJKLMNPQRSTUVWXYZ23456789";
-const typedCode = () => [...randomBytes(8)].map((byte) => SIGNS[byte % SIGNS.length]).join("").replace(/^.{4}/, "$&-");
+const typedCode = () =>
+  [...randomBytes(8)]
+    .map((byte) => SIGNS[byte % SIGNS.length])
+    .join("")
+    .replace(/^.{4}/, "$&-");
 
 rule(connections.whatsAppWebQrCode, ({ integrationId = "" }, context) => {
   const integration = phoneConnection(context, integrationId);
   if (isLinked(integration)) return { status: "connected" };
   if (phoneOf(integration)) {
     // The phone is known: it is called, and needs no new code.
-    keepDevice(context, integrationId, { ...deviceOf(context, integrationId), reason: "", calledUntil: Date.now() + CALL });
+    keepDevice(context, integrationId, {
+      ...deviceOf(context, integrationId),
+      reason: "",
+      calledUntil: Date.now() + CALL,
+    });
     return { status: "connecting" };
   }
-  const pairing: Pairing = { code: `orbiva-celular:${randomBytes(18).toString("base64url")}`, typed: typedCode(), until: Date.now() + 2 * MINUTE, userName: context.user.name ?? "" };
+  const pairing: Pairing = {
+    code: `orbiva-celular:${randomBytes(18).toString("base64url")}`,
+    typed: typedCode(),
+    until: Date.now() + 2 * MINUTE,
+    userName: context.user.name ?? "",
+  };
   context.store.put(PAIRING, context.orgId, { id: integrationId, data: pairing as unknown as JsonObject });
   keepDevice(context, integrationId, {});
   return { qr_code: pairing.code, pair_code: pairing.typed };
@@ -101,8 +130,13 @@ rule(connections.whatsAppWebQrCode, ({ integrationId = "" }, context) => {
 /** The phone is the company's no longer, whoever has ended it. */
 function unlink(context: Context, id: string, reason = ""): IntegrationJson {
   return context.transaction(() => {
-    const { connectionFieldValues: { whatsapp_phone: _phone, whatsapp_jid: _jid, ...values } = {}, ...integration } = phoneConnection(context, id);
-    const told = checked(context, { ...integration, connectionFieldValues: values }, { status: "INTEGRATION_STATUS_DISCONNECTED", message: "Celular desconectado", milliseconds: 0 });
+    const { connectionFieldValues: { whatsapp_phone: _phone, whatsapp_jid: _jid, ...values } = {}, ...integration } =
+      phoneConnection(context, id);
+    const told = checked(
+      context,
+      { ...integration, connectionFieldValues: values },
+      { status: "INTEGRATION_STATUS_DISCONNECTED", message: "Celular desconectado", milliseconds: 0 },
+    );
     context.store.remove(PAIRING, context.orgId, id);
     keepDevice(context, id, { reason });
     return context.records(IntegrationSchema).update(id, told);
@@ -111,14 +145,28 @@ function unlink(context: Context, id: string, reason = ""): IntegrationJson {
 
 rule(connections.disconnectWhatsAppWeb, ({ id = "" }, context) => ({ integration: unlink(context, id) }));
 
-const phonesOf = (context: Context): IntegrationJson[] => context.records(IntegrationSchema).list().filter(({ service }) => serviceKey(service) === "velquor");
+const phonesOf = (context: Context): IntegrationJson[] =>
+  context
+    .records(IntegrationSchema)
+    .list()
+    .filter(({ service }) => serviceKey(service) === "velquor");
 
 /** The phones of all companies on this machine, and the codes that wait for one. */
-export const phones = (store: Store, orgs: string[]): { org: string; id: string; name: string; phone: string; isWaiting: boolean; isOff: boolean }[] =>
+export const phones = (
+  store: Store,
+  orgs: string[],
+): { org: string; id: string; name: string; phone: string; isWaiting: boolean; isOff: boolean }[] =>
   orgs.flatMap((org) => {
     const context = new Context(store, { orgId: org });
     return phonesOf(context)
-      .map((one) => ({ org, id: one.id!, name: one.name ?? "", phone: phoneOf(one), isWaiting: Boolean(pairingOf(context, one.id!)), isOff: Boolean(deviceOf(context, one.id!).isOff) }))
+      .map((one) => ({
+        org,
+        id: one.id!,
+        name: one.name ?? "",
+        phone: phoneOf(one),
+        isWaiting: Boolean(pairingOf(context, one.id!)),
+        isOff: Boolean(deviceOf(context, one.id!).isOff),
+      }))
       .filter(({ phone, isWaiting }) => phone || isWaiting);
   });
 
@@ -134,8 +182,21 @@ export function linkPhone(store: Store, org: string, id: string, phone: string):
     context.records(IntegrationSchema).update(id, {
       ...integration,
       status: "INTEGRATION_STATUS_CONNECTED",
-      connectionFieldValues: { ...integration.connectionFieldValues, whatsapp_phone: phone, whatsapp_jid: `55${phone}`, whatsapp_account_name: "Celular da empresa" },
-      history: [...(integration.history ?? []), { createdAt: new Date().toISOString(), action: event.passed, triggeredByUserName: pairing.userName, description: "Celular conectado" }],
+      connectionFieldValues: {
+        ...integration.connectionFieldValues,
+        whatsapp_phone: phone,
+        whatsapp_jid: `55${phone}`,
+        whatsapp_account_name: "Celular da empresa",
+      },
+      history: [
+        ...(integration.history ?? []),
+        {
+          createdAt: new Date().toISOString(),
+          action: event.passed,
+          triggeredByUserName: pairing.userName,
+          description: "Celular conectado",
+        },
+      ],
     });
   });
 }
@@ -151,7 +212,14 @@ export function changePhone(store: Store, org: string, id: string, what: string)
     const records = context.records(IntegrationSchema);
     context.transaction(() => {
       keepDevice(context, id, { isOff: true, reason: SILENT });
-      records.update(id, checked(context, integration, { status: "INTEGRATION_STATUS_DISCONNECTED", message: "O celular está sem internet", milliseconds: 0 }));
+      records.update(
+        id,
+        checked(context, integration, {
+          status: "INTEGRATION_STATUS_DISCONNECTED",
+          message: "O celular está sem internet",
+          milliseconds: 0,
+        }),
+      );
     });
   }
 }
@@ -160,15 +228,25 @@ rule(connections.listWhatsAppInstances, ({ status = "" }, { store }) => {
   const instances = (store.live(OrgSchema.typeName, "") as OrgJson[]).flatMap((org): WhatsAppInstanceJson[] => {
     const context = new Context(store, { orgId: org.id! });
     return phonesOf(context).map((one) => ({
-      id: one.id, name: one.name, orgId: org.id, orgName: org.orgCodinome || org.name, phone: phoneOf(one), updatedAt: one.basicFields?.updatedAt,
-      status: isLinked(one) ? "connected" : pairingOf(context, one.id!) ? "waiting" : "disconnected", lastDisconnectReason: isLinked(one) ? "" : deviceOf(context, one.id!).reason,
+      id: one.id,
+      name: one.name,
+      orgId: org.id,
+      orgName: org.orgCodinome || org.name,
+      phone: phoneOf(one),
+      updatedAt: one.basicFields?.updatedAt,
+      status: isLinked(one) ? "connected" : pairingOf(context, one.id!) ? "waiting" : "disconnected",
+      lastDisconnectReason: isLinked(one) ? "" : deviceOf(context, one.id!).reason,
     }));
   });
   return { instances: instances.filter((one) => !status || one.status === status) };
 });
 
 rule(connections.getWhatsAppPacing, ({ id = "" }, context) => {
-  const { dailySendLimit = 0, sendDelayMinSeconds = 0, sendDelayMaxSeconds = 0 } = context.records(IntegrationSchema).get(id).providerInfo?.configWhatsapp ?? {};
+  const {
+    dailySendLimit = 0,
+    sendDelayMinSeconds = 0,
+    sendDelayMaxSeconds = 0,
+  } = context.records(IntegrationSchema).get(id).providerInfo?.configWhatsapp ?? {};
   return { dailySendLimit, sendDelayMinSeconds, sendDelayMaxSeconds };
 });
 
@@ -182,7 +260,8 @@ rule(connections.clearWhatsAppQueue, ({ integrationId }, context) => {
 
 function officialConnection(context: Context, id: string): IntegrationJson {
   const integration = context.records(IntegrationSchema).get(id);
-  if (serviceKey(integration.service) !== "whatsapp") throw invalid("Modelos aprovados são da conexão oficial do WhatsApp.", "integrationId");
+  if (serviceKey(integration.service) !== "whatsapp")
+    throw invalid("Modelos aprovados são da conexão oficial do WhatsApp.", "integrationId");
   return integration;
 }
 

@@ -1,7 +1,14 @@
 /** What drivers and the office record of each delivery, and what customers may see of it. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
-import { DeliveryProofSchema, ShipmentService, type OrderDeliveryStatusJson, type ShipmentJson, type ShipmentOrderJson, type UpdateOrderDeliveryStatusRequestJson } from "#schema/shipment/shipment_pb.js";
+import {
+  DeliveryProofSchema,
+  ShipmentService,
+  type OrderDeliveryStatusJson,
+  type ShipmentJson,
+  type ShipmentOrderJson,
+  type UpdateOrderDeliveryStatusRequestJson,
+} from "#schema/shipment/shipment_pb.js";
 import { itemKey, rounded, shippedElsewhere } from "../../../src/modules/logistics/shared/quantities.ts";
 import { demandPatience, forgetAttempts, noteFailure } from "../../core/access/attempts.ts";
 import { openLink } from "../../core/access/links.ts";
@@ -20,49 +27,90 @@ const method = ShipmentService.method;
 
 const personIds = (context: Context): string[] => {
   const usuarioId = context.caller.user?.id;
-  return usuarioId ? context.records(PersonSchema).list({ match: { usuarioId } }).map(({ id = "" }) => id) : [];
+  return usuarioId
+    ? context
+        .records(PersonSchema)
+        .list({ match: { usuarioId } })
+        .map(({ id = "" }) => id)
+    : [];
 };
-const isOwn = (context: Context, { driverPersonId, carrierPersonId }: ShipmentJson): boolean => personIds(context).some((id) => id === driverPersonId || id === carrierPersonId);
+const isOwn = (context: Context, { driverPersonId, carrierPersonId }: ShipmentJson): boolean =>
+  personIds(context).some((id) => id === driverPersonId || id === carrierPersonId);
 
 /** What the road needs: the customer's code is for the customer. */
-const forDriver = (shipment: ShipmentJson): ShipmentJson => ({ ...shipment, orders: shipment.orders?.map(({ trackingCode: _code, noticeFailure: _failure, ...order }) => order) });
+const forDriver = (shipment: ShipmentJson): ShipmentJson => ({
+  ...shipment,
+  orders: shipment.orders?.map(({ trackingCode: _code, noticeFailure: _failure, ...order }) => order),
+});
 
 rule(method.myShipments, ({ dispatchStatuses = [], pageSize = 0, pageToken = "" }, context) => {
   const ids = personIds(context);
   if (!ids.length || (dispatchStatuses.length && !dispatchStatuses.includes("IN_TRANSIT"))) return { shipmentList: [] };
   const onRoad = { dispatchStatus: "IN_TRANSIT" as const };
-  const found = new Map([...shipments(context).list({ match: { ...onRoad, driverPersonId: ids } }), ...shipments(context).list({ match: { ...onRoad, carrierPersonId: ids } })].map((one) => [one.id, one]));
+  const found = new Map(
+    [
+      ...shipments(context).list({ match: { ...onRoad, driverPersonId: ids } }),
+      ...shipments(context).list({ match: { ...onRoad, carrierPersonId: ids } }),
+    ].map((one) => [one.id, one]),
+  );
   const all = [...found.values()].toSorted((a, b) => (b.dispatchedAt ?? "").localeCompare(a.dispatchedAt ?? ""));
   const from = Math.max(0, Number(pageToken) || 0);
   const size = Math.min(pageSize || 50, 200);
-  return { shipmentList: all.slice(from, from + size).map(forDriver), nextPageToken: all.length > from + size ? String(from + size) : "" };
+  return {
+    shipmentList: all.slice(from, from + size).map(forDriver),
+    nextPageToken: all.length > from + size ? String(from + size) : "",
+  };
 });
 
 // --- Recording
 
 const MAX_PICTURE = 8_000_000;
 function pictureOf(text: string, field: string): { contentType: string; base64Content: string } {
-  const [, contentType = "image/jpeg", base64Content = ""] = /^(?:data:(image\/(?:png|jpeg|webp));base64,)?([\w+/=]+)$/.exec(text) ?? [];
-  if (!base64Content || text.length > MAX_PICTURE) throw invalid("A imagem não pode ser lida. Tire a foto de novo.", field);
+  const [, contentType = "image/jpeg", base64Content = ""] =
+    /^(?:data:(image\/(?:png|jpeg|webp));base64,)?([\w+/=]+)$/.exec(text) ?? [];
+  if (!base64Content || text.length > MAX_PICTURE)
+    throw invalid("A imagem não pode ser lida. Tire a foto de novo.", field);
   return { contentType, base64Content };
 }
 
-function demandProof(context: Context, { recipientName = "", recipientDocument = "", photo, signature, location }: UpdateOrderDeliveryStatusRequestJson): void {
+function demandProof(
+  context: Context,
+  { recipientName = "", recipientDocument = "", photo, signature, location }: UpdateOrderDeliveryStatusRequestJson,
+): void {
   const config = configOf(context);
   if (config.requireRecipientName && !recipientName.trim()) throw invalid("Informe quem recebeu.", "recipientName");
-  if (config.requireRecipientDocument && !recipientDocument.trim()) throw invalid("Informe o documento de quem recebeu.", "recipientDocument");
+  if (config.requireRecipientDocument && !recipientDocument.trim())
+    throw invalid("Informe o documento de quem recebeu.", "recipientDocument");
   if (config.requireProofPhoto && !photo) throw invalid("Tire uma foto da entrega.", "photo");
   if (config.requireSignature && !signature) throw invalid("Peça a assinatura de quem recebeu.", "signature");
   if (config.requireGeolocation && !location) throw invalid("Registre a posição da entrega.", "location");
 }
 
 const proofId = (shipmentId: string, orderId: string) => `${shipmentId}-${orderId}`;
-function keepProof(context: Context, { id = "", orderId = "", recipientDocument, photo, signature, location }: UpdateOrderDeliveryStatusRequestJson): void {
+function keepProof(
+  context: Context,
+  { id = "", orderId = "", recipientDocument, photo, signature, location }: UpdateOrderDeliveryStatusRequestJson,
+): void {
   if (!recipientDocument && !photo && !signature && !location) return;
   const file = (text: string | undefined, name: string) =>
-    text ? storeFile(context, { ...pictureOf(text, name), name, fileName: `${name}.${text.startsWith("data:image/png") ? "png" : "jpg"}`, restricted: true, ownerId: id, ownerResource: "shipments", pathTable: "entrega" }).id : undefined;
+    text
+      ? storeFile(context, {
+          ...pictureOf(text, name),
+          name,
+          fileName: `${name}.${text.startsWith("data:image/png") ? "png" : "jpg"}`,
+          restricted: true,
+          ownerId: id,
+          ownerResource: "shipments",
+          pathTable: "entrega",
+        }).id
+      : undefined;
   const proofs = context.records(DeliveryProofSchema);
-  const proof = { recipientDocument, photoFileId: file(photo, "foto"), signatureFileId: file(signature, "assinatura"), location };
+  const proof = {
+    recipientDocument,
+    photoFileId: file(photo, "foto"),
+    signatureFileId: file(signature, "assinatura"),
+    location,
+  };
   const key = proofId(id, orderId);
   if (proofs.find(key)) proofs.update(key, proof, { version: false });
   else proofs.create(proof, key);
@@ -70,7 +118,8 @@ function keepProof(context: Context, { id = "", orderId = "", recipientDocument,
 
 rule(method.getDeliveryProof, ({ id = "", orderId = "" }, context) => {
   shipments(context).get(id);
-  const { recipientDocument, photoFileId, signatureFileId, location } = context.records(DeliveryProofSchema).find(proofId(id, orderId)) ?? {};
+  const { recipientDocument, photoFileId, signatureFileId, location } =
+    context.records(DeliveryProofSchema).find(proofId(id, orderId)) ?? {};
   const address = (file?: string) => (file ? signedAddress(context, file) : undefined);
   return { recipientDocument, photoUrl: address(photoFileId), signatureUrl: address(signatureFileId), location };
 });
@@ -79,12 +128,25 @@ rule(method.getDeliveryProof, ({ id = "", orderId = "" }, context) => {
 function isWhole(context: Context, order: PedidoJson, shipmentId: string, own: ShipmentOrderJson): boolean {
   const others = shipmentsOf(context, [order.id!]).filter(({ id }) => id !== shipmentId);
   const here: ShipmentJson = { orders: [{ ...own, deliveryStatus: "DELIVERED" }] };
-  const arrived = shippedElsewhere([...others, here].map((one) => ({ ...one, orders: one.orders?.filter(({ deliveryStatus }) => deliveryStatus === "DELIVERED") })));
-  return (order.produtos ?? []).every(({ id, quantidade }) => (arrived.get(itemKey(order.id, id)) ?? 0) >= rounded(Number(quantidade ?? 0)));
+  const arrived = shippedElsewhere(
+    [...others, here].map((one) => ({
+      ...one,
+      orders: one.orders?.filter(({ deliveryStatus }) => deliveryStatus === "DELIVERED"),
+    })),
+  );
+  return (order.produtos ?? []).every(
+    ({ id, quantidade }) => (arrived.get(itemKey(order.id, id)) ?? 0) >= rounded(Number(quantidade ?? 0)),
+  );
 }
 
 /** The order's own stage follows; a company without such a stage keeps the time alone. */
-function markOrder(context: Context, shipment: ShipmentJson, own: ShipmentOrderJson, status: OrderDeliveryStatusJson, at: string): string {
+function markOrder(
+  context: Context,
+  shipment: ShipmentJson,
+  own: ShipmentOrderJson,
+  status: OrderDeliveryStatusJson,
+  at: string,
+): string {
   const order = orders(context).find(own.orderId!);
   if (!order || order.situacao === "CANCELADO" || order.situacao === "USADO EM MESCLAGEM") return "";
   const isDelivered = status === "DELIVERED";
@@ -113,7 +175,8 @@ function markOrder(context: Context, shipment: ShipmentJson, own: ShipmentOrderJ
 function demandRecordable(context: Context, shipment: ShipmentJson, own: ShipmentOrderJson, isOffice: boolean): void {
   if (shipment.status === "CANCELLED") throw invalid(`O carregamento nº ${shipment.number} foi cancelado.`);
   if (shipment.dispatchStatus === "IN_TRANSIT") return;
-  if (shipment.dispatchStatus !== "COMPLETED" || !isOffice) throw invalid("Só se registra a entrega de um carregamento que está em trânsito.");
+  if (shipment.dispatchStatus !== "COMPLETED" || !isOffice)
+    throw invalid("Só se registra a entrega de um carregamento que está em trânsito.");
   const others = shippedElsewhere(shipmentsOf(context, [own.orderId!]), shipment.id);
   const order = orders(context).get(own.orderId!);
   const isGone = own.items?.some(({ orderItemId, quantity = 0 }) => {
@@ -124,23 +187,34 @@ function demandRecordable(context: Context, shipment: ShipmentJson, own: Shipmen
 }
 
 /** Recorded without a connection, it happened before it was heard of; not before the departure, and not tomorrow. */
-function momentOf({ happenedAt = "" }: UpdateOrderDeliveryStatusRequestJson, { dispatchedAt = "" }: ShipmentJson): string {
+function momentOf(
+  { happenedAt = "" }: UpdateOrderDeliveryStatusRequestJson,
+  { dispatchedAt = "" }: ShipmentJson,
+): string {
   const [then, now] = [Date.parse(happenedAt), Date.now()];
   return then <= now && then >= Date.parse(dispatchedAt) ? new Date(then).toISOString() : new Date(now).toISOString();
 }
 
 /** Who looks at an old screen learns what others recorded, before the customer hears two things. */
-function demandCurrent({ seenAttempts }: UpdateOrderDeliveryStatusRequestJson, { orderNumber, attempts = [], deliveryStatus }: ShipmentOrderJson): void {
+function demandCurrent(
+  { seenAttempts }: UpdateOrderDeliveryStatusRequestJson,
+  { orderNumber, attempts = [], deliveryStatus }: ShipmentOrderJson,
+): void {
   const last = attempts.at(-1);
   if (seenAttempts === undefined || !last || attempts.length <= seenAttempts) return;
   const what = deliveryStatus === "DELIVERED" ? "entregue" : `não entregue (${last.failureReason})`;
-  throw new Refusal(409, "RECORDED_MEANWHILE", `Enquanto isso, outra pessoa registrou o pedido nº ${orderNumber} como ${what}. Nada foi alterado: confira e registre de novo se for preciso.`);
+  throw new Refusal(
+    409,
+    "RECORDED_MEANWHILE",
+    `Enquanto isso, outra pessoa registrou o pedido nº ${orderNumber} como ${what}. Nada foi alterado: confira e registre de novo se for preciso.`,
+  );
 }
 
 rule(method.updateOrderDeliveryStatus, async (request, context) => {
   const { id = "", orderId = "", newStatus, recipientName = "", failureReason = "" } = request;
   const isOffice = context.can("logistica.carregamento.altera");
-  if (newStatus !== "DELIVERED" && newStatus !== "DELIVERY_FAILED") throw invalid("Registre a entrega ou a falha.", "newStatus");
+  if (newStatus !== "DELIVERED" && newStatus !== "DELIVERY_FAILED")
+    throw invalid("Registre a entrega ou a falha.", "newStatus");
   const isDelivered = newStatus === "DELIVERED";
   const words = await wordsFor(context, isDelivered ? "DELIVERED" : "FAILED");
   return context.transaction(() => {
@@ -155,19 +229,30 @@ rule(method.updateOrderDeliveryStatus, async (request, context) => {
     demandCurrent(request, own);
     if (isDelivered && !isOffice) demandProof(context, request);
     if (!isDelivered && !failureReason.trim()) throw invalid("Informe o motivo da falha.", "failureReason");
-    if (!isOffice && own.deliveryStatus === "DELIVERED") throw invalid("Esta entrega já foi registrada. Só o escritório pode corrigi-la.");
+    if (!isOffice && own.deliveryStatus === "DELIVERED")
+      throw invalid("Esta entrega já foi registrada. Só o escritório pode corrigi-la.");
     if (isDelivered) keepProof(context, request);
     const attemptedAt = momentOf(request, shipment);
     const isOver = shipment.dispatchStatus === "COMPLETED";
     const stageBefore = markOrder(context, shipment, own, newStatus, attemptedAt);
     const next: ShipmentOrderJson = {
-      ...own, stageBefore, deliveryStatus: isDelivered ? "DELIVERED" : isOver ? "RETURNED" : "DELIVERY_FAILED", recipientName: isDelivered ? recipientName.trim() : "", deliveredAt: isDelivered ? attemptedAt : undefined,
-      attempts: [...(own.attempts ?? []), { attemptedAt, failureReason: isDelivered ? "" : failureReason.trim() }], events: [...(own.events ?? []), trackingEvent(newStatus, attemptedAt)],
+      ...own,
+      stageBefore,
+      deliveryStatus: isDelivered ? "DELIVERED" : isOver ? "RETURNED" : "DELIVERY_FAILED",
+      recipientName: isDelivered ? recipientName.trim() : "",
+      deliveredAt: isDelivered ? attemptedAt : undefined,
+      attempts: [...(own.attempts ?? []), { attemptedAt, failureReason: isDelivered ? "" : failureReason.trim() }],
+      events: [...(own.events ?? []), trackingEvent(newStatus, attemptedAt)],
     };
     const told = { ...next, noticeFailure: tellCustomer(context, next, words) };
     // The order's own change may have brought the shipment up to date.
     const fresh = shipments(context).get(id);
-    return answer(storeShipment(context, { ...fresh, orders: fresh.orders!.map((one) => (one.orderId === orderId ? { ...told, orderStatus: one.orderStatus } : one)) }));
+    return answer(
+      storeShipment(context, {
+        ...fresh,
+        orders: fresh.orders!.map((one) => (one.orderId === orderId ? { ...told, orderStatus: one.orderStatus } : one)),
+      }),
+    );
   });
 });
 
@@ -179,14 +264,25 @@ rule(method.trackByCode, ({ code = "" }, { store, caller }) => {
   try {
     const { context, data } = openLink<{ orderId: string }>(store, "tracking", code);
     const order = orders(context).find(data.orderId);
-    const trips = shipmentsOf(context, [data.orderId]).toSorted((a, b) => Number(a.number) - Number(b.number)).flatMap(({ status, orders: loaded = [] }) => loaded.filter(({ orderId }) => orderId === data.orderId).map((one) => ({ ...one, isCancelled: status === "CANCELLED" })));
+    const trips = shipmentsOf(context, [data.orderId])
+      .toSorted((a, b) => Number(a.number) - Number(b.number))
+      .flatMap(({ status, orders: loaded = [] }) =>
+        loaded
+          .filter(({ orderId }) => orderId === data.orderId)
+          .map((one) => ({ ...one, isCancelled: status === "CANCELLED" })),
+      );
     const last = trips.findLast(({ isCancelled }) => !isCancelled) ?? trips.at(-1);
     if (!order || !last) throw new Refusal(404, "NOT_FOUND", "Esta entrega não existe mais. Fale com a loja.");
     forgetAttempts(guesser);
     const isOnRoad = last.deliveryStatus === "OUT_FOR_DELIVERY";
     return {
-      code, orderNumber: order.numero, currentStatus: last.deliveryStatus ?? "PENDING", expectedDelivery: isOnRoad ? last.expectedDelivery : undefined,
-      events: trips.flatMap(({ events = [] }) => events).toSorted((a, b) => (b.eventAt ?? "").localeCompare(a.eventAt ?? "")),
+      code,
+      orderNumber: order.numero,
+      currentStatus: last.deliveryStatus ?? "PENDING",
+      expectedDelivery: isOnRoad ? last.expectedDelivery : undefined,
+      events: trips
+        .flatMap(({ events = [] }) => events)
+        .toSorted((a, b) => (b.eventAt ?? "").localeCompare(a.eventAt ?? "")),
     };
   } catch (error) {
     if (error instanceof Refusal && error.status === 404) noteFailure(guesser);

@@ -1,6 +1,11 @@
 /** The commercial side of a shipment: its orders are closed, and its money is accounted for. */
 import { PedidoService } from "#schema/pedido/service_pb.js";
-import { ShipmentService, type InvoiceOrderResultJson, type ShipmentOrderItemJson, type ShipmentOrderJson } from "#schema/shipment/shipment_pb.js";
+import {
+  ShipmentService,
+  type InvoiceOrderResultJson,
+  type ShipmentOrderItemJson,
+  type ShipmentOrderJson,
+} from "#schema/shipment/shipment_pb.js";
 import { fromCents } from "../../../src/core/money/money.ts";
 import { rounded } from "../../../src/modules/logistics/shared/quantities.ts";
 import { openCents } from "../../../src/modules/orders/shared/totals.ts";
@@ -14,16 +19,29 @@ import { shipments } from "./shipments.ts";
 const method = ShipmentService.method;
 
 /** Payments that were entered and cover the order are made effective, which closes it; else it waits for its money. */
-async function invoice(context: Context, { orderId = "", orderNumber }: ShipmentOrderJson): Promise<InvoiceOrderResultJson | undefined> {
+async function invoice(
+  context: Context,
+  { orderId = "", orderNumber }: ShipmentOrderJson,
+): Promise<InvoiceOrderResultJson | undefined> {
   const order = orders(context).find(orderId);
-  const result: InvoiceOrderResultJson = { orderId, orderNumber, success: false, message: "", pendingPayment: false, personName: order?.pessoa?.nome, balance: 0 };
+  const result: InvoiceOrderResultJson = {
+    orderId,
+    orderNumber,
+    success: false,
+    message: "",
+    pendingPayment: false,
+    personName: order?.pessoa?.nome,
+    balance: 0,
+  };
   if (!order) return { ...result, message: "O pedido foi excluído." };
   if (order.situacao !== "PENDENTE") return undefined;
   const missing = openCents(order, { withEntered: true });
   if (missing > 0) return { ...result, pendingPayment: true, balance: fromCents(missing) };
   try {
     const { pedido } = await callRule(PedidoService.method.effectuatePayments, { parentId: orderId }, context);
-    return pedido?.situacao === "FECHADO" ? { ...result, success: true } : { ...result, message: "O pedido não tem valor a receber; feche-o na tela de pedidos." };
+    return pedido?.situacao === "FECHADO"
+      ? { ...result, success: true }
+      : { ...result, message: "O pedido não tem valor a receber; feche-o na tela de pedidos." };
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
     return { ...result, message: error.message };
@@ -40,16 +58,30 @@ rule(method.invoiceOrders, async ({ id = "" }, context) => {
     if (result) results.push(result);
   }
   return {
-    shipment: shipments(context).get(id), results, invoicedOrders: results.filter(({ success }) => success).length,
+    shipment: shipments(context).get(id),
+    results,
+    invoicedOrders: results.filter(({ success }) => success).length,
     failedOrders: results.filter(({ success, pendingPayment }) => !success && !pendingPayment).length,
   };
 });
 
 rule(method.settlementReport, async ({ id = "", detailed = false }, context) => {
-  const own = (shipments(context).get(id).orders ?? []).flatMap(({ orderId = "" }) => orders(context).find(orderId) ?? []);
+  const own = (shipments(context).get(id).orders ?? []).flatMap(
+    ({ orderId = "" }) => orders(context).find(orderId) ?? [],
+  );
   const counted = own.filter(({ situacao }) => situacao !== "CANCELADO" && situacao !== "USADO EM MESCLAGEM");
-  const data = counted.map(({ numero, createdAt, pessoa, situacao, divida, valorTotal, produtos }) => ({ numero, createdAt, pessoa: { nome: pessoa?.nome, endCidade: pessoa?.endCidade }, situacao, divida, valorTotal, ...(detailed && { produtos: produtos?.map(({ nome, quantidade, un }) => ({ nome, quantidade, un })) }) }));
-  return { response: await reportAnswer(context, { modulo: "pedido_relatorios", name: "PedidosPorCidade", data: { data } }) };
+  const data = counted.map(({ numero, createdAt, pessoa, situacao, divida, valorTotal, produtos }) => ({
+    numero,
+    createdAt,
+    pessoa: { nome: pessoa?.nome, endCidade: pessoa?.endCidade },
+    situacao,
+    divida,
+    valorTotal,
+    ...(detailed && { produtos: produtos?.map(({ nome, quantidade, un }) => ({ nome, quantidade, un })) }),
+  }));
+  return {
+    response: await reportAnswer(context, { modulo: "pedido_relatorios", name: "PedidosPorCidade", data: { data } }),
+  };
 });
 
 // --- Paper
@@ -70,11 +102,26 @@ function goodsOf(loaded: readonly ShipmentOrderJson[]): ShipmentOrderItemJson[] 
   }
   return [...goods.values()].toSorted((a, b) => (a.name ?? "").localeCompare(b.name ?? "", "pt-BR"));
 }
-const byCity = (loaded: readonly ShipmentOrderJson[] = []) => loaded.toSorted((a, b) => (a.city ?? "").localeCompare(b.city ?? "", "pt-BR"));
+const byCity = (loaded: readonly ShipmentOrderJson[] = []) =>
+  loaded.toSorted((a, b) => (a.city ?? "").localeCompare(b.city ?? "", "pt-BR"));
 
 rule(method.print, async ({ ids }, context) => {
-  const carregamentos = chosen(context, ids).map(({ number, carrierName, driverName, vehiclePlate, orders: loaded = [] }) => ({ number, carrierName, driverName, vehiclePlate, orders: byCity(loaded), produtos: goodsOf(loaded) }));
+  const carregamentos = chosen(context, ids).map(
+    ({ number, carrierName, driverName, vehiclePlate, orders: loaded = [] }) => ({
+      number,
+      carrierName,
+      driverName,
+      vehiclePlate,
+      orders: byCity(loaded),
+      produtos: goodsOf(loaded),
+    }),
+  );
   return reportAnswer(context, { modulo: "shipment_impressao", data: { carregamentos } });
 });
 
-rule(method.printOrders, ({ ids }, context) => reportAnswer(context, { modulo: "shipment_pedidos", data: { pedidos: chosen(context, ids).flatMap(({ orders: loaded }) => byCity(loaded)) } }));
+rule(method.printOrders, ({ ids }, context) =>
+  reportAnswer(context, {
+    modulo: "shipment_pedidos",
+    data: { pedidos: chosen(context, ids).flatMap(({ orders: loaded }) => byCity(loaded)) },
+  }),
+);

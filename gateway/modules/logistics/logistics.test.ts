@@ -21,10 +21,21 @@ afterAll(() => shop.close());
 
 const post = <T>(path: string, body: object = {}) => shop.call<T>(ana, "POST", path, body);
 const sell = async (quantidade: number, valorUnitario = 10) =>
-  (await post<{ pedido: PedidoJson }>("/pedidos", { pedido: { tipo: "ped", pessoa: { id: "rita", nome: "Rita Souza", telefone: "81999990000", endCidade: "Recife" }, produtos: [{ produtoId: "pote", quantidade, valorUnitario }] } })).pedido;
-const truck = async () => (await post<{ shipment: ShipmentJson }>("/shipments", { shipment: { driverPersonId: "joao" } })).shipment;
+  (
+    await post<{ pedido: PedidoJson }>("/pedidos", {
+      pedido: {
+        tipo: "ped",
+        pessoa: { id: "rita", nome: "Rita Souza", telefone: "81999990000", endCidade: "Recife" },
+        produtos: [{ produtoId: "pote", quantidade, valorUnitario }],
+      },
+    })
+  ).pedido;
+const truck = async () =>
+  (await post<{ shipment: ShipmentJson }>("/shipments", { shipment: { driverPersonId: "joao" } })).shipment;
 const load = (id: string | undefined, order: PedidoJson, quantity: number) =>
-  post<{ shipment: ShipmentJson }>(`/shipments/${id}/orders`, { items: [{ orderId: order.id, orderItemId: order.produtos![0]!.id, quantity }] });
+  post<{ shipment: ShipmentJson }>(`/shipments/${id}/orders`, {
+    items: [{ orderId: order.id, orderItemId: order.produtos![0]!.id, quantity }],
+  });
 const loaded = ({ orders: list = [] }: ShipmentJson) => list.map(({ items = [] }) => items[0]?.quantity);
 const leave = async (id: string | undefined) => {
   await post(`/shipments/${id}/check`);
@@ -36,7 +47,10 @@ it("loads no more than was ordered, whoever loads it and however often", async (
   const sold = order.produtos![0]!;
   const [one, two, three] = [await truck(), await truck(), await truck()];
   await load(one.id, order, 6);
-  expect((await Promise.all([outcome(load(two.id, order, 4)), outcome(load(three.id, order, 4))])).toSorted()).toEqual([expect.stringContaining("NOT_ENOUGH_LEFT"), "done"]);
+  expect((await Promise.all([outcome(load(two.id, order, 4)), outcome(load(three.id, order, 4))])).toSorted()).toEqual([
+    expect.stringContaining("NOT_ENOUGH_LEFT"),
+    "done",
+  ]);
   expect(loaded((await load(one.id, order, 6)).shipment)).toEqual([6]);
   expect(await outcome(load(one.id, order, 7))).toContain("só restam 6");
   await post(`/shipments/${two.id}/cancel`, { reason: "Caminhão quebrou" });
@@ -49,7 +63,11 @@ it("cuts from the order that was loaded last", async () => {
   const { id } = await truck();
   for (const quantity of [5, 4, 3]) await load(id, await sell(quantity), quantity);
   expect(await outcome(post(`/shipments/${id}/cut`, { productId: "pote", quantity: 13 }))).toContain("só tem 12");
-  expect(loaded((await post<{ shipment: ShipmentJson }>(`/shipments/${id}/cut`, { productId: "pote", quantity: 4 })).shipment)).toEqual([5, 3]);
+  expect(
+    loaded(
+      (await post<{ shipment: ShipmentJson }>(`/shipments/${id}/cut`, { productId: "pote", quantity: 4 })).shipment,
+    ),
+  ).toEqual([5, 3]);
   expect(await outcome(post(`/shipments/${id}/cut`, { productId: "pote", quantity: 9 }))).toContain("só tem 8");
 });
 
@@ -61,16 +79,32 @@ it("delivers once, brings back what failed, and shows the customer each step wit
   expect(await outcome(post(`/shipments/${id}/start`))).toContain("Confira");
   await leave(id);
   expect(await outcome(load(id, good, 1))).toContain("já saiu");
-  for (let tries = 0; tries < 2; tries++) await post(`/shipments/${id}/delivery`, { orderId: good.id, newStatus: "DELIVERED", recipientName: "Porteiro Luís" });
-  await post(`/shipments/${id}/delivery`, { orderId: bad.id, newStatus: "DELIVERY_FAILED", failureReason: "Rita não estava" });
+  for (let tries = 0; tries < 2; tries++)
+    await post(`/shipments/${id}/delivery`, {
+      orderId: good.id,
+      newStatus: "DELIVERED",
+      recipientName: "Porteiro Luís",
+    });
+  await post(`/shipments/${id}/delivery`, {
+    orderId: bad.id,
+    newStatus: "DELIVERY_FAILED",
+    failureReason: "Rita não estava",
+  });
   expect(orders(ana).get(good.id!).dataHoraEntrega).toBeTruthy();
   expect(await outcome(post(`/shipments/${id}/cancel`, { reason: "Engano" }))).toContain("já foi entregue");
   const { shipment } = await post<{ shipment: ShipmentJson }>(`/shipments/${id}/complete`);
-  expect(shipment.orders?.map(({ deliveryStatus, attempts = [] }) => [deliveryStatus, attempts.length])).toEqual([["DELIVERED", 1], ["RETURNED", 1]]);
+  expect(shipment.orders?.map(({ deliveryStatus, attempts = [] }) => [deliveryStatus, attempts.length])).toEqual([
+    ["DELIVERED", 1],
+    ["RETURNED", 1],
+  ]);
   expect(await outcome(load((await truck()).id, bad, 4))).toBe("done");
   expect(await outcome(load((await truck()).id, good, 1))).toContain("não resta nada");
 
-  const tracked = await shop.call<TrackByCodeResponseJson>(ana, "GET", `/public/rastreio/${shipment.orders![0]!.trackingCode}`);
+  const tracked = await shop.call<TrackByCodeResponseJson>(
+    ana,
+    "GET",
+    `/public/rastreio/${shipment.orders![0]!.trackingCode}`,
+  );
   expect(tracked).toMatchObject({ orderNumber: good.numero, currentStatus: "DELIVERED" });
   expect(tracked.events?.map(({ status }) => status).toSorted()).toEqual(["DELIVERED", "OUT_FOR_DELIVERY", "PENDING"]);
   expect(JSON.stringify(tracked)).not.toMatch(/Rita|Luís|Recife/);
@@ -86,7 +120,10 @@ it("refuses what an old screen says against the entry of somebody else", async (
   const failed = { newStatus: "DELIVERY_FAILED", failureReason: "Portão fechado" };
   const delivered = { newStatus: "DELIVERED", recipientName: "Rita" };
   const said = await Promise.all([say({ ...failed, seenAttempts: 0 }), say({ ...delivered, seenAttempts: 0 })]);
-  expect(said).toEqual([expect.stringMatching(/done|RECORDED_MEANWHILE/), expect.stringMatching(/done|RECORDED_MEANWHILE/)]);
+  expect(said).toEqual([
+    expect.stringMatching(/done|RECORDED_MEANWHILE/),
+    expect.stringMatching(/done|RECORDED_MEANWHILE/),
+  ]);
   expect(said.filter((one) => one === "done")).toHaveLength(1);
   expect(await say({ ...failed, seenAttempts: 0 })).toContain("Enquanto isso, outra pessoa registrou");
   // Who sees the first entry may correct it.
@@ -96,12 +133,23 @@ it("refuses what an old screen says against the entry of somebody else", async (
 });
 
 it("closes what is paid for and names what is missing of the others", async () => {
-  await post("/forma-pagamento", { paymentMethod: { nome: "Dinheiro", tipoPagamento: "DINHEIRO" } }).catch(() => undefined);
+  await post("/forma-pagamento", { paymentMethod: { nome: "Dinheiro", tipoPagamento: "DINHEIRO" } }).catch(
+    () => undefined,
+  );
   const { id } = await truck();
   const sold = [await sell(1, 121.5), await sell(1, 80), await sell(1, 45.5)];
   for (const order of sold) await load(id, order, 1);
   const { results = [] } = await post<InvoiceOrdersResponseJson>(`/shipments/${id}/invoice`);
-  expect(results.map(({ pendingPayment, balance, personName }) => [pendingPayment, balance, personName])).toEqual([[true, 121.5, "Rita Souza"], [true, 80, "Rita Souza"], [true, 45.5, "Rita Souza"]]);
+  expect(results.map(({ pendingPayment, balance, personName }) => [pendingPayment, balance, personName])).toEqual([
+    [true, 121.5, "Rita Souza"],
+    [true, 80, "Rita Souza"],
+    [true, 45.5, "Rita Souza"],
+  ]);
   const { response } = await post<{ response: { data: string } }>(`/shipments/${id}/settlement`, { detailed: true });
-  expect((JSON.parse(response.data) as { data: PedidoJson[] }).data.reduce((sum, { valorTotal }) => sum + Number(valorTotal), 0)).toBe(247);
+  expect(
+    (JSON.parse(response.data) as { data: PedidoJson[] }).data.reduce(
+      (sum, { valorTotal }) => sum + Number(valorTotal),
+      0,
+    ),
+  ).toBe(247);
 });

@@ -14,8 +14,16 @@ import { configOf } from "./shipments.ts";
 
 export type DeliveryStep = "DISPATCHED" | "DELIVERED" | "FAILED";
 
-const eventTypes: Record<DeliveryStep, string> = { DISPATCHED: "vendas.pedido.enviado", DELIVERED: "vendas.pedido.entregue", FAILED: "vendas.pedido.nao_entregue" };
-const subjects: Record<DeliveryStep, string> = { DISPATCHED: "Seu pedido {{pedido.numero}} está a caminho", DELIVERED: "Seu pedido {{pedido.numero}} foi entregue", FAILED: "Não conseguimos entregar o pedido {{pedido.numero}}" };
+const eventTypes: Record<DeliveryStep, string> = {
+  DISPATCHED: "vendas.pedido.enviado",
+  DELIVERED: "vendas.pedido.entregue",
+  FAILED: "vendas.pedido.nao_entregue",
+};
+const subjects: Record<DeliveryStep, string> = {
+  DISPATCHED: "Seu pedido {{pedido.numero}} está a caminho",
+  DELIVERED: "Seu pedido {{pedido.numero}} foi entregue",
+  FAILED: "Não conseguimos entregar o pedido {{pedido.numero}}",
+};
 const ending = { DISPATCHED: "Dispatched", DELIVERED: "Delivered", FAILED: "Failed" } as const;
 const kinds = { EMAIL: "Email", SMS: "Sms", WHATSAPP: "Whatsapp" } as const;
 
@@ -27,20 +35,33 @@ interface Words {
   failure?: string;
 }
 
-const ownText = (config: ShipmentConfigJson, kind: keyof typeof kinds, step: DeliveryStep): string => String(config[`template${kinds[kind]}${ending[step]}`] ?? "").trim();
+const ownText = (config: ShipmentConfigJson, kind: keyof typeof kinds, step: DeliveryStep): string =>
+  String(config[`template${kinds[kind]}${ending[step]}`] ?? "").trim();
 
 /** What is to be said of a step, by channel. Read before anything is stored, since it may have to wait. */
 export async function wordsFor(context: Context, step: DeliveryStep): Promise<Words[]> {
   const config = configOf(context);
   if (!config.notifyRecipient || !config.notifyOnStatus?.includes(step)) return [];
-  const wanted = (Object.keys(kinds) as (keyof typeof kinds)[]).filter((kind) => config.notificationChannels?.includes(kind));
+  const wanted = (Object.keys(kinds) as (keyof typeof kinds)[]).filter((kind) =>
+    config.notificationChannels?.includes(kind),
+  );
   return Promise.all(
     wanted.map(async (kind): Promise<Words> => {
       const channel: ChannelJson = kind === "WHATSAPP" ? whatsAppOf(context) : `CHANNEL_${kind}`;
       const own = ownText(config, kind, step);
       // Meta takes its texts only as they were approved.
       if (own && channel !== "CHANNEL_WHATSAPP_OFFICIAL") {
-        return { channel, subject: subjects[step], content: kind === "EMAIL" ? own.split(/\n+/).map((line) => `<p>${escapeHtml(line)}</p>`).join("") : own };
+        return {
+          channel,
+          subject: subjects[step],
+          content:
+            kind === "EMAIL"
+              ? own
+                  .split(/\n+/)
+                  .map((line) => `<p>${escapeHtml(line)}</p>`)
+                  .join("")
+              : own,
+        };
       }
       try {
         const { subject = "", content = "" } = await templateFor(context, { eventType: eventTypes[step], channel });
@@ -59,15 +80,27 @@ export function trackingLink(context: Context, code: string): string {
 }
 
 /** Sends the notices about one order, and answers why one could not leave: the delivery itself stands all the same. */
-export function tellCustomer(context: Context, { orderId = "", trackingCode = "", expectedDelivery }: ShipmentOrderJson, words: readonly Words[]): string {
+export function tellCustomer(
+  context: Context,
+  { orderId = "", trackingCode = "", expectedDelivery }: ShipmentOrderJson,
+  words: readonly Words[],
+): string {
   if (!words.length) return "";
   const order = orders(context).get(orderId);
   const org = context.orgs.find(context.orgId);
   const link = trackingLink(context, trackingCode);
   const due = expectedDelivery ? formatDatetime(expectedDelivery, "DD/MM/YYYY") : "a combinar";
   const values = {
-    "cliente.nome": order.pessoa?.nome ?? "", "empresa.nome": org?.orgCodinome || org?.name || "", "empresa.telefone": org?.telefone ?? "", "pedido.documento": "Pedido", "pedido.numero": String(order.numero ?? ""),
-    "pedido.valor": formataDinheiro(order.valorTotal), "pedido.link": link, "pedido.prazo": due, "entrega.link": link, "entrega.previsao": due,
+    "cliente.nome": order.pessoa?.nome ?? "",
+    "empresa.nome": org?.orgCodinome || org?.name || "",
+    "empresa.telefone": org?.telefone ?? "",
+    "pedido.documento": "Pedido",
+    "pedido.numero": String(order.numero ?? ""),
+    "pedido.valor": formataDinheiro(order.valorTotal),
+    "pedido.link": link,
+    "pedido.prazo": due,
+    "entrega.link": link,
+    "entrega.previsao": due,
   };
   const failures = words.map(({ channel, subject, content, failure }) => {
     if (failure) return failure;
@@ -75,7 +108,18 @@ export function tellCustomer(context: Context, { orderId = "", trackingCode = ""
     const to = isMail ? order.pessoa?.email : order.pessoa?.telefone;
     if (!to) return isMail ? "O cliente não tem e-mail." : "O cliente não tem telefone.";
     try {
-      context.transaction(() => send(context, [{ channel, type: "MESSAGE_TYPE_NOTICE", participantIds: [to], title: fillVariables(subject, values), content: fillVariables(content, values, isMail ? escapeHtml : undefined), documentId: order.id }]));
+      context.transaction(() =>
+        send(context, [
+          {
+            channel,
+            type: "MESSAGE_TYPE_NOTICE",
+            participantIds: [to],
+            title: fillVariables(subject, values),
+            content: fillVariables(content, values, isMail ? escapeHtml : undefined),
+            documentId: order.id,
+          },
+        ]),
+      );
       return "";
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;

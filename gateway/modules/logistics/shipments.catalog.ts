@@ -8,13 +8,34 @@ const catalog: Catalog = {
   record: ShipmentSchema,
   fields: [
     ...filterFields(shipmentFields, { dispatchStatus: { pin: true } }),
-    { fieldName: "carrierPersonId", label: shipmentFields.carrierName.caption, fieldType: "LOOKUP", pin: true, lookupComponent: "Person", lookupFieldName: "name", lookupFilter: { type: "transporter" } },
-    { fieldName: "driverPersonId", label: shipmentFields.driverName.caption, fieldType: "LOOKUP", lookupComponent: "Person", lookupFieldName: "name", lookupFilter: { type: "driver" } },
+    {
+      fieldName: "carrierPersonId",
+      label: shipmentFields.carrierName.caption,
+      fieldType: "LOOKUP",
+      pin: true,
+      lookupComponent: "Person",
+      lookupFieldName: "name",
+      lookupFilter: { type: "transporter" },
+    },
+    {
+      fieldName: "driverPersonId",
+      label: shipmentFields.driverName.caption,
+      fieldType: "LOOKUP",
+      lookupComponent: "Person",
+      lookupFieldName: "name",
+      lookupFilter: { type: "driver" },
+    },
     ...filterFields(shipmentFields, { dispatchedAt: {}, completedAt: {}, vehiclePlate: {}, externalShipmentCode: {} }),
     { fieldName: "orders[*].customerName", label: "Cliente", fieldType: "STRING" },
     { fieldName: "orders[*].city", label: "Cidade", fieldType: "STRING" },
   ],
   where: () => ({}),
-  presets: [{ id: "road", name: "Em trânsito", conditions: [{ fieldName: "dispatchStatus", fieldType: "SELECT", operator: "EQUALS", value: "IN_TRANSIT" }] }],
+  presets: [
+    {
+      id: "road",
+      name: "Em trânsito",
+      conditions: [{ fieldName: "dispatchStatus", fieldType: "SELECT", operator: "EQUALS", value: "IN_TRANSIT" }],
+    },
+  ],
 };
 export default catalog;

@@ -1,7 +1,13 @@
 /** Loading, checking and departure of shipments. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
-import { ShipmentService, type AddOrderItemInputJson, type ShipmentJson, type ShipmentOrderItemJson, type ShipmentOrderJson } from "#schema/shipment/shipment_pb.js";
+import {
+  ShipmentService,
+  type AddOrderItemInputJson,
+  type ShipmentJson,
+  type ShipmentOrderItemJson,
+  type ShipmentOrderJson,
+} from "#schema/shipment/shipment_pb.js";
 import { quantityText } from "../../../src/core/format/numbers.ts";
 import { itemKey, rounded, shippedElsewhere } from "../../../src/modules/logistics/shared/quantities.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
@@ -11,26 +17,39 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { changeOrder, followOrders, orders, readOrder } from "../orders/shared/orders.ts";
 import { tellCustomer, wordsFor } from "./notices.ts";
-import { configOf, factsOf, shipments, shipmentsOf, storeShipment, trackingEvent, withDeliveryStep } from "./shipments.ts";
+import {
+  configOf,
+  factsOf,
+  shipments,
+  shipmentsOf,
+  storeShipment,
+  trackingEvent,
+  withDeliveryStep,
+} from "./shipments.ts";
 
 const method = ShipmentService.method;
 const DAY = 86_400_000;
 
-const left = (shipment: ShipmentJson) => shipment.dispatchStatus === "IN_TRANSIT" || shipment.dispatchStatus === "COMPLETED";
+const left = (shipment: ShipmentJson) =>
+  shipment.dispatchStatus === "IN_TRANSIT" || shipment.dispatchStatus === "COMPLETED";
 function demandOpen(shipment: ShipmentJson): void {
-  if (shipment.status === "CANCELLED") throw new Refusal(409, "SHIPMENT_CANCELLED", `O carregamento nº ${shipment.number} foi cancelado.`);
+  if (shipment.status === "CANCELLED")
+    throw new Refusal(409, "SHIPMENT_CANCELLED", `O carregamento nº ${shipment.number} foi cancelado.`);
 }
 function demandLoading(shipment: ShipmentJson): void {
   demandOpen(shipment);
-  if (left(shipment)) throw new Refusal(409, "SHIPMENT_LEFT", `O carregamento nº ${shipment.number} já saiu e não muda mais.`);
+  if (left(shipment))
+    throw new Refusal(409, "SHIPMENT_LEFT", `O carregamento nº ${shipment.number} já saiu e não muda mais.`);
 }
 
 const isVoid = ({ situacao }: PedidoJson) => situacao === "CANCELADO" || situacao === "USADO EM MESCLAGEM";
 /** Why the order may not leave; empty when it may. */
 function obstacle(order: PedidoJson): string {
   if (order.tipo && order.tipo !== "ped") return `${documentLabel(order)} não é um pedido de venda.`;
-  if (isVoid(order)) return `${documentLabel(order)} foi ${order.situacao === "CANCELADO" ? "cancelado" : "mesclado em outro"} e não pode sair.`;
-  if (order.liberacaoNecessaria || order.liberacaoPendente) return `${documentLabel(order)} tem desconto ou preço que ainda precisa de liberação.`;
+  if (isVoid(order))
+    return `${documentLabel(order)} foi ${order.situacao === "CANCELADO" ? "cancelado" : "mesclado em outro"} e não pode sair.`;
+  if (order.liberacaoNecessaria || order.liberacaoPendente)
+    return `${documentLabel(order)} tem desconto ou preço que ainda precisa de liberação.`;
   return "";
 }
 function demandLoadable(order: PedidoJson): void {
@@ -42,24 +61,57 @@ function demandLoadable(order: PedidoJson): void {
 
 /** The names that people read follow the people chosen. */
 function withPeople(context: Context, shipment: ShipmentJson): ShipmentJson {
-  const nameOf = (id: string | undefined, typed: string | undefined) => (id ? (context.records(PersonSchema).find(id)?.name ?? typed) : "");
-  return { ...shipment, carrierName: nameOf(shipment.carrierPersonId, shipment.carrierName), driverName: nameOf(shipment.driverPersonId, shipment.driverName) };
+  const nameOf = (id: string | undefined, typed: string | undefined) =>
+    id ? (context.records(PersonSchema).find(id)?.name ?? typed) : "";
+  return {
+    ...shipment,
+    carrierName: nameOf(shipment.carrierPersonId, shipment.carrierName),
+    driverName: nameOf(shipment.driverPersonId, shipment.driverName),
+  };
 }
 
 /** Orders on a truck go with its carrier. */
-function passCarrier(context: Context, { carrierPersonId = "", carrierName = "" }: ShipmentJson, ids: readonly string[]): void {
+function passCarrier(
+  context: Context,
+  { carrierPersonId = "", carrierName = "" }: ShipmentJson,
+  ids: readonly string[],
+): void {
   if (!carrierPersonId) return;
   for (const id of ids) {
-    changeOrder(context, id, (order) => (isVoid(order) || order.delivery?.carrierPersonId === carrierPersonId ? order : { ...order, delivery: { ...order.delivery, carrierPersonId, carrierName } }), { right: null });
+    changeOrder(
+      context,
+      id,
+      (order) =>
+        isVoid(order) || order.delivery?.carrierPersonId === carrierPersonId
+          ? order
+          : { ...order, delivery: { ...order.delivery, carrierPersonId, carrierName } },
+      { right: null },
+    );
   }
 }
 
-function create(context: Context, { carrierPersonId, carrierName, driverPersonId, driverName, vehiclePlate, notes, externalShipmentCode }: ShipmentJson): ShipmentJson {
-  const given = { carrierPersonId: carrierPersonId || (driverPersonId ? "" : configOf(context).defaultCarrierPersonId), carrierName, driverPersonId, driverName, vehiclePlate, notes, externalShipmentCode };
-  return shipments(context).create({ ...withPeople(context, given), number: shipments(context).nextNumber("number", {}) });
+function create(
+  context: Context,
+  { carrierPersonId, carrierName, driverPersonId, driverName, vehiclePlate, notes, externalShipmentCode }: ShipmentJson,
+): ShipmentJson {
+  const given = {
+    carrierPersonId: carrierPersonId || (driverPersonId ? "" : configOf(context).defaultCarrierPersonId),
+    carrierName,
+    driverPersonId,
+    driverName,
+    vehiclePlate,
+    notes,
+    externalShipmentCode,
+  };
+  return shipments(context).create({
+    ...withPeople(context, given),
+    number: shipments(context).nextNumber("number", {}),
+  });
 }
 
-rule(method.create, ({ shipment = {} }, context) => ({ shipment: context.transaction(() => create(context, shipment)) }));
+rule(method.create, ({ shipment = {} }, context) => ({
+  shipment: context.transaction(() => create(context, shipment)),
+}));
 
 rule(method.update, (request, context, generic) =>
   context.transaction(() => {
@@ -68,14 +120,20 @@ rule(method.update, (request, context, generic) =>
     const named = withPeople(context, shipment);
     const isSame = named.carrierName === shipment.carrierName && named.driverName === shipment.driverName;
     const stored = isSame ? shipment : shipments(context).update(shipment.id!, named, { version: false });
-    if (stored.carrierPersonId !== before.carrierPersonId && !left(stored)) passCarrier(context, stored, (stored.orders ?? []).map(({ orderId = "" }) => orderId));
+    if (stored.carrierPersonId !== before.carrierPersonId && !left(stored))
+      passCarrier(
+        context,
+        stored,
+        (stored.orders ?? []).map(({ orderId = "" }) => orderId),
+      );
     return { shipment: shipments(context).get(stored.id!) };
   }),
 );
 
 rule(method.delete, (request, context, generic) => {
   const { status, orders: loaded = [], number } = shipments(context).get(request.id!);
-  if (loaded.length && status !== "CANCELLED") throw invalid(`O carregamento nº ${number} tem pedidos. Retire os pedidos ou cancele o despacho antes de excluir.`);
+  if (loaded.length && status !== "CANCELLED")
+    throw invalid(`O carregamento nº ${number} tem pedidos. Retire os pedidos ou cancele o despacho antes de excluir.`);
   return generic(request);
 });
 
@@ -84,7 +142,12 @@ rule(method.list, (request, context, generic) => {
   if (!ordersIds.length) {
     const answer = generic(request);
     // A page of shipments with hundreds of orders each would weigh megabytes.
-    return ids.length || request.filter?.ids?.length ? answer : { ...answer, shipmentList: answer.shipmentList?.map(({ orders: _orders, cuts: _cuts, ...shipment }) => shipment) };
+    return ids.length || request.filter?.ids?.length
+      ? answer
+      : {
+          ...answer,
+          shipmentList: answer.shipmentList?.map(({ orders: _orders, cuts: _cuts, ...shipment }) => shipment),
+        };
   }
   const found = shipmentsOf(context, ordersIds).map(({ id = "" }) => id);
   const wanted = ids.length ? found.filter((id) => ids.includes(id)) : found;
@@ -93,11 +156,21 @@ rule(method.list, (request, context, generic) => {
 
 // --- Loading
 
-const loadedItem = (line: NonNullable<PedidoJson["produtos"]>[number], quantity: number): ShipmentOrderItemJson =>
-  ({ orderItemId: line.id, quantity, productId: line.variationProductId || line.produtoId, name: line.nome, unit: line.un });
+const loadedItem = (line: NonNullable<PedidoJson["produtos"]>[number], quantity: number): ShipmentOrderItemJson => ({
+  orderItemId: line.id,
+  quantity,
+  productId: line.variationProductId || line.produtoId,
+  name: line.nome,
+  unit: line.un,
+});
 
 /** Sets the quantities of these orders: one chosen again is not loaded twice. */
-function load(context: Context, id: string, ordersIds: readonly string[], items: readonly AddOrderItemInputJson[]): ShipmentJson {
+function load(
+  context: Context,
+  id: string,
+  ordersIds: readonly string[],
+  items: readonly AddOrderItemInputJson[],
+): ShipmentJson {
   return context.transaction(() => {
     const shipment = shipments(context).get(id);
     demandLoading(shipment);
@@ -112,7 +185,11 @@ function load(context: Context, id: string, ordersIds: readonly string[], items:
       const own = items.filter((item) => item.orderId === orderId);
       const before = known.get(orderId);
       const lines = order.produtos ?? [];
-      if (own.some(({ orderItemId }) => !lines.some((line) => line.id === orderItemId))) throw invalid(`Um item do ${documentLabel(order).toLowerCase()} foi excluído. Escolha o pedido de novo.`, "items");
+      if (own.some(({ orderItemId }) => !lines.some((line) => line.id === orderItemId)))
+        throw invalid(
+          `Um item do ${documentLabel(order).toLowerCase()} foi excluído. Escolha o pedido de novo.`,
+          "items",
+        );
       const loaded = lines.flatMap((line) => {
         const rest = Math.max(0, rounded(Number(line.quantidade ?? 0) - (others.get(itemKey(orderId, line.id)) ?? 0)));
         const asked = own.length ? own.findLast(({ orderItemId }) => orderItemId === line.id)?.quantity : rest;
@@ -120,7 +197,11 @@ function load(context: Context, id: string, ordersIds: readonly string[], items:
         const quantity = rounded(Number(asked));
         if (quantity < 0) throw invalid(`Informe quanto carregar de ${line.nome}.`, "items");
         if (quantity > rest) {
-          throw new Refusal(409, "NOT_ENOUGH_LEFT", `${documentLabel(order)}: de ${line.nome} ${rest ? `só restam ${quantityText(rest)} para carregar` : "não resta nada para carregar"}. O resto já está em outro carregamento.`);
+          throw new Refusal(
+            409,
+            "NOT_ENOUGH_LEFT",
+            `${documentLabel(order)}: de ${line.nome} ${rest ? `só restam ${quantityText(rest)} para carregar` : "não resta nada para carregar"}. O resto já está em outro carregamento.`,
+          );
         }
         return quantity > 0 ? [loadedItem(line, quantity)] : [];
       });
@@ -129,7 +210,10 @@ function load(context: Context, id: string, ordersIds: readonly string[], items:
         known.delete(orderId);
         continue;
       }
-      const fresh: ShipmentOrderJson = { trackingCode: makeLink(context, "tracking", { orderId }, { days: Infinity, same: orderId }), events: [trackingEvent("PENDING")] };
+      const fresh: ShipmentOrderJson = {
+        trackingCode: makeLink(context, "tracking", { orderId }, { days: Infinity, same: orderId }),
+        events: [trackingEvent("PENDING")],
+      };
       known.set(orderId, { ...fresh, ...before, ...factsOf(order), items: loaded });
     }
     // What was checked is no longer what is on the truck.
@@ -137,7 +221,9 @@ function load(context: Context, id: string, ordersIds: readonly string[], items:
   });
 }
 
-rule(method.addOrders, ({ id = "", ordersIds = [], items = [] }, context) => ({ shipment: load(context, id, ordersIds, items) }));
+rule(method.addOrders, ({ id = "", ordersIds = [], items = [] }, context) => ({
+  shipment: load(context, id, ordersIds, items),
+}));
 
 rule(method.removeOrders, ({ id = "", ordersIds = [] }, context) => ({
   shipment: context.transaction(() => {
@@ -157,36 +243,58 @@ rule(method.cutProduct, ({ id = "", productId = "", quantity = 0 }, context) => 
     const shipment = shipments(context).get(id);
     demandLoading(shipment);
     const isOf = (item: ShipmentOrderItemJson) => (item.productId || item.orderItemId) === productId;
-    const held = rounded((shipment.orders ?? []).flatMap(({ items = [] }) => items.filter(isOf)).reduce((sum, item) => sum + Number(item.quantity ?? 0), 0));
+    const held = rounded(
+      (shipment.orders ?? [])
+        .flatMap(({ items = [] }) => items.filter(isOf))
+        .reduce((sum, item) => sum + Number(item.quantity ?? 0), 0),
+    );
     let missing = rounded(Number(quantity));
     if (!(missing > 0)) throw invalid("Informe a quantidade a ser cortada.", "quantity");
     if (missing > held) throw invalid(`O carregamento só tem ${quantityText(held)} deste produto.`, "quantity");
     const cuts = [...(shipment.cuts ?? [])];
     const next = (shipment.orders ?? []).toReversed().map((order) => ({
       ...order,
-      items: (order.items ?? []).toReversed().map((item) => {
-        const cut = isOf(item) ? Math.min(missing, Number(item.quantity ?? 0)) : 0;
-        if (!cut) return item;
-        missing = rounded(missing - cut);
-        cuts.push({ shipmentId: id, productId, item: { ...item, quantity: cut } });
-        return { ...item, quantity: rounded(Number(item.quantity) - cut) };
-      }).filter((item) => Number(item.quantity) > 0).toReversed(),
+      items: (order.items ?? [])
+        .toReversed()
+        .map((item) => {
+          const cut = isOf(item) ? Math.min(missing, Number(item.quantity ?? 0)) : 0;
+          if (!cut) return item;
+          missing = rounded(missing - cut);
+          cuts.push({ shipmentId: id, productId, item: { ...item, quantity: cut } });
+          return { ...item, quantity: rounded(Number(item.quantity) - cut) };
+        })
+        .filter((item) => Number(item.quantity) > 0)
+        .toReversed(),
     }));
-    return storeShipment(context, { ...shipment, dispatchStatus: undefined, cuts, orders: next.filter(({ items }) => items.length).toReversed() });
+    return storeShipment(context, {
+      ...shipment,
+      dispatchStatus: undefined,
+      cuts,
+      orders: next.filter(({ items }) => items.length).toReversed(),
+    });
   }),
 }));
 
 /** Shipments of an outside system. One that is known by its code is not taken twice. */
 rule(method.import, ({ shipments: given = [] }, context) => ({
-  imported: context.transaction(() =>
-    given.filter((shipment) => {
-      const { externalShipmentCode, orders: loaded = [] } = shipment;
-      if (externalShipmentCode && shipments(context).exists({ match: { externalShipmentCode } })) return false;
-      const { id = "" } = create(context, shipment);
-      const items = loaded.flatMap(({ orderId, items: own = [] }) => own.map(({ orderItemId, quantity }) => ({ orderId, orderItemId, quantity })));
-      if (loaded.length) load(context, id, loaded.map(({ orderId = "" }) => orderId), items);
-      return true;
-    }).length,
+  imported: context.transaction(
+    () =>
+      given.filter((shipment) => {
+        const { externalShipmentCode, orders: loaded = [] } = shipment;
+        if (externalShipmentCode && shipments(context).exists({ match: { externalShipmentCode } })) return false;
+        const { id = "" } = create(context, shipment);
+        const items = loaded.flatMap(({ orderId, items: own = [] }) =>
+          own.map(({ orderItemId, quantity }) => ({ orderId, orderItemId, quantity })),
+        );
+        if (loaded.length)
+          load(
+            context,
+            id,
+            loaded.map(({ orderId = "" }) => orderId),
+            items,
+          );
+        return true;
+      }).length,
   ),
 }));
 
@@ -197,13 +305,22 @@ function demandReady(context: Context, shipment: ShipmentJson): void {
   const { orders: loaded = [], carrierPersonId, driverPersonId } = shipment;
   if (!loaded.length) throw invalid("O carregamento está vazio. Carregue os pedidos primeiro.");
   if (!carrierPersonId && !driverPersonId) throw invalid("Escolha a transportadora ou o motorista do carregamento.");
-  const reasons = loaded.map(({ orderId = "", orderNumber, items = [] }) => {
-    const order = orders(context).find(orderId);
-    if (!order) return `O pedido nº ${orderNumber} foi excluído.`;
-    const isMore = items.some(({ orderItemId, quantity }) => Number(quantity) > Number(order.produtos?.find(({ id }) => id === orderItemId)?.quantidade ?? 0));
-    return obstacle(order) || (isMore ? `${documentLabel(order)} tem menos itens do que foi carregado. Carregue-o de novo.` : "");
-  }).filter(Boolean);
-  if (reasons.length) throw invalid(`${reasons.slice(0, 5).join(" ")}${reasons.length > 5 ? ` E mais ${reasons.length - 5}.` : ""}`);
+  const reasons = loaded
+    .map(({ orderId = "", orderNumber, items = [] }) => {
+      const order = orders(context).find(orderId);
+      if (!order) return `O pedido nº ${orderNumber} foi excluído.`;
+      const isMore = items.some(
+        ({ orderItemId, quantity }) =>
+          Number(quantity) > Number(order.produtos?.find(({ id }) => id === orderItemId)?.quantidade ?? 0),
+      );
+      return (
+        obstacle(order) ||
+        (isMore ? `${documentLabel(order)} tem menos itens do que foi carregado. Carregue-o de novo.` : "")
+      );
+    })
+    .filter(Boolean);
+  if (reasons.length)
+    throw invalid(`${reasons.slice(0, 5).join(" ")}${reasons.length > 5 ? ` E mais ${reasons.length - 5}.` : ""}`);
 }
 
 rule(method.check, ({ id = "" }, context) => ({
@@ -226,10 +343,18 @@ function expectedFor(context: Context, { city = "" }: ShipmentOrderJson, from: n
 }
 
 /** The orders tell it too; one that was cancelled meanwhile has nothing to tell. */
-function noteStep(context: Context, shipment: ShipmentJson, loaded: readonly ShipmentOrderJson[], status: "OUT_FOR_DELIVERY" | "RETURNED", at: string): void {
+function noteStep(
+  context: Context,
+  shipment: ShipmentJson,
+  loaded: readonly ShipmentOrderJson[],
+  status: "OUT_FOR_DELIVERY" | "RETURNED",
+  at: string,
+): void {
   for (const { orderId = "" } of loaded) {
     if (!orders(context).find(orderId)) continue;
-    changeOrder(context, orderId, (order) => (isVoid(order) ? order : withDeliveryStep(order, shipment, status, at)), { right: null });
+    changeOrder(context, orderId, (order) => (isVoid(order) ? order : withDeliveryStep(order, shipment, status, at)), {
+      right: null,
+    });
   }
 }
 
@@ -247,7 +372,12 @@ rule(method.startTransit, async ({ id = "" }, context) => {
       const dispatchedAt = new Date(now).toISOString();
       noteStep(context, shipment, shipment.orders!, "OUT_FOR_DELIVERY", dispatchedAt);
       const loaded = shipment.orders!.map((order): ShipmentOrderJson => {
-        const next: ShipmentOrderJson = { ...order, deliveryStatus: "OUT_FOR_DELIVERY", expectedDelivery: expectedFor(context, order, now), events: [...(order.events ?? []), trackingEvent("OUT_FOR_DELIVERY", dispatchedAt)] };
+        const next: ShipmentOrderJson = {
+          ...order,
+          deliveryStatus: "OUT_FOR_DELIVERY",
+          expectedDelivery: expectedFor(context, order, now),
+          events: [...(order.events ?? []), trackingEvent("OUT_FOR_DELIVERY", dispatchedAt)],
+        };
         return { ...next, noticeFailure: tellCustomer(context, next, words) };
       });
       return storeShipment(context, { ...shipment, dispatchStatus: "IN_TRANSIT", dispatchedAt, orders: loaded });
@@ -257,11 +387,16 @@ rule(method.startTransit, async ({ id = "" }, context) => {
 
 /** What was not delivered is back in the house. */
 function broughtBack(context: Context, shipment: ShipmentJson): ShipmentOrderJson[] {
-  const isBack = ({ deliveryStatus }: ShipmentOrderJson) => deliveryStatus !== "DELIVERED" && deliveryStatus !== "RETURNED";
+  const isBack = ({ deliveryStatus }: ShipmentOrderJson) =>
+    deliveryStatus !== "DELIVERED" && deliveryStatus !== "RETURNED";
   const at = new Date().toISOString();
   const loaded = shipment.orders ?? [];
   noteStep(context, shipment, loaded.filter(isBack), "RETURNED", at);
-  return loaded.map((order) => (isBack(order) ? { ...order, deliveryStatus: "RETURNED", events: [...(order.events ?? []), trackingEvent("RETURNED", at)] } : order));
+  return loaded.map((order) =>
+    isBack(order)
+      ? { ...order, deliveryStatus: "RETURNED", events: [...(order.events ?? []), trackingEvent("RETURNED", at)] }
+      : order,
+  );
 }
 
 /** What was not delivered is back in the house, and may leave with another truck. */
@@ -271,7 +406,12 @@ rule(method.complete, ({ id = "" }, context) => ({
     if (shipment.dispatchStatus === "COMPLETED") return shipment;
     demandOpen(shipment);
     if (shipment.dispatchStatus !== "IN_TRANSIT") throw invalid("Só um carregamento que saiu pode ser concluído.");
-    return storeShipment(context, { ...shipment, dispatchStatus: "COMPLETED", completedAt: new Date().toISOString(), orders: broughtBack(context, shipment) });
+    return storeShipment(context, {
+      ...shipment,
+      dispatchStatus: "COMPLETED",
+      completedAt: new Date().toISOString(),
+      orders: broughtBack(context, shipment),
+    });
   }),
 }));
 
@@ -281,18 +421,27 @@ rule(method.cancelDispatch, ({ id = "", reason = "" }, context) => ({
     if (shipment.status === "CANCELLED") return shipment;
     if (!reason.trim()) throw invalid("Informe o motivo do cancelamento.", "reason");
     if (shipment.dispatchStatus === "COMPLETED") throw invalid("O carregamento já foi concluído.");
-    if (shipment.orders?.some(({ deliveryStatus }) => deliveryStatus === "DELIVERED")) throw invalid("Parte do carregamento já foi entregue. Conclua o carregamento: o que não foi entregue volta.");
+    if (shipment.orders?.some(({ deliveryStatus }) => deliveryStatus === "DELIVERED"))
+      throw invalid("Parte do carregamento já foi entregue. Conclua o carregamento: o que não foi entregue volta.");
     const back = left(shipment) ? broughtBack(context, shipment) : shipment.orders;
-    return storeShipment(context, { ...shipment, status: "CANCELLED", dispatchStatus: "CANCELLED", cancelReason: reason.trim(), orders: back });
+    return storeShipment(context, {
+      ...shipment,
+      status: "CANCELLED",
+      dispatchStatus: "CANCELLED",
+      cancelReason: reason.trim(),
+      orders: back,
+    });
   }),
 }));
 
 // --- What becomes of the orders meanwhile
 
-const changedFacts = (order: PedidoJson, before: PedidoJson) => JSON.stringify(factsOf(order)) !== JSON.stringify(factsOf(before));
+const changedFacts = (order: PedidoJson, before: PedidoJson) =>
+  JSON.stringify(factsOf(order)) !== JSON.stringify(factsOf(before));
 followOrders((context, order, before) => {
   if (!before || !changedFacts(order, before)) return;
-  for (const shipment of shipmentsOf(context, [order.id!])) shipments(context).update(shipment.id!, withFacts(context, shipment, [order]), { version: false });
+  for (const shipment of shipmentsOf(context, [order.id!]))
+    shipments(context).update(shipment.id!, withFacts(context, shipment, [order]), { version: false });
 });
 
 /** Where it went stays as it was once the trip is over. */
@@ -301,7 +450,9 @@ function withFacts(_context: Context, shipment: ShipmentJson, changed: readonly 
   const isOver = shipment.dispatchStatus === "COMPLETED" || shipment.status === "CANCELLED";
   const loaded = shipment.orders?.map((one) => {
     const order = byId.get(one.orderId);
-    return order ? { ...one, ...(isOver ? { orderStatus: order.situacao, total: order.valorTotal } : factsOf(order)) } : one;
+    return order
+      ? { ...one, ...(isOver ? { orderStatus: order.situacao, total: order.valorTotal } : factsOf(order)) }
+      : one;
   });
   return { ...shipment, orders: loaded };
 }

@@ -1,18 +1,31 @@
 /** Shipments as they are stored, and what they know of their orders. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { ShipmentConfigSchema, ShipmentLinkSchema, ShipmentSchema, type PublicTrackingEventJson, type ShipmentConfigJson, type ShipmentJson, type ShipmentOrderJson } from "#schema/shipment/shipment_pb.js";
+import {
+  ShipmentConfigSchema,
+  ShipmentLinkSchema,
+  ShipmentSchema,
+  type PublicTrackingEventJson,
+  type ShipmentConfigJson,
+  type ShipmentJson,
+  type ShipmentOrderJson,
+} from "#schema/shipment/shipment_pb.js";
 import type { Context } from "../../core/context.ts";
 
 export const shipments = (context: Context) => context.records(ShipmentSchema);
 const links = (context: Context) => context.records(ShipmentLinkSchema);
 
 export const CONFIG = "config";
-export const configOf = (context: Context): ShipmentConfigJson => context.records(ShipmentConfigSchema).find(CONFIG) ?? {};
+export const configOf = (context: Context): ShipmentConfigJson =>
+  context.records(ShipmentConfigSchema).find(CONFIG) ?? {};
 
 /** All shipments that hold one of the orders, cancelled ones too. */
 export function shipmentsOf(context: Context, ordersIds: readonly string[]): ShipmentJson[] {
   if (!ordersIds.length) return [];
-  const ids = new Set(links(context).list({ match: { orderId: [...ordersIds] } }).map(({ shipmentId = "" }) => shipmentId));
+  const ids = new Set(
+    links(context)
+      .list({ match: { orderId: [...ordersIds] } })
+      .map(({ shipmentId = "" }) => shipmentId),
+  );
   return ids.size ? shipments(context).list({ ids: [...ids] }) : [];
 }
 
@@ -20,7 +33,8 @@ export function shipmentsOf(context: Context, ordersIds: readonly string[]): Shi
 export function storeShipment(context: Context, shipment: ShipmentJson, { version = true } = {}): ShipmentJson {
   const { id = "", orders = [] } = shipment;
   const wanted = new Set(orders.map(({ orderId = "" }) => orderId));
-  for (const link of links(context).list({ match: { shipmentId: id } })) if (!wanted.delete(link.orderId!)) links(context).remove(link.id!);
+  for (const link of links(context).list({ match: { shipmentId: id } }))
+    if (!wanted.delete(link.orderId!)) links(context).remove(link.id!);
   for (const orderId of wanted) links(context).create({ orderId, shipmentId: id });
   return shipments(context).update(id, { ...shipment, orderCount: orders.length }, { version });
 }
@@ -32,19 +46,43 @@ export function factsOf({ id, numero, situacao, pessoa = {}, valorTotal, deliver
     ? [other.address, other.number, other.complement, other.neighborhood, other.city, other.state]
     : [pessoa.endEndereco, pessoa.endNumero, pessoa.endComplemento, pessoa.endBairro, pessoa.endCidade, pessoa.endUf];
   return {
-    orderId: id, orderNumber: numero, orderStatus: situacao, customerName: pessoa.nome, phone: pessoa.telefone, total: valorTotal,
-    address: [[street, number].filter(Boolean).join(", "), complement, neighborhood].filter(Boolean).join(" - "), city, state,
+    orderId: id,
+    orderNumber: numero,
+    orderStatus: situacao,
+    customerName: pessoa.nome,
+    phone: pessoa.telefone,
+    total: valorTotal,
+    address: [[street, number].filter(Boolean).join(", "), complement, neighborhood].filter(Boolean).join(" - "),
+    city,
+    state,
   };
 }
 
 const words: Record<NonNullable<ShipmentOrderJson["deliveryStatus"]>, string> = {
-  PENDING: "O pedido está sendo preparado.", OUT_FOR_DELIVERY: "O pedido está a caminho do endereço.", DELIVERED: "O pedido chegou.", DELIVERY_FAILED: "A entrega não foi possível desta vez.", RETURNED: "O pedido voltou para a loja.",
+  PENDING: "O pedido está sendo preparado.",
+  OUT_FOR_DELIVERY: "O pedido está a caminho do endereço.",
+  DELIVERED: "O pedido chegou.",
+  DELIVERY_FAILED: "A entrega não foi possível desta vez.",
+  RETURNED: "O pedido voltou para a loja.",
 };
-export const trackingEvent = (status: NonNullable<ShipmentOrderJson["deliveryStatus"]>, eventAt = new Date().toISOString()): PublicTrackingEventJson =>
-  ({ eventAt, status, description: words[status] });
+export const trackingEvent = (
+  status: NonNullable<ShipmentOrderJson["deliveryStatus"]>,
+  eventAt = new Date().toISOString(),
+): PublicTrackingEventJson => ({ eventAt, status, description: words[status] });
 
 /** The same steps in the order itself, for those who see no shipments. */
-export const withDeliveryStep = (order: PedidoJson, { number }: ShipmentJson, status: NonNullable<ShipmentOrderJson["deliveryStatus"]>, timestamp: string): PedidoJson => ({
+export const withDeliveryStep = (
+  order: PedidoJson,
+  { number }: ShipmentJson,
+  status: NonNullable<ShipmentOrderJson["deliveryStatus"]>,
+  timestamp: string,
+): PedidoJson => ({
   ...order,
-  delivery: { ...order.delivery, statusHistory: [...(order.delivery?.statusHistory ?? []), { status, description: `Carregamento nº ${number}`, timestamp }] },
+  delivery: {
+    ...order.delivery,
+    statusHistory: [
+      ...(order.delivery?.statusHistory ?? []),
+      { status, description: `Carregamento nº ${number}`, timestamp },
+    ],
+  },
 });

@@ -14,17 +14,62 @@ let ana: Context;
 let bob: Context;
 
 beforeAll(async () => {
-  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }, { id: "outra", name: "Outra" }]);
+  shop = await makeWholeCompanies([
+    { id: "loja", name: "Loja" },
+    { id: "outra", name: "Outra" },
+  ]);
   [ana, bob] = [shop.as("loja.admin"), shop.as("outra.admin")];
-  ana.records(SegmentSchema).create({ kind: "list", name: "Clube", contacts: [{ id: "1", name: "Bia", email: "bia@abre.example", status: "active" }] }, "seg");
+  ana.records(SegmentSchema).create(
+    {
+      kind: "list",
+      name: "Clube",
+      contacts: [{ id: "1", name: "Bia", email: "bia@abre.example", status: "active" }],
+    },
+    "seg",
+  );
   ana.records(CreativeSchema).create({ name: "Oferta", templateType: "email", htmlContent: "<p>Oi</p>" }, "cri");
-  const campaign = { name: "Natal", channel: "email", segmentId: "seg", creativeId: "cri", subject: "Oi", integrationId: "system_smtp" };
+  const campaign = {
+    name: "Natal",
+    channel: "email",
+    segmentId: "seg",
+    creativeId: "cri",
+    subject: "Oi",
+    integrationId: "system_smtp",
+  };
   ana.records(CampaignSchema).create({ ...campaign, status: "CAMPAIGN_STATUS_DRAFT" }, "cam");
-  ana.records(AutomationSchema).create({ name: "Jornada", segmentId: "seg", status: "draft", steps: [{ id: "e", type: "EMAIL", configuration: JSON.stringify({ text: "Oi", subject: "Oi", integrationId: "system_smtp" }) }] }, "jor");
-  ana.records(SocialPostSchema).create({ content: "Oi", medias: [{ id: "m", url: "/api/filemanager/1" }], publications: [{ id: "p", network: "SOCIAL_NETWORK_X", status: "PUBLICATION_STATUS_DRAFT" }] }, "pos");
+  ana.records(AutomationSchema).create(
+    {
+      name: "Jornada",
+      segmentId: "seg",
+      status: "draft",
+      steps: [
+        {
+          id: "e",
+          type: "EMAIL",
+          configuration: JSON.stringify({ text: "Oi", subject: "Oi", integrationId: "system_smtp" }),
+        },
+      ],
+    },
+    "jor",
+  );
+  ana.records(SocialPostSchema).create(
+    {
+      content: "Oi",
+      medias: [{ id: "m", url: "/api/filemanager/1" }],
+      publications: [{ id: "p", network: "SOCIAL_NETWORK_X", status: "PUBLICATION_STATUS_DRAFT" }],
+    },
+    "pos",
+  );
   ana.records(SorteioSchema).create({ nome: "Natal", aCada: 50 }, "sor");
   ana.records(UserGroupSchema).create({ name: "Caixa", permissions: { "vendas.pedido.consulta": {} } }, "caixa");
-  shop.system.users.create({ name: "Caixa", defaultOrgId: "loja", orgs: { loja: { orgId: "loja", groupId: "caixa", status: "USER_STATUS_ACTIVE" } } }, "caixa");
+  shop.system.users.create(
+    {
+      name: "Caixa",
+      defaultOrgId: "loja",
+      orgs: { loja: { orgId: "loja", groupId: "caixa", status: "USER_STATUS_ACTIVE" } },
+    },
+    "caixa",
+  );
 });
 afterAll(() => shop.close());
 

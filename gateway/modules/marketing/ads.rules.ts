@@ -1,5 +1,11 @@
 /** Paid campaigns: what they cost by the day, and what the sales say to it. */
-import { AdsCampaignSchema, AdsService, type AdsCampaignJson, type AdsDayJson, type AdsFiguresJson } from "#schema/marketing/ads/ads_pb.js";
+import {
+  AdsCampaignSchema,
+  AdsService,
+  type AdsCampaignJson,
+  type AdsDayJson,
+  type AdsFiguresJson,
+} from "#schema/marketing/ads/ads_pb.js";
 import { PedidoToolsService } from "#schema/pedido/tools_pb.js";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
@@ -11,10 +17,12 @@ const service = AdsService.method;
 const DAY = /^\d{4}-\d{2}-\d{2}$/;
 
 const demandPeriod = (from = "", to = "") => {
-  if (!DAY.test(from) || !DAY.test(to) || from > to) throw invalid("Informe o período com as datas de início e fim.", "dateFrom");
+  if (!DAY.test(from) || !DAY.test(to) || from > to)
+    throw invalid("Informe o período com as datas de início e fim.", "dateFrom");
 };
 
-const within = ({ days = [] }: AdsCampaignJson, from: string, to: string): AdsDayJson[] => days.filter(({ date = "" }) => date >= from && date <= to);
+const within = ({ days = [] }: AdsCampaignJson, from: string, to: string): AdsDayJson[] =>
+  days.filter(({ date = "" }) => date >= from && date <= to);
 
 const total = (days: readonly AdsFiguresJson[]): AdsFiguresJson => ({
   spend: fromCents(days.reduce((sum, { spend }) => sum + toCents(spend), 0)),
@@ -29,19 +37,40 @@ rule(service.getDashboard, ({ dateFrom = "", dateTo = "" }, context) => {
   demandPeriod(dateFrom, dateTo);
   const all = campaignsOf(context).map((campaign) => ({ campaign, days: within(campaign, dateFrom, dateTo) }));
   const shown = all.filter(({ days }) => days.length);
-  const byDay = Map.groupBy(shown.flatMap(({ days }) => days), ({ date = "" }) => date);
+  const byDay = Map.groupBy(
+    shown.flatMap(({ days }) => days),
+    ({ date = "" }) => date,
+  );
   const byPlatform = Map.groupBy(all, ({ campaign }) => campaign.platform!);
   return {
     totals: total(shown.flatMap(({ days }) => days)),
     byPlatform: [...byPlatform].map(([platform, entries]) => ({
-      platform, figures: total(entries.flatMap(({ days }) => days)), activeCampaigns: entries.filter(({ campaign }) => campaign.status === "ADS_STATUS_ACTIVE").length,
+      platform,
+      figures: total(entries.flatMap(({ days }) => days)),
+      activeCampaigns: entries.filter(({ campaign }) => campaign.status === "ADS_STATUS_ACTIVE").length,
     })),
     campaigns: shown
-      .map(({ campaign: { id, name, platform, status, accountId, accountName }, days }) => ({ id, name, platform, status, accountId, accountName, figures: total(days) }))
+      .map(({ campaign: { id, name, platform, status, accountId, accountName }, days }) => ({
+        id,
+        name,
+        platform,
+        status,
+        accountId,
+        accountName,
+        figures: total(days),
+      }))
       .toSorted((a, b) => Number(b.figures.spend) - Number(a.figures.spend)),
     byDay: [...byDay].toSorted(([a], [b]) => a.localeCompare(b)).map(([date, days]) => ({ date, ...total(days) })),
-    accounts: [...new Map(all.map(({ campaign: { accountId: id, accountName: name, platform } }) => [id, { id, name, platform }])).values()],
-    updatedAt: all.map(({ campaign }) => campaign.updatedAt ?? "").toSorted().at(-1) || undefined,
+    accounts: [
+      ...new Map(
+        all.map(({ campaign: { accountId: id, accountName: name, platform } }) => [id, { id, name, platform }]),
+      ).values(),
+    ],
+    updatedAt:
+      all
+        .map(({ campaign }) => campaign.updatedAt ?? "")
+        .toSorted()
+        .at(-1) || undefined,
   };
 });
 
@@ -50,13 +79,22 @@ rule(service.getROI, async ({ dateFrom = "", dateTo = "", platform, accountId, u
   demandPeriod(dateFrom, dateTo);
   const isNamed = platform && platform !== "ADS_PLATFORM_UNSPECIFIED";
   const source = utmSource.trim().toLowerCase();
-  const ads = campaignsOf(context).filter((ad) => (!isNamed || ad.platform === platform) && (!accountId || ad.accountId === accountId) && (!source || ad.utmSource?.toLowerCase() === source));
+  const ads = campaignsOf(context).filter(
+    (ad) =>
+      (!isNamed || ad.platform === platform) &&
+      (!accountId || ad.accountId === accountId) &&
+      (!source || ad.utmSource?.toLowerCase() === source),
+  );
   const { spend = 0 } = total(ads.flatMap((ad) => within(ad, dateFrom, dateTo)));
   const sources = source ? [source] : [...new Set(ads.flatMap((ad) => ad.utmSource || []))];
   const byType = new Map<string, { orders: number; cents: number }>();
   let [revenue, orders] = [0, 0];
   for (const name of sources) {
-    const { byPaymentType = [], byDay = [] } = await callRule(PedidoToolsService.method.salesAttribution, { dateFrom, dateTo, utmSource: name }, context);
+    const { byPaymentType = [], byDay = [] } = await callRule(
+      PedidoToolsService.method.salesAttribution,
+      { dateFrom, dateTo, utmSource: name },
+      context,
+    );
     for (const { paymentType = "", orders: count = 0, value } of byPaymentType) {
       const known = byType.get(paymentType) ?? { orders: 0, cents: 0 };
       byType.set(paymentType, { orders: known.orders + count, cents: known.cents + toCents(value) });
@@ -65,8 +103,12 @@ rule(service.getROI, async ({ dateFrom = "", dateTo = "", platform, accountId, u
     orders += byDay.reduce((sum, day) => sum + (day.orders ?? 0), 0);
   }
   return {
-    spend, orders, revenue: fromCents(revenue),
+    spend,
+    orders,
+    revenue: fromCents(revenue),
     ...(Number(spend) && { roi: roi(fromCents(revenue), Number(spend)) }),
-    byPaymentType: [...byType].map(([paymentType, { orders: count, cents }]) => ({ paymentType, orders: count, value: fromCents(cents) })).toSorted((a, b) => b.value - a.value),
+    byPaymentType: [...byType]
+      .map(([paymentType, { orders: count, cents }]) => ({ paymentType, orders: count, value: fromCents(cents) }))
+      .toSorted((a, b) => b.value - a.value),
   };
 });

@@ -2,7 +2,12 @@
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import type { CampaignJson } from "#schema/marketing/campaign/campaign_pb.js";
-import { SegmentSchema, type ContactJson, type CriterionJson, type SegmentJson } from "#schema/marketing/segment/segment_pb.js";
+import {
+  SegmentSchema,
+  type ContactJson,
+  type CriterionJson,
+  type SegmentJson,
+} from "#schema/marketing/segment/segment_pb.js";
 import { calendarDay } from "../../../src/core/filters/datePresets.ts";
 import { isMobileNumber, phoneDigits } from "../../../src/modules/messages/shared/addresses.ts";
 import { readDaysPassed, SALES, WITHOUT_SALE } from "../../../src/modules/marketing/shared/criteria.ts";
@@ -24,7 +29,8 @@ function toContact({ id, name, name2, cpfCnpj = "", contacts = [] }: PersonJson)
   return { id, name, company: companyOf({ cpfCnpj, name, name2 }), email, phone, status: "active" };
 }
 
-export const companyOf = ({ cpfCnpj = "", name, name2 }: PersonJson): string => (cpfCnpj.length === 14 ? name2 || name || "" : "");
+export const companyOf = ({ cpfCnpj = "", name, name2 }: PersonJson): string =>
+  cpfCnpj.length === 14 ? name2 || name || "" : "";
 
 // --- Criteria
 
@@ -36,7 +42,8 @@ function conditionOf({ field = "", value = "", operator, fieldType, label }: Cri
   const passed = readDaysPassed(field);
   if (!passed) return { fieldName: field, value, operator, fieldType, label };
   const days = Number(value);
-  if (!(days >= 0 && days < 100_000)) throw invalid(`O critério "${label || field}" espera um número de dias.`, "criteria");
+  if (!(days >= 0 && days < 100_000))
+    throw invalid(`O critério "${label || field}" espera um número de dias.`, "criteria");
   return { fieldName: passed, value: dayBefore(days), operator: "LT", fieldType: "DATE", label };
 }
 
@@ -54,7 +61,12 @@ const queryOf = (groups: readonly CriterionJson[][]): Query & { conditions: Filt
   conditions: groups.filter(({ length }) => length === 1).map(([only]) => conditionOf(only!)),
   orConditions: groups
     .filter(({ length }) => length > 1)
-    .flatMap((group) => group.map((criterion, index): FilterConditionJson => ({ ...conditionOf(criterion), filterOperator: index ? "OR" : "AND_GROUP" }))),
+    .flatMap((group) =>
+      group.map((criterion, index): FilterConditionJson => ({
+        ...conditionOf(criterion),
+        filterOperator: index ? "OR" : "AND_GROUP",
+      })),
+    ),
 });
 
 const sells = (tipo: string) => documentTypes.some((type) => type.tipo === tipo && !type.isOffer);
@@ -70,7 +82,11 @@ function soldTypes(context: Context): string[] {
 /** Folded ids of those who have a sale for which all of this holds. */
 function buyers(context: Context, groups: readonly CriterionJson[][]): Set<string> {
   const { conditions, ...query } = queryOf(groups);
-  const sales = orders(context).groupBy("valorTotal", ["pessoa.id"], { ...query, match: { tipo: soldTypes(context) }, conditions: [...conditions, notCancelled] } as never);
+  const sales = orders(context).groupBy("valorTotal", ["pessoa.id"], {
+    ...query,
+    match: { tipo: soldTypes(context) },
+    conditions: [...conditions, notCancelled],
+  } as never);
   return new Set(sales.map(({ values: [id = ""] }) => id));
 }
 
@@ -80,7 +96,12 @@ const notCancelled: FilterConditionJson = { fieldName: "situacao", value: "CANCE
 function lostBuyers(context: Context, { value = "" }: CriterionJson): Set<string> {
   const days = Number(value);
   if (!(days >= 0 && days < 100_000)) throw invalid("Informe há quantos dias o cliente não compra.", "criteria");
-  const since: CriterionJson = { field: "dataHoraFechamento", operator: "GTE", fieldType: "DATE", value: dayBefore(days) };
+  const since: CriterionJson = {
+    field: "dataHoraFechamento",
+    operator: "GTE",
+    fieldType: "DATE",
+    value: dayBefore(days),
+  };
   const recent = buyers(context, [[since]]);
   return new Set([...buyers(context, [[{ field: "situacao", value: "FECHADO" }]])].filter((id) => !recent.has(id)));
 }
@@ -90,12 +111,14 @@ const isLost = ({ field }: CriterionJson) => field === WITHOUT_SALE;
 
 /** A group that names people and sales stands for two: either is enough. */
 function pure(groups: readonly CriterionJson[][]): CriterionJson[][][] {
-  const kindOf = (criterion: CriterionJson) => (isLost(criterion) ? `lost ${criterion.value}` : isOfSales(criterion) ? "sales" : "people");
+  const kindOf = (criterion: CriterionJson) =>
+    isLost(criterion) ? `lost ${criterion.value}` : isOfSales(criterion) ? "sales" : "people";
   let ways: CriterionJson[][][] = [[]];
   for (const group of groups) {
     const parts = Object.values(Object.groupBy(group, kindOf)) as CriterionJson[][];
     ways = ways.flatMap((way) => parts.map((part) => [...way, part]));
-    if (ways.length > 32) throw invalid("Este segmento tem alternativas demais entre pessoas e vendas. Separe-o em dois.", "criteria");
+    if (ways.length > 32)
+      throw invalid("Este segmento tem alternativas demais entre pessoas e vendas. Separe-o em dois.", "criteria");
   }
   return ways;
 }
@@ -109,10 +132,15 @@ export function peopleBy(context: Context, criteria: readonly CriterionJson[]): 
   for (const way of pure(groupsOf(usable))) {
     const sales = way.filter(([first]) => isOfSales(first!));
     const lost = way.filter(([first]) => isLost(first!));
-    const allowed = [...(sales.length ? [buyers(context, sales)] : []), ...lost.map(([first]) => lostBuyers(context, first!))];
+    const allowed = [
+      ...(sales.length ? [buyers(context, sales)] : []),
+      ...lost.map(([first]) => lostBuyers(context, first!)),
+    ];
     const { conditions, ...query } = queryOf(way.filter(([first]) => !isOfSales(first!) && !isLost(first!)));
     const active = { fieldName: "status", value: "PERSON_STATUS_ACTIVE" };
-    for (const person of context.records(PersonSchema).iterate({ ...query, conditions: [...conditions, active] } as never)) {
+    for (const person of context
+      .records(PersonSchema)
+      .iterate({ ...query, conditions: [...conditions, active] } as never)) {
       if (allowed.every((ids) => ids.has(fold(person.id!)))) found.set(person.id!, person);
     }
   }
@@ -130,11 +158,15 @@ export function asItStands(context: Context, contact: ContactJson): ContactJson 
 
 /** Those who came in by themselves or from elsewhere may have no id; a list tells its contacts apart by it. */
 export const withIds = (contacts: readonly ContactJson[] = []): ContactJson[] =>
-  contacts.map((contact) => (contact.id ? contact : { ...contact, id: contact.email?.toLowerCase() || contact.phone || contact.name || newId() }));
+  contacts.map((contact) =>
+    contact.id ? contact : { ...contact, id: contact.email?.toLowerCase() || contact.phone || contact.name || newId() },
+  );
 
 /** The contacts that a list or a segment stands for now. */
 export const contactsOf = (context: Context, { kind, criteria = [], contacts = [] }: SegmentJson): ContactJson[] =>
-  (kind === "segment" ? peopleBy(context, criteria).map(toContact) : contacts).map((contact) => asItStands(context, contact));
+  (kind === "segment" ? peopleBy(context, criteria).map(toContact) : contacts).map((contact) =>
+    asItStands(context, contact),
+  );
 
 export interface Audience {
   /** Each address once. */
@@ -142,12 +174,18 @@ export interface Audience {
   leftOut: number;
 }
 
-export const addressOf = (channel: string, { email = "", phone = "" }: ContactJson): string => (channel === "email" ? email.trim().toLowerCase() : phoneDigits(phone));
+export const addressOf = (channel: string, { email = "", phone = "" }: ContactJson): string =>
+  channel === "email" ? email.trim().toLowerCase() : phoneDigits(phone);
 
 /** Each address once. Whoever has left stays out, also where another line of the list still has his address. */
 function byAddress(contacts: readonly ContactJson[], channel: string): Map<string, ContactJson> {
-  const left = new Map(contacts.filter((contact) => !isActive(contact)).map((contact) => [addressOf(channel, contact), contact.unsubscribedAt || "9"]));
-  const stays = (contact: ContactJson) => isActive(contact) && (contact.subscribedAt ?? "") >= (left.get(addressOf(channel, contact)) ?? "");
+  const left = new Map(
+    contacts
+      .filter((contact) => !isActive(contact))
+      .map((contact) => [addressOf(channel, contact), contact.unsubscribedAt || "9"]),
+  );
+  const stays = (contact: ContactJson) =>
+    isActive(contact) && (contact.subscribedAt ?? "") >= (left.get(addressOf(channel, contact)) ?? "");
   const found = new Map(contacts.filter(stays).map((contact) => [addressOf(channel, contact), contact]));
   found.delete("");
   return found;
@@ -161,13 +199,22 @@ export function audienceOf(context: Context, segment: SegmentJson, channel: stri
 }
 
 /** A sending may take days, in which people leave: by the link of a mailing, or because somebody takes them off the list. */
-export function leaversOf(context: Context, { segmentId = "", channel = "", dispatchStartedAt }: CampaignJson): (contact: ContactJson) => boolean {
+export function leaversOf(
+  context: Context,
+  { segmentId = "", channel = "", dispatchStartedAt }: CampaignJson,
+): (contact: ContactJson) => boolean {
   const lists = context.records(SegmentSchema);
-  const isChanged = lists.exists({ ids: [segmentId], conditions: [{ fieldName: "updatedAt", operator: "GTE", fieldType: "DATE_TIME", value: dispatchStartedAt }] });
+  const isChanged = lists.exists({
+    ids: [segmentId],
+    conditions: [{ fieldName: "updatedAt", operator: "GTE", fieldType: "DATE_TIME", value: dispatchStartedAt }],
+  });
   const { kind, contacts = [] } = (isChanged && lists.find(segmentId)) || { kind: "segment" };
   const still = kind === "segment" ? undefined : byAddress(contacts, channel);
   return (contact) => !isActive(asItStands(context, contact)) || still?.has(addressOf(channel, contact)) === false;
 }
 
 /** A segment of a large company reads tens of thousands of records. */
-export const findAudience = beside("campaign-audience", (context, { segment, channel }: { segment: SegmentJson; channel: string }) => audienceOf(context, segment, channel));
+export const findAudience = beside(
+  "campaign-audience",
+  (context, { segment, channel }: { segment: SegmentJson; channel: string }) => audienceOf(context, segment, channel),
+);

@@ -3,8 +3,19 @@ import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { CampaignSchema, type CampaignJson } from "#schema/marketing/campaign/campaign_pb.js";
 import { CreativeSchema } from "#schema/marketing/creative/creative_pb.js";
 import { SegmentSchema } from "#schema/marketing/segment/segment_pb.js";
-import { AutomationSchema, AutomationService, AutomationStepSchema, type AutomationJson, type AutomationStepJson } from "#schema/marketing_automation/marketing_automation_pb.js";
-import { readConfiguration, stepFault, stepTimes, stepType } from "../../../src/modules/marketing/shared/automationSteps.ts";
+import {
+  AutomationSchema,
+  AutomationService,
+  AutomationStepSchema,
+  type AutomationJson,
+  type AutomationStepJson,
+} from "#schema/marketing_automation/marketing_automation_pb.js";
+import {
+  readConfiguration,
+  stepFault,
+  stepTimes,
+  stepType,
+} from "../../../src/modules/marketing/shared/automationSteps.ts";
 import { Context } from "../../core/context.ts";
 import { escapeHtml } from "../../core/pages.ts";
 import { invalid } from "../../core/errors.ts";
@@ -25,7 +36,8 @@ const MOST_STEPS = 50;
 const CALLED = "gateway.JourneyWebhook";
 const callId = ({ id: journey }: AutomationJson, { id: step }: AutomationStepJson) => `${journey} ${step}`;
 
-const isOpen = (campaign: CampaignJson | undefined): campaign is CampaignJson => Boolean(campaign) && !hasBegun(campaign!);
+const isOpen = (campaign: CampaignJson | undefined): campaign is CampaignJson =>
+  Boolean(campaign) && !hasBegun(campaign!);
 
 function completed(context: Context, journey: AutomationJson, before: AutomationJson | undefined): AutomationJson {
   const { steps: given = [], segmentId = "" } = journey;
@@ -35,22 +47,34 @@ function completed(context: Context, journey: AutomationJson, before: Automation
   const delay = (journey.startsAt ?? "") === (before?.startsAt ?? "") ? {} : { delaySeconds: 0 };
   const steps = given.map((step): AutomationStepJson => {
     const old = known.get(step.id);
-    const isChanged = Boolean(old?.campaignId && (old.isChanged || old.type !== step.type || old.configuration !== step.configuration));
-    return { ...(keepReadOnly(AutomationStepSchema, step as JsonObject, old as JsonObject | undefined) as AutomationStepJson), ...delay, isChanged, id: step.id || newId() };
+    const isChanged = Boolean(
+      old?.campaignId && (old.isChanged || old.type !== step.type || old.configuration !== step.configuration),
+    );
+    return {
+      ...(keepReadOnly(AutomationStepSchema, step as JsonObject, old as JsonObject | undefined) as AutomationStepJson),
+      ...delay,
+      isChanged,
+      id: step.id || newId(),
+    };
   });
   const status = labels[journey.status ?? ""] ? journey.status! : "draft";
   const types = steps.map(({ type }) => stepType(type));
   return {
-    ...journey, steps, status,
+    ...journey,
+    steps,
+    status,
     // One that is gone meanwhile does not keep the others from being changed.
-    segmentName: segmentId ? context.records(SegmentSchema)[segmentId === before?.segmentId ? "find" : "get"](segmentId)?.name : "",
+    segmentName: segmentId
+      ? context.records(SegmentSchema)[segmentId === before?.segmentId ? "find" : "get"](segmentId)?.name
+      : "",
     statusLabel: labels[status],
     channelsSummary: [...new Set(types.filter(({ value }) => value !== "WAIT").map(({ label }) => label))].join(", "),
     stepSummary: steps.length ? `${steps.length} ${steps.length === 1 ? "etapa" : "etapas"}` : "",
   };
 }
 
-const startOf = ({ startsAt, createdAt }: AutomationJson) => Date.parse(startsAt || createdAt || new Date().toISOString());
+const startOf = ({ startsAt, createdAt }: AutomationJson) =>
+  Date.parse(startsAt || createdAt || new Date().toISOString());
 
 /** Only those of an active journey leave by themselves; a paused one takes its plans back. */
 function plan(context: Context, journey: AutomationJson, steps = journey.steps ?? []): void {
@@ -60,9 +84,23 @@ function plan(context: Context, journey: AutomationJson, steps = journey.steps ?
     if (!isOpen(campaign)) continue;
     const isPlanned = campaign.status === "CAMPAIGN_STATUS_SCHEDULED";
     if (journey.status === "active" && !isPlanned && campaign.status === "CAMPAIGN_STATUS_DRAFT") {
-      keep(context, noted(context, { ...campaign, status: "CAMPAIGN_STATUS_SCHEDULED", dispatchMode: "automation", sentBy: user?.id, sentByName: user?.name }, "scheduled"));
+      keep(
+        context,
+        noted(
+          context,
+          {
+            ...campaign,
+            status: "CAMPAIGN_STATUS_SCHEDULED",
+            dispatchMode: "automation",
+            sentBy: user?.id,
+            sentByName: user?.name,
+          },
+          "scheduled",
+        ),
+      );
     }
-    if (journey.status !== "active" && isPlanned) keep(context, noted(context, { ...campaign, status: "CAMPAIGN_STATUS_DRAFT" }, "cancelled"));
+    if (journey.status !== "active" && isPlanned)
+      keep(context, noted(context, { ...campaign, status: "CAMPAIGN_STATUS_DRAFT" }, "cancelled"));
   }
 }
 
@@ -76,16 +114,25 @@ const ON_TIME = 10 * 60_000;
  */
 function catchUp(context: Context, journey: AutomationJson, stood: boolean): AutomationJson {
   const steps = journey.steps ?? [];
-  const planned = new Map(steps.map(({ id, campaignId = "" }) => [id, campaignId ? context.records(CampaignSchema).find(campaignId) : undefined]));
+  const planned = new Map(
+    steps.map(({ id, campaignId = "" }) => [
+      id,
+      campaignId ? context.records(CampaignSchema).find(campaignId) : undefined,
+    ]),
+  );
   const isAhead = (step: AutomationStepJson) =>
-    step.type === "WEBHOOK" ? !context.store.get(CALLED, context.orgId, callId(journey, step)) : planned.get(step.id)?.status === "CAMPAIGN_STATUS_SCHEDULED";
+    step.type === "WEBHOOK"
+      ? !context.store.get(CALLED, context.orgId, callId(journey, step))
+      : planned.get(step.id)?.status === "CAMPAIGN_STATUS_SCHEDULED";
   const times = stepTimes(steps, startOf(journey));
   const now = Date.now();
   const next = steps.findIndex(isAhead);
   const late = next < 0 ? 0 : now - times[next]!;
   const isBunched = steps.some((step, index) => isAhead(step) && times[index]! <= now && times[index] !== times[next]);
   if (late < ON_TIME || !(stood || isBunched)) return journey;
-  const later = steps.map((step, index) => (index === next ? { ...step, delaySeconds: (step.delaySeconds ?? 0) + Math.floor(late / 1000) } : step));
+  const later = steps.map((step, index) =>
+    index === next ? { ...step, delaySeconds: (step.delaySeconds ?? 0) + Math.floor(late / 1000) } : step,
+  );
   for (const [index, time] of stepTimes(later, startOf(journey)).entries()) {
     const campaign = planned.get(later[index]!.id);
     if (campaign && isAhead(later[index]!)) keep(context, { ...campaign, scheduledAt: new Date(time).toISOString() });
@@ -93,12 +140,21 @@ function catchUp(context: Context, journey: AutomationJson, stood: boolean): Aut
   return journeys(context).update(journey.id!, { ...journey, steps: later }, { version: false });
 }
 
-beforeDue((context) => context.transaction(() => void journeys(context).list({ match: { status: "active" } }).forEach((journey) => catchUp(context, journey, false))));
+beforeDue((context) =>
+  context.transaction(
+    () =>
+      void journeys(context)
+        .list({ match: { status: "active" } })
+        .forEach((journey) => catchUp(context, journey, false)),
+  ),
+);
 
 rule(service.create, ({ automation = {} }, context, generic) =>
   context.transaction(() => {
     const { automation: created = {} } = generic({ automation: { ...automation, status: "draft" } });
-    return { automation: journeys(context).update(created.id!, completed(context, created, undefined), { version: false }) };
+    return {
+      automation: journeys(context).update(created.id!, completed(context, created, undefined), { version: false }),
+    };
   }),
 );
 
@@ -109,16 +165,27 @@ rule(service.update, (request, context, generic) =>
     const journey = completed(context, automation, before);
     if (journey.status === "active") {
       const isNew = before.status !== "active";
-      if (!journey.segmentId) throw invalid(isNew ? "Escolha quem passa pela jornada antes de ativá-la." : "Uma jornada ativa precisa de quem passa por ela. Pause-a antes.", "segmentId");
+      if (!journey.segmentId)
+        throw invalid(
+          isNew
+            ? "Escolha quem passa pela jornada antes de ativá-la."
+            : "Uma jornada ativa precisa de quem passa por ela. Pause-a antes.",
+          "segmentId",
+        );
       const [fault] = (journey.steps ?? []).map(stepFault).filter(Boolean);
-      if (fault) throw invalid(`${isNew ? "A jornada ainda não pode ser ativada." : "A jornada está ativa: complete a etapa, ou pause a jornada antes de salvar."} ${fault}`, "steps");
+      if (fault)
+        throw invalid(
+          `${isNew ? "A jornada ainda não pode ser ativada." : "A jornada está ativa: complete a etapa, ou pause a jornada antes de salvar."} ${fault}`,
+          "steps",
+        );
     }
     const stored = journeys(context).update(before.id!, journey, { version: false });
     // A message that was taken out of the journey must not leave all the same.
     const kept = new Set(stored.steps?.map((step) => step.id));
     plan(context, { ...before, status: "draft", steps: before.steps?.filter((step) => !kept.has(step.id)) });
     // An active journey sends what it shows, also where nobody has asked for its campaigns.
-    const { journey: whole } = stored.status === "active" ? makeCampaigns(context, stored, before) : { journey: stored };
+    const { journey: whole } =
+      stored.status === "active" ? makeCampaigns(context, stored, before) : { journey: stored };
     const isNew = stored.status !== before.status;
     // What somebody has called off stays so, although the journey is saved again.
     const made = new Set(stored.steps?.map(({ campaignId }) => campaignId));
@@ -142,15 +209,28 @@ rule(service.delete, (request, context, generic) =>
 );
 
 /** The text written in a step, as the creative that its campaign sends. */
-function creativeFor(context: Context, journey: AutomationJson, step: AutomationStepJson, campaign: CampaignJson | undefined): { id: string; name: string } {
+function creativeFor(
+  context: Context,
+  journey: AutomationJson,
+  step: AutomationStepJson,
+  campaign: CampaignJson | undefined,
+): { id: string; name: string } {
   const { creativeId = "", creativeName = "", text = "" } = readConfiguration(step);
   if (creativeId) return { id: creativeId, name: context.records(CreativeSchema).get(creativeId).name ?? creativeName };
   const { channel } = stepType(step.type);
   const name = `${journey.name}: ${stepType(step.type).label}`.slice(0, 250);
-  const content = { name, templateType: channel, tags: ["automacao"], htmlContent: channel === "email" ? `<p>${escapeHtml(text).replaceAll("\n", "<br>")}</p>` : "", textContent: channel === "email" ? "" : text };
+  const content = {
+    name,
+    templateType: channel,
+    tags: ["automacao"],
+    htmlContent: channel === "email" ? `<p>${escapeHtml(text).replaceAll("\n", "<br>")}</p>` : "",
+    textContent: channel === "email" ? "" : text,
+  };
   const records = context.records(CreativeSchema);
   const known = campaign?.creativeId ? records.find(campaign.creativeId) : undefined;
-  const own = known?.tags?.includes("automacao") ? records.update(known.id!, { ...known, ...content }) : records.create(content);
+  const own = known?.tags?.includes("automacao")
+    ? records.update(known.id!, { ...known, ...content })
+    : records.create(content);
   return { id: own.id!, name };
 }
 
@@ -177,17 +257,35 @@ function makeCampaigns(context: Context, journey: AutomationJson, before?: Autom
     const known = step.campaignId ? campaigns.find(step.campaignId) : undefined;
     if (before && step.campaignId && !step.isChanged) {
       const isMoved = oldTime.get(step.id) !== times[index];
-      const changes = { ...(segmentId !== before.segmentId && { segmentId, segmentName }), ...(isMoved && { scheduledAt: new Date(times[index]!).toISOString() }) };
+      const changes = {
+        ...(segmentId !== before.segmentId && { segmentId, segmentName }),
+        ...(isMoved && { scheduledAt: new Date(times[index]!).toISOString() }),
+      };
       if (isOpen(known) && Object.keys(changes).length) keep(context, { ...known, ...changes });
       return step;
     }
     // What went out never changes, and goes out no second time though somebody has thrown its campaign away.
-    if (known ? hasBegun(known) : step.campaignId && context.records(MessageSchema).exists({ match: { documentId: step.campaignId } })) return step;
+    if (
+      known
+        ? hasBegun(known)
+        : step.campaignId && context.records(MessageSchema).exists({ match: { documentId: step.campaignId } })
+    )
+      return step;
     const { integrationId, integrationName, subject = "" } = readConfiguration(step);
     const creative = creativeFor(context, journey, step, known);
     const members: CampaignJson = {
-      name: `${journey.name} · ${index + 1}. ${label}`.slice(0, 250), channel, subject, integrationId, integrationName, segmentId, segmentName,
-      creativeId: creative.id, creativeName: creative.name, scheduledAt: new Date(times[index]!).toISOString(), automationId: id, trackOpens: true,
+      name: `${journey.name} · ${index + 1}. ${label}`.slice(0, 250),
+      channel,
+      subject,
+      integrationId,
+      integrationName,
+      segmentId,
+      segmentName,
+      creativeId: creative.id,
+      creativeName: creative.name,
+      scheduledAt: new Date(times[index]!).toISOString(),
+      automationId: id,
+      trackOpens: true,
     };
     if (known) {
       updated++;
@@ -195,10 +293,19 @@ function makeCampaigns(context: Context, journey: AutomationJson, before?: Autom
       return { ...step, isChanged: false };
     }
     created++;
-    const campaign = campaigns.create({ ...members, status: "CAMPAIGN_STATUS_DRAFT", number: campaigns.nextNumber("number") });
+    const campaign = campaigns.create({
+      ...members,
+      status: "CAMPAIGN_STATUS_DRAFT",
+      number: campaigns.nextNumber("number"),
+    });
     return { ...step, campaignId: campaign.id, isChanged: false };
   });
-  return { journey: created + updated ? journeys(context).update(id, { ...journey, steps: next }, { version: false }) : journey, created, updated };
+  return {
+    journey:
+      created + updated ? journeys(context).update(id, { ...journey, steps: next }, { version: false }) : journey,
+    created,
+    updated,
+  };
 }
 
 rule(service.generateCampaigns, ({ id = "" }, context) =>
@@ -210,8 +317,18 @@ rule(service.generateCampaigns, ({ id = "" }, context) =>
     if (faults.length) throw invalid(faults.map(([number, fault]) => `Etapa ${number}: ${fault}`).join(" "), "steps");
     const { journey: saved, created, updated } = makeCampaigns(context, journey);
     plan(context, saved);
-    const automation = saved.status === "active" ? catchUp(context, saved, steps.every(({ campaignId }) => !campaignId)) : saved;
-    const message = created + updated ? `${created} campanha(s) criada(s), ${updated} atualizada(s).` : "Esta jornada não tem etapas que enviam mensagens, ou todas já saíram.";
+    const automation =
+      saved.status === "active"
+        ? catchUp(
+            context,
+            saved,
+            steps.every(({ campaignId }) => !campaignId),
+          )
+        : saved;
+    const message =
+      created + updated
+        ? `${created} campanha(s) criada(s), ${updated} atualizada(s).`
+        : "Esta jornada não tem etapas que enviam mensagens, ou todas já saíram.";
     return { automation, campaignsCreated: created, campaignsUpdated: updated, message };
   }),
 );
@@ -229,8 +346,18 @@ export async function callDue(store: Store, post = publicWeb.post): Promise<void
         if (step.type !== "WEBHOOK" || times[index]! > now || store.get(CALLED, orgId, callId(journey, step))) continue;
         // Noted first: a second call would do the other side's work twice.
         store.put(CALLED, orgId, { id: callId(journey, step), data: { at: new Date().toISOString() } });
-        const body = Buffer.from(JSON.stringify({ automationId: journey.id, automationName: journey.name, stepId: step.id, segmentId: journey.segmentId }));
-        const result = await post(readConfiguration(step).url ?? "", { "content-type": "application/json" }, body).then(({ status }) => `HTTP ${status}`, (error: Error) => error.message);
+        const body = Buffer.from(
+          JSON.stringify({
+            automationId: journey.id,
+            automationName: journey.name,
+            stepId: step.id,
+            segmentId: journey.segmentId,
+          }),
+        );
+        const result = await post(readConfiguration(step).url ?? "", { "content-type": "application/json" }, body).then(
+          ({ status }) => `HTTP ${status}`,
+          (error: Error) => error.message,
+        );
         store.put(CALLED, orgId, { id: callId(journey, step), data: { at: new Date().toISOString(), result } });
       }
     }

@@ -1,6 +1,13 @@
 /** Campaigns: what may change about them, how they look to a contact, and what became of each message. */
 import { MessageSchema, type MessageJson, type TrackingEventTypeJson } from "#schema/apps/message/message_pb.js";
-import { CampaignSchema, CampaignService, type CampaignJson, type CampaignPreviewJson, type CampaignSendJson, type CampaignStatusJson } from "#schema/marketing/campaign/campaign_pb.js";
+import {
+  CampaignSchema,
+  CampaignService,
+  type CampaignJson,
+  type CampaignPreviewJson,
+  type CampaignSendJson,
+  type CampaignStatusJson,
+} from "#schema/marketing/campaign/campaign_pb.js";
 import { CampaignStatus } from "#schema/marketing/campaign/campaign_pb.js";
 import { CreativeSchema, type CreativeJson } from "#schema/marketing/creative/creative_pb.js";
 import { SegmentSchema, type ContactJson } from "#schema/marketing/segment/segment_pb.js";
@@ -26,7 +33,13 @@ const campaignsOf = (context: Context) => context.records(CampaignSchema);
 /** Lists and filters name a state by its name or by its number. */
 const named = (condition: FilterConditionJson): FilterConditionJson =>
   condition.fieldName === "status" && condition.value
-    ? { ...condition, value: condition.value.split(",").map((value) => CampaignStatus[Number(value)] ? `CAMPAIGN_STATUS_${CampaignStatus[Number(value)]}` : value).join(",") }
+    ? {
+        ...condition,
+        value: condition.value
+          .split(",")
+          .map((value) => (CampaignStatus[Number(value)] ? `CAMPAIGN_STATUS_${CampaignStatus[Number(value)]}` : value))
+          .join(","),
+      }
     : condition;
 
 rule(service.list, (request, context, generic) => {
@@ -51,12 +64,27 @@ function withNames(context: Context, campaign: CampaignJson): CampaignJson {
 rule(service.create, ({ campaign = {} }, context, generic) =>
   context.transaction(() => {
     const created = generic({ campaign: withNames(context, campaign) }).campaign!;
-    return { campaign: campaignsOf(context).update(created.id!, { ...created, status: "CAMPAIGN_STATUS_DRAFT", number: campaignsOf(context).nextNumber("number") }) };
+    return {
+      campaign: campaignsOf(context).update(created.id!, {
+        ...created,
+        status: "CAMPAIGN_STATUS_DRAFT",
+        number: campaignsOf(context).nextNumber("number"),
+      }),
+    };
   }),
 );
 
 const PASSED = "A data de envio já passou. Escolha outra, ou envie agora.";
-const fixed = ["segmentId", "channel", "creativeId", "integrationId", "subject", "senderName", "senderEmail", "scheduledAt"] as const;
+const fixed = [
+  "segmentId",
+  "channel",
+  "creativeId",
+  "integrationId",
+  "subject",
+  "senderName",
+  "senderEmail",
+  "scheduledAt",
+] as const;
 
 rule(service.update, (request, context, generic) =>
   context.transaction(() => {
@@ -64,12 +92,16 @@ rule(service.update, (request, context, generic) =>
     const { campaign } = generic(request);
     if (hasBegun(before)) {
       const changed = fixed.some((name) => (campaign![name] ?? "") !== (before[name] ?? ""));
-      if (changed) throw invalid("Esta campanha já começou a sair: só o nome e a pasta ainda mudam. Para enviar outra coisa, clone-a.");
+      if (changed)
+        throw invalid(
+          "Esta campanha já começou a sair: só o nome e a pasta ainda mudam. Para enviar outra coisa, clone-a.",
+        );
       const { name, folderId, folderName } = campaign!;
       return { campaign: keep(context, { ...before, name, folderId, folderName }) };
     }
     const named = withNames(context, campaign!);
-    const isMoved = before.status === "CAMPAIGN_STATUS_SCHEDULED" && named.scheduledAt && named.scheduledAt !== before.scheduledAt;
+    const isMoved =
+      before.status === "CAMPAIGN_STATUS_SCHEDULED" && named.scheduledAt && named.scheduledAt !== before.scheduledAt;
     if (isMoved && Date.parse(named.scheduledAt!) < Date.now()) throw invalid(PASSED, "scheduledAt");
     // Without a date nothing is planned any more.
     const isUnplanned = before.status === "CAMPAIGN_STATUS_SCHEDULED" && !named.scheduledAt;
@@ -80,22 +112,55 @@ rule(service.update, (request, context, generic) =>
 rule(service.delete, (request, context, generic) => {
   const campaign = campaignsOf(context).get(request.id!);
   const { status } = campaign;
-  if (status === "CAMPAIGN_STATUS_SENDING" || status === "CAMPAIGN_STATUS_PAUSED") throw invalid("Pare o envio antes de excluir a campanha.");
+  if (status === "CAMPAIGN_STATUS_SENDING" || status === "CAMPAIGN_STATUS_PAUSED")
+    throw invalid("Pare o envio antes de excluir a campanha.");
   return context.transaction(() => {
     // Whoever takes it out of the bin again wants to see it, not to send it.
-    if (status === "CAMPAIGN_STATUS_SCHEDULED") keep(context, noted(context, { ...campaign, status: "CAMPAIGN_STATUS_DRAFT" }, "cancelled"));
+    if (status === "CAMPAIGN_STATUS_SCHEDULED")
+      keep(context, noted(context, { ...campaign, status: "CAMPAIGN_STATUS_DRAFT" }, "cancelled"));
     return generic(request);
   });
 });
 
 rule(service.clone, ({ id = "" }, context) => {
-  const { name = "", segmentId, segmentName, channel, creativeId, creativeName, integrationId, integrationName, subject, folderId, folderName, senderName, senderEmail, trackOpens, settings } =
-    campaignsOf(context).get(id);
+  const {
+    name = "",
+    segmentId,
+    segmentName,
+    channel,
+    creativeId,
+    creativeName,
+    integrationId,
+    integrationName,
+    subject,
+    folderId,
+    folderName,
+    senderName,
+    senderEmail,
+    trackOpens,
+    settings,
+  } = campaignsOf(context).get(id);
   const copy: CampaignJson = {
-    name: `${name.slice(0, 240)} (cópia)`, segmentId, segmentName, channel, creativeId, creativeName, integrationId, integrationName, subject, folderId, folderName,
-    senderName, senderEmail, trackOpens, settings, status: "CAMPAIGN_STATUS_DRAFT",
+    name: `${name.slice(0, 240)} (cópia)`,
+    segmentId,
+    segmentName,
+    channel,
+    creativeId,
+    creativeName,
+    integrationId,
+    integrationName,
+    subject,
+    folderId,
+    folderName,
+    senderName,
+    senderEmail,
+    trackOpens,
+    settings,
+    status: "CAMPAIGN_STATUS_DRAFT",
   };
-  return context.transaction(() => ({ campaign: campaignsOf(context).create({ ...copy, number: campaignsOf(context).nextNumber("number") }) }));
+  return context.transaction(() => ({
+    campaign: campaignsOf(context).create({ ...copy, number: campaignsOf(context).nextNumber("number") }),
+  }));
 });
 
 // --- Sending
@@ -109,7 +174,14 @@ rule(service.schedule, ({ id = "" }, context) => {
   if (!campaign.scheduledAt) throw invalid("Informe quando a campanha sai.", "scheduledAt");
   if (Date.parse(campaign.scheduledAt) < Date.now()) throw invalid(PASSED, "scheduledAt");
   const { id: sentBy, name: sentByName } = context.user;
-  const planned: CampaignJson = { ...campaign, status: "CAMPAIGN_STATUS_SCHEDULED", dispatchMode: "scheduled", errorMessage: "", sentBy, sentByName };
+  const planned: CampaignJson = {
+    ...campaign,
+    status: "CAMPAIGN_STATUS_SCHEDULED",
+    dispatchMode: "scheduled",
+    errorMessage: "",
+    sentBy,
+    sentByName,
+  };
   return { campaign: keep(context, noted(context, planned, "scheduled")) };
 });
 
@@ -118,7 +190,8 @@ rule(service.cancel, ({ id = "" }, context) => {
   if (campaign.status === "CAMPAIGN_STATUS_SCHEDULED") {
     return { campaign: keep(context, noted(context, { ...campaign, status: "CAMPAIGN_STATUS_DRAFT" }, "cancelled")) };
   }
-  if (campaign.status !== "CAMPAIGN_STATUS_SENDING" && campaign.status !== "CAMPAIGN_STATUS_PAUSED") throw invalid("Esta campanha não está sendo enviada.");
+  if (campaign.status !== "CAMPAIGN_STATUS_SENDING" && campaign.status !== "CAMPAIGN_STATUS_PAUSED")
+    throw invalid("Esta campanha não está sendo enviada.");
   return { campaign: stopDispatch(context, id) };
 });
 
@@ -135,22 +208,51 @@ interface Draft {
 const ofCampaign = (context: Context, id: string): Draft => {
   const campaign = campaignsOf(context).get(id);
   if (!campaign.creativeId || !campaign.segmentId) throw invalid("Escolha o criativo e o público da campanha.");
-  return { campaign, creative: context.records(CreativeSchema).get(campaign.creativeId), segmentId: campaign.segmentId };
+  return {
+    campaign,
+    creative: context.records(CreativeSchema).get(campaign.creativeId),
+    segmentId: campaign.segmentId,
+  };
 };
 
 /** With what is typed and not saved yet. */
-function ofCreative(context: Context, { creativeId = "", segmentId = "", htmlContent = "", textContent = "" }: { creativeId?: string; segmentId?: string; htmlContent?: string; textContent?: string }): Draft {
+function ofCreative(
+  context: Context,
+  {
+    creativeId = "",
+    segmentId = "",
+    htmlContent = "",
+    textContent = "",
+  }: { creativeId?: string; segmentId?: string; htmlContent?: string; textContent?: string },
+): Draft {
   const stored = context.records(CreativeSchema).get(creativeId);
   const creative = { ...stored, ...(htmlContent && { htmlContent }), ...(textContent && { textContent }) };
-  return { campaign: { channel: stored.templateType || "email", name: stored.name, subject: stored.name }, creative, segmentId };
+  return {
+    campaign: { channel: stored.templateType || "email", name: stored.name, subject: stored.name },
+    creative,
+    segmentId,
+  };
 }
 
-function preview(context: Context, { campaign, creative, segmentId }: Draft, contactId = "", { limit = 20, main = "" }: FilterJson = {}): CampaignPreviewJson {
+function preview(
+  context: Context,
+  { campaign, creative, segmentId }: Draft,
+  contactId = "",
+  { limit = 20, main = "" }: FilterJson = {},
+): CampaignPreviewJson {
   const channel = campaign.channel ?? "email";
   const { recipients, leftOut } = audienceOf(context, context.records(SegmentSchema).get(segmentId), channel);
-  const shown = ({ id, name, email, phone, ...contact }: ContactJson) => ({ id, name, email, phone, recipientValue: addressOf(channel, { email, phone, ...contact }) });
+  const shown = ({ id, name, email, phone, ...contact }: ContactJson) => ({
+    id,
+    name,
+    email,
+    phone,
+    recipientValue: addressOf(channel, { email, phone, ...contact }),
+  });
   const wanted = fold(main.trim());
-  const found = wanted ? recipients.filter(({ name = "", email = "", phone = "" }) => fold(`${name} ${email} ${phone}`).includes(wanted)) : recipients;
+  const found = wanted
+    ? recipients.filter(({ name = "", email = "", phone = "" }) => fold(`${name} ${email} ${phone}`).includes(wanted))
+    : recipients;
   const selected = recipients.find(({ id }) => id && id === contactId) ?? found[0];
   const { subject, html, text, missing } = writer(campaign, creative)(valuesIn(context, campaign)(selected ?? {}));
   return {
@@ -167,29 +269,54 @@ function preview(context: Context, { campaign, creative, segmentId }: Draft, con
   };
 }
 
-rule(service.preview, ({ id = "", contactId, limit }, context) => preview(context, ofCampaign(context, id), contactId, { limit }));
-rule(service.previewCreative, (request, context) => preview(context, ofCreative(context, request), request.contactId, request.filter));
+rule(service.preview, ({ id = "", contactId, limit }, context) =>
+  preview(context, ofCampaign(context, id), contactId, { limit }),
+);
+rule(service.previewCreative, (request, context) =>
+  preview(context, ofCreative(context, request), request.contactId, request.filter),
+);
 
 function simulate(context: Context, draft: Draft, destination = "", contactId = ""): { destination: string } {
   const { campaign, creative, segmentId } = draft;
   const to = destination.trim();
   if (!to) throw invalid("Informe para onde vai o teste.", "destination");
   demandText(campaign.channel, creative);
-  const { recipients } = audienceOf(context, context.records(SegmentSchema).get(segmentId), campaign.channel ?? "email");
+  const { recipients } = audienceOf(
+    context,
+    context.records(SegmentSchema).get(segmentId),
+    campaign.channel ?? "email",
+  );
   const contact = recipients.find(({ id }) => id && id === contactId) ?? recipients[0] ?? {};
   const { subject, html, text } = writer(campaign, creative)(valuesIn(context, campaign)(contact));
-  sendTest(context, { channel: channelOf(context, campaign), integrationId: campaign.integrationId, participantIds: [to], title: subject && `[Teste] ${subject}`, content: html || text });
+  sendTest(context, {
+    channel: channelOf(context, campaign),
+    integrationId: campaign.integrationId,
+    participantIds: [to],
+    title: subject && `[Teste] ${subject}`,
+    content: html || text,
+  });
   return { destination: to };
 }
 
-rule(service.simulate, ({ id = "", contactId, destination }, context) => simulate(context, ofCampaign(context, id), destination, contactId));
-rule(service.simulateCreativeSend, (request, context) => simulate(context, ofCreative(context, request), request.destination, request.contactId));
+rule(service.simulate, ({ id = "", contactId, destination }, context) =>
+  simulate(context, ofCampaign(context, id), destination, contactId),
+);
+rule(service.simulateCreativeSend, (request, context) =>
+  simulate(context, ofCreative(context, request), request.destination, request.contactId),
+);
 
 rule(service.countAudience, ({ segmentId = "", channel = "", integrationId = "" }, context) => {
   const { recipients, leftOut } = audienceOf(context, context.records(SegmentSchema).get(segmentId), channel);
   const isOfficial = channel === "whatsapp" && whatsAppOf(context, integrationId) === "CHANNEL_WHATSAPP_OFFICIAL";
-  const totalRefused = isOfficial ? recipients.filter(({ phone = "" }) => !isWindowOpen(context, integrationId, phone)).length : 0;
-  return { totalRecipients: recipients.length, totalLeftOut: leftOut, totalRefused, refusal: totalRefused ? OFFICIAL_REFUSAL : "" };
+  const totalRefused = isOfficial
+    ? recipients.filter(({ phone = "" }) => !isWindowOpen(context, integrationId, phone)).length
+    : 0;
+  return {
+    totalRecipients: recipients.length,
+    totalLeftOut: leftOut,
+    totalRefused,
+    refusal: totalRefused ? OFFICIAL_REFUSAL : "",
+  };
 });
 
 // --- What became of each message
@@ -197,29 +324,72 @@ rule(service.countAudience, ({ segmentId = "", channel = "", integrationId = "" 
 type Left = Map<string, { at: string; reason: string }>;
 
 const leftBy = (context: Context, campaignId: string): Left =>
-  new Map(refusals(context).filter((refusal) => refusal.campaignId === campaignId).map(({ email, at, reason }) => [email, { at, reason }]));
+  new Map(
+    refusals(context)
+      .filter((refusal) => refusal.campaignId === campaignId)
+      .map(({ email, at, reason }) => [email, { at, reason }]),
+  );
 
 function toSend(campaign: CampaignJson, left: Left, message: MessageJson): CampaignSendJson {
-  const { id, trackingEvents = [], participantIds: [recipient = ""] = [], participantNames: [contactName] = [], integrationId, integrationName, createdAt } = message;
-  const times = (type: TrackingEventTypeJson) => trackingEvents.filter((event) => event.type === type).map(({ occurredAt }) => occurredAt!);
+  const {
+    id,
+    trackingEvents = [],
+    participantIds: [recipient = ""] = [],
+    participantNames: [contactName] = [],
+    integrationId,
+    integrationName,
+    createdAt,
+  } = message;
+  const times = (type: TrackingEventTypeJson) =>
+    trackingEvents.filter((event) => event.type === type).map(({ occurredAt }) => occurredAt!);
   const failure = trackingEvents.find(({ type }) => type === "TRACKING_EVENT_TYPE_FAILED");
   const opened = seesOpens(campaign) ? times("TRACKING_EVENT_TYPE_READ") : [];
   const [clicked, delivered] = [times("TRACKING_EVENT_TYPE_CLICKED"), times("TRACKING_EVENT_TYPE_DELIVERED")];
   const neverLeft = failure?.source === "queue";
   const gone = left.get(recipient.toLowerCase());
   const isMail = campaign.channel === "email";
-  const sentAt = neverLeft ? undefined : (times("TRACKING_EVENT_TYPE_SENT")[0] ?? (failure || isMail || campaign.channel === "sms" ? createdAt : undefined));
-  const status = gone ? "UNSUBSCRIBED" : failure ? (isMail && !neverLeft ? "BOUNCED" : "FAILED") : clicked.length ? "CLICKED" : opened.length ? "OPENED" : delivered.length ? "DELIVERED" : sentAt ? "SENT" : "PENDING";
+  const sentAt = neverLeft
+    ? undefined
+    : (times("TRACKING_EVENT_TYPE_SENT")[0] ??
+      (failure || isMail || campaign.channel === "sms" ? createdAt : undefined));
+  const status = gone
+    ? "UNSUBSCRIBED"
+    : failure
+      ? isMail && !neverLeft
+        ? "BOUNCED"
+        : "FAILED"
+      : clicked.length
+        ? "CLICKED"
+        : opened.length
+          ? "OPENED"
+          : delivered.length
+            ? "DELIVERED"
+            : sentAt
+              ? "SENT"
+              : "PENDING";
   return {
-    id, campaignId: campaign.id, contactName, recipient, channel: campaign.channel, integrationId, integrationName,
+    id,
+    campaignId: campaign.id,
+    contactName,
+    recipient,
+    channel: campaign.channel,
+    integrationId,
+    integrationName,
     status: `CAMPAIGN_SEND_STATUS_${status}`,
     errorMessage: failure?.detail,
-    openCount: opened.length, clickCount: clicked.length,
-    createdAt, sentAt, deliveredAt: delivered[0],
-    firstOpenedAt: opened[0], lastOpenedAt: opened.at(-1), firstClickedAt: clicked[0], lastClickedAt: clicked.at(-1),
+    openCount: opened.length,
+    clickCount: clicked.length,
+    createdAt,
+    sentAt,
+    deliveredAt: delivered[0],
+    firstOpenedAt: opened[0],
+    lastOpenedAt: opened.at(-1),
+    firstClickedAt: clicked[0],
+    lastClickedAt: clicked.at(-1),
     failedAt: failure && (!isMail || neverLeft) ? failure.occurredAt : undefined,
     bouncedAt: failure && isMail && !neverLeft ? failure.occurredAt : undefined,
-    unsubscribedAt: gone?.at, unsubscribeReason: gone?.reason,
+    unsubscribedAt: gone?.at,
+    unsubscribeReason: gone?.reason,
   };
 }
 
@@ -229,20 +399,35 @@ rule(service.listSends, (request, context) => {
   const campaign = campaignsOf(context).get(campaignId);
   if (channel && channel !== campaign.channel) return { campaignSendList: [] };
   const left = leftBy(context, campaignId);
-  const bounds = { sentAtGte: toTimestampText(request.sentAtGte), sentAtLte: toTimestampText(request.sentAtLte), openedAtGte: toTimestampText(request.openedAtGte), clickedAtGte: toTimestampText(request.clickedAtGte) };
+  const bounds = {
+    sentAtGte: toTimestampText(request.sentAtGte),
+    sentAtLte: toTimestampText(request.sentAtLte),
+    openedAtGte: toTimestampText(request.openedAtGte),
+    clickedAtGte: toTimestampText(request.clickedAtGte),
+  };
   const wantsStatus = status && status !== "CAMPAIGN_SEND_STATUS_UNSPECIFIED" ? status : undefined;
   const fits = (send: CampaignSendJson) =>
-    (!wantsStatus || send.status === wantsStatus || (wantsStatus === "CAMPAIGN_SEND_STATUS_FAILED" && send.status === "CAMPAIGN_SEND_STATUS_BOUNCED")) &&
+    (!wantsStatus ||
+      send.status === wantsStatus ||
+      (wantsStatus === "CAMPAIGN_SEND_STATUS_FAILED" && send.status === "CAMPAIGN_SEND_STATUS_BOUNCED")) &&
     (!bounds.sentAtGte || (send.sentAt ?? "") >= bounds.sentAtGte) &&
     (!bounds.sentAtLte || (send.sentAt ?? "9") <= bounds.sentAtLte) &&
     (!bounds.openedAtGte || (send.firstOpenedAt ?? "") >= bounds.openedAtGte) &&
     (!bounds.clickedAtGte || (send.firstClickedAt ?? "") >= bounds.clickedAtGte);
   // What the index can tell spares reading the others.
-  const states = wantsStatus === "CAMPAIGN_SEND_STATUS_FAILED" || wantsStatus === "CAMPAIGN_SEND_STATUS_BOUNCED" ? "STATUS_FAILED" : bounds.openedAtGte || bounds.clickedAtGte ? "STATUS_READ" : undefined;
+  const states =
+    wantsStatus === "CAMPAIGN_SEND_STATUS_FAILED" || wantsStatus === "CAMPAIGN_SEND_STATUS_BOUNCED"
+      ? "STATUS_FAILED"
+      : bounds.openedAtGte || bounds.clickedAtGte
+        ? "STATUS_READ"
+        : undefined;
   const { limit = 50, skip = 0, main } = filter;
   const found: CampaignSendJson[] = [];
   let passed = 0;
-  for (const message of context.records(MessageSchema).iterate({ main, match: { documentId: campaignId, type: "MESSAGE_TYPE_CAMPAIGN", ...(states && { status: states }) } })) {
+  for (const message of context.records(MessageSchema).iterate({
+    main,
+    match: { documentId: campaignId, type: "MESSAGE_TYPE_CAMPAIGN", ...(states && { status: states }) },
+  })) {
     const send = toSend(campaign, left, message);
     if (!fits(send) || passed++ < skip) continue;
     found.push(send);
@@ -257,15 +442,22 @@ rule(service.dashboard, ({ from, to, channel }, context) => {
   followUp(context);
   const [start, end] = [toTimestampText(from) ?? "", toTimestampText(to) ?? "9"];
   const all = campaignsOf(context).list({ match: channel ? { channel } : {} });
-  const sent = all.filter(({ sentAt, status, automationId: _ }) => sentAt && status !== "CAMPAIGN_STATUS_SCHEDULED" && sentAt >= start && sentAt <= end);
-  const sum = (name: "totalSent" | "totalOpened" | "totalClicked" | "totalUnsubscribed" | "totalFailed" | "totalBounced") => sent.reduce((total, campaign) => total + (campaign[name] ?? 0), 0);
+  const sent = all.filter(
+    ({ sentAt, status, automationId: _ }) =>
+      sentAt && status !== "CAMPAIGN_STATUS_SCHEDULED" && sentAt >= start && sentAt <= end,
+  );
+  const sum = (
+    name: "totalSent" | "totalOpened" | "totalClicked" | "totalUnsubscribed" | "totalFailed" | "totalBounced",
+  ) => sent.reduce((total, campaign) => total + (campaign[name] ?? 0), 0);
   const counts = Map.groupBy(all, ({ status }) => status!);
   return {
     totalCampaigns: sent.length,
-    totalSent: sum("totalSent"), totalOpened: sum("totalOpened"), totalClicked: sum("totalClicked"),
-    totalUnsubscribed: sum("totalUnsubscribed"), totalFailed: sum("totalFailed") + sum("totalBounced"),
+    totalSent: sum("totalSent"),
+    totalOpened: sum("totalOpened"),
+    totalClicked: sum("totalClicked"),
+    totalUnsubscribed: sum("totalUnsubscribed"),
+    totalFailed: sum("totalFailed") + sum("totalBounced"),
     byStatus: [...counts].map(([status, { length: count }]) => ({ status: status as CampaignStatusJson, count })),
     campaignList: sent.toSorted((a, b) => b.sentAt!.localeCompare(a.sentAt!)).slice(0, 20),
   };
 });
-

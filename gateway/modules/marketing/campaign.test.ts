@@ -4,9 +4,19 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeEach, expect, it, vi } from "vitest";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
-import { CampaignSchema, type CampaignJson, type CampaignPreviewJson, type ListSendsResponseJson } from "#schema/marketing/campaign/campaign_pb.js";
+import {
+  CampaignSchema,
+  type CampaignJson,
+  type CampaignPreviewJson,
+  type ListSendsResponseJson,
+} from "#schema/marketing/campaign/campaign_pb.js";
 import { CreativeSchema } from "#schema/marketing/creative/creative_pb.js";
-import { SegmentSchema, type ContactJson, type CriterionJson, type SegmentJson } from "#schema/marketing/segment/segment_pb.js";
+import {
+  SegmentSchema,
+  type ContactJson,
+  type CriterionJson,
+  type SegmentJson,
+} from "#schema/marketing/segment/segment_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -36,7 +46,12 @@ beforeEach(() => {
   system.records(OrgSchema, "").create({ name: "Loja da Ana", status: "STATUS_ACTIVE" }, "loja");
   system.records(UserGroupSchema).create({ name: "Donos", administrator: true }, "donos");
   const pace = { configWhatsapp: { dailySendLimit: 2, sendDelayMinSeconds: 30, sendDelayMaxSeconds: 30 } };
-  system.records(IntegrationSchema).create({ name: "zap", channel: "CHANNEL_WHATSAPP", status: "INTEGRATION_STATUS_CONNECTED", providerInfo: pace }, "zap");
+  system
+    .records(IntegrationSchema)
+    .create(
+      { name: "zap", channel: "CHANNEL_WHATSAPP", status: "INTEGRATION_STATUS_CONNECTED", providerInfo: pace },
+      "zap",
+    );
   const orgs = { loja: { groupId: "donos", status: "USER_STATUS_ACTIVE" } } as const;
   ana = new Context(store, { orgId: "loja", user: system.users.create({ name: "Ana", orgs }, "ana") });
 });
@@ -52,58 +67,119 @@ async function call<T = JsonObject>(verb: string, path: string, body: object = {
 }
 const later = (minutes: number) => vi.setSystemTime(Date.now() + minutes * 60_000);
 const read = async (id = "") => (await call<{ campaign: CampaignJson }>("GET", `/marketing/campaigns/${id}`)).campaign;
-const sends = async (campaignId = "", request = {}) => (await call<ListSendsResponseJson>("POST", "/marketing/campaigns/sends/list", { campaignId, ...request })).campaignSendList!;
+const sends = async (campaignId = "", request = {}) =>
+  (await call<ListSendsResponseJson>("POST", "/marketing/campaigns/sends/list", { campaignId, ...request }))
+    .campaignSendList!;
 
-async function make(contacts: ContactJson[], changes: CampaignJson = {}, htmlContent = '<p>Oi, {{nome}}</p><a href="https://loja.example/natal?a=1&amp;b=2">Veja</a>') {
+async function make(
+  contacts: ContactJson[],
+  changes: CampaignJson = {},
+  htmlContent = '<p>Oi, {{nome}}</p><a href="https://loja.example/natal?a=1&amp;b=2">Veja</a>',
+) {
   const segment = ana.records(SegmentSchema).create({ name: "Natal", kind: "list", contacts });
-  const creative = ana.records(CreativeSchema).create({ name: "Oferta", templateType: "email", htmlContent, textContent: "Oi, {{nome}}" });
-  const campaign = { name: "Natal", channel: "email", segmentId: segment.id, creativeId: creative.id, subject: "Natal", integrationId: "system_smtp", trackOpens: true, ...changes };
+  const creative = ana
+    .records(CreativeSchema)
+    .create({ name: "Oferta", templateType: "email", htmlContent, textContent: "Oi, {{nome}}" });
+  const campaign = {
+    name: "Natal",
+    channel: "email",
+    segmentId: segment.id,
+    creativeId: creative.id,
+    subject: "Natal",
+    integrationId: "system_smtp",
+    trackOpens: true,
+    ...changes,
+  };
   return (await call<{ campaign: CampaignJson }>("POST", "/marketing/campaigns", { campaign })).campaign;
 }
 const mail = (name: string, email: string): ContactJson => ({ id: name, name, email, status: "active" });
 
 const eight = [
-  mail("a", "a@recusa.example"), mail("b", "b@quieto.example"), mail("c", "c@abre.example"), mail("d", "d@abre.example"), mail("e", "e@clica.example"),
-  mail("e2", "E@clica.example"), mail("f", ""), { ...mail("g", "g@abre.example"), status: "unsubscribed" },
+  mail("a", "a@recusa.example"),
+  mail("b", "b@quieto.example"),
+  mail("c", "c@abre.example"),
+  mail("d", "d@abre.example"),
+  mail("e", "e@clica.example"),
+  mail("e2", "E@clica.example"),
+  mail("f", ""),
+  { ...mail("g", "g@abre.example"), status: "unsubscribed" },
 ];
 
 it("counts what became of five mails to eight contacts", async () => {
   const { id } = await make(eight);
   const sent = (await call<{ campaign: CampaignJson }>("POST", `/marketing/campaigns/${id}/dispatch`)).campaign;
-  expect(sent).toMatchObject({ status: "CAMPAIGN_STATUS_COMPLETED", totalRecipients: 5, totalSent: 5, dispatchMode: "manual" });
+  expect(sent).toMatchObject({
+    status: "CAMPAIGN_STATUS_COMPLETED",
+    totalRecipients: 5,
+    totalSent: 5,
+    dispatchMode: "manual",
+  });
   later(1);
-  expect(await read(id)).toMatchObject({ totalOpened: 3, totalClicked: 1, totalBounced: 1, totalDelivered: 4, clickedLinks: [{ url: "https://loja.example/natal?a=1&b=2", recipients: 1, clicks: 1 }] });
-  expect((await sends(id)).map(({ status }) => status?.slice(21)).toSorted()).toEqual(["BOUNCED", "CLICKED", "DELIVERED", "OPENED", "OPENED"]);
+  expect(await read(id)).toMatchObject({
+    totalOpened: 3,
+    totalClicked: 1,
+    totalBounced: 1,
+    totalDelivered: 4,
+    clickedLinks: [{ url: "https://loja.example/natal?a=1&b=2", recipients: 1, clicks: 1 }],
+  });
+  expect((await sends(id)).map(({ status }) => status?.slice(21)).toSorted()).toEqual([
+    "BOUNCED",
+    "CLICKED",
+    "DELIVERED",
+    "OPENED",
+    "OPENED",
+  ]);
   expect(await sends(id, { clickedAtGte: "1970-01-01T00:00:00Z" })).toHaveLength(1);
 });
 
-const follow = (address: string) => findPage("/ir")!(ana.store, { url: address.replace(/^https?:\/\/[^/]+/, ""), headers: {} } as IncomingMessage);
+const follow = (address: string) =>
+  findPage("/ir")!(ana.store, { url: address.replace(/^https?:\/\/[^/]+/, ""), headers: {} } as IncomingMessage);
 
 it.each([
   { channel: "email", contact: mail("b", "b@quieto.example"), to: "b@quieto.example", opened: 1 },
-  { channel: "sms", contact: { id: "s", name: "s", phone: "31988887777", status: "active" }, to: "(31) 98888-7777", opened: 0 },
+  {
+    channel: "sms",
+    contact: { id: "s", name: "s", phone: "31988887777", status: "active" },
+    to: "(31) 98888-7777",
+    opened: 0,
+  },
 ])("counts who follows a link by $channel, which leads nowhere else", async ({ channel, contact, to, opened }) => {
-  ana.records(IntegrationSchema).create({ name: "sms", channel: "CHANNEL_SMS", status: "INTEGRATION_STATUS_CONNECTED" }, "sms");
+  ana
+    .records(IntegrationSchema)
+    .create({ name: "sms", channel: "CHANNEL_SMS", status: "INTEGRATION_STATUS_CONNECTED" }, "sms");
   const { id, creativeId } = await make([contact], { channel, ...(channel === "sms" && { integrationId: "sms" }) });
   const creative = ana.records(CreativeSchema).get(creativeId!);
-  ana.records(CreativeSchema).update(creativeId!, { ...creative, textContent: "Veja https://loja.example/natal?a=1&b=2." });
+  ana
+    .records(CreativeSchema)
+    .update(creativeId!, { ...creative, textContent: "Veja https://loja.example/natal?a=1&b=2." });
   await call("POST", `/marketing/campaigns/${id}/dispatch`);
   const { html, text } = mailsTo(ana.store, to)[0]!;
   const [address = ""] = /https?:\/\/[^\s"]+\/ir\?l=[\w-]+/.exec(html ?? text) ?? [];
   const target = `https://loja.example/natal?a=1&b=2&utm_source=orbiva&utm_medium=${channel}&utm_campaign=Natal&campaign_id=${id}`;
   expect([follow(address).location, follow(address).location]).toEqual([target, target]);
-  expect(await read(id)).toMatchObject({ totalClicked: 1, totalClickEvents: 2, clickedLinks: [{ url: "https://loja.example/natal?a=1&b=2", recipients: 1, clicks: 2 }] });
+  expect(await read(id)).toMatchObject({
+    totalClicked: 1,
+    totalClickEvents: 2,
+    clickedLinks: [{ url: "https://loja.example/natal?a=1&b=2", recipients: 1, clicks: 2 }],
+  });
   expect((await read(id)).totalOpened).toBe(opened);
   later(1);
   expect(await sends(id)).toMatchObject([{ status: "CAMPAIGN_SEND_STATUS_CLICKED" }]);
-  for (const other of [address.slice(0, -3), `${address.slice(0, -4)}AAAA`, "/ir?l=https://outro.example", "/ir"]) expect(follow(other).location).toBeUndefined();
+  for (const other of [address.slice(0, -3), `${address.slice(0, -4)}AAAA`, "/ir?l=https://outro.example", "/ir"])
+    expect(follow(other).location).toBeUndefined();
 });
 
 it("sends once, whatever is pressed twice or saved by an old page", async () => {
   const draft = await make([mail("c", "c@abre.example")]);
-  const press = () => call("POST", `/marketing/campaigns/${draft.id}/dispatch`).then(() => "sent", (error: Error) => error.message);
+  const press = () =>
+    call("POST", `/marketing/campaigns/${draft.id}/dispatch`).then(
+      () => "sent",
+      (error: Error) => error.message,
+    );
   expect((await Promise.all([press(), press()])).toSorted()).toEqual(["Esta campanha já foi enviada.", "sent"]);
-  await expect(call("PUT", "/marketing/campaigns", { id: draft.id, campaign: { ...draft, subject: "Outro" } })).rejects.toThrow("só o nome e a pasta");
+  await expect(
+    call("PUT", "/marketing/campaigns", { id: draft.id, campaign: { ...draft, subject: "Outro" } }),
+  ).rejects.toThrow("só o nome e a pasta");
   await call("PUT", "/marketing/campaigns", { id: draft.id, campaign: { ...draft, name: "Natal 2026" } });
   expect(await read(draft.id)).toMatchObject({ name: "Natal 2026", status: "CAMPAIGN_STATUS_COMPLETED", totalSent: 1 });
   expect(await press()).toContain("já foi enviada");
@@ -111,53 +187,105 @@ it("sends once, whatever is pressed twice or saved by an old page", async () => 
 });
 
 it("keeps out who left by the link, though an old page saves him as active, until somebody takes him in again", async () => {
-  const { id, segmentId } = await make([mail("c", "c@abre.example"), mail("d", "d@abre.example")], {}, '<p>Oi</p><a href="#" data-link="unsubscribe">cancele aqui</a>');
+  const { id, segmentId } = await make(
+    [mail("c", "c@abre.example"), mail("d", "d@abre.example")],
+    {},
+    '<p>Oi</p><a href="#" data-link="unsubscribe">cancele aqui</a>',
+  );
   await call("POST", `/marketing/campaigns/${id}/dispatch`);
   const { html = "", action } = mailsTo(ana.store, "c@abre.example")[0]!;
   expect(action).toBeUndefined();
   const token = /token=([\w-]+)"/.exec(html)![1]!;
   setSubscription(readerOf(ana.store, token), false);
   setSubscription(readerOf(ana.store, token), false, "Muitos e-mails");
-  expect(await read(id)).toMatchObject({ totalUnsubscribed: 1, unsubscribeReasons: [{ reason: "Muitos e-mails", count: 1 }] });
-  expect(await sends(id, { status: "CAMPAIGN_SEND_STATUS_UNSUBSCRIBED" })).toMatchObject([{ recipient: "c@abre.example", unsubscribeReason: "Muitos e-mails" }]);
+  expect(await read(id)).toMatchObject({
+    totalUnsubscribed: 1,
+    unsubscribeReasons: [{ reason: "Muitos e-mails", count: 1 }],
+  });
+  expect(await sends(id, { status: "CAMPAIGN_SEND_STATUS_UNSUBSCRIBED" })).toMatchObject([
+    { recipient: "c@abre.example", unsubscribeReason: "Muitos e-mails" },
+  ]);
   const save = async (contact: ContactJson) =>
-    (await call<{ segment: SegmentJson }>("PUT", "/marketing/segments", { id: segmentId, segment: { name: "Natal", kind: "list", contacts: [contact, mail("d", "d@abre.example")] } })).segment;
-  expect(await save(mail("c", "c@abre.example"))).toMatchObject({ contactCount: 1, contacts: [{ status: "unsubscribed" }, {}] });
+    (
+      await call<{ segment: SegmentJson }>("PUT", "/marketing/segments", {
+        id: segmentId,
+        segment: { name: "Natal", kind: "list", contacts: [contact, mail("d", "d@abre.example")] },
+      })
+    ).segment;
+  expect(await save(mail("c", "c@abre.example"))).toMatchObject({
+    contactCount: 1,
+    contacts: [{ status: "unsubscribed" }, {}],
+  });
   later(1);
-  expect(await save({ ...mail("c", "c@abre.example"), subscribedAt: new Date().toISOString() })).toMatchObject({ contactCount: 2 });
+  expect(await save({ ...mail("c", "c@abre.example"), subscribedAt: new Date().toISOString() })).toMatchObject({
+    contactCount: 2,
+  });
 });
 
 it("keeps what two people do to one list at the same time", async () => {
-  const { segmentId: id = "" } = await make([mail("a", "a@x.example"), mail("b", "b@x.example"), mail("c", "c@x.example"), { name: "d", email: "D@x.example", status: "active" }]);
+  const { segmentId: id = "" } = await make([
+    mail("a", "a@x.example"),
+    mail("b", "b@x.example"),
+    mail("c", "c@x.example"),
+    { name: "d", email: "D@x.example", status: "active" },
+  ]);
   const read = async () => (await call<{ segment: SegmentJson }>("GET", `/marketing/segments/${id}`)).segment;
   const opened = await read();
   const save = (contacts: ContactJson[], ...ids: string[]) =>
-    call("PUT", "/marketing/segments", { id, segment: { ...opened, contacts }, updateMask: { paths: ids.map((one) => `contacts[${one}]`) } });
+    call("PUT", "/marketing/segments", {
+      id,
+      segment: { ...opened, contacts },
+      updateMask: { paths: ids.map((one) => `contacts[${one}]`) },
+    });
   const [a, b, c, d] = opened.contacts!;
   await save([a!, c!, d!, mail("e", "e@x.example")], "b", "e");
   await save([{ ...a!, name: "Ana" }, b!, c!, mail("f", "f@x.example")], "a", "d@x.example", "f");
-  expect(await read()).toMatchObject({ contactCount: 4, contacts: [{ name: "Ana" }, { name: "c" }, { name: "e" }, { name: "f" }] });
+  expect(await read()).toMatchObject({
+    contactCount: 4,
+    contacts: [{ name: "Ana" }, { name: "c" }, { name: "e" }, { name: "f" }],
+  });
 });
 
 it("goes on the next day where the account has reached its limit, and can be stopped", async () => {
   vi.setSystemTime(new Date("2026-05-04T12:00:00Z"));
-  const phones = ["31988887771", "31988887772", "31988887773", "31988887774"].map((phone): ContactJson => ({ id: phone, name: phone, phone, status: "active" }));
+  const phones = ["31988887771", "31988887772", "31988887773", "31988887774"].map((phone): ContactJson => ({
+    id: phone,
+    name: phone,
+    phone,
+    status: "active",
+  }));
   const { id } = await make(phones, { channel: "whatsapp", integrationId: "zap" });
   await call("POST", `/marketing/campaigns/${id}/dispatch`);
   expect(await read(id)).toMatchObject({ status: "CAMPAIGN_STATUS_SENDING", totalSent: 1 });
   later(1);
-  expect(await read(id)).toMatchObject({ status: "CAMPAIGN_STATUS_PAUSED", totalSent: 2, errorMessage: expect.stringContaining("limite do dia") });
+  expect(await read(id)).toMatchObject({
+    status: "CAMPAIGN_STATUS_PAUSED",
+    totalSent: 2,
+    errorMessage: expect.stringContaining("limite do dia"),
+  });
   vi.setSystemTime(new Date("2026-05-05T11:00:20Z"));
   expect(await read(id)).toMatchObject({ status: "CAMPAIGN_STATUS_SENDING", totalSent: 3 });
   const { campaign } = await call<{ campaign: CampaignJson }>("POST", `/marketing/campaigns/${id}/cancel`);
-  expect(campaign).toMatchObject({ status: "CAMPAIGN_STATUS_COMPLETED", totalSent: 3, totalFailed: 1, errorMessage: "Envio parado por Ana: 1 mensagem não saiu." });
+  expect(campaign).toMatchObject({
+    status: "CAMPAIGN_STATUS_COMPLETED",
+    totalSent: 3,
+    totalFailed: 1,
+    errorMessage: "Envio parado por Ana: 1 mensagem não saiu.",
+  });
   later(60 * 24);
   expect(await read(id)).toMatchObject({ totalSent: 3 });
 });
 
 it("writes to nobody who has left: not on the next day, and not because his address stands in the list twice", async () => {
   vi.setSystemTime(new Date("2026-05-04T12:00:00Z"));
-  const contact = (number: number, more: ContactJson = {}): ContactJson => ({ id: `c${number}`, name: `c${number}`, phone: `3198888777${number}`, email: `c${number}@x.example`, status: "active", ...more });
+  const contact = (number: number, more: ContactJson = {}): ContactJson => ({
+    id: `c${number}`,
+    name: `c${number}`,
+    phone: `3198888777${number}`,
+    email: `c${number}@x.example`,
+    status: "active",
+    ...more,
+  });
   const gone = contact(6, { status: "unsubscribed", unsubscribedAt: "2026-01-01T12:00:00Z" });
   const contacts = [1, 2, 3, 4, 5].map((number) => contact(number));
   const list = [...contacts, gone, { ...gone, id: "again", status: "active" }];
@@ -166,7 +294,14 @@ it("writes to nobody who has left: not on the next day, and not because his addr
   later(1);
   expect(await read(id)).toMatchObject({ totalRecipients: 5, totalSent: 2 });
   setSubscription({ company: ana, email: "c3@x.example" }, false);
-  await call("PUT", "/marketing/segments", { id: segmentId, segment: { name: "Natal", kind: "list", contacts: list.map((one) => (one.id === "c4" ? { ...one, status: "unsubscribed" } : one)) } });
+  await call("PUT", "/marketing/segments", {
+    id: segmentId,
+    segment: {
+      name: "Natal",
+      kind: "list",
+      contacts: list.map((one) => (one.id === "c4" ? { ...one, status: "unsubscribed" } : one)),
+    },
+  });
   for (let day = 0; day < 3; day++) {
     later(24 * 60);
     await read(id);
@@ -183,22 +318,42 @@ it("sends what was planned when its time has come, once, and says why where it c
   await startDue(ana.store);
   expect(await read(good.id)).toMatchObject({ status: "CAMPAIGN_STATUS_SCHEDULED" });
   const yesterday = { scheduledAt: new Date(Date.now() - 86_400_000).toISOString() };
-  await expect(call("PUT", "/marketing/campaigns", { id: good.id, campaign: yesterday, updateMask: { paths: ["scheduledAt"] } })).rejects.toThrow("já passou");
+  await expect(
+    call("PUT", "/marketing/campaigns", { id: good.id, campaign: yesterday, updateMask: { paths: ["scheduledAt"] } }),
+  ).rejects.toThrow("já passou");
   later(24 * 60);
   await startDue(ana.store);
   await startDue(ana.store);
-  expect(await read(good.id)).toMatchObject({ status: "CAMPAIGN_STATUS_COMPLETED", dispatchMode: "scheduled", totalSent: 1 });
-  expect(await read(empty.id)).toMatchObject({ status: "CAMPAIGN_STATUS_FAILED", errorMessage: "Nenhum contato desta lista tem e-mail." });
+  expect(await read(good.id)).toMatchObject({
+    status: "CAMPAIGN_STATUS_COMPLETED",
+    dispatchMode: "scheduled",
+    totalSent: 1,
+  });
+  expect(await read(empty.id)).toMatchObject({
+    status: "CAMPAIGN_STATUS_FAILED",
+    errorMessage: "Nenhum contato desta lista tem e-mail.",
+  });
 });
 
 it("sends thousands in turns, though the creative is thrown away, and leaves out who leaves meanwhile", async () => {
-  const { id, creativeId } = await make(Array.from({ length: 1501 }, (_, index) => mail(String(index), `n${index}@quieto.example`)));
+  const { id, creativeId } = await make(
+    Array.from({ length: 1501 }, (_, index) => mail(String(index), `n${index}@quieto.example`)),
+  );
   await call("POST", `/marketing/campaigns/${id}/dispatch`);
   setSubscription({ company: ana, email: "n1500@quieto.example" }, false);
   await call("DELETE", `/marketing/creatives/${creativeId}`);
-  await vi.waitFor(async () => expect(await read(id)).toMatchObject({ status: "CAMPAIGN_STATUS_COMPLETED", totalSent: 1500, totalRecipients: 1500 }), { timeout: 20_000, interval: 100 });
+  await vi.waitFor(
+    async () =>
+      expect(await read(id)).toMatchObject({
+        status: "CAMPAIGN_STATUS_COMPLETED",
+        totalSent: 1500,
+        totalRecipients: 1500,
+      }),
+    { timeout: 20_000, interval: 100 },
+  );
   const addresses = new Set<string>();
-  for (let skip = 0; skip < 1500; skip += 100) for (const { recipient } of await sends(id, { filter: { limit: 100, skip } })) addresses.add(recipient!);
+  for (let skip = 0; skip < 1500; skip += 100)
+    for (const { recipient } of await sends(id, { filter: { limit: 100, skip } })) addresses.add(recipient!);
   expect(addresses.size).toBe(1500);
   expect(addresses).not.toContain("n1500@quieto.example");
 }, 30_000);
@@ -206,17 +361,26 @@ it("sends thousands in turns, though the creative is thrown away, and leaves out
 it("shows a contact his message, and which variables stay empty", async () => {
   const { id } = await make(eight, {}, '<p>{{nome}} de {{cidade}} {{nmoe}}</p><img alt="" src="/api/filemanager/7">');
   const preview = await call<CampaignPreviewJson>("POST", `/marketing/campaigns/${id}/preview`, { contactId: "d" });
-  expect(preview).toMatchObject({ selectedContact: { id: "d" }, totalRecipients: 5, totalLeftOut: 3, missingVariables: ["cidade", "nmoe"], renderedHtml: expect.stringMatching(/^<p>d de {2}<\/p><img alt="" src="https?:\/\/[^/"]+\/api\/filemanager\/7">$/) });
+  expect(preview).toMatchObject({
+    selectedContact: { id: "d" },
+    totalRecipients: 5,
+    totalLeftOut: 3,
+    missingVariables: ["cidade", "nmoe"],
+    renderedHtml: expect.stringMatching(/^<p>d de {2}<\/p><img alt="" src="https?:\/\/[^/"]+\/api\/filemanager\/7">$/),
+  });
 });
 
 it("finds people by what criteria say: alternatives, operators, and one sale that meets them all", async () => {
   const people = ana.records(PersonSchema);
-  const add = (id: string, city: string, limiteCredito: number) => people.create({ name: id, status: "PERSON_STATUS_ACTIVE", address: [{ city }], cliente: { limiteCredito } }, id);
+  const add = (id: string, city: string, limiteCredito: number) =>
+    people.create({ name: id, status: "PERSON_STATUS_ACTIVE", address: [{ city }], cliente: { limiteCredito } }, id);
   add("ana", "Tiradentes", 100);
   add("bia", "Ouro Preto", 900);
   add("caio", "Mariana", 900);
   const sell = (id: string, valorTotal: number, day: string, situacao = "FECHADO") =>
-    ana.records(PedidoSchema).create({ tipo: "ped", situacao, valorTotal, pessoa: { id, nome: id }, dataHoraFechamento: `${day}T12:00:00Z` });
+    ana
+      .records(PedidoSchema)
+      .create({ tipo: "ped", situacao, valorTotal, pessoa: { id, nome: id }, dataHoraFechamento: `${day}T12:00:00Z` });
   vi.setSystemTime(new Date("2026-05-04T12:00:00Z"));
   sell("ana", 500, "2026-05-01");
   sell("bia", 500, "2026-01-01");
@@ -224,33 +388,66 @@ it("finds people by what criteria say: alternatives, operators, and one sale tha
   sell("caio", 500, "2026-01-01");
   sell("caio", 800, "2026-05-01", "CANCELADO");
   const found = async (...criteria: CriterionJson[]) =>
-    (await call<{ contacts: ContactJson[] }>("POST", "/marketing/segments/count", { criteria })).contacts.map(({ id }) => id).toSorted();
+    (await call<{ contacts: ContactJson[] }>("POST", "/marketing/segments/count", { criteria })).contacts
+      .map(({ id }) => id)
+      .toSorted();
   const credit: CriterionJson = { field: "cliente.limiteCredito", operator: "GTE", value: "500", fieldType: "FLOAT" };
-  const city = (value: string, filterOperator?: string): CriterionJson => ({ field: "address[*].city", operator: "CONTAINS", value, filterOperator });
-  const large: CriterionJson = { module: "pedido", field: "valorTotal", operator: "GTE", value: "100", fieldType: "FLOAT" };
-  const recent: CriterionJson = { module: "pedido", field: "dataHoraFechamento", operator: "GTE", value: "2026-04-01", fieldType: "DATE" };
+  const city = (value: string, filterOperator?: string): CriterionJson => ({
+    field: "address[*].city",
+    operator: "CONTAINS",
+    value,
+    filterOperator,
+  });
+  const large: CriterionJson = {
+    module: "pedido",
+    field: "valorTotal",
+    operator: "GTE",
+    value: "100",
+    fieldType: "FLOAT",
+  };
+  const recent: CriterionJson = {
+    module: "pedido",
+    field: "dataHoraFechamento",
+    operator: "GTE",
+    value: "2026-04-01",
+    fieldType: "DATE",
+  };
   expect(await found()).toEqual([]);
   expect(await found({ field: "name", value: " " })).toEqual([]);
   expect(await found(credit)).toEqual(["bia", "caio"]);
   expect(await found(credit, city("ouro"), city("tira", "OR"))).toEqual(["bia"]);
   expect(await found(large, recent)).toEqual(["ana"]);
-  expect(await found({ module: "pedido", field: "diasDesde(dataHoraFechamento)", operator: "GT", value: "90" })).toEqual(["bia", "caio"]);
+  expect(
+    await found({ module: "pedido", field: "diasDesde(dataHoraFechamento)", operator: "GT", value: "90" }),
+  ).toEqual(["bia", "caio"]);
   expect(await found({ module: "pedido", field: "semComprarHa", operator: "GT", value: "90" })).toEqual(["caio"]);
   expect(await found(city("tira"), { ...recent, filterOperator: "OR" })).toEqual(["ana", "bia"]);
 });
 
 it("sends no empty messages where the text was written for another channel", async () => {
   const contact = { id: "s", name: "s", phone: "31988887777", status: "active" };
-  const { id, creativeId } = await make([contact], { channel: "whatsapp", integrationId: "zap", scheduledAt: new Date(Date.now() + 60_000).toISOString() });
+  const { id, creativeId } = await make([contact], {
+    channel: "whatsapp",
+    integrationId: "zap",
+    scheduledAt: new Date(Date.now() + 60_000).toISOString(),
+  });
   ana.records(CreativeSchema).update(creativeId!, { ...ana.records(CreativeSchema).get(creativeId!), textContent: "" });
-  for (const [step, request] of [["dispatch", {}], ["schedule", {}], ["simulate", { destination: "31988887777" }]] as const) {
-    await expect(call("POST", `/marketing/campaigns/${id}/${step}`, request)).rejects.toThrow("não tem mensagem para este canal");
+  for (const [step, request] of [
+    ["dispatch", {}],
+    ["schedule", {}],
+    ["simulate", { destination: "31988887777" }],
+  ] as const) {
+    await expect(call("POST", `/marketing/campaigns/${id}/${step}`, request)).rejects.toThrow(
+      "não tem mensagem para este canal",
+    );
   }
   expect(await sends(id)).toEqual([]);
 });
 
 it("schedules again nothing that has ended", async () => {
-  const { id } = await make([mail("c", "c@abre.example")], { scheduledAt: new Date(Date.now() + 60_000).toISOString() });
+  const { id } = await make([mail("c", "c@abre.example")], {
+    scheduledAt: new Date(Date.now() + 60_000).toISOString(),
+  });
   await call("POST", `/marketing/campaigns/${id}/dispatch`);
   await expect(call("POST", `/marketing/campaigns/${id}/schedule`)).rejects.toThrow("já foi enviada");
   expect(ana.records(CampaignSchema).get(id!).status).toBe("CAMPAIGN_STATUS_COMPLETED");

@@ -13,7 +13,8 @@ import { whatsAppOf } from "../messages/shared/sending.ts";
 
 const channels: Record<string, ChannelJson> = { email: "CHANNEL_EMAIL", sms: "CHANNEL_SMS" };
 
-export const channelOf = (context: Context, { channel = "", integrationId }: CampaignJson): ChannelJson => channels[channel] ?? whatsAppOf(context, integrationId);
+export const channelOf = (context: Context, { channel = "", integrationId }: CampaignJson): ChannelJson =>
+  channels[channel] ?? whatsAppOf(context, integrationId);
 
 type Content = Pick<CreativeJson, "htmlContent" | "textContent">;
 type Head = Pick<CampaignJson, "id" | "name" | "channel" | "subject" | "senderName" | "settings">;
@@ -28,8 +29,16 @@ function marked(address: string, campaign: Head): string {
   if (!URL.canParse(address)) return address;
   const url = new URL(address);
   const { source, medium, campaign: name, content, term } = utmOf(campaign);
-  const marks = { utm_source: source, utm_medium: medium, utm_campaign: name, utm_content: content, utm_term: term, campaign_id: campaign.id ?? "" };
-  for (const [key, value] of Object.entries(marks)) if (value && !url.searchParams.has(key)) url.searchParams.set(key, value);
+  const marks = {
+    utm_source: source,
+    utm_medium: medium,
+    utm_campaign: name,
+    utm_content: content,
+    utm_term: term,
+    campaign_id: campaign.id ?? "",
+  };
+  for (const [key, value] of Object.entries(marks))
+    if (value && !url.searchParams.has(key)) url.searchParams.set(key, value);
   return url.href;
 }
 
@@ -37,7 +46,8 @@ function marked(address: string, campaign: Head): string {
 export function bare(address = ""): string {
   if (!URL.canParse(address)) return address;
   const url = new URL(address);
-  for (const key of [...url.searchParams.keys()]) if (key.startsWith("utm_") || key === "campaign_id") url.searchParams.delete(key);
+  for (const key of [...url.searchParams.keys()])
+    if (key.startsWith("utm_") || key === "campaign_id") url.searchParams.delete(key);
   return url.href;
 }
 
@@ -72,7 +82,11 @@ export interface Rendered {
 }
 
 /** Pictures among the company's files: a mail program knows no server of ours. */
-const withWholeAddresses = (html: string): string => html.replace(/(<img\b[^>]{0,2000}?\ssrc=")(\/[^/"][^"]*)/gi, (_, start: string, path: string) => start + publicAddress(path));
+const withWholeAddresses = (html: string): string =>
+  html.replace(
+    /(<img\b[^>]{0,2000}?\ssrc=")(\/[^/"][^"]*)/gi,
+    (_, start: string, path: string) => start + publicAddress(path),
+  );
 
 /** Unknown variables, such as mistyped ones, stay out of what customers read; the preview names them. */
 export function writer(campaign: Head, { htmlContent = "", textContent = "" }: Content): (values: Values) => Rendered {
@@ -99,8 +113,16 @@ export function demandText(channel = "", { htmlContent, textContent }: Content):
 }
 
 /** Makes the message for each contact. */
-export function composer(context: Context, campaign: CampaignJson, creative: CreativeJson): (contact: ContactJson) => MessageJson {
-  const [valuesFor, write, channel] = [valuesIn(context, campaign), writer(campaign, creative), channelOf(context, campaign)];
+export function composer(
+  context: Context,
+  campaign: CampaignJson,
+  creative: CreativeJson,
+): (contact: ContactJson) => MessageJson {
+  const [valuesFor, write, channel] = [
+    valuesIn(context, campaign),
+    writer(campaign, creative),
+    channelOf(context, campaign),
+  ];
   const { user } = context.caller;
   return (contact) => {
     const values = valuesFor(contact);

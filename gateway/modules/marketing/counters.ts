@@ -1,6 +1,11 @@
 /** What has become of a campaign's messages, kept with the campaign as it happens. */
 import type { TrackingEventJson } from "#schema/apps/message/message_pb.js";
-import { CampaignSchema, type CampaignJson, type ClickedLinkJson, type DispatchEventJson } from "#schema/marketing/campaign/campaign_pb.js";
+import {
+  CampaignSchema,
+  type CampaignJson,
+  type ClickedLinkJson,
+  type DispatchEventJson,
+} from "#schema/marketing/campaign/campaign_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { channelAddress } from "../../../src/core/realtime/channels.ts";
 import type { Context } from "../../core/context.ts";
@@ -17,7 +22,8 @@ export const PLACE = "gateway.CampaignPlace";
 const MOST_LINKS = 100;
 const MOST_STEPS = 50;
 
-export const keep = (context: Context, campaign: CampaignJson): CampaignJson => context.records(CampaignSchema).update(campaign.id!, campaign, { version: false });
+export const keep = (context: Context, campaign: CampaignJson): CampaignJson =>
+  context.records(CampaignSchema).update(campaign.id!, campaign, { version: false });
 
 /** Adds a step to what can be read below the campaign. */
 export function noted(context: Context, campaign: CampaignJson, stage: string, message = ""): CampaignJson {
@@ -38,7 +44,8 @@ const SECOND = 1000;
 /** Open pages hear of it once a second, of its end at once, and then of who opens it every few seconds: each time they read it anew. */
 export function tellProgress(context: Context, campaign: CampaignJson, isNews = true): void {
   const { id = "", status } = campaign;
-  const stage = status === "CAMPAIGN_STATUS_COMPLETED" ? "completed" : status === "CAMPAIGN_STATUS_FAILED" ? "failed" : "sending";
+  const stage =
+    status === "CAMPAIGN_STATUS_COMPLETED" ? "completed" : status === "CAMPAIGN_STATUS_FAILED" ? "failed" : "sending";
   const now = Date.now();
   const isSending = stage === "sending";
   if ((isSending || !isNews) && now - (lastTold.get(id) ?? 0) < (isSending ? SECOND : 5 * SECOND)) return;
@@ -57,23 +64,43 @@ export function tellProgress(context: Context, campaign: CampaignJson, isNews = 
   context.afterwards(() => publish(channelAddress("campaign-dispatch", { org: context.orgId }), "progress", progress));
 }
 
-const clock = new Intl.DateTimeFormat("pt-BR", { day: "2-digit", month: "2-digit", hour: "2-digit", minute: "2-digit" });
+const clock = new Intl.DateTimeFormat("pt-BR", {
+  day: "2-digit",
+  month: "2-digit",
+  hour: "2-digit",
+  minute: "2-digit",
+});
 
 /** Where the campaign stands after some of its messages have left or were given up. */
 export function settled(context: Context, campaign: CampaignJson): CampaignJson {
-  const { id = "", status, dispatchProgressTotal: total = 0, dispatchProgressSent: sent = 0, dispatchProgressFailed: failed = 0, integrationId = "" } = campaign;
+  const {
+    id = "",
+    status,
+    dispatchProgressTotal: total = 0,
+    dispatchProgressSent: sent = 0,
+    dispatchProgressFailed: failed = 0,
+    integrationId = "",
+  } = campaign;
   if (status !== "CAMPAIGN_STATUS_SENDING" && status !== "CAMPAIGN_STATUS_PAUSED") return campaign;
   const next = { ...campaign, dispatchProgressProcessed: sent + failed };
   if (context.store.get(PLAN, context.orgId, id)) return next;
   if (sent + failed >= total) {
     const now = new Date().toISOString();
     const isOut = sent > 0;
-    const ended: CampaignJson = { ...next, status: isOut ? "CAMPAIGN_STATUS_COMPLETED" : "CAMPAIGN_STATUS_FAILED", dispatchFinishedAt: now, completedAt: isOut ? now : undefined };
+    const ended: CampaignJson = {
+      ...next,
+      status: isOut ? "CAMPAIGN_STATUS_COMPLETED" : "CAMPAIGN_STATUS_FAILED",
+      dispatchFinishedAt: now,
+      completedAt: isOut ? now : undefined,
+    };
     return noted(context, ended, isOut ? "completed" : "failed", ended.errorMessage);
   }
   const turn = nextTurn(context, integrationId);
   const isLater = turn !== undefined && dayOf(new Date(turn)) !== dayOf(new Date());
-  if (!isLater) return status === "CAMPAIGN_STATUS_PAUSED" ? noted(context, { ...next, status: "CAMPAIGN_STATUS_SENDING", errorMessage: "" }, "sending") : next;
+  if (!isLater)
+    return status === "CAMPAIGN_STATUS_PAUSED"
+      ? noted(context, { ...next, status: "CAMPAIGN_STATUS_SENDING", errorMessage: "" }, "sending")
+      : next;
   if (status === "CAMPAIGN_STATUS_PAUSED") return next;
   const errorMessage = `A conta chegou ao limite do dia. O restante sai a partir de ${clock.format(turn)}.`;
   return noted(context, { ...next, status: "CAMPAIGN_STATUS_PAUSED", errorMessage }, "paused", errorMessage);
@@ -85,17 +112,25 @@ function withClick(links: readonly ClickedLinkJson[] = [], url: string, isFirst:
   if (!url) return [...links];
   const known = links.find((link) => link.url === url);
   if (!known) return links.length < MOST_LINKS ? [...links, { url, recipients: 1, clicks: 1 }] : [...links];
-  return links.map((link) => (link === known ? { ...link, clicks: plus(link.clicks), recipients: plus(link.recipients, isFirst ? 1 : 0) } : link));
+  return links.map((link) =>
+    link === known ? { ...link, clicks: plus(link.clicks), recipients: plus(link.recipients, isFirst ? 1 : 0) } : link,
+  );
 }
 
 const countOf = (events: readonly TrackingEventJson[] = [], type: TrackingEventJson["type"], url?: string) =>
   events.filter((event) => event.type === type && (url === undefined || bare(event.url) === url)).length;
 
 function counted(campaign: CampaignJson, { message, left, events = [] }: MessageNews): CampaignJson {
-  if (left) return { ...campaign, totalSent: plus(campaign.totalSent), dispatchProgressSent: plus(campaign.dispatchProgressSent) };
+  if (left)
+    return {
+      ...campaign,
+      totalSent: plus(campaign.totalSent),
+      dispatchProgressSent: plus(campaign.dispatchProgressSent),
+    };
   const next = { ...campaign };
   const all = message.trackingEvents ?? [];
-  const isFirst = (type: TrackingEventJson["type"], url?: string) => countOf(all, type, url) === countOf(events, type, url);
+  const isFirst = (type: TrackingEventJson["type"], url?: string) =>
+    countOf(all, type, url) === countOf(events, type, url);
   for (const { type, source, url, occurredAt = "" } of events) {
     if (type === "TRACKING_EVENT_TYPE_DELIVERED") next.totalDelivered = plus(next.totalDelivered);
     if (type === "TRACKING_EVENT_TYPE_READ" && seesOpens(campaign)) {
@@ -103,7 +138,8 @@ function counted(campaign: CampaignJson, { message, left, events = [] }: Message
       if (isFirst(type)) {
         const opened = plus(next.totalOpened);
         const seconds = Math.max(0, (Date.parse(occurredAt) - Date.parse(message.createdAt ?? occurredAt)) / SECOND);
-        next.avgTimeToFirstOpenSeconds = (Number(next.avgTimeToFirstOpenSeconds ?? 0) * (opened - 1) + seconds) / opened;
+        next.avgTimeToFirstOpenSeconds =
+          (Number(next.avgTimeToFirstOpenSeconds ?? 0) * (opened - 1) + seconds) / opened;
         next.totalOpened = opened;
       }
     }
@@ -143,6 +179,12 @@ followRefusals((company, _email, { before, now }) => {
   const add = (reason: string, more: number) => reason && reasons.set(reason, (reasons.get(reason) ?? 0) + more);
   if (isSame) add(before!.reason, -1);
   add(now!.reason, 1);
-  const unsubscribeReasons = [...reasons].filter(([, count]) => count > 0).map(([reason, count]) => ({ reason, count }));
-  keep(company, { ...campaign, totalUnsubscribed: plus(campaign.totalUnsubscribed, isSame ? 0 : 1), unsubscribeReasons });
+  const unsubscribeReasons = [...reasons]
+    .filter(([, count]) => count > 0)
+    .map(([reason, count]) => ({ reason, count }));
+  keep(company, {
+    ...campaign,
+    totalUnsubscribed: plus(campaign.totalUnsubscribed, isSame ? 0 : 1),
+    unsubscribeReasons,
+  });
 });

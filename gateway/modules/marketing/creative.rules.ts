@@ -9,14 +9,27 @@ import { importDesign } from "./canva.ts";
 const service = CreativeService.method;
 
 const completed = (context: Context, creative: CreativeJson): CreativeJson =>
-  context.records(CreativeSchema).update(creative.id!, { ...creative, variables: variablesIn(`${creative.htmlContent ?? ""} ${creative.textContent ?? ""}`) }, { version: false });
+  context
+    .records(CreativeSchema)
+    .update(
+      creative.id!,
+      { ...creative, variables: variablesIn(`${creative.htmlContent ?? ""} ${creative.textContent ?? ""}`) },
+      { version: false },
+    );
 
-rule(service.create, (request, context, generic) => context.transaction(() => ({ creative: completed(context, generic(request).creative!) })));
-rule(service.update, (request, context, generic) => context.transaction(() => ({ creative: completed(context, generic(request).creative!) })));
+rule(service.create, (request, context, generic) =>
+  context.transaction(() => ({ creative: completed(context, generic(request).creative!) })),
+);
+rule(service.update, (request, context, generic) =>
+  context.transaction(() => ({ creative: completed(context, generic(request).creative!) })),
+);
 
 rule(service.list, (request, _context, generic) => {
   const { templateType, filter } = request;
-  const conditions = [...(filter?.conditions ?? []), ...(templateType ? [{ fieldName: "templateType", value: templateType }] : [])];
+  const conditions = [
+    ...(filter?.conditions ?? []),
+    ...(templateType ? [{ fieldName: "templateType", value: templateType }] : []),
+  ];
   return generic({ ...request, filter: { ...filter, conditions } });
 });
 
@@ -25,7 +38,12 @@ rule(service.importTemplate, ({ template = {} }, context) => {
   if (!name || !(htmlContent || textContent)) throw invalid("Este modelo está vazio.", "template");
   const tags = category ? [category] : [];
   return context.transaction(() => ({
-    creative: completed(context, context.records(CreativeSchema).create({ name, templateType: channel, htmlContent, textContent, tags, source: "library" })),
+    creative: completed(
+      context,
+      context
+        .records(CreativeSchema)
+        .create({ name, templateType: channel, htmlContent, textContent, tags, source: "library" }),
+    ),
   }));
 });
 

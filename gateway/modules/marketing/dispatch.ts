@@ -46,10 +46,17 @@ export const hasBegun = ({ status }: CampaignJson): boolean =>
 
 function demandUnsent(campaign: CampaignJson): void {
   if (!hasBegun(campaign)) return;
-  throw invalid(campaign.status === "CAMPAIGN_STATUS_COMPLETED" ? "Esta campanha já foi enviada." : "Esta campanha já está sendo enviada.");
+  throw invalid(
+    campaign.status === "CAMPAIGN_STATUS_COMPLETED"
+      ? "Esta campanha já foi enviada."
+      : "Esta campanha já está sendo enviada.",
+  );
 }
 
-export function demandComplete(context: Context, { segmentId, creativeId, channel, subject, integrationId }: CampaignJson): void {
+export function demandComplete(
+  context: Context,
+  { segmentId, creativeId, channel, subject, integrationId }: CampaignJson,
+): void {
   if (!segmentId) throw invalid("Escolha a lista ou o segmento da campanha.", "segmentId");
   if (!creativeId) throw invalid("Escolha o criativo da campanha.", "creativeId");
   if (!channel) throw invalid("Escolha o canal da campanha.", "channel");
@@ -63,7 +70,9 @@ function sendPiece(context: Context, id: string, { recipients, creative }: Plan,
   const campaign = context.records(CampaignSchema).get(id);
   const compose = composer(context, campaign, creative ?? context.records(CreativeSchema).get(campaign.creativeId!));
   const wayOut = ({ participantIds: [address = ""] = [] }: MessageJson) =>
-    campaign.channel === "email" ? { text: "Não quero mais receber", path: unsubscribePath(context, address, id) } : undefined;
+    campaign.channel === "email"
+      ? { text: "Não quero mais receber", path: unsubscribePath(context, address, id) }
+      : undefined;
   const hasLeft = leaversOf(context, campaign);
   const end = performance.now() + TURN;
   let [next, gone] = [from, 0];
@@ -76,7 +85,11 @@ function sendPiece(context: Context, id: string, { recipients, creative }: Plan,
   } while (next < recipients.length && performance.now() < end);
   if (gone) {
     const now = context.records(CampaignSchema).get(id);
-    keep(context, { ...now, totalRecipients: (now.totalRecipients ?? 0) - gone, dispatchProgressTotal: (now.dispatchProgressTotal ?? 0) - gone });
+    keep(context, {
+      ...now,
+      totalRecipients: (now.totalRecipients ?? 0) - gone,
+      dispatchProgressTotal: (now.dispatchProgressTotal ?? 0) - gone,
+    });
   }
   return next;
 }
@@ -84,7 +97,9 @@ function sendPiece(context: Context, id: string, { recipients, creative }: Plan,
 // By WhatsApp the last ones leave days after the first: whoever has left the list by then hears nothing more.
 lookAgain((context, { type, documentId = "", participantIds: [phone] = [], customFields }) => {
   const campaign = type === "MESSAGE_TYPE_CAMPAIGN" ? context.records(CampaignSchema).find(documentId) : undefined;
-  return campaign && leaversOf(context, campaign)({ phone, email: customFields?.contactEmail, status: "active" }) ? "Este contato saiu da lista antes do envio." : undefined;
+  return campaign && leaversOf(context, campaign)({ phone, email: customFields?.contactEmail, status: "active" })
+    ? "Este contato saiu da lista antes do envio."
+    : undefined;
 });
 
 /** Within the piece's transaction: what is left to do, or the end. */
@@ -100,7 +115,13 @@ function keepPlace(context: Context, id: string, done: number, total: number): v
 function pauseFor(context: Context, id: string, reason: string): void {
   const campaign = context.records(CampaignSchema).find(id);
   if (!campaign || (campaign.status === "CAMPAIGN_STATUS_PAUSED" && campaign.errorMessage === reason)) return;
-  tellProgress(context, keep(context, noted(context, { ...campaign, status: "CAMPAIGN_STATUS_PAUSED", errorMessage: reason }, "paused", reason)));
+  tellProgress(
+    context,
+    keep(
+      context,
+      noted(context, { ...campaign, status: "CAMPAIGN_STATUS_PAUSED", errorMessage: reason }, "paused", reason),
+    ),
+  );
 }
 
 async function goOn(store: Store, orgId: string, id: string): Promise<void> {
@@ -112,14 +133,18 @@ async function goOn(store: Store, orgId: string, id: string): Promise<void> {
     if (!plan) return;
     const user = new Context(store).users.find(plan.userId ?? "");
     const context = new Context(store, { user, orgId });
-    for (let isOpen = true; isOpen; ) {
+    for (let isOpen = true; isOpen;) {
       await pause(REST);
       // Somebody may have stopped it meanwhile.
       isOpen = context.transaction(() => {
         const place = store.get(PLACE, orgId, id);
         if (!place) return false;
         const campaign = context.records(CampaignSchema).get(id);
-        if (campaign.status === "CAMPAIGN_STATUS_PAUSED") keep(context, noted(context, { ...campaign, status: "CAMPAIGN_STATUS_SENDING", errorMessage: "" }, "sending"));
+        if (campaign.status === "CAMPAIGN_STATUS_PAUSED")
+          keep(
+            context,
+            noted(context, { ...campaign, status: "CAMPAIGN_STATUS_SENDING", errorMessage: "" }, "sending"),
+          );
         const done = sendPiece(context, id, plan, Number(place.data.done));
         keepPlace(context, id, done, plan.recipients.length);
         return done < plan.recipients.length;
@@ -127,7 +152,11 @@ async function goOn(store: Store, orgId: string, id: string): Promise<void> {
     }
   } catch (error) {
     if (!(error instanceof Refusal)) console.error(error);
-    pauseFor(new Context(store, { orgId }), id, error instanceof Refusal ? error.message : "O envio parou por uma falha e continua em instantes.");
+    pauseFor(
+      new Context(store, { orgId }),
+      id,
+      error instanceof Refusal ? error.message : "O envio parou por uma falha e continua em instantes.",
+    );
   } finally {
     running.delete(key);
   }
@@ -141,7 +170,10 @@ export async function startDispatch(context: Context, id: string, mode = "manual
   demandComplete(context, asked);
   const segment = context.records(SegmentSchema).get(asked.segmentId!);
   const { recipients } = await findAudience(context, { segment, channel: asked.channel! });
-  if (!recipients.length) throw invalid(asked.channel === "email" ? "Nenhum contato desta lista tem e-mail." : "Nenhum contato desta lista tem telefone.");
+  if (!recipients.length)
+    throw invalid(
+      asked.channel === "email" ? "Nenhum contato desta lista tem e-mail." : "Nenhum contato desta lista tem telefone.",
+    );
   const total = recipients.length;
   const isDone = context.transaction(() => {
     const campaign = campaigns.get(id);
@@ -189,7 +221,11 @@ function dropPlan(context: Context, id: string): number {
   if (!plan) return 0;
   for (const kind of [PLAN, PLACE]) store.remove(kind, orgId, id);
   const campaign = context.records(CampaignSchema).get(id);
-  keep(context, { ...campaign, totalFailed: (campaign.totalFailed ?? 0) + left, dispatchProgressFailed: (campaign.dispatchProgressFailed ?? 0) + left });
+  keep(context, {
+    ...campaign,
+    totalFailed: (campaign.totalFailed ?? 0) + left,
+    dispatchProgressFailed: (campaign.dispatchProgressFailed ?? 0) + left,
+  });
   return left;
 }
 
@@ -202,7 +238,10 @@ export function stopDispatch(context: Context, id: string): CampaignJson {
   return context.transaction(() => {
     const dropped = dropPlan(context, id);
     const campaign = campaigns.get(id);
-    const waiting = (campaign.dispatchProgressTotal ?? 0) - (campaign.dispatchProgressSent ?? 0) - (campaign.dispatchProgressFailed ?? 0);
+    const waiting =
+      (campaign.dispatchProgressTotal ?? 0) -
+      (campaign.dispatchProgressSent ?? 0) -
+      (campaign.dispatchProgressFailed ?? 0);
     keep(context, { ...campaign, errorMessage: stopped(context, dropped + waiting) });
     clearQueue(context, "", id);
     const next = keep(context, settled(context, campaigns.get(id)));
@@ -228,7 +267,8 @@ async function startPlanned(store: Store, orgId: string, campaign: CampaignJson)
   const user = new Context(store).users.find(campaign.sentBy ?? "");
   const context = new Context(store, { user, orgId });
   try {
-    if (!user || user.orgs?.[orgId]?.status !== "USER_STATUS_ACTIVE") throw invalid("Quem programou esta campanha não trabalha mais na empresa.");
+    if (!user || user.orgs?.[orgId]?.status !== "USER_STATUS_ACTIVE")
+      throw invalid("Quem programou esta campanha não trabalha mais na empresa.");
     context.demand("marketing.campanha.cria");
     await startDispatch(context, campaign.id!, campaign.automationId ? "automation" : "scheduled");
   } catch (error) {
@@ -237,8 +277,24 @@ async function startPlanned(store: Store, orgId: string, campaign: CampaignJson)
     context.transaction(() => {
       const now = context.records(CampaignSchema).find(campaign.id!);
       if (now?.status !== "CAMPAIGN_STATUS_SCHEDULED") return;
-      tellProgress(context, keep(context, noted(context, { ...now, status: "CAMPAIGN_STATUS_FAILED", errorMessage }, "failed", errorMessage)));
-      if (user) notify(context, { event: failed, title: `A campanha "${now.name}" não saiu`, body: errorMessage, actionUrl: `/campanhas?id=${now.id}` }, [user.id!]);
+      tellProgress(
+        context,
+        keep(
+          context,
+          noted(context, { ...now, status: "CAMPAIGN_STATUS_FAILED", errorMessage }, "failed", errorMessage),
+        ),
+      );
+      if (user)
+        notify(
+          context,
+          {
+            event: failed,
+            title: `A campanha "${now.name}" não saiu`,
+            body: errorMessage,
+            actionUrl: `/campanhas?id=${now.id}`,
+          },
+          [user.id!],
+        );
     });
   }
 }
@@ -252,7 +308,9 @@ export async function startDue(store: Store): Promise<void> {
   for (const { id: orgId = "" } of new Context(store).orgs.list({ match: { status: "STATUS_ACTIVE" } })) {
     for (const { id } of store.list(PLAN, orgId)) void goOn(store, orgId, id);
     for (const prepare of preparations) prepare(new Context(store, { orgId }));
-    const due = new Context(store, { orgId }).records(CampaignSchema).list({ match: { status: "CAMPAIGN_STATUS_SCHEDULED" } });
+    const due = new Context(store, { orgId })
+      .records(CampaignSchema)
+      .list({ match: { status: "CAMPAIGN_STATUS_SCHEDULED" } });
     for (const campaign of due) if ((campaign.scheduledAt ?? now) <= now) await startPlanned(store, orgId, campaign);
   }
 }

@@ -12,7 +12,11 @@ const module: PermissionModule = {
       further: { aprova: "Aprovar", publica: "Publicar e despublicar" },
     },
     "marketing.automacao": { name: "Automações", description: "Jornadas que viram campanhas" },
-    "marketing.anuncio": { name: "Anúncios", description: "Resultados de anúncios pagos", actions: { consulta: "Consultar" } },
+    "marketing.anuncio": {
+      name: "Anúncios",
+      description: "Resultados de anúncios pagos",
+      actions: { consulta: "Consultar" },
+    },
   },
 };
 export default module;

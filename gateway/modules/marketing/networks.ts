@@ -27,7 +27,18 @@ export interface Figures {
   follows: number;
 }
 
-export const noFigures = (): Figures => ({ likes: 0, commentsCount: 0, shares: 0, saves: 0, clicks: 0, reach: 0, impressions: 0, views: 0, profileVisits: 0, follows: 0 });
+export const noFigures = (): Figures => ({
+  likes: 0,
+  commentsCount: 0,
+  shares: 0,
+  saves: 0,
+  clicks: 0,
+  reach: 0,
+  impressions: 0,
+  views: 0,
+  profileVisits: 0,
+  follows: 0,
+});
 
 export interface NetworkPost extends Figures {
   id: string;
@@ -41,12 +52,14 @@ export interface NetworkPost extends Figures {
 
 type Asked = Pick<NetworkPost, "network" | "account" | "text" | "media">;
 
-const keep = (store: Store, { id, ...post }: NetworkPost) => store.put(POSTS, "", { id, data: post as unknown as JsonObject });
+const keep = (store: Store, { id, ...post }: NetworkPost) =>
+  store.put(POSTS, "", { id, data: post as unknown as JsonObject });
 export const networkPost = (store: Store, id: string): NetworkPost | undefined => {
   const entry = store.get(POSTS, "", id);
   return entry && ({ ...entry.data, id } as unknown as NetworkPost);
 };
-const all = (store: Store): NetworkPost[] => store.list(POSTS, "").map(({ id, data }) => ({ ...data, id }) as unknown as NetworkPost);
+const all = (store: Store): NetworkPost[] =>
+  store.list(POSTS, "").map(({ id, data }) => ({ ...data, id }) as unknown as NetworkPost);
 
 /** For sample data: what is on the networks already. */
 export const putOnNetwork = (store: Store, post: NetworkPost): void => void keep(store, post);
@@ -55,7 +68,10 @@ export const networks = defineCounterpart({
   name: "redes",
   title: "Redes sociais",
   timeoutSeconds: 20,
-  refusals: { CONTEUDO: "A rede recusou o conteúdo do post.", LIMITE: "A conta chegou ao limite de publicações de hoje." },
+  refusals: {
+    CONTEUDO: "A rede recusou o conteúdo do post.",
+    LIMITE: "A conta chegou ao limite de publicações de hoje.",
+  },
   decide: ({ network, account, text, media }: Asked, { store, orgId }: Context) => {
     if (store.get(REFUSING, "", network)) return { refused: "CONTEUDO" as const };
     const id = newId();
@@ -81,7 +97,18 @@ const steps: Record<string, Partial<Figures>> = {
   comment: { commentsCount: 1, reach: 1, impressions: 1 },
   share: { shares: 1, reach: 1, impressions: 1 },
   click: { clicks: 1, reach: 1, impressions: 1 },
-  crowd: { likes: 42, commentsCount: 9, shares: 6, saves: 3, clicks: 25, reach: 1000, impressions: 1300, views: 900, profileVisits: 30, follows: 4 },
+  crowd: {
+    likes: 42,
+    commentsCount: 9,
+    shares: 6,
+    saves: 3,
+    clicks: 25,
+    reach: 1000,
+    impressions: 1300,
+    views: 900,
+    profileVisits: 30,
+    follows: 4,
+  },
 };
 
 path(
@@ -104,19 +131,34 @@ path(
   { public: true },
 );
 
-const labels: Record<string, string> = { like: "Curtir", comment: "Comentar", share: "Compartilhar", click: "Clicar no link", crowd: "Um dia de movimento", remove: "Apagar na rede" };
+const labels: Record<string, string> = {
+  like: "Curtir",
+  comment: "Comentar",
+  share: "Compartilhar",
+  click: "Clicar no link",
+  crowd: "Um dia de movimento",
+  remove: "Apagar na rede",
+};
 
 function article({ id, network, account, text, media, at, likes, commentsCount, shares, reach }: NetworkPost): string {
   const { text: name, color } = getNetworkInfo(network);
-  const pictures = media.filter((address) => /^(\/api\/|https?:\/\/)/.test(address)).map((address) => `<img alt="" src="${escapeHtml(address)}">`).join("");
+  const pictures = media
+    .filter((address) => /^(\/api\/|https?:\/\/)/.test(address))
+    .map((address) => `<img alt="" src="${escapeHtml(address)}">`)
+    .join("");
   return `<article id="${id}"><strong style="color:${color}">${escapeHtml(name)}</strong> ${escapeHtml(account)} <time>${new Date(at).toLocaleString("pt-BR")}</time>
     <div class="pictures">${pictures}</div><p>${escapeHtml(text)}</p><small>${likes} curtidas · ${commentsCount} comentários · ${shares} compartilhamentos · alcance ${reach}</small>
-    <p>${Object.entries(labels).map(([step, label]) => `<button data-id="${id}" data-step="${step}">${label}</button>`).join(" ")}</p></article>`;
+    <p>${Object.entries(labels)
+      .map(([step, label]) => `<button data-id="${id}" data-step="${step}">${label}</button>`)
+      .join(" ")}</p></article>`;
 }
 
 definePage(NETWORKS_PATH, (store, { headers }) => {
-  if (headers.forwarded || headers["x-forwarded-for"] || headers.via) throw forbidden("As redes de demonstração só aparecem na própria máquina.");
-  const posts = all(store).toSorted((a, b) => b.at.localeCompare(a.at)).slice(0, 60);
+  if (headers.forwarded || headers["x-forwarded-for"] || headers.via)
+    throw forbidden("As redes de demonstração só aparecem na própria máquina.");
+  const posts = all(store)
+    .toSorted((a, b) => b.at.localeCompare(a.at))
+    .slice(0, 60);
   const switches = ["INSTAGRAM", "FACEBOOK", "LINKEDIN", "X", "TIKTOK", "THREADS"].map((name) => {
     const network = `SOCIAL_NETWORK_${name}`;
     const isRefusing = Boolean(store.get(REFUSING, "", network));

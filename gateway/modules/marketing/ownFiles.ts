@@ -21,10 +21,21 @@ function isShownElsewhere(context: Context, id: string): boolean {
 }
 
 /** Called once the post is stored without them. */
-export function dropOwnFiles(context: Context, before: readonly SocialMediaJson[] = [], now: readonly SocialMediaJson[] = []): void {
+export function dropOwnFiles(
+  context: Context,
+  before: readonly SocialMediaJson[] = [],
+  now: readonly SocialMediaJson[] = [],
+): void {
   const kept = new Set(now.map(({ fileId }) => fileId));
   for (const { fileId = "", mediaOrigin = "" } of before) {
-    if (!fileId || kept.has(fileId) || foreign.has(mediaOrigin) || !context.records(FileSchema).find(fileId) || isShownElsewhere(context, fileId)) continue;
+    if (
+      !fileId ||
+      kept.has(fileId) ||
+      foreign.has(mediaOrigin) ||
+      !context.records(FileSchema).find(fileId) ||
+      isShownElsewhere(context, fileId)
+    )
+      continue;
     removeFile(context, fileId);
   }
 }

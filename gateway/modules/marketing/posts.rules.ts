@@ -1,7 +1,18 @@
 /** Posts: what of them may be changed by whom, approval, and their way onto the networks and off them. */
 import type { IntegrationJson } from "#schema/integrations/integrations_pb.js";
-import { PublicationSchema, SocialPostService, type PublicationJson, type SocialMediaJson, type SocialPostJson } from "#schema/socialpost/socialpost_pb.js";
-import { normalizeTagStringArray, isLocked, isLive, networkOptions } from "../../../src/modules/marketing/shared/networks.ts";
+import {
+  PublicationSchema,
+  SocialPostService,
+  type PublicationJson,
+  type SocialMediaJson,
+  type SocialPostJson,
+} from "#schema/socialpost/socialpost_pb.js";
+import {
+  normalizeTagStringArray,
+  isLocked,
+  isLive,
+  networkOptions,
+} from "../../../src/modules/marketing/shared/networks.ts";
 import type { Context } from "../../core/context.ts";
 import { NoAnswer } from "../../core/counterparts.ts";
 import { invalid, notFound, unavailable } from "../../core/errors.ts";
@@ -13,7 +24,19 @@ import { isOperational } from "../../../src/modules/integrations/shared/integrat
 import { importDesign, listDesigns, listFolder, newDesign } from "./canva.ts";
 import { takeDown } from "./networks.ts";
 import { dropOwnFiles } from "./ownFiles.ts";
-import { keepPost, postsOf, publicationOf, publish, publishDue, recentPosts, scored, settledPost, settleOpen, withFigures, withPublication } from "./posts.ts";
+import {
+  keepPost,
+  postsOf,
+  publicationOf,
+  publish,
+  publishDue,
+  recentPosts,
+  scored,
+  settledPost,
+  settleOpen,
+  withFigures,
+  withPublication,
+} from "./posts.ts";
 import { toTimestampText } from "./times.ts";
 
 const service = SocialPostService.method;
@@ -23,7 +46,13 @@ const DAY = 86_400_000;
 
 /** "queue": ten in the morning of the next day without a post. "smartq": at the hour that brings most interactions. */
 function timeFor(context: Context, mode: string): string {
-  const taken = new Set(postsOf(context).list({ match: { status: "POST_STATUS_SCHEDULED" } }).flatMap(({ publications = [] }) => publications.flatMap(({ scheduledAt }) => (scheduledAt ? new Date(scheduledAt).toDateString() : []))));
+  const taken = new Set(
+    postsOf(context)
+      .list({ match: { status: "POST_STATUS_SCHEDULED" } })
+      .flatMap(({ publications = [] }) =>
+        publications.flatMap(({ scheduledAt }) => (scheduledAt ? new Date(scheduledAt).toDateString() : [])),
+      ),
+  );
   const at = (days: number, hour: number) => new Date(new Date(Date.now() + days * DAY).setHours(hour, 0, 0, 0));
   if (mode === "queue") {
     let days = 1;
@@ -33,7 +62,11 @@ function timeFor(context: Context, mode: string): string {
   const hours = new Map<number, number>();
   for (const { publications = [] } of recentPosts(context)) {
     for (const { publishedAt, likes = 0, commentsCount = 0, shares = 0, saves = 0 } of publications) {
-      if (publishedAt) hours.set(new Date(publishedAt).getHours(), (hours.get(new Date(publishedAt).getHours()) ?? 0) + likes + commentsCount + shares + saves);
+      if (publishedAt)
+        hours.set(
+          new Date(publishedAt).getHours(),
+          (hours.get(new Date(publishedAt).getHours()) ?? 0) + likes + commentsCount + shares + saves,
+        );
     }
   }
   const [[hour, most] = [18, 0]] = [...hours].toSorted(([, a], [, b]) => b - a);
@@ -42,33 +75,76 @@ function timeFor(context: Context, mode: string): string {
 }
 
 /** States and figures are the gateway's own; a page that was opened earlier brings old ones. */
-function takenPublication(context: Context, given: PublicationJson, before: PublicationJson | undefined): PublicationJson {
+function takenPublication(
+  context: Context,
+  given: PublicationJson,
+  before: PublicationJson | undefined,
+): PublicationJson {
   if (before && isLocked(before)) return before;
   const own = keepReadOnly(PublicationSchema, given as JsonObject, before as JsonObject | undefined) as PublicationJson;
   const { scheduleMode: mode = "", publishNow } = own;
-  const scheduledAt = publishNow ? undefined : own.scheduledAt || (mode === "queue" || mode === "smartq" ? timeFor(context, mode) : undefined);
+  const scheduledAt = publishNow
+    ? undefined
+    : own.scheduledAt || (mode === "queue" || mode === "smartq" ? timeFor(context, mode) : undefined);
   const now = new Date().toISOString();
   const status = before?.status ?? "PUBLICATION_STATUS_DRAFT";
   const isPlanned = Boolean(scheduledAt || publishNow);
-  const isAsBefore = before && (before.scheduledAt ?? "") === (scheduledAt ?? "") && Boolean(before.publishNow) === Boolean(publishNow);
+  const isAsBefore =
+    before && (before.scheduledAt ?? "") === (scheduledAt ?? "") && Boolean(before.publishNow) === Boolean(publishNow);
   // One that has failed waits until somebody gives it another time.
-  const next = ["UNPUBLISHED", "REMOVED", "CANCELLED"].some((name) => status.endsWith(`_${name}`)) || (status === "PUBLICATION_STATUS_FAILED" && isAsBefore) ? status : isPlanned ? "PUBLICATION_STATUS_SCHEDULED" : "PUBLICATION_STATUS_DRAFT";
-  return { ...own, id: before?.id ?? newId(), scheduledAt, status: next, createdAt: before?.createdAt ?? now, updatedAt: now, ...(next !== status && { errorMessage: "" }) };
+  const next =
+    ["UNPUBLISHED", "REMOVED", "CANCELLED"].some((name) => status.endsWith(`_${name}`)) ||
+    (status === "PUBLICATION_STATUS_FAILED" && isAsBefore)
+      ? status
+      : isPlanned
+        ? "PUBLICATION_STATUS_SCHEDULED"
+        : "PUBLICATION_STATUS_DRAFT";
+  return {
+    ...own,
+    id: before?.id ?? newId(),
+    scheduledAt,
+    status: next,
+    createdAt: before?.createdAt ?? now,
+    updatedAt: now,
+    ...(next !== status && { errorMessage: "" }),
+  };
 }
 
-function takenPublications(context: Context, given: readonly PublicationJson[], before: readonly PublicationJson[] = []): PublicationJson[] {
+function takenPublications(
+  context: Context,
+  given: readonly PublicationJson[],
+  before: readonly PublicationJson[] = [],
+): PublicationJson[] {
   const known = new Map(before.map((publication) => [publication.id, publication]));
   const named = new Set(given.map(({ id }) => id));
-  if (new Set(given.map(({ network }) => network)).size < given.length) throw invalid("Cada rede pode estar uma vez no post.", "publications");
+  if (new Set(given.map(({ network }) => network)).size < given.length)
+    throw invalid("Cada rede pode estar uma vez no post.", "publications");
   // What is on a network does not vanish from its post because an old page does not know of it.
-  return [...given.map((publication) => takenPublication(context, publication, known.get(publication.id))), ...before.filter((publication) => isLocked(publication) && !named.has(publication.id))];
+  return [
+    ...given.map((publication) => takenPublication(context, publication, known.get(publication.id))),
+    ...before.filter((publication) => isLocked(publication) && !named.has(publication.id)),
+  ];
 }
 
-const takenMedia = (medias: readonly SocialMediaJson[] = []): SocialMediaJson[] => medias.map((media, index) => ({ ...media, id: media.id || newId(), position: index + 1 }));
+const takenMedia = (medias: readonly SocialMediaJson[] = []): SocialMediaJson[] =>
+  medias.map((media, index) => ({ ...media, id: media.id || newId(), position: index + 1 }));
 
 /** What a reader would see, and under whose name: whoever approved it has seen this. */
 const seen = ({ content = "", hashtags = [], medias = [], publications = [] }: SocialPostJson): string =>
-  JSON.stringify([content, hashtags, medias.map(({ url }) => url), publications.filter((one) => !isLocked(one)).map(({ network, integrationId = "", customContent = "", customHashtags = [] }) => [network, integrationId, customContent, customHashtags]).toSorted()]);
+  JSON.stringify([
+    content,
+    hashtags,
+    medias.map(({ url }) => url),
+    publications
+      .filter((one) => !isLocked(one))
+      .map(({ network, integrationId = "", customContent = "", customHashtags = [] }) => [
+        network,
+        integrationId,
+        customContent,
+        customHashtags,
+      ])
+      .toSorted(),
+  ]);
 
 /** Whatever changes what readers see waits for approval again, whether somebody has typed it or Canva has drawn it. */
 function reviewed(next: SocialPostJson, before: SocialPostJson): SocialPostJson {
@@ -76,7 +152,12 @@ function reviewed(next: SocialPostJson, before: SocialPostJson): SocialPostJson 
   const isJudged = before.approvalStatus !== "APPROVAL_STATUS_PENDING";
   return { ...next, revision: (before.revision ?? 0) + 1, ...(isJudged && pending) };
 }
-const pending: SocialPostJson = { approvalStatus: "APPROVAL_STATUS_PENDING", approvalBy: "", approvalByName: "", approvalAt: undefined };
+const pending: SocialPostJson = {
+  approvalStatus: "APPROVAL_STATUS_PENDING",
+  approvalBy: "",
+  approvalByName: "",
+  approvalAt: undefined,
+};
 
 function completed(context: Context, post: SocialPostJson, before: SocialPostJson | undefined): SocialPostJson {
   const { user } = context.caller;
@@ -96,7 +177,16 @@ rule(service.create, ({ socialPost = {} }, context, generic) =>
   context.transaction(() => {
     const created = generic({ socialPost: { ...socialPost, publications: [] } }).socialPost!;
     const number = postsOf(context).nextNumber("number");
-    return { socialPost: keepPost(context, { ...completed(context, { ...created, publications: socialPost.publications?.map(({ id: _, ...one }) => one) }, undefined), number }) };
+    return {
+      socialPost: keepPost(context, {
+        ...completed(
+          context,
+          { ...created, publications: socialPost.publications?.map(({ id: _, ...one }) => one) },
+          undefined,
+        ),
+        number,
+      }),
+    };
   }),
 );
 
@@ -104,7 +194,13 @@ rule(service.update, (request, context, generic) =>
   context.transaction(() => {
     const before = postsOf(context).get(request.id || request.socialPost?.id || "");
     const { socialPost } = generic(request);
-    const stored = keepPost(context, scored(settledPost(completed(context, socialPost!, before)), recentPosts(context).filter(({ id }) => id !== before.id)));
+    const stored = keepPost(
+      context,
+      scored(
+        settledPost(completed(context, socialPost!, before)),
+        recentPosts(context).filter(({ id }) => id !== before.id),
+      ),
+    );
     dropOwnFiles(context, before.medias, stored.medias);
     return { socialPost: stored };
   }),
@@ -116,24 +212,50 @@ rule(service.delete, (request, context, generic) => {
   if (publications.some(isLocked)) throw invalid("Este post está no ar. Despublique-o das redes antes de excluir.");
   return context.transaction(() => {
     // Whoever takes it out of the bin again wants to see it, not to publish it.
-    const unplanned = publications.map((one): PublicationJson => (one.status === "PUBLICATION_STATUS_SCHEDULED" ? { ...one, status: "PUBLICATION_STATUS_DRAFT", scheduledAt: undefined, publishNow: false } : one));
+    const unplanned = publications.map((one): PublicationJson =>
+      one.status === "PUBLICATION_STATUS_SCHEDULED"
+        ? { ...one, status: "PUBLICATION_STATUS_DRAFT", scheduledAt: undefined, publishNow: false }
+        : one,
+    );
     keepPost(context, { ...post, publications: unplanned });
     return generic(request);
   });
 });
 
-rule(service.get, async (request, context, generic) => ({ socialPost: await settleOpen(context, generic(request).socialPost!) }));
+rule(service.get, async (request, context, generic) => ({
+  socialPost: await settleOpen(context, generic(request).socialPost!),
+}));
 
 rule(service.list, (request, _context, generic) => {
   const { status, network, scheduledFrom, scheduledTo, filter, ids } = request;
   const between = [
-    ...(scheduledFrom ? [{ fieldName: "publications[*].scheduledAt", operator: "GTE" as const, fieldType: "DATE_TIME" as const, value: toTimestampText(scheduledFrom) }] : []),
-    ...(scheduledTo ? [{ fieldName: "publications[*].scheduledAt", operator: "LTE" as const, fieldType: "DATE_TIME" as const, value: toTimestampText(scheduledTo) }] : []),
+    ...(scheduledFrom
+      ? [
+          {
+            fieldName: "publications[*].scheduledAt",
+            operator: "GTE" as const,
+            fieldType: "DATE_TIME" as const,
+            value: toTimestampText(scheduledFrom),
+          },
+        ]
+      : []),
+    ...(scheduledTo
+      ? [
+          {
+            fieldName: "publications[*].scheduledAt",
+            operator: "LTE" as const,
+            fieldType: "DATE_TIME" as const,
+            value: toTimestampText(scheduledTo),
+          },
+        ]
+      : []),
   ];
   const conditions = [
     ...(filter?.conditions ?? []),
     ...(status && status !== "POST_STATUS_UNSPECIFIED" ? [{ fieldName: "status", value: status }] : []),
-    ...(network && network !== "SOCIAL_NETWORK_UNSPECIFIED" ? [{ fieldName: "publications[*].network", value: network }] : []),
+    ...(network && network !== "SOCIAL_NETWORK_UNSPECIFIED"
+      ? [{ fieldName: "publications[*].network", value: network }]
+      : []),
     ...between,
   ];
   const orderBy = filter?.orderBy?.length ? filter.orderBy : [{ fieldName: "number", direction: "DESC" as const }];
@@ -146,28 +268,46 @@ const networkByService = new Map(networkOptions.map(({ service: key, value }) =>
 
 rule(service.listAccounts, (_, context) => ({
   accounts: [...networkByService].flatMap(([key, network]) =>
-    connectionsOf(context, key).filter(isOperational).map(({ id, name, clientId, logoUrl, connectionFieldValues = {} }: IntegrationJson) => ({
-      integrationId: id, network, accountId: connectionFieldValues.profile_id ?? connectionFieldValues.profileId ?? clientId ?? "", accountName: name, isActive: true, avatarUrl: logoUrl,
-    })),
+    connectionsOf(context, key)
+      .filter(isOperational)
+      .map(({ id, name, clientId, logoUrl, connectionFieldValues = {} }: IntegrationJson) => ({
+        integrationId: id,
+        network,
+        accountId: connectionFieldValues.profile_id ?? connectionFieldValues.profileId ?? clientId ?? "",
+        accountName: name,
+        isActive: true,
+        avatarUrl: logoUrl,
+      })),
   ),
 }));
 
 rule(service.review, async ({ id = "", approvalStatus, note = "", revision }, context) => {
   const isGood = approvalStatus === "APPROVAL_STATUS_APPROVED";
-  if (!isGood && approvalStatus !== "APPROVAL_STATUS_CHANGES_REQUESTED") throw invalid("Aprove o post, ou peça ajustes.", "approvalStatus");
+  if (!isGood && approvalStatus !== "APPROVAL_STATUS_CHANGES_REQUESTED")
+    throw invalid("Aprove o post, ou peça ajustes.", "approvalStatus");
   if (!isGood && !note.trim()) throw invalid("Escreva o que precisa mudar.", "note");
   const { id: approvalBy, name: approvalByName } = context.user;
   context.transaction(() => {
     const post = postsOf(context).get(id);
-    if (revision !== undefined && revision !== (post.revision ?? 0)) throw invalid("O post mudou depois que você o abriu. Confira como está agora.");
-    keepPost(context, { ...post, approvalStatus, approvalNote: note.trim(), approvalBy, approvalByName, approvalAt: new Date().toISOString() });
+    if (revision !== undefined && revision !== (post.revision ?? 0))
+      throw invalid("O post mudou depois que você o abriu. Confira como está agora.");
+    keepPost(context, {
+      ...post,
+      approvalStatus,
+      approvalNote: note.trim(),
+      approvalBy,
+      approvalByName,
+      approvalAt: new Date().toISOString(),
+    });
   });
   // What was to go out at once has waited for this.
   if (isGood) await publishDue(context, id);
   return { socialPost: postsOf(context).get(id) };
 });
 
-rule(service.publish, async ({ id = "", publicationId = "" }, context) => ({ socialPost: await publish(context, id, publicationId) }));
+rule(service.publish, async ({ id = "", publicationId = "" }, context) => ({
+  socialPost: await publish(context, id, publicationId),
+}));
 
 rule(service.unpublish, async ({ id = "", publicationId = "" }, context) => {
   const publication = publicationOf(postsOf(context).get(id), publicationId);
@@ -180,43 +320,88 @@ rule(service.unpublish, async ({ id = "", publicationId = "" }, context) => {
     if (error instanceof NoAnswer) throw unavailable("A retirada de posts da rede");
     throw error;
   }
-  return { socialPost: context.transaction(() => keepPost(context, withPublication(postsOf(context).get(id), publicationId, { status: "PUBLICATION_STATUS_UNPUBLISHED" }))) };
+  return {
+    socialPost: context.transaction(() =>
+      keepPost(
+        context,
+        withPublication(postsOf(context).get(id), publicationId, { status: "PUBLICATION_STATUS_UNPUBLISHED" }),
+      ),
+    ),
+  };
 });
 
 rule(service.removePublication, ({ id = "", publicationId = "" }, context) =>
   context.transaction(() => {
     const post = postsOf(context).get(id);
-    if (isLocked(publicationOf(post, publicationId))) throw invalid("Esta publicação já está no ar. Despublique-a antes.");
-    return { socialPost: keepPost(context, { ...post, publications: post.publications?.filter((one) => one.id !== publicationId) }) };
+    if (isLocked(publicationOf(post, publicationId)))
+      throw invalid("Esta publicação já está no ar. Despublique-a antes.");
+    return {
+      socialPost: keepPost(context, {
+        ...post,
+        publications: post.publications?.filter((one) => one.id !== publicationId),
+      }),
+    };
   }),
 );
 
-rule(service.syncMetrics, ({ id = "" }, context) => context.transaction(() => ({ socialPost: keepPost(context, withFigures(context, postsOf(context).get(id))) })));
+rule(service.syncMetrics, ({ id = "" }, context) =>
+  context.transaction(() => ({ socialPost: keepPost(context, withFigures(context, postsOf(context).get(id))) })),
+);
 
 // --- Dashboard
 
 rule(service.dashboard, ({ from, to }, context) => {
   const [start, end] = [toTimestampText(from) ?? "", toTimestampText(to) ?? "9"];
   const all = postsOf(context).list();
-  const dateOf = ({ publications = [], createdAt = "" }: SocialPostJson) => publications.flatMap(({ publishedAt }) => publishedAt ?? []).toSorted()[0] ?? createdAt;
+  const dateOf = ({ publications = [], createdAt = "" }: SocialPostJson) =>
+    publications.flatMap(({ publishedAt }) => publishedAt ?? []).toSorted()[0] ?? createdAt;
   const posts = all.filter((post) => dateOf(post) >= start && dateOf(post) <= end);
   const publications = posts.flatMap((post) => post.publications ?? []);
-  const count = <Key>(items: readonly Key[]) => [...Map.groupBy(items, (item) => item)].map(([key, { length }]) => ({ key, count: length })).toSorted((a, b) => b.count - a.count);
-  const [reach, interactions] = [posts.reduce((sum, { totalReach = 0 }) => sum + totalReach, 0), posts.reduce((sum, { totalInteractions = 0 }) => sum + totalInteractions, 0)];
+  const count = <Key>(items: readonly Key[]) =>
+    [...Map.groupBy(items, (item) => item)]
+      .map(([key, { length }]) => ({ key, count: length }))
+      .toSorted((a, b) => b.count - a.count);
+  const [reach, interactions] = [
+    posts.reduce((sum, { totalReach = 0 }) => sum + totalReach, 0),
+    posts.reduce((sum, { totalInteractions = 0 }) => sum + totalInteractions, 0),
+  ];
   const slim = ({ medias = [], ...post }: SocialPostJson): SocialPostJson => ({ ...post, medias: medias.slice(0, 1) });
   return {
     totalPosts: posts.length,
-    published: posts.filter(({ status }) => status === "POST_STATUS_PUBLISHED" || status === "POST_STATUS_PARTIALLY_PUBLISHED").length,
+    published: posts.filter(
+      ({ status }) => status === "POST_STATUS_PUBLISHED" || status === "POST_STATUS_PARTIALLY_PUBLISHED",
+    ).length,
     scheduled: all.filter(({ nextScheduledAt }) => nextScheduledAt).length,
-    failed: publications.filter(({ status }) => status === "PUBLICATION_STATUS_FAILED" || status === "PUBLICATION_STATUS_REMOVED").length,
-    waitingApproval: all.filter(({ approvalStatus, status }) => approvalStatus === "APPROVAL_STATUS_PENDING" && status === "POST_STATUS_SCHEDULED").length,
-    totalReach: reach, totalInteractions: interactions, engagementRate: reach ? interactions / reach : 0,
+    failed: publications.filter(
+      ({ status }) => status === "PUBLICATION_STATUS_FAILED" || status === "PUBLICATION_STATUS_REMOVED",
+    ).length,
+    waitingApproval: all.filter(
+      ({ approvalStatus, status }) =>
+        approvalStatus === "APPROVAL_STATUS_PENDING" && status === "POST_STATUS_SCHEDULED",
+    ).length,
+    totalReach: reach,
+    totalInteractions: interactions,
+    engagementRate: reach ? interactions / reach : 0,
     byNetwork: count(publications.map(({ network }) => network)).map(({ key, count }) => ({ network: key, count })),
     byStatus: count(posts.map(({ status }) => status)).map(({ key, count }) => ({ status: key, count })),
-    byPublicationStatus: count(publications.map(({ status }) => status)).map(({ key, count }) => ({ status: key, count })),
-    upcoming: all.filter(({ nextScheduledAt }) => nextScheduledAt).toSorted((a, b) => a.nextScheduledAt!.localeCompare(b.nextScheduledAt!)).slice(0, 8).map(slim),
-    best: posts.filter(({ totalReach }) => totalReach).toSorted((a, b) => Number(b.engagementRate) - Number(a.engagementRate)).slice(0, 8).map(slim),
-    failures: all.filter(({ publications: own = [] }) => own.some(({ status }) => status === "PUBLICATION_STATUS_FAILED")).slice(0, 8).map(slim),
+    byPublicationStatus: count(publications.map(({ status }) => status)).map(({ key, count }) => ({
+      status: key,
+      count,
+    })),
+    upcoming: all
+      .filter(({ nextScheduledAt }) => nextScheduledAt)
+      .toSorted((a, b) => a.nextScheduledAt!.localeCompare(b.nextScheduledAt!))
+      .slice(0, 8)
+      .map(slim),
+    best: posts
+      .filter(({ totalReach }) => totalReach)
+      .toSorted((a, b) => Number(b.engagementRate) - Number(a.engagementRate))
+      .slice(0, 8)
+      .map(slim),
+    failures: all
+      .filter(({ publications: own = [] }) => own.some(({ status }) => status === "PUBLICATION_STATUS_FAILED"))
+      .slice(0, 8)
+      .map(slim),
   };
 });
 
@@ -235,7 +420,13 @@ function mediaAt(context: Context, id = "", index = 0): SocialMediaJson {
 const changeMedia = (context: Context, postId: string, mediaId: string | undefined, changes: SocialMediaJson) =>
   context.transaction(() => {
     const post = postsOf(context).get(postId);
-    return keepPost(context, reviewed({ ...post, medias: post.medias?.map((media) => (media.id === mediaId ? { ...media, ...changes } : media)) }, post));
+    return keepPost(
+      context,
+      reviewed(
+        { ...post, medias: post.medias?.map((media) => (media.id === mediaId ? { ...media, ...changes } : media)) },
+        post,
+      ),
+    );
   });
 
 rule(service.sendToCanva, async ({ post_id: id = "", media_index: index, title }, context) => {
@@ -249,7 +440,12 @@ rule(service.syncFromCanva, async ({ post_id: id = "", media_index: index }, con
   const media = mediaAt(context, id, index);
   if (!media.canvaDesignId) throw invalid("Esta mídia não veio do Canva.");
   const { file } = await importDesign(context, media.canvaDesignId);
-  changeMedia(context, id, media.id, { url: file.link, thumbnailUrl: file.link, fileId: file.id, mediaOrigin: "canva_edit" });
+  changeMedia(context, id, media.id, {
+    url: file.link,
+    thumbnailUrl: file.link,
+    fileId: file.id,
+    mediaOrigin: "canva_edit",
+  });
   return { url: file.link };
 });
 
@@ -258,4 +454,3 @@ rule(service.importFromCanva, async ({ post_id: id = "", design_id: designId = "
   const { file, title } = await importDesign(context, designId);
   return { id: newId(), file_id: file.id, url: file.link, title, design_id: designId };
 });
-

@@ -26,7 +26,15 @@ beforeEach(() => {
   const system = new Context(store, { orgId: "loja" });
   system.records(OrgSchema, "").create({ name: "Loja da Ana", status: "STATUS_ACTIVE" }, "loja");
   for (const service of ["instagram", "facebook"]) {
-    system.records(IntegrationSchema).create({ name: service, service, status: "INTEGRATION_STATUS_CONNECTED", activationStatus: "INTEGRATION_ACTIVATION_STATUS_ACTIVE" }, service);
+    system.records(IntegrationSchema).create(
+      {
+        name: service,
+        service,
+        status: "INTEGRATION_STATUS_CONNECTED",
+        activationStatus: "INTEGRATION_ACTIVATION_STATUS_ACTIVE",
+      },
+      service,
+    );
   }
   ana = new Context(store, { orgId: "loja", user: system.users.create({ name: "Ana" }, "ana") });
 });
@@ -41,14 +49,28 @@ async function call(verb: string, path: string, body: object = {}): Promise<Soci
 }
 const past = new Date(Date.now() - 60_000).toISOString();
 const on = (network: "INSTAGRAM" | "FACEBOOK", changes: PublicationJson = {}): PublicationJson => ({
-  network: `SOCIAL_NETWORK_${network}`, integrationId: network.toLowerCase(), accountName: network.toLowerCase(), ...changes,
+  network: `SOCIAL_NETWORK_${network}`,
+  integrationId: network.toLowerCase(),
+  accountName: network.toLowerCase(),
+  ...changes,
 });
 const create = (changes: SocialPostJson = {}) =>
-  call("POST", "/social-posts", { socialPost: { content: "Queijo novo", hashtags: ["cafe"], medias: [{ url: "/api/filemanager/1" }], publications: [on("INSTAGRAM"), on("FACEBOOK")], ...changes } });
-const save = (post: SocialPostJson, changes: SocialPostJson) => call("PUT", "/social-posts", { id: post.id, socialPost: { ...post, ...changes } });
-const approve = (post: SocialPostJson) => call("POST", `/social-posts/${post.id}/review`, { approvalStatus: "APPROVAL_STATUS_APPROVED" });
+  call("POST", "/social-posts", {
+    socialPost: {
+      content: "Queijo novo",
+      hashtags: ["cafe"],
+      medias: [{ url: "/api/filemanager/1" }],
+      publications: [on("INSTAGRAM"), on("FACEBOOK")],
+      ...changes,
+    },
+  });
+const save = (post: SocialPostJson, changes: SocialPostJson) =>
+  call("PUT", "/social-posts", { id: post.id, socialPost: { ...post, ...changes } });
+const approve = (post: SocialPostJson) =>
+  call("POST", `/social-posts/${post.id}/review`, { approvalStatus: "APPROVAL_STATUS_APPROVED" });
 const states = ({ publications = [] }: SocialPostJson) => publications.map(({ status }) => status!.slice(19));
-const publish = (post: SocialPostJson, index: number) => call("POST", `/social-posts/${post.id}/publish`, { publicationId: post.publications![index]!.id });
+const publish = (post: SocialPostJson, index: number) =>
+  call("POST", `/social-posts/${post.id}/publish`, { publicationId: post.publications![index]!.id });
 const networkPosts = () => ana.store.list("gateway.NetworkPost", "").length;
 
 it("brings an approved post onto each network once, and takes it down", async () => {
@@ -72,25 +94,39 @@ it("does not post again what an old page saves as planned", async () => {
   expect(networkPosts()).toBe(1);
   const saved = await save(post, { title: "Novo título" });
   await publishAllDue(ana.store);
-  expect([states(saved), saved.title, saved.approvalStatus, networkPosts()]).toEqual([["PUBLISHED"], "Novo título", "APPROVAL_STATUS_APPROVED", 1]);
+  expect([states(saved), saved.title, saved.approvalStatus, networkPosts()]).toEqual([
+    ["PUBLISHED"],
+    "Novo título",
+    "APPROVAL_STATUS_APPROVED",
+    1,
+  ]);
 });
 
 it("lets nothing out that nobody has approved as it is now", async () => {
-  const post = await create({ publications: [on("INSTAGRAM", { publishNow: true }), on("FACEBOOK", { scheduledAt: past })] });
+  const post = await create({
+    publications: [on("INSTAGRAM", { publishNow: true }), on("FACEBOOK", { scheduledAt: past })],
+  });
   await publishAllDue(ana.store);
   expect(networkPosts()).toBe(0);
   const [first] = ana.store.list("socialpost.SocialPost", "loja");
-  expect((first!.data as SocialPostJson).publications).toMatchObject([{ status: "PUBLICATION_STATUS_SCHEDULED" }, { status: "PUBLICATION_STATUS_FAILED", errorMessage: expect.stringContaining("aprovado") }]);
+  expect((first!.data as SocialPostJson).publications).toMatchObject([
+    { status: "PUBLICATION_STATUS_SCHEDULED" },
+    { status: "PUBLICATION_STATUS_FAILED", errorMessage: expect.stringContaining("aprovado") },
+  ]);
   expect(states(await approve(post))).toEqual(["PUBLISHED", "FAILED"]);
   const other = await create();
   await approve(other);
-  expect(await save(other, { content: "Outro texto" })).toMatchObject({ approvalStatus: "APPROVAL_STATUS_PENDING", approvalByName: "" });
+  expect(await save(other, { content: "Outro texto" })).toMatchObject({
+    approvalStatus: "APPROVAL_STATUS_PENDING",
+    approvalByName: "",
+  });
 });
 
 it("approves what the reviewer has looked at, and sends nothing else", async () => {
   const post = await create();
   const changed = await save(post, { content: "Outro texto" });
-  const review = ({ id, revision = 0 }: SocialPostJson) => call("POST", `/social-posts/${id}/review`, { approvalStatus: "APPROVAL_STATUS_APPROVED", revision });
+  const review = ({ id, revision = 0 }: SocialPostJson) =>
+    call("POST", `/social-posts/${id}/review`, { approvalStatus: "APPROVAL_STATUS_APPROVED", revision });
   await expect(review(post)).rejects.toThrow("mudou depois que você o abriu");
   const same = await save(await review(changed), { title: "Só o título" });
   expect(same).toMatchObject({ approvalStatus: "APPROVAL_STATUS_APPROVED", revision: changed.revision });
@@ -128,25 +164,42 @@ it("adds the figures of the networks up, and knows what has vanished there", asy
   };
   set(0, { reach: 1200, likes: 60, commentsCount: 20, shares: 6, saves: 4 });
   set(1, { reach: 800, likes: 30 });
-  expect(await call("POST", `/social-posts/${post.id}/sync-metrics`)).toMatchObject({ totalReach: 2000, totalInteractions: 120, engagementRate: 0.06, intelligenceScore: 50 });
+  expect(await call("POST", `/social-posts/${post.id}/sync-metrics`)).toMatchObject({
+    totalReach: 2000,
+    totalInteractions: 120,
+    engagementRate: 0.06,
+    intelligenceScore: 50,
+  });
   ana.store.remove("gateway.NetworkPost", "", live.publications![1]!.externalPostId!);
   expect(states(await call("POST", `/social-posts/${post.id}/sync-metrics`))).toEqual(["PUBLISHED", "REMOVED"]);
 });
 
 it("chooses the time where the user leaves it open: the next free morning, and the usual evening", async () => {
   const mode = (scheduleMode: string) => create({ publications: [on("INSTAGRAM", { scheduleMode })] });
-  const [first, second, evening] = [await mode("queue"), await mode("queue"), await mode("smartq")].map(({ nextScheduledAt }) => new Date(nextScheduledAt!));
+  const [first, second, evening] = [await mode("queue"), await mode("queue"), await mode("smartq")].map(
+    ({ nextScheduledAt }) => new Date(nextScheduledAt!),
+  );
   expect([first!.getHours(), second!.getHours(), evening!.getHours()]).toEqual([10, 10, 18]);
   expect(Math.round((+second! - +first!) / 86_400_000)).toBe(1);
 });
 
 it("removes a picture's file once the post is saved without it, and no other record shows it", async () => {
-  const file = (name: string) => storeFile(ana, { base64Content: "aGk=", fileName: `${name}.png`, contentType: "image/png" });
+  const file = (name: string) =>
+    storeFile(ana, { base64Content: "aGk=", fileName: `${name}.png`, contentType: "image/png" });
   const [own, shared, chosen] = [file("a"), file("b"), file("c")];
-  const media = [{ fileId: own.id, url: own.link, mediaOrigin: "upload" }, { fileId: shared.id, url: shared.link, mediaOrigin: "upload" }, { fileId: chosen.id, url: chosen.link, mediaOrigin: "gallery" }];
+  const media = [
+    { fileId: own.id, url: own.link, mediaOrigin: "upload" },
+    { fileId: shared.id, url: shared.link, mediaOrigin: "upload" },
+    { fileId: chosen.id, url: chosen.link, mediaOrigin: "gallery" },
+  ];
   const post = await create({ medias: media });
   await create({ medias: [media[1]!] });
-  const files = () => ana.records(FileSchema).list().map(({ name }) => name).toSorted();
+  const files = () =>
+    ana
+      .records(FileSchema)
+      .list()
+      .map(({ name }) => name)
+      .toSorted();
   await save(post, { title: "Ainda com elas" });
   expect(files()).toHaveLength(3);
   await save(post, { medias: [] });

@@ -1,5 +1,10 @@
 /** Posts for social networks: how they stand, when they go out, and what their figures say. */
-import { SocialPostSchema, type PostStatusJson, type PublicationJson, type SocialPostJson } from "#schema/socialpost/socialpost_pb.js";
+import {
+  SocialPostSchema,
+  type PostStatusJson,
+  type PublicationJson,
+  type SocialPostJson,
+} from "#schema/socialpost/socialpost_pb.js";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { faultFor, isApproved, isLive, isPending, networkOf } from "../../../src/modules/marketing/shared/networks.ts";
 import { publishedContentFor } from "../../../src/modules/marketing/shared/networks.ts";
@@ -15,7 +20,9 @@ const DAY = 86_400_000;
 export const postsOf = (context: Context) => context.records(SocialPostSchema);
 
 const statusOf = (publications: readonly PublicationJson[]): PostStatusJson => {
-  const names = publications.map(({ status = "" }) => status.replace("PUBLICATION_STATUS_", "")).filter((name) => name !== "CANCELLED" && name !== "UNPUBLISHED");
+  const names = publications
+    .map(({ status = "" }) => status.replace("PUBLICATION_STATUS_", ""))
+    .filter((name) => name !== "CANCELLED" && name !== "UNPUBLISHED");
   const has = (...wanted: string[]) => names.some((name) => wanted.includes(name));
   if (!names.length) return "POST_STATUS_DRAFT";
   if (names.every((name) => name === "PUBLISHED")) return "POST_STATUS_PUBLISHED";
@@ -27,7 +34,10 @@ const statusOf = (publications: readonly PublicationJson[]): PostStatusJson => {
 // --- Figures
 
 const sum = (publications: readonly PublicationJson[], ...names: (keyof PublicationJson)[]): number =>
-  publications.reduce((total, publication) => total + names.reduce((part, name) => part + Number(publication[name] ?? 0), 0), 0);
+  publications.reduce(
+    (total, publication) => total + names.reduce((part, name) => part + Number(publication[name] ?? 0), 0),
+    0,
+  );
 const money = (publications: readonly PublicationJson[], name: "paidSpend" | "paidRevenue"): number =>
   fromCents(publications.reduce((total, publication) => total + toCents(publication[name]), 0));
 const rate = (part: number, whole: number): number => (whole ? part / whole : 0);
@@ -35,21 +45,48 @@ const rate = (part: number, whole: number): number => (whole ? part / whole : 0)
 export const roi = (revenue: number, spend: number): number => rate(revenue - spend, spend);
 
 function totals(publications: readonly PublicationJson[]): SocialPostJson {
-  const [interactions, reach, impressions, clicks] = [sum(publications, "likes", "commentsCount", "shares", "saves"), sum(publications, "reach"), sum(publications, "impressions"), sum(publications, "clicks")];
+  const [interactions, reach, impressions, clicks] = [
+    sum(publications, "likes", "commentsCount", "shares", "saves"),
+    sum(publications, "reach"),
+    sum(publications, "impressions"),
+    sum(publications, "clicks"),
+  ];
   const [spend, revenue] = [money(publications, "paidSpend"), money(publications, "paidRevenue")];
   return {
-    totalInteractions: interactions, totalReach: reach, totalImpressions: impressions, totalClicks: clicks,
-    totalViews: sum(publications, "views"), totalFollows: sum(publications, "follows"), totalSaves: sum(publications, "saves"),
-    engagementRate: rate(interactions, reach), clickThroughRate: rate(clicks, impressions),
-    totalPaidSpend: spend, totalPaidRevenue: revenue, paidRoi: roi(revenue, spend),
-    totalPaidImpressions: sum(publications, "paidImpressions"), totalPaidClicks: sum(publications, "paidClicks"), totalPaidConversions: sum(publications, "paidConversions"),
+    totalInteractions: interactions,
+    totalReach: reach,
+    totalImpressions: impressions,
+    totalClicks: clicks,
+    totalViews: sum(publications, "views"),
+    totalFollows: sum(publications, "follows"),
+    totalSaves: sum(publications, "saves"),
+    engagementRate: rate(interactions, reach),
+    clickThroughRate: rate(clicks, impressions),
+    totalPaidSpend: spend,
+    totalPaidRevenue: revenue,
+    paidRoi: roi(revenue, spend),
+    totalPaidImpressions: sum(publications, "paidImpressions"),
+    totalPaidClicks: sum(publications, "paidClicks"),
+    totalPaidConversions: sum(publications, "paidConversions"),
   };
 }
 
 const goals: Record<string, { name: string; of: (post: SocialPostJson) => number; advice: string }> = {
-  engajamento: { name: "engajamento", of: ({ engagementRate }) => Number(engagementRate ?? 0), advice: "Termine a legenda com uma pergunta: comentários contam mais do que curtidas." },
-  trafego: { name: "cliques", of: ({ clickThroughRate }) => Number(clickThroughRate ?? 0), advice: "Diga na primeira linha o que a pessoa encontra ao abrir o link." },
-  conversao: { name: "conversões", of: ({ totalPaidConversions = 0, totalPaidClicks = 0 }) => rate(totalPaidConversions, totalPaidClicks), advice: "Leve o link direto ao produto, sem passar pela página inicial." },
+  engajamento: {
+    name: "engajamento",
+    of: ({ engagementRate }) => Number(engagementRate ?? 0),
+    advice: "Termine a legenda com uma pergunta: comentários contam mais do que curtidas.",
+  },
+  trafego: {
+    name: "cliques",
+    of: ({ clickThroughRate }) => Number(clickThroughRate ?? 0),
+    advice: "Diga na primeira linha o que a pessoa encontra ao abrir o link.",
+  },
+  conversao: {
+    name: "conversões",
+    of: ({ totalPaidConversions = 0, totalPaidClicks = 0 }) => rate(totalPaidConversions, totalPaidClicks),
+    advice: "Leve o link direto ao produto, sem passar pela página inicial.",
+  },
 };
 
 const percent = (share: number) => `${(share * 100).toLocaleString("pt-BR", { maximumFractionDigits: 1 })} %`;
@@ -60,7 +97,15 @@ export function scored(post: SocialPostJson, others: readonly SocialPostJson[]):
   const own = goal.of(post);
   const known = others.filter(({ totalReach }) => totalReach).map(goal.of);
   const average = known.length ? known.reduce((total, value) => total + value, 0) / known.length : 0;
-  if (!post.totalReach) return { ...post, intelligenceScore: 0, performanceLevel: "", scoreSummary: "", scoreReasons: [], recommendations: [] };
+  if (!post.totalReach)
+    return {
+      ...post,
+      intelligenceScore: 0,
+      performanceLevel: "",
+      scoreSummary: "",
+      scoreReasons: [],
+      recommendations: [],
+    };
   const score = average ? Math.min(100, Math.round((own / average) * 50)) : own ? 50 : 0;
   const level = score >= 75 ? "Excelente" : score >= 55 ? "Bom" : score >= 40 ? "Na média" : "Abaixo da média";
   const hasMedia = Boolean(post.medias?.length);
@@ -74,25 +119,42 @@ export function scored(post: SocialPostJson, others: readonly SocialPostJson[]):
       own >= average ? "Acima da média dos seus posts." : "Abaixo da média dos seus posts.",
       ...(Number(post.totalPaidSpend) ? [`Impulsionado com retorno de ${percent(Number(post.paidRoi ?? 0))}.`] : []),
     ],
-    recommendations: [...(own < average ? [goal.advice] : ["Repita o formato: este assunto interessa ao seu público."]), ...(hasMedia ? [] : ["Posts com imagem costumam alcançar mais gente."])],
+    recommendations: [
+      ...(own < average ? [goal.advice] : ["Repita o formato: este assunto interessa ao seu público."]),
+      ...(hasMedia ? [] : ["Posts com imagem costumam alcançar mais gente."]),
+    ],
   };
 }
 
 export const recentPosts = (context: Context): SocialPostJson[] =>
-  postsOf(context).list({ conditions: [{ fieldName: "createdAt", operator: "GTE", fieldType: "DATE_TIME", value: new Date(Date.now() - 90 * DAY).toISOString() }] });
+  postsOf(context).list({
+    conditions: [
+      {
+        fieldName: "createdAt",
+        operator: "GTE",
+        fieldType: "DATE_TIME",
+        value: new Date(Date.now() - 90 * DAY).toISOString(),
+      },
+    ],
+  });
 
 /** What follows from the publications. */
 export function settledPost(post: SocialPostJson): SocialPostJson {
   const publications = post.publications ?? [];
-  const dates = publications.filter((publication) => publication.status === "PUBLICATION_STATUS_SCHEDULED").flatMap(({ scheduledAt }) => scheduledAt ?? []);
+  const dates = publications
+    .filter((publication) => publication.status === "PUBLICATION_STATUS_SCHEDULED")
+    .flatMap(({ scheduledAt }) => scheduledAt ?? []);
   return { ...post, ...totals(publications), status: statusOf(publications), nextScheduledAt: dates.toSorted()[0] };
 }
 
-export const keepPost = (context: Context, post: SocialPostJson): SocialPostJson => postsOf(context).update(post.id!, settledPost(post), { version: false });
+export const keepPost = (context: Context, post: SocialPostJson): SocialPostJson =>
+  postsOf(context).update(post.id!, settledPost(post), { version: false });
 
 export const withPublication = (post: SocialPostJson, id: string, changes: PublicationJson): SocialPostJson => ({
   ...post,
-  publications: post.publications?.map((publication) => (publication.id === id ? { ...publication, ...changes, updatedAt: new Date().toISOString() } : publication)),
+  publications: post.publications?.map((publication) =>
+    publication.id === id ? { ...publication, ...changes, updatedAt: new Date().toISOString() } : publication,
+  ),
 });
 
 export function publicationOf(post: SocialPostJson, id: string): PublicationJson {
@@ -109,14 +171,20 @@ function demandReady(context: Context, post: SocialPostJson, publication: Public
   if (fault) throw invalid(fault);
   const network = networkOf(publication.network);
   if (!publication.integrationId) throw invalid(`Escolha a conta do ${network?.text ?? "rede"} que publica.`);
-  if (!workingConnection(context, network?.service ?? "", publication.integrationId)) throw invalid(`A conta "${publication.accountName}" do ${network?.text ?? "rede"} está desconectada.`);
+  if (!workingConnection(context, network?.service ?? "", publication.integrationId))
+    throw invalid(`A conta "${publication.accountName}" do ${network?.text ?? "rede"} está desconectada.`);
 }
 
 const askNetwork = (context: Context, post: SocialPostJson, publication: PublicationJson) =>
   networks.askOnce(context, publication.id!, () => {
     // It may have been changed while the answer was missing.
     demandReady(context, post, publication);
-    return { network: publication.network!, account: publication.accountName ?? "", text: publishedContentFor(post, publication), media: (post.medias ?? []).flatMap(({ url }) => url || []) };
+    return {
+      network: publication.network!,
+      account: publication.accountName ?? "",
+      text: publishedContentFor(post, publication),
+      media: (post.medias ?? []).flatMap(({ url }) => url || []),
+    };
   });
 
 /** The network decides once; an answer that got lost is asked for again until it is known. */
@@ -135,7 +203,9 @@ async function finish(context: Context, postId: string, publicationId: string): 
     if (error instanceof NoAnswer && error.reason === "timeout") return postsOf(context).get(postId);
     changes = { status: "PUBLICATION_STATUS_FAILED", publishNow: false, errorMessage: error.message };
   }
-  return context.transaction(() => keepPost(context, withPublication(postsOf(context).get(postId), publicationId, changes)));
+  return context.transaction(() =>
+    keepPost(context, withPublication(postsOf(context).get(postId), publicationId, changes)),
+  );
 }
 
 export async function publish(context: Context, postId: string, publicationId: string): Promise<SocialPostJson> {
@@ -143,16 +213,27 @@ export async function publish(context: Context, postId: string, publicationId: s
     const post = postsOf(context).get(postId);
     const publication = publicationOf(post, publicationId);
     if (publication.status === "PUBLICATION_STATUS_PUBLISHING") return false;
-    if (!isPending(publication)) throw invalid(isLive(publication) ? "Este post já está publicado nesta rede." : "Esta publicação foi desfeita. Tire a rede do post e escolha-a de novo.");
+    if (!isPending(publication))
+      throw invalid(
+        isLive(publication)
+          ? "Este post já está publicado nesta rede."
+          : "Esta publicação foi desfeita. Tire a rede do post e escolha-a de novo.",
+      );
     demandReady(context, post, publication);
-    keepPost(context, withPublication(post, publicationId, { status: "PUBLICATION_STATUS_PUBLISHING", errorMessage: "" }));
+    keepPost(
+      context,
+      withPublication(post, publicationId, { status: "PUBLICATION_STATUS_PUBLISHING", errorMessage: "" }),
+    );
     return true;
   });
   return isNew ? finish(context, postId, publicationId) : postsOf(context).get(postId);
 }
 
 const wants = (post: SocialPostJson, now: string) =>
-  (post.publications ?? []).filter(({ status, publishNow, scheduledAt }) => status === "PUBLICATION_STATUS_SCHEDULED" && (publishNow ? isApproved(post) : scheduledAt && scheduledAt <= now));
+  (post.publications ?? []).filter(
+    ({ status, publishNow, scheduledAt }) =>
+      status === "PUBLICATION_STATUS_SCHEDULED" && (publishNow ? isApproved(post) : scheduledAt && scheduledAt <= now),
+  );
 
 /** Sends what is due of a post. What nobody has approved by then never goes out. */
 export async function publishDue(context: Context, postId: string): Promise<void> {
@@ -164,7 +245,12 @@ export async function publishDue(context: Context, postId: string): Promise<void
       if (!(error instanceof Refusal)) throw error;
       const post = postsOf(context).get(postId);
       const errorMessage = isApproved(post) ? error.message : "A data passou sem que o post fosse aprovado.";
-      context.transaction(() => keepPost(context, withPublication(post, id, { status: "PUBLICATION_STATUS_FAILED", publishNow: false, errorMessage })));
+      context.transaction(() =>
+        keepPost(
+          context,
+          withPublication(post, id, { status: "PUBLICATION_STATUS_FAILED", publishNow: false, errorMessage }),
+        ),
+      );
     }
   }
 }
@@ -173,10 +259,13 @@ export async function publishAllDue(store: Store): Promise<void> {
   const now = new Date().toISOString();
   for (const { id: orgId = "" } of new Context(store).orgs.list({ match: { status: "STATUS_ACTIVE" } })) {
     const context = new Context(store, { orgId });
-    const open = postsOf(context).list({ match: { status: ["POST_STATUS_SCHEDULED", "POST_STATUS_PARTIALLY_PUBLISHED"] } });
+    const open = postsOf(context).list({
+      match: { status: ["POST_STATUS_SCHEDULED", "POST_STATUS_PARTIALLY_PUBLISHED"] },
+    });
     for (const post of open) {
       try {
-        for (const { id, status } of post.publications ?? []) if (status === "PUBLICATION_STATUS_PUBLISHING") await finish(context, post.id!, id!);
+        for (const { id, status } of post.publications ?? [])
+          if (status === "PUBLICATION_STATUS_PUBLISHING") await finish(context, post.id!, id!);
         if (wants(post, now).length) await publishDue(context, post.id!);
       } catch (error) {
         console.error(error);
@@ -190,7 +279,8 @@ everyMinute(publishAllDue);
 export async function settleOpen(context: Context, post: SocialPostJson): Promise<SocialPostJson> {
   let now = post;
   for (const { id, status, updatedAt = "" } of post.publications ?? []) {
-    if (status === "PUBLICATION_STATUS_PUBLISHING" && Date.parse(updatedAt) < Date.now() - 20_000) now = await finish(context, post.id!, id!);
+    if (status === "PUBLICATION_STATUS_PUBLISHING" && Date.parse(updatedAt) < Date.now() - 20_000)
+      now = await finish(context, post.id!, id!);
   }
   return now;
 }
@@ -200,9 +290,13 @@ export function withFigures(context: Context, post: SocialPostJson): SocialPostJ
   const publications = (post.publications ?? []).map((publication): PublicationJson => {
     if (!isLive(publication) || !publication.externalPostId) return publication;
     const found = networkPost(context.store, publication.externalPostId);
-    if (!found) return { ...publication, status: "PUBLICATION_STATUS_REMOVED", errorMessage: "O post não está mais na rede." };
+    if (!found)
+      return { ...publication, status: "PUBLICATION_STATUS_REMOVED", errorMessage: "O post não está mais na rede." };
     const figures = Object.fromEntries(Object.keys(noFigures()).map((name) => [name, found[name as keyof Figures]]));
     return { ...publication, ...figures };
   });
-  return scored(settledPost({ ...post, publications }), recentPosts(context).filter(({ id }) => id !== post.id));
+  return scored(
+    settledPost({ ...post, publications }),
+    recentPosts(context).filter(({ id }) => id !== post.id),
+  );
 }

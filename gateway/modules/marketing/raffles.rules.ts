@@ -18,26 +18,35 @@ const coupons = (context: Context) => context.records(CupomSchema);
 /** A coupon a cent would never end. */
 const MOST_COUPONS = 1000;
 
-const runs = ({ inicio = "", fim = "" }: SorteioJson, day: string) => (!inicio || inicio <= day) && (!fim || fim >= day);
+const runs = ({ inicio = "", fim = "" }: SorteioJson, day: string) =>
+  (!inicio || inicio <= day) && (!fim || fim >= day);
 
 function earn(context: Context, order: PedidoJson): PedidoJson {
   const today = dayOf(new Date());
-  const earned = context.records(SorteioSchema).list().filter((raffle) => runs(raffle, today)).flatMap(({ id = "", aCada = 0 }) => {
-    const each = toCents(aCada);
-    const count = each > 0 ? Math.min(MOST_COUPONS, Math.floor(toCents(order.valorTotal) / each)) : 0;
-    return Array.from({ length: count }, () => {
-      const numero = coupons(context).nextNumber("numero", { sorteioId: id });
-      const cupomId = newId();
-      coupons(context).create({ sorteioId: id, numero, pedidoId: order.id, pedidoNumero: order.numero, pessoaNome: order.pessoa?.nome }, cupomId);
-      return { id, cupomId };
+  const earned = context
+    .records(SorteioSchema)
+    .list()
+    .filter((raffle) => runs(raffle, today))
+    .flatMap(({ id = "", aCada = 0 }) => {
+      const each = toCents(aCada);
+      const count = each > 0 ? Math.min(MOST_COUPONS, Math.floor(toCents(order.valorTotal) / each)) : 0;
+      return Array.from({ length: count }, () => {
+        const numero = coupons(context).nextNumber("numero", { sorteioId: id });
+        const cupomId = newId();
+        coupons(context).create(
+          { sorteioId: id, numero, pedidoId: order.id, pedidoNumero: order.numero, pessoaNome: order.pessoa?.nome },
+          cupomId,
+        );
+        return { id, cupomId };
+      });
     });
-  });
   return { ...order, cuponsSorteios: earned };
 }
 
 function lose(context: Context, order: PedidoJson): PedidoJson {
   const anuladoEm = new Date().toISOString();
-  for (const coupon of coupons(context).list({ match: { pedidoId: order.id! } })) if (!coupon.anuladoEm) coupons(context).update(coupon.id!, { ...coupon, anuladoEm });
+  for (const coupon of coupons(context).list({ match: { pedidoId: order.id! } }))
+    if (!coupon.anuladoEm) coupons(context).update(coupon.id!, { ...coupon, anuladoEm });
   return { ...order, cuponsSorteios: [] };
 }
 
@@ -46,7 +55,9 @@ completeOrders((context, order, before) => {
   const [is, was] = [order.situacao === "FECHADO", before?.situacao === "FECHADO"];
   if (is !== was && !documentType(order.tipo).isOffer) return is ? earn(context, order) : lose(context, order);
   // A copy of a sale has not earned its coupons, and an old page does not take them away.
-  return order.cuponsSorteios || before?.cuponsSorteios ? { ...order, cuponsSorteios: before?.cuponsSorteios ?? [] } : order;
+  return order.cuponsSorteios || before?.cuponsSorteios
+    ? { ...order, cuponsSorteios: before?.cuponsSorteios ?? [] }
+    : order;
 });
 
 const demandDays = ({ inicio = "", fim = "" }: SorteioJson = {}) => {
@@ -76,11 +87,19 @@ const layout: Layout = {
 
 /** Whoever may see sales prints what they earned. */
 rule(service.imprimir, ({ id = "", cuponsIds = [] }, context) => {
-  if (!["vendas.sorteio.consulta", "vendas.pedido.consulta", "vendas.pdv.consulta"].some((right) => context.can(right))) context.demand("vendas.sorteio.consulta");
+  if (!["vendas.sorteio.consulta", "vendas.pedido.consulta", "vendas.pdv.consulta"].some((right) => context.can(right)))
+    context.demand("vendas.sorteio.consulta");
   const raffle = context.records(SorteioSchema).get(id);
-  const own = cuponsIds.flatMap((cupomId) => coupons(context).find(cupomId) ?? []).filter(({ sorteioId, anuladoEm }) => sorteioId === id && !anuladoEm);
+  const own = cuponsIds
+    .flatMap((cupomId) => coupons(context).find(cupomId) ?? [])
+    .filter(({ sorteioId, anuladoEm }) => sorteioId === id && !anuladoEm);
   const cupons = own.map(({ numero = 0, pessoaNome, pedidoNumero, createdAt }) => ({
-    sorteio: raffle.nome, numero: String(numero).padStart(6, "0"), cliente: pessoaNome, venda: String(pedidoNumero ?? ""), data: createdAt, texto: raffle.cupomImpressao,
+    sorteio: raffle.nome,
+    numero: String(numero).padStart(6, "0"),
+    cliente: pessoaNome,
+    venda: String(pedidoNumero ?? ""),
+    data: createdAt,
+    texto: raffle.cupomImpressao,
   }));
   return { response: { id, data: JSON.stringify({ template: layout, cupons }) } };
 });
@@ -88,8 +107,16 @@ rule(service.imprimir, ({ id = "", cuponsIds = [] }, context) => {
 rule(service.listCupons, ({ id = "", filter = {} }, context) => {
   context.records(SorteioSchema).get(id);
   return {
-    cupomList: coupons(context).list({ limit: 50, ...filter, match: { sorteioId: id }, orderBy: [{ fieldName: "numero", direction: "DESC" }] }),
+    cupomList: coupons(context).list({
+      limit: 50,
+      ...filter,
+      match: { sorteioId: id },
+      orderBy: [{ fieldName: "numero", direction: "DESC" }],
+    }),
     total: coupons(context).count({ match: { sorteioId: id } }),
-    anulados: coupons(context).count({ match: { sorteioId: id }, conditions: [{ fieldName: "anuladoEm", operator: "NOT_NULL" }] }),
+    anulados: coupons(context).count({
+      match: { sorteioId: id },
+      conditions: [{ fieldName: "anuladoEm", operator: "NOT_NULL" }],
+    }),
   };
 });

@@ -1,5 +1,10 @@
 /** Lists and segments: whom they stand for, and who has left them. */
-import { SegmentSchema, SegmentService, type ContactJson, type SegmentJson } from "#schema/marketing/segment/segment_pb.js";
+import {
+  SegmentSchema,
+  SegmentService,
+  type ContactJson,
+  type SegmentJson,
+} from "#schema/marketing/segment/segment_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import type { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
@@ -16,11 +21,18 @@ function known(context: Context, contact: ContactJson): ContactJson {
 
 function completed(context: Context, segment: SegmentJson): SegmentJson {
   const contacts = withIds(segment.contacts).map((contact) => known(context, contact));
-  return { ...segment, contacts, contactIds: contacts.flatMap(({ id }) => id || []), contactCount: contacts.filter(isActive).length };
+  return {
+    ...segment,
+    contacts,
+    contactIds: contacts.flatMap(({ id }) => id || []),
+    contactCount: contacts.filter(isActive).length,
+  };
 }
 
 const shown = (context: Context, segment: SegmentJson): SegmentJson =>
-  segment.kind === "segment" ? segment : { ...segment, contacts: withIds(segment.contacts).map((contact) => asItStands(context, contact)) };
+  segment.kind === "segment"
+    ? segment
+    : { ...segment, contacts: withIds(segment.contacts).map((contact) => asItStands(context, contact)) };
 
 rule(service.create, (request, context, generic) => generic({ segment: completed(context, request.segment ?? {}) }));
 
@@ -28,7 +40,8 @@ rule(service.update, (request, context, generic) =>
   context.transaction(() => {
     const lists = context.records(SegmentSchema);
     const before = lists.get(request.id || request.segment?.id || "");
-    if (before.contacts?.some(({ id }) => !id)) lists.update(before.id!, { ...before, contacts: withIds(before.contacts) }, { version: false });
+    if (before.contacts?.some(({ id }) => !id))
+      lists.update(before.id!, { ...before, contacts: withIds(before.contacts) }, { version: false });
     const { segment } = generic(request);
     return { segment: lists.update(segment!.id!, completed(context, segment!), { version: false }) };
   }),

@@ -1,2 +1,3 @@
 /** A moment as records keep it, so that it can be compared as text. */
-export const toTimestampText = (value?: string): string | undefined => (value ? new Date(value).toISOString() : undefined);
+export const toTimestampText = (value?: string): string | undefined =>
+  value ? new Date(value).toISOString() : undefined;

@@ -40,19 +40,61 @@ interface Category {
 }
 
 export const categories: readonly Category[] = [
-  { id: "MLB1403", name: "Alimentos e Bebidas", path: "Alimentos e Bebidas", words: "alimento comida mantimento", food: true },
-  { id: "MLB455514", name: "Cafés", path: "Alimentos e Bebidas > Bebidas > Cafés", words: "café torrado moído grão cápsula espresso", food: true },
-  { id: "MLB278137", name: "Queijos", path: "Alimentos e Bebidas > Laticínios > Queijos", words: "queijo canastra minas parmesão muçarela", food: true },
-  { id: "MLB278144", name: "Doces e Geleias", path: "Alimentos e Bebidas > Doces > Geleias", words: "doce geleia goiabada mel compota chocolate", food: true },
-  { id: "MLB278098", name: "Azeites e Óleos", path: "Alimentos e Bebidas > Mercearia > Azeites", words: "azeite óleo vinagre", food: true },
-  { id: "MLB1574", name: "Casa e Cozinha", path: "Casa, Móveis e Decoração > Cozinha", words: "xícara caneca prato panela cafeteira utensílio moinho" },
-  { id: "MLB1430", name: "Roupas", path: "Calçados, Roupas e Bolsas > Roupas", words: "camiseta camisa calça vestido avental" },
+  {
+    id: "MLB1403",
+    name: "Alimentos e Bebidas",
+    path: "Alimentos e Bebidas",
+    words: "alimento comida mantimento",
+    food: true,
+  },
+  {
+    id: "MLB455514",
+    name: "Cafés",
+    path: "Alimentos e Bebidas > Bebidas > Cafés",
+    words: "café torrado moído grão cápsula espresso",
+    food: true,
+  },
+  {
+    id: "MLB278137",
+    name: "Queijos",
+    path: "Alimentos e Bebidas > Laticínios > Queijos",
+    words: "queijo canastra minas parmesão muçarela",
+    food: true,
+  },
+  {
+    id: "MLB278144",
+    name: "Doces e Geleias",
+    path: "Alimentos e Bebidas > Doces > Geleias",
+    words: "doce geleia goiabada mel compota chocolate",
+    food: true,
+  },
+  {
+    id: "MLB278098",
+    name: "Azeites e Óleos",
+    path: "Alimentos e Bebidas > Mercearia > Azeites",
+    words: "azeite óleo vinagre",
+    food: true,
+  },
+  {
+    id: "MLB1574",
+    name: "Casa e Cozinha",
+    path: "Casa, Móveis e Decoração > Cozinha",
+    words: "xícara caneca prato panela cafeteira utensílio moinho",
+  },
+  {
+    id: "MLB1430",
+    name: "Roupas",
+    path: "Calçados, Roupas e Bolsas > Roupas",
+    words: "camiseta camisa calça vestido avental",
+  },
   { id: "MLB1648", name: "Informática", path: "Informática", words: "computador notebook impressora monitor teclado" },
   { id: "MLB1368", name: "Outros", path: "Mais Categorias > Outros", words: "cesta presente" },
 ];
 
 export const suggest = (query: string): Category[] => {
-  const best = closest(query, categories, ({ name, words }) => `${name} ${words}`) ?? categories.find(({ words }) => words.split(" ").some((word) => query.toLowerCase().includes(word.slice(0, 4))));
+  const best =
+    closest(query, categories, ({ name, words }) => `${name} ${words}`) ??
+    categories.find(({ words }) => words.split(" ").some((word) => query.toLowerCase().includes(word.slice(0, 4))));
   return best ? [best, ...categories.filter((one) => one !== best && one.food === best.food).slice(0, 4)] : [];
 };
 
@@ -63,7 +105,9 @@ export function attributesOf(categoryId: string): CategoryAttributeJson[] {
     { id: "BRAND", name: "Marca", required: true },
     { id: "GTIN", name: "Código de barras", required: Boolean(category.food), hint: "O EAN que está na embalagem" },
     { id: "MODEL", name: "Modelo" },
-    ...(category.food ? [{ id: "NET_WEIGHT", name: "Peso líquido", hint: "Como \"500 g\"" }] : [{ id: "COLOR", name: "Cor" }]),
+    ...(category.food
+      ? [{ id: "NET_WEIGHT", name: "Peso líquido", hint: 'Como "500 g"' }]
+      : [{ id: "COLOR", name: "Cor" }]),
   ];
 }
 
@@ -78,11 +122,16 @@ export interface AdRequest extends Omit<Ad, "id" | "org"> {
 
 const ads = (store: Store) => store.list(AD, "").map(({ data }) => data as unknown as Ad);
 export const allAds = ads;
-export const adNamed = (store: Store, id: string): Ad | undefined => store.get(AD, "", id)?.data as unknown as Ad | undefined;
+export const adNamed = (store: Store, id: string): Ad | undefined =>
+  store.get(AD, "", id)?.data as unknown as Ad | undefined;
 export const keepAd = (store: Store, ad: Ad) => store.put(AD, "", { id: ad.id, data: ad as unknown as JsonObject });
 
 /** One listing is always the same ad, however often it is sent. */
-const adIdOf = (org: string, listingId: string) => `MLB${parseInt(createHash("sha256").update(`${org} ${listingId}`).digest("hex").slice(0, 11), 16).toString().padStart(10, "0").slice(0, 10)}`;
+const adIdOf = (org: string, listingId: string) =>
+  `MLB${parseInt(createHash("sha256").update(`${org} ${listingId}`).digest("hex").slice(0, 11), 16)
+    .toString()
+    .padStart(10, "0")
+    .slice(0, 10)}`;
 
 function place({ store, orgId }: Context, { listingId, ...request }: AdRequest & { listingId: string }) {
   const { title, price, quantity, picture, categoryId, attributes, integrationId, isStockOnly } = request;
@@ -133,7 +182,11 @@ export function buy(store: Store, adId: string, quantity: number): MarketSale {
   const ad = adNamed(store, adId)!;
   const count = store.list(SALE, "").length;
   const sale: MarketSale = {
-    id: `2000${String(count + 1).padStart(8, "0")}`, org: ad.org, integrationId: ad.integrationId, at: new Date().toISOString(), buyer: buyers[count % buyers.length],
+    id: `2000${String(count + 1).padStart(8, "0")}`,
+    org: ad.org,
+    integrationId: ad.integrationId,
+    at: new Date().toISOString(),
+    buyer: buyers[count % buyers.length],
     items: [{ adId, title: ad.title, quantity, price: ad.price }],
   };
   store.transaction(() => {
@@ -144,5 +197,9 @@ export function buy(store: Store, adId: string, quantity: number): MarketSale {
 }
 
 export const salesOf = (store: Store, org: string, since: number): MarketSale[] =>
-  store.list(SALE, "").map(({ data }) => data as unknown as MarketSale).filter((sale) => sale.org === org && Date.parse(sale.at) >= since);
-export const sellStranger = (store: Store, sale: MarketSale): void => store.put(SALE, "", { id: sale.id, data: sale as unknown as JsonObject });
+  store
+    .list(SALE, "")
+    .map(({ data }) => data as unknown as MarketSale)
+    .filter((sale) => sale.org === org && Date.parse(sale.at) >= since);
+export const sellStranger = (store: Store, sale: MarketSale): void =>
+  store.put(SALE, "", { id: sale.id, data: sale as unknown as JsonObject });

@@ -11,13 +11,22 @@ const reports: ReportDefinition[] = [
     nome: "AnunciosPorSituacao",
     descricao: "Anúncios por situação",
     padrao: true,
-    template: listLayout([
-      title, code,
-      { title: "No canal", value: "{publishedQuantity|quantidade}", width: 11, align: "right" },
-      { title: "Preço", value: "{publishedPrice|moeda}", width: 14, align: "right" },
-      { title: "Sincronizado em", value: "{lastSyncAt|dataHora}", width: 16 },
-    ], ["status"]),
+    template: listLayout(
+      [
+        title,
+        code,
+        { title: "No canal", value: "{publishedQuantity|quantidade}", width: 11, align: "right" },
+        { title: "Preço", value: "{publishedPrice|moeda}", width: 14, align: "right" },
+        { title: "Sincronizado em", value: "{lastSyncAt|dataHora}", width: 16 },
+      ],
+      ["status"],
+    ),
   },
-  { ...common, nome: "AnunciosComErro", descricao: "Anúncios com erro no canal", template: listLayout([title, code, { title: "Erro", value: "{lastError}", width: 41 }], ["status"]) },
+  {
+    ...common,
+    nome: "AnunciosComErro",
+    descricao: "Anúncios com erro no canal",
+    template: listLayout([title, code, { title: "Erro", value: "{lastError}", width: 41 }], ["status"]),
+  },
 ];
 export default reports;

@@ -1,6 +1,12 @@
 /** The company's ads on outside channels, their stock there, and what is bought through them. */
 import { setImmediate as breath } from "node:timers/promises";
-import { ListingSchema, MarketplaceService, type ListingErrorJson, type ListingJson, type PullOrderErrorJson } from "#schema/marketplace/marketplace_pb.js";
+import {
+  ListingSchema,
+  MarketplaceService,
+  type ListingErrorJson,
+  type ListingJson,
+  type PullOrderErrorJson,
+} from "#schema/marketplace/marketplace_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
@@ -27,25 +33,52 @@ const MOST_LISTED = 5000;
 
 /** Callers that name products get all of their listings; others a page of the register. */
 rule(method.list, ({ ids = [], produtoIds = [], channel, status, filter = {} }, context, generic) => {
-  const match = { ...(produtoIds.length && { produtoId: produtoIds }), ...(channel && { channel }), ...(status && status !== "LISTING_STATUS_UNSPECIFIED" && { status }) };
+  const match = {
+    ...(produtoIds.length && { produtoId: produtoIds }),
+    ...(channel && { channel }),
+    ...(status && status !== "LISTING_STATUS_UNSPECIFIED" && { status }),
+  };
   if (!produtoIds.length && !channel && !match.status) return generic({ filter, ids });
-  return { listingList: listings(context).list({ ...filter, ids: [...ids, ...(filter.ids ?? [])], match, ...(produtoIds.length && { limit: MOST_LISTED }) } as object) };
+  return {
+    listingList: listings(context).list({
+      ...filter,
+      ids: [...ids, ...(filter.ids ?? [])],
+      match,
+      ...(produtoIds.length && { limit: MOST_LISTED }),
+    } as object),
+  };
 });
 
 function completed(context: Context, listing: ListingJson): ListingJson {
   const { produtoId = "", channel = CHANNEL } = listing;
   const product = context.records(ProdutoSchema).find(produtoId);
   if (!product) throw invalid("Escolha o produto do anúncio.", "produtoId");
-  const connection = listing.integrationId ? connectionsOf(context, channel).find(({ id }) => id === listing.integrationId) : workingConnection(context, channel);
+  const connection = listing.integrationId
+    ? connectionsOf(context, channel).find(({ id }) => id === listing.integrationId)
+    : workingConnection(context, channel);
   return {
-    ...listing, channel, produtoNome: product.nome, sku: listing.sku || product.codigoProduto, title: listing.title?.trim() || product.nome?.slice(0, 60),
-    integrationId: connection?.id ?? listing.integrationId, integrationName: connection?.name ?? listing.integrationName,
+    ...listing,
+    channel,
+    produtoNome: product.nome,
+    sku: listing.sku || product.codigoProduto,
+    title: listing.title?.trim() || product.nome?.slice(0, 60),
+    integrationId: connection?.id ?? listing.integrationId,
+    integrationName: connection?.name ?? listing.integrationName,
   };
 }
 
 rule(method.create, ({ listing = {} }, context) => {
   // What only the channel knows begins empty.
-  const { externalId: _id, permalink: _link, lastError: _error, lastSyncAt: _time, publishedQuantity: _quantity, variationExternalIds: _variations, channelStatusDetail: _detail, ...own } = listing;
+  const {
+    externalId: _id,
+    permalink: _link,
+    lastError: _error,
+    lastSyncAt: _time,
+    publishedQuantity: _quantity,
+    variationExternalIds: _variations,
+    channelStatusDetail: _detail,
+    ...own
+  } = listing;
   return { listing: listings(context).create({ ...completed(context, own), status: "DRAFT" }) };
 });
 rule(method.update, (request, context, generic) => {
@@ -59,12 +92,14 @@ rule(method.delete, ({ id = "" }, context) => {
   return { id };
 });
 
-const pictureOf = ({ primaryMedia, media = [], fotos = [] }: ProdutoJson) => primaryMedia?.url || media[0]?.url || fotos[0]?.url || "";
+const pictureOf = ({ primaryMedia, media = [], fotos = [] }: ProdutoJson) =>
+  primaryMedia?.url || media[0]?.url || fotos[0]?.url || "";
 
 const MOST_DAYS = 60;
 const SOURCE = "MERCADO LIVRE";
 
-const salesSince = (context: Context, days: number) => salesOf(context.store, context.orgId, Date.now() - days * 86_400_000);
+const salesSince = (context: Context, days: number) =>
+  salesOf(context.store, context.orgId, Date.now() - days * 86_400_000);
 
 /** A sale comes in once, also where somebody has deleted its order since. */
 function isTaken(context: Context, { id }: MarketSale): boolean {
@@ -75,7 +110,9 @@ function isTaken(context: Context, { id }: MarketSale): boolean {
 /** What is sold there already and still counts as stock here, by product: offered again, it would be sold twice. */
 function soldThere(context: Context): Map<string, number> {
   const sold = new Map<string, number>();
-  for (const { adId, quantity } of salesSince(context, MOST_DAYS).filter((sale) => !isTaken(context, sale)).flatMap(({ items }) => items)) {
+  for (const { adId, quantity } of salesSince(context, MOST_DAYS)
+    .filter((sale) => !isTaken(context, sale))
+    .flatMap(({ items }) => items)) {
     const productId = listings(context).first({ match: { externalId: adId } })?.produtoId ?? "";
     sold.set(productId, (sold.get(productId) ?? 0) + quantity);
   }
@@ -87,27 +124,50 @@ async function send(context: Context, id: string, isStockOnly: boolean, sold: Ma
   const listing = listings(context).find(id);
   if (!listing) return "O anúncio não existe mais.";
   const product = context.records(ProdutoSchema).find(listing.produtoId ?? "");
-  const connection = connectionsOf(context, listing.channel).find((one) => one.id === listing.integrationId) ?? workingConnection(context, listing.channel ?? CHANNEL);
+  const connection =
+    connectionsOf(context, listing.channel).find((one) => one.id === listing.integrationId) ??
+    workingConnection(context, listing.channel ?? CHANNEL);
   const price = Number(listing.publishedPrice) || Number(product?.valorUnitario ?? 0);
   const quantity = Math.max(0, Math.floor(product ? usableStock(context, product) - (sold.get(product.id!) ?? 0) : 0));
-  const keep = (changes: ListingJson) => context.transaction(() => void listings(context).update(id, { ...listings(context).get(id), ...changes }, { version: false }));
+  const keep = (changes: ListingJson) =>
+    context.transaction(
+      () => void listings(context).update(id, { ...listings(context).get(id), ...changes }, { version: false }),
+    );
   const fail = (lastError: string) => {
     keep({ lastError, ...(listing.externalId ? {} : { status: "ERROR" }) });
     return lastError;
   };
   if (!product) return fail("O produto não está mais no cadastro.");
   if (listing.channel !== CHANNEL) return fail("Por enquanto, apenas o Mercado Livre está disponível.");
-  if (!connection || !isOperational(connection)) return fail("A conta do canal está desconectada. Conecte-a em Integrações.");
+  if (!connection || !isOperational(connection))
+    return fail("A conta do canal está desconectada. Conecte-a em Integrações.");
   if (isStockOnly && !listing.externalId) return fail("O anúncio ainda não foi publicado.");
   try {
     const { title = "", categoryId = "", attributes = {} } = listing;
-    const { answer, refused } = await market.ask(context, id, { listingId: id, externalId: listing.externalId, integrationId: connection.id!, title, price, quantity, picture: pictureOf(product), categoryId, attributes, isStockOnly });
+    const { answer, refused } = await market.ask(context, id, {
+      listingId: id,
+      externalId: listing.externalId,
+      integrationId: connection.id!,
+      title,
+      price,
+      quantity,
+      picture: pictureOf(product),
+      categoryId,
+      attributes,
+      isStockOnly,
+    });
     if (refused) return fail(refused.text);
     const published = Number(answer.quantity ?? 0);
     const status = published > 0 ? ("ACTIVE" as const) : ("PAUSED" as const);
     keep({
-      status, externalId: answer.id, permalink: `/mercado#${answer.id}`, publishedPrice: isStockOnly ? listing.publishedPrice : price, publishedQuantity: published,
-      lastSyncAt: new Date().toISOString(), lastError: "", channelStatusDetail: status === "ACTIVE" ? "No ar" : "Pausado: sem estoque",
+      status,
+      externalId: answer.id,
+      permalink: `/mercado#${answer.id}`,
+      publishedPrice: isStockOnly ? listing.publishedPrice : price,
+      publishedQuantity: published,
+      lastSyncAt: new Date().toISOString(),
+      lastError: "",
+      channelStatusDetail: status === "ACTIVE" ? "No ar" : "Pausado: sem estoque",
     });
     return "";
   } catch (error) {
@@ -116,7 +176,11 @@ async function send(context: Context, id: string, isStockOnly: boolean, sold: Ma
   }
 }
 
-async function sendAll(context: Context, ids: string[], isStockOnly: boolean): Promise<{ done: number; errors: ListingErrorJson[] }> {
+async function sendAll(
+  context: Context,
+  ids: string[],
+  isStockOnly: boolean,
+): Promise<{ done: number; errors: ListingErrorJson[] }> {
   const errors: ListingErrorJson[] = [];
   let sold = soldThere(context);
   let end = performance.now() + TURN;
@@ -146,35 +210,60 @@ rule(method.syncStock, async ({ ids = [] }, context) => {
 
 function buyerOf(context: Context, { buyer }: MarketSale) {
   const people = context.records(PersonSchema);
-  return people.first({ match: { cpfCnpj: buyer.cpfCnpj } }) ?? people.create({ name: buyer.name, cpfCnpj: buyer.cpfCnpj, tags: [{ value: "customer" }] });
+  return (
+    people.first({ match: { cpfCnpj: buyer.cpfCnpj } }) ??
+    people.create({ name: buyer.name, cpfCnpj: buyer.cpfCnpj, tags: [{ value: "customer" }] })
+  );
 }
 
 function channelMethod(context: Context) {
   const methods = context.records(PaymentMethodSchema);
   const nome = "Mercado Livre";
-  return methods.first({ match: { nome } }) ?? methods.create({ nome, tipoPagamento: "CARTEIRA DIGITAL", disponivelVenda: true });
+  return (
+    methods.first({ match: { nome } }) ??
+    methods.create({ nome, tipoPagamento: "CARTEIRA DIGITAL", disponivelVenda: true })
+  );
 }
 
 /** The order as it was sold: the channel's prices stand, it is paid, and its goods leave. */
 function takeIn(context: Context, sale: MarketSale): void {
   const lines = sale.items.map((item) => {
     const listing = listings(context).first({ match: { externalId: item.adId } });
-    if (!listing?.produtoId) throw invalid(`O anúncio ${item.adId} ("${item.title}") não está ligado a nenhum produto.`);
+    if (!listing?.produtoId)
+      throw invalid(`O anúncio ${item.adId} ("${item.title}") não está ligado a nenhum produto.`);
     return { produtoId: listing.produtoId, quantidade: item.quantity, valorUnitario: item.price };
   });
-  const base = { tipo: "ped", pessoa: customerOf(buyerOf(context, sale)), externalReference: sale.id, origem: SOURCE, createdAt: sale.at };
-  const produtos = lines.map((line) => ({ ...productLine(context, base, { ...line, id: newId() }), valorUnitario: line.valorUnitario, precoManual: true }));
+  const base = {
+    tipo: "ped",
+    pessoa: customerOf(buyerOf(context, sale)),
+    externalReference: sale.id,
+    origem: SOURCE,
+    createdAt: sale.at,
+  };
+  const produtos = lines.map((line) => ({
+    ...productLine(context, base, { ...line, id: newId() }),
+    valorUnitario: line.valorUnitario,
+    precoManual: true,
+  }));
   const order = createOrder(context, { ...base, produtos });
   const { id: formaPagamentoId } = channelMethod(context);
-  changeOrder(context, order.id!, (open) => receivePayments(context, open, [{ formaPagamentoId, valorPago: Number(open.valorTotal) }]), { right: null });
+  changeOrder(
+    context,
+    order.id!,
+    (open) => receivePayments(context, open, [{ formaPagamentoId, valorPago: Number(open.valorTotal) }]),
+    { right: null },
+  );
 }
 
 rule(method.pullOrders, ({ channel = CHANNEL, daysBack = 0 }, context) =>
   // Two people who ask at once bring each order in once.
   oneByOne(context, "marketplace orders", async () => {
     await Promise.resolve();
-    if (channel && channel !== CHANNEL) throw invalid("Por enquanto, apenas o Mercado Livre está disponível.", "channel");
-    const open = connectionsOf(context, CHANNEL).filter(isOperational).map(({ id }) => id);
+    if (channel && channel !== CHANNEL)
+      throw invalid("Por enquanto, apenas o Mercado Livre está disponível.", "channel");
+    const open = connectionsOf(context, CHANNEL)
+      .filter(isOperational)
+      .map(({ id }) => id);
     if (!open.length) throw invalid("Nenhuma conta do Mercado Livre está conectada.");
     const days = Math.min(MOST_DAYS, daysBack || 7);
     const errors: PullOrderErrorJson[] = [];
@@ -193,30 +282,64 @@ rule(method.pullOrders, ({ channel = CHANNEL, daysBack = 0 }, context) =>
       }
     }
     return { ...counts, failed: errors.length, errors };
-  }));
+  }),
+);
 
 // --- What the channel asks of an ad
 
 rule(method.suggestCategory, ({ query = "" }) => {
   const found = suggest(query);
-  return { categoryId: found[0]?.id, categoryName: found[0]?.name, options: found.map(({ id, name, path }) => ({ id, name, path })) };
+  return {
+    categoryId: found[0]?.id,
+    categoryName: found[0]?.name,
+    options: found.map(({ id, name, path }) => ({ id, name, path })),
+  };
 });
 rule(method.listCategoryAttributes, ({ categoryId = "" }) => ({ attributes: attributesOf(categoryId) }));
 rule(method.browseCategories, ({ parentId = "" }) => {
   const parent = categories.find(({ id }) => id === parentId);
-  const node = ({ id, name }: (typeof categories)[number]) => ({ id, name, leaf: id !== "MLB1403", listingAllowed: id !== "MLB1403" });
-  return { path: parent ? [node(parent)] : [], children: (parent ? categories.filter(({ path }) => path.startsWith(`${parent.path} >`)) : categories.filter(({ path }) => !path.includes(">") || path.startsWith("Casa") || path.startsWith("Cal") || path.startsWith("Mais"))).map(node) };
+  const node = ({ id, name }: (typeof categories)[number]) => ({
+    id,
+    name,
+    leaf: id !== "MLB1403",
+    listingAllowed: id !== "MLB1403",
+  });
+  return {
+    path: parent ? [node(parent)] : [],
+    children: (parent
+      ? categories.filter(({ path }) => path.startsWith(`${parent.path} >`))
+      : categories.filter(
+          ({ path }) =>
+            !path.includes(">") || path.startsWith("Casa") || path.startsWith("Cal") || path.startsWith("Mais"),
+        )
+    ).map(node),
+  };
 });
 rule(method.createTestUser, () => {
   throw invalid("Neste servidor de demonstração os compradores já existem: eles compram em /mercado.");
 });
 rule(method.listChannels, (_request, context) => ({
-  channels: [{
-    id: CHANNEL, name: "Mercado Livre", connections: connectionsOf(context, CHANNEL).map(({ id, name }) => ({ id, name })),
-    presentation: {
-      categoryLabel: "Categoria do Mercado Livre", categoryHint: "No formato MLB1234", externalIdHint: "O código do anúncio, como MLB1234567890", packageHint: "Medidas da embalagem, para o frete",
-      listingTypeHint: "O Premium oferece parcelamento sem juros", listingTypes: [{ id: "gold_special", name: "Clássico" }, { id: "gold_pro", name: "Premium" }],
+  channels: [
+    {
+      id: CHANNEL,
+      name: "Mercado Livre",
+      connections: connectionsOf(context, CHANNEL).map(({ id, name }) => ({ id, name })),
+      presentation: {
+        categoryLabel: "Categoria do Mercado Livre",
+        categoryHint: "No formato MLB1234",
+        externalIdHint: "O código do anúncio, como MLB1234567890",
+        packageHint: "Medidas da embalagem, para o frete",
+        listingTypeHint: "O Premium oferece parcelamento sem juros",
+        listingTypes: [
+          { id: "gold_special", name: "Clássico" },
+          { id: "gold_pro", name: "Premium" },
+        ],
+      },
     },
-  }],
+  ],
 }));
-rule(method.report, async ({ reportType, listRequest = {} }, context) => ({ response: JSON.stringify(await reportAnswer(context, { modulo: "marketplace_relatorios", name: reportType, filter: listRequest.filter })) }));
+rule(method.report, async ({ reportType, listRequest = {} }, context) => ({
+  response: JSON.stringify(
+    await reportAnswer(context, { modulo: "marketplace_relatorios", name: reportType, filter: listRequest.filter }),
+  ),
+}));

@@ -19,15 +19,20 @@ path(
 );
 
 definePage("/mercado", (store) => {
-  const cards = allAds(store).filter(({ paused, quantity }) => !paused && quantity > 0).map((ad) => `<form data-id="${escapeHtml(ad.id)}">
+  const cards = allAds(store)
+    .filter(({ paused, quantity }) => !paused && quantity > 0)
+    .map(
+      (ad) => `<form data-id="${escapeHtml(ad.id)}">
     <strong>${escapeHtml(ad.title)}</strong><div>${escapeHtml(ad.price.toLocaleString("pt-BR", { style: "currency", currency: "BRL" }))}</div>
     <p class="intro">${ad.quantity} disponíveis · ${escapeHtml(ad.id)}</p>
-    <input name="quantity" type="number" min="1" max="${ad.quantity}" value="1" aria-label="Quantidade"> <button>Comprar</button> <output></output></form>`);
+    <input name="quantity" type="number" min="1" max="${ad.quantity}" value="1" aria-label="Quantidade"> <button>Comprar</button> <output></output></form>`,
+    );
   return demoPage({
     title: "Marketplace de demonstração",
     intro: "Assim os compradores veem os anúncios das empresas deste servidor. Nenhum dinheiro se move.",
     body: cards.join("") || "<p>Nenhum anúncio no ar.</p>",
-    style: "form { margin-top: 16px; padding: 16px 20px; border: 1px solid var(--line); border-radius: 10px; background: var(--card); } input { width: 64px; padding: 6px; font: inherit; } button { padding: 6px 14px; font: inherit; }",
+    style:
+      "form { margin-top: 16px; padding: 16px 20px; border: 1px solid var(--line); border-radius: 10px; background: var(--card); } input { width: 64px; padding: 6px; font: inherit; } button { padding: 6px 14px; font: inherit; }",
     script: `for (const form of document.querySelectorAll("form")) form.addEventListener("submit", async (event) => {
       event.preventDefault();
       const answer = await fetch("/api/public/mercado", { method: "POST", body: JSON.stringify({ id: form.dataset.id, quantity: Number(form.quantity.value) }) });

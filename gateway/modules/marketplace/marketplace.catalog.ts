@@ -6,6 +6,12 @@ import type { Catalog } from "../../core/catalogs.ts";
 const catalog: Catalog = {
   module: "marketplace",
   record: ListingSchema,
-  fields: filterFields(listingFields, { title: {}, produtoNome: {}, status: { pin: true }, publishedPrice: {}, lastSyncAt: {} }),
+  fields: filterFields(listingFields, {
+    title: {},
+    produtoNome: {},
+    status: { pin: true },
+    publishedPrice: {},
+    lastSyncAt: {},
+  }),
 };
 export default catalog;

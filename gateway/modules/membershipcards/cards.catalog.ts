@@ -7,7 +7,10 @@ import { CARD } from "../../../src/modules/membershipcards/shared/cards.ts";
 const catalog: Catalog = {
   module: "carteirinha",
   record: PedidoSchema,
-  fields: [...orderFields, { fieldName: "contract.recurrenceDueDate", label: "Validade", fieldType: "DATE", operator: "BETWEEN" }],
+  fields: [
+    ...orderFields,
+    { fieldName: "contract.recurrenceDueDate", label: "Validade", fieldType: "DATE", operator: "BETWEEN" },
+  ],
   where: (context) => ofType(context, CARD),
 };
 export default catalog;

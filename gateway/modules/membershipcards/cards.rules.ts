@@ -11,7 +11,13 @@ import { changeOrder, completeOrders, demandRight, followOrders, orders } from "
 import { lastCardOf, renewCard } from "./shared/cards.ts";
 
 /** What the staff writes into a card; all else follows from its cycles. */
-const typed = ["number", "recurrenceType", "recurrenceIncrement", "recurrenceDueDate", "dueDate"] as const satisfies (keyof ContractJson)[];
+const typed = [
+  "number",
+  "recurrenceType",
+  "recurrenceIncrement",
+  "recurrenceDueDate",
+  "dueDate",
+] as const satisfies (keyof ContractJson)[];
 
 keepTermsBy(CARD, ({ contract = {} }, { id, situacao, contract: known = {} }) => {
   // A card that is paid says what it said when it was paid.
@@ -21,7 +27,9 @@ keepTermsBy(CARD, ({ contract = {} }, { id, situacao, contract: known = {} }) =>
 
 /** Of two holders with one number nobody at a counter could tell who stands there. */
 const isTaken = (context: Context, { pessoa }: PedidoJson, number: string): boolean =>
-  orders(context).list({ match: { tipo: CARD, "contract.number": number } }).some((other) => other.pessoa?.id !== pessoa?.id && other.situacao !== "CANCELADO");
+  orders(context)
+    .list({ match: { tipo: CARD, "contract.number": number } })
+    .some((other) => other.pessoa?.id !== pessoa?.id && other.situacao !== "CANCELADO");
 
 function freeNumber(context: Context, order: PedidoJson): string {
   const number = String(order.numero);
@@ -34,16 +42,31 @@ function freeNumber(context: Context, order: PedidoJson): string {
 completeOrders((context, order, before) => {
   if (order.tipo !== CARD || order.situacao === "CANCELADO") return order;
   // Taken out in the portal and paid days later: the year begins with the payment.
-  const isLate = Boolean(before) && order.origem === "portal" && !order.contract?.renewalNumber && !isPaid(before!) && isPaid(order) && dayOf(order.contract?.startDate ?? order.createdAt!) < today();
-  const sent: ContractJson = isLate ? { ...order.contract, startDate: startOf(today()), recurrenceDueDate: undefined } : (order.contract ?? {});
+  const isLate =
+    Boolean(before) &&
+    order.origem === "portal" &&
+    !order.contract?.renewalNumber &&
+    !isPaid(before!) &&
+    isPaid(order) &&
+    dayOf(order.contract?.startDate ?? order.createdAt!) < today();
+  const sent: ContractJson = isLate
+    ? { ...order.contract, startDate: startOf(today()), recurrenceDueDate: undefined }
+    : (order.contract ?? {});
   const personId = order.pessoa?.id ?? "";
   const isOther = !before || before.pessoa?.id !== personId;
-  const last = (isOther || isLate) && (!sent.number || !sent.recurrenceDueDate) ? lastCardOf(context, personId, order.id) : undefined;
-  const number = sent.number?.trim() || last?.contract?.number || before?.contract?.number || freeNumber(context, order);
-  if ((isOther || number !== before?.contract?.number) && isTaken(context, order, number)) throw invalid(`A carteirinha nº ${number} é de outro titular.`, "pedido.contract.number");
+  const last =
+    (isOther || isLate) && (!sent.number || !sent.recurrenceDueDate)
+      ? lastCardOf(context, personId, order.id)
+      : undefined;
+  const number =
+    sent.number?.trim() || last?.contract?.number || before?.contract?.number || freeNumber(context, order);
+  if ((isOther || number !== before?.contract?.number) && isTaken(context, order, number))
+    throw invalid(`A carteirinha nº ${number} é de outro titular.`, "pedido.contract.number");
   const period = sent.recurrenceDueDate ? undefined : nextPeriod(sent, last?.contract?.recurrenceDueDate);
   const contract: ContractJson = {
-    ...sent, ...cycleOf(sent), number,
+    ...sent,
+    ...cycleOf(sent),
+    number,
     recurrenceDueDate: sent.recurrenceDueDate ?? startOf(period!.end),
     startDate: sent.startDate ?? order.createdAt,
     status: sent.status ?? "CONTRACT_STATUS_ACTIVE",
@@ -66,7 +89,13 @@ cloneBy(CARD, (context, order, useCurrentPrices) => {
 
 /** A renewal that nobody wants any more leaves the card before it free to be renewed. */
 followOrders((context, { id, tipo, situacao, origemId = "", contract }) => {
-  const before = tipo === CARD && situacao === "CANCELADO" && contract?.renewalNumber ? orders(context).find(origemId) : undefined;
+  const before =
+    tipo === CARD && situacao === "CANCELADO" && contract?.renewalNumber ? orders(context).find(origemId) : undefined;
   if (before?.contract?.recurrenceCreatedId !== id) return;
-  changeOrder(context, origemId, (stored) => ({ ...stored, contract: { ...stored.contract, recurrenceCreatedId: "", recurrenceCreatedNumber: "" } }), { right: null });
+  changeOrder(
+    context,
+    origemId,
+    (stored) => ({ ...stored, contract: { ...stored.contract, recurrenceCreatedId: "", recurrenceCreatedNumber: "" } }),
+    { right: null },
+  );
 });

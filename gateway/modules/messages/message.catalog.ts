@@ -3,16 +3,32 @@ import { channels, priorityOptions, statuses, typeOptions } from "../../../src/m
 import type { Catalog } from "../../core/catalogs.ts";
 import { listedMessages } from "./message.rules.ts";
 
-const valuesOf = (table: Record<string, { text: string }>) => Object.entries(table).map(([value, { text }]) => ({ value, label: text }));
-const options = (entries: { value: string; text: string }[]) => entries.map(({ value, text }) => ({ value, label: text }));
+const valuesOf = (table: Record<string, { text: string }>) =>
+  Object.entries(table).map(([value, { text }]) => ({ value, label: text }));
+const options = (entries: { value: string; text: string }[]) =>
+  entries.map(({ value, text }) => ({ value, label: text }));
 
 const catalog: Catalog = {
   module: "message",
   record: MessageSchema,
   fields: [
     { fieldName: "createdAt", label: "Data", fieldType: "DATE", pin: true },
-    { fieldName: "status", label: "Situação", fieldType: "MULTI_SELECT", operator: "IN", pin: true, values: valuesOf(statuses) },
-    { fieldName: "channel", label: "Canal", fieldType: "MULTI_SELECT", operator: "IN", pin: true, values: valuesOf(channels) },
+    {
+      fieldName: "status",
+      label: "Situação",
+      fieldType: "MULTI_SELECT",
+      operator: "IN",
+      pin: true,
+      values: valuesOf(statuses),
+    },
+    {
+      fieldName: "channel",
+      label: "Canal",
+      fieldType: "MULTI_SELECT",
+      operator: "IN",
+      pin: true,
+      values: valuesOf(channels),
+    },
     {
       fieldName: "type",
       label: "Tipo",
@@ -20,7 +36,13 @@ const catalog: Catalog = {
       operator: "IN",
       values: options(typeOptions.filter(({ value }) => value !== "MESSAGE_TYPE_DEAL")),
     },
-    { fieldName: "priority", label: "Prioridade", fieldType: "MULTI_SELECT", operator: "IN", values: options(priorityOptions) },
+    {
+      fieldName: "priority",
+      label: "Prioridade",
+      fieldType: "MULTI_SELECT",
+      operator: "IN",
+      values: options(priorityOptions),
+    },
     { fieldName: "participantNames", label: "Destinatário", fieldType: "STRING", operator: "CONTAINS" },
     { fieldName: "creatorName", label: "Enviada por", fieldType: "STRING", operator: "CONTAINS" },
     { fieldName: "integrationName", label: "Conta de envio", fieldType: "STRING", operator: "CONTAINS" },

@@ -88,12 +88,21 @@ rule(MessageService.method.create, ({ message = {} }, context, generic) => {
 
 rule(MessageService.method.addInteraction, ({ messageId = "", interaction = {} }, context) => {
   const content = interaction.content?.trim();
-  if (!content && !interaction.attachments?.length) throw invalid("Escreva o texto da interação.", "interaction.content");
+  if (!content && !interaction.attachments?.length)
+    throw invalid("Escreva o texto da interação.", "interaction.content");
   const records = context.records(MessageSchema);
   const message = ownMessage(context, messageId);
   const now = new Date().toISOString();
   const { id: authorId, name: authorName } = context.user;
-  const added: InteractionJson = { ...interaction, content, id: newId(), authorId, authorName, createdAt: now, updatedAt: now };
+  const added: InteractionJson = {
+    ...interaction,
+    content,
+    id: newId(),
+    authorId,
+    authorName,
+    createdAt: now,
+    updatedAt: now,
+  };
   records.update(messageId, { ...message, interactions: [...(message.interactions ?? []), added] });
   return { interaction: added };
 });
@@ -103,7 +112,10 @@ rule(MessageService.method.deleteInteraction, ({ messageId = "", interactionId }
   const message = ownMessage(context, messageId);
   const interaction = message.interactions?.find(({ id }) => id === interactionId);
   if (!interaction) throw notFound();
-  records.update(messageId, { ...message, interactions: message.interactions?.filter((other) => other !== interaction) });
+  records.update(messageId, {
+    ...message,
+    interactions: message.interactions?.filter((other) => other !== interaction),
+  });
   return { interaction };
 });
 
@@ -123,11 +135,22 @@ const signed = (context: Context, message: MessageJson): MessageJson => ({
 function dispatch(context: Context, messages: MessageJson[], attachments: AttachmentJson[] = []): SendResponseJson {
   if (attachments.length > 0) throw unavailable("O envio de anexos");
   if (messages.length === 0) throw invalid("A mensagem não tem destinatário.");
-  if (messages.some(({ content, title }) => !content?.trim() && !title?.trim())) throw invalid("Escreva o texto da mensagem.", "content");
-  const sent = send(context, messages.map((message) => signed(context, message)));
+  if (messages.some(({ content, title }) => !content?.trim() && !title?.trim()))
+    throw invalid("Escreva o texto da mensagem.", "content");
+  const sent = send(
+    context,
+    messages.map((message) => signed(context, message)),
+  );
   const [{ integrationId, integrationName, status }] = sent;
   const externalMessageIds = sent.map(({ externalMessageId }) => externalMessageId!);
-  return { messages: sent, externalMessageIds, integrationId, integrationName, status, sentAt: new Date().toISOString() };
+  return {
+    messages: sent,
+    externalMessageIds,
+    integrationId,
+    integrationName,
+    status,
+    sentAt: new Date().toISOString(),
+  };
 }
 
 rule(MessageService.method.send, ({ messageIds = [], messages = [] }, context) => {
@@ -137,12 +160,19 @@ rule(MessageService.method.send, ({ messageIds = [], messages = [] }, context) =
 });
 
 rule(MessageService.method.sendSms, ({ to = [], content, integrationId, type }, context) =>
-  dispatch(context, to.map((number) => ({ channel: "CHANNEL_SMS", participantIds: [number], content, integrationId, type }))),
+  dispatch(
+    context,
+    to.map((number) => ({ channel: "CHANNEL_SMS", participantIds: [number], content, integrationId, type })),
+  ),
 );
 
 rule(MessageService.method.sendWhatsApp, ({ to = [], content, integrationId, attachments }, context) => {
   const message = { channel: whatsAppOf(context, integrationId), content, integrationId };
-  return dispatch(context, to.map((number) => ({ ...message, participantIds: [number] })), attachments);
+  return dispatch(
+    context,
+    to.map((number) => ({ ...message, participantIds: [number] })),
+    attachments,
+  );
 });
 
 rule(MessageService.method.sendTelegram, ({ chatId = "", content, integrationId, attachments }, context) =>
@@ -150,11 +180,19 @@ rule(MessageService.method.sendTelegram, ({ chatId = "", content, integrationId,
 );
 
 rule(MessageService.method.sendInstagram, ({ recipientId = "", content, integrationId, attachments }, context) =>
-  dispatch(context, [{ channel: "CHANNEL_INSTAGRAM", participantIds: [recipientId], content, integrationId }], attachments),
+  dispatch(
+    context,
+    [{ channel: "CHANNEL_INSTAGRAM", participantIds: [recipientId], content, integrationId }],
+    attachments,
+  ),
 );
 
 rule(MessageService.method.sendFacebook, ({ recipientId = "", content, integrationId, attachments }, context) =>
-  dispatch(context, [{ channel: "CHANNEL_FACEBOOK", participantIds: [recipientId], content, integrationId }], attachments),
+  dispatch(
+    context,
+    [{ channel: "CHANNEL_FACEBOOK", participantIds: [recipientId], content, integrationId }],
+    attachments,
+  ),
 );
 
 rule(MessageService.method.sendX, ({ content, attachments }, context) =>

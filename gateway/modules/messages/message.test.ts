@@ -2,7 +2,12 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeEach, expect, it, vi } from "vitest";
-import { MessageSchema, type ListResponseJson, type MessageJson, type SendResponseJson } from "#schema/apps/message/message_pb.js";
+import {
+  MessageSchema,
+  type ListResponseJson,
+  type MessageJson,
+  type SendResponseJson,
+} from "#schema/apps/message/message_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import type { CampaignJson } from "#schema/marketing/campaign/campaign_pb.js";
 import { CreativeSchema } from "#schema/marketing/creative/creative_pb.js";
@@ -30,7 +35,11 @@ beforeEach(() => {
   stores.push(store);
   const system = new Context(store, { orgId: "loja" });
   system.records(OrgSchema, "").create({ name: "Loja da Ana" }, "loja");
-  for (const [id, channel, status] of [["zap", "CHANNEL_WHATSAPP", "CONNECTED"], ["velho", "CHANNEL_WHATSAPP", "ERROR"], ["sms", "CHANNEL_SMS", "CONNECTED"]] as const) {
+  for (const [id, channel, status] of [
+    ["zap", "CHANNEL_WHATSAPP", "CONNECTED"],
+    ["velho", "CHANNEL_WHATSAPP", "ERROR"],
+    ["sms", "CHANNEL_SMS", "CONNECTED"],
+  ] as const) {
     system.records(IntegrationSchema).create({ name: id, channel, status: `INTEGRATION_STATUS_${status}` }, id);
   }
   ana = new Context(store, { orgId: "loja", user: system.users.create({ name: "Ana" }, "ana") });
@@ -49,12 +58,21 @@ const list = async (request = {}) => (await call<ListResponseJson>("POST", "/mes
 const later = (minutes: number) => vi.setSystemTime(Date.now() + minutes * 60_000);
 
 it("accepts a message, shows it in the outbox, and brings it to its recipient as time goes by", async () => {
-  const { messages, status } = await call<SendResponseJson>("POST", "/messages/send/whatsapp", { to: ["31988887777"], content: "Chegou o queijo", integrationId: "zap" });
+  const { messages, status } = await call<SendResponseJson>("POST", "/messages/send/whatsapp", {
+    to: ["31988887777"],
+    content: "Chegou o queijo",
+    integrationId: "zap",
+  });
   expect([status, (await list())[0].status]).toEqual(["STATUS_PENDING", "STATUS_PENDING"]);
   expect(mailsTo(ana.store, "(31) 98888-7777")).toMatchObject([{ channel: "WhatsApp", text: "Chegou o queijo" }]);
   later(60);
   const [message] = await list();
-  expect(message).toMatchObject({ id: messages![0].id, creatorName: "Ana", integrationName: "zap", priority: "PRIORITY_MEDIUM" });
+  expect(message).toMatchObject({
+    id: messages![0].id,
+    creatorName: "Ana",
+    integrationName: "zap",
+    priority: "PRIORITY_MEDIUM",
+  });
   expect(["STATUS_DELIVERED", "STATUS_READ"]).toContain(message.status);
   const times = message.trackingEvents!.map(({ occurredAt }) => occurredAt!);
   expect(times).toEqual(times.toSorted());
@@ -63,16 +81,33 @@ it("accepts a message, shows it in the outbox, and brings it to its recipient as
 it("tells why a message did not arrive", async () => {
   await call("POST", "/messages/send/sms", { to: ["3133334444"], content: "Chegou" });
   later(1);
-  expect(await list()).toMatchObject([{ status: "STATUS_FAILED", trackingEvents: [{ detail: "Número não recebe SMS." }] }]);
+  expect(await list()).toMatchObject([
+    { status: "STATUS_FAILED", trackingEvents: [{ detail: "Número não recebe SMS." }] },
+  ]);
 });
 
 it.each([
   ["without a recipient", "whatsapp", { to: [], content: "a" }, "destinatário"],
   ["without a text", "whatsapp", { to: ["31988887777"], content: " " }, "Escreva"],
-  ["through an account that is offline", "whatsapp", { to: ["31988887777"], content: "a", integrationId: "velho" }, "desconectada"],
-  ["through an account of another channel", "whatsapp", { to: ["31988887777"], content: "a", integrationId: "sms" }, "não envia WhatsApp"],
+  [
+    "through an account that is offline",
+    "whatsapp",
+    { to: ["31988887777"], content: "a", integrationId: "velho" },
+    "desconectada",
+  ],
+  [
+    "through an account of another channel",
+    "whatsapp",
+    { to: ["31988887777"], content: "a", integrationId: "sms" },
+    "não envia WhatsApp",
+  ],
   ["on a channel without an account", "telegram", { chatId: "1", content: "a" }, "Nenhuma conta"],
-  ["with files, which would be lost", "whatsapp", { to: ["31988887777"], content: "a", attachments: [{ name: "a.pdf" }] }, "anexos"],
+  [
+    "with files, which would be lost",
+    "whatsapp",
+    { to: ["31988887777"], content: "a", attachments: [{ name: "a.pdf" }] },
+    "anexos",
+  ],
 ])("sends nothing %s", async (_, channel, body, reason) => {
   await expect(call("POST", `/messages/send/${channel}`, body)).rejects.toThrow(reason);
   expect(await list()).toEqual([]);
@@ -83,7 +118,10 @@ it("lists page by page, without the deals that share the record", async () => {
   records.create({ type: "MESSAGE_TYPE_DEAL", title: "Venda" });
   for (const title of ["a", "b", "c"]) records.create({ type: "MESSAGE_TYPE_NOTICE", title });
   const first = await call<ListResponseJson>("POST", "/messages/list", { pageSize: 2 });
-  const second = await call<ListResponseJson>("POST", "/messages/list", { pageSize: 2, pageToken: first.nextPageToken });
+  const second = await call<ListResponseJson>("POST", "/messages/list", {
+    pageSize: 2,
+    pageToken: first.nextPageToken,
+  });
   expect([...first.messageList!, ...second.messageList!].map(({ title }) => title).toSorted()).toEqual(["a", "b", "c"]);
   expect(second.nextPageToken).toBe("");
 });
@@ -100,14 +138,22 @@ it("shows deals to those alone who may see them, and changes none", async () => 
   expect((await call<{ message: MessageJson }>("GET", `/messages/${id}`)).message.title).toBe("Venda");
   await expect(call("PUT", "/messages", { id, message: { title: "a" } })).rejects.toThrow("oportunidade");
   await expect(call("DELETE", `/messages/${id}`)).rejects.toThrow("oportunidade");
-  await expect(call("POST", `/messages/${id}/interactions`, { interaction: { content: "a" } })).rejects.toThrow("oportunidade");
+  await expect(call("POST", `/messages/${id}/interactions`, { interaction: { content: "a" } })).rejects.toThrow(
+    "oportunidade",
+  );
 });
 
 it("keeps who wrote an interaction, whatever the caller says", async () => {
   const { id } = ana.records(MessageSchema).create({ title: "a" });
-  await call("POST", `/messages/${id}/interactions`, { interaction: { content: " ligar amanhã ", authorName: "Chefe" } });
-  await expect(call("POST", `/messages/${id}/interactions`, { interaction: { content: " " } })).rejects.toThrow("Escreva");
-  expect((await call<{ message: MessageJson }>("GET", `/messages/${id}`)).message.interactions).toMatchObject([{ content: "ligar amanhã", authorName: "Ana" }]);
+  await call("POST", `/messages/${id}/interactions`, {
+    interaction: { content: " ligar amanhã ", authorName: "Chefe" },
+  });
+  await expect(call("POST", `/messages/${id}/interactions`, { interaction: { content: " " } })).rejects.toThrow(
+    "Escreva",
+  );
+  expect((await call<{ message: MessageJson }>("GET", `/messages/${id}`)).message.interactions).toMatchObject([
+    { content: "ligar amanhã", authorName: "Ana" },
+  ]);
 });
 
 it("sends a campaign once to each address, and to nobody who left the mailings", async () => {
@@ -120,11 +166,27 @@ it("sends a campaign once to each address, and to nobody who left the mailings",
   ];
   setSubscription({ company: ana, email: "caio@x.example" }, false);
   const segment = ana.records(SegmentSchema).create({ name: "Todos", kind: "list", contacts });
-  const creative = ana.records(CreativeSchema).create({ name: "Oferta", htmlContent: "<p>Oi, {{nome}} de {{cidade}}</p>" });
-  const campaign = { name: "Oferta", channel: "email", segmentId: segment.id, creativeId: creative.id, subject: "Para {{nome}}", integrationId: "system_smtp" };
+  const creative = ana
+    .records(CreativeSchema)
+    .create({ name: "Oferta", htmlContent: "<p>Oi, {{nome}} de {{cidade}}</p>" });
+  const campaign = {
+    name: "Oferta",
+    channel: "email",
+    segmentId: segment.id,
+    creativeId: creative.id,
+    subject: "Para {{nome}}",
+    integrationId: "system_smtp",
+  };
   const { id } = (await call<{ campaign: CampaignJson }>("POST", "/marketing/campaigns", { campaign })).campaign;
   await call("POST", `/marketing/campaigns/${id}/dispatch`);
-  expect(await list()).toMatchObject([{ participantIds: ["BIA@x.example"], type: "MESSAGE_TYPE_CAMPAIGN", title: "Para Bia de novo", content: "<p>Oi, Bia de novo de </p>" }]);
+  expect(await list()).toMatchObject([
+    {
+      participantIds: ["BIA@x.example"],
+      type: "MESSAGE_TYPE_CAMPAIGN",
+      title: "Para Bia de novo",
+      content: "<p>Oi, Bia de novo de </p>",
+    },
+  ]);
   expect(mailsTo(ana.store, "BIA@x.example")[0].action?.path).toMatch(/^\/descadastro/);
   await expect(call("POST", `/marketing/campaigns/${id}/dispatch`)).rejects.toThrow("já foi enviada");
 });
@@ -136,7 +198,12 @@ it("sends bulk messages at the account's pace, and stops those that still wait",
   });
   vi.setSystemTime(new Date("2026-05-04T12:00:00Z"));
   const phones = ["31988887771", "31988887772", "31988887773", "31988887774", "31988887775"];
-  const messages = phones.map((phone): MessageJson => ({ channel: "CHANNEL_WHATSAPP", participantIds: [phone], content: "Oi", integrationId: "zap" }));
+  const messages = phones.map((phone): MessageJson => ({
+    channel: "CHANNEL_WHATSAPP",
+    participantIds: [phone],
+    content: "Oi",
+    integrationId: "zap",
+  }));
   sendInTurn(ana, messages);
   const left = () => {
     followUp(ana);
@@ -155,6 +222,11 @@ it("sends bulk messages at the account's pace, and stops those that still wait",
   expect([clearQueue(ana), clearQueue(ana)]).toEqual([3, 0]);
   later(24 * 60);
   expect(left()).toBe(3);
-  const details = ana.records(MessageSchema).list().flatMap(({ status, trackingEvents = [] }) => (status === "STATUS_FAILED" ? trackingEvents.flatMap(({ detail }) => detail ?? []) : []));
+  const details = ana
+    .records(MessageSchema)
+    .list()
+    .flatMap(({ status, trackingEvents = [] }) =>
+      status === "STATUS_FAILED" ? trackingEvents.flatMap(({ detail }) => detail ?? []) : [],
+    );
   expect(details).toEqual(expect.arrayContaining(["Já foi pago.", "Envio parado por Ana."]));
 });

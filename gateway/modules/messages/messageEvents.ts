@@ -137,8 +137,11 @@ export const messageEvents: MessageEvent[] = [
     name: "Aviso de reajuste do contrato",
     group: "Vendas",
     variables: [
-      ["contrato.numero", "Número do contrato", "1024"], ["contrato.valor_atual", "Valor atual", "R$ 310,00"], ["contrato.valor_novo", "Valor novo", "R$ 325,90"],
-      ["contrato.reajuste", "Como foi calculado", "5%"], ["contrato.data", "Data do reajuste", "10/04/2027"],
+      ["contrato.numero", "Número do contrato", "1024"],
+      ["contrato.valor_atual", "Valor atual", "R$ 310,00"],
+      ["contrato.valor_novo", "Valor novo", "R$ 325,90"],
+      ["contrato.reajuste", "Como foi calculado", "5%"],
+      ["contrato.data", "Data do reajuste", "10/04/2027"],
     ],
     subject: "Reajuste do contrato {{contrato.numero}}",
     text: "A partir de {{contrato.data}}, o contrato {{contrato.numero}} passa de {{contrato.valor_atual}} para {{contrato.valor_novo}} ({{contrato.reajuste}}).",

@@ -8,7 +8,10 @@ import {
   type WhatsAppOfficialJson,
 } from "#schema/message_template/message_template_pb.js";
 import { plainTextOf } from "../../../src/modules/messages/shared/plainText.ts";
-import { TEMPLATE_CHANNELS, WHATSAPP_OFFICIAL as OFFICIAL } from "../../../src/modules/messages/shared/templateTexts.ts";
+import {
+  TEMPLATE_CHANNELS,
+  WHATSAPP_OFFICIAL as OFFICIAL,
+} from "../../../src/modules/messages/shared/templateTexts.ts";
 import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
@@ -41,7 +44,10 @@ export function allTemplates(context: Context, event = ""): MessageTemplateJson[
   return [
     ...own,
     // Meta has approved no text of the system's.
-    ...systemTemplates.map((template) => ({ ...template, isDefault: template.channel !== OFFICIAL && !isReplaced.has(useKey(template)) })),
+    ...systemTemplates.map((template) => ({
+      ...template,
+      isDefault: template.channel !== OFFICIAL && !isReplaced.has(useKey(template)),
+    })),
   ]
     .filter(({ eventType }) => !event || eventType === event)
     .map((template) => ({ ...template, integrationId: accountOf(context, template) }));
@@ -73,8 +79,10 @@ rule(MessageTemplateService.method.listEvents, () => ({ events: eventTypes }));
 
 function check({ eventType, channel, subject, content }: MessageTemplateJson): void {
   if (!eventOf(eventType)) throw invalid("Escolha quando a mensagem é enviada.", "messageTemplate.eventType");
-  if (!TEMPLATE_CHANNELS.some(({ value }) => value === channel)) throw invalid("Escolha o canal do modelo.", "messageTemplate.channel");
-  if (channel === "CHANNEL_EMAIL" && !subject?.trim()) throw invalid("Informe o assunto do e-mail.", "messageTemplate.subject");
+  if (!TEMPLATE_CHANNELS.some(({ value }) => value === channel))
+    throw invalid("Escolha o canal do modelo.", "messageTemplate.channel");
+  if (channel === "CHANNEL_EMAIL" && !subject?.trim())
+    throw invalid("Informe o assunto do e-mail.", "messageTemplate.subject");
   if (!content?.trim()) throw invalid("Escreva o texto do modelo.", "messageTemplate.content");
 }
 
@@ -85,7 +93,8 @@ const mayBeUsed = ({ channel, whatsappOfficial }: MessageTemplateJson) =>
 function retireOthers(context: Context, template: MessageTemplateJson): void {
   const records = context.records(MessageTemplateSchema);
   for (const other of records.list()) {
-    if (other.isDefault && other.id !== template.id && useKey(other) === useKey(template)) records.update(other.id!, { ...other, isDefault: false });
+    if (other.isDefault && other.id !== template.id && useKey(other) === useKey(template))
+      records.update(other.id!, { ...other, isDefault: false });
   }
 }
 
@@ -122,7 +131,13 @@ rule(MessageTemplateService.method.update, ({ id, messageTemplate = {}, updateMa
   const before = context.records(MessageTemplateSchema).get(key);
   const after = changed(MessageTemplateSchema, before, messageTemplate, updateMask);
   const isNewText = before.content !== after.content && after.whatsappOfficial;
-  return { messageTemplate: write(context, isNewText ? { ...after, whatsappOfficial: afterChange(after.whatsappOfficial!) } : after, key) };
+  return {
+    messageTemplate: write(
+      context,
+      isNewText ? { ...after, whatsappOfficial: afterChange(after.whatsappOfficial!) } : after,
+      key,
+    ),
+  };
 });
 
 rule(MessageTemplateService.method.delete, (request, context, generic) => {
@@ -149,12 +164,22 @@ rule(MessageTemplateService.method.setDefault, ({ id }, context) => {
 
 /** The template as a customer would get it, with the examples of its event and the company's own name. */
 function render(context: Context, { eventType, channel, subject = "", content = "" }: MessageTemplateJson) {
-  const examples = Object.fromEntries((eventOf(eventType)?.variables ?? []).map(({ expression, example }) => [expression!.slice(2, -2), example]));
+  const examples = Object.fromEntries(
+    (eventOf(eventType)?.variables ?? []).map(({ expression, example }) => [expression!.slice(2, -2), example]),
+  );
   const org = context.orgs.get(context.orgId);
-  const values = { ...examples, "empresa.nome": org.orgCodinome || org.name, "empresa.telefone": org.telefone || examples["empresa.telefone"] };
+  const values = {
+    ...examples,
+    "empresa.nome": org.orgCodinome || org.name,
+    "empresa.telefone": org.telefone || examples["empresa.telefone"],
+  };
   const isMail = channel === "CHANNEL_EMAIL";
   const html = isMail ? fillVariables(content, values, escapeHtml) : "";
-  return { subject: isMail ? fillVariables(subject, values) : "", html, text: isMail ? plainTextOf(html) : fillVariables(content, values) };
+  return {
+    subject: isMail ? fillVariables(subject, values) : "",
+    html,
+    text: isMail ? plainTextOf(html) : fillVariables(content, values),
+  };
 }
 
 rule(MessageTemplateService.method.preview, (request, context) => render(context, request));
@@ -187,7 +212,8 @@ rule(MessageTemplateService.method.setIntegration, ({ integrationId = "", ...use
 
 rule(MessageTemplateService.method.submitWhatsAppOfficial, ({ id }, context) => {
   const template = find(context, id);
-  if (template.systemDefault || template.channel !== OFFICIAL) throw invalid("Só um modelo próprio do WhatsApp oficial vai para a Meta.");
+  if (template.systemDefault || template.channel !== OFFICIAL)
+    throw invalid("Só um modelo próprio do WhatsApp oficial vai para a Meta.");
   if (!template.integrationId) throw invalid("Escolha a conta de envio antes de enviar o modelo para a Meta.");
   const name = fold(template.name!).replace(/[^a-z\d]+/g, "_");
   const whatsappOfficial: WhatsAppOfficialJson = {
@@ -204,7 +230,8 @@ rule(MessageTemplateService.method.submitWhatsAppOfficial, ({ id }, context) => 
 
 function reviewed(template: MessageTemplateJson): WhatsAppOfficialJson {
   const state = template.whatsappOfficial ?? {};
-  const status = state.status === "PENDING" ? reviewOf(template.content, Date.parse(state.submittedAt ?? "")) : "PENDING";
+  const status =
+    state.status === "PENDING" ? reviewOf(template.content, Date.parse(state.submittedAt ?? "")) : "PENDING";
   if (status === "PENDING") return state;
   return status === "REJECTED" ? { ...state, status, rejectedReason: REFUSED } : { ...state, status, approved: true };
 }
@@ -213,31 +240,56 @@ rule(MessageTemplateService.method.syncWhatsAppOfficial, ({ ids = [] }, context)
   messageTemplateList: ids.map((id) => {
     const template = find(context, id);
     const whatsappOfficial = reviewed(template);
-    return whatsappOfficial === template.whatsappOfficial || template.systemDefault ? template : write(context, { ...template, whatsappOfficial }, id);
+    return whatsappOfficial === template.whatsappOfficial || template.systemDefault
+      ? template
+      : write(context, { ...template, whatsappOfficial }, id);
   }),
 }));
 
 rule(MessageTemplateService.method.listMetaTemplates, ({ integrationId = "" }, context) => {
   const { channel } = context.records(IntegrationSchema).get(integrationId);
   const templates = channel === OFFICIAL ? accountTemplates(context, integrationId) : [];
-  return { templates: templates.map(({ id, name, language, status, body, buttonDetails }) => ({ id, name, language, status, body, buttonDetails })) };
+  return {
+    templates: templates.map(({ id, name, language, status, body, buttonDetails }) => ({
+      id,
+      name,
+      language,
+      status,
+      body,
+      buttonDetails,
+    })),
+  };
 });
 
 /** Whichever of the company's accounts has it. */
 const metaTemplate = (context: Context, id = ""): AccountTemplate | undefined =>
-  context.records(IntegrationSchema).list({ match: { channel: OFFICIAL } }).flatMap((account) => accountTemplates(context, account.id!)).find((template) => template.id === id);
+  context
+    .records(IntegrationSchema)
+    .list({ match: { channel: OFFICIAL } })
+    .flatMap((account) => accountTemplates(context, account.id!))
+    .find((template) => template.id === id);
 
-rule(MessageTemplateService.method.importWhatsAppOfficial, ({ eventType, metaId, bodyParams = [], buttonParams = [] }, context) => {
-  const source = metaTemplate(context, metaId);
-  if (!source) throw notFound("Este modelo não existe mais na conta da Meta.");
-  const parameters = new Set(source.body!.match(/\{\{\d+\}\}/g));
-  if (bodyParams.filter(Boolean).length < parameters.size) throw invalid("Escolha uma variável para cada parâmetro do texto.", "bodyParams");
-  if (source.buttonDetails!.some((button, index) => button.hasParameter && !buttonParams[index])) {
-    throw invalid("Escolha a variável do link de cada botão.", "buttonParams");
-  }
-  const content = source.body!.replace(/\{\{(\d+)\}\}/g, (_, number: string) => bodyParams[Number(number) - 1]);
-  const { status = "", name = "", language } = source;
-  const whatsappOfficial = { status, approved: status === "APPROVED", metaId, name, language, buttonParams };
-  const messageTemplate = write(context, { name: name.replaceAll("_", " "), eventType, channel: OFFICIAL, content, whatsappOfficial });
-  return { messageTemplate };
-});
+rule(
+  MessageTemplateService.method.importWhatsAppOfficial,
+  ({ eventType, metaId, bodyParams = [], buttonParams = [] }, context) => {
+    const source = metaTemplate(context, metaId);
+    if (!source) throw notFound("Este modelo não existe mais na conta da Meta.");
+    const parameters = new Set(source.body!.match(/\{\{\d+\}\}/g));
+    if (bodyParams.filter(Boolean).length < parameters.size)
+      throw invalid("Escolha uma variável para cada parâmetro do texto.", "bodyParams");
+    if (source.buttonDetails!.some((button, index) => button.hasParameter && !buttonParams[index])) {
+      throw invalid("Escolha a variável do link de cada botão.", "buttonParams");
+    }
+    const content = source.body!.replace(/\{\{(\d+)\}\}/g, (_, number: string) => bodyParams[Number(number) - 1]);
+    const { status = "", name = "", language } = source;
+    const whatsappOfficial = { status, approved: status === "APPROVED", metaId, name, language, buttonParams };
+    const messageTemplate = write(context, {
+      name: name.replaceAll("_", " "),
+      eventType,
+      channel: OFFICIAL,
+      content,
+      whatsappOfficial,
+    });
+    return { messageTemplate };
+  },
+);

@@ -11,7 +11,8 @@ const templates: MessageTemplateJson[] = [
     name: "Pedido pronto, com horário da loja",
     eventType: "vendas.pedido.pronto",
     channel: "CHANNEL_WHATSAPP",
-    content: "Oi, {{cliente.nome}}! 😊\n\nSeu pedido {{pedido.numero}} está prontinho. A loja fica aberta até as 19h, e aos sábados até as 14h.\n\nEmpório Serra Azul",
+    content:
+      "Oi, {{cliente.nome}}! 😊\n\nSeu pedido {{pedido.numero}} está prontinho. A loja fica aberta até as 19h, e aos sábados até as 14h.\n\nEmpório Serra Azul",
     isDefault: true,
   },
   {
@@ -36,7 +37,8 @@ const templates: MessageTemplateJson[] = [
     name: "Link de pagamento",
     eventType: "financeiro.cobranca.link",
     channel: OFFICIAL,
-    content: "Olá, {{cliente.nome}}! Sua conta de {{cobranca.valor}} vence em {{cobranca.vencimento}}. Pague por aqui: {{cobranca.link}} Obrigado.",
+    content:
+      "Olá, {{cliente.nome}}! Sua conta de {{cobranca.valor}} vence em {{cobranca.vencimento}}. Pague por aqui: {{cobranca.link}} Obrigado.",
     isDefault: true,
     whatsappOfficial: { ...atMeta, name: "link_de_pagamento", metaId: "meta-2003", status: "APPROVED", approved: true },
   },
@@ -56,7 +58,8 @@ const templates: MessageTemplateJson[] = [
     name: "Pedido confirmado",
     eventType: "vendas.pedido.confirmado",
     channel: OFFICIAL,
-    content: "Olá, {{cliente.nome}}! Recebemos o pedido {{pedido.numero}}, no valor de {{pedido.valor}}. Obrigado pela compra.",
+    content:
+      "Olá, {{cliente.nome}}! Recebemos o pedido {{pedido.numero}}, no valor de {{pedido.valor}}. Obrigado pela compra.",
     whatsappOfficial: { ...atMeta, name: "pedido_confirmado", metaId: "meta-2002", status: "", approved: true },
   },
 ];

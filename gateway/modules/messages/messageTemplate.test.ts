@@ -3,7 +3,11 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeEach, expect, it, vi } from "vitest";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
-import type { ListResponseJson, MessageTemplateJson, PreviewResponseJson } from "#schema/message_template/message_template_pb.js";
+import type {
+  ListResponseJson,
+  MessageTemplateJson,
+  PreviewResponseJson,
+} from "#schema/message_template/message_template_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
 import { Context } from "../../core/context.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
@@ -22,7 +26,11 @@ beforeEach(() => {
   stores.push(store);
   const system = new Context(store, { orgId: "loja" });
   system.records(OrgSchema, "").create({ name: "Loja & Cia" }, "loja");
-  const account = { status: "INTEGRATION_STATUS_CONNECTED", channel: "CHANNEL_WHATSAPP_OFFICIAL", name: "Oficial" } as const;
+  const account = {
+    status: "INTEGRATION_STATUS_CONNECTED",
+    channel: "CHANNEL_WHATSAPP_OFFICIAL",
+    name: "Oficial",
+  } as const;
   system.records(IntegrationSchema).create(account, "oficial");
   ana = new Context(store, { orgId: "loja", user: system.users.create({ name: "Ana" }, "ana") });
 });
@@ -40,8 +48,12 @@ type Answer = { messageTemplate: MessageTemplateJson };
 
 const ready = { eventType: "vendas.pedido.pronto", channel: "CHANNEL_WHATSAPP" };
 const inUse = async (use: object = ready) =>
-  (await call<ListResponseJson>("POST", "/list", use)).messageTemplateList!.filter(({ isDefault }) => isDefault).map(({ name, systemDefault }) => [name, systemDefault]);
-const create = async (template: MessageTemplateJson) => (await call<Answer>("POST", "", { messageTemplate: { ...ready, content: "Está pronto", ...template } })).messageTemplate;
+  (await call<ListResponseJson>("POST", "/list", use))
+    .messageTemplateList!.filter(({ isDefault }) => isDefault)
+    .map(({ name, systemDefault }) => [name, systemDefault]);
+const create = async (template: MessageTemplateJson) =>
+  (await call<Answer>("POST", "", { messageTemplate: { ...ready, content: "Está pronto", ...template } }))
+    .messageTemplate;
 
 it("sends one text for each event and channel: the company's latest choice, else the system's", async () => {
   expect(await inUse()).toEqual([["Pedido pronto", true]]);
@@ -53,7 +65,9 @@ it("sends one text for each event and channel: the company's latest choice, else
   await call("DELETE", `/${first.id}`);
   expect(await inUse()).toEqual([["Pedido pronto", true]]);
   await call("POST", "/set-default", { id: second.id });
-  const [system] = (await call<ListResponseJson>("POST", "/list", ready)).messageTemplateList!.filter(({ systemDefault }) => systemDefault);
+  const [system] = (await call<ListResponseJson>("POST", "/list", ready)).messageTemplateList!.filter(
+    ({ systemDefault }) => systemDefault,
+  );
   await call("POST", "/set-default", { id: system.id });
   expect(await inUse()).toEqual([["Pedido pronto", true]]);
   await expect(call("PUT", "", { id: system.id, messageTemplate: system })).rejects.toThrow("não muda");
@@ -62,14 +76,20 @@ it("sends one text for each event and channel: the company's latest choice, else
 
 it("uses an official template only while Meta approves exactly this text", async () => {
   const official = { ...ready, channel: "CHANNEL_WHATSAPP_OFFICIAL" };
-  const made = await create({ ...official, name: "Retirada", content: "Olá, {{cliente.nome}}! Está pronto.", isDefault: true });
+  const made = await create({
+    ...official,
+    name: "Retirada",
+    content: "Olá, {{cliente.nome}}! Está pronto.",
+    isDefault: true,
+  });
   expect(await inUse(official)).toEqual([]);
   await expect(call("POST", "/whatsapp-official/submit", { id: made.id })).rejects.toThrow("conta de envio");
   await call("PUT", "/integration", { ...official, integrationId: "oficial" });
   await call("POST", "/whatsapp-official/submit", { id: made.id });
   await expect(call("POST", "/set-default", { id: made.id })).rejects.toThrow("aprovado");
 
-  const sync = async () => (await call<ListResponseJson>("POST", "/whatsapp-official/sync", { ids: [made.id] })).messageTemplateList![0];
+  const sync = async () =>
+    (await call<ListResponseJson>("POST", "/whatsapp-official/sync", { ids: [made.id] })).messageTemplateList![0];
   expect((await sync()).whatsappOfficial?.status).toBe("PENDING");
   vi.setSystemTime(Date.now() + 60_000);
   expect((await sync()).whatsappOfficial).toMatchObject({ status: "APPROVED", approved: true });
@@ -77,23 +97,43 @@ it("uses an official template only while Meta approves exactly this text", async
   expect(await inUse(official)).toEqual([["Retirada", false]]);
 
   const changed = { ...(await sync()), content: "{{cliente.nome}}, está pronto." };
-  const { messageTemplate } = await call<Answer>("PUT", "", { id: made.id, messageTemplate: { ...changed, whatsappOfficial: { status: "APPROVED" } } });
+  const { messageTemplate } = await call<Answer>("PUT", "", {
+    id: made.id,
+    messageTemplate: { ...changed, whatsappOfficial: { status: "APPROVED" } },
+  });
   expect(messageTemplate).toMatchObject({ isDefault: false, whatsappOfficial: { status: "", approved: true } });
   await call("POST", "/whatsapp-official/submit", { id: made.id });
   vi.setSystemTime(Date.now() + 60_000);
-  expect((await sync()).whatsappOfficial).toMatchObject({ status: "REJECTED", rejectedReason: expect.stringContaining("variável") });
+  expect((await sync()).whatsappOfficial).toMatchObject({
+    status: "REJECTED",
+    rejectedReason: expect.stringContaining("variável"),
+  });
 });
 
 it("imports a template of the account with a variable for each parameter", async () => {
-  const request = { eventType: "vendas.pedido.pronto", integrationId: "oficial", metaId: "meta-1001", bodyParams: ["{{cliente.nome}}"], buttonParams: ["", "{{pedido.link}}"] };
+  const request = {
+    eventType: "vendas.pedido.pronto",
+    integrationId: "oficial",
+    metaId: "meta-1001",
+    bodyParams: ["{{cliente.nome}}"],
+    buttonParams: ["", "{{pedido.link}}"],
+  };
   await expect(call("POST", "/whatsapp-official/import", request)).rejects.toThrow("cada parâmetro");
   const bodyParams = ["{{cliente.nome}}", "{{pedido.numero}}"];
   const { messageTemplate } = await call<Answer>("POST", "/whatsapp-official/import", { ...request, bodyParams });
-  expect(messageTemplate).toMatchObject({ content: expect.stringMatching(/^Olá, {{cliente.nome}}! O pedido {{pedido.numero}} está/), whatsappOfficial: { status: "APPROVED" } });
+  expect(messageTemplate).toMatchObject({
+    content: expect.stringMatching(/^Olá, {{cliente.nome}}! O pedido {{pedido.numero}} está/),
+    whatsappOfficial: { status: "APPROVED" },
+  });
 });
 
 it("shows and tests a template with the company's own name, written as text", async () => {
-  const mail = { ...ready, channel: "CHANNEL_EMAIL", subject: "{{empresa.nome}}", content: "<p>{{empresa.nome}}, {{pedido.numero}}, {{nada}}</p>" };
+  const mail = {
+    ...ready,
+    channel: "CHANNEL_EMAIL",
+    subject: "{{empresa.nome}}",
+    content: "<p>{{empresa.nome}}, {{pedido.numero}}, {{nada}}</p>",
+  };
   expect(await call<PreviewResponseJson>("POST", "/preview", mail)).toEqual({
     subject: "Loja & Cia",
     html: "<p>Loja &#38; Cia, 1284, {{nada}}</p>",

@@ -15,7 +15,14 @@ export const after = ["integrations", "person"];
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
 
-const routes: ChannelJson[] = ["CHANNEL_WHATSAPP", "CHANNEL_WHATSAPP", "CHANNEL_WHATSAPP", "CHANNEL_EMAIL", "CHANNEL_EMAIL", "CHANNEL_SMS"];
+const routes: ChannelJson[] = [
+  "CHANNEL_WHATSAPP",
+  "CHANNEL_WHATSAPP",
+  "CHANNEL_WHATSAPP",
+  "CHANNEL_EMAIL",
+  "CHANNEL_EMAIL",
+  "CHANNEL_SMS",
+];
 
 const written = [
   "Chegou o queijo que a senhora pediu. Quer que a gente separe?",
@@ -41,7 +48,14 @@ function compose(dice: Dice, { name = "", contacts = [] }: PersonJson, channel: 
   const event = dice.pick(messageEvents);
   const examples = Object.fromEntries(event.variables.map(([variable, , example]) => [variable, example]));
   const number = String(dice.between(1000, 1900));
-  const values = { ...examples, "pedido.numero": number, "nota.numero": number, mensagem: dice.pick(written), "cliente.nome": name, "empresa.nome": "Empório Serra Azul" };
+  const values = {
+    ...examples,
+    "pedido.numero": number,
+    "nota.numero": number,
+    mensagem: dice.pick(written),
+    "cliente.nome": name,
+    "empresa.nome": "Empório Serra Azul",
+  };
   const { subject, content } = systemText(event, channel);
   const isPersonal = event.id === "pessoas.contato";
   return {
@@ -57,20 +71,61 @@ function compose(dice: Dice, { name = "", contacts = [] }: PersonJson, channel: 
 
 function makeSegments(context: Context, people: PersonJson[]): void {
   const segments = context.records(SegmentSchema);
-  segments.create({ kind: "segment", name: "Todos os clientes", criteria: [{ module: "person", field: "tags[*].value", label: "Tags", fieldType: "MULTI_SELECT", operator: "IN", value: "customer", lookupValue: "Cliente" }] });
-  const { grupoId: value, grupoNome: lookupValue } = people.find(({ grupoNome }) => grupoNome === "Bares e restaurantes") ?? {};
-  segments.create({ kind: "segment", name: "Bares e restaurantes", criteria: [{ module: "person", field: "grupoId", label: "Grupo", fieldType: "LOOKUP", operator: "EQUALS", value, lookupValue }] });
-  const contacts = people.slice(0, 12).map(({ id, name, contacts: [first] = [] }) => ({ id, name, email: first?.email, phone: first?.phone, status: "active" }));
+  segments.create({
+    kind: "segment",
+    name: "Todos os clientes",
+    criteria: [
+      {
+        module: "person",
+        field: "tags[*].value",
+        label: "Tags",
+        fieldType: "MULTI_SELECT",
+        operator: "IN",
+        value: "customer",
+        lookupValue: "Cliente",
+      },
+    ],
+  });
+  const { grupoId: value, grupoNome: lookupValue } =
+    people.find(({ grupoNome }) => grupoNome === "Bares e restaurantes") ?? {};
+  segments.create({
+    kind: "segment",
+    name: "Bares e restaurantes",
+    criteria: [
+      {
+        module: "person",
+        field: "grupoId",
+        label: "Grupo",
+        fieldType: "LOOKUP",
+        operator: "EQUALS",
+        value,
+        lookupValue,
+      },
+    ],
+  });
+  const contacts = people.slice(0, 12).map(({ id, name, contacts: [first] = [] }) => ({
+    id,
+    name,
+    email: first?.email,
+    phone: first?.phone,
+    status: "active",
+  }));
   segments.create({ kind: "list", name: "Clube do queijo", description: "Quem assina a cesta do mês", contacts });
 }
 
 const sample: Sample = (context, size) => {
   if (size !== "full") return;
   const dice = makeDice(`${context.orgId} messages`);
-  const people = context.records(PersonSchema).list({ conditions: [{ fieldName: "tags[*].value", value: "customer" }] });
+  const people = context
+    .records(PersonSchema)
+    .list({ conditions: [{ fieldName: "tags[*].value", value: "customer" }] });
   makeSegments(context, people);
   const times = Array.from({ length: 90 }, (_, daysAgo) => daysAgo)
-    .flatMap((daysAgo) => Array.from({ length: new Date(Date.now() - daysAgo * DAY).getDay() === 0 ? 1 : dice.between(3, 8) }, () => sentAt(dice, daysAgo)))
+    .flatMap((daysAgo) =>
+      Array.from({ length: new Date(Date.now() - daysAgo * DAY).getDay() === 0 ? 1 : dice.between(3, 8) }, () =>
+        sentAt(dice, daysAgo),
+      ),
+    )
     .sort((a, b) => a - b);
   for (const time of times) {
     const message = compose(dice, dice.pick(people), dice.pick(routes));

@@ -10,7 +10,11 @@ definePage("/consulta-nfce", (store, request) => {
   const [key = ""] = (new URL(request.url ?? "", "http://localhost").searchParams.get("p") ?? "").split("|");
   const note = /^\w{44}$/.test(key) ? knownNote(store, key) : undefined;
   const rows = note && [
-    ["Situação", states[note.cstat]], ["Emitente", formatDocument(note.issuer)], ["Protocolo", note.protocol], ["Autorização", formatDatetime(note.at, "DD/MM/YYYY HH:mm")], ["Chave de acesso", key],
+    ["Situação", states[note.cstat]],
+    ["Emitente", formatDocument(note.issuer)],
+    ["Protocolo", note.protocol],
+    ["Autorização", formatDatetime(note.at, "DD/MM/YYYY HH:mm")],
+    ["Chave de acesso", key],
   ];
   return demoPage({
     title: "Consulta de NFC-e",

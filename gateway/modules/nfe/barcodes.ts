@@ -31,7 +31,10 @@ export function newBarcode(context: Context, item: NfeProdutoJson, shared: Reado
  * Products without a barcode get the supplier's. What different variations bear becomes the code of their product, so that
  * whoever scans it is asked for the variation. `given` has the items that brought one, `told` what a person should know.
  */
-export function giveBarcodes(context: Context, items: readonly NfeProdutoJson[]): { given: Map<string, string>; told: string[] } {
+export function giveBarcodes(
+  context: Context,
+  items: readonly NfeProdutoJson[],
+): { given: Map<string, string>; told: string[] } {
   const shared = sharedCodes(items);
   const told = new Set<string>();
   const give = (item: NfeProdutoJson): string => {
@@ -53,7 +56,9 @@ export function giveBarcodes(context: Context, items: readonly NfeProdutoJson[])
     }
     for (const { id } of siblings) changeProduct(context, id, { codigoBarra: "" });
     changeProduct(context, parent.id, { codigoBarra: code });
-    told.add(`O código de barras ${code} vale para mais de uma variação de ${parent.nome}: quem o lê escolhe a variação.`);
+    told.add(
+      `O código de barras ${code} vale para mais de uma variação de ${parent.nome}: quem o lê escolhe a variação.`,
+    );
     // What a variation had before is not taken from its product again when the acceptance is undone.
     return siblings.length ? "" : code;
   };
@@ -64,7 +69,11 @@ const familyOf = (context: Context, { variationProductId, produtoId = "" }: NfeP
   context.records(ProdutoSchema).find(variationProductId || produtoId)?.variation?.parentId;
 
 /** The code goes with the acceptance that gave it. One that somebody has changed since stays. */
-export function takeBackBarcode(context: Context, { entradaCodigoBarra }: NfeProdutoJson, holders: readonly ProdutoJson[]): void {
+export function takeBackBarcode(
+  context: Context,
+  { entradaCodigoBarra }: NfeProdutoJson,
+  holders: readonly ProdutoJson[],
+): void {
   for (const { id, codigoBarra } of holders) {
     if (entradaCodigoBarra && codigoBarra === entradaCodigoBarra) changeProduct(context, id, { codigoBarra: "" });
   }

@@ -6,6 +6,12 @@ import type { Catalog } from "../../core/catalogs.ts";
 const catalog: Catalog = {
   module: "cce",
   record: CceSchema,
-  fields: filterFields(letterFields, { situacao: { pin: true }, createdAt: { pin: true }, nfeNumero: {}, pessoaNome: {}, chave: {} }),
+  fields: filterFields(letterFields, {
+    situacao: { pin: true },
+    createdAt: { pin: true },
+    nfeNumero: {},
+    pessoaNome: {},
+    chave: {},
+  }),
 };
 export default catalog;

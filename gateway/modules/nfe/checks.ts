@@ -9,12 +9,18 @@ import { fiscalText } from "./shared/fiscalText.ts";
 import type { Issuer } from "./shared/issuer.ts";
 
 const isWrongBetweenStates = ({ impostos }: NfeProdutoJson): boolean =>
-  Boolean(impostos?.icms?.interestadualBaseValor) && ![4, 7, 12].includes(Number(impostos!.icms!.interestadualAliquota));
+  Boolean(impostos?.icms?.interestadualBaseValor) &&
+  ![4, 7, 12].includes(Number(impostos!.icms!.interestadualAliquota));
 
 /** A shop that sells to consumers adds no taxes to its prices: most often a product has the wrong profile. */
 function reasonOf({ valorIpi, valorIcmsSt, produtos = [] }: NfeJson): string {
-  const added = produtos.reduce((cents, { impostos }) => cents + toCents(impostos?.icms?.stFcpValor), toCents(valorIpi) + toCents(valorIcmsSt));
-  return added ? `, que soma ${formataDinheiro(fromCents(added))} de IPI e ICMS-ST à venda. Confira a tributação dos itens na nota, ou receba a diferença` : "";
+  const added = produtos.reduce(
+    (cents, { impostos }) => cents + toCents(impostos?.icms?.stFcpValor),
+    toCents(valorIpi) + toCents(valorIcmsSt),
+  );
+  return added
+    ? `, que soma ${formataDinheiro(fromCents(added))} de IPI e ICMS-ST à venda. Confira a tributação dos itens na nota, ou receba a diferença`
+    : "";
 }
 
 /** "CEP e bairro", of what an address lacks. */
@@ -35,15 +41,30 @@ function unreadable({ pessoa = {}, localEntrega, localRetirada, produtos = [], t
     isNamed && Boolean(endEndereco) && !has(endEndereco) && `O endereço ${person} (${endEndereco}) é curto demais.`,
     isNamed && Boolean(endBairro) && !has(endBairro) && `O bairro ${person} (${endBairro}) é curto demais.`,
     isNamed && Boolean(endCidade) && !has(endCidade) && `A cidade ${person} (${endCidade}) é curta demais.`,
-    !pessoa.isentoIe && Boolean(ie) && !/^(\d{2,14}|ISENT[OA])$/.test(ie) && `A inscrição estadual ${person} (${pessoa.ie}) deve ter só números.`,
-    ...([["entrega", localEntrega], ["retirada", localRetirada]] as const).map(
-      ([name, place]) => Boolean(place?.endereco) && ![11, 14].includes(onlyCpfCnpj(place!.cpfCnpj).length) && `O local de ${name} precisa do CPF ou CNPJ de quem está lá.`,
+    !pessoa.isentoIe &&
+      Boolean(ie) &&
+      !/^(\d{2,14}|ISENT[OA])$/.test(ie) &&
+      `A inscrição estadual ${person} (${pessoa.ie}) deve ter só números.`,
+    ...(
+      [
+        ["entrega", localEntrega],
+        ["retirada", localRetirada],
+      ] as const
+    ).map(
+      ([name, place]) =>
+        Boolean(place?.endereco) &&
+        ![11, 14].includes(onlyCpfCnpj(place!.cpfCnpj).length) &&
+        `O local de ${name} precisa do CPF ou CNPJ de quem está lá.`,
     ),
     ...produtos.flatMap((item, index) => {
       const name = `Item ${index + 1} (${item.produtoNomeNfe || item.produtoNome || "sem nome"})`;
       return [
-        Boolean(digitsOf(item.codigoCest)) && digitsOf(item.codigoCest).length !== 7 && `${name}: o CEST (${item.codigoCest}) não tem 7 dígitos.`,
-        Boolean(item.cprodAnvisa) && !/^(\d{13}|ISENTO)$/.test(onlyCpfCnpj(item.cprodAnvisa)) && `${name}: o registro na ANVISA (${item.cprodAnvisa}) não tem 13 dígitos.`,
+        Boolean(digitsOf(item.codigoCest)) &&
+          digitsOf(item.codigoCest).length !== 7 &&
+          `${name}: o CEST (${item.codigoCest}) não tem 7 dígitos.`,
+        Boolean(item.cprodAnvisa) &&
+          !/^(\d{13}|ISENTO)$/.test(onlyCpfCnpj(item.cprodAnvisa)) &&
+          `${name}: o registro na ANVISA (${item.cprodAnvisa}) não tem 13 dígitos.`,
       ];
     }),
   ];
@@ -65,18 +86,27 @@ export function faultsOf(note: NfeJson, issuer: Issuer, hasCertificate: boolean)
     );
   } else {
     const document = onlyCpfCnpj(pessoa.cpfCnpj);
-    const gaps = missingOf({ CEP: pessoa.endCep, endereço: pessoa.endEndereco, bairro: pessoa.endBairro, cidade: pessoa.endCidadeCod, UF: pessoa.endUf });
+    const gaps = missingOf({
+      CEP: pessoa.endCep,
+      endereço: pessoa.endEndereco,
+      bairro: pessoa.endBairro,
+      cidade: pessoa.endCidadeCod,
+      UF: pessoa.endUf,
+    });
     faults.push(
       !pessoa.nome && "Escolha o destinatário.",
       !(isValidCnpj(document) || isValidCpf(document)) && "O CPF ou CNPJ do destinatário não é válido.",
-      Boolean(gaps) && `O endereço do destinatário está incompleto. Falta: ${gaps}. Complete o cadastro dele e emita de novo.`,
+      Boolean(gaps) &&
+        `O endereço do destinatário está incompleto. Falta: ${gaps}. Complete o cadastro dele e emita de novo.`,
     );
   }
   produtos.forEach((item, index) => {
     const name = `Item ${index + 1} (${item.produtoNomeNfe || item.produtoNome || "sem nome"})`;
     faults.push(
       // Of an item without taxation the reason is told: everything else would follow from it.
-      Boolean(item.tributacaoId || item.impostos?.manual) && !/^\d{4}$/.test(item.cfop ?? "") && `${name}: falta o CFOP.`,
+      Boolean(item.tributacaoId || item.impostos?.manual) &&
+        !/^\d{4}$/.test(item.cfop ?? "") &&
+        `${name}: falta o CFOP.`,
       !/^\d{8}$/.test(item.ncm ?? "") && `${name}: falta o NCM.`,
       !(Number(item.quantidade) > 0) && `${name}: falta a quantidade.`,
       isWrongBetweenStates(item) && `${name}: a alíquota de ICMS para outro estado é 4, 7 ou 12%.`,

@@ -18,7 +18,8 @@ const line = (...parts: (string | undefined)[]) => parts.filter(Boolean).join(",
 /** Why the paper proves nothing. */
 function warningOf({ situacao, formaEmissao, tipo }: NfeJson): string {
   if (situacao === "AUTORIZADA" || situacao === "ACEITA") return "EMITIDA EM HOMOLOGAÇÃO - SEM VALOR FISCAL";
-  if (noteKind(tipo).isConsumerNote && situacao === "PENDENTE" && formaEmissao === "9") return "EMITIDA EM CONTINGÊNCIA - SEM VALOR FISCAL";
+  if (noteKind(tipo).isConsumerNote && situacao === "PENDENTE" && formaEmissao === "9")
+    return "EMITIDA EM CONTINGÊNCIA - SEM VALOR FISCAL";
   return `NOTA ${situacao} - SEM VALOR FISCAL`;
 }
 
@@ -46,19 +47,33 @@ export function danfeData(context: Context, note: NfeJson) {
   const { rejeicoes: _1, eventos: _2, ...shown } = note;
   return {
     // A form says zero where a record says nothing.
-    valorIcmsBc: 0, valorIcms: 0, valorIcmsStBc: 0, valorIcmsSt: 0, valorIpi: 0, valorPis: 0, valorCofins: 0, valorIbs: 0, valorCbs: 0, subtotal: 0, total: 0,
+    valorIcmsBc: 0,
+    valorIcms: 0,
+    valorIcmsStBc: 0,
+    valorIcmsSt: 0,
+    valorIpi: 0,
+    valorPis: 0,
+    valorCofins: 0,
+    valorIbs: 0,
+    valorCbs: 0,
+    subtotal: 0,
+    total: 0,
     ...shown,
     emitente: isIncoming ? other : own,
     destinatario: isIncoming ? own : other,
     aviso: warningOf(note),
     operacao: note.tipoOperacao === "e" ? "0 - ENTRADA" : "1 - SAÍDA",
-    numeroTexto: String(note.numero ?? "").padStart(9, "0").replace(/(...)(...)(...)/, "$1.$2.$3"),
+    numeroTexto: String(note.numero ?? "")
+      .padStart(9, "0")
+      .replace(/(...)(...)(...)/, "$1.$2.$3"),
     serieTexto: String(note.serie ?? 0).padStart(3, "0"),
     // As the signed document says it, wherever it is printed.
     emissaoData: formatDatetime(note.dataHoraEmissao, "DD/MM/YYYY"),
     emissaoTexto: formatDatetime(note.dataHoraEmissao, "DD/MM/YYYY HH:mm"),
     frete: modFreteOpcoes.find(({ value }) => value === note.transpModFrete)?.text ?? "",
-    protocoloTexto: note.protocolo ? `${note.protocolo}  ${formatDatetime(note.dataHoraAutorizacao, "DD/MM/YYYY HH:mm")}` : "",
+    protocoloTexto: note.protocolo
+      ? `${note.protocolo}  ${formatDatetime(note.dataHoraAutorizacao, "DD/MM/YYYY HH:mm")}`
+      : "",
     qrCode: /<qrCode><!\[CDATA\[(.+?)\]\]>/.exec(xml)?.[1] ?? "",
     urlChave: /<urlChave>(.+?)</.exec(xml)?.[1] ?? "",
     produtos: (note.produtos ?? []).map((item) => ({
@@ -73,4 +88,9 @@ export function danfeData(context: Context, note: NfeJson) {
 
 /** The same layout as on screen. */
 export const danfePdf = (context: Context, note: NfeJson): Promise<ReportFile> =>
-  makeReportFile(context, { report: findReport(context, { modulo: reportKey(note) }), data: danfeData(context, note), format: "REPORT_FORMAT_PDF", name: danfeName(note) });
+  makeReportFile(context, {
+    report: findReport(context, { modulo: reportKey(note) }),
+    data: danfeData(context, note),
+    format: "REPORT_FORMAT_PDF",
+    name: danfeName(note),
+  });

@@ -20,11 +20,15 @@ const TEST_ITEM = "NOTA FISCAL EMITIDA EM AMBIENTE DE HOMOLOGACAO - SEM VALOR FI
 
 const money = (value?: Decimal) => round(value).toFixed(2);
 const rate = (value?: Decimal) => round(value, 4).toFixed(4);
-const optional = (value: Decimal, write: (value: Decimal) => string = money) => (Number(value ?? 0) ? write(value) : undefined);
+const optional = (value: Decimal, write: (value: Decimal) => string = money) =>
+  Number(value ?? 0) ? write(value) : undefined;
 const weight = (value: Decimal) => round(value, 3).toFixed(3);
 /** Quantities have up to 4 decimals, prices up to 10; zeros at the end are left out. */
 const upTo = (value: Decimal, decimals: number) =>
-  round(value, decimals).toFixed(decimals).replace(/(\.\d*?)0+$/, "$1").replace(/\.$/, "");
+  round(value, decimals)
+    .toFixed(decimals)
+    .replace(/(\.\d*?)0+$/, "$1")
+    .replace(/\.$/, "");
 
 const digits = (value?: string) => (value ?? "").replace(/\D/g, "") || undefined;
 
@@ -57,7 +61,9 @@ const address = ({ endereco, numero, bairro, cidade, cidadeCodigo, uf, cep }: Ad
 });
 
 const place = (local?: NfeLocalJson): Xml =>
-  local?.endereco ? { ...documentOf(local.cpfCnpj), xNome: text(local.nome), ...address(local), cPais: undefined, xPais: undefined } : undefined;
+  local?.endereco
+    ? { ...documentOf(local.cpfCnpj), xNome: text(local.nome), ...address(local), cPais: undefined, xPais: undefined }
+    : undefined;
 
 /** Also used for the numbers that a buyer without registration, or without any document, leaves out. */
 function recipient(pessoa: NfePessoaJson, isConsumerNote: boolean): Xml {
@@ -65,11 +71,21 @@ function recipient(pessoa: NfePessoaJson, isConsumerNote: boolean): Xml {
   if (isConsumerNote && !document.CNPJ && !document.CPF) return undefined;
   const ie = pessoa.isentoIe ? "" : onlyCpfCnpj(pessoa.ie);
   const kind = isConsumerNote ? "9" : taxpayerKind(pessoa);
-  const { endEndereco: endereco, endNumero: numero, endBairro: bairro, endCidade: cidade, endCidadeCod: cidadeCodigo, endUf: uf, endCep: cep } = pessoa;
+  const {
+    endEndereco: endereco,
+    endNumero: numero,
+    endBairro: bairro,
+    endCidade: cidade,
+    endCidadeCod: cidadeCodigo,
+    endUf: uf,
+    endCep: cep,
+  } = pessoa;
   return {
     ...document,
     xNome: TEST_NAME,
-    enderDest: endereco ? address({ endereco, numero, bairro, cidade, cidadeCodigo, uf, cep }, pessoa.telefone) : undefined,
+    enderDest: endereco
+      ? address({ endereco, numero, bairro, cidade, cidadeCodigo, uf, cep }, pessoa.telefone)
+      : undefined,
     indIEDest: kind,
     IE: kind === "1" && /^\d+$/.test(ie) ? ie : undefined,
     email: text(pessoa.email),
@@ -78,8 +94,16 @@ function recipient(pessoa: NfePessoaJson, isConsumerNote: boolean): Xml {
 
 function icms({ icms = {} }: ImpostosJson, isSimples: boolean): XmlObject {
   const { origem: orig = "0", cst = isSimples ? "102" : "00" } = icms;
-  const fcp = icms.fcpValor ? { vBCFCP: money(icms.baseValor), pFCP: rate(icms.fcpAliquota), vFCP: money(icms.fcpValor) } : {};
-  const own = { modBC: icms.modalidadeCalculo || "3", pRedBC: optional(icms.reducaoBase, rate), vBC: money(icms.baseValor), pICMS: rate(icms.aliquota), vICMS: money(icms.valor) };
+  const fcp = icms.fcpValor
+    ? { vBCFCP: money(icms.baseValor), pFCP: rate(icms.fcpAliquota), vFCP: money(icms.fcpValor) }
+    : {};
+  const own = {
+    modBC: icms.modalidadeCalculo || "3",
+    pRedBC: optional(icms.reducaoBase, rate),
+    vBC: money(icms.baseValor),
+    pICMS: rate(icms.aliquota),
+    vICMS: money(icms.valor),
+  };
   const st = {
     modBCST: icms.stModalidadeCalculo || "4",
     pMVAST: optional(icms.stMva, rate),
@@ -87,9 +111,15 @@ function icms({ icms = {} }: ImpostosJson, isSimples: boolean): XmlObject {
     vBCST: money(icms.stBaseValor),
     pICMSST: rate(icms.stAliquota),
     vICMSST: money(icms.stValor),
-    ...(icms.stFcpValor && { vBCFCPST: money(icms.stBaseValor), pFCPST: rate(icms.stFcpAliquota), vFCPST: money(icms.stFcpValor) }),
+    ...(icms.stFcpValor && {
+      vBCFCPST: money(icms.stBaseValor),
+      pFCPST: rate(icms.stFcpAliquota),
+      vFCPST: money(icms.stFcpValor),
+    }),
   };
-  const relief = icms.desoneracaoValor ? { vICMSDeson: money(icms.desoneracaoValor), motDesICMS: icms.desoneracaoMotivo || "9" } : {};
+  const relief = icms.desoneracaoValor
+    ? { vICMSDeson: money(icms.desoneracaoValor), motDesICMS: icms.desoneracaoMotivo || "9" }
+    : {};
   const credit = { pCredSN: rate(icms.creditoAliquota), vCredICMSSN: money(icms.creditoValor) };
   const withheld = icms.stRetidoBaseValor
     ? { vBCSTRet: money(icms.stRetidoBaseValor), pST: rate(icms.stAliquota), vICMSSTRet: money(icms.stRetidoValor) }
@@ -107,19 +137,36 @@ function icms({ icms = {} }: ImpostosJson, isSimples: boolean): XmlObject {
     if (cst === "201") return { ICMSSN201: { ...head, ...st, ...credit } };
     if (cst === "202" || cst === "203") return { ICMSSN202: { ...head, ...st } };
     if (cst === "500") return { ICMSSN500: { ...head, ...withheld } };
-    return { ICMSSN900: { ...head, ...(icms.baseValor && own), ...(icms.stBaseValor && st), ...(icms.creditoValor && credit) } };
+    return {
+      ICMSSN900: { ...head, ...(icms.baseValor && own), ...(icms.stBaseValor && st), ...(icms.creditoValor && credit) },
+    };
   }
   const head = { orig, CST: cst };
   switch (cst) {
     case "00":
-      return { ICMS00: { ...head, ...own, pRedBC: undefined, ...(icms.fcpValor && { pFCP: rate(icms.fcpAliquota), vFCP: money(icms.fcpValor) }) } };
+      return {
+        ICMS00: {
+          ...head,
+          ...own,
+          pRedBC: undefined,
+          ...(icms.fcpValor && { pFCP: rate(icms.fcpAliquota), vFCP: money(icms.fcpValor) }),
+        },
+      };
     case "02":
       return { ICMS02: { ...head, ...fuel("") } };
     case "10":
       return { ICMS10: { ...head, ...own, pRedBC: undefined, ...fcp, ...st } };
     case "15":
       // Nothing is withheld for others.
-      return { ICMS15: { ...head, ...fuel(""), qBCMonoReten: upTo(icms.monofasicoQuantidade, 4), adRemICMSReten: rate(0), vICMSMonoReten: money(0) } };
+      return {
+        ICMS15: {
+          ...head,
+          ...fuel(""),
+          qBCMonoReten: upTo(icms.monofasicoQuantidade, 4),
+          adRemICMSReten: rate(0),
+          vICMSMonoReten: money(0),
+        },
+      };
     case "20":
       return { ICMS20: { ...head, ...own, pRedBC: rate(icms.reducaoBase), ...fcp, ...relief } };
     case "30":
@@ -145,7 +192,9 @@ function icms({ icms = {} }: ImpostosJson, isSimples: boolean): XmlObject {
       };
     case "53": {
       const { vICMSMono: due, ...amounts } = fuel("");
-      return { ICMS53: { ...head, ...amounts, vICMSMonoOp: due, pDif: rate(100), vICMSMonoDif: due, vICMSMono: money(0) } };
+      return {
+        ICMS53: { ...head, ...amounts, vICMSMonoOp: due, pDif: rate(100), vICMSMonoDif: due, vICMSMono: money(0) },
+      };
     }
     case "60":
       return { ICMS60: { ...head, ...withheld } };
@@ -170,7 +219,10 @@ function fuelTotals(taxes: ImpostosJson[]): XmlObject {
 }
 
 /** PIS and COFINS are alike but for their names. */
-function contribution(name: "PIS" | "COFINS", { cst = "99", baseValor, aliquota, valor }: NonNullable<ImpostosJson["pis"]> = {}): XmlObject {
+function contribution(
+  name: "PIS" | "COFINS",
+  { cst = "99", baseValor, aliquota, valor }: NonNullable<ImpostosJson["pis"]> = {},
+): XmlObject {
   const amounts = { vBC: money(baseValor), [`p${name}`]: rate(aliquota), [`v${name}`]: money(valor) };
   if (cst === "01" || cst === "02") return { [`${name}Aliq`]: { CST: cst, ...amounts } };
   if (["04", "05", "06", "07", "08", "09"].includes(cst)) return { [`${name}NT`]: { CST: cst } };
@@ -183,7 +235,9 @@ const ipi = ({ ipi }: ImpostosJson): Xml => {
   const isTaxed = ["00", "49", "50", "99"].includes(cst);
   return {
     cEnq: codigoEnquadramento || "999",
-    ...(isTaxed ? { IPITrib: { CST: cst, vBC: money(baseValor), pIPI: rate(aliquota), vIPI: money(valor) } } : { IPINT: { CST: cst } }),
+    ...(isTaxed
+      ? { IPITrib: { CST: cst, vBC: money(baseValor), pIPI: rate(aliquota), vIPI: money(valor) } }
+      : { IPINT: { CST: cst } }),
   };
 };
 
@@ -204,12 +258,18 @@ const share = ({ icms }: ImpostosJson): Xml =>
 
 type ReformTax = NonNullable<NonNullable<ImpostosJson["ibsCbs"]>["cbs"]>;
 
-const reformTax = (name: "IBSUF" | "IBSMun" | "CBS", base: Decimal, { aliquota, aliquotaProporcional, valor, diferimento, devolucaoTributos, reducao }: ReformTax = {}): XmlObject => ({
+const reformTax = (
+  name: "IBSUF" | "IBSMun" | "CBS",
+  base: Decimal,
+  { aliquota, aliquotaProporcional, valor, diferimento, devolucaoTributos, reducao }: ReformTax = {},
+): XmlObject => ({
   // The layout knows rates in percent alone.
   [`p${name}`]: rate(Number(aliquotaProporcional) ? (Number(valor) / Number(base)) * 100 : aliquota),
   gDif: diferimento?.percentual ? { pDif: rate(diferimento.percentual), vDif: money(diferimento.valor) } : undefined,
   gDevTrib: devolucaoTributos?.valor ? { vDevTrib: money(devolucaoTributos.valor) } : undefined,
-  gRed: reducao?.percentual ? { pRedAliq: rate(reducao.percentual), pAliqEfet: rate(reducao.percentualEfetivo) } : undefined,
+  gRed: reducao?.percentual
+    ? { pRedAliq: rate(reducao.percentual), pAliqEfet: rate(reducao.percentualEfetivo) }
+    : undefined,
   [`v${name}`]: money(valor),
 });
 
@@ -228,25 +288,40 @@ function reform({ ibsCbs }: ImpostosJson): Xml {
           gCBS: reformTax("CBS", baseValor, cbs),
         }
       : undefined,
-    gEstornoCred: estornoCredito?.valorCbs || estornoCredito?.valorIbs
-      ? { vIBSEstCred: money(estornoCredito.valorIbs), vCBSEstCred: money(estornoCredito.valorCbs) }
-      : undefined,
+    gEstornoCred:
+      estornoCredito?.valorCbs || estornoCredito?.valorIbs
+        ? { vIBSEstCred: money(estornoCredito.valorIbs), vCBSEstCred: money(estornoCredito.valorCbs) }
+        : undefined,
   };
 }
 
 const selective = ({ is }: ImpostosJson): Xml =>
   is?.cstIs
-    ? { CSTIS: is.cstIs, cClassTribIS: is.cClassTribIs, vBCIS: money(is.baseValor), pIS: rate(is.aliquota), vIS: money(is.valor) }
+    ? {
+        CSTIS: is.cstIs,
+        cClassTribIS: is.cClassTribIs,
+        vBCIS: money(is.baseValor),
+        pIS: rate(is.aliquota),
+        vIS: money(is.valor),
+      }
     : undefined;
 
 export const taxBurden = ({ aliquotasNacionais: burden }: ImpostosJson = {}): number =>
   sum([burden?.tributoFederal, burden?.tributoEstadual, burden?.tributoMunicipal]);
 
 /** Of fuel: the authority wants the numbers of nozzle and tank with both readings, or nothing at all. */
-function totaliser({ encerrante: { numBico = "", numBomba = "", numTanque = "", inicial, final } = {} }: NfeProdutoJson): Xml {
+function totaliser({
+  encerrante: { numBico = "", numBomba = "", numTanque = "", inicial, final } = {},
+}: NfeProdutoJson): Xml {
   const [nozzle, pump, tank] = [numBico, numBomba, numTanque].map((number) => /^0*(\d{1,3})$/.exec(number)?.[1]);
   if (!nozzle || !tank || !(Number(final) > 0)) return undefined;
-  return { nBico: nozzle, nBomba: pump, nTanque: tank, vEncIni: Number(inicial ?? 0).toFixed(3), vEncFin: Number(final).toFixed(3) };
+  return {
+    nBico: nozzle,
+    nBomba: pump,
+    nTanque: tank,
+    vEncIni: Number(inicial ?? 0).toFixed(3),
+    vEncFin: Number(final).toFixed(3),
+  };
 }
 
 interface ItemTerms {
@@ -293,11 +368,21 @@ function item(produto: NfeProdutoJson, index: number, { isConsumerNote, isSimple
         dVal: validade?.slice(0, 10),
       })),
       med: produto.cprodAnvisa
-        ? { cProdANVISA: onlyCpfCnpj(produto.cprodAnvisa), xMotivoIsencao: text(produto.motivoIsencaoAnvisa, 255), vPMC: money(produto.vpmc) }
+        ? {
+            cProdANVISA: onlyCpfCnpj(produto.cprodAnvisa),
+            xMotivoIsencao: text(produto.motivoIsencaoAnvisa, 255),
+            vPMC: money(produto.vpmc),
+          }
         : undefined,
-      comb: /^\d{9}$/.test(produto.codigoAnp ?? "") && !produto.cprodAnvisa
-        ? { cProdANP: produto.codigoAnp, descANP: text(fuelName(produto.codigoAnp!) ?? produto.produtoNomeNfe, 95), UFCons: uf, encerrante: totaliser(produto) }
-        : undefined,
+      comb:
+        /^\d{9}$/.test(produto.codigoAnp ?? "") && !produto.cprodAnvisa
+          ? {
+              cProdANP: produto.codigoAnp,
+              descANP: text(fuelName(produto.codigoAnp!) ?? produto.produtoNomeNfe, 95),
+              UFCons: uf,
+              encerrante: totaliser(produto),
+            }
+          : undefined,
     },
     imposto: {
       vTotTrib: optional(taxBurden(impostos)),
@@ -356,7 +441,13 @@ function totals(note: NfeJson, taxes: ImpostosJson[]): Xml {
             vCredPres: "0.00",
             vCredPresCondSus: "0.00",
           },
-          gCBS: { vDif: money(cbs?.diferimento?.valorCbs), vDevTrib: "0.00", vCBS: money(cbs?.valor), vCredPres: "0.00", vCredPresCondSus: "0.00" },
+          gCBS: {
+            vDif: money(cbs?.diferimento?.valorCbs),
+            vDevTrib: "0.00",
+            vCBS: money(cbs?.valor),
+            vCredPres: "0.00",
+            vCredPresCondSus: "0.00",
+          },
         }
       : undefined,
   };
@@ -372,7 +463,14 @@ function payments(note: NfeJson): Xml {
   }
   // What is still owed is named too: the payments have to cover the note.
   const open = fromCents(toCents(note.total) - toCents(sum(pagamentos.map(({ valor }) => valor))));
-  const owed = open > 0 ? [note.duplicatas?.length ? { indPag: "1", tPag: "15", vPag: money(open) } : { indPag: "1", tPag: "99", xPag: "A pagar", vPag: money(open) }] : [];
+  const owed =
+    open > 0
+      ? [
+          note.duplicatas?.length
+            ? { indPag: "1", tPag: "15", vPag: money(open) }
+            : { indPag: "1", tPag: "99", xPag: "A pagar", vPag: money(open) },
+        ]
+      : [];
   const paid = pagamentos.map(({ tipoPagamento, formaPagamentoNome, valor, adquirenteCnpj, autorizacao }) => {
     const { noteCode: code, paidLater } = paymentTypeFacts(tipoPagamento);
     const isCard = code === "03" || code === "04" || code === "17";
@@ -382,7 +480,11 @@ function payments(note: NfeJson): Xml {
       xPag: code === "99" ? (text(formaPagamentoNome) ?? "Outros") : undefined,
       vPag: money(valor),
       card: isCard
-        ? { tpIntegra: autorizacao ? "1" : "2", CNPJ: autorizacao ? onlyCpfCnpj(adquirenteCnpj) || undefined : undefined, cAut: text(autorizacao, 128) }
+        ? {
+            tpIntegra: autorizacao ? "1" : "2",
+            CNPJ: autorizacao ? onlyCpfCnpj(adquirenteCnpj) || undefined : undefined,
+            cAut: text(autorizacao, 128),
+          }
         : undefined,
     };
   });
@@ -415,7 +517,8 @@ export function noteElement(note: NfeJson, issuer: Issuer): string {
   const { isConsumerNote, model } = noteKind(note.tipo);
   const taxes = produtos.map(({ impostos = {} }) => impostos);
   const isOffline = note.formaEmissao === "6" || note.formaEmissao === "9";
-  const codeOf = (list: { value: string; code: string }[], value?: string) => list.find((entry) => entry.value === value)?.code ?? list[0].code;
+  const codeOf = (list: { value: string; code: string }[], value?: string) =>
+    list.find((entry) => entry.value === value)?.code ?? list[0].code;
   return writeXml("infNFe", {
     "@xmlns": NAMESPACE,
     "@Id": `NFe${chave}`,
@@ -463,7 +566,11 @@ export function noteElement(note: NfeJson, issuer: Issuer): string {
     retirada: place(note.localRetirada),
     entrega: place(note.localEntrega),
     det: produtos.map((produto, index) =>
-      item(produto, index, { isConsumerNote, isSimples: issuer.regime !== "NORMAL", uf: (!isConsumerNote && (note.localEntrega?.uf || pessoa.endUf)) || issuer.uf }),
+      item(produto, index, {
+        isConsumerNote,
+        isSimples: issuer.regime !== "NORMAL",
+        uf: (!isConsumerNote && (note.localEntrega?.uf || pessoa.endUf)) || issuer.uf,
+      }),
     ),
     total: totals(note, taxes),
     transp: {
@@ -500,5 +607,7 @@ export function noteElement(note: NfeJson, issuer: Issuer): string {
 /** The signed element as it stands in a document, for reading it back. */
 export function signedPart(xml: string, name: string): string {
   const found = new RegExp(`<${name}[ >][^]*?</${name}>`).exec(xml)?.[0] ?? "";
-  return found.includes(" xmlns=") && found.indexOf(" xmlns=") < found.indexOf(">") ? found : found.replace(`<${name}`, `<${name} xmlns="${NAMESPACE}"`);
+  return found.includes(" xmlns=") && found.indexOf(" xmlns=") < found.indexOf(">")
+    ? found
+    : found.replace(`<${name}`, `<${name} xmlns="${NAMESPACE}"`);
 }

@@ -54,18 +54,28 @@ async function sendNotes(context: Context, tipo: TipoDocumento, request: NfeEnvi
   for (const note of chosen) demandXml(context, note);
   const publicDownloadLink = publicAddress(publicPath(context, ids));
   const documents: SentDocuments = {
-    ids, numbers: numbersOf(chosen), total: sum(chosen.map(({ total }) => total)), customer: chosen[0].pessoa?.nome, link: publicDownloadLink,
+    ids,
+    numbers: numbersOf(chosen),
+    total: sum(chosen.map(({ total }) => total)),
+    customer: chosen[0].pessoa?.nome,
+    link: publicDownloadLink,
     files: () => filesOf(context, chosen),
     leaveWord: (id, channel, address) => {
       const note = notes(context).get(id);
-      const event = channel === "EMAIL" ? noteEvent(context, "EMAIL_ENVIADO", `E-mail enviado para ${address}`) : noteEvent(context, "WHATSAPP", `WhatsApp para ${address}`);
+      const event =
+        channel === "EMAIL"
+          ? noteEvent(context, "EMAIL_ENVIADO", `E-mail enviado para ${address}`)
+          : noteEvent(context, "WHATSAPP", `WhatsApp para ${address}`);
       keepNote(context, { ...note, eventos: [...(note.eventos ?? []), event] });
     },
   };
   return { publicDownloadLink, whatsappWebMessage: await sendDocuments(context, documents, request) };
 }
 
-function serve(tipo: TipoDocumento, { method }: typeof NfeService | typeof NfceService | typeof NfeEntradaService): void {
+function serve(
+  tipo: TipoDocumento,
+  { method }: typeof NfeService | typeof NfceService | typeof NfeEntradaService,
+): void {
   rule(method.danfe, ({ ids = [] }, context) => ({
     danfeTipo: "DANFE_TIPO_REPORT" as const,
     danfeResponseList: ids.map((id) => {
@@ -97,7 +107,12 @@ rule(NfeService.method.enviaXmlsPeriodo, async ({ email = "", dataInicial, dataF
   if (!isEmail(email)) throw invalid("Informe um e-mail válido.", "email");
   if (!dataInicial || !dataFinal) throw invalid("Informe o período.", "dataInicial");
   const [first = "", last = ""] = [dataInicial, dataFinal].map(boundDay);
-  const { content, name, qtdeNfe, qtdeNfce, qtdeNfeEntrada, qtdeNfse, qtdeInutilizacao, cancelled } = await periodXmls(context, first, last, tipoDocumento);
+  const { content, name, qtdeNfe, qtdeNfce, qtdeNfeEntrada, qtdeNfse, qtdeInutilizacao, cancelled } = await periodXmls(
+    context,
+    first,
+    last,
+    tipoDocumento,
+  );
   sendMail(context, {
     to: email,
     subject: "XMLs das notas fiscais",
@@ -112,7 +127,14 @@ rule(NfeService.method.report, async ({ tipoRelatorio, listRequest, mail }, cont
   const [id] = listRequest?.ids ?? [];
   const note = noteOf(context, id);
   const produtos = (note.produtos ?? []).filter(({ entradaAlteracaoPreco }) => entradaAlteracaoPreco);
-  return { response: await reportAnswer(context, { modulo: "nfe_relatorio", name: tipoRelatorio, data: { ...note, produtos }, mail }) };
+  return {
+    response: await reportAnswer(context, {
+      modulo: "nfe_relatorio",
+      name: tipoRelatorio,
+      data: { ...note, produtos },
+      mail,
+    }),
+  };
 });
 
 rule(NfeService.method.abreLinkDownload, async ({ token = "", id, tipo }, { store }) => {
@@ -121,15 +143,29 @@ rule(NfeService.method.abreLinkDownload, async ({ token = "", id, tipo }, { stor
   const org = context.orgs.get(context.orgId);
   const wanted = id ? list.find((note) => note.id === id) : undefined;
   if (id && !wanted) throw notFound("Esta nota não faz parte do link.");
-  const file = wanted && (tipo === "TIPO_ARQUIVO_LINK_DOWNLOAD_XML" ? demandXml(context, wanted) : await danfePdf(context, wanted));
+  const file =
+    wanted &&
+    (tipo === "TIPO_ARQUIVO_LINK_DOWNLOAD_XML" ? demandXml(context, wanted) : await danfePdf(context, wanted));
   return {
     empresa: org.name,
     logo: org.logoLink,
     notas: list.map((note) => ({
-      id: note.id, numero: note.numero, serie: note.serie, chave: note.chave, destinatario: note.pessoa?.nome, dataHoraEmissao: note.dataHoraEmissao, total: note.total,
+      id: note.id,
+      numero: note.numero,
+      serie: note.serie,
+      chave: note.chave,
+      destinatario: note.pessoa?.nome,
+      dataHoraEmissao: note.dataHoraEmissao,
+      total: note.total,
       cancelada: note.situacao === "CANCELADA",
     })),
-    ...(file && { arquivo: { nome: file.name, contentType: file.contentType, conteudo: Buffer.from(file.content).toString("base64") } }),
+    ...(file && {
+      arquivo: {
+        nome: file.name,
+        contentType: file.contentType,
+        conteudo: Buffer.from(file.content).toString("base64"),
+      },
+    }),
   };
 });
 
@@ -138,6 +174,7 @@ rule(PedidoService.method.dfeDanfe, async ({ id = "", tipo, format }, context) =
   const noteId = tipo === "nfce" ? order.nfceId : order.nfeId;
   if (!noteId) throw invalid("Este pedido não tem nota para imprimir.");
   const note = notes(context).get(noteId);
-  if (format === "DANFE_FORMAT_PDF") return { response: { pdfBase64: Buffer.from((await danfePdf(context, note)).content).toString("base64") } };
+  if (format === "DANFE_FORMAT_PDF")
+    return { response: { pdfBase64: Buffer.from((await danfePdf(context, note)).content).toString("base64") } };
   return { response: await reportAnswer(context, { modulo: reportKey(note), data: danfeData(context, note) }) };
 });

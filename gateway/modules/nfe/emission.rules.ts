@@ -13,21 +13,69 @@ import { priced } from "./items.ts";
 import { makeNote, noteOf, notes } from "./shared/notes.ts";
 import { returnAll } from "./shared/returns.ts";
 
-
-const draftOf = (context: Context, { tipoAmbiente: _environment, volumes, duplicatas, referencias, ...nota }: NfeEmissaoJson): NfeJson => ({
-  ...nota, volumes, duplicatas, referencias, produtos: nota.produtos?.map((item) => priced(context, item)),
+const draftOf = (
+  context: Context,
+  { tipoAmbiente: _environment, volumes, duplicatas, referencias, ...nota }: NfeEmissaoJson,
+): NfeJson => ({
+  ...nota,
+  volumes,
+  duplicatas,
+  referencias,
+  produtos: nota.produtos?.map((item) => priced(context, item)),
 });
 
 /** A copy starts anew: what the authority said belongs to the first. */
 function copyOf(note: NfeJson): NfeJson {
-  const { pessoa, naturezaOperacao, obs, compra, tipoOperacao, finalidadeEmissao, tipoNotaDebito, tipoNotaCredito, serie } = note;
-  const { transpModFrete, transpId, transpCpfCnpj, transpNome, transpIe, transpEndereco, transpMunicipio, transpUf } = note;
-  const { transpVeicPlaca, transpVeicUf, transpVeicRntc, valorSeguro, valorFrete, valorOutrasDespesas, descontoValor, descontoPercentual } = note;
+  const {
+    pessoa,
+    naturezaOperacao,
+    obs,
+    compra,
+    tipoOperacao,
+    finalidadeEmissao,
+    tipoNotaDebito,
+    tipoNotaCredito,
+    serie,
+  } = note;
+  const { transpModFrete, transpId, transpCpfCnpj, transpNome, transpIe, transpEndereco, transpMunicipio, transpUf } =
+    note;
+  const {
+    transpVeicPlaca,
+    transpVeicUf,
+    transpVeicRntc,
+    valorSeguro,
+    valorFrete,
+    valorOutrasDespesas,
+    descontoValor,
+    descontoPercentual,
+  } = note;
   const fresh = <T extends { id?: string }>(rows: T[] = []): T[] => rows.map((row) => ({ ...row, id: "" }));
   return {
-    pessoa, naturezaOperacao, obs, compra, tipoOperacao, finalidadeEmissao, tipoNotaDebito, tipoNotaCredito, serie,
-    transpModFrete, transpId, transpCpfCnpj, transpNome, transpIe, transpEndereco, transpMunicipio, transpUf,
-    transpVeicPlaca, transpVeicUf, transpVeicRntc, valorSeguro, valorFrete, valorOutrasDespesas, descontoValor, descontoPercentual,
+    pessoa,
+    naturezaOperacao,
+    obs,
+    compra,
+    tipoOperacao,
+    finalidadeEmissao,
+    tipoNotaDebito,
+    tipoNotaCredito,
+    serie,
+    transpModFrete,
+    transpId,
+    transpCpfCnpj,
+    transpNome,
+    transpIe,
+    transpEndereco,
+    transpMunicipio,
+    transpUf,
+    transpVeicPlaca,
+    transpVeicUf,
+    transpVeicRntc,
+    valorSeguro,
+    valorFrete,
+    valorOutrasDespesas,
+    descontoValor,
+    descontoPercentual,
     produtos: fresh(note.produtos),
     volumes: fresh(note.volumes),
     referencias: fresh(note.referencias),
@@ -40,7 +88,10 @@ function madeOnce(context: Context, tipo: OwnNote, draft: NfeJson, key = ""): Nf
   if (!key) return makeNote(context, tipo, draft);
   const origin = `emissao:${key}`;
   return context.transaction(() => {
-    const known = notes(context).first({ match: { tipo }, conditions: [{ fieldName: "origens", operator: "IN", value: `'${origin.replaceAll("'", "")}'` }] });
+    const known = notes(context).first({
+      match: { tipo },
+      conditions: [{ fieldName: "origens", operator: "IN", value: `'${origin.replaceAll("'", "")}'` }],
+    });
     return known ?? makeNote(context, tipo, { ...draft, origens: [origin.replaceAll("'", "")] });
   });
 }

@@ -6,7 +6,11 @@ import "./returns.rules.ts";
 import "./voiding.rules.ts";
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
-import { InutilizacaoSchema, type InutilizacaoJson, type ListNumerosFaltantesResponseJson } from "#schema/inutilizacao/inutilizacao_pb.js";
+import {
+  InutilizacaoSchema,
+  type InutilizacaoJson,
+  type ListNumerosFaltantesResponseJson,
+} from "#schema/inutilizacao/inutilizacao_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -28,27 +32,70 @@ import { clearNumbers, followUp, unusedNumbers } from "./shared/emission.ts";
 import { notes } from "./shared/notes.ts";
 import { orderOrigin } from "./shared/orders.ts";
 
-const address = { endCep: "30112010", endEndereco: "Rua Pernambuco", endNumero: "850", endBairro: "Savassi", endCidade: "Belo Horizonte", endUf: "MG" };
+const address = {
+  endCep: "30112010",
+  endEndereco: "Rua Pernambuco",
+  endNumero: "850",
+  endBairro: "Savassi",
+  endCidade: "Belo Horizonte",
+  endUf: "MG",
+};
 const buyer = { nome: "Mercearia Boa Esperança", cpfCnpj: "11.444.777/0001-61", endCidadeCod: "3106200", ...address };
-const item = { produtoNomeNfe: "Queijo canastra", quantidade: 2, valorUnitario: 50, un: "UN", ncm: "04069020", cfop: "5102", impostos: { manual: true, icms: { origem: "0", cst: "102" }, pis: { cst: "49" }, cofins: { cst: "49" } } };
+const item = {
+  produtoNomeNfe: "Queijo canastra",
+  quantidade: 2,
+  valorUnitario: 50,
+  un: "UN",
+  ncm: "04069020",
+  cfop: "5102",
+  impostos: { manual: true, icms: { origem: "0", cst: "102" }, pis: { cst: "49" }, cofins: { cst: "49" } },
+};
 
 let companies: TestCompanies;
 const admin = () => companies.as("shop.admin");
-const ask = <T = { nfe: NfeJson }>(verb: string, path: string, body?: object) => companies.call<T>(admin(), verb, path, body);
-const be = (mode: "ok" | "silent" | "down", name = "sefaz") => switchCounterpart(companies.store, name, { mode, seconds: 0 });
+const ask = <T = { nfe: NfeJson }>(verb: string, path: string, body?: object) =>
+  companies.call<T>(admin(), verb, path, body);
+const be = (mode: "ok" | "silent" | "down", name = "sefaz") =>
+  switchCounterpart(companies.store, name, { mode, seconds: 0 });
 
 beforeAll(() => {
-  companies = makeTestCompanies([{ id: "shop", name: "Loja", cpfCnpj: "12345678000195", ie: "0623079040081", simples: true, endCidadeCodigo: "3106200", ...address }], findRoute);
+  companies = makeTestCompanies(
+    [
+      {
+        id: "shop",
+        name: "Loja",
+        cpfCnpj: "12345678000195",
+        ie: "0623079040081",
+        simples: true,
+        endCidadeCodigo: "3106200",
+        ...address,
+      },
+    ],
+    findRoute,
+  );
   const context = admin();
   installCertificate(context, pack([issue()]), "senha-a1");
   const config = newConfig();
-  context.records(ConfigSchema).create({ ...config, nome: "Loja", dfe: { ...config.dfe, regimeTributario: "SIMPLES", nfceConfig: { csc: seal(companies.store, "SEGREDO"), cscId: "1" } } }, "shop");
+  context.records(ConfigSchema).create(
+    {
+      ...config,
+      nome: "Loja",
+      dfe: {
+        ...config.dfe,
+        regimeTributario: "SIMPLES",
+        nfceConfig: { csc: seal(companies.store, "SEGREDO"), cscId: "1" },
+      },
+    },
+    "shop",
+  );
 });
 beforeEach(() => (be("ok"), be("ok", "sefaz-svc")));
 afterAll(() => companies.close());
 
 async function typed(path = "nfe", change: object = {}): Promise<string> {
-  const { nfe } = await ask("POST", `/${path}`, { nfe: { pessoa: path === "nfe" ? buyer : {}, naturezaOperacao: "VENDA" } });
+  const { nfe } = await ask("POST", `/${path}`, {
+    nfe: { pessoa: path === "nfe" ? buyer : {}, naturezaOperacao: "VENDA" },
+  });
   await ask("POST", `/${path}/produtos`, { nfeId: nfe.id, produto: { ...item, ...change } });
   return nfe.id!;
 }
@@ -80,22 +127,48 @@ describe("issuing", () => {
     expect((await emit(await typed())).nfe.numero).toBe(rejected.numero! + 1);
   });
 
-  it.each(["539", "206"])("takes the next number where another system has used or voided this one (%s), and the settings show it", async (code) => {
-    const settings = async () => (await ask<{ config: ConfigJson }>("GET", "/config")).config.dfe!.nfeConfig!;
-    const { proximoNumero: next = 0 } = await settings();
-    const id = await typed();
-    const issuer = "12345678000195";
-    const foreign = `3126121234567800019555001${String(next).padStart(9, "0")}1123456780`;
-    if (code === "539") remember(companies.store, { key: foreign, issuer, recipient: "11444777000161", cstat: "100", protocol: "1", at: new Date().toISOString() });
-    else await sefaz.ask(admin(), foreign, { kind: "void", issuer, state: "31", model: "55", series: 1, from: next, to: next, reason: "Número pulado" });
-    expect(await outcome(emit(id))).toContain(`Rejeicao ${code}`);
-    expect((await settings()).proximoNumero).toBe(next + 1);
-    expect((await emit(id)).nfe).toMatchObject({ situacao: "AUTORIZADA", numero: next + 1 });
-    expect((await settings()).proximoNumero).toBe(next + 2);
-    // Nobody has to void it.
-    const { faltantes = [] } = await ask<ListNumerosFaltantesResponseJson>("POST", "/inutilizacoes/faltantes");
-    expect(faltantes.filter(({ serie, numeroInicial = 0, numeroFinal = 0 }) => serie === 1 && numeroInicial <= next && next <= numeroFinal)).toEqual([]);
-  });
+  it.each(["539", "206"])(
+    "takes the next number where another system has used or voided this one (%s), and the settings show it",
+    async (code) => {
+      const settings = async () => (await ask<{ config: ConfigJson }>("GET", "/config")).config.dfe!.nfeConfig!;
+      const { proximoNumero: next = 0 } = await settings();
+      const id = await typed();
+      const issuer = "12345678000195";
+      const foreign = `3126121234567800019555001${String(next).padStart(9, "0")}1123456780`;
+      if (code === "539")
+        remember(companies.store, {
+          key: foreign,
+          issuer,
+          recipient: "11444777000161",
+          cstat: "100",
+          protocol: "1",
+          at: new Date().toISOString(),
+        });
+      else
+        await sefaz.ask(admin(), foreign, {
+          kind: "void",
+          issuer,
+          state: "31",
+          model: "55",
+          series: 1,
+          from: next,
+          to: next,
+          reason: "Número pulado",
+        });
+      expect(await outcome(emit(id))).toContain(`Rejeicao ${code}`);
+      expect((await settings()).proximoNumero).toBe(next + 1);
+      expect((await emit(id)).nfe).toMatchObject({ situacao: "AUTORIZADA", numero: next + 1 });
+      expect((await settings()).proximoNumero).toBe(next + 2);
+      // Nobody has to void it.
+      const { faltantes = [] } = await ask<ListNumerosFaltantesResponseJson>("POST", "/inutilizacoes/faltantes");
+      expect(
+        faltantes.filter(
+          ({ serie, numeroInicial = 0, numeroFinal = 0 }) =>
+            serie === 1 && numeroInicial <= next && next <= numeroFinal,
+        ),
+      ).toEqual([]);
+    },
+  );
 
   it("issues a whole note once for each key", async () => {
     const nota = { pessoa: buyer, naturezaOperacao: "VENDA", produtos: [item] };
@@ -114,7 +187,13 @@ describe("issuing", () => {
   it.each(["product", "category"])("goes out once the %s has what it lacked at the first try", async (owner) => {
     const [products, categories] = [admin().records(ProdutoSchema), admin().records(CategoriaSchema)];
     const { id: categoriaId } = categories.create({ nome: `Sucos ${owner}` });
-    const { id: produtoId } = products.create({ nome: "Suco", un: "UN", valorUnitario: 9, situacao: "ATIVO", categoriaId });
+    const { id: produtoId } = products.create({
+      nome: "Suco",
+      un: "UN",
+      valorUnitario: 9,
+      situacao: "ATIVO",
+      categoriaId,
+    });
     const id = await typed("nfe", { ncm: "", produtoId });
     expect(await outcome(emit(id))).toContain("falta o NCM");
     if (owner === "product") products.update(produtoId!, { ...products.get(produtoId!), ncm: "20091100" });
@@ -130,7 +209,15 @@ describe("issuing", () => {
     const nowhere = { id: personId, nome: "Lívia Bastos", cpfCnpj: pessoa!.cpfCnpj };
     notes(admin()).update(id, { ...notes(admin()).get(id), pessoa: nowhere });
     expect(await outcome(emit(id))).toContain("Complete o cadastro dele");
-    const address = { address: "Rua da Bahia", number: "10", neighborhood: "Centro", city: "Belo Horizonte", cityCode: "3106200", state: "MG", zipCode: "30160010" };
+    const address = {
+      address: "Rua da Bahia",
+      number: "10",
+      neighborhood: "Centro",
+      city: "Belo Horizonte",
+      cityCode: "3106200",
+      state: "MG",
+      zipCode: "30160010",
+    };
     people.update(personId, { ...people.get(personId), address: [address] });
     expect((await emit(id)).nfe).toMatchObject({ situacao: "AUTORIZADA", pessoa: { endEndereco: "Rua da Bahia" } });
   });
@@ -138,15 +225,28 @@ describe("issuing", () => {
   it("keeps what the customer said for his receipt, whatever his record lacks", async () => {
     const { id: personId } = admin().records(PersonSchema).create({ name: "Tereza Alves" });
     const id = await typed("nfce", { ncm: "" });
-    notes(admin()).update(id, { ...notes(admin()).get(id), pessoa: { id: personId, nome: "Tereza Alves", cpfCnpj: "52998224725", email: "tereza@x.example" } });
+    notes(admin()).update(id, {
+      ...notes(admin()).get(id),
+      pessoa: { id: personId, nome: "Tereza Alves", cpfCnpj: "52998224725", email: "tereza@x.example" },
+    });
     expect(await outcome(emit(id, "nfce"))).toContain("INCONSISTENT");
     expect((await read(id, "nfce")).pessoa).toMatchObject({ cpfCnpj: "52998224725", email: "tereza@x.example" });
   });
 
   it("neither keeps a sale from being cancelled before it was sent, nor is sent afterwards", async () => {
     const id = await typed("nfce");
-    const sale = orders(admin()).create({ tipo: "ped", numero: 7, situacao: "PENDENTE", nfceId: id, nfceSituacao: "INCONSISTENTE" });
-    notes(admin()).update(id, { ...notes(admin()).get(id), situacao: "INCONSISTENTE", origens: [orderOrigin(sale.id!)] });
+    const sale = orders(admin()).create({
+      tipo: "ped",
+      numero: 7,
+      situacao: "PENDENTE",
+      nfceId: id,
+      nfceSituacao: "INCONSISTENTE",
+    });
+    notes(admin()).update(id, {
+      ...notes(admin()).get(id),
+      situacao: "INCONSISTENTE",
+      origens: [orderOrigin(sale.id!)],
+    });
     expect(cancelOrder(admin(), sale.id!, "Desistiu").situacao).toBe("CANCELADO");
     expect(await outcome(emit(id, "nfce"))).toContain("Pedido Nº 7 foi cancelado.");
   });
@@ -158,7 +258,9 @@ describe("issuing", () => {
     expect(one.nfe).toMatchObject({ situacao: "PENDENTE" });
     expect(other.nfe.chave).toBe(one.nfe.chave);
     expect((await emit(id)).nfe).toMatchObject({ situacao: "PENDENTE", chave: one.nfe.chave });
-    expect(await outcome(ask("POST", "/nfe/produtos", { nfeId: id, produto: item }))).toContain("não pode mais ser alterada");
+    expect(await outcome(ask("POST", "/nfe/produtos", { nfeId: id, produto: item }))).toContain(
+      "não pode mais ser alterada",
+    );
     be("ok");
     expect(await followUp(admin(), id)).toMatchObject({ situacao: "AUTORIZADA", chave: one.nfe.chave });
   });
@@ -170,7 +272,10 @@ describe("issuing", () => {
 
   it("refuses the header's totals, number and state, and changes to an issued note", async () => {
     const id = await typed();
-    const { nfe } = await ask("PUT", "/nfe/update", { id, nfe: { pessoa: buyer, total: 1, numero: 900, situacao: "AUTORIZADA", produtos: [], descontoValor: 10 } });
+    const { nfe } = await ask("PUT", "/nfe/update", {
+      id,
+      nfe: { pessoa: buyer, total: 1, numero: 900, situacao: "AUTORIZADA", produtos: [], descontoValor: 10 },
+    });
     expect(nfe).toMatchObject({ situacao: "DIGITADA", total: 90, produtos: [{ descontoRateado: 10 }] });
     await emit(id);
     expect(await outcome(ask("PUT", "/nfe/update", { id, nfe: { pessoa: buyer } }))).toContain("AUTORIZADA");
@@ -186,7 +291,9 @@ describe("consumer notes", () => {
   };
 
   it("have one full note in their place, and are not cancelled under it", async () => {
-    const { nfe: { id } } = await emit(await sale(), "nfce");
+    const {
+      nfe: { id },
+    } = await emit(await sale(), "nfce");
     companies.as("shop.admin").records(PersonSchema).create({ name: buyer.nome, cpfCnpj: "11444777000161" });
     const replace = () => ask("POST", "/nfce/reimpressao", { ids: [id], pessoaCpfCnpj: "11444777000161" });
     const { nfe: full } = await replace();
@@ -201,12 +308,19 @@ describe("consumer notes", () => {
   it("are printed offline under a new number when no answer comes, and the old one is voided or cancelled", async () => {
     be("silent");
     const { nfe } = await emit(await sale(), "nfce");
-    expect(nfe).toMatchObject({ situacao: "PENDENTE", formaEmissao: "9", troco: 20, contingenciaNfeNumeroVinculada: nfe.numero! - 1 });
+    expect(nfe).toMatchObject({
+      situacao: "PENDENTE",
+      formaEmissao: "9",
+      troco: 20,
+      contingenciaNfeNumeroVinculada: nfe.numero! - 1,
+    });
     be("ok");
     expect(await followUp(admin(), nfe.id!)).toMatchObject({ situacao: "AUTORIZADA", numero: nfe.numero });
     for (let i = 0; i < 2; i++) await clearNumbers(companies.store);
     const { eventos } = await read(nfe.id!, "nfce");
-    expect(eventos?.map(({ descricao }) => descricao)).toEqual([`A NFC-e ${nfe.numero! - 1}, que tinha ficado sem resposta, foi cancelada na SEFAZ.`]);
+    expect(eventos?.map(({ descricao }) => descricao)).toEqual([
+      `A NFC-e ${nfe.numero! - 1}, que tinha ficado sem resposta, foi cancelada na SEFAZ.`,
+    ]);
   });
 
   it("keep their number when the authority cannot have seen them", async () => {
@@ -223,7 +337,11 @@ describe("consumer notes", () => {
     switchCounterpart(companies.store, "sefaz", { mode: "refusing", code: "778" });
     expect(await followUp(admin(), nfe.id!)).toMatchObject({ situacao: "REJEITADA" });
     be("ok");
-    expect((await emit(nfe.id!, "nfce")).nfe).toMatchObject({ situacao: "AUTORIZADA", chave: nfe.chave, dataHoraEmissao: nfe.dataHoraEmissao });
+    expect((await emit(nfe.id!, "nfce")).nfe).toMatchObject({
+      situacao: "AUTORIZADA",
+      chave: nfe.chave,
+      dataHoraEmissao: nfe.dataHoraEmissao,
+    });
   });
 
   it("are refused while they are not paid", async () => {
@@ -233,17 +351,30 @@ describe("consumer notes", () => {
 
 it("a refused note goes out as the register was put right; what was typed into the note stays", async () => {
   const context = admin();
-  const profile = (cfopSaida: string, cst: string) => context.records(TributacaoSchema).create({ nome: cfopSaida, cfopSaida, icmsPorRegime: { SIMPLES: { cst } } }).id!;
+  const profile = (cfopSaida: string, cst: string) =>
+    context.records(TributacaoSchema).create({ nome: cfopSaida, cfopSaida, icmsPorRegime: { SIMPLES: { cst } } }).id!;
   const [taxed, withheld] = [profile("5102", "102"), profile("5405", "500")];
-  const product = context.records(ProdutoSchema).create({ nome: "Cerveja", un: "UN", ncm: "99999999", tributacaoId: taxed });
+  const product = context
+    .records(ProdutoSchema)
+    .create({ nome: "Cerveja", un: "UN", ncm: "99999999", tributacaoId: taxed });
   const id = (await ask("POST", "/nfe", { nfe: { pessoa: buyer, naturezaOperacao: "VENDA" } })).nfe.id!;
-  for (const line of ["follows", "typed"]) await ask("POST", "/nfe/produtos", { nfeId: id, produto: { id: line, produtoId: product.id, quantidade: 1, valorUnitario: 10 } });
+  for (const line of ["follows", "typed"])
+    await ask("POST", "/nfe/produtos", {
+      nfeId: id,
+      produto: { id: line, produtoId: product.id, quantidade: 1, valorUnitario: 10 },
+    });
   const own = (await read(id)).produtos![1]!;
-  await ask("PUT", "/nfe/produtos/typed", { nfeId: id, id: "typed", produto: { ...own, ncm: "22030000", cfop: "5949" } });
+  await ask("PUT", "/nfe/produtos/typed", {
+    nfeId: id,
+    id: "typed",
+    produto: { ...own, ncm: "22030000", cfop: "5949" },
+  });
   expect(await outcome(emit(id))).toContain("Rejeicao 778");
   context.records(ProdutoSchema).update(product.id!, { ...product, ncm: "22021000", tributacaoId: withheld });
   const { nfe } = await emit(id);
-  expect(nfe.produtos!.map(({ ncm, cfop, tributacaoId, impostos }) => [ncm, cfop, tributacaoId, impostos?.icms?.cst])).toEqual([
+  expect(
+    nfe.produtos!.map(({ ncm, cfop, tributacaoId, impostos }) => [ncm, cfop, tributacaoId, impostos?.icms?.cst]),
+  ).toEqual([
     ["22021000", "5405", withheld, "500"],
     ["22030000", "5949", withheld, "500"],
   ]);
@@ -257,15 +388,24 @@ describe("cancelling", () => {
     be("silent");
     expect(await outcome(cancel())).toContain("não respondeu");
     be("ok");
-    expect((await cancel()).nfe).toMatchObject({ situacao: "CANCELADA", motivoCancelamento: "Cliente desistiu da compra" });
+    expect((await cancel()).nfe).toMatchObject({
+      situacao: "CANCELADA",
+      motivoCancelamento: "Cliente desistiu da compra",
+    });
     expect((await cancel()).nfe.situacao).toBe("CANCELADA");
   });
 
   it("tells both who cancel at once that the note is cancelled", async () => {
     const { nfe } = await emit(await typed());
-    const cancel = (path = "cancelar") => ask("POST", `/nfe/${nfe.id}/${path}`, { motivoCancelamento: "Cliente desistiu da compra", motivo: "Cliente desistiu da compra" });
+    const cancel = (path = "cancelar") =>
+      ask("POST", `/nfe/${nfe.id}/${path}`, {
+        motivoCancelamento: "Cliente desistiu da compra",
+        motivo: "Cliente desistiu da compra",
+      });
     const both = await Promise.all([cancel(), cancel()]);
-    expect([...both, await cancel("cancelar-ou-devolver")].map(({ nfe: { situacao } }) => situacao)).toEqual(Array(3).fill("CANCELADA"));
+    expect([...both, await cancel("cancelar-ou-devolver")].map(({ nfe: { situacao } }) => situacao)).toEqual(
+      Array(3).fill("CANCELADA"),
+    );
     expect((await read(nfe.id!)).eventos?.filter(({ codigo }) => codigo === "110111")).toHaveLength(1);
   });
 
@@ -275,7 +415,9 @@ describe("cancelling", () => {
     beforeCancellingNote((_, { id }) => void (id === lost.id ? be("silent") : id === unseen.id && be("down")));
     for (const { id } of [lost, unseen]) {
       be("ok");
-      expect(await outcome(ask("POST", `/nfe/${id}/cancelar`, { motivoCancelamento: "Cliente desistiu da compra" }))).toContain("não respondeu");
+      expect(
+        await outcome(ask("POST", `/nfe/${id}/cancelar`, { motivoCancelamento: "Cliente desistiu da compra" })),
+      ).toContain("não respondeu");
     }
     await settleCancellations(companies.store);
     expect((await read(lost.id!)).situacao).toBe("AUTORIZADA");
@@ -283,20 +425,27 @@ describe("cancelling", () => {
     const back = { ids: [lost.id], itensADevolver: [{ id: lost.produtos![0]!.id, un: "UN", quantidadeDevolver: 2 }] };
     expect(await outcome(ask("POST", "/nfe/gerar-devolucao", back))).toContain("ainda espera a resposta da SEFAZ");
     for (let i = 0; i < 2; i++) await settleCancellations(companies.store);
-    expect(await read(lost.id!)).toMatchObject({ situacao: "CANCELADA", motivoCancelamento: "Cliente desistiu da compra" });
+    expect(await read(lost.id!)).toMatchObject({
+      situacao: "CANCELADA",
+      motivoCancelamento: "Cliente desistiu da compra",
+    });
     expect((await read(unseen.id!)).situacao).toBe("AUTORIZADA");
   });
 
   it("is kept though the certificate expires before the answer comes, and begins with no expired one", async () => {
     const [asked, open] = [(await emit(await typed())).nfe, (await emit(await typed())).nfe];
     beforeCancellingNote((_, { id }) => void (id === asked.id && be("silent")));
-    const cancel = (id = "") => outcome(ask("POST", `/nfe/${id}/cancelar`, { motivoCancelamento: "Cliente desistiu da compra" }));
+    const cancel = (id = "") =>
+      outcome(ask("POST", `/nfe/${id}/cancelar`, { motivoCancelamento: "Cliente desistiu da compra" }));
     expect(await cancel(asked.id)).toContain("não respondeu");
     be("ok");
     vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 366 * 24 * 3_600_000 });
     try {
       await settleCancellations(companies.store);
-      expect([(await read(asked.id!)).situacao, await cancel(open.id)]).toEqual(["CANCELADA", expect.stringContaining("O certificado venceu")]);
+      expect([(await read(asked.id!)).situacao, await cancel(open.id)]).toEqual([
+        "CANCELADA",
+        expect.stringContaining("O certificado venceu"),
+      ]);
     } finally {
       vi.useRealTimers();
     }
@@ -305,36 +454,69 @@ describe("cancelling", () => {
 
 describe("numbers that no note has", () => {
   it("are found, and voided once", async () => {
-    const missing = async () => (await ask<ListNumerosFaltantesResponseJson>("POST", "/inutilizacoes/faltantes")).faltantes!.filter(({ serie }) => serie === 7);
+    const missing = async () =>
+      (await ask<ListNumerosFaltantesResponseJson>("POST", "/inutilizacoes/faltantes")).faltantes!.filter(
+        ({ serie }) => serie === 7,
+      );
     const issueIn = async (numero?: number) => {
       const id = await typed("nfe", numero === 2 ? { ncm: "99999999" } : {});
       notes(admin()).update(id, { ...notes(admin()).get(id), serie: 7 });
       return outcome(emit(id)).then(() => read(id));
     };
     const [, rejected, last] = [await issueIn(), await issueIn(2), await issueIn()];
-    expect([rejected.situacao, last.numero, await missing()]).toEqual(["REJEITADA", 3, [{ modelo: "nfe", serie: 7, numeroInicial: 2, numeroFinal: 2 }]]);
+    expect([rejected.situacao, last.numero, await missing()]).toEqual([
+      "REJEITADA",
+      3,
+      [{ modelo: "nfe", serie: 7, numeroInicial: 2, numeroFinal: 2 }],
+    ]);
     const send = (from: number, to: number, id?: string) =>
-      ask<{ inutilizacao: InutilizacaoJson }>("POST", "/inutilizacoes/envia", { inutilizacao: { id, modelo: "nfe", serie: 7, numeroInicial: from, numeroFinal: to, justificativa: "Nota rejeitada e abandonada" } });
+      ask<{ inutilizacao: InutilizacaoJson }>("POST", "/inutilizacoes/envia", {
+        inutilizacao: {
+          id,
+          modelo: "nfe",
+          serie: 7,
+          numeroInicial: from,
+          numeroFinal: to,
+          justificativa: "Nota rejeitada e abandonada",
+        },
+      });
     expect(await outcome(send(2, 3))).toContain("o número dela foi usado");
     expect(await outcome(send(4, 5))).toContain("ainda vai ser usado");
     be("silent");
     expect(await outcome(send(2, 2))).toContain("nada é inutilizado duas vezes");
     be("ok");
-    const open = admin().records(InutilizacaoSchema).list({ match: { numeroInicial: 2, numeroFinal: 2 } });
+    const open = admin()
+      .records(InutilizacaoSchema)
+      .list({ match: { numeroInicial: 2, numeroFinal: 2 } });
     // They may be voided already: others must not pass for them.
     const { id } = open[0]!;
-    expect(await outcome(ask("PUT", `/inutilizacoes/${id}`, { id, inutilizacao: { ...open[0], numeroFinal: 3 } }))).toContain("ainda não respondeu");
+    expect(
+      await outcome(ask("PUT", `/inutilizacoes/${id}`, { id, inutilizacao: { ...open[0], numeroFinal: 3 } })),
+    ).toContain("ainda não respondeu");
     expect(await outcome(ask("DELETE", `/inutilizacoes/${id}`))).toContain("ainda não respondeu");
-    expect([await missing(), await outcome(send(2, 2))]).toEqual([[], expect.stringContaining("Outra inutilização destes números")]);
+    expect([await missing(), await outcome(send(2, 2))]).toEqual([
+      [],
+      expect.stringContaining("Outra inutilização destes números"),
+    ]);
     const again = () => send(2, 2, open[0]!.id);
-    for (const { inutilizacao } of [...(await Promise.all([again(), again()])), await again()]) expect(inutilizacao).toMatchObject({ situacao: "AUTORIZADA", protocolo: expect.stringMatching(/^\d+$/) });
+    for (const { inutilizacao } of [...(await Promise.all([again(), again()])), await again()])
+      expect(inutilizacao).toMatchObject({ situacao: "AUTORIZADA", protocolo: expect.stringMatching(/^\d+$/) });
     expect([open.length, await missing(), (await read(rejected.id!)).situacao]).toEqual([1, [], "INUTILIZADA"]);
     expect((await send(2, 2)).inutilizacao).toMatchObject({ situacao: "REJEITADA", rejeicoes: [{ cstat: "256" }] });
 
     // One that another system has voided is missing until the authority says so.
     await issueIn(2);
     await issueIn();
-    await sefaz.ask(admin(), "outro sistema", { kind: "void", issuer: "12345678000195", state: "31", model: "55", series: 7, from: 4, to: 4, reason: "Número pulado" });
+    await sefaz.ask(admin(), "outro sistema", {
+      kind: "void",
+      issuer: "12345678000195",
+      state: "31",
+      model: "55",
+      series: 7,
+      from: 4,
+      to: 4,
+      reason: "Número pulado",
+    });
     expect(await missing()).toMatchObject([{ numeroInicial: 4, numeroFinal: 4 }]);
     expect([(await send(4, 4)).inutilizacao.situacao, await missing()]).toEqual(["REJEITADA", []]);
   });
@@ -344,18 +526,34 @@ describe("returns", () => {
   it("give back no more than is left", async () => {
     const { nfe } = await emit(await typed("nfe", { quantidade: 10, valorUnitario: 100 }));
     const back = (quantidadeDevolver: number, force = false) =>
-      ask("POST", "/nfe/gerar-devolucao", { ids: [nfe.id], force, itensADevolver: [{ id: nfe.produtos![0].id, un: "UN", quantidadeDevolver }] });
+      ask("POST", "/nfe/gerar-devolucao", {
+        ids: [nfe.id],
+        force,
+        itensADevolver: [{ id: nfe.produtos![0].id, un: "UN", quantidadeDevolver }],
+      });
     const made = (await back(3)).nfe;
-    expect(made).toMatchObject({ finalidadeEmissao: "dev", tipoOperacao: "e", total: 300, produtos: [{ cfop: "1202" }], referencias: [{ chave: nfe.chave }] });
+    expect(made).toMatchObject({
+      finalidadeEmissao: "dev",
+      tipoOperacao: "e",
+      total: 300,
+      produtos: [{ cfop: "1202" }],
+      referencias: [{ chave: nfe.chave }],
+    });
     expect(await outcome(back(1))).toContain("já tem uma devolução");
     expect(await outcome(back(8, true))).toContain("restam 7 UN");
-    expect(await ask("POST", "/nfe/itens-para-devolver", { ids: [nfe.id] })).toMatchObject({ itens: [{ quantidade: 10, quantidadeDevolver: 7 }] });
+    expect(await ask("POST", "/nfe/itens-para-devolver", { ids: [nfe.id] })).toMatchObject({
+      itens: [{ quantidade: 10, quantidadeDevolver: 7 }],
+    });
     expect((await emit(made.id!)).nfe.situacao).toBe("AUTORIZADA");
-    const { nfe: { id: copy, produtos: [line] = [] } } = await ask("POST", `/nfe/${made.id}/duplicar`);
+    const {
+      nfe: { id: copy, produtos: [line] = [] },
+    } = await ask("POST", `/nfe/${made.id}/duplicar`);
     await ask("PUT", `/nfe/produtos/${line!.id}`, { nfeId: copy, id: line!.id, produto: { ...line, quantidade: 8 } });
     expect(await outcome(emit(copy!))).toContain("restam 7 UN");
     await ask("DELETE", `/nfe/${copy}`);
-    expect(await outcome(ask("POST", `/nfe/${nfe.id}/cancelar`, { motivoCancelamento: "Cliente desistiu da compra" }))).toContain("Cancele a devolução antes");
+    expect(
+      await outcome(ask("POST", `/nfe/${nfe.id}/cancelar`, { motivoCancelamento: "Cliente desistiu da compra" })),
+    ).toContain("Cancele a devolução antes");
   });
 
   it("bear no IBS and CBS that the sale did not have, and bring nothing into stock that never left it", async () => {
@@ -365,16 +563,27 @@ describe("returns", () => {
     const stock = () => admin().records(ProdutoSchema).get(cloth.id!).quantidadeEstoqueTotal ?? 0;
     const { nfe } = await emit(await typed("nfe", { produtoId: cloth.id, quantidade: 2, skipStockDecrease: true }));
     configs.update("shop", { ...config, dfe: { ...config.dfe, regimeTributario: "NORMAL" } });
-    const { nfe: back } = await ask("POST", "/nfe/gerar-devolucao", { ids: [nfe.id], itensADevolver: [{ id: nfe.produtos![0].id, un: "UN", quantidadeDevolver: 2 }] });
+    const { nfe: back } = await ask("POST", "/nfe/gerar-devolucao", {
+      ids: [nfe.id],
+      itensADevolver: [{ id: nfe.produtos![0].id, un: "UN", quantidadeDevolver: 2 }],
+    });
     const { nfe: sent } = await emit(back.id!);
     configs.update("shop", config);
-    expect([sent.situacao, sent.produtos![0].impostos!.ibsCbs?.cbs, sent.valorCbs ?? 0, stock()]).toEqual(["AUTORIZADA", undefined, 0, 0]);
+    expect([sent.situacao, sent.produtos![0].impostos!.ibsCbs?.cbs, sent.valorCbs ?? 0, stock()]).toEqual([
+      "AUTORIZADA",
+      undefined,
+      0,
+      0,
+    ]);
   });
 
   it("take the place of a cancellation that comes too late, once", async () => {
-    const { nfe: { id = "" } } = await emit(await typed());
+    const {
+      nfe: { id = "" },
+    } = await emit(await typed());
     notes(admin()).update(id, { ...notes(admin()).get(id), dataHoraAutorizacao: "2026-01-05T12:00:00Z" });
-    const giveBack = async () => (await ask("POST", `/nfe/${id}/cancelar-ou-devolver`, { motivo: "Cliente desistiu da compra" })).nfe;
+    const giveBack = async () =>
+      (await ask("POST", `/nfe/${id}/cancelar-ou-devolver`, { motivo: "Cliente desistiu da compra" })).nfe;
     const first = await giveBack();
     expect([first.finalidadeEmissao, (await giveBack()).id]).toEqual(["dev", first.id]);
   });

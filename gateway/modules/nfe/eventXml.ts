@@ -18,7 +18,11 @@ interface NoteEvent {
   detail: XmlObject;
 }
 
-function eventXml({ chave, type, sequence, author, detail }: NoteEvent, { cstat, text, protocol, at }: Verdict, signer: Signer): string {
+function eventXml(
+  { chave, type, sequence, author, detail }: NoteEvent,
+  { cstat, text, protocol, at }: Verdict,
+  signer: Signer,
+): string {
   const id = `ID${type}${chave}${String(sequence).padStart(2, "0")}`;
   const cOrgao = chave.slice(0, 2);
   const event = writeXml("infEvento", {
@@ -35,7 +39,16 @@ function eventXml({ chave, type, sequence, author, detail }: NoteEvent, { cstat,
     detEvento: { "@versao": "1.00", ...detail },
   });
   const answer = writeXml("infEvento", {
-    tpAmb: "2", verAplic: "1.0", cOrgao, cStat: cstat, xMotivo: text, chNFe: chave, tpEvento: type, nSeqEvento: String(sequence), dhRegEvento: localTime(at), nProt: protocol,
+    tpAmb: "2",
+    verAplic: "1.0",
+    cOrgao,
+    cStat: cstat,
+    xMotivo: text,
+    chNFe: chave,
+    tpEvento: type,
+    nSeqEvento: String(sequence),
+    dhRegEvento: localTime(at),
+    nProt: protocol,
   });
   return (
     `<?xml version="1.0" encoding="UTF-8"?><procEventoNFe xmlns="${NAMESPACE}" versao="1.00"><evento versao="1.00">${event.replace(` xmlns="${NAMESPACE}"`, "")}` +
@@ -43,8 +56,24 @@ function eventXml({ chave, type, sequence, author, detail }: NoteEvent, { cstat,
   );
 }
 
-export const cancellationXml = ({ chave = "", protocolo }: NfeJson, reason: string, author: string, verdict: Verdict, signer: Signer): string =>
-  eventXml({ chave, type: EVENT.cancel, sequence: 1, author, detail: { descEvento: "Cancelamento", nProt: protocolo, xJust: reason } }, verdict, signer);
+export const cancellationXml = (
+  { chave = "", protocolo }: NfeJson,
+  reason: string,
+  author: string,
+  verdict: Verdict,
+  signer: Signer,
+): string =>
+  eventXml(
+    {
+      chave,
+      type: EVENT.cancel,
+      sequence: 1,
+      author,
+      detail: { descEvento: "Cancelamento", nProt: protocolo, xJust: reason },
+    },
+    verdict,
+    signer,
+  );
 
 /** The law's own words on what a letter may correct; the authority refuses an event without them. */
 export const TERMS =
@@ -53,15 +82,60 @@ export const TERMS =
   "diferenca de preco, quantidade, valor da operacao ou da prestacao; II - a correcao de dados cadastrais que implique mudanca do remetente ou do destinatario; " +
   "III - a data de emissao ou de saida.";
 
-export const correctionXml = (chave: string, sequence: number, text: string, author: string, verdict: Verdict, signer: Signer): string =>
-  eventXml({ chave, type: EVENT.correct, sequence, author, detail: { descEvento: "Carta de Correcao", xCorrecao: text, xCondUso: TERMS } }, verdict, signer);
+export const correctionXml = (
+  chave: string,
+  sequence: number,
+  text: string,
+  author: string,
+  verdict: Verdict,
+  signer: Signer,
+): string =>
+  eventXml(
+    {
+      chave,
+      type: EVENT.correct,
+      sequence,
+      author,
+      detail: { descEvento: "Carta de Correcao", xCorrecao: text, xCondUso: TERMS },
+    },
+    verdict,
+    signer,
+  );
 
-export function voidingXml({ modelo, serie = 0, numeroInicial = 0, numeroFinal = 0, justificativa }: InutilizacaoJson, { cnpj, cidadeCodigo }: Issuer, { cstat, text, protocol, at }: Verdict, signer: Signer): string {
-  const range = { cUF: cidadeCodigo.slice(0, 2), ano: localTime(at).slice(2, 4), CNPJ: cnpj, mod: noteKind(modelo).model, serie, nNFIni: numeroInicial, nNFFin: numeroFinal };
+export function voidingXml(
+  { modelo, serie = 0, numeroInicial = 0, numeroFinal = 0, justificativa }: InutilizacaoJson,
+  { cnpj, cidadeCodigo }: Issuer,
+  { cstat, text, protocol, at }: Verdict,
+  signer: Signer,
+): string {
+  const range = {
+    cUF: cidadeCodigo.slice(0, 2),
+    ano: localTime(at).slice(2, 4),
+    CNPJ: cnpj,
+    mod: noteKind(modelo).model,
+    serie,
+    nNFIni: numeroInicial,
+    nNFFin: numeroFinal,
+  };
   const digits = (value: number, length: number) => String(value).padStart(length, "0");
   const id = `ID${range.cUF}${range.ano}${cnpj}${range.mod}${digits(serie, 3)}${digits(numeroInicial, 9)}${digits(numeroFinal, 9)}`;
-  const request = writeXml("infInut", { "@xmlns": NAMESPACE, "@Id": id, tpAmb: "2", xServ: "INUTILIZAR", ...range, xJust: justificativa });
-  const answer = writeXml("infInut", { tpAmb: "2", verAplic: "1.0", cStat: cstat, xMotivo: text, ...range, dhRecbto: localTime(at), nProt: protocol });
+  const request = writeXml("infInut", {
+    "@xmlns": NAMESPACE,
+    "@Id": id,
+    tpAmb: "2",
+    xServ: "INUTILIZAR",
+    ...range,
+    xJust: justificativa,
+  });
+  const answer = writeXml("infInut", {
+    tpAmb: "2",
+    verAplic: "1.0",
+    cStat: cstat,
+    xMotivo: text,
+    ...range,
+    dhRecbto: localTime(at),
+    nProt: protocol,
+  });
   return (
     `<?xml version="1.0" encoding="UTF-8"?><ProcInutNFe xmlns="${NAMESPACE}" versao="4.00"><inutNFe versao="4.00">${request.replace(` xmlns="${NAMESPACE}"`, "")}` +
     `${signatureOf(request, id, signer)}</inutNFe><retInutNFe versao="4.00">${answer}</retInutNFe></ProcInutNFe>`

@@ -4,7 +4,14 @@ import { filterFields } from "../../../src/core/fields/filters.ts";
 import { noteFields } from "../../../src/modules/nfe/shared/fields.ts";
 
 const situation = (values: string[]): FilterFieldJson[] =>
-  filterFields(noteFields, { situacao: { fieldType: "SELECT", operator: "EQUALS", pin: true, values: values.map((value) => ({ value, label: value })) } });
+  filterFields(noteFields, {
+    situacao: {
+      fieldType: "SELECT",
+      operator: "EQUALS",
+      pin: true,
+      values: values.map((value) => ({ value, label: value })),
+    },
+  });
 
 const common = (person: string, type: string): FilterFieldJson[] =>
   filterFields(noteFields, {
@@ -18,12 +25,23 @@ const common = (person: string, type: string): FilterFieldJson[] =>
     "produtos[*].cfop": {},
   });
 
-const outgoing = situation(["DIGITADA", "PENDENTE", "AUTORIZADA", "CANCELADA", "REJEITADA", "INCONSISTENTE", "INUTILIZADA", "DENEGADA"]);
+const outgoing = situation([
+  "DIGITADA",
+  "PENDENTE",
+  "AUTORIZADA",
+  "CANCELADA",
+  "REJEITADA",
+  "INCONSISTENTE",
+  "INUTILIZADA",
+  "DENEGADA",
+]);
 
 export const ownNoteFields: FilterFieldJson[] = [...outgoing, ...common("Destinatário", "customer")];
 export const consumerNoteFields: FilterFieldJson[] = [...outgoing, ...common("Cliente", "customer")];
 export const incomingNoteFields: FilterFieldJson[] = [
   ...situation(["PENDENTE", "ACEITA", "REJEITADA", "MANIFESTADA", "FORA DO PRAZO", "INDISPONIVEL SEFAZ"]),
   ...common("Fornecedor", "vendor"),
-  ...filterFields(noteFields, { entradaDataHoraAceiteRejeicao: { label: "Aceite", fieldType: "DATE", operator: "BETWEEN" } }),
+  ...filterFields(noteFields, {
+    entradaDataHoraAceiteRejeicao: { label: "Aceite", fieldType: "DATE", operator: "BETWEEN" },
+  }),
 ];

@@ -60,7 +60,8 @@ rule(method.importaPelaChave, async ({ chave = "" }, context) => {
 /** A note that the company issued with another system: for its history, without stock or numbers. */
 function takeOwn(context: Context, tipo: OwnNote, xml: string): NfeJson {
   const { note, issuer, recipient, model } = readNote(xml);
-  if (onlyCpfCnpj(issuer.cpfCnpj) !== issuerOf(context).cnpj) throw invalid("Esta nota não foi emitida pela empresa. Notas de fornecedores entram em NF-e de entrada.");
+  if (onlyCpfCnpj(issuer.cpfCnpj) !== issuerOf(context).cnpj)
+    throw invalid("Esta nota não foi emitida pela empresa. Notas de fornecedores entram em NF-e de entrada.");
   if (model !== noteKinds[tipo].model) throw invalid("Esta nota é de outro modelo. Importe-a na tela dela.");
   return context.transaction(() => {
     const known = notes(context).first({ match: { tipo, chave: note.chave } });
@@ -70,12 +71,19 @@ function takeOwn(context: Context, tipo: OwnNote, xml: string): NfeJson {
   });
 }
 
-const files = [["nfe", NfeService], ["nfce", NfceService], ["nfeentrada", NfeEntradaService]] as const;
+const files = [
+  ["nfe", NfeService],
+  ["nfce", NfceService],
+  ["nfeentrada", NfeEntradaService],
+] as const;
 for (const [tipo, service] of files) {
   rule(service.method.importaXml, async ({ file = "", extensao, importaCliente = false }, context) => {
     const xmls = xmlsIn(file, extensao);
     if (!xmls.length) throw invalid("O arquivo não traz nenhum XML.", "file");
-    const take = (xml: string) => (tipo === "nfeentrada" ? receiveNote(context, xml, { createsPerson: importaCliente }).note : takeOwn(context, tipo, xml));
+    const take = (xml: string) =>
+      tipo === "nfeentrada"
+        ? receiveNote(context, xml, { createsPerson: importaCliente }).note
+        : takeOwn(context, tipo, xml);
     const nfe: NfeJson[] = [];
     // Those that are there already are found again.
     noteRest("again");
@@ -88,33 +96,57 @@ for (const [tipo, service] of files) {
 
 rule(method.consultaSituacao, async ({ id }, context) => {
   const { chave = "" } = noteOf(context, id, "nfeentrada");
-  const { answer, refused } = await asking(() => sefaz.ask(context, `consulta ${chave}`, { kind: "query", key: chave }));
+  const { answer, refused } = await asking(() =>
+    sefaz.ask(context, `consulta ${chave}`, { kind: "query", key: chave }),
+  );
   if (!answer) return { consultado: refused.code !== "217", mensagem: refused.text };
   const cancelada = answer.cstat === "101";
   const note = notes(context).get(id!);
   if (cancelada && note.situacao === "PENDENTE") {
-    keepNote(context, { ...note, situacao: "REJEITADA", entradaMotivoRejeicao: "Cancelada pelo emitente", entradaDataHoraAceiteRejeicao: new Date().toISOString() }, { version: true });
+    keepNote(
+      context,
+      {
+        ...note,
+        situacao: "REJEITADA",
+        entradaMotivoRejeicao: "Cancelada pelo emitente",
+        entradaDataHoraAceiteRejeicao: new Date().toISOString(),
+      },
+      { version: true },
+    );
   }
-  const more = cancelada && note.situacao === "ACEITA" ? " A nota já foi aceita: desfaça o aceite se a mercadoria não ficou." : "";
+  const more =
+    cancelada && note.situacao === "ACEITA" ? " A nota já foi aceita: desfaça o aceite se a mercadoria não ficou." : "";
   return { consultado: true, cancelada, mensagem: `${answer.text}.${more}` };
 });
 
 type EventName = Exclude<keyof typeof EVENT, "cancel" | "correct">;
 const eventTexts: Record<EventName, string> = {
-  confirm: "Confirmação da Operação", know: "Ciência da Operação", unknown: "Desconhecimento da Operação", notCarriedOut: "Operação não Realizada",
+  confirm: "Confirmação da Operação",
+  know: "Ciência da Operação",
+  unknown: "Desconhecimento da Operação",
+  notCarriedOut: "Operação não Realizada",
 };
 
 /** Tells the authority once; an answer that was lost is found again. */
 async function tell(context: Context, id: string | undefined, name: EventName, reason = ""): Promise<NfeJson> {
   const { chave = "" } = noteOf(context, id, "nfeentrada");
   const type = EVENT[name];
-  const { answer, refused } = await sefaz.askOnce(context, `${type} ${chave}`, () => ({ kind: "event", type, key: chave, reason, author: issuerOf(context).cnpj }));
+  const { answer, refused } = await sefaz.askOnce(context, `${type} ${chave}`, () => ({
+    kind: "event",
+    type,
+    key: chave,
+    reason,
+    author: issuerOf(context).cnpj,
+  }));
   if (refused) throw new Refusal(400, "REJECTED", `Rejeicao ${refused.code}: ${refused.text}`);
   const { protocol, at } = answer;
   return context.transaction(() => {
     const note = notes(context).get(id!);
     if (note.eventos?.some(({ codigo }) => codigo === type)) return note;
-    const eventos = [...(note.eventos ?? []), noteEvent(context, type, eventTexts[name], { protocolo: protocol, dataHoraEvento: at })];
+    const eventos = [
+      ...(note.eventos ?? []),
+      noteEvent(context, type, eventTexts[name], { protocolo: protocol, dataHoraEvento: at }),
+    ];
     return keepNote(context, { ...note, eventos });
   });
 }
@@ -124,8 +156,15 @@ rule(method.cienciaOperacao, async ({ id }, context) => ({ nfe: await asking(() 
 
 function settle(context: Context, note: NfeJson, situacao: string, entradaMotivoRejeicao: string): NfeJson {
   // Its goods and payables are there, and go only with the acceptance.
-  if (note.situacao === "ACEITA") throw invalid("Outra pessoa aceitou a nota enquanto a SEFAZ respondia. Desfaça o aceite se a mercadoria não ficou.");
-  return keepNote(context, { ...note, situacao, entradaMotivoRejeicao, entradaDataHoraAceiteRejeicao: new Date().toISOString() }, { version: true });
+  if (note.situacao === "ACEITA")
+    throw invalid(
+      "Outra pessoa aceitou a nota enquanto a SEFAZ respondia. Desfaça o aceite se a mercadoria não ficou.",
+    );
+  return keepNote(
+    context,
+    { ...note, situacao, entradaMotivoRejeicao, entradaDataHoraAceiteRejeicao: new Date().toISOString() },
+    { version: true },
+  );
 }
 
 function demandPending(context: Context, id: string | undefined): void {
@@ -140,13 +179,22 @@ rule(method.desconheceOperacao, async ({ id }, context) => {
 rule(method.operacaoNaoRealizada, async ({ id, motivo }, context) => {
   demandPending(context, id);
   const reason = demandReason(motivo);
-  return { nfe: settle(context, await asking(() => tell(context, id, "notCarriedOut", reason)), "MANIFESTADA", reason) };
+  return {
+    nfe: settle(context, await asking(() => tell(context, id, "notCarriedOut", reason)), "MANIFESTADA", reason),
+  };
 });
 rule(method.rejeitar, async ({ id, motivo, desconhecimento, naoRealizada }, context) => {
   demandPending(context, id);
   if (desconhecimento === naoRealizada) throw invalid("Selecione o tipo de evento a ser enviado ao SEFAZ.");
   const reason = demandReason(motivo);
-  return { nfe: settle(context, await asking(() => tell(context, id, desconhecimento ? "unknown" : "notCarriedOut", reason)), "REJEITADA", reason) };
+  return {
+    nfe: settle(
+      context,
+      await asking(() => tell(context, id, desconhecimento ? "unknown" : "notCarriedOut", reason)),
+      "REJEITADA",
+      reason,
+    ),
+  };
 });
 
 // --- Accepting
@@ -168,7 +216,8 @@ async function confirmLater(context: Context, id: string): Promise<void> {
 rule(method.aceitar, async (request, context) => {
   const nfe = context.transaction(() => {
     const accepted = acceptNote(context, request);
-    if (request.emitirEventoConfirmacao) context.store.put(WAITING, "", { id: accepted.id!, data: { orgId: context.orgId } });
+    if (request.emitirEventoConfirmacao)
+      context.store.put(WAITING, "", { id: accepted.id!, data: { orgId: context.orgId } });
     return accepted;
   });
   if (request.emitirEventoConfirmacao) await confirmLater(context, nfe.id!);
@@ -176,7 +225,8 @@ rule(method.aceitar, async (request, context) => {
 });
 
 everyMinute(async (store) => {
-  for (const { id, data } of store.list(WAITING, "")) await confirmLater(new Context(store, { orgId: String(data.orgId) }), id);
+  for (const { id, data } of store.list(WAITING, ""))
+    await confirmLater(new Context(store, { orgId: String(data.orgId) }), id);
 });
 
 rule(method.desfazAceite, ({ id }, context) => ({ nfe: undoAcceptance(context, id) }));

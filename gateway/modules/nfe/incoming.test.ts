@@ -31,59 +31,108 @@ import { notes } from "./shared/notes.ts";
 import { situationBack } from "./shared/returns.ts";
 import { CREDIT } from "./shared/supplierCredits.ts";
 
-const address = { endCep: "30112010", endEndereco: "Rua Pernambuco", endNumero: "850", endBairro: "Savassi", endCidade: "Belo Horizonte", endUf: "MG", endCidadeCodigo: "3106200" };
+const address = {
+  endCep: "30112010",
+  endEndereco: "Rua Pernambuco",
+  endNumero: "850",
+  endBairro: "Savassi",
+  endCidade: "Belo Horizonte",
+  endUf: "MG",
+  endCidadeCodigo: "3106200",
+};
 const { endCidadeCodigo: endCidadeCod, ...place } = address;
 const in30Days = (times: number) => new Date(Date.now() + times * 30 * 86_400_000).toISOString();
 
 let companies: TestCompanies;
-const ask = <T = { nfe: NfeJson }>(org: string, verb: string, path: string, body?: object) => companies.call<T>(companies.as(`${org}.admin`), verb, path, body);
+const ask = <T = { nfe: NfeJson }>(org: string, verb: string, path: string, body?: object) =>
+  companies.call<T>(companies.as(`${org}.admin`), verb, path, body);
 
 beforeAll(() => {
-  const orgs = [["maker", "12345678000195"], ["shop", "11444777000161"]].map(([id, cpfCnpj]) => ({ id, name: id, cpfCnpj, ie: "0623079040081", simples: true, ...address }));
+  const orgs = [
+    ["maker", "12345678000195"],
+    ["shop", "11444777000161"],
+  ].map(([id, cpfCnpj]) => ({ id, name: id, cpfCnpj, ie: "0623079040081", simples: true, ...address }));
   companies = makeTestCompanies(orgs, findRoute);
   const [maker, shop] = [companies.as("maker.admin"), companies.as("shop.admin")];
   installCertificate(maker, pack([issue()]), "senha-a1");
   installCertificate(shop, pack([issue({ name: "SHOP:11444777000161" })]), "senha-a1");
   for (const context of [maker, shop]) {
     const config = newConfig();
-    context.records(ConfigSchema).create({ ...config, nome: "Empresa", vendas: { ...config.vendas, margemLucroPadrao: 35 }, dfe: { ...config.dfe, regimeTributario: "SIMPLES" } }, context.orgId);
+    context.records(ConfigSchema).create(
+      {
+        ...config,
+        nome: "Empresa",
+        vendas: { ...config.vendas, margemLucroPadrao: 35 },
+        dfe: { ...config.dfe, regimeTributario: "SIMPLES" },
+      },
+      context.orgId,
+    );
   }
   if (!shop.records(EstoqueSchema).list().length) shop.records(EstoqueSchema).create({ nome: "Loja" });
 });
 afterAll(() => companies.close());
 
 /** From one company to the other: unless told otherwise, ten boxes at 120.00 in two instalments. */
-async function sendNote(goods: object[] = [{ codigo: "Q1", produtoNomeNfe: "Queijo em caixa", un: "CX", quantidade: 10, valorUnitario: 120 }], instalments = [600, 600]): Promise<NfeJson> {
+async function sendNote(
+  goods: object[] = [{ codigo: "Q1", produtoNomeNfe: "Queijo em caixa", un: "CX", quantidade: 10, valorUnitario: 120 }],
+  instalments = [600, 600],
+): Promise<NfeJson> {
   const taxes = { manual: true, icms: { origem: "0", cst: "102" }, pis: { cst: "49" }, cofins: { cst: "49" } };
   const { nfe } = await ask("maker", "POST", "/nfe", {
     nfe: {
-      pessoa: { nome: "Shop", cpfCnpj: "11444777000161", endCidadeCod, ...place }, naturezaOperacao: "VENDA",
+      pessoa: { nome: "Shop", cpfCnpj: "11444777000161", endCidadeCod, ...place },
+      naturezaOperacao: "VENDA",
       produtos: goods.map((item) => ({ ...item, ncm: "04069020", cfop: "5102", impostos: taxes })),
     },
   });
-  for (const [index, valor] of instalments.entries()) await ask("maker", "POST", "/nfe/duplicatas", { nfeId: nfe.id, duplicata: { valor, vencimento: in30Days(index + 1) } });
+  for (const [index, valor] of instalments.entries())
+    await ask("maker", "POST", "/nfe/duplicatas", {
+      nfeId: nfe.id,
+      duplicata: { valor, vencimento: in30Days(index + 1) },
+    });
   return (await ask("maker", "POST", `/nfe/${nfe.id}/emitir`)).nfe;
 }
 
-const payablesOf = (id = "") => titlesOf(companies.as("shop.admin"), "NFE_ENTRADA", id).toSorted((a, b) => a.vencimento!.localeCompare(b.vencimento!));
+const payablesOf = (id = "") =>
+  titlesOf(companies.as("shop.admin"), "NFE_ENTRADA", id).toSorted((a, b) =>
+    a.vencimento!.localeCompare(b.vencimento!),
+  );
 
 it("a note goes from its issuer to the buyer's stock and payables, once, and all the way back", async () => {
   const sent = await sendNote();
   expect(await ask("shop", "POST", "/nfe-entrada/consultar")).toEqual({ novas: 1 });
   expect(await ask("shop", "POST", "/nfe-entrada/consultar")).toEqual({ novas: 0 });
   const { nfe: again } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave: sent.chave });
-  const { nfeList: [note] } = await ask<{ nfeList: NfeJson[] }>("shop", "POST", "/nfe-entrada/list", {});
+  const {
+    nfeList: [note],
+  } = await ask<{ nfeList: NfeJson[] }>("shop", "POST", "/nfe-entrada/list", {});
   expect(again.id).toBe(note.id);
-  expect(note).toMatchObject({ situacao: "PENDENTE", total: 1200, pessoa: { cpfCnpj: "12345678000195" }, duplicatas: [{ valor: 600 }, { valor: 600 }] });
+  expect(note).toMatchObject({
+    situacao: "PENDENTE",
+    total: 1200,
+    pessoa: { cpfCnpj: "12345678000195" },
+    duplicatas: [{ valor: 600 }, { valor: 600 }],
+  });
 
   const shop = companies.as("shop.admin");
-  const accept = { id: note.id, naturezaOperacao: "Compra para revenda", entradaAplicaCalculoVendaCusto: true, emitirEventoConfirmacao: true };
+  const accept = {
+    id: note.id,
+    naturezaOperacao: "Compra para revenda",
+    entradaAplicaCalculoVendaCusto: true,
+    emitirEventoConfirmacao: true,
+  };
   expect(await outcome(ask("shop", "POST", "/nfe-entrada/aceitar", accept))).toContain("1 itens ainda não têm produto");
   const [item] = note.produtos!;
-  await ask("shop", "PUT", `/nfe-entrada/produtos/${item.id}`, { nfeId: note.id, id: item.id, produto: { ...item, conversaoUn: "UN", conversaoFator: 12 } });
+  await ask("shop", "PUT", `/nfe-entrada/produtos/${item.id}`, {
+    nfeId: note.id,
+    id: item.id,
+    produto: { ...item, conversaoUn: "UN", conversaoFator: 12 },
+  });
 
   switchCounterpart(companies.store, "sefaz", { mode: "down" });
-  const twice = await Promise.all([1, 2].map(() => ask("shop", "POST", "/nfe-entrada/aceitar", { ...accept, cadastraNaoVinculados: true })));
+  const twice = await Promise.all(
+    [1, 2].map(() => ask("shop", "POST", "/nfe-entrada/aceitar", { ...accept, cadastraNaoVinculados: true })),
+  );
   expect(twice[1].nfe).toMatchObject({ situacao: "ACEITA", produtos: [{ cfop: "1102", custoUnitario: 10 }] });
   const [product] = shop.records(ProdutoSchema).list();
   expect(product).toMatchObject({ un: "UN", quantidadeEstoqueTotal: 120, valorUnitario: 13.5, custoMedio: 10 });
@@ -96,12 +145,22 @@ it("a note goes from its issuer to the buyer's stock and payables, once, and all
   expect(shop.records(ContasSchema).count({ match: { tipo: "pag" } })).toBe(0);
 
   // Taken for something else the second time.
-  const { nfe: entered } = await ask("shop", "POST", "/nfe-entrada/aceitar", { ...accept, naturezaOperacao: "Compra para industrialização" });
+  const { nfe: entered } = await ask("shop", "POST", "/nfe-entrada/aceitar", {
+    ...accept,
+    naturezaOperacao: "Compra para industrialização",
+  });
   expect(entered.produtos).toMatchObject([{ cfop: "1101" }]);
   expect(shop.records(ProdutoSchema).get(product.id!).quantidadeEstoqueTotal).toBe(120);
   // Two boxes go back, then six of the pieces.
-  for (const [un, quantidadeDevolver, left] of [["CX", 2, 96], ["UN", 6, 90]] as const) {
-    const { nfe: back } = await ask("shop", "POST", "/nfe-entrada/gerar-devolucao", { ids: [note.id], force: true, itensADevolver: [{ id: item.id, un, quantidadeDevolver }] });
+  for (const [un, quantidadeDevolver, left] of [
+    ["CX", 2, 96],
+    ["UN", 6, 90],
+  ] as const) {
+    const { nfe: back } = await ask("shop", "POST", "/nfe-entrada/gerar-devolucao", {
+      ids: [note.id],
+      force: true,
+      itensADevolver: [{ id: item.id, un, quantidadeDevolver }],
+    });
     expect(back).toMatchObject({ tipoOperacao: "s", total: un === "CX" ? 240 : 60, produtos: [{ cfop: "5201" }] });
     expect((await ask("shop", "POST", `/nfe/${back.id}/emitir`)).nfe.situacao).toBe("AUTORIZADA");
     expect(shop.records(ProdutoSchema).get(product.id!).quantidadeEstoqueTotal).toBe(left);
@@ -109,10 +168,22 @@ it("a note goes from its issuer to the buyer's stock and payables, once, and all
   // Their seller gets the notes: what comes back with the return of the sale neither enters again nor is owed to a supplier.
   await ask("maker", "POST", "/nfe-entrada/consultar");
   const maker = companies.as("maker.admin");
-  const { nfeList: [returned] } = await ask<{ nfeList: NfeJson[] }>("maker", "POST", "/nfe-entrada/list", {});
-  const { nfe: paper } = await ask("maker", "POST", "/nfe-entrada/aceitar", { id: returned.id, naturezaOperacao: "Devolução de venda", entradaAplicaCalculoVendaCusto: true });
-  expect(paper).toMatchObject({ finalidadeEmissao: "dev", produtos: [{ cfop: "1201" }], eventos: [{ descricao: expect.stringContaining("com a devolução da venda") }] });
-  expect([maker.records(ProdutoSchema).count(), maker.records(ContasSchema).count({ match: { tipo: "pag" } })]).toEqual([0, 0]);
+  const {
+    nfeList: [returned],
+  } = await ask<{ nfeList: NfeJson[] }>("maker", "POST", "/nfe-entrada/list", {});
+  const { nfe: paper } = await ask("maker", "POST", "/nfe-entrada/aceitar", {
+    id: returned.id,
+    naturezaOperacao: "Devolução de venda",
+    entradaAplicaCalculoVendaCusto: true,
+  });
+  expect(paper).toMatchObject({
+    finalidadeEmissao: "dev",
+    produtos: [{ cfop: "1201" }],
+    eventos: [{ descricao: expect.stringContaining("com a devolução da venda") }],
+  });
+  expect([maker.records(ProdutoSchema).count(), maker.records(ContasSchema).count({ match: { tipo: "pag" } })]).toEqual(
+    [0, 0],
+  );
 
   const tooMuch = { ids: [note.id], force: true, itensADevolver: [{ id: item.id, un: "UN", quantidadeDevolver: 91 }] };
   expect(await outcome(ask("shop", "POST", "/nfe-entrada/gerar-devolucao", tooMuch))).toContain("restam 90 UN");
@@ -124,24 +195,44 @@ it("a note goes from its issuer to the buyer's stock and payables, once, and all
 /** Ten boxes at 120.00 in two instalments, of which some go back. */
 async function purchase() {
   const { chave } = await sendNote();
-  const { nfe: { id, produtos: [item] = [] } } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave });
-  await ask("shop", "POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Compra para revenda", cadastraNaoVinculados: true });
+  const {
+    nfe: { id, produtos: [item] = [] },
+  } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave });
+  await ask("shop", "POST", "/nfe-entrada/aceitar", {
+    id,
+    naturezaOperacao: "Compra para revenda",
+    cadastraNaoVinculados: true,
+  });
   const giveBack = async (quantidadeDevolver: number) => {
-    const { nfe } = await ask("shop", "POST", "/nfe-entrada/gerar-devolucao", { ids: [id], force: true, itensADevolver: [{ id: item.id, un: "CX", quantidadeDevolver }] });
+    const { nfe } = await ask("shop", "POST", "/nfe-entrada/gerar-devolucao", {
+      ids: [id],
+      force: true,
+      itensADevolver: [{ id: item.id, un: "CX", quantidadeDevolver }],
+    });
     return (await ask("shop", "POST", `/nfe/${nfe.id}/emitir`)).nfe;
   };
   return { id, giveBack, payables: payablesOf(id) };
 }
-const cancelReturn = ({ id }: NfeJson) => ask("shop", "POST", `/nfe/${id}/cancelar`, { motivoCancelamento: "Mercadoria ficou na loja" });
+const cancelReturn = ({ id }: NfeJson) =>
+  ask("shop", "POST", `/nfe/${id}/cancelar`, { motivoCancelamento: "Mercadoria ficou na loja" });
 
 it("goods that go back are no longer owed to their supplier, and he owes what was paid for them", async () => {
   const shop = companies.as("shop.admin");
-  const result = () => sum(Array.from(earnings(shop, { start: new Date(0), end: new Date("2100"), isCash: false, currency: "BRL" }), ({ amount }) => fromCents(amount)));
+  const result = () =>
+    sum(
+      Array.from(
+        earnings(shop, { start: new Date(0), end: new Date("2100"), isCash: false, currency: "BRL" }),
+        ({ amount }) => fromCents(amount),
+      ),
+    );
   const before = result();
   const { id, giveBack, payables } = await purchase();
   const spent = () => before - result();
   const open = () => payables.map((title) => titles(shop).get(title.id!).valorAberto ?? 0);
-  const credits = () => titles(shop).list({ match: { tipo: "rec", situacao: "PENDENTE" } }).map(({ valor, pessoaCpfCnpj }) => [valor, pessoaCpfCnpj]);
+  const credits = () =>
+    titles(shop)
+      .list({ match: { tipo: "rec", situacao: "PENDENTE" } })
+      .map(({ valor, pessoaCpfCnpj }) => [valor, pessoaCpfCnpj]);
 
   await giveBack(2);
   expect([open(), credits(), spent()]).toEqual([[360, 600], [], 960]);
@@ -149,7 +240,9 @@ it("goods that go back are no longer owed to their supplier, and he owes what wa
   expect(await outcome(ask("shop", "POST", `/nfe-entrada/${id}/desfazer-aceite`))).toContain("tem uma devolução");
   const rest = await giveBack(8);
   expect([open(), credits(), spent()]).toEqual([[0, 0], [[360, "12345678000195"]], 0]);
-  expect(rest.eventos!.map(({ descricao }) => descricao).join()).toMatch(/600,00 a menos na conta a pagar nº \d+, R\$.360,00 a receber do fornecedor/);
+  expect(rest.eventos!.map(({ descricao }) => descricao).join()).toMatch(
+    /600,00 a menos na conta a pagar nº \d+, R\$.360,00 a receber do fornecedor/,
+  );
   expect(moneyFaults(shop)).toEqual([]);
   await cancelReturn(rest);
   expect([open(), credits(), spent()]).toEqual([[0, 600], [], 960]);
@@ -159,10 +252,20 @@ it("goods that go back are no longer owed to their supplier, and he owes what wa
 describe("goods that go back after their payables were renegotiated", () => {
   const renegotiate = (list: ContasJson[], total = 0) => {
     const shop = companies.as("shop.admin");
-    return renegotiateTitles(shop, list.map(({ id = "" }) => titles(shop).get(id)), { count: 1, firstDay: today(), total, debt: 0 });
+    return renegotiateTitles(
+      shop,
+      list.map(({ id = "" }) => titles(shop).get(id)),
+      { count: 1, firstDay: today(), total, debt: 0 },
+    );
   };
-  const owedNow = () => sum(titles(companies.as("shop.admin")).list({ match: { tipo: "pag", situacao: "PENDENTE" } }).map(({ valorAberto }) => valorAberto));
-  const creditFor = ({ id = "" }: NfeJson) => titlesOf(companies.as("shop.admin"), CREDIT, id).map(({ valor }) => valor);
+  const owedNow = () =>
+    sum(
+      titles(companies.as("shop.admin"))
+        .list({ match: { tipo: "pag", situacao: "PENDENTE" } })
+        .map(({ valorAberto }) => valorAberto),
+    );
+  const creditFor = ({ id = "" }: NfeJson) =>
+    titlesOf(companies.as("shop.admin"), CREDIT, id).map(({ valor }) => valor);
   let before = 0;
   const owed = () => sum([owedNow(), -before]);
   beforeEach(() => void (before = owedNow()));
@@ -210,10 +313,19 @@ describe("goods that go back after their payables were renegotiated", () => {
 it("what the company uses itself leaves stock as little with its return as it had entered it", async () => {
   const products = companies.as("shop.admin").records(ProdutoSchema);
   const produtoId = products.create({ nome: "Sabão", un: "CX", situacao: "ATIVO" }).id!;
-  const { nfe: { id, produtos: [item] = [] } } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave: (await sendNote()).chave });
-  await ask("shop", "PUT", `/nfe-entrada/produtos/${item.id}`, { nfeId: id, id: item.id, produto: { ...item, produtoId } });
+  const {
+    nfe: { id, produtos: [item] = [] },
+  } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave: (await sendNote()).chave });
+  await ask("shop", "PUT", `/nfe-entrada/produtos/${item.id}`, {
+    nfeId: id,
+    id: item.id,
+    produto: { ...item, produtoId },
+  });
   await ask("shop", "POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Uso e consumo" });
-  const { nfe } = await ask("shop", "POST", "/nfe-entrada/gerar-devolucao", { ids: [id], itensADevolver: [{ id: item.id, un: "CX", quantidadeDevolver: 4 }] });
+  const { nfe } = await ask("shop", "POST", "/nfe-entrada/gerar-devolucao", {
+    ids: [id],
+    itensADevolver: [{ id: item.id, un: "CX", quantidadeDevolver: 4 }],
+  });
   await ask("shop", "POST", `/nfe/${nfe.id}/emitir`);
   expect(products.get(produtoId).quantidadeEstoqueTotal ?? 0).toBe(0);
 });
@@ -221,40 +333,95 @@ it("what the company uses itself leaves stock as little with its return as it ha
 it("raw material is booked on its own account, beside goods for sale of the same note", async () => {
   const shop = companies.as("shop.admin");
   const plan = shop.records(PlanoContaSchema);
-  const accounts = ["Compra para revenda", "Matérias-primas"].map((nome, index) => plan.create({ nome, codigo: `3.${index}`, tipo: "D" }).id!);
+  const accounts = ["Compra para revenda", "Matérias-primas"].map(
+    (nome, index) => plan.create({ nome, codigo: `3.${index}`, tipo: "D" }).id!,
+  );
   const receive = async (naturezaOperacao: string, ownOfSecond = "") => {
-    const { chave } = await sendNote([["Malha", 8], ["Boné", 2]].map(([name, quantidade]) => ({ codigo: name, produtoNomeNfe: name, un: "UN", quantidade, valorUnitario: 10 })), [100]);
-    const { nfe: { id, produtos = [] } } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave });
-    await ask("shop", "PUT", `/nfe-entrada/produtos/${produtos[1].id}`, { nfeId: id, id: produtos[1].id, produto: { ...produtos[1], naturezaOperacao: ownOfSecond } });
+    const { chave } = await sendNote(
+      [
+        ["Malha", 8],
+        ["Boné", 2],
+      ].map(([name, quantidade]) => ({ codigo: name, produtoNomeNfe: name, un: "UN", quantidade, valorUnitario: 10 })),
+      [100],
+    );
+    const {
+      nfe: { id, produtos = [] },
+    } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave });
+    await ask("shop", "PUT", `/nfe-entrada/produtos/${produtos[1].id}`, {
+      nfeId: id,
+      id: produtos[1].id,
+      produto: { ...produtos[1], naturezaOperacao: ownOfSecond },
+    });
     await ask("shop", "POST", "/nfe-entrada/aceitar", { id, naturezaOperacao, cadastraNaoVinculados: true });
-    return payablesOf(id).map(({ planoContaId, rateioContaId, rateioPercentual }) => [planoContaId, rateioContaId, rateioPercentual]);
+    return payablesOf(id).map(({ planoContaId, rateioContaId, rateioPercentual }) => [
+      planoContaId,
+      rateioContaId,
+      rateioPercentual,
+    ]);
   };
   expect(await receive("Compra para industrialização")).toEqual([[accounts[1], undefined, undefined]]);
-  expect(await receive("Compra para industrialização", "Compra para revenda")).toEqual([[accounts[0], accounts[1], 80]]);
+  expect(await receive("Compra para industrialização", "Compra para revenda")).toEqual([
+    [accounts[0], accounts[1], 80],
+  ]);
   for (const id of accounts) plan.remove(id);
 });
 
 it("a note with goods for sale and for own use is one payable for each instalment, on both accounts", async () => {
   const shop = companies.as("shop.admin");
   const plan = shop.records(PlanoContaSchema);
-  const [goods, costs] = ["Compra para revenda", "Outras despesas"].map((nome, index) => plan.create({ nome, codigo: `2.${index}`, tipo: "D" }).id!);
+  const [goods, costs] = ["Compra para revenda", "Outras despesas"].map(
+    (nome, index) => plan.create({ nome, codigo: `2.${index}`, tipo: "D" }).id!,
+  );
   const configs = shop.records(ConfigSchema);
-  configs.update("shop", { ...configs.get("shop"), vendas: { ...configs.get("shop").vendas, planoContaSaidaId: costs } });
-  const { chave } = await sendNote([["Queijo", 7], ["Detergente", 3]].map(([name, quantidade]) => ({ codigo: name, produtoNomeNfe: name, un: "UN", quantidade, valorUnitario: 10 })), [33.33, 66.67]);
-  const { nfe: { id, produtos = [] } } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave });
-  await ask("shop", "PUT", `/nfe-entrada/produtos/${produtos[1].id}`, { nfeId: id, id: produtos[1].id, produto: { ...produtos[1], naturezaOperacao: "Uso e consumo" } });
+  configs.update("shop", {
+    ...configs.get("shop"),
+    vendas: { ...configs.get("shop").vendas, planoContaSaidaId: costs },
+  });
+  const { chave } = await sendNote(
+    [
+      ["Queijo", 7],
+      ["Detergente", 3],
+    ].map(([name, quantidade]) => ({ codigo: name, produtoNomeNfe: name, un: "UN", quantidade, valorUnitario: 10 })),
+    [33.33, 66.67],
+  );
+  const {
+    nfe: { id, produtos = [] },
+  } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave });
+  await ask("shop", "PUT", `/nfe-entrada/produtos/${produtos[1].id}`, {
+    nfeId: id,
+    id: produtos[1].id,
+    produto: { ...produtos[1], naturezaOperacao: "Uso e consumo" },
+  });
   const spent = (isCash: boolean) => {
     const postings = [...earnings(shop, { start: new Date(0), end: new Date("2100"), isCash, currency: "BRL" })];
-    return [goods, costs].map((account) => sum(postings.filter(({ accountId }) => accountId === account).map(({ amount }) => fromCents(-amount))));
+    return [goods, costs].map((account) =>
+      sum(postings.filter(({ accountId }) => accountId === account).map(({ amount }) => fromCents(-amount))),
+    );
   };
-  await ask("shop", "POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Compra para revenda", cadastraNaoVinculados: true });
+  await ask("shop", "POST", "/nfe-entrada/aceitar", {
+    id,
+    naturezaOperacao: "Compra para revenda",
+    cadastraNaoVinculados: true,
+  });
   const payables = payablesOf(id);
-  expect([payables.map(({ valor }) => valor), spent(false), spent(true)]).toEqual([[33.33, 66.67], [70, 30], [0, 0]]);
+  expect([payables.map(({ valor }) => valor), spent(false), spent(true)]).toEqual([
+    [33.33, 66.67],
+    [70, 30],
+    [0, 0],
+  ]);
   bookPayment(shop, payables[0].id!, {});
   expect(spent(true)).toEqual([23.33, 10]);
-  const [merged] = renegotiateTitles(shop, [titles(shop).get(payables[1].id!)], { count: 2, firstDay: today(), total: 0, debt: 0 });
+  const [merged] = renegotiateTitles(shop, [titles(shop).get(payables[1].id!)], {
+    count: 2,
+    firstDay: today(),
+    total: 0,
+    debt: 0,
+  });
   bookPayment(shop, merged.id!, {});
-  expect([spent(false), spent(true)]).toEqual([[70, 30], [46.67, 20]]);
+  expect([spent(false), spent(true)]).toEqual([
+    [70, 30],
+    [46.67, 20],
+  ]);
   // Whoever moves it moves all of it.
   keepTitle(shop, { ...titles(shop).get(payables[0].id!), planoContaId: costs }, titles(shop).get(payables[0].id!));
   expect(spent(false)).toEqual([46.67, 53.33]);
@@ -263,71 +430,141 @@ it("a note with goods for sale and for own use is one payable for each instalmen
 it("prices follow the unit when a note was accepted without its conversion, and the supplier's amounts are his", async () => {
   const sent = await sendNote();
   await ask("shop", "POST", "/nfe-entrada/consultar");
-  const { nfe: { id, produtos: [item] = [] } } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave: sent.chave });
+  const {
+    nfe: { id, produtos: [item] = [] },
+  } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave: sent.chave });
   const shop = companies.as("shop.admin");
   const product = shop.records(ProdutoSchema).create({ nome: "Requeijão", un: "UN", situacao: "ATIVO" });
-  const change = (more: object) => ask<{ nfe: NfeJson }>("shop", "PUT", `/nfe-entrada/produtos/${item.id}`, { nfeId: id, id: item.id, produto: { ...item, produtoId: product.id, conversaoFator: 0, ...more } });
+  const change = (more: object) =>
+    ask<{ nfe: NfeJson }>("shop", "PUT", `/nfe-entrada/produtos/${item.id}`, {
+      nfeId: id,
+      id: item.id,
+      produto: { ...item, produtoId: product.id, conversaoFator: 0, ...more },
+    });
   await change({ quantidade: 99, total: 1 });
-  const accept = () => ask("shop", "POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Compra para revenda", entradaAplicaCalculoVendaCusto: true });
-  expect((await accept()).nfe.produtos).toMatchObject([{ quantidade: 10, total: 1200, custo: 120, vendaPrecoAvista: 162 }]);
+  const accept = () =>
+    ask("shop", "POST", "/nfe-entrada/aceitar", {
+      id,
+      naturezaOperacao: "Compra para revenda",
+      entradaAplicaCalculoVendaCusto: true,
+    });
+  expect((await accept()).nfe.produtos).toMatchObject([
+    { quantidade: 10, total: 1200, custo: 120, vendaPrecoAvista: 162 },
+  ]);
   const { nfe: undone } = await ask("shop", "POST", `/nfe-entrada/${id}/desfazer-aceite`);
   await change({ ...undone.produtos![0], conversaoUn: "UN", conversaoFator: 12 });
   expect((await accept()).nfe.produtos).toMatchObject([{ custo: 10, vendaPrecoAvista: 13.5 }]);
-  expect(shop.records(ProdutoSchema).get(product.id!)).toMatchObject({ quantidadeEstoqueTotal: 120, precoCusto: 10, ncm: "04069020" });
+  expect(shop.records(ProdutoSchema).get(product.id!)).toMatchObject({
+    quantidadeEstoqueTotal: 120,
+    precoCusto: 10,
+    ncm: "04069020",
+  });
 });
 
 it("a barcode and a tax code go to the right product once a wrong link is mended", async () => {
   const products = companies.as("shop.admin").records(ProdutoSchema);
   const { nfe } = await ask("maker", "GET", `/nfe/${(await sendNote()).id}`);
-  const xml = nfe.xmlAutorizacao!.replace(/<cProd>.*?</, "<cProd>LINK1<").replace(/<(cEAN|cEANTrib)>.*?</g, "<$1>7891910000197<");
-  const { nfe: [{ id, produtos: [item] = [] }] } = await ask<{ nfe: NfeJson[] }>("shop", "POST", "/nfe-entrada/importa-xml", { file: Buffer.from(xml).toString("base64"), extensao: "xml" });
-  const codes = ["Manteiga", "Requeijão de corte"].map((nome) => products.create({ nome, un: "CX", situacao: "ATIVO" }).id!);
-  const marks = () => codes.map((productId) => [products.get(productId).codigoBarra ?? "", products.get(productId).ncm ?? ""]);
+  const xml = nfe
+    .xmlAutorizacao!.replace(/<cProd>.*?</, "<cProd>LINK1<")
+    .replace(/<(cEAN|cEANTrib)>.*?</g, "<$1>7891910000197<");
+  const {
+    nfe: [{ id, produtos: [item] = [] }],
+  } = await ask<{ nfe: NfeJson[] }>("shop", "POST", "/nfe-entrada/importa-xml", {
+    file: Buffer.from(xml).toString("base64"),
+    extensao: "xml",
+  });
+  const codes = ["Manteiga", "Requeijão de corte"].map(
+    (nome) => products.create({ nome, un: "CX", situacao: "ATIVO" }).id!,
+  );
+  const marks = () =>
+    codes.map((productId) => [products.get(productId).codigoBarra ?? "", products.get(productId).ncm ?? ""]);
   for (const produtoId of codes) {
     await ask("shop", "POST", `/nfe-entrada/${id}/desfazer-aceite`);
-    await ask("shop", "PUT", `/nfe-entrada/produtos/${item.id}`, { nfeId: id, id: item.id, produto: { ...item, produtoId, conversaoFator: 0 } });
+    await ask("shop", "PUT", `/nfe-entrada/produtos/${item.id}`, {
+      nfeId: id,
+      id: item.id,
+      produto: { ...item, produtoId, conversaoFator: 0 },
+    });
     await ask("shop", "POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Compra para revenda" });
   }
-  expect(marks()).toEqual([["", ""], ["7891910000197", "04069020"]]);
+  expect(marks()).toEqual([
+    ["", ""],
+    ["7891910000197", "04069020"],
+  ]);
 });
 
 it("one barcode for all sizes becomes the product's own, and a person tells the size of what comes later", async () => {
   const shop = companies.as("shop.admin");
   const products = shop.records(ProdutoSchema);
-  const { nfe: { xmlAutorizacao = "" } } = await ask("maker", "GET", `/nfe/${(await sendNote()).id}`);
+  const {
+    nfe: { xmlAutorizacao = "" },
+  } = await ask("maker", "GET", `/nfe/${(await sendNote()).id}`);
   const [row] = /<det .*?<\/det>/s.exec(xmlAutorizacao)!;
   const receive = async (number: number, items: readonly (readonly [code: string, name: string])[]) => {
     const rows = items.map(([code, name]) =>
-      row.replace(/<cProd>.*?</, `<cProd>${code}<`).replace(/<xProd>.*?</, `<xProd>${name}<`).replace(/<(cEAN|cEANTrib)>.*?</g, "<$1>7891910000203<"));
-    const xml = xmlAutorizacao.replace(row, rows.join("")).replace(/<nNF>.*?</, `<nNF>${number}<`).replace(/\d{44}/g, (key) => key.slice(0, 25) + String(number).padStart(9, "0") + key.slice(34));
-    const { nfe: [note] } = await ask<{ nfe: NfeJson[] }>("shop", "POST", "/nfe-entrada/importa-xml", { file: Buffer.from(xml).toString("base64"), extensao: "xml" });
+      row
+        .replace(/<cProd>.*?</, `<cProd>${code}<`)
+        .replace(/<xProd>.*?</, `<xProd>${name}<`)
+        .replace(/<(cEAN|cEANTrib)>.*?</g, "<$1>7891910000203<"),
+    );
+    const xml = xmlAutorizacao
+      .replace(row, rows.join(""))
+      .replace(/<nNF>.*?</, `<nNF>${number}<`)
+      .replace(/\d{44}/g, (key) => key.slice(0, 25) + String(number).padStart(9, "0") + key.slice(34));
+    const {
+      nfe: [note],
+    } = await ask<{ nfe: NfeJson[] }>("shop", "POST", "/nfe-entrada/importa-xml", {
+      file: Buffer.from(xml).toString("base64"),
+      extensao: "xml",
+    });
     return note;
   };
   const variations = Object.fromEntries(["P", "M", "G"].map((size) => [size, { attributes: { Tamanho: size } }]));
-  const { produto: shirt } = await ask<{ produto: ProdutoJson }>("shop", "POST", "/produtos", { produto: { nome: "Camiseta", un: "UN", variations } });
+  const { produto: shirt } = await ask<{ produto: ProdutoJson }>("shop", "POST", "/produtos", {
+    produto: { nome: "Camiseta", un: "UN", variations },
+  });
   const sizes = new Map(Object.values(shirt.variations!).map(({ displayName = "", id = "" }) => [displayName, id]));
-  const accept = (id = "") => ask("shop", "POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Compra para revenda" });
+  const accept = (id = "") =>
+    ask("shop", "POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Compra para revenda" });
   const codes = () => [shirt.id!, ...sizes.values()].map((id) => products.get(id).codigoBarra ?? "");
 
-  const first = await receive(9001, [["T1", "CAMISETA P"], ["T2", "CAMISETA M"]]);
+  const first = await receive(9001, [
+    ["T1", "CAMISETA P"],
+    ["T2", "CAMISETA M"],
+  ]);
   for (const [index, size] of ["P", "M"].entries()) {
     const item = { ...first.produtos![index], produtoId: shirt.id, variationProductId: sizes.get(size) };
     await ask("shop", "PUT", `/nfe-entrada/produtos/${item.id}`, { nfeId: first.id, id: item.id, produto: item });
   }
-  const { nfe: { eventos } } = await accept(first.id);
+  const {
+    nfe: { eventos },
+  } = await accept(first.id);
   expect(codes()).toEqual(["7891910000203", "", "", ""]);
   expect(eventos!.at(-1)!.descricao).toContain("vale para mais de uma variação de Camiseta");
 
-  const second = await receive(9002, [["T2", "CAMISETA M"], ["T3", "CAMISETA G"]]);
-  expect(second.produtos).toMatchObject([{ variationProductId: sizes.get("M") }, { produtoId: shirt.id, produtoNome: "Camiseta" }]);
+  const second = await receive(9002, [
+    ["T2", "CAMISETA M"],
+    ["T3", "CAMISETA G"],
+  ]);
+  expect(second.produtos).toMatchObject([
+    { variationProductId: sizes.get("M") },
+    { produtoId: shirt.id, produtoNome: "Camiseta" },
+  ]);
   expect(await outcome(accept(second.id))).toContain("Escolha a variação");
   await ask("shop", "POST", `/nfe-entrada/${first.id}/desfazer-aceite`);
   expect(codes()).toEqual(["", "", "", ""]);
 
   // Sizes that come one after the other: the first one has the code until the second one bears it, too.
-  for (const [size, holder] of [["P", 1], ["G", 0]] as const) {
+  for (const [size, holder] of [
+    ["P", 1],
+    ["G", 0],
+  ] as const) {
     const { id, produtos: [item] = [] } = await receive(9003 + holder, [[`S${size}`, `CAMISETA ${size}`]]);
-    await ask("shop", "PUT", `/nfe-entrada/produtos/${item.id}`, { nfeId: id, id: item.id, produto: { ...item, produtoId: shirt.id, variationProductId: sizes.get(size) } });
+    await ask("shop", "PUT", `/nfe-entrada/produtos/${item.id}`, {
+      nfeId: id,
+      id: item.id,
+      produto: { ...item, produtoId: shirt.id, variationProductId: sizes.get(size) },
+    });
     await accept(id);
     expect(codes().indexOf("7891910000203")).toBe(holder);
   }
@@ -335,26 +572,57 @@ it("one barcode for all sizes becomes the product's own, and a person tells the 
 
 it("new products of one barcode are registered without it, and what stands in two items is one product", async () => {
   const shop = companies.as("shop.admin");
-  const item = (id: string, produtoNomeNfe: string) => ({ id, codigo: produtoNomeNfe, produtoNomeNfe, codigoEan: "7891910000210", un: "UN", quantidade: 2, valorUnitario: 5 });
-  const note = expectNote(shop, { numero: 9100, pessoa: { cpfCnpj: "12345678000195" }, produtos: [item("1", "Caneca azul"), item("2", "Caneca verde"), item("3", "Caneca azul")] });
-  await ask("shop", "POST", "/nfe-entrada/aceitar", { id: note.id, naturezaOperacao: "Compra para revenda", cadastraNaoVinculados: true });
+  const item = (id: string, produtoNomeNfe: string) => ({
+    id,
+    codigo: produtoNomeNfe,
+    produtoNomeNfe,
+    codigoEan: "7891910000210",
+    un: "UN",
+    quantidade: 2,
+    valorUnitario: 5,
+  });
+  const note = expectNote(shop, {
+    numero: 9100,
+    pessoa: { cpfCnpj: "12345678000195" },
+    produtos: [item("1", "Caneca azul"), item("2", "Caneca verde"), item("3", "Caneca azul")],
+  });
+  await ask("shop", "POST", "/nfe-entrada/aceitar", {
+    id: note.id,
+    naturezaOperacao: "Compra para revenda",
+    cadastraNaoVinculados: true,
+  });
   const mugs = shop.records(ProdutoSchema).list({ main: "caneca" });
-  expect(mugs.map(({ nome, codigoBarra, quantidadeEstoqueTotal }) => [nome, codigoBarra ?? "", quantidadeEstoqueTotal])).toEqual([["Caneca azul", "", 4], ["Caneca verde", "", 2]]);
+  expect(
+    mugs.map(({ nome, codigoBarra, quantidadeEstoqueTotal }) => [nome, codigoBarra ?? "", quantidadeEstoqueTotal]),
+  ).toEqual([
+    ["Caneca azul", "", 4],
+    ["Caneca verde", "", 2],
+  ]);
 });
 
 it("a purchase raises prices only, and an undone acceptance gives the old ones back", async () => {
   const sent = await sendNote();
   await ask("shop", "POST", "/nfe-entrada/consultar");
-  const { nfe: { id, produtos: [item] = [] } } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave: sent.chave });
+  const {
+    nfe: { id, produtos: [item] = [] },
+  } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave: sent.chave });
   const products = companies.as("shop.admin").records(ProdutoSchema);
   const { id: produtoId = "" } = products.create({ nome: "Vinho", un: "UN", situacao: "ATIVO", valorUnitario: 200 });
   const prices = () => [products.get(produtoId).valorUnitario, products.get(produtoId).precoVendaAprazo];
   const accept = async (vendaPrecoAvista: number) => {
     const produto = { ...item, produtoId, conversaoFator: 0, vendaPrecoAvista };
     await ask("shop", "PUT", `/nfe-entrada/produtos/${item.id}`, { nfeId: id, id: item.id, produto });
-    await ask("shop", "POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Compra para revenda", entradaAplicaCalculoVendaCusto: true });
+    await ask("shop", "POST", "/nfe-entrada/aceitar", {
+      id,
+      naturezaOperacao: "Compra para revenda",
+      entradaAplicaCalculoVendaCusto: true,
+    });
   };
-  for (const [chosen, expected] of [[0, 200], [179.9, 200], [210, 210]]) {
+  for (const [chosen, expected] of [
+    [0, 200],
+    [179.9, 200],
+    [210, 210],
+  ]) {
     await accept(chosen);
     expect(prices()[0]).toBe(expected);
     await ask("shop", "POST", `/nfe-entrada/${id}/desfazer-aceite`);
@@ -364,12 +632,24 @@ it("a purchase raises prices only, and an undone acceptance gives the old ones b
 
 it("knows a box by the barcode of the pieces in it, and how many they are", async () => {
   const shop = companies.as("shop.admin");
-  const piece = shop.records(ProdutoSchema).create({ nome: "Leite 1 l", un: "UN", codigoBarra: "7891000100103", situacao: "ATIVO" });
-  const box = shop.records(ProdutoSchema).create({ nome: "Leite, caixa", un: "CX", codigoBarra: "17891000100100", situacao: "ATIVO" });
+  const piece = shop
+    .records(ProdutoSchema)
+    .create({ nome: "Leite 1 l", un: "UN", codigoBarra: "7891000100103", situacao: "ATIVO" });
+  const box = shop
+    .records(ProdutoSchema)
+    .create({ nome: "Leite, caixa", un: "CX", codigoBarra: "17891000100100", situacao: "ATIVO" });
   const linked = async (codes: { cEAN: string; cEANTrib: string; uTrib: string; qTrib: number }) => {
     const { nfe } = await ask("maker", "GET", `/nfe/${(await sendNote()).id}`);
-    const xml = Object.entries(codes).reduce((text, [name, value]) => text.replace(new RegExp(`<${name}>.*?</${name}>`), `<${name}>${value}</${name}>`), nfe.xmlAutorizacao!.replace(/<cProd>.*?</, `<cProd>${JSON.stringify(codes).length}${codes.cEAN}<`));
-    const { nfe: [note] } = await ask<{ nfe: NfeJson[] }>("shop", "POST", "/nfe-entrada/importa-xml", { file: Buffer.from(xml).toString("base64"), extensao: "xml" });
+    const xml = Object.entries(codes).reduce(
+      (text, [name, value]) => text.replace(new RegExp(`<${name}>.*?</${name}>`), `<${name}>${value}</${name}>`),
+      nfe.xmlAutorizacao!.replace(/<cProd>.*?</, `<cProd>${JSON.stringify(codes).length}${codes.cEAN}<`),
+    );
+    const {
+      nfe: [note],
+    } = await ask<{ nfe: NfeJson[] }>("shop", "POST", "/nfe-entrada/importa-xml", {
+      file: Buffer.from(xml).toString("base64"),
+      extensao: "xml",
+    });
     const [{ produtoId, conversaoFator }] = note.produtos!;
     return [produtoId || "", Number(conversaoFator ?? 0)];
   };
@@ -382,11 +662,21 @@ it("knows a box by the barcode of the pieces in it, and how many they are", asyn
 });
 
 it("knows what a branch sends by the code that both give it", async () => {
-  const { id } = companies.as("shop.admin").records(ProdutoSchema).create({ nome: "Queijo", un: "CX", codigoProduto: "Q7", situacao: "ATIVO" });
+  const { id } = companies
+    .as("shop.admin")
+    .records(ProdutoSchema)
+    .create({ nome: "Queijo", un: "CX", codigoProduto: "Q7", situacao: "ATIVO" });
   const linked = async (issuer: string) => {
     const { nfe } = await ask("maker", "GET", `/nfe/${(await sendNote()).id}`);
-    const xml = nfe.xmlAutorizacao!.replace("<CNPJ>12345678000195</CNPJ>", `<CNPJ>${issuer}</CNPJ>`).replace("<cProd>Q1<", "<cProd>Q7<");
-    const { nfe: [note] } = await ask<{ nfe: NfeJson[] }>("shop", "POST", "/nfe-entrada/importa-xml", { file: Buffer.from(xml).toString("base64"), extensao: "xml" });
+    const xml = nfe
+      .xmlAutorizacao!.replace("<CNPJ>12345678000195</CNPJ>", `<CNPJ>${issuer}</CNPJ>`)
+      .replace("<cProd>Q1<", "<cProd>Q7<");
+    const {
+      nfe: [note],
+    } = await ask<{ nfe: NfeJson[] }>("shop", "POST", "/nfe-entrada/importa-xml", {
+      file: Buffer.from(xml).toString("base64"),
+      extensao: "xml",
+    });
     return note.produtos![0].produtoId || "";
   };
   expect([await linked("12345678000195"), await linked("11444777000242")]).toEqual(["", id]);
@@ -394,89 +684,190 @@ it("knows what a branch sends by the code that both give it", async () => {
 
 it("a medicine is registered with its number and its batches, and other notes that wait find it", async () => {
   const shop = companies.as("shop.admin");
-  const { nfe: { xmlAutorizacao = "" } } = await ask("maker", "GET", `/nfe/${(await sendNote()).id}`);
+  const {
+    nfe: { xmlAutorizacao = "" },
+  } = await ask("maker", "GET", `/nfe/${(await sendNote()).id}`);
   const receive = async (number: number, lot: string) => {
     const traced = `<rastro><nLote>${lot}</nLote><qLote>10.000</qLote><dFab>2026-01-10</dFab><dVal>2031-01-09</dVal></rastro><med><cProdANVISA>1057303490013</cProdANVISA><vPMC>19.80</vPMC></med>`;
-    const xml = xmlAutorizacao.replace("</prod>", `${traced}</prod>`).replace(/<cProd>.*?</, `<cProd>${lot}<`).replace(/<(cEAN|cEANTrib)>.*?</g, "<$1>7896004100036<")
-      .replace(/<nNF>.*?</, `<nNF>${number}<`).replace(/\d{44}/g, (key) => key.slice(0, 25) + String(number).padStart(9, "0") + key.slice(34));
-    const { nfe: [note] } = await ask<{ nfe: NfeJson[] }>("shop", "POST", "/nfe-entrada/importa-xml", { file: Buffer.from(xml).toString("base64"), extensao: "xml" });
+    const xml = xmlAutorizacao
+      .replace("</prod>", `${traced}</prod>`)
+      .replace(/<cProd>.*?</, `<cProd>${lot}<`)
+      .replace(/<(cEAN|cEANTrib)>.*?</g, "<$1>7896004100036<")
+      .replace(/<nNF>.*?</, `<nNF>${number}<`)
+      .replace(/\d{44}/g, (key) => key.slice(0, 25) + String(number).padStart(9, "0") + key.slice(34));
+    const {
+      nfe: [note],
+    } = await ask<{ nfe: NfeJson[] }>("shop", "POST", "/nfe-entrada/importa-xml", {
+      file: Buffer.from(xml).toString("base64"),
+      extensao: "xml",
+    });
     return note.id!;
   };
   const [first, second] = [await receive(9201, "CZ1"), await receive(9202, "CZ2")];
-  const accept = (id: string, cadastraNaoVinculados: boolean) => ask("shop", "POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Compra para revenda", cadastraNaoVinculados });
-  const { nfe: { produtos: [{ produtoId = "" }] = [{}] } } = await accept(first, true);
-  expect(shop.records(ProdutoSchema).get(produtoId)).toMatchObject({ registroMs: "1057303490013", hasBatchControl: true });
+  const accept = (id: string, cadastraNaoVinculados: boolean) =>
+    ask("shop", "POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Compra para revenda", cadastraNaoVinculados });
+  const {
+    nfe: { produtos: [{ produtoId = "" }] = [{}] },
+  } = await accept(first, true);
+  expect(shop.records(ProdutoSchema).get(produtoId)).toMatchObject({
+    registroMs: "1057303490013",
+    hasBatchControl: true,
+  });
   expect((await ask("shop", "GET", `/nfe-entrada/${second}`)).nfe.produtos).toMatchObject([{ produtoId, vpmc: 19.8 }]);
   await accept(second, false);
-  expect(shop.records(BatchSchema).list({ match: { productId: produtoId } }).map(({ batchNumber, quantity }) => [batchNumber, quantity]).sort()).toEqual([["CZ1", 10], ["CZ2", 10]]);
+  expect(
+    shop
+      .records(BatchSchema)
+      .list({ match: { productId: produtoId } })
+      .map(({ batchNumber, quantity }) => [batchNumber, quantity])
+      .sort(),
+  ).toEqual([
+    ["CZ1", 10],
+    ["CZ2", 10],
+  ]);
 });
 
 it("goods go back in the words of the buyer's own regime, out of the batch that the note names", async () => {
   const shop = companies.as("shop.admin");
-  const { nfe: { xmlAutorizacao = "" } } = await ask("maker", "GET", `/nfe/${(await sendNote()).id}`);
-  const traced = "<rastro><nLote>RC1</nLote><qLote>10.000</qLote><dFab>2026-01-10</dFab><dVal>2031-01-09</dVal></rastro>";
-  const taxed = "<ICMS><ICMS10><orig>0</orig><CST>10</CST><modBC>3</modBC><vBC>1200.00</vBC><pICMS>18.00</pICMS><vICMS>216.00</vICMS><modBCST>4</modBCST><vBCST>1500.00</vBCST><pICMSST>18.00</pICMSST><vICMSST>54.00</vICMSST></ICMS10></ICMS>";
-  const xml = xmlAutorizacao.replace("</prod>", `${traced}</prod>`).replace(/<ICMS>.*?<\/ICMS>/s, taxed).replace(/<cProd>.*?</, "<cProd>RC<")
-    .replace(/<nNF>.*?</, "<nNF>9301<").replace(/\d{44}/g, (key) => `${key.slice(0, 25)}000009301${key.slice(34)}`);
-  const { nfe: [{ id = "", produtos: [item = {}] = [] }] } = await ask<{ nfe: NfeJson[] }>("shop", "POST", "/nfe-entrada/importa-xml", { file: Buffer.from(xml).toString("base64"), extensao: "xml" });
-  const { id: produtoId = "" } = shop.records(ProdutoSchema).create({ nome: "Soro", un: "CX", situacao: "ATIVO", hasBatchControl: true });
-  moveStock(shop, { origem: "AJUSTE", origemId: produtoId }, [{ lineId: "1", produtoId, quantidade: 5, batch: { batchNumber: "RC0", expirationDate: "2027-01-31T03:00:00Z" } }]);
-  await ask("shop", "PUT", `/nfe-entrada/produtos/${item.id}`, { nfeId: id, id: item.id, produto: { ...item, produtoId } });
+  const {
+    nfe: { xmlAutorizacao = "" },
+  } = await ask("maker", "GET", `/nfe/${(await sendNote()).id}`);
+  const traced =
+    "<rastro><nLote>RC1</nLote><qLote>10.000</qLote><dFab>2026-01-10</dFab><dVal>2031-01-09</dVal></rastro>";
+  const taxed =
+    "<ICMS><ICMS10><orig>0</orig><CST>10</CST><modBC>3</modBC><vBC>1200.00</vBC><pICMS>18.00</pICMS><vICMS>216.00</vICMS><modBCST>4</modBCST><vBCST>1500.00</vBCST><pICMSST>18.00</pICMSST><vICMSST>54.00</vICMSST></ICMS10></ICMS>";
+  const xml = xmlAutorizacao
+    .replace("</prod>", `${traced}</prod>`)
+    .replace(/<ICMS>.*?<\/ICMS>/s, taxed)
+    .replace(/<cProd>.*?</, "<cProd>RC<")
+    .replace(/<nNF>.*?</, "<nNF>9301<")
+    .replace(/\d{44}/g, (key) => `${key.slice(0, 25)}000009301${key.slice(34)}`);
+  const {
+    nfe: [{ id = "", produtos: [item = {}] = [] }],
+  } = await ask<{ nfe: NfeJson[] }>("shop", "POST", "/nfe-entrada/importa-xml", {
+    file: Buffer.from(xml).toString("base64"),
+    extensao: "xml",
+  });
+  const { id: produtoId = "" } = shop
+    .records(ProdutoSchema)
+    .create({ nome: "Soro", un: "CX", situacao: "ATIVO", hasBatchControl: true });
+  moveStock(shop, { origem: "AJUSTE", origemId: produtoId }, [
+    { lineId: "1", produtoId, quantidade: 5, batch: { batchNumber: "RC0", expirationDate: "2027-01-31T03:00:00Z" } },
+  ]);
+  await ask("shop", "PUT", `/nfe-entrada/produtos/${item.id}`, {
+    nfeId: id,
+    id: item.id,
+    produto: { ...item, produtoId },
+  });
   await ask("shop", "POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Compra para revenda" });
-  const { nfe: back } = await ask("shop", "POST", "/nfe-entrada/gerar-devolucao", { ids: [id], itensADevolver: [{ id: item.id, un: "CX", quantidadeDevolver: 4 }] });
-  expect(back.produtos).toMatchObject([{ rastro: [{ lote: "RC1", quantidade: 4 }], impostos: { icms: { cst: "900", valor: 86.4, stValor: 21.6 } } }]);
+  const { nfe: back } = await ask("shop", "POST", "/nfe-entrada/gerar-devolucao", {
+    ids: [id],
+    itensADevolver: [{ id: item.id, un: "CX", quantidadeDevolver: 4 }],
+  });
+  expect(back.produtos).toMatchObject([
+    { rastro: [{ lote: "RC1", quantidade: 4 }], impostos: { icms: { cst: "900", valor: 86.4, stValor: 21.6 } } },
+  ]);
   expect(back).toMatchObject({ total: 501.6, pessoa: { revenda: true } });
   expect((await ask("shop", "POST", `/nfe/${back.id}/emitir`)).nfe.situacao).toBe("AUTORIZADA");
   const batches = shop.records(BatchSchema).list({ match: { productId: produtoId } });
-  expect(batches.map(({ batchNumber, quantity }) => [batchNumber, quantity]).sort()).toEqual([["RC0", 5], ["RC1", 6]]);
+  expect(batches.map(({ batchNumber, quantity }) => [batchNumber, quantity]).sort()).toEqual([
+    ["RC0", 5],
+    ["RC1", 6],
+  ]);
   // What has gone back would leave stock once more.
-  expect(await outcome(ask("shop", "POST", `/nfe-entrada/${id}/desfazer-aceite`))).toContain("Cancele a devolução antes");
+  expect(await outcome(ask("shop", "POST", `/nfe-entrada/${id}/desfazer-aceite`))).toContain(
+    "Cancele a devolução antes",
+  );
   expect(shop.records(ProdutoSchema).get(produtoId).quantidadeEstoqueTotal).toBe(11);
 });
 
-it.each([["10", true, "900"], ["60", true, "500"], ["500", false, "60"], ["102", false, "90"], ["20", false, "20"], ["101", true, "101"]])(
-  "what came or went under %s goes back from a company (Simples: %s) under %s",
-  (cst, isSimples, back) => expect(situationBack(cst, isSimples)).toBe(back),
+it.each([
+  ["10", true, "900"],
+  ["60", true, "500"],
+  ["500", false, "60"],
+  ["102", false, "90"],
+  ["20", false, "20"],
+  ["101", true, "101"],
+])("what came or went under %s goes back from a company (Simples: %s) under %s", (cst, isSimples, back) =>
+  expect(situationBack(cst, isSimples)).toBe(back),
 );
 
-const own = (base: string, rate: string, valor: string, reduction = "") => `<modBC>3</modBC>${reduction}<vBC>${base}</vBC><pICMS>${rate}</pICMS><vICMS>${valor}</vICMS>`;
-const forOthers = (base: string, valor: string, margin = "") => `<modBCST>4</modBCST>${margin}<vBCST>${base}</vBCST><pICMSST>18.00</pICMSST><vICMSST>${valor}</vICMSST>`;
+const own = (base: string, rate: string, valor: string, reduction = "") =>
+  `<modBC>3</modBC>${reduction}<vBC>${base}</vBC><pICMS>${rate}</pICMS><vICMS>${valor}</vICMS>`;
+const forOthers = (base: string, valor: string, margin = "") =>
+  `<modBCST>4</modBCST>${margin}<vBCST>${base}</vBCST><pICMSST>18.00</pICMSST><vICMSST>${valor}</vICMSST>`;
 const margin = "<pMVAST>40.00</pMVAST>";
 it.each([
   ["202", "SIMPLES", "202", forOthers("1680.00", "86.40", margin)],
   ["202", "NORMAL", "30", forOthers("1680.00", "86.40", margin)],
   ["30", "SIMPLES", "203", forOthers("1680.00", "86.40", margin)],
   ["10", "NORMAL", "10", own("1200.00", "12.00", "144.00") + forOthers("1000.00", "36.00")],
-  ["70", "NORMAL", "70", `${own("600.00", "18.00", "108.00", "<pRedBC>50.00</pRedBC>")}${forOthers("840.00", "43.20", `${margin}<pRedBCST>50.00</pRedBCST>`)}<vBCFCPST>840.00</vBCFCPST><pFCPST>2.00</pFCPST><vFCPST>16.80</vFCPST>`],
-])("goods that came under %s go back from a company (%s) under %s, with what was charged for them", async (cst, regimeTributario, cstBack, amounts) => {
-  const shop = companies.as("shop.admin");
-  const configs = shop.records(ConfigSchema);
-  const config = configs.get("shop");
-  configs.update("shop", { ...config, dfe: { ...config.dfe, regimeTributario } });
-  const { nfe: { xmlAutorizacao = "" } } = await ask("maker", "GET", `/nfe/${(await sendNote()).id}`);
-  const [group, code] = cst.length === 3 ? [`ICMSSN${cst}`, "CSOSN"] : [`ICMS${cst}`, "CST"];
-  const xml = xmlAutorizacao.replace(/<ICMS>.*?<\/ICMS>/s, `<ICMS><${group}><orig>0</orig><${code}>${cst}</${code}>${amounts}</${group}></ICMS>`);
-  const { nfe: [{ id = "", produtos: [item = {}] = [] }] } = await ask<{ nfe: NfeJson[] }>("shop", "POST", "/nfe-entrada/importa-xml", { file: Buffer.from(xml).toString("base64"), extensao: "xml" });
-  await ask("shop", "POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Compra para revenda", cadastraNaoVinculados: true });
-  const { nfe } = await ask("shop", "POST", "/nfe-entrada/gerar-devolucao", { ids: [id], itensADevolver: [{ id: item.id, un: "CX", quantidadeDevolver: 10 }] });
-  const { nfe: { situacao, produtos: [back] = [] } } = await ask("shop", "POST", `/nfe/${nfe.id}/emitir`);
-  configs.update("shop", config);
-  const charged = ({ impostos: { icms = {} } = {} }: NfeProdutoJson) => [icms.baseValor, icms.valor, icms.stBaseValor, icms.stValor, icms.stFcpValor].map((value) => Number(value ?? 0));
-  expect([situacao, back.impostos!.icms!.cst, charged(back)]).toEqual(["AUTORIZADA", cstBack, charged(item)]);
-});
+  [
+    "70",
+    "NORMAL",
+    "70",
+    `${own("600.00", "18.00", "108.00", "<pRedBC>50.00</pRedBC>")}${forOthers("840.00", "43.20", `${margin}<pRedBCST>50.00</pRedBCST>`)}<vBCFCPST>840.00</vBCFCPST><pFCPST>2.00</pFCPST><vFCPST>16.80</vFCPST>`,
+  ],
+])(
+  "goods that came under %s go back from a company (%s) under %s, with what was charged for them",
+  async (cst, regimeTributario, cstBack, amounts) => {
+    const shop = companies.as("shop.admin");
+    const configs = shop.records(ConfigSchema);
+    const config = configs.get("shop");
+    configs.update("shop", { ...config, dfe: { ...config.dfe, regimeTributario } });
+    const {
+      nfe: { xmlAutorizacao = "" },
+    } = await ask("maker", "GET", `/nfe/${(await sendNote()).id}`);
+    const [group, code] = cst.length === 3 ? [`ICMSSN${cst}`, "CSOSN"] : [`ICMS${cst}`, "CST"];
+    const xml = xmlAutorizacao.replace(
+      /<ICMS>.*?<\/ICMS>/s,
+      `<ICMS><${group}><orig>0</orig><${code}>${cst}</${code}>${amounts}</${group}></ICMS>`,
+    );
+    const {
+      nfe: [{ id = "", produtos: [item = {}] = [] }],
+    } = await ask<{ nfe: NfeJson[] }>("shop", "POST", "/nfe-entrada/importa-xml", {
+      file: Buffer.from(xml).toString("base64"),
+      extensao: "xml",
+    });
+    await ask("shop", "POST", "/nfe-entrada/aceitar", {
+      id,
+      naturezaOperacao: "Compra para revenda",
+      cadastraNaoVinculados: true,
+    });
+    const { nfe } = await ask("shop", "POST", "/nfe-entrada/gerar-devolucao", {
+      ids: [id],
+      itensADevolver: [{ id: item.id, un: "CX", quantidadeDevolver: 10 }],
+    });
+    const {
+      nfe: { situacao, produtos: [back] = [] },
+    } = await ask("shop", "POST", `/nfe/${nfe.id}/emitir`);
+    configs.update("shop", config);
+    const charged = ({ impostos: { icms = {} } = {} }: NfeProdutoJson) =>
+      [icms.baseValor, icms.valor, icms.stBaseValor, icms.stValor, icms.stFcpValor].map((value) => Number(value ?? 0));
+    expect([situacao, back.impostos!.icms!.cst, charged(back)]).toEqual(["AUTORIZADA", cstBack, charged(item)]);
+  },
+);
 
 it("instalments that are added or removed again after a lost answer count once", async () => {
-  const { nfe: { id: nfeId } } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave: (await sendNote()).chave });
-  const values = async (verb: string, path: string, body?: object) => (await ask("shop", verb, `/nfe-entrada/${path}`, body)).nfe.duplicatas!.map(({ valor }) => valor);
-  for (const valor of [40, 50]) expect(await values("POST", "duplicatas", { nfeId, duplicata: { id: "new", valor } })).toEqual([600, 600, valor]);
+  const {
+    nfe: { id: nfeId },
+  } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave: (await sendNote()).chave });
+  const values = async (verb: string, path: string, body?: object) =>
+    (await ask("shop", verb, `/nfe-entrada/${path}`, body)).nfe.duplicatas!.map(({ valor }) => valor);
+  for (const valor of [40, 50])
+    expect(await values("POST", "duplicatas", { nfeId, duplicata: { id: "new", valor } })).toEqual([600, 600, valor]);
   for (let i = 0; i < 2; i++) expect(await values("DELETE", `${nfeId}/duplicatas/new`)).toEqual([600, 600]);
 });
 
 it("a note that one person refuses while another one accepts it stays accepted", async () => {
   const { chave } = await sendNote();
-  const { nfe: { id } } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave });
+  const {
+    nfe: { id },
+  } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave });
   switchCounterpart(companies.store, "sefaz", { mode: "slow", seconds: 0.1 });
-  const refused = outcome(ask("shop", "POST", `/nfe-entrada/${id}/rejeitar`, { motivo: "Mercadoria nunca pedida", desconhecimento: true }));
+  const refused = outcome(
+    ask("shop", "POST", `/nfe-entrada/${id}/rejeitar`, { motivo: "Mercadoria nunca pedida", desconhecimento: true }),
+  );
   await ask("shop", "POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Uso e consumo" });
   expect(await refused).toContain("Desfaça o aceite");
   switchCounterpart(companies.store, "sefaz", { mode: "ok" });
@@ -484,17 +875,27 @@ it("a note that one person refuses while another one accepts it stays accepted",
 });
 
 it("refuses documents that are none of the company's business", async () => {
-  const send = (xml: string) => outcome(ask("maker", "POST", "/nfe-entrada/importa-xml", { file: Buffer.from(xml).toString("base64"), extensao: "xml" }));
+  const send = (xml: string) =>
+    outcome(
+      ask("maker", "POST", "/nfe-entrada/importa-xml", { file: Buffer.from(xml).toString("base64"), extensao: "xml" }),
+    );
   const sent = await sendNote();
   const { nfe } = await ask("maker", "GET", `/nfe/${sent.id}`);
   expect(await send(nfe.xmlAutorizacao!)).toContain("não foi emitida para a empresa");
-  expect(await send(`<!DOCTYPE a [<!ENTITY b SYSTEM "file:///etc/passwd">]><a>&b;</a>`)).toContain("definições próprias");
+  expect(await send(`<!DOCTYPE a [<!ENTITY b SYSTEM "file:///etc/passwd">]><a>&b;</a>`)).toContain(
+    "definições próprias",
+  );
   expect(await send("<nota/>")).toContain("não é o XML");
 });
 
 it("a note made from goods that arrived gives way to the supplier's own, and is never taken twice", async () => {
   const shop = companies.as("shop.admin");
-  const arrived = (sent: NfeJson) => expectNote(shop, { numero: sent.numero, pessoa: { cpfCnpj: "12345678000195" }, produtos: [{ id: "1", produtoNomeNfe: "Queijo", quantidade: 9, valorUnitario: 1 }] });
+  const arrived = (sent: NfeJson) =>
+    expectNote(shop, {
+      numero: sent.numero,
+      pessoa: { cpfCnpj: "12345678000195" },
+      produtos: [{ id: "1", produtoNomeNfe: "Queijo", quantidade: 9, valorUnitario: 1 }],
+    });
   const count = () => notes(shop).count({ match: { tipo: "nfeentrada" } });
   await ask("shop", "POST", "/nfe-entrada/consultar");
   const before = count();
@@ -519,8 +920,16 @@ it("an ingredient that is not sold stays without a price", async () => {
   const { chave } = await sendNote();
   const { nfe: note } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave });
   const [item] = note.produtos!;
-  await ask("shop", "PUT", `/nfe-entrada/produtos/${item.id}`, { nfeId: note.id, id: item.id, produto: { ...item, produtoId: milk.id, conversaoUn: "CX", conversaoFator: 0, vendaPrecoAvista: 0, margemLucro: 0 } });
-  await ask("shop", "POST", "/nfe-entrada/aceitar", { id: note.id, naturezaOperacao: "Compra para industrialização", entradaAplicaCalculoVendaCusto: true });
+  await ask("shop", "PUT", `/nfe-entrada/produtos/${item.id}`, {
+    nfeId: note.id,
+    id: item.id,
+    produto: { ...item, produtoId: milk.id, conversaoUn: "CX", conversaoFator: 0, vendaPrecoAvista: 0, margemLucro: 0 },
+  });
+  await ask("shop", "POST", "/nfe-entrada/aceitar", {
+    id: note.id,
+    naturezaOperacao: "Compra para industrialização",
+    entradaAplicaCalculoVendaCusto: true,
+  });
   const { precoCusto, valorUnitario = 0, quantidadeEstoqueTotal } = records.get(milk.id!);
   expect([precoCusto, valorUnitario, quantidadeEstoqueTotal]).toEqual([120, 0, 10]);
 });

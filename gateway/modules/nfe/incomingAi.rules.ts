@@ -21,7 +21,8 @@ const noteInPhoto = defineAi({
   id: "nfe.foto",
   title: "Notas de fornecedores por foto",
   type: "image_with_text",
-  instruction: "A foto mostra um DANFE. Responda a chave de acesso, com os 44 caracteres, exatamente como impressa. Sem certeza de todos, deixe-a vazia.",
+  instruction:
+    "A foto mostra um DANFE. Responda a chave de acesso, com os 44 caracteres, exatamente como impressa. Sem certeza de todos, deixe-a vazia.",
   shape: { chave: "" },
   play: () => {
     throw invalid("O modelo de demonstração não lê fotos de notas. Digite a chave de acesso ou importe o XML.");
@@ -31,9 +32,15 @@ const noteInPhoto = defineAi({
 rule(method.importaImagem, async ({ imagem = "", aiIntegrationId }, context) => {
   const [, mimeType = "", data = ""] = /^data:(image\/[\w+.-]+);base64,(.+)$/s.exec(imagem) ?? [];
   if (!data) throw invalid("Envie uma foto da nota.", "imagem");
-  const { chave } = await askAi(context, noteInPhoto, {}, { integrationId: aiIntegrationId, image: { data, mimeType } });
+  const { chave } = await askAi(
+    context,
+    noteInPhoto,
+    {},
+    { integrationId: aiIntegrationId, image: { data, mimeType } },
+  );
   const key = cleanKey(chave);
-  if (!isValidAccessKey(key)) throw invalid("A chave de acesso não pôde ser lida na foto. Fotografe mais de perto ou digite a chave.");
+  if (!isValidAccessKey(key))
+    throw invalid("A chave de acesso não pôde ser lida na foto. Fotografe mais de perto ou digite a chave.");
   const { nfe } = await callRule(method.importaPelaChave, { chave: key }, context);
   if (!nfe) throw invalid("A chave foi lida, mas a SEFAZ ainda não tem esta nota. Tente mais tarde ou importe o XML.");
   return { nfe, avisos: [] };
@@ -48,12 +55,23 @@ const linkItems = defineAi({
   instruction:
     "Para cada item da nota, escolha entre os candidatos o mesmo produto, na mesma embalagem, e diga o motivo em poucas palavras. Sem certeza, deixe produtoId vazio e sugira uma categoria da lista.",
   shape: { itens: [{ itemId: "", produtoId: "", categoriaId: "", motivo: "" }] },
-  play: ({ itens, categorias }: { itens: { itemId: string; nome: string; candidatos: { id: string; nome: string }[] }[]; categorias: { id: string; nome: string }[] }) => ({
+  play: ({
+    itens,
+    categorias,
+  }: {
+    itens: { itemId: string; nome: string; candidatos: { id: string; nome: string }[] }[];
+    categorias: { id: string; nome: string }[];
+  }) => ({
     itens: itens.map(({ itemId, nome, candidatos }) => {
       const same = closest(nome, candidatos, (one) => one.nome);
       if (same) return { itemId, produtoId: same.id, categoriaId: "", motivo: `O nome é parecido com "${same.nome}"` };
       const group = closest(nome, categorias, (one) => one.nome);
-      return { itemId, produtoId: "", categoriaId: group?.id ?? "", motivo: group ? `Parece ser da categoria ${group.nome}` : "" };
+      return {
+        itemId,
+        produtoId: "",
+        categoriaId: group?.id ?? "",
+        motivo: group ? `Parece ser da categoria ${group.nome}` : "",
+      };
     }),
   }),
 });
@@ -65,15 +83,28 @@ rule(method.vinculaItensIa, async ({ id, aiIntegrationId }, context) => {
   const products = context.records(ProdutoSchema);
   const candidatesFor = (name: string): ProdutoJson[] => {
     const words = (name.match(/[\p{L}\d]{3,}/gu) ?? []).sort((one, other) => other.length - one.length).slice(0, 3);
-    const found = new Map(words.flatMap((main) => products.list({ main, match: { situacao: "ATIVO" }, limit: MOST_CANDIDATES })).map((one) => [one.id!, one]));
+    const found = new Map(
+      words
+        .flatMap((main) => products.list({ main, match: { situacao: "ATIVO" }, limit: MOST_CANDIDATES }))
+        .map((one) => [one.id!, one]),
+    );
     return [...found.values()].slice(0, MOST_CANDIDATES);
   };
   const itens = open.map(({ id: itemId = "", produtoNomeNfe = "" }) => ({
-    itemId, nome: produtoNomeNfe, candidatos: candidatesFor(produtoNomeNfe).map((one) => ({ id: one.id!, nome: one.nome ?? "" })),
+    itemId,
+    nome: produtoNomeNfe,
+    candidatos: candidatesFor(produtoNomeNfe).map((one) => ({ id: one.id!, nome: one.nome ?? "" })),
   }));
   const categories = context.records(CategoriaSchema).list({ limit: 200 });
   const answer = itens.length
-    ? (await askAi(context, linkItems, { itens, categorias: categories.map(({ id: own = "", nome = "" }) => ({ id: own, nome })) }, { integrationId: aiIntegrationId })).itens
+    ? (
+        await askAi(
+          context,
+          linkItems,
+          { itens, categorias: categories.map(({ id: own = "", nome = "" }) => ({ id: own, nome })) },
+          { integrationId: aiIntegrationId },
+        )
+      ).itens
     : [];
   return context.transaction(() => {
     // Somebody may have linked items by hand while the model was thinking.
@@ -85,7 +116,9 @@ rule(method.vinculaItensIa, async ({ id, aiIntegrationId }, context) => {
     const produtos = (now.produtos ?? []).map((item) => {
       const found = answer.find(({ itemId }) => itemId === item.id);
       if (!found || item.produtoId) return item;
-      const isOffered = itens.find(({ itemId }) => itemId === item.id)?.candidatos.some((one) => one.id === found.produtoId);
+      const isOffered = itens
+        .find(({ itemId }) => itemId === item.id)
+        ?.candidatos.some((one) => one.id === found.produtoId);
       const product = isOffered ? products.find(found.produtoId) : undefined;
       const category = categories.find((one) => one.id === found.categoriaId);
       if (!product && !category) return item;
@@ -108,7 +141,11 @@ const suggestPrices = defineAi({
   instruction:
     "Sugira o preço de venda à vista de cada item pela margem com que ele, ou produtos da mesma categoria, são vendidos hoje, com final comercial. Nunca abaixo do custo. Diga o motivo em poucas palavras. Sem base, deixe preco 0.",
   shape: { itens: [{ itemId: "", preco: 0, motivo: "" }] },
-  play: ({ itens }: { itens: { itemId: string; custo: number; custoAnterior: number; precoAtual: number; margemCategoria: number }[] }) => ({
+  play: ({
+    itens,
+  }: {
+    itens: { itemId: string; custo: number; custoAnterior: number; precoAtual: number; margemCategoria: number }[];
+  }) => ({
     itens: itens.map(({ itemId, custo, custoAnterior, precoAtual, margemCategoria }) => {
       const own = custoAnterior > 0 && precoAtual > custoAnterior ? (precoAtual / custoAnterior - 1) * 100 : 0;
       const margin = own || margemCategoria;
@@ -116,7 +153,11 @@ const suggestPrices = defineAi({
       const exact = toCents(custo) + percentOf(toCents(custo), margin);
       // Ends in ,90 at or above the exact price.
       const preco = fromCents(Math.ceil((exact - 90) / 100) * 100 + 90);
-      return { itemId, preco, motivo: `${own ? "Mantém a margem atual" : "Usa a margem da categoria"}, de ${Math.round(margin)}%` };
+      return {
+        itemId,
+        preco,
+        motivo: `${own ? "Mantém a margem atual" : "Usa a margem da categoria"}, de ${Math.round(margin)}%`,
+      };
     }),
   }),
 });
@@ -130,8 +171,14 @@ rule(method.sugerePrecosIa, async ({ id, aiIntegrationId }, context) => {
     if (!categoriaId) return 0;
     const known = margins.get(categoriaId);
     if (known !== undefined) return known;
-    const own = products.list({ match: { categoriaId, situacao: "ATIVO" }, limit: 100 }).flatMap(({ precoCusto = 0, valorUnitario = 0 }) =>
-      Number(precoCusto) > 0 && Number(valorUnitario) > Number(precoCusto) ? [(Number(valorUnitario) / Number(precoCusto) - 1) * 100] : []).sort((one, other) => one - other);
+    const own = products
+      .list({ match: { categoriaId, situacao: "ATIVO" }, limit: 100 })
+      .flatMap(({ precoCusto = 0, valorUnitario = 0 }) =>
+        Number(precoCusto) > 0 && Number(valorUnitario) > Number(precoCusto)
+          ? [(Number(valorUnitario) / Number(precoCusto) - 1) * 100]
+          : [],
+      )
+      .sort((one, other) => one - other);
     const middle = own[Math.floor(own.length / 2)] ?? 0;
     margins.set(categoriaId, middle);
     return middle;
@@ -140,15 +187,23 @@ rule(method.sugerePrecosIa, async ({ id, aiIntegrationId }, context) => {
     const product = products.find(item.produtoId ?? "") ?? knownProduct(context, { nome: item.produtoNomeNfe ?? "" });
     const factor = Number(item.conversaoFator) || 1;
     const custo = fromCents(Math.round(toCents(Number(item.valorUnitario)) / factor));
-    return [{
-      itemId: item.id!, nome: item.produtoNomeNfe ?? "", custo,
-      custoAnterior: item.produtoId ? Number(product?.precoCusto ?? 0) : 0,
-      precoAtual: item.produtoId && product ? precoDeVenda(product, "avista", parentOf(context, product)) : 0,
-      margemCategoria: categoryMargin(item.categoriaId || product?.categoriaId),
-    }];
+    return [
+      {
+        itemId: item.id!,
+        nome: item.produtoNomeNfe ?? "",
+        custo,
+        custoAnterior: item.produtoId ? Number(product?.precoCusto ?? 0) : 0,
+        precoAtual: item.produtoId && product ? precoDeVenda(product, "avista", parentOf(context, product)) : 0,
+        margemCategoria: categoryMargin(item.categoriaId || product?.categoriaId),
+      },
+    ];
   });
   if (!itens.length) return { itens: [] };
   const answer = await askAi(context, suggestPrices, { itens }, { integrationId: aiIntegrationId });
   const costs = new Map(itens.map(({ itemId, custo }) => [itemId, custo]));
-  return { itens: answer.itens.filter(({ itemId, preco }) => preco > 0 && preco >= (costs.get(itemId) ?? Infinity)).map(({ itemId, preco, motivo }) => ({ itemId, precoAvista: preco, motivo })) };
+  return {
+    itens: answer.itens
+      .filter(({ itemId, preco }) => preco > 0 && preco >= (costs.get(itemId) ?? Infinity))
+      .map(({ itemId, preco, motivo }) => ({ itemId, precoAvista: preco, motivo })),
+  };
 });

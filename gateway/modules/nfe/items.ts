@@ -45,7 +45,9 @@ const fiscal = ["ncm", "codigoCest", "codigoEan", "codigoAnp", "cprodAnvisa"] as
 
 /** The item with fiscal data as they stand in the register now. What somebody typed into the note stays. */
 function following(item: NfeProdutoJson, known: NfeProdutoJson): NfeProdutoJson {
-  const followed = fiscal.filter((name) => known[name] && (!item[name] || item[name] === item.cadastro?.[name] || item[name] === known[name]));
+  const followed = fiscal.filter(
+    (name) => known[name] && (!item[name] || item[name] === item.cadastro?.[name] || item[name] === known[name]),
+  );
   const data = Object.fromEntries(followed.map((name) => [name, known[name]!]));
   return { ...item, ...data, cadastro: { ...item.cadastro, ...data } };
 }
@@ -55,7 +57,10 @@ export function completed(context: Context, item: NfeProdutoJson): NfeProdutoJso
   const known = registered(context, item);
   if (!known) return item;
   const missing = Object.entries(known).filter(([name]) => isEmpty(item[name as keyof NfeProdutoJson]));
-  const impostos = { ...item.impostos, icms: { ...item.impostos?.icms, origem: item.impostos?.icms?.origem || known.impostos!.icms!.origem } };
+  const impostos = {
+    ...item.impostos,
+    icms: { ...item.impostos?.icms, origem: item.impostos?.icms?.origem || known.impostos!.icms!.origem },
+  };
   return following({ ...item, ...Object.fromEntries(missing), impostos }, known);
 }
 
@@ -71,5 +76,10 @@ export function corrected(context: Context, item: NfeProdutoJson): NfeProdutoJso
   const known = registered(context, item);
   if (!known) return item;
   const { impostos } = item;
-  return following(impostos?.manual ? item : { ...item, impostos: { ...impostos, icms: { ...impostos?.icms, origem: known.impostos!.icms!.origem } } }, known);
+  return following(
+    impostos?.manual
+      ? item
+      : { ...item, impostos: { ...impostos, icms: { ...impostos?.icms, origem: known.impostos!.icms!.origem } } },
+    known,
+  );
 }

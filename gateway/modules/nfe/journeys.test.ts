@@ -26,23 +26,76 @@ import { makeNote } from "./shared/notes.ts";
 import { signerOfXml } from "./shared/signature.ts";
 import { installCertificate } from "../settings/shared/installedCertificate.ts";
 
-const address = { endCep: "30112010", endEndereco: "Rua Pernambuco", endNumero: "850", endBairro: "Savassi", endCidade: "Belo Horizonte", endUf: "MG" };
-const reseller = { nome: "Mercearia", cpfCnpj: "11444777000161", ie: "0623079040081", revenda: true, endCidadeCod: "3106200", ...address };
-const consumer = { nome: "Ana Reis", cpfCnpj: "52998224725", endCidadeCod: "3550308", ...address, endUf: "SP", endCidade: "São Paulo" };
+const address = {
+  endCep: "30112010",
+  endEndereco: "Rua Pernambuco",
+  endNumero: "850",
+  endBairro: "Savassi",
+  endCidade: "Belo Horizonte",
+  endUf: "MG",
+};
+const reseller = {
+  nome: "Mercearia",
+  cpfCnpj: "11444777000161",
+  ie: "0623079040081",
+  revenda: true,
+  endCidadeCod: "3106200",
+  ...address,
+};
+const consumer = {
+  nome: "Ana Reis",
+  cpfCnpj: "52998224725",
+  endCidadeCod: "3550308",
+  ...address,
+  endUf: "SP",
+  endCidade: "São Paulo",
+};
 
 let companies: TestCompanies;
-const ask = <T = { nfe: NfeJson }>(verb: string, path: string, body?: object) => companies.call<T>(companies.as("shop.admin"), verb, path, body);
+const ask = <T = { nfe: NfeJson }>(verb: string, path: string, body?: object) =>
+  companies.call<T>(companies.as("shop.admin"), verb, path, body);
 
 beforeAll(() => {
   // The rates of IBS and CBS are those of this year.
   vi.useFakeTimers({ toFake: ["Date"], now: new Date("2026-12-21T15:00:00Z") });
-  companies = makeTestCompanies([{ id: "shop", name: "Loja", cpfCnpj: "12345678000276", ie: "0623079040162", endCidadeCodigo: "3106200", ...address }], findRoute);
+  companies = makeTestCompanies(
+    [
+      {
+        id: "shop",
+        name: "Loja",
+        cpfCnpj: "12345678000276",
+        ie: "0623079040162",
+        endCidadeCodigo: "3106200",
+        ...address,
+      },
+    ],
+    findRoute,
+  );
   const context = companies.as("shop.admin");
   installCertificate(context, pack([issue({ name: "LOJA:12345678000276" })]), "senha-a1");
   const config = newConfig();
-  context.records(ConfigSchema).create({ ...config, nome: "Loja", dfe: { ...config.dfe, regimeTributario: "NORMAL", nfceConfig: { csc: seal(companies.store, "SEGREDO"), cscId: "1" } } }, "shop");
+  context.records(ConfigSchema).create(
+    {
+      ...config,
+      nome: "Loja",
+      dfe: {
+        ...config.dfe,
+        regimeTributario: "NORMAL",
+        nfceConfig: { csc: seal(companies.store, "SEGREDO"), cscId: "1" },
+      },
+    },
+    "shop",
+  );
   const profile = (id: string, more: TributacaoJson) =>
-    context.records(TributacaoSchema).create({ nome: id, cfopSaida: "5102", pisCofinsPorRegime: { NORMAL: { cst: "01", pisAliquota: 1.65, cofinsAliquota: 7.6 } }, ...more }, id);
+    context.records(TributacaoSchema).create(
+      {
+        nome: id,
+        cfopSaida: "5102",
+        pisCofinsPorRegime: { NORMAL: { cst: "01", pisAliquota: 1.65, cofinsAliquota: 7.6 } },
+        ...more,
+      },
+      id,
+    );
   profile("plain", {});
   profile("substituted", { ipiAliquota: 10, icmsStMargemValorAdicional: 40, icmsPorUf: { MG: { cst: "10" } } });
 });
@@ -58,22 +111,44 @@ async function issueTo(pessoa: object, produtos: object[]): Promise<NfeJson> {
 const goods = { produtoNomeNfe: "Queijo", un: "UN", quantidade: 1, ncm: "04069020" };
 
 it("a reseller in the same state gets all taxes to the cent", async () => {
-  const note = await issueTo(reseller, [{ ...goods, valorUnitario: 1000, tributacaoId: "plain" }, { ...goods, valorUnitario: 500, tributacaoId: "substituted" }]);
+  const note = await issueTo(reseller, [
+    { ...goods, valorUnitario: 1000, tributacaoId: "plain" },
+    { ...goods, valorUnitario: 500, tributacaoId: "substituted" },
+  ]);
   expect(note).toMatchObject({
-    situacao: "AUTORIZADA", valorIcms: 270, valorIpi: 50, valorIcmsSt: 48.6, valorPis: 20.3, valorCofins: 93.48, valorIbs: 1.11, valorCbs: 10.05, total: 1598.6,
+    situacao: "AUTORIZADA",
+    valorIcms: 270,
+    valorIpi: 50,
+    valorIcmsSt: 48.6,
+    valorPis: 20.3,
+    valorCofins: 93.48,
+    valorIbs: 1.11,
+    valorCbs: 10.05,
+    total: 1598.6,
   });
 });
 
 it("a consumer in another state pays for both states", async () => {
   const note = await issueTo(consumer, [{ ...goods, valorUnitario: 1000, tributacaoId: "plain" }]);
-  expect(note).toMatchObject({ situacao: "AUTORIZADA", valorIcms: 120, valorIcmsIntereDestino: 60, produtos: [{ cfop: "6108" }] });
+  expect(note).toMatchObject({
+    situacao: "AUTORIZADA",
+    valorIcms: 120,
+    valorIcmsIntereDestino: 60,
+    produtos: [{ cfop: "6108" }],
+  });
 });
 
 it("the customer opens his note behind a link, and no other", async () => {
   const note = await issueTo(reseller, [{ ...goods, valorUnitario: 10, tributacaoId: "plain" }]);
   const other = await issueTo(reseller, [{ ...goods, valorUnitario: 10, tributacaoId: "plain" }]);
   const token = note.urlDanfe!.split("/").at(-1);
-  const open = (body: object) => companies.call<{ notas: object[]; arquivo?: { nome: string; contentType: string } }>(companies.system, "POST", "/public/notas", body);
+  const open = (body: object) =>
+    companies.call<{ notas: object[]; arquivo?: { nome: string; contentType: string } }>(
+      companies.system,
+      "POST",
+      "/public/notas",
+      body,
+    );
   expect((await open({ token })).notas).toHaveLength(1);
   const { arquivo } = await open({ token, id: note.id, tipo: "TIPO_ARQUIVO_LINK_DOWNLOAD_PDF" });
   expect(arquivo).toMatchObject({ contentType: "application/pdf", nome: `nfe-${note.chave}.pdf` });
@@ -84,10 +159,20 @@ it("the customer opens his note behind a link, and no other", async () => {
 it("what the note adds to its sale is owed once, also when another note takes its place", async () => {
   const shop = companies.as("shop.admin");
   const issueSale = async (tipo: "nfe" | "nfce" = "nfe") => {
-    const { id } = makeNote(shop, tipo, { pessoa: reseller, naturezaOperacao: "VENDA", origens: ["pedido:7"], produtos: [{ ...goods, valorUnitario: 500, tributacaoId: "substituted" }], pagamentos: [{ tipoPagamento: "DINHEIRO", valor: 598.6 }] });
+    const { id } = makeNote(shop, tipo, {
+      pessoa: reseller,
+      naturezaOperacao: "VENDA",
+      origens: ["pedido:7"],
+      produtos: [{ ...goods, valorUnitario: 500, tributacaoId: "substituted" }],
+      pagamentos: [{ tipoPagamento: "DINHEIRO", valor: 598.6 }],
+    });
     return (await ask("POST", `/${tipo}/${id}/emitir`)).nfe;
   };
-  const owed = () => shop.records(ContasSchema).list({ match: { situacao: "PENDENTE" } }).map(({ valor }) => valor);
+  const owed = () =>
+    shop
+      .records(ContasSchema)
+      .list({ match: { situacao: "PENDENTE" } })
+      .map(({ valor }) => valor);
   const first = await issueSale();
   expect([first.total, owed()]).toEqual([598.6, [98.6]]);
   const receipt = await issueSale("nfce");
@@ -105,13 +190,23 @@ it("what the note adds to its sale is owed once, also when another note takes it
 });
 
 it("accountants get cancelled notes apart from the others, with the events that cancelled them", async () => {
-  const keys = [await issueTo(reseller, [{ ...goods, valorUnitario: 10, tributacaoId: "plain" }]), await issueTo(reseller, [{ ...goods, valorUnitario: 20, tributacaoId: "plain" }])].map(({ id, chave }) => ({ id, chave }));
+  const keys = [
+    await issueTo(reseller, [{ ...goods, valorUnitario: 10, tributacaoId: "plain" }]),
+    await issueTo(reseller, [{ ...goods, valorUnitario: 20, tributacaoId: "plain" }]),
+  ].map(({ id, chave }) => ({ id, chave }));
   await ask("POST", `/nfe/${keys[1].id}/cancelar`, { motivoCancelamento: 'Cliente "trocou" de loja & desistiu' });
-  await ask("POST", "/nfe/envia-xmls-periodo", { email: "contador@exemplo.com.br", dataInicial: "2026-12-01T00:00:00Z", dataFinal: "2026-12-31T23:59:59Z" });
+  await ask("POST", "/nfe/envia-xmls-periodo", {
+    email: "contador@exemplo.com.br",
+    dataInicial: "2026-12-01T00:00:00Z",
+    dataFinal: "2026-12-31T23:59:59Z",
+  });
   const [mail] = mailsTo(companies.store, "contador@exemplo.com.br");
   const files = unzipSync(readFileSync(join(companies.store.folder, "mail", mail.files![0].id)));
   const named = (name: string) => Object.keys(files).filter((file) => file.includes(name));
-  expect([named(keys[0].chave!), named(keys[1].chave!)]).toEqual([[`nfe/nfe-${keys[0].chave}.xml`], [`nfe/canceladas/nfe-${keys[1].chave}.xml`, `nfe/canceladas/nfe-${keys[1].chave}-cancelamento.xml`]]);
+  expect([named(keys[0].chave!), named(keys[1].chave!)]).toEqual([
+    [`nfe/nfe-${keys[0].chave}.xml`],
+    [`nfe/canceladas/nfe-${keys[1].chave}.xml`, `nfe/canceladas/nfe-${keys[1].chave}-cancelamento.xml`],
+  ]);
   const event = strFromU8(files[`nfe/canceladas/nfe-${keys[1].chave}-cancelamento.xml`]);
   const signature = at(readXml(event), "procEventoNFe.evento.Signature");
   expect(signerOfXml(signedPart(event, "infEvento"), `ID110111${keys[1].chave}01`, signature)).toBeDefined();
@@ -119,18 +214,32 @@ it("accountants get cancelled notes apart from the others, with the events that 
 
 it("accountants get the notes of whole days, by the clock of the shop", async () => {
   const records = companies.as("shop.admin").records(NfeSchema);
-  const times = ["2026-10-31T23:30:00-03:00", "2026-11-01T00:30:00-03:00", "2026-11-30T23:30:00-03:00", "2026-12-01T01:00:00-03:00"];
+  const times = [
+    "2026-10-31T23:30:00-03:00",
+    "2026-11-01T00:30:00-03:00",
+    "2026-11-30T23:30:00-03:00",
+    "2026-12-01T01:00:00-03:00",
+  ];
   const keys: string[] = [];
   for (const dataHoraEmissao of times) {
     const { id = "", chave = "" } = await issueTo(reseller, [{ ...goods, valorUnitario: 10, tributacaoId: "plain" }]);
     records.update(id, { ...records.get(id), dataHoraEmissao });
     keys.push(chave);
   }
-  await ask("POST", "/nfe/envia-xmls-periodo", { email: "noturno@exemplo.com.br", dataInicial: "2026-11-01T00:00:00.000-03:00", dataFinal: "2026-11-30T23:59:59.000-03:00" });
+  await ask("POST", "/nfe/envia-xmls-periodo", {
+    email: "noturno@exemplo.com.br",
+    dataInicial: "2026-11-01T00:00:00.000-03:00",
+    dataFinal: "2026-11-30T23:59:59.000-03:00",
+  });
   const [mail] = mailsTo(companies.store, "noturno@exemplo.com.br");
   expect(mail.files![0].name).toBe("xmls_2026-11-01_2026-11-30.zip");
   const files = unzipSync(readFileSync(join(companies.store.folder, "mail", mail.files![0].id)));
-  expect(Object.keys(files).toSorted()).toEqual(keys.slice(1, 3).map((key) => `nfe/nfe-${key}.xml`).toSorted());
+  expect(Object.keys(files).toSorted()).toEqual(
+    keys
+      .slice(1, 3)
+      .map((key) => `nfe/nfe-${key}.xml`)
+      .toSorted(),
+  );
 });
 
 it("a long note stays quick and exact", async () => {
@@ -142,8 +251,14 @@ it("a long note stays quick and exact", async () => {
 it("what was rejected in December goes out by the rates of January, as soon as somebody has given them", async () => {
   vi.setSystemTime("2027-01-01T02:50:00Z");
   const nfe = makeNote(companies.as("shop.admin"), "nfe", {
-    pessoa: reseller, naturezaOperacao: "VENDA", origens: ["pedido:1"], produtos: [{ ...goods, ncm: "99999999", valorUnitario: 1000, tributacaoId: "plain" }],
-    duplicatas: [{ numero: "1", vencimento: "2027-01-01T12:00:00Z", valor: 500 }, { numero: "2", vencimento: "2027-02-01T12:00:00Z", valor: 500 }],
+    pessoa: reseller,
+    naturezaOperacao: "VENDA",
+    origens: ["pedido:1"],
+    produtos: [{ ...goods, ncm: "99999999", valorUnitario: 1000, tributacaoId: "plain" }],
+    duplicatas: [
+      { numero: "1", vencimento: "2027-01-01T12:00:00Z", valor: 500 },
+      { numero: "2", vencimento: "2027-02-01T12:00:00Z", valor: 500 },
+    ],
   });
   const emit = () => ask("POST", `/nfe/${nfe.id}/emitir`);
   expect(await outcome(emit())).toContain("778");
@@ -153,6 +268,12 @@ it("what was rejected in December goes out by the rates of January, as soon as s
   vi.setSystemTime("2027-01-01T03:10:00Z");
   expect(await outcome(emit())).toContain("A alíquota da CBS em 2027 ainda não está no sistema.");
   vi.stubEnv("ORBIVA_CBS", "8,8");
-  expect((await emit()).nfe).toMatchObject({ situacao: "AUTORIZADA", valorIbs: 0.82, valorCbs: 72.16, total: 1000, duplicatas: [{ numero: "1", vencimento: "2027-02-01T12:00:00.000Z" }] });
+  expect((await emit()).nfe).toMatchObject({
+    situacao: "AUTORIZADA",
+    valorIbs: 0.82,
+    valorCbs: 72.16,
+    total: 1000,
+    duplicatas: [{ numero: "1", vencimento: "2027-02-01T12:00:00.000Z" }],
+  });
   vi.unstubAllEnvs();
 });

@@ -21,27 +21,78 @@ import { allAt, at, numberAt, readXml, textAt } from "../../core/xml.ts";
 import { issue, pack } from "../settings/shared/certificateSamples.ts";
 import { installCertificate } from "../settings/shared/installedCertificate.ts";
 
-const address = { endCep: "30112010", endEndereco: "Rua Pernambuco", endNumero: "850", endBairro: "Savassi", endCidade: "Belo Horizonte", endUf: "MG" };
-const reseller = { nome: "Mercearia", cpfCnpj: "11444777000161", ie: "0623079040081", revenda: true, endCidadeCod: "3106200", ...address };
-const consumer = { nome: "Ana Reis", cpfCnpj: "52998224725", endCidadeCod: "3550308", ...address, endUf: "SP", endCidade: "São Paulo" };
-const goods: NfeProdutoJson = { produtoNomeNfe: "Queijo  <minas> & \"cia\"", un: "UN", quantidade: 3, valorUnitario: 33.333, ncm: "04069020", cfop: "5102", tributacaoId: "p" };
+const address = {
+  endCep: "30112010",
+  endEndereco: "Rua Pernambuco",
+  endNumero: "850",
+  endBairro: "Savassi",
+  endCidade: "Belo Horizonte",
+  endUf: "MG",
+};
+const reseller = {
+  nome: "Mercearia",
+  cpfCnpj: "11444777000161",
+  ie: "0623079040081",
+  revenda: true,
+  endCidadeCod: "3106200",
+  ...address,
+};
+const consumer = {
+  nome: "Ana Reis",
+  cpfCnpj: "52998224725",
+  endCidadeCod: "3550308",
+  ...address,
+  endUf: "SP",
+  endCidade: "São Paulo",
+};
+const goods: NfeProdutoJson = {
+  produtoNomeNfe: 'Queijo  <minas> & "cia"',
+  un: "UN",
+  quantidade: 3,
+  valorUnitario: 33.333,
+  ncm: "04069020",
+  cfop: "5102",
+  tributacaoId: "p",
+};
 const taxed = (cst: string, more: ImpostosJson["icms"] = {}): NfeProdutoJson => ({
   ...goods,
   codigoAnp: ["02", "15", "53", "61"].includes(cst) ? "320102001" : "",
   impostos: {
-    manual: true, icms: { origem: "0", cst, aliquota: 12, stMva: 41.3, stAliquota: 18, monofasicoAliquota: 1.1, creditoAliquota: 1.5, ...more },
-    ipi: { cst: "50", aliquota: 3.25 }, pis: { cst: "01", aliquota: 1.65 }, cofins: { cst: "01", aliquota: 7.6 },
+    manual: true,
+    icms: {
+      origem: "0",
+      cst,
+      aliquota: 12,
+      stMva: 41.3,
+      stAliquota: 18,
+      monofasicoAliquota: 1.1,
+      creditoAliquota: 1.5,
+      ...more,
+    },
+    ipi: { cst: "50", aliquota: 3.25 },
+    pis: { cst: "01", aliquota: 1.65 },
+    cofins: { cst: "01", aliquota: 7.6 },
   },
 });
 
 let companies: TestCompanies;
 const documents: string[] = [];
-const ask = <T = { nfe: NfeJson }>(org: string, verb: string, path: string, body?: object) => companies.call<T>(companies.as(`${org}.admin`), verb, path, body);
+const ask = <T = { nfe: NfeJson }>(org: string, verb: string, path: string, body?: object) =>
+  companies.call<T>(companies.as(`${org}.admin`), verb, path, body);
 
 /** Issues a note and keeps its document. */
 async function leave(org: string, nfe: NfeJson, path = "nfe"): Promise<NfeJson> {
-  const made = nfe.id ? nfe : (await ask(org, "POST", `/${path}`, { nfe: { naturezaOperacao: "VENDA", pessoa: reseller, ...nfe } })).nfe;
-  if (path === "nfce") await ask(org, "POST", "/nfce/pagamentos", { nfeId: made.id, pagamentos: [{ tipoPagamento: "PIX", valor: 90 }, { tipoPagamento: "DINHEIRO", valor: 50 }] });
+  const made = nfe.id
+    ? nfe
+    : (await ask(org, "POST", `/${path}`, { nfe: { naturezaOperacao: "VENDA", pessoa: reseller, ...nfe } })).nfe;
+  if (path === "nfce")
+    await ask(org, "POST", "/nfce/pagamentos", {
+      nfeId: made.id,
+      pagamentos: [
+        { tipoPagamento: "PIX", valor: 90 },
+        { tipoPagamento: "DINHEIRO", valor: 50 },
+      ],
+    });
   await ask(org, "POST", `/${path}/${made.id}/emitir`);
   switchCounterpart(companies.store, "sefaz", { mode: "ok" });
   await ask(org, "POST", `/${path}/${made.id}/protocolo`, { id: made.id });
@@ -52,39 +103,93 @@ async function leave(org: string, nfe: NfeJson, path = "nfe"): Promise<NfeJson> 
 
 beforeAll(async () => {
   vi.useFakeTimers({ toFake: ["Date"], now: new Date("2026-12-21T15:00:00Z") });
-  const orgs = [["normal", "12345678000276"], ["simples", "12345678000195"]].map(([id, cpfCnpj]) => ({ id, name: `Loja & ${id}`, cpfCnpj, ie: "0623079040162", endCidadeCodigo: "3106200", ...address }));
+  const orgs = [
+    ["normal", "12345678000276"],
+    ["simples", "12345678000195"],
+  ].map(([id, cpfCnpj]) => ({
+    id,
+    name: `Loja & ${id}`,
+    cpfCnpj,
+    ie: "0623079040162",
+    endCidadeCodigo: "3106200",
+    ...address,
+  }));
   companies = makeTestCompanies(orgs, findRoute);
   for (const { id = "", cpfCnpj } of orgs) {
     const context = companies.as(`${id}.admin`);
     installCertificate(context, pack([issue({ name: `LOJA:${cpfCnpj}` })]), "senha-a1");
     const config = newConfig();
-    const dfe = { ...config.dfe, regimeTributario: id.toUpperCase(), destacaIbsCbs: true, nfceConfig: { csc: seal(companies.store, "SEGREDO"), cscId: "1" } };
+    const dfe = {
+      ...config.dfe,
+      regimeTributario: id.toUpperCase(),
+      destacaIbsCbs: true,
+      nfceConfig: { csc: seal(companies.store, "SEGREDO"), cscId: "1" },
+    };
     context.records(ConfigSchema).create({ ...config, nome: "Loja", dfe }, id);
     context.records(TributacaoSchema).create({ nome: "Mercadoria", cfopSaida: "5102" }, "p");
   }
 
   const codes = ["00", "02", "10", "15", "20", "30", "40", "51", "53", "60", "61", "70", "90"];
-  const extras = { valorFrete: 13.37, valorSeguro: 1.01, valorOutrasDespesas: 7.77, descontoValor: 3.33, descontoPercentual: 1.7 };
-  await leave("normal", { ...extras, produtos: codes.map((cst, index) => taxed(cst, { aliquota: [18, 12, 7][index % 3], reducaoBase: cst === "70" ? 33.33 : 0 })) });
+  const extras = {
+    valorFrete: 13.37,
+    valorSeguro: 1.01,
+    valorOutrasDespesas: 7.77,
+    descontoValor: 3.33,
+    descontoPercentual: 1.7,
+  };
+  await leave("normal", {
+    ...extras,
+    produtos: codes.map((cst, index) =>
+      taxed(cst, { aliquota: [18, 12, 7][index % 3], reducaoBase: cst === "70" ? 33.33 : 0 }),
+    ),
+  });
   await leave("simples", { ...extras, produtos: ["101", "102", "201", "202", "500", "900"].map((cst) => taxed(cst)) });
   const rastro = [{ lote: "A1", quantidade: 3, fabricacao: "2026-01-01T12:00:00Z", validade: "2028-01-01T12:00:00Z" }];
   const sold = await leave("normal", {
-    ...extras, pessoa: consumer, transpModFrete: "ter", transpNome: "Transportes Reis", transpUf: "MG", transpVeicPlaca: "ABC1D23", transpVeicUf: "MG", obs: "Linha 1\nLinha 2", compra: { pedido: "12" },
-    produtos: [{ ...goods, cfop: "" }, { ...goods, cfop: "", ncm: "30049069", cprodAnvisa: "1234567890123", vpmc: 10, rastro }],
+    ...extras,
+    pessoa: consumer,
+    transpModFrete: "ter",
+    transpNome: "Transportes Reis",
+    transpUf: "MG",
+    transpVeicPlaca: "ABC1D23",
+    transpVeicUf: "MG",
+    obs: "Linha 1\nLinha 2",
+    compra: { pedido: "12" },
+    produtos: [
+      { ...goods, cfop: "" },
+      { ...goods, cfop: "", ncm: "30049069", cprodAnvisa: "1234567890123", vpmc: 10, rastro },
+    ],
   });
-  const giveBack = async () => (await ask("normal", "POST", "/nfe/gerar-devolucao", { force: true, ids: [sold.id], itensADevolver: sold.produtos!.map(({ id, un }) => ({ id, un, quantidadeDevolver: 1 })) })).nfe;
+  const giveBack = async () =>
+    (
+      await ask("normal", "POST", "/nfe/gerar-devolucao", {
+        force: true,
+        ids: [sold.id],
+        itensADevolver: sold.produtos!.map(({ id, un }) => ({ id, un, quantidadeDevolver: 1 })),
+      })
+    ).nfe;
   await leave("normal", await giveBack());
   // What comes along with copied text.
   await leave("normal", {
-    obs: "Entrega – terça-feira… Vale 5 € 🙂", naturezaOperacao: "Venda – loja", transpModFrete: "ter", transpNome: "D’Água Transportes",
+    obs: "Entrega – terça-feira… Vale 5 € 🙂",
+    naturezaOperacao: "Venda – loja",
+    transpModFrete: "ter",
+    transpNome: "D’Água Transportes",
     pessoa: { ...reseller, endEndereco: "Rua D’Ávila", telefone: "1234" },
-    produtos: [{ ...goods, produtoNomeNfe: "Café especial – 500 g", codigo: "CAFÉ – 1", un: " UN " }, { ...goods, cfop: "", ncm: "30049069", cprodAnvisa: "1.2345.6789.012-3", vpmc: 10, rastro }],
+    produtos: [
+      { ...goods, produtoNomeNfe: "Café especial – 500 g", codigo: "CAFÉ – 1", un: " UN " },
+      { ...goods, cfop: "", ncm: "30049069", cprodAnvisa: "1.2345.6789.012-3", vpmc: 10, rastro },
+    ],
   });
   // Fuel that was charged before has one code for all companies.
   await leave("simples", { produtos: [taxed("61"), taxed("900", { fcpAliquota: 2, aliquota: 18 })] });
   for (const org of ["normal", "simples"]) {
     for (const mode of ["ok", "down"] as const) {
-      for (const [pessoa, path] of [[{}, "nfce"], [consumer, "nfce"], [reseller, "nfe"]] as const) {
+      for (const [pessoa, path] of [
+        [{}, "nfce"],
+        [consumer, "nfce"],
+        [reseller, "nfe"],
+      ] as const) {
         switchCounterpart(companies.store, "sefaz", { mode });
         await leave(org, { pessoa, produtos: [goods] }, path);
       }
@@ -95,7 +200,12 @@ beforeAll(async () => {
   vi.stubEnv("ORBIVA_CBS", "8,8");
   await leave("normal", { ...extras, produtos: codes.map((cst) => taxed(cst)) });
   await leave("normal", await giveBack());
-  for (const org of ["normal", "simples"]) for (const [pessoa, path] of [[{}, "nfce"], [consumer, "nfe"]] as const) await leave(org, { pessoa, produtos: [goods] }, path);
+  for (const org of ["normal", "simples"])
+    for (const [pessoa, path] of [
+      [{}, "nfce"],
+      [consumer, "nfe"],
+    ] as const)
+      await leave(org, { pessoa, produtos: [goods] }, path);
 });
 afterAll(() => {
   companies.close();
@@ -109,7 +219,12 @@ it("documents pass the official schemas", async () => {
   const result = await validateXML({
     xml: documents.map((contents, index) => ({ fileName: `${index}.xml`, contents })),
     schema: [file("procNFe_v4.00.xsd")],
-    preload: ["leiauteNFe_v4.00.xsd", "DFeTiposBasicos_v1.00.xsd", "tiposBasico_v4.00.xsd", "xmldsig-core-schema_v1.01.xsd"].map(file),
+    preload: [
+      "leiauteNFe_v4.00.xsd",
+      "DFeTiposBasicos_v1.00.xsd",
+      "tiposBasico_v4.00.xsd",
+      "xmldsig-core-schema_v1.01.xsd",
+    ].map(file),
   });
   expect(result.errors.map(({ message }) => message)).toEqual([]);
   expect(result.valid).toBe(true);
@@ -118,20 +233,37 @@ it("documents pass the official schemas", async () => {
 it("totals are the sums of the items", () => {
   const group = (name: string, value: string) => (item: Parameters<typeof at>[0]) => {
     const found = at(item, `imposto.${name}`);
-    return typeof found === "object" && !Array.isArray(found) ? Object.values(found).reduce<number>((sum, inner) => sum + numberAt(inner, value), 0) : 0;
+    return typeof found === "object" && !Array.isArray(found)
+      ? Object.values(found).reduce<number>((sum, inner) => sum + numberAt(inner, value), 0)
+      : 0;
   };
   const sums = {
-    vProd: "prod.vProd", vFrete: "prod.vFrete", vSeg: "prod.vSeg", vDesc: "prod.vDesc", vOutro: "prod.vOutro", vIPI: "imposto.IPI.IPITrib.vIPI",
-    vICMSUFDest: "imposto.ICMSUFDest.vICMSUFDest", vBC: group("ICMS", "vBC"), vICMS: group("ICMS", "vICMS"), vST: group("ICMS", "vICMSST"), vPIS: group("PIS", "vPIS"), vCOFINS: group("COFINS", "vCOFINS"),
+    vProd: "prod.vProd",
+    vFrete: "prod.vFrete",
+    vSeg: "prod.vSeg",
+    vDesc: "prod.vDesc",
+    vOutro: "prod.vOutro",
+    vIPI: "imposto.IPI.IPITrib.vIPI",
+    vICMSUFDest: "imposto.ICMSUFDest.vICMSUFDest",
+    vBC: group("ICMS", "vBC"),
+    vICMS: group("ICMS", "vICMS"),
+    vST: group("ICMS", "vICMSST"),
+    vPIS: group("PIS", "vPIS"),
+    vCOFINS: group("COFINS", "vCOFINS"),
   };
   for (const xml of documents) {
     const note = at(readXml(xml), "nfeProc.NFe.infNFe");
     const total = at(note, "total.ICMSTot");
     for (const [name, read] of Object.entries(sums)) {
-      const cents = allAt(note, "det").reduce((sum, item) => sum + toCents(typeof read === "string" ? numberAt(item, read) : read(item)), 0);
+      const cents = allAt(note, "det").reduce(
+        (sum, item) => sum + toCents(typeof read === "string" ? numberAt(item, read) : read(item)),
+        0,
+      );
       expect([textAt(note, "@Id"), name, cents]).toEqual([textAt(note, "@Id"), name, toCents(numberAt(total, name))]);
     }
     const of = (name: string) => toCents(numberAt(total, name));
-    expect(of("vNF")).toBe(of("vProd") - of("vDesc") + of("vST") + of("vFrete") + of("vSeg") + of("vOutro") + of("vIPI"));
+    expect(of("vNF")).toBe(
+      of("vProd") - of("vDesc") + of("vST") + of("vFrete") + of("vSeg") + of("vOutro") + of("vIPI"),
+    );
   }
 });

@@ -29,7 +29,8 @@ function noteOfKey(context: Context, chave = "") {
   const key = chave.replace(/\D/g, "");
   const note = key ? notes(context).first({ match: { tipo: "nfe", chave: key } }) : undefined;
   if (!note) throw invalid("Informe a chave de uma NF-e emitida pela empresa.", "cce.chave");
-  if (note.situacao !== "AUTORIZADA") throw invalid(`A ${labelOf(note)} está ${note.situacao}. Só uma nota AUTORIZADA pode ser corrigida.`, "cce.chave");
+  if (note.situacao !== "AUTORIZADA")
+    throw invalid(`A ${labelOf(note)} está ${note.situacao}. Só uma nota AUTORIZADA pode ser corrigida.`, "cce.chave");
   return note;
 }
 
@@ -43,8 +44,14 @@ function checked(context: Context, letter: CceJson): CceJson {
 
 /** While nobody knows whether the authority has taken it, another text could pass for the one that it has. */
 function demandDraft({ situacao }: CceJson): void {
-  if (situacao === "AUTORIZADA") throw invalid("A carta já foi autorizada e não muda mais. Para corrigir de novo, inclua outra: ela substitui a anterior.");
-  if (situacao === "PENDENTE") throw invalid("A SEFAZ ainda não respondeu a esta carta. Envie de novo para saber: ela não é registrada duas vezes.");
+  if (situacao === "AUTORIZADA")
+    throw invalid(
+      "A carta já foi autorizada e não muda mais. Para corrigir de novo, inclua outra: ela substitui a anterior.",
+    );
+  if (situacao === "PENDENTE")
+    throw invalid(
+      "A SEFAZ ainda não respondeu a esta carta. Envie de novo para saber: ela não é registrada duas vezes.",
+    );
 }
 
 rule(CceService.method.create, ({ cce = {} }, context) => {
@@ -69,7 +76,10 @@ rule(CceService.method.list, ({ situacao, createdAtGte, createdAtLte, ...request
     { fieldName: "createdAt", operator: "GTE" as const, value: createdAtGte },
     { fieldName: "createdAt", operator: "LTE" as const, value: createdAtLte },
   ].filter(({ value }) => value);
-  return generic({ ...request, filter: { ...request.filter, conditions: [...(request.filter?.conditions ?? []), ...more] } });
+  return generic({
+    ...request,
+    filter: { ...request.filter, conditions: [...(request.filter?.conditions ?? []), ...more] },
+  });
 });
 
 // --- To the authority
@@ -80,8 +90,11 @@ const numbered = (context: Context, id: string): CceJson =>
     const letter = letters(context).get(id);
     if (letter.situacao !== "DIGITADA") return letter;
     const { chave } = noteOfKey(context, letter.chave);
-    const others = letters(context).list({ match: { chave } }).filter(({ situacao }) => situacao !== "DIGITADA");
-    if (others.some(({ situacao }) => situacao === "PENDENTE")) throw invalid("Outra carta desta nota ainda espera a resposta da SEFAZ. Envie aquela de novo antes.");
+    const others = letters(context)
+      .list({ match: { chave } })
+      .filter(({ situacao }) => situacao !== "DIGITADA");
+    if (others.some(({ situacao }) => situacao === "PENDENTE"))
+      throw invalid("Outra carta desta nota ainda espera a resposta da SEFAZ. Envie aquela de novo antes.");
     const sequencia = 1 + Math.max(0, ...others.map((other) => other.sequencia ?? 0));
     if (sequencia > MOST) throw invalid(`A SEFAZ aceita até ${MOST} cartas de correção por nota.`);
     return letters(context).update(id, { ...letter, sequencia, situacao: "PENDENTE" });
@@ -96,13 +109,28 @@ function authorised(context: Context, id: string, verdict: Verdict): CceJson {
     if (letter.situacao === "AUTORIZADA") return letter;
     const { chave = "", sequencia = 1, correcao = "" } = letter;
     const signer = proofSigner(context);
-    if (signer) keepXml(context.store, context.orgId, "corrected", `${chave}-${sequencia}`, correctionXml(chave, sequencia, correcao, issuerOf(context).cnpj, verdict, signer));
+    if (signer)
+      keepXml(
+        context.store,
+        context.orgId,
+        "corrected",
+        `${chave}-${sequencia}`,
+        correctionXml(chave, sequencia, correcao, issuerOf(context).cnpj, verdict, signer),
+      );
     const note = notes(context).first({ match: { tipo: "nfe", chave } });
     if (note) {
-      const event = noteEvent(context, EVENT.correct, `Carta de correção ${sequencia}: ${correcao}`, { protocolo: verdict.protocol, dataHoraEvento: verdict.at });
+      const event = noteEvent(context, EVENT.correct, `Carta de correção ${sequencia}: ${correcao}`, {
+        protocolo: verdict.protocol,
+        dataHoraEvento: verdict.at,
+      });
       keepNote(context, { ...note, eventos: [...(note.eventos ?? []), event] });
     }
-    return letters(context).update(id, { ...letter, situacao: "AUTORIZADA", protocolo: verdict.protocol, dataHoraEvento: verdict.at });
+    return letters(context).update(id, {
+      ...letter,
+      situacao: "AUTORIZADA",
+      protocolo: verdict.protocol,
+      dataHoraEvento: verdict.at,
+    });
   });
 }
 
@@ -115,7 +143,13 @@ async function send(context: Context, id: string): Promise<CceJson> {
   const { chave = "", sequencia, correcao } = letter;
   const key = `${EVENT.correct} ${chave} ${sequencia}`;
   try {
-    const { answer, refused } = await sefaz.askOnce(context, key, () => ({ kind: "event", type: EVENT.correct, key: chave, reason: correcao, author: issuerOf(context).cnpj }));
+    const { answer, refused } = await sefaz.askOnce(context, key, () => ({
+      kind: "event",
+      type: EVENT.correct,
+      key: chave,
+      reason: correcao,
+      author: issuerOf(context).cnpj,
+    }));
     if (answer) return authorised(context, id, answer);
     reopened(context, letter, { rejeicoes: [...(letter.rejeicoes ?? []), rejection(refused.code, refused.text)] });
     throw new Refusal(400, "REJECTED", `Rejeicao ${refused.code}: ${refused.text}`);
@@ -137,18 +171,38 @@ function printed(context: Context, id = "") {
   const note = notes(context).first({ match: { tipo: "nfe", chave: letter.chave } }) ?? {};
   const { emitente, destinatario, numeroTexto, serieTexto } = danfeData(context, note);
   const data = {
-    ...letter, emitente, destinatario, numeroTexto, serieTexto, condicoes: TERMS,
+    ...letter,
+    emitente,
+    destinatario,
+    numeroTexto,
+    serieTexto,
+    condicoes: TERMS,
     protocoloTexto: `${letter.protocolo}  ${formatDatetime(letter.dataHoraEvento, "DD/MM/YYYY HH:mm")}`,
   };
   return { letter, data };
 }
 
-rule(CceService.method.imprimir, async ({ id }, context) => ({ response: await reportAnswer(context, { modulo: PRINT, data: printed(context, id).data }) }));
+rule(CceService.method.imprimir, async ({ id }, context) => ({
+  response: await reportAnswer(context, { modulo: PRINT, data: printed(context, id).data }),
+}));
 
 rule(CceService.method.enviaPdfEmail, async ({ id, email = "" }, context) => {
-  const { letter: { chave, sequencia, nfeNumero }, data } = printed(context, id);
-  const file = await makeReportFile(context, { report: findReport(context, { modulo: PRINT }), data, format: "REPORT_FORMAT_PDF", name: nomeArquivoPorChave(chave, `cce${sequencia}`) });
+  const {
+    letter: { chave, sequencia, nfeNumero },
+    data,
+  } = printed(context, id);
+  const file = await makeReportFile(context, {
+    report: findReport(context, { modulo: PRINT }),
+    data,
+    format: "REPORT_FORMAT_PDF",
+    name: nomeArquivoPorChave(chave, `cce${sequencia}`),
+  });
   const company = context.orgs.get(context.orgId).name;
-  mailReport(context, { to: email, subject: `Carta de correção da NF-e ${nfeNumero}`, text: `Segue a carta de correção da NF-e ${nfeNumero}, de ${company}.`, file });
+  mailReport(context, {
+    to: email,
+    subject: `Carta de correção da NF-e ${nfeNumero}`,
+    text: `Segue a carta de correção da NF-e ${nfeNumero}, de ${company}.`,
+    file,
+  });
   return { success: true };
 });

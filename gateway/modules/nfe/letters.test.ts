@@ -12,50 +12,100 @@ import { issue, pack } from "../settings/shared/certificateSamples.ts";
 import { installCertificate } from "../settings/shared/installedCertificate.ts";
 import { readXmlFile } from "./shared/xmlFiles.ts";
 
-const address = { endCep: "30112010", endEndereco: "Rua Pernambuco", endNumero: "850", endBairro: "Savassi", endCidade: "Belo Horizonte", endUf: "MG" };
+const address = {
+  endCep: "30112010",
+  endEndereco: "Rua Pernambuco",
+  endNumero: "850",
+  endBairro: "Savassi",
+  endCidade: "Belo Horizonte",
+  endUf: "MG",
+};
 let shop: TestCompanies;
 let chave = "";
 let nfeId = "";
-const ask = <T = { cce: CceJson }>(verb: string, path: string, body?: object) => shop.call<T>(shop.as("loja.admin"), verb, path, body);
+const ask = <T = { cce: CceJson }>(verb: string, path: string, body?: object) =>
+  shop.call<T>(shop.as("loja.admin"), verb, path, body);
 
 beforeAll(async () => {
-  shop = await makeWholeCompanies([{ id: "loja", name: "Loja", cpfCnpj: "12345678000195", ie: "0623079040081", simples: true, endCidadeCodigo: "3106200", ...address }]);
+  shop = await makeWholeCompanies([
+    {
+      id: "loja",
+      name: "Loja",
+      cpfCnpj: "12345678000195",
+      ie: "0623079040081",
+      simples: true,
+      endCidadeCodigo: "3106200",
+      ...address,
+    },
+  ]);
   const ana = shop.as("loja.admin");
   installCertificate(ana, pack([issue()]), "senha-a1");
   ana.records(TributacaoSchema).create({ nome: "Simples", cfopSaida: "5102" }, "plain");
   const config = newConfig();
-  ana.records(ConfigSchema).create({ ...config, nome: "Loja", dfe: { ...config.dfe, regimeTributario: "SIMPLES", tributacaoId: "plain" } }, "loja");
+  ana
+    .records(ConfigSchema)
+    .create(
+      { ...config, nome: "Loja", dfe: { ...config.dfe, regimeTributario: "SIMPLES", tributacaoId: "plain" } },
+      "loja",
+    );
   const pessoa = { nome: "Mercearia", cpfCnpj: "11444777000161", endCidadeCod: "3106200", ...address };
-  const produtos = [{ codigo: "1", produtoNomeNfe: "Cimento", un: "SC", quantidade: 1, valorUnitario: 38.9, ncm: "25232910" }];
+  const produtos = [
+    { codigo: "1", produtoNomeNfe: "Cimento", un: "SC", quantidade: 1, valorUnitario: 38.9, ncm: "25232910" },
+  ];
   const { nfe } = await ask<{ nfe: NfeJson }>("POST", "/nfe", { nfe: { pessoa, naturezaOperacao: "VENDA", produtos } });
-  ({ nfe: { chave = "", id: nfeId = "" } } = await ask<{ nfe: NfeJson }>("POST", `/nfe/${nfe.id}/emitir`));
+  ({
+    nfe: { chave = "", id: nfeId = "" },
+  } = await ask<{ nfe: NfeJson }>("POST", `/nfe/${nfe.id}/emitir`));
 });
 afterAll(() => shop.close());
 
 const write = async (correcao: string) => (await ask("POST", "/cce", { cce: { chave, correcao } })).cce.id!;
 const send = async (id: string) => (await ask("POST", `/cce/${id}/enviar`)).cce;
-const sefaz = (mode: "ok" | "silent" | "down" | "refusing") => switchCounterpart(shop.as("loja.admin").store, "sefaz", { mode, seconds: 0, code: "596", text: "Fora do prazo" });
+const sefaz = (mode: "ok" | "silent" | "down" | "refusing") =>
+  switchCounterpart(shop.as("loja.admin").store, "sefaz", { mode, seconds: 0, code: "596", text: "Fora do prazo" });
 
 it("letters of a note are counted, each registered once whatever gets lost", async () => {
   expect(await outcome(write("curta"))).toContain("15 caracteres");
-  expect(await outcome(ask("POST", "/cce", { cce: { chave: "31".padEnd(44, "1"), correcao: "Volumes: 12 em vez de 10" } }))).toContain("chave de uma NF-e");
+  expect(
+    await outcome(ask("POST", "/cce", { cce: { chave: "31".padEnd(44, "1"), correcao: "Volumes: 12 em vez de 10" } })),
+  ).toContain("chave de uma NF-e");
   const first = await write("Volumes: 12\nem vez de 10");
   const twice = await Promise.all([send(first), send(first)]);
-  expect(twice.map(({ sequencia, situacao, correcao }) => [sequencia, situacao, correcao])).toEqual(Array(2).fill([1, "AUTORIZADA", "Volumes: 12 em vez de 10"]));
+  expect(twice.map(({ sequencia, situacao, correcao }) => [sequencia, situacao, correcao])).toEqual(
+    Array(2).fill([1, "AUTORIZADA", "Volumes: 12 em vez de 10"]),
+  );
 
   const second = await write("Transportadora: Rápido Mineiro");
   sefaz("down");
   expect(await outcome(send(second))).toContain("não respondeu");
-  await ask("PUT", "/cce", { id: second, cce: { correcao: "Transportadora: Rápido Paulista" }, updateMask: { paths: ["correcao"] } });
+  await ask("PUT", "/cce", {
+    id: second,
+    cce: { correcao: "Transportadora: Rápido Paulista" },
+    updateMask: { paths: ["correcao"] },
+  });
   sefaz("silent");
   expect(await outcome(send(second))).toContain("não respondeu");
   // It may stand there already: another text must not pass for it.
-  expect(await outcome(ask("PUT", "/cce", { id: second, cce: { correcao: "Outra coisa qualquer" }, updateMask: { paths: ["correcao"] } }))).toContain("ainda não respondeu");
+  expect(
+    await outcome(
+      ask("PUT", "/cce", {
+        id: second,
+        cce: { correcao: "Outra coisa qualquer" },
+        updateMask: { paths: ["correcao"] },
+      }),
+    ),
+  ).toContain("ainda não respondeu");
   sefaz("ok");
-  expect(await send(second)).toMatchObject({ sequencia: 2, situacao: "AUTORIZADA", correcao: "Transportadora: Rápido Paulista" });
+  expect(await send(second)).toMatchObject({
+    sequencia: 2,
+    situacao: "AUTORIZADA",
+    correcao: "Transportadora: Rápido Paulista",
+  });
   const { nfe } = await ask<{ nfe: NfeJson }>("GET", `/nfe/${nfeId}`);
   expect(nfe.eventos?.filter(({ codigo }) => codigo === "110110")).toHaveLength(2);
-  expect(readXmlFile(shop.as("loja.admin").store, "loja", "corrected", `${chave}-2`)).toContain("<xCorrecao>Transportadora: Rápido Paulista</xCorrecao>");
+  expect(readXmlFile(shop.as("loja.admin").store, "loja", "corrected", `${chave}-2`)).toContain(
+    "<xCorrecao>Transportadora: Rápido Paulista</xCorrecao>",
+  );
   expect(await outcome(ask("DELETE", `/cce/${first}`))).toContain("não muda mais");
   await ask("POST", "/cce/envia-pdf-email", { id: second, email: "fiscal@mercearia.example" });
   expect(mailsTo(shop.as("loja.admin").store, "fiscal@mercearia.example")).toHaveLength(1);

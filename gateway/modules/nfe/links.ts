@@ -8,10 +8,15 @@ const PURPOSE = "notes";
 const VALID_DAYS = 365;
 
 /** The path of the page. */
-export const publicPath = (context: Context, ids: string[]): string => `/notas/${makeLink(context, PURPOSE, { ids }, { days: VALID_DAYS })}`;
+export const publicPath = (context: Context, ids: string[]): string =>
+  `/notas/${makeLink(context, PURPOSE, { ids }, { days: VALID_DAYS })}`;
 
 export const openNotes = (store: Store, token: string) => openLink<{ ids: string[] }>(store, PURPOSE, token);
 
 atStart((store) =>
-  adoptLinks(store, "gateway.NfeLink", PURPOSE, ({ orgId, ids, until }) => ({ orgId: String(orgId), data: { ids }, until: Number(until) })),
+  adoptLinks(store, "gateway.NfeLink", PURPOSE, ({ orgId, ids, until }) => ({
+    orgId: String(orgId),
+    data: { ids },
+    until: Number(until),
+  })),
 );

@@ -8,7 +8,11 @@ const module: PermissionModule = {
     "fiscal.nfe": { name: "NF-e", description: "Notas emitidas para empresas e pessoas", further: issuing },
     "fiscal.nfce": { name: "NFC-e", description: "Notas de venda no balcão", further: issuing },
     "fiscal.inutilizacao": { name: "Inutilizações", description: "Números que nenhuma nota vai ter" },
-    "fiscal.cce": { name: "Carta de correção", description: "Correções de NF-e já autorizadas", further: { emite: "Enviar à SEFAZ" } },
+    "fiscal.cce": {
+      name: "Carta de correção",
+      description: "Correções de NF-e já autorizadas",
+      further: { emite: "Enviar à SEFAZ" },
+    },
     "fiscal.nfe_entrada": {
       name: "NF-e de entrada",
       description: "Notas que fornecedores emitiram para a empresa",

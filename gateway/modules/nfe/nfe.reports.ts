@@ -1,8 +1,15 @@
 import type { Block } from "../../../src/modules/reports/shared/layout.ts";
 import type { ReportDefinition } from "../reports/shared/definitions.ts";
 
-const cell = (label: string, text: string, width = 1, more: Partial<Block> = {}): Block => ({ label, text, width, size: 8, ...more });
-const money = (label: string, member: string, width = 1): Block => cell(label, `{${member}|moeda}`, width, { align: "right" });
+const cell = (label: string, text: string, width = 1, more: Partial<Block> = {}): Block => ({
+  label,
+  text,
+  width,
+  size: 8,
+  ...more,
+});
+const money = (label: string, member: string, width = 1): Block =>
+  cell(label, `{${member}|moeda}`, width, { align: "right" });
 /** Cells that stand side by side in one frame. */
 const row = (...columns: Block[]): Block => ({ columns, box: true });
 const heading = (text: string): Block => ({ text, bold: true, size: 7, space: 1.5 });
@@ -52,29 +59,79 @@ const sheet: ReportDefinition = {
     page: { size: "A4", fontSize: 8 },
     header: head,
     content: [
-      row(cell("Natureza da operação", "{naturezaOperacao}", 2), cell("Protocolo de autorização", "{protocoloTexto}", 2)),
+      row(
+        cell("Natureza da operação", "{naturezaOperacao}", 2),
+        cell("Protocolo de autorização", "{protocoloTexto}", 2),
+      ),
       row(cell("Inscrição estadual", "{emitente.ie}"), cell("CNPJ", "{emitente.cpfCnpj|cpfCnpj}")),
       heading("DESTINATÁRIO / REMETENTE"),
-      row(cell("Nome / razão social", "{destinatario.nome}", 4), cell("CNPJ / CPF", "{destinatario.cpfCnpj|cpfCnpj}", 2), cell("Emissão", "{emissaoData}")),
-      row(cell("Endereço", "{destinatario.endereco}", 4), cell("Município", "{destinatario.cidade}", 3), cell("Saída", "{dataHoraSaida|data}")),
+      row(
+        cell("Nome / razão social", "{destinatario.nome}", 4),
+        cell("CNPJ / CPF", "{destinatario.cpfCnpj|cpfCnpj}", 2),
+        cell("Emissão", "{emissaoData}"),
+      ),
+      row(
+        cell("Endereço", "{destinatario.endereco}", 4),
+        cell("Município", "{destinatario.cidade}", 3),
+        cell("Saída", "{dataHoraSaida|data}"),
+      ),
       row(cell("Inscrição estadual", "{destinatario.ie}"), cell("Telefone", "{destinatario.telefone}")),
       {
         when: "duplicatas",
-        content: [heading("FATURA / DUPLICATAS"), { table: { rows: "duplicatas", columns: [{ title: "Número", value: "{numero}", width: 20 }, { title: "Vencimento", value: "{vencimento|data}", width: 20 }, { title: "Valor", value: "{valor|moeda}", width: 20, align: "right" }] } }],
+        content: [
+          heading("FATURA / DUPLICATAS"),
+          {
+            table: {
+              rows: "duplicatas",
+              columns: [
+                { title: "Número", value: "{numero}", width: 20 },
+                { title: "Vencimento", value: "{vencimento|data}", width: 20 },
+                { title: "Valor", value: "{valor|moeda}", width: 20, align: "right" },
+              ],
+            },
+          },
+        ],
       },
       heading("CÁLCULO DO IMPOSTO"),
-      row(money("Base do ICMS", "valorIcmsBc"), money("Valor do ICMS", "valorIcms"), money("Base do ICMS ST", "valorIcmsStBc"), money("Valor do ICMS ST", "valorIcmsSt"), money("Total dos produtos", "subtotal")),
-      row(money("Frete", "totalFrete"), money("Seguro", "totalSeguro"), money("Desconto", "totalDesconto"), money("Outras despesas", "totalOutrasDespesas"), money("Valor do IPI", "valorIpi"), money("TOTAL DA NOTA", "total")),
-      row(money("Valor do PIS", "valorPis"), money("Valor da COFINS", "valorCofins"), money("Valor do IBS", "valorIbs"), money("Valor da CBS", "valorCbs"), money("Tributos aproximados", "totalTributos")),
+      row(
+        money("Base do ICMS", "valorIcmsBc"),
+        money("Valor do ICMS", "valorIcms"),
+        money("Base do ICMS ST", "valorIcmsStBc"),
+        money("Valor do ICMS ST", "valorIcmsSt"),
+        money("Total dos produtos", "subtotal"),
+      ),
+      row(
+        money("Frete", "totalFrete"),
+        money("Seguro", "totalSeguro"),
+        money("Desconto", "totalDesconto"),
+        money("Outras despesas", "totalOutrasDespesas"),
+        money("Valor do IPI", "valorIpi"),
+        money("TOTAL DA NOTA", "total"),
+      ),
+      row(
+        money("Valor do PIS", "valorPis"),
+        money("Valor da COFINS", "valorCofins"),
+        money("Valor do IBS", "valorIbs"),
+        money("Valor da CBS", "valorCbs"),
+        money("Tributos aproximados", "totalTributos"),
+      ),
       heading("TRANSPORTADOR / VOLUMES TRANSPORTADOS"),
-      row(cell("Nome", "{transpNome}", 4), cell("Frete por conta", "{frete}", 2), cell("Placa", "{transpVeicPlaca} {transpVeicUf}"), cell("CNPJ / CPF", "{transpCpfCnpj|cpfCnpj}", 2)),
+      row(
+        cell("Nome", "{transpNome}", 4),
+        cell("Frete por conta", "{frete}", 2),
+        cell("Placa", "{transpVeicPlaca} {transpVeicUf}"),
+        cell("CNPJ / CPF", "{transpCpfCnpj|cpfCnpj}", 2),
+      ),
       {
         when: "volumes",
         table: {
           rows: "volumes",
           columns: [
-            { title: "Quantidade", value: "{quantidade|quantidade}", width: 15 }, { title: "Espécie", value: "{especie}", width: 20 }, { title: "Marca", value: "{marca}", width: 20 },
-            { title: "Peso bruto", value: "{pesoBruto|numero:3}", width: 15, align: "right" }, { title: "Peso líquido", value: "{pesoLiquido|numero:3}", width: 15, align: "right" },
+            { title: "Quantidade", value: "{quantidade|quantidade}", width: 15 },
+            { title: "Espécie", value: "{especie}", width: 20 },
+            { title: "Marca", value: "{marca}", width: 20 },
+            { title: "Peso bruto", value: "{pesoBruto|numero:3}", width: 15, align: "right" },
+            { title: "Peso líquido", value: "{pesoLiquido|numero:3}", width: 15, align: "right" },
           ],
         },
       },
@@ -114,10 +171,29 @@ const letter: ReportDefinition = {
     page: { size: "A4", fontSize: 9 },
     content: [
       { text: "CARTA DE CORREÇÃO ELETRÔNICA", bold: true, size: 13, align: "center", space: 2 },
-      { text: "EMITIDA EM HOMOLOGAÇÃO - SEM VALOR FISCAL", bold: true, size: 11, align: "center", color: "#b00020", space: 2 },
-      row(cell("Emitente", "{emitente.nome}", 4), cell("CNPJ", "{emitente.cpfCnpj|cpfCnpj}", 2), cell("Inscrição estadual", "{emitente.ie}", 2)),
-      row(cell("Destinatário", "{destinatario.nome}", 4), cell("CNPJ / CPF", "{destinatario.cpfCnpj|cpfCnpj}", 2), cell("Inscrição estadual", "{destinatario.ie}", 2)),
-      row(cell("NF-e", "Nº {numeroTexto}  SÉRIE {serieTexto}", 2), cell("Carta nº", "{sequencia}"), cell("Protocolo", "{protocoloTexto}", 3)),
+      {
+        text: "EMITIDA EM HOMOLOGAÇÃO - SEM VALOR FISCAL",
+        bold: true,
+        size: 11,
+        align: "center",
+        color: "#b00020",
+        space: 2,
+      },
+      row(
+        cell("Emitente", "{emitente.nome}", 4),
+        cell("CNPJ", "{emitente.cpfCnpj|cpfCnpj}", 2),
+        cell("Inscrição estadual", "{emitente.ie}", 2),
+      ),
+      row(
+        cell("Destinatário", "{destinatario.nome}", 4),
+        cell("CNPJ / CPF", "{destinatario.cpfCnpj|cpfCnpj}", 2),
+        cell("Inscrição estadual", "{destinatario.ie}", 2),
+      ),
+      row(
+        cell("NF-e", "Nº {numeroTexto}  SÉRIE {serieTexto}", 2),
+        cell("Carta nº", "{sequencia}"),
+        cell("Protocolo", "{protocoloTexto}", 3),
+      ),
       { label: "Chave de acesso", text: "{chave|chave}", box: true },
       { barcode: "{chave}", height: 10, width: 90 },
       heading("CORREÇÃO"),
@@ -149,16 +225,32 @@ const roll: ReportDefinition = {
         each: "produtos",
         content: [
           { text: "{codigo} {nome}", size: 7.5 },
-          { columns: [{ text: "{quantidade|quantidade} {un} x {valorUnitario|moeda}", size: 7.5 }, { text: "{total|moeda}", size: 7.5, align: "right" }] },
+          {
+            columns: [
+              { text: "{quantidade|quantidade} {un} x {valorUnitario|moeda}", size: 7.5 },
+              { text: "{total|moeda}", size: 7.5, align: "right" },
+            ],
+          },
         ],
       },
       { line: "dashed" },
       { columns: [{ text: "Subtotal" }, { text: "{subtotal|moeda}", align: "right" }] },
       { when: "totalDesconto", columns: [{ text: "Desconto" }, { text: "{totalDesconto|moeda}", align: "right" }] },
       { when: "totalFrete", columns: [{ text: "Frete" }, { text: "{totalFrete|moeda}", align: "right" }] },
-      { when: "totalOutrasDespesas", columns: [{ text: "Acréscimo" }, { text: "{totalOutrasDespesas|moeda}", align: "right" }] },
-      { columns: [{ text: "VALOR A PAGAR", bold: true }, { text: "{total|moeda}", bold: true, align: "right" }] },
-      { each: "pagamentos", content: [{ columns: [{ text: "{formaPagamentoNome}" }, { text: "{valor|moeda}", align: "right" }] }] },
+      {
+        when: "totalOutrasDespesas",
+        columns: [{ text: "Acréscimo" }, { text: "{totalOutrasDespesas|moeda}", align: "right" }],
+      },
+      {
+        columns: [
+          { text: "VALOR A PAGAR", bold: true },
+          { text: "{total|moeda}", bold: true, align: "right" },
+        ],
+      },
+      {
+        each: "pagamentos",
+        content: [{ columns: [{ text: "{formaPagamentoNome}" }, { text: "{valor|moeda}", align: "right" }] }],
+      },
       { when: "troco", columns: [{ text: "Troco" }, { text: "{troco|moeda}", align: "right" }] },
       { line: "dashed" },
       { when: "urlChave", text: "Consulte pela chave de acesso em {urlChave}", size: 7, align: "center" },
@@ -167,7 +259,13 @@ const roll: ReportDefinition = {
       { text: "NFC-e nº {numeroTexto}  Série {serieTexto}  {emissaoTexto}", size: 7.5, align: "center", bold: true },
       { when: "protocoloTexto", text: "Protocolo de autorização {protocoloTexto}", size: 7, align: "center" },
       { when: "qrCode", qrcode: "{qrCode}", width: 34, align: "center", space: 2 },
-      { when: "totalTributos", text: "Tributos totais incidentes (Lei Federal 12.741/2012): {totalTributos|moeda}", size: 7, align: "center", space: 1 },
+      {
+        when: "totalTributos",
+        text: "Tributos totais incidentes (Lei Federal 12.741/2012): {totalTributos|moeda}",
+        size: 7,
+        align: "center",
+        space: 1,
+      },
     ],
   },
 };

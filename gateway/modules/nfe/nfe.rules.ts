@@ -2,7 +2,13 @@
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson, NfePagamentoJson } from "#schema/nfe/nfe_pb.js";
-import { NfceService, NfeEntradaService, NfeService, type ListNfeRequestJson, type TributacaoItensJson } from "#schema/nfe/service_pb.js";
+import {
+  NfceService,
+  NfeEntradaService,
+  NfeService,
+  type ListNfeRequestJson,
+  type TributacaoItensJson,
+} from "#schema/nfe/service_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { isValidAccessKey } from "../../../src/core/brazil/accessKey.ts";
 import { toCents } from "../../../src/core/money/money.ts";
@@ -23,28 +29,78 @@ import { readXmlFile } from "./shared/xmlFiles.ts";
 
 /** What a user writes into a note. Everything else is the gateway's. */
 const typed = [
-  "pessoa", "naturezaOperacao", "dataHoraSaida", "tipoOperacao", "finalidadeEmissao", "tipoNotaDebito", "tipoNotaCredito",
-  "pagAntecipadoRefs", "serie", "valorSeguro", "valorFrete", "valorOutrasDespesas", "descontoValor", "descontoPercentual",
-  "transpModFrete", "transpId", "transpCpfCnpj", "transpNome", "transpIe", "transpEndereco", "transpMunicipio", "transpUf",
-  "transpVeicPlaca", "transpVeicUf", "transpVeicRntc", "obs", "compra", "localRetirada", "localEntrega",
+  "pessoa",
+  "naturezaOperacao",
+  "dataHoraSaida",
+  "tipoOperacao",
+  "finalidadeEmissao",
+  "tipoNotaDebito",
+  "tipoNotaCredito",
+  "pagAntecipadoRefs",
+  "serie",
+  "valorSeguro",
+  "valorFrete",
+  "valorOutrasDespesas",
+  "descontoValor",
+  "descontoPercentual",
+  "transpModFrete",
+  "transpId",
+  "transpCpfCnpj",
+  "transpNome",
+  "transpIe",
+  "transpEndereco",
+  "transpMunicipio",
+  "transpUf",
+  "transpVeicPlaca",
+  "transpVeicUf",
+  "transpVeicRntc",
+  "obs",
+  "compra",
+  "localRetirada",
+  "localEntrega",
 ] as const satisfies (keyof NfeJson)[];
 /** The acceptance settles these; everything else of an incoming note is its issuer's. */
 const typedIncoming = [
-  "naturezaOperacao", "obs", "entradaAplicaCalculoVendaCusto", "entradaCadastraProdutoNaoVinculado",
+  "naturezaOperacao",
+  "obs",
+  "entradaAplicaCalculoVendaCusto",
+  "entradaCadastraProdutoNaoVinculado",
 ] as const satisfies (keyof NfeJson)[];
 
 /** What the supplier has written about an item stays as he has signed it. */
 const ofIssuer = [
-  "codigo", "codigoEan", "produtoNomeNfe", "un", "quantidade", "valorUnitario", "total", "subtotal", "descontoValor", "descontoPercentual", "descontoRateado",
-  "valorFrete", "valorSeguro", "valorOutrasDespesas", "ncm", "codigoCest", "codigoEanTrib", "unTribNfe", "quantidadeTribNfe", "impostos",
+  "codigo",
+  "codigoEan",
+  "produtoNomeNfe",
+  "un",
+  "quantidade",
+  "valorUnitario",
+  "total",
+  "subtotal",
+  "descontoValor",
+  "descontoPercentual",
+  "descontoRateado",
+  "valorFrete",
+  "valorSeguro",
+  "valorOutrasDespesas",
+  "ncm",
+  "codigoCest",
+  "codigoEanTrib",
+  "unTribNfe",
+  "quantidadeTribNfe",
+  "impostos",
 ] as const satisfies (keyof NfeProdutoJson)[];
 
 const incomingItem = (sent: NfeProdutoJson, before: NfeProdutoJson): NfeProdutoJson =>
   withFreshCosts({ ...sent, ...Object.fromEntries(ofIssuer.map((name) => [name, before[name]])) }, before);
 
-const pick = (note: NfeJson, names: readonly (keyof NfeJson)[]): NfeJson => Object.fromEntries(names.map((name) => [name, note[name]]));
+const pick = (note: NfeJson, names: readonly (keyof NfeJson)[]): NfeJson =>
+  Object.fromEntries(names.map((name) => [name, note[name]]));
 
-const directions: Record<string, Record<string, string>> = { e: { "5": "1", "6": "2", "7": "3" }, s: { "1": "5", "2": "6", "3": "7" } };
+const directions: Record<string, Record<string, string>> = {
+  e: { "5": "1", "6": "2", "7": "3" },
+  s: { "1": "5", "2": "6", "3": "7" },
+};
 
 /** Items follow the direction of the note. */
 const turned = (item: NfeProdutoJson, direction = "s"): NfeProdutoJson => {
@@ -54,7 +110,9 @@ const turned = (item: NfeProdutoJson, direction = "s"): NfeProdutoJson => {
 
 /** An addition that was typed anew is spread anew, whatever single items had of it. */
 function respread(item: NfeProdutoJson, before: NfeJson, next: NfeJson): NfeProdutoJson {
-  const changed = (["valorFrete", "valorSeguro", "valorOutrasDespesas"] as const).filter((part) => toCents(before[part]) !== toCents(next[part]));
+  const changed = (["valorFrete", "valorSeguro", "valorOutrasDespesas"] as const).filter(
+    (part) => toCents(before[part]) !== toCents(next[part]),
+  );
   return changed.length ? { ...item, ...Object.fromEntries(changed.map((part) => [manualFlags[part], false])) } : item;
 }
 
@@ -65,25 +123,45 @@ function withHeader(before: NfeJson, sent: NfeJson): NfeJson {
   next.tipoOperacao ||= "s";
   // A number belongs to its series.
   if (before.numero) next.serie = before.serie;
-  const isOtherKind = (["finalidadeEmissao", "tipoNotaDebito", "tipoNotaCredito"] as const).some((name) => (next[name] ?? "") !== (before[name] ?? ""));
-  const isOtherBuyer = Boolean(next.pessoa?.revenda) !== Boolean(before.pessoa?.revenda) || next.pessoa?.endUf !== before.pessoa?.endUf;
+  const isOtherKind = (["finalidadeEmissao", "tipoNotaDebito", "tipoNotaCredito"] as const).some(
+    (name) => (next[name] ?? "") !== (before[name] ?? ""),
+  );
+  const isOtherBuyer =
+    Boolean(next.pessoa?.revenda) !== Boolean(before.pessoa?.revenda) || next.pessoa?.endUf !== before.pessoa?.endUf;
   const isRedone = isOtherKind || (next.finalidadeEmissao === "nor" && isOtherBuyer);
   return {
     ...next,
-    produtos: (before.produtos ?? []).map((item) => respread(isRedone ? redone(item) : turned(item, next.tipoOperacao), before, next)),
+    produtos: (before.produtos ?? []).map((item) =>
+      respread(isRedone ? redone(item) : turned(item, next.tipoOperacao), before, next),
+    ),
   };
 }
 
 /** CFOP and taxes follow the product's profile again. */
-const redone = (item: NfeProdutoJson): NfeProdutoJson => ({ ...item, cfop: "", impostos: { icms: { origem: item.impostos?.icms?.origem } } });
+const redone = (item: NfeProdutoJson): NfeProdutoJson => ({
+  ...item,
+  cfop: "",
+  impostos: { icms: { origem: item.impostos?.icms?.origem } },
+});
 
 const localBound = (time?: string) => time && boundMoment(time);
 
 function conditionsOf(request: ListNfeRequestJson): FilterConditionJson[] {
   const conditions: FilterConditionJson[] = [];
-  const add = (fieldName: string, operator: FilterConditionJson["operator"], value?: string | number | string[], not = false) => {
+  const add = (
+    fieldName: string,
+    operator: FilterConditionJson["operator"],
+    value?: string | number | string[],
+    not = false,
+  ) => {
     const isSet = Array.isArray(value) ? value.length : value;
-    if (isSet) conditions.push({ fieldName, operator, value: Array.isArray(value) ? `'${value.join("','")}'` : String(value), not });
+    if (isSet)
+      conditions.push({
+        fieldName,
+        operator,
+        value: Array.isArray(value) ? `'${value.join("','")}'` : String(value),
+        not,
+      });
   };
   add("chave", "IN", request.chaves?.map(cleanKey));
   add("situacao", "IN", request.situacoes);
@@ -118,7 +196,11 @@ function conditionsOf(request: ListNfeRequestJson): FilterConditionJson[] {
 const kinds: Record<string, TipoDocumento> = { TIPO_NFE: "nfe", TIPO_NFCE: "nfce", TIPO_NFE_ENTRADA: "nfeentrada" };
 
 /** The notes that a list request asks for; reports ask with the same one. */
-export function listNotes(context: Context, tipo: TipoDocumento, request: ListNfeRequestJson): { list: NfeJson[]; next: string } {
+export function listNotes(
+  context: Context,
+  tipo: TipoDocumento,
+  request: ListNfeRequestJson,
+): { list: NfeJson[]; next: string } {
   const wanted = (request.tipos ?? []).map((kind) => kinds[kind]);
   if (wanted.length && !wanted.includes(tipo)) return { list: [], next: "" };
   const filter: FilterJson = request.filter ?? {};
@@ -154,10 +236,13 @@ function added<T extends { id?: string }>(rows: T[] = [], row: T): T[] {
   const id = row.id || newId();
   return [...removed(rows, id), { ...row, id }];
 }
-const replaced = <T extends { id?: string }>(rows: T[] = [], id: string | undefined, row: T): T[] => rows.with(positionOf(rows, id), { ...row, id });
+const replaced = <T extends { id?: string }>(rows: T[] = [], id: string | undefined, row: T): T[] =>
+  rows.with(positionOf(rows, id), { ...row, id });
 
 function paymentOf(context: Context, payment: NfePagamentoJson): NfePagamentoJson {
-  const method = payment.formaPagamentoId ? context.records(PaymentMethodSchema).find(payment.formaPagamentoId) : undefined;
+  const method = payment.formaPagamentoId
+    ? context.records(PaymentMethodSchema).find(payment.formaPagamentoId)
+    : undefined;
   if (!(Number(payment.valor) > 0)) throw invalid("Informe o valor do pagamento.", "pagamento.valor");
   return {
     createdAt: new Date().toISOString(),
@@ -171,7 +256,8 @@ function paymentOf(context: Context, payment: NfePagamentoJson): NfePagamentoJso
 
 function referenceKey(text = ""): string {
   const key = cleanKey(text);
-  if (!isValidAccessKey(key)) throw invalid("A chave de acesso não confere. Verifique os 44 caracteres.", "referencia.chave");
+  if (!isValidAccessKey(key))
+    throw invalid("A chave de acesso não confere. Verifique os 44 caracteres.", "referencia.chave");
   return key;
 }
 
@@ -181,13 +267,21 @@ const withTaxation = (item: NfeProdutoJson, { cfop, icmsCst, icmsAliquota }: Tri
   impostos: {
     ...item.impostos,
     manual: true,
-    icms: { ...item.impostos?.icms, cst: icmsCst || item.impostos?.icms?.cst, aliquota: icmsAliquota ?? item.impostos?.icms?.aliquota },
+    icms: {
+      ...item.impostos?.icms,
+      cst: icmsCst || item.impostos?.icms?.cst,
+      aliquota: icmsAliquota ?? item.impostos?.icms?.aliquota,
+    },
   },
 });
 
 /** Rules are told apart by whether they must wait; none of these does. */
-function serve(tipo: TipoDocumento, { method }: typeof NfeService | typeof NfceService | typeof NfeEntradaService): void {
-  const change = (context: Context, id: string | undefined, next: (note: NfeJson) => NfeJson) => changeNote(context, id, tipo, next);
+function serve(
+  tipo: TipoDocumento,
+  { method }: typeof NfeService | typeof NfceService | typeof NfeEntradaService,
+): void {
+  const change = (context: Context, id: string | undefined, next: (note: NfeJson) => NfeJson) =>
+    changeNote(context, id, tipo, next);
 
   rule(method.list, (request, context) => {
     const { list, next } = listNotes(context, tipo, request);
@@ -196,17 +290,38 @@ function serve(tipo: TipoDocumento, { method }: typeof NfeService | typeof NfceS
   rule(method.get, ({ id }, context) => {
     const stored = noteOf(context, id, tipo);
     const note = noteKinds[tipo].isIncoming ? linkMissing(context, stored) : stored;
-    return { nfe: { ...note, xmlAutorizacao: readXmlFile(context.store, context.orgId, noteKinds[tipo].isIncoming ? "received" : "authorised", note.chave ?? "") } };
+    return {
+      nfe: {
+        ...note,
+        xmlAutorizacao: readXmlFile(
+          context.store,
+          context.orgId,
+          noteKinds[tipo].isIncoming ? "received" : "authorised",
+          note.chave ?? "",
+        ),
+      },
+    };
   });
   rule(method.create, ({ nfe = {} }, context) => {
     if (!isOwnNote(tipo)) throw invalid("Notas de entrada vêm da SEFAZ, do XML, da chave ou da foto.");
-    return { nfe: makeNote(context, tipo, { ...pick(nfe, typed), produtos: nfe.produtos?.map((item) => priced(context, item)), pagamentos: nfe.pagamentos }) };
+    return {
+      nfe: makeNote(context, tipo, {
+        ...pick(nfe, typed),
+        produtos: nfe.produtos?.map((item) => priced(context, item)),
+        pagamentos: nfe.pagamentos,
+      }),
+    };
   });
-  rule(method.update, ({ id, nfe = {} }, context) => ({ nfe: change(context, id || nfe.id, (note) => withHeader(note, nfe)) }));
+  rule(method.update, ({ id, nfe = {} }, context) => ({
+    nfe: change(context, id || nfe.id, (note) => withHeader(note, nfe)),
+  }));
   rule(method.delete, ({ id }, context) =>
     context.transaction(() => {
       const note = noteOf(context, id, tipo);
-      if (note.numero && !isIncoming(note)) throw invalid(`A ${labelOf(note)} já tem número e não pode ser excluída. Corrija-a e autorize de novo, ou inutilize o número em DF-e, Inutilizações.`);
+      if (note.numero && !isIncoming(note))
+        throw invalid(
+          `A ${labelOf(note)} já tem número e não pode ser excluída. Corrija-a e autorize de novo, ou inutilize o número em DF-e, Inutilizações.`,
+        );
       demandOpen(note);
       tellOrders(context, { ...note, id: "", situacao: "", urlDanfe: "" });
       notes(context).hide(id!);
@@ -251,11 +366,17 @@ function serve(tipo: TipoDocumento, { method }: typeof NfeService | typeof NfceS
   rule(method.addPagamento, ({ nfeId, pagamentos = [] }, context) => ({
     nfe: change(context, nfeId, (note) => ({
       ...note,
-      pagamentos: pagamentos.reduce<NfePagamentoJson[]>((rows, payment) => added(rows, paymentOf(context, payment)), note.pagamentos ?? []),
+      pagamentos: pagamentos.reduce<NfePagamentoJson[]>(
+        (rows, payment) => added(rows, paymentOf(context, payment)),
+        note.pagamentos ?? [],
+      ),
     })),
   }));
   rule(method.updatePagamento, ({ nfeId, id, pagamento = {} }, context) => {
-    const nfe = change(context, nfeId, (note) => ({ ...note, pagamentos: replaced(note.pagamentos, id, paymentOf(context, pagamento)) }));
+    const nfe = change(context, nfeId, (note) => ({
+      ...note,
+      pagamentos: replaced(note.pagamentos, id, paymentOf(context, pagamento)),
+    }));
     return { nfe, pagamento: nfe.pagamentos!.find((row) => row.id === id) };
   });
   rule(method.deletePagamento, ({ nfeId, id }, context) => ({
@@ -266,13 +387,24 @@ function serve(tipo: TipoDocumento, { method }: typeof NfeService | typeof NfceS
   rule(method.addReferencia, ({ nfeId, referencia = {} }, context) => ({
     nfe: change(context, nfeId, (note) => {
       const chave = referenceKey(referencia.chave);
-      if (note.referencias?.some((row) => row.chave === chave)) throw invalid("Esta nota já está entre as referências.", "referencia.chave");
-      return { ...note, referencias: added(note.referencias, { createdAt: new Date().toISOString(), userName: context.caller.user?.name, chave }) };
+      if (note.referencias?.some((row) => row.chave === chave))
+        throw invalid("Esta nota já está entre as referências.", "referencia.chave");
+      return {
+        ...note,
+        referencias: added(note.referencias, {
+          createdAt: new Date().toISOString(),
+          userName: context.caller.user?.name,
+          chave,
+        }),
+      };
     }),
   }));
   rule(method.updateReferencia, ({ nfeId, id, referencia = {} }, context) => {
     const chave = referenceKey(referencia.chave);
-    const nfe = change(context, nfeId, (note) => ({ ...note, referencias: replaced(note.referencias, id, { ...referencia, chave }) }));
+    const nfe = change(context, nfeId, (note) => ({
+      ...note,
+      referencias: replaced(note.referencias, id, { ...referencia, chave }),
+    }));
     return { nfe, referencia: nfe.referencias!.find((row) => row.id === id) };
   });
   rule(method.deleteReferencia, ({ nfeId, id }, context) => ({
@@ -296,7 +428,10 @@ function serve(tipo: TipoDocumento, { method }: typeof NfeService | typeof NfceS
   }));
 
   rule(method.addVolume, ({ nfeId, volume = {} }, context) => ({
-    nfe: change(context, nfeId, (note) => ({ ...note, volumes: added(note.volumes, { createdAt: new Date().toISOString(), ...volume }) })),
+    nfe: change(context, nfeId, (note) => ({
+      ...note,
+      volumes: added(note.volumes, { createdAt: new Date().toISOString(), ...volume }),
+    })),
   }));
   rule(method.updateVolume, ({ nfeId, id, volume = {} }, context) => {
     const nfe = change(context, nfeId, (note) => ({ ...note, volumes: replaced(note.volumes, id, volume) }));
@@ -311,4 +446,3 @@ function serve(tipo: TipoDocumento, { method }: typeof NfeService | typeof NfceS
 serve("nfe", NfeService);
 serve("nfce", NfceService);
 serve("nfeentrada", NfeEntradaService);
-

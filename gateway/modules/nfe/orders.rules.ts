@@ -22,7 +22,14 @@ rule(PedidoService.method.enviaNFe, async ({ ids = [], tipo, pessoaId, apenasGer
   context.demand(`${permission}.cria`);
   if (!apenasGerar) context.demand(`${permission}.emite`);
   if (tipo === "nfse") await issueServices(context, { ids, pessoaId, apenasGerar });
-  else if (tipo === "nfe" || tipo === "nfce") await issueFromOrders(context, { ids, tipo, pessoaId, serie: tipo === "nfce" ? seriesOfTill(context) : undefined, apenasGerar });
+  else if (tipo === "nfe" || tipo === "nfce")
+    await issueFromOrders(context, {
+      ids,
+      tipo,
+      pessoaId,
+      serie: tipo === "nfce" ? seriesOfTill(context) : undefined,
+      apenasGerar,
+    });
   return { pedido: readOrder(context, ids[0]!) };
 });
 

@@ -32,7 +32,10 @@ function partyOf(node: XmlRead, address: string): NfePessoaJson {
 }
 
 /** The group inside a tax, whatever its situation calls it. */
-const inner = (node: XmlRead): XmlRead => (typeof node === "object" && !Array.isArray(node) ? Object.values(node).find((value) => typeof value === "object") : undefined);
+const inner = (node: XmlRead): XmlRead =>
+  typeof node === "object" && !Array.isArray(node)
+    ? Object.values(node).find((value) => typeof value === "object")
+    : undefined;
 
 function taxesOf(node: XmlRead): ImpostosJson {
   const icms = inner(at(node, "ICMS"));
@@ -60,9 +63,24 @@ function taxesOf(node: XmlRead): ImpostosJson {
       creditoAliquota: numberAt(icms, "pCredSN"),
       creditoValor: numberAt(icms, "vCredICMSSN"),
     },
-    ipi: { cst: textAt(ipi, "CST"), baseValor: numberAt(ipi, "vBC"), aliquota: numberAt(ipi, "pIPI"), valor: numberAt(ipi, "vIPI") },
-    pis: { cst: textAt(pis, "CST"), baseValor: numberAt(pis, "vBC"), aliquota: numberAt(pis, "pPIS"), valor: numberAt(pis, "vPIS") },
-    cofins: { cst: textAt(cofins, "CST"), baseValor: numberAt(cofins, "vBC"), aliquota: numberAt(cofins, "pCOFINS"), valor: numberAt(cofins, "vCOFINS") },
+    ipi: {
+      cst: textAt(ipi, "CST"),
+      baseValor: numberAt(ipi, "vBC"),
+      aliquota: numberAt(ipi, "pIPI"),
+      valor: numberAt(ipi, "vIPI"),
+    },
+    pis: {
+      cst: textAt(pis, "CST"),
+      baseValor: numberAt(pis, "vBC"),
+      aliquota: numberAt(pis, "pPIS"),
+      valor: numberAt(pis, "vPIS"),
+    },
+    cofins: {
+      cst: textAt(cofins, "CST"),
+      baseValor: numberAt(cofins, "vBC"),
+      aliquota: numberAt(cofins, "pCOFINS"),
+      valor: numberAt(cofins, "vCOFINS"),
+    },
     ...(textAt(node, "IBSCBS.CST") && {
       ibsCbs: {
         cst: textAt(node, "IBSCBS.CST"),
@@ -104,7 +122,10 @@ function itemOf(node: XmlRead): NfeProdutoJson {
     valorOutrasDespesas: numberAt(product, "vOutro"),
     pedidoCompra: textAt(product, "xPed"),
     rastro: allAt(product, "rastro").map((lot) => ({
-      lote: textAt(lot, "nLote"), quantidade: numberAt(lot, "qLote"), fabricacao: noon(textAt(lot, "dFab")), validade: noon(textAt(lot, "dVal")),
+      lote: textAt(lot, "nLote"),
+      quantidade: numberAt(lot, "qLote"),
+      fabricacao: noon(textAt(lot, "dFab")),
+      validade: noon(textAt(lot, "dVal")),
     })),
     cprodAnvisa: textAt(product, "med.cProdANVISA"),
     motivoIsencaoAnvisa: textAt(product, "med.xMotivoIsencao"),
@@ -127,13 +148,16 @@ export function readNote(xml: string): ReadNote {
   const document = at(root, "nfeProc.NFe.infNFe") ?? at(root, "NFe.infNFe");
   const protocol = at(root, "nfeProc.protNFe.infProt");
   const chave = textAt(document, "@Id").replace(/^NFe/, "");
-  if (!document || !/^\d{6}[0-9A-Z]{12}\d{26}$/.test(chave)) throw invalid("O arquivo não é o XML de uma NF-e ou NFC-e.");
-  if (textAt(protocol, "cStat") !== "100" && textAt(protocol, "cStat") !== "150") throw invalid("O XML não traz a autorização da SEFAZ. Peça ao emitente o arquivo autorizado.");
+  if (!document || !/^\d{6}[0-9A-Z]{12}\d{26}$/.test(chave))
+    throw invalid("O arquivo não é o XML de uma NF-e ou NFC-e.");
+  if (textAt(protocol, "cStat") !== "100" && textAt(protocol, "cStat") !== "150")
+    throw invalid("O XML não traz a autorização da SEFAZ. Peça ao emitente o arquivo autorizado.");
   const totals = at(document, "total.ICMSTot");
   const money = (name: string) => numberAt(totals, name);
   const items = allAt(document, "det").map(itemOf);
   const reform = at(document, "total.IBSCBSTot");
-  const codeOf = (list: { value: string; code: string }[], code: string) => list.find((entry) => entry.code === code)?.value;
+  const codeOf = (list: { value: string; code: string }[], code: string) =>
+    list.find((entry) => entry.code === code)?.value;
   const note: NfeJson = {
     chave,
     numero: numberAt(document, "ide.nNF"),
@@ -148,11 +172,23 @@ export function readNote(xml: string): ReadNote {
     protocolo: textAt(protocol, "nProt"),
     dataHoraAutorizacao: instant(textAt(protocol, "dhRecbto")),
     produtos: items,
-    duplicatas: allAt(document, "cobr.dup").map((row) => ({ id: newId(), numero: textAt(row, "nDup"), vencimento: noon(textAt(row, "dVenc")), valor: numberAt(row, "vDup") })),
-    volumes: allAt(document, "transp.vol").map((row) => ({
-      id: newId(), quantidade: Math.trunc(numberAt(row, "qVol")), especie: textAt(row, "esp"), marca: textAt(row, "marca"), pesoLiquido: numberAt(row, "pesoL"), pesoBruto: numberAt(row, "pesoB"),
+    duplicatas: allAt(document, "cobr.dup").map((row) => ({
+      id: newId(),
+      numero: textAt(row, "nDup"),
+      vencimento: noon(textAt(row, "dVenc")),
+      valor: numberAt(row, "vDup"),
     })),
-    referencias: allAt(document, "ide.NFref").flatMap((row) => (textAt(row, "refNFe") ? [{ id: newId(), chave: textAt(row, "refNFe") }] : [])),
+    volumes: allAt(document, "transp.vol").map((row) => ({
+      id: newId(),
+      quantidade: Math.trunc(numberAt(row, "qVol")),
+      especie: textAt(row, "esp"),
+      marca: textAt(row, "marca"),
+      pesoLiquido: numberAt(row, "pesoL"),
+      pesoBruto: numberAt(row, "pesoB"),
+    })),
+    referencias: allAt(document, "ide.NFref").flatMap((row) =>
+      textAt(row, "refNFe") ? [{ id: newId(), chave: textAt(row, "refNFe") }] : [],
+    ),
     transpModFrete: codeOf(modFreteOpcoes, textAt(document, "transp.modFrete")),
     transpNome: textAt(document, "transp.transporta.xNome").slice(0, 60),
     transpCpfCnpj: textAt(document, "transp.transporta.CNPJ"),
@@ -173,7 +209,13 @@ export function readNote(xml: string): ReadNote {
     totalTributos: money("vTotTrib"),
     valorIbs: numberAt(reform, "gIBS.vIBS"),
     valorCbs: numberAt(reform, "gCBS.vCBS"),
-    totais: { ibsCbsTotal: { valorBase: numberAt(reform, "vBCIBSCBS"), ibs: { valor: numberAt(reform, "gIBS.vIBS") }, cbs: { valor: numberAt(reform, "gCBS.vCBS") } } },
+    totais: {
+      ibsCbsTotal: {
+        valorBase: numberAt(reform, "vBCIBSCBS"),
+        ibs: { valor: numberAt(reform, "gIBS.vIBS") },
+        cbs: { valor: numberAt(reform, "gCBS.vCBS") },
+      },
+    },
   };
   return {
     note,

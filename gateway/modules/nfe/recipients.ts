@@ -12,6 +12,7 @@ export function completedRecipient(context: Context, { pessoa = {} }: NfeJson): 
   if (!person) return pessoa;
   const known = recipientFrom(person, pessoa.endUf);
   const isHisAddress = !pessoa.endEndereco || pessoa.endEndereco === known.endEndereco;
-  const isOpen = (name: string) => (name.startsWith("end") ? isHisAddress : !pessoa[(name === "isentoIe" ? "ie" : name) as keyof NfePessoaJson]);
+  const isOpen = (name: string) =>
+    name.startsWith("end") ? isHisAddress : !pessoa[(name === "isentoIe" ? "ie" : name) as keyof NfePessoaJson];
   return { ...pessoa, ...Object.fromEntries(Object.entries(known).filter(([name, value]) => value && isOpen(name))) };
 }

@@ -19,7 +19,13 @@ for (const { method } of [NfeService, NfceService, NfeEntradaService]) {
       const note = notes(context).get(id);
       const left = leftOf(context, note);
       return (note.produtos ?? []).map(({ id: item = "", codigo, produtoNomeNfe, valorUnitario, quantidade, un }) => ({
-        id: item, codigo, produtoNomeNfe, valorUnitario, quantidade, un, quantidadeDevolver: Math.max(0, left.get(item)!),
+        id: item,
+        codigo,
+        produtoNomeNfe,
+        valorUnitario,
+        quantidade,
+        un,
+        quantidadeDevolver: Math.max(0, left.get(item)!),
       }));
     }),
   }));
@@ -35,12 +41,18 @@ function buyerOf(context: Context, cpfCnpj: string, sources: NfeJson[]): NfePess
 /** The full note that stands for a consumer note. */
 const replacementOf = (context: Context, { chave }: NfeJson): NfeJson | undefined =>
   notes(context)
-    .list({ match: { tipo: "nfe", reimpressao: true }, conditions: [{ fieldName: "referencias[*].chave", operator: "EQUALS", value: chave }] })
+    .list({
+      match: { tipo: "nfe", reimpressao: true },
+      conditions: [{ fieldName: "referencias[*].chave", operator: "EQUALS", value: chave }],
+    })
     .find(({ situacao }) => situacao !== "CANCELADA" && situacao !== "INUTILIZADA");
 
 beforeCancellingNote((context, note) => {
   const full = note.tipo === "nfce" ? replacementOf(context, note) : undefined;
-  if (full) throw invalid(`A ${labelOf(note)} tem uma NF-e de reimpressão (${labelOf(full)}, ${full.situacao}). ${full.numero ? "Cancele" : "Exclua"} a NF-e antes.`);
+  if (full)
+    throw invalid(
+      `A ${labelOf(note)} tem uma NF-e de reimpressão (${labelOf(full)}, ${full.situacao}). ${full.numero ? "Cancele" : "Exclua"} a NF-e antes.`,
+    );
 });
 
 /** Goods and money have moved with the consumer notes. */
@@ -49,7 +61,8 @@ const REPLACEMENT_CFOP = "5929";
 rule(NfceService.method.gerarReimpressao, ({ ids = [], pessoaCpfCnpj }, context) =>
   context.transaction(() => {
     const sources = [...new Set(ids)].map((id) => noteOf(context, id, "nfce"));
-    if (!sources.length) throw invalid("É necessário inserir ao menos um registro para poder utilizar esta função.", "ids");
+    if (!sources.length)
+      throw invalid("É necessário inserir ao menos um registro para poder utilizar esta função.", "ids");
     const buyer = onlyCpfCnpj(pessoaCpfCnpj);
     for (const source of sources) {
       const { numero, situacao, pessoa } = source;
@@ -62,7 +75,9 @@ rule(NfceService.method.gerarReimpressao, ({ ids = [], pessoaCpfCnpj }, context)
       reimpressao: true,
       naturezaOperacao: "LANÇAMENTO RELATIVO A CUPOM FISCAL",
       pessoa: buyerOf(context, buyer, sources),
-      produtos: sources.flatMap(({ produtos = [] }) => produtos.map((item) => ({ ...item, id: newId(), cfop: REPLACEMENT_CFOP }))),
+      produtos: sources.flatMap(({ produtos = [] }) =>
+        produtos.map((item) => ({ ...item, id: newId(), cfop: REPLACEMENT_CFOP })),
+      ),
       referencias: sources.map(({ chave }) => ({ id: newId(), chave, createdAt: new Date().toISOString() })),
     });
     return { status: "ok", nfe };

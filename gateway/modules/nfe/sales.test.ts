@@ -31,13 +31,30 @@ import { billedWithSurcharges } from "./shared/surcharges.ts";
 import { keepXml, readXmlFile } from "./shared/xmlFiles.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
 
-const address = { endCep: "30112010", endEndereco: "Rua Pernambuco", endNumero: "850", endBairro: "Savassi", endCidade: "Belo Horizonte", endUf: "MG" };
+const address = {
+  endCep: "30112010",
+  endEndereco: "Rua Pernambuco",
+  endNumero: "850",
+  endBairro: "Savassi",
+  endCidade: "Belo Horizonte",
+  endUf: "MG",
+};
 const pessoa = { nome: "Mercearia", cpfCnpj: "11444777000161", endCidadeCodigo: "3106200", ...address };
 
 let shop: TestCompanies;
 let ana: Context;
 beforeAll(async () => {
-  shop = await makeWholeCompanies([{ id: "loja", name: "Loja", cpfCnpj: "12345678000195", ie: "0623079040081", simples: true, endCidadeCodigo: "3106200", ...address }]);
+  shop = await makeWholeCompanies([
+    {
+      id: "loja",
+      name: "Loja",
+      cpfCnpj: "12345678000195",
+      ie: "0623079040081",
+      simples: true,
+      endCidadeCodigo: "3106200",
+      ...address,
+    },
+  ]);
   ana = shop.as("loja.admin");
   installCertificate(ana, pack([issue()]), "senha-a1");
   ana.records(TributacaoSchema).create({ nome: "Simples", cfopSaida: "5102" }, "plain");
@@ -47,19 +64,30 @@ afterAll(() => shop.close());
 
 function settings(vendas: ConfigJson["vendas"]): void {
   const config = newConfig();
-  const next: ConfigJson = { ...config, nome: "Loja", vendas: { ...config.vendas, ...vendas }, dfe: { ...config.dfe, regimeTributario: "SIMPLES", tributacaoId: "plain" } };
+  const next: ConfigJson = {
+    ...config,
+    nome: "Loja",
+    vendas: { ...config.vendas, ...vendas },
+    dfe: { ...config.dfe, regimeTributario: "SIMPLES", tributacaoId: "plain" },
+  };
   const records = ana.records(ConfigSchema);
   if (records.find("loja")) records.update("loja", next);
   else records.create(next, "loja");
 }
-const ask = <T = { pedido: PedidoJson }>(verb: string, path: string, body?: object) => shop.call<T>(ana, verb, path, body);
-const product = (valorUnitario: number) => ana.records(ProdutoSchema).create({ nome: "Queijo", un: "UN", valorUnitario, ncm: "04069020", situacao: "ATIVO" }).id!;
+const ask = <T = { pedido: PedidoJson }>(verb: string, path: string, body?: object) =>
+  shop.call<T>(ana, verb, path, body);
+const product = (valorUnitario: number) =>
+  ana.records(ProdutoSchema).create({ nome: "Queijo", un: "UN", valorUnitario, ncm: "04069020", situacao: "ATIVO" })
+    .id!;
 const stockOf = (id: string) => ana.records(ProdutoSchema).get(id).quantidadeEstoqueTotal;
 async function sale(lines: object[], more: PedidoJson = {}): Promise<PedidoJson> {
   const { id } = (await ask("POST", "/pedidos", { pedido: { tipo: "ped", pessoa } })).pedido;
-  for (const [index, line] of lines.entries()) await ask("POST", `/pedidos/${id}/produtos`, { productId: `${id}${index}`, product: line });
+  for (const [index, line] of lines.entries())
+    await ask("POST", `/pedidos/${id}/produtos`, { productId: `${id}${index}`, product: line });
   const paths = Object.keys(more).map((name) => name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`));
-  return paths.length ? (await ask("PUT", `/pedidos/${id}`, { id, pedido: more, updateMask: { paths } })).pedido : (await ask("GET", `/pedidos/${id}`)).pedido;
+  return paths.length
+    ? (await ask("PUT", `/pedidos/${id}`, { id, pedido: more, updateMask: { paths } })).pedido
+    : (await ask("GET", `/pedidos/${id}`)).pedido;
 }
 async function noteOf(...sales: PedidoJson[]): Promise<NfeJson> {
   const { pedido } = await ask("POST", "/pedidos/gera-nf", { ids: sales.map(({ id }) => id), tipo: "nfe" });
@@ -68,10 +96,22 @@ async function noteOf(...sales: PedidoJson[]): Promise<NfeJson> {
 
 it("a note tells the sizes of a product apart by their own codes", async () => {
   settings({});
-  const variations = Object.fromEntries(["P", "M"].map((Tamanho) => [Tamanho, { attributes: { Tamanho }, sku: `CAM-${Tamanho}` }]));
-  const { produto } = await ask<{ produto: ProdutoJson }>("POST", "/produtos", { produto: { nome: "Camiseta", codigoProduto: "CAM", ncm: "61091000", valorUnitario: 50, variations } });
-  const sizes = Object.values(produto.variations!).map(({ id }) => ({ produtoId: produto.id, variationProductId: id, codigo: "CAM", quantidade: 1 }));
-  expect((await noteOf(await sale(sizes))).produtos!.map(({ codigo }) => codigo).toSorted()).toEqual(["CAM-M", "CAM-P"]);
+  const variations = Object.fromEntries(
+    ["P", "M"].map((Tamanho) => [Tamanho, { attributes: { Tamanho }, sku: `CAM-${Tamanho}` }]),
+  );
+  const { produto } = await ask<{ produto: ProdutoJson }>("POST", "/produtos", {
+    produto: { nome: "Camiseta", codigoProduto: "CAM", ncm: "61091000", valorUnitario: 50, variations },
+  });
+  const sizes = Object.values(produto.variations!).map(({ id }) => ({
+    produtoId: produto.id,
+    variationProductId: id,
+    codigo: "CAM",
+    quantidade: 1,
+  }));
+  expect((await noteOf(await sale(sizes))).produtos!.map(({ codigo }) => codigo).toSorted()).toEqual([
+    "CAM-M",
+    "CAM-P",
+  ]);
 });
 
 it("goods leave stock once, whether the note or the closing comes first", async () => {
@@ -81,13 +121,17 @@ it("goods leave stock once, whether the note or the closing comes first", async 
   expect(stockOf(produtoId)).toBeFalsy();
   const note = await noteOf(order);
   expect([note.situacao, stockOf(produtoId)]).toEqual(["AUTORIZADA", -3]);
-  await ask("POST", `/pedidos/${order.id}/payments`, { payments: [{ id: "a", formaPagamentoId: "cash", valorPago: 30 }] });
+  await ask("POST", `/pedidos/${order.id}/payments`, {
+    payments: [{ id: "a", formaPagamentoId: "cash", valorPago: 30 }],
+  });
   expect(stockOf(produtoId)).toBe(-3);
   await ask("POST", `/nfe/${note.id}/cancelar`, { motivoCancelamento: "Cliente desistiu da compra" });
   expect(stockOf(produtoId)).toBe(-3);
 
   // A note that was typed by hand has taken the goods; the sale that it is tied to later must not take them again.
-  const { nfe: typed } = await ask<{ nfe: NfeJson }>("POST", "/nfe", { nfe: { pessoa: { ...pessoa, endCidadeCod: "3106200" }, produtos: [{ produtoId, quantidade: 2 }] } });
+  const { nfe: typed } = await ask<{ nfe: NfeJson }>("POST", "/nfe", {
+    nfe: { pessoa: { ...pessoa, endCidadeCod: "3106200" }, produtos: [{ produtoId, quantidade: 2 }] },
+  });
   await ask("POST", `/nfe/${typed.id}/emitir`);
   expect(stockOf(produtoId)).toBe(-5);
   const later = await sale([{ produtoId, quantidade: 2 }]);
@@ -100,7 +144,10 @@ it("a note that was authorised stays so, even when its sale cannot take the good
   const produtoId = product(10);
   const order = await sale([{ produtoId, quantidade: 1 }]);
   // Meanwhile it has got variations, and nobody said which one was sold.
-  ana.records(ProdutoSchema).update(produtoId, { ...ana.records(ProdutoSchema).get(produtoId), variations: { red: { id: "red", active: true } } });
+  ana.records(ProdutoSchema).update(produtoId, {
+    ...ana.records(ProdutoSchema).get(produtoId),
+    variations: { red: { id: "red", active: true } },
+  });
   expect(await noteOf(order)).toMatchObject({ situacao: "AUTORIZADA" });
   expect((await ask("GET", `/pedidos/${order.id}`)).pedido).toMatchObject({ nfeSituacao: "AUTORIZADA" });
 });
@@ -108,7 +155,11 @@ it("a note that was authorised stays so, even when its sale cannot take the good
 it("a note costs what its sale costs, with surcharges of lines and of the whole, discounts and freight", async () => {
   settings({});
   const produtoId = product(33.33);
-  const order = await sale([{ produtoId, quantidade: 3, acrescimoValor: 1.11 }], { acrescimoValor: 7.77, descontoValor: 3.33, valorFrete: 12.5 });
+  const order = await sale([{ produtoId, quantidade: 3, acrescimoValor: 1.11 }], {
+    acrescimoValor: 7.77,
+    descontoValor: 3.33,
+    valorFrete: 12.5,
+  });
   const note = await noteOf(order);
   expect(note).toMatchObject({ situacao: "AUTORIZADA", total: order.valorTotal });
 });
@@ -116,8 +167,13 @@ it("a note costs what its sale costs, with surcharges of lines and of the whole,
 it("goods that were given away cost nothing on the note", async () => {
   settings({});
   const [bought, gift] = [product(20), product(5)];
-  const { id, produtos } = await sale([{ produtoId: bought, quantidade: 1 }, { produtoId: gift, quantidade: 1 }]);
-  const { pedido: order } = await ask("PUT", `/pedidos/${id}/produtos/${produtos![1]!.id}`, { product: { ...produtos![1], valorUnitario: 0 } });
+  const { id, produtos } = await sale([
+    { produtoId: bought, quantidade: 1 },
+    { produtoId: gift, quantidade: 1 },
+  ]);
+  const { pedido: order } = await ask("PUT", `/pedidos/${id}/produtos/${produtos![1]!.id}`, {
+    product: { ...produtos![1], valorUnitario: 0 },
+  });
   expect([order.valorTotal, (await noteOf(order)).total]).toEqual([20, 20]);
 });
 
@@ -130,38 +186,82 @@ it("a sale's note that was refused goes out once its product is put right, under
   expect(await outcome(noteOf(order))).toContain("Rejeicao 778");
   const refused = ana.records(NfeSchema).first({ match: { situacao: "REJEITADA" } })!;
   records.update(produtoId, { ...records.get(produtoId), ncm: "22021000" });
-  expect(await noteOf(order)).toMatchObject({ situacao: "AUTORIZADA", numero: refused.numero, produtos: [{ ncm: "22021000" }] });
+  expect(await noteOf(order)).toMatchObject({
+    situacao: "AUTORIZADA",
+    numero: refused.numero,
+    produtos: [{ ncm: "22021000" }],
+  });
 });
 
 it("a refused note follows what changes in its sale, and keeps what was typed about the rest", async () => {
   settings({});
-  const order = await sale([{ produtoId: product(10), quantidade: 1 }, { produtoId: product(20), quantidade: 1 }]);
+  const order = await sale([
+    { produtoId: product(10), quantidade: 1 },
+    { produtoId: product(20), quantidade: 1 },
+  ]);
   const { nfeId } = (await ask("POST", "/pedidos/gera-nf", { ids: [order.id], tipo: "nfe", apenasGerar: true })).pedido;
-  const change = (line: PedidoProdutoJson, more: object) => ask("PUT", `/pedidos/${order.id}/produtos/${line.id}`, { product: { ...line, ...more } });
-  const { nfe: { produtos: [typed] = [] } } = await ask<{ nfe: NfeJson }>("GET", `/nfe/${nfeId}`);
+  const change = (line: PedidoProdutoJson, more: object) =>
+    ask("PUT", `/pedidos/${order.id}/produtos/${line.id}`, { product: { ...line, ...more } });
+  const {
+    nfe: { produtos: [typed] = [] },
+  } = await ask<{ nfe: NfeJson }>("GET", `/nfe/${nfeId}`);
   await ask("PUT", `/nfe/produtos/${typed!.id}`, { nfeId, id: typed!.id, produto: { ...typed, cfop: "5949" } });
   await change(order.produtos![1]!, { quantidade: 3 });
-  await ask("POST", `/pedidos/${order.id}/produtos`, { productId: `${order.id}new`, product: { produtoId: product(7.77), quantidade: 1 } });
-  await ask("POST", `/pedidos/${order.id}/payments`, { payments: [{ id: `${order.id}paid`, formaPagamentoId: "cash", valorPago: 50 }] });
+  await ask("POST", `/pedidos/${order.id}/produtos`, {
+    productId: `${order.id}new`,
+    product: { produtoId: product(7.77), quantidade: 1 },
+  });
+  await ask("POST", `/pedidos/${order.id}/payments`, {
+    payments: [{ id: `${order.id}paid`, formaPagamentoId: "cash", valorPago: 50 }],
+  });
   expect(await noteOf(order)).toMatchObject({
-    id: nfeId, situacao: "AUTORIZADA", total: 77.77, totalPago: 50,
-    produtos: [{ id: typed!.id, cfop: "5949", quantidade: 1 }, { cfop: "5102", quantidade: 3 }, { quantidade: 1, total: 7.77 }],
+    id: nfeId,
+    situacao: "AUTORIZADA",
+    total: 77.77,
+    totalPago: 50,
+    produtos: [
+      { id: typed!.id, cfop: "5949", quantidade: 1 },
+      { cfop: "5102", quantidade: 3 },
+      { quantidade: 1, total: 7.77 },
+    ],
   });
   expect(await outcome(change(order.produtos![0]!, { quantidade: 2 }))).toContain("Cancele a nota antes");
 });
 
 it("a note that was not sent yet names the batches that leave with its sale, whatever changes", async () => {
   settings({ baixaEstoqueMomento: "BAIXA_ESTOQUE_MOMENTO_FECHAMENTO" });
-  const produtoId = ana.records(ProdutoSchema).create({ nome: "Soro", un: "UN", valorUnitario: 10, ncm: "04069020", situacao: "ATIVO", hasBatchControl: true }).id!;
-  const batch = (batchNumber: string, year: number) => ({ batchNumber, manufacturingDate: "2026-01-10T03:00:00Z", expirationDate: `${year}-01-10T03:00:00Z` });
-  const entry = [batch("A", 2031), batch("B", 2032)].map((own, index) => ({ lineId: String(index), produtoId, quantidade: 5, batch: own }));
+  const produtoId = ana.records(ProdutoSchema).create({
+    nome: "Soro",
+    un: "UN",
+    valorUnitario: 10,
+    ncm: "04069020",
+    situacao: "ATIVO",
+    hasBatchControl: true,
+  }).id!;
+  const batch = (batchNumber: string, year: number) => ({
+    batchNumber,
+    manufacturingDate: "2026-01-10T03:00:00Z",
+    expirationDate: `${year}-01-10T03:00:00Z`,
+  });
+  const entry = [batch("A", 2031), batch("B", 2032)].map((own, index) => ({
+    lineId: String(index),
+    produtoId,
+    quantidade: 5,
+    batch: own,
+  }));
   const [, second] = moveStock(ana, { origem: "MANUAL", origemId: "serum" }, entry);
   const order = await sale([{ produtoId, quantidade: 2 }]);
   const { nfeId } = (await ask("POST", "/pedidos/gera-nf", { ids: [order.id], tipo: "nfe", apenasGerar: true })).pedido;
-  const lots = async () => (await ask<{ nfe: NfeJson }>("GET", `/nfe/${nfeId}`)).nfe.produtos![0]!.rastro?.map(({ lote, quantidade }) => [lote, quantidade]);
+  const lots = async () =>
+    (await ask<{ nfe: NfeJson }>("GET", `/nfe/${nfeId}`)).nfe.produtos![0]!.rastro?.map(({ lote, quantidade }) => [
+      lote,
+      quantidade,
+    ]);
   const change = async (more: object) => {
     const { pedido } = await ask("GET", `/pedidos/${order.id}`);
-    await ask("PUT", `/pedidos/${order.id}/produtos/${order.produtos![0]!.id}`, { product: { ...pedido.produtos![0], ...more } });
+    await ask("PUT", `/pedidos/${order.id}/produtos/${order.produtos![0]!.id}`, {
+      product: { ...pedido.produtos![0], ...more },
+    });
   };
   expect(await lots()).toBeUndefined();
   const { id } = second!.lotes![0]!;
@@ -170,57 +270,124 @@ it("a note that was not sent yet names the batches that leave with its sale, wha
   await change({ quantidade: 3 });
   expect(await lots()).toEqual([["B", 3]]);
   await change({ batch: {} });
-  await ask("POST", `/pedidos/${order.id}/payments`, { payments: [{ id: newId(), formaPagamentoId: "cash", valorPago: 30 }] });
+  await ask("POST", `/pedidos/${order.id}/payments`, {
+    payments: [{ id: newId(), formaPagamentoId: "cash", valorPago: 30 }],
+  });
   expect(await lots()).toEqual([["A", 3]]);
 });
 
 it("the note names the units that were sold", async () => {
-  const produtoId = ana.records(ProdutoSchema).create({ nome: "Celular", un: "UN", valorUnitario: 900, ncm: "85171300", situacao: "ATIVO", hasSerialControl: true }).id!;
-  moveStock(ana, { origem: "MANUAL", origemId: "phones" }, [{ lineId: "1", produtoId, quantidade: 2, serial: { serialNumbers: ["356842117301015", "356842117301387"] } }]);
+  const produtoId = ana.records(ProdutoSchema).create({
+    nome: "Celular",
+    un: "UN",
+    valorUnitario: 900,
+    ncm: "85171300",
+    situacao: "ATIVO",
+    hasSerialControl: true,
+  }).id!;
+  moveStock(ana, { origem: "MANUAL", origemId: "phones" }, [
+    { lineId: "1", produtoId, quantidade: 2, serial: { serialNumbers: ["356842117301015", "356842117301387"] } },
+  ]);
   const unit = ana.records(SerialSchema).first({ match: { serialNumber: "356842117301387" } })!;
-  const order = await sale([{ produtoId, quantidade: 1, obs: "Cor preta", serial: { ids: [unit.id], serialNumbers: [unit.serialNumber] } }]);
+  const order = await sale([
+    { produtoId, quantidade: 1, obs: "Cor preta", serial: { ids: [unit.id], serialNumbers: [unit.serialNumber] } },
+  ]);
   // At the till the customer is often named last.
   ana.records(PersonSchema).create({ name: "Maria" }, "maria");
-  await ask("PUT", `/pedidos/${order.id}`, { id: order.id, pedido: { pessoa: { ...pessoa, id: "maria", nome: "Maria" } }, updateMask: { paths: ["pessoa"] } });
-  expect(ana.records(SerialSchema).first({ match: { serialNumber: "356842117301387" } })).toMatchObject({ personName: "Maria" });
-  const { pedidoList } = await ask<{ pedidoList: PedidoJson[] }>("POST", "/pedidos/list", { filter: { main: "356842117301387" } });
+  await ask("PUT", `/pedidos/${order.id}`, {
+    id: order.id,
+    pedido: { pessoa: { ...pessoa, id: "maria", nome: "Maria" } },
+    updateMask: { paths: ["pessoa"] },
+  });
+  expect(ana.records(SerialSchema).first({ match: { serialNumber: "356842117301387" } })).toMatchObject({
+    personName: "Maria",
+  });
+  const { pedidoList } = await ask<{ pedidoList: PedidoJson[] }>("POST", "/pedidos/list", {
+    filter: { main: "356842117301387" },
+  });
   expect(pedidoList.map(({ id }) => id)).toEqual([order.id]);
   const { produtos } = await noteOf(order);
   expect(produtos![0].obs).toBe("Nº de série 356842117301387. Cor preta");
 
-  await ask("POST", `/pedidos/${order.id}/payments`, { payments: [{ id: newId(), formaPagamentoId: "cash", valorPago: 900 }] });
-  const { devolucao } = await ask<{ devolucao: DevolucaoJson }>("POST", "/devolucao/gera-from-pedido", { pedidoId: order.id, itens: [{ vendaItemId: order.produtos![0].id, quantidade: 1 }] });
+  await ask("POST", `/pedidos/${order.id}/payments`, {
+    payments: [{ id: newId(), formaPagamentoId: "cash", valorPago: 900 }],
+  });
+  const { devolucao } = await ask<{ devolucao: DevolucaoJson }>("POST", "/devolucao/gera-from-pedido", {
+    pedidoId: order.id,
+    itens: [{ vendaItemId: order.produtos![0].id, quantidade: 1 }],
+  });
   await ask("POST", `/devolucao/${devolucao.id}/finaliza`, {});
   const back = (await ask<{ devolucao: DevolucaoJson }>("POST", `/devolucao/${devolucao.id}/nfe`)).devolucao;
-  expect((await ask<{ nfe: NfeJson }>("GET", `/nfe/${back.nfeId}`)).nfe.produtos![0].obs).toBe("Nº de série 356842117301387");
+  expect((await ask<{ nfe: NfeJson }>("GET", `/nfe/${back.nfeId}`)).nfe.produtos![0].obs).toBe(
+    "Nº de série 356842117301387",
+  );
 });
 
 it("a note without a sale takes the units that it names, and who receives it gets them with their numbers", async () => {
-  const produtoId = ana.records(ProdutoSchema).create({ nome: "Tablet", un: "UN", valorUnitario: 700, ncm: "84713012", situacao: "ATIVO", hasSerialControl: true }).id!;
-  moveStock(ana, { origem: "MANUAL", origemId: "tablets" }, [{ lineId: "1", produtoId, quantidade: 3, serial: { serialNumbers: ["T1", "T2", "T3"] } }]);
-  const send = (obs: string) => issueNote(ana, makeNote(ana, "nfe", { pessoa: { ...pessoa, endCidadeCod: "3106200" }, naturezaOperacao: "TRANSFERENCIA", produtos: [{ produtoId, quantidade: 2, obs }] }).id!);
-  const there = () => ana.records(SerialSchema).list({ match: { productId: produtoId, status: "SERIAL_STATUS_AVAILABLE" } }).map(({ serialNumber }) => serialNumber);
+  const produtoId = ana.records(ProdutoSchema).create({
+    nome: "Tablet",
+    un: "UN",
+    valorUnitario: 700,
+    ncm: "84713012",
+    situacao: "ATIVO",
+    hasSerialControl: true,
+  }).id!;
+  moveStock(ana, { origem: "MANUAL", origemId: "tablets" }, [
+    { lineId: "1", produtoId, quantidade: 3, serial: { serialNumbers: ["T1", "T2", "T3"] } },
+  ]);
+  const send = (obs: string) =>
+    issueNote(
+      ana,
+      makeNote(ana, "nfe", {
+        pessoa: { ...pessoa, endCidadeCod: "3106200" },
+        naturezaOperacao: "TRANSFERENCIA",
+        produtos: [{ produtoId, quantidade: 2, obs }],
+      }).id!,
+    );
+  const there = () =>
+    ana
+      .records(SerialSchema)
+      .list({ match: { productId: produtoId, status: "SERIAL_STATUS_AVAILABLE" } })
+      .map(({ serialNumber }) => serialNumber);
   expect(await outcome(send("Nº de série T2, T9. Usado"))).toContain("a série T9 não está no estoque");
   expect(await outcome(send("Nº de série T2"))).toContain("há 1 número de série para a quantidade 2");
   await send("Nº de série T2, T3. Usado");
   expect([stockOf(produtoId), there()]).toEqual([1, ["T1"]]);
-  for (let turn = 0; turn < 2; turn++) receiveStock(ana, { id: "in", tipo: "nfeentrada", produtos: [{ id: "1", produtoId, quantidade: 2, obs: "Nº de série T2, T8" }] }, [{ lineId: "1", produtoId, quantidade: 2 }]);
+  for (let turn = 0; turn < 2; turn++)
+    receiveStock(
+      ana,
+      { id: "in", tipo: "nfeentrada", produtos: [{ id: "1", produtoId, quantidade: 2, obs: "Nº de série T2, T8" }] },
+      [{ lineId: "1", produtoId, quantidade: 2 }],
+    );
   expect([stockOf(produtoId), there().sort()]).toEqual([3, ["T1", "T2", "T8"]]);
 });
 
 it("a sale that is paid in part gets its note as well", async () => {
   settings({});
   const order = await sale([{ produtoId: product(100), quantidade: 1 }]);
-  await ask("POST", `/pedidos/${order.id}/payments`, { payments: [{ id: "a", formaPagamentoId: "cash", valorPago: 30 }] });
+  await ask("POST", `/pedidos/${order.id}/payments`, {
+    payments: [{ id: "a", formaPagamentoId: "cash", valorPago: 30 }],
+  });
   expect(await noteOf(order)).toMatchObject({ situacao: "AUTORIZADA", total: 100, totalPago: 30 });
 });
 
 it("of instalments that pay for services too, the note names what is for the goods", async () => {
-  ana.records(PaymentMethodSchema).create({ nome: "Boleto 3x", tipoPagamento: "BOLETO", lancarContasReceber: true, parcelas: [30, 60, 90].map((dias, index) => ({ numeroParcela: index + 1, dias })) }, "bill");
+  ana.records(PaymentMethodSchema).create(
+    {
+      nome: "Boleto 3x",
+      tipoPagamento: "BOLETO",
+      lancarContasReceber: true,
+      parcelas: [30, 60, 90].map((dias, index) => ({ numeroParcela: index + 1, dias })),
+    },
+    "bill",
+  );
   const { id } = ana.records(PersonSchema).create({ name: "Mercearia", cpfCnpj: "11444777000161" });
   const paid = async (payments: object[]) => {
     const order = await sale([{ produtoId: product(100), quantidade: 1 }], { pessoa: { ...pessoa, id } });
-    await ask("POST", `/pedidos/${order.id}/servicos`, { serviceId: newId(), service: { servicoNome: "Montagem", un: "UN", quantidade: 1, valorUnitario: 400 } });
+    await ask("POST", `/pedidos/${order.id}/servicos`, {
+      serviceId: newId(),
+      service: { servicoNome: "Montagem", un: "UN", quantidade: 1, valorUnitario: 400 },
+    });
     await ask("POST", `/pedidos/${order.id}/payments`, { payments });
     return order;
   };
@@ -230,8 +397,18 @@ it("of instalments that pay for services too, the note names what is for the goo
     return [situacao, total, pagamentos.map(({ valor }) => valor), duplicatas.map(({ valor }) => valor)];
   };
   const bill = { formaPagamentoId: "bill", numeroParcelas: 3 };
-  expect(await noteAfter([{ id: "a", ...bill, valorPago: 500 }])).toEqual(["AUTORIZADA", 100, [100], [33.34, 33.33, 33.33]]);
-  expect(await noteAfter([{ id: "a", formaPagamentoId: "cash", valorPago: 200 }, { id: "b", ...bill, valorPago: 300 }])).toEqual(["AUTORIZADA", 100, [100], []]);
+  expect(await noteAfter([{ id: "a", ...bill, valorPago: 500 }])).toEqual([
+    "AUTORIZADA",
+    100,
+    [100],
+    [33.34, 33.33, 33.33],
+  ]);
+  expect(
+    await noteAfter([
+      { id: "a", formaPagamentoId: "cash", valorPago: 200 },
+      { id: "b", ...bill, valorPago: 300 },
+    ]),
+  ).toEqual(["AUTORIZADA", 100, [100], []]);
   // One note for what a customer had in a month.
   const month = [1, 2, 3].map((turn) => [{ id: `m${turn}`, ...bill, valorPago: 500 }]);
   expect(await noteAfter(...month)).toEqual(["AUTORIZADA", 300, [100, 100, 100], [100.02, 99.99, 99.99]]);
@@ -240,9 +417,16 @@ it("of instalments that pay for services too, the note names what is for the goo
 it("what is hired is no sale: the note has the other goods, and what was paid for them", async () => {
   const stand = { produtoId: product(320), quantidade: 1, valorUnitario: 90, locacao: true };
   const order = await sale([{ produtoId: product(100), quantidade: 1 }, stand]);
-  await ask("POST", `/pedidos/${order.id}/payments`, { payments: [{ id: "a", formaPagamentoId: "cash", valorPago: 190 }] });
+  await ask("POST", `/pedidos/${order.id}/payments`, {
+    payments: [{ id: "a", formaPagamentoId: "cash", valorPago: 190 }],
+  });
   const { situacao, total, produtos, pagamentos } = await noteOf(order);
-  expect([situacao, total, produtos!.length, pagamentos!.map(({ valor }) => valor)]).toEqual(["AUTORIZADA", 100, 1, [100]]);
+  expect([situacao, total, produtos!.length, pagamentos!.map(({ valor }) => valor)]).toEqual([
+    "AUTORIZADA",
+    100,
+    1,
+    [100],
+  ]);
   expect(await outcome(noteOf(await sale([stand])))).toMatch("locação e comodato não são venda");
 });
 
@@ -251,11 +435,24 @@ it("notes are mailed with their files, in the words and from the account that we
   const note = await noteOf(await sale([{ produtoId: product(12.5), quantidade: 2 }]));
   const accounts = ana.records(IntegrationSchema);
   accounts.create({ name: "Financeiro", channel: "CHANNEL_EMAIL", status: "INTEGRATION_STATUS_CONNECTED" }, "mail");
-  ana.records(MessageTemplateSchema).create({ name: "Curto", eventType: "fiscal.nota.emitida", channel: "CHANNEL_EMAIL", subject: "NF {{nota.numero}}", content: "São {{nota.valor}}." }, "short");
-  const send = (more: object) => ask<NfeEnviaXmlResponseJson>("POST", "/nfe/envia-xml", { ids: [note.id], tipoDocumento: "nfe", ...more });
+  ana.records(MessageTemplateSchema).create(
+    {
+      name: "Curto",
+      eventType: "fiscal.nota.emitida",
+      channel: "CHANNEL_EMAIL",
+      subject: "NF {{nota.numero}}",
+      content: "São {{nota.valor}}.",
+    },
+    "short",
+  );
+  const send = (more: object) =>
+    ask<NfeEnviaXmlResponseJson>("POST", "/nfe/envia-xml", { ids: [note.id], tipoDocumento: "nfe", ...more });
   await send({ email: "rita@x.example", emailIntegrationId: "mail", messageTemplateId: "short" });
   const [mail] = mailsTo(shop.store, "rita@x.example");
-  expect(mail).toMatchObject({ subject: `NF ${note.numero}`, files: [{ name: `nfe-${note.chave}.xml` }, { name: `nfe-${note.chave}.pdf` }] });
+  expect(mail).toMatchObject({
+    subject: `NF ${note.numero}`,
+    files: [{ name: `nfe-${note.chave}.xml` }, { name: `nfe-${note.chave}.pdf` }],
+  });
   expect(mail.text).toMatch(/São R\$\s25,00\./);
   expect(ana.records(MessageSchema).list()).toMatchObject([{ integrationName: "Financeiro" }]);
   expect((await send({ whatsappNumero: "31988887777" })).whatsappWebMessage).toContain(`nota fiscal ${note.numero}`);
@@ -290,15 +487,24 @@ it("goods come back once, whether by a return or by a note of their own", async 
   const produtoId = product(10);
   const order = await sale([{ produtoId, quantidade: 5 }]);
   const note = await noteOf(order);
-  await ask("POST", `/pedidos/${order.id}/payments`, { payments: [{ id: "a", formaPagamentoId: "cash", valorPago: 50 }] });
+  await ask("POST", `/pedidos/${order.id}/payments`, {
+    payments: [{ id: "a", formaPagamentoId: "cash", valorPago: 50 }],
+  });
   const [{ id: line }] = order.produtos!;
   const giveBack = async (quantidade: number) => {
-    const { devolucao } = await ask<{ devolucao: DevolucaoJson }>("POST", "/devolucao/gera-from-pedido", { pedidoId: order.id, itens: [{ vendaItemId: line, quantidade }] });
+    const { devolucao } = await ask<{ devolucao: DevolucaoJson }>("POST", "/devolucao/gera-from-pedido", {
+      pedidoId: order.id,
+      itens: [{ vendaItemId: line, quantidade }],
+    });
     await ask("POST", `/devolucao/${devolucao.id}/finaliza`, {});
     return devolucao.id!;
   };
   const byNote = (quantidadeDevolver: number) =>
-    ask<{ nfe: NfeJson }>("POST", "/nfe/gerar-devolucao", { ids: [note.id], force: true, itensADevolver: [{ id: note.produtos![0].id, un: "UN", quantidadeDevolver }] });
+    ask<{ nfe: NfeJson }>("POST", "/nfe/gerar-devolucao", {
+      ids: [note.id],
+      force: true,
+      itensADevolver: [{ id: note.produtos![0].id, un: "UN", quantidadeDevolver }],
+    });
 
   const devolucao = await giveBack(2);
   expect(stockOf(produtoId)).toBe(-3);
@@ -314,11 +520,22 @@ it("goods come back once, whether by a return or by a note of their own", async 
 
 it("the instalments on a note make up what the buyer owes, with its taxes on top, however often it is sent", () => {
   const note: NfeJson = {
-    tipo: "nfe", origens: ["pedido:1"], produtos: [{ impostos: { ipi: { valor: 5 }, icms: { stValor: 7.5 } } }],
-    duplicatas: [1, 2].map((month) => ({ id: String(month), numero: String(month), valor: 50, vencimento: `2027-0${month}-20T12:00:00Z` })),
+    tipo: "nfe",
+    origens: ["pedido:1"],
+    produtos: [{ impostos: { ipi: { valor: 5 }, icms: { stValor: 7.5 } } }],
+    duplicatas: [1, 2].map((month) => ({
+      id: String(month),
+      numero: String(month),
+      valor: 50,
+      vencimento: `2027-0${month}-20T12:00:00Z`,
+    })),
   };
   const billed = billedWithSurcharges(note);
-  expect(billed).toMatchObject([{ numero: "1", valor: 50 }, { numero: "2", valor: 12.5, vencimento: "2027-01-20T12:00:00Z" }, { numero: "3", valor: 50 }]);
+  expect(billed).toMatchObject([
+    { numero: "1", valor: 50 },
+    { numero: "2", valor: 12.5, vencimento: "2027-01-20T12:00:00Z" },
+    { numero: "3", valor: 50 },
+  ]);
   expect(billedWithSurcharges({ ...note, duplicatas: billed })).toEqual(billed);
   expect(billedWithSurcharges({ ...note, origens: [] })).toEqual(note.duplicatas);
 });

@@ -35,20 +35,43 @@ const itemsOf = (dice: Dice, products: readonly ProdutoJson[], most: number): Nf
 
 function sold(context: Context, dice: Dice, customers: PersonJson[], products: ProdutoJson[]): void {
   for (let days = 340; days > 0; days -= 11) {
-    const draft = makeNote(context, "nfe", { pessoa: { ...recipientFrom(dice.pick(customers)), revenda: true }, produtos: itemsOf(dice, products, 4), estoquePeloPedido: true });
+    const draft = makeNote(context, "nfe", {
+      pessoa: { ...recipientFrom(dice.pick(customers)), revenda: true },
+      produtos: itemsOf(dice, products, 4),
+      estoquePeloPedido: true,
+    });
     const note = issueSample(context, draft, ago(days));
     if (days % 7 === 0 && note.situacao === "AUTORIZADA") {
-      keepNote(context, { ...note, situacao: "CANCELADA", motivoCancelamento: "Cliente desistiu da compra", dataHoraCancelamento: ago(days - 0.2) });
+      keepNote(context, {
+        ...note,
+        situacao: "CANCELADA",
+        motivoCancelamento: "Cliente desistiu da compra",
+        dataHoraCancelamento: ago(days - 0.2),
+      });
     }
   }
   for (let days = 60; days > 0; days -= 3) {
     const draft = makeNote(context, "nfce", { produtos: itemsOf(dice, products, 3), estoquePeloPedido: true });
-    const paid = notes(context).update(draft.id!, withTotals({ ...draft, pagamentos: [{ id: newId(), formaPagamentoNome: "Dinheiro", tipoPagamento: "DINHEIRO", valor: draft.total }] }), { version: false });
+    const paid = notes(context).update(
+      draft.id!,
+      withTotals({
+        ...draft,
+        pagamentos: [{ id: newId(), formaPagamentoNome: "Dinheiro", tipoPagamento: "DINHEIRO", valor: draft.total }],
+      }),
+      { version: false },
+    );
     issueSample(context, paid, ago(days));
   }
   makeNote(context, "nfe", { pessoa: recipientFrom(customers[0]), produtos: itemsOf(dice, products, 3) });
-  const wrong = makeNote(context, "nfe", { pessoa: recipientFrom(customers[1]), produtos: [{ produtoId: products[0].id, quantidade: 2, valorUnitario: products[0].valorUnitario, ncm: "99999999" }] });
-  keepNote(context, { ...wrong, situacao: "INCONSISTENTE", rejeicoes: [rejection("", "Confira o NCM do primeiro item.")] });
+  const wrong = makeNote(context, "nfe", {
+    pessoa: recipientFrom(customers[1]),
+    produtos: [{ produtoId: products[0].id, quantidade: 2, valorUnitario: products[0].valorUnitario, ncm: "99999999" }],
+  });
+  keepNote(context, {
+    ...wrong,
+    situacao: "INCONSISTENTE",
+    rejeicoes: [rejection("", "Confira o NCM do primeiro item.")],
+  });
 }
 
 /** Some closed sales have their consumer note. */
@@ -63,14 +86,34 @@ function fromSales(context: Context): void {
 const asIssuer = (person: PersonJson, own: Issuer): Issuer => {
   const party = recipientFrom(person);
   return {
-    ...own, regime: "NORMAL", csc: "", cnpj: party.cpfCnpj ?? "", nome: party.nome ?? "", fantasia: "", ie: (party.ie ?? "").replace(/\D/g, "") || "0623079040081", im: "",
-    endereco: party.endEndereco ?? "", numero: party.endNumero ?? "", bairro: party.endBairro ?? "", cidade: party.endCidade ?? "", cidadeCodigo: party.endCidadeCod || "3106200",
-    uf: party.endUf || "MG", cep: party.endCep ?? "", telefone: party.telefone ?? "",
+    ...own,
+    regime: "NORMAL",
+    csc: "",
+    cnpj: party.cpfCnpj ?? "",
+    nome: party.nome ?? "",
+    fantasia: "",
+    ie: (party.ie ?? "").replace(/\D/g, "") || "0623079040081",
+    im: "",
+    endereco: party.endEndereco ?? "",
+    numero: party.endNumero ?? "",
+    bairro: party.endBairro ?? "",
+    cidade: party.endCidade ?? "",
+    cidadeCodigo: party.endCidadeCod || "3106200",
+    uf: party.endUf || "MG",
+    cep: party.endCep ?? "",
+    telefone: party.telefone ?? "",
   };
 };
 
 /** A supplier's note as the authority holds it. */
-function supplierNote(context: Context, dice: Dice, supplier: PersonJson, products: ProdutoJson[], days: number, numero: number): string {
+function supplierNote(
+  context: Context,
+  dice: Dice,
+  supplier: PersonJson,
+  products: ProdutoJson[],
+  days: number,
+  numero: number,
+): string {
   const own = issuerOf(context);
   const issuer = asIssuer(supplier, own);
   const at = ago(days);
@@ -81,39 +124,113 @@ function supplierNote(context: Context, dice: Dice, supplier: PersonJson, produc
     const quantidade = dice.between(5, 30);
     const total = fromCents(toCents(valorUnitario) * quantidade);
     return {
-      id: newId(), codigo: `F${numero}${index}`, codigoEan: isStrange ? "" : product.codigoBarra, produtoNomeNfe: (isStrange ? `${product.nome} promocional` : product.nome)?.toUpperCase().slice(0, 120),
-      un: "UN", quantidade, valorUnitario, total, subtotal: total, ncm: product.ncm, cfop: issuer.uf === own.uf ? "5102" : "6102",
-      impostos: { icms: { origem: "0", cst: "00", aliquota: 18, baseValor: total, valor: fromCents(Math.round(toCents(total) * 0.18)) }, pis: { cst: "01" }, cofins: { cst: "01" } },
+      id: newId(),
+      codigo: `F${numero}${index}`,
+      codigoEan: isStrange ? "" : product.codigoBarra,
+      produtoNomeNfe: (isStrange ? `${product.nome} promocional` : product.nome)?.toUpperCase().slice(0, 120),
+      un: "UN",
+      quantidade,
+      valorUnitario,
+      total,
+      subtotal: total,
+      ncm: product.ncm,
+      cfop: issuer.uf === own.uf ? "5102" : "6102",
+      impostos: {
+        icms: {
+          origem: "0",
+          cst: "00",
+          aliquota: 18,
+          baseValor: total,
+          valor: fromCents(Math.round(toCents(total) * 0.18)),
+        },
+        pis: { cst: "01" },
+        cofins: { cst: "01" },
+      },
     };
   });
   const subtotal = fromCents(produtos.reduce((cents, { total }) => cents + toCents(total), 0));
   const parts = split(toCents(subtotal), 2);
   const note: NfeJson = withTotals({
-    tipo: "nfe", tipoOperacao: "s", finalidadeEmissao: "nor", naturezaOperacao: "VENDA DE MERCADORIA", serie: 1, numero, formaEmissao: "1", dataHoraEmissao: at, subtotal, produtos,
+    tipo: "nfe",
+    tipoOperacao: "s",
+    finalidadeEmissao: "nor",
+    naturezaOperacao: "VENDA DE MERCADORIA",
+    serie: 1,
+    numero,
+    formaEmissao: "1",
+    dataHoraEmissao: at,
+    subtotal,
+    produtos,
     pessoa: {
-      nome: own.nome, cpfCnpj: own.cnpj, ie: own.ie, revenda: true, endCep: own.cep, endEndereco: own.endereco, endNumero: own.numero, endBairro: own.bairro, endCidade: own.cidade,
-      endCidadeCod: own.cidadeCodigo, endUf: own.uf,
+      nome: own.nome,
+      cpfCnpj: own.cnpj,
+      ie: own.ie,
+      revenda: true,
+      endCep: own.cep,
+      endEndereco: own.endereco,
+      endNumero: own.numero,
+      endBairro: own.bairro,
+      endCidade: own.cidade,
+      endCidadeCod: own.cidadeCodigo,
+      endUf: own.uf,
     },
-    duplicatas: parts.map((cents, index) => ({ id: newId(), numero: String(index + 1), valor: fromCents(cents), vencimento: ago(days - 30 * (index + 1)) })),
+    duplicatas: parts.map((cents, index) => ({
+      id: newId(),
+      numero: String(index + 1),
+      valor: fromCents(cents),
+      vencimento: ago(days - 30 * (index + 1)),
+    })),
   });
-  const chave = makeAccessKey({ ufCode: issuer.cidadeCodigo.slice(0, 2), issuedAt: at, issuer: issuer.cnpj, model: "55", series: 1, number: numero, code: String(20_000_000 + numero * 37) });
-  const verdict = { cstat: "100", text: "Autorizado o uso da NF-e", protocol: `131260${String(numero).padStart(9, "0")}`, at };
-  const xml = withProtocol(signedXml({ ...note, chave }, issuer, sampleSigner(`${issuer.nome.toUpperCase()}:${issuer.cnpj}`)), chave, verdict);
-  remember(context.store, { key: chave, issuer: issuer.cnpj, recipient: own.cnpj, cstat: "100", protocol: verdict.protocol, at }, xml);
+  const chave = makeAccessKey({
+    ufCode: issuer.cidadeCodigo.slice(0, 2),
+    issuedAt: at,
+    issuer: issuer.cnpj,
+    model: "55",
+    series: 1,
+    number: numero,
+    code: String(20_000_000 + numero * 37),
+  });
+  const verdict = {
+    cstat: "100",
+    text: "Autorizado o uso da NF-e",
+    protocol: `131260${String(numero).padStart(9, "0")}`,
+    at,
+  };
+  const xml = withProtocol(
+    signedXml({ ...note, chave }, issuer, sampleSigner(`${issuer.nome.toUpperCase()}:${issuer.cnpj}`)),
+    chave,
+    verdict,
+  );
+  remember(
+    context.store,
+    { key: chave, issuer: issuer.cnpj, recipient: own.cnpj, cstat: "100", protocol: verdict.protocol, at },
+    xml,
+  );
   return xml;
 }
 
 const sample: Sample = (context, size) => {
   if (size !== "full") return;
   const dice = makeDice("notas fiscais");
-  const people = context.records(PersonSchema).list({ limit: 400 }).filter((person) => isCompany(person) && person.address?.length);
+  const people = context
+    .records(PersonSchema)
+    .list({ limit: 400 })
+    .filter((person) => isCompany(person) && person.address?.length);
   const customers = people.filter((person) => hasRole(person, "customer"));
   const suppliers = people.filter((person) => hasRole(person, "vendor"));
-  const products = context.records(ProdutoSchema).list({ match: { situacao: "ATIVO" }, limit: 60 }).filter(({ ncm, valorUnitario, variations, composto }) => ncm && valorUnitario && !composto && !Object.keys(variations ?? {}).length);
+  const products = context
+    .records(ProdutoSchema)
+    .list({ match: { situacao: "ATIVO" }, limit: 60 })
+    .filter(
+      ({ ncm, valorUnitario, variations, composto }) =>
+        ncm && valorUnitario && !composto && !Object.keys(variations ?? {}).length,
+    );
   if (customers.length < 2 || !suppliers.length || !products.length) return;
   sold(context, dice, customers, products);
   fromSales(context);
-  const received = Array.from({ length: 12 }, (_, index) => supplierNote(context, dice, dice.pick(suppliers), products, 40 - index * 3, 4810 + index));
+  const received = Array.from({ length: 12 }, (_, index) =>
+    supplierNote(context, dice, dice.pick(suppliers), products, 40 - index * 3, 4810 + index),
+  );
   // The last ones still wait at the authority.
   for (const xml of received.slice(0, 8)) receiveNote(context, xml);
 };

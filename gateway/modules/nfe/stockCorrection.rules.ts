@@ -8,13 +8,17 @@ import { documentOf } from "./shared/stock.ts";
 
 rule(NfeService.method.correcaoMovimentacao, ({ ids = [], produtoOrigemId = "", produtoDestinoId = "" }, context) => {
   if (!ids.length) throw invalid("Escolha as notas.", "ids");
-  if (!produtoOrigemId || !produtoDestinoId || produtoOrigemId === produtoDestinoId) throw invalid("Escolha dois produtos diferentes.", "produtoDestinoId");
+  if (!produtoOrigemId || !produtoDestinoId || produtoOrigemId === produtoDestinoId)
+    throw invalid("Escolha dois produtos diferentes.", "produtoDestinoId");
   context.transaction(() => {
     for (const id of new Set(ids)) {
       const note = notes(context).get(id);
       const document = { ...documentOf(note), motivo: `Produto errado na ${labelOf(note)}` };
       if (correctDocument(context, document, produtoOrigemId, produtoDestinoId)) continue;
-      throw invalid(`A ${labelOf(note)} não movimentou este produto. Se o estoque saiu pelo pedido, corrija o pedido.`, "ids");
+      throw invalid(
+        `A ${labelOf(note)} não movimentou este produto. Se o estoque saiu pelo pedido, corrija o pedido.`,
+        "ids",
+      );
     }
   });
   return {};

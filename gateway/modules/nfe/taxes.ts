@@ -8,12 +8,18 @@ import type { Context } from "../../core/context.ts";
 import { taxesFor, type TaxedNoteItem } from "../tax/shared/profiles.ts";
 import type { Issuer } from "./shared/issuer.ts";
 
-function taxer(context: Context, note: NfeJson, { uf, regime, config }: Issuer): (item: NfeProdutoJson) => TaxedNoteItem {
+function taxer(
+  context: Context,
+  note: NfeJson,
+  { uf, regime, config }: Issuer,
+): (item: NfeProdutoJson) => TaxedNoteItem {
   const { pessoa = {}, localEntrega, dataHoraEmissao, tipo } = note;
   return taxesFor(context, {
     issuer: { uf, regime, destacaIbsCbs: config.dfe?.destacaIbsCbs },
     // Who buys at the counter buys here, wherever he lives.
-    buyer: noteKind(tipo).isConsumerNote ? {} : { uf: localEntrega?.uf || pessoa.endUf, revenda: pessoa.revenda, contribuinte: taxpayerKind(pessoa) },
+    buyer: noteKind(tipo).isConsumerNote
+      ? {}
+      : { uf: localEntrega?.uf || pessoa.endUf, revenda: pessoa.revenda, contribuinte: taxpayerKind(pessoa) },
     date: dayOf(dataHoraEmissao ?? new Date()),
   });
 }
@@ -23,7 +29,8 @@ const entryOf: Record<string, string> = { "5": "1", "6": "2", "7": "3" };
 /** Each item with its taxes, and with the CFOP of its profile unless somebody typed another one. */
 export function withTaxes(context: Context, note: NfeJson, issuer: Issuer): NfeJson {
   const taxes = taxer(context, note, issuer);
-  const inward = (cfop: string) => (note.tipoOperacao === "e" ? (entryOf[cfop[0]] ?? cfop[0] ?? "") + cfop.slice(1) : cfop);
+  const inward = (cfop: string) =>
+    note.tipoOperacao === "e" ? (entryOf[cfop[0]] ?? cfop[0] ?? "") + cfop.slice(1) : cfop;
   const produtos = (note.produtos ?? []).map((item): NfeProdutoJson => {
     const { impostos, profile, ...told } = taxes(item);
     const usual = inward(told.cfop);

@@ -1,12 +1,25 @@
 /** What a note amounts to: discounts and additions spread over its items, their taxes, and the sums of all of it. */
 import type { ImpostosJson, NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
-import { fromCents, lineTotal, percentOf, round, share, sum, toCents, type Decimal } from "../../../src/core/money/money.ts";
+import {
+  fromCents,
+  lineTotal,
+  percentOf,
+  round,
+  share,
+  sum,
+  toCents,
+  type Decimal,
+} from "../../../src/core/money/money.ts";
 import { taxBurden } from "./document.ts";
 
 type Part = "valorFrete" | "valorSeguro" | "valorOutrasDespesas";
 /** Items with an addition of their own say so. */
-export const manualFlags = { valorFrete: "freteManual", valorSeguro: "seguroManual", valorOutrasDespesas: "outrasDespesasManual" } as const;
+export const manualFlags = {
+  valorFrete: "freteManual",
+  valorSeguro: "seguroManual",
+  valorOutrasDespesas: "outrasDespesasManual",
+} as const;
 
 /** An addition to the note, over the items that have none of their own. */
 function spread(items: NfeProdutoJson[], part: Part, amount: Decimal): NfeProdutoJson[] {
@@ -14,19 +27,28 @@ function spread(items: NfeProdutoJson[], part: Part, amount: Decimal): NfeProdut
   const free = items.filter((item) => !item[flag]);
   if (!free.length) return items;
   const typed = sum(items.filter((item) => item[flag]).map((item) => item[part]));
-  const shares = share(Math.max(0, toCents(amount) - toCents(typed)), free.map(({ total }) => total));
+  const shares = share(
+    Math.max(0, toCents(amount) - toCents(typed)),
+    free.map(({ total }) => total),
+  );
   return items.map((item) => (item[flag] ? item : { ...item, [part]: fromCents(shares[free.indexOf(item)]) }));
 }
 
 /** Items with their amounts: what the taxes are computed from. */
 export function withAmounts(note: NfeJson): NfeJson {
-  const priced = (note.produtos ?? []).map((item): NfeProdutoJson => ({ ...item, total: fromCents(lineTotal(item.valorUnitario, item.quantidade)) }));
+  const priced = (note.produtos ?? []).map((item): NfeProdutoJson => ({
+    ...item,
+    total: fromCents(lineTotal(item.valorUnitario, item.quantidade)),
+  }));
   const own = priced.map(({ total, descontoValor, descontoPercentual }) =>
     Math.min(toCents(total), toCents(descontoValor) + percentOf(toCents(total), descontoPercentual)),
   );
   const left = priced.map(({ total }, index) => toCents(total) - own[index]);
   const whole = left.reduce((total, cents) => total + cents, 0);
-  const shares = share(Math.min(whole, toCents(note.descontoValor) + percentOf(whole, note.descontoPercentual)), left.map(fromCents));
+  const shares = share(
+    Math.min(whole, toCents(note.descontoValor) + percentOf(whole, note.descontoPercentual)),
+    left.map(fromCents),
+  );
   const discounted = priced.map((item, index) => {
     const discount = own[index] + shares[index];
     return { ...item, descontoRateado: fromCents(discount), subtotal: fromCents(toCents(item.total) - discount) };
@@ -55,7 +77,17 @@ export function withTotals(note: NfeJson): NfeJson {
   const valorIcmsDesoneracao = of(({ icms }) => icms?.desoneracaoValor);
   const { subtotal, totalDesconto, totalFrete, totalSeguro, totalOutrasDespesas } = note;
   const negative = (value: Decimal) => -Number(value ?? 0);
-  const total = sum([subtotal, negative(totalDesconto), totalFrete, totalSeguro, totalOutrasDespesas, valorIcmsSt, stFcp, valorIpi, negative(valorIcmsDesoneracao)]);
+  const total = sum([
+    subtotal,
+    negative(totalDesconto),
+    totalFrete,
+    totalSeguro,
+    totalOutrasDespesas,
+    valorIcmsSt,
+    stFcp,
+    valorIpi,
+    negative(valorIcmsDesoneracao),
+  ]);
   const totalPago = sum((note.pagamentos ?? []).map(({ valor }) => valor));
   const valorIbs = of(({ ibsCbs }) => ibsCbs?.valorIbs);
   const valorCbs = of(({ ibsCbs }) => ibsCbs?.cbs?.valor);

@@ -15,7 +15,10 @@ function named(context: Context, { obs, produtoId = "", variationProductId }: Nf
   const productId = variationProductId || produtoId;
   if (!context.records(ProdutoSchema).find(productId)?.hasSerialControl) return [];
   const serials = context.records(SerialSchema);
-  return [...new Set(unitsIn(obs))].map((serialNumber) => ({ serialNumber, unit: serials.first({ match: { productId, serialNumber } }) }));
+  return [...new Set(unitsIn(obs))].map((serialNumber) => ({
+    serialNumber,
+    unit: serials.first({ match: { productId, serialNumber } }),
+  }));
 }
 
 const isThere = ({ unit }: Named) => Boolean(unit && isAvailable(unit));
@@ -25,7 +28,9 @@ export function unitFault(context: Context, item: NfeProdutoJson, quantity: numb
   const list = named(context, item);
   const missing = list.flatMap((one) => (isThere(one) ? [] : one.serialNumber));
   if (missing.length) return `a série ${missing.join(", ")} não está no estoque`;
-  return list.length && list.length !== quantity ? `há ${list.length} ${list.length === 1 ? "número" : "números"} de série para a quantidade ${quantity.toLocaleString("pt-BR")}` : "";
+  return list.length && list.length !== quantity
+    ? `há ${list.length} ${list.length === 1 ? "número" : "números"} de série para a quantidade ${quantity.toLocaleString("pt-BR")}`
+    : "";
 }
 
 /** What moves of an item, whose quantity bears its sign. Where the text does not fit the goods, they move without numbers. */

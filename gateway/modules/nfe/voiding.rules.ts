@@ -1,5 +1,10 @@
 /** Numbers that no note will have are voided at the authority, once: afterwards nobody asks where they are. */
-import { InutilizacaoSchema, InutilizacaoService, type InutilizacaoJson, type NumerosFaltantesJson } from "#schema/inutilizacao/inutilizacao_pb.js";
+import {
+  InutilizacaoSchema,
+  InutilizacaoService,
+  type InutilizacaoJson,
+  type NumerosFaltantesJson,
+} from "#schema/inutilizacao/inutilizacao_pb.js";
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import { isOwnNote, noteKind, noteKinds, ownNotes, type OwnNote } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import type { Context } from "../../core/context.ts";
@@ -34,14 +39,18 @@ function checked(record: InutilizacaoJson = {}): InutilizacaoJson {
   if (numeroInicial < 1) throw invalid("Informe o primeiro número.", "inutilizacao.numeroInicial");
   const last = numeroFinal || numeroInicial;
   if (last < numeroInicial) throw invalid("O último número vem antes do primeiro.", "inutilizacao.numeroFinal");
-  if (last - numeroInicial >= MOST) throw invalid("Inutilize até 1.000 números de cada vez.", "inutilizacao.numeroFinal");
+  if (last - numeroInicial >= MOST)
+    throw invalid("Inutilize até 1.000 números de cada vez.", "inutilizacao.numeroFinal");
   return { ...record, numeroFinal: last };
 }
 
 /** While nobody knows whether the authority has voided the numbers, others could pass for them. */
 function demandOpen({ situacao }: InutilizacaoJson): void {
   if (situacao === DONE) throw invalid("A SEFAZ já homologou esta inutilização, e ela não muda mais.");
-  if (situacao === "PENDENTE") throw invalid("A SEFAZ ainda não respondeu a esta inutilização. Envie de novo para saber: nada é inutilizado duas vezes.");
+  if (situacao === "PENDENTE")
+    throw invalid(
+      "A SEFAZ ainda não respondeu a esta inutilização. Envie de novo para saber: nada é inutilizado duas vezes.",
+    );
 }
 
 rule(method.create, ({ inutilizacao = {} }, context) => {
@@ -52,7 +61,12 @@ rule(method.create, ({ inutilizacao = {} }, context) => {
 rule(method.update, ({ id = "", inutilizacao = {}, updateMask }, context) => {
   const stored = voidings(context).get(id || inutilizacao.id || "");
   demandOpen(stored);
-  return { inutilizacao: voidings(context).update(stored.id!, checked(changed(InutilizacaoSchema, stored, inutilizacao, updateMask))) };
+  return {
+    inutilizacao: voidings(context).update(
+      stored.id!,
+      checked(changed(InutilizacaoSchema, stored, inutilizacao, updateMask)),
+    ),
+  };
 });
 
 rule(method.delete, (request, context, generic) => {
@@ -60,7 +74,10 @@ rule(method.delete, (request, context, generic) => {
   return generic(request);
 });
 
-const notesWithin = (context: Context, { modelo: tipo, serie, numeroInicial, numeroFinal }: InutilizacaoJson): NfeJson[] =>
+const notesWithin = (
+  context: Context,
+  { modelo: tipo, serie, numeroInicial, numeroFinal }: InutilizacaoJson,
+): NfeJson[] =>
   notes(context).list({
     match: { tipo, serie },
     conditions: [
@@ -72,13 +89,26 @@ const notesWithin = (context: Context, { modelo: tipo, serie, numeroInicial, num
 function demandUnused(context: Context, record: InutilizacaoJson): void {
   const { modelo, serie = 0, numeroFinal = 0 } = record;
   const note = notesWithin(context, record).find(({ situacao = "" }) => used.includes(situacao));
-  if (note) throw invalid(`A ${labelOf(note)} está ${note.situacao}: o número dela foi usado.`, "inutilizacao.numeroInicial");
+  if (note)
+    throw invalid(`A ${labelOf(note)} está ${note.situacao}: o número dela foi usado.`, "inutilizacao.numeroInicial");
   const waiting = voidings(context).list({ match: { modelo, serie, situacao: "PENDENTE" } });
-  if (waiting.some((other) => other.id !== record.id && other.numeroInicial! <= numeroFinal && record.numeroInicial! <= other.numeroFinal!)) {
-    throw invalid("Outra inutilização destes números ainda espera a resposta da SEFAZ. Envie aquela de novo antes.", "inutilizacao.numeroInicial");
+  if (
+    waiting.some(
+      (other) =>
+        other.id !== record.id && other.numeroInicial! <= numeroFinal && record.numeroInicial! <= other.numeroFinal!,
+    )
+  ) {
+    throw invalid(
+      "Outra inutilização destes números ainda espera a resposta da SEFAZ. Envie aquela de novo antes.",
+      "inutilizacao.numeroInicial",
+    );
   }
   const next = comingNumber(context, modelo as OwnNote, serie);
-  if (numeroFinal >= next) throw invalid(`O número ${next} ainda vai ser usado pela próxima nota. Inutilize só os que ficaram para trás.`, "inutilizacao.numeroFinal");
+  if (numeroFinal >= next)
+    throw invalid(
+      `O número ${next} ainda vai ser usado pela próxima nota. Inutilize só os que ficaram para trás.`,
+      "inutilizacao.numeroFinal",
+    );
 }
 
 function done(context: Context, id: string, verdict: Verdict): InutilizacaoJson {
@@ -86,16 +116,45 @@ function done(context: Context, id: string, verdict: Verdict): InutilizacaoJson 
     const record = voidings(context).get(id);
     if (record.situacao === DONE) return record;
     for (const note of notesWithin(context, record)) {
-      const event = noteEvent(context, "INUTILIZACAO", "Número inutilizado", { protocolo: verdict.protocol, dataHoraEvento: verdict.at });
-      tellOrders(context, keepNote(context, { ...note, situacao: "INUTILIZADA", eventos: [...(note.eventos ?? []), event] }, { version: true }));
+      const event = noteEvent(context, "INUTILIZACAO", "Número inutilizado", {
+        protocolo: verdict.protocol,
+        dataHoraEvento: verdict.at,
+      });
+      tellOrders(
+        context,
+        keepNote(
+          context,
+          { ...note, situacao: "INUTILIZADA", eventos: [...(note.eventos ?? []), event] },
+          { version: true },
+        ),
+      );
     }
     for (const key of unusedNumbers(context)) {
       const { model, serie, number } = partsOf(key);
-      if (model === noteKind(record.modelo).model && serie === record.serie && number >= record.numeroInicial! && number <= record.numeroFinal!) forgetUnused(context, key);
+      if (
+        model === noteKind(record.modelo).model &&
+        serie === record.serie &&
+        number >= record.numeroInicial! &&
+        number <= record.numeroFinal!
+      )
+        forgetUnused(context, key);
     }
     const signer = proofSigner(context);
-    if (signer) keepXml(context.store, context.orgId, "voided", voidingKey(id, verdict.at), voidingXml(record, issuerOf(context), verdict, signer));
-    return voidings(context).update(id, { ...record, situacao: DONE, protocolo: verdict.protocol, dataHoraAutorizacao: verdict.at, rejeicoes: [] });
+    if (signer)
+      keepXml(
+        context.store,
+        context.orgId,
+        "voided",
+        voidingKey(id, verdict.at),
+        voidingXml(record, issuerOf(context), verdict, signer),
+      );
+    return voidings(context).update(id, {
+      ...record,
+      situacao: DONE,
+      protocolo: verdict.protocol,
+      dataHoraAutorizacao: verdict.at,
+      rejeicoes: [],
+    });
   });
 }
 
@@ -106,7 +165,10 @@ const asked = (context: Context, sent: InutilizacaoJson): InutilizacaoJson =>
     if (stored?.situacao === DONE || stored?.situacao === "PENDENTE") return stored;
     const { modelo, serie = 0, numeroInicial, numeroFinal, justificativa } = { ...stored, ...sent };
     const reason = demandReason(justificativa, "inutilizacao.justificativa");
-    const next = { ...checked({ ...stored, modelo, serie, numeroInicial, numeroFinal, justificativa: reason }), situacao: "PENDENTE" };
+    const next = {
+      ...checked({ ...stored, modelo, serie, numeroInicial, numeroFinal, justificativa: reason }),
+      situacao: "PENDENTE",
+    };
     demandUnused(context, next);
     return stored ? voidings(context).update(stored.id!, next) : voidings(context).create(next);
   });
@@ -121,12 +183,32 @@ async function send(context: Context, sent: InutilizacaoJson): Promise<Inutiliza
   if (before !== "PENDENTE" && before !== DONE) signerOf(context);
   const record = asked(context, sent);
   if (record.situacao === DONE) return record;
-  const { id = "", modelo, serie: series = 0, numeroInicial: from = 0, numeroFinal: to = 0, justificativa: reason = "" } = record;
-  const settled = (situacao?: string, rejeicoes = record.rejeicoes) => voidings(context).update(id, { ...voidings(context).get(id), situacao, rejeicoes });
+  const {
+    id = "",
+    modelo,
+    serie: series = 0,
+    numeroInicial: from = 0,
+    numeroFinal: to = 0,
+    justificativa: reason = "",
+  } = record;
+  const settled = (situacao?: string, rejeicoes = record.rejeicoes) =>
+    voidings(context).update(id, { ...voidings(context).get(id), situacao, rejeicoes });
   try {
     // Another range under the same record is another matter.
-    const { answer, refused } = await sefaz.askOnce(context, `inutiliza ${id} ${modelo} ${series} ${from}-${to}`, () =>
-      ({ kind: "void", issuer, state: cidadeCodigo.slice(0, 2), model: noteKind(modelo).model, series, from, to, reason }));
+    const { answer, refused } = await sefaz.askOnce(
+      context,
+      `inutiliza ${id} ${modelo} ${series} ${from}-${to}`,
+      () => ({
+        kind: "void",
+        issuer,
+        state: cidadeCodigo.slice(0, 2),
+        model: noteKind(modelo).model,
+        series,
+        from,
+        to,
+        reason,
+      }),
+    );
     if (answer) return done(context, id, answer);
     if (takenCodes.has(refused.code) && from === to) takenElsewhere(context, modelo!, series, from);
     return settled("REJEITADA", [rejection(refused.code, `Rejeicao ${refused.code}: ${refused.text}`)]);
@@ -142,19 +224,45 @@ rule(method.envia, async ({ inutilizacao = {} }, context) => ({ inutilizacao: aw
 
 // --- What is missing
 
-/** Gaps between the first and the last number of a series, but for what the authority knows from elsewhere; a rejected note that nobody mends is one too. */
+/**
+ * Gaps between the first and the last number of a series, but for what the authority knows from elsewhere; a rejected
+ * note that nobody mends is one too.
+ */
 function gapsOf(context: Context, modelo: OwnNote, serie: number): NumerosFaltantesJson[] {
   const numbers = (situacao?: string[], fieldName = "numero") =>
-    [...context.records(NfeSchema).countValues({ fieldName }, { match: { tipo: modelo, serie, ...(situacao && { situacao }) } }).keys()].map(Number).filter((number) => number > 0);
+    [
+      ...context
+        .records(NfeSchema)
+        .countValues({ fieldName }, { match: { tipo: modelo, serie, ...(situacao && { situacao }) } })
+        .keys(),
+    ]
+      .map(Number)
+      .filter((number) => number > 0);
   // Consumer notes that went on offline under another number: the authority has cancelled the first one, unless it never saw it.
-  const unseen = new Set(unusedNumbers(context).map(partsOf).filter((parts) => parts.model === noteKinds[modelo].model && parts.serie === serie).map(({ number }) => number));
+  const unseen = new Set(
+    unusedNumbers(context)
+      .map(partsOf)
+      .filter((parts) => parts.model === noteKinds[modelo].model && parts.serie === serie)
+      .map(({ number }) => number),
+  );
   const leftBehind = numbers(undefined, "contingenciaNfeNumeroVinculada").filter((number) => !unseen.has(number));
   const voided = voidings(context)
     .list({ match: { modelo, serie, situacao: [DONE, "PENDENTE"] } })
-    .flatMap(({ numeroInicial = 0, numeroFinal = 0 }) => Array.from({ length: numeroFinal - numeroInicial + 1 }, (_, index) => numeroInicial + index));
+    .flatMap(({ numeroInicial = 0, numeroFinal = 0 }) =>
+      Array.from({ length: numeroFinal - numeroInicial + 1 }, (_, index) => numeroInicial + index),
+    );
   const all = numbers().toSorted((a, b) => a - b);
   const [first, last] = [all[0] ?? 1, all.at(-1) ?? 0];
-  const taken = [...new Set([...numbers([...used, "INUTILIZADA"]), ...leftBehind, ...voided, ...numbersElsewhere(context, modelo, serie)])].filter((number) => number >= first && number <= last).toSorted((a, b) => a - b);
+  const taken = [
+    ...new Set([
+      ...numbers([...used, "INUTILIZADA"]),
+      ...leftBehind,
+      ...voided,
+      ...numbersElsewhere(context, modelo, serie),
+    ]),
+  ]
+    .filter((number) => number >= first && number <= last)
+    .toSorted((a, b) => a - b);
   return [...taken, last + 1].flatMap((number, index) => {
     const numeroInicial = (taken[index - 1] ?? first - 1) + 1;
     return numeroInicial < number ? { modelo, serie, numeroInicial, numeroFinal: number - 1 } : [];
@@ -164,6 +272,9 @@ function gapsOf(context: Context, modelo: OwnNote, serie: number): NumerosFaltan
 rule(method.listNumerosFaltantes, (_request, context) => ({
   faltantes: ownNotes.flatMap((modelo) => {
     const series = context.records(NfeSchema).countValues({ fieldName: "serie" }, { match: { tipo: modelo } });
-    return [...series.keys()].map(Number).toSorted((a, b) => a - b).flatMap((serie) => gapsOf(context, modelo, serie));
+    return [...series.keys()]
+      .map(Number)
+      .toSorted((a, b) => a - b)
+      .flatMap((serie) => gapsOf(context, modelo, serie));
   }),
 }));

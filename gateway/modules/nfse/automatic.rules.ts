@@ -19,15 +19,29 @@ import { issueFromOrders } from "./shared/fromOrders.ts";
 /** Sales whose note is due, by their id; one list for the whole installation. */
 const DUE = "gateway.NfseDue";
 
-const refused = defineEvent({ key: "fiscal.nfse.automatica", name: "NFS-e automática não emitida", description: "Falta algo na nota que devia sair sozinha", group: "fiscal" });
+const refused = defineEvent({
+  key: "fiscal.nfse.automatica",
+  name: "NFS-e automática não emitida",
+  description: "Falta algo na nota que devia sair sozinha",
+  group: "fiscal",
+});
 
 /** What was paid by a method that wants no automatic note gets none. */
 const isExempt = (context: Context, { pagamentos = [] }: PedidoJson): boolean =>
-  pagamentos.filter(isEffective).some(({ formaPagamentoId = "" }) => context.records(PaymentMethodSchema).find(formaPagamentoId)?.naoEmiteNfseAutomatica);
+  pagamentos
+    .filter(isEffective)
+    .some(
+      ({ formaPagamentoId = "" }) =>
+        context.records(PaymentMethodSchema).find(formaPagamentoId)?.naoEmiteNfseAutomatica,
+    );
 
 export function isDue(order: PedidoJson, day: Day = today()): boolean {
   const { dfe, contract, situacao, createdAt } = order;
-  const { momento = dfe?.nfse?.nfseAutoEmite ? "MOMENTO_EMISSAO_PAGAMENTO" : undefined, diasAntes = 0, diaDoMes = 0 } = dfe?.emissaoAutomatica ?? {};
+  const {
+    momento = dfe?.nfse?.nfseAutoEmite ? "MOMENTO_EMISSAO_PAGAMENTO" : undefined,
+    diasAntes = 0,
+    diaDoMes = 0,
+  } = dfe?.emissaoAutomatica ?? {};
   switch (momento) {
     case "MOMENTO_EMISSAO_PAGAMENTO":
       return situacao === "FECHADO";
@@ -47,28 +61,48 @@ export function isDue(order: PedidoJson, day: Day = today()): boolean {
 }
 
 const isOpen = ({ situacao, tipo, servicos, nfseId, contract }: PedidoJson): boolean =>
-  Boolean(servicos?.length) && !nfseId && !contract?.courtesy && !documentType(tipo).isOffer && (situacao === "PENDENTE" || situacao === "FECHADO");
+  Boolean(servicos?.length) &&
+  !nfseId &&
+  !contract?.courtesy &&
+  !documentType(tipo).isOffer &&
+  (situacao === "PENDENTE" || situacao === "FECHADO");
 
 function remember(context: Context, order: PedidoJson): void {
-  if (isOpen(order) && isDue(order) && !isExempt(context, order)) context.store.put(DUE, "", { id: order.id!, data: { orgId: context.orgId } });
+  if (isOpen(order) && isDue(order) && !isExempt(context, order))
+    context.store.put(DUE, "", { id: order.id!, data: { orgId: context.orgId } });
 }
 
 followOrders((context, order) => remember(context, order));
 
 everyDay((context) => {
-  const conditions = [{ fieldName: "dfe.emissaoAutomatica.momento", operator: "IN" as const, value: "'MOMENTO_EMISSAO_DIAS_ANTES','MOMENTO_EMISSAO_DIA_DO_MES'" }];
-  for (const order of orders(context).iterate({ match: { tipo: "TIPO_CONTRACT", situacao: ["PENDENTE", "FECHADO"] }, conditions })) remember(context, order);
+  const conditions = [
+    {
+      fieldName: "dfe.emissaoAutomatica.momento",
+      operator: "IN" as const,
+      value: "'MOMENTO_EMISSAO_DIAS_ANTES','MOMENTO_EMISSAO_DIA_DO_MES'",
+    },
+  ];
+  for (const order of orders(context).iterate({
+    match: { tipo: "TIPO_CONTRACT", situacao: ["PENDENTE", "FECHADO"] },
+    conditions,
+  }))
+    remember(context, order);
 });
 
 /** Who may issue the note learns why it did not go by itself. */
 function tell(context: Context, order: PedidoJson, reason: string): void {
-  notify(context, { event: refused, title: `NFS-e de ${documentLabel(order)} não emitida`, body: reason, actionUrl: "/nfse" }, issuersOf(context));
+  notify(
+    context,
+    { event: refused, title: `NFS-e de ${documentLabel(order)} não emitida`, body: reason, actionUrl: "/nfse" },
+    issuersOf(context),
+  );
 }
 
 /** Each is tried once by itself: what was refused is mended by people. */
 export async function issueDue(store: Store): Promise<void> {
   // One that fails by a fault of ours is tried again, and keeps no other waiting.
-  for (const { id, data } of store.list(DUE, "")) await quietly(() => issueOne(new Context(store, { orgId: String(data.orgId) }), id));
+  for (const { id, data } of store.list(DUE, ""))
+    await quietly(() => issueOne(new Context(store, { orgId: String(data.orgId) }), id));
 }
 
 async function issueOne(context: Context, id: string): Promise<void> {

@@ -9,10 +9,14 @@ import { cityOfProperty, hasLease, isIdentified, isLease, leaseFaults, unitsOf }
 import { supportedCity } from "./shared/cityHall.ts";
 import { missingRates, owesIss } from "./taxes.ts";
 
-const missingOf = (parts: Record<string, unknown>): string => new Intl.ListFormat("pt-BR").format(Object.keys(parts).filter((caption) => !parts[caption]));
+const missingOf = (parts: Record<string, unknown>): string =>
+  new Intl.ListFormat("pt-BR").format(Object.keys(parts).filter((caption) => !parts[caption]));
 
 function customerFaults({ tomador = {}, semTomador, impostos }: NfseJson): (string | false)[] {
-  if (semTomador) return [Boolean(impostos?.issReter) && "Sem tomador, ninguém retém o ISS. Informe o tomador, ou desmarque a retenção."];
+  if (semTomador)
+    return [
+      Boolean(impostos?.issReter) && "Sem tomador, ninguém retém o ISS. Informe o tomador, ou desmarque a retenção.",
+    ];
   const document = onlyCpfCnpj(tomador.cpfCnpj);
   const isAbroad = Boolean(tomador.codigoPais) && tomador.codigoPais !== "1058";
   const { endereco = {} } = tomador;
@@ -21,8 +25,14 @@ function customerFaults({ tomador = {}, semTomador, impostos }: NfseJson): (stri
   const isHalf = Boolean(endereco.logradouro || endereco.cep) && Boolean(gaps) && !isAbroad;
   return [
     !tomador.nome && "Escolha o tomador do serviço, ou marque que a nota não tem tomador.",
-    Boolean(tomador.nome) && !isAbroad && !(isValidCnpj(document) || isValidCpf(document)) && "O CPF ou CNPJ do tomador não é válido.",
-    Boolean(endereco.cep) && !isAbroad && endereco.cep!.replace(/\D/g, "").length !== 8 && `O CEP do tomador (${endereco.cep}) não tem 8 dígitos.`,
+    Boolean(tomador.nome) &&
+      !isAbroad &&
+      !(isValidCnpj(document) || isValidCpf(document)) &&
+      "O CPF ou CNPJ do tomador não é válido.",
+    Boolean(endereco.cep) &&
+      !isAbroad &&
+      endereco.cep!.replace(/\D/g, "").length !== 8 &&
+      `O CEP do tomador (${endereco.cep}) não tem 8 dígitos.`,
     isHalf && `O endereço do tomador está incompleto. Falta: ${gaps}.`,
   ];
 }
@@ -38,10 +48,16 @@ function propertyFaults(note: NfseJson): (string | false)[] {
     !units.length && "Falta dizer qual é o imóvel: a inscrição imobiliária, o CIB ou o endereço.",
     ...units.flatMap(({ inscImobFisc, cCib, endereco = {}, ajustesBc = [] }, index) => {
       const name = units.length > 1 ? `Unidade ${index + 1} do imóvel` : "Imóvel";
-      const hasAddress = Boolean(endereco.logradouro && endereco.bairro && endereco.cep?.replace(/\D/g, "").length === 8);
+      const hasAddress = Boolean(
+        endereco.logradouro && endereco.bairro && endereco.cep?.replace(/\D/g, "").length === 8,
+      );
       return [
-        !isIdentified({ inscImobFisc, cCib, endereco }) && `${name}: falta a inscrição imobiliária, o CIB ou o endereço.`,
-        isIdentified({ inscImobFisc, cCib, endereco }) && !cCib && !hasAddress && `${name}: sem o CIB, a nota precisa do endereço com CEP, rua e bairro.`,
+        !isIdentified({ inscImobFisc, cCib, endereco }) &&
+          `${name}: falta a inscrição imobiliária, o CIB ou o endereço.`,
+        isIdentified({ inscImobFisc, cCib, endereco }) &&
+          !cCib &&
+          !hasAddress &&
+          `${name}: sem o CIB, a nota precisa do endereço com CEP, rua e bairro.`,
         ...ajustesBc.map(({ tipo, descricao, valor }, place) => {
           const gaps = missingOf({ tipo, valor: toCents(valor) > 0, descrição: tipo !== "99" || descricao });
           return Boolean(gaps) && `${name}, parcela ${place + 1} fora do IBS e da CBS: falta ${gaps}.`;
@@ -57,17 +73,33 @@ function reformFaults(note: NfseJson): (string | false)[] {
   const { ibsCbsHabilitado, ibscbs = {} } = note;
   const { adquirente = {}, bemMovel = {}, valores = {}, imovel = {} } = ibscbs;
   if (!ibsCbsHabilitado) {
-    const typed = { adquirente: adquirente.nome, "bem móvel": bemMovel.descricao, imóvel: unitsOf(imovel).length || hasLease(imovel), "reembolsos e repasses": valores.gReeRepRes?.documentos?.length };
+    const typed = {
+      adquirente: adquirente.nome,
+      "bem móvel": bemMovel.descricao,
+      imóvel: unitsOf(imovel).length || hasLease(imovel),
+      "reembolsos e repasses": valores.gReeRepRes?.documentos?.length,
+    };
     const names = Object.entries(typed).flatMap(([name, value]) => (value ? [name] : []));
-    return [names.length > 0 && `Esta nota não destaca IBS e CBS, e por isso não leva: ${new Intl.ListFormat("pt-BR").format(names)}. Marque “Destacar IBS e CBS”, ou tire esses dados.`];
+    return [
+      names.length > 0 &&
+        `Esta nota não destaca IBS e CBS, e por isso não leva: ${new Intl.ListFormat("pt-BR").format(names)}. Marque “Destacar IBS e CBS”, ou tire esses dados.`,
+    ];
   }
   const document = onlyCpfCnpj(adquirente.cnpj || adquirente.cpf);
   return [
     Boolean(document || adquirente.nif) && !adquirente.nome && "Falta o nome do adquirente, nos dados de IBS e CBS.",
-    Boolean(document) && !(isValidCnpj(document) || isValidCpf(document)) && "O CPF ou CNPJ do adquirente não é válido.",
-    Boolean(bemMovel.ncm) !== Boolean(bemMovel.descricao) && `Falta ${bemMovel.ncm ? "a descrição" : "o NCM"} do bem móvel, nos dados de IBS e CBS.`,
+    Boolean(document) &&
+      !(isValidCnpj(document) || isValidCpf(document)) &&
+      "O CPF ou CNPJ do adquirente não é válido.",
+    Boolean(bemMovel.ncm) !== Boolean(bemMovel.descricao) &&
+      `Falta ${bemMovel.ncm ? "a descrição" : "o NCM"} do bem móvel, nos dados de IBS e CBS.`,
     ...(valores.gReeRepRes?.documentos ?? []).map(({ chave, descricao, dataEmissao, valor }, index) => {
-      const gaps = missingOf({ "número ou chave": chave, descrição: descricao, emissão: dataEmissao, valor: toCents(valor) > 0 });
+      const gaps = missingOf({
+        "número ou chave": chave,
+        descrição: descricao,
+        emissão: dataEmissao,
+        valor: toCents(valor) > 0,
+      });
       return Boolean(gaps) && `Reembolso ou repasse ${index + 1}: falta ${gaps}.`;
     }),
     ...propertyFaults(note),
@@ -76,25 +108,59 @@ function reformFaults(note: NfseJson): (string | false)[] {
 
 /** The same for work, event, toll road, broker and deductions. */
 function groupFaults(note: NfseJson): (string | false)[] {
-  const { construcaoCivil: work = {}, atividadeEvento: event = {}, exploracaoRodoviaria: toll = {}, intermediario: broker = {}, deducoes = {} } = note;
+  const {
+    construcaoCivil: work = {},
+    atividadeEvento: event = {},
+    exploracaoRodoviaria: toll = {},
+    intermediario: broker = {},
+    deducoes = {},
+  } = note;
   const document = onlyCpfCnpj(broker.cpfCnpj);
-  const eventGaps = missingOf({ nome: event.nome, início: event.dataInicio, fim: event.dataFim, "identificação ou endereço": event.idEvento || event.endereco?.logradouro });
+  const eventGaps = missingOf({
+    nome: event.nome,
+    início: event.dataInicio,
+    fim: event.dataFim,
+    "identificação ou endereço": event.idEvento || event.endereco?.logradouro,
+  });
   return [
-    Boolean(work.inscricaoImobiliaria) && !(work.codigoObra || work.cib || work.endereco?.logradouro) && "A obra precisa do código (CNO), do CIB ou do endereço.",
-    Boolean(event.nome || event.dataInicio || event.dataFim || event.idEvento || event.endereco?.logradouro) && Boolean(eventGaps) && `O evento está incompleto. Falta: ${eventGaps}.`,
-    Boolean(toll.categoriaVeiculo || toll.numeroEixos || toll.sentido || toll.codigoAcessoPedagio || toll.codigoContrato) && !toll.placa && "Falta a placa, nos dados do pedágio.",
-    Boolean(document || broker.im || note.tributacaoMunicipal?.issRetidoPeloIntermediario) && !broker.nome && "Falta o nome do intermediário.",
-    Boolean(broker.nome) && !(isValidCnpj(document) || isValidCpf(document)) && "O CPF ou CNPJ do intermediário não é válido.",
-    Boolean(deducoes.documentos?.length) && (note.servicos ?? []).some(({ impostos }) => toCents(impostos?.valorDeducoes) > 0) &&
+    Boolean(work.inscricaoImobiliaria) &&
+      !(work.codigoObra || work.cib || work.endereco?.logradouro) &&
+      "A obra precisa do código (CNO), do CIB ou do endereço.",
+    Boolean(event.nome || event.dataInicio || event.dataFim || event.idEvento || event.endereco?.logradouro) &&
+      Boolean(eventGaps) &&
+      `O evento está incompleto. Falta: ${eventGaps}.`,
+    Boolean(
+      toll.categoriaVeiculo || toll.numeroEixos || toll.sentido || toll.codigoAcessoPedagio || toll.codigoContrato,
+    ) &&
+      !toll.placa &&
+      "Falta a placa, nos dados do pedágio.",
+    Boolean(document || broker.im || note.tributacaoMunicipal?.issRetidoPeloIntermediario) &&
+      !broker.nome &&
+      "Falta o nome do intermediário.",
+    Boolean(broker.nome) &&
+      !(isValidCnpj(document) || isValidCpf(document)) &&
+      "O CPF ou CNPJ do intermediário não é válido.",
+    Boolean(deducoes.documentos?.length) &&
+      (note.servicos ?? []).some(({ impostos }) => toCents(impostos?.valorDeducoes) > 0) &&
       "As deduções da nota têm documentos. Tire o valor que está nos serviços, ou inclua o documento dele.",
     ...(deducoes.documentos ?? []).map(({ chave, numero, dataEmissao, valorDeducao }, index) => {
-      const gaps = missingOf({ "chave ou número": chave || numero, emissão: dataEmissao, "valor deduzido": toCents(valorDeducao) > 0 });
+      const gaps = missingOf({
+        "chave ou número": chave || numero,
+        emissão: dataEmissao,
+        "valor deduzido": toCents(valorDeducao) > 0,
+      });
       return Boolean(gaps) && `Documento da dedução ${index + 1}: falta ${gaps}.`;
     }),
   ];
 }
 
-export function faultsOf(context: Context, note: NfseJson, issuer: Issuer, hasCertificate: boolean, city = supportedCity(context, issuer.cidadeCodigo)): string[] {
+export function faultsOf(
+  context: Context,
+  note: NfseJson,
+  issuer: Issuer,
+  hasCertificate: boolean,
+  city = supportedCity(context, issuer.cidadeCodigo),
+): string[] {
   const { servicos = [], impostos = {} } = note;
   const settings = issuer.config.dfe?.nfseConfig;
   const codes = new Set(servicos.map(({ codigoTributacaoNacional = "" }) => codigoTributacaoNacional).filter(Boolean));
@@ -102,14 +168,25 @@ export function faultsOf(context: Context, note: NfseJson, issuer: Issuer, hasCe
     ...cancelledSales(context, note),
     !hasCertificate && "A empresa ainda não tem um certificado digital A1. Instale-o nas configurações fiscais.",
     !issuer.cidadeCodigo && "A cidade da empresa não está no cadastro dela.",
-    Boolean(issuer.cidadeCodigo) && !city && `A prefeitura de ${issuer.cidade || "sua cidade"} não é atendida pelo sistema nacional da NFS-e.`,
-    city?.exigeUsuarioWebservice && !settings?.webserviceUsuario && "A prefeitura pede um usuário. Informe-o nas configurações da NFS-e.",
-    city?.exigeSenhaWebservice && !settings?.webserviceSenha && "A prefeitura pede uma senha. Informe-a nas configurações da NFS-e.",
+    Boolean(issuer.cidadeCodigo) &&
+      !city &&
+      `A prefeitura de ${issuer.cidade || "sua cidade"} não é atendida pelo sistema nacional da NFS-e.`,
+    city?.exigeUsuarioWebservice &&
+      !settings?.webserviceUsuario &&
+      "A prefeitura pede um usuário. Informe-o nas configurações da NFS-e.",
+    city?.exigeSenhaWebservice &&
+      !settings?.webserviceSenha &&
+      "A prefeitura pede uma senha. Informe-a nas configurações da NFS-e.",
     !servicos.length && "A nota não tem serviços.",
     codes.size > 1 && `A NFS-e leva um só código de serviço, e esta tem ${codes.size}. Faça uma nota para cada código.`,
-    Boolean(servicos.length) && !(toCents(note.total) > 0) && "O valor da nota precisa ser maior que zero. Confira os preços e os descontos.",
+    Boolean(servicos.length) &&
+      !(toCents(note.total) > 0) &&
+      "O valor da nota precisa ser maior que zero. Confira os preços e os descontos.",
     toCents(impostos.valorLiquido) < 0 && "As retenções e os descontos passam do valor da nota.",
-    Boolean(impostos.issReter) && owesIss(note) && !Number(impostos.issAliquota) && "O ISS retido precisa de uma alíquota. Informe-a no serviço, ou nas configurações da NFS-e.",
+    Boolean(impostos.issReter) &&
+      owesIss(note) &&
+      !Number(impostos.issAliquota) &&
+      "O ISS retido precisa de uma alíquota. Informe-a no serviço, ou nas configurações da NFS-e.",
     missingRates(note, issuer),
     ...customerFaults(note),
     ...groupFaults(note),
@@ -119,7 +196,8 @@ export function faultsOf(context: Context, note: NfseJson, issuer: Issuer, hasCe
     const name = `Serviço ${index + 1} (${item.servicoNome || "sem nome"})`;
     faults.push(
       !item.servicoNome && `Serviço ${index + 1}: falta o nome.`,
-      !item.codigoTributacaoNacional && `${name}: falta o código de serviço. Escolha-o na nota, ou no cadastro do serviço.`,
+      !item.codigoTributacaoNacional &&
+        `${name}: falta o código de serviço. Escolha-o na nota, ou no cadastro do serviço.`,
       !(Number(item.quantidade) > 0) && `${name}: falta a quantidade.`,
     );
   });

@@ -1,5 +1,9 @@
 /** Service codes and operation indicators: standard rows of the system beneath the company's own. */
-import { IndOperacaoSchema, IndOperacaoService, type IndOperacaoJson } from "#schema/nfseindoperacao/nfseindoperacao_pb.js";
+import {
+  IndOperacaoSchema,
+  IndOperacaoService,
+  type IndOperacaoJson,
+} from "#schema/nfseindoperacao/nfseindoperacao_pb.js";
 import { ServicoSchema, ServicoService, type ServicoJson } from "#schema/nfseservico/nfseservico_pb.js";
 import { decodeText } from "../../../src/core/format/encoding.ts";
 import { indicatorColumns, serviceCodeColumns, wholeServiceCode } from "../../../src/modules/nfse/shared/codeFields.ts";
@@ -23,7 +27,11 @@ const textOf = (base64: string, member: string): string => {
 
 function checkedCode(row: ServicoJson): ServicoJson {
   const whole = wholeServiceCode(row);
-  if (whole.codigoNacional?.length !== 6) throw invalid("O código de tributação nacional tem seis dígitos, como 140101.", "listaNacional.codigoTributacaoNacional");
+  if (whole.codigoNacional?.length !== 6)
+    throw invalid(
+      "O código de tributação nacional tem seis dígitos, como 140101.",
+      "listaNacional.codigoTributacaoNacional",
+    );
   const wrong = whole.cnaes?.find((code) => !/^\d{7}$/.test(code));
   if (wrong) throw invalid(`O CNAE "${wrong}" não tem sete dígitos.`, "cnaes");
   return whole;
@@ -32,20 +40,50 @@ function checkedCode(row: ServicoJson): ServicoJson {
 /** Who types "14.01" or "1.07" means the codes that begin so, and not all that hold these digits. */
 const codeIn = (main = ""): string => {
   const [item, ...rest] = main.trim().split(".");
-  return /^\d[\d.]*$/.test(main.trim()) && item.length <= 6 ? (rest.length ? item.padStart(2, "0") : item) + rest.join("") : "";
+  return /^\d[\d.]*$/.test(main.trim()) && item.length <= 6
+    ? (rest.length ? item.padStart(2, "0") : item) + rest.join("")
+    : "";
 };
 
 rule(ServicoService.method.list, ({ ids, cnaes = [], filter = {} }, context) => {
-  const conditions = cnaes.length ? [...(filter.conditions ?? []), { fieldName: "cnaes", operator: "IN" as const, value: `'${cnaes.map((code) => code.replace(/\D/g, "")).join("','")}'` }] : filter.conditions;
+  const conditions = cnaes.length
+    ? [
+        ...(filter.conditions ?? []),
+        {
+          fieldName: "cnaes",
+          operator: "IN" as const,
+          value: `'${cnaes.map((code) => code.replace(/\D/g, "")).join("','")}'`,
+        },
+      ]
+    : filter.conditions;
   const table = serviceCodeTable(context);
   const code = codeIn(filter.main);
-  const named = code ? table.list({ ...filter, main: "", conditions: [...(conditions ?? []), { fieldName: "codigoNacional", operator: "GTE", value: code }, { fieldName: "codigoNacional", operator: "LTE", value: code.padEnd(6, "9") }] }, ids) : [];
-  return { servicoList: named.length || (code && Number(filter.page) > 1) ? named : table.list({ ...filter, conditions }, ids) };
+  const named = code
+    ? table.list(
+        {
+          ...filter,
+          main: "",
+          conditions: [
+            ...(conditions ?? []),
+            { fieldName: "codigoNacional", operator: "GTE", value: code },
+            { fieldName: "codigoNacional", operator: "LTE", value: code.padEnd(6, "9") },
+          ],
+        },
+        ids,
+      )
+    : [];
+  return {
+    servicoList: named.length || (code && Number(filter.page) > 1) ? named : table.list({ ...filter, conditions }, ids),
+  };
 });
 rule(ServicoService.method.get, ({ id }, context) => ({ servico: serviceCodeTable(context).get(id) }));
-rule(ServicoService.method.create, ({ servico = {} }, context) => ({ servico: serviceCodeTable(context).create(checkedCode(servico)) }));
+rule(ServicoService.method.create, ({ servico = {} }, context) => ({
+  servico: serviceCodeTable(context).create(checkedCode(servico)),
+}));
 rule(ServicoService.method.update, ({ id, servico = {}, updateMask }, context) => ({
-  servico: serviceCodeTable(context).update(id || servico.id, (before) => checkedCode(changed(ServicoSchema, before, servico, updateMask))),
+  servico: serviceCodeTable(context).update(id || servico.id, (before) =>
+    checkedCode(changed(ServicoSchema, before, servico, updateMask)),
+  ),
 }));
 rule(ServicoService.method.delete, ({ id }, context) => (serviceCodeTable(context).remove(id!), {}));
 
@@ -66,11 +104,19 @@ function checkedIndicator(row: IndOperacaoJson): IndOperacaoJson {
   return row;
 }
 
-rule(IndOperacaoService.method.list, ({ ids, filter }, context) => ({ indOperacaoList: indicatorTable(context).list(filter, ids) }));
-rule(IndOperacaoService.method.get, ({ id, codigoIndop }, context) => ({ indOperacao: indicatorTable(context).get(id || codigoIndop) }));
-rule(IndOperacaoService.method.create, ({ indOperacao = {} }, context) => ({ indOperacao: indicatorTable(context).create(checkedIndicator(indOperacao)) }));
+rule(IndOperacaoService.method.list, ({ ids, filter }, context) => ({
+  indOperacaoList: indicatorTable(context).list(filter, ids),
+}));
+rule(IndOperacaoService.method.get, ({ id, codigoIndop }, context) => ({
+  indOperacao: indicatorTable(context).get(id || codigoIndop),
+}));
+rule(IndOperacaoService.method.create, ({ indOperacao = {} }, context) => ({
+  indOperacao: indicatorTable(context).create(checkedIndicator(indOperacao)),
+}));
 rule(IndOperacaoService.method.update, ({ id, indOperacao = {}, updateMask }, context) => ({
-  indOperacao: indicatorTable(context).update(id || indOperacao.id, (before) => checkedIndicator(changed(IndOperacaoSchema, before, indOperacao, updateMask))),
+  indOperacao: indicatorTable(context).update(id || indOperacao.id, (before) =>
+    checkedIndicator(changed(IndOperacaoSchema, before, indOperacao, updateMask)),
+  ),
 }));
 rule(IndOperacaoService.method.delete, ({ id }, context) => (indicatorTable(context).remove(id!), {}));
 
@@ -83,4 +129,9 @@ rule(IndOperacaoService.method.import, ({ arquivoBase64 = "" }, context) => {
 // --- Activities
 
 /** Plays the public service of economic activities; it knows those of the listed services. */
-path("GET", "/v2/cnae/subclasses/{codigo}", ({ codigo }) => (activities[String(codigo)] ? [{ id: String(codigo), descricao: activities[String(codigo)] }] : []), { public: true });
+path(
+  "GET",
+  "/v2/cnae/subclasses/{codigo}",
+  ({ codigo }) => (activities[String(codigo)] ? [{ id: String(codigo), descricao: activities[String(codigo)] }] : []),
+  { public: true },
+);

@@ -44,33 +44,71 @@ export function danfseData(context: Context, note: NfseJson) {
     competencia: formatDatetime(note.dataCompetencia, "DD/MM/YYYY"),
     emissao: formatDatetime(note.dataHoraEmissao, "DD/MM/YYYY HH:mm"),
     prestador: {
-      nome: company.nome, cpfCnpj: company.cnpj, im: company.im, endereco: line(company.endereco, company.numero, company.bairro),
-      cidade: `${company.cidade} - ${company.uf}  CEP ${formatCep(company.cep)}`, telefone: formatPhone(company.telefone),
+      nome: company.nome,
+      cpfCnpj: company.cnpj,
+      im: company.im,
+      endereco: line(company.endereco, company.numero, company.bairro),
+      cidade: `${company.cidade} - ${company.uf}  CEP ${formatCep(company.cep)}`,
+      telefone: formatPhone(company.telefone),
     },
     tomador: {
-      nome: note.semTomador ? "TOMADOR NÃO IDENTIFICADO" : tomador.nome, cpfCnpj: tomador.cpfCnpj, im: tomador.im, email: tomador.email, telefone: formatPhone(tomador.fone),
-      endereco: line(endereco.logradouro, endereco.numero, endereco.complemento, endereco.bairro), cidade: endereco.municipio ? `${endereco.municipio} - ${endereco.uf}  CEP ${formatCep(endereco.cep)}` : "",
+      nome: note.semTomador ? "TOMADOR NÃO IDENTIFICADO" : tomador.nome,
+      cpfCnpj: tomador.cpfCnpj,
+      im: tomador.im,
+      email: tomador.email,
+      telefone: formatPhone(tomador.fone),
+      endereco: line(endereco.logradouro, endereco.numero, endereco.complemento, endereco.bairro),
+      cidade: endereco.municipio ? `${endereco.municipio} - ${endereco.uf}  CEP ${formatCep(endereco.cep)}` : "",
     },
-    codigoNacional: first.codigoTributacaoNacional, codigoNbs: first.codigoNbs, descricaoCodigo: first.descricaoServico,
+    codigoNacional: first.codigoTributacaoNacional,
+    codigoNbs: first.codigoNbs,
+    descricaoCodigo: first.descricaoServico,
     local: note.localPrestacao?.cidade || company.cidade,
     incidencia: note.municipioIncidencia?.nomeMunicipio ?? "",
     servicos: servicos.map((item) => ({ ...item, nome: [item.servicoNome, item.obs].filter(Boolean).join("\n") })),
-    subtotal: money(note.subtotal), desconto: money(note.descontoIncondicional), total: money(note.total), base: money(impostos.issBase),
-    aliquota: impostos.issAliquota ?? 0, iss: money(impostos.issValor), issTexto: issText(note),
-    pis: money(impostos.valorPis), cofins: money(impostos.valorCofins), pisCofins: withheld,
-    inss: money(impostos.valorInss), ir: money(impostos.valorIr), csll: money(impostos.valorCsll),
-    ibs: money(impostos.valorIbs), cbs: money(impostos.valorCbs), retido: money(impostos.valorRetido), condicional: money(note.descontoCondicional), liquido: money(impostos.valorLiquido),
-    substitui: note.notaSubstituta?.eSubstituidora ? `Substitui a NFS-e ${note.notaSubstituta.numeroNfseSubstituida}: ${note.notaSubstituta.motivoSubstituicao}` : "",
-    substituida: note.notaSubstituida?.numeroNfseSubstituta ? `Substituída pela NFS-e ${note.notaSubstituida.numeroNfseSubstituta}` : "",
-    cancelamento: note.cancelamento?.motivo ? `Cancelada em ${formatDatetime(note.cancelamento.dataHora, "DD/MM/YYYY HH:mm")}: ${note.cancelamento.motivo}` : "",
+    subtotal: money(note.subtotal),
+    desconto: money(note.descontoIncondicional),
+    total: money(note.total),
+    base: money(impostos.issBase),
+    aliquota: impostos.issAliquota ?? 0,
+    iss: money(impostos.issValor),
+    issTexto: issText(note),
+    pis: money(impostos.valorPis),
+    cofins: money(impostos.valorCofins),
+    pisCofins: withheld,
+    inss: money(impostos.valorInss),
+    ir: money(impostos.valorIr),
+    csll: money(impostos.valorCsll),
+    ibs: money(impostos.valorIbs),
+    cbs: money(impostos.valorCbs),
+    retido: money(impostos.valorRetido),
+    condicional: money(note.descontoCondicional),
+    liquido: money(impostos.valorLiquido),
+    substitui: note.notaSubstituta?.eSubstituidora
+      ? `Substitui a NFS-e ${note.notaSubstituta.numeroNfseSubstituida}: ${note.notaSubstituta.motivoSubstituicao}`
+      : "",
+    substituida: note.notaSubstituida?.numeroNfseSubstituta
+      ? `Substituída pela NFS-e ${note.notaSubstituida.numeroNfseSubstituta}`
+      : "",
+    cancelamento: note.cancelamento?.motivo
+      ? `Cancelada em ${formatDatetime(note.cancelamento.dataHora, "DD/MM/YYYY HH:mm")}: ${note.cancelamento.motivo}`
+      : "",
     obs: note.obs ?? "",
   };
 }
 
 /** As the report viewer takes it: one note after the other. */
-export const printed = (context: Context, list: readonly NfseJson[]) => ({ notas: list.map((note, index) => ({ ...danfseData(context, note), outra: index > 0 })) });
+export const printed = (context: Context, list: readonly NfseJson[]) => ({
+  notas: list.map((note, index) => ({ ...danfseData(context, note), outra: index > 0 })),
+});
 
-export const danfseName = ({ chaveAcesso, numero }: NfseJson): string => nomeArquivoPorChave(chaveAcesso, noteKinds.nfse.file) || `NFSe ${numero || "rascunho"}`;
+export const danfseName = ({ chaveAcesso, numero }: NfseJson): string =>
+  nomeArquivoPorChave(chaveAcesso, noteKinds.nfse.file) || `NFSe ${numero || "rascunho"}`;
 
 export const danfsePdf = (context: Context, note: NfseJson): Promise<ReportFile> =>
-  makeReportFile(context, { report: findReport(context, { modulo: noteKinds.nfse.report }), data: printed(context, [note]), format: "REPORT_FORMAT_PDF", name: danfseName(note) });
+  makeReportFile(context, {
+    report: findReport(context, { modulo: noteKinds.nfse.report }),
+    data: printed(context, [note]),
+    format: "REPORT_FORMAT_PDF",
+    name: danfseName(note),
+  });

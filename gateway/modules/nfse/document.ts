@@ -1,5 +1,11 @@
 /** The declaration of a service as the national layout writes it, element by element in the layout's order. */
-import type { EnderecoObraJson, Nfse_IBSCBSJson as IbsCbsJson, NfseJson, ServicoItemJson, TomadorJson } from "#schema/nfse/nfse_pb.js";
+import type {
+  EnderecoObraJson,
+  Nfse_IBSCBSJson as IbsCbsJson,
+  NfseJson,
+  ServicoItemJson,
+  TomadorJson,
+} from "#schema/nfse/nfse_pb.js";
 import { quantityText } from "../../../src/core/format/numbers.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { fromCents, round, sum, type Decimal } from "../../../src/core/money/money.ts";
@@ -34,7 +40,14 @@ function addressOf({ endereco = {}, codigoPais }: Pick<TomadorJson, "endereco" |
   const isAbroad = Boolean(codigoPais) && codigoPais !== BRAZIL;
   return {
     ...(isAbroad
-      ? { endExt: { cPais: codigoPais, cEndPost: text(endereco.cep, 11), xCidade: text(endereco.municipio, 60), xEstProvReg: text(endereco.uf, 60) } }
+      ? {
+          endExt: {
+            cPais: codigoPais,
+            cEndPost: text(endereco.cep, 11),
+            xCidade: text(endereco.municipio, 60),
+            xEstProvReg: text(endereco.uf, 60),
+          },
+        }
       : { endNac: { cMun: digits(endereco.codigoMunicipio), CEP: digits(endereco.cep) } }),
     xLgr: text(endereco.logradouro),
     nro: text(endereco.numero, 60) ?? "S/N",
@@ -44,7 +57,15 @@ function addressOf({ endereco = {}, codigoPais }: Pick<TomadorJson, "endereco" |
 }
 
 const siteOf = ({ cep, logradouro, numero, complemento, bairro }: EnderecoObraJson = {}): XmlObject | undefined =>
-  logradouro ? { CEP: digits(cep), xLgr: text(logradouro), nro: text(numero, 60) ?? "S/N", xCpl: text(complemento, 156), xBairro: text(bairro, 60) } : undefined;
+  logradouro
+    ? {
+        CEP: digits(cep),
+        xLgr: text(logradouro),
+        nro: text(numero, 60) ?? "S/N",
+        xCpl: text(complemento, 156),
+        xBairro: text(bairro, 60),
+      }
+    : undefined;
 
 const customer = (note: NfseJson): XmlObject | undefined => {
   const { tomador = {}, semTomador } = note;
@@ -52,35 +73,70 @@ const customer = (note: NfseJson): XmlObject | undefined => {
   const own = documentOf(tomador.cpfCnpj);
   return {
     ...(Object.keys(own).length ? own : tomador.nif ? { NIF: text(tomador.nif, 40) } : { cNaoNIF: "0" }),
-    IM: text(tomador.im, 15), xNome: text(tomador.nome, 150), end: addressOf(tomador), fone: /\d{6,20}$/.exec(digits(tomador.fone) ?? "")?.[0], email: text(tomador.email, 80),
+    IM: text(tomador.im, 15),
+    xNome: text(tomador.nome, 150),
+    end: addressOf(tomador),
+    fone: /\d{6,20}$/.exec(digits(tomador.fone) ?? "")?.[0],
+    email: text(tomador.email, 80),
   };
 };
 
 /** In the layout's own numbers: none, cooperative, estimate, city's micro-company, notary, professional, professionals' company. */
 export const regimes: Record<string, string> = {
-  REGIME_ESPECIAL_COOPERATIVA: "1", REGIME_ESPECIAL_ESTIMATIVA: "2", REGIME_ESPECIAL_MICROEMPRESA_MUNICIPAL: "3", REGIME_ESPECIAL_SOCIEDADE_DE_PROFISSIONAIS: "6",
+  REGIME_ESPECIAL_COOPERATIVA: "1",
+  REGIME_ESPECIAL_ESTIMATIVA: "2",
+  REGIME_ESPECIAL_MICROEMPRESA_MUNICIPAL: "3",
+  REGIME_ESPECIAL_SOCIEDADE_DE_PROFISSIONAIS: "6",
 };
-export const assessments: Record<string, string> = { REGIME_APURACAO_SN_COMPLETO: "1", REGIME_APURACAO_SN_ISSQN_FORA: "2", REGIME_APURACAO_SN_TODOS_FORA: "3" };
+export const assessments: Record<string, string> = {
+  REGIME_APURACAO_SN_COMPLETO: "1",
+  REGIME_APURACAO_SN_ISSQN_FORA: "2",
+  REGIME_APURACAO_SN_TODOS_FORA: "3",
+};
 
 const isSimples = (note: NfseJson) => Boolean(note.optanteSimplesNacional) && !isMei(note);
 
 const lineText = ({ servicoNome, quantidade, un, total, obs }: ServicoItemJson) =>
-  [`${quantityText(quantidade)} ${un ?? ""} ${servicoNome ?? ""}`.replace(/ +/g, " "), `R$ ${money(total).replace(".", ",")}`, obs].filter(Boolean).join(" - ");
+  [
+    `${quantityText(quantidade)} ${un ?? ""} ${servicoNome ?? ""}`.replace(/ +/g, " "),
+    `R$ ${money(total).replace(".", ",")}`,
+    obs,
+  ]
+    .filter(Boolean)
+    .join(" - ");
 
 /** What was done, as the customer reads it. */
-export const descriptionOf = ({ servicos = [], obs }: NfseJson): string => [...servicos.map(lineText), obs].filter(Boolean).join("; ");
+export const descriptionOf = ({ servicos = [], obs }: NfseJson): string =>
+  [...servicos.map(lineText), obs].filter(Boolean).join("; ");
 
 function municipalTax(note: NfseJson): XmlObject {
   const { naturezaOperacao, localPrestacao, tributacaoMunicipal: own = {}, impostos = {} } = note;
-  const kind = isOutsideIss(note) ? "4" : naturezaOperacao === "NATUREZA_OPERACAO_IMUNE" ? "2" : localPrestacao?.exterior ? "3" : "1";
-  const suspended = naturezaOperacao === "NATUREZA_OPERACAO_SUSPENSA_POR_DECISAO_JUDICIAL" ? "1" : naturezaOperacao === "NATUREZA_OPERACAO_SUSPENSA_POR_PROCESSO_ADMINISTRATIVO" ? "2" : undefined;
+  const kind = isOutsideIss(note)
+    ? "4"
+    : naturezaOperacao === "NATUREZA_OPERACAO_IMUNE"
+      ? "2"
+      : localPrestacao?.exterior
+        ? "3"
+        : "1";
+  const suspended =
+    naturezaOperacao === "NATUREZA_OPERACAO_SUSPENSA_POR_DECISAO_JUDICIAL"
+      ? "1"
+      : naturezaOperacao === "NATUREZA_OPERACAO_SUSPENSA_POR_PROCESSO_ADMINISTRATIVO"
+        ? "2"
+        : undefined;
   const benefit = own.beneficioMunicipal;
   return {
     tribISSQN: kind,
     cPaisResult: kind === "3" ? own.paisResultado || localPrestacao?.codigoPais : undefined,
     tpImunidade: kind === "2" ? String(own.tipoImunidade ?? 0) : undefined,
     exigSusp: suspended && { tpSusp: suspended, nProcesso: text(own.numeroProcesso, 30) },
-    BM: benefit?.numero ? { nBM: benefit.numero, vRedBCBM: optional(benefit.valorReducao), pRedBCBM: Number(benefit.valorReducao) ? undefined : optional(benefit.percentualReducao) } : undefined,
+    BM: benefit?.numero
+      ? {
+          nBM: benefit.numero,
+          vRedBCBM: optional(benefit.valorReducao),
+          pRedBCBM: Number(benefit.valorReducao) ? undefined : optional(benefit.percentualReducao),
+        }
+      : undefined,
     tpRetISSQN: !owesIss(note) ? "1" : own.issRetidoPeloIntermediario ? "3" : impostos.issReter ? "2" : "1",
     pAliq: owesIss(note) && !isIssNoSimples(note) ? money(impostos.issAliquota) : undefined,
   };
@@ -89,27 +145,55 @@ function municipalTax(note: NfseJson): XmlObject {
 function federalTaxes({ pisCofins = {}, impostos = {} }: NfseJson): XmlObject | undefined {
   const contributions: XmlObject | undefined = pisCofins.cst
     ? {
-        CST: pisCofins.cst, vBCPisCofins: optional(pisCofins.baseCalculo), pAliqPis: optional(pisCofins.aliquotaPis), pAliqCofins: optional(pisCofins.aliquotaCofins),
-        vPis: optional(impostos.valorPis), vCofins: optional(impostos.valorCofins), tpRetPisCofins: pisCofins.tipoRetencao || "0",
+        CST: pisCofins.cst,
+        vBCPisCofins: optional(pisCofins.baseCalculo),
+        pAliqPis: optional(pisCofins.aliquotaPis),
+        pAliqCofins: optional(pisCofins.aliquotaCofins),
+        vPis: optional(impostos.valorPis),
+        vCofins: optional(impostos.valorCofins),
+        tpRetPisCofins: pisCofins.tipoRetencao || "0",
       }
     : undefined;
-  return { piscofins: contributions, vRetCP: optional(impostos.valorInss), vRetIRRF: optional(impostos.valorIr), vRetCSLL: optional(impostos.valorCsll) };
+  return {
+    piscofins: contributions,
+    vRetCP: optional(impostos.valorInss),
+    vRetIRRF: optional(impostos.valorIr),
+    vRetCSLL: optional(impostos.valorCsll),
+  };
 }
 
 function burden({ totalTributos: sums = {}, optanteSimplesNacional, aliquotaSimplesNacional }: NfseJson): XmlObject {
   if (Number(sums.valorFederal) || Number(sums.valorEstadual) || Number(sums.valorMunicipal)) {
-    return { vTotTrib: { vTotTribFed: money(sums.valorFederal), vTotTribEst: money(sums.valorEstadual), vTotTribMun: money(sums.valorMunicipal) } };
+    return {
+      vTotTrib: {
+        vTotTribFed: money(sums.valorFederal),
+        vTotTribEst: money(sums.valorEstadual),
+        vTotTribMun: money(sums.valorMunicipal),
+      },
+    };
   }
   if (Number(sums.percentualFederal) || Number(sums.percentualEstadual) || Number(sums.percentualMunicipal)) {
-    return { pTotTrib: { pTotTribFed: money(sums.percentualFederal), pTotTribEst: money(sums.percentualEstadual), pTotTribMun: money(sums.percentualMunicipal) } };
+    return {
+      pTotTrib: {
+        pTotTribFed: money(sums.percentualFederal),
+        pTotTribEst: money(sums.percentualEstadual),
+        pTotTribMun: money(sums.percentualMunicipal),
+      },
+    };
   }
-  return optanteSimplesNacional && Number(aliquotaSimplesNacional) ? { pTotTribSN: money(aliquotaSimplesNacional) } : { indTotTrib: "0" };
+  return optanteSimplesNacional && Number(aliquotaSimplesNacional)
+    ? { pTotTribSN: money(aliquotaSimplesNacional) }
+    : { indTotTrib: "0" };
 }
 
 function deductions({ deducoes = {}, servicos = [] }: NfseJson): XmlObject | undefined {
   const documents = (deducoes.documentos ?? []).map((document) => ({
-    chNFSe: digits(document.chave), nDoc: document.chave ? undefined : text(document.numero), tpDedRed: "99", dtEmiDoc: document.dataEmissao && toDayText(document.dataEmissao),
-    vDedutivelRedutivel: money(document.valorDedutivel), vDeducaoReducao: money(document.valorDeducao),
+    chNFSe: digits(document.chave),
+    nDoc: document.chave ? undefined : text(document.numero),
+    tpDedRed: "99",
+    dtEmiDoc: document.dataEmissao && toDayText(document.dataEmissao),
+    vDedutivelRedutivel: money(document.valorDedutivel),
+    vDeducaoReducao: money(document.valorDeducao),
   }));
   const own = sum(servicos.map(({ impostos }) => impostos?.valorDeducoes));
   if (documents.length) return { documentos: { docDedRed: documents } };
@@ -128,13 +212,22 @@ function propertyOf(note: NfseJson): XmlObject | undefined {
     cMun: digits(cityOfProperty(property)),
     gLocacao: isLet
       ? {
-          pCopropriedade: money(share), vTotOper: money(fromCents(total)), vDescIncondTot: optional(fromCents(discount)), vDescCondTot: optional(fromCents(conditional)),
+          pCopropriedade: money(share),
+          vTotOper: money(fromCents(total)),
+          vDescIncondTot: optional(fromCents(discount)),
+          vDescCondTot: optional(fromCents(conditional)),
           dVencOrig: property.locacao?.dataVencimentoOriginal,
         }
       : undefined,
     gUnidImob: units.map(({ inscImobFisc, cCib, endereco, ajustesBc = [] }) => ({
-      inscImobFisc: text(inscImobFisc, 30), cCIB: text(cCib, 8), end: cCib ? undefined : siteOf(endereco),
-      gAjusteBCLocImoveis: ajustesBc.map(({ tipo, descricao, valor }) => ({ tpAjusteBCLocImoveis: tipo, xTpAjusteBCLocImoveis: tipo === "99" ? text(descricao, 150) : undefined, vAjusteBCLocImoveis: money(valor) })),
+      inscImobFisc: text(inscImobFisc, 30),
+      cCIB: text(cCib, 8),
+      end: cCib ? undefined : siteOf(endereco),
+      gAjusteBCLocImoveis: ajustesBc.map(({ tipo, descricao, valor }) => ({
+        tpAjusteBCLocImoveis: tipo,
+        xTpAjusteBCLocImoveis: tipo === "99" ? text(descricao, 150) : undefined,
+        vAjusteBCLocImoveis: money(valor),
+      })),
     })),
   };
 }
@@ -156,17 +249,29 @@ function reformGroup(note: NfseJson): XmlObject | undefined {
     cIndOp: codigoIndop || (isLease(note) ? PROPERTY : REMAINING_SERVICES),
     indDest: adquirente?.nome ? "1" : "0",
     dest: adquirente?.nome
-      ? { ...acquirerId(adquirente), xNome: text(adquirente.nome, 150), end: addressOf({ endereco: adquirente.endereco }), fone: digits(adquirente.fone), email: text(adquirente.email, 80) }
+      ? {
+          ...acquirerId(adquirente),
+          xNome: text(adquirente.nome, 150),
+          end: addressOf({ endereco: adquirente.endereco }),
+          fone: digits(adquirente.fone),
+          email: text(adquirente.email, 80),
+        }
       : undefined,
     imovel: propertyOf(note),
-    bensMoveis: bemMovel?.descricao ? { NCM: digits(bemMovel.ncm), xNCM: text(bemMovel.descricao, 150), qtde: String(bemMovel.quantidade || 1) } : undefined,
+    bensMoveis: bemMovel?.descricao
+      ? { NCM: digits(bemMovel.ncm), xNCM: text(bemMovel.descricao, 150), qtde: String(bemMovel.quantidade || 1) }
+      : undefined,
     valores: {
       gReeRepRes: passed.length
         ? {
             documentos: passed.map((document) => ({
               docOutro: { nDoc: text(document.chave), xDoc: text(document.descricao) },
-              fornec: document.fornecedorNome ? { ...documentOf(document.fornecedorCpfCnpj), xNome: text(document.fornecedorNome, 150) } : undefined,
-              dtEmiDoc: document.dataEmissao && toDayText(document.dataEmissao), tpReeRepRes: document.tipo || "99", vlrReeRepRes: money(document.valor),
+              fornec: document.fornecedorNome
+                ? { ...documentOf(document.fornecedorCpfCnpj), xNome: text(document.fornecedorNome, 150) }
+                : undefined,
+              dtEmiDoc: document.dataEmissao && toDayText(document.dataEmissao),
+              tpReeRepRes: document.tipo || "99",
+              vlrReeRepRes: money(document.valor),
             })),
           }
         : undefined,
@@ -175,8 +280,17 @@ function reformGroup(note: NfseJson): XmlObject | undefined {
           CST: trib?.cst || cClassTrib.slice(0, 3),
           cClassTrib,
           cCredPres: trib?.cCredPres,
-          gTribRegular: trib?.gTribRegular?.cstReg ? { CSTReg: trib.gTribRegular.cstReg, cClassTribReg: trib.gTribRegular.cClassTribReg } : undefined,
-          gDif: trib?.gDif && (trib.gDif.pDifUf || trib.gDif.pDifMun || trib.gDif.pDifCbs) ? { pDifUF: money(trib.gDif.pDifUf), pDifMun: money(trib.gDif.pDifMun), pDifCBS: money(trib.gDif.pDifCbs) } : undefined,
+          gTribRegular: trib?.gTribRegular?.cstReg
+            ? { CSTReg: trib.gTribRegular.cstReg, cClassTribReg: trib.gTribRegular.cClassTribReg }
+            : undefined,
+          gDif:
+            trib?.gDif && (trib.gDif.pDifUf || trib.gDif.pDifMun || trib.gDif.pDifCbs)
+              ? {
+                  pDifUF: money(trib.gDif.pDifUf),
+                  pDifMun: money(trib.gDif.pDifMun),
+                  pDifCBS: money(trib.gDif.pDifCbs),
+                }
+              : undefined,
         },
       },
     },
@@ -184,19 +298,59 @@ function reformGroup(note: NfseJson): XmlObject | undefined {
 }
 
 function serviceGroup(note: NfseJson, issuer: Issuer): XmlObject {
-  const { servicos = [], localPrestacao: place = {}, construcaoCivil: work = {}, atividadeEvento: event = {}, exploracaoRodoviaria: toll = {}, informacoesComplementares: more = {} } = note;
+  const {
+    servicos = [],
+    localPrestacao: place = {},
+    construcaoCivil: work = {},
+    atividadeEvento: event = {},
+    exploracaoRodoviaria: toll = {},
+    informacoesComplementares: more = {},
+  } = note;
   const [first = {}] = servicos;
   return {
-    locPrest: place.exterior ? { cPaisPrestacao: place.codigoPais } : { cLocPrestacao: place.cidadeCodigo || issuer.cidadeCodigo },
-    cServ: { cTribNac: digits(first.codigoTributacaoNacional), cTribMun: text(first.codigoTributacaoMunicipal, 3), xDescServ: text(descriptionOf(note), 2000), cNBS: digits(first.codigoNbs) },
+    locPrest: place.exterior
+      ? { cPaisPrestacao: place.codigoPais }
+      : { cLocPrestacao: place.cidadeCodigo || issuer.cidadeCodigo },
+    cServ: {
+      cTribNac: digits(first.codigoTributacaoNacional),
+      cTribMun: text(first.codigoTributacaoMunicipal, 3),
+      xDescServ: text(descriptionOf(note), 2000),
+      cNBS: digits(first.codigoNbs),
+    },
     lsadppu: undefined,
-    obra: work.codigoObra || work.cib || work.endereco?.logradouro ? { inscImobFisc: text(work.inscricaoImobiliaria, 30), cObra: text(work.codigoObra, 30), cCIB: work.codigoObra ? undefined : text(work.cib, 8), end: work.codigoObra || work.cib ? undefined : siteOf(work.endereco) } : undefined,
-    atvEvento: event.nome ? { xNome: text(event.nome), dtIni: event.dataInicio, dtFim: event.dataFim, idAtvEvt: text(event.idEvento, 30), end: event.idEvento ? undefined : siteOf(event.endereco) } : undefined,
+    obra:
+      work.codigoObra || work.cib || work.endereco?.logradouro
+        ? {
+            inscImobFisc: text(work.inscricaoImobiliaria, 30),
+            cObra: text(work.codigoObra, 30),
+            cCIB: work.codigoObra ? undefined : text(work.cib, 8),
+            end: work.codigoObra || work.cib ? undefined : siteOf(work.endereco),
+          }
+        : undefined,
+    atvEvento: event.nome
+      ? {
+          xNome: text(event.nome),
+          dtIni: event.dataInicio,
+          dtFim: event.dataFim,
+          idAtvEvt: text(event.idEvento, 30),
+          end: event.idEvento ? undefined : siteOf(event.endereco),
+        }
+      : undefined,
     explRod: toll.placa
-      ? { categVeic: toll.categoriaVeiculo, nEixos: toll.numeroEixos, rodagem: String(toll.rodagem ?? ""), sentido: toll.sentido, placa: toll.placa, codAcessoPed: toll.codigoAcessoPedagio, codContrato: toll.codigoContrato }
+      ? {
+          categVeic: toll.categoriaVeiculo,
+          nEixos: toll.numeroEixos,
+          rodagem: String(toll.rodagem ?? ""),
+          sentido: toll.sentido,
+          placa: toll.placa,
+          codAcessoPed: toll.codigoAcessoPedagio,
+          codContrato: toll.codigoContrato,
+        }
       : undefined,
     infoCompl: {
-      idDocTec: text(more.documentoResponsabilidadeTecnica || work.codigoArt, 40), docRef: text(more.documentoReferencia), xPed: text(more.numeroPedido, 60),
+      idDocTec: text(more.documentoResponsabilidadeTecnica || work.codigoArt, 40),
+      docRef: text(more.documentoReferencia),
+      xPed: text(more.numeroPedido, 60),
       gItemPed: more.itensPedido?.length ? { xItemPed: more.itensPedido.map((item) => text(item, 60)) } : undefined,
     },
   };
@@ -220,7 +374,13 @@ export function signedXml(note: NfseJson, issuer: Issuer, signer: Signer): strin
     dCompet: toDayText(note.dataCompetencia),
     tpEmit: "1",
     cLocEmi: issuer.cidadeCodigo,
-    subst: replaced?.eSubstituidora ? { chSubstda: replaced.chaveNotaSubstituida, cMotivo: replaced.codigoMotivo, xMotivo: text(replaced.motivoSubstituicao) } : undefined,
+    subst: replaced?.eSubstituidora
+      ? {
+          chSubstda: replaced.chaveNotaSubstituida,
+          cMotivo: replaced.codigoMotivo,
+          xMotivo: text(replaced.motivoSubstituicao),
+        }
+      : undefined,
     prest: {
       ...documentOf(issuer.cnpj),
       IM: text(issuer.im, 15),
@@ -232,7 +392,9 @@ export function signedXml(note: NfseJson, issuer: Issuer, signer: Signer): strin
       },
     },
     toma: customer(note),
-    interm: broker.nome ? { ...documentOf(broker.cpfCnpj), IM: text(broker.im, 15), xNome: text(broker.nome, 150) } : undefined,
+    interm: broker.nome
+      ? { ...documentOf(broker.cpfCnpj), IM: text(broker.im, 15), xNome: text(broker.nome, 150) }
+      : undefined,
     serv: serviceGroup(note, issuer),
     valores: {
       vServPrest: { vServ: money(note.subtotal) },

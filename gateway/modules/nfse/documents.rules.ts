@@ -2,7 +2,12 @@
 import { setImmediate as breath } from "node:timers/promises";
 import { strToU8 } from "fflate";
 import type { NfseJson, TipoEventoNfseJson } from "#schema/nfse/nfse_pb.js";
-import { NfseService, type DownloadXmlCompetenciaRequestJson, type EnviaXmlNfseRequestJson, type ListNfseRequestJson } from "#schema/nfse/service_pb.js";
+import {
+  NfseService,
+  type DownloadXmlCompetenciaRequestJson,
+  type EnviaXmlNfseRequestJson,
+  type ListNfseRequestJson,
+} from "#schema/nfse/service_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { onlyNumber } from "../../../src/core/format/text.ts";
 import { sum } from "../../../src/core/money/money.ts";
@@ -16,7 +21,13 @@ import { sendMail, type MailFile } from "../../core/outbox.ts";
 import { publicAddress } from "../../core/pages.ts";
 import { path, rule } from "../../core/rules.ts";
 import { zipInTurns } from "../../core/zip.ts";
-import { demandRecipient, numbersOf, sendDocuments, type Recipients, type SentDocuments } from "../nfe/shared/sending.ts";
+import {
+  demandRecipient,
+  numbersOf,
+  sendDocuments,
+  type Recipients,
+  type SentDocuments,
+} from "../nfe/shared/sending.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { defineSource } from "../reports/shared/sources.ts";
 import { danfseName, danfsePdf, printed } from "./danfse.ts";
@@ -51,7 +62,14 @@ function leaveWord(context: Context, id: string, tipo: TipoEventoNfseJson, addre
 }
 
 async function filesOf(context: Context, list: NfseJson[]): Promise<MailFile[]> {
-  if (list.length > NOTES_APART) return [{ name: `${list.length}-notas-de-servico.zip`, contentType: "application/zip", content: await zipInTurns(list, (note) => demandXml(context, note)) }];
+  if (list.length > NOTES_APART)
+    return [
+      {
+        name: `${list.length}-notas-de-servico.zip`,
+        contentType: "application/zip",
+        content: await zipInTurns(list, (note) => demandXml(context, note)),
+      },
+    ];
   const files = list.map((note) => demandXml(context, note));
   // Drawing a page takes a moment: others get their turn after each.
   for (const note of list) {
@@ -65,14 +83,27 @@ async function filesOf(context: Context, list: NfseJson[]): Promise<MailFile[]> 
 async function sendNotes(context: Context, { ids = [], canal = "", ...request }: EnviaXmlNfseRequestJson) {
   const list = chosen(context, ids);
   const whatsappNumero = onlyNumber(request.whatsappNumero) ? request.whatsappNumero : "";
-  const ways = { email: canal === "whatsapp" ? "" : request.email, whatsappNumero: canal === "email" ? "" : whatsappNumero };
+  const ways = {
+    email: canal === "whatsapp" ? "" : request.email,
+    whatsappNumero: canal === "email" ? "" : whatsappNumero,
+  };
   demandRecipient(ways);
   for (const note of list) demandXml(context, note);
   const publicDownloadLink = publicAddress(publicPath(context, ids));
   const documents: SentDocuments = {
-    ids, numbers: numbersOf(list), total: sum(list.map(({ total }) => total)), customer: list[0].tomador?.nome, link: publicDownloadLink,
+    ids,
+    numbers: numbersOf(list),
+    total: sum(list.map(({ total }) => total)),
+    customer: list[0].tomador?.nome,
+    link: publicDownloadLink,
     files: () => filesOf(context, list),
-    leaveWord: (id, channel, address) => leaveWord(context, id, channel === "EMAIL" ? "TIPO_EVENTO_NFSE_EMAIL_ENVIADO" : "TIPO_EVENTO_NFSE_WHATSAPP", address),
+    leaveWord: (id, channel, address) =>
+      leaveWord(
+        context,
+        id,
+        channel === "EMAIL" ? "TIPO_EVENTO_NFSE_EMAIL_ENVIADO" : "TIPO_EVENTO_NFSE_WHATSAPP",
+        address,
+      ),
   };
   const falhas: string[] = [];
   const attempt = async (name: string, to: Recipients, failed: () => void = () => {}) => {
@@ -87,10 +118,23 @@ async function sendNotes(context: Context, { ids = [], canal = "", ...request }:
   };
   if (ways.email) {
     const { email } = ways;
-    await attempt(email, { email }, () => context.transaction(() => ids.forEach((id) => leaveWord(context, id, "TIPO_EVENTO_NFSE_EMAIL_FALHA", email, falhas.at(-1)))));
+    await attempt(email, { email }, () =>
+      context.transaction(() =>
+        ids.forEach((id) => leaveWord(context, id, "TIPO_EVENTO_NFSE_EMAIL_FALHA", email, falhas.at(-1))),
+      ),
+    );
   }
-  const whatsappWebMessage = ways.whatsappNumero ? await attempt(ways.whatsappNumero, { whatsappNumero: ways.whatsappNumero }) : "";
-  return { publicDownloadLink, whatsappWebMessage, whatsappWebEnvios: whatsappWebMessage ? [{ numero: onlyNumber(ways.whatsappNumero), mensagem: whatsappWebMessage }] : [], falhas };
+  const whatsappWebMessage = ways.whatsappNumero
+    ? await attempt(ways.whatsappNumero, { whatsappNumero: ways.whatsappNumero })
+    : "";
+  return {
+    publicDownloadLink,
+    whatsappWebMessage,
+    whatsappWebEnvios: whatsappWebMessage
+      ? [{ numero: onlyNumber(ways.whatsappNumero), mensagem: whatsappWebMessage }]
+      : [],
+    falhas,
+  };
 }
 rule(method.enviaXml, (request, context) => sendNotes(context, request));
 
@@ -103,28 +147,65 @@ rule(method.abreLinkDownload, async ({ token = "", id, tipo }, { store }) => {
   const wanted = id ? list.find((note) => note.id === id) : undefined;
   if (id && !wanted) throw notFound("Esta nota não faz parte do link.");
   const file = wanted && (tipo === "TIPO_DOWNLOAD_XML" ? demandXml(context, wanted) : await danfsePdf(context, wanted));
-  if (wanted) context.transaction(() => leaveWord(context, wanted.id!, "TIPO_EVENTO_NFSE_DOWNLOAD", "", tipo === "TIPO_DOWNLOAD_XML" ? "XML baixado pelo link" : "PDF baixado pelo link"));
+  if (wanted)
+    context.transaction(() =>
+      leaveWord(
+        context,
+        wanted.id!,
+        "TIPO_EVENTO_NFSE_DOWNLOAD",
+        "",
+        tipo === "TIPO_DOWNLOAD_XML" ? "XML baixado pelo link" : "PDF baixado pelo link",
+      ),
+    );
   return {
     empresa: org.name,
     logo: org.logoLink,
     notas: list.map((note) => ({
-      id: note.id, numero: note.numero, codigoVerificacao: note.codigoVerificacao, tomador: note.tomador?.nome, dataHoraEmissao: note.dataHoraEmissao, dataCompetencia: note.dataCompetencia, total: note.total,
+      id: note.id,
+      numero: note.numero,
+      codigoVerificacao: note.codigoVerificacao,
+      tomador: note.tomador?.nome,
+      dataHoraEmissao: note.dataHoraEmissao,
+      dataCompetencia: note.dataCompetencia,
+      total: note.total,
       situacao: note.situacao === "SITUACAO_AUTORIZADA" ? "" : situationLabel(note.situacao),
     })),
-    ...(file && { arquivo: { nome: file.name, contentType: file.contentType, conteudo: Buffer.from(file.content).toString("base64") } }),
+    ...(file && {
+      arquivo: {
+        nome: file.name,
+        contentType: file.contentType,
+        conteudo: Buffer.from(file.content).toString("base64"),
+      },
+    }),
   };
 });
 
 rule(method.registraEventoDownload, ({ id = "", tipo }, context) => {
-  context.transaction(() => leaveWord(context, id, "TIPO_EVENTO_NFSE_DOWNLOAD", context.caller.user?.name ?? "", tipo === "TIPO_DOWNLOAD_XML" ? "XML baixado" : "PDF baixado"));
+  context.transaction(() =>
+    leaveWord(
+      context,
+      id,
+      "TIPO_EVENTO_NFSE_DOWNLOAD",
+      context.caller.user?.name ?? "",
+      tipo === "TIPO_DOWNLOAD_XML" ? "XML baixado" : "PDF baixado",
+    ),
+  );
   return { sucesso: true };
 });
 
-const rowsOf = (context: Context, request: ListNfseRequestJson) => listNotes(context, request).map((note) => ({ ...note, situacaoTexto: situationLabel(note.situacao) }));
-defineSource("notasServico", { permission: "fiscal.nfse.consulta", run: (context, filter) => rowsOf(context, { filter }) });
+const rowsOf = (context: Context, request: ListNfseRequestJson) =>
+  listNotes(context, request).map((note) => ({ ...note, situacaoTexto: situationLabel(note.situacao) }));
+defineSource("notasServico", {
+  permission: "fiscal.nfse.consulta",
+  run: (context, filter) => rowsOf(context, { filter }),
+});
 
 rule(method.report, async ({ tipoRelatorio, listNfseRequest = {} }, context) => ({
-  response: await reportAnswer(context, { modulo: "nfse_relatorio", name: tipoRelatorio, data: { data: rowsOf(context, listNfseRequest) } }),
+  response: await reportAnswer(context, {
+    modulo: "nfse_relatorio",
+    name: tipoRelatorio,
+    data: { data: rowsOf(context, listNfseRequest) },
+  }),
 }));
 
 // --- A month in one file
@@ -140,21 +221,32 @@ const BUNDLE = "nfse-month";
 const BUNDLE_DAYS = 30;
 
 const two = (value: number) => String(value).padStart(2, "0");
-const nameOf = ({ ano, mes, isOneFile, withPdf }: Bundle) => `nfse_${ano}-${two(mes)}.${isOneFile && !withPdf ? "xml" : "zip"}`;
+const nameOf = ({ ano, mes, isOneFile, withPdf }: Bundle) =>
+  `nfse_${ano}-${two(mes)}.${isOneFile && !withPdf ? "xml" : "zip"}`;
 
 /** What was authorised for services of the month; cancelled and replaced notes stay out. */
 function monthOf(context: Context, { mes = 0, ano = 0 }: DownloadXmlCompetenciaRequestJson): NfseJson[] {
   const [first, last] = [new Date(ano, mes - 1, 1), new Date(ano, mes, 0)].map((day) => day.toISOString());
-  const list = listNotes(context, { situacao: ["SITUACAO_AUTORIZADA"], dataCompetenciaGte: first, dataCompetenciaLte: last, filter: { orderBy: [{ fieldName: "dataHoraEmissao" }] } });
+  const list = listNotes(context, {
+    situacao: ["SITUACAO_AUTORIZADA"],
+    dataCompetenciaGte: first,
+    dataCompetenciaLte: last,
+    filter: { orderBy: [{ fieldName: "dataHoraEmissao" }] },
+  });
   if (!list.length) throw invalid(`Não há NFS-e autorizada na competência ${two(mes)}/${ano}.`, "mes");
   return list;
 }
 
 async function contentOf(context: Context, bundle: Bundle): Promise<Uint8Array> {
   const list = bundle.ids.flatMap((id) => notes(context).find(id) ?? []);
-  const all = () => strToU8(`<?xml version="1.0" encoding="UTF-8"?><ListaNFSe>${list.map((note) => xmlOf(context, note)).join("")}</ListaNFSe>`);
+  const all = () =>
+    strToU8(
+      `<?xml version="1.0" encoding="UTF-8"?><ListaNFSe>${list.map((note) => xmlOf(context, note)).join("")}</ListaNFSe>`,
+    );
   if (bundle.isOneFile && !bundle.withPdf) return all();
-  const files: { name: string; content: Uint8Array }[] = bundle.isOneFile ? [{ name: `nfse_${bundle.ano}-${two(bundle.mes)}.xml`, content: all() }] : list.map((note) => demandXml(context, note));
+  const files: { name: string; content: Uint8Array }[] = bundle.isOneFile
+    ? [{ name: `nfse_${bundle.ano}-${two(bundle.mes)}.xml`, content: all() }]
+    : list.map((note) => demandXml(context, note));
   if (bundle.withPdf) {
     for (const note of list) {
       const { name, content } = await danfsePdf(context, note);
@@ -168,7 +260,11 @@ async function contentOf(context: Context, bundle: Bundle): Promise<Uint8Array> 
 function bundleOf(context: Context, request: DownloadXmlCompetenciaRequestJson) {
   const list = monthOf(context, request);
   const bundle: Bundle = {
-    ids: list.map(({ id }) => id!), mes: request.mes!, ano: request.ano!, isOneFile: request.formato === "FORMATO_XML_COMPETENCIA_CONSOLIDADO", withPdf: Boolean(request.incluirPdf),
+    ids: list.map(({ id }) => id!),
+    mes: request.mes!,
+    ano: request.ano!,
+    isOneFile: request.formato === "FORMATO_XML_COMPETENCIA_CONSOLIDADO",
+    withPdf: Boolean(request.incluirPdf),
   };
   const link = publicAddress(`/api/public/notas-servico/${makeLink(context, BUNDLE, bundle, { days: BUNDLE_DAYS })}`);
   return { bundle, link, quantidadeNfse: list.length, valorTotal: sum(list.map(({ total }) => total)) };
@@ -179,7 +275,12 @@ path(
   "/public/notas-servico/{token}",
   async ({ token }, { store }) => {
     const { context, data } = openLink<Bundle>(store, BUNDLE, String(token));
-    return new Content(await contentOf(context, data), data.isOneFile && !data.withPdf ? "application/xml" : "application/zip", nameOf(data), true);
+    return new Content(
+      await contentOf(context, data),
+      data.isOneFile && !data.withPdf ? "application/xml" : "application/zip",
+      nameOf(data),
+      true,
+    );
   },
   { public: true },
 );
@@ -200,7 +301,23 @@ rule(method.enviaXmlCompetencia, async (request, context) => {
   const text = `${hello}Seguem as notas de serviço de ${company} da competência ${month}: ${quantidadeNfse} ${quantidadeNfse === 1 ? "nota" : "notas"}, no total de ${formataDinheiro(valorTotal)}.`;
   if (email) {
     const content = await contentOf(context, bundle);
-    sendMail(context, { to: email, subject: `Notas de serviço de ${month}`, text, files: [{ name: nameOf(bundle), contentType: nameOf(bundle).endsWith("xml") ? "application/xml" : "application/zip", content }] });
+    sendMail(context, {
+      to: email,
+      subject: `Notas de serviço de ${month}`,
+      text,
+      files: [
+        {
+          name: nameOf(bundle),
+          contentType: nameOf(bundle).endsWith("xml") ? "application/xml" : "application/zip",
+          content,
+        },
+      ],
+    });
   }
-  return { whatsappWebMessage: whatsappNumero ? `${text} ${link}` : "", publicDownloadLink: link, quantidadeNfse, valorTotal };
+  return {
+    whatsappWebMessage: whatsappNumero ? `${text} ${link}` : "",
+    publicDownloadLink: link,
+    quantidadeNfse,
+    valorTotal,
+  };
 });

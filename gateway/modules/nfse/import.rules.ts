@@ -18,14 +18,16 @@ import { readNote } from "./reading.ts";
 import { fileKey } from "./shared/emission.ts";
 import { keepNote, labelOf, notes } from "./shared/notes.ts";
 
-const isEmpty = (value: unknown) => value === undefined || value === "" || value === 0 || (Array.isArray(value) && !value.length);
+const isEmpty = (value: unknown) =>
+  value === undefined || value === "" || value === 0 || (Array.isArray(value) && !value.length);
 /** What is here stays; what is missing comes from the file, inside of parts too. */
 function merged<T extends object>(own: T, other: T): T {
   const result = { ...own } as Record<string, unknown>;
   for (const [name, value] of Object.entries(other)) {
     const known = result[name];
     if (isEmpty(known)) result[name] = value;
-    else if (typeof known === "object" && !Array.isArray(known) && value) result[name] = merged(known as object, value as object);
+    else if (typeof known === "object" && !Array.isArray(known) && value)
+      result[name] = merged(known as object, value as object);
   }
   return result as T;
 }
@@ -37,11 +39,26 @@ function customerId(context: Context, tomador: TomadorJson, mayCreate: boolean):
   if (known || !mayCreate || !document) return known?.id ?? "";
   const { endereco = {} } = tomador;
   return people.create({
-    name: tomador.nome, cpfCnpj: document, status: "PERSON_STATUS_ACTIVE", inscricaoMunicipal: tomador.im, tags: joinTags(["customer"], []),
-    address: [{
-      id: "1", zipCode: endereco.cep, address: endereco.logradouro, number: endereco.numero, neighborhood: endereco.bairro, city: endereco.municipio, cityCode: endereco.codigoMunicipio, state: endereco.uf,
-    }],
-    ...((tomador.fone || tomador.email) && { contacts: [{ id: "1", name: tomador.nome, phone: tomador.fone, email: tomador.email }] }),
+    name: tomador.nome,
+    cpfCnpj: document,
+    status: "PERSON_STATUS_ACTIVE",
+    inscricaoMunicipal: tomador.im,
+    tags: joinTags(["customer"], []),
+    address: [
+      {
+        id: "1",
+        zipCode: endereco.cep,
+        address: endereco.logradouro,
+        number: endereco.numero,
+        neighborhood: endereco.bairro,
+        city: endereco.municipio,
+        cityCode: endereco.codigoMunicipio,
+        state: endereco.uf,
+      },
+    ],
+    ...((tomador.fone || tomador.email) && {
+      contacts: [{ id: "1", name: tomador.nome, phone: tomador.fone, email: tomador.email }],
+    }),
   }).id!;
 }
 
@@ -52,23 +69,45 @@ function withServices(context: Context, note: NfseJson): NfseJson {
     servicos: note.servicos?.map((item) => {
       const nome = item.servicoNome?.slice(0, 150);
       const known = services.first({ match: { nome } });
-      const tributacao = { codigoServicoId: item.codigoTributacaoNacional, codigoServicoCodigo: item.codigoServico, codigoServicoNome: item.descricaoServico, codigoNbs: item.codigoNbs };
-      return { ...item, servicoId: (known ?? services.create({ nome, un: "UN", valorUnitario: item.valorUnitario, situacao: "ATIVO", tributacao })).id };
+      const tributacao = {
+        codigoServicoId: item.codigoTributacaoNacional,
+        codigoServicoCodigo: item.codigoServico,
+        codigoServicoNome: item.descricaoServico,
+        codigoNbs: item.codigoNbs,
+      };
+      return {
+        ...item,
+        servicoId: (
+          known ?? services.create({ nome, un: "UN", valorUnitario: item.valorUnitario, situacao: "ATIVO", tributacao })
+        ).id,
+      };
     }),
   };
 }
 
 type Result = { kind: "new" | "updated" | "ignored"; note?: NfseJson; message?: string };
 
-function take(context: Context, element: XmlRead, xml: string, { importaTomador = false, importaServicos = false, modoAtualizacao }: ImportaXmlRequestJson): Result {
-  const issuer = onlyCpfCnpj(textAt(element, "DPS.infDPS.prest.CNPJ") || textAt(element, "emit.CNPJ") || textAt(element, "DPS.infDPS.prest.CPF"));
+function take(
+  context: Context,
+  element: XmlRead,
+  xml: string,
+  { importaTomador = false, importaServicos = false, modoAtualizacao }: ImportaXmlRequestJson,
+): Result {
+  const issuer = onlyCpfCnpj(
+    textAt(element, "DPS.infDPS.prest.CNPJ") || textAt(element, "emit.CNPJ") || textAt(element, "DPS.infDPS.prest.CPF"),
+  );
   const read = readNote(context, element);
   if (!read.chaveAcesso || !read.numero) throw invalid("O XML não é de uma NFS-e autorizada no layout nacional.");
-  if (issuer !== issuerOf(context).cnpj) return { kind: "ignored", message: `NFS-e ${read.numero}: foi emitida por outra empresa.` };
+  if (issuer !== issuerOf(context).cnpj)
+    return { kind: "ignored", message: `NFS-e ${read.numero}: foi emitida por outra empresa.` };
   return context.transaction(() => {
     const known = notes(context).first({ match: { chaveAcesso: read.chaveAcesso } });
-    if (known && modoAtualizacao === "IMPORTA_XML_MODO_IGNORAR") return { kind: "ignored", message: `${labelOf(known)}: já está no sistema.` };
-    const own = { ...read, tomador: read.tomador && { ...read.tomador, id: customerId(context, read.tomador, importaTomador) } };
+    if (known && modoAtualizacao === "IMPORTA_XML_MODO_IGNORAR")
+      return { kind: "ignored", message: `${labelOf(known)}: já está no sistema.` };
+    const own = {
+      ...read,
+      tomador: read.tomador && { ...read.tomador, id: customerId(context, read.tomador, importaTomador) },
+    };
     const whole = importaServicos && !known?.servicos?.length ? withServices(context, own) : own;
     if (!known) {
       const note = notes(context).create({ ...whole, importada: true });
@@ -77,7 +116,10 @@ function take(context: Context, element: XmlRead, xml: string, { importaTomador 
     }
     // What the city hall has decided since, and the lines with which the note was made here, are more than the file knows.
     const { situacao: _1, ...contents } = whole;
-    const changed = modoAtualizacao === "IMPORTA_XML_MODO_SUBSTITUIR" ? { ...known, ...contents, ...(!known.importada && { servicos: known.servicos, deducoes: known.deducoes }) } : merged(known, contents);
+    const changed =
+      modoAtualizacao === "IMPORTA_XML_MODO_SUBSTITUIR"
+        ? { ...known, ...contents, ...(!known.importada && { servicos: known.servicos, deducoes: known.deducoes }) }
+        : merged(known, contents);
     return { kind: "updated", note: keepNote(context, changed, { version: true }) };
   });
 }
@@ -92,7 +134,14 @@ function notesIn(xml: string): { element: XmlRead; text: string }[] {
 rule(NfseService.method.importaXml, async (request, context) => {
   const files = xmlsIn(request.arquivoBase64 ?? "", request.extensao);
   if (!request.arquivoBase64 || !files.length) throw invalid("O arquivo não traz nenhum XML.", "arquivoBase64");
-  const result = { nfseList: [] as NfseJson[], totalImportadas: 0, totalErros: 0, mensagens: [] as string[], totalIgnoradas: 0, totalAtualizadas: 0 };
+  const result = {
+    nfseList: [] as NfseJson[],
+    totalImportadas: 0,
+    totalErros: 0,
+    mensagens: [] as string[],
+    totalIgnoradas: 0,
+    totalAtualizadas: 0,
+  };
   const counts = { new: "totalImportadas", updated: "totalAtualizadas", ignored: "totalIgnoradas" } as const;
   // Those that are there already are found again.
   noteRest("again");

@@ -7,5 +7,6 @@ const NOTES = "nfse";
 const VALID_DAYS = 365;
 
 /** The path of the page. */
-export const publicPath = (context: Context, ids: string[]): string => `/notas-servico/${makeLink(context, NOTES, { ids }, { days: VALID_DAYS })}`;
+export const publicPath = (context: Context, ids: string[]): string =>
+  `/notas-servico/${makeLink(context, NOTES, { ids }, { days: VALID_DAYS })}`;
 export const openNotes = (store: Store, token: string) => openLink<{ ids: string[] }>(store, NOTES, token);

@@ -2,8 +2,15 @@ import type { Block } from "../../../src/modules/reports/shared/layout.ts";
 import { listLayout } from "../../../src/modules/reports/shared/parts.ts";
 import type { ReportDefinition } from "../reports/shared/definitions.ts";
 
-const cell = (label: string, text: string, width = 1, more: Partial<Block> = {}): Block => ({ label, text, width, size: 8, ...more });
-const money = (label: string, member: string, width = 1): Block => cell(label, `{${member}}`, width, { align: "right" });
+const cell = (label: string, text: string, width = 1, more: Partial<Block> = {}): Block => ({
+  label,
+  text,
+  width,
+  size: 8,
+  ...more,
+});
+const money = (label: string, member: string, width = 1): Block =>
+  cell(label, `{${member}}`, width, { align: "right" });
 const row = (...columns: Block[]): Block => ({ columns, box: true });
 const heading = (text: string): Block => ({ text, bold: true, size: 7, space: 1.5 });
 
@@ -46,12 +53,30 @@ const sheet: ReportDefinition = {
           },
           { text: "{aviso}", bold: true, size: 12, align: "center", color: "#b00020", space: 1 },
           row(cell("Chave de acesso", "{chave}", 5), cell("Código de verificação", "{codigoVerificacao}", 2)),
-          row(cell("Competência", "{competencia}"), cell("Emissão", "{emissao}"), cell("DPS", "{rps}"), cell("Local da prestação", "{local}"), cell("ISS devido em", "{incidencia}")),
+          row(
+            cell("Competência", "{competencia}"),
+            cell("Emissão", "{emissao}"),
+            cell("DPS", "{rps}"),
+            cell("Local da prestação", "{local}"),
+            cell("ISS devido em", "{incidencia}"),
+          ),
           heading("TOMADOR DO SERVIÇO"),
-          row(cell("Nome / razão social", "{tomador.nome}", 4), cell("CNPJ / CPF", "{tomador.cpfCnpj|cpfCnpj}", 2), cell("Inscrição municipal", "{tomador.im}", 2)),
-          row(cell("Endereço", "{tomador.endereco}", 4), cell("Município", "{tomador.cidade}", 3), cell("Contato", "{tomador.email} {tomador.telefone}", 3)),
+          row(
+            cell("Nome / razão social", "{tomador.nome}", 4),
+            cell("CNPJ / CPF", "{tomador.cpfCnpj|cpfCnpj}", 2),
+            cell("Inscrição municipal", "{tomador.im}", 2),
+          ),
+          row(
+            cell("Endereço", "{tomador.endereco}", 4),
+            cell("Município", "{tomador.cidade}", 3),
+            cell("Contato", "{tomador.email} {tomador.telefone}", 3),
+          ),
           heading("SERVIÇOS PRESTADOS"),
-          row(cell("Código de tributação nacional", "{codigoNacional}"), cell("NBS", "{codigoNbs}"), cell("Descrição do código", "{descricaoCodigo}", 4)),
+          row(
+            cell("Código de tributação nacional", "{codigoNacional}"),
+            cell("NBS", "{codigoNbs}"),
+            cell("Descrição do código", "{descricaoCodigo}", 4),
+          ),
           {
             table: {
               rows: "servicos",
@@ -65,12 +90,34 @@ const sheet: ReportDefinition = {
             },
           },
           heading("ISS"),
-          row(money("Valor dos serviços", "subtotal"), money("Descontos", "desconto"), money("Valor da nota", "total"), money("Base de cálculo", "base"), cell("Alíquota", "{aliquota|percentual}", 1, { align: "right" }), money("ISS", "iss")),
+          row(
+            money("Valor dos serviços", "subtotal"),
+            money("Descontos", "desconto"),
+            money("Valor da nota", "total"),
+            money("Base de cálculo", "base"),
+            cell("Alíquota", "{aliquota|percentual}", 1, { align: "right" }),
+            money("ISS", "iss"),
+          ),
           { text: "{issTexto}", size: 7 },
           heading("TRIBUTOS FEDERAIS, IBS E CBS"),
-          row(money("PIS", "pis"), money("COFINS", "cofins"), money("INSS retido", "inss"), money("IR retido", "ir"), money("CSLL retida", "csll"), money("IBS", "ibs"), money("CBS", "cbs")),
+          row(
+            money("PIS", "pis"),
+            money("COFINS", "cofins"),
+            money("INSS retido", "inss"),
+            money("IR retido", "ir"),
+            money("CSLL retida", "csll"),
+            money("IBS", "ibs"),
+            money("CBS", "cbs"),
+          ),
           { when: "pisCofins", text: "PIS e COFINS retidos pelo tomador", size: 7 },
-          { space: 1.5, ...row(money("Total retido", "retido"), money("Desconto condicional", "condicional"), cell("VALOR LÍQUIDO", "{liquido}", 2, { align: "right", bold: true, size: 11 })) },
+          {
+            space: 1.5,
+            ...row(
+              money("Total retido", "retido"),
+              money("Desconto condicional", "condicional"),
+              cell("VALOR LÍQUIDO", "{liquido}", 2, { align: "right", bold: true, size: 11 }),
+            ),
+          },
           { when: "substitui", text: "{substitui}", bold: true, space: 1.5 },
           { when: "substituida", text: "{substituida}", bold: true, space: 1.5 },
           { when: "cancelamento", text: "{cancelamento}", bold: true, space: 1.5 },

@@ -14,7 +14,17 @@ import { explain } from "../nfe/shared/explain.ts";
 import { cancelNote, replaceNote } from "./shared/cancellation.ts";
 import { supportedCity } from "./shared/cityHall.ts";
 import { followUp, issueNote, xmlOf } from "./shared/emission.ts";
-import { changeNote, completed, demandOpen, headerOf, labelOf, makeNote, mayChange, notes, withHeader } from "./shared/notes.ts";
+import {
+  changeNote,
+  completed,
+  demandOpen,
+  headerOf,
+  labelOf,
+  makeNote,
+  mayChange,
+  notes,
+  withHeader,
+} from "./shared/notes.ts";
 import { tellOrders } from "./shared/orders.ts";
 
 const { method } = NfseService;
@@ -22,10 +32,16 @@ const { method } = NfseService;
 /** "Até" means the whole day, in the time of the company. */
 function conditionsOf(request: ListNfseRequestJson): FilterConditionJson[] {
   const conditions: FilterConditionJson[] = [];
-  const add = (fieldName: string, operator: FilterConditionJson["operator"], value?: string | number, fieldType?: FilterConditionJson["fieldType"]) => {
+  const add = (
+    fieldName: string,
+    operator: FilterConditionJson["operator"],
+    value?: string | number,
+    fieldType?: FilterConditionJson["fieldType"],
+  ) => {
     if (value) conditions.push({ fieldName, operator, value: String(value), fieldType });
   };
-  const edge = (moment: string | undefined, side: "start" | "end") => moment && new Date(daySpan(namedDay(moment) ?? dayOf(moment))![side]).toISOString();
+  const edge = (moment: string | undefined, side: "start" | "end") =>
+    moment && new Date(daySpan(namedDay(moment) ?? dayOf(moment))![side]).toISOString();
   const situations = (request.situacao ?? []).filter((situacao) => situacao !== "SITUACAO_NAO_ESPECIFICADA");
   if (situations.length) add("situacao", "IN", `'${situations.join("','")}'`);
   add("dataHoraEmissao", "GTE", edge(request.dataHoraEmissaoGte, "start"), "DATE_TIME");
@@ -39,16 +55,25 @@ function conditionsOf(request: ListNfseRequestJson): FilterConditionJson[] {
 }
 
 export const listNotes = (context: Context, request: ListNfseRequestJson): NfseJson[] =>
-  notes(context).list({ ...request.filter, conditions: [...(request.filter?.conditions ?? []), ...conditionsOf(request)] });
+  notes(context).list({
+    ...request.filter,
+    conditions: [...(request.filter?.conditions ?? []), ...conditionsOf(request)],
+  });
 
-const withXml = (context: Context, note: NfseJson): NfseJson => ({ ...note, xmlLoteEnvio: xmlOf(context, note, "sent"), xmlAutorizacao: xmlOf(context, note) });
+const withXml = (context: Context, note: NfseJson): NfseJson => ({
+  ...note,
+  xmlLoteEnvio: xmlOf(context, note, "sent"),
+  xmlAutorizacao: xmlOf(context, note),
+});
 
 rule(method.list, (request, context) => ({ nfseList: listNotes(context, request) }));
 rule(method.get, ({ id = "" }, context) => {
   const nfse = withXml(context, notes(context).get(id));
   return { id, nfse, status: nfse.situacao?.replace("SITUACAO_", ""), mensagem: nfse.rejeicoes?.[0]?.mensagem };
 });
-rule(method.create, ({ nfse = {} }, context) => ({ nfse: makeNote(context, { ...headerOf(nfse), servicos: nfse.servicos }) }));
+rule(method.create, ({ nfse = {} }, context) => ({
+  nfse: makeNote(context, { ...headerOf(nfse), servicos: nfse.servicos }),
+}));
 rule(method.update, ({ id, nfse = {}, updateMask }, context) => ({
   nfse: changeNote(context, id || nfse.id, (note) => withHeader(note, changed(NfseSchema, note, nfse, updateMask))),
 }));
@@ -67,7 +92,14 @@ rule(method.delete, ({ id = "" }, context) =>
 /** A copy starts anew, with the day of today: what the city hall said belongs to the first. */
 rule(method.clone, ({ id = "" }, context) => {
   const { dataCompetencia: _, ...header } = headerOf(notes(context).get(id));
-  return { nfse: makeNote(context, { ...header, servicos: notes(context).get(id).servicos?.map((item) => ({ ...item, id: "", vendaItemId: "" })) }) };
+  return {
+    nfse: makeNote(context, {
+      ...header,
+      servicos: notes(context)
+        .get(id)
+        .servicos?.map((item) => ({ ...item, id: "", vendaItemId: "" })),
+    }),
+  };
 });
 
 // --- Services
@@ -85,7 +117,12 @@ rule(method.addServico, ({ nfseId, servico = {} }, context) => {
     nfse: changeNote(context, nfseId, (note) => {
       const { servicos = [] } = note;
       const item = completed(context, { ...servico, id });
-      return { ...note, servicos: servicos.some((row) => row.id === id) ? servicos.map((row) => (row.id === id ? item : row)) : [...servicos, item] };
+      return {
+        ...note,
+        servicos: servicos.some((row) => row.id === id)
+          ? servicos.map((row) => (row.id === id ? item : row))
+          : [...servicos, item],
+      };
     }),
   };
 });
@@ -93,7 +130,10 @@ rule(method.updateServico, ({ nfseId, id, servico = {} }, context) => {
   const nfse = changeNote(context, nfseId, (note) => {
     const rows = note.servicos ?? [];
     const place = placeOf(rows, id);
-    return { ...note, servicos: rows.with(place, completed(context, { ...servico, id, vendaItemId: rows[place].vendaItemId })) };
+    return {
+      ...note,
+      servicos: rows.with(place, completed(context, { ...servico, id, vendaItemId: rows[place].vendaItemId })),
+    };
   });
   return { nfse, servico: nfse.servicos!.find((row) => row.id === id) };
 });
@@ -106,9 +146,12 @@ rule(method.deleteServico, ({ nfseId, id }, context) => ({
 
 rule(method.emitir, async ({ nfse = {} }, context) => {
   if (!nfse.id) context.demand("fiscal.nfse.cria");
-  const stored = nfse.id ? notes(context).get(nfse.id) : makeNote(context, { ...headerOf(nfse), servicos: nfse.servicos });
+  const stored = nfse.id
+    ? notes(context).get(nfse.id)
+    : makeNote(context, { ...headerOf(nfse), servicos: nfse.servicos });
   // What stands in the form goes out, where it comes along; a note that was sent already takes no changes, and is asked for instead.
-  if (nfse.id && mayChange(stored) && nfse.dataCompetencia) changeNote(context, nfse.id, (note) => withHeader(note, nfse));
+  if (nfse.id && mayChange(stored) && nfse.dataCompetencia)
+    changeNote(context, nfse.id, (note) => withHeader(note, nfse));
   return { nfse: withXml(context, await issueNote(context, stored.id!)) };
 });
 
@@ -132,21 +175,37 @@ rule(method.consultarLote, async ({ id = "", protocolo = "" }, context) => {
   const match = { "rps.protocolo": protocolo };
   const note = id ? notes(context).get(id) : protocolo ? notes(context).first({ match }) : undefined;
   if (!note) throw invalid("Informe a nota ou o protocolo do lote.", "protocolo");
-  if (protocolo && note.rps?.protocolo !== protocolo) throw invalid(`O protocolo não é o da ${labelOf(note)}.`, "protocolo");
+  if (protocolo && note.rps?.protocolo !== protocolo)
+    throw invalid(`O protocolo não é o da ${labelOf(note)}.`, "protocolo");
   const { nfse, isSilent } = await asked(context, note.id!);
   const mensagensErro = [
     ...(isSilent ? [{ codigo: "CODIGO_CONSULTA_LOTE_NAO_PROCESSADO" as const, mensagem: SILENT }] : []),
-    ...(nfse.rejeicoes ?? []).map(({ codigo, mensagem, correcao }) => ({ codigo: "CODIGO_CONSULTA_LOTE_PROCESSADO_COM_ERRO" as const, codigoProvedor: codigo, mensagem, correcao })),
+    ...(nfse.rejeicoes ?? []).map(({ codigo, mensagem, correcao }) => ({
+      codigo: "CODIGO_CONSULTA_LOTE_PROCESSADO_COM_ERRO" as const,
+      codigoProvedor: codigo,
+      mensagem,
+      correcao,
+    })),
   ];
   return { nfse: [withXml(context, nfse)], mensagensErro };
 });
 
-rule(method.cancelar, async ({ id = "", codigoCancelamento, motivoCancelamento }, context) => ({ nfse: await cancelNote(context, id, codigoCancelamento, motivoCancelamento) }));
+rule(method.cancelar, async ({ id = "", codigoCancelamento, motivoCancelamento }, context) => ({
+  nfse: await cancelNote(context, id, codigoCancelamento, motivoCancelamento),
+}));
 
 rule(method.substituir, async ({ nfseIdOriginal = "", novaNfse, codigoMotivo, descricaoMotivo }, context) => {
   if (!novaNfse) throw invalid("Informe a nova nota.", "novaNfse");
-  const { original, next } = await replaceNote(context, { id: nfseIdOriginal, contents: { ...headerOf(novaNfse), servicos: novaNfse.servicos }, codigo: codigoMotivo, motivo: descricaoMotivo });
-  const mensagem = next.situacao === "SITUACAO_PROCESSANDO" ? "A prefeitura ainda não respondeu. A nota atual vale até que a nova seja autorizada." : "";
+  const { original, next } = await replaceNote(context, {
+    id: nfseIdOriginal,
+    contents: { ...headerOf(novaNfse), servicos: novaNfse.servicos },
+    codigo: codigoMotivo,
+    motivo: descricaoMotivo,
+  });
+  const mensagem =
+    next.situacao === "SITUACAO_PROCESSANDO"
+      ? "A prefeitura ainda não respondeu. A nota atual vale até que a nova seja autorizada."
+      : "";
   return { nfseOriginal: original, nfseNova: next, mensagem };
 });
 

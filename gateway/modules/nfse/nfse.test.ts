@@ -3,7 +3,12 @@ import { strToU8, unzipSync, zipSync } from "fflate";
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import type { NfseJson, ServicoItemJson } from "#schema/nfse/nfse_pb.js";
-import type { AbreLinkDownloadResponseJson, DownloadXmlCompetenciaResponseJson, EnviaXmlNfseResponseJson, ImportaXmlResponseJson } from "#schema/nfse/service_pb.js";
+import type {
+  AbreLinkDownloadResponseJson,
+  DownloadXmlCompetenciaResponseJson,
+  EnviaXmlNfseResponseJson,
+  ImportaXmlResponseJson,
+} from "#schema/nfse/service_pb.js";
 import type { ServicoJson as CodeJson } from "#schema/nfseservico/nfseservico_pb.js";
 import type { EmissaoAutomaticaJson } from "#schema/pedido/dfe_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -23,22 +28,55 @@ import { isDue, issueDue } from "./automatic.rules.ts";
 import { cancelNote, settleCancellations } from "./shared/cancellation.ts";
 import { settleNotes } from "./shared/emission.ts";
 
-const address = { endCep: "30112010", endEndereco: "Rua Pernambuco", endNumero: "850", endBairro: "Savassi", endCidade: "Belo Horizonte", endCidadeCodigo: "3106200", endUf: "MG" };
-const endereco = { cep: "30112010", logradouro: "Rua Pernambuco", numero: "850", bairro: "Savassi", codigoMunicipio: "3106200", municipio: "Belo Horizonte", uf: "MG" };
+const address = {
+  endCep: "30112010",
+  endEndereco: "Rua Pernambuco",
+  endNumero: "850",
+  endBairro: "Savassi",
+  endCidade: "Belo Horizonte",
+  endCidadeCodigo: "3106200",
+  endUf: "MG",
+};
+const endereco = {
+  cep: "30112010",
+  logradouro: "Rua Pernambuco",
+  numero: "850",
+  bairro: "Savassi",
+  codigoMunicipio: "3106200",
+  municipio: "Belo Horizonte",
+  uf: "MG",
+};
 const tomador = { nome: "Mercearia Boa Esperança", cpfCnpj: "11444777000161", endereco };
 const REPAIR = "140101";
 
 let companies: TestCompanies;
-const ask = <T = { nfse: NfseJson }>(verb: string, path: string, body?: object, org = "oficina") => companies.call<T>(companies.as(`${org}.admin`), verb, path, body);
+const ask = <T = { nfse: NfseJson }>(verb: string, path: string, body?: object, org = "oficina") =>
+  companies.call<T>(companies.as(`${org}.admin`), verb, path, body);
 const be = (mode: "ok" | "silent" | "down") => switchCounterpart(companies.store, "nfse", { mode, seconds: 0 });
 
 function settle(org: string, regimeTributario: string, nfseConfig: NonNullable<ConfigJson["dfe"]>["nfseConfig"]): void {
   const context = companies.as(`${org}.admin`);
   const config = newConfig();
-  context.records(ConfigSchema).create({ ...config, nome: org, im: "1187420012", dfe: { ...config.dfe, regimeTributario, nfseConfig: { ...config.dfe?.nfseConfig, ...nfseConfig } } }, org);
-  context.records(TributacaoSchema).create({ nome: "Serviços", pisCofinsPorRegime: { NORMAL: { cst: "01", pisAliquota: 0.65, cofinsAliquota: 3 }, SIMPLES: { cst: "49" } } }, `${org}-servicos`);
+  context.records(ConfigSchema).create(
+    {
+      ...config,
+      nome: org,
+      im: "1187420012",
+      dfe: { ...config.dfe, regimeTributario, nfseConfig: { ...config.dfe?.nfseConfig, ...nfseConfig } },
+    },
+    org,
+  );
+  context.records(TributacaoSchema).create(
+    {
+      nome: "Serviços",
+      pisCofinsPorRegime: { NORMAL: { cst: "01", pisAliquota: 0.65, cofinsAliquota: 3 }, SIMPLES: { cst: "49" } },
+    },
+    `${org}-servicos`,
+  );
   const coding = { tributacaoId: `${org}-servicos`, codigoServicoCodigo: "1401", cnaeCodigo: "3314719" };
-  context.records(ServicoSchema).create({ nome: "Hora técnica", un: "UN", valorUnitario: 150, tributacao: coding }, `${org}-hora`);
+  context
+    .records(ServicoSchema)
+    .create({ nome: "Hora técnica", un: "UN", valorUnitario: 150, tributacao: coding }, `${org}-hora`);
 }
 
 beforeAll(async () => {
@@ -64,34 +102,68 @@ afterAll(() => {
 
 async function typed(items: ServicoItemJson[], header: NfseJson = {}, org = "oficina"): Promise<string> {
   const { nfse } = await ask("POST", "/nfse", { nfse: { tomador, ...header } }, org);
-  for (const servico of items) await ask("POST", `/nfse/${nfse.id}/servicos`, { servico: { servicoId: `${org}-hora`, ...servico } }, org);
+  for (const servico of items)
+    await ask("POST", `/nfse/${nfse.id}/servicos`, { servico: { servicoId: `${org}-hora`, ...servico } }, org);
   return nfse.id!;
 }
 const emit = async (id: string, org = "oficina") => (await ask("POST", "/nfse/emitir", { nfse: { id } }, org)).nfse;
 const read = async (id: string, org = "oficina") => (await ask("GET", `/nfse/${id}`, {}, org)).nfse;
 /** The same note under another key, as if another system had issued it. */
 const asOther = ({ xmlAutorizacao = "", chaveAcesso = "" }: NfseJson, number: number) =>
-  xmlAutorizacao.replaceAll(chaveAcesso, chaveAcesso.slice(0, -1) + ((Number(chaveAcesso.at(-1)) + 1) % 10)).replace(/<nNFSe>\d+/, `<nNFSe>${number}`);
-const importXml = (xml: string) => ask<ImportaXmlResponseJson>("POST", "/nfse/importa-xml", { arquivoBase64: Buffer.from(xml).toString("base64"), extensao: "xml" });
+  xmlAutorizacao
+    .replaceAll(chaveAcesso, chaveAcesso.slice(0, -1) + ((Number(chaveAcesso.at(-1)) + 1) % 10))
+    .replace(/<nNFSe>\d+/, `<nNFSe>${number}`);
+const importXml = (xml: string) =>
+  ask<ImportaXmlResponseJson>("POST", "/nfse/importa-xml", {
+    arquivoBase64: Buffer.from(xml).toString("base64"),
+    extensao: "xml",
+  });
 const xmlValue = (xml: string | undefined, name: string) => new RegExp(`<${name}>([^<]*)`).exec(xml ?? "")?.[1];
 
 describe("taxes", () => {
   it("withholds what the customer pays for the company, and says the same in the document", async () => {
-    const id = await typed([{ servicoNome: "Instalação", quantidade: 1, valorUnitario: 1200 }, { quantidade: 4, valorUnitario: 150 }], {
-      descontoGeral: 90, impostos: { issReter: true, valorCsll: 17.1, valorIr: 25.65 }, pisCofins: { tipoRetencao: "3" },
-    });
+    const id = await typed(
+      [
+        { servicoNome: "Instalação", quantidade: 1, valorUnitario: 1200 },
+        { quantidade: 4, valorUnitario: 150 },
+      ],
+      {
+        descontoGeral: 90,
+        impostos: { issReter: true, valorCsll: 17.1, valorIr: 25.65 },
+        pisCofins: { tipoRetencao: "3" },
+      },
+    );
     const note = await emit(id);
     expect(note).toMatchObject({
-      situacao: "SITUACAO_AUTORIZADA", subtotal: 1800, descontoIncondicional: 90, total: 1710,
-      impostos: { issValor: 85.5, valorPis: 11.12, valorCofins: 51.3, valorIbs: 1.56, valorCbs: 14.06, valorRetido: 190.67, valorLiquido: 1519.33 },
+      situacao: "SITUACAO_AUTORIZADA",
+      subtotal: 1800,
+      descontoIncondicional: 90,
+      total: 1710,
+      impostos: {
+        issValor: 85.5,
+        valorPis: 11.12,
+        valorCofins: 51.3,
+        valorIbs: 1.56,
+        valorCbs: 14.06,
+        valorRetido: 190.67,
+        valorLiquido: 1519.33,
+      },
     });
     expect(note.servicos!.map(({ descontoRateado }) => descontoRateado)).toEqual([60, 30]);
-    expect(["vBC", "vISSQN", "vTotalRet", "vLiq"].map((name) => xmlValue(note.xmlAutorizacao, name))).toEqual(["1710.00", "85.50", "190.67", "1519.33"]);
+    expect(["vBC", "vISSQN", "vTotalRet", "vLiq"].map((name) => xmlValue(note.xmlAutorizacao, name))).toEqual([
+      "1710.00",
+      "85.50",
+      "190.67",
+      "1519.33",
+    ]);
   });
 
   it("a company of the Simples charges no ISS of its own, but what is withheld has a rate", async () => {
     const item = { servicoNome: "Degustação", quantidade: 1, valorUnitario: 400 };
-    expect(await read(await typed([item], {}, "degusta"), "degusta")).toMatchObject({ total: 400, impostos: { issValor: 0, valorLiquido: 400 } });
+    expect(await read(await typed([item], {}, "degusta"), "degusta")).toMatchObject({
+      total: 400,
+      impostos: { issValor: 0, valorLiquido: 400 },
+    });
     const withheld = await emit(await typed([item], { impostos: { issReter: true } }, "degusta"), "degusta");
     expect(withheld.impostos).toMatchObject({ issValor: 8, valorRetido: 8, valorLiquido: 392 });
   });
@@ -99,44 +171,107 @@ describe("taxes", () => {
 
 describe("at the city hall", () => {
   it("a rejected note is mended and keeps its declaration's number", async () => {
-    const id = await typed([{ quantidade: 2, valorUnitario: 150, descontoIncondicional: 20, codigoTributacaoNacional: "999999", codigoNbs: "120018900", impostos: { valorDeducoes: 30 } }]);
+    const id = await typed([
+      {
+        quantidade: 2,
+        valorUnitario: 150,
+        descontoIncondicional: 20,
+        codigoTributacaoNacional: "999999",
+        codigoNbs: "120018900",
+        impostos: { valorDeducoes: 30 },
+      },
+    ]);
     expect(await outcome(emit(id))).toContain("REJECTED: E0310");
     const rejected = await read(id);
-    expect(rejected).toMatchObject({ situacao: "SITUACAO_REJEITADA", total: 280, rejeicoes: [{ codigo: "E0310" }], servicos: [{ impostos: { baseCalculo: 250, valorIss: 12.5 } }] });
+    expect(rejected).toMatchObject({
+      situacao: "SITUACAO_REJEITADA",
+      total: 280,
+      rejeicoes: [{ codigo: "E0310" }],
+      servicos: [{ impostos: { baseCalculo: 250, valorIss: 12.5 } }],
+    });
     const [item] = rejected.servicos!;
     await ask("PUT", `/nfse/${id}/servicos/${item.id}`, { servico: { ...item, codigoTributacaoNacional: REPAIR } });
-    expect(await emit(id)).toMatchObject({ situacao: "SITUACAO_AUTORIZADA", rps: { numeroRps: rejected.rps!.numeroRps }, rejeicoes: [] });
+    expect(await emit(id)).toMatchObject({
+      situacao: "SITUACAO_AUTORIZADA",
+      rps: { numeroRps: rejected.rps!.numeroRps },
+      rejeicoes: [],
+    });
   });
 
   it("gets copied text in plain characters, and no number that is none", async () => {
     const customer = { ...tomador, fone: "1234", endereco: { ...endereco, logradouro: "Rua D’Ávila" } };
-    const { xmlAutorizacao } = await emit(await typed([{ servicoNome: "Revisão – motor 🙂", quantidade: 1, valorUnitario: 80 }], { tomador: customer }));
-    expect(["xLgr", "fone"].map((name) => xmlValue(xmlAutorizacao?.slice(xmlAutorizacao.indexOf("<toma>")), name))).toEqual(["Rua D'Ávila", undefined]);
+    const { xmlAutorizacao } = await emit(
+      await typed([{ servicoNome: "Revisão – motor 🙂", quantidade: 1, valorUnitario: 80 }], { tomador: customer }),
+    );
+    expect(
+      ["xLgr", "fone"].map((name) => xmlValue(xmlAutorizacao?.slice(xmlAutorizacao.indexOf("<toma>")), name)),
+    ).toEqual(["Rua D'Ávila", undefined]);
     expect(xmlValue(xmlAutorizacao, "xDescServ")).toContain("Revisão - motor");
-    expect(await outcome(emit(await typed([{ quantidade: 1, valorUnitario: 80 }], { tomador: { ...tomador, endereco: { ...endereco, cep: "3011201" } } })))).toContain("não tem 8 dígitos");
+    expect(
+      await outcome(
+        emit(
+          await typed([{ quantidade: 1, valorUnitario: 80 }], {
+            tomador: { ...tomador, endereco: { ...endereco, cep: "3011201" } },
+          }),
+        ),
+      ),
+    ).toContain("não tem 8 dígitos");
   });
 
   it("names who acquires the service and what only passes through, and leaves no half entry out silently", async () => {
     const passed = { tipo: "99", chave: "4711", descricao: "Peças", dataEmissao: "2026-12-10T03:00:00Z" };
-    const ibscbs = (valor: number, nome: string) => ({ adquirente: { nome, cpf: "52998224725" }, valores: { trib: { gDif: { pDifCbs: 12.5 } }, gReeRepRes: { documentos: [{ ...passed, valor }] } } });
+    const ibscbs = (valor: number, nome: string) => ({
+      adquirente: { nome, cpf: "52998224725" },
+      valores: { trib: { gDif: { pDifCbs: 12.5 } }, gReeRepRes: { documentos: [{ ...passed, valor }] } },
+    });
     const half = await outcome(emit(await typed([{ quantidade: 1, valorUnitario: 80 }], { ibscbs: ibscbs(0, "") })));
     expect(half).toContain("Falta o nome do adquirente");
-    const { xmlAutorizacao } = await emit(await typed([{ quantidade: 1, valorUnitario: 80 }], { ibscbs: ibscbs(35.4, "Rita Souza") }));
+    const { xmlAutorizacao } = await emit(
+      await typed([{ quantidade: 1, valorUnitario: 80 }], { ibscbs: ibscbs(35.4, "Rita Souza") }),
+    );
     const group = xmlAutorizacao?.slice(xmlAutorizacao.indexOf("<IBSCBS>", xmlAutorizacao.indexOf("<infDPS")));
-    expect(["CPF", "xNome", "vlrReeRepRes", "pDifCBS"].map((name) => xmlValue(group, name))).toEqual(["52998224725", "Rita Souza", "35.40", "12.50"]);
+    expect(["CPF", "xNome", "vlrReeRepRes", "pDifCBS"].map((name) => xmlValue(group, name))).toEqual([
+      "52998224725",
+      "Rita Souza",
+      "35.40",
+      "12.50",
+    ]);
   });
 
   it("a rent names the property, holds the company's part, and comes back whole from its file", async () => {
-    const rent = { servicoId: "", servicoNome: "Aluguel", quantidade: 1, valorUnitario: 1500, codigoTributacaoNacional: "990301", codigoNbs: "110021000" };
-    const unit = { inscImobFisc: "012.345", cCib: "AB12CD34", ajustesBc: [{ tipo: "03", valor: 400 }, { tipo: "99", descricao: "Fundo de reserva", valor: 100 }] };
-    const imovel = (valorTotalOperacao: number) => ({ codigoMunicipio: "3106200", unidades: [unit], locacao: { percentualCopropriedade: 50, valorTotalOperacao, dataVencimentoOriginal: "2026-12-10" } });
+    const rent = {
+      servicoId: "",
+      servicoNome: "Aluguel",
+      quantidade: 1,
+      valorUnitario: 1500,
+      codigoTributacaoNacional: "990301",
+      codigoNbs: "110021000",
+    };
+    const unit = {
+      inscImobFisc: "012.345",
+      cCib: "AB12CD34",
+      ajustesBc: [
+        { tipo: "03", valor: 400 },
+        { tipo: "99", descricao: "Fundo de reserva", valor: 100 },
+      ],
+    };
+    const imovel = (valorTotalOperacao: number) => ({
+      codigoMunicipio: "3106200",
+      unidades: [unit],
+      locacao: { percentualCopropriedade: 50, valorTotalOperacao, dataVencimentoOriginal: "2026-12-10" },
+    });
     const pisCofins = { tipoRetencao: "0" };
-    expect(await outcome(emit(await typed([rent], { pisCofins, ibscbs: { imovel: imovel(2000) } })))).toContain("a parte da empresa (50%) é de R$ 1.000,00, e os serviços da nota somam R$ 1.500,00");
+    expect(await outcome(emit(await typed([rent], { pisCofins, ibscbs: { imovel: imovel(2000) } })))).toContain(
+      "a parte da empresa (50%) é de R$ 1.000,00, e os serviços da nota somam R$ 1.500,00",
+    );
     const note = await emit(await typed([rent], { pisCofins, ibscbs: { imovel: imovel(3000) } }));
     // No ISS; half of the 500.00 beside the rent pays no IBS and CBS.
     expect(note.impostos).toMatchObject({ issValor: 0, valorIbs: 1.25, valorCbs: 11.25 });
-    expect(["tribISSQN", "cIndOp", "cMun", "pCopropriedade", "vTotOper", "dVencOrig", "cCIB", "xTpAjusteBCLocImoveis"].map((name) => xmlValue(note.xmlAutorizacao?.slice(note.xmlAutorizacao.indexOf("</toma>")), name)))
-      .toEqual(["4", "020101", "3106200", "50.00", "3000.00", "2026-12-10", "AB12CD34", "Fundo de reserva"]);
+    expect(
+      ["tribISSQN", "cIndOp", "cMun", "pCopropriedade", "vTotOper", "dVencOrig", "cCIB", "xTpAjusteBCLocImoveis"].map(
+        (name) => xmlValue(note.xmlAutorizacao?.slice(note.xmlAutorizacao.indexOf("</toma>")), name),
+      ),
+    ).toEqual(["4", "020101", "3106200", "50.00", "3000.00", "2026-12-10", "AB12CD34", "Fundo de reserva"]);
     const { nfseList } = await importXml(asOther(note, 901));
     expect(nfseList).toMatchObject([{ numero: "901", ibscbs: { codigoIndop: "020101", imovel: imovel(3000) } }]);
   });
@@ -144,25 +279,45 @@ describe("at the city hall", () => {
   it.each([
     ["Falta a cidade do imóvel", { cCib: "AB12CD34" }],
     ["precisa do endereço com CEP, rua e bairro", { codigoMunicipio: "3106200", inscImobFisc: "012.345" }],
-    ["parcela 1 fora do IBS e da CBS: falta descrição", { codigoMunicipio: "3106200", cCib: "AB12CD34", unidades: [{ ajustesBc: [{ tipo: "99", valor: 10 }] }] }],
+    [
+      "parcela 1 fora do IBS e da CBS: falta descrição",
+      { codigoMunicipio: "3106200", cCib: "AB12CD34", unidades: [{ ajustesBc: [{ tipo: "99", valor: 10 }] }] },
+    ],
   ])("a property is whole or refused: %s", async (text, imovel) => {
-    expect(await outcome(emit(await typed([{ quantidade: 1, valorUnitario: 80 }], { ibscbs: { imovel } })))).toContain(text);
+    expect(await outcome(emit(await typed([{ quantidade: 1, valorUnitario: 80 }], { ibscbs: { imovel } })))).toContain(
+      text,
+    );
   });
 
   it("leaves nothing out silently where the company shows no IBS and CBS", async () => {
-    const id = await typed([{ servicoNome: "Corretagem", quantidade: 1, valorUnitario: 80 }], { ibscbs: { imovel: { codigoMunicipio: "3106200", cCib: "AB12CD34" } } }, "degusta");
+    const id = await typed(
+      [{ servicoNome: "Corretagem", quantidade: 1, valorUnitario: 80 }],
+      { ibscbs: { imovel: { codigoMunicipio: "3106200", cCib: "AB12CD34" } } },
+      "degusta",
+    );
     expect(await outcome(emit(id, "degusta"))).toContain("não leva: imóvel");
     await ask("PUT", `/nfse/${id}`, { nfse: { ...(await read(id, "degusta")), ibsCbsHabilitado: true } }, "degusta");
     expect(xmlValue((await emit(id, "degusta")).xmlAutorizacao, "cCIB")).toBe("AB12CD34");
   });
 
   it("work, event and order come back from the file as they were typed", async () => {
-    const site = { cep: "30112010", logradouro: "Rua Pernambuco", numero: "9", complemento: "Fundos", bairro: "Savassi" };
-    const groups: NfseJson = {
-      intermediario: { nome: "Portal de Obras", cpfCnpj: "11444777000161", im: "77" }, construcaoCivil: { inscricaoImobiliaria: "55", endereco: site }, atividadeEvento: { nome: "Feira", dataInicio: "2026-12-01", dataFim: "2026-12-02", endereco: site },
-      informacoesComplementares: { numeroPedido: "PC 12", itensPedido: ["1", "2"] }, tributacaoMunicipal: { beneficioMunicipal: { numero: "31062000000001", percentualReducao: 10 } },
+    const site = {
+      cep: "30112010",
+      logradouro: "Rua Pernambuco",
+      numero: "9",
+      complemento: "Fundos",
+      bairro: "Savassi",
     };
-    const deducoes = { documentos: [{ numero: "NF 12", dataEmissao: "2026-12-10T03:00:00Z", valorDedutivel: 50, valorDeducao: 30 }] };
+    const groups: NfseJson = {
+      intermediario: { nome: "Portal de Obras", cpfCnpj: "11444777000161", im: "77" },
+      construcaoCivil: { inscricaoImobiliaria: "55", endereco: site },
+      atividadeEvento: { nome: "Feira", dataInicio: "2026-12-01", dataFim: "2026-12-02", endereco: site },
+      informacoesComplementares: { numeroPedido: "PC 12", itensPedido: ["1", "2"] },
+      tributacaoMunicipal: { beneficioMunicipal: { numero: "31062000000001", percentualReducao: 10 } },
+    };
+    const deducoes = {
+      documentos: [{ numero: "NF 12", dataEmissao: "2026-12-10T03:00:00Z", valorDedutivel: 50, valorDeducao: 30 }],
+    };
     const note = await emit(await typed([{ quantidade: 1, valorUnitario: 80 }], { ...groups, deducoes }));
     // 80.00, less what is proven and the benefit.
     expect(note.impostos).toMatchObject({ issBase: 45, issValor: 2.25 });
@@ -178,7 +333,10 @@ describe("at the city hall", () => {
   });
 
   it("says in plain words what is missing, before a number is used", async () => {
-    const id = await typed([{ quantidade: 1, valorUnitario: 10 }, { servicoId: "", servicoNome: "Aula", quantidade: 1, valorUnitario: 10, codigoTributacaoNacional: "080201" }]);
+    const id = await typed([
+      { quantidade: 1, valorUnitario: 10 },
+      { servicoId: "", servicoNome: "Aula", quantidade: 1, valorUnitario: 10, codigoTributacaoNacional: "080201" },
+    ]);
     expect(await outcome(emit(id))).toContain("um só código de serviço");
     const note = await read(id);
     expect(note.situacao).toBe("SITUACAO_INCONSISTENTE");
@@ -201,15 +359,26 @@ describe("at the city hall", () => {
 
   it("a note takes the place of another, and each names the other", async () => {
     const old = await emit(await typed([{ quantidade: 2, valorUnitario: 140 }]));
-    const request = (descricaoMotivo: string) => ask<{ nfseOriginal: NfseJson; nfseNova: NfseJson }>("POST", "/nfse/substituir", {
-      nfseIdOriginal: old.id, codigoMotivo: "CODIGO_MOTIVO_SUBSTITUICAO_OUTROS", descricaoMotivo,
-      novaNfse: { ...old, servicos: old.servicos!.map((item) => ({ ...item, valorUnitario: 130 })) },
-    });
+    const request = (descricaoMotivo: string) =>
+      ask<{ nfseOriginal: NfseJson; nfseNova: NfseJson }>("POST", "/nfse/substituir", {
+        nfseIdOriginal: old.id,
+        codigoMotivo: "CODIGO_MOTIVO_SUBSTITUICAO_OUTROS",
+        descricaoMotivo,
+        novaNfse: { ...old, servicos: old.servicos!.map((item) => ({ ...item, valorUnitario: 130 })) },
+      });
     expect(await outcome(request("Preço errado!!"))).not.toBe("done");
     expect(await read(old.id!)).toMatchObject({ situacao: "SITUACAO_AUTORIZADA", total: 280 });
     const { nfseOriginal, nfseNova } = await request("O preço da hora estava errado");
-    expect(nfseOriginal).toMatchObject({ situacao: "SITUACAO_SUBSTITUIDA", total: 280, notaSubstituida: { numeroNfseSubstituta: nfseNova.numero } });
-    expect(nfseNova).toMatchObject({ situacao: "SITUACAO_AUTORIZADA", total: 260, notaSubstituta: { eSubstituidora: true, numeroNfseSubstituida: old.numero } });
+    expect(nfseOriginal).toMatchObject({
+      situacao: "SITUACAO_SUBSTITUIDA",
+      total: 280,
+      notaSubstituida: { numeroNfseSubstituta: nfseNova.numero },
+    });
+    expect(nfseNova).toMatchObject({
+      situacao: "SITUACAO_AUTORIZADA",
+      total: 260,
+      notaSubstituta: { eSubstituidora: true, numeroNfseSubstituida: old.numero },
+    });
     expect(nfseNova.id).not.toBe(old.id);
     // The answer was lost: the same request finds what it did.
     expect((await request("O preço da hora estava errado")).nfseNova.id).toBe(nfseNova.id);
@@ -217,9 +386,13 @@ describe("at the city hall", () => {
 
   it("takes no second contents for a note that is on its way, and fails for nobody who asks meanwhile", async () => {
     const old = await emit(await typed([{ quantidade: 1, valorUnitario: 91.07 }]));
-    const replace = (valorUnitario: number) => ask<{ nfseOriginal: NfseJson; nfseNova: NfseJson }>("POST", "/nfse/substituir", {
-      nfseIdOriginal: old.id, codigoMotivo: "CODIGO_MOTIVO_SUBSTITUICAO_OUTROS", descricaoMotivo: "O preço estava errado", novaNfse: { ...old, servicos: old.servicos!.map((item) => ({ ...item, valorUnitario })) },
-    });
+    const replace = (valorUnitario: number) =>
+      ask<{ nfseOriginal: NfseJson; nfseNova: NfseJson }>("POST", "/nfse/substituir", {
+        nfseIdOriginal: old.id,
+        codigoMotivo: "CODIGO_MOTIVO_SUBSTITUICAO_OUTROS",
+        descricaoMotivo: "O preço estava errado",
+        novaNfse: { ...old, servicos: old.servicos!.map((item) => ({ ...item, valorUnitario })) },
+      });
     be("silent");
     const { nfseNova } = await replace(80);
     // The system's own question is under way when people ask.
@@ -228,13 +401,18 @@ describe("at the city hall", () => {
     await asking;
     expect(await outcome(replace(60))).toContain("já está na prefeitura, no valor de R$ 80,00");
     be("ok");
-    expect(await replace(80)).toMatchObject({ nfseOriginal: { situacao: "SITUACAO_SUBSTITUIDA" }, nfseNova: { id: nfseNova.id, total: 80 } });
+    expect(await replace(80)).toMatchObject({
+      nfseOriginal: { situacao: "SITUACAO_SUBSTITUIDA" },
+      nfseNova: { id: nfseNova.id, total: 80 },
+    });
   });
 
   it("tells whoever sent a note what the city hall decided much later", async () => {
     be("silent");
     const id = await typed([{ quantidade: 1, valorUnitario: 33 }]);
-    const wrong = await typed([{ quantidade: 1, valorUnitario: 34, codigoTributacaoNacional: "999999", codigoNbs: "120018900" }]);
+    const wrong = await typed([
+      { quantidade: 1, valorUnitario: 34, codigoTributacaoNacional: "999999", codigoNbs: "120018900" },
+    ]);
     await emit(id);
     await emit(wrong);
     be("ok");
@@ -254,31 +432,61 @@ describe("at the city hall", () => {
     be("silent");
     expect(await cancelling).toContain("não respondeu ao cancelamento");
     be("ok");
-    const replacing = ask("POST", "/nfse/substituir", { nfseIdOriginal: id, novaNfse: old, codigoMotivo: "CODIGO_MOTIVO_SUBSTITUICAO_OUTROS", descricaoMotivo: "O preço estava errado" });
+    const replacing = ask("POST", "/nfse/substituir", {
+      nfseIdOriginal: id,
+      novaNfse: old,
+      codigoMotivo: "CODIGO_MOTIVO_SUBSTITUICAO_OUTROS",
+      descricaoMotivo: "O preço estava errado",
+    });
     expect(await outcome(replacing)).toContain("ainda espera a resposta");
     await settleCancellations(companies.store);
-    expect(await read(id)).toMatchObject({ situacao: "SITUACAO_CANCELADA", cancelamento: { motivo: "Emitida para o cliente errado" } });
+    expect(await read(id)).toMatchObject({
+      situacao: "SITUACAO_CANCELADA",
+      cancelamento: { motivo: "Emitida para o cliente errado" },
+    });
   });
 
   it("cancels with a reason, once", async () => {
     const { id } = await emit(await typed([{ quantidade: 1, valorUnitario: 150 }]));
-    const cancel = () => ask("POST", "/nfse/cancelar", { id, codigoCancelamento: "CODIGO_CANCELAMENTO_SERVICO_NAO_PRESTADO", motivoCancelamento: "O cliente desistiu do serviço" });
+    const cancel = () =>
+      ask("POST", "/nfse/cancelar", {
+        id,
+        codigoCancelamento: "CODIGO_CANCELAMENTO_SERVICO_NAO_PRESTADO",
+        motivoCancelamento: "O cliente desistiu do serviço",
+      });
     be("silent");
     expect(await outcome(cancel())).toContain("não respondeu ao cancelamento");
     be("ok");
-    expect((await cancel()).nfse).toMatchObject({ situacao: "SITUACAO_CANCELADA", cancelamento: { motivo: "O cliente desistiu do serviço" } });
+    expect((await cancel()).nfse).toMatchObject({
+      situacao: "SITUACAO_CANCELADA",
+      cancelamento: { motivo: "O cliente desistiu do serviço" },
+    });
     expect(await outcome(cancel())).toBe("done");
   });
 });
 
 describe("from a sale", () => {
   const sale = async (): Promise<PedidoJson> => {
-    const { pedido } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos", { pedido: { tipo: "ped", pessoa: { nome: tomador.nome, cpfCnpj: tomador.cpfCnpj, ...address } } });
-    const service = { servicoId: "oficina-hora", servicoNome: "Hora técnica", quantidade: 2, valorUnitario: 150, descontoValor: 10 };
-    await ask("POST", `/pedidos/${pedido.id}/servicos`, { pedidoId: pedido.id, serviceId: `${pedido.id}1`, service, servico: service });
+    const { pedido } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos", {
+      pedido: { tipo: "ped", pessoa: { nome: tomador.nome, cpfCnpj: tomador.cpfCnpj, ...address } },
+    });
+    const service = {
+      servicoId: "oficina-hora",
+      servicoNome: "Hora técnica",
+      quantidade: 2,
+      valorUnitario: 150,
+      descontoValor: 10,
+    };
+    await ask("POST", `/pedidos/${pedido.id}/servicos`, {
+      pedidoId: pedido.id,
+      serviceId: `${pedido.id}1`,
+      service,
+      servico: service,
+    });
     return (await ask<{ pedido: PedidoJson }>("GET", `/pedidos/${pedido.id}`)).pedido;
   };
-  const make = async ({ id }: PedidoJson, apenasGerar = false) => (await ask<{ pedido: PedidoJson }>("POST", "/pedidos/gera-nf", { ids: [id], tipo: "nfse", apenasGerar })).pedido;
+  const make = async ({ id }: PedidoJson, apenasGerar = false) =>
+    (await ask<{ pedido: PedidoJson }>("POST", "/pedidos/gera-nf", { ids: [id], tipo: "nfse", apenasGerar })).pedido;
 
   it("makes one note, whose number follows when the city hall answers late", async () => {
     const order = await sale();
@@ -299,29 +507,55 @@ describe("from a sale", () => {
     const order = await sale();
     const { nfseId = "", servicos = [] } = await make(order, true);
     const line = { ...servicos[0], quantidade: 3 };
-    await ask("PUT", `/pedidos/${order.id}/servicos/${line.id}`, { pedidoId: order.id, id: line.id, serviceId: line.id, service: line, servico: line });
+    await ask("PUT", `/pedidos/${order.id}/servicos/${line.id}`, {
+      pedidoId: order.id,
+      id: line.id,
+      serviceId: line.id,
+      service: line,
+      servico: line,
+    });
     expect(await read(nfseId)).toMatchObject({ situacao: "SITUACAO_DIGITADA", total: 440 });
   });
 });
 
 it("withheld taxes are no debt of the customer, until the note is cancelled", async () => {
   const context = companies.as("oficina.admin");
-  const { pedido } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos", { pedido: { tipo: "ped", pessoa: { nome: tomador.nome, cpfCnpj: tomador.cpfCnpj, ...address } } });
+  const { pedido } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos", {
+    pedido: { tipo: "ped", pessoa: { nome: tomador.nome, cpfCnpj: tomador.cpfCnpj, ...address } },
+  });
   const service = { servicoId: "oficina-hora", servicoNome: "Hora técnica", quantidade: 2, valorUnitario: 150 };
   await ask("POST", `/pedidos/${pedido.id}/servicos`, { serviceId: `${pedido.id}1`, service });
-  const [title] = makeTitles(context, { tipo: "rec", origem: "PEDIDO", origemId: pedido.id! }, [{ key: "1", valor: 300, vencimento: "2027-01-20T03:00:00Z", descricao: "Venda" }]);
+  const [title] = makeTitles(context, { tipo: "rec", origem: "PEDIDO", origemId: pedido.id! }, [
+    { key: "1", valor: 300, vencimento: "2027-01-20T03:00:00Z", descricao: "Venda" },
+  ]);
   const owed = () => titles(context).get(title.id!).valorAberto;
-  const { pedido: { nfseId = "" } } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos/gera-nf", { ids: [pedido.id], tipo: "nfse", apenasGerar: true });
+  const {
+    pedido: { nfseId = "" },
+  } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos/gera-nf", {
+    ids: [pedido.id],
+    tipo: "nfse",
+    apenasGerar: true,
+  });
   const { fields: _, ...note } = await read(nfseId);
   await ask("PUT", `/nfse/${nfseId}`, { nfse: { ...note, impostos: { ...note.impostos, issReter: true } } });
   await emit(nfseId);
   expect(owed()).toBe(285);
-  await ask("POST", "/nfse/cancelar", { id: nfseId, codigoCancelamento: "CODIGO_CANCELAMENTO_OUTROS", motivoCancelamento: "Emitida para o cliente errado" });
+  await ask("POST", "/nfse/cancelar", {
+    id: nfseId,
+    codigoCancelamento: "CODIGO_CANCELAMENTO_OUTROS",
+    motivoCancelamento: "Emitida para o cliente errado",
+  });
   expect(owed()).toBe(300);
 });
 
 describe("by themselves", () => {
-  const cycle = (emissaoAutomatica: EmissaoAutomaticaJson, more: PedidoJson = {}): PedidoJson => ({ situacao: "PENDENTE", createdAt: "2026-12-10T12:00:00Z", contract: { dueDate: "2026-12-30T03:00:00Z" }, dfe: { emissaoAutomatica }, ...more });
+  const cycle = (emissaoAutomatica: EmissaoAutomaticaJson, more: PedidoJson = {}): PedidoJson => ({
+    situacao: "PENDENTE",
+    createdAt: "2026-12-10T12:00:00Z",
+    contract: { dueDate: "2026-12-30T03:00:00Z" },
+    dfe: { emissaoAutomatica },
+    ...more,
+  });
   it.each([
     ["nothing was said", {}, "2026-12-30", false],
     ["paid", { momento: "MOMENTO_EMISSAO_PAGAMENTO" }, "2026-12-30", false],
@@ -331,19 +565,27 @@ describe("by themselves", () => {
     ["day of this month", { momento: "MOMENTO_EMISSAO_DIA_DO_MES", diaDoMes: 20 }, "2026-12-20", true],
     ["day of the next month", { momento: "MOMENTO_EMISSAO_DIA_DO_MES", diaDoMes: 5 }, "2026-12-31", false],
     ["that day", { momento: "MOMENTO_EMISSAO_DIA_DO_MES", diaDoMes: 5 }, "2027-01-05", true],
-  ] as [string, EmissaoAutomaticaJson, string, boolean][])("%s", (_, terms, day, due) => expect(isDue(cycle(terms), day)).toBe(due));
+  ] as [string, EmissaoAutomaticaJson, string, boolean][])("%s", (_, terms, day, due) =>
+    expect(isDue(cycle(terms), day)).toBe(due),
+  );
 
   it("a recurring sale notes its services once, and the page's other notes stay", async () => {
     const { pedido } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos", {
       pedido: {
-        tipo: "TIPO_CONTRACT", pessoa: { nome: tomador.nome, cpfCnpj: tomador.cpfCnpj, ...address }, contract: { recurrenceType: "MONTHLY", recurrenceIncrement: 1 },
-        dfe: { emissaoAutomatica: { momento: "MOMENTO_EMISSAO_CRIACAO" }, nfe: { id: "forged" } }, servicos: [{ servicoId: "oficina-hora", servicoNome: "Hora técnica", quantidade: 1, valorUnitario: 150 }],
+        tipo: "TIPO_CONTRACT",
+        pessoa: { nome: tomador.nome, cpfCnpj: tomador.cpfCnpj, ...address },
+        contract: { recurrenceType: "MONTHLY", recurrenceIncrement: 1 },
+        dfe: { emissaoAutomatica: { momento: "MOMENTO_EMISSAO_CRIACAO" }, nfe: { id: "forged" } },
+        servicos: [{ servicoId: "oficina-hora", servicoNome: "Hora técnica", quantidade: 1, valorUnitario: 150 }],
       },
     });
     expect(pedido.dfe?.nfe?.id).toBeFalsy();
     for (let i = 0; i < 2; i++) await issueDue(companies.store);
     const { pedido: noted } = await ask<{ pedido: PedidoJson }>("GET", `/pedidos/${pedido.id}`);
-    expect(noted).toMatchObject({ nfseSituacao: "AUTORIZADA", dfe: { emissaoAutomatica: { momento: "MOMENTO_EMISSAO_CRIACAO" } } });
+    expect(noted).toMatchObject({
+      nfseSituacao: "AUTORIZADA",
+      dfe: { emissaoAutomatica: { momento: "MOMENTO_EMISSAO_CRIACAO" } },
+    });
   });
 });
 
@@ -355,11 +597,18 @@ describe("files", () => {
     vi.setSystemTime(new Date("2026-12-01T01:30:00Z"));
     await emit(await typed([{ quantidade: 1, valorUnitario: 100 }]));
     const { id } = await emit(await typed([{ quantidade: 1, valorUnitario: 70 }]));
-    await ask("POST", "/nfse/cancelar", { id, codigoCancelamento: "CODIGO_CANCELAMENTO_OUTROS", motivoCancelamento: "Emitida para o cliente errado" });
+    await ask("POST", "/nfse/cancelar", {
+      id,
+      codigoCancelamento: "CODIGO_CANCELAMENTO_OUTROS",
+      motivoCancelamento: "Emitida para o cliente errado",
+    });
     vi.setSystemTime(new Date("2026-12-21T15:00:00Z"));
     const month = { mes: 11, ano: 2026, formato: "FORMATO_XML_COMPETENCIA_ZIP", incluirPdf: false };
     const { nfseList } = await ask<{ nfseList: NfseJson[] }>("POST", "/nfse/list", {
-      situacao: ["SITUACAO_AUTORIZADA"], dataCompetenciaGte: "2026-11-01T03:00:00.000Z", dataCompetenciaLte: "2026-12-01T02:59:59.000Z", filter: { limit: 500 },
+      situacao: ["SITUACAO_AUTORIZADA"],
+      dataCompetenciaGte: "2026-11-01T03:00:00.000Z",
+      dataCompetenciaLte: "2026-12-01T02:59:59.000Z",
+      filter: { limit: 500 },
     });
     expect(nfseList.map(({ total }) => total).sort()).toEqual([100, 1710]);
     const bundle = await ask<DownloadXmlCompetenciaResponseJson>("POST", "/nfse/download-xml-competencia", month);
@@ -375,13 +624,30 @@ describe("files", () => {
   it("takes its own notes from XML, and no stranger's", async () => {
     const known = await emit(await typed([{ quantidade: 1, valorUnitario: 150 }]));
     const stranger = await emit(await typed([{ quantidade: 1, valorUnitario: 400 }], {}, "degusta"), "degusta");
-    const other = asOther(known, 900).replace("11444777000161", "52998224725").replace("<CNPJ>52998224725</CNPJ>", "<CPF>52998224725</CPF>");
-    const zip = zipSync({ "a.xml": strToU8(other), "b.xml": strToU8(known.xmlAutorizacao!), "c.xml": strToU8(stranger.xmlAutorizacao!), "d.xml": strToU8("<a/>") });
-    const send = () => ask<ImportaXmlResponseJson>("POST", "/nfse/importa-xml", { arquivoBase64: Buffer.from(zip).toString("base64"), extensao: "zip", importaTomador: true });
+    const other = asOther(known, 900)
+      .replace("11444777000161", "52998224725")
+      .replace("<CNPJ>52998224725</CNPJ>", "<CPF>52998224725</CPF>");
+    const zip = zipSync({
+      "a.xml": strToU8(other),
+      "b.xml": strToU8(known.xmlAutorizacao!),
+      "c.xml": strToU8(stranger.xmlAutorizacao!),
+      "d.xml": strToU8("<a/>"),
+    });
+    const send = () =>
+      ask<ImportaXmlResponseJson>("POST", "/nfse/importa-xml", {
+        arquivoBase64: Buffer.from(zip).toString("base64"),
+        extensao: "zip",
+        importaTomador: true,
+      });
     const result = await send();
     expect(result).toMatchObject({ totalImportadas: 1, totalAtualizadas: 1, totalIgnoradas: 1, totalErros: 1 });
     const [imported] = result.nfseList!;
-    expect(imported).toMatchObject({ numero: "900", total: 150, importada: true, tomador: { cpfCnpj: "52998224725", endereco: { municipio: "Belo Horizonte", uf: "MG" } } });
+    expect(imported).toMatchObject({
+      numero: "900",
+      total: 150,
+      importada: true,
+      tomador: { cpfCnpj: "52998224725", endereco: { municipio: "Belo Horizonte", uf: "MG" } },
+    });
     expect(imported.tomador!.id).toBeTruthy();
     expect(await read(known.id!)).toMatchObject({ numero: known.numero, servicos: known.servicos });
     expect(await send()).toMatchObject({ totalAtualizadas: 2 });
@@ -390,12 +656,23 @@ describe("files", () => {
   });
 
   it("goes to the customer by mail, and behind a link that opens no other note", async () => {
-    const [one, two] = [await emit(await typed([{ quantidade: 1, valorUnitario: 150 }])), await emit(await typed([{ quantidade: 1, valorUnitario: 99 }]))];
-    const sent = await ask<EnviaXmlNfseResponseJson>("POST", "/nfse/envia-xml", { ids: [one.id], email: "ana@x.example", whatsappNumero: "(31) 98888-7777" });
+    const [one, two] = [
+      await emit(await typed([{ quantidade: 1, valorUnitario: 150 }])),
+      await emit(await typed([{ quantidade: 1, valorUnitario: 99 }])),
+    ];
+    const sent = await ask<EnviaXmlNfseResponseJson>("POST", "/nfse/envia-xml", {
+      ids: [one.id],
+      email: "ana@x.example",
+      whatsappNumero: "(31) 98888-7777",
+    });
     expect(sent).toMatchObject({ falhas: [], whatsappWebEnvios: [{ numero: "31988887777" }] });
-    expect((await read(one.id!)).eventos!.map(({ tipo, destinatario }) => [tipo, destinatario])).toEqual([["TIPO_EVENTO_NFSE_EMAIL_ENVIADO", "ana@x.example"], ["TIPO_EVENTO_NFSE_WHATSAPP", "(31) 98888-7777"]]);
+    expect((await read(one.id!)).eventos!.map(({ tipo, destinatario }) => [tipo, destinatario])).toEqual([
+      ["TIPO_EVENTO_NFSE_EMAIL_ENVIADO", "ana@x.example"],
+      ["TIPO_EVENTO_NFSE_WHATSAPP", "(31) 98888-7777"],
+    ]);
     const token = sent.publicDownloadLink!.split("/").at(-1);
-    const open = (id: string) => ask<AbreLinkDownloadResponseJson>("POST", "/public/notas-servico", { token, id, tipo: "TIPO_DOWNLOAD_PDF" });
+    const open = (id: string) =>
+      ask<AbreLinkDownloadResponseJson>("POST", "/public/notas-servico", { token, id, tipo: "TIPO_DOWNLOAD_PDF" });
     expect((await open(one.id!)).arquivo?.contentType).toBe("application/pdf");
     expect(await outcome(open(two.id!))).toContain("não faz parte do link");
   });
@@ -403,16 +680,35 @@ describe("files", () => {
 
 it("a table saved by a spreadsheet keeps ids, zeros and accents, and belongs to its company", async () => {
   const table = "CODIGO;NOME;ITEM;SUBITEM;DESDOBRO_NACIONAL;CNAES\n107;Suporte técnico próprio;1;7;1;6209100";
-  const send = () => ask<{ result: string }>("POST", "/dfe/nfse-servico/importa", { arquivoBase64: Buffer.from(table, "latin1").toString("base64"), substituirExistente: true });
-  const rows = async (org: string) => (await ask<{ servicoList: CodeJson[] }>("POST", "/dfe/nfse-servico/list", { filter: { main: "010701" } }, org)).servicoList;
+  const send = () =>
+    ask<{ result: string }>("POST", "/dfe/nfse-servico/importa", {
+      arquivoBase64: Buffer.from(table, "latin1").toString("base64"),
+      substituirExistente: true,
+    });
+  const rows = async (org: string) =>
+    (await ask<{ servicoList: CodeJson[] }>("POST", "/dfe/nfse-servico/list", { filter: { main: "010701" } }, org))
+      .servicoList;
   const [before] = await rows("oficina");
   expect((await send()).result).toContain("1 linha importada");
-  expect(await rows("oficina")).toMatchObject([{ id: before.id, codigo: "0107", codigoNacional: "010701", nome: "Suporte técnico próprio" }]);
+  expect(await rows("oficina")).toMatchObject([
+    { id: before.id, codigo: "0107", codigoNacional: "010701", nome: "Suporte técnico próprio" },
+  ]);
   expect((await rows("degusta"))[0].nome).toBe(before.nome);
 });
 
-it.each([["14.01", "140101"], ["1.07", "010701"], ["040802", "040802"], ["fisio", "040802"], ["7112000", "070101"]])("finds a service code by %s", async (main, national) => {
-  const { servicoList } = await ask<{ servicoList: CodeJson[] }>("POST", "/dfe/nfse-servico/list", { filter: { main, limit: 5 } }, "degusta");
+it.each([
+  ["14.01", "140101"],
+  ["1.07", "010701"],
+  ["040802", "040802"],
+  ["fisio", "040802"],
+  ["7112000", "070101"],
+])("finds a service code by %s", async (main, national) => {
+  const { servicoList } = await ask<{ servicoList: CodeJson[] }>(
+    "POST",
+    "/dfe/nfse-servico/list",
+    { filter: { main, limit: 5 } },
+    "degusta",
+  );
   expect(servicoList[0].codigoNacional).toBe(national);
 });
 

@@ -1,17 +1,37 @@
 /** The property that a service is about, and its lease: what goes into the document, and what lowers the base of IBS and CBS. */
-import type { Nfse_IBSCBS_ImovelJson as PropertyJson, Nfse_IBSCBS_Imovel_UnidadeJson as UnitJson, NfseJson } from "#schema/nfse/nfse_pb.js";
+import type {
+  Nfse_IBSCBS_ImovelJson as PropertyJson,
+  Nfse_IBSCBS_Imovel_UnidadeJson as UnitJson,
+  NfseJson,
+} from "#schema/nfse/nfse_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { fromCents, percentOf, proportion, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 
 /** Codes of the national list under which properties are let. */
 const LEASE = /^9903/;
 export function hasLease({ locacao = {} }: PropertyJson): boolean {
-  const { percentualCopropriedade, valorTotalOperacao, descontoIncondicionalTotal, descontoCondicionalTotal, dataVencimentoOriginal } = locacao;
-  return [percentualCopropriedade, valorTotalOperacao, descontoIncondicionalTotal, descontoCondicionalTotal].some((value) => Number(value)) || Boolean(dataVencimentoOriginal);
+  const {
+    percentualCopropriedade,
+    valorTotalOperacao,
+    descontoIncondicionalTotal,
+    descontoCondicionalTotal,
+    dataVencimentoOriginal,
+  } = locacao;
+  return (
+    [percentualCopropriedade, valorTotalOperacao, descontoIncondicionalTotal, descontoCondicionalTotal].some((value) =>
+      Number(value),
+    ) || Boolean(dataVencimentoOriginal)
+  );
 }
-export const isLease = ({ servicos, ibscbs }: NfseJson): boolean => hasLease(ibscbs?.imovel ?? {}) || LEASE.test(servicos?.[0]?.codigoTributacaoNacional ?? "");
+export const isLease = ({ servicos, ibscbs }: NfseJson): boolean =>
+  hasLease(ibscbs?.imovel ?? {}) || LEASE.test(servicos?.[0]?.codigoTributacaoNacional ?? "");
 
-export const isIdentified = ({ inscImobFisc, cCib, endereco }: Pick<UnitJson, "inscImobFisc" | "cCib" | "endereco">): boolean => Boolean(inscImobFisc || cCib || endereco?.logradouro);
+export const isIdentified = ({
+  inscImobFisc,
+  cCib,
+  endereco,
+}: Pick<UnitJson, "inscImobFisc" | "cCib" | "endereco">): boolean =>
+  Boolean(inscImobFisc || cCib || endereco?.logradouro);
 
 /** A unit that does not say which it is, is the property itself. */
 export function unitsOf({ inscImobFisc, cCib, endereco, unidades = [] }: PropertyJson): UnitJson[] {
@@ -20,7 +40,8 @@ export function unitsOf({ inscImobFisc, cCib, endereco, unidades = [] }: Propert
   return unidades.map((unit) => (isIdentified(unit) ? unit : { ...own, ajustesBc: unit.ajustesBc }));
 }
 
-export const cityOfProperty = ({ codigoMunicipio, endereco }: PropertyJson): string => codigoMunicipio || endereco?.codigoMunicipio || "";
+export const cityOfProperty = ({ codigoMunicipio, endereco }: PropertyJson): string =>
+  codigoMunicipio || endereco?.codigoMunicipio || "";
 
 export interface Lease {
   /** The company's part of the property, in percent. */
@@ -33,16 +54,25 @@ export interface Lease {
 
 /** The lease as a whole. What nobody typed follows from the note, which holds the company's part. */
 export function leaseOf(note: NfseJson): Lease {
-  const { percentualCopropriedade, valorTotalOperacao, descontoIncondicionalTotal, descontoCondicionalTotal } = note.ibscbs?.imovel?.locacao ?? {};
+  const { percentualCopropriedade, valorTotalOperacao, descontoIncondicionalTotal, descontoCondicionalTotal } =
+    note.ibscbs?.imovel?.locacao ?? {};
   const share = Number(percentualCopropriedade) || 100;
-  const whole = (typed: unknown, part: unknown) => toCents(typed as number) || proportion(toCents(part as number), 100, share);
-  return { share, total: whole(valorTotalOperacao, note.subtotal), discount: whole(descontoIncondicionalTotal, note.descontoIncondicional), conditional: whole(descontoCondicionalTotal, note.descontoCondicional) };
+  const whole = (typed: unknown, part: unknown) =>
+    toCents(typed as number) || proportion(toCents(part as number), 100, share);
+  return {
+    share,
+    total: whole(valorTotalOperacao, note.subtotal),
+    discount: whole(descontoIncondicionalTotal, note.descontoIncondicional),
+    conditional: whole(descontoCondicionalTotal, note.descontoCondicional),
+  };
 }
 
 /** Condominium, property tax and the like within a rent, and money of others that only passes through: neither pays IBS and CBS. */
 export function untaxedByReform({ ibscbs = {} }: NfseJson): Cents {
   const { imovel = {}, valores } = ibscbs;
-  const adjusted = toCents(sum((imovel.unidades ?? []).flatMap(({ ajustesBc = [] }) => ajustesBc.map(({ valor }) => valor))));
+  const adjusted = toCents(
+    sum((imovel.unidades ?? []).flatMap(({ ajustesBc = [] }) => ajustesBc.map(({ valor }) => valor))),
+  );
   const passed = toCents(sum((valores?.gReeRepRes?.documentos ?? []).map(({ valor }) => valor)));
   return percentOf(adjusted, Number(imovel.locacao?.percentualCopropriedade) || 100) + passed;
 }
@@ -51,12 +81,25 @@ const inReais = (cents: Cents) => formataDinheiro(fromCents(cents));
 
 /** Typed totals of the lease of which the note does not hold the company's part. */
 export function leaseFaults(note: NfseJson): string[] {
-  const { valorTotalOperacao, descontoIncondicionalTotal, descontoCondicionalTotal } = note.ibscbs?.imovel?.locacao ?? {};
+  const { valorTotalOperacao, descontoIncondicionalTotal, descontoCondicionalTotal } =
+    note.ibscbs?.imovel?.locacao ?? {};
   const { share, total, discount, conditional } = leaseOf(note);
   const amounts = [
     [valorTotalOperacao, total, note.subtotal, "o valor total da locação", "os serviços da nota somam"],
-    [descontoIncondicionalTotal, discount, note.descontoIncondicional, "o desconto total da locação", "o desconto da nota é de"],
-    [descontoCondicionalTotal, conditional, note.descontoCondicional, "o desconto condicional total da locação", "o desconto condicional da nota é de"],
+    [
+      descontoIncondicionalTotal,
+      discount,
+      note.descontoIncondicional,
+      "o desconto total da locação",
+      "o desconto da nota é de",
+    ],
+    [
+      descontoCondicionalTotal,
+      conditional,
+      note.descontoCondicional,
+      "o desconto condicional total da locação",
+      "o desconto condicional da nota é de",
+    ],
   ] as const;
   return amounts.flatMap(([typed, whole, part, name, own]) => {
     const expected = percentOf(whole, share);

@@ -7,10 +7,13 @@ import { allAt, at, numberAt, textAt, type XmlRead } from "../../core/xml.ts";
 import { assessments, BRAZIL, regimes } from "./document.ts";
 import { cityOf } from "./shared/cityHall.ts";
 
-const moment = (text: string): string | undefined => (text && !Number.isNaN(Date.parse(text)) ? new Date(text).toISOString() : undefined);
+const moment = (text: string): string | undefined =>
+  text && !Number.isNaN(Date.parse(text)) ? new Date(text).toISOString() : undefined;
 /** A day without a time is its midnight in Brasília. */
-const dayMoment = (text: string): string | undefined => (/^\d{4}-\d\d-\d\d$/.test(text) ? new Date(`${text}T00:00:00-03:00`).toISOString() : moment(text));
-const named = <Name extends string>(names: Readonly<Record<string, string>>, code: string) => Object.keys(names).find((name) => names[name] === code) as Name | undefined;
+const dayMoment = (text: string): string | undefined =>
+  /^\d{4}-\d\d-\d\d$/.test(text) ? new Date(`${text}T00:00:00-03:00`).toISOString() : moment(text);
+const named = <Name extends string>(names: Readonly<Record<string, string>>, code: string) =>
+  Object.keys(names).find((name) => names[name] === code) as Name | undefined;
 
 const documentAt = (party: XmlRead) => textAt(party, "CNPJ") || textAt(party, "CPF");
 
@@ -19,8 +22,14 @@ function addressIn(context: Context, party: XmlRead): NonNullable<TomadorJson["e
   const codigoMunicipio = textAt(party, "end.endNac.cMun");
   const city = cityOf(context, codigoMunicipio);
   return {
-    logradouro: textAt(party, "end.xLgr"), numero: textAt(party, "end.nro"), complemento: textAt(party, "end.xCpl"), bairro: textAt(party, "end.xBairro"), codigoMunicipio,
-    municipio: city?.nome || textAt(party, "end.endExt.xCidade"), uf: city?.uf || textAt(party, "end.endExt.xEstProvReg").slice(0, 2), cep: textAt(party, "end.endNac.CEP") || textAt(party, "end.endExt.cEndPost"),
+    logradouro: textAt(party, "end.xLgr"),
+    numero: textAt(party, "end.nro"),
+    complemento: textAt(party, "end.xCpl"),
+    bairro: textAt(party, "end.xBairro"),
+    codigoMunicipio,
+    municipio: city?.nome || textAt(party, "end.endExt.xCidade"),
+    uf: city?.uf || textAt(party, "end.endExt.xEstProvReg").slice(0, 2),
+    cep: textAt(party, "end.endNac.CEP") || textAt(party, "end.endExt.cEndPost"),
   };
 }
 
@@ -28,12 +37,23 @@ function customerIn(context: Context, party: XmlRead): TomadorJson | undefined {
   const nome = textAt(party, "xNome");
   if (!nome) return undefined;
   return {
-    nome, cpfCnpj: documentAt(party), im: textAt(party, "IM"), nif: textAt(party, "NIF"), fone: textAt(party, "fone"), email: textAt(party, "email"), codigoPais: textAt(party, "end.endExt.cPais") || BRAZIL, endereco: addressIn(context, party),
+    nome,
+    cpfCnpj: documentAt(party),
+    im: textAt(party, "IM"),
+    nif: textAt(party, "NIF"),
+    fone: textAt(party, "fone"),
+    email: textAt(party, "email"),
+    codigoPais: textAt(party, "end.endExt.cPais") || BRAZIL,
+    endereco: addressIn(context, party),
   };
 }
 
 const siteIn = (place: XmlRead): EnderecoObraJson => ({
-  cep: textAt(place, "end.CEP"), logradouro: textAt(place, "end.xLgr"), numero: textAt(place, "end.nro"), complemento: textAt(place, "end.xCpl"), bairro: textAt(place, "end.xBairro"),
+  cep: textAt(place, "end.CEP"),
+  logradouro: textAt(place, "end.xLgr"),
+  numero: textAt(place, "end.nro"),
+  complemento: textAt(place, "end.xCpl"),
+  bairro: textAt(place, "end.xBairro"),
 });
 
 /** Where it was done, for whom else, and the work, event, road or order that it belongs to. */
@@ -44,19 +64,45 @@ function serviceIn(context: Context, declaration: XmlRead): NfseJson {
   const city = cityOf(context, cidadeCodigo);
   const country = textAt(service, "locPrest.cPaisPrestacao");
   return {
-    localPrestacao: country ? { exterior: true, codigoPais: country } : { cidadeCodigo, cidade: city?.nome, uf: city?.uf },
-    ...(broker && { intermediario: { nome: textAt(broker, "xNome"), cpfCnpj: documentAt(broker), im: textAt(broker, "IM") } }),
-    ...(work && { construcaoCivil: { codigoObra: textAt(work, "cObra"), inscricaoImobiliaria: textAt(work, "inscImobFisc"), cib: textAt(work, "cCIB"), endereco: siteIn(work) } }),
-    ...(event && { atividadeEvento: { nome: textAt(event, "xNome"), dataInicio: textAt(event, "dtIni"), dataFim: textAt(event, "dtFim"), idEvento: textAt(event, "idAtvEvt"), endereco: siteIn(event) } }),
+    localPrestacao: country
+      ? { exterior: true, codigoPais: country }
+      : { cidadeCodigo, cidade: city?.nome, uf: city?.uf },
+    ...(broker && {
+      intermediario: { nome: textAt(broker, "xNome"), cpfCnpj: documentAt(broker), im: textAt(broker, "IM") },
+    }),
+    ...(work && {
+      construcaoCivil: {
+        codigoObra: textAt(work, "cObra"),
+        inscricaoImobiliaria: textAt(work, "inscImobFisc"),
+        cib: textAt(work, "cCIB"),
+        endereco: siteIn(work),
+      },
+    }),
+    ...(event && {
+      atividadeEvento: {
+        nome: textAt(event, "xNome"),
+        dataInicio: textAt(event, "dtIni"),
+        dataFim: textAt(event, "dtFim"),
+        idEvento: textAt(event, "idAtvEvt"),
+        endereco: siteIn(event),
+      },
+    }),
     ...(toll && {
       exploracaoRodoviaria: {
-        categoriaVeiculo: textAt(toll, "categVeic"), numeroEixos: textAt(toll, "nEixos"), rodagem: numberAt(toll, "rodagem"), sentido: textAt(toll, "sentido"), placa: textAt(toll, "placa"),
-        codigoAcessoPedagio: textAt(toll, "codAcessoPed"), codigoContrato: textAt(toll, "codContrato"),
+        categoriaVeiculo: textAt(toll, "categVeic"),
+        numeroEixos: textAt(toll, "nEixos"),
+        rodagem: numberAt(toll, "rodagem"),
+        sentido: textAt(toll, "sentido"),
+        placa: textAt(toll, "placa"),
+        codigoAcessoPedagio: textAt(toll, "codAcessoPed"),
+        codigoContrato: textAt(toll, "codContrato"),
       },
     }),
     ...(more && {
       informacoesComplementares: {
-        documentoResponsabilidadeTecnica: textAt(more, "idDocTec"), documentoReferencia: textAt(more, "docRef"), numeroPedido: textAt(more, "xPed"),
+        documentoResponsabilidadeTecnica: textAt(more, "idDocTec"),
+        documentoReferencia: textAt(more, "docRef"),
+        numeroPedido: textAt(more, "xPed"),
         itensPedido: allAt(more, "gItemPed.xItemPed").filter((item) => typeof item === "string"),
       },
     }),
@@ -66,14 +112,26 @@ function serviceIn(context: Context, declaration: XmlRead): NfseJson {
 function municipalIn(declaration: XmlRead): NfseJson {
   const tax = at(declaration, "valores.trib.tribMun");
   const suspended = textAt(tax, "exigSusp.tpSusp");
-  const naturezaOperacao = textAt(tax, "tribISSQN") === "2" ? "NATUREZA_OPERACAO_IMUNE"
-    : suspended === "1" ? "NATUREZA_OPERACAO_SUSPENSA_POR_DECISAO_JUDICIAL"
-      : suspended === "2" ? "NATUREZA_OPERACAO_SUSPENSA_POR_PROCESSO_ADMINISTRATIVO" : "NATUREZA_OPERACAO_TRIBUTACAO_NO_MUNICIPIO";
+  const naturezaOperacao =
+    textAt(tax, "tribISSQN") === "2"
+      ? "NATUREZA_OPERACAO_IMUNE"
+      : suspended === "1"
+        ? "NATUREZA_OPERACAO_SUSPENSA_POR_DECISAO_JUDICIAL"
+        : suspended === "2"
+          ? "NATUREZA_OPERACAO_SUSPENSA_POR_PROCESSO_ADMINISTRATIVO"
+          : "NATUREZA_OPERACAO_TRIBUTACAO_NO_MUNICIPIO";
   return {
     naturezaOperacao,
     tributacaoMunicipal: {
-      tipoImunidade: numberAt(tax, "tpImunidade"), numeroProcesso: textAt(tax, "exigSusp.nProcesso"), paisResultado: textAt(tax, "cPaisResult"), issRetidoPeloIntermediario: textAt(tax, "tpRetISSQN") === "3",
-      beneficioMunicipal: { numero: textAt(tax, "BM.nBM"), valorReducao: numberAt(tax, "BM.vRedBCBM"), percentualReducao: numberAt(tax, "BM.pRedBCBM") },
+      tipoImunidade: numberAt(tax, "tpImunidade"),
+      numeroProcesso: textAt(tax, "exigSusp.nProcesso"),
+      paisResultado: textAt(tax, "cPaisResult"),
+      issRetidoPeloIntermediario: textAt(tax, "tpRetISSQN") === "3",
+      beneficioMunicipal: {
+        numero: textAt(tax, "BM.nBM"),
+        valorReducao: numberAt(tax, "BM.vRedBCBM"),
+        percentualReducao: numberAt(tax, "BM.pRedBCBM"),
+      },
     },
   };
 }
@@ -83,19 +141,30 @@ function propertyIn(context: Context, place: XmlRead): NonNullable<IbsCbsJson["i
   const codigoMunicipio = textAt(place, "cMun");
   const city = cityOf(context, codigoMunicipio);
   const units = allAt(place, "gUnidImob").map((unit) => ({
-    inscImobFisc: textAt(unit, "inscImobFisc"), cCib: textAt(unit, "cCIB"), endereco: siteIn(unit),
-    ajustesBc: allAt(unit, "gAjusteBCLocImoveis").map((part) => ({ tipo: textAt(part, "tpAjusteBCLocImoveis"), descricao: textAt(part, "xTpAjusteBCLocImoveis"), valor: numberAt(part, "vAjusteBCLocImoveis") })),
+    inscImobFisc: textAt(unit, "inscImobFisc"),
+    cCib: textAt(unit, "cCIB"),
+    endereco: siteIn(unit),
+    ajustesBc: allAt(unit, "gAjusteBCLocImoveis").map((part) => ({
+      tipo: textAt(part, "tpAjusteBCLocImoveis"),
+      descricao: textAt(part, "xTpAjusteBCLocImoveis"),
+      valor: numberAt(part, "vAjusteBCLocImoveis"),
+    })),
   }));
   const [only, ...others] = units;
   const where = { codigoMunicipio, municipio: city?.nome, uf: city?.uf };
   const lease = at(place, "gLocacao");
   return {
     codigoMunicipio,
-    ...(only && !others.length && !only.ajustesBc.length ? { inscImobFisc: only.inscImobFisc, cCib: only.cCib, endereco: { ...only.endereco, ...where } } : { endereco: where, unidades: units }),
+    ...(only && !others.length && !only.ajustesBc.length
+      ? { inscImobFisc: only.inscImobFisc, cCib: only.cCib, endereco: { ...only.endereco, ...where } }
+      : { endereco: where, unidades: units }),
     ...(lease && {
       locacao: {
-        percentualCopropriedade: numberAt(lease, "pCopropriedade"), valorTotalOperacao: numberAt(lease, "vTotOper"), descontoIncondicionalTotal: numberAt(lease, "vDescIncondTot"),
-        descontoCondicionalTotal: numberAt(lease, "vDescCondTot"), dataVencimentoOriginal: textAt(lease, "dVencOrig"),
+        percentualCopropriedade: numberAt(lease, "pCopropriedade"),
+        valorTotalOperacao: numberAt(lease, "vTotOper"),
+        descontoIncondicionalTotal: numberAt(lease, "vDescIncondTot"),
+        descontoCondicionalTotal: numberAt(lease, "vDescCondTot"),
+        dataVencimentoOriginal: textAt(lease, "dVencOrig"),
       },
     }),
   };
@@ -104,7 +173,9 @@ function propertyIn(context: Context, place: XmlRead): NonNullable<IbsCbsJson["i
 function reformIn(context: Context, declaration: XmlRead): NfseJson {
   const group = at(declaration, "IBSCBS");
   if (!group) return { ibsCbsHabilitado: false };
-  const [receiver, property, goods, tax] = ["dest", "imovel", "bensMoveis", "valores.trib.gIBSCBS"].map((path) => at(group, path));
+  const [receiver, property, goods, tax] = ["dest", "imovel", "bensMoveis", "valores.trib.gIBSCBS"].map((path) =>
+    at(group, path),
+  );
   return {
     ibsCbsHabilitado: true,
     ibscbs: {
@@ -112,23 +183,45 @@ function reformIn(context: Context, declaration: XmlRead): NfseJson {
       consumoPessoal: textAt(group, "indFinal") === "1",
       ...(receiver && {
         adquirente: {
-          cnpj: textAt(receiver, "CNPJ"), cpf: textAt(receiver, "CPF"), nif: textAt(receiver, "NIF"), cNaoNif: numberAt(receiver, "cNaoNIF"), nome: textAt(receiver, "xNome"), fone: textAt(receiver, "fone"), email: textAt(receiver, "email"),
+          cnpj: textAt(receiver, "CNPJ"),
+          cpf: textAt(receiver, "CPF"),
+          nif: textAt(receiver, "NIF"),
+          cNaoNif: numberAt(receiver, "cNaoNIF"),
+          nome: textAt(receiver, "xNome"),
+          fone: textAt(receiver, "fone"),
+          email: textAt(receiver, "email"),
           endereco: addressIn(context, receiver),
         },
       }),
       ...(property && { imovel: propertyIn(context, property) }),
-      ...(goods && { bemMovel: { ncm: textAt(goods, "NCM"), descricao: textAt(goods, "xNCM"), quantidade: numberAt(goods, "qtde") } }),
+      ...(goods && {
+        bemMovel: { ncm: textAt(goods, "NCM"), descricao: textAt(goods, "xNCM"), quantidade: numberAt(goods, "qtde") },
+      }),
       valores: {
         gReeRepRes: {
           documentos: allAt(group, "valores.gReeRepRes.documentos").map((document) => ({
-            tipo: textAt(document, "tpReeRepRes"), descricao: textAt(document, "docOutro.xDoc"), chave: textAt(document, "docOutro.nDoc"), fornecedorCpfCnpj: documentAt(at(document, "fornec")),
-            fornecedorNome: textAt(document, "fornec.xNome"), dataEmissao: dayMoment(textAt(document, "dtEmiDoc")), valor: numberAt(document, "vlrReeRepRes"),
+            tipo: textAt(document, "tpReeRepRes"),
+            descricao: textAt(document, "docOutro.xDoc"),
+            chave: textAt(document, "docOutro.nDoc"),
+            fornecedorCpfCnpj: documentAt(at(document, "fornec")),
+            fornecedorNome: textAt(document, "fornec.xNome"),
+            dataEmissao: dayMoment(textAt(document, "dtEmiDoc")),
+            valor: numberAt(document, "vlrReeRepRes"),
           })),
         },
         trib: {
-          cst: textAt(tax, "CST"), cClassTrib: textAt(tax, "cClassTrib"), cCredPres: textAt(tax, "cCredPres"),
-          gTribRegular: { cstReg: textAt(tax, "gTribRegular.CSTReg"), cClassTribReg: textAt(tax, "gTribRegular.cClassTribReg") },
-          gDif: { pDifUf: numberAt(tax, "gDif.pDifUF"), pDifMun: numberAt(tax, "gDif.pDifMun"), pDifCbs: numberAt(tax, "gDif.pDifCBS") },
+          cst: textAt(tax, "CST"),
+          cClassTrib: textAt(tax, "cClassTrib"),
+          cCredPres: textAt(tax, "cCredPres"),
+          gTribRegular: {
+            cstReg: textAt(tax, "gTribRegular.CSTReg"),
+            cClassTribReg: textAt(tax, "gTribRegular.cClassTribReg"),
+          },
+          gDif: {
+            pDifUf: numberAt(tax, "gDif.pDifUF"),
+            pDifMun: numberAt(tax, "gDif.pDifMun"),
+            pDifCbs: numberAt(tax, "gDif.pDifCBS"),
+          },
         },
       },
     },
@@ -158,13 +251,28 @@ export function readNote(context: Context, note: XmlRead): NfseJson {
     situacao: "SITUACAO_AUTORIZADA",
     ambiente: text("tpAmb") === "1" ? "AMBIENTE_PRODUCAO" : "AMBIENTE_HOMOLOGACAO",
     serie: text("serie"),
-    rps: { numeroRps: text("nDPS"), serie: text("serie"), dataHoraEnvio: moment(text("dhEmi")), dataHoraProcessamento: issued },
+    rps: {
+      numeroRps: text("nDPS"),
+      serie: text("serie"),
+      dataHoraEnvio: moment(text("dhEmi")),
+      dataHoraProcessamento: issued,
+    },
     dataHoraEmissao: issued,
     dataCompetencia: dayMoment(text("dCompet")),
     optanteSimplesNacional: text("prest.regTrib.opSimpNac") === "3",
     regApTribSn: named(assessments, text("prest.regTrib.regApTribSN")),
-    regimeEspecial: text("prest.regTrib.opSimpNac") === "2" ? "REGIME_ESPECIAL_MEI" : named(regimes, text("prest.regTrib.regEspTrib")),
-    ...(text("subst.chSubstda") && { notaSubstituta: { eSubstituidora: true, chaveNotaSubstituida: text("subst.chSubstda"), codigoMotivo: text("subst.cMotivo"), motivoSubstituicao: text("subst.xMotivo") } }),
+    regimeEspecial:
+      text("prest.regTrib.opSimpNac") === "2"
+        ? "REGIME_ESPECIAL_MEI"
+        : named(regimes, text("prest.regTrib.regEspTrib")),
+    ...(text("subst.chSubstda") && {
+      notaSubstituta: {
+        eSubstituidora: true,
+        chaveNotaSubstituida: text("subst.chSubstda"),
+        codigoMotivo: text("subst.cMotivo"),
+        motivoSubstituicao: text("subst.xMotivo"),
+      },
+    }),
     tomador,
     semTomador: !tomador,
     ...serviceIn(context, declaration),
@@ -173,28 +281,60 @@ export function readNote(context: Context, note: XmlRead): NfseJson {
     descontoIncondicional: discount,
     descontoCondicional: value("vDescCondIncond.vDescCond"),
     total,
-    servicos: [{
-      id: newId(), servicoNome: text("serv.cServ.xDescServ").slice(0, 300), quantidade: 1, un: "UN", valorUnitario: subtotal, total: subtotal, descontoIncondicional: discount,
-      codigoTributacaoNacional: code, codigoServico: code.slice(0, 4), codigoTributacaoMunicipal: text("serv.cServ.cTribMun"), codigoNbs: text("serv.cServ.cNBS"),
-      descricaoServico: textAt(note, "xTribNac"), impostos: { baseCalculo: base, aliquotaIss: rate, valorIss: iss, valorDeducoes: value("vDedRed.vDR") },
-    }],
+    servicos: [
+      {
+        id: newId(),
+        servicoNome: text("serv.cServ.xDescServ").slice(0, 300),
+        quantidade: 1,
+        un: "UN",
+        valorUnitario: subtotal,
+        total: subtotal,
+        descontoIncondicional: discount,
+        codigoTributacaoNacional: code,
+        codigoServico: code.slice(0, 4),
+        codigoTributacaoMunicipal: text("serv.cServ.cTribMun"),
+        codigoNbs: text("serv.cServ.cNBS"),
+        descricaoServico: textAt(note, "xTribNac"),
+        impostos: { baseCalculo: base, aliquotaIss: rate, valorIss: iss, valorDeducoes: value("vDedRed.vDR") },
+      },
+    ],
     deducoes: {
       percentual: value("vDedRed.pDR"),
       documentos: allAt(declaration, "valores.vDedRed.documentos.docDedRed").map((document) => ({
-        chave: textAt(document, "chNFSe"), numero: textAt(document, "nDoc"), dataEmissao: dayMoment(textAt(document, "dtEmiDoc")), valorDedutivel: numberAt(document, "vDedutivelRedutivel"), valorDeducao: numberAt(document, "vDeducaoReducao"),
+        chave: textAt(document, "chNFSe"),
+        numero: textAt(document, "nDoc"),
+        dataEmissao: dayMoment(textAt(document, "dtEmiDoc")),
+        valorDedutivel: numberAt(document, "vDedutivelRedutivel"),
+        valorDeducao: numberAt(document, "vDeducaoReducao"),
       })),
     },
     impostos: {
-      issValor: iss, issBase: base, issAliquota: rate, issReter: text("valores.trib.tribMun.tpRetISSQN") === "2",
-      valorPis: federal("piscofins.vPis"), valorCofins: federal("piscofins.vCofins"), valorInss: federal("vRetCP"), valorIr: federal("vRetIRRF"), valorCsll: federal("vRetCSLL"),
-      valorRetido: numberAt(note, "valores.vTotalRet"), valorLiquido: numberAt(note, "valores.vLiq") || total,
+      issValor: iss,
+      issBase: base,
+      issAliquota: rate,
+      issReter: text("valores.trib.tribMun.tpRetISSQN") === "2",
+      valorPis: federal("piscofins.vPis"),
+      valorCofins: federal("piscofins.vCofins"),
+      valorInss: federal("vRetCP"),
+      valorIr: federal("vRetIRRF"),
+      valorCsll: federal("vRetCSLL"),
+      valorRetido: numberAt(note, "valores.vTotalRet"),
+      valorLiquido: numberAt(note, "valores.vLiq") || total,
     },
     pisCofins: {
-      cst: text("valores.trib.tribFed.piscofins.CST"), baseCalculo: federal("piscofins.vBCPisCofins"), aliquotaPis: federal("piscofins.pAliqPis"), aliquotaCofins: federal("piscofins.pAliqCofins"), tipoRetencao: text("valores.trib.tribFed.piscofins.tpRetPisCofins"),
+      cst: text("valores.trib.tribFed.piscofins.CST"),
+      baseCalculo: federal("piscofins.vBCPisCofins"),
+      aliquotaPis: federal("piscofins.pAliqPis"),
+      aliquotaCofins: federal("piscofins.pAliqCofins"),
+      tipoRetencao: text("valores.trib.tribFed.piscofins.tpRetPisCofins"),
     },
     totalTributos: {
-      valorFederal: burden("vTotTrib.vTotTribFed"), valorEstadual: burden("vTotTrib.vTotTribEst"), valorMunicipal: burden("vTotTrib.vTotTribMun"),
-      percentualFederal: burden("pTotTrib.pTotTribFed"), percentualEstadual: burden("pTotTrib.pTotTribEst"), percentualMunicipal: burden("pTotTrib.pTotTribMun"),
+      valorFederal: burden("vTotTrib.vTotTribFed"),
+      valorEstadual: burden("vTotTrib.vTotTribEst"),
+      valorMunicipal: burden("vTotTrib.vTotTribMun"),
+      percentualFederal: burden("pTotTrib.pTotTribFed"),
+      percentualEstadual: burden("pTotTrib.pTotTribEst"),
+      percentualMunicipal: burden("pTotTrib.pTotTribMun"),
     },
     ...reformIn(context, declaration),
   };

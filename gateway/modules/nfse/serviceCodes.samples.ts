@@ -9,8 +9,29 @@ export const after = ["services", "fiscalProfiles"];
 
 /** Hired things are no services; what is missing otherwise goes by the company's usual code. */
 const nationalCodes: Readonly<Record<string, string>> = {
-  S002: "260101", S003: "260101", S004: "080201", S005: "080201", S007: "140101", S008: "140101", S009: "140101", S010: "140101", S011: "140201", S013: "140101", S014: "171101", S015: "140101",
-  S016: "140101", S017: "140101", S018: "140101", S019: "140101", S020: "140601", S021: "140601", S022: "080201", S023: "170101", S028: "171101", S030: "140201", HT: "140101",
+  S002: "260101",
+  S003: "260101",
+  S004: "080201",
+  S005: "080201",
+  S007: "140101",
+  S008: "140101",
+  S009: "140101",
+  S010: "140101",
+  S011: "140201",
+  S013: "140101",
+  S014: "171101",
+  S015: "140101",
+  S016: "140101",
+  S017: "140101",
+  S018: "140101",
+  S019: "140101",
+  S020: "140601",
+  S021: "140601",
+  S022: "080201",
+  S023: "170101",
+  S028: "171101",
+  S030: "140201",
+  HT: "140101",
 };
 
 const sample: Sample = (context) => {
@@ -21,8 +42,21 @@ const sample: Sample = (context) => {
   for (const service of services.list()) {
     if (service.tributacao?.tributacaoId) continue;
     const row = isOptician(context) ? undefined : table.find(nationalCodes[service.codigo ?? ""] ?? "0");
-    const coding = row && { codigoServicoId: row.id, codigoServicoCodigo: row.codigo, codigoServicoNome: row.nome, cnaeCodigo: row.cnaes?.[0], codigoNbs: row.nbs?.codigo?.replace(/\D/g, "") };
-    services.update(service.id!, { ...service, tributacao: { tributacaoId: profileIds.services, tributacaoNome: sampleProfiles.services.nome, ...coding } }, { version: false });
+    const coding = row && {
+      codigoServicoId: row.id,
+      codigoServicoCodigo: row.codigo,
+      codigoServicoNome: row.nome,
+      cnaeCodigo: row.cnaes?.[0],
+      codigoNbs: row.nbs?.codigo?.replace(/\D/g, ""),
+    };
+    services.update(
+      service.id!,
+      {
+        ...service,
+        tributacao: { tributacaoId: profileIds.services, tributacaoNome: sampleProfiles.services.nome, ...coding },
+      },
+      { version: false },
+    );
   }
 };
 export default sample;

@@ -20,8 +20,14 @@ const COUNT = 150;
 const sample: Sample = (context, size) => {
   if (size !== "full" || isOptician(context)) return;
   const dice = makeDice("notas de serviço");
-  const customers = context.records(PersonSchema).list({ limit: 400 }).filter((person) => hasRole(person, "customer") && person.cpfCnpj && person.address?.length);
-  const services = context.records(ServicoSchema).list().filter(({ tributacao, valorUnitario }) => tributacao?.codigoServicoId && valorUnitario);
+  const customers = context
+    .records(PersonSchema)
+    .list({ limit: 400 })
+    .filter((person) => hasRole(person, "customer") && person.cpfCnpj && person.address?.length);
+  const services = context
+    .records(ServicoSchema)
+    .list()
+    .filter(({ tributacao, valorUnitario }) => tributacao?.codigoServicoId && valorUnitario);
   if (customers.length < 2 || !services.length) return;
 
   const draft = (person: PersonJson, at: string): NfseJson => {
@@ -31,8 +37,14 @@ const sample: Sample = (context, size) => {
     const chosen = [first, ...(dice.chance(0.4) ? [dice.pick(same)] : [])];
     const isCompany = (person.cpfCnpj ?? "").replace(/\D/g, "").length === 14;
     return makeNote(context, {
-      tomador: customerOf(person), dataCompetencia: at, impostos: { issReter: isCompany && dice.chance(0.3) },
-      servicos: chosen.map(({ id: servicoId, valorUnitario }) => ({ servicoId, valorUnitario, quantidade: dice.between(1, 4) })),
+      tomador: customerOf(person),
+      dataCompetencia: at,
+      impostos: { issReter: isCompany && dice.chance(0.3) },
+      servicos: chosen.map(({ id: servicoId, valorUnitario }) => ({
+        servicoId,
+        valorUnitario,
+        quantidade: dice.between(1, 4),
+      })),
     });
   };
 
@@ -40,23 +52,55 @@ const sample: Sample = (context, size) => {
     const at = ago(360 - place * 2.4);
     const note = issueSample(context, draft(dice.pick(customers), at).id!, at);
     if (place % 19 === 7 && note.situacao === "SITUACAO_AUTORIZADA") {
-      keepNote(context, { ...note, situacao: "SITUACAO_CANCELADA", cancelamento: { codigo: "CODIGO_CANCELAMENTO_SERVICO_NAO_PRESTADO", motivo: "O cliente desistiu do serviço", dataHora: at } });
+      keepNote(context, {
+        ...note,
+        situacao: "SITUACAO_CANCELADA",
+        cancelamento: {
+          codigo: "CODIGO_CANCELAMENTO_SERVICO_NAO_PRESTADO",
+          motivo: "O cliente desistiu do serviço",
+          dataHora: at,
+        },
+      });
     }
   }
   const now = ago(0);
   const old = issueSample(context, draft(customers[0], ago(3)).id!, ago(3));
   const notaSubstituta = {
-    eSubstituidora: true, nfseIdSubstituida: old.id, numeroNfseSubstituida: old.numero, chaveNotaSubstituida: old.chaveAcesso, motivoSubstituicao: "A quantidade de horas estava errada", codigoMotivo: "99",
+    eSubstituidora: true,
+    nfseIdSubstituida: old.id,
+    numeroNfseSubstituida: old.numero,
+    chaveNotaSubstituida: old.chaveAcesso,
+    motivoSubstituicao: "A quantidade de horas estava errada",
+    codigoMotivo: "99",
   };
-  issueSample(context, makeNote(context, { tomador: old.tomador, servicos: old.servicos?.map((item) => ({ ...item, id: "", quantidade: 2 })), notaSubstituta }).id!, now);
-  const wrong = makeNote(context, { tomador: customerOf(customers[1]), servicos: [{ servicoId: services[0].id, quantidade: 1, valorUnitario: 90, codigoTributacaoNacional: "999999" }] });
+  issueSample(
+    context,
+    makeNote(context, {
+      tomador: old.tomador,
+      servicos: old.servicos?.map((item) => ({ ...item, id: "", quantidade: 2 })),
+      notaSubstituta,
+    }).id!,
+    now,
+  );
+  const wrong = makeNote(context, {
+    tomador: customerOf(customers[1]),
+    servicos: [{ servicoId: services[0].id, quantidade: 1, valorUnitario: 90, codigoTributacaoNacional: "999999" }],
+  });
   issueSample(context, wrong.id!, now);
   draft(customers[2] ?? customers[0], now);
-  const incomplete = makeNote(context, { tomador: { nome: "Cliente sem documento" }, servicos: [{ servicoId: services[0].id, quantidade: 1, valorUnitario: 120 }] });
-  keepNote(context, { ...incomplete, situacao: "SITUACAO_INCONSISTENTE", rejeicoes: [rejection("", "O CPF ou CNPJ do tomador não é válido.")] });
+  const incomplete = makeNote(context, {
+    tomador: { nome: "Cliente sem documento" },
+    servicos: [{ servicoId: services[0].id, quantidade: 1, valorUnitario: 120 }],
+  });
+  keepNote(context, {
+    ...incomplete,
+    situacao: "SITUACAO_INCONSISTENTE",
+    rejeicoes: [rejection("", "O CPF ou CNPJ do tomador não é válido.")],
+  });
 
   const closed = context.records(PedidoSchema).list({ match: { tipo: "os", situacao: "FECHADO" }, limit: 6 });
-  for (const { id = "", servicos, nfseId } of closed) if (servicos?.length && !nfseId) issueSample(context, noteFromOrders(context, { ids: [id] }).id!, now);
+  for (const { id = "", servicos, nfseId } of closed)
+    if (servicos?.length && !nfseId) issueSample(context, noteFromOrders(context, { ids: [id] }).id!, now);
 };
 export default sample;
 export const demoOnly = true;

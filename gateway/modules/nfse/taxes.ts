@@ -21,7 +21,10 @@ function onGroups(bases: readonly Cents[], rates: readonly number[]): Cents[] {
   for (const rate of new Set(rates)) {
     const places = rates.flatMap((other, place) => (other === rate ? [place] : []));
     const whole = percentOf(total(places.map((place) => bases[place])), rate);
-    const shares = share(whole, places.map((place) => fromCents(bases[place])));
+    const shares = share(
+      whole,
+      places.map((place) => fromCents(bases[place])),
+    );
     places.forEach((place, index) => (result[place] = shares[index]));
   }
   return result;
@@ -30,14 +33,21 @@ function onGroups(bases: readonly Cents[], rates: readonly number[]): Cents[] {
 const free = new Set(["NATUREZA_OPERACAO_ISENCAO", "NATUREZA_OPERACAO_IMUNE"]);
 
 /** The last item of the national list: such as rents, which are no service to the ISS. */
-export const isOutsideIss = ({ servicos }: NfseJson): boolean => /^990[1-4]/.test(servicos?.[0]?.codigoTributacaoNacional ?? "");
+export const isOutsideIss = ({ servicos }: NfseJson): boolean =>
+  /^990[1-4]/.test(servicos?.[0]?.codigoTributacaoNacional ?? "");
 
 /** Whether the note charges ISS at all. */
 export const owesIss = (note: NfseJson): boolean =>
-  !isOutsideIss(note) && !isMei(note) && !isIssNoSimples(note) && !free.has(note.naturezaOperacao ?? "") && !note.localPrestacao?.exterior;
+  !isOutsideIss(note) &&
+  !isMei(note) &&
+  !isIssNoSimples(note) &&
+  !free.has(note.naturezaOperacao ?? "") &&
+  !note.localPrestacao?.exterior;
 
 const serviceProfile = (context: Context, { servicoId = "" }: ServicoItemJson): TributacaoJson | undefined =>
-  profileOf(context, { tributacaoId: (servicoId && context.records(ServicoSchema).find(servicoId)?.tributacao?.tributacaoId) || "" });
+  profileOf(context, {
+    tributacaoId: (servicoId && context.records(ServicoSchema).find(servicoId)?.tributacao?.tributacaoId) || "",
+  });
 
 const dayOfNote = ({ dataCompetencia }: NfseJson) => dayOf(dataCompetencia || new Date());
 
@@ -68,16 +78,25 @@ export function withTaxes(context: Context, note: NfseJson, issuer: Issuer): Nfs
   const benefit = tributacaoMunicipal?.beneficioMunicipal;
   const reduction = toCents(benefit?.valorReducao) || percentOf(value - noteDeduction, benefit?.percentualReducao);
   const shared = share(noteDeduction + reduction, values.map(fromCents));
-  const bases = values.map((cents, place) => Math.max(0, cents - toCents(servicos[place].impostos?.valorDeducoes) - shared[place]));
+  const bases = values.map((cents, place) =>
+    Math.max(0, cents - toCents(servicos[place].impostos?.valorDeducoes) - shared[place]),
+  );
   const isOwed = owesIss(note);
-  const rates = servicos.map((item) => (isOwed ? Number(item.impostos?.aliquotaIss || issuer.config.dfe?.nfseConfig?.iss || 0) : 0));
+  const rates = servicos.map((item) =>
+    isOwed ? Number(item.impostos?.aliquotaIss || issuer.config.dfe?.nfseConfig?.iss || 0) : 0,
+  );
   const iss = onGroups(bases, rates);
 
   // --- PIS and COFINS: a note has one code and one rate for each
   const profiles = servicos.map((item) => serviceProfile(context, item));
-  const regime = note.regApTribSn === "REGIME_APURACAO_SN_TODOS_FORA" && note.optanteSimplesNacional ? "NORMAL" : regimeOf(issuer.regime);
+  const regime =
+    note.regApTribSn === "REGIME_APURACAO_SN_TODOS_FORA" && note.optanteSimplesNacional
+      ? "NORMAL"
+      : regimeOf(issuer.regime);
   const ofRegime = profiles[0]?.pisCofinsPorRegime?.[regime];
-  const contributions = ofRegime ? { cst: ofRegime.cst, aliquotaPis: ofRegime.pisAliquota ?? 0, aliquotaCofins: ofRegime.cofinsAliquota ?? 0 } : note.pisCofins;
+  const contributions = ofRegime
+    ? { cst: ofRegime.cst, aliquotaPis: ofRegime.pisAliquota ?? 0, aliquotaCofins: ofRegime.cofinsAliquota ?? 0 }
+    : note.pisCofins;
   const isCharged = day < PIS_COFINS_END;
   const pis = isCharged ? percentOf(value, contributions?.aliquotaPis) : 0;
   const cofins = isCharged ? percentOf(value, contributions?.aliquotaCofins) : 0;
@@ -100,9 +119,18 @@ export function withTaxes(context: Context, note: NfseJson, issuer: Issuer): Nfs
       cbs: effective(published?.cbs, found?.reducaoCbs),
     };
   });
-  const states = onGroups(left, reform.map(({ state }) => state));
-  const cities = onGroups(left, reform.map(({ city }) => city));
-  const cbs = onGroups(left, reform.map((rate) => rate.cbs));
+  const states = onGroups(
+    left,
+    reform.map(({ state }) => state),
+  );
+  const cities = onGroups(
+    left,
+    reform.map(({ city }) => city),
+  );
+  const cbs = onGroups(
+    left,
+    reform.map((rate) => rate.cbs),
+  );
 
   const rows = servicos.map((item, place): ServicoItemJson => {
     const taxes: ImpostosServicoJson = {
@@ -129,7 +157,12 @@ export function withTaxes(context: Context, note: NfseJson, issuer: Issuer): Nfs
     descontoIncondicional: fromCents(total(own) + toCents(note.descontoGeral)),
     total: fromCents(value),
     ibsCbsHabilitado: isShown,
-    pisCofins: { ...note.pisCofins, ...contributions, baseCalculo: pis + cofins ? fromCents(value) : 0, tipoRetencao: withholdingCode(isWithheld, csll > 0) },
+    pisCofins: {
+      ...note.pisCofins,
+      ...contributions,
+      baseCalculo: pis + cofins ? fromCents(value) : 0,
+      tipoRetencao: withholdingCode(isWithheld, csll > 0),
+    },
     impostos: {
       ...impostos,
       issValor: fromCents(total(iss)),

@@ -96,7 +96,9 @@ function settings(context: Context): GetSettingsResponseJson {
       group: event.group,
       channels: company.channels,
       groupIds: company.groupIds ?? [],
-      userChannels: userChoice(context, event.key, user.id!).channels.filter((channel) => company.channels.includes(channel)),
+      userChannels: userChoice(context, event.key, user.id!).channels.filter((channel) =>
+        company.channels.includes(channel),
+      ),
       blocked: company.channels.length === 0 || !concerns(context, event, user),
       hasGroups: event.hasGroups ?? false,
     };
@@ -113,7 +115,10 @@ const known = (changes: NotificationEventJson[] = []) => changes.filter(({ key }
 rule(NotificationService.method.getSettings, (_request, context) => settings(context));
 
 rule(NotificationService.method.saveOrgSettings, (request, context) => {
-  const changes = known(request.events).map(({ key, channels, groupIds = [] }) => [key, { channels: offered(channels), groupIds }]);
+  const changes = known(request.events).map(({ key, channels, groupIds = [] }) => [
+    key,
+    { channels: offered(channels), groupIds },
+  ]);
   choose(context, Object.fromEntries(changes));
   return settings(context);
 });
@@ -137,11 +142,19 @@ rule(NotificationService.method.getPushConfig, (_request, context) => ({
 
 rule(NotificationService.method.registerDevice, ({ device = {} }, context) => {
   const { kind, endpoint = "", p256dh = "", auth = "" } = device;
-  if (kind !== "CHANNEL_WEB_PUSH") throw invalid("Este servidor só envia notificações para navegadores.", "device.kind");
-  if (!isPushService(endpoint)) throw invalid("O endereço de notificações deste navegador não é aceito.", "device.endpoint");
+  if (kind !== "CHANNEL_WEB_PUSH")
+    throw invalid("Este servidor só envia notificações para navegadores.", "device.kind");
+  if (!isPushService(endpoint))
+    throw invalid("O endereço de notificações deste navegador não é aceito.", "device.endpoint");
   const isKey = Buffer.from(p256dh, "base64url").length === 65 && Buffer.from(auth, "base64url").length === 16;
   if (!isKey) throw invalid("A chave de notificações deste navegador não é válida.", "device.p256dh");
-  saveDevice(context.store, { endpoint, p256dh, auth, userId: context.user.id!, sessionId: context.caller.session?.id });
+  saveDevice(context.store, {
+    endpoint,
+    p256dh,
+    auth,
+    userId: context.user.id!,
+    sessionId: context.caller.session?.id,
+  });
   return {};
 });
 
@@ -177,9 +190,12 @@ rule(NotificationService.method.previewAudience, ({ audience }, context) => {
 rule(NotificationService.method.publish, ({ notification = {} }, context) => {
   const { title = "", body = "", priority, actionUrl, audience } = notification;
   if (!title.trim()) throw invalid("Escreva o título do aviso.", "title");
-  if (actionUrl && !/^\/(?!\/)/.test(actionUrl)) throw invalid("O endereço do aviso deve ser uma página do sistema, como /pedidos.", "actionUrl");
+  if (actionUrl && !/^\/(?!\/)/.test(actionUrl))
+    throw invalid("O endereço do aviso deve ser uma página do sistema, como /pedidos.", "actionUrl");
   const readers = readersOf(context, audience);
   if (readers.length === 0) throw invalid("Ninguém receberia este aviso. Escolha outro público.", "audience");
   const ids = readers.map(({ id }) => id!);
-  return { readers: notify(context, { event: announcement, title: title.trim(), body: body.trim(), priority, actionUrl }, ids) };
+  return {
+    readers: notify(context, { event: announcement, title: title.trim(), body: body.trim(), priority, actionUrl }, ids),
+  };
 });

@@ -14,7 +14,13 @@ import "./notification.rules.ts";
 const folder = mkdtempSync(join(tmpdir(), "orbiva-notices-"));
 const stores: Store[] = [];
 const { findRoute } = await import("../../core/routes.ts");
-const lowStock = defineEvent({ key: "estoque.minimo", name: "Estoque baixo", description: "", group: "estoque", hasGroups: true });
+const lowStock = defineEvent({
+  key: "estoque.minimo",
+  name: "Estoque baixo",
+  description: "",
+  group: "estoque",
+  hasGroups: true,
+});
 
 let store: Store;
 let ana: Context, bia: Context, system: Context;
@@ -24,17 +30,25 @@ async function call<T = JsonObject>(context: Context, verb: string, path: string
   return (await route.run(body as JsonObject, parameters, context)) as T;
 }
 
-const inbox = (context: Context, query = {}) => call<ListInboxResponseJson>(context, "POST", "/notifications/inbox", query);
-const titles = async (context: Context, query = {}) => (await inbox(context, query)).notifications!.map(({ title }) => title);
+const inbox = (context: Context, query = {}) =>
+  call<ListInboxResponseJson>(context, "POST", "/notifications/inbox", query);
+const titles = async (context: Context, query = {}) =>
+  (await inbox(context, query)).notifications!.map(({ title }) => title);
 
 beforeEach(() => {
   store = new Store(join(folder, String(stores.length)));
   stores.push(store);
   system = new Context(store, { orgId: "loja" });
-  const add = (id: string, groupId: string, status: "USER_STATUS_ACTIVE" | "USER_STATUS_BLOCKED" = "USER_STATUS_ACTIVE") =>
+  const add = (
+    id: string,
+    groupId: string,
+    status: "USER_STATUS_ACTIVE" | "USER_STATUS_BLOCKED" = "USER_STATUS_ACTIVE",
+  ) =>
     new Context(store, {
       orgId: "loja",
-      user: system.records(UserSchema, "").create({ name: id, email: `${id}@loja.test`, orgs: { loja: { orgId: "loja", groupId, status } } }, id),
+      user: system
+        .records(UserSchema, "")
+        .create({ name: id, email: `${id}@loja.test`, orgs: { loja: { orgId: "loja", groupId, status } } }, id),
     });
   ana = add("ana", "caixas");
   bia = add("bia", "gerentes");
@@ -48,12 +62,15 @@ afterAll(() => {
 
 describe("inbox", () => {
   it("shows unread notices first, finds them, and keeps archived ones apart", async () => {
-    for (const title of ["Açúcar acabando", "Café acabando", "Leite vencido"]) notify(system, { event: lowStock, title }, ["ana"]);
+    for (const title of ["Açúcar acabando", "Café acabando", "Leite vencido"])
+      notify(system, { event: lowStock, title }, ["ana"]);
     const { notifications, unreadCount, categories } = await inbox(ana);
     expect([unreadCount, categories]).toEqual([3, [{ category: "estoque", count: 3 }]]);
 
     const idOf = (title: string) => notifications!.find((notice) => notice.title === title)!.id;
-    expect(await call(ana, "POST", "/notifications/read", { ids: [idOf("Leite vencido")] })).toEqual({ unreadCount: 2 });
+    expect(await call(ana, "POST", "/notifications/read", { ids: [idOf("Leite vencido")] })).toEqual({
+      unreadCount: 2,
+    });
     await call(ana, "POST", "/notifications/archive", { ids: [idOf("Café acabando")] });
     expect(await titles(ana)).toEqual(["Açúcar acabando", "Leite vencido"]);
     expect(await titles(ana, { includeArchived: true, search: "CAFE" })).toEqual(["Café acabando"]);
@@ -78,23 +95,33 @@ describe("inbox", () => {
 
 describe("settings", () => {
   const eventOf = async (context: Context) =>
-    (await call<GetSettingsResponseJson>(context, "GET", "/notifications/settings")).events!.find(({ key }) => key === lowStock)!;
+    (await call<GetSettingsResponseJson>(context, "GET", "/notifications/settings")).events!.find(
+      ({ key }) => key === lowStock,
+    )!;
 
   it("decide who is told: the company first, then each user", async () => {
     expect(notify(system, { event: lowStock, title: "1" })).toBe(2);
 
     const channels = ["CHANNEL_INBOX", "CHANNEL_PUSH"];
-    await call(bia, "POST", "/notifications/settings/org", { events: [{ key: lowStock, channels, groupIds: ["gerentes"] }, { key: "x" }] });
+    await call(bia, "POST", "/notifications/settings/org", {
+      events: [{ key: lowStock, channels, groupIds: ["gerentes"] }, { key: "x" }],
+    });
     expect(notify(system, { event: lowStock, title: "2" })).toBe(1);
     expect(await titles(ana)).toEqual(["1"]);
     expect(await eventOf(ana)).toMatchObject({ blocked: true, groupIds: ["gerentes"] });
-    expect(await eventOf(bia)).toMatchObject({ blocked: false, channels: ["CHANNEL_INBOX"], userChannels: ["CHANNEL_INBOX"] });
+    expect(await eventOf(bia)).toMatchObject({
+      blocked: false,
+      channels: ["CHANNEL_INBOX"],
+      userChannels: ["CHANNEL_INBOX"],
+    });
 
     await call(bia, "POST", "/notifications/settings/user", { events: [{ key: lowStock, userChannels: [] }] });
     expect(notify(system, { event: lowStock, title: "3" })).toBe(0);
 
     // The push that the company did not offer then was never refused.
-    await call(bia, "POST", "/notifications/settings/org", { events: [{ key: lowStock, channels: ["CHANNEL_INBOX", "CHANNEL_WEB_PUSH"] }] });
+    await call(bia, "POST", "/notifications/settings/org", {
+      events: [{ key: lowStock, channels: ["CHANNEL_INBOX", "CHANNEL_WEB_PUSH"] }],
+    });
     expect((await eventOf(bia)).userChannels).toEqual(["CHANNEL_WEB_PUSH"]);
   });
 });
@@ -104,7 +131,10 @@ describe("notice to an audience", () => {
 
   it("reaches the active users that the preview counted", async () => {
     const audience = { scope: "group", targetIds: ["caixas"] };
-    expect(await call(bia, "POST", "/notifications/preview-audience", { audience })).toEqual({ readers: 1, names: ["ana"] });
+    expect(await call(bia, "POST", "/notifications/preview-audience", { audience })).toEqual({
+      readers: 1,
+      names: ["ana"],
+    });
     expect(await publish({ title: " Inventário hoje ", body: "Às 18h", audience })).toEqual({ readers: 1 });
     expect((await inbox(ana)).notifications).toMatchObject([{ title: "Inventário hoje", category: "comunicado" }]);
     expect(await titles(bia)).toEqual([]);
@@ -114,7 +144,11 @@ describe("notice to an audience", () => {
     ["without a title", { title: " ", audience: { scope: "org" } }, "título"],
     ["without an audience", { title: "Aviso" }, "para quem"],
     ["that nobody would read", { title: "Aviso", audience: { scope: "user", targetIds: [] } }, "Ninguém"],
-    ["that leads to another site", { title: "Aviso", actionUrl: "//golpe.test", audience: { scope: "org" } }, "página do sistema"],
+    [
+      "that leads to another site",
+      { title: "Aviso", actionUrl: "//golpe.test", audience: { scope: "org" } },
+      "página do sistema",
+    ],
   ])("is refused %s", async (_, notification, reason) => {
     await expect(publish(notification)).rejects.toThrow(reason);
   });

@@ -20,7 +20,10 @@ let context: Context;
 beforeEach(() => {
   const store = new Store(join(folder, String(stores.length)));
   stores.push(store);
-  const user = new Context(store).users.create({ name: "Dora", settings: { disableAutoFind: true, metadata: { cor: "azul" } } }, "dora");
+  const user = new Context(store).users.create(
+    { name: "Dora", settings: { disableAutoFind: true, metadata: { cor: "azul" } } },
+    "dora",
+  );
   context = new Context(store, { orgId: "loja", user });
 });
 afterAll(() => {
@@ -80,7 +83,9 @@ it("leaves the company what it has changed or uses, with all that hangs on it", 
   const people = context.records(PersonSchema);
   const changed = people.list().find(({ cliente }) => cliente?.vendedorId)!;
   people.update(changed.id!, { ...changed, name: "Cliente de verdade" });
-  const used = people.list().find(({ id, cliente }) => ![changed.id, changed.cliente!.vendedorId].includes(id) && !cliente?.vendedorId)!;
+  const used = people
+    .list()
+    .find(({ id, cliente }) => ![changed.id, changed.cliente!.vendedorId].includes(id) && !cliente?.vendedorId)!;
   people.create({ name: "Responsável", dependents: [{ id: "1", personId: used.id }] });
 
   expect(await seed("DELETE")).toMatchObject({ kept: expect.any(Number) });

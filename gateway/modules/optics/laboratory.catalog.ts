@@ -9,10 +9,27 @@ const catalog: Catalog = {
   permission: "vendas.otica.consulta",
   fields: [
     ...orderFields,
-    { fieldName: "otica.pares[*].laboratorio.pessoaNome", label: "Laboratório", fieldType: "STRING", operator: "CONTAINS" },
-    { fieldName: "otica.pares[*].laboratorio.numeroOs", label: "OS do laboratório", fieldType: "STRING", operator: "CONTAINS" },
-    { fieldName: "otica.pares[*].laboratorio.previsao", label: "Previsão do laboratório", fieldType: "DATE", operator: "BETWEEN" },
+    {
+      fieldName: "otica.pares[*].laboratorio.pessoaNome",
+      label: "Laboratório",
+      fieldType: "STRING",
+      operator: "CONTAINS",
+    },
+    {
+      fieldName: "otica.pares[*].laboratorio.numeroOs",
+      label: "OS do laboratório",
+      fieldType: "STRING",
+      operator: "CONTAINS",
+    },
+    {
+      fieldName: "otica.pares[*].laboratorio.previsao",
+      label: "Previsão do laboratório",
+      fieldType: "DATE",
+      operator: "BETWEEN",
+    },
   ],
-  where: (context) => ({ conditions: [...ofType(context, "ped").conditions!, { fieldName: "otica.receita.tipo", operator: "NOT_NULL" }] }),
+  where: (context) => ({
+    conditions: [...ofType(context, "ped").conditions!, { fieldName: "otica.receita.tipo", operator: "NOT_NULL" }],
+  }),
 };
 export default catalog;

@@ -12,7 +12,8 @@ closeMember(PedidoSchema, "otica", "vendas.otica.consulta");
 
 makeStages((context, { otica }, code) => {
   if (!otica?.receita?.tipo || !laboratoryCodes.includes(code)) return;
-  if (!ensureLaboratory(context)) throw invalid("As etapas do laboratório estão desativadas. Reative em Cadastros Gerais › Etapas.");
+  if (!ensureLaboratory(context))
+    throw invalid("As etapas do laboratório estão desativadas. Reative em Cadastros Gerais › Etapas.");
 });
 
 const isReady = ["PRONTO_RETIRADA", "ENTREGUE"];
@@ -22,13 +23,23 @@ function withReworkDone(order: PedidoJson): PedidoJson {
   const { ocorrencias = [] } = order.otica!;
   if (ocorrencias.every(({ resolvidaEm }) => resolvidaEm)) return order;
   const resolvidaEm = new Date().toISOString();
-  return { ...order, otica: { ...order.otica, ocorrencias: ocorrencias.map((entry) => ({ ...entry, resolvidaEm: entry.resolvidaEm ?? resolvidaEm })) } };
+  return {
+    ...order,
+    otica: {
+      ...order.otica,
+      ocorrencias: ocorrencias.map((entry) => ({ ...entry, resolvidaEm: entry.resolvidaEm ?? resolvidaEm })),
+    },
+  };
 }
 
 completeOrders((context, order, before) => {
   const { receita, pares = [] } = order.otica ?? {};
   if (!receita?.tipo) return order;
-  if (receita.tipo !== LENTE_CONTATO && pares.some(({ lenteProdutoId, lenteDescricao }) => lenteProdutoId || lenteDescricao)) ensureLaboratory(context);
+  if (
+    receita.tipo !== LENTE_CONTATO &&
+    pares.some(({ lenteProdutoId, lenteDescricao }) => lenteProdutoId || lenteDescricao)
+  )
+    ensureLaboratory(context);
   const { id, code = "" } = order.acompanhamento ?? {};
   if (!before || id === before.acompanhamento?.id || !isReady.includes(code)) return order;
   if (code === "ENTREGUE" && Number(order.divida ?? 0) > 0) {

@@ -16,11 +16,25 @@ let ana: Context;
 let seller: Context;
 
 beforeAll(async () => {
-  shop = await makeWholeCompanies([{ id: "otica", name: "Ótica" }, { id: "nova", name: "Ótica Nova", ramoAtividade: "Ótica" }]);
+  shop = await makeWholeCompanies([
+    { id: "otica", name: "Ótica" },
+    { id: "nova", name: "Ótica Nova", ramoAtividade: "Ótica" },
+  ]);
   ana = shop.as("otica.admin");
-  const permissions = Object.fromEntries(["consulta", "cria", "altera"].map((action) => [`vendas.pedido.${action}`, {}]));
+  const permissions = Object.fromEntries(
+    ["consulta", "cria", "altera"].map((action) => [`vendas.pedido.${action}`, {}]),
+  );
   const group = ana.records(UserGroupSchema).create({ name: "Vendas", permissions });
-  shop.system.users.create({ name: "Bruno", email: "b@x.example", username: "bruno", defaultOrgId: "otica", orgs: { otica: { orgId: "otica", groupId: group.id, status: "USER_STATUS_ACTIVE" } } }, "bruno");
+  shop.system.users.create(
+    {
+      name: "Bruno",
+      email: "b@x.example",
+      username: "bruno",
+      defaultOrgId: "otica",
+      orgs: { otica: { orgId: "otica", groupId: group.id, status: "USER_STATUS_ACTIVE" } },
+    },
+    "bruno",
+  );
   seller = shop.as("bruno");
   ana.records(ConfigSchema).create({ nome: "Ótica", vendas: { permiteProdutoAvulso: true } }, "otica");
   ana.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
@@ -34,32 +48,59 @@ const glasses: OticaJson = {
   pares: [{ id: "a", uso: "LONGE", lenteDescricao: "CR-39", laboratorio: { pessoaNome: "Lab Sul", numeroOs: "7" } }],
   ocorrencias: [{ id: "r", parId: "a", descricao: "OD medido −1,38" }],
 };
-const call = async (who: Context, verb: "GET" | "POST" | "PUT", path: string, body?: object) => (await shop.call<{ pedido: PedidoJson }>(who, verb, `/pedidos${path}`, body)).pedido;
+const call = async (who: Context, verb: "GET" | "POST" | "PUT", path: string, body?: object) =>
+  (await shop.call<{ pedido: PedidoJson }>(who, verb, `/pedidos${path}`, body)).pedido;
 const sale = async (otica: OticaJson = glasses) => {
-  const { id = "" } = await call(ana, "POST", "", { pedido: { tipo: "ped", otica, produtos: [{ id: "p", nome: "Óculos", quantidade: 1, valorUnitario: 480 }] } });
+  const { id = "" } = await call(ana, "POST", "", {
+    pedido: { tipo: "ped", otica, produtos: [{ id: "p", nome: "Óculos", quantidade: 1, valorUnitario: 480 }] },
+  });
   return id;
 };
 const read = (id: string, who = ana) => call(who, "GET", `/${id}`);
-const save = (id: string, otica: OticaJson, ...parts: string[]) => call(ana, "PUT", `/${id}`, { id, pedido: { otica }, updateMask: { paths: parts.map((part) => `otica.${part}`) } });
-const move = (id: string, code: string) => shop.call<PedidoJson>(ana, "POST", `/pedidos/${id}/acompanhamento`, { code });
+const save = (id: string, otica: OticaJson, ...parts: string[]) =>
+  call(ana, "PUT", `/${id}`, { id, pedido: { otica }, updateMask: { paths: parts.map((part) => `otica.${part}`) } });
+const move = (id: string, code: string) =>
+  shop.call<PedidoJson>(ana, "POST", `/pedidos/${id}/acompanhamento`, { code });
 
 it("the shop and the workshop both keep what they wrote", async () => {
   const id = await sale();
-  await save(id, { pares: [{ id: "a", conferencia: { od: { esferico: -1.25 }, conferidoPor: "Davi" } }] }, "pares.a.conferencia.od", "pares.a.conferencia.conferidoPor");
-  await save(id, { acuidadeVisual: { sc: { olhoDireito: { longe: "20/30" } } }, pares: [{ id: "a" }] }, "acuidadeVisual.sc.olhoDireito.longe");
+  await save(
+    id,
+    { pares: [{ id: "a", conferencia: { od: { esferico: -1.25 }, conferidoPor: "Davi" } }] },
+    "pares.a.conferencia.od",
+    "pares.a.conferencia.conferidoPor",
+  );
+  await save(
+    id,
+    { acuidadeVisual: { sc: { olhoDireito: { longe: "20/30" } } }, pares: [{ id: "a" }] },
+    "acuidadeVisual.sc.olhoDireito.longe",
+  );
   const { otica } = await read(id);
   expect(otica).toMatchObject({ od: { esferico: -1.25 }, acuidadeVisual: { sc: { olhoDireito: { longe: "20/30" } } } });
-  expect(otica!.pares).toMatchObject([{ lenteDescricao: "CR-39", laboratorio: { numeroOs: "7" }, conferencia: { conferidoPor: "Davi" } }]);
+  expect(otica!.pares).toMatchObject([
+    { lenteDescricao: "CR-39", laboratorio: { numeroOs: "7" }, conferencia: { conferidoPor: "Davi" } },
+  ]);
   await save(id, {}, "pares.a");
-  expect(await outcome(save(id, { pares: [{ id: "a", conferencia: { montadoPor: "Davi" } }] }, "pares.a.conferencia.montadoPor"))).toMatch("Outra pessoa retirou");
+  expect(
+    await outcome(
+      save(id, { pares: [{ id: "a", conferencia: { montadoPor: "Davi" } }] }, "pares.a.conferencia.montadoPor"),
+    ),
+  ).toMatch("Outra pessoa retirou");
 });
 
 it("a prescription is answered with the opened sale, to who may read it, and nowhere else", async () => {
   const id = await sale();
   const { pedidoList } = await shop.call<{ pedidoList: PedidoJson[] }>(ana, "POST", "/pedidos/list", { ids: [id] });
-  const summary = { receita: { tipo: "OCULOS" }, pares: [{ id: "a", laboratorio: { pessoaNome: "Lab Sul", numeroOs: "7" }, conferencia: {} }], ocorrencias: [{ id: "r", parId: "a" }] };
+  const summary = {
+    receita: { tipo: "OCULOS" },
+    pares: [{ id: "a", laboratorio: { pessoaNome: "Lab Sul", numeroOs: "7" }, conferencia: {} }],
+    ocorrencias: [{ id: "r", parId: "a" }],
+  };
   expect(pedidoList[0].otica).toEqual(summary);
-  const { export: file } = await shop.call<{ export: { fileContent: string } }>(ana, "POST", "/pedidos/export", { type: "ped", format: "EXPORT_FORMAT_JSON" });
+  const { export: file } = await shop.call<{ export: { fileContent: string } }>(ana, "POST", "/pedidos/export", {
+    type: "ped",
+    format: "EXPORT_FORMAT_JSON",
+  });
   const text = Buffer.from(file.fileContent, "base64").toString();
   expect(text).toMatch("Óculos");
   expect(text).not.toMatch("Inês");
@@ -67,18 +108,24 @@ it("a prescription is answered with the opened sale, to who may read it, and now
   // What he was not shown, his save leaves alone.
   await call(seller, "PUT", `/${id}`, { id, pedido: { obs: "Busca sábado" } });
   expect(await read(id)).toMatchObject({ obs: "Busca sábado", otica: { od: { esferico: -1.25 } } });
-  expect(await outcome(call(seller, "PUT", `/${id}`, { id, pedido: { otica: {} }, updateMask: { paths: ["otica.od"] } }))).toMatch(/permiss/i);
+  expect(
+    await outcome(call(seller, "PUT", `/${id}`, { id, pedido: { otica: {} }, updateMask: { paths: ["otica.od"] } })),
+  ).toMatch(/permiss/i);
 });
 
 it("glasses leave once they are paid, also as a card of the board, and have no rework left", async () => {
   const id = await sale();
   expect((await read(id)).acompanhamento!.id).toBe("ped-novo");
   await move(id, "NO_LABORATORIO");
-  await shop.call(ana, "POST", `/pedidos/${id}/payments`, { payments: [{ id: "1", formaPagamentoId: "cash", valorPago: 300 }] });
+  await shop.call(ana, "POST", `/pedidos/${id}/payments`, {
+    payments: [{ id: "1", formaPagamentoId: "cash", valorPago: 300 }],
+  });
   expect(await outcome(move(id, "ENTREGUE"))).toMatch("Falta receber R$ 180,00 do cliente.");
   await move(id, "PRONTO_RETIRADA");
   expect((await read(id)).otica!.ocorrencias![0].resolvidaEm).toBeTruthy();
-  await shop.call(ana, "POST", `/pedidos/${id}/payments`, { payments: [{ id: "2", formaPagamentoId: "cash", valorPago: 180 }] });
+  await shop.call(ana, "POST", `/pedidos/${id}/payments`, {
+    payments: [{ id: "2", formaPagamentoId: "cash", valorPago: 180 }],
+  });
   await move(id, "ENTREGUE");
   expect((await read(id)).acompanhamento).toMatchObject({ id: "lab-entregue", code: "ENTREGUE" });
 });
@@ -105,17 +152,39 @@ it("a copy of the sale has the prescription, and not what became of the first gl
 
 it("only the laboratory's paper has the prescription", async () => {
   const id = await sale({ ...glasses, oe: { esferico: 0.5, cilindro: -0.75, eixo: 10 } });
-  const print = async (modelo: string, who = ana) => (await shop.call<{ response: { data: string } }>(who, "POST", "/pedidos/print", { ids: [id], modelo })).response.data;
+  const print = async (modelo: string, who = ana) =>
+    (await shop.call<{ response: { data: string } }>(who, "POST", "/pedidos/print", { ids: [id], modelo })).response
+      .data;
   const [paper] = (JSON.parse(await print("OticaOsLaboratorio")) as { data: object[] }).data;
-  expect(paper).toMatchObject({ olhos: [{ esferico: "−1,25", cilindro: "" }, { esferico: "+0,50", cilindro: "−0,75", eixo: "10°" }], pares: [{ titulo: "Par 1 (longe)", lente: "CR-39", numeroOs: "7" }] });
+  expect(paper).toMatchObject({
+    olhos: [
+      { esferico: "−1,25", cilindro: "" },
+      { esferico: "+0,50", cilindro: "−0,75", eixo: "10°" },
+    ],
+    pares: [{ titulo: "Par 1 (longe)", lente: "CR-39", numeroOs: "7" }],
+  });
   for (const name of ["PedidoA4", "PedidoTermoGarantia"]) expect(await print(name)).not.toMatch(/Inês|1[.,]25/);
   expect(await outcome(print("OticaOsLaboratorio", seller))).toMatch(/permiss/i);
 });
 
 it("the customer's paper tells what is left to pay after a down payment, and when to come back", async () => {
   const id = await sale();
-  const paper = async () => (JSON.parse((await shop.call<{ response: { data: string } }>(ana, "POST", "/pedidos/print", { ids: [id], modelo: "PedidoA4" })).response.data) as { data: object[] }).data[0];
-  await call(ana, "PUT", `/${id}`, { id, pedido: { previsaoEntrega: "2026-12-30T03:00:00Z" }, updateMask: { paths: ["previsaoEntrega"] } });
+  const paper = async () =>
+    (
+      JSON.parse(
+        (
+          await shop.call<{ response: { data: string } }>(ana, "POST", "/pedidos/print", {
+            ids: [id],
+            modelo: "PedidoA4",
+          })
+        ).response.data,
+      ) as { data: object[] }
+    ).data[0];
+  await call(ana, "PUT", `/${id}`, {
+    id,
+    pedido: { previsaoEntrega: "2026-12-30T03:00:00Z" },
+    updateMask: { paths: ["previsaoEntrega"] },
+  });
   await call(ana, "POST", `/${id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 130.1 }] });
   expect(await paper()).toMatchObject({ faltaPagar: 349.9, entregaPrometida: expect.stringContaining("2026-12-30") });
   await call(ana, "POST", `/${id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 349.9 }] });

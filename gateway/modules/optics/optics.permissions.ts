@@ -6,7 +6,10 @@ const module: PermissionModule = {
     "vendas.otica": {
       name: "Ótica",
       description: "Receitas, laboratório e retirada de óculos e lentes de contato",
-      actions: { consulta: "Ver receitas e o laboratório", altera: "Alterar receitas, conferir e enviar ao laboratório" },
+      actions: {
+        consulta: "Ver receitas e o laboratório",
+        altera: "Alterar receitas, conferir e enviar ao laboratório",
+      },
     },
   },
 };

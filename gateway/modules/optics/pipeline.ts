@@ -1,8 +1,18 @@
 /** The stages through which glasses pass after the sale. */
-import { AcompanhamentoSchema, type AcompanhamentoJson, type StageJson } from "#schema/acompanhamento/acompanhamento_pb.js";
+import {
+  AcompanhamentoSchema,
+  type AcompanhamentoJson,
+  type StageJson,
+} from "#schema/acompanhamento/acompanhamento_pb.js";
 import type { Context } from "../../core/context.ts";
 
-const stage = (id: string, name: string, color: string, code: string): StageJson => ({ id, name, color, code, active: true });
+const stage = (id: string, name: string, color: string, code: string): StageJson => ({
+  id,
+  name,
+  color,
+  code,
+  active: true,
+});
 
 const pipeline: AcompanhamentoJson = {
   id: "pipeline-laboratorio",
@@ -23,7 +33,8 @@ export const laboratoryCodes = pipeline.etapas!.map(({ code }) => code!);
 export function ensureLaboratory(context: Context): boolean {
   const records = context.records(AcompanhamentoSchema);
   const id = pipeline.id!;
-  if (records.list().some((known) => known.id === id || known.etapas?.some(({ code }) => code === "NO_LABORATORIO"))) return false;
+  if (records.list().some((known) => known.id === id || known.etapas?.some(({ code }) => code === "NO_LABORATORIO")))
+    return false;
   if (context.store.get(AcompanhamentoSchema.typeName, context.orgId, id)) records.restore(id);
   else records.create(pipeline, id);
   return true;

@@ -52,12 +52,28 @@ class Optician {
   constructor(context: Context) {
     this.context = context;
     const people = context.records(PersonSchema);
-    this.customers = people.list().filter(({ tags = [], cpfCnpj = "" }) => cpfCnpj.length === 11 && tags.some(({ value }) => value === "customer"));
+    this.customers = people
+      .list()
+      .filter(({ tags = [], cpfCnpj = "" }) => cpfCnpj.length === 11 && tags.some(({ value }) => value === "customer"));
     this.laboratory = people.create({ name: LABORATORY, tags: [{ value: "supplier" }] });
-    this.doctor = people.create({ name: "Dra. Inês Caldeira", specialty: "Oftalmologia", registrationNumber: "CRM-MG 41877" });
+    this.doctor = people.create({
+      name: "Dra. Inês Caldeira",
+      specialty: "Oftalmologia",
+      registrationNumber: "CRM-MG 41877",
+    });
     for (const [nome, valorUnitario, ncm] of goods) {
-      const { id = "" } = context.records(ProdutoSchema).create({ nome, valorUnitario, ncm, un: "UN", situacao: "ATIVO", precoCusto: valorUnitario * 0.4, codigoProduto: `O${this.products.size + 1}` });
-      moveStock(context, { origem: "AJUSTE", origemId: id, referencia: "Estoque inicial" }, [{ lineId: "1", produtoId: id, quantidade: 30, custoUnitario: valorUnitario * 0.4 }]);
+      const { id = "" } = context.records(ProdutoSchema).create({
+        nome,
+        valorUnitario,
+        ncm,
+        un: "UN",
+        situacao: "ATIVO",
+        precoCusto: valorUnitario * 0.4,
+        codigoProduto: `O${this.products.size + 1}`,
+      });
+      moveStock(context, { origem: "AJUSTE", origemId: id, referencia: "Estoque inicial" }, [
+        { lineId: "1", produtoId: id, quantidade: 30, custoUnitario: valorUnitario * 0.4 },
+      ]);
       this.products.set(nome.split(",")[0], { id, nome, valorUnitario });
     }
   }
@@ -69,14 +85,28 @@ class Optician {
   pair(uso: string, lens: string, more: OticaParJson = {}): OticaParJson {
     const [lente, armacao] = [this.product(lens), this.product("Armação acetato")];
     return {
-      id: newId(), uso, lenteProdutoId: lente.id, lenteDescricao: lente.nome, armacaoProdutoId: armacao.id, armacaoDescricao: armacao.nome,
-      medidas: { horizontal: 52, vertical: 38, ponte: 18, diagonal: 55, haste: 145 }, ...more,
+      id: newId(),
+      uso,
+      lenteProdutoId: lente.id,
+      lenteDescricao: lente.nome,
+      armacaoProdutoId: armacao.id,
+      armacaoDescricao: armacao.nome,
+      medidas: { horizontal: 52, vertical: 38, ponte: 18, diagonal: 55, haste: 145 },
+      ...more,
     };
   }
 
   /** At the laboratory: sent some days ago, expected in some days. */
   sent(before: number, forecast: number, numeroOs: string): OticaParJson {
-    return { laboratorio: { pessoaId: this.laboratory.id, pessoaNome: this.laboratory.name, numeroOs, enviadoEm: inDays(-before), previsao: inDays(forecast) } };
+    return {
+      laboratorio: {
+        pessoaId: this.laboratory.id,
+        pessoaNome: this.laboratory.name,
+        numeroOs,
+        enviadoEm: inDays(-before),
+        previsao: inDays(forecast),
+      },
+    };
   }
 
   /** A sale as old as this, with these goods; `paid` in reais, at a stage of the laboratory or before it. */
@@ -85,19 +115,60 @@ class Optician {
     const createdAt = daysAgo(age);
     const customer = this.customers[this.made++ % this.customers.length];
     const created = createOrder(context, {
-      tipo: "ped", createdAt, acompanhamento: firstStage(context, "ped"), pessoa: customer && customerOf(customer), previsaoEntrega: inDays(promise),
+      tipo: "ped",
+      createdAt,
+      acompanhamento: firstStage(context, "ped"),
+      pessoa: customer && customerOf(customer),
+      previsaoEntrega: inDays(promise),
       produtos: items.map((name, index) => {
         const { id: produtoId, nome, valorUnitario } = this.product(name);
-        return { id: newId(), numeroItem: index + 1, produtoId, nome, un: "UN", quantidade: 1, valorUnitario, valorUnitarioOriginal: valorUnitario, diasGarantia: 365 };
+        return {
+          id: newId(),
+          numeroItem: index + 1,
+          produtoId,
+          nome,
+          un: "UN",
+          quantidade: 1,
+          valorUnitario,
+          valorUnitarioOriginal: valorUnitario,
+          diasGarantia: 365,
+        };
       }),
-      otica: { ...otica, receita: { tipo: "OCULOS", origem: "RECEITA_MEDICA", medicoId: this.doctor.id, medicoNome: this.doctor.name, medicoRegistro: this.doctor.registrationNumber, data: inDays(-age - 6), ...otica?.receita } },
+      otica: {
+        ...otica,
+        receita: {
+          tipo: "OCULOS",
+          origem: "RECEITA_MEDICA",
+          medicoId: this.doctor.id,
+          medicoNome: this.doctor.name,
+          medicoRegistro: this.doctor.registrationNumber,
+          data: inDays(-age - 6),
+          ...otica?.receita,
+        },
+      },
     });
-    const stages = context.records(AcompanhamentoSchema).list().flatMap(({ id, etapas = [] }) => (id === "pipeline-laboratorio" ? etapas : []));
+    const stages = context
+      .records(AcompanhamentoSchema)
+      .list()
+      .flatMap(({ id, etapas = [] }) => (id === "pipeline-laboratorio" ? etapas : []));
     const { id, code, name, color } = stages.find((entry) => entry.code === stage) ?? {};
     const method = context.records(PaymentMethodSchema).first({ match: { tipoPagamento: "DINHEIRO" } });
-    const pagamentos = paid && method
-      ? [{ id: newId(), situacao: "EFETIVADO", formaPagamentoId: method.id, formaPagamentoNome: method.nome, tipoPagamento: method.tipoPagamento, valorPago: paid, valorLiquido: paid, createdAt, updatedAt: createdAt }]
-      : [];
+    const pagamentos =
+      paid && method
+        ? [
+            {
+              id: newId(),
+              situacao: "EFETIVADO",
+              formaPagamentoId: method.id,
+              formaPagamentoNome: method.nome,
+              tipoPagamento: method.tipoPagamento,
+              valorPago: paid,
+              valorLiquido: paid,
+              createdAt,
+              updatedAt: createdAt,
+            },
+          ]
+        : [];
     const isPaid = toCents(paid) >= toCents(created.valorTotal);
     const sale = settleOrder({
       ...created,
@@ -121,24 +192,102 @@ const sample: Sample = (context) => {
   const shop = new Optician(context);
   const simple = ["Lente CR-39", "Armação acetato"];
   const total = 480;
-  const checked = { od: { esferico: -1.25, cilindro: -0.5, eixo: 91 }, oe: { esferico: -1.56 }, montadoPor: "Davi Moura", conferidoPor: "Paulo Arantes", conferidoEm: inDays(-1) };
+  const checked = {
+    od: { esferico: -1.25, cilindro: -0.5, eixo: 91 },
+    oe: { esferico: -1.56 },
+    montadoPor: "Davi Moura",
+    conferidoPor: "Paulo Arantes",
+    conferidoEm: inDays(-1),
+  };
 
   shop.sell(0, simple, { ...eyes(), pares: [shop.pair("LONGE", "Lente CR-39")] });
-  shop.sell(2, simple, { ...eyes(), pares: [shop.pair("LONGE", "Lente CR-39", shop.sent(1, 4, "48213"))] }, { stage: "NO_LABORATORIO", paid: 240, promise: 5 });
-  shop.sell(12, ["Lente multifocal", "Armação metal"], { ...eyes(reading, reading), pares: [shop.pair("MULTIFOCAL", "Lente multifocal", { alturaOd: 19, alturaOe: 19, ...shop.sent(10, -2, "48102") })] }, { stage: "NO_LABORATORIO", paid: 620, promise: -1 });
-  const again = shop.pair("LONGE", "Lente policarbonato", { laboratorio: { pessoaId: shop.laboratory.id, pessoaNome: shop.laboratory.name, numeroOs: "48077" } });
-  shop.sell(15, ["Lente policarbonato", "Armação metal"], {
-    ...eyes(), pares: [again],
-    ocorrencias: [{ id: newId(), parId: again.id, descricao: "OE esférico: pedido −1,50, medido −1,75 (tolerância 0,12).", abertaEm: inDays(-1), abertaPor: "Paulo Arantes", novaEntrega: inDays(6) }],
-  }, { stage: "NO_LABORATORIO", paid: 580, promise: 6 });
-  shop.sell(8, simple, { ...eyes(), pares: [shop.pair("LONGE", "Lente CR-39", shop.sent(7, -1, "48155"))] }, { stage: "MONTAGEM", paid: total, promise: 1 });
-  shop.sell(9, simple, { ...eyes(), pares: [shop.pair("LONGE", "Lente CR-39", { ...shop.sent(8, -2, "48140"), conferencia: checked })] }, { stage: "PRONTO_RETIRADA", paid: 300, promise: 0 });
-  shop.sell(10, [...simple, "Lente CR-39"], {
-    ...eyes(reading, reading),
-    pares: [shop.pair("LONGE", "Lente CR-39", { ...shop.sent(9, -3, "48131"), conferencia: { ...checked, od: { esferico: 1 }, oe: { esferico: 1 } } }), shop.pair("PERTO", "Lente CR-39", { armacaoPropria: true, armacaoProdutoId: "", armacaoDescricao: "Armação do cliente, marrom", ...shop.sent(9, -3, "48132") })],
-  }, { stage: "PRONTO_RETIRADA", paid: 660, promise: 0 });
-  shop.sell(21, simple, { ...eyes(), pares: [shop.pair("LONGE", "Lente CR-39", { ...shop.sent(20, -13, "47990"), conferencia: checked })] }, { stage: "ENTREGUE", paid: total, promise: -12 });
+  shop.sell(
+    2,
+    simple,
+    { ...eyes(), pares: [shop.pair("LONGE", "Lente CR-39", shop.sent(1, 4, "48213"))] },
+    { stage: "NO_LABORATORIO", paid: 240, promise: 5 },
+  );
+  shop.sell(
+    12,
+    ["Lente multifocal", "Armação metal"],
+    {
+      ...eyes(reading, reading),
+      pares: [
+        shop.pair("MULTIFOCAL", "Lente multifocal", { alturaOd: 19, alturaOe: 19, ...shop.sent(10, -2, "48102") }),
+      ],
+    },
+    { stage: "NO_LABORATORIO", paid: 620, promise: -1 },
+  );
+  const again = shop.pair("LONGE", "Lente policarbonato", {
+    laboratorio: { pessoaId: shop.laboratory.id, pessoaNome: shop.laboratory.name, numeroOs: "48077" },
+  });
+  shop.sell(
+    15,
+    ["Lente policarbonato", "Armação metal"],
+    {
+      ...eyes(),
+      pares: [again],
+      ocorrencias: [
+        {
+          id: newId(),
+          parId: again.id,
+          descricao: "OE esférico: pedido −1,50, medido −1,75 (tolerância 0,12).",
+          abertaEm: inDays(-1),
+          abertaPor: "Paulo Arantes",
+          novaEntrega: inDays(6),
+        },
+      ],
+    },
+    { stage: "NO_LABORATORIO", paid: 580, promise: 6 },
+  );
+  shop.sell(
+    8,
+    simple,
+    { ...eyes(), pares: [shop.pair("LONGE", "Lente CR-39", shop.sent(7, -1, "48155"))] },
+    { stage: "MONTAGEM", paid: total, promise: 1 },
+  );
+  shop.sell(
+    9,
+    simple,
+    { ...eyes(), pares: [shop.pair("LONGE", "Lente CR-39", { ...shop.sent(8, -2, "48140"), conferencia: checked })] },
+    { stage: "PRONTO_RETIRADA", paid: 300, promise: 0 },
+  );
+  shop.sell(
+    10,
+    [...simple, "Lente CR-39"],
+    {
+      ...eyes(reading, reading),
+      pares: [
+        shop.pair("LONGE", "Lente CR-39", {
+          ...shop.sent(9, -3, "48131"),
+          conferencia: { ...checked, od: { esferico: 1 }, oe: { esferico: 1 } },
+        }),
+        shop.pair("PERTO", "Lente CR-39", {
+          armacaoPropria: true,
+          armacaoProdutoId: "",
+          armacaoDescricao: "Armação do cliente, marrom",
+          ...shop.sent(9, -3, "48132"),
+        }),
+      ],
+    },
+    { stage: "PRONTO_RETIRADA", paid: 660, promise: 0 },
+  );
+  shop.sell(
+    21,
+    simple,
+    { ...eyes(), pares: [shop.pair("LONGE", "Lente CR-39", { ...shop.sent(20, -13, "47990"), conferencia: checked })] },
+    { stage: "ENTREGUE", paid: total, promise: -12 },
+  );
   const lens = { curvaBase: "8.6", diametro: "14.2", marcaModelo: "Mensal asférica" };
-  shop.sell(3, ["Lente de contato"], { ...eyes({ esferico: -2.25 }, { esferico: -2.5 }), receita: { tipo: "LENTE_CONTATO" }, lenteContato: { od: lens, oe: lens, descarte: "Mensal", caixas: 1 } }, { paid: 210 });
+  shop.sell(
+    3,
+    ["Lente de contato"],
+    {
+      ...eyes({ esferico: -2.25 }, { esferico: -2.5 }),
+      receita: { tipo: "LENTE_CONTATO" },
+      lenteContato: { od: lens, oe: lens, descarte: "Mensal", caixas: 1 },
+    },
+    { paid: 210 },
+  );
 };
 export default sample;

@@ -12,8 +12,17 @@ const sample: Sample = (context) => {
   const config = configs.find(context.orgId);
   if (!config || !isOptician(context)) return;
   const { id = "" } = context.records(PersonSchema).first({ match: { name: LABORATORY } }) ?? {};
-  const terms = { oticoResponsavelNome: "Paulo Arantes", oticoResponsavelRegistro: "CBOO 2214", prazoPadraoDiasUteis: 5, diasMontagem: 1, prazoLaboratorioDiasUteis: { [id]: 4 } };
-  configs.update(context.orgId, { ...config, vendas: { ...config.vendas, otica: { ...config.vendas?.otica, ...terms } } });
+  const terms = {
+    oticoResponsavelNome: "Paulo Arantes",
+    oticoResponsavelRegistro: "CBOO 2214",
+    prazoPadraoDiasUteis: 5,
+    diasMontagem: 1,
+    prazoLaboratorioDiasUteis: { [id]: 4 },
+  };
+  configs.update(context.orgId, {
+    ...config,
+    vendas: { ...config.vendas, otica: { ...config.vendas?.otica, ...terms } },
+  });
 };
 export default sample;
 export const demoOnly = true;

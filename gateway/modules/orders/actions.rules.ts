@@ -15,13 +15,17 @@ import { ownerOf, withUploads } from "./shared/files.ts";
 import { linkTo } from "./linked.ts";
 import { changeOrder, orders, personOf, permittedTypes, readOrder, withEvent } from "./shared/orders.ts";
 
-rule(PedidoService.method.cancel, ({ id = "", reason = "", onlyCheck }, context) => ({ pedido: cancelOrder(context, id, reason, onlyCheck) }));
+rule(PedidoService.method.cancel, ({ id = "", reason = "", onlyCheck }, context) => ({
+  pedido: cancelOrder(context, id, reason, onlyCheck),
+}));
 
 // --- Documents made from others
 
 rule(PedidoService.method.clone, ({ id = "", useCurrentPrices = false }, context) => {
   const order = readOrder(context, id);
-  const made = ownClone(order)?.(context, order, useCurrentPrices) ?? newDocument(context, copyOf(context, opened(context, order), useCurrentPrices), undefined, { typed: false });
+  const made =
+    ownClone(order)?.(context, order, useCurrentPrices) ??
+    newDocument(context, copyOf(context, opened(context, order), useCurrentPrices), undefined, { typed: false });
   return { pedido: opened(context, made) };
 });
 
@@ -36,58 +40,71 @@ function withFiles(context: Context, quote: PedidoJson, order: PedidoJson): Pedi
   return changeOrder(context, order.id!, (stored) => ({ ...stored, files }));
 }
 
-rule(PedidoService.method.generateFromOrcamento, ({ id = "", type = "TIPO_MOVIMENTACAO_PEDIDO", itensSerial = [] }, context) => {
-  const target = documentTypes.find(({ movimentacao }) => movimentacao === type);
-  if (!target || target.isOffer) throw invalid("Um orçamento vira pedido ou ordem de serviço.", "type");
-  const pedido = context.transaction(() => {
-    const quote = readOrder(context, id, "altera");
-    if (quote.tipo !== "orc") throw invalid(`${documentLabel(quote)} não é um orçamento.`);
-    if (quote.convertidoParaId) {
-      const made = orders(context).find(quote.convertidoParaId);
-      throw new Refusal(409, "ORCAMENTO_CONVERTIDO", `Este orçamento já virou ${made ? documentLabel(made) : "outro documento"}.`);
-    }
-    if (quote.situacao !== "PENDENTE") throw invalid("Só é possível converter um orçamento pendente.");
-    const serials = new Map(itensSerial.map(({ orcamentoProdutoId, serial }) => [orcamentoProdutoId, serial]));
-    const copy = copyOf(context, quote, false);
-    const made = newDocument(context, {
-      ...copy,
-      tipo: target.tipo,
-      // What the customer was promised holds for the order.
-      previsaoEntrega: quote.previsaoEntrega,
-      origem: "orcamento",
-      origemId: quote.id,
-      origin: { name: "Orçamento", id: quote.id, referenceNumber: String(quote.numero ?? "") },
-      produtos: copy.produtos?.map((line, index) => ({ ...line, serial: serials.get(quote.produtos![index].id) })),
-    }, quote);
-    const created = withFiles(context, quote, made);
-    changeOrder(
-      context,
-      id,
-      (stored) =>
-        withEvent(
-          context,
-          {
-            ...stored,
-            situacao: "FECHADO",
-            dataHoraFechamento: new Date().toISOString(),
-            convertedBy: context.user.name,
-            convertidoParaId: created.id,
-            pedidosVinculados: [...(stored.pedidosVinculados ?? []), linkTo(created, stored)],
-          },
-          "PEDIDO_EVENT_TYPE_CONVERTED",
-          `Virou ${documentLabel(created)}`,
-        ),
-      { action: "UPDATE" },
-    );
-    return created;
-  });
-  return { pedido: opened(context, pedido) };
-});
+rule(
+  PedidoService.method.generateFromOrcamento,
+  ({ id = "", type = "TIPO_MOVIMENTACAO_PEDIDO", itensSerial = [] }, context) => {
+    const target = documentTypes.find(({ movimentacao }) => movimentacao === type);
+    if (!target || target.isOffer) throw invalid("Um orçamento vira pedido ou ordem de serviço.", "type");
+    const pedido = context.transaction(() => {
+      const quote = readOrder(context, id, "altera");
+      if (quote.tipo !== "orc") throw invalid(`${documentLabel(quote)} não é um orçamento.`);
+      if (quote.convertidoParaId) {
+        const made = orders(context).find(quote.convertidoParaId);
+        throw new Refusal(
+          409,
+          "ORCAMENTO_CONVERTIDO",
+          `Este orçamento já virou ${made ? documentLabel(made) : "outro documento"}.`,
+        );
+      }
+      if (quote.situacao !== "PENDENTE") throw invalid("Só é possível converter um orçamento pendente.");
+      const serials = new Map(itensSerial.map(({ orcamentoProdutoId, serial }) => [orcamentoProdutoId, serial]));
+      const copy = copyOf(context, quote, false);
+      const made = newDocument(
+        context,
+        {
+          ...copy,
+          tipo: target.tipo,
+          // What the customer was promised holds for the order.
+          previsaoEntrega: quote.previsaoEntrega,
+          origem: "orcamento",
+          origemId: quote.id,
+          origin: { name: "Orçamento", id: quote.id, referenceNumber: String(quote.numero ?? "") },
+          produtos: copy.produtos?.map((line, index) => ({ ...line, serial: serials.get(quote.produtos![index].id) })),
+        },
+        quote,
+      );
+      const created = withFiles(context, quote, made);
+      changeOrder(
+        context,
+        id,
+        (stored) =>
+          withEvent(
+            context,
+            {
+              ...stored,
+              situacao: "FECHADO",
+              dataHoraFechamento: new Date().toISOString(),
+              convertedBy: context.user.name,
+              convertidoParaId: created.id,
+              pedidosVinculados: [...(stored.pedidosVinculados ?? []), linkTo(created, stored)],
+            },
+            "PEDIDO_EVENT_TYPE_CONVERTED",
+            `Virou ${documentLabel(created)}`,
+          ),
+        { action: "UPDATE" },
+      );
+      return created;
+    });
+    return { pedido: opened(context, pedido) };
+  },
+);
 
 // --- Linked documents
 
 rule(PedidoService.method.addPedidoVinculado, ({ id = "", pedidoVinculado = {} }, context) => {
-  const linked = pedidoVinculado.pedidoId ? readOrder(context, pedidoVinculado.pedidoId) : findByNumber(context, Number(pedidoVinculado.numero ?? 0));
+  const linked = pedidoVinculado.pedidoId
+    ? readOrder(context, pedidoVinculado.pedidoId)
+    : findByNumber(context, Number(pedidoVinculado.numero ?? 0));
   if (linked.id === id) throw invalid("Um documento não pode ser vinculado a si mesmo.");
   return {
     pedido: changeOrder(context, id, (order) =>
@@ -107,7 +124,9 @@ function findByNumber(context: Context, numero: number): PedidoJson {
 rule(PedidoService.method.deletePedidoVinculado, ({ id = "", pedidoVinculadoId = "" }, context) => ({
   pedido: changeOrder(context, id, (order) => ({
     ...order,
-    pedidosVinculados: order.pedidosVinculados?.filter((link) => link.pedidoId !== pedidoVinculadoId && link.id !== pedidoVinculadoId),
+    pedidosVinculados: order.pedidosVinculados?.filter(
+      (link) => link.pedidoId !== pedidoVinculadoId && link.id !== pedidoVinculadoId,
+    ),
   })),
 }));
 
@@ -121,7 +140,12 @@ rule(PedidoService.method.sincronizaPessoa, ({ id = "" }, context) => ({
       const person = personOf(context, order.pessoa?.id);
       if (!person) throw notFound("Este documento não tem um cliente do cadastro.");
       const [note] = sentNotes(order);
-      if (note) throw new Refusal(409, "NOTA_VALIDA", `O cliente não pode mais mudar: ${documentLabel(order)} tem a ${note} emitida.`);
+      if (note)
+        throw new Refusal(
+          409,
+          "NOTA_VALIDA",
+          `O cliente não pode mais mudar: ${documentLabel(order)} tem a ${note} emitida.`,
+        );
       return { ...order, pessoa: customerOf(person, order.pessoa?.endId) };
     },
     { action: "UPDATE" },
@@ -137,14 +161,22 @@ rule(PedidoService.method.addFiles, ({ id = "", files = [], skipUpload = false }
 rule(PedidoService.method.removeFiles, ({ id = "", fileIds = [], paths = [] }, context) => ({
   pedido: changeOrder(context, id, (order) => {
     removeOwnerFiles(context, ownerOf(id), { fileIds, paths });
-    return { ...order, files: order.files?.filter((file) => !(file.id ? fileIds.includes(file.id) : paths.includes(file.path ?? ""))) };
+    return {
+      ...order,
+      files: order.files?.filter((file) => !(file.id ? fileIds.includes(file.id) : paths.includes(file.path ?? ""))),
+    };
   }),
 }));
 
 rule(PedidoService.method.setFileApproval, ({ id = "", fileId = "", status, note = "" }, context) => ({
   pedido: changeOrder(context, id, (order) => {
     if (!order.files?.some((file) => file.id === fileId)) throw notFound("Este arquivo não está mais no documento.");
-    const verdict = { approvalStatus: status, approvalNote: note.trim(), approvalUserName: context.user.name, approvalAt: new Date().toISOString() };
+    const verdict = {
+      approvalStatus: status,
+      approvalNote: note.trim(),
+      approvalUserName: context.user.name,
+      approvalAt: new Date().toISOString(),
+    };
     return { ...order, files: order.files.map((file) => (file.id === fileId ? { ...file, ...verdict } : file)) };
   }),
 }));
@@ -155,7 +187,12 @@ rule(PedidoService.method.confirmOrderReceipt, ({ id = "" }, context) => {
     if (order.confirmationReceipt?.dateTime) return order;
     const { id: userId, name: userName } = context.user;
     const confirmed = { ...order, confirmationReceipt: { dateTime: new Date().toISOString(), userId, userName } };
-    return withEvent(context, confirmed, "PEDIDO_EVENT_TYPE_RECEIPT_CONFIRMED", `Recebimento confirmado por ${userName}`);
+    return withEvent(
+      context,
+      confirmed,
+      "PEDIDO_EVENT_TYPE_RECEIPT_CONFIRMED",
+      `Recebimento confirmado por ${userName}`,
+    );
   });
   return { pedido, jaConfirmado };
 });
@@ -186,7 +223,16 @@ rule(PedidoService.method.getQuickProdutos, ({ dias = 0, limit = 0 }, context) =
       const product = products.find(id);
       if (!product || product.situacao === "INATIVO") continue;
       const { nome, codigoProduto: codigo, un, categoriaId, categoriaNome, primaryMedia } = product;
-      found.push({ produtoId: id, nome, codigo, un, valorUnitario: precoDeVenda(product), categoriaId, categoriaNome, imagemUrl: primaryMedia?.url });
+      found.push({
+        produtoId: id,
+        nome,
+        codigo,
+        un,
+        valorUnitario: precoDeVenda(product),
+        categoriaId,
+        categoriaNome,
+        imagemUrl: primaryMedia?.url,
+      });
       if (found.length === most) break;
     }
     return found;

@@ -13,15 +13,29 @@ import { makeReportFile, reportAnswer } from "../reports/shared/files.ts";
 import { reportOrg } from "../reports/shared/sources.ts";
 
 const fileOf = (context: Context, { template = "", data = "" }: ResponseJson, name: string): Promise<MailFile> =>
-  makeReportFile(context, { report: { template, descricao: name }, data: JSON.parse(data || "{}"), format: "REPORT_FORMAT_PDF", name });
+  makeReportFile(context, {
+    report: { template, descricao: name },
+    data: JSON.parse(data || "{}"),
+    format: "REPORT_FORMAT_PDF",
+    name,
+  });
 
 const percent = (value: number) => `${value.toLocaleString("pt-BR")}%`;
 
 function slip(context: Context, boleto: BoletoJson) {
   const { name, cpfCnpj } = reportOrg(context);
   const { valor, multaPercentual = 0, jurosMesPercentual = 0 } = boleto;
-  const late = [multaPercentual && `multa de ${percent(multaPercentual)} (${formataDinheiro((Number(valor) * multaPercentual) / 100)})`, jurosMesPercentual && `juros de ${percent(jurosMesPercentual)} ao mês`].filter(Boolean);
-  return { ...boleto, empresa: name, empresaCnpj: cpfCnpj, instrucoes: late.length ? `Após o vencimento: ${late.join(" e ")}.` : "" };
+  const late = [
+    multaPercentual &&
+      `multa de ${percent(multaPercentual)} (${formataDinheiro((Number(valor) * multaPercentual) / 100)})`,
+    jurosMesPercentual && `juros de ${percent(jurosMesPercentual)} ao mês`,
+  ].filter(Boolean);
+  return {
+    ...boleto,
+    empresa: name,
+    empresaCnpj: cpfCnpj,
+    instrucoes: late.length ? `Após o vencimento: ${late.join(" e ")}.` : "",
+  };
 }
 
 export interface Attached {
@@ -31,7 +45,12 @@ export interface Attached {
 }
 
 /** `areTitles`: the ids name receivables, which alone have boletos. A title without one gets it, and keeps it for later charges. */
-export async function attachmentsOf(context: Context, { anexos = [], anexarBoleto }: BillingPlanJson, ids: string[], areTitles: boolean): Promise<Attached> {
+export async function attachmentsOf(
+  context: Context,
+  { anexos = [], anexarBoleto }: BillingPlanJson,
+  ids: string[],
+  areTitles: boolean,
+): Promise<Attached> {
   const result: Attached = { files: [], problems: [] };
   const add = async (make: () => Promise<MailFile | undefined>): Promise<void> => {
     try {
@@ -52,10 +71,21 @@ export async function attachmentsOf(context: Context, { anexos = [], anexarBolet
   }
   if (anexarBoleto && areTitles) {
     await add(async () => {
-      const { boletoList = [], problemas = [] } = await callRule(BoletoService.method.gerar, { contaIds: ids }, context);
+      const { boletoList = [], problemas = [] } = await callRule(
+        BoletoService.method.gerar,
+        { contaIds: ids },
+        context,
+      );
       result.problems.push(...problemas.map((problem) => `sem o boleto: ${problem}`));
       if (!boletoList.length) return undefined;
-      return fileOf(context, await reportAnswer(context, { modulo: "boleto_impressao", data: { boletos: boletoList.map((boleto) => slip(context, boleto)) } }), "Boleto");
+      return fileOf(
+        context,
+        await reportAnswer(context, {
+          modulo: "boleto_impressao",
+          data: { boletos: boletoList.map((boleto) => slip(context, boleto)) },
+        }),
+        "Boleto",
+      );
     });
   }
   return result;

@@ -3,14 +3,31 @@ import type { Catalog } from "../../core/catalogs.ts";
 import { ofType } from "./shared/orders.ts";
 
 const person = (fieldName: string, label: string, type?: string) => ({
-  fieldName, label, fieldType: "LOOKUP" as const, lookupUrl: "/ui/person", lookupFieldName: "name", ...(type && { lookupFilter: { type } }), pin: true,
+  fieldName,
+  label,
+  fieldType: "LOOKUP" as const,
+  lookupUrl: "/ui/person",
+  lookupFieldName: "name",
+  ...(type && { lookupFilter: { type } }),
+  pin: true,
 });
 
 const catalog: Catalog = {
   module: "autorizacao",
   record: PedidoSchema,
   fields: [
-    { fieldName: "situacao", label: "Situação", fieldType: "SELECT", operator: "EQUALS", pin: true, values: [["PENDENTE", "Pendentes"], ["FECHADO", "Fechados"], ["CANCELADO", "Cancelados"]].map(([value, label]) => ({ value, label })) },
+    {
+      fieldName: "situacao",
+      label: "Situação",
+      fieldType: "SELECT",
+      operator: "EQUALS",
+      pin: true,
+      values: [
+        ["PENDENTE", "Pendentes"],
+        ["FECHADO", "Fechados"],
+        ["CANCELADO", "Cancelados"],
+      ].map(([value, label]) => ({ value, label })),
+    },
     person("partnership.professionalId", "Profissional"),
     person("vendedor.id", "Vendedor", "salesman"),
     { fieldName: "createdAt", label: "Emissão", fieldType: "DATE", operator: "BETWEEN", pin: true },
@@ -18,6 +35,12 @@ const catalog: Catalog = {
     { fieldName: "partnership.titularName", label: "Titular", fieldType: "STRING", operator: "CONTAINS" },
   ],
   where: (context) => ofType(context, "TIPO_AUTHORIZATION"),
-  presets: [{ id: "open", name: "Pendentes", conditions: [{ fieldName: "situacao", fieldType: "SELECT", operator: "EQUALS", value: "PENDENTE" }] }],
+  presets: [
+    {
+      id: "open",
+      name: "Pendentes",
+      conditions: [{ fieldName: "situacao", fieldType: "SELECT", operator: "EQUALS", value: "PENDENTE" }],
+    },
+  ],
 };
 export default catalog;

@@ -13,23 +13,47 @@ beforeAll(async () => {
   shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   ana = shop.as("loja.admin");
   ana.records(ServicoSchema).create({ nome: "Consulta", valorUnitario: 100 }, "visit");
-  agreement = (await call<{ partnership: { id: string } }>("POST", "/convenios", { partnership: { name: "Associação" } })).partnership.id;
-  await call("POST", "/convenios/servicos", { partnershipService: { partnershipId: agreement, serviceId: "visit", serviceName: "Consulta", amount: 70, commission: 40 } });
+  agreement = (
+    await call<{ partnership: { id: string } }>("POST", "/convenios", { partnership: { name: "Associação" } })
+  ).partnership.id;
+  await call("POST", "/convenios/servicos", {
+    partnershipService: {
+      partnershipId: agreement,
+      serviceId: "visit",
+      serviceName: "Consulta",
+      amount: 70,
+      commission: 40,
+    },
+  });
 });
 afterAll(() => shop.close());
 
-const call = <T = { pedido: PedidoJson }>(verb: string, path: string, body: object = {}) => shop.call<T>(ana, verb, path, body);
-const make = async () => (await call("POST", "/authorized-sales", { pedido: { tipo: "ped", partnership: { partnershipId: agreement } } })).pedido;
+const call = <T = { pedido: PedidoJson }>(verb: string, path: string, body: object = {}) =>
+  shop.call<T>(ana, verb, path, body);
+const make = async () =>
+  (await call("POST", "/authorized-sales", { pedido: { tipo: "ped", partnership: { partnershipId: agreement } } }))
+    .pedido;
 
 it("costs what the agreement charges, closes when it pays all, and opens anew as a copy", async () => {
   const { id = "", tipo } = await make();
   expect(tipo).toBe("TIPO_AUTHORIZATION");
-  const { pedido } = await call("POST", `/authorized-sales/${id}/servicos`, { serviceId: "1", service: { servicoId: "visit", quantidade: 1 } });
+  const { pedido } = await call("POST", `/authorized-sales/${id}/servicos`, {
+    serviceId: "1",
+    service: { servicoId: "visit", quantidade: 1 },
+  });
   expect([pedido.valorTotal, pedido.servicos![0].precoManual]).toEqual([70, undefined]);
-  const discount = (descontoValor: number) => call("PUT", `/authorized-sales/${id}`, { id, pedido: { descontoValor }, updateMask: { paths: ["desconto_valor"] } });
+  const discount = (descontoValor: number) =>
+    call("PUT", `/authorized-sales/${id}`, {
+      id,
+      pedido: { descontoValor },
+      updateMask: { paths: ["desconto_valor"] },
+    });
   expect((await discount(30)).pedido.situacao).toBe("PENDENTE");
   expect((await discount(70)).pedido.situacao).toBe("FECHADO");
-  expect((await call("POST", `/authorized-sales/${id}/clone`)).pedido).toMatchObject({ situacao: "PENDENTE", divida: 70 });
+  expect((await call("POST", `/authorized-sales/${id}/clone`)).pedido).toMatchObject({
+    situacao: "PENDENTE",
+    divida: 70,
+  });
 });
 
 it("behind the address of authorizations and of quotes stand only documents of their type", async () => {
@@ -37,12 +61,21 @@ it("behind the address of authorizations and of quotes stand only documents of t
   expect(pedido.tipo).toBe("orc");
   expect(await outcome(call("GET", `/authorized-sales/${pedido.id}`))).toMatch("NOT_FOUND");
   expect(await outcome(call("POST", "/authorized-sales/print", { ids: [pedido.id] }))).toMatch("NOT_FOUND");
-  const { pedidoList = [] } = await call<{ pedidoList: PedidoJson[] }>("POST", "/authorized-sales/list", { types: ["orc"] });
+  const { pedidoList = [] } = await call<{ pedidoList: PedidoJson[] }>("POST", "/authorized-sales/list", {
+    types: ["orc"],
+  });
   expect(new Set(pedidoList.map(({ tipo }) => tipo))).toEqual(new Set(["TIPO_AUTHORIZATION"]));
 });
 
 it("passes on no more than the agreement charges, and has each service once", async () => {
-  const add = (row: object) => outcome(call("POST", "/convenios/servicos", { partnershipService: { partnershipId: agreement, serviceName: "Retorno", ...row } }));
-  expect(await add({ serviceId: "a", amount: 10, commission: 11 })).toMatch("O repasse de Retorno não pode ser maior que o valor");
+  const add = (row: object) =>
+    outcome(
+      call("POST", "/convenios/servicos", {
+        partnershipService: { partnershipId: agreement, serviceName: "Retorno", ...row },
+      }),
+    );
+  expect(await add({ serviceId: "a", amount: 10, commission: 11 })).toMatch(
+    "O repasse de Retorno não pode ser maior que o valor",
+  );
   expect(await add({ serviceId: "visit", amount: 10 })).not.toBe("done");
 });

@@ -42,15 +42,57 @@ function isReminded(context: Context, { origem, origemId = "" }: ContasJson): bo
 
 /** Nothing, where a plan has nothing to charge. */
 function fromTitle(context: Context, title: ContasJson): Billable | undefined {
-  const { id = "", numero = 0, pessoaId = "", pessoaNome: nome = "", vendedorId = "", tipo, situacao, divida, valor, vencimento } = title;
-  if (tipo !== "rec" || situacao !== "PENDENTE" || !canCarryBoleto(title) || !vencimento || isReminded(context, title)) return undefined;
-  return { id, numero, pessoaId, nome, vendedorId, valor: Number(divida ?? valor ?? 0), date: dayOf(vencimento), email: "", phone: "" };
+  const {
+    id = "",
+    numero = 0,
+    pessoaId = "",
+    pessoaNome: nome = "",
+    vendedorId = "",
+    tipo,
+    situacao,
+    divida,
+    valor,
+    vencimento,
+  } = title;
+  if (tipo !== "rec" || situacao !== "PENDENTE" || !canCarryBoleto(title) || !vencimento || isReminded(context, title))
+    return undefined;
+  return {
+    id,
+    numero,
+    pessoaId,
+    nome,
+    vendedorId,
+    valor: Number(divida ?? valor ?? 0),
+    date: dayOf(vencimento),
+    email: "",
+    phone: "",
+  };
 }
 
-function fromOrder({ id = "", numero = 0, tipo, situacao, pessoa = {}, vendedor, divida, contract, createdAt }: PedidoJson): Billable | undefined {
+function fromOrder({
+  id = "",
+  numero = 0,
+  tipo,
+  situacao,
+  pessoa = {},
+  vendedor,
+  divida,
+  contract,
+  createdAt,
+}: PedidoJson): Billable | undefined {
   if (situacao !== "PENDENTE" || !divida || contract?.courtesy || (contract && isHalted(contract))) return undefined;
   const date = dayOf((tipo === CONTRACT && (contract?.dueDate ?? contract?.recurrenceDueDate)) || createdAt!);
-  return { id, numero, pessoaId: pessoa.id ?? "", nome: pessoa.nome ?? "", vendedorId: vendedor?.id ?? "", valor: divida, date, email: pessoa.email ?? "", phone: pessoa.telefone ?? "" };
+  return {
+    id,
+    numero,
+    pessoaId: pessoa.id ?? "",
+    nome: pessoa.nome ?? "",
+    vendedorId: vendedor?.id ?? "",
+    valor: divida,
+    date,
+    email: pessoa.email ?? "",
+    phone: pessoa.telefone ?? "",
+  };
 }
 
 /** The document as it is by now, while there is something to charge. */
@@ -64,9 +106,29 @@ export function stillOpen(context: Context, plan: BillingPlanJson, document: Bil
 export function* openDocuments(context: Context, plan: BillingPlanJson): Generator<Billable> {
   const tipo = typeOf(plan);
   if (plan.tipoGrupo === "TIPO_GRUPO_VENDEDOR") {
-    for (const { id = "", numero = 0, pessoaId = "", pessoaNome: nome = "", divida, valor, vencimento, createdAt } of openInvoices(context, plan)) {
+    for (const {
+      id = "",
+      numero = 0,
+      pessoaId = "",
+      pessoaNome: nome = "",
+      divida,
+      valor,
+      vencimento,
+      createdAt,
+    } of openInvoices(context, plan)) {
       const date = dayOf((countsFromDue(tipo) && vencimento) || createdAt!);
-      yield { id, numero, pessoaId, nome, vendedorId: pessoaId, valor: Number(divida ?? valor ?? 0), date, email: "", phone: "", isInvoice: true };
+      yield {
+        id,
+        numero,
+        pessoaId,
+        nome,
+        vendedorId: pessoaId,
+        valor: Number(divida ?? valor ?? 0),
+        date,
+        email: "",
+        phone: "",
+        isInvoice: true,
+      };
     }
   }
   if (tipo === TITLES) {
@@ -86,7 +148,8 @@ export function* openDocuments(context: Context, plan: BillingPlanJson): Generat
 }
 
 /** Who pays: the customer, or the seller in whose name it is resold. */
-export const payerOf = ({ tipoGrupo }: BillingPlanJson, document: Billable): string => (tipoGrupo === "TIPO_GRUPO_VENDEDOR" ? document.vendedorId : document.pessoaId);
+export const payerOf = ({ tipoGrupo }: BillingPlanJson, document: Billable): string =>
+  tipoGrupo === "TIPO_GRUPO_VENDEDOR" ? document.vendedorId : document.pessoaId;
 
 /** A plan for one person goes before one for a group, and that before one for all. 0: the document is none of the plan's. */
 export function claim(context: Context, plan: BillingPlanJson, document: Billable): number {

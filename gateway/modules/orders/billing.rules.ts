@@ -1,5 +1,10 @@
 /** Billing plans: whom each of them charges on a day, and the charges that go out by themselves. */
-import { BillingPlanSchema, BillingPlanService, type BillingPlanJson, type CanalJson } from "#schema/billingplan/billingplan_pb.js";
+import {
+  BillingPlanSchema,
+  BillingPlanService,
+  type BillingPlanJson,
+  type CanalJson,
+} from "#schema/billingplan/billingplan_pb.js";
 import { CobrancaService } from "#schema/contas/service_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -19,7 +24,17 @@ import { attach, chargeFor, isClaimed } from "../billing/shared/charges.ts";
 import { isWorking } from "../messages/shared/sending.ts";
 import { attachmentsOf, type Attached } from "./attachments.ts";
 import { invoiceSeller } from "./sellerInvoices.ts";
-import { addressesOf, channelsOf, claim, openDocuments, payerOf, stillOpen, TITLES, typeOf, type Billable } from "./billable.ts";
+import {
+  addressesOf,
+  channelsOf,
+  claim,
+  openDocuments,
+  payerOf,
+  stillOpen,
+  TITLES,
+  typeOf,
+  type Billable,
+} from "./billable.ts";
 
 const plans = (context: Context) => context.records(BillingPlanSchema);
 const isActive = ({ situacao }: BillingPlanJson) => situacao !== "SITUACAO_INATIVO";
@@ -39,7 +54,13 @@ function openDays(context: Context, plan: BillingPlanJson, document: Billable): 
 }
 
 /** Of two plans for the same document the closer one charges it; of equal ones the older. */
-function isOthers(context: Context, plan: BillingPlanJson, own: number, document: Billable, others: readonly BillingPlanJson[]): boolean {
+function isOthers(
+  context: Context,
+  plan: BillingPlanJson,
+  own: number,
+  document: Billable,
+  others: readonly BillingPlanJson[],
+): boolean {
   return others.some((other) => {
     const theirs = claim(context, other, document);
     return theirs > own || (theirs === own && (!plan.id || other.id! < plan.id));
@@ -55,8 +76,16 @@ interface Run {
 }
 
 /** What the plan charges on the day, or on the next one after it on which there is anything. */
-async function runOf(context: Context, plan: BillingPlanJson, from: Day, isNext = false, isLeft = (id: string) => isClaimed(context, id)): Promise<Run> {
-  const others = plans(context).list().filter((other) => other.id !== plan.id && isActive(other) && typeOf(other) === typeOf(plan));
+async function runOf(
+  context: Context,
+  plan: BillingPlanJson,
+  from: Day,
+  isNext = false,
+  isLeft = (id: string) => isClaimed(context, id),
+): Promise<Run> {
+  const others = plans(context)
+    .list()
+    .filter((other) => other.id !== plan.id && isActive(other) && typeOf(other) === typeOf(plan));
   const found: { document: Billable; day: Day }[] = [];
   let [withOther, pending] = [0, 0];
   await inTurns(openDocuments(context, plan), (document) => {
@@ -69,21 +98,35 @@ async function runOf(context: Context, plan: BillingPlanJson, from: Day, isNext 
       return;
     }
     pending++;
-    const day = openDays(context, plan, document).find((candidate) => (isNext ? candidate >= from : candidate === from));
+    const day = openDays(context, plan, document).find((candidate) =>
+      isNext ? candidate >= from : candidate === from,
+    );
     if (day) found.push({ document, day });
   });
   const day = found.reduce((first, entry) => (first && first <= entry.day ? first : entry.day), "") || from;
-  return { day, documents: found.filter((entry) => entry.day === day).map(({ document }) => document), withOther, pending };
+  return {
+    day,
+    documents: found.filter((entry) => entry.day === day).map(({ document }) => document),
+    withOther,
+    pending,
+  };
 }
 
-const hasAddress = (context: Context, plan: BillingPlanJson, document: Billable) => channelsOf(plan).some((canal) => addressesOf(context, plan, document, canal).length);
+const hasAddress = (context: Context, plan: BillingPlanJson, document: Billable) =>
+  channelsOf(plan).some((canal) => addressesOf(context, plan, document, canal).length);
 
 function whyNothing(context: Context, plan: BillingPlanJson, { documents, pending, withOther }: Run): string {
   if (!isActive(plan)) return "O plano está inativo.";
-  if (plan.agenda === "AGENDA_DIA_DO_MES" && !plan.diasDoMes?.length) return "Escolha os dias do mês em que a cobrança sai.";
-  if (!pending) return withOther ? "Outro plano já cobra todos os documentos pendentes." : "Nenhum documento pendente entra neste plano.";
+  if (plan.agenda === "AGENDA_DIA_DO_MES" && !plan.diasDoMes?.length)
+    return "Escolha os dias do mês em que a cobrança sai.";
+  if (!pending)
+    return withOther
+      ? "Outro plano já cobra todos os documentos pendentes."
+      : "Nenhum documento pendente entra neste plano.";
   if (!documents.length) return "Nenhum documento tem cobrança marcada para este dia.";
-  return documents.some((document) => hasAddress(context, plan, document)) ? "" : "Os clientes estão sem contato para os canais do plano.";
+  return documents.some((document) => hasAddress(context, plan, document))
+    ? ""
+    : "Os clientes estão sem contato para os canais do plano.";
 }
 
 rule(PedidoToolsService.method.simulaCobranca, async ({ billingPlan: plan = {}, data, proxima }, context) => {
@@ -92,9 +135,22 @@ rule(PedidoToolsService.method.simulaCobranca, async ({ billingPlan: plan = {}, 
   const itens = run.documents.map((document): SimulaCobrancaItemJson => {
     const { id, numero, valor, date } = document;
     const payer = payerOf(plan, document);
-    return { pedidoId: id, numero, pessoaId: payer, nome: nameOf(context, plan, document), valor, vencimento: startOf(date) };
+    return {
+      pedidoId: id,
+      numero,
+      pessoaId: payer,
+      nome: nameOf(context, plan, document),
+      valor,
+      vencimento: startOf(date),
+    };
   });
-  return { itens, valorTotal: sum(itens.map(({ valor }) => valor)), comOutroPlano: run.withOther, semEnvio: whyNothing(context, plan, run), data: startOf(run.day) };
+  return {
+    itens,
+    valorTotal: sum(itens.map(({ valor }) => valor)),
+    comOutroPlano: run.withOther,
+    semEnvio: whyNothing(context, plan, run),
+    data: startOf(run.day),
+  };
 });
 
 // --- Sending
@@ -108,11 +164,20 @@ const channels: Partial<Record<CanalJson, { name: string; account: keyof Billing
 /** Without an account of the company's own there is nobody who would send it. */
 const canSend = (context: Context, canal: CanalJson): boolean =>
   canal === "CANAL_EMAIL" ||
-  context.records(IntegrationSchema).list().some((account) =>
-    isWorking(account) && (canal === "CANAL_SMS" ? account.channel === "CHANNEL_SMS" : account.channel === "CHANNEL_WHATSAPP" || account.channel === "CHANNEL_WHATSAPP_OFFICIAL"));
+  context
+    .records(IntegrationSchema)
+    .list()
+    .some(
+      (account) =>
+        isWorking(account) &&
+        (canal === "CANAL_SMS"
+          ? account.channel === "CHANNEL_SMS"
+          : account.channel === "CHANNEL_WHATSAPP" || account.channel === "CHANNEL_WHATSAPP_OFFICIAL"),
+    );
 
 const isResold = ({ tipoGrupo }: BillingPlanJson) => tipoGrupo === "TIPO_GRUPO_VENDEDOR";
-const nameOf = (context: Context, plan: BillingPlanJson, document: Billable) => (isResold(plan) ? context.records(PersonSchema).find(document.vendedorId)?.name : document.nome);
+const nameOf = (context: Context, plan: BillingPlanJson, document: Billable) =>
+  isResold(plan) ? context.records(PersonSchema).find(document.vendedorId)?.name : document.nome;
 
 interface Letter {
   canal: CanalJson;
@@ -124,18 +189,31 @@ interface Letter {
 /** What a payer gets for his documents: each address one message. */
 const lettersOf = (context: Context, plan: BillingPlanJson, documents: readonly Billable[]): Letter[] =>
   channelsOf(plan).flatMap((canal) => {
-    const wanted = documents.flatMap((document) => addressesOf(context, plan, document, canal).map((address) => ({ address, id: document.id })));
-    return [...Map.groupBy(wanted, ({ address }) => address)].map(([address, list]) => ({ canal, address, ids: list.map(({ id }) => id) }));
+    const wanted = documents.flatMap((document) =>
+      addressesOf(context, plan, document, canal).map((address) => ({ address, id: document.id })),
+    );
+    return [...Map.groupBy(wanted, ({ address }) => address)].map(([address, list]) => ({
+      canal,
+      address,
+      ids: list.map(({ id }) => id),
+    }));
   });
 
 type Files = Map<string, Attached>;
 const filesKey = ({ ids }: Letter) => ids.join();
 
 /** Attachments take their time: who pays meanwhile changes his letter, which then has others. */
-async function filesFor(context: Context, plan: BillingPlanJson, areTitles: boolean, letters: () => Letter[]): Promise<Files> {
+async function filesFor(
+  context: Context,
+  plan: BillingPlanJson,
+  areTitles: boolean,
+  letters: () => Letter[],
+): Promise<Files> {
   const files: Files = new Map();
   for (;;) {
-    const letter = hasFiles(plan) ? letters().find((one) => one.canal === "CANAL_EMAIL" && !files.has(filesKey(one))) : undefined;
+    const letter = hasFiles(plan)
+      ? letters().find((one) => one.canal === "CANAL_EMAIL" && !files.has(filesKey(one)))
+      : undefined;
     if (!letter) return files;
     files.set(filesKey(letter), await attachmentsOf(context, plan, letter.ids, areTitles));
   }
@@ -145,24 +223,48 @@ const hasFiles = ({ anexos, anexarBoleto }: BillingPlanJson) => Boolean(anexos?.
 
 function markCharged(context: Context, plan: BillingPlanJson, id: string, day: Day): void {
   const days = chargedDays(context, plan, { id });
-  if (!days.includes(day)) context.store.put(CHARGED, context.orgId, { id: keyOf(plan, { id }), data: { days: [...days, day] } });
+  if (!days.includes(day))
+    context.store.put(CHARGED, context.orgId, { id: keyOf(plan, { id }), data: { days: [...days, day] } });
 }
 
 /** A message and the word that it has left are stored together: after a stop nobody is charged twice, and nobody left out. */
-function sendLetters(context: Context, plan: BillingPlanJson, letters: readonly Letter[], day: Day, files: Files, areTitles = typeOf(plan) === TITLES): Billed {
+function sendLetters(
+  context: Context,
+  plan: BillingPlanJson,
+  letters: readonly Letter[],
+  day: Day,
+  files: Files,
+  areTitles = typeOf(plan) === TITLES,
+): Billed {
   const result: Billed = { sent: 0, problems: [] };
   for (const letter of letters) {
     const { canal, address, ids } = letter;
     const { name, account } = channels[canal]!;
     const attached = canal === "CANAL_EMAIL" ? files.get(filesKey(letter)) : undefined;
     try {
-      if (!canSend(context, canal)) throw invalid(`Nenhuma conta de envio por ${name === "sms" ? "SMS" : "WhatsApp"} está conectada.`);
+      if (!canSend(context, canal))
+        throw invalid(`Nenhuma conta de envio por ${name === "sms" ? "SMS" : "WhatsApp"} está conectada.`);
       const to = canal === "CANAL_EMAIL" ? { email: address } : { telefone: address };
-      const request = { channel: name, [account]: plan[account], together: true, ...(canal === "CANAL_EMAIL" && { email: address }) };
+      const request = {
+        channel: name,
+        [account]: plan[account],
+        together: true,
+        ...(canal === "CANAL_EMAIL" && { email: address }),
+      };
       attach(context, attached?.files ?? []);
       context.transaction(() => {
-        if (areTitles) callRuleNow(CobrancaService.method.sendPaymentLink, { ...request, ids, destinatarios: ids.map((contaId) => ({ contaId, ...to })) }, context);
-        else callRuleNow(PedidoService.method.sendPaymentLink, { ...request, pedidos: ids.map((id) => ({ id, pessoa: to })) }, context);
+        if (areTitles)
+          callRuleNow(
+            CobrancaService.method.sendPaymentLink,
+            { ...request, ids, destinatarios: ids.map((contaId) => ({ contaId, ...to })) },
+            context,
+          );
+        else
+          callRuleNow(
+            PedidoService.method.sendPaymentLink,
+            { ...request, pedidos: ids.map((id) => ({ id, pessoa: to })) },
+            context,
+          );
         for (const id of ids) markCharged(context, plan, id, day);
       });
       result.sent++;
@@ -178,16 +280,30 @@ function sendLetters(context: Context, plan: BillingPlanJson, letters: readonly 
 async function chargeSeller(context: Context, plan: BillingPlanJson, documents: Billable[], day: Day): Promise<Billed> {
   const seller = context.records(PersonSchema).get(documents[0]!.vendedorId);
   if (!hasAddress(context, plan, documents[0]!)) throw invalid("o vendedor está sem contato para os canais do plano.");
-  const [known, news] = [documents.filter(({ isInvoice }) => isInvoice), documents.filter(({ isInvoice }) => !isInvoice)];
+  const [known, news] = [
+    documents.filter(({ isInvoice }) => isInvoice),
+    documents.filter(({ isInvoice }) => !isInvoice),
+  ];
   // Stored together: after a stop in between, the invoice is there and nothing is gathered twice.
   const { owed, problems } = context.transaction(() => {
-    const { invoice, problems: refused } = news.length ? invoiceSeller(context, plan, seller, news, typeOf(plan) === TITLES) : { invoice: undefined, problems: [] };
-    const all = invoice ? [...known, { ...news[0]!, id: invoice.id!, numero: invoice.numero!, isInvoice: true } as const] : known;
+    const { invoice, problems: refused } = news.length
+      ? invoiceSeller(context, plan, seller, news, typeOf(plan) === TITLES)
+      : { invoice: undefined, problems: [] };
+    const all = invoice
+      ? [...known, { ...news[0]!, id: invoice.id!, numero: invoice.numero!, isInvoice: true } as const]
+      : known;
     for (const { id } of all) markCharged(context, plan, id, day);
     return { owed: all, problems: refused };
   });
   const letters = lettersOf(context, plan, owed);
-  const { sent, problems: further } = sendLetters(context, plan, letters, day, await filesFor(context, plan, true, () => letters), true);
+  const { sent, problems: further } = sendLetters(
+    context,
+    plan,
+    letters,
+    day,
+    await filesFor(context, plan, true, () => letters),
+    true,
+  );
   return { sent, problems: [...problems, ...further] };
 }
 
@@ -200,20 +316,31 @@ export interface Billed {
 export async function runPlan(clock: Context, plan: BillingPlanJson, day: Day = today()): Promise<Billed> {
   const result: Billed = { sent: 0, problems: [] };
   const user = plan.userId ? clock.users.find(plan.userId) : undefined;
-  if (!user) return { sent: 0, problems: [`${plan.name}: quem criou o plano não usa mais o sistema. Salve o plano de novo.`] };
+  if (!user)
+    return { sent: 0, problems: [`${plan.name}: quem criou o plano não usa mais o sistema. Salve o plano de novo.`] };
   const context = new Context(clock.store, { user, orgId: clock.orgId });
   chargeFor(context, plan);
   // Whether a customer says that he has paid is asked when it is his turn.
   const { documents } = await runOf(context, plan, day, false, () => false);
   // On fixed days each customer hears of all his documents at once, and a seller always of all that he resells.
   const isJoint = plan.agenda === "AGENDA_DIA_DO_MES" || isResold(plan);
-  const groups = [...Map.groupBy(documents, (document) => (isJoint && payerOf(plan, document)) || document.id).values()];
+  const groups = [
+    ...Map.groupBy(documents, (document) => (isJoint && payerOf(plan, document)) || document.id).values(),
+  ];
   // Others had their turn: a customer may have paid meanwhile, or another run may have charged him.
   const due = (group: Billable[]) =>
-    group.flatMap((document) => (openDays(context, plan, document).includes(day) && !isClaimed(context, document.id) && stillOpen(context, plan, document)) || []);
+    group.flatMap(
+      (document) =>
+        (openDays(context, plan, document).includes(day) &&
+          !isClaimed(context, document.id) &&
+          stillOpen(context, plan, document)) ||
+        [],
+    );
   const note = ([first]: Billable[], { sent, problems }: Billed) => {
     result.sent += sent;
-    result.problems.push(...problems.map((problem) => `${nameOf(context, plan, first!) || `Nº ${first!.numero}`}: ${problem}`));
+    result.problems.push(
+      ...problems.map((problem) => `${nameOf(context, plan, first!) || `Nº ${first!.numero}`}: ${problem}`),
+    );
   };
   if (isResold(plan)) {
     for (const group of groups) {
@@ -225,7 +352,11 @@ export async function runPlan(clock: Context, plan: BillingPlanJson, day: Day = 
   const letters = (group: Billable[]) => lettersOf(context, plan, due(group));
   for (const part of hasFiles(plan) ? groups.map((group) => [group]) : [groups]) {
     const files = await filesFor(context, plan, typeOf(plan) === TITLES, () => part.flatMap(letters));
-    await inTurns(part, (group) => note(group, sendLetters(context, plan, letters(group), day, files)), (turn) => context.transaction(turn));
+    await inTurns(
+      part,
+      (group) => note(group, sendLetters(context, plan, letters(group), day, files)),
+      (turn) => context.transaction(turn),
+    );
   }
   return result;
 }
@@ -235,9 +366,15 @@ function refused(failure: unknown): Billed {
   return { sent: 0, problems: [failure.message] };
 }
 
-async function runPlans(clock: Context, isDue: (plan: BillingPlanJson) => boolean, ended = (_plan: BillingPlanJson) => {}): Promise<Billed> {
+async function runPlans(
+  clock: Context,
+  isDue: (plan: BillingPlanJson) => boolean,
+  ended = (_plan: BillingPlanJson) => {},
+): Promise<Billed> {
   const total: Billed = { sent: 0, problems: [] };
-  for (const plan of plans(clock).list().filter((candidate) => isActive(candidate) && isDue(candidate))) {
+  for (const plan of plans(clock)
+    .list()
+    .filter((candidate) => isActive(candidate) && isDue(candidate))) {
     const { sent, problems } = await runPlan(clock, plan).finally(() => ended(plan));
     total.sent += sent;
     total.problems.push(...problems);
@@ -263,11 +400,16 @@ everyMinute(async (store) => {
       store.put(RUNS, orgId, { id, data: { day, isOpen: true } });
       return true;
     };
-    await runPlans(clock, isDue, ({ id = "" }) => void (store.isOpen && store.put(RUNS, orgId, { id, data: { day } }))).then(({ problems }) => problems.forEach((problem) => console.warn(`Company ${orgId}: ${problem}`)));
+    await runPlans(
+      clock,
+      isDue,
+      ({ id = "" }) => void (store.isOpen && store.put(RUNS, orgId, { id, data: { day } })),
+    ).then(({ problems }) => problems.forEach((problem) => console.warn(`Company ${orgId}: ${problem}`)));
   }
 });
 
-const told = ({ sent, problems }: Billed) => [sent === 1 ? "1 cobrança enviada." : `${sent} cobranças enviadas.`, ...problems].join(" ");
+const told = ({ sent, problems }: Billed) =>
+  [sent === 1 ? "1 cobrança enviada." : `${sent} cobranças enviadas.`, ...problems].join(" ");
 
 rule(PedidoToolsService.method.sendAutomaticBilling, async ({ orgId = "", details = "" }, context) => {
   context.orgs.get(orgId);
@@ -291,10 +433,20 @@ defineJob({
 
 // --- Who keeps a plan answers for what it sends
 
-const kept = (context: Context, billingPlan: BillingPlanJson = {}): BillingPlanJson => ({ ...billingPlan, userId: context.user.id, userName: context.user.name });
+const kept = (context: Context, billingPlan: BillingPlanJson = {}): BillingPlanJson => ({
+  ...billingPlan,
+  userId: context.user.id,
+  userName: context.user.name,
+});
 
-rule(BillingPlanService.method.create, (request, context, generic) => generic({ ...request, billingPlan: kept(context, request.billingPlan) }));
+rule(BillingPlanService.method.create, (request, context, generic) =>
+  generic({ ...request, billingPlan: kept(context, request.billingPlan) }),
+);
 rule(BillingPlanService.method.update, (request, context, generic) => {
   const paths = request.updateMask?.paths;
-  return generic({ ...request, billingPlan: kept(context, request.billingPlan), ...(paths?.length && { updateMask: { paths: [...paths, "userId", "userName"] } }) });
+  return generic({
+    ...request,
+    billingPlan: kept(context, request.billingPlan),
+    ...(paths?.length && { updateMask: { paths: [...paths, "userId", "userName"] } }),
+  });
 });

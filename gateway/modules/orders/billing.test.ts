@@ -34,71 +34,163 @@ afterAll(() => shop.close());
 
 const post = <T>(path: string, body: object) => shop.call<T>(ana, "POST", path, body);
 const contract = async (pessoa: string, dueDate: string) => {
-  const pedido = { tipo: "TIPO_CONTRACT", pessoa: { id: pessoa, nome: pessoa, email: pessoa === "rita" ? "rita@x.example" : "" }, servicos: [{ servicoId: "limpeza", quantidade: 1 }], contract: { dueDate } };
+  const pedido = {
+    tipo: "TIPO_CONTRACT",
+    pessoa: { id: pessoa, nome: pessoa, email: pessoa === "rita" ? "rita@x.example" : "" },
+    servicos: [{ servicoId: "limpeza", quantidade: 1 }],
+    contract: { dueDate },
+  };
   return (await post<{ pedido: PedidoJson }>("/pedidos", { pedido })).pedido;
 };
-const plan: BillingPlanJson = { name: "Mensalidades", diasDeEnvio: [-2, 3], destinatario: "DESTINATARIO_CONTATOS_COBRANCA" };
+const plan: BillingPlanJson = {
+  name: "Mensalidades",
+  diasDeEnvio: [-2, 3],
+  destinatario: "DESTINATARIO_CONTATOS_COBRANCA",
+};
 const simulate = (billingPlan: BillingPlanJson, data: string, proxima = false) =>
-  post<SimulaCobrancaResponseJson>("/pedidos/simula-cobranca", { billingPlan, data: `${data}T12:00:00-03:00`, proxima });
+  post<SimulaCobrancaResponseJson>("/pedidos/simula-cobranca", {
+    billingPlan,
+    data: `${data}T12:00:00-03:00`,
+    proxima,
+  });
 
 it("tells whom a plan charges, and charges each document once a day", async () => {
-  const [first] = [await contract("rita", "2031-05-10T12:00:00-03:00"), await contract("joao", "2031-05-20T12:00:00-03:00")];
-  expect(await simulate(plan, "2031-05-09")).toMatchObject({ itens: [], semEnvio: "Nenhum documento tem cobrança marcada para este dia." });
-  expect(await simulate(plan, "2031-05-09", true)).toMatchObject({ itens: [{ pedidoId: first.id, valor: 100 }], valorTotal: 100, semEnvio: "", data: "2031-05-13T03:00:00.000Z" });
-  expect(await simulate(plan, "2031-05-18")).toMatchObject({ itens: [{ nome: "joao" }], semEnvio: "Os clientes estão sem contato para os canais do plano." });
+  const [first] = [
+    await contract("rita", "2031-05-10T12:00:00-03:00"),
+    await contract("joao", "2031-05-20T12:00:00-03:00"),
+  ];
+  expect(await simulate(plan, "2031-05-09")).toMatchObject({
+    itens: [],
+    semEnvio: "Nenhum documento tem cobrança marcada para este dia.",
+  });
+  expect(await simulate(plan, "2031-05-09", true)).toMatchObject({
+    itens: [{ pedidoId: first.id, valor: 100 }],
+    valorTotal: 100,
+    semEnvio: "",
+    data: "2031-05-13T03:00:00.000Z",
+  });
+  expect(await simulate(plan, "2031-05-18")).toMatchObject({
+    itens: [{ nome: "joao" }],
+    semEnvio: "Os clientes estão sem contato para os canais do plano.",
+  });
 
   const { billingPlan = {} } = await post<{ billingPlan: BillingPlanJson }>("/billing-plans", { billingPlan: plan });
-  expect(await simulate({ ...plan, pessoaId: "rita" }, "2031-05-13")).toMatchObject({ itens: [{ pedidoId: first.id }], comOutroPlano: 0 });
-  expect(await simulate(plan, "2031-05-13")).toMatchObject({ itens: [], comOutroPlano: 2, semEnvio: "Outro plano já cobra todos os documentos pendentes." });
+  expect(await simulate({ ...plan, pessoaId: "rita" }, "2031-05-13")).toMatchObject({
+    itens: [{ pedidoId: first.id }],
+    comOutroPlano: 0,
+  });
+  expect(await simulate(plan, "2031-05-13")).toMatchObject({
+    itens: [],
+    comOutroPlano: 2,
+    semEnvio: "Outro plano já cobra todos os documentos pendentes.",
+  });
 
   // By hand and by the clock at once.
   const runs = await Promise.all([1, 2, 3].map(() => runPlan(ana, billingPlan, "2031-05-13")));
-  expect(runs).toEqual([{ sent: 1, problems: [] }, { sent: 0, problems: [] }, { sent: 0, problems: [] }]);
-  expect(ana.records(MessageSchema).list({ match: { documentId: first.id } }).map(({ participantIds }) => participantIds)).toEqual([["contas@x.example"]]);
+  expect(runs).toEqual([
+    { sent: 1, problems: [] },
+    { sent: 0, problems: [] },
+    { sent: 0, problems: [] },
+  ]);
+  expect(
+    ana
+      .records(MessageSchema)
+      .list({ match: { documentId: first.id } })
+      .map(({ participantIds }) => participantIds),
+  ).toEqual([["contas@x.example"]]);
   expect(orders(ana).get(first.id!).billing?.history).toHaveLength(1);
 });
 
 it("charges a customer's documents together on fixed days", async () => {
-  const made = [await contract("rita", "2031-06-10T12:00:00-03:00"), await contract("rita", "2031-06-20T12:00:00-03:00")];
+  const made = [
+    await contract("rita", "2031-06-10T12:00:00-03:00"),
+    await contract("rita", "2031-06-20T12:00:00-03:00"),
+  ];
   for (const { id } of ana.records(BillingPlanSchema).list()) ana.records(BillingPlanSchema).remove(id!);
-  const { billingPlan = {} } = await post<{ billingPlan: BillingPlanJson }>("/billing-plans", { billingPlan: { name: "Dia 25", agenda: "AGENDA_DIA_DO_MES", diasDoMes: [25], cobrarAPartirDe: "2031-06-01T12:00:00-03:00" } });
+  const { billingPlan = {} } = await post<{ billingPlan: BillingPlanJson }>("/billing-plans", {
+    billingPlan: {
+      name: "Dia 25",
+      agenda: "AGENDA_DIA_DO_MES",
+      diasDoMes: [25],
+      cobrarAPartirDe: "2031-06-01T12:00:00-03:00",
+    },
+  });
   expect(await runPlan(ana, billingPlan, "2031-06-25")).toEqual({ sent: 1, problems: [] });
   const charges = ana.records(BillingSchema).list({ match: { originId: made.map(({ id }) => id!) } });
   expect([charges.length, new Set(charges.map(({ messageId }) => messageId)).size]).toEqual([2, 1]);
   const message = ana.records(MessageSchema).get(charges[0]!.messageId!);
   expect(message.content).toContain("200,00");
   const page = /ja-paguei\/loja\/([\w-]+)/.exec(message.content!)![1]!;
-  expect(await shop.call(ana, "GET", `/public/billings/loja/${page}`, {})).toMatchObject({ document: "2 documentos", value: 200, documents: made.map(({ numero }) => ({ document: `Contrato nº ${numero}`, value: 100 })) });
+  expect(await shop.call(ana, "GET", `/public/billings/loja/${page}`, {})).toMatchObject({
+    document: "2 documentos",
+    value: 200,
+    documents: made.map(({ numero }) => ({ document: `Contrato nº ${numero}`, value: 100 })),
+  });
   await post(`/public/billings/loja/${page}/claim`, {});
   expect(ana.records(BillingSchema).list({ match: { status: "BILLING_STATUS_PAYMENT_CLAIMED" } })).toHaveLength(2);
   // Who says that he has paid is left in peace, by other plans too.
   ana.records(BillingPlanSchema).remove(billingPlan.id!);
-  const { billingPlan: other = {} } = await post<{ billingPlan: BillingPlanJson }>("/billing-plans", { billingPlan: { name: "Dez dias depois", diasDeEnvio: [10], cobrarAPartirDe: "2031-06-01T12:00:00-03:00" } });
+  const { billingPlan: other = {} } = await post<{ billingPlan: BillingPlanJson }>("/billing-plans", {
+    billingPlan: { name: "Dez dias depois", diasDeEnvio: [10], cobrarAPartirDe: "2031-06-01T12:00:00-03:00" },
+  });
   expect(await runPlan(ana, other, "2031-06-30")).toEqual({ sent: 0, problems: [] });
 });
 
 it("finds the customers who stopped buying", async () => {
-  const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos", { pedido: { tipo: "ped", pessoa: { id: "rita", nome: "Rita" }, servicos: [{ servicoId: "limpeza", quantidade: 1 }] } });
+  const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos", {
+    pedido: { tipo: "ped", pessoa: { id: "rita", nome: "Rita" }, servicos: [{ servicoId: "limpeza", quantidade: 1 }] },
+  });
   await post(`/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 100 }] });
   const old = new Date(Date.now() - 40 * 86_400_000).toISOString();
   orders(ana).update(pedido.id!, { ...orders(ana).get(pedido.id!), dataHoraFechamento: old });
-  const find = (inactivityRule: object) => post<SimulaClienteSemComprarResponseJson>("/pedidos/simula-cliente-sem-comprar", { inactivityRule });
+  const find = (inactivityRule: object) =>
+    post<SimulaClienteSemComprarResponseJson>("/pedidos/simula-cliente-sem-comprar", { inactivityRule });
   expect(await find({ diasSemComprar: 30 })).toEqual({
-    total: 1, clientes: [{ pessoaId: "rita", nome: "Rita Prado", pedidoId: pedido.id, tipo: "ped", numero: pedido.numero, ultimaVenda: old, diasSemComprar: 40 }],
+    total: 1,
+    clientes: [
+      {
+        pessoaId: "rita",
+        nome: "Rita Prado",
+        pedidoId: pedido.id,
+        tipo: "ped",
+        numero: pedido.numero,
+        ultimaVenda: old,
+        diasSemComprar: 40,
+      },
+    ],
   });
   expect((await find({ diasSemComprar: 41 })).total).toBe(0);
-  expect((await find({ diasSemComprar: 30, filtroCliente: { conditions: [{ fieldName: "name", operator: "CONTAINS", value: "João" }] } })).total).toBe(0);
+  expect(
+    (
+      await find({
+        diasSemComprar: 30,
+        filtroCliente: { conditions: [{ fieldName: "name", operator: "CONTAINS", value: "João" }] },
+      })
+    ).total,
+  ).toBe(0);
   expect(await outcome(find({}))).toMatch("há quantos dias");
 });
 
 it("keeps to working days, and leaves who has paid in peace", async () => {
   for (const { id } of ana.records(BillingPlanSchema).list()) ana.records(BillingPlanSchema).remove(id!);
-  const [paying, late] = [await contract("rita", "2027-04-10T12:00:00-03:00"), await contract("rita", "2027-04-10T12:00:00-03:00")];
-  const { billingPlan = {} } = await post<{ billingPlan: BillingPlanJson }>("/billing-plans", { billingPlan: { name: "Lembretes", diasDeEnvio: [-3, 0, 5], pularFimDeSemana: true, cobrarAPartirDe: "2027-04-01T12:00:00-03:00", diasLimite: 30 } });
+  const [paying, late] = [
+    await contract("rita", "2027-04-10T12:00:00-03:00"),
+    await contract("rita", "2027-04-10T12:00:00-03:00"),
+  ];
+  const { billingPlan = {} } = await post<{ billingPlan: BillingPlanJson }>("/billing-plans", {
+    billingPlan: {
+      name: "Lembretes",
+      diasDeEnvio: [-3, 0, 5],
+      pularFimDeSemana: true,
+      cobrarAPartirDe: "2027-04-01T12:00:00-03:00",
+      diasLimite: 30,
+    },
+  });
   const sent: Record<string, number> = {};
   for (let day = 1; day <= 30; day++) {
     const date = `2027-04-${String(day).padStart(2, "0")}`;
-    if (day === 13) await post(`/pedidos/${paying.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 100 }] });
+    if (day === 13)
+      await post(`/pedidos/${paying.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 100 }] });
     const run = await runPlan(ana, billingPlan, date);
     expect(run.problems).toEqual([]);
     if (run.sent) sent[date] = run.sent;
@@ -108,39 +200,103 @@ it("keeps to working days, and leaves who has paid in peace", async () => {
 });
 
 it("makes one receivable in the reseller's name of all that his customers owe", async () => {
-  ana.records(PersonSchema).create({ name: "Vera Vendas", tags: [{ value: "salesman" }], contacts: [{ email: "vera@x.example" }] }, "vera");
+  ana
+    .records(PersonSchema)
+    .create({ name: "Vera Vendas", tags: [{ value: "salesman" }], contacts: [{ email: "vera@x.example" }] }, "vera");
   for (const { id } of ana.records(BillingPlanSchema).list()) ana.records(BillingPlanSchema).remove(id!);
-  const made = [await contract("joao", "2031-08-10T12:00:00-03:00"), await contract("rita", "2031-08-10T12:00:00-03:00")];
-  for (const { id } of made) orders(ana).update(id!, { ...orders(ana).get(id!), vendedor: { id: "vera", nome: "Vera Vendas" } });
-  const { billingPlan = {} } = await post<{ billingPlan: BillingPlanJson }>("/billing-plans", { billingPlan: { name: "Revenda", tipoGrupo: "TIPO_GRUPO_VENDEDOR", diasDeEnvio: [-3, 0] } });
-  const { billingPlan: everybody = {} } = await post<{ billingPlan: BillingPlanJson }>("/billing-plans", { billingPlan: { name: "Contas", tipoDocumento: "contareceber", diasDeEnvio: [-3, 0] } });
-  const run = async (day: string) => [await runPlan(ana, billingPlan, day), await runPlan(ana, billingPlan, day), await runPlan(ana, everybody, day)].map(({ sent, problems }) => [sent, ...problems]);
+  const made = [
+    await contract("joao", "2031-08-10T12:00:00-03:00"),
+    await contract("rita", "2031-08-10T12:00:00-03:00"),
+  ];
+  for (const { id } of made)
+    orders(ana).update(id!, { ...orders(ana).get(id!), vendedor: { id: "vera", nome: "Vera Vendas" } });
+  const { billingPlan = {} } = await post<{ billingPlan: BillingPlanJson }>("/billing-plans", {
+    billingPlan: { name: "Revenda", tipoGrupo: "TIPO_GRUPO_VENDEDOR", diasDeEnvio: [-3, 0] },
+  });
+  const { billingPlan: everybody = {} } = await post<{ billingPlan: BillingPlanJson }>("/billing-plans", {
+    billingPlan: { name: "Contas", tipoDocumento: "contareceber", diasDeEnvio: [-3, 0] },
+  });
+  const run = async (day: string) =>
+    [
+      await runPlan(ana, billingPlan, day),
+      await runPlan(ana, billingPlan, day),
+      await runPlan(ana, everybody, day),
+    ].map(({ sent, problems }) => [sent, ...problems]);
   expect(await run("2031-08-07")).toEqual([[1], [0], [0]]);
-  expect(made.map(({ id }) => orders(ana).get(id!)).map(({ situacao, pessoa }) => [situacao, pessoa?.id])).toEqual([["FECHADO", "joao"], ["FECHADO", "rita"]]);
+  expect(made.map(({ id }) => orders(ana).get(id!)).map(({ situacao, pessoa }) => [situacao, pessoa?.id])).toEqual([
+    ["FECHADO", "joao"],
+    ["FECHADO", "rita"],
+  ]);
   const owed = () => titles(ana).list({ match: { tipo: "rec", situacao: "PENDENTE" } });
   const [invoice, ...others] = owed();
-  expect([invoice!.valor, invoice!.pessoaNome, dayOf(invoice!.vencimento!), others]).toEqual([200, "Vera Vendas", "2031-08-10", []]);
-  const charges = () => ana.records(BillingSchema).list({ match: { originId: invoice!.id! } }).map(({ value, contact }) => [value, contact?.email]);
+  expect([invoice!.valor, invoice!.pessoaNome, dayOf(invoice!.vencimento!), others]).toEqual([
+    200,
+    "Vera Vendas",
+    "2031-08-10",
+    [],
+  ]);
+  const charges = () =>
+    ana
+      .records(BillingSchema)
+      .list({ match: { originId: invoice!.id! } })
+      .map(({ value, contact }) => [value, contact?.email]);
   expect(charges()).toEqual([[200, "vera@x.example"]]);
   // The day itself reminds of the same invoice, until it is paid.
   expect(await run("2031-08-10")).toEqual([[1], [0], [0]]);
   expect([charges().length, owed().length]).toEqual([2, 1]);
   const [first] = made;
-  expect(await outcome(post(`/pedidos/${first!.id}/payments/${orders(ana).get(first!.id!).pagamentos![0]!.id}/cancel`, { reason: "teste" }))).toContain("faz parte de uma fatura");
+  expect(
+    await outcome(
+      post(`/pedidos/${first!.id}/payments/${orders(ana).get(first!.id!).pagamentos![0]!.id}/cancel`, {
+        reason: "teste",
+      }),
+    ),
+  ).toContain("faz parte de uma fatura");
   bookPayment(ana, invoice!.id!, {});
   expect(await run("2031-08-10")).toEqual([[0], [0], [0]]);
 });
 
 it("makes one receivable in the reseller's name of his customers' titles", async () => {
   for (const { id } of ana.records(BillingPlanSchema).list()) ana.records(BillingPlanSchema).remove(id!);
-  ana.records(PersonSchema).create({ name: "Raul Revende", tags: [{ value: "salesman" }], contacts: [{ email: "raul@x.example" }] }, "raul");
-  const line = (key: string, pessoaId: string, vendedorId: string) => ({ key, descricao: `Venda ${key}`, valor: 70, vencimento: "2031-09-10T03:00:00Z", pessoaId, pessoaNome: pessoaId, vendedorId });
-  makeTitles(ana, { tipo: "rec", origem: "PEDIDO", origemId: "resold" }, [line("1", "joao", "raul"), line("2", "rita", "raul"), line("3", "rita", "")]);
-  const { billingPlan = {} } = await post<{ billingPlan: BillingPlanJson }>("/billing-plans", { billingPlan: { name: "Revenda", tipoDocumento: "contareceber", tipoGrupo: "TIPO_GRUPO_VENDEDOR", diasDeEnvio: [-3, 0] } });
-  const sent = async (day: string) => [(await runPlan(ana, billingPlan, day)).sent, (await runPlan(ana, billingPlan, day)).sent];
+  ana
+    .records(PersonSchema)
+    .create({ name: "Raul Revende", tags: [{ value: "salesman" }], contacts: [{ email: "raul@x.example" }] }, "raul");
+  const line = (key: string, pessoaId: string, vendedorId: string) => ({
+    key,
+    descricao: `Venda ${key}`,
+    valor: 70,
+    vencimento: "2031-09-10T03:00:00Z",
+    pessoaId,
+    pessoaNome: pessoaId,
+    vendedorId,
+  });
+  makeTitles(ana, { tipo: "rec", origem: "PEDIDO", origemId: "resold" }, [
+    line("1", "joao", "raul"),
+    line("2", "rita", "raul"),
+    line("3", "rita", ""),
+  ]);
+  const { billingPlan = {} } = await post<{ billingPlan: BillingPlanJson }>("/billing-plans", {
+    billingPlan: {
+      name: "Revenda",
+      tipoDocumento: "contareceber",
+      tipoGrupo: "TIPO_GRUPO_VENDEDOR",
+      diasDeEnvio: [-3, 0],
+    },
+  });
+  const sent = async (day: string) => [
+    (await runPlan(ana, billingPlan, day)).sent,
+    (await runPlan(ana, billingPlan, day)).sent,
+  ];
   expect(await sent("2031-09-07")).toEqual([1, 0]);
-  const open = () => titles(ana).list({ match: { tipo: "rec", situacao: "PENDENTE" }, orderBy: [{ fieldName: "valor" }] }).filter(({ vencimento }) => vencimento!.startsWith("2031-09")).map(({ valor, pessoaNome }) => [valor, pessoaNome]);
-  expect(open()).toEqual([[70, "rita"], [140, "Raul Revende"]]);
+  const open = () =>
+    titles(ana)
+      .list({ match: { tipo: "rec", situacao: "PENDENTE" }, orderBy: [{ fieldName: "valor" }] })
+      .filter(({ vencimento }) => vencimento!.startsWith("2031-09"))
+      .map(({ valor, pessoaNome }) => [valor, pessoaNome]);
+  expect(open()).toEqual([
+    [70, "rita"],
+    [140, "Raul Revende"],
+  ]);
   expect(await sent("2031-09-10")).toEqual([1, 0]);
   expect(open()).toHaveLength(2);
 });
@@ -148,16 +304,44 @@ it("makes one receivable in the reseller's name of his customers' titles", async
 it("sends the document and its boleto along, the same boleto each time", async () => {
   for (const { id } of ana.records(BillingPlanSchema).list()) ana.records(BillingPlanSchema).remove(id!);
   const order = await contract("rita", "2031-10-10T12:00:00-03:00");
-  const [title] = makeTitles(ana, { tipo: "rec", origem: "NFE", origemId: "x" }, [{ key: "x", descricao: "Manutenção", valor: 80, vencimento: "2031-10-10T12:00:00-03:00", pessoaId: "rita", pessoaNome: "Rita Prado", pessoaCpfCnpj: "52998224725" }]);
-  const keep = async (billingPlan: BillingPlanJson) => (await post<{ billingPlan: BillingPlanJson }>("/billing-plans", { billingPlan })).billingPlan;
-  const contracts = await keep({ name: "Contratos", diasDeEnvio: [0], anexos: ["PedidoA4"], cobrarAPartirDe: "2031-10-01T12:00:00-03:00" });
-  const receivables = await keep({ name: "Contas", tipoDocumento: "contareceber", diasDeEnvio: [0, 1], anexarBoleto: true, cobrarAPartirDe: "2031-10-01T12:00:00-03:00" });
-  const files = () => mailsTo(shop.store, "rita@x.example")[0]!.files?.map(({ name, contentType }) => [name, contentType]);
+  const [title] = makeTitles(ana, { tipo: "rec", origem: "NFE", origemId: "x" }, [
+    {
+      key: "x",
+      descricao: "Manutenção",
+      valor: 80,
+      vencimento: "2031-10-10T12:00:00-03:00",
+      pessoaId: "rita",
+      pessoaNome: "Rita Prado",
+      pessoaCpfCnpj: "52998224725",
+    },
+  ]);
+  const keep = async (billingPlan: BillingPlanJson) =>
+    (await post<{ billingPlan: BillingPlanJson }>("/billing-plans", { billingPlan })).billingPlan;
+  const contracts = await keep({
+    name: "Contratos",
+    diasDeEnvio: [0],
+    anexos: ["PedidoA4"],
+    cobrarAPartirDe: "2031-10-01T12:00:00-03:00",
+  });
+  const receivables = await keep({
+    name: "Contas",
+    tipoDocumento: "contareceber",
+    diasDeEnvio: [0, 1],
+    anexarBoleto: true,
+    cobrarAPartirDe: "2031-10-01T12:00:00-03:00",
+  });
+  const files = () =>
+    mailsTo(shop.store, "rita@x.example")[0]!.files?.map(({ name, contentType }) => [name, contentType]);
   expect(await runPlan(ana, contracts, "2031-10-10")).toEqual({ sent: 1, problems: [] });
   expect([files()?.[0]?.[1], orders(ana).get(order.id!).billing?.history?.length]).toEqual(["application/pdf", 1]);
   // Without a wallet the charge leaves all the same, and somebody hears of it.
-  expect(await runPlan(ana, receivables, "2031-10-10")).toEqual({ sent: 1, problems: [expect.stringContaining("Cadastre uma carteira")] });
-  await post("/carteiras", { carteira: { nome: "Principal", banco: "341", agencia: "1234", conta: "56789", numero: "109", padrao: true } });
+  expect(await runPlan(ana, receivables, "2031-10-10")).toEqual({
+    sent: 1,
+    problems: [expect.stringContaining("Cadastre uma carteira")],
+  });
+  await post("/carteiras", {
+    carteira: { nome: "Principal", banco: "341", agencia: "1234", conta: "56789", numero: "109", padrao: true },
+  });
   expect(await runPlan(ana, receivables, "2031-10-11")).toEqual({ sent: 1, problems: [] });
   expect(files()).toEqual([["Boleto.pdf", "application/pdf"]]);
   const { boletoList } = await post<{ boletoList: BoletoJson[] }>("/boletos/gerar", { contaIds: [title!.id] });

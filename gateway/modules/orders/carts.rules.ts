@@ -29,7 +29,9 @@ function orderOf(context: Context, cart: PedidoJson): PedidoJson {
     cart,
   );
   const sold = settled(context, { ...order, tracking, convertidoDeId: id });
-  return cart.liberacaoNecessaria ? sold : { ...sold, liberacao: { ...termsOf(sold), userName: "Loja virtual", liberadoEm: new Date().toISOString() } };
+  return cart.liberacaoNecessaria
+    ? sold
+    : { ...sold, liberacao: { ...termsOf(sold), userName: "Loja virtual", liberadoEm: new Date().toISOString() } };
 }
 
 convertCartsBy((context, cartId, adopt) =>
@@ -41,7 +43,8 @@ convertCartsBy((context, cartId, adopt) =>
       adopt?.(known);
       return known;
     }
-    if (cart.situacao !== "PENDENTE") throw new Refusal(409, "CARRINHO_ENCERRADO", `${documentLabel(cart)} não está pendente.`);
+    if (cart.situacao !== "PENDENTE")
+      throw new Refusal(409, "CARRINHO_ENCERRADO", `${documentLabel(cart)} não está pendente.`);
     if (!cart.produtos?.length && !cart.servicos?.length) throw invalid("Este carrinho está vazio.");
     const order = createOrder(context, orderOf(context, cart));
     adopt?.(order);
@@ -51,11 +54,18 @@ convertCartsBy((context, cartId, adopt) =>
       cartId,
       (stored) => {
         const now = new Date().toISOString();
-        const closed = { ...stored, situacao: "FECHADO", dataHoraFechamento: now, convertidoParaId: order.id, pedidosVinculados: [...(stored.pedidosVinculados ?? []), linkTo(made, stored)] };
+        const closed = {
+          ...stored,
+          situacao: "FECHADO",
+          dataHoraFechamento: now,
+          convertidoParaId: order.id,
+          pedidosVinculados: [...(stored.pedidosVinculados ?? []), linkTo(made, stored)],
+        };
         return withEvent(context, closed, "PEDIDO_EVENT_TYPE_CONVERTED", `Virou ${documentLabel(order)}`);
       },
       { right: null },
     );
     context.afterwards(() => tellPages(context, order));
     return made;
-  }));
+  }),
+);

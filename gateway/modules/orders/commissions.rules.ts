@@ -11,7 +11,14 @@ import type { Context } from "../../core/context.ts";
 import { accountNamed } from "../cash/shared/usualPlaces.ts";
 import { isBooked } from "../titles/shared/debt.ts";
 import { cancelTitle, keepTitle, makeTitles, methodOf, titlesOf, type TitleLine } from "../titles/shared/titles.ts";
-import { completeOrders, earnerOf, followOrders, personOf, salesSettings, withSellersCommissions } from "./shared/orders.ts";
+import {
+  completeOrders,
+  earnerOf,
+  followOrders,
+  personOf,
+  salesSettings,
+  withSellersCommissions,
+} from "./shared/orders.ts";
 
 const SOURCE = "COMISSAO";
 
@@ -43,13 +50,19 @@ function commissionsOf(context: Context, order: PedidoJson, owed: readonly Conta
       name: "produtos",
       isOn: settings.geraComissaoProduto,
       due: commissionDay(sold, settings.comissaoProdutoTipoVencimento, settings.comissaoProdutoVencimentoValor),
-      lines: (order.produtos ?? []).map((line) => ({ id: earnerOf(order, line), cents: earned(order, line, toCents(line.valorTotal)) })),
+      lines: (order.produtos ?? []).map((line) => ({
+        id: earnerOf(order, line),
+        cents: earned(order, line, toCents(line.valorTotal)),
+      })),
     },
     {
       name: "serviços",
       isOn: settings.geraComissaoServico,
       due: commissionDay(sold, settings.comissaoServicoTipoVencimento, settings.comissaoServicoVencimentoValor),
-      lines: (order.servicos ?? []).map((line) => ({ id: earnerOf(order, line), cents: earned(order, line, toCents(line.total)) })),
+      lines: (order.servicos ?? []).map((line) => ({
+        id: earnerOf(order, line),
+        cents: earned(order, line, toCents(line.total)),
+      })),
     },
   ];
   return kinds.flatMap(({ name, isOn, due, lines }) => {
@@ -61,10 +74,19 @@ function commissionsOf(context: Context, order: PedidoJson, owed: readonly Conta
       const valor = fromCents(whole ? proportion(cents, part, whole) : cents);
       if (!seller || valor <= 0) return [];
       const account = accountNamed(context, settings.comissaoPlanoContaId, settings.comissaoPlanoContaNome);
-      return [{
-        key: `${name}:${id}`, descricao: `Comissão de ${name}: ${documentLabel(order)}`, valor, vencimento: startOf(due), ...account,
-        pessoaId: id, pessoaNome: seller.name, pessoaCpfCnpj: seller.cpfCnpj, numDocumento: String(order.numero ?? ""),
-      }];
+      return [
+        {
+          key: `${name}:${id}`,
+          descricao: `Comissão de ${name}: ${documentLabel(order)}`,
+          valor,
+          vencimento: startOf(due),
+          ...account,
+          pessoaId: id,
+          pessoaNome: seller.name,
+          pessoaCpfCnpj: seller.cpfCnpj,
+          numDocumento: String(order.numero ?? ""),
+        },
+      ];
     });
   });
 }
@@ -78,7 +100,8 @@ function settleCommissions(context: Context, order: PedidoJson): void {
   for (const title of owed) {
     if (title.pagamentos?.some(isBooked) || title.faturaId) continue;
     const line = wanted.find(({ key }) => title.origemChave === `${SOURCE}:${order.id}:${key}`);
-    if (!line) cancelTitle(context, { ...title, origemChave: "" }, `${documentLabel(order)} não gera mais esta comissão`);
+    if (!line)
+      cancelTitle(context, { ...title, origemChave: "" }, `${documentLabel(order)} não gera mais esta comissão`);
     else if (toCents(line.valor) !== toCents(title.valor)) keepTitle(context, { ...title, valor: line.valor }, title);
   }
   makeTitles(context, { tipo: "pag", origem: SOURCE, origemId: order.id! }, wanted);

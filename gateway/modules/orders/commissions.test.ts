@@ -26,20 +26,37 @@ beforeAll(async () => {
   ana.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
   ana.records(PaymentMethodSchema).create({ nome: "Vale", tipoPagamento: "OUTROS", naoGeraComissao: true }, "voucher");
   const config = newConfig();
-  const vendas: ConfigJson["vendas"] = { ...config.vendas, geraComissaoProduto: true, geraComissaoServico: true, comissaoPlanoContaId: "com", comissaoPlanoContaNome: "Comissões" };
+  const vendas: ConfigJson["vendas"] = {
+    ...config.vendas,
+    geraComissaoProduto: true,
+    geraComissaoServico: true,
+    comissaoPlanoContaId: "com",
+    comissaoPlanoContaNome: "Comissões",
+  };
   ana.records(ConfigSchema).create({ ...config, nome: "Loja", vendas } as ConfigJson, "loja");
 });
 afterAll(() => shop.close());
 
 let sale: PedidoJson;
-const pay = (id: string, valorPago: number, formaPagamentoId = "cash") => shop.call(ana, "POST", `/pedidos/${sale.id}/payments`, { payments: [{ id, formaPagamentoId, valorPago }] });
-const undo = (id: string) => shop.call(ana, "POST", `/pedidos/${sale.id}/payments/${id}/cancel`, { reason: "Engano do caixa" });
+const pay = (id: string, valorPago: number, formaPagamentoId = "cash") =>
+  shop.call(ana, "POST", `/pedidos/${sale.id}/payments`, { payments: [{ id, formaPagamentoId, valorPago }] });
+const undo = (id: string) =>
+  shop.call(ana, "POST", `/pedidos/${sale.id}/payments/${id}/cancel`, { reason: "Engano do caixa" });
 /** As a merge or an import may say it, also of a closed sale. */
 const sell = (id: string) => changeOrder(ana, sale.id!, (order) => ({ ...order, vendedor: { id } }));
-const owed = () => titles(ana).list({ match: { tipo: "pag", pessoaId: "silvia", situacao: "PENDENTE" } }).map(({ valor }) => valor).toSorted();
+const owed = () =>
+  titles(ana)
+    .list({ match: { tipo: "pag", pessoaId: "silvia", situacao: "PENDENTE" } })
+    .map(({ valor }) => valor)
+    .toSorted();
 beforeEach(async () => {
   for (const title of titles(ana).list()) titles(ana).remove(title.id!);
-  const pedido = { tipo: "os", vendedor: { id: "silvia" }, produtos: [{ produtoId: "correia", quantidade: 3 }], servicos: [{ servicoId: "hora", quantidade: 2 }] };
+  const pedido = {
+    tipo: "os",
+    vendedor: { id: "silvia" },
+    produtos: [{ produtoId: "correia", quantidade: 3 }],
+    servicos: [{ servicoId: "hora", quantidade: 2 }],
+  };
   sale = (await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", { pedido })).pedido;
 });
 
@@ -48,7 +65,10 @@ it("owes the seller his part of a closed sale once, and nothing of one that is o
   expect(owed()).toEqual([]);
   await pay("b", 321.7);
   expect(owed()).toEqual([4.4, 8.25]);
-  expect(titles(ana).first({ match: { tipo: "pag" } })).toMatchObject({ planoContaNome: "Comissões", pessoaNome: "Sílvia" });
+  expect(titles(ana).first({ match: { tipo: "pag" } })).toMatchObject({
+    planoContaNome: "Comissões",
+    pessoaNome: "Sílvia",
+  });
   await undo("b");
   expect(owed()).toEqual([]);
   await pay("c", 321.7);
@@ -57,8 +77,14 @@ it("owes the seller his part of a closed sale once, and nothing of one that is o
 
 it("a quote that becomes an order owes nothing by itself", async () => {
   const quote = { tipo: "orc", vendedor: { id: "silvia" }, produtos: [{ produtoId: "correia", quantidade: 3 }] };
-  const { pedido: { id } } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", { pedido: quote });
-  sale = (await shop.call<{ pedido: PedidoJson }>(ana, "POST", `/pedidos/${id}/generate-from-orcamento`, { type: "TIPO_MOVIMENTACAO_PEDIDO" })).pedido;
+  const {
+    pedido: { id },
+  } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", { pedido: quote });
+  sale = (
+    await shop.call<{ pedido: PedidoJson }>(ana, "POST", `/pedidos/${id}/generate-from-orcamento`, {
+      type: "TIPO_MOVIMENTACAO_PEDIDO",
+    })
+  ).pedido;
   expect(owed()).toEqual([]);
   await pay("a", 146.7);
   expect(owed()).toEqual([4.4]);
@@ -84,7 +110,8 @@ it("owes a seller who got his rate, or was named, only after the sale was closed
   await pay("g", 421.7);
   expect(owed()).toEqual([]);
   people.update("silvia", { ...people.get("silvia"), vendedor: { comissao: 3 } });
-  for (let time = 0; time < 2; time++) await shop.call(ana, "POST", "/pedidos/recalcular-comissao", { ids: [sale.id], incluirFechados: true });
+  for (let time = 0; time < 2; time++)
+    await shop.call(ana, "POST", "/pedidos/recalcular-comissao", { ids: [sale.id], incluirFechados: true });
   expect(owed()).toEqual([4.4, 8.25]);
   // The strap was sold by Sílvia, whoever has the sale; the hours go with it.
   sell("");
@@ -97,9 +124,15 @@ it("what is owed already stays owed when the company ends its commissions, less 
   await pay("h", 421.7);
   const configs = ana.records(ConfigSchema);
   const config = configs.get("loja");
-  configs.update("loja", { ...config, vendas: { ...config.vendas, geraComissaoProduto: false, geraComissaoServico: false } });
+  configs.update("loja", {
+    ...config,
+    vendas: { ...config.vendas, geraComissaoProduto: false, geraComissaoServico: false },
+  });
   const itens = [{ vendaItemId: sale.produtos![0].id, quantidade: 1 }];
-  const { devolucao } = await shop.call<{ devolucao: { id: string } }>(ana, "POST", "/devolucao/gera-from-pedido", { pedidoId: sale.id, itens });
+  const { devolucao } = await shop.call<{ devolucao: { id: string } }>(ana, "POST", "/devolucao/gera-from-pedido", {
+    pedidoId: sale.id,
+    itens,
+  });
   await shop.call(ana, "POST", `/devolucao/${devolucao.id}/finaliza`);
   expect(owed()).toEqual([2.93, 8.25]);
   configs.update("loja", config);
@@ -109,18 +142,44 @@ it("owes a mechanic his part of the work that he did, also when his rate or the 
   const people = ana.records(PersonSchema);
   people.create({ name: "Tião", vendedor: { comissao: 10 } }, "tiao");
   people.create({ name: "Aprendiz" }, "aprendiz");
-  const servicos = ["tiao", "tiao", "aprendiz", ""].map((tecnicoId) => ({ servicoId: "hora", quantidade: 1, tecnicoId, tecnicoNome: tecnicoId && people.get(tecnicoId).name }));
-  const pedido = { tipo: "os", vendedor: { id: "silvia", nome: "Sílvia" }, produtos: [{ produtoId: "correia", quantidade: 3 }], servicos };
+  const servicos = ["tiao", "tiao", "aprendiz", ""].map((tecnicoId) => ({
+    servicoId: "hora",
+    quantidade: 1,
+    tecnicoId,
+    tecnicoNome: tecnicoId && people.get(tecnicoId).name,
+  }));
+  const pedido = {
+    tipo: "os",
+    vendedor: { id: "silvia", nome: "Sílvia" },
+    produtos: [{ produtoId: "correia", quantidade: 3 }],
+    servicos,
+  };
   sale = (await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", { pedido })).pedido;
   await pay("m", 696.7);
-  const all = () => titles(ana).list({ match: { tipo: "pag", situacao: "PENDENTE" } }).map(({ pessoaNome, valor }) => [pessoaNome, valor]).toSorted();
-  const due = [["Sílvia", 4.4], ["Sílvia", 8.26], ["Tião", 27.5]];
+  const all = () =>
+    titles(ana)
+      .list({ match: { tipo: "pag", situacao: "PENDENTE" } })
+      .map(({ pessoaNome, valor }) => [pessoaNome, valor])
+      .toSorted();
+  const due = [
+    ["Sílvia", 4.4],
+    ["Sílvia", 8.26],
+    ["Tião", 27.5],
+  ];
   expect(all()).toEqual(due);
   const part = async (id: string) => {
-    const conditions = [{ fieldName: "id", value: sale.id }, { fieldName: "vendedor.id", value: id }];
-    return (await readSource(ana, "vendasVendedores", { conditions }) as PedidoJson[]).map(({ vendedor, valorTotal, comissaoValor }) => [vendedor!.nome, valorTotal, comissaoValor]);
+    const conditions = [
+      { fieldName: "id", value: sale.id },
+      { fieldName: "vendedor.id", value: id },
+    ];
+    return ((await readSource(ana, "vendasVendedores", { conditions })) as PedidoJson[]).map(
+      ({ vendedor, valorTotal, comissaoValor }) => [vendedor!.nome, valorTotal, comissaoValor],
+    );
   };
-  expect([...await part("silvia"), ...await part("tiao")]).toEqual([["Sílvia", 421.7, 12.66], ["Tião", 275, 27.5]]);
+  expect([...(await part("silvia")), ...(await part("tiao"))]).toEqual([
+    ["Sílvia", 421.7, 12.66],
+    ["Tião", 275, 27.5],
+  ]);
   people.update("tiao", { ...people.get("tiao"), vendedor: {} });
   sell("");
   expect(all()).toEqual([due[0], due[2]]);
@@ -130,21 +189,44 @@ it("owes a mechanic his part of the work that he did, also when his rate or the 
 
 it("takes what comes back from whoever had sold it", async () => {
   ana.records(PersonSchema).create({ name: "Otto" }, "otto");
-  const mixed = { tipo: "ped", vendedor: { id: "silvia" }, produtos: [{ produtoId: "correia", quantidade: 2 }, { produtoId: "correia", quantidade: 1, vendedorId: "otto", vendedorNome: "Otto" }] };
-  const { pedido: { id: pedidoId, produtos = [] } } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", { pedido: mixed });
-  await shop.call(ana, "POST", `/pedidos/${pedidoId}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 146.7 }] });
+  const mixed = {
+    tipo: "ped",
+    vendedor: { id: "silvia" },
+    produtos: [
+      { produtoId: "correia", quantidade: 2 },
+      { produtoId: "correia", quantidade: 1, vendedorId: "otto", vendedorNome: "Otto" },
+    ],
+  };
+  const {
+    pedido: { id: pedidoId, produtos = [] },
+  } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", { pedido: mixed });
+  await shop.call(ana, "POST", `/pedidos/${pedidoId}/payments`, {
+    payments: [{ formaPagamentoId: "cash", valorPago: 146.7 }],
+  });
   const itens = produtos.map(({ id: vendaItemId }) => ({ vendaItemId, quantidade: 1 }));
-  const { devolucao } = await shop.call<{ devolucao: { id: string } }>(ana, "POST", "/devolucao/gera-from-pedido", { pedidoId, itens });
+  const { devolucao } = await shop.call<{ devolucao: { id: string } }>(ana, "POST", "/devolucao/gera-from-pedido", {
+    pedidoId,
+    itens,
+  });
   await shop.call(ana, "POST", `/devolucao/${devolucao.id}/finaliza`, { devolverDinheiro: true });
-  const rows = await readSource(ana, "vendasVendedores", { conditions: [{ fieldName: "id", value: pedidoId }] }) as PedidoJson[];
-  expect(rows.map(({ vendedor, valorTotal }) => [vendedor!.id, valorTotal])).toEqual([["silvia", 97.8], ["otto", 48.9], ["silvia", -48.9], ["otto", -48.9]]);
+  const rows = (await readSource(ana, "vendasVendedores", {
+    conditions: [{ fieldName: "id", value: pedidoId }],
+  })) as PedidoJson[];
+  expect(rows.map(({ vendedor, valorTotal }) => [vendedor!.id, valorTotal])).toEqual([
+    ["silvia", 97.8],
+    ["otto", 48.9],
+    ["silvia", -48.9],
+    ["otto", -48.9],
+  ]);
 });
 
 it("a workshop's sales stand in the reports, cash without its change", async () => {
   await pay("f", 450);
   const conditions = [{ fieldName: "id", value: sale.id }];
   expect(await readSource(ana, "vendas", { conditions })).toMatchObject([{ valorTotal: 421.7, comissaoValor: 12.65 }]);
-  expect(await readSource(ana, "vendasPagamentos", { conditions })).toMatchObject([{ forma: "Dinheiro", valor: 421.7 }]);
+  expect(await readSource(ana, "vendasPagamentos", { conditions })).toMatchObject([
+    { forma: "Dinheiro", valor: 421.7 },
+  ]);
 });
 
 it.each([
@@ -152,11 +234,16 @@ it.each([
   ["2026-12-23", "d", 5, "2027-01-05"],
   ["2027-01-31", "d", 31, "2027-02-28"],
   ["2026-12-03", "d", 5, "2026-12-05"],
-])("commissions of %s (%s %i) fall due on %s", (sold, kind, amount, due) => expect(commissionDay(sold, kind, amount)).toBe(due));
+])("commissions of %s (%s %i) fall due on %s", (sold, kind, amount, due) =>
+  expect(commissionDay(sold, kind, amount)).toBe(due),
+);
 
 it("takes who writes the document for its seller, where exactly one is registered under his name", async () => {
-  const sellerOf = async (vendedor?: PedidoJson["vendedor"]) => (await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", { pedido: { vendedor } })).pedido.vendedor?.id ?? "";
-  const register = (value: string) => ana.records(PersonSchema).create({ name: ana.user.name, status: "PERSON_STATUS_ACTIVE", tags: [{ value }] }).id!;
+  const sellerOf = async (vendedor?: PedidoJson["vendedor"]) =>
+    (await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", { pedido: { vendedor } })).pedido.vendedor?.id ??
+    "";
+  const register = (value: string) =>
+    ana.records(PersonSchema).create({ name: ana.user.name, status: "PERSON_STATUS_ACTIVE", tags: [{ value }] }).id!;
   register("customer");
   expect(await sellerOf()).toBe("");
   const own = register("salesman");

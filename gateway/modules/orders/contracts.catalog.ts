@@ -6,7 +6,10 @@ import { ofType } from "./shared/orders.ts";
 const catalog: Catalog = {
   module: "contrato",
   record: PedidoSchema,
-  fields: [...orderFields, { fieldName: "contract.recurrenceDueDate", label: "Vencimento", fieldType: "DATE", operator: "BETWEEN" }],
+  fields: [
+    ...orderFields,
+    { fieldName: "contract.recurrenceDueDate", label: "Vencimento", fieldType: "DATE", operator: "BETWEEN" },
+  ],
   where: (context) => ofType(context, "TIPO_CONTRACT"),
 };
 export default catalog;

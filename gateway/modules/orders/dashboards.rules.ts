@@ -1,6 +1,11 @@
 /** Sums of sales for dashboards. Sums and counts come from indexes, whatever the size of the register. */
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
-import { PedidoToolsService, type CurvaAbcItemJson, type DashboardGrupoEmpresaJson, type DashboardTotalJson } from "#schema/pedido/tools_pb.js";
+import {
+  PedidoToolsService,
+  type CurvaAbcItemJson,
+  type DashboardGrupoEmpresaJson,
+  type DashboardTotalJson,
+} from "#schema/pedido/tools_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { fromCents, sum, toCents, type Cents, type Decimal } from "../../../src/core/money/money.ts";
 import { documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
@@ -23,11 +28,16 @@ type Month = string;
 const monthOf = (date: Date): Month => dayOf(date).slice(0, 7);
 function spanOf(month: Month): Span {
   const [year, index] = month.split("-").map(Number);
-  return { from: new Date(year, index - 1, 1).toISOString(), to: new Date(+new Date(year, index, 1) - 1).toISOString() };
+  return {
+    from: new Date(year, index - 1, 1).toISOString(),
+    to: new Date(+new Date(year, index, 1) - 1).toISOString(),
+  };
 }
 function lastMonths(count: number): Month[] {
   const now = new Date();
-  return Array.from({ length: count }, (_item, index) => monthOf(new Date(now.getFullYear(), now.getMonth() - count + 1 + index, 1)));
+  return Array.from({ length: count }, (_item, index) =>
+    monthOf(new Date(now.getFullYear(), now.getMonth() - count + 1 + index, 1)),
+  );
 }
 function readMonth(text: string): Month {
   if (!/^\d{4}-(0[1-9]|1[0-2])$/.test(text)) throw invalid("Informe o mês como 2026-03.", "mes");
@@ -40,8 +50,16 @@ const within = (fieldName: string, { from, to }: Span): FilterConditionJson[] =>
 ];
 
 /** A sale belongs to the day on which it was closed, all others to the day on which they were written. */
-function totalOf(context: Context, situacao: string, tipos: readonly string[], span: Span): Required<DashboardTotalJson> {
-  const query = { match: { situacao, tipo: tipos }, conditions: within(situacao === "FECHADO" ? "dataHoraFechamento" : "createdAt", span) };
+function totalOf(
+  context: Context,
+  situacao: string,
+  tipos: readonly string[],
+  span: Span,
+): Required<DashboardTotalJson> {
+  const query = {
+    match: { situacao, tipo: tipos },
+    conditions: within(situacao === "FECHADO" ? "dataHoraFechamento" : "createdAt", span),
+  };
   const quantidade = orders(context).count(query);
   return { quantidade, total: quantidade ? fromCents(toCents(orders(context).sum("valorTotal", query))) : 0 };
 }
@@ -56,13 +74,24 @@ interface Returned {
 
 /** In an exchange only the new goods count as sold, and what was paid on top of the old ones. */
 const returnedIn = (context: Context, { from, to }: Span): Returned[] =>
-  Array.from(takenBack(context, from, to), ({ at, cents, record: { vendedorId }, sale }) => ({ day: dayOf(at), tipo: sale?.tipo ?? "ped", vendedorId, utmSource: sale?.tracking?.utmSource, cents }));
+  Array.from(takenBack(context, from, to), ({ at, cents, record: { vendedorId }, sale }) => ({
+    day: dayOf(at),
+    tipo: sale?.tipo ?? "ped",
+    vendedorId,
+    utmSource: sale?.tracking?.utmSource,
+    cents,
+  }));
 
 const worthOf = (returned: readonly Returned[], tipos: readonly string[]): Cents =>
   returned.reduce((all, { tipo, cents }) => all + (tipos.includes(tipo) ? cents : 0), 0);
 
 /** Closed sales of these types, less what came back in that time. */
-function soldIn(context: Context, tipos: readonly string[], span: Span, returned = returnedIn(context, span)): Required<DashboardTotalJson> {
+function soldIn(
+  context: Context,
+  tipos: readonly string[],
+  span: Span,
+  returned = returnedIn(context, span),
+): Required<DashboardTotalJson> {
   const { quantidade, total } = totalOf(context, "FECHADO", tipos, span);
   return { quantidade, total: fromCents(toCents(total) - worthOf(returned, tipos)) };
 }
@@ -80,7 +109,10 @@ const MOST_PRODUCTS = 100;
 /** Products by what they brought in: those of the first 80 % are A, of the next 15 % B. */
 function abcCurve(context: Context, tipos: readonly string[], span: Span): CurvaAbcItemJson[] {
   const sold = new Map<string, { produtoId?: string; nome?: string; cents: number }>();
-  for (const { produtos = [], valorDevolvido = {} } of orders(context).iterate({ match: { situacao: "FECHADO", tipo: tipos }, conditions: within("dataHoraFechamento", span) })) {
+  for (const { produtos = [], valorDevolvido = {} } of orders(context).iterate({
+    match: { situacao: "FECHADO", tipo: tipos },
+    conditions: within("dataHoraFechamento", span),
+  })) {
     for (const { id = "", nome, valorTotal, descontoRateado, ...item } of produtos) {
       const produtoId = item.variationProductId || item.produtoId;
       const key = produtoId || `avulso ${nome}`;
@@ -91,11 +123,21 @@ function abcCurve(context: Context, tipos: readonly string[], span: Span): Curva
   }
   const total = [...sold.values()].reduce((all, { cents }) => all + cents, 0);
   let before = 0;
-  return [...sold.values()].filter(({ cents }) => cents > 0).toSorted((a, b) => b.cents - a.cents).map(({ produtoId, nome, cents }) => {
-    const reached = (before / total) * 100;
-    before += cents;
-    return { produtoId, nome, valor: fromCents(cents), percentual: Math.round((cents / total) * 1000) / 10, classe: reached < A ? "A" : reached < B ? "B" : "C" };
-  }).slice(0, MOST_PRODUCTS);
+  return [...sold.values()]
+    .filter(({ cents }) => cents > 0)
+    .toSorted((a, b) => b.cents - a.cents)
+    .map(({ produtoId, nome, cents }) => {
+      const reached = (before / total) * 100;
+      before += cents;
+      return {
+        produtoId,
+        nome,
+        valor: fromCents(cents),
+        percentual: Math.round((cents / total) * 1000) / 10,
+        classe: reached < A ? "A" : reached < B ? "B" : "C",
+      };
+    })
+    .slice(0, MOST_PRODUCTS);
 }
 
 rule(PedidoToolsService.method.dashboardVendas, ({ mes = "", documento = "" }, context) => {
@@ -105,10 +147,25 @@ rule(PedidoToolsService.method.dashboardVendas, ({ mes = "", documento = "" }, c
   const meses = months.map((month) => {
     const span = spanOf(month);
     const returned = allReturned.filter(({ day }) => day.startsWith(month));
-    const porDocumento = tipos.map((tipo) => ({ documento: tipo, nome: documentType(tipo).plural, faturado: soldIn(context, [tipo], span, returned), pendente: totalOf(context, "PENDENTE", [tipo], span) }));
-    const joined = (of: "faturado" | "pendente") => ({ total: sum(porDocumento.map((entry) => entry[of].total)), quantidade: porDocumento.reduce((all, entry) => all + entry[of].quantidade, 0) });
+    const porDocumento = tipos.map((tipo) => ({
+      documento: tipo,
+      nome: documentType(tipo).plural,
+      faturado: soldIn(context, [tipo], span, returned),
+      pendente: totalOf(context, "PENDENTE", [tipo], span),
+    }));
+    const joined = (of: "faturado" | "pendente") => ({
+      total: sum(porDocumento.map((entry) => entry[of].total)),
+      quantidade: porDocumento.reduce((all, entry) => all + entry[of].quantidade, 0),
+    });
     const [year, number] = month.split("-");
-    return { anoMes: `${number}/${year}`, mes: month, faturado: joined("faturado"), pendente: joined("pendente"), cancelado: totalOf(context, "CANCELADO", tipos, span), porDocumento };
+    return {
+      anoMes: `${number}/${year}`,
+      mes: month,
+      faturado: joined("faturado"),
+      pendente: joined("pendente"),
+      cancelado: totalOf(context, "CANCELADO", tipos, span),
+      porDocumento,
+    };
   });
   // Months before the first sale say nothing about an average one.
   const first = meses.findIndex(({ faturado }) => faturado.total > 0);
@@ -117,8 +174,15 @@ rule(PedidoToolsService.method.dashboardVendas, ({ mes = "", documento = "" }, c
   return {
     meses,
     curvaAbc: abcCurve(context, tipos, spanOf(mes ? readMonth(mes) : months.at(-1)!)),
-    mediaMensal: counted.length ? fromCents(Math.round(toCents(sum(counted.map(({ faturado }) => faturado.total))) / counted.length)) : 0,
-    hoje: soldIn(context, tipos, { from: new Date(start).toISOString(), to: new Date(end).toISOString() }, allReturned.filter(({ day }) => day === dayOf(new Date(start)))),
+    mediaMensal: counted.length
+      ? fromCents(Math.round(toCents(sum(counted.map(({ faturado }) => faturado.total))) / counted.length))
+      : 0,
+    hoje: soldIn(
+      context,
+      tipos,
+      { from: new Date(start).toISOString(), to: new Date(end).toISOString() },
+      allReturned.filter(({ day }) => day === dayOf(new Date(start))),
+    ),
   };
 });
 
@@ -133,11 +197,30 @@ rule(PedidoToolsService.method.dashboardGrupo, ({ mes = "" }, context) => {
     const tipos = soldTypes(own);
     const closed = soldIn(own, tipos, span);
     const [open, cancelled] = ["PENDENTE", "CANCELADO"].map((situacao) => totalOf(own, situacao, tipos, span));
-    return [{ orgId, nome: org.orgCodinome || org.name, faturado: closed.total, pendente: open.total, cancelado: cancelled.total, quantidade: closed.quantidade }];
+    return [
+      {
+        orgId,
+        nome: org.orgCodinome || org.name,
+        faturado: closed.total,
+        pendente: open.total,
+        cancelado: cancelled.total,
+        quantidade: closed.quantidade,
+      },
+    ];
   });
   const all = (member: "faturado" | "pendente" | "cancelado") => sum(empresas.map((entry) => entry[member]));
   const quantidade = empresas.reduce((total, entry) => total + Number(entry.quantidade), 0);
-  return { mes: month, empresas, total: { nome: "Total", faturado: all("faturado"), pendente: all("pendente"), cancelado: all("cancelado"), quantidade } };
+  return {
+    mes: month,
+    empresas,
+    total: {
+      nome: "Total",
+      faturado: all("faturado"),
+      pendente: all("pendente"),
+      cancelado: all("cancelado"),
+      quantidade,
+    },
+  };
 });
 
 rule(PedidoToolsService.method.dashboardOrcamentos, ({ from, to, vendedorId }, context) => {
@@ -159,37 +242,63 @@ rule(PedidoToolsService.method.dashboardOrcamentos, ({ from, to, vendedorId }, c
     period.converted++;
     period.convertedCents += toCents(valorTotal);
   }
-  const periodos = [...periods].map(([month, { quotes: orcamentos, cents, converted: convertidos, convertedCents }]) =>
-    ({ periodo: month.split("-").reverse().join("/"), orcamentos, valor: fromCents(cents), convertidos, valorConvertido: fromCents(convertedCents) }));
+  const periodos = [...periods].map(
+    ([month, { quotes: orcamentos, cents, converted: convertidos, convertedCents }]) => ({
+      periodo: month.split("-").reverse().join("/"),
+      orcamentos,
+      valor: fromCents(cents),
+      convertidos,
+      valorConvertido: fromCents(convertedCents),
+    }),
+  );
   return { periodos };
 });
 
-rule(PedidoToolsService.method.resumoVendasPorVendedor, ({ sellerIds = [], faixas = [], types = [], base }, context) => {
-  const tipo = types.length ? visibleTypes(context, types) : soldTypes(context);
-  const isByWriting = base === "BASE_APURACAO_CRIACAO";
-  const ranges = faixas.map(({ chave, inicio, fim }) => {
-    const span = { from: new Date(inicio || 0).toISOString(), to: new Date(fim || Date.now()).toISOString() };
-    return { chave, span, returned: returnedIn(context, span) };
-  });
-  return {
-    totais: sellerIds.flatMap((sellerId) =>
-      ranges.map(({ chave, span, returned }) => {
-        const query = {
-          match: { "vendedor.id": sellerId, situacao: isByWriting ? ["PENDENTE", "FECHADO"] : ["FECHADO"], tipo },
-          conditions: within(isByWriting ? "createdAt" : "dataHoraFechamento", span),
-        };
-        const back = worthOf(returned.filter(({ vendedorId }) => vendedorId === sellerId), tipo);
-        return { sellerId, chave, valor: fromCents(toCents(orders(context).sum("valorTotal", query)) - back), quantidade: orders(context).count(query) };
-      })),
-  };
-});
+rule(
+  PedidoToolsService.method.resumoVendasPorVendedor,
+  ({ sellerIds = [], faixas = [], types = [], base }, context) => {
+    const tipo = types.length ? visibleTypes(context, types) : soldTypes(context);
+    const isByWriting = base === "BASE_APURACAO_CRIACAO";
+    const ranges = faixas.map(({ chave, inicio, fim }) => {
+      const span = { from: new Date(inicio || 0).toISOString(), to: new Date(fim || Date.now()).toISOString() };
+      return { chave, span, returned: returnedIn(context, span) };
+    });
+    return {
+      totais: sellerIds.flatMap((sellerId) =>
+        ranges.map(({ chave, span, returned }) => {
+          const query = {
+            match: { "vendedor.id": sellerId, situacao: isByWriting ? ["PENDENTE", "FECHADO"] : ["FECHADO"], tipo },
+            conditions: within(isByWriting ? "createdAt" : "dataHoraFechamento", span),
+          };
+          const back = worthOf(
+            returned.filter(({ vendedorId }) => vendedorId === sellerId),
+            tipo,
+          );
+          return {
+            sellerId,
+            chave,
+            valor: fromCents(toCents(orders(context).sum("valorTotal", query)) - back),
+            quantidade: orders(context).count(query),
+          };
+        }),
+      ),
+    };
+  },
+);
 
 rule(PedidoToolsService.method.salesAttribution, ({ dateFrom = "", dateTo = "", utmSource = "" }, context) => {
-  const span = { from: new Date(`${dateFrom || dayOf(new Date(Date.now() - 30 * 86_400_000))}T00:00:00`), to: new Date(`${dateTo || dayOf(new Date())}T23:59:59.999`) };
-  if (Number.isNaN(+span.from) || Number.isNaN(+span.to)) throw invalid("Informe as datas como 2026-03-31.", "dateFrom");
+  const span = {
+    from: new Date(`${dateFrom || dayOf(new Date(Date.now() - 30 * 86_400_000))}T00:00:00`),
+    to: new Date(`${dateTo || dayOf(new Date())}T23:59:59.999`),
+  };
+  if (Number.isNaN(+span.from) || Number.isNaN(+span.to))
+    throw invalid("Informe as datas como 2026-03-31.", "dateFrom");
   const tipos = soldTypes(context);
   const period = { from: span.from.toISOString(), to: span.to.toISOString() };
-  const [byType, byDay] = [new Map<string, { orders: number; cents: number }>(), new Map<string, { orders: number; cents: number }>()];
+  const [byType, byDay] = [
+    new Map<string, { orders: number; cents: number }>(),
+    new Map<string, { orders: number; cents: number }>(),
+  ];
   const add = (map: typeof byType, key: string, value: Decimal) => {
     const entry = map.get(key) ?? { orders: 0, cents: 0 };
     map.set(key, { orders: entry.orders + 1, cents: entry.cents + toCents(value) });
@@ -201,7 +310,8 @@ rule(PedidoToolsService.method.salesAttribution, ({ dateFrom = "", dateTo = "", 
   });
   for (const order of sales) {
     add(byDay, dayOf(order.dataHoraFechamento!), order.valorTotal);
-    for (const payment of (order.pagamentos ?? []).filter(isEffective)) add(byType, payment.tipoPagamento ?? "", fromCents(keptCents(order, payment)));
+    for (const payment of (order.pagamentos ?? []).filter(isEffective))
+      add(byType, payment.tipoPagamento ?? "", fromCents(keptCents(order, payment)));
   }
   for (const { day, tipo, cents, utmSource: source } of returnedIn(context, period)) {
     if (utmSource && source !== utmSource) continue;
@@ -209,7 +319,13 @@ rule(PedidoToolsService.method.salesAttribution, ({ dateFrom = "", dateTo = "", 
     if (tipos.includes(tipo)) byDay.set(day, { orders: count, cents: sold - cents });
   }
   return {
-    byPaymentType: [...byType].map(([paymentType, { orders: count, cents }]) => ({ paymentType, orders: count, value: fromCents(cents) })),
-    byDay: [...byDay].toSorted(([a], [b]) => a.localeCompare(b)).map(([date, { orders: count, cents }]) => ({ date, orders: count, revenue: fromCents(cents) })),
+    byPaymentType: [...byType].map(([paymentType, { orders: count, cents }]) => ({
+      paymentType,
+      orders: count,
+      value: fromCents(cents),
+    })),
+    byDay: [...byDay]
+      .toSorted(([a], [b]) => a.localeCompare(b))
+      .map(([date, { orders: count, cents }]) => ({ date, orders: count, revenue: fromCents(cents) })),
   };
 });

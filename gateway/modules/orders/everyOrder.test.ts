@@ -41,24 +41,45 @@ function actions(context: Context, roll: (sides: number) => number): (() => unkn
   };
   const post = <T>(path: string, body: object, verb = "POST") => shop.call<T>(context, verb, path, body);
   const open = () => pick(titles.list({ match: { situacao: "PENDENTE" } }));
-  const own = () => pick(titles.list({ match: { situacao: "PENDENTE" } }).filter(({ tipoPagamento }) => tipoPagamento !== "CARTAO CREDITO"));
+  const own = () =>
+    pick(
+      titles
+        .list({ match: { situacao: "PENDENTE" } })
+        .filter(({ tipoPagamento }) => tipoPagamento !== "CARTAO CREDITO"),
+    );
   const pessoa = { id: "rita", nome: "Rita Prado" };
   const sell = async () => {
     const extra = { descontoValor: roll(300) / 100, acrescimoValor: roll(500) / 100, valorFrete: pick([0, 12.9]) };
-    const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos", { pedido: { tipo: "ped", pessoa, produtos: [{ produtoId: "vaso", quantidade: 1 + roll(4) }], ...extra } });
+    const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos", {
+      pedido: { tipo: "ped", pessoa, produtos: [{ produtoId: "vaso", quantidade: 1 + roll(4) }], ...extra },
+    });
     // Often a part is paid at once, or with what came back earlier.
     const [letter] = context.records(CartaCreditoSchema).list({ match: { situacao: "ABERTA" } });
-    const first = pick([{ valorPago: 0 }, { formaPagamentoId: "cash", valorPago: 10 }, { formaPagamentoId: "card", valorPago: 20.55 }, { formaPagamentoId: "letter", cartaCreditoId: letter?.id, valorPago: Math.min(30, letter?.saldo ?? 0) }]);
-    const rest = { formaPagamentoId: pick(["credit", "credit", "boleto", "card", "cash"]), valorPago: round(pedido.valorTotal! - first.valorPago), numeroParcelas: 1 + roll(3) };
+    const first = pick([
+      { valorPago: 0 },
+      { formaPagamentoId: "cash", valorPago: 10 },
+      { formaPagamentoId: "card", valorPago: 20.55 },
+      { formaPagamentoId: "letter", cartaCreditoId: letter?.id, valorPago: Math.min(30, letter?.saldo ?? 0) },
+    ]);
+    const rest = {
+      formaPagamentoId: pick(["credit", "credit", "boleto", "card", "cash"]),
+      valorPago: round(pedido.valorTotal! - first.valorPago),
+      numeroParcelas: 1 + roll(3),
+    };
     await post(`/pedidos/${pedido.id}/payments`, { payments: [first, rest].filter(({ valorPago }) => valorPago) });
   };
-  const late = ({ id = "", ...title }: ContasJson) => titles.update(id, { ...title, vencimento: new Date(Date.now() - 50 * 86_400_000).toISOString() });
+  const late = ({ id = "", ...title }: ContasJson) =>
+    titles.update(id, { ...title, vencimento: new Date(Date.now() - 50 * 86_400_000).toISOString() });
   return [
-    sell, sell,
+    sell,
+    sell,
     () => bookPayment(context, open().id!, { formaPagamentoId: "cash" }),
     () => {
       const { id = "", valorAberto = 0, tipoPagamento } = open();
-      bookPayment(context, id, { formaPagamentoId: tipoPagamento === "CARTAO CREDITO" ? "cash" : pick(["cash", "card"]), valor: round((valorAberto * (1 + roll(9))) / 10) });
+      bookPayment(context, id, {
+        formaPagamentoId: tipoPagamento === "CARTAO CREDITO" ? "cash" : pick(["cash", "card"]),
+        valor: round((valorAberto * (1 + roll(9))) / 10),
+      });
     },
     () => bookPayment(context, own().id!, { formaPagamentoId: "card" }),
     () => late(open()),
@@ -68,23 +89,41 @@ function actions(context: Context, roll: (sides: number) => number): (() => unkn
     },
     () => {
       const { id, valor = 0 } = own();
-      return post(`/contas/${id}`, { id, contas: { valor: round(valor - roll(500) / 100) }, updateMask: { paths: ["valor"] } }, "PUT");
+      return post(
+        `/contas/${id}`,
+        { id, contas: { valor: round(valor - roll(500) / 100) }, updateMask: { paths: ["valor"] } },
+        "PUT",
+      );
     },
     () => post("/contas/cancelar", { id: own().id, motivo: "Cliente não vai pagar mais" }),
     () => post("/contas/mescla", { ids: [own().id, own().id] }),
-    () => post("/contas/mescla", { ids: [own().id, own().id], parcelas: 1 + roll(3), vencimento: new Date().toISOString(), valor: pick([0, 0, 55.5]) }),
+    () =>
+      post("/contas/mescla", {
+        ids: [own().id, own().id],
+        parcelas: 1 + roll(3),
+        vencimento: new Date().toISOString(),
+        valor: pick([0, 0, 55.5]),
+      }),
     () => post(`/contas/${own().id}`, {}, "DELETE"),
     () => post(`/contas/${own().id}/boleto`, { formaPagamentoId: "boleto" }),
     () => post(`/pedidos/${pick(orders(context).list()).id}/cancel`, { reason: "Desistência" }),
     async () => {
       const { id: pedidoId, produtos } = pick(orders(context).list());
-      const { devolucao } = await post<{ devolucao: { id: string } }>("/devolucao/gera-from-pedido", { pedidoId, itens: [{ vendaItemId: produtos![0]!.id, quantidade: 1 }] });
-      await post(`/devolucao/${devolucao.id}/finaliza`, pick([{ gerarCartaCredito: true }, { devolverDinheiro: true }]));
+      const { devolucao } = await post<{ devolucao: { id: string } }>("/devolucao/gera-from-pedido", {
+        pedidoId,
+        itens: [{ vendaItemId: produtos![0]!.id, quantidade: 1 }],
+      });
+      await post(
+        `/devolucao/${devolucao.id}/finaliza`,
+        pick([{ gerarCartaCredito: true }, { devolverDinheiro: true }]),
+      );
       if (!roll(4)) await post(`/devolucao/${devolucao.id}/cancela`, { motivo: "Engano" });
     },
     () => post("/cartas-credito", { cartaCredito: { pessoa, valor: 30, formaPagamentoId: "cash" } }),
     () => {
-      const { id: cartaCreditoId, saldo = 0 } = pick(context.records(CartaCreditoSchema).list({ match: { situacao: "ABERTA" } }));
+      const { id: cartaCreditoId, saldo = 0 } = pick(
+        context.records(CartaCreditoSchema).list({ match: { situacao: "ABERTA" } }),
+      );
       const { id = "", divida = 0 } = open();
       bookPayment(context, id, { formaPagamentoId: "letter", cartaCreditoId, valor: Math.min(saldo, divida) });
     },
@@ -95,7 +134,10 @@ it.each(companies)("income by either regime is the money that came in, and nothi
   const context = shop.as(`${id}.admin`);
   const methods = context.records(PaymentMethodSchema);
   methods.create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
-  methods.create({ nome: "Crediário", tipoPagamento: "CREDIARIO", lancarContasReceber: true, juros: 1, multa: 2 }, "credit");
+  methods.create(
+    { nome: "Crediário", tipoPagamento: "CREDIARIO", lancarContasReceber: true, juros: 1, multa: 2 },
+    "credit",
+  );
   methods.create({ nome: "Boleto", tipoPagamento: "BOLETO", lancarContasReceber: true }, "boleto");
   methods.create({ nome: "Cartão", tipoPagamento: "CARTAO CREDITO", lancarContasReceber: true, taxaAdm: 3 }, "card");
   methods.create({ nome: "Carta de crédito", tipoPagamento: "CARTA CREDITO" }, "letter");
@@ -111,15 +153,36 @@ it.each(companies)("income by either regime is the money that came in, and nothi
       if (!(error instanceof Refusal)) throw error;
     }
   }
-  for (const title of context.records(ContasSchema).list({ match: { situacao: "PENDENTE" } })) bookPayment(context, title.id!, { formaPagamentoId: "cash" });
+  for (const title of context.records(ContasSchema).list({ match: { situacao: "PENDENTE" } }))
+    bookPayment(context, title.id!, { formaPagamentoId: "cash" });
 
-  const moved = (isMeant: (movement: MovimentoCaixaJson) => boolean) => sum(context.records(MovimentoCaixaSchema).list().filter(isMeant).map(({ valor }) => valor));
+  const moved = (isMeant: (movement: MovimentoCaixaJson) => boolean) =>
+    sum(
+      context
+        .records(MovimentoCaixaSchema)
+        .list()
+        .filter(isMeant)
+        .map(({ valor }) => valor),
+    );
   const result = async (regime: string) => {
-    const conditions = [{ fieldName: "periodo", operator: "GTE", value: "2020-01-01" }, { fieldName: "periodo", operator: "LTE", value: "2100-01-01" }, { fieldName: "regime", value: regime }];
-    return (await shop.call<{ dre: DreJson }>(context, "POST", "/financial/report", { reportType: "REPORT_TYPE_DRE", filter: { conditions } })).dre.result;
+    const conditions = [
+      { fieldName: "periodo", operator: "GTE", value: "2020-01-01" },
+      { fieldName: "periodo", operator: "LTE", value: "2100-01-01" },
+      { fieldName: "regime", value: regime },
+    ];
+    return (
+      await shop.call<{ dre: DreJson }>(context, "POST", "/financial/report", {
+        reportType: "REPORT_TYPE_DRE",
+        filter: { conditions },
+      })
+    ).dre.result;
   };
   const cash = moved(({ tipoPagamento }) => tipoPagamento === "DINHEIRO");
   expect(toCents(cash)).toBeGreaterThan(0);
-  expect([await result("COMPETENCIA"), await result("CAIXA"), moved(({ tipoPagamento }) => tipoPagamento !== "DINHEIRO")]).toEqual([cash, cash, 0]);
+  expect([
+    await result("COMPETENCIA"),
+    await result("CAIXA"),
+    moved(({ tipoPagamento }) => tipoPagamento !== "DINHEIRO"),
+  ]).toEqual([cash, cash, 0]);
   expect(moneyFaults(context)).toEqual([]);
 });

@@ -19,11 +19,18 @@ import { demandRight, ofType, orders } from "./shared/orders.ts";
 
 const metadataColumns: TableColumn<FileLine>[] = [
   { key: "userName", caption: "Cadastrado por", read: ({ order }) => order.userName },
-  { key: "updatedAt", caption: "Alterado em", read: ({ order }) => formatDatetime(order.updatedAt, "DD/MM/YYYY HH:mm") },
+  {
+    key: "updatedAt",
+    caption: "Alterado em",
+    read: ({ order }) => formatDatetime(order.updatedAt, "DD/MM/YYYY HH:mm"),
+  },
 ];
 
 /** Nobody's business outside the company, or of no use there. Prescriptions stay in the house. */
-function forFile({ events: _1, alteracoes: _2, webhooks: _3, otica: _9, os, ...order }: PedidoJson, withMetadata: boolean): PedidoJson {
+function forFile(
+  { events: _1, alteracoes: _2, webhooks: _3, otica: _9, os, ...order }: PedidoJson,
+  withMetadata: boolean,
+): PedidoJson {
   const { userId: _4, userName: _5, updatedAt: _6, revisao: _7, ...plain } = order;
   const { garantidorSenha: _8, ...safe } = os ?? {};
   return { ...(withMetadata ? order : plain), ...(os && { os: safe }) };
@@ -33,12 +40,23 @@ rule(PedidoToolsService.method.export, ({ format, filter = {}, type = "ped", inc
   if (!isDocumentType(type)) throw invalid("Tipo de documento não informado", "type");
   const conditions = [...(ofType(context, type).conditions ?? []), ...(filter.conditions ?? [])];
   // The whole selection, whatever page of it a list shows.
-  const found = orders(context).list({ ...filter, conditions, orderBy: [{ fieldName: "createdAt" }], limit: 0, page: 0, skip: 0 });
+  const found = orders(context).list({
+    ...filter,
+    conditions,
+    orderBy: [{ fieldName: "createdAt" }],
+    limit: 0,
+    page: 0,
+    skip: 0,
+  });
   const isTable = format !== "EXPORT_FORMAT_JSON";
   return {
     export: exportTable(format, {
       name: documentType(type).plural,
-      columns: [...fileColumns, ...(type === CONTRACT ? contractColumns : []), ...(includeMetadata ? metadataColumns : [])],
+      columns: [
+        ...fileColumns,
+        ...(type === CONTRACT ? contractColumns : []),
+        ...(includeMetadata ? metadataColumns : []),
+      ],
       records: isTable ? found.flatMap(linesOf) : [],
       whole: isTable ? [] : found.map((order) => forFile(order, includeMetadata)),
     }),
@@ -48,46 +66,61 @@ rule(PedidoToolsService.method.export, ({ format, filter = {}, type = "ped", inc
 const IN_PART = 100;
 
 const reportOf = (title: string, taken: Taken<PedidoJson>): string => {
-  const rows = taken.refused.map(({ line, record, message }) => `<tr><td>${line}</td><td>${escapeHtml(String(record.numero ?? ""))}</td><td>${escapeHtml(record.pessoa?.nome ?? "")}</td><td>${escapeHtml(message)}</td></tr>`);
+  const rows = taken.refused.map(
+    ({ line, record, message }) =>
+      `<tr><td>${line}</td><td>${escapeHtml(String(record.numero ?? ""))}</td><td>${escapeHtml(record.pessoa?.nome ?? "")}</td><td>${escapeHtml(message)}</td></tr>`,
+  );
   const counts = `<p>${taken.created} incluído(s), ${taken.updated} atualizado(s), ${taken.refused.length} falha(s)${taken.unchanged ? `, ${taken.unchanged} já finalizado(s) e sem mudança` : ""}.</p>`;
-  const table = rows.length ? `<table border="1" cellpadding="6" style="border-collapse:collapse"><tr><th>Linha</th><th>Número</th><th>Cliente</th><th>Por que não entrou</th></tr>${rows.join("")}</table>` : "";
+  const table = rows.length
+    ? `<table border="1" cellpadding="6" style="border-collapse:collapse"><tr><th>Linha</th><th>Número</th><th>Cliente</th><th>Por que não entrou</th></tr>${rows.join("")}</table>`
+    : "";
   return `<div style="font-family:sans-serif"><h1>${escapeHtml(title)}</h1>${counts}${table}</div>`;
 };
 
-rule(PedidoToolsService.method.import, async ({ data = "", fileName = "", tipo = "ped", validateOnly = false, ...options }, context) => {
-  if (!isDocumentType(tipo)) throw invalid("Tipo de documento não informado", "tipo");
-  demandRight(context, { tipo }, "cria");
-  if (options.updateIfExists) demandRight(context, { tipo }, "altera");
-  // A file says what everything has cost.
-  if (options.importPedido) context.demand(PRICE_RIGHT);
-  // Money of earlier days is booked by those who may do so by hand.
-  if (options.lancaCaixa) context.demand("financeiro.movimento_caixa.cria");
-  if (options.importConta) context.demand("financeiro.contas_receber.cria");
-  const lines = readOrders(data, tipo);
-  if (!lines.length) throw invalid("O arquivo não tem documentos para importar.", "data");
-  const past = { till: Boolean(options.lancaCaixa), titles: Boolean(options.importConta) };
-  const taken: Taken<PedidoJson> = { created: 0, updated: 0, unchanged: 0, refused: [] };
-  for (let start = 0; start < lines.length; start += IN_PART) {
-    const part = takeLines(
-      context,
-      lines.slice(start, start + IN_PART),
-      (file, problems) => {
-        if (problems.length) return undefined;
-        // What a refused document has brought along goes with it.
-        return context.transaction(() =>
-          importOrder(context, file, { ...options, tipo, fileName }, (own, order, payment) => {
-            if (past.till || past.titles) post(own, order, payment, methodOf(own, payment.formaPagamentoId), past);
-          }));
+rule(
+  PedidoToolsService.method.import,
+  async ({ data = "", fileName = "", tipo = "ped", validateOnly = false, ...options }, context) => {
+    if (!isDocumentType(tipo)) throw invalid("Tipo de documento não informado", "tipo");
+    demandRight(context, { tipo }, "cria");
+    if (options.updateIfExists) demandRight(context, { tipo }, "altera");
+    // A file says what everything has cost.
+    if (options.importPedido) context.demand(PRICE_RIGHT);
+    // Money of earlier days is booked by those who may do so by hand.
+    if (options.lancaCaixa) context.demand("financeiro.movimento_caixa.cria");
+    if (options.importConta) context.demand("financeiro.contas_receber.cria");
+    const lines = readOrders(data, tipo);
+    if (!lines.length) throw invalid("O arquivo não tem documentos para importar.", "data");
+    const past = { till: Boolean(options.lancaCaixa), titles: Boolean(options.importConta) };
+    const taken: Taken<PedidoJson> = { created: 0, updated: 0, unchanged: 0, refused: [] };
+    for (let start = 0; start < lines.length; start += IN_PART) {
+      const part = takeLines(
+        context,
+        lines.slice(start, start + IN_PART),
+        (file, problems) => {
+          if (problems.length) return undefined;
+          // What a refused document has brought along goes with it.
+          return context.transaction(() =>
+            importOrder(context, file, { ...options, tipo, fileName }, (own, order, payment) => {
+              if (past.till || past.titles) post(own, order, payment, methodOf(own, payment.formaPagamentoId), past);
+            }),
+          );
+        },
+        { validateOnly },
+      );
+      taken.created += part.created;
+      taken.updated += part.updated;
+      taken.unchanged += part.unchanged;
+      taken.refused.push(...part.refused);
+      // Others work on while a long file comes in.
+      await new Promise((resolve) => setImmediate(resolve));
+    }
+    const title = `${validateOnly ? "Conferência" : "Importação"} de ${fileName || "arquivo"}`;
+    return {
+      report: {
+        success: taken.created + taken.updated,
+        failed: taken.refused.length,
+        htmlReport: reportOf(title, taken),
       },
-      { validateOnly },
-    );
-    taken.created += part.created;
-    taken.updated += part.updated;
-    taken.unchanged += part.unchanged;
-    taken.refused.push(...part.refused);
-    // Others work on while a long file comes in.
-    await new Promise((resolve) => setImmediate(resolve));
-  }
-  const title = `${validateOnly ? "Conferência" : "Importação"} de ${fileName || "arquivo"}`;
-  return { report: { success: taken.created + taken.updated, failed: taken.refused.length, htmlReport: reportOf(title, taken) } };
-});
+    };
+  },
+);

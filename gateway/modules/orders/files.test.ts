@@ -19,19 +19,35 @@ let old: Context;
 let fresh: Context;
 
 beforeAll(async () => {
-  shop = await makeWholeCompanies([{ id: "antiga", name: "Antiga" }, { id: "nova", name: "Nova" }]);
+  shop = await makeWholeCompanies([
+    { id: "antiga", name: "Antiga" },
+    { id: "nova", name: "Nova" },
+  ]);
   [old, fresh] = [shop.as("antiga.admin"), shop.as("nova.admin")];
-  old.records(ProdutoSchema).create({ nome: "Café", codigoProduto: "C1", un: "UN", valorUnitario: 10, situacao: "ATIVO" }, "cafe");
+  old
+    .records(ProdutoSchema)
+    .create({ nome: "Café", codigoProduto: "C1", un: "UN", valorUnitario: 10, situacao: "ATIVO" }, "cafe");
   old.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
 });
 afterAll(() => shop.close());
 
 const take = async (data: string, more: object = {}): Promise<ImportReportJson> =>
-  (await shop.call<ImportResponseJson>(fresh, "POST", "/pedidos/importa", {
-    data, tipo: "ped", fileName: "vendas.csv", importPedido: true, importCliente: true, importVendedor: true, importProduto: true, importServico: true, ...more,
-  })).report!;
+  (
+    await shop.call<ImportResponseJson>(fresh, "POST", "/pedidos/importa", {
+      data,
+      tipo: "ped",
+      fileName: "vendas.csv",
+      importPedido: true,
+      importCliente: true,
+      importVendedor: true,
+      importProduto: true,
+      importServico: true,
+      ...more,
+    })
+  ).report!;
 const hand = async (format: string) => {
-  const file = (await shop.call<ExportOrdersResponseJson>(old, "POST", "/pedidos/export", { format, type: "ped" })).export!;
+  const file = (await shop.call<ExportOrdersResponseJson>(old, "POST", "/pedidos/export", { format, type: "ped" }))
+    .export!;
   return Buffer.from(file.fileContent!, "base64").toString("utf8");
 };
 
@@ -47,41 +63,81 @@ it("takes the good documents of a table, names the bad one, and takes none twice
   const report = await take(table);
   expect(report).toMatchObject({ success: 2, failed: 1 });
   expect(report.htmlReport).toMatch(/Lima.*ABERTO.*não existe/);
-  expect(orders(fresh).first({ match: { numero: 1 } })).toMatchObject({ valorTotal: 121, importado: true, pessoa: { nome: "Rita Prado", cpfCnpj: "52998224725" }, situacao: "PENDENTE" });
+  expect(orders(fresh).first({ match: { numero: 1 } })).toMatchObject({
+    valorTotal: 121,
+    importado: true,
+    pessoa: { nome: "Rita Prado", cpfCnpj: "52998224725" },
+    situacao: "PENDENTE",
+  });
   expect([fresh.records(PersonSchema).count(), fresh.records(ProdutoSchema).count()]).toEqual([1, 2]);
   expect(await take(table)).toMatchObject({ failed: 3 });
-  const stock = () => fresh.records(ProdutoSchema).list().map(({ quantidadeEstoqueTotal }) => Number(quantidadeEstoqueTotal ?? 0));
+  const stock = () =>
+    fresh
+      .records(ProdutoSchema)
+      .list()
+      .map(({ quantidadeEstoqueTotal }) => Number(quantidadeEstoqueTotal ?? 0));
   const before = stock();
   expect(await take(table, { updateIfExists: true })).toMatchObject({ success: 2 });
   expect([orders(fresh).count(), stock()]).toEqual([2, before]);
 });
 
-it.each(["EXPORT_FORMAT_CSV", "EXPORT_FORMAT_JSON"])("brings into another company what was handed out as %s, and moves money only where asked", async (format) => {
-  for (const { id = "" } of orders(fresh).list()) orders(fresh).remove(id);
-  for (const { id = "" } of orders(old).list()) orders(old).remove(id);
-  const { pedido } = await shop.call<{ pedido: { id: string; numero: number } }>(old, "POST", "/pedidos", { pedido: { tipo: "ped", pessoa: { nome: "Balcão" }, descontoValor: 1.5, obs: "Linha 1\nLinha \"2\"", produtos: [{ produtoId: "cafe", quantidade: 3 }] } });
-  await shop.call(old, "POST", `/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 28.5 }] });
-  const file = await hand(format);
-  const movements = () => fresh.records(MovimentoCaixaSchema).count();
-  const before = movements();
-  const refused = await take(file);
-  if (!fresh.records(PaymentMethodSchema).count()) expect(refused).toMatchObject({ failed: 1 });
-  expect(await take(file, { importFormasPagamento: true, updateIfExists: false })).toBeDefined();
-  expect(orders(fresh).first({ match: { numero: pedido.numero } })).toMatchObject({ situacao: "FECHADO", valorTotal: 28.5, valorTotalPago: 28.5, obs: "Linha 1\nLinha \"2\"" });
-  expect(movements()).toBe(before);
-  // The same file again, as it comes back with changes in other documents.
-  expect(await take(file, { updateIfExists: true })).toMatchObject({ htmlReport: expect.stringContaining("1 já finalizado") });
-  for (const { id = "" } of orders(fresh).list()) orders(fresh).remove(id);
-  await take(file, { importFormasPagamento: true, lancaCaixa: true });
-  expect(movements()).toBe(before + 1);
-});
+it.each(["EXPORT_FORMAT_CSV", "EXPORT_FORMAT_JSON"])(
+  "brings into another company what was handed out as %s, and moves money only where asked",
+  async (format) => {
+    for (const { id = "" } of orders(fresh).list()) orders(fresh).remove(id);
+    for (const { id = "" } of orders(old).list()) orders(old).remove(id);
+    const { pedido } = await shop.call<{ pedido: { id: string; numero: number } }>(old, "POST", "/pedidos", {
+      pedido: {
+        tipo: "ped",
+        pessoa: { nome: "Balcão" },
+        descontoValor: 1.5,
+        obs: 'Linha 1\nLinha "2"',
+        produtos: [{ produtoId: "cafe", quantidade: 3 }],
+      },
+    });
+    await shop.call(old, "POST", `/pedidos/${pedido.id}/payments`, {
+      payments: [{ formaPagamentoId: "cash", valorPago: 28.5 }],
+    });
+    const file = await hand(format);
+    const movements = () => fresh.records(MovimentoCaixaSchema).count();
+    const before = movements();
+    const refused = await take(file);
+    if (!fresh.records(PaymentMethodSchema).count()) expect(refused).toMatchObject({ failed: 1 });
+    expect(await take(file, { importFormasPagamento: true, updateIfExists: false })).toBeDefined();
+    expect(orders(fresh).first({ match: { numero: pedido.numero } })).toMatchObject({
+      situacao: "FECHADO",
+      valorTotal: 28.5,
+      valorTotalPago: 28.5,
+      obs: 'Linha 1\nLinha "2"',
+    });
+    expect(movements()).toBe(before);
+    // The same file again, as it comes back with changes in other documents.
+    expect(await take(file, { updateIfExists: true })).toMatchObject({
+      htmlReport: expect.stringContaining("1 já finalizado"),
+    });
+    for (const { id = "" } of orders(fresh).list()) orders(fresh).remove(id);
+    await take(file, { importFormasPagamento: true, lancaCaixa: true });
+    expect(movements()).toBe(before + 1);
+  },
+);
 
 it("dates what is owed for an imported sale on the day of that sale", async () => {
-  for (const { id = "" } of [...orders(old).list(), ...orders(fresh).list()]) for (const company of [old, fresh]) if (orders(company).find(id)) orders(company).remove(id);
-  old.records(PaymentMethodSchema).create({ nome: "Crediário", tipoPagamento: "CREDIARIO", lancarContasReceber: true }, "house");
-  const pessoa = { id: old.records(PersonSchema).create({ name: "Rita Prado", cpfCnpj: "52998224725" }).id, nome: "Rita Prado", cpfCnpj: "52998224725" };
-  const { pedido } = await shop.call<{ pedido: { id: string } }>(old, "POST", "/pedidos", { pedido: { tipo: "ped", pessoa, produtos: [{ produtoId: "cafe", quantidade: 3 }] } });
-  await shop.call(old, "POST", `/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId: "house", valorPago: 30 }] });
+  for (const { id = "" } of [...orders(old).list(), ...orders(fresh).list()])
+    for (const company of [old, fresh]) if (orders(company).find(id)) orders(company).remove(id);
+  old
+    .records(PaymentMethodSchema)
+    .create({ nome: "Crediário", tipoPagamento: "CREDIARIO", lancarContasReceber: true }, "house");
+  const pessoa = {
+    id: old.records(PersonSchema).create({ name: "Rita Prado", cpfCnpj: "52998224725" }).id,
+    nome: "Rita Prado",
+    cpfCnpj: "52998224725",
+  };
+  const { pedido } = await shop.call<{ pedido: { id: string } }>(old, "POST", "/pedidos", {
+    pedido: { tipo: "ped", pessoa, produtos: [{ produtoId: "cafe", quantidade: 3 }] },
+  });
+  await shop.call(old, "POST", `/pedidos/${pedido.id}/payments`, {
+    payments: [{ formaPagamentoId: "house", valorPago: 30 }],
+  });
   const file = (await hand("EXPORT_FORMAT_JSON")).replaceAll(new Date().toISOString().slice(0, 10), "2024-03-05");
   expect(await take(file, { importFormasPagamento: true, importConta: true })).toMatchObject({ success: 1 });
   const owed = () => fresh.records(ContasSchema).list();
@@ -96,7 +152,9 @@ it("takes contracts with their terms: what runs goes on, and what was over stays
   const soon = dayText(addDays(today(), 12));
   const rows = [
     "Número;Cliente;Serviço;Linha;Preço;Número do contrato;Recorrência;Contrato desde;Próximo ciclo",
-    `901;Rita Prado;Café;Serviço;310;A-1;Mensal;10/03/2025;${soon}`, "900;Rita Prado;Café;Serviço;290;A-1;Mensal;10/03/2025;10/04/2025", "902;Rita Prado;Café;Serviço;50;A-2;quinzenal;10/03/2025;",
+    `901;Rita Prado;Café;Serviço;310;A-1;Mensal;10/03/2025;${soon}`,
+    "900;Rita Prado;Café;Serviço;290;A-1;Mensal;10/03/2025;10/04/2025",
+    "902;Rita Prado;Café;Serviço;50;A-2;quinzenal;10/03/2025;",
     `903;Rita Prado;Café;Serviço;310;A-1;mensal;10/03/2025;${soon}`,
   ];
   const report = await take(rows.join("\n"), { tipo: "TIPO_CONTRACT" });
@@ -104,6 +162,13 @@ it("takes contracts with their terms: what runs goes on, and what was over stays
   expect(report.htmlReport).toMatch(/quinzenal.*já tem o contrato nº A-1/s);
   const terms = (numero: number) => orders(fresh).first({ match: { tipo: "TIPO_CONTRACT", numero } })!.contract!;
   expect([terms(901), terms(900)]).toMatchObject([
-    { number: "A-1", status: "CONTRACT_STATUS_ACTIVE", recurrenceType: "MONTHLY", fullPeriodTotal: 310, recurrenceDueDate: startOf(addDays(today(), 12)) }, { number: "A-1", status: "CONTRACT_STATUS_INACTIVE" },
+    {
+      number: "A-1",
+      status: "CONTRACT_STATUS_ACTIVE",
+      recurrenceType: "MONTHLY",
+      fullPeriodTotal: 310,
+      recurrenceDueDate: startOf(addDays(today(), 12)),
+    },
+    { number: "A-1", status: "CONTRACT_STATUS_INACTIVE" },
   ]);
 });

@@ -15,8 +15,13 @@ const DONE = "gateway.ImportedTitles";
 
 const findOwed = beside("titles of imported sales", (context) =>
   Array.from(orders(context).iterate({ match: { importado: true } }), ({ pagamentos = [] }) =>
-    pagamentos.flatMap((payment) => (payment.createdAt ? (payment.parcelas ?? []).map((part) => ({ origemId: titleKey(payment, part), at: payment.createdAt! })) : [])),
-  ).flat());
+    pagamentos.flatMap((payment) =>
+      payment.createdAt
+        ? (payment.parcelas ?? []).map((part) => ({ origemId: titleKey(payment, part), at: payment.createdAt! }))
+        : [],
+    ),
+  ).flat(),
+);
 
 export async function dateImported(context: Context): Promise<void> {
   const { store, orgId } = context;

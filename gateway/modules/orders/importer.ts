@@ -2,7 +2,12 @@
 import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import type { PedidoPagamentoJson, PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
-import { PedidoSchema, type PedidoJson, type PedidoPessoaJson, type PedidoVendedorJson } from "#schema/pedido/pedido_pb.js";
+import {
+  PedidoSchema,
+  type PedidoJson,
+  type PedidoPessoaJson,
+  type PedidoVendedorJson,
+} from "#schema/pedido/pedido_pb.js";
 import type { ImportRequestJson } from "#schema/pedido/tools_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -25,7 +30,17 @@ import { firstStage } from "./shared/stages.ts";
 
 export type ImportOptions = Pick<
   ImportRequestJson,
-  | "importPedido" | "updateIfExists" | "importCliente" | "importVendedor" | "importProduto" | "importServico" | "importFormasPagamento" | "importConta" | "baixaEstoque" | "lancaCaixa" | "overwriteExistingFields"
+  | "importPedido"
+  | "updateIfExists"
+  | "importCliente"
+  | "importVendedor"
+  | "importProduto"
+  | "importServico"
+  | "importFormasPagamento"
+  | "importConta"
+  | "baixaEstoque"
+  | "lancaCaixa"
+  | "overwriteExistingFields"
 > & { tipo: string; fileName: string };
 
 /** Books what an imported payment moves, where the user wants it. */
@@ -35,22 +50,42 @@ const isMissing = (value: unknown) => value == null || value === "" || value ===
 
 /** What the file knows goes into what is empty, and over the rest only where the user wants it. */
 const filledUp = <T extends object>(held: T, brought: Partial<T>, overwrite = false): T => {
-  const taken = Object.entries(brought).filter(([name, value]) => !isMissing(value) && (overwrite || isMissing(held[name as keyof T])));
-  return taken.every(([name, value]) => held[name as keyof T] === value) ? held : { ...held, ...Object.fromEntries(taken) };
+  const taken = Object.entries(brought).filter(
+    ([name, value]) => !isMissing(value) && (overwrite || isMissing(held[name as keyof T])),
+  );
+  return taken.every(([name, value]) => held[name as keyof T] === value)
+    ? held
+    : { ...held, ...Object.fromEntries(taken) };
 };
 
-function personFor(context: Context, { id, nome = "", cpfCnpj = "", telefone, email }: PedidoPessoaJson, role: PersonRole, { create, overwrite }: { create?: boolean; overwrite?: boolean }): PersonJson | undefined {
+function personFor(
+  context: Context,
+  { id, nome = "", cpfCnpj = "", telefone, email }: PedidoPessoaJson,
+  role: PersonRole,
+  { create, overwrite }: { create?: boolean; overwrite?: boolean },
+): PersonJson | undefined {
   const people = context.records(PersonSchema);
   const name = nome.trim();
-  const known = (id ? people.find(id) : undefined) ?? (cpfCnpj ? people.first({ match: { cpfCnpj } }) : name ? people.first({ match: { name } }) : undefined);
+  const known =
+    (id ? people.find(id) : undefined) ??
+    (cpfCnpj ? people.first({ match: { cpfCnpj } }) : name ? people.first({ match: { name } }) : undefined);
   if (!known) {
     if (!create || !name) return undefined;
     context.demand("cadastros.pessoa.cria");
-    return people.create({ name, cpfCnpj, tags: joinTags([role], []), contacts: telefone || email ? [{ id: "1", phone: telefone, email }] : [] });
+    return people.create({
+      name,
+      cpfCnpj,
+      tags: joinTags([role], []),
+      contacts: telefone || email ? [{ id: "1", phone: telefone, email }] : [],
+    });
   }
   const [contact = {}, ...others] = known.contacts ?? [];
   const filled = filledUp(contact, { phone: telefone, email }, overwrite);
-  const next = { ...known, ...(filled !== contact && { contacts: [{ ...filled, id: filled.id || "1" }, ...others] }), ...(!hasRole(known, role) && { tags: [...joinTags([role], []), ...(known.tags ?? [])] }) };
+  const next = {
+    ...known,
+    ...(filled !== contact && { contacts: [{ ...filled, id: filled.id || "1" }, ...others] }),
+    ...(!hasRole(known, role) && { tags: [...joinTags([role], []), ...(known.tags ?? [])] }),
+  };
   const isSame = filled === contact && hasRole(known, role);
   if (isSame || !create || !context.can("cadastros.pessoa.altera")) return known;
   return people.update(known.id!, next);
@@ -58,7 +93,10 @@ function personFor(context: Context, { id, nome = "", cpfCnpj = "", telefone, em
 
 function customerFor(context: Context, pessoa: PedidoPessoaJson = {}, options: ImportOptions): PedidoPessoaJson {
   if (!pessoa.nome && !pessoa.id && !pessoa.cpfCnpj) return {};
-  const person = personFor(context, pessoa, "customer", { create: options.importCliente, overwrite: options.overwriteExistingFields });
+  const person = personFor(context, pessoa, "customer", {
+    create: options.importCliente,
+    overwrite: options.overwriteExistingFields,
+  });
   if (!person) return { ...pessoa, id: "", avulso: true };
   // The address to which it went stands in the document.
   const { id: _1, ...own } = Object.fromEntries(Object.entries(pessoa).filter(([, value]) => !isMissing(value)));
@@ -71,45 +109,100 @@ function sellerFor(context: Context, vendedor: PedidoVendedorJson = {}, options:
   return person ? { id: person.id, nome: person.name } : { nome: vendedor.nome };
 }
 
-function productFor(context: Context, order: PedidoJson, line: PedidoProdutoJson, options: ImportOptions): PedidoProdutoJson {
+function productFor(
+  context: Context,
+  order: PedidoJson,
+  line: PedidoProdutoJson,
+  options: ImportOptions,
+): PedidoProdutoJson {
   const products = context.records(ProdutoSchema);
   const { codigo = "", nome = "" } = line;
   const price = { un: line.un, valorUnitario: line.valorUnitario };
-  let product = (line.produtoId ? products.find(line.produtoId) : undefined) ?? (codigo ? products.first({ match: { codigoProduto: codigo } }) : undefined) ?? (nome ? products.first({ match: { nome } }) : undefined);
+  let product =
+    (line.produtoId ? products.find(line.produtoId) : undefined) ??
+    (codigo ? products.first({ match: { codigoProduto: codigo } }) : undefined) ??
+    (nome ? products.first({ match: { nome } }) : undefined);
   if (!product && options.importProduto && nome) {
     context.demand("estoque.produto.cria");
     product = products.create({ nome, codigoProduto: codigo, situacao: "ATIVO", ...price });
-  } else if (product && options.importProduto && options.overwriteExistingFields && context.can("estoque.produto.altera")) {
+  } else if (
+    product &&
+    options.importProduto &&
+    options.overwriteExistingFields &&
+    context.can("estoque.produto.altera")
+  ) {
     const next = filledUp(product, price, true);
     if (next !== product) product = products.update(product.id!, next);
   }
-  const own = { ...line, produtoId: product?.id ?? "", variationProductId: "", serial: undefined, batch: undefined, stockDecreaseApplied: false, skipStockDecrease: !options.baixaEstoque };
+  const own = {
+    ...line,
+    produtoId: product?.id ?? "",
+    variationProductId: "",
+    serial: undefined,
+    batch: undefined,
+    stockDecreaseApplied: false,
+    skipStockDecrease: !options.baixaEstoque,
+  };
   // What was paid then is no discount on today's price.
-  const settled = product ? { ...productLine(context, order, own), skipStockDecrease: own.skipStockDecrease } : { ...own, pedidoId: order.id, custoUnitario: 0 };
-  return { ...settled, valorUnitario: line.valorUnitario, valorUnitarioOriginal: line.valorUnitario, precoManual: true, diferencaValorVenda: 0 };
+  const settled = product
+    ? { ...productLine(context, order, own), skipStockDecrease: own.skipStockDecrease }
+    : { ...own, pedidoId: order.id, custoUnitario: 0 };
+  return {
+    ...settled,
+    valorUnitario: line.valorUnitario,
+    valorUnitarioOriginal: line.valorUnitario,
+    precoManual: true,
+    diferencaValorVenda: 0,
+  };
 }
 
-function serviceFor(context: Context, order: PedidoJson, line: PedidoServicoJson, options: ImportOptions): PedidoServicoJson {
+function serviceFor(
+  context: Context,
+  order: PedidoJson,
+  line: PedidoServicoJson,
+  options: ImportOptions,
+): PedidoServicoJson {
   const services = context.records(ServicoSchema);
   const { codigo = "", servicoNome: nome = "" } = line;
-  let service = (line.servicoId ? services.find(line.servicoId) : undefined) ?? (codigo ? services.first({ match: { codigo } }) : undefined) ?? (nome ? services.first({ match: { nome } }) : undefined);
+  let service =
+    (line.servicoId ? services.find(line.servicoId) : undefined) ??
+    (codigo ? services.first({ match: { codigo } }) : undefined) ??
+    (nome ? services.first({ match: { nome } }) : undefined);
   if (!service && options.importServico && nome) {
     context.demand("cadastros.servico.cria");
     service = services.create({ nome, codigo, situacao: "ATIVO", un: line.un, valorUnitario: line.valorUnitario });
   }
-  return { ...serviceLine(context, order, { ...line, servicoId: service?.id ?? "" }), valorUnitario: line.valorUnitario, valorUnitarioOriginal: line.valorUnitario, precoManual: true };
+  return {
+    ...serviceLine(context, order, { ...line, servicoId: service?.id ?? "" }),
+    valorUnitario: line.valorUnitario,
+    valorUnitarioOriginal: line.valorUnitario,
+    precoManual: true,
+  };
 }
 
-function methodFor(context: Context, { formaPagamentoId, formaPagamentoNome: nome = "", tipoPagamento = "" }: PedidoPagamentoJson, options: ImportOptions): PaymentMethodJson {
+function methodFor(
+  context: Context,
+  { formaPagamentoId, formaPagamentoNome: nome = "", tipoPagamento = "" }: PedidoPagamentoJson,
+  options: ImportOptions,
+): PaymentMethodJson {
   const methods = context.records(PaymentMethodSchema);
   const known = (formaPagamentoId ? methods.find(formaPagamentoId) : undefined) ?? methods.first({ match: { nome } });
   if (known) return known;
   if (!options.importFormasPagamento || !nome) throw invalid(`A forma de pagamento "${nome}" não está no cadastro.`);
   context.demand("cadastros.formapagamento.cria");
-  return methods.create({ nome, tipoPagamento: tipoPagamento || "DINHEIRO", lancarContasReceber: isOnCredit(tipoPagamento) });
+  return methods.create({
+    nome,
+    tipoPagamento: tipoPagamento || "DINHEIRO",
+    lancarContasReceber: isOnCredit(tipoPagamento),
+  });
 }
 
-function paymentFor(context: Context, order: PedidoJson, payment: PedidoPagamentoJson, options: ImportOptions): PedidoPagamentoJson {
+function paymentFor(
+  context: Context,
+  order: PedidoJson,
+  payment: PedidoPagamentoJson,
+  options: ImportOptions,
+): PedidoPagamentoJson {
   const method = methodFor(context, payment, options);
   const createdAt = payment.createdAt ?? order.dataHoraFechamento ?? order.createdAt;
   const valor = payment.valorPago;
@@ -133,18 +226,31 @@ const lineId = (kind: string, index: number) => `importado-${kind}-${index + 1}`
 
 const withLines = (context: Context, order: PedidoJson, file: PedidoJson, options: ImportOptions): PedidoJson => ({
   ...order,
-  produtos: numbered((file.produtos ?? []).map((line, index) => productFor(context, order, { ...line, id: lineId("p", index) }, options))),
-  servicos: numbered((file.servicos ?? []).map((line, index) => serviceFor(context, order, { ...line, id: lineId("s", index) }, options))),
+  produtos: numbered(
+    (file.produtos ?? []).map((line, index) =>
+      productFor(context, order, { ...line, id: lineId("p", index) }, options),
+    ),
+  ),
+  servicos: numbered(
+    (file.servicos ?? []).map((line, index) =>
+      serviceFor(context, order, { ...line, id: lineId("s", index) }, options),
+    ),
+  ),
 });
 
 const money = (cents: number) => fromCents(cents).toLocaleString("pt-BR", { style: "currency", currency: "BRL" });
 
 /** An exported list comes back with a few changes in it: what was finished before, and is so in the file, is no failure. */
 const isDoneAsInFile = (known: PedidoJson, file: PedidoJson): boolean =>
-  known.situacao !== "PENDENTE" && known.situacao === file.situacao && toCents(settleOrder({ ...file, pagamentos: [] }).valorTotal) === toCents(known.valorTotal);
+  known.situacao !== "PENDENTE" &&
+  known.situacao === file.situacao &&
+  toCents(settleOrder({ ...file, pagamentos: [] }).valorTotal) === toCents(known.valorTotal);
 
 /** Sales of the past wait for nothing, unless their delivery is still to come: else a company's history would fill its board. */
-const deliveryOf = ({ dataHoraEntrega, dataHoraFechamento, previsaoEntrega }: PedidoJson, createdAt: string): string | undefined =>
+const deliveryOf = (
+  { dataHoraEntrega, dataHoraFechamento, previsaoEntrega }: PedidoJson,
+  createdAt: string,
+): string | undefined =>
   dataHoraEntrega ?? (Date.parse(previsaoEntrega ?? "") > Date.now() ? undefined : (dataHoraFechamento ?? createdAt));
 
 /**
@@ -152,25 +258,73 @@ const deliveryOf = ({ dataHoraEntrega, dataHoraFechamento, previsaoEntrega }: Pe
  * happened since then was charged elsewhere.
  */
 function termsFrom({ contract = {} }: PedidoJson, createdAt: string): ContractJson {
-  const { number, type = "CONTRACT_TYPE_PRE_PAID", recurrenceType = "MONTHLY", recurrenceIncrement, startDate, dueDate, recurrenceDueDate, courtesy, autoRenewDisabled, jurosMesPercentual, multaPercentual, status } = contract;
+  const {
+    number,
+    type = "CONTRACT_TYPE_PRE_PAID",
+    recurrenceType = "MONTHLY",
+    recurrenceIncrement,
+    startDate,
+    dueDate,
+    recurrenceDueDate,
+    courtesy,
+    autoRenewDisabled,
+    jurosMesPercentual,
+    multaPercentual,
+    status,
+  } = contract;
   const terms = firstCycle({
-    contract: { number, type, recurrenceType, recurrenceIncrement: recurrenceIncrement || 1, startDate, dueDate, recurrenceDueDate, courtesy, autoRenewDisabled, jurosMesPercentual, multaPercentual }, createdAt,
+    contract: {
+      number,
+      type,
+      recurrenceType,
+      recurrenceIncrement: recurrenceIncrement || 1,
+      startDate,
+      dueDate,
+      recurrenceDueDate,
+      courtesy,
+      autoRenewDisabled,
+      jurosMesPercentual,
+      multaPercentual,
+    },
+    createdAt,
   });
-  if (dayOf(terms.recurrenceDueDate!) <= dayOf(terms.startDate!)) throw invalid("O próximo ciclo precisa começar depois do início do contrato.");
-  return { ...terms, status: isHalted(contract) ? status : dayOf(terms.recurrenceDueDate!) <= today() ? "CONTRACT_STATUS_INACTIVE" : "CONTRACT_STATUS_ACTIVE" };
+  if (dayOf(terms.recurrenceDueDate!) <= dayOf(terms.startDate!))
+    throw invalid("O próximo ciclo precisa começar depois do início do contrato.");
+  return {
+    ...terms,
+    status: isHalted(contract)
+      ? status
+      : dayOf(terms.recurrenceDueDate!) <= today()
+        ? "CONTRACT_STATUS_INACTIVE"
+        : "CONTRACT_STATUS_ACTIVE",
+  };
 }
 
-export function importOrder(context: Context, file: PedidoJson, options: ImportOptions, post: Post): "created" | "updated" | "unchanged" {
+export function importOrder(
+  context: Context,
+  file: PedidoJson,
+  options: ImportOptions,
+  post: Post,
+): "created" | "updated" | "unchanged" {
   const { tipo } = options;
   const { numero, situacao = "PENDENTE" } = file;
   const known = options.importPedido ? orders(context).first({ match: { tipo, numero } }) : undefined;
   if (known && options.updateIfExists && isDoneAsInFile(known, file)) return "unchanged";
-  if (situacao === "USADO EM MESCLAGEM") throw invalid("Foi usado em uma mesclagem; o documento que resultou dela é que vale.");
+  if (situacao === "USADO EM MESCLAGEM")
+    throw invalid("Foi usado em uma mesclagem; o documento que resultou dela é que vale.");
   const pessoa = customerFor(context, file.pessoa, options);
   const vendedor = sellerFor(context, file.vendedor, options);
   const header: PedidoJson = {
-    pessoa, vendedor, obs: file.obs, tags: file.tags, validade: file.validade, previsaoEntrega: file.previsaoEntrega, dataHoraEntrega: file.dataHoraEntrega,
-    descontoValor: file.descontoValor, acrescimoValor: file.acrescimoValor, valorFrete: file.valorFrete,
+    pessoa,
+    vendedor,
+    obs: file.obs,
+    tags: file.tags,
+    validade: file.validade,
+    previsaoEntrega: file.previsaoEntrega,
+    dataHoraEntrega: file.dataHoraEntrega,
+    descontoValor: file.descontoValor,
+    acrescimoValor: file.acrescimoValor,
+    valorFrete: file.valorFrete,
     ...(file.os && { os: { ...file.os, garantidorSenha: "" } }),
     ...(file.delivery && { delivery: file.delivery }),
   };
@@ -181,13 +335,18 @@ export function importOrder(context: Context, file: PedidoJson, options: ImportO
   }
   if (known) {
     if (!options.updateIfExists) throw invalid(`${documentLabel(known)} já existe.`);
-    changeOrder(context, known.id!, (stored) => {
-      demandOpen(stored);
-      const [note] = sentNotes(stored);
-      if (note) throw invalid(`${documentLabel(stored)} tem a ${note} emitida.`);
-      const given = Object.fromEntries(Object.entries(header).filter(([, value]) => value !== undefined));
-      return withLines(context, { ...stored, ...given }, file, options);
-    }, { action: "UPDATE" });
+    changeOrder(
+      context,
+      known.id!,
+      (stored) => {
+        demandOpen(stored);
+        const [note] = sentNotes(stored);
+        if (note) throw invalid(`${documentLabel(stored)} tem a ${note} emitida.`);
+        const given = Object.fromEntries(Object.entries(header).filter(([, value]) => value !== undefined));
+        return withLines(context, { ...stored, ...given }, file, options);
+      },
+      { action: "UPDATE" },
+    );
     return "updated";
   }
 
@@ -195,21 +354,47 @@ export function importOrder(context: Context, file: PedidoJson, options: ImportO
   const createdAt = file.createdAt ?? file.dataHoraFechamento ?? new Date().toISOString();
   const org = context.orgs.find(context.orgId);
   const base: PedidoJson = {
-    ...header, id: newId(), tipo, numero, situacao, createdAt, dataHoraRegistro: new Date().toISOString(), importado: true,
+    ...header,
+    id: newId(),
+    tipo,
+    numero,
+    situacao,
+    createdAt,
+    dataHoraRegistro: new Date().toISOString(),
+    importado: true,
     acompanhamento: situacao === "PENDENTE" ? firstStage(context, tipo) : undefined,
-    ...(situacao === "FECHADO" && { dataHoraFechamento: file.dataHoraFechamento ?? createdAt, dataHoraEntrega: deliveryOf(file, createdAt) }),
-    ...(situacao === "CANCELADO" && { dataHoraCancelamento: file.dataHoraCancelamento ?? createdAt, cancelamentoMotivo: file.cancelamentoMotivo }),
-    userId: user?.id, userName: user?.name, orgId: context.orgId, orgNome: org?.orgCodinome || org?.name,
+    ...(situacao === "FECHADO" && {
+      dataHoraFechamento: file.dataHoraFechamento ?? createdAt,
+      dataHoraEntrega: deliveryOf(file, createdAt),
+    }),
+    ...(situacao === "CANCELADO" && {
+      dataHoraCancelamento: file.dataHoraCancelamento ?? createdAt,
+      cancelamentoMotivo: file.cancelamentoMotivo,
+    }),
+    userId: user?.id,
+    userName: user?.name,
+    orgId: context.orgId,
+    orgNome: org?.orgCodinome || org?.name,
     ...(tipo === CONTRACT && { contract: termsFrom(file, createdAt) }),
   };
-  const pagamentos = situacao === "CANCELADO" ? [] : (file.pagamentos ?? []).filter(isEffective).map((payment) => paymentFor(context, base, payment, options));
+  const pagamentos =
+    situacao === "CANCELADO"
+      ? []
+      : (file.pagamentos ?? []).filter(isEffective).map((payment) => paymentFor(context, base, payment, options));
   const order = settleOrder({ ...withLines(context, base, file, options), pagamentos });
   if (situacao === "FECHADO" && !documentType(tipo).isOffer && !isCovered(order)) {
-    throw invalid(`Está fechado, mas os pagamentos somam ${money(paidCents(order))} de ${money(toCents(order.valorTotal))}.`);
+    throw invalid(
+      `Está fechado, mas os pagamentos somam ${money(paidCents(order))} de ${money(toCents(order.valorTotal))}.`,
+    );
   }
   demandLimits(PedidoSchema, order);
   // The past is not told again: no cashback, no till, no stage acts but where the user asks for it.
-  const stored = storeOrder(context, withEvent(context, order, "PEDIDO_EVENT_TYPE_CREATED", `Importado de ${options.fileName || "arquivo"}`), { ...order, produtos: [], servicos: [], contract: undefined, revisao: 0 }, "CREATE");
+  const stored = storeOrder(
+    context,
+    withEvent(context, order, "PEDIDO_EVENT_TYPE_CREATED", `Importado de ${options.fileName || "arquivo"}`),
+    { ...order, produtos: [], servicos: [], contract: undefined, revisao: 0 },
+    "CREATE",
+  );
   for (const payment of stored.pagamentos ?? []) post(context, stored, payment);
   return "created";
 }

@@ -9,7 +9,8 @@ const NAMED = 500;
 
 rule(PedidoToolsService.method.simulaClienteSemComprar, async ({ inactivityRule = {} }, context) => {
   context.demand("vendas.pedido.consulta");
-  if (!(Number(inactivityRule.diasSemComprar ?? 0) >= 1)) throw invalid("Informe há quantos dias o cliente não compra.", "inactivityRule.diasSemComprar");
+  if (!(Number(inactivityRule.diasSemComprar ?? 0) >= 1))
+    throw invalid("Informe há quantos dias o cliente não compra.", "inactivityRule.diasSemComprar");
   const found = await customersWithoutSale(context, inactivityRule);
   return { total: found.length, clientes: found.slice(0, NAMED) };
 });

@@ -20,9 +20,26 @@ let seller: Context;
 beforeAll(async () => {
   shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   ana = shop.as("loja.admin");
-  const keys = ["vendas.pedido.consulta", "vendas.pedido.cria", "vendas.pedido.altera", "financeiro.contas_pagar.cria", "financeiro.contas_receber.cria"];
-  const group = ana.records(UserGroupSchema).create({ name: "Vendas", permissions: Object.fromEntries(keys.map((key) => [key, {}])) });
-  shop.system.users.create({ name: "Bruno", email: "bruno@x.example", username: "bruno", defaultOrgId: "loja", orgs: { loja: { orgId: "loja", groupId: group.id, status: "USER_STATUS_ACTIVE" } } }, "bruno");
+  const keys = [
+    "vendas.pedido.consulta",
+    "vendas.pedido.cria",
+    "vendas.pedido.altera",
+    "financeiro.contas_pagar.cria",
+    "financeiro.contas_receber.cria",
+  ];
+  const group = ana
+    .records(UserGroupSchema)
+    .create({ name: "Vendas", permissions: Object.fromEntries(keys.map((key) => [key, {}])) });
+  shop.system.users.create(
+    {
+      name: "Bruno",
+      email: "bruno@x.example",
+      username: "bruno",
+      defaultOrgId: "loja",
+      orgs: { loja: { orgId: "loja", groupId: group.id, status: "USER_STATUS_ACTIVE" } },
+    },
+    "bruno",
+  );
   seller = shop.as("bruno");
   ana.records(ConfigSchema).create({ nome: "Loja", vendas: {} }, "loja");
   ana.records(ProdutoSchema).create({ nome: "Relógio", un: "UN", valorUnitario: 200, situacao: "ATIVO" }, "clock");
@@ -30,22 +47,54 @@ beforeAll(async () => {
   const methods = ana.records(PaymentMethodSchema);
   methods.create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
   methods.create({ nome: "Crédito", tipoPagamento: "CARTAO CREDITO" }, "credit");
-  methods.create({ nome: "Crediário", tipoPagamento: "CREDIARIO", parcelas: [30, 60, 90].map((dias, index) => ({ id: String(index), numeroParcela: index + 1, dias })) }, "house");
+  methods.create(
+    {
+      nome: "Crediário",
+      tipoPagamento: "CREDIARIO",
+      parcelas: [30, 60, 90].map((dias, index) => ({ id: String(index), numeroParcela: index + 1, dias })),
+    },
+    "house",
+  );
   ana.records(PersonSchema).create({ name: "Rita Prado" }, "rita");
 });
 afterAll(() => shop.close());
 
-const sale = async (more: object = {}) => (await shop.call<{ pedido: PedidoJson }>(seller, "POST", "/pedidos", { pedido: { tipo: "ped", produtos: [{ id: "l1", produtoId: "clock", quantidade: 1 }], ...more } })).pedido.id!;
-const put = (id: string, pedido: object) => shop.call<{ pedido: PedidoJson }>(seller, "PUT", `/pedidos/${id}`, { pedido, updateMask: { paths: Object.keys(pedido) } });
-const add = (id: string, product: object) => shop.call<{ pedido: PedidoJson }>(seller, "POST", `/pedidos/${id}/produtos`, { product: { produtoId: "clock", ...product } });
-const pay = (id: string, payment: object) => shop.call<{ pedido: PedidoJson }>(seller, "POST", `/pedidos/${id}/payments`, { payments: [{ formaPagamentoId: "cash", ...payment }] });
+const sale = async (more: object = {}) =>
+  (
+    await shop.call<{ pedido: PedidoJson }>(seller, "POST", "/pedidos", {
+      pedido: { tipo: "ped", produtos: [{ id: "l1", produtoId: "clock", quantidade: 1 }], ...more },
+    })
+  ).pedido.id!;
+const put = (id: string, pedido: object) =>
+  shop.call<{ pedido: PedidoJson }>(seller, "PUT", `/pedidos/${id}`, {
+    pedido,
+    updateMask: { paths: Object.keys(pedido) },
+  });
+const add = (id: string, product: object) =>
+  shop.call<{ pedido: PedidoJson }>(seller, "POST", `/pedidos/${id}/produtos`, {
+    product: { produtoId: "clock", ...product },
+  });
+const pay = (id: string, payment: object) =>
+  shop.call<{ pedido: PedidoJson }>(seller, "POST", `/pedidos/${id}/payments`, {
+    payments: [{ formaPagamentoId: "cash", ...payment }],
+  });
 const stored = (id: string) => orders(ana).get(id);
 
 it("refuses more instalments than there can be before it makes any", async () => {
   const id = await sale();
-  expect(await outcome(pay(id, { formaPagamentoId: "credit", valorPago: 200, numeroParcelas: 2_000_000_000 }))).toMatch("até 360 parcelas");
-  expect(await outcome(pay(id, { formaPagamentoId: "house", valorPago: 200, numeroParcelas: 4 }))).toMatch("Crediário vai até 3 parcelas");
-  const title = { tipo: "pag", descricao: "Aluguel", valor: 1e9, vencimento: "2026-01-10T03:00:00Z", parcelas: 2_000_000_000 };
+  expect(await outcome(pay(id, { formaPagamentoId: "credit", valorPago: 200, numeroParcelas: 2_000_000_000 }))).toMatch(
+    "até 360 parcelas",
+  );
+  expect(await outcome(pay(id, { formaPagamentoId: "house", valorPago: 200, numeroParcelas: 4 }))).toMatch(
+    "Crediário vai até 3 parcelas",
+  );
+  const title = {
+    tipo: "pag",
+    descricao: "Aluguel",
+    valor: 1e9,
+    vencimento: "2026-01-10T03:00:00Z",
+    parcelas: 2_000_000_000,
+  };
   expect(await outcome(shop.call(ana, "POST", "/contas", { contas: title, tipo: "pag" }))).toMatch("até 360 parcelas");
   expect(stored(id).pagamentos).toBeUndefined();
 });
@@ -53,20 +102,48 @@ it("refuses more instalments than there can be before it makes any", async () =>
 it("nothing that a request brings makes a sale cheaper than its discounts say", async () => {
   const id = await sale({ servicos: [{ id: "s1", servicoId: "repair", quantidade: 1 }] });
   const headers = [
-    { valorFrete: -50 }, { acrescimoValor: -100 }, { acrescimoPercentual: -90 }, { acrescimoPercentual: 1e300 }, { acrescimoValor: 1e300 }, { descontoValor: -1 },
-    { obs: "x".repeat(6000) }, { pessoa: { nome: "x".repeat(200) } },
+    { valorFrete: -50 },
+    { acrescimoValor: -100 },
+    { acrescimoPercentual: -90 },
+    { acrescimoPercentual: 1e300 },
+    { acrescimoValor: 1e300 },
+    { descontoValor: -1 },
+    { obs: "x".repeat(6000) },
+    { pessoa: { nome: "x".repeat(200) } },
   ];
   for (const header of headers) {
     expect(await outcome(put(id, header)), JSON.stringify(header).slice(0, 60)).toMatch("O campo");
     expect(await outcome(sale(header)), JSON.stringify(header).slice(0, 60)).toMatch("O campo");
   }
-  for (const line of [{ valorUnitario: -10 }, { quantidade: -3 }, { quantidade: 1e13 }, { descontoValor: -50 }, { obs: "x".repeat(6000) }]) {
+  for (const line of [
+    { valorUnitario: -10 },
+    { quantidade: -3 },
+    { quantidade: 1e13 },
+    { descontoValor: -50 },
+    { obs: "x".repeat(6000) },
+  ]) {
     expect(await outcome(add(id, line)), JSON.stringify(line).slice(0, 60)).toMatch("O campo");
-    expect(await outcome(shop.call(seller, "PUT", `/pedidos/${id}/produtos/l1`, { product: { produtoId: "clock", quantidade: 1, ...line } }))).toMatch("O campo");
-    expect(await outcome(shop.call(seller, "POST", `/pedidos/${id}/servicos`, { service: { servicoId: "repair", ...line } }))).toMatch("O campo");
+    expect(
+      await outcome(
+        shop.call(seller, "PUT", `/pedidos/${id}/produtos/l1`, {
+          product: { produtoId: "clock", quantidade: 1, ...line },
+        }),
+      ),
+    ).toMatch("O campo");
+    expect(
+      await outcome(
+        shop.call(seller, "POST", `/pedidos/${id}/servicos`, { service: { servicoId: "repair", ...line } }),
+      ),
+    ).toMatch("O campo");
   }
   expect(await outcome(add(id, { descontoValor: 200.01 }))).toMatch('O desconto de "Relógio" passa do valor do item');
-  expect(await outcome(shop.call(seller, "PUT", `/pedidos/${id}/servicos/s1`, { service: { servicoId: "repair", quantidade: 1, valorUnitario: 80, descontoValor: 81 } }))).toMatch("passa do valor");
+  expect(
+    await outcome(
+      shop.call(seller, "PUT", `/pedidos/${id}/servicos/s1`, {
+        service: { servicoId: "repair", quantidade: 1, valorUnitario: 80, descontoValor: 81 },
+      }),
+    ),
+  ).toMatch("passa do valor");
   expect(stored(id)).toMatchObject({ valorTotal: 280, produtos: [{ quantidade: 1 }] });
   // Nobody says how many: one.
   expect((await add(id, {})).pedido.produtos).toMatchObject([{ quantidade: 1 }, { quantidade: 1 }]);
@@ -74,8 +151,14 @@ it("nothing that a request brings makes a sale cheaper than its discounts say", 
 
 it("a surcharge in percent says what its amount is of the items, and may pass 100", async () => {
   const id = await sale();
-  expect((await put(id, { acrescimoValor: 300, acrescimoPercentual: 150 })).pedido).toMatchObject({ acrescimoPercentual: 150, valorTotal: 500 });
-  expect((await put(id, { acrescimoValor: 20, acrescimoPercentual: 900 })).pedido).toMatchObject({ acrescimoPercentual: 10, valorTotal: 220 });
+  expect((await put(id, { acrescimoValor: 300, acrescimoPercentual: 150 })).pedido).toMatchObject({
+    acrescimoPercentual: 150,
+    valorTotal: 500,
+  });
+  expect((await put(id, { acrescimoValor: 20, acrescimoPercentual: 900 })).pedido).toMatchObject({
+    acrescimoPercentual: 10,
+    valorTotal: 220,
+  });
   expect((await add(id, {})).pedido.valorTotal).toBe(440);
 });
 
@@ -92,11 +175,18 @@ it("an older sale beyond the limits can still be changed and paid", async () => 
 it("a closed sale keeps its seller and its currency, and gets only customers of the register", async () => {
   const id = await sale();
   await pay(id, { valorPago: 200 });
-  for (const header of [{ vendedor: { id: "rita", nome: "Rita Prado" } }, { tipoMoeda: "USD" }, { tipoMoedaCotacao: 5 }]) {
+  for (const header of [
+    { vendedor: { id: "rita", nome: "Rita Prado" } },
+    { tipoMoeda: "USD" },
+    { tipoMoedaCotacao: 5 },
+  ]) {
     expect(await outcome(put(id, header)), JSON.stringify(header)).toMatch("já está fechado");
   }
   expect(await outcome(put(id, { pessoa: { id: "nobody", nome: "Ninguém" } }))).toMatch("não está mais no cadastro");
-  expect((await put(id, { pessoa: { id: "rita", nome: "Rita Prado" }, obs: "Presente" })).pedido).toMatchObject({ pessoa: { id: "rita" }, obs: "Presente" });
+  expect((await put(id, { pessoa: { id: "rita", nome: "Rita Prado" }, obs: "Presente" })).pedido).toMatchObject({
+    pessoa: { id: "rita" },
+    obs: "Presente",
+  });
 });
 
 it("what is sold leaves stock, whatever the request says", async () => {
@@ -107,23 +197,36 @@ it("what is sold leaves stock, whatever the request says", async () => {
   // Lent first, sold then.
   await add(id, { id: "l3", comodato: true, skipStockDecrease: true });
   expect(stored(id).produtos![2].skipStockDecrease).toBe(true);
-  await shop.call(seller, "PUT", `/pedidos/${id}/produtos/l3`, { product: { produtoId: "clock", quantidade: 1, valorUnitario: 200, skipStockDecrease: true } });
+  await shop.call(seller, "PUT", `/pedidos/${id}/produtos/l3`, {
+    product: { produtoId: "clock", quantidade: 1, valorUnitario: 200, skipStockDecrease: true },
+  });
   await pay(id, { valorPago: stored(id).valorTotal });
   expect([stored(id).situacao, before - left()]).toEqual(["FECHADO", 3]);
 });
 
 it("a cancelled sale gives the use of its coupon back only if the coupon says so", async () => {
-  const coupon = (code: string, releaseOnCancel: boolean) => ana.records(DescontoSchema).create({
-    nome: code, todosOsItens: true, descontoPercentual: 10, tipo: "TIPO_DESCONTO_CUPOM", coupon: { code, usageLimit: 1, releaseOnCancel },
-  } as object);
+  const coupon = (code: string, releaseOnCancel: boolean) =>
+    ana.records(DescontoSchema).create({
+      nome: code,
+      todosOsItens: true,
+      descontoPercentual: 10,
+      tipo: "TIPO_DESCONTO_CUPOM",
+      coupon: { code, usageLimit: 1, releaseOnCancel },
+    } as object);
   coupon("UMAVEZ", false);
   coupon("VOLTA", true);
-  for (const [code, isFree] of [["UMAVEZ", false], ["VOLTA", true]] as const) {
+  for (const [code, isFree] of [
+    ["UMAVEZ", false],
+    ["VOLTA", true],
+  ] as const) {
     const id = await sale();
     await put(id, { cupomCodigo: code });
     expect(stored(id).valorTotal).toBe(180);
     await shop.call(ana, "POST", `/pedidos/${id}/cancel`, { motivo: "Desistiu", reason: "Desistiu" });
-    const { released } = await shop.call<{ released?: boolean }>(seller, "POST", "/descontos/cupom/libera", { code, orderId: id });
+    const { released } = await shop.call<{ released?: boolean }>(seller, "POST", "/descontos/cupom/libera", {
+      code,
+      orderId: id,
+    });
     expect(Boolean(released)).toBe(false);
     expect((await outcome(put(await sale(), { cupomCodigo: code }))) === "done").toBe(isFree);
   }
@@ -133,13 +236,25 @@ it("a cashier without the right to it sells for the price of the register, and t
   ana.records(ProdutoSchema).create({ nome: "Sob encomenda", un: "UN", situacao: "ATIVO" }, "made");
   ana.records(ConfigSchema).update("loja", { nome: "Loja", vendas: { permiteProdutoAvulso: true } });
   const id = await sale();
-  for (const line of [{ valorUnitario: 0.01 }, { valorUnitario: 300 }]) expect(await outcome(add(id, line))).toMatch('Você não pode alterar preços: "Relógio" custa R$ 200,00');
+  for (const line of [{ valorUnitario: 0.01 }, { valorUnitario: 300 }])
+    expect(await outcome(add(id, line))).toMatch('Você não pode alterar preços: "Relógio" custa R$ 200,00');
   expect(await outcome(add(id, { produtoId: "", nome: "Relógio", valorUnitario: 1 }))).toMatch("não está no cadastro");
-  expect(await outcome(sale({ produtos: [{ produtoId: "clock", quantidade: 1, valorUnitario: 1 }] }))).toMatch("não pode alterar preços");
-  const change = (product: object, who = seller) => outcome(shop.call(who, "PUT", `/pedidos/${id}/produtos/l1`, { product: { produtoId: "clock", quantidade: 1, ...product } }));
+  expect(await outcome(sale({ produtos: [{ produtoId: "clock", quantidade: 1, valorUnitario: 1 }] }))).toMatch(
+    "não pode alterar preços",
+  );
+  const change = (product: object, who = seller) =>
+    outcome(
+      shop.call(who, "PUT", `/pedidos/${id}/produtos/l1`, {
+        product: { produtoId: "clock", quantidade: 1, ...product },
+      }),
+    );
   // Without a price the line would cost nothing.
   for (const line of [{ valorUnitario: 10 }, {}]) expect(await change(line)).toMatch("não pode alterar preços");
-  expect(await outcome(shop.call(seller, "POST", `/pedidos/${id}/servicos`, { service: { servicoId: "repair", valorUnitario: 1 } }))).toMatch("não pode alterar preços");
+  expect(
+    await outcome(
+      shop.call(seller, "POST", `/pedidos/${id}/servicos`, { service: { servicoId: "repair", valorUnitario: 1 } }),
+    ),
+  ).toMatch("não pode alterar preços");
   expect(await change({ valorUnitario: 150 }, ana)).toBe("done");
   // What a colleague agreed on stays, whoever changes the amount.
   expect(await change({ valorUnitario: 150, quantidade: 2 })).toBe("done");
@@ -149,11 +264,21 @@ it("a cashier without the right to it sells for the price of the register, and t
 
 it("lending and a service that nobody knows are no way around the price", async () => {
   const id = await sale({ produtos: [{ id: "l1", produtoId: "clock", quantidade: 1, comodato: true }] });
-  const change = (product: object) => outcome(shop.call(seller, "PUT", `/pedidos/${id}/produtos/l1`, { product: { produtoId: "clock", quantidade: 1, ...product } }));
+  const change = (product: object) =>
+    outcome(
+      shop.call(seller, "PUT", `/pedidos/${id}/produtos/l1`, {
+        product: { produtoId: "clock", quantidade: 1, ...product },
+      }),
+    );
   expect(await change({ valorUnitario: 1 })).toMatch("não pode alterar preços");
   expect(await change({ valorUnitario: 0 })).toBe("done");
   expect(stored(id).valorTotal).toBe(200);
-  const service = (more: object) => outcome(shop.call(seller, "POST", `/pedidos/${id}/servicos`, { service: { servicoNome: "Conserto", quantidade: 1, valorUnitario: 1, ...more } }));
+  const service = (more: object) =>
+    outcome(
+      shop.call(seller, "POST", `/pedidos/${id}/servicos`, {
+        service: { servicoNome: "Conserto", quantidade: 1, valorUnitario: 1, ...more },
+      }),
+    );
   for (const more of [{}, { servicoId: "nobody" }]) expect(await service(more)).toMatch("não está no cadastro");
 });
 

@@ -23,13 +23,30 @@ const sameItem = (a: PedidoProdutoJson, b: PedidoProdutoJson) =>
   !/^kg$/i.test(a.un ?? "") &&
   (a.variationProductId ?? "") === (b.variationProductId ?? "") &&
   a.valorUnitario === b.valorUnitario &&
-  ![a, b].some((line) => line.descontoValor || line.acrescimoValor || line.composto || line.comodato || line.locacao || line.comprimento || line.largura || line.obs || line.batch?.id || line.serial?.ids?.length || line.postoNumBico);
+  ![a, b].some(
+    (line) =>
+      line.descontoValor ||
+      line.acrescimoValor ||
+      line.composto ||
+      line.comodato ||
+      line.locacao ||
+      line.comprimento ||
+      line.largura ||
+      line.obs ||
+      line.batch?.id ||
+      line.serial?.ids?.length ||
+      line.postoNumBico,
+  );
 
 /**
  * What a second try after a lost answer says about the line that the first one has entered: nothing, or the amount and
  * price that were mended meanwhile.
  */
-function mended<L extends { id?: string; quantidade?: unknown; valorUnitario?: number }>({ alteracoes }: PedidoJson, line: L, sent: L): L | undefined {
+function mended<L extends { id?: string; quantidade?: unknown; valorUnitario?: number }>(
+  { alteracoes }: PedidoJson,
+  line: L,
+  sent: L,
+): L | undefined {
   const entered = alteracoes?.find(({ id, tipo }) => id === line.id && tipo === ENTERED);
   const [amount, price] = [Number(sent.quantidade), Number(sent.valorUnitario)];
   const changes = {
@@ -40,22 +57,34 @@ function mended<L extends { id?: string; quantidade?: unknown; valorUnitario?: n
 }
 
 type Line = PedidoProdutoJson & PedidoServicoJson;
-const typedMembers = { quantidade: "A quantidade", valorUnitario: "O preço", descontoValor: "O desconto", obs: "A observação" } as const;
+const typedMembers = {
+  quantidade: "A quantidade",
+  valorUnitario: "O preço",
+  descontoValor: "O desconto",
+  obs: "A observação",
+} as const;
 const isSame = (one: unknown, other: unknown) => JSON.stringify(one || null) === JSON.stringify(other || null);
 
 /** What a page changed in the line as it knew it. What a colleague has changed since stays, and is not overwritten unseen. */
 function changedLine<L extends PedidoProdutoJson | PedidoServicoJson>(stored: L, sent: L, known?: L): L {
   if (!known) return sent;
   const [now, next, before] = [stored, withoutShare(sent), withoutShare(known)] as Line[];
-  const names = (Object.keys({ ...before, ...next }) as (keyof Line)[]).filter((name) => !isSame(next[name], before[name]));
+  const names = (Object.keys({ ...before, ...next }) as (keyof Line)[]).filter(
+    (name) => !isSame(next[name], before[name]),
+  );
   const taken = (Object.keys(typedMembers) as (keyof typeof typedMembers)[]).find(
     (name) => names.includes(name) && !isSame(now[name], before[name]) && !isSame(now[name], next[name]),
   );
   if (taken) {
-    const value = typeof now[taken] === "number" ? now[taken].toLocaleString("pt-BR", { maximumFractionDigits: 4 }) : `"${now[taken] ?? ""}"`;
+    const value =
+      typeof now[taken] === "number"
+        ? now[taken].toLocaleString("pt-BR", { maximumFractionDigits: 4 })
+        : `"${now[taken] ?? ""}"`;
     const text = `${typedMembers[taken]} de ${now.nome || now.servicoNome} mudou para ${value} enquanto você alterava o item. O seu valor não foi gravado: confira e, se for o certo, grave de novo.`;
     const { quantidade = 0, valorUnitario = 0, descontoValor = 0, obs = "" } = stored;
-    throw new Refusal(409, "CHANGED_MEANWHILE", text, [], { answer: { quantidade, valorUnitario, descontoValor, descontoRegras: 0, obs } as JsonObject });
+    throw new Refusal(409, "CHANGED_MEANWHILE", text, [], {
+      answer: { quantidade, valorUnitario, descontoValor, descontoRegras: 0, obs } as JsonObject,
+    });
   }
   return { ...stored, ...Object.fromEntries(names.map((name) => [name, next[name]])) };
 }
@@ -64,7 +93,13 @@ function changedLine<L extends PedidoProdutoJson | PedidoServicoJson>(stored: L,
 const discountOf = (sent: PedidoProdutoJson | PedidoServicoJson, known?: PedidoProdutoJson | PedidoServicoJson) =>
   known && isSame(sent.descontoValor, known.descontoValor) ? {} : sent;
 
-function withProduct(context: Context, order: PedidoJson, id: string, product: PedidoProdutoJson, known?: PedidoProdutoJson): PedidoJson {
+function withProduct(
+  context: Context,
+  order: PedidoJson,
+  id: string,
+  product: PedidoProdutoJson,
+  known?: PedidoProdutoJson,
+): PedidoJson {
   const stored = findLine(order.produtos, id, "Este item");
   const line = productLine(context, order, withoutShare({ ...changedLine(stored, product, known), id }), stored);
   demandPriceRight(context, line, stored);
@@ -72,7 +107,13 @@ function withProduct(context: Context, order: PedidoJson, id: string, product: P
   return withAlteration(context, changed, newId(), "Alteração", line.nome, Number(line.quantidade));
 }
 
-function withService(context: Context, order: PedidoJson, id: string, service: PedidoServicoJson, known?: PedidoServicoJson): PedidoJson {
+function withService(
+  context: Context,
+  order: PedidoJson,
+  id: string,
+  service: PedidoServicoJson,
+  known?: PedidoServicoJson,
+): PedidoJson {
   const stored = findLine(order.servicos, id, "Este serviço");
   const line = serviceLine(context, order, withoutShare({ ...changedLine(stored, service, known), id }), stored);
   demandPriceRight(context, line, stored);
@@ -91,7 +132,9 @@ rule(PedidoService.method.addProduct, ({ parentId = "", productId = "", product 
     demandPriceRight(context, line);
     const entered = withAlteration(context, order, id, ENTERED, line.nome, Number(line.quantidade));
     const lines = order.produtos ?? [];
-    const equal = salesSettings(context).agruparItensIguais ? lines.find((other) => sameItem(other, line) && !other.producaoEnviada) : undefined;
+    const equal = salesSettings(context).agruparItensIguais
+      ? lines.find((other) => sameItem(other, line) && !other.producaoEnviada)
+      : undefined;
     if (equal) {
       const more = { ...equal, quantidade: Number(equal.quantidade) + Number(line.quantidade) };
       return { ...entered, produtos: lines.map((other) => (other === equal ? more : other)) };
@@ -102,7 +145,15 @@ rule(PedidoService.method.addProduct, ({ parentId = "", productId = "", product 
 });
 
 rule(PedidoService.method.updateProduct, ({ parentId = "", productId = "", product = {}, known }, context) => {
-  const pedido = changeSale(context, parentId, (order) => withProduct(context, order, productId, product, known), (order, before) => ({ ...order, produtos: asTyped(order.produtos, before.produtos, productId, discountOf(product, known)) }));
+  const pedido = changeSale(
+    context,
+    parentId,
+    (order) => withProduct(context, order, productId, product, known),
+    (order, before) => ({
+      ...order,
+      produtos: asTyped(order.produtos, before.produtos, productId, discountOf(product, known)),
+    }),
+  );
   return { pedido, product: pedido.produtos?.find((line) => line.id === productId) };
 });
 
@@ -132,7 +183,15 @@ rule(PedidoService.method.addService, ({ parentId = "", serviceId = "", service 
 });
 
 rule(PedidoService.method.updateService, ({ parentId = "", serviceId = "", service = {}, known }, context) => {
-  const pedido = changeSale(context, parentId, (order) => withService(context, order, serviceId, service, known), (order, before) => ({ ...order, servicos: asTyped(order.servicos, before.servicos, serviceId, discountOf(service, known)) }));
+  const pedido = changeSale(
+    context,
+    parentId,
+    (order) => withService(context, order, serviceId, service, known),
+    (order, before) => ({
+      ...order,
+      servicos: asTyped(order.servicos, before.servicos, serviceId, discountOf(service, known)),
+    }),
+  );
   return { pedido, service: pedido.servicos?.find((line) => line.id === serviceId) };
 });
 
@@ -141,15 +200,26 @@ rule(PedidoService.method.deleteService, ({ parentId = "", serviceId = "", quant
     const line = order.servicos?.find(({ id }) => id === serviceId);
     if (!line) return order;
     const rest = Number(quantity) > 0 ? Number(line.quantidade) - Number(quantity) : 0;
-    const servicos = rest > 0
-      ? order.servicos!.map((other) => (other === line ? { ...line, quantidade: rest } : other))
-      : numbered(order.servicos!.filter((other) => other !== line));
-    return withAlteration(context, { ...order, servicos }, newId(), "Exclusão", line.servicoNome, Number(quantity) || Number(line.quantidade));
+    const servicos =
+      rest > 0
+        ? order.servicos!.map((other) => (other === line ? { ...line, quantidade: rest } : other))
+        : numbered(order.servicos!.filter((other) => other !== line));
+    return withAlteration(
+      context,
+      { ...order, servicos },
+      newId(),
+      "Exclusão",
+      line.servicoNome,
+      Number(quantity) || Number(line.quantidade),
+    );
   }),
 }));
 
 /** Lines that the page did not know yet, because a colleague added them, stay behind those that it names. */
-function reordered<Line extends { id?: string; numeroItem?: number }>(lines: readonly Line[] = [], ids: readonly string[] = []): Line[] {
+function reordered<Line extends { id?: string; numeroItem?: number }>(
+  lines: readonly Line[] = [],
+  ids: readonly string[] = [],
+): Line[] {
   if (!ids.length) return [...lines];
   const places = new Map(ids.map((id, index) => [id, index]));
   const place = ({ id = "" }: Line) => places.get(id) ?? ids.length;

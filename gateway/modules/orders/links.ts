@@ -17,7 +17,11 @@ export function documentToken(context: Context, { id = "", qrCodeDocumento }: Pe
 export const openDocument = (store: Store, token?: string) => openLink<{ id: string }>(store, PURPOSE, token);
 
 atStart((store) => {
-  adoptLinks(store, "gateway.DocumentToken", PURPOSE, ({ org, orderId, until }) => ({ orgId: String(org), data: { id: orderId }, until: Number(until) }));
+  adoptLinks(store, "gateway.DocumentToken", PURPOSE, ({ org, orderId, until }) => ({
+    orgId: String(org),
+    data: { id: orderId },
+    until: Number(until),
+  }));
   // The same tokens, by order.
   const old = "gateway.DocumentLink";
   for (const { id: org } of store.list(OrgSchema.typeName, "")) {

@@ -15,25 +15,54 @@ import { passFiles } from "../files/shared/ownerFiles.ts";
 import { sentNotes } from "./shared/cancel.ts";
 import { numbered } from "./shared/lines.ts";
 import { linkTo } from "./linked.ts";
-import { changeOrder, createOrder, demandRight, readOrder, storeOrder, tellMerged, tellPages, withEvent } from "./shared/orders.ts";
+import {
+  changeOrder,
+  createOrder,
+  demandRight,
+  readOrder,
+  storeOrder,
+  tellMerged,
+  tellPages,
+  withEvent,
+} from "./shared/orders.ts";
 import { demandNoPendingRelease, joined, releaseFor } from "./releases.ts";
 import { firstStage, storedStage } from "./shared/stages.ts";
 
 /** These name the one document that they came with: a payment link for a part would never close the whole. */
-const OWN = new Set(["origem", "origemId", "origin", "externalReference", "transactionsOnline", "agendaEventId", "localId", "deviceInfo", "obs", "tags"]);
+const OWN = new Set([
+  "origem",
+  "origemId",
+  "origin",
+  "externalReference",
+  "transactionsOnline",
+  "agendaEventId",
+  "localId",
+  "deviceInfo",
+  "obs",
+  "tags",
+]);
 
 const isEmpty = (value: unknown): boolean =>
-  value == null || value === "" || value === 0 || value === false || (typeof value === "object" && Object.values(value).every(isEmpty));
+  value == null ||
+  value === "" ||
+  value === 0 ||
+  value === false ||
+  (typeof value === "object" && Object.values(value).every(isEmpty));
 
 const machineText = ["defeitoReclamado", "acessorios", "parecerTecnico", "observacoesInternas"] as const;
 
 /** One machine stands on top; what was said of the others is told with their names. */
 function machinesOf(sources: readonly PedidoJson[]): OrdemServicoJson | undefined {
   const all = sources.flatMap(({ os }) => (os && !isEmpty(os) ? os : []));
-  const nameOf = ({ tipoObjetoNome, marcaNome, modelo, numeroSerie }: OrdemServicoJson) => [tipoObjetoNome, marcaNome, modelo, numeroSerie].filter(Boolean).join(" ");
+  const nameOf = ({ tipoObjetoNome, marcaNome, modelo, numeroSerie }: OrdemServicoJson) =>
+    [tipoObjetoNome, marcaNome, modelo, numeroSerie].filter(Boolean).join(" ");
   if (new Set(all.map(nameOf)).size < 2) return all[0];
   const joined = machineText.map((member) => {
-    const texts = all.flatMap((os) => (os[member]?.trim() || member === "defeitoReclamado" ? [nameOf(os), os[member]?.trim()].filter(Boolean).join(": ") : []));
+    const texts = all.flatMap((os) =>
+      os[member]?.trim() || member === "defeitoReclamado"
+        ? [nameOf(os), os[member]?.trim()].filter(Boolean).join(": ")
+        : [],
+    );
     return [member, texts.join("\n")];
   });
   return { ...all[0], ...Object.fromEntries(joined) };
@@ -41,10 +70,12 @@ function machinesOf(sources: readonly PedidoJson[]): OrdemServicoJson | undefine
 
 /** The first document's header, with what only the others say. */
 function headerOf(sources: readonly PedidoJson[]): PedidoJson {
-  const members = headerMembers.filter((name) => !OWN.has(name)).flatMap((name) => {
-    const source = sources.find((order) => !isEmpty(order[name]));
-    return source ? [[name, source[name]]] : [];
-  });
+  const members = headerMembers
+    .filter((name) => !OWN.has(name))
+    .flatMap((name) => {
+      const source = sources.find((order) => !isEmpty(order[name]));
+      return source ? [[name, source[name]]] : [];
+    });
   const tags = new Map(sources.flatMap(({ tags: own = [] }) => own.map((tag) => [tag.value, tag])));
   // The customer was told a day for each part: the nearest one binds.
   const nearest = (name: "validade" | "previsaoEntrega") => sources.flatMap((order) => order[name] || []).toSorted()[0];
@@ -61,47 +92,82 @@ function headerOf(sources: readonly PedidoJson[]): PedidoJson {
 function demandMergeable(context: Context, tipo: string, sources: readonly PedidoJson[], pessoaId: string): void {
   const { plural } = documentType(tipo);
   // One document has one prescription.
-  if (sources.filter(({ otica }) => otica?.receita?.tipo).length > 1) throw invalid("Só um dos documentos mesclados pode ter receita de ótica.", "ids");
+  if (sources.filter(({ otica }) => otica?.receita?.tipo).length > 1)
+    throw invalid("Só um dos documentos mesclados pode ter receita de ótica.", "ids");
   let customer = pessoaId;
   for (const order of sources) {
-    if (order.tipo !== tipo) throw invalid(`${documentLabel(order)} é de outro tipo. Só é possível mesclar ${plural.toLowerCase()} entre si.`, "ids");
+    if (order.tipo !== tipo)
+      throw invalid(
+        `${documentLabel(order)} é de outro tipo. Só é possível mesclar ${plural.toLowerCase()} entre si.`,
+        "ids",
+      );
     const problem = mergeProblem(order, customer);
     if (problem) throw invalid(`${documentLabel(order)}: ${problem}`, "ids");
     customer ||= order.pessoa?.id ?? "";
     const [note] = sentNotes(order);
-    if (note) throw invalid(`${documentLabel(order)} tem a ${note} emitida e não pode ser mesclad${documentType(tipo).artigo}.`, "ids");
+    if (note)
+      throw invalid(
+        `${documentLabel(order)} tem a ${note} emitida e não pode ser mesclad${documentType(tipo).artigo}.`,
+        "ids",
+      );
     const stage = storedStage(context, order.acompanhamento?.id);
-    if (stage?.locked) throw invalid(`${documentLabel(order)} está na etapa "${stage.name}", que trava o documento.`, "ids");
+    if (stage?.locked)
+      throw invalid(`${documentLabel(order)} está na etapa "${stage.name}", que trava o documento.`, "ids");
     demandNoPendingRelease(context, order);
   }
   // One contract has one rhythm: what is paid once a year would be charged each month.
-  const rhythms = new Set(sources.map(({ contract }) => contract && [contract.type, contract.recurrenceType, contract.recurrenceIncrement || 1].join()));
-  if (tipo === "TIPO_CONTRACT" && rhythms.size > 1) throw invalid("Só contratos com a mesma recorrência podem ser mesclados.", "ids");
-  if (new Set(sources.map(({ tipoMoeda }) => tipoMoeda || "BRL")).size > 1) throw invalid("Os documentos escolhidos estão em moedas diferentes.", "ids");
+  const rhythms = new Set(
+    sources.map(
+      ({ contract }) => contract && [contract.type, contract.recurrenceType, contract.recurrenceIncrement || 1].join(),
+    ),
+  );
+  if (tipo === "TIPO_CONTRACT" && rhythms.size > 1)
+    throw invalid("Só contratos com a mesma recorrência podem ser mesclados.", "ids");
+  if (new Set(sources.map(({ tipoMoeda }) => tipoMoeda || "BRL")).size > 1)
+    throw invalid("Os documentos escolhidos estão em moedas diferentes.", "ids");
 }
 
 /** What was let pass in one of them is let pass in the whole; the one that reaches furthest says by whom. */
 function releaseOf(sources: readonly PedidoJson[]): PedidoJson["liberacao"] {
-  const known = sources.flatMap((source) => releaseFor(source, source) ?? []).toSorted((a, b) => Number(b.descontoPercentual ?? 0) - Number(a.descontoPercentual ?? 0));
+  const known = sources
+    .flatMap((source) => releaseFor(source, source) ?? [])
+    .toSorted((a, b) => Number(b.descontoPercentual ?? 0) - Number(a.descontoPercentual ?? 0));
   return known[0] && known.slice(1).reduce((all, more) => ({ ...all, ...joined(all, more) }), known[0]);
 }
 
 /** Contracts that were merged go on in the new one, and nowhere else. */
 const continued = (order: PedidoJson, recurrenceCreatedId: string, numero?: unknown): PedidoJson =>
-  order.tipo === "TIPO_CONTRACT" ? { ...order, contract: { ...order.contract, recurrenceCreatedId, recurrenceCreatedNumber: numero ? String(numero) : "" } } : order;
+  order.tipo === "TIPO_CONTRACT"
+    ? {
+        ...order,
+        contract: { ...order.contract, recurrenceCreatedId, recurrenceCreatedNumber: numero ? String(numero) : "" },
+      }
+    : order;
 
 /** The strictest of those by which they were written. */
 const limitsOf = (sources: readonly PedidoJson[]): PedidoJson["limites"] => {
   const kept = sources.flatMap(({ limites }) => limites ?? []);
-  return kept.length === sources.length ? kept.map((limites) => limitsOfOrder({ limites }, undefined)).reduce(lowerOf) : undefined;
+  return kept.length === sources.length
+    ? kept.map((limites) => limitsOfOrder({ limites }, undefined)).reduce(lowerOf)
+    : undefined;
 };
 
 /** What rules and a coupon gave stays in the lines until the next change; here stands from which of them it came. */
 function discountsOf(sources: readonly PedidoJson[]): PedidoJson {
-  const joined = <Given extends { valor?: number | "NaN" | "Infinity" | "-Infinity"; itens?: DescontoItemAplicadoJson[] }>(given: Given[]): Given | undefined =>
-    given[0] && { ...given[0], valor: fromCents(given.reduce((sum, { valor }) => sum + toCents(valor), 0)), itens: given.flatMap(({ itens = [] }) => itens) };
+  const joined = <
+    Given extends { valor?: number | "NaN" | "Infinity" | "-Infinity"; itens?: DescontoItemAplicadoJson[] },
+  >(
+    given: Given[],
+  ): Given | undefined =>
+    given[0] && {
+      ...given[0],
+      valor: fromCents(given.reduce((sum, { valor }) => sum + toCents(valor), 0)),
+      itens: given.flatMap(({ itens = [] }) => itens),
+    };
   const coupons = sources.flatMap(({ cupomAplicado }) => cupomAplicado ?? []);
-  const caption = [...new Set(sources.map(({ descontosAplicadosCaption = "" }) => descontosAplicadosCaption).filter(Boolean))].join(" · ");
+  const caption = [
+    ...new Set(sources.map(({ descontosAplicadosCaption = "" }) => descontosAplicadosCaption).filter(Boolean)),
+  ].join(" · ");
   return {
     cupomCodigo: sources.find(({ cupomCodigo }) => cupomCodigo)?.cupomCodigo,
     cupomAplicado: joined(coupons.filter(({ cupomId }) => cupomId === coupons[0].cupomId)),
@@ -123,18 +189,32 @@ rule(PedidoToolsService.method.mescla, ({ tipo = "", ids = [], pessoaId = "" }, 
     // Their goods are back before they leave for the new document, so that the last piece can be in both.
     for (const source of sources) {
       changeOrder(context, source.id!, (order) =>
-        withEvent(context, { ...continued(order, id), situacao: "USADO EM MESCLAGEM", mesclagemId: id, pagamentos: [], files: [] }, "PEDIDO_EVENT_TYPE_MERGED", "Usado em mesclagem"));
+        withEvent(
+          context,
+          { ...continued(order, id), situacao: "USADO EM MESCLAGEM", mesclagemId: id, pagamentos: [], files: [] },
+          "PEDIDO_EVENT_TYPE_MERGED",
+          "Usado em mesclagem",
+        ),
+      );
     }
-    const sum = (member: "descontoValor" | "acrescimoValor" | "valorFrete") => fromCents(sources.reduce((total, order) => total + toCents(order[member]), 0));
+    const sum = (member: "descontoValor" | "acrescimoValor" | "valorFrete") =>
+      fromCents(sources.reduce((total, order) => total + toCents(order[member]), 0));
     const rates = new Set(sources.map(({ acrescimoPercentual = 0 }) => Number(acrescimoPercentual)));
     const header = headerOf(sources);
     const created = createOrder(context, {
       ...header,
-      ...(tipo === "TIPO_CONTRACT" && { contract: { ...header.contract, proporcional: fromCents(sources.reduce((total, { contract }) => total + toCents(contract?.proporcional), 0)) } }),
+      ...(tipo === "TIPO_CONTRACT" && {
+        contract: {
+          ...header.contract,
+          proporcional: fromCents(sources.reduce((total, { contract }) => total + toCents(contract?.proporcional), 0)),
+        },
+      }),
       id,
       tipo,
       acompanhamento: firstStage(context, tipo),
-      produtos: numbered(sources.flatMap(({ produtos = [] }) => produtos.map((line) => ({ ...line, stockDecreaseApplied: false })))),
+      produtos: numbered(
+        sources.flatMap(({ produtos = [] }) => produtos.map((line) => ({ ...line, stockDecreaseApplied: false }))),
+      ),
       servicos: numbered(sources.flatMap(({ servicos = [] }) => servicos)),
       alteracoes: sources.flatMap(({ alteracoes = [] }) => alteracoes),
       descontoValor: sum("descontoValor"),
@@ -151,7 +231,8 @@ rule(PedidoToolsService.method.mescla, ({ tipo = "", ids = [], pessoaId = "" }, 
     const paid = { ...created, pagamentos: sources.flatMap(({ pagamentos = [] }) => pagamentos) };
     for (const source of sources) {
       passFiles(context, source.id!, id);
-      if (tipo === "TIPO_CONTRACT") changeOrder(context, source.id!, (order) => continued(order, id, created.numero), { right: null });
+      if (tipo === "TIPO_CONTRACT")
+        changeOrder(context, source.id!, (order) => continued(order, id, created.numero), { right: null });
     }
     const text = `Mesclagem de ${sources.map((source) => documentLabel(source)).join(", ")}`;
     const files = sources.flatMap((source) => source.files ?? []);

@@ -36,12 +36,16 @@ const orderOf = (line: FileLine) => (line.order ??= {});
 const personOf = (line: FileLine) => (orderOf(line).pessoa ??= {});
 
 type Write = (line: FileLine, text: string) => string | void;
-const amount = (put: (line: FileLine, value: number) => void, decimals = 2): Write => (line, text) => {
-  const value = readField({ caption: "", type: "number", decimals }, text);
-  if (typeof value !== "number" || value < 0) return `"${text}" não é um valor`;
-  put(line, value);
-};
-const moment = (member: "createdAt" | "dataHoraFechamento" | "validade"): Pick<TableColumn<FileLine>, "read" | "write"> => ({
+const amount =
+  (put: (line: FileLine, value: number) => void, decimals = 2): Write =>
+  (line, text) => {
+    const value = readField({ caption: "", type: "number", decimals }, text);
+    if (typeof value !== "number" || value < 0) return `"${text}" não é um valor`;
+    put(line, value);
+  };
+const moment = (
+  member: "createdAt" | "dataHoraFechamento" | "validade",
+): Pick<TableColumn<FileLine>, "read" | "write"> => ({
   read: ({ order }) => (order[member] ? formatDatetime(order[member], "DD/MM/YYYY HH:mm") : undefined),
   write: (line, text) => {
     const value = readField({ caption: "", type: "datetime" }, text) ?? readField({ caption: "", type: "date" }, text);
@@ -49,13 +53,31 @@ const moment = (member: "createdAt" | "dataHoraFechamento" | "validade"): Pick<T
     orderOf(line)[member] = value;
   },
 });
-const text = (key: string, caption: string, read: (line: FileLine) => string | undefined, put: (line: FileLine, value: string) => void, more: Partial<TableColumn<FileLine>> = {}): TableColumn<FileLine> =>
-  ({ key, caption, read, write: (line, value) => void put(line, value), ...more });
-const number = (key: string, caption: string, member: keyof FileItem, decimals = 2, more: Partial<TableColumn<FileLine>> = {}): TableColumn<FileLine> => ({
-  key, caption, read: ({ item }) => Number(item[member]) || undefined, write: amount((line, value) => Object.assign((line.item ??= {}), { [member]: value }), decimals), ...more,
+const text = (
+  key: string,
+  caption: string,
+  read: (line: FileLine) => string | undefined,
+  put: (line: FileLine, value: string) => void,
+  more: Partial<TableColumn<FileLine>> = {},
+): TableColumn<FileLine> => ({ key, caption, read, write: (line, value) => void put(line, value), ...more });
+const number = (
+  key: string,
+  caption: string,
+  member: keyof FileItem,
+  decimals = 2,
+  more: Partial<TableColumn<FileLine>> = {},
+): TableColumn<FileLine> => ({
+  key,
+  caption,
+  read: ({ item }) => Number(item[member]) || undefined,
+  write: amount((line, value) => Object.assign((line.item ??= {}), { [member]: value }), decimals),
+  ...more,
 });
 const whole = (member: "descontoValor" | "acrescimoValor" | "valorFrete", caption: string): TableColumn<FileLine> => ({
-  key: member, caption, read: ({ order }) => Number(order[member]) || undefined, write: amount((line, value) => (orderOf(line)[member] = value)),
+  key: member,
+  caption,
+  read: ({ order }) => Number(order[member]) || undefined,
+  write: amount((line, value) => (orderOf(line)[member] = value)),
 });
 
 const situations = ["PENDENTE", "FECHADO", "CANCELADO", "USADO EM MESCLAGEM"];
@@ -63,7 +85,10 @@ const kinds: Kind[] = ["Produto", "Serviço", "Pagamento"];
 
 export const fileColumns: TableColumn<FileLine>[] = [
   {
-    key: "numero", caption: "Número", required: true, aliases: ["Pedido", "Nº", "Número do pedido"],
+    key: "numero",
+    caption: "Número",
+    required: true,
+    aliases: ["Pedido", "Nº", "Número do pedido"],
     read: ({ order }) => order.numero,
     write: (line, value) => {
       if (!/^[1-9]\d{0,8}$/.test(value)) return `"${value}" não é um número de documento`;
@@ -71,7 +96,8 @@ export const fileColumns: TableColumn<FileLine>[] = [
     },
   },
   {
-    key: "situacao", caption: "Situação",
+    key: "situacao",
+    caption: "Situação",
     read: ({ order }) => order.situacao,
     write: (line, value) => {
       const found = situations.find((situation) => situation === value.toUpperCase());
@@ -82,9 +108,17 @@ export const fileColumns: TableColumn<FileLine>[] = [
   { key: "createdAt", caption: "Emissão", aliases: ["Data"], ...moment("createdAt") },
   { key: "dataHoraFechamento", caption: "Fechamento", ...moment("dataHoraFechamento") },
   { key: "validade", caption: "Validade", ...moment("validade") },
-  text("cliente", "Cliente", ({ order }) => order.pessoa?.nome, (line, value) => (personOf(line).nome = value), { aliases: ["Nome do cliente"] }),
+  text(
+    "cliente",
+    "Cliente",
+    ({ order }) => order.pessoa?.nome,
+    (line, value) => (personOf(line).nome = value),
+    { aliases: ["Nome do cliente"] },
+  ),
   {
-    key: "cpfCnpj", caption: "CPF/CNPJ", aliases: ["CPF", "CNPJ"],
+    key: "cpfCnpj",
+    caption: "CPF/CNPJ",
+    aliases: ["CPF", "CNPJ"],
     read: ({ order }) => order.pessoa?.cpfCnpj,
     write: (line, value) => {
       const found = readDocument(value);
@@ -92,16 +126,37 @@ export const fileColumns: TableColumn<FileLine>[] = [
       personOf(line).cpfCnpj = found;
     },
   },
-  text("telefone", "Telefone", ({ order }) => order.pessoa?.telefone, (line, value) => (personOf(line).telefone = value)),
-  text("email", "E-mail", ({ order }) => order.pessoa?.email, (line, value) => (personOf(line).email = value)),
-  text("vendedor", "Vendedor", ({ order }) => order.vendedor?.nome, (line, value) => (orderOf(line).vendedor = { nome: value })),
+  text(
+    "telefone",
+    "Telefone",
+    ({ order }) => order.pessoa?.telefone,
+    (line, value) => (personOf(line).telefone = value),
+  ),
+  text(
+    "email",
+    "E-mail",
+    ({ order }) => order.pessoa?.email,
+    (line, value) => (personOf(line).email = value),
+  ),
+  text(
+    "vendedor",
+    "Vendedor",
+    ({ order }) => order.vendedor?.nome,
+    (line, value) => (orderOf(line).vendedor = { nome: value }),
+  ),
   whole("descontoValor", "Desconto do documento"),
   whole("acrescimoValor", "Acréscimo do documento"),
   whole("valorFrete", "Frete"),
   { key: "valorTotal", caption: "Total do documento", read: ({ order }) => Number(order.valorTotal ?? 0) },
-  text("obs", "Observações", ({ order }) => order.obs, (line, value) => (orderOf(line).obs = value)),
+  text(
+    "obs",
+    "Observações",
+    ({ order }) => order.obs,
+    (line, value) => (orderOf(line).obs = value),
+  ),
   {
-    key: "linha", caption: "Linha",
+    key: "linha",
+    caption: "Linha",
     read: ({ kind }) => kind,
     write: (line, value) => {
       const found = kinds.find((kind) => kind.toLowerCase() === value.toLowerCase());
@@ -109,9 +164,26 @@ export const fileColumns: TableColumn<FileLine>[] = [
       line.kind = found;
     },
   },
-  text("codigo", "Código", ({ item }) => item.codigo, (line, value) => ((line.item ??= {}).codigo = value)),
-  text("descricao", "Descrição", ({ item }) => item.nome, (line, value) => ((line.item ??= {}).nome = value), { aliases: ["Produto", "Serviço", "Item"] }),
-  text("un", "Un.", ({ item }) => item.un, (line, value) => ((line.item ??= {}).un = value), { aliases: ["Unidade"] }),
+  text(
+    "codigo",
+    "Código",
+    ({ item }) => item.codigo,
+    (line, value) => ((line.item ??= {}).codigo = value),
+  ),
+  text(
+    "descricao",
+    "Descrição",
+    ({ item }) => item.nome,
+    (line, value) => ((line.item ??= {}).nome = value),
+    { aliases: ["Produto", "Serviço", "Item"] },
+  ),
+  text(
+    "un",
+    "Un.",
+    ({ item }) => item.un,
+    (line, value) => ((line.item ??= {}).un = value),
+    { aliases: ["Unidade"] },
+  ),
   number("quantidade", "Quantidade", "quantidade", 4, { aliases: ["Qtd", "Qtde"] }),
   number("valorUnitario", "Valor unitário", "valorUnitario", 6, { aliases: ["Preço", "Preço unitário"] }),
   number("itemDesconto", "Desconto", "descontoValor"),
@@ -120,16 +192,31 @@ export const fileColumns: TableColumn<FileLine>[] = [
 ];
 
 const termsOf = (line: FileLine) => (orderOf(line).contract ??= {});
-const day = (member: "startDate" | "dueDate" | "recurrenceDueDate", caption: string, aliases: string[] = []): TableColumn<FileLine> => ({
-  key: `contract.${member}`, caption, aliases, read: ({ order }) => (order.contract?.[member] ? dayText(dayOf(order.contract[member])) : undefined),
+const day = (
+  member: "startDate" | "dueDate" | "recurrenceDueDate",
+  caption: string,
+  aliases: string[] = [],
+): TableColumn<FileLine> => ({
+  key: `contract.${member}`,
+  caption,
+  aliases,
+  read: ({ order }) => (order.contract?.[member] ? dayText(dayOf(order.contract[member])) : undefined),
   write: (line, value) => {
     const found = readField({ caption: "", type: "date" }, value);
     if (typeof found !== "string") return `"${value}" não é uma data`;
     termsOf(line)[member] = startOf(dayOf(found));
   },
 });
-const choice = <M extends "type" | "recurrenceType">(member: M, caption: string, options: Record<string, ContractJson[M]>, aliases: string[] = []): TableColumn<FileLine> => ({
-  key: `contract.${member}`, caption, aliases, read: ({ order }) => Object.entries(options).find(([, value]) => value === order.contract?.[member])?.[0],
+const choice = <M extends "type" | "recurrenceType">(
+  member: M,
+  caption: string,
+  options: Record<string, ContractJson[M]>,
+  aliases: string[] = [],
+): TableColumn<FileLine> => ({
+  key: `contract.${member}`,
+  caption,
+  aliases,
+  read: ({ order }) => Object.entries(options).find(([, value]) => value === order.contract?.[member])?.[0],
   write: (line, value) => {
     const found = Object.keys(options).find((name) => fold(name) === fold(value));
     if (!found) return `"${value}" não existe em ${caption}; use ${Object.keys(options).join(", ")}`;
@@ -139,11 +226,22 @@ const choice = <M extends "type" | "recurrenceType">(member: M, caption: string,
 
 /** What a contract has beside other documents. */
 export const contractColumns: TableColumn<FileLine>[] = [
-  text("contract.number", "Número do contrato", ({ order }) => order.contract?.number, (line, value) => (termsOf(line).number = value), { aliases: ["Contrato"] }),
+  text(
+    "contract.number",
+    "Número do contrato",
+    ({ order }) => order.contract?.number,
+    (line, value) => (termsOf(line).number = value),
+    { aliases: ["Contrato"] },
+  ),
   choice("type", "Tipo de contrato", { "Pré-pago": "CONTRACT_TYPE_PRE_PAID", "Pós-pago": "CONTRACT_TYPE_POST_PAID" }),
-  choice("recurrenceType", "Recorrência", { Diário: "DAILY", Semanal: "WEEKLY", Mensal: "MONTHLY", Anual: "YEARLY" }, ["Periodicidade", "Tipo de recorrência"]),
+  choice("recurrenceType", "Recorrência", { Diário: "DAILY", Semanal: "WEEKLY", Mensal: "MONTHLY", Anual: "YEARLY" }, [
+    "Periodicidade",
+    "Tipo de recorrência",
+  ]),
   {
-    key: "contract.recurrenceIncrement", caption: "Intervalo", read: ({ order }) => order.contract?.recurrenceIncrement || undefined,
+    key: "contract.recurrenceIncrement",
+    caption: "Intervalo",
+    read: ({ order }) => order.contract?.recurrenceIncrement || undefined,
     write: (line, value) => {
       if (!/^[1-9]\d{0,2}$/.test(value)) return `"${value}" não é um intervalo`;
       termsOf(line).recurrenceIncrement = Number(value);
@@ -154,16 +252,33 @@ export const contractColumns: TableColumn<FileLine>[] = [
   day("recurrenceDueDate", "Próximo ciclo"),
 ];
 
-const itemOf = ({ codigo, un, quantidade, valorUnitario, descontoValor, acrescimoValor }: PedidoProdutoJson | PedidoServicoJson) =>
+const itemOf = ({
+  codigo,
+  un,
+  quantidade,
+  valorUnitario,
+  descontoValor,
+  acrescimoValor,
+}: PedidoProdutoJson | PedidoServicoJson) =>
   ({ codigo, un, quantidade, valorUnitario, descontoValor, acrescimoValor }) as FileItem;
 
 /** One line for each item and each effective payment; a document without any has one of its own. */
 export function linesOf(order: PedidoJson): FileLine[] {
   const lines: FileLine[] = [
-    ...(order.produtos ?? []).map((line) => ({ order, kind: "Produto" as const, item: { ...itemOf(line), nome: line.nome, total: Number(line.valorTotal ?? 0) } })),
-    ...(order.servicos ?? []).map((line) => ({ order, kind: "Serviço" as const, item: { ...itemOf(line), nome: line.servicoNome, total: Number(line.total ?? 0) } })),
+    ...(order.produtos ?? []).map((line) => ({
+      order,
+      kind: "Produto" as const,
+      item: { ...itemOf(line), nome: line.nome, total: Number(line.valorTotal ?? 0) },
+    })),
+    ...(order.servicos ?? []).map((line) => ({
+      order,
+      kind: "Serviço" as const,
+      item: { ...itemOf(line), nome: line.servicoNome, total: Number(line.total ?? 0) },
+    })),
     ...(order.pagamentos ?? []).filter(isEffective).map((payment) => ({
-      order, kind: "Pagamento" as const, item: { codigo: payment.tipoPagamento, nome: payment.formaPagamentoNome, total: Number(payment.valorPago ?? 0) },
+      order,
+      kind: "Pagamento" as const,
+      item: { codigo: payment.tipoPagamento, nome: payment.formaPagamentoNome, total: Number(payment.valorPago ?? 0) },
     })),
   ];
   return lines.length ? lines : [{ order, item: {} }];
@@ -174,18 +289,34 @@ function enter(order: PedidoJson, { kind = "Produto", item = {} }: FileLine): st
   if (!item.nome?.trim() && !item.codigo) return "falta a descrição do item";
   const { codigo, nome, un, quantidade, valorUnitario, descontoValor, acrescimoValor, total } = item;
   if (kind === "Pagamento") {
-    const payment: PedidoPagamentoJson = { formaPagamentoNome: nome, tipoPagamento: codigo, valorPago: total, situacao: "EFETIVADO" };
+    const payment: PedidoPagamentoJson = {
+      formaPagamentoNome: nome,
+      tipoPagamento: codigo,
+      valorPago: total,
+      situacao: "EFETIVADO",
+    };
     order.pagamentos = [...(order.pagamentos ?? []), payment];
     return;
   }
-  const line = { codigo, un, quantidade: quantidade || 1, valorUnitario: valorUnitario ?? (total ?? 0) / (quantidade || 1), descontoValor, acrescimoValor };
+  const line = {
+    codigo,
+    un,
+    quantidade: quantidade || 1,
+    valorUnitario: valorUnitario ?? (total ?? 0) / (quantidade || 1),
+    descontoValor,
+    acrescimoValor,
+  };
   if (kind === "Serviço") order.servicos = [...(order.servicos ?? []), { ...line, servicoNome: nome }];
   else order.produtos = [...(order.produtos ?? []), { ...line, nome }];
 }
 
 function fromTable(text: string, isContract: boolean): TableLine<PedidoJson>[] {
   const found = new Map<number | string, TableLine<PedidoJson>>();
-  for (const { line, record, problems } of readTable(text, [...fileColumns, ...(isContract ? contractColumns : [])], "data")) {
+  for (const { line, record, problems } of readTable(
+    text,
+    [...fileColumns, ...(isContract ? contractColumns : [])],
+    "data",
+  )) {
     const key = record.order?.numero ?? `line ${line}`;
     const known = found.get(key) ?? { line, record: {}, problems: [] };
     found.set(key, known);
@@ -217,4 +348,5 @@ function fromJson(text: string): TableLine<PedidoJson>[] {
 }
 
 /** The documents of a file that an export has written, or of one with the same columns. */
-export const readOrders = (text: string, tipo: string): TableLine<PedidoJson>[] => (/^\uFEFF?\s*[[{]/.test(text) ? fromJson(text) : fromTable(text, tipo === CONTRACT));
+export const readOrders = (text: string, tipo: string): TableLine<PedidoJson>[] =>
+  /^\uFEFF?\s*[[{]/.test(text) ? fromJson(text) : fromTable(text, tipo === CONTRACT);

@@ -22,12 +22,24 @@ const catalog: Catalog = {
   ownFields: (context) => customFilterFields(context, "pedido"),
   where: (context) => ofType(context, "ped"),
   presets: [
-    { id: "open", name: "A receber", conditions: [{ fieldName: "situacao", fieldType: "SELECT", operator: "EQUALS", value: "PENDENTE" }] },
+    {
+      id: "open",
+      name: "A receber",
+      conditions: [{ fieldName: "situacao", fieldType: "SELECT", operator: "EQUALS", value: "PENDENTE" }],
+    },
     { id: "month", name: "Fechados neste mês", conditions: closedThisMonth },
     {
       id: "withoutNote",
       name: "Sem nota neste mês",
-      conditions: [...closedThisMonth, ...["nfceNumero", "nfeNumero"].map((fieldName): FilterFieldJson => ({ fieldName, fieldType: "INT", operator: "LTE", value: "0" }))],
+      conditions: [
+        ...closedThisMonth,
+        ...["nfceNumero", "nfeNumero"].map((fieldName): FilterFieldJson => ({
+          fieldName,
+          fieldType: "INT",
+          operator: "LTE",
+          value: "0",
+        })),
+      ],
       isOffered: (context) => Boolean(context.records(ConfigSchema).find(context.orgId)?.dfe?.certificado?.validade),
     },
   ],

@@ -8,7 +8,9 @@ const categoria = "Vendas";
 const muted = "#666666";
 
 const voided: Block = { when: "semValor", text: "{semValor}", bold: true, size: 22, align: "center", space: 2 };
-const each = (content: Block[]): Block[] => [{ each: "data", content: [{ when: "outraPagina", pageBreak: true }, voided, ...content] }];
+const each = (content: Block[]): Block[] => [
+  { each: "data", content: [{ when: "outraPagina", pageBreak: true }, voided, ...content] },
+];
 
 const number: Block = {
   columns: [
@@ -35,7 +37,12 @@ const customer: Block = {
 };
 
 const quantity: TableColumn = { title: "Qtd.", value: "{quantidade|quantidade} {un}", width: 11, align: "right" };
-const money = (title: string, member: string, width = 13): TableColumn => ({ title, value: `{${member}|moeda}`, width, align: "right" });
+const money = (title: string, member: string, width = 13): TableColumn => ({
+  title,
+  value: `{${member}|moeda}`,
+  width,
+  align: "right",
+});
 
 const products = (columns: TableColumn[] = []): Block => ({
   when: "produtos",
@@ -112,7 +119,12 @@ const payments: Block = {
       space: 3,
       table: {
         rows: "vencimentos",
-        columns: [{ title: "A pagar", value: "{formaPagamentoNome}", width: 38 }, { title: "Parcela", value: "{parcela}", width: 12 }, { title: "Vencimento", value: "{vencimento|data}", width: 12 }, money("Valor", "valor")],
+        columns: [
+          { title: "A pagar", value: "{formaPagamentoNome}", width: 38 },
+          { title: "Parcela", value: "{parcela}", width: 12 },
+          { title: "Vencimento", value: "{vencimento|data}", width: 12 },
+          money("Valor", "valor"),
+        ],
       },
     },
     amount("Troco", "troco"),
@@ -120,7 +132,12 @@ const payments: Block = {
   ],
 };
 
-const delivery: Block = { when: "entregaPrometida", space: 3, label: "Previsão de entrega", text: "{entregaPrometida|data}{entregaHora}" };
+const delivery: Block = {
+  when: "entregaPrometida",
+  space: 3,
+  label: "Previsão de entrega",
+  text: "{entregaPrometida|data}{entregaHora}",
+};
 
 const notes: Block = { when: "obs", space: 3, label: "Observações", text: "{obs}" };
 /** What the company tells everybody, such as how long goods can be exchanged. */
@@ -136,7 +153,11 @@ const link: Block = {
 
 const signature = (caption: string): Block => ({
   space: 16,
-  columns: [{ text: "" }, { width: 2, content: [{ line: true }, { text: caption, align: "center", size: 8 }] }, { text: "" }],
+  columns: [
+    { text: "" },
+    { width: 2, content: [{ line: true }, { text: caption, align: "center", size: 8 }] },
+    { text: "" },
+  ],
 });
 
 /** The rented car, as it is handed over. */
@@ -147,7 +168,12 @@ const rental: Block = {
   content: [
     {
       columns: [
-        { when: "rentCar.vehicleModel", label: "Carro", text: "{rentCar.vehicleMake} {rentCar.vehicleModel}", width: 3 },
+        {
+          when: "rentCar.vehicleModel",
+          label: "Carro",
+          text: "{rentCar.vehicleMake} {rentCar.vehicleModel}",
+          width: 3,
+        },
         { when: "rentCar.vehicleLicensePlate", label: "Placa", text: "{rentCar.vehicleLicensePlate}", width: 2 },
         { when: "rentCar.vehicleOdometer", label: "Km na saída", text: "{rentCar.vehicleOdometer|numero:0}", width: 2 },
         { when: "rentCar.vehicleFuelLevel", label: "Tanque", text: "{rentCar.vehicleFuelLevel}" },
@@ -190,13 +216,29 @@ const device: Block = {
   ],
 };
 
-const pictures: Block = { when: "fotos", space: 3, each: "fotos", content: [{ image: "{url}", width: 80, height: 60 }, { text: "{nome}", size: 8, color: muted }] };
+const pictures: Block = {
+  when: "fotos",
+  space: 3,
+  each: "fotos",
+  content: [
+    { image: "{url}", width: 80, height: 60 },
+    { text: "{nome}", size: 8, color: muted },
+  ],
+};
 
-const sheet = (content: Block[], size: "A4" | "A5" = "A4"): ReportDefinition["template"] => ({ page: { size }, header: sheetHead, footer: sheetFoot, content: each(content) });
+const sheet = (content: Block[], size: "A4" | "A5" = "A4"): ReportDefinition["template"] => ({
+  page: { size },
+  header: sheetHead,
+  footer: sheetFoot,
+  content: each(content),
+});
 
 const rollAmount = (caption: string, member: string, bold = false): Block => ({
   when: member,
-  columns: [{ text: caption, bold, width: 2 }, { text: `{${member}|moeda}`, align: "right", bold, width: 2 }],
+  columns: [
+    { text: caption, bold, width: 2 },
+    { text: `{${member}|moeda}`, align: "right", bold, width: 2 },
+  ],
 });
 
 const rollDiscount: Block = { when: "descontoValor", text: "com desconto de {descontoValor|moeda}", size: 8 };
@@ -210,17 +252,39 @@ const roll: ReportDefinition["template"] = {
     { text: "{createdAt|dataHora}", align: "center" },
     { when: "pessoa.nome", text: "Cliente: {pessoa.nome}", space: 1 },
     { when: "vendedor.nome", text: "Vendedor: {vendedor.nome}" },
-    { when: "rentCar.vehicleModel", text: "{rentCar.vehicleMake} {rentCar.vehicleModel} {rentCar.vehicleLicensePlate}", space: 1 },
+    {
+      when: "rentCar.vehicleModel",
+      text: "{rentCar.vehicleMake} {rentCar.vehicleModel} {rentCar.vehicleLicensePlate}",
+      space: 1,
+    },
     { when: "rentCar.startDate", text: "Retirada: {rentCar.startDate|dataHora}" },
     { when: "rentCar.endDate", text: "Devolução: {rentCar.endDate|dataHora}" },
     { line: "dashed" },
     {
       each: "produtos",
-      content: [{ text: "{nome}{detalhes}" }, { columns: [{ text: "{quantidade|quantidade} {un} x {valorUnitario|moeda}", width: 3 }, { text: "{valorTotal|moeda}", align: "right", width: 2 }] }, rollDiscount],
+      content: [
+        { text: "{nome}{detalhes}" },
+        {
+          columns: [
+            { text: "{quantidade|quantidade} {un} x {valorUnitario|moeda}", width: 3 },
+            { text: "{valorTotal|moeda}", align: "right", width: 2 },
+          ],
+        },
+        rollDiscount,
+      ],
     },
     {
       each: "servicos",
-      content: [{ text: "{servicoNome}{detalhes}" }, { columns: [{ text: "{quantidade|quantidade} x {valorUnitario|moeda}", width: 3 }, { text: "{total|moeda}", align: "right", width: 2 }] }, rollDiscount],
+      content: [
+        { text: "{servicoNome}{detalhes}" },
+        {
+          columns: [
+            { text: "{quantidade|quantidade} x {valorUnitario|moeda}", width: 3 },
+            { text: "{total|moeda}", align: "right", width: 2 },
+          ],
+        },
+        rollDiscount,
+      ],
     },
     { line: "dashed" },
     rollAmount("Subtotal", "valorSubtotal"),
@@ -230,10 +294,30 @@ const roll: ReportDefinition["template"] = {
     rollAmount("Proporcional aos dias", "proporcional"),
     rollAmount("TOTAL", "valorTotal", true),
     { when: "recebimentos", line: "dashed" },
-    { each: "recebimentos", content: [{ columns: [{ text: "{formaPagamentoNome}", width: 2 }, { text: "{valorPago|moeda}", align: "right", width: 2 }] }] },
+    {
+      each: "recebimentos",
+      content: [
+        {
+          columns: [
+            { text: "{formaPagamentoNome}", width: 2 },
+            { text: "{valorPago|moeda}", align: "right", width: 2 },
+          ],
+        },
+      ],
+    },
     rollAmount("FALTA PAGAR", "faltaPagar", true),
     { when: "entregaPrometida", text: "Previsão de entrega: {entregaPrometida|data}{entregaHora}", space: 1 },
-    { each: "vencimentos", content: [{ columns: [{ text: "{parcela} em {vencimento|data}", width: 2 }, { text: "{valor|moeda}", align: "right", width: 2 }] }] },
+    {
+      each: "vencimentos",
+      content: [
+        {
+          columns: [
+            { text: "{parcela} em {vencimento|data}", width: 2 },
+            { text: "{valor|moeda}", align: "right", width: 2 },
+          ],
+        },
+      ],
+    },
     rollAmount("Troco", "troco"),
     { when: "obs", text: "{obs}", space: 2 },
     { when: "infoAdicional", text: "{infoAdicional}", space: 2 },
@@ -243,9 +327,42 @@ const roll: ReportDefinition["template"] = {
 };
 
 const reports: ReportDefinition[] = [
-  { modulo: "pedido_impressao", nome: "PedidoA4", descricao: "Documento em A4", categoria, padrao: true, template: sheet([number, customer, rental, device, products(), services, totals, payments, delivery, notes, companyNotes, link]) },
-  { modulo: "pedido_impressao", nome: "PedidoBobina", descricao: "Documento em bobina de 80 mm", categoria, template: roll },
-  { modulo: "pedido_impressao_bobina", nome: "PedidoCupom", descricao: "Cupom da venda", categoria, padrao: true, template: roll },
+  {
+    modulo: "pedido_impressao",
+    nome: "PedidoA4",
+    descricao: "Documento em A4",
+    categoria,
+    padrao: true,
+    template: sheet([
+      number,
+      customer,
+      rental,
+      device,
+      products(),
+      services,
+      totals,
+      payments,
+      delivery,
+      notes,
+      companyNotes,
+      link,
+    ]),
+  },
+  {
+    modulo: "pedido_impressao",
+    nome: "PedidoBobina",
+    descricao: "Documento em bobina de 80 mm",
+    categoria,
+    template: roll,
+  },
+  {
+    modulo: "pedido_impressao_bobina",
+    nome: "PedidoCupom",
+    descricao: "Cupom da venda",
+    categoria,
+    padrao: true,
+    template: roll,
+  },
   {
     modulo: "pedido_impressao",
     nome: "PedidoSeparacao",
@@ -256,7 +373,18 @@ const reports: ReportDefinition[] = [
       number,
       customer,
       { when: "previsaoEntrega", text: "Entregar até {previsaoEntrega|dataHora}", space: 2 },
-      { space: 3, table: { rows: "produtos", columns: [{ title: "Código", value: "{codigo}", width: 14 }, { title: "Produto", value: "{nome}{detalhes}", width: 60 }, quantity, { title: "Separado", value: "", width: 14 }] } },
+      {
+        space: 3,
+        table: {
+          rows: "produtos",
+          columns: [
+            { title: "Código", value: "{codigo}", width: 14 },
+            { title: "Produto", value: "{nome}{detalhes}", width: 60 },
+            quantity,
+            { title: "Separado", value: "", width: 14 },
+          ],
+        },
+      },
       notes,
     ]),
   },
@@ -266,7 +394,19 @@ const reports: ReportDefinition[] = [
     descricao: "Documento com medidas e composição",
     categoria,
     padrao: true,
-    template: sheet([number, customer, device, products([{ title: "Medidas", value: "{medidas}", width: 20 }]), services, totals, payments, delivery, notes, companyNotes, link]),
+    template: sheet([
+      number,
+      customer,
+      device,
+      products([{ title: "Medidas", value: "{medidas}", width: 20 }]),
+      services,
+      totals,
+      payments,
+      delivery,
+      notes,
+      companyNotes,
+      link,
+    ]),
   },
   {
     modulo: "os_recebimento",
@@ -275,9 +415,18 @@ const reports: ReportDefinition[] = [
     categoria,
     padrao: true,
     template: sheet([
-      number, customer, device, notes,
-      { text: "Recebemos o equipamento acima para análise. Ele é entregue a quem apresentar esta nota.", size: 9, space: 4 },
-      link, signature("Assinatura do cliente"), signature("{org.name}"),
+      number,
+      customer,
+      device,
+      notes,
+      {
+        text: "Recebemos o equipamento acima para análise. Ele é entregue a quem apresentar esta nota.",
+        size: 9,
+        space: 4,
+      },
+      link,
+      signature("Assinatura do cliente"),
+      signature("{org.name}"),
     ]),
   },
   {
@@ -286,7 +435,19 @@ const reports: ReportDefinition[] = [
     descricao: "Orçamento da ordem de serviço",
     categoria,
     padrao: true,
-    template: sheet([number, customer, device, { when: "os.parecerTecnico", label: "Parecer técnico", text: "{os.parecerTecnico}", space: 2 }, products(), services, totals, pictures, notes, link, signature("Aprovação do cliente")]),
+    template: sheet([
+      number,
+      customer,
+      device,
+      { when: "os.parecerTecnico", label: "Parecer técnico", text: "{os.parecerTecnico}", space: 2 },
+      products(),
+      services,
+      totals,
+      pictures,
+      notes,
+      link,
+      signature("Aprovação do cliente"),
+    ]),
   },
   {
     modulo: "os_requisicao_pecas",
@@ -295,8 +456,21 @@ const reports: ReportDefinition[] = [
     categoria,
     padrao: true,
     template: sheet([
-      number, device,
-      { space: 3, table: { rows: "produtos", empty: "Nenhuma peça neste documento.", columns: [{ title: "Código", value: "{codigo}", width: 14 }, { title: "Peça", value: "{nome}{detalhes}", width: 60 }, quantity, { title: "Entregue", value: "", width: 14 }] } },
+      number,
+      device,
+      {
+        space: 3,
+        table: {
+          rows: "produtos",
+          empty: "Nenhuma peça neste documento.",
+          columns: [
+            { title: "Código", value: "{codigo}", width: 14 },
+            { title: "Peça", value: "{nome}{detalhes}", width: 60 },
+            quantity,
+            { title: "Entregue", value: "", width: 14 },
+          ],
+        },
+      },
       signature("Recebido por"),
     ]),
   },
@@ -307,12 +481,43 @@ const reports: ReportDefinition[] = [
     categoria,
     padrao: true,
     template: sheet([
-      number, customer, device,
-      { text: "{org.name} garante os itens abaixo, contra defeitos de material e de execução, pelo prazo ao lado de cada um, contado da entrega.", space: 3 },
-      { space: 3, table: { rows: "garantias", empty: "Sem prazo próprio: vale a garantia legal de 90 dias do Código de Defesa do Consumidor.", columns: [{ title: "Item", value: "{nome}", width: 56 }, { title: "Garantia", value: "{dias|numero:0} dias", width: 16, align: "right" }, { title: "Até", value: "{ate|data}", width: 16, align: "right" }] } },
-      { when: "oculos", space: 3, table: { rows: "oculos", columns: [{ title: "Óculos", value: "{titulo}", width: 20 }, { title: "Lente", value: "{lente}", width: 36 }, { title: "Armação", value: "{armacao}", width: 36 }] } },
+      number,
+      customer,
+      device,
+      {
+        text: "{org.name} garante os itens abaixo, contra defeitos de material e de execução, pelo prazo ao lado de cada um, contado da entrega.",
+        space: 3,
+      },
+      {
+        space: 3,
+        table: {
+          rows: "garantias",
+          empty: "Sem prazo próprio: vale a garantia legal de 90 dias do Código de Defesa do Consumidor.",
+          columns: [
+            { title: "Item", value: "{nome}", width: 56 },
+            { title: "Garantia", value: "{dias|numero:0} dias", width: 16, align: "right" },
+            { title: "Até", value: "{ate|data}", width: 16, align: "right" },
+          ],
+        },
+      },
+      {
+        when: "oculos",
+        space: 3,
+        table: {
+          rows: "oculos",
+          columns: [
+            { title: "Óculos", value: "{titulo}", width: 20 },
+            { title: "Lente", value: "{lente}", width: 36 },
+            { title: "Armação", value: "{armacao}", width: 36 },
+          ],
+        },
+      },
       { when: "adaptacao", label: "Prazo de adaptação às lentes", text: "{adaptacao}", space: 2 },
-      { text: "A garantia não cobre mau uso, queda, contato com líquidos nem conserto por terceiros. Apresente este termo ao pedir atendimento.", size: 9, space: 4 },
+      {
+        text: "A garantia não cobre mau uso, queda, contato com líquidos nem conserto por terceiros. Apresente este termo ao pedir atendimento.",
+        size: 9,
+        space: 4,
+      },
       signature("Assinatura do cliente"),
     ]),
   },
@@ -338,7 +543,15 @@ const reports: ReportDefinition[] = [
           empty: "Nenhuma receita neste documento.",
           columns: [
             { title: "Olho", value: "{olho}", width: 12 },
-            ...["Esférico:esferico", "Cilindro:cilindro", "Eixo:eixo", "Adição:adicao", "DNP:dnp", "DNP perto:dnpPerto", "Prisma:prisma"].map((pair) => {
+            ...[
+              "Esférico:esferico",
+              "Cilindro:cilindro",
+              "Eixo:eixo",
+              "Adição:adicao",
+              "DNP:dnp",
+              "DNP perto:dnpPerto",
+              "Prisma:prisma",
+            ].map((pair) => {
               const [title, member] = pair.split(":");
               return { title, value: `{${member}}`, align: "right" as const };
             }),
@@ -353,7 +566,12 @@ const reports: ReportDefinition[] = [
             space: 3,
             content: [
               { text: "{titulo}", bold: true },
-              { columns: [{ label: "Lente", text: "{lente}", width: 3 }, { when: "armacao", label: "Armação", text: "{armacao}", width: 3 }] },
+              {
+                columns: [
+                  { label: "Lente", text: "{lente}", width: 3 },
+                  { when: "armacao", label: "Armação", text: "{armacao}", width: 3 },
+                ],
+              },
               { when: "alturas", label: "Altura de montagem (mm)", text: "{alturas}" },
               { when: "medidas", label: "Medidas (mm e graus)", text: "{medidas}" },
               {
@@ -372,7 +590,12 @@ const reports: ReportDefinition[] = [
         space: 3,
         table: {
           rows: "lentes",
-          columns: [{ title: "Olho", value: "{olho}", width: 12 }, { title: "Curva base", value: "{curvaBase}", width: 14 }, { title: "Diâmetro", value: "{diametro}", width: 14 }, { title: "Marca e modelo", value: "{marcaModelo}", width: 50 }],
+          columns: [
+            { title: "Olho", value: "{olho}", width: 12 },
+            { title: "Curva base", value: "{curvaBase}", width: 14 },
+            { title: "Diâmetro", value: "{diametro}", width: 14 },
+            { title: "Marca e modelo", value: "{marcaModelo}", width: 50 },
+          ],
         },
       },
       { when: "descarte", label: "Descarte", text: "{descarte}", space: 2 },
@@ -392,17 +615,37 @@ const reports: ReportDefinition[] = [
         box: true,
         space: 2,
         content: [
-          { columns: [{ label: "Convênio", text: "{partnership.partnershipName}", width: 3 }, { label: "Titular", text: "{partnership.titularName}", width: 3 }] },
+          {
+            columns: [
+              { label: "Convênio", text: "{partnership.partnershipName}", width: 3 },
+              { label: "Titular", text: "{partnership.titularName}", width: 3 },
+            ],
+          },
           {
             columns: [
               { when: "partnership.dependentName", label: "Dependente", text: "{partnership.dependentName}", width: 3 },
-              { when: "partnership.professionalName", label: "Profissional", text: "{partnership.professionalName}", width: 3 },
-              { when: "partnership.requestingProfessionalName", label: "Solicitante", text: "{partnership.requestingProfessionalName}", width: 3 },
+              {
+                when: "partnership.professionalName",
+                label: "Profissional",
+                text: "{partnership.professionalName}",
+                width: 3,
+              },
+              {
+                when: "partnership.requestingProfessionalName",
+                label: "Solicitante",
+                text: "{partnership.requestingProfessionalName}",
+                width: 3,
+              },
             ],
           },
         ],
       },
-      services, totals, payments, notes, link, signature("Assinatura do titular ou dependente"),
+      services,
+      totals,
+      payments,
+      notes,
+      link,
+      signature("Assinatura do titular ou dependente"),
     ]),
   },
 ];

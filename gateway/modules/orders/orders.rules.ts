@@ -19,7 +19,17 @@ import { lockBy } from "./shared/sale.ts";
 import { sentNotes, validNotes } from "./shared/cancel.ts";
 import { withDiscounts } from "./shared/discounts.ts";
 import { withCustomersPrices } from "./shared/lines.ts";
-import { changeOrder, demandOpen, orders, permittedTypes, personOf, readOrder, salesSettings, settled, storeOrder } from "./shared/orders.ts";
+import {
+  changeOrder,
+  demandOpen,
+  orders,
+  permittedTypes,
+  personOf,
+  readOrder,
+  salesSettings,
+  settled,
+  storeOrder,
+} from "./shared/orders.ts";
 import { asksAtEntry, demandNoPendingRelease, demandRelease } from "./releases.ts";
 import { withCharges } from "../billing/shared/charges.ts";
 import { returnStock } from "./shared/stock.ts";
@@ -44,20 +54,38 @@ export function listed(order: PedidoJson, exclude: readonly string[] = []): Pedi
 
 type Bound = [request: keyof ListPedidoRequestJson, field: string, operator: "GTE" | "LTE"];
 const bounds: Bound[] = [
-  ["createdAtGte", "createdAt", "GTE"], ["createdAtLte", "createdAt", "LTE"],
-  ["dueDateGte", "contract.dueDate", "GTE"], ["dueDateLte", "contract.dueDate", "LTE"],
-  ["closeDateGte", "dataHoraFechamento", "GTE"], ["closeDateLte", "dataHoraFechamento", "LTE"],
-  ["previsaoEntregaGte", "previsaoEntrega", "GTE"], ["previsaoEntregaLte", "previsaoEntrega", "LTE"],
-  ["recurrenceDateGte", "contract.recurrenceDueDate", "GTE"], ["recurrenceDateLte", "contract.recurrenceDueDate", "LTE"],
-  ["totalGte", "valorTotal", "GTE"], ["totalLte", "valorTotal", "LTE"],
+  ["createdAtGte", "createdAt", "GTE"],
+  ["createdAtLte", "createdAt", "LTE"],
+  ["dueDateGte", "contract.dueDate", "GTE"],
+  ["dueDateLte", "contract.dueDate", "LTE"],
+  ["closeDateGte", "dataHoraFechamento", "GTE"],
+  ["closeDateLte", "dataHoraFechamento", "LTE"],
+  ["previsaoEntregaGte", "previsaoEntrega", "GTE"],
+  ["previsaoEntregaLte", "previsaoEntrega", "LTE"],
+  ["recurrenceDateGte", "contract.recurrenceDueDate", "GTE"],
+  ["recurrenceDateLte", "contract.recurrenceDueDate", "LTE"],
+  ["totalGte", "valorTotal", "GTE"],
+  ["totalLte", "valorTotal", "LTE"],
 ];
 const equals: [request: keyof ListPedidoRequestJson, field: string][] = [
-  ["sellerId", "vendedor.id"], ["personId", "pessoa.id"], ["nfeId", "nfeId"], ["nfceId", "nfceId"], ["nfseId", "nfseId"],
-  ["paymentId", "pagamentos[*].id"], ["recurrenceType", "contract.recurrenceType"], ["recurrenceIncrement", "contract.recurrenceIncrement"],
-  ["contractType", "contract.type"], ["source", "origem"], ["sourceId", "origemId"], ["situacao", "situacao"],
+  ["sellerId", "vendedor.id"],
+  ["personId", "pessoa.id"],
+  ["nfeId", "nfeId"],
+  ["nfceId", "nfceId"],
+  ["nfseId", "nfseId"],
+  ["paymentId", "pagamentos[*].id"],
+  ["recurrenceType", "contract.recurrenceType"],
+  ["recurrenceIncrement", "contract.recurrenceIncrement"],
+  ["contractType", "contract.type"],
+  ["source", "origem"],
+  ["sourceId", "origemId"],
+  ["situacao", "situacao"],
 ];
 const lists: [request: keyof ListPedidoRequestJson, field: string][] = [
-  ["status", "situacao"], ["productsId", "produtos[*].produtoId"], ["paymentMethodId", "pagamentos[*].formaPagamentoId"], ["currency", "tipoMoeda"],
+  ["status", "situacao"],
+  ["productsId", "produtos[*].produtoId"],
+  ["paymentMethodId", "pagamentos[*].formaPagamentoId"],
+  ["currency", "tipoMoeda"],
 ];
 
 /** The request's own members as conditions of the filter. */
@@ -92,7 +120,11 @@ export function visibleTypes(context: Context, types: readonly string[]): string
 }
 
 /** Those that sell: reports count what dashboards count. */
-export const visibleSales = (context: Context): string[] => visibleTypes(context, documentTypes.filter(({ isOffer }) => !isOffer).map(({ tipo }) => tipo));
+export const visibleSales = (context: Context): string[] =>
+  visibleTypes(
+    context,
+    documentTypes.filter(({ isOffer }) => !isOffer).map(({ tipo }) => tipo),
+  );
 
 /** No field of the documents: "all" asks for every cycle of the contracts. */
 const VIEW = "recurrenceView";
@@ -101,27 +133,39 @@ const VIEW = "recurrenceView";
 function cyclesShown(filter: FilterJson): Pick<FilterJson, "conditions" | "orConditions"> {
   const { conditions = [], orConditions = [] } = filter;
   const others = conditions.filter(({ fieldName }) => fieldName !== VIEW);
-  if (conditions.some(({ fieldName, value }) => fieldName === VIEW && value === "all")) return { conditions: others, orConditions };
+  if (conditions.some(({ fieldName, value }) => fieldName === VIEW && value === "all"))
+    return { conditions: others, orConditions };
   return {
     conditions: [...others, { fieldName: "contract.takenBack", value: "true", not: true }],
-    orConditions: [...orConditions, { fieldName: "contract.recurrenceCreatedId", operator: "NULL", filterOperator: "AND_GROUP" }, { fieldName: "situacao", value: "PENDENTE" }],
+    orConditions: [
+      ...orConditions,
+      { fieldName: "contract.recurrenceCreatedId", operator: "NULL", filterOperator: "AND_GROUP" },
+      { fieldName: "situacao", value: "PENDENTE" },
+    ],
   };
 }
 
 /** Days of a rental may come as days at Greenwich too, as those of the other bounds do. */
 const rentedDays = new Set(["rentCar.startDate", "rentCar.endDate"]);
 const withMoment = (condition: FilterConditionJson): FilterConditionJson =>
-  rentedDays.has(condition.fieldName ?? "") && condition.value ? { ...condition, value: boundMoment(condition.value) } : condition;
+  rentedDays.has(condition.fieldName ?? "") && condition.value
+    ? { ...condition, value: boundMoment(condition.value) }
+    : condition;
 
 export function orderFilter(request: ListPedidoRequestJson, context: Context): FilterJson {
   const { ids = [], types = [], tipo } = request;
-  const isOfContracts = types.length === 1 && types[0] === "TIPO_CONTRACT" && !ids.length && !request.filter?.ids?.length;
+  const isOfContracts =
+    types.length === 1 && types[0] === "TIPO_CONTRACT" && !ids.length && !request.filter?.ids?.length;
   const filter = { ...request.filter, ...(isOfContracts && cyclesShown(request.filter ?? {})) };
   const wanted = visibleTypes(context, [...types, ...(tipo && !types.includes(tipo) ? [tipo] : [])]);
   return {
     ...filter,
     ids: [...(filter.ids ?? []), ...ids],
-    conditions: [{ fieldName: "tipo", operator: "IN", value: wanted.join(",") }, ...orderConditions(request, context), ...(filter.conditions ?? []).map(withMoment)],
+    conditions: [
+      { fieldName: "tipo", operator: "IN", value: wanted.join(",") },
+      ...orderConditions(request, context),
+      ...(filter.conditions ?? []).map(withMoment),
+    ],
     orderBy: filter.orderBy?.length ? filter.orderBy : [{ fieldName: "createdAt", direction: "DESC" }],
   };
 }
@@ -149,7 +193,9 @@ guardRecords(PedidoSchema, (context, right) => {
 
 // --- One document
 
-rule(PedidoService.method.get, ({ id = "" }, context) => ({ pedido: withCharges(context, opened(context, readOrder(context, id))) }));
+rule(PedidoService.method.get, ({ id = "" }, context) => ({
+  pedido: withCharges(context, opened(context, readOrder(context, id))),
+}));
 
 /** Who does not see the prescription cannot mean to change it, when he sends the whole document. */
 function permittedPaths(context: Context, paths: readonly string[]): readonly string[] {
@@ -162,7 +208,11 @@ const differs = (a: PedidoJson, b: PedidoJson, fields: readonly (keyof PedidoJso
   fields.some((field) => JSON.stringify(a[field] || null) !== JSON.stringify(b[field] || null));
 
 /** The service fee of tables and cards has a setting of its own. */
-function demandUsualSurcharge(context: Context, { acrescimoValor, consumptionControl }: PedidoJson, subtotal: number): void {
+function demandUsualSurcharge(
+  context: Context,
+  { acrescimoValor, consumptionControl }: PedidoJson,
+  subtotal: number,
+): void {
   const most = Number(salesSettings(context).acrescimoMaximo ?? 0);
   if (most <= 0 || consumptionControl?.number || toCents(acrescimoValor) <= percentOf(toCents(subtotal), most)) return;
   throw invalid(`O acréscimo máximo é de ${most.toLocaleString("pt-BR")}%.`, "pedido.acrescimoValor");
@@ -170,7 +220,8 @@ function demandUsualSurcharge(context: Context, { acrescimoValor, consumptionCon
 
 /** Commissions, reports and titles follow the seller and the currency of a sale that is done. */
 const closedMembers = ["tipoMoeda", "tipoMoedaCotacao"] as const;
-const isSameSeller = (a: PedidoJson, b: PedidoJson) => (a.vendedor?.id ?? "") === (b.vendedor?.id ?? "") && (a.vendedor?.nome ?? "") === (b.vendedor?.nome ?? "");
+const isSameSeller = (a: PedidoJson, b: PedidoJson) =>
+  (a.vendedor?.id ?? "") === (b.vendedor?.id ?? "") && (a.vendedor?.nome ?? "") === (b.vendedor?.nome ?? "");
 
 /** Whoever is chosen by his id is one of the register; who was deleted since stays in his old documents. */
 function demandCustomer(context: Context, { pessoa }: PedidoJson, stored: PedidoJson): void {
@@ -188,24 +239,36 @@ rule(PedidoService.method.update, ({ id = "", pedido = {}, updateMask }, context
       context,
       id || pedido.id || "",
       (stored) => {
-        let next = withWholeDay(sealed(context, headerChanges(stored, pedido, permittedPaths(context, updateMask?.paths ?? [])), stored));
+        let next = withWholeDay(
+          sealed(context, headerChanges(stored, pedido, permittedPaths(context, updateMask?.paths ?? [])), stored),
+        );
         if (stored.situacao === "CANCELADO" || stored.situacao === "USADO EM MESCLAGEM") demandOpen(stored);
         if (!isSameSeller(stored, next) || differs(stored, next, closedMembers)) demandOpen(stored);
         demandCustomer(context, next, stored);
         const hasOtherCustomer = (next.pessoa?.id ?? "") !== (stored.pessoa?.id ?? "");
-        if (stored.situacao === "PENDENTE" && hasOtherCustomer && !stored.pagamentos?.some(isEffective)) next = withCustomersPrices(context, next, stored);
-        if (stored.situacao === "PENDENTE" && differs(stored, next, discountMembers)) next = withDiscounts(context, next, stored);
+        if (stored.situacao === "PENDENTE" && hasOtherCustomer && !stored.pagamentos?.some(isEffective))
+          next = withCustomersPrices(context, next, stored);
+        if (stored.situacao === "PENDENTE" && differs(stored, next, discountMembers))
+          next = withDiscounts(context, next, stored);
         if (differs(stored, next, amountMembers)) {
           demandOpen(stored);
           demandNoPendingRelease(context, stored);
           const { valorSubtotal = 0 } = settled(context, next);
-          if (Number(next.descontoValor ?? 0) > Number(valorSubtotal)) throw invalid("O desconto passa do valor dos itens.", "pedido.descontoValor");
-          if (toCents(next.acrescimoValor) > toCents(stored.acrescimoValor)) demandUsualSurcharge(context, next, valorSubtotal);
+          if (Number(next.descontoValor ?? 0) > Number(valorSubtotal))
+            throw invalid("O desconto passa do valor dos itens.", "pedido.descontoValor");
+          if (toCents(next.acrescimoValor) > toCents(stored.acrescimoValor))
+            demandUsualSurcharge(context, next, valorSubtotal);
         }
         if (!isSameSeller(stored, next)) demandNoPendingRelease(context, stored);
-        if (asksAtEntry(context) && (differs(stored, next, amountMembers) || !isSameSeller(stored, next))) demandRelease(context, settled(context, next), stored);
+        if (asksAtEntry(context) && (differs(stored, next, amountMembers) || !isSameSeller(stored, next)))
+          demandRelease(context, settled(context, next), stored);
         const [note] = differs(stored, next, ["pessoa"]) ? sentNotes(stored) : [];
-        if (note) throw new Refusal(409, "NOTA_VALIDA", `O cliente não pode mais mudar: ${documentLabel(stored)} tem a ${note} emitida.`);
+        if (note)
+          throw new Refusal(
+            409,
+            "NOTA_VALIDA",
+            `O cliente não pode mais mudar: ${documentLabel(stored)} tem a ${note} emitida.`,
+          );
         return next;
       },
       { action: "UPDATE" },
@@ -222,7 +285,8 @@ rule(PedidoService.method.delete, ({ id = "" }, context) => {
   const order = readOrder(context, id, "exclui");
   const label = documentLabel(order);
   if (order.situacao === "FECHADO") throw invalid(`${label} está fechado. Cancele em vez de excluir.`);
-  if (order.pagamentos?.some(({ situacao }) => situacao === "EFETIVADO")) throw invalid(`${label} tem pagamentos. Cancele em vez de excluir.`);
+  if (order.pagamentos?.some(({ situacao }) => situacao === "EFETIVADO"))
+    throw invalid(`${label} tem pagamentos. Cancele em vez de excluir.`);
   const [note] = validNotes(order);
   if (note) throw invalid(`${label} tem a ${note} emitida. Cancele em vez de excluir.`);
   context.transaction(() => {
@@ -241,6 +305,8 @@ followRecords((store, { typeName }, { org, id, action }) => {
 });
 
 rule(PedidoService.method.setAcompanhamento, ({ id = "", acompanhamentoId, code }, context) => {
-  const { acompanhamento, dataHoraEntrega, situacao } = changeOrder(context, id, (order) => inStage(context, order, { id: acompanhamentoId, code }));
+  const { acompanhamento, dataHoraEntrega, situacao } = changeOrder(context, id, (order) =>
+    inStage(context, order, { id: acompanhamentoId, code }),
+  );
   return { acompanhamento, dataHoraEntrega, situacao };
 });

@@ -33,9 +33,22 @@ let seller: Context;
 beforeAll(async () => {
   shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   ana = shop.as("loja.admin");
-  const keys = ["vendas.pedido", "vendas.orcamento"].flatMap((prefix) => ["consulta", "cria", "altera", "preco"].map((action) => `${prefix}.${action}`));
-  const group = ana.records(UserGroupSchema).create({ name: "Vendas", permissions: Object.fromEntries(keys.map((key) => [key, {}])) });
-  shop.system.users.create({ name: "Bruno", email: "bruno@x.example", username: "bruno", defaultOrgId: "loja", orgs: { loja: { orgId: "loja", groupId: group.id, status: "USER_STATUS_ACTIVE" } } }, "bruno");
+  const keys = ["vendas.pedido", "vendas.orcamento"].flatMap((prefix) =>
+    ["consulta", "cria", "altera", "preco"].map((action) => `${prefix}.${action}`),
+  );
+  const group = ana
+    .records(UserGroupSchema)
+    .create({ name: "Vendas", permissions: Object.fromEntries(keys.map((key) => [key, {}])) });
+  shop.system.users.create(
+    {
+      name: "Bruno",
+      email: "bruno@x.example",
+      username: "bruno",
+      defaultOrgId: "loja",
+      orgs: { loja: { orgId: "loja", groupId: group.id, status: "USER_STATUS_ACTIVE" } },
+    },
+    "bruno",
+  );
   seller = shop.as("bruno");
   settings({ permiteProdutoAvulso: true });
   const products = ana.records(ProdutoSchema);
@@ -56,12 +69,15 @@ const settings = (vendas: object) => {
   if (records.find("loja")) records.update("loja", { ...records.get("loja"), vendas });
   else records.create({ nome: "Loja", vendas }, "loja");
 };
-const post = async (path: string, body: object, who = ana) => (await shop.call<{ pedido: PedidoJson }>(who, "POST", `/pedidos${path}`, body)).pedido;
+const post = async (path: string, body: object, who = ana) =>
+  (await shop.call<{ pedido: PedidoJson }>(who, "POST", `/pedidos${path}`, body)).pedido;
 const put = async (id: string, pedido: PedidoJson, paths: string[], who = ana) =>
   (await shop.call<{ pedido: PedidoJson }>(who, "PUT", `/pedidos/${id}`, { id, pedido, updateMask: { paths } })).pedido;
 const read = async (id: string) => (await shop.call<{ pedido: PedidoJson }>(ana, "GET", `/pedidos/${id}`)).pedido;
-const add = (id: string, productId: string, product: object, who = ana) => post(`/${id}/produtos`, { productId, product }, who);
-const pay = (id: string, payments: object[], more = {}) => shop.call<AddPaymentResponseJson>(ana, "POST", `/pedidos/${id}/payments`, { payments, ...more });
+const add = (id: string, productId: string, product: object, who = ana) =>
+  post(`/${id}/produtos`, { productId, product }, who);
+const pay = (id: string, payments: object[], more = {}) =>
+  shop.call<AddPaymentResponseJson>(ana, "POST", `/pedidos/${id}/payments`, { payments, ...more });
 const sale = async (descontoValor = 0) => {
   const { id = "" } = await post("", { pedido: { tipo: "ped" } });
   await add(id, "1", { produtoId: "cafe", quantidade: 3, descontoValor: 1.7 });
@@ -73,9 +89,15 @@ const stockOf = (id: string) => ana.records(ProdutoSchema).get(id).quantidadeEst
 it("closes a sale with card and cash, gives change, and opens it again with the right rest", async () => {
   const order = await sale(13.5);
   const id = order.id!;
-  expect([order.valorSubtotal, order.valorTotal, order.produtos!.map(({ descontoRateado }) => descontoRateado)]).toEqual([135, 121.5, [5.5, 8]]);
+  expect([
+    order.valorSubtotal,
+    order.valorTotal,
+    order.produtos!.map(({ descontoRateado }) => descontoRateado),
+  ]).toEqual([135, 121.5, [5.5, 8]]);
   expect((await pay(id, [{ id: "a", formaPagamentoId: "debit", valorPago: 60 }])).pedido!.divida).toBe(61.5);
-  expect(await outcome(pay(id, [{ id: "x", formaPagamentoId: "debit", valorPago: 62 }]))).toMatch("Só dinheiro tem troco");
+  expect(await outcome(pay(id, [{ id: "x", formaPagamentoId: "debit", valorPago: 62 }]))).toMatch(
+    "Só dinheiro tem troco",
+  );
   const paid = await pay(id, [{ id: "b", formaPagamentoId: "cash", valorPago: 100 }]);
   expect([paid.pedido!.situacao, paid.troco]).toEqual(["FECHADO", 38.5]);
   // The answer was lost, and the page asks again.
@@ -95,15 +117,36 @@ it("change goes with the payment that it was given for, and not off an earlier o
 
 it("takes each line once, and nobody's change from anybody", async () => {
   const { id = "" } = await post("", { pedido: { tipo: "ped" } });
-  const [first] = await Promise.all([put(id, { obs: "Entregar cedo" }, ["obs"]), add(id, "l1", { produtoId: "cafe" }), add(id, "l1", { produtoId: "cafe" })]);
+  const [first] = await Promise.all([
+    put(id, { obs: "Entregar cedo" }, ["obs"]),
+    add(id, "l1", { produtoId: "cafe" }),
+    add(id, "l1", { produtoId: "cafe" }),
+  ]);
   // The page that knows nothing of the new line saves the customer, with its old copy of everything else.
-  await put(id, { ...first, produtos: [], situacao: "FECHADO", valorTotal: 1, pessoa: { id: "rita", nome: "Rita Prado" } }, ["pessoa", "produtos", "situacao", "valor_total"]);
-  expect(await read(id)).toMatchObject({ obs: "Entregar cedo", pessoa: { nome: "Rita Prado" }, situacao: "PENDENTE", valorTotal: 18.9, produtos: [{ id: "l1", quantidade: 1 }] });
+  await put(
+    id,
+    { ...first, produtos: [], situacao: "FECHADO", valorTotal: 1, pessoa: { id: "rita", nome: "Rita Prado" } },
+    ["pessoa", "produtos", "situacao", "valor_total"],
+  );
+  expect(await read(id)).toMatchObject({
+    obs: "Entregar cedo",
+    pessoa: { nome: "Rita Prado" },
+    situacao: "PENDENTE",
+    valorTotal: 18.9,
+    produtos: [{ id: "l1", quantidade: 1 }],
+  });
   // The answer was lost, and the amount was mended before the second try.
-  expect(await add(id, "l1", { produtoId: "cafe", quantidade: 2 })).toMatchObject({ valorTotal: 37.8, produtos: [{ id: "l1", quantidade: 2 }] });
+  expect(await add(id, "l1", { produtoId: "cafe", quantidade: 2 })).toMatchObject({
+    valorTotal: 37.8,
+    produtos: [{ id: "l1", quantidade: 2 }],
+  });
   // A colleague has changed the amount since: a price that is mended late leaves it alone.
-  await shop.call(ana, "PUT", `/pedidos/${id}/produtos/l1`, { product: { produtoId: "cafe", quantidade: 5, valorUnitario: 18.9 } });
-  expect(await add(id, "l1", { produtoId: "cafe", quantidade: 1, valorUnitario: 18 })).toMatchObject({ produtos: [{ quantidade: 5, valorUnitario: 18 }] });
+  await shop.call(ana, "PUT", `/pedidos/${id}/produtos/l1`, {
+    product: { produtoId: "cafe", quantidade: 5, valorUnitario: 18.9 },
+  });
+  expect(await add(id, "l1", { produtoId: "cafe", quantidade: 1, valorUnitario: 18 })).toMatchObject({
+    produtos: [{ quantidade: 5, valorUnitario: 18 }],
+  });
   // Taken out by a colleague, it does not come back with a late repetition.
   await shop.call(ana, "DELETE", `/pedidos/${id}/produtos/l1`);
   expect((await add(id, "l1", { produtoId: "cafe" })).produtos).toBeUndefined();
@@ -112,7 +155,8 @@ it("takes each line once, and nobody's change from anybody", async () => {
 it("two people change one line: each keeps his part, and nobody's value is replaced unseen", async () => {
   const { id = "" } = await post("", { pedido: { tipo: "ped" } });
   const known = (await add(id, "l1", { produtoId: "cafe", quantidade: 1 })).produtos![0];
-  const change = (product: object, base: object = known) => outcome(shop.call(ana, "PUT", `/pedidos/${id}/produtos/l1`, { product: { ...base, ...product }, known: base }));
+  const change = (product: object, base: object = known) =>
+    outcome(shop.call(ana, "PUT", `/pedidos/${id}/produtos/l1`, { product: { ...base, ...product }, known: base }));
   await change({ quantidade: 5 });
   await change({ descontoValor: 2 });
   expect((await read(id)).produtos).toMatchObject([{ quantidade: 5, descontoValor: 2, valorTotal: 92.5 }]);
@@ -127,28 +171,49 @@ it("counts equal items in one line, but leaves each weighed pack and each size i
   const { id = "" } = await post("", { pedido: { tipo: "ped" } });
   for (const line of ["1", "2"]) await add(id, line, { produtoId: "cafe", quantidade: 1 });
   for (const line of ["3", "4", "5"]) await add(id, line, { produtoId: "queijo", quantidade: 0.227 });
-  expect(await read(id)).toMatchObject({ valorTotal: 81.39, produtos: [{ quantidade: 2 }, { quantidade: 0.227 }, {}, {}] });
-  for (const largura of [1, 2]) await add(id, `6${largura}`, { produtoId: "cafe", quantidade: largura, comprimento: 1, largura });
+  expect(await read(id)).toMatchObject({
+    valorTotal: 81.39,
+    produtos: [{ quantidade: 2 }, { quantidade: 0.227 }, {}, {}],
+  });
+  for (const largura of [1, 2])
+    await add(id, `6${largura}`, { produtoId: "cafe", quantidade: largura, comprimento: 1, largura });
   settings({});
   expect((await read(id)).produtos!.slice(4)).toMatchObject([{ largura: 1 }, { largura: 2 }]);
 });
 
 it("reports tell nobody of documents that he may not open", async () => {
   const { id } = await post("", { pedido: { tipo: "TIPO_RENT_CAR" } });
-  const conditions = [{ fieldName: "tipo", value: "TIPO_RENT_CAR" }, { fieldName: "id", value: id }];
-  expect([await readSource(ana, "vendas", { conditions }), await readSource(seller, "vendas", { conditions })]).toMatchObject([[{ id }], []]);
+  const conditions = [
+    { fieldName: "tipo", value: "TIPO_RENT_CAR" },
+    { fieldName: "id", value: id },
+  ];
+  expect([
+    await readSource(ana, "vendas", { conditions }),
+    await readSource(seller, "vendas", { conditions }),
+  ]).toMatchObject([[{ id }], []]);
 });
 
 it("says which of several documents cannot be paid, and pays none", async () => {
   const orders = [];
-  for (let index = 0; index < 3; index++) orders.push(await post("", { pedido: { tipo: "ped", produtos: [{ produtoId: "cafe", quantidade: 1 }] } }));
-  const pay = (parentIds: unknown[]) => outcome(shop.call(ana, "POST", "/pedidos/payments", { parentIds, payments: [{ id: "joint", formaPagamentoId: "cash", valorPago: 56.7 }] }));
+  for (let index = 0; index < 3; index++)
+    orders.push(await post("", { pedido: { tipo: "ped", produtos: [{ produtoId: "cafe", quantidade: 1 }] } }));
+  const pay = (parentIds: unknown[]) =>
+    outcome(
+      shop.call(ana, "POST", "/pedidos/payments", {
+        parentIds,
+        payments: [{ id: "joint", formaPagamentoId: "cash", valorPago: 56.7 }],
+      }),
+    );
   const ids = orders.map(({ id }) => id);
   await post(`/${ids[1]}/cancel`, { reason: "Desistiu" });
-  expect(await pay(ids)).toBe(`DOCUMENTO_FECHADO: Pedido Nº ${orders[1]!.numero} foi cancelado e não pode mais ser alterado.`);
+  expect(await pay(ids)).toBe(
+    `DOCUMENTO_FECHADO: Pedido Nº ${orders[1]!.numero} foi cancelado e não pode mais ser alterado.`,
+  );
   await post(`/${ids[2]}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 18.9 }] });
   expect(await pay([ids[0], ids[2]])).toBe(`DOCUMENTO_FECHADO: Pedido Nº ${orders[2]!.numero} já está pago.`);
-  expect((await shop.call<{ pedido: PedidoJson }>(ana, "GET", `/pedidos/${ids[0]}`)).pedido.pagamentos ?? []).toEqual([]);
+  expect((await shop.call<{ pedido: PedidoJson }>(ana, "GET", `/pedidos/${ids[0]}`)).pedido.pagamentos ?? []).toEqual(
+    [],
+  );
 });
 
 it("finds what was sold in the evening under its own day", async () => {
@@ -157,7 +222,13 @@ it("finds what was sold in the evening under its own day", async () => {
   vi.useRealTimers();
   // The days come as lists send them.
   const on = async (day: string) =>
-    (await shop.call<{ pedidoList: PedidoJson[] }>(ana, "POST", "/pedidos/list", { types: ["ped"], createdAtGte: `${day}T00:00:00.000Z`, createdAtLte: `${day}T23:59:59.000Z` })).pedidoList.map((order) => order.id);
+    (
+      await shop.call<{ pedidoList: PedidoJson[] }>(ana, "POST", "/pedidos/list", {
+        types: ["ped"],
+        createdAtGte: `${day}T00:00:00.000Z`,
+        createdAtLte: `${day}T23:59:59.000Z`,
+      })
+    ).pedidoList.map((order) => order.id);
   expect([await on("2026-11-23"), await on("2026-11-24"), await on("2026-11-25")]).toEqual([[], [id], []]);
 });
 
@@ -165,12 +236,18 @@ it("moves stock once for each line, and brings it back", async () => {
   const before = Number(stockOf("cafe"));
   const { id } = await sale();
   expect(stockOf("cafe")).toBe(before - 3);
-  await shop.call(ana, "PUT", `/pedidos/${id}/produtos/1`, { product: { produtoId: "cafe", quantidade: 5, valorUnitario: 18.9 } });
+  await shop.call(ana, "PUT", `/pedidos/${id}/produtos/1`, {
+    product: { produtoId: "cafe", quantidade: 5, valorUnitario: 18.9 },
+  });
   expect(stockOf("cafe")).toBe(before - 5);
   await pay(id!, [{ formaPagamentoId: "cash", valorPago: 500 }]);
   expect(stockOf("cafe")).toBe(before - 5);
   const cancelled = await post(`/${id}/cancel`, { reason: "Desistiu" });
-  expect([cancelled.situacao, cancelled.pagamentos![0].situacao, stockOf("cafe")]).toEqual(["CANCELADO", "CANCELADO", before]);
+  expect([cancelled.situacao, cancelled.pagamentos![0].situacao, stockOf("cafe")]).toEqual([
+    "CANCELADO",
+    "CANCELADO",
+    before,
+  ]);
   expect((await post(`/${id}/cancel`, { reason: "De novo" })).cancelamentoMotivo).toBe("Desistiu");
 });
 
@@ -185,8 +262,12 @@ it("finishes a sale whose product was deleted meanwhile", async () => {
 
 it("a unit in an open sale is taken for all others until that is cancelled", async () => {
   settings({ permiteProdutoAvulso: true, baixaEstoqueMomento: "BAIXA_ESTOQUE_MOMENTO_FECHAMENTO" });
-  const { id: produtoId = "" } = ana.records(ProdutoSchema).create({ nome: "Moedor", un: "UN", valorUnitario: 689, situacao: "ATIVO", hasSerialControl: true });
-  const [entry] = moveStock(ana, { origem: "MANUAL", origemId: "moedor" }, [{ lineId: "1", produtoId, quantidade: 1, serial: { serialNumbers: ["M1"] } }]);
+  const { id: produtoId = "" } = ana
+    .records(ProdutoSchema)
+    .create({ nome: "Moedor", un: "UN", valorUnitario: 689, situacao: "ATIVO", hasSerialControl: true });
+  const [entry] = moveStock(ana, { origem: "MANUAL", origemId: "moedor" }, [
+    { lineId: "1", produtoId, quantidade: 1, serial: { serialNumbers: ["M1"] } },
+  ]);
   const line = { produtoId, quantidade: 1, serial: entry.serial };
   const [first, second] = [await post("", { pedido: { tipo: "ped" } }), await post("", { pedido: { tipo: "ped" } })];
   await add(first.id!, "1", line);
@@ -202,10 +283,17 @@ it("asks for a release at the payment, remembers it, and asks again for more", a
   const { id = "" } = await post("", { pedido: { tipo: "ped" } }, seller);
   await add(id, "1", { nome: "Cesta", quantidade: 1, valorUnitario: 300 }, seller);
   expect(await put(id, { descontoValor: 60 }, ["desconto_valor"], seller)).toMatchObject({ liberacaoNecessaria: true });
-  const attempt = () => outcome(shop.call(seller, "POST", `/pedidos/${id}/payments`, { payments: [{ id: "p", formaPagamentoId: "cash", valorPago: 100 }] }));
+  const attempt = () =>
+    outcome(
+      shop.call(seller, "POST", `/pedidos/${id}/payments`, {
+        payments: [{ id: "p", formaPagamentoId: "cash", valorPago: 100 }],
+      }),
+    );
   expect(await attempt()).toMatch("APPROVAL_REQUIRED");
   const type = "vendas.pedido.desconto_pedido";
-  const { approval } = await shop.call<{ approval: { id: string } }>(seller, "POST", "/approvals", { approval: { type, recordId: id, text: "Desconto" } });
+  const { approval } = await shop.call<{ approval: { id: string } }>(seller, "POST", "/approvals", {
+    approval: { type, recordId: id, text: "Desconto" },
+  });
   expect(await outcome(put(id, { descontoValor: 75 }, ["desconto_valor"], seller))).toMatch("aguarda uma liberação");
   await shop.call(ana, "POST", `/approvals/${approval.id}/decide`, { id: approval.id, approved: true });
   expect(await attempt()).toBe("done");
@@ -217,7 +305,9 @@ it("refuses a surcharge above what the company allows", async () => {
   settings({ permiteProdutoAvulso: true, acrescimoMaximo: 5 });
   const { id = "" } = await post("", { pedido: { tipo: "ped" } });
   await add(id, "1", { nome: "Cesta", quantidade: 1, valorUnitario: 100 });
-  expect(await outcome(put(id, { acrescimoValor: 5.01 }, ["acrescimo_valor"]))).toContain("O acréscimo máximo é de 5%.");
+  expect(await outcome(put(id, { acrescimoValor: 5.01 }, ["acrescimo_valor"]))).toContain(
+    "O acréscimo máximo é de 5%.",
+  );
   expect(await put(id, { acrescimoValor: 5 }, ["acrescimo_valor"])).toMatchObject({ valorTotal: 105 });
   settings({ permiteProdutoAvulso: true });
 });
@@ -225,15 +315,27 @@ it("refuses a surcharge above what the company allows", async () => {
 it("takes the discount of a payment method with its payment", async () => {
   const { id } = await sale();
   const paid = await pay(id!, [{ id: "p", formaPagamentoId: "pix", valorPago: 128.25 }]);
-  expect([paid.pedido!.situacao, paid.pedido!.descontoValor, paid.pedido!.valorTotal]).toEqual(["FECHADO", 6.75, 128.25]);
-  expect(await post(`/${id}/payments/p/cancel`, { reason: "Estorno" })).toMatchObject({ situacao: "PENDENTE", valorTotal: 135, divida: 135 });
+  expect([paid.pedido!.situacao, paid.pedido!.descontoValor, paid.pedido!.valorTotal]).toEqual([
+    "FECHADO",
+    6.75,
+    128.25,
+  ]);
+  expect(await post(`/${id}/payments/p/cancel`, { reason: "Estorno" })).toMatchObject({
+    situacao: "PENDENTE",
+    valorTotal: 135,
+    divida: 135,
+  });
 });
 
 it("gives change for cash only, wherever it was listed", async () => {
   const { id } = await sale(13.5);
   const cash = { id: "c", formaPagamentoId: "cash", valorPago: 100 };
   const { pedido, troco } = await pay(id!, [cash, { id: "d", formaPagamentoId: "debit", valorPago: 60 }]);
-  expect([pedido!.situacao, troco, pedido!.pagamentos!.map(({ valorPago }) => valorPago)]).toEqual(["FECHADO", 38.5, [60, 100]]);
+  expect([pedido!.situacao, troco, pedido!.pagamentos!.map(({ valorPago }) => valorPago)]).toEqual([
+    "FECHADO",
+    38.5,
+    [60, 100],
+  ]);
 });
 
 it("fills the oldest of several documents first", async () => {
@@ -246,18 +348,38 @@ it("fills the oldest of several documents first", async () => {
 });
 
 it("converts a quote once", async () => {
-  const quote = await post("", { pedido: { tipo: "orc", obs: "Sem lactose", previsaoEntrega: "2030-12-24T19:00:00Z", produtos: [{ produtoId: "cafe", quantidade: 2, valorUnitario: 15 }] } });
+  const quote = await post("", {
+    pedido: {
+      tipo: "orc",
+      obs: "Sem lactose",
+      previsaoEntrega: "2030-12-24T19:00:00Z",
+      produtos: [{ produtoId: "cafe", quantidade: 2, valorUnitario: 15 }],
+    },
+  });
   const before = stockOf("cafe");
   const order = await post(`/${quote.id}/generate-from-orcamento`, { type: "TIPO_MOVIMENTACAO_OS" });
-  expect(order).toMatchObject({ tipo: "os", numero: 1, obs: "Sem lactose", valorTotal: 30, situacao: "PENDENTE", previsaoEntrega: quote.previsaoEntrega });
+  expect(order).toMatchObject({
+    tipo: "os",
+    numero: 1,
+    obs: "Sem lactose",
+    valorTotal: 30,
+    situacao: "PENDENTE",
+    previsaoEntrega: quote.previsaoEntrega,
+  });
   expect([stockOf("cafe"), order.pedidosVinculados]).toEqual([Number(before) - 2, undefined]);
   expect(await read(quote.id!)).toMatchObject({ situacao: "FECHADO", pedidosVinculados: [{ pedidoId: order.id }] });
-  expect(await outcome(post(`/${quote.id}/generate-from-orcamento`, { type: "TIPO_MOVIMENTACAO_PEDIDO" }))).toMatch("já virou Ordem de Serviço Nº 1");
+  expect(await outcome(post(`/${quote.id}/generate-from-orcamento`, { type: "TIPO_MOVIMENTACAO_PEDIDO" }))).toMatch(
+    "já virou Ordem de Serviço Nº 1",
+  );
 });
 
 it("gives the order the quote's pictures, which stay when those of the quote go", async () => {
-  const quote = await post("", { pedido: { tipo: "orc", produtos: [{ produtoId: "cafe", quantidade: 1, valorUnitario: 15 }] } });
-  const { files: [picture] = [] } = await post(`/${quote.id}/files`, { files: [{ name: "arte.png", contentType: "image/png", base64Content: "AAAA" }] });
+  const quote = await post("", {
+    pedido: { tipo: "orc", produtos: [{ produtoId: "cafe", quantidade: 1, valorUnitario: 15 }] },
+  });
+  const { files: [picture] = [] } = await post(`/${quote.id}/files`, {
+    files: [{ name: "arte.png", contentType: "image/png", base64Content: "AAAA" }],
+  });
   const order = await post(`/${quote.id}/generate-from-orcamento`, { type: "TIPO_MOVIMENTACAO_PEDIDO" });
   const [copy] = order.files ?? [];
   expect(copy).toMatchObject({ name: "arte.png", link: `/api/filemanager/${copy!.id}` });
@@ -269,15 +391,19 @@ it("gives the order the quote's pictures, which stay when those of the quote go"
 it("shows each user only the documents that he may see, and finds a typed number first", async () => {
   const order = await sale();
   const service = await post("", { pedido: { tipo: "os", os: { garantidorSenha: "segredo" } } });
-  const list = async (body: object, who = seller) => (await shop.call<{ pedidoList: PedidoJson[] }>(who, "POST", "/pedidos/list", body)).pedidoList;
+  const list = async (body: object, who = seller) =>
+    (await shop.call<{ pedidoList: PedidoJson[] }>(who, "POST", "/pedidos/list", body)).pedidoList;
   expect((await list({ filter: { main: String(order.numero) } }))[0].id).toBe(order.id);
   expect((await list({})).some(({ tipo }) => tipo === "os")).toBe(false);
   expect(await outcome(list({ types: ["os"] }))).toMatch("PERMISSION_DENIED");
   expect(await outcome(shop.call(seller, "GET", `/pedidos/${service.id}`))).toMatch("PERMISSION_DENIED");
-  const history = (recordId: string, who = seller) => shop.call<{ versions: object[] }>(who, "POST", "/audit/list", { module: "pedidos", recordId });
+  const history = (recordId: string, who = seller) =>
+    shop.call<{ versions: object[] }>(who, "POST", "/audit/list", { module: "pedidos", recordId });
   expect((await history(order.id!)).versions.length).toBeGreaterThan(0);
   expect(await outcome(history(service.id!))).toMatch("NOT_FOUND");
-  expect(await outcome(shop.call(seller, "POST", "/audit/deleted", { module: "pedidos" }))).toMatch("PERMISSION_DENIED");
+  expect(await outcome(shop.call(seller, "POST", "/audit/deleted", { module: "pedidos" }))).toMatch(
+    "PERMISSION_DENIED",
+  );
   expect((await read(service.id!)).os!.garantidorSenha).toBe("segredo");
   expect(JSON.stringify(await list({ types: ["os"] }, ana))).not.toMatch("segredo");
   expect(JSON.stringify(shop.store.list("pedido.Pedido", "loja"))).not.toMatch("segredo");
@@ -285,23 +411,40 @@ it("shows each user only the documents that he may see, and finds a typed number
 
 it("moves money and makes titles with a payment, and takes both back with it", async () => {
   const inTill = () => balanceOf(ana, accountOf(ana).id!);
-  const owed = () => ana.records(ContasSchema).list({ match: { situacao: "PENDENTE" }, orderBy: [{ fieldName: "vencimento" }] });
+  const owed = () =>
+    ana.records(ContasSchema).list({ match: { situacao: "PENDENTE" }, orderBy: [{ fieldName: "vencimento" }] });
   const before = inTill();
   const { id = "", valorTotal } = await sale();
   expect(valorTotal).toBe(135);
-  expect(await outcome(pay(id, [{ id: "owed", formaPagamentoId: "house", valorPago: 100, numeroParcelas: 3 }]))).toMatch("Informe o cliente");
+  expect(
+    await outcome(pay(id, [{ id: "owed", formaPagamentoId: "house", valorPago: 100, numeroParcelas: 3 }])),
+  ).toMatch("Informe o cliente");
   expect((await read(id)).pagamentos).toBeUndefined();
   await put(id, { pessoa: { id: "rita", nome: "Rita Prado" } }, ["pessoa"]);
-  const payments = [{ id: "owed", formaPagamentoId: "house", valorPago: 100, numeroParcelas: 3 }, { id: "note", formaPagamentoId: "cash", valorPago: 50 }];
+  const payments = [
+    { id: "owed", formaPagamentoId: "house", valorPago: 100, numeroParcelas: 3 },
+    { id: "note", formaPagamentoId: "cash", valorPago: 50 },
+  ];
   await pay(id, payments);
   await pay(id, payments);
-  expect(owed().map(({ origemId }) => origemId)).toEqual((await read(id)).pagamentos![0].parcelas!.map((part) => part.id));
-  expect(owed().map(({ valor, numDocumento, pessoaNome }) => [valor, numDocumento!.split("/")[1], pessoaNome])).toEqual([[33.34, "1", "Rita Prado"], [33.33, "2", "Rita Prado"], [33.33, "3", "Rita Prado"]]);
+  expect(owed().map(({ origemId }) => origemId)).toEqual(
+    (await read(id)).pagamentos![0].parcelas!.map((part) => part.id),
+  );
+  expect(owed().map(({ valor, numDocumento, pessoaNome }) => [valor, numDocumento!.split("/")[1], pessoaNome])).toEqual(
+    [
+      [33.34, "1", "Rita Prado"],
+      [33.33, "2", "Rita Prado"],
+      [33.33, "3", "Rita Prado"],
+    ],
+  );
   // What is still owed stands in the account of sales as well, until it is paid.
   expect(inTill() - before).toBe(135_00);
   const bank = ana.records(CaixaSchema).create({ nome: "Banco", tipoMoeda: "BRL" }).id!;
   const [title] = owed();
-  for (const [valor, left] of [[13.34, 121_66], [20, 101_66]]) {
+  for (const [valor, left] of [
+    [13.34, 121_66],
+    [20, 101_66],
+  ]) {
     const { payment } = bookPayment(ana, title.id!, { id: `p${valor}`, valor, caixaId: bank });
     expect([inTill() - before, payment.valor]).toEqual([left, valor]);
   }
@@ -315,9 +458,13 @@ it("moves money and makes titles with a payment, and takes both back with it", a
 it("keeps what is owed out of the bank until it has arrived there", async () => {
   const inTill = () => balanceOf(ana, accountOf(ana).id!);
   const before = inTill();
-  const bank = ana.records(CaixaSchema).create({ nome: "Banco do bairro", tipo: "TIPO_CAIXA_BANCO", tipoMoeda: "BRL" }).id!;
+  const bank = ana
+    .records(CaixaSchema)
+    .create({ nome: "Banco do bairro", tipo: "TIPO_CAIXA_BANCO", tipoMoeda: "BRL" }).id!;
   for (const tipoPagamento of ["BOLETO", "CARTAO DEBITO"]) {
-    const formaPagamentoId = ana.records(PaymentMethodSchema).create({ nome: `${tipoPagamento} no banco`, tipoPagamento, lancarContasReceber: true, caixaId: bank }).id!;
+    const formaPagamentoId = ana
+      .records(PaymentMethodSchema)
+      .create({ nome: `${tipoPagamento} no banco`, tipoPagamento, lancarContasReceber: true, caixaId: bank }).id!;
     const { id = "", valorTotal = 0 } = await sale();
     await put(id, { pessoa: { id: "rita", nome: "Rita Prado" } }, ["pessoa"]);
     await pay(id, [{ id: `sold-${formaPagamentoId}`, formaPagamentoId, valorPago: valorTotal }]);
@@ -332,12 +479,16 @@ it("keeps what is owed out of the bank until it has arrived there", async () => 
 it("charges for late instalments by the method's terms, and keeps in the account what is still owed", async () => {
   const owedInTill = () => balanceOf(ana, accountOf(ana).id!, undefined, { tipoPagamento: "CREDIARIO" });
   const before = owedInTill();
-  const formaPagamentoId = ana.records(PaymentMethodSchema).create({ nome: "Carnê", tipoPagamento: "CREDIARIO", lancarContasReceber: true, juros: 1, multa: 2 }).id!;
+  const formaPagamentoId = ana
+    .records(PaymentMethodSchema)
+    .create({ nome: "Carnê", tipoPagamento: "CREDIARIO", lancarContasReceber: true, juros: 1, multa: 2 }).id!;
   const { id = "", valorTotal = 0 } = await sale();
   await put(id, { pessoa: { id: "rita", nome: "Rita Prado" } }, ["pessoa"]);
   await pay(id, [{ id: "carne", formaPagamentoId, valorPago: valorTotal }]);
   const title = ana.records(ContasSchema).first({ match: { origemId: "carne-1" } })!;
-  ana.records(ContasSchema).update(title.id!, { ...title, vencimento: new Date(Date.now() - 60 * 86_400_000).toISOString() });
+  ana
+    .records(ContasSchema)
+    .update(title.id!, { ...title, vencimento: new Date(Date.now() - 60 * 86_400_000).toISOString() });
   const { title: left, payment } = bookPayment(ana, title.id!, { valor: 50 });
   expect(payment.valorMulta).toBe(round(valorTotal * 0.02));
   expect(payment.valorJuros).toBe(round(valorTotal * 0.02));
@@ -352,8 +503,11 @@ it("takes what is let off or given up of an instalment out of the sale's account
   const { id = "", valorTotal = 0 } = await sale();
   await put(id, { pessoa: { id: "rita", nome: "Rita Prado" } }, ["pessoa"]);
   await pay(id, [{ id: "fiado", formaPagamentoId: "house", valorPago: valorTotal, numeroParcelas: 3 }]);
-  const [first, second, third] = [1, 2, 3].map((number) => ana.records(ContasSchema).first({ match: { origemId: `fiado-${number}` } })!);
-  const change = (title: ContasJson, valor: number) => shop.call(ana, "PUT", `/contas/${title.id}`, { id: title.id, contas: { valor }, updateMask: { paths: ["valor"] } });
+  const [first, second, third] = [1, 2, 3].map((number) =>
+    ana.records(ContasSchema).first({ match: { origemId: `fiado-${number}` } })!,
+  );
+  const change = (title: ContasJson, valor: number) =>
+    shop.call(ana, "PUT", `/contas/${title.id}`, { id: title.id, contas: { valor }, updateMask: { paths: ["valor"] } });
   const whole = toCents(valorTotal);
   await change(first, first.valor! - 10);
   expect(owedInTill()).toBe(whole - 10_00);
@@ -364,7 +518,9 @@ it("takes what is let off or given up of an instalment out of the sale's account
   expect(owedInTill()).toBe(toCents(third.valor));
   await shop.call(ana, "POST", "/contas/cancelar", { id: third.id, motivo: "Cliente não vai pagar mais" });
   expect(owedInTill()).toBe(0);
-  for (const { id: title = "" } of [first, second]) for (const payment of ana.records(ContasSchema).get(title).pagamentos!) cancelPayment(ana, title, payment.id!, "Engano");
+  for (const { id: title = "" } of [first, second])
+    for (const payment of ana.records(ContasSchema).get(title).pagamentos!)
+      cancelPayment(ana, title, payment.id!, "Engano");
   expect(owedInTill()).toBe(toCents(first.valor) - 10_00 + 5_00);
   await post(`/${id}/cancel`, { id, reason: "Desistência" });
   expect(owedInTill()).toBe(0);
@@ -377,7 +533,9 @@ it("keeps in the sale's account what is owed of instalments that were renegotiat
   const { id = "", valorTotal = 0 } = await sale();
   await put(id, { pessoa: { id: "rita", nome: "Rita Prado" } }, ["pessoa"]);
   await pay(id, [{ id: "acordo", formaPagamentoId: "house", valorPago: valorTotal, numeroParcelas: 3 }]);
-  const parts = [1, 2, 3].map((number) => ana.records(ContasSchema).first({ match: { origemId: `acordo-${number}` } })!);
+  const parts = [1, 2, 3].map((number) =>
+    ana.records(ContasSchema).first({ match: { origemId: `acordo-${number}` } })!,
+  );
   await shop.call(ana, "POST", "/contas/mescla", { ids: parts.map((title) => title.id) });
   const merged = ana.records(ContasSchema).get(ana.records(ContasSchema).get(parts[0].id!).faturaId!);
   const owed = () => toCents(ana.records(ContasSchema).get(merged.id!).valorAberto);
@@ -395,11 +553,17 @@ it("keeps in the sale's account what is owed of instalments that were renegotiat
 });
 
 /** Sold on credit, in instalments. */
-async function onCredit(payment: string, numeroParcelas: number, formaPagamentoId = "house"): Promise<{ id: string; cents: number; parts: ContasJson[] }> {
+async function onCredit(
+  payment: string,
+  numeroParcelas: number,
+  formaPagamentoId = "house",
+): Promise<{ id: string; cents: number; parts: ContasJson[] }> {
   const { id = "", valorTotal } = await sale();
   await put(id, { pessoa: { id: "rita", nome: "Rita Prado" } }, ["pessoa"]);
   await pay(id, [{ id: payment, formaPagamentoId, valorPago: valorTotal, numeroParcelas }]);
-  const parts = Array.from({ length: numeroParcelas }, (_, index) => ana.records(ContasSchema).first({ match: { origemId: `${payment}-${index + 1}` } })!);
+  const parts = Array.from({ length: numeroParcelas }, (_, index) =>
+    ana.records(ContasSchema).first({ match: { origemId: `${payment}-${index + 1}` } })!,
+  );
   return { id, cents: toCents(valorTotal), parts };
 }
 
@@ -411,7 +575,10 @@ it("follows instalments that were renegotiated twice, and given up ones that do 
     await shop.call(ana, "POST", "/contas/mescla", { ids });
     return titles.get(ids[0]!).faturaId!;
   };
-  const { cents, parts: [first, second, third] } = await onCredit("again", 3);
+  const {
+    cents,
+    parts: [first, second, third],
+  } = await onCredit("again", 3);
   const last = await merge(await merge(first.id, second.id), third.id);
   bookPayment(ana, last, { valor: 20 });
   expect(inTill()).toBe(cents - 20_00);
@@ -424,66 +591,142 @@ it("follows instalments that were renegotiated twice, and given up ones that do 
     ana.store.put(ContasSchema.typeName, "loja", { id, data: older as JsonObject });
   }
   const [part] = parts;
-  await shop.call(ana, "PUT", `/contas/${part.id}`, { id: part.id, contas: { valor: 40 }, updateMask: { paths: ["valor"] } });
+  await shop.call(ana, "PUT", `/contas/${part.id}`, {
+    id: part.id,
+    contas: { valor: 40 },
+    updateMask: { paths: ["valor"] },
+  });
   bookPayment(ana, part.id!, {});
-  for (const { id } of parts.slice(1)) await shop.call(ana, "POST", "/contas/cancelar", { id, motivo: "Cliente não vai pagar mais" });
+  for (const { id } of parts.slice(1))
+    await shop.call(ana, "POST", "/contas/cancelar", { id, motivo: "Cliente não vai pagar mais" });
   expect(inTill()).toBe(0);
 });
 
 it("charges an agreement's customer nothing for being late before his invoice is due", async () => {
-  const formaPagamentoId = ana.records(PaymentMethodSchema).create({ nome: "Convênio", tipoPagamento: "CREDIARIO", lancarContasReceber: true, juros: 1, multa: 2 }).id!;
-  const agreement = ana.records(ConvenioSchema).create({ pessoaId: "rita", pessoaNome: "Rita Prado", ativo: true, fechamento: 3, diaFechamento: 25, formaPagamentoId });
-  const { cents, parts: [title] } = await onCredit("fleet", 1, formaPagamentoId);
-  ana.records(ContasSchema).update(title.id!, { ...title, vencimento: new Date(Date.now() - 20 * 86_400_000).toISOString() });
-  const { contaId, valor } = await shop.call<{ contaId: string; valor: number }>(ana, "POST", `/convenios-frota/${agreement.id}/fatura`, {});
-  expect([toCents(valor), ana.records(ContasSchema).get(contaId)]).toMatchObject([cents, { multaPercentual: 2, jurosMesPercentual: 1 }]);
+  const formaPagamentoId = ana
+    .records(PaymentMethodSchema)
+    .create({ nome: "Convênio", tipoPagamento: "CREDIARIO", lancarContasReceber: true, juros: 1, multa: 2 }).id!;
+  const agreement = ana.records(ConvenioSchema).create({
+    pessoaId: "rita",
+    pessoaNome: "Rita Prado",
+    ativo: true,
+    fechamento: 3,
+    diaFechamento: 25,
+    formaPagamentoId,
+  });
+  const {
+    cents,
+    parts: [title],
+  } = await onCredit("fleet", 1, formaPagamentoId);
+  ana
+    .records(ContasSchema)
+    .update(title.id!, { ...title, vencimento: new Date(Date.now() - 20 * 86_400_000).toISOString() });
+  const { contaId, valor } = await shop.call<{ contaId: string; valor: number }>(
+    ana,
+    "POST",
+    `/convenios-frota/${agreement.id}/fatura`,
+    {},
+  );
+  expect([toCents(valor), ana.records(ContasSchema).get(contaId)]).toMatchObject([
+    cents,
+    { multaPercentual: 2, jurosMesPercentual: 1 },
+  ]);
 
   // Nor is he blocked before, but for an invoice that is later than the agreement allows.
   ana.records(ConvenioSchema).update(agreement.id!, { ...agreement, bloqueiaAtrasoDias: 5 });
-  const { parts: [waiting] } = await onCredit("fleet-2", 1, formaPagamentoId);
-  const late = (id = "", days = 0) => ana.records(ContasSchema).update(id, { ...ana.records(ContasSchema).get(id), vencimento: new Date(Date.now() - days * 86_400_000).toISOString() });
+  const {
+    parts: [waiting],
+  } = await onCredit("fleet-2", 1, formaPagamentoId);
+  const late = (id = "", days = 0) =>
+    ana.records(ContasSchema).update(id, {
+      ...ana.records(ContasSchema).get(id),
+      vencimento: new Date(Date.now() - days * 86_400_000).toISOString(),
+    });
   late(waiting.id, 20);
   late(contaId, 5);
   await onCredit("fleet-3", 1, formaPagamentoId);
   late(contaId, 6);
-  expect(await outcome(onCredit("fleet-4", 1, formaPagamentoId))).toMatch(/convênio do cliente está bloqueado: a conta nº \d+ .* há mais de 5 dias/);
+  expect(await outcome(onCredit("fleet-4", 1, formaPagamentoId))).toMatch(
+    /convênio do cliente está bloqueado: a conta nº \d+ .* há mais de 5 dias/,
+  );
   await onCredit("other", 1);
 });
 
 it("earns a sale on credit once where its instalment got a boleto, and by cash nothing of one that was cancelled later", async () => {
   const result = async (regime: string, until: string) => {
-    const conditions = [{ fieldName: "periodo", operator: "GTE", value: "2019-01-01" }, { fieldName: "periodo", operator: "LTE", value: until }, { fieldName: "regime", value: regime }];
-    return toCents((await shop.call<{ dre: { result?: number } }>(ana, "POST", "/financial/report", { reportType: "REPORT_TYPE_DRE", filter: { conditions } })).dre.result);
+    const conditions = [
+      { fieldName: "periodo", operator: "GTE", value: "2019-01-01" },
+      { fieldName: "periodo", operator: "LTE", value: until },
+      { fieldName: "regime", value: regime },
+    ];
+    return toCents(
+      (
+        await shop.call<{ dre: { result?: number } }>(ana, "POST", "/financial/report", {
+          reportType: "REPORT_TYPE_DRE",
+          filter: { conditions },
+        })
+      ).dre.result,
+    );
   };
-  const results = async () => [await result("COMPETENCIA", "2100-01-01"), await result("CAIXA", "2100-01-01"), await result("CAIXA", "2019-12-31")];
+  const results = async () => [
+    await result("COMPETENCIA", "2100-01-01"),
+    await result("CAIXA", "2100-01-01"),
+    await result("CAIXA", "2019-12-31"),
+  ];
   const before = await results();
   const grown = async () => (await results()).map((cents, index) => cents - before[index]);
-  const formaPagamentoId = ana.records(PaymentMethodSchema).create({ nome: "A prazo", tipoPagamento: "OUTROS", lancarContasReceber: true }).id!;
+  const formaPagamentoId = ana
+    .records(PaymentMethodSchema)
+    .create({ nome: "A prazo", tipoPagamento: "OUTROS", lancarContasReceber: true }).id!;
   const boleto = ana.records(PaymentMethodSchema).create({ nome: "Boleto", tipoPagamento: "BOLETO" }).id!;
-  const { id, cents, parts: [title] } = await onCredit("billed", 1, formaPagamentoId);
+  const {
+    id,
+    cents,
+    parts: [title],
+  } = await onCredit("billed", 1, formaPagamentoId);
   await shop.call(ana, "POST", `/contas/${title.id}/boleto`, { id: title.id, formaPagamentoId: boleto });
   expect(await grown()).toEqual([cents, 0, 0]);
   const sold = ana.records(MovimentoCaixaSchema).first({ match: { sourceKey: "PEDIDO:billed" } })!;
-  ana.store.put(MovimentoCaixaSchema.typeName, "loja", { id: sold.id!, data: { ...sold, createdAt: "2019-05-05T12:00:00Z" } as JsonObject });
+  ana.store.put(MovimentoCaixaSchema.typeName, "loja", {
+    id: sold.id!,
+    data: { ...sold, createdAt: "2019-05-05T12:00:00Z" } as JsonObject,
+  });
   await post(`/${id}/cancel`, { id, reason: "Desistência" });
   expect(await grown()).toEqual([0, 0, 0]);
 });
 
 it("earns of a card what the acquirer pays, under either regime, once it has paid", async () => {
-  const period = [["GTE", "2020-01-01"], ["LTE", "2100-01-01"]].map(([operator, value]) => ({ fieldName: "periodo", operator, value }));
+  const period = [
+    ["GTE", "2020-01-01"],
+    ["LTE", "2100-01-01"],
+  ].map(([operator, value]) => ({ fieldName: "periodo", operator, value }));
   const result = async (regime: string) => {
     const filter = { conditions: [...period, { fieldName: "regime", operator: "EQUALS", value: regime }] };
-    return toCents((await shop.call<{ dre: { result?: number } }>(ana, "POST", "/financial/report", { reportType: "REPORT_TYPE_DRE", filter })).dre.result);
+    return toCents(
+      (
+        await shop.call<{ dre: { result?: number } }>(ana, "POST", "/financial/report", {
+          reportType: "REPORT_TYPE_DRE",
+          filter,
+        })
+      ).dre.result,
+    );
   };
   const results = async () => [await result("COMPETENCIA"), await result("CAIXA"), balanceOf(ana, accountOf(ana).id!)];
   const before = await results();
   const changes = async () => (await results()).map((cents, place) => cents - before[place]);
-  const formaPagamentoId = ana.records(PaymentMethodSchema).create({ nome: "Crédito com taxa", tipoPagamento: "CARTAO CREDITO", lancarContasReceber: true, taxaAdm: 2.49 }).id!;
+  const formaPagamentoId = ana.records(PaymentMethodSchema).create({
+    nome: "Crédito com taxa",
+    tipoPagamento: "CARTAO CREDITO",
+    lancarContasReceber: true,
+    taxaAdm: 2.49,
+  }).id!;
   const { id = "" } = await sale();
   await pay(id, [{ id: "withFee", formaPagamentoId, valorPago: 135 }]);
   expect(await changes()).toEqual([135_00, 0, 135_00]);
   const title = ana.records(ContasSchema).first({ match: { origemId: "withFee-1" } })!;
-  const bank = ana.records(CaixaSchema).create({ nome: "Banco das taxas", tipo: "TIPO_CAIXA_BANCO", tipoMoeda: "BRL" }).id!;
+  const bank = ana
+    .records(CaixaSchema)
+    .create({ nome: "Banco das taxas", tipo: "TIPO_CAIXA_BANCO", tipoMoeda: "BRL" }).id!;
   expect(title.valor).toBe(131.64);
   for (const valor of [31.64, 100]) bookPayment(ana, title.id!, { id: `fee${valor}`, valor, caixaId: bank });
   expect(await changes()).toEqual([131_64, 131_64, 0]);
@@ -492,21 +735,30 @@ it("earns of a card what the acquirer pays, under either regime, once it has pai
 });
 
 it("expects of a card in ten instalments what their titles come to, to the cent", async () => {
-  const formaPagamentoId = ana.records(PaymentMethodSchema).create({ nome: "Crédito em dez", tipoPagamento: "CARTAO CREDITO", lancarContasReceber: true, taxaAdm: 3.19 }).id!;
+  const formaPagamentoId = ana
+    .records(PaymentMethodSchema)
+    .create({ nome: "Crédito em dez", tipoPagamento: "CARTAO CREDITO", lancarContasReceber: true, taxaAdm: 3.19 }).id!;
   const { id = "" } = await post("", { pedido: { tipo: "ped" } });
   await add(id, "phone", { produtoId: "queijo", valorUnitario: 1339.8 });
   const { pedido } = await pay(id, [{ id: "inTen", formaPagamentoId, valorPago: 1339.8, numeroParcelas: 10 }]);
   const [{ valorLiquido, adquirenteTaxaValor, parcelas = [] }] = pedido!.pagamentos!;
   const titles = parcelas.map((part) => ana.records(ContasSchema).first({ match: { origemId: part.id! } })!);
-  expect([valorLiquido, adquirenteTaxaValor, titles.reduce((cents, { valor }) => cents + toCents(valor), 0)]).toEqual([1297.1, 42.7, 1297_10]);
+  expect([valorLiquido, adquirenteTaxaValor, titles.reduce((cents, { valor }) => cents + toCents(valor), 0)]).toEqual([
+    1297.1, 42.7, 1297_10,
+  ]);
 
   // Paid at once and ahead of time, they come to less: what the acquirer kept is an expense.
-  const bank = ana.records(CaixaSchema).create({ nome: "Banco da antecipação", tipo: "TIPO_CAIXA_BANCO", tipoMoeda: "BRL" }).id!;
+  const bank = ana
+    .records(CaixaSchema)
+    .create({ nome: "Banco da antecipação", tipo: "TIPO_CAIXA_BANCO", tipoMoeda: "BRL" }).id!;
   const whole = gatherTitles(ana, titles, { origem: MERGE, descricao: "Antecipação" });
   ana.records(ContasSchema).update(whole.id!, { ...whole, valor: 1250.4 });
   bookPayment(ana, whole.id!, { id: "ahead", valor: 1250.4, caixaId: bank });
-  const left = (source: string) => ana.records(MovimentoCaixaSchema).sum("valor", { match: { source, sourceId: titles.map(({ id }) => id!) } });
-  expect([toCents(left("TAXA")), toCents(left("RECEBIVEL")), balanceOf(ana, bank)]).toEqual([-89_40, -1250_40, 1250_40]);
+  const left = (source: string) =>
+    ana.records(MovimentoCaixaSchema).sum("valor", { match: { source, sourceId: titles.map(({ id }) => id!) } });
+  expect([toCents(left("TAXA")), toCents(left("RECEBIVEL")), balanceOf(ana, bank)]).toEqual([
+    -89_40, -1250_40, 1250_40,
+  ]);
 });
 
 it("asks for consent before anything of a closed sale is taken back", async () => {
@@ -532,10 +784,21 @@ it("keeps a cash payment that was settled as a card until the settlement is undo
   await pay(id, [{ id: "card", formaPagamentoId: "cash", valorPago: valorTotal }]);
   const cards = <T>(path: string, body: object) => shop.call<T>(ana, "POST", `/vendas-cartao${path}`, body);
   const now = new Date().toISOString();
-  const { vendaCartao } = await cards<{ vendaCartao: { id: string } }>("", { vendaCartao: { valorBruto: valorTotal, dataHora: now, tipoPagamento: "CARTAO DEBITO", adquirenteNome: "Serra Pagamentos", nsu: "1" } });
+  const { vendaCartao } = await cards<{ vendaCartao: { id: string } }>("", {
+    vendaCartao: {
+      valorBruto: valorTotal,
+      dataHora: now,
+      tipoPagamento: "CARTAO DEBITO",
+      adquirenteNome: "Serra Pagamentos",
+      nsu: "1",
+    },
+  });
   await cards("/vincula", { id: vendaCartao.id, pedidoId: id, pagamentoId: "card" });
   const { acerto } = await cards<{ acerto: { id: string } }>("/acerta", {
-    data: now, usuarioCaixaId: "loja.admin", vendaIds: [vendaCartao.id], formas: [{ tipoPagamento: "CARTAO DEBITO", formaPagamentoId: "debit" }],
+    data: now,
+    usuarioCaixaId: "loja.admin",
+    vendaIds: [vendaCartao.id],
+    formas: [{ tipoPagamento: "CARTAO DEBITO", formaPagamentoId: "debit" }],
   });
   const cancel = () => outcome(post(`/${id}/cancel`, { id, reason: "Desistiu" }));
   expect(await cancel()).toContain("Desfaça antes o acerto");
@@ -546,20 +809,45 @@ it("keeps a cash payment that was settled as a card until the settlement is undo
 it("leaves books that add up", () => expect(moneyFaults(ana)).toEqual([]));
 
 it("a service order is found by what it is about, and by its serial number", async () => {
-  const { id } = await post("", { pedido: { tipo: "os", os: { tipoObjetoNome: "Celular", modelo: "Galaxy A54", numeroSerie: "356938035643809" } } });
+  const { id } = await post("", {
+    pedido: { tipo: "os", os: { tipoObjetoNome: "Celular", modelo: "Galaxy A54", numeroSerie: "356938035643809" } },
+  });
   for (const main of ["celular", "a54", "356938035643809"]) {
-    const { pedidoList } = await shop.call<{ pedidoList: PedidoJson[] }>(ana, "POST", "/pedidos/list", { types: ["os"], filter: { main } });
+    const { pedidoList } = await shop.call<{ pedidoList: PedidoJson[] }>(ana, "POST", "/pedidos/list", {
+      types: ["os"],
+      filter: { main },
+    });
     expect(pedidoList.map((order) => order.id)).toEqual([id]);
   }
 });
 
 it("items go over to the price table of the customer who is named after them; typed prices stay", async () => {
   const tables = ana.records(TabelaPrecoSchema);
-  const { id: table } = tables.create({ nome: "Revendas", base: "BASE_AVISTA", aplicacao: "APLICACAO_AUTOMATICA", clientes: [{ clienteId: "rita" }], itens: [{ produtoId: "cafe", preco: 15.5 }] });
-  const order = await post("", { pedido: { tipo: "orc", produtos: [{ produtoId: "cafe", quantidade: 10 }, { produtoId: "cafe", quantidade: 1, valorUnitario: 17 }, { produtoId: "queijo", quantidade: 1 }] } });
-  const prices = ({ produtos = [], valorTotal }: PedidoJson) => [...produtos.map(({ valorUnitario }) => valorUnitario), valorTotal];
+  const { id: table } = tables.create({
+    nome: "Revendas",
+    base: "BASE_AVISTA",
+    aplicacao: "APLICACAO_AUTOMATICA",
+    clientes: [{ clienteId: "rita" }],
+    itens: [{ produtoId: "cafe", preco: 15.5 }],
+  });
+  const order = await post("", {
+    pedido: {
+      tipo: "orc",
+      produtos: [
+        { produtoId: "cafe", quantidade: 10 },
+        { produtoId: "cafe", quantidade: 1, valorUnitario: 17 },
+        { produtoId: "queijo", quantidade: 1 },
+      ],
+    },
+  });
+  const prices = ({ produtos = [], valorTotal }: PedidoJson) => [
+    ...produtos.map(({ valorUnitario }) => valorUnitario),
+    valorTotal,
+  ];
   expect(prices(order)).toEqual([18.9, 17, 64, 270]);
-  expect(prices(await put(order.id!, { pessoa: { id: "rita", nome: "Rita Prado" } }, ["pessoa"]))).toEqual([15.5, 17, 64, 236]);
+  expect(prices(await put(order.id!, { pessoa: { id: "rita", nome: "Rita Prado" } }, ["pessoa"]))).toEqual([
+    15.5, 17, 64, 236,
+  ]);
   expect(prices(await put(order.id!, { pessoa: {} }, ["pessoa"]))).toEqual([18.9, 17, 64, 270]);
   tables.remove(table!);
 });
@@ -568,14 +856,27 @@ it("a service takes the products that it uses up from stock, once, and gives the
   ana.records(ProdutoSchema).create({ nome: "Shampoo", un: "LT", quantidadeEstoqueTotal: 0 }, "shampoo");
   moveStock(ana, { origem: "MANUAL", origemId: "shampoo" }, [{ lineId: "1", produtoId: "shampoo", quantidade: 10 }]);
   const services = ana.records(ServicoSchema);
-  const bath = services.create({ nome: "Banho", valorUnitario: 50, composto: true, composicao: [{ id: "1", tipo: "PRODUTO", itemId: "shampoo", quantidade: 0.05 }] });
-  const both = services.create({ nome: "Banho e tosa", valorUnitario: 110, composto: true, composicao: [{ id: "1", tipo: "SERVICO", itemId: bath.id, quantidade: 1 }] });
+  const bath = services.create({
+    nome: "Banho",
+    valorUnitario: 50,
+    composto: true,
+    composicao: [{ id: "1", tipo: "PRODUTO", itemId: "shampoo", quantidade: 0.05 }],
+  });
+  const both = services.create({
+    nome: "Banho e tosa",
+    valorUnitario: 110,
+    composto: true,
+    composicao: [{ id: "1", tipo: "SERVICO", itemId: bath.id, quantidade: 1 }],
+  });
   const { id = "" } = await post("", { pedido: { tipo: "os" } });
   const left: unknown[] = [];
-  for (const service of [{ servicoId: bath.id, quantidade: 2 }, { servicoId: both.id }]) await post(`/${id}/servicos`, { serviceId: service.servicoId, service });
+  for (const service of [{ servicoId: bath.id, quantidade: 2 }, { servicoId: both.id }])
+    await post(`/${id}/servicos`, { serviceId: service.servicoId, service });
   const [line] = (await read(id)).servicos!;
   const composicao = line.composicao!.map((part) => ({ ...part, produtoId: "" }));
-  await shop.call(ana, "PUT", `/pedidos/${id}/servicos/${line.id}`, { service: { ...line, composicao, obs: "Tem medo do secador" } });
+  await shop.call(ana, "PUT", `/pedidos/${id}/servicos/${line.id}`, {
+    service: { ...line, composicao, obs: "Tem medo do secador" },
+  });
   await pay(id, [{ id: "1", formaPagamentoId: "cash", valorPago: 210 }]);
   left.push(stockOf("shampoo"));
   await put(id, { obs: "Entregue" }, ["obs"]);

@@ -9,7 +9,9 @@ import { orders } from "./shared/orders.ts";
 const NAMES = ["id", "parentId", "parent_id", "pedidoId", "ids", "parentIds"];
 
 function narrow(tipo: string, operation: string, body: JsonObject, texts: JsonObject, context: Context): JsonObject {
-  const ids = NAMES.flatMap((name) => [texts[name], body[name]].flat()).filter((id) => typeof id === "string" && id !== "");
+  const ids = NAMES.flatMap((name) => [texts[name], body[name]].flat()).filter(
+    (id) => typeof id === "string" && id !== "",
+  );
   const stranger = ids.some((id) => (orders(context).find(id as string)?.tipo ?? tipo) !== tipo);
   if (stranger) throw notFound("Este documento não está entre os deste tipo.");
   const { pedido } = body;
@@ -22,6 +24,13 @@ function narrow(tipo: string, operation: string, body: JsonObject, texts: JsonOb
   };
 }
 
-for (const [to, tipo] of [["/quotes", "orc"], ["/authorized-sales", "TIPO_AUTHORIZATION"]] as const) {
-  aliasPaths({ from: "/pedidos", to, narrow: (operation, body, texts, context) => narrow(tipo, operation, body, texts, context) });
+for (const [to, tipo] of [
+  ["/quotes", "orc"],
+  ["/authorized-sales", "TIPO_AUTHORIZATION"],
+] as const) {
+  aliasPaths({
+    from: "/pedidos",
+    to,
+    narrow: (operation, body, texts, context) => narrow(tipo, operation, body, texts, context),
+  });
 }

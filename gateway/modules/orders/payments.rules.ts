@@ -22,21 +22,43 @@ import { receiveBy } from "./shared/receiving.ts";
 
 const money = (cents: Cents) => fromCents(cents).toLocaleString("pt-BR", { style: "currency", currency: "BRL" });
 
-function methodOf(context: Context, { formaPagamentoId = "", formaPagamentoNome }: PedidoPagamentoJson): PaymentMethodJson {
+function methodOf(
+  context: Context,
+  { formaPagamentoId = "", formaPagamentoNome }: PedidoPagamentoJson,
+): PaymentMethodJson {
   const method = formaPagamentoId ? context.records(PaymentMethodSchema).find(formaPagamentoId) : undefined;
-  if (!method) throw invalid(`A forma de pagamento ${formaPagamentoNome ? `"${formaPagamentoNome}" ` : ""}não está mais no cadastro. Escolha outra.`, "payments.formaPagamentoId");
+  if (!method)
+    throw invalid(
+      `A forma de pagamento ${formaPagamentoNome ? `"${formaPagamentoNome}" ` : ""}não está mais no cadastro. Escolha outra.`,
+      "payments.formaPagamentoId",
+    );
   return method;
 }
 
 /** A payment as it is stored: what the method says counts, not what the page sent. */
-function paymentOf(context: Context, sent: PedidoPagamentoJson, method: PaymentMethodJson, paid: Cents, discount: Cents, situacao: string, isPaid: boolean): PedidoPagamentoJson {
+function paymentOf(
+  context: Context,
+  sent: PedidoPagamentoJson,
+  method: PaymentMethodJson,
+  paid: Cents,
+  discount: Cents,
+  situacao: string,
+  isPaid: boolean,
+): PedidoPagamentoJson {
   const { user } = context.caller;
   const now = new Date().toISOString();
   const id = sent.id || newId();
   const due = (sent.parcelas ?? []).flatMap(({ vencimento }) => vencimento ?? []);
-  const [count, most] = [Math.max(Number(sent.numeroParcelas || 1), due.length), isPaid ? MOST_INSTALMENTS : mostInstalments(method)];
-  if (count > most) throw invalid(`${method.nome} vai até ${most} ${most === 1 ? "parcela" : "parcelas"}.`, "payments.numeroParcelas");
-  const parcelas = instalmentsOf(paid, Number(sent.numeroParcelas || 1), today(), method, due).map((part) => ({ ...part, id: `${id}-${part.numero}` }));
+  const [count, most] = [
+    Math.max(Number(sent.numeroParcelas || 1), due.length),
+    isPaid ? MOST_INSTALMENTS : mostInstalments(method),
+  ];
+  if (count > most)
+    throw invalid(`${method.nome} vai até ${most} ${most === 1 ? "parcela" : "parcelas"}.`, "payments.numeroParcelas");
+  const parcelas = instalmentsOf(paid, Number(sent.numeroParcelas || 1), today(), method, due).map((part) => ({
+    ...part,
+    id: `${id}-${part.numero}`,
+  }));
   // The acquirer takes its rate of each instalment, so the fees of the whole are their sum.
   const rated = parcelas.reduce((total, { taxaAdmValor }) => total + toCents(taxaAdmValor), 0);
   const fees = rated + toCents(method.taxaValorFixo);
@@ -67,8 +89,14 @@ function paymentOf(context: Context, sent: PedidoPagamentoJson, method: PaymentM
 }
 
 function demandPayable(order: PedidoJson): void {
-  if (order.tipo === "orc") throw invalid(`${documentLabel(order)} não recebe pagamentos. Converta em pedido ou ordem de serviço.`);
-  if (order.situacao === "FECHADO") throw new Refusal(409, "DOCUMENTO_FECHADO", `${documentLabel(order)} já está pag${documentType(order.tipo).artigo}.`);
+  if (order.tipo === "orc")
+    throw invalid(`${documentLabel(order)} não recebe pagamentos. Converta em pedido ou ordem de serviço.`);
+  if (order.situacao === "FECHADO")
+    throw new Refusal(
+      409,
+      "DOCUMENTO_FECHADO",
+      `${documentLabel(order)} já está pag${documentType(order.tipo).artigo}.`,
+    );
   demandOpen(order);
 }
 
@@ -76,14 +104,24 @@ function demandPayable(order: PedidoJson): void {
  * Adds what is not there yet; a call that is repeated after a lost answer finds its payments and adds nothing. `isPaid`: the
  * money has come in elsewhere, in as many instalments as were agreed on there.
  */
-function withPayments(context: Context, order: PedidoJson, sent: readonly PedidoPagamentoJson[], isEntered: boolean, discounts = true, isPaid = false): PedidoJson {
+function withPayments(
+  context: Context,
+  order: PedidoJson,
+  sent: readonly PedidoPagamentoJson[],
+  isEntered: boolean,
+  discounts = true,
+  isPaid = false,
+): PedidoJson {
   const news = sent.filter(({ id }) => !id || !order.pagamentos?.some((payment) => payment.id === id));
   if (!news.length) return order;
   demandPayable(order);
   demandRelease(context, order, order);
   const open = openCents(order, { withEntered: true });
   const known = news.map((payment) => ({ payment, method: methodOf(context, payment), valor: payment.valorPago }));
-  const counted = inOrderOfCounting(known.map((one) => ({ ...one, tipoPagamento: one.method.tipoPagamento })), open);
+  const counted = inOrderOfCounting(
+    known.map((one) => ({ ...one, tipoPagamento: one.method.tipoPagamento })),
+    open,
+  );
   const [fresh, methods] = [counted.map(({ payment }) => payment), counted.map(({ method }) => method)];
   const forms = fresh.map((payment, index) => ({
     valor: payment.valorPago,
@@ -98,15 +136,31 @@ function withPayments(context: Context, order: PedidoJson, sent: readonly Pedido
     const paid = toCents(payment.valorPago);
     if (paid <= 0 && open > 0) throw invalid("Informe o valor do pagamento.", "payments.valorPago");
     if (Number(method.valorVendaMaiorQue ?? 0) > Number(order.valorTotal ?? 0)) {
-      throw invalid(`${method.nome} vale para vendas a partir de ${money(toCents(method.valorVendaMaiorQue))}.`, "payments.valorPago");
+      throw invalid(
+        `${method.nome} vale para vendas a partir de ${money(toCents(method.valorVendaMaiorQue))}.`,
+        "payments.valorPago",
+      );
     }
     if (method.tipoPagamento !== "DINHEIRO" && paid > Math.max(0, rest)) {
-      throw invalid(`O valor em ${method.nome} (${money(paid)}) passa do que falta pagar (${money(Math.max(0, rest))}). Só dinheiro tem troco.`, "payments.valorPago");
+      throw invalid(
+        `O valor em ${method.nome} (${money(paid)}) passa do que falta pagar (${money(Math.max(0, rest))}). Só dinheiro tem troco.`,
+        "payments.valorPago",
+      );
     }
     rest -= paid;
-    const stored = paymentOf(context, payment, method, paid, shares[index].discount, isEntered ? "LANCADO" : "EFETIVADO", isPaid);
+    const stored = paymentOf(
+      context,
+      payment,
+      method,
+      paid,
+      shares[index].discount,
+      isEntered ? "LANCADO" : "EFETIVADO",
+      isPaid,
+    );
     const isLetter = method.tipoPagamento === "CARTA CREDITO";
-    return isLetter ? { ...stored, cartaCreditoId: stored.cartaCreditoId?.trim() || ownLetter(context, order.pessoa) } : stored;
+    return isLetter
+      ? { ...stored, cartaCreditoId: stored.cartaCreditoId?.trim() || ownLetter(context, order.pessoa) }
+      : stored;
   });
   const paid: PedidoJson = {
     ...order,
@@ -115,50 +169,82 @@ function withPayments(context: Context, order: PedidoJson, sent: readonly Pedido
   };
   return payments.reduce(
     (result, { formaPagamentoNome, valorPago }) =>
-      withEvent(context, result, "PEDIDO_EVENT_TYPE_PAYMENT_ADDED", `Pagamento ${isEntered ? "lançado" : "recebido"}: ${money(toCents(valorPago))} em ${formaPagamentoNome}`),
+      withEvent(
+        context,
+        result,
+        "PEDIDO_EVENT_TYPE_PAYMENT_ADDED",
+        `Pagamento ${isEntered ? "lançado" : "recebido"}: ${money(toCents(valorPago))} em ${formaPagamentoNome}`,
+      ),
     paid,
   );
 }
 
 rule(PedidoService.method.addPayment, ({ parentId = "", payments = [], skipFinancialPostings = false }, context) => {
   if (!payments.length) throw invalid("Informe ao menos um pagamento.", "payments");
-  const pedido = changeOrder(context, parentId, (order) => withPayments(context, order, payments, skipFinancialPostings));
-  return { pedido, pagamento: pedido.pagamentos?.find(({ id }) => id === payments[0].id) ?? pedido.pagamentos?.at(-1), pedidos: [pedido], troco: fromCents(changeCents(pedido)) };
+  const pedido = changeOrder(context, parentId, (order) =>
+    withPayments(context, order, payments, skipFinancialPostings),
+  );
+  return {
+    pedido,
+    pagamento: pedido.pagamentos?.find(({ id }) => id === payments[0].id) ?? pedido.pagamentos?.at(-1),
+    pedidos: [pedido],
+    troco: fromCents(changeCents(pedido)),
+  };
 });
 
 /** The oldest is filled first; every part has the payment's id and the document's, so that a repeated call adds nothing. */
-rule(PedidoService.method.addSharedPayment, ({ parentIds = [], payments = [], skipFinancialPostings = false }, context) => {
-  if (skipFinancialPostings) throw invalid("O lançamento sem efetivação financeira só vale para um documento por vez.");
-  if (!payments.length) throw invalid("Informe ao menos um pagamento.", "payments");
-  return context.transaction(() => {
-    const found = [...new Set(parentIds)].map((id) => readOrder(context, id, "altera"));
-    const [first] = found;
-    if (!first) throw invalid("Escolha os documentos que serão pagos.", "parentIds");
-    const isRepeated = found.some((order) => order.pagamentos?.some(({ id = "" }) => payments.some((payment) => payment.id && id.startsWith(`${payment.id}-`))));
-    if (isRepeated) return { pedidos: found, troco: 0 };
-    found.forEach(demandPayable);
-    const byAge = found.toSorted((a, b) => a.createdAt!.localeCompare(b.createdAt!) || Number(a.numero) - Number(b.numero));
-    const open = byAge.map((order) => openCents(order, { withEntered: true }));
-    const left = payments.map((payment) => ({ payment, cents: toCents(payment.valorPago), isCash: methodOf(context, payment).tipoPagamento === "DINHEIRO" }));
-    const total = open.reduce((sum, cents) => sum + cents, 0);
-    const other = left.filter(({ isCash }) => !isCash).reduce((sum, { cents }) => sum + cents, 0);
-    if (other > total) throw invalid(`O valor passa do que falta pagar (${money(total)}). Só dinheiro tem troco.`, "payments.valorPago");
-    // Cash comes last, since it alone may leave something to give back.
-    const purse = left.toSorted((a, b) => Number(a.isCash) - Number(b.isCash));
-    const paid = byAge.map((order, index) => {
-      let rest = open[index];
-      const parts = purse.flatMap((entry) => {
-        const cents = Math.min(rest, entry.cents);
-        if (cents <= 0) return [];
-        rest -= cents;
-        entry.cents -= cents;
-        return [{ ...entry.payment, id: `${entry.payment.id || newId()}-${order.id}`, valorPago: fromCents(cents) }];
+rule(
+  PedidoService.method.addSharedPayment,
+  ({ parentIds = [], payments = [], skipFinancialPostings = false }, context) => {
+    if (skipFinancialPostings)
+      throw invalid("O lançamento sem efetivação financeira só vale para um documento por vez.");
+    if (!payments.length) throw invalid("Informe ao menos um pagamento.", "payments");
+    return context.transaction(() => {
+      const found = [...new Set(parentIds)].map((id) => readOrder(context, id, "altera"));
+      const [first] = found;
+      if (!first) throw invalid("Escolha os documentos que serão pagos.", "parentIds");
+      const isRepeated = found.some((order) =>
+        order.pagamentos?.some(({ id = "" }) =>
+          payments.some((payment) => payment.id && id.startsWith(`${payment.id}-`)),
+        ),
+      );
+      if (isRepeated) return { pedidos: found, troco: 0 };
+      found.forEach(demandPayable);
+      const byAge = found.toSorted(
+        (a, b) => a.createdAt!.localeCompare(b.createdAt!) || Number(a.numero) - Number(b.numero),
+      );
+      const open = byAge.map((order) => openCents(order, { withEntered: true }));
+      const left = payments.map((payment) => ({
+        payment,
+        cents: toCents(payment.valorPago),
+        isCash: methodOf(context, payment).tipoPagamento === "DINHEIRO",
+      }));
+      const total = open.reduce((sum, cents) => sum + cents, 0);
+      const other = left.filter(({ isCash }) => !isCash).reduce((sum, { cents }) => sum + cents, 0);
+      if (other > total)
+        throw invalid(
+          `O valor passa do que falta pagar (${money(total)}). Só dinheiro tem troco.`,
+          "payments.valorPago",
+        );
+      // Cash comes last, since it alone may leave something to give back.
+      const purse = left.toSorted((a, b) => Number(a.isCash) - Number(b.isCash));
+      const paid = byAge.map((order, index) => {
+        let rest = open[index];
+        const parts = purse.flatMap((entry) => {
+          const cents = Math.min(rest, entry.cents);
+          if (cents <= 0) return [];
+          rest -= cents;
+          entry.cents -= cents;
+          return [{ ...entry.payment, id: `${entry.payment.id || newId()}-${order.id}`, valorPago: fromCents(cents) }];
+        });
+        return parts.length
+          ? changeOrder(context, order.id!, (stored) => withPayments(context, stored, parts, false, false))
+          : order;
       });
-      return parts.length ? changeOrder(context, order.id!, (stored) => withPayments(context, stored, parts, false, false)) : order;
+      return { pedidos: paid, troco: fromCents(purse.reduce((sum, { cents }) => sum + cents, 0)) };
     });
-    return { pedidos: paid, troco: fromCents(purse.reduce((sum, { cents }) => sum + cents, 0)) };
-  });
-});
+  },
+);
 
 /** The change that was given back stays with the customer: cash counts only with what remained in the till. */
 function withoutChange(order: PedidoJson, except: PedidoPagamentoJson): PedidoJson {
@@ -166,7 +252,12 @@ function withoutChange(order: PedidoJson, except: PedidoPagamentoJson): PedidoJs
   const pagamentos = order.pagamentos!.map((payment) => {
     const kept = fromCents(keptCents(order, payment));
     if (payment === except || !isCash(payment) || kept === payment.valorPago) return payment;
-    return { ...payment, valorPago: kept, valorLiquido: kept, parcelas: payment.parcelas?.map((part) => ({ ...part, valor: kept })) };
+    return {
+      ...payment,
+      valorPago: kept,
+      valorLiquido: kept,
+      parcelas: payment.parcelas?.map((part) => ({ ...part, valor: kept })),
+    };
   });
   return { ...order, pagamentos };
 }
@@ -177,43 +268,81 @@ const withoutDiscount = (order: PedidoJson, { descontoValor }: PedidoPagamentoJs
   descontoValor: fromCents(Math.max(0, toCents(order.descontoValor) - toCents(descontoValor))),
 });
 
-export function withoutPayment(context: Context, order: PedidoJson, payment: PedidoPagamentoJson, motivo: string): PedidoJson {
+export function withoutPayment(
+  context: Context,
+  order: PedidoJson,
+  payment: PedidoPagamentoJson,
+  motivo: string,
+): PedidoJson {
   const { user } = context.caller;
   const now = new Date().toISOString();
   const kept = withoutDiscount(withoutChange(order, payment), payment);
   const cancelled = {
-    ...payment, situacao: "CANCELADO", motivoCancelamento: motivo, dataHoraCancelamento: now, updatedAt: now, userUpdateId: user?.id, userUpdateNome: user?.name,
+    ...payment,
+    situacao: "CANCELADO",
+    motivoCancelamento: motivo,
+    dataHoraCancelamento: now,
+    updatedAt: now,
+    userUpdateId: user?.id,
+    userUpdateNome: user?.name,
   };
-  const changed = { ...kept, pagamentos: kept.pagamentos!.map((other) => (other.id === payment.id ? cancelled : other)) };
-  return withEvent(context, changed, "PEDIDO_EVENT_TYPE_PAYMENT_CANCELED", `Pagamento de ${money(toCents(payment.valorPago))} em ${payment.formaPagamentoNome} cancelado: ${motivo}`);
+  const changed = {
+    ...kept,
+    pagamentos: kept.pagamentos!.map((other) => (other.id === payment.id ? cancelled : other)),
+  };
+  return withEvent(
+    context,
+    changed,
+    "PEDIDO_EVENT_TYPE_PAYMENT_CANCELED",
+    `Pagamento de ${money(toCents(payment.valorPago))} em ${payment.formaPagamentoNome} cancelado: ${motivo}`,
+  );
 }
 
-receiveBy({ receive: (context, order, payments) => withPayments(context, order, payments, false, true, true), giveBack: withoutPayment });
-
-rule(PedidoService.method.cancelPayment, ({ parentId = "", paymentId = "", reason = "", cancelOrder: withOrder = false }, context) => {
-  const motivo = reason.trim();
-  if (!motivo) throw invalid("Informe o motivo do cancelamento.", "reason");
-  const pedido = changeOrder(context, parentId, (order) => {
-    const payment = findLine(order.pagamentos, paymentId, "Este pagamento");
-    // A repeated call finds the work done.
-    if (payment.situacao === "CANCELADO") return order;
-    if (order.situacao === "CANCELADO") throw invalid(`${documentLabel(order)} já foi cancelado, com os seus pagamentos.`);
-    if (isEffective(payment) && salesSettings(context).estornoPagamentoExigeLiberacao) demandRefund(context, order, payment);
-    return withoutPayment(context, order, payment, motivo);
-  });
-  return { pedido: withOrder ? cancelOrder(context, parentId, motivo) : pedido };
+receiveBy({
+  receive: (context, order, payments) => withPayments(context, order, payments, false, true, true),
+  giveBack: withoutPayment,
 });
 
-function demandRefund(context: Context, order: PedidoJson, { id, valorPago, formaPagamentoNome }: PedidoPagamentoJson): void {
+rule(
+  PedidoService.method.cancelPayment,
+  ({ parentId = "", paymentId = "", reason = "", cancelOrder: withOrder = false }, context) => {
+    const motivo = reason.trim();
+    if (!motivo) throw invalid("Informe o motivo do cancelamento.", "reason");
+    const pedido = changeOrder(context, parentId, (order) => {
+      const payment = findLine(order.pagamentos, paymentId, "Este pagamento");
+      // A repeated call finds the work done.
+      if (payment.situacao === "CANCELADO") return order;
+      if (order.situacao === "CANCELADO")
+        throw invalid(`${documentLabel(order)} já foi cancelado, com os seus pagamentos.`);
+      if (isEffective(payment) && salesSettings(context).estornoPagamentoExigeLiberacao)
+        demandRefund(context, order, payment);
+      return withoutPayment(context, order, payment, motivo);
+    });
+    return { pedido: withOrder ? cancelOrder(context, parentId, motivo) : pedido };
+  },
+);
+
+function demandRefund(
+  context: Context,
+  order: PedidoJson,
+  { id, valorPago, formaPagamentoNome }: PedidoPagamentoJson,
+): void {
   const what = `${money(toCents(valorPago))} em ${formaPagamentoNome}`;
-  demandSaleApproval(context, REFUND, order, `${documentLabel(order)}: cancelar o pagamento de ${what} precisa de liberação.`, { valor: Number(valorPago ?? 0), parte: id });
+  demandSaleApproval(
+    context,
+    REFUND,
+    order,
+    `${documentLabel(order)}: cancelar o pagamento de ${what} precisa de liberação.`,
+    { valor: Number(valorPago ?? 0), parte: id },
+  );
 }
 
 rule(PedidoService.method.deletePayment, ({ parentId = "", paymentId = "" }, context) => ({
   pedido: changeOrder(context, parentId, (order) => {
     const payment = order.pagamentos?.find(({ id }) => id === paymentId);
     if (!payment) return order;
-    if (payment.situacao !== "LANCADO") throw invalid("Só é possível excluir um pagamento que ainda não foi efetivado. Cancele este pagamento.");
+    if (payment.situacao !== "LANCADO")
+      throw invalid("Só é possível excluir um pagamento que ainda não foi efetivado. Cancele este pagamento.");
     return { ...withoutDiscount(order, payment), pagamentos: order.pagamentos!.filter((other) => other !== payment) };
   }),
 }));
@@ -225,7 +354,14 @@ rule(PedidoService.method.effectuatePayments, ({ parentId = "" }, context) => ({
     demandPayable(order);
     demandRelease(context, settled(context, order), order);
     const updatedAt = new Date().toISOString();
-    const pagamentos = order.pagamentos!.map((payment) => (payment.situacao === "LANCADO" ? { ...payment, situacao: "EFETIVADO", updatedAt } : payment));
-    return withEvent(context, { ...order, pagamentos }, "PEDIDO_EVENT_TYPE_PAYMENT_ADDED", `${waiting.length === 1 ? "Pagamento efetivado" : `${waiting.length} pagamentos efetivados`}`);
+    const pagamentos = order.pagamentos!.map((payment) =>
+      payment.situacao === "LANCADO" ? { ...payment, situacao: "EFETIVADO", updatedAt } : payment,
+    );
+    return withEvent(
+      context,
+      { ...order, pagamentos },
+      "PEDIDO_EVENT_TYPE_PAYMENT_ADDED",
+      `${waiting.length === 1 ? "Pagamento efetivado" : `${waiting.length} pagamentos efetivados`}`,
+    );
   }),
 }));

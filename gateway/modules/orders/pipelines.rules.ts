@@ -1,5 +1,10 @@
 /** Pipelines: their stages get ids of their own, and open documents follow what becomes of the stages. */
-import { AcompanhamentoSchema, AcompanhamentoService, type AcompanhamentoJson, type StageJson } from "#schema/acompanhamento/acompanhamento_pb.js";
+import {
+  AcompanhamentoSchema,
+  AcompanhamentoService,
+  type AcompanhamentoJson,
+  type StageJson,
+} from "#schema/acompanhamento/acompanhamento_pb.js";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
@@ -14,23 +19,34 @@ const time = /^([01]\d|2[0-3]):[0-5]\d$/;
 
 function completed({ etapas = [], ...pipeline }: AcompanhamentoJson): AcompanhamentoJson {
   if (!pipeline.name?.trim()) throw invalid("Dê um nome ao pipeline.", "acompanhamento.name");
-  if (!types.includes(pipeline.type ?? "")) throw invalid("Escolha o tipo de documento do pipeline.", "acompanhamento.type");
+  if (!types.includes(pipeline.type ?? ""))
+    throw invalid("Escolha o tipo de documento do pipeline.", "acompanhamento.type");
   const known = new Set(etapas.map(({ id }) => id).filter(Boolean));
-  if (known.size !== etapas.filter(({ id }) => id).length) throw invalid("Uma etapa está duas vezes no pipeline.", "acompanhamento.etapas");
+  if (known.size !== etapas.filter(({ id }) => id).length)
+    throw invalid("Uma etapa está duas vezes no pipeline.", "acompanhamento.etapas");
   return { ...pipeline, etapas: etapas.map((stage) => completedStage(stage, known)) };
 }
 
-function completedStage({ id = "", name = "", regras = [], ...stage }: StageJson, known: ReadonlySet<string | undefined>): StageJson {
+function completedStage(
+  { id = "", name = "", regras = [], ...stage }: StageJson,
+  known: ReadonlySet<string | undefined>,
+): StageJson {
   if (!name.trim()) throw invalid("Dê um nome a cada etapa.", "acompanhamento.etapas");
   return {
     ...stage,
     id: id || newId(),
     name: name.trim(),
     regras: regras.map((entry) => {
-      if (entry.sendAtTime && !time.test(entry.sendAtTime)) throw invalid(`Na etapa "${name}", o horário deve ser como 09:00.`, "acompanhamento.etapas");
+      if (entry.sendAtTime && !time.test(entry.sendAtTime))
+        throw invalid(`Na etapa "${name}", o horário deve ser como 09:00.`, "acompanhamento.etapas");
       for (const { type, stageId, onlySeller, channels = [] } of entry.actions ?? []) {
-        if (type === "MOVE" && (stageId === id || !known.has(stageId))) throw invalid(`Na etapa "${name}", a automação leva a uma etapa que não está neste pipeline.`, "acompanhamento.etapas");
-        if (type === "NOTIFY" && !onlySeller && !channels.length) throw invalid(`Na etapa "${name}", escolha por onde o cliente é avisado.`, "acompanhamento.etapas");
+        if (type === "MOVE" && (stageId === id || !known.has(stageId)))
+          throw invalid(
+            `Na etapa "${name}", a automação leva a uma etapa que não está neste pipeline.`,
+            "acompanhamento.etapas",
+          );
+        if (type === "NOTIFY" && !onlySeller && !channels.length)
+          throw invalid(`Na etapa "${name}", escolha por onde o cliente é avisado.`, "acompanhamento.etapas");
       }
       return { ...entry, id: entry.id || newId() };
     }),
@@ -46,28 +62,44 @@ function renameInDocuments(context: Context, before: AcompanhamentoJson, { etapa
     const records = orders(context);
     for (const order of records.iterate({ match: { "acompanhamento.id": id, situacao: "PENDENTE" } })) {
       const revisao = Number(order.revisao ?? 0) + 1;
-      records.update(order.id!, { ...order, revisao, acompanhamento: { ...order.acompanhamento, name, color, code } }, { version: false });
+      records.update(
+        order.id!,
+        { ...order, revisao, acompanhamento: { ...order.acompanhamento, name, color, code } },
+        { version: false },
+      );
     }
   }
 }
 
 /** Somebody saved the pipeline after the sender had opened it: the stages of both stay. */
-function sideBySide(context: Context, before: AcompanhamentoJson, next: AcompanhamentoJson, { fields }: AcompanhamentoJson): AcompanhamentoJson {
+function sideBySide(
+  context: Context,
+  before: AcompanhamentoJson,
+  next: AcompanhamentoJson,
+  { fields }: AcompanhamentoJson,
+): AcompanhamentoJson {
   const openedAt = fields?.updatedAt;
   if (!openedAt || openedAt === before.fields?.updatedAt || next.etapas === before.etapas) return next;
-  const versions = context.store.versions(AcompanhamentoSchema.typeName, context.orgId, before.id!).map(({ data }) => data as AcompanhamentoJson);
+  const versions = context.store
+    .versions(AcompanhamentoSchema.typeName, context.orgId, before.id!)
+    .map(({ data }) => data as AcompanhamentoJson);
   const base = versions.find((version) => version.fields?.updatedAt === openedAt);
   return base ? { ...next, etapas: mergeStages(base.etapas ?? [], before.etapas ?? [], next.etapas ?? []) } : next;
 }
 
-rule(AcompanhamentoService.method.create, ({ acompanhamento = {} }, _context, generic) => generic({ acompanhamento: completed(acompanhamento) }));
+rule(AcompanhamentoService.method.create, ({ acompanhamento = {} }, _context, generic) =>
+  generic({ acompanhamento: completed(acompanhamento) }),
+);
 
 rule(AcompanhamentoService.method.update, ({ id: named = "", acompanhamento: sent = {}, updateMask }, context) =>
   context.transaction(() => {
     const id = named || sent.id || "";
     const records = context.records(AcompanhamentoSchema);
     const before = records.get(id);
-    const acompanhamento = records.update(id, completed(sideBySide(context, before, changed(AcompanhamentoSchema, before, sent, updateMask), sent)));
+    const acompanhamento = records.update(
+      id,
+      completed(sideBySide(context, before, changed(AcompanhamentoSchema, before, sent, updateMask), sent)),
+    );
     renameInDocuments(context, before, acompanhamento);
     return { acompanhamento };
   }),

@@ -13,12 +13,19 @@ async function paper(context: Context, id: string | undefined, tipo: string, rep
   const order = ownDocument(context, id, tipo);
   const layout = findReport(context, report);
   const data = { ...headOf(context), data: [printData(context, order, { composition: false, images: false })] };
-  const file = await makeReportFile(context, { report: layout, data, format: "REPORT_FORMAT_PDF", name: documentLabel(order) });
+  const file = await makeReportFile(context, {
+    report: layout,
+    data,
+    format: "REPORT_FORMAT_PDF",
+    name: documentLabel(order),
+  });
   return { file: Buffer.from(file.content).toString("base64"), fileName: file.name };
 }
 
 rule(PortalService.method.printOrder, ({ id }, context) => paper(context, id, "ped", { modulo: "pedido_impressao" }));
-rule(PortalService.method.printServiceOrder, ({ id }, context) => paper(context, id, "os", { modulo: "pedido_impressao" }));
+rule(PortalService.method.printServiceOrder, ({ id }, context) =>
+  paper(context, id, "os", { modulo: "pedido_impressao" }),
+);
 rule(PortalService.method.printAuthorization, ({ id }, context) => {
   const { authorizationReportId } = openPortal(context.store, context.orgId);
   return paper(context, id, "TIPO_AUTHORIZATION", { id: authorizationReportId, modulo: "authorized_sales" });

@@ -17,13 +17,27 @@ import { findMovement, postMovement, reverseMovement } from "../cash/shared/move
 import { returnCashback, spendCashback } from "../titles/shared/cashback.ts";
 import { returnToLetter, spendLetter } from "../titles/shared/creditLetters.ts";
 import { followSale } from "../titles/shared/receivables.ts";
-import { dateBack, demandCredit, demandPunctuality, lateCharges, makeTitles, methodOf, takeBackTitles, titles, type TitleLine } from "../titles/shared/titles.ts";
+import {
+  dateBack,
+  demandCredit,
+  demandPunctuality,
+  lateCharges,
+  makeTitles,
+  methodOf,
+  takeBackTitles,
+  titles,
+  type TitleLine,
+} from "../titles/shared/titles.ts";
 import { followOrders, followPayments } from "./shared/orders.ts";
 import { SALE, titleKey } from "./shared/saleTitles.ts";
 
 const changeKey = ({ id }: PedidoPagamentoJson) => `${id}:troco`;
 
-const holderOf = ({ pessoa = {} }: PedidoJson) => ({ personId: pessoa.id ?? "", personName: pessoa.nome, personCpfCnpj: pessoa.cpfCnpj });
+const holderOf = ({ pessoa = {} }: PedidoJson) => ({
+  personId: pessoa.id ?? "",
+  personName: pessoa.nome,
+  personCpfCnpj: pessoa.cpfCnpj,
+});
 
 function demandCustomer(order: PedidoJson, { formaPagamentoNome }: PedidoPagamentoJson): void {
   if (!order.pessoa?.id) throw invalid(`Informe o cliente para receber em ${formaPagamentoNome}.`, "pedido.pessoa");
@@ -35,14 +49,21 @@ export interface PastPosting {
   titles: boolean;
 }
 
-export function post(context: Context, order: PedidoJson, payment: PedidoPagamentoJson, method?: PaymentMethodJson, past?: PastPosting): void {
+export function post(
+  context: Context,
+  order: PedidoJson,
+  payment: PedidoPagamentoJson,
+  method?: PaymentMethodJson,
+  past?: PastPosting,
+): void {
   const label = documentLabel(order);
   const amount = keptCents(order, payment);
   if (amount <= 0) return;
   if (past && (payment.tipoPagamento === "CARTA CREDITO" || method?.usarCarteiraCashback)) return;
   if (payment.tipoPagamento === "CARTA CREDITO") {
     demandCustomer(order, payment);
-    if (!payment.cartaCreditoId) throw invalid("Informe o número ou o código da carta de crédito.", "payments.cartaCreditoId");
+    if (!payment.cartaCreditoId)
+      throw invalid("Informe o número ou o código da carta de crédito.", "payments.cartaCreditoId");
     spendLetter(context, { reference: payment.cartaCreditoId, amount, personId: order.pessoa!.id, key: payment.id });
     return;
   }
@@ -52,7 +73,8 @@ export function post(context: Context, order: PedidoJson, payment: PedidoPagamen
     return;
   }
   // A boleto that the bank reports as paid leaves nothing to be received.
-  const isReceived = Boolean(payment.pagamentoOnlineId) && !isCard(payment.tipoPagamento) && Boolean(method?.lancarContasReceber);
+  const isReceived =
+    Boolean(payment.pagamentoOnlineId) && !isCard(payment.tipoPagamento) && Boolean(method?.lancarContasReceber);
   const isOwed = Boolean(method?.lancarContasReceber) && !isReceived && past?.titles !== false;
   if (isOwed) owe(context, order, payment, method!, Boolean(past));
   if ((method?.naoMovimentaCaixa && !isReceived) || past?.till === false) return;
@@ -78,21 +100,41 @@ export function post(context: Context, order: PedidoJson, payment: PedidoPagamen
 }
 
 /** Cards are owed by the acquirer, less its fees; everything else by the customer, within his credit. */
-function owe(context: Context, order: PedidoJson, payment: PedidoPagamentoJson, method: PaymentMethodJson, isPast: boolean): void {
+function owe(
+  context: Context,
+  order: PedidoJson,
+  payment: PedidoPagamentoJson,
+  method: PaymentMethodJson,
+  isPast: boolean,
+): void {
   const { pessoa = {} } = order;
   const byAcquirer = isCard(payment.tipoPagamento);
-  const agreement = byAcquirer ? undefined : context.records(ConvenioSchema).first({ match: { pessoaId: pessoa.id, formaPagamentoId: method.id, ativo: true } });
+  const agreement = byAcquirer
+    ? undefined
+    : context
+        .records(ConvenioSchema)
+        .first({ match: { pessoaId: pessoa.id, formaPagamentoId: method.id, ativo: true } });
   if (!byAcquirer) {
     demandCustomer(order, payment);
     if (!isPast) demandCredit(context, pessoa.id!, toCents(payment.valorPago), method);
     if (!isPast && agreement) demandPunctuality(context, agreement);
   }
   // What an agreement gathers is late only once its invoice is.
-  const customer = { pessoaId: pessoa.id, pessoaNome: pessoa.nome, pessoaCpfCnpj: pessoa.cpfCnpj, vendedorId: order.vendedor?.id, ...(!agreement && lateCharges(method)) };
+  const customer = {
+    pessoaId: pessoa.id,
+    pessoaNome: pessoa.nome,
+    pessoaCpfCnpj: pessoa.cpfCnpj,
+    vendedorId: order.vendedor?.id,
+    ...(!agreement && lateCharges(method)),
+  };
   const debtor = byAcquirer
     ? {
-        pessoaId: method.adquirenteId, pessoaNome: method.adquirenteNome || payment.cartaoRedeAdquirente || method.nome, pessoaCpfCnpj: method.adquirenteCnpj,
-        pessoaReferenciaId: pessoa.id, pessoaReferenciaNome: pessoa.nome, pessoaReferenciaCpfCnpj: pessoa.cpfCnpj,
+        pessoaId: method.adquirenteId,
+        pessoaNome: method.adquirenteNome || payment.cartaoRedeAdquirente || method.nome,
+        pessoaCpfCnpj: method.adquirenteCnpj,
+        pessoaReferenciaId: pessoa.id,
+        pessoaReferenciaNome: pessoa.nome,
+        pessoaReferenciaCpfCnpj: pessoa.cpfCnpj,
       }
     : customer;
   const parts = payment.parcelas ?? [];
@@ -100,19 +142,26 @@ function owe(context: Context, order: PedidoJson, payment: PedidoPagamentoJson, 
     const fee = byAcquirer ? toCents(part.taxaAdmValor) + toCents(part.taxaValorFixo) : 0;
     const valor = toCents(part.valor) - fee;
     if (valor <= 0) return [];
-    return [{
-      ...debtor,
-      key: titleKey(payment, part),
-      descricao: `${documentLabel(order)} ${payment.formaPagamentoNome}`,
-      valor: fromCents(valor),
-      valorVendido: part.valor,
-      vencimento: part.vencimento,
-      parcela: parts.length > 1 ? `${part.numero}/${parts.length}` : "",
-      parcelas: parts.length,
-      tipoPagamento: payment.tipoPagamento,
-      numDocumento: `${order.numero}/${part.numero ?? 1}`,
-      formaPagamentoPadrao: { formaPagamentoId: payment.formaPagamentoId, formaPagamentoNome: payment.formaPagamentoNome, caixaId: payment.caixaId, caixaNome: payment.caixaNome },
-    }];
+    return [
+      {
+        ...debtor,
+        key: titleKey(payment, part),
+        descricao: `${documentLabel(order)} ${payment.formaPagamentoNome}`,
+        valor: fromCents(valor),
+        valorVendido: part.valor,
+        vencimento: part.vencimento,
+        parcela: parts.length > 1 ? `${part.numero}/${parts.length}` : "",
+        parcelas: parts.length,
+        tipoPagamento: payment.tipoPagamento,
+        numDocumento: `${order.numero}/${part.numero ?? 1}`,
+        formaPagamentoPadrao: {
+          formaPagamentoId: payment.formaPagamentoId,
+          formaPagamentoNome: payment.formaPagamentoNome,
+          caixaId: payment.caixaId,
+          caixaNome: payment.caixaNome,
+        },
+      },
+    ];
   });
   // Each names the instalment from which it came: by it the payment finds its titles.
   for (const line of lines) {
@@ -151,8 +200,14 @@ followOrders((context, order) => {
     const surplus = toCents(movement?.valor) - keptCents(order, payment);
     if (!movement || movement.reversedById || surplus <= 0) continue;
     postMovement(context, {
-      account: movement.caixa, amount: -surplus, source: SALE, sourceId: order.id!, key: changeKey(payment),
-      descricao: `${documentLabel(order)}: troco`, tipoPagamento: "DINHEIRO", docNumber: String(order.numero ?? ""),
+      account: movement.caixa,
+      amount: -surplus,
+      source: SALE,
+      sourceId: order.id!,
+      key: changeKey(payment),
+      descricao: `${documentLabel(order)}: troco`,
+      tipoPagamento: "DINHEIRO",
+      docNumber: String(order.numero ?? ""),
     });
   }
 });

@@ -19,7 +19,8 @@ export function grantPriceRight(store: Store): void {
         const { administrator, permissions = {} } = group;
         const source = changing.map((key) => permissions[key]).find(Boolean);
         // A condition on the old right holds for the new one too.
-        if (source && !administrator && !permissions[PRICE_RIGHT]) groups.update(group.id!, { ...group, permissions: { ...permissions, [PRICE_RIGHT]: source } });
+        if (source && !administrator && !permissions[PRICE_RIGHT])
+          groups.update(group.id!, { ...group, permissions: { ...permissions, [PRICE_RIGHT]: source } });
       }
     }
     store.put(DONE, "", { id: "granted", data: {} });

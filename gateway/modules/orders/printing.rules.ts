@@ -31,18 +31,43 @@ interface Parts {
 }
 
 /** What stands under an item's name. */
-function details({ composicao = [], obs, observacao, ...line }: PedidoProdutoJson | PedidoServicoJson, { composition, measures }: Parts): string {
+function details(
+  { composicao = [], obs, observacao, ...line }: PedidoProdutoJson | PedidoServicoJson,
+  { composition, measures }: Parts,
+): string {
   const { color, size, serial, batch } = line as PedidoProdutoJson;
   // "Four eyelets a square metre" says little of a sign: here stands what it takes.
   const times = line.un === "M2" ? (line.quantidade ?? 1) : 1;
-  const parts = composition ? composicao.map((part) => `${decimal((part.quantidade ?? 1) * times)} ${part.un ?? ""} ${part.nome ?? ""}`.replace(/ +/g, " ")) : [];
-  const texts = [descricaoDoBico(line as PedidoProdutoJson), !measures && measuresText(line as PedidoProdutoJson), [color, size].filter(Boolean).join(", "), serial?.serialNumbers?.length && `Nº de série ${serial.serialNumbers.join(", ")}`, batch?.batchNumber && `Lote ${batch.batchNumber}`, ...parts, obs, observacao];
-  return texts.filter(Boolean).map((text) => `\n${text}`).join("");
+  const parts = composition
+    ? composicao.map((part) =>
+        `${decimal((part.quantidade ?? 1) * times)} ${part.un ?? ""} ${part.nome ?? ""}`.replace(/ +/g, " "),
+      )
+    : [];
+  const texts = [
+    descricaoDoBico(line as PedidoProdutoJson),
+    !measures && measuresText(line as PedidoProdutoJson),
+    [color, size].filter(Boolean).join(", "),
+    serial?.serialNumbers?.length && `Nº de série ${serial.serialNumbers.join(", ")}`,
+    batch?.batchNumber && `Lote ${batch.batchNumber}`,
+    ...parts,
+    obs,
+    observacao,
+  ];
+  return texts
+    .filter(Boolean)
+    .map((text) => `\n${text}`)
+    .join("");
 }
 
 /** The numbers by which the customer's own books know the order. */
 const purchaseOf = ({ customerPurchase: { orderNumber, commitmentNumber, contractNumber } = {} }: PedidoJson): string =>
-  [orderNumber && `Pedido ${orderNumber}`, commitmentNumber && `Empenho ${commitmentNumber}`, contractNumber && `Contrato ${contractNumber}`].filter(Boolean).join(" · ");
+  [
+    orderNumber && `Pedido ${orderNumber}`,
+    commitmentNumber && `Empenho ${commitmentNumber}`,
+    contractNumber && `Contrato ${contractNumber}`,
+  ]
+    .filter(Boolean)
+    .join(" · ");
 
 /** Some deliveries are promised for a day alone. */
 const hourOf = (moment?: string): string => formatDatetime(moment, " HH:mm").replace(" 00:00", "");
@@ -52,19 +77,33 @@ const isPicture = (name = "") => /\.(jpe?g|png|gif|webp|bmp)$/i.test(name);
 export function printData(context: Context, order: PedidoJson, wanted: Parts, index = 0) {
   const { images, prescription } = wanted;
   const { pessoa = {}, os = {}, produtos = [], servicos = [], pagamentos = [], files = [] } = order;
-  const place = [pessoa.endEndereco, pessoa.endNumero, pessoa.endComplemento, pessoa.endBairro, [pessoa.endCidade, pessoa.endUf].filter(Boolean).join("/")];
+  const place = [
+    pessoa.endEndereco,
+    pessoa.endNumero,
+    pessoa.endComplemento,
+    pessoa.endBairro,
+    [pessoa.endCidade, pessoa.endUf].filter(Boolean).join("/"),
+  ];
   const received = pagamentos.filter(({ situacao }) => situacao === "EFETIVADO" || situacao === "LANCADO");
   const from = Date.parse(order.dataHoraEntrega ?? order.dataHoraFechamento ?? order.createdAt ?? "") || Date.now();
   // A warranty is for this unit, and for no other of its kind.
-  const unitOf = (line: PedidoProdutoJson) => (line.serial?.serialNumbers ?? []).map((number) => `\nNº de série ${number}`).join("");
-  const warranty = [...produtos.map((line) => ({ ...line, name: `${line.nome}${unitOf(line)}` })), ...servicos.map((line) => ({ ...line, name: line.servicoNome }))]
+  const unitOf = (line: PedidoProdutoJson) =>
+    (line.serial?.serialNumbers ?? []).map((number) => `\nNº de série ${number}`).join("");
+  const warranty = [
+    ...produtos.map((line) => ({ ...line, name: `${line.nome}${unitOf(line)}` })),
+    ...servicos.map((line) => ({ ...line, name: line.servicoNome })),
+  ]
     .map(({ name, diasGarantia }) => ({ nome: name, dias: order.diasGarantia || diasGarantia || 0 }))
     .filter(({ dias }) => dias > 0);
   const { garantidorSenha: _1, observacoesInternas: _2, ...shownOs } = os;
   return {
     ...order,
     // Nothing of these is the customer's business.
-    otica: undefined, events: undefined, alteracoes: undefined, webhooks: undefined, comissaoValor: undefined,
+    otica: undefined,
+    events: undefined,
+    alteracoes: undefined,
+    webhooks: undefined,
+    comissaoValor: undefined,
     numero: String(order.numero ?? ""),
     documento: documentType(order.tipo).nome,
     outraPagina: index > 0,
@@ -84,28 +123,52 @@ export function printData(context: Context, order: PedidoJson, wanted: Parts, in
     entregaPrometida: order.dataHoraEntrega ? undefined : order.previsaoEntrega,
     entregaHora: hourOf(order.previsaoEntrega),
     // What the customer still has to pay, and when; a card's instalments are on its own bill.
-    vencimentos: received.filter(({ avista, tipoPagamento }) => !avista && !isCard(tipoPagamento)).flatMap(({ parcelas = [], formaPagamentoNome }) =>
-      parcelas.map(({ numero, vencimento, valor }) => ({ parcela: `${numero}/${parcelas.length}`, vencimento, valor, formaPagamentoNome }))),
+    vencimentos: received
+      .filter(({ avista, tipoPagamento }) => !avista && !isCard(tipoPagamento))
+      .flatMap(({ parcelas = [], formaPagamentoNome }) =>
+        parcelas.map(({ numero, vencimento, valor }) => ({
+          parcela: `${numero}/${parcelas.length}`,
+          vencimento,
+          valor,
+          formaPagamentoNome,
+        })),
+      ),
     troco: fromCents(changeCents(order)),
     garantias: warranty.map((entry) => ({ ...entry, ate: new Date(from + entry.dias * DAY).toISOString() })),
     ...glassesUnderWarranty(order, salesSettings(context).otica),
     ...(prescription && laboratoryOrder(order, salesSettings(context).otica)),
-    fotos: images ? files.filter(({ fileName, name }) => isPicture(fileName || name)).map(({ link, name }) => ({ url: link, nome: name })) : [],
+    fotos: images
+      ? files
+          .filter(({ fileName, name }) => isPicture(fileName || name))
+          .map(({ link, name }) => ({ url: link, nome: name }))
+      : [],
     infoAdicional: salesSettings(context).impressaoInfoAdicional,
     linkDocumento: order.qrCodeDocumento?.ativo ? documentLink(context, order) : "",
   };
 }
 
-rule(PedidoService.method.printPedido, async ({ ids = [], modelo = "", mostraComposicao = false, mostraMedidas = false, incluirImagens = false }, context) => {
-  if (!ids.length) throw invalid("Escolha o que deve ser impresso.", "ids");
-  const { modulo } = findReport(context, { nome: modelo, modulo: "pedido_impressao" });
-  const prescription = modulo === "pedido_otica_os";
-  if (prescription) context.demand("vendas.otica.consulta");
-  const measures = modulo === "pedido_impressao_medidas";
-  const parts = { prescription, measures, composition: mostraComposicao || mostraMedidas || measures, images: incluirImagens };
-  const data = ids.map((id, index) => printData(context, readOrder(context, id), parts, index));
-  // Each page names its own document; the others have a name of their own, such as "Termo de garantia".
-  const isPlain = modulo!.startsWith("pedido_impressao") || (modulo === "os_orcamento" && data.every(({ tipo }) => tipo === "orc"));
-  const title = isPlain ? { title: "" } : {};
-  return { response: await reportAnswer(context, { modulo: modulo!, name: modelo, data: { ...title, data } }) };
-});
+rule(
+  PedidoService.method.printPedido,
+  async (
+    { ids = [], modelo = "", mostraComposicao = false, mostraMedidas = false, incluirImagens = false },
+    context,
+  ) => {
+    if (!ids.length) throw invalid("Escolha o que deve ser impresso.", "ids");
+    const { modulo } = findReport(context, { nome: modelo, modulo: "pedido_impressao" });
+    const prescription = modulo === "pedido_otica_os";
+    if (prescription) context.demand("vendas.otica.consulta");
+    const measures = modulo === "pedido_impressao_medidas";
+    const parts = {
+      prescription,
+      measures,
+      composition: mostraComposicao || mostraMedidas || measures,
+      images: incluirImagens,
+    };
+    const data = ids.map((id, index) => printData(context, readOrder(context, id), parts, index));
+    // Each page names its own document; the others have a name of their own, such as "Termo de garantia".
+    const isPlain =
+      modulo!.startsWith("pedido_impressao") || (modulo === "os_orcamento" && data.every(({ tipo }) => tipo === "orc"));
+    const title = isPlain ? { title: "" } : {};
+    return { response: await reportAnswer(context, { modulo: modulo!, name: modelo, data: { ...title, data } }) };
+  },
+);

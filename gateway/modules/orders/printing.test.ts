@@ -17,18 +17,42 @@ beforeAll(async () => {
 afterAll(() => shop.close());
 
 it("names sides, materials and the customer's own numbers of what is cut to size", () => {
-  const sign = { nome: "Placa", un: "M2", quantidade: 1.92, comprimento: 1.2, largura: 0.8, pecas: 2, composicao: [{ nome: "Ilhós", un: "UN", quantidade: 4 }] };
-  const order: PedidoJson = { tipo: "ped", produtos: [sign], customerPurchase: { orderNumber: "OC-7", commitmentNumber: "NE-12" } };
+  const sign = {
+    nome: "Placa",
+    un: "M2",
+    quantidade: 1.92,
+    comprimento: 1.2,
+    largura: 0.8,
+    pecas: 2,
+    composicao: [{ nome: "Ilhós", un: "UN", quantidade: 4 }],
+  };
+  const order: PedidoJson = {
+    tipo: "ped",
+    produtos: [sign],
+    customerPurchase: { orderNumber: "OC-7", commitmentNumber: "NE-12" },
+  };
   const printed = (measures: boolean) => printData(ana, order, { composition: measures, images: false, measures });
-  expect(printed(true)).toMatchObject({ compraCliente: "Pedido OC-7 · Empenho NE-12", produtos: [{ medidas: "2 peças de 1,2 × 0,8 m", detalhes: "\n7,68 UN Ilhós" }] });
+  expect(printed(true)).toMatchObject({
+    compraCliente: "Pedido OC-7 · Empenho NE-12",
+    produtos: [{ medidas: "2 peças de 1,2 × 0,8 m", detalhes: "\n7,68 UN Ilhós" }],
+  });
   expect(printed(false).produtos[0]!.detalhes).toBe("\n2 peças de 1,2 × 0,8 m");
 });
 
 it("says on every paper and in every mail that a document is cancelled", async () => {
-  const { pedido: { id = "" } } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", { pedido: { tipo: "ped" } });
-  const { pedido } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", `/pedidos/${id}/cancel`, { reason: "Desistiu" });
+  const {
+    pedido: { id = "" },
+  } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", { pedido: { tipo: "ped" } });
+  const { pedido } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", `/pedidos/${id}/cancel`, {
+    reason: "Desistiu",
+  });
   expect(printData(ana, pedido, { composition: false, images: false }).semValor).toBe("CANCELADO");
-  expect(reports.filter(({ template }) => !JSON.stringify(template).includes('"text":"{semValor}"')).map(({ nome }) => nome)).toEqual([]);
+  expect(
+    reports.filter(({ template }) => !JSON.stringify(template).includes('"text":"{semValor}"')).map(({ nome }) => nome),
+  ).toEqual([]);
   await shop.call(ana, "POST", `/pedidos/${id}/send-by-email`, { id, destEmail: "rita@exemplo.com" });
-  expect(ana.records(MessageSchema).first({ match: { documentId: id } })).toMatchObject({ title: expect.stringMatching(/^CANCELADO: /), content: expect.stringMatching("<h1>CANCELADO</h1>") });
+  expect(ana.records(MessageSchema).first({ match: { documentId: id } })).toMatchObject({
+    title: expect.stringMatching(/^CANCELADO: /),
+    content: expect.stringMatching("<h1>CANCELADO</h1>"),
+  });
 });

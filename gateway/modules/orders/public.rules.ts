@@ -1,7 +1,18 @@
 /** What customers see and do without a session. An answer holds what they may know, and nothing else of the document. */
 import { createHash } from "node:crypto";
-import { PedidoSchema, type PedidoEventTypeJson, type PedidoJson, type RespostaClienteInfoJson, type RespostaClienteJson } from "#schema/pedido/pedido_pb.js";
-import { PublicPedidoService, type DocumentoPublicoJson, type EventoPublicoJson, type ItemDocumentoPublicoJson } from "#schema/pedido/public_pb.js";
+import {
+  PedidoSchema,
+  type PedidoEventTypeJson,
+  type PedidoJson,
+  type RespostaClienteInfoJson,
+  type RespostaClienteJson,
+} from "#schema/pedido/pedido_pb.js";
+import {
+  PublicPedidoService,
+  type DocumentoPublicoJson,
+  type EventoPublicoJson,
+  type ItemDocumentoPublicoJson,
+} from "#schema/pedido/public_pb.js";
 import { documentLabel, documentType, objectOf } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isPastValidity, reminderDestinations } from "../../../src/modules/orders/shared/quoteReminders.ts";
 import { measuresText } from "../../../src/modules/products/shared/measures.ts";
@@ -42,8 +53,22 @@ const companyName = (context: Context) => {
 
 const itemsOf = ({ produtos = [], servicos = [] }: PedidoJson): ItemDocumentoPublicoJson[] => [
   // Two signs of the same area are not the same sign: the customer agrees to its sides.
-  ...produtos.map(({ nome, quantidade, un, valorUnitario, valorTotal, ...line }) => ({ descricao: [nome, measuresText(line)].filter(Boolean).join(" · "), quantidade, unidade: un, valorUnitario, valorTotal, servico: false })),
-  ...servicos.map(({ servicoNome, quantidade, un, valorUnitario, total }) => ({ descricao: servicoNome, quantidade, unidade: un, valorUnitario, valorTotal: total, servico: true })),
+  ...produtos.map(({ nome, quantidade, un, valorUnitario, valorTotal, ...line }) => ({
+    descricao: [nome, measuresText(line)].filter(Boolean).join(" · "),
+    quantidade,
+    unidade: un,
+    valorUnitario,
+    valorTotal,
+    servico: false,
+  })),
+  ...servicos.map(({ servicoNome, quantidade, un, valorUnitario, total }) => ({
+    descricao: servicoNome,
+    quantidade,
+    unidade: un,
+    valorUnitario,
+    valorTotal: total,
+    servico: true,
+  })),
 ];
 
 /** In words of its own: what the staff reads may name addresses, people and reasons. */
@@ -70,21 +95,53 @@ function publicEvents(order: PedidoJson): EventoPublicoJson[] {
 /** Changes whenever the customer is offered something else. */
 function versionOf(order: PedidoJson): string {
   const { valorTotal, validade, obs } = order;
-  return createHash("sha256").update(JSON.stringify([itemsOf(order), valorTotal, validade, obs])).digest("base64url").slice(0, 16);
+  return createHash("sha256")
+    .update(JSON.stringify([itemsOf(order), valorTotal, validade, obs]))
+    .digest("base64url")
+    .slice(0, 16);
 }
 
 const wasAnswered = (order: PedidoJson) => Boolean(order.respostaClienteInfo?.respondidoEm);
 /** Answers of an earlier time do not say to what they were given. */
-const isAnswered = (order: PedidoJson) => wasAnswered(order) && (!order.respostaClienteInfo!.versao || order.respostaClienteInfo!.versao === versionOf(order));
+const isAnswered = (order: PedidoJson) =>
+  wasAnswered(order) && (!order.respostaClienteInfo!.versao || order.respostaClienteInfo!.versao === versionOf(order));
 const takesAnswers = (order: PedidoJson) => order.tipo === "orc" && order.situacao === "PENDENTE" && !isAnswered(order);
 
 const publicAnswer = ({ versao: _1, ...answer }: RespostaClienteInfoJson): RespostaClienteInfoJson => answer;
 
 function publicDocument(context: Context, order: PedidoJson): DocumentoPublicoJson {
   const org = context.orgs.find(context.orgId);
-  const { id, tipo, numero, situacao, createdAt, validade, previsaoEntrega, dataHoraEntrega, valorSubtotal, descontoValor, acrescimoValor, valorFrete, valorTotal, obs } = order;
+  const {
+    id,
+    tipo,
+    numero,
+    situacao,
+    createdAt,
+    validade,
+    previsaoEntrega,
+    dataHoraEntrega,
+    valorSubtotal,
+    descontoValor,
+    acrescimoValor,
+    valorFrete,
+    valorTotal,
+    obs,
+  } = order;
   return {
-    id, tipo, numero, situacao, createdAt, validade, previsaoEntrega, dataHoraEntrega, valorSubtotal, descontoValor, acrescimoValor, valorFrete, valorTotal, obs,
+    id,
+    tipo,
+    numero,
+    situacao,
+    createdAt,
+    validade,
+    previsaoEntrega,
+    dataHoraEntrega,
+    valorSubtotal,
+    descontoValor,
+    acrescimoValor,
+    valorFrete,
+    valorTotal,
+    obs,
     proporcional: order.contract?.proporcional,
     empresaNome: companyName(context),
     empresaTelefone: org?.telefone,
@@ -111,7 +168,13 @@ rule(PublicPedidoService.method.getDocumento, ({ token }, { store }) => {
   const { context, order } = behindToken(store, token);
   const last = order.events?.findLast(({ type }) => type === "PEDIDO_EVENT_TYPE_CUSTOMER_VIEWED");
   if (order.tipo === "orc" && Date.now() - Date.parse(last?.createdAt ?? "1970-01-01") > SAME_VISIT) {
-    changeOrder(context, order.id!, (stored) => withEvent(context, stored, "PEDIDO_EVENT_TYPE_CUSTOMER_VIEWED", "O cliente abriu o orçamento pelo link"), { right: null });
+    changeOrder(
+      context,
+      order.id!,
+      (stored) =>
+        withEvent(context, stored, "PEDIDO_EVENT_TYPE_CUSTOMER_VIEWED", "O cliente abriu o orçamento pelo link"),
+      { right: null },
+    );
   }
   return { documento: publicDocument(context, order) };
 });
@@ -136,72 +199,141 @@ interface Answer {
 
 const answers: Partial<Record<RespostaClienteJson, Answer>> = {
   RESPOSTA_CLIENTE_APROVADO: { text: "aprovou o orçamento", stage: "APROVADO" },
-  RESPOSTA_CLIENTE_AJUSTE: { text: "pede um ajuste", needs: { member: "mensagem", refusal: "Escreva o que deve mudar." } },
-  RESPOSTA_CLIENTE_CONVERSA: { text: "quer conversar", needs: { member: "opcao", refusal: "Escolha quando prefere conversar." } },
-  RESPOSTA_CLIENTE_MAIS_PRAZO: { text: "pede mais prazo", needs: { member: "opcao", refusal: "Escolha de quanto tempo precisa." } },
-  RESPOSTA_CLIENTE_RECUSADO: { text: "não vai seguir", stage: "RECUSADO", needs: { member: "opcao", refusal: "Escolha um motivo." } },
+  RESPOSTA_CLIENTE_AJUSTE: {
+    text: "pede um ajuste",
+    needs: { member: "mensagem", refusal: "Escreva o que deve mudar." },
+  },
+  RESPOSTA_CLIENTE_CONVERSA: {
+    text: "quer conversar",
+    needs: { member: "opcao", refusal: "Escolha quando prefere conversar." },
+  },
+  RESPOSTA_CLIENTE_MAIS_PRAZO: {
+    text: "pede mais prazo",
+    needs: { member: "opcao", refusal: "Escolha de quanto tempo precisa." },
+  },
+  RESPOSTA_CLIENTE_RECUSADO: {
+    text: "não vai seguir",
+    stage: "RECUSADO",
+    needs: { member: "opcao", refusal: "Escolha um motivo." },
+  },
 };
 
-rule(PublicPedidoService.method.respondDocumento, ({ token, resposta = "RESPOSTA_CLIENTE_UNSPECIFIED", nome = "", mensagem = "", opcao = "", versao: seen = "" }, { store }) => {
-  const kind = answers[resposta];
-  if (!kind) throw invalid("Escolha uma resposta.", "resposta");
-  const given = { resposta, nome: nome.trim(), mensagem: mensagem.trim(), opcao: opcao.trim() };
-  if (kind.needs && !given[kind.needs.member]) throw invalid(kind.needs.refusal, kind.needs.member);
-  const { context, order } = behindToken(store, token);
-  const pedido = changeOrder(
-    context,
-    order.id!,
-    (stored) => {
-      const known = stored.respostaClienteInfo;
-      const versao = seen || versionOf(stored);
-      // A second click, or a second try after a lost answer.
-      const isSame = wasAnswered(stored) && (known!.versao || versao) === versao && (["resposta", "nome", "mensagem", "opcao"] as const).every((member) => (known?.[member] || "") === given[member]);
-      if (isSame) return stored;
-      if (stored.tipo !== "orc") throw invalid("Este documento não espera uma resposta.");
-      if (isAnswered(stored)) throw new Refusal(409, "JA_RESPONDIDO", "Este orçamento já foi respondido. Para mudar a resposta, fale com a empresa.");
-      if (!takesAnswers(stored)) throw new Refusal(409, "ORCAMENTO_ENCERRADO", "Este orçamento já foi encerrado. Fale com a empresa.");
-      if (resposta === "RESPOSTA_CLIENTE_APROVADO" && versao !== versionOf(stored)) {
-        throw new Refusal(409, "ORCAMENTO_MUDOU", "A empresa mudou este orçamento enquanto você lia. Confira os itens e o total, e aprove de novo.");
-      }
-      if (resposta === "RESPOSTA_CLIENTE_APROVADO" && isPastValidity(stored)) {
-        throw new Refusal(409, "ORCAMENTO_VENCIDO", `Este orçamento venceu em ${formatDatetime(stored.validade, "DD/MM/YYYY")}. Peça mais prazo à empresa.`);
-      }
-      const respostaClienteInfo = { ...given, respondidoEm: new Date().toISOString(), versao };
-      const details = [given.opcao, given.mensagem].filter(Boolean).join(": ");
-      const told = withEvent(context, { ...stored, respostaCliente: resposta, respostaClienteInfo }, "PEDIDO_EVENT_TYPE_CUSTOMER_ANSWERED", `Cliente ${kind.text}${details && `: ${details}`}`);
-      const hasStage = kind.stage && pipelinesFor(context, "orc").some(({ etapas = [] }) => etapas.some(({ code, active }) => active && code === kind.stage));
-      context.afterwards(() => {
-        const seller = sellerOf(context, stored);
-        const title = `${documentLabel(stored)}: o cliente ${kind.text}`;
-        notify(context, { event: answered, title, body: [stored.pessoa?.nome, details].filter(Boolean).join(" · "), actionUrl: pageOf(stored) }, seller ? [seller] : undefined);
-      });
-      return hasStage ? inStage(context, told, { code: kind.stage }) : told;
-    },
-    { right: null },
-  );
-  return { resposta: publicAnswer(pedido.respostaClienteInfo!) };
-});
+rule(
+  PublicPedidoService.method.respondDocumento,
+  (
+    { token, resposta = "RESPOSTA_CLIENTE_UNSPECIFIED", nome = "", mensagem = "", opcao = "", versao: seen = "" },
+    { store },
+  ) => {
+    const kind = answers[resposta];
+    if (!kind) throw invalid("Escolha uma resposta.", "resposta");
+    const given = { resposta, nome: nome.trim(), mensagem: mensagem.trim(), opcao: opcao.trim() };
+    if (kind.needs && !given[kind.needs.member]) throw invalid(kind.needs.refusal, kind.needs.member);
+    const { context, order } = behindToken(store, token);
+    const pedido = changeOrder(
+      context,
+      order.id!,
+      (stored) => {
+        const known = stored.respostaClienteInfo;
+        const versao = seen || versionOf(stored);
+        // A second click, or a second try after a lost answer.
+        const isSame =
+          wasAnswered(stored) &&
+          (known!.versao || versao) === versao &&
+          (["resposta", "nome", "mensagem", "opcao"] as const).every(
+            (member) => (known?.[member] || "") === given[member],
+          );
+        if (isSame) return stored;
+        if (stored.tipo !== "orc") throw invalid("Este documento não espera uma resposta.");
+        if (isAnswered(stored))
+          throw new Refusal(
+            409,
+            "JA_RESPONDIDO",
+            "Este orçamento já foi respondido. Para mudar a resposta, fale com a empresa.",
+          );
+        if (!takesAnswers(stored))
+          throw new Refusal(409, "ORCAMENTO_ENCERRADO", "Este orçamento já foi encerrado. Fale com a empresa.");
+        if (resposta === "RESPOSTA_CLIENTE_APROVADO" && versao !== versionOf(stored)) {
+          throw new Refusal(
+            409,
+            "ORCAMENTO_MUDOU",
+            "A empresa mudou este orçamento enquanto você lia. Confira os itens e o total, e aprove de novo.",
+          );
+        }
+        if (resposta === "RESPOSTA_CLIENTE_APROVADO" && isPastValidity(stored)) {
+          throw new Refusal(
+            409,
+            "ORCAMENTO_VENCIDO",
+            `Este orçamento venceu em ${formatDatetime(stored.validade, "DD/MM/YYYY")}. Peça mais prazo à empresa.`,
+          );
+        }
+        const respostaClienteInfo = { ...given, respondidoEm: new Date().toISOString(), versao };
+        const details = [given.opcao, given.mensagem].filter(Boolean).join(": ");
+        const told = withEvent(
+          context,
+          { ...stored, respostaCliente: resposta, respostaClienteInfo },
+          "PEDIDO_EVENT_TYPE_CUSTOMER_ANSWERED",
+          `Cliente ${kind.text}${details && `: ${details}`}`,
+        );
+        const hasStage =
+          kind.stage &&
+          pipelinesFor(context, "orc").some(({ etapas = [] }) =>
+            etapas.some(({ code, active }) => active && code === kind.stage),
+          );
+        context.afterwards(() => {
+          const seller = sellerOf(context, stored);
+          const title = `${documentLabel(stored)}: o cliente ${kind.text}`;
+          notify(
+            context,
+            {
+              event: answered,
+              title,
+              body: [stored.pessoa?.nome, details].filter(Boolean).join(" · "),
+              actionUrl: pageOf(stored),
+            },
+            seller ? [seller] : undefined,
+          );
+        });
+        return hasStage ? inStage(context, told, { code: kind.stage }) : told;
+      },
+      { right: null },
+    );
+    return { resposta: publicAnswer(pedido.respostaClienteInfo!) };
+  },
+);
 
 /** Who asked for more time hears of the new date. */
 completeOrders((context, order, before) => {
   const isExtended = order.tipo === "orc" && Date.parse(order.validade ?? "") > Date.parse(before?.validade ?? "");
-  if (!isExtended || order.situacao !== "PENDENTE" || order.respostaCliente !== "RESPOSTA_CLIENTE_MAIS_PRAZO" || isPastValidity(order)) return order;
+  if (
+    !isExtended ||
+    order.situacao !== "PENDENTE" ||
+    order.respostaCliente !== "RESPOSTA_CLIENTE_MAIS_PRAZO" ||
+    isPastValidity(order)
+  )
+    return order;
   const own = new Context(context.store, { orgId: context.orgId });
   const tell = async () => {
     for (const { canal, destino } of reminderDestinations(order)) {
       const channel = canal === "whatsapp" ? whatsAppOf(own) : channelsByName[canal];
       let problem = "este canal não envia avisos";
       try {
-        if (channel) problem = (await dispatch(own, { order, channel, to: destino, eventType: "vendas.orcamento.lembrete" })) && "nenhuma conta de envio está conectada";
+        if (channel)
+          problem =
+            (await dispatch(own, { order, channel, to: destino, eventType: "vendas.orcamento.lembrete" })) &&
+            "nenhuma conta de envio está conectada";
       } catch (failure) {
         if (!(failure instanceof Refusal)) throw failure;
         problem = failure.message;
       }
-      const [type, text] = problem ? (["PEDIDO_EVENT_TYPE_NOTICE_FAILED", `O aviso da nova validade não foi enviado: ${problem}`] as const) : (["PEDIDO_EVENT_TYPE_SENT_TO_CUSTOMER", `Nova validade avisada para ${destino}`] as const);
+      const [type, text] = problem
+        ? (["PEDIDO_EVENT_TYPE_NOTICE_FAILED", `O aviso da nova validade não foi enviado: ${problem}`] as const)
+        : (["PEDIDO_EVENT_TYPE_SENT_TO_CUSTOMER", `Nova validade avisada para ${destino}`] as const);
       changeOrder(own, order.id!, (stored) => withEvent(own, stored, type, text, { canal, destino }), { right: null });
     }
   };
-  context.afterwards(() => void tell().catch((failure: unknown) => console.error("O aviso da nova validade falhou:", failure)));
+  context.afterwards(
+    () => void tell().catch((failure: unknown) => console.error("O aviso da nova validade falhou:", failure)),
+  );
   return order;
 });
 
@@ -214,19 +346,34 @@ rule(PublicPedidoService.method.getOsTracking, ({ orgId, id }, { store }) => {
   const { context, order } = findOrder(store, orgId, id);
   if (!isFollowed(order)) throw unknown();
   const { tipo, numero, acompanhamento, createdAt, previsaoEntrega, dataHoraEntrega } = order;
-  return { id: order.id, tipo, numero, acompanhamento, createdAt, previsaoEntrega, dataHoraEntrega, empresaNome: companyName(context), etapas: publicStages(context, order) };
+  return {
+    id: order.id,
+    tipo,
+    numero,
+    acompanhamento,
+    createdAt,
+    previsaoEntrega,
+    dataHoraEntrega,
+    empresaNome: companyName(context),
+    etapas: publicStages(context, order),
+  };
 });
 
 // --- That it arrived
 
-const isReceived = (order: PedidoJson) => isFollowed(order) && (order.situacao === "PENDENTE" || order.situacao === "FECHADO");
+const isReceived = (order: PedidoJson) =>
+  isFollowed(order) && (order.situacao === "PENDENTE" || order.situacao === "FECHADO");
 
 rule(PublicPedidoService.method.getConfirmReceipt, ({ orgId, id }, { store }) => {
   const { context, order } = findOrder(store, orgId, id);
   if (!isReceived(order)) throw unknown();
   const { userId: _1, ...confirmationReceipt } = order.confirmationReceipt ?? {};
   return {
-    id: order.id, numero: order.numero, tipo: order.tipo, createdAt: order.createdAt, empresaNome: companyName(context),
+    id: order.id,
+    numero: order.numero,
+    tipo: order.tipo,
+    createdAt: order.createdAt,
+    empresaNome: companyName(context),
     confirmationReceipt: confirmationReceipt.dateTime ? confirmationReceipt : undefined,
   };
 });
@@ -243,8 +390,17 @@ rule(PublicPedidoService.method.confirmReceipt, ({ orgId, id = "", confirmerName
     (stored) => {
       jaConfirmado = Boolean(stored.confirmationReceipt?.dateTime);
       if (jaConfirmado) return stored;
-      const confirmationReceipt = { dateTime: new Date().toISOString(), userName, url: publicAddress(`/recebimento/${context.orgId}/${id}`) };
-      return withEvent(context, { ...stored, confirmationReceipt }, "PEDIDO_EVENT_TYPE_RECEIPT_CONFIRMED", `Recebimento confirmado por ${userName}, pelo link`);
+      const confirmationReceipt = {
+        dateTime: new Date().toISOString(),
+        userName,
+        url: publicAddress(`/recebimento/${context.orgId}/${id}`),
+      };
+      return withEvent(
+        context,
+        { ...stored, confirmationReceipt },
+        "PEDIDO_EVENT_TYPE_RECEIPT_CONFIRMED",
+        `Recebimento confirmado por ${userName}, pelo link`,
+      );
     },
     { right: null },
   );

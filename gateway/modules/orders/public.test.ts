@@ -4,7 +4,11 @@ import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { AcompanhamentoSchema } from "#schema/acompanhamento/acompanhamento_pb.js";
 import { NotificationSchema } from "#schema/notification/notification_pb.js";
 import type { PedidoJson, RespostaClienteInfoJson } from "#schema/pedido/pedido_pb.js";
-import type { ConfirmPublicOrderReceiptResponseJson, DocumentoPublicoJson, PublicOsTrackingJson } from "#schema/pedido/public_pb.js";
+import type {
+  ConfirmPublicOrderReceiptResponseJson,
+  DocumentoPublicoJson,
+  PublicOsTrackingJson,
+} from "#schema/pedido/public_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { createHash } from "node:crypto";
 import { openLink } from "../../core/access/links.ts";
@@ -30,21 +34,41 @@ const DAY = 86_400_000;
 const inDays = (days: number) => new Date(Date.now() + days * DAY).toISOString();
 const pessoa = { nome: "Rita", cpfCnpj: "52998224725", telefone: "31988887777", email: "rita@x.example" };
 async function make(tipo: string, more: PedidoJson = {}) {
-  const pedido = { tipo, pessoa, servicos: [{ servicoNome: "Revisão", valorUnitario: 80, quantidade: 1, custo: 30 }], ...more };
+  const pedido = {
+    tipo,
+    pessoa,
+    servicos: [{ servicoNome: "Revisão", valorUnitario: 80, quantidade: 1, custo: 30 }],
+    ...more,
+  };
   const order = (await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", { pedido })).pedido;
   return { id: order.id!, token: documentToken(ana, order) };
 }
 const read = async (id: string) => (await shop.call<{ pedido: PedidoJson }>(ana, "GET", `/pedidos/${id}`)).pedido;
-const see = async (token: string) => (await shop.call<{ documento: DocumentoPublicoJson }>(visitor, "GET", `/public/pedidos/documento/${token}`)).documento;
+const see = async (token: string) =>
+  (await shop.call<{ documento: DocumentoPublicoJson }>(visitor, "GET", `/public/pedidos/documento/${token}`))
+    .documento;
 const answer = async (token: string, body: object) =>
-  (await shop.call<{ resposta: RespostaClienteInfoJson }>(visitor, "POST", `/public/pedidos/documento/${token}/resposta`, body)).resposta;
+  (
+    await shop.call<{ resposta: RespostaClienteInfoJson }>(
+      visitor,
+      "POST",
+      `/public/pedidos/documento/${token}/resposta`,
+      body,
+    )
+  ).resposta;
 const yes = { resposta: "RESPOSTA_CLIENTE_APROVADO", nome: "Rita" };
 
 it("shows a quote without what is nobody's business, and notes one visit however often the page is reloaded", async () => {
   const { id, token } = await make("orc", { validade: inDays(5) });
   await see(token);
   const document = await see(token);
-  expect(document).toMatchObject({ id, valorTotal: 80, aceitaResposta: true, itens: [{ descricao: "Revisão", valorTotal: 80 }], etapas: [{ name: "Em elaboração", atual: true }, {}, {}, {}, {}] });
+  expect(document).toMatchObject({
+    id,
+    valorTotal: 80,
+    aceitaResposta: true,
+    itens: [{ descricao: "Revisão", valorTotal: 80 }],
+    etapas: [{ name: "Em elaboração", atual: true }, {}, {}, {}, {}],
+  });
   expect(JSON.stringify(document)).not.toMatch(/52998224725|31988887777|rita@x|custo|comissao|userId/);
   expect((await read(id)).events!.filter(({ type }) => type === "PEDIDO_EVENT_TYPE_CUSTOMER_VIEWED")).toHaveLength(1);
   expect(await outcome(see("guess"))).toMatch("Este link não vale mais");
@@ -55,25 +79,51 @@ it("opens links that earlier versions sent, also those of notes and quotations",
   const { id } = await make("orc");
   const until = Date.now() + DAY;
   const proposal = { quotationId: "q", proposalId: "p" };
-  store.put("gateway.DocumentToken", "", { id: "old-document", data: { org: "loja", orderId: id, token: "old-document", until: 0 } });
-  store.put("gateway.DocumentLink", "loja", { id, data: { org: "loja", orderId: id, token: "old-document", until: 0 } });
+  store.put("gateway.DocumentToken", "", {
+    id: "old-document",
+    data: { org: "loja", orderId: id, token: "old-document", until: 0 },
+  });
+  store.put("gateway.DocumentLink", "loja", {
+    id,
+    data: { org: "loja", orderId: id, token: "old-document", until: 0 },
+  });
   store.put("gateway.NfeLink", "", { id: "old-notes", data: { orgId: "loja", ids: ["n"], until } });
-  store.put("gateway.QuotationLink", "", { id: createHash("sha256").update("old-quotation").digest("hex"), data: { orgId: "loja", ...proposal } });
+  store.put("gateway.QuotationLink", "", {
+    id: createHash("sha256").update("old-quotation").digest("hex"),
+    data: { orgId: "loja", ...proposal },
+  });
   await prepareData(store);
   expect((await see("old-document")).id).toBe(id);
   expect(openLink(store, "notes", "old-notes").data).toEqual({ ids: ["n"] });
   expect(openLink(store, "quotation", "old-quotation").data).toEqual(proposal);
-  expect(["gateway.DocumentToken", "gateway.NfeLink", "gateway.QuotationLink"].flatMap((kind) => store.list(kind, "")).concat(store.list("gateway.DocumentLink", "loja"))).toEqual([]);
+  expect(
+    ["gateway.DocumentToken", "gateway.NfeLink", "gateway.QuotationLink"]
+      .flatMap((kind) => store.list(kind, ""))
+      .concat(store.list("gateway.DocumentLink", "loja")),
+  ).toEqual([]);
 });
 
 it("takes an approval once, moves the stage and tells the seller; a changed quote is answered again", async () => {
   const { id, token } = await make("orc");
   const [first, second] = [await answer(token, yes), await answer(token, yes)];
   expect(second.respondidoEm).toBe(first.respondidoEm);
-  expect(await read(id)).toMatchObject({ respostaCliente: "RESPOSTA_CLIENTE_APROVADO", acompanhamento: { code: "APROVADO" } });
-  expect(ana.records(NotificationSchema).list().filter(({ title }) => title?.includes("aprovou"))).toHaveLength(1);
-  expect(await outcome(answer(token, { resposta: "RESPOSTA_CLIENTE_RECUSADO", opcao: "Preço" }))).toMatch("já foi respondido");
-  await shop.call(ana, "POST", `/pedidos/${id}/servicos`, { serviceId: "n", service: { servicoNome: "Peça", valorUnitario: 20, quantidade: 1 } });
+  expect(await read(id)).toMatchObject({
+    respostaCliente: "RESPOSTA_CLIENTE_APROVADO",
+    acompanhamento: { code: "APROVADO" },
+  });
+  expect(
+    ana
+      .records(NotificationSchema)
+      .list()
+      .filter(({ title }) => title?.includes("aprovou")),
+  ).toHaveLength(1);
+  expect(await outcome(answer(token, { resposta: "RESPOSTA_CLIENTE_RECUSADO", opcao: "Preço" }))).toMatch(
+    "já foi respondido",
+  );
+  await shop.call(ana, "POST", `/pedidos/${id}/servicos`, {
+    serviceId: "n",
+    service: { servicoNome: "Peça", valorUnitario: 20, quantidade: 1 },
+  });
   expect(await see(token)).toMatchObject({ aceitaResposta: true, valorTotal: 100 });
   await answer(token, { resposta: "RESPOSTA_CLIENTE_RECUSADO", opcao: "Preço" });
   expect((await read(id)).acompanhamento!.code).toBe("RECUSADO");
@@ -86,14 +136,19 @@ it("asks again when a sign of the same area has other sides", async () => {
   expect((await see(token)).itens![0]!.descricao).toBe("Placa · 2 peças de 2 × 0,5 m");
   await answer(token, yes);
   const { produtos: [line] = [] } = await read(id);
-  await shop.call(ana, "PUT", `/pedidos/${id}/produtos/${line!.id}`, { product: { ...line, comprimento: 1, largura: 1 } });
+  await shop.call(ana, "PUT", `/pedidos/${id}/produtos/${line!.id}`, {
+    product: { ...line, comprimento: 1, largura: 1 },
+  });
   expect((await see(token)).aceitaResposta).toBe(true);
 });
 
 it("approves nothing that the customer has not read", async () => {
   const { id, token } = await make("orc");
   const { versao } = await see(token);
-  await shop.call(ana, "POST", `/pedidos/${id}/servicos`, { serviceId: "n", service: { servicoNome: "Peça", valorUnitario: 20, quantidade: 1 } });
+  await shop.call(ana, "POST", `/pedidos/${id}/servicos`, {
+    serviceId: "n",
+    service: { servicoNome: "Peça", valorUnitario: 20, quantidade: 1 },
+  });
   expect(await outcome(answer(token, { ...yes, versao }))).toMatch("ORCAMENTO_MUDOU");
   // Any other answer counts for what he read, and the new quote waits for one of its own.
   for (const _click of [1, 2]) await answer(token, { resposta: "RESPOSTA_CLIENTE_RECUSADO", opcao: "Preço", versao });
@@ -107,13 +162,19 @@ it.each([
   [{}, "Escolha uma resposta"],
   [{ resposta: "RESPOSTA_CLIENTE_RECUSADO" }, "Escolha um motivo"],
   [{ resposta: "RESPOSTA_CLIENTE_AJUSTE", mensagem: " " }, "Escreva o que deve mudar"],
-])("refuses the answer %j", async (body, text) => expect(await outcome(answer((await make("orc")).token, body))).toMatch(text));
+])("refuses the answer %j", async (body, text) =>
+  expect(await outcome(answer((await make("orc")).token, body))).toMatch(text),
+);
 
 it("an expired quote is not approved; who asks for more time hears of the new date", async () => {
   const { id, token } = await make("orc", { validade: inDays(-2) });
   expect(await outcome(answer(token, yes))).toMatch("venceu em");
   await answer(token, { resposta: "RESPOSTA_CLIENTE_MAIS_PRAZO", opcao: "Mais 7 dias" });
-  await shop.call(ana, "PUT", `/pedidos/${id}`, { id, pedido: { validade: inDays(7) }, updateMask: { paths: ["validade"] } });
+  await shop.call(ana, "PUT", `/pedidos/${id}`, {
+    id,
+    pedido: { validade: inDays(7) },
+    updateMask: { paths: ["validade"] },
+  });
   await expect.poll(async () => (await read(id)).events!.at(-1)!.description).toMatch("Nova validade avisada");
   expect(ana.records(MessageSchema).count({ match: { documentId: id } })).toBe(1);
   await answer(token, yes);
@@ -123,16 +184,32 @@ it("tracking answers company, number, stages and dates, and of sales and service
   const { id } = await make("os");
   await shop.call(ana, "POST", `/pedidos/${id}/acompanhamento`, { acompanhamentoId: "os-execucao" });
   const tracking = await shop.call<PublicOsTrackingJson>(visitor, "GET", `/public/os/loja/${id}/acompanhamento`);
-  expect(Object.keys(tracking).filter((name) => tracking[name as "id"] !== undefined).toSorted()).toEqual(["acompanhamento", "createdAt", "empresaNome", "etapas", "id", "numero", "tipo"]);
-  expect(tracking.etapas!.map(({ concluida, atual }) => (atual ? "now" : concluida ? "done" : ""))).toEqual(["done", "done", "done", "now", "", ""]);
+  expect(
+    Object.keys(tracking)
+      .filter((name) => tracking[name as "id"] !== undefined)
+      .toSorted(),
+  ).toEqual(["acompanhamento", "createdAt", "empresaNome", "etapas", "id", "numero", "tipo"]);
+  expect(tracking.etapas!.map(({ concluida, atual }) => (atual ? "now" : concluida ? "done" : ""))).toEqual([
+    "done",
+    "done",
+    "done",
+    "now",
+    "",
+    "",
+  ]);
   expect(tracking.etapas!.map(({ enteredAt }) => Boolean(enteredAt))).toEqual([true, false, false, true, false, false]);
   const quote = await make("orc");
-  expect(await outcome(shop.call(visitor, "GET", `/public/os/loja/${quote.id}/acompanhamento`))).toMatch("não encontrado");
+  expect(await outcome(shop.call(visitor, "GET", `/public/os/loja/${quote.id}/acompanhamento`))).toMatch(
+    "não encontrado",
+  );
 });
 
 it("the first confirmation of receipt stays", async () => {
   const { id } = await make("ped");
-  const confirm = (confirmerName: string) => shop.call<ConfirmPublicOrderReceiptResponseJson>(visitor, "POST", `/public/recebimento/loja/${id}`, { confirmerName });
+  const confirm = (confirmerName: string) =>
+    shop.call<ConfirmPublicOrderReceiptResponseJson>(visitor, "POST", `/public/recebimento/loja/${id}`, {
+      confirmerName,
+    });
   expect(await outcome(confirm(" "))).toMatch("Informe o seu nome");
   expect((await confirm("Rita")).jaConfirmado).toBe(false);
   expect(await confirm("Paulo")).toMatchObject({ jaConfirmado: true, confirmationReceipt: { userName: "Rita" } });

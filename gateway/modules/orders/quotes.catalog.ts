@@ -11,7 +11,11 @@ const catalog: Catalog = {
   ownFields: (context) => customFilterFields(context, "pedido"),
   where: (context) => ofType(context, "orc"),
   presets: [
-    { id: "open", name: "Em aberto", conditions: [{ fieldName: "situacao", fieldType: "SELECT", operator: "EQUALS", value: "PENDENTE" }] },
+    {
+      id: "open",
+      name: "Em aberto",
+      conditions: [{ fieldName: "situacao", fieldType: "SELECT", operator: "EQUALS", value: "PENDENTE" }],
+    },
   ],
 };
 export default catalog;

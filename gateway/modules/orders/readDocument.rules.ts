@@ -16,12 +16,28 @@ rule(PedidoToolsService.method.leDocumentoIa, async (request, context) => {
     if (!product) unknown.push(nome);
     // The company's own price counts where the customer names none.
     const valorUnitario = valor || (product ? precoDeVenda(product, "avista", parentOf(context, product)) : 0);
-    return { produtoId: product?.id ?? "", nome: product?.nome ?? nome, un: product?.un || unidade || "UN", quantidade: quantidade || 1, valorUnitario };
+    return {
+      produtoId: product?.id ?? "",
+      nome: product?.nome ?? nome,
+      un: product?.un || unidade || "UN",
+      quantidade: quantidade || 1,
+      valorUnitario,
+    };
   });
   const avisos = [
-    !customer && (pessoa.nome ? `"${pessoa.nome}" não está no cadastro de clientes.` : "O documento não diz quem é o cliente."),
+    !customer &&
+      (pessoa.nome ? `"${pessoa.nome}" não está no cadastro de clientes.` : "O documento não diz quem é o cliente."),
     unknown.length && `Sem produto no cadastro: ${unknown.join(", ")}.`,
   ].filter((text): text is string => Boolean(text));
   const { nome, cpfCnpj, telefone, email } = pessoa;
-  return { pedido: { pessoa: customer ? partyOf(customer) : { nome, cpfCnpj, telefone, email }, obs: observacoes, valorFrete: frete, descontoValor: desconto, produtos }, avisos };
+  return {
+    pedido: {
+      pessoa: customer ? partyOf(customer) : { nome, cpfCnpj, telefone, email },
+      obs: observacoes,
+      valorFrete: frete,
+      descontoValor: desconto,
+      produtos,
+    },
+    avisos,
+  };
 });

@@ -22,11 +22,24 @@ let helena: Context;
 beforeAll(async () => {
   shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   ana = shop.as("loja.admin");
-  const keys = ["vendas.pedido", "cadastros.pessoa"].flatMap((prefix) => ["consulta", "cria", "altera"].map((action) => `${prefix}.${action}`));
-  const group = ana.records(UserGroupSchema).create({ name: "Vendas", permissions: Object.fromEntries(keys.map((key) => [key, {}])) });
+  const keys = ["vendas.pedido", "cadastros.pessoa"].flatMap((prefix) =>
+    ["consulta", "cria", "altera"].map((action) => `${prefix}.${action}`),
+  );
+  const group = ana
+    .records(UserGroupSchema)
+    .create({ name: "Vendas", permissions: Object.fromEntries(keys.map((key) => [key, {}])) });
   const join = (name: string) => {
     const id = name.toLowerCase();
-    shop.system.users.create({ name, email: `${id}@x.example`, username: id, defaultOrgId: "loja", orgs: { loja: { orgId: "loja", groupId: group.id, status: "USER_STATUS_ACTIVE" } } }, id);
+    shop.system.users.create(
+      {
+        name,
+        email: `${id}@x.example`,
+        username: id,
+        defaultOrgId: "loja",
+        orgs: { loja: { orgId: "loja", groupId: group.id, status: "USER_STATUS_ACTIVE" } },
+      },
+      id,
+    );
     return shop.as(id);
   };
   [bruno, helena] = [join("Bruno"), join("Helena")];
@@ -42,12 +55,20 @@ beforeEach(() => settings({ descontoMaximo: 10 }));
 afterAll(() => shop.close());
 
 const settings = (vendas: object) => void ana.records(ConfigSchema).update("loja", { nome: "Loja", vendas });
-const create = async (who: Context, pedido: object = {}) => (await shop.call<{ pedido: PedidoJson }>(who, "POST", "/pedidos", { pedido: { tipo: "ped", ...pedido } })).pedido.id!;
-const add = (who: Context, id: string, product: object) => outcome(shop.call(who, "POST", `/pedidos/${id}/produtos`, { product: { quantidade: 1, ...product } }));
-const put = (who: Context, id: string, pedido: object) => outcome(shop.call(who, "PUT", `/pedidos/${id}`, { pedido, updateMask: { paths: Object.keys(pedido) } }));
-const pay = (who: Context, id: string, valorPago: number) => outcome(shop.call(who, "POST", `/pedidos/${id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago }] }));
+const create = async (who: Context, pedido: object = {}) =>
+  (await shop.call<{ pedido: PedidoJson }>(who, "POST", "/pedidos", { pedido: { tipo: "ped", ...pedido } })).pedido.id!;
+const add = (who: Context, id: string, product: object) =>
+  outcome(shop.call(who, "POST", `/pedidos/${id}/produtos`, { product: { quantidade: 1, ...product } }));
+const put = (who: Context, id: string, pedido: object) =>
+  outcome(shop.call(who, "PUT", `/pedidos/${id}`, { pedido, updateMask: { paths: Object.keys(pedido) } }));
+const pay = (who: Context, id: string, valorPago: number) =>
+  outcome(shop.call(who, "POST", `/pedidos/${id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago }] }));
 const ask = async (who: Context, recordId: string, scope?: object) =>
-  (await shop.call<{ approval: ApprovalJson }>(who, "POST", "/approvals", { approval: { type: TYPE, recordId, text: "Só um pouco", scope } })).approval;
+  (
+    await shop.call<{ approval: ApprovalJson }>(who, "POST", "/approvals", {
+      approval: { type: TYPE, recordId, text: "Só um pouco", scope },
+    })
+  ).approval;
 const grant = ({ id }: ApprovalJson) => shop.call(ana, "POST", `/approvals/${id}/decide`, { id, approved: true });
 
 it("nobody borrows a colleague's limit, and who takes the payment is not judged by his own", async () => {
@@ -62,12 +83,24 @@ it("nobody borrows a colleague's limit, and who takes the payment is not judged 
   expect(await pay(bruno, id, 2510)).toBe("done");
 
   // Nor by his name.
-  const rename = (name: string) => outcome(shop.call(bruno, "PUT", "/users", { id: "bruno", user: { name }, updateMask: { paths: ["name"] } }));
-  expect([await rename("Helena"), await rename("Bruno Reis")]).toEqual([expect.stringMatching("cadastro de vendedores"), "done"]);
+  const rename = (name: string) =>
+    outcome(shop.call(bruno, "PUT", "/users", { id: "bruno", user: { name }, updateMask: { paths: ["name"] } }));
+  expect([await rename("Helena"), await rename("Bruno Reis")]).toEqual([
+    expect.stringMatching("cadastro de vendedores"),
+    "done",
+  ]);
 
   // Nor by writing himself into the register.
-  const seller = (who: Context, verb: string, path: string, person: object) => outcome(shop.call(who, verb, `/pessoas${path}`, { person, ...(verb === "PUT" && { updateMask: { paths: Object.keys(person) } }) }));
-  expect(await seller(bruno, "POST", "", { name: "Bruno Reis", vendedor: { descontoMaximo: 90 } })).toMatch("PERMISSION_DENIED");
+  const seller = (who: Context, verb: string, path: string, person: object) =>
+    outcome(
+      shop.call(who, verb, `/pessoas${path}`, {
+        person,
+        ...(verb === "PUT" && { updateMask: { paths: Object.keys(person) } }),
+      }),
+    );
+  expect(await seller(bruno, "POST", "", { name: "Bruno Reis", vendedor: { descontoMaximo: 90 } })).toMatch(
+    "PERMISSION_DENIED",
+  );
   expect(await seller(bruno, "PUT", "/helena", { name: "Bruno Reis" })).toMatch("PERMISSION_DENIED");
   expect(await seller(bruno, "PUT", "/helena", { obs: "Atende às terças" })).toBe("done");
 
@@ -84,13 +117,20 @@ it("a release covers the item that was refused, and no other", async () => {
   expect(await add(bruno, id, ring)).toMatch("APPROVAL_REQUIRED");
   const asked = await ask(bruno, id, { percentual: 20 });
   expect(asked.text).toMatch("1 × Chaveiro a R$ 10,00, com desconto de R$ 2,00");
-  expect(asked.recordTable!.rows!.map(({ cells }) => cells)).toEqual([["Chaveiro", "1", "R$ 10,00", "R$ 10,00", "20%", ""]]);
+  expect(asked.recordTable!.rows!.map(({ cells }) => cells)).toEqual([
+    ["Chaveiro", "1", "R$ 10,00", "R$ 10,00", "20%", ""],
+  ]);
   await grant(asked);
   expect(await add(bruno, id, ring)).toBe("done");
   expect(await add(bruno, id, { id: "c", produtoId: "cabinet", descontoValor: 1000 })).toMatch("APPROVAL_REQUIRED");
   expect(await add(bruno, id, { id: "c", produtoId: "cabinet", descontoValor: 500 })).toBe("done");
   expect(await put(bruno, id, { descontoValor: 900 })).toMatch("APPROVAL_REQUIRED");
-  const change = (product: object) => outcome(shop.call(bruno, "PUT", `/pedidos/${id}/produtos/ring`, { product: { ...ring, quantidade: 1, valorUnitario: 10, ...product } }));
+  const change = (product: object) =>
+    outcome(
+      shop.call(bruno, "PUT", `/pedidos/${id}/produtos/ring`, {
+        product: { ...ring, quantidade: 1, valorUnitario: 10, ...product },
+      }),
+    );
   expect(await change({ quantidade: 100, descontoValor: 200 })).toMatch("APPROVAL_REQUIRED");
   expect(await change({ produtoId: "cabinet", valorUnitario: 5000, descontoValor: 1000 })).toMatch("APPROVAL_REQUIRED");
   expect(await change({ descontoValor: 1.5 })).toBe("done");
@@ -104,7 +144,10 @@ it("who asks for a consent does not say how far it reaches", async () => {
   expect(await outcome(ask(bruno, id, wide))).toMatch("Não há nada a liberar");
   expect(await put(bruno, id, { descontoValor: 550 })).toMatch("APPROVAL_REQUIRED");
   const asked = await ask(bruno, id, wide);
-  expect(asked).toMatchObject({ scope: { percentual: 11, desconto: 11, geralValor: 550 }, recordFields: expect.arrayContaining([{ label: "Desconto no total", value: "R$ 550,00 (11%)" }]) });
+  expect(asked).toMatchObject({
+    scope: { percentual: 11, desconto: 11, geralValor: 550 },
+    recordFields: expect.arrayContaining([{ label: "Desconto no total", value: "R$ 550,00 (11%)" }]),
+  });
   await grant(asked);
   expect(await put(bruno, id, { descontoValor: 4700 })).toMatch("APPROVAL_REQUIRED");
   expect(await put(bruno, id, { descontoValor: 550 })).toBe("done");
@@ -123,7 +166,10 @@ it("where the payment asks, the stored document says what for", async () => {
 it("a release of earlier times covers what the sale held until then", async () => {
   const id = await create(ana, { produtos: [{ id: "1", produtoId: "ring", quantidade: 1, descontoValor: 2 }] });
   const { limites: _1, ...old } = orders(ana).get(id);
-  shop.store.put(PedidoSchema.typeName, "loja", { id, data: { ...old, liberacao: { approvalId: "old", descontoPercentual: 20 } } as never });
+  shop.store.put(PedidoSchema.typeName, "loja", {
+    id,
+    data: { ...old, liberacao: { approvalId: "old", descontoPercentual: 20 } } as never,
+  });
   expect(await add(bruno, id, { id: "2", produtoId: "cabinet", descontoValor: 1000 })).toMatch("APPROVAL_REQUIRED");
   expect(await add(bruno, id, { id: "2", produtoId: "cabinet" })).toBe("done");
   expect(await pay(bruno, id, 5008)).toBe("done");
@@ -132,10 +178,16 @@ it("a release of earlier times covers what the sale held until then", async () =
 it("a consent to cancel one payment cancels no other of the same amount", async () => {
   settings({ estornoPagamentoExigeLiberacao: true });
   const id = await create(ana, { produtos: [{ id: "1", produtoId: "cabinet", quantidade: 1 }] });
-  for (const payment of ["a", "b"]) await shop.call(bruno, "POST", `/pedidos/${id}/payments`, { payments: [{ id: payment, formaPagamentoId: "cash", valorPago: 100 }] });
-  const cancel = (payment: string) => outcome(shop.call(bruno, "POST", `/pedidos/${id}/payments/${payment}/cancel`, { reason: "Engano" }));
+  for (const payment of ["a", "b"])
+    await shop.call(bruno, "POST", `/pedidos/${id}/payments`, {
+      payments: [{ id: payment, formaPagamentoId: "cash", valorPago: 100 }],
+    });
+  const cancel = (payment: string) =>
+    outcome(shop.call(bruno, "POST", `/pedidos/${id}/payments/${payment}/cancel`, { reason: "Engano" }));
   expect(await cancel("a")).toMatch("APPROVAL_REQUIRED");
-  const { approval } = await shop.call<{ approval: ApprovalJson }>(bruno, "POST", "/approvals", { approval: { type: "vendas.pedido.estorno", recordId: id, scope: { valor: 100 } } });
+  const { approval } = await shop.call<{ approval: ApprovalJson }>(bruno, "POST", "/approvals", {
+    approval: { type: "vendas.pedido.estorno", recordId: id, scope: { valor: 100 } },
+  });
   await grant(approval);
   expect([await cancel("b"), await cancel("a")]).toEqual([expect.stringMatching("APPROVAL_REQUIRED"), "done"]);
 });

@@ -5,11 +5,34 @@ import { PedidoSchema, type LiberacaoJson, type PedidoJson } from "#schema/pedid
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
-import { descontoManual, exceeds, fraseDosMotivos, givesOtherwise, limitsOf, limitsOfOrder, lowerOf, releasedLines, termsOf, unreleased, variacaoDePreco, type Excess, type PriceLimits } from "../../../src/modules/orders/shared/limits.ts";
+import {
+  descontoManual,
+  exceeds,
+  fraseDosMotivos,
+  givesOtherwise,
+  limitsOf,
+  limitsOfOrder,
+  lowerOf,
+  releasedLines,
+  termsOf,
+  unreleased,
+  variacaoDePreco,
+  type Excess,
+  type PriceLimits,
+} from "../../../src/modules/orders/shared/limits.ts";
 import { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import { followRecords } from "../../core/records.ts";
-import { approvalKinds, defineApproval, demandApproval, isExpired, refusal, type Measures, type RecordFacts, type Word } from "../approvals/shared/approvals.ts";
+import {
+  approvalKinds,
+  defineApproval,
+  demandApproval,
+  isExpired,
+  refusal,
+  type Measures,
+  type RecordFacts,
+  type Word,
+} from "../approvals/shared/approvals.ts";
 import { completeOrders, orders, personOf, salesSettings, storeOrder, withEvent } from "./shared/orders.ts";
 import { ownSeller } from "./seller.ts";
 
@@ -37,7 +60,12 @@ export function releaseFor({ liberacao }: PedidoJson, before: PedidoJson | undef
   const covered = releasedLines(before);
   const terms = termsOf(before);
   const isCovered = Number(terms.geralPercentual) <= Number(liberacao.descontoPercentual ?? 0);
-  return { ...liberacao, ...terms, linhas: terms.linhas?.filter(({ id }) => covered.has(id)), ...(!isCovered && { geralValor: 0, geralPercentual: 0 }) };
+  return {
+    ...liberacao,
+    ...terms,
+    linhas: terms.linhas?.filter(({ id }) => covered.has(id)),
+    ...(!isCovered && { geralValor: 0, geralPercentual: 0 }),
+  };
 }
 
 /** What the online store itself offers needs nobody's consent; what the staff then changes in a cart does. */
@@ -47,7 +75,11 @@ const storesOwn = (context: Context, order: PedidoJson): LiberacaoJson | undefin
 /** The document with the limits and the release by which it is judged. */
 const judged = (context: Context, order: PedidoJson, before: PedidoJson | undefined) => {
   const limits = limitsFor(context, order, before);
-  const next: PedidoJson = { ...order, limites: limits, liberacao: storesOwn(context, order) ?? releaseFor(order, before) };
+  const next: PedidoJson = {
+    ...order,
+    limites: limits,
+    liberacao: storesOwn(context, order) ?? releaseFor(order, before),
+  };
   return { next, limits, excess: unreleased(next, limits) };
 };
 
@@ -61,7 +93,12 @@ const largest = ({ desconto, abaixo, acima }: Excess) => Math.max(desconto, abai
 const percent = (value: number) => `${value.toLocaleString("pt-BR")}%`;
 
 const scopeOf = (order: PedidoJson, excess: Excess, limits: PriceLimits) =>
-  ({ percentual: largest(excess), limite: excess.desconto ? limits.desconto : excess.abaixo ? limits.abaixo : limits.acima, ...excess, ...termsOf(order) }) as unknown as Word["scope"];
+  ({
+    percentual: largest(excess),
+    limite: excess.desconto ? limits.desconto : excess.abaixo ? limits.abaixo : limits.acima,
+    ...excess,
+    ...termsOf(order),
+  }) as unknown as Word["scope"];
 
 /** "2 × Caderno a R$ 18,90, com desconto de R$ 5,00" */
 const offerOf = ({ nome, quantidade, valorUnitario, descontoValor }: PedidoProdutoJson) =>
@@ -74,11 +111,30 @@ function factsOf(order: PedidoJson, excess: Excess, limits: PriceLimits): Record
   const rows = (order.produtos ?? []).map((line) => {
     const [discount, deviation] = [descontoManual(line, order), variacaoDePreco(line)];
     const { nome = "", quantidade = 0, valorUnitarioOriginal, valorUnitario } = line;
-    return { cells: [nome, Number(quantidade).toLocaleString("pt-BR"), formataDinheiro(valorUnitarioOriginal), formataDinheiro(valorUnitario), discount ? percent(discount) : "", deviation ? percent(deviation) : ""] };
+    return {
+      cells: [
+        nome,
+        Number(quantidade).toLocaleString("pt-BR"),
+        formataDinheiro(valorUnitarioOriginal),
+        formataDinheiro(valorUnitario),
+        discount ? percent(discount) : "",
+        deviation ? percent(deviation) : "",
+      ],
+    };
   });
   return {
     ...facts,
-    recordFields: [...facts.recordFields, ...(geralValor ? [{ label: "Desconto no total", value: `${formataDinheiro(geralValor)} (${percent(Number(geralPercentual))})` }] : [])],
+    recordFields: [
+      ...facts.recordFields,
+      ...(geralValor
+        ? [
+            {
+              label: "Desconto no total",
+              value: `${formataDinheiro(geralValor)} (${percent(Number(geralPercentual))})`,
+            },
+          ]
+        : []),
+    ],
     recordTable: { columns: ["Item", "Qtd.", "Preço de tabela", "Preço praticado", "Desconto", "Variação"], rows },
     // Without a measure there is nothing to agree to.
     ...(exceeds(excess) && { scope: scopeOf(order, excess, limits) }),
@@ -91,17 +147,32 @@ export function demandRelease(context: Context, order: PedidoJson, before: Pedid
   if (!exceeds(excess) || (context.caller.user && context.can(DISCOUNT))) return;
   const label = documentLabel(order);
   // Whoever pays from afar can ask nobody for his consent.
-  if (!context.caller.user) throw new Refusal(409, "LIBERACAO_NECESSARIA", `${label} ainda aguarda uma confirmação da empresa e não pode ser pago agora.`);
+  if (!context.caller.user)
+    throw new Refusal(
+      409,
+      "LIBERACAO_NECESSARIA",
+      `${label} ainda aguarda uma confirmação da empresa e não pode ser pago agora.`,
+    );
   // Whoever decides has to know what about: an item that is just being entered is not in the document yet.
-  const items = (order.produtos ?? []).filter((line) => exceeds(unreleased({ ...next, produtos: [line], descontoValor: 0 }, limits))).map(offerOf);
+  const items = (order.produtos ?? [])
+    .filter((line) => exceeds(unreleased({ ...next, produtos: [line], descontoValor: 0 }, limits)))
+    .map(offerOf);
   const reason = `${label} tem ${fraseDosMotivos(excess)}${items.length ? `: ${items.slice(0, 3).join("; ")}${items.length > 3 ? "…" : ""}` : ""}.`;
-  throw refusal(context, DISCOUNT, order.id!, { ...factsOf(next, excess, limits), reason, scope: scopeOf(next, excess, limits) });
+  throw refusal(context, DISCOUNT, order.id!, {
+    ...factsOf(next, excess, limits),
+    reason,
+    scope: scopeOf(next, excess, limits),
+  });
 }
 
 /** While a decision is awaited, nobody changes what is being decided. */
 export function demandNoPendingRelease(context: Context, order: PedidoJson): void {
   if (!order.liberacaoPendente || !pendingRelease(context, order.id!)) return;
-  throw new Refusal(409, "LIBERACAO_PENDENTE", `${documentLabel(order)} aguarda uma liberação e não pode ser alterado até a decisão.`);
+  throw new Refusal(
+    409,
+    "LIBERACAO_PENDENTE",
+    `${documentLabel(order)} aguarda uma liberação e não pode ser alterado até a decisão.`,
+  );
 }
 
 /** Whether the entry of an item asks at once, or the payment asks for the whole document. */
@@ -145,7 +216,13 @@ defineApproval({
 });
 defineApproval({ type: REFUND, measured: true, describe: (id, context) => recordFacts(orders(context).get(id)) });
 
-export const demandSaleApproval = (context: Context, type: typeof CANCELLATION | typeof REFUND, order: PedidoJson, reason: string, scope: Measures = paidOf(order)): void => {
+export const demandSaleApproval = (
+  context: Context,
+  type: typeof CANCELLATION | typeof REFUND,
+  order: PedidoJson,
+  reason: string,
+  scope: Measures = paidOf(order),
+): void => {
   if (approvalKinds.has(type)) demandApproval(context, { type, recordId: order.id!, reason, scope });
 };
 
@@ -153,7 +230,12 @@ export const demandSaleApproval = (context: Context, type: typeof CANCELLATION |
 export function joined(known: LiberacaoJson, more: LiberacaoJson): LiberacaoJson {
   const ids = new Set(more.linhas?.map(({ id }) => id));
   const { geralValor, geralPercentual } = toCents(more.geralValor) >= toCents(known.geralValor) ? more : known;
-  return { porItem: true, linhas: [...(known.linhas ?? []).filter(({ id }) => !ids.has(id)), ...(more.linhas ?? [])], geralValor, geralPercentual };
+  return {
+    porItem: true,
+    linhas: [...(known.linhas ?? []).filter(({ id }) => !ids.has(id)), ...(more.linhas ?? [])],
+    geralValor,
+    geralPercentual,
+  };
 }
 
 /** A grant ends after an hour, goods leave days later: so the document itself keeps what was released. */
@@ -167,7 +249,8 @@ followRecords((store, desc, { org, id }) => {
   const isPending = approval.status === "STATUS_PENDING" && !isExpired(approval);
   const isGranted = approval.status === "STATUS_GRANTED" && order.liberacao?.approvalId !== id;
   const isRefused = approval.status === "STATUS_REFUSED";
-  if (isPending === Boolean(order.liberacaoPendente) && !isGranted && isRefused === Boolean(order.liberacaoRecusada)) return;
+  if (isPending === Boolean(order.liberacaoPendente) && !isGranted && isRefused === Boolean(order.liberacaoRecusada))
+    return;
   let next: PedidoJson = { ...order, liberacaoPendente: isPending, liberacaoRecusada: isRefused };
   if (isGranted) {
     const scope = (approval.scope ?? {}) as Partial<Excess> & LiberacaoJson;
@@ -185,7 +268,12 @@ followRecords((store, desc, { org, id }) => {
         liberadoEm: approval.decidedAt,
       },
     };
-    next = withEvent(context, next, "PEDIDO_EVENT_TYPE_RELEASE", `Desconto ou preço liberado por ${approval.approverName}`);
+    next = withEvent(
+      context,
+      next,
+      "PEDIDO_EVENT_TYPE_RELEASE",
+      `Desconto ou preço liberado por ${approval.approverName}`,
+    );
   }
   storeOrder(context, next, order);
 });

@@ -5,7 +5,14 @@ import { PedidoService } from "#schema/pedido/service_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import {
-  destinationText, isPastValidity, nextReminder, REMINDER_HOUR, reminderDestinations, reminderProblem, type Destination, type Moment,
+  destinationText,
+  isPastValidity,
+  nextReminder,
+  REMINDER_HOUR,
+  reminderDestinations,
+  reminderProblem,
+  type Destination,
+  type Moment,
 } from "../../../src/modules/orders/shared/quoteReminders.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
@@ -21,7 +28,12 @@ const kinds: Record<Moment, { eventType: string; name: string }> = {
   vencido: { eventType: "vendas.orcamento.vencido", name: "Aviso de vencido" },
 };
 
-async function problemOf(context: Context, order: PedidoJson, { canal, destino }: Destination, eventType: string): Promise<string> {
+async function problemOf(
+  context: Context,
+  order: PedidoJson,
+  { canal, destino }: Destination,
+  eventType: string,
+): Promise<string> {
   const channel = canal === "whatsapp" ? whatsAppOf(context) : channelsByName[canal];
   if (!channel) return "este canal não envia lembretes";
   try {
@@ -44,12 +56,20 @@ async function remind(context: Context, order: PedidoJson, moment: Moment) {
     if (problem) falhas.push(`${text} (${problem})`);
     else reached.push(text);
   }
-  if (!reached.length) throw invalid(falhas.length ? `Não saiu: ${falhas.join("; ")}.` : "O cliente está sem e-mail e sem telefone.");
+  if (!reached.length)
+    throw invalid(falhas.length ? `Não saiu: ${falhas.join("; ")}.` : "O cliente está sem e-mail e sem telefone.");
   const details = { validade: dayOf(order.validade!), momento: moment };
   const stored = changeOrder(
     context,
     order.id!,
-    (current) => withEvent(context, current, "PEDIDO_EVENT_TYPE_REMINDER_SENT", `${name} enviado para ${reached.join(" e ")}`, details),
+    (current) =>
+      withEvent(
+        context,
+        current,
+        "PEDIDO_EVENT_TYPE_REMINDER_SENT",
+        `${name} enviado para ${reached.join(" e ")}`,
+        details,
+      ),
     { right: null },
   );
   return { event: stored.events!.at(-1)!, falhas };
@@ -71,7 +91,9 @@ export async function remindCustomers(context: Context, now = new Date()): Promi
   const round = new Date(now);
   round.setHours(REMINDER_HOUR, 0, 0, 0);
   let count = 0;
-  const ids = orders(context).list({ match: { tipo: "orc", situacao: "PENDENTE", lembreteCliente: true } }).map(({ id }) => id!);
+  const ids = orders(context)
+    .list({ match: { tipo: "orc", situacao: "PENDENTE", lembreteCliente: true } })
+    .map(({ id }) => id!);
   for (const id of ids) {
     const order = orders(context).find(id);
     if (order?.situacao !== "PENDENTE" || reminderProblem(order, sales)) continue;
@@ -82,7 +104,18 @@ export async function remindCustomers(context: Context, now = new Date()): Promi
       count++;
     } catch (failure) {
       if (!(failure instanceof Refusal)) throw failure;
-      changeOrder(context, id, (current) => withEvent(context, current, "PEDIDO_EVENT_TYPE_NOTICE_FAILED", `${kinds[next.moment].name} não enviado. ${failure.message}`), { right: null });
+      changeOrder(
+        context,
+        id,
+        (current) =>
+          withEvent(
+            context,
+            current,
+            "PEDIDO_EVENT_TYPE_NOTICE_FAILED",
+            `${kinds[next.moment].name} não enviado. ${failure.message}`,
+          ),
+        { right: null },
+      );
     }
   }
   return count;

@@ -12,19 +12,45 @@ const total = { title: "Total", value: "{valorTotal|moeda}", width: 15, total: t
 const state = { title: "Situação", value: "{situacao}", width: 14 };
 
 const reports: ReportDefinition[] = [
-  { ...common, nome: "PedidosLista", descricao: "Lista de vendas", padrao: true, template: listLayout([number, day, customer, { title: "Vendedor", value: "{vendedor.nome}", width: 20 }, state, total]) },
+  {
+    ...common,
+    nome: "PedidosLista",
+    descricao: "Lista de vendas",
+    padrao: true,
+    template: listLayout([
+      number,
+      day,
+      customer,
+      { title: "Vendedor", value: "{vendedor.nome}", width: 20 },
+      state,
+      total,
+    ]),
+  },
   {
     ...common,
     nome: "PedidosPorCidade",
     descricao: "Vendas por cidade",
-    template: listLayout([number, day, customer, state, { title: "Falta pagar", value: "{divida|moeda}", width: 15, total: true }, total], ["pessoa.endCidade"]),
+    template: listLayout(
+      [number, day, customer, state, { title: "Falta pagar", value: "{divida|moeda}", width: 15, total: true }, total],
+      ["pessoa.endCidade"],
+    ),
   },
   {
     ...common,
     datasource: "vendasVendedores",
     nome: "VendasPorVendedor",
     descricao: "Vendas e comissões por vendedor",
-    template: listLayout([number, day, customer, state, total, { title: "Comissão", value: "{comissaoValor|moeda}", width: 14, total: true }], ["vendedor.nome"]),
+    template: listLayout(
+      [
+        number,
+        day,
+        customer,
+        state,
+        total,
+        { title: "Comissão", value: "{comissaoValor|moeda}", width: 14, total: true },
+      ],
+      ["vendedor.nome"],
+    ),
   },
   {
     ...common,
@@ -45,7 +71,15 @@ const reports: ReportDefinition[] = [
     datasource: "vendasPagamentos",
     nome: "VendasPorPagamento",
     descricao: "Recebido por forma de pagamento",
-    template: listLayout([number, { title: "Recebido em", value: "{createdAt|dataHora}", width: 18 }, { title: "Cliente", value: "{cliente}", width: 34 }, { title: "Valor", value: "{valor|moeda}", width: 15, total: true }], ["forma"]),
+    template: listLayout(
+      [
+        number,
+        { title: "Recebido em", value: "{createdAt|dataHora}", width: 18 },
+        { title: "Cliente", value: "{cliente}", width: 34 },
+        { title: "Valor", value: "{valor|moeda}", width: 15, total: true },
+      ],
+      ["forma"],
+    ),
   },
   {
     ...common,
@@ -59,11 +93,38 @@ const reports: ReportDefinition[] = [
         { columns: [{ card: { title: "Vendas e devoluções", value: "{data.length|numero:0}" } }, { text: "" }] },
         {
           columns: [
-            { chart: { type: "bar", title: "Total por vendedor", rows: "data", label: "vendedor.nome", value: "valorTotal|moeda", limit: 10 } },
-            { chart: { type: "pie", title: "Total por situação", rows: "data", label: "situacao", value: "valorTotal|moeda", limit: 6 } },
+            {
+              chart: {
+                type: "bar",
+                title: "Total por vendedor",
+                rows: "data",
+                label: "vendedor.nome",
+                value: "valorTotal|moeda",
+                limit: 10,
+              },
+            },
+            {
+              chart: {
+                type: "pie",
+                title: "Total por situação",
+                rows: "data",
+                label: "situacao",
+                value: "valorTotal|moeda",
+                limit: 6,
+              },
+            },
           ],
         },
-        { chart: { type: "bar", title: "Total por cidade", rows: "data", label: "pessoa.endCidade", value: "valorTotal|moeda", limit: 12 } },
+        {
+          chart: {
+            type: "bar",
+            title: "Total por cidade",
+            rows: "data",
+            label: "pessoa.endCidade",
+            value: "valorTotal|moeda",
+            limit: 12,
+          },
+        },
       ],
     },
   },

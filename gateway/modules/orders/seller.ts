@@ -7,7 +7,11 @@ import { personOf } from "./shared/orders.ts";
 
 /** The user who sells as this person, else whoever wrote the document. */
 export function sellerOf(context: Context, { vendedor, userId }: PedidoJson): string | undefined {
-  const mails = new Set(personOf(context, vendedor?.id)?.contacts?.map(({ email }) => email?.toLowerCase()).filter(Boolean));
+  const mails = new Set(
+    personOf(context, vendedor?.id)
+      ?.contacts?.map(({ email }) => email?.toLowerCase())
+      .filter(Boolean),
+  );
   return members(context).find(({ email }) => mails.has(email?.toLowerCase()))?.id ?? userId;
 }
 
@@ -16,9 +20,15 @@ export function ownSeller(context: Context): PedidoJson["vendedor"] {
   const { name = "" } = context.user;
   if (!name) return undefined;
   const conditions = [{ fieldName: "tags[*].value", value: "salesman" }];
-  const [person, other] = context.records(PersonSchema).list({ match: { name, status: "PERSON_STATUS_ACTIVE" }, conditions, limit: 2 });
+  const [person, other] = context
+    .records(PersonSchema)
+    .list({ match: { name, status: "PERSON_STATUS_ACTIVE" }, conditions, limit: 2 });
   return person && !other ? { id: person.id, nome: person.name } : undefined;
 }
 
-const pages: Record<string, string> = { os: "/ordens-servico", orc: "/orcamentos", TIPO_AUTHORIZATION: "/autorizacoes" };
+const pages: Record<string, string> = {
+  os: "/ordens-servico",
+  orc: "/orcamentos",
+  TIPO_AUTHORIZATION: "/autorizacoes",
+};
 export const pageOf = ({ tipo = "" }: PedidoJson): string => pages[tipo] ?? "/pedidos";

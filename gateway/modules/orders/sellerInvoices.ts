@@ -20,15 +20,31 @@ import { SALE, titleKey } from "./shared/saleTitles.ts";
 function methodId(context: Context): string {
   const methods = context.records(PaymentMethodSchema);
   const nome = "Fatura do vendedor";
-  const known = methods.first({ match: { nome } }) ?? methods.create({ nome, tipoPagamento: "CREDIARIO", lancarContasReceber: true, naoVerificaLimiteCredito: true, disponivelVenda: false });
+  const known =
+    methods.first({ match: { nome } }) ??
+    methods.create({
+      nome,
+      tipoPagamento: "CREDIARIO",
+      lancarContasReceber: true,
+      naoVerificaLimiteCredito: true,
+      disponivelVenda: false,
+    });
   return known.id!;
 }
 
 /** The seller owes it in the customer's place. */
 function moveTo(context: Context, seller: PersonJson, title: ContasJson): ContasJson {
   const { pessoaId, pessoaNome, pessoaCpfCnpj } = title;
-  const customer = { pessoaReferenciaId: pessoaId, pessoaReferenciaNome: pessoaNome, pessoaReferenciaCpfCnpj: pessoaCpfCnpj };
-  return keepTitle(context, { ...title, ...customer, pessoaId: seller.id, pessoaNome: seller.name, pessoaCpfCnpj: seller.cpfCnpj }, title);
+  const customer = {
+    pessoaReferenciaId: pessoaId,
+    pessoaReferenciaNome: pessoaNome,
+    pessoaReferenciaCpfCnpj: pessoaCpfCnpj,
+  };
+  return keepTitle(
+    context,
+    { ...title, ...customer, pessoaId: seller.id, pessoaNome: seller.name, pessoaCpfCnpj: seller.cpfCnpj },
+    title,
+  );
 }
 
 /** The document is settled by what the seller owes now. */
@@ -36,9 +52,19 @@ function resell(context: Context, seller: PersonJson, { id, date }: Billable, fo
   const paymentId = newId();
   const due = startOf(date < today() ? today() : date);
   const order = changeOrder(context, id, (open) =>
-    receivePayments(context, open, [{ id: paymentId, formaPagamentoId, valorPago: fromCents(openCents(open, { withEntered: true })), parcelas: [{ vencimento: due }] }]));
+    receivePayments(context, open, [
+      {
+        id: paymentId,
+        formaPagamentoId,
+        valorPago: fromCents(openCents(open, { withEntered: true })),
+        parcelas: [{ vencimento: due }],
+      },
+    ]),
+  );
   const payment = order.pagamentos!.find((one) => one.id === paymentId)!;
-  const made = titles(context).list({ match: { origem: SALE, origemId: payment.parcelas!.map((part) => titleKey(payment, part)) } });
+  const made = titles(context).list({
+    match: { origem: SALE, origemId: payment.parcelas!.map((part) => titleKey(payment, part)) },
+  });
   return made.map((title) => moveTo(context, seller, title));
 }
 
@@ -50,13 +76,25 @@ export interface Invoiced {
 }
 
 /** Once invoiced, a document is no longer open, so that no later run finds it. One that cannot be settled keeps no other back. */
-export function invoiceSeller(context: Context, plan: BillingPlanJson, seller: PersonJson, found: readonly Billable[], areTitles: boolean): Invoiced {
+export function invoiceSeller(
+  context: Context,
+  plan: BillingPlanJson,
+  seller: PersonJson,
+  found: readonly Billable[],
+  areTitles: boolean,
+): Invoiced {
   return context.transaction(() => {
     const formaPagamentoId = areTitles ? "" : methodId(context);
     const [documents, parts, problems]: [Billable[], ContasJson[], string[]] = [[], [], []];
     for (const document of found) {
       try {
-        parts.push(...context.transaction(() => (areTitles ? [moveTo(context, seller, titles(context).get(document.id))] : resell(context, seller, document, formaPagamentoId))));
+        parts.push(
+          ...context.transaction(() =>
+            areTitles
+              ? [moveTo(context, seller, titles(context).get(document.id))]
+              : resell(context, seller, document, formaPagamentoId),
+          ),
+        );
         documents.push(document);
       } catch (failure) {
         if (!(failure instanceof Refusal)) throw failure;
@@ -64,10 +102,16 @@ export function invoiceSeller(context: Context, plan: BillingPlanJson, seller: P
       }
     }
     const descricao = `Fatura de revenda: ${documents.length === 1 ? "1 documento" : `${documents.length} documentos`}`;
-    return { documents, problems, ...(parts.length && { invoice: gatherTitles(context, parts, { origem: INVOICE, origemId: plan.id, descricao }) }) };
+    return {
+      documents,
+      problems,
+      ...(parts.length && { invoice: gatherTitles(context, parts, { origem: INVOICE, origemId: plan.id, descricao }) }),
+    };
   });
 }
 
 /** Those of the plan that the sellers still owe: it reminds of them on its further days. */
 export const openInvoices = (context: Context, plan: BillingPlanJson): ContasJson[] =>
-  plan.id ? titles(context).list({ match: { tipo: "rec", situacao: "PENDENTE", origem: INVOICE, origemId: plan.id } }) : [];
+  plan.id
+    ? titles(context).list({ match: { tipo: "rec", situacao: "PENDENTE", origem: INVOICE, origemId: plan.id } })
+    : [];

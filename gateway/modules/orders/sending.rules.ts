@@ -19,10 +19,15 @@ import { checkoutPage } from "../store/shared/checkoutPage.ts";
 import { documentToken } from "./links.ts";
 import { changeOrder, readOrder, withEvent } from "./shared/orders.ts";
 
-export const documentLink = (context: Context, order: PedidoJson): string => publicAddress(`/documento/${documentToken(context, order)}`);
+export const documentLink = (context: Context, order: PedidoJson): string =>
+  publicAddress(`/documento/${documentToken(context, order)}`);
 
 /** What a message about the document may name. */
-export function variablesOf(context: Context, order: PedidoJson, link = documentLink(context, order)): Record<string, string> {
+export function variablesOf(
+  context: Context,
+  order: PedidoJson,
+  link = documentLink(context, order),
+): Record<string, string> {
   const org = context.orgs.find(context.orgId);
   const delivery = order.previsaoEntrega ? formatDatetime(order.previsaoEntrega, "DD/MM/YYYY") : "a combinar";
   return {
@@ -36,7 +41,10 @@ export function variablesOf(context: Context, order: PedidoJson, link = document
     "pedido.prazo": delivery,
     "pedido.validade": order.validade ? formatDatetime(order.validade, "DD/MM/YYYY") : "",
     "cobranca.valor": formataDinheiro(order.divida, order.tipoMoeda),
-    "cobranca.vencimento": formatDatetime(order.transactionsOnline?.preferredDueDate || order.contract?.dueDate || new Date().toISOString(), "DD/MM/YYYY"),
+    "cobranca.vencimento": formatDatetime(
+      order.transactionsOnline?.preferredDueDate || order.contract?.dueDate || new Date().toISOString(),
+      "DD/MM/YYYY",
+    ),
     "cobranca.link": link,
   };
 }
@@ -61,14 +69,38 @@ interface Parcel {
 }
 
 const hasAccount = (context: Context, channel: ChannelJson, id = "") =>
-  context.records(IntegrationSchema).list().some((account) => isWorking(account) && (id ? account.id === id : account.channel === channel));
+  context
+    .records(IntegrationSchema)
+    .list()
+    .some((account) => isWorking(account) && (id ? account.id === id : account.channel === channel));
 
 /** Sends a message, or answers its text where the company has no account for the channel: the user's own app sends it. */
 export const dispatch = async (context: Context, parcel: Parcel): Promise<string> => deliver(context, parcel).text;
 
 /** The text that the user's own app is to send, or the id of the message that left. */
-function deliver(context: Context, { order, channel, to, eventType, templateId, templateName, templateLanguage, integrationId, link, billingId, values: own }: Parcel): { text: string; messageId?: string } {
-  const template = templateNow(context, { eventType, channel, id: templateId, name: templateName, language: templateLanguage });
+function deliver(
+  context: Context,
+  {
+    order,
+    channel,
+    to,
+    eventType,
+    templateId,
+    templateName,
+    templateLanguage,
+    integrationId,
+    link,
+    billingId,
+    values: own,
+  }: Parcel,
+): { text: string; messageId?: string } {
+  const template = templateNow(context, {
+    eventType,
+    channel,
+    id: templateId,
+    name: templateName,
+    language: templateLanguage,
+  });
   const values = { ...variablesOf(context, order, link), ...own };
   const isMail = channel === "CHANNEL_EMAIL";
   const text = fillVariables(template.content ?? "", values, isMail ? escapeHtml : undefined);
@@ -79,27 +111,60 @@ function deliver(context: Context, { order, channel, to, eventType, templateId, 
   if (!isMail && !hasAccount(context, channel, account)) return { text: content };
   const title = [mark, fillVariables(template.subject ?? "", values)].filter(Boolean).join(": ");
   const leave = eventType === CHARGE ? sendInTurn : send;
-  const [message] = leave(context, [{ channel, type: "MESSAGE_TYPE_NOTICE", participantIds: [to], title, content, integrationId: account, documentId: order.id }], () => (billingId ? claimAction(context, billingId) : undefined), billingId ? attachedTo(context) : undefined);
+  const [message] = leave(
+    context,
+    [
+      {
+        channel,
+        type: "MESSAGE_TYPE_NOTICE",
+        participantIds: [to],
+        title,
+        content,
+        integrationId: account,
+        documentId: order.id,
+      },
+    ],
+    () => (billingId ? claimAction(context, billingId) : undefined),
+    billingId ? attachedTo(context) : undefined,
+  );
   return { text: "", messageId: message!.id };
 }
 
 /** The page of the newest charge that is still open. */
 const openCharge = ({ transactionsOnline }: PedidoJson): string | undefined =>
-  transactionsOnline?.links?.findLast(({ status, expirationDate = "" }) => status === "ABERTO" && expirationDate > new Date().toISOString())?.url;
+  transactionsOnline?.links?.findLast(
+    ({ status, expirationDate = "" }) => status === "ABERTO" && expirationDate > new Date().toISOString(),
+  )?.url;
 
 const sentEvents: Record<string, string> = { orc: "vendas.orcamento.enviado", os: "vendas.os.enviada" };
 const sentEvent = ({ tipo = "" }: PedidoJson) => sentEvents[tipo] ?? "vendas.pedido.confirmado";
 
 rule(PedidoService.method.sendByEmail, async (request, context) => {
-  const { id = "", destEmail = "", whatsappNumero = "", eventType = "", messageTemplateId, emailIntegrationId, whatsappIntegrationId } = request;
+  const {
+    id = "",
+    destEmail = "",
+    whatsappNumero = "",
+    eventType = "",
+    messageTemplateId,
+    emailIntegrationId,
+    whatsappIntegrationId,
+  } = request;
   const order = readOrder(context, id);
-  if (!destEmail.trim() && !whatsappNumero.trim()) throw invalid("Informe o e-mail ou o WhatsApp do cliente.", "destEmail");
+  if (!destEmail.trim() && !whatsappNumero.trim())
+    throw invalid("Informe o e-mail ou o WhatsApp do cliente.", "destEmail");
   const event = eventType || sentEvent(order);
   const sent: { canal: string; destino: string }[] = [];
   let whatsappWebMessage = "";
   if (destEmail.trim()) {
     const to = destEmail.trim();
-    await dispatch(context, { order, channel: "CHANNEL_EMAIL", to, eventType: event, templateId: messageTemplateId, integrationId: emailIntegrationId });
+    await dispatch(context, {
+      order,
+      channel: "CHANNEL_EMAIL",
+      to,
+      eventType: event,
+      templateId: messageTemplateId,
+      integrationId: emailIntegrationId,
+    });
     sent.push({ canal: "email", destino: to });
   }
   if (whatsappNumero.trim()) {
@@ -107,7 +172,14 @@ rule(PedidoService.method.sendByEmail, async (request, context) => {
     const channel = whatsAppOf(context, whatsappIntegrationId);
     // One template serves one channel: with both, the e-mail has the chosen one.
     const templateId = destEmail.trim() ? "" : messageTemplateId;
-    whatsappWebMessage = await dispatch(context, { order, channel, to, eventType: event, templateId, integrationId: whatsappIntegrationId });
+    whatsappWebMessage = await dispatch(context, {
+      order,
+      channel,
+      to,
+      eventType: event,
+      templateId,
+      integrationId: whatsappIntegrationId,
+    });
     sent.push({ canal: "whatsapp", destino: to });
   }
   changeOrder(
@@ -116,7 +188,13 @@ rule(PedidoService.method.sendByEmail, async (request, context) => {
     (stored) =>
       sent.reduce(
         (result, details) =>
-          withEvent(context, result, "PEDIDO_EVENT_TYPE_SENT_TO_CUSTOMER", `Enviado para ${details.destino} por ${details.canal === "email" ? "e-mail" : "WhatsApp"}`, details),
+          withEvent(
+            context,
+            result,
+            "PEDIDO_EVENT_TYPE_SENT_TO_CUSTOMER",
+            `Enviado para ${details.destino} por ${details.canal === "email" ? "e-mail" : "WhatsApp"}`,
+            details,
+          ),
         stored,
       ),
     { right: "consulta" },
@@ -124,13 +202,22 @@ rule(PedidoService.method.sendByEmail, async (request, context) => {
   return { result: "Documento enviado.", whatsappWebMessage, publicDownloadLink: documentLink(context, order) };
 });
 
-export const channelsByName: Record<string, ChannelJson> = { email: "CHANNEL_EMAIL", whatsapp: "CHANNEL_WHATSAPP", sms: "CHANNEL_SMS" };
+export const channelsByName: Record<string, ChannelJson> = {
+  email: "CHANNEL_EMAIL",
+  whatsapp: "CHANNEL_WHATSAPP",
+  sms: "CHANNEL_SMS",
+};
 
 /** One message for several documents names their sum and the first day on which any of them is due. */
 function jointValues(list: PedidoJson[]): Record<string, string> {
   const due = list.map(({ contract, createdAt }) => contract?.dueDate ?? createdAt!).sort()[0];
   const total = formataDinheiro(sum(list.map(({ divida }) => divida)), list[0]!.tipoMoeda);
-  return { "pedido.numero": list.map(({ numero }) => numero).join(", "), "pedido.valor": total, "cobranca.valor": total, "cobranca.vencimento": formatDatetime(due, "DD/MM/YYYY") };
+  return {
+    "pedido.numero": list.map(({ numero }) => numero).join(", "),
+    "pedido.valor": total,
+    "cobranca.valor": total,
+    "cobranca.vencimento": formatDatetime(due, "DD/MM/YYYY"),
+  };
 }
 
 interface Charged {
@@ -143,53 +230,123 @@ interface Charged {
 }
 
 /** Keeps what was sent, with the charges and in the document's own history. */
-function charged(context: Context, order: PedidoJson, { billingId, messageId, checkoutUrl, paymentLink, to, channel }: Charged): PedidoJson {
+function charged(
+  context: Context,
+  order: PedidoJson,
+  { billingId, messageId, checkoutUrl, paymentLink, to, channel }: Charged,
+): PedidoJson {
   const { status } = recordCharge(context, {
-    id: billingId, originType: order.tipo, originId: order.id, originNumber: String(order.numero ?? ""), channel, messageId, value: order.divida, dueDate: order.contract?.dueDate ?? order.createdAt, paymentLink,
-    contact: { id: order.pessoa?.id, name: order.pessoa?.nome?.slice(0, 80), documentNumber: order.pessoa?.cpfCnpj, ...(channel === "email" ? { email: to } : { phone: to }) },
+    id: billingId,
+    originType: order.tipo,
+    originId: order.id,
+    originNumber: String(order.numero ?? ""),
+    channel,
+    messageId,
+    value: order.divida,
+    dueDate: order.contract?.dueDate ?? order.createdAt,
+    paymentLink,
+    contact: {
+      id: order.pessoa?.id,
+      name: order.pessoa?.nome?.slice(0, 80),
+      documentNumber: order.pessoa?.cpfCnpj,
+      ...(channel === "email" ? { email: to } : { phone: to }),
+    },
   });
-  const entry = { id: billingId, createdAt: new Date().toISOString(), channel, destination: to, status, value: order.divida, description: "Link de pagamento" };
+  const entry = {
+    id: billingId,
+    createdAt: new Date().toISOString(),
+    channel,
+    destination: to,
+    status,
+    value: order.divida,
+    description: "Link de pagamento",
+  };
   return changeOrder(context, order.id!, (stored) => {
     // What had failed goes on under its id.
     const history = [...(stored.billing?.history ?? []).filter(({ id }) => id !== billingId), entry];
     const page = checkoutUrl && { transactionsOnline: { ...stored.transactionsOnline, checkoutUrl } };
-    return withEvent(context, { ...stored, ...page, billing: { history } }, "PEDIDO_EVENT_TYPE_PAYMENT_LINK_SENT", `Cobrança de ${formataDinheiro(stored.divida, stored.tipoMoeda)} enviada para ${to}`);
+    return withEvent(
+      context,
+      { ...stored, ...page, billing: { history } },
+      "PEDIDO_EVENT_TYPE_PAYMENT_LINK_SENT",
+      `Cobrança de ${formataDinheiro(stored.divida, stored.tipoMoeda)} enviada para ${to}`,
+    );
   });
 }
 
-rule(PedidoService.method.sendPaymentLink, (request, context) => context.transaction(() => {
-  const { ids = [], pedidos = [], email = "", messageTemplateId, emailIntegrationId, whatsappIntegrationId, smsIntegrationId } = request;
-  const name = request.channel || "email";
-  const { whatsappTemplateName: templateName, whatsappTemplateLanguage: templateLanguage } = request;
-  const channel = name === "whatsapp" ? whatsAppOf(context, whatsappIntegrationId) : channelsByName[name];
-  if (!channel) throw invalid("Escolha e-mail, WhatsApp ou SMS.", "channel");
-  const wanted = pedidos.length ? pedidos : ids.map((id): PedidoJson => ({ id }));
-  if (!wanted.length) throw invalid("Escolha ao menos um documento.", "ids");
-  // All are looked at before the first message leaves.
-  const parcels = wanted.map(({ id = "", pessoa }) => {
-    const order = readOrder(context, id, "altera");
-    const label = documentLabel(order);
-    if (order.situacao !== "PENDENTE" || !order.divida) throw new Refusal(409, "NADA_A_PAGAR", `${label} não tem valor a receber.`);
-    const to = channel === "CHANNEL_EMAIL" ? email.trim() || pessoa?.email || order.pessoa?.email : pessoa?.telefone || order.pessoa?.telefone;
-    if (!to) throw invalid(`O cliente de ${label} está sem ${channel === "CHANNEL_EMAIL" ? "e-mail" : "telefone"}.`);
-    return { order: { ...order, pessoa: { ...order.pessoa, ...(pessoa?.nome && { nome: pessoa.nome }), ...(pessoa?.id && { id: pessoa.id, cpfCnpj: pessoa.cpfCnpj }) } }, to };
-  });
-  const whatsappWeb: { numero: string; mensagem: string }[] = [];
-  const sent: PedidoJson[] = [];
-  const integrationId = { CHANNEL_EMAIL: emailIntegrationId, CHANNEL_SMS: smsIntegrationId }[channel as string] ?? whatsappIntegrationId;
-  for (const letter of request.together ? [parcels] : parcels.map((parcel) => [parcel])) {
-    const charges = letter.map(({ order }) => {
-      const checkoutUrl = order.transactionsOnline?.checkoutUrl || checkoutPage(context, order);
-      return { order, billingId: nextChargeId(context, order.id), checkoutUrl, paymentLink: checkoutUrl || openCharge(order) || documentLink(context, order) };
+rule(PedidoService.method.sendPaymentLink, (request, context) =>
+  context.transaction(() => {
+    const {
+      ids = [],
+      pedidos = [],
+      email = "",
+      messageTemplateId,
+      emailIntegrationId,
+      whatsappIntegrationId,
+      smsIntegrationId,
+    } = request;
+    const name = request.channel || "email";
+    const { whatsappTemplateName: templateName, whatsappTemplateLanguage: templateLanguage } = request;
+    const channel = name === "whatsapp" ? whatsAppOf(context, whatsappIntegrationId) : channelsByName[name];
+    if (!channel) throw invalid("Escolha e-mail, WhatsApp ou SMS.", "channel");
+    const wanted = pedidos.length ? pedidos : ids.map((id): PedidoJson => ({ id }));
+    if (!wanted.length) throw invalid("Escolha ao menos um documento.", "ids");
+    // All are looked at before the first message leaves.
+    const parcels = wanted.map(({ id = "", pessoa }) => {
+      const order = readOrder(context, id, "altera");
+      const label = documentLabel(order);
+      if (order.situacao !== "PENDENTE" || !order.divida)
+        throw new Refusal(409, "NADA_A_PAGAR", `${label} não tem valor a receber.`);
+      const to =
+        channel === "CHANNEL_EMAIL"
+          ? email.trim() || pessoa?.email || order.pessoa?.email
+          : pessoa?.telefone || order.pessoa?.telefone;
+      if (!to) throw invalid(`O cliente de ${label} está sem ${channel === "CHANNEL_EMAIL" ? "e-mail" : "telefone"}.`);
+      return {
+        order: {
+          ...order,
+          pessoa: {
+            ...order.pessoa,
+            ...(pessoa?.nome && { nome: pessoa.nome }),
+            ...(pessoa?.id && { id: pessoa.id, cpfCnpj: pessoa.cpfCnpj }),
+          },
+        },
+        to,
+      };
     });
-    const [{ order: first, billingId: firstId, paymentLink }, to] = [charges[0]!, letter[0]!.to];
-    const isJoint = charges.length > 1;
-    const { text, messageId } = deliver(context, {
-      billingId: firstId, order: first, channel, to, eventType: CHARGE, templateId: messageTemplateId, templateName, templateLanguage, integrationId,
-      link: isJoint ? jointLink(context, firstId) : paymentLink, ...(isJoint && { values: jointValues(charges.map(({ order }) => order)) }),
-    });
-    if (text) whatsappWeb.push({ numero: to, mensagem: text });
-    for (const { order, ...charge } of charges) sent.push(charged(context, order, { ...charge, messageId, to, channel: name }));
-  }
-  return { pedidos: sent, whatsappWeb };
-}));
+    const whatsappWeb: { numero: string; mensagem: string }[] = [];
+    const sent: PedidoJson[] = [];
+    const integrationId =
+      { CHANNEL_EMAIL: emailIntegrationId, CHANNEL_SMS: smsIntegrationId }[channel as string] ?? whatsappIntegrationId;
+    for (const letter of request.together ? [parcels] : parcels.map((parcel) => [parcel])) {
+      const charges = letter.map(({ order }) => {
+        const checkoutUrl = order.transactionsOnline?.checkoutUrl || checkoutPage(context, order);
+        return {
+          order,
+          billingId: nextChargeId(context, order.id),
+          checkoutUrl,
+          paymentLink: checkoutUrl || openCharge(order) || documentLink(context, order),
+        };
+      });
+      const [{ order: first, billingId: firstId, paymentLink }, to] = [charges[0]!, letter[0]!.to];
+      const isJoint = charges.length > 1;
+      const { text, messageId } = deliver(context, {
+        billingId: firstId,
+        order: first,
+        channel,
+        to,
+        eventType: CHARGE,
+        templateId: messageTemplateId,
+        templateName,
+        templateLanguage,
+        integrationId,
+        link: isJoint ? jointLink(context, firstId) : paymentLink,
+        ...(isJoint && { values: jointValues(charges.map(({ order }) => order)) }),
+      });
+      if (text) whatsappWeb.push({ numero: to, mensagem: text });
+      for (const { order, ...charge } of charges)
+        sent.push(charged(context, order, { ...charge, messageId, to, channel: name }));
+    }
+    return { pedidos: sent, whatsappWeb };
+  }),
+);

@@ -16,7 +16,11 @@ const catalog: Catalog = {
   ownFields: (context) => customFilterFields(context, "pedido"),
   where: (context) => ofType(context, "os"),
   presets: [
-    { id: "open", name: "Em aberto", conditions: [{ fieldName: "situacao", fieldType: "SELECT", operator: "EQUALS", value: "PENDENTE" }] },
+    {
+      id: "open",
+      name: "Em aberto",
+      conditions: [{ fieldName: "situacao", fieldType: "SELECT", operator: "EQUALS", value: "PENDENTE" }],
+    },
     {
       id: "month",
       name: "Fechados neste mês",

@@ -24,9 +24,28 @@ export const after = ["merchandise", "paymentMethods", "person", "pharmacy", "pi
 const HOUR = 3_600_000;
 const DAY = 24 * HOUR;
 
-const notes = ["Entregar na portaria.", "Embalar para presente.", "Cliente busca depois das 17h.", "Ligar antes de entregar.", "Nota em nome da empresa.", "Trocar o café moído por grão, se faltar."];
-const defects = ["Não aquece", "Vaza água pelo grupo", "Moinho travado", "Pressão abaixo do normal", "Display apagado", "Faz barulho ao moer"];
-const machines = [["Máquina de espresso", "Linea Uno"], ["Moinho", "M47"], ["Máquina de espresso", "Duo 2"], ["Cafeteira", "Filtro 10L"]];
+const notes = [
+  "Entregar na portaria.",
+  "Embalar para presente.",
+  "Cliente busca depois das 17h.",
+  "Ligar antes de entregar.",
+  "Nota em nome da empresa.",
+  "Trocar o café moído por grão, se faltar.",
+];
+const defects = [
+  "Não aquece",
+  "Vaza água pelo grupo",
+  "Moinho travado",
+  "Pressão abaixo do normal",
+  "Display apagado",
+  "Faz barulho ao moer",
+];
+const machines = [
+  ["Máquina de espresso", "Linea Uno"],
+  ["Moinho", "M47"],
+  ["Máquina de espresso", "Duo 2"],
+  ["Cafeteira", "Filtro 10L"],
+];
 const reasons = ["Cliente desistiu", "Item em falta", "Lançado em duplicidade", "Endereço fora da área de entrega"];
 
 class Shop {
@@ -44,13 +63,24 @@ class Shop {
     this.context = context;
     this.dice = dice;
     const people = context.records(PersonSchema).list();
-    const withRole = (role: string) => people.filter(({ tags = [], status }) => status !== "PERSON_STATUS_INACTIVE" && tags.some(({ value }) => value === role));
+    const withRole = (role: string) =>
+      people.filter(
+        ({ tags = [], status }) => status !== "PERSON_STATUS_INACTIVE" && tags.some(({ value }) => value === role),
+      );
     this.customers = withRole("customer");
     this.sellers = withRole("salesman");
-    this.products = context.records(ProdutoSchema).list().filter(({ situacao, valorUnitario, variations, insumo }) =>
-      situacao !== "INATIVO" && Number(valorUnitario) > 0 && !insumo && !Object.keys(variations ?? {}).length);
+    this.products = context
+      .records(ProdutoSchema)
+      .list()
+      .filter(
+        ({ situacao, valorUnitario, variations, insumo }) =>
+          situacao !== "INATIVO" && Number(valorUnitario) > 0 && !insumo && !Object.keys(variations ?? {}).length,
+      );
     this.services = context.records(ServicoSchema).list();
-    this.methods = context.records(PaymentMethodSchema).list().filter(({ tipoPagamento }) => tipoPagamento !== "CARTA CREDITO");
+    this.methods = context
+      .records(PaymentMethodSchema)
+      .list()
+      .filter(({ tipoPagamento }) => tipoPagamento !== "CARTA CREDITO");
     this.pipelines = context.records(AcompanhamentoSchema).list();
   }
 
@@ -60,12 +90,23 @@ class Shop {
 
   private product(): PedidoProdutoJson {
     const { dice } = this;
-    const { id, nome, un, codigoProduto, valorUnitario, ncm, custoMedio, precoCusto, primaryMedia } = dice.pick(this.products);
+    const { id, nome, un, codigoProduto, valorUnitario, ncm, custoMedio, precoCusto, primaryMedia } = dice.pick(
+      this.products,
+    );
     const quantidade = un === "KG" ? dice.between(2, 12) / 4 : dice.between(1, dice.chance(0.2) ? 12 : 3);
     const subtotal = Number(valorUnitario) * quantidade;
     return {
-      id: newId(), produtoId: id, nome, un, codigo: codigoProduto, ncm, quantidade, valorUnitario, valorUnitarioOriginal: valorUnitario,
-      custoUnitario: custoMedio || precoCusto, imagemUrl: primaryMedia?.url,
+      id: newId(),
+      produtoId: id,
+      nome,
+      un,
+      codigo: codigoProduto,
+      ncm,
+      quantidade,
+      valorUnitario,
+      valorUnitarioOriginal: valorUnitario,
+      custoUnitario: custoMedio || precoCusto,
+      imagemUrl: primaryMedia?.url,
       descontoValor: dice.chance(0.12) ? fromCents(Math.round(subtotal * dice.between(2, 6))) : 0,
     };
   }
@@ -75,23 +116,46 @@ class Shop {
     const { id, nome, un, codigo, valorUnitario } = dice.pick(this.services);
     const isRide = nome === "Deslocamento";
     return {
-      id: newId(), servicoId: id, servicoNome: nome, un, codigo, valorUnitario, valorUnitarioOriginal: valorUnitario,
-      quantidade: isRide ? dice.between(8, 60) : dice.between(1, 2), categoria: isRide ? "SERVICO_CATEGORIA_DESLOCAMENTO" : "SERVICO_CATEGORIA_UNSPECIFIED",
+      id: newId(),
+      servicoId: id,
+      servicoNome: nome,
+      un,
+      codigo,
+      valorUnitario,
+      valorUnitarioOriginal: valorUnitario,
+      quantidade: isRide ? dice.between(8, 60) : dice.between(1, 2),
+      categoria: isRide ? "SERVICO_CATEGORIA_DESLOCAMENTO" : "SERVICO_CATEGORIA_UNSPECIFIED",
     };
   }
 
   private payments(order: PedidoJson, at: string): PedidoPagamentoJson[] {
     const { dice } = this;
     const total = toCents(order.valorTotal);
-    const usable = this.methods.filter(({ valorVendaMaiorQue, descontoPercentual }) => Number(valorVendaMaiorQue ?? 0) <= Number(order.valorTotal) && !descontoPercentual);
-    const parts = total > 10_000 && dice.chance(0.15) ? [Math.floor(total / 2), total - Math.floor(total / 2)] : [total];
+    const usable = this.methods.filter(
+      ({ valorVendaMaiorQue, descontoPercentual }) =>
+        Number(valorVendaMaiorQue ?? 0) <= Number(order.valorTotal) && !descontoPercentual,
+    );
+    const parts =
+      total > 10_000 && dice.chance(0.15) ? [Math.floor(total / 2), total - Math.floor(total / 2)] : [total];
     return parts.map((cents) => {
       const method = dice.pick(usable);
       const id = newId();
-      const parcelas = instalmentsOf(cents, method.parcelas?.length || 1, at.slice(0, 10), method).map((part) => ({ ...part, id: `${id}-${part.numero}` }));
+      const parcelas = instalmentsOf(cents, method.parcelas?.length || 1, at.slice(0, 10), method).map((part) => ({
+        ...part,
+        id: `${id}-${part.numero}`,
+      }));
       return {
-        id, situacao: "EFETIVADO", formaPagamentoId: method.id, formaPagamentoNome: method.nome, tipoPagamento: method.tipoPagamento,
-        valorPago: fromCents(cents), valorLiquido: fromCents(cents), numeroParcelas: parcelas.length, parcelas, createdAt: at, updatedAt: at,
+        id,
+        situacao: "EFETIVADO",
+        formaPagamentoId: method.id,
+        formaPagamentoNome: method.nome,
+        tipoPagamento: method.tipoPagamento,
+        valorPago: fromCents(cents),
+        valorLiquido: fromCents(cents),
+        numeroParcelas: parcelas.length,
+        parcelas,
+        createdAt: at,
+        updatedAt: at,
       };
     });
   }
@@ -100,7 +164,10 @@ class Shop {
     const stages = this.pipelines.find(({ type }) => type === documentType(tipo).pipeline)?.etapas ?? [];
     if (!stages.length) return undefined;
     const last = stages.findIndex(({ code }) => code === "ENTREGUE");
-    const { id, code, name, color } = isDone && last >= 0 ? stages[last] : stages[this.dice.between(0, Math.max(0, (last < 0 ? stages.length - 2 : last) - 1))];
+    const { id, code, name, color } =
+      isDone && last >= 0
+        ? stages[last]
+        : stages[this.dice.between(0, Math.max(0, (last < 0 ? stages.length - 2 : last) - 1))];
     return { id, code, name, color, enteredAt: at };
   }
 
@@ -126,10 +193,15 @@ class Shop {
         obs: !isService && dice.chance(0.15) ? dice.pick(notes) : "",
         origin: { name: tipo === "cart" ? "Loja virtual" : dice.chance(0.8) ? "Balcão" : "WhatsApp" },
         tags: dice.chance(0.12) ? [{ value: "ENTREGA AGENDADA", color: "#2563eb" }] : [],
-        produtos: Array.from({ length: isService ? 0 : dice.between(1, 5) }, () => this.product()).map((line, index) => ({ ...line, numeroItem: index + 1 })),
-        servicos: Array.from({ length: isService ? dice.between(1, 3) : dice.chance(0.1) ? 1 : 0 }, () => this.service()).map((line, index) => ({ ...line, numeroItem: index + 1 })),
+        produtos: Array.from({ length: isService ? 0 : dice.between(1, 5) }, () => this.product()).map(
+          (line, index) => ({ ...line, numeroItem: index + 1 }),
+        ),
+        servicos: Array.from({ length: isService ? dice.between(1, 3) : dice.chance(0.1) ? 1 : 0 }, () =>
+          this.service(),
+        ).map((line, index) => ({ ...line, numeroItem: index + 1 })),
         ...(isService && this.machine()),
-        ...(dice.chance(0.25) && !isService && { valorFrete: 12, previsaoEntrega: new Date(made + 2 * DAY).toISOString() }),
+        ...(dice.chance(0.25) &&
+          !isService && { valorFrete: 12, previsaoEntrega: new Date(made + 2 * DAY).toISOString() }),
         ...more,
       },
       () => Number(seller?.vendedor?.comissao ?? 0),
@@ -139,7 +211,15 @@ class Shop {
 
   private machine(): PedidoJson {
     const [tipoObjetoNome, modelo] = this.dice.pick(machines);
-    return { os: { tipoObjetoNome, modelo, numeroSerie: `SA${this.dice.digits(6)}`, defeitoReclamado: this.dice.pick(defects) }, diasGarantia: 90 };
+    return {
+      os: {
+        tipoObjetoNome,
+        modelo,
+        numeroSerie: `SA${this.dice.digits(6)}`,
+        defeitoReclamado: this.dice.pick(defects),
+      },
+      diasGarantia: 90,
+    };
   }
 
   /** What became of it: paid and delivered, cancelled, or still open. */
@@ -150,15 +230,28 @@ class Shop {
     const base = { ...order, acompanhamento: this.stage(order.tipo!, fate === "FECHADO", at) };
     if (fate === "PENDENTE") return base;
     if (fate === "CANCELADO") {
-      return this.told({ ...base, divida: 0, situacao: fate, cancelamentoMotivo: dice.pick(reasons), dataHoraCancelamento: at }, "PEDIDO_EVENT_TYPE_CANCELED", `${nome} cancelad${artigo}`, at);
+      return this.told(
+        { ...base, divida: 0, situacao: fate, cancelamentoMotivo: dice.pick(reasons), dataHoraCancelamento: at },
+        "PEDIDO_EVENT_TYPE_CANCELED",
+        `${nome} cancelad${artigo}`,
+        at,
+      );
     }
     const paid = isOffer ? base : settleOrder({ ...base, pagamentos: this.payments(base, at) });
     const isDelivered = order.tipo === "ped" || order.tipo === "os";
-    return this.told({ ...paid, situacao: fate, dataHoraFechamento: at, ...(isDelivered && { dataHoraEntrega: at }) }, "PEDIDO_EVENT_TYPE_CLOSED", `${nome} fechad${artigo}`, at);
+    return this.told(
+      { ...paid, situacao: fate, dataHoraFechamento: at, ...(isDelivered && { dataHoraEntrega: at }) },
+      "PEDIDO_EVENT_TYPE_CLOSED",
+      `${nome} fechad${artigo}`,
+      at,
+    );
   }
 
   private told(order: PedidoJson, type: PedidoEventJson["type"], description: string, createdAt: string): PedidoJson {
-    return { ...order, events: [...(order.events ?? []), { id: newId(), type, description, createdAt, userName: order.userName }] };
+    return {
+      ...order,
+      events: [...(order.events ?? []), { id: newId(), type, description, createdAt, userName: order.userName }],
+    };
   }
 
   /** Stored as it stands: what it took out of stock went before the company counted its goods. */
@@ -168,8 +261,22 @@ class Shop {
     this.numbers.set(order.tipo!, numero);
     const isOut = order.situacao !== "CANCELADO" && !documentType(order.tipo).isOffer;
     const produtos = order.produtos?.map((line) => ({ ...line, pedidoId: order.id, stockDecreaseApplied: isOut }));
-    const created = { id: newId(), type: "PEDIDO_EVENT_TYPE_CREATED" as const, createdAt: order.createdAt, userName: order.userName, description: `${documentLabel({ tipo: order.tipo, numero })} criad${documentType(order.tipo).artigo}` };
-    const data = readMessage(PedidoSchema, { ...order, warranty: warrantyOf(order), numero, produtos, revisao: 1, updatedAt: order.createdAt, events: [created, ...(order.events ?? [])] });
+    const created = {
+      id: newId(),
+      type: "PEDIDO_EVENT_TYPE_CREATED" as const,
+      createdAt: order.createdAt,
+      userName: order.userName,
+      description: `${documentLabel({ tipo: order.tipo, numero })} criad${documentType(order.tipo).artigo}`,
+    };
+    const data = readMessage(PedidoSchema, {
+      ...order,
+      warranty: warrantyOf(order),
+      numero,
+      produtos,
+      revisao: 1,
+      updatedAt: order.createdAt,
+      events: [created, ...(order.events ?? [])],
+    });
     store.put(PedidoSchema.typeName, orgId, { id: order.id!, data });
     noteExample(orgId, order.id!, PedidoSchema.typeName);
   }
@@ -197,8 +304,18 @@ const sample: Sample = (context, size) => {
       documents.push(shop.finish(shop.make(tipo, age), fate));
       continue;
     }
-    const quote = shop.finish(shop.make(tipo, isFresh ? age : dice.between(0, 40), { validade: inDays(dice.between(-12, 20)), lembreteCliente: dice.chance(0.6) }), dice.chance(0.1) ? "CANCELADO" : "PENDENTE");
-    const answer = dice.chance(0.3) ? "RESPOSTA_CLIENTE_APROVADO" : dice.chance(0.15) ? "RESPOSTA_CLIENTE_RECUSADO" : undefined;
+    const quote = shop.finish(
+      shop.make(tipo, isFresh ? age : dice.between(0, 40), {
+        validade: inDays(dice.between(-12, 20)),
+        lembreteCliente: dice.chance(0.6),
+      }),
+      dice.chance(0.1) ? "CANCELADO" : "PENDENTE",
+    );
+    const answer = dice.chance(0.3)
+      ? "RESPOSTA_CLIENTE_APROVADO"
+      : dice.chance(0.15)
+        ? "RESPOSTA_CLIENTE_RECUSADO"
+        : undefined;
     documents.push(answer && quote.situacao === "PENDENTE" ? answered(quote, answer) : quote);
   }
   if (size === "full") {
@@ -206,19 +323,37 @@ const sample: Sample = (context, size) => {
     const first = shop.finish(shop.make("ped", 2), "PENDENTE");
     documents.push(first, shop.finish(shop.make("ped", 1, { pessoa: first.pessoa }), "PENDENTE"));
     const generous = shop.make("ped", 0);
-    documents.push(shop.finish(settleOrder({ ...generous, descontoValor: fromCents(Math.round(toCents(generous.valorSubtotal) * 0.2)), liberacaoNecessaria: true }), "PENDENTE"));
+    documents.push(
+      shop.finish(
+        settleOrder({
+          ...generous,
+          descontoValor: fromCents(Math.round(toCents(generous.valorSubtotal) * 0.2)),
+          liberacaoNecessaria: true,
+        }),
+        "PENDENTE",
+      ),
+    );
   }
-  context.transaction(() => documents.toSorted((a, b) => a.createdAt!.localeCompare(b.createdAt!)).forEach((order) => shop.keep(order)));
+  context.transaction(() =>
+    documents.toSorted((a, b) => a.createdAt!.localeCompare(b.createdAt!)).forEach((order) => shop.keep(order)),
+  );
 };
 
 function answered(quote: PedidoJson, resposta: "RESPOSTA_CLIENTE_APROVADO" | "RESPOSTA_CLIENTE_RECUSADO"): PedidoJson {
   const isYes = resposta === "RESPOSTA_CLIENTE_APROVADO";
   const respondidoEm = new Date(Math.min(Date.parse(quote.createdAt!) + 20 * HOUR, Date.now())).toISOString();
-  const stage = isYes ? { id: "orc-aprovado", code: "APROVADO", name: "Aprovado", color: "#16a34a" } : { id: "orc-recusado", code: "RECUSADO", name: "Recusado", color: "#dc2626" };
+  const stage = isYes
+    ? { id: "orc-aprovado", code: "APROVADO", name: "Aprovado", color: "#16a34a" }
+    : { id: "orc-recusado", code: "RECUSADO", name: "Recusado", color: "#dc2626" };
   return {
     ...quote,
     respostaCliente: resposta,
-    respostaClienteInfo: { resposta, respondidoEm, nome: isYes ? quote.pessoa?.nome : "", opcao: isYes ? "" : "Preço acima do esperado" },
+    respostaClienteInfo: {
+      resposta,
+      respondidoEm,
+      nome: isYes ? quote.pessoa?.nome : "",
+      opcao: isYes ? "" : "Preço acima do esperado",
+    },
     acompanhamento: { ...stage, enteredAt: respondidoEm },
   };
 }

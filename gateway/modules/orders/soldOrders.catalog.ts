@@ -4,5 +4,10 @@ import { orderFields } from "./shared/filterFields.ts";
 import { ofType } from "./shared/orders.ts";
 
 /** By what the reports on sales can be filtered. */
-const catalog: Catalog = { module: "vendas", record: PedidoSchema, fields: orderFields, where: (context) => ofType(context, "ped") };
+const catalog: Catalog = {
+  module: "vendas",
+  record: PedidoSchema,
+  fields: orderFields,
+  where: (context) => ofType(context, "ped"),
+};
 export default catalog;

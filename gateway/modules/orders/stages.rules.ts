@@ -1,5 +1,10 @@
 /** What stages do by themselves: they tell customer and seller, and pass the document on, when it enters or after some days. */
-import { AcompanhamentoSchema, type StageActionJson, type StageJson, type StageRuleJson } from "#schema/acompanhamento/acompanhamento_pb.js";
+import {
+  AcompanhamentoSchema,
+  type StageActionJson,
+  type StageJson,
+  type StageRuleJson,
+} from "#schema/acompanhamento/acompanhamento_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { documentLabel, pipelineTypeOf } from "../../../src/modules/orders/shared/documentTypes.ts";
@@ -26,14 +31,24 @@ const entered = defineEvent({
   group: "Vendas",
 });
 
-async function tellCustomer(context: Context, order: PedidoJson, { message, channels = [] }: StageActionJson, mark: object): Promise<void> {
+async function tellCustomer(
+  context: Context,
+  order: PedidoJson,
+  { message, channels = [] }: StageActionJson,
+  mark: object,
+): Promise<void> {
   for (const name of channels) {
     const isMail = name === "CHANNEL_EMAIL";
     const to = (isMail ? order.pessoa?.email : order.pessoa?.telefone)?.trim();
     let problem = to ? "" : `o cliente está sem ${isMail ? "e-mail" : "telefone"}`;
     if (to) {
       try {
-        const text = await dispatch(context, { order, channel: isMail ? "CHANNEL_EMAIL" : whatsAppOf(context), to, eventType: customerMessage(message).evento });
+        const text = await dispatch(context, {
+          order,
+          channel: isMail ? "CHANNEL_EMAIL" : whatsAppOf(context),
+          to,
+          eventType: customerMessage(message).evento,
+        });
         if (text) problem = "nenhuma conta de WhatsApp está conectada";
       } catch (failure) {
         if (!(failure instanceof Refusal)) throw failure;
@@ -46,8 +61,20 @@ async function tellCustomer(context: Context, order: PedidoJson, { message, chan
       order.id!,
       (stored) =>
         problem
-          ? withEvent(context, stored, "PEDIDO_EVENT_TYPE_NOTICE_FAILED", `O aviso da etapa não foi enviado: ${problem}`, details)
-          : withEvent(context, stored, "PEDIDO_EVENT_TYPE_SENT_TO_CUSTOMER", `Avisado da etapa por ${isMail ? "e-mail" : "WhatsApp"}: ${to}`, details),
+          ? withEvent(
+              context,
+              stored,
+              "PEDIDO_EVENT_TYPE_NOTICE_FAILED",
+              `O aviso da etapa não foi enviado: ${problem}`,
+              details,
+            )
+          : withEvent(
+              context,
+              stored,
+              "PEDIDO_EVENT_TYPE_SENT_TO_CUSTOMER",
+              `Avisado da etapa por ${isMail ? "e-mail" : "WhatsApp"}: ${to}`,
+              details,
+            ),
       { right: null },
     );
   }
@@ -57,19 +84,42 @@ async function tellCustomer(context: Context, order: PedidoJson, { message, chan
 async function act(context: Context, order: PedidoJson, { actions = [] }: StageRuleJson, mark: object): Promise<void> {
   for (const action of actions) {
     if (action.type === "MOVE") {
-      changeOrder(context, order.id!, (stored) => (stored.acompanhamento?.id === order.acompanhamento?.id ? inStage(context, stored, { id: action.stageId }) : stored), { right: null });
+      changeOrder(
+        context,
+        order.id!,
+        (stored) =>
+          stored.acompanhamento?.id === order.acompanhamento?.id
+            ? inStage(context, stored, { id: action.stageId })
+            : stored,
+        { right: null },
+      );
     } else if (action.onlySeller) {
       const seller = sellerOf(context, order);
       const label = documentLabel(order);
-      if (seller) notify(context, { event: entered, title: `${label}: ${order.acompanhamento?.name}`, body: order.pessoa?.nome ?? "", actionUrl: pageOf(order) }, [seller]);
+      if (seller)
+        notify(
+          context,
+          {
+            event: entered,
+            title: `${label}: ${order.acompanhamento?.name}`,
+            body: order.pessoa?.nome ?? "",
+            actionUrl: pageOf(order),
+          },
+          [seller],
+        );
     } else await tellCustomer(context, order, action, mark);
   }
 }
 
-function* stagesWith(context: Context, trigger: string): Generator<{ type: string; stage: StageJson; rules: StageRuleJson[] }> {
+function* stagesWith(
+  context: Context,
+  trigger: string,
+): Generator<{ type: string; stage: StageJson; rules: StageRuleJson[] }> {
   for (const { active, type = "", etapas = [] } of context.records(AcompanhamentoSchema).list()) {
     for (const stage of active ? etapas : []) {
-      const rules = stage.active ? (stage.regras ?? []).filter((entry) => entry.trigger === trigger && entry.actions?.length) : [];
+      const rules = stage.active
+        ? (stage.regras ?? []).filter((entry) => entry.trigger === trigger && entry.actions?.length)
+        : [];
       if (rules.length) yield { type, stage, rules };
     }
   }
@@ -112,7 +162,9 @@ completeOrders((context, order, before) => {
         await act(own, current, entry, { regra: entry.id });
       }
     })();
-    const kept = work.catch((failure: unknown) => console.error("A automação da etapa falhou:", failure)).finally(() => running.delete(kept));
+    const kept = work
+      .catch((failure: unknown) => console.error("A automação da etapa falhou:", failure))
+      .finally(() => running.delete(kept));
     running.add(kept);
   });
   return order;
@@ -142,7 +194,16 @@ export async function runTimedRules(context: Context, now = Date.now()): Promise
   }
 }
 
-async function runForDay(context: Context, { type, stage, entry, last, now }: { type: string; stage: StageJson; entry: StageRuleJson; last: string; now: number }) {
+async function runForDay(
+  context: Context,
+  {
+    type,
+    stage,
+    entry,
+    last,
+    now,
+  }: { type: string; stage: StageJson; entry: StageRuleJson; last: string; now: number },
+) {
   const days = Number(entry.days ?? 0);
   const late = Math.min(Math.round((localDay(now).start - Date.parse(last)) / DAY), MOST_DAYS_LATE);
   const from = new Date(localDay(now - (days + late - 1) * DAY).start).toISOString();
@@ -154,12 +215,17 @@ async function runForDay(context: Context, { type, stage, entry, last, now }: { 
   // Every day again makes sense only while something is left to do.
   const situacao = entry.repeatDaily ? ["PENDENTE"] : ["PENDENTE", "FECHADO"];
   const mark = { regra: entry.id, dia: dayText(now) };
-  const ids = orders(context).list({ match: { "acompanhamento.id": stage.id, situacao }, conditions }).filter(({ tipo }) => pipelineTypeOf(tipo) === type).map(({ id }) => id!);
+  const ids = orders(context)
+    .list({ match: { "acompanhamento.id": stage.id, situacao }, conditions })
+    .filter(({ tipo }) => pipelineTypeOf(tipo) === type)
+    .map(({ id }) => id!);
   for (const id of ids) {
     const order = orders(context).find(id);
     if (!order || order.acompanhamento?.id !== stage.id) continue;
     // The gateway may have stopped in the middle of this round.
-    const isDone = order.events?.some(({ details }) => details?.includes(`"regra":"${mark.regra}","dia":"${mark.dia}"`));
+    const isDone = order.events?.some(({ details }) =>
+      details?.includes(`"regra":"${mark.regra}","dia":"${mark.dia}"`),
+    );
     if (!isDone) await act(context, order, entry, mark);
   }
 }

@@ -23,23 +23,40 @@ beforeAll(async () => {
 afterAll(() => shop.close());
 
 const order = async (more: PedidoJson = {}) => {
-  const pedido = { tipo: "ped", pessoa: { nome: "Rita", email: "rita@x.example" }, produtos: [{ produtoId: "cafe", quantidade: 1 }], ...more };
+  const pedido = {
+    tipo: "ped",
+    pessoa: { nome: "Rita", email: "rita@x.example" },
+    produtos: [{ produtoId: "cafe", quantidade: 1 }],
+    ...more,
+  };
   return (await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", { pedido })).pedido.id!;
 };
 const read = async (id: string) => (await shop.call<{ pedido: PedidoJson }>(ana, "GET", `/pedidos/${id}`)).pedido;
 const move = (id: string, to: object) => shop.call<PedidoJson>(ana, "POST", `/pedidos/${id}/acompanhamento`, to);
 const save = async (id: string, acompanhamento: AcompanhamentoJson, paths: string[]) =>
-  (await shop.call<{ acompanhamento: AcompanhamentoJson }>(ana, "PUT", `/acompanhamentos/${id}`, { id, acompanhamento, updateMask: { paths } })).acompanhamento;
+  (
+    await shop.call<{ acompanhamento: AcompanhamentoJson }>(ana, "PUT", `/acompanhamentos/${id}`, {
+      id,
+      acompanhamento,
+      updateMask: { paths },
+    })
+  ).acompanhamento;
 const messagesOf = (id: string) => ana.records(MessageSchema).count({ match: { documentId: id } });
 
 it("stages get ids of their own, and open documents show a stage as it is called now", async () => {
   const id = await order();
   const { etapas = [] } = ana.records(AcompanhamentoSchema).get("pipeline-pedidos");
-  const changed = await save("pipeline-pedidos", { etapas: [{ ...etapas[0], name: "Na fila" }, ...etapas.slice(1), { name: "Conferido", active: true }] }, ["etapas"]);
+  const changed = await save(
+    "pipeline-pedidos",
+    { etapas: [{ ...etapas[0], name: "Na fila" }, ...etapas.slice(1), { name: "Conferido", active: true }] },
+    ["etapas"],
+  );
   expect(changed.name).toBe("Pedidos");
   expect(changed.etapas!.at(-1)!.id).toBeTruthy();
   expect((await read(id)).acompanhamento!.name).toBe("Na fila");
-  expect(await outcome(save("pipeline-pedidos", { etapas: [{ name: " " }] }, ["etapas"]))).toMatch("Dê um nome a cada etapa");
+  expect(await outcome(save("pipeline-pedidos", { etapas: [{ name: " " }] }, ["etapas"]))).toMatch(
+    "Dê um nome a cada etapa",
+  );
 });
 
 it("a delivered document knows when, and one that comes back was not delivered; a quote's stage is none for an order", async () => {
@@ -52,7 +69,15 @@ it("a delivered document knows when, and one that comes back was not delivered; 
 
 it("a code leads to the stage of the document's own pipeline", async () => {
   const { acompanhamento } = await shop.call<{ acompanhamento: AcompanhamentoJson }>(ana, "POST", "/acompanhamentos", {
-    acompanhamento: { name: "Óculos", type: "ORDER", active: true, etapas: [{ name: "Montagem", active: true }, { name: "Retirado", code: "ENTREGUE", active: true }] },
+    acompanhamento: {
+      name: "Óculos",
+      type: "ORDER",
+      active: true,
+      etapas: [
+        { name: "Montagem", active: true },
+        { name: "Retirado", code: "ENTREGUE", active: true },
+      ],
+    },
   });
   const id = await order();
   await move(id, { acompanhamentoId: acompanhamento.etapas![0].id });
@@ -62,17 +87,35 @@ it("a code leads to the stage of the document's own pipeline", async () => {
 
 it("on entering, a stage tells the customer once and passes the document on; circles end", async () => {
   const { etapas = [] } = ana.records(AcompanhamentoSchema).get("pipeline-pedidos");
-  const tells = { trigger: "ON_ENTER", actions: [{ type: "NOTIFY", message: "vendas.pedido.pronto", channels: ["CHANNEL_EMAIL", "CHANNEL_WHATSAPP"] }, { type: "MOVE", stageId: "ped-rota" }] };
+  const tells = {
+    trigger: "ON_ENTER",
+    actions: [
+      { type: "NOTIFY", message: "vendas.pedido.pronto", channels: ["CHANNEL_EMAIL", "CHANNEL_WHATSAPP"] },
+      { type: "MOVE", stageId: "ped-rota" },
+    ],
+  };
   const goesBack = { trigger: "ON_ENTER", actions: [{ type: "MOVE", stageId: "ped-pronto" }] };
-  const withRules = (rules: Record<string, object>) => etapas.map((stage) => ({ ...stage, regras: rules[stage.id!] ? [rules[stage.id!]] : [] }));
+  const withRules = (rules: Record<string, object>) =>
+    etapas.map((stage) => ({ ...stage, regras: rules[stage.id!] ? [rules[stage.id!]] : [] }));
   await save("pipeline-pedidos", { etapas: withRules({ "ped-pronto": tells }) }, ["etapas"]);
   const id = await order();
   await move(id, { acompanhamentoId: "ped-pronto" });
   await automation.stagesAtRest();
   const moved = await read(id);
   expect([moved.acompanhamento!.id, messagesOf(id)]).toEqual(["ped-rota", 1]);
-  expect(moved.events!.map(({ description }) => description)).toContain("O aviso da etapa não foi enviado: o cliente está sem telefone");
-  await save("pipeline-pedidos", { etapas: withRules({ "ped-pronto": { ...goesBack, actions: [{ type: "MOVE", stageId: "ped-rota" }] }, "ped-rota": goesBack }) }, ["etapas"]);
+  expect(moved.events!.map(({ description }) => description)).toContain(
+    "O aviso da etapa não foi enviado: o cliente está sem telefone",
+  );
+  await save(
+    "pipeline-pedidos",
+    {
+      etapas: withRules({
+        "ped-pronto": { ...goesBack, actions: [{ type: "MOVE", stageId: "ped-rota" }] },
+        "ped-rota": goesBack,
+      }),
+    },
+    ["etapas"],
+  );
   const dizzy = await order();
   await move(dizzy, { acompanhamentoId: "ped-pronto" });
   await automation.stagesAtRest();
@@ -81,12 +124,28 @@ it("on entering, a stage tells the customer once and passes the document on; cir
 
 it("after some days a rule acts at its time, once for each document, and never for the time before it was made", async () => {
   const { etapas = [] } = ana.records(AcompanhamentoSchema).get("pipeline-os");
-  const regras = [{ trigger: "DAYS_IN_STAGE", days: 2, sendAtTime: "10:00", actions: [{ type: "NOTIFY", message: "vendas.pedido.pronto", channels: ["CHANNEL_EMAIL"] }] }];
+  const regras = [
+    {
+      trigger: "DAYS_IN_STAGE",
+      days: 2,
+      sendAtTime: "10:00",
+      actions: [{ type: "NOTIFY", message: "vendas.pedido.pronto", channels: ["CHANNEL_EMAIL"] }],
+    },
+  ];
   const servicos = [{ servicoNome: "Revisão", valorUnitario: 50, quantidade: 1 }];
   const id = await order({ tipo: "os", produtos: [], servicos });
-  await save("pipeline-os", { etapas: etapas.map((stage, index) => (index ? stage : { ...stage, regras })) }, ["etapas"]);
+  await save("pipeline-os", { etapas: etapas.map((stage, index) => (index ? stage : { ...stage, regras })) }, [
+    "etapas",
+  ]);
   const at = (day: number, hour: number) => new Date(new Date().setHours(hour, 0, 0, 0)).getTime() + day * DAY;
-  for (const [day, hour, sent] of [[0, 11, 0], [1, 11, 0], [2, 9, 0], [2, 10, 1], [2, 11, 1], [3, 11, 1]]) {
+  for (const [day, hour, sent] of [
+    [0, 11, 0],
+    [1, 11, 0],
+    [2, 9, 0],
+    [2, 10, 1],
+    [2, 11, 1],
+    [3, 11, 1],
+  ]) {
     await automation.runTimedRules(ana, at(day, hour));
     expect(messagesOf(id), `day ${day}, ${hour} h`).toBe(sent);
   }
@@ -95,7 +154,17 @@ it("after some days a rule acts at its time, once for each document, and never f
 it("going back to the system's pipelines keeps ids and the company's own pipelines", async () => {
   await shop.call(ana, "DELETE", "/acompanhamentos/pipeline-orcamentos", {});
   const id = await order();
-  const { acompanhamentoList = [] } = await shop.call<{ acompanhamentoList: AcompanhamentoJson[] }>(ana, "POST", "/acompanhamentos/reset-defaults", {});
-  expect(acompanhamentoList.map(({ name }) => name).toSorted()).toEqual(["Ordens de serviço", "Orçamentos", "Pedidos", "Óculos"]);
+  const { acompanhamentoList = [] } = await shop.call<{ acompanhamentoList: AcompanhamentoJson[] }>(
+    ana,
+    "POST",
+    "/acompanhamentos/reset-defaults",
+    {},
+  );
+  expect(acompanhamentoList.map(({ name }) => name).toSorted()).toEqual([
+    "Ordens de serviço",
+    "Orçamentos",
+    "Pedidos",
+    "Óculos",
+  ]);
   expect((await read(id)).acompanhamento).toMatchObject({ id: "ped-novo", name: "Novo" });
 });

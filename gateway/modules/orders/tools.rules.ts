@@ -24,7 +24,11 @@ function renumbered(context: Context, tipo: string, start: number): { order: Ped
     .filter((order) => !sentNotes(order).length);
   const own = new Set(open.map(({ id }) => id));
   const used = new Set<number>();
-  for (const { id, numero = 0 } of all.iterate({ match: { tipo }, conditions: [{ fieldName: "numero", operator: "GTE", value: String(start) }] })) if (!own.has(id)) used.add(numero);
+  for (const { id, numero = 0 } of all.iterate({
+    match: { tipo },
+    conditions: [{ fieldName: "numero", operator: "GTE", value: String(start) }],
+  }))
+    if (!own.has(id)) used.add(numero);
   let next = start;
   return open.map((order) => {
     while (used.has(next)) next++;
@@ -43,7 +47,12 @@ rule(PedidoToolsService.method.renumber, ({ startNumber = 0, tipo = "ped", valid
     if (!validateOnly) {
       for (const { order, numero } of changed) {
         const text = `Número alterado de ${order.numero} para ${numero}`;
-        const next: PedidoJson = withEvent(context, { ...order, numero, revisao: (order.revisao ?? 0) + 1, updatedAt: new Date().toISOString() }, "PEDIDO_EVENT_TYPE_RENUMBERED", text);
+        const next: PedidoJson = withEvent(
+          context,
+          { ...order, numero, revisao: (order.revisao ?? 0) + 1, updatedAt: new Date().toISOString() },
+          "PEDIDO_EVENT_TYPE_RENUMBERED",
+          text,
+        );
         context.store.put(PedidoSchema.typeName, context.orgId, { id: order.id!, data: next as JsonObject });
         context.afterwards(() => tellPages(context, next));
       }
@@ -51,7 +60,11 @@ rule(PedidoToolsService.method.renumber, ({ startNumber = 0, tipo = "ped", valid
       const numbers = new Map(changed.map(({ order, numero }) => [order.id, String(numero)]));
       for (const order of orders(context).list({ match: { tipo } })) {
         const recurrenceCreatedNumber = numbers.get(order.contract?.recurrenceCreatedId || "");
-        if (recurrenceCreatedNumber) context.store.put(PedidoSchema.typeName, context.orgId, { id: order.id!, data: { ...order, contract: { ...order.contract, recurrenceCreatedNumber } } as JsonObject });
+        if (recurrenceCreatedNumber)
+          context.store.put(PedidoSchema.typeName, context.orgId, {
+            id: order.id!,
+            data: { ...order, contract: { ...order.contract, recurrenceCreatedNumber } } as JsonObject,
+          });
       }
     }
     return { renumbered: changed.length, lastNumber: planned.at(-1)?.numero ?? 0 };
@@ -60,72 +73,128 @@ rule(PedidoToolsService.method.renumber, ({ startNumber = 0, tipo = "ped", valid
 
 // --- Commissions
 
-rule(PedidoToolsService.method.recalcularComissao, ({ ids = [], sobrescreverManuais = false, incluirFechados = false }, context) => {
-  if (!ids.length) throw invalid("Nenhum pedido informado para recalcular", "ids");
-  const counted = incluirFechados ? ["PENDENTE", "FECHADO"] : ["PENDENTE"];
-  const byRate = <Line extends { comissaoManual?: boolean }>(line: Line): Line => (sobrescreverManuais && line.comissaoManual ? { ...line, comissaoManual: false } : line);
-  return context.transaction(() => {
-    const found = [...new Set(ids)].map((id) => readOrder(context, id, "altera"));
-    const chosen = found.filter(({ situacao = "" }) => counted.includes(situacao));
-    const pedidos = chosen.map(({ id = "" }) =>
-      changeOrder(context, id, (order) => withCommissions(context, { ...order, produtos: order.produtos?.map(byRate), servicos: order.servicos?.map(byRate) })));
-    return { pedidos, recalculados: pedidos.length, ignorados: found.length - pedidos.length };
-  });
-});
+rule(
+  PedidoToolsService.method.recalcularComissao,
+  ({ ids = [], sobrescreverManuais = false, incluirFechados = false }, context) => {
+    if (!ids.length) throw invalid("Nenhum pedido informado para recalcular", "ids");
+    const counted = incluirFechados ? ["PENDENTE", "FECHADO"] : ["PENDENTE"];
+    const byRate = <Line extends { comissaoManual?: boolean }>(line: Line): Line =>
+      sobrescreverManuais && line.comissaoManual ? { ...line, comissaoManual: false } : line;
+    return context.transaction(() => {
+      const found = [...new Set(ids)].map((id) => readOrder(context, id, "altera"));
+      const chosen = found.filter(({ situacao = "" }) => counted.includes(situacao));
+      const pedidos = chosen.map(({ id = "" }) =>
+        changeOrder(context, id, (order) =>
+          withCommissions(context, {
+            ...order,
+            produtos: order.produtos?.map(byRate),
+            servicos: order.servicos?.map(byRate),
+          }),
+        ),
+      );
+      return { pedidos, recalculados: pedidos.length, ignorados: found.length - pedidos.length };
+    });
+  },
+);
 
 // --- Carrier and products of several documents
 
 const freightModes = new Set(["", "sem", "emi", "des", "ter"]);
 
-rule(PedidoToolsService.method.setCarrier, ({ ids = [], carrierPersonId = "", carrierName = "", freightMode = "" }, context) => {
-  if (!ids.length) throw invalid("Escolha ao menos um documento.", "ids");
-  if (!freightModes.has(freightMode)) throw invalid("Esta modalidade de frete não existe.", "freightMode");
-  const person = carrierPersonId ? context.records(PersonSchema).get(carrierPersonId) : undefined;
-  context.transaction(() => {
-    for (const id of new Set(ids)) {
-      changeOrder(
-        context,
-        id,
-        (order) => {
-          if (order.situacao === "CANCELADO" || order.situacao === "USADO EM MESCLAGEM") throw invalid(`${documentLabel(order)} não pode mais ser alterad${documentType(order.tipo).artigo}.`, "ids");
-          const carrier = { carrierPersonId, carrierName: person?.name ?? carrierName, ...(freightMode && { freightMode }) };
-          return { ...order, delivery: { ...order.delivery, ...carrier } };
-        },
-        { action: "UPDATE" },
-      );
-    }
-  });
-  return {};
-});
+rule(
+  PedidoToolsService.method.setCarrier,
+  ({ ids = [], carrierPersonId = "", carrierName = "", freightMode = "" }, context) => {
+    if (!ids.length) throw invalid("Escolha ao menos um documento.", "ids");
+    if (!freightModes.has(freightMode)) throw invalid("Esta modalidade de frete não existe.", "freightMode");
+    const person = carrierPersonId ? context.records(PersonSchema).get(carrierPersonId) : undefined;
+    context.transaction(() => {
+      for (const id of new Set(ids)) {
+        changeOrder(
+          context,
+          id,
+          (order) => {
+            if (order.situacao === "CANCELADO" || order.situacao === "USADO EM MESCLAGEM")
+              throw invalid(
+                `${documentLabel(order)} não pode mais ser alterad${documentType(order.tipo).artigo}.`,
+                "ids",
+              );
+            const carrier = {
+              carrierPersonId,
+              carrierName: person?.name ?? carrierName,
+              ...(freightMode && { freightMode }),
+            };
+            return { ...order, delivery: { ...order.delivery, ...carrier } };
+          },
+          { action: "UPDATE" },
+        );
+      }
+    });
+    return {};
+  },
+);
 
-const isOf = ({ produtoId, variationProductId }: PedidoProdutoJson, id: string) => (variationProductId || produtoId) === id;
+const isOf = ({ produtoId, variationProductId }: PedidoProdutoJson, id: string) =>
+  (variationProductId || produtoId) === id;
 
 /** The line as it would be with the other product: what the customer pays for it stays. */
-function underOther(context: Context, order: PedidoJson, line: PedidoProdutoJson, product: ProdutoJson, nome: string): PedidoProdutoJson {
+function underOther(
+  context: Context,
+  order: PedidoJson,
+  line: PedidoProdutoJson,
+  product: ProdutoJson,
+  nome: string,
+): PedidoProdutoJson {
   const { un: _2, codigo: _3, composicao: _4, batch: _5, serial: _6, ...kept } = line;
   const parentId = product.variation?.parentId;
-  const own = productLine(context, order, { ...kept, nome, produtoId: parentId || product.id, variationProductId: parentId ? product.id : "" }, { ...line, produtoId: "" });
+  const own = productLine(
+    context,
+    order,
+    { ...kept, nome, produtoId: parentId || product.id, variationProductId: parentId ? product.id : "" },
+    { ...line, produtoId: "" },
+  );
   return { ...own, valorUnitario: line.valorUnitario };
 }
 
 /** What was sold under the wrong product: stock follows, also of closed sales. */
-rule(PedidoToolsService.method.correcaoMovimentacao, ({ ids = [], produtoOrigemId = "", produtoDestinoId = "", produtoDestinoNome = "" }, context) => {
-  context.demand("estoque.correcao.efetiva");
-  if (!ids.length) throw invalid("Escolha ao menos um documento.", "ids");
-  if (!produtoOrigemId || produtoOrigemId === produtoDestinoId) throw invalid("Escolha dois produtos diferentes.", "produtoDestinoId");
-  const product = context.records(ProdutoSchema).get(produtoDestinoId);
-  if (Object.keys(product.variations ?? {}).length) throw invalid(`${product.nome} tem variações: escolha uma delas.`, "produtoDestinoId");
-  demandSameKind(context, produtoOrigemId, produtoDestinoId);
-  context.transaction(() => {
-    for (const id of new Set(ids)) {
-      changeOrder(context, id, (order) => {
-        if (order.situacao === "CANCELADO" || order.situacao === "USADO EM MESCLAGEM" || !order.produtos?.some((line) => isOf(line, produtoOrigemId))) return order;
-        const [note] = sentNotes(order);
-        if (note) throw invalid(`${documentLabel(order)} tem a ${note} emitida: o produto da nota não pode mais mudar.`, "ids");
-        if (order.devolucaoId) throw invalid(`${documentLabel(order)} tem uma devolução: o produto não pode mais mudar.`, "ids");
-        return { ...order, produtos: order.produtos.map((line) => (isOf(line, produtoOrigemId) ? underOther(context, order, line, product, produtoDestinoNome || product.nome!) : line)) };
-      });
-    }
-  });
-  return {};
-});
+rule(
+  PedidoToolsService.method.correcaoMovimentacao,
+  ({ ids = [], produtoOrigemId = "", produtoDestinoId = "", produtoDestinoNome = "" }, context) => {
+    context.demand("estoque.correcao.efetiva");
+    if (!ids.length) throw invalid("Escolha ao menos um documento.", "ids");
+    if (!produtoOrigemId || produtoOrigemId === produtoDestinoId)
+      throw invalid("Escolha dois produtos diferentes.", "produtoDestinoId");
+    const product = context.records(ProdutoSchema).get(produtoDestinoId);
+    if (Object.keys(product.variations ?? {}).length)
+      throw invalid(`${product.nome} tem variações: escolha uma delas.`, "produtoDestinoId");
+    demandSameKind(context, produtoOrigemId, produtoDestinoId);
+    context.transaction(() => {
+      for (const id of new Set(ids)) {
+        changeOrder(context, id, (order) => {
+          if (
+            order.situacao === "CANCELADO" ||
+            order.situacao === "USADO EM MESCLAGEM" ||
+            !order.produtos?.some((line) => isOf(line, produtoOrigemId))
+          )
+            return order;
+          const [note] = sentNotes(order);
+          if (note)
+            throw invalid(
+              `${documentLabel(order)} tem a ${note} emitida: o produto da nota não pode mais mudar.`,
+              "ids",
+            );
+          if (order.devolucaoId)
+            throw invalid(`${documentLabel(order)} tem uma devolução: o produto não pode mais mudar.`, "ids");
+          return {
+            ...order,
+            produtos: order.produtos.map((line) =>
+              isOf(line, produtoOrigemId)
+                ? underOther(context, order, line, product, produtoDestinoNome || product.nome!)
+                : line,
+            ),
+          };
+        });
+      }
+    });
+    return {};
+  },
+);

@@ -21,15 +21,29 @@ beforeAll(async () => {
   ana = shop.as("loja.admin");
   ana.records(ProdutoSchema).create({ nome: "Café", un: "UN", valorUnitario: 10, situacao: "ATIVO" }, "cafe");
   ana.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
-  for (const [id, name] of [["rita", "Rita Prado"], ["joao", "João Lima"]]) ana.records(PersonSchema).create({ name }, id);
+  for (const [id, name] of [
+    ["rita", "Rita Prado"],
+    ["joao", "João Lima"],
+  ])
+    ana.records(PersonSchema).create({ name }, id);
 });
 afterAll(() => shop.close());
 
-const post = <T = { pedido: PedidoJson }>(path: string, body: object) => shop.call<T>(ana, "POST", `/pedidos${path}`, body);
+const post = <T = { pedido: PedidoJson }>(path: string, body: object) =>
+  shop.call<T>(ana, "POST", `/pedidos${path}`, body);
 const stockOf = (id: string) => Number(ana.records(ProdutoSchema).get(id).quantidadeEstoqueTotal ?? 0);
 const sale = async (quantidade: number, pessoa: string, more: object = {}) => {
   const person = ana.records(PersonSchema).get(pessoa);
-  return (await post("", { pedido: { tipo: "ped", pessoa: { id: person.id, nome: person.name }, produtos: [{ produtoId: "cafe", quantidade }], ...more } })).pedido;
+  return (
+    await post("", {
+      pedido: {
+        tipo: "ped",
+        pessoa: { id: person.id, nome: person.name },
+        produtos: [{ produtoId: "cafe", quantidade }],
+        ...more,
+      },
+    })
+  ).pedido;
 };
 const merge = (ids: (string | undefined)[]) => post("/mescla", { tipo: "ped", ids });
 
@@ -38,7 +52,13 @@ it("merges what one customer ordered: goods leave stock once, and money is booke
   const [one, other] = [await sale(5, "rita", { obs: "Portão azul" }), await sale(3, "rita")];
   await post(`/${one.id}/payments`, { payments: [{ id: "sinal", formaPagamentoId: "cash", valorPago: 20 }] });
   const { pedido } = await merge([one.id, other.id]);
-  expect(pedido).toMatchObject({ situacao: "PENDENTE", valorTotal: 80, divida: 60, obs: "Portão azul", pessoa: { nome: "Rita Prado" } });
+  expect(pedido).toMatchObject({
+    situacao: "PENDENTE",
+    valorTotal: 80,
+    divida: 60,
+    obs: "Portão azul",
+    pessoa: { nome: "Rita Prado" },
+  });
   expect(pedido.pedidosVinculados!.map(({ numero }) => numero)).toEqual([one.numero, other.numero]);
   expect(stockOf("cafe")).toBe(before - 8);
   expect(orders(ana).get(one.id!)).toMatchObject({ situacao: "USADO EM MESCLAGEM", mesclagemId: pedido.id });
@@ -47,20 +67,61 @@ it("merges what one customer ordered: goods leave stock once, and money is booke
 
   await post(`/${pedido.id}/cancel`, { reason: "Desistiu" });
   expect(stockOf("cafe")).toBe(before);
-  expect(ana.records(MovimentoCaixaSchema).list().map(({ valor }) => valor).sort()).toEqual([-20, 20]);
+  expect(
+    ana
+      .records(MovimentoCaixaSchema)
+      .list()
+      .map(({ valor }) => valor)
+      .sort(),
+  ).toEqual([-20, 20]);
 });
 
 it("merges sales for which production works: it goes on for the new one", async () => {
-  ana.records(ProdutoSchema).create({ nome: "Cesta", un: "UN", valorUnitario: 30, situacao: "ATIVO", composto: true, composicaoFixa: true, rendimento: 1, composicao: [{ itemId: "cafe", quantidade: 1 }] }, "cesta");
-  const cestas = async (quantidade: number) => (await post("", { pedido: { tipo: "ped", pessoa: { id: "rita", nome: "Rita Prado" }, produtos: [{ produtoId: "cesta", quantidade }] } })).pedido;
+  ana.records(ProdutoSchema).create(
+    {
+      nome: "Cesta",
+      un: "UN",
+      valorUnitario: 30,
+      situacao: "ATIVO",
+      composto: true,
+      composicaoFixa: true,
+      rendimento: 1,
+      composicao: [{ itemId: "cafe", quantidade: 1 }],
+    },
+    "cesta",
+  );
+  const cestas = async (quantidade: number) =>
+    (
+      await post("", {
+        pedido: {
+          tipo: "ped",
+          pessoa: { id: "rita", nome: "Rita Prado" },
+          produtos: [{ produtoId: "cesta", quantidade }],
+        },
+      })
+    ).pedido;
   const sales = [await cestas(6), await cestas(4)];
   type Made = { productionOrder: ProductionOrderJson };
-  const { productionOrder: { id = "" } } = await shop.call<Made>(ana, "POST", "/production/orders", { productionOrder: { productId: "cesta", plannedQuantity: 10 } });
-  const demands = sales.map((order) => ({ saleOrderId: order.id, saleOrderItemId: order.produtos![0].id, quantity: order.produtos![0].quantidade }));
+  const {
+    productionOrder: { id = "" },
+  } = await shop.call<Made>(ana, "POST", "/production/orders", {
+    productionOrder: { productId: "cesta", plannedQuantity: 10 },
+  });
+  const demands = sales.map((order) => ({
+    saleOrderId: order.id,
+    saleOrderItemId: order.produtos![0].id,
+    quantity: order.produtos![0].quantidade,
+  }));
   await shop.call(ana, "POST", `/production/orders/${id}/demands`, { demands });
   const { pedido } = await merge(sales.map((order) => order.id));
-  const wanted = async () => (await shop.call<Made>(ana, "GET", `/production/orders/${id}`)).productionOrder.demands?.map(({ saleOrderId, quantity }) => [saleOrderId, quantity]);
-  expect(await wanted()).toEqual([[pedido.id, 6], [pedido.id, 4]]);
+  const wanted = async () =>
+    (await shop.call<Made>(ana, "GET", `/production/orders/${id}`)).productionOrder.demands?.map(
+      ({ saleOrderId, quantity }) => [saleOrderId, quantity],
+    );
+  expect(await wanted()).toEqual([
+    [pedido.id, 6],
+    [pedido.id, 4],
+  ]);
   await post(`/${pedido.id}/cancel`, { reason: "Desistiu" });
   expect(await wanted()).toEqual([]);
 });
@@ -74,8 +135,14 @@ it("merges nobody's orders with somebody else's", async () => {
 
 it("lets another customer take a sale whose note was never sent, and refuses once it was", async () => {
   const { id = "" } = await sale(1, "rita");
-  const change = (nome: string) => shop.call(ana, "PUT", `/pedidos/${id}`, { id, pedido: { pessoa: { id: "joao", nome } }, updateMask: { paths: ["pessoa"] } });
-  const note = (nfeSituacao: string) => orders(ana).update(id, { ...orders(ana).get(id), nfeId: "nota", nfeNumero: 3, nfeSituacao });
+  const change = (nome: string) =>
+    shop.call(ana, "PUT", `/pedidos/${id}`, {
+      id,
+      pedido: { pessoa: { id: "joao", nome } },
+      updateMask: { paths: ["pessoa"] },
+    });
+  const note = (nfeSituacao: string) =>
+    orders(ana).update(id, { ...orders(ana).get(id), nfeId: "nota", nfeNumero: 3, nfeSituacao });
   note("DIGITADA");
   await change("João Lima");
   note("PENDENTE");
@@ -88,24 +155,45 @@ it("puts the right product into closed sales: stock follows, and what was paid s
   await post(`/${id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 20 }] });
   const before = [stockOf("cafe"), stockOf("cha")];
   await post("/correcao-movimentacao", { ids: [id], produtoOrigemId: "cafe", produtoDestinoId: "cha" });
-  expect(orders(ana).get(id)).toMatchObject({ situacao: "FECHADO", valorTotal: 20, produtos: [{ produtoId: "cha", nome: "Chá", un: "CX", quantidade: 2, valorUnitario: 10, numeroItem: 1 }] });
+  expect(orders(ana).get(id)).toMatchObject({
+    situacao: "FECHADO",
+    valorTotal: 20,
+    produtos: [{ produtoId: "cha", nome: "Chá", un: "CX", quantidade: 2, valorUnitario: 10, numeroItem: 1 }],
+  });
   expect([stockOf("cafe"), stockOf("cha")]).toEqual([before[0] + 2, before[1] - 2]);
 });
 
 it("reminds the customer of a quote once before its end and once after it, and never who has answered", async () => {
   const { remindCustomers } = await import("./reminders.rules.ts");
-  ana.records(ConfigSchema).create({ nome: "Loja", vendas: { orcamentoLembreteCliente: true, orcamentoDiasAvisoValidade: 3 } }, "loja");
+  ana
+    .records(ConfigSchema)
+    .create({ nome: "Loja", vendas: { orcamentoLembreteCliente: true, orcamentoDiasAvisoValidade: 3 } }, "loja");
   const quote = (more: object = {}) =>
-    post("", { pedido: { tipo: "orc", lembreteCliente: true, validade: "2031-05-20T12:00:00-03:00", pessoa: { nome: "Rita", email: "rita@x.example" }, ...more } });
+    post("", {
+      pedido: {
+        tipo: "orc",
+        lembreteCliente: true,
+        validade: "2031-05-20T12:00:00-03:00",
+        pessoa: { nome: "Rita", email: "rita@x.example" },
+        ...more,
+      },
+    });
   const { id = "" } = (await quote()).pedido;
   const other = (await quote({ pessoa: { nome: "João" } })).pedido;
-  const messages = () => ana.records(MessageSchema).list({ match: { documentId: id } }).map(({ title }) => title);
+  const messages = () =>
+    ana
+      .records(MessageSchema)
+      .list({ match: { documentId: id } })
+      .map(({ title }) => title);
   const counts = [];
-  for (const day of ["05-16", "05-17", "05-17", "05-18", "05-21", "05-22", "05-29"]) counts.push(await remindCustomers(ana, new Date(`2031-${day}T09:40:00-03:00`)));
+  for (const day of ["05-16", "05-17", "05-17", "05-18", "05-21", "05-22", "05-29"])
+    counts.push(await remindCustomers(ana, new Date(`2031-${day}T09:40:00-03:00`)));
   expect(counts).toEqual([0, 1, 0, 0, 1, 0, 0]);
   expect(messages().sort()).toEqual([expect.stringMatching("vale até 20/05/2031"), expect.stringMatching("venceu")]);
   // By hand, whatever went out before.
-  expect(await post(`/${id}/reminder`, {})).toMatchObject({ event: { description: "Lembrete da validade enviado para o e-mail rita@x.example" } });
+  expect(await post(`/${id}/reminder`, {})).toMatchObject({
+    event: { description: "Lembrete da validade enviado para o e-mail rita@x.example" },
+  });
   expect(await outcome(post(`/${other.id}/reminder`, {}))).toMatch("sem e-mail e sem telefone");
 });
 
@@ -117,7 +205,9 @@ it("renumbers open orders from a number on, past those that are taken", async ()
   const open = orders(ana).count({ match: { tipo: "ped", situacao: "PENDENTE" } });
   const start = 901 - (open - 2);
   const before = numbers();
-  expect(await post("/renumerar", { startNumber: start, tipo: "ped", validateOnly: true })).toMatchObject({ lastNumber: 902 });
+  expect(await post("/renumerar", { startNumber: start, tipo: "ped", validateOnly: true })).toMatchObject({
+    lastNumber: 902,
+  });
   expect(numbers()).toEqual(before);
   expect(await post("/renumerar", { startNumber: start, tipo: "ped" })).toMatchObject({ lastNumber: 902 });
   expect(numbers()).toEqual([900, 902, 901]);
@@ -125,12 +215,19 @@ it("renumbers open orders from a number on, past those that are taken", async ()
 });
 
 it("computes commissions anew where asked, and otherwise keeps those of closed sales and of people's own hand", async () => {
-  const seller = (comissao: number) => ana.records(PersonSchema).update("joao", { ...ana.records(PersonSchema).get("joao"), vendedor: { comissao } });
+  const seller = (comissao: number) =>
+    ana.records(PersonSchema).update("joao", { ...ana.records(PersonSchema).get("joao"), vendedor: { comissao } });
   seller(10);
-  const [open, closed] = [await sale(5, "rita", { vendedor: { id: "joao" } }), await sale(5, "rita", { vendedor: { id: "joao" } })];
+  const [open, closed] = [
+    await sale(5, "rita", { vendedor: { id: "joao" } }),
+    await sale(5, "rita", { vendedor: { id: "joao" } }),
+  ];
   await post(`/${closed.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 50 }] });
   seller(20);
-  await shop.call(ana, "PUT", `/pedidos/${closed.id}`, { pedido: { obs: "Retira amanhã" }, updateMask: { paths: ["obs"] } });
+  await shop.call(ana, "PUT", `/pedidos/${closed.id}`, {
+    pedido: { obs: "Retira amanhã" },
+    updateMask: { paths: ["obs"] },
+  });
   const earned = () => [open, closed].map(({ id }) => orders(ana).get(id!).comissaoValor);
   expect(earned()).toEqual([5, 5]);
   const again = (more: object) => post<object>("/recalcular-comissao", { ids: [open.id, closed.id], ...more });
@@ -148,17 +245,32 @@ it("sums the months by the day of closing, without offers and merged documents",
   await post("", { pedido: { tipo: "orc", produtos: [{ produtoId: "cafe", quantidade: 9 }] } });
   const { meses = [], hoje, mediaMensal, curvaAbc } = await post<DashboardVendasResponseJson>("/dashboard-vendas", {});
   expect(meses).toHaveLength(12);
-  expect(meses.at(-1)).toMatchObject({ faturado: { total: 40, quantidade: 1 }, pendente: { total: 30, quantidade: 1 }, porDocumento: [{ documento: "ped" }] });
-  expect([hoje?.total, mediaMensal, curvaAbc]).toEqual([40, 40, [expect.objectContaining({ nome: "Café", valor: 40, percentual: 100, classe: "A" })]]);
+  expect(meses.at(-1)).toMatchObject({
+    faturado: { total: 40, quantidade: 1 },
+    pendente: { total: 30, quantidade: 1 },
+    porDocumento: [{ documento: "ped" }],
+  });
+  expect([hoje?.total, mediaMensal, curvaAbc]).toEqual([
+    40,
+    40,
+    [expect.objectContaining({ nome: "Café", valor: 40, percentual: 100, classe: "A" })],
+  ]);
 });
 
 it("answers under a type's own path for documents of that type alone", async () => {
   const order = await sale(1, "rita");
-  const { pedido } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/authorized-sales", { pedido: { tipo: "ped", produtos: [{ produtoId: "cafe", quantidade: 2 }] } });
+  const { pedido } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/authorized-sales", {
+    pedido: { tipo: "ped", produtos: [{ produtoId: "cafe", quantidade: 2 }] },
+  });
   expect(pedido).toMatchObject({ tipo: "TIPO_AUTHORIZATION", numero: 1, valorTotal: 20 });
-  const { pedidoList } = await shop.call<{ pedidoList: PedidoJson[] }>(ana, "POST", "/authorized-sales/list", { types: ["ped"], filter: {} });
+  const { pedidoList } = await shop.call<{ pedidoList: PedidoJson[] }>(ana, "POST", "/authorized-sales/list", {
+    types: ["ped"],
+    filter: {},
+  });
   expect(pedidoList.map(({ id }) => id)).toEqual([pedido.id]);
-  expect(await outcome(shop.call(ana, "POST", `/authorized-sales/${order.id}/cancel`, { reason: "x" }))).toMatch("não está entre os deste tipo");
+  expect(await outcome(shop.call(ana, "POST", `/authorized-sales/${order.id}/cancel`, { reason: "x" }))).toMatch(
+    "não está entre os deste tipo",
+  );
   expect(await outcome(shop.call(ana, "GET", `/quotes/${pedido.id}`))).toMatch("não está entre os deste tipo");
 });
 
@@ -166,10 +278,18 @@ it("reports what was sold, without what was merged or cancelled", async () => {
   for (const { id = "" } of orders(ana).list()) orders(ana).remove(id);
   await merge([(await sale(1, "rita")).id, (await sale(2, "rita", { descontoValor: 3 })).id]);
   await post(`/${(await sale(4, "joao")).id}/cancel`, { reason: "x" });
-  const report = async (reportType: string) => JSON.parse((await post<{ response: { data: string } }>("/report", { reportType, listRequest: { types: ["ped"] } })).response.data).data;
-  expect(await report("REPORT_TYPE_PRODUCTS")).toEqual([expect.objectContaining({ nome: "Café", quantidade: 3, valor: 27 })]);
+  const report = async (reportType: string) =>
+    JSON.parse(
+      (await post<{ response: { data: string } }>("/report", { reportType, listRequest: { types: ["ped"] } })).response
+        .data,
+    ).data;
+  expect(await report("REPORT_TYPE_PRODUCTS")).toEqual([
+    expect.objectContaining({ nome: "Café", quantidade: 3, valor: 27 }),
+  ]);
   expect(await report("REPORT_TYPE_SALES")).toEqual([expect.objectContaining({ valorTotal: 27 })]);
   const paid = await sale(1, "rita");
   await post(`/${paid.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 50 }] });
-  expect(await report("REPORT_TYPE_PAYMENTS"), "without the change").toEqual([expect.objectContaining({ numero: paid.numero, valor: 10 })]);
+  expect(await report("REPORT_TYPE_PAYMENTS"), "without the change").toEqual([
+    expect.objectContaining({ numero: paid.numero, valor: 10 }),
+  ]);
 });

@@ -18,7 +18,11 @@ rule(PedidoToolsService.method.warrantyDashboard, (_request, context) => {
   const tipo = permittedTypes(context);
   if (!tipo.length) context.demand("vendas.pedido.consulta");
   const now = today();
-  const months = Array.from({ length: MONTHS }, (_, index) => ({ from: addMonths(`${now.slice(0, 7)}-01`, index), itens: 0, cents: 0 }));
+  const months = Array.from({ length: MONTHS }, (_, index) => ({
+    from: addMonths(`${now.slice(0, 7)}-01`, index),
+    itens: 0,
+    cents: 0,
+  }));
   const totals = { items: 0, orders: 0, cents: 0 };
   const conditions = [{ fieldName: "warranty.activeUntil", operator: "GTE" as const, value: startOf(now) }];
   for (const order of orders(context).iterate({ match: { situacao: "FECHADO", tipo }, conditions })) {
@@ -33,6 +37,15 @@ rule(PedidoToolsService.method.warrantyDashboard, (_request, context) => {
       }
     }
   }
-  const breakdownMensal = months.map(({ from, itens, cents }): WarrantyDashboardMesJson => ({ anoMes: from.slice(0, 7), itens, valor: fromCents(cents) }));
-  return { totalItens: totals.items, totalPedidos: totals.orders, valorTotal: fromCents(totals.cents), breakdownMensal };
+  const breakdownMensal = months.map(({ from, itens, cents }): WarrantyDashboardMesJson => ({
+    anoMes: from.slice(0, 7),
+    itens,
+    valor: fromCents(cents),
+  }));
+  return {
+    totalItens: totals.items,
+    totalPedidos: totals.orders,
+    valorTotal: fromCents(totals.cents),
+    breakdownMensal,
+  };
 });

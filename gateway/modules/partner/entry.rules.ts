@@ -2,7 +2,15 @@
 import { ParceiroService, type LoginResponseJson } from "#schema/parceiro/parceiro_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
 import { noteDevice, trustDevice } from "../../core/access/devices.ts";
-import { authenticate, findUser, hasPassword, NEW_PASSWORD, newCredential, replacePassword, saveCredential } from "../../core/access/passwords.ts";
+import {
+  authenticate,
+  findUser,
+  hasPassword,
+  NEW_PASSWORD,
+  newCredential,
+  replacePassword,
+  saveCredential,
+} from "../../core/access/passwords.ts";
 import { makeToken, readToken, spendToken } from "../../core/access/proofs.ts";
 import { closeSession, openSession } from "../../core/access/session.ts";
 import type { Context } from "../../core/context.ts";
@@ -28,7 +36,12 @@ function enter(context: Context, user: UserJson, deviceId = ""): LoginResponseJs
 
 rule(method.login, async ({ email = "", senha = "", captchaToken, deviceId = "" }, context) => {
   const user = await authenticate(context.store, email, senha, () => isHuman(context.store, captchaToken));
-  if (user.pendingSignup) throw new Refusal(403, "MISSING_CONFIRMATION", "Confirme seu e-mail para entrar: abra a mensagem que enviamos quando você criou a conta.");
+  if (user.pendingSignup)
+    throw new Refusal(
+      403,
+      "MISSING_CONFIRMATION",
+      "Confirme seu e-mail para entrar: abra a mensagem que enviamos quando você criou a conta.",
+    );
   demandSecondFactor(context, user, deviceId);
   demandOwnPassword(context, user);
   return enter(context, user, deviceId);
@@ -48,7 +61,13 @@ rule(method.logout, (_request, { store, caller }) => {
 rule(method.abreConvite, ({ convite = "" }, { store }) => {
   const { context, org, contador } = openInvitation(store, convite);
   const known = findUser(store, contador.acompanhamento!.email!);
-  return { empresa: companyName(org), logo: org.logoLink, email: contador.acompanhamento!.email, nome: contador.nome, temConta: Boolean(known && hasPassword(context.store, known.id!)) };
+  return {
+    empresa: companyName(org),
+    logo: org.logoLink,
+    email: contador.acompanhamento!.email,
+    nome: contador.nome,
+    temConta: Boolean(known && hasPassword(context.store, known.id!)),
+  };
 });
 
 rule(method.registrar, async ({ convite = "", nome = "", crc = "", escritorio = "", senha = "" }, context) => {
@@ -61,7 +80,12 @@ rule(method.registrar, async ({ convite = "", nome = "", crc = "", escritorio = 
     const invitation = openInvitation(store, convite);
     const email = invitation.contador.acompanhamento!.email!;
     const known = findUser(store, email);
-    if (known && hasPassword(store, known.id!)) throw new Refusal(409, "ACCOUNT_EXISTS", "Já existe uma conta com este e-mail. Entre com ela para aceitar o convite.");
+    if (known && hasPassword(store, known.id!))
+      throw new Refusal(
+        409,
+        "ACCOUNT_EXISTS",
+        "Já existe uma conta com este e-mail. Entre com ela para aceitar o convite.",
+      );
     const name = nome.trim();
     const user = known ?? context.users.create({ name, email, username: email, userType: "USER_TYPE_PARTNER" });
     saveCredential(store, user.id!, credential);
@@ -85,7 +109,8 @@ rule(method.aceitaConvite, ({ convite = "" }, context) => {
 
 rule(method.esqueciSenha, ({ email = "", captchaToken }, context) => {
   if (!email.trim()) throw invalid("Informe seu e-mail.", "email");
-  if (!isHuman(context.store, captchaToken)) throw invalid("Complete a verificação de segurança para continuar.", "captchaToken");
+  if (!isHuman(context.store, captchaToken))
+    throw invalid("Complete a verificação de segurança para continuar.", "captchaToken");
   const user = findUser(context.store, email);
   if (user?.email) {
     const token = makeToken(context.store, NEW_PASSWORD, user.id!, PASSWORD_MINUTES);
@@ -103,6 +128,8 @@ rule(method.redefineSenha, async ({ token = "", senha = "" }, context) => {
   const dead = "Este link já foi usado ou venceu. Peça um novo na página de entrada.";
   if (!readToken(context.store, NEW_PASSWORD, token)) throw new Refusal(400, "INVALID_TOKEN", dead);
   const credential = await newCredential(senha);
-  context.transaction(() => replacePassword(context, spendToken(context.store, NEW_PASSWORD, token, dead).subject, credential));
+  context.transaction(() =>
+    replacePassword(context, spendToken(context.store, NEW_PASSWORD, token, dead).subject, credential),
+  );
   return { mensagem: "Senha alterada. Entre com a nova senha." };
 });

@@ -26,7 +26,11 @@ const news = defineEvent({
 export function tellCompany({ store }: Context, orgId: string, title: string, body: string): void {
   const company = new Context(store, { orgId });
   const deciding = members(company).filter((user) => new Context(store, { orgId, user }).can("sistema.config.altera"));
-  notify(company, { event: news, title, body, actionUrl: "/configuracoes?aba=fiscal" }, deciding.map(({ id }) => id!));
+  notify(
+    company,
+    { event: news, title, body, actionUrl: "/configuracoes?aba=fiscal" },
+    deciding.map(({ id }) => id!),
+  );
 }
 
 export const companyName = ({ orgCodinome, name }: OrgJson): string => orgCodinome || name || "";
@@ -49,11 +53,18 @@ function sendInvitation(context: Context, orgId: string, { nome, acompanhamento 
 export function inviteAccountant(context: Context, orgId: string): string {
   const before = accountantOf(context, orgId);
   const email = plainEmail(before.email);
-  if (!isEmail(email)) throw invalid("Informe o e-mail do contador e salve antes de convidar.", "config.dfe.contador.email");
-  if (before.acompanhamento?.situacao === "CONTADOR_ACOMPANHAMENTO_SITUACAO_ATIVO") throw invalid("Este contador já acompanha a empresa.");
+  if (!isEmail(email))
+    throw invalid("Informe o e-mail do contador e salve antes de convidar.", "config.dfe.contador.email");
+  if (before.acompanhamento?.situacao === "CONTADOR_ACOMPANHAMENTO_SITUACAO_ATIVO")
+    throw invalid("Este contador já acompanha a empresa.");
   const contador = saveAccountant(context, orgId, (current) => ({
     ...current,
-    acompanhamento: { situacao: "CONTADOR_ACOMPANHAMENTO_SITUACAO_CONVIDADO", email, conviteId: newId(), convidadoEm: new Date().toISOString() },
+    acompanhamento: {
+      situacao: "CONTADOR_ACOMPANHAMENTO_SITUACAO_CONVIDADO",
+      email,
+      conviteId: newId(),
+      convidadoEm: new Date().toISOString(),
+    },
   }));
   sendInvitation(context, orgId, contador);
   return email;
@@ -64,13 +75,19 @@ export function remindAccountant(context: Context, orgId: string): void {
   sendInvitation(context, orgId, accountantOf(context, orgId));
 }
 
-const isInvited = ({ email, acompanhamento }: ContadorJson) => Boolean(acompanhamento?.email) && plainEmail(email) === acompanhamento!.email;
+const isInvited = ({ email, acompanhamento }: ContadorJson) =>
+  Boolean(acompanhamento?.email) && plainEmail(email) === acompanhamento!.email;
 
 /** Companies that wait for the answer of this address. */
 export const invitationsFor = (context: Context, address: string): { org: OrgJson; contador: ContadorJson }[] =>
   orgsNaming(context, address)
     .map((org) => ({ org, contador: accountantOf(context, org.id!) }))
-    .filter(({ contador }) => contador.acompanhamento?.situacao === "CONTADOR_ACOMPANHAMENTO_SITUACAO_CONVIDADO" && isInvited(contador) && contador.acompanhamento.email === plainEmail(address));
+    .filter(
+      ({ contador }) =>
+        contador.acompanhamento?.situacao === "CONTADOR_ACOMPANHAMENTO_SITUACAO_CONVIDADO" &&
+        isInvited(contador) &&
+        contador.acompanhamento.email === plainEmail(address),
+    );
 
 export interface Invitation {
   /** That of the company; nobody is signed in. */
@@ -83,22 +100,35 @@ export function openInvitation(store: Store, token: string): Invitation {
   const { context, data } = openLink<{ conviteId: string }>(store, PURPOSE, token);
   const org = context.orgs.get(context.orgId);
   const contador = accountantOf(context, context.orgId);
-  if (contador.acompanhamento?.conviteId !== data.conviteId || !isInvited(contador) || closedBecause(org)) throw notFound("Este convite não vale mais. Peça outro à empresa.");
+  if (contador.acompanhamento?.conviteId !== data.conviteId || !isInvited(contador) || closedBecause(org))
+    throw notFound("Este convite não vale mais. Peça outro à empresa.");
   return { context, org, contador };
 }
 
 /** From now on the user follows the company. Accepting again changes nothing. */
 export function acceptInvitation({ context, org, contador }: Invitation, user: UserJson): void {
   const { acompanhamento = {} } = contador;
-  if (plainEmail(user.email) !== acompanhamento.email) throw forbidden(`Este convite foi enviado para ${acompanhamento.email}. Entre com a conta desse e-mail.`);
+  if (plainEmail(user.email) !== acompanhamento.email)
+    throw forbidden(`Este convite foi enviado para ${acompanhamento.email}. Entre com a conta desse e-mail.`);
   if (acompanhamento.parceiroId === user.id) return;
   grantAccess(new Context(context.store, { partner: user, orgId: org.id }), org.id!, user);
-  tellCompany(context, org.id!, `${user.name} agora acompanha a empresa`, "O contador aceitou o convite. Você pode revogar o acesso nas configurações.");
+  tellCompany(
+    context,
+    org.id!,
+    `${user.name} agora acompanha a empresa`,
+    "O contador aceitou o convite. Você pode revogar o acesso nas configurações.",
+  );
 }
 
 export function grantAccess(context: Context, orgId: string, user: UserJson): ContadorJson {
   return saveAccountant(context, orgId, (current) => ({
     ...current,
-    acompanhamento: { ...current.acompanhamento, situacao: "CONTADOR_ACOMPANHAMENTO_SITUACAO_ATIVO", email: plainEmail(user.email), parceiroId: user.id, ativoDesde: new Date().toISOString() },
+    acompanhamento: {
+      ...current.acompanhamento,
+      situacao: "CONTADOR_ACOMPANHAMENTO_SITUACAO_ATIVO",
+      email: plainEmail(user.email),
+      parceiroId: user.id,
+      ativoDesde: new Date().toISOString(),
+    },
   }));
 }

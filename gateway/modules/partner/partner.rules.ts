@@ -15,8 +15,20 @@ rule(method.listSped, ({ competencia = "" }, context) => ({
   clientes: followedOrgs(context)
     .map(({ id: orgId = "", name: nome, cpfCnpj }) => {
       // A corrected file takes the place of the first one.
-      const [file] = context.records(SpedFiscalSchema, orgId).list({ match: { competencia }, conditions: [{ fieldName: "geradoEm", operator: "NOT_NULL" }], orderBy: [{ fieldName: "geradoEm", direction: "DESC" }], limit: 1 });
-      return { orgId, nome, cpfCnpj, id: file?.id, geradoEm: file?.geradoEm, enviadoContadorEm: file?.enviadoContadorEm };
+      const [file] = context.records(SpedFiscalSchema, orgId).list({
+        match: { competencia },
+        conditions: [{ fieldName: "geradoEm", operator: "NOT_NULL" }],
+        orderBy: [{ fieldName: "geradoEm", direction: "DESC" }],
+        limit: 1,
+      });
+      return {
+        orgId,
+        nome,
+        cpfCnpj,
+        id: file?.id,
+        geradoEm: file?.geradoEm,
+        enviadoContadorEm: file?.enviadoContadorEm,
+      };
     })
     .toSorted((a, b) => (a.nome ?? "").localeCompare(b.nome ?? "", "pt-BR")),
 }));
@@ -27,15 +39,29 @@ rule(method.baixaSped, ({ orgId, id = "" }, context) => {
   if (!arquivoFilePath) throw invalid("A empresa ainda não gerou o arquivo deste mês.");
   const token = new URL(signedAddress(client, arquivoFilePath), "http://localhost").searchParams.get("token") ?? "";
   const { bytes, type } = readContent(context.store, arquivoFilePath, token);
-  return { nome: arquivoNome, conteudo: Buffer.from(bytes).toString("base64"), contentType: type, quantidade: quantidadeNotas };
+  return {
+    nome: arquivoNome,
+    conteudo: Buffer.from(bytes).toString("base64"),
+    contentType: type,
+    quantidade: quantidadeNotas,
+  };
 });
 
 rule(method.baixaXmls, async ({ orgId = "", competencia }, context) => {
   const client = clientOf(context, orgId);
   const { first, last } = readPeriod({ competencia });
-  const { content, name, qtdeNfe, qtdeNfce, qtdeNfeEntrada, qtdeNfse, qtdeInutilizacao } = await periodXmls(client, first, last);
+  const { content, name, qtdeNfe, qtdeNfce, qtdeNfeEntrada, qtdeNfse, qtdeInutilizacao } = await periodXmls(
+    client,
+    first,
+    last,
+  );
   // Packing takes its time: meanwhile the company may have ended the access.
   clientOf(context, orgId);
   noteXmlDelivery(context.store, orgId, competencia!);
-  return { nome: name, conteudo: Buffer.from(content).toString("base64"), contentType: "application/zip", quantidade: qtdeNfe + qtdeNfce + qtdeNfeEntrada + qtdeNfse + qtdeInutilizacao };
+  return {
+    nome: name,
+    conteudo: Buffer.from(content).toString("base64"),
+    contentType: "application/zip",
+    quantidade: qtdeNfe + qtdeNfce + qtdeNfeEntrada + qtdeNfse + qtdeInutilizacao,
+  };
 });

@@ -18,10 +18,27 @@ const sample: Sample = (context) => {
   const accountant = findUser(context.store, EMAIL);
   if (!accountant || orgId === MAKER || !context.records(ConfigSchema).find(orgId)) return;
   if (!profiles(context).find(accountant.id!)) {
-    saveProfile(context, accountant, { nome: accountant.name, crc: "MG-084512/O-3", escritorio: "Rezende Contábil", telefone: "3133310920" });
-    context.records(PedidoAcompanhamentoSchema, "").create({ parceiroId: accountant.id, nome: "Armazém do Vale Ltda", cpfCnpj: "04252011000110", email: "contato@armazemdovale.example", enviadoEm: new Date(Date.now() - 3 * 86_400_000).toISOString() });
+    saveProfile(context, accountant, {
+      nome: accountant.name,
+      crc: "MG-084512/O-3",
+      escritorio: "Rezende Contábil",
+      telefone: "3133310920",
+    });
+    context.records(PedidoAcompanhamentoSchema, "").create({
+      parceiroId: accountant.id,
+      nome: "Armazém do Vale Ltda",
+      cpfCnpj: "04252011000110",
+      email: "contato@armazemdovale.example",
+      enviadoEm: new Date(Date.now() - 3 * 86_400_000).toISOString(),
+    });
   }
-  saveAccountant(context, orgId, (contador) => ({ ...contador, nome: accountant.name, email: EMAIL, crc: "MG-084512/O-3", telefone: "3133310920" }));
+  saveAccountant(context, orgId, (contador) => ({
+    ...contador,
+    nome: accountant.name,
+    email: EMAIL,
+    crc: "MG-084512/O-3",
+    telefone: "3133310920",
+  }));
   // The fuel station waits for his answer.
   if (/posto/i.test(context.orgs.get(orgId).name ?? "")) inviteAccountant(context, orgId);
   else grantAccess(context, orgId, accountant);

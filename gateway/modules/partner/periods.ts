@@ -14,15 +14,29 @@ const endOf = (month: string): Day => addDays(addMonths(`${month}-01`, 1), -1);
 const dayText = (day: Day) => day.split("-").reverse().join("/");
 const monthOf = (month: string): Period => ({ first: `${month}-01`, last: endOf(month) });
 
-export function readPeriod({ competencia = "", de = "", ate = "" }: PeriodoRequestJson): Period & { before: Period; rotulo: string; competencia: string } {
+export function readPeriod({
+  competencia = "",
+  de = "",
+  ate = "",
+}: PeriodoRequestJson): Period & { before: Period; rotulo: string; competencia: string } {
   if (competencia) {
     if (!daySpan(`${competencia}-01`)) throw invalid("Escolha o mês.", "competencia");
     const monthBefore = addMonths(`${competencia}-01`, -1).slice(0, 7);
-    const rotulo = new Date(`${competencia}-15T12:00:00Z`).toLocaleDateString("pt-BR", { month: "long", year: "numeric" });
+    const rotulo = new Date(`${competencia}-15T12:00:00Z`).toLocaleDateString("pt-BR", {
+      month: "long",
+      year: "numeric",
+    });
     return { ...monthOf(competencia), before: monthOf(monthBefore), rotulo, competencia };
   }
-  if (!daySpan(de) || !daySpan(ate) || ate < de) throw invalid("Escolha um período que comece antes de terminar.", "de");
+  if (!daySpan(de) || !daySpan(ate) || ate < de)
+    throw invalid("Escolha um período que comece antes de terminar.", "de");
   const days = daysBetween(de, ate) + 1;
   if (days > MOST_DAYS) throw invalid("Escolha um período de até um ano.", "ate");
-  return { first: de, last: ate, before: { first: addDays(de, -days), last: addDays(de, -1) }, rotulo: `${dayText(de)} a ${dayText(ate)}`, competencia: ate.slice(0, 7) };
+  return {
+    first: de,
+    last: ate,
+    before: { first: addDays(de, -days), last: addDays(de, -1) },
+    rotulo: `${dayText(de)} a ${dayText(ate)}`,
+    competencia: ate.slice(0, 7),
+  };
 }

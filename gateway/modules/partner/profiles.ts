@@ -5,7 +5,8 @@ import type { Context } from "../../core/context.ts";
 
 export const profiles = (context: Context) => context.records(ParceiroSchema, "");
 
-export const profileOf = (context: Context, { id, name }: UserJson): ParceiroJson => profiles(context).find(id!) ?? { id, nome: name };
+export const profileOf = (context: Context, { id, name }: UserJson): ParceiroJson =>
+  profiles(context).find(id!) ?? { id, nome: name };
 
 const told = ["nome", "crc", "cpfCnpj", "cnpjEscritorio", "telefone"] as const satisfies (keyof ParceiroJson)[];
 

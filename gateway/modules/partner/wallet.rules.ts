@@ -6,7 +6,12 @@ import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { NfseSchema } from "#schema/nfse/nfse_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { OrgJson } from "#schema/org/org_pb.js";
-import { ParceiroService, type ClienteJson, type NotasJson, type UsoClienteJson } from "#schema/parceiro/parceiro_pb.js";
+import {
+  ParceiroService,
+  type ClienteJson,
+  type NotasJson,
+  type UsoClienteJson,
+} from "#schema/parceiro/parceiro_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -40,7 +45,10 @@ function issued(context: Context, tipo: "nfe" | "nfce", period: Period): NotasJs
   const back = { match: { ...all.match, tipoOperacao: "e" }, conditions: all.conditions };
   const [quantity, returned] = [notes.count(all), notes.count(back)];
   if (!quantity) return { quantidade: 0, valor: 0 };
-  return { quantidade: quantity - returned, valor: fromCents(toCents(notes.sum("total", all)) - (returned ? toCents(notes.sum("total", back)) : 0)) };
+  return {
+    quantidade: quantity - returned,
+    valor: fromCents(toCents(notes.sum("total", all)) - (returned ? toCents(notes.sum("total", back)) : 0)),
+  };
 }
 
 function services(context: Context, period: Period): NotasJson {
@@ -52,12 +60,16 @@ function services(context: Context, period: Period): NotasJson {
 
 function incoming(context: Context, period: Period): NotasJson {
   const notes = context.records(NfeSchema);
-  const query = { match: { tipo: "nfeentrada", situacao: ["PENDENTE", "MANIFESTADA", "ACEITA"] }, conditions: during(period) };
+  const query = {
+    match: { tipo: "nfeentrada", situacao: ["PENDENTE", "MANIFESTADA", "ACEITA"] },
+    conditions: during(period),
+  };
   const quantidade = notes.count(query);
   return { quantidade, valor: quantidade ? notes.sum("total", query) : 0 };
 }
 
-const revenue = (context: Context, period: Period): number => sum([issued(context, "nfe", period).valor, issued(context, "nfce", period).valor, services(context, period).valor]);
+const revenue = (context: Context, period: Period): number =>
+  sum([issued(context, "nfe", period).valor, issued(context, "nfce", period).valor, services(context, period).valor]);
 
 function spedOf(context: Context, competencia: string, isSimples: boolean): string {
   const files = context.records(SpedFiscalSchema).list({ match: { competencia } });
@@ -73,23 +85,53 @@ const SOON_DAYS = 30;
 function clientView({ store, partner }: Context, org: OrgJson, period: ReturnType<typeof readPeriod>): ClienteJson {
   const context = new Context(store, { partner, orgId: org.id });
   const { dfe } = context.records(ConfigSchema).find(org.id!) ?? {};
-  const [nfe, nfce, nfse, entradas] = [issued(context, "nfe", period), issued(context, "nfce", period), services(context, period), incoming(context, period)];
-  const count = (situacao: string) => context.records(NfeSchema).count({ match: { tipo: ownNotes, situacao }, conditions: during(period) });
-  const canceladas = count("CANCELADA") + context.records(NfseSchema).count({ match: { situacao: "SITUACAO_CANCELADA" }, conditions: during(period) });
+  const [nfe, nfce, nfse, entradas] = [
+    issued(context, "nfe", period),
+    issued(context, "nfce", period),
+    services(context, period),
+    incoming(context, period),
+  ];
+  const count = (situacao: string) =>
+    context.records(NfeSchema).count({ match: { tipo: ownNotes, situacao }, conditions: during(period) });
+  const canceladas =
+    count("CANCELADA") +
+    context.records(NfseSchema).count({ match: { situacao: "SITUACAO_CANCELADA" }, conditions: during(period) });
   const denegadas = count("DENEGADA");
   const semMovimento = !nfe.quantidade && !nfce.quantidade && !nfse.quantidade && !canceladas && !denegadas;
   const [now, before] = [sum([nfe.valor, nfce.valor, nfse.valor]), revenue(context, period.before)];
   const variacao = before > 0 ? Math.round(((now - before) / before) * 1000) / 10 : 0;
   const validUntil = dfe?.certificado?.validade;
   const certificadoDias = validUntil ? Math.floor((Date.parse(validUntil) - Date.now()) / 86_400_000) : undefined;
-  const sped = spedOf(context, period.competencia, dfe?.regimeTributario ? dfe.regimeTributario === "SIMPLES" : Boolean(org.simples));
+  const sped = spedOf(
+    context,
+    period.competencia,
+    dfe?.regimeTributario ? dfe.regimeTributario === "SIMPLES" : Boolean(org.simples),
+  );
   const hasXml = !semMovimento || Boolean(entradas.quantidade);
   const xmlMes = !hasXml ? "DISPENSADO" : xmlDeliveredAt(store, org.id!, period.competencia) ? "ENVIADO" : "GERADO";
   const isUrgent = denegadas > 0 || (certificadoDias ?? 0) < 0;
-  const wantsLook = canceladas >= MANY_CANCELLED || Math.abs(variacao) >= LARGE_CHANGE || sped === "PENDENTE" || (certificadoDias ?? SOON_DAYS) < SOON_DAYS;
+  const wantsLook =
+    canceladas >= MANY_CANCELLED ||
+    Math.abs(variacao) >= LARGE_CHANGE ||
+    sped === "PENDENTE" ||
+    (certificadoDias ?? SOON_DAYS) < SOON_DAYS;
   return {
-    orgId: org.id, nome: companyName(org), cpfCnpj: org.cpfCnpj, nfe, nfce, nfse, entradas, canceladas, denegadas, semMovimento, sped, xmlMes,
-    semFaturamento: before <= 0, variacao, certificadoValidade: validUntil, certificadoDias,
+    orgId: org.id,
+    nome: companyName(org),
+    cpfCnpj: org.cpfCnpj,
+    nfe,
+    nfce,
+    nfse,
+    entradas,
+    canceladas,
+    denegadas,
+    semMovimento,
+    sped,
+    xmlMes,
+    semFaturamento: before <= 0,
+    variacao,
+    certificadoValidade: validUntil,
+    certificadoDias,
     tom: isUrgent ? "DANGER" : wantsLook ? "WARNING" : semMovimento ? "NEUTRAL" : "SUCCESS",
   };
 }
@@ -110,7 +152,14 @@ rule(method.visaoGeral, (request, context) => {
   const count = (name: "canceladas" | "denegadas") => clientes.reduce((all, client) => all + (client[name] ?? 0), 0);
   return {
     clientes,
-    totais: { nfe: total("nfe"), nfce: total("nfce"), nfse: total("nfse"), entradas: total("entradas"), canceladas: count("canceladas"), denegadas: count("denegadas") },
+    totais: {
+      nfe: total("nfe"),
+      nfce: total("nfce"),
+      nfse: total("nfse"),
+      entradas: total("entradas"),
+      canceladas: count("canceladas"),
+      denegadas: count("denegadas"),
+    },
     periodoRotulo: period.rotulo,
     atualizadoEm: new Date().toISOString(),
   };
@@ -118,10 +167,12 @@ rule(method.visaoGeral, (request, context) => {
 
 /** How many records of each kind were made in the period. */
 const counts: Record<RecordKind, (context: Context, period: Period) => number> = {
-  vendas: (context, period) => context.records(PedidoSchema).count({ match: { tipo: ["ped", "os"] }, conditions: during(period, "createdAt") }),
+  vendas: (context, period) =>
+    context.records(PedidoSchema).count({ match: { tipo: ["ped", "os"] }, conditions: during(period, "createdAt") }),
   contas: (context, period) => context.records(ContasSchema).count({ conditions: during(period, "createdAt") }),
   caixa: (context, period) => context.records(MovimentoCaixaSchema).count({ conditions: during(period, "createdAt") }),
-  produtos: (context, period) => context.records(ProdutoSchema).count({ conditions: during(period, "fields.createdAt") }),
+  produtos: (context, period) =>
+    context.records(ProdutoSchema).count({ conditions: during(period, "fields.createdAt") }),
   pessoas: (context, period) => context.records(PersonSchema).count({ conditions: during(period, "fields.createdAt") }),
 };
 
@@ -130,7 +181,11 @@ const LONG_AGO = 30;
 function usageView({ store, partner }: Context, org: OrgJson, period: Period): UsoClienteJson {
   const context = new Context(store, { partner, orgId: org.id });
   // The accountant's own visits say nothing of his client.
-  const visits = members(context).filter(({ id }) => id !== partner.id).flatMap(({ id }) => accessesOf(store, id!)).filter(({ orgId }) => orgId === org.id).map(({ datetime = "" }) => Date.parse(datetime));
+  const visits = members(context)
+    .filter(({ id }) => id !== partner.id)
+    .flatMap(({ id }) => accessesOf(store, id!))
+    .filter(({ orgId }) => orgId === org.id)
+    .map(({ datetime = "" }) => Date.parse(datetime));
   const [start, end] = [daySpan(period.first)!.start, daySpan(period.last)!.end];
   const logins = visits.filter((at) => at >= start && at <= end).length;
   const latest = visits.reduce((last, at) => Math.max(last, at), 0);
@@ -138,16 +193,25 @@ function usageView({ store, partner }: Context, org: OrgJson, period: Period): U
   const registros = Object.fromEntries(Object.entries(counts).map(([code, count]) => [code, count(context, period)]));
   const isAway = diasSemAcesso < 0 || diasSemAcesso >= LONG_AGO;
   return {
-    orgId: org.id, nome: companyName(org), cpfCnpj: org.cpfCnpj, registros, logins, diasSemAcesso,
+    orgId: org.id,
+    nome: companyName(org),
+    cpfCnpj: org.cpfCnpj,
+    registros,
+    logins,
+    diasSemAcesso,
     tone: isAway ? "danger" : diasSemAcesso >= 7 ? "warning" : "success",
-    acessoHint: latest ? `Último acesso em ${new Date(latest).toLocaleDateString("pt-BR")}` : "Ninguém da empresa entrou ainda",
+    acessoHint: latest
+      ? `Último acesso em ${new Date(latest).toLocaleDateString("pt-BR")}`
+      : "Ninguém da empresa entrou ainda",
     emUso: logins > 0 || Object.values(registros).some((count) => count > 0),
   };
 }
 
 rule(method.getUso, (request, context) => {
   const period = readPeriod(request);
-  const itens = followedOrgs(context).map((org) => usageView(context, org, period)).sort(byName);
+  const itens = followedOrgs(context)
+    .map((org) => usageView(context, org, period))
+    .sort(byName);
   return {
     clientes: itens.length,
     logins: itens.reduce((all, { logins = 0 }) => all + logins, 0),

@@ -1,16 +1,28 @@
 /** Benefit agreements: what their lists may hold, and what goes with them. */
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import { PartnershipService } from "#schema/partnership/partnership_pb.js";
-import { PartnershipContactSchema, PartnershipContactService } from "#schema/partnershipcontact/partnershipcontact_pb.js";
-import { PartnershipProfessionalSchema, PartnershipProfessionalService, type PartnershipProfessionalJson } from "#schema/partnershipprofessional/partnershipprofessional_pb.js";
-import { PartnershipServiceSchema, PartnershipServiceService, type PartnershipServiceJson } from "#schema/partnershipservice/partnershipservice_pb.js";
+import {
+  PartnershipContactSchema,
+  PartnershipContactService,
+} from "#schema/partnershipcontact/partnershipcontact_pb.js";
+import {
+  PartnershipProfessionalSchema,
+  PartnershipProfessionalService,
+  type PartnershipProfessionalJson,
+} from "#schema/partnershipprofessional/partnershipprofessional_pb.js";
+import {
+  PartnershipServiceSchema,
+  PartnershipServiceService,
+  type PartnershipServiceJson,
+} from "#schema/partnershipservice/partnershipservice_pb.js";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 
 function checkPrice({ amount = 0, commission = 0, serviceName = "" }: PartnershipServiceJson = {}): void {
-  if (Number(amount) > 0 && Number(commission) > Number(amount)) throw invalid(`O repasse de ${serviceName} não pode ser maior que o valor.`, "partnershipService.commission");
+  if (Number(amount) > 0 && Number(commission) > Number(amount))
+    throw invalid(`O repasse de ${serviceName} não pode ser maior que o valor.`, "partnershipService.commission");
 }
 
 rule(PartnershipServiceService.method.create, (request, _context, generic) => {
@@ -27,7 +39,8 @@ rule(PartnershipServiceService.method.update, (request, context, generic) => {
 /** What a professional leaves open is the agreement's. */
 function checkPrices(context: Context, { partnershipId, prices = [] }: PartnershipProfessionalJson = {}): void {
   for (const { serviceId, serviceName, amount, commission } of prices) {
-    if (Number(amount ?? 0) < 0 || Number(commission ?? 0) < 0) throw invalid("O valor não pode ser negativo.", "partnershipProfessional.prices");
+    if (Number(amount ?? 0) < 0 || Number(commission ?? 0) < 0)
+      throw invalid("O valor não pode ser negativo.", "partnershipProfessional.prices");
     const agreed = context.records(PartnershipServiceSchema).first({ match: { partnershipId, serviceId } });
     checkPrice({ serviceName, amount: amount ?? agreed?.amount, commission: commission ?? agreed?.commission });
   }
@@ -61,7 +74,10 @@ rule(PartnershipServiceService.method.list, (request, _context, generic) => gene
 rule(PartnershipProfessionalService.method.list, ({ situation = "all", ...request }, _context, generic) => {
   const { filter = {}, ...wanted } = wholeList(request);
   const wantsInactive = { active: "false", inactive: "true" }[situation];
-  const conditions = [...(filter.conditions ?? []), ...(wantsInactive ? [{ fieldName: "inactive", operator: "EQUALS" as const, value: wantsInactive }] : [])];
+  const conditions = [
+    ...(filter.conditions ?? []),
+    ...(wantsInactive ? [{ fieldName: "inactive", operator: "EQUALS" as const, value: wantsInactive }] : []),
+  ];
   return generic({ ...wanted, filter: { ...filter, conditions } });
 });
 

@@ -16,13 +16,21 @@ definePlanReport({
     const org = reportOrg(context);
     const [place, contact] = [address[0], contacts[0]];
     const rows: [string, string | undefined][] = [
-      ["Endereço", place && [[place.address, place.number].filter(Boolean).join(", "), place.neighborhood, place.city, place.state].filter(Boolean).join(" - ")],
+      [
+        "Endereço",
+        place &&
+          [[place.address, place.number].filter(Boolean).join(", "), place.neighborhood, place.city, place.state]
+            .filter(Boolean)
+            .join(" - "),
+      ],
       ["Telefone", contact?.phone && findFormat("telefone")!.write(contact.phone)],
       ["E-mail", contact?.email],
       ["Limite de crédito", cliente.limiteCredito ? money(cliente.limiteCredito) : undefined],
       ["Saldo devedor", cliente.saldoDevedor ? money(cliente.saldoDevedor) : undefined],
     ];
-    const lines = rows.filter(([, value]) => value).map(([caption, value]) => `<tr><td>${caption}</td><td><b>${escapeXml(value!)}</b></td></tr>`);
+    const lines = rows
+      .filter(([, value]) => value)
+      .map(([caption, value]) => `<tr><td>${caption}</td><td><b>${escapeXml(value!)}</b></td></tr>`);
     return {
       assunto: `Seus dados na ${org.name}`,
       conteudo: `<p>Olá, ${escapeXml(name)}!</p><p>Estes são os seus dados no nosso cadastro ao fim do período ${periodText(period)}. Se algo mudou, responda a esta mensagem.</p><table cellpadding="4">${lines.join("")}</table><p>${escapeXml(org.name ?? "")}</p>`,

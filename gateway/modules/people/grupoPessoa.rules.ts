@@ -12,7 +12,8 @@ rule(GrupoPessoaService.method.update, (request, context, generic) =>
     const grupoNome = answer.grupoPessoa?.nome;
     if (grupoNome !== before) {
       const people = context.records(PersonSchema);
-      for (const person of people.iterate({ match: { grupoId: id } })) people.update(person.id!, { ...person, grupoNome });
+      for (const person of people.iterate({ match: { grupoId: id } }))
+        people.update(person.id!, { ...person, grupoNome });
     }
     return answer;
   }),
@@ -20,6 +21,9 @@ rule(GrupoPessoaService.method.update, (request, context, generic) =>
 
 rule(GrupoPessoaService.method.delete, (request, context, generic) => {
   const count = context.records(PersonSchema).count({ match: { grupoId: request.id } });
-  if (count > 0) throw invalid(`${count === 1 ? "Uma pessoa está" : `${count} pessoas estão`} neste grupo. Mude o grupo delas antes de excluí-lo.`);
+  if (count > 0)
+    throw invalid(
+      `${count === 1 ? "Uma pessoa está" : `${count} pessoas estão`} neste grupo. Mude o grupo delas antes de excluí-lo.`,
+    );
   return generic(request);
 });

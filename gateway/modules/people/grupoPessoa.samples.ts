@@ -12,6 +12,7 @@ const groups = {
 
 const sample: Sample = (context, size) => {
   const records = context.records(GrupoPessoaSchema);
-  for (const [nome, obs] of Object.entries(groups).slice(0, size === "full" ? undefined : 2)) records.create({ nome, obs });
+  for (const [nome, obs] of Object.entries(groups).slice(0, size === "full" ? undefined : 2))
+    records.create({ nome, obs });
 };
 export default sample;

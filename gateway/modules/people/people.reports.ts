@@ -76,10 +76,28 @@ const reports: ReportDefinition[] = [
         {
           columns: [
             { chart: { type: "bar", title: "Por cidade", rows: "data", label: "address.city", value: "#", limit: 10 } },
-            { chart: { type: "pie", title: "Por vendedor", rows: "data", label: "cliente.vendedorNome", value: "#", limit: 8 } },
+            {
+              chart: {
+                type: "pie",
+                title: "Por vendedor",
+                rows: "data",
+                label: "cliente.vendedorNome",
+                value: "#",
+                limit: 8,
+              },
+            },
           ],
         },
-        { chart: { type: "bar", title: "Saldo devedor por cidade", rows: "data", label: "address.city", value: "cliente.saldoDevedor|moeda", limit: 10 } },
+        {
+          chart: {
+            type: "bar",
+            title: "Saldo devedor por cidade",
+            rows: "data",
+            label: "address.city",
+            value: "cliente.saldoDevedor|moeda",
+            limit: 10,
+          },
+        },
       ],
     },
   },
@@ -90,7 +108,11 @@ const reports: ReportDefinition[] = [
     nome: "TimesLista",
     descricao: "Times de vendas",
     padrao: true,
-    template: listLayout([{ title: "Time", value: "{name}" }, { title: "Gerente", value: "{managerName}" }, { title: "Região", value: "{region}" }]),
+    template: listLayout([
+      { title: "Time", value: "{name}" },
+      { title: "Gerente", value: "{managerName}" },
+      { title: "Região", value: "{region}" },
+    ]),
   },
 ];
 export default reports;

@@ -32,7 +32,9 @@ const byId = <Row extends { id?: string }>(rows: readonly Row[] = []) => new Map
 function dated<Row extends AddressJson | ContactJson>(row: Row, stored: Row | undefined): Row {
   const { createdAt = new Date().toISOString(), updatedAt = createdAt } = stored ?? {};
   const next = { ...row, createdAt, updatedAt };
-  return !stored || JSON.stringify(next) === JSON.stringify(stored) ? next : { ...next, updatedAt: new Date().toISOString() };
+  return !stored || JSON.stringify(next) === JSON.stringify(stored)
+    ? next
+    : { ...next, updatedAt: new Date().toISOString() };
 }
 
 /** A contact with the proofs that still hold: those of an e-mail or a phone that is no longer there are gone. */
@@ -63,28 +65,35 @@ export function settlePerson(person: PersonJson, stored: PersonJson = {}): Perso
     ies: Object.fromEntries(ies.filter(([uf, ie]) => uf && ie)),
     address: person.address?.map((row) => dated(row, addresses.get(row.id))),
     contacts: person.contacts?.map((row) => proven(row, contacts.get(row.id))),
-    ...(person.cliente && { cliente: { ...person.cliente, saldoDevedor, creditoDisponivel: limiteCredito - saldoDevedor } }),
+    ...(person.cliente && {
+      cliente: { ...person.cliente, saldoDevedor, creditoDisponivel: limiteCredito - saldoDevedor },
+    }),
   };
 }
 
-export const isDocument = (document: string): boolean => (document.length === 14 ? isValidCnpj(document) : /^\d{11}$/.test(document) && isValidCpf(document));
+export const isDocument = (document: string): boolean =>
+  document.length === 14 ? isValidCnpj(document) : /^\d{11}$/.test(document) && isValidCpf(document);
 
 /** One record a person, whatever parts it plays: with two, half of its history would be missing in each. */
 function checkDocument({ id, cpfCnpj = "" }: PersonJson, context: Context): void {
   if (!cpfCnpj) return;
   if (!isDocument(cpfCnpj)) throw invalid("O CPF/CNPJ não é válido. Confira os números.", "person.cpfCnpj");
   const other = context.records(PersonSchema).first({ match: { cpfCnpj } });
-  if (other && other.id !== id) throw new Refusal(409, "PESSOA_JA_CADASTRADA", `Este CPF/CNPJ já está no cadastro de ${other.name}.`);
+  if (other && other.id !== id)
+    throw new Refusal(409, "PESSOA_JA_CADASTRADA", `Este CPF/CNPJ já está no cadastro de ${other.name}.`);
 }
 
 const sellerLimits = ["descontoMaximo", "limiteVariacaoPrecoMin", "limiteVariacaoPrecoMax"] as const;
 const limitsOf = ({ vendedor }: PersonJson) => sellerLimits.map((name) => Number(vendedor?.[name] ?? 0)).join();
 /** By these a seller is known, and his limits with him. */
-const identityOf = (person: PersonJson) => JSON.stringify([person.name ?? "", person.status ?? "PERSON_STATUS_ACTIVE", hasRole(person, "salesman")]);
+const identityOf = (person: PersonJson) =>
+  JSON.stringify([person.name ?? "", person.status ?? "PERSON_STATUS_ACTIVE", hasRole(person, "salesman")]);
 
 /** How far a seller may go is said by those who may let more pass, and not by himself. */
 export function demandSellerLimits(context: Context, next: PersonJson, stored: PersonJson = {}): void {
-  const isOther = limitsOf(next) !== limitsOf(stored) || (limitsOf(stored) !== limitsOf({}) && identityOf(next) !== identityOf(stored));
+  const isOther =
+    limitsOf(next) !== limitsOf(stored) ||
+    (limitsOf(stored) !== limitsOf({}) && identityOf(next) !== identityOf(stored));
   if (isOther) context.demand("vendas.pedido.desconto_pedido");
 }
 
@@ -97,7 +106,10 @@ rule(PersonService.method.create, ({ person = {} }, context, generic) => {
 
 rule(PersonService.method.update, ({ id = "", person = {}, updateMask }, context, generic) => {
   const stored = context.records(PersonSchema).get(id || person.id || "");
-  const settled = settlePerson(changed(PersonSchema, stored, besideColleagues(context, PersonSchema, stored, person, updateMask), updateMask), stored);
+  const settled = settlePerson(
+    changed(PersonSchema, stored, besideColleagues(context, PersonSchema, stored, person, updateMask), updateMask),
+    stored,
+  );
   demandSellerLimits(context, settled, stored);
   // What an earlier import brought does not keep the rest from being changed.
   if (settled.cpfCnpj !== stored.cpfCnpj) checkDocument({ ...settled, id: stored.id }, context);
@@ -129,7 +141,11 @@ const channels = {
 } as const;
 type Channel = (typeof channels)[keyof typeof channels];
 
-function contactOf(personId: string, contactId: string, context: Context): { person: PersonJson; contact: ContactJson } {
+function contactOf(
+  personId: string,
+  contactId: string,
+  context: Context,
+): { person: PersonJson; contact: ContactJson } {
   const person = context.records(PersonSchema).get(personId);
   const contact = person.contacts?.find(({ id }) => id === contactId);
   if (!contact) throw invalid("Este contato ainda não foi gravado. Salve a pessoa e tente de novo.", "contactId");
@@ -192,6 +208,10 @@ rule(PersonService.method.vouchContact, ({ personId = "", contactId = "", channe
   const { person, contact } = contactOf(personId, contactId, context);
   if (!contact[chosen.member]) throw invalid(`Este contato não tem ${chosen.name}.`, "channel");
   const { id: userId, name: userName } = context.user;
-  const vouched = keepContact(person, { ...contact, [chosen.vouch]: { at: new Date().toISOString(), userId, userName } }, context);
+  const vouched = keepContact(
+    person,
+    { ...contact, [chosen.vouch]: { at: new Date().toISOString(), userId, userName } },
+    context,
+  );
   return { msg: `Você garantiu o ${chosen.name} deste contato.`, contact: vouched };
 });

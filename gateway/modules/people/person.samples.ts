@@ -73,9 +73,30 @@ const businessNames = split(`
 
 /** Area code of a state's places; those outside its main area stand by name. */
 const areaCodes: Record<string, string> = {
-  SP: "11", RJ: "21", ES: "27", MG: "31", PR: "41", SC: "48", RS: "51", DF: "61", GO: "62", MT: "65", MS: "67", BA: "71",
-  PE: "81", CE: "85", RN: "84", PA: "91", AM: "92",
-  Campinas: "19", Santos: "13", "Ribeirão Preto": "16", Uberlândia: "34", "Juiz de Fora": "32", Londrina: "43", Joinville: "47",
+  SP: "11",
+  RJ: "21",
+  ES: "27",
+  MG: "31",
+  PR: "41",
+  SC: "48",
+  RS: "51",
+  DF: "61",
+  GO: "62",
+  MT: "65",
+  MS: "67",
+  BA: "71",
+  PE: "81",
+  CE: "85",
+  RN: "84",
+  PA: "91",
+  AM: "92",
+  Campinas: "19",
+  Santos: "13",
+  "Ribeirão Preto": "16",
+  Uberlândia: "34",
+  "Juiz de Fora": "32",
+  Londrina: "43",
+  Joinville: "47",
   "Caxias do Sul": "54",
 };
 /** Digits of a state registration; the other states write nine. */
@@ -97,7 +118,12 @@ class People {
     this.context = context;
     this.dice = dice;
     this.labels = makeDice(`${context.orgId} tags`);
-    this.groups = new Map(context.records(GrupoPessoaSchema).list().map(({ id, nome }) => [nome!, id!]));
+    this.groups = new Map(
+      context
+        .records(GrupoPessoaSchema)
+        .list()
+        .map(({ id, nome }) => [nome!, id!]),
+    );
     const tags = context.records(TagSchema).list({ conditions: [{ fieldName: "type", value: "PERSON" }] });
     this.tags = tags.filter((tag) => !tag.inactive).map(({ name, color }) => ({ value: name!, color: color! }));
   }
@@ -105,7 +131,9 @@ class People {
   private save(person: PersonJson, roles: PersonRole[]): PersonJson {
     const free = this.dice.chance(0.2) && this.tags.length ? [this.labels.pick(this.tags)] : [];
     const status = this.dice.chance(0.04) ? "PERSON_STATUS_INACTIVE" : "PERSON_STATUS_ACTIVE";
-    return this.context.records(PersonSchema).create({ status, codigo: String(++this.code), tags: joinTags(roles, free), ...person });
+    return this.context
+      .records(PersonSchema)
+      .create({ status, codigo: String(++this.code), tags: joinTags(roles, free), ...person });
   }
 
   /** A name that nobody has yet. */
@@ -150,8 +178,16 @@ class People {
     const place = dice.pick(dice.chance(0.9) ? nearby : places);
     const words = fold(name).split(" ");
     const email = dice.chance(0.75) ? `${words[0]}.${words.at(-1)}@correio.example` : "";
-    const contact: ContactJson = { id: "1", name, email, phone: this.phone(place, true), byWhatsApp: dice.chance(0.8), byEmail: email !== "" };
-    if (email && dice.chance(0.15)) contact.emailVerifiedAt = new Date(Date.now() - dice.between(1, 400) * 86_400_000).toISOString();
+    const contact: ContactJson = {
+      id: "1",
+      name,
+      email,
+      phone: this.phone(place, true),
+      byWhatsApp: dice.chance(0.8),
+      byEmail: email !== "",
+    };
+    if (email && dice.chance(0.15))
+      contact.emailVerifiedAt = new Date(Date.now() - dice.between(1, 400) * 86_400_000).toISOString();
     return this.save(
       {
         name,
@@ -224,7 +260,8 @@ class People {
     const day = new Date(Date.UTC(dice.between(1950, 2005), dice.between(0, 11), dice.between(1, 28)));
     const habits: Record<string, string> = {};
     if (dice.chance(0.5)) habits.aniversario = day.toISOString().slice(0, 10);
-    if (dice.chance(0.4)) habits.como_conheceu = dice.pick(["Indicação", "Instagram", "Passou em frente", "Feira", "Site"]);
+    if (dice.chance(0.4))
+      habits.como_conheceu = dice.pick(["Indicação", "Instagram", "Passou em frente", "Feira", "Site"]);
     if (dice.chance(0.3)) habits.aceita_substituicao = String(dice.chance(0.7));
     return { customFields: habits, ...this.group(dice.chance(0.9) ? "Consumidor final" : "Funcionários") };
   }
@@ -233,7 +270,11 @@ class People {
     const { dice } = this;
     const letters = () => Array.from({ length: 3 }, () => dice.pick([..."ABCDEFGHJKLMNPQRSTUVWXYZ"])).join("");
     const plate = () => `${letters()}${dice.digits(1)}${dice.pick([..."ABCDEFGHIJ"])}${dice.digits(2)}`;
-    const vehicles = Array.from({ length: dice.between(1, 4) }, () => ({ plate: plate(), uf: "MG", rntc: dice.digits(8) }));
+    const vehicles = Array.from({ length: dice.between(1, 4) }, () => ({
+      plate: plate(),
+      uf: "MG",
+      rntc: dice.digits(8),
+    }));
     return { carrier: { services: [dice.pick(["Entrega no dia", "Carga fracionada", "Carga fechada"])], vehicles } };
   }
 
@@ -256,14 +297,20 @@ const withDigits = (prefix: string, digit: (prefix: string) => string): string =
   return first + digit(first);
 };
 
-const times = <T>(count: number, make: (index: number) => T): T[] => Array.from({ length: count }, (_, index) => make(index));
+const times = <T>(count: number, make: (index: number) => T): T[] =>
+  Array.from({ length: count }, (_, index) => make(index));
 
 const sample: Sample = (context, size) => {
   const people = new People(context, makeDice(context.orgId));
   const isFull = size === "full";
   const sellers = times(isFull ? 9 : 1, (index) =>
     people.individual(["salesman"], {
-      vendedor: { comissao: index % 3 ? 3 : 5, limiteVariacaoPrecoMin: 5, limiteVariacaoPrecoMax: 20, descontoMaximo: index % 3 ? 5 : 10 },
+      vendedor: {
+        comissao: index % 3 ? 3 : 5,
+        limiteVariacaoPrecoMin: 5,
+        limiteVariacaoPrecoMax: 20,
+        descontoMaximo: index % 3 ? 5 : 10,
+      },
     }),
   );
   times(isFull ? 8 : 1, () => people.company(["transporter"], carrierTrades, people.vehicles()));

@@ -3,7 +3,12 @@ import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import type { CustomFieldJson } from "#schema/customfields/customfields_pb.js";
 import type { FacetsResponseJson } from "#schema/filter/filter_pb.js";
 import type { GrupoPessoaJson } from "#schema/grupopessoa/grupopessoa_pb.js";
-import type { ContactJson, ExportPersonsResponseJson, ImportResponseJson, PersonJson } from "#schema/person/person_pb.js";
+import type {
+  ContactJson,
+  ExportPersonsResponseJson,
+  ImportResponseJson,
+  PersonJson,
+} from "#schema/person/person_pb.js";
 import { joinTags } from "../../../src/modules/people/shared/roles.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { makeTestCompanies, type TestCompanies } from "../../core/testCompanies.ts";
@@ -21,18 +26,28 @@ beforeEach(() => {
 });
 afterEach(() => loja.close());
 
-const call = <T>(verb: string, path: string, body: object = {}) => loja.call<T>(loja.as("loja.admin"), verb, path, body);
-const create = async (person: PersonJson) => (await call<{ person: PersonJson }>("POST", "/pessoas", { person })).person;
-const update = async (person: PersonJson) => (await call<{ person: PersonJson }>("PUT", "/pessoas", { id: person.id, person })).person;
-const list = async (request: object = {}) => (await call<{ personList: PersonJson[] }>("POST", "/pessoas/list", request)).personList;
+const call = <T>(verb: string, path: string, body: object = {}) =>
+  loja.call<T>(loja.as("loja.admin"), verb, path, body);
+const create = async (person: PersonJson) =>
+  (await call<{ person: PersonJson }>("POST", "/pessoas", { person })).person;
+const update = async (person: PersonJson) =>
+  (await call<{ person: PersonJson }>("PUT", "/pessoas", { id: person.id, person })).person;
+const list = async (request: object = {}) =>
+  (await call<{ personList: PersonJson[] }>("POST", "/pessoas/list", request)).personList;
 const names = async (request: object) => (await list(request)).map(({ name }) => name);
 
 it("lists the people of a role, and finds them by document, phone and e-mail as people write them", async () => {
   const contacts = [{ phone: "31998765432", email: "compras@ipe.example" }];
-  await create({ name: "Ipê Ltda", cpfCnpj: "12.ABC.345/01DE-35", contacts, tags: joinTags(["customer", "vendor"], []) });
+  await create({
+    name: "Ipê Ltda",
+    cpfCnpj: "12.ABC.345/01DE-35",
+    contacts,
+    tags: joinTags(["customer", "vendor"], []),
+  });
   await create({ name: "Bia", tags: joinTags(["customer"], []) });
   expect(await names({ type: "vendor" })).toEqual(["Ipê Ltda"]);
-  for (const main of ["12.abc.345/01de-35", "(31) 99876-5432", "99876-5432", "compras@ipe"]) expect(await names({ filter: { main } })).toEqual(["Ipê Ltda"]);
+  for (const main of ["12.abc.345/01de-35", "(31) 99876-5432", "99876-5432", "compras@ipe"])
+    expect(await names({ filter: { main } })).toEqual(["Ipê Ltda"]);
 });
 
 it("keeps one record for each document, and none with a wrong one", async () => {
@@ -43,31 +58,68 @@ it("keeps one record for each document, and none with a wrong one", async () => 
 });
 
 it("keeps what two people change at once, and replaces nobody's work unseen", async () => {
-  loja.system.users.create({ name: "Rui", email: "rui@loja.example", username: "rui", defaultOrgId: "loja", orgs: loja.as("loja.admin").caller.user!.orgs }, "rui");
+  loja.system.users.create(
+    {
+      name: "Rui",
+      email: "rui@loja.example",
+      username: "rui",
+      defaultOrgId: "loja",
+      orgs: loja.as("loja.admin").caller.user!.orgs,
+    },
+    "rui",
+  );
   const ana = await create({ name: "Ana", contacts: [{ id: "1", phone: "3133334444", email: "ana@a.example" }] });
   const save = async (who: string, person: PersonJson, paths: string[]) =>
-    (await loja.call<{ person: PersonJson }>(loja.as(who), "PUT", "/pessoas", { id: ana.id, person, updateMask: { paths } })).person;
-  const withContact = (contact: ContactJson) => ({ ...ana, contacts: [{ ...ana.contacts![0], ...contact }, { id: "2", phone: contact.phone || "3177778888" }] });
+    (
+      await loja.call<{ person: PersonJson }>(loja.as(who), "PUT", "/pessoas", {
+        id: ana.id,
+        person,
+        updateMask: { paths },
+      })
+    ).person;
+  const withContact = (contact: ContactJson) => ({
+    ...ana,
+    contacts: [
+      { ...ana.contacts![0], ...contact },
+      { id: "2", phone: contact.phone || "3177778888" },
+    ],
+  });
   await new Promise((resolve) => setTimeout(resolve, 5));
   await save("rui", withContact({ phone: "3155556666" }), ["contacts"]);
   const both = await save("loja.admin", withContact({ email: "ana@b.example" }), ["contacts"]);
-  expect(both.contacts).toMatchObject([{ phone: "3155556666", email: "ana@b.example" }, { phone: "3177778888" }, { phone: "3155556666" }]);
-  await expect(save("loja.admin", withContact({ phone: "3199990000" }), ["contacts"])).rejects.toThrow("Rui gravou outro valor em Telefone");
-  expect((await save("loja.admin", { ...both, contacts: [{ id: "1", phone: "3199990000" }] }, ["contacts"])).contacts).toMatchObject([{ phone: "3199990000" }]);
+  expect(both.contacts).toMatchObject([
+    { phone: "3155556666", email: "ana@b.example" },
+    { phone: "3177778888" },
+    { phone: "3155556666" },
+  ]);
+  await expect(save("loja.admin", withContact({ phone: "3199990000" }), ["contacts"])).rejects.toThrow(
+    "Rui gravou outro valor em Telefone",
+  );
+  expect(
+    (await save("loja.admin", { ...both, contacts: [{ id: "1", phone: "3199990000" }] }, ["contacts"])).contacts,
+  ).toMatchObject([{ phone: "3199990000" }]);
 });
 
 it("works out the credit by itself", async () => {
-  const person = await create({ name: "Ana", cliente: { limiteCredito: 500, saldoDevedor: -900, creditoDisponivel: 9e6 } });
+  const person = await create({
+    name: "Ana",
+    cliente: { limiteCredito: 500, saldoDevedor: -900, creditoDisponivel: 9e6 },
+  });
   expect(person.cliente).toMatchObject({ limiteCredito: 500, saldoDevedor: 0, creditoDisponivel: 500 });
 });
 
 describe("an e-mail or a phone", () => {
   const forged = { emailVerifiedAt: "2024-01-01T00:00:00Z", phoneVouch: { userName: "Ninguém" } };
   const first = (person: PersonJson): ContactJson => person.contacts![0]!;
-  const make = () => create({ name: "Bia", contacts: [{ id: "1", email: "bia@b.example", phone: "31998765432", ...forged }] });
+  const make = () =>
+    create({ name: "Bia", contacts: [{ id: "1", email: "bia@b.example", phone: "31998765432", ...forged }] });
   const body = (person: PersonJson, more: object) => ({ personId: person.id, contactId: "1", ...more });
   const sendCode = async (person: PersonJson, channel: string) => {
-    const { sentTo } = await call<{ sentTo: string }>("POST", "/pessoas/contatos/verificacao/envia", body(person, { channel }));
+    const { sentTo } = await call<{ sentTo: string }>(
+      "POST",
+      "/pessoas/contatos/verificacao/envia",
+      body(person, { channel }),
+    );
     return mailsTo(loja.store, sentTo)[0]!.code!;
   };
 
@@ -77,7 +129,8 @@ describe("an e-mail or a phone", () => {
     expect(first(person)).not.toHaveProperty("phoneVouch");
     await sendCode(person, "CONTACT_CHANNEL_EMAIL");
     const code = await sendCode(person, "CONTACT_CHANNEL_PHONE");
-    const confirm = (typed: string) => call<{ contact: ContactJson }>("POST", "/pessoas/contatos/verificacao/confirma", body(person, { code: typed }));
+    const confirm = (typed: string) =>
+      call<{ contact: ContactJson }>("POST", "/pessoas/contatos/verificacao/confirma", body(person, { code: typed }));
     await expect(confirm(code === "000000" ? "000001" : "000000")).rejects.toThrow("Código incorreto");
     const { contact } = await confirm(code);
     expect(contact).toHaveProperty("phoneVerifiedAt");
@@ -86,9 +139,13 @@ describe("an e-mail or a phone", () => {
 
   it("loses its proof when it changes, and the other one keeps its own", async () => {
     const person = await make();
-    for (const channel of ["CONTACT_CHANNEL_EMAIL", "CONTACT_CHANNEL_PHONE"]) await call("POST", "/pessoas/contatos/atesta", body(person, { channel }));
+    for (const channel of ["CONTACT_CHANNEL_EMAIL", "CONTACT_CHANNEL_PHONE"])
+      await call("POST", "/pessoas/contatos/atesta", body(person, { channel }));
     const [stored] = await list();
-    expect(first(stored!)).toMatchObject({ emailVouch: { userName: "loja.admin" }, phoneVouch: { userName: "loja.admin" } });
+    expect(first(stored!)).toMatchObject({
+      emailVouch: { userName: "loja.admin" },
+      phoneVouch: { userName: "loja.admin" },
+    });
     const changed = first(await update({ ...stored, contacts: [{ ...first(stored!), email: "outra@b.example" }] }));
     expect(changed).not.toHaveProperty("emailVouch");
     expect(changed).toHaveProperty("phoneVouch");
@@ -98,13 +155,16 @@ describe("an e-mail or a phone", () => {
     const person = await make();
     const code = await sendCode(person, "CONTACT_CHANNEL_EMAIL");
     await update({ ...person, contacts: [{ ...first(person), email: "outra@b.example" }] });
-    await expect(call("POST", "/pessoas/contatos/verificacao/confirma", body(person, { code }))).rejects.toThrow("já não vale");
+    await expect(call("POST", "/pessoas/contatos/verificacao/confirma", body(person, { code }))).rejects.toThrow(
+      "já não vale",
+    );
   });
 });
 
 it("gives many people a seller, who must be one", async () => {
   const [ana, bia] = [await create({ name: "Ana" }), await create({ name: "Bia", tags: joinTags(["salesman"], []) })];
-  const change = (seller: PersonJson, ids: string[]) => call("POST", "/pessoas/batch-update", { filter: { ids }, seller: { id: seller.id } });
+  const change = (seller: PersonJson, ids: string[]) =>
+    call("POST", "/pessoas/batch-update", { filter: { ids }, seller: { id: seller.id } });
   await expect(change(ana, [bia.id!])).rejects.toThrow("Ana não está no cadastro como vendedor");
   await expect(change(bia, [])).rejects.toThrow("Escolha as pessoas");
   expect(await change(bia, [ana.id!])).toMatchObject({ updatedCount: 1 });
@@ -112,7 +172,9 @@ it("gives many people a seller, who must be one", async () => {
 });
 
 it("carries a group's new name to its people, and keeps a group that has some", async () => {
-  const { grupoPessoa: group } = await call<{ grupoPessoa: GrupoPessoaJson }>("POST", "/grupos-pessoa", { grupoPessoa: { nome: "Bares" } });
+  const { grupoPessoa: group } = await call<{ grupoPessoa: GrupoPessoaJson }>("POST", "/grupos-pessoa", {
+    grupoPessoa: { nome: "Bares" },
+  });
   await create({ name: "Ana", grupoId: group.id, grupoNome: group.nome });
   await call("PUT", "/grupos-pessoa", { id: group.id, grupoPessoa: { nome: "Bares e cafés" } });
   expect((await list())[0]!.grupoNome).toBe("Bares e cafés");
@@ -120,7 +182,8 @@ it("carries a group's new name to its people, and keeps a group that has some", 
 });
 
 describe("a file of people", () => {
-  const importFile = (fileString: string, more = {}) => call<ImportResponseJson>("POST", "/pessoas/import", { fileString, ...more });
+  const importFile = (fileString: string, more = {}) =>
+    call<ImportResponseJson>("POST", "/pessoas/import", { fileString, ...more });
   const file = [
     "Razão social;CNPJ;Celular;Email;UF;Cor",
     "Ipê Ltda;11222333000181;(31) 99876-5432;;MG;azul",
@@ -137,26 +200,48 @@ describe("a file of people", () => {
       'Linha 4 (Bia): O CPF/CNPJ "123.456.789-00" não é válido; o e-mail "sem arroba" não é válido; UF: "XX" não é uma das opções.',
       "Linha 5: Falta preencher Nome.",
     ]);
-    expect(await importFile(file, { cliente: true })).toMatchObject({ result: "0 pessoas incluídas, 2 já estavam no cadastro.", failedCount: 2 });
+    expect(await importFile(file, { cliente: true })).toMatchObject({
+      result: "0 pessoas incluídas, 2 já estavam no cadastro.",
+      failedCount: 2,
+    });
     expect(await names({ type: "customer" })).toEqual(["Caio", "Ipê Ltda"]);
   });
 
   it("knows a line again that brings a credit limit and own fields, in the same file and in the next", async () => {
-    await call("POST", "/custom-fields", { customField: { entityType: "person", label: "Rota", type: "STRING", active: true } });
+    await call("POST", "/custom-fields", {
+      customField: { entityType: "person", label: "Rota", type: "STRING", active: true },
+    });
     const line = "Ipê;31998765432;1.500,00;Azul";
     const twice = ["Nome;Celular;Limite;Rota", line, line].join("\n");
-    expect(await importFile(twice)).toMatchObject({ result: "1 pessoa incluída, 1 já estava no cadastro.", failedCount: 0 });
-    expect(await importFile(twice)).toMatchObject({ result: "0 pessoas incluídas, 2 já estavam no cadastro.", failedCount: 0 });
+    expect(await importFile(twice)).toMatchObject({
+      result: "1 pessoa incluída, 1 já estava no cadastro.",
+      failedCount: 0,
+    });
+    expect(await importFile(twice)).toMatchObject({
+      result: "0 pessoas incluídas, 2 já estavam no cadastro.",
+      failedCount: 0,
+    });
   });
 
   it("completes who is known, and changes nothing that somebody wrote", async () => {
     const contacts = [{ id: "1", phone: "3133224400" }];
-    await create({ name: "Ipê", cpfCnpj: "11222333000181", obs: "Ligar cedo", tags: joinTags(["customer"], []), contacts });
+    await create({
+      name: "Ipê",
+      cpfCnpj: "11222333000181",
+      obs: "Ligar cedo",
+      tags: joinTags(["customer"], []),
+      contacts,
+    });
     const line = "Ipê Ltda;11222333000181;;77;31998765432;ipe@correio.example";
     expect(await importFile(`Nome;CNPJ;Obs;Código;Celular;E-mail\n${line}`, { fornecedor: true })).toMatchObject({
       result: "0 pessoas incluídas, 1 cadastro completado com o que faltava.",
     });
-    expect((await list())[0]).toMatchObject({ name: "Ipê", codigo: "77", obs: "Ligar cedo", tags: joinTags(["customer", "vendor"], []) });
+    expect((await list())[0]).toMatchObject({
+      name: "Ipê",
+      codigo: "77",
+      obs: "Ligar cedo",
+      tags: joinTags(["customer", "vendor"], []),
+    });
     expect((await list())[0]!.contacts).toMatchObject([{ id: "1", phone: "3133224400", email: "ipe@correio.example" }]);
 
     await create({ name: "Caio", codigo: "5" });
@@ -182,23 +267,35 @@ describe("a file of people", () => {
   });
 
   it("keeps who stands in two files once, though both come in together", async () => {
-    const answers = await Promise.all(["Lia;31990001111", "Lia;31990001111"].map((line) => importFile(`Nome;Celular\n${line}`)));
+    const answers = await Promise.all(
+      ["Lia;31990001111", "Lia;31990001111"].map((line) => importFile(`Nome;Celular\n${line}`)),
+    );
     expect(answers.map(({ createdCount = 0 }) => createdCount)).toEqual([1, 0]);
   });
 
-  it.each([["", "não tem linhas"], ["CNPJ;Telefone\n1;2", 'deve ser "Nome"']])("refuses %o as a whole", (text, reason) =>
-    expect(importFile(text)).rejects.toThrow(reason),
-  );
+  it.each([
+    ["", "não tem linhas"],
+    ["CNPJ;Telefone\n1;2", 'deve ser "Nome"'],
+  ])("refuses %o as a whole", (text, reason) => expect(importFile(text)).rejects.toThrow(reason));
 
   it("holds what the filter finds, own fields too, and comes back in", async () => {
     const { customField } = await call<{ customField: CustomFieldJson }>("POST", "/custom-fields", {
-      customField: { entityType: "person", label: "Dia de entrega", type: "SELECT", options: ["Segunda", "Terça"], active: true },
+      customField: {
+        entityType: "person",
+        label: "Dia de entrega",
+        type: "SELECT",
+        options: ["Segunda", "Terça"],
+        active: true,
+      },
     });
     const customFields = { [customField.key!]: "Terça" };
     await create({ name: "=SOMA(1)", cpfCnpj: "00000000191", customFields });
     await create({ name: "Bia" });
     const conditions = [{ fieldName: `customFields.${customField.key}`, value: "Terça" }];
-    const answer = await call<ExportPersonsResponseJson>("POST", "/pessoas/export", { format: "EXPORT_FORMAT_CSV", filter: { conditions } });
+    const answer = await call<ExportPersonsResponseJson>("POST", "/pessoas/export", {
+      format: "EXPORT_FORMAT_CSV",
+      filter: { conditions },
+    });
     const text = Buffer.from(answer.export!.fileContent!, "base64").toString();
     // A spreadsheet must not run what somebody wrote as a name.
     expect(text.split("\r\n")[1]).toContain("00000000191;'=SOMA(1);");
@@ -212,13 +309,26 @@ describe("a file of people", () => {
 
 it("counts and finds each choice of a field that takes several", async () => {
   const { customField } = await call<{ customField: CustomFieldJson }>("POST", "/custom-fields", {
-    customField: { entityType: "person", label: "Zonas", type: "MULTI_SELECT", options: ["Sul", "Zona Sul", "Norte"], active: true },
+    customField: {
+      entityType: "person",
+      label: "Zonas",
+      type: "MULTI_SELECT",
+      options: ["Sul", "Zona Sul", "Norte"],
+      active: true,
+    },
   });
   const fieldName = `customFields.${customField.key}`;
   await create({ name: "Ana", customFields: { [customField.key!]: "Norte;Zona Sul" } });
   await create({ name: "Bia", customFields: { [customField.key!]: "Norte;Sul" } });
-  const { fields } = await call<FacetsResponseJson>("POST", "/filters/facets", { module: "person", facetFields: [fieldName] });
-  expect(fields![0]!.values!.map(({ value, count }) => [value, count])).toEqual([["Norte", "2"], ["Sul", "1"], ["Zona Sul", "1"]]);
+  const { fields } = await call<FacetsResponseJson>("POST", "/filters/facets", {
+    module: "person",
+    facetFields: [fieldName],
+  });
+  expect(fields![0]!.values!.map(({ value, count }) => [value, count])).toEqual([
+    ["Norte", "2"],
+    ["Sul", "1"],
+    ["Zona Sul", "1"],
+  ]);
   const conditions = [{ fieldName, fieldType: "MULTI_SELECT", operator: "IN", value: "'Sul'" }];
   expect(await names({ filter: { conditions } })).toEqual(["Bia"]);
 });
@@ -229,13 +339,19 @@ it.each([
   ["SELECT", "Verde"],
 ])("refuses a first value that a field of type %s cannot hold", (type, defaultValue) =>
   expect(
-    call("POST", "/custom-fields", { customField: { entityType: "person", label: "Rota", type, options: ["Azul"], defaultValue } }),
+    call("POST", "/custom-fields", {
+      customField: { entityType: "person", label: "Rota", type, options: ["Azul"], defaultValue },
+    }),
   ).rejects.toThrow("valor inicial"),
 );
 
 it("never gives a field the key of one that was deleted, since its values are still there", async () => {
   const make = async () =>
-    (await call<{ customField: CustomFieldJson }>("POST", "/custom-fields", { customField: { entityType: "person", label: "Rota", active: true } })).customField;
+    (
+      await call<{ customField: CustomFieldJson }>("POST", "/custom-fields", {
+        customField: { entityType: "person", label: "Rota", active: true },
+      })
+    ).customField;
   const first = await make();
   await expect(make()).rejects.toThrow('já tem um campo "Rota"');
   await call("DELETE", `/custom-fields/${first.id}`);

@@ -1,7 +1,13 @@
 /** People from files, and files of people. */
 import { setImmediate as breath } from "node:timers/promises";
 import { GrupoPessoaSchema } from "#schema/grupopessoa/grupopessoa_pb.js";
-import { PersonSchema, PersonService, type ContactJson, type ImportRequestJson, type PersonJson } from "#schema/person/person_pb.js";
+import {
+  PersonSchema,
+  PersonService,
+  type ContactJson,
+  type ImportRequestJson,
+  type PersonJson,
+} from "#schema/person/person_pb.js";
 import { CidadeSchema } from "#schema/endereco/cidade/cidade_pb.js";
 import { TagSchema } from "#schema/tag/tag_pb.js";
 import type { TableColumn } from "../../../src/core/fields/table.ts";
@@ -62,7 +68,10 @@ class Known {
 
   replace(before: PersonJson, after: PersonJson): void {
     const name = plain(before.name ?? "");
-    this.byName.set(name, (this.byName.get(name) ?? []).filter((id) => id !== before.id));
+    this.byName.set(
+      name,
+      (this.byName.get(name) ?? []).filter((id) => id !== before.id),
+    );
     this.add(after);
   }
 
@@ -73,7 +82,9 @@ class Known {
   /** Whose CPF this is, if it is somebody else's. A company has one document and several names, a person one name. */
   otherOwner({ cpfCnpj = "", name }: PersonJson): string | undefined {
     const owner = cpfCnpj.length === 11 ? this.under(cpfCnpj) : undefined;
-    return owner && ![owner.name, owner.name2].some((own) => firstName(own) === firstName(name)) ? owner.name : undefined;
+    return owner && ![owner.name, owner.name2].some((own) => firstName(own) === firstName(name))
+      ? owner.name
+      : undefined;
   }
 
   find(person: PersonJson): PersonJson | undefined {
@@ -95,11 +106,17 @@ class Known {
 }
 
 const isEmpty = (value: unknown) =>
-  value == null || value === "" || value === 0 || value === false || (typeof value === "object" && Object.keys(value).length === 0);
+  value == null ||
+  value === "" ||
+  value === 0 ||
+  value === false ||
+  (typeof value === "object" && Object.keys(value).length === 0);
 
 /** What is held stays; what is missing comes from the file. */
 function fillUp<Part extends object>(held: Part = {} as Part, brought: Part = {} as Part): Part {
-  const missing = Object.entries(brought).filter(([member, value]) => !isEmpty(value) && isEmpty(held[member as keyof Part]));
+  const missing = Object.entries(brought).filter(
+    ([member, value]) => !isEmpty(value) && isEmpty(held[member as keyof Part]),
+  );
   return { ...held, ...Object.fromEntries(missing) };
 }
 
@@ -125,10 +142,17 @@ function completed(stored: PersonJson, brought: PersonJson): PersonJson {
 
 /** Names in the file become records of the company: its groups, sellers, tags and cities. */
 function resolver(context: Context, people: readonly PersonJson[]) {
-  const named = <T>(records: readonly T[], nameOf: (record: T) => string) => new Map(records.map((record) => [plain(nameOf(record)), record]));
+  const named = <T>(records: readonly T[], nameOf: (record: T) => string) =>
+    new Map(records.map((record) => [plain(nameOf(record)), record]));
   const groups = named(context.records(GrupoPessoaSchema).list(), ({ nome = "" }) => nome);
-  const sellers = named(people.filter((person) => hasRole(person, "salesman")), ({ name = "" }) => name);
-  const tags = named(context.records(TagSchema).list({ conditions: [{ fieldName: "type", value: "PERSON" }] }), ({ name = "" }) => name);
+  const sellers = named(
+    people.filter((person) => hasRole(person, "salesman")),
+    ({ name = "" }) => name,
+  );
+  const tags = named(
+    context.records(TagSchema).list({ conditions: [{ fieldName: "type", value: "PERSON" }] }),
+    ({ name = "" }) => name,
+  );
   const cities = named(context.records(CidadeSchema).list(), ({ nome = "", uf = "" }) => nome + uf);
   return (person: PersonJson, problems: string[]) => {
     if (person.cliente?.vendedorNome) {
@@ -137,11 +161,14 @@ function resolver(context: Context, people: readonly PersonJson[]) {
       Object.assign(person.cliente, { vendedorId: seller.id, vendedorNome: seller.name });
     }
     if (person.grupoNome) {
-      const group = groups.get(plain(person.grupoNome)) ?? context.records(GrupoPessoaSchema).create({ nome: person.grupoNome });
+      const group =
+        groups.get(plain(person.grupoNome)) ?? context.records(GrupoPessoaSchema).create({ nome: person.grupoNome });
       groups.set(plain(person.grupoNome), group);
       Object.assign(person, { grupoId: group.id, grupoNome: group.nome });
     }
-    person.tags = person.tags?.map((tag) => (tag.color ? tag : { ...tag, color: tags.get(plain(tag.value!))?.color ?? "" }));
+    person.tags = person.tags?.map((tag) =>
+      tag.color ? tag : { ...tag, color: tags.get(plain(tag.value!))?.color ?? "" },
+    );
     for (const address of person.address ?? []) {
       address.cityCode ||= cities.get(plain((address.city ?? "") + (address.state ?? "")))?.codigoIbge;
     }
@@ -158,7 +185,10 @@ async function readPeople(context: Context): Promise<PersonJson[]> {
   return people;
 }
 
-async function importPeople(context: Context, { persons = [], fileString = "", cliente, fornecedor }: ImportRequestJson) {
+async function importPeople(
+  context: Context,
+  { persons = [], fileString = "", cliente, fornecedor }: ImportRequestJson,
+) {
   const records = context.records(PersonSchema);
   const given = persons.map((person, index) => ({ line: index + 1, record: structuredClone(person), problems: [] }));
   const lines = [...given, ...(fileString ? readTable(fileString, columnsOf(context)) : [])];
@@ -168,29 +198,35 @@ async function importPeople(context: Context, { persons = [], fileString = "", c
   const resolve = resolver(context, people);
   const roles = [...(cliente ? ["customer"] : []), ...(fornecedor ? ["vendor"] : [])];
 
-  const { created, updated, unchanged, refused } = await takeManyLines(context, lines, ({ id: _own, ...brought }, problems) => {
-    if (!brought.name?.trim() && !problems.length) problems.push("falta o nome");
-    if (brought.cpfCnpj && !isDocument(brought.cpfCnpj)) problems.push(`o CPF/CNPJ "${brought.cpfCnpj}" não é válido`);
-    const owner = known.otherOwner(brought);
-    if (owner) problems.push(`o CPF ${formatCpf(brought.cpfCnpj!)} já está no cadastro de ${owner}`);
-    if (!problems.length) resolve(brought, problems);
-    if (problems.length) return undefined;
-    brought.tags = joinTags([...roles, ...(brought.tags ?? []).map(({ value }) => value!)], freeTags(brought));
-    for (const rows of [brought.address, brought.contacts]) rows?.forEach((row, index) => (row.id ||= String(index + 1)));
-    const found = known.find(brought);
-    // As it is by now: somebody may have changed it meanwhile.
-    const stored = found && records.find(found.id!);
-    if (!stored) {
-      demandSellerLimits(context, brought);
-      known.add(records.create(settlePerson(brought)));
-      return "created";
-    }
-    const next = completed(stored, brought);
-    if (JSON.stringify(next) === JSON.stringify(stored)) return "unchanged";
-    demandSellerLimits(context, next, stored);
-    known.replace(found!, records.update(stored.id!, settlePerson(next, stored)));
-    return "updated";
-  });
+  const { created, updated, unchanged, refused } = await takeManyLines(
+    context,
+    lines,
+    ({ id: _own, ...brought }, problems) => {
+      if (!brought.name?.trim() && !problems.length) problems.push("falta o nome");
+      if (brought.cpfCnpj && !isDocument(brought.cpfCnpj))
+        problems.push(`o CPF/CNPJ "${brought.cpfCnpj}" não é válido`);
+      const owner = known.otherOwner(brought);
+      if (owner) problems.push(`o CPF ${formatCpf(brought.cpfCnpj!)} já está no cadastro de ${owner}`);
+      if (!problems.length) resolve(brought, problems);
+      if (problems.length) return undefined;
+      brought.tags = joinTags([...roles, ...(brought.tags ?? []).map(({ value }) => value!)], freeTags(brought));
+      for (const rows of [brought.address, brought.contacts])
+        rows?.forEach((row, index) => (row.id ||= String(index + 1)));
+      const found = known.find(brought);
+      // As it is by now: somebody may have changed it meanwhile.
+      const stored = found && records.find(found.id!);
+      if (!stored) {
+        demandSellerLimits(context, brought);
+        known.add(records.create(settlePerson(brought)));
+        return "created";
+      }
+      const next = completed(stored, brought);
+      if (JSON.stringify(next) === JSON.stringify(stored)) return "unchanged";
+      demandSellerLimits(context, next, stored);
+      known.replace(found!, records.update(stored.id!, settlePerson(next, stored)));
+      return "updated";
+    },
+  );
 
   const parts = [
     countText(created, "pessoa incluída", "pessoas incluídas"),
@@ -203,25 +239,46 @@ async function importPeople(context: Context, { persons = [], fileString = "", c
     createdCount: created,
     updatedCount: updated,
     failedCount: refused.length,
-    validationErrors: refused.map(({ line, record, message }) => `Linha ${line}${record.name ? ` (${record.name})` : ""}: ${message}`),
+    validationErrors: refused.map(
+      ({ line, record, message }) => `Linha ${line}${record.name ? ` (${record.name})` : ""}: ${message}`,
+    ),
   };
 }
 
-rule(PersonService.method.import, async (request, context) => oneByOne(context, "people", () => importPeople(context, request)));
+rule(PersonService.method.import, async (request, context) =>
+  oneByOne(context, "people", () => importPeople(context, request)),
+);
 
 const metadataColumns: TableColumn<PersonJson>[] = [
-  { key: "createdAt", caption: "Cadastrado em", read: ({ fields }) => formatDatetime(fields?.createdAt, "DD/MM/YYYY HH:mm") },
+  {
+    key: "createdAt",
+    caption: "Cadastrado em",
+    read: ({ fields }) => formatDatetime(fields?.createdAt, "DD/MM/YYYY HH:mm"),
+  },
   { key: "userName", caption: "Cadastrado por", read: ({ fields }) => fields?.userName },
-  { key: "updatedAt", caption: "Alterado em", read: ({ fields }) => formatDatetime(fields?.updatedAt, "DD/MM/YYYY HH:mm") },
+  {
+    key: "updatedAt",
+    caption: "Alterado em",
+    read: ({ fields }) => formatDatetime(fields?.updatedAt, "DD/MM/YYYY HH:mm"),
+  },
 ];
 
-rule(PersonService.method.export, ({ format, filter = {}, includeMetadata, onlyCustomers, onlyVendors, columns: wanted = [] }, context) => {
-  const roles = [...(onlyCustomers ? ["customer"] : []), ...(onlyVendors ? ["vendor"] : [])];
-  const conditions = [...(filter.conditions ?? []), ...(roles.length ? [{ fieldName: "tags[*].value", operator: "IN", value: roles.join(",") } as const] : [])];
-  // The whole selection, whatever page of it a list shows.
-  const people = context.records(PersonSchema).list({ ...filter, conditions, limit: 0, page: 0, skip: 0 });
-  const all = columnsOf(context);
-  const columns = [...(wanted.length ? all.filter(({ key }) => wanted.includes(key)) : all), ...(includeMetadata ? metadataColumns : [])];
-  const whole = includeMetadata ? people : people.map(({ fields: _fields, ...person }) => person);
-  return { export: exportTable(format, { name: "Pessoas", columns, records: people, whole }) };
-});
+rule(
+  PersonService.method.export,
+  ({ format, filter = {}, includeMetadata, onlyCustomers, onlyVendors, columns: wanted = [] }, context) => {
+    const roles = [...(onlyCustomers ? ["customer"] : []), ...(onlyVendors ? ["vendor"] : [])];
+    const conditions = [
+      ...(filter.conditions ?? []),
+      ...(roles.length ? [{ fieldName: "tags[*].value", operator: "IN", value: roles.join(",") } as const] : []),
+    ];
+    // The whole selection, whatever page of it a list shows.
+    const people = context.records(PersonSchema).list({ ...filter, conditions, limit: 0, page: 0, skip: 0 });
+    const all = columnsOf(context);
+    const columns = [
+      ...(wanted.length ? all.filter(({ key }) => wanted.includes(key)) : all),
+      ...(includeMetadata ? metadataColumns : []),
+    ];
+    const whole = includeMetadata ? people : people.map(({ fields: _fields, ...person }) => person);
+    return { export: exportTable(format, { name: "Pessoas", columns, records: people, whole }) };
+  },
+);

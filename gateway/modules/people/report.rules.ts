@@ -3,5 +3,10 @@ import { rule } from "../../core/rules.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 
 rule(PersonService.method.report, async ({ tipoRelatorio, listRequest, mail }, context) => ({
-  response: await reportAnswer(context, { modulo: "person_relatorios", name: tipoRelatorio, filter: listRequest?.filter, mail }),
+  response: await reportAnswer(context, {
+    modulo: "person_relatorios",
+    name: tipoRelatorio,
+    filter: listRequest?.filter,
+    mail,
+  }),
 }));

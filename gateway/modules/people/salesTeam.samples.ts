@@ -5,14 +5,26 @@ import type { Sample } from "../../core/samples/samples.ts";
 export const after = ["person"];
 
 const teams = [
-  { name: "Balcão Savassi", region: "Savassi e Funcionários", description: "Atende a loja e as retiradas.", status: "TEAM_STATUS_ACTIVE" },
-  { name: "Bares e restaurantes", region: "Belo Horizonte", description: "Visita cada cliente a cada quinze dias.", status: "TEAM_STATUS_ACTIVE" },
+  {
+    name: "Balcão Savassi",
+    region: "Savassi e Funcionários",
+    description: "Atende a loja e as retiradas.",
+    status: "TEAM_STATUS_ACTIVE",
+  },
+  {
+    name: "Bares e restaurantes",
+    region: "Belo Horizonte",
+    description: "Visita cada cliente a cada quinze dias.",
+    status: "TEAM_STATUS_ACTIVE",
+  },
   { name: "Interior", region: "Zona da Mata e Triângulo", description: "", status: "TEAM_STATUS_SUSPENDED" },
 ] as const;
 
 const sample: Sample = (context, size) => {
   if (size !== "full") return;
-  const sellers = context.records(PersonSchema).list({ conditions: [{ fieldName: "tags[*].value", value: "salesman" }] });
+  const sellers = context
+    .records(PersonSchema)
+    .list({ conditions: [{ fieldName: "tags[*].value", value: "salesman" }] });
   teams.forEach((team, index) => {
     const [manager, ...members] = sellers.slice(index * 3, index * 3 + 3);
     context.records(TeamSchema).create({

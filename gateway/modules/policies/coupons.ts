@@ -1,5 +1,10 @@
 /** Coupons: found by their code, used once by each order, never more often than they allow. */
-import { CouponUsageSchema, DescontoSchema, type CouponUsageJson, type DescontoJson } from "#schema/desconto/desconto_pb.js";
+import {
+  CouponUsageSchema,
+  DescontoSchema,
+  type CouponUsageJson,
+  type DescontoJson,
+} from "#schema/desconto/desconto_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { demandPatience, forgetAttempts, noteFailure } from "../../core/access/attempts.ts";
 import type { Context } from "../../core/context.ts";
@@ -14,7 +19,12 @@ const useId = (ruleId: string, orderId: string) => `${ruleId}-${orderId}`;
 export const normalCode = (code = ""): string => code.trim().toUpperCase();
 
 export const couponByCode = (context: Context, code: string): DescontoJson | undefined =>
-  normalCode(code) ? context.records(DescontoSchema).list({ match: { "coupon.code": normalCode(code) } }).find((rule) => isCoupon(rule) && isActive(rule)) : undefined;
+  normalCode(code)
+    ? context
+        .records(DescontoSchema)
+        .list({ match: { "coupon.code": normalCode(code) } })
+        .find((rule) => isCoupon(rule) && isActive(rule))
+    : undefined;
 
 /** Codes can be guessed, so wrong ones are slowed down. */
 export function demandCoupon(context: Context, code: string): DescontoJson {
@@ -38,18 +48,25 @@ export interface Buyer {
 }
 
 const isSameClient = (use: CouponUsageJson, { clientId, clientCpfCnpj }: Buyer) =>
-  Boolean((clientId && use.clientId === clientId) || (onlyCpfCnpj(clientCpfCnpj) && onlyCpfCnpj(use.clientCpfCnpj) === onlyCpfCnpj(clientCpfCnpj)));
+  Boolean(
+    (clientId && use.clientId === clientId) ||
+    (onlyCpfCnpj(clientCpfCnpj) && onlyCpfCnpj(use.clientCpfCnpj) === onlyCpfCnpj(clientCpfCnpj)),
+  );
 
 /** Why the buyer may not use the coupon any more; empty when he may. */
 export function usedUp(context: Context, rule: DescontoJson, buyer: Buyer): string {
   const { code, usageLimit = 0, usageLimitPerCustomer = 0 } = rule.coupon ?? {};
   if (!usageLimit && !usageLimitPerCustomer) return "";
   const own = new Set([buyer.orderId, ...(buyer.earlier ?? [])]);
-  const others = uses(context).list({ match: { descontoId: rule.id } }).filter(({ orderId }) => !own.has(orderId!));
+  const others = uses(context)
+    .list({ match: { descontoId: rule.id } })
+    .filter(({ orderId }) => !own.has(orderId!));
   if (usageLimit && others.length >= usageLimit) return `O cupom ${code} já foi usado todas as vezes que podia.`;
   if (!usageLimitPerCustomer) return "";
   if (!buyer.clientId && !onlyCpfCnpj(buyer.clientCpfCnpj)) return `Informe o cliente para usar o cupom ${code}.`;
-  return others.filter((use) => isSameClient(use, buyer)).length >= usageLimitPerCustomer ? `Este cliente já usou o cupom ${code} todas as vezes que podia.` : "";
+  return others.filter((use) => isSameClient(use, buyer)).length >= usageLimitPerCustomer
+    ? `Este cliente já usou o cupom ${code} todas as vezes que podia.`
+    : "";
 }
 
 type Use = Pick<CouponUsageJson, "orderNumber" | "orderValue" | "discountValue">;
@@ -78,14 +95,22 @@ export function releaseUse(context: Context, ruleId: string, orderId: string): b
 export function withUses(context: Context, rule: DescontoJson, { history = true } = {}): DescontoJson {
   if (!rule.coupon || !rule.id) return rule;
   const match = { descontoId: rule.id };
-  const usageHistory = history ? uses(context).list({ match, orderBy: [{ fieldName: "usedAt", direction: "DESC" }], limit: 500 }) : [];
+  const usageHistory = history
+    ? uses(context).list({ match, orderBy: [{ fieldName: "usedAt", direction: "DESC" }], limit: 500 })
+    : [];
   return { ...rule, coupon: { ...rule.coupon, usageCount: uses(context).count({ match }), usageHistory } };
 }
 
 /** The document that this one came from, where it really did: a quote that became an order, or merged orders. */
-export const earlierDocuments = ({ id, origem, origemId, pedidosVinculados = [] }: PedidoJson, read: (id: string) => PedidoJson | undefined): string[] => {
+export const earlierDocuments = (
+  { id, origem, origemId, pedidosVinculados = [] }: PedidoJson,
+  read: (id: string) => PedidoJson | undefined,
+): string[] => {
   const quote = origem === "orcamento" && origemId ? read(origemId) : undefined;
-  const fromQuote = quote?.tipo === "orc" && (!quote.convertidoParaId || quote.convertidoParaId === id) ? [quote.id!] : [];
-  const merged = pedidosVinculados.flatMap(({ pedidoId = "" }) => (read(pedidoId)?.mesclagemId === id ? [pedidoId] : []));
+  const fromQuote =
+    quote?.tipo === "orc" && (!quote.convertidoParaId || quote.convertidoParaId === id) ? [quote.id!] : [];
+  const merged = pedidosVinculados.flatMap(({ pedidoId = "" }) =>
+    read(pedidoId)?.mesclagemId === id ? [pedidoId] : [],
+  );
   return [...fromQuote, ...merged];
 };

@@ -7,13 +7,26 @@ const catalog: Catalog = {
   module: "devolucao",
   record: DevolucaoSchema,
   fields: [
-    { fieldName: "situacao", label: "Situação", fieldType: "SELECT", operator: "EQUALS", pin: true, values: Object.entries(situations).map(([value, label]) => ({ value, label })) },
+    {
+      fieldName: "situacao",
+      label: "Situação",
+      fieldType: "SELECT",
+      operator: "EQUALS",
+      pin: true,
+      values: Object.entries(situations).map(([value, label]) => ({ value, label })),
+    },
     { fieldName: "createdAt", label: "Criação", fieldType: "DATE", operator: "BETWEEN", pin: true },
     { fieldName: "pessoa.id", label: "Cliente", fieldType: "LOOKUP", lookupUrl: "/ui/person", lookupFieldName: "name" },
     { fieldName: "vendaNumero", label: "Número do pedido", fieldType: "STRING", operator: "EQUALS" },
     { fieldName: "total", label: "Total", fieldType: "FLOAT", operator: "GTE" },
     { fieldName: "produtos[*].produtoNome", label: "Produto", fieldType: "STRING", operator: "CONTAINS" },
   ],
-  presets: [{ id: "pending", name: "Pendentes", conditions: [{ fieldName: "situacao", fieldType: "SELECT", operator: "EQUALS", value: "PENDENTE" }] }],
+  presets: [
+    {
+      id: "pending",
+      name: "Pendentes",
+      conditions: [{ fieldName: "situacao", fieldType: "SELECT", operator: "EQUALS", value: "PENDENTE" }],
+    },
+  ],
 };
 export default catalog;

@@ -36,7 +36,13 @@ export interface Found {
 }
 
 const dayFlags = [
-  "diaSemanaDomingo", "diaSemanaSegunda", "diaSemanaTerca", "diaSemanaQuarta", "diaSemanaQuinta", "diaSemanaSexta", "diaSemanaSabado",
+  "diaSemanaDomingo",
+  "diaSemanaSegunda",
+  "diaSemanaTerca",
+  "diaSemanaQuarta",
+  "diaSemanaQuinta",
+  "diaSemanaSexta",
+  "diaSemanaSabado",
 ] as const satisfies (keyof DescontoJson)[];
 
 const minutesOf = (text = "") => {
@@ -61,7 +67,8 @@ export function isValidAt({ validadeAPartir, validadeAte }: DescontoJson, at: Da
   return !validadeAte || at.getTime() <= localDay(Date.parse(validadeAte)).end;
 }
 
-export const isActive = ({ situacao = "SITUACAO_DESCONTO_ATIVO" }: DescontoJson): boolean => situacao === "SITUACAO_DESCONTO_ATIVO";
+export const isActive = ({ situacao = "SITUACAO_DESCONTO_ATIVO" }: DescontoJson): boolean =>
+  situacao === "SITUACAO_DESCONTO_ATIVO";
 export const isCoupon = ({ tipo }: DescontoJson): boolean => tipo === "TIPO_DESCONTO_CUPOM";
 
 /** Whether the sale is one of those that the rule is for; who buys for the first time is asked apart. */
@@ -93,13 +100,19 @@ interface Reduced {
 function reducedPieces({ itens = [], todosOsItens, cumulativo }: DescontoJson, pieces: readonly Piece[]): Reduced[] {
   const exceptions = itens.filter(({ excecao }) => excecao);
   const entries = todosOsItens ? [] : itens.filter(({ excecao }) => !excecao);
-  const allowed = pieces.filter((piece) => piece.gross > 0 && (cumulativo || !piece.own) && !exceptions.some((entry) => matches(entry, piece)));
+  const allowed = pieces.filter(
+    (piece) => piece.gross > 0 && (cumulativo || !piece.own) && !exceptions.some((entry) => matches(entry, piece)),
+  );
   if (todosOsItens) return allowed.map((piece) => ({ piece }));
   const reached = entries.filter((entry) => {
     const least = Number(entry.quantidadeMaiorQue ?? 0);
     return least <= 0 || allowed.reduce((sum, piece) => sum + (matches(entry, piece) ? piece.quantity : 0), 0) >= least;
   });
-  const ranked = reached.toSorted((a, b) => Number(Boolean(b.itemId)) - Number(Boolean(a.itemId)) || Number(b.quantidadeMaiorQue ?? 0) - Number(a.quantidadeMaiorQue ?? 0));
+  const ranked = reached.toSorted(
+    (a, b) =>
+      Number(Boolean(b.itemId)) - Number(Boolean(a.itemId)) ||
+      Number(b.quantidadeMaiorQue ?? 0) - Number(a.quantidadeMaiorQue ?? 0),
+  );
   return allowed.flatMap((piece) => {
     const entry = ranked.find((candidate) => matches(candidate, piece));
     if (!entry) return [];
@@ -114,11 +127,13 @@ export function discountOf(rule: DescontoJson, pieces: readonly Piece[], taken?:
   const reduced = reducedPieces(rule, pieces).filter(({ piece }) => rule.cumulativo || !taken?.get(piece.id));
   const rest = ({ id, gross, own }: Piece) => Math.max(0, gross - own - (taken?.get(id) ?? 0));
   const cents = new Map<string, Cents>();
-  const give = (piece: Piece, part: Cents) => cents.set(piece.id, Math.min(rest(piece), (cents.get(piece.id) ?? 0) + part));
+  const give = (piece: Piece, part: Cents) =>
+    cents.set(piece.id, Math.min(rest(piece), (cents.get(piece.id) ?? 0) + part));
 
   // Lines of one percentage are rounded together, so that ten lines do not lose ten half cents.
   const percentOfEntry = ({ entry = rule }: Reduced) => Number(entry.descontoPercentual ?? 0);
-  for (const { piece, entry } of reduced) if (entry?.discountValue) give(piece, lineTotal(entry.discountValue, piece.quantity));
+  for (const { piece, entry } of reduced)
+    if (entry?.discountValue) give(piece, lineTotal(entry.discountValue, piece.quantity));
   for (const [percent, members] of Map.groupBy(reduced, percentOfEntry)) {
     if (percent <= 0) continue;
     const group = members.map(({ piece }) => piece);
@@ -159,7 +174,10 @@ export function bestOf(rules: readonly DescontoJson[], sale: Sale): Found | unde
       const [first, ...others] = left
         .map((rule) => discountOf(rule, sale.pieces, taken))
         .filter(({ cents }) => cents > 0)
-        .sort((a, b) => (b.rule.prioridade ?? 0) - (a.rule.prioridade ?? 0) || rateOf(b, sale.pieces) - rateOf(a, sale.pieces));
+        .sort(
+          (a, b) =>
+            (b.rule.prioridade ?? 0) - (a.rule.prioridade ?? 0) || rateOf(b, sale.pieces) - rateOf(a, sale.pieces),
+        );
       if (first) chosen.push(first);
       for (const [id, cents] of first?.shares ?? []) taken.set(id, (taken.get(id) ?? 0) + cents);
       left = others.map(({ rule }) => rule);
@@ -168,5 +186,9 @@ export function bestOf(rules: readonly DescontoJson[], sale: Sale): Found | unde
   if (chosen.length < 2) return chosen[0];
   const nome = chosen.map(({ rule }) => rule.nome).join(", ");
   const somentePrimeiraCompra = chosen.some(({ rule }) => rule.somentePrimeiraCompra);
-  return { rule: { id: chosen[0].rule.id, nome, somentePrimeiraCompra }, cents: total([...taken.values()]), shares: taken };
+  return {
+    rule: { id: chosen[0].rule.id, nome, somentePrimeiraCompra },
+    cents: total([...taken.values()]),
+    shares: taken,
+  };
 }

@@ -1,6 +1,12 @@
 /** Discount rules as a register, what sales ask of them, and their place in sales documents. */
 import { ApprovalSchema } from "#schema/approval/approval_pb.js";
-import { DescontoSchema, DescontoService, type CriterioJson, type DescontoElegivelJson, type DescontoJson } from "#schema/desconto/desconto_pb.js";
+import {
+  DescontoSchema,
+  DescontoService,
+  type CriterioJson,
+  type DescontoElegivelJson,
+  type DescontoJson,
+} from "#schema/desconto/desconto_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -16,9 +22,26 @@ import { localDay } from "../../core/zone.ts";
 import { defineApproval, demandApproval, isExpired } from "../approvals/shared/approvals.ts";
 import { discountBy, withDiscounts } from "../orders/shared/discounts.ts";
 import { changeOrder, completeOrders, demandOpen, orders, salesSettings } from "../orders/shared/orders.ts";
-import { countUse, couponByCode, demandCoupon, earlierDocuments, normalCode, releaseUse, usedUp, withUses } from "./coupons.ts";
+import {
+  countUse,
+  couponByCode,
+  demandCoupon,
+  earlierDocuments,
+  normalCode,
+  releaseUse,
+  usedUp,
+  withUses,
+} from "./coupons.ts";
 import { bestOf, holds, isCoupon, type Found, type Piece, type Sale } from "./discountRules.ts";
-import { activeRules, applyDiscounts, categoryFinder, combine, couponProblem, firstPurchase, forCustomer } from "./discounts.ts";
+import {
+  activeRules,
+  applyDiscounts,
+  categoryFinder,
+  combine,
+  couponProblem,
+  firstPurchase,
+  forCustomer,
+} from "./discounts.ts";
 
 discountBy(applyDiscounts);
 
@@ -28,16 +51,31 @@ const CEILING = "vendas.desconto.libera";
 const percentText = (value: number) => `${value.toLocaleString("pt-BR", { maximumFractionDigits: 2 })}%`;
 
 /** How much of its price an item can lose by the rule, at worst. */
-function largestPercent(context: Context, { descontoPercentual, descontoValor, valorVendaMaiorQue, itens = [], todosOsItens }: DescontoJson): number {
+function largestPercent(
+  context: Context,
+  { descontoPercentual, descontoValor, valorVendaMaiorQue, itens = [], todosOsItens }: DescontoJson,
+): number {
   const once = toCents(descontoValor);
   const ofSale = once ? (toCents(valorVendaMaiorQue) ? asPercent(once, toCents(valorVendaMaiorQue)) : 100) : 0;
   const entries = todosOsItens ? [] : itens.filter(({ excecao }) => !excecao);
-  const ofUnits = entries.filter(({ discountValue }) => discountValue).map(({ itemId, discountValue }) => {
-    const product = itemId ? context.records(ProdutoSchema).find(itemId) : undefined;
-    const price = product ? toCents(precoDeVenda(product)) : toCents((itemId && context.records(ServicoSchema).find(itemId)?.valorUnitario) || 0);
-    return price ? Math.min(100, asPercent(toCents(discountValue), price)) : 100;
-  });
-  return Math.min(100, Math.max(Number(descontoPercentual ?? 0), ofSale, ...entries.map((entry) => Number(entry.descontoPercentual ?? 0)), ...ofUnits));
+  const ofUnits = entries
+    .filter(({ discountValue }) => discountValue)
+    .map(({ itemId, discountValue }) => {
+      const product = itemId ? context.records(ProdutoSchema).find(itemId) : undefined;
+      const price = product
+        ? toCents(precoDeVenda(product))
+        : toCents((itemId && context.records(ServicoSchema).find(itemId)?.valorUnitario) || 0);
+      return price ? Math.min(100, asPercent(toCents(discountValue), price)) : 100;
+    });
+  return Math.min(
+    100,
+    Math.max(
+      Number(descontoPercentual ?? 0),
+      ofSale,
+      ...entries.map((entry) => Number(entry.descontoPercentual ?? 0)),
+      ...ofUnits,
+    ),
+  );
 }
 
 /** A rule that is not stored yet goes by its name. */
@@ -56,7 +94,13 @@ defineApproval({
 function withConsent(context: Context, next: DescontoJson, stored: DescontoJson | undefined): DescontoJson {
   const limit = Number(salesSettings(context).descontoMaximo ?? 0);
   const percent = largestPercent(context, next);
-  const { autorizadoAcimaDoTeto: _1, autorizadoPorUserId: _2, autorizadoPorUserName: _3, percentualEfetivoAutorizado: _4, ...plain } = next;
+  const {
+    autorizadoAcimaDoTeto: _1,
+    autorizadoPorUserId: _2,
+    autorizadoPorUserName: _3,
+    percentualEfetivoAutorizado: _4,
+    ...plain
+  } = next;
   if (!limit || percent <= limit) return plain;
   if (stored?.autorizadoAcimaDoTeto && percent <= Number(stored.percentualEfetivoAutorizado ?? 0)) return next;
   const recordId = stored?.id ?? `${NEW}${next.nome}`;
@@ -64,7 +108,10 @@ function withConsent(context: Context, next: DescontoJson, stored: DescontoJson 
   demandApproval(context, { type: CEILING, recordId, reason, scope: { percentual: percent, limite: limit } });
   const grant = context.can(CEILING)
     ? undefined
-    : context.records(ApprovalSchema).list({ match: { status: "STATUS_GRANTED", userId: context.user.id, type: CEILING, recordId } }).find((approval) => !isExpired(approval));
+    : context
+        .records(ApprovalSchema)
+        .list({ match: { status: "STATUS_GRANTED", userId: context.user.id, type: CEILING, recordId } })
+        .find((approval) => !isExpired(approval));
   return {
     ...plain,
     autorizadoAcimaDoTeto: true,
@@ -77,25 +124,50 @@ function withConsent(context: Context, next: DescontoJson, stored: DescontoJson 
 const isTime = (text = "") => !text || /^([01]\d|2[0-4]):[0-5]\d$/.test(text);
 
 function checked(context: Context, record: DescontoJson, id?: string): DescontoJson {
-  const { coupon, itens = [], todosOsItens, descontoPercentual, descontoValor, validadeAPartir, validadeAte, tipoGrupo, grupoId } = record;
+  const {
+    coupon,
+    itens = [],
+    todosOsItens,
+    descontoPercentual,
+    descontoValor,
+    validadeAPartir,
+    validadeAte,
+    tipoGrupo,
+    grupoId,
+  } = record;
   if (!record.nome?.trim()) throw invalid("Informe o nome da regra.", "desconto.nome");
-  if (descontoPercentual && descontoValor) throw invalid("Informe o desconto em percentual ou em valor, não os dois.", "desconto.descontoValor");
+  if (descontoPercentual && descontoValor)
+    throw invalid("Informe o desconto em percentual ou em valor, não os dois.", "desconto.descontoValor");
   const included = itens.filter(({ excecao }) => !excecao);
-  for (const { itemId, categoriaId } of itens) if (!itemId && !categoriaId) throw invalid("Cada item da regra precisa de um produto, um serviço ou uma categoria.", "desconto.itens");
-  if (!todosOsItens && !included.length) throw invalid("Escolha os itens ou as categorias da regra, ou deixe valer para todos os itens.", "desconto.itens");
+  for (const { itemId, categoriaId } of itens)
+    if (!itemId && !categoriaId)
+      throw invalid("Cada item da regra precisa de um produto, um serviço ou uma categoria.", "desconto.itens");
+  if (!todosOsItens && !included.length)
+    throw invalid("Escolha os itens ou as categorias da regra, ou deixe valer para todos os itens.", "desconto.itens");
   const givesByEntry = !todosOsItens && included.some((entry) => entry.descontoPercentual || entry.discountValue);
-  if (!descontoPercentual && !descontoValor && !givesByEntry) throw invalid("Informe o desconto da regra.", "desconto.descontoPercentual");
-  if (!isTime(record.horaInicio) || !isTime(record.horaFim)) throw invalid("Escreva o horário como 08:00.", "desconto.horaInicio");
-  if (validadeAPartir && validadeAte && Date.parse(validadeAte) < Date.parse(validadeAPartir)) throw invalid("A validade termina antes de começar.", "desconto.validadeAte");
-  if (tipoGrupo === "TIPO_GRUPO_PESSOAS" && !grupoId) throw invalid("Escolha o grupo de pessoas da regra.", "desconto.grupoId");
+  if (!descontoPercentual && !descontoValor && !givesByEntry)
+    throw invalid("Informe o desconto da regra.", "desconto.descontoPercentual");
+  if (!isTime(record.horaInicio) || !isTime(record.horaFim))
+    throw invalid("Escreva o horário como 08:00.", "desconto.horaInicio");
+  if (validadeAPartir && validadeAte && Date.parse(validadeAte) < Date.parse(validadeAPartir))
+    throw invalid("A validade termina antes de começar.", "desconto.validadeAte");
+  if (tipoGrupo === "TIPO_GRUPO_PESSOAS" && !grupoId)
+    throw invalid("Escolha o grupo de pessoas da regra.", "desconto.grupoId");
   const code = normalCode(coupon?.code);
   if (isCoupon(record)) {
     if (!code) throw invalid("Informe o código do cupom.", "desconto.coupon.code");
-    const other = context.records(DescontoSchema).list({ match: { "coupon.code": code } }).find((candidate) => isCoupon(candidate) && candidate.id !== id);
+    const other = context
+      .records(DescontoSchema)
+      .list({ match: { "coupon.code": code } })
+      .find((candidate) => isCoupon(candidate) && candidate.id !== id);
     if (other) throw invalid(`O cupom ${code} já é da regra "${other.nome}".`, "desconto.coupon.code");
   }
   const { usageCount: _1, usageHistory: _2, ...kept } = coupon ?? {};
-  return { ...record, itens: itens.map((item) => ({ ...item, id: item.id && item.id.length > 8 ? item.id : newId() })), ...(coupon && { coupon: { ...kept, code } }) };
+  return {
+    ...record,
+    itens: itens.map((item) => ({ ...item, id: item.id && item.id.length > 8 ? item.id : newId() })),
+    ...(coupon && { coupon: { ...kept, code } }),
+  };
 }
 
 function stateOf({ situacao, validadeAPartir, validadeAte }: DescontoJson): string {
@@ -109,8 +181,14 @@ const answered = (context: Context, record: DescontoJson, options?: { history: b
   situacaoCaption: stateOf(record),
 });
 
-rule(DescontoService.method.list, (request, _context, generic) => ({ descontoList: generic(request).descontoList?.map((record) => answered(_context, record, { history: Boolean(request.ids?.length) })) }));
-rule(DescontoService.method.get, (request, context, generic) => ({ desconto: answered(context, generic(request).desconto!) }));
+rule(DescontoService.method.list, (request, _context, generic) => ({
+  descontoList: generic(request).descontoList?.map((record) =>
+    answered(_context, record, { history: Boolean(request.ids?.length) }),
+  ),
+}));
+rule(DescontoService.method.get, (request, context, generic) => ({
+  desconto: answered(context, generic(request).desconto!),
+}));
 
 rule(DescontoService.method.create, ({ desconto = {} }, context) => {
   const { id: userId, name: userName } = context.user;
@@ -131,7 +209,15 @@ function asSale(context: Context, criterio: CriterioJson, rules: readonly Descon
   const categories = categoryFinder(context, rules);
   const pieces = (criterio.itens ?? []).map(({ id = "", tipoItem, quantidade, categoriaId, valor }, index): Piece => {
     const service = tipoItem === "TIPO_ITEM_SERVICO";
-    return { id: String(index), itemIds: [id], service, categoryIds: categories(id, service, categoriaId || undefined), quantity: Number(quantidade ?? 0) || 1, gross: toCents(valor), own: 0 };
+    return {
+      id: String(index),
+      itemIds: [id],
+      service,
+      categoryIds: categories(id, service, categoriaId || undefined),
+      quantity: Number(quantidade ?? 0) || 1,
+      gross: toCents(valor),
+      own: 0,
+    };
   });
   const person = customerOf(context, criterio);
   return {
@@ -146,17 +232,30 @@ function asSale(context: Context, criterio: CriterioJson, rules: readonly Descon
 
 const customerOf = (context: Context, { clienteId, clienteCpfCnpj }: CriterioJson) => {
   const people = context.records(PersonSchema);
-  return clienteId ? people.find(clienteId) : clienteCpfCnpj ? people.first({ match: { cpfCnpj: clienteCpfCnpj.replace(/\W/g, "") } }) : undefined;
+  return clienteId
+    ? people.find(clienteId)
+    : clienteCpfCnpj
+      ? people.first({ match: { cpfCnpj: clienteCpfCnpj.replace(/\W/g, "") } })
+      : undefined;
 };
 
 function eligible({ rule: found, cents, shares }: Found, { pieces }: Sale): DescontoElegivelJson {
-  const itens = pieces.filter(({ id }) => shares.get(id)).map(({ id, itemIds, service, gross }) => ({
-    itemId: itemIds[0],
-    tipoItem: service ? ("TIPO_ITEM_SERVICO" as const) : ("TIPO_ITEM_PRODUTO" as const),
-    percentualDesconto: asPercent(shares.get(id)!, gross),
-    discountValue: fromCents(shares.get(id)!),
-  }));
-  return { id: found.id, nome: found.nome, todosOsItens: itens.length === pieces.length, percentualDesconto: found.descontoPercentual, itens, valorDesconto: fromCents(cents) };
+  const itens = pieces
+    .filter(({ id }) => shares.get(id))
+    .map(({ id, itemIds, service, gross }) => ({
+      itemId: itemIds[0],
+      tipoItem: service ? ("TIPO_ITEM_SERVICO" as const) : ("TIPO_ITEM_PRODUTO" as const),
+      percentualDesconto: asPercent(shares.get(id)!, gross),
+      discountValue: fromCents(shares.get(id)!),
+    }));
+  return {
+    id: found.id,
+    nome: found.nome,
+    todosOsItens: itens.length === pieces.length,
+    percentualDesconto: found.descontoPercentual,
+    itens,
+    valorDesconto: fromCents(cents),
+  };
 }
 
 rule(DescontoService.method.getDesconto, ({ criterio = {} }, context) => {
@@ -165,8 +264,10 @@ rule(DescontoService.method.getDesconto, ({ criterio = {} }, context) => {
   const held = rules.filter((candidate) => holds(candidate, sale));
   const customerId = customerOf(context, criterio)?.id;
   const best = bestOf(forCustomer(context, held, customerId, criterio.pedidoId), sale);
-  if (best) return { descontoElegivel: eligible(best, sale), precisaPrimeiraCompra: Boolean(best.rule.somentePrimeiraCompra) };
-  const waits = held.some(({ somentePrimeiraCompra }) => somentePrimeiraCompra) && firstPurchase(context, customerId) === "unknown";
+  if (best)
+    return { descontoElegivel: eligible(best, sale), precisaPrimeiraCompra: Boolean(best.rule.somentePrimeiraCompra) };
+  const waits =
+    held.some(({ somentePrimeiraCompra }) => somentePrimeiraCompra) && firstPurchase(context, customerId) === "unknown";
   return { precisaPrimeiraCompra: waits };
 });
 
@@ -183,15 +284,38 @@ rule(DescontoService.method.validateCoupon, ({ code = "", criterio = {}, cpfCnpj
   const rules = activeRules(context);
   const sale = asSale(context, asked, [...rules, coupon]);
   const customerId = customerOf(context, asked)?.id;
-  const facts = { cupomId: coupon.id, cumulativo: coupon.cumulativo, precisaPrimeiraCompra: coupon.somentePrimeiraCompra };
+  const facts = {
+    cupomId: coupon.id,
+    cumulativo: coupon.cumulativo,
+    precisaPrimeiraCompra: coupon.somentePrimeiraCompra,
+  };
   const problem =
     couponProblem(context, coupon, sale, customerId, criterio.pedidoId) ||
-    usedUp(context, coupon, { orderId: criterio.pedidoId ?? "", clientId: customerId, clientCpfCnpj: asked.clienteCpfCnpj });
+    usedUp(context, coupon, {
+      orderId: criterio.pedidoId ?? "",
+      clientId: customerId,
+      clientCpfCnpj: asked.clienteCpfCnpj,
+    });
   if (problem) return { ...facts, valid: false, message: problem };
-  const best = temDescontoAplicado ? bestOf(forCustomer(context, rules.filter((candidate) => holds(candidate, sale)), customerId, criterio.pedidoId), sale) : undefined;
+  const best = temDescontoAplicado
+    ? bestOf(
+        forCustomer(
+          context,
+          rules.filter((candidate) => holds(candidate, sale)),
+          customerId,
+          criterio.pedidoId,
+        ),
+        sale,
+      )
+    : undefined;
   const { coupon: found, reason } = combine(best, coupon, sale.pieces);
   if (!found) return { ...facts, valid: false, message: reason };
-  return { ...facts, valid: true, message: `Cupom ${coupon.coupon?.code} aplicado.`, descontoElegivel: eligible(found, sale) };
+  return {
+    ...facts,
+    valid: true,
+    message: `Cupom ${coupon.coupon?.code} aplicado.`,
+    descontoElegivel: eligible(found, sale),
+  };
 });
 
 rule(DescontoService.method.getDescontosProdutos, ({ produtos = [], clienteId, canal }, context) => {
@@ -201,12 +325,41 @@ rule(DescontoService.method.getDescontosProdutos, ({ produtos = [], clienteId, c
   const products = context.records(ProdutoSchema);
   const found = produtos.flatMap(({ produtoId = "", variationProductId, categoriaId, tipoItem, valor: asked }) => {
     const product = tipoItem === "TIPO_ITEM_SERVICO" ? undefined : products.find(produtoId);
-    const valor = Number(asked) || (product ? precoDeVenda(product) : Number(context.records(ServicoSchema).find(produtoId)?.valorUnitario ?? 0));
+    const valor =
+      Number(asked) ||
+      (product ? precoDeVenda(product) : Number(context.records(ServicoSchema).find(produtoId)?.valorUnitario ?? 0));
     if (!valor) return [];
-    const { pieces, ...rest } = asSale(context, { clienteId, canal, itens: [{ id: produtoId, tipoItem, categoriaId, quantidade: 1, valor }] }, rules);
-    const sale = { ...rest, pieces: pieces.map((piece) => ({ ...piece, itemIds: [produtoId, ...(variationProductId ? [variationProductId] : [])] })) };
-    const best = bestOf(forCustomer(context, rules.filter((candidate) => holds(candidate, sale)), clienteId), sale);
-    return best ? [{ produtoId, percentualDesconto: asPercent(best.cents, toCents(valor)), valorDesconto: fromCents(best.cents), descontoId: best.rule.id, descontoNome: best.rule.nome }] : [];
+    const { pieces, ...rest } = asSale(
+      context,
+      { clienteId, canal, itens: [{ id: produtoId, tipoItem, categoriaId, quantidade: 1, valor }] },
+      rules,
+    );
+    const sale = {
+      ...rest,
+      pieces: pieces.map((piece) => ({
+        ...piece,
+        itemIds: [produtoId, ...(variationProductId ? [variationProductId] : [])],
+      })),
+    };
+    const best = bestOf(
+      forCustomer(
+        context,
+        rules.filter((candidate) => holds(candidate, sale)),
+        clienteId,
+      ),
+      sale,
+    );
+    return best
+      ? [
+          {
+            produtoId,
+            percentualDesconto: asPercent(best.cents, toCents(valor)),
+            valorDesconto: fromCents(best.cents),
+            descontoId: best.rule.id,
+            descontoNome: best.rule.nome,
+          },
+        ]
+      : [];
   });
   return { descontos: found };
 });
@@ -221,10 +374,12 @@ const buyerOf = (context: Context, order: PedidoJson) => ({
 });
 
 /** A cart holds no use: many are left behind. */
-const counts = (order: PedidoJson | undefined) => (order && order.tipo !== "cart" && order.cupomAplicado?.cupomId) || "";
+const counts = (order: PedidoJson | undefined) =>
+  (order && order.tipo !== "cart" && order.cupomAplicado?.cupomId) || "";
 
 /** Whether a cancelled document gives its use back. Nobody has bought anything with a quote. */
-const returnsUse = ({ coupon }: DescontoJson, { tipo }: PedidoJson): boolean => Boolean(coupon?.releaseOnCancel) || tipo === "orc";
+const returnsUse = ({ coupon }: DescontoJson, { tipo }: PedidoJson): boolean =>
+  Boolean(coupon?.releaseOnCancel) || tipo === "orc";
 
 /** A use is counted with the document that carries the coupon, and is free again without it. */
 completeOrders((context, order, before) => {
@@ -236,7 +391,11 @@ completeOrders((context, order, before) => {
   if (order.situacao === "CANCELADO") {
     if (before?.situacao !== "CANCELADO" && returnsUse(coupon, order)) releaseUse(context, now, order.id!);
   } else if (order.situacao !== "USADO EM MESCLAGEM" && (now !== known || order.valorTotal !== before?.valorTotal)) {
-    countUse(context, coupon, buyerOf(context, order), { orderNumber: String(order.numero ?? ""), orderValue: order.valorTotal, discountValue: order.cupomAplicado?.valor });
+    countUse(context, coupon, buyerOf(context, order), {
+      orderNumber: String(order.numero ?? ""),
+      orderValue: order.valorTotal,
+      discountValue: order.cupomAplicado?.valor,
+    });
   }
   return order;
 });
@@ -254,22 +413,30 @@ const withCode = (context: Context, id: string, cupomCodigo: string): PedidoJson
     return withDiscounts(context, { ...order, cupomCodigo }, order);
   });
 
-rule(DescontoService.method.useCoupon, ({ code = "", orderId = "", clientId, clientCpfCnpj, orderNumber, orderValue, discountValue }, context) =>
-  context.transaction(() => {
-    if (!orderId) throw invalid("Informe o pedido que usa o cupom.", "orderId");
-    const coupon = demandCoupon(context, code);
-    const isOurs = Boolean(orders(context).find(orderId));
-    if (isOurs) withCode(context, orderId, coupon.coupon!.code!);
-    else countUse(context, coupon, { orderId, clientId, clientCpfCnpj }, { orderNumber, orderValue, discountValue });
-    const desconto = withUses(context, coupon);
-    const { usageLimit = 0, usageCount = 0, usageHistory = [] } = desconto.coupon!;
-    return { desconto, wasExhausted: usageLimit > 0 && usageCount >= usageLimit, usage: usageHistory.find((use) => use.orderId === orderId) };
-  }),
+rule(
+  DescontoService.method.useCoupon,
+  ({ code = "", orderId = "", clientId, clientCpfCnpj, orderNumber, orderValue, discountValue }, context) =>
+    context.transaction(() => {
+      if (!orderId) throw invalid("Informe o pedido que usa o cupom.", "orderId");
+      const coupon = demandCoupon(context, code);
+      const isOurs = Boolean(orders(context).find(orderId));
+      if (isOurs) withCode(context, orderId, coupon.coupon!.code!);
+      else countUse(context, coupon, { orderId, clientId, clientCpfCnpj }, { orderNumber, orderValue, discountValue });
+      const desconto = withUses(context, coupon);
+      const { usageLimit = 0, usageCount = 0, usageHistory = [] } = desconto.coupon!;
+      return {
+        desconto,
+        wasExhausted: usageLimit > 0 && usageCount >= usageLimit,
+        usage: usageHistory.find((use) => use.orderId === orderId),
+      };
+    }),
 );
 
 rule(DescontoService.method.releaseCoupon, ({ code = "", orderId = "" }, context) =>
   context.transaction(() => {
-    const coupon = couponByCode(context, code) ?? context.records(DescontoSchema).first({ match: { "coupon.code": normalCode(code) } });
+    const coupon =
+      couponByCode(context, code) ??
+      context.records(DescontoSchema).first({ match: { "coupon.code": normalCode(code) } });
     if (!coupon) throw notFound(`O cupom "${code.trim()}" não existe mais.`);
     const order = orders(context).find(orderId);
     const isGone = order?.situacao === "CANCELADO" || order?.situacao === "USADO EM MESCLAGEM";
@@ -280,4 +447,3 @@ rule(DescontoService.method.releaseCoupon, ({ code = "", orderId = "" }, context
     return { desconto: withUses(context, coupon), released };
   }),
 );
-

@@ -3,7 +3,13 @@ import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from "vitest
 import { ApprovalSchema } from "#schema/approval/approval_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
-import { DescontoSchema, type DescontoJson, type GetDescontoResponseJson, type GetDescontosProdutosResponseJson, type ValidateCouponResponseJson } from "#schema/desconto/desconto_pb.js";
+import {
+  DescontoSchema,
+  type DescontoJson,
+  type GetDescontoResponseJson,
+  type GetDescontosProdutosResponseJson,
+  type ValidateCouponResponseJson,
+} from "#schema/desconto/desconto_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -13,8 +19,23 @@ import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { bestOf, discountOf, holds, type Piece, type Sale } from "./discountRules.ts";
 
-const piece = (id: string, gross: number, more: Partial<Piece> = {}): Piece => ({ id, itemIds: [id], service: false, categoryIds: [], quantity: 1, gross, own: 0, ...more });
-const saleAt = (at: string, more: Partial<Sale> = {}): Sale => ({ pieces: [], value: 10_000, channel: "CANAL_VENDA_LOJA_FISICA", at: new Date(at), ...more });
+const piece = (id: string, gross: number, more: Partial<Piece> = {}): Piece => ({
+  id,
+  itemIds: [id],
+  service: false,
+  categoryIds: [],
+  quantity: 1,
+  gross,
+  own: 0,
+  ...more,
+});
+const saleAt = (at: string, more: Partial<Sale> = {}): Sale => ({
+  pieces: [],
+  value: 10_000,
+  channel: "CANAL_VENDA_LOJA_FISICA",
+  at: new Date(at),
+  ...more,
+});
 
 describe("a rule", () => {
   const friday = { diaSemanaSexta: true };
@@ -22,15 +43,30 @@ describe("a rule", () => {
     ["without conditions", {}, saleAt("2026-03-06T10:00"), true],
     ["before its end", { horaFim: "11:00" }, saleAt("2026-03-06T10:59"), true],
     ["at its end", { horaFim: "11:00" }, saleAt("2026-03-06T11:00"), false],
-    ["past midnight, of the day before", { ...friday, horaInicio: "22:00", horaFim: "02:00" }, saleAt("2026-03-07T01:30"), true],
-    ["past midnight, of the same day", { ...friday, horaInicio: "22:00", horaFim: "02:00" }, saleAt("2026-03-06T01:30"), false],
+    [
+      "past midnight, of the day before",
+      { ...friday, horaInicio: "22:00", horaFim: "02:00" },
+      saleAt("2026-03-07T01:30"),
+      true,
+    ],
+    [
+      "past midnight, of the same day",
+      { ...friday, horaInicio: "22:00", horaFim: "02:00" },
+      saleAt("2026-03-06T01:30"),
+      false,
+    ],
     ["on another day", friday, saleAt("2026-03-07T10:00"), false],
     ["on its last day", { validadeAte: "2026-03-06T03:00:00Z" }, saleAt("2026-03-06T23:59"), true],
     ["the day after", { validadeAte: "2026-03-06T03:00:00Z" }, saleAt("2026-03-07T00:00"), false],
     ["for exactly its amount", { valorVendaMaiorQue: 100 }, saleAt("2026-03-06T10:00"), true],
     ["below its amount", { valorVendaMaiorQue: 100.01 }, saleAt("2026-03-06T10:00"), false],
     ["of the store", { canais: ["CANAL_VENDA_LOJA_VIRTUAL"] }, saleAt("2026-03-06T10:00"), false],
-    ["of another group", { tipoGrupo: "TIPO_GRUPO_PESSOAS", grupoId: "a" }, saleAt("2026-03-06T10:00", { groupId: "b" }), false],
+    [
+      "of another group",
+      { tipoGrupo: "TIPO_GRUPO_PESSOAS", grupoId: "a" },
+      saleAt("2026-03-06T10:00", { groupId: "b" }),
+      false,
+    ],
     ["of a price table", { tabelasPreco: ["x"] }, saleAt("2026-03-06T10:00", { priceTable: "x" }), true],
     ["switched off", { situacao: "SITUACAO_DESCONTO_INATIVO" }, saleAt("2026-03-06T10:00"), false],
   ])("%s", (_name, rule, sale, expected) => expect(holds(rule, sale)).toBe(expected));
@@ -39,16 +75,38 @@ describe("a rule", () => {
   const tea = piece("cha", 1000, { categoryIds: ["bebidas"] });
   const cake = piece("bolo", 3333, { own: 33 });
   it.each<[string, DescontoJson, Record<string, number>]>([
-    ["all but an excepted item", { todosOsItens: true, descontoPercentual: 10, itens: [{ itemId: "cha", excecao: true }] }, { cafe: 658 }],
-    ["a category without its exception", { descontoPercentual: 10, itens: [{ categoriaId: "bebidas" }, { itemId: "cafe", excecao: true }] }, { cha: 100 }],
-    ["an entry of its own before the category's", { descontoPercentual: 10, itens: [{ categoriaId: "bebidas" }, { itemId: "cha", descontoPercentual: 50 }] }, { cafe: 658, cha: 500 }],
-    ["from a quantity on", { descontoPercentual: 10, itens: [{ categoriaId: "bebidas", quantidadeMaiorQue: 3 }] }, { cafe: 658, cha: 100 }],
+    [
+      "all but an excepted item",
+      { todosOsItens: true, descontoPercentual: 10, itens: [{ itemId: "cha", excecao: true }] },
+      { cafe: 658 },
+    ],
+    [
+      "a category without its exception",
+      { descontoPercentual: 10, itens: [{ categoriaId: "bebidas" }, { itemId: "cafe", excecao: true }] },
+      { cha: 100 },
+    ],
+    [
+      "an entry of its own before the category's",
+      { descontoPercentual: 10, itens: [{ categoriaId: "bebidas" }, { itemId: "cha", descontoPercentual: 50 }] },
+      { cafe: 658, cha: 500 },
+    ],
+    [
+      "from a quantity on",
+      { descontoPercentual: 10, itens: [{ categoriaId: "bebidas", quantidadeMaiorQue: 3 }] },
+      { cafe: 658, cha: 100 },
+    ],
     ["not below it", { descontoPercentual: 10, itens: [{ categoriaId: "bebidas", quantidadeMaiorQue: 4 }] }, {}],
     ["for each unit", { itens: [{ itemId: "cafe", discountValue: 1.5 }] }, { cafe: 300 }],
     ["once for the sale", { todosOsItens: true, descontoValor: 10 }, { cafe: 868, cha: 132 }],
-    ["beside what was given by hand", { todosOsItens: true, descontoPercentual: 100, cumulativo: true }, { cafe: 6580, cha: 1000, bolo: 3300 }],
+    [
+      "beside what was given by hand",
+      { todosOsItens: true, descontoPercentual: 100, cumulativo: true },
+      { cafe: 6580, cha: 1000, bolo: 3300 },
+    ],
     ["up to its cap", { todosOsItens: true, descontoPercentual: 10, descontoMaximoValor: 5 }, { cafe: 434, cha: 66 }],
-  ])("gives %s", (_name, rule, shares) => expect(Object.fromEntries(discountOf(rule, [coffee, tea, cake]).shares)).toEqual(shares));
+  ])("gives %s", (_name, rule, shares) =>
+    expect(Object.fromEntries(discountOf(rule, [coffee, tea, cake]).shares)).toEqual(shares),
+  );
 
   it("comes by priority, then by what it gives", () => {
     const rules: DescontoJson[] = [
@@ -69,7 +127,11 @@ describe("a rule", () => {
       { nome: "Fidelidade", todosOsItens: true, descontoPercentual: 1, cumulativo: true },
     ];
     const found = bestOf(rules, saleAt("2026-03-06T10:00", { pieces: [coffee, tea, piece("bolo", 3000)] }))!;
-    expect([found.rule.nome, found.cents, Object.fromEntries(found.shares)]).toEqual(["Café, Bebidas, Tudo, Fidelidade", 1872, { cafe: 1382, cha: 160, bolo: 330 }]);
+    expect([found.rule.nome, found.cents, Object.fromEntries(found.shares)]).toEqual([
+      "Café, Bebidas, Tudo, Fidelidade",
+      1872,
+      { cafe: 1382, cha: 160, bolo: 330 },
+    ]);
   });
 });
 
@@ -80,16 +142,32 @@ let seller: Context;
 beforeAll(async () => {
   shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   ana = shop.as("loja.admin");
-  const keys = ["vendas.pedido", "vendas.orcamento", "vendas.desconto"].flatMap((prefix) => ["consulta", "cria", "altera"].map((action) => `${prefix}.${action}`));
-  const group = ana.records(UserGroupSchema).create({ name: "Vendas", permissions: Object.fromEntries(keys.map((key) => [key, {}])) });
-  shop.system.users.create({ name: "Bruno", email: "bruno@x.example", username: "bruno", defaultOrgId: "loja", orgs: { loja: { orgId: "loja", groupId: group.id, status: "USER_STATUS_ACTIVE" } } }, "bruno");
+  const keys = ["vendas.pedido", "vendas.orcamento", "vendas.desconto"].flatMap((prefix) =>
+    ["consulta", "cria", "altera"].map((action) => `${prefix}.${action}`),
+  );
+  const group = ana
+    .records(UserGroupSchema)
+    .create({ name: "Vendas", permissions: Object.fromEntries(keys.map((key) => [key, {}])) });
+  shop.system.users.create(
+    {
+      name: "Bruno",
+      email: "bruno@x.example",
+      username: "bruno",
+      defaultOrgId: "loja",
+      orgs: { loja: { orgId: "loja", groupId: group.id, status: "USER_STATUS_ACTIVE" } },
+    },
+    "bruno",
+  );
   seller = shop.as("bruno");
   ana.records(ConfigSchema).create({ nome: "Loja", vendas: { descontoMaximo: 5 } }, "loja");
   ana.records(CategoriaSchema).create({ nome: "Mercearia" }, "mercearia");
   ana.records(CategoriaSchema).create({ nome: "Cafés", parentId: "mercearia" }, "cafes");
   const products = ana.records(ProdutoSchema);
   products.create({ nome: "Café", un: "UN", valorUnitario: 32.9, categoriaId: "cafes", situacao: "ATIVO" }, "cafe");
-  products.create({ nome: "Café da casa", un: "UN", valorUnitario: 20, categoriaId: "cafes", situacao: "ATIVO" }, "casa");
+  products.create(
+    { nome: "Café da casa", un: "UN", valorUnitario: 20, categoriaId: "cafes", situacao: "ATIVO" },
+    "casa",
+  );
   products.create({ nome: "Mel", un: "UN", valorUnitario: 27.5, situacao: "ATIVO" }, "mel");
   products.create({ nome: "Cesta", un: "UN", valorUnitario: 200, situacao: "ATIVO" }, "cesta");
   ana.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
@@ -101,34 +179,71 @@ afterEach(() => {
 });
 afterAll(() => shop.close());
 
-const post = <T = { pedido: PedidoJson }>(path: string, body: object, who = seller) => shop.call<T>(who, "POST", path, body);
-const makeRule = async (desconto: DescontoJson, who = ana) => (await post<{ desconto: DescontoJson }>("/descontos", { desconto }, who)).desconto;
+const post = <T = { pedido: PedidoJson }>(path: string, body: object, who = seller) =>
+  shop.call<T>(who, "POST", path, body);
+const makeRule = async (desconto: DescontoJson, who = ana) =>
+  (await post<{ desconto: DescontoJson }>("/descontos", { desconto }, who)).desconto;
 const order = async (pedido: PedidoJson) => (await post("/pedidos", { pedido: { tipo: "ped", ...pedido } })).pedido;
 const setTime = (text: string) => vi.useFakeTimers({ now: new Date(text), toFake: ["Date"] });
 
 it("takes 10% off coffee on working mornings, to the cent, and asks nobody", async () => {
-  const days = { diaSemanaSegunda: true, diaSemanaTerca: true, diaSemanaQuarta: true, diaSemanaQuinta: true, diaSemanaSexta: true };
-  await makeRule({ nome: "Café da manhã", ...days, horaFim: "11:00", descontoPercentual: 10, itens: [{ categoriaId: "mercearia" }, { itemId: "casa", excecao: true }] });
+  const days = {
+    diaSemanaSegunda: true,
+    diaSemanaTerca: true,
+    diaSemanaQuarta: true,
+    diaSemanaQuinta: true,
+    diaSemanaSexta: true,
+  };
+  await makeRule({
+    nome: "Café da manhã",
+    ...days,
+    horaFim: "11:00",
+    descontoPercentual: 10,
+    itens: [{ categoriaId: "mercearia" }, { itemId: "casa", excecao: true }],
+  });
   setTime("2026-03-07T09:00");
-  const saturday = await order({ produtos: [{ produtoId: "cafe", quantidade: 2 }, { produtoId: "mel", quantidade: 1 }] });
+  const saturday = await order({
+    produtos: [
+      { produtoId: "cafe", quantidade: 2 },
+      { produtoId: "mel", quantidade: 1 },
+    ],
+  });
   expect(saturday.valorTotal).toBe(93.3);
   setTime("2026-03-06T09:00");
   const { id = "" } = await order({});
   await post(`/pedidos/${id}/produtos`, { productId: "c", product: { produtoId: "cafe", quantidade: 2 } });
   await post(`/pedidos/${id}/produtos`, { productId: "h", product: { produtoId: "casa", quantidade: 1 } });
   await shop.call(seller, "DELETE", `/pedidos/${id}/produtos/h`);
-  const { pedido } = await post(`/pedidos/${id}/produtos`, { productId: "m", product: { produtoId: "mel", quantidade: 1 } });
-  expect([pedido.valorTotal, pedido.descontoAplicado]).toMatchObject([86.72, { nome: "Café da manhã", valor: 6.58, itens: [{ itemId: "c", valor: 6.58 }] }]);
+  const { pedido } = await post(`/pedidos/${id}/produtos`, {
+    productId: "m",
+    product: { produtoId: "mel", quantidade: 1 },
+  });
+  expect([pedido.valorTotal, pedido.descontoAplicado]).toMatchObject([
+    86.72,
+    { nome: "Café da manhã", valor: 6.58, itens: [{ itemId: "c", valor: 6.58 }] },
+  ]);
   // The page sends the line back as it shows it, with one more.
   const line = pedido.produtos![0]!;
-  const more = await shop.call<{ pedido: PedidoJson }>(seller, "PUT", `/pedidos/${id}/produtos/c`, { product: { ...line, quantidade: 3 } });
-  expect([more.pedido.produtos![0]!.descontoValor, more.pedido.valorTotal, more.pedido.liberacaoNecessaria ?? false]).toEqual([9.87, 116.33, false]);
+  const more = await shop.call<{ pedido: PedidoJson }>(seller, "PUT", `/pedidos/${id}/produtos/c`, {
+    product: { ...line, quantidade: 3 },
+  });
+  expect([
+    more.pedido.produtos![0]!.descontoValor,
+    more.pedido.valorTotal,
+    more.pedido.liberacaoNecessaria ?? false,
+  ]).toEqual([9.87, 116.33, false]);
   // A larger discount that Ana types takes the place of the rule's, whole; without it the rule is back.
   const change = async (descontoValor: number) => {
     const [shown] = (await shop.call<{ pedido: PedidoJson }>(ana, "GET", `/pedidos/${id}`)).pedido.produtos!;
-    return (await shop.call<{ pedido: PedidoJson }>(ana, "PUT", `/pedidos/${id}/produtos/c`, { product: { ...shown, descontoValor } })).pedido.produtos![0]!;
+    return (
+      await shop.call<{ pedido: PedidoJson }>(ana, "PUT", `/pedidos/${id}/produtos/c`, {
+        product: { ...shown, descontoValor },
+      })
+    ).pedido.produtos![0]!;
   };
-  expect([(await change(20)).descontoValor, (await change(25)).descontoValor, (await change(0)).descontoValor]).toEqual([20, 25, 9.87]);
+  expect([(await change(20)).descontoValor, (await change(25)).descontoValor, (await change(0)).descontoValor]).toEqual(
+    [20, 25, 9.87],
+  );
   // At noon it is paid as it was offered.
   setTime("2026-03-06T12:00");
   const paid = await post(`/pedidos/${id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 116.33 }] });
@@ -148,14 +263,23 @@ it("keeps the seller's own discount apart, and a converted quote's discount", as
 
 it("gives the last use of a coupon to one buyer, and frees it with his order", async () => {
   const rule = await makeRule({
-    nome: "Boas-vindas", tipo: "TIPO_DESCONTO_CUPOM", todosOsItens: true, descontoPercentual: 10, descontoMaximoValor: 15, coupon: { code: "bem10", usageLimit: 1, releaseOnCancel: true },
+    nome: "Boas-vindas",
+    tipo: "TIPO_DESCONTO_CUPOM",
+    todosOsItens: true,
+    descontoPercentual: 10,
+    descontoMaximoValor: 15,
+    coupon: { code: "bem10", usageLimit: 1, releaseOnCancel: true },
   });
   const produtos = [{ produtoId: "cesta", quantidade: 1 }];
   const first = await order({ produtos, cupomCodigo: "BEM10" });
   expect([first.valorTotal, first.cupomAplicado?.valor]).toEqual([185, 15]);
   expect(await outcome(order({ produtos, cupomCodigo: "bem10" }))).toMatch("já foi usado todas as vezes");
   const use = { code: "BEM10", orderId: first.id };
-  expect(await post("/descontos/cupom/usa", use)).toMatchObject({ wasExhausted: true, usage: { orderId: first.id }, desconto: { coupon: { usageCount: 1 } } });
+  expect(await post("/descontos/cupom/usa", use)).toMatchObject({
+    wasExhausted: true,
+    usage: { orderId: first.id },
+    desconto: { coupon: { usageCount: 1 } },
+  });
   // An old page saves the rule with the uses it knew.
   await shop.call(ana, "PUT", `/descontos/${rule.id}`, { desconto: { ...rule, nome: "Bem-vindo" } });
   expect(await outcome(order({ produtos, cupomCodigo: "BEM10" }))).toMatch("já foi usado todas as vezes");
@@ -165,28 +289,80 @@ it("gives the last use of a coupon to one buyer, and frees it with his order", a
 
 it("tells why a coupon is refused, and slows down who guesses", async () => {
   await makeRule({ nome: "Metade", todosOsItens: true, descontoPercentual: 50 });
-  await makeRule({ nome: "Primeira", tipo: "TIPO_DESCONTO_CUPOM", todosOsItens: true, descontoPercentual: 60, somentePrimeiraCompra: true, coupon: { code: "NOVO" } });
-  await makeRule({ nome: "Pouco", tipo: "TIPO_DESCONTO_CUPOM", todosOsItens: true, descontoPercentual: 5, coupon: { code: "POUCO" } });
+  await makeRule({
+    nome: "Primeira",
+    tipo: "TIPO_DESCONTO_CUPOM",
+    todosOsItens: true,
+    descontoPercentual: 60,
+    somentePrimeiraCompra: true,
+    coupon: { code: "NOVO" },
+  });
+  await makeRule({
+    nome: "Pouco",
+    tipo: "TIPO_DESCONTO_CUPOM",
+    todosOsItens: true,
+    descontoPercentual: 5,
+    coupon: { code: "POUCO" },
+  });
   const criterio = { itens: [{ id: "cesta", quantidade: 1, valor: 200 }] };
-  const check = (code: string, more = {}) => post<ValidateCouponResponseJson>("/descontos/cupom/valida", { code, criterio: { ...criterio, ...more }, temDescontoAplicado: true });
+  const check = (code: string, more = {}) =>
+    post<ValidateCouponResponseJson>("/descontos/cupom/valida", {
+      code,
+      criterio: { ...criterio, ...more },
+      temDescontoAplicado: true,
+    });
   expect(await check("NOVO")).toMatchObject({ valid: false, message: expect.stringContaining("Informe o cliente") });
-  expect(await check("NOVO", { clienteId: "rita" })).toMatchObject({ valid: true, descontoElegivel: { valorDesconto: 120 } });
-  expect(await check("POUCO")).toMatchObject({ valid: false, message: expect.stringContaining('já tem o desconto "Metade"') });
-  expect(await post<GetDescontoResponseJson>("/descontos/elegivel", { criterio })).toMatchObject({ descontoElegivel: { nome: "Metade", valorDesconto: 100 } });
-  expect(await post<GetDescontosProdutosResponseJson>("/descontos/produtos", { produtos: [{ produtoId: "mel" }] })).toMatchObject({ descontos: [{ produtoId: "mel", percentualDesconto: 50, descontoNome: "Metade" }] });
-  expect(await post<GetDescontosProdutosResponseJson>("/descontos/produtos", { produtos: [{ produtoId: "mel", valor: 33.33 }] })).toMatchObject({ descontos: [{ valorDesconto: 16.67 }] });
+  expect(await check("NOVO", { clienteId: "rita" })).toMatchObject({
+    valid: true,
+    descontoElegivel: { valorDesconto: 120 },
+  });
+  expect(await check("POUCO")).toMatchObject({
+    valid: false,
+    message: expect.stringContaining('já tem o desconto "Metade"'),
+  });
+  expect(await post<GetDescontoResponseJson>("/descontos/elegivel", { criterio })).toMatchObject({
+    descontoElegivel: { nome: "Metade", valorDesconto: 100 },
+  });
+  expect(
+    await post<GetDescontosProdutosResponseJson>("/descontos/produtos", { produtos: [{ produtoId: "mel" }] }),
+  ).toMatchObject({ descontos: [{ produtoId: "mel", percentualDesconto: 50, descontoNome: "Metade" }] });
+  expect(
+    await post<GetDescontosProdutosResponseJson>("/descontos/produtos", {
+      produtos: [{ produtoId: "mel", valor: 33.33 }],
+    }),
+  ).toMatchObject({ descontos: [{ valorDesconto: 16.67 }] });
   for (let time = 0; time < 5; time++) expect(await check(`CHUTE${time}`)).toMatchObject({ valid: false });
   expect(await outcome(check("POUCO"))).toMatch("TOO_MANY_ATTEMPTS");
 });
 
 it("asks for consent to a rule beyond the company's largest discount", async () => {
-  expect(await outcome(makeRule({ nome: "Liquida", todosOsItens: true, descontoPercentual: 30 }, seller))).toMatch("APPROVAL_REQUIRED");
-  expect(await makeRule({ nome: "Liquida", todosOsItens: true, descontoPercentual: 30, autorizadoPorUserName: "Ninguém" })).toMatchObject({ autorizadoAcimaDoTeto: true, autorizadoPorUserName: "loja.admin", percentualEfetivoAutorizado: 30 });
+  expect(await outcome(makeRule({ nome: "Liquida", todosOsItens: true, descontoPercentual: 30 }, seller))).toMatch(
+    "APPROVAL_REQUIRED",
+  );
+  expect(
+    await makeRule({ nome: "Liquida", todosOsItens: true, descontoPercentual: 30, autorizadoPorUserName: "Ninguém" }),
+  ).toMatchObject({
+    autorizadoAcimaDoTeto: true,
+    autorizadoPorUserName: "loja.admin",
+    percentualEfetivoAutorizado: 30,
+  });
   // Ana agrees, and the same call passes.
-  const asked = { type: "vendas.desconto.libera", recordId: "nova:Liquida", userId: "bruno", status: "STATUS_GRANTED", scope: { percentual: 30 }, approverId: "loja.admin", approverName: "Ana" } as const;
+  const asked = {
+    type: "vendas.desconto.libera",
+    recordId: "nova:Liquida",
+    userId: "bruno",
+    status: "STATUS_GRANTED",
+    scope: { percentual: 30 },
+    approverId: "loja.admin",
+    approverName: "Ana",
+  } as const;
   const grant = ana.records(ApprovalSchema).create(asked);
-  expect(await makeRule({ nome: "Liquida", todosOsItens: true, descontoPercentual: 30 }, seller)).toMatchObject({ autorizadoPorUserName: "Ana" });
-  expect(await outcome(makeRule({ nome: "Liquida", todosOsItens: true, descontoPercentual: 31 }, seller))).toMatch("APPROVAL_REQUIRED");
+  expect(await makeRule({ nome: "Liquida", todosOsItens: true, descontoPercentual: 30 }, seller)).toMatchObject({
+    autorizadoPorUserName: "Ana",
+  });
+  expect(await outcome(makeRule({ nome: "Liquida", todosOsItens: true, descontoPercentual: 31 }, seller))).toMatch(
+    "APPROVAL_REQUIRED",
+  );
   ana.records(ApprovalSchema).remove(grant.id!);
   expect(await outcome(makeRule({ nome: "Vazia", descontoPercentual: 3 }))).toMatch("Escolha os itens");
 });

@@ -15,14 +15,27 @@ import { orders } from "../orders/shared/orders.ts";
 import { couponByCode, demandCoupon, earlierDocuments, normalCode, usedUp } from "./coupons.ts";
 import { bestOf, discountOf, holds, isActive, isCoupon, type Found, type Piece, type Sale } from "./discountRules.ts";
 
-export const activeRules = (context: Context): DescontoJson[] => context.records(DescontoSchema).list().filter((rule) => isActive(rule) && !isCoupon(rule));
+export const activeRules = (context: Context): DescontoJson[] =>
+  context
+    .records(DescontoSchema)
+    .list()
+    .filter((rule) => isActive(rule) && !isCoupon(rule));
 
-const namesCategories = (rules: readonly DescontoJson[]) => rules.some(({ itens = [] }) => itens.some(({ itemId, categoriaId }) => !itemId && categoriaId));
+const namesCategories = (rules: readonly DescontoJson[]) =>
+  rules.some(({ itens = [] }) => itens.some(({ itemId, categoriaId }) => !itemId && categoriaId));
 
 /** Finds a category and those above it; each product is read once. */
-export function categoryFinder(context: Context, rules: readonly DescontoJson[]): (id: string, service: boolean, known?: string) => string[] {
+export function categoryFinder(
+  context: Context,
+  rules: readonly DescontoJson[],
+): (id: string, service: boolean, known?: string) => string[] {
   if (!namesCategories(rules)) return () => [];
-  const parents = new Map(context.records(CategoriaSchema).list().map(({ id, parentId }) => [id!, parentId ?? ""]));
+  const parents = new Map(
+    context
+      .records(CategoriaSchema)
+      .list()
+      .map(({ id, parentId }) => [id!, parentId ?? ""]),
+  );
   const above = (id = ""): string[] => {
     const path: string[] = [];
     for (let next = id; next && !path.includes(next); next = parents.get(next) ?? "") path.push(next);
@@ -32,7 +45,16 @@ export function categoryFinder(context: Context, rules: readonly DescontoJson[])
   return (id, service, known) => {
     const key = known ?? id;
     let path = found.get(key);
-    if (!path) found.set(key, (path = above(known ?? (service ? context.records(ServicoSchema).find(id)?.categoriaId : context.records(ProdutoSchema).find(id)?.categoriaId))));
+    if (!path)
+      found.set(
+        key,
+        (path = above(
+          known ??
+            (service
+              ? context.records(ServicoSchema).find(id)?.categoriaId
+              : context.records(ProdutoSchema).find(id)?.categoriaId),
+        )),
+      );
     return path;
   };
 }
@@ -41,42 +63,84 @@ export function categoryFinder(context: Context, rules: readonly DescontoJson[])
 const takesNone = ({ produtoId, comodato, postoNumBico, postoAbastecimentoIds }: PedidoProdutoJson) =>
   !produtoId || comodato || Boolean(postoNumBico) || Boolean(postoAbastecimentoIds?.length);
 
-function piecesOf(context: Context, { produtos = [], servicos = [] }: PedidoJson, rules: readonly DescontoJson[]): Piece[] {
+function piecesOf(
+  context: Context,
+  { produtos = [], servicos = [] }: PedidoJson,
+  rules: readonly DescontoJson[],
+): Piece[] {
   const categories = categoryFinder(context, rules);
   const common = ({ id, valorUnitario, quantidade, descontoValor }: PedidoProdutoJson | PedidoServicoJson) => ({
-    id: id!, quantity: Number(quantidade ?? 0), gross: lineTotal(valorUnitario, quantidade), own: toCents(descontoValor),
+    id: id!,
+    quantity: Number(quantidade ?? 0),
+    gross: lineTotal(valorUnitario, quantidade),
+    own: toCents(descontoValor),
   });
   return [
-    ...produtos.filter((line) => !takesNone(line)).map((line): Piece => ({
-      ...common(line), service: false, itemIds: [line.produtoId!, line.variationProductId ?? ""].filter(Boolean), categoryIds: categories(line.produtoId!, false),
-    })),
-    ...servicos.filter(({ servicoId }) => servicoId).map((line): Piece => ({ ...common(line), service: true, itemIds: [line.servicoId!], categoryIds: categories(line.servicoId!, true) })),
+    ...produtos
+      .filter((line) => !takesNone(line))
+      .map((line): Piece => ({
+        ...common(line),
+        service: false,
+        itemIds: [line.produtoId!, line.variationProductId ?? ""].filter(Boolean),
+        categoryIds: categories(line.produtoId!, false),
+      })),
+    ...servicos
+      .filter(({ servicoId }) => servicoId)
+      .map((line): Piece => ({
+        ...common(line),
+        service: true,
+        itemIds: [line.servicoId!],
+        categoryIds: categories(line.servicoId!, true),
+      })),
   ];
 }
 
 const valueOf = ({ produtos = [], servicos = [] }: PedidoJson): Cents =>
   [...produtos.filter(({ comodato }) => !comodato), ...servicos].reduce(
-    (sum, line) => sum + Math.max(0, lineTotal(line.valorUnitario, line.quantidade) - toCents(line.descontoValor) + toCents(line.acrescimoValor)),
+    (sum, line) =>
+      sum +
+      Math.max(
+        0,
+        lineTotal(line.valorUnitario, line.quantidade) - toCents(line.descontoValor) + toCents(line.acrescimoValor),
+      ),
     0,
   );
 
 /** "unknown" without a customer of the register. */
 export function firstPurchase(context: Context, customerId: string | undefined, orderId?: string): boolean | "unknown" {
   if (!customerId || !context.records(PersonSchema).find(customerId)) return "unknown";
-  return !orders(context).list({ match: { "pessoa.id": customerId, situacao: "FECHADO", tipo: ["ped", "os"] }, limit: 2 }).some(({ id }) => id !== orderId);
+  return !orders(context)
+    .list({ match: { "pessoa.id": customerId, situacao: "FECHADO", tipo: ["ped", "os"] }, limit: 2 })
+    .some(({ id }) => id !== orderId);
 }
 
 /** Those of the rules that this customer may have; his purchases are counted only if one of them asks. */
-export function forCustomer(context: Context, rules: readonly DescontoJson[], customerId: string | undefined, orderId?: string): DescontoJson[] {
+export function forCustomer(
+  context: Context,
+  rules: readonly DescontoJson[],
+  customerId: string | undefined,
+  orderId?: string,
+): DescontoJson[] {
   let isFirst: boolean | "unknown" | undefined;
-  return rules.filter(({ somentePrimeiraCompra }) => !somentePrimeiraCompra || (isFirst ??= firstPurchase(context, customerId, orderId)) === true);
+  return rules.filter(
+    ({ somentePrimeiraCompra }) =>
+      !somentePrimeiraCompra || (isFirst ??= firstPurchase(context, customerId, orderId)) === true,
+  );
 }
 
 const sharesOf = ({ shares }: Found, services: ReadonlySet<string>): DescontoItemAplicadoJson[] =>
-  [...shares].filter(([, cents]) => cents > 0).map(([itemId, cents]) => ({ itemId, servico: services.has(itemId), valor: fromCents(cents) }));
+  [...shares]
+    .filter(([, cents]) => cents > 0)
+    .map(([itemId, cents]) => ({ itemId, servico: services.has(itemId), valor: fromCents(cents) }));
 
 /** Why a coupon gives nothing in this sale; empty when it does. */
-export function couponProblem(context: Context, rule: DescontoJson, sale: Sale, customerId: string | undefined, orderId?: string): string {
+export function couponProblem(
+  context: Context,
+  rule: DescontoJson,
+  sale: Sale,
+  customerId: string | undefined,
+  orderId?: string,
+): string {
   const code = rule.coupon?.code;
   const least = toCents(rule.valorVendaMaiorQue);
   if (sale.value < least) return `O cupom ${code} vale em compras a partir de ${formataDinheiro(fromCents(least))}.`;
@@ -93,19 +157,29 @@ interface Applied {
 }
 
 /** A coupon that adds to others takes from what they leave; any other replaces the rule if it gives more. */
-export function combine(best: Found | undefined, coupon: DescontoJson, pieces: readonly Piece[]): Applied & { reason?: string } {
+export function combine(
+  best: Found | undefined,
+  coupon: DescontoJson,
+  pieces: readonly Piece[],
+): Applied & { reason?: string } {
   const { code } = coupon.coupon ?? {};
   const found = discountOf(coupon, pieces, coupon.cumulativo ? best?.shares : undefined);
   if (found.cents <= 0) return { rule: best, reason: `O cupom ${code} não vale para os itens desta venda.` };
   if (coupon.cumulativo) return { rule: best, coupon: found };
   if (best && best.cents >= found.cents) {
-    return { rule: best, reason: `A venda já tem o desconto "${best.rule.nome}", de ${formataDinheiro(fromCents(best.cents))}. O cupom ${code} daria ${formataDinheiro(fromCents(found.cents))}.` };
+    return {
+      rule: best,
+      reason: `A venda já tem o desconto "${best.rule.nome}", de ${formataDinheiro(fromCents(best.cents))}. O cupom ${code} daria ${formataDinheiro(fromCents(found.cents))}.`,
+    };
   }
   return { coupon: found };
 }
 
 export function saleOf(context: Context, order: PedidoJson, rules: readonly DescontoJson[], at = new Date()): Sale {
-  const person = order.pessoa?.id && rules.some(({ tipoGrupo }) => tipoGrupo === "TIPO_GRUPO_PESSOAS") ? context.records(PersonSchema).find(order.pessoa.id) : undefined;
+  const person =
+    order.pessoa?.id && rules.some(({ tipoGrupo }) => tipoGrupo === "TIPO_GRUPO_PESSOAS")
+      ? context.records(PersonSchema).find(order.pessoa.id)
+      : undefined;
   return {
     pieces: piecesOf(context, order, rules),
     value: valueOf(order),
@@ -123,15 +197,32 @@ function findApplied(context: Context, order: PedidoJson, before: PedidoJson | u
   if (!discounted.has(order.tipo || "ped")) return {};
   const rules = activeRules(context);
   const isNewCode = normalCode(order.cupomCodigo) !== normalCode(before?.cupomCodigo);
-  const coupon = order.cupomCodigo ? (isNewCode ? demandCoupon(context, order.cupomCodigo) : couponByCode(context, order.cupomCodigo)) : undefined;
+  const coupon = order.cupomCodigo
+    ? isNewCode
+      ? demandCoupon(context, order.cupomCodigo)
+      : couponByCode(context, order.cupomCodigo)
+    : undefined;
   if (!rules.length && !coupon) return {};
   const sale = saleOf(context, order, coupon ? [...rules, coupon] : rules);
   const customerId = order.pessoa?.id;
-  const best = bestOf(forCustomer(context, rules.filter((rule) => holds(rule, sale)), customerId, order.id), sale);
+  const best = bestOf(
+    forCustomer(
+      context,
+      rules.filter((rule) => holds(rule, sale)),
+      customerId,
+      order.id,
+    ),
+    sale,
+  );
   if (!coupon) return { rule: best };
   // Nothing is sold yet: the code waits for the first item.
   if (!sale.pieces.length) return {};
-  const buyer = { orderId: order.id!, clientId: customerId, clientCpfCnpj: order.pessoa?.cpfCnpj, earlier: earlierDocuments(order, (id) => orders(context).find(id)) };
+  const buyer = {
+    orderId: order.id!,
+    clientId: customerId,
+    clientCpfCnpj: order.pessoa?.cpfCnpj,
+    earlier: earlierDocuments(order, (id) => orders(context).find(id)),
+  };
   const problem = couponProblem(context, coupon, sale, customerId, order.id) || usedUp(context, coupon, buyer);
   const { reason, ...applied } = problem ? { reason: problem, rule: best } : combine(best, coupon, sale.pieces);
   // Whoever types a code is told; a line that leaves later only takes the discount along.
@@ -142,25 +233,51 @@ function findApplied(context: Context, order: PedidoJson, before: PedidoJson | u
 /** The document, which has its own discounts alone, with those of the rules. */
 export function applyDiscounts(context: Context, order: PedidoJson, before: PedidoJson | undefined): PedidoJson {
   const { rule, coupon } = findApplied(context, order, before);
-  const { descontoAplicado: _1, cupomAplicado: _2, descontoAplicadosCaption: _3, descontosAplicadosCaption: _4, ...plain } = order;
+  const {
+    descontoAplicado: _1,
+    cupomAplicado: _2,
+    descontoAplicadosCaption: _3,
+    descontosAplicadosCaption: _4,
+    ...plain
+  } = order;
   if (!rule && !coupon) return plain;
   const services = new Set(order.servicos?.map(({ id }) => id!));
   const reduced = <L extends PedidoProdutoJson | PedidoServicoJson>(line: L): L => {
     const cents = (rule?.shares.get(line.id!) ?? 0) + (coupon?.shares.get(line.id!) ?? 0);
-    return cents ? { ...line, descontoRegras: fromCents(cents), descontoValor: fromCents(toCents(line.descontoValor) + cents) } : line;
+    return cents
+      ? { ...line, descontoRegras: fromCents(cents), descontoValor: fromCents(toCents(line.descontoValor) + cents) }
+      : line;
   };
   const aplicadoEm = new Date().toISOString();
-  const caption = [rule && `${rule.rule.nome}: ${formataDinheiro(fromCents(rule.cents))}`, coupon && `Cupom ${coupon.rule.coupon?.code}: ${formataDinheiro(fromCents(coupon.cents))}`].filter(Boolean).join(" · ");
+  const caption = [
+    rule && `${rule.rule.nome}: ${formataDinheiro(fromCents(rule.cents))}`,
+    coupon && `Cupom ${coupon.rule.coupon?.code}: ${formataDinheiro(fromCents(coupon.cents))}`,
+  ]
+    .filter(Boolean)
+    .join(" · ");
   return {
     ...plain,
     produtos: order.produtos?.map(reduced),
     servicos: order.servicos?.map(reduced),
     descontoAplicadosCaption: caption,
     descontosAplicadosCaption: caption,
-    ...(rule && { descontoAplicado: { id: rule.rule.id, nome: rule.rule.nome, valor: fromCents(rule.cents), aplicadoEm, itens: sharesOf(rule, services) } }),
+    ...(rule && {
+      descontoAplicado: {
+        id: rule.rule.id,
+        nome: rule.rule.nome,
+        valor: fromCents(rule.cents),
+        aplicadoEm,
+        itens: sharesOf(rule, services),
+      },
+    }),
     ...(coupon && {
       cupomAplicado: {
-        cupomId: coupon.rule.id, codigo: coupon.rule.coupon?.code, valor: fromCents(coupon.cents), cumulativo: coupon.rule.cumulativo, aplicadoEm, itens: sharesOf(coupon, services),
+        cupomId: coupon.rule.id,
+        codigo: coupon.rule.coupon?.code,
+        valor: fromCents(coupon.cents),
+        cumulativo: coupon.rule.cumulativo,
+        aplicadoEm,
+        itens: sharesOf(coupon, services),
       },
     }),
   };

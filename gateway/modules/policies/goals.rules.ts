@@ -1,5 +1,10 @@
 /** Sales goals as a register, their copies for later months, and what a seller has reached. */
-import { GoalSchema, SalesTargetService, type GoalJson, type ListGoalRequestJson } from "#schema/salestarget/salestarget_pb.js";
+import {
+  GoalSchema,
+  SalesTargetService,
+  type GoalJson,
+  type ListGoalRequestJson,
+} from "#schema/salestarget/salestarget_pb.js";
 import { toCents } from "../../../src/core/money/money.ts";
 import { inLaterMonth } from "../../../src/modules/policies/shared/months.ts";
 import type { Context } from "../../core/context.ts";
@@ -15,26 +20,42 @@ import { isOver, salesCounter, withProgress } from "./goals.ts";
 const { method } = SalesTargetService;
 const goals = (context: Context) => context.records(GoalSchema);
 
-const stateOf = (goal: GoalJson) => (goal.status === "GOAL_STATUS_ACTIVE" && isOver(goal) ? "GOAL_STATUS_FINISHED" : goal.status);
+const stateOf = (goal: GoalJson) =>
+  goal.status === "GOAL_STATUS_ACTIVE" && isOver(goal) ? "GOAL_STATUS_FINISHED" : goal.status;
 
 /** A goal that is over is finished without anybody saying so, so its state is asked for here and not in the store. */
-function listed(context: Context, { filter = {}, status, startDateGte, startDateLte, onlyActive, teamId, salespersonId }: ListGoalRequestJson): GoalJson[] {
+function listed(
+  context: Context,
+  { filter = {}, status, startDateGte, startDateLte, onlyActive, teamId, salespersonId }: ListGoalRequestJson,
+): GoalJson[] {
   const { limit = 0, page = 1, conditions = [], ...others } = filter;
-  const asked = conditions.filter(({ fieldName }) => fieldName === "status").flatMap(({ value = "" }) => value.split(","));
-  const isActiveAsked = onlyActive || conditions.some(({ fieldName, value }) => fieldName === "onlyActive" && value === "true");
-  const wanted = isActiveAsked ? ["GOAL_STATUS_ACTIVE"] : [...asked, ...(status && status !== "GOAL_STATUS_UNSPECIFIED" ? [status] : [])].map((state) => state.replaceAll("'", ""));
-  const query = { ...others, conditions: conditions.filter(({ fieldName }) => fieldName !== "status" && fieldName !== "onlyActive") };
+  const asked = conditions
+    .filter(({ fieldName }) => fieldName === "status")
+    .flatMap(({ value = "" }) => value.split(","));
+  const isActiveAsked =
+    onlyActive || conditions.some(({ fieldName, value }) => fieldName === "onlyActive" && value === "true");
+  const wanted = isActiveAsked
+    ? ["GOAL_STATUS_ACTIVE"]
+    : [...asked, ...(status && status !== "GOAL_STATUS_UNSPECIFIED" ? [status] : [])].map((state) =>
+        state.replaceAll("'", ""),
+      );
+  const query = {
+    ...others,
+    conditions: conditions.filter(({ fieldName }) => fieldName !== "status" && fieldName !== "onlyActive"),
+  };
   const orderBy = query.orderBy?.length ? query.orderBy : [{ fieldName: "startDate", direction: "DESC" as const }];
-  const found = goals(context).list({ ...query, orderBy }).filter((goal) => {
-    const start = Date.parse(goal.startDate ?? "");
-    return (
-      (!wanted.length || wanted.includes(stateOf(goal) ?? "")) &&
-      (!startDateGte || start >= localDay(Date.parse(startDateGte)).start) &&
-      (!startDateLte || start <= localDay(Date.parse(startDateLte)).end) &&
-      (!teamId || goal.teamId === teamId) &&
-      (!salespersonId || goal.salespeople?.some((seller) => seller.salespersonId === salespersonId))
-    );
-  });
+  const found = goals(context)
+    .list({ ...query, orderBy })
+    .filter((goal) => {
+      const start = Date.parse(goal.startDate ?? "");
+      return (
+        (!wanted.length || wanted.includes(stateOf(goal) ?? "")) &&
+        (!startDateGte || start >= localDay(Date.parse(startDateGte)).start) &&
+        (!startDateLte || start <= localDay(Date.parse(startDateLte)).end) &&
+        (!teamId || goal.teamId === teamId) &&
+        (!salespersonId || goal.salespeople?.some((seller) => seller.salespersonId === salespersonId))
+      );
+    });
   // Who follows the active ones means today's, not the copies for later months.
   const isLater = ({ startDate = "" }: GoalJson) => Number(Date.parse(startDate) > Date.now());
   if (isActiveAsked && !query.orderBy?.length) found.sort((a, b) => isLater(a) - isLater(b));
@@ -50,10 +71,17 @@ function checked(goal: GoalJson): GoalJson {
   const { name, startDate, endDate, teamConfiguration: targets = {}, salespeople = [] } = goal;
   if (!name?.trim()) throw invalid("Informe o nome da meta.", "goal.name");
   if (!startDate || !endDate) throw invalid("Informe o início e o fim da meta.", "goal.startDate");
-  if (localDay(Date.parse(endDate)).end < localDay(Date.parse(startDate)).start) throw invalid("A meta termina antes de começar.", "goal.endDate");
+  if (localDay(Date.parse(endDate)).end < localDay(Date.parse(startDate)).start)
+    throw invalid("A meta termina antes de começar.", "goal.endDate");
   const byValue = targets.useValueAsCriteria !== false;
-  const own = byValue ? [targets.dailyValueGoal, targets.weeklyValueGoal, targets.monthlyValueGoal] : [targets.dailySalesQuantity, targets.weeklySalesQuantity, targets.monthlySalesQuantity];
-  if (!own.some((target) => Number(target ?? 0) > 0)) throw invalid(byValue ? "Informe ao menos uma meta em valor." : "Informe ao menos uma meta em quantidade de vendas.", "goal.teamConfiguration");
+  const own = byValue
+    ? [targets.dailyValueGoal, targets.weeklyValueGoal, targets.monthlyValueGoal]
+    : [targets.dailySalesQuantity, targets.weeklySalesQuantity, targets.monthlySalesQuantity];
+  if (!own.some((target) => Number(target ?? 0) > 0))
+    throw invalid(
+      byValue ? "Informe ao menos uma meta em valor." : "Informe ao menos uma meta em quantidade de vendas.",
+      "goal.teamConfiguration",
+    );
   const ids = salespeople.map(({ salespersonId }) => salespersonId);
   if (new Set(ids).size < ids.length) throw invalid("O mesmo vendedor está duas vezes na meta.", "goal.salespeople");
   // Progress is counted whenever it is asked for, so none is kept.
@@ -72,7 +100,12 @@ rule(method.updateGoal, ({ id = "", goal = {}, updateMask }, context) => {
   const next = checked(changed(GoalSchema, stored, goal, updateMask));
   // Whoever saves a goal that is over has not finished it by hand.
   const isOnlyOver = next.status === "GOAL_STATUS_FINISHED" && stored.status === "GOAL_STATUS_ACTIVE" && isOver(stored);
-  return { goal: withProgress(context, goals(context).update(stored.id!, isOnlyOver ? { ...next, status: stored.status } : next)) };
+  return {
+    goal: withProgress(
+      context,
+      goals(context).update(stored.id!, isOnlyOver ? { ...next, status: stored.status } : next),
+    ),
+  };
 });
 
 rule(method.recalculateProgress, ({ goalId = "" }, context) => {
@@ -92,7 +125,8 @@ rule(method.updateProgress, ({ goalId = "", salespersonId = "", saleId = "" }, c
   const closedAt = Date.parse(sale.dataHoraFechamento!);
   const without: typeof count = (sellers, span) => {
     const sold = count(sellers, span);
-    const isIn = closedAt >= span.start && closedAt <= span.end && (!sellers || sellers.includes(sale.vendedor?.id ?? ""));
+    const isIn =
+      closedAt >= span.start && closedAt <= span.end && (!sellers || sellers.includes(sale.vendedor?.id ?? ""));
     return isIn ? { cents: sold.cents - toCents(sale.valorTotal), count: sold.count - 1 } : sold;
   };
   const known = sellerIn(withProgress(context, stored, without))?.achievedRewards?.length ?? 0;
@@ -106,19 +140,26 @@ rule(method.replicateGoal, ({ goalId = "", months = 0 }, context) =>
     // Up to December; those of December go on through the next year.
     const count = months || 11 - start.getMonth() || 12;
     const monthOf = (date: Date) => date.getFullYear() * 12 + date.getMonth();
-    const taken = new Set(goals(context).list({ match: { name: goal.name } }).filter(({ teamId = "" }) => teamId === (goal.teamId ?? "")).map(({ startDate }) => monthOf(new Date(startDate!))));
+    const taken = new Set(
+      goals(context)
+        .list({ match: { name: goal.name } })
+        .filter(({ teamId = "" }) => teamId === (goal.teamId ?? ""))
+        .map(({ startDate }) => monthOf(new Date(startDate!))),
+    );
     const { id: userId, name: userName } = context.user;
     const made = Array.from({ length: count }, (_, index) => index + 1)
       .filter((step) => !taken.has(monthOf(inLaterMonth(start, step))))
-      .map((step) => goals(context).create({
-        ...goal,
-        status: "GOAL_STATUS_ACTIVE",
-        startDate: inLaterMonth(start, step).toISOString(),
-        endDate: inLaterMonth(new Date(goal.endDate!), step).toISOString(),
-        replicatedFromId: id,
-        userId,
-        userName,
-      }));
+      .map((step) =>
+        goals(context).create({
+          ...goal,
+          status: "GOAL_STATUS_ACTIVE",
+          startDate: inLaterMonth(start, step).toISOString(),
+          endDate: inLaterMonth(new Date(goal.endDate!), step).toISOString(),
+          replicatedFromId: id,
+          userId,
+          userName,
+        }),
+      );
     return { goals: made };
   }),
 );
@@ -130,7 +171,12 @@ rule(method.getSalespersonProgress, ({ salespersonId = "", startDate, endDate, i
   const count = salesCounter(context);
   const found = goals(context)
     .list()
-    .filter((goal) => goal.salespeople?.some((seller) => seller.salespersonId === salespersonId) && Date.parse(goal.startDate!) <= until && localDay(Date.parse(goal.endDate!)).end >= from)
+    .filter(
+      (goal) =>
+        goal.salespeople?.some((seller) => seller.salespersonId === salespersonId) &&
+        Date.parse(goal.startDate!) <= until &&
+        localDay(Date.parse(goal.endDate!)).end >= from,
+    )
     .map((goal) => withProgress(context, goal, count));
   const own = found.map((goal) => goal.salespeople!.find((seller) => seller.salespersonId === salespersonId)!);
   const sold = count([salespersonId], { start: from, end: until });
@@ -139,26 +185,43 @@ rule(method.getSalespersonProgress, ({ salespersonId = "", startDate, endDate, i
     salespersonGoals: found,
     totalAchievedValue: sold.cents / 100,
     totalAchievedQuantity: sold.count,
-    averageAchievedPercentage: percentages.length ? Math.round((percentages.reduce((sum, value) => sum + value, 0) / percentages.length) * 10) / 10 : 0,
+    averageAchievedPercentage: percentages.length
+      ? Math.round((percentages.reduce((sum, value) => sum + value, 0) / percentages.length) * 10) / 10
+      : 0,
     rewardsHistory: includeRewardsHistory ? own.flatMap(({ achievedRewards = [] }) => achievedRewards) : [],
   };
 });
 
 // --- On paper
 
-const states: Record<string, string> = { GOAL_STATUS_ACTIVE: "Ativa", GOAL_STATUS_INACTIVE: "Inativa", GOAL_STATUS_FINISHED: "Finalizada" };
+const states: Record<string, string> = {
+  GOAL_STATUS_ACTIVE: "Ativa",
+  GOAL_STATUS_INACTIVE: "Inativa",
+  GOAL_STATUS_FINISHED: "Finalizada",
+};
 
 const rowsOf = (found: GoalJson[]) =>
   found.map((goal) => ({
     ...goal,
     situacao: states[goal.status ?? ""] ?? "",
-    alvo: goal.teamConfiguration?.monthlyValueGoal || goal.teamConfiguration?.weeklyValueGoal || goal.teamConfiguration?.dailyValueGoal,
+    alvo:
+      goal.teamConfiguration?.monthlyValueGoal ||
+      goal.teamConfiguration?.weeklyValueGoal ||
+      goal.teamConfiguration?.dailyValueGoal,
     realizado: goal.progress?.achievedValue,
     percentual: `${Number(goal.progress?.achievedPercentage ?? 0).toLocaleString("pt-BR", { minimumFractionDigits: 1 })}%`,
   }));
 
-defineSource("metasDeVendas", { permission: "vendas.meta.consulta", run: (context, filter) => rowsOf(listed(context, { filter })) });
+defineSource("metasDeVendas", {
+  permission: "vendas.meta.consulta",
+  run: (context, filter) => rowsOf(listed(context, { filter })),
+});
 
 rule(method.reportGoal, async ({ reportType, listGoalRequest = {}, mail }, context) => ({
-  response: await reportAnswer(context, { modulo: "salestarget_relatorios", name: reportType, data: { data: rowsOf(listed(context, listGoalRequest)) }, mail }),
+  response: await reportAnswer(context, {
+    modulo: "salestarget_relatorios",
+    name: reportType,
+    data: { data: rowsOf(listed(context, listGoalRequest)) },
+    mail,
+  }),
 }));

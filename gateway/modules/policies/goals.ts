@@ -1,5 +1,11 @@
 /** Progress of sales goals, always counted from the sales themselves. */
-import type { AchievedRewardJson, GoalJson, ProgressJson, SalespersonJson, TeamConfigurationJson } from "#schema/salestarget/salestarget_pb.js";
+import type {
+  AchievedRewardJson,
+  GoalJson,
+  ProgressJson,
+  SalespersonJson,
+  TeamConfigurationJson,
+} from "#schema/salestarget/salestarget_pb.js";
 import { TeamSchema } from "#schema/sales/team/team_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
@@ -20,14 +26,21 @@ const within = (fieldName: string, { start, end }: Span): FilterConditionJson[] 
   { fieldName, operator: "LTE", value: new Date(end).toISOString() },
 ];
 
-/** What these sellers sold, or the whole company, less what came back in that time. An exchange counts once, as its new sale does. Equal questions are asked once. */
+/**
+ * What these sellers sold, or the whole company, less what came back in that time. An exchange counts once, as its new
+ * sale does. Equal questions are asked once.
+ */
 export function salesCounter(context: Context): (sellers: readonly string[] | undefined, span: Span) => Sold {
   const known = new Map<string, Sold>();
   const returned = new Map<string, TakenBack[]>();
   /** Read once for all sellers. */
   function returnedIn({ start, end }: Span): TakenBack[] {
     const key = `${start} ${end}`;
-    const found = returned.get(key) ?? [...broughtBack(context, new Date(start).toISOString(), new Date(end).toISOString())].filter(({ sale }) => SALES.includes(sale?.tipo ?? "ped"));
+    const found =
+      returned.get(key) ??
+      [...broughtBack(context, new Date(start).toISOString(), new Date(end).toISOString())].filter(({ sale }) =>
+        SALES.includes(sale?.tipo ?? "ped"),
+      );
     returned.set(key, found);
     return found;
   }
@@ -39,7 +52,10 @@ export function salesCounter(context: Context): (sellers: readonly string[] | un
         match: { situacao: "FECHADO", tipo: SALES, ...(seller !== undefined && { "vendedor.id": seller }) },
         conditions: within("dataHoraFechamento", span),
       };
-      const back = returnedIn(span).reduce((sum, { cents, record }) => sum + (seller === undefined || record.vendedorId === seller ? cents : 0), 0);
+      const back = returnedIn(span).reduce(
+        (sum, { cents, record }) => sum + (seller === undefined || record.vendedorId === seller ? cents : 0),
+        0,
+      );
       sold = { cents: toCents(orders(context).sum("valorTotal", query)) - back, count: orders(context).count(query) };
       known.set(key, sold);
     }
@@ -49,11 +65,20 @@ export function salesCounter(context: Context): (sellers: readonly string[] | un
     if (span.end < span.start) return { cents: 0, count: 0 };
     if (!sellers) return ask(undefined, span);
     // Sales without a seller are nobody's.
-    return [...new Set(sellers)].filter(Boolean).map((seller) => ask(seller, span)).reduce((sum, { cents, count }) => ({ cents: sum.cents + cents, count: sum.count + count }), { cents: 0, count: 0 });
+    return [...new Set(sellers)]
+      .filter(Boolean)
+      .map((seller) => ask(seller, span))
+      .reduce((sum, { cents, count }) => ({ cents: sum.cents + cents, count: sum.count + count }), {
+        cents: 0,
+        count: 0,
+      });
   };
 }
 
-const periodOf = ({ startDate, endDate }: GoalJson): Span => ({ start: localDay(Date.parse(startDate!)).start, end: localDay(Date.parse(endDate!)).end });
+const periodOf = ({ startDate, endDate }: GoalJson): Span => ({
+  start: localDay(Date.parse(startDate!)).start,
+  end: localDay(Date.parse(endDate!)).end,
+});
 
 /** Day, week from Monday, and month of today, or of the goal's last day once that is over. */
 export function spansOf(goal: GoalJson, now = Date.now()): Record<"day" | "week" | "month" | "whole", Span> {
@@ -62,7 +87,10 @@ export function spansOf(goal: GoalJson, now = Date.now()): Record<"day" | "week"
   const day = localDay(at.getTime());
   const [year, month, date] = [at.getFullYear(), at.getMonth(), at.getDate()];
   const monday = date - ((at.getDay() + 6) % 7);
-  const inGoal = (span: Span): Span => ({ start: Math.max(span.start, whole.start), end: Math.min(span.end, whole.end) });
+  const inGoal = (span: Span): Span => ({
+    start: Math.max(span.start, whole.start),
+    end: Math.min(span.end, whole.end),
+  });
   return {
     day: inGoal(day),
     week: inGoal({ start: +new Date(year, month, monday), end: +new Date(year, month, monday + 7) - 1 }),
@@ -71,7 +99,15 @@ export function spansOf(goal: GoalJson, now = Date.now()): Record<"day" | "week"
   };
 }
 
-type Targets = Pick<TeamConfigurationJson, "dailyValueGoal" | "weeklyValueGoal" | "monthlyValueGoal" | "dailySalesQuantity" | "weeklySalesQuantity" | "monthlySalesQuantity">;
+type Targets = Pick<
+  TeamConfigurationJson,
+  | "dailyValueGoal"
+  | "weeklyValueGoal"
+  | "monthlyValueGoal"
+  | "dailySalesQuantity"
+  | "weeklySalesQuantity"
+  | "monthlySalesQuantity"
+>;
 
 /** Cut, not rounded: 99,96% is not reached yet. */
 const percentOfTarget = (achieved: number, target: number) => Math.floor((achieved * 1000) / target) / 10;
@@ -79,23 +115,43 @@ const percentOfTarget = (achieved: number, target: number) => Math.floor((achiev
 /** Of the month's target, else of the week's, else of the day's. */
 function achieved(targets: Targets, byValue: boolean, spans: Record<"day" | "week" | "month", Sold>): number {
   const pairs: [target: number, done: number][] = byValue
-    ? [[toCents(targets.monthlyValueGoal), spans.month.cents], [toCents(targets.weeklyValueGoal), spans.week.cents], [toCents(targets.dailyValueGoal), spans.day.cents]]
-    : [[Number(targets.monthlySalesQuantity ?? 0), spans.month.count], [Number(targets.weeklySalesQuantity ?? 0), spans.week.count], [Number(targets.dailySalesQuantity ?? 0), spans.day.count]];
+    ? [
+        [toCents(targets.monthlyValueGoal), spans.month.cents],
+        [toCents(targets.weeklyValueGoal), spans.week.cents],
+        [toCents(targets.dailyValueGoal), spans.day.cents],
+      ]
+    : [
+        [Number(targets.monthlySalesQuantity ?? 0), spans.month.count],
+        [Number(targets.weeklySalesQuantity ?? 0), spans.week.count],
+        [Number(targets.dailySalesQuantity ?? 0), spans.day.count],
+      ];
   const found = pairs.find(([target]) => target > 0);
   return found ? percentOfTarget(found[1], found[0]) : 0;
 }
 
 type Counter = ReturnType<typeof salesCounter>;
 
-function progressOf(goal: GoalJson, targets: Targets, sellers: readonly string[] | undefined, count: Counter, now: number): ProgressJson {
+function progressOf(
+  goal: GoalJson,
+  targets: Targets,
+  sellers: readonly string[] | undefined,
+  count: Counter,
+  now: number,
+): ProgressJson {
   const spans = spansOf(goal, now);
-  const [day, week, month, whole] = [spans.day, spans.week, spans.month, spans.whole].map((span) => count(sellers, span));
+  const [day, week, month, whole] = [spans.day, spans.week, spans.month, spans.whole].map((span) =>
+    count(sellers, span),
+  );
   return {
     achievedPercentage: achieved(targets, goal.teamConfiguration?.useValueAsCriteria !== false, { day, week, month }),
-    dailyAchievedValue: fromCents(day.cents), dailyAchievedQuantity: day.count,
-    weeklyAchievedValue: fromCents(week.cents), weeklyAchievedQuantity: week.count,
-    monthlyAchievedValue: fromCents(month.cents), monthlyAchievedQuantity: month.count,
-    achievedValue: fromCents(whole.cents), achievedQuantity: whole.count,
+    dailyAchievedValue: fromCents(day.cents),
+    dailyAchievedQuantity: day.count,
+    weeklyAchievedValue: fromCents(week.cents),
+    weeklyAchievedQuantity: week.count,
+    monthlyAchievedValue: fromCents(month.cents),
+    monthlyAchievedQuantity: month.count,
+    achievedValue: fromCents(whole.cents),
+    achievedQuantity: whole.count,
     updatedAt: new Date(now).toISOString(),
   };
 }
@@ -104,20 +160,39 @@ function rewardsAt(goal: GoalJson, seller: SalespersonJson, percentage: number):
   return (goal.rewards ?? [])
     .filter(({ percentual }) => Number(percentual ?? 0) > 0 && percentage >= Number(percentual))
     .sort((a, b) => Number(a.percentual) - Number(b.percentual))
-    .map(({ type, tags }) => ({ type, tags, goalId: goal.id, goalName: goal.name, salespersonId: seller.salespersonId, salespersonName: seller.salespersonName }));
+    .map(({ type, tags }) => ({
+      type,
+      tags,
+      goalId: goal.id,
+      goalName: goal.name,
+      salespersonId: seller.salespersonId,
+      salespersonName: seller.salespersonName,
+    }));
 }
 
 /** Whose sales count: the goal's salespeople, else the team's members, else everybody. */
-export function sellersOf(context: Context, { salespeople = [], teamId = "" }: GoalJson): SalespersonJson[] | undefined {
+export function sellersOf(
+  context: Context,
+  { salespeople = [], teamId = "" }: GoalJson,
+): SalespersonJson[] | undefined {
   if (salespeople.length) return salespeople;
   const team = teamId ? context.records(TeamSchema).find(teamId) : undefined;
-  return team && (team.members ?? []).map(({ personId, personName }) => ({ salespersonId: personId, salespersonName: personName }));
+  return (
+    team &&
+    (team.members ?? []).map(({ personId, personName }) => ({ salespersonId: personId, salespersonName: personName }))
+  );
 }
 
-export const isOver = ({ endDate }: GoalJson, now = Date.now()): boolean => Boolean(endDate) && localDay(Date.parse(endDate!)).end < now;
+export const isOver = ({ endDate }: GoalJson, now = Date.now()): boolean =>
+  Boolean(endDate) && localDay(Date.parse(endDate!)).end < now;
 
 /** The goal as it is answered. */
-export function withProgress(context: Context, goal: GoalJson, count = salesCounter(context), now = Date.now()): GoalJson {
+export function withProgress(
+  context: Context,
+  goal: GoalJson,
+  count = salesCounter(context),
+  now = Date.now(),
+): GoalJson {
   if (!goal.startDate || !goal.endDate) return goal;
   const sellers = sellersOf(context, goal);
   const salespeople = goal.salespeople?.map((seller): SalespersonJson => {
@@ -128,6 +203,12 @@ export function withProgress(context: Context, goal: GoalJson, count = salesCoun
     ...goal,
     status: goal.status === "GOAL_STATUS_ACTIVE" && isOver(goal, now) ? "GOAL_STATUS_FINISHED" : goal.status,
     salespeople,
-    progress: progressOf(goal, goal.teamConfiguration ?? {}, sellers?.map(({ salespersonId }) => salespersonId ?? ""), count, now),
+    progress: progressOf(
+      goal,
+      goal.teamConfiguration ?? {},
+      sellers?.map(({ salespersonId }) => salespersonId ?? ""),
+      count,
+      now,
+    ),
   };
 }

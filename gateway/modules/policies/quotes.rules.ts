@@ -10,7 +10,9 @@ function demandQuote(context: Context, id = ""): void {
   if (orders(context).get(id).tipo !== "orc") throw invalid("Este documento não é um orçamento.", "parentId");
 }
 
-rule(QuoteService.method.createQuote, ({ pedido = {} }, context) => callRule(PedidoService.method.create, { pedido: { ...pedido, tipo: "orc" } }, context));
+rule(QuoteService.method.createQuote, ({ pedido = {} }, context) =>
+  callRule(PedidoService.method.create, { pedido: { ...pedido, tipo: "orc" } }, context),
+);
 
 rule(QuoteService.method.addQuoteProduct, (request, context) => {
   demandQuote(context, request.parentId);

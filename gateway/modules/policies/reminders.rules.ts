@@ -31,10 +31,15 @@ followOrders((context, order, before) => {
 // --- Lists
 
 rule(RecompraService.method.listRepurchases, ({ from, to, statuses = [], customerId, itemId }, context) => {
-  const bound = (operator: "GTE" | "LTE", value: string | undefined) => (value ? [{ fieldName: "remindAt", operator, value }] : []);
+  const bound = (operator: "GTE" | "LTE", value: string | undefined) =>
+    value ? [{ fieldName: "remindAt", operator, value }] : [];
   return {
     repurchases: reminders(context).list({
-      match: { ...(statuses.length && { status: statuses }), ...(customerId && { customerId }), ...(itemId && { itemId }) },
+      match: {
+        ...(statuses.length && { status: statuses }),
+        ...(customerId && { customerId }),
+        ...(itemId && { itemId }),
+      },
       conditions: [...bound("GTE", from), ...bound("LTE", to)],
       orderBy: [{ fieldName: "remindAt" }],
       limit: 2000,
@@ -50,7 +55,8 @@ function chosen(context: Context, orderId = "", lineIds: readonly string[] = [])
 
 // --- The message
 
-const listed = (names: readonly string[]) => (names.length > 1 ? `${names.slice(0, -1).join(", ")} e ${names.at(-1)}` : (names[0] ?? ""));
+const listed = (names: readonly string[]) =>
+  names.length > 1 ? `${names.slice(0, -1).join(", ")} e ${names.at(-1)}` : (names[0] ?? "");
 
 interface Way {
   /** "whatsapp", "email" or "sms". */
@@ -59,22 +65,44 @@ interface Way {
   to: string;
 }
 
-const hasWhatsApp = (context: Context) => context.records(IntegrationSchema).list().some((account) => isWorking(account) && account.channel?.startsWith("CHANNEL_WHATSAPP"));
+const hasWhatsApp = (context: Context) =>
+  context
+    .records(IntegrationSchema)
+    .list()
+    .some((account) => isWorking(account) && account.channel?.startsWith("CHANNEL_WHATSAPP"));
 
 /** As it was chosen, else WhatsApp, else e-mail. */
-function wayTo(context: Context, { customerName, customerPhone = "", customerEmail = "" }: RepurchaseJson, name = "", destination = "", integrationId = "", isLocal = false): Way {
+function wayTo(
+  context: Context,
+  { customerName, customerPhone = "", customerEmail = "" }: RepurchaseJson,
+  name = "",
+  destination = "",
+  integrationId = "",
+  isLocal = false,
+): Way {
   const asked = name.toLowerCase();
   const phone = destination && asked !== "email" ? destination : customerPhone;
   const mail = destination && asked === "email" ? destination : customerEmail;
   if (asked && destination && !(asked === "email" ? isEmailAddress(mail) : isPhoneNumber(phone))) {
     throw invalid(`"${destination}" não é um ${asked === "email" ? "e-mail" : "celular"} completo.`, "destination");
   }
-  const byPhone = asked ? asked !== "email" : isPhoneNumber(phone) && (isLocal || hasWhatsApp(context) || !isEmailAddress(mail));
+  const byPhone = asked
+    ? asked !== "email"
+    : isPhoneNumber(phone) && (isLocal || hasWhatsApp(context) || !isEmailAddress(mail));
   if (byPhone) {
-    if (!isPhoneNumber(phone)) throw invalid(`${customerName} está sem celular${asked ? "" : " e e-mail"}.`, "destination");
-    return { name: asked || "whatsapp", channel: asked === "sms" ? "CHANNEL_SMS" : whatsAppOf(context, integrationId), to: `55${phoneDigits(phone)}` };
+    if (!isPhoneNumber(phone))
+      throw invalid(`${customerName} está sem celular${asked ? "" : " e e-mail"}.`, "destination");
+    return {
+      name: asked || "whatsapp",
+      channel: asked === "sms" ? "CHANNEL_SMS" : whatsAppOf(context, integrationId),
+      to: `55${phoneDigits(phone)}`,
+    };
   }
-  if (!isEmailAddress(mail)) throw invalid(asked ? `${customerName} está sem e-mail.` : `${customerName} está sem celular e e-mail.`, "destination");
+  if (!isEmailAddress(mail))
+    throw invalid(
+      asked ? `${customerName} está sem e-mail.` : `${customerName} está sem celular e e-mail.`,
+      "destination",
+    );
   return { name: "email", channel: "CHANNEL_EMAIL", to: mail };
 }
 
@@ -84,15 +112,28 @@ interface Text {
   integrationId?: string;
 }
 
-async function textOf(context: Context, lines: readonly RepurchaseJson[], channel: ChannelJson, templateId = ""): Promise<Text> {
-  const { messageTemplateList = [] } = await callRule(MessageTemplateService.method.list, templateId ? { ids: [templateId] } : { eventType: EVENT, channel }, context);
-  const template: MessageTemplateJson | undefined = messageTemplateList.find(({ isDefault }) => isDefault) ?? messageTemplateList[0];
+async function textOf(
+  context: Context,
+  lines: readonly RepurchaseJson[],
+  channel: ChannelJson,
+  templateId = "",
+): Promise<Text> {
+  const { messageTemplateList = [] } = await callRule(
+    MessageTemplateService.method.list,
+    templateId ? { ids: [templateId] } : { eventType: EVENT, channel },
+    context,
+  );
+  const template: MessageTemplateJson | undefined =
+    messageTemplateList.find(({ isDefault }) => isDefault) ?? messageTemplateList[0];
   if (!template) throw invalid("O modelo de mensagem não existe mais. Escolha outro.", "messageTemplateId");
   const org = context.orgs.find(context.orgId);
   const [{ customerName, orderNumber }] = lines;
   const values = {
-    "cliente.nome": customerName ?? "", "empresa.nome": org?.orgCodinome || org?.name || "", "empresa.telefone": org?.telefone ?? "",
-    "produto.nome": listed(lines.map(({ itemName }) => itemName ?? "")), "pedido.numero": String(orderNumber ?? ""),
+    "cliente.nome": customerName ?? "",
+    "empresa.nome": org?.orgCodinome || org?.name || "",
+    "empresa.telefone": org?.telefone ?? "",
+    "produto.nome": listed(lines.map(({ itemName }) => itemName ?? "")),
+    "pedido.numero": String(orderNumber ?? ""),
   };
   return {
     subject: fillVariables(template.subject ?? "", values),
@@ -114,7 +155,10 @@ interface Sending {
 const names: Record<string, string> = { whatsapp: "WhatsApp", email: "e-mail", sms: "SMS" };
 
 /** One message for the lines of one order. What is sent counts as sent in the same step, so two clicks send once. */
-async function sendNow(context: Context, { orderId, lineIds, channel, destination, integrationId, messageTemplateId, localApp = false }: Sending) {
+async function sendNow(
+  context: Context,
+  { orderId, lineIds, channel, destination, integrationId, messageTemplateId, localApp = false }: Sending,
+) {
   const way = wayTo(context, chosen(context, orderId, lineIds)[0], channel, destination, integrationId, localApp);
   const text = await textOf(context, chosen(context, orderId, lineIds), way.channel, messageTemplateId);
   return context.transaction(() => {
@@ -122,12 +166,32 @@ async function sendNow(context: Context, { orderId, lineIds, channel, destinatio
     if (!open.length) throw new Refusal(409, "LEMBRETE_ENVIADO", "Este lembrete já foi enviado ou encerrado.");
     const [message] = localApp
       ? []
-      : send(context, [{ channel: way.channel, type: "MESSAGE_TYPE_NOTICE", participantIds: [way.to], title: text.subject, content: text.content, integrationId: integrationId || text.integrationId, documentId: orderId }]);
+      : send(context, [
+          {
+            channel: way.channel,
+            type: "MESSAGE_TYPE_NOTICE",
+            participantIds: [way.to],
+            title: text.subject,
+            content: text.content,
+            integrationId: integrationId || text.integrationId,
+            documentId: orderId,
+          },
+        ]);
     const detail = localApp ? `Pelo WhatsApp de ${context.caller.user?.name ?? "um usuário"}` : `Para ${way.to}`;
     for (const reminder of open) {
-      keep(context, reminder, { status: "REPURCHASE_STATUS_SENT", channel: way.name, handledAt: new Date().toISOString(), detail }, { title: `Lembrete enviado por ${names[way.name]}`, detail });
+      keep(
+        context,
+        reminder,
+        { status: "REPURCHASE_STATUS_SENT", channel: way.name, handledAt: new Date().toISOString(), detail },
+        { title: `Lembrete enviado por ${names[way.name]}`, detail },
+      );
     }
-    return { channel: way.name, messageId: message?.id, localAppMessage: localApp ? text.content : "", destination: way.to };
+    return {
+      channel: way.name,
+      messageId: message?.id,
+      localAppMessage: localApp ? text.content : "",
+      destination: way.to,
+    };
   });
 }
 
@@ -149,7 +213,17 @@ rule(RecompraService.method.postpone, ({ orderId, lineIds, days = 0 }, context) 
       // An overdue one would still go out today.
       const from = Math.max(Date.parse(reminder.remindAt!), localDay(Date.now()).start);
       const remindAt = new Date(from + days * DAY).toISOString();
-      return keep(context, reminder, { status: "REPURCHASE_STATUS_PENDING", remindAt, postponedDays: Number(reminder.postponedDays ?? 0) + days, detail: "" }, { title: "Lembrete adiado", detail: `${days} dias` });
+      return keep(
+        context,
+        reminder,
+        {
+          status: "REPURCHASE_STATUS_PENDING",
+          remindAt,
+          postponedDays: Number(reminder.postponedDays ?? 0) + days,
+          detail: "",
+        },
+        { title: "Lembrete adiado", detail: `${days} dias` },
+      );
     }),
   })),
 );
@@ -158,7 +232,13 @@ rule(RecompraService.method.dismiss, ({ orderId, lineIds, reason = "" }, context
   if (!reason.trim()) throw invalid("Informe o motivo.", "reason");
   context.transaction(() => {
     for (const reminder of chosen(context, orderId, lineIds)) {
-      if (isOpen(reminder)) keep(context, reminder, { status: "REPURCHASE_STATUS_DISMISSED", handledAt: new Date().toISOString(), detail: reason.trim() }, { title: "Lembrete dispensado", detail: reason.trim() });
+      if (isOpen(reminder))
+        keep(
+          context,
+          reminder,
+          { status: "REPURCHASE_STATUS_DISMISSED", handledAt: new Date().toISOString(), detail: reason.trim() },
+          { title: "Lembrete dispensado", detail: reason.trim() },
+        );
     }
   });
   return {};
@@ -169,26 +249,44 @@ rule(RecompraService.method.reactivate, ({ orderId, lineIds }, context) =>
     repurchases: chosen(context, orderId, lineIds).map((reminder) => {
       if (isOpen(reminder)) return reminder;
       if (reminder.endedById === orderId) throw invalid("A venda deste lembrete não está mais fechada.", "orderId");
-      return keep(context, reminder, { status: "REPURCHASE_STATUS_PENDING", endedById: "", handledAt: undefined, channel: "", detail: "" }, { title: "Lembrete reativado" });
+      return keep(
+        context,
+        reminder,
+        { status: "REPURCHASE_STATUS_PENDING", endedById: "", handledAt: undefined, channel: "", detail: "" },
+        { title: "Lembrete reativado" },
+      );
     }),
   })),
 );
 
-rule(RecompraService.method.suggestDays, ({ customerId = "", itemId = "", service = false, quantity = 0 }, context) => suggestDays(context, customerId, itemId, service, Number(quantity)));
+rule(RecompraService.method.suggestDays, ({ customerId = "", itemId = "", service = false, quantity = 0 }, context) =>
+  suggestDays(context, customerId, itemId, service, Number(quantity)),
+);
 
 // --- Each morning
 
-const notice = defineEvent({ key: "vendas.recompra", name: "Clientes para recomprar", description: "O que um cliente comprou deve estar acabando", group: "vendas", hasGroups: true });
+const notice = defineEvent({
+  key: "vendas.recompra",
+  name: "Clientes para recomprar",
+  description: "O que um cliente comprou deve estar acabando",
+  group: "vendas",
+  hasGroups: true,
+});
 
 const STAFF_TOLD = "Equipe avisada";
 
 /** A reminder that was put off is told again on its new day. */
-const isTold = ({ history = [], remindAt = "" }: RepurchaseJson) => history.some(({ title, at = "" }) => title === STAFF_TOLD && dayOf(at) >= dayOf(remindAt));
+const isTold = ({ history = [], remindAt = "" }: RepurchaseJson) =>
+  history.some(({ title, at = "" }) => title === STAFF_TOLD && dayOf(at) >= dayOf(remindAt));
 
 /** Sends what is due and tells the staff. What was sent or told is known, so a second round does nothing. */
 export async function remindCustomers(context: Context, now = new Date()): Promise<number> {
   const until = new Date(localDay(now.getTime()).end).toISOString();
-  const open = reminders(context).list({ match: { status: "REPURCHASE_STATUS_PENDING" }, conditions: [{ fieldName: "remindAt", operator: "LTE", value: until }], orderBy: [{ fieldName: "remindAt" }] });
+  const open = reminders(context).list({
+    match: { status: "REPURCHASE_STATUS_PENDING" },
+    conditions: [{ fieldName: "remindAt", operator: "LTE", value: until }],
+    orderBy: [{ fieldName: "remindAt" }],
+  });
   // Those of which the staff was told wait for somebody to send or dismiss them.
   const due = open.filter((reminder) => !isTold(reminder));
   if (!due.length) return 0;
@@ -200,19 +298,29 @@ export async function remindCustomers(context: Context, now = new Date()): Promi
     };
     const [{ customerPhone = "", customerEmail = "" }] = lines;
     if (!tellsCustomers) note({}, STAFF_TOLD, "O lembrete ao cliente ainda não saiu");
-    else if (!isPhoneNumber(customerPhone) && !isEmailAddress(customerEmail)) note({}, STAFF_TOLD, "Cliente sem contato");
+    else if (!isPhoneNumber(customerPhone) && !isEmailAddress(customerEmail))
+      note({}, STAFF_TOLD, "Cliente sem contato");
     else {
       try {
         await sendNow(context, { orderId, lineIds: lines.map(({ lineId }) => lineId!) });
       } catch (failure) {
         if (!(failure instanceof Refusal)) throw failure;
-        note({ status: "REPURCHASE_STATUS_FAILED", detail: failure.message, handledAt: new Date().toISOString() }, "Mensagem não enviada", failure.message);
+        note(
+          { status: "REPURCHASE_STATUS_FAILED", detail: failure.message, handledAt: new Date().toISOString() },
+          "Mensagem não enviada",
+          failure.message,
+        );
       }
     }
   }
   const people = [...new Set(due.map(({ customerName }) => customerName || "Cliente"))];
   const shown = people.length > 4 ? `${people.slice(0, 3).join(", ")} e mais ${people.length - 3}` : listed(people);
-  notify(context, { event: notice, title: people.length === 1 ? "Um cliente para recomprar" : `${people.length} clientes para recomprar`, body: shown, actionUrl: "/recompras" });
+  notify(context, {
+    event: notice,
+    title: people.length === 1 ? "Um cliente para recomprar" : `${people.length} clientes para recomprar`,
+    body: shown,
+    actionUrl: "/recompras",
+  });
   return byOrder.length;
 }
 

@@ -6,7 +6,11 @@ import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
 import { NotificationSchema } from "#schema/notification/notification_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { RepurchaseSchema, type PostponeRepurchaseReminderResponseJson, type RepurchaseJson } from "#schema/pedido/repurchase_pb.js";
+import {
+  RepurchaseSchema,
+  type PostponeRepurchaseReminderResponseJson,
+  type RepurchaseJson,
+} from "#schema/pedido/repurchase_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { Context } from "../../core/context.ts";
@@ -40,26 +44,47 @@ const at = (text: string) => vi.useFakeTimers({ now: new Date(text), toFake: ["D
 const post = <T = Record<string, unknown>>(path: string, body: object) => shop.call<T>(ana, "POST", path, body);
 const all = () => ana.records(RepurchaseSchema).list();
 const of = (orderId: string) => all().filter((reminder) => reminder.orderId === orderId);
-const mailsTo = (address: string) => ana.records(MessageSchema).list().filter(({ participantIds }) => participantIds?.includes(address));
+const mailsTo = (address: string) =>
+  ana
+    .records(MessageSchema)
+    .list()
+    .filter(({ participantIds }) => participantIds?.includes(address));
 
 async function sell(customer: string, quantidade = 1, more: object[] = []): Promise<string> {
   const pessoa = ana.records(PersonSchema).get(customer);
   const produtos = [{ id: "f", produtoId: "filtro", quantidade, recompraDias: 30 }, ...more];
-  const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos", { pedido: { tipo: "ped", pessoa: { id: customer, nome: pessoa.name }, produtos } });
-  await post(`/pedidos/${pedido.id}/payments`, { payments: [{ id: `p-${pedido.id}`, formaPagamentoId: "cash", valorPago: pedido.valorTotal }] });
+  const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos", {
+    pedido: { tipo: "ped", pessoa: { id: customer, nome: pessoa.name }, produtos },
+  });
+  await post(`/pedidos/${pedido.id}/payments`, {
+    payments: [{ id: `p-${pedido.id}`, formaPagamentoId: "cash", valorPago: pedido.valorTotal }],
+  });
   return pedido.id!;
 }
 
 it("sends each customer his own message, once, and names the one without contact", async () => {
-  const [bia, caio, dora] = [await sell("bia", 1, [{ id: "c", produtoId: "cafe", quantidade: 1, recompraDias: 30 }]), await sell("caio"), await sell("dora")];
-  const send = (orderId: string, lineIds = ["f"], more = {}) => post("/pedidos/recompras/enviar", { orderId, lineIds, ...more });
+  const [bia, caio, dora] = [
+    await sell("bia", 1, [{ id: "c", produtoId: "cafe", quantidade: 1, recompraDias: 30 }]),
+    await sell("caio"),
+    await sell("dora"),
+  ];
+  const send = (orderId: string, lineIds = ["f"], more = {}) =>
+    post("/pedidos/recompras/enviar", { orderId, lineIds, ...more });
   const [first, second] = await Promise.allSettled([send(bia, ["f", "c"]), send(bia, ["f", "c"])]);
   expect([first.status, second.status]).toEqual(["fulfilled", "rejected"]);
   // Without an account for WhatsApp it goes by e-mail; from the user's own phone it goes with the country's code.
-  expect(await send(caio, ["f"], { localApp: true })).toMatchObject({ channel: "whatsapp", destination: "5531988887777", localAppMessage: expect.stringContaining("Filtro") });
+  expect(await send(caio, ["f"], { localApp: true })).toMatchObject({
+    channel: "whatsapp",
+    destination: "5531988887777",
+    localAppMessage: expect.stringContaining("Filtro"),
+  });
   expect(await outcome(send(dora))).toMatch("Dora está sem celular e e-mail");
   expect(mailsTo("bia@x.example").map(({ content }) => content)).toEqual([expect.stringContaining("Filtro e Café")]);
-  expect([bia, caio, dora].map((id) => of(id)[0]!.status)).toEqual(["REPURCHASE_STATUS_SENT", "REPURCHASE_STATUS_SENT", "REPURCHASE_STATUS_PENDING"]);
+  expect([bia, caio, dora].map((id) => of(id)[0]!.status)).toEqual([
+    "REPURCHASE_STATUS_SENT",
+    "REPURCHASE_STATUS_SENT",
+    "REPURCHASE_STATUS_PENDING",
+  ]);
 });
 
 it("goes out on its day, after a postponement that counts from today", async () => {
@@ -69,13 +94,20 @@ it("goes out on its day, after a postponement that counts from today", async () 
   at("2026-03-31T09:00");
   expect(await remindCustomers(ana)).toBe(0);
   at("2026-05-01T09:00");
-  const { repurchases = [] } = await post<PostponeRepurchaseReminderResponseJson>("/pedidos/recompras/adiar", { orderId: id, lineIds: ["f"], days: 7 });
+  const { repurchases = [] } = await post<PostponeRepurchaseReminderResponseJson>("/pedidos/recompras/adiar", {
+    orderId: id,
+    lineIds: ["f"],
+    days: 7,
+  });
   expect(repurchases[0]!.remindAt!.slice(0, 10)).toBe("2026-05-08");
   expect(await remindCustomers(ana)).toBe(0);
   at("2026-05-08T09:00");
   expect([await remindCustomers(ana), await remindCustomers(ana)]).toEqual([1, 0]);
   expect(mailsTo("caio@x.example").length).toBe(before + 1);
-  expect(ana.records(NotificationSchema).list().at(-1)).toMatchObject({ title: "Um cliente para recomprar", body: "Caio" });
+  expect(ana.records(NotificationSchema).list().at(-1)).toMatchObject({
+    title: "Um cliente para recomprar",
+    body: "Caio",
+  });
 });
 
 it("stays open when only the staff was told, which happens once", async () => {
@@ -83,7 +115,12 @@ it("stays open when only the staff was told, which happens once", async () => {
   const id = await sell("dora");
   at("2026-04-01T09:00");
   expect([await remindCustomers(ana), await remindCustomers(ana)]).toEqual([1, 0]);
-  expect(of(id)[0]).toMatchObject({ status: "REPURCHASE_STATUS_PENDING", history: expect.arrayContaining([expect.objectContaining({ title: "Equipe avisada", detail: "Cliente sem contato" })]) });
+  expect(of(id)[0]).toMatchObject({
+    status: "REPURCHASE_STATUS_PENDING",
+    history: expect.arrayContaining([
+      expect.objectContaining({ title: "Equipe avisada", detail: "Cliente sem contato" }),
+    ]),
+  });
 });
 
 it("ends with a new purchase, a return or a cancelled sale, and lives again when that is undone", async () => {
@@ -95,16 +132,26 @@ it("ends with a new purchase, a return or a cancelled sale, and lives again when
   expect([statusOf(first), statusOf(second)]).toEqual(["REPURCHASE_STATUS_PENDING", "REPURCHASE_STATUS_DISMISSED"]);
   await post(`/pedidos/${second}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 10 }] });
   expect([statusOf(first), statusOf(second)]).toEqual(["REPURCHASE_STATUS_REPURCHASED", "REPURCHASE_STATUS_PENDING"]);
-  const { devolucao } = await post<{ devolucao: DevolucaoJson }>("/devolucao/gera-from-pedido", { pedidoId: second, itens: [{ vendaItemId: "f", quantidade: 1 }] });
+  const { devolucao } = await post<{ devolucao: DevolucaoJson }>("/devolucao/gera-from-pedido", {
+    pedidoId: second,
+    itens: [{ vendaItemId: "f", quantidade: 1 }],
+  });
   await post(`/devolucao/${devolucao.id}/finaliza`, {});
-  expect(of(second)[0]).toMatchObject({ status: "REPURCHASE_STATUS_DISMISSED", detail: `Devolvido: devolução nº ${devolucao.numero}` } satisfies RepurchaseJson);
+  expect(of(second)[0]).toMatchObject({
+    status: "REPURCHASE_STATUS_DISMISSED",
+    detail: `Devolvido: devolução nº ${devolucao.numero}`,
+  } satisfies RepurchaseJson);
   await post(`/devolucao/${devolucao.id}/cancela`, { motivo: "Engano" });
   expect(statusOf(second)).toBe("REPURCHASE_STATUS_PENDING");
 });
 
 it("suggests how long an item lasts from the third purchase on", async () => {
   const ask = () => post("/pedidos/recompras/sugestao", { customerId: "dora", itemId: "cafe", quantity: 3 });
-  for (const [day, expected] of [["2026-01-01", 0], ["2026-03-02", 0], ["2026-05-01", 90]] as const) {
+  for (const [day, expected] of [
+    ["2026-01-01", 0],
+    ["2026-03-02", 0],
+    ["2026-05-01", 90],
+  ] as const) {
     at(`${day}T10:00`);
     await sell("dora", 1, [{ id: "c", produtoId: "cafe", quantidade: 2 }]);
     expect((await ask()).days).toBe(expected);

@@ -1,7 +1,12 @@
 /** Reminders of what a customer may want to buy again: one for each sold line that has an interval. */
 import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { RepurchaseSchema, type RepurchaseEventJson, type RepurchaseJson, type RepurchaseStatusJson } from "#schema/pedido/repurchase_pb.js";
+import {
+  RepurchaseSchema,
+  type RepurchaseEventJson,
+  type RepurchaseJson,
+  type RepurchaseStatusJson,
+} from "#schema/pedido/repurchase_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../core/context.ts";
@@ -14,20 +19,42 @@ export const reminders = (context: Context): Records<typeof RepurchaseSchema> =>
 export const reminderId = (orderId: string, lineId: string): string => `${orderId}-${lineId}`;
 
 /** Those that may still go out. */
-export const isOpen = ({ status }: RepurchaseJson): boolean => status === "REPURCHASE_STATUS_PENDING" || status === "REPURCHASE_STATUS_FAILED";
+export const isOpen = ({ status }: RepurchaseJson): boolean =>
+  status === "REPURCHASE_STATUS_PENDING" || status === "REPURCHASE_STATUS_FAILED";
 
-export function keep(context: Context, reminder: RepurchaseJson, changes: RepurchaseJson, event?: Pick<RepurchaseEventJson, "title" | "detail">): RepurchaseJson {
+export function keep(
+  context: Context,
+  reminder: RepurchaseJson,
+  changes: RepurchaseJson,
+  event?: Pick<RepurchaseEventJson, "title" | "detail">,
+): RepurchaseJson {
   const history = event ? [...(reminder.history ?? []), { at: new Date().toISOString(), ...event }] : reminder.history;
   return reminders(context).update(reminder.id!, { ...reminder, ...changes, history }, { version: false });
 }
 
-const end = (context: Context, reminder: RepurchaseJson, status: RepurchaseStatusJson, endedById: string, detail: string) =>
-  keep(context, reminder, { status, endedById, detail }, { title: status === "REPURCHASE_STATUS_REPURCHASED" ? "Lembrete encerrado" : "Lembrete cancelado", detail });
+const end = (
+  context: Context,
+  reminder: RepurchaseJson,
+  status: RepurchaseStatusJson,
+  endedById: string,
+  detail: string,
+) =>
+  keep(
+    context,
+    reminder,
+    { status, endedById, detail },
+    { title: status === "REPURCHASE_STATUS_REPURCHASED" ? "Lembrete encerrado" : "Lembrete cancelado", detail },
+  );
 
 /** What had ended them was taken back. */
 export function reviveReminders(context: Context, endedById: string): void {
   for (const reminder of reminders(context).list({ match: { endedById } })) {
-    keep(context, reminder, { status: "REPURCHASE_STATUS_PENDING", endedById: "", detail: "" }, { title: "Lembrete reativado", detail: "O que o encerrou foi desfeito" });
+    keep(
+      context,
+      reminder,
+      { status: "REPURCHASE_STATUS_PENDING", endedById: "", detail: "" },
+      { title: "Lembrete reativado", detail: "O que o encerrou foi desfeito" },
+    );
   }
 }
 
@@ -43,14 +70,29 @@ interface SoldLine {
 }
 
 const fromProduct = (line: PedidoProdutoJson): SoldLine => ({
-  id: line.id!, itemId: line.variationProductId || line.produtoId || "", itemName: line.nome ?? "", service: false, quantity: Number(line.quantidade ?? 0),
-  total: Number(line.valorTotal ?? 0) - Number(line.descontoRateado ?? 0), days: Number(line.recompraDias ?? 0), remindAt: line.recompraEm,
+  id: line.id!,
+  itemId: line.variationProductId || line.produtoId || "",
+  itemName: line.nome ?? "",
+  service: false,
+  quantity: Number(line.quantidade ?? 0),
+  total: Number(line.valorTotal ?? 0) - Number(line.descontoRateado ?? 0),
+  days: Number(line.recompraDias ?? 0),
+  remindAt: line.recompraEm,
 });
 const fromService = (line: PedidoServicoJson): SoldLine => ({
-  id: line.id!, itemId: line.servicoId ?? "", itemName: line.servicoNome ?? "", service: true, quantity: Number(line.quantidade ?? 0),
-  total: Number(line.total ?? 0) - Number(line.descontoRateado ?? 0), days: Number(line.recompraDias ?? 0), remindAt: line.recompraEm,
+  id: line.id!,
+  itemId: line.servicoId ?? "",
+  itemName: line.servicoNome ?? "",
+  service: true,
+  quantity: Number(line.quantidade ?? 0),
+  total: Number(line.total ?? 0) - Number(line.descontoRateado ?? 0),
+  days: Number(line.recompraDias ?? 0),
+  remindAt: line.recompraEm,
 });
-export const soldLines = ({ produtos = [], servicos = [] }: PedidoJson): SoldLine[] => [...produtos.map(fromProduct), ...servicos.map(fromService)];
+export const soldLines = ({ produtos = [], servicos = [] }: PedidoJson): SoldLine[] => [
+  ...produtos.map(fromProduct),
+  ...servicos.map(fromService),
+];
 
 /** How the customer is reached, as his record says today. */
 function contactsOf(context: Context, { pessoa = {} }: PedidoJson) {
@@ -62,7 +104,8 @@ function contactsOf(context: Context, { pessoa = {} }: PedidoJson) {
   };
 }
 
-export const hasCustomer = ({ pessoa }: PedidoJson): boolean => Boolean(pessoa?.id || pessoa?.cpfCnpj || pessoa?.nome?.trim());
+export const hasCustomer = ({ pessoa }: PedidoJson): boolean =>
+  Boolean(pessoa?.id || pessoa?.cpfCnpj || pessoa?.nome?.trim());
 
 /** A closed sale makes its reminders and ends the earlier ones for the same items. */
 export function remindOf(context: Context, order: PedidoJson): void {
@@ -72,15 +115,19 @@ export function remindOf(context: Context, order: PedidoJson): void {
   const contacts = lines.some(({ days }) => days > 0) ? contactsOf(context, order) : {};
   if (pessoa.id) {
     const bought = new Set(lines.map(({ itemId }) => itemId).filter(Boolean));
-    for (const earlier of reminders(context).list({ match: { customerId: pessoa.id, status: ["REPURCHASE_STATUS_PENDING", "REPURCHASE_STATUS_FAILED"] } })) {
-      if (earlier.orderId !== orderId && bought.has(earlier.itemId!)) end(context, earlier, "REPURCHASE_STATUS_REPURCHASED", orderId, `Comprou de novo: ${documentLabel(order)}`);
+    for (const earlier of reminders(context).list({
+      match: { customerId: pessoa.id, status: ["REPURCHASE_STATUS_PENDING", "REPURCHASE_STATUS_FAILED"] },
+    })) {
+      if (earlier.orderId !== orderId && bought.has(earlier.itemId!))
+        end(context, earlier, "REPURCHASE_STATUS_REPURCHASED", orderId, `Comprou de novo: ${documentLabel(order)}`);
     }
   }
   // Closed once more, after it was reopened and perhaps changed.
   const wanted = new Set(lines.filter(({ days }) => days > 0).map(({ id }) => id));
   for (const own of reminders(context).list({ match: { orderId } })) {
     if (!wanted.has(own.lineId!)) reminders(context).remove(own.id!);
-    else if (own.endedById === orderId) keep(context, own, { status: "REPURCHASE_STATUS_PENDING", endedById: "", detail: "" });
+    else if (own.endedById === orderId)
+      keep(context, own, { status: "REPURCHASE_STATUS_PENDING", endedById: "", detail: "" });
   }
   const purchasedAt = order.dataHoraRegistro || order.createdAt || new Date().toISOString();
   for (const line of lines) {
@@ -89,8 +136,21 @@ export function remindOf(context: Context, order: PedidoJson): void {
     if (reminders(context).find(id)) continue;
     reminders(context).create(
       {
-        orderId, orderType: order.tipo, orderNumber: order.numero, lineId: line.id, itemId: line.itemId, itemName: line.itemName, service: line.service, quantity: line.quantity, total: line.total,
-        customerId: pessoa.id, customerName: pessoa.nome, ...contacts, purchasedAt, days: line.days, status: "REPURCHASE_STATUS_PENDING",
+        orderId,
+        orderType: order.tipo,
+        orderNumber: order.numero,
+        lineId: line.id,
+        itemId: line.itemId,
+        itemName: line.itemName,
+        service: line.service,
+        quantity: line.quantity,
+        total: line.total,
+        customerId: pessoa.id,
+        customerName: pessoa.nome,
+        ...contacts,
+        purchasedAt,
+        days: line.days,
+        status: "REPURCHASE_STATUS_PENDING",
         remindAt: line.remindAt || new Date(Date.parse(purchasedAt) + line.days * DAY).toISOString(),
       },
       id,
@@ -108,7 +168,13 @@ export function forgetOrder(context: Context, order: PedidoJson): void {
 }
 
 /** Nobody is reminded of what he brought back. */
-export function endReturned(context: Context, returnId: string, orderId: string, lineIds: readonly string[], label: string): void {
+export function endReturned(
+  context: Context,
+  returnId: string,
+  orderId: string,
+  lineIds: readonly string[],
+  label: string,
+): void {
   for (const lineId of lineIds) {
     const reminder = reminders(context).find(reminderId(orderId, lineId));
     if (reminder && isOpen(reminder)) end(context, reminder, "REPURCHASE_STATUS_DISMISSED", returnId, label);
@@ -122,16 +188,30 @@ export interface Suggestion {
 }
 
 /** How long the item lasts this customer: from his third purchase on, by what he bought before the last one. */
-export function suggestDays(context: Context, customerId: string, itemId: string, service: boolean, quantity: number): Suggestion {
+export function suggestDays(
+  context: Context,
+  customerId: string,
+  itemId: string,
+  service: boolean,
+  quantity: number,
+): Suggestion {
   const none = { days: 0, perQuantity: false, daysPerUnit: 0 };
   if (!customerId || !itemId) return none;
   const field = service ? "servicos[*].servicoId" : "produtos[*].produtoId";
   const sales = orders(context).list({
-    match: { "pessoa.id": customerId, situacao: "FECHADO", tipo: ["ped", "os"] }, conditions: [{ fieldName: field, operator: "EQUALS", value: itemId }], orderBy: [{ fieldName: "dataHoraRegistro", direction: "DESC" }], limit: 20,
+    match: { "pessoa.id": customerId, situacao: "FECHADO", tipo: ["ped", "os"] },
+    conditions: [{ fieldName: field, operator: "EQUALS", value: itemId }],
+    orderBy: [{ fieldName: "dataHoraRegistro", direction: "DESC" }],
+    limit: 20,
   });
   const bought = sales.map((order) => ({
     at: Date.parse(order.dataHoraRegistro || order.createdAt!),
-    units: soldLines(order).filter((line) => line.itemId === itemId || order.produtos?.some(({ id, produtoId }) => id === line.id && produtoId === itemId)).reduce((sum, line) => sum + line.quantity, 0),
+    units: soldLines(order)
+      .filter(
+        (line) =>
+          line.itemId === itemId || order.produtos?.some(({ id, produtoId }) => id === line.id && produtoId === itemId),
+      )
+      .reduce((sum, line) => sum + line.quantity, 0),
   }));
   const days = new Set(bought.map(({ at }) => new Date(at).toDateString()));
   if (bought.length < 3 || days.size < 2) return none;

@@ -15,14 +15,42 @@ import { keepNote, labelOf, makeNote, notes } from "../nfe/shared/notes.ts";
 import { leftOf, makeReturn } from "../nfe/shared/returns.ts";
 
 const gone = new Set(["CANCELADA", "INUTILIZADA", "DENEGADA"]);
-export const isLiving = (note: NfeJson | undefined): note is NfeJson => Boolean(note) && !gone.has(note!.situacao ?? "");
+export const isLiving = (note: NfeJson | undefined): note is NfeJson =>
+  Boolean(note) && !gone.has(note!.situacao ?? "");
 
 function recipientOf(context: Context, { pessoa = {} }: DevolucaoJson): NfePessoaJson {
   const person = pessoa.id ? context.records(PersonSchema).find(pessoa.id) : undefined;
   if (person) return recipientFrom(person, pessoa.endUf);
-  if (!pessoa.cpfCnpj) throw invalid("Informe o cliente da devolução, com CPF ou CNPJ, para emitir a nota.", "devolucao.pessoa");
-  const { nome, cpfCnpj, ie, telefone, email, endCep, endEndereco, endNumero, endBairro, endCidade, endCidadeCodigo, endUf } = pessoa;
-  return { nome: nome?.slice(0, 60), cpfCnpj, ie, telefone, email, endCep, endEndereco, endNumero, endBairro, endCidade, endCidadeCod: endCidadeCodigo, endUf };
+  if (!pessoa.cpfCnpj)
+    throw invalid("Informe o cliente da devolução, com CPF ou CNPJ, para emitir a nota.", "devolucao.pessoa");
+  const {
+    nome,
+    cpfCnpj,
+    ie,
+    telefone,
+    email,
+    endCep,
+    endEndereco,
+    endNumero,
+    endBairro,
+    endCidade,
+    endCidadeCodigo,
+    endUf,
+  } = pessoa;
+  return {
+    nome: nome?.slice(0, 60),
+    cpfCnpj,
+    ie,
+    telefone,
+    email,
+    endCep,
+    endEndereco,
+    endNumero,
+    endBairro,
+    endCidade,
+    endCidadeCod: endCidadeCodigo,
+    endUf,
+  };
 }
 
 /** Which items of the sale's note come back; nothing where one of them is not on it, such as the parts of a kit. */
@@ -31,26 +59,50 @@ function itemsOn(context: Context, source: NfeJson, items: readonly DevolucaoPro
   const wanted = new Map<string, number>();
   for (const { produtoId, variationProductId, produtoNome, quantidade } of items) {
     let rest = Number(quantidade);
-    const same = (source.produtos ?? []).filter((item) => item.produtoId === produtoId && (item.variationProductId ?? "") === (variationProductId ?? ""));
+    const same = (source.produtos ?? []).filter(
+      (item) => item.produtoId === produtoId && (item.variationProductId ?? "") === (variationProductId ?? ""),
+    );
     for (const item of same) {
       const taken = Math.min(rest, left.get(item.id!)! - (wanted.get(item.id!) ?? 0));
       if (taken > 0) wanted.set(item.id!, round((wanted.get(item.id!) ?? 0) + taken, 4));
       rest = round(rest - Math.max(0, taken), 6);
     }
-    if (rest > 0 && same.length) throw invalid(`"${produtoNome}" já voltou em outra nota de devolução da ${labelOf(source)}.`, "devolucao.produtos");
+    if (rest > 0 && same.length)
+      throw invalid(
+        `"${produtoNome}" já voltou em outra nota de devolução da ${labelOf(source)}.`,
+        "devolucao.produtos",
+      );
     if (rest > 0) return undefined;
   }
-  return source.produtos!.filter(({ id }) => wanted.has(id!)).map(({ id, un }) => ({ id, un, quantidadeDevolver: wanted.get(id!)! }));
+  return source
+    .produtos!.filter(({ id }) => wanted.has(id!))
+    .map(({ id, un }) => ({ id, un, quantidadeDevolver: wanted.get(id!)! }));
 }
 
-const plainItem = ({ produtoId, variationProductId, produtoNome, codigo, un, quantidade, total }: DevolucaoProdutoJson, cfop: string): NfeProdutoJson => ({
-  id: newId(), produtoId, variationProductId, produtoNome, produtoNomeNfe: produtoNome?.slice(0, 120), codigo, un: un?.slice(0, 6), quantidade, cfop,
+const plainItem = (
+  { produtoId, variationProductId, produtoNome, codigo, un, quantidade, total }: DevolucaoProdutoJson,
+  cfop: string,
+): NfeProdutoJson => ({
+  id: newId(),
+  produtoId,
+  variationProductId,
+  produtoNome,
+  produtoNomeNfe: produtoNome?.slice(0, 120),
+  codigo,
+  un: un?.slice(0, 6),
+  quantidade,
+  cfop,
   valorUnitario: round(Number(total ?? 0) / Number(quantidade), 10),
 });
 
 /** The units that came back, on the only item of their product. */
-function withUnits(context: Context, items: readonly NfeProdutoJson[], { produtos = [] }: DevolucaoJson): NfeProdutoJson[] {
-  const idOf = ({ produtoId, variationProductId }: NfeProdutoJson | DevolucaoProdutoJson) => variationProductId || produtoId;
+function withUnits(
+  context: Context,
+  items: readonly NfeProdutoJson[],
+  { produtos = [] }: DevolucaoJson,
+): NfeProdutoJson[] {
+  const idOf = ({ produtoId, variationProductId }: NfeProdutoJson | DevolucaoProdutoJson) =>
+    variationProductId || produtoId;
   return items.map((item) => {
     const ids = produtos.filter((line) => idOf(line) === idOf(item)).flatMap(({ serialIds = [] }) => serialIds);
     if (!ids.length || items.some((other) => other !== item && idOf(other) === idOf(item))) return item;
@@ -63,13 +115,25 @@ export function noteOfReturn(context: Context, record: DevolucaoJson): NfeJson {
   const known = record.nfeId ? notes(context).find(record.nfeId) : undefined;
   if (isLiving(known)) return known;
   const chave = (record.chaveNfeOrigem ?? "").replace(/[^0-9A-Za-z]/g, "").toUpperCase();
-  const source = chave ? notes(context).first({ match: { chave, tipo: ["nfe", "nfce"], situacao: "AUTORIZADA" } }) : undefined;
+  const source = chave
+    ? notes(context).first({ match: { chave, tipo: ["nfe", "nfce"], situacao: "AUTORIZADA" } })
+    : undefined;
   const items = source && itemsOn(context, source, record.produtos ?? []);
   const pessoa = recipientOf(context, record);
   const own = { idDevolucao: record.id, estoquePeloPedido: true };
   if (source && items) {
-    const made = makeReturn(context, { ids: [source.id!], itensADevolver: items, force: true, destinatarioId: pessoa.id });
-    return keepNote(context, { ...made, ...own, produtos: withUnits(context, made.produtos ?? [], record), ...(!made.pessoa?.cpfCnpj && { pessoa }) });
+    const made = makeReturn(context, {
+      ids: [source.id!],
+      itensADevolver: items,
+      force: true,
+      destinatarioId: pessoa.id,
+    });
+    return keepNote(context, {
+      ...made,
+      ...own,
+      produtos: withUnits(context, made.produtos ?? [], record),
+      ...(!made.pessoa?.cpfCnpj && { pessoa }),
+    });
   }
   const cfop = pessoa.endUf && pessoa.endUf !== issuerOf(context).uf ? "2202" : "1202";
   return makeNote(context, "nfe", {
@@ -78,7 +142,11 @@ export function noteOfReturn(context: Context, record: DevolucaoJson): NfeJson {
     tipoOperacao: "e",
     naturezaOperacao: "DEVOLUÇÃO DE VENDA",
     pessoa,
-    produtos: withUnits(context, (record.produtos ?? []).map((item) => plainItem(item, cfop)), record),
+    produtos: withUnits(
+      context,
+      (record.produtos ?? []).map((item) => plainItem(item, cfop)),
+      record,
+    ),
     referencias: chave ? [{ id: newId(), chave, createdAt: new Date().toISOString() }] : [],
   });
 }

@@ -1,5 +1,10 @@
 /** Returns: typed while they are pending, finished once, taken back as long as nothing of theirs was used. */
-import { DevolucaoSchema, DevolucaoService, type DevolucaoJson, type DevolucaoProdutoJson } from "#schema/devolucao/devolucao_pb.js";
+import {
+  DevolucaoSchema,
+  DevolucaoService,
+  type DevolucaoJson,
+  type DevolucaoProdutoJson,
+} from "#schema/devolucao/devolucao_pb.js";
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -30,41 +35,83 @@ import { takeBackCashback } from "../titles/shared/cashback.ts";
 import { cancelLetter, issueLetter, raiseLetter } from "../titles/shared/creditLetters.ts";
 import { isLiving, noteOfReturn } from "./returnNotes.ts";
 import { endReturned, reviveReminders } from "./reminders.ts";
-import { completed, customerOf, finishedReturnsOf, leftOf, offeredItems, pendingReturnOf, refundOf, returns, saleKey, saleOf, withLateNote, type Refund } from "./shared/returns.ts";
+import {
+  completed,
+  customerOf,
+  finishedReturnsOf,
+  leftOf,
+  offeredItems,
+  pendingReturnOf,
+  refundOf,
+  returns,
+  saleKey,
+  saleOf,
+  withLateNote,
+  type Refund,
+} from "./shared/returns.ts";
 
 const ORIGIN = "DEVOLUCAO";
 const labelOf = ({ numero }: DevolucaoJson) => `A devolução nº ${numero}`;
 
 function demandPending(record: DevolucaoJson): void {
   if (record.situacao === "PENDENTE") return;
-  throw new Refusal(409, "DEVOLUCAO_ENCERRADA", `${labelOf(record)} está ${record.situacao} e não pode mais ser alterada.`);
+  throw new Refusal(
+    409,
+    "DEVOLUCAO_ENCERRADA",
+    `${labelOf(record)} está ${record.situacao} e não pode mais ser alterada.`,
+  );
 }
 
 /** What came back of each line, in money. */
 function returnedValues(context: Context, orderId: string): Record<string, number> {
   const items = finishedReturnsOf(context, orderId).flatMap(({ produtos = [] }) => produtos);
-  return Object.fromEntries([...Map.groupBy(items, ({ vendaItemId }) => vendaItemId!)].map(([id, same]) => [id, sum(same.map(({ total }) => total))]));
+  return Object.fromEntries(
+    [...Map.groupBy(items, ({ vendaItemId }) => vendaItemId!)].map(([id, same]) => [
+      id,
+      sum(same.map(({ total }) => total)),
+    ]),
+  );
 }
 
 /** The sale names its latest return that counts, and earns neither cashback nor commission for what came back. */
 function tellSale(context: Context, orderId: string | undefined): void {
   const before = orderId ? orders(context).find(orderId) : undefined;
   if (!before) return;
-  const [last] = returns(context).list({ match: { vendaId: before.id, situacao: ["PENDENTE", "FINALIZADA"] }, orderBy: [{ fieldName: "numero", direction: "DESC" }], limit: 1 });
+  const [last] = returns(context).list({
+    match: { vendaId: before.id, situacao: ["PENDENTE", "FINALIZADA"] },
+    orderBy: [{ fieldName: "numero", direction: "DESC" }],
+    limit: 1,
+  });
   const valorDevolvido = returnedValues(context, before.id!);
   const returned = toCents(sum(Object.values(valorDevolvido)));
-  const isSame = (before.devolucaoId ?? "") === (last?.id ?? "") && returned === toCents(sum(Object.values(before.valorDevolvido ?? {})));
+  const isSame =
+    (before.devolucaoId ?? "") === (last?.id ?? "") &&
+    returned === toCents(sum(Object.values(before.valorDevolvido ?? {})));
   if (isSame) return;
-  const stored = storeOrder(context, { ...before, devolucaoId: last?.id ?? "", devolucaoNumero: last?.numero ?? 0, valorDevolvido }, before);
+  const stored = storeOrder(
+    context,
+    { ...before, devolucaoId: last?.id ?? "", devolucaoNumero: last?.numero ?? 0, valorDevolvido },
+    before,
+  );
   const paid = toCents(stored.valorSubtotal) - toCents(stored.descontoValor);
-  if (paid > 0) takeBackCashback(context, stored.pessoa?.id ?? "", stored.id!, proportion(toCents(stored.cashbackValor), returned, paid));
+  if (paid > 0)
+    takeBackCashback(
+      context,
+      stored.pessoa?.id ?? "",
+      stored.id!,
+      proportion(toCents(stored.cashbackValor), returned, paid),
+    );
   context.afterwards(() => tellPages(context, stored));
 }
 
 function demandOnlyPending(context: Context, { id, vendaId = "" }: DevolucaoJson): void {
   const other = vendaId ? pendingReturnOf(context, vendaId) : undefined;
   if (!other || other.id === id) return;
-  throw new Refusal(409, "DEVOLUCAO_PENDENTE", `Este pedido já tem a devolução nº ${other.numero} pendente. Finalize ou cancele-a antes.`);
+  throw new Refusal(
+    409,
+    "DEVOLUCAO_PENDENTE",
+    `Este pedido já tem a devolução nº ${other.numero} pendente. Finalize ou cancele-a antes.`,
+  );
 }
 
 function createReturn(context: Context, sent: DevolucaoJson): DevolucaoJson {
@@ -72,13 +119,21 @@ function createReturn(context: Context, sent: DevolucaoJson): DevolucaoJson {
     const own = keepReadOnly(DevolucaoSchema, sent as JsonObject, undefined) as DevolucaoJson;
     demandOnlyPending(context, own);
     const { id: userId, name: userName } = context.user;
-    const created = returns(context).create({ ...completed(context, own), situacao: "PENDENTE", numero: returns(context).nextNumber("numero"), userId, userName });
+    const created = returns(context).create({
+      ...completed(context, own),
+      situacao: "PENDENTE",
+      numero: returns(context).nextNumber("numero"),
+      userId,
+      userName,
+    });
     tellSale(context, created.vendaId);
     return created;
   });
 }
 
-rule(DevolucaoService.method.create, ({ devolucao = {} }, context) => ({ devolucao: createReturn(context, devolucao) }));
+rule(DevolucaoService.method.create, ({ devolucao = {} }, context) => ({
+  devolucao: createReturn(context, devolucao),
+}));
 
 rule(DevolucaoService.method.update, ({ id = "", devolucao = {}, updateMask }, context) => ({
   devolucao: context.transaction(() => {
@@ -95,7 +150,8 @@ rule(DevolucaoService.method.update, ({ id = "", devolucao = {}, updateMask }, c
 rule(DevolucaoService.method.delete, ({ id = "" }, context) =>
   context.transaction(() => {
     const record = returns(context).get(id);
-    if (record.situacao === "FINALIZADA") throw invalid(`${labelOf(record)} está finalizada. Cancele em vez de excluir.`);
+    if (record.situacao === "FINALIZADA")
+      throw invalid(`${labelOf(record)} está finalizada. Cancele em vez de excluir.`);
     returns(context).hide(id);
     tellSale(context, record.vendaId);
     return { id };
@@ -128,12 +184,23 @@ rule(DevolucaoService.method.geraFromPedido, ({ pedidoId = "", itens = [] }, con
     const order = readOrder(context, pedidoId);
     const pending = pendingReturnOf(context, pedidoId);
     if (pending) return { devolucao: pending, jaExistia: true };
-    const produtos = itens.filter(({ quantidade }) => Number(quantidade) > 0).map(({ vendaItemId, quantidade, serialIds }): DevolucaoProdutoJson => {
-      if (!order.produtos?.some(({ id }) => id === vendaItemId)) throw invalid("Um dos itens não faz parte deste pedido.", "itens");
-      return { vendaItemId, quantidade, serialIds };
-    });
+    const produtos = itens
+      .filter(({ quantidade }) => Number(quantidade) > 0)
+      .map(({ vendaItemId, quantidade, serialIds }): DevolucaoProdutoJson => {
+        if (!order.produtos?.some(({ id }) => id === vendaItemId))
+          throw invalid("Um dos itens não faz parte deste pedido.", "itens");
+        return { vendaItemId, quantidade, serialIds };
+      });
     if (!produtos.length) throw invalid("Informe a quantidade de ao menos um item.", "itens");
-    return { devolucao: createReturn(context, { vendaId: pedidoId, pessoa: customerOf(order), chaveNfeOrigem: saleKey(order), produtos }), jaExistia: false };
+    return {
+      devolucao: createReturn(context, {
+        vendaId: pedidoId,
+        pessoa: customerOf(order),
+        chaveNfeOrigem: saleKey(order),
+        produtos,
+      }),
+      jaExistia: false,
+    };
   }),
 );
 
@@ -155,14 +222,22 @@ function stockOf(context: Context, record: DevolucaoJson): StockLine[] {
     const line = order?.produtos?.find(({ id }) => id === item.vendaItemId);
     if (!order || !line) {
       const { id = "", produtoId, variationProductId, quantidade } = item;
-      return produtoId ? inParts(context, documentOf(record), { lineId: id, produtoId, variationProductId: variationProductId || undefined, quantidade: Number(quantidade) }) : [];
+      return produtoId
+        ? inParts(context, documentOf(record), {
+            lineId: id,
+            produtoId,
+            variationProductId: variationProductId || undefined,
+            quantidade: Number(quantidade),
+          })
+        : [];
     }
     if (!line.stockDecreaseApplied) return [];
     return partsBack(context, order, line, Number(item.quantidade)).map((part) => ({
       ...part,
       lineId: `${item.id}/${part.lineId}`,
       // A whole line brings back all its pieces.
-      ...(item.serialIds?.length && Number(item.quantidade) < Number(line.quantidade) && { serial: { ids: item.serialIds } }),
+      ...(item.serialIds?.length &&
+        Number(item.quantidade) < Number(line.quantidade) && { serial: { ids: item.serialIds } }),
     }));
   });
 }
@@ -184,7 +259,12 @@ defineApproval({
         { label: "Motivo", value: motivoDevolucao ?? "" },
         { label: "Total", value: formataDinheiro(sum([total, valorImpostos])) },
       ],
-      recordTable: { columns: ["Item", "Quantidade", "Valor"], rows: produtos.map((item) => ({ cells: [item.produtoNome ?? "", quantityText(item.quantidade), formataDinheiro(item.total)] })) },
+      recordTable: {
+        columns: ["Item", "Quantidade", "Valor"],
+        rows: produtos.map((item) => ({
+          cells: [item.produtoNome ?? "", quantityText(item.quantidade), formataDinheiro(item.total)],
+        })),
+      },
       scope: { valor: fromCents(refundFor(context, record).cash) },
     };
   },
@@ -194,7 +274,10 @@ const refundFor = (context: Context, { id, vendaId, total, valorImpostos }: Devo
   refundOf(context, vendaId ? orders(context).find(vendaId) : undefined, toCents(sum([total, valorImpostos])), id);
 
 function demandRefund({ whole }: Refund): void {
-  if (!whole) throw invalid("O cliente não pagou estas mercadorias, ou já recebeu de volta tudo o que pagou. Não há valor a devolver.");
+  if (!whole)
+    throw invalid(
+      "O cliente não pagou estas mercadorias, ou já recebeu de volta tudo o que pagou. Não há valor a devolver.",
+    );
 }
 
 /**
@@ -203,21 +286,40 @@ function demandRefund({ whole }: Refund): void {
  */
 function withCash(context: Context, record: DevolucaoJson): DevolucaoJson {
   if (record.movimentoCaixaId) return record;
-  if (record.cartaCreditoId) throw invalid(`O cliente já recebeu a carta de crédito nº ${record.cartaCreditoNumero} por esta devolução.`);
+  if (record.cartaCreditoId)
+    throw invalid(`O cliente já recebeu a carta de crédito nº ${record.cartaCreditoNumero} por esta devolução.`);
   const { id = "", numero, vendaNumero, pessoa = {} } = record;
   const refund = refundFor(context, record);
-  if (refund.owed) throw invalid(`O cliente ainda deve ${formataDinheiro(fromCents(refund.owed))} desta venda. Emita a carta de crédito, que também paga as parcelas.`);
+  if (refund.owed)
+    throw invalid(
+      `O cliente ainda deve ${formataDinheiro(fromCents(refund.owed))} desta venda. Emita a carta de crédito, que também paga as parcelas.`,
+    );
   demandRefund(refund);
-  if (!refund.cash) throw invalid("O cliente pagou esta venda com carta de crédito ou cashback. Devolva o valor em carta de crédito.", "devolverDinheiro");
+  if (!refund.cash)
+    throw invalid(
+      "O cliente pagou esta venda com carta de crédito ou cashback. Devolva o valor em carta de crédito.",
+      "devolverDinheiro",
+    );
   const valorDinheiro = fromCents(refund.cash);
   if (salesSettings(context).estornoPagamentoExigeLiberacao) {
-    demandApproval(context, { type: CASH, recordId: id, reason: `Devolver ${formataDinheiro(valorDinheiro)} em dinheiro precisa de liberação.`, scope: { valor: valorDinheiro } });
+    demandApproval(context, {
+      type: CASH,
+      recordId: id,
+      reason: `Devolver ${formataDinheiro(valorDinheiro)} em dinheiro precisa de liberação.`,
+      scope: { valor: valorDinheiro },
+    });
   }
   const movement = postMovement(context, {
     ...usualPlaces(context, true),
-    amount: -refund.cash, source: ORIGIN, sourceId: id, key: id, tipoPagamento: "DINHEIRO",
+    amount: -refund.cash,
+    source: ORIGIN,
+    sourceId: id,
+    key: id,
+    tipoPagamento: "DINHEIRO",
     descricao: `Devolução nº ${numero}${vendaNumero ? ` do pedido nº ${vendaNumero}` : ""}`,
-    pessoaId: pessoa.id, pessoaNome: pessoa.nome, docNumber: String(numero),
+    pessoaId: pessoa.id,
+    pessoaNome: pessoa.nome,
+    docNumber: String(numero),
   });
   const paid = { ...record, valorDinheiro, movimentoCaixaId: movement.id };
   return refund.whole > refund.cash ? withLetterOf(context, paid, refund.whole - refund.cash) : paid;
@@ -225,7 +327,8 @@ function withCash(context: Context, record: DevolucaoJson): DevolucaoJson {
 
 function withLetter(context: Context, record: DevolucaoJson): DevolucaoJson {
   if (record.cartaCreditoId) return record;
-  if (record.movimentoCaixaId) throw invalid(`O cliente já recebeu ${formataDinheiro(record.valorDinheiro)} em dinheiro por esta devolução.`);
+  if (record.movimentoCaixaId)
+    throw invalid(`O cliente já recebeu ${formataDinheiro(record.valorDinheiro)} em dinheiro por esta devolução.`);
   const refund = refundFor(context, record);
   demandRefund(refund);
   return withLetterOf(context, record, refund.whole);
@@ -233,41 +336,60 @@ function withLetter(context: Context, record: DevolucaoJson): DevolucaoJson {
 
 function withLetterOf(context: Context, record: DevolucaoJson, amount: Cents): DevolucaoJson {
   const { pessoa = {}, numero, id } = record;
-  if (!pessoa.id || !context.records(PersonSchema).find(pessoa.id)) throw invalid("Escolha um cliente do cadastro para emitir a carta de crédito.", "devolucao.pessoa");
+  if (!pessoa.id || !context.records(PersonSchema).find(pessoa.id))
+    throw invalid("Escolha um cliente do cadastro para emitir a carta de crédito.", "devolucao.pessoa");
   const letter = issueLetter(context, {
     pessoa: { id: pessoa.id, nome: pessoa.nome, cpfCnpj: pessoa.cpfCnpj },
-    valor: fromCents(amount), obs: `Devolução nº ${numero}`, origem: ORIGIN, origemId: id, origemNumero: String(numero),
+    valor: fromCents(amount),
+    obs: `Devolução nº ${numero}`,
+    origem: ORIGIN,
+    origemId: id,
+    origemNumero: String(numero),
   });
   return { ...record, cartaCreditoId: letter.id, cartaCreditoNumero: letter.numero };
 }
 
 /** A repeated call finds the return finished and adds only the letter or the cash that it asks for. */
-rule(DevolucaoService.method.finaliza, ({ devolucaoId = "", gerarCartaCredito = false, devolverDinheiro = false }, context) => ({
-  devolucao: context.transaction(() => {
-    if (gerarCartaCredito && devolverDinheiro) throw invalid("Escolha: carta de crédito ou dinheiro.", "devolverDinheiro");
-    const refunded = (record: DevolucaoJson) => (gerarCartaCredito ? withLetter(context, record) : devolverDinheiro ? withCash(context, record) : record);
-    const stored = returns(context).get(devolucaoId);
-    if (stored.situacao === "FINALIZADA") {
-      const isMissing = (gerarCartaCredito && !stored.cartaCreditoId) || (devolverDinheiro && !stored.movimentoCaixaId);
-      return isMissing ? returns(context).update(devolucaoId, refunded(withLateNote(context, stored))) : stored;
-    }
-    demandPending(stored);
-    const record = completed(context, stored);
-    if (!record.produtos?.length) throw invalid("Inclua ao menos um item na devolução.", "devolucao.produtos");
-    const empty = record.produtos.find(({ quantidade }) => !(Number(quantidade) > 0));
-    if (empty) throw invalid(`Informe a quantidade de "${empty.produtoNome}".`, "devolucao.produtos");
-    moveStock(context, documentOf(record), stockOf(context, record));
-    if (record.vendaId) {
-      const left = leftOf(context, saleOf(context, record.vendaId));
-      const gone = record.produtos.filter(({ vendaItemId = "", quantidade }) => Number(quantidade) >= left.get(vendaItemId)!.quantity);
-      endReturned(context, devolucaoId, record.vendaId, gone.map(({ vendaItemId }) => vendaItemId!), `Devolvido: devolução nº ${record.numero}`);
-    }
-    const finished = { ...record, situacao: "FINALIZADA", dataHoraFinalizacao: new Date().toISOString() };
-    const updated = returns(context).update(devolucaoId, refunded(finished));
-    tellSale(context, record.vendaId);
-    return updated;
+rule(
+  DevolucaoService.method.finaliza,
+  ({ devolucaoId = "", gerarCartaCredito = false, devolverDinheiro = false }, context) => ({
+    devolucao: context.transaction(() => {
+      if (gerarCartaCredito && devolverDinheiro)
+        throw invalid("Escolha: carta de crédito ou dinheiro.", "devolverDinheiro");
+      const refunded = (record: DevolucaoJson) =>
+        gerarCartaCredito ? withLetter(context, record) : devolverDinheiro ? withCash(context, record) : record;
+      const stored = returns(context).get(devolucaoId);
+      if (stored.situacao === "FINALIZADA") {
+        const isMissing =
+          (gerarCartaCredito && !stored.cartaCreditoId) || (devolverDinheiro && !stored.movimentoCaixaId);
+        return isMissing ? returns(context).update(devolucaoId, refunded(withLateNote(context, stored))) : stored;
+      }
+      demandPending(stored);
+      const record = completed(context, stored);
+      if (!record.produtos?.length) throw invalid("Inclua ao menos um item na devolução.", "devolucao.produtos");
+      const empty = record.produtos.find(({ quantidade }) => !(Number(quantidade) > 0));
+      if (empty) throw invalid(`Informe a quantidade de "${empty.produtoNome}".`, "devolucao.produtos");
+      moveStock(context, documentOf(record), stockOf(context, record));
+      if (record.vendaId) {
+        const left = leftOf(context, saleOf(context, record.vendaId));
+        const gone = record.produtos.filter(
+          ({ vendaItemId = "", quantidade }) => Number(quantidade) >= left.get(vendaItemId)!.quantity,
+        );
+        endReturned(
+          context,
+          devolucaoId,
+          record.vendaId,
+          gone.map(({ vendaItemId }) => vendaItemId!),
+          `Devolvido: devolução nº ${record.numero}`,
+        );
+      }
+      const finished = { ...record, situacao: "FINALIZADA", dataHoraFinalizacao: new Date().toISOString() };
+      const updated = returns(context).update(devolucaoId, refunded(finished));
+      tellSale(context, record.vendaId);
+      return updated;
+    }),
   }),
-}));
+);
 
 function demandFinished(record: DevolucaoJson): void {
   if (record.situacao !== "FINALIZADA") throw invalid(`${labelOf(record)} está ${record.situacao}. Finalize-a antes.`);
@@ -277,14 +399,21 @@ rule(DevolucaoService.method.geraCartaCredito, ({ devolucaoId = "" }, context) =
   devolucao: context.transaction(() => {
     const record = returns(context).get(devolucaoId);
     demandFinished(record);
-    return record.cartaCreditoId ? record : returns(context).update(devolucaoId, withLetter(context, withLateNote(context, record)));
+    return record.cartaCreditoId
+      ? record
+      : returns(context).update(devolucaoId, withLetter(context, withLateNote(context, record)));
   }),
 }));
 
 // --- The fiscal note
 
 const noteMembers = ({ id, situacao, numero, serie, chave, urlDanfe }: NfeJson): DevolucaoJson => ({
-  nfeId: id, nfeSituacao: situacao, nfeNumero: numero, nfeSerie: serie, nfeChave: chave, nfeUrlDanfe: urlDanfe,
+  nfeId: id,
+  nfeSituacao: situacao,
+  nfeNumero: numero,
+  nfeSerie: serie,
+  nfeChave: chave,
+  nfeUrlDanfe: urlDanfe,
 });
 
 const ONLY_MADE = 2;
@@ -319,7 +448,9 @@ followRecords((store, { typeName }, { org, id, action }) => {
   const record = records.find(note.idDevolucao);
   if (record?.nfeId !== id) return;
   const members = action === "DELETE" ? noteMembers({}) : noteMembers(note);
-  const isSame = (Object.keys(members) as (keyof DevolucaoJson)[]).every((name) => (record[name] || undefined) === (members[name] || undefined));
+  const isSame = (Object.keys(members) as (keyof DevolucaoJson)[]).every(
+    (name) => (record[name] || undefined) === (members[name] || undefined),
+  );
   if (!isSame) records.update(record.id!, { ...record, ...members }, { version: false });
 });
 
@@ -338,7 +469,11 @@ function cancelReturn(context: Context, record: DevolucaoJson, cancelamentoMotiv
     const note = record.nfeId ? notes(context).find(record.nfeId) : undefined;
     // One that the authority never saw goes with it.
     if (isLiving(note) && (note.numero || !mayChange(note))) {
-      throw new Refusal(409, "NOTA_VALIDA", `${labelOf(record)} tem a NF-e ${note.numero || ""} de devolução. Cancele ou inutilize a nota antes.`);
+      throw new Refusal(
+        409,
+        "NOTA_VALIDA",
+        `${labelOf(record)} tem a NF-e ${note.numero || ""} de devolução. Cancele ou inutilize a nota antes.`,
+      );
     }
     if (isLiving(note)) notes(context).hide(note.id!);
     if (record.cartaCreditoId) cancelLetter(context, record.cartaCreditoId);
@@ -346,7 +481,11 @@ function cancelReturn(context: Context, record: DevolucaoJson, cancelamentoMotiv
     reverseStock(context, documentOf(record));
     reviveReminders(context, record.id!);
   }
-  const cancelled = returns(context).update(record.id!, { ...returns(context).get(record.id!), situacao: "CANCELADA", cancelamentoMotivo });
+  const cancelled = returns(context).update(record.id!, {
+    ...returns(context).get(record.id!),
+    situacao: "CANCELADA",
+    cancelamentoMotivo,
+  });
   tellSale(context, record.vendaId);
   return cancelled;
 }
@@ -355,28 +494,47 @@ function cancelReturn(context: Context, record: DevolucaoJson, cancelamentoMotiv
 beforeReturning((context, note) => {
   const back = ordersOf(note).flatMap((id) => finishedReturnsOf(context, id));
   const open = back.find(({ nfeId }) => !isLiving(nfeId ? notes(context).find(nfeId) : undefined));
-  if (open) throw new Refusal(409, "DEVOLUCAO_SEM_NOTA", `As mercadorias da devolução nº ${open.numero} desta venda já voltaram ao estoque. Gere a nota a partir dela, em Devoluções.`);
+  if (open)
+    throw new Refusal(
+      409,
+      "DEVOLUCAO_SEM_NOTA",
+      `As mercadorias da devolução nº ${open.numero} desta venda já voltaram ao estoque. Gere a nota a partir dela, em Devoluções.`,
+    );
 });
 
 /** What its cancellation gives back, the customer got back with the goods already. */
 beforeCancellingNote((context, note) => {
   const ownSales = ordersOf(note).filter((id) => orders(context).find(id)?.nfeId === note.id);
-  const taxed = ownSales.flatMap((id) => finishedReturnsOf(context, id)).find(({ valorImpostos }) => toCents(valorImpostos) > 0);
-  if (taxed) throw invalid(`A devolução nº ${taxed.numero} já devolveu ao cliente impostos da NF-e ${note.numero}. Cancele a devolução antes.`);
+  const taxed = ownSales
+    .flatMap((id) => finishedReturnsOf(context, id))
+    .find(({ valorImpostos }) => toCents(valorImpostos) > 0);
+  if (taxed)
+    throw invalid(
+      `A devolução nº ${taxed.numero} já devolveu ao cliente impostos da NF-e ${note.numero}. Cancele a devolução antes.`,
+    );
 });
 
 // --- The sale after its return
 
 function demandNoReturn(context: Context, order: PedidoJson): void {
   const [finished] = finishedReturnsOf(context, order.id!);
-  if (finished) throw new Refusal(409, "VENDA_DEVOLVIDA", `${documentLabel(order)} tem a devolução nº ${finished.numero} finalizada. Cancele a devolução antes.`);
+  if (finished)
+    throw new Refusal(
+      409,
+      "VENDA_DEVOLVIDA",
+      `${documentLabel(order)} tem a devolução nº ${finished.numero} finalizada. Cancele a devolução antes.`,
+    );
 }
 
 beforeCancelling((context, order) => {
   demandNoReturn(context, order);
   const pending = pendingReturnOf(context, order.id!);
   if (!pending) return order;
-  returns(context).update(pending.id!, { ...pending, situacao: "CANCELADA", cancelamentoMotivo: "A venda foi cancelada" });
+  returns(context).update(pending.id!, {
+    ...pending,
+    situacao: "CANCELADA",
+    cancelamentoMotivo: "A venda foi cancelada",
+  });
   return { ...order, devolucaoId: "", devolucaoNumero: 0 };
 });
 

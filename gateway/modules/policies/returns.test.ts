@@ -5,7 +5,11 @@ import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { CartaCreditoSchema, type CartaCreditoJson } from "#schema/cartacredito/carta_credito_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
-import type { DevolucaoJson, GeraFromPedidoResponseJson, ItensPedidoResponseJson } from "#schema/devolucao/devolucao_pb.js";
+import type {
+  DevolucaoJson,
+  GeraFromPedidoResponseJson,
+  ItensPedidoResponseJson,
+} from "#schema/devolucao/devolucao_pb.js";
 import type { DreJson } from "#schema/financial/financial_pb.js";
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
@@ -52,42 +56,80 @@ beforeAll(async () => {
 afterAll(() => shop.close());
 
 const post = <T = { pedido: PedidoJson }>(path: string, body: object) => shop.call<T>(ana, "POST", path, body);
-const back = async (path: string, body: object) => (await post<{ devolucao: DevolucaoJson }>(`/devolucao${path}`, body)).devolucao;
+const back = async (path: string, body: object) =>
+  (await post<{ devolucao: DevolucaoJson }>(`/devolucao${path}`, body)).devolucao;
 const stockOf = (id: string) => Number(ana.records(ProdutoSchema).get(id).quantidadeEstoqueTotal ?? 0);
 const letters = () => ana.records(CartaCreditoSchema).list();
-const pay = (id: string, payment: object) => post<{ pedido: PedidoJson }>(`/pedidos/${id}/payments`, { payments: [payment] });
+const pay = (id: string, payment: object) =>
+  post<{ pedido: PedidoJson }>(`/pedidos/${id}/payments`, { payments: [payment] });
 
-async function sale(produtos: object[], descontoValor = 0, pessoa: object = { id: "rita", nome: "Rita Prado" }): Promise<string> {
+async function sale(
+  produtos: object[],
+  descontoValor = 0,
+  pessoa: object = { id: "rita", nome: "Rita Prado" },
+): Promise<string> {
   const { pedido } = await post("/pedidos", { pedido: { tipo: "ped", pessoa, produtos, descontoValor } });
   await pay(pedido.id!, { formaPagamentoId: "cash", valorPago: pedido.valorTotal });
   return pedido.id!;
 }
 
 it("gives back two of three coffees at what was paid, once, whatever is asked again", async () => {
-  const id = await sale([{ id: "l1", produtoId: "cafe", quantidade: 3, descontoValor: 1.7 }, { id: "l2", produtoId: "queijo", quantidade: 1.25 }], 13.5);
+  const id = await sale(
+    [
+      { id: "l1", produtoId: "cafe", quantidade: 3, descontoValor: 1.7 },
+      { id: "l2", produtoId: "queijo", quantidade: 1.25 },
+    ],
+    13.5,
+  );
   const stock = stockOf("cafe");
   const { itens = [] } = await post<ItensPedidoResponseJson>("/devolucao/itens-pedido", { pedidoId: id });
-  expect(itens.map(({ quantidadeDisponivel, valorUnitario }) => [quantidadeDisponivel, valorUnitario])).toEqual([[3, 16.5], [1.25, 57.6]]);
+  expect(itens.map(({ quantidadeDisponivel, valorUnitario }) => [quantidadeDisponivel, valorUnitario])).toEqual([
+    [3, 16.5],
+    [1.25, 57.6],
+  ]);
   const wanted = { pedidoId: id, itens: [{ vendaItemId: "l1", quantidade: 2 }] };
-  const [first, second] = await Promise.all([post<GeraFromPedidoResponseJson>("/devolucao/gera-from-pedido", wanted), post<GeraFromPedidoResponseJson>("/devolucao/gera-from-pedido", wanted)]);
-  expect([first.jaExistia, second.jaExistia, first.devolucao!.id === second.devolucao!.id, first.devolucao!.total]).toEqual([false, true, true, 33]);
+  const [first, second] = await Promise.all([
+    post<GeraFromPedidoResponseJson>("/devolucao/gera-from-pedido", wanted),
+    post<GeraFromPedidoResponseJson>("/devolucao/gera-from-pedido", wanted),
+  ]);
+  expect([
+    first.jaExistia,
+    second.jaExistia,
+    first.devolucao!.id === second.devolucao!.id,
+    first.devolucao!.total,
+  ]).toEqual([false, true, true, 33]);
   const devolucaoId = first.devolucao!.id!;
   for (let time = 0; time < 2; time++) {
-    expect(await back(`/${devolucaoId}/finaliza`, { gerarCartaCredito: true })).toMatchObject({ situacao: "FINALIZADA", total: 33, cartaCreditoNumero: 1 });
+    expect(await back(`/${devolucaoId}/finaliza`, { gerarCartaCredito: true })).toMatchObject({
+      situacao: "FINALIZADA",
+      total: 33,
+      cartaCreditoNumero: 1,
+    });
   }
   expect([letters().map(({ saldo }) => saldo), stockOf("cafe")]).toEqual([[33], stock + 2]);
   expect(await outcome(back("/gera-from-pedido", wanted))).toMatch('De "Café" restam 1 UN');
   expect(await outcome(post(`/pedidos/${id}/cancel`, { reason: "Tudo" }))).toMatch("VENDA_DEVOLVIDA");
   // An old page that still shows it as pending.
-  expect(await outcome(shop.call(ana, "PUT", `/devolucao/${devolucaoId}`, { devolucao: { situacao: "PENDENTE", produtos: [] } }))).toMatch("DEVOLUCAO_ENCERRADA");
+  expect(
+    await outcome(
+      shop.call(ana, "PUT", `/devolucao/${devolucaoId}`, { devolucao: { situacao: "PENDENTE", produtos: [] } }),
+    ),
+  ).toMatch("DEVOLUCAO_ENCERRADA");
 
   // The letter pays, and then nobody takes the return back.
-  const { pedido } = await post("/pedidos", { pedido: { tipo: "ped", pessoa: { id: "rita", nome: "Rita Prado" }, produtos: [{ produtoId: "caneca", quantidade: 4 }] } });
+  const { pedido } = await post("/pedidos", {
+    pedido: {
+      tipo: "ped",
+      pessoa: { id: "rita", nome: "Rita Prado" },
+      produtos: [{ produtoId: "caneca", quantidade: 4 }],
+    },
+  });
   const paid = await pay(pedido.id!, { id: "p", formaPagamentoId: "letter", valorPago: 33, cartaCreditoId: "1" });
   expect([paid.pedido.divida, letters()[0]!.saldo]).toEqual([7, 0]);
   expect(await outcome(back(`/${devolucaoId}/cancela`, { motivo: "Engano" }))).toMatch("já foi usada");
   await post(`/pedidos/${pedido.id}/payments/p/cancel`, { reason: "Troca" });
-  for (let time = 0; time < 2; time++) expect((await back(`/${devolucaoId}/cancela`, { motivo: "Engano" })).situacao).toBe("CANCELADA");
+  for (let time = 0; time < 2; time++)
+    expect((await back(`/${devolucaoId}/cancela`, { motivo: "Engano" })).situacao).toBe("CANCELADA");
   expect([letters()[0]!.situacao, stockOf("cafe")]).toEqual(["CANCELADA", stock]);
 });
 
@@ -95,18 +137,36 @@ it("gives the odd cents back with the last piece, and knows its own totals", asy
   const id = await sale([{ id: "c", produtoId: "caneca", quantidade: 3 }], 20);
   const parts: unknown[] = [];
   for (let piece = 0; piece < 3; piece++) {
-    const { id: devolucaoId, total } = await back("", { devolucao: { vendaId: id, total: 999, situacao: "FINALIZADA", produtos: [{ id: "1", produtoId: "caneca", quantidade: 1, valorUnitario: 999 }] } });
+    const { id: devolucaoId, total } = await back("", {
+      devolucao: {
+        vendaId: id,
+        total: 999,
+        situacao: "FINALIZADA",
+        produtos: [{ id: "1", produtoId: "caneca", quantidade: 1, valorUnitario: 999 }],
+      },
+    });
     await back(`/${devolucaoId}/finaliza`, {});
     parts.push(total);
   }
   expect(parts).toEqual([3.33, 3.33, 3.34]);
-  expect(await outcome(back("", { devolucao: { vendaId: id, produtos: [{ produtoId: "caneca", quantidade: 1 }] } }))).toMatch("tudo já foi devolvido");
+  expect(
+    await outcome(back("", { devolucao: { vendaId: id, produtos: [{ produtoId: "caneca", quantidade: 1 }] } })),
+  ).toMatch("tudo já foi devolvido");
 });
 
 it("leaves customer and seller no earnings from what came back", async () => {
   ana.records(PersonSchema).create({ name: "João", vendedor: { comissao: 5 } }, "joao");
   const { pedido } = await post("/pedidos", {
-    pedido: { tipo: "ped", pessoa: { id: "rita", nome: "Rita Prado" }, vendedor: { id: "joao" }, produtos: [{ id: "q", produtoId: "queijo", quantidade: 1 }, { id: "n", produtoId: "caneca", quantidade: 4 }], descontoValor: 4 },
+    pedido: {
+      tipo: "ped",
+      pessoa: { id: "rita", nome: "Rita Prado" },
+      vendedor: { id: "joao" },
+      produtos: [
+        { id: "q", produtoId: "queijo", quantidade: 1 },
+        { id: "n", produtoId: "caneca", quantidade: 4 },
+      ],
+      descontoValor: 4,
+    },
   });
   const id = pedido.id!;
   orders(ana).update(id, { ...orders(ana).get(id), cashbackValor: 10 });
@@ -115,7 +175,10 @@ it("leaves customer and seller no earnings from what came back", async () => {
   expect(earned()).toEqual([5, 10]);
   spendCashback(ana, { personId: "rita" }, { originId: "outra", amount: 300 });
   const give = async (quantidade: number) => {
-    const { id: devolucaoId } = await back("/gera-from-pedido", { pedidoId: id, itens: [{ vendaItemId: "n", quantidade }] });
+    const { id: devolucaoId } = await back("/gera-from-pedido", {
+      pedidoId: id,
+      itens: [{ vendaItemId: "n", quantidade }],
+    });
     await back(`/${devolucaoId}/finaliza`, {});
     return devolucaoId;
   };
@@ -132,17 +195,36 @@ it("leaves customer and seller no earnings from what came back", async () => {
 it("puts goods back into their batch, and takes the pieces that are named", async () => {
   const products = ana.records(ProdutoSchema);
   products.create({ nome: "Iogurte", un: "UN", valorUnitario: 5, situacao: "ATIVO", hasBatchControl: true }, "iogurte");
-  products.create({ nome: "Moinho", un: "UN", valorUnitario: 500, situacao: "ATIVO", hasSerialControl: true }, "moinho");
+  products.create(
+    { nome: "Moinho", un: "UN", valorUnitario: 500, situacao: "ATIVO", hasSerialControl: true },
+    "moinho",
+  );
   const bought = { origem: "MANUAL" as const, origemId: "compra" };
   moveStock(ana, bought, [
     { lineId: "1", produtoId: "iogurte", quantidade: 10, batch: { batchNumber: "I1" } },
     { lineId: "2", produtoId: "moinho", quantidade: 3, serial: { serialNumbers: ["M1", "M2", "M3"] } },
   ]);
   const batch = () => ana.records(BatchSchema).first({ match: { batchNumber: "I1" } })!.quantity;
-  const serials = ana.records(SerialSchema).list({ match: { productId: "moinho" }, orderBy: [{ fieldName: "serialNumber" }] });
-  const id = await sale([{ id: "i", produtoId: "iogurte", quantidade: 4 }, { id: "m", produtoId: "moinho", quantidade: 2, serial: { ids: [serials[0]!.id, serials[1]!.id], serialNumbers: ["M1", "M2"] } }]);
+  const serials = ana
+    .records(SerialSchema)
+    .list({ match: { productId: "moinho" }, orderBy: [{ fieldName: "serialNumber" }] });
+  const id = await sale([
+    { id: "i", produtoId: "iogurte", quantidade: 4 },
+    {
+      id: "m",
+      produtoId: "moinho",
+      quantidade: 2,
+      serial: { ids: [serials[0]!.id, serials[1]!.id], serialNumbers: ["M1", "M2"] },
+    },
+  ]);
   expect(batch()).toBe(6);
-  const wanted = (serialIds: string[]) => ({ pedidoId: id, itens: [{ vendaItemId: "i", quantidade: 3 }, { vendaItemId: "m", quantidade: 1, serialIds }] });
+  const wanted = (serialIds: string[]) => ({
+    pedidoId: id,
+    itens: [
+      { vendaItemId: "i", quantidade: 3 },
+      { vendaItemId: "m", quantidade: 1, serialIds },
+    ],
+  });
   expect(await outcome(back("/gera-from-pedido", wanted([])))).toMatch("Escolha os números de série");
   const { id: devolucaoId } = await back("/gera-from-pedido", wanted([serials[1]!.id!]));
   await back(`/${devolucaoId}/finaliza`, {});
@@ -155,8 +237,22 @@ it("puts goods back into their batch, and takes the pieces that are named", asyn
 it("a bag that comes back without its receipt can be sold loose again", async () => {
   const products = ana.records(ProdutoSchema);
   products.create({ nome: "Ração a granel", un: "KG" }, "loose");
-  products.create({ nome: "Ração 15 kg", un: "UN", valorUnitario: 240, composto: true, composicao: [{ id: "1", itemId: "loose", quantidade: 15 }] }, "bag");
-  const { id } = await back("", { devolucao: { pessoa: { id: "rita", nome: "Rita Prado" }, produtos: [{ id: "1", produtoId: "bag", quantidade: 1, valorUnitario: 240 }] } });
+  products.create(
+    {
+      nome: "Ração 15 kg",
+      un: "UN",
+      valorUnitario: 240,
+      composto: true,
+      composicao: [{ id: "1", itemId: "loose", quantidade: 15 }],
+    },
+    "bag",
+  );
+  const { id } = await back("", {
+    devolucao: {
+      pessoa: { id: "rita", nome: "Rita Prado" },
+      produtos: [{ id: "1", produtoId: "bag", quantidade: 1, valorUnitario: 240 }],
+    },
+  });
   for (const _ of [1, 2]) await back(`/${id}/finaliza`, {});
   expect([stockOf("loose"), stockOf("bag")]).toEqual([15, 0]);
   await back(`/${id}/cancela`, { motivo: "Engano" });
@@ -167,8 +263,15 @@ it("gives cash back to whoever bought, once, and takes it back with the return",
   const cash = () => ana.records(MovimentoCaixaSchema).sum("valor", { match: { tipoPagamento: "DINHEIRO" } });
   const id = await sale([{ id: "c", produtoId: "caneca", quantidade: 3 }], 0, { nome: "Balcão" });
   const before = cash();
-  const { id: devolucaoId } = await back("/gera-from-pedido", { pedidoId: id, itens: [{ vendaItemId: "c", quantidade: 2 }] });
-  for (const _ of [1, 2]) expect(await back(`/${devolucaoId}/finaliza`, { devolverDinheiro: true })).toMatchObject({ situacao: "FINALIZADA", valorDinheiro: 20 });
+  const { id: devolucaoId } = await back("/gera-from-pedido", {
+    pedidoId: id,
+    itens: [{ vendaItemId: "c", quantidade: 2 }],
+  });
+  for (const _ of [1, 2])
+    expect(await back(`/${devolucaoId}/finaliza`, { devolverDinheiro: true })).toMatchObject({
+      situacao: "FINALIZADA",
+      valorDinheiro: 20,
+    });
   expect(cash()).toBe(before - 20);
   expect(await outcome(back(`/${devolucaoId}/carta-credito`, {}))).toMatch("já recebeu");
   await back(`/${devolucaoId}/cancela`, { motivo: "Engano" });
@@ -178,7 +281,8 @@ it("gives cash back to whoever bought, once, and takes it back with the return",
 it("gives cash back only once and only with consent, where refunds need it", async () => {
   const cash = () => ana.records(MovimentoCaixaSchema).sum("valor", { match: { tipoPagamento: "DINHEIRO" } });
   const id = await sale([{ id: "c", produtoId: "caneca", quantidade: 3 }], 0);
-  const made = async (quantidade: number) => (await back("/gera-from-pedido", { pedidoId: id, itens: [{ vendaItemId: "c", quantidade }] })).id!;
+  const made = async (quantidade: number) =>
+    (await back("/gera-from-pedido", { pedidoId: id, itens: [{ vendaItemId: "c", quantidade }] })).id!;
   const first = await made(1);
   const before = cash();
   expect(await back(`/${first}/finaliza`, { gerarCartaCredito: true })).toHaveProperty("cartaCreditoNumero");
@@ -186,14 +290,25 @@ it("gives cash back only once and only with consent, where refunds need it", asy
 
   const second = await made(1);
   await back(`/${second}/finaliza`, {});
-  for (const _ of [1, 2]) expect(await back(`/${second}/finaliza`, { devolverDinheiro: true })).toMatchObject({ valorDinheiro: 10 });
+  for (const _ of [1, 2])
+    expect(await back(`/${second}/finaliza`, { devolverDinheiro: true })).toMatchObject({ valorDinheiro: 10 });
   expect(cash()).toBe(before - 10);
 
   const configs = ana.records(ConfigSchema);
   configs.create({ nome: "Loja", vendas: { estornoPagamentoExigeLiberacao: true } }, "loja");
-  shop.system.users.create({ name: "Caio", email: "caio@x.example", username: "caio", defaultOrgId: "loja", orgs: { loja: memberOf("loja", "cashier") } }, "caio");
+  shop.system.users.create(
+    {
+      name: "Caio",
+      email: "caio@x.example",
+      username: "caio",
+      defaultOrgId: "loja",
+      orgs: { loja: memberOf("loja", "cashier") },
+    },
+    "caio",
+  );
   const third = await made(1);
-  const asked = (devolucaoId: string, body: object) => outcome(shop.call(shop.as("caio"), "POST", `/devolucao/${devolucaoId}/finaliza`, body));
+  const asked = (devolucaoId: string, body: object) =>
+    outcome(shop.call(shop.as("caio"), "POST", `/devolucao/${devolucaoId}/finaliza`, body));
   expect(await asked(third, { devolverDinheiro: true })).toMatch("APPROVAL_REQUIRED");
   expect(returns(ana).get(third).situacao).toBe("PENDENTE");
   expect(await asked(third, { gerarCartaCredito: true })).toBe("done");
@@ -202,7 +317,13 @@ it("gives cash back only once and only with consent, where refunds need it", asy
 
 /** Four mugs of 10,00 for Rita. */
 async function soldMugs(payments: object[]): Promise<string> {
-  const { pedido } = await post("/pedidos", { pedido: { tipo: "ped", pessoa: { id: "rita", nome: "Rita Prado" }, produtos: [{ id: "c", produtoId: "caneca", quantidade: 4 }] } });
+  const { pedido } = await post("/pedidos", {
+    pedido: {
+      tipo: "ped",
+      pessoa: { id: "rita", nome: "Rita Prado" },
+      produtos: [{ id: "c", produtoId: "caneca", quantidade: 4 }],
+    },
+  });
   for (const payment of payments) await pay(pedido.id!, payment);
   return pedido.id!;
 }
@@ -210,7 +331,8 @@ const giveBack = async (pedidoId: string, quantidade: number, body: object) => {
   const { id } = await back("/gera-from-pedido", { pedidoId, itens: [{ vendaItemId: "c", quantidade }] });
   return back(`/${id}/finaliza`, body);
 };
-const letterOf = ({ cartaCreditoId = "" }: DevolucaoJson) => ana.records(CartaCreditoSchema).find(cartaCreditoId)?.valor;
+const letterOf = ({ cartaCreditoId = "" }: DevolucaoJson) =>
+  ana.records(CartaCreditoSchema).find(cartaCreditoId)?.valor;
 
 it("a consent to pay out holds for the amount that it was asked for", async () => {
   const configs = ana.records(ConfigSchema);
@@ -219,9 +341,18 @@ it("a consent to pay out holds for the amount that it was asked for", async () =
   const sold = await soldMugs([{ formaPagamentoId: "cash", valorPago: 40 }]);
   const made = await back("/gera-from-pedido", { pedidoId: sold, itens: [{ vendaItemId: "c", quantidade: 1 }] });
   const payOut = () => outcome(shop.call(caio, "POST", `/devolucao/${made.id}/finaliza`, { devolverDinheiro: true }));
-  const quantity = (quantidade: number) => returns(ana).update(made.id!, { ...returns(ana).get(made.id!), produtos: made.produtos!.map((item) => ({ ...item, quantidade })) });
+  const quantity = (quantidade: number) =>
+    returns(ana).update(made.id!, {
+      ...returns(ana).get(made.id!),
+      produtos: made.produtos!.map((item) => ({ ...item, quantidade })),
+    });
   // Asked for before anything was refused.
-  const approval = { type: "vendas.devolucao.dinheiro", recordId: made.id, text: "Só R$ 1,00", scope: { valor: 1_000_000 } };
+  const approval = {
+    type: "vendas.devolucao.dinheiro",
+    recordId: made.id,
+    text: "Só R$ 1,00",
+    scope: { valor: 1_000_000 },
+  };
   const asked = (await shop.call<{ approval: ApprovalJson }>(caio, "POST", "/approvals", { approval })).approval;
   expect([asked.scope, asked.recordFields!.at(-1)!.value]).toEqual([{ valor: 10 }, "R$ 10,00"]);
   await shop.call(ana, "POST", `/approvals/${asked.id}/decide`, { id: asked.id, approved: true });
@@ -237,47 +368,85 @@ it("gives in cash no more than was paid in money: letters and cashback come back
   methods.create({ nome: "Cashback", tipoPagamento: "OUTROS", usarCarteiraCashback: true }, "wallet");
   creditCashback(ana, { personId: "rita" }, { originId: "presente", amount: 10_00 });
   const { id: cartaCreditoId } = issueLetter(ana, { pessoa: { id: "rita" }, valor: 12 });
-  const id = await soldMugs([{ formaPagamentoId: "letter", cartaCreditoId, valorPago: 12 }, { formaPagamentoId: "wallet", valorPago: 10 }, { formaPagamentoId: "cash", valorPago: 20 }]);
+  const id = await soldMugs([
+    { formaPagamentoId: "letter", cartaCreditoId, valorPago: 12 },
+    { formaPagamentoId: "wallet", valorPago: 10 },
+    { formaPagamentoId: "cash", valorPago: 20 },
+  ]);
   const cash = () => ana.records(MovimentoCaixaSchema).sum("valor", { match: { tipoPagamento: "DINHEIRO" } });
   const before = cash();
   const first = await giveBack(id, 1, { devolverDinheiro: true });
   const second = await giveBack(id, 2, { devolverDinheiro: true });
-  expect([first, second].map((record) => [record.valorDinheiro, letterOf(record)])).toEqual([[10, undefined], [8, 12]]);
+  expect([first, second].map((record) => [record.valorDinheiro, letterOf(record)])).toEqual([
+    [10, undefined],
+    [8, 12],
+  ]);
   expect(await outcome(giveBack(id, 1, { devolverDinheiro: true }))).toMatch("Devolva o valor em carta de crédito");
   expect(cash()).toBe(before - 18);
   // Sales lose the rest once the letter is spent.
-  const gone = () => [...takenBack(ana, "2000", "2100")].flatMap(({ record, cents }) => (record.id === second.id ? cents : []));
+  const gone = () =>
+    [...takenBack(ana, "2000", "2100")].flatMap(({ record, cents }) => (record.id === second.id ? cents : []));
   expect(gone()).toEqual([8_00]);
   spendLetter(ana, { reference: second.cartaCreditoId!, amount: 5_00, key: "uso" });
   expect(gone()).toEqual([8_00, 5_00]);
   returnToLetter(ana, second.cartaCreditoId!, "uso");
   await back(`/${second.id}/cancela`, { motivo: "Engano" });
-  expect([cash(), ana.records(CartaCreditoSchema).get(second.cartaCreditoId!).situacao]).toEqual([before - 10, "CANCELADA"]);
+  expect([cash(), ana.records(CartaCreditoSchema).get(second.cartaCreditoId!).situacao]).toEqual([
+    before - 10,
+    "CANCELADA",
+  ]);
   expect(moneyFaults(ana)).toEqual([]);
 });
 
 it.each<[string, (title: ContasJson) => unknown, [cash: number | string, letter: number | string]]>([
-  ["was paid in cash, with interest", ({ id = "" }) => {
-    titles(ana).update(id, { ...titles(ana).get(id), vencimento: new Date(Date.now() - 40 * 86_400_000).toISOString(), multaPercentual: 10 });
-    bookPayment(ana, id, { formaPagamentoId: "cash" });
-  }, [40, 40]],
-  ["was paid with a letter", ({ id = "" }) => {
-    const { id: cartaCreditoId } = issueLetter(ana, { pessoa: { id: "rita" }, valor: 30 });
-    bookPayment(ana, id, { formaPagamentoId: "letter", cartaCreditoId, valor: 30 });
-    bookPayment(ana, id, { formaPagamentoId: "cash" });
-  }, [10, 40]],
-  ["was given up", ({ id }) => post("/contas/cancelar", { id, motivo: "O cliente não vai pagar" }), ["não pagou", "não pagou"]],
-  ["moved into new instalments, one of them paid", ({ id }) => post("/contas/mescla", { ids: [id], parcelas: 2, vencimento: new Date().toISOString() }).then(() => {
-    bookPayment(ana, titles(ana).first({ match: { origem: "RENEGOCIACAO", situacao: "PENDENTE" } })!.id!, { formaPagamentoId: "cash" });
-  }), ["20,00 desta venda", 40]],
+  [
+    "was paid in cash, with interest",
+    ({ id = "" }) => {
+      titles(ana).update(id, {
+        ...titles(ana).get(id),
+        vencimento: new Date(Date.now() - 40 * 86_400_000).toISOString(),
+        multaPercentual: 10,
+      });
+      bookPayment(ana, id, { formaPagamentoId: "cash" });
+    },
+    [40, 40],
+  ],
+  [
+    "was paid with a letter",
+    ({ id = "" }) => {
+      const { id: cartaCreditoId } = issueLetter(ana, { pessoa: { id: "rita" }, valor: 30 });
+      bookPayment(ana, id, { formaPagamentoId: "letter", cartaCreditoId, valor: 30 });
+      bookPayment(ana, id, { formaPagamentoId: "cash" });
+    },
+    [10, 40],
+  ],
+  [
+    "was given up",
+    ({ id }) => post("/contas/cancelar", { id, motivo: "O cliente não vai pagar" }),
+    ["não pagou", "não pagou"],
+  ],
+  [
+    "moved into new instalments, one of them paid",
+    ({ id }) =>
+      post("/contas/mescla", { ids: [id], parcelas: 2, vencimento: new Date().toISOString() }).then(() => {
+        bookPayment(ana, titles(ana).first({ match: { origem: "RENEGOCIACAO", situacao: "PENDENTE" } })!.id!, {
+          formaPagamentoId: "cash",
+        });
+      }),
+    ["20,00 desta venda", 40],
+  ],
 ])("a sale on credit whose debt %s", async (_, settle, [cash, letter]) => {
   const methods = ana.records(PaymentMethodSchema);
-  if (!methods.find("book")) methods.create({ nome: "Caderneta", tipoPagamento: "CREDIARIO", lancarContasReceber: true }, "book");
+  if (!methods.find("book"))
+    methods.create({ nome: "Caderneta", tipoPagamento: "CREDIARIO", lancarContasReceber: true }, "book");
   const id = await soldMugs([{ id: newId(), formaPagamentoId: "book", valorPago: 40 }]);
   await settle(titles(ana).first({ match: { numDocumento: `${orders(ana).get(id).numero}/1` } })!);
   /** What the customer gets, or why not. */
   const refund = async (body: object, amount: (record: DevolucaoJson) => number | undefined) => {
-    const { id: devolucaoId = "" } = await back("/gera-from-pedido", { pedidoId: id, itens: [{ vendaItemId: "c", quantidade: 4 }] });
+    const { id: devolucaoId = "" } = await back("/gera-from-pedido", {
+      pedidoId: id,
+      itens: [{ vendaItemId: "c", quantidade: 4 }],
+    });
     const answer = await outcome(back(`/${devolucaoId}/finaliza`, body));
     const given = amount(returns(ana).get(devolucaoId));
     if (answer === "done") await back(`/${devolucaoId}/cancela`, { motivo: "Engano" });
@@ -289,47 +458,91 @@ it.each<[string, (title: ContasJson) => unknown, [cash: number | string, letter:
 });
 
 it("refuses an open sale, a stranger's goods and a letter for nobody", async () => {
-  const { pedido } = await post("/pedidos", { pedido: { tipo: "ped", produtos: [{ id: "x", produtoId: "cafe", quantidade: 1 }] } });
+  const { pedido } = await post("/pedidos", {
+    pedido: { tipo: "ped", produtos: [{ id: "x", produtoId: "cafe", quantidade: 1 }] },
+  });
   expect(await outcome(post("/devolucao/itens-pedido", { pedidoId: pedido.id }))).toMatch("venda fechada");
   const id = await sale([{ id: "y", produtoId: "cafe", quantidade: 1 }], 0, { nome: "Balcão" });
-  expect(await outcome(back("", { devolucao: { vendaId: id, produtos: [{ produtoId: "queijo", produtoNome: "Queijo", quantidade: 1 }] } }))).toMatch("não faz parte");
-  const { id: devolucaoId } = await back("/gera-from-pedido", { pedidoId: id, itens: [{ vendaItemId: "y", quantidade: 1 }] });
+  expect(
+    await outcome(
+      back("", {
+        devolucao: { vendaId: id, produtos: [{ produtoId: "queijo", produtoNome: "Queijo", quantidade: 1 }] },
+      }),
+    ),
+  ).toMatch("não faz parte");
+  const { id: devolucaoId } = await back("/gera-from-pedido", {
+    pedidoId: id,
+    itens: [{ vendaItemId: "y", quantidade: 1 }],
+  });
   const stock = stockOf("cafe");
   expect(await outcome(back(`/${devolucaoId}/finaliza`, { gerarCartaCredito: true }))).toMatch("cliente do cadastro");
   expect(stockOf("cafe")).toBe(stock);
   // The sale is cancelled while the return waits: it goes with it.
   await post(`/pedidos/${id}/cancel`, { reason: "Desistiu" });
-  expect((await shop.call<{ devolucao: DevolucaoJson }>(ana, "GET", `/devolucao/${devolucaoId}`)).devolucao.situacao).toBe("CANCELADA");
+  expect(
+    (await shop.call<{ devolucao: DevolucaoJson }>(ana, "GET", `/devolucao/${devolucaoId}`)).devolucao.situacao,
+  ).toBe("CANCELADA");
 });
 
 it("counts an exchange once: in the targets, the panel, the lists and the income statement", async () => {
   const today = dayOf(new Date());
-  const { goal } = await post<{ goal: GoalJson }>("/sales/goals", { goal: { name: "Hoje", status: "GOAL_STATUS_ACTIVE", startDate: new Date().toISOString(), endDate: new Date().toISOString(), teamConfiguration: { useValueAsCriteria: true, dailyValueGoal: 100 } } });
+  const { goal } = await post<{ goal: GoalJson }>("/sales/goals", {
+    goal: {
+      name: "Hoje",
+      status: "GOAL_STATUS_ACTIVE",
+      startDate: new Date().toISOString(),
+      endDate: new Date().toISOString(),
+      teamConfiguration: { useValueAsCriteria: true, dailyValueGoal: 100 },
+    },
+  });
   const figures = async () => {
     const { hoje, meses = [] } = await post<DashboardVendasResponseJson>("/pedidos/dashboard-vendas", {});
     const report = async (reportType: string, member: string) => {
-      const { response } = await post<{ response: { data: string } }>("/pedidos/report", { reportType, listRequest: { types: ["ped"], createdAtGte: `${today}T00:00:00`, createdAtLte: `${today}T23:59:59` } });
+      const { response } = await post<{ response: { data: string } }>("/pedidos/report", {
+        reportType,
+        listRequest: { types: ["ped"], createdAtGte: `${today}T00:00:00`, createdAtLte: `${today}T23:59:59` },
+      });
       return sum((JSON.parse(response.data) as { data: Record<string, number>[] }).data.map((row) => row[member]));
     };
     const statement = async (regime: string) => {
-      const conditions = [{ fieldName: "periodo", operator: "GTE", value: today }, { fieldName: "periodo", operator: "LTE", value: today }, { fieldName: "regime", value: regime }];
-      return (await post<{ dre: DreJson }>("/financial/report", { reportType: "REPORT_TYPE_DRE", filter: { conditions } })).dre.result!;
+      const conditions = [
+        { fieldName: "periodo", operator: "GTE", value: today },
+        { fieldName: "periodo", operator: "LTE", value: today },
+        { fieldName: "regime", value: regime },
+      ];
+      return (
+        await post<{ dre: DreJson }>("/financial/report", { reportType: "REPORT_TYPE_DRE", filter: { conditions } })
+      ).dre.result!;
     };
     const { goal: progressing } = await shop.call<{ goal: GoalJson }>(ana, "GET", `/sales/goals/${goal.id}`);
     return [
-      progressing.progress!.dailyAchievedValue!, hoje!.total!, meses.at(-1)!.faturado!.total!, await report("REPORT_TYPE_SALES", "valorTotal"), await report("REPORT_TYPE_PAYMENTS", "valor"),
-      await statement("COMPETENCIA"), await statement("CAIXA"),
+      progressing.progress!.dailyAchievedValue!,
+      hoje!.total!,
+      meses.at(-1)!.faturado!.total!,
+      await report("REPORT_TYPE_SALES", "valorTotal"),
+      await report("REPORT_TYPE_PAYMENTS", "valor"),
+      await statement("COMPETENCIA"),
+      await statement("CAIXA"),
     ];
   };
   const before = await figures();
   const grown = async () => (await figures()).map((figure, index) => round(figure - before[index]));
   const id = await sale([{ id: "e", produtoId: "queijo", quantidade: 1 }]);
   expect(await grown()).toEqual(Array(7).fill(64));
-  const { id: devolucaoId } = await back("/gera-from-pedido", { pedidoId: id, itens: [{ vendaItemId: "e", quantidade: 1 }] });
+  const { id: devolucaoId } = await back("/gera-from-pedido", {
+    pedidoId: id,
+    itens: [{ vendaItemId: "e", quantidade: 1 }],
+  });
   const { cartaCreditoId } = await back(`/${devolucaoId}/finaliza`, { gerarCartaCredito: true });
   // The money is still here, though nobody reaches a target with goods that came back.
   expect(await grown()).toEqual([0, ...Array(6).fill(64)]);
-  const { pedido } = await post("/pedidos", { pedido: { tipo: "ped", pessoa: { id: "rita", nome: "Rita Prado" }, produtos: [{ produtoId: "caneca", quantidade: 8 }] } });
+  const { pedido } = await post("/pedidos", {
+    pedido: {
+      tipo: "ped",
+      pessoa: { id: "rita", nome: "Rita Prado" },
+      produtos: [{ produtoId: "caneca", quantidade: 8 }],
+    },
+  });
   await pay(pedido.id!, { formaPagamentoId: "letter", valorPago: 64, cartaCreditoId });
   await pay(pedido.id!, { formaPagamentoId: "cash", valorPago: 16 });
   expect(await grown()).toEqual(Array(7).fill(80));
@@ -338,18 +551,24 @@ it("counts an exchange once: in the targets, the panel, the lists and the income
 it("who hands out letters takes them as payment", async () => {
   const methods = ana.records(PaymentMethodSchema);
   methods.remove("letter");
-  for (let time = 0; time < 2; time++) await post("/cartas-credito", { cartaCredito: { pessoa: { id: "rita", nome: "Rita Prado" }, valor: 10 } });
-  expect(methods.list({ match: { tipoPagamento: "CARTA CREDITO" } })).toMatchObject([{ nome: "Carta de crédito", disponivelVenda: true }]);
+  for (let time = 0; time < 2; time++)
+    await post("/cartas-credito", { cartaCredito: { pessoa: { id: "rita", nome: "Rita Prado" }, valor: 10 } });
+  expect(methods.list({ match: { tipoPagamento: "CARTA CREDITO" } })).toMatchObject([
+    { nome: "Carta de crédito", disponivelVenda: true },
+  ]);
 });
 
 it("pays with the customer's letter without asking for its number, unless he has several", async () => {
   const methods = ana.records(PaymentMethodSchema);
   const letterMethod = methods.first({ match: { tipoPagamento: "CARTA CREDITO" } })!.id;
   const pessoa = { id: ana.records(PersonSchema).create({ name: "Nair Dias" }).id, nome: "Nair Dias" };
-  const { pedido } = await post("/pedidos", { pedido: { tipo: "ped", pessoa, produtos: [{ produtoId: "caneca", quantidade: 3 }] } });
+  const { pedido } = await post("/pedidos", {
+    pedido: { tipo: "ped", pessoa, produtos: [{ produtoId: "caneca", quantidade: 3 }] },
+  });
   const payment = (id: string) => ({ id, formaPagamentoId: letterMethod, valorPago: 10 });
   expect(await outcome(pay(pedido.id!, payment("n1")))).toMatch("não tem carta de crédito com saldo");
-  const issue = () => post<{ cartaCredito: CartaCreditoJson }>("/cartas-credito", { cartaCredito: { pessoa, valor: 15 } });
+  const issue = () =>
+    post<{ cartaCredito: CartaCreditoJson }>("/cartas-credito", { cartaCredito: { pessoa, valor: 15 } });
   const { cartaCredito } = await issue();
   await pay(pedido.id!, payment("n2"));
   await issue();
@@ -359,12 +578,26 @@ it("pays with the customer's letter without asking for its number, unless he has
 });
 
 /** Three mugs with 10,00 of taxes and a coffee with 1,00; the customer owes the insurance as well. */
-const taxedSale = () => sale([{ id: "t", produtoId: "caneca", quantidade: 3 }, { id: "u", produtoId: "cafe", quantidade: 1 }]);
+const taxedSale = () =>
+  sale([
+    { id: "t", produtoId: "caneca", quantidade: 3 },
+    { id: "u", produtoId: "cafe", quantidade: 1 },
+  ]);
 function noteOf(id: string, [mugs, coffee] = [10, 1]) {
-  const taxed = (vendaItemId: string, stValor: number, valor: number): NfeProdutoJson => ({ vendaItemId, quantidade: 1, impostos: { icms: { stValor }, ipi: { valor } } });
+  const taxed = (vendaItemId: string, stValor: number, valor: number): NfeProdutoJson => ({
+    vendaItemId,
+    quantidade: 1,
+    impostos: { icms: { stValor }, ipi: { valor } },
+  });
   const note = notes(ana).create({
-    tipo: "nfe", numero: 7, finalidadeEmissao: "nor", situacao: "AUTORIZADA", dataHoraAutorizacao: new Date().toISOString(), origens: [`pedido:${id}`],
-    produtos: [taxed("t", mugs - 1, 1), taxed("u", coffee, 0)], totalSeguro: 5,
+    tipo: "nfe",
+    numero: 7,
+    finalidadeEmissao: "nor",
+    situacao: "AUTORIZADA",
+    dataHoraAutorizacao: new Date().toISOString(),
+    origens: [`pedido:${id}`],
+    produtos: [taxed("t", mugs - 1, 1), taxed("u", coffee, 0)],
+    totalSeguro: 5,
   });
   orders(ana).update(id, { ...orders(ana).get(id), nfeId: note.id });
   withSurcharges(ana, note);
@@ -375,22 +608,47 @@ it("gives back the taxes that the sale's note added, each cent once", async () =
   const id = await taxedSale();
   const note = noteOf(id);
   const give = async (quantidade: number) => {
-    const { id: devolucaoId } = await back("/gera-from-pedido", { pedidoId: id, itens: [{ vendaItemId: "t", quantidade }] });
+    const { id: devolucaoId } = await back("/gera-from-pedido", {
+      pedidoId: id,
+      itens: [{ vendaItemId: "t", quantidade }],
+    });
     const { cartaCreditoId, valorImpostos } = await back(`/${devolucaoId}/finaliza`, { gerarCartaCredito: true });
     return { devolucaoId, valorImpostos, letter: ana.records(CartaCreditoSchema).get(cartaCreditoId!).valor };
   };
   const first = await give(1);
-  expect([first, await give(1)]).toMatchObject([{ valorImpostos: 3.33, letter: 13.33 }, { valorImpostos: 3.33, letter: 13.33 }]);
-  expect(await outcome(cancelNote(ana, note.id!, "Cliente desistiu da compra"))).toMatch("já devolveu ao cliente impostos");
+  expect([first, await give(1)]).toMatchObject([
+    { valorImpostos: 3.33, letter: 13.33 },
+    { valorImpostos: 3.33, letter: 13.33 },
+  ]);
+  expect(await outcome(cancelNote(ana, note.id!, "Cliente desistiu da compra"))).toMatch(
+    "já devolveu ao cliente impostos",
+  );
   await back(`/${first.devolucaoId}/cancela`, { motivo: "Engano" });
   expect(await give(2)).toMatchObject({ valorImpostos: 6.67, letter: 26.67 });
   expect(moneyFaults(ana)).toEqual([]);
 });
 
 it("an older note, which names no lines, gives each line its own taxes, and each sale what belongs to it", async () => {
-  const ids = [await sale([{ id: "o1", produtoId: "caneca", quantidade: 1 }, { id: "o2", produtoId: "caneca", quantidade: 1 }]), await sale([{ id: "o3", produtoId: "caneca", quantidade: 1 }])];
-  const produtos = [2, 3, 4].map((stValor): NfeProdutoJson => ({ produtoId: "caneca", quantidade: 1, impostos: { icms: { stValor } } }));
-  const note = notes(ana).create({ tipo: "nfe", numero: 8, finalidadeEmissao: "nor", situacao: "AUTORIZADA", origens: ids.map((id) => `pedido:${id}`), produtos });
+  const ids = [
+    await sale([
+      { id: "o1", produtoId: "caneca", quantidade: 1 },
+      { id: "o2", produtoId: "caneca", quantidade: 1 },
+    ]),
+    await sale([{ id: "o3", produtoId: "caneca", quantidade: 1 }]),
+  ];
+  const produtos = [2, 3, 4].map((stValor): NfeProdutoJson => ({
+    produtoId: "caneca",
+    quantidade: 1,
+    impostos: { icms: { stValor } },
+  }));
+  const note = notes(ana).create({
+    tipo: "nfe",
+    numero: 8,
+    finalidadeEmissao: "nor",
+    situacao: "AUTORIZADA",
+    origens: ids.map((id) => `pedido:${id}`),
+    produtos,
+  });
   for (const id of ids) orders(ana).update(id, { ...orders(ana).get(id), nfeId: note.id });
   withSurcharges(ana, note);
   const taxesOf = async (pedidoId: string, vendaItemId: string) => {
@@ -403,24 +661,44 @@ it("an older note, which names no lines, gives each line its own taxes, and each
 it("gives back taxes once where a return is finished before the answer to the note's cancellation is here", async () => {
   const id = await taxedSale();
   const note = noteOf(id);
-  const { id: devolucaoId } = await back("/gera-from-pedido", { pedidoId: id, itens: [{ vendaItemId: "t", quantidade: 1 }] });
+  const { id: devolucaoId } = await back("/gera-from-pedido", {
+    pedidoId: id,
+    itens: [{ vendaItemId: "t", quantidade: 1 }],
+  });
   expect((await back(`/${devolucaoId}/finaliza`, { gerarCartaCredito: true })).valorImpostos).toBe(3.33);
-  sefaz.amend(ana, `${EVENT.cancel} ${note.chave}`, { cstat: "135", text: "Evento registrado", protocol: "1", at: new Date().toISOString() });
+  sefaz.amend(ana, `${EVENT.cancel} ${note.chave}`, {
+    cstat: "135",
+    text: "Evento registrado",
+    protocol: "1",
+    at: new Date().toISOString(),
+  });
   const { situacao, eventos } = await cancelNote(ana, note.id!, "Cliente desistiu da compra");
-  expect([situacao, eventos?.map(({ descricao }) => descricao).join()]).toEqual(["CANCELADA", expect.stringContaining("já devolveu ao cliente impostos")]);
+  expect([situacao, eventos?.map(({ descricao }) => descricao).join()]).toEqual([
+    "CANCELADA",
+    expect.stringContaining("já devolveu ao cliente impostos"),
+  ]);
   expect(titlesOf(ana, "NFE", id)).toMatchObject([{ valor: 16 }]);
   expect(moneyFaults(ana)).toEqual([]);
 
   // The next note puts the 11,00 of taxes on the other line: 3,33 of them are back already.
   noteOf(id, [2, 9]);
-  const rest = await back("/gera-from-pedido", { pedidoId: id, itens: [{ vendaItemId: "t", quantidade: 2 }, { vendaItemId: "u", quantidade: 1 }] });
+  const rest = await back("/gera-from-pedido", {
+    pedidoId: id,
+    itens: [
+      { vendaItemId: "t", quantidade: 2 },
+      { vendaItemId: "u", quantidade: 1 },
+    ],
+  });
   expect((await back(`/${rest.id}/finaliza`, { gerarCartaCredito: true })).valorImpostos).toBe(7.67);
 });
 
 it("gives back taxes also where the sale's note came after the goods were back", async () => {
   const id = await taxedSale();
   const give = async (quantidade: number, gerarCartaCredito: boolean) => {
-    const { id: devolucaoId } = await back("/gera-from-pedido", { pedidoId: id, itens: [{ vendaItemId: "t", quantidade }] });
+    const { id: devolucaoId } = await back("/gera-from-pedido", {
+      pedidoId: id,
+      itens: [{ vendaItemId: "t", quantidade }],
+    });
     return back(`/${devolucaoId}/finaliza`, { gerarCartaCredito });
   };
   const [first, second] = [await give(1, true), await give(1, false)];
@@ -438,23 +716,43 @@ it("gives back taxes also where the sale's note came after the goods were back",
 
 it("a return whose letter was deleted gets its note all the same, and is cancelled with it as long as nobody has sent it", async () => {
   const id = await taxedSale();
-  const { id: devolucaoId } = await back("/gera-from-pedido", { pedidoId: id, itens: [{ vendaItemId: "t", quantidade: 1 }] });
+  const { id: devolucaoId } = await back("/gera-from-pedido", {
+    pedidoId: id,
+    itens: [{ vendaItemId: "t", quantidade: 1 }],
+  });
   const { cartaCreditoId } = await back(`/${devolucaoId}/finaliza`, { gerarCartaCredito: true });
   await shop.call(ana, "DELETE", `/cartas-credito/${cartaCreditoId}`);
   noteOf(id);
   // Without a certificate the note is made, and waits.
   await outcome(back(`/${devolucaoId}/nfe`, {}));
-  expect((await shop.call<{ devolucao: DevolucaoJson }>(ana, "GET", `/devolucao/${devolucaoId}`)).devolucao.nfeId).toBeTruthy();
+  expect(
+    (await shop.call<{ devolucao: DevolucaoJson }>(ana, "GET", `/devolucao/${devolucaoId}`)).devolucao.nfeId,
+  ).toBeTruthy();
   expect(await back(`/${devolucaoId}/cancela`, { motivo: "Engano" })).toMatchObject({ situacao: "CANCELADA" });
 });
 
 it("tells what the customer still owes of a sale on credit, without what his card's acquirer owes", async () => {
   const methods = ana.records(PaymentMethodSchema);
   methods.create({ nome: "Crediário", tipoPagamento: "CREDIARIO", lancarContasReceber: true }, "credit");
-  methods.create({ nome: "Cartão", tipoPagamento: "CARTAO CREDITO", lancarContasReceber: true, adquirenteNome: "Rede" }, "card");
-  const { pedido } = await post("/pedidos", { pedido: { tipo: "ped", pessoa: { id: "rita", nome: "Rita Prado" }, produtos: [{ produtoId: "caneca", quantidade: 10 }] } });
-  for (const [formaPagamentoId, valorPago] of [["cash", 20], ["card", 30], ["credit", 50]]) await pay(pedido.id!, { formaPagamentoId, valorPago });
-  const owed = async () => (await post<ItensPedidoResponseJson>("/devolucao/itens-pedido", { pedidoId: pedido.id })).valorEmAberto ?? 0;
+  methods.create(
+    { nome: "Cartão", tipoPagamento: "CARTAO CREDITO", lancarContasReceber: true, adquirenteNome: "Rede" },
+    "card",
+  );
+  const { pedido } = await post("/pedidos", {
+    pedido: {
+      tipo: "ped",
+      pessoa: { id: "rita", nome: "Rita Prado" },
+      produtos: [{ produtoId: "caneca", quantidade: 10 }],
+    },
+  });
+  for (const [formaPagamentoId, valorPago] of [
+    ["cash", 20],
+    ["card", 30],
+    ["credit", 50],
+  ])
+    await pay(pedido.id!, { formaPagamentoId, valorPago });
+  const owed = async () =>
+    (await post<ItensPedidoResponseJson>("/devolucao/itens-pedido", { pedidoId: pedido.id })).valorEmAberto ?? 0;
   expect(await owed()).toBe(50);
   const title = titles(ana).first({ match: { pessoaId: "rita", situacao: "PENDENTE" } })!;
   bookPayment(ana, title.id!, { formaPagamentoId: "cash", valor: 12.5 });

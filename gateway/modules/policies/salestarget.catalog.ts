@@ -6,8 +6,16 @@ const catalog: Catalog = {
   record: GoalSchema,
   fields: [
     {
-      fieldName: "status", label: "Status", fieldType: "SELECT", operator: "EQUALS", pin: true,
-      values: [{ value: "GOAL_STATUS_ACTIVE", label: "Ativa" }, { value: "GOAL_STATUS_INACTIVE", label: "Inativa" }, { value: "GOAL_STATUS_FINISHED", label: "Finalizada" }],
+      fieldName: "status",
+      label: "Status",
+      fieldType: "SELECT",
+      operator: "EQUALS",
+      pin: true,
+      values: [
+        { value: "GOAL_STATUS_ACTIVE", label: "Ativa" },
+        { value: "GOAL_STATUS_INACTIVE", label: "Inativa" },
+        { value: "GOAL_STATUS_FINISHED", label: "Finalizada" },
+      ],
     },
     { fieldName: "startDate", label: "Início", fieldType: "DATE", operator: "BETWEEN", pin: true },
     { fieldName: "endDate", label: "Fim", fieldType: "DATE", operator: "BETWEEN" },

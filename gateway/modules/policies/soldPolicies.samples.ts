@@ -15,7 +15,15 @@ import { spansOf, withProgress } from "./goals.ts";
 import { reminders, remindOf } from "./reminders.ts";
 import { completed, customerOf, returns } from "./shared/returns.ts";
 
-export const after = ["grupoPessoa", "merchandise", "paymentMethods", "person", "salesTeam", "soldDocuments", "soldGlasses"];
+export const after = [
+  "grupoPessoa",
+  "merchandise",
+  "paymentMethods",
+  "person",
+  "salesTeam",
+  "soldDocuments",
+  "soldGlasses",
+];
 
 const DAY = 86_400_000;
 const inDays = (days: number) => new Date(Date.now() + days * DAY).toISOString();
@@ -23,24 +31,65 @@ const inDays = (days: number) => new Date(Date.now() + days * DAY).toISOString()
 /** None of them holds for everyday sales at the counter by itself, so that a sample shop charges its list prices. */
 function makeRules(context: Context): void {
   const rules = context.records(DescontoSchema);
-  const category = context.records(CategoriaSchema).first({ conditions: [{ fieldName: "nome", operator: "CONTAINS", value: "Café" }] });
+  const category = context
+    .records(CategoriaSchema)
+    .first({ conditions: [{ fieldName: "nome", operator: "CONTAINS", value: "Café" }] });
   const group = context.records(GrupoPessoaSchema).first({ match: { nome: "Revenda" } });
   const all: DescontoJson[] = [
     {
-      nome: "Café da manhã", situacao: "SITUACAO_DESCONTO_INATIVO", descontoPercentual: 10, horaFim: "11:00",
-      diaSemanaSegunda: true, diaSemanaTerca: true, diaSemanaQuarta: true, diaSemanaQuinta: true, diaSemanaSexta: true,
-      ...(category ? { itens: [{ id: "cafe", categoriaId: category.id, categoriaNome: category.nome }] } : { todosOsItens: true }),
+      nome: "Café da manhã",
+      situacao: "SITUACAO_DESCONTO_INATIVO",
+      descontoPercentual: 10,
+      horaFim: "11:00",
+      diaSemanaSegunda: true,
+      diaSemanaTerca: true,
+      diaSemanaQuarta: true,
+      diaSemanaQuinta: true,
+      diaSemanaSexta: true,
+      ...(category
+        ? { itens: [{ id: "cafe", categoriaId: category.id, categoriaNome: category.nome }] }
+        : { todosOsItens: true }),
     },
-    { nome: "Bem-vindo", tipo: "TIPO_DESCONTO_CUPOM", todosOsItens: true, descontoPercentual: 10, descontoMaximoValor: 15, coupon: { code: "BEMVINDO10", usageLimit: 10, usageLimitPerCustomer: 1, releaseOnCancel: true } },
+    {
+      nome: "Bem-vindo",
+      tipo: "TIPO_DESCONTO_CUPOM",
+      todosOsItens: true,
+      descontoPercentual: 10,
+      descontoMaximoValor: 15,
+      coupon: { code: "BEMVINDO10", usageLimit: 10, usageLimitPerCustomer: 1, releaseOnCancel: true },
+    },
     { nome: "Loja virtual", todosOsItens: true, descontoPercentual: 5, canais: ["CANAL_VENDA_LOJA_VIRTUAL"] },
-    { nome: "Natal passado", todosOsItens: true, descontoValor: 20, valorVendaMaiorQue: 200, validadeAPartir: inDays(-400), validadeAte: inDays(-370) },
-    { nome: "Revenda em volume", todosOsItens: true, descontoPercentual: 3, valorVendaMaiorQue: 20_000, prioridade: 5, ...(group && { tipoGrupo: "TIPO_GRUPO_PESSOAS", grupoId: group.id, grupoNome: group.nome }) },
+    {
+      nome: "Natal passado",
+      todosOsItens: true,
+      descontoValor: 20,
+      valorVendaMaiorQue: 200,
+      validadeAPartir: inDays(-400),
+      validadeAte: inDays(-370),
+    },
+    {
+      nome: "Revenda em volume",
+      todosOsItens: true,
+      descontoPercentual: 3,
+      valorVendaMaiorQue: 20_000,
+      prioridade: 5,
+      ...(group && { tipoGrupo: "TIPO_GRUPO_PESSOAS", grupoId: group.id, grupoNome: group.nome }),
+    },
   ];
   const made = all.map((rule) => rules.create(rule));
   const sales = context.records(PedidoSchema).list({ match: { tipo: "ped", situacao: "FECHADO" }, limit: 5 });
   for (const [index, order] of sales.entries()) {
     const { id = "", numero, valorTotal, pessoa } = order;
-    const usage = { descontoId: made[1].id, orderId: id, orderNumber: String(numero), orderValue: valorTotal, discountValue: Math.min(15, round(Number(valorTotal) / 10)), clientId: pessoa?.id, clientCpfCnpj: pessoa?.cpfCnpj, usedAt: inDays(-index - 1) };
+    const usage = {
+      descontoId: made[1].id,
+      orderId: id,
+      orderNumber: String(numero),
+      orderValue: valorTotal,
+      discountValue: Math.min(15, round(Number(valorTotal) / 10)),
+      clientId: pessoa?.id,
+      clientCpfCnpj: pessoa?.cpfCnpj,
+      usedAt: inDays(-index - 1),
+    };
     context.records(CouponUsageSchema).create(usage, `${made[1].id}-${id}`);
   }
 }
@@ -52,19 +101,39 @@ function makeReturns(context: Context, sales: readonly PedidoJson[]): void {
     const order = sales[index];
     const [line] = order?.produtos ?? [];
     if (!order || !line) return;
-    const draft = completed(context, { vendaId: order.id, pessoa: customerOf(order), motivoDevolucao: reasons[index], produtos: [{ vendaItemId: line.id, quantidade: Math.min(1, Number(line.quantidade)) }] });
+    const draft = completed(context, {
+      vendaId: order.id,
+      pessoa: customerOf(order),
+      motivoDevolucao: reasons[index],
+      produtos: [{ vendaItemId: line.id, quantidade: Math.min(1, Number(line.quantidade)) }],
+    });
     const numero = returns(context).nextNumber("numero");
     const record = returns(context).create({
-      ...draft, numero, situacao, userName: order.userName, ...(situacao === "FINALIZADA" && { dataHoraFinalizacao: inDays(-index) }), ...(situacao === "CANCELADA" && { cancelamentoMotivo: "O cliente ficou com o produto" }),
+      ...draft,
+      numero,
+      situacao,
+      userName: order.userName,
+      ...(situacao === "FINALIZADA" && { dataHoraFinalizacao: inDays(-index) }),
+      ...(situacao === "CANCELADA" && { cancelamentoMotivo: "O cliente ficou com o produto" }),
     });
     if (index === 0 && order.pessoa?.id) {
       const { id, nome, cpfCnpj } = order.pessoa;
-      const letter = issueLetter(context, { pessoa: { id, nome, cpfCnpj }, valor: record.total, obs: `Devolução nº ${numero}`, origem: "DEVOLUCAO", origemId: record.id, origemNumero: String(numero) });
+      const letter = issueLetter(context, {
+        pessoa: { id, nome, cpfCnpj },
+        valor: record.total,
+        obs: `Devolução nº ${numero}`,
+        origem: "DEVOLUCAO",
+        origemId: record.id,
+        origemNumero: String(numero),
+      });
       returns(context).update(record.id!, { ...record, cartaCreditoId: letter.id, cartaCreditoNumero: letter.numero });
     }
     if (situacao === "CANCELADA") return;
     const entry = context.store.get(PedidoSchema.typeName, context.orgId, order.id!)!;
-    context.store.put(PedidoSchema.typeName, context.orgId, { ...entry, data: { ...entry.data, devolucaoId: record.id!, devolucaoNumero: numero } as JsonObject });
+    context.store.put(PedidoSchema.typeName, context.orgId, {
+      ...entry,
+      data: { ...entry.data, devolucaoId: record.id!, devolucaoNumero: numero } as JsonObject,
+    });
   });
 }
 
@@ -76,9 +145,14 @@ function makeGoals(context: Context): void {
     endDate: new Date(now.getFullYear(), now.getMonth() + step + 1, 0).toISOString(),
   });
   const [team] = context.records(TeamSchema).list({ match: { status: "TEAM_STATUS_ACTIVE" } });
-  const sellers = (team?.members ?? []).map(({ personId, personName }) => ({ salespersonId: personId, salespersonName: personName }));
+  const sellers = (team?.members ?? []).map(({ personId, personName }) => ({
+    salespersonId: personId,
+    salespersonName: personName,
+  }));
   const rewards: GoalJson["rewards"] = [
-    { type: "REWARD_TYPE_BRONZE", percentual: 100, tags: ["folga"] }, { type: "REWARD_TYPE_SILVER", percentual: 120, tags: ["jantar"] }, { type: "REWARD_TYPE_GOLD", percentual: 150, tags: ["viagem"] },
+    { type: "REWARD_TYPE_BRONZE", percentual: 100, tags: ["folga"] },
+    { type: "REWARD_TYPE_SILVER", percentual: 120, tags: ["jantar"] },
+    { type: "REWARD_TYPE_GOLD", percentual: 150, tags: ["viagem"] },
   ];
   const shop: GoalJson = { name: "Loja toda", ...month(0) };
   const plans: [goal: GoalJson, height: number][] = [
@@ -87,14 +161,30 @@ function makeGoals(context: Context): void {
     [{ name: "Mês passado", ...month(-1) }, 1.08],
   ];
   for (const [goal, height] of plans) {
-    const base: GoalJson = { ...goal, basis: "GOAL_BASIS_DOCUMENT", status: "GOAL_STATUS_ACTIVE", currencyType: "CURRENCY_TYPE_BRL" };
-    const counted = withProgress(context, { ...base, teamConfiguration: { monthlyValueGoal: 1 } }, undefined, Math.min(Date.now(), spansOf(base).whole.end));
+    const base: GoalJson = {
+      ...goal,
+      basis: "GOAL_BASIS_DOCUMENT",
+      status: "GOAL_STATUS_ACTIVE",
+      currencyType: "CURRENCY_TYPE_BRL",
+    };
+    const counted = withProgress(
+      context,
+      { ...base, teamConfiguration: { monthlyValueGoal: 1 } },
+      undefined,
+      Math.min(Date.now(), spansOf(base).whole.end),
+    );
     const reached = Number(counted.progress?.monthlyAchievedValue ?? 0);
     const target = (value: number) => Math.max(100, Math.round(value / height / 100) * 100);
     const salespeople = counted.salespeople?.map(({ salespersonId, salespersonName, progress }, index) => ({
-      salespersonId, salespersonName, monthlyValueGoal: target(Number(progress?.monthlyAchievedValue ?? 0) * (index ? 0.4 : 1)),
+      salespersonId,
+      salespersonName,
+      monthlyValueGoal: target(Number(progress?.monthlyAchievedValue ?? 0) * (index ? 0.4 : 1)),
     }));
-    context.records(GoalSchema).create({ ...base, salespeople, teamConfiguration: { monthlyValueGoal: target(reached || 8000), useValueAsCriteria: true } });
+    context.records(GoalSchema).create({
+      ...base,
+      salespeople,
+      teamConfiguration: { monthlyValueGoal: target(reached || 8000), useValueAsCriteria: true },
+    });
   }
 }
 
@@ -103,9 +193,21 @@ function makeReminders(context: Context, sales: readonly PedidoJson[]): void {
   sales.forEach((order, index) => {
     const [line] = order.produtos ?? [];
     if (!line) return;
-    remindOf(context, { ...order, produtos: [{ ...line, recompraDias: dice.pick([15, 30, 45]), recompraEm: inDays(index < 6 ? dice.between(0, 5) : index < 9 ? -index + 6 : dice.between(6, 25)) }], servicos: [] });
+    remindOf(context, {
+      ...order,
+      produtos: [
+        {
+          ...line,
+          recompraDias: dice.pick([15, 30, 45]),
+          recompraEm: inDays(index < 6 ? dice.between(0, 5) : index < 9 ? -index + 6 : dice.between(6, 25)),
+        },
+      ],
+      servicos: [],
+    });
   });
-  for (const [index, reminder] of reminders(context).list({ orderBy: [{ fieldName: "remindAt" }] }).entries()) {
+  for (const [index, reminder] of reminders(context)
+    .list({ orderBy: [{ fieldName: "remindAt" }] })
+    .entries()) {
     if (index > 2) break;
     const hasFailed = index === 1;
     const at = new Date(Math.min(Date.parse(reminder.remindAt!), Date.now())).toISOString();
@@ -115,7 +217,13 @@ function makeReminders(context: Context, sales: readonly PedidoJson[]): void {
       channel: "whatsapp",
       handledAt: at,
       detail: hasFailed ? "Número sem WhatsApp." : "",
-      history: [{ at, title: hasFailed ? "Mensagem não enviada" : "Lembrete enviado por WhatsApp", detail: hasFailed ? "Número sem WhatsApp." : "" }],
+      history: [
+        {
+          at,
+          title: hasFailed ? "Mensagem não enviada" : "Lembrete enviado por WhatsApp",
+          detail: hasFailed ? "Número sem WhatsApp." : "",
+        },
+      ],
     });
   }
 }
@@ -123,7 +231,11 @@ function makeReminders(context: Context, sales: readonly PedidoJson[]): void {
 const sample: Sample = (context, size) => {
   makeRules(context);
   if (size !== "full") return;
-  const sales = context.records(PedidoSchema).list({ match: { tipo: "ped", situacao: "FECHADO" }, orderBy: [{ fieldName: "dataHoraFechamento", direction: "DESC" }], limit: 40 });
+  const sales = context.records(PedidoSchema).list({
+    match: { tipo: "ped", situacao: "FECHADO" },
+    orderBy: [{ fieldName: "dataHoraFechamento", direction: "DESC" }],
+    limit: 40,
+  });
   context.transaction(() => {
     makeReturns(context, sales.slice(20));
     makeGoals(context);

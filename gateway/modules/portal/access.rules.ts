@@ -18,7 +18,17 @@ import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
 import { isHuman } from "../identity/shared/humanCheck.ts";
-import { accounts, createAccount, credentialOf, emailOf, isOwnPassword, PASSWORD_LINK, plainEmail, sendRecovery, setPassword } from "./accounts.ts";
+import {
+  accounts,
+  createAccount,
+  credentialOf,
+  emailOf,
+  isOwnPassword,
+  PASSWORD_LINK,
+  plainEmail,
+  sendRecovery,
+  setPassword,
+} from "./accounts.ts";
 import { shownAgreements } from "./agreements.ts";
 import { companyView, personView } from "./shared/views.ts";
 import { createPerson, demandHuman, enter, readApplicant, type Applicant } from "./visitors.ts";
@@ -33,7 +43,12 @@ const waits = defineEvent({
 });
 
 const tellWaiting = (context: Context, { name }: { name?: string }) =>
-  notify(context, { event: waits, title: `${name} quer entrar no portal`, body: "O acesso espera a sua aprovação.", actionUrl: "/portal-usuarios" });
+  notify(context, {
+    event: waits,
+    title: `${name} quer entrar no portal`,
+    body: "O acesso espera a sua aprovação.",
+    actionUrl: "/portal-usuarios",
+  });
 
 rule(PortalService.method.company, ({ orgId = "", identification = "", slug = "" }, { store, caller }) => {
   const system = new Context(store);
@@ -42,11 +57,19 @@ rule(PortalService.method.company, ({ orgId = "", identification = "", slug = ""
   // Codes are short: nobody is to try them all.
   const visitor = `portal company ${caller.ip}`;
   demandPatience(visitor);
-  const found = orgId ? store.get(OrgSchema.typeName, "", orgId)?.id : system.orgs.first({ match: { identification: code, ...(slug && { portalSlug: slug.trim().toLowerCase() }) } })?.id;
+  const found = orgId
+    ? store.get(OrgSchema.typeName, "", orgId)?.id
+    : system.orgs.first({ match: { identification: code, ...(slug && { portalSlug: slug.trim().toLowerCase() }) } })
+        ?.id;
   try {
     const { context, settings } = enter(store, found);
     const hasAgreements = shownAgreements(context).length > 0;
-    return { company: { ...companyView(context, settings), partnershipsName: hasAgreements ? settings.partnershipsName || portalAreas.partnerships.caption : "" } };
+    return {
+      company: {
+        ...companyView(context, settings),
+        partnershipsName: hasAgreements ? settings.partnershipsName || portalAreas.partnerships.caption : "",
+      },
+    };
   } catch (failure) {
     if (!(failure instanceof Refusal)) throw failure;
     noteFailure(visitor);
@@ -77,40 +100,59 @@ const closedTexts: Record<string, string> = {
 
 function signIn(context: Context, account: PortalUserJson) {
   return context.transaction(() => {
-    const user = accounts(context).update(account.id!, { ...accounts(context).get(account.id!), lastAccessAt: new Date().toISOString() });
+    const user = accounts(context).update(account.id!, {
+      ...accounts(context).get(account.id!),
+      lastAccessAt: new Date().toISOString(),
+    });
     const person = user.personId ? context.records(PersonSchema).find(user.personId) : undefined;
-    return { token: openCustomerSession(context.store, context.orgId, user.id!), user: personView(context, user, person) };
+    return {
+      token: openCustomerSession(context.store, context.orgId, user.id!),
+      user: personView(context, user, person),
+    };
   });
 }
 
-rule(PortalService.method.login, async ({ orgId, email = "", cpfCnpj = "", password = "", captchaToken }, { store, caller }) => {
-  const { context } = enter(store, orgId);
-  const login = email.trim() ? plainEmail(email) : onlyCpfCnpj(cpfCnpj);
-  const names = [`portal ${orgId} ${login}`, `portal ${orgId} from ${caller.ip}`];
-  return inTurn(names[0], async () => {
-    names.forEach(demandPatience);
-    if (names.some((name) => failuresOf(name) >= FREE_ATTEMPTS) && !isHuman(store, captchaToken)) {
-      throw new Refusal(403, "CAPTCHA_REQUIRED", "Por segurança, complete a verificação abaixo e tente novamente.");
-    }
-    const account = findAccount(context, login);
-    if (!(await isOwnPassword(context, account, password)) || !account) {
-      names.forEach(noteFailure);
-      throw wrong();
-    }
-    names.forEach(forgetAttempts);
-    // Read anew: the check took its time.
-    const now = accounts(context).find(account.id!);
-    if (!now) throw wrong();
-    if (now.status !== "active") throw new Refusal(403, "ACCOUNT_CLOSED", closedTexts[now.status ?? ""] ?? "Abra o convite que enviamos ao seu e-mail para entrar.");
-    if (now.passwordChangeRequired) {
-      const linkId = newId();
-      accounts(context).update(now.id!, { ...now, linkId });
-      const text = "Defina uma nova senha para continuar.";
-      throw new Refusal(403, "PASSWORD_CHANGE_REQUIRED", text, [{ reason: text, metadata: { token: makeLink(context, PASSWORD_LINK, { id: now.id!, linkId }, { days: 1 / 24 }) } }]);
-    }
-    return signIn(context, now);
-  });
-});
+rule(
+  PortalService.method.login,
+  async ({ orgId, email = "", cpfCnpj = "", password = "", captchaToken }, { store, caller }) => {
+    const { context } = enter(store, orgId);
+    const login = email.trim() ? plainEmail(email) : onlyCpfCnpj(cpfCnpj);
+    const names = [`portal ${orgId} ${login}`, `portal ${orgId} from ${caller.ip}`];
+    return inTurn(names[0], async () => {
+      names.forEach(demandPatience);
+      if (names.some((name) => failuresOf(name) >= FREE_ATTEMPTS) && !isHuman(store, captchaToken)) {
+        throw new Refusal(403, "CAPTCHA_REQUIRED", "Por segurança, complete a verificação abaixo e tente novamente.");
+      }
+      const account = findAccount(context, login);
+      if (!(await isOwnPassword(context, account, password)) || !account) {
+        names.forEach(noteFailure);
+        throw wrong();
+      }
+      names.forEach(forgetAttempts);
+      // Read anew: the check took its time.
+      const now = accounts(context).find(account.id!);
+      if (!now) throw wrong();
+      if (now.status !== "active")
+        throw new Refusal(
+          403,
+          "ACCOUNT_CLOSED",
+          closedTexts[now.status ?? ""] ?? "Abra o convite que enviamos ao seu e-mail para entrar.",
+        );
+      if (now.passwordChangeRequired) {
+        const linkId = newId();
+        accounts(context).update(now.id!, { ...now, linkId });
+        const text = "Defina uma nova senha para continuar.";
+        throw new Refusal(403, "PASSWORD_CHANGE_REQUIRED", text, [
+          {
+            reason: text,
+            metadata: { token: makeLink(context, PASSWORD_LINK, { id: now.id!, linkId }, { days: 1 / 24 }) },
+          },
+        ]);
+      }
+      return signIn(context, now);
+    });
+  },
+);
 
 rule(PortalService.method.logout, (_request, { store, caller }) => {
   closeCustomerSession(store, caller.token!);
@@ -131,7 +173,13 @@ function behind(store: Store, token: string): { context: Context; account?: Port
   try {
     const { context, data } = openLink<PasswordLink>(store, PASSWORD_LINK, token);
     const account = accounts(context).find(data.id);
-    if (!account?.linkId || account.linkId !== data.linkId || account.status === "blocked" || account.status === "inactive") throw deadLink();
+    if (
+      !account?.linkId ||
+      account.linkId !== data.linkId ||
+      account.status === "blocked" ||
+      account.status === "inactive"
+    )
+      throw deadLink();
     return { context, account };
   } catch (failure) {
     if (!(failure instanceof Refusal)) throw failure;
@@ -161,8 +209,14 @@ rule(PortalService.method.setPassword, async ({ token = "", password = "" }, { s
   const { context, account, applicant } = behind(store, token);
   const { settings } = enter(store, context.orgId);
   const user = context.transaction(() => {
-    if (account) return setPassword(context, account.id!, credential, { status: account.status === "waiting" ? "waiting" : "active" });
-    const created = createAccount(context, createPerson(context, applicant!), { email: applicant!.email, status: settings.requireManualApproval ? "waiting" : "active" });
+    if (account)
+      return setPassword(context, account.id!, credential, {
+        status: account.status === "waiting" ? "waiting" : "active",
+      });
+    const created = createAccount(context, createPerson(context, applicant!), {
+      email: applicant!.email,
+      status: settings.requireManualApproval ? "waiting" : "active",
+    });
     return setPassword(context, created.id!, credential);
   });
   if (user.status === "active") return signIn(context, user);
@@ -176,7 +230,9 @@ rule(PortalService.method.forgotPassword, ({ orgId, login = "", captchaToken }, 
   demandHuman(store, captchaToken);
   const account = findAccount(context, login);
   if (account && ["active", "invited", "waiting"].includes(account.status ?? "")) sendRecovery(context, account);
-  return { message: "Se houver um acesso com estes dados, o link para a nova senha chega em instantes ao e-mail dele." };
+  return {
+    message: "Se houver um acesso com estes dados, o link para a nova senha chega em instantes ao e-mail dele.",
+  };
 });
 
 // --- An account of one's own
@@ -193,12 +249,22 @@ function answerKnown(context: Context, person: PersonJson, { requireManualApprov
     if (requireManualApproval) tellWaiting(context, person);
     return;
   }
-  notify(context, { event: waits, title: `${person.name} pediu acesso ao portal`, body: "O cadastro não tem um e-mail que possa ser usado. Complete-o e crie o acesso.", actionUrl: "/portal-usuarios" });
+  notify(context, {
+    event: waits,
+    title: `${person.name} pediu acesso ao portal`,
+    body: "O cadastro não tem um e-mail que possa ser usado. Complete-o e crie o acesso.",
+    actionUrl: "/portal-usuarios",
+  });
 }
 
 rule(PortalService.method.register, ({ orgId, captchaToken, ...typed }, { store }) => {
   const { context, settings } = enter(store, orgId);
-  if (!settings.allowSelfRegistration) throw new Refusal(403, "REGISTRATION_CLOSED", "Esta empresa abre os acessos ela mesma. Fale com ela para receber o seu.");
+  if (!settings.allowSelfRegistration)
+    throw new Refusal(
+      403,
+      "REGISTRATION_CLOSED",
+      "Esta empresa abre os acessos ela mesma. Fale com ela para receber o seu.",
+    );
   const applicant = readApplicant(typed);
   demandHuman(store, captchaToken);
   const known = context.records(PersonSchema).first({ match: { cpfCnpj: applicant.cpfCnpj } });
@@ -209,8 +275,14 @@ rule(PortalService.method.register, ({ orgId, captchaToken, ...typed }, { store 
       to: applicant.email,
       subject: `Confirme seu cadastro no portal de ${company.name}`,
       text: `Olá, ${applicant.name}.\n\nEscolha uma senha para concluir o seu cadastro. Se não foi você quem pediu, ignore esta mensagem.\n\nO link vale por um dia.`,
-      action: { text: "Concluir cadastro", path: `/portal/senha/${makeLink(context, REGISTRATION, { ...applicant }, { days: 1 })}` },
+      action: {
+        text: "Concluir cadastro",
+        path: `/portal/senha/${makeLink(context, REGISTRATION, { ...applicant }, { days: 1 })}`,
+      },
     });
   }
-  return { message: "Enviamos um link para você escolher a senha. Se você já é cliente, ele vai para o e-mail que a empresa tem no seu cadastro." };
+  return {
+    message:
+      "Enviamos um link para você escolher a senha. Se você já é cliente, ele vai para o e-mail que a empresa tem no seu cadastro.",
+  };
 });

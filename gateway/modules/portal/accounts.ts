@@ -26,14 +26,29 @@ export function credentialOf(password: string): Promise<Credential> {
 }
 
 /** Without an account the work is done all the same, so that the time tells nothing. */
-export const isOwnPassword = ({ store, orgId }: Context, account: PortalUserJson | undefined, password: string): Promise<boolean> =>
+export const isOwnPassword = (
+  { store, orgId }: Context,
+  account: PortalUserJson | undefined,
+  password: string,
+): Promise<boolean> =>
   isCredential(account && (store.get(CREDENTIAL, orgId, account.id!)?.data as Credential | undefined), password);
 
 /** A new password ends all sessions, and the links by which another one could be chosen. */
-export function setPassword(context: Context, id: string, credential: Credential, changes: PortalUserJson = {}): PortalUserJson {
+export function setPassword(
+  context: Context,
+  id: string,
+  credential: Credential,
+  changes: PortalUserJson = {},
+): PortalUserJson {
   return context.transaction(() => {
     context.store.put(CREDENTIAL, context.orgId, { id, data: credential });
-    return accounts(context).update(id, { ...accounts(context).get(id), passwordChangeRequired: false, ...changes, linkId: newId(), sessionsFrom: new Date().toISOString() });
+    return accounts(context).update(id, {
+      ...accounts(context).get(id),
+      passwordChangeRequired: false,
+      ...changes,
+      linkId: newId(),
+      sessionsFrom: new Date().toISOString(),
+    });
   });
 }
 
@@ -77,12 +92,21 @@ export function sendRecovery(context: Context, { id = "", email = "", name }: Po
   );
 }
 
-export const emailOf = ({ contacts = [] }: PersonJson): string => plainEmail(contacts.map(({ email = "" }) => email).find((email) => isEmail(email.trim())));
+export const emailOf = ({ contacts = [] }: PersonJson): string =>
+  plainEmail(contacts.map(({ email = "" }) => email).find((email) => isEmail(email.trim())));
 
 /** The account of a person, who has one at most. */
 export function createAccount(context: Context, person: PersonJson, changes: PortalUserJson = {}): PortalUserJson {
   const email = changes.email || emailOf(person);
   if (!email) throw invalid("O cadastro não tem um e-mail válido.");
-  if (accounts(context).exists({ match: { personId: person.id } })) throw invalid("Este cliente já tem acesso ao portal.");
-  return accounts(context).create({ personId: person.id, name: person.name, cpfCnpj: person.cpfCnpj, status: "invited", ...changes, email });
+  if (accounts(context).exists({ match: { personId: person.id } }))
+    throw invalid("Este cliente já tem acesso ao portal.");
+  return accounts(context).create({
+    personId: person.id,
+    name: person.name,
+    cpfCnpj: person.cpfCnpj,
+    status: "invited",
+    ...changes,
+    email,
+  });
 }

@@ -3,7 +3,10 @@ import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { PortalSettingsJson } from "#schema/config/portal_pb.js";
 import { PartnershipSchema, type PartnershipJson } from "#schema/partnership/partnership_pb.js";
 import { PartnershipContactSchema } from "#schema/partnershipcontact/partnershipcontact_pb.js";
-import { PartnershipProfessionalSchema, type PartnershipProfessionalJson } from "#schema/partnershipprofessional/partnershipprofessional_pb.js";
+import {
+  PartnershipProfessionalSchema,
+  type PartnershipProfessionalJson,
+} from "#schema/partnershipprofessional/partnershipprofessional_pb.js";
 import { PartnershipServiceSchema } from "#schema/partnershipservice/partnershipservice_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
@@ -26,12 +29,19 @@ export interface Agreement {
 const isActive = ({ status }: PersonJson) => status !== "PERSON_STATUS_INACTIVE";
 
 export const agreements = (context: Context): Agreement[] =>
-  context.records(PartnershipSchema).list({ conditions: [{ fieldName: "personId", operator: "NOT_NULL" }] }).flatMap((partnership) => {
-    const person = partnership.inactive || !partnership.personId ? undefined : context.records(PersonSchema).find(partnership.personId);
-    return person && isActive(person) ? [{ partnership, person }] : [];
-  });
+  context
+    .records(PartnershipSchema)
+    .list({ conditions: [{ fieldName: "personId", operator: "NOT_NULL" }] })
+    .flatMap((partnership) => {
+      const person =
+        partnership.inactive || !partnership.personId
+          ? undefined
+          : context.records(PersonSchema).find(partnership.personId);
+      return person && isActive(person) ? [{ partnership, person }] : [];
+    });
 
-export const shownAgreements = (context: Context): Agreement[] => agreements(context).filter(({ person }) => person.showInPortal);
+export const shownAgreements = (context: Context): Agreement[] =>
+  agreements(context).filter(({ person }) => person.showInPortal);
 
 // --- What is taken out
 
@@ -39,17 +49,32 @@ export const shownAgreements = (context: Context): Agreement[] => agreements(con
 export const makesCard = (context: Context, serviceId: string): boolean =>
   agreements(context).some(({ person }) => person.requireValidCarteirinha && person.contractServiceId === serviceId);
 
-export function offerOf(context: Context, settings: PortalSettingsJson, serviceId: string): PortalOfferJson | undefined {
+export function offerOf(
+  context: Context,
+  settings: PortalSettingsJson,
+  serviceId: string,
+): PortalOfferJson | undefined {
   const service = serviceId ? context.records(ServicoSchema).find(serviceId) : undefined;
   if (!service || service.situacao === "INATIVO") return undefined;
   const carteirinha = makesCard(context, serviceId);
-  return { serviceId, name: service.nome, valor: service.valorUnitario, carteirinha, terms: carteirinha ? settings.carteirinhaTerms : "", periodo: carteirinha ? "por ano" : "por mês" };
+  return {
+    serviceId,
+    name: service.nome,
+    valor: service.valorUnitario,
+    carteirinha,
+    terms: carteirinha ? settings.carteirinhaTerms : "",
+    periodo: carteirinha ? "por ano" : "por mês",
+  };
 }
 
 /** What the customer has of a service that he took out, the newest first. */
 export const contractsFor = (context: Context, personId: string, serviceId: string): PedidoJson[] =>
   orders(context)
-    .list({ match: { tipo: ["TIPO_CONTRACT", CARD], "pessoa.id": personId, situacao: ["PENDENTE", "FECHADO"] }, orderBy: [{ fieldName: "createdAt", direction: "DESC" }], limit: 50 })
+    .list({
+      match: { tipo: ["TIPO_CONTRACT", CARD], "pessoa.id": personId, situacao: ["PENDENTE", "FECHADO"] },
+      orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
+      limit: 50,
+    })
     .filter(({ servicos = [] }) => servicos.some(({ servicoId }) => servicoId === serviceId));
 
 export const isUnpaid = ({ situacao, divida }: PedidoJson): boolean => situacao === "PENDENTE" && toCents(divida) > 0;
@@ -57,10 +82,16 @@ export const isUnpaid = ({ situacao, divida }: PedidoJson): boolean => situacao 
 // --- Whom it serves
 
 /** Why somebody can't ask for an authorization yet, or "ready"; an unpaid document comes with its reason. */
-export function accessOf(context: Context, { partnership, person }: Agreement, personId: string): { access: string; unpaid?: PedidoJson } {
+export function accessOf(
+  context: Context,
+  { partnership, person }: Agreement,
+  personId: string,
+): { access: string; unpaid?: PedidoJson } {
   const { contractServiceId = "", requireValidCarteirinha } = person;
   const asksHolders = context.records(ConfigSchema).find(context.orgId)?.vendasAutorizadas?.titularPorConvenio;
-  const isHolder = !asksHolders || context.records(PartnershipContactSchema).exists({ match: { partnershipId: partnership.id, personId } });
+  const isHolder =
+    !asksHolders ||
+    context.records(PartnershipContactSchema).exists({ match: { partnershipId: partnership.id, personId } });
   const hasCard = !requireValidCarteirinha || hasValidCard(context, personId, contractServiceId);
   if (isHolder && hasCard) return { access: "ready" };
   const [last] = contractServiceId ? contractsFor(context, personId, contractServiceId) : [];
@@ -71,29 +102,64 @@ export function accessOf(context: Context, { partnership, person }: Agreement, p
 
 /** Where a professional's times are booked. */
 export const resourceOf = (context: Context, personId = ""): ResourceJson | undefined =>
-  personId ? context.records(ResourceSchema).list({ match: { personId } }).find(({ inactive, scheduleId }) => !inactive && scheduleId) : undefined;
+  personId
+    ? context
+        .records(ResourceSchema)
+        .list({ match: { personId } })
+        .find(({ inactive, scheduleId }) => !inactive && scheduleId)
+    : undefined;
 
 export const servicesOf = (context: Context, partnershipId: string) =>
-  context.records(PartnershipServiceSchema).list({ match: { partnershipId }, orderBy: [{ fieldName: "serviceName" }] }).filter(({ inactive }) => !inactive);
+  context
+    .records(PartnershipServiceSchema)
+    .list({ match: { partnershipId }, orderBy: [{ fieldName: "serviceName" }] })
+    .filter(({ inactive }) => !inactive);
 
 export const professionalsOf = (context: Context, partnershipId: string): PartnershipProfessionalJson[] =>
-  context.records(PartnershipProfessionalSchema).list({ match: { partnershipId }, orderBy: [{ fieldName: "personName" }] }).filter(({ inactive }) => !inactive);
+  context
+    .records(PartnershipProfessionalSchema)
+    .list({ match: { partnershipId }, orderBy: [{ fieldName: "personName" }] })
+    .filter(({ inactive }) => !inactive);
 
-function professionalView(context: Context, { personId = "", personName, prices = [] }: PartnershipProfessionalJson): PortalProfessionalJson {
+function professionalView(
+  context: Context,
+  { personId = "", personName, prices = [] }: PartnershipProfessionalJson,
+): PortalProfessionalJson {
   const person = context.records(PersonSchema).find(personId);
   return {
-    id: personId, name: person?.name ?? personName, specialty: person?.specialty || person?.specialties?.map(({ name }) => name).join(", "), photoUrl: person?.photoUrl, resourceId: resourceOf(context, personId)?.id,
-    prices: prices.filter(({ amount }) => amount !== undefined).map(({ serviceId, serviceName: name, amount: valor }) => ({ serviceId, name, valor })),
+    id: personId,
+    name: person?.name ?? personName,
+    specialty: person?.specialty || person?.specialties?.map(({ name }) => name).join(", "),
+    photoUrl: person?.photoUrl,
+    resourceId: resourceOf(context, personId)?.id,
+    prices: prices
+      .filter(({ amount }) => amount !== undefined)
+      .map(({ serviceId, serviceName: name, amount: valor }) => ({ serviceId, name, valor })),
   };
 }
 
-export function agreementView(context: Context, settings: PortalSettingsJson, agreement: Agreement, personId = ""): PortalAgreementJson {
+export function agreementView(
+  context: Context,
+  settings: PortalSettingsJson,
+  agreement: Agreement,
+  personId = "",
+): PortalAgreementJson {
   const { partnership, person } = agreement;
   const { access, unpaid } = personId ? accessOf(context, agreement, personId) : { access: "" };
   return {
-    id: partnership.id, name: partnership.name, benefits: person.portalBenefits, photoUrl: person.photoUrl, requiresSchedule: person.authorizationRequiresSchedule, access,
-    offer: offerOf(context, settings, person.contractServiceId ?? ""), checkoutUrl: unpaid && payAddress(context, unpaid),
-    services: servicesOf(context, partnership.id!).map(({ serviceId, serviceName: name, amount: valor = 0 }) => ({ serviceId, name, valor })),
+    id: partnership.id,
+    name: partnership.name,
+    benefits: person.portalBenefits,
+    photoUrl: person.photoUrl,
+    requiresSchedule: person.authorizationRequiresSchedule,
+    access,
+    offer: offerOf(context, settings, person.contractServiceId ?? ""),
+    checkoutUrl: unpaid && payAddress(context, unpaid),
+    services: servicesOf(context, partnership.id!).map(({ serviceId, serviceName: name, amount: valor = 0 }) => ({
+      serviceId,
+      name,
+      valor,
+    })),
     professionals: professionalsOf(context, partnership.id!).map((row) => professionalView(context, row)),
   };
 }

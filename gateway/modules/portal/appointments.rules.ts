@@ -4,7 +4,12 @@ import type { EventJson } from "#schema/agenda/event/event_pb.js";
 import { ResourceSchema, type ResourceJson } from "#schema/agenda/resource/resource_pb.js";
 import { ScheduleSchema } from "#schema/agenda/schedule/schedule_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
-import { PortalService, type BookingOptionJson, type PortalAppointmentJson, type PortalWorkdayJson } from "#schema/portal/portal_pb.js";
+import {
+  PortalService,
+  type BookingOptionJson,
+  type PortalAppointmentJson,
+  type PortalWorkdayJson,
+} from "#schema/portal/portal_pb.js";
 import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
@@ -16,28 +21,57 @@ import { resourceOf } from "./agreements.ts";
 import { bookable, zoneOf } from "./bookings.ts";
 import { personId } from "./shared/own.ts";
 
-const booked = defineEvent({ key: "portal.agendamento", name: "Cliente marcou um horário", description: "Um cliente agendou pelo portal", group: "Portal do cliente" });
+const booked = defineEvent({
+  key: "portal.agendamento",
+  name: "Cliente marcou um horário",
+  description: "Um cliente agendou pelo portal",
+  group: "Portal do cliente",
+});
 
 /** Each professional with each of his services, or by himself. */
 export const bookingOptions = (context: Context): BookingOptionJson[] =>
   bookable(context).flatMap(({ id: resourceId, name, personId: professional = "" }): BookingOptionJson[] => {
     const { performedServices = [] } = context.records(PersonSchema).find(professional) ?? {};
-    return performedServices.length ? performedServices.map((service) => ({ resourceId, serviceId: service.id, name: `${service.name} · ${name}` })) : [{ resourceId, serviceId: "", name: `Atendimento com ${name}` }];
+    return performedServices.length
+      ? performedServices.map((service) => ({ resourceId, serviceId: service.id, name: `${service.name} · ${name}` }))
+      : [{ resourceId, serviceId: "", name: `Atendimento com ${name}` }];
   });
 
-const states: Partial<Record<NonNullable<EventJson["status"]>, string>> = { EVENT_STATUS_CANCELLED: "CANCELADO", EVENT_STATUS_CONFIRMED: "CONFIRMADO", EVENT_STATUS_IN_PROGRESS: "CONFIRMADO" };
+const states: Partial<Record<NonNullable<EventJson["status"]>, string>> = {
+  EVENT_STATUS_CANCELLED: "CANCELADO",
+  EVENT_STATUS_CONFIRMED: "CONFIRMADO",
+  EVENT_STATUS_IN_PROGRESS: "CONFIRMADO",
+};
 
-const appointmentView = (context: Context, { id, title = "", serviceName, startTime, endTime, resources = [], location, status, scheduleId }: EventJson): PortalAppointmentJson => ({
-  id, title: serviceName || title, startTime, endTime, location, professional: resources.find(({ resourceType }) => resourceType === "RESOURCE_TYPE_PROFESSIONAL")?.resourceName, situacao: states[status!] ?? "PENDENTE", timezone: zoneOf(context, scheduleId),
+const appointmentView = (
+  context: Context,
+  { id, title = "", serviceName, startTime, endTime, resources = [], location, status, scheduleId }: EventJson,
+): PortalAppointmentJson => ({
+  id,
+  title: serviceName || title,
+  startTime,
+  endTime,
+  location,
+  professional: resources.find(({ resourceType }) => resourceType === "RESOURCE_TYPE_PROFESSIONAL")?.resourceName,
+  situacao: states[status!] ?? "PENDENTE",
+  timezone: zoneOf(context, scheduleId),
 });
 
 const MOST = 50;
 
 rule(PortalService.method.listAppointments, (_request, context) => {
   const coming = events(context).list({
-    match: { customerId: personId(context) }, conditions: [{ fieldName: "endTime", operator: "GTE", value: new Date().toISOString() }], orderBy: [{ fieldName: "startTime" }], limit: MOST,
+    match: { customerId: personId(context) },
+    conditions: [{ fieldName: "endTime", operator: "GTE", value: new Date().toISOString() }],
+    orderBy: [{ fieldName: "startTime" }],
+    limit: MOST,
   });
-  return { options: bookingOptions(context), appointments: coming.filter(({ recurrenceRule }) => !recurrenceRule).map((event) => appointmentView(context, event)) };
+  return {
+    options: bookingOptions(context),
+    appointments: coming
+      .filter(({ recurrenceRule }) => !recurrenceRule)
+      .map((event) => appointmentView(context, event)),
+  };
 });
 
 /** More than anybody needs, and fewer than would fill an agenda. */
@@ -51,22 +85,55 @@ rule(PortalService.method.createAppointment, ({ resourceId, serviceId = "", star
   const resource = context.records(ResourceSchema).get(resourceId!);
   const { email, telefone } = customerOf(person);
   return context.transaction(() => {
-    const open = events(context).count({ match: { customerId: person.id, status: "EVENT_STATUS_PENDING" }, conditions: [{ fieldName: "startTime", operator: "GTE", value: new Date().toISOString() }] });
-    if (open >= MOST_OPEN) throw invalid(`Você já tem ${MOST_OPEN} horários marcados à espera de confirmação. Fale com a empresa para marcar outros.`);
+    const open = events(context).count({
+      match: { customerId: person.id, status: "EVENT_STATUS_PENDING" },
+      conditions: [{ fieldName: "startTime", operator: "GTE", value: new Date().toISOString() }],
+    });
+    if (open >= MOST_OPEN)
+      throw invalid(
+        `Você já tem ${MOST_OPEN} horários marcados à espera de confirmação. Fale com a empresa para marcar outros.`,
+      );
     const serviceName = option.name!.split(" · ")[0];
-    const { event } = book(context, {
-      title: `${serviceName} · ${person.name}`.slice(0, 200), startTime, scheduleId: resource.scheduleId, resources: [{ resourceId }], customerId: person.id, customerName: person.name, customerEmail: email, customerPhone: telefone,
-      serviceId, serviceName, notes: notes.trim(), reminders: [{ minutesBefore: 24 * 60 }],
-    }, { onlyFree: true });
+    const { event } = book(
+      context,
+      {
+        title: `${serviceName} · ${person.name}`.slice(0, 200),
+        startTime,
+        scheduleId: resource.scheduleId,
+        resources: [{ resourceId }],
+        customerId: person.id,
+        customerName: person.name,
+        customerEmail: email,
+        customerPhone: telefone,
+        serviceId,
+        serviceName,
+        notes: notes.trim(),
+        reminders: [{ minutesBefore: 24 * 60 }],
+      },
+      { onlyFree: true },
+    );
     if (!event) throw new Refusal(409, "SLOT_TAKEN", "Este horário acabou de ser ocupado. Escolha outro.");
-    notify(context, { event: booked, title: `${person.name} marcou um horário`, body: option.name!, actionUrl: "/agenda" });
+    notify(context, {
+      event: booked,
+      title: `${person.name} marcou um horário`,
+      body: option.name!,
+      actionUrl: "/agenda",
+    });
     return { appointment: appointmentView(context, event) };
   });
 });
 
 // --- A professional's own hours
 
-const weekdays: DayOfWeekJson[] = ["DAY_OF_WEEK_MONDAY", "DAY_OF_WEEK_TUESDAY", "DAY_OF_WEEK_WEDNESDAY", "DAY_OF_WEEK_THURSDAY", "DAY_OF_WEEK_FRIDAY", "DAY_OF_WEEK_SATURDAY", "DAY_OF_WEEK_SUNDAY"];
+const weekdays: DayOfWeekJson[] = [
+  "DAY_OF_WEEK_MONDAY",
+  "DAY_OF_WEEK_TUESDAY",
+  "DAY_OF_WEEK_WEDNESDAY",
+  "DAY_OF_WEEK_THURSDAY",
+  "DAY_OF_WEEK_FRIDAY",
+  "DAY_OF_WEEK_SATURDAY",
+  "DAY_OF_WEEK_SUNDAY",
+];
 
 function ownResource(context: Context): ResourceJson {
   const resource = resourceOf(context, personId(context));
@@ -74,7 +141,10 @@ function ownResource(context: Context): ResourceJson {
   return resource;
 }
 
-const rulesOf = (rules: AvailabilityRuleJson[] = [], day: DayOfWeekJson) => rules.filter(({ active, dayOfWeek }) => active && dayOfWeek === day).sort((a, b) => a.startTime!.localeCompare(b.startTime!));
+const rulesOf = (rules: AvailabilityRuleJson[] = [], day: DayOfWeekJson) =>
+  rules
+    .filter(({ active, dayOfWeek }) => active && dayOfWeek === day)
+    .sort((a, b) => a.startTime!.localeCompare(b.startTime!));
 
 function agendaView(context: Context, resource: ResourceJson) {
   const schedule = context.records(ScheduleSchema).find(resource.scheduleId!);
@@ -83,7 +153,11 @@ function agendaView(context: Context, resource: ResourceJson) {
     const periods = rulesOf(ownHours ? resource.availability : schedule?.availability, dayOfWeek);
     // Own hours count within those of the schedule, whose breaks hold in any case.
     return {
-      dayOfWeek, active: periods.length > 0, startTime: periods[0]?.startTime ?? "", endTime: periods.at(-1)?.endTime ?? "", locked: ownHours && periods.length > 1,
+      dayOfWeek,
+      active: periods.length > 0,
+      startTime: periods[0]?.startTime ?? "",
+      endTime: periods.at(-1)?.endTime ?? "",
+      locked: ownHours && periods.length > 1,
       periods: periods.map(({ startTime, endTime }) => `${startTime} às ${endTime}`).join(", "),
     };
   });
@@ -99,14 +173,17 @@ rule(PortalService.method.updateMyAgenda, ({ days = [] }, context) => {
   const shown = agendaView(context, resource).days;
   const availability = weekdays.flatMap((dayOfWeek, index): AvailabilityRuleJson[] => {
     const sent = days.find((day) => day.dayOfWeek === dayOfWeek);
-    if (!sent || shown[index]!.locked) return resource.availability?.filter((rule) => rule.dayOfWeek === dayOfWeek) ?? [];
+    if (!sent || shown[index]!.locked)
+      return resource.availability?.filter((rule) => rule.dayOfWeek === dayOfWeek) ?? [];
     if (!sent.active) return [];
     const { startTime = "", endTime = "" } = sent;
     if (!isTime(startTime) || !isTime(endTime)) throw invalid("Informe os horários como 08:00.", "days");
-    if (endTime !== "00:00" && endTime <= startTime) throw invalid("O fim do atendimento precisa ser depois do início.", "days");
+    if (endTime !== "00:00" && endTime <= startTime)
+      throw invalid("O fim do atendimento precisa ser depois do início.", "days");
     return [{ dayOfWeek, startTime, endTime, active: true }];
   });
   // Without any hours of his own, all of the schedule's would be open.
-  if (!availability.some(({ active }) => active)) throw invalid("Deixe ao menos um dia com atendimento. Para se ausentar de todo, fale com a empresa.", "days");
+  if (!availability.some(({ active }) => active))
+    throw invalid("Deixe ao menos um dia com atendimento. Para se ausentar de todo, fale com a empresa.", "days");
   return agendaView(context, context.records(ResourceSchema).update(resource.id!, { ...resource, availability }));
 });

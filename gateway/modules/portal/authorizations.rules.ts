@@ -17,7 +17,16 @@ import { events } from "../agenda/shared/events.ts";
 import { cancelOrder } from "../orders/shared/cancel.ts";
 import { ownRequest } from "../orders/shared/documents.ts";
 import { changeOrder, followOrders, orders } from "../orders/shared/orders.ts";
-import { accessOf, agreementView, isUnpaid, professionalsOf, resourceOf, servicesOf, shownAgreements, type Agreement } from "./agreements.ts";
+import {
+  accessOf,
+  agreementView,
+  isUnpaid,
+  professionalsOf,
+  resourceOf,
+  servicesOf,
+  shownAgreements,
+  type Agreement,
+} from "./agreements.ts";
 import { slotsOf } from "./bookings.ts";
 import { sellerOf } from "./sellers.ts";
 import { personId } from "./shared/own.ts";
@@ -32,16 +41,26 @@ const MOST_SERVICES = 20;
 
 rule(PortalService.method.listAgreements, (_request, context) => {
   const settings = openPortal(context.store, context.orgId);
-  return { name: settings.partnershipsName || portalAreas.partnerships.caption, agreements: shownAgreements(context).map((agreement) => agreementView(context, settings, agreement, personId(context))) };
+  return {
+    name: settings.partnershipsName || portalAreas.partnerships.caption,
+    agreements: shownAgreements(context).map((agreement) =>
+      agreementView(context, settings, agreement, personId(context)),
+    ),
+  };
 });
 
 rule(PortalService.method.listPublicAgreements, ({ orgId }, { store }) => {
   const { context, settings } = enter(store, orgId, "partnerships");
-  return { name: settings.partnershipsName || portalAreas.partnerships.caption, agreements: shownAgreements(context).map((agreement) => agreementView(context, settings, agreement)) };
+  return {
+    name: settings.partnershipsName || portalAreas.partnerships.caption,
+    agreements: shownAgreements(context).map((agreement) => agreementView(context, settings, agreement)),
+  };
 });
 
 rule(PortalService.method.listSlots, ({ resourceId, day }, context) => slotsOf(context, resourceId, day));
-rule(PortalService.method.listPublicSlots, ({ orgId, resourceId, day }, { store }) => slotsOf(enter(store, orgId, "partnerships").context, resourceId, day));
+rule(PortalService.method.listPublicSlots, ({ orgId, resourceId, day }, { store }) =>
+  slotsOf(enter(store, orgId, "partnerships").context, resourceId, day),
+);
 
 const refusals: Record<string, string> = {
   offer: "Contrate o convênio para solicitar a autorização.",
@@ -63,12 +82,20 @@ const HOLD = "gateway.PortalHold";
 function hold(context: Context, order: PedidoJson, minutes: number): PedidoJson {
   const until = new Date(Date.now() + minutes * MINUTE).toISOString();
   context.store.put(HOLD, context.orgId, { id: order.id!, data: { until } });
-  return changeOrder(context, order.id!, (stored) => ({ ...stored, transactionsOnline: { ...stored.transactionsOnline, paymentLinkExpirationDate: until } }), { right: null });
+  return changeOrder(
+    context,
+    order.id!,
+    (stored) => ({ ...stored, transactionsOnline: { ...stored.transactionsOnline, paymentLinkExpirationDate: until } }),
+    { right: null },
+  );
 }
 
 /** Money that is on its way is waited for. */
 const isBeingPaid = (context: Context, id: string): boolean =>
-  context.records(TransactionSchema).list({ match: { originId: id, status: "TRANSACTION_STATUS_PENDING" }, limit: 20 }).some(({ paid, timeout }) => paid || timeout);
+  context
+    .records(TransactionSchema)
+    .list({ match: { originId: id, status: "TRANSACTION_STATUS_PENDING" }, limit: 20 })
+    .some(({ paid, timeout }) => paid || timeout);
 
 export function endHolds(context: Context, now = new Date()): void {
   for (const { id, data } of context.store.list(HOLD, context.orgId)) {
@@ -94,15 +121,33 @@ everyMinute((store) => {
 
 /** The appointment follows its authorization, whoever cancels or receives it. */
 followOrders((context, { tipo, origem, situacao, agendaEventId = "" }) => {
-  const event = tipo === AUTHORIZATION && origem === "portal" && agendaEventId ? events(context).find(agendaEventId) : undefined;
+  const event =
+    tipo === AUTHORIZATION && origem === "portal" && agendaEventId ? events(context).find(agendaEventId) : undefined;
   if (!event || event.status === "EVENT_STATUS_COMPLETED") return;
-  const status = situacao === "CANCELADO" ? "EVENT_STATUS_CANCELLED" : situacao === "FECHADO" ? "EVENT_STATUS_CONFIRMED" : undefined;
-  if (status && event.status !== status) changeEvent(context, agendaEventId, (stored) => ({ ...stored, status, ...(situacao === "CANCELADO" && { cancelReason: "A autorização foi cancelada" }) }), { ignoreConflicts: true });
+  const status =
+    situacao === "CANCELADO" ? "EVENT_STATUS_CANCELLED" : situacao === "FECHADO" ? "EVENT_STATUS_CONFIRMED" : undefined;
+  if (status && event.status !== status)
+    changeEvent(
+      context,
+      agendaEventId,
+      (stored) => ({
+        ...stored,
+        status,
+        ...(situacao === "CANCELADO" && { cancelReason: "A autorização foi cancelada" }),
+      }),
+      { ignoreConflicts: true },
+    );
 });
 
 // --- Requests
 
-function request(context: Context, person: PersonJson, agreement: Agreement, wish: CreateAuthorizationRequestJson, isPublic: boolean): PedidoJson {
+function request(
+  context: Context,
+  person: PersonJson,
+  agreement: Agreement,
+  wish: CreateAuthorizationRequestJson,
+  isPublic: boolean,
+): PedidoJson {
   const { partnership, person: owner } = agreement;
   const { professionalId = "", startTime, resourceId = "", sellerId } = wish;
   const serviceIds = [...new Set(wish.serviceIds ?? [])];
@@ -110,28 +155,53 @@ function request(context: Context, person: PersonJson, agreement: Agreement, wis
   const chosen = serviceIds.map((id) => offered.find(({ serviceId }) => serviceId === id));
   if (!chosen.length) throw invalid("Escolha pelo menos um serviço.", "serviceIds");
   if (chosen.length > MOST_SERVICES) throw invalid(`Escolha até ${MOST_SERVICES} serviços de cada vez.`, "serviceIds");
-  if (chosen.includes(undefined)) throw invalid("Um dos serviços não é mais atendido por este convênio. Escolha de novo.", "serviceIds");
+  if (chosen.includes(undefined))
+    throw invalid("Um dos serviços não é mais atendido por este convênio. Escolha de novo.", "serviceIds");
   const professionals = professionalsOf(context, partnership.id!);
   const professional = professionals.find((row) => row.personId === professionalId);
   if (professionals.length && !professional) throw invalid("Escolha o profissional.", "professionalId");
   const resource = resourceOf(context, professional?.personId);
   if (owner.authorizationRequiresSchedule && resource && !startTime) throw invalid("Escolha o horário.", "startTime");
-  if (startTime && (!resource || resource.id !== resourceId)) throw invalid("Este profissional não atende com hora marcada. Escolha de novo.", "resourceId");
+  if (startTime && (!resource || resource.id !== resourceId))
+    throw invalid("Este profissional não atende com hora marcada. Escolha de novo.", "resourceId");
   return context.transaction(() => {
     const customer = customerOf(person);
     const names = chosen.map((service) => service!.serviceName).join(", ");
     const { event } = startTime
-      ? book(context, {
-          title: `${names} · ${person.name}`.slice(0, 200), startTime, scheduleId: resource!.scheduleId, resources: [{ resourceId: resource!.id }], customerId: person.id, customerName: person.name,
-          customerEmail: customer.email, customerPhone: customer.telefone, serviceId: serviceIds[0], serviceName: names, reminders: [{ minutesBefore: 24 * 60 }],
-        }, { onlyFree: true })
+      ? book(
+          context,
+          {
+            title: `${names} · ${person.name}`.slice(0, 200),
+            startTime,
+            scheduleId: resource!.scheduleId,
+            resources: [{ resourceId: resource!.id }],
+            customerId: person.id,
+            customerName: person.name,
+            customerEmail: customer.email,
+            customerPhone: customer.telefone,
+            serviceId: serviceIds[0],
+            serviceName: names,
+            reminders: [{ minutesBefore: 24 * 60 }],
+          },
+          { onlyFree: true },
+        )
       : { event: undefined };
     if (startTime && !event) throw new Refusal(409, "SLOT_TAKEN", "Este horário acabou de ser ocupado. Escolha outro.");
     const order = ownRequest(context, {
-      tipo: AUTHORIZATION, origem: "portal", pessoa: customer, vendedor: sellerOf(context, sellerId), agendaEventId: event?.id, servicos: serviceIds.map((servicoId) => ({ servicoId, quantidade: 1 })),
+      tipo: AUTHORIZATION,
+      origem: "portal",
+      pessoa: customer,
+      vendedor: sellerOf(context, sellerId),
+      agendaEventId: event?.id,
+      servicos: serviceIds.map((servicoId) => ({ servicoId, quantidade: 1 })),
       partnership: {
-        partnershipId: partnership.id, partnershipName: partnership.name, titularId: person.id, titularName: person.name, titularCpfCnpj: person.cpfCnpj,
-        professionalId: professional?.personId, professionalName: professional?.personName,
+        partnershipId: partnership.id,
+        partnershipName: partnership.name,
+        titularId: person.id,
+        titularName: person.name,
+        titularCpfCnpj: person.cpfCnpj,
+        professionalId: professional?.personId,
+        professionalName: professional?.personName,
       },
     });
     const minutes = owner.authorizationPaymentMinutes || (isPublic ? USUAL_MINUTES : 0);
@@ -154,28 +224,43 @@ rule(PortalService.method.createAuthorization, (wish, context) => {
 
 /** Nobody fills the agenda under one name. */
 function demandNoOther(context: Context, person: PersonJson): void {
-  const pending = orders(context).list({ match: { tipo: AUTHORIZATION, "pessoa.id": person.id, situacao: "PENDENTE" } }).filter(({ origem }) => origem === "portal");
+  const pending = orders(context)
+    .list({ match: { tipo: AUTHORIZATION, "pessoa.id": person.id, situacao: "PENDENTE" } })
+    .filter(({ origem }) => origem === "portal");
   if (pending.some((order) => isUnpaid(order) && context.store.get(HOLD, context.orgId, order.id!))) {
-    throw new Refusal(409, "REQUEST_OPEN", "Já há uma solicitação à espera de pagamento para este CPF. Pague-a, ou aguarde alguns minutos e peça de novo.");
+    throw new Refusal(
+      409,
+      "REQUEST_OPEN",
+      "Já há uma solicitação à espera de pagamento para este CPF. Pague-a, ou aguarde alguns minutos e peça de novo.",
+    );
   }
   // What costs nothing waits for no payment: its time counts until it is over.
   const now = new Date().toISOString();
-  if (pending.some((order) => !isUnpaid(order) && (events(context).find(order.agendaEventId ?? "")?.endTime ?? "") > now)) {
-    throw new Refusal(409, "REQUEST_OPEN", "Já há um atendimento marcado para este CPF. Entre no portal para marcar outro, ou fale com a empresa.");
+  if (
+    pending.some((order) => !isUnpaid(order) && (events(context).find(order.agendaEventId ?? "")?.endTime ?? "") > now)
+  ) {
+    throw new Refusal(
+      409,
+      "REQUEST_OPEN",
+      "Já há um atendimento marcado para este CPF. Entre no portal para marcar outro, ou fale com a empresa.",
+    );
   }
 }
 
-rule(PortalService.method.createPublicAuthorization, ({ orgId, authorization: wish = {}, customer = {}, captchaToken }, { store }) => {
-  const { context } = enter(store, orgId, "partnerships");
-  const applicant = readApplicant(customer);
-  const agreement = findAgreement(context, wish.partnershipId);
-  demandHuman(store, captchaToken);
-  return {
-    authorization: context.transaction(() => {
-      const person = personFor(context, applicant);
-      demandNoOther(context, person);
-      demandAccess(context, agreement, person);
-      return publicView(context, request(context, person, agreement, wish, true));
-    }),
-  };
-});
+rule(
+  PortalService.method.createPublicAuthorization,
+  ({ orgId, authorization: wish = {}, customer = {}, captchaToken }, { store }) => {
+    const { context } = enter(store, orgId, "partnerships");
+    const applicant = readApplicant(customer);
+    const agreement = findAgreement(context, wish.partnershipId);
+    demandHuman(store, captchaToken);
+    return {
+      authorization: context.transaction(() => {
+        const person = personFor(context, applicant);
+        demandNoOther(context, person);
+        demandAccess(context, agreement, person);
+        return publicView(context, request(context, person, agreement, wish, true));
+      }),
+    };
+  },
+);

@@ -11,17 +11,30 @@ import { invalid, notFound } from "../../core/errors.ts";
 import { freeTimes } from "../agenda/shared/bookings.ts";
 import { professionalsOf, shownAgreements } from "./agreements.ts";
 
-export const zoneOf = (context: Context, scheduleId = ""): string => context.records(ScheduleSchema).find(scheduleId)?.config?.timezone || USUAL_ZONE;
+export const zoneOf = (context: Context, scheduleId = ""): string =>
+  context.records(ScheduleSchema).find(scheduleId)?.config?.timezone || USUAL_ZONE;
 
 /** Whom the company shows in its portal. */
 export const bookable = (context: Context): ResourceJson[] =>
-  context.records(ResourceSchema).list({ match: { type: "RESOURCE_TYPE_PROFESSIONAL" }, orderBy: [{ fieldName: "name" }] })
-    .filter(({ inactive, scheduleId, personId }) => !inactive && scheduleId && personId && context.records(PersonSchema).find(personId)?.showInPortal);
+  context
+    .records(ResourceSchema)
+    .list({ match: { type: "RESOURCE_TYPE_PROFESSIONAL" }, orderBy: [{ fieldName: "name" }] })
+    .filter(
+      ({ inactive, scheduleId, personId }) =>
+        !inactive && scheduleId && personId && context.records(PersonSchema).find(personId)?.showInPortal,
+    );
 
 function findBookable(context: Context, id = ""): ResourceJson {
   const resource = id ? context.records(ResourceSchema).find(id) : undefined;
-  const isShown = resource && !resource.inactive && resource.scheduleId && resource.personId &&
-    (context.records(PersonSchema).find(resource.personId)?.showInPortal || shownAgreements(context).some(({ partnership }) => professionalsOf(context, partnership.id!).some(({ personId }) => personId === resource.personId)));
+  const isShown =
+    resource &&
+    !resource.inactive &&
+    resource.scheduleId &&
+    resource.personId &&
+    (context.records(PersonSchema).find(resource.personId)?.showInPortal ||
+      shownAgreements(context).some(({ partnership }) =>
+        professionalsOf(context, partnership.id!).some(({ personId }) => personId === resource.personId),
+      ));
   if (!isShown) throw notFound("Este profissional não atende por agendamento no portal.");
   return resource;
 }
@@ -31,7 +44,12 @@ const MOST_AHEAD = 366;
 export function slotsOf(context: Context, resourceId: string | undefined, day = ""): ListSlotsResponseJson {
   const resource = findBookable(context, resourceId);
   if (!/^\d{4}-\d{2}-\d{2}$/.test(day) || Number.isNaN(Date.parse(day))) throw invalid("Escolha o dia.", "day");
-  if (day > addDays(today(), MOST_AHEAD)) return { slots: [], closedReason: "A agenda deste dia ainda não está aberta." };
+  if (day > addDays(today(), MOST_AHEAD))
+    return { slots: [], closedReason: "A agenda deste dia ainda não está aberta." };
   const { slots, closedReason } = freeTimes(context, { resourceIds: [resource.id!], day, onlyComing: true });
-  return { slots, closedReason: closedReason || (slots.length ? "" : "Não há mais horários livres neste dia."), timezone: zoneOf(context, resource.scheduleId) };
+  return {
+    slots,
+    closedReason: closedReason || (slots.length ? "" : "Não há mais horários livres neste dia."),
+    timezone: zoneOf(context, resource.scheduleId),
+  };
 }

@@ -26,37 +26,75 @@ import { demandHuman, enter, personFor, readApplicant } from "./visitors.ts";
 const areaOf = ({ carteirinha }: { carteirinha?: boolean }) => (carteirinha ? "carteirinha" : "contracts");
 
 /** A card that is good already is no offer; it is renewed. */
-const hasCard = (context: Context, serviceId = "") => contractsFor(context, personId(context), serviceId).some((order) => order.tipo === CARD && (isUnpaid(order) || isValid(order)));
+const hasCard = (context: Context, serviceId = "") =>
+  contractsFor(context, personId(context), serviceId).some(
+    (order) => order.tipo === CARD && (isUnpaid(order) || isValid(order)),
+  );
 
 rule(PortalService.method.listOffers, (_request, context) => {
   const settings = openPortal(context.store, context.orgId);
   const offers = (settings.contractServiceIds ?? []).flatMap((id) => offerOf(context, settings, id) ?? []);
-  return { offers: offers.filter((offer) => isAreaOpen(settings, areaOf(offer)) && !(offer.carteirinha && hasCard(context, offer.serviceId))) };
+  return {
+    offers: offers.filter(
+      (offer) => isAreaOpen(settings, areaOf(offer)) && !(offer.carteirinha && hasCard(context, offer.serviceId)),
+    ),
+  };
 });
 
 /** The customer's own contract for the service: the one that waits for its payment, or a new one. */
-function takeOut(context: Context, settings: PortalSettingsJson, person: PersonJson, { serviceId = "", sellerId, termsAccepted }: CreateContractRequestJson, isPublic = false): PedidoJson {
-  const isOffered = settings.contractServiceIds?.includes(serviceId) || shownAgreements(context).some((agreement) => agreement.person.contractServiceId === serviceId);
+function takeOut(
+  context: Context,
+  settings: PortalSettingsJson,
+  person: PersonJson,
+  { serviceId = "", sellerId, termsAccepted }: CreateContractRequestJson,
+  isPublic = false,
+): PedidoJson {
+  const isOffered =
+    settings.contractServiceIds?.includes(serviceId) ||
+    shownAgreements(context).some((agreement) => agreement.person.contractServiceId === serviceId);
   const offer = isOffered ? offerOf(context, settings, serviceId) : undefined;
   if (!offer) throw notFound("Este serviço não está mais disponível para contratação.");
-  if (!isAreaOpen(settings, areaOf(offer))) throw new Refusal(403, "AREA_CLOSED", "Esta contratação não está disponível pelo portal.");
+  if (!isAreaOpen(settings, areaOf(offer)))
+    throw new Refusal(403, "AREA_CLOSED", "Esta contratação não está disponível pelo portal.");
   if (offer.terms && !termsAccepted) throw invalid("Leia e aceite o regulamento para continuar.", "termsAccepted");
   return context.transaction(() => {
     const known = contractsFor(context, person.id!, serviceId);
-    const waiting = known.find((order) => isUnpaid(order) && order.origem === "portal" && order.situacao === "PENDENTE");
+    const waiting = known.find(
+      (order) => isUnpaid(order) && order.origem === "portal" && order.situacao === "PENDENTE",
+    );
     if (waiting) return waiting;
     const card = offer.carteirinha ? known.find((order) => order.tipo === CARD && isValid(order)) : undefined;
     // Whoever typed the number need not be its owner: he neither reads of the card nor renews it.
-    if (card && isPublic) throw new Refusal(409, "CARD_EXISTS", "Já há uma carteirinha em uso para este CPF. Entre no portal para renová-la, ou fale com a empresa.");
+    if (card && isPublic)
+      throw new Refusal(
+        409,
+        "CARD_EXISTS",
+        "Já há uma carteirinha em uso para este CPF. Entre no portal para renová-la, ou fale com a empresa.",
+      );
     if (card) {
       const { podeRenovar, validade, renovacaoDisponivelEm } = cardFacts(card);
       if (podeRenovar) return renewCard(context, card.id!);
-      throw invalid(`Você já tem esta carteirinha, válida até ${dayText(validade)}. A renovação fica disponível a partir de ${dayText(renovacaoDisponivelEm)}.`, "serviceId");
+      throw invalid(
+        `Você já tem esta carteirinha, válida até ${dayText(validade)}. A renovação fica disponível a partir de ${dayText(renovacaoDisponivelEm)}.`,
+        "serviceId",
+      );
     }
     const accepted = offer.terms ? { acceptedTerms: offer.terms, acceptedAt: new Date().toISOString() } : {};
     return ownRequest(context, {
-      tipo: offer.carteirinha ? CARD : "TIPO_CONTRACT", origem: "portal", pessoa: customerOf(person), vendedor: sellerOf(context, sellerId), servicos: [{ servicoId: serviceId, quantidade: 1 }],
-      contract: offer.carteirinha ? accepted : { type: "CONTRACT_TYPE_PRE_PAID", recurrenceType: "MONTHLY", recurrenceIncrement: 1, startDate: startOf(today()), ...accepted },
+      tipo: offer.carteirinha ? CARD : "TIPO_CONTRACT",
+      origem: "portal",
+      pessoa: customerOf(person),
+      vendedor: sellerOf(context, sellerId),
+      servicos: [{ servicoId: serviceId, quantidade: 1 }],
+      contract: offer.carteirinha
+        ? accepted
+        : {
+            type: "CONTRACT_TYPE_PRE_PAID",
+            recurrenceType: "MONTHLY",
+            recurrenceIncrement: 1,
+            startDate: startOf(today()),
+            ...accepted,
+          },
     });
   });
 }
@@ -71,7 +109,12 @@ rule(PortalService.method.createPublicContract, ({ orgId, contract = {}, custome
   const { context, settings } = enter(store, orgId);
   const applicant = readApplicant(customer);
   demandHuman(store, captchaToken);
-  return { contract: publicView(context, context.transaction(() => takeOut(context, settings, personFor(context, applicant), contract, true))) };
+  return {
+    contract: publicView(
+      context,
+      context.transaction(() => takeOut(context, settings, personFor(context, applicant), contract, true)),
+    ),
+  };
 });
 
 /** Whoever has paid what an agreement asks for belongs to it. */
@@ -79,7 +122,8 @@ followOrders((context, order) => {
   const { id: personId, nome: personName } = order.pessoa ?? {};
   if (!order.contract || !personId || !isPaid(order)) return;
   for (const { partnership, person } of agreements(context)) {
-    if (!person.contractServiceId || !order.servicos?.some(({ servicoId }) => servicoId === person.contractServiceId)) continue;
+    if (!person.contractServiceId || !order.servicos?.some(({ servicoId }) => servicoId === person.contractServiceId))
+      continue;
     const holder = { partnershipId: partnership.id, personId };
     const holders = context.records(PartnershipContactSchema);
     if (!holders.exists({ match: holder })) holders.create({ ...holder, personName });
@@ -92,7 +136,9 @@ rule(PortalService.method.listCards, (_request, context) => {
   const { carteirinhaBackgroundUrl: backgroundUrl, hideCarteirinhaHistory } = openPortal(context.store, context.orgId);
   const cards = cardsOf(context, personId(context));
   // What is over shows as far as the company wants; the card in use and its renewal always do.
-  const shown = hideCarteirinhaHistory ? cards.filter((card, index) => !index || isUnpaid(card) || isValid(card)) : cards;
+  const shown = hideCarteirinhaHistory
+    ? cards.filter((card, index) => !index || isUnpaid(card) || isValid(card))
+    : cards;
   return { cards: shown.map((card) => contractView(context, card)), backgroundUrl };
 });
 
@@ -100,7 +146,18 @@ rule(PortalService.method.uploadContractPhoto, ({ id, file, fileName }, context)
   const card = ownDocument(context, id, CARD);
   if (card.situacao === "CANCELADO") throw invalid("Esta carteirinha foi cancelada.");
   const picture = readPicture(file, fileName);
-  const changed = changeOrder(context, id!, (stored) => withEvent(context, withUploads(context, stored, [{ ...picture, pathTable: PHOTO_FOLDER }]), "PEDIDO_EVENT_TYPE_CONTRACT_CHANGED", "Foto da carteirinha enviada pelo portal"), { right: null });
+  const changed = changeOrder(
+    context,
+    id!,
+    (stored) =>
+      withEvent(
+        context,
+        withUploads(context, stored, [{ ...picture, pathTable: PHOTO_FOLDER }]),
+        "PEDIDO_EVENT_TYPE_CONTRACT_CHANGED",
+        "Foto da carteirinha enviada pelo portal",
+      ),
+    { right: null },
+  );
   return { contract: contractView(context, changed) };
 });
 
@@ -109,8 +166,13 @@ rule(PortalService.method.renewContract, ({ id }, context) => {
   const { podeRenovar, renovacaoId, renovacaoDisponivelEm } = cardFacts(card);
   // The answer to the first try may have got lost.
   if (!renovacaoId && !podeRenovar) {
-    throw invalid(card.situacao === "CANCELADO" ? "Esta carteirinha foi cancelada. Fale com a empresa." : isPaid(card) ? `A renovação fica disponível a partir de ${dayText(renovacaoDisponivelEm)}.` : "Pague o ciclo atual antes de renovar.");
+    throw invalid(
+      card.situacao === "CANCELADO"
+        ? "Esta carteirinha foi cancelada. Fale com a empresa."
+        : isPaid(card)
+          ? `A renovação fica disponível a partir de ${dayText(renovacaoDisponivelEm)}.`
+          : "Pague o ciclo atual antes de renovar.",
+    );
   }
   return { contract: contractView(context, renewCard(context, card.id!)) };
 });
-

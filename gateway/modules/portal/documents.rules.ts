@@ -21,22 +21,44 @@ const MOST = 50;
 const sizeOf = (pageSize = 0): number => Math.min(pageSize > 0 ? pageSize : 20, MOST);
 
 /** A page, newest first. Where the company hides what is over, the newest document is the only one of it that shows. */
-function documentsOf(context: Context, area: string, tipo: string, { page = 1, pageSize, status = "" }: ListDocumentsRequestJson): { list: PedidoJson[]; hasMore: boolean } {
+function documentsOf(
+  context: Context,
+  area: string,
+  tipo: string,
+  { page = 1, pageSize, status = "" }: ListDocumentsRequestJson,
+): { list: PedidoJson[]; hasMore: boolean } {
   const own = ownDocuments(context, tipo);
-  const query = status ? { match: { ...own.match, situacao: [status].filter((wanted) => own.match.situacao.includes(wanted)) } } : own;
+  const query = status
+    ? { match: { ...own.match, situacao: [status].filter((wanted) => own.match.situacao.includes(wanted)) } }
+    : own;
   if (status && !query.match.situacao.length) return { list: [], hasMore: false };
   const isNewestOnly = status !== "PENDENTE" && !hasHistory(context, area);
   const limit = isNewestOnly ? 1 : sizeOf(pageSize);
   const at = isNewestOnly ? 1 : Math.max(1, page);
   if (isNewestOnly && page > 1) return { list: [], hasMore: false };
-  const list = orders(context).list({ ...query, orderBy: [{ fieldName: "createdAt", direction: "DESC" }], limit, page: at });
+  const list = orders(context).list({
+    ...query,
+    orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
+    limit,
+    page: at,
+  });
   return { list, hasMore: !isNewestOnly && list.length === limit && orders(context).count(query) > at * limit };
 }
 
 const kinds = [
   { area: "orders", tipo: "ped", list: PortalService.method.listOrders, get: PortalService.method.getOrder },
-  { area: "serviceOrders", tipo: "os", list: PortalService.method.listServiceOrders, get: PortalService.method.getServiceOrder },
-  { area: "authorizations", tipo: "TIPO_AUTHORIZATION", list: PortalService.method.listAuthorizations, get: PortalService.method.getAuthorization },
+  {
+    area: "serviceOrders",
+    tipo: "os",
+    list: PortalService.method.listServiceOrders,
+    get: PortalService.method.getServiceOrder,
+  },
+  {
+    area: "authorizations",
+    tipo: "TIPO_AUTHORIZATION",
+    list: PortalService.method.listAuthorizations,
+    get: PortalService.method.getAuthorization,
+  },
 ] as const;
 
 for (const { area, tipo, list, get } of kinds) {
@@ -52,7 +74,9 @@ rule(PortalService.method.listContracts, (request, context) => {
   return { contracts: list.map((order) => contractView(context, order)), hasMore };
 });
 
-rule(PortalService.method.getContract, ({ id }, context) => ({ contract: contractView(context, ownDocument(context, id, "TIPO_CONTRACT")) }));
+rule(PortalService.method.getContract, ({ id }, context) => ({
+  contract: contractView(context, ownDocument(context, id, "TIPO_CONTRACT")),
+}));
 
 rule(PortalService.method.confirmReceipt, ({ id }, context) => {
   const { situacao } = ownDocument(context, id, "ped");
@@ -66,35 +90,67 @@ rule(PortalService.method.confirmReceipt, ({ id }, context) => {
       jaConfirmado = Boolean(stored.confirmationReceipt?.dateTime);
       if (jaConfirmado) return stored;
       const receipt = { dateTime: new Date().toISOString(), userName, url: publicAddress("/portal/pedidos") };
-      return withEvent(context, { ...stored, confirmationReceipt: receipt }, "PEDIDO_EVENT_TYPE_RECEIPT_CONFIRMED", `Recebimento confirmado por ${userName}, pelo portal`);
+      return withEvent(
+        context,
+        { ...stored, confirmationReceipt: receipt },
+        "PEDIDO_EVENT_TYPE_RECEIPT_CONFIRMED",
+        `Recebimento confirmado por ${userName}, pelo portal`,
+      );
     },
     { right: null },
   );
-  return { numero, tipo, jaConfirmado, dataConfirmacao: confirmationReceipt?.dateTime, confirmadoPor: confirmationReceipt?.userName };
+  return {
+    numero,
+    tipo,
+    jaConfirmado,
+    dataConfirmacao: confirmationReceipt?.dateTime,
+    confirmadoPor: confirmationReceipt?.userName,
+  };
 });
 
 // --- Titles
 
 /** Cards are owed by the acquirer, whatever the customer's own titles are. */
 const ownDebt = { fieldName: "tipoPagamento", operator: "IN", value: cardTypes.join(), not: true } as const;
-const openTitles = (context: Context) => ({ match: { tipo: "rec", situacao: "PENDENTE", pessoaId: personId(context) }, conditions: [ownDebt] });
-const overdue = () => ({ fieldName: "vencimento", operator: "LT", fieldType: "DATE", value: startOf(today()) }) as const;
+const openTitles = (context: Context) => ({
+  match: { tipo: "rec", situacao: "PENDENTE", pessoaId: personId(context) },
+  conditions: [ownDebt],
+});
+const overdue = () =>
+  ({ fieldName: "vencimento", operator: "LT", fieldType: "DATE", value: startOf(today()) }) as const;
 
 function sums(context: Context) {
   const open = openTitles(context);
-  return { totalAberto: titles(context).sum("divida", open), totalVencido: titles(context).sum("divida", { ...open, conditions: [...open.conditions, overdue()] }) };
+  return {
+    totalAberto: titles(context).sum("divida", open),
+    totalVencido: titles(context).sum("divida", { ...open, conditions: [...open.conditions, overdue()] }),
+  };
 }
 
 const MOST_TITLES = 300;
 
 rule(PortalService.method.listReceivables, (_request, context) => {
-  const list = titles(context).list({ ...openTitles(context), orderBy: [{ fieldName: "vencimento" }], limit: MOST_TITLES + 1 });
-  return { receivables: list.slice(0, MOST_TITLES).map(titleView), hasMore: list.length > MOST_TITLES, ...sums(context) };
+  const list = titles(context).list({
+    ...openTitles(context),
+    orderBy: [{ fieldName: "vencimento" }],
+    limit: MOST_TITLES + 1,
+  });
+  return {
+    receivables: list.slice(0, MOST_TITLES).map(titleView),
+    hasMore: list.length > MOST_TITLES,
+    ...sums(context),
+  };
 });
 
 rule(PortalService.method.payReceivable, ({ id }, context) => {
   const title = id ? titles(context).find(id) : undefined;
-  if (!title || title.tipo !== "rec" || title.pessoaId !== personId(context) || (cardTypes as readonly string[]).includes(title.tipoPagamento ?? "")) throw notFound("Conta não encontrada.");
+  if (
+    !title ||
+    title.tipo !== "rec" ||
+    title.pessoaId !== personId(context) ||
+    (cardTypes as readonly string[]).includes(title.tipoPagamento ?? "")
+  )
+    throw notFound("Conta não encontrada.");
   if (title.situacao !== "PENDENTE") throw invalid("Esta conta não está mais em aberto.");
   return { checkoutUrl: withCheckout(context, title).checkoutUrl };
 });
@@ -108,23 +164,54 @@ function sellerLink(context: Context): string {
 
 rule(PortalService.method.listReceipts, ({ page = 1, pageSize }, context) => {
   const [limit, at] = [sizeOf(pageSize), Math.max(1, page)];
-  const paid = { match: { tipo: "rec", pessoaId: personId(context) }, conditions: [ownDebt, { fieldName: "totalPago", operator: "GT", fieldType: "FLOAT", value: "0" } as const] };
-  const list = titles(context).list({ ...paid, orderBy: [{ fieldName: "ultimoPagamentoEm", direction: "DESC" }], limit: limit + 1, skip: limit * (at - 1) });
+  const paid = {
+    match: { tipo: "rec", pessoaId: personId(context) },
+    conditions: [ownDebt, { fieldName: "totalPago", operator: "GT", fieldType: "FLOAT", value: "0" } as const],
+  };
+  const list = titles(context).list({
+    ...paid,
+    orderBy: [{ fieldName: "ultimoPagamentoEm", direction: "DESC" }],
+    limit: limit + 1,
+    skip: limit * (at - 1),
+  });
   const { totalAberto, totalVencido } = sums(context);
-  return { receipts: list.slice(0, limit).map(receiptView), hasMore: list.length > limit, totalAReceber: totalAberto, totalVencido, totalRecebido: titles(context).sum("totalPago", paid), sellerLink: sellerLink(context) };
+  return {
+    receipts: list.slice(0, limit).map(receiptView),
+    hasMore: list.length > limit,
+    totalAReceber: totalAberto,
+    totalVencido,
+    totalRecebido: titles(context).sum("totalPago", paid),
+    sellerLink: sellerLink(context),
+  };
 });
 
 // --- At a glance
 
-const payable: [area: string, tipo: string][] = [["orders", "ped"], ["serviceOrders", "os"], ["contracts", "TIPO_CONTRACT"], ["carteirinha", CARD], ["authorizations", "TIPO_AUTHORIZATION"]];
+const payable: [area: string, tipo: string][] = [
+  ["orders", "ped"],
+  ["serviceOrders", "os"],
+  ["contracts", "TIPO_CONTRACT"],
+  ["carteirinha", CARD],
+  ["authorizations", "TIPO_AUTHORIZATION"],
+];
 const MOST_DUE = 5;
 
 /** What he can pay now, the newest first. */
 function dueOf(context: Context): PortalDueJson[] {
   const tipo = payable.flatMap(([area, type]) => (hasArea(context, area) ? type : []));
-  const pending = tipo.length ? orders(context).list({ match: { tipo, "pessoa.id": personId(context), situacao: "PENDENTE" }, orderBy: [{ fieldName: "createdAt", direction: "DESC" }], limit: 4 * MOST_DUE }) : [];
+  const pending = tipo.length
+    ? orders(context).list({
+        match: { tipo, "pessoa.id": personId(context), situacao: "PENDENTE" },
+        orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
+        limit: 4 * MOST_DUE,
+      })
+    : [];
   const due = pending.map((order) => ({
-    id: order.id, titulo: documentLabel(order), descricao: order.servicos?.map(({ servicoNome }) => servicoNome).join(", "), divida: order.divida, checkoutUrl: payAddress(context, order),
+    id: order.id,
+    titulo: documentLabel(order),
+    descricao: order.servicos?.map(({ servicoNome }) => servicoNome).join(", "),
+    divida: order.divida,
+    checkoutUrl: payAddress(context, order),
   }));
   return due.filter(({ checkoutUrl }) => checkoutUrl).slice(0, MOST_DUE);
 }
@@ -137,13 +224,26 @@ rule(PortalService.method.getDashboard, (_request, context) => {
   };
   const hasFinance = hasArea(context, "finance");
   const { totalAberto, totalVencido } = hasFinance ? sums(context) : { totalAberto: 0, totalVencido: 0 };
-  const late = hasFinance ? titles(context).list({ ...openTitles(context), conditions: [ownDebt, overdue()], orderBy: [{ fieldName: "vencimento" }], limit: 3 }) : [];
+  const late = hasFinance
+    ? titles(context).list({
+        ...openTitles(context),
+        conditions: [ownDebt, overdue()],
+        orderBy: [{ fieldName: "vencimento" }],
+        limit: 3,
+      })
+    : [];
   const recent = hasArea(context, "orders") ? documentsOf(context, "orders", "ped", { pageSize: 3 }).list : [];
   return {
-    totalPedidos: count("orders", "ped"), totalPedidosAbertos: count("orders", "ped", "PENDENTE"),
-    totalOs: count("serviceOrders", "os"), totalOsAbertas: count("serviceOrders", "os", "PENDENTE"),
-    totalContratos: count("contracts", "TIPO_CONTRACT"), totalContratosAtivos: count("contracts", "TIPO_CONTRACT", "PENDENTE"),
-    totalFinanceiroAberto: totalAberto, totalFinanceiroVencido: totalVencido,
-    pedidosRecentes: recent.map((order) => orderView(context, order)), contasVencidas: late.map(titleView), aPagar: dueOf(context),
+    totalPedidos: count("orders", "ped"),
+    totalPedidosAbertos: count("orders", "ped", "PENDENTE"),
+    totalOs: count("serviceOrders", "os"),
+    totalOsAbertas: count("serviceOrders", "os", "PENDENTE"),
+    totalContratos: count("contracts", "TIPO_CONTRACT"),
+    totalContratosAtivos: count("contracts", "TIPO_CONTRACT", "PENDENTE"),
+    totalFinanceiroAberto: totalAberto,
+    totalFinanceiroVencido: totalVencido,
+    pedidosRecentes: recent.map((order) => orderView(context, order)),
+    contasVencidas: late.map(titleView),
+    aPagar: dueOf(context),
   };
 });

@@ -11,15 +11,35 @@ import { agreementOf, changeByCustomer, fuelingsOf, vehiclesOf } from "../foreco
 import { personId } from "./shared/own.ts";
 
 function vehicleView(context: Context, vehicle: VeiculoJson): PortalVehicleJson {
-  const { id, placa, descricao, ultimoKm, limiteLitrosAbastecimento, limiteValorAbastecimento, limiteLitrosDia, limiteLitrosMes, motoristas = [] } = vehicle;
+  const {
+    id,
+    placa,
+    descricao,
+    ultimoKm,
+    limiteLitrosAbastecimento,
+    limiteValorAbastecimento,
+    limiteLitrosDia,
+    limiteLitrosMes,
+    motoristas = [],
+  } = vehicle;
   const agreement = agreementOf(context, vehicle.pessoaId);
   return {
-    id, placa, descricao, ultimoKm, limiteLitrosAbastecimento, limiteValorAbastecimento, limiteLitrosDia, limiteLitrosMes,
-    motoristas: motoristas.map(({ nome, cpf }) => ({ nome, cpf })), limitesConvenio: agreement ? limitsText(agreement as PortalVehicleJson) : "",
+    id,
+    placa,
+    descricao,
+    ultimoKm,
+    limiteLitrosAbastecimento,
+    limiteValorAbastecimento,
+    limiteLitrosDia,
+    limiteLitrosMes,
+    motoristas: motoristas.map(({ nome, cpf }) => ({ nome, cpf })),
+    limitesConvenio: agreement ? limitsText(agreement as PortalVehicleJson) : "",
   };
 }
 
-rule(PortalService.method.listVehicles, (_request, context) => ({ vehicles: vehiclesOf(context, personId(context)).map((vehicle) => vehicleView(context, vehicle)) }));
+rule(PortalService.method.listVehicles, (_request, context) => ({
+  vehicles: vehiclesOf(context, personId(context)).map((vehicle) => vehicleView(context, vehicle)),
+}));
 
 const MOST_DRIVERS = 100;
 
@@ -36,6 +56,9 @@ rule(PortalService.method.updateVehicle, ({ id = "", motoristas = [], ...limits 
 });
 
 /** A day, also where a moment of it was sent. */
-const dayIn = (text = "") => (/^\d{4}-\d{2}-\d{2}$/.test(text) ? text : text && !Number.isNaN(Date.parse(text)) ? dayOf(text) : undefined);
+const dayIn = (text = "") =>
+  /^\d{4}-\d{2}-\d{2}$/.test(text) ? text : text && !Number.isNaN(Date.parse(text)) ? dayOf(text) : undefined;
 
-rule(PortalService.method.listFuelings, ({ veiculoId, dataInicial, dataFinal }, context) => fuelingsOf(context, personId(context), { veiculoId, from: dayIn(dataInicial), until: dayIn(dataFinal) }));
+rule(PortalService.method.listFuelings, ({ veiculoId, dataInicial, dataFinal }, context) =>
+  fuelingsOf(context, personId(context), { veiculoId, from: dayIn(dataInicial), until: dayIn(dataFinal) }),
+);

@@ -11,7 +11,12 @@ import { PartnershipProfessionalSchema } from "#schema/partnershipprofessional/p
 import { PartnershipServiceSchema } from "#schema/partnershipservice/partnershipservice_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
-import type { PortalContractJson, PortalDailyReportJson, PortalOrderJson, PublicRequestViewJson } from "#schema/portal/portal_pb.js";
+import type {
+  PortalContractJson,
+  PortalDailyReportJson,
+  PortalOrderJson,
+  PublicRequestViewJson,
+} from "#schema/portal/portal_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { CARD } from "../../../src/modules/membershipcards/shared/cards.ts";
@@ -32,27 +37,76 @@ const customers = {} as Record<"ana" | "bia" | "cleo", Context>;
 const ids = {} as Record<"ana" | "bia" | "cleo" | "doctor" | "clinic" | "partnership" | "resource", string>;
 const cpfs = { ana: "52998224725", bia: "11144477735", cleo: "39053344705" };
 const enterAs = async (email: string) =>
-  new Context(world.store, readCustomerSession(world.store, (await call<{ token: string }>(visitor, "POST", "/portal/login", { org_id: "loja", email, password })).token));
+  new Context(
+    world.store,
+    readCustomerSession(
+      world.store,
+      (await call<{ token: string }>(visitor, "POST", "/portal/login", { org_id: "loja", email, password })).token,
+    ),
+  );
 
 beforeAll(async () => {
   world = await makeWholeCompanies([{ id: "loja", name: "Loja", identification: "loja" }]);
   system = new Context(world.store, { orgId: "loja" });
   visitor = new Context(world.store, { ip: "10.0.0.1" });
-  const service = (id: string, nome: string, valorUnitario: number) => system.records(ServicoSchema).create({ nome, valorUnitario }, id);
-  for (const [id, name, price] of [["plan", "Plano", 180], ["visit", "Consulta", 200], ["exam", "Exame", 90], ["return", "Retorno", 60]] as const) service(id, name, price);
-  const person = (name: string, more: object = {}) => system.records(PersonSchema).create({ name, status: "PERSON_STATUS_ACTIVE", contacts: [{ id: "1", email: `${name.toLowerCase()}@x.example` }], ...more }).id!;
+  const service = (id: string, nome: string, valorUnitario: number) =>
+    system.records(ServicoSchema).create({ nome, valorUnitario }, id);
+  for (const [id, name, price] of [
+    ["plan", "Plano", 180],
+    ["visit", "Consulta", 200],
+    ["exam", "Exame", 90],
+    ["return", "Retorno", 60],
+  ] as const)
+    service(id, name, price);
+  const person = (name: string, more: object = {}) =>
+    system.records(PersonSchema).create({
+      name,
+      status: "PERSON_STATUS_ACTIVE",
+      contacts: [{ id: "1", email: `${name.toLowerCase()}@x.example` }],
+      ...more,
+    }).id!;
   ids.clinic = person("Clínica", { showInPortal: true, requireValidCarteirinha: true, contractServiceId: "plan" });
   ids.doctor = person("Doutora");
   ids.partnership = system.records(PartnershipSchema).create({ name: "Clínica", personId: ids.clinic }).id!;
   const row = { partnershipId: ids.partnership };
-  system.records(PartnershipServiceSchema).create({ ...row, serviceId: "visit", serviceName: "Consulta", amount: 120, commission: 80 });
+  system
+    .records(PartnershipServiceSchema)
+    .create({ ...row, serviceId: "visit", serviceName: "Consulta", amount: 120, commission: 80 });
   system.records(PartnershipServiceSchema).create({ ...row, serviceId: "return", serviceName: "Retorno", amount: 0 });
   system.records(PartnershipServiceSchema).create({ ...row, serviceId: "exam", serviceName: "Exame", amount: 45.5 });
-  system.records(PartnershipProfessionalSchema).create({ ...row, personId: ids.doctor, personName: "Doutora", prices: [{ serviceId: "visit", amount: 100 }] });
-  const everyDay = ["MONDAY", "TUESDAY", "WEDNESDAY", "THURSDAY", "FRIDAY", "SATURDAY", "SUNDAY"].map((day) => ({ dayOfWeek: `DAY_OF_WEEK_${day}` as DayOfWeekJson, startTime: "08:00", endTime: "18:00", active: true }));
-  const schedule = system.records(ScheduleSchema).create({ name: "Clínica", active: true, availability: everyDay, config: { defaultEventDuration: 30, slotInterval: 30 } });
-  ids.resource = system.records(ResourceSchema).create({ name: "Doutora", type: "RESOURCE_TYPE_PROFESSIONAL", personId: ids.doctor, scheduleId: schedule.id }).id!;
-  system.records(ConfigSchema).create({ ...newConfig(), nome: "loja", vendasAutorizadas: { titularPorConvenio: true }, portalSettings: { enabled: true, contractServiceIds: ["plan"], carteirinhaTerms: "Regras.", allowDailyReport: true, allowServiceOrderRequest: true } }, "loja");
+  system
+    .records(PartnershipProfessionalSchema)
+    .create({ ...row, personId: ids.doctor, personName: "Doutora", prices: [{ serviceId: "visit", amount: 100 }] });
+  const everyDay = ["MONDAY", "TUESDAY", "WEDNESDAY", "THURSDAY", "FRIDAY", "SATURDAY", "SUNDAY"].map((day) => ({
+    dayOfWeek: `DAY_OF_WEEK_${day}` as DayOfWeekJson,
+    startTime: "08:00",
+    endTime: "18:00",
+    active: true,
+  }));
+  const schedule = system.records(ScheduleSchema).create({
+    name: "Clínica",
+    active: true,
+    availability: everyDay,
+    config: { defaultEventDuration: 30, slotInterval: 30 },
+  });
+  ids.resource = system
+    .records(ResourceSchema)
+    .create({ name: "Doutora", type: "RESOURCE_TYPE_PROFESSIONAL", personId: ids.doctor, scheduleId: schedule.id }).id!;
+  system.records(ConfigSchema).create(
+    {
+      ...newConfig(),
+      nome: "loja",
+      vendasAutorizadas: { titularPorConvenio: true },
+      portalSettings: {
+        enabled: true,
+        contractServiceIds: ["plan"],
+        carteirinhaTerms: "Regras.",
+        allowDailyReport: true,
+        allowServiceOrderRequest: true,
+      },
+    },
+    "loja",
+  );
   for (const name of ["ana", "bia", "cleo"] as const) {
     ids[name] = person(name, { cpfCnpj: cpfs[name] });
     const account = createAccount(system, system.records(PersonSchema).get(ids[name]), { status: "active" });
@@ -65,9 +119,27 @@ afterEach(() => void vi.useRealTimers());
 
 const at = (moment: string) => vi.useFakeTimers({ now: new Date(moment), toFake: ["Date"] });
 const pay = (id: string) =>
-  changeOrder(system, id, (order) => ({ ...order, pagamentos: [...(order.pagamentos ?? []), { id: `p${order.numero}`, situacao: "EFETIVADO", tipoPagamento: "PIX", valorPago: order.valorTotal, valorLiquido: order.valorTotal }] }), { right: null });
+  changeOrder(
+    system,
+    id,
+    (order) => ({
+      ...order,
+      pagamentos: [
+        ...(order.pagamentos ?? []),
+        {
+          id: `p${order.numero}`,
+          situacao: "EFETIVADO",
+          tipoPagamento: "PIX",
+          valorPago: order.valorTotal,
+          valorLiquido: order.valorTotal,
+        },
+      ],
+    }),
+    { right: null },
+  );
 type Contract = { contract: PortalContractJson };
-const takeOut = (customer: Context, body: object = {}) => call<Contract>(customer, "POST", "/portal/contracts", { serviceId: "plan", termsAccepted: true, ...body });
+const takeOut = (customer: Context, body: object = {}) =>
+  call<Contract>(customer, "POST", "/portal/contracts", { serviceId: "plan", termsAccepted: true, ...body });
 const day = (moment?: string) => moment?.slice(0, 10);
 
 describe("a membership card", () => {
@@ -81,7 +153,8 @@ describe("a membership card", () => {
     expect(day(card.validade)).toBe("2028-01-04");
     expect((await takeOut(customers.ana)).contract.id).toBe(card.id);
     expect(orders(system).get(card.id!)).toMatchObject({ tipo: CARD, contract: { acceptedTerms: "Regras." } });
-    const holders = () => system.records(PartnershipContactSchema).count({ match: { partnershipId: ids.partnership, personId: ids.ana } });
+    const holders = () =>
+      system.records(PartnershipContactSchema).count({ match: { partnershipId: ids.partnership, personId: ids.ana } });
     expect(holders()).toBe(0);
     pay(card.id!);
     expect(holders()).toBe(1);
@@ -93,18 +166,26 @@ describe("a membership card", () => {
   });
 
   it("shows a photo once it was approved, and takes pictures only", async () => {
-    const send = (file: string) => call<Contract>(customers.ana, "POST", `/portal/contracts/${card.id}/photo`, { file, fileName: "eu.svg" });
+    const send = (file: string) =>
+      call<Contract>(customers.ana, "POST", `/portal/contracts/${card.id}/photo`, { file, fileName: "eu.svg" });
     expect(await outcome(send(Buffer.from("<svg onload=alert(1)>").toString("base64")))).toContain("JPG, PNG ou WebP");
     const png = Buffer.concat([Buffer.from("89504e470d0a1a0a", "hex"), Buffer.alloc(30)]).toString("base64");
     const judge = async (status: string, note = "") => {
       await send(png);
       const photo = orders(system).get(card.id!).files!.at(-1)!;
       expect(photo).toMatchObject({ fileName: "eu.png", pathTable: "carteirinhas" });
-      await call(world.as("loja.admin"), "POST", `/pedidos/${card.id}/files/approval`, { fileId: photo.id, status, note });
+      await call(world.as("loja.admin"), "POST", `/pedidos/${card.id}/files/approval`, {
+        fileId: photo.id,
+        status,
+        note,
+      });
       const { cards } = await call<{ cards: PortalContractJson[] }>(customers.ana, "POST", "/portal/cards/list");
       return [cards[0]!.fotoStatus, cards[0]!.fotoObservacao ?? ""];
     };
-    expect(await judge("FILE_APPROVAL_STATUS_REJECTED", "Muito escura")).toEqual(["FILE_APPROVAL_STATUS_REJECTED", "Muito escura"]);
+    expect(await judge("FILE_APPROVAL_STATUS_REJECTED", "Muito escura")).toEqual([
+      "FILE_APPROVAL_STATUS_REJECTED",
+      "Muito escura",
+    ]);
     expect(await judge("FILE_APPROVAL_STATUS_APPROVED")).toEqual(["FILE_APPROVAL_STATUS_APPROVED", ""]);
   });
 
@@ -116,13 +197,21 @@ describe("a membership card", () => {
     // Whoever knows her CPF neither renews her card nor learns how long it is good.
     const before = JSON.stringify(orders(system).get(card.id!));
     const stranger = call(visitor, "POST", "/portal/public/contracts", {
-      org_id: "loja", contract: { serviceId: "plan", termsAccepted: true }, customer: { name: "Outra Pessoa", cpf_cnpj: cpfs.ana, email: "outra@x.example" }, captcha_token: makeToken(world.store, "human", "outra", 5),
+      org_id: "loja",
+      contract: { serviceId: "plan", termsAccepted: true },
+      customer: { name: "Outra Pessoa", cpf_cnpj: cpfs.ana, email: "outra@x.example" },
+      captcha_token: makeToken(world.store, "human", "outra", 5),
     });
     expect(await outcome(stranger)).toMatch(/CARD_EXISTS(?!.*20\d\d)/);
     expect(JSON.stringify(orders(system).get(card.id!))).toBe(before);
     const { contract: next } = await renew();
     expect((await renew()).contract.id).toBe(next.id);
-    expect([day(next.validade), day(next.prazoPagamento), next.numeroContrato, next.fotoStatus]).toEqual(["2029-01-04", "2028-01-04", card.numeroContrato, "FILE_APPROVAL_STATUS_APPROVED"]);
+    expect([day(next.validade), day(next.prazoPagamento), next.numeroContrato, next.fotoStatus]).toEqual([
+      "2029-01-04",
+      "2028-01-04",
+      card.numeroContrato,
+      "FILE_APPROVAL_STATUS_APPROVED",
+    ]);
     // A renewal that was cancelled leaves the card free to be renewed.
     await call(world.as("loja.admin"), "POST", `/pedidos/${next.id}/cancel`, { reason: "Engano" });
     expect((await renew()).contract.id).not.toBe(next.id);
@@ -130,9 +219,16 @@ describe("a membership card", () => {
 
   it("that lapsed long ago is followed by one that begins today, under the same number", async () => {
     at("2031-03-10T15:00:00Z");
-    const { pedido } = await call<{ pedido: PedidoJson }>(world.as("loja.admin"), "POST", "/pedidos", { pedido: { tipo: CARD, pessoa: { id: ids.ana, nome: "ana" }, servicos: [{ servicoId: "plan", quantidade: 1 }] } });
-    expect([day(pedido.contract!.recurrenceDueDate), pedido.contract!.number]).toEqual(["2032-03-10", card.numeroContrato]);
-    const other = call(world.as("loja.admin"), "POST", "/pedidos", { pedido: { tipo: CARD, pessoa: { id: ids.bia, nome: "bia" }, contract: { number: card.numeroContrato } } });
+    const { pedido } = await call<{ pedido: PedidoJson }>(world.as("loja.admin"), "POST", "/pedidos", {
+      pedido: { tipo: CARD, pessoa: { id: ids.ana, nome: "ana" }, servicos: [{ servicoId: "plan", quantidade: 1 }] },
+    });
+    expect([day(pedido.contract!.recurrenceDueDate), pedido.contract!.number]).toEqual([
+      "2032-03-10",
+      card.numeroContrato,
+    ]);
+    const other = call(world.as("loja.admin"), "POST", "/pedidos", {
+      pedido: { tipo: CARD, pessoa: { id: ids.bia, nome: "bia" }, contract: { number: card.numeroContrato } },
+    });
     expect(await outcome(other)).toContain("é de outro titular");
   });
 });
@@ -140,8 +236,14 @@ describe("a membership card", () => {
 describe("an authorization", () => {
   const tomorrow = new Date(Date.now() + 86_400_000).toISOString().slice(0, 10);
   const time = (clock: string) => new Date(`${tomorrow}T${clock}:00-03:00`).toISOString();
-  const wish = (clock?: string) => ({ partnershipId: ids.partnership, professionalId: ids.doctor, serviceIds: ["visit", "exam"], ...(clock && { resourceId: ids.resource, startTime: time(clock) }) });
-  const ask = (customer: Context, clock?: string) => call<{ authorization: PortalOrderJson }>(customer, "POST", "/portal/authorizations", wish(clock));
+  const wish = (clock?: string) => ({
+    partnershipId: ids.partnership,
+    professionalId: ids.doctor,
+    serviceIds: ["visit", "exam"],
+    ...(clock && { resourceId: ids.resource, startTime: time(clock) }),
+  });
+  const ask = (customer: Context, clock?: string) =>
+    call<{ authorization: PortalOrderJson }>(customer, "POST", "/portal/authorizations", wish(clock));
 
   it("is for holders with a valid card, at the prices of the agreement and its doctor, and takes a free time", async () => {
     expect(await outcome(ask(customers.bia, "14:00"))).toContain("Contrate o convênio");
@@ -149,8 +251,14 @@ describe("an authorization", () => {
     const { authorization } = await ask(customers.bia, "14:00");
     expect(authorization).toMatchObject({ valorTotal: 145.5, divida: 145.5 });
     const stored = orders(system).get(authorization.id!);
-    expect(stored.servicos!.map(({ valorUnitario, repasseValor = 0 }) => [valorUnitario, repasseValor])).toEqual([[100, 80], [45.5, 0]]);
-    const { slots } = await call<{ slots: { startTime: string }[] }>(customers.ana, "POST", "/portal/slots", { resourceId: ids.resource, day: tomorrow });
+    expect(stored.servicos!.map(({ valorUnitario, repasseValor = 0 }) => [valorUnitario, repasseValor])).toEqual([
+      [100, 80],
+      [45.5, 0],
+    ]);
+    const { slots } = await call<{ slots: { startTime: string }[] }>(customers.ana, "POST", "/portal/slots", {
+      resourceId: ids.resource,
+      day: tomorrow,
+    });
     expect(slots.map(({ startTime }) => startTime)).not.toContain(time("14:00"));
     expect(await outcome(ask(customers.ana, "14:00"))).toContain("SLOT_TAKEN");
     expect(await outcome(ask(customers.ana, "14:30"))).toBe("done");
@@ -161,39 +269,77 @@ describe("an authorization", () => {
   it("asked for without an account tells nothing of a person, and gives its time back when nobody pays", async () => {
     const send = (clock: string, more: object = {}) =>
       call<{ authorization: PublicRequestViewJson }>(visitor, "POST", "/portal/public/authorizations", {
-        org_id: "loja", authorization: { ...wish(clock), ...more }, customer: { name: "Outra Pessoa", cpf_cnpj: cpfs.bia, email: "outra@x.example" }, captcha_token: makeToken(world.store, "human", String(Math.random()), 5),
+        org_id: "loja",
+        authorization: { ...wish(clock), ...more },
+        customer: { name: "Outra Pessoa", cpf_cnpj: cpfs.bia, email: "outra@x.example" },
+        captcha_token: makeToken(world.store, "human", String(Math.random()), 5),
       });
     const { authorization } = await send("16:00");
     expect(JSON.stringify(authorization)).not.toMatch(/bia|11144477735/i);
     expect(await outcome(send("16:30"))).toContain("REQUEST_OPEN");
-    expect(system.records(PersonSchema).get(ids.bia)).toMatchObject({ name: "bia", contacts: [{ email: "bia@x.example" }] });
+    expect(system.records(PersonSchema).get(ids.bia)).toMatchObject({
+      name: "bia",
+      contacts: [{ email: "bia@x.example" }],
+    });
     const { agendaEventId } = orders(system).get(authorization.id!);
     endHolds(system, new Date(Date.now() + 29 * 60_000));
     expect(orders(system).get(authorization.id!).situacao).toBe("PENDENTE");
     endHolds(system, new Date(Date.now() + 31 * 60_000));
-    expect([orders(system).get(authorization.id!).situacao, system.records(EventSchema).get(agendaEventId!).status]).toEqual(["CANCELADO", "EVENT_STATUS_CANCELLED"]);
+    expect([
+      orders(system).get(authorization.id!).situacao,
+      system.records(EventSchema).get(agendaEventId!).status,
+    ]).toEqual(["CANCELADO", "EVENT_STATUS_CANCELLED"]);
     // What costs nothing is never paid for: one time is enough for a CPF all the same.
     const free = { serviceIds: ["return"] };
-    expect([await outcome(send("16:00", free)), await outcome(send("16:30", free))]).toEqual(["done", expect.stringContaining("REQUEST_OPEN")]);
+    expect([await outcome(send("16:00", free)), await outcome(send("16:30", free))]).toEqual([
+      "done",
+      expect.stringContaining("REQUEST_OPEN"),
+    ]);
   });
 });
 
 it("a daily report of two people counts sixteen hours, is closed to its customer once finished, and open to the staff", async () => {
-  const { order } = await call<{ order: PortalOrderJson }>(customers.ana, "POST", "/portal/service-orders", { descricao: "Portão não abre" });
-  const crew = ["Davi", "Lia"].map((nome) => ({ nome, entrada: "2027-03-05T11:00:00Z", saida: "2027-03-05T20:00:00Z", intervaloMinutos: 60 }));
-  const send = (verb: string, path: string, body: object = {}) => call<{ report: PortalDailyReportJson }>(customers.ana, verb, path, body).then(({ report }) => report);
-  const made = await send("POST", `/portal/service-orders/${order.id}/daily-reports`, { dataExecucao: "2027-03-05T15:00:00Z", equipe: crew });
+  const { order } = await call<{ order: PortalOrderJson }>(customers.ana, "POST", "/portal/service-orders", {
+    descricao: "Portão não abre",
+  });
+  const crew = ["Davi", "Lia"].map((nome) => ({
+    nome,
+    entrada: "2027-03-05T11:00:00Z",
+    saida: "2027-03-05T20:00:00Z",
+    intervaloMinutos: 60,
+  }));
+  const send = (verb: string, path: string, body: object = {}) =>
+    call<{ report: PortalDailyReportJson }>(customers.ana, verb, path, body).then(({ report }) => report);
+  const made = await send("POST", `/portal/service-orders/${order.id}/daily-reports`, {
+    dataExecucao: "2027-03-05T15:00:00Z",
+    equipe: crew,
+  });
   expect(made).toMatchObject({ codigo: `${order.numero}-1`, totalMinutos: 960 });
   expect(await send("POST", `/portal/daily-reports/${made.id}/finalize`)).toMatchObject({ finalizado: true });
   expect(await send("POST", `/portal/daily-reports/${made.id}/finalize`)).toMatchObject({ finalizado: true });
-  expect(await outcome(send("PUT", `/portal/daily-reports/${made.id}`, { dataExecucao: "2027-03-05T15:00:00Z" }))).toContain("RELATORIO_TRAVADO");
+  expect(
+    await outcome(send("PUT", `/portal/daily-reports/${made.id}`, { dataExecucao: "2027-03-05T15:00:00Z" })),
+  ).toContain("RELATORIO_TRAVADO");
   expect(await outcome(call(world.as("loja.admin"), "POST", `/rdo/${made.id}/reabre`))).toBe("done");
 });
 
 it("a message reaches the team, and its answer the customer who asked", async () => {
-  const { conversationId } = await call<{ conversationId: string }>(customers.ana, "POST", "/portal/support", { text: "Meu pedido chegou quebrado" });
-  await call(world.as("loja.admin"), "POST", `/supportcenter/cases/${conversationId}/messages`, { content: "Vamos trocar" });
-  const { messages } = await call<{ messages: { text: string; own?: boolean }[] }>(customers.ana, "POST", `/portal/support/${conversationId}/messages/list`);
-  expect(messages.map(({ text, own = false }) => [text, own])).toEqual([["Meu pedido chegou quebrado", true], ["Vamos trocar", false]]);
-  expect(await outcome(call(customers.bia, "POST", `/portal/support/${conversationId}/messages/list`))).toContain("NOT_FOUND");
+  const { conversationId } = await call<{ conversationId: string }>(customers.ana, "POST", "/portal/support", {
+    text: "Meu pedido chegou quebrado",
+  });
+  await call(world.as("loja.admin"), "POST", `/supportcenter/cases/${conversationId}/messages`, {
+    content: "Vamos trocar",
+  });
+  const { messages } = await call<{ messages: { text: string; own?: boolean }[] }>(
+    customers.ana,
+    "POST",
+    `/portal/support/${conversationId}/messages/list`,
+  );
+  expect(messages.map(({ text, own = false }) => [text, own])).toEqual([
+    ["Meu pedido chegou quebrado", true],
+    ["Vamos trocar", false],
+  ]);
+  expect(await outcome(call(customers.bia, "POST", `/portal/support/${conversationId}/messages/list`))).toContain(
+    "NOT_FOUND",
+  );
 });

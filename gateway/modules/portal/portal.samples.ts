@@ -22,9 +22,38 @@ const states = ["invited", "invited", "waiting", "blocked", "inactive"];
 function makeDebtor(context: Context): void {
   const person = makePerson(context, "Marina Teles", "371604825");
   createAccount(context, person);
-  const order = createOrder(context, { tipo: "ped", pessoa: customerOf(person), servicos: [{ id: newId(), servicoNome: "Cesta de café da manhã", un: "UN", quantidade: 1, valorUnitario: 121.5, valorUnitarioOriginal: 121.5, numeroItem: 1 }] });
+  const order = createOrder(context, {
+    tipo: "ped",
+    pessoa: customerOf(person),
+    servicos: [
+      {
+        id: newId(),
+        servicoNome: "Cesta de café da manhã",
+        un: "UN",
+        quantidade: 1,
+        valorUnitario: 121.5,
+        valorUnitarioOriginal: 121.5,
+        numeroItem: 1,
+      },
+    ],
+  });
   const { createdAt } = order;
-  const paid = settleOrder({ ...order, pagamentos: [{ id: newId(), situacao: "EFETIVADO", formaPagamentoNome: "Dinheiro", tipoPagamento: "DINHEIRO", valorPago: 60, valorLiquido: 60, numeroParcelas: 1, createdAt, updatedAt: createdAt }] });
+  const paid = settleOrder({
+    ...order,
+    pagamentos: [
+      {
+        id: newId(),
+        situacao: "EFETIVADO",
+        formaPagamentoNome: "Dinheiro",
+        tipoPagamento: "DINHEIRO",
+        valorPago: 60,
+        valorLiquido: 60,
+        numeroParcelas: 1,
+        createdAt,
+        updatedAt: createdAt,
+      },
+    ],
+  });
   context.store.put(PedidoSchema.typeName, context.orgId, { id: order.id!, data: readMessage(PedidoSchema, paid) });
 }
 
@@ -35,18 +64,30 @@ const sample: Sample = (context, size) => {
   context.orgs.update(context.orgId, { ...org, portalSlug: org.portalSlug || "clientes" });
   context.records(ConfigSchema).update(context.orgId, {
     ...config,
-    portalSettings: { ...config.portalSettings, enabled: true, allowSelfRegistration: true, loginMessage: "Acompanhe seus pedidos e pague suas contas.", socialLinks: { whatsapp: "(31) 98888-7777", instagram: "instagram.com/serraazul" } },
+    portalSettings: {
+      ...config.portalSettings,
+      enabled: true,
+      allowSelfRegistration: true,
+      loginMessage: "Acompanhe seus pedidos e pague suas contas.",
+      socialLinks: { whatsapp: "(31) 98888-7777", instagram: "instagram.com/serraazul" },
+    },
   });
   makeDebtor(context);
   // Those who have something to see there.
   const buyers = new Set<string>();
-  for (const { pessoa } of context.records(PedidoSchema).list({ match: { tipo: "ped" }, orderBy: [{ fieldName: "createdAt", direction: "DESC" }], limit: 60 })) if (pessoa?.id) buyers.add(pessoa.id);
+  for (const { pessoa } of context
+    .records(PedidoSchema)
+    .list({ match: { tipo: "ped" }, orderBy: [{ fieldName: "createdAt", direction: "DESC" }], limit: 60 }))
+    if (pessoa?.id) buyers.add(pessoa.id);
   let made = 0;
   for (const id of buyers) {
     const person = context.records(PersonSchema).find(id);
     if (!person || made === states.length) continue;
     try {
-      createAccount(context, person, { status: states[made], ...(states[made] === "blocked" && { statusBeforeBlock: "active" }) });
+      createAccount(context, person, {
+        status: states[made],
+        ...(states[made] === "blocked" && { statusBeforeBlock: "active" }),
+      });
       made++;
     } catch (failure) {
       // Somebody without an e-mail.

@@ -25,36 +25,106 @@ let staff: Context;
 let visitor: Context;
 const call: TestCompanies["call"] = (...given) => world.call(...given);
 
-const people = { rita: { name: "Rita Alves", cpfCnpj: "52998224725", email: "rita@x.example" }, davi: { name: "Davi Reis", cpfCnpj: "11144477735", email: "davi@x.example" } };
+const people = {
+  rita: { name: "Rita Alves", cpfCnpj: "52998224725", email: "rita@x.example" },
+  davi: { name: "Davi Reis", cpfCnpj: "11144477735", email: "davi@x.example" },
+};
 type Name = keyof typeof people;
-const ids = {} as Record<Name, { person: string; account: string; order: string; os: string; contract: string; authorization: string; title: string; card: string; report: string; vehicle: string; conversation: string }>;
+const ids = {} as Record<
+  Name,
+  {
+    person: string;
+    account: string;
+    order: string;
+    os: string;
+    contract: string;
+    authorization: string;
+    title: string;
+    card: string;
+    report: string;
+    vehicle: string;
+    conversation: string;
+  }
+>;
 const password = "segredo-1";
 
 beforeAll(async () => {
-  world = await makeWholeCompanies([{ id: "loja", name: "Loja", identification: "loja" }, { id: "outra", name: "Outra", identification: "outra" }]);
+  world = await makeWholeCompanies([
+    { id: "loja", name: "Loja", identification: "loja" },
+    { id: "outra", name: "Outra", identification: "outra" },
+  ]);
   staff = world.as("loja.admin");
   visitor = new Context(world.store, { ip: "10.0.0.1" });
   for (const org of ["loja", "outra"]) {
     const context = new Context(world.store, { orgId: org });
-    context.records(ConfigSchema).create({ ...newConfig(), nome: org, portalSettings: { enabled: true, allowSelfRegistration: true } }, org);
+    context
+      .records(ConfigSchema)
+      .create({ ...newConfig(), nome: org, portalSettings: { enabled: true, allowSelfRegistration: true } }, org);
   }
   const system = new Context(world.store, { orgId: "loja" });
   for (const [name, { email, ...person }] of Object.entries(people) as [Name, (typeof people)[Name]][]) {
-    const { id = "" } = system.records(PersonSchema).create({ ...person, status: "PERSON_STATUS_ACTIVE", contacts: [{ id: "1", email }], address: [{ id: "1", address: "Rua A", city: "Ouro Preto" }] });
+    const { id = "" } = system.records(PersonSchema).create({
+      ...person,
+      status: "PERSON_STATUS_ACTIVE",
+      contacts: [{ id: "1", email }],
+      address: [{ id: "1", address: "Rua A", city: "Ouro Preto" }],
+    });
     const account = createAccount(system, system.records(PersonSchema).get(id), { status: "active" });
     setPassword(system, account.id!, await credentialOf(password));
-    const order = (tipo: string): PedidoJson => createOrder(system, { tipo, pessoa: { id, nome: person.name }, servicos: [{ id: "1", servicoNome: "Revisão", valorUnitario: 121.5, quantidade: 1, custo: 33 }], comissaoValor: 5 } as PedidoJson);
-    const [title] = makeTitles(system, { tipo: "rec", origem: "PEDIDO", origemId: `x-${name}` }, [{ key: "1", descricao: "Parcela", valor: 80, vencimento: "2026-01-05T03:00:00.000Z", pessoaId: id, pessoaNome: person.name }]);
+    const order = (tipo: string): PedidoJson =>
+      createOrder(system, {
+        tipo,
+        pessoa: { id, nome: person.name },
+        servicos: [{ id: "1", servicoNome: "Revisão", valorUnitario: 121.5, quantidade: 1, custo: 33 }],
+        comissaoValor: 5,
+      } as PedidoJson);
+    const [title] = makeTitles(system, { tipo: "rec", origem: "PEDIDO", origemId: `x-${name}` }, [
+      {
+        key: "1",
+        descricao: "Parcela",
+        valor: 80,
+        vencimento: "2026-01-05T03:00:00.000Z",
+        pessoaId: id,
+        pessoaNome: person.name,
+      },
+    ]);
     const os = order("os").id!;
-    const report = system.records(RdoSchema).create({ pedidoId: os, codigo: `1-${name}`, dataExecucao: "2026-01-05T15:00:00.000Z", status: "RDO_STATUS_RASCUNHO" }).id!;
-    const vehicle = system.records(VeiculoSchema).create({ placa: name.toUpperCase(), pessoaId: id, pessoaNome: person.name }).id!;
-    const conversation = system.records(CaseSchema).create({ personId: id, status: "CASE_STATUS_WAITING", visitorId: `v-${name}`, visitorName: person.name }).id!;
-    ids[name] = { report, vehicle, conversation, card: order("TIPO_CONTRACTSALES").id!, person: id, account: account.id!, order: order("ped").id!, os, contract: order("TIPO_CONTRACT").id!, authorization: order("TIPO_AUTHORIZATION").id!, title: title!.id! };
+    const report = system.records(RdoSchema).create({
+      pedidoId: os,
+      codigo: `1-${name}`,
+      dataExecucao: "2026-01-05T15:00:00.000Z",
+      status: "RDO_STATUS_RASCUNHO",
+    }).id!;
+    const vehicle = system
+      .records(VeiculoSchema)
+      .create({ placa: name.toUpperCase(), pessoaId: id, pessoaNome: person.name }).id!;
+    const conversation = system
+      .records(CaseSchema)
+      .create({ personId: id, status: "CASE_STATUS_WAITING", visitorId: `v-${name}`, visitorName: person.name }).id!;
+    ids[name] = {
+      report,
+      vehicle,
+      conversation,
+      card: order("TIPO_CONTRACTSALES").id!,
+      person: id,
+      account: account.id!,
+      order: order("ped").id!,
+      os,
+      contract: order("TIPO_CONTRACT").id!,
+      authorization: order("TIPO_AUTHORIZATION").id!,
+      title: title!.id!,
+    };
   }
 });
 afterAll(() => world.close());
 
-const login = (login: string, secret = password, more: object = {}) => call<{ token: string; user: JsonObject }>(visitor, "POST", "/portal/login", { org_id: "loja", ...(login.includes("@") ? { email: login } : { cpf_cnpj: login }), password: secret, ...more });
+const login = (login: string, secret = password, more: object = {}) =>
+  call<{ token: string; user: JsonObject }>(visitor, "POST", "/portal/login", {
+    org_id: "loja",
+    ...(login.includes("@") ? { email: login } : { cpf_cnpj: login }),
+    password: secret,
+    ...more,
+  });
 const enter = (token: string) => new Context(world.store, readCustomerSession(world.store, token));
 let rita: Context;
 beforeEach(async () => {
@@ -65,41 +135,104 @@ describe("a customer", () => {
   it("signs in by e-mail or CPF, and sees what is hers without what is the company's own business", async () => {
     expect((await login("529.982.247-25")).user).toMatchObject({ name: "Rita Alves", orgId: "loja" });
     const { orders } = await call<{ orders: JsonObject[] }>(rita, "POST", "/portal/orders/list", {});
-    expect(orders).toMatchObject([{ id: ids.rita.order, valorTotal: 121.5, divida: 121.5, items: [{ descricao: "Revisão", valorTotal: 121.5 }] }]);
+    expect(orders).toMatchObject([
+      { id: ids.rita.order, valorTotal: 121.5, divida: 121.5, items: [{ descricao: "Revisão", valorTotal: 121.5 }] },
+    ]);
     expect(JSON.stringify(orders)).not.toMatch(/custo|comissao|userId/);
-    const { receivables, totalVencido } = await call<{ receivables: JsonObject[]; totalVencido: number }>(rita, "POST", "/portal/receivables/list");
+    const { receivables, totalVencido } = await call<{ receivables: JsonObject[]; totalVencido: number }>(
+      rita,
+      "POST",
+      "/portal/receivables/list",
+    );
     expect([receivables.map(({ id, vencida }) => [id, vencida]), totalVencido]).toEqual([[[ids.rita.title, true]], 80]);
-    expect(await call(rita, "GET", "/portal/dashboard")).toMatchObject({ totalPedidos: 1, totalOsAbertas: 1, totalFinanceiroVencido: 80 });
+    expect(await call(rita, "GET", "/portal/dashboard")).toMatchObject({
+      totalPedidos: 1,
+      totalOsAbertas: 1,
+      totalFinanceiroVencido: 80,
+    });
   });
 
   it("gets her documents in pages, newest first, and what is pending apart", async () => {
     const system = new Context(world.store, { orgId: "loja" });
-    const made = [1, 2].map(() => createOrder(system, { tipo: "ped", pessoa: { id: ids.rita.person, nome: "Rita" } }).id!);
-    system.records(PedidoSchema).update(made[1]!, { ...system.records(PedidoSchema).get(made[1]!), situacao: "CANCELADO" });
+    const made = [1, 2].map(
+      () => createOrder(system, { tipo: "ped", pessoa: { id: ids.rita.person, nome: "Rita" } }).id!,
+    );
+    system
+      .records(PedidoSchema)
+      .update(made[1]!, { ...system.records(PedidoSchema).get(made[1]!), situacao: "CANCELADO" });
     const list = async (query: object) => {
-      const { orders, hasMore } = await call<{ orders: JsonObject[]; hasMore: boolean }>(rita, "POST", "/portal/orders/list", query);
+      const { orders, hasMore } = await call<{ orders: JsonObject[]; hasMore: boolean }>(
+        rita,
+        "POST",
+        "/portal/orders/list",
+        query,
+      );
       return [orders.length, Boolean(hasMore)];
     };
-    expect([await list({}), await list({ page: 1, pageSize: 2 }), await list({ page: 2, pageSize: 2 }), await list({ status: "PENDENTE" })]).toEqual([[3, false], [2, true], [1, false], [2, false]]);
+    expect([
+      await list({}),
+      await list({ page: 1, pageSize: 2 }),
+      await list({ page: 2, pageSize: 2 }),
+      await list({ status: "PENDENTE" }),
+    ]).toEqual([
+      [3, false],
+      [2, true],
+      [1, false],
+      [2, false],
+    ]);
     for (const id of made) system.records(PedidoSchema).hide(id);
   });
 
   it("finds nothing under a stranger's ids, on any path", async () => {
     const wanted = Object.values(ids.davi);
-    const before = JSON.stringify(wanted.map((id) => [PedidoSchema, ContasSchema, PersonSchema, RdoSchema, VeiculoSchema, CaseSchema].map((desc) => staff.records(desc).find(id))));
-    const paths = PortalService.methods.map((method) => ({ ...routeOf(method), fields: method.input.fields })).filter((route) => !route.public);
+    const before = JSON.stringify(
+      wanted.map((id) =>
+        [PedidoSchema, ContasSchema, PersonSchema, RdoSchema, VeiculoSchema, CaseSchema].map((desc) =>
+          staff.records(desc).find(id),
+        ),
+      ),
+    );
+    const paths = PortalService.methods
+      .map((method) => ({ ...routeOf(method), fields: method.input.fields }))
+      .filter((route) => !route.public);
     expect(paths.filter(({ portal }) => !portal)).toEqual([]);
     for (const { verb, path, fields } of paths) {
       if (path.endsWith("/logout")) continue;
       for (const id of wanted) {
-        const named = Object.fromEntries(fields.filter(({ name }) => /(^|_)ids?$/.test(name)).map(({ localName, fieldKind }) => [localName, fieldKind === "list" ? [id] : id]));
-        const body = { personId: id, pessoaId: id, customerId: id, orgId: "outra", org_id: "outra", name: "Rita Alves", text: "Olá", descricao: "Olá", startTime: "2027-01-05T15:00:00Z", ...named };
-        const answer = await call(rita, verb, path.replace("{id}", id), body).then(JSON.stringify, (refusal: { code: string }) => refusal.code);
+        const named = Object.fromEntries(
+          fields
+            .filter(({ name }) => /(^|_)ids?$/.test(name))
+            .map(({ localName, fieldKind }) => [localName, fieldKind === "list" ? [id] : id]),
+        );
+        const body = {
+          personId: id,
+          pessoaId: id,
+          customerId: id,
+          orgId: "outra",
+          org_id: "outra",
+          name: "Rita Alves",
+          text: "Olá",
+          descricao: "Olá",
+          startTime: "2027-01-05T15:00:00Z",
+          ...named,
+        };
+        const answer = await call(rita, verb, path.replace("{id}", id), body).then(
+          JSON.stringify,
+          (refusal: { code: string }) => refusal.code,
+        );
         expect(path.includes("{id}") ? answer : "NOT_FOUND", `${verb} ${path}`).toBe("NOT_FOUND");
         for (const foreign of [...wanted, "Davi", "davi@"]) expect(answer, `${verb} ${path}`).not.toContain(foreign);
       }
     }
-    expect(JSON.stringify(wanted.map((id) => [PedidoSchema, ContasSchema, PersonSchema, RdoSchema, VeiculoSchema, CaseSchema].map((desc) => staff.records(desc).find(id))))).toBe(before);
+    expect(
+      JSON.stringify(
+        wanted.map((id) =>
+          [PedidoSchema, ContasSchema, PersonSchema, RdoSchema, VeiculoSchema, CaseSchema].map((desc) =>
+            staff.records(desc).find(id),
+          ),
+        ),
+      ),
+    ).toBe(before);
   });
 
   it("has nothing of the staff's, and the staff nothing of hers", async () => {
@@ -122,12 +255,21 @@ describe("a customer", () => {
   });
 
   it("changes her data, and her former address hears of a new e-mail", async () => {
-    const profile = await call(rita, "PUT", "/portal/profile", { name: " Rita A. Alves ", phone: "31988887777", address: { logradouro: "Rua B", cidade: "Mariana", uf: "mg" } });
-    expect(profile).toMatchObject({ user: { name: "Rita A. Alves", email: "rita@x.example" }, address: { logradouro: "Rua B", uf: "MG" } });
+    const profile = await call(rita, "PUT", "/portal/profile", {
+      name: " Rita A. Alves ",
+      phone: "31988887777",
+      address: { logradouro: "Rua B", cidade: "Mariana", uf: "mg" },
+    });
+    expect(profile).toMatchObject({
+      user: { name: "Rita A. Alves", email: "rita@x.example" },
+      address: { logradouro: "Rua B", uf: "MG" },
+    });
     await call(rita, "PUT", "/portal/profile", { name: "Rita Alves", email: "nova@x.example" });
     expect(staff.records(PersonSchema).get(ids.rita.person).address![0]).toMatchObject({ address: "Rua B" });
     expect(JSON.stringify(world.store.live("gateway.Mail", ""))).toContain("rita@x.example");
-    expect(await outcome(call(rita, "PUT", "/portal/profile", { name: "Rita Alves", email: "davi@x.example" }))).toContain("INVALID_ARGUMENT");
+    expect(
+      await outcome(call(rita, "PUT", "/portal/profile", { name: "Rita Alves", email: "davi@x.example" })),
+    ).toContain("INVALID_ARGUMENT");
     await call(rita, "PUT", "/portal/profile", { name: "Rita Alves", email: "rita@x.example" });
   });
 });
@@ -135,7 +277,13 @@ describe("a customer", () => {
 describe("access", () => {
   const tokenIn = (part: string) => {
     const mails = world.store.live("gateway.Mail", "") as { to: string; action?: { path: string } }[];
-    return mails.filter(({ to }) => to === part).at(-1)?.action?.path.split("/").at(-1) ?? "";
+    return (
+      mails
+        .filter(({ to }) => to === part)
+        .at(-1)
+        ?.action?.path.split("/")
+        .at(-1) ?? ""
+    );
   };
 
   it("ends with a block and with a new password, and comes back as it was", async () => {
@@ -145,7 +293,10 @@ describe("access", () => {
     expect(() => readCustomerSession(world.store, token)).toThrow("Invalid Token");
     expect(await outcome(login("rita@x.example"))).toContain("bloqueado");
     expect(await outcome(login("rita@x.example", "errada-123"))).toContain("INVALID_CREDENTIALS");
-    expect((await call<{ portalUser: PortalUserJson }>(staff, "POST", `${path}/block`, { blocked: false })).portalUser.status).toBe("active");
+    expect(
+      (await call<{ portalUser: PortalUserJson }>(staff, "POST", `${path}/block`, { blocked: false })).portalUser
+        .status,
+    ).toBe("active");
     const { password: generated } = await call<{ password: string }>(staff, "POST", `${path}/password`);
     expect(await outcome(login("rita@x.example"))).toContain("INVALID_CREDENTIALS");
     expect(await outcome(login("rita@x.example", generated))).toContain("PASSWORD_CHANGE_REQUIRED");
@@ -153,32 +304,72 @@ describe("access", () => {
   });
 
   it("by invitation serves once", async () => {
-    const { id = "" } = staff.records(PersonSchema).create({ name: "Caio Lima", cpfCnpj: "39053344705", status: "PERSON_STATUS_ACTIVE", contacts: [{ id: "1", email: "caio@x.example" }] });
-    expect(await call(staff, "POST", "/portal-users/batch", { personIds: [id, ids.rita.person], sendInvites: true })).toMatchObject({ created: 1, invitesSent: 1, failures: [{ personId: ids.rita.person }] });
+    const { id = "" } = staff.records(PersonSchema).create({
+      name: "Caio Lima",
+      cpfCnpj: "39053344705",
+      status: "PERSON_STATUS_ACTIVE",
+      contacts: [{ id: "1", email: "caio@x.example" }],
+    });
+    expect(
+      await call(staff, "POST", "/portal-users/batch", { personIds: [id, ids.rita.person], sendInvites: true }),
+    ).toMatchObject({ created: 1, invitesSent: 1, failures: [{ personId: ids.rita.person }] });
     const token = tokenIn("caio@x.example");
-    expect(await outcome(call(visitor, "POST", "/portal/public/password", { token, password: "curta" }))).toContain("pelo menos 8");
-    expect(await call(visitor, "POST", "/portal/public/password", { token, password })).toMatchObject({ user: { name: "Caio Lima" } });
-    expect(await outcome(call(visitor, "POST", "/portal/public/password", { token, password: "outra-senha" }))).toContain("NOT_FOUND");
+    expect(await outcome(call(visitor, "POST", "/portal/public/password", { token, password: "curta" }))).toContain(
+      "pelo menos 8",
+    );
+    expect(await call(visitor, "POST", "/portal/public/password", { token, password })).toMatchObject({
+      user: { name: "Caio Lima" },
+    });
+    expect(
+      await outcome(call(visitor, "POST", "/portal/public/password", { token, password: "outra-senha" })),
+    ).toContain("NOT_FOUND");
   });
 
   it("of one's own gives a stranger nothing of a known CPF", async () => {
-    const register = (body: object) => call<{ message: string }>(visitor, "POST", "/portal/public/register", { org_id: "loja", captcha_token: makeToken(world.store, "human", String(Math.random()), 5), ...body });
+    const register = (body: object) =>
+      call<{ message: string }>(visitor, "POST", "/portal/public/register", {
+        org_id: "loja",
+        captcha_token: makeToken(world.store, "human", String(Math.random()), 5),
+        ...body,
+      });
     const known = await register({ name: "Estranho", cpf_cnpj: people.davi.cpfCnpj, email: "estranho@x.example" });
     const fresh = await register({ name: "Lia Nova", cpf_cnpj: "15350946056", email: "lia@x.example" });
     expect(known).toEqual(fresh);
     expect(tokenIn("estranho@x.example")).toBe("");
-    expect(staff.records(PersonSchema).get(ids.davi.person)).toMatchObject({ name: "Davi Reis", contacts: [{ email: "davi@x.example" }] });
-    const { token } = await call<{ token: string }>(visitor, "POST", "/portal/public/password", { token: tokenIn("lia@x.example"), password });
+    expect(staff.records(PersonSchema).get(ids.davi.person)).toMatchObject({
+      name: "Davi Reis",
+      contacts: [{ email: "davi@x.example" }],
+    });
+    const { token } = await call<{ token: string }>(visitor, "POST", "/portal/public/password", {
+      token: tokenIn("lia@x.example"),
+      password,
+    });
     expect(await call(enter(token), "POST", "/portal/orders/list", {})).toMatchObject({ orders: [] });
     expect(accounts(staff).count({ match: { cpfCnpj: "15350946056" } })).toBe(1);
   });
 
   it("follows the CPF as the register has it now, and waits for approval where the company wants that", async () => {
     const config = staff.records(ConfigSchema);
-    config.update("loja", { ...config.get("loja"), portalSettings: { enabled: true, allowSelfRegistration: true, requireManualApproval: true } });
-    const person = staff.records(PersonSchema).create({ name: "Nina Sá", cpfCnpj: "86288366757", status: "PERSON_STATUS_ACTIVE", contacts: [{ id: "1", email: "nina@x.example" }] });
-    await call(visitor, "POST", "/portal/public/register", { org_id: "loja", name: "Nina", cpf_cnpj: person.cpfCnpj, email: "nina@x.example", captcha_token: makeToken(world.store, "human", "nina", 5) });
-    expect(await call(visitor, "POST", "/portal/public/password", { token: tokenIn("nina@x.example"), password })).toMatchObject({ message: expect.stringContaining("aguarda a aprovação") });
+    config.update("loja", {
+      ...config.get("loja"),
+      portalSettings: { enabled: true, allowSelfRegistration: true, requireManualApproval: true },
+    });
+    const person = staff.records(PersonSchema).create({
+      name: "Nina Sá",
+      cpfCnpj: "86288366757",
+      status: "PERSON_STATUS_ACTIVE",
+      contacts: [{ id: "1", email: "nina@x.example" }],
+    });
+    await call(visitor, "POST", "/portal/public/register", {
+      org_id: "loja",
+      name: "Nina",
+      cpf_cnpj: person.cpfCnpj,
+      email: "nina@x.example",
+      captcha_token: makeToken(world.store, "human", "nina", 5),
+    });
+    expect(
+      await call(visitor, "POST", "/portal/public/password", { token: tokenIn("nina@x.example"), password }),
+    ).toMatchObject({ message: expect.stringContaining("aguarda a aprovação") });
     const { id } = accounts(staff).first({ match: { personId: person.id } })!;
     await call(staff, "POST", `/portal-users/${id}/approve`);
     staff.records(PersonSchema).update(person.id!, { ...person, cpfCnpj: "28625587887" });
@@ -188,7 +379,8 @@ describe("access", () => {
   });
 
   it("asks for a person after a few wrong passwords", async () => {
-    for (let attempt = 0; attempt < 3; attempt++) expect(await outcome(login("davi@x.example", "errada-123"))).toContain("INVALID_CREDENTIALS");
+    for (let attempt = 0; attempt < 3; attempt++)
+      expect(await outcome(login("davi@x.example", "errada-123"))).toContain("INVALID_CREDENTIALS");
     expect(await outcome(login("davi@x.example"))).toContain("CAPTCHA_REQUIRED");
     const captcha_token = makeToken(world.store, "human", "davi", 5);
     expect((await login("davi@x.example", password, { captcha_token })).user).toMatchObject({ name: "Davi Reis" });

@@ -28,14 +28,20 @@ function faceOf(store: Store, { headers, url = "" }: IncomingMessage): Face {
   try {
     const settings = openPortal(store, orgId);
     const org = new Context(store, { orgId }).orgs.get(orgId);
-    return { orgId, settings, isOwnAddress, name: settings.brandingAppName || org.orgCodinome || org.name2 || org.name || none.name };
+    return {
+      orgId,
+      settings,
+      isOwnAddress,
+      name: settings.brandingAppName || org.orgCodinome || org.name2 || org.name || none.name,
+    };
   } catch (failure) {
     if (!(failure instanceof Refusal)) throw failure;
     return none;
   }
 }
 
-const colorOf = ({ brandingPrimaryColor = "" }: PortalSettingsJson) => (/^#[\da-f]{6}$/i.test(brandingPrimaryColor) ? brandingPrimaryColor : "#0f766e");
+const colorOf = ({ brandingPrimaryColor = "" }: PortalSettingsJson) =>
+  /^#[\da-f]{6}$/i.test(brandingPrimaryColor) ? brandingPrimaryColor : "#0f766e";
 
 definePage("/portal.webmanifest", (store, request) => {
   const { orgId, name, settings, isOwnAddress } = faceOf(store, request);
@@ -43,8 +49,15 @@ definePage("/portal.webmanifest", (store, request) => {
   return {
     type: "application/manifest+json",
     body: JSON.stringify({
-      id: `/portal${query}`, name, short_name: name.slice(0, 24), lang: "pt-BR", display: "standalone", scope: isOwnAddress ? "/" : "/portal", start_url: isOwnAddress ? "/" : "/portal",
-      background_color: "#ffffff", theme_color: colorOf(settings),
+      id: `/portal${query}`,
+      name,
+      short_name: name.slice(0, 24),
+      lang: "pt-BR",
+      display: "standalone",
+      scope: isOwnAddress ? "/" : "/portal",
+      start_url: isOwnAddress ? "/" : "/portal",
+      background_color: "#ffffff",
+      theme_color: colorOf(settings),
       icons: [
         { src: `/portal-icone.svg${query}`, sizes: "any", type: "image/svg+xml", purpose: "any" },
         { src: "/icon-512.png", sizes: "512x512", type: "image/png" },
@@ -56,7 +69,13 @@ definePage("/portal.webmanifest", (store, request) => {
 /** The first letters of the company on its colour. */
 definePage("/portal-icone.svg", (store, request) => {
   const { name, settings } = faceOf(store, request);
-  const letters = name.split(/\s+/).filter((word) => word.length > 2).slice(0, 2).map((word) => word[0]!.toUpperCase()).join("") || "P";
+  const letters =
+    name
+      .split(/\s+/)
+      .filter((word) => word.length > 2)
+      .slice(0, 2)
+      .map((word) => word[0]!.toUpperCase())
+      .join("") || "P";
   return {
     type: "image/svg+xml",
     body: `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 512 512"><rect width="512" height="512" rx="96" fill="${colorOf(settings)}"/><text x="256" y="270" fill="#fff" font-family="Arial,sans-serif" font-size="220" font-weight="700" text-anchor="middle" dominant-baseline="middle">${escapeHtml(letters)}</text></svg>`,
@@ -66,7 +85,9 @@ definePage("/portal-icone.svg", (store, request) => {
 /** The manifest stands in the page from the start: browsers offer the installation by it. */
 defineStartPage({
   file: "index.html",
-  fits: (request, path, store) => /^\/(portal|p)(\/|$)/.test(path) || (path === "/" && resolveHost(new Context(store), request.headers.host ?? "")?.domain?.usageType === PORTAL_DOMAIN),
+  fits: (request, path, store) =>
+    /^\/(portal|p)(\/|$)/.test(path) ||
+    (path === "/" && resolveHost(new Context(store), request.headers.host ?? "")?.domain?.usageType === PORTAL_DOMAIN),
   head: () => '<link rel="manifest" href="/portal.webmanifest">',
   // The company's chat comes from the address of the system, also where the portal has one of its own.
   allows: () => ({ "script-src": siteChatOrigin() }),

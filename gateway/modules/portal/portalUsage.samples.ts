@@ -19,7 +19,9 @@ const sample: Sample = (context, size) => {
       if ((back * 7 + person * 3) % (3 + person) !== 0) continue;
       const day = addDays(calendarDay(), -back);
       for (const [index, area] of pages.slice(0, 1 + ((back + person) % pages.length)).entries()) {
-        context.records(PortalVisitSchema).create({ day, area, customerId, quantity: 1 + ((back + index) % 3) }, `${day} ${area} ${customerId}`);
+        context
+          .records(PortalVisitSchema)
+          .create({ day, area, customerId, quantity: 1 + ((back + index) % 3) }, `${day} ${area} ${customerId}`);
       }
     }
   }

@@ -30,13 +30,19 @@ const reasons: Partial<Record<PortalAreaKey, (context: Context) => boolean>> = {
   myAgenda: (context) => Boolean(resourceOf(context, personId(context))),
   fleet: (context) => vehiclesOf(context, personId(context)).length > 0,
   // Nobody writes where nobody reads.
-  support: (context) => context.records(SupportChannelSchema).list().some(({ active = true }) => active),
+  support: (context) =>
+    context
+      .records(SupportChannelSchema)
+      .list()
+      .some(({ active = true }) => active),
 };
 const areas = Object.keys(portalAreas) as PortalAreaKey[];
 
 rule(PortalService.method.getSections, (_request, context) => {
   const settings = openPortal(context.store, context.orgId);
-  const open = Object.fromEntries(areas.map((area) => [area, isAreaOpen(settings, area) && (reasons[area]?.(context) ?? true)]));
+  const open = Object.fromEntries(
+    areas.map((area) => [area, isAreaOpen(settings, area) && (reasons[area]?.(context) ?? true)]),
+  );
   return {
     ...open,
     chatJavascriptCode: open.support ? customerChatCode(context, personId(context)) : "",
@@ -50,7 +56,10 @@ rule(PortalService.method.getSections, (_request, context) => {
 });
 
 const ownPerson = (context: Context): PersonJson => context.records(PersonSchema).get(personId(context));
-const profileOf = (context: Context, person = ownPerson(context)) => ({ user: personView(context, accounts(context).get(context.customer.id!), person), address: addressView(person) });
+const profileOf = (context: Context, person = ownPerson(context)) => ({
+  user: personView(context, accounts(context).get(context.customer.id!), person),
+  address: addressView(person),
+});
 
 rule(PortalService.method.getProfile, (_request, context) => profileOf(context));
 
@@ -61,11 +70,18 @@ function withAddress(context: Context, person: PersonJson, typed: PortalAddressJ
   const [main, ...others] = person.address ?? [];
   const [city, state] = [clean(typed.cidade), clean(typed.uf, 2).toUpperCase()];
   const isSameCity = city === main?.city && state === main?.state;
-  const found = isSameCity || !city ? undefined : context.records(CidadeSchema).first({ match: { nome: city, uf: state } });
+  const found =
+    isSameCity || !city ? undefined : context.records(CidadeSchema).first({ match: { nome: city, uf: state } });
   const next = {
     ...(main ?? { id: newId(), types: ["Principal"] }),
-    zipCode: clean(typed.cep).replace(/\D/g, ""), address: clean(typed.logradouro, 150), number: clean(typed.numero, 20), complement: clean(typed.complemento), neighborhood: clean(typed.bairro),
-    city: found?.nome ?? city, state, cityCode: isSameCity ? main?.cityCode : found?.codigoIbge,
+    zipCode: clean(typed.cep).replace(/\D/g, ""),
+    address: clean(typed.logradouro, 150),
+    number: clean(typed.numero, 20),
+    complement: clean(typed.complemento),
+    neighborhood: clean(typed.bairro),
+    city: found?.nome ?? city,
+    state,
+    cityCode: isSameCity ? main?.cityCode : found?.codigoIbge,
   };
   const isEmpty = ![next.zipCode, next.address, next.number, next.neighborhood, next.city].some(Boolean);
   return isEmpty && !main ? [] : [next, ...others];
@@ -80,15 +96,34 @@ rule(PortalService.method.updateProfile, ({ name = "", phone = "", email = "", a
     const person = ownPerson(context);
     const account = accounts(context).get(context.customer.id!);
     const [main, ...others] = person.contacts ?? [];
-    const contact = { ...(main ?? { id: newId(), name: fullName }), phone: clean(phone, 30), ...(newEmail && { email: newEmail }) };
+    const contact = {
+      ...(main ?? { id: newId(), name: fullName }),
+      phone: clean(phone, 30),
+      ...(newEmail && { email: newEmail }),
+    };
     // What was proven of an address does not hold for another one.
-    if (newEmail && newEmail !== plainEmail(main?.email)) Object.assign(contact, { emailVerifiedAt: undefined, emailVouch: undefined });
-    if (contact.phone !== (main?.phone ?? "")) Object.assign(contact, { phoneVerifiedAt: undefined, phoneVouch: undefined });
-    const saved = context.records(PersonSchema).update(person.id!, { ...person, name: fullName, contacts: [contact, ...others], ...(address && { address: withAddress(context, person, address) }) });
-    accounts(context).update(account.id!, { ...account, name: fullName, ...(newEmail && newEmail !== account.email && { email: newEmail, linkId: newId() }) });
+    if (newEmail && newEmail !== plainEmail(main?.email))
+      Object.assign(contact, { emailVerifiedAt: undefined, emailVouch: undefined });
+    if (contact.phone !== (main?.phone ?? ""))
+      Object.assign(contact, { phoneVerifiedAt: undefined, phoneVouch: undefined });
+    const saved = context.records(PersonSchema).update(person.id!, {
+      ...person,
+      name: fullName,
+      contacts: [contact, ...others],
+      ...(address && { address: withAddress(context, person, address) }),
+    });
+    accounts(context).update(account.id!, {
+      ...account,
+      name: fullName,
+      ...(newEmail && newEmail !== account.email && { email: newEmail, linkId: newId() }),
+    });
     if (newEmail && newEmail !== account.email) {
       context.afterwards(() =>
-        sendMail(context, { to: account.email!, subject: "Seu e-mail no portal mudou", text: `Olá, ${fullName}.\n\nO seu acesso ao portal passou a usar outro e-mail. Se não foi você, avise a empresa agora.` }),
+        sendMail(context, {
+          to: account.email!,
+          subject: "Seu e-mail no portal mudou",
+          text: `Olá, ${fullName}.\n\nO seu acesso ao portal passou a usar outro e-mail. Se não foi você, avise a empresa agora.`,
+        }),
       );
     }
     return profileOf(context, saved);

@@ -12,7 +12,24 @@ const withDigits = (root: string) => {
 export function makePerson(context: Context, name: string, root: string, more: PersonJson = {}): PersonJson {
   const email = `${name.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase().replaceAll(" ", ".")}@cliente.example`;
   return context.records(PersonSchema).create({
-    name, cpfCnpj: withDigits(root), status: "PERSON_STATUS_ACTIVE", tags: [{ value: "customer", color: "" }], contacts: [{ id: "1", name, email, phone: `3199${root.slice(0, 7)}` }],
-    address: [{ id: "1", types: ["Principal"], zipCode: "30130110", address: "Rua da Bahia", number: root.slice(0, 3), neighborhood: "Centro", city: "Belo Horizonte", cityCode: "3106200", state: "MG" }], ...more,
+    name,
+    cpfCnpj: withDigits(root),
+    status: "PERSON_STATUS_ACTIVE",
+    tags: [{ value: "customer", color: "" }],
+    contacts: [{ id: "1", name, email, phone: `3199${root.slice(0, 7)}` }],
+    address: [
+      {
+        id: "1",
+        types: ["Principal"],
+        zipCode: "30130110",
+        address: "Rua da Bahia",
+        number: root.slice(0, 3),
+        neighborhood: "Centro",
+        city: "Belo Horizonte",
+        cityCode: "3106200",
+        state: "MG",
+      },
+    ],
+    ...more,
   });
 }

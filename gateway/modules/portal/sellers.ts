@@ -6,5 +6,7 @@ import type { Context } from "../../core/context.ts";
 /** A link names its seller; who is none of this company earns nothing, and keeps nobody from buying. */
 export function sellerOf(context: Context, id = ""): PedidoVendedorJson {
   const person = id ? context.records(PersonSchema).find(id) : undefined;
-  return person && person.status !== "PERSON_STATUS_INACTIVE" && hasRole(person, "salesman") ? { id, nome: person.name } : {};
+  return person && person.status !== "PERSON_STATUS_INACTIVE" && hasRole(person, "salesman")
+    ? { id, nome: person.name }
+    : {};
 }

@@ -1,5 +1,10 @@
 /** What customers open in the portal, counted by day, and what the staff sees of it. */
-import { PortalUsageService, PortalVisitSchema, type PortalVisitJson, type UsageCountJson } from "#schema/portal/usage_pb.js";
+import {
+  PortalUsageService,
+  PortalVisitSchema,
+  type PortalVisitJson,
+  type UsageCountJson,
+} from "#schema/portal/usage_pb.js";
 import { isPortalPage } from "../../../src/core/config/portalAreas.ts";
 import { calendarDay } from "../../../src/core/filters/datePresets.ts";
 import { daysBetween } from "../../../src/core/money/dueDates.ts";
@@ -27,15 +32,23 @@ rule(PortalUsageService.method.noteVisit, ({ area = "" }, context) => {
 /** By area, by day or by customer. */
 function group(visits: PortalVisitJson[], keyOf: (visit: PortalVisitJson) => string): Required<UsageCountJson>[] {
   return [...Map.groupBy(visits, keyOf)].map(([key, list]) => ({
-    key, visits: list.reduce((sum, { quantity = 0 }) => sum + quantity, 0), customers: new Set(list.map(({ customerId }) => customerId)).size,
+    key,
+    visits: list.reduce((sum, { quantity = 0 }) => sum + quantity, 0),
+    customers: new Set(list.map(({ customerId }) => customerId)).size,
   }));
 }
 const byVisits = (a: Required<UsageCountJson>, b: Required<UsageCountJson>) => b.visits - a.visits;
 
 rule(PortalUsageService.method.getUsage, ({ from = "", to = "" }, context) => {
-  if (!daySpan(from) || !daySpan(to) || to < from) throw invalid("Escolha um período que comece antes de terminar.", "from");
+  if (!daySpan(from) || !daySpan(to) || to < from)
+    throw invalid("Escolha um período que comece antes de terminar.", "from");
   if (daysBetween(from, to) > MOST_DAYS) throw invalid("Escolha um período de até um ano.", "to");
-  const visits = context.records(PortalVisitSchema).list({ conditions: [{ fieldName: "day", operator: "GTE", value: from }, { fieldName: "day", operator: "LTE", value: to }] });
+  const visits = context.records(PortalVisitSchema).list({
+    conditions: [
+      { fieldName: "day", operator: "GTE", value: from },
+      { fieldName: "day", operator: "LTE", value: to },
+    ],
+  });
   const people = group(visits, ({ customerId = "" }) => customerId).sort(byVisits);
   const count = (status: string) => accounts(context).count({ match: { status } });
   return {

@@ -18,7 +18,10 @@ const MOST_CANDIDATES = 500;
 rule(PortalUserService.method.listCandidates, ({ search = "" }, context) => {
   const candidates = [];
   let withoutEmail = 0;
-  const conditions = [{ fieldName: "tags[*].value", value: "customer" }, { fieldName: "status", value: "PERSON_STATUS_ACTIVE" }];
+  const conditions = [
+    { fieldName: "tags[*].value", value: "customer" },
+    { fieldName: "status", value: "PERSON_STATUS_ACTIVE" },
+  ];
   const known = new Set([...accounts(context).parts(["personId"])].map(({ personId }) => personId));
   for (const person of context.records(PersonSchema).iterate({ main: search.trim(), conditions })) {
     if (candidates.length > MOST_CANDIDATES) break;
@@ -27,12 +30,17 @@ rule(PortalUserService.method.listCandidates, ({ search = "" }, context) => {
     if (email) candidates.push({ personId: person.id, name: person.name, email });
     else withoutEmail++;
   }
-  return { candidates: candidates.slice(0, MOST_CANDIDATES), withoutEmail, hasMore: candidates.length > MOST_CANDIDATES };
+  return {
+    candidates: candidates.slice(0, MOST_CANDIDATES),
+    withoutEmail,
+    hasMore: candidates.length > MOST_CANDIDATES,
+  };
 });
 
 rule(PortalUserService.method.createBatch, async ({ personIds = [], sendInvites = false }, context) => {
   if (!personIds.length) throw invalid("Escolha pelo menos um cliente.", "personIds");
-  if (personIds.length > MOST_CANDIDATES) throw invalid(`Crie até ${MOST_CANDIDATES} acessos de cada vez.`, "personIds");
+  if (personIds.length > MOST_CANDIDATES)
+    throw invalid(`Crie até ${MOST_CANDIDATES} acessos de cada vez.`, "personIds");
   // An invitation to a closed portal leads nowhere.
   if (sendInvites) openPortal(context.store, context.orgId);
   const failures: BatchFailureJson[] = [];
@@ -60,15 +68,24 @@ rule(PortalUserService.method.update, ({ id = "", portalUser = {} }, context) =>
   if (!isEmail(email)) throw invalid("Informe um e-mail válido.", "email");
   const before = accounts(context).get(id);
   // Whoever has a link in the former mailbox has nothing to do with the account any more.
-  return { portalUser: email === before.email ? before : accounts(context).update(id, { ...before, email, linkId: newId() }) };
+  return {
+    portalUser: email === before.email ? before : accounts(context).update(id, { ...before, email, linkId: newId() }),
+  };
 });
 
 rule(PortalUserService.method.block, ({ id = "", blocked = false }, context) => {
   const before = accounts(context).get(id);
-  if (!blocked && before.status === "inactive") return { portalUser: accounts(context).update(id, { ...before, status: "active" }) };
+  if (!blocked && before.status === "inactive")
+    return { portalUser: accounts(context).update(id, { ...before, status: "active" }) };
   if (blocked === (before.status === "blocked")) return { portalUser: before };
   const next = blocked
-    ? { ...before, status: "blocked", statusBeforeBlock: before.status, linkId: newId(), sessionsFrom: new Date().toISOString() }
+    ? {
+        ...before,
+        status: "blocked",
+        statusBeforeBlock: before.status,
+        linkId: newId(),
+        sessionsFrom: new Date().toISOString(),
+      }
     : { ...before, status: before.statusBeforeBlock || "active", statusBeforeBlock: "" };
   return { portalUser: accounts(context).update(id, next) };
 });
@@ -81,14 +98,20 @@ rule(PortalUserService.method.invite, ({ id = "" }, context) => {
   openPortal(context.store, context.orgId);
   const account = accounts(context).get(id);
   demandUsable(account);
-  if (account.status === "active") throw invalid("Este cliente já escolheu a senha. Se ele a esqueceu, pode pedir outra na página de entrada.");
+  if (account.status === "active")
+    throw invalid("Este cliente já escolheu a senha. Se ele a esqueceu, pode pedir outra na página de entrada.");
   context.transaction(() => invite(context, account));
   return { portalUser: accounts(context).get(id) };
 });
 
 function tellApproved(context: Context, { email = "", name }: { email?: string; name?: string }): void {
   const org = context.orgs.get(context.orgId);
-  sendMail(context, { to: email, subject: "Seu acesso ao portal foi aprovado", text: `Olá, ${name}.\n\n${org.orgCodinome || org.name} aprovou o seu acesso. Entre com a senha que você escolheu.`, action: { text: "Entrar no portal", path: `/portal/login?empresa=${org.identification}` } });
+  sendMail(context, {
+    to: email,
+    subject: "Seu acesso ao portal foi aprovado",
+    text: `Olá, ${name}.\n\n${org.orgCodinome || org.name} aprovou o seu acesso. Entre com a senha que você escolheu.`,
+    action: { text: "Entrar no portal", path: `/portal/login?empresa=${org.identification}` },
+  });
 }
 
 rule(PortalUserService.method.approve, ({ id = "" }, context) => {
@@ -106,6 +129,9 @@ rule(PortalUserService.method.generatePassword, async ({ id = "" }, context) => 
   demandUsable(account);
   const password = Array.from({ length: 10 }, () => signs[randomInt(signs.length)]).join("");
   const credential = await makeCredential(password);
-  setPassword(context, id, credential, { passwordChangeRequired: true, status: account.status === "invited" ? "active" : account.status });
+  setPassword(context, id, credential, {
+    passwordChangeRequired: true,
+    status: account.status === "invited" ? "active" : account.status,
+  });
   return { password };
 });

@@ -25,9 +25,15 @@ export interface Applicant {
 }
 
 export function readApplicant({ name = "", email = "", cpfCnpj = "", phone = "" }: PublicCustomerJson): Applicant {
-  const applicant = { name: name.trim().slice(0, 150), email: plainEmail(email), cpfCnpj: onlyCpfCnpj(cpfCnpj), phone: phone.trim().slice(0, 30) };
+  const applicant = {
+    name: name.trim().slice(0, 150),
+    email: plainEmail(email),
+    cpfCnpj: onlyCpfCnpj(cpfCnpj),
+    phone: phone.trim().slice(0, 30),
+  };
   if (applicant.name.length < 2) throw invalid("Informe seu nome completo.", "name");
-  if (!isValidCpf(applicant.cpfCnpj) && !isValidCnpj(applicant.cpfCnpj)) throw invalid("Informe um CPF ou CNPJ válido.", "cpfCnpj");
+  if (!isValidCpf(applicant.cpfCnpj) && !isValidCnpj(applicant.cpfCnpj))
+    throw invalid("Informe um CPF ou CNPJ válido.", "cpfCnpj");
   if (!isEmail(applicant.email)) throw invalid("Informe um e-mail válido.", "email");
   return applicant;
 }
@@ -37,7 +43,13 @@ export function demandHuman(store: Store, token: string | undefined): void {
 }
 
 export const createPerson = (context: Context, { name, email, cpfCnpj, phone }: Applicant): PersonJson =>
-  context.records(PersonSchema).create({ name, cpfCnpj, status: "PERSON_STATUS_ACTIVE", tags: joinTags(["customer"], []), contacts: [{ id: newId(), name, email, phone }] });
+  context.records(PersonSchema).create({
+    name,
+    cpfCnpj,
+    status: "PERSON_STATUS_ACTIVE",
+    tags: joinTags(["customer"], []),
+    contacts: [{ id: newId(), name, email, phone }],
+  });
 
 /** Whoever has this CPF already stays as he is. */
 export const personFor = (context: Context, applicant: Applicant): PersonJson =>

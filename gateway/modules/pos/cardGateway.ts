@@ -42,13 +42,30 @@ function apply(context: Context, id: string, { answer, refused }: Decision<Appro
     if (!isOpen(charge) || charge.paid) {
       // It ended while the card was being charged, and nobody else would tell the payer's bank.
       const isLost = answer && ["TRANSACTION_STATUS_CANCELED", "TRANSACTION_STATUS_EXPIRED"].includes(charge.status!);
-      return isLost ? changeCharge(context, charge, { ...answer, timeout: false, status: "TRANSACTION_STATUS_REFUNDED" }, "Devolvida: a cobrança já estava encerrada") : charge;
+      return isLost
+        ? changeCharge(
+            context,
+            charge,
+            { ...answer, timeout: false, status: "TRANSACTION_STATUS_REFUNDED" },
+            "Devolvida: a cobrança já estava encerrada",
+          )
+        : charge;
     }
     if (refused) {
       const status = again ? charge.status : "TRANSACTION_STATUS_REFUSED";
-      return changeCharge(context, charge, { status, timeout: false, returnCode: refused.code, transactionReturn: refused.text }, `Cartão recusado: ${refused.text}`);
+      return changeCharge(
+        context,
+        charge,
+        { status, timeout: false, returnCode: refused.code, transactionReturn: refused.text },
+        `Cartão recusado: ${refused.text}`,
+      );
     }
-    changeCharge(context, charge, { ...answer, timeout: false, returnCode: "00", transactionReturn: "Transação autorizada" }, "Autorizada pelo gateway");
+    changeCharge(
+      context,
+      charge,
+      { ...answer, timeout: false, returnCode: "00", transactionReturn: "Transação autorizada" },
+      "Autorizada pelo gateway",
+    );
     return settleCharge(context, id);
   });
 }
@@ -58,9 +75,15 @@ const deciding = new Set<string>();
 
 const checks: ((context: Context, charge: TransactionJson) => void)[] = [];
 /** What an area wants to be sure of in the moment before a card is charged; it refuses what must not be paid any more. */
-export const beforeCards = (check: (context: Context, charge: TransactionJson) => void): void => void checks.push(check);
+export const beforeCards = (check: (context: Context, charge: TransactionJson) => void): void =>
+  void checks.push(check);
 
-export async function authorize(context: Context, id: string, card: CardFacts, again = false): Promise<TransactionJson> {
+export async function authorize(
+  context: Context,
+  id: string,
+  card: CardFacts,
+  again = false,
+): Promise<TransactionJson> {
   const stored = charges(context).get(id);
   if (!isOpen(stored) || stored.paid) return stored;
   for (const check of checks) check(context, stored);
@@ -74,8 +97,17 @@ export async function authorize(context: Context, id: string, card: CardFacts, a
     if (!(failure instanceof NoAnswer)) throw failure;
     const charge = charges(context).get(id);
     const isUnknown = failure.reason === "timeout";
-    const transactionReturn = isUnknown ? "O gateway ainda não respondeu. Não pague de novo: o resultado chega sozinho." : "O gateway está fora do ar. Tente de novo mais tarde.";
-    return isOpen(charge) ? changeCharge(context, charge, { timeout: isUnknown, transactionReturn }, isUnknown ? "Sem resposta do gateway" : "Gateway fora do ar") : charge;
+    const transactionReturn = isUnknown
+      ? "O gateway ainda não respondeu. Não pague de novo: o resultado chega sozinho."
+      : "O gateway está fora do ar. Tente de novo mais tarde.";
+    return isOpen(charge)
+      ? changeCharge(
+          context,
+          charge,
+          { timeout: isUnknown, transactionReturn },
+          isUnknown ? "Sem resposta do gateway" : "Gateway fora do ar",
+        )
+      : charge;
   } finally {
     deciding.delete(id);
   }
@@ -88,7 +120,12 @@ export async function catchUp(context: Context, stored: TransactionJson): Promis
   if (deciding.has(stored.id!)) return stored;
   const decision = await gateway.find(context, stored.id!);
   if (decision) return apply(context, stored.id!, decision, true);
-  return changeCharge(context, charges(context).get(stored.id!), { timeout: false, transactionReturn: "" }, "O gateway não conhece esta transação");
+  return changeCharge(
+    context,
+    charges(context).get(stored.id!),
+    { timeout: false, transactionReturn: "" },
+    "O gateway não conhece esta transação",
+  );
 }
 
 /** A payer who closed the page while his card's answer was on its way has bought nevertheless. */

@@ -7,17 +7,37 @@ import { reportAnswer } from "../reports/shared/files.ts";
 import { charges } from "./charges.ts";
 
 rule(TransactionService.method.print, async ({ ids = [], originIds = [] }, context) => {
-  const found = [...ids.map((id) => charges(context).get(id)), ...(originIds.length ? charges(context).list({ match: { originId: originIds } }) : [])];
+  const found = [
+    ...ids.map((id) => charges(context).get(id)),
+    ...(originIds.length ? charges(context).list({ match: { originId: originIds } }) : []),
+  ];
   const unique = [...new Map(found.map((charge) => [charge.id, charge])).values()];
   if (!unique.length) throw invalid("Escolha as transações para imprimir.", "ids");
   const receipts = unique.map((charge) => ({ lines: receiptLines(charge) }));
   return { receipts, response: await reportAnswer(context, { modulo: "transacao_comprovante", data: { receipts } }) };
 });
 
-rule(TransactionService.method.report, async ({ listRequest: { ids, filter } = {}, tipoRelatorio, sendByEmail }, context) => {
-  const orderBy = filter?.orderBy?.length ? filter.orderBy : [{ fieldName: "createdAt" }];
-  // All that the list can show, whatever page of it stands on the screen.
-  const found = charges(context).list({ ...filter, ...(ids?.length && { match: { id: ids } }), orderBy, limit: 0, page: 0, skip: 0 });
-  const data = found.map((charge) => ({ ...charge, situacao: chargeStatus(charge)[0] }));
-  return { response: await reportAnswer(context, { modulo: "transacao_relatorios", name: tipoRelatorio, data: { data }, mail: sendByEmail }) };
-});
+rule(
+  TransactionService.method.report,
+  async ({ listRequest: { ids, filter } = {}, tipoRelatorio, sendByEmail }, context) => {
+    const orderBy = filter?.orderBy?.length ? filter.orderBy : [{ fieldName: "createdAt" }];
+    // All that the list can show, whatever page of it stands on the screen.
+    const found = charges(context).list({
+      ...filter,
+      ...(ids?.length && { match: { id: ids } }),
+      orderBy,
+      limit: 0,
+      page: 0,
+      skip: 0,
+    });
+    const data = found.map((charge) => ({ ...charge, situacao: chargeStatus(charge)[0] }));
+    return {
+      response: await reportAnswer(context, {
+        modulo: "transacao_relatorios",
+        name: tipoRelatorio,
+        data: { data },
+        mail: sendByEmail,
+      }),
+    };
+  },
+);

@@ -13,7 +13,25 @@ const reports: ReportDefinition[] = [
       // Each receipt begins with the line that would end the head.
       header: rollHead.slice(0, -1),
       footer: rollFoot,
-      content: [{ each: "receipts", content: [{ line: "dashed" }, { each: "lines", content: [{ columns: [{ text: "{label}", size: 8 }, { text: "{value}", size: 8, align: "right" }] }] }] }],
+      content: [
+        {
+          each: "receipts",
+          content: [
+            { line: "dashed" },
+            {
+              each: "lines",
+              content: [
+                {
+                  columns: [
+                    { text: "{label}", size: 8 },
+                    { text: "{value}", size: 8, align: "right" },
+                  ],
+                },
+              ],
+            },
+          ],
+        },
+      ],
     },
   },
   {

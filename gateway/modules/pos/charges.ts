@@ -22,12 +22,22 @@ const HANGING = "gateway.HangingCharge";
 export const hangingCharges = (store: Store): { id: string; orgId: string; originId: string }[] =>
   store.list(HANGING, "").map(({ id, data }) => ({ id, orgId: String(data.orgId), originId: String(data.originId) }));
 
-export function changeCharge(context: Context, charge: TransactionJson, changes: TransactionJson, description: string): TransactionJson {
+export function changeCharge(
+  context: Context,
+  charge: TransactionJson,
+  changes: TransactionJson,
+  description: string,
+): TransactionJson {
   const entry = { dateTime: new Date().toISOString(), status: changes.status ?? charge.status, description };
   return context.transaction(() => {
-    const next = charges(context).update(charge.id!, { ...charge, ...changes, history: [...(charge.history ?? []), entry] });
+    const next = charges(context).update(charge.id!, {
+      ...charge,
+      ...changes,
+      history: [...(charge.history ?? []), entry],
+    });
     const { id = "", originId = "" } = next;
-    if (isOpen(next) && (next.timeout || next.paid)) context.store.put(HANGING, "", { id, data: { orgId: context.orgId, originId } });
+    if (isOpen(next) && (next.timeout || next.paid))
+      context.store.put(HANGING, "", { id, data: { orgId: context.orgId, originId } });
     else if (context.store.get(HANGING, "", id)) context.store.remove(HANGING, "", id);
     return next;
   });
@@ -40,18 +50,37 @@ export function contextOf(store: Store, orgId: string, { userId = "" }: Transact
 }
 
 /** A page on which the customer pays stands in the document until it is over. */
-export function withLink(order: PedidoJson, { id, url, value, expiration, createdAt }: TransactionJson, status: string): PedidoJson {
+export function withLink(
+  order: PedidoJson,
+  { id, url, value, expiration, createdAt }: TransactionJson,
+  status: string,
+): PedidoJson {
   if (!url) return order;
   const links = (order.transactionsOnline?.links ?? []).filter((link) => link.id !== id);
-  return { ...order, transactionsOnline: { ...order.transactionsOnline, links: [...links, { id, url, value, expirationDate: expiration, createdAt, status }] } };
+  return {
+    ...order,
+    transactionsOnline: {
+      ...order.transactionsOnline,
+      links: [...links, { id, url, value, expirationDate: expiration, createdAt, status }],
+    },
+  };
 }
 const closeLink = (context: Context, charge: TransactionJson, status: string) =>
-  charge.url && orders(context).find(charge.originId!) ? changeOrder(context, charge.originId!, (order) => withLink(order, charge, status), { right: null }) : undefined;
+  charge.url && orders(context).find(charge.originId!)
+    ? changeOrder(context, charge.originId!, (order) => withLink(order, charge, status), { right: null })
+    : undefined;
 
 /** What nobody paid in time is over. */
 export function withExpiry(context: Context, charge: TransactionJson): TransactionJson {
-  const isLate = isOpen(charge) && !charge.paid && !charge.timeout && charge.expiration && charge.expiration < new Date().toISOString();
-  return isLate ? changeCharge(context, charge, { status: "TRANSACTION_STATUS_EXPIRED" }, "Não foi paga a tempo") : charge;
+  const isLate =
+    isOpen(charge) &&
+    !charge.paid &&
+    !charge.timeout &&
+    charge.expiration &&
+    charge.expiration < new Date().toISOString();
+  return isLate
+    ? changeCharge(context, charge, { status: "TRANSACTION_STATUS_EXPIRED" }, "Não foi paga a tempo")
+    : charge;
 }
 
 /** What pays a cart makes it an order first, which the charge then belongs to. */
@@ -59,7 +88,12 @@ function ofSale(context: Context, charge: TransactionJson): TransactionJson {
   if (orders(context).find(charge.originId!)?.tipo !== "cart") return charge;
   let own = charge;
   orderFromCart(context, charge.originId!, (order) => {
-    const facts = { originId: order.id, originNumber: String(order.numero ?? ""), originType: order.tipo, originDescription: documentLabel(order) };
+    const facts = {
+      originId: order.id,
+      originNumber: String(order.numero ?? ""),
+      originType: order.tipo,
+      originDescription: documentLabel(order),
+    };
     own = charges(context).update(charge.id!, { ...charge, ...facts });
   });
   return own;
@@ -76,21 +110,38 @@ export function settleCharge(context: Context, id: string): TransactionJson {
       return charge.paid ? charge : changeCharge(context, charge, { paid: true }, "Pago; aguarda a revisão manual");
     }
     const payment = {
-      id, formaPagamentoId: charge.paymentMethodId, formaPagamentoNome: charge.paymentMethodName, valorPago: charge.value, pagamentoOnlineId: id,
-      transactionId: charge.transactionId, transactionNumber: String(charge.number ?? ""), numeroParcelas: charge.installments || 1, cartaoCodigoAutorizacao: charge.autorizationCode,
+      id,
+      formaPagamentoId: charge.paymentMethodId,
+      formaPagamentoNome: charge.paymentMethodName,
+      valorPago: charge.value,
+      pagamentoOnlineId: id,
+      transactionId: charge.transactionId,
+      transactionNumber: String(charge.number ?? ""),
+      numeroParcelas: charge.installments || 1,
+      cartaoCodigoAutorizacao: charge.autorizationCode,
     };
     try {
       return context.transaction(() => {
         const own = ofSale(context, charge);
         // The money is there, whoever made the charge: nobody is asked for a right.
-        changeOrder(context, own.originId!, (order) => withLink(receivePayments(context, order, [payment]), own, "PAGO"), { right: null });
+        changeOrder(
+          context,
+          own.originId!,
+          (order) => withLink(receivePayments(context, order, [payment]), own, "PAGO"),
+          { right: null },
+        );
         return changeCharge(context, own, { status: "TRANSACTION_STATUS_AUTHORIZED", paid: true }, "Pago");
       });
     } catch (failure) {
       if (!(failure instanceof Refusal)) throw failure;
       // The sale was paid otherwise, or is gone: the payer gets his money back.
       closeLink(context, charge, "DEVOLVIDO");
-      return changeCharge(context, charge, { status: "TRANSACTION_STATUS_REFUNDED", transactionReturn: failure.message }, `Devolvido: ${failure.message}`);
+      return changeCharge(
+        context,
+        charge,
+        { status: "TRANSACTION_STATUS_REFUNDED", transactionReturn: failure.message },
+        `Devolvido: ${failure.message}`,
+      );
     }
   });
 }
@@ -100,22 +151,44 @@ followOrders((context, order) => {
   if (order.situacao === "PENDENTE") return;
   for (const charge of charges(context).list({ match: { originId: order.id, status: "TRANSACTION_STATUS_PENDING" } })) {
     const isOwn = charge.paid || charge.timeout || order.pagamentos?.some(({ id }) => id === charge.id);
-    if (!isOwn) changeCharge(context, charge, { status: "TRANSACTION_STATUS_CANCELED" }, order.situacao === "FECHADO" ? "O documento foi pago de outra forma" : "O documento foi encerrado");
+    if (!isOwn)
+      changeCharge(
+        context,
+        charge,
+        { status: "TRANSACTION_STATUS_CANCELED" },
+        order.situacao === "FECHADO" ? "O documento foi pago de outra forma" : "O documento foi encerrado",
+      );
   }
 });
 
 /** A cart that was changed is no longer what its charge asks for. One that was paid, or may have been, stays as it is. */
 completeOrders((context, order, before) => {
-  const isOther = order.tipo === "cart" && order.situacao === "PENDENTE" && before && toCents(order.valorTotal) !== toCents(before.valorTotal);
+  const isOther =
+    order.tipo === "cart" &&
+    order.situacao === "PENDENTE" &&
+    before &&
+    toCents(order.valorTotal) !== toCents(before.valorTotal);
   if (!isOther) return order;
   const open = charges(context).list({ match: { originId: order.id, status: "TRANSACTION_STATUS_PENDING" } });
-  return open.filter(({ paid, timeout }) => !paid && !timeout).reduce(
-    (cart, charge) => withLink(cart, changeCharge(context, charge, { status: "TRANSACTION_STATUS_CANCELED" }, "O carrinho mudou"), "ENCERRADO"),
-    order,
-  );
+  return open
+    .filter(({ paid, timeout }) => !paid && !timeout)
+    .reduce(
+      (cart, charge) =>
+        withLink(
+          cart,
+          changeCharge(context, charge, { status: "TRANSACTION_STATUS_CANCELED" }, "O carrinho mudou"),
+          "ENCERRADO",
+        ),
+      order,
+    );
 });
 
-export function endCharge(context: Context, charge: TransactionJson, status: TransactionStatusJson, description: string): TransactionJson {
+export function endCharge(
+  context: Context,
+  charge: TransactionJson,
+  status: TransactionStatusJson,
+  description: string,
+): TransactionJson {
   if (!isOpen(charge)) return charge;
   return context.transaction(() => {
     closeLink(context, charge, "ENCERRADO");
@@ -123,32 +196,58 @@ export function endCharge(context: Context, charge: TransactionJson, status: Tra
   });
 }
 
-const cancelledBy = ({ caller: { user } }: Context, reason: string) => ({ code: "USER", userId: user?.id, userName: user?.name, reason, dateTime: new Date().toISOString() });
+const cancelledBy = ({ caller: { user } }: Context, reason: string) => ({
+  code: "USER",
+  userId: user?.id,
+  userName: user?.name,
+  reason,
+  dateTime: new Date().toISOString(),
+});
 
 /** The payer gets back what he paid, once. */
 function refund(context: Context, id: string, reason: string): TransactionJson | undefined {
   const charge = charges(context).find(id);
   if (charge?.status !== "TRANSACTION_STATUS_AUTHORIZED") return charge;
-  return changeCharge(context, charge, { status: "TRANSACTION_STATUS_REFUNDED", cancelDetails: cancelledBy(context, reason) }, `Devolvida: ${reason}`);
+  return changeCharge(
+    context,
+    charge,
+    { status: "TRANSACTION_STATUS_REFUNDED", cancelDetails: cancelledBy(context, reason) },
+    `Devolvida: ${reason}`,
+  );
 }
 
 /** What no longer counts in a sale goes back to whoever paid it, however the payment came to be cancelled. */
 followPayments((context, _order, payment) => {
-  if (payment.pagamentoOnlineId && !isEffective(payment)) refund(context, payment.pagamentoOnlineId, payment.motivoCancelamento || "Pagamento cancelado");
+  if (payment.pagamentoOnlineId && !isEffective(payment))
+    refund(context, payment.pagamentoOnlineId, payment.motivoCancelamento || "Pagamento cancelado");
 });
 
 /** The document that has the charge's payment: a merged one took it over. */
 function holderOf(context: Context, { originId = "" }: TransactionJson): string {
   const order = orders(context).find(originId);
-  return order?.situacao === "USADO EM MESCLAGEM" && order.mesclagemId ? holderOf(context, { originId: order.mesclagemId }) : originId;
+  return order?.situacao === "USADO EM MESCLAGEM" && order.mesclagemId
+    ? holderOf(context, { originId: order.mesclagemId })
+    : originId;
 }
 
 /** Cancels an open charge, or gives back a paid one, with the payment that stands in the sale. */
-export function cancelCharge(context: Context, charge: TransactionJson, reason: string, withPayment: boolean): { charge: TransactionJson; order?: PedidoJson } {
+export function cancelCharge(
+  context: Context,
+  charge: TransactionJson,
+  reason: string,
+  withPayment: boolean,
+): { charge: TransactionJson; order?: PedidoJson } {
   return context.transaction(() => {
     if (isOpen(charge)) {
       closeLink(context, charge, "CANCELADO");
-      return { charge: changeCharge(context, charge, { status: "TRANSACTION_STATUS_CANCELED", cancelDetails: cancelledBy(context, reason) }, `Cancelada: ${reason}`) };
+      return {
+        charge: changeCharge(
+          context,
+          charge,
+          { status: "TRANSACTION_STATUS_CANCELED", cancelDetails: cancelledBy(context, reason) },
+          `Cancelada: ${reason}`,
+        ),
+      };
     }
     if (charge.status !== "TRANSACTION_STATUS_AUTHORIZED") return { charge };
     const order = withPayment

@@ -15,23 +15,53 @@ import { readOrder } from "../orders/shared/orders.ts";
 import { catchUp } from "./cardGateway.ts";
 import { reviewFor } from "./policies.ts";
 import { pixFor } from "./shared/charging.ts";
-import { amountOf, cancelCharge, changeCharge, charges, contextOf, endCharge, isOpen, settleCharge, withExpiry } from "./charges.ts";
+import {
+  amountOf,
+  cancelCharge,
+  changeCharge,
+  charges,
+  contextOf,
+  endCharge,
+  isOpen,
+  settleCharge,
+  withExpiry,
+} from "./charges.ts";
 
 rule(CheckoutService.method.pix, ({ paymentMethodId = "", originId = "", value = 0 }, context) => {
   const order = readOrder(context, originId, "altera");
   const method = context.records(PaymentMethodSchema).find(paymentMethodId);
   const amount = toCents(value);
   const { code, txid, expiration } = pixFor(context, method, amount);
-  if (amount <= 0 || amount > openCents(order, { withEntered: true })) throw invalid("O valor da cobrança não confere com o que falta pagar.", "value");
+  if (amount <= 0 || amount > openCents(order, { withEntered: true }))
+    throw invalid("O valor da cobrança não confere com o que falta pagar.", "value");
   const { user } = context.caller;
   const charge = context.transaction(() =>
     charges(context).create({
-      userId: user?.id, userName: user?.name, status: "TRANSACTION_STATUS_PENDING", number: charges(context).nextNumber("number"), paymentType: "PIX",
-      paymentMethodId, paymentMethodName: method!.nome, paymentGateway: method!.integration?.gateway, transactionId: txid, originId, originNumber: String(order.numero ?? ""), originType: order.tipo,
-      originDescription: documentLabel(order), currency: "BRL", value: amountOf(value), installments: 1, testEnvironment: method!.integration?.gatewayAmbiente !== "PRODUCAO", expiration,
-      pixDetails: { id: txid, qrCodeString: code }, history: [{ dateTime: new Date().toISOString(), status: "TRANSACTION_STATUS_PENDING", description: "Cobrança criada" }],
+      userId: user?.id,
+      userName: user?.name,
+      status: "TRANSACTION_STATUS_PENDING",
+      number: charges(context).nextNumber("number"),
+      paymentType: "PIX",
+      paymentMethodId,
+      paymentMethodName: method!.nome,
+      paymentGateway: method!.integration?.gateway,
+      transactionId: txid,
+      originId,
+      originNumber: String(order.numero ?? ""),
+      originType: order.tipo,
+      originDescription: documentLabel(order),
+      currency: "BRL",
+      value: amountOf(value),
+      installments: 1,
+      testEnvironment: method!.integration?.gatewayAmbiente !== "PRODUCAO",
+      expiration,
+      pixDetails: { id: txid, qrCodeString: code },
+      history: [
+        { dateTime: new Date().toISOString(), status: "TRANSACTION_STATUS_PENDING", description: "Cobrança criada" },
+      ],
       manualReview: reviewFor(method!, { value, installments: 1, paymentType: "PIX" }),
-    }));
+    }),
+  );
   return { status: charge.status, message: "", qrCodeString: code, expiration, transactionId: charge.id };
 });
 
@@ -55,8 +85,12 @@ rule(CheckoutService.method.cancelPix, ({ id }, context) => {
 // --- The list of charges
 
 const messages: Partial<Record<string, string>> = {
-  TRANSACTION_STATUS_PENDING: "Ainda não foi paga.", TRANSACTION_STATUS_AUTHORIZED: "Está paga.", TRANSACTION_STATUS_CANCELED: "Foi cancelada.", TRANSACTION_STATUS_EXPIRED: "Não foi paga a tempo.",
-  TRANSACTION_STATUS_REFUNDED: "Foi devolvida.", TRANSACTION_STATUS_REFUSED: "Foi recusada.",
+  TRANSACTION_STATUS_PENDING: "Ainda não foi paga.",
+  TRANSACTION_STATUS_AUTHORIZED: "Está paga.",
+  TRANSACTION_STATUS_CANCELED: "Foi cancelada.",
+  TRANSACTION_STATUS_EXPIRED: "Não foi paga a tempo.",
+  TRANSACTION_STATUS_REFUNDED: "Foi devolvida.",
+  TRANSACTION_STATUS_REFUSED: "Foi recusada.",
 };
 
 /** The charge as the gateway knows it: what it approved and nobody heard of counts first. */
@@ -76,7 +110,8 @@ rule(TransactionService.method.sync, async ({ id = "" }, context) => {
 });
 
 rule(TransactionService.method.simulate, ({ id = "" }, context) => {
-  if (!charges(context).get(id).testEnvironment) throw invalid("Só cobranças do ambiente de teste podem ser simuladas.");
+  if (!charges(context).get(id).testEnvironment)
+    throw invalid("Só cobranças do ambiente de teste podem ser simuladas.");
   return { transaction: settleCharge(context, id) };
 });
 
@@ -89,28 +124,52 @@ rule(TransactionService.method.cancel, async ({ id = "", reason = "", cancelOrde
 function review(context: Context, id: string, reason: string, isApproved: boolean): TransactionJson {
   const charge = charges(context).get(id);
   if (reason.trim().length < 5) throw invalid("Informe um motivo com pelo menos 5 caracteres.", "reason");
-  if (charge.manualReview?.status !== "MANUAL_REVIEW_STATUS_PENDING") throw invalid("Esta cobrança não aguarda revisão.");
+  if (charge.manualReview?.status !== "MANUAL_REVIEW_STATUS_PENDING")
+    throw invalid("Esta cobrança não aguarda revisão.");
   const { user } = context.caller;
   const manualReview = {
-    required: true, status: isApproved ? "MANUAL_REVIEW_STATUS_APPROVED" : "MANUAL_REVIEW_STATUS_REJECTED",
-    reviewedByUserId: user?.id, reviewedByUserName: user?.name, reviewedAt: new Date().toISOString(), reason,
+    required: true,
+    status: isApproved ? "MANUAL_REVIEW_STATUS_APPROVED" : "MANUAL_REVIEW_STATUS_REJECTED",
+    reviewedByUserId: user?.id,
+    reviewedByUserName: user?.name,
+    reviewedAt: new Date().toISOString(),
+    reason,
   } as const;
   return context.transaction(() => {
-    const decided = changeCharge(context, charge, { manualReview }, `${isApproved ? "Revisão aprovada" : "Revisão reprovada"}: ${reason}`);
+    const decided = changeCharge(
+      context,
+      charge,
+      { manualReview },
+      `${isApproved ? "Revisão aprovada" : "Revisão reprovada"}: ${reason}`,
+    );
     // Money that was not held back stands in the sale already.
-    if (decided.status === "TRANSACTION_STATUS_AUTHORIZED") return isApproved ? decided : cancelCharge(context, decided, `Reprovada na revisão: ${reason}`, true).charge;
+    if (decided.status === "TRANSACTION_STATUS_AUTHORIZED")
+      return isApproved ? decided : cancelCharge(context, decided, `Reprovada na revisão: ${reason}`, true).charge;
     if (isApproved) return decided.paid ? settleCharge(context, id) : decided;
-    return endCharge(context, decided, decided.paid ? "TRANSACTION_STATUS_REFUNDED" : "TRANSACTION_STATUS_REFUSED", "Reprovada na revisão");
+    return endCharge(
+      context,
+      decided,
+      decided.paid ? "TRANSACTION_STATUS_REFUNDED" : "TRANSACTION_STATUS_REFUSED",
+      "Reprovada na revisão",
+    );
   });
 }
-rule(TransactionService.method.approveReview, ({ id = "", reason = "" }, context) => ({ transaction: review(context, id, reason, true) }));
-rule(TransactionService.method.rejectReview, ({ id = "", reason = "" }, context) => ({ transaction: review(context, id, reason, false) }));
+rule(TransactionService.method.approveReview, ({ id = "", reason = "" }, context) => ({
+  transaction: review(context, id, reason, true),
+}));
+rule(TransactionService.method.rejectReview, ({ id = "", reason = "" }, context) => ({
+  transaction: review(context, id, reason, false),
+}));
 
 // --- The payer's bank
 
 const openCharges = (store: Store) =>
   store.list(OrgSchema.typeName, "").flatMap(({ id: org }) =>
-    charges(new Context(store, { orgId: org })).list({ match: { status: "TRANSACTION_STATUS_PENDING" } }).filter(({ paid, paymentType }) => !paid && !paymentType?.startsWith("CARTAO")).map((data) => ({ org, data })));
+    charges(new Context(store, { orgId: org }))
+      .list({ match: { status: "TRANSACTION_STATUS_PENDING" } })
+      .filter(({ paid, paymentType }) => !paid && !paymentType?.startsWith("CARTAO"))
+      .map((data) => ({ org, data })),
+  );
 
 path(
   "POST",
@@ -121,22 +180,33 @@ path(
     if (!found) throw notFound("A cobrança não está mais aberta.");
     const own = contextOf(context.store, found.org, found.data);
     if (action === "pay") settleCharge(own, id!);
-    else endCharge(own, found.data, action === "expire" ? "TRANSACTION_STATUS_EXPIRED" : "TRANSACTION_STATUS_REFUSED", action === "expire" ? "Não foi paga a tempo" : "Recusada pelo banco");
+    else
+      endCharge(
+        own,
+        found.data,
+        action === "expire" ? "TRANSACTION_STATUS_EXPIRED" : "TRANSACTION_STATUS_REFUSED",
+        action === "expire" ? "Não foi paga a tempo" : "Recusada pelo banco",
+      );
     return {};
   },
   { public: true },
 );
 
 definePage("/banco-pix", (store) => {
-  const rows = openCharges(store).map(({ data: { id = "", value, originDescription = "", pixDetails, gatewayCode = "" } }) => `<form data-id="${escapeHtml(id)}">
+  const rows = openCharges(store).map(
+    ({
+      data: { id = "", value, originDescription = "", pixDetails, gatewayCode = "" },
+    }) => `<form data-id="${escapeHtml(id)}">
     <strong>${escapeHtml(Number(value).toLocaleString("pt-BR", { style: "currency", currency: "BRL" }))}</strong> ${escapeHtml(originDescription)}
     <p class="intro">${escapeHtml(pixDetails?.qrCodeString || gatewayCode)}</p>
-    <button name="pay">Pagar</button> <button name="refuse">Recusar</button> <button name="expire">Expirar</button></form>`);
+    <button name="pay">Pagar</button> <button name="refuse">Recusar</button> <button name="expire">Expirar</button></form>`,
+  );
   return demoPage({
     title: "Banco do cliente",
     intro: "Aqui o cliente paga as cobranças Pix e os boletos deste servidor. Nenhum dinheiro se move.",
     body: rows.join("") || "<p>Nenhuma cobrança aberta.</p>",
-    style: "form { margin-top: 16px; padding: 16px 20px; border: 1px solid var(--line); border-radius: 10px; background: var(--card); } p { overflow-wrap: anywhere; } button { padding: 6px 14px; font: inherit; }",
+    style:
+      "form { margin-top: 16px; padding: 16px 20px; border: 1px solid var(--line); border-radius: 10px; background: var(--card); } p { overflow-wrap: anywhere; } button { padding: 6px 14px; font: inherit; }",
     script: `for (const form of document.querySelectorAll("form")) form.addEventListener("submit", async (event) => {
       event.preventDefault();
       const answer = await fetch("/api/public/banco-pix", { method: "POST", body: JSON.stringify({ id: form.dataset.id, action: event.submitter.name }) });

@@ -11,7 +11,9 @@ import { charges, contextOf, settleCharge, withExpiry } from "./charges.ts";
 const RECEIVED = { status: "RECEBIDO", message: "" };
 
 function look({ store }: Context, orgId = "", details = "") {
-  const open = orgId ? charges(new Context(store, { orgId })).list({ match: { status: "TRANSACTION_STATUS_PENDING" } }) : [];
+  const open = orgId
+    ? charges(new Context(store, { orgId })).list({ match: { status: "TRANSACTION_STATUS_PENDING" } })
+    : [];
   const charge = open.find(({ transactionId }) => transactionId && details.includes(transactionId));
   if (charge) {
     const own = contextOf(store, orgId, charge);
@@ -22,7 +24,9 @@ function look({ store }: Context, orgId = "", details = "") {
 }
 
 rule(notices.method.cieloRetorno, ({ orgId, transactionDetails }, context) => look(context, orgId, transactionDetails));
-rule(notices.method.cieloNotificacao, ({ orgId, notificationDetails }, context) => look(context, orgId, notificationDetails));
+rule(notices.method.cieloNotificacao, ({ orgId, notificationDetails }, context) =>
+  look(context, orgId, notificationDetails),
+);
 rule(notices.method.pagHiper, ({ orgId, notificationDetails }, context) => look(context, orgId, notificationDetails));
 rule(notices.method.pagarMe, ({ orgId, notificationDetails }, context) => look(context, orgId, notificationDetails));
 rule(notices.method.brazilPays, ({ orgId, notificationDetails }, context) => look(context, orgId, notificationDetails));

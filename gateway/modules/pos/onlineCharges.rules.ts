@@ -17,22 +17,45 @@ import { charges, contextOf, isOpen, withExpiry } from "./charges.ts";
 rule(CheckoutService.method.boleto, ({ paymentMethodId = "", originId = "", personData = {} }, context) => {
   const order = readOrder(context, originId, "altera");
   const made = chargeBoleto(context, order, methodFor(context, order, paymentMethodId, "BOLETO"), personData.cpfCnpj);
-  return { status: made.charge.status, message: "", url: made.charge.url, dueDate: made.charge.dueDate, order: made.order };
+  return {
+    status: made.charge.status,
+    message: "",
+    url: made.charge.url,
+    dueDate: made.charge.dueDate,
+    order: made.order,
+  };
 });
 
-const factsOf = ({ holderName = "", lastFourDigits = "", brand = "", expMonth = 0, expYear = 0, deviceId = "" }: CardDataJson): CardFacts => ({ holderName, lastFourDigits, brand, expMonth, expYear, deviceId });
+const factsOf = ({
+  holderName = "",
+  lastFourDigits = "",
+  brand = "",
+  expMonth = 0,
+  expYear = 0,
+  deviceId = "",
+}: CardDataJson): CardFacts => ({ holderName, lastFourDigits, brand, expMonth, expYear, deviceId });
 
 rule(CheckoutService.method.card, async ({ paymentMethodId = "", originId = "", cardData = {} }, context) => {
   const order = readOrder(context, originId, "altera");
   const method = methodFor(context, order, paymentMethodId, "CARTAO CREDITO");
   const made = chargeCard(context, order, method, Number(cardData.installments));
   const charge = cardData.token ? await authorize(context, made.charge.id!, factsOf(cardData)) : made.charge;
-  return { status: charge.status, message: charge.transactionReturn, transactionId: charge.id, url: charge.url, order: readOrder(context, originId) };
+  return {
+    status: charge.status,
+    message: charge.transactionReturn,
+    transactionId: charge.id,
+    url: charge.url,
+    order: readOrder(context, originId),
+  };
 });
 
 rule(CheckoutService.method.ofDocument, ({ id = "" }, context) => {
   readOrder(context, id);
-  const found = charges(context).list({ match: { originId: id }, orderBy: [{ fieldName: "createdAt", direction: "DESC" }], limit: 100 });
+  const found = charges(context).list({
+    match: { originId: id },
+    orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
+    limit: 100,
+  });
   return { transactionList: found.map((charge) => withExpiry(context, charge)) };
 });
 
@@ -56,9 +79,16 @@ path(
     const isPaying = isOpen(charge) && !charge.paid;
     const line = isPaying ? (charge.gatewayCode ?? "") : "";
     return {
-      empresa: org?.orgCodinome || org?.name || "", descricao: charge.originDescription ?? "", valor: formataDinheiro(charge.value), parcelas: charge.installments ?? 1, tipo: charge.paymentType ?? "",
-      situacao: isPaying ? "ABERTA" : charge.paid ? "PAGA" : "ENCERRADA", vencimento: charge.dueDate ? dayText(dayOf(charge.dueDate)) : "", aviso: charge.transactionReturn ?? "",
-      linha: line, barrasSvg: line ? drawInterleaved(barcodeOfLine(line)) : "",
+      empresa: org?.orgCodinome || org?.name || "",
+      descricao: charge.originDescription ?? "",
+      valor: formataDinheiro(charge.value),
+      parcelas: charge.installments ?? 1,
+      tipo: charge.paymentType ?? "",
+      situacao: isPaying ? "ABERTA" : charge.paid ? "PAGA" : "ENCERRADA",
+      vencimento: charge.dueDate ? dayText(dayOf(charge.dueDate)) : "",
+      aviso: charge.transactionReturn ?? "",
+      linha: line,
+      barrasSvg: line ? drawInterleaved(barcodeOfLine(line)) : "",
     };
   },
   { public: true },
@@ -69,9 +99,19 @@ path(
   "/public/gateway/cartao",
   async ({ key, ...card }, { store }) => {
     const { context, charge } = behind(store, key);
-    if (charge.paymentType !== "CARTAO CREDITO" || !isOpen(charge) || charge.paid) throw invalid("Esta cobrança não está mais aberta.");
+    if (charge.paymentType !== "CARTAO CREDITO" || !isOpen(charge) || charge.paid)
+      throw invalid("Esta cobrança não está mais aberta.");
     const { holderName, lastFourDigits, brand, expMonth, expYear, deviceId } = card as Record<string, unknown>;
-    const facts = { holderName: String(holderName ?? "").slice(0, 100), lastFourDigits: String(lastFourDigits ?? "").replace(/\D/g, "").slice(-4), brand: String(brand ?? "").slice(0, 30), expMonth: Number(expMonth), expYear: Number(expYear), deviceId: String(deviceId ?? "").slice(0, 200) };
+    const facts = {
+      holderName: String(holderName ?? "").slice(0, 100),
+      lastFourDigits: String(lastFourDigits ?? "")
+        .replace(/\D/g, "")
+        .slice(-4),
+      brand: String(brand ?? "").slice(0, 30),
+      expMonth: Number(expMonth),
+      expYear: Number(expYear),
+      deviceId: String(deviceId ?? "").slice(0, 200),
+    };
     const { paid, transactionReturn } = await authorize(context, charge.id!, facts, true);
     // Also while the company still looks at it: the payer has done his part.
     return { paga: Boolean(paid), aviso: transactionReturn ?? "" };
@@ -139,4 +179,3 @@ definePage(CHARGE_PAGE, () =>
       });`,
   }),
 );
-

@@ -19,55 +19,121 @@ beforeAll(async () => {
   ana = shop.as("loja.admin");
   ana.records(ProdutoSchema).create({ nome: "Vinho", un: "UN", valorUnitario: 100, situacao: "ATIVO" }, "vinho");
   const methods = ana.records(PaymentMethodSchema);
-  methods.create({ nome: "Boleto", tipoPagamento: "BOLETO", lancarContasReceber: true, naoMovimentaCaixa: true, parcelas: [{ numeroParcela: 1, dias: 30 }], descontoPercentual: 5 }, "boleto");
-  methods.create({ nome: "Crédito", tipoPagamento: "CARTAO CREDITO", parcelas: [1, 2, 3].map((numeroParcela) => ({ numeroParcela, dias: 30 * numeroParcela })) }, "card");
+  methods.create(
+    {
+      nome: "Boleto",
+      tipoPagamento: "BOLETO",
+      lancarContasReceber: true,
+      naoMovimentaCaixa: true,
+      parcelas: [{ numeroParcela: 1, dias: 30 }],
+      descontoPercentual: 5,
+    },
+    "boleto",
+  );
+  methods.create(
+    {
+      nome: "Crédito",
+      tipoPagamento: "CARTAO CREDITO",
+      parcelas: [1, 2, 3].map((numeroParcela) => ({ numeroParcela, dias: 30 * numeroParcela })),
+    },
+    "card",
+  );
 });
 afterAll(() => shop.close());
 
-const call = <Answer = { status: string; message?: string; url: string; transactionId: string }>(method: string, path: string, body: object = {}) => shop.call<Answer>(ana, method, path, body);
+const call = <Answer = { status: string; message?: string; url: string; transactionId: string }>(
+  method: string,
+  path: string,
+  body: object = {},
+) => shop.call<Answer>(ana, method, path, body);
 async function sale(customer: object = pessoa): Promise<string> {
-  const { id = "" } = (await call<{ pedido: PedidoJson }>("POST", "/pedidos", { pedido: { tipo: "ped", pessoa: customer } })).pedido;
-  await call("POST", `/pedidos/${id}/produtos`, { productId: `${id}-1`, product: { produtoId: "vinho", quantidade: 1 } });
+  const { id = "" } = (
+    await call<{ pedido: PedidoJson }>("POST", "/pedidos", { pedido: { tipo: "ped", pessoa: customer } })
+  ).pedido;
+  await call("POST", `/pedidos/${id}/produtos`, {
+    productId: `${id}-1`,
+    product: { produtoId: "vinho", quantidade: 1 },
+  });
   return id;
 }
 const read = async (id: string) => (await call<{ pedido: PedidoJson }>("GET", `/pedidos/${id}`)).pedido;
-const chargesOf = async (id: string) => (await call<{ transactionList: TransactionJson[] }>("GET", `/checkout/documento/${id}`)).transactionList;
+const chargesOf = async (id: string) =>
+  (await call<{ transactionList: TransactionJson[] }>("GET", `/checkout/documento/${id}`)).transactionList;
 const keyOf = (url: string) => new URL(url, "http://x").searchParams.get("c");
 
 it("makes one boleto for what is owed, and books it once as money that came in", async () => {
-  expect(await outcome(sale({}).then((id) => call("POST", "/checkout/boleto", { paymentMethodId: "boleto", originId: id })))).toMatch("CPF ou CNPJ");
+  expect(
+    await outcome(sale({}).then((id) => call("POST", "/checkout/boleto", { paymentMethodId: "boleto", originId: id }))),
+  ).toMatch("CPF ou CNPJ");
   const originId = await sale();
-  const [first, second] = [await call("POST", "/checkout/boleto", { paymentMethodId: "boleto", originId }), await call("POST", "/checkout/boleto", { paymentMethodId: "boleto", originId })];
+  const [first, second] = [
+    await call("POST", "/checkout/boleto", { paymentMethodId: "boleto", originId }),
+    await call("POST", "/checkout/boleto", { paymentMethodId: "boleto", originId }),
+  ];
   expect(second.url).toBe(first.url);
   const before = ana.records(MovimentoCaixaSchema).sum("valor");
   const [charge] = await chargesOf(originId);
   await call("POST", "/public/banco-pix", { id: charge!.id, action: "pay" });
   const { situacao, valorTotal, pagamentos, transactionsOnline } = await read(originId);
-  expect([situacao, valorTotal, pagamentos?.length, transactionsOnline?.links?.map(({ status }) => status)]).toEqual(["FECHADO", 95, 1, ["PAGO"]]);
-  expect([ana.records(MovimentoCaixaSchema).sum("valor") - before, ana.records(ContasSchema).count({ match: { situacao: "PENDENTE" } })]).toEqual([95, 0]);
+  expect([situacao, valorTotal, pagamentos?.length, transactionsOnline?.links?.map(({ status }) => status)]).toEqual([
+    "FECHADO",
+    95,
+    1,
+    ["PAGO"],
+  ]);
+  expect([
+    ana.records(MovimentoCaixaSchema).sum("valor") - before,
+    ana.records(ContasSchema).count({ match: { situacao: "PENDENTE" } }),
+  ]).toEqual([95, 0]);
   // No cashier has it in his drawer.
-  expect(ana.records(MovimentoCaixaSchema).first({ match: { sourceKey: `PEDIDO:${charge!.id}` } })?.turnoId).toBeFalsy();
+  expect(
+    ana.records(MovimentoCaixaSchema).first({ match: { sourceKey: `PEDIDO:${charge!.id}` } })?.turnoId,
+  ).toBeFalsy();
   // A changed sale makes another boleto, and the old one can no longer be paid.
   const other = await sale();
   await call("POST", "/checkout/boleto", { paymentMethodId: "boleto", originId: other });
-  await call("POST", `/pedidos/${other}/produtos`, { productId: `${other}-2`, product: { produtoId: "vinho", quantidade: 1 } });
+  await call("POST", `/pedidos/${other}/produtos`, {
+    productId: `${other}-2`,
+    product: { produtoId: "vinho", quantidade: 1 },
+  });
   await call("POST", "/checkout/boleto", { paymentMethodId: "boleto", originId: other });
-  expect((await chargesOf(other)).map(({ status, value }) => [status, value]).sort()).toEqual([["TRANSACTION_STATUS_CANCELED", 95], ["TRANSACTION_STATUS_PENDING", 190]]);
+  expect((await chargesOf(other)).map(({ status, value }) => [status, value]).sort()).toEqual([
+    ["TRANSACTION_STATUS_CANCELED", 95],
+    ["TRANSACTION_STATUS_PENDING", 190],
+  ]);
 });
 
 it("charges a card once, though the answer was lost and the customer tries again", async () => {
   const originId = await sale();
-  expect(await outcome(call("POST", "/checkout/card", { paymentMethodId: "card", originId, cardData: { installments: 4 } }))).toMatch("até 3 parcelas");
-  const { url, transactionId } = await call("POST", "/checkout/card", { paymentMethodId: "card", originId, cardData: { installments: 2 } });
-  const pay = (lastFourDigits: string) => call<{ paga?: boolean; aviso?: string }>("POST", "/public/gateway/cartao", { key: keyOf(url), holderName: "RITA", lastFourDigits, expMonth: 12, expYear: 2099 });
+  expect(
+    await outcome(call("POST", "/checkout/card", { paymentMethodId: "card", originId, cardData: { installments: 4 } })),
+  ).toMatch("até 3 parcelas");
+  const { url, transactionId } = await call("POST", "/checkout/card", {
+    paymentMethodId: "card",
+    originId,
+    cardData: { installments: 2 },
+  });
+  const pay = (lastFourDigits: string) =>
+    call<{ paga?: boolean; aviso?: string }>("POST", "/public/gateway/cartao", {
+      key: keyOf(url),
+      holderName: "RITA",
+      lastFourDigits,
+      expMonth: 12,
+      expYear: 2099,
+    });
   expect(await pay("0051")).toMatchObject({ aviso: "Saldo ou limite insuficiente" });
   switchCounterpart(ana.store, "gateway-cartoes", { mode: "silent", seconds: 0 });
   expect((await pay("1111")).aviso).toMatch("Não pague de novo");
-  expect(await outcome(call("POST", "/checkout/card", { paymentMethodId: "card", originId, cardData: { installments: 1 } }))).toMatch("COBRANCA_SEM_RESPOSTA");
+  expect(
+    await outcome(call("POST", "/checkout/card", { paymentMethodId: "card", originId, cardData: { installments: 1 } })),
+  ).toMatch("COBRANCA_SEM_RESPOSTA");
   switchCounterpart(ana.store, "gateway-cartoes", { mode: "ok" });
   expect((await call("POST", `/transactions/${transactionId}/sync`)).status).toBe("TRANSACTION_STATUS_AUTHORIZED");
   expect(await outcome(pay("2222"))).toMatch("não está mais aberta");
-  expect(await read(originId)).toMatchObject({ situacao: "FECHADO", pagamentos: [{ id: transactionId, valorPago: 100, numeroParcelas: 2 }] });
+  expect(await read(originId)).toMatchObject({
+    situacao: "FECHADO",
+    pagamentos: [{ id: transactionId, valorPago: 100, numeroParcelas: 2 }],
+  });
 });
 
 it("asks the risk analysis before a card is charged, and a person where the method says so", async () => {
@@ -80,33 +146,73 @@ it("asks the risk analysis before a card is charged, and a person where the meth
   const originId = await sale();
   const { url, transactionId } = await call("POST", "/checkout/card", { paymentMethodId: "card", originId });
   const pay = (lastFourDigits: string, deviceId = "a1") =>
-    call<{ aviso?: string }>("POST", "/public/gateway/cartao", { key: keyOf(url), holderName: "RITA", lastFourDigits, expMonth: 12, expYear: 2099, deviceId }).then(({ aviso }) => aviso);
-  expect([await pay("1111", ""), await pay("0066")]).toEqual(["O aparelho de quem paga não foi identificado", "Recusado pela análise de risco"]);
+    call<{ aviso?: string }>("POST", "/public/gateway/cartao", {
+      key: keyOf(url),
+      holderName: "RITA",
+      lastFourDigits,
+      expMonth: 12,
+      expYear: 2099,
+      deviceId,
+    }).then(({ aviso }) => aviso);
+  expect([await pay("1111", ""), await pay("0066")]).toEqual([
+    "O aparelho de quem paga não foi identificado",
+    "Recusado pela análise de risco",
+  ]);
   await pay("1111");
   expect([(await read(originId)).situacao, (await chargesOf(originId))[0]!.paid]).toEqual(["PENDENTE", true]);
   await call("POST", `/transactions/${transactionId}/review/approve`, { reason: "Cliente conhecida" });
   expect((await read(originId)).situacao).toBe("FECHADO");
   // What is not held back counts at once, and is given back if the review ends badly.
-  methods.update("card", { ...methods.get("card"), manualReviewPolicy: { enabled: true, holdPaymentWhilePending: false } });
+  methods.update("card", {
+    ...methods.get("card"),
+    manualReviewPolicy: { enabled: true, holdPaymentWhilePending: false },
+  });
   const other = await sale();
-  const next = await call("POST", "/checkout/card", { paymentMethodId: "card", originId: other, cardData: { token: "t", lastFourDigits: "1111", expMonth: 12, expYear: 2099, deviceId: "a1" } });
+  const next = await call("POST", "/checkout/card", {
+    paymentMethodId: "card",
+    originId: other,
+    cardData: { token: "t", lastFourDigits: "1111", expMonth: 12, expYear: 2099, deviceId: "a1" },
+  });
   expect([next.status, (await read(other)).situacao]).toEqual(["TRANSACTION_STATUS_AUTHORIZED", "FECHADO"]);
   await call("POST", `/transactions/${next.transactionId}/review/reject`, { reason: "Cartão roubado" });
-  expect([(await read(other)).situacao, (await chargesOf(other))[0]!.status]).toEqual(["PENDENTE", "TRANSACTION_STATUS_REFUNDED"]);
+  expect([(await read(other)).situacao, (await chargesOf(other))[0]!.status]).toEqual([
+    "PENDENTE",
+    "TRANSACTION_STATUS_REFUNDED",
+  ]);
 });
 
 it("sends the link by e-mail when nothing else is said, and prints what was charged", async () => {
   const methods = ana.records(PaymentMethodSchema);
-  methods.update("card", { ...methods.get("card"), manualReviewPolicy: { enabled: true, holdPaymentWhilePending: true } });
+  methods.update("card", {
+    ...methods.get("card"),
+    manualReviewPolicy: { enabled: true, holdPaymentWhilePending: true },
+  });
   const originId = await sale();
   const { url, transactionId } = await call("POST", "/checkout/card", { paymentMethodId: "card", originId });
   await call("POST", "/pedidos/send-payment-link", { ids: [originId], email: "rita@exemplo.com" });
-  expect((await read(originId)).billing?.history).toMatchObject([{ channel: "email", destination: "rita@exemplo.com" }]);
+  expect((await read(originId)).billing?.history).toMatchObject([
+    { channel: "email", destination: "rita@exemplo.com" },
+  ]);
   // The payer has paid, also while somebody still reviews it.
-  expect(await call("POST", "/public/gateway/cartao", { key: keyOf(url), holderName: "RITA", lastFourDigits: "1111", expMonth: 12, expYear: 2099, deviceId: "a1" })).toMatchObject({ paga: true });
-  const { receipts } = await call<{ receipts: { lines: { label: string; value: string }[] }[] }>("POST", "/transactions/print", { ids: [transactionId], originIds: [originId] });
+  expect(
+    await call("POST", "/public/gateway/cartao", {
+      key: keyOf(url),
+      holderName: "RITA",
+      lastFourDigits: "1111",
+      expMonth: 12,
+      expYear: 2099,
+      deviceId: "a1",
+    }),
+  ).toMatchObject({ paga: true });
+  const { receipts } = await call<{ receipts: { lines: { label: string; value: string }[] }[] }>(
+    "POST",
+    "/transactions/print",
+    { ids: [transactionId], originIds: [originId] },
+  );
   expect(receipts).toHaveLength(1);
   expect(receipts[0]!.lines).toContainEqual({ label: "Situação", value: "Aguardando" });
-  const { response } = await call<{ response: { data: string } }>("POST", "/transactions/report", { listRequest: { filter: { conditions: [{ fieldName: "originId", value: originId }], limit: 1, page: 2 } } });
+  const { response } = await call<{ response: { data: string } }>("POST", "/transactions/report", {
+    listRequest: { filter: { conditions: [{ fieldName: "originId", value: originId }], limit: 1, page: 2 } },
+  });
   expect(JSON.parse(response.data).data).toMatchObject([{ id: transactionId }]);
 });

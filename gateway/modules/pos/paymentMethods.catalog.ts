@@ -6,7 +6,13 @@ import type { Catalog } from "../../core/catalogs.ts";
 const catalog: Catalog = {
   module: "formapagamento",
   record: PaymentMethodSchema,
-  fields: filterFields(paymentMethodFields, { nome: {}, tipoPagamento: { pin: true }, disponivelVenda: { pin: true }, disponivelCheckout: {}, lancarContasReceber: {} }),
+  fields: filterFields(paymentMethodFields, {
+    nome: {},
+    tipoPagamento: { pin: true },
+    disponivelVenda: { pin: true },
+    disponivelCheckout: {},
+    lancarContasReceber: {},
+  }),
   presets: [],
 };
 export default catalog;

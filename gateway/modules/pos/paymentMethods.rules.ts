@@ -1,5 +1,9 @@
 /** Payment methods: what lists ask of them, and copies. */
-import { PaymentMethodSchema, PaymentMethodService, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
+import {
+  PaymentMethodSchema,
+  PaymentMethodService,
+  type PaymentMethodJson,
+} from "#schema/PaymentMethod/payment_method_pb.js";
 import type { Context } from "../../core/context.ts";
 import { publicAddress } from "../../core/pages.ts";
 import { rule } from "../../core/rules.ts";
@@ -42,13 +46,21 @@ function makeUsualMethods(context: Context): void {
   if (!context.records(PaymentMethodSchema).exists()) context.transaction(() => addUsualMethods(context));
 }
 
-rule(PaymentMethodService.method.listPaymentMethod, ({ disponivelVenda, checkoutAvailable, ...request }, context, generic) => {
-  makeUsualMethods(context);
-  const flags = [disponivelVenda && "disponivelVenda", checkoutAvailable && "disponivelCheckout"].filter((flag) => flag !== false && flag !== undefined);
-  const conditions = flags.map((fieldName) => ({ fieldName, value: "true" }));
-  const { paymentMethodList = [], ...answer } = generic({ ...request, filter: { ...request.filter, conditions: [...(request.filter?.conditions ?? []), ...conditions] } });
-  return { ...answer, paymentMethodList: paymentMethodList.map(withNotices) };
-});
+rule(
+  PaymentMethodService.method.listPaymentMethod,
+  ({ disponivelVenda, checkoutAvailable, ...request }, context, generic) => {
+    makeUsualMethods(context);
+    const flags = [disponivelVenda && "disponivelVenda", checkoutAvailable && "disponivelCheckout"].filter(
+      (flag) => flag !== false && flag !== undefined,
+    );
+    const conditions = flags.map((fieldName) => ({ fieldName, value: "true" }));
+    const { paymentMethodList = [], ...answer } = generic({
+      ...request,
+      filter: { ...request.filter, conditions: [...(request.filter?.conditions ?? []), ...conditions] },
+    });
+    return { ...answer, paymentMethodList: paymentMethodList.map(withNotices) };
+  },
+);
 
 rule(PaymentMethodService.method.clonePaymentMethod, ({ id = "" }, context) => {
   const records = context.records(PaymentMethodSchema);

@@ -9,17 +9,27 @@ const antifraud = defineCounterpart({
   title: "Análise de risco",
   refusals: { RISCO: "Recusado pela análise de risco" },
   // By this ending, a refusal can be tried out.
-  decide: ({ lastFourDigits }: { lastFourDigits: string }) => (lastFourDigits === "0066" ? { refused: "RISCO" as const } : { isSafe: true }),
+  decide: ({ lastFourDigits }: { lastFourDigits: string }) =>
+    lastFourDigits === "0066" ? { refused: "RISCO" as const } : { isSafe: true },
 });
 
-export const methodOf = (context: Context, { paymentMethodId = "" }: TransactionJson): PaymentMethodJson | undefined => context.records(PaymentMethodSchema).find(paymentMethodId);
+export const methodOf = (context: Context, { paymentMethodId = "" }: TransactionJson): PaymentMethodJson | undefined =>
+  context.records(PaymentMethodSchema).find(paymentMethodId);
 
 /** A bound that is not set keeps nothing out. */
-function isAnalysed({ antifraudPolicy: policy }: PaymentMethodJson, { value = 0, installments = 1, paymentType = "" }: TransactionJson): boolean {
+function isAnalysed(
+  { antifraudPolicy: policy }: PaymentMethodJson,
+  { value = 0, installments = 1, paymentType = "" }: TransactionJson,
+): boolean {
   if (!policy?.enabled) return false;
   const { paymentTypes = [], minAmount, maxAmount, minInstallments, maxInstallments } = policy.criteria ?? {};
-  const isWithin = (number: number, from: unknown, to: unknown) => number >= Number(from ?? 0) && (!Number(to ?? 0) || number <= Number(to));
-  return (!paymentTypes.length || paymentTypes.includes(paymentType)) && isWithin(Number(value), minAmount, maxAmount) && isWithin(installments, minInstallments, maxInstallments);
+  const isWithin = (number: number, from: unknown, to: unknown) =>
+    number >= Number(from ?? 0) && (!Number(to ?? 0) || number <= Number(to));
+  return (
+    (!paymentTypes.length || paymentTypes.includes(paymentType)) &&
+    isWithin(Number(value), minAmount, maxAmount) &&
+    isWithin(installments, minInstallments, maxInstallments)
+  );
 }
 
 /** Where both an amount and a number of instalments are set, one of them is enough. */
@@ -27,21 +37,34 @@ export function reviewFor(method: PaymentMethodJson, charge: TransactionJson): M
   const policy = method.manualReviewPolicy;
   if (!policy?.enabled) return undefined;
   const [amount, count] = [Number(policy.minAmount ?? 0), Number(policy.minInstallments ?? 0)];
-  const isDue = (!amount && !count) || (amount > 0 && Number(charge.value) >= amount) || (count > 0 && Number(charge.installments ?? 1) >= count);
+  const isDue =
+    (!amount && !count) ||
+    (amount > 0 && Number(charge.value) >= amount) ||
+    (count > 0 && Number(charge.installments ?? 1) >= count);
   const isAfterAnalysis = Boolean(policy.requiredAfterAntifraud) && isAnalysed(method, charge);
   return isDue || isAfterAnalysis ? { required: true, status: "MANUAL_REVIEW_STATUS_PENDING" } : undefined;
 }
 
 /** Why the card may not be charged; nothing: it may. */
-export async function riskOf(context: Context, charge: TransactionJson, card: { lastFourDigits: string; deviceId: string }): Promise<{ code: string; text: string } | undefined> {
+export async function riskOf(
+  context: Context,
+  charge: TransactionJson,
+  card: { lastFourDigits: string; deviceId: string },
+): Promise<{ code: string; text: string } | undefined> {
   const method = methodOf(context, charge);
   if (!method || !isAnalysed(method, charge)) return undefined;
   const { criteria, holdPaymentWhilePending = true } = method.antifraudPolicy!;
-  if (criteria?.requireDeviceId && !card.deviceId) return { code: "APARELHO", text: "O aparelho de quem paga não foi identificado" };
+  if (criteria?.requireDeviceId && !card.deviceId)
+    return { code: "APARELHO", text: "O aparelho de quem paga não foi identificado" };
   try {
     return (await antifraud.ask(context, `${charge.id} ${card.lastFourDigits}`, card)).refused;
   } catch (failure) {
     if (!(failure instanceof NoAnswer)) throw failure;
-    return holdPaymentWhilePending ? { code: "ANALISE", text: "A análise de risco não respondeu. O cartão não foi cobrado: tente de novo em instantes" } : undefined;
+    return holdPaymentWhilePending
+      ? {
+          code: "ANALISE",
+          text: "A análise de risco não respondeu. O cartão não foi cobrado: tente de novo em instantes",
+        }
+      : undefined;
   }
 }

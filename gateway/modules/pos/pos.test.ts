@@ -20,13 +20,27 @@ beforeAll(async () => {
   ana.records(ProdutoSchema).create({ nome: "Vinho", un: "UN", valorUnitario: 100, situacao: "ATIVO" }, "vinho");
   const methods = ana.records(PaymentMethodSchema);
   methods.create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
-  methods.create({ nome: "Crédito", tipoPagamento: "CARTAO CREDITO", lancarContasReceber: true, taxaAdm: 3, naoMovimentaCaixa: true, adquirenteNome: "Rede" }, "credit");
-  methods.create({ nome: "Crediário", tipoPagamento: "CREDIARIO", lancarContasReceber: true, naoMovimentaCaixa: true }, "house");
+  methods.create(
+    {
+      nome: "Crédito",
+      tipoPagamento: "CARTAO CREDITO",
+      lancarContasReceber: true,
+      taxaAdm: 3,
+      naoMovimentaCaixa: true,
+      adquirenteNome: "Rede",
+    },
+    "credit",
+  );
+  methods.create(
+    { nome: "Crediário", tipoPagamento: "CREDIARIO", lancarContasReceber: true, naoMovimentaCaixa: true },
+    "house",
+  );
   ana.records(PersonSchema).create({ name: "Rita Prado" }, "rita");
 });
 afterAll(() => shop.close());
 
-const post = (path: string, body: object) => shop.call<{ pedido: PedidoJson }>(ana, "POST", `/pedidos${path}`, body).then(({ pedido }) => pedido);
+const post = (path: string, body: object) =>
+  shop.call<{ pedido: PedidoJson }>(ana, "POST", `/pedidos${path}`, body).then(({ pedido }) => pedido);
 const sale = async (pessoa = {}) => {
   const { id = "" } = await post("", { pedido: { tipo: "ped", pessoa } });
   await post(`/${id}/produtos`, { productId: `${id}-1`, product: { produtoId: "vinho", quantidade: 1 } });
@@ -35,7 +49,10 @@ const sale = async (pessoa = {}) => {
 const pay = (id: string, ...payments: object[]) => post(`/${id}/payments`, { payments });
 const cash = () => ana.records(MovimentoCaixaSchema).sum("valor");
 const debts = (payment: string) =>
-  ana.records(ContasSchema).list({ match: { origemId: [`${payment}-1`, `${payment}-2`], situacao: "PENDENTE" } }).map(({ valor, pessoaNome }) => [pessoaNome, valor]);
+  ana
+    .records(ContasSchema)
+    .list({ match: { origemId: [`${payment}-1`, `${payment}-2`], situacao: "PENDENTE" } })
+    .map(({ valor, pessoaNome }) => [pessoaNome, valor]);
 
 it("moves the money of a payment once, without the change, and takes it back", async () => {
   const id = await sale();
@@ -54,7 +71,11 @@ it("gives change also of what was in the till before a discount closed the sale"
   const id = await sale();
   const before = cash();
   await pay(id, { id: "c", formaPagamentoId: "cash", valorPago: 50 });
-  const { pedido } = await shop.call<{ pedido: PedidoJson }>(ana, "PUT", `/pedidos/${id}`, { id, pedido: { descontoValor: 60 }, updateMask: { paths: ["desconto_valor"] } });
+  const { pedido } = await shop.call<{ pedido: PedidoJson }>(ana, "PUT", `/pedidos/${id}`, {
+    id,
+    pedido: { descontoValor: 60 },
+    updateMask: { paths: ["desconto_valor"] },
+  });
   expect([pedido.situacao, cash()]).toEqual(["FECHADO", before + 40]);
   await post(`/${id}/cancel`, { reason: "Desistiu" });
   expect(cash()).toBe(before);
@@ -64,7 +85,10 @@ it("lets the acquirer owe cards less its fee, and the customer everything else",
   const id = await sale();
   expect(await outcome(pay(id, { id: "d", formaPagamentoId: "house", valorPago: 100 }))).toMatch("Informe o cliente");
   await pay(id, { id: "e", formaPagamentoId: "credit", valorPago: 100, numeroParcelas: 2 });
-  expect(debts("e")).toEqual([["Rede", 48.5], ["Rede", 48.5]]);
+  expect(debts("e")).toEqual([
+    ["Rede", 48.5],
+    ["Rede", 48.5],
+  ]);
   await post(`/${id}/payments/e/cancel`, { reason: "Engano" });
   expect(debts("e")).toEqual([]);
   const own = await sale({ id: "rita", nome: "Rita Prado" });
@@ -74,8 +98,13 @@ it("lets the acquirer owe cards less its fee, and the customer everything else",
 
 const table = (number: number) => ({ consumptionControl: { type: "table", number, guestsCount: 2 } });
 const openTable = (number: number) => post("", { pedido: { tipo: "ped", ...table(number) } });
-const mesas = <Answer = { success: boolean; message: string }>(path: string, body: object) => shop.call<Answer>(ana, "POST", `/mesas/${path}`, body);
-const taken = async () => (await mesas<{ items: { number: number; status: string }[] }>("status", {})).items.map(({ number, status }) => [number, status.replace("CONSUMPTION_STATUS_", "")]);
+const mesas = <Answer = { success: boolean; message: string }>(path: string, body: object) =>
+  shop.call<Answer>(ana, "POST", `/mesas/${path}`, body);
+const taken = async () =>
+  (await mesas<{ items: { number: number; status: string }[] }>("status", {})).items.map(({ number, status }) => [
+    number,
+    status.replace("CONSUMPTION_STATUS_", ""),
+  ]);
 
 it("keeps one open order at a table, whoever comes first", async () => {
   const tries = await Promise.allSettled([openTable(12), openTable(12)]);
@@ -98,8 +127,15 @@ it("reserves a free table, and joins tables with their goods", async () => {
   expect((await mesas("reserve", { number: 5, reservedBy: "Rita" })).success).toBe(true);
   expect((await mesas("reserve", { number: 5, reservedBy: "Bia" })).success).toBe(false);
   const [a, b] = [await openTable(5), await openTable(6)];
-  for (const { id } of [a, b]) await post(`/${id}/produtos`, { productId: `${id}-1`, product: { produtoId: "vinho", quantidade: 1 } });
-  await mesas("merge", { sources: [{ number: 5, orderId: a.id }, { number: 6, orderId: b.id }], targetNumber: 5 });
+  for (const { id } of [a, b])
+    await post(`/${id}/produtos`, { productId: `${id}-1`, product: { produtoId: "vinho", quantidade: 1 } });
+  await mesas("merge", {
+    sources: [
+      { number: 5, orderId: a.id },
+      { number: 6, orderId: b.id },
+    ],
+    targetNumber: 5,
+  });
   const joined = await shop.call<{ pedido: PedidoJson }>(ana, "GET", `/pedidos/${a.id}`).then(({ pedido }) => pedido);
   expect([joined.valorTotal, joined.consumptionControl!.guestsCount, stock()]).toEqual([200, 4, before - 2]);
   expect((await taken()).map(([number]) => number)).not.toContain(6);
@@ -109,52 +145,93 @@ it("reserves a free table, and joins tables with their goods", async () => {
 
 it("renews the service fee with the items", async () => {
   const id = await sale();
-  await shop.call(ana, "PUT", `/pedidos/${id}`, { id, pedido: { acrescimoPercentual: 10, acrescimoValor: 10 }, updateMask: { paths: ["acrescimo_percentual", "acrescimo_valor"] } });
+  await shop.call(ana, "PUT", `/pedidos/${id}`, {
+    id,
+    pedido: { acrescimoPercentual: 10, acrescimoValor: 10 },
+    updateMask: { paths: ["acrescimo_percentual", "acrescimo_valor"] },
+  });
   const more = await post(`/${id}/produtos`, { productId: "more", product: { produtoId: "vinho", quantidade: 1 } });
   expect([more.acrescimoValor, more.valorTotal]).toEqual([20, 220]);
 });
 
 it("sends each dish once to its printer, and again only when somebody asks", async () => {
-  const kitchen = ana.records(ImpressoraSchema).create({ nome: "Cozinha", grupo: "COZINHA", tipoConexao: "REDE", host: "192.168.0.9", porta: 9100, ativo: true });
-  ana.records(ProdutoSchema).create({ nome: "Pizza", un: "UN", valorUnitario: 43, situacao: "ATIVO", grupoProducao: "Cozinha" }, "pizza");
+  const kitchen = ana
+    .records(ImpressoraSchema)
+    .create({ nome: "Cozinha", grupo: "COZINHA", tipoConexao: "REDE", host: "192.168.0.9", porta: 9100, ativo: true });
+  ana
+    .records(ProdutoSchema)
+    .create({ nome: "Pizza", un: "UN", valorUnitario: 43, situacao: "ATIVO", grupoProducao: "Cozinha" }, "pizza");
   const id = await sale();
-  const dish = (line: string) => post(`/${id}/produtos`, { productId: line, product: { produtoId: "pizza", quantidade: 1 } });
+  const dish = (line: string) =>
+    post(`/${id}/produtos`, { productId: line, product: { produtoId: "pizza", quantidade: 1 } });
   const send = async (more = {}) =>
-    (await shop.call<{ jobs?: { impressora: { id: string }; itens: { itemId: string }[] }[] }>(ana, "POST", `/pedidos/${id}/producao`, more)).jobs?.map(({ impressora, itens }) => [impressora.id, itens.map(({ itemId }) => itemId)]) ?? [];
+    (
+      await shop.call<{ jobs?: { impressora: { id: string }; itens: { itemId: string }[] }[] }>(
+        ana,
+        "POST",
+        `/pedidos/${id}/producao`,
+        more,
+      )
+    ).jobs?.map(({ impressora, itens }) => [impressora.id, itens.map(({ itemId }) => itemId)]) ?? [];
   await dish("one");
   expect(await send()).toEqual([[kitchen.id, ["one"]]]);
   // While its ticket is being printed, no colleague prints another.
   expect(await outcome(send())).toMatch("PRODUCAO_EM_ENVIO");
-  await shop.call(ana, "POST", `/pedidos/${id}/producao/confirma`, { itens: [{ itemId: "one", impresso: false, erro: "Sem papel" }] });
+  await shop.call(ana, "POST", `/pedidos/${id}/producao/confirma`, {
+    itens: [{ itemId: "one", impresso: false, erro: "Sem papel" }],
+  });
   expect(await send()).toHaveLength(1);
   await shop.call(ana, "POST", `/pedidos/${id}/producao/confirma`, { itens: [{ itemId: "one", impresso: true }] });
   expect(await send()).toEqual([]);
   await dish("two");
-  expect([await send(), await send({ reimprimir: true, itemIds: ["one"] })]).toEqual([[[kitchen.id, ["two"]]], [[kitchen.id, ["one"]]]]);
+  expect([await send(), await send({ reimprimir: true, itemIds: ["one"] })]).toEqual([
+    [[kitchen.id, ["two"]]],
+    [[kitchen.id, ["one"]]],
+  ]);
 });
 
 it("gives a company the usual ways to be paid when it first looks for them, once", async () => {
   const records = ana.records(PaymentMethodSchema);
   const before = records.list();
   before.forEach(({ id }) => records.remove(id!));
-  const names = async () => (await shop.call<{ paymentMethodList: { nome: string }[] }>(ana, "POST", "/payment-method/list", { disponivelVenda: true })).paymentMethodList.map(({ nome }) => nome).sort();
-  expect([await names(), await names()]).toEqual(Array(2).fill(["Cartão de crédito", "Cartão de débito", "Dinheiro", "Pix"]));
+  const names = async () =>
+    (
+      await shop.call<{ paymentMethodList: { nome: string }[] }>(ana, "POST", "/payment-method/list", {
+        disponivelVenda: true,
+      })
+    ).paymentMethodList
+      .map(({ nome }) => nome)
+      .sort();
+  expect([await names(), await names()]).toEqual(
+    Array(2).fill(["Cartão de crédito", "Cartão de débito", "Dinheiro", "Pix"]),
+  );
 });
 
 it("names the group that no printer serves, so that nobody waits for a dish that was never heard of", async () => {
-  ana.records(ProdutoSchema).create({ nome: "Pão", un: "UN", valorUnitario: 5, situacao: "ATIVO", grupoProducao: "Forno" }, "pao");
+  ana
+    .records(ProdutoSchema)
+    .create({ nome: "Pão", un: "UN", valorUnitario: 5, situacao: "ATIVO", grupoProducao: "Forno" }, "pao");
   const id = await sale();
   await post(`/${id}/produtos`, { productId: "bread", product: { produtoId: "pao", quantidade: 1 } });
-  const { jobs } = await shop.call<{ jobs: { impressora: { nome: string; tipoConexao?: string } }[] }>(ana, "POST", `/pedidos/${id}/producao`, {});
+  const { jobs } = await shop.call<{ jobs: { impressora: { nome: string; tipoConexao?: string } }[] }>(
+    ana,
+    "POST",
+    `/pedidos/${id}/producao`,
+    {},
+  );
   expect(jobs.map(({ impressora }) => [impressora.nome, impressora.tipoConexao])).toEqual([["Forno", ""]]);
 });
 
 it("tells the kitchen the difference when a dish is ordered once more", async () => {
   const id = await sale();
-  const order = (quantidade: number) => shop.call(ana, "PUT", `/pedidos/${id}/produtos/more`, { product: { produtoId: "pizza", quantidade } });
+  const order = (quantidade: number) =>
+    shop.call(ana, "PUT", `/pedidos/${id}/produtos/more`, { product: { produtoId: "pizza", quantidade } });
   const told = async (more = {}) =>
-    (await shop.call<{ jobs?: { itens: { quantidade: number }[] }[] }>(ana, "POST", `/pedidos/${id}/producao`, more)).jobs?.flatMap(({ itens }) => itens.map(({ quantidade }) => quantidade)) ?? [];
-  const confirm = (impresso = true) => shop.call(ana, "POST", `/pedidos/${id}/producao/confirma`, { itens: [{ itemId: "more", impresso }] });
+    (
+      await shop.call<{ jobs?: { itens: { quantidade: number }[] }[] }>(ana, "POST", `/pedidos/${id}/producao`, more)
+    ).jobs?.flatMap(({ itens }) => itens.map(({ quantidade }) => quantidade)) ?? [];
+  const confirm = (impresso = true) =>
+    shop.call(ana, "POST", `/pedidos/${id}/producao/confirma`, { itens: [{ itemId: "more", impresso }] });
   await post(`/${id}/produtos`, { productId: "more", product: { produtoId: "pizza", quantidade: 2 } });
   expect(await told()).toEqual([2]);
   // Ordered while the ticket is being printed.
@@ -172,48 +249,123 @@ it("tells the kitchen the difference when a dish is ordered once more", async ()
 
 it("tells the kitchen what was taken back while its ticket was being printed", async () => {
   const id = await sale();
-  const tickets = async () => (await shop.call<{ jobs?: { itens: { itemId: string; quantidade: number; cancelado?: boolean }[] }[] }>(ana, "POST", `/pedidos/${id}/producao`, {})).jobs?.flatMap(({ itens }) => itens) ?? [];
+  const tickets = async () =>
+    (
+      await shop.call<{ jobs?: { itens: { itemId: string; quantidade: number; cancelado?: boolean }[] }[] }>(
+        ana,
+        "POST",
+        `/pedidos/${id}/producao`,
+        {},
+      )
+    ).jobs?.flatMap(({ itens }) => itens) ?? [];
   const send = async (meanwhile: () => unknown = () => undefined) => {
     const itens = await tickets();
     await meanwhile();
-    for (let tries = 0; tries < 2; tries++) await shop.call(ana, "POST", `/pedidos/${id}/producao/confirma`, { itens: itens.map(({ itemId }) => ({ itemId, impresso: true })) });
+    for (let tries = 0; tries < 2; tries++)
+      await shop.call(ana, "POST", `/pedidos/${id}/producao/confirma`, {
+        itens: itens.map(({ itemId }) => ({ itemId, impresso: true })),
+      });
     return itens.map(({ quantidade, cancelado = false }) => [quantidade, cancelado]);
   };
-  const order = (quantidade: number) => shop.call(ana, "PUT", `/pedidos/${id}/produtos/late`, { product: { produtoId: "pizza", quantidade } });
+  const order = (quantidade: number) =>
+    shop.call(ana, "PUT", `/pedidos/${id}/produtos/late`, { product: { produtoId: "pizza", quantidade } });
   await post(`/${id}/produtos`, { productId: "late", product: { produtoId: "pizza", quantidade: 3 } });
   expect([await send(() => order(2)), await send(), await send()]).toEqual([[[3, false]], [[1, true]], []]);
   await order(4);
-  expect([await send(() => shop.call(ana, "DELETE", `/pedidos/${id}/produtos/late`)), (await send()).toSorted(), await send()]).toEqual([[[2, false]], [[2, true], [2, true]], []]);
+  expect([
+    await send(() => shop.call(ana, "DELETE", `/pedidos/${id}/produtos/late`)),
+    (await send()).toSorted(),
+    await send(),
+  ]).toEqual([
+    [[2, false]],
+    [
+      [2, true],
+      [2, true],
+    ],
+    [],
+  ]);
 });
 
 it("tells the kitchen and the bar what a combo brings them, and what is taken back after they had it", async () => {
   const products = ana.records(ProdutoSchema);
-  ana.records(ImpressoraSchema).create({ nome: "Bar", grupo: "BAR", tipoConexao: "REDE", host: "192.168.0.8", porta: 9100, ativo: true });
+  ana
+    .records(ImpressoraSchema)
+    .create({ nome: "Bar", grupo: "BAR", tipoConexao: "REDE", host: "192.168.0.8", porta: 9100, ativo: true });
   products.create({ nome: "Laranja", un: "KG", situacao: "ATIVO", insumo: true }, "laranja");
-  products.create({ nome: "Suco", un: "UN", valorUnitario: 12, situacao: "ATIVO", grupoProducao: "Bar", composto: true, composicao: [{ id: "1", itemId: "laranja", quantidade: 0.4 }] }, "suco");
-  products.create({ nome: "Combo", un: "UN", valorUnitario: 50, situacao: "ATIVO", grupoProducao: "Cozinha", composto: true, composicao: [{ id: "1", itemId: "pizza", nome: "Pizza", quantidade: 1 }, { id: "2", itemId: "suco", nome: "Suco", quantidade: 2 }] }, "combo");
+  products.create(
+    {
+      nome: "Suco",
+      un: "UN",
+      valorUnitario: 12,
+      situacao: "ATIVO",
+      grupoProducao: "Bar",
+      composto: true,
+      composicao: [{ id: "1", itemId: "laranja", quantidade: 0.4 }],
+    },
+    "suco",
+  );
+  products.create(
+    {
+      nome: "Combo",
+      un: "UN",
+      valorUnitario: 50,
+      situacao: "ATIVO",
+      grupoProducao: "Cozinha",
+      composto: true,
+      composicao: [
+        { id: "1", itemId: "pizza", nome: "Pizza", quantidade: 1 },
+        { id: "2", itemId: "suco", nome: "Suco", quantidade: 2 },
+      ],
+    },
+    "combo",
+  );
   const stock = () => ["laranja", "suco"].map((id) => Number(products.get(id).quantidadeEstoqueTotal ?? 0));
   const id = await sale();
-  interface Job { impressora: { id: string; nome: string }; itens: { itemId: string; nome: string; quantidade: number; obs: string; cancelado?: boolean }[] }
+  interface Job {
+    impressora: { id: string; nome: string };
+    itens: { itemId: string; nome: string; quantidade: number; obs: string; cancelado?: boolean }[];
+  }
   const send = async (impresso = true) => {
     const { jobs = [] } = await shop.call<{ jobs?: Job[] }>(ana, "POST", `/pedidos/${id}/producao`, {});
     // The bar's printer may be off.
-    const itens = jobs.flatMap(({ impressora, itens: items }) => items.map(({ itemId }) => ({ itemId, impressoraId: impressora.id, impresso: impresso || impressora.nome !== "Bar" })));
+    const itens = jobs.flatMap(({ impressora, itens: items }) =>
+      items.map(({ itemId }) => ({
+        itemId,
+        impressoraId: impressora.id,
+        impresso: impresso || impressora.nome !== "Bar",
+      })),
+    );
     if (jobs.length) await shop.call(ana, "POST", `/pedidos/${id}/producao/confirma`, { itens });
-    return jobs.flatMap(({ impressora, itens: items }) => items.map(({ nome, quantidade, obs, cancelado = false }) => [impressora.nome, quantidade, nome, obs, cancelado]));
+    return jobs.flatMap(({ impressora, itens: items }) =>
+      items.map(({ nome, quantidade, obs, cancelado = false }) => [impressora.nome, quantidade, nome, obs, cancelado]),
+    );
   };
-  const { produtos = [] } = await post(`/${id}/produtos`, { productId: "combo", product: { produtoId: "combo", quantidade: 2 } });
-  const want = (quantidade: number) => shop.call(ana, "PUT", `/pedidos/${id}/produtos/combo`, { product: { ...produtos.at(-1), quantidade } });
+  const { produtos = [] } = await post(`/${id}/produtos`, {
+    productId: "combo",
+    product: { produtoId: "combo", quantidade: 2 },
+  });
+  const want = (quantidade: number) =>
+    shop.call(ana, "PUT", `/pedidos/${id}/produtos/combo`, { product: { ...produtos.at(-1), quantidade } });
   expect(stock()).toEqual([-1.6, 0]);
-  const tickets = [["Cozinha", 2, "Combo", "2 Pizza, 4 Suco", false], ["Bar", 4, "Suco", "Combo", false]];
+  const tickets = [
+    ["Cozinha", 2, "Combo", "2 Pizza, 4 Suco", false],
+    ["Bar", 4, "Suco", "Combo", false],
+  ];
   expect([await send(false), await send(), await send()]).toEqual([tickets, [tickets[1]], []]);
 
   await want(1);
-  expect(await send()).toEqual([["Cozinha", 1, "Combo", "1 Pizza, 2 Suco", true], ["Bar", 2, "Suco", "Combo", true]]);
+  expect(await send()).toEqual([
+    ["Cozinha", 1, "Combo", "1 Pizza, 2 Suco", true],
+    ["Bar", 2, "Suco", "Combo", true],
+  ]);
   await want(2);
   expect((await send())[0]).toEqual(["Cozinha", 1, "Combo", "1 Pizza, 2 Suco", false]);
   await shop.call(ana, "DELETE", `/pedidos/${id}/produtos/combo`);
-  expect([(await send())[0], await send(), stock()]).toEqual([["Cozinha", 2, "Combo", "2 Pizza, 4 Suco", true], [], [0, 0]]);
+  expect([(await send())[0], await send(), stock()]).toEqual([
+    ["Cozinha", 2, "Combo", "2 Pizza, 4 Suco", true],
+    [],
+    [0, 0],
+  ]);
 
   // Only the kitchen had its ticket.
   await post(`/${id}/produtos`, { productId: "other", product: { produtoId: "combo", quantidade: 1 } });
@@ -223,11 +375,26 @@ it("tells the kitchen and the bar what a combo brings them, and what is taken ba
 });
 
 it("takes a Pix once, with its discount, and lets nobody pay what is paid", async () => {
-  ana.records(PaymentMethodSchema).create({
-    nome: "Pix no caixa", tipoPagamento: "PIX", descontoPercentual: 5, integration: { gatewayAmbiente: "HOMOLOGACAO", gatewayPix: { chavePix: "12345678000195", cobrancaPresencial: true } },
-  }, "pix");
+  ana.records(PaymentMethodSchema).create(
+    {
+      nome: "Pix no caixa",
+      tipoPagamento: "PIX",
+      descontoPercentual: 5,
+      integration: {
+        gatewayAmbiente: "HOMOLOGACAO",
+        gatewayPix: { chavePix: "12345678000195", cobrancaPresencial: true },
+      },
+    },
+    "pix",
+  );
   const charge = async (originId: string, value: number) =>
-    (await shop.call<{ transactionId: string }>(ana, "POST", "/checkout/pix", { paymentMethodId: "pix", originId, value })).transactionId;
+    (
+      await shop.call<{ transactionId: string }>(ana, "POST", "/checkout/pix", {
+        paymentMethodId: "pix",
+        originId,
+        value,
+      })
+    ).transactionId;
   const atBank = (id: string) => outcome(shop.call(ana, "POST", "/public/banco-pix", { id, action: "pay" }));
   const read = async (id: string) => (await shop.call<{ pedido: PedidoJson }>(ana, "GET", `/pedidos/${id}`)).pedido;
 
@@ -235,12 +402,22 @@ it("takes a Pix once, with its discount, and lets nobody pay what is paid", asyn
   const first = await charge(id, 95);
   const late = await charge(id, 95);
   // A notice from anybody pays nothing.
-  await shop.call(ana, "POST", "/public/gateways/gerencianet", { orgId: "loja", pixDetails: JSON.stringify({ txid: first.slice(0, 25), status: "PAGO" }) });
+  await shop.call(ana, "POST", "/public/gateways/gerencianet", {
+    orgId: "loja",
+    pixDetails: JSON.stringify({ txid: first.slice(0, 25), status: "PAGO" }),
+  });
   expect((await read(id)).situacao).toBe("PENDENTE");
   expect([await atBank(first), await atBank(first)]).toEqual(["done", expect.stringMatching("não está mais aberta")]);
-  expect(await read(id)).toMatchObject({ situacao: "FECHADO", valorTotal: 95, pagamentos: [{ id: first, valorPago: 95, descontoValor: 5 }] });
+  expect(await read(id)).toMatchObject({
+    situacao: "FECHADO",
+    valorTotal: 95,
+    pagamentos: [{ id: first, valorPago: 95, descontoValor: 5 }],
+  });
   expect(await atBank(late)).toMatch("não está mais aberta");
-  const status = (of: string) => shop.call<{ transaction: { status: string } }>(ana, "GET", `/transactions/${of}`).then(({ transaction }) => transaction.status);
+  const status = (of: string) =>
+    shop
+      .call<{ transaction: { status: string } }>(ana, "GET", `/transactions/${of}`)
+      .then(({ transaction }) => transaction.status);
   expect([await status(late), (await read(id)).pagamentos!.length]).toEqual(["TRANSACTION_STATUS_CANCELED", 1]);
 
   await shop.call(ana, "POST", `/transactions/${first}/cancel`, { reason: "Devolução", cancelOrderPayment: true });
@@ -254,7 +431,11 @@ it("takes a Pix once, with its discount, and lets nobody pay what is paid", asyn
     for (let tries = 0; tries < 2; tries++) await post(`/${other}${path.replace("{}", paid)}`, { reason: "Desistiu" });
     const { transaction } = await shop.call<{ transaction: TransactionJson }>(ana, "GET", `/transactions/${paid}`);
     expect(transaction).toMatchObject({ status: "TRANSACTION_STATUS_REFUNDED", cancelDetails: { reason: "Desistiu" } });
-    expect(transaction.history!.map(({ description }) => description)).toEqual(["Cobrança criada", "Pago", "Devolvida: Desistiu"]);
+    expect(transaction.history!.map(({ description }) => description)).toEqual([
+      "Cobrança criada",
+      "Pago",
+      "Devolvida: Desistiu",
+    ]);
   }
 
   // A merged sale took the payment over.
@@ -263,13 +444,22 @@ it("takes a Pix once, with its discount, and lets nobody pay what is paid", asyn
   await atBank(part);
   const merged = await post("/mescla", { tipo: "ped", ids: [joined, more], pessoaId: "rita" });
   await shop.call(ana, "POST", `/transactions/${part}/cancel`, { reason: "Devolução", cancelOrderPayment: true });
-  expect([await status(part), (await read(merged.id!)).pagamentos!.map(({ situacao }) => situacao)]).toEqual(["TRANSACTION_STATUS_REFUNDED", ["CANCELADO"]]);
+  expect([await status(part), (await read(merged.id!)).pagamentos!.map(({ situacao }) => situacao)]).toEqual([
+    "TRANSACTION_STATUS_REFUNDED",
+    ["CANCELADO"],
+  ]);
 });
 
 it("charges by the price list that the sale was given, for what is in it and what follows", async () => {
-  ana.records(ProdutoSchema).create({ nome: "Chá", un: "UN", valorUnitario: 10, precoVendaAtacado: 8, precoVendaAprazo: 11, situacao: "ATIVO" }, "cha");
+  ana
+    .records(ProdutoSchema)
+    .create(
+      { nome: "Chá", un: "UN", valorUnitario: 10, precoVendaAtacado: 8, precoVendaAprazo: 11, situacao: "ATIVO" },
+      "cha",
+    );
   const { id = "" } = await post("", { pedido: { tipo: "ped", tabelaPreco: "atacado" } });
-  const add = (productId: string) => post(`/${id}/produtos`, { productId, product: { produtoId: "cha", quantidade: 1 } });
+  const add = (productId: string) =>
+    post(`/${id}/produtos`, { productId, product: { produtoId: "cha", quantidade: 1 } });
   const prices = ({ produtos }: PedidoJson) => produtos?.map(({ valorUnitario }) => valorUnitario);
   expect(prices(await add("t1"))).toEqual([8]);
   await post(`/${id}/aplica-tabela-preco`, { pedidoId: id, tabelaPreco: "aprazo" });

@@ -6,7 +6,12 @@ import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { ImpressoraSchema, type ImpressoraJson } from "#schema/impressora/impressora_pb.js";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { ProducaoService, type ConfirmacaoImpressaoItemJson, type ProducaoItemJson, type ProducaoJobJson } from "#schema/pedido/production_pb.js";
+import {
+  ProducaoService,
+  type ConfirmacaoImpressaoItemJson,
+  type ProducaoItemJson,
+  type ProducaoJobJson,
+} from "#schema/pedido/production_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { round } from "../../../src/core/money/money.ts";
@@ -24,14 +29,26 @@ const same = (a = "", b = "") => a.trim().toLowerCase() === b.trim().toLowerCase
  * The product's own printer, then its category's, then the one that serves its group; nothing for what is not prepared.
  * A group that no printer serves comes back without a connection: nobody may believe that the kitchen knows.
  */
-function printerOf(context: Context, line: PedidoProdutoJson, printers: readonly ImpressoraJson[]): ImpressoraJson | undefined {
+function printerOf(
+  context: Context,
+  line: PedidoProdutoJson,
+  printers: readonly ImpressoraJson[],
+): ImpressoraJson | undefined {
   const product = line.produtoId ? context.records(ProdutoSchema).find(line.produtoId) : undefined;
   if (!product || product.naoImprimirProducao) return undefined;
   const category = product.categoriaId ? context.records(CategoriaSchema).find(product.categoriaId) : undefined;
   const byId = (id?: string) => (id ? printers.find((printer) => printer.id === id) : undefined);
   const group = product.grupoProducao || category?.grupoProducao;
-  const missing = group || product.impressoraId || category?.impressoraId ? { nome: group || "Impressora de produção", grupo: group } : undefined;
-  return byId(product.impressoraId) ?? byId(category?.impressoraId) ?? (group ? printers.find(({ grupo }) => same(grupo, group)) : undefined) ?? missing;
+  const missing =
+    group || product.impressoraId || category?.impressoraId
+      ? { nome: group || "Impressora de produção", grupo: group }
+      : undefined;
+  return (
+    byId(product.impressoraId) ??
+    byId(category?.impressoraId) ??
+    (group ? printers.find(({ grupo }) => same(grupo, group)) : undefined) ??
+    missing
+  );
 }
 
 interface Ticket {
@@ -40,10 +57,19 @@ interface Ticket {
 }
 
 /** The kitchen has so much of a line on paper that nobody wants any more. */
-const withdraw = (line: PedidoProdutoJson, quantidade: number): PedidoProdutoJson => ({ ...line, id: newId(), quantidade });
+const withdraw = (line: PedidoProdutoJson, quantidade: number): PedidoProdutoJson => ({
+  ...line,
+  id: newId(),
+  quantidade,
+});
 
 /** A combo goes to its own printer with what is in it, and what others prepare of it goes to theirs. */
-function ticketsOf(context: Context, line: PedidoProdutoJson, quantidade: number, printers: readonly ImpressoraJson[]): Ticket[] {
+function ticketsOf(
+  context: Context,
+  line: PedidoProdutoJson,
+  quantidade: number,
+  printers: readonly ImpressoraJson[],
+): Ticket[] {
   const printer = printerOf(context, line, printers);
   const parts = (line.composicao ?? []).flatMap((part) => {
     const own = printerOf(context, { produtoId: part.produtoId }, printers);
@@ -53,13 +79,27 @@ function ticketsOf(context: Context, line: PedidoProdutoJson, quantidade: number
   const obs = [inside, line.obs, line.observacao].filter(Boolean).join(" · ");
   const whole = printer ? [{ printer, item: { itemId: line.id, nome: line.nome, quantidade, un: line.un, obs } }] : [];
   const elsewhere = parts.filter(({ own }) => (own.id ?? own.nome) !== (printer?.id ?? printer?.nome));
-  return [...whole, ...elsewhere.map(({ part, own, amount }) => ({ printer: own, item: { itemId: line.id, nome: part.nome, quantidade: amount, un: part.un, obs: [line.nome, line.obs, line.observacao].filter(Boolean).join(" · ") } }))];
+  return [
+    ...whole,
+    ...elsewhere.map(({ part, own, amount }) => ({
+      printer: own,
+      item: {
+        itemId: line.id,
+        nome: part.nome,
+        quantidade: amount,
+        un: part.un,
+        obs: [line.nome, line.obs, line.observacao].filter(Boolean).join(" · "),
+      },
+    })),
+  ];
 }
 
 // What is taken back after the kitchen had it, or one of those who prepare it, stays with the order until they know.
 completeOrders((context, order, before) => {
   if (before?.situacao !== "PENDENTE" || order.situacao === "USADO EM MESCLAGEM") return order;
-  const left = new Map((order.situacao === "CANCELADO" ? [] : order.produtos)?.map((line) => [line.id, toldQuantity(line)]));
+  const left = new Map(
+    (order.situacao === "CANCELADO" ? [] : order.produtos)?.map((line) => [line.id, toldQuantity(line)]),
+  );
   const withdrawn = (before.produtos ?? []).flatMap((line) => {
     const { done = [], line: onTicket } = left.has(line.id) ? {} : printingOf(context, line.id);
     const told = toldQuantity(line) + (done.length ? Number(onTicket?.quantidade ?? 0) : 0);
@@ -68,7 +108,9 @@ completeOrders((context, order, before) => {
   });
   if (!withdrawn.length) return order;
   // Whoever orders it once more means another one.
-  const produtos = order.produtos?.map((line) => (line.producaoEnviada ? { ...line, producaoQuantidade: toldQuantity(line) } : line));
+  const produtos = order.produtos?.map((line) =>
+    line.producaoEnviada ? { ...line, producaoQuantidade: toldQuantity(line) } : line,
+  );
   return { ...order, produtos, producaoRetirada: [...(order.producaoRetirada ?? []), ...withdrawn] };
 });
 
@@ -90,22 +132,38 @@ interface Printing {
   /** Printers that have their tickets while another one's is still to come. */
   done?: string[];
 }
-const printingOf = ({ store, orgId }: Context, line = ""): Printing => (store.get(PRINTING, orgId, line)?.data ?? {}) as Printing;
+const printingOf = ({ store, orgId }: Context, line = ""): Printing =>
+  (store.get(PRINTING, orgId, line)?.data ?? {}) as Printing;
 
 function printingBy(context: Context, line = ""): string {
   const { until = 0, name = "" } = printingOf(context, line);
   return until > Date.now() ? name : "";
 }
-const keepPrinting = ({ store, orgId }: Context, id: string, printing: Printing) => store.put(PRINTING, orgId, { id, data: { ...printing } as JsonObject });
+const keepPrinting = ({ store, orgId }: Context, id: string, printing: Printing) =>
+  store.put(PRINTING, orgId, { id, data: { ...printing } as JsonObject });
 const hold = (context: Context, { id = "", quantidade }: PedidoProdutoJson, line?: PedidoProdutoJson) =>
-  keepPrinting(context, id, { until: Date.now() + PRINT_MS, name: context.caller.user?.name || "Outra pessoa", quantity: Number(quantidade), line, done: printingOf(context, id).done });
+  keepPrinting(context, id, {
+    until: Date.now() + PRINT_MS,
+    name: context.caller.user?.name || "Outra pessoa",
+    quantity: Number(quantidade),
+    line,
+    done: printingOf(context, id).done,
+  });
 
 /** Where one of several printers failed, the others get no second ticket. */
-function ticketsLeft(context: Context, line: PedidoProdutoJson, quantidade: number, printers: readonly ImpressoraJson[]): Ticket[] {
+function ticketsLeft(
+  context: Context,
+  line: PedidoProdutoJson,
+  quantidade: number,
+  printers: readonly ImpressoraJson[],
+): Ticket[] {
   const { done = [], line: told } = printingOf(context, line.id);
   const isDone = ({ printer }: Ticket) => done.includes(printer.id!);
   const more = done.length ? quantidade - Number(told?.quantidade ?? quantidade) : 0;
-  return [...ticketsOf(context, line, quantidade, printers).filter((ticket) => !isDone(ticket)), ...(more > 0 ? ticketsOf(context, line, more, printers).filter(isDone) : [])];
+  return [
+    ...ticketsOf(context, line, quantidade, printers).filter((ticket) => !isDone(ticket)),
+    ...(more > 0 ? ticketsOf(context, line, more, printers).filter(isDone) : []),
+  ];
 }
 
 rule(ProducaoService.method.enviar, ({ pedidoId = "", reimprimir = false, itemIds = [] }, context) => {
@@ -120,7 +178,9 @@ rule(ProducaoService.method.enviar, ({ pedidoId = "", reimprimir = false, itemId
     if (itemIds.length && !itemIds.includes(line.id!)) continue;
     const cancelado = withdrawn.includes(line);
     // Of a dish that was ordered once more, the kitchen hears the difference.
-    const quantidade = Number(cancelado ? line.quantidade : reimprimir ? toldQuantity(line) || line.quantidade : untoldQuantity(line));
+    const quantidade = Number(
+      cancelado ? line.quantidade : reimprimir ? toldQuantity(line) || line.quantidade : untoldQuantity(line),
+    );
     if (!(quantidade > 0)) continue;
     const tickets = (reimprimir ? ticketsOf : ticketsLeft)(context, line, quantidade, printers);
     if (!tickets.length) continue;
@@ -132,13 +192,24 @@ rule(ProducaoService.method.enviar, ({ pedidoId = "", reimprimir = false, itemId
     for (const { printer, item } of tickets) {
       const { id, nome, tipoConexao, host, porta, modelo, grupo, setorNome } = printer;
       const key = id ?? nome!;
-      const job = jobs.get(key) ?? { impressora: { id, nome, tipoConexao, host, porta, modelo, grupo }, mesaCartao: place(order), setor: setorNome || grupo || nome, dataHora: now, itens: [] };
+      const job = jobs.get(key) ?? {
+        impressora: { id, nome, tipoConexao, host, porta, modelo, grupo },
+        mesaCartao: place(order),
+        setor: setorNome || grupo || nome,
+        dataHora: now,
+        itens: [],
+      };
       job.itens.push({ ...item, ...(cancelado && { cancelado }) });
       jobs.set(key, job);
     }
     sent.push(cancelado ? [line] : [line, { ...line, quantidade }]);
   }
-  if (busy && !jobs.size) throw new Refusal(409, "PRODUCAO_EM_ENVIO", `${busy} está enviando estes itens agora. Confira em um minuto se saíram.`);
+  if (busy && !jobs.size)
+    throw new Refusal(
+      409,
+      "PRODUCAO_EM_ENVIO",
+      `${busy} está enviando estes itens agora. Confira em um minuto se saíram.`,
+    );
   if (!reimprimir) context.transaction(() => sent.forEach((lines) => hold(context, ...lines)));
   return { jobs: [...jobs.values()] };
 });
@@ -148,7 +219,8 @@ function printedOf(context: Context, itens: readonly ConfirmacaoImpressaoItemJso
   const printed = new Map<string, Printing>();
   for (const [id, tickets = []] of Object.entries(Object.groupBy(itens, ({ itemId = "" }) => itemId))) {
     const printing = printingOf(context, id);
-    const earlier = printing.done?.filter((printer) => !tickets.some(({ impressoraId }) => impressoraId === printer)) ?? [];
+    const earlier =
+      printing.done?.filter((printer) => !tickets.some(({ impressoraId }) => impressoraId === printer)) ?? [];
     const done = [...earlier, ...tickets.flatMap(({ impresso, impressoraId }) => (impresso && impressoraId) || [])];
     const isOut = tickets.every(({ impresso }) => impresso);
     if (isOut) printed.set(id, printing);
@@ -163,7 +235,9 @@ rule(ProducaoService.method.confirmar, ({ pedidoId = "", itens = [] }, context) 
     const printed = printedOf(context, itens);
     changeOrder(context, pedidoId, (order) => {
       const { produtos = [], producaoRetirada = [] } = order;
-      const wanted = new Map(order.situacao === "CANCELADO" ? [] : produtos.map(({ id, quantidade }) => [id, Number(quantidade)]));
+      const wanted = new Map(
+        order.situacao === "CANCELADO" ? [] : produtos.map(({ id, quantidade }) => [id, Number(quantidade)]),
+      );
       // Taken back while the ticket was being printed.
       const late = [...printed].flatMap(([id, { quantity = 0, line }]) => {
         const less = line ? Math.min(Number(line.quantidade), round(quantity - (wanted.get(id) ?? 0), 4)) : 0;
@@ -174,9 +248,17 @@ rule(ProducaoService.method.confirmar, ({ pedidoId = "", itens = [] }, context) 
         const quantity = printed.get(line.id!)?.quantity;
         // A second copy, or a confirmation that comes again, tells nothing new.
         if (!printed.has(line.id!) || (line.producaoEnviada && !quantity)) return line;
-        return { ...line, producaoEnviada: true, producaoQuantidade: Math.min(quantity ?? Infinity, Number(line.quantidade)), entregue: false };
+        return {
+          ...line,
+          producaoEnviada: true,
+          producaoQuantidade: Math.min(quantity ?? Infinity, Number(line.quantidade)),
+          entregue: false,
+        };
       });
-      const isNews = late.length || withdrawn.length < producaoRetirada.length || lines.some((line, index) => line !== produtos[index]);
+      const isNews =
+        late.length ||
+        withdrawn.length < producaoRetirada.length ||
+        lines.some((line, index) => line !== produtos[index]);
       return isNews ? { ...order, produtos: lines, producaoRetirada: withdrawn } : order;
     });
   });
@@ -186,6 +268,9 @@ rule(ProducaoService.method.confirmar, ({ pedidoId = "", itens = [] }, context) 
 rule(ProducaoService.method.marcarEntregue, ({ pedidoId = "", itemIds = [], entregue = false }, context) => {
   const isOther = (line: PedidoProdutoJson) => itemIds.includes(line.id!) && Boolean(line.entregue) !== entregue;
   changeOrder(context, pedidoId, (order) =>
-    order.produtos?.some(isOther) ? { ...order, produtos: order.produtos.map((line) => (isOther(line) ? { ...line, entregue } : line)) } : order);
+    order.produtos?.some(isOther)
+      ? { ...order, produtos: order.produtos.map((line) => (isOther(line) ? { ...line, entregue } : line)) }
+      : order,
+  );
   return {};
 });

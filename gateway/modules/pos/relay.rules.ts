@@ -21,10 +21,15 @@ interface Waiting {
   end: (erro: string) => void;
 }
 const waiting = new Map<string, Waiting>();
-const after = <Value>(ms: number, value: Value) => new Promise<Value>((resolve) => void setTimeout(() => resolve(value), ms).unref());
+const after = <Value>(ms: number, value: Value) =>
+  new Promise<Value>((resolve) => void setTimeout(() => resolve(value), ms).unref());
 
 /** Offers the ticket to all machines once: the first one that takes it says how it went. */
-async function offer(id: string, org: string, request: ImprimirProducaoRequestJson): Promise<string | "nobody" | undefined> {
+async function offer(
+  id: string,
+  org: string,
+  request: ImprimirProducaoRequestJson,
+): Promise<string | "nobody" | undefined> {
   let [take, end]: [() => void, (erro: string) => void] = [() => undefined, () => undefined];
   const taken = new Promise<boolean>((resolve) => (take = () => resolve(true)));
   const ended = new Promise<string>((resolve) => (end = resolve));
@@ -43,10 +48,18 @@ rule(ProducaoService.method.imprimir, async ({ job, reimprimir }, context) => {
   // The machines of the company write to its printers, and to no other address.
   const printer = context.records(ImpressoraSchema).find(job?.impressora?.id ?? "");
   if (!printer) throw invalid("Esta impressora não está mais cadastrada. Envie de novo.");
-  const request = { job: { ...job, impressora: { nome: printer.nome, host: printer.host, porta: printer.porta } }, reimprimir };
-  for (let fault = "Nenhum computador com impressora está com o sistema aberto. Abra o ponto de venda no caixa e envie de novo."; ; ) {
+  const request = {
+    job: { ...job, impressora: { nome: printer.nome, host: printer.host, porta: printer.porta } },
+    reimprimir,
+  };
+  for (
+    let fault =
+      "Nenhum computador com impressora está com o sistema aberto. Abra o ponto de venda no caixa e envie de novo.";
+    ;
+  ) {
     const answer = await offer(id, context.orgId, request);
-    if (answer === undefined) throw new Refusal(409, "IMPRESSAO_INCERTA", "A impressora não respondeu. Confira lá se o pedido saiu.");
+    if (answer === undefined)
+      throw new Refusal(409, "IMPRESSAO_INCERTA", "A impressora não respondeu. Confira lá se o pedido saiu.");
     if (answer === "nobody") throw new Refusal(409, "SEM_IMPRESSORA", fault);
     if (!answer) return {};
     // Another machine may reach the printer.

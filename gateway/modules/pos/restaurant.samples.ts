@@ -29,12 +29,28 @@ export const demoOnly = true;
 const sample: Sample = (context) => {
   if (context.orgId !== "serra-azul-automacao") return;
   for (const [index, [nome, dishes]] of Object.entries(menu).entries()) {
-    context.records(ImpressoraSchema).create({ nome, grupo: nome.toUpperCase(), tipoConexao: "REDE", host: `192.168.0.${50 + index}`, porta: 9100, ativo: true });
+    context.records(ImpressoraSchema).create({
+      nome,
+      grupo: nome.toUpperCase(),
+      tipoConexao: "REDE",
+      host: `192.168.0.${50 + index}`,
+      porta: 9100,
+      ativo: true,
+    });
     for (const [position, dish] of dishes.entries()) {
       const custoUnitario = Number(dish.valorUnitario) * 0.35;
-      const { id = "" } = context.records(ProdutoSchema).create({ ...dish, situacao: "ATIVO", un: "UN", codigoProduto: `${nome[0]}${position + 1}`, grupoProducao: nome, precoCusto: custoUnitario });
+      const { id = "" } = context.records(ProdutoSchema).create({
+        ...dish,
+        situacao: "ATIVO",
+        un: "UN",
+        codigoProduto: `${nome[0]}${position + 1}`,
+        grupoProducao: nome,
+        precoCusto: custoUnitario,
+      });
       // What can be made of what is in the fridge.
-      moveStock(context, { origem: "AJUSTE", origemId: id, referencia: "Estoque inicial" }, [{ lineId: "1", produtoId: id, quantidade: 60, custoUnitario }]);
+      moveStock(context, { origem: "AJUSTE", origemId: id, referencia: "Estoque inicial" }, [
+        { lineId: "1", produtoId: id, quantidade: 60, custoUnitario },
+      ]);
     }
   }
   const configs = context.records(ConfigSchema);

@@ -8,7 +8,15 @@ import { MAIN_SECTOR, sectorOf, sectorsOf, unitName } from "../../../src/modules
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
-import { changeOrder, completeOrders, orders, readOrder, salesSettings, tellMerged, withEvent } from "../orders/shared/orders.ts";
+import {
+  changeOrder,
+  completeOrders,
+  orders,
+  readOrder,
+  salesSettings,
+  tellMerged,
+  withEvent,
+} from "../orders/shared/orders.ts";
 
 const PERMISSION = "vendas.mesa";
 const settings = (context: Context) => salesSettings(context).consumo;
@@ -31,7 +39,10 @@ function openAt(context: Context, number: number, sector: string): PedidoJson | 
 
 const reservationsOf = (context: Context) => {
   const now = new Date().toISOString();
-  return context.records(ReservationSchema).list().filter(({ reservedUntil }) => !reservedUntil || reservedUntil > now);
+  return context
+    .records(ReservationSchema)
+    .list()
+    .filter(({ reservedUntil }) => !reservedUntil || reservedUntil > now);
 };
 const reservedAt = (context: Context, number: number, sector: string): ReservationJson | undefined =>
   reservationsOf(context).find((entry) => entry.number === number && code(entry.sector) === sector);
@@ -47,7 +58,8 @@ completeOrders((context, order, before) => {
   const control = order.consumptionControl;
   if (!control?.number || control.released || order.situacao !== "PENDENTE") return order;
   const known = before?.consumptionControl;
-  const isThere = known && !known.released && known.number === control.number && code(known.sector) === code(control.sector);
+  const isThere =
+    known && !known.released && known.number === control.number && code(known.sector) === code(control.sector);
   if (isThere) return order;
   const { sector, sectorName } = place(context, control.number, control.sector);
   const other = openAt(context, control.number, sector);
@@ -56,7 +68,13 @@ completeOrders((context, order, before) => {
   if (reservation) context.records(ReservationSchema).remove(reservation.id!);
   return {
     ...order,
-    consumptionControl: { ...control, sector, sectorName, status: "CONSUMPTION_STATUS_OCCUPIED", openedAt: control.openedAt ?? new Date().toISOString() },
+    consumptionControl: {
+      ...control,
+      sector,
+      sectorName,
+      status: "CONSUMPTION_STATUS_OCCUPIED",
+      openedAt: control.openedAt ?? new Date().toISOString(),
+    },
   };
 });
 
@@ -83,15 +101,26 @@ rule(MesasService.method.getStatus, ({ sector: wanted = "" }, context) => {
   context.demand(`${PERMISSION}.consulta`);
   const sectors = sectorsOf(settings(context));
   const sector = sectors.find((entry) => entry.code === code(wanted)) ?? sectors[0]!;
-  const isHere = (number = 0, name = "") => code(name) === sector.code && number >= sector.start && number <= sector.end;
+  const isHere = (number = 0, name = "") =>
+    code(name) === sector.code && number >= sector.start && number <= sector.end;
   const taken = orders(context)
-    .list({ match: { situacao: "PENDENTE" }, conditions: [{ fieldName: "consumptionControl.number", operator: "GTE", value: String(sector.start) }] })
+    .list({
+      match: { situacao: "PENDENTE" },
+      conditions: [{ fieldName: "consumptionControl.number", operator: "GTE", value: String(sector.start) }],
+    })
     .filter((order) => holds(order) && isHere(order.consumptionControl!.number, order.consumptionControl!.sector))
     .map(itemOf);
   const busy = new Set(taken.map(({ number }) => number));
   const reserved = reservationsOf(context)
     .filter(({ number, sector: name }) => isHere(number, name) && !busy.has(number))
-    .map(({ number, reservedBy, reservedUntil, notes }): StatusItemJson => ({ number, sector: sector.code, status: "CONSUMPTION_STATUS_RESERVED", reservedBy, reservedUntil, notes }));
+    .map(({ number, reservedBy, reservedUntil, notes }): StatusItemJson => ({
+      number,
+      sector: sector.code,
+      status: "CONSUMPTION_STATUS_RESERVED",
+      reservedBy,
+      reservedUntil,
+      notes,
+    }));
   return {
     items: [...taken, ...reserved],
     totalFree: sector.end - sector.start + 1 - busy.size - reserved.length,
@@ -108,7 +137,11 @@ rule(MesasService.method.getByNumber, ({ number = 0, sector = "" }, context) => 
 
 const moved = (context: Context, order: PedidoJson, number: number, sector: string): PedidoConsumptionControlJson => {
   const control = order.consumptionControl ?? {};
-  return { ...control, ...place(context, number, sector), displayName: unitName(control.type || settings(context)?.type, number) };
+  return {
+    ...control,
+    ...place(context, number, sector),
+    displayName: unitName(control.type || settings(context)?.type, number),
+  };
 };
 
 rule(MesasService.method.transfer, ({ orderId = "", toNumber = 0, toSector = "", reason = "" }, context) => {
@@ -131,7 +164,9 @@ rule(MesasService.method.reserve, ({ number = 0, sector = "", reservedBy = "", r
   return context.transaction(() => {
     if (openAt(context, number, at.sector)) return { success: false, message: `${name} está ocupada.` };
     if (reservedAt(context, number, at.sector)) return { success: false, message: `${name} já está reservada.` };
-    context.records(ReservationSchema).create({ number, sector: at.sector, reservedBy: reservedBy.trim(), reservedUntil, notes });
+    context
+      .records(ReservationSchema)
+      .create({ number, sector: at.sector, reservedBy: reservedBy.trim(), reservedUntil, notes });
     return { success: true, message: `${name} reservada para ${reservedBy.trim()}.` };
   });
 });
@@ -158,28 +193,62 @@ rule(MesasService.method.merge, ({ sources = [], targetNumber = 0, targetSector 
     const target = there ?? found[0]!;
     const others = found.filter(({ id }) => id !== target.id);
     const paid = others.find(({ pagamentos = [] }) => pagamentos.some(isEffective));
-    if (paid) throw invalid(`${paid.consumptionControl?.displayName || documentLabel(paid)} já recebeu um pagamento. Mescle as outras mesas nela, ou cancele o pagamento antes.`);
+    if (paid)
+      throw invalid(
+        `${paid.consumptionControl?.displayName || documentLabel(paid)} já recebeu um pagamento. Mescle as outras mesas nela, ou cancele o pagamento antes.`,
+      );
     for (const { id } of others) {
       changeOrder(context, id!, (order) =>
-        withEvent(context, { ...order, situacao: "USADO EM MESCLAGEM", mesclagemId: target.id }, "PEDIDO_EVENT_TYPE_MERGED", `Usado em ${documentLabel(target)}${reason ? `: ${reason}` : ""}`));
+        withEvent(
+          context,
+          { ...order, situacao: "USADO EM MESCLAGEM", mesclagemId: target.id },
+          "PEDIDO_EVENT_TYPE_MERGED",
+          `Usado em ${documentLabel(target)}${reason ? `: ${reason}` : ""}`,
+        ),
+      );
     }
-    const sum = (member: "descontoValor" | "acrescimoValor") => fromCents(found.reduce((total, order) => total + toCents(order[member]), 0));
-    const guests = found.reduce((total, { consumptionControl }) => total + Number(consumptionControl?.guestsCount ?? 0), 0);
+    const sum = (member: "descontoValor" | "acrescimoValor") =>
+      fromCents(found.reduce((total, order) => total + toCents(order[member]), 0));
+    const guests = found.reduce(
+      (total, { consumptionControl }) => total + Number(consumptionControl?.guestsCount ?? 0),
+      0,
+    );
     const merged = changeOrder(context, target.id!, (order) => {
       // Each line is new to this order, so its goods leave stock for it.
-      const lines = others.flatMap(({ produtos = [] }) => produtos.map((line) => ({ ...line, pedidoId: order.id, stockDecreaseApplied: false })));
+      const lines = others.flatMap(({ produtos = [] }) =>
+        produtos.map((line) => ({ ...line, pedidoId: order.id, stockDecreaseApplied: false })),
+      );
       const produtos = [...(order.produtos ?? []), ...lines].map((line, index) => ({ ...line, numeroItem: index + 1 }));
-      const servicos = [...(order.servicos ?? []), ...others.flatMap(({ servicos: services = [] }) => services.map((line) => ({ ...line, pedidoId: order.id })))];
+      const servicos = [
+        ...(order.servicos ?? []),
+        ...others.flatMap(({ servicos: services = [] }) => services.map((line) => ({ ...line, pedidoId: order.id }))),
+      ];
       const consumptionControl = { ...moved(context, order, targetNumber, at.sector), guestsCount: guests };
       const text = `Recebeu ${others.map((other) => other.consumptionControl?.displayName || documentLabel(other)).join(", ")}${reason ? `: ${reason}` : ""}`;
-      return withEvent(context, { ...order, produtos, servicos, descontoValor: sum("descontoValor"), acrescimoValor: sum("acrescimoValor"), consumptionControl }, "PEDIDO_EVENT_TYPE_MERGED", text);
+      return withEvent(
+        context,
+        {
+          ...order,
+          produtos,
+          servicos,
+          descontoValor: sum("descontoValor"),
+          acrescimoValor: sum("acrescimoValor"),
+          consumptionControl,
+        },
+        "PEDIDO_EVENT_TYPE_MERGED",
+        text,
+      );
     });
     tellMerged(context, others, merged);
     return { success: true, message: `Tudo está agora em ${merged.consumptionControl!.displayName}.` };
   });
 });
 
-const changeControl = (context: Context, id: string, change: (control: PedidoConsumptionControlJson) => PedidoConsumptionControlJson): PedidoJson => {
+const changeControl = (
+  context: Context,
+  id: string,
+  change: (control: PedidoConsumptionControlJson) => PedidoConsumptionControlJson,
+): PedidoJson => {
   context.demand(`${PERMISSION}.altera`);
   return changeOrder(context, id, (order) => {
     if (!order.consumptionControl?.number) throw invalid("Este pedido não é de uma mesa.");

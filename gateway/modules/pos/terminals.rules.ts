@@ -20,6 +20,8 @@ rule(TerminalService.method.setOwnNfceSeries, ({ serie = 0 }, context) =>
     const own = ownTerminal(context);
     if (own) return { terminal: terminals.update(own.id!, { ...own, serieNfce: serie }) };
     const { alias, name } = findDevice(context.store, context.user.id!, deviceId) ?? {};
-    return { terminal: terminals.create({ nome: (alias || name || "Caixa").slice(0, 60), deviceId, serieNfce: serie }) };
+    return {
+      terminal: terminals.create({ nome: (alias || name || "Caixa").slice(0, 60), deviceId, serieNfce: serie }),
+    };
   }),
 );

@@ -19,21 +19,43 @@ beforeAll(async () => {
   shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   visitor = new Context(shop.store, { orgId: "loja" });
   const configs = visitor.records(ConfigSchema);
-  const settings = { nome: "Loja", vendas: { bloquearEstoqueNegativo: true, descontoMaximo: 5, variacaoPrecoExigeLiberacao: true, limiteVariacaoPrecoMin: 2 } };
+  const settings = {
+    nome: "Loja",
+    vendas: {
+      bloquearEstoqueNegativo: true,
+      descontoMaximo: 5,
+      variacaoPrecoExigeLiberacao: true,
+      limiteVariacaoPrecoMin: 2,
+    },
+  };
   if (configs.find("loja")) configs.update("loja", { ...configs.get("loja"), ...settings });
   else configs.create(settings, "loja");
   visitor.records(ProdutoSchema).create({ nome: "Mel", un: "UN", valorUnitario: 27.5, situacao: "ATIVO" }, "mel");
   moveStock(visitor, { origem: "AJUSTE", origemId: "inicio" }, [{ lineId: "1", produtoId: "mel", quantidade: 3 }]);
   visitor.records(ProdutoSchema).create({ nome: "Cera", un: "UN", valorUnitario: 27.5, situacao: "ATIVO" }, "cera");
   moveStock(visitor, { origem: "AJUSTE", origemId: "inicio" }, [{ lineId: "2", produtoId: "cera", quantidade: 9 }]);
-  visitor.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX", descontoPercentual: 5, integration: { gatewayPix: { chavePix: "12345678000195" } } }, "pix");
+  visitor.records(PaymentMethodSchema).create(
+    {
+      nome: "Pix",
+      tipoPagamento: "PIX",
+      descontoPercentual: 5,
+      integration: { gatewayPix: { chavePix: "12345678000195" } },
+    },
+    "pix",
+  );
 });
 afterAll(() => shop.close());
 
 const cart = (quantidade = 2): PedidoJson =>
   createOrder(visitor, {
-    tipo: "cart", pessoa: { nome: "Rita Prado", cpfCnpj: "52998224725" }, valorFrete: 12, delivery: { deliveryMethod: "DELIVERY_METHOD_STANDARD" }, tracking: { utmSource: "boletim" },
-    produtos: [{ id: "a", produtoId: "mel", nome: "Mel", quantidade, valorUnitario: 24.9, valorUnitarioOriginal: 27.5 }],
+    tipo: "cart",
+    pessoa: { nome: "Rita Prado", cpfCnpj: "52998224725" },
+    valorFrete: 12,
+    delivery: { deliveryMethod: "DELIVERY_METHOD_STANDARD" },
+    tracking: { utmSource: "boletim" },
+    produtos: [
+      { id: "a", produtoId: "mel", nome: "Mel", quantidade, valorUnitario: 24.9, valorUnitarioOriginal: 27.5 },
+    ],
   });
 const method = () => visitor.records(PaymentMethodSchema).get("pix");
 const stock = () => visitor.records(ProdutoSchema).get("mel").quantidadeEstoqueTotal;
@@ -44,13 +66,23 @@ it("makes an order of a cart once it is paid, with its prices, freight and origi
   // 49.80 and 12.00, less 5%.
   expect(charge.value).toBe(58.71);
   expect(chargePix(visitor, orders(visitor).get(id), method(), { isOnly: true }).charge.id).toBe(charge.id);
-  expect([settleCharge(visitor, charge.id!).status, settleCharge(visitor, charge.id!).status]).toEqual(["TRANSACTION_STATUS_AUTHORIZED", "TRANSACTION_STATUS_AUTHORIZED"]);
+  expect([settleCharge(visitor, charge.id!).status, settleCharge(visitor, charge.id!).status]).toEqual([
+    "TRANSACTION_STATUS_AUTHORIZED",
+    "TRANSACTION_STATUS_AUTHORIZED",
+  ]);
   const closed = orders(visitor).get(id);
   const order = orders(visitor).get(closed.convertidoParaId!);
   expect([closed.situacao, closed.pagamentos?.length ?? 0]).toEqual(["FECHADO", 0]);
   expect(order).toMatchObject({
-    tipo: "ped", situacao: "FECHADO", valorFrete: 12, valorTotal: 58.71, valorTotalPago: 58.71, tracking: { utmSource: "boletim" }, deviceInfo: { appType: "APP_TYPE_STORE" },
-    produtos: [{ valorUnitario: 24.9, valorUnitarioOriginal: 27.5 }], pagamentos: [{ id: charge.id, situacao: "EFETIVADO" }],
+    tipo: "ped",
+    situacao: "FECHADO",
+    valorFrete: 12,
+    valorTotal: 58.71,
+    valorTotalPago: 58.71,
+    tracking: { utmSource: "boletim" },
+    deviceInfo: { appType: "APP_TYPE_STORE" },
+    produtos: [{ valorUnitario: 24.9, valorUnitarioOriginal: 27.5 }],
+    pagamentos: [{ id: charge.id, situacao: "EFETIVADO" }],
   });
   expect(order.liberacaoNecessaria ?? false).toBe(false);
   expect(charges(visitor).get(charge.id!).originId).toBe(order.id);
@@ -65,16 +97,28 @@ it("takes the money of the last piece also when it was sold meanwhile, and no mo
 
   const other = cart(1);
   const old = chargePix(visitor, other, method(), { isOnly: true }).charge;
-  changeOrder(visitor, other.id!, (stored) => ({ ...stored, produtos: stored.produtos!.map((line) => ({ ...line, quantidade: 2 })) }), { right: null });
+  changeOrder(
+    visitor,
+    other.id!,
+    (stored) => ({ ...stored, produtos: stored.produtos!.map((line) => ({ ...line, quantidade: 2 })) }),
+    { right: null },
+  );
   expect(settleCharge(visitor, old.id!).status).toBe("TRANSACTION_STATUS_CANCELED");
   expect(orders(visitor).get(other.id!).situacao).toBe("PENDENTE");
 });
 
 it("charges the staff's documents too, but none that waits for a consent", async () => {
-  const produtos = [{ id: "b", produtoId: "cera", nome: "Cera", quantidade: 1, valorUnitario: 27.5, valorUnitarioOriginal: 27.5 }];
+  const produtos = [
+    { id: "b", produtoId: "cera", nome: "Cera", quantidade: 1, valorUnitario: 27.5, valorUnitarioOriginal: 27.5 },
+  ];
   const order = createOrder(visitor, { tipo: "os", produtos });
   settleCharge(visitor, chargePix(visitor, order, method()).charge.id!);
   expect(orders(visitor).get(order.id!).situacao).toBe("FECHADO");
-  const cheap = createOrder(visitor, { tipo: "ped", produtos: produtos.map((line) => ({ ...line, descontoValor: 10 })) });
-  expect(await outcome(Promise.resolve().then(() => chargePix(visitor, cheap, method())))).toMatch("LIBERACAO_NECESSARIA");
+  const cheap = createOrder(visitor, {
+    tipo: "ped",
+    produtos: produtos.map((line) => ({ ...line, descontoValor: 10 })),
+  });
+  expect(await outcome(Promise.resolve().then(() => chargePix(visitor, cheap, method())))).toMatch(
+    "LIBERACAO_NECESSARIA",
+  );
 });

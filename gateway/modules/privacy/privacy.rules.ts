@@ -54,7 +54,10 @@ rule(TermsService.method.accept, ({ subjectId, termSlug = "", termVersion, conte
 rule(TermsService.method.revoke, ({ subjectId, termSlug = "" }, context) => {
   const userId = subjectOf(context, subjectId);
   if (!findVersions(context, termSlug)[0].optional) {
-    throw invalid("Sem estes termos não é possível usar o sistema. Para encerrar a conta, faça um pedido de exclusão dos dados.", "termSlug");
+    throw invalid(
+      "Sem estes termos não é possível usar o sistema. Para encerrar a conta, faça um pedido de exclusão dos dados.",
+      "termSlug",
+    );
   }
   const revokedAt = new Date().toISOString();
   context.transaction(() => {
@@ -67,7 +70,9 @@ rule(TermsService.method.revoke, ({ subjectId, termSlug = "" }, context) => {
 });
 
 rule(TermsService.method.getAcceptances, ({ subjectId, termSlug }, context) => ({
-  acceptances: acceptancesOf(context, subjectOf(context, subjectId)).filter((acceptance) => !termSlug || acceptance.termSlug === termSlug),
+  acceptances: acceptancesOf(context, subjectOf(context, subjectId)).filter(
+    (acceptance) => !termSlug || acceptance.termSlug === termSlug,
+  ),
 }));
 
 rule(TermsService.method.checkPending, ({ subjectId, requiredOnly }, context) => {
@@ -84,7 +89,9 @@ rule(TermsService.method.notifyPrivacy, ({ requestType = "", description = "" },
   const type = privacyRequestTypes.find(({ value }) => value === requestType)?.text;
   if (!type) throw invalid("Escolha o que você quer pedir.", "requestType");
   const createdAt = new Date().toISOString();
-  const { id } = context.records(PrivacyRequestSchema, "").create({ requestType, description, userId, userName, email, createdAt });
+  const { id } = context
+    .records(PrivacyRequestSchema, "")
+    .create({ requestType, description, userId, userName, email, createdAt });
   const protocol = id!.slice(-8).toUpperCase();
   notify(new Context(context.store, { orgId: MAKER }), {
     event: request,
@@ -95,14 +102,18 @@ rule(TermsService.method.notifyPrivacy, ({ requestType = "", description = "" },
   sendMail(context, {
     to: email!,
     subject: `Recebemos o seu pedido ${protocol}`,
-    text: [`Olá, ${userName}.`, `Pedido: ${type}.`, description, "Respondemos por este e-mail em até 15 dias."].filter(Boolean).join("\n\n"),
+    text: [`Olá, ${userName}.`, `Pedido: ${type}.`, description, "Respondemos por este e-mail em até 15 dias."]
+      .filter(Boolean)
+      .join("\n\n"),
   });
   return { protocol };
 });
 
 rule(TermVersionService.method.create, ({ term = {} }, context) => ({ term: publishTerm(context, term) }));
 
-rule(SubscriptionService.method.get, ({ token = "" }, { store }) => ({ subscription: describe(readerOf(store, token)) }));
+rule(SubscriptionService.method.get, ({ token = "" }, { store }) => ({
+  subscription: describe(readerOf(store, token)),
+}));
 
 rule(SubscriptionService.method.set, ({ token = "", subscribed = false, reason }, { store }) => {
   const reader = readerOf(store, token);

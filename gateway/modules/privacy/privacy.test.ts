@@ -3,7 +3,11 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeEach, expect, it } from "vitest";
 import { OrgSchema } from "#schema/org/org_pb.js";
-import type { CheckPendingResponseJson, GetAcceptancesResponseJson, SubscriptionResponseJson } from "#schema/privacy/privacy_pb.js";
+import type {
+  CheckPendingResponseJson,
+  GetAcceptancesResponseJson,
+  SubscriptionResponseJson,
+} from "#schema/privacy/privacy_pb.js";
 import { Context, MAKER } from "../../core/context.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { inboxOf } from "../../core/notifications.ts";
@@ -25,7 +29,10 @@ beforeEach(() => {
   stores.push(store);
   const system = new Context(store, { orgId: "loja" });
   system.records(OrgSchema, "").create({ name: "Loja da Ana" }, "loja");
-  ana = new Context(store, { orgId: "loja", user: system.users.create({ name: "Ana", email: "ana@loja.example" }, "ana") });
+  ana = new Context(store, {
+    orgId: "loja",
+    user: system.users.create({ name: "Ana", email: "ana@loja.example" }, "ana"),
+  });
 });
 afterAll(() => {
   for (const open of stores) open.close();
@@ -38,12 +45,19 @@ async function call<T = JsonObject>(verb: string, path: string, body: object = {
 }
 let day = 0;
 const publish = (version: string, more = {}) =>
-  publishTerm(ana, { slug: "termos", title: "Termos", version, content: `<p>Versão ${version}</p>`, ...more }, new Date(2026, 0, ++day));
+  publishTerm(
+    ana,
+    { slug: "termos", title: "Termos", version, content: `<p>Versão ${version}</p>`, ...more },
+    new Date(2026, 0, ++day),
+  );
 const pending = async (requiredOnly = false) =>
   (await call<CheckPendingResponseJson>("POST", "/terms/pending", { subjectId: "ana", requiredOnly })).pendingTerms!;
-const accept = ({ slug, version, contentHash }: { slug?: string; version?: string; contentHash?: string }, subjectId = "ana") =>
-  call("POST", "/terms/accept", { subjectId, termSlug: slug, termVersion: version, contentHash, surface: "teste" });
-const acceptances = async () => (await call<GetAcceptancesResponseJson>("POST", "/terms/acceptances", { subjectId: "ana" })).acceptances!;
+const accept = (
+  { slug, version, contentHash }: { slug?: string; version?: string; contentHash?: string },
+  subjectId = "ana",
+) => call("POST", "/terms/accept", { subjectId, termSlug: slug, termVersion: version, contentHash, surface: "teste" });
+const acceptances = async () =>
+  (await call<GetAcceptancesResponseJson>("POST", "/terms/acceptances", { subjectId: "ana" })).acceptances!;
 
 it("asks again when an accepted text has changed, and keeps proof of each version", async () => {
   publish("1");
@@ -57,7 +71,10 @@ it("asks again when an accepted text has changed, and keeps proof of each versio
   expect(await pending(true)).toMatchObject([{ version: "2", acceptedVersion: "1", changes: "Novo prazo" }]);
   await accept(second);
   await accept(second);
-  expect(await acceptances()).toMatchObject([{ termVersion: "2", contentHash: second.contentHash }, { termVersion: "1" }]);
+  expect(await acceptances()).toMatchObject([
+    { termVersion: "2", contentHash: second.contentHash },
+    { termVersion: "1" },
+  ]);
 });
 
 it("takes no acceptance of an outdated or altered text, nor in the name of another", async () => {
@@ -81,9 +98,17 @@ it("lets people withdraw what they were free to accept", async () => {
 
 it("hands a privacy request to the maker and confirms it by e-mail", async () => {
   const maker = new Context(store, { orgId: MAKER });
-  const { id } = maker.users.create({ name: "Encarregado", orgs: { [MAKER]: { orgId: MAKER, status: "USER_STATUS_ACTIVE" } } });
-  const { protocol } = await call("POST", "/terms/notify-privacy", { requestType: "exclusao", description: "Meu telefone antigo" });
-  expect(inboxOf(maker, id!)).toMatchObject([{ body: expect.stringContaining(`${protocol}, ana@loja.example\nMeu telefone antigo`) }]);
+  const { id } = maker.users.create({
+    name: "Encarregado",
+    orgs: { [MAKER]: { orgId: MAKER, status: "USER_STATUS_ACTIVE" } },
+  });
+  const { protocol } = await call("POST", "/terms/notify-privacy", {
+    requestType: "exclusao",
+    description: "Meu telefone antigo",
+  });
+  expect(inboxOf(maker, id!)).toMatchObject([
+    { body: expect.stringContaining(`${protocol}, ana@loja.example\nMeu telefone antigo`) },
+  ]);
   expect(mailsTo(store, "ana@loja.example")[0].subject).toContain(protocol);
   await expect(call("POST", "/terms/notify-privacy", { requestType: "x" })).rejects.toThrow("Escolha");
 });
@@ -101,7 +126,14 @@ it("lets the reader of a mailing leave and come back with the link alone", async
   await change(true);
   expect(refusesMailings(ana, "joana@correio.example")).toBe(false);
   const seals = (text: string) => Buffer.from(seal(store, text), "base64").toString("base64url");
-  expect(await call("GET", `/public/subscriptions/${seals(`["mailing","${ana.orgId}","rui@correio.example"]`)}`, {}, visitor)).toMatchObject({ subscription: { email: "ru…@correio.example" } });
+  expect(
+    await call(
+      "GET",
+      `/public/subscriptions/${seals(`["mailing","${ana.orgId}","rui@correio.example"]`)}`,
+      {},
+      visitor,
+    ),
+  ).toMatchObject({ subscription: { email: "ru…@correio.example" } });
   for (const wrong of ["abc", seals('["outro","loja","x"]')]) {
     await expect(call("GET", `/public/subscriptions/${wrong}`, {}, visitor)).rejects.toThrow("não vale mais");
   }

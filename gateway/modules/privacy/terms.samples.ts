@@ -57,7 +57,8 @@ const texts: TermJson[] = [
 
 const sample: Sample = (context, size) => {
   // The texts are the same for all companies; the first one brings them.
-  if (!termsInForce(context).length) for (const text of texts) publishTerm(context, text, new Date(Date.now() - 400 * DAY));
+  if (!termsInForce(context).length)
+    for (const text of texts) publishTerm(context, text, new Date(Date.now() - 400 * DAY));
   if (size !== "full") return;
   const reader = "marina.prado@correio.example";
   sendMail(context, {

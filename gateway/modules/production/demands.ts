@@ -2,7 +2,12 @@
 import { AcompanhamentoSchema } from "#schema/acompanhamento/acompanhamento_pb.js";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
-import type { DemandJson, NewDemandJson, OpenDemandJson, ProductionOrderJson } from "#schema/productionorder/productionorder_pb.js";
+import type {
+  DemandJson,
+  NewDemandJson,
+  OpenDemandJson,
+  ProductionOrderJson,
+} from "#schema/productionorder/productionorder_pb.js";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { exactQuantity, openQuantity } from "../../../src/modules/production/shared/allocation.ts";
 import { CANCELLED, isOpen } from "../../../src/modules/production/shared/orderFields.ts";
@@ -24,11 +29,19 @@ const served = (order: ProductionOrderJson, { quantity = 0, fulfilledQuantity = 
   isOpen(order) ? Math.max(quantity, fulfilledQuantity) : order.status === CANCELLED ? 0 : fulfilledQuantity;
 
 const servedOf = (orders: readonly ProductionOrderJson[], itemId: string | undefined): number =>
-  orders.flatMap((order) => (order.demands ?? []).filter((demand) => demand.saleOrderItemId === itemId).map((demand) => served(order, demand))).reduce((total, one) => total + one, 0);
+  orders
+    .flatMap((order) =>
+      (order.demands ?? [])
+        .filter((demand) => demand.saleOrderItemId === itemId)
+        .map((demand) => served(order, demand)),
+    )
+    .reduce((total, one) => total + one, 0);
 
-export const isWaiting = ({ situacao, tipo }: PedidoJson): boolean => situacao !== "CANCELADO" && situacao !== "USADO EM MESCLAGEM" && !documentType(tipo).isOffer;
+export const isWaiting = ({ situacao, tipo }: PedidoJson): boolean =>
+  situacao !== "CANCELADO" && situacao !== "USADO EM MESCLAGEM" && !documentType(tipo).isOffer;
 
-export const madeProductId = ({ variationProductId, produtoId }: PedidoProdutoJson): string => variationProductId || produtoId || "";
+export const madeProductId = ({ variationProductId, produtoId }: PedidoProdutoJson): string =>
+  variationProductId || produtoId || "";
 
 /** The items of a sale with what nobody makes for them yet. */
 export function openDemandsOf(context: Context, sale: PedidoJson): OpenDemandJson[] {
@@ -50,7 +63,11 @@ export function openDemandsOf(context: Context, sale: PedidoJson): OpenDemandJso
 }
 
 /** The order with further demands; a sale that is named twice has one demand for each item. */
-export function withDemands(context: Context, order: ProductionOrderJson, wanted: readonly NewDemandJson[]): ProductionOrderJson {
+export function withDemands(
+  context: Context,
+  order: ProductionOrderJson,
+  wanted: readonly NewDemandJson[],
+): ProductionOrderJson {
   const demands = [...(order.demands ?? [])];
   const added = new Map<string, number>();
   for (const { saleOrderId = "", saleOrderItemId = "", quantity: given } of wanted) {
@@ -59,11 +76,15 @@ export function withDemands(context: Context, order: ProductionOrderJson, wanted
     const sale = context.records(PedidoSchema).get(saleOrderId);
     if (!isWaiting(sale)) throw invalid(`${documentLabel(sale)} não espera por produção.`, "saleOrderId");
     const item = openDemandsOf(context, sale).find((open) => open.saleOrderItemId === saleOrderItemId);
-    if (item?.productId !== order.productId) throw invalid(`${documentLabel(sale)} não tem ${order.productName} neste item.`, "saleOrderItemId");
+    if (item?.productId !== order.productId)
+      throw invalid(`${documentLabel(sale)} não tem ${order.productName} neste item.`, "saleOrderItemId");
     const before = added.get(saleOrderItemId) ?? 0;
     const left = exactQuantity(item!.openQuantity! - before);
     if (quantity > left) {
-      throw invalid(`${documentLabel(sale)} espera só por mais ${left.toLocaleString("pt-BR")} ${item!.unit} de ${item!.productName}.`, "quantity");
+      throw invalid(
+        `${documentLabel(sale)} espera só por mais ${left.toLocaleString("pt-BR")} ${item!.unit} de ${item!.productName}.`,
+        "quantity",
+      );
     }
     added.set(saleOrderItemId, exactQuantity(before + quantity));
     const place = demands.findIndex((demand) => demand.saleOrderItemId === saleOrderItemId);
@@ -85,15 +106,25 @@ export function followSale(context: Context, sale: PedidoJson): void {
     const demands = (order.demands ?? []).flatMap((demand): DemandJson[] => {
       if (demand.saleOrderId !== sale.id) return [demand];
       const line = isWaiting(sale) ? sale.produtos?.find(({ id }) => id === demand.saleOrderItemId) : undefined;
-      const others = servedOf(working.filter((other) => other !== order), demand.saleOrderItemId);
+      const others = servedOf(
+        working.filter((other) => other !== order),
+        demand.saleOrderItemId,
+      );
       const isSame = line && madeProductId(line) === order.productId;
-      const quantity = Math.max(demand.fulfilledQuantity ?? 0, Math.min(demand.quantity ?? 0, isSame ? exactQuantity((line.quantidade ?? 0) - others) : 0));
+      const quantity = Math.max(
+        demand.fulfilledQuantity ?? 0,
+        Math.min(demand.quantity ?? 0, isSame ? exactQuantity((line.quantidade ?? 0) - others) : 0),
+      );
       if (quantity <= 0) return [];
       const facts = { customerName: sale.pessoa?.nome, deliveryDate: sale.previsaoEntrega };
-      const isUnchanged = quantity === demand.quantity && facts.customerName === demand.customerName && facts.deliveryDate === demand.deliveryDate;
+      const isUnchanged =
+        quantity === demand.quantity &&
+        facts.customerName === demand.customerName &&
+        facts.deliveryDate === demand.deliveryDate;
       return [isUnchanged ? demand : { ...demand, ...facts, quantity }];
     });
-    const isChanged = demands.length !== order.demands?.length || demands.some((demand, index) => demand !== order.demands![index]);
+    const isChanged =
+      demands.length !== order.demands?.length || demands.some((demand, index) => demand !== order.demands![index]);
     if (isChanged) storeProductionOrder(context, { ...order, demands }, { version: false });
   }
 }
@@ -102,8 +133,16 @@ export function followSale(context: Context, sale: PedidoJson): void {
 export function followMerge(context: Context, sources: readonly PedidoJson[], merged: PedidoJson): void {
   const ids = new Set(sources.map(({ id }) => id));
   const sale = { saleOrderId: merged.id, saleOrderNumber: String(merged.numero ?? 0) };
-  const facts = { ...sale, customerName: merged.pessoa?.nome, deliveryDate: merged.previsaoEntrega, orderDate: merged.createdAt };
-  const linked = linkedOrderIds(context, sources.map(({ id }) => saleKey(id)));
+  const facts = {
+    ...sale,
+    customerName: merged.pessoa?.nome,
+    deliveryDate: merged.previsaoEntrega,
+    orderDate: merged.createdAt,
+  };
+  const linked = linkedOrderIds(
+    context,
+    sources.map(({ id }) => saleKey(id)),
+  );
   for (const order of linked.length ? productionOrders(context).list({ ids: linked }) : []) {
     const demands = order.demands?.map((demand) => (ids.has(demand.saleOrderId) ? { ...demand, ...facts } : demand));
     storeProductionOrder(context, { ...order, ...(ids.has(order.saleOrderId) && sale), demands }, { version: false });
@@ -116,9 +155,12 @@ export function moveSales(context: Context, order: ProductionOrderJson): void {
   for (const id of new Set(order.demands?.map(({ saleOrderId }) => saleOrderId!))) {
     const sale = context.records(PedidoSchema).find(id);
     if (!sale || !isWaiting(sale)) continue;
-    const demands = ordersForSale(context, id).filter(({ status }) => status !== CANCELLED).flatMap((one) => one.demands?.filter(({ saleOrderId }) => saleOrderId === id) ?? []);
+    const demands = ordersForSale(context, id)
+      .filter(({ status }) => status !== CANCELLED)
+      .flatMap((one) => one.demands?.filter(({ saleOrderId }) => saleOrderId === id) ?? []);
     const code = demands.every((demand) => openQuantity(demand) === 0) ? "PRODUZIDO" : "EM_PRODUCAO";
-    const { etapas = [] } = pipelines.find((pipeline) => pipeline.etapas?.some((stage) => stage.id === sale.acompanhamento?.id)) ?? {};
+    const { etapas = [] } =
+      pipelines.find((pipeline) => pipeline.etapas?.some((stage) => stage.id === sale.acompanhamento?.id)) ?? {};
     const target = etapas.findIndex((stage) => stage.active && stage.code === code);
     if (target > etapas.findIndex((stage) => stage.id === sale.acompanhamento?.id)) {
       changeOrder(context, id, (stored) => inStage(context, stored, { id: etapas[target].id }), { right: null });

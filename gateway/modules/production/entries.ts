@@ -1,5 +1,11 @@
 /** What was made: inputs leave stock, the product enters it, and the sales that wait get theirs, all in one step. */
-import type { AllocationJson, ProductionEntryJson, ProductionInputJson, ProductionOrderJson, UsedUnitsJson } from "#schema/productionorder/productionorder_pb.js";
+import type {
+  AllocationJson,
+  ProductionEntryJson,
+  ProductionInputJson,
+  ProductionOrderJson,
+  UsedUnitsJson,
+} from "#schema/productionorder/productionorder_pb.js";
 import { ProdutoSchema, type SerialInfoJson } from "#schema/produto/produto_pb.js";
 import { multiply, round, sum } from "../../../src/core/money/money.ts";
 import { exactQuantity, openQuantity, suggestAllocations } from "../../../src/modules/production/shared/allocation.ts";
@@ -23,7 +29,12 @@ const documentOf = (order: ProductionOrderJson): StockDocument => ({
 /** The units that were named for the inputs; rows with the same product share them. */
 type NamedUnits = ReadonlyMap<string, Required<SerialInfoJson>>;
 const namedUnits = (used: readonly UsedUnitsJson[] = []): NamedUnits =>
-  new Map(used.map(({ productId = "", serial: { ids = [], serialNumbers = [] } = {} }) => [productId, { ids: [...ids], serialNumbers: [...serialNumbers] }]));
+  new Map(
+    used.map(({ productId = "", serial: { ids = [], serialNumbers = [] } = {} }) => [
+      productId,
+      { ids: [...ids], serialNumbers: [...serialNumbers] },
+    ]),
+  );
 
 function takeUnits(units: NamedUnits, productId: string, quantity: number): SerialInfoJson | undefined {
   const named = units.get(productId);
@@ -46,39 +57,77 @@ interface Source {
 }
 
 /** Takes the input of so many pieces out of stock, and answers its row with what it came to. */
-function consume(context: Context, order: ProductionOrderJson, input: ProductionInputJson, entryId: string, pieces: number, { estoqueId, units }: Source): ProductionInputJson {
+function consume(
+  context: Context,
+  order: ProductionOrderJson,
+  input: ProductionInputJson,
+  entryId: string,
+  pieces: number,
+  { estoqueId, units }: Source,
+): ProductionInputJson {
   const quantity = neededQuantity(input, pieces);
   if (quantity <= 0) return input;
   const product = context.records(ProdutoSchema).find(input.productId!);
   if (!product) throw invalid(`${input.productName} não está mais no cadastro. Troque o insumo da ordem.`, "inputs");
   const unitCost = costOf(context, product);
-  const [movement] = moveStock(context, documentOf(order), [{ lineId: `${entryId}/${input.id}`, produtoId: product.id!, quantidade: -quantity, estoqueId, serial: takeUnits(units, product.id!, quantity) }]);
+  const [movement] = moveStock(context, documentOf(order), [
+    {
+      lineId: `${entryId}/${input.id}`,
+      produtoId: product.id!,
+      quantidade: -quantity,
+      estoqueId,
+      serial: takeUnits(units, product.id!, quantity),
+    },
+  ]);
   const consumedBatches = [...(input.consumedBatches ?? [])];
   for (const { id: batchId, batchNumber, quantidade = 0 } of movement?.lotes ?? []) {
     const place = consumedBatches.findIndex((batch) => batch.batchId === batchId);
     if (place < 0) consumedBatches.push({ batchId, batchNumber, quantity: quantidade });
-    else consumedBatches[place] = { ...consumedBatches[place], quantity: round(consumedBatches[place].quantity! + quantidade, 6) };
+    else
+      consumedBatches[place] = {
+        ...consumedBatches[place],
+        quantity: round(consumedBatches[place].quantity! + quantidade, 6),
+      };
   }
   const consumedQuantity = round((input.consumedQuantity ?? 0) + quantity, 6);
   // With its fractions: pieces that are reported one by one would lose or gain a cent each.
   const consumedCost = round((input.consumedCost ?? 0) + unitCost * quantity, 6);
   const consumedSerials = [...(input.consumedSerials ?? []), ...(movement?.serial?.serialNumbers ?? [])];
-  return { ...input, consumedBatches, consumedSerials, consumedQuantity, consumedCost, unitCost: input.consumedQuantity ? perPiece(consumedCost, consumedQuantity) : unitCost };
+  return {
+    ...input,
+    consumedBatches,
+    consumedSerials,
+    consumedQuantity,
+    consumedCost,
+    unitCost: input.consumedQuantity ? perPiece(consumedCost, consumedQuantity) : unitCost,
+  };
 }
 
 /** The chosen rows, or those that are due first. */
-function allocate(order: ProductionOrderJson, { goodQuantity, prioritizeStock, allocations = [] }: Made): AllocationJson[] {
+function allocate(
+  order: ProductionOrderJson,
+  { goodQuantity, prioritizeStock, allocations = [] }: Made,
+): AllocationJson[] {
   if (!allocations.length) return suggestAllocations(order, goodQuantity, prioritizeStock);
-  const rows = allocations.filter(({ quantity }) => exactQuantity(quantity) > 0).map(({ demandId = "", quantity }): AllocationJson => {
-    if (!demandId) return { demandId, quantity: exactQuantity(quantity) };
-    const demand = order.demands?.find(({ id }) => id === demandId);
-    if (!demand) throw invalid("Um dos pedidos não está mais ligado a esta ordem. Confira o destino da produção.", "allocations");
-    const { saleOrderNumber, customerName } = demand;
-    if (exactQuantity(quantity) > openQuantity(demand)) {
-      throw invalid(`O pedido ${saleOrderNumber} espera só por mais ${openQuantity(demand).toLocaleString("pt-BR")}. Confira o destino da produção.`, "allocations");
-    }
-    return { demandId, saleOrderNumber, customerName, quantity: exactQuantity(quantity) };
-  });
+  const rows = allocations
+    .filter(({ quantity }) => exactQuantity(quantity) > 0)
+    .map(({ demandId = "", quantity }): AllocationJson => {
+      if (!demandId) return { demandId, quantity: exactQuantity(quantity) };
+      const demand = order.demands?.find(({ id }) => id === demandId);
+      if (!demand)
+        throw invalid(
+          "Um dos pedidos não está mais ligado a esta ordem. Confira o destino da produção.",
+          "allocations",
+        );
+      const { saleOrderNumber, customerName } = demand;
+      if (exactQuantity(quantity) > openQuantity(demand)) {
+        throw invalid(
+          `O pedido ${saleOrderNumber} espera só por mais ${openQuantity(demand).toLocaleString("pt-BR")}. Confira o destino da produção.`,
+          "allocations",
+        );
+      }
+      return { demandId, saleOrderNumber, customerName, quantity: exactQuantity(quantity) };
+    });
   if (exactQuantity(rows.reduce((total, { quantity = 0 }) => total + quantity, 0)) !== goodQuantity) {
     throw invalid("O destino da produção não soma a quantidade boa.", "allocations");
   }
@@ -92,7 +141,8 @@ function furtherCosts(order: ProductionOrderJson, pieces: number): number {
   return order.status === FINISHED || pieces >= planned ? all : multiply(all, pieces / planned);
 }
 
-const costOfInputs = (inputs: ProductionOrderJson["inputs"] = []) => round(inputs.reduce((total, { consumedCost = 0 }) => total + consumedCost, 0));
+const costOfInputs = (inputs: ProductionOrderJson["inputs"] = []) =>
+  round(inputs.reduce((total, { consumedCost = 0 }) => total + consumedCost, 0));
 
 /** What the order has come to so far. */
 export function withFigures(order: ProductionOrderJson): ProductionOrderJson {
@@ -100,25 +150,43 @@ export function withFigures(order: ProductionOrderJson): ProductionOrderJson {
   const pieces = exactQuantity(good + lost);
   const inputCost = costOfInputs(inputs);
   const totalCost = sum([inputCost, furtherCosts(order, pieces)]);
-  return { ...order, inputCost, totalCost, unitCost: perPiece(totalCost, good), lossPercentage: pieces ? round((lost / pieces) * 100) : 0 };
+  return {
+    ...order,
+    inputCost,
+    totalCost,
+    unitCost: perPiece(totalCost, good),
+    lossPercentage: pieces ? round((lost / pieces) * 100) : 0,
+  };
 }
 
 /** The order with one more entry. */
 export function withEntry(context: Context, order: ProductionOrderJson, made: Made): ProductionOrderJson {
   const [goodQuantity, lostQuantity] = [exactQuantity(made.goodQuantity), exactQuantity(made.lostQuantity)];
   const pieces = exactQuantity(goodQuantity + lostQuantity);
-  if (goodQuantity < 0 || lostQuantity < 0 || pieces <= 0) throw invalid("Informe quanto foi produzido ou perdido.", "goodQuantity");
+  if (goodQuantity < 0 || lostQuantity < 0 || pieces <= 0)
+    throw invalid("Informe quanto foi produzido ou perdido.", "goodQuantity");
   const product = context.records(ProdutoSchema).find(order.productId!);
   if (!product) throw invalid(`${order.productName} não está mais no cadastro.`, "productId");
   const { user } = context.caller;
   const entryId = newId();
   const now = new Date().toISOString();
   const allocations = allocate(order, { ...made, goodQuantity });
-  const source: Source = { estoqueId: locationNamed(context, order.inputStockName).id!, units: namedUnits(made.usedUnits) };
+  const source: Source = {
+    estoqueId: locationNamed(context, order.inputStockName).id!,
+    units: namedUnits(made.usedUnits),
+  };
   const inputs = (order.inputs ?? []).map((input) => consume(context, order, input, entryId, pieces, source));
   const entryCost = round(costOfInputs(inputs) - costOfInputs(order.inputs));
   const entry: ProductionEntryJson = {
-    id: entryId, createdAt: now, goodQuantity, lostQuantity, notes: made.notes?.trim(), allocations, inputCost: entryCost, userId: user?.id, userName: user?.name ?? "Sistema",
+    id: entryId,
+    createdAt: now,
+    goodQuantity,
+    lostQuantity,
+    notes: made.notes?.trim(),
+    allocations,
+    inputCost: entryCost,
+    userId: user?.id,
+    userName: user?.name ?? "Sistema",
   };
   const next = withFigures({
     ...order,
@@ -130,7 +198,9 @@ export function withEntry(context: Context, order: ProductionOrderJson, made: Ma
     entries: [...(order.entries ?? []), entry],
     demands: order.demands?.map((demand) => {
       const { quantity = 0 } = allocations.find(({ demandId }) => demandId === demand.id) ?? {};
-      return quantity ? { ...demand, fulfilledQuantity: exactQuantity((demand.fulfilledQuantity ?? 0) + quantity) } : demand;
+      return quantity
+        ? { ...demand, fulfilledQuantity: exactQuantity((demand.fulfilledQuantity ?? 0) + quantity) }
+        : demand;
     }),
   });
   if (!goodQuantity) return next;
@@ -144,7 +214,11 @@ export function withEntry(context: Context, order: ProductionOrderJson, made: Ma
       custoUnitario: next.unitCost,
       serial: made.serial,
       ...(product.hasBatchControl && {
-        batch: { batchNumber: batchCode, manufacturingDate: order.batchManufactureDate ?? now, expirationDate: order.batchExpirationDate },
+        batch: {
+          batchNumber: batchCode,
+          manufacturingDate: order.batchManufactureDate ?? now,
+          expirationDate: order.batchExpirationDate,
+        },
       }),
     },
   ]);
@@ -171,25 +245,39 @@ export interface Ending {
 }
 
 /** Once there are entries, they alone say what was made and under which batch. */
-export function finishOrder(context: Context, id: string | undefined, { producedQuantity = 0, lostQuantity = 0, notes = "", serial, usedUnits, ...batch }: Ending): ProductionOrderJson {
+export function finishOrder(
+  context: Context,
+  id: string | undefined,
+  { producedQuantity = 0, lostQuantity = 0, notes = "", serial, usedUnits, ...batch }: Ending,
+): ProductionOrderJson {
   return context.transaction(() => {
     const finished = changeProductionOrder(
-      context, id,
+      context,
+      id,
       (stored) => {
         // An answer that was lost on its way is given again.
         if (stored.status === FINISHED) return stored;
         if (stored.status === "CANCELLED") throw invalid(`${orderLabel(stored)} foi cancelada.`);
         const given = Object.fromEntries(Object.entries(batch).filter(([, value]) => value));
-        const order = stored.entries?.length ? stored : withEntry(context, { ...stored, ...given }, { goodQuantity: producedQuantity, lostQuantity, serial, usedUnits });
+        const order = stored.entries?.length
+          ? stored
+          : withEntry(
+              context,
+              { ...stored, ...given },
+              { goodQuantity: producedQuantity, lostQuantity, serial, usedUnits },
+            );
         const remark = notes.trim();
         const ended = withFigures({
           ...order,
           status: FINISHED,
-          notes: !remark || order.notes?.includes(remark) ? order.notes : [order.notes, remark].filter(Boolean).join("\n"),
+          notes:
+            !remark || order.notes?.includes(remark) ? order.notes : [order.notes, remark].filter(Boolean).join("\n"),
           plannedTotalCost: order.plannedTotalCost,
           inputs: order.inputs?.map((input) => ({ ...input, totalCost: round(input.consumedCost) })),
         });
-        const lines = ended.entries!.filter(({ goodQuantity = 0 }) => goodQuantity > 0).map(({ id: lineId = "" }) => ({ lineId, custoUnitario: ended.unitCost! }));
+        const lines = ended
+          .entries!.filter(({ goodQuantity = 0 }) => goodQuantity > 0)
+          .map(({ id: lineId = "" }) => ({ lineId, custoUnitario: ended.unitCost! }));
         // Only now it is known what each piece has cost.
         recostStock(context, documentOf(ended), lines.reverse());
         return { ...ended, finishDate: new Date().toISOString() };

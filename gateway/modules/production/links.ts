@@ -11,17 +11,27 @@ const keysOf = ({ saleOrderId, saleOrderNumber, demands = [], inputs = [] }: Pro
     ...(saleOrderId ? [saleKey(saleOrderId)] : []),
     ...(Number(saleOrderNumber) ? [saleNumberKey(saleOrderNumber)] : []),
     ...demands.flatMap((demand) => [saleKey(demand.saleOrderId), saleNumberKey(demand.saleOrderNumber)]),
-    ...inputs.flatMap(({ consumedBatches = [] }) => consumedBatches.map(({ batchNumber = "" }) => batchKey(batchNumber))),
+    ...inputs.flatMap(({ consumedBatches = [] }) =>
+      consumedBatches.map(({ batchNumber = "" }) => batchKey(batchNumber)),
+    ),
   ]);
 
 /** Makes the links say what the order says. */
 export function storeLinks(context: Context, order: ProductionOrderJson): void {
   const links = context.records(ProductionLinkSchema);
   const wanted = keysOf(order);
-  for (const { id = "", key = "" } of links.list({ match: { orderId: order.id } })) if (!wanted.delete(key)) links.remove(id);
+  for (const { id = "", key = "" } of links.list({ match: { orderId: order.id } }))
+    if (!wanted.delete(key)) links.remove(id);
   for (const key of wanted) links.create({ key, orderId: order.id });
 }
 
 export const linkedOrderIds = (context: Context, keys: readonly string[]): string[] => [
-  ...new Set(keys.length ? context.records(ProductionLinkSchema).list({ match: { key: [...keys] } }).map(({ orderId = "" }) => orderId) : []),
+  ...new Set(
+    keys.length
+      ? context
+          .records(ProductionLinkSchema)
+          .list({ match: { key: [...keys] } })
+          .map(({ orderId = "" }) => orderId)
+      : [],
+  ),
 ];

@@ -12,7 +12,12 @@ import { ownCode } from "../products/shared/find.ts";
 import { usableStock } from "../stock/shared/batches.ts";
 
 rule(ProductionOrderService.method.openDemands, ({ productId, saleOrderId }, context) => {
-  const products = new Map(context.records(ProdutoSchema).list({ match: { composto: true, composicaoFixa: true } }).map((product) => [product.id!, product]));
+  const products = new Map(
+    context
+      .records(ProdutoSchema)
+      .list({ match: { composto: true, composicaoFixa: true } })
+      .map((product) => [product.id!, product]),
+  );
   const records = context.records(PedidoSchema);
   const sales = saleOrderId ? [records.get(saleOrderId)] : records.iterate({ match: { situacao: "PENDENTE" } });
   const demands = [];
@@ -22,7 +27,13 @@ rule(ProductionOrderService.method.openDemands, ({ productId, saleOrderId }, con
     for (const demand of openDemandsOf(context, sale)) {
       const product = products.get(demand.productId!);
       if (!product || (productId && product.id !== productId) || (!saleOrderId && !demand.openQuantity)) continue;
-      demands.push({ ...demand, productName: product.nome, productCode: ownCode(product), unit: product.un, availableStock: usableStock(context, product) });
+      demands.push({
+        ...demand,
+        productName: product.nome,
+        productCode: ownCode(product),
+        unit: product.un,
+        availableStock: usableStock(context, product),
+      });
     }
   }
   return { demands: demands.sort(byUrgency) };
@@ -31,7 +42,8 @@ rule(ProductionOrderService.method.openDemands, ({ productId, saleOrderId }, con
 const DAY = 86_400_000;
 
 /** Without stages, a sale that is paid has been handed over. */
-const hasLeft = ({ dataHoraEntrega, situacao, acompanhamento }: PedidoJson) => Boolean(dataHoraEntrega) || (situacao === "FECHADO" && !acompanhamento?.id);
+const hasLeft = ({ dataHoraEntrega, situacao, acompanhamento }: PedidoJson) =>
+  Boolean(dataHoraEntrega) || (situacao === "FECHADO" && !acompanhamento?.id);
 
 rule(ProductionOrderService.method.readySales, (_request, context) => {
   const conditions = [
@@ -41,29 +53,46 @@ rule(ProductionOrderService.method.readySales, (_request, context) => {
   const made = new Map<string, number>();
   const ids = new Set<string>();
   for (const { status, demands = [] } of productionOrders(context).iterate({ conditions: [...conditions] })) {
-    for (const { saleOrderId = "", saleOrderItemId = "", fulfilledQuantity = 0 } of status === CANCELLED ? [] : demands) {
+    for (const { saleOrderId = "", saleOrderItemId = "", fulfilledQuantity = 0 } of status === CANCELLED
+      ? []
+      : demands) {
       if (fulfilledQuantity) ids.add(saleOrderId);
       made.set(saleOrderItemId, exactQuantity((made.get(saleOrderItemId) ?? 0) + fulfilledQuantity));
     }
   }
-  const sales = (ids.size ? context.records(PedidoSchema).list({ ids: [...ids] }) : []).filter((sale) => isWaiting(sale) && !hasLeft(sale));
-  const shipped = shippedItems(context, sales.map(({ id = "" }) => id));
+  const sales = (ids.size ? context.records(PedidoSchema).list({ ids: [...ids] }) : []).filter(
+    (sale) => isWaiting(sale) && !hasLeft(sale),
+  );
+  const shipped = shippedItems(
+    context,
+    sales.map(({ id = "" }) => id),
+  );
   // All that was made for it is on a truck.
   const isOnRoad = ({ id: saleId, produtos = [] }: PedidoJson) => {
     const lines = produtos.filter(({ id }) => made.has(id!));
-    return lines.length > 0 && lines.every(({ id, quantidade = 0 }) => shipped(saleId, id) >= Math.min(made.get(id!)!, quantidade));
+    return (
+      lines.length > 0 &&
+      lines.every(({ id, quantidade = 0 }) => shipped(saleId, id) >= Math.min(made.get(id!)!, quantidade))
+    );
   };
   return {
-    sales: sales.filter((sale) => !isOnRoad(sale)).map((sale) => {
-      const lines = (sale.produtos ?? []).filter(({ id }) => made.has(id!));
-      return {
-        saleOrderId: sale.id,
-        saleOrderNumber: String(sale.numero ?? 0),
-        customerName: sale.pessoa?.nome,
-        deliveryDate: sale.previsaoEntrega,
-        isComplete: lines.every(({ id, quantidade = 0 }) => made.get(id!)! >= quantidade),
-        items: lines.map(({ id, nome, un, quantidade }) => ({ productName: nome, unit: un, quantity: quantidade, madeQuantity: made.get(id!) })),
-      };
-    }),
+    sales: sales
+      .filter((sale) => !isOnRoad(sale))
+      .map((sale) => {
+        const lines = (sale.produtos ?? []).filter(({ id }) => made.has(id!));
+        return {
+          saleOrderId: sale.id,
+          saleOrderNumber: String(sale.numero ?? 0),
+          customerName: sale.pessoa?.nome,
+          deliveryDate: sale.previsaoEntrega,
+          isComplete: lines.every(({ id, quantidade = 0 }) => made.get(id!)! >= quantidade),
+          items: lines.map(({ id, nome, un, quantidade }) => ({
+            productName: nome,
+            unit: un,
+            quantity: quantidade,
+            madeQuantity: made.get(id!),
+          })),
+        };
+      }),
   };
 });

@@ -10,15 +10,36 @@ const catalog: Catalog = {
   fields: [
     ...filterFields(orderFields, { status: { pin: true } }),
     {
-      fieldName: "productId", label: orderFields.productName.caption, fieldType: "LOOKUP", pin: true,
-      lookupComponent: "Produto", lookupFieldName: "nome", lookupFilter: { composto: "true" },
+      fieldName: "productId",
+      label: orderFields.productName.caption,
+      fieldType: "LOOKUP",
+      pin: true,
+      lookupComponent: "Produto",
+      lookupFieldName: "nome",
+      lookupFilter: { composto: "true" },
     },
     { fieldName: "number", label: orderFields.number.caption, fieldType: "INT" },
     { fieldName: "demands[*].saleOrderNumber", label: "Pedido", fieldType: "INT" },
-    ...filterFields(orderFields, { expectedDate: {}, finishDate: {}, createdAt: {}, batchCode: {}, plannedQuantity: {}, totalCost: {}, "inputs[*].productName": {} }),
+    ...filterFields(orderFields, {
+      expectedDate: {},
+      finishDate: {},
+      createdAt: {},
+      batchCode: {},
+      plannedQuantity: {},
+      totalCost: {},
+      "inputs[*].productName": {},
+    }),
   ],
   where: () => ({}),
   meaning: (condition) => (condition.fieldName === "onlyLate" ? lateConditions() : [condition]),
-  presets: [{ id: "open", name: "Em aberto", conditions: [{ fieldName: "status", fieldType: "MULTI_SELECT", operator: "IN", value: `${PENDING},${IN_PROGRESS}` }] }],
+  presets: [
+    {
+      id: "open",
+      name: "Em aberto",
+      conditions: [
+        { fieldName: "status", fieldType: "MULTI_SELECT", operator: "IN", value: `${PENDING},${IN_PROGRESS}` },
+      ],
+    },
+  ],
 };
 export default catalog;

@@ -1,7 +1,12 @@
 /** Production orders: planned, begun, reported piece by piece, and finished. */
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
-import { ProductionOrderSchema, ProductionOrderService, type ListRequestJson, type ProductionOrderJson } from "#schema/productionorder/productionorder_pb.js";
+import {
+  ProductionOrderSchema,
+  ProductionOrderService,
+  type ListRequestJson,
+  type ProductionOrderJson,
+} from "#schema/productionorder/productionorder_pb.js";
 import { exactQuantity } from "../../../src/modules/production/shared/allocation.ts";
 import { CANCELLED, IN_PROGRESS } from "../../../src/modules/production/shared/orderFields.ts";
 import { Context } from "../../core/context.ts";
@@ -15,7 +20,15 @@ import { followMerge, followSale, moveSales, ordersForSale, withDemands } from "
 import { addEntry, finishOrder, withFigures } from "./entries.ts";
 import { lateConditions } from "./late.ts";
 import { batchKey, linkedOrderIds, saleKey, saleNumberKey } from "./links.ts";
-import { changeProductionOrder, createProductionOrder, productFields, productionOrders, settledInputs, shownOrder, standardCosts } from "./orders.ts";
+import {
+  changeProductionOrder,
+  createProductionOrder,
+  productFields,
+  productionOrders,
+  settledInputs,
+  shownOrder,
+  standardCosts,
+} from "./orders.ts";
 import { asInput, estimate, madeProduct } from "./shared/recipe.ts";
 
 const { method } = ProductionOrderService;
@@ -30,7 +43,16 @@ function lastMoment(bound: string): string {
 
 /** Nothing: no order can match. */
 function listFilter(context: Context, request: ListRequestJson): FilterJson | undefined {
-  const { filter = {}, ids = [], tags = [], number, saleOrderNumber, saleOrderId, saleOrderIds = [], consumedBatchNumber } = request;
+  const {
+    filter = {},
+    ids = [],
+    tags = [],
+    number,
+    saleOrderNumber,
+    saleOrderId,
+    saleOrderIds = [],
+    consumedBatchNumber,
+  } = request;
   const conditions: FilterConditionJson[] = [...(filter.conditions ?? [])];
   const ask = (fieldName: string, value: string | undefined, operator: FilterConditionJson["operator"] = "EQUALS") => {
     if (value && value !== "0") conditions.push({ fieldName, operator, value });
@@ -64,15 +86,21 @@ rule(method.list, (request, context) => {
   const filter = listFilter(context, request);
   if (!filter) return { productionOrderList: [], total: "0" };
   const records = productionOrders(context);
-  return { productionOrderList: records.list(filter).map((order) => shownOrder(context, order)), total: String(records.count(filter)) };
+  return {
+    productionOrderList: records.list(filter).map((order) => shownOrder(context, order)),
+    total: String(records.count(filter)),
+  };
 });
 
-rule(method.get, ({ id = "" }, context) => ({ productionOrder: shownOrder(context, productionOrders(context).get(id)) }));
+rule(method.get, ({ id = "" }, context) => ({
+  productionOrder: shownOrder(context, productionOrders(context).get(id)),
+}));
 
 const answered = (context: Context, order: ProductionOrderJson) => ({ productionOrder: shownOrder(context, order) });
 
 /** What a copy brings along of the first order's life. */
-const fresh = ({ batchId: _1, startDate: _2, finishDate: _3, ...order }: ProductionOrderJson): ProductionOrderJson => order;
+const fresh = ({ batchId: _1, startDate: _2, finishDate: _3, ...order }: ProductionOrderJson): ProductionOrderJson =>
+  order;
 
 rule(method.create, ({ productionOrder }, context) => {
   if (!productionOrder) throw invalid('A chamada não traz o registro em "productionOrder".', "productionOrder");
@@ -82,17 +110,26 @@ rule(method.create, ({ productionOrder }, context) => {
 rule(method.update, ({ id, productionOrder, updateMask }, context) => {
   if (!productionOrder) throw invalid('A chamada não traz o registro em "productionOrder".', "productionOrder");
   const order = changeProductionOrder(
-    context, id || productionOrder.id,
+    context,
+    id || productionOrder.id,
     (stored) => {
       const next = changed(ProductionOrderSchema, stored, productionOrder, updateMask);
       // Of an order that is over, only words about it change.
       if (stored.finishDate || stored.status === CANCELLED) return { ...stored, notes: next.notes, tags: next.tags };
       const isOther = next.productId !== stored.productId;
-      if (isOther && (stored.entries?.length || stored.demands?.length)) throw invalid("Já há produção ou pedidos nesta ordem. Crie outra para outro produto.", "productId");
+      if (isOther && (stored.entries?.length || stored.demands?.length))
+        throw invalid("Já há produção ou pedidos nesta ordem. Crie outra para outro produto.", "productId");
       const product = madeProduct(context, next.productId, { withInputs: Boolean(next.inputs?.length) });
-      if (!(Number(next.plannedQuantity) > 0)) throw invalid(`Informe quanto será produzido de ${product.nome}.`, "plannedQuantity");
-      const rows = next.inputs?.length ? next.inputs : estimate(context, product, { explode: next.explodeSubAssemblies }).inputs.map(asInput);
-      const settled = { ...next, ...productFields(product), inputs: settledInputs(context, rows, product, stored.inputs) };
+      if (!(Number(next.plannedQuantity) > 0))
+        throw invalid(`Informe quanto será produzido de ${product.nome}.`, "plannedQuantity");
+      const rows = next.inputs?.length
+        ? next.inputs
+        : estimate(context, product, { explode: next.explodeSubAssemblies }).inputs.map(asInput);
+      const settled = {
+        ...next,
+        ...productFields(product),
+        inputs: settledInputs(context, rows, product, stored.inputs),
+      };
       // The goods of earlier entries lie in their batch.
       return stored.entries?.length ? withFigures({ ...settled, batchCode: stored.batchCode }) : settled;
     },
@@ -107,8 +144,15 @@ rule(method.delete, ({ id = "", hard }, context) =>
     const records = productionOrders(context);
     const order = records.find(id);
     if (!order) return {};
-    if (order.status === IN_PROGRESS) return answered(context, changeProductionOrder(context, id, (stored) => ({ ...stored, status: CANCELLED })));
-    if (order.entries?.length) throw invalid(`Esta ordem já foi ${order.status === CANCELLED ? "cancelada" : "finalizada"} e fica no histórico, com o que produziu.`);
+    if (order.status === IN_PROGRESS)
+      return answered(
+        context,
+        changeProductionOrder(context, id, (stored) => ({ ...stored, status: CANCELLED })),
+      );
+    if (order.entries?.length)
+      throw invalid(
+        `Esta ordem já foi ${order.status === CANCELLED ? "cancelada" : "finalizada"} e fica no histórico, com o que produziu.`,
+      );
     // Restored, it begins without them: others may be making the same by then.
     changeProductionOrder(context, id, (stored) => ({ ...stored, demands: [] }), { anyState: true, version: false });
     if (hard) records.remove(id);
@@ -122,7 +166,9 @@ rule(method.delete, ({ id = "", hard }, context) =>
 rule(method.start, ({ id }, context) =>
   context.transaction(() => {
     const order = changeProductionOrder(context, id, (stored) =>
-      stored.status === IN_PROGRESS ? stored : { ...stored, status: IN_PROGRESS, startDate: stored.startDate ?? new Date().toISOString() },
+      stored.status === IN_PROGRESS
+        ? stored
+        : { ...stored, status: IN_PROGRESS, startDate: stored.startDate ?? new Date().toISOString() },
     );
     moveSales(context, order);
     return answered(context, order);
@@ -136,20 +182,45 @@ rule(method.addEntry, ({ id, goodQuantity = 0, lostQuantity = 0, ...entry }, con
   return { ...answered(context, made.order), entry: made.entry };
 });
 
-rule(method.quick, ({ quantity = 0, lostQuantity = 0, batchCode, batchManufactureDate, batchExpirationDate, serial, usedUnits, ...order }, context) =>
-  context.transaction(() => {
-    const inputs = order.inputs?.filter(({ requiredQuantity = 0 }) => requiredQuantity > 0);
-    const { inputStockName, outputStockName, ...rest } = order;
-    const created = createProductionOrder(context, {
-      ...rest,
-      ...(inputStockName && { inputStockName }),
-      ...(outputStockName && { outputStockName }),
-      inputs,
-      extraCosts: order.extraCosts?.map((cost, index) => ({ ...cost, id: cost.id || String(index + 1) })),
-      plannedQuantity: exactQuantity(quantity + lostQuantity),
-    });
-    return answered(context, finishOrder(context, created.id, { producedQuantity: quantity, lostQuantity, batchCode, batchManufactureDate, batchExpirationDate, serial, usedUnits }));
-  }),
+rule(
+  method.quick,
+  (
+    {
+      quantity = 0,
+      lostQuantity = 0,
+      batchCode,
+      batchManufactureDate,
+      batchExpirationDate,
+      serial,
+      usedUnits,
+      ...order
+    },
+    context,
+  ) =>
+    context.transaction(() => {
+      const inputs = order.inputs?.filter(({ requiredQuantity = 0 }) => requiredQuantity > 0);
+      const { inputStockName, outputStockName, ...rest } = order;
+      const created = createProductionOrder(context, {
+        ...rest,
+        ...(inputStockName && { inputStockName }),
+        ...(outputStockName && { outputStockName }),
+        inputs,
+        extraCosts: order.extraCosts?.map((cost, index) => ({ ...cost, id: cost.id || String(index + 1) })),
+        plannedQuantity: exactQuantity(quantity + lostQuantity),
+      });
+      return answered(
+        context,
+        finishOrder(context, created.id, {
+          producedQuantity: quantity,
+          lostQuantity,
+          batchCode,
+          batchManufactureDate,
+          batchExpirationDate,
+          serial,
+          usedUnits,
+        }),
+      );
+    }),
 );
 
 rule(method.estimate, ({ productId, explodeSubAssemblies, inputStockName }, context) =>
@@ -160,19 +231,28 @@ rule(method.estimate, ({ productId, explodeSubAssemblies, inputStockName }, cont
 
 rule(method.generate, ({ orders = [] }, context) =>
   context.transaction(() => ({
-    productionOrders: orders.map(({ productId, extraQuantity = 0, expectedDate, inputStockName, outputStockName, demands = [] }) => {
-      const product = madeProduct(context, productId);
-      const plannedQuantity = exactQuantity(demands.reduce((total, { quantity = 0 }) => total + quantity, extraQuantity));
-      const created = createProductionOrder(context, {
-        productId,
-        plannedQuantity,
-        expectedDate,
-        ...(inputStockName && { inputStockName }),
-        ...(outputStockName && { outputStockName }),
-        extraCosts: standardCosts(context, product, plannedQuantity),
-      });
-      return shownOrder(context, demands.length ? changeProductionOrder(context, created.id, (order) => withDemands(context, order, demands)) : created);
-    }),
+    productionOrders: orders.map(
+      ({ productId, extraQuantity = 0, expectedDate, inputStockName, outputStockName, demands = [] }) => {
+        const product = madeProduct(context, productId);
+        const plannedQuantity = exactQuantity(
+          demands.reduce((total, { quantity = 0 }) => total + quantity, extraQuantity),
+        );
+        const created = createProductionOrder(context, {
+          productId,
+          plannedQuantity,
+          expectedDate,
+          ...(inputStockName && { inputStockName }),
+          ...(outputStockName && { outputStockName }),
+          extraCosts: standardCosts(context, product, plannedQuantity),
+        });
+        return shownOrder(
+          context,
+          demands.length
+            ? changeProductionOrder(context, created.id, (order) => withDemands(context, order, demands))
+            : created,
+        );
+      },
+    ),
   })),
 );
 
@@ -181,7 +261,9 @@ rule(method.addDemands, ({ id, demands = [], increasePlannedQuantity }, context)
     const order = changeProductionOrder(context, id, (stored) => {
       const next = withDemands(context, stored, demands);
       const added = demands.reduce((total, { quantity = 0 }) => total + Math.max(0, quantity), 0);
-      return increasePlannedQuantity ? { ...next, plannedQuantity: exactQuantity(stored.plannedQuantity! + added) } : next;
+      return increasePlannedQuantity
+        ? { ...next, plannedQuantity: exactQuantity(stored.plannedQuantity! + added) }
+        : next;
     });
     if (order.status === IN_PROGRESS) moveSales(context, order);
     return answered(context, order);
@@ -195,7 +277,8 @@ rule(method.removeDemand, ({ id, demandId }, context) =>
       const demand = order.demands?.find((one) => one.id === demandId);
       if (!demand) return order;
       const { fulfilledQuantity = 0, saleOrderNumber } = demand;
-      if (fulfilledQuantity > 0) throw invalid(`Já há produção entregue ao pedido ${saleOrderNumber}. O vínculo fica no histórico da ordem.`);
+      if (fulfilledQuantity > 0)
+        throw invalid(`Já há produção entregue ao pedido ${saleOrderNumber}. O vínculo fica no histórico da ordem.`);
       return { ...order, demands: order.demands!.filter((one) => one !== demand) };
     }),
   ),
@@ -204,12 +287,22 @@ rule(method.removeDemand, ({ id, demandId }, context) =>
 /** Whoever sees a sale sees how far its goods are; what they are made of and cost is production's business. */
 rule(method.listBySaleOrder, ({ saleOrderId = "" }, context) => {
   const found = ordersForSale(context, saleOrderId);
-  if (context.can("producao.ordem.consulta")) return { productionOrders: found.map((order) => shownOrder(context, order)) };
+  if (context.can("producao.ordem.consulta"))
+    return { productionOrders: found.map((order) => shownOrder(context, order)) };
   readOrder(context, saleOrderId);
   return {
-    productionOrders: found.map(({ id, number, status, productId, productName, productUnit, expectedDate, demands }) => ({
-      id, number, status, productId, productName, productUnit, expectedDate, demands: demands?.filter((demand) => demand.saleOrderId === saleOrderId),
-    })),
+    productionOrders: found.map(
+      ({ id, number, status, productId, productName, productUnit, expectedDate, demands }) => ({
+        id,
+        number,
+        status,
+        productId,
+        productName,
+        productUnit,
+        expectedDate,
+        demands: demands?.filter((demand) => demand.saleOrderId === saleOrderId),
+      }),
+    ),
   };
 });
 
@@ -219,5 +312,6 @@ completeOrders((context, sale, before) => {
 });
 followMerges(followMerge);
 followRecords((store, { typeName }, { org, id, action }) => {
-  if (typeName === PedidoSchema.typeName && action === "DELETE") followSale(new Context(store, { orgId: org }), { id, situacao: "CANCELADO" });
+  if (typeName === PedidoSchema.typeName && action === "DELETE")
+    followSale(new Context(store, { orgId: org }), { id, situacao: "CANCELADO" });
 });

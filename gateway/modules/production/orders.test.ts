@@ -9,7 +9,11 @@ import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProductionCostSchema } from "#schema/productioncost/productioncost_pb.js";
-import type { EstimateResponseJson, OpenDemandJson, ProductionOrderJson } from "#schema/productionorder/productionorder_pb.js";
+import type {
+  EstimateResponseJson,
+  OpenDemandJson,
+  ProductionOrderJson,
+} from "#schema/productionorder/productionorder_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import { SerialSchema } from "#schema/serial/serial_pb.js";
@@ -27,12 +31,15 @@ let jam: ProdutoJson;
 let parts: Record<"fruit" | "sugar" | "glass", ProdutoJson>;
 let order: ProductionOrderJson;
 type Answer = { productionOrder: ProductionOrderJson };
-const ask = <T>(verb: string, path: string, body?: object, context = shop) => companies.call<T>(context, verb, path, body);
+const ask = <T>(verb: string, path: string, body?: object, context = shop) =>
+  companies.call<T>(context, verb, path, body);
 const product = (data: ProdutoJson) => shop.records(ProdutoSchema).create({ un: "UN", situacao: "ATIVO", ...data });
 const now = ({ id }: ProdutoJson) => shop.records(ProdutoSchema).get(id!);
 const stockOf = (one: ProdutoJson) => now(one).quantidadeEstoqueTotal;
-const make = async (productionOrder: ProductionOrderJson) => (order = (await ask<Answer>("POST", "/production/orders", { productionOrder })).productionOrder);
-const step = async (name: string, body = {}, context = shop) => (order = (await ask<Answer>("POST", `/production/orders/${order.id}/${name}`, body, context)).productionOrder);
+const make = async (productionOrder: ProductionOrderJson) =>
+  (order = (await ask<Answer>("POST", "/production/orders", { productionOrder })).productionOrder);
+const step = async (name: string, body = {}, context = shop) =>
+  (order = (await ask<Answer>("POST", `/production/orders/${order.id}/${name}`, body, context)).productionOrder);
 const read = async () => (await ask<Answer>("GET", `/production/orders/${order.id}`)).productionOrder;
 /** The same call twice: its first answer got lost. */
 const sameCall = (key: string) => new Context(companies.store, { user: shop.user, orgId: "shop", requestId: key });
@@ -40,10 +47,18 @@ const sameCall = (key: string) => new Context(companies.store, { user: shop.user
 /** An open sale of so many jars, due on a day of this January. */
 const sell = (customer: string, quantidade: number, day: number) =>
   createOrder(shop, {
-    tipo: "ped", pessoa: { nome: customer }, previsaoEntrega: `2030-01-${day}T12:00:00Z`,
-    produtos: [{ id: `${customer}-jam-${jam.id}`, produtoId: jam.id, nome: "Geleia", un: "UN", quantidade, valorUnitario: 25 }],
+    tipo: "ped",
+    pessoa: { nome: customer },
+    previsaoEntrega: `2030-01-${day}T12:00:00Z`,
+    produtos: [
+      { id: `${customer}-jam-${jam.id}`, produtoId: jam.id, nome: "Geleia", un: "UN", quantidade, valorUnitario: 25 },
+    ],
   });
-const demandOf = ({ id: saleOrderId, produtos = [] }: PedidoJson, quantity: number) => ({ saleOrderId, saleOrderItemId: produtos[0].id, quantity });
+const demandOf = ({ id: saleOrderId, produtos = [] }: PedidoJson, quantity: number) => ({
+  saleOrderId,
+  saleOrderItemId: produtos[0].id,
+  quantity,
+});
 
 beforeAll(() => {
   companies = makeTestCompanies([{ id: "shop", name: "Doces", cpfCnpj: "11444777000161" }], findRoute);
@@ -54,17 +69,37 @@ afterAll(() => companies.close());
 
 /** Ten jars take 5 kg fruit at 8.00, 3 kg sugar at 4.50 and ten glasses at 1.90. */
 beforeEach(() => {
-  parts = { fruit: product({ nome: "Fruta", un: "KG", hasBatchControl: true }), sugar: product({ nome: "Açúcar", un: "KG" }), glass: product({ nome: "Vidro" }) };
+  parts = {
+    fruit: product({ nome: "Fruta", un: "KG", hasBatchControl: true }),
+    sugar: product({ nome: "Açúcar", un: "KG" }),
+    glass: product({ nome: "Vidro" }),
+  };
   const costs = { fruit: 8, sugar: 4.5, glass: 1.9 };
   for (const [key, one] of Object.entries(parts) as [keyof typeof parts, ProdutoJson][]) {
     const batch = key === "fruit" ? { batch: { batchNumber: "F1" } } : {};
-    moveStock(shop, { origem: "MANUAL", origemId: one.id! }, [{ lineId: "1", produtoId: one.id!, quantidade: 100, custoUnitario: costs[key], ...batch }]);
+    moveStock(shop, { origem: "MANUAL", origemId: one.id! }, [
+      { lineId: "1", produtoId: one.id!, quantidade: 100, custoUnitario: costs[key], ...batch },
+    ]);
   }
-  const composicao = [{ itemId: parts.fruit.id, quantidade: 5 }, { itemId: parts.sugar.id, quantidade: 3 }, { itemId: parts.glass.id, quantidade: 10 }];
-  jam = product({ nome: "Geleia", composto: true, composicaoFixa: true, rendimento: 10, composicao, hasBatchControl: true });
+  const composicao = [
+    { itemId: parts.fruit.id, quantidade: 5 },
+    { itemId: parts.sugar.id, quantidade: 3 },
+    { itemId: parts.glass.id, quantidade: 10 },
+  ];
+  jam = product({
+    nome: "Geleia",
+    composto: true,
+    composicaoFixa: true,
+    rendimento: 10,
+    composicao,
+    hasBatchControl: true,
+  });
 });
 
-const energy = [{ id: "e", description: "Energia", value: 30 }, { id: "r", description: "Rótulo", value: 5 }];
+const energy = [
+  { id: "e", description: "Energia", value: 30 },
+  { id: "r", description: "Rótulo", value: 5 },
+];
 
 it("makes jam at what it cost, for the sales that are due first", async () => {
   const [late, soon] = [sell("Ana", 12, 12), sell("Rui", 5, 10)];
@@ -76,27 +111,62 @@ it("makes jam at what it cost, for the sales that are due first", async () => {
   await step("entries", { goodQuantity: 8 }, sameCall("first"));
   expect(order).toMatchObject({ producedQuantity: 8, demands: [{ fulfilledQuantity: 3 }, { fulfilledQuantity: 5 }] });
   await step("entries", { goodQuantity: 10, lostQuantity: 2 });
-  expect(order.entries![1].allocations).toMatchObject([{ quantity: 9, customerName: "Ana" }, { demandId: "", quantity: 1 }]);
+  expect(order.entries![1].allocations).toMatchObject([
+    { quantity: 9, customerName: "Ana" },
+    { demandId: "", quantity: 1 },
+  ]);
   // The form with notes alone knows neither quantities nor batch.
   await step("finish", { notes: "Boa safra" });
   expect(order).toMatchObject({
-    status: "FINISHED", producedQuantity: 18, lostQuantity: 2, lossPercentage: 10, inputCost: 145, totalCost: 180, unitCost: 10, notes: "Boa safra", batchCode: `OP${order.number}`,
+    status: "FINISHED",
+    producedQuantity: 18,
+    lostQuantity: 2,
+    lossPercentage: 10,
+    inputCost: 145,
+    totalCost: 180,
+    unitCost: 10,
+    notes: "Boa safra",
+    batchCode: `OP${order.number}`,
   });
   expect((await step("finish")).producedQuantity).toBe(18);
-  expect([stockOf(parts.fruit), stockOf(parts.sugar), stockOf(parts.glass), now(jam).custoMedio]).toEqual([90, 94, 80, 10]);
+  expect([stockOf(parts.fruit), stockOf(parts.sugar), stockOf(parts.glass), now(jam).custoMedio]).toEqual([
+    90, 94, 80, 10,
+  ]);
   const batch = shop.records(BatchSchema).first({ match: { batchNumber: order.batchCode } });
   // 17 of the 18 were sold before.
   expect(batch).toMatchObject({ productId: jam.id, quantity: 1, id: order.batchId });
   // From the fruit's batch to the jam and its customers.
-  const { productionOrderList: traced } = await ask<{ productionOrderList: ProductionOrderJson[] }>("POST", "/production/orders/list", { consumedBatchNumber: "f1", productId: jam.id });
-  expect(traced).toMatchObject([{ id: order.id, demands: [{ customerName: "Ana" }, { customerName: "Rui" }], inputs: [{ consumedBatches: [{ batchNumber: "F1", quantity: 10 }] }, {}, {}] }]);
+  const { productionOrderList: traced } = await ask<{ productionOrderList: ProductionOrderJson[] }>(
+    "POST",
+    "/production/orders/list",
+    { consumedBatchNumber: "f1", productId: jam.id },
+  );
+  expect(traced).toMatchObject([
+    {
+      id: order.id,
+      demands: [{ customerName: "Ana" }, { customerName: "Rui" }],
+      inputs: [{ consumedBatches: [{ batchNumber: "F1", quantity: 10 }] }, {}, {}],
+    },
+  ]);
 });
 
 it("costs the same when its pieces are reported one by one", async () => {
-  const [salt, seeds] = [product({ nome: "Sal", un: "KG", precoCusto: 1.8 }), product({ nome: "Sementes", un: "KG", precoCusto: 2 })];
-  for (const one of [salt, seeds]) moveStock(shop, { origem: "MANUAL", origemId: one.id! }, [{ lineId: "1", produtoId: one.id!, quantidade: 10, custoUnitario: one.precoCusto! }]);
-  const composicao = [{ itemId: salt.id, quantidade: 0.003 }, { itemId: seeds.id, quantidade: 0.002 }];
-  await make({ productId: product({ nome: "Pão", composto: true, composicaoFixa: true, rendimento: 1, composicao }).id, plannedQuantity: 20 });
+  const [salt, seeds] = [
+    product({ nome: "Sal", un: "KG", precoCusto: 1.8 }),
+    product({ nome: "Sementes", un: "KG", precoCusto: 2 }),
+  ];
+  for (const one of [salt, seeds])
+    moveStock(shop, { origem: "MANUAL", origemId: one.id! }, [
+      { lineId: "1", produtoId: one.id!, quantidade: 10, custoUnitario: one.precoCusto! },
+    ]);
+  const composicao = [
+    { itemId: salt.id, quantidade: 0.003 },
+    { itemId: seeds.id, quantidade: 0.002 },
+  ];
+  await make({
+    productId: product({ nome: "Pão", composto: true, composicaoFixa: true, rendimento: 1, composicao }).id,
+    plannedQuantity: 20,
+  });
   for (let loaf = 0; loaf < 20; loaf++) await step("entries", { goodQuantity: 1 });
   expect(order).toMatchObject({ inputCost: 0.19, inputs: [{ consumedCost: 0.108 }, { consumedCost: 0.08 }] });
 });
@@ -106,7 +176,13 @@ it("keeps what the floor has reported when the office saves an old form", async 
   await step("entries", { goodQuantity: 8 });
   const expectedDate = "2030-02-01T03:00:00.000Z";
   await ask("PUT", `/production/orders/${old.id}`, { productionOrder: { ...old, expectedDate } });
-  expect(await read()).toMatchObject({ status: "IN_PROGRESS", producedQuantity: 8, expectedDate, entries: [{ goodQuantity: 8 }], inputs: [{ consumedQuantity: 4, consumedBatches: [{ batchNumber: "F1" }] }, {}, {}] });
+  expect(await read()).toMatchObject({
+    status: "IN_PROGRESS",
+    producedQuantity: 8,
+    expectedDate,
+    entries: [{ goodQuantity: 8 }],
+    inputs: [{ consumedQuantity: 4, consumedBatches: [{ batchNumber: "F1" }] }, {}, {}],
+  });
 });
 
 it("promises nothing twice, and lets go what a sale no longer wants", async () => {
@@ -116,11 +192,14 @@ it("promises nothing twice, and lets go what a sale no longer wants", async () =
   const first = order;
   await make({ productId: jam.id, plannedQuantity: 10 });
   expect(await outcome(step("demands", { demands: [demandOf(sale, 5)] }))).toContain("espera só por mais 4 UN");
-  expect(await step("demands", { demands: [demandOf(sale, 4)], increasePlannedQuantity: true })).toMatchObject({ plannedQuantity: 14 });
+  expect(await step("demands", { demands: [demandOf(sale, 4)], increasePlannedQuantity: true })).toMatchObject({
+    plannedQuantity: 14,
+  });
   await ask("POST", `/production/orders/${first.id}/start`);
   // Deleting what has begun cancels it, and frees its demands.
   await ask("DELETE", `/production/orders/${first.id}`);
-  const open = async () => (await ask<{ demands: OpenDemandJson[] }>("POST", "/production/open-demands", { productId: jam.id })).demands;
+  const open = async () =>
+    (await ask<{ demands: OpenDemandJson[] }>("POST", "/production/open-demands", { productId: jam.id })).demands;
   expect(await open()).toMatchObject([{ customerName: "Eva", quantity: 10, openQuantity: 6 }]);
   changeOrder(shop, sale.id!, (stored) => ({ ...stored, produtos: [{ ...stored.produtos![0], quantidade: 3 }] }));
   expect((await read()).demands).toMatchObject([{ quantity: 3 }]);
@@ -135,8 +214,22 @@ it("tells whoever sees the sale how far its goods are, and nothing of their cost
   await step("demands", { demands: [demandOf(sale, 2), demandOf(other, 3)] });
   const group = shop.records(UserGroupSchema).create({ name: "Balcão", permissions: { "vendas.pedido.consulta": {} } });
   const admin = companies.system.users.get("shop.admin");
-  companies.system.users.create({ name: "Vendedor", email: "v@x.example", username: "seller", defaultOrgId: "shop", orgs: { shop: { ...admin.orgs!.shop, groupId: group.id } } }, "seller");
-  const { productionOrders } = await ask<{ productionOrders: ProductionOrderJson[] }>("GET", `/production/orders/by-sale-order/${sale.id}`, undefined, companies.as("seller"));
+  companies.system.users.create(
+    {
+      name: "Vendedor",
+      email: "v@x.example",
+      username: "seller",
+      defaultOrgId: "shop",
+      orgs: { shop: { ...admin.orgs!.shop, groupId: group.id } },
+    },
+    "seller",
+  );
+  const { productionOrders } = await ask<{ productionOrders: ProductionOrderJson[] }>(
+    "GET",
+    `/production/orders/by-sale-order/${sale.id}`,
+    undefined,
+    companies.as("seller"),
+  );
   expect(productionOrders).toMatchObject([{ number: order.number, demands: [{ customerName: "Ivo", quantity: 2 }] }]);
   expect(productionOrders[0]).toMatchObject({ inputs: [], plannedTotalCost: 0 });
 });
@@ -144,36 +237,61 @@ it("tells whoever sees the sale how far its goods are, and nothing of their cost
 it("counts late orders as the list shows them", async () => {
   await make({ productId: jam.id, plannedQuantity: 5, expectedDate: "2020-01-05T12:00:00Z" });
   const filter = { conditions: [{ fieldName: "onlyLate", value: "true" }] };
-  const { filteredTotal } = await ask<{ filteredTotal: string }>("POST", "/filters/facets", { module: "productionorder", filter });
+  const { filteredTotal } = await ask<{ filteredTotal: string }>("POST", "/filters/facets", {
+    module: "productionorder",
+    filter,
+  });
   const { total } = await ask<{ total: string }>("POST", "/production/orders/list", { onlyLate: true });
   expect([filteredTotal, total]).toEqual(["1", "1"]);
 });
 
 it("gives each piece its serial number, and takes the inputs from the chosen location", async () => {
   const kitchen = shop.records(EstoqueSchema).create({ nome: "COZINHA" }).id;
-  moveStock(shop, { origem: "MANUAL", origemId: "kitchen" }, [{ lineId: jam.id!, produtoId: parts.glass.id!, quantidade: 7, estoqueId: kitchen }]);
-  const mill = product({ nome: "Moinho", composto: true, composicaoFixa: true, composicao: [{ itemId: parts.glass.id, quantidade: 2 }], hasSerialControl: true });
+  moveStock(shop, { origem: "MANUAL", origemId: "kitchen" }, [
+    { lineId: jam.id!, produtoId: parts.glass.id!, quantidade: 7, estoqueId: kitchen },
+  ]);
+  const mill = product({
+    nome: "Moinho",
+    composto: true,
+    composicaoFixa: true,
+    composicao: [{ itemId: parts.glass.id, quantidade: 2 }],
+    hasSerialControl: true,
+  });
   await make({ productId: mill.id, plannedQuantity: 3, inputStockName: "COZINHA" });
   expect(order.inputs).toMatchObject([{ availableStock: 7 }]);
   await step("entries", { goodQuantity: 2, serial: { serialNumbers: ["M 1", "M2"] } });
-  const made = shop.records(SerialSchema).list({ match: { productId: mill.id }, orderBy: [{ fieldName: "serialNumber" }] });
+  const made = shop
+    .records(SerialSchema)
+    .list({ match: { productId: mill.id }, orderBy: [{ fieldName: "serialNumber" }] });
   expect(made).toMatchObject([{ serialNumber: "M1", stockName: "PADRAO" }, { serialNumber: "M2" }]);
   expect(order.inputs).toMatchObject([{ availableStock: 3 }]);
-  expect(await outcome(step("entries", { goodQuantity: 1, serial: { serialNumbers: ["M2"] } }))).toContain("já está no estoque");
+  expect(await outcome(step("entries", { goodQuantity: 1, serial: { serialNumbers: ["M2"] } }))).toContain(
+    "já está no estoque",
+  );
   expect(stockOf(mill)).toBe(2);
 });
 
 it("uses up the units that were named, and no unit twice", async () => {
   const motor = product({ nome: "Motor", hasSerialControl: true });
-  moveStock(shop, { origem: "MANUAL", origemId: motor.id! }, [{ lineId: "1", produtoId: motor.id!, quantidade: 4, serial: { serialNumbers: ["A", "B", "C", "D"] } }]);
-  const mill = product({ nome: "Moinho a motor", composto: true, composicaoFixa: true, composicao: [{ itemId: motor.id, quantidade: 1 }] });
+  moveStock(shop, { origem: "MANUAL", origemId: motor.id! }, [
+    { lineId: "1", produtoId: motor.id!, quantidade: 4, serial: { serialNumbers: ["A", "B", "C", "D"] } },
+  ]);
+  const mill = product({
+    nome: "Moinho a motor",
+    composto: true,
+    composicaoFixa: true,
+    composicao: [{ itemId: motor.id, quantidade: 1 }],
+  });
   await make({ productId: mill.id, plannedQuantity: 4 });
   const uses = (...serialNumbers: string[]) => ({ usedUnits: [{ productId: motor.id, serial: { serialNumbers } }] });
   expect(await outcome(step("entries", { goodQuantity: 2, ...uses("B") }))).toContain("há 1 para 2");
   await step("entries", { goodQuantity: 1, lostQuantity: 1, ...uses("B", "D") });
   expect(await outcome(step("entries", { goodQuantity: 1, ...uses("B") }))).toContain("já saiu do estoque");
   expect(order.inputs).toMatchObject([{ consumedQuantity: 2, consumedSerials: ["B", "D"] }]);
-  expect([stockOf(motor), shop.records(SerialSchema).count({ match: { productId: motor.id, status: "SERIAL_STATUS_AVAILABLE" } })]).toEqual([2, 2]);
+  expect([
+    stockOf(motor),
+    shop.records(SerialSchema).count({ match: { productId: motor.id, status: "SERIAL_STATUS_AVAILABLE" } }),
+  ]).toEqual([2, 2]);
   const quick = await ask<Answer>("POST", "/production/quick", { productId: mill.id, quantity: 1, ...uses("A") });
   expect(quick.productionOrder.inputs).toMatchObject([{ consumedSerials: ["A"] }]);
 });
@@ -181,49 +299,111 @@ it("uses up the units that were named, and no unit twice", async () => {
 it("makes orders from sales with the costs that join by themselves", async () => {
   const costs = shop.records(ProductionCostSchema);
   costs.create({ name: "Rótulo", value: 0.25, type: "PER_UNIT", active: true, applyByDefault: true });
-  costs.create({ name: "Frio", value: 9, type: "FIXED", active: true, applyByDefault: true, categoryIds: ["sorvetes"] });
+  costs.create({
+    name: "Frio",
+    value: 9,
+    type: "FIXED",
+    active: true,
+    applyByDefault: true,
+    categoryIds: ["sorvetes"],
+  });
   const sale = sell("Leo", 7, 20);
   const orders = [{ productId: jam.id, extraQuantity: 3, demands: [demandOf(sale, 7)] }];
-  const { productionOrders } = await ask<{ productionOrders: ProductionOrderJson[] }>("POST", "/production/orders/generate-from-sale-orders", { orders });
-  expect(productionOrders).toMatchObject([{ plannedQuantity: 10, extraCosts: [{ description: "Rótulo", value: 2.5 }], demands: [{ quantity: 7 }] }]);
+  const { productionOrders } = await ask<{ productionOrders: ProductionOrderJson[] }>(
+    "POST",
+    "/production/orders/generate-from-sale-orders",
+    { orders },
+  );
+  expect(productionOrders).toMatchObject([
+    { plannedQuantity: 10, extraCosts: [{ description: "Rótulo", value: 2.5 }], demands: [{ quantity: 7 }] },
+  ]);
 });
 
 it("produces at once, exactly once, and says how much the stock is enough for", async () => {
-  const basket = product({ nome: "Cesta", composto: true, composicaoFixa: true, composicao: [{ itemId: jam.id, quantidade: 2 }, { itemId: parts.glass.id, quantidade: 1 }] });
+  const basket = product({
+    nome: "Cesta",
+    composto: true,
+    composicaoFixa: true,
+    composicao: [
+      { itemId: jam.id, quantidade: 2 },
+      { itemId: parts.glass.id, quantidade: 1 },
+    ],
+  });
   const estimate = (body: object) => ask<EstimateResponseJson>("POST", "/production/estimate", body);
-  expect(await estimate({ productId: jam.id })).toMatchObject({ maxQuantity: 100, inputs: [{ quantityPerUnit: 0.5, unitCost: 8 }, { quantityPerUnit: 0.3 }, { quantityPerUnit: 1 }] });
-  expect(await estimate({ productId: basket.id })).toMatchObject({ maxQuantity: 0, inputs: [{ productId: jam.id }, {}] });
-  expect(await estimate({ productId: basket.id, explodeSubAssemblies: true })).toMatchObject({ maxQuantity: 33, inputs: [{ quantityPerUnit: 1, parentProductName: "Geleia", level: 1 }, {}, {}, { level: 0 }] });
-  const quick = () => ask<Answer>("POST", "/production/quick", { productId: jam.id, quantity: 10, extraCosts: [{ description: "OUTROS CUSTOS", value: 12.5 }] }, sameCall("quick"));
+  expect(await estimate({ productId: jam.id })).toMatchObject({
+    maxQuantity: 100,
+    inputs: [{ quantityPerUnit: 0.5, unitCost: 8 }, { quantityPerUnit: 0.3 }, { quantityPerUnit: 1 }],
+  });
+  expect(await estimate({ productId: basket.id })).toMatchObject({
+    maxQuantity: 0,
+    inputs: [{ productId: jam.id }, {}],
+  });
+  expect(await estimate({ productId: basket.id, explodeSubAssemblies: true })).toMatchObject({
+    maxQuantity: 33,
+    inputs: [{ quantityPerUnit: 1, parentProductName: "Geleia", level: 1 }, {}, {}, { level: 0 }],
+  });
+  const quick = () =>
+    ask<Answer>(
+      "POST",
+      "/production/quick",
+      { productId: jam.id, quantity: 10, extraCosts: [{ description: "OUTROS CUSTOS", value: 12.5 }] },
+      sameCall("quick"),
+    );
   const [{ productionOrder: made }] = [await quick(), await quick()];
   expect(made).toMatchObject({ status: "FINISHED", producedQuantity: 10, totalCost: 85, unitCost: 8.5 });
   expect(stockOf(jam)).toBe(10);
 });
 
 it("takes exactly what the recipe says for whole batches, however odd its yield", async () => {
-  const bread = product({ nome: "Pão", un: "KG", composto: true, composicaoFixa: true, rendimento: 33, composicao: [{ itemId: parts.sugar.id, quantidade: 25 }] });
+  const bread = product({
+    nome: "Pão",
+    un: "KG",
+    composto: true,
+    composicaoFixa: true,
+    rendimento: 33,
+    composicao: [{ itemId: parts.sugar.id, quantidade: 25 }],
+  });
   await ask("POST", "/production/quick", { productId: bread.id, quantity: 66 });
   expect(stockOf(parts.sugar)).toBe(50);
 });
 
 it("refuses what cannot be made, and then moves nothing", async () => {
-  expect(await make({ productId: jam.id, plannedQuantity: 2, producedQuantity: 2, totalCost: 9 })).toMatchObject({ producedQuantity: 0, totalCost: 0 });
+  expect(await make({ productId: jam.id, plannedQuantity: 2, producedQuantity: 2, totalCost: 9 })).toMatchObject({
+    producedQuantity: 0,
+    totalCost: 0,
+  });
   const config = shop.records(ConfigSchema).get("shop");
   shop.records(ConfigSchema).update("shop", { ...config, vendas: { ...config.vendas, bloquearEstoqueNegativo: true } });
-  expect(await outcome(ask("POST", "/production/quick", { productId: jam.id, quantity: 120 }))).toContain("Estoque insuficiente de Vidro");
+  expect(await outcome(ask("POST", "/production/quick", { productId: jam.id, quantity: 120 }))).toContain(
+    "Estoque insuficiente de Vidro",
+  );
   shop.records(ConfigSchema).update("shop", config);
   expect([stockOf(parts.fruit), stockOf(parts.glass), stockOf(jam) ?? 0]).toEqual([100, 100, 0]);
   const kit = product({ nome: "Kit", composto: true, composicao: [{ itemId: jam.id, quantidade: 1 }] });
   const plain = product({ nome: "Pão" });
-  const own = product({ nome: "Massa", composto: true, composicaoFixa: true, composicao: [{ itemId: jam.id, quantidade: 1 }] });
+  const own = product({
+    nome: "Massa",
+    composto: true,
+    composicaoFixa: true,
+    composicao: [{ itemId: jam.id, quantidade: 1 }],
+  });
   shop.records(ProdutoSchema).update(jam.id!, { ...now(jam), composicao: [{ itemId: own.id, quantidade: 1 }] });
-  for (const [one, reason] of [[kit, "montado em cada venda"], [plain, "não tem ficha técnica"], [own, "contém o próprio produto"]] as const) {
+  for (const [one, reason] of [
+    [kit, "montado em cada venda"],
+    [plain, "não tem ficha técnica"],
+    [own, "contém o próprio produto"],
+  ] as const) {
     expect(await outcome(make({ productId: one.id, plannedQuantity: 1 }))).toContain(reason);
   }
 });
 
 it("moves the sale along its pipeline, forwards only", async () => {
-  const etapas = ["NOVO", "EM_PRODUCAO", "PRODUZIDO", "ENTREGUE"].map((code) => ({ id: code, code, name: code, active: true }));
+  const etapas = ["NOVO", "EM_PRODUCAO", "PRODUZIDO", "ENTREGUE"].map((code) => ({
+    id: code,
+    code,
+    name: code,
+    active: true,
+  }));
   const pipeline = shop.records(AcompanhamentoSchema).create({ name: "Fábrica", type: "ORDER", active: true, etapas });
   const sale = sell("Bia", 2, 20);
   const stage = () => shop.records(PedidoSchema).get(sale.id!).acompanhamento?.code;

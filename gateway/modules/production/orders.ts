@@ -1,6 +1,10 @@
 /** Production orders as all their rules read, make and store them. */
 import { ProductionCostSchema } from "#schema/productioncost/productioncost_pb.js";
-import { ProductionOrderSchema, type ProductionInputJson, type ProductionOrderJson } from "#schema/productionorder/productionorder_pb.js";
+import {
+  ProductionOrderSchema,
+  type ProductionInputJson,
+  type ProductionOrderJson,
+} from "#schema/productionorder/productionorder_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { extraCostOf, suits, withPlan } from "../../../src/modules/production/shared/costs.ts";
@@ -19,23 +23,37 @@ export const productionOrders = (context: Context) => context.records(Production
 export const orderLabel = ({ number }: ProductionOrderJson): string => `Ordem de produção ${number}`;
 
 /** Late from the day after the expected one. */
-const isLate = (order: ProductionOrderJson): boolean => Boolean(order.expectedDate) && isOpen(order) && Date.parse(order.expectedDate!) < localDay(Date.now()).start;
+const isLate = (order: ProductionOrderJson): boolean =>
+  Boolean(order.expectedDate) && isOpen(order) && Date.parse(order.expectedDate!) < localDay(Date.now()).start;
 
 /** What follows from today and from the stock is reckoned for every answer. */
 export function shownOrder(context: Context, order: ProductionOrderJson): ProductionOrderJson {
   const products = context.records(ProdutoSchema);
-  const place = isOpen(order) ? context.records(EstoqueSchema).first({ match: { nome: order.inputStockName } }) : undefined;
+  const place = isOpen(order)
+    ? context.records(EstoqueSchema).first({ match: { nome: order.inputStockName } })
+    : undefined;
   const inputs = isOpen(order)
     ? order.inputs?.map((input) => {
         const product = products.find(input.productId!);
-        return product ? { ...input, availableStock: usableStock(context, product, place?.id), minStock: product.quantidadeMinima ?? 0 } : input;
+        return product
+          ? {
+              ...input,
+              availableStock: usableStock(context, product, place?.id),
+              minStock: product.quantidadeMinima ?? 0,
+            }
+          : input;
       })
     : order.inputs;
   return { ...order, inputs, isLate: isLate(order) };
 }
 
 function demandOpenOrder(order: ProductionOrderJson): void {
-  if (!isOpen(order)) throw new Refusal(409, "ORDER_STATE", `${orderLabel(order)} já foi ${order.status === "CANCELLED" ? "cancelada" : "finalizada"}.`);
+  if (!isOpen(order))
+    throw new Refusal(
+      409,
+      "ORDER_STATE",
+      `${orderLabel(order)} já foi ${order.status === "CANCELLED" ? "cancelada" : "finalizada"}.`,
+    );
 }
 
 /** Changes an order that is still open; a change that answers the order itself stores nothing. */
@@ -53,14 +71,23 @@ export function changeProductionOrder(
   });
 }
 
-export function storeProductionOrder(context: Context, order: ProductionOrderJson, { version = true } = {}): ProductionOrderJson {
+export function storeProductionOrder(
+  context: Context,
+  order: ProductionOrderJson,
+  { version = true } = {},
+): ProductionOrderJson {
   const stored = productionOrders(context).update(order.id!, withPlan(order), { version });
   storeLinks(context, stored);
   return stored;
 }
 
 /** Rows as they are kept: the product's own name, unit and cost, and only what production itself has counted. */
-export function settledInputs(context: Context, inputs: readonly ProductionInputJson[], product: ProdutoJson, stored: readonly ProductionInputJson[] = []): ProductionInputJson[] {
+export function settledInputs(
+  context: Context,
+  inputs: readonly ProductionInputJson[],
+  product: ProdutoJson,
+  stored: readonly ProductionInputJson[] = [],
+): ProductionInputJson[] {
   const products = context.records(ProdutoSchema);
   const settled = inputs.map((input): ProductionInputJson => {
     const { id = newId(), productId = "" } = input;
@@ -84,7 +111,12 @@ export function settledInputs(context: Context, inputs: readonly ProductionInput
   return [...settled, ...kept.map((row) => ({ ...row, requiredQuantity: 0 }))];
 }
 
-export const productFields = (product: ProdutoJson): ProductionOrderJson => ({ productId: product.id, productName: product.nome, productUnit: product.un, productCode: ownCode(product) });
+export const productFields = (product: ProdutoJson): ProductionOrderJson => ({
+  productId: product.id,
+  productName: product.nome,
+  productUnit: product.un,
+  productCode: ownCode(product),
+});
 
 /** The costs that join by themselves an order for this product. */
 export const standardCosts = (context: Context, product: ProdutoJson, plannedQuantity = 0) =>
@@ -98,7 +130,8 @@ export const standardCosts = (context: Context, product: ProdutoJson, plannedQua
 export function createProductionOrder(context: Context, order: ProductionOrderJson): ProductionOrderJson {
   const { user } = context.caller;
   const product = madeProduct(context, order.productId, { withInputs: Boolean(order.inputs?.length) });
-  if (!(Number(order.plannedQuantity) > 0)) throw invalid(`Informe quanto será produzido de ${product.nome}.`, "plannedQuantity");
+  if (!(Number(order.plannedQuantity) > 0))
+    throw invalid(`Informe quanto será produzido de ${product.nome}.`, "plannedQuantity");
   // Asked for in any case: a recipe that contains itself is refused.
   const { inputs: recipe } = estimate(context, product, { explode: order.explodeSubAssemblies });
   const inputs = order.inputs?.length ? order.inputs : recipe.map(asInput);
@@ -117,7 +150,12 @@ export function createProductionOrder(context: Context, order: ProductionOrderJs
         demands: [],
         entries: [],
         // Only entries count what was made, and what it came to.
-        producedQuantity: 0, lostQuantity: 0, lossPercentage: 0, inputCost: 0, totalCost: 0, unitCost: 0,
+        producedQuantity: 0,
+        lostQuantity: 0,
+        lossPercentage: 0,
+        inputCost: 0,
+        totalCost: 0,
+        unitCost: 0,
         userId: user?.id,
         userName: user?.name ?? "Sistema",
       }),

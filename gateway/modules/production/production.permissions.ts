@@ -7,7 +7,10 @@ const module: PermissionModule = {
       name: "Ordens de produção",
       further: { apontamento: "Apontar o que foi produzido e produzir na hora" },
     },
-    "producao.custo": { name: "Custos de produção", description: "Energia, rótulos e outros custos que as ordens levam" },
+    "producao.custo": {
+      name: "Custos de produção",
+      description: "Energia, rótulos e outros custos que as ordens levam",
+    },
   },
 };
 export default module;

@@ -1,8 +1,18 @@
 /** Changes of many products at once. */
 import { ProdutoSchema, type ProdutoJson, type VariationEntryJson } from "#schema/produto/produto_pb.js";
-import { ProdutoService, type AlteracoesConjuntasRequestJson, type AlteraPrecoRequestJson, type ReprecificacaoJson } from "#schema/produto/service_pb.js";
+import {
+  ProdutoService,
+  type AlteracoesConjuntasRequestJson,
+  type AlteraPrecoRequestJson,
+  type ReprecificacaoJson,
+} from "#schema/produto/service_pb.js";
 import { round } from "../../../src/core/money/money.ts";
-import { calculaPrecos, custoComMargem, lucroDaMargemSobreVenda, type Prices } from "../../../src/modules/products/shared/costs.ts";
+import {
+  calculaPrecos,
+  custoComMargem,
+  lucroDaMargemSobreVenda,
+  type Prices,
+} from "../../../src/modules/products/shared/costs.ts";
 import { beside } from "../../core/beside.ts";
 import { invalid, naming } from "../../core/errors.ts";
 import { inPieces } from "../../core/pieces.ts";
@@ -13,9 +23,12 @@ import { storeProduct } from "./storing.ts";
 /** The costs and margins that the change brings; a percentage that is missing leaves the product's own. */
 function withMargins(product: ProdutoJson, changes: ReprecificacaoJson): ProdutoJson {
   const { margemSobreVenda, reajusteCustoPercentual, margemComissao } = changes;
-  const profit = changes.margemLucro ?? (margemSobreVenda === undefined ? undefined : round(lucroDaMargemSobreVenda(margemSobreVenda)));
+  const profit =
+    changes.margemLucro ??
+    (margemSobreVenda === undefined ? undefined : round(lucroDaMargemSobreVenda(margemSobreVenda)));
   const base = product.precoCusto || product.precoUltimaCompra || 0;
-  const precoCusto = reajusteCustoPercentual && base ? round(base * (1 + reajusteCustoPercentual / 100)) : product.precoCusto;
+  const precoCusto =
+    reajusteCustoPercentual && base ? round(base * (1 + reajusteCustoPercentual / 100)) : product.precoCusto;
   const commission = margemComissao ?? product.margemComissao ?? 0;
   const follows = margemComissao !== undefined || (reajusteCustoPercentual && commission);
   return {
@@ -37,13 +50,19 @@ const priceKinds = Object.keys(priceMembers) as (keyof typeof priceMembers)[];
 const scaled = (price = 0, factor: number) => round(price * factor);
 
 /** Without a profit margin to go by, prices follow the cost: a product must not fall to what it was bought for. */
-function pricesAlongCost(stored: ProdutoJson, { margemLucroAprazo, margemDescontoAtacado }: ProdutoJson, cost: number): Prices {
+function pricesAlongCost(
+  stored: ProdutoJson,
+  { margemLucroAprazo, margemDescontoAtacado }: ProdutoJson,
+  cost: number,
+): Prices {
   const factor = cost / (custoComMargem(stored) || cost);
   const avista = scaled(stored.valorUnitario, factor);
   return {
     avista,
     aprazo: margemLucroAprazo ? scaled(avista, 1 + margemLucroAprazo / 100) : scaled(stored.precoVendaAprazo, factor),
-    atacado: margemDescontoAtacado ? scaled(avista, 1 - margemDescontoAtacado / 100) : scaled(stored.precoVendaAtacado, factor),
+    atacado: margemDescontoAtacado
+      ? scaled(avista, 1 - margemDescontoAtacado / 100)
+      : scaled(stored.precoVendaAtacado, factor),
   };
 }
 
@@ -54,11 +73,19 @@ function repriced(stored: ProdutoJson, product: ProdutoJson, isProfitGiven: bool
   const { margemLucro = 0, margemLucroAprazo, margemDescontoAtacado, variations = {} } = product;
   const prices =
     margemLucro || isProfitGiven
-      ? calculaPrecos({ custo: cost, margemLucro, margemAprazo: margemLucroAprazo || margemLucro, descontoAtacado: margemDescontoAtacado })
+      ? calculaPrecos({
+          custo: cost,
+          margemLucro,
+          margemAprazo: margemLucroAprazo || margemLucro,
+          descontoAtacado: margemDescontoAtacado,
+        })
       : pricesAlongCost(stored, product, cost);
   const moved = (entry: VariationEntryJson): VariationEntryJson => {
     const own = priceKinds.filter((kind) => entry[priceMembers[kind]] && stored[priceMembers[kind]]);
-    const changes = own.map((kind) => [priceMembers[kind], scaled(entry[priceMembers[kind]], prices[kind] / stored[priceMembers[kind]]!)]);
+    const changes = own.map((kind) => [
+      priceMembers[kind],
+      scaled(entry[priceMembers[kind]], prices[kind] / stored[priceMembers[kind]]!),
+    ]);
     return { ...entry, ...Object.fromEntries(changes) };
   };
   return {
@@ -82,28 +109,36 @@ function changedProduct(product: ProdutoJson, request: AlteracoesConjuntasReques
 }
 
 /** Answers nothing for a product that is gone. */
-const changeProducts = inPieces("products", "Alteração conjunta de produtos", (context, request: AlteracoesConjuntasRequestJson) => {
-  const { filtro, reprecificacao } = request;
-  const named = new Set(filtro?.ids);
-  const isProfitGiven = reprecificacao?.margemLucro !== undefined || reprecificacao?.margemSobreVenda !== undefined;
-  return (id): { withoutCost?: string } | undefined => {
-    const stored = context.records(ProdutoSchema).find(id);
-    // A variation goes along with its parent.
-    if (!stored || named.has(stored.variation?.parentId ?? "")) return stored && {};
-    const next = changedProduct(stored, request);
-    const priced = reprecificacao?.recalcularPrecos ? repriced(stored, next, isProfitGiven) : next;
-    naming(stored.nome!, () => storeProduct(context, stored, priced ?? next));
-    return { withoutCost: priced ? undefined : stored.nome };
-  };
-});
+const changeProducts = inPieces(
+  "products",
+  "Alteração conjunta de produtos",
+  (context, request: AlteracoesConjuntasRequestJson) => {
+    const { filtro, reprecificacao } = request;
+    const named = new Set(filtro?.ids);
+    const isProfitGiven = reprecificacao?.margemLucro !== undefined || reprecificacao?.margemSobreVenda !== undefined;
+    return (id): { withoutCost?: string } | undefined => {
+      const stored = context.records(ProdutoSchema).find(id);
+      // A variation goes along with its parent.
+      if (!stored || named.has(stored.variation?.parentId ?? "")) return stored && {};
+      const next = changedProduct(stored, request);
+      const priced = reprecificacao?.recalcularPrecos ? repriced(stored, next, isProfitGiven) : next;
+      naming(stored.nome!, () => storeProduct(context, stored, priced ?? next));
+      return { withoutCost: priced ? undefined : stored.nome };
+    };
+  },
+);
 
 rule(ProdutoService.method.alteracoesConjuntas, async (request, context) => {
   const { filtro, fracionavel, naoFracionavel, reprecificacao } = request;
   if (!filtro?.ids?.length) throw invalid("Adicione ao menos um produto à lista antes de continuar.", "filtro.ids");
-  if (fracionavel && naoFracionavel) throw invalid("Escolha entre tornar fracionável e não fracionável.", "naoFracionavel");
+  if (fracionavel && naoFracionavel)
+    throw invalid("Escolha entre tornar fracionável e não fracionável.", "naoFracionavel");
   const { reajusteCustoPercentual = 0, margemSobreVenda = 0, margemLucro } = reprecificacao ?? {};
   if (reajusteCustoPercentual <= -100) {
-    throw invalid("Uma redução de 100% ou mais deixaria os produtos sem custo.", "reprecificacao.reajusteCustoPercentual");
+    throw invalid(
+      "Uma redução de 100% ou mais deixaria os produtos sem custo.",
+      "reprecificacao.reajusteCustoPercentual",
+    );
   }
   if (margemLucro === undefined && margemSobreVenda >= 100) {
     throw invalid("A margem sobre a venda deve ser menor que 100%.", "reprecificacao.margemSobreVenda");
@@ -119,17 +154,34 @@ rule(ProdutoService.method.alteracoesConjuntas, async (request, context) => {
 });
 
 type PriceMember = (typeof priceMembers)[keyof typeof priceMembers];
-type Selection = Pick<AlteraPrecoRequestJson, "fabricante" | "categoria" | "descricao" | "ids"> & { members: PriceMember[] };
+type Selection = Pick<AlteraPrecoRequestJson, "fabricante" | "categoria" | "descricao" | "ids"> & {
+  members: PriceMember[];
+};
 
 /** Children first: their parent, which keeps a copy of their prices, is read anew. */
-const findPriced = beside("products with a price", (context, { fabricante, categoria, descricao, members, ids: named = [] }: Selection) => {
-  // Variations go along with the product that was chosen.
-  const ids = (named.length ? listProducts(context, { ids: named }) : []).flatMap(({ id, variations = {} }) => [id!, ...Object.values(variations).flatMap((own) => own.id || [])]);
-  if (named.length && !ids.length) return [];
-  const found = listProducts(context, { ids, fabricanteId: fabricante, categoriaId: categoria, includeVariationChildren: true, filter: { main: descricao } });
-  const isChild = ({ variation }: ProdutoJson) => Number(Boolean(variation?.parentId));
-  return found.filter((product) => members.some((member) => product[member])).sort((a, b) => isChild(b) - isChild(a)).map(({ id }) => id!);
-});
+const findPriced = beside(
+  "products with a price",
+  (context, { fabricante, categoria, descricao, members, ids: named = [] }: Selection) => {
+    // Variations go along with the product that was chosen.
+    const ids = (named.length ? listProducts(context, { ids: named }) : []).flatMap(({ id, variations = {} }) => [
+      id!,
+      ...Object.values(variations).flatMap((own) => own.id || []),
+    ]);
+    if (named.length && !ids.length) return [];
+    const found = listProducts(context, {
+      ids,
+      fabricanteId: fabricante,
+      categoriaId: categoria,
+      includeVariationChildren: true,
+      filter: { main: descricao },
+    });
+    const isChild = ({ variation }: ProdutoJson) => Number(Boolean(variation?.parentId));
+    return found
+      .filter((product) => members.some((member) => product[member]))
+      .sort((a, b) => isChild(b) - isChild(a))
+      .map(({ id }) => id!);
+  },
+);
 
 interface PriceChange {
   members?: PriceMember[];
@@ -138,20 +190,33 @@ interface PriceChange {
   percentual: number;
 }
 
-const changePrices = inPieces("prices", "Alteração de preços", (context, { member, members = [member!], percentual }: PriceChange) => (id) => {
-  const stored = context.records(ProdutoSchema).find(id);
-  const raised = Object.fromEntries(members.flatMap((member) => (stored?.[member] ? [[member, scaled(stored[member], 1 + percentual / 100)]] : [])));
-  if (stored) naming(stored.nome!, () => storeProduct(context, stored, { ...stored, ...raised }));
-  return Boolean(stored);
-});
+const changePrices = inPieces(
+  "prices",
+  "Alteração de preços",
+  (context, { member, members = [member!], percentual }: PriceChange) =>
+    (id) => {
+      const stored = context.records(ProdutoSchema).find(id);
+      const raised = Object.fromEntries(
+        members.flatMap((member) => (stored?.[member] ? [[member, scaled(stored[member], 1 + percentual / 100)]] : [])),
+      );
+      if (stored) naming(stored.nome!, () => storeProduct(context, stored, { ...stored, ...raised }));
+      return Boolean(stored);
+    },
+);
 
 rule(ProdutoService.method.alteraPreco, async ({ tipoPrecoAlterar = "", percentual = 0, ...selection }, context) => {
-  const members = priceKinds.filter((kind) => tipoPrecoAlterar === "todos" || kind === tipoPrecoAlterar).map((kind) => priceMembers[kind]);
+  const members = priceKinds
+    .filter((kind) => tipoPrecoAlterar === "todos" || kind === tipoPrecoAlterar)
+    .map((kind) => priceMembers[kind]);
   if (!members.length) throw invalid("Escolha o preço que muda: à vista, a prazo ou atacado.", "tipoPrecoAlterar");
   if (!percentual) throw invalid("Informe o percentual da alteração.", "percentual");
   if (percentual <= -100) throw invalid("Uma redução de 100% ou mais deixaria os produtos sem preço.", "percentual");
   const ids = await findPriced(context, { ...selection, members });
   if (!ids.length) throw invalid("Nenhum produto com este preço corresponde à escolha.");
   const { results, refused } = await changePrices(context, ids, { members, percentual });
-  return { sucesso: true, quantidadeAlterada: results.filter(Boolean).length, produtosSemAlteracao: refused.map(({ message }) => message) };
+  return {
+    sucesso: true,
+    quantidadeAlterada: results.filter(Boolean).length,
+    produtosSemAlteracao: refused.map(({ message }) => message),
+  };
 });

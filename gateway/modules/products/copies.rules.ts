@@ -14,8 +14,11 @@ function idByName(store: Store, org: string, desc: DescMessage, id = "", name = 
 }
 
 settleCopies(ProdutoSchema, (product: ProdutoJson, { store, orgId }) => {
-  const stockOf = (id = "") => (store.get(ProdutoSchema.typeName, orgId, id)?.data as ProdutoJson | undefined)?.quantidadeEstoqueTotal ?? 0;
-  const variations = Object.entries(product.variations ?? {}).map(([key, entry]) => [key, { ...entry, quantity: stockOf(entry.id) }] as const);
+  const stockOf = (id = "") =>
+    (store.get(ProdutoSchema.typeName, orgId, id)?.data as ProdutoJson | undefined)?.quantidadeEstoqueTotal ?? 0;
+  const variations = Object.entries(product.variations ?? {}).map(
+    ([key, entry]) => [key, { ...entry, quantity: stockOf(entry.id) }] as const,
+  );
   return {
     ...product,
     categoriaId: idByName(store, orgId, CategoriaSchema, product.categoriaId, product.categoriaNome),

@@ -1,9 +1,20 @@
 /** Families of products: the parent holds the combinations, and one child product stands for each of them. */
-import { ProdutoSchema, type ProdutoJson, type ProdutoVariationJson, type VariationEntryJson } from "#schema/produto/produto_pb.js";
+import {
+  ProdutoSchema,
+  type ProdutoJson,
+  type ProdutoVariationJson,
+  type VariationEntryJson,
+} from "#schema/produto/produto_pb.js";
 import { VariationSchema } from "#schema/variation/variation_pb.js";
 import { isDeepStrictEqual } from "node:util";
 import { isKit } from "../../../src/modules/products/shared/composition.ts";
-import { byTemplate, combinationKey, combinationName, toRows, variationLineName } from "../../../src/modules/products/shared/variations.ts";
+import {
+  byTemplate,
+  combinationKey,
+  combinationName,
+  toRows,
+  variationLineName,
+} from "../../../src/modules/products/shared/variations.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
@@ -12,12 +23,29 @@ import { settleProduct, withPriceChanges } from "./settle.ts";
 
 /** What a variation keeps for itself; everything else is its parent's. */
 const own = [
-  "id", "situacao", "codigoProduto", "codigoBarra", "codes", "codigoReferencia", "valorUnitario", "precoVendaAprazo", "precoVendaAtacado",
-  "precoUltimaCompra", "custoMedio", "historicoPreco", "quantidadeEstoqueTotal", "estoques", "estoquesList", "localizacoes", "media",
-  "primaryMedia", "fields",
+  "id",
+  "situacao",
+  "codigoProduto",
+  "codigoBarra",
+  "codes",
+  "codigoReferencia",
+  "valorUnitario",
+  "precoVendaAprazo",
+  "precoVendaAtacado",
+  "precoUltimaCompra",
+  "custoMedio",
+  "historicoPreco",
+  "quantidadeEstoqueTotal",
+  "estoques",
+  "estoquesList",
+  "localizacoes",
+  "media",
+  "primaryMedia",
+  "fields",
 ] as const satisfies (keyof ProdutoJson)[];
 
-const pickOwn = (product: ProdutoJson): ProdutoJson => Object.fromEntries(own.map((member) => [member, product[member]]));
+const pickOwn = (product: ProdutoJson): ProdutoJson =>
+  Object.fromEntries(own.map((member) => [member, product[member]]));
 
 /** The combinations under the keys that their values give; two of the same are refused. */
 function keyed(variations: Record<string, VariationEntryJson>): Map<string, VariationEntryJson> {
@@ -29,7 +57,11 @@ function keyed(variations: Record<string, VariationEntryJson>): Map<string, Vari
     }
     const key = combinationKey(attributes);
     if (entries.has(key)) throw invalid("Já existe uma variação com essa combinação.", "produto.variations");
-    entries.set(key, { ...entry, active: entry.active ?? true, displayName: entry.displayName?.trim() || combinationName(attributes) });
+    entries.set(key, {
+      ...entry,
+      active: entry.active ?? true,
+      displayName: entry.displayName?.trim() || combinationName(attributes),
+    });
   }
   return entries;
 }
@@ -42,7 +74,10 @@ const recipeOf = ({ composto, composicaoFixa, composicao = [], rendimento }: Pro
 /** What variations take from their product. Those of a kit are goods themselves, not put together at the sale. */
 const recipeForAll = (parent: ProdutoJson) => (isKit(parent) ? undefined : recipeOf(parent));
 
-const amountsOf = ({ composicao = [], rendimento }: Recipe) => [rendimento || 1, composicao.map(({ itemId, quantidade, perdaPercentual }) => [itemId, quantidade, perdaPercentual || 0])];
+const amountsOf = ({ composicao = [], rendimento }: Recipe) => [
+  rendimento || 1,
+  composicao.map(({ itemId, quantidade, perdaPercentual }) => [itemId, quantidade, perdaPercentual || 0]),
+];
 
 /** A variation is made as its product is, and costs the same, until it has a recipe or a cost of its own: a larger size takes more cloth. */
 function makingOf(parent: ProdutoJson, before: ProdutoJson, stored: ProdutoJson = {}): ProdutoJson {
@@ -55,12 +90,26 @@ function makingOf(parent: ProdutoJson, before: ProdutoJson, stored: ProdutoJson 
   };
 }
 
-function childOf(parent: ProdutoJson, before: ProdutoJson, stored: ProdutoJson | undefined, key: string, entry: VariationEntryJson): ProdutoJson {
+function childOf(
+  parent: ProdutoJson,
+  before: ProdutoJson,
+  stored: ProdutoJson | undefined,
+  key: string,
+  entry: VariationEntryJson,
+): ProdutoJson {
   const { templateId, templateName } = parent.variation ?? {};
   const { sku, code, barcode = "", displayName = "", attributes } = entry;
   const variation: ProdutoVariationJson = {
-    templateId, templateName, isVariationChild: true, variationKey: key, displayName, attributes,
-    hiddenFromProductSearch: true, sku, code, parentId: parent.id,
+    templateId,
+    templateName,
+    isVariationChild: true,
+    variationKey: key,
+    displayName,
+    attributes,
+    hiddenFromProductSearch: true,
+    sku,
+    code,
+    parentId: parent.id,
   };
   return {
     ...parent,
@@ -89,12 +138,18 @@ const isAlike = (a: ProdutoJson, b: ProdutoJson) => {
 function leftOut(context: Context, { id = "" }: ProdutoJson, wanted: readonly VariationEntryJson[]): ProdutoJson[] {
   if (!id || wanted.every((entry) => entry.id)) return [];
   const kept = new Set(wanted.map((entry) => entry.id));
-  return context.records(ProdutoSchema).list({ match: { "variation.parentId": id } }).filter((child) => !kept.has(child.id));
+  return context
+    .records(ProdutoSchema)
+    .list({ match: { "variation.parentId": id } })
+    .filter((child) => !kept.has(child.id));
 }
 
 /** It comes back with its codes, which are on the goods. */
 const broughtBack = (entry: VariationEntryJson, { codigoBarra, variation }: ProdutoJson): VariationEntryJson => ({
-  ...entry, barcode: entry.barcode || codigoBarra, sku: entry.sku || variation?.sku, code: entry.code || variation?.code,
+  ...entry,
+  barcode: entry.barcode || codigoBarra,
+  sku: entry.sku || variation?.sku,
+  code: entry.code || variation?.code,
 });
 
 /**
@@ -113,10 +168,15 @@ export function settleFamily(context: Context, parent: ProdutoJson, stored: Prod
   for (const [key, sent] of keyed(wanted)) {
     const known = sent.id ? records.find(sent.id) : out.find(({ variation }) => variation?.variationKey === key);
     const entry = known && !sent.id ? broughtBack(sent, known) : sent;
-    if (entry.id && known?.variation?.parentId !== parent.id) throw invalid("Esta variação é de outro produto.", "produto.variations");
+    if (entry.id && known?.variation?.parentId !== parent.id)
+      throw invalid("Esta variação é de outro produto.", "produto.variations");
     const child = settleProduct(childOf(parent, stored, known, key, entry), context, known);
     const id = known?.id ?? newId();
-    if (!known) records.create({ ...child, quantidadeEstoqueTotal: 0, estoques: {}, estoquesList: [], historicoPreco: [], custoMedio: 0 }, id);
+    if (!known)
+      records.create(
+        { ...child, quantidadeEstoqueTotal: 0, estoques: {}, estoquesList: [], historicoPreco: [], custoMedio: 0 },
+        id,
+      );
     else if (!isAlike(known, child)) records.update(id, withPriceChanges(child, known, context));
     kept.add(id);
     const { quantity, ...rest } = entry;
@@ -127,7 +187,9 @@ export function settleFamily(context: Context, parent: ProdutoJson, stored: Prod
     const gone = kept.has(id) ? undefined : records.find(id);
     if (gone && gone.situacao !== "INATIVO") records.update(id, { ...gone, situacao: "INATIVO" });
   }
-  const compare = byTemplate(toRows(context.records(VariationSchema).find(parent.variation?.templateId ?? "")?.attributes));
+  const compare = byTemplate(
+    toRows(context.records(VariationSchema).find(parent.variation?.templateId ?? "")?.attributes),
+  );
   const inOrder = Object.entries(variations).toSorted(([, a], [, b]) => compare(a.attributes, b.attributes));
   const settled = records.update(parent.id!, { ...parent, variations: Object.fromEntries(inOrder) });
   for (const { id, quantity } of counted) count(context, settled, id, quantity);
@@ -137,8 +199,15 @@ export function settleFamily(context: Context, parent: ProdutoJson, stored: Prod
 /** What somebody has counted comes into the balance as the difference. */
 function count(context: Context, parent: ProdutoJson, id: string, quantity: number): void {
   const { quantidadeEstoqueTotal = 0 } = context.records(ProdutoSchema).get(id);
-  const document = { origem: "AJUSTE" as const, origemId: newId(), referencia: "Grade de variações", motivo: "Quantidade informada na grade" };
-  bookCounted(context, document, "cadastro do produto", [{ lineId: id, produtoId: parent.id!, variationProductId: id, quantidade: quantity - quantidadeEstoqueTotal }]);
+  const document = {
+    origem: "AJUSTE" as const,
+    origemId: newId(),
+    referencia: "Grade de variações",
+    motivo: "Quantidade informada na grade",
+  };
+  bookCounted(context, document, "cadastro do produto", [
+    { lineId: id, produtoId: parent.id!, variationProductId: id, quantidade: quantity - quantidadeEstoqueTotal },
+  ]);
 }
 
 /** A child that was changed on its own form, back in its parent's combinations. */
@@ -151,5 +220,6 @@ export function mirrorChild(context: Context, child: ProdutoJson): void {
   const { codigoBarra: barcode, valorUnitario, precoVendaAprazo, precoVendaAtacado, situacao } = child;
   const next = { ...entry, sku, code, barcode, valorUnitario, precoVendaAprazo, precoVendaAtacado };
   if (parent.situacao === "ATIVO") next.active = situacao === "ATIVO";
-  if (!isDeepStrictEqual(next, entry)) records.update(parentId, { ...parent, variations: { ...parent.variations, [variationKey]: next } });
+  if (!isDeepStrictEqual(next, entry))
+    records.update(parentId, { ...parent, variations: { ...parent.variations, [variationKey]: next } });
 }

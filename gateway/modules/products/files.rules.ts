@@ -4,7 +4,12 @@ import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import { FabricanteSchema } from "#schema/fabricante/fabricante_pb.js";
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
-import { ProdutoSchema, type BatchInfoJson, type ProdutoJson, type ProdutoLocalizacaoJson } from "#schema/produto/produto_pb.js";
+import {
+  ProdutoSchema,
+  type BatchInfoJson,
+  type ProdutoJson,
+  type ProdutoLocalizacaoJson,
+} from "#schema/produto/produto_pb.js";
 import { ProdutoService, type ImportRequestJson } from "#schema/produto/service_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { isDeepStrictEqual } from "node:util";
@@ -12,7 +17,12 @@ import type { TableColumn } from "../../../src/core/fields/table.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { countText, quantityText } from "../../../src/core/format/numbers.ts";
 import { withoutZeros } from "../../../src/core/format/text.ts";
-import { checkTwins, productColumns, productImportColumns, type ImportedProduct } from "../../../src/modules/products/shared/columns.ts";
+import {
+  checkTwins,
+  productColumns,
+  productImportColumns,
+  type ImportedProduct,
+} from "../../../src/modules/products/shared/columns.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { exportTable } from "../../core/exports.ts";
@@ -43,7 +53,8 @@ function makeNamer(context: Context, { importCategoria, importFabricante }: Impo
   const kinds = Object.keys(registers) as (keyof typeof registers)[];
   const known = new Map<string, { id?: string; nome?: string }>();
   for (const kind of kinds) {
-    for (const record of context.records(registers[kind].schema).list()) known.set(`${kind} ${plain(record.nome!)}`, record);
+    for (const record of context.records(registers[kind].schema).list())
+      known.set(`${kind} ${plain(record.nome!)}`, record);
   }
   return (product: ProdutoJson, problems: string[]) => {
     for (const kind of kinds) {
@@ -62,7 +73,8 @@ function makeNamer(context: Context, { importCategoria, importFabricante }: Impo
   };
 }
 
-const isEmpty = (value: unknown) => value == null || value === "" || value === 0 || (Array.isArray(value) && !value.length);
+const isEmpty = (value: unknown) =>
+  value == null || value === "" || value === 0 || (Array.isArray(value) && !value.length);
 
 /** An empty member and one that is not there are the same. */
 const isSame = (one: unknown, other: unknown) => (isEmpty(one) && isEmpty(other)) || isDeepStrictEqual(one, other);
@@ -91,7 +103,9 @@ const codeMembers = ["codigoBarra", "codigoProduto"] as const;
 /** A code as it may have been written before a spreadsheet took the zeros in front away. */
 function withZeros(code = ""): string[] {
   const short = withoutZeros(code);
-  return /^\d{1,14}$/.test(short) ? Array.from({ length: 15 - short.length }, (_, zeros) => "0".repeat(zeros) + short) : [];
+  return /^\d{1,14}$/.test(short)
+    ? Array.from({ length: 15 - short.length }, (_, zeros) => "0".repeat(zeros) + short)
+    : [];
 }
 
 /** The one that is meant: products that are not used any more count only where there is no other. */
@@ -115,37 +129,60 @@ function findKnown(context: Context, product: ProdutoJson): ProdutoJson | undefi
     const isAlone = codeMembers.every((other) => other === member || !product[other]);
     const bearers = same.length || !isAlone ? same : found;
     const named = bearers.filter(isNamesake);
-    const known = theOnly(named.length ? named : bearers, `Há mais de um produto com o código ${code}: informe também o nome dele`);
+    const known = theOnly(
+      named.length ? named : bearers,
+      `Há mais de um produto com o código ${code}: informe também o nome dele`,
+    );
     if (known) return known;
   }
   if (!product.nome) {
-    const [member, codes] = product.codigoBarra ? ["codigoBarra", withZeros(product.codigoBarra)] as const : ["codigoProduto", withZeros(product.codigoProduto)] as const;
+    const [member, codes] = product.codigoBarra
+      ? (["codigoBarra", withZeros(product.codigoBarra)] as const)
+      : (["codigoProduto", withZeros(product.codigoProduto)] as const);
     const alike = codes.length ? records.list({ match: { [member]: codes }, orderBy: [{ fieldName: member }] }) : [];
-    return theOnly(alike, `Há mais de um produto com este código, a não ser pelos zeros: ${alike.map((other) => other[member]).join(", ")}`);
+    return theOnly(
+      alike,
+      `Há mais de um produto com este código, a não ser pelos zeros: ${alike.map((other) => other[member]).join(", ")}`,
+    );
   }
-  const namesakes = records.list({ match: { nome: product.nome } }).filter((other) => codeMembers.every((member) => {
-    const [code, own] = [withoutZeros(product[member]), withoutZeros(other[member])];
-    return !code || !own || code === own;
-  }));
+  const namesakes = records.list({ match: { nome: product.nome } }).filter((other) =>
+    codeMembers.every((member) => {
+      const [code, own] = [withoutZeros(product[member]), withoutZeros(other[member])];
+      return !code || !own || code === own;
+    }),
+  );
   const coded = namesakes.filter((other) => codeMembers.some((member) => product[member] && other[member]));
-  return theOnly(coded.length ? coded : namesakes, `Há mais de um produto com o nome "${product.nome}": informe o código dele`);
+  return theOnly(
+    coded.length ? coded : namesakes,
+    `Há mais de um produto com o nome "${product.nome}": informe o código dele`,
+  );
 }
 
 /** By its number; where the file knows none, by its last day. */
-const findBatch = (context: Context, { id: productId }: ProdutoJson, { batchNumber, expirationDate = "" }: BatchInfoJson) =>
+const findBatch = (
+  context: Context,
+  { id: productId }: ProdutoJson,
+  { batchNumber, expirationDate = "" }: BatchInfoJson,
+) =>
   context
     .records(BatchSchema)
     .list({ match: { productId, ...(batchNumber && { batchNumber }) } })
     .find((batch) => batchNumber || Date.parse(batch.expirationDate ?? "") === Date.parse(expirationDate));
 
-const hasMoved = (context: Context, produtoId: string) => context.records(MovimentoEstoqueSchema).exists({ match: { produtoId } });
+const hasMoved = (context: Context, produtoId: string) =>
+  context.records(MovimentoEstoqueSchema).exists({ match: { produtoId } });
 
 async function importProducts(context: Context, request: ImportRequestJson) {
   const { fileString = "", fileName = "", updateIfExists, overwriteIfExists, validateOnly } = request;
   const lines = readTable(fileString, productImportColumns);
   if (!lines.length) throw invalid("O arquivo não tem linhas para importar.", "fileString");
   checkTwins(lines);
-  const document = { origem: "AJUSTE" as const, origemId: newId(), referencia: `Importação ${fileName}`.trim(), motivo: "Estoque do arquivo importado" };
+  const document = {
+    origem: "AJUSTE" as const,
+    origemId: newId(),
+    referencia: `Importação ${fileName}`.trim(),
+    motivo: "Estoque do arquivo importado",
+  };
   const name = makeNamer(context, request);
   const place = makePlacer(context);
 
@@ -164,26 +201,40 @@ async function importProducts(context: Context, request: ImportRequestJson) {
       const [code = "", own = ""] = [brought[member], stored?.[member]];
       if (own.length > code.length && withZeros(code).includes(own)) delete brought[member];
     }
-    const next = stored && (isKept ? { ...stored, hasBatchControl: true } : completed(stored, brought, Boolean(overwriteIfExists)));
-    const isNews = !next || Object.entries(next).some(([member, value]) => !isSame(value, stored[member as keyof ProdutoJson]));
+    const next =
+      stored &&
+      (isKept ? { ...stored, hasBatchControl: true } : completed(stored, brought, Boolean(overwriteIfExists)));
+    const isNews =
+      !next || Object.entries(next).some(([member, value]) => !isSame(value, stored[member as keyof ProdutoJson]));
     const kept = !next ? createProduct(context, brought) : isNews ? storeProduct(context, stored, next) : stored;
     const before = (known ? known.quantity : kept.quantidadeEstoqueTotal) ?? 0;
     // Stock that was sold out is not missing.
-    const isNewCount = wanted !== undefined && wanted !== before && (!stored || overwriteIfExists || (!batch && !hasMoved(context, kept.id!)));
+    const isNewCount =
+      wanted !== undefined &&
+      wanted !== before &&
+      (!stored || overwriteIfExists || (!batch && !hasMoved(context, kept.id!)));
     // Batches are refused with their lines: without its quantity one would be nothing.
     const isCounted = isNewCount && (mayCount || Boolean(batch));
     if (isNewCount && !isCounted) {
-      uncounted.push({ line, name: kept.nome, reason: `O estoque ficou em ${quantityText(before)}: você não tem a permissão para ajustá-lo. O resto da linha está certo.` });
+      uncounted.push({
+        line,
+        name: kept.nome,
+        reason: `O estoque ficou em ${quantityText(before)}: você não tem a permissão para ajustá-lo. O resto da linha está certo.`,
+      });
     }
     if (batch && !known) openBatch(context, kept, { ...batch, quantity: wanted });
     else if (known && isCounted) countBatch(context, known, wanted);
-    else if (isCounted) bookCounted(context, document, "arquivo importado", [{ lineId: kept.id!, produtoId: kept.id!, quantidade: wanted - before, custoUnitario: kept.precoCusto }]);
+    else if (isCounted)
+      bookCounted(context, document, "arquivo importado", [
+        { lineId: kept.id!, produtoId: kept.id!, quantidade: wanted - before, custoUnitario: kept.precoCusto },
+      ]);
     return !stored ? "created" : isNews || isCounted || (batch && !known) ? "updated" : "unchanged";
   };
 
   // A product may bring several batches, each in a line. When the next one is checked, what the first has made is gone.
   const openers = new Map<string, ImportedProduct>();
-  const markOf = ({ codigoProduto, codigoBarra, nome = "" }: ImportedProduct) => codigoProduto || codigoBarra || fold(nome);
+  const markOf = ({ codigoProduto, codigoBarra, nome = "" }: ImportedProduct) =>
+    codigoProduto || codigoBarra || fold(nome);
   const find = (record: ImportedProduct): ProdutoJson | undefined => {
     const stored = findKnown(context, record);
     if (stored || !validateOnly || !record.batch) return stored;
@@ -196,7 +247,8 @@ async function importProducts(context: Context, request: ImportRequestJson) {
   const takeLine = (record: ImportedProduct, problems: string[], line: number) => {
     if (record.batch && record.quantidadeEstoqueTotal === undefined) problems.push("falta a quantidade do lote");
     const stored = problems.length ? undefined : find(record);
-    if (!stored && !record.nome && !problems.length) problems.push("falta preencher Nome: nenhum produto tem este código");
+    if (!stored && !record.nome && !problems.length)
+      problems.push("falta preencher Nome: nenhum produto tem este código");
     if (!problems.length && (!stored || updateIfExists || overwriteIfExists)) name(record, problems);
     // A product whose stock is refused is not kept without it.
     return problems.length ? undefined : context.transaction(() => take(record, stored, line));
@@ -208,21 +260,45 @@ async function importProducts(context: Context, request: ImportRequestJson) {
     ...(updated ? [countText(updated, "atualizado", "atualizados")] : []),
     ...(unchanged ? [countText(unchanged, "já estava no cadastro", "já estavam no cadastro")] : []),
     ...(refused.length ? [countText(refused.length, "linha com erro", "linhas com erro")] : []),
-    ...(uncounted.length ? [countText(uncounted.length, "ficou com o estoque de antes", "ficaram com o estoque de antes")] : []),
+    ...(uncounted.length
+      ? [countText(uncounted.length, "ficou com o estoque de antes", "ficaram com o estoque de antes")]
+      : []),
   ];
-  const named = [...refused.map(({ line, record, message }) => ({ line, name: record.nome, reason: message })), ...uncounted];
-  const errors = named.sort((a, b) => a.line - b.line).map(({ line, name, reason }) => ({ product: `Linha ${line}${name ? ` (${name})` : ""}`, reason }));
-  return { result: `${parts.join(", ")}.`, created, updated, unchanged, failed: refused.length, errorGroup: { errors } };
+  const named = [
+    ...refused.map(({ line, record, message }) => ({ line, name: record.nome, reason: message })),
+    ...uncounted,
+  ];
+  const errors = named
+    .sort((a, b) => a.line - b.line)
+    .map(({ line, name, reason }) => ({ product: `Linha ${line}${name ? ` (${name})` : ""}`, reason }));
+  return {
+    result: `${parts.join(", ")}.`,
+    created,
+    updated,
+    unchanged,
+    failed: refused.length,
+    errorGroup: { errors },
+  };
 }
 
-rule(ProdutoService.method.import, async (request, context) => oneByOne(context, "products", () => importProducts(context, request)));
+rule(ProdutoService.method.import, async (request, context) =>
+  oneByOne(context, "products", () => importProducts(context, request)),
+);
 
 // --- Export
 
 const metadataColumns: TableColumn<ProdutoJson>[] = [
-  { key: "createdAt", caption: "Cadastrado em", read: ({ fields }) => formatDatetime(fields?.createdAt, "DD/MM/YYYY HH:mm") },
+  {
+    key: "createdAt",
+    caption: "Cadastrado em",
+    read: ({ fields }) => formatDatetime(fields?.createdAt, "DD/MM/YYYY HH:mm"),
+  },
   { key: "userName", caption: "Cadastrado por", read: ({ fields }) => fields?.userName },
-  { key: "updatedAt", caption: "Alterado em", read: ({ fields }) => formatDatetime(fields?.updatedAt, "DD/MM/YYYY HH:mm") },
+  {
+    key: "updatedAt",
+    caption: "Alterado em",
+    read: ({ fields }) => formatDatetime(fields?.updatedAt, "DD/MM/YYYY HH:mm"),
+  },
 ];
 
 rule(ProdutoService.method.export, ({ format, filter = {}, includeMetadata }, context) => {
@@ -242,12 +318,19 @@ rule(ProdutoService.method.export, ({ format, filter = {}, includeMetadata }, co
 // --- Scales
 
 rule(ProdutoService.method.gerarArquivoBalanca, ({ filter = {}, ...options }, context) => {
-  const products = listProducts(context, { filter: { ...filter, limit: 0, page: 0, skip: 0 }, includeVariationChildren: true });
+  const products = listProducts(context, {
+    filter: { ...filter, limit: 0, page: 0, skip: 0 },
+    includeVariationChildren: true,
+  });
   const ignored: string[] = [];
   const lines = products.flatMap((product) => {
     const fault = scaleFault(product, options);
     if (fault) ignored.push(`${product.nome}: ${fault}`);
     return fault ? [] : [scaleLine(product, options)];
   });
-  return { conteudoArquivo: lines.map((line) => `${line}\r\n`).join(""), quantidadeProdutos: lines.length, produtosIgnorados: ignored };
+  return {
+    conteudoArquivo: lines.map((line) => `${line}\r\n`).join(""),
+    quantidadeProdutos: lines.length,
+    produtosIgnorados: ignored,
+  };
 });

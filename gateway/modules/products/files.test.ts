@@ -37,8 +37,15 @@ describe("import", () => {
     ";16;;1,00;;;;",
   ].join("\r\n");
   const run = (options: object = {}, fileString = file) =>
-    companies.call<ImportResponseJson>(context, "POST", "/produtos/import", { fileString, fileName: "loja.csv", importCategoria: true, importFabricante: true, ...options });
-  const failures = ({ errorGroup }: ImportResponseJson) => errorGroup!.errors!.map(({ product, reason }) => `${product}: ${reason}`);
+    companies.call<ImportResponseJson>(context, "POST", "/produtos/import", {
+      fileString,
+      fileName: "loja.csv",
+      importCategoria: true,
+      importFabricante: true,
+      ...options,
+    });
+  const failures = ({ errorGroup }: ImportResponseJson) =>
+    errorGroup!.errors!.map(({ product, reason }) => `${product}: ${reason}`);
 
   it("checks without storing, and names each line that is wrong", async () => {
     const answer = await run({ validateOnly: true });
@@ -57,17 +64,31 @@ describe("import", () => {
     // Each line waits for others.
     let now = 0;
     const clock = vi.spyOn(performance, "now").mockImplementation(() => (now += 1000));
-    const files = ["Ana", "Rui"].map((who) => ["Nome;Categoria", ...["Doces", "Frios", "Pães"].map((category) => `${category} de ${who};${category}`)].join("\r\n"));
+    const files = ["Ana", "Rui"].map((who) =>
+      ["Nome;Categoria", ...["Doces", "Frios", "Pães"].map((category) => `${category} de ${who};${category}`)].join(
+        "\r\n",
+      ),
+    );
     await Promise.all(files.map((text) => run({}, text)));
     clock.mockRestore();
-    expect(context.records(CategoriaSchema).list().map(({ nome }) => nome)).toEqual(["Doces", "Frios", "Pães"]);
+    expect(
+      context
+        .records(CategoriaSchema)
+        .list()
+        .map(({ nome }) => nome),
+    ).toEqual(["Doces", "Frios", "Pães"]);
     for (const { id } of records.list()) records.remove(id!);
   });
 
   it("takes the good lines once, with their stock as movements", async () => {
     await run();
     const bread = find("Pão de queijo");
-    expect(bread).toMatchObject({ valorUnitario: 12.5, quantidadeEstoqueTotal: 8, categoriaNome: "Quitandas", fabricanteNome: "Vó Tereza" });
+    expect(bread).toMatchObject({
+      valorUnitario: 12.5,
+      quantidadeEstoqueTotal: 8,
+      categoriaNome: "Quitandas",
+      fabricanteNome: "Vó Tereza",
+    });
     expect(await run()).toMatchObject({ created: 0, unchanged: 2 });
     expect(context.records(MovimentoEstoqueSchema).list()).toHaveLength(1);
   });
@@ -78,14 +99,21 @@ describe("import", () => {
     expect(find("Pão de queijo")).toMatchObject({ valorUnitario: 12.5, precoCusto: 7 });
     expect(await run({ overwriteIfExists: true }, next)).toMatchObject({ updated: 1 });
     expect(await run({ overwriteIfExists: true }, next)).toMatchObject({ updated: 0, unchanged: 1 });
-    expect(find("Pão de queijo mineiro")).toMatchObject({ valorUnitario: 13, categoriaNome: "Quitandas", quantidadeEstoqueTotal: 8 });
+    expect(find("Pão de queijo mineiro")).toMatchObject({
+      valorUnitario: 13,
+      categoriaNome: "Quitandas",
+      quantidadeEstoqueTotal: 8,
+    });
   });
 
   it("puts goods on the shelves of each stock location, and hands them out so that they come back the same", async () => {
     context.records(EstoqueSchema).create({ nome: "Loja 2" });
     await run({}, `Nome;Código;Localização\r\nBieleta;B1;A-12\r\nCoxim;B2;"A: 3; loja 2: C-7"`);
     expect(find("Bieleta").localizacoes).toEqual([{ estoqueNome: "PADRAO", localizacao: "A-12" }]);
-    const places = [{ estoqueNome: "PADRAO", localizacao: "A: 3" }, { estoqueNome: "Loja 2", localizacao: "C-7" }];
+    const places = [
+      { estoqueNome: "PADRAO", localizacao: "A: 3" },
+      { estoqueNome: "Loja 2", localizacao: "C-7" },
+    ];
     expect(find("Coxim").localizacoes).toEqual(places);
     const column = productColumns.find(({ key }) => key === "localizacoes")!;
     const again = `Código;Localização\r\nB2;"${column.read(find("Coxim"))}"`;
@@ -96,10 +124,15 @@ describe("import", () => {
   });
 
   it("takes a count that names goods by their codes alone", async () => {
-    expect(failures(await run({ overwriteIfExists: true }, "Cód.;Contado\n10;6,5\n999;1"))).toEqual(["Linha 3: Falta preencher Nome: nenhum produto tem este código."]);
+    expect(failures(await run({ overwriteIfExists: true }, "Cód.;Contado\n10;6,5\n999;1"))).toEqual([
+      "Linha 3: Falta preencher Nome: nenhum produto tem este código.",
+    ]);
     expect(find("Pão de queijo mineiro")).toMatchObject({ quantidadeEstoqueTotal: 6.5, valorUnitario: 13 });
     // Beside what the shop should have; a line that nobody counted changes nothing.
-    for (const [counted, expected] of [["4", 4], ["", 4]]) {
+    for (const [counted, expected] of [
+      ["4", 4],
+      ["", 4],
+    ]) {
       await run({ overwriteIfExists: true }, `Cód.;Estoque;Contado\n10;6,5;${counted}`);
       expect(find("Pão de queijo mineiro").quantidadeEstoqueTotal).toBe(expected);
     }
@@ -107,16 +140,28 @@ describe("import", () => {
 
   it("brings the tax data that the accountant has filled in", async () => {
     const { id } = context.records(TributacaoSchema).create({ nome: "Substituição tributária" });
-    const next = ["Nome;Código;NCM;CEST;Tributação", "Pão de queijo mineiro;10;19059090;17.062.00;substituicao tributaria", "Torrada;;4090000;500100;Isenta"].join("\n");
-    expect(failures(await run({ overwriteIfExists: true }, next))).toEqual(['Linha 3 (Torrada): A tributação "Isenta" não está no cadastro.']);
-    expect(find("Pão de queijo mineiro")).toMatchObject({ cest: "1706200", tributacaoId: id, tributacaoNome: "Substituição tributária" });
+    const next = [
+      "Nome;Código;NCM;CEST;Tributação",
+      "Pão de queijo mineiro;10;19059090;17.062.00;substituicao tributaria",
+      "Torrada;;4090000;500100;Isenta",
+    ].join("\n");
+    expect(failures(await run({ overwriteIfExists: true }, next))).toEqual([
+      'Linha 3 (Torrada): A tributação "Isenta" não está no cadastro.',
+    ]);
+    expect(find("Pão de queijo mineiro")).toMatchObject({
+      cest: "1706200",
+      tributacaoId: id,
+      tributacaoNome: "Substituição tributária",
+    });
   });
 
   it("sets the stock to what the file says, also when goods were sold since its last import; what is sold out stays so", async () => {
     const next = "Nome;Cód.;Estoque Atual\r\nBroa;00020;10";
     await run({}, next);
     const sell = (quantidade: number) =>
-      moveStock(context, { origem: "VENDA", origemId: `v${quantidade}` }, [{ lineId: "1", produtoId: find("Broa").id!, quantidade }]);
+      moveStock(context, { origem: "VENDA", origemId: `v${quantidade}` }, [
+        { lineId: "1", produtoId: find("Broa").id!, quantidade },
+      ]);
     sell(-2);
     await run({ overwriteIfExists: true }, next);
     expect(find("Broa").quantidadeEstoqueTotal).toBe(10);
@@ -128,61 +173,134 @@ describe("import", () => {
 
 it("names lines that could be one product or two, instead of losing the stock of one", async () => {
   const bring = async (...lines: string[]) => {
-    const request = { fileString: ["Nome;Código;Estoque", ...lines].join("\n"), fileName: "nomes.csv", overwriteIfExists: true };
-    const { created, errorGroup } = await companies.call<ImportResponseJson>(context, "POST", "/produtos/import", request);
+    const request = {
+      fileString: ["Nome;Código;Estoque", ...lines].join("\n"),
+      fileName: "nomes.csv",
+      overwriteIfExists: true,
+    };
+    const { created, errorGroup } = await companies.call<ImportResponseJson>(
+      context,
+      "POST",
+      "/produtos/import",
+      request,
+    );
     return [created, errorGroup!.errors!.map(({ product }) => product)];
   };
-  expect(await bring("Calção;;5", "CALCAO;;7", "Gorro;81;5", "Gorro;82;7", "Gorro;;9")).toEqual([3, ["Linha 3 (CALCAO)", "Linha 6 (Gorro)"]]);
+  expect(await bring("Calção;;5", "CALCAO;;7", "Gorro;81;5", "Gorro;82;7", "Gorro;;9")).toEqual([
+    3,
+    ["Linha 3 (CALCAO)", "Linha 6 (Gorro)"],
+  ]);
   expect(await bring("Gorro;;9")).toEqual([0, ["Linha 2 (Gorro)"]]);
 });
 
 it("batches are lines of their own; they take up the stock that is there already, and come once", async () => {
-  const bring = (...lines: string[]) => companies.call<ImportResponseJson>(context, "POST", "/produtos/import", { fileString: lines.join("\n"), fileName: "lotes.csv" });
+  const bring = (...lines: string[]) =>
+    companies.call<ImportResponseJson>(context, "POST", "/produtos/import", {
+      fileString: lines.join("\n"),
+      fileName: "lotes.csv",
+    });
   await bring("Produto;Cód.;Estoque", "Vermífugo;70;10");
-  const file = ["Produto;Cód.;Qtde.;Lote;Validade", "Vermífugo;70;6;A1;31/03/2031", "Vermífugo;70;4;A2;30/04/2031", "Vacina;71;5;;30/04/2031", "Vacina;71;;B2;", "Vacina;71;2;B3;31/05/2031"];
-  expect(await bring(...file)).toMatchObject({ created: 1, updated: 3, failed: 1, errorGroup: { errors: [{ product: "Linha 5 (Vacina)", reason: "Falta a quantidade do lote." }] } });
+  const file = [
+    "Produto;Cód.;Qtde.;Lote;Validade",
+    "Vermífugo;70;6;A1;31/03/2031",
+    "Vermífugo;70;4;A2;30/04/2031",
+    "Vacina;71;5;;30/04/2031",
+    "Vacina;71;;B2;",
+    "Vacina;71;2;B3;31/05/2031",
+  ];
+  expect(await bring(...file)).toMatchObject({
+    created: 1,
+    updated: 3,
+    failed: 1,
+    errorGroup: { errors: [{ product: "Linha 5 (Vacina)", reason: "Falta a quantidade do lote." }] },
+  });
   expect(await bring(...file)).toMatchObject({ created: 0, updated: 0, unchanged: 4 });
-  expect([find("Vermífugo"), find("Vacina")]).toMatchObject([{ quantidadeEstoqueTotal: 10, hasBatchControl: true }, { quantidadeEstoqueTotal: 7 }]);
-  expect(context.records(BatchSchema).list({ orderBy: [{ fieldName: "quantity" }] }).map(({ quantity }) => quantity)).toEqual([2, 4, 5, 6]);
+  expect([find("Vermífugo"), find("Vacina")]).toMatchObject([
+    { quantidadeEstoqueTotal: 10, hasBatchControl: true },
+    { quantidadeEstoqueTotal: 7 },
+  ]);
+  expect(
+    context
+      .records(BatchSchema)
+      .list({ orderBy: [{ fieldName: "quantity" }] })
+      .map(({ quantity }) => quantity),
+  ).toEqual([2, 4, 5, 6]);
 });
 
 it("an exact code wins; one that lost its zeros means a product only if no other could be meant", async () => {
   const bring = async (...lines: string[]) => {
-    const { created, errorGroup } = await companies.call<ImportResponseJson>(context, "POST", "/produtos/import", { fileString: lines.join("\n"), overwriteIfExists: true });
+    const { created, errorGroup } = await companies.call<ImportResponseJson>(context, "POST", "/produtos/import", {
+      fileString: lines.join("\n"),
+      overwriteIfExists: true,
+    });
     return [created, errorGroup!.errors!.map(({ reason }) => reason)];
   };
   const price = (nome: string) => find(nome).valorUnitario;
-  await bring("Nome;Código;EAN;Preço", "Linha azul;00301;;1", "Linha verde;301;;2", "Linha preta;302;301;3", "Agulha;00401;;4", "Dedal;0402;;5", "Botão;00402;;6");
-  expect(await bring("Código;Preço", "301;20", "00301;10", "401;40", "402;50")).toEqual([0, ["Há mais de um produto com este código, a não ser pelos zeros: 00402, 0402."]]);
-  expect(["Linha azul", "Linha verde", "Linha preta", "Agulha", "Dedal", "Botão"].map(price)).toEqual([10, 20, 3, 40, 5, 6]);
+  await bring(
+    "Nome;Código;EAN;Preço",
+    "Linha azul;00301;;1",
+    "Linha verde;301;;2",
+    "Linha preta;302;301;3",
+    "Agulha;00401;;4",
+    "Dedal;0402;;5",
+    "Botão;00402;;6",
+  );
+  expect(await bring("Código;Preço", "301;20", "00301;10", "401;40", "402;50")).toEqual([
+    0,
+    ["Há mais de um produto com este código, a não ser pelos zeros: 00402, 0402."],
+  ]);
+  expect(["Linha azul", "Linha verde", "Linha preta", "Agulha", "Dedal", "Botão"].map(price)).toEqual([
+    10, 20, 3, 40, 5, 6,
+  ]);
   // With a name, the code of another product is a new product's.
   expect(await bring("Nome;Código;Preço", "Fita;401;7", "Dedal;402;51")).toEqual([1, []]);
   expect(["Agulha", "Fita", "Dedal"].map(price)).toEqual([40, 7, 51]);
 });
 
 it("checking lets others go on, and says the same as the import", async () => {
-  const fileString = ["Produto;Cód.;Qtde.;Lote;Categoria", "Ração;801;5;R1;Pet", ";801;6;R2;", "Coleira;802;3;;Pet", "Guia;802;1;;Pet"].join("\n");
-  const bring = (validateOnly: boolean) => companies.call<ImportResponseJson>(context, "POST", "/produtos/import", { fileString, validateOnly, importCategoria: true });
+  const fileString = [
+    "Produto;Cód.;Qtde.;Lote;Categoria",
+    "Ração;801;5;R1;Pet",
+    ";801;6;R2;",
+    "Coleira;802;3;;Pet",
+    "Guia;802;1;;Pet",
+  ].join("\n");
+  const bring = (validateOnly: boolean) =>
+    companies.call<ImportResponseJson>(context, "POST", "/produtos/import", {
+      fileString,
+      validateOnly,
+      importCategoria: true,
+    });
   // Each line is a turn of its own.
   let now = 0;
   const clock = vi.spyOn(performance, "now").mockImplementation(() => (now += 1000));
   const checked = await bring(true);
   clock.mockRestore();
-  expect([records.list({ match: { codigoProduto: ["801", "802"] } }), context.records(CategoriaSchema).list({ match: { nome: "Pet" } })]).toEqual([[], []]);
+  expect([
+    records.list({ match: { codigoProduto: ["801", "802"] } }),
+    context.records(CategoriaSchema).list({ match: { nome: "Pet" } }),
+  ]).toEqual([[], []]);
   expect(checked).toMatchObject({ created: 2, updated: 1, failed: 1 });
   expect(await bring(false)).toEqual(checked);
 });
 
 describe("label pages", () => {
   it("have each of the system's models once, also when the company tries the examples later", async () => {
-    const names = async () => (await companies.call<ListResponseJson>(context, "POST", "/etiquetas/list")).etiquetaList!.map(({ nome }) => nome);
+    const names = async () =>
+      (await companies.call<ListResponseJson>(context, "POST", "/etiquetas/list")).etiquetaList!.map(
+        ({ nome }) => nome,
+      );
     const before = await names();
     addExamples(context, "small");
     expect([before.length, await names()]).toEqual([4, before]);
   });
 
   const template = writeTemplate({
-    fields: [{ src: "Nome", tipo: "texto" }, { src: "Codigo", tipo: "barra" }, { src: "Preco", tipo: "preco" }],
+    fields: [
+      { src: "Nome", tipo: "texto" },
+      { src: "Codigo", tipo: "barra" },
+      { src: "Preco", tipo: "preco" },
+    ],
     colunas: 3,
     width: 100,
     height: 30,
@@ -198,13 +316,14 @@ describe("label pages", () => {
     expect(html).toContain("width: 33.3mm");
   });
 
-  it.each(["{{ $etq.Nome.Length }}", "{{ template \"x\" }}", "{{ range . }}", "{{ end }}"])("refuse %s", (action) => {
+  it.each(["{{ $etq.Nome.Length }}", '{{ template "x" }}', "{{ range . }}", "{{ end }}"])("refuse %s", (action) => {
     expect(() => fillTemplate(action, [{ Nome: "a" }], 1)).toThrow(/modelo/);
   });
 
   it("refuse a page that repeats all labels for each of them, or has no end", () => {
     const many = Array.from({ length: 70 }, () => ({ Nome: "a" }));
-    const inEach = (ranges: number) => `${"{{range $line := .}}"}${"{{range $etq := $line}}".repeat(ranges)}x${"{{end}}".repeat(ranges + 1)}`;
+    const inEach = (ranges: number) =>
+      `${"{{range $line := .}}"}${"{{range $etq := $line}}".repeat(ranges)}x${"{{end}}".repeat(ranges + 1)}`;
     expect(fillTemplate(inEach(2), many, 70)).toBe("x".repeat(70 ** 2));
     const start = performance.now();
     expect(() => fillTemplate(inEach(5), many, 70)).toThrow("repete demais");

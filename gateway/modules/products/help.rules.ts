@@ -19,14 +19,29 @@ const MOST_CHOICES = 300;
 
 rule(ProdutoService.method.leFotoIa, async ({ imagem = "", mimeType = "image/jpeg", aiIntegrationId }, context) => {
   if (!imagem) throw invalid("Envie uma foto do produto.", "imagem");
-  const categorias = context.records(CategoriaSchema).list({ limit: MOST_CHOICES }).map(({ id = "", nome = "" }) => ({ id, nome }));
-  const fabricantes = context.records(FabricanteSchema).list({ limit: MOST_CHOICES }).map(({ id = "", nome = "" }) => ({ id, nome }));
-  const read = await askAi(context, productInPhoto, { categorias, fabricantes }, { integrationId: aiIntegrationId, image: { data: imagem, mimeType } });
+  const categorias = context
+    .records(CategoriaSchema)
+    .list({ limit: MOST_CHOICES })
+    .map(({ id = "", nome = "" }) => ({ id, nome }));
+  const fabricantes = context
+    .records(FabricanteSchema)
+    .list({ limit: MOST_CHOICES })
+    .map(({ id = "", nome = "" }) => ({ id, nome }));
+  const read = await askAi(
+    context,
+    productInPhoto,
+    { categorias, fabricantes },
+    { integrationId: aiIntegrationId, image: { data: imagem, mimeType } },
+  );
   const { categoriaId, fabricanteId, duvidas, ...produto } = read;
   const category = categorias.find(({ id }) => id === categoriaId);
   const maker = fabricantes.find(({ id }) => id === fabricanteId);
   return {
-    produto: { ...produto, ...(category && { categoriaId, categoriaNome: category.nome }), ...(maker && { fabricanteId, fabricanteNome: maker.nome }) },
+    produto: {
+      ...produto,
+      ...(category && { categoriaId, categoriaNome: category.nome }),
+      ...(maker && { fabricanteId, fabricanteNome: maker.nome }),
+    },
     avisos: duvidas.filter(Boolean),
   };
 });
@@ -35,13 +50,20 @@ rule(ProdutoService.method.leFotoIa, async ({ imagem = "", mimeType = "image/jpe
 const MOST_PRODUCTS = 20;
 const MOST_CODES = 25;
 
-function ncmsFor(context: Context, { nome = "", categoriaNome = "", ncm = "" }: ProdutoJson): FiscalQuestion["produtos"][number]["ncms"] {
+function ncmsFor(
+  context: Context,
+  { nome = "", categoriaNome = "", ncm = "" }: ProdutoJson,
+): FiscalQuestion["produtos"][number]["ncms"] {
   const words = [...new Set(`${nome} ${categoriaNome}`.match(/[\p{L}]{4,}/gu) ?? [])].slice(0, 6);
   const table = ncmTable(context);
   const own = ncm ? table.find(ncm) : undefined;
   // The stem also finds the plural of the official text.
-  const found = [...(own ? [own] : []), ...words.flatMap((word) => table.list({ main: word.slice(0, Math.max(4, word.length - 1)), limit: MOST_CODES }))];
-  return [...new Map(found.filter(({ descontinuado }) => !descontinuado).map((one) => [one.codigo!, one])).values()].slice(0, MOST_CODES)
+  const found = [
+    ...(own ? [own] : []),
+    ...words.flatMap((word) => table.list({ main: word.slice(0, Math.max(4, word.length - 1)), limit: MOST_CODES })),
+  ];
+  return [...new Map(found.filter(({ descontinuado }) => !descontinuado).map((one) => [one.codigo!, one])).values()]
+    .slice(0, MOST_CODES)
     .map(({ codigo = "", descricao = "", cests = [] }) => ({ codigo, descricao, cests }));
 }
 
@@ -53,17 +75,35 @@ function usualProfile(context: Context, { categoriaId }: ProdutoJson): string {
 }
 
 rule(ProdutoService.method.sugereFiscalIa, async ({ ids = [], produto, aiIntegrationId }, context) => {
-  const products = produto ? [produto] : ids.slice(0, MOST_PRODUCTS).flatMap((id) => context.records(ProdutoSchema).find(id) ?? []);
+  const products = produto
+    ? [produto]
+    : ids.slice(0, MOST_PRODUCTS).flatMap((id) => context.records(ProdutoSchema).find(id) ?? []);
   if (!products.length) throw invalid("Escolha os produtos que a IA deve classificar.", "ids");
-  const profiles = new Map(context.records(TributacaoSchema).list({ limit: MOST_CHOICES }).map((one) => [one.id!, one]));
+  const profiles = new Map(
+    context
+      .records(TributacaoSchema)
+      .list({ limit: MOST_CHOICES })
+      .map((one) => [one.id!, one]),
+  );
   const asked = products.map((product, index) => {
     const usual = usualProfile(context, product);
     // Profiles are found by their folded id.
     const tributacaoUsual = [...profiles.keys()].find((id) => fold(id) === fold(usual)) ?? "";
-    return { id: String(index), nome: product.nome ?? "", categoria: product.categoriaNome ?? "", ncms: ncmsFor(context, product), tributacaoUsual };
+    return {
+      id: String(index),
+      nome: product.nome ?? "",
+      categoria: product.categoriaNome ?? "",
+      ncms: ncmsFor(context, product),
+      tributacaoUsual,
+    };
   });
   const tributacoes = [...profiles.values()].map(({ id = "", nome = "" }) => ({ id, nome }));
-  const { itens } = await askAi(context, fiscalData, { produtos: asked, tributacoes }, { integrationId: aiIntegrationId });
+  const { itens } = await askAi(
+    context,
+    fiscalData,
+    { produtos: asked, tributacoes },
+    { integrationId: aiIntegrationId },
+  );
   const sugestoes = products.map((product, index): SugestaoFiscalJson => {
     const answer = itens.find(({ id }) => id === String(index));
     const code = answer?.ncm.replace(/\D/g, "") ?? "";
@@ -72,27 +112,64 @@ rule(ProdutoService.method.sugereFiscalIa, async ({ ids = [], produto, aiIntegra
     // A code that the table does not know would have notes refused.
     const aviso = code && !known ? `A IA sugeriu o NCM ${code}, que não está na tabela.` : answer?.aviso;
     return {
-      produtoId: product.id, produtoNome: product.nome, motivo: answer?.motivo, aviso,
-      ...(known && { ncm: { codigo: known.codigo, descricao: known.descricao, cest: known.cests?.includes(answer!.cest) ? answer!.cest : "" } }),
+      produtoId: product.id,
+      produtoNome: product.nome,
+      motivo: answer?.motivo,
+      aviso,
+      ...(known && {
+        ncm: {
+          codigo: known.codigo,
+          descricao: known.descricao,
+          cest: known.cests?.includes(answer!.cest) ? answer!.cest : "",
+        },
+      }),
       ...(profile && { tributacao: { id: profile.id, nome: profile.nome } }),
     };
   });
   return { sugestoes };
 });
 
-rule(ProdutoService.method.generateSeoMeta, async ({ id = "", additionalInstructions = "", aiIntegrationId }, context) => {
-  const { nome = "", categoriaNome = "", fabricanteNome = "", descricao = "" } = context.records(ProdutoSchema).get(id);
-  const question = { nome, categoria: categoriaNome, fabricante: fabricanteNome, descricao: withoutTags(descricao, " ").slice(0, 2000), instrucoes: additionalInstructions };
-  const { titulo, descricao: text, endereco, palavras } = await askAi(context, searchTexts, question, { integrationId: aiIntegrationId });
-  const slug = fold(endereco || nome).replace(/[^a-z\d]+/g, "-").replace(/^-|-$/g, "");
-  return { metaTitle: titulo.slice(0, 160), metaDescription: text.slice(0, 320), slug, keywords: palavras.filter(Boolean) };
-});
+rule(
+  ProdutoService.method.generateSeoMeta,
+  async ({ id = "", additionalInstructions = "", aiIntegrationId }, context) => {
+    const {
+      nome = "",
+      categoriaNome = "",
+      fabricanteNome = "",
+      descricao = "",
+    } = context.records(ProdutoSchema).get(id);
+    const question = {
+      nome,
+      categoria: categoriaNome,
+      fabricante: fabricanteNome,
+      descricao: withoutTags(descricao, " ").slice(0, 2000),
+      instrucoes: additionalInstructions,
+    };
+    const {
+      titulo,
+      descricao: text,
+      endereco,
+      palavras,
+    } = await askAi(context, searchTexts, question, { integrationId: aiIntegrationId });
+    const slug = fold(endereco || nome)
+      .replace(/[^a-z\d]+/g, "-")
+      .replace(/^-|-$/g, "");
+    return {
+      metaTitle: titulo.slice(0, 160),
+      metaDescription: text.slice(0, 320),
+      slug,
+      keywords: palavras.filter(Boolean),
+    };
+  },
+);
 
 /** Stands in for the public databases of products. */
 rule(ProdutoService.method.consultaDadosPublicos, ({ codigoBarra = "", nome = "" }) => {
   const words = fold(nome).split(/\s+/).filter(Boolean);
   const produtos = publicProducts.filter((product) =>
-    codigoBarra ? product.codigoBarra === codigoBarra.trim() : words.length > 0 && words.every((word) => fold(`${product.nome} ${product.marca}`).includes(word)),
+    codigoBarra
+      ? product.codigoBarra === codigoBarra.trim()
+      : words.length > 0 && words.every((word) => fold(`${product.nome} ${product.marca}`).includes(word)),
   );
   return { produtos: produtos.slice(0, 20) };
 });

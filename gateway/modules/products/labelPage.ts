@@ -21,12 +21,13 @@ function valueOf(scope: Scope, name: string, key: string): unknown {
   return typeof row === "object" && row !== null && Object.hasOwn(row, key) ? (row as Row)[key] : "";
 }
 
-const money = (value: unknown) => (typeof value === "string" && !/^-?\d+(\.\d+)?$/.test(value) ? value : formataDinheiro(value));
+const money = (value: unknown) =>
+  typeof value === "string" && !/^-?\d+(\.\d+)?$/.test(value) ? value : formataDinheiro(value);
 
 /** Texts and "{{ … }}" by turns. */
 function tokensOf(template: string): { text: string; action?: string }[] {
   const tokens: { text: string; action?: string }[] = [];
-  for (let place = 0; place < template.length; ) {
+  for (let place = 0; place < template.length;) {
     const start = template.indexOf("{{", place);
     const end = start < 0 ? -1 : template.indexOf("}}", start + 2);
     tokens.push({ text: template.slice(place, end < 0 ? undefined : start) });
@@ -43,7 +44,8 @@ const VALUE = /^(formatDinheiro\s+)?(\$\w+)\.(\w+)$/;
 const LONGEST = 200;
 const DEEPEST = 20;
 
-const tooMuch = () => invalid("O modelo repete demais as etiquetas. Confira os comandos range dentro de outros.", "template");
+const tooMuch = () =>
+  invalid("O modelo repete demais as etiquetas. Confira os comandos range dentro de outros.", "template");
 
 /** So many pieces a page may have, and so many more for each label. */
 const MOST = 100_000;
@@ -83,7 +85,9 @@ export function fillTemplate(template: string, rows: readonly Row[], columns: nu
         const body = compile(depth + 1);
         parts.push((scope) => {
           const items = scope[list];
-          return Array.isArray(items) ? items.map((item) => write(body, { ...scope, ".": item, [name]: item })).join("") : "";
+          return Array.isArray(items)
+            ? items.map((item) => write(body, { ...scope, ".": item, [name]: item })).join("")
+            : "";
         });
       } else if (value) {
         const [, isMoney, name, key] = value;
@@ -91,7 +95,11 @@ export function fillTemplate(template: string, rows: readonly Row[], columns: nu
           const found = valueOf(scope, name, key);
           return escapeHtml(String((isMoney ? money(found) : found) ?? ""));
         });
-      } else throw invalid(`O modelo usa "${action.slice(0, LONGEST)}", que não existe. Ele conhece range, end, $etq.Campo e formatDinheiro.`, "template");
+      } else
+        throw invalid(
+          `O modelo usa "${action.slice(0, LONGEST)}", que não existe. Ele conhece range, end, $etq.Campo e formatDinheiro.`,
+          "template",
+        );
     }
     if (depth) throw invalid('Falta um "end" no modelo.', "template");
     return parts;

@@ -8,7 +8,10 @@ import { addLabelModels } from "./labelModels.ts";
 import { fillTemplate } from "./labelPage.ts";
 
 rule(EtiquetaService.method.list, ({ modulo, ...request }, context) => {
-  const conditions = [...(request.filter?.conditions ?? []), ...(modulo ? [{ fieldName: "modulo", value: modulo }] : [])];
+  const conditions = [
+    ...(request.filter?.conditions ?? []),
+    ...(modulo ? [{ fieldName: "modulo", value: modulo }] : []),
+  ];
   const ids = [...(request.filter?.ids ?? []), ...(request.ids ?? [])];
   addLabelModels(context);
   return { etiquetaList: context.records(EtiquetaSchema).list({ ...request.filter, conditions, ids }) };
@@ -19,7 +22,9 @@ rule(EtiquetaService.method.update, ({ id = "", etiqueta = {}, updateMask }, con
   const stored = records.get(id || etiqueta.id || "");
   const next = changed(EtiquetaSchema, stored, etiqueta, updateMask);
   // Whether a model of the system is offered is each company's choice; the rest comes with the system.
-  return { etiqueta: records.update(stored.id!, stored.registroPadrao ? { ...stored, disponivel: next.disponivel } : next) };
+  return {
+    etiqueta: records.update(stored.id!, stored.registroPadrao ? { ...stored, disponivel: next.disponivel } : next),
+  };
 });
 
 rule(EtiquetaService.method.delete, (request, context, generic) => {
@@ -32,7 +37,10 @@ rule(EtiquetaService.method.delete, (request, context, generic) => {
 rule(EtiquetaService.method.gera, ({ modelo = "", template = "", colunas = 0, data = [] }, context) => {
   let [page, columns] = [template, colunas];
   if (!page.trim()) {
-    const model = context.records(EtiquetaSchema).list().find(({ nome }) => nome === modelo);
+    const model = context
+      .records(EtiquetaSchema)
+      .list()
+      .find(({ nome }) => nome === modelo);
     if (!model) throw notFound(`O modelo de etiqueta "${modelo}" não existe.`);
     page = model.template ?? "";
     columns ||= model.colunas ?? 1;

@@ -8,10 +8,15 @@ import { rule } from "../../core/rules.ts";
 
 /** Own files, and pictures from the web; no other kind of address becomes part of a page. */
 function checkAddress({ url = "" }: ProdutoMediaJson): void {
-  if (!/^(https?:\/\/|\/api\/filemanager\/)/.test(url)) throw invalid("O endereço da imagem deve começar com http.", "media.url");
+  if (!/^(https?:\/\/|\/api\/filemanager\/)/.test(url))
+    throw invalid("O endereço da imagem deve começar com http.", "media.url");
 }
 
-function keep(context: Context, productId: string, change: (media: ProdutoMediaJson[]) => ProdutoMediaJson[]): { produto: ProdutoJson } {
+function keep(
+  context: Context,
+  productId: string,
+  change: (media: ProdutoMediaJson[]) => ProdutoMediaJson[],
+): { produto: ProdutoJson } {
   const records = context.records(ProdutoSchema);
   const product = records.get(productId);
   const media = change([...(product.media ?? [])]);
@@ -35,7 +40,13 @@ rule(ProdutoService.method.updateMedia, ({ produtoId = "", mediaId = "", media =
   checkAddress(media);
   return keep(context, produtoId, (list) => {
     const place = placeOf(list, mediaId);
-    return list.with(place, { ...list[place], ...media, id: mediaId, createdAt: list[place].createdAt, updatedAt: new Date().toISOString() });
+    return list.with(place, {
+      ...list[place],
+      ...media,
+      id: mediaId,
+      createdAt: list[place].createdAt,
+      updatedAt: new Date().toISOString(),
+    });
   });
 });
 

@@ -24,13 +24,31 @@ const split = (text: string) => text.split(",").map((part) => part.trim());
 /** A package: what stands behind the name, and its price against that of the whole measure. */
 type Size = [label: string, share: number, weight?: number];
 const byWeight: Size[] = [["kg", 1]];
-const cheese: Size[] = [["kg", 1], ["peça 500 g", 0.54, 0.5]];
-const coffee: Size[] = [["250 g", 0.55, 0.25], ["500 g", 1, 0.5]];
-const jar: Size[] = [["250 g", 0.6, 0.25], ["600 g", 1, 0.6]];
-const bag: Size[] = [["200 g", 0.6, 0.2], ["400 g", 1, 0.4]];
+const cheese: Size[] = [
+  ["kg", 1],
+  ["peça 500 g", 0.54, 0.5],
+];
+const coffee: Size[] = [
+  ["250 g", 0.55, 0.25],
+  ["500 g", 1, 0.5],
+];
+const jar: Size[] = [
+  ["250 g", 0.6, 0.25],
+  ["600 g", 1, 0.6],
+];
+const bag: Size[] = [
+  ["200 g", 0.6, 0.2],
+  ["400 g", 1, 0.4],
+];
 const bottle: Size[] = [["750 ml", 1, 1.3]];
-const spirit: Size[] = [["50 ml", 0.16, 0.1], ["700 ml", 1, 1.2]];
-const beer: Size[] = [["355 ml", 0.65, 0.4], ["600 ml", 1, 1]];
+const spirit: Size[] = [
+  ["50 ml", 0.16, 0.1],
+  ["700 ml", 1, 1.2],
+];
+const beer: Size[] = [
+  ["355 ml", 0.65, 0.4],
+  ["600 ml", 1, 1],
+];
 const single: Size[] = [["", 1]];
 
 interface Line {
@@ -50,11 +68,19 @@ interface Section {
   lines: Line[];
 }
 
-const line = (name: string, kinds: string, ncm: string, sizes: Size[], price: number): Line => ({ name, kinds, ncm, sizes, price });
+const line = (name: string, kinds: string, ncm: string, sizes: Size[], price: number): Line => ({
+  name,
+  kinds,
+  ncm,
+  sizes,
+  price,
+});
 
 const sections: Section[] = [
   {
-    category: "Queijos", margin: 30, makers: "Queijaria Boa Vista, Fazenda Pedra Menina, Laticínios Vale Verde",
+    category: "Queijos",
+    margin: 30,
+    makers: "Queijaria Boa Vista, Fazenda Pedra Menina, Laticínios Vale Verde",
     lines: [
       line("Queijo Canastra", "fresco, meia cura, curado", "04069020", cheese, 74.9),
       line("Queijo do Serro", "meia cura, curado", "04069020", cheese, 69.9),
@@ -65,7 +91,9 @@ const sections: Section[] = [
     ],
   },
   {
-    category: "Cafés", margin: 40, makers: "Torrefação Três Ladeiras, Café Mirante, Café Lavoura",
+    category: "Cafés",
+    margin: 40,
+    makers: "Torrefação Três Ladeiras, Café Mirante, Café Lavoura",
     lines: [
       line("Café torrado em grãos", "clássico, bourbon amarelo, catuaí vermelho, microlote", "09012100", coffee, 54.9),
       line("Café torrado e moído", "tradicional, extraforte, gourmet, orgânico", "09012100", coffee, 38.9),
@@ -73,7 +101,9 @@ const sections: Section[] = [
     ],
   },
   {
-    category: "Méis e própolis", margin: 45, makers: "Apiário Flor do Campo, Mel da Mantiqueira",
+    category: "Méis e própolis",
+    margin: 45,
+    makers: "Apiário Flor do Campo, Mel da Mantiqueira",
     lines: [
       line("Mel", "silvestre, de laranjeira, de eucalipto, de assa-peixe, de cipó-uva", "04090000", jar, 42.9),
       line("Mel com favo", "silvestre, de laranjeira", "04090000", [["300 g", 1, 0.3]], 39.9),
@@ -81,7 +111,9 @@ const sections: Section[] = [
     ],
   },
   {
-    category: "Doces e compotas", margin: 50, makers: "Doces da Tia Nena, Tacho de Cobre, Compotas da Fazenda",
+    category: "Doces e compotas",
+    margin: 50,
+    makers: "Doces da Tia Nena, Tacho de Cobre, Compotas da Fazenda",
     lines: [
       line("Doce de leite", "cremoso, com coco, com café, em barra", "19019020", jar, 32.9),
       line("Goiabada", "cascão, cremosa, com pimenta", "20079990", jar, 27.9),
@@ -91,7 +123,9 @@ const sections: Section[] = [
     ],
   },
   {
-    category: "Vinhos e espumantes", margin: 45, makers: "Vinícola Alto da Serra, Vinhos Campo Largo, Vinícola Três Barras",
+    category: "Vinhos e espumantes",
+    margin: 45,
+    makers: "Vinícola Alto da Serra, Vinhos Campo Largo, Vinícola Três Barras",
     lines: [
       line("Vinho tinto", "syrah, cabernet sauvignon, merlot, tannat, de mesa suave", "22042100", bottle, 89.9),
       line("Vinho branco", "sauvignon blanc, chardonnay, moscato", "22042100", bottle, 79.9),
@@ -100,18 +134,26 @@ const sections: Section[] = [
     ],
   },
   {
-    category: "Cachaças e licores", margin: 45, makers: "Alambique Pedra Branca, Engenho do Ribeirão",
+    category: "Cachaças e licores",
+    margin: 45,
+    makers: "Alambique Pedra Branca, Engenho do Ribeirão",
     lines: [
       line("Cachaça", "prata, carvalho, amburana, jequitibá, extra premium", "22084000", spirit, 94.9),
       line("Licor", "de jabuticaba, de pequi, de doce de leite, de café", "22087000", spirit, 64.9),
     ],
   },
   {
-    category: "Cervejas artesanais", margin: 35, makers: "Cervejaria Ladeira, Cervejaria Serra Fria, Cervejaria do Largo",
-    lines: [line("Cerveja", "pilsen, IPA, APA, weiss, stout, red ale, com rapadura, session IPA", "22030000", beer, 26.9)],
+    category: "Cervejas artesanais",
+    margin: 35,
+    makers: "Cervejaria Ladeira, Cervejaria Serra Fria, Cervejaria do Largo",
+    lines: [
+      line("Cerveja", "pilsen, IPA, APA, weiss, stout, red ale, com rapadura, session IPA", "22030000", beer, 26.9),
+    ],
   },
   {
-    category: "Biscoitos e quitandas", margin: 50, makers: "Quitandas Dona Zica, Forno da Praça, Quitutes da Roça",
+    category: "Biscoitos e quitandas",
+    margin: 50,
+    makers: "Quitandas Dona Zica, Forno da Praça, Quitutes da Roça",
     lines: [
       line("Biscoito de polvilho", "tradicional, com queijo, doce", "19059020", bag, 19.9),
       line("Rosquinha", "de nata, de leite condensado, de coco, de pinga", "19053100", bag, 21.9),
@@ -120,26 +162,50 @@ const sections: Section[] = [
     ],
   },
   {
-    category: "Embutidos e defumados", margin: 35, makers: "Defumados São Roque, Fazenda Pedra Menina",
+    category: "Embutidos e defumados",
+    margin: 35,
+    makers: "Defumados São Roque, Fazenda Pedra Menina",
     lines: [
       line("Linguiça artesanal", "de pernil, com queijo, apimentada, defumada", "16010000", byWeight, 44.9),
-      line("Salame", "italiano, com pimenta, com erva-doce", "16010000", [["kg", 1], ["peça 300 g", 0.32, 0.3]], 99.9),
+      line(
+        "Salame",
+        "italiano, com pimenta, com erva-doce",
+        "16010000",
+        [
+          ["kg", 1],
+          ["peça 300 g", 0.32, 0.3],
+        ],
+        99.9,
+      ),
       line("Bacon", "em manta, em cubos", "02101200", byWeight, 54.9),
       line("Lombo defumado", "natural, com ervas", "02101900", byWeight, 74.9),
     ],
   },
   {
-    category: "Temperos e conservas", margin: 55, makers: "Sabores do Cerrado, Horta da Serra, Temperos da Feira",
+    category: "Temperos e conservas",
+    margin: 55,
+    makers: "Sabores do Cerrado, Horta da Serra, Temperos da Feira",
     lines: [
       line("Pimenta em conserva", "biquinho, malagueta, dedo-de-moça, bode", "20019000", [["200 g", 1, 0.2]], 18.9),
       line("Molho de pimenta", "suave, forte, com manga", "21039021", [["150 ml", 1, 0.2]], 16.9),
       line("Tempero seco", "caseiro, com alho, para churrasco, chimichurri", "21039021", [["100 g", 1, 0.1]], 12.9),
-      line("Azeite extravirgem", "suave, frutado, intenso", "15092000", [["250 ml", 0.6, 0.4], ["500 ml", 1, 0.8]], 89.9),
+      line(
+        "Azeite extravirgem",
+        "suave, frutado, intenso",
+        "15092000",
+        [
+          ["250 ml", 0.6, 0.4],
+          ["500 ml", 1, 0.8],
+        ],
+        89.9,
+      ),
       line("Castanha", "de baru, de caju", "20081900", bag, 46.9),
     ],
   },
   {
-    category: "Utensílios e cozinha", margin: 60, makers: "Ateliê do Barro, Madeiras da Serra",
+    category: "Utensílios e cozinha",
+    margin: 60,
+    makers: "Ateliê do Barro, Madeiras da Serra",
     lines: [
       line("Caneca esmaltada", "branca, azul, verde, vermelha", "73239400", single, 34.9),
       line("Panela de barro", "pequena, média, grande", "69120000", single, 119.9),
@@ -194,7 +260,9 @@ class Shop {
 
   category(nome: string, margemLucroPadrao: number, ncm: string): ProdutoJson {
     const code = String(this.context.records(CategoriaSchema).list().length + 1).padStart(2, "0");
-    const { id } = this.context.records(CategoriaSchema).create({ code, nome, margemLucroPadrao, ncm, ecommerceAvailable: true });
+    const { id } = this.context
+      .records(CategoriaSchema)
+      .create({ code, nome, margemLucroPadrao, ncm, ecommerceAvailable: true });
     return { categoriaId: id, categoriaNome: nome };
   }
 
@@ -225,8 +293,17 @@ class Shop {
 
   /** What was there when the shop began: most of it in the store, full boxes in the depot. */
   stock(product: ProdutoJson, quantity: number, child?: string): void {
-    const document = { origem: "MANUAL" as const, origemId: `inicial ${child ?? product.id}`, referencia: "Estoque inicial", createdAt: daysAgo(90) };
-    const line = { produtoId: product.id!, variationProductId: child, custoUnitario: product.precoCusto || product.precoUltimaCompra };
+    const document = {
+      origem: "MANUAL" as const,
+      origemId: `inicial ${child ?? product.id}`,
+      referencia: "Estoque inicial",
+      createdAt: daysAgo(90),
+    };
+    const line = {
+      produtoId: product.id!,
+      variationProductId: child,
+      custoUnitario: product.precoCusto || product.precoUltimaCompra,
+    };
     const boxes = quantity > 30 && !child ? Math.floor(quantity / 2) : 0;
     moveStock(this.context, document, [
       { ...line, lineId: "loja", quantidade: quantity - boxes, estoqueId: this.store },
@@ -248,7 +325,14 @@ class Shop {
               {
                 ...group,
                 ...priced(price * share * (1 + place * 0.08) * (0.94 + this.dice.next() * 0.12), margin),
-                nome: [name, kind, maker.replace(/^(Queijaria|Torrefação|Vinícola|Alambique|Cervejaria|Apiário) /, ""), isByWeight ? "" : size].filter(Boolean).join(" "),
+                nome: [
+                  name,
+                  kind,
+                  maker.replace(/^(Queijaria|Torrefação|Vinícola|Alambique|Cervejaria|Apiário) /, ""),
+                  isByWeight ? "" : size,
+                ]
+                  .filter(Boolean)
+                  .join(" "),
                 fabricanteId: this.maker(maker),
                 fabricanteNome: maker,
                 ncm,
@@ -271,18 +355,48 @@ class Shop {
 
 /** What people look for by name when they try things out. */
 function addSpecials(context: Context, shop: Shop): void {
-  const categories = new Map(context.records(CategoriaSchema).list().map(({ id, nome = "" }) => [nome, { categoriaId: id, categoriaNome: nome }]));
+  const categories = new Map(
+    context
+      .records(CategoriaSchema)
+      .list()
+      .map(({ id, nome = "" }) => [nome, { categoriaId: id, categoriaNome: nome }]),
+  );
   const gifts = shop.category(GIFTS, 40, "46021900");
-  const [dairy, roaster] = ["Queijaria Boa Vista", "Torrefação Três Ladeiras"].map((nome) => ({ fabricanteId: shop.maker(nome), fabricanteNome: nome }));
+  const [dairy, roaster] = ["Queijaria Boa Vista", "Torrefação Três Ladeiras"].map((nome) => ({
+    fabricanteId: shop.maker(nome),
+    fabricanteNome: nome,
+  }));
   shop.add(
     {
-      ...categories.get("Queijos"), ...dairy, nome: "Queijo Minas artesanal", un: "KG", isFracionavel: true, ncm: "04069020",
-      valorUnitario: 49.9, precoVendaAprazo: 52.4, precoVendaAtacado: 44.91, precoUltimaCompra: 48, custoFrete: 1.2,
-      margemLucroAprazo: 5, margemDescontoAtacado: 10, quantidadeMinima: 5,
+      ...categories.get("Queijos"),
+      ...dairy,
+      nome: "Queijo Minas artesanal",
+      un: "KG",
+      isFracionavel: true,
+      ncm: "04069020",
+      valorUnitario: 49.9,
+      precoVendaAprazo: 52.4,
+      precoVendaAtacado: 44.91,
+      precoUltimaCompra: 48,
+      custoFrete: 1.2,
+      margemLucroAprazo: 5,
+      margemDescontoAtacado: 10,
+      quantidadeMinima: 5,
     },
     18.5,
   );
-  const blend = shop.add({ ...categories.get("Cafés"), ...roaster, ...priced(33, 40), nome: "Café da casa torrado e moído 500 g", ncm: "09012100", pesoLiquido: 0.5, quantidadeMinima: 10 }, 64);
+  const blend = shop.add(
+    {
+      ...categories.get("Cafés"),
+      ...roaster,
+      ...priced(33, 40),
+      nome: "Café da casa torrado e moído 500 g",
+      ncm: "09012100",
+      pesoLiquido: 0.5,
+      quantidadeMinima: 10,
+    },
+    64,
+  );
 
   const products = context.records(ProdutoSchema).list({ conditions: [{ fieldName: "un", value: "UN" }] });
   const find = (word: string) => products.find(({ nome = "" }) => nome.startsWith(word))!;
@@ -290,15 +404,35 @@ function addSpecials(context: Context, shop: Shop): void {
   const total = parts.reduce((sum, { precoCusto = 0 }) => sum + precoCusto, 0);
   shop.add(
     {
-      ...gifts, ...priced(total * 1.5, 40), nome: "Cesta de café da manhã", ncm: "46021900", composto: true, rendimento: 1, precoComposicao: round(total),
-      descricao: "<p>Café, geleia, mel, biscoitos e caneca em uma cesta de vime. <strong>Pronta para presente.</strong></p>",
+      ...gifts,
+      ...priced(total * 1.5, 40),
+      nome: "Cesta de café da manhã",
+      ncm: "46021900",
+      composto: true,
+      rendimento: 1,
+      precoComposicao: round(total),
+      descricao:
+        "<p>Café, geleia, mel, biscoitos e caneca em uma cesta de vime. <strong>Pronta para presente.</strong></p>",
       composicao: parts.map(({ id: itemId, nome, un, precoCusto: valorUnitario = 0 }, index) => ({
-        id: String(index + 1), itemId, tipo: "PRODUTO", nome, un, quantidade: 1, valorUnitario, valorUnitarioOriginal: valorUnitario, total: valorUnitario,
+        id: String(index + 1),
+        itemId,
+        tipo: "PRODUTO",
+        nome,
+        un,
+        quantidade: 1,
+        valorUnitario,
+        valorUnitarioOriginal: valorUnitario,
+        total: valorUnitario,
       })),
     },
     0,
   );
-  for (const [nome, price] of [["Caixa de presente pequena", 9.9], ["Caixa de presente grande", 16.9], ["Cesta de vime", 39.9], ["Cartão de presente", 4.9]] as const) {
+  for (const [nome, price] of [
+    ["Caixa de presente pequena", 9.9],
+    ["Caixa de presente grande", 16.9],
+    ["Cesta de vime", 39.9],
+    ["Cartão de presente", 4.9],
+  ] as const) {
     shop.add({ ...gifts, ...priced(price, 60), nome, ncm: "48191000" }, 40);
   }
   addApron(context, shop, { ...gifts, ...priced(80, 60) });
@@ -309,25 +443,62 @@ function addApron(context: Context, shop: Shop, product: ProdutoJson): void {
   const templates = context.records(VariationSchema);
   const colors = ["Azul", "Terracota"];
   const sizes = ["P", "M", "G"];
-  const template = templates.create({ name: "Cor e tamanho", active: true, attributes: { Cor: { values: [...colors, "Verde"], order: 1 }, Tamanho: { values: ["PP", ...sizes, "GG"], order: 2 } } });
-  templates.create({ name: "Voltagem", active: true, attributes: { Voltagem: { values: ["110 V", "220 V", "Bivolt"], order: 1 } } });
-  const apron = shop.add({ ...product, nome: "Avental de algodão", ncm: "62114200", variation: { templateId: template.id, templateName: template.name } }, 0);
+  const template = templates.create({
+    name: "Cor e tamanho",
+    active: true,
+    attributes: {
+      Cor: { values: [...colors, "Verde"], order: 1 },
+      Tamanho: { values: ["PP", ...sizes, "GG"], order: 2 },
+    },
+  });
+  templates.create({
+    name: "Voltagem",
+    active: true,
+    attributes: { Voltagem: { values: ["110 V", "220 V", "Bivolt"], order: 1 } },
+  });
+  const apron = shop.add(
+    {
+      ...product,
+      nome: "Avental de algodão",
+      ncm: "62114200",
+      variation: { templateId: template.id, templateName: template.name },
+    },
+    0,
+  );
   const combinations = colors.flatMap((Cor) => sizes.map((Tamanho) => ({ Cor, Tamanho })));
-  const variations = Object.fromEntries(combinations.map((attributes, index) => [combinationKey(attributes), { attributes, active: true, sku: `AV-${index + 1}` }]));
+  const variations = Object.fromEntries(
+    combinations.map((attributes, index) => [
+      combinationKey(attributes),
+      { attributes, active: true, sku: `AV-${index + 1}` },
+    ]),
+  );
   const family = settleFamily(context, { ...apron, variations });
   for (const { id } of Object.values(family.variations!)) shop.stock(family, 5, id);
 }
 
-function addTables(context: Context, { fabricanteId, fabricanteNome }: ProdutoJson, { id: produtoId, nome: produtoNome }: ProdutoJson): void {
+function addTables(
+  context: Context,
+  { fabricanteId, fabricanteNome }: ProdutoJson,
+  { id: produtoId, nome: produtoNome }: ProdutoJson,
+): void {
   const tables = context.records(TabelaPrecoSchema);
-  const group = context.records(GrupoPessoaSchema).list({ conditions: [{ fieldName: "nome", value: "Bares e restaurantes" }] })[0];
+  const group = context
+    .records(GrupoPessoaSchema)
+    .list({ conditions: [{ fieldName: "nome", value: "Bares e restaurantes" }] })[0];
   if (group) {
     tables.create({
-      nome: "Restaurantes", situacaoCaption: "ATIVO", grupos: [{ grupoId: group.id, grupoNome: group.nome }],
+      nome: "Restaurantes",
+      situacaoCaption: "ATIVO",
+      grupos: [{ grupoId: group.id, grupoNome: group.nome }],
       itens: [{ id: "1", fabricanteId, fabricanteNome, percentual: -8 }],
     });
   }
-  tables.create({ nome: "Feira de sábado", situacaoCaption: "ATIVO", aplicacao: "APLICACAO_MANUAL", itens: [{ id: "1", produtoId, produtoNome, preco: 29.9 }] });
+  tables.create({
+    nome: "Feira de sábado",
+    situacaoCaption: "ATIVO",
+    aplicacao: "APLICACAO_MANUAL",
+    itens: [{ id: "1", produtoId, produtoNome, preco: 29.9 }],
+  });
 }
 
 const sample: Sample = (context, size) => {

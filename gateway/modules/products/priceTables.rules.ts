@@ -11,7 +11,8 @@ function settleTable(table: TabelaPrecoJson): TabelaPrecoJson {
   const itens = (table.itens ?? []).map((item, index) => {
     const { id = "", produtoId = "", fabricanteId = "", produtoNome, fabricanteNome } = item;
     const name = produtoNome || fabricanteNome || `Item ${index + 1}`;
-    if (!produtoId === !fabricanteId) throw invalid(`Escolha um produto ou um fabricante para ${name}.`, `tabelaPreco.itens[${index}]`);
+    if (!produtoId === !fabricanteId)
+      throw invalid(`Escolha um produto ou um fabricante para ${name}.`, `tabelaPreco.itens[${index}]`);
     const key = produtoId || fabricanteId;
     if (seen.has(key)) throw invalid(`${name} está duas vezes na tabela.`, `tabelaPreco.itens[${index}]`);
     seen.add(key);
@@ -27,7 +28,9 @@ rule(TabelaPrecoService.method.create, ({ tabelaPreco = {} }, context) => ({
 rule(TabelaPrecoService.method.update, ({ id = "", tabelaPreco = {}, updateMask }, context) => {
   const records = context.records(TabelaPrecoSchema);
   const stored = records.get(id || tabelaPreco.id || "");
-  return { tabelaPreco: records.update(stored.id!, settleTable(changed(TabelaPrecoSchema, stored, tabelaPreco, updateMask))) };
+  return {
+    tabelaPreco: records.update(stored.id!, settleTable(changed(TabelaPrecoSchema, stored, tabelaPreco, updateMask))),
+  };
 });
 
 rule(TabelaPrecoService.method.resolvePrecos, (request, context) => ({ precos: resolvePrices(context, request) }));

@@ -53,7 +53,10 @@ const catalog: Catalog = {
   // Variations are found through their parent.
   meaning: kitMeaning,
   where: (_context, filter) => ({
-    conditions: [{ fieldName: "variation.hiddenFromProductSearch", value: "true", not: true }, ...(speaksOf(filter, "situacao") ? [] : [inUse])],
+    conditions: [
+      { fieldName: "variation.hiddenFromProductSearch", value: "true", not: true },
+      ...(speaksOf(filter, "situacao") ? [] : [inUse]),
+    ],
   }),
 };
 export default catalog;

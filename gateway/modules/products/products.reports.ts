@@ -21,7 +21,9 @@ const reports: ReportDefinition[] = [
             rows: "data",
             groups: ["categoriaNome"],
             columns: [
-              code, name, unit,
+              code,
+              name,
+              unit,
               { title: "À vista", value: "{valorUnitario|moeda}", width: 14 },
               { title: "A prazo", value: "{precoVendaAprazo|moeda}", width: 14 },
               { title: "Atacado", value: "{precoVendaAtacado|moeda}", width: 14 },
@@ -43,7 +45,9 @@ const reports: ReportDefinition[] = [
             rows: "data",
             groups: ["categoriaNome"],
             columns: [
-              code, name, unit,
+              code,
+              name,
+              unit,
               { title: "Mínimo", value: "{quantidadeMinima|quantidade}", width: 10 },
               { title: "Estoque", value: "{quantidadeEstoqueTotal|quantidade}", width: 10 },
               { title: "Custo", value: "{precoCusto|moeda}", width: 14 },
@@ -65,8 +69,26 @@ const reports: ReportDefinition[] = [
         { columns: [{ card: { title: "Produtos no cadastro", value: "{data.length|numero:0}" } }] },
         {
           columns: [
-            { chart: { type: "bar", title: "Produtos por categoria", rows: "data", label: "categoriaNome", value: "#", limit: 12 } },
-            { chart: { type: "bar", title: "Unidades em estoque por categoria", rows: "data", label: "categoriaNome", value: "quantidadeEstoqueTotal", limit: 12 } },
+            {
+              chart: {
+                type: "bar",
+                title: "Produtos por categoria",
+                rows: "data",
+                label: "categoriaNome",
+                value: "#",
+                limit: 12,
+              },
+            },
+            {
+              chart: {
+                type: "bar",
+                title: "Unidades em estoque por categoria",
+                rows: "data",
+                label: "categoriaNome",
+                value: "quantidadeEstoqueTotal",
+                limit: 12,
+              },
+            },
           ],
         },
       ],

@@ -27,7 +27,8 @@ function conditionsOf(request: ListProdutoRequestJson): FilterConditionJson[] {
   const equal = (fieldName: string, value?: string) => (value ? [{ fieldName, value }] : []);
   const among = (fieldName: string, values: readonly string[] = []): FilterConditionJson[] =>
     values.length ? [{ fieldName, operator: "IN", value: `'${values.join("','")}'` }] : [];
-  const filled = (fieldName: string, wanted?: boolean): FilterConditionJson[] => (wanted ? [{ fieldName, operator: "NOT_NULL" }] : []);
+  const filled = (fieldName: string, wanted?: boolean): FilterConditionJson[] =>
+    wanted ? [{ fieldName, operator: "NOT_NULL" }] : [];
   const range = (fieldName: string, least?: number, most?: number): FilterConditionJson[] => [
     ...(least ? [{ fieldName, operator: "GTE", value: String(least) } as const] : []),
     ...(most ? [{ fieldName, operator: "LTE", value: String(most) } as const] : []),
@@ -62,7 +63,12 @@ type Test = (product: ProdutoJson) => boolean;
 const MONTH = 30 * 24 * 60 * 60 * 1000;
 
 /** What no single member of a product tells. */
-function testsOf({ markupGte = 0, markupLte = 0, rentabilidade = 0, stockMovement = 0 }: ListProdutoRequestJson): Test[] {
+function testsOf({
+  markupGte = 0,
+  markupLte = 0,
+  rentabilidade = 0,
+  stockMovement = 0,
+}: ListProdutoRequestJson): Test[] {
   const markup = (product: ProdutoJson) => {
     const cost = custoComMargem(product);
     return cost ? (product.valorUnitario ?? 0) / cost : undefined;
@@ -72,7 +78,9 @@ function testsOf({ markupGte = 0, markupLte = 0, rentabilidade = 0, stockMovemen
   return [
     ...(markupGte ? [(product: ProdutoJson) => (markup(product) ?? 0) >= markupGte] : []),
     ...(markupLte ? [(product: ProdutoJson) => (markup(product) ?? Infinity) <= markupLte] : []),
-    ...(rentabilidade ? [(product: ProdutoJson) => (rentabilidade === 1 ? (markup(product) ?? 0) > 1 : (markup(product) ?? 2) <= 1)] : []),
+    ...(rentabilidade
+      ? [(product: ProdutoJson) => (rentabilidade === 1 ? (markup(product) ?? 0) > 1 : (markup(product) ?? 2) <= 1)]
+      : []),
     ...(stockMovement ? [(product: ProdutoJson) => hasMoved(product) === (stockMovement === 1)] : []),
   ];
 }
@@ -84,7 +92,8 @@ export function listProducts(context: Context, request: ListProdutoRequestJson):
   const ids = [...(request.ids ?? []), ...(filter.ids ?? [])];
   const wanted = conditionsOf(request);
   const tests = testsOf(request);
-  const asksMore = wanted.length || tests.length || filter.main || filter.conditions?.length || filter.orConditions?.length;
+  const asksMore =
+    wanted.length || tests.length || filter.main || filter.conditions?.length || filter.orConditions?.length;
   // Products that somebody names are wanted whatever their situation, and however many.
   if (ids.length && !asksMore) return [...new Set(ids)].flatMap((id) => records.find(id) ?? []);
 
@@ -93,23 +102,40 @@ export function listProducts(context: Context, request: ListProdutoRequestJson):
     ...(filter.conditions ?? []),
     ...wanted,
     ...(isEverySituation ? [] : [{ fieldName: "situacao", value: "ATIVO" }]),
-    ...(includeVariationChildren || parentProductId ? [] : [{ fieldName: "variation.hiddenFromProductSearch", value: "true", not: true }]),
+    ...(includeVariationChildren || parentProductId
+      ? []
+      : [{ fieldName: "variation.hiddenFromProductSearch", value: "true", not: true }]),
   ];
-  const orderBy = orderByDirection ? [{ fieldName: "nome", direction: orderByDirection === "DESC" ? "DESC" : "ASC" } as const] : filter.orderBy;
+  const orderBy = orderByDirection
+    ? [{ fieldName: "nome", direction: orderByDirection === "DESC" ? "DESC" : "ASC" } as const]
+    : filter.orderBy;
   const search = (question: FilterJson): ProdutoJson[] => {
     const asked = { ...filter, ...question, conditions, orderBy };
     if (!tests.length) return records.list(asked);
-    const found = records.list({ ...asked, limit: 0, page: 0, skip: 0 }).filter((product) => tests.every((test) => test(product)));
+    const found = records
+      .list({ ...asked, limit: 0, page: 0, skip: 0 })
+      .filter((product) => tests.every((test) => test(product)));
     return [...pageOf(found, filter)];
   };
   // A code names one product; as a text it may also stand inside the codes of others. The code of a variation finds its family.
-  const family = (product: ProdutoJson) => (includeVariationChildren || parentProductId ? product : (parentOf(context, product) ?? product));
+  const family = (product: ProdutoJson) =>
+    includeVariationChildren || parentProductId ? product : (parentOf(context, product) ?? product);
   // Whoever scans a size that is no longer sold must not be led to the others.
   const aboutSale = conditions.filter(({ fieldName }) => fieldName === "situacao");
-  const wants = (state: string) => applyFilter(ProdutoSchema, [{ situacao: state }], { conditions: aboutSale }).length > 0;
+  const wants = (state: string) =>
+    applyFilter(ProdutoSchema, [{ situacao: state }], { conditions: aboutSale }).length > 0;
   const isOfSold = wants("ATIVO") && !wants("INATIVO");
   const isOnSale = ({ situacao }: ProdutoJson) => !isOfSold || situacao === "ATIVO";
-  const named = filter.main ? [...new Map(findByCode(context, filter.main).filter(isOnSale).map(family).map((product) => [product.id, product])).values()] : [];
+  const named = filter.main
+    ? [
+        ...new Map(
+          findByCode(context, filter.main)
+            .filter(isOnSale)
+            .map(family)
+            .map((product) => [product.id, product]),
+        ).values(),
+      ]
+    : [];
   const coded = named.filter((product) => tests.every((test) => test(product)));
   const found = applyFilter(ProdutoSchema, coded as JsonObject[], { ...filter, conditions, orderBy, main: "", ids });
   return found.length ? (found as ProdutoJson[]) : search({ ids });
@@ -131,7 +157,12 @@ function bestFirst(context: Context, request: ListProdutoRequestJson): ProdutoJs
 
 rule(ProdutoService.method.list, (request, context) => {
   if (request.bestFirst) return { produtoList: bestFirst(context, request) };
-  const deleted = request.includeDeleted ? context.records(ProdutoSchema).hidden().map(({ data }) => data) : [];
+  const deleted = request.includeDeleted
+    ? context
+        .records(ProdutoSchema)
+        .hidden()
+        .map(({ data }) => data)
+    : [];
   return { produtoList: [...listProducts(context, request), ...deleted] };
 });
 
@@ -145,7 +176,13 @@ rule(ProdutoService.method.getProductsAdditionalData, ({ productIds = [] }, cont
     additionalData: Object.fromEntries(
       products.map(({ id = "", nome, categoriaId, categoriaNome, fabricanteId, fabricanteNome }) => [
         id,
-        { productName: nome, categoryId: categoriaId, categoryName: categoriaNome, manufacturerId: fabricanteId, manufacturerName: fabricanteNome },
+        {
+          productName: nome,
+          categoryId: categoriaId,
+          categoryName: categoriaNome,
+          manufacturerId: fabricanteId,
+          manufacturerName: fabricanteNome,
+        },
       ]),
     ),
   };
@@ -177,7 +214,9 @@ rule(ProdutoService.method.create, ({ produto }, context) => {
 
 const withoutQuantities = ({ variations = {}, ...product }: ProdutoJson): ProdutoJson => ({
   ...product,
-  variations: Object.fromEntries(Object.entries(variations).map(([key, entry]) => [key, entry.id ? { ...entry, quantity: undefined } : entry])),
+  variations: Object.fromEntries(
+    Object.entries(variations).map(([key, entry]) => [key, entry.id ? { ...entry, quantity: undefined } : entry]),
+  ),
 });
 
 rule(ProdutoService.method.update, ({ id = "", produto, updateMask }, context) => {
@@ -195,7 +234,8 @@ const isMoved = (context: Context, id: string) =>
 
 rule(ProdutoService.method.delete, (request, context, generic) => {
   const { id = "", nome, variation, variations = {} } = context.records(ProdutoSchema).get(request.id ?? "");
-  if (request.hard && isMoved(context, id)) throw invalid(`${nome} tem movimentação de estoque e não pode ser apagado de vez.`, "id");
+  if (request.hard && isMoved(context, id))
+    throw invalid(`${nome} tem movimentação de estoque e não pode ser apagado de vez.`, "id");
   return context.transaction(() => {
     for (const child of Object.values(variations)) {
       if (child.id && context.records(ProdutoSchema).find(child.id)) generic({ ...request, id: child.id });
@@ -221,6 +261,13 @@ followRecords((store, { typeName }, { org, id, action }) => {
 
 rule(ProdutoService.method.clone, ({ id = "" }, context) => {
   const { nome = "", variation: _1, ...product } = context.records(ProdutoSchema).get(id);
-  const copy = { ...product, nome: `CÓPIA DE ${nome}`.slice(0, 120), codigoProduto: "", codigoBarra: "", codes: [], variations: {} };
+  const copy = {
+    ...product,
+    nome: `CÓPIA DE ${nome}`.slice(0, 120),
+    codigoProduto: "",
+    codigoBarra: "",
+    codes: [],
+    variations: {},
+  };
   return { produto: createProduct(context, copy) };
 });

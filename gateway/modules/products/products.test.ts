@@ -21,28 +21,51 @@ import { startClock } from "../../core/starting.ts";
 import { makeTestCompanies, outcome } from "../../core/testCompanies.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
 
-const companies = makeTestCompanies([{ id: "emporio", name: "Empório", groupId: "grupo" }, { id: "filial", name: "Filial", groupId: "grupo" }], findRoute);
+const companies = makeTestCompanies(
+  [
+    { id: "emporio", name: "Empório", groupId: "grupo" },
+    { id: "filial", name: "Filial", groupId: "grupo" },
+  ],
+  findRoute,
+);
 afterAll(companies.close);
 const context = companies.as("emporio.admin");
 
 const call = <T>(verb: string, path: string, body?: object) => companies.call<T>(context, verb, path, body);
-const create = async (produto: ProdutoJson) => (await call<{ produto: ProdutoJson }>("POST", "/produtos", { produto })).produto;
-const save = async (produto: ProdutoJson) => (await call<{ produto: ProdutoJson }>("PUT", "/produtos", { id: produto.id, produto })).produto;
+const create = async (produto: ProdutoJson) =>
+  (await call<{ produto: ProdutoJson }>("POST", "/produtos", { produto })).produto;
+const save = async (produto: ProdutoJson) =>
+  (await call<{ produto: ProdutoJson }>("PUT", "/produtos", { id: produto.id, produto })).produto;
 const get = (id = "") => context.records(ProdutoSchema).get(id);
 const list = async (request: ListProdutoRequestJson) =>
   (await call<{ produtoList: ProdutoJson[] }>("POST", "/produtos/list", request)).produtoList.map(({ nome }) => nome);
 
 describe("a product", () => {
   it("needs no more than a name, and keeps what follows from its data", async () => {
-    const honey = await create({ nome: " Mel silvestre ", codigoReferencia: "A1", hasSerialControl: true, classeTerapeutica: 3, ncm: "0409.00.00" });
+    const honey = await create({
+      nome: " Mel silvestre ",
+      codigoReferencia: "A1",
+      hasSerialControl: true,
+      classeTerapeutica: 3,
+      ncm: "0409.00.00",
+    });
     expect(honey).toMatchObject({
-      nome: "Mel silvestre", un: "UN", situacao: "ATIVO", codes: ["A1"], codigoReferencia: "", ncm: "04090000", hasBatchControl: true, hasSerialControl: false,
+      nome: "Mel silvestre",
+      un: "UN",
+      situacao: "ATIVO",
+      codes: ["A1"],
+      codigoReferencia: "",
+      ncm: "04090000",
+      hasBatchControl: true,
+      hasSerialControl: false,
     });
   });
 
   it("shares its codes with no other, and remembers its prices", async () => {
     const coffee = await create({ nome: "Café", codigoBarra: "7891000000012", valorUnitario: 30 });
-    expect(await outcome(create({ nome: "Outro", codigoBarra: "7891000000012" }))).toMatch(/PRODUTO_JA_CADASTRADO.*já está em Café/);
+    expect(await outcome(create({ nome: "Outro", codigoBarra: "7891000000012" }))).toMatch(
+      /PRODUTO_JA_CADASTRADO.*já está em Café/,
+    );
     expect(await outcome(save({ ...coffee, ncm: "0901" }))).toMatch(/8 dígitos/);
     await save({ ...coffee, valorUnitario: 32.9 });
     const { historicoPreco } = await save({ ...get(coffee.id), precoVendaAtacado: 29 });
@@ -54,23 +77,33 @@ describe("a product", () => {
 });
 
 it("a category's new name reaches its products without undoing what others change meanwhile", async () => {
-  const { categoria } = await call<{ categoria: CategoriaJson }>("POST", "/categorias", { categoria: { nome: "Doces" } });
+  const { categoria } = await call<{ categoria: CategoriaJson }>("POST", "/categorias", {
+    categoria: { nome: "Doces" },
+  });
   const products: ProdutoJson[] = [];
-  for (const nome of ["Cocada", "Quindim", "Brigadeiro"]) products.push(await create({ nome, categoriaId: categoria.id, categoriaNome: "Doces" }));
+  for (const nome of ["Cocada", "Quindim", "Brigadeiro"])
+    products.push(await create({ nome, categoriaId: categoria.id, categoriaNome: "Doces" }));
   // Every product has a turn of its own.
   let now = 0;
   const clock = vi.spyOn(performance, "now").mockImplementation(() => (now += 1000));
   const renaming = call("PUT", `/categorias/${categoria.id}`, { categoria: { ...categoria, nome: "Confeitaria" } });
-  const change = () => products.forEach(({ id }) => context.records(ProdutoSchema).update(id!, { ...get(id), valorUnitario: 9 }));
+  const change = () =>
+    products.forEach(({ id }) => context.records(ProdutoSchema).update(id!, { ...get(id), valorUnitario: 9 }));
   await new Promise((resolve) => setImmediate(resolve));
   change();
   // Somebody has an even better name, while the first one is on its way.
-  await Promise.all([renaming, call("PUT", `/categorias/${categoria.id}`, { categoria: { ...categoria, nome: "Doçaria" } })]);
+  await Promise.all([
+    renaming,
+    call("PUT", `/categorias/${categoria.id}`, { categoria: { ...categoria, nome: "Doçaria" } }),
+  ]);
   clock.mockRestore();
   for (const { id } of products) expect(get(id)).toMatchObject({ categoriaNome: "Doçaria", valorUnitario: 9 });
   // One comes into the category while its products are being looked for.
   const other = await create({ nome: "Pudim" });
-  const search = { work: () => save({ ...other, categoriaId: categoria.id }).then(() => products.map(({ id }) => id)), call: vi.fn() };
+  const search = {
+    work: () => save({ ...other, categoriaId: categoria.id }).then(() => products.map(({ id }) => id)),
+    call: vi.fn(),
+  };
   runners.set(companies.store, search);
   await call("PUT", `/categorias/${categoria.id}`, { categoria: { ...categoria, nome: "Sobremesas" } });
   runners.delete(companies.store);
@@ -79,10 +112,17 @@ it("a category's new name reaches its products without undoing what others chang
 
 it("a category that companies share has one name in the products of all of them", async () => {
   const sync = [{ collection: "ORG_GROUP_COLLECTION_CATEGORIA" }];
-  companies.store.put(OrgGroupSchema.typeName, "", { id: "grupo", data: { id: "grupo", orgIds: ["emporio", "filial"], sync } });
+  companies.store.put(OrgGroupSchema.typeName, "", {
+    id: "grupo",
+    data: { id: "grupo", orgIds: ["emporio", "filial"], sync },
+  });
   const branch = companies.as("filial.admin");
-  const { categoria } = await call<{ categoria: CategoriaJson }>("POST", "/categorias", { categoria: { nome: "Chás" } });
-  const { produto } = await companies.call<{ produto: ProdutoJson }>(branch, "POST", "/produtos", { produto: { nome: "Erva-doce", categoriaId: categoria.id } });
+  const { categoria } = await call<{ categoria: CategoriaJson }>("POST", "/categorias", {
+    categoria: { nome: "Chás" },
+  });
+  const { produto } = await companies.call<{ produto: ProdutoJson }>(branch, "POST", "/produtos", {
+    produto: { nome: "Erva-doce", categoriaId: categoria.id },
+  });
   await call("PUT", `/categorias/${categoria.id}`, { categoria: { ...categoria, nome: "Infusões" } });
   expect(branch.records(ProdutoSchema).get(produto.id!).categoriaNome).toBe("Infusões");
   companies.store.remove(OrgGroupSchema.typeName, "", "grupo");
@@ -91,10 +131,21 @@ it("a category that companies share has one name in the products of all of them"
 it("what is made of a product follows its cost, also through a dough, where the company wants it", async () => {
   const flour = await create({ nome: "Farinha", un: "KG", precoCusto: 4 });
   const recipe = (nome: string, part: ProdutoJson, quantidade: number) =>
-    create({ nome, un: "KG", composto: true, composicaoFixa: true, rendimento: 10, composicao: [{ itemId: part.id, quantidade, valorUnitario: part.precoCusto }] });
+    create({
+      nome,
+      un: "KG",
+      composto: true,
+      composicaoFixa: true,
+      rendimento: 10,
+      composicao: [{ itemId: part.id, quantidade, valorUnitario: part.precoCusto }],
+    });
   const dough = await recipe("Massa", flour, 8);
   const bread = await recipe("Pão", { ...dough, precoCusto: 3.2 }, 12);
-  const circle = { ...get(flour.id), composto: true, composicao: [{ itemId: bread.id, quantidade: 0, valorUnitario: 0 }] };
+  const circle = {
+    ...get(flour.id),
+    composto: true,
+    composicao: [{ itemId: bread.id, quantidade: 0, valorUnitario: 0 }],
+  };
   await expect(save(circle)).rejects.toThrow("Pão já leva Farinha na composição");
   // An older one holds up nobody.
   context.records(ProdutoSchema).update(flour.id!, circle);
@@ -105,22 +156,49 @@ it("what is made of a product follows its cost, also through a dough, where the 
   await save({ ...get(flour.id), precoCusto: 6 });
   await expect.poll(() => [dough, bread, flour].map(({ id }) => get(id).precoCusto)).toEqual([4.8, 5.76, 6]);
   // Made of flour itself and of the dough: both count, whichever follows first. What was changed together follows as well.
-  const cake = await create({ nome: "Torta", composto: true, composicaoFixa: true, composicao: [{ itemId: flour.id, quantidade: 1, valorUnitario: 6 }, { itemId: dough.id, quantidade: 1, valorUnitario: 4.8 }] });
+  const cake = await create({
+    nome: "Torta",
+    composto: true,
+    composicaoFixa: true,
+    composicao: [
+      { itemId: flour.id, quantidade: 1, valorUnitario: 6 },
+      { itemId: dough.id, quantidade: 1, valorUnitario: 4.8 },
+    ],
+  });
   await save({ ...get(flour.id), precoCusto: 10 });
   await expect.poll(() => [dough, bread, cake].map(({ id }) => get(id).precoCusto)).toEqual([8, 9.6, 18]);
-  context.transaction(() => [dough, flour].forEach(({ id }) => updateProduct(context, id!, { ...get(id), precoCusto: 20 })));
+  context.transaction(() =>
+    [dough, flour].forEach(({ id }) => updateProduct(context, id!, { ...get(id), precoCusto: 20 })),
+  );
   await expect.poll(() => [dough, bread, cake].map(({ id }) => get(id).precoCusto)).toEqual([16, 19.2, 36]);
   // All of them cost a tenth more, once, also where each product has a turn of its own.
   let now = 0;
   const clock = vi.spyOn(performance, "now").mockImplementation(() => (now += 1000));
-  await call("POST", "/produtos/alteracoes-conjuntas", { filtro: { ids: [flour, dough, bread, cake].map(({ id }) => id) }, reprecificacao: { reajusteCustoPercentual: 10 } });
+  await call("POST", "/produtos/alteracoes-conjuntas", {
+    filtro: { ids: [flour, dough, bread, cake].map(({ id }) => id) },
+    reprecificacao: { reajusteCustoPercentual: 10 },
+  });
   clock.mockRestore();
-  await expect.poll(() => [dough, bread, cake].map(({ id }) => get(id).composicao!.map(({ valorUnitario }) => valorUnitario))).toEqual([[22], [17.6], [22, 17.6]]);
+  await expect
+    .poll(() => [dough, bread, cake].map(({ id }) => get(id).composicao!.map(({ valorUnitario }) => valorUnitario)))
+    .toEqual([[22], [17.6], [22, 17.6]]);
   expect([flour, dough, bread, cake].map(({ id }) => get(id).precoCusto)).toEqual([22, 17.6, 21.12, 39.6]);
   // A gram costs less than a cent.
   const yeast = await create({ nome: "Fermento", un: "G", precoCusto: 0.0055 });
-  const starter = await create({ nome: "Levain", un: "G", composto: true, composicaoFixa: true, rendimento: 1000, composicao: [{ itemId: yeast.id, quantidade: 800, valorUnitario: 0.0055 }] });
-  const loaf = await create({ nome: "Pão rústico", composto: true, composicaoFixa: true, composicao: [{ itemId: starter.id, quantidade: 500, valorUnitario: 0.0044 }] });
+  const starter = await create({
+    nome: "Levain",
+    un: "G",
+    composto: true,
+    composicaoFixa: true,
+    rendimento: 1000,
+    composicao: [{ itemId: yeast.id, quantidade: 800, valorUnitario: 0.0055 }],
+  });
+  const loaf = await create({
+    nome: "Pão rústico",
+    composto: true,
+    composicaoFixa: true,
+    composicao: [{ itemId: starter.id, quantidade: 500, valorUnitario: 0.0044 }],
+  });
   await save({ ...get(yeast.id), precoCusto: 0.0075 });
   await expect.poll(() => [starter, loaf].map(({ id }) => get(id).precoCusto)).toEqual([0.006, 3]);
   settings.remove("emporio");
@@ -130,7 +208,12 @@ it("recipes follow a cost also where a stop comes first, and a form that was rea
   const settings = context.records(ConfigSchema);
   settings.create({ nome: "Empório", vendas: { propagaCustoFichaTecnica: true } }, "emporio");
   const milk = await create({ nome: "Leite", precoCusto: 5 });
-  const cheese = await create({ nome: "Queijo", composto: true, composicaoFixa: true, composicao: [{ itemId: milk.id, quantidade: 10, valorUnitario: 5 }] });
+  const cheese = await create({
+    nome: "Queijo",
+    composto: true,
+    composicaoFixa: true,
+    composicao: [{ itemId: milk.id, quantidade: 10, valorUnitario: 5 }],
+  });
   // What comes after a change is never begun.
   const stop = vi.spyOn(companies.store, "afterwards").mockImplementation(() => undefined);
   await save({ ...get(milk.id), precoCusto: 6 });
@@ -139,26 +222,55 @@ it("recipes follow a cost also where a stop comes first, and a form that was rea
   await startClock(companies.store)();
   await expect.poll(() => get(cheese.id).precoCusto).toBe(60);
   const typed = cheese.composicao!.map(({ valorUnitario: _asRead, ...part }) => ({ ...part, quantidade: 8 }));
-  await call("PUT", "/produtos", { id: cheese.id, produto: { id: cheese.id, composicao: typed }, updateMask: { paths: ["composicao"] } });
-  expect(get(cheese.id)).toMatchObject({ precoCusto: 48, composicao: [{ valorUnitario: 6, quantidade: 8, total: 48 }] });
+  await call("PUT", "/produtos", {
+    id: cheese.id,
+    produto: { id: cheese.id, composicao: typed },
+    updateMask: { paths: ["composicao"] },
+  });
+  expect(get(cheese.id)).toMatchObject({
+    precoCusto: 48,
+    composicao: [{ valorUnitario: 6, quantidade: 8, total: 48 }],
+  });
   settings.remove("emporio");
 });
 
 it("a list shows what is on sale, and every product that is named", async () => {
   const ids: string[] = [];
-  for (let i = 0; i < 60; i++) ids.push((await create({ nome: `Doce ${i}`, codigoProduto: `D${i}`, situacao: i ? "ATIVO" : "INATIVO" })).id!);
+  for (let i = 0; i < 60; i++)
+    ids.push((await create({ nome: `Doce ${i}`, codigoProduto: `D${i}`, situacao: i ? "ATIVO" : "INATIVO" })).id!);
   expect(await list({ ids })).toHaveLength(60);
   expect(await list({ filter: { ids, limit: 50 } })).toHaveLength(60);
   expect(await list({ filter: { main: "doce", limit: 100 } })).toHaveLength(59);
   expect(await list({ filter: { main: "doce", limit: 100 }, ignoreSituacaoPadrao: true })).toHaveLength(60);
-  expect(await list({ filter: { main: "doce", conditions: [{ fieldName: "situacao", value: "INATIVO" }] } })).toEqual(["Doce 0"]);
-  const facets = await companies.call<FacetsResponseJson>(context, "POST", "/filters/facets", { module: "produto", filter: { main: "doce" }, facetFields: ["situacao"] });
-  expect(facets).toMatchObject({ filteredTotal: "59", fields: [{ values: [{ value: "ATIVO", count: "59" }, { value: "INATIVO", count: "1" }] }] });
+  expect(await list({ filter: { main: "doce", conditions: [{ fieldName: "situacao", value: "INATIVO" }] } })).toEqual([
+    "Doce 0",
+  ]);
+  const facets = await companies.call<FacetsResponseJson>(context, "POST", "/filters/facets", {
+    module: "produto",
+    filter: { main: "doce" },
+    facetFields: ["situacao"],
+  });
+  expect(facets).toMatchObject({
+    filteredTotal: "59",
+    fields: [
+      {
+        values: [
+          { value: "ATIVO", count: "59" },
+          { value: "INATIVO", count: "1" },
+        ],
+      },
+    ],
+  });
   // "D1" stands in ten other codes.
   expect(await list({ filter: { main: "d1" } })).toEqual(["Doce 1"]);
   expect(await list({ productCodes: ["D1", "D2"] })).toEqual(["Doce 1", "Doce 2"]);
   for (const nome of ["Pimenta-de-cheiro doçura", "Bala de doce", "Agridoce"]) await create({ nome });
-  expect(await list({ filter: { main: "doce", limit: 61 }, bestFirst: true })).toMatchObject({ 0: "Doce 1", 58: "Doce 9", 59: "Bala de doce", 60: "Agridoce" });
+  expect(await list({ filter: { main: "doce", limit: 61 }, bestFirst: true })).toMatchObject({
+    0: "Doce 1",
+    58: "Doce 9",
+    59: "Bala de doce",
+    60: "Agridoce",
+  });
 });
 
 it("out of stock is what can have stock: no kit, but what is made by a recipe", async () => {
@@ -166,23 +278,47 @@ it("out of stock is what can have stock: no kit, but what is made by a recipe", 
   const composicao = [{ produtoId, quantidade: 2 }];
   await create({ nome: "Teste kit", composto: true, composicao });
   await create({ nome: "Teste pão", composto: true, composicaoFixa: true, composicao });
-  const ask = (value: string) => list({ filter: { main: "teste", conditions: [{ fieldName: "quantidadeEstoqueTotal", operator: "LTE", value: "0" }, { fieldName: "kit", value }] } });
+  const ask = (value: string) =>
+    list({
+      filter: {
+        main: "teste",
+        conditions: [
+          { fieldName: "quantidadeEstoqueTotal", operator: "LTE", value: "0" },
+          { fieldName: "kit", value },
+        ],
+      },
+    });
   expect(await ask("false")).toEqual(["Teste pão", "Teste vela"]);
   expect(await ask("true")).toEqual(["Teste kit"]);
 });
 
 describe("variations", () => {
-  const entry = (color: string, size: string, more: VariationEntryJson = {}): VariationEntryJson => ({ attributes: { Cor: color, Tamanho: size }, ...more });
-  const inFamily = (product: ProdutoJson, name: string) => Object.values(product.variations!).find(({ displayName }) => displayName === name)!;
+  const entry = (color: string, size: string, more: VariationEntryJson = {}): VariationEntryJson => ({
+    attributes: { Cor: color, Tamanho: size },
+    ...more,
+  });
+  const inFamily = (product: ProdutoJson, name: string) =>
+    Object.values(product.variations!).find(({ displayName }) => displayName === name)!;
 
   it("keep their identity and their stock when they are renamed", async () => {
-    const apron = await create({ nome: "Avental", valorUnitario: 79.9, variations: { a: entry("Azul", "M", { quantity: 5 }), b: entry("Azul", "G") } });
+    const apron = await create({
+      nome: "Avental",
+      valorUnitario: 79.9,
+      variations: { a: entry("Azul", "M", { quantity: 5 }), b: entry("Azul", "G") },
+    });
     const medium = inFamily(apron, "Azul, M");
     expect([apron.quantidadeEstoqueTotal, medium.quantity]).toEqual([5, 5]);
-    expect(get(medium.id)).toMatchObject({ nome: "Avental - Azul, M", quantidadeEstoqueTotal: 5, variation: { parentId: apron.id, isVariationChild: true } });
+    expect(get(medium.id)).toMatchObject({
+      nome: "Avental - Azul, M",
+      quantidadeEstoqueTotal: 5,
+      variation: { parentId: apron.id, isVariationChild: true },
+    });
 
     const { quantity: _, displayName: __, ...same } = medium;
-    const renamed = await save({ ...apron, variations: { x: { ...same, attributes: { Cor: "Azul", Tamanho: "GG" } } } });
+    const renamed = await save({
+      ...apron,
+      variations: { x: { ...same, attributes: { Cor: "Azul", Tamanho: "GG" } } },
+    });
     expect(inFamily(renamed, "Azul, GG")).toMatchObject({ id: medium.id, quantity: 5 });
     expect(Object.keys(renamed.variations!)).toHaveLength(1);
     expect(get(inFamily(apron, "Azul, G").id).situacao).toBe("INATIVO");
@@ -190,7 +326,13 @@ describe("variations", () => {
   });
 
   it("are found by their code as long as they are on sale", async () => {
-    const sandal = await create({ nome: "Sandália", variations: { a: entry("Preta", "37", { barcode: "7891000100103" }), b: entry("Preta", "38", { barcode: "7891000100110" }) } });
+    const sandal = await create({
+      nome: "Sandália",
+      variations: {
+        a: entry("Preta", "37", { barcode: "7891000100103" }),
+        b: entry("Preta", "38", { barcode: "7891000100110" }),
+      },
+    });
     const scan = (main: string) => list({ filter: { main } });
     expect(await Promise.all(["7891000100103", "7891000100110"].map(scan))).toEqual([["Sandália"], ["Sandália"]]);
     const { id: _, ...kept } = inFamily(sandal, "Preta, 37");
@@ -198,11 +340,17 @@ describe("variations", () => {
     expect(await Promise.all(["7891000100103", "7891000100110"].map(scan))).toEqual([["Sandália"], []]);
     // Also where the page itself asks for what is on sale.
     expect(await list({ situacao: "ATIVO", filter: { main: "7891000100110" } })).toEqual([]);
-    expect(await list({ filter: { main: "7891000100110", conditions: [{ fieldName: "situacao", value: "ATIVO" }] } })).toEqual([]);
+    expect(
+      await list({ filter: { main: "7891000100110", conditions: [{ fieldName: "situacao", value: "ATIVO" }] } }),
+    ).toEqual([]);
   });
 
   it("cost what their product does, until one was bought at a cost of its own", async () => {
-    const coat = await create({ nome: "Casaco", precoCusto: 80, variations: { a: entry("Azul", "M"), b: entry("Azul", "GG") } });
+    const coat = await create({
+      nome: "Casaco",
+      precoCusto: 80,
+      variations: { a: entry("Azul", "M"), b: entry("Azul", "GG") },
+    });
     const costs = () => ["Azul, M", "Azul, GG"].map((name) => get(inFamily(coat, name).id).precoCusto);
     await save({ ...get(inFamily(coat, "Azul, GG").id), precoCusto: 95 });
     await save({ ...get(coat.id), descricao: "De lã" });
@@ -212,27 +360,65 @@ describe("variations", () => {
   });
 
   it("stand in the order of their template, whichever was changed last", async () => {
-    const template = context.records(VariationSchema).create({ name: "Tamanhos", attributes: { Tamanho: { order: 2, values: ["P", "M", "G"] }, Cor: { order: 1, values: ["Preto", "Azul"] } } });
-    const [small, medium, blue, own] = [entry("Preto", "P"), entry("Preto", "M"), entry("Azul", "P"), entry("Preto", "Único")];
-    const shirt = await create({ nome: "Polo", variation: { templateId: template.id }, variations: { own, blue, medium, small } });
-    expect(Object.values(shirt.variations!).map(({ displayName }) => displayName)).toEqual(["Preto, P", "Preto, M", "Preto, Único", "Azul, P"]);
+    const template = context.records(VariationSchema).create({
+      name: "Tamanhos",
+      attributes: { Tamanho: { order: 2, values: ["P", "M", "G"] }, Cor: { order: 1, values: ["Preto", "Azul"] } },
+    });
+    const [small, medium, blue, own] = [
+      entry("Preto", "P"),
+      entry("Preto", "M"),
+      entry("Azul", "P"),
+      entry("Preto", "Único"),
+    ];
+    const shirt = await create({
+      nome: "Polo",
+      variation: { templateId: template.id },
+      variations: { own, blue, medium, small },
+    });
+    expect(Object.values(shirt.variations!).map(({ displayName }) => displayName)).toEqual([
+      "Preto, P",
+      "Preto, M",
+      "Preto, Único",
+      "Azul, P",
+    ]);
   });
 
   it("come back with their stock and codes when a combination that was taken out is entered again", async () => {
-    const socks = await create({ nome: "Meia", variations: { a: entry("Azul", "M", { quantity: 5, barcode: "7891000000098", sku: "ME-1" }), b: entry("Azul", "G") } });
+    const socks = await create({
+      nome: "Meia",
+      variations: {
+        a: entry("Azul", "M", { quantity: 5, barcode: "7891000000098", sku: "ME-1" }),
+        b: entry("Azul", "G"),
+      },
+    });
     const medium = inFamily(socks, "Azul, M");
     const { id: _, quantity: __, ...large } = inFamily(socks, "Azul, G");
     await save({ ...socks, variations: { b: inFamily(socks, "Azul, G") } });
-    const again = await save({ ...get(socks.id), variations: { a: entry("azul", "M"), b: inFamily(socks, "Azul, G") } });
-    expect(Object.values(again.variations!)).toMatchObject([{ id: medium.id, quantity: 5, barcode: "7891000000098", sku: "ME-1", active: true }, large]);
+    const again = await save({
+      ...get(socks.id),
+      variations: { a: entry("azul", "M"), b: inFamily(socks, "Azul, G") },
+    });
+    expect(Object.values(again.variations!)).toMatchObject([
+      { id: medium.id, quantity: 5, barcode: "7891000000098", sku: "ME-1", active: true },
+      large,
+    ]);
     expect(get(medium.id)).toMatchObject({ situacao: "ATIVO", codigoBarra: "7891000000098" });
   });
 
   it("are made by the recipe of their product, until one of them has its own", async () => {
     const cloth = await create({ nome: "Malha", un: "M", precoCusto: 10 });
-    const recipe = (quantidade: number) => ({ composto: true, composicaoFixa: true, composicao: [{ itemId: cloth.id, quantidade, valorUnitario: 10 }] });
-    const shirt = await create({ nome: "Regata", ...recipe(1), variations: { a: entry("Azul", "M"), b: entry("Azul", "GG") } });
-    const cloths = () => ["Azul, M", "Azul, GG"].map((name) => get(inFamily(get(shirt.id), name).id).composicao?.[0]?.quantidade);
+    const recipe = (quantidade: number) => ({
+      composto: true,
+      composicaoFixa: true,
+      composicao: [{ itemId: cloth.id, quantidade, valorUnitario: 10 }],
+    });
+    const shirt = await create({
+      nome: "Regata",
+      ...recipe(1),
+      variations: { a: entry("Azul", "M"), b: entry("Azul", "GG") },
+    });
+    const cloths = () =>
+      ["Azul, M", "Azul, GG"].map((name) => get(inFamily(get(shirt.id), name).id).composicao?.[0]?.quantidade);
     expect(cloths()).toEqual([1, 1]);
     await save({ ...get(inFamily(shirt, "Azul, GG").id), ...recipe(1.3) });
     await save({ ...get(shirt.id), ...recipe(0.9) });
@@ -240,12 +426,21 @@ describe("variations", () => {
     await save({ ...get(shirt.id), composto: false, composicao: [] });
     expect(cloths()).toEqual([undefined, 1.3]);
     // A set that is put together at the sale is no recipe, but one of its variations may be such a set.
-    const set = await create({ nome: "Conjunto", ...recipe(1), composicaoFixa: false, variations: { a: entry("Azul", "M"), b: entry("Azul", "G") } });
+    const set = await create({
+      nome: "Conjunto",
+      ...recipe(1),
+      composicaoFixa: false,
+      variations: { a: entry("Azul", "M"), b: entry("Azul", "G") },
+    });
     const three = { ...recipe(3), composicaoFixa: false };
     await save({ ...get(inFamily(set, "Azul, G").id), ...three });
     await save({ ...get(set.id), valorUnitario: 50 });
     expect(get(inFamily(set, "Azul, M").id).composto).toBe(false);
-    expect(get(inFamily(set, "Azul, G").id)).toMatchObject({ composto: true, composicaoFixa: false, composicao: [{ quantidade: 3 }] });
+    expect(get(inFamily(set, "Azul, G").id)).toMatchObject({
+      composto: true,
+      composicaoFixa: false,
+      composicao: [{ quantidade: 3 }],
+    });
   });
 
   it("are each there once, hide from searches and show on request", async () => {
@@ -253,16 +448,25 @@ describe("variations", () => {
     expect(await outcome(create(twice))).toMatch(/Já existe uma variação com essa combinação/);
     const cap = await create({ nome: "Boné", variations: { a: entry("Preto", "U", { barcode: "7891000000029" }) } });
     expect(await list({ filter: { main: "boné" } })).toEqual(["Boné"]);
-    expect(await list({ filter: { main: "boné" }, includeVariationChildren: true })).toEqual(["Boné", "Boné - Preto, U"]);
-    expect(await list({ filter: { main: "7891000000029" }, includeVariationChildren: true })).toEqual(["Boné - Preto, U"]);
+    expect(await list({ filter: { main: "boné" }, includeVariationChildren: true })).toEqual([
+      "Boné",
+      "Boné - Preto, U",
+    ]);
+    expect(await list({ filter: { main: "7891000000029" }, includeVariationChildren: true })).toEqual([
+      "Boné - Preto, U",
+    ]);
     expect(await list({ filter: { main: "7891000000029", limit: 12 }, bestFirst: true })).toEqual(["Boné"]);
-    expect(await list({ parentProductId: cap.id, includeVariationChildren: true, filter: { limit: 1000 } })).toEqual(["Boné - Preto, U"]);
+    expect(await list({ parentProductId: cap.id, includeVariationChildren: true, filter: { limit: 1000 } })).toEqual([
+      "Boné - Preto, U",
+    ]);
   });
 
   it("take no stock back from a form that did not count", async () => {
     const shirt = await create({ nome: "Camisa", variations: { a: entry("Azul", "M", { quantity: 5 }) } });
     const [[key, { quantity: _, ...row }]] = Object.entries(shirt.variations!);
-    moveStock(context, { origem: "VENDA", origemId: "1" }, [{ lineId: "1", produtoId: shirt.id!, variationProductId: row.id, quantidade: -2 }]);
+    moveStock(context, { origem: "VENDA", origemId: "1" }, [
+      { lineId: "1", produtoId: shirt.id!, variationProductId: row.id, quantidade: -2 },
+    ]);
     await save({ ...shirt, variations: { [key]: { ...row, valorUnitario: 50 } } });
     expect(get(row.id)).toMatchObject({ quantidadeEstoqueTotal: 3, valorUnitario: 50 });
     expect(get(shirt.id).quantidadeEstoqueTotal).toBe(3);
@@ -276,7 +480,8 @@ describe("variations", () => {
 });
 
 describe("changes of many", () => {
-  const change = (request: object) => call<AlteracoesConjuntasResponseJson>("POST", "/produtos/alteracoes-conjuntas", request);
+  const change = (request: object) =>
+    call<AlteracoesConjuntasResponseJson>("POST", "/produtos/alteracoes-conjuntas", request);
 
   it("reprice on top of the cost, and name what has none", async () => {
     const tea = await create({ nome: "Chá", precoCusto: 10, valorUnitario: 13.5, margemLucro: 35 });
@@ -293,7 +498,13 @@ describe("changes of many", () => {
 
   it("take variations along, and leave no product at its cost or without one", async () => {
     const blue = { attributes: { Cor: "Azul" }, valorUnitario: 90 };
-    const apron = await create({ nome: "Jaleco", precoCusto: 40, valorUnitario: 80, precoVendaAtacado: 70, variations: { a: blue } });
+    const apron = await create({
+      nome: "Jaleco",
+      precoCusto: 40,
+      valorUnitario: 80,
+      precoVendaAtacado: 70,
+      variations: { a: blue },
+    });
     const [{ id = "" }] = Object.values(apron.variations!);
     const reprice = (reprecificacao: object) =>
       change({ filtro: { ids: [id, apron.id] }, reprecificacao: { recalcularPrecos: true, ...reprecificacao } });
@@ -306,26 +517,42 @@ describe("changes of many", () => {
   it("by a percentage ask for a right and leave a price", async () => {
     const body = { descricao: "chá", tipo_preco_alterar: "avista", percentual: -100 };
     expect(await outcome(call("POST", "/altera_preco", body))).toMatch(/sem preço/);
-    expect(await call("POST", "/altera_preco", { ...body, percentual: 10 })).toMatchObject({ sucesso: true, quantidadeAlterada: 1 });
-    expect(await outcome(call("POST", "/altera_preco", { ...body, descricao: "não existe", percentual: 10 }))).toMatch(/Nenhum produto/);
+    expect(await call("POST", "/altera_preco", { ...body, percentual: 10 })).toMatchObject({
+      sucesso: true,
+      quantidadeAlterada: 1,
+    });
+    expect(await outcome(call("POST", "/altera_preco", { ...body, descricao: "não existe", percentual: 10 }))).toMatch(
+      /Nenhum produto/,
+    );
   });
 
   it("by a percentage reach only the products that were selected, with their variations, once", async () => {
-    const apron = await create({ nome: "Guarda-pó", valorUnitario: 80, variations: { a: { attributes: { Cor: "Azul" }, valorUnitario: 90 } } });
+    const apron = await create({
+      nome: "Guarda-pó",
+      valorUnitario: 80,
+      variations: { a: { attributes: { Cor: "Azul" }, valorUnitario: 90 } },
+    });
     const other = await create({ nome: "Guarda-chuva", valorUnitario: 50, precoVendaAprazo: 60 });
     const [{ id = "" }] = Object.values(apron.variations!);
-    expect(await call("POST", "/altera_preco", { ids: [apron.id], tipo_preco_alterar: "avista", percentual: 10 })).toMatchObject({ quantidadeAlterada: 2 });
+    expect(
+      await call("POST", "/altera_preco", { ids: [apron.id], tipo_preco_alterar: "avista", percentual: 10 }),
+    ).toMatchObject({ quantidadeAlterada: 2 });
     expect([apron.id, id, other.id].map((one) => get(one).valorUnitario)).toEqual([88, 99, 50]);
     await call("POST", "/altera_preco", { ids: [other.id], tipo_preco_alterar: "todos", percentual: 10 });
     expect(get(other.id)).toMatchObject({ valorUnitario: 55, precoVendaAprazo: 66 });
-    expect(await outcome(call("POST", "/altera_preco", { ids: ["gone"], tipo_preco_alterar: "avista", percentual: 10 }))).toMatch(/Nenhum produto/);
+    expect(
+      await outcome(call("POST", "/altera_preco", { ids: ["gone"], tipo_preco_alterar: "avista", percentual: 10 })),
+    ).toMatch(/Nenhum produto/);
   });
 
   it("name the products that refuse them", async () => {
     // Each product is a piece of its own.
     let now = 0;
     const clock = vi.spyOn(performance, "now").mockImplementation(() => (now += 1000));
-    const oils = [await create({ nome: "Azeite", valorUnitario: 10 }), await create({ nome: "Azeite extra", valorUnitario: 10 })];
+    const oils = [
+      await create({ nome: "Azeite", valorUnitario: 10 }),
+      await create({ nome: "Azeite extra", valorUnitario: 10 }),
+    ];
     context.records(ProdutoSchema).update(oils[1].id!, { ...oils[1], variations: { a: { attributes: { Cor: " " } } } });
     const refusal = "Azeite extra: Preencha todos os atributos da variação.";
     const answers = [
@@ -333,29 +560,48 @@ describe("changes of many", () => {
       await change({ filtro: { ids: oils.map(({ id }) => id) }, unidade: "LT" }),
     ];
     clock.mockRestore();
-    for (const answer of answers) expect(answer).toMatchObject({ quantidadeAlterada: 1, produtosSemAlteracao: [refusal] });
-    expect(oils.map(({ id }) => [get(id).valorUnitario, get(id).un])).toEqual([[11, "LT"], [10, "UN"]]);
+    for (const answer of answers)
+      expect(answer).toMatchObject({ quantidadeAlterada: 1, produtosSemAlteracao: [refusal] });
+    expect(oils.map(({ id }) => [get(id).valorUnitario, get(id).un])).toEqual([
+      [11, "LT"],
+      [10, "UN"],
+    ]);
   });
 });
 
 it("a price table counts for the group that it names", async () => {
-  const { fabricante } = await call<{ fabricante: { id: string } }>("POST", "/fabricantes/create", { fabricante: { nome: "Serra Azul" } });
+  const { fabricante } = await call<{ fabricante: { id: string } }>("POST", "/fabricantes/create", {
+    fabricante: { nome: "Serra Azul" },
+  });
   const coffee = await create({ nome: "Café torrado", valorUnitario: 32.9, fabricanteId: fabricante.id });
   await call("POST", "/tabelas-preco", {
-    tabelaPreco: { nome: "Restaurantes", grupos: [{ grupoId: "bars" }], itens: [{ fabricanteId: fabricante.id, percentual: -8 }] },
+    tabelaPreco: {
+      nome: "Restaurantes",
+      grupos: [{ grupoId: "bars" }],
+      itens: [{ fabricanteId: fabricante.id, percentual: -8 }],
+    },
   });
   const people = context.records(PersonSchema);
   const [bar, ana] = [people.create({ name: "Bar", grupoId: "bars" }), people.create({ name: "Ana" })];
   const price = async (clienteId = "") => {
-    const { precos } = await call<{ precos: PrecoResolvidoJson[] }>("POST", "/tabelas-preco/resolve", { produtos: [{ produtoId: coffee.id }], clienteId });
+    const { precos } = await call<{ precos: PrecoResolvidoJson[] }>("POST", "/tabelas-preco/resolve", {
+      produtos: [{ produtoId: coffee.id }],
+      clienteId,
+    });
     return precos[0].preco;
   };
   expect([await price(bar.id), await price(ana.id), await price()]).toEqual([30.27, 0, 0]);
-  expect(await call("POST", "/tabelas-preco/cliente", { clienteId: bar.id })).toMatchObject({ tabelaNome: "Restaurantes" });
+  expect(await call("POST", "/tabelas-preco/cliente", { clienteId: bar.id })).toMatchObject({
+    tabelaNome: "Restaurantes",
+  });
 });
 
 it("a maker's new name reaches its products, which it counts", async () => {
-  const { fabricanteList } = await call<{ fabricanteList: { id: string; productsCount: number }[] }>("POST", "/fabricantes/list", {});
+  const { fabricanteList } = await call<{ fabricanteList: { id: string; productsCount: number }[] }>(
+    "POST",
+    "/fabricantes/list",
+    {},
+  );
   expect(fabricanteList[0].productsCount).toBe(1);
   await call("PUT", "/fabricantes/update", { id: fabricanteList[0].id, fabricante: { nome: "Serra Verde" } });
   expect(await list({ fabricanteNome: "Serra Verde" })).toEqual(["Café torrado"]);

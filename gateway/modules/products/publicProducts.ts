@@ -15,12 +15,14 @@ const rows: Row[] = [
   ["789650090008", "Pimenta biquinho em conserva Quintal 200 g", "Quintal", "200 g", 0.2, "Conservas"],
 ];
 
-export const publicProducts: ProdutoPublicoJson[] = rows.map(([digits, nome, marca, quantidade, pesoLiquido, categoria]) => ({
-  codigoBarra: digits + eanDigit(digits),
-  nome,
-  marca,
-  quantidade,
-  pesoLiquido,
-  categoria,
-  fonte: "Catálogo público de produtos",
-}));
+export const publicProducts: ProdutoPublicoJson[] = rows.map(
+  ([digits, nome, marca, quantidade, pesoLiquido, categoria]) => ({
+    codigoBarra: digits + eanDigit(digits),
+    nome,
+    marca,
+    quantidade,
+    pesoLiquido,
+    categoria,
+    fonte: "Catálogo público de produtos",
+  }),
+);

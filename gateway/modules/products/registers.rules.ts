@@ -31,18 +31,32 @@ function checkName(records: readonly Named[], { id, nome = "" }: Named, what: st
 const registers = { categoria: CategoriaSchema, fabricante: FabricanteSchema };
 type Register = keyof typeof registers;
 
-const findProducts = beside("products of categories and makers", (context, { register, ids }: { register: Register; ids: string[] }) => {
-  const products = context.records(ProdutoSchema).iterate({ match: { [`${register}Id`]: ids } }) as Iterable<ProdutoJson>;
-  return Array.from(products, ({ id }) => id!);
-});
+const findProducts = beside(
+  "products of categories and makers",
+  (context, { register, ids }: { register: Register; ids: string[] }) => {
+    const products = context
+      .records(ProdutoSchema)
+      .iterate({ match: { [`${register}Id`]: ids } }) as Iterable<ProdutoJson>;
+    return Array.from(products, ({ id }) => id!);
+  },
+);
 
 /** Each product gets the name that stands in the register by then. Nobody changed the product, so its history does not tell of it. */
-const renameProducts = inPieces("names", "Troca de nome nos produtos", (context, { register }: { register: Register }) => (id) => {
-  const data = context.records(ProdutoSchema).find(id);
-  const nome = (context.records(registers[register]).find(data?.[`${register}Id`] ?? "") as Named | undefined)?.nome;
-  if (!data || !nome || data[`${register}Nome`] === nome) return;
-  context.store.put(ProdutoSchema.typeName, context.orgId, { id, data: { ...data, [`${register}Nome`]: nome } as JsonObject });
-});
+const renameProducts = inPieces(
+  "names",
+  "Troca de nome nos produtos",
+  (context, { register }: { register: Register }) =>
+    (id) => {
+      const data = context.records(ProdutoSchema).find(id);
+      const nome = (context.records(registers[register]).find(data?.[`${register}Id`] ?? "") as Named | undefined)
+        ?.nome;
+      if (!data || !nome || data[`${register}Nome`] === nome) return;
+      context.store.put(ProdutoSchema.typeName, context.orgId, {
+        id,
+        data: { ...data, [`${register}Nome`]: nome } as JsonObject,
+      });
+    },
+);
 
 /** Of each renaming that is still looking for its products: what others write meanwhile. */
 const writtenMeanwhile = new Set<Set<string>>();
@@ -51,19 +65,32 @@ followRecords((_store, { typeName }, { id }) => {
 });
 
 /** Saves changes of a register. New names go on into the products, also of companies that share the register. */
-async function saveNames<Saved>(context: Context, register: Register, changes: readonly Named[], save: () => Saved): Promise<Saved> {
+async function saveNames<Saved>(
+  context: Context,
+  register: Register,
+  changes: readonly Named[],
+  save: () => Saved,
+): Promise<Saved> {
   const records = context.records(registers[register]);
-  const renamed = changes.filter(({ id = "", nome }) => nome !== undefined && (records.find(id) as Named | undefined)?.nome !== nome.trim());
+  const renamed = changes.filter(
+    ({ id = "", nome }) => nome !== undefined && (records.find(id) as Named | undefined)?.nome !== nome.trim(),
+  );
   if (!renamed.length) return context.transaction(save);
   const written = new Set<string>();
   writtenMeanwhile.add(written);
   try {
     const ids = renamed.map(({ id }) => id!);
-    const companies = companiesWith(context.store, registers[register], context.orgId).map((orgId) => new Context(context.store, { ...context.caller, orgId }));
-    const found = await Promise.all(companies.map(async (company) => ({ company, products: await findProducts(company, { register, ids }) })));
+    const companies = companiesWith(context.store, registers[register], context.orgId).map(
+      (orgId) => new Context(context.store, { ...context.caller, orgId }),
+    );
+    const found = await Promise.all(
+      companies.map(async (company) => ({ company, products: await findProducts(company, { register, ids }) })),
+    );
     const { saved, rest } = context.transaction(() => ({
       saved: save(),
-      rest: found.map(({ company, products }) => renameProducts(company, [...new Set([...products, ...written])], { register })),
+      rest: found.map(({ company, products }) =>
+        renameProducts(company, [...new Set([...products, ...written])], { register }),
+      ),
     }));
     await Promise.all(rest);
     return saved;
@@ -77,7 +104,8 @@ async function saveNames<Saved>(context: Context, register: Register, changes: r
 /** A category that is inside itself would never end in the store's menu. */
 function checkParent(records: readonly CategoriaJson[], { id, parentId }: CategoriaJson): void {
   for (let above = parentId, steps = 0; above; steps++) {
-    if (above === id || steps > 20) throw invalid("Uma categoria não pode ficar dentro dela mesma.", "categoria.parentId");
+    if (above === id || steps > 20)
+      throw invalid("Uma categoria não pode ficar dentro dela mesma.", "categoria.parentId");
     above = records.find((category) => category.id === above)?.parentId;
   }
 }
@@ -91,21 +119,32 @@ function saveCategory(context: Context, categoria: CategoriaJson, id = ""): Cate
   return id ? records.update(id, next) : records.create(next);
 }
 
-function updateCategory(context: Context, { id = "", categoria = {}, updateMask }: MessageJsonType<(typeof CategoriaService.method.update)["input"]>) {
+function updateCategory(
+  context: Context,
+  { id = "", categoria = {}, updateMask }: MessageJsonType<(typeof CategoriaService.method.update)["input"]>,
+) {
   const stored = context.records(CategoriaSchema).get(id || categoria.id || "");
   return saveCategory(context, changed(CategoriaSchema, stored, categoria, updateMask), stored.id);
 }
 
-rule(CategoriaService.method.create, ({ categoria = {} }, context) => ({ categoria: saveCategory(context, categoria) }));
+rule(CategoriaService.method.create, ({ categoria = {} }, context) => ({
+  categoria: saveCategory(context, categoria),
+}));
 rule(CategoriaService.method.update, async (request, context) => ({
-  categoria: await saveNames(context, "categoria", [namedBy(request.id, request.categoria)], () => updateCategory(context, request)),
+  categoria: await saveNames(context, "categoria", [namedBy(request.id, request.categoria)], () =>
+    updateCategory(context, request),
+  ),
 }));
 rule(CategoriaService.method.batchCreateCategoria, ({ requests = [] }, context) => ({
   categorias: context.transaction(() => requests.map(({ categoria = {} }) => saveCategory(context, categoria))),
 }));
 rule(CategoriaService.method.batchUpdateCategoria, async ({ requests = [] }, context) => {
   const changes = requests.map(({ id, categoria }) => namedBy(id, categoria));
-  return { categorias: await saveNames(context, "categoria", changes, () => requests.map((request) => updateCategory(context, request))) };
+  return {
+    categorias: await saveNames(context, "categoria", changes, () =>
+      requests.map((request) => updateCategory(context, request)),
+    ),
+  };
 });
 
 // --- Makers
@@ -117,21 +156,32 @@ function saveMaker(context: Context, fabricante: FabricanteJson, id = ""): Fabri
   return id ? records.update(id, next) : records.create(next);
 }
 
-function updateMaker(context: Context, { id = "", fabricante = {}, updateMask }: MessageJsonType<(typeof FabricanteService.method.update)["input"]>) {
+function updateMaker(
+  context: Context,
+  { id = "", fabricante = {}, updateMask }: MessageJsonType<(typeof FabricanteService.method.update)["input"]>,
+) {
   const stored = context.records(FabricanteSchema).get(id || fabricante.id || "");
   return saveMaker(context, changed(FabricanteSchema, stored, fabricante, updateMask), stored.id);
 }
 
-rule(FabricanteService.method.create, ({ fabricante = {} }, context) => ({ fabricante: saveMaker(context, fabricante) }));
+rule(FabricanteService.method.create, ({ fabricante = {} }, context) => ({
+  fabricante: saveMaker(context, fabricante),
+}));
 rule(FabricanteService.method.update, async (request, context) => ({
-  fabricante: await saveNames(context, "fabricante", [namedBy(request.id, request.fabricante)], () => updateMaker(context, request)),
+  fabricante: await saveNames(context, "fabricante", [namedBy(request.id, request.fabricante)], () =>
+    updateMaker(context, request),
+  ),
 }));
 rule(FabricanteService.method.batchCreateFabricante, ({ requests = [] }, context) => ({
   fabricantes: context.transaction(() => requests.map(({ fabricante = {} }) => saveMaker(context, fabricante))),
 }));
 rule(FabricanteService.method.batchUpdateFabricante, async ({ requests = [] }, context) => {
   const changes = requests.map(({ id, fabricante }) => namedBy(id, fabricante));
-  return { fabricantes: await saveNames(context, "fabricante", changes, () => requests.map((request) => updateMaker(context, request))) };
+  return {
+    fabricantes: await saveNames(context, "fabricante", changes, () =>
+      requests.map((request) => updateMaker(context, request)),
+    ),
+  };
 });
 
 /** Counted at each answer; the register would have to follow every product otherwise. */
@@ -151,15 +201,20 @@ rule(FabricanteService.method.get, (request, context, generic) => ({
 
 // --- Variations
 
-const filled = (texts: readonly string[] = []) => [...new Map(texts.map((text) => [fold(text.trim()), text.trim()])).values()].filter(Boolean);
+const filled = (texts: readonly string[] = []) =>
+  [...new Map(texts.map((text) => [fold(text.trim()), text.trim()])).values()].filter(Boolean);
 
 function settleVariation(variation: VariationJson): VariationJson {
-  const attributes = Object.entries(variation.attributes ?? {}).map(([name, { values, order }]) => [name.trim(), { order, values: filled(values) }] as const);
+  const attributes = Object.entries(variation.attributes ?? {}).map(
+    ([name, { values, order }]) => [name.trim(), { order, values: filled(values) }] as const,
+  );
   if (attributes.some(([name]) => !name)) throw invalid("Dê um nome a cada atributo.", "variation.attributes");
   return { ...variation, name: variation.name?.trim(), attributes: Object.fromEntries(attributes) };
 }
 
-rule(VariationService.method.create, ({ variation = {} }, _context, generic) => generic({ variation: settleVariation(variation) }));
+rule(VariationService.method.create, ({ variation = {} }, _context, generic) =>
+  generic({ variation: settleVariation(variation) }),
+);
 rule(VariationService.method.update, ({ variation = {}, ...request }, _context, generic) =>
   generic({ ...request, variation: settleVariation(variation) }),
 );

@@ -17,11 +17,19 @@ const CODE_LENGTH = 6;
 const digits = (value: number | string, length: number) => String(value).padStart(length, "0");
 /** Scales know neither accents nor line breaks. */
 const plain = (text = "", length: number) =>
-  text.normalize("NFD").replace(/\p{M}/gu, "").replace(/[^\x20-\x7e]/g, " ").toUpperCase().slice(0, length).padEnd(length);
+  text
+    .normalize("NFD")
+    .replace(/\p{M}/gu, "")
+    .replace(/[^\x20-\x7e]/g, " ")
+    .toUpperCase()
+    .slice(0, length)
+    .padEnd(length);
 
-const isWeighed = (product: ProdutoJson, { tipoVenda }: ScaleOptions) => (tipoVenda ? tipoVenda === "peso" : isByWeight(product));
+const isWeighed = (product: ProdutoJson, { tipoVenda }: ScaleOptions) =>
+  tipoVenda ? tipoVenda === "peso" : isByWeight(product);
 /** By weight, scales want the price of a kilo. */
-const priceOf = (product: ProdutoJson, options: ScaleOptions) => toNumber(product.valorUnitario) * (isWeighed(product, options) ? fromKilos(1, product) : 1);
+const priceOf = (product: ProdutoJson, options: ScaleOptions) =>
+  toNumber(product.valorUnitario) * (isWeighed(product, options) ? fromKilos(1, product) : 1);
 
 /** Why a scale cannot take the product. */
 export function scaleFault(product: ProdutoJson, options: ScaleOptions): string | undefined {
@@ -46,11 +54,23 @@ export function scaleLine(product: ProdutoJson, options: ScaleOptions): string {
   const cents = toCents(priceOf(product, options));
   const days = digits(options.diasValidade ?? 0, 3);
   const weight = isWeighed(product, options);
-  if (options.formato !== "ITENSMGV.TXT") return `${digits(codigoProduto, 6)}${weight ? "P" : "U"}${plain(nome, 22)}${digits(cents, 7)}${days}`;
+  if (options.formato !== "ITENSMGV.TXT")
+    return `${digits(codigoProduto, 6)}${weight ? "P" : "U"}${plain(nome, 22)}${digits(cents, 7)}${days}`;
   const flags = `${Number(Boolean(options.imprimeDataValidade))}${Number(Boolean(options.imprimeDataEmbalagem))}`;
   return [
-    digits(options.codigoDepartamento?.replace(/\D/g, "").slice(0, 2) || "1", 2), weight ? "0" : "1", digits(codigoProduto, 6), digits(cents, 6), days,
-    plain(nome, 50), digits(0, 6), digits(0, 4), digits(0, 6), flags,
-    digits(0, 4), digits(0, 12), digits(0, 11), "0",
+    digits(options.codigoDepartamento?.replace(/\D/g, "").slice(0, 2) || "1", 2),
+    weight ? "0" : "1",
+    digits(codigoProduto, 6),
+    digits(cents, 6),
+    days,
+    plain(nome, 50),
+    digits(0, 6),
+    digits(0, 4),
+    digits(0, 6),
+    flags,
+    digits(0, 4),
+    digits(0, 12),
+    digits(0, 11),
+    "0",
   ].join("");
 }

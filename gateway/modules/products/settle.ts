@@ -2,7 +2,12 @@
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { FabricanteSchema } from "#schema/fabricante/fabricante_pb.js";
-import { type ComposicaoItemJson, type HistoricoPrecoJson, type ProdutoJson, ProdutoSchema } from "#schema/produto/produto_pb.js";
+import {
+  type ComposicaoItemJson,
+  type HistoricoPrecoJson,
+  type ProdutoJson,
+  ProdutoSchema,
+} from "#schema/produto/produto_pb.js";
 import { multiply, round } from "../../../src/core/money/money.ts";
 import { rendimentoDe } from "../../../src/modules/products/shared/composition.ts";
 import type { Context } from "../../core/context.ts";
@@ -14,9 +19,11 @@ const trimmed = (texts: readonly string[] = []) => [...new Set(texts.map((text) 
 
 /** The last entry of a list wins, and one without a place is gone. */
 export const shelves = (places: ProdutoJson["localizacoes"] = []) =>
-  [...new Map(places.map((place) => [place.estoqueNome, { ...place, localizacao: place.localizacao?.trim() }])).values()].filter(
-    ({ estoqueNome, localizacao }) => estoqueNome && localizacao,
-  );
+  [
+    ...new Map(
+      places.map((place) => [place.estoqueNome, { ...place, localizacao: place.localizacao?.trim() }]),
+    ).values(),
+  ].filter(({ estoqueNome, localizacao }) => estoqueNome && localizacao);
 
 function partOf(part: ComposicaoItemJson, stored: ComposicaoItemJson[] = []): ComposicaoItemJson {
   const valorUnitario = part.valorUnitario ?? stored.find(({ id }) => id === part.id)?.valorUnitario ?? 0;
@@ -31,7 +38,9 @@ export function withPriceChanges(product: ProdutoJson, stored: ProdutoJson, cont
   const { id: userId = "", name: userNome = "Sistema" } = context.caller.user ?? {};
   const changes = Object.entries(prices).flatMap(([tipoPreco, member]): HistoricoPrecoJson[] => {
     const [valor, precoAnterior] = [product[member] ?? 0, stored[member] ?? 0];
-    return valor === precoAnterior ? [] : [{ tipoPreco, valor, precoAnterior, data: new Date().toISOString(), userId, userNome }];
+    return valor === precoAnterior
+      ? []
+      : [{ tipoPreco, valor, precoAnterior, data: new Date().toISOString(), userId, userNome }];
   });
   return { ...product, historicoPreco: [...(stored.historicoPreco ?? []), ...changes].slice(-MOST_CHANGES) };
 }
@@ -48,7 +57,8 @@ function named(product: ProdutoJson, context: Context): Partial<ProdutoJson> {
 }
 
 /** The company wants costs to come from recipes. */
-export const followsRecipes = (context: Context): boolean => Boolean(context.records(ConfigSchema).find(context.orgId)?.vendas?.propagaCustoFichaTecnica);
+export const followsRecipes = (context: Context): boolean =>
+  Boolean(context.records(ConfigSchema).find(context.orgId)?.vendas?.propagaCustoFichaTecnica);
 
 export function settleProduct(product: ProdutoJson, context: Context, stored: ProdutoJson = {}): ProdutoJson {
   const codes = trimmed(product.codes);
@@ -87,7 +97,10 @@ function contains(context: Context, productId: string, wanted: string, seen = ne
   if (seen.has(productId)) return false;
   seen.add(productId);
   const { composto, composicao = [] } = context.records(ProdutoSchema).find(productId) ?? {};
-  return Boolean(composto) && composicao.some(({ itemId = "" }) => itemId && (itemId === wanted || contains(context, itemId, wanted, seen)));
+  return (
+    Boolean(composto) &&
+    composicao.some(({ itemId = "" }) => itemId && (itemId === wanted || contains(context, itemId, wanted, seen)))
+  );
 }
 
 function check(product: ProdutoJson, stored: ProdutoJson, context: Context): void {
@@ -98,12 +111,21 @@ function check(product: ProdutoJson, stored: ProdutoJson, context: Context): voi
   }
   const known = new Set(stored.composicao?.map(({ itemId }) => itemId));
   const circle = id && composicao.find(({ itemId }) => itemId && !known.has(itemId) && contains(context, itemId, id));
-  if (circle) throw invalid(`${context.records(ProdutoSchema).get(circle.itemId!).nome} já leva ${product.nome} na composição, e por isso não pode ser insumo dele.`, "produto.composicao");
-  for (const [member, caption] of [["codigoBarra", "código de barras"], ["codigoProduto", "código"]] as const) {
+  if (circle)
+    throw invalid(
+      `${context.records(ProdutoSchema).get(circle.itemId!).nome} já leva ${product.nome} na composição, e por isso não pode ser insumo dele.`,
+      "produto.composicao",
+    );
+  for (const [member, caption] of [
+    ["codigoBarra", "código de barras"],
+    ["codigoProduto", "código"],
+  ] as const) {
     const code = product[member];
     // What an earlier import brought does not keep the rest from being changed.
     if (!code || code === stored[member]) continue;
-    const other = findByOwnCode(context, code).find((found) => found.id !== id && found[member]?.toLowerCase() === code.toLowerCase());
+    const other = findByOwnCode(context, code).find(
+      (found) => found.id !== id && found[member]?.toLowerCase() === code.toLowerCase(),
+    );
     if (other) throw new Refusal(409, "PRODUTO_JA_CADASTRADO", `O ${caption} ${code} já está em ${other.nome}.`);
   }
 }

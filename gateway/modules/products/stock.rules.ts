@@ -12,13 +12,25 @@ import { bookCounted } from "../stock/shared/openCounts.ts";
 
 rule(ProdutoService.method.addMovimentacaoEstoque, ({ inputMovimento = [] }, context) => ({
   movimentoList: context.transaction(() =>
-    inputMovimento.flatMap(({ chave, tipo, quantidade = 0, motivo, pessoaId, pessoaNome, produtoId = "", ...line }, index) => {
-      const path = `inputMovimento[${index}]`;
-      if (tipo !== "ENTRADA" && tipo !== "SAIDA") throw invalid("Diga se o produto entra ou sai do estoque.", `${path}.tipo`);
-      if (!(quantidade > 0)) throw invalid("A quantidade deve ser maior que zero.", `${path}.quantidade`);
-      const document = { origem: "MANUAL" as const, origemId: chave || newId(), referencia: "Movimento manual", motivo, pessoaId, pessoaNome };
-      return moveStock(context, document, [{ ...line, lineId: "1", produtoId, quantidade: tipo === "SAIDA" ? -quantidade : quantidade }]);
-    }),
+    inputMovimento.flatMap(
+      ({ chave, tipo, quantidade = 0, motivo, pessoaId, pessoaNome, produtoId = "", ...line }, index) => {
+        const path = `inputMovimento[${index}]`;
+        if (tipo !== "ENTRADA" && tipo !== "SAIDA")
+          throw invalid("Diga se o produto entra ou sai do estoque.", `${path}.tipo`);
+        if (!(quantidade > 0)) throw invalid("A quantidade deve ser maior que zero.", `${path}.quantidade`);
+        const document = {
+          origem: "MANUAL" as const,
+          origemId: chave || newId(),
+          referencia: "Movimento manual",
+          motivo,
+          pessoaId,
+          pessoaNome,
+        };
+        return moveStock(context, document, [
+          { ...line, lineId: "1", produtoId, quantidade: tipo === "SAIDA" ? -quantidade : quantidade },
+        ]);
+      },
+    ),
   ),
 }));
 
@@ -26,7 +38,15 @@ rule(ProdutoService.method.ajustarEstoque, (request, context) => {
   const { estoqueId, pessoaId, pessoaNome, origemId, origemNumero, motivo, ajusteEstoque = [] } = request;
   const lines = ajusteEstoque.filter(({ quantidade }) => quantidade);
   if (!lines.length) throw invalid("Informe a quantidade de pelo menos um produto.", "ajusteEstoque");
-  const document = { origem: "AJUSTE" as const, origemId: origemId || newId(), origemNumero, referencia: "Ajuste de estoque", motivo, pessoaId, pessoaNome };
+  const document = {
+    origem: "AJUSTE" as const,
+    origemId: origemId || newId(),
+    origemNumero,
+    referencia: "Ajuste de estoque",
+    motivo,
+    pessoaId,
+    pessoaNome,
+  };
   const posted = bookCounted(
     context,
     document,
@@ -45,25 +65,30 @@ rule(ProdutoService.method.ajustarEstoque, (request, context) => {
 /** Of more products one list is quicker than one for each. */
 const MOST_APART = 50;
 
-rule(ProdutoService.method.getMovimentacaoEstoque, ({ filter = {}, produtoId = "", produtoIds = [], tipoMovimento, origem }, context) => {
-  const ids = produtoIds.length ? produtoIds : [produtoId].filter(Boolean);
-  if (!ids.length) throw invalid("A chamada não diz de qual produto são os movimentos.", "produtoId");
-  const conditions: FilterConditionJson[] = [
-    ...(tipoMovimento ? [{ fieldName: "tipo", value: tipoMovimento }] : []),
-    ...(origem ? [{ fieldName: "origem", value: origem }] : []),
-    ...(filter.conditions ?? []),
-  ];
-  const orderBy = filter.orderBy?.length ? filter.orderBy : [{ fieldName: "createdAt", direction: "DESC" } as const];
-  const [limit, page] = [filter.limit || 50, filter.page || 1];
-  const movements = context.records(MovimentoEstoqueSchema);
-  if (ids.length === 1 || ids.length > MOST_APART || filter.orderBy?.length) {
-    return { movimentoList: movements.list({ ...filter, match: { produtoId: ids }, limit, conditions, orderBy }) };
-  }
-  // The latest of each one are found at once, however much has moved of everything else.
-  const latest = ids.flatMap((id) => movements.list({ ...filter, match: { produtoId: id }, limit: limit * page, page: 1, conditions, orderBy }));
-  latest.sort((a, b) => Date.parse(b.createdAt!) - Date.parse(a.createdAt!));
-  return { movimentoList: latest.slice(limit * (page - 1), limit * page) };
-});
+rule(
+  ProdutoService.method.getMovimentacaoEstoque,
+  ({ filter = {}, produtoId = "", produtoIds = [], tipoMovimento, origem }, context) => {
+    const ids = produtoIds.length ? produtoIds : [produtoId].filter(Boolean);
+    if (!ids.length) throw invalid("A chamada não diz de qual produto são os movimentos.", "produtoId");
+    const conditions: FilterConditionJson[] = [
+      ...(tipoMovimento ? [{ fieldName: "tipo", value: tipoMovimento }] : []),
+      ...(origem ? [{ fieldName: "origem", value: origem }] : []),
+      ...(filter.conditions ?? []),
+    ];
+    const orderBy = filter.orderBy?.length ? filter.orderBy : [{ fieldName: "createdAt", direction: "DESC" } as const];
+    const [limit, page] = [filter.limit || 50, filter.page || 1];
+    const movements = context.records(MovimentoEstoqueSchema);
+    if (ids.length === 1 || ids.length > MOST_APART || filter.orderBy?.length) {
+      return { movimentoList: movements.list({ ...filter, match: { produtoId: ids }, limit, conditions, orderBy }) };
+    }
+    // The latest of each one are found at once, however much has moved of everything else.
+    const latest = ids.flatMap((id) =>
+      movements.list({ ...filter, match: { produtoId: id }, limit: limit * page, page: 1, conditions, orderBy }),
+    );
+    latest.sort((a, b) => Date.parse(b.createdAt!) - Date.parse(a.createdAt!));
+    return { movimentoList: latest.slice(limit * (page - 1), limit * page) };
+  },
+);
 
 rule(ProdutoService.method.getEstoqueGrupo, ({ id = "" }, context) => {
   const { codigoBarra } = context.records(ProdutoSchema).get(id);
@@ -74,7 +99,9 @@ rule(ProdutoService.method.getEstoqueGrupo, ({ id = "" }, context) => {
       const products = context.records(ProdutoSchema, orgId);
       // Registered before the companies shared: the same barcode is the same product.
       const twin = (): ProdutoJson | undefined =>
-        codigoBarra ? products.list({ conditions: [{ fieldName: "codigoBarra", value: codigoBarra }], limit: 1 })[0] : undefined;
+        codigoBarra
+          ? products.list({ conditions: [{ fieldName: "codigoBarra", value: codigoBarra }], limit: 1 })[0]
+          : undefined;
       const { estoquesList = [], quantidadeEstoqueTotal = 0 } = products.find(id) ?? twin() ?? {};
       const { orgCodinome, name } = context.orgs.get(orgId);
       return { orgId, orgNome: orgCodinome || name, estoques: estoquesList, quantidadeTotal: quantidadeEstoqueTotal };

@@ -17,10 +17,16 @@ import { followsRecipes, settleProduct, withPriceChanges } from "./settle.ts";
  */
 const withMade = beside("what is made of products", (context, ids: string[]): { changed: string[]; made: string[] } => {
   const products = context.records(ProdutoSchema);
-  const isPart = (id: string) => products.exists({ match: { composto: true }, conditions: [{ fieldName: "composicao[*].itemId", operator: "EQUALS", value: id }] });
+  const isPart = (id: string) =>
+    products.exists({
+      match: { composto: true },
+      conditions: [{ fieldName: "composicao[*].itemId", operator: "EQUALS", value: id }],
+    });
   if (!ids.some(isPart)) return { changed: ids, made: [] };
   const recipes = products.iterate({ match: { composto: true } });
-  const lines = Array.from(recipes, ({ id = "", composicao = [] }) => composicao.map(({ itemId = "" }) => ({ itemId, id }))).flat();
+  const lines = Array.from(recipes, ({ id = "", composicao = [] }) =>
+    composicao.map(({ itemId = "" }) => ({ itemId, id })),
+  ).flat();
   const uses = Map.groupBy(lines, ({ itemId }) => itemId);
   const seen = new Set<string>();
   const changed: string[] = [];
@@ -37,22 +43,26 @@ const withMade = beside("what is made of products", (context, ids: string[]): { 
 });
 
 /** Each recipe gets what those of its parts cost by then that may have another cost now. */
-const followCosts = inPieces("recipeCosts", "Custos pela ficha técnica", (context, { changed }: { changed: string[] }) => {
-  const products = context.records(ProdutoSchema);
-  const parts = new Set(changed);
-  return (id) => {
-    const stored = products.find(id);
-    if (!stored) return;
-    let isNews = false;
-    const composicao = stored.composicao?.map((part) => {
-      const cost = parts.has(part.itemId!) && custoNaReceita(products.find(part.itemId!) ?? {});
-      if (!cost || cost === part.valorUnitario) return part;
-      isNews = true;
-      return { ...part, valorUnitario: cost };
-    });
-    if (isNews) write(context, stored, { ...stored, composicao });
-  };
-});
+const followCosts = inPieces(
+  "recipeCosts",
+  "Custos pela ficha técnica",
+  (context, { changed }: { changed: string[] }) => {
+    const products = context.records(ProdutoSchema);
+    const parts = new Set(changed);
+    return (id) => {
+      const stored = products.find(id);
+      if (!stored) return;
+      let isNews = false;
+      const composicao = stored.composicao?.map((part) => {
+        const cost = parts.has(part.itemId!) && custoNaReceita(products.find(part.itemId!) ?? {});
+        if (!cost || cost === part.valorUnitario) return part;
+        isNews = true;
+        return { ...part, valorUnitario: cost };
+      });
+      if (isNews) write(context, stored, { ...stored, composicao });
+    };
+  },
+);
 
 /** Costs that recipes have still to follow: they are stored with the change, so that a stop forgets none. */
 const CHANGED = "gateway.ChangedCosts";
@@ -83,11 +93,17 @@ function passOnCosts(context: Context): void {
     });
     await rest;
   };
-  queueMicrotask(() => void apart(follow).catch((failure: unknown) => console.error("Os custos pela ficha técnica não foram atualizados:", failure)));
+  queueMicrotask(
+    () =>
+      void apart(follow).catch((failure: unknown) =>
+        console.error("Os custos pela ficha técnica não foram atualizados:", failure),
+      ),
+  );
 }
 
 everyMinute((store) => {
-  for (const orgId of new Set(store.list(CHANGED, "").map(({ data }) => String(data.orgId)))) passOnCosts(new Context(store, { orgId }));
+  for (const orgId of new Set(store.list(CHANGED, "").map(({ data }) => String(data.orgId))))
+    passOnCosts(new Context(store, { orgId }));
 });
 
 function write(context: Context, stored: ProdutoJson, next: ProdutoJson): ProdutoJson {

@@ -1,5 +1,10 @@
 /** Who wins a quotation, and the orders that follow. */
-import { QuotationService, type GeneratedPurchaseOrderJson, type ProposalJson, type QuotationJson } from "#schema/apps/purchasing/quotation/quotation_pb.js";
+import {
+  QuotationService,
+  type GeneratedPurchaseOrderJson,
+  type ProposalJson,
+  type QuotationJson,
+} from "#schema/apps/purchasing/quotation/quotation_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { dayOf, startOf } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
@@ -17,17 +22,33 @@ const { method } = QuotationService;
 rule(method.compare, ({ id = "" }, context) => ({ comparison: compareProposals(quotations(context).get(id)) }));
 
 /** The latest award counts: it takes the place of an earlier one, of either kind. */
-const award = (context: Context, id: string | undefined, choose: (quotation: QuotationJson) => Pick<QuotationJson, "approvedProposalId" | "winners">): QuotationJson =>
+const award = (
+  context: Context,
+  id: string | undefined,
+  choose: (quotation: QuotationJson) => Pick<QuotationJson, "approvedProposalId" | "winners">,
+): QuotationJson =>
   changeQuotation(context, id, (quotation) => {
     if (quotation.status === "QUOTATION_STATUS_CANCELED") throw invalid(`${quotationLabel(quotation)} foi cancelada.`);
-    if (standingOrders(context, quotation).length) throw new Refusal(409, "ORDERS_MADE", "Os pedidos desta cotação já foram gerados. Para escolher de novo, cancele-os antes.");
-    return { ...quotation, approvedProposalId: "", winners: [], ...choose(quotation), status: "QUOTATION_STATUS_APPROVED" };
+    if (standingOrders(context, quotation).length)
+      throw new Refusal(
+        409,
+        "ORDERS_MADE",
+        "Os pedidos desta cotação já foram gerados. Para escolher de novo, cancele-os antes.",
+      );
+    return {
+      ...quotation,
+      approvedProposalId: "",
+      winners: [],
+      ...choose(quotation),
+      status: "QUOTATION_STATUS_APPROVED",
+    };
   });
 
 rule(method.approve, ({ id, proposalId }, context) => ({
   quotation: award(context, id, (quotation) => {
     const proposal = proposalOf(quotation, proposalId);
-    if (!proposal.items?.some(isQuoted)) throw invalid(`${proposal.vendorName} ainda não informou preços.`, "proposalId");
+    if (!proposal.items?.some(isQuoted))
+      throw invalid(`${proposal.vendorName} ainda não informou preços.`, "proposalId");
     return { approvedProposalId: proposal.id };
   }),
 }));
@@ -39,9 +60,11 @@ rule(method.selectWinners, ({ id, winners = [] }, context) => ({
     for (const { quotationItemId, proposalId } of chosen) {
       const { vendorName, items = [] } = proposalOf(quotation, proposalId);
       const line = items.find((candidate) => candidate.quotationItemId === quotationItemId);
-      if (!line || !isQuoted(line)) throw invalid(`${vendorName} não cotou ${line?.productName ?? "este item"}.`, "winners");
+      if (!line || !isQuoted(line))
+        throw invalid(`${vendorName} não cotou ${line?.productName ?? "este item"}.`, "winners");
     }
-    if (new Set(chosen.map(({ quotationItemId }) => quotationItemId)).size < chosen.length) throw invalid("Um item tem um só vencedor.", "winners");
+    if (new Set(chosen.map(({ quotationItemId }) => quotationItemId)).size < chosen.length)
+      throw invalid("Um item tem um só vencedor.", "winners");
     return { winners: chosen };
   }),
 }));
@@ -50,17 +73,29 @@ rule(method.cancel, ({ id, reason = "" }, context) => ({
   quotation: changeQuotation(context, id, (quotation) => {
     if (quotation.status === "QUOTATION_STATUS_CANCELED") return quotation;
     if (!reason.trim()) throw invalid("Informe o motivo.", "reason");
-    if (standingOrders(context, quotation).length) throw new Refusal(409, "ORDERS_MADE", "Os pedidos desta cotação já foram gerados. Cancele-os antes.");
-    return { ...quotation, status: "QUOTATION_STATUS_CANCELED", cancelReason: reason.trim(), closeDate: new Date().toISOString() };
+    if (standingOrders(context, quotation).length)
+      throw new Refusal(409, "ORDERS_MADE", "Os pedidos desta cotação já foram gerados. Cancele-os antes.");
+    return {
+      ...quotation,
+      status: "QUOTATION_STATUS_CANCELED",
+      cancelReason: reason.trim(),
+      closeDate: new Date().toISOString(),
+    };
   }),
 }));
 
 rule(method.close, ({ id, reason = "" }, context) => ({
   quotation: changeQuotation(context, id, (quotation) => {
     if (quotation.status === "QUOTATION_STATUS_CLOSED") return quotation;
-    if (["QUOTATION_STATUS_CANCELED", "QUOTATION_STATUS_DRAFT"].includes(quotation.status!)) throw invalid("Só uma cotação enviada a fornecedores pode ser encerrada.");
+    if (["QUOTATION_STATUS_CANCELED", "QUOTATION_STATUS_DRAFT"].includes(quotation.status!))
+      throw invalid("Só uma cotação enviada a fornecedores pode ser encerrada.");
     if (!reason.trim()) throw invalid("Informe o motivo.", "reason");
-    return { ...quotation, status: "QUOTATION_STATUS_CLOSED", closeReason: reason.trim(), closeDate: new Date().toISOString() };
+    return {
+      ...quotation,
+      status: "QUOTATION_STATUS_CLOSED",
+      closeReason: reason.trim(),
+      closeDate: new Date().toISOString(),
+    };
   }),
 }));
 
@@ -79,7 +114,9 @@ function winsOf(quotation: QuotationJson): Win[] {
     return [{ proposal, itemIds: proposal.items!.filter(isQuoted).map(({ quotationItemId = "" }) => quotationItemId) }];
   }
   return proposals.flatMap((proposal) => {
-    const itemIds = winners.flatMap(({ proposalId, quotationItemId = "" }) => (proposalId === proposal.id ? quotationItemId : []));
+    const itemIds = winners.flatMap(({ proposalId, quotationItemId = "" }) =>
+      proposalId === proposal.id ? quotationItemId : [],
+    );
     return itemIds.length ? { proposal, itemIds } : [];
   });
 }
@@ -91,11 +128,20 @@ function orderOf(context: Context, quotation: QuotationJson, { proposal, itemIds
   if (!person) throw invalid(`${vendorName} não está mais no cadastro de pessoas.`);
   const { id, number } = createPurchaseOrder(context, {
     ...vendorFields(person),
-    paymentTerms, freightAmount, notes, quotationId: quotation.id, quotationNumber: quotation.number,
+    paymentTerms,
+    freightAmount,
+    notes,
+    quotationId: quotation.id,
+    quotationNumber: quotation.number,
     ...(deliveryDays && { expectedDeliveryDate: startOf(addDays(dayOf(new Date()), deliveryDays)) }),
-    items: quotation.items!.filter((item) => itemIds.includes(item.id!)).map(({ productId, variationProductId, quantity, id: itemId }) => ({
-      productId, variationProductId, quantity, unitPrice: items.find(({ quotationItemId }) => quotationItemId === itemId)!.unitPrice,
-    })),
+    items: quotation
+      .items!.filter((item) => itemIds.includes(item.id!))
+      .map(({ productId, variationProductId, quantity, id: itemId }) => ({
+        productId,
+        variationProductId,
+        quantity,
+        unitPrice: items.find(({ quotationItemId }) => quotationItemId === itemId)!.unitPrice,
+      })),
   });
   return { orderId: id, orderNumber: number, vendorId, vendorName };
 }
@@ -104,10 +150,15 @@ rule(method.generatePurchaseOrder, ({ id, proposalId }, context) => {
   const quotation = changeQuotation(context, id, (stored) => {
     if (stored.status === "QUOTATION_STATUS_CANCELED") throw invalid(`${quotationLabel(stored)} foi cancelada.`);
     if (proposalId && proposalId !== stored.approvedProposalId) {
-      throw new Refusal(409, "AWARD_CHANGED", "A escolha dos vencedores mudou. Confira a cotação e gere os pedidos de novo.");
+      throw new Refusal(
+        409,
+        "AWARD_CHANGED",
+        "A escolha dos vencedores mudou. Confira a cotação e gere os pedidos de novo.",
+      );
     }
     const wins = winsOf(stored);
-    if (!wins.length) throw invalid("Escolha a proposta vencedora, ou o fornecedor de cada item, antes de gerar os pedidos.");
+    if (!wins.length)
+      throw invalid("Escolha a proposta vencedora, ou o fornecedor de cada item, antes de gerar os pedidos.");
     const standing = standingOrders(context, stored);
     const missing = wins.filter(({ proposal }) => !standing.some(({ vendorId }) => vendorId === proposal.vendorId));
     // Asked again, the quotation answers the orders that it has.
@@ -116,6 +167,10 @@ rule(method.generatePurchaseOrder, ({ id, proposalId }, context) => {
     const [{ orderId, orderNumber }] = generatedOrders as [GeneratedPurchaseOrderJson];
     return { ...stored, generatedOrders, generatedOrderId: orderId, generatedOrderNumber: orderNumber };
   });
-  const { generatedOrderId: purchaseOrderId, generatedOrderNumber: purchaseOrderNumber, generatedOrders: purchaseOrderList } = quotation;
+  const {
+    generatedOrderId: purchaseOrderId,
+    generatedOrderNumber: purchaseOrderNumber,
+    generatedOrders: purchaseOrderList,
+  } = quotation;
   return { quotation, purchaseOrderId, purchaseOrderNumber, purchaseOrders: purchaseOrderList };
 });

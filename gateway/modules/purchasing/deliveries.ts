@@ -3,7 +3,11 @@
  * second brings only what the first has not brought. Both know each other by the note's access key, or by its number and
  * the supplier's CPF or CNPJ.
  */
-import type { PurchaseOrderJson, ReceiptItemJson, ReceiptJson } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
+import type {
+  PurchaseOrderJson,
+  ReceiptItemJson,
+  ReceiptJson,
+} from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type BatchInfoJson } from "#schema/produto/produto_pb.js";
@@ -36,7 +40,8 @@ const ofNumber = (number: number) => (number ? `nota ${number}` : "");
 
 /** By this, receipts of one note find each other. */
 export const keyOfReceipt = (context: Context, order: PurchaseOrderJson, { invoiceKey, invoiceNumber }: ReceiptJson) =>
-  cleanKey(invoiceKey) || (noteNumber(invoiceNumber) ? `${taxIdOf(context, order) || order.vendorName} ${noteNumber(invoiceNumber)}` : "");
+  cleanKey(invoiceKey) ||
+  (noteNumber(invoiceNumber) ? `${taxIdOf(context, order) || order.vendorName} ${noteNumber(invoiceNumber)}` : "");
 
 interface Arrival {
   order: PurchaseOrderJson;
@@ -44,7 +49,11 @@ interface Arrival {
 }
 
 /** Whether the receipt is that of the note. Where nothing names the supplier for sure, number and goods leave a doubt. */
-function isReceiptOf(context: Context, { id, chave = "", numero = 0, pessoa = {}, produtos = [] }: NfeJson, { order, receipt }: Arrival): boolean | "perhaps" {
+function isReceiptOf(
+  context: Context,
+  { id, chave = "", numero = 0, pessoa = {}, produtos = [] }: NfeJson,
+  { order, receipt }: Arrival,
+): boolean | "perhaps" {
   if (receipt.nfeId && receipt.nfeId === id) return true;
   const key = cleanKey(receipt.invoiceKey);
   if (key && chave) return key === chave;
@@ -61,12 +70,18 @@ function isReceiptOf(context: Context, { id, chave = "", numero = 0, pessoa = {}
 /** The receipts of a note, the oldest first. Those in doubt count where somebody has said so. */
 function arrivalsOf(context: Context, note: NfeJson, isSame?: boolean): Arrival[] {
   const { store, orgId } = context;
-  const byTaxId = Number(note.numero) && note.pessoa?.cpfCnpj ? `${onlyCpfCnpj(note.pessoa.cpfCnpj)} ${note.numero}` : "";
+  const byTaxId =
+    Number(note.numero) && note.pessoa?.cpfCnpj ? `${onlyCpfCnpj(note.pessoa.cpfCnpj)} ${note.numero}` : "";
   const keys = [note.chave ?? "", byTaxId, ofNumber(Number(note.numero ?? 0))].filter(Boolean);
   const ids = new Set(keys.flatMap((key) => (store.get(KIND, orgId, key)?.data.orders ?? []) as string[]));
   const arrivals = [...ids]
     .flatMap((id) => purchaseOrders(context).find(id) ?? [])
-    .flatMap((order) => (order.receipts ?? []).map((receipt) => ({ arrival: { order, receipt }, fits: isReceiptOf(context, note, { order, receipt }) })));
+    .flatMap((order) =>
+      (order.receipts ?? []).map((receipt) => ({
+        arrival: { order, receipt },
+        fits: isReceiptOf(context, note, { order, receipt }),
+      })),
+    );
   const doubtful = arrivals.filter(({ fits }) => fits === "perhaps");
   if (doubtful.length && isSame === undefined) {
     const numbers = [...new Set(doubtful.map(({ arrival }) => arrival.order.number))].join(", ");
@@ -77,7 +92,11 @@ function arrivalsOf(context: Context, note: NfeJson, isSame?: boolean): Arrival[
     .toSorted((a, b) => a.receipt.createdAt!.localeCompare(b.receipt.createdAt!));
 }
 
-function remember({ store, orgId }: Context, order: PurchaseOrderJson, { invoiceKey, invoiceNumber }: ReceiptJson): void {
+function remember(
+  { store, orgId }: Context,
+  order: PurchaseOrderJson,
+  { invoiceKey, invoiceNumber }: ReceiptJson,
+): void {
   for (const key of [cleanKey(invoiceKey), ofNumber(noteNumber(invoiceNumber))].filter(Boolean)) {
     const known = (store.get(KIND, orgId, key)?.data.orders ?? []) as string[];
     store.put(KIND, orgId, { id: key, data: { orders: [...new Set([...known, order.id!])] } });
@@ -88,16 +107,25 @@ function acceptedNote(context: Context, order: PurchaseOrderJson, receipt: Recei
   const chave = cleanKey(receipt.invoiceKey);
   const numero = noteNumber(receipt.invoiceNumber);
   const match = chave ? { chave } : numero ? { numero } : undefined;
-  const found = match ? notes(context).list({ match: { tipo: "nfeentrada", situacao: "ACEITA", ...match }, limit: 0 }) : [];
+  const found = match
+    ? notes(context).list({ match: { tipo: "nfeentrada", situacao: "ACEITA", ...match }, limit: 0 })
+    : [];
   return found.find((note) => isReceiptOf(context, note, { order, receipt }) === true);
 }
 
 const documentOf = ({ id = "", number, vendorId, vendorName }: PurchaseOrderJson): StockDocument => ({
-  origem: "COMPRA", origemId: id, origemNumero: String(number), referencia: orderLabel({ number }), pessoaId: vendorId, pessoaNome: vendorName,
+  origem: "COMPRA",
+  origemId: id,
+  origemNumero: String(number),
+  referencia: orderLabel({ number }),
+  pessoaId: vendorId,
+  pessoaNome: vendorName,
 });
 
-const itemOf = ({ items = [] }: PurchaseOrderJson, { itemId }: ReceiptItemJson) => items.find(({ id }) => id === itemId)!;
-const stockedAs = (order: PurchaseOrderJson, line: ReceiptItemJson) => itemOf(order, line).variationProductId || line.productId!;
+const itemOf = ({ items = [] }: PurchaseOrderJson, { itemId }: ReceiptItemJson) =>
+  items.find(({ id }) => id === itemId)!;
+const stockedAs = (order: PurchaseOrderJson, line: ReceiptItemJson) =>
+  itemOf(order, line).variationProductId || line.productId!;
 
 /** Quantities by product, from which others are taken one after the other. */
 class Amounts extends Map<string, number> {
@@ -119,30 +147,65 @@ const inWords = (context: Context, id: string, quantity: number) => {
 };
 
 /** What a receipt brings into stock, by its lines in `stockedQuantity`, at the order's prices where no note tells the cost. */
-const linesOf = (order: PurchaseOrderJson, { id, items = [] }: ReceiptJson, costs?: ReadonlyMap<string, number>): StockLine[] =>
+const linesOf = (
+  order: PurchaseOrderJson,
+  { id, items = [] }: ReceiptJson,
+  costs?: ReadonlyMap<string, number>,
+): StockLine[] =>
   items.map((line) => {
     const { productId = "", variationProductId, unitPrice = 0 } = itemOf(order, line);
     return {
-      lineId: `${id} ${line.itemId}`, produtoId: productId, variationProductId: variationProductId || undefined, quantidade: line.stockedQuantity ?? 0,
-      custoUnitario: costs?.get(stockedAs(order, line)) || unitPrice, batch: line.batch, serial: line.serial,
+      lineId: `${id} ${line.itemId}`,
+      produtoId: productId,
+      variationProductId: variationProductId || undefined,
+      quantidade: line.stockedQuantity ?? 0,
+      custoUnitario: costs?.get(stockedAs(order, line)) || unitPrice,
+      batch: line.batch,
+      serial: line.serial,
     };
   });
 
 /** Moves the lines, or tells what they have cost. */
-function stock(context: Context, order: PurchaseOrderJson, lines: readonly StockLine[], change: typeof moveStock | typeof recostStock = moveStock): void {
+function stock(
+  context: Context,
+  order: PurchaseOrderJson,
+  lines: readonly StockLine[],
+  change: typeof moveStock | typeof recostStock = moveStock,
+): void {
   const document = documentOf(order);
-  change(context, document, lines.flatMap((line) => inParts(context, document, line)));
+  change(
+    context,
+    document,
+    lines.flatMap((line) => inParts(context, document, line)),
+  );
 }
 
 /** What a unit of each product costs in these lines: a note may have bags of 25 kg and, cheaper, of 50. */
 function costsOf(lines: readonly StockLine[]): Map<string, number> {
-  const byProduct = Map.groupBy(lines.filter(({ quantidade }) => quantidade > 0), (line) => line.variationProductId || line.produtoId);
-  const total = (own: readonly StockLine[], valueOf: (line: StockLine) => number) => own.reduce((sum, line) => sum + valueOf(line), 0);
-  return new Map([...byProduct].map(([id, own]) => [id, round(total(own, ({ quantidade, custoUnitario = 0 }) => quantidade * custoUnitario) / total(own, ({ quantidade }) => quantidade), 6)]));
+  const byProduct = Map.groupBy(
+    lines.filter(({ quantidade }) => quantidade > 0),
+    (line) => line.variationProductId || line.produtoId,
+  );
+  const total = (own: readonly StockLine[], valueOf: (line: StockLine) => number) =>
+    own.reduce((sum, line) => sum + valueOf(line), 0);
+  return new Map(
+    [...byProduct].map(([id, own]) => [
+      id,
+      round(
+        total(own, ({ quantidade, custoUnitario = 0 }) => quantidade * custoUnitario) /
+          total(own, ({ quantidade }) => quantidade),
+        6,
+      ),
+    ]),
+  );
 }
 
 /** Brings the goods of a new receipt into stock, but for those that its note has brought already; `told` says which. */
-export function receiveGoods(context: Context, order: PurchaseOrderJson, receipt: ReceiptJson): { receipt: ReceiptJson; note?: NfeJson; told: string[] } {
+export function receiveGoods(
+  context: Context,
+  order: PurchaseOrderJson,
+  receipt: ReceiptJson,
+): { receipt: ReceiptJson; note?: NfeJson; told: string[] } {
   const note = acceptedNote(context, order, receipt);
   const brought = new Amounts();
   const lines = note ? stockLines(note) : [];
@@ -166,13 +229,26 @@ export function receiveGoods(context: Context, order: PurchaseOrderJson, receipt
 
 /** Orders that wait for such goods of this supplier. Which of them the note fulfils, only the receipt tells: few notes name their order. */
 function waitingFor(context: Context, { pessoa, numero }: NfeJson, lines: readonly StockLine[]): string[] {
-  const arrived = new Set(lines.filter(({ quantidade }) => quantidade > 0).map((line) => line.variationProductId || line.produtoId));
+  const arrived = new Set(
+    lines.filter(({ quantidade }) => quantidade > 0).map((line) => line.variationProductId || line.produtoId),
+  );
   const isOfVendor = ({ vendorId, vendorTaxId }: PurchaseOrderJson) =>
-    Boolean(pessoa && ((vendorId && vendorId === pessoa.id) || (vendorTaxId && onlyCpfCnpj(vendorTaxId) === onlyCpfCnpj(pessoa.cpfCnpj))));
+    Boolean(
+      pessoa &&
+      ((vendorId && vendorId === pessoa.id) ||
+        (vendorTaxId && onlyCpfCnpj(vendorTaxId) === onlyCpfCnpj(pessoa.cpfCnpj))),
+    );
   return purchaseOrders(context)
     .list({ match: { status: AWAITED } })
-    .filter((order) => isOfVendor(order) && order.items!.some((item) => openQuantity(item) > 0 && arrived.has(item.variationProductId || item.productId!)))
-    .map((order) => `${orderLabel(order)} ainda espera mercadorias desta nota. Se são dele, registre nele o recebimento com a nota ${numero}: elas não entram outra vez no estoque.`);
+    .filter(
+      (order) =>
+        isOfVendor(order) &&
+        order.items!.some((item) => openQuantity(item) > 0 && arrived.has(item.variationProductId || item.productId!)),
+    )
+    .map(
+      (order) =>
+        `${orderLabel(order)} ainda espera mercadorias desta nota. Se são dele, registre nele o recebimento com a nota ${numero}: elas não entram outra vez no estoque.`,
+    );
 }
 
 /**
@@ -187,16 +263,39 @@ function receiveRest(context: Context, note: NfeJson, arrivals: readonly Arrival
     const lines = AWAITED.includes(order.status!)
       ? order.items!.flatMap((item): ReceiptItemJson[] => {
           const quantity = left.take(item.variationProductId || item.productId!, openQuantity(item));
-          return quantity ? [{ itemId: item.id, productId: item.productId, productName: item.productName, quantity, stockedQuantity: 0 }] : [];
+          return quantity
+            ? [
+                {
+                  itemId: item.id,
+                  productId: item.productId,
+                  productName: item.productName,
+                  quantity,
+                  stockedQuantity: 0,
+                },
+              ]
+            : [];
         })
       : [];
     if (!lines.length) continue;
     const { user } = context.caller;
     const now = new Date().toISOString();
     const receipt: ReceiptJson = {
-      id: newId(), fromNote: true, nfeId: note.id, invoiceNumber: String(note.numero ?? ""), invoiceKey: note.chave, receiptDate: now, createdAt: now, userId: user?.id, userName: user?.name ?? "Sistema", items: lines,
+      id: newId(),
+      fromNote: true,
+      nfeId: note.id,
+      invoiceNumber: String(note.numero ?? ""),
+      invoiceKey: note.chave,
+      receiptDate: now,
+      createdAt: now,
+      userId: user?.id,
+      userName: user?.name ?? "Sistema",
+      items: lines,
     };
-    purchaseOrders(context).update(order.id!, withReceived({ ...order, receipts: [...order.receipts!, receipt] }, lines, 1), { version: false });
+    purchaseOrders(context).update(
+      order.id!,
+      withReceived({ ...order, receipts: [...order.receipts!, receipt] }, lines, 1),
+      { version: false },
+    );
   }
 }
 
@@ -204,7 +303,9 @@ function receiveRest(context: Context, note: NfeJson, arrivals: readonly Arrival
 function withReceived(order: PurchaseOrderJson, lines: readonly ReceiptItemJson[], sign: 1 | -1): PurchaseOrderJson {
   const items = order.items!.map((item) => {
     const quantity = lines.reduce((sum, line) => (line.itemId === item.id ? sum + line.quantity! : sum), 0);
-    return quantity ? { ...item, receivedQuantity: Math.max(0, exactQuantity((item.receivedQuantity ?? 0) + sign * quantity)) } : item;
+    return quantity
+      ? { ...item, receivedQuantity: Math.max(0, exactQuantity((item.receivedQuantity ?? 0) + sign * quantity)) }
+      : item;
   });
   const isOpen = items.some((item) => openQuantity(item) > 0);
   const isFollowed = AWAITED.includes(order.status!) || order.status === RECEIVED;
@@ -229,19 +330,33 @@ followDeliveries({
     const there = new Amounts();
     const idOf = (line: StockLine) => line.variationProductId || line.produtoId;
     // Goods of the same batch are the same goods; only what is left is taken off the others.
-    const ofBatch = lines.map((line) => arrived.take(idOf(line), inBatches.take(batchKey(idOf(line), line.batch), line.quantidade)));
-    const taken = lines.map((line, index) => ({ ...line, quantidade: exactQuantity(ofBatch[index]! + arrived.take(idOf(line), line.quantidade - ofBatch[index]!)) }));
+    const ofBatch = lines.map((line) =>
+      arrived.take(idOf(line), inBatches.take(batchKey(idOf(line), line.batch), line.quantidade)),
+    );
+    const taken = lines.map((line, index) => ({
+      ...line,
+      quantidade: exactQuantity(ofBatch[index]! + arrived.take(idOf(line), line.quantidade - ofBatch[index]!)),
+    }));
     for (const line of taken) if (line.quantidade) there.add(idOf(line), line.quantidade);
-    const rest = lines.map((line, index) => ({ ...line, quantidade: exactQuantity(line.quantidade - taken[index]!.quantidade) }));
+    const rest = lines.map((line, index) => ({
+      ...line,
+      quantidade: exactQuantity(line.quantidade - taken[index]!.quantidade),
+    }));
     // The note knows what the goods cost in the end.
     const costs = costsOf(taken);
     for (const { order, receipt } of arrivals) stock(context, order, linesOf(order, receipt, costs), recostStock);
-    const told = [...there].map(([id, quantity]) => `${inWords(context, id, quantity)} já no estoque pelo recebimento do pedido de compra ${[...numbers].join(", ")}.`);
+    const told = [...there].map(
+      ([id, quantity]) =>
+        `${inWords(context, id, quantity)} já no estoque pelo recebimento do pedido de compra ${[...numbers].join(", ")}.`,
+    );
     receiveRest(context, note, arrivals, rest);
     return { lines: rest, told: [...told, ...waitingFor(context, note, rest)] };
   },
   left(context, note) {
-    for (const { order: { id = "" }, receipt: { id: receiptId, fromNote, items: lines = [] } } of arrivalsOf(context, note, true)) {
+    for (const {
+      order: { id = "" },
+      receipt: { id: receiptId, fromNote, items: lines = [] },
+    } of arrivalsOf(context, note, true)) {
       // Read anew: several receipts of the note may belong to one order.
       const order = purchaseOrders(context).get(id);
       if (fromNote) {
@@ -252,7 +367,10 @@ followDeliveries({
       const receipts = order.receipts!.map((receipt) => {
         if (receipt.id !== receiptId) return receipt;
         const lacking = receipt.items!.filter(({ stockedQuantity, quantity }) => stockedQuantity !== quantity);
-        const whole = (items: readonly ReceiptItemJson[]): ReceiptJson => ({ ...receipt, items: items.map((line) => ({ ...line, stockedQuantity: line.quantity })) });
+        const whole = (items: readonly ReceiptItemJson[]): ReceiptJson => ({
+          ...receipt,
+          items: items.map((line) => ({ ...line, stockedQuantity: line.quantity })),
+        });
         stock(context, order, linesOf(order, whole(lacking)));
         stock(context, order, linesOf(order, receipt), recostStock);
         return whole(receipt.items!);

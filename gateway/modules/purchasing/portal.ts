@@ -18,7 +18,11 @@ export const portalPath = (context: Context, quotationId: string, proposalId: st
 
 atStart((store) => {
   const until = Date.now() + VALID_DAYS * 86_400_000;
-  const read = ({ orgId, quotationId, proposalId }: JsonObject) => ({ orgId: String(orgId), data: { quotationId, proposalId }, until });
+  const read = ({ orgId, quotationId, proposalId }: JsonObject) => ({
+    orgId: String(orgId),
+    data: { quotationId, proposalId },
+    until,
+  });
   adoptLinks(store, "gateway.QuotationLink", PURPOSE, read, { areDigests: true });
 });
 
@@ -27,7 +31,8 @@ export function closedText({ status, expirationDate }: QuotationJson): string {
   if (status === "QUOTATION_STATUS_APPROVED") return "O comprador já escolheu os fornecedores desta cotação.";
   if (status === "QUOTATION_STATUS_CANCELED") return "Esta cotação foi cancelada.";
   if (status === "QUOTATION_STATUS_CLOSED") return "Esta cotação foi encerrada.";
-  if (expirationDate && localDay(Date.parse(expirationDate)).end < Date.now()) return `O prazo desta cotação terminou em ${dayText(dayOf(expirationDate))}.`;
+  if (expirationDate && localDay(Date.parse(expirationDate)).end < Date.now())
+    return `O prazo desta cotação terminou em ${dayText(dayOf(expirationDate))}.`;
   return "";
 }
 
@@ -43,5 +48,9 @@ export function openPortal({ store }: Context, token: string): Portal {
   const quotation = quotations(context).find(data.quotationId);
   const proposal = quotation?.proposals?.find(({ id }) => id === data.proposalId);
   if (!quotation || !proposal) throw notFound("Este link não vale mais. Peça outro ao comprador.");
-  return { context: new Context(store, { orgId: context.orgId, user: { id: "", name: `${proposal.vendorName} (pelo link)` } }), quotation, proposal };
+  return {
+    context: new Context(store, { orgId: context.orgId, user: { id: "", name: `${proposal.vendorName} (pelo link)` } }),
+    quotation,
+    proposal,
+  };
 }

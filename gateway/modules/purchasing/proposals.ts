@@ -10,16 +10,27 @@ import { quotationLabel, quotations, settledQuotation, shownQuotation } from "./
 /** Prices are asked for and taken. */
 export const OPEN = ["QUOTATION_STATUS_DRAFT", "QUOTATION_STATUS_REQUESTED", "QUOTATION_STATUS_IN_PROGRESS"];
 
-export function changeQuotation(context: Context, id: string | undefined, change: (quotation: QuotationJson) => QuotationJson, { version = true } = {}): QuotationJson {
+export function changeQuotation(
+  context: Context,
+  id: string | undefined,
+  change: (quotation: QuotationJson) => QuotationJson,
+  { version = true } = {},
+): QuotationJson {
   return context.transaction(() => {
     const quotation = quotations(context).get(id ?? "");
     const changed = change(quotation);
-    return shownQuotation(context, changed === quotation ? quotation : quotations(context).update(quotation.id!, settledQuotation(changed), { version }));
+    return shownQuotation(
+      context,
+      changed === quotation
+        ? quotation
+        : quotations(context).update(quotation.id!, settledQuotation(changed), { version }),
+    );
   });
 }
 
 export function demandOpen(quotation: QuotationJson): void {
-  if (!OPEN.includes(quotation.status!)) throw new Refusal(409, "QUOTATION_CLOSED", `${quotationLabel(quotation)} não recebe mais itens nem preços.`);
+  if (!OPEN.includes(quotation.status!))
+    throw new Refusal(409, "QUOTATION_CLOSED", `${quotationLabel(quotation)} não recebe mais itens nem preços.`);
 }
 
 export function proposalOf({ proposals = [] }: QuotationJson, id: string | undefined): ProposalJson {
@@ -28,7 +39,11 @@ export function proposalOf({ proposals = [] }: QuotationJson, id: string | undef
   return proposal;
 }
 
-export const newProposal = ({ id, name }: PersonJson): ProposalJson => ({ id: newId(), vendorId: id, vendorName: name });
+export const newProposal = ({ id, name }: PersonJson): ProposalJson => ({
+  id: newId(),
+  vendorId: id,
+  vendorName: name,
+});
 
 export const replaceProposal = (quotation: QuotationJson, proposal: ProposalJson): QuotationJson => ({
   ...quotation,
@@ -36,15 +51,37 @@ export const replaceProposal = (quotation: QuotationJson, proposal: ProposalJson
 });
 
 /** The quotation with what a supplier answers. Of the lines only prices and notes count. */
-export function withAnswer(quotation: QuotationJson, proposal: ProposalJson, answer: ProposalJson, answeredById: string): QuotationJson {
-  const { deliveryDays, paymentTerms, freightAmount, notes, validityDate = proposal.validityDate, items: lines = [] } = answer;
+export function withAnswer(
+  quotation: QuotationJson,
+  proposal: ProposalJson,
+  answer: ProposalJson,
+  answeredById: string,
+): QuotationJson {
+  const {
+    deliveryDays,
+    paymentTerms,
+    freightAmount,
+    notes,
+    validityDate = proposal.validityDate,
+    items: lines = [],
+  } = answer;
   const items = proposal.items!.map((line) => {
     const given = lines.find(({ quotationItemId }) => quotationItemId === line.quotationItemId);
     return given ? { ...line, unitPrice: given.unitPrice, notes: given.notes } : line;
   });
   // Two answers never bear the same time: it tells one from the other.
   const receivedDate = new Date(Math.max(Date.now(), (Date.parse(proposal.receivedDate ?? "") || 0) + 1)).toISOString();
-  const answered = { ...proposal, deliveryDays, paymentTerms, freightAmount, notes, validityDate, items, receivedDate, answeredById };
+  const answered = {
+    ...proposal,
+    deliveryDays,
+    paymentTerms,
+    freightAmount,
+    notes,
+    validityDate,
+    items,
+    receivedDate,
+    answeredById,
+  };
   const status = items.some(isQuoted) ? "QUOTATION_STATUS_IN_PROGRESS" : quotation.status;
   return { ...replaceProposal(quotation, answered), status };
 }

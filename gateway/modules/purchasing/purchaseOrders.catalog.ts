@@ -10,14 +10,29 @@ const catalog: Catalog = {
   fields: [
     ...filterFields(orderFields, { status: { pin: true } }),
     {
-      fieldName: "vendorId", label: orderFields.vendorName.caption, fieldType: "LOOKUP", pin: true,
-      lookupComponent: "Person", lookupFieldName: "name", lookupFilter: { type: "vendor" },
+      fieldName: "vendorId",
+      label: orderFields.vendorName.caption,
+      fieldType: "LOOKUP",
+      pin: true,
+      lookupComponent: "Person",
+      lookupFieldName: "name",
+      lookupFilter: { type: "vendor" },
     },
-    ...filterFields(orderFields, { issueDate: {}, expectedDeliveryDate: {}, buyerName: {}, totalAmount: {}, "items[*].productName": {} }),
+    ...filterFields(orderFields, {
+      issueDate: {},
+      expectedDeliveryDate: {},
+      buyerName: {},
+      totalAmount: {},
+      "items[*].productName": {},
+    }),
   ],
   where: () => ({}),
   presets: [
-    { id: "awaited", name: "A receber", conditions: [{ fieldName: "status", fieldType: "MULTI_SELECT", operator: "IN", value: AWAITED.join(",") }] },
+    {
+      id: "awaited",
+      name: "A receber",
+      conditions: [{ fieldName: "status", fieldType: "MULTI_SELECT", operator: "IN", value: AWAITED.join(",") }],
+    },
   ],
 };
 export default catalog;

@@ -18,7 +18,15 @@ import { rule } from "../../core/rules.ts";
 import { localDay } from "../../core/zone.ts";
 import { defineApproval, demandApproval } from "../approvals/shared/approvals.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
-import { changePurchaseOrder, createPurchaseOrder, demandDraft, orderLabel, purchaseItem, purchaseOrders, settledOrder } from "./shared/orders.ts";
+import {
+  changePurchaseOrder,
+  createPurchaseOrder,
+  demandDraft,
+  orderLabel,
+  purchaseItem,
+  purchaseOrders,
+  settledOrder,
+} from "./shared/orders.ts";
 
 const { method } = PurchaseOrderService;
 
@@ -30,7 +38,14 @@ function lastMoment(bound: string): string {
   return Date.parse(bound) === start ? new Date(end).toISOString() : bound;
 }
 
-function listFilter({ filter = {}, statuses = [], vendorId, issueDateGte, issueDateLte, ids = [] }: ListRequestJson): FilterJson {
+function listFilter({
+  filter = {},
+  statuses = [],
+  vendorId,
+  issueDateGte,
+  issueDateLte,
+  ids = [],
+}: ListRequestJson): FilterJson {
   const conditions: FilterConditionJson[] = [
     ...(statuses.length ? [{ fieldName: "status", operator: "IN", value: statuses.join(",") } as const] : []),
     ...(vendorId ? [{ fieldName: "vendorId", value: vendorId }] : []),
@@ -42,18 +57,35 @@ function listFilter({ filter = {}, statuses = [], vendorId, issueDateGte, issueD
 
 rule(method.list, (request, context) => {
   const filter = listFilter(request);
-  return { purchaseOrderList: purchaseOrders(context).list(filter), total: String(purchaseOrders(context).count(filter)) };
+  return {
+    purchaseOrderList: purchaseOrders(context).list(filter),
+    total: String(purchaseOrders(context).count(filter)),
+  };
 });
 
 rule(method.create, ({ purchaseOrder }, context) => {
   if (!purchaseOrder) throw invalid('A chamada não traz o registro em "purchaseOrder".', "purchaseOrder");
   // A copy brings its items, and nothing of what happened to the first one.
-  const { confirmationDate: _1, cancelReason: _2, closeReason: _3, quotationId: _4, quotationNumber: _5, ...order } = purchaseOrder;
+  const {
+    confirmationDate: _1,
+    cancelReason: _2,
+    closeReason: _3,
+    quotationId: _4,
+    quotationNumber: _5,
+    ...order
+  } = purchaseOrder;
   return { purchaseOrder: createPurchaseOrder(context, order) };
 });
 
 /** What a supplier was told with the order. */
-const CLOSED = ["vendorId", "freightMode", "freightAmount", "insuranceAmount", "otherAmount", "discountAmount"] as const;
+const CLOSED = [
+  "vendorId",
+  "freightMode",
+  "freightAmount",
+  "insuranceAmount",
+  "otherAmount",
+  "discountAmount",
+] as const;
 
 rule(method.update, ({ id, purchaseOrder, updateMask }, context) => {
   if (!purchaseOrder) throw invalid('A chamada não traz o registro em "purchaseOrder".', "purchaseOrder");
@@ -70,7 +102,9 @@ rule(method.delete, ({ id = "", hard }, context) => {
   const records = purchaseOrders(context);
   const order = records.find(id);
   if (order && order.status !== DRAFT && order.status !== "PURCHASE_ORDER_STATUS_CANCELED") {
-    throw invalid(`${orderLabel(order)} já foi emitido. ${order.receipts?.length ? "Ele fica no histórico." : "Cancele-o antes de excluir."}`);
+    throw invalid(
+      `${orderLabel(order)} já foi emitido. ${order.receipts?.length ? "Ele fica no histórico." : "Cancele-o antes de excluir."}`,
+    );
   }
   if (order && hard) records.remove(id);
   else if (order) records.hide(id);
@@ -89,12 +123,15 @@ const withItem = (context: Context, order: PurchaseOrderJson, item: PurchaseOrde
 };
 
 rule(method.addItem, ({ purchaseOrderId, item = {} }, context) => ({
-  purchaseOrder: changePurchaseOrder(context, purchaseOrderId, (order) => withItem(context, order, item), { version: false }),
+  purchaseOrder: changePurchaseOrder(context, purchaseOrderId, (order) => withItem(context, order, item), {
+    version: false,
+  }),
 }));
 
 rule(method.updateItem, ({ purchaseOrderId, itemId, item = {} }, context) => ({
   purchaseOrder: changePurchaseOrder(
-    context, purchaseOrderId,
+    context,
+    purchaseOrderId,
     (order) => {
       if (!order.items?.some(({ id }) => id === itemId)) throw invalid("Este item não está mais no pedido.", "itemId");
       return withItem(context, order, { ...item, id: itemId });
@@ -105,7 +142,8 @@ rule(method.updateItem, ({ purchaseOrderId, itemId, item = {} }, context) => ({
 
 rule(method.deleteItem, ({ purchaseOrderId, itemId }, context) => ({
   purchaseOrder: changePurchaseOrder(
-    context, purchaseOrderId,
+    context,
+    purchaseOrderId,
     (order) => {
       const items = order.items?.filter(({ id }) => id !== itemId) ?? [];
       if (items.length === order.items?.length) return order;
@@ -146,9 +184,12 @@ defineApproval({
 });
 
 function demandConsent(context: Context, order: PurchaseOrderJson): void {
-  const { emissaoPedidoExigeAprovacao, emissaoPedidoValorMinimoAprovacao = 0 } = context.records(ConfigSchema).find(context.orgId)?.compras ?? {};
+  const { emissaoPedidoExigeAprovacao, emissaoPedidoValorMinimoAprovacao = 0 } =
+    context.records(ConfigSchema).find(context.orgId)?.compras ?? {};
   if (!emissaoPedidoExigeAprovacao || toCents(order.totalAmount) < toCents(emissaoPedidoValorMinimoAprovacao)) return;
-  const above = emissaoPedidoValorMinimoAprovacao ? ` Pedidos a partir de ${money(emissaoPedidoValorMinimoAprovacao)} precisam de aprovação.` : " A emissão precisa de aprovação.";
+  const above = emissaoPedidoValorMinimoAprovacao
+    ? ` Pedidos a partir de ${money(emissaoPedidoValorMinimoAprovacao)} precisam de aprovação.`
+    : " A emissão precisa de aprovação.";
   const reason = `${orderLabel(order)} soma ${money(order.totalAmount)}.${above}`;
   demandApproval(context, { type: APPROVAL, recordId: order.id!, reason, scope: { valor: order.totalAmount ?? 0 } });
 }
@@ -168,9 +209,17 @@ rule(method.issue, ({ id }, context) => ({
 rule(method.confirm, ({ id, confirmationDate }, context) => ({
   purchaseOrder: changePurchaseOrder(context, id, (order) => {
     if (!["PURCHASE_ORDER_STATUS_ISSUED", "PURCHASE_ORDER_STATUS_CONFIRMED"].includes(order.status!)) {
-      throw invalid(order.status === DRAFT ? "Emita o pedido antes de confirmá-lo." : "Este pedido não espera mais a confirmação do fornecedor.");
+      throw invalid(
+        order.status === DRAFT
+          ? "Emita o pedido antes de confirmá-lo."
+          : "Este pedido não espera mais a confirmação do fornecedor.",
+      );
     }
-    return { ...order, status: "PURCHASE_ORDER_STATUS_CONFIRMED", confirmationDate: confirmationDate ?? order.confirmationDate ?? new Date().toISOString() };
+    return {
+      ...order,
+      status: "PURCHASE_ORDER_STATUS_CONFIRMED",
+      confirmationDate: confirmationDate ?? order.confirmationDate ?? new Date().toISOString(),
+    };
   }),
 }));
 
@@ -180,7 +229,13 @@ const demandReason = (reason = "") => {
 };
 
 /** Ends an order; asked again, it answers the order as it stands. */
-const ending = (status: PurchaseOrderStatusJson, from: readonly PurchaseOrderStatusJson[], member: "cancelReason" | "closeReason", complaint: string) =>
+const ending =
+  (
+    status: PurchaseOrderStatusJson,
+    from: readonly PurchaseOrderStatusJson[],
+    member: "cancelReason" | "closeReason",
+    complaint: string,
+  ) =>
   ({ id, reason }: { id?: string; reason?: string }, context: Context) => ({
     purchaseOrder: changePurchaseOrder(context, id, (order) => {
       if (order.status === status) return order;
@@ -189,8 +244,24 @@ const ending = (status: PurchaseOrderStatusJson, from: readonly PurchaseOrderSta
     }),
   });
 
-rule(method.cancel, ending("PURCHASE_ORDER_STATUS_CANCELED", CANCELLABLE, "cancelReason", "Mercadorias deste pedido já chegaram. Encerre-o: o que falta deixa de ser esperado."));
-rule(method.close, ending("PURCHASE_ORDER_STATUS_CLOSED", CLOSABLE, "closeReason", "Nada chegou deste pedido, ou ele já terminou. Para desistir da compra, cancele o pedido."));
+rule(
+  method.cancel,
+  ending(
+    "PURCHASE_ORDER_STATUS_CANCELED",
+    CANCELLABLE,
+    "cancelReason",
+    "Mercadorias deste pedido já chegaram. Encerre-o: o que falta deixa de ser esperado.",
+  ),
+);
+rule(
+  method.close,
+  ending(
+    "PURCHASE_ORDER_STATUS_CLOSED",
+    CLOSABLE,
+    "closeReason",
+    "Nada chegou deste pedido, ou ele já terminou. Para desistir da compra, cancele o pedido.",
+  ),
+);
 
 // --- Paper
 
@@ -199,5 +270,9 @@ rule(method.report, async ({ id = "" }, context) => ({
 }));
 
 rule(method.analyticReport, async ({ tipoRelatorio, listRequest = {} }, context) => ({
-  response: await reportAnswer(context, { modulo: "purchase_order_relatorios", name: tipoRelatorio, filter: listFilter(listRequest) }),
+  response: await reportAnswer(context, {
+    modulo: "purchase_order_relatorios",
+    name: tipoRelatorio,
+    filter: listFilter(listRequest),
+  }),
 }));

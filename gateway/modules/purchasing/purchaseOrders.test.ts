@@ -6,7 +6,12 @@ import "./purchaseOrders.rules.ts";
 import "./receipts.rules.ts";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
 import { PurchaseOrderSchema } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
-import type { PurchaseOrderItemJson, PurchaseOrderJson, ReceiptJson, RegisterReceiptResponseJson } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
+import type {
+  PurchaseOrderItemJson,
+  PurchaseOrderJson,
+  ReceiptJson,
+  RegisterReceiptResponseJson,
+} from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
@@ -25,7 +30,8 @@ let companies: TestCompanies;
 let shop: Context;
 let jar: string;
 let order: PurchaseOrderJson;
-const ask = <T>(verb: string, path: string, body?: object, context = shop) => companies.call<T>(context, verb, path, body);
+const ask = <T>(verb: string, path: string, body?: object, context = shop) =>
+  companies.call<T>(context, verb, path, body);
 const stock = () => shop.records(ProdutoSchema).get(jar);
 
 beforeAll(() => {
@@ -38,12 +44,22 @@ afterAll(() => companies.close());
 /** 120 jars at 10.00 with freight and discount, from a supplier of their own. */
 beforeEach(async () => {
   jar = shop.records(ProdutoSchema).create({ nome: "Pote", un: "UN", situacao: "ATIVO" }).id!;
-  const vendor = shop.records(PersonSchema).create({ name: "Vidros Sul", cpfCnpj: "12345678000195", status: "PERSON_STATUS_ACTIVE" });
-  const purchaseOrder = { ...vendorFields(vendor), freightAmount: 50, discountAmount: 25, items: [{ productId: jar, quantity: 120, unitPrice: 10 }] };
-  order = (await ask<{ purchaseOrder: PurchaseOrderJson }>("POST", "/purchase-orders", { purchaseOrder })).purchaseOrder;
+  const vendor = shop
+    .records(PersonSchema)
+    .create({ name: "Vidros Sul", cpfCnpj: "12345678000195", status: "PERSON_STATUS_ACTIVE" });
+  const purchaseOrder = {
+    ...vendorFields(vendor),
+    freightAmount: 50,
+    discountAmount: 25,
+    items: [{ productId: jar, quantity: 120, unitPrice: 10 }],
+  };
+  order = (await ask<{ purchaseOrder: PurchaseOrderJson }>("POST", "/purchase-orders", { purchaseOrder }))
+    .purchaseOrder;
 });
 
-const step = async (name: string, body = {}) => (order = (await ask<{ purchaseOrder: PurchaseOrderJson }>("POST", `/purchase-orders/${order.id}/${name}`, body)).purchaseOrder);
+const step = async (name: string, body = {}) =>
+  (order = (await ask<{ purchaseOrder: PurchaseOrderJson }>("POST", `/purchase-orders/${order.id}/${name}`, body))
+    .purchaseOrder);
 const receive = async (quantity: number, receipt: ReceiptJson = {}, more = {}, context = shop) => {
   const [{ id: itemId }] = order.items as [PurchaseOrderItemJson];
   const body = { receipt: { invoiceNumber: "123", items: [{ itemId, quantity }], ...receipt }, ...more };
@@ -55,10 +71,27 @@ let notes = 0;
 /** The supplier's note as it waits to be accepted. */
 const noteOf = (quantidade: number, more: NfeJson = {}) =>
   shop.records(NfeSchema).create({
-    tipo: "nfeentrada", situacao: "PENDENTE", numero: 123, serie: ++notes, pessoa: { nome: "Vidros Sul", cpfCnpj: "12345678000195" },
-    produtos: [{ id: "1", produtoId: jar, produtoNomeNfe: "POTE", quantidade, valorUnitario: 10, total: quantidade * 10, valorFrete: 50, descontoRateado: 25 }], ...more,
+    tipo: "nfeentrada",
+    situacao: "PENDENTE",
+    numero: 123,
+    serie: ++notes,
+    pessoa: { nome: "Vidros Sul", cpfCnpj: "12345678000195" },
+    produtos: [
+      {
+        id: "1",
+        produtoId: jar,
+        produtoNomeNfe: "POTE",
+        quantidade,
+        valorUnitario: 10,
+        total: quantidade * 10,
+        valorFrete: 50,
+        descontoRateado: 25,
+      },
+    ],
+    ...more,
   });
-const accept = async ({ id }: NfeJson) => (await ask<{ nfe: NfeJson }>("POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Compra para revenda" })).nfe;
+const accept = async ({ id }: NfeJson) =>
+  (await ask<{ nfe: NfeJson }>("POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Compra para revenda" })).nfe;
 
 it("a delivery enters stock once, in parts, over a broken line, and although its note is accepted too", async () => {
   expect(order).toMatchObject({ status: "PURCHASE_ORDER_STATUS_DRAFT", subtotalAmount: 1200, totalAmount: 1225 });
@@ -73,11 +106,17 @@ it("a delivery enters stock once, in parts, over a broken line, and although its
   const same = () => new Context(companies.store, { user: shop.user, orgId: "shop", requestId: `receipt ${order.id}` });
   await receive(50, {}, {}, same());
   await receive(50, {}, {}, same());
-  expect(order).toMatchObject({ status: "PURCHASE_ORDER_STATUS_RECEIVED", receipts: [{}, {}], items: [{ receivedQuantity: 120 }] });
+  expect(order).toMatchObject({
+    status: "PURCHASE_ORDER_STATUS_RECEIVED",
+    receipts: [{}, {}],
+    items: [{ receivedQuantity: 120 }],
+  });
   expect(stock().quantidadeEstoqueTotal).toBe(120);
 
   const note = await accept(noteOf(120));
-  expect(note.eventos?.[0].descricao).toBe(`Pote: 120 UN já no estoque pelo recebimento do pedido de compra ${order.number}.`);
+  expect(note.eventos?.[0].descricao).toBe(
+    `Pote: 120 UN já no estoque pelo recebimento do pedido de compra ${order.number}.`,
+  );
   expect(stock().quantidadeEstoqueTotal).toBe(120);
   expect(stock().custoMedio).toBeCloseTo(1225 / 120, 3);
   await ask("POST", `/nfe-entrada/${note.id}/desfazer-aceite`);
@@ -88,7 +127,9 @@ it("a delivery enters stock once, in parts, over a broken line, and although its
 it("a receipt behind its note brings only what the note did not", async () => {
   await step("issue");
   const note = await accept(noteOf(100));
-  expect(note.eventos?.map(({ descricao }) => descricao)).toEqual([expect.stringContaining(`Pedido de compra ${order.number} ainda espera`)]);
+  expect(note.eventos?.map(({ descricao }) => descricao)).toEqual([
+    expect.stringContaining(`Pedido de compra ${order.number} ainda espera`),
+  ]);
   expect(stock().quantidadeEstoqueTotal).toBe(100);
   const { avisos } = await receive(70);
   expect(avisos).toEqual(["Pote: 70 UN já no estoque pela nota 123."]);
@@ -106,11 +147,22 @@ it("the rest of a note belongs to the order that has received a part of it, unti
   await step("issue");
   await receive(70);
   const note = await accept(noteOf(120));
-  const now = () => ask<{ purchaseOrder: PurchaseOrderJson }>("GET", `/purchase-orders/${order.id}`).then((answer) => answer.purchaseOrder);
-  expect(await now()).toMatchObject({ status: "PURCHASE_ORDER_STATUS_RECEIVED", items: [{ receivedQuantity: 120 }], receipts: [{}, { fromNote: true }] });
+  const now = () =>
+    ask<{ purchaseOrder: PurchaseOrderJson }>("GET", `/purchase-orders/${order.id}`).then(
+      (answer) => answer.purchaseOrder,
+    );
+  expect(await now()).toMatchObject({
+    status: "PURCHASE_ORDER_STATUS_RECEIVED",
+    items: [{ receivedQuantity: 120 }],
+    receipts: [{}, { fromNote: true }],
+  });
   expect([stock().quantidadeEstoqueTotal, quantitiesOnOrder(shop).get(jar) ?? 0]).toEqual([120, 0]);
   await ask("POST", `/nfe-entrada/${note.id}/desfazer-aceite`);
-  expect(await now()).toMatchObject({ status: "PURCHASE_ORDER_STATUS_PARTIAL", items: [{ receivedQuantity: 70 }], receipts: [{}] });
+  expect(await now()).toMatchObject({
+    status: "PURCHASE_ORDER_STATUS_PARTIAL",
+    items: [{ receivedQuantity: 70 }],
+    receipts: [{}],
+  });
   expect(stock().quantidadeEstoqueTotal).toBe(70);
   shop.records(NfeSchema).remove(note.id!);
 });
@@ -125,11 +177,21 @@ it("goods of a supplier without CNPJ enter once; where his name does not tell, s
   expect(stock().quantidadeEstoqueTotal).toBe(36);
   await ask("POST", `/nfe-entrada/${note.id}/desfazer-aceite`);
   orders.update(order.id!, { ...orders.get(order.id!), vendorName: "Seu Zé" });
-  expect(await outcome(accept(note))).toContain(`MESMA_ENTREGA: Estas mercadorias já entraram pelo pedido de compra ${order.number}?`);
-  await ask("POST", "/nfe-entrada/aceitar", { id: note.id, naturezaOperacao: "Compra para revenda", mesmaEntrega: "NAO" });
+  expect(await outcome(accept(note))).toContain(
+    `MESMA_ENTREGA: Estas mercadorias já entraram pelo pedido de compra ${order.number}?`,
+  );
+  await ask("POST", "/nfe-entrada/aceitar", {
+    id: note.id,
+    naturezaOperacao: "Compra para revenda",
+    mesmaEntrega: "NAO",
+  });
   expect(stock().quantidadeEstoqueTotal).toBe(72);
   await ask("POST", `/nfe-entrada/${note.id}/desfazer-aceite`);
-  await ask("POST", "/nfe-entrada/aceitar", { id: note.id, naturezaOperacao: "Compra para revenda", mesmaEntrega: "SIM" });
+  await ask("POST", "/nfe-entrada/aceitar", {
+    id: note.id,
+    naturezaOperacao: "Compra para revenda",
+    mesmaEntrega: "SIM",
+  });
   expect(stock().quantidadeEstoqueTotal).toBe(36);
   shop.records(NfeSchema).remove(note.id!);
 });
@@ -138,14 +200,23 @@ it("goods of one note in boxes of two sizes cost together what the note says, wh
   await step("issue");
   await receive(100);
   const box = { produtoId: jar, produtoNomeNfe: "POTE", un: "CX", conversaoUn: "UN" };
-  const note = await accept(noteOf(0, { produtos: [{ ...box, id: "1", quantidade: 3, conversaoFator: 25, total: 750 }, { ...box, id: "2", quantidade: 1, conversaoFator: 50, total: 400 }] }));
+  const note = await accept(
+    noteOf(0, {
+      produtos: [
+        { ...box, id: "1", quantidade: 3, conversaoFator: 25, total: 750 },
+        { ...box, id: "2", quantidade: 1, conversaoFator: 50, total: 400 },
+      ],
+    }),
+  );
   expect(stock()).toMatchObject({ quantidadeEstoqueTotal: 125, custoMedio: 9.2 });
   shop.records(NfeSchema).remove(note.id!);
 });
 
 it("what is made of a received kit costs what its note says", async () => {
   const { id: loose = "" } = shop.records(ProdutoSchema).create({ nome: "Mel a granel", un: "KG" });
-  shop.records(ProdutoSchema).update(jar, { ...stock(), composto: true, composicao: [{ id: "1", itemId: loose, quantidade: 2 }] });
+  shop
+    .records(ProdutoSchema)
+    .update(jar, { ...stock(), composto: true, composicao: [{ id: "1", itemId: loose, quantidade: 2 }] });
   const held = () => shop.records(ProdutoSchema).get(loose);
   await step("issue");
   await receive(120);
@@ -161,11 +232,17 @@ it("the note fills those batches that the receipt has left out", async () => {
   shop.records(ProdutoSchema).update(jar, { ...stock(), hasBatchControl: true });
   await step("issue");
   await receive(6, { items: [{ itemId: order.items![0].id, quantity: 6, batch: { batchNumber: "B" } }] });
-  const lots = [{ lote: "B", quantidade: 9 }, { lote: "A", quantidade: 4 }];
+  const lots = [
+    { lote: "B", quantidade: 9 },
+    { lote: "A", quantidade: 4 },
+  ];
   const note = noteOf(13);
   shop.records(NfeSchema).update(note.id!, { ...note, produtos: [{ ...note.produtos![0], rastro: lots }] });
   await accept(note);
-  const held = shop.records(BatchSchema).list({ match: { productId: jar } }).map(({ batchNumber, quantity }) => [batchNumber, quantity]);
+  const held = shop
+    .records(BatchSchema)
+    .list({ match: { productId: jar } })
+    .map(({ batchNumber, quantity }) => [batchNumber, quantity]);
   expect([stock().quantidadeEstoqueTotal, Object.fromEntries(held)]).toEqual([13, { A: 4, B: 9 }]);
   shop.records(NfeSchema).remove(note.id!);
 });
@@ -176,7 +253,9 @@ it("a receipt makes the note that is accepted as usual, with all goods that came
   await receive(50, { invoiceNumber: "0900/1" }, { generateNfeEntrada: true });
   await receive(50, { invoiceNumber: "900" }, { generateNfeEntrada: true });
   const made = shop.records(NfeSchema).list({ match: { numero: 900 } });
-  expect(made).toMatchObject([{ id: order.receipts![0].nfeId, situacao: "PENDENTE", total: 1225, pessoa: { nome: "Vidros Sul" } }]);
+  expect(made).toMatchObject([
+    { id: order.receipts![0].nfeId, situacao: "PENDENTE", total: 1225, pessoa: { nome: "Vidros Sul" } },
+  ]);
   await accept(made[0]);
   expect(stock().quantidadeEstoqueTotal).toBe(120);
   expect(shop.records(ContasSchema).count()).toBe(0);
@@ -185,27 +264,39 @@ it("a receipt makes the note that is accepted as usual, with all goods that came
 it("two suppliers without CNPJ have a note each, though both call it number 700", async () => {
   const made: string[] = [];
   for (const vendorName of ["Seu Zé", "Tio Beto"]) {
-    const purchaseOrder = { ...vendorFields(shop.records(PersonSchema).create({ name: vendorName })), items: [{ productId: jar, quantity: 12, unitPrice: 10 }] };
-    order = (await ask<{ purchaseOrder: PurchaseOrderJson }>("POST", "/purchase-orders", { purchaseOrder })).purchaseOrder;
+    const purchaseOrder = {
+      ...vendorFields(shop.records(PersonSchema).create({ name: vendorName })),
+      items: [{ productId: jar, quantity: 12, unitPrice: 10 }],
+    };
+    order = (await ask<{ purchaseOrder: PurchaseOrderJson }>("POST", "/purchase-orders", { purchaseOrder }))
+      .purchaseOrder;
     await step("issue");
     await receive(12, { invoiceNumber: "700" }, { generateNfeEntrada: true });
     made.push(order.receipts![0].nfeId!);
   }
-  expect(made.map((id) => shop.records(NfeSchema).get(id))).toMatchObject([{ total: 120, pessoa: { nome: "Seu Zé" } }, { total: 120, pessoa: { nome: "Tio Beto" } }]);
+  expect(made.map((id) => shop.records(NfeSchema).get(id))).toMatchObject([
+    { total: 120, pessoa: { nome: "Seu Zé" } },
+    { total: 120, pessoa: { nome: "Tio Beto" } },
+  ]);
 });
 
 it("two people at one delivery, and more goods than ordered, are asked about first", async () => {
   await step("issue");
   await receive(70, {}, { knownReceipts: 0 });
   expect(await outcome(receive(70, {}, { knownReceipts: 0 }))).toContain("RECEIPT_MEANWHILE: shop.admin registrou");
-  expect(await outcome(receive(60, {}, { knownReceipts: 1 }))).toContain("MORE_THAN_ORDERED: Chegou mais do que foi pedido. Pote: pedido 120 UN, recebido 130 UN.");
+  expect(await outcome(receive(60, {}, { knownReceipts: 1 }))).toContain(
+    "MORE_THAN_ORDERED: Chegou mais do que foi pedido. Pote: pedido 120 UN, recebido 130 UN.",
+  );
   expect(stock().quantidadeEstoqueTotal).toBe(70);
   await receive(60, {}, { knownReceipts: 1, acceptExcess: true });
   expect(stock().quantidadeEstoqueTotal).toBe(130);
 });
 
 it("an item that is sent again after a lost answer is one item, as it was typed last", async () => {
-  const add = (quantity: number) => ask<{ purchaseOrder: PurchaseOrderJson }>("POST", `/purchase-orders/${order.id}/items`, { item: { id: "own", productId: jar, quantity, unitPrice: 1 } });
+  const add = (quantity: number) =>
+    ask<{ purchaseOrder: PurchaseOrderJson }>("POST", `/purchase-orders/${order.id}/items`, {
+      item: { id: "own", productId: jar, quantity, unitPrice: 1 },
+    });
   await add(3);
   expect((await add(5)).purchaseOrder).toMatchObject({ totalAmount: 1230, items: [{}, { id: "own", quantity: 5 }] });
 });
@@ -214,11 +305,20 @@ it("an old page saves its header only, and nothing that the supplier was told", 
   const old = order;
   await step("issue");
   await receive(70);
-  const save = (purchaseOrder: PurchaseOrderJson) => ask<{ purchaseOrder: PurchaseOrderJson }>("PUT", `/purchase-orders/${order.id}`, { purchaseOrder });
+  const save = (purchaseOrder: PurchaseOrderJson) =>
+    ask<{ purchaseOrder: PurchaseOrderJson }>("PUT", `/purchase-orders/${order.id}`, { purchaseOrder });
   const { purchaseOrder } = await save({ ...old, notes: "Entregar de manhã" });
-  expect(purchaseOrder).toMatchObject({ notes: "Entregar de manhã", status: "PURCHASE_ORDER_STATUS_PARTIAL", receipts: [{}], items: [{ receivedQuantity: 70 }], totalAmount: 1225 });
+  expect(purchaseOrder).toMatchObject({
+    notes: "Entregar de manhã",
+    status: "PURCHASE_ORDER_STATUS_PARTIAL",
+    receipts: [{}],
+    items: [{ receivedQuantity: 70 }],
+    totalAmount: 1225,
+  });
   expect(await outcome(save({ ...old, discountAmount: 100 }))).toContain("já foi emitido");
-  expect(await outcome(ask("POST", `/purchase-orders/${order.id}/items`, { item: { productId: jar, quantity: 1 } }))).toContain("já foi emitido");
+  expect(
+    await outcome(ask("POST", `/purchase-orders/${order.id}/items`, { item: { productId: jar, quantity: 1 } })),
+  ).toContain("já foi emitido");
   expect(await outcome(step("cancel", { reason: "Demorou" }))).toContain("Encerre-o");
   await step("close", { reason: "O resto não vem" });
   expect(order.status).toBe("PURCHASE_ORDER_STATUS_CLOSED");
@@ -227,17 +327,37 @@ it("an old page saves its header only, and nothing that the supplier was told", 
 
 it("an order above the limit is issued with consent, which ends where the order grows", async () => {
   const config = shop.records(ConfigSchema).get("shop");
-  shop.records(ConfigSchema).update("shop", { ...config, compras: { emissaoPedidoExigeAprovacao: true, emissaoPedidoValorMinimoAprovacao: 1225 } });
-  const group = shop.records(UserGroupSchema).create({ name: "Compras", permissions: { "compras.pedido.altera": {}, "compras.pedido.consulta": {} } });
+  shop.records(ConfigSchema).update("shop", {
+    ...config,
+    compras: { emissaoPedidoExigeAprovacao: true, emissaoPedidoValorMinimoAprovacao: 1225 },
+  });
+  const group = shop
+    .records(UserGroupSchema)
+    .create({ name: "Compras", permissions: { "compras.pedido.altera": {}, "compras.pedido.consulta": {} } });
   const admin = companies.system.users.get("shop.admin");
-  companies.system.users.create({ name: "Comprador", email: "c@x.example", username: "buyer", defaultOrgId: "shop", orgs: { shop: { ...admin.orgs!.shop, groupId: group.id } } }, "buyer");
+  companies.system.users.create(
+    {
+      name: "Comprador",
+      email: "c@x.example",
+      username: "buyer",
+      defaultOrgId: "shop",
+      orgs: { shop: { ...admin.orgs!.shop, groupId: group.id } },
+    },
+    "buyer",
+  );
   const buyer = companies.as("buyer");
   const issue = () => outcome(ask("POST", `/purchase-orders/${order.id}/issue`, {}, buyer));
   expect(await issue()).toContain(`APPROVAL_REQUIRED: Pedido de compra ${order.number} soma R$\u00a01.225,00.`);
-  const { approval } = await ask<{ approval: { id: string } }>("POST", "/approvals", { approval: { type: "compras.pedido.aprovacao", recordId: order.id } }, buyer);
+  const { approval } = await ask<{ approval: { id: string } }>(
+    "POST",
+    "/approvals",
+    { approval: { type: "compras.pedido.aprovacao", recordId: order.id } },
+    buyer,
+  );
   await ask("POST", `/approvals/${approval.id}/decide`, { approved: true });
   const [item] = order.items!;
-  const change = (quantity: number) => ask("PUT", `/purchase-orders/${order.id}/items/${item.id}`, { item: { ...item, quantity } });
+  const change = (quantity: number) =>
+    ask("PUT", `/purchase-orders/${order.id}/items/${item.id}`, { item: { ...item, quantity } });
   await change(130);
   expect(await issue()).toContain("APPROVAL_REQUIRED");
   await change(120);
@@ -247,14 +367,29 @@ it("an order above the limit is issued with consent, which ends where the order 
 
 it("rows become one draft for each supplier, and the list takes a day as a whole", async () => {
   const { vendorId } = order;
-  const rows = [{ productId: jar, quantity: 5, unitPrice: 9, vendorId }, { productId: jar, quantity: 7, unitPrice: 9, vendorId }, { productId: jar, quantity: 1 }];
+  const rows = [
+    { productId: jar, quantity: 5, unitPrice: 9, vendorId },
+    { productId: jar, quantity: 7, unitPrice: 9, vendorId },
+    { productId: jar, quantity: 1 },
+  ];
   const made = makePurchaseOrders(shop, rows);
-  expect(made).toMatchObject([{ vendorName: "Vidros Sul", totalAmount: 108, items: [{ quantity: 12 }] }, { vendorId: "", items: [{ quantity: 1 }] }]);
+  expect(made).toMatchObject([
+    { vendorName: "Vidros Sul", totalAmount: 108, items: [{ quantity: 12 }] },
+    { vendorId: "", items: [{ quantity: 1 }] },
+  ]);
   expect(quantitiesOnOrder(shop, { withDrafts: true }).get(jar)).toBe(133);
   await step("issue");
   const midnight = Math.floor(new Date().setHours(0, 0, 0, 0) / 1000);
-  const { purchaseOrderList, total } = await ask<{ purchaseOrderList: PurchaseOrderJson[]; total: string }>("POST", "/purchase-orders/list", {
-    filter: { main: order.number }, vendorId, statuses: ["PURCHASE_ORDER_STATUS_ISSUED"], issueDateGte: { seconds: midnight }, issueDateLte: { seconds: midnight },
-  });
+  const { purchaseOrderList, total } = await ask<{ purchaseOrderList: PurchaseOrderJson[]; total: string }>(
+    "POST",
+    "/purchase-orders/list",
+    {
+      filter: { main: order.number },
+      vendorId,
+      statuses: ["PURCHASE_ORDER_STATUS_ISSUED"],
+      issueDateGte: { seconds: midnight },
+      issueDateLte: { seconds: midnight },
+    },
+  );
   expect([purchaseOrderList.map(({ id }) => id), total]).toEqual([[order.id], "1"]);
 });

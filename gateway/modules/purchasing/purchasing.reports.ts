@@ -22,14 +22,22 @@ const reports: ReportDefinition[] = [
     template: {
       ...sheet,
       content: [
-        { columns: [{ text: "PEDIDO DE COMPRA Nº {number}", bold: true, size: 14 }, { text: "{issueDate|data}", align: "right", when: "issueDate" }] },
+        {
+          columns: [
+            { text: "PEDIDO DE COMPRA Nº {number}", bold: true, size: 14 },
+            { text: "{issueDate|data}", align: "right", when: "issueDate" },
+          ],
+        },
         {
           box: true,
           space: 3,
           content: [
             { text: "{vendorName}", bold: true },
             { text: "CPF/CNPJ {vendorTaxId|cpfCnpj}", when: "vendorTaxId" },
-            { text: "{vendorAddress}, {vendorAddressNumber} · {vendorNeighborhood} · {vendorCity}/{vendorState}", when: "vendorAddress" },
+            {
+              text: "{vendorAddress}, {vendorAddressNumber} · {vendorNeighborhood} · {vendorCity}/{vendorState}",
+              when: "vendorAddress",
+            },
             { text: "Telefone {vendorPhone|telefone}", when: "vendorPhone" },
             { text: "{vendorEmail}", when: "vendorEmail" },
           ],
@@ -66,30 +74,57 @@ const reports: ReportDefinition[] = [
     },
   },
   {
-    modulo: "purchase_order_relatorios", nome: "PedidosCompraLista", descricao: "Pedidos de compra", categoria: "Compras", datasource: "purchase_order", padrao: true,
+    modulo: "purchase_order_relatorios",
+    nome: "PedidosCompraLista",
+    descricao: "Pedidos de compra",
+    categoria: "Compras",
+    datasource: "purchase_order",
+    padrao: true,
     template: { ...landscape, content: [{ table: { rows: "data", columns: orderColumns } }] },
   },
   {
-    modulo: "purchase_order_relatorios", nome: "PedidosCompraPorFornecedor", descricao: "Pedidos de compra por fornecedor", categoria: "Compras", datasource: "purchase_order",
-    template: { ...landscape, content: [{ table: { rows: "data", groups: ["vendorName"], columns: orderColumns.filter(({ title }) => title !== "Fornecedor") } }] },
+    modulo: "purchase_order_relatorios",
+    nome: "PedidosCompraPorFornecedor",
+    descricao: "Pedidos de compra por fornecedor",
+    categoria: "Compras",
+    datasource: "purchase_order",
+    template: {
+      ...landscape,
+      content: [
+        {
+          table: {
+            rows: "data",
+            groups: ["vendorName"],
+            columns: orderColumns.filter(({ title }) => title !== "Fornecedor"),
+          },
+        },
+      ],
+    },
   },
   {
-    modulo: "quotation_relatorios", nome: "CotacoesLista", descricao: "Cotações", categoria: "Compras", datasource: "quotation", padrao: true,
+    modulo: "quotation_relatorios",
+    nome: "CotacoesLista",
+    descricao: "Cotações",
+    categoria: "Compras",
+    datasource: "quotation",
+    padrao: true,
     template: {
       ...sheet,
-      content: [{
-        table: {
-          rows: "data",
-          columns: [
-            { title: "Nº", value: "{number}", width: 8 },
-            { title: "Data", value: "{requestDate|data}", width: 12 },
-            { title: "Título", value: "{title}", width: 40 },
-            { title: "Solicitante", value: "{requesterName}", width: 22 },
-            { title: "Itens", value: "{totalItems}", width: 8 },
-            { title: "Propostas", value: "{totalProposals}", width: 10 },
-          ],
+      content: [
+        {
+          table: {
+            rows: "data",
+            columns: [
+              { title: "Nº", value: "{number}", width: 8 },
+              { title: "Data", value: "{requestDate|data}", width: 12 },
+              { title: "Título", value: "{title}", width: 40 },
+              { title: "Solicitante", value: "{requesterName}", width: 22 },
+              { title: "Itens", value: "{totalItems}", width: 8 },
+              { title: "Propostas", value: "{totalProposals}", width: 10 },
+            ],
+          },
         },
-      }],
+      ],
     },
   },
 ];

@@ -1,5 +1,8 @@
 /** Purchases at every stage: orders from the draft to the last delivery, and quotations with and without answers. */
-import { PurchaseOrderService, type PurchaseOrderJson } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
+import {
+  PurchaseOrderService,
+  type PurchaseOrderJson,
+} from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
 import { QuotationService, type QuotationJson } from "#schema/apps/purchasing/quotation/quotation_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
@@ -32,8 +35,16 @@ class Buyer {
   constructor(context: Context, dice: Dice) {
     this.context = context;
     this.dice = dice;
-    this.vendors = context.records(PersonSchema).list().filter((person) => hasRole(person, "vendor") && person.status !== "PERSON_STATUS_INACTIVE");
-    this.products = context.records(ProdutoSchema).list({ match: { situacao: "ATIVO" }, limit: 120 }).filter(({ composto, variations, precoCusto }) => !composto && precoCusto && !Object.keys(variations ?? {}).length);
+    this.vendors = context
+      .records(PersonSchema)
+      .list()
+      .filter((person) => hasRole(person, "vendor") && person.status !== "PERSON_STATUS_INACTIVE");
+    this.products = context
+      .records(ProdutoSchema)
+      .list({ match: { situacao: "ATIVO" }, limit: 120 })
+      .filter(
+        ({ composto, variations, precoCusto }) => !composto && precoCusto && !Object.keys(variations ?? {}).length,
+      );
   }
 
   get canBuy(): boolean {
@@ -42,7 +53,11 @@ class Buyer {
 
   private goods(count: number) {
     const start = this.dice.between(0, this.products.length - count);
-    return this.products.slice(start, start + count).map(({ id = "", precoCusto = 0 }) => ({ productId: id, quantity: this.dice.pick([6, 12, 24, 30, 48]), unitPrice: round(precoCusto) }));
+    return this.products.slice(start, start + count).map(({ id = "", precoCusto = 0 }) => ({
+      productId: id,
+      quantity: this.dice.pick([6, 12, 24, 30, 48]),
+      unitPrice: round(precoCusto),
+    }));
   }
 
   /** Issued `daysAgo` days ago; one from today is a draft. */
@@ -61,25 +76,45 @@ class Buyer {
   }
 
   receive({ id, number, items = [] }: PurchaseOrderJson, part: number): void {
-    const receipt = { invoiceNumber: String(7000 + Number(number)), items: items.map(({ id: itemId, quantity = 0 }) => ({ itemId, quantity: Math.ceil(quantity * part) })) };
+    const receipt = {
+      invoiceNumber: String(7000 + Number(number)),
+      items: items.map(({ id: itemId, quantity = 0 }) => ({ itemId, quantity: Math.ceil(quantity * part) })),
+    };
     callRuleNow(orders.registerReceipt, { purchaseOrderId: id, receipt }, this.context);
   }
 
   /** With this many answers to it; the last vendor leaves an item out. */
   quotation(title: string, answers: number, daysAgo: number): QuotationJson {
     const { context, dice } = this;
-    const asked = makeQuotation(context, this.goods(3), { title, requesterName: "Helena Martins", requestDate: on(-daysAgo), expirationDate: on(10) });
+    const asked = makeQuotation(context, this.goods(3), {
+      title,
+      requesterName: "Helena Martins",
+      requestDate: on(-daysAgo),
+      expirationDate: on(10),
+    });
     const from = dice.between(0, this.vendors.length - 3);
-    const withVendors = changeQuotation(context, asked.id, (quotation) => ({ ...quotation, status: "QUOTATION_STATUS_REQUESTED", proposals: this.vendors.slice(from, from + 3).map(newProposal) }));
+    const withVendors = changeQuotation(context, asked.id, (quotation) => ({
+      ...quotation,
+      status: "QUOTATION_STATUS_REQUESTED",
+      proposals: this.vendors.slice(from, from + 3).map(newProposal),
+    }));
     return withVendors.proposals!.slice(0, answers).reduce(
       (before, { id }, place) =>
         changeQuotation(context, before.id, (quotation) => {
           const proposal = quotation.proposals!.find((candidate) => candidate.id === id)!;
           const items = proposal.items!.map((line, index) => {
-            const { precoCusto = 10 } = this.products.find(({ id: productId }) => productId === quotation.items![index].productId) ?? {};
-            return { ...line, unitPrice: place === 2 && index === 1 ? 0 : round(precoCusto * (dice.between(88, 112) / 100)) };
+            const { precoCusto = 10 } =
+              this.products.find(({ id: productId }) => productId === quotation.items![index].productId) ?? {};
+            return {
+              ...line,
+              unitPrice: place === 2 && index === 1 ? 0 : round(precoCusto * (dice.between(88, 112) / 100)),
+            };
           });
-          const terms = { deliveryDays: dice.between(2, 15), paymentTerms: dice.pick(["28 dias", "30/60 dias"]), freightAmount: dice.pick([0, 35, 60]) };
+          const terms = {
+            deliveryDays: dice.between(2, 15),
+            paymentTerms: dice.pick(["28 dias", "30/60 dias"]),
+            freightAmount: dice.pick([0, 35, 60]),
+          };
           return withAnswer(quotation, proposal, { ...terms, items }, "");
         }),
       withVendors,
@@ -108,7 +143,10 @@ const sample: Sample = (context, size) => {
   buyer.quotation("Reforço para as festas", 3, 5);
   const awarded = buyer.quotation("Compra com a filial", 3, 12);
   const { items = [] } = compareProposals(awarded);
-  const winners = items.map(({ itemId, pricesByProposal = [] }) => ({ quotationItemId: itemId, proposalId: pricesByProposal.find(({ bestPrice }) => bestPrice)!.proposalId }));
+  const winners = items.map(({ itemId, pricesByProposal = [] }) => ({
+    quotationItemId: itemId,
+    proposalId: pricesByProposal.find(({ bestPrice }) => bestPrice)!.proposalId,
+  }));
   callRuleNow(quotes.selectWinners, { id: awarded.id, winners }, context);
   callRuleNow(quotes.generatePurchaseOrder, { id: awarded.id }, context);
   callRuleNow(quotes.close, { id: buyer.quotation("Fornecedores novos", 1, 25).id, reason: "Compra adiada" }, context);

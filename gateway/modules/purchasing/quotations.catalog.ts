@@ -6,12 +6,27 @@ import type { Catalog } from "../../core/catalogs.ts";
 const catalog: Catalog = {
   module: "quotation",
   record: QuotationSchema,
-  fields: filterFields(quotationFields, { status: { pin: true }, requestDate: {}, expirationDate: {}, requesterName: {}, "items[*].productName": {}, "proposals[*].vendorName": {} }),
+  fields: filterFields(quotationFields, {
+    status: { pin: true },
+    requestDate: {},
+    expirationDate: {},
+    requesterName: {},
+    "items[*].productName": {},
+    "proposals[*].vendorName": {},
+  }),
   where: () => ({}),
   presets: [
     {
-      id: "open", name: "Em aberto",
-      conditions: [{ fieldName: "status", fieldType: "MULTI_SELECT", operator: "IN", value: "QUOTATION_STATUS_DRAFT,QUOTATION_STATUS_REQUESTED,QUOTATION_STATUS_IN_PROGRESS" }],
+      id: "open",
+      name: "Em aberto",
+      conditions: [
+        {
+          fieldName: "status",
+          fieldType: "MULTI_SELECT",
+          operator: "IN",
+          value: "QUOTATION_STATUS_DRAFT,QUOTATION_STATUS_REQUESTED,QUOTATION_STATUS_IN_PROGRESS",
+        },
+      ],
     },
   ],
 };

@@ -28,13 +28,21 @@ const { method } = QuotationService;
 
 const listFilter = ({ filter = {}, status, ids = [] }: ListRequestJson): FilterJson => ({
   ...filter,
-  conditions: [...(status && status !== "QUOTATION_STATUS_UNSPECIFIED" ? [{ fieldName: "status", value: status }] : []), ...(filter.conditions ?? [])],
+  conditions: [
+    ...(status && status !== "QUOTATION_STATUS_UNSPECIFIED" ? [{ fieldName: "status", value: status }] : []),
+    ...(filter.conditions ?? []),
+  ],
   ids: [...(filter.ids ?? []), ...ids],
 });
 
 rule(method.list, (request, context) => {
   const filter = listFilter(request);
-  return { quotationList: quotations(context).list(filter).map((quotation) => shownQuotation(context, quotation)), total: String(quotations(context).count(filter)) };
+  return {
+    quotationList: quotations(context)
+      .list(filter)
+      .map((quotation) => shownQuotation(context, quotation)),
+    total: String(quotations(context).count(filter)),
+  };
 });
 
 rule(method.get, ({ id = "" }, context) => ({ quotation: shownQuotation(context, quotations(context).get(id)) }));
@@ -42,17 +50,33 @@ rule(method.get, ({ id = "" }, context) => ({ quotation: shownQuotation(context,
 rule(method.create, ({ quotation }, context) => {
   if (!quotation) throw invalid('A chamada não traz o registro em "quotation".', "quotation");
   const { title, description, requestDate, expirationDate, requesterId, requesterName, notes, items } = quotation;
-  return { quotation: createQuotation(context, { title, description, requestDate, expirationDate, requesterId, requesterName, notes, items }) };
+  return {
+    quotation: createQuotation(context, {
+      title,
+      description,
+      requestDate,
+      expirationDate,
+      requesterId,
+      requesterName,
+      notes,
+      items,
+    }),
+  };
 });
 
 rule(method.update, ({ id, quotation, updateMask }, context) => {
   if (!quotation) throw invalid('A chamada não traz o registro em "quotation".', "quotation");
-  return { quotation: changeQuotation(context, id || quotation.id, (stored) => changed(QuotationSchema, stored, quotation, updateMask)) };
+  return {
+    quotation: changeQuotation(context, id || quotation.id, (stored) =>
+      changed(QuotationSchema, stored, quotation, updateMask),
+    ),
+  };
 });
 
 rule(method.delete, ({ id = "", hard }, context) => {
   const quotation = quotations(context).find(id);
-  if (quotation?.generatedOrders?.length) throw invalid(`${quotationLabel(quotation)} gerou pedidos de compra e fica no histórico.`);
+  if (quotation?.generatedOrders?.length)
+    throw invalid(`${quotationLabel(quotation)} gerou pedidos de compra e fica no histórico.`);
   if (quotation && hard) quotations(context).remove(id);
   else if (quotation) quotations(context).hide(id);
   return { success: true };
@@ -67,24 +91,34 @@ function withItem(context: Context, quotation: QuotationJson, item: QuotationIte
   const stored = items.find(({ id }) => item.id && id === item.id);
   const next = quotationItem(context, { ...stored, ...item }, stored);
   if (!stored) return { ...quotation, items: [...items, next] };
-  const isSame = next.productId === stored.productId && (next.variationProductId ?? "") === (stored.variationProductId ?? "");
+  const isSame =
+    next.productId === stored.productId && (next.variationProductId ?? "") === (stored.variationProductId ?? "");
   return {
     ...quotation,
     items: items.map((other) => (other === stored ? next : other)),
     // A price was given for one product, and says nothing of another.
-    proposals: isSame ? proposals : proposals?.map((proposal) => ({ ...proposal, items: proposal.items?.filter(({ quotationItemId }) => quotationItemId !== stored.id) })),
+    proposals: isSame
+      ? proposals
+      : proposals?.map((proposal) => ({
+          ...proposal,
+          items: proposal.items?.filter(({ quotationItemId }) => quotationItemId !== stored.id),
+        })),
   };
 }
 
 rule(method.addItem, ({ quotationId, item = {} }, context) => ({
-  quotation: changeQuotation(context, quotationId, (quotation) => withItem(context, quotation, item), { version: false }),
+  quotation: changeQuotation(context, quotationId, (quotation) => withItem(context, quotation, item), {
+    version: false,
+  }),
 }));
 
 rule(method.updateItem, ({ quotationId, itemId, item = {} }, context) => ({
   quotation: changeQuotation(
-    context, quotationId,
+    context,
+    quotationId,
     (quotation) => {
-      if (!quotation.items?.some(({ id }) => id === itemId)) throw invalid("Este item não está mais na cotação.", "itemId");
+      if (!quotation.items?.some(({ id }) => id === itemId))
+        throw invalid("Este item não está mais na cotação.", "itemId");
       return withItem(context, quotation, { ...item, id: itemId });
     },
     { version: false },
@@ -93,7 +127,8 @@ rule(method.updateItem, ({ quotationId, itemId, item = {} }, context) => ({
 
 rule(method.deleteItem, ({ quotationId, itemId }, context) => ({
   quotation: changeQuotation(
-    context, quotationId,
+    context,
+    quotationId,
     (quotation) => {
       const items = quotation.items?.filter(({ id }) => id !== itemId) ?? [];
       if (items.length === quotation.items?.length) return quotation;
@@ -115,7 +150,9 @@ function invite(context: Context, quotation: QuotationJson, proposalId: string, 
   if (!to) return "";
   const { name, name2 } = context.orgs.get(context.orgId);
   const until = quotation.expirationDate ? ` Responda até ${dayText(dayOf(quotation.expirationDate))}.` : "";
-  const items = quotation.items!.map(({ productName, quantity = 0, unit }) => `${quantity.toLocaleString("pt-BR")} ${unit} de ${productName}`);
+  const items = quotation.items!.map(
+    ({ productName, quantity = 0, unit }) => `${quantity.toLocaleString("pt-BR")} ${unit} de ${productName}`,
+  );
   sendMail(context, {
     to,
     subject: [quotationLabel(quotation), quotation.title].filter(Boolean).join(": "),
@@ -139,13 +176,21 @@ rule(method.requestQuotation, ({ id, vendorIds = [] }, context) => ({
     const closed = closedText(quotation);
     if (closed) throw invalid(`${closed} Mude a validade antes de convidar fornecedores.`, "expirationDate");
     const known = quotation.proposals ?? [];
-    const added = vendorIds.filter((vendorId) => !known.some((proposal) => proposal.vendorId === vendorId)).map((vendorId) => newProposal(vendorOf(context, vendorId)));
+    const added = vendorIds
+      .filter((vendorId) => !known.some((proposal) => proposal.vendorId === vendorId))
+      .map((vendorId) => newProposal(vendorOf(context, vendorId)));
     // Whoever was invited before is not written to again: that is what sending once more is for.
     const proposals = [...known, ...added].map((proposal) => {
       if (!vendorIds.includes(proposal.vendorId!) || proposal.lastInvitationSentAt) return proposal;
-      return invite(context, quotation, proposal.id!, proposal.vendorId) ? { ...proposal, lastInvitationSentAt: new Date().toISOString() } : proposal;
+      return invite(context, quotation, proposal.id!, proposal.vendorId)
+        ? { ...proposal, lastInvitationSentAt: new Date().toISOString() }
+        : proposal;
     });
-    return { ...quotation, proposals, status: quotation.status === "QUOTATION_STATUS_DRAFT" ? "QUOTATION_STATUS_REQUESTED" : quotation.status };
+    return {
+      ...quotation,
+      proposals,
+      status: quotation.status === "QUOTATION_STATUS_DRAFT" ? "QUOTATION_STATUS_REQUESTED" : quotation.status,
+    };
   }),
 }));
 
@@ -161,8 +206,15 @@ rule(method.resendInvitation, ({ id, proposalId, linkOnly }, context) =>
     const lastInvitationSentAt = vendorEmail ? new Date().toISOString() : proposal.lastInvitationSentAt;
     const status = quotation.status === "QUOTATION_STATUS_DRAFT" ? "QUOTATION_STATUS_REQUESTED" : quotation.status;
     return {
-      quotation: changeQuotation(context, id, (stored) => ({ ...replaceProposal(stored, { ...proposal, lastInvitationSentAt }), status }), { version: false }),
-      portalLink, vendorEmail, emailSent: Boolean(vendorEmail),
+      quotation: changeQuotation(
+        context,
+        id,
+        (stored) => ({ ...replaceProposal(stored, { ...proposal, lastInvitationSentAt }), status }),
+        { version: false },
+      ),
+      portalLink,
+      vendorEmail,
+      emailSent: Boolean(vendorEmail),
     };
   }),
 );
@@ -187,7 +239,11 @@ rule(method.updateProposal, ({ quotationId, proposalId, proposal: answer = {} },
     if (receivedDate && receivedDate !== answer.receivedDate && answeredById !== userId) {
       const who = answeredById ? "Outra pessoa lançou os preços" : `${vendorName} respondeu pelo link`;
       const time = new Date(receivedDate).toLocaleTimeString("pt-BR", { hour: "2-digit", minute: "2-digit" });
-      throw new Refusal(409, "PROPOSAL_MEANWHILE", `${who} às ${time}, depois que você abriu esta proposta. Feche e abra de novo para ver os preços novos.`);
+      throw new Refusal(
+        409,
+        "PROPOSAL_MEANWHILE",
+        `${who} às ${time}, depois que você abriu esta proposta. Feche e abra de novo para ver os preços novos.`,
+      );
     }
     return withAnswer(quotation, proposal, answer, userId);
   }),
@@ -203,7 +259,11 @@ rule(method.deleteProposal, ({ quotationId, proposalId }, context) => ({
 }));
 
 rule(method.analyticReport, async ({ tipoRelatorio, listRequest = {} }, context) => ({
-  response: await reportAnswer(context, { modulo: "quotation_relatorios", name: tipoRelatorio, filter: listFilter(listRequest) }),
+  response: await reportAnswer(context, {
+    modulo: "quotation_relatorios",
+    name: tipoRelatorio,
+    filter: listFilter(listRequest),
+  }),
 }));
 
 // --- The supplier's own page
@@ -214,8 +274,23 @@ function shown({ context, quotation, proposal }: Portal): PortalQuotationJson {
   const head = { companyName: name2 || name, companyLogo: logoLink, number, title, expirationDate };
   const closed = closedText(quotation);
   if (closed) return { ...head, closedText: closed };
-  const { vendorName, deliveryDays, paymentTerms, freightAmount, notes, items: lines, receivedDate, validityDate } = proposal;
-  return { ...head, description, items, vendorName, proposal: { deliveryDays, paymentTerms, freightAmount, notes, items: lines, receivedDate, validityDate } };
+  const {
+    vendorName,
+    deliveryDays,
+    paymentTerms,
+    freightAmount,
+    notes,
+    items: lines,
+    receivedDate,
+    validityDate,
+  } = proposal;
+  return {
+    ...head,
+    description,
+    items,
+    vendorName,
+    proposal: { deliveryDays, paymentTerms, freightAmount, notes, items: lines, receivedDate, validityDate },
+  };
 }
 
 rule(method.openPortal, ({ token = "" }, context) => ({ quotation: shown(openPortal(context, token)) }));
@@ -228,8 +303,15 @@ rule(method.answerPortal, ({ token = "", proposal: answer = {} }, context) => {
     const proposal = proposalOf(stored, portal.proposal.id);
     const { items: lines = [] } = answer;
     if (!lines.some(isQuoted)) throw invalid("Informe o preço de ao menos um item.", "items");
-    const isSame = stored.items!.every(({ id, quantity }) => lines.some((line) => line.quotationItemId === id && line.quantity === quantity));
-    if (!isSame) throw new Refusal(409, "QUOTATION_CHANGED", "O comprador mudou os itens da cotação. Confira as quantidades e envie de novo.");
+    const isSame = stored.items!.every(({ id, quantity }) =>
+      lines.some((line) => line.quotationItemId === id && line.quantity === quantity),
+    );
+    if (!isSame)
+      throw new Refusal(
+        409,
+        "QUOTATION_CHANGED",
+        "O comprador mudou os itens da cotação. Confira as quantidades e envie de novo.",
+      );
     return withAnswer(stored, proposal, answer, "");
   });
   return { quotation: shown({ ...portal, quotation, proposal: proposalOf(quotation, portal.proposal.id) }) };

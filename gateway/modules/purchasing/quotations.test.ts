@@ -5,7 +5,13 @@ import "./quotations.rules.ts";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
 import { PurchaseOrderSchema } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
 import type {
-  GeneratePurchaseOrderResponseJson, PortalQuotationJson, ProposalComparisonJson, ProposalItemJson, ProposalJson, QuotationJson, ResendInvitationResponseJson,
+  GeneratePurchaseOrderResponseJson,
+  PortalQuotationJson,
+  ProposalComparisonJson,
+  ProposalItemJson,
+  ProposalJson,
+  QuotationJson,
+  ResendInvitationResponseJson,
 } from "#schema/apps/purchasing/quotation/quotation_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -20,39 +26,58 @@ let visitor: Context;
 let vendors: string[];
 let products: string[];
 let quotation: QuotationJson;
-const ask = <T>(verb: string, path: string, body: object = {}, context = shop) => companies.call<T>(context, verb, path, body);
-const step = async (name: string, body: object = {}) => (quotation = (await ask<{ quotation: QuotationJson }>("POST", `/quotations/${quotation.id}/${name}`, body)).quotation);
+const ask = <T>(verb: string, path: string, body: object = {}, context = shop) =>
+  companies.call<T>(context, verb, path, body);
+const step = async (name: string, body: object = {}) =>
+  (quotation = (await ask<{ quotation: QuotationJson }>("POST", `/quotations/${quotation.id}/${name}`, body))
+    .quotation);
 
 beforeAll(() => {
   companies = makeTestCompanies([{ id: "shop", name: "Loja", cpfCnpj: "11444777000161" }], findRoute);
   shop = companies.as("shop.admin");
   visitor = new Context(companies.store);
-  products = ["Café", "Açúcar"].map((nome) => shop.records(ProdutoSchema).create({ nome, un: "KG", situacao: "ATIVO" }).id!);
+  products = ["Café", "Açúcar"].map(
+    (nome) => shop.records(ProdutoSchema).create({ nome, un: "KG", situacao: "ATIVO" }).id!,
+  );
   vendors = ["A", "B", "C"].map((name) => {
     const contacts = name === "B" ? [] : [{ id: "1", email: `${name.toLowerCase()}@x.example` }];
-    return shop.records(PersonSchema).create({ name: `Fornecedor ${name}`, status: "PERSON_STATUS_ACTIVE", contacts }).id!;
+    return shop.records(PersonSchema).create({ name: `Fornecedor ${name}`, status: "PERSON_STATUS_ACTIVE", contacts })
+      .id!;
   });
 });
 afterAll(() => companies.close());
 
 const proposalOf = (index: number) => quotation.proposals!.find(({ vendorId }) => vendorId === vendors[index])!;
 /** Prices in the order of the items; 0 is none. */
-const answerOf = ({ items = [] }: { items?: ProposalItemJson[] }, prices: number[], more: ProposalJson = {}): ProposalJson => ({ ...more, items: items.map((line, index) => ({ ...line, unitPrice: prices[index] })) });
+const answerOf = (
+  { items = [] }: { items?: ProposalItemJson[] },
+  prices: number[],
+  more: ProposalJson = {},
+): ProposalJson => ({ ...more, items: items.map((line, index) => ({ ...line, unitPrice: prices[index] })) });
 const typed = async (index: number, prices: number[], more: ProposalJson = {}) => {
   const proposal = proposalOf(index);
   const body = { proposal: answerOf(proposal, prices, { receivedDate: proposal.receivedDate, ...more }) };
-  quotation = (await ask<{ quotation: QuotationJson }>("PUT", `/quotations/${quotation.id}/proposals/${proposal.id}`, body)).quotation;
+  quotation = (
+    await ask<{ quotation: QuotationJson }>("PUT", `/quotations/${quotation.id}/proposals/${proposal.id}`, body)
+  ).quotation;
 };
 const linkOf = async (index: number) => {
   const path = `/quotations/${quotation.id}/proposals/${proposalOf(index).id}/invitation`;
   return (await ask<ResendInvitationResponseJson>("POST", path, { linkOnly: true })).portalLink!.split("/cotacao/")[1];
 };
-const open = async (token: string) => (await ask<{ quotation: PortalQuotationJson }>("POST", "/public/quotations/open", { token }, visitor)).quotation;
-const answer = (token: string, proposal: ProposalJson) => ask("POST", "/public/quotations/answer", { token, proposal }, visitor);
+const open = async (token: string) =>
+  (await ask<{ quotation: PortalQuotationJson }>("POST", "/public/quotations/open", { token }, visitor)).quotation;
+const answer = (token: string, proposal: ProposalJson) =>
+  ask("POST", "/public/quotations/answer", { token, proposal }, visitor);
 
 beforeEach(async () => {
-  const items = [{ productId: products[0], quantity: 20 }, { productId: products[1], quantity: 50 }];
-  quotation = (await ask<{ quotation: QuotationJson }>("POST", "/quotations", { quotation: { title: "Cozinha", items } })).quotation;
+  const items = [
+    { productId: products[0], quantity: 20 },
+    { productId: products[1], quantity: 50 },
+  ];
+  quotation = (
+    await ask<{ quotation: QuotationJson }>("POST", "/quotations", { quotation: { title: "Cozinha", items } })
+  ).quotation;
   await step("request", { vendorIds: vendors });
   await typed(0, [38, 4.2], { freightAmount: 30 });
   await typed(1, [36.5, 4.6]);
@@ -65,21 +90,40 @@ it("compares what vendors typed and sent by link, and makes an order for each wi
   const token = mail.action!.path.split("/cotacao/")[1];
   const page = await open(token);
   expect(JSON.stringify(page)).not.toContain("Fornecedor A");
-  expect(await outcome(answer(token, answerOf(page.proposal!, [0, 0])))).toContain("Informe o preço de ao menos um item");
+  expect(await outcome(answer(token, answerOf(page.proposal!, [0, 0])))).toContain(
+    "Informe o preço de ao menos um item",
+  );
 
   // The buyer has the form open, the vendor sends, the buyer saves.
   const old = quotation;
   await answer(token, answerOf(page.proposal!, [35.9, 0]));
-  quotation = (await ask<{ quotation: QuotationJson }>("PUT", `/quotations/${old.id}`, { quotation: { ...old, title: "Cozinha nova" } })).quotation;
+  quotation = (
+    await ask<{ quotation: QuotationJson }>("PUT", `/quotations/${old.id}`, {
+      quotation: { ...old, title: "Cozinha nova" },
+    })
+  ).quotation;
   expect([quotation.title, proposalOf(2).totalAmount]).toEqual(["Cozinha nova", 718]);
 
-  const { comparison } = await ask<{ comparison: ProposalComparisonJson }>("POST", `/quotations/${quotation.id}/compare`);
-  expect(comparison).toMatchObject({ bestProposalName: "Fornecedor B", bestProposalAmount: 960, proposals: [{ totalAmount: 1000 }, { overallBestPrice: true }, { totalAmount: 718 }] });
-  const generate = (proposalId = "") => ask<GeneratePurchaseOrderResponseJson>("POST", `/quotations/${quotation.id}/generate-purchase-order`, { proposalId });
+  const { comparison } = await ask<{ comparison: ProposalComparisonJson }>(
+    "POST",
+    `/quotations/${quotation.id}/compare`,
+  );
+  expect(comparison).toMatchObject({
+    bestProposalName: "Fornecedor B",
+    bestProposalAmount: 960,
+    proposals: [{ totalAmount: 1000 }, { overallBestPrice: true }, { totalAmount: 718 }],
+  });
+  const generate = (proposalId = "") =>
+    ask<GeneratePurchaseOrderResponseJson>("POST", `/quotations/${quotation.id}/generate-purchase-order`, {
+      proposalId,
+    });
   expect(await outcome(generate())).toContain("Escolha a proposta vencedora");
 
   await step("approve", { proposalId: proposalOf(1).id });
-  const best = comparison.items!.map(({ itemId, pricesByProposal }) => ({ quotationItemId: itemId, proposalId: pricesByProposal!.find(({ bestPrice }) => bestPrice)!.proposalId }));
+  const best = comparison.items!.map(({ itemId, pricesByProposal }) => ({
+    quotationItemId: itemId,
+    proposalId: pricesByProposal!.find(({ bestPrice }) => bestPrice)!.proposalId,
+  }));
   const approved = quotation.approvedProposalId;
   await step("winners", { winners: best });
   expect(await outcome(generate(approved))).toContain("A escolha dos vencedores mudou");
@@ -88,7 +132,8 @@ it("compares what vendors typed and sent by link, and makes an order for each wi
   expect(again.purchaseOrders).toEqual(first.purchaseOrders);
   const orders = first.purchaseOrders!.map(({ orderId }) => shop.records(PurchaseOrderSchema).get(orderId!));
   expect(orders.map(({ vendorName, totalAmount, status }) => [vendorName, totalAmount, status])).toEqual([
-    ["Fornecedor A", 240, "PURCHASE_ORDER_STATUS_DRAFT"], ["Fornecedor C", 718, "PURCHASE_ORDER_STATUS_DRAFT"],
+    ["Fornecedor A", 240, "PURCHASE_ORDER_STATUS_DRAFT"],
+    ["Fornecedor C", 718, "PURCHASE_ORDER_STATUS_DRAFT"],
   ]);
   expect(orders[0]).toMatchObject({ quotationId: quotation.id, quotationNumber: quotation.number, freightAmount: 30 });
   expect(await outcome(step("approve", { proposalId: approved }))).toContain("já foram gerados");
@@ -108,7 +153,9 @@ it("never overwrites a newer answer, and asks the vendor to look again when the 
   const { proposal = {} } = await open(token);
   const before = proposalOf(0);
   await answer(token, answerOf(proposal, [37, 4.1]));
-  expect(await outcome(typed(0, [99, 99], { receivedDate: before.receivedDate }))).toContain("PROPOSAL_MEANWHILE: Fornecedor A respondeu pelo link");
+  expect(await outcome(typed(0, [99, 99], { receivedDate: before.receivedDate }))).toContain(
+    "PROPOSAL_MEANWHILE: Fornecedor A respondeu pelo link",
+  );
   const [coffee] = quotation.items!;
   await ask("PUT", `/quotations/${quotation.id}/items/${coffee.id}`, { item: { ...coffee, quantity: 30 } });
   expect(await outcome(answer(token, answerOf(proposal, [36, 4])))).toContain("QUOTATION_CHANGED");

@@ -15,11 +15,22 @@ rule(PurchaseOrderService.method.leDocumentoIa, async (request, context) => {
     const product = knownProduct(context, { nome, codigo });
     if (!product) unknown.push(nome);
     const quantity = quantidade || 1;
-    return { productId: product?.id ?? "", productName: product?.nome ?? nome, unit: product?.un || unidade || "UN", quantity, unitPrice: valor, totalAmount: fromCents(lineTotal(quantity, valor)) };
+    return {
+      productId: product?.id ?? "",
+      productName: product?.nome ?? nome,
+      unit: product?.un || unidade || "UN",
+      quantity,
+      unitPrice: valor,
+      totalAmount: fromCents(lineTotal(quantity, valor)),
+    };
   });
-  const total = items.reduce((sum, { totalAmount }) => sum + toCents(totalAmount), 0) + toCents(frete) - toCents(desconto);
+  const total =
+    items.reduce((sum, { totalAmount }) => sum + toCents(totalAmount), 0) + toCents(frete) - toCents(desconto);
   const avisos = [
-    !vendor && (pessoa.nome ? `"${pessoa.nome}" não está no cadastro de fornecedores.` : "O documento não diz quem é o fornecedor."),
+    !vendor &&
+      (pessoa.nome
+        ? `"${pessoa.nome}" não está no cadastro de fornecedores.`
+        : "O documento não diz quem é o fornecedor."),
     unknown.length && `Sem produto no cadastro, e por isso fora do pedido: ${unknown.join(", ")}.`,
   ].filter((text): text is string => Boolean(text));
   return {

@@ -26,7 +26,10 @@ import { changePurchaseOrder, orderLabel, quantitiesOnOrder } from "./shared/ord
 const amount = (quantity = 0) => quantity.toLocaleString("pt-BR", { maximumFractionDigits: 3 });
 
 /** What arrived of each item, once. */
-function countedLines({ items: ordered = [] }: PurchaseOrderJson, lines: readonly ReceiptItemJson[] = []): ReceiptItemJson[] {
+function countedLines(
+  { items: ordered = [] }: PurchaseOrderJson,
+  lines: readonly ReceiptItemJson[] = [],
+): ReceiptItemJson[] {
   const counted = new Map<string, ReceiptItemJson>();
   for (const line of lines) {
     const { itemId = "", quantity = 0 } = line;
@@ -34,7 +37,12 @@ function countedLines({ items: ordered = [] }: PurchaseOrderJson, lines: readonl
     const item = ordered.find(({ id }) => id === itemId);
     if (!item) throw invalid("O recebimento traz um item que não está no pedido.", "items");
     if (counted.has(itemId)) throw invalid(`${item.productName} aparece duas vezes no recebimento.`, "items");
-    counted.set(itemId, { ...line, quantity: exactQuantity(quantity), productId: item.productId, productName: item.productName });
+    counted.set(itemId, {
+      ...line,
+      quantity: exactQuantity(quantity),
+      productId: item.productId,
+      productName: item.productName,
+    });
   }
   if (!counted.size) throw invalid("Informe a quantidade recebida de ao menos um item.", "items");
   return [...counted.values()];
@@ -42,15 +50,28 @@ function countedLines({ items: ordered = [] }: PurchaseOrderJson, lines: readonl
 
 function excessOf(items: readonly PurchaseOrderItemJson[]): string {
   const over = items.filter(({ quantity = 0, receivedQuantity = 0 }) => exactQuantity(receivedQuantity - quantity) > 0);
-  return over.map(({ productName, quantity, receivedQuantity, unit }) => `${productName}: pedido ${amount(quantity)} ${unit}, recebido ${amount(receivedQuantity)} ${unit}`).join("; ");
+  return over
+    .map(
+      ({ productName, quantity, receivedQuantity, unit }) =>
+        `${productName}: pedido ${amount(quantity)} ${unit}, recebido ${amount(receivedQuantity)} ${unit}`,
+    )
+    .join("; ");
 }
 
 /** By key or number the supplier's note finds the receipt later, and brings nothing in twice. */
-function demandInvoice({ invoiceKey = "", invoiceNumber = "" }: ReceiptJson): Pick<ReceiptJson, "invoiceKey" | "invoiceNumber"> {
+function demandInvoice({
+  invoiceKey = "",
+  invoiceNumber = "",
+}: ReceiptJson): Pick<ReceiptJson, "invoiceKey" | "invoiceNumber"> {
   const key = cleanKey(invoiceKey);
-  if (key && !isValidAccessKey(key)) throw invalid("A chave de acesso não confere. Verifique os 44 caracteres.", "invoiceKey");
+  if (key && !isValidAccessKey(key))
+    throw invalid("A chave de acesso não confere. Verifique os 44 caracteres.", "invoiceKey");
   const number = invoiceNumber.trim() || String(parseChaveAcesso(key)?.numero ?? "");
-  if (!number) throw invalid('Informe o número ou a chave da nota do fornecedor. Se não houver nota, escreva "S/N" no número.', "invoiceNumber");
+  if (!number)
+    throw invalid(
+      'Informe o número ou a chave da nota do fornecedor. Se não houver nota, escreva "S/N" no número.',
+      "invoiceNumber",
+    );
   return { invoiceKey: key, invoiceNumber: number };
 }
 
@@ -67,73 +88,129 @@ function noteOfReceipts(context: Context, order: PurchaseOrderJson, receipts: re
   const { invoiceKey, invoiceNumber } = receipts.at(-1)!;
   const items = receipts.flatMap((receipt) => receipt.items ?? []);
   const numero = noteNumber(invoiceNumber);
-  if (!invoiceKey && !numero) throw invalid("Para gerar a nota de entrada, informe o número ou a chave da nota.", "invoiceNumber");
+  if (!invoiceKey && !numero)
+    throw invalid("Para gerar a nota de entrada, informe o número ou a chave da nota.", "invoiceNumber");
   const produtos = items.map((line) => {
-    const { productId, variationProductId, productCode, productName, unit, unitPrice } = order.items!.find(({ id }) => id === line.itemId)!;
+    const { productId, variationProductId, productCode, productName, unit, unitPrice } = order.items!.find(
+      ({ id }) => id === line.itemId,
+    )!;
     const item = {
-      id: newId(), produtoId: productId, variationProductId, produtoNome: productName, produtoNomeNfe: productName, codigo: productCode, un: unit, conversaoUn: unit,
-      quantidade: line.quantity, valorUnitario: unitPrice,
+      id: newId(),
+      produtoId: productId,
+      variationProductId,
+      produtoNome: productName,
+      produtoNomeNfe: productName,
+      codigo: productCode,
+      un: unit,
+      conversaoUn: unit,
+      quantidade: line.quantity,
+      valorUnitario: unitPrice,
     };
     const product = context.records(ProdutoSchema).find(productId!);
-    return product ? { ...linkedTo(context, item, product, "Vinculado pelo pedido de compra"), produtoNome: productName } : item;
+    return product
+      ? { ...linkedTo(context, item, product, "Vinculado pelo pedido de compra"), produtoNome: productName }
+      : item;
   });
   const goods = sum(produtos.map(({ valorUnitario, quantidade }) => fromCents(lineTotal(valorUnitario, quantidade))));
-  const part = (whole?: number) => (order.subtotalAmount ? fromCents(proportion(toCents(whole), goods, order.subtotalAmount)) : 0);
+  const part = (whole?: number) =>
+    order.subtotalAmount ? fromCents(proportion(toCents(whole), goods, order.subtotalAmount)) : 0;
   const note = expectNote(context, {
     chave: invoiceKey,
     numero,
     produtos,
     pessoa: {
-      id: order.vendorId, nome: order.vendorName, cpfCnpj: onlyCpfCnpj(order.vendorTaxId), ie: order.vendorStateRegistration, telefone: order.vendorPhone, email: order.vendorEmail,
-      endCep: order.vendorZipCode, endEndereco: order.vendorAddress, endNumero: order.vendorAddressNumber, endBairro: order.vendorNeighborhood,
-      endCidade: order.vendorCity, endCidadeCod: order.vendorCityCode, endUf: order.vendorState,
+      id: order.vendorId,
+      nome: order.vendorName,
+      cpfCnpj: onlyCpfCnpj(order.vendorTaxId),
+      ie: order.vendorStateRegistration,
+      telefone: order.vendorPhone,
+      email: order.vendorEmail,
+      endCep: order.vendorZipCode,
+      endEndereco: order.vendorAddress,
+      endNumero: order.vendorAddressNumber,
+      endBairro: order.vendorNeighborhood,
+      endCidade: order.vendorCity,
+      endCidadeCod: order.vendorCityCode,
+      endUf: order.vendorState,
     },
-    valorFrete: part(order.freightAmount), valorSeguro: part(order.insuranceAmount), valorOutrasDespesas: part(order.otherAmount), descontoValor: part(order.discountAmount),
+    valorFrete: part(order.freightAmount),
+    valorSeguro: part(order.insuranceAmount),
+    valorOutrasDespesas: part(order.otherAmount),
+    descontoValor: part(order.discountAmount),
   });
   return note.id!;
 }
 
-rule(PurchaseOrderService.method.registerReceipt, ({ purchaseOrderId, receipt = {}, generateNfeEntrada, acceptExcess, knownReceipts }, context) => {
-  const avisos: string[] = [];
-  const purchaseOrder = changePurchaseOrder(context, purchaseOrderId, (order) => {
-    const earlier = order.receipts ?? [];
-    const latest = earlier.at(-1);
-    if (latest && knownReceipts !== undefined && knownReceipts < earlier.length) {
-      const what = latest.items!.map(({ productName, quantity }) => `${productName}: ${amount(quantity)}`).join(", ");
-      throw new Refusal(409, "RECEIPT_MEANWHILE", `${latest.userName} registrou um recebimento deste pedido agora há pouco (${what}). Confira o que ainda falta.`);
-    }
-    if (!AWAITED.includes(order.status!)) {
-      throw invalid(order.status === "PURCHASE_ORDER_STATUS_DRAFT" ? "Emita o pedido antes de registrar recebimentos." : `${orderLabel(order)} não espera mais mercadorias.`);
-    }
-    const lines = countedLines(order, receipt.items);
-    const invoice = demandInvoice(receipt);
-    const items = order.items!.map((item) => {
-      const line = lines.find(({ itemId }) => itemId === item.id);
-      return line ? { ...item, receivedQuantity: exactQuantity(item.receivedQuantity! + line.quantity!) } : item;
-    });
-    const excess = excessOf(items.filter(({ id }) => lines.some(({ itemId }) => itemId === id)));
-    if (excess && !acceptExcess) throw new Refusal(409, "MORE_THAN_ORDERED", `Chegou mais do que foi pedido. ${excess}.`);
+rule(
+  PurchaseOrderService.method.registerReceipt,
+  ({ purchaseOrderId, receipt = {}, generateNfeEntrada, acceptExcess, knownReceipts }, context) => {
+    const avisos: string[] = [];
+    const purchaseOrder = changePurchaseOrder(context, purchaseOrderId, (order) => {
+      const earlier = order.receipts ?? [];
+      const latest = earlier.at(-1);
+      if (latest && knownReceipts !== undefined && knownReceipts < earlier.length) {
+        const what = latest.items!.map(({ productName, quantity }) => `${productName}: ${amount(quantity)}`).join(", ");
+        throw new Refusal(
+          409,
+          "RECEIPT_MEANWHILE",
+          `${latest.userName} registrou um recebimento deste pedido agora há pouco (${what}). Confira o que ainda falta.`,
+        );
+      }
+      if (!AWAITED.includes(order.status!)) {
+        throw invalid(
+          order.status === "PURCHASE_ORDER_STATUS_DRAFT"
+            ? "Emita o pedido antes de registrar recebimentos."
+            : `${orderLabel(order)} não espera mais mercadorias.`,
+        );
+      }
+      const lines = countedLines(order, receipt.items);
+      const invoice = demandInvoice(receipt);
+      const items = order.items!.map((item) => {
+        const line = lines.find(({ itemId }) => itemId === item.id);
+        return line ? { ...item, receivedQuantity: exactQuantity(item.receivedQuantity! + line.quantity!) } : item;
+      });
+      const excess = excessOf(items.filter(({ id }) => lines.some(({ itemId }) => itemId === id)));
+      if (excess && !acceptExcess)
+        throw new Refusal(409, "MORE_THAN_ORDERED", `Chegou mais do que foi pedido. ${excess}.`);
 
-    const { user } = context.caller;
-    const now = new Date().toISOString();
-    const entered: ReceiptJson = {
-      id: newId(), receiptDate: receipt.receiptDate ?? now, notes: receipt.notes, ...invoice, items: lines, createdAt: now, userId: user?.id, userName: user?.name ?? "Sistema",
-    };
-    const { receipt: kept, note, told } = receiveGoods(context, order, entered);
-    avisos.push(...told);
-    if (!note) keepLastPrices(context, order, lines);
-    // What came with the same note before, and was in none yet, belongs to it too.
-    const together = generateNfeEntrada && !note ? [...earlier.filter((other) => !other.nfeId && keyOfReceipt(context, order, other) === keyOfReceipt(context, order, kept)), kept] : [kept];
-    const nfeId = note?.id ?? (generateNfeEntrada ? noteOfReceipts(context, order, together) : "");
-    return {
-      ...order,
-      items,
-      receipts: [...earlier, kept].map((one) => (together.includes(one) ? { ...one, nfeId } : one)),
-      status: items.some((item) => openQuantity(item) > 0) ? "PURCHASE_ORDER_STATUS_PARTIAL" : "PURCHASE_ORDER_STATUS_RECEIVED",
-    };
-  });
-  return { purchaseOrder, avisos };
-});
+      const { user } = context.caller;
+      const now = new Date().toISOString();
+      const entered: ReceiptJson = {
+        id: newId(),
+        receiptDate: receipt.receiptDate ?? now,
+        notes: receipt.notes,
+        ...invoice,
+        items: lines,
+        createdAt: now,
+        userId: user?.id,
+        userName: user?.name ?? "Sistema",
+      };
+      const { receipt: kept, note, told } = receiveGoods(context, order, entered);
+      avisos.push(...told);
+      if (!note) keepLastPrices(context, order, lines);
+      // What came with the same note before, and was in none yet, belongs to it too.
+      const together =
+        generateNfeEntrada && !note
+          ? [
+              ...earlier.filter(
+                (other) => !other.nfeId && keyOfReceipt(context, order, other) === keyOfReceipt(context, order, kept),
+              ),
+              kept,
+            ]
+          : [kept];
+      const nfeId = note?.id ?? (generateNfeEntrada ? noteOfReceipts(context, order, together) : "");
+      return {
+        ...order,
+        items,
+        receipts: [...earlier, kept].map((one) => (together.includes(one) ? { ...one, nfeId } : one)),
+        status: items.some((item) => openQuantity(item) > 0)
+          ? "PURCHASE_ORDER_STATUS_PARTIAL"
+          : "PURCHASE_ORDER_STATUS_RECEIVED",
+      };
+    });
+    return { purchaseOrder, avisos };
+  },
+);
 
 // --- What was bought of a product
 
@@ -143,7 +220,13 @@ rule(PurchaseOrderService.method.productPurchases, ({ productId = "", page = 1 }
   const { variations = {} } = context.records(ProdutoSchema).get(productId);
   const family = [productId, ...Object.values(variations).flatMap(({ id }) => id || [])];
   const found = context.records(MovimentoEstoqueSchema).list({
-    match: { produtoId: family, origem: sourcesWhere("isPurchase"), tipo: "ENTRADA", estornoDeId: "", estornadoPorId: "" },
+    match: {
+      produtoId: family,
+      origem: sourcesWhere("isPurchase"),
+      tipo: "ENTRADA",
+      estornoDeId: "",
+      estornadoPorId: "",
+    },
     // Goods that came from nobody were there, or found.
     conditions: [{ fieldName: "pessoaId", operator: "NOT_NULL" }],
     orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
@@ -152,10 +235,32 @@ rule(PurchaseOrderService.method.productPurchases, ({ productId = "", page = 1 }
   });
   const onOrder = quantitiesOnOrder(context);
   return {
-    purchases: found.slice(0, PAGE).map(({ id, createdAt, pessoaNome, origem, origemNumero, referencia, produtoNome, un, quantidade, custoUnitario }) => ({
-      id, date: createdAt, vendorName: pessoaNome, document: origem === "NFE_ENTRADA" ? `NF-e ${origemNumero}` : referencia, productName: produtoNome, unit: un,
-      quantity: quantidade, unitPrice: custoUnitario, totalAmount: fromCents(lineTotal(custoUnitario, quantidade)),
-    })),
+    purchases: found
+      .slice(0, PAGE)
+      .map(
+        ({
+          id,
+          createdAt,
+          pessoaNome,
+          origem,
+          origemNumero,
+          referencia,
+          produtoNome,
+          un,
+          quantidade,
+          custoUnitario,
+        }) => ({
+          id,
+          date: createdAt,
+          vendorName: pessoaNome,
+          document: origem === "NFE_ENTRADA" ? `NF-e ${origemNumero}` : referencia,
+          productName: produtoNome,
+          unit: un,
+          quantity: quantidade,
+          unitPrice: custoUnitario,
+          totalAmount: fromCents(lineTotal(custoUnitario, quantidade)),
+        }),
+      ),
     hasMore: found.length > PAGE,
     onOrder: exactQuantity(family.reduce((total, id) => total + (onOrder.get(id) ?? 0), 0)),
   };

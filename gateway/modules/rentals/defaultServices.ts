@@ -10,13 +10,19 @@ export const chargeCode = (type: string): string => `LOCACAO-${type.replaceAll("
 const defaults: readonly [code: string, name: string][] = [
   [RENTAL, "Locação de veículo"],
   [EXTRA, "Adicional de locação"],
-  ...chargeTypeOptions.map(({ value, text }): [string, string] => [chargeCode(value), value === "OTHER" ? "Outras cobranças da locação" : `Locação: ${text.toLowerCase()}`]),
+  ...chargeTypeOptions.map(({ value, text }): [string, string] => [
+    chargeCode(value),
+    value === "OTHER" ? "Outras cobranças da locação" : `Locação: ${text.toLowerCase()}`,
+  ]),
 ];
 
 const find = (context: Context, codigo: string) => context.records(ServicoSchema).first({ match: { codigo } });
 
 /** Has no price of its own: each rental says it. */
-const make = (context: Context, codigo: string, nome: string): ServicoJson => context.records(ServicoSchema).create({ codigo, nome, un: "UN", situacao: "ATIVO", createdAt: new Date().toISOString() });
+const make = (context: Context, codigo: string, nome: string): ServicoJson =>
+  context
+    .records(ServicoSchema)
+    .create({ codigo, nome, un: "UN", situacao: "ATIVO", createdAt: new Date().toISOString() });
 
 export function ensureDefaults(context: Context): { created: string[]; existing: string[] } {
   const [created, existing]: [string[], string[]] = [[], []];

@@ -24,9 +24,27 @@ export interface HqReservation {
   grows?: boolean;
 }
 
-const people = ["Marta Figueiredo", "Olavo Brandão", "Céline Dubois", "Tadeu Nogueira", "Ingrid Weber", "Paulo Sérgio Lins", "Hiroko Tanabe", "Bento Carvalhal", "Lívia Sampaio", "Marco Bellini", "Noêmia Prates", "Duncan Reid"];
+const people = [
+  "Marta Figueiredo",
+  "Olavo Brandão",
+  "Céline Dubois",
+  "Tadeu Nogueira",
+  "Ingrid Weber",
+  "Paulo Sérgio Lins",
+  "Hiroko Tanabe",
+  "Bento Carvalhal",
+  "Lívia Sampaio",
+  "Marco Bellini",
+  "Noêmia Prates",
+  "Duncan Reid",
+];
 const places = ["Aeroporto", "Loja Centro", "Rodoviária"];
-const spare = [["Fiat", "Argo"], ["Volkswagen", "Gol"], ["Chevrolet", "Tracker"], ["Renault", "Duster"]] as const;
+const spare = [
+  ["Fiat", "Argo"],
+  ["Volkswagen", "Gol"],
+  ["Chevrolet", "Tracker"],
+  ["Renault", "Duster"],
+] as const;
 
 /** A dozen reservations, from three weeks after the first question on. */
 function reservationsOf(context: Context): HqReservation[] {
@@ -40,14 +58,29 @@ function reservationsOf(context: Context): HqReservation[] {
     const [make, model] = spare[index % spare.length]!;
     const car = fleet[index];
     return {
-      id: String(48_210 + index * 3), number: `HQ-${7301 + index}`, start: new Date(start).toISOString(), end: new Date(start + (2 + (index % 4)) * DAY).toISOString(),
-      pickup: places[index % 3]!, back: places[(index + (index % 5 ? 0 : 1)) % 3]!,
+      id: String(48_210 + index * 3),
+      number: `HQ-${7301 + index}`,
+      start: new Date(start).toISOString(),
+      end: new Date(start + (2 + (index % 4)) * DAY).toISOString(),
+      pickup: places[index % 3]!,
+      back: places[(index + (index % 5 ? 0 : 1)) % 3]!,
       renter: {
-        name, email: `${name.split(" ")[0]!.normalize("NFD").replace(/\W/g, "").toLowerCase()}@exemplo.example`, phone: `3198800${String(1000 + index * 37)}`, licence: String(51_200_340_000 + index * 9173),
-        licenceEnd: new Date(first + (300 + index * 40) * DAY).toISOString(), birth: new Date(Date.UTC(1964 + index * 3, index, 3 + index, 3)).toISOString(),
+        name,
+        email: `${name.split(" ")[0]!.normalize("NFD").replace(/\W/g, "").toLowerCase()}@exemplo.example`,
+        phone: `3198800${String(1000 + index * 37)}`,
+        licence: String(51_200_340_000 + index * 9173),
+        licenceEnd: new Date(first + (300 + index * 40) * DAY).toISOString(),
+        birth: new Date(Date.UTC(1964 + index * 3, index, 3 + index, 3)).toISOString(),
       },
-      car: { id: car?.hqRentalId || `v${index + 1}`, make: car?.make || make, model: car?.model || model, year: car?.year || 2025, plate: car?.licensePlate || `HQR${index % 10}A${10 + index}` },
-      dailyRate: Number(car?.dailyRate || 120 + index * 5), grows: index % 3 === 0,
+      car: {
+        id: car?.hqRentalId || `v${index + 1}`,
+        make: car?.make || make,
+        model: car?.model || model,
+        year: car?.year || 2025,
+        plate: car?.licensePlate || `HQR${index % 10}A${10 + index}`,
+      },
+      dailyRate: Number(car?.dailyRate || 120 + index * 5),
+      grows: index % 3 === 0,
     };
   });
   for (const one of made) store.put(KIND, orgId, { id: one.id, data: one as unknown as JsonObject });
@@ -71,7 +104,11 @@ export const hqRental = defineCounterpart({
   refusals: { CHAVE: "O HQ Rental não aceitou a chave da integração." },
   decide: ({ ids = [], numbers = [], from = "", to = "", isTaken }: HqQuestion, context: Context) => {
     const byName = ids.length > 0 || numbers.length > 0;
-    const found = reservationsOf(context).filter(({ id, number, start }) => (byName ? ids.includes(id) || numbers.some((one) => one.toUpperCase() === number) : (!from || toDayText(new Date(start)) >= from) && (!to || toDayText(new Date(start)) <= to)));
+    const found = reservationsOf(context).filter(({ id, number, start }) =>
+      byName
+        ? ids.includes(id) || numbers.some((one) => one.toUpperCase() === number)
+        : (!from || toDayText(new Date(start)) >= from) && (!to || toDayText(new Date(start)) <= to),
+    );
     if (isTaken) {
       for (const one of found.filter(({ grows }) => grows)) {
         const later = { ...one, grows: false, end: new Date(Date.parse(one.end) + DAY).toISOString() };

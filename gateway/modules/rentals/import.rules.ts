@@ -24,13 +24,23 @@ const MOST = 200;
 const method = RentCarService.method;
 
 async function ask(context: Context, question: HqQuestion): Promise<HqReservation[]> {
-  if (!workingConnection(context, "hqrental")) throw new Refusal(409, "SEM_INTEGRACAO", "O HQ Rental não está conectado. Conecte-o em Integrações, na categoria Locação.");
+  if (!workingConnection(context, "hqrental"))
+    throw new Refusal(
+      409,
+      "SEM_INTEGRACAO",
+      "O HQ Rental não está conectado. Conecte-o em Integrações, na categoria Locação.",
+    );
   try {
     const { answer, refused } = await hqRental.ask(context, newId(), question);
     if (refused) throw new Refusal(502, "HQ_RENTAL", refused.text);
     return answer.found;
   } catch (error) {
-    if (error instanceof NoAnswer) throw new Refusal(502, "HQ_RENTAL", "O HQ Rental não respondeu. Tente de novo em instantes; nada é importado em dobro.");
+    if (error instanceof NoAnswer)
+      throw new Refusal(
+        502,
+        "HQ_RENTAL",
+        "O HQ Rental não respondeu. Tente de novo em instantes; nada é importado em dobro.",
+      );
     throw error;
   }
 }
@@ -38,28 +48,57 @@ async function ask(context: Context, question: HqQuestion): Promise<HqReservatio
 /** The car by which our fleet knows it; one that it doesn't have keeps its name. */
 function carHere(context: Context, { car }: HqReservation): RentCarJson {
   const fleet = context.records(VehicleSchema);
-  const known = fleet.first({ match: { hqRentalId: car.id } }) ?? (car.plate ? fleet.first({ match: { licensePlate: car.plate } }) : undefined);
-  return known ? carOf(known) : { ...noCar(), vehicleMake: car.make, vehicleModel: car.model, vehicleYear: car.year, vehicleLicensePlate: car.plate };
+  const known =
+    fleet.first({ match: { hqRentalId: car.id } }) ??
+    (car.plate ? fleet.first({ match: { licensePlate: car.plate } }) : undefined);
+  return known
+    ? carOf(known)
+    : {
+        ...noCar(),
+        vehicleMake: car.make,
+        vehicleModel: car.model,
+        vehicleYear: car.year,
+        vehicleLicensePlate: car.plate,
+      };
 }
 
 const blockOf = (context: Context, one: HqReservation): RentCarJson => ({
   ...carHere(context, one),
-  reservationNumber: one.number, hqRentalId: one.id, startDate: one.start, endDate: one.end, pickupLocation: one.pickup, returnLocation: one.back,
-  customerLicenseNum: one.renter.licence, customerLicenseExp: one.renter.licenceEnd, customerDateOfBirth: one.renter.birth,
+  reservationNumber: one.number,
+  hqRentalId: one.id,
+  startDate: one.start,
+  endDate: one.end,
+  pickupLocation: one.pickup,
+  returnLocation: one.back,
+  customerLicenseNum: one.renter.licence,
+  customerLicenseExp: one.renter.licenceEnd,
+  customerDateOfBirth: one.renter.birth,
 });
 
-const renterOf = ({ renter }: HqReservation): PedidoJson["pessoa"] => ({ avulso: true, nome: renter.name, email: renter.email, telefone: renter.phone });
+const renterOf = ({ renter }: HqReservation): PedidoJson["pessoa"] => ({
+  avulso: true,
+  nome: renter.name,
+  email: renter.email,
+  telefone: renter.phone,
+});
 
 const totalOf = ({ start, end, dailyRate }: HqReservation) => fromCents(toCents(dailyRate) * rentedDays(start, end));
 
 const shown = (context: Context, one: HqReservation): PedidoJson => ({
-  id: one.id, tipo: TYPE, situacao: "PENDENTE", pessoa: renterOf(one), valorTotal: totalOf(one), rentCar: blockOf(context, one),
+  id: one.id,
+  tipo: TYPE,
+  situacao: "PENDENTE",
+  pessoa: renterOf(one),
+  valorTotal: totalOf(one),
+  rentCar: blockOf(context, one),
 });
 
-const knownAs = (context: Context, hqRentalId: string) => orders(context).first({ match: { tipo: TYPE, "rentCar.hqRentalId": hqRentalId } });
+const knownAs = (context: Context, hqRentalId: string) =>
+  orders(context).first({ match: { tipo: TYPE, "rentCar.hqRentalId": hqRentalId } });
 
 /** Whom somebody has looked up in the register since stays, as long as he has the same name. */
-const isSameRenter = ({ pessoa }: PedidoJson, { renter }: HqReservation) => fold(pessoa?.nome ?? "") === fold(renter.name);
+const isSameRenter = ({ pessoa }: PedidoJson, { renter }: HqReservation) =>
+  fold(pessoa?.nome ?? "") === fold(renter.name);
 
 function follow(context: Context, id: string, one: HqReservation): PedidoJson {
   return changeOrder(context, id, (order) => {
@@ -68,7 +107,9 @@ function follow(context: Context, id: string, one: HqReservation): PedidoJson {
     const { vehicleId, vehicleLicensePlate } = order.rentCar ?? {};
     const { vehicleId: nextId, vehicleLicensePlate: nextPlate, ...rest } = blockOf(context, one);
     const isSameCar = (vehicleId ?? "") === (nextId ?? "") && (vehicleLicensePlate ?? "") === (nextPlate ?? "");
-    const news = isSameCar ? Object.fromEntries(Object.entries(rest).filter(([name]) => !name.startsWith("vehicle"))) : { ...rest, vehicleId: nextId, vehicleLicensePlate: nextPlate };
+    const news = isSameCar
+      ? Object.fromEntries(Object.entries(rest).filter(([name]) => !name.startsWith("vehicle")))
+      : { ...rest, vehicleId: nextId, vehicleLicensePlate: nextPlate };
     const rentCar = { ...order.rentCar, ...news, lastSyncAt: new Date().toISOString() };
     const next = { ...order, rentCar, ...(!isSameRenter(order, one) && { pessoa: renterOf(one) }) };
     return withEvent(context, next, "PEDIDO_EVENT_TYPE_RENTAL_CHANGED", "Atualizada com o HQ Rental");
@@ -80,10 +121,34 @@ function take(context: Context, one: HqReservation, isForced: boolean): PedidoJs
     const known = knownAs(context, one.id);
     if (known) return isForced ? follow(context, known.id!, one) : known;
     const service = defaultService(context, RENTAL);
-    const line = { id: "diaria", servicoId: service.id, servicoNome: `Locação ${carName(blockOf(context, one))}`.trim(), quantidade: rentedDays(one.start, one.end), valorUnitario: one.dailyRate, un: "UN" };
+    const line = {
+      id: "diaria",
+      servicoId: service.id,
+      servicoNome: `Locação ${carName(blockOf(context, one))}`.trim(),
+      quantidade: rentedDays(one.start, one.end),
+      valorUnitario: one.dailyRate,
+      un: "UN",
+    };
     const { hqRentalId, reservationNumber, ...rentCar } = blockOf(context, one);
-    const made = newDocument(context, { tipo: TYPE, pessoa: renterOf(one), servicos: [line], rentCar }, undefined, { typed: false });
-    return changeOrder(context, made.id!, (order) => ({ ...order, importado: true, rentCar: { ...order.rentCar, hqRentalId, reservationNumber, chargedDays: rentedDays(one.start, one.end), lastSyncAt: new Date().toISOString() } }), { right: null });
+    const made = newDocument(context, { tipo: TYPE, pessoa: renterOf(one), servicos: [line], rentCar }, undefined, {
+      typed: false,
+    });
+    return changeOrder(
+      context,
+      made.id!,
+      (order) => ({
+        ...order,
+        importado: true,
+        rentCar: {
+          ...order.rentCar,
+          hqRentalId,
+          reservationNumber,
+          chargedDays: rentedDays(one.start, one.end),
+          lastSyncAt: new Date().toISOString(),
+        },
+      }),
+      { right: null },
+    );
   });
 }
 
@@ -91,30 +156,40 @@ const day = (text = "") => text.trim().slice(0, 10);
 
 rule(method.listImport, async ({ reservationNumber = "", startDate, endDate, page, pageSize }, context) => {
   const number = reservationNumber.trim();
-  if (!number && !(day(startDate) && day(endDate))) throw invalid("Informe o número da reserva ou um período para a busca.");
+  if (!number && !(day(startDate) && day(endDate)))
+    throw invalid("Informe o número da reserva ou um período para a busca.");
   const found = await ask(context, number ? { numbers: [number] } : { from: day(startDate), to: day(endDate) });
   const size = Math.min(pageSize && pageSize > 0 ? pageSize : MOST, MOST);
   const from = (Math.max(1, page ?? 1) - 1) * size;
   return { pedidoList: found.slice(from, from + size).map((one) => shown(context, one)), total: found.length };
 });
 
-rule(method.import, async ({ reservationIds = [], reservationNumbers = [], reservationNumber = "", startDate, endDate, forceUpdate = false }, context) => {
-  const numbers = [...reservationNumbers, reservationNumber].map((text) => text.trim()).filter(Boolean);
-  const isByName = reservationIds.length > 0 || numbers.length > 0;
-  if (!isByName && !(day(startDate) && day(endDate))) throw invalid("Informe as reservas que devem ser importadas.");
-  const found = await ask(context, { ...(isByName ? { ids: reservationIds, numbers } : { from: day(startDate), to: day(endDate) }), isTaken: true });
-  const pedidoList: PedidoJson[] = [];
-  const failures: ImportFailureJson[] = [];
-  for (const one of found) {
-    try {
-      pedidoList.push(take(context, one, forceUpdate));
-    } catch (error) {
-      if (!(error instanceof Refusal)) throw error;
-      failures.push({ reservationNumber: one.number, message: error.message });
+rule(
+  method.import,
+  async (
+    { reservationIds = [], reservationNumbers = [], reservationNumber = "", startDate, endDate, forceUpdate = false },
+    context,
+  ) => {
+    const numbers = [...reservationNumbers, reservationNumber].map((text) => text.trim()).filter(Boolean);
+    const isByName = reservationIds.length > 0 || numbers.length > 0;
+    if (!isByName && !(day(startDate) && day(endDate))) throw invalid("Informe as reservas que devem ser importadas.");
+    const found = await ask(context, {
+      ...(isByName ? { ids: reservationIds, numbers } : { from: day(startDate), to: day(endDate) }),
+      isTaken: true,
+    });
+    const pedidoList: PedidoJson[] = [];
+    const failures: ImportFailureJson[] = [];
+    for (const one of found) {
+      try {
+        pedidoList.push(take(context, one, forceUpdate));
+      } catch (error) {
+        if (!(error instanceof Refusal)) throw error;
+        failures.push({ reservationNumber: one.number, message: error.message });
+      }
     }
-  }
-  return { pedidoList, failures };
-});
+    return { pedidoList, failures };
+  },
+);
 
 rule(method.syncWithHQRental, async ({ id = "", hqRentalId = "" }, context) => {
   const order = readOrder(context, id, "altera");

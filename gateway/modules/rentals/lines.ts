@@ -30,12 +30,32 @@ export function extraOf(context: Context, sent: ExtraJson): { extra: ExtraJson; 
   const id = sent.id || newId();
   const service = defaultService(context, EXTRA);
   return {
-    extra: { id, name, description: sent.description?.trim(), price: amount, quantity, totalAmount: fromCents(toCents(amount) * quantity) },
-    line: { id, servicoId: service.id, codigo: service.codigo, servicoNome: name, observacao: sent.description?.trim(), quantidade: quantity, valorUnitario: amount, un: "UN" },
+    extra: {
+      id,
+      name,
+      description: sent.description?.trim(),
+      price: amount,
+      quantity,
+      totalAmount: fromCents(toCents(amount) * quantity),
+    },
+    line: {
+      id,
+      servicoId: service.id,
+      codigo: service.codigo,
+      servicoNome: name,
+      observacao: sent.description?.trim(),
+      quantidade: quantity,
+      valorUnitario: amount,
+      un: "UN",
+    },
   };
 }
 
-export function chargeOf(context: Context, sent: ChargeJson, known?: ChargeJson): { charge: ChargeJson; line: PedidoServicoJson } {
+export function chargeOf(
+  context: Context,
+  sent: ChargeJson,
+  known?: ChargeJson,
+): { charge: ChargeJson; line: PedidoServicoJson } {
   const type = sent.type || "OTHER";
   const kind = chargeTypeOptions.find(({ value }) => value === type);
   if (!kind) throw invalid("Escolha o tipo da cobrança.", "charge.type");
@@ -46,13 +66,33 @@ export function chargeOf(context: Context, sent: ChargeJson, known?: ChargeJson)
   const id = sent.id || newId();
   const service = defaultService(context, chargeCode(type));
   return {
-    charge: { id, name, description: sent.description?.trim(), amount, type, createdAt: known?.createdAt ?? new Date().toISOString() },
-    line: { id, servicoId: service.id, codigo: service.codigo, servicoNome: name, observacao: sent.description?.trim(), quantidade: 1, valorUnitario: amount, un: "UN" },
+    charge: {
+      id,
+      name,
+      description: sent.description?.trim(),
+      amount,
+      type,
+      createdAt: known?.createdAt ?? new Date().toISOString(),
+    },
+    line: {
+      id,
+      servicoId: service.id,
+      codigo: service.codigo,
+      servicoNome: name,
+      observacao: sent.description?.trim(),
+      quantidade: 1,
+      valorUnitario: amount,
+      un: "UN",
+    },
   };
 }
 
 /** The car's own lines for the rented days. */
-export function rateLines(context: Context, { rentCar = {} }: PedidoJson, vehicle: VehicleJson | undefined): PedidoServicoJson[] {
+export function rateLines(
+  context: Context,
+  { rentCar = {} }: PedidoJson,
+  vehicle: VehicleJson | undefined,
+): PedidoServicoJson[] {
   const days = rentedDays(rentCar.startDate, rentCar.endDate);
   if (!days) throw invalid("Informe a retirada e a devolução antes de lançar as diárias.", "rentCar.startDate");
   if (!vehicle) throw invalid("Escolha um veículo da frota antes de lançar as diárias.", "rentCar.vehicleId");
@@ -61,7 +101,13 @@ export function rateLines(context: Context, { rentCar = {} }: PedidoJson, vehicl
   const service = defaultService(context, RENTAL);
   const car = [vehicle.make, vehicle.model].filter(Boolean).join(" ");
   return rates.map(({ id, unit, quantity, cents }) => ({
-    id, servicoId: service.id, codigo: service.codigo, servicoNome: `Locação ${car} (${unit})`, quantidade: quantity, valorUnitario: fromCents(cents), un: "UN",
+    id,
+    servicoId: service.id,
+    codigo: service.codigo,
+    servicoNome: `Locação ${car} (${unit})`,
+    quantidade: quantity,
+    valorUnitario: fromCents(cents),
+    un: "UN",
   }));
 }
 
@@ -71,11 +117,22 @@ export function followLines({ servicos = [], rentCar }: PedidoJson): PedidoJson[
   const extras = rentCar?.extras?.flatMap((extra) => {
     const line = lines.get(extra.id);
     const [each, quantity] = [Number(line?.valorUnitario ?? 0), Number(line?.quantidade ?? 0)];
-    return line ? [{ ...extra, price: each, quantity: Math.round(quantity), totalAmount: fromCents(Math.round(toCents(each) * quantity)) }] : [];
+    return line
+      ? [
+          {
+            ...extra,
+            price: each,
+            quantity: Math.round(quantity),
+            totalAmount: fromCents(Math.round(toCents(each) * quantity)),
+          },
+        ]
+      : [];
   });
   const charges = rentCar?.charges?.flatMap((charge) => {
     const line = lines.get(charge.id);
-    return line ? [{ ...charge, amount: fromCents(Math.round(toCents(line.valorUnitario) * Number(line.quantidade ?? 1))) }] : [];
+    return line
+      ? [{ ...charge, amount: fromCents(Math.round(toCents(line.valorUnitario) * Number(line.quantidade ?? 1))) }]
+      : [];
   });
   return { ...rentCar, extras, charges };
 }

@@ -27,12 +27,21 @@ const catalog: Catalog = {
       id: "late",
       name: "Atrasadas",
       conditions: [
-        { fieldName: "rentCar.endDate", fieldType: "DATE", operator: "BETWEEN", value: "overdue" }, { fieldName: "rentCar.finalOdometer", fieldType: "INT", operator: "LTE", value: "0" },
+        { fieldName: "rentCar.endDate", fieldType: "DATE", operator: "BETWEEN", value: "overdue" },
+        { fieldName: "rentCar.finalOdometer", fieldType: "INT", operator: "LTE", value: "0" },
         { fieldName: "situacao", fieldType: "MULTI_SELECT", operator: "IN", value: "PENDENTE,FECHADO" },
       ],
     },
-    { id: "out", name: "Retiradas de hoje", conditions: [{ fieldName: "rentCar.startDate", fieldType: "DATE", operator: "BETWEEN", value: "today" }] },
-    { id: "back", name: "Devoluções de hoje", conditions: [{ fieldName: "rentCar.endDate", fieldType: "DATE", operator: "BETWEEN", value: "today" }] },
+    {
+      id: "out",
+      name: "Retiradas de hoje",
+      conditions: [{ fieldName: "rentCar.startDate", fieldType: "DATE", operator: "BETWEEN", value: "today" }],
+    },
+    {
+      id: "back",
+      name: "Devoluções de hoje",
+      conditions: [{ fieldName: "rentCar.endDate", fieldType: "DATE", operator: "BETWEEN", value: "today" }],
+    },
   ],
 };
 export default catalog;

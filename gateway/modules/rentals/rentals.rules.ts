@@ -16,7 +16,16 @@ import { cancelOrder, sentNotes } from "../orders/shared/cancel.ts";
 import { withoutShare } from "../orders/shared/discounts.ts";
 import { beforeMaking, cloneBy, copyOf, keepRentalBy, newDocument } from "../orders/shared/documents.ts";
 import { numbered, serviceLine } from "../orders/shared/lines.ts";
-import { changeOrder, completeOrders, demandOpen, ENTERED, hasEntered, readOrder, withAlteration, withEvent } from "../orders/shared/orders.ts";
+import {
+  changeOrder,
+  completeOrders,
+  demandOpen,
+  ENTERED,
+  hasEntered,
+  readOrder,
+  withAlteration,
+  withEvent,
+} from "../orders/shared/orders.ts";
 import { changeSale } from "../orders/shared/sale.ts";
 import { ensureDefaults } from "./defaultServices.ts";
 import { chargeOf, extraOf, followLines, rateLines, withoutOwnLines } from "./lines.ts";
@@ -28,15 +37,34 @@ const method = RentCarService.method;
 // --- What a page may say
 
 const typed = [
-  "reference", "startDate", "endDate", "pickupLocation", "returnLocation", "customerLicenseNum", "customerLicenseExp", "customerDateOfBirth",
-  "vehicleId", "vehicleMake", "vehicleModel", "vehicleYear", "vehicleType", "vehicleLicensePlate", "vehicleVin", "vehicleOdometer", "vehicleFuelLevel",
+  "reference",
+  "startDate",
+  "endDate",
+  "pickupLocation",
+  "returnLocation",
+  "customerLicenseNum",
+  "customerLicenseExp",
+  "customerDateOfBirth",
+  "vehicleId",
+  "vehicleMake",
+  "vehicleModel",
+  "vehicleYear",
+  "vehicleType",
+  "vehicleLicensePlate",
+  "vehicleVin",
+  "vehicleOdometer",
+  "vehicleFuelLevel",
 ] as const satisfies (keyof RentCarJson)[];
 const ofCar = typed.filter((name) => name.startsWith("vehicle"));
 
-const pick = (block: RentCarJson, members: readonly (keyof RentCarJson)[]): RentCarJson => Object.fromEntries(members.map((name) => [name, block[name]]));
+const pick = (block: RentCarJson, members: readonly (keyof RentCarJson)[]): RentCarJson =>
+  Object.fromEntries(members.map((name) => [name, block[name]]));
 
 /** Extras and charges of a stored rental have operations of their own; a new one brings them along. */
-keepRentalBy((next = {}, { id, rentCar }) => ({ ...rentCar, ...pick(next, [...typed, ...(id ? [] : (["extras", "charges"] as const))]) }));
+keepRentalBy((next = {}, { id, rentCar }) => ({
+  ...rentCar,
+  ...pick(next, [...typed, ...(id ? [] : (["extras", "charges"] as const))]),
+}));
 
 beforeMaking((context, sent) => {
   const { extras = [], charges = [] } = sent.rentCar ?? {};
@@ -48,11 +76,16 @@ beforeMaking((context, sent) => {
   return {
     ...sent,
     servicos: [...(sent.servicos ?? []).filter(({ id }) => !id || !own.has(id)), ...lines],
-    rentCar: { ...sent.rentCar, extras: madeExtras.map(({ extra }) => extra), charges: madeCharges.map(({ charge }) => charge) },
+    rentCar: {
+      ...sent.rentCar,
+      extras: madeExtras.map(({ extra }) => extra),
+      charges: madeCharges.map(({ charge }) => charge),
+    },
   };
 });
 
-const isSame = (a: RentCarJson, b: RentCarJson, members: readonly (keyof RentCarJson)[]) => members.every((name) => (a[name] || "") === (b[name] || ""));
+const isSame = (a: RentCarJson, b: RentCarJson, members: readonly (keyof RentCarJson)[]) =>
+  members.every((name) => (a[name] || "") === (b[name] || ""));
 
 /** The car as the fleet knows it when it is chosen. One that has left the fleet since stays in its old rentals. */
 function chosenCar(context: Context, block: RentCarJson, before: RentCarJson): RentCarJson {
@@ -71,7 +104,8 @@ completeOrders((context, order, before) => {
   const block = order.rentCar ?? {};
   const { startDate, endDate } = block;
   const hasNewPeriod = !isSame(block, stored, ["startDate", "endDate"]);
-  if (hasNewPeriod && startDate && endDate && Date.parse(endDate) <= Date.parse(startDate)) throw invalid("A devolução precisa ser depois da retirada.", "rentCar.endDate");
+  if (hasNewPeriod && startDate && endDate && Date.parse(endDate) <= Date.parse(startDate))
+    throw invalid("A devolução precisa ser depois da retirada.", "rentCar.endDate");
   const rentCar: RentCarJson = {
     ...followLines(order),
     ...chosenCar(context, block, stored),
@@ -95,8 +129,18 @@ followRecords((store, { typeName }, { org, id, action }) => {
 /** A copy is another rental: same renter and car, with neither its days nor what happened on the way. */
 cloneBy(TYPE, (context, order, useCurrentPrices) => {
   const { extras = [], ...block } = order.rentCar ?? {};
-  const rentCar: RentCarJson = { ...pick(block, typed), startDate: undefined, endDate: undefined, extras: extras.map((extra) => ({ ...extra, id: newId() })) };
-  return newDocument(context, copyOf(context, { ...order, servicos: withoutOwnLines(order), rentCar }, useCurrentPrices), undefined, { typed: false });
+  const rentCar: RentCarJson = {
+    ...pick(block, typed),
+    startDate: undefined,
+    endDate: undefined,
+    extras: extras.map((extra) => ({ ...extra, id: newId() })),
+  };
+  return newDocument(
+    context,
+    copyOf(context, { ...order, servicos: withoutOwnLines(order), rentCar }, useCurrentPrices),
+    undefined,
+    { typed: false },
+  );
 });
 
 // --- Lines that come and go
@@ -112,8 +156,14 @@ function demandUnbilled(before: PedidoJson, after: PedidoJson): void {
   const [note] = sentNotes(before);
   if (!note) return;
   const lines = new Map(after.servicos?.map((line) => [line.id, line]));
-  const isOther = (line: PedidoServicoJson) => lines.get(line.id)?.quantidade !== line.quantidade || lines.get(line.id)?.valorUnitario !== line.valorUnitario;
-  if (before.servicos?.some(isOther)) throw new Refusal(409, "NOTA_VALIDA", `${documentLabel(before)} tem a ${note} emitida. Lance a diferença em "Cobranças extras".`);
+  const isOther = (line: PedidoServicoJson) =>
+    lines.get(line.id)?.quantidade !== line.quantidade || lines.get(line.id)?.valorUnitario !== line.valorUnitario;
+  if (before.servicos?.some(isOther))
+    throw new Refusal(
+      409,
+      "NOTA_VALIDA",
+      `${documentLabel(before)} tem a ${note} emitida. Lance a diferença em "Cobranças extras".`,
+    );
 }
 
 /** What the renter owes for the way, or for more days, comes up after he has paid: the rental opens again for it. */
@@ -132,42 +182,76 @@ function withLine(context: Context, order: PedidoJson, sent: PedidoServicoJson):
   const { servicos = [] } = order;
   const stored = servicos.find(({ id }) => id === sent.id);
   const line = serviceLine(context, order, withoutShare({ ...stored, ...sent }), stored);
-  const changed = { ...order, servicos: stored ? servicos.map((other) => (other === stored ? line : other)) : numbered([...servicos, line]) };
-  return withAlteration(context, changed, stored ? newId() : line.id!, stored ? "Alteração" : ENTERED, line.servicoNome, Number(line.quantidade));
+  const changed = {
+    ...order,
+    servicos: stored ? servicos.map((other) => (other === stored ? line : other)) : numbered([...servicos, line]),
+  };
+  return withAlteration(
+    context,
+    changed,
+    stored ? newId() : line.id!,
+    stored ? "Alteração" : ENTERED,
+    line.servicoNome,
+    Number(line.quantidade),
+  );
 }
 
 function withoutLine(context: Context, order: PedidoJson, id: string): PedidoJson {
   const line = order.servicos?.find((other) => other.id === id);
   // Somebody else was quicker.
   if (!line) return order;
-  return withAlteration(context, { ...order, servicos: numbered(order.servicos!.filter((other) => other !== line)) }, newId(), "Exclusão", line.servicoNome, Number(line.quantidade));
+  return withAlteration(
+    context,
+    { ...order, servicos: numbered(order.servicos!.filter((other) => other !== line)) },
+    newId(),
+    "Exclusão",
+    line.servicoNome,
+    Number(line.quantidade),
+  );
 }
 
 /** An entry that is sent again replaces the first. */
 const placed = <Entry extends { id?: string }>(entries: readonly Entry[] = [], entry: Entry): Entry[] =>
-  entries.some(({ id }) => id === entry.id) ? entries.map((other) => (other.id === entry.id ? entry : other)) : [...entries, entry];
+  entries.some(({ id }) => id === entry.id)
+    ? entries.map((other) => (other.id === entry.id ? entry : other))
+    : [...entries, entry];
 
 /** Taken out meanwhile, it does not come back with a late repetition. */
-const isGone = (order: PedidoJson, id = "") => Boolean(id) && hasEntered(order, id) && !order.servicos?.some((line) => line.id === id);
+const isGone = (order: PedidoJson, id = "") =>
+  Boolean(id) && hasEntered(order, id) && !order.servicos?.some((line) => line.id === id);
 
 rule(method.addExtra, ({ reservationId = "", extra: sent = {} }, context) => ({
   reservation: changeRental(context, reservationId, (order) => {
     if (isGone(order, sent.id)) return order;
     const { extra, line } = extraOf(context, sent);
-    return { ...withLine(context, order, line), rentCar: { ...order.rentCar, extras: placed(order.rentCar?.extras, extra) } };
+    return {
+      ...withLine(context, order, line),
+      rentCar: { ...order.rentCar, extras: placed(order.rentCar?.extras, extra) },
+    };
   }),
 }));
 
 rule(method.addCharge, ({ reservationId = "", charge: sent = {} }, context) => ({
   reservation: changeRental(context, reservationId, (order) => {
     if (isGone(order, sent.id)) return order;
-    const { charge, line } = chargeOf(context, sent, order.rentCar?.charges?.find(({ id }) => id && id === sent.id));
-    return { ...withLine(context, order, line), rentCar: { ...order.rentCar, charges: placed(order.rentCar?.charges, charge) } };
+    const { charge, line } = chargeOf(
+      context,
+      sent,
+      order.rentCar?.charges?.find(({ id }) => id && id === sent.id),
+    );
+    return {
+      ...withLine(context, order, line),
+      rentCar: { ...order.rentCar, charges: placed(order.rentCar?.charges, charge) },
+    };
   }),
 }));
 
-rule(method.removeExtra, ({ reservationId = "", extraId = "" }, context) => ({ reservation: changeRental(context, reservationId, (order) => withoutLine(context, order, extraId)) }));
-rule(method.removeCharge, ({ reservationId = "", chargeId = "" }, context) => ({ reservation: changeRental(context, reservationId, (order) => withoutLine(context, order, chargeId)) }));
+rule(method.removeExtra, ({ reservationId = "", extraId = "" }, context) => ({
+  reservation: changeRental(context, reservationId, (order) => withoutLine(context, order, extraId)),
+}));
+rule(method.removeCharge, ({ reservationId = "", chargeId = "" }, context) => ({
+  reservation: changeRental(context, reservationId, (order) => withoutLine(context, order, chargeId)),
+}));
 
 rule(method.applyRates, ({ id = "" }, context) => {
   const reservation = changeRental(context, id, (order) => {
@@ -175,7 +259,11 @@ rule(method.applyRates, ({ id = "" }, context) => {
     const lines = rateLines(context, order, vehicle);
     const kept = new Set(lines.map((line) => line.id));
     const rest = (order.servicos ?? []).filter((line) => !isRateLine(line.id) || kept.has(line.id));
-    const charged: PedidoJson = { ...order, servicos: rest, rentCar: { ...order.rentCar, chargedDays: rentedDays(order.rentCar?.startDate, order.rentCar?.endDate) } };
+    const charged: PedidoJson = {
+      ...order,
+      servicos: rest,
+      rentCar: { ...order.rentCar, chargedDays: rentedDays(order.rentCar?.startDate, order.rentCar?.endDate) },
+    };
     return lines.reduce<PedidoJson>((result, line) => withLine(context, result, line), charged);
   });
   return { reservation };
@@ -185,7 +273,12 @@ rule(method.syncDefaultServices, ({ orgId = "" }, context) => {
   if (orgId && orgId !== context.orgId) throw forbidden("Entre na empresa cujos serviços devem ser criados.");
   const { created, existing } = context.transaction(() => ensureDefaults(context));
   return {
-    orgId: context.orgId, totalDefaultServices: created.length + existing.length, createdCount: created.length, existingCount: existing.length, createdCodes: created, existingCodes: existing,
+    orgId: context.orgId,
+    totalDefaultServices: created.length + existing.length,
+    createdCount: created.length,
+    existingCount: existing.length,
+    createdCodes: created,
+    existingCodes: existing,
   };
 });
 
@@ -204,20 +297,46 @@ rule(method.completeReservation, ({ id = "", finalOdometer = 0, finalFuelLevel =
   const reservation = changeOrder(context, id, (order) => {
     const { rentCar = {} } = order;
     if (order.situacao !== "FECHADO") demandOpen(order);
-    const isRepeated = rentCar.returnedAt && rentCar.finalOdometer === finalOdometer && (rentCar.finalFuelLevel ?? "") === finalFuelLevel && (rentCar.returnNotes ?? "") === notes.trim();
+    const isRepeated =
+      rentCar.returnedAt &&
+      rentCar.finalOdometer === finalOdometer &&
+      (rentCar.finalFuelLevel ?? "") === finalFuelLevel &&
+      (rentCar.returnNotes ?? "") === notes.trim();
     if (isRepeated) return order;
     const fleet = context.records(VehicleSchema);
     const vehicle: VehicleJson | undefined = rentCar.vehicleId ? fleet.find(rentCar.vehicleId) : undefined;
     // What this rental itself has written may be corrected.
     const wroteLast = Boolean(rentCar.returnedAt) && vehicle?.odometer === rentCar.finalOdometer;
     const least = Math.max(Number(rentCar.vehicleOdometer ?? 0), wroteLast ? 0 : Number(vehicle?.odometer ?? 0));
-    if (finalOdometer < least) throw new Refusal(400, "QUILOMETRAGEM_MENOR", `O carro já tinha ${km(least)}. Confira a quilometragem da devolução.`);
+    if (finalOdometer < least)
+      throw new Refusal(
+        400,
+        "QUILOMETRAGEM_MENOR",
+        `O carro já tinha ${km(least)}. Confira a quilometragem da devolução.`,
+      );
     if (vehicle) {
-      const next = { ...vehicle, odometer: finalOdometer, fuelLevel: finalFuelLevel || vehicle.fuelLevel, status: vehicle.status === 2 ? 1 : vehicle.status, updatedAt: new Date().toISOString() };
+      const next = {
+        ...vehicle,
+        odometer: finalOdometer,
+        fuelLevel: finalFuelLevel || vehicle.fuelLevel,
+        status: vehicle.status === 2 ? 1 : vehicle.status,
+        updatedAt: new Date().toISOString(),
+      };
       fleet.update(vehicle.id!, next, { version: false });
     }
-    const returned = { ...rentCar, returnedAt: rentCar.returnedAt ?? new Date().toISOString(), finalOdometer, finalFuelLevel, returnNotes: notes.trim() };
-    return withEvent(context, { ...order, rentCar: returned }, "PEDIDO_EVENT_TYPE_RENTAL_CHANGED", `Carro devolvido com ${km(finalOdometer)}`);
+    const returned = {
+      ...rentCar,
+      returnedAt: rentCar.returnedAt ?? new Date().toISOString(),
+      finalOdometer,
+      finalFuelLevel,
+      returnNotes: notes.trim(),
+    };
+    return withEvent(
+      context,
+      { ...order, rentCar: returned },
+      "PEDIDO_EVENT_TYPE_RENTAL_CHANGED",
+      `Carro devolvido com ${km(finalOdometer)}`,
+    );
   });
   return { reservation };
 });
@@ -226,11 +345,21 @@ rule(method.completeReservation, ({ id = "", finalOdometer = 0, finalFuelLevel =
 
 rule(method.listVehicles, ({ startDate, endDate, reservationId = "" }, context) => {
   const OUT_OF_USE = 4;
-  const fleet = context.records(VehicleSchema).list().filter(({ status }) => status !== OUT_OF_USE);
+  const fleet = context
+    .records(VehicleSchema)
+    .list()
+    .filter(({ status }) => status !== OUT_OF_USE);
   const vehicles = fleet.map((vehicle) => {
-    const taken = startDate && endDate ? conflictsOf(context, { id: vehicle.id!, startDate, endDate, except: [reservationId] }) : [];
+    const taken =
+      startDate && endDate
+        ? conflictsOf(context, { id: vehicle.id!, startDate, endDate, except: [reservationId] })
+        : [];
     return { vehicle, available: !taken.length, takenUntil: taken.length ? untilOf(taken.at(-1)!) : undefined };
   });
   const order = (one: (typeof vehicles)[number]) => (one.available ? 0 : 1);
-  return { vehicles: vehicles.toSorted((a, b) => order(a) - order(b) || Number(a.vehicle.dailyRate ?? 0) - Number(b.vehicle.dailyRate ?? 0)) };
+  return {
+    vehicles: vehicles.toSorted(
+      (a, b) => order(a) - order(b) || Number(a.vehicle.dailyRate ?? 0) - Number(b.vehicle.dailyRate ?? 0),
+    ),
+  };
 });

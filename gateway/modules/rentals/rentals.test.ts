@@ -17,19 +17,47 @@ beforeAll(async () => {
   shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   ana = shop.as("loja.admin");
   const cars = ana.records(VehicleSchema);
-  cars.create({ make: "Fiat", model: "Mobi", licensePlate: "AAA1A11", dailyRate: 150, weeklyRate: 900, monthlyRate: 3000, odometer: 10_000, fuelLevel: "8/8", type: 1, status: 1 }, "mobi");
-  cars.create({ make: "Fiat", model: "Argo", licensePlate: "BBB2B22", dailyRate: 180.35, odometer: 500, status: 1 }, "argo");
+  cars.create(
+    {
+      make: "Fiat",
+      model: "Mobi",
+      licensePlate: "AAA1A11",
+      dailyRate: 150,
+      weeklyRate: 900,
+      monthlyRate: 3000,
+      odometer: 10_000,
+      fuelLevel: "8/8",
+      type: 1,
+      status: 1,
+    },
+    "mobi",
+  );
+  cars.create(
+    { make: "Fiat", model: "Argo", licensePlate: "BBB2B22", dailyRate: 180.35, odometer: 500, status: 1 },
+    "argo",
+  );
   ana.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
 });
 afterAll(() => shop.close());
 
-const post = <T = { reservation: PedidoJson }>(path: string, body: object = {}, who = ana) => shop.call<T>(who, "POST", path, body);
+const post = <T = { reservation: PedidoJson }>(path: string, body: object = {}, who = ana) =>
+  shop.call<T>(who, "POST", path, body);
 const at = (day: string, hour = "10:00") => new Date(`${day}T${hour}:00-03:00`).toISOString();
 const rent = async (vehicleId: string, from: string, to: string, rentCar: RentCarJson = {}) =>
-  (await post<{ pedido: PedidoJson }>("/pedidos", { pedido: { tipo: "TIPO_RENT_CAR", pessoa: { nome: "Rita" }, rentCar: { vehicleId, startDate: from, endDate: to, ...rentCar } } })).pedido;
+  (
+    await post<{ pedido: PedidoJson }>("/pedidos", {
+      pedido: {
+        tipo: "TIPO_RENT_CAR",
+        pessoa: { nome: "Rita" },
+        rentCar: { vehicleId, startDate: from, endDate: to, ...rentCar },
+      },
+    })
+  ).pedido;
 const read = async (id = "") => (await shop.call<{ pedido: PedidoJson }>(ana, "GET", `/pedidos/${id}`)).pedido;
-const put = async (id: string | undefined, pedido: PedidoJson, paths: string[]) => (await shop.call<{ pedido: PedidoJson }>(ana, "PUT", `/pedidos/${id}`, { id, pedido, updateMask: { paths } })).pedido;
-const pay = (id: string | undefined, valorPago: number) => post<{ pedido: PedidoJson }>(`/pedidos/${id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago }] });
+const put = async (id: string | undefined, pedido: PedidoJson, paths: string[]) =>
+  (await shop.call<{ pedido: PedidoJson }>(ana, "PUT", `/pedidos/${id}`, { id, pedido, updateMask: { paths } })).pedido;
+const pay = (id: string | undefined, valorPago: number) =>
+  post<{ pedido: PedidoJson }>(`/pedidos/${id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago }] });
 
 it("charges days, extras and what happened on the way, to the cent", async () => {
   const { id } = await rent("mobi", at("2027-03-10"), at("2027-03-13"));
@@ -38,13 +66,24 @@ it("charges days, extras and what happened on the way, to the cent", async () =>
   await post(`/rentcar/${id}/extras`, { extra: seat });
   // The answer was lost: sent again, it replaces the first.
   await post(`/rentcar/${id}/extras`, { extra: seat });
-  const { reservation } = await post(`/rentcar/${id}/extras`, { extra: { id: "driver", name: "Segundo condutor", price: 15, quantity: 3 } });
-  expect([reservation.valorTotal, reservation.rentCar!.extras!.map(({ totalAmount }) => totalAmount)]).toEqual([525, [30, 45]]);
+  const { reservation } = await post(`/rentcar/${id}/extras`, {
+    extra: { id: "driver", name: "Segundo condutor", price: 15, quantity: 3 },
+  });
+  expect([reservation.valorTotal, reservation.rentCar!.extras!.map(({ totalAmount }) => totalAmount)]).toEqual([
+    525,
+    [30, 45],
+  ]);
   expect((await pay(id, 525)).pedido.situacao).toBe("FECHADO");
   expect(await outcome(post(`/rentcar/${id}/complete`, { finalOdometer: 9_999 }))).toContain("já tinha 10.000 km");
   await post(`/rentcar/${id}/complete`, { finalOdometer: 10_812, finalFuelLevel: "6/8" });
-  const after = (await post(`/rentcar/${id}/charges`, { charge: { id: "fuel", type: "FUEL", amount: 60 } })).reservation;
-  expect([after.situacao, after.valorTotal, after.divida, after.rentCar!.charges![0]!.name]).toEqual(["PENDENTE", 585, 60, "Combustível"]);
+  const after = (await post(`/rentcar/${id}/charges`, { charge: { id: "fuel", type: "FUEL", amount: 60 } }))
+    .reservation;
+  expect([after.situacao, after.valorTotal, after.divida, after.rentCar!.charges![0]!.name]).toEqual([
+    "PENDENTE",
+    585,
+    60,
+    "Combustível",
+  ]);
   expect(ana.records(VehicleSchema).get("mobi")).toMatchObject({ odometer: 10_812, fuelLevel: "6/8" });
   // Typed wrongly, the reading may still be mended.
   await post(`/rentcar/${id}/complete`, { finalOdometer: 10_182, finalFuelLevel: "6/8" });
@@ -61,19 +100,52 @@ it("a paid rental that gets longer owes the days that are new, in the cheapest m
   await put(id, { rentCar: { endDate: at("2027-07-09", "10:01") } }, ["rentCar.endDate"]);
   const { reservation } = await post(`/rentcar/${id}/rates`);
   // Eight days and a minute: a week and two days.
-  expect([reservation.servicos!.map(({ quantidade, valorUnitario }) => [quantidade, valorUnitario]), reservation.valorTotal, reservation.divida, reservation.situacao]).toEqual([[[2, 150], [1, 900]], 1200, 750, "PENDENTE"]);
+  expect([
+    reservation.servicos!.map(({ quantidade, valorUnitario }) => [quantidade, valorUnitario]),
+    reservation.valorTotal,
+    reservation.divida,
+    reservation.situacao,
+  ]).toEqual([
+    [
+      [2, 150],
+      [1, 900],
+    ],
+    1200,
+    750,
+    "PENDENTE",
+  ]);
 });
 
 it("leaves each car to one renter at a time, also when two save at once", async () => {
   const both = await Promise.all([1, 2].map(() => outcome(rent("argo", at("2027-03-12"), at("2027-03-13")))));
-  expect(both.toSorted()).toEqual([expect.stringContaining("VEICULO_RESERVADO: Fiat Argo BBB2B22 já está reservado de 12/03 10:00 a 13/03 10:00"), "done"]);
-  const ask = (startDate: string, endDate: string) => post<CheckAvailabilityResponseJson>("/reservations/check-availability", { entity: { id: "argo", type: "vehicle" }, startDate, endDate, blockingStatus: ["PENDING", "CONFIRMED"] });
-  expect(await ask(at("2027-03-13", "09:00"), at("2027-03-14"))).toMatchObject({ available: false, conflicts: [{ personName: "Rita" }] });
+  expect(both.toSorted()).toEqual([
+    expect.stringContaining("VEICULO_RESERVADO: Fiat Argo BBB2B22 já está reservado de 12/03 10:00 a 13/03 10:00"),
+    "done",
+  ]);
+  const ask = (startDate: string, endDate: string) =>
+    post<CheckAvailabilityResponseJson>("/reservations/check-availability", {
+      entity: { id: "argo", type: "vehicle" },
+      startDate,
+      endDate,
+      blockingStatus: ["PENDING", "CONFIRMED"],
+    });
+  expect(await ask(at("2027-03-13", "09:00"), at("2027-03-14"))).toMatchObject({
+    available: false,
+    conflicts: [{ personName: "Rita" }],
+  });
   expect((await ask(at("2027-03-13"), at("2027-03-14"))).available).toBe(true);
   const next = await rent("argo", at("2027-03-13"), at("2027-03-14"));
-  expect(await outcome(put(next.id, { rentCar: { startDate: at("2027-03-13", "08:00") } }, ["rentCar.startDate"]))).toContain("VEICULO_RESERVADO");
-  const { vehicles = [] } = await post<ListVehiclesResponseJson>("/rentcar/vehicles", { startDate: at("2027-03-12"), endDate: at("2027-03-13") });
-  expect(vehicles.map(({ vehicle, available = false }) => [vehicle!.id, available])).toEqual([["mobi", true], ["argo", false]]);
+  expect(
+    await outcome(put(next.id, { rentCar: { startDate: at("2027-03-13", "08:00") } }, ["rentCar.startDate"])),
+  ).toContain("VEICULO_RESERVADO");
+  const { vehicles = [] } = await post<ListVehiclesResponseJson>("/rentcar/vehicles", {
+    startDate: at("2027-03-12"),
+    endDate: at("2027-03-13"),
+  });
+  expect(vehicles.map(({ vehicle, available = false }) => [vehicle!.id, available])).toEqual([
+    ["mobi", true],
+    ["argo", false],
+  ]);
   // Deleted, it gives its car back; restored, it needs it again.
   await shop.call(ana, "DELETE", `/pedidos/${next.id}`);
   const other = await rent("argo", at("2027-03-13"), at("2027-03-14"));
@@ -90,14 +162,39 @@ it("a car that is not back in time stays taken today", async () => {
 });
 
 it("pages say when, where and which car; what follows from it nobody types, and other pages leave it alone", async () => {
-  const { id, numero, rentCar } = await rent("mobi", at("2027-05-01"), at("2027-05-03"), { vehicleModel: "Ferrari", reservationNumber: "X", hqRentalId: "7", extras: [{ name: "GPS", price: 10, quantity: 2 }] });
-  expect(rentCar).toMatchObject({ vehicleModel: "Mobi", vehicleType: "Econômico", pickupTime: "10:00", reservationNumber: String(numero), extras: [{ name: "GPS", totalAmount: 20 }] });
+  const { id, numero, rentCar } = await rent("mobi", at("2027-05-01"), at("2027-05-03"), {
+    vehicleModel: "Ferrari",
+    reservationNumber: "X",
+    hqRentalId: "7",
+    extras: [{ name: "GPS", price: 10, quantity: 2 }],
+  });
+  expect(rentCar).toMatchObject({
+    vehicleModel: "Mobi",
+    vehicleType: "Econômico",
+    pickupTime: "10:00",
+    reservationNumber: String(numero),
+    extras: [{ name: "GPS", totalAmount: 20 }],
+  });
   expect(rentCar!.hqRentalId).toBeFalsy();
-  const sent = { ...rentCar, extras: [], charges: [{ name: "Dano", amount: 1 }], returnedAt: at("2027-05-03"), pickupLocation: "Aeroporto" };
+  const sent = {
+    ...rentCar,
+    extras: [],
+    charges: [{ name: "Dano", amount: 1 }],
+    returnedAt: at("2027-05-03"),
+    pickupLocation: "Aeroporto",
+  };
   await put(id, { obs: "Chega às 9h", rentCar: sent }, []);
-  expect(await read(id)).toMatchObject({ obs: "Chega às 9h", valorTotal: 20, rentCar: { pickupLocation: "Aeroporto", extras: [{ name: "GPS" }] } });
+  expect(await read(id)).toMatchObject({
+    obs: "Chega às 9h",
+    valorTotal: 20,
+    rentCar: { pickupLocation: "Aeroporto", extras: [{ name: "GPS" }] },
+  });
   expect((await put(id, { obs: "" }, [])).rentCar).toMatchObject({ pickupLocation: "Aeroporto", vehicleId: "mobi" });
-  const order = (await post<{ pedido: PedidoJson }>("/pedidos", { pedido: { tipo: "ped", rentCar: { vehicleId: "mobi", startDate: at("2027-05-01"), endDate: at("2027-05-03") } } })).pedido;
+  const order = (
+    await post<{ pedido: PedidoJson }>("/pedidos", {
+      pedido: { tipo: "ped", rentCar: { vehicleId: "mobi", startDate: at("2027-05-01"), endDate: at("2027-05-03") } },
+    })
+  ).pedido;
   expect(order.rentCar).toBeUndefined();
   const copy = (await post<{ pedido: PedidoJson }>(`/pedidos/${id}/clone`)).pedido;
   expect([copy.valorTotal, copy.rentCar!.startDate, copy.rentCar!.vehicleId]).toEqual([20, undefined, "mobi"]);
@@ -105,8 +202,17 @@ it("pages say when, where and which car; what follows from it nobody types, and 
 
 it("is found by its plate and by the day on which the car leaves, also late in the evening", async () => {
   const { id } = await rent("mobi", at("2027-08-10", "22:00"), at("2027-08-12"));
-  const found = async (filter: object) => (await post<{ pedidoList: PedidoJson[] }>("/pedidos/list", { types: ["TIPO_RENT_CAR"], filter })).pedidoList.map((one) => one.id);
-  const pickedUp = (day: string) => found({ conditions: [{ fieldName: "rentCar.startDate", operator: "GTE", value: `${day}T00:00:00.000Z` }, { fieldName: "rentCar.startDate", operator: "LTE", value: `${day}T23:59:59.000Z` }] });
+  const found = async (filter: object) =>
+    (await post<{ pedidoList: PedidoJson[] }>("/pedidos/list", { types: ["TIPO_RENT_CAR"], filter })).pedidoList.map(
+      (one) => one.id,
+    );
+  const pickedUp = (day: string) =>
+    found({
+      conditions: [
+        { fieldName: "rentCar.startDate", operator: "GTE", value: `${day}T00:00:00.000Z` },
+        { fieldName: "rentCar.startDate", operator: "LTE", value: `${day}T23:59:59.000Z` },
+      ],
+    });
   expect([await pickedUp("2027-08-10"), await pickedUp("2027-08-11")]).toEqual([[id], []]);
   expect(await found({ main: "AAA1A11" })).toContain(id);
 });
@@ -125,18 +231,38 @@ it("a deleted rental that is restored needs its car to be free", async () => {
 
 it("names other renters only to those who may see rentals", async () => {
   const group = ana.records(UserGroupSchema).create({ name: "Frota", permissions: { "vendas.veiculo.consulta": {} } });
-  shop.system.users.create({ name: "Caio", email: "caio@x.example", username: "caio", defaultOrgId: "loja", orgs: { loja: { orgId: "loja", groupId: group.id, status: "USER_STATUS_ACTIVE" } } }, "caio");
-  const answer = await post<CheckAvailabilityResponseJson>("/reservations/check-availability", { entity: { id: "argo", type: "vehicle" }, startDate: at("2027-03-12"), endDate: at("2027-03-13") }, shop.as("caio"));
+  shop.system.users.create(
+    {
+      name: "Caio",
+      email: "caio@x.example",
+      username: "caio",
+      defaultOrgId: "loja",
+      orgs: { loja: { orgId: "loja", groupId: group.id, status: "USER_STATUS_ACTIVE" } },
+    },
+    "caio",
+  );
+  const answer = await post<CheckAvailabilityResponseJson>(
+    "/reservations/check-availability",
+    { entity: { id: "argo", type: "vehicle" }, startDate: at("2027-03-12"), endDate: at("2027-03-13") },
+    shop.as("caio"),
+  );
   expect([answer.available, answer.conflicts]).toEqual([false, []]);
 });
 
 it("takes reservations over from the outside system, and lets them follow it without undoing what happened here", async () => {
-  const search = (body: object) => post<{ pedidoList: PedidoJson[]; total: number }>("/rentcar/integration/import/list", body);
+  const search = (body: object) =>
+    post<{ pedidoList: PedidoJson[]; total: number }>("/rentcar/integration/import/list", body);
   expect(await outcome(search({ reservationNumber: "HQ-7301" }))).toContain("SEM_INTEGRACAO");
-  ana.records(IntegrationSchema).create({ name: "HQ Rental", service: "hqrental", status: "INTEGRATION_STATUS_CONNECTED", activationStatus: "INTEGRATION_ACTIVATION_STATUS_ACTIVE" });
+  ana.records(IntegrationSchema).create({
+    name: "HQ Rental",
+    service: "hqrental",
+    status: "INTEGRATION_STATUS_CONNECTED",
+    activationStatus: "INTEGRATION_ACTIVATION_STATUS_ACTIVE",
+  });
   const found = (await search({ startDate: "2020-01-01", endDate: "2099-01-01" })).pedidoList;
   expect(found).toHaveLength(12);
-  const bring = (reservationIds: unknown[]) => post<ImportResponseJson>("/rentcar/integration/import", { reservationIds, forceUpdate: true });
+  const bring = (reservationIds: unknown[]) =>
+    post<ImportResponseJson>("/rentcar/integration/import", { reservationIds, forceUpdate: true });
   const ids = found.slice(0, 2).map(({ rentCar }) => rentCar!.hqRentalId);
   const [first, second] = (await bring(ids)).pedidoList!;
   expect([first!.valorTotal, first!.rentCar!.reservationNumber]).toEqual([found[0]!.valorTotal, "HQ-7301"]);
@@ -144,7 +270,14 @@ it("takes reservations over from the outside system, and lets them follow it wit
   await put(first!.id, { obs: "Quer cadeirinha" }, ["obs"]);
   const again = (await bring(ids)).pedidoList!;
   expect(again.map(({ id }) => id)).toEqual([first!.id, second!.id]);
-  expect(again[0]).toMatchObject({ valorTotalPago: 200, obs: "Quer cadeirinha", rentCar: { endDate: new Date(Date.parse(first!.rentCar!.endDate!) + 86_400_000).toISOString() } });
+  expect(again[0]).toMatchObject({
+    valorTotalPago: 200,
+    obs: "Quer cadeirinha",
+    rentCar: { endDate: new Date(Date.parse(first!.rentCar!.endDate!) + 86_400_000).toISOString() },
+  });
   await post(`/rentcar/${second!.id}/cancel`, { reason: "Desistiu" });
-  expect(await bring(ids)).toMatchObject({ pedidoList: [{ id: first!.id }], failures: [{ reservationNumber: "HQ-7302" }] });
+  expect(await bring(ids)).toMatchObject({
+    pedidoList: [{ id: first!.id }],
+    failures: [{ reservationNumber: "HQ-7302" }],
+  });
 });

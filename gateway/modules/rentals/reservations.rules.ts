@@ -7,34 +7,58 @@ import { BLOCKING, conflictsOf, reservations } from "./reservations.ts";
 
 const method = ReservationService.method;
 
-rule(method.checkAvailability, ({ entity, startDate, endDate, blockingStatus = [], excludeSourceId, excludeReservationId }, context) => {
-  if (!entity?.id || !entity.type) throw invalid("Informe o que deve ser reservado.", "entity.id");
-  if (!(Date.parse(endDate ?? "") > Date.parse(startDate ?? ""))) throw invalid("O fim do período precisa ser depois do começo.", "endDate");
-  const status = blockingStatus.length ? blockingStatus : BLOCKING;
-  const conflicts = conflictsOf(context, { id: entity.id, type: entity.type, startDate, endDate, except: [excludeSourceId, excludeReservationId], status });
-  // They name other renters.
-  return { available: !conflicts.length, conflicts: context.can("vendas.rentcar.consulta") ? conflicts : [] };
-});
+rule(
+  method.checkAvailability,
+  ({ entity, startDate, endDate, blockingStatus = [], excludeSourceId, excludeReservationId }, context) => {
+    if (!entity?.id || !entity.type) throw invalid("Informe o que deve ser reservado.", "entity.id");
+    if (!(Date.parse(endDate ?? "") > Date.parse(startDate ?? "")))
+      throw invalid("O fim do período precisa ser depois do começo.", "endDate");
+    const status = blockingStatus.length ? blockingStatus : BLOCKING;
+    const conflicts = conflictsOf(context, {
+      id: entity.id,
+      type: entity.type,
+      startDate,
+      endDate,
+      except: [excludeSourceId, excludeReservationId],
+      status,
+    });
+    // They name other renters.
+    return { available: !conflicts.length, conflicts: context.can("vendas.rentcar.consulta") ? conflicts : [] };
+  },
+);
 
 function demandOwn({ sourceId, sourceNumber }: ReservationJson): void {
-  if (sourceId) throw new Refusal(409, "RESERVA_DE_LOCACAO", `Esta reserva é da Locação Nº ${sourceNumber}. Altere a locação.`);
+  if (sourceId)
+    throw new Refusal(409, "RESERVA_DE_LOCACAO", `Esta reserva é da Locação Nº ${sourceNumber}. Altere a locação.`);
 }
 
 function checked(context: Context, reservation: ReservationJson, id = ""): ReservationJson {
   const { entity, startDate, endDate, status = "CONFIRMED" } = reservation;
-  if (!(Date.parse(endDate ?? "") > Date.parse(startDate ?? ""))) throw invalid("O fim da reserva precisa ser depois do começo.", "reservation.endDate");
-  if (!["PENDING", "CONFIRMED", "COMPLETED", "CANCELLED"].includes(status)) throw invalid("A reserva não tem essa situação.", "reservation.status");
-  if (BLOCKING.includes(status) && conflictsOf(context, { id: entity?.id ?? "", type: entity?.type, startDate, endDate, except: [id] }).length) throw new Refusal(409, "VEICULO_RESERVADO", "Já existe uma reserva neste período.");
+  if (!(Date.parse(endDate ?? "") > Date.parse(startDate ?? "")))
+    throw invalid("O fim da reserva precisa ser depois do começo.", "reservation.endDate");
+  if (!["PENDING", "CONFIRMED", "COMPLETED", "CANCELLED"].includes(status))
+    throw invalid("A reserva não tem essa situação.", "reservation.status");
+  if (
+    BLOCKING.includes(status) &&
+    conflictsOf(context, { id: entity?.id ?? "", type: entity?.type, startDate, endDate, except: [id] }).length
+  )
+    throw new Refusal(409, "VEICULO_RESERVADO", "Já existe uma reserva neste período.");
   return { ...reservation, status, sourceId: "", sourceNumber: 0 };
 }
 
-rule(method.createReservation, ({ reservation = {} }, context, generic) => context.transaction(() => generic({ reservation: checked(context, reservation) })));
+rule(method.createReservation, ({ reservation = {} }, context, generic) =>
+  context.transaction(() => generic({ reservation: checked(context, reservation) })),
+);
 
 rule(method.updateReservation, (request, context, generic) =>
   context.transaction(() => {
     demandOwn(reservations(context).get(request.id!));
     const { reservation = {} } = generic(request);
-    return { reservation: reservations(context).update(reservation.id!, checked(context, reservation, reservation.id), { version: false }) };
+    return {
+      reservation: reservations(context).update(reservation.id!, checked(context, reservation, reservation.id), {
+        version: false,
+      }),
+    };
   }),
 );
 

@@ -30,11 +30,17 @@ export interface Wanted {
 }
 
 /** Where one ends another may begin. */
-export function conflictsOf(context: Context, { id, type = VEHICLE, startDate, endDate, except = [], status = BLOCKING }: Wanted): ReservationJson[] {
+export function conflictsOf(
+  context: Context,
+  { id, type = VEHICLE, startDate, endDate, except = [], status = BLOCKING }: Wanted,
+): ReservationJson[] {
   const [from, to] = [moment(startDate), moment(endDate)];
   return reservations(context)
     .list({ match: { "entity.id": id, status: [...status] } })
-    .filter((one) => one.entity?.type === type && !except.some((other) => other && (other === one.id || other === one.sourceId)))
+    .filter(
+      (one) =>
+        one.entity?.type === type && !except.some((other) => other && (other === one.id || other === one.sourceId)),
+    )
     .filter((one) => moment(one.startDate) < to && takenUntil(one) > from)
     .toSorted((a, b) => moment(a.startDate) - moment(b.startDate));
 }
@@ -61,18 +67,33 @@ export function reserve(context: Context, order: PedidoJson): void {
   }
   const name = [vehicleMake, vehicleModel, vehicleLicensePlate].filter(Boolean).join(" ");
   const status = statusOf(order);
-  const isSame = known && known.entity?.id === vehicleId && moment(known.startDate) === moment(startDate) && moment(known.endDate) === moment(endDate);
+  const isSame =
+    known &&
+    known.entity?.id === vehicleId &&
+    moment(known.startDate) === moment(startDate) &&
+    moment(known.endDate) === moment(endDate);
   if (BLOCKING.includes(status) && !(isSame && BLOCKING.includes(known.status ?? ""))) {
     const [taken] = conflictsOf(context, { id: vehicleId, startDate, endDate, except: [id] });
     if (taken) {
       const by = taken.sourceNumber ? ` na Locação Nº ${taken.sourceNumber}` : "";
-      const when = moment(taken.endDate) <= Date.now() ? `deveria ter voltado em ${shortDate(taken.endDate)}${by}` : `já está reservado de ${shortDate(taken.startDate)} a ${shortDate(taken.endDate)}${by}`;
+      const when =
+        moment(taken.endDate) <= Date.now()
+          ? `deveria ter voltado em ${shortDate(taken.endDate)}${by}`
+          : `já está reservado de ${shortDate(taken.startDate)} a ${shortDate(taken.endDate)}${by}`;
       throw new Refusal(409, "VEICULO_RESERVADO", `${name} ${when}. Escolha outro carro ou outro período.`);
     }
   }
   const now = new Date().toISOString();
   const next: ReservationJson = {
-    ...known, entity: { id: vehicleId, name, type: VEHICLE }, startDate, endDate, status, sourceId: id, sourceNumber: numero, personName: pessoa?.nome ?? "", updatedAt: now,
+    ...known,
+    entity: { id: vehicleId, name, type: VEHICLE },
+    startDate,
+    endDate,
+    status,
+    sourceId: id,
+    sourceNumber: numero,
+    personName: pessoa?.nome ?? "",
+    updatedAt: now,
   };
   if (known) records.update(id, next, { version: false });
   else records.create({ ...next, createdAt: now }, id);

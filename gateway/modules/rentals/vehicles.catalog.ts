@@ -6,7 +6,18 @@ import type { Catalog } from "../../core/catalogs.ts";
 const catalog: Catalog = {
   module: "fleet",
   record: VehicleSchema,
-  fields: filterFields(vehicleFields, { status: { pin: true }, type: { pin: true }, make: {}, model: {}, licensePlate: {}, year: {}, color: {}, fuelType: {}, location: {}, dailyRate: {} }),
+  fields: filterFields(vehicleFields, {
+    status: { pin: true },
+    type: { pin: true },
+    make: {},
+    model: {},
+    licensePlate: {},
+    year: {},
+    color: {},
+    fuelType: {},
+    location: {},
+    dailyRate: {},
+  }),
   where: () => ({}),
 };
 export default catalog;

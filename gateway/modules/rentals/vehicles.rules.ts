@@ -13,26 +13,45 @@ function checked(context: Context, vehicle: VehicleJson, id = ""): VehicleJson {
   const licensePlate = plainPlate(vehicle.licensePlate);
   const vehicles = context.records(VehicleSchema);
   if (!vehicle.model?.trim()) throw invalid("Informe o modelo do veículo.", "vehicle.model");
-  if (licensePlate && vehicles.list({ match: { licensePlate } }).some((other) => other.id !== id)) throw invalid(`Já existe um veículo com a placa ${licensePlate}.`, "vehicle.licensePlate");
-  if ([vehicle.dailyRate, vehicle.weeklyRate, vehicle.monthlyRate, vehicle.odometer].some((value) => Number(value ?? 0) < 0)) throw invalid("Diárias e quilometragem não podem ser negativas.", "vehicle.dailyRate");
+  if (licensePlate && vehicles.list({ match: { licensePlate } }).some((other) => other.id !== id))
+    throw invalid(`Já existe um veículo com a placa ${licensePlate}.`, "vehicle.licensePlate");
+  if (
+    [vehicle.dailyRate, vehicle.weeklyRate, vehicle.monthlyRate, vehicle.odometer].some(
+      (value) => Number(value ?? 0) < 0,
+    )
+  )
+    throw invalid("Diárias e quilometragem não podem ser negativas.", "vehicle.dailyRate");
   const { user } = context.caller;
   return { ...vehicle, licensePlate, updatedAt: new Date().toISOString(), userId: user?.id, userName: user?.name };
 }
 
 rule(method.create, ({ vehicle = {} }, context) => ({
-  vehicle: context.transaction(() => context.records(VehicleSchema).create({ ...checked(context, vehicle), createdAt: new Date().toISOString() })),
+  vehicle: context.transaction(() =>
+    context.records(VehicleSchema).create({ ...checked(context, vehicle), createdAt: new Date().toISOString() }),
+  ),
 }));
 
 rule(method.update, (request, context, generic) =>
   context.transaction(() => {
     const { vehicle = {} } = generic(request);
-    return { vehicle: context.records(VehicleSchema).update(vehicle.id!, checked(context, vehicle, vehicle.id), { version: false }) };
+    return {
+      vehicle: context
+        .records(VehicleSchema)
+        .update(vehicle.id!, checked(context, vehicle, vehicle.id), { version: false }),
+    };
   }),
 );
 
 /** Whoever has reserved the car expects it. */
 rule(method.delete, (request, context, generic) => {
-  const [next] = conflictsOf(context, { id: request.id!, startDate: new Date().toISOString(), endDate: "9999-12-31T00:00:00Z" });
-  if (next) throw invalid(`Este carro está reservado${next.sourceNumber ? ` na Locação Nº ${next.sourceNumber}` : ""}. Troque o carro dela antes de excluir.`);
+  const [next] = conflictsOf(context, {
+    id: request.id!,
+    startDate: new Date().toISOString(),
+    endDate: "9999-12-31T00:00:00Z",
+  });
+  if (next)
+    throw invalid(
+      `Este carro está reservado${next.sourceNumber ? ` na Locação Nº ${next.sourceNumber}` : ""}. Troque o carro dela antes de excluir.`,
+    );
   return generic(request);
 });

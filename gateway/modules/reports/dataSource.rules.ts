@@ -21,8 +21,17 @@ rule(DataSourceService.method.executeQuery, async ({ id = "", query = "", parame
   const source = context.records(DataSourceSchema).get(id);
   const start = Date.now();
   try {
-    const records = await readOutside(context, source, { query, parameters, limit: limit > 0 ? Math.min(limit, MOST_RECORDS) : MOST_RECORDS });
-    return { success: true, data: JSON.stringify(records), totalRecords: records.length, executionTimeMs: Date.now() - start };
+    const records = await readOutside(context, source, {
+      query,
+      parameters,
+      limit: limit > 0 ? Math.min(limit, MOST_RECORDS) : MOST_RECORDS,
+    });
+    return {
+      success: true,
+      data: JSON.stringify(records),
+      totalRecords: records.length,
+      executionTimeMs: Date.now() - start,
+    };
   } catch (error) {
     return { success: false, error: reasonOf(error), executionTimeMs: Date.now() - start };
   }

@@ -12,7 +12,8 @@ interface Column {
   value: string;
 }
 
-const title = (name: string) => name.replace(/([a-z])([A-Z])/g, "$1 $2").replace(/^./, (letter) => letter.toUpperCase());
+const title = (name: string) =>
+  name.replace(/([a-z])([A-Z])/g, "$1 $2").replace(/^./, (letter) => letter.toUpperCase());
 
 /** A page from the data alone: their texts and numbers, then each list as a table. */
 function firstLayout(data: Record<string, unknown>) {
@@ -20,14 +21,20 @@ function firstLayout(data: Record<string, unknown>) {
   for (const [name, value] of Object.entries(data)) {
     if (typeof value === "string" || typeof value === "number") content.push({ label: title(name), text: `{${name}}` });
     else if (Array.isArray(value) && value[0] && typeof value[0] === "object") {
-      const columns: Column[] = Object.entries(value[0] as object).filter(([, cell]) => typeof cell !== "object").slice(0, 6).map(([cell]) => ({ title: title(cell), value: `{${cell}}` }));
+      const columns: Column[] = Object.entries(value[0] as object)
+        .filter(([, cell]) => typeof cell !== "object")
+        .slice(0, 6)
+        .map(([cell]) => ({ title: title(cell), value: `{${cell}}` }));
       if (columns.length) content.push({ text: title(name), bold: true, space: 4 }, { table: { rows: name, columns } });
     }
   }
   return { page: { size: "A4" }, content: content.slice(0, 30) };
 }
 
-const sizes: [RegExp, number][] = [[/letra(s)? (maior|grande)|aument/i, 2], [/letra(s)? (menor|pequena)|diminu/i, -2]];
+const sizes: [RegExp, number][] = [
+  [/letra(s)? (maior|grande)|aument/i, 2],
+  [/letra(s)? (menor|pequena)|diminu/i, -2],
+];
 
 export const editLayout = defineAi({
   id: "relatorio.layout",
@@ -35,15 +42,26 @@ export const editLayout = defineAi({
   type: "image_with_text",
   seconds: 110,
   instruction:
-    "Altere o layout de impressão conforme a instrução e a imagem de exemplo, usando somente campos que existem nos dados. Tecnologia BLOCKS: JSON com page, header, content e footer, de blocos text, columns, table (rows, columns com title e value \"{campo}\"), each, image, qrcode, barcode, line, card e chart. Tecnologia HTML: uma página completa sem scripts. Em template, o layout inteiro como texto; em resumo, o que mudou.",
+    'Altere o layout de impressão conforme a instrução e a imagem de exemplo, usando somente campos que existem nos dados. Tecnologia BLOCKS: JSON com page, header, content e footer, de blocos text, columns, table (rows, columns com title e value "{campo}"), each, image, qrcode, barcode, line, card e chart. Tecnologia HTML: uma página completa sem scripts. Em template, o layout inteiro como texto; em resumo, o que mudou.',
   shape: { template: "", resumo: "" },
   play: ({ template, tecnologia, instrucao, dados }: Wish) => {
     const data = JSON.parse(dados || "{}") as Record<string, unknown>;
     if (tecnologia === "HTML") {
-      const rows = Object.keys(data).filter((name) => typeof data[name] !== "object").map((name) => `<p><b>${title(name)}:</b> {{${name}}}</p>`);
-      return { template: template || `<!doctype html><html lang="pt-BR"><body>${rows.join("")}</body></html>`, resumo: "Página simples com os campos dos dados." };
+      const rows = Object.keys(data)
+        .filter((name) => typeof data[name] !== "object")
+        .map((name) => `<p><b>${title(name)}:</b> {{${name}}}</p>`);
+      return {
+        template: template || `<!doctype html><html lang="pt-BR"><body>${rows.join("")}</body></html>`,
+        resumo: "Página simples com os campos dos dados.",
+      };
     }
-    const layout = template ? (JSON.parse(template) as { page?: { fontSize?: number; landscape?: boolean }; header?: object[]; content: object[] }) : firstLayout(data);
+    const layout = template
+      ? (JSON.parse(template) as {
+          page?: { fontSize?: number; landscape?: boolean };
+          header?: object[];
+          content: object[];
+        })
+      : firstLayout(data);
     const done: string[] = template ? [] : ["Layout criado com os campos dos dados"];
     const page = { ...(layout.page as { fontSize?: number; landscape?: boolean } | undefined) };
     const [, step = 0] = sizes.find(([words]) => words.test(instrucao)) ?? [];
@@ -58,6 +76,11 @@ export const editLayout = defineAi({
     const [, text = ""] = /(?:t[íi]tulo|escreva|texto)[^"“]*["“]([^"”]+)["”]/i.exec(instrucao) ?? [];
     const content = text ? [{ text, bold: true, size: 16, align: "center" }, ...layout.content] : layout.content;
     if (text) done.push(`Título "${text}"`);
-    return { template: JSON.stringify({ ...layout, page, content }, null, 2), resumo: done.length ? `${done.join("; ")}.` : "O modelo de demonstração muda o tamanho das letras, deita a página e põe um título entre aspas." };
+    return {
+      template: JSON.stringify({ ...layout, page, content }, null, 2),
+      resumo: done.length
+        ? `${done.join("; ")}.`
+        : "O modelo de demonstração muda o tamanho das letras, deita a página e põe um título entre aspas.",
+    };
   },
 });

@@ -42,20 +42,23 @@ function freeName(context: Context, nome: string): string {
   }
 }
 
-rule(ReportService.method.listReport, ({ ids = [], nome, modulo, tipo, padraoSistema, analytic, categoria, filter = {} }, context) => {
-  const wanted = allReports(context).filter(
-    (report) =>
-      (!ids.length || ids.includes(report.id!)) &&
-      (!nome || report.nome === nome) &&
-      (!modulo || report.modulo === modulo) &&
-      (!tipo || tipo === "REPORT_TYPE_UNSPECIFIED" || report.tipo === tipo) &&
-      (!padraoSistema || report.padraoSistema) &&
-      (!analytic || (report.datasource && mayRead(context, report.datasource))) &&
-      (!categoria || report.categoria === categoria),
-  );
-  const sorted = wanted.toSorted((a, b) => (a.descricao ?? "").localeCompare(b.descricao ?? "", "pt-BR"));
-  return { reportList: applyFilter(ReportSchema, sorted as JsonObject[], filter) as ReportJson[] };
-});
+rule(
+  ReportService.method.listReport,
+  ({ ids = [], nome, modulo, tipo, padraoSistema, analytic, categoria, filter = {} }, context) => {
+    const wanted = allReports(context).filter(
+      (report) =>
+        (!ids.length || ids.includes(report.id!)) &&
+        (!nome || report.nome === nome) &&
+        (!modulo || report.modulo === modulo) &&
+        (!tipo || tipo === "REPORT_TYPE_UNSPECIFIED" || report.tipo === tipo) &&
+        (!padraoSistema || report.padraoSistema) &&
+        (!analytic || (report.datasource && mayRead(context, report.datasource))) &&
+        (!categoria || report.categoria === categoria),
+    );
+    const sorted = wanted.toSorted((a, b) => (a.descricao ?? "").localeCompare(b.descricao ?? "", "pt-BR"));
+    return { reportList: applyFilter(ReportSchema, sorted as JsonObject[], filter) as ReportJson[] };
+  },
+);
 
 rule(ReportService.method.getReport, ({ id, reportName }, context) => {
   // Print calls know the name alone.
@@ -70,13 +73,19 @@ rule(ReportService.method.createReport, ({ report = {} }, context) => {
 rule(ReportService.method.updateReport, ({ id = "", report = {}, updateMask }, context) => {
   const stored = findReport(context, { id });
   const { paths = [] } = updateMask ?? {};
-  const changes = paths.length ? Object.fromEntries(Object.entries(report).filter(([name]) => paths.includes(name))) : report;
+  const changes = paths.length
+    ? Object.fromEntries(Object.entries(report).filter(([name]) => paths.includes(name)))
+    : report;
   const next: ReportJson = { ...stored, ...changes };
   const records = context.records(ReportSchema);
   if (stored.padraoSistema) {
     const { id: _id, ...copy } = next;
     const isRenamed = next.nome && next.nome !== stored.nome;
-    return { report: records.create(settle(context, { ...copy, nome: isRenamed ? next.nome : freeName(context, stored.nome!) })) };
+    return {
+      report: records.create(
+        settle(context, { ...copy, nome: isRenamed ? next.nome : freeName(context, stored.nome!) }),
+      ),
+    };
   }
   return context.transaction(() => {
     const saved = records.update(id, settle(context, next, id));
@@ -90,7 +99,8 @@ function rename(context: Context, before: string, after: string): void {
   const renamed = (names: readonly string[] = []) => names.map((name) => (name === before ? after : name));
   const views = context.records(ReportViewSchema);
   for (const view of views.list()) {
-    if (view.reports_names?.includes(before)) views.update(view.id!, { ...view, reports_names: renamed(view.reports_names) });
+    if (view.reports_names?.includes(before))
+      views.update(view.id!, { ...view, reports_names: renamed(view.reports_names) });
   }
   const subscriptions = context.records(ReportSubscriptionSchema);
   for (const entry of subscriptions.list()) {
@@ -155,27 +165,48 @@ rule(ReportService.method.generateReport, async ({ reportName = "", data = "", o
   return { format: formatOf(file.name.split(".").at(-1)), result: Buffer.from(file.content).toString("base64") };
 });
 
-rule(ReportService.method.sendByEmail, async ({ email = "", subject = "", message = "", format, fileName = "", data = "", reportName = "" }, context) => {
-  // Known before the file is made, which takes its time.
-  if (!isEmail(email)) throw invalid("Informe um e-mail válido.", "email");
-  const report = reportName ? findReport(context, { nome: reportName }) : undefined;
-  const file = await makeReportFile(context, { report, data, format: formatOf(format), name: fileName });
-  mailReport(context, { to: email, subject: subject || fileName, text: message, file });
-  return { result: "OK" };
-});
+rule(
+  ReportService.method.sendByEmail,
+  async ({ email = "", subject = "", message = "", format, fileName = "", data = "", reportName = "" }, context) => {
+    // Known before the file is made, which takes its time.
+    if (!isEmail(email)) throw invalid("Informe um e-mail válido.", "email");
+    const report = reportName ? findReport(context, { nome: reportName }) : undefined;
+    const file = await makeReportFile(context, { report, data, format: formatOf(format), name: fileName });
+    mailReport(context, { to: email, subject: subject || fileName, text: message, file });
+    return { result: "OK" };
+  },
+);
 
 /** Nothing is stored: the user looks at the proposal first. */
-rule(ReportService.method.editLayoutWithAi, async ({ template = "", framework = "FRAMEWORK_TYPE_BLOCKS", instruction = "", image, mimeType = "image/png", data = "", aiIntegrationId }, context) => {
-  if (!instruction.trim() && !image) throw invalid("Diga o que deve mudar, ou envie uma imagem de exemplo.", "instruction");
-  const isHtml = framework === "FRAMEWORK_TYPE_HTML";
-  const wish = { template, tecnologia: isHtml ? "HTML" : "BLOCKS", instrucao: instruction, dados: data };
-  const answer = await askAi(context, editLayout, wish, { integrationId: aiIntegrationId, ...(image && { image: { data: image, mimeType } }) });
-  if (!isHtml) {
-    try {
-      readLayout(answer.template);
-    } catch {
-      throw invalid("A IA propôs um layout que não pode ser impresso. Tente com outras palavras ou outro modelo.");
+rule(
+  ReportService.method.editLayoutWithAi,
+  async (
+    {
+      template = "",
+      framework = "FRAMEWORK_TYPE_BLOCKS",
+      instruction = "",
+      image,
+      mimeType = "image/png",
+      data = "",
+      aiIntegrationId,
+    },
+    context,
+  ) => {
+    if (!instruction.trim() && !image)
+      throw invalid("Diga o que deve mudar, ou envie uma imagem de exemplo.", "instruction");
+    const isHtml = framework === "FRAMEWORK_TYPE_HTML";
+    const wish = { template, tecnologia: isHtml ? "HTML" : "BLOCKS", instrucao: instruction, dados: data };
+    const answer = await askAi(context, editLayout, wish, {
+      integrationId: aiIntegrationId,
+      ...(image && { image: { data: image, mimeType } }),
+    });
+    if (!isHtml) {
+      try {
+        readLayout(answer.template);
+      } catch {
+        throw invalid("A IA propôs um layout que não pode ser impresso. Tente com outras palavras ou outro modelo.");
+      }
     }
-  }
-  return { template: answer.template, framework, summary: answer.resumo };
-});
+    return { template: answer.template, framework, summary: answer.resumo };
+  },
+);

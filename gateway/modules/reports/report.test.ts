@@ -26,10 +26,15 @@ interface Body {
   result: string;
 }
 
-const as = (token = "", org = "serra-azul") =>
+const as =
+  (token = "", org = "serra-azul") =>
   async (verb: string, path: string, body?: unknown, tenant = org) => {
     const headers = { Token: token, "Grpc-Metadata-tenant": tenant };
-    const answer = await fetch(`${gateway.address}/api${path}`, { method: verb, headers, body: body ? JSON.stringify(body) : undefined });
+    const answer = await fetch(`${gateway.address}/api${path}`, {
+      method: verb,
+      headers,
+      body: body ? JSON.stringify(body) : undefined,
+    });
     return { status: answer.status, body: (await answer.json()) as Body };
   };
 const signIn = async (username: string) => as((await as()("POST", "/users/login", { username, password })).body.token);
@@ -50,8 +55,16 @@ const defaults = async (org?: string) => (await list(org)).filter(({ padrao }) =
 it("a company changes its copy, makes it the default, and no other company sees it", async () => {
   const model = (await list()).find(({ padrao }) => padrao)!;
   const template = model.template!.replace("Código", "Cód.");
-  const { report: copy } = (await admin("PUT", `/reports/${model.id}`, { report: { ...model, template, descricao: "Minha lista" } })).body;
-  expect(copy).toMatchObject({ nome: "PessoasLista_copia", descricao: "Minha lista", padraoSistema: false, padrao: false, template });
+  const { report: copy } = (
+    await admin("PUT", `/reports/${model.id}`, { report: { ...model, template, descricao: "Minha lista" } })
+  ).body;
+  expect(copy).toMatchObject({
+    nome: "PessoasLista_copia",
+    descricao: "Minha lista",
+    padraoSistema: false,
+    padrao: false,
+    template,
+  });
   expect((await admin("PUT", `/reports/${copy.id}/default`, { module: MODULE })).status).toBe(200);
   expect(await defaults()).toEqual(["PessoasLista_copia"]);
   expect(await defaults("tavensa")).toEqual(["PessoasLista"]);
@@ -65,13 +78,19 @@ it("a company changes its copy, makes it the default, and no other company sees 
 it("a renamed report stays in views and favourites, and takes nobody's name", async () => {
   const [model] = await list();
   const { report } = (await admin("POST", "/reports", { report: { ...model, nome: "Meu", descricao: "Meu" } })).body;
-  const { reportView } = (await admin("POST", "/report-views", { reportView: { name: "Diretoria", reports_names: ["Meu", model!.nome] } })).body;
+  const { reportView } = (
+    await admin("POST", "/report-views", { reportView: { name: "Diretoria", reports_names: ["Meu", model!.nome] } })
+  ).body;
   await admin("POST", "/users/preferences", { favoriteReports: ["x", "Meu"] });
   expect((await admin("PUT", `/reports/${report.id}`, { report: { ...report, nome: model!.nome } })).status).toBe(400);
   expect((await admin("PUT", `/reports/${report.id}`, { report: { ...report, nome: "Nosso" } })).status).toBe(200);
-  const found = async (category: string) => (await admin("POST", "/report-views/list", { category, filter: { main: "Diretoria" } })).body.reportViewList.length;
+  const found = async (category: string) =>
+    (await admin("POST", "/report-views/list", { category, filter: { main: "Diretoria" } })).body.reportViewList.length;
   expect([await found("pessoas"), await found("Caixa")]).toEqual([1, 0]);
-  expect((await admin("GET", `/report-views/${reportView.id}`)).body.reportView.reports_names).toEqual(["Nosso", model!.nome]);
+  expect((await admin("GET", `/report-views/${reportView.id}`)).body.reportView.reports_names).toEqual([
+    "Nosso",
+    model!.nome,
+  ]);
   expect((await admin("GET", "/users/preferences")).body.favoriteReports).toEqual(["x", "Nosso"]);
 });
 
@@ -85,14 +104,32 @@ it("data go to those who may see the records, under the filter and with its word
   expect(people[0]!.status).toBe("Ativo");
   expect((await cashier("POST", "/reports/data", { datasource: "user" })).status).toBe(403);
   expect((await cashier("POST", "/reports", { report: {} })).status).toBe(403);
-  const offered = (await cashier("POST", "/reports/list", { analytic: true })).body.reportList.map(({ datasource }) => datasource);
+  const offered = (await cashier("POST", "/reports/list", { analytic: true })).body.reportList.map(
+    ({ datasource }) => datasource,
+  );
   expect([offered.includes("person"), offered.includes("user")]).toEqual([true, false]);
 });
 
 it("makes files and mails them; a layout that cannot be drawn is refused", async () => {
-  const made = (await admin("POST", "/reports/generate", { reportName: "PessoasLista", data: '[{"name":"Ana"}]', outputFile: "a.pdf" })).body;
-  expect([made.format, Buffer.from(made.result, "base64").subarray(0, 5).toString()]).toEqual(["REPORT_FORMAT_PDF", "%PDF-"]);
-  const mail = { email: "a@b.example", subject: "Lista", format: "REPORT_FORMAT_CSV", fileName: "lista", data: '[{"name":"Ana"}]', reportName: "PessoasLista" };
+  const made = (
+    await admin("POST", "/reports/generate", {
+      reportName: "PessoasLista",
+      data: '[{"name":"Ana"}]',
+      outputFile: "a.pdf",
+    })
+  ).body;
+  expect([made.format, Buffer.from(made.result, "base64").subarray(0, 5).toString()]).toEqual([
+    "REPORT_FORMAT_PDF",
+    "%PDF-",
+  ]);
+  const mail = {
+    email: "a@b.example",
+    subject: "Lista",
+    format: "REPORT_FORMAT_CSV",
+    fileName: "lista",
+    data: '[{"name":"Ana"}]',
+    reportName: "PessoasLista",
+  };
   expect((await admin("POST", "/reports/send-by-email", mail)).status).toBe(200);
   expect((await admin("POST", "/reports/send-by-email", { ...mail, email: "a" })).status).toBe(400);
   const outbox = await (await fetch(`${gateway.address}/caixa-de-saida`)).text();
@@ -103,22 +140,46 @@ it("makes files and mails them; a layout that cannot be drawn is refused", async
 });
 
 it("keeps the secrets of data sources to itself, and only reads", async () => {
-  const dataSource = { name: "ERP antigo", type: "DATA_SOURCE_TYPE_REST", rest: { headers: { Authorization: "Bearer 123" }, body: "b" }, database: { connectionString: "postgres://u:segredo@x" } };
+  const dataSource = {
+    name: "ERP antigo",
+    type: "DATA_SOURCE_TYPE_REST",
+    rest: { headers: { Authorization: "Bearer 123" }, body: "b" },
+    database: { connectionString: "postgres://u:segredo@x" },
+  };
   const { status, body } = await admin("POST", "/datasources", { dataSource });
   expect([status, JSON.stringify(body)]).toEqual([200, expect.not.stringMatching(/Bearer|segredo/)]);
   expect(JSON.stringify((await admin("POST", "/datasources/list", {})).body)).not.toMatch(/Bearer|segredo/);
-  expect(["SELECT 'drop' FROM a", "with x as (select 1) select * from x;", "select 1; drop table a", "update a set b=1", "select * into b from a"].map(isReading)).toEqual([true, true, false, false, false]);
+  expect(
+    [
+      "SELECT 'drop' FROM a",
+      "with x as (select 1) select * from x;",
+      "select 1; drop table a",
+      "update a set b=1",
+      "select * into b from a",
+    ].map(isReading),
+  ).toEqual([true, true, false, false, false]);
 });
 
 describe("a data source outside", () => {
-  const ask = async (id: string, query: string, more = {}) => (await admin("POST", `/datasources/${id}/query`, { query, ...more })).body as unknown as ExecuteQueryResponseJson;
+  const ask = async (id: string, query: string, more = {}) =>
+    (await admin("POST", `/datasources/${id}/query`, { query, ...more })).body as unknown as ExecuteQueryResponseJson;
 
   it("answers queries with parameters, and says why one fails", async () => {
     const sum = "SELECT loja, count(*) AS meses FROM resultados WHERE loja = :loja GROUP BY loja";
-    expect(await ask("rede-banco", sum, { parameters: { loja: "Mariana" } })).toMatchObject({ success: true, data: '[{"loja":"Mariana","meses":12}]', totalRecords: 1 });
+    expect(await ask("rede-banco", sum, { parameters: { loja: "Mariana" } })).toMatchObject({
+      success: true,
+      data: '[{"loja":"Mariana","meses":12}]',
+      totalRecords: 1,
+    });
     expect((await ask("rede-internet", "loja=Mariana", { limit: 5 })).totalRecords).toBe(5);
-    expect(await ask("rede-banco", "SELECT x FROM nada")).toMatchObject({ success: false, error: expect.stringContaining("no such table") });
-    expect(await ask("rede-banco", "DELETE FROM resultados")).toMatchObject({ success: false, error: expect.stringContaining("só pode ler") });
+    expect(await ask("rede-banco", "SELECT x FROM nada")).toMatchObject({
+      success: false,
+      error: expect.stringContaining("no such table"),
+    });
+    expect(await ask("rede-banco", "DELETE FROM resultados")).toMatchObject({
+      success: false,
+      error: expect.stringContaining("só pode ler"),
+    });
   });
 
   it("fills reports for those who may read it, and fails in words when it is down", async () => {
@@ -131,9 +192,22 @@ describe("a data source outside", () => {
   });
 
   it("ends a query that never would", async () => {
-    const { id } = ((await admin("POST", "/datasources", { dataSource: {
-      name: "Rede apressada", type: "DATA_SOURCE_TYPE_DATABASE", active: true, database: { connectionString: PLAYED_DATABASE, connectionTimeout: 1 } } })).body as unknown as CreateDataSourceResponseJson).dataSource!;
-    expect((await ask(id!, "WITH RECURSIVE a AS (SELECT 1 AS n UNION ALL SELECT n + 1 FROM a) SELECT count(*) FROM a")).error).toContain("demorou demais");
+    const { id } = (
+      (
+        await admin("POST", "/datasources", {
+          dataSource: {
+            name: "Rede apressada",
+            type: "DATA_SOURCE_TYPE_DATABASE",
+            active: true,
+            database: { connectionString: PLAYED_DATABASE, connectionTimeout: 1 },
+          },
+        })
+      ).body as unknown as CreateDataSourceResponseJson
+    ).dataSource!;
+    expect(
+      (await ask(id!, "WITH RECURSIVE a AS (SELECT 1 AS n UNION ALL SELECT n + 1 FROM a) SELECT count(*) FROM a"))
+        .error,
+    ).toContain("demorou demais");
   });
 });
 

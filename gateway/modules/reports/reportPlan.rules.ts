@@ -2,11 +2,22 @@
 import type { MessageJson } from "#schema/apps/message/message_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
-import { ReportPlanSchema, ReportPlanService, type CanalJson, type ReportPlanJson } from "#schema/reportplan/reportplan_pb.js";
+import {
+  ReportPlanSchema,
+  ReportPlanService,
+  type CanalJson,
+  type ReportPlanJson,
+} from "#schema/reportplan/reportplan_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
 import { plainTextOf } from "../../../src/modules/messages/shared/plainText.ts";
 import { hasRole } from "../../../src/modules/people/shared/roles.ts";
-import { closedPeriod, lastDue, nextSend, type Period, periodText } from "../../../src/modules/reports/shared/schedule.ts";
+import {
+  closedPeriod,
+  lastDue,
+  nextSend,
+  type Period,
+  periodText,
+} from "../../../src/modules/reports/shared/schedule.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
@@ -59,7 +70,8 @@ function demandReport({ relatorio }: ReportPlanJson): PlanReport {
 /** Marks of the gateway's own: no version in the plan's history, and no quarrel with whoever edits it meanwhile. */
 function mark(context: Context, id: string, marks: ReportPlanJson): void {
   const stored = context.records(ReportPlanSchema).find(id);
-  if (stored) context.store.put(ReportPlanSchema.typeName, context.orgId, { id, data: { ...stored, ...marks } as JsonObject });
+  if (stored)
+    context.store.put(ReportPlanSchema.typeName, context.orgId, { id, data: { ...stored, ...marks } as JsonObject });
 }
 
 function sendPlan(context: Context, id: string, period: Period, again = false) {
@@ -68,9 +80,12 @@ function sendPlan(context: Context, id: string, period: Period, again = false) {
   const recipients = recipientsOf(context, plan);
   const periodo = periodText(period);
   if (recipients.length > MOST) {
-    throw invalid(`O plano alcança ${recipients.length.toLocaleString("pt-BR")} clientes, e um envio aceita ${MOST}. Restrinja o filtro ou divida em mais de um plano.`);
+    throw invalid(
+      `O plano alcança ${recipients.length.toLocaleString("pt-BR")} clientes, e um envio aceita ${MOST}. Restrinja o filtro ou divida em mais de um plano.`,
+    );
   }
-  if (plan.ultimoPeriodo === period.from && !again) throw new Refusal(409, "ALREADY_SENT", `O período ${periodo} já foi enviado por este plano`);
+  if (plan.ultimoPeriodo === period.from && !again)
+    throw new Refusal(409, "ALREADY_SENT", `O período ${periodo} já foi enviado por este plano`);
   // Before the first message goes: whoever asks meanwhile, or after a stop in between, does not send it all again.
   mark(context, id, { ultimoPeriodo: period.from, ultimoEnvio: new Date().toISOString(), ultimosEnviados: 0 });
   let [enviados, falhas, semContato] = [0, 0, 0];
@@ -129,7 +144,9 @@ rule(ReportPlanService.method.updateReportPlan, (request, context, generic) => {
   return { reportPlan: noteSchedule(context, reportPlan, before) };
 });
 
-rule(ReportPlanService.method.relatorios, () => ({ relatorios: planReports().map(({ build: _build, ...report }) => report) }));
+rule(ReportPlanService.method.relatorios, () => ({
+  relatorios: planReports().map(({ build: _build, ...report }) => report),
+}));
 
 rule(ReportPlanService.method.simulaReportPlan, ({ reportPlan: plan = {} }, context) => {
   const report = demandReport(plan);
@@ -145,7 +162,9 @@ rule(ReportPlanService.method.simulaReportPlan, ({ reportPlan: plan = {} }, cont
     totalDestinatarios: recipients.length,
     semContato: recipients.length - reached.length,
     limiteExcedido: recipients.length > MOST,
-    destinatarios: recipients.slice(0, NAMED).map(({ person, emails, telefones }) => ({ pessoaId: person.id, nome: person.name, emails, telefones })),
+    destinatarios: recipients
+      .slice(0, NAMED)
+      .map(({ person, emails, telefones }) => ({ pessoaId: person.id, nome: person.name, emails, telefones })),
     ...first,
   };
 });
@@ -171,7 +190,11 @@ everyMinute((store) => {
       if (plan.situacao === "SITUACAO_INATIVO") continue;
       const due = lastDue(plan, now);
       const period = closedPeriod(plan, due);
-      if (due.toISOString() <= (plan.agendadoEm ?? plan.fields?.createdAt ?? "") || (plan.ultimoPeriodo ?? "") >= period.from) continue;
+      if (
+        due.toISOString() <= (plan.agendadoEm ?? plan.fields?.createdAt ?? "") ||
+        (plan.ultimoPeriodo ?? "") >= period.from
+      )
+        continue;
       try {
         sendPlan(context, plan.id!, period);
       } catch (error) {
@@ -179,7 +202,17 @@ everyMinute((store) => {
         // The next minute would only fail in the same way; whoever keeps the plan hears why.
         mark(context, plan.id!, { ultimoPeriodo: period.from });
         const author = plan.fields?.userId;
-        if (author) notify(context, { event: unsent, title: `"${plan.name}" não foi enviado`, body: error.message, actionUrl: "/planos-relatorio" }, [author]);
+        if (author)
+          notify(
+            context,
+            {
+              event: unsent,
+              title: `"${plan.name}" não foi enviado`,
+              body: error.message,
+              actionUrl: "/planos-relatorio",
+            },
+            [author],
+          );
       }
     }
   }

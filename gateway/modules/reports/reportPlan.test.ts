@@ -6,7 +6,11 @@ import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
-import type { EnviaReportPlanResponseJson, ReportPlanJson, SimulaReportPlanResponseJson } from "#schema/reportplan/reportplan_pb.js";
+import type {
+  EnviaReportPlanResponseJson,
+  ReportPlanJson,
+  SimulaReportPlanResponseJson,
+} from "#schema/reportplan/reportplan_pb.js";
 import { Context } from "../../core/context.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { startClock } from "../../core/starting.ts";
@@ -40,20 +44,42 @@ afterAll(() => {
   rmSync(folder, { recursive: true });
 });
 
-const plan: ReportPlanJson = { name: "Cadastro", relatorio: "cliente_cadastro", periodicidade: "PERIODICIDADE_DIARIA", hora: 7 };
+const plan: ReportPlanJson = {
+  name: "Cadastro",
+  relatorio: "cliente_cadastro",
+  periodicidade: "PERIODICIDADE_DIARIA",
+  hora: 7,
+};
 
 it("a simulation counts everybody, names fifty and shows the first message", async () => {
   const answer = await call<SimulaReportPlanResponseJson>("/report-plans/simulate", { reportPlan: plan });
-  expect(answer).toMatchObject({ totalDestinatarios: 120, semContato: 3, limiteExcedido: false, assunto: "Seus dados na Loja" });
+  expect(answer).toMatchObject({
+    totalDestinatarios: 120,
+    semContato: 3,
+    limiteExcedido: false,
+    assunto: "Seus dados na Loja",
+  });
   expect([answer.destinatarios!.length, answer.conteudo]).toEqual([50, expect.stringContaining("Cliente 0")]);
-  expect((await call<SimulaReportPlanResponseJson>("/report-plans/simulate", { reportPlan: { ...plan, situacao: "SITUACAO_INATIVO" } })).proximoEnvio).toBeUndefined();
+  expect(
+    (
+      await call<SimulaReportPlanResponseJson>("/report-plans/simulate", {
+        reportPlan: { ...plan, situacao: "SITUACAO_INATIVO" },
+      })
+    ).proximoEnvio,
+  ).toBeUndefined();
 });
 
 it("sends each closed period once: by hand, by the clock, and again only when told to", async () => {
   vi.useFakeTimers({ now: new Date(2026, 11, 22, 12), toFake: ["Date", "setInterval", "clearInterval"] });
   const { reportPlan } = await call<{ reportPlan: ReportPlanJson }>("/report-plans", { reportPlan: plan });
   const at = `/report-plans/${reportPlan.id}/send`;
-  expect(await call<EnviaReportPlanResponseJson>(at, {})).toEqual({ enviados: 117, falhas: 0, semContato: 3, periodo: "21/12/2026", resultado: "117 mensagens enviadas, 3 clientes sem contato" });
+  expect(await call<EnviaReportPlanResponseJson>(at, {})).toEqual({
+    enviados: 117,
+    falhas: 0,
+    semContato: 3,
+    periodo: "21/12/2026",
+    resultado: "117 mensagens enviadas, 3 clientes sem contato",
+  });
   await expect(call(at, {})).rejects.toThrow("já foi enviado");
   expect(sent()).toBe(117);
   await call(at, { forcar: true });
@@ -67,5 +93,7 @@ it("sends each closed period once: by hand, by the clock, and again only when to
     return sent();
   };
   // Due at seven; the one of the 24th is missed and goes out once, with the last closed day.
-  expect([await run(23, 6), await run(23, 7), await run(23, 8), await run(25, 9), await run(25, 10)]).toEqual([234, 351, 351, 468, 468]);
+  expect([await run(23, 6), await run(23, 7), await run(23, 8), await run(25, 9), await run(25, 10)]).toEqual([
+    234, 351, 351, 468, 468,
+  ]);
 });

@@ -1,7 +1,11 @@
 /** Reports that users have sent to themselves. They see what the user may see on the day of the send. */
 import { isEmail } from "../../../src/core/format/text.ts";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
-import { ReportSubscriptionSchema, ReportSubscriptionService, type ReportSubscriptionJson } from "#schema/report/subscription_pb.js";
+import {
+  ReportSubscriptionSchema,
+  ReportSubscriptionService,
+  type ReportSubscriptionJson,
+} from "#schema/report/subscription_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
 import { lastDue, nextSend, type Schedule } from "../../../src/modules/reports/shared/schedule.ts";
 import { beside } from "../../core/beside.ts";
@@ -17,14 +21,24 @@ import { findReport } from "./shared/store.ts";
 
 guardRecords(ReportSubscriptionSchema, ({ user }) => [{ fieldName: "userId", value: user.id }]);
 
-const scheduleOf = ({ periodicidade, hora, diaDaSemana, diaDoMes }: ReportSubscriptionJson): Schedule => ({ periodicidade, hora, diaDaSemana, diaDoMes });
+const scheduleOf = ({ periodicidade, hora, diaDaSemana, diaDoMes }: ReportSubscriptionJson): Schedule => ({
+  periodicidade,
+  hora,
+  diaDaSemana,
+  diaDoMes,
+});
 
-const tryOut = beside("scheduled source", async (context, { datasource, filter }: { datasource: string; filter: FilterJson }) => void (await readSource(context, datasource, filter)));
+const tryOut = beside(
+  "scheduled source",
+  async (context, { datasource, filter }: { datasource: string; filter: FilterJson }) =>
+    void (await readSource(context, datasource, filter)),
+);
 
 async function settle(context: Context, given: ReportSubscriptionJson): Promise<void> {
   if (!isEmail(given.email ?? "")) throw invalid("Informe um e-mail válido.", "subscription.email");
   const report = findReport(context, { nome: given.reportName });
-  if (report.nome !== given.reportName || !report.datasource) throw invalid("Este relatório não busca os próprios dados, e não pode ser agendado.", "subscription.reportName");
+  if (report.nome !== given.reportName || !report.datasource)
+    throw invalid("Este relatório não busca os próprios dados, e não pode ser agendado.", "subscription.reportName");
   // Refused now rather than on the day of the first send.
   await tryOut(context, { datasource: report.datasource, filter: given.filter ?? {} });
 }
@@ -43,13 +57,21 @@ const own = (context: Context, id = "") => {
 
 const startNow = (subscription: ReportSubscriptionJson): ReportSubscriptionJson => {
   const now = new Date();
-  return { scheduledAt: now.toISOString(), nextSendAt: nextSend(scheduleOf(subscription), now).toISOString(), lastError: "" };
+  return {
+    scheduledAt: now.toISOString(),
+    nextSendAt: nextSend(scheduleOf(subscription), now).toISOString(),
+    lastError: "",
+  };
 };
 
 rule(ReportSubscriptionService.method.create, async ({ subscription = {} }, context) => {
   await settle(context, subscription);
   const { id: _id, lastSentAt: _sent, ...given } = subscription;
-  return { subscription: context.records(ReportSubscriptionSchema).create({ ...given, userId: context.user.id, ...startNow(given) }) };
+  return {
+    subscription: context
+      .records(ReportSubscriptionSchema)
+      .create({ ...given, userId: context.user.id, ...startNow(given) }),
+  };
 });
 
 rule(ReportSubscriptionService.method.update, async ({ id = "", subscription = {} }, context) => {
@@ -68,13 +90,25 @@ rule(ReportSubscriptionService.method.list, (request, context, generic) => ({
   subscriptionList: generic(request).subscriptionList?.filter(({ userId }) => userId === context.user.id),
 }));
 
-const sendSubscription = beside("scheduled report", async (context, { reportName, filter = {}, email = "", format = "REPORT_FORMAT_PDF" }: ReportSubscriptionJson) => {
-  const report = findReport(context, { nome: reportName });
-  const { datasource = "", descricao = "" } = report;
-  const data = { ...headOf(context, descricao), filter: filterInWords(context, datasource, filter), data: await readSource(context, datasource, filter) };
-  const file = await makeReportFile(context, { report, data, format, name: descricao });
-  mailReport(context, { to: email, subject: descricao, text: `Segue o relatório "${descricao}", como você agendou.`, file });
-});
+const sendSubscription = beside(
+  "scheduled report",
+  async (context, { reportName, filter = {}, email = "", format = "REPORT_FORMAT_PDF" }: ReportSubscriptionJson) => {
+    const report = findReport(context, { nome: reportName });
+    const { datasource = "", descricao = "" } = report;
+    const data = {
+      ...headOf(context, descricao),
+      filter: filterInWords(context, datasource, filter),
+      data: await readSource(context, datasource, filter),
+    };
+    const file = await makeReportFile(context, { report, data, format, name: descricao });
+    mailReport(context, {
+      to: email,
+      subject: descricao,
+      text: `Segue o relatório "${descricao}", como você agendou.`,
+      file,
+    });
+  },
+);
 
 everyMinute(async (store) => {
   const now = new Date();
@@ -87,10 +121,15 @@ everyMinute(async (store) => {
       if (due <= last) continue;
       const id = subscription.id!;
       // Once, also when the gateway stops in the middle of it.
-      mark(system, id, { lastSentAt: now.toISOString(), nextSendAt: nextSend(scheduleOf(subscription), now).toISOString(), lastError: "" });
+      mark(system, id, {
+        lastSentAt: now.toISOString(),
+        nextSendAt: nextSend(scheduleOf(subscription), now).toISOString(),
+        lastError: "",
+      });
       try {
         const user = system.users.get(subscription.userId!);
-        if (user.orgs?.[orgId]?.status !== "USER_STATUS_ACTIVE") throw forbidden("Quem agendou não trabalha mais nesta empresa.");
+        if (user.orgs?.[orgId]?.status !== "USER_STATUS_ACTIVE")
+          throw forbidden("Quem agendou não trabalha mais nesta empresa.");
         await sendSubscription(new Context(store, { orgId, user }), subscription);
       } catch (error) {
         if (!(error instanceof Refusal)) console.error(error);

@@ -7,6 +7,10 @@ rule(ReportViewService.method.list, ({ category = "", ...request }, context, gen
   const { reportViewList = [] } = generic(request);
   if (!category) return { reportViewList };
   const wanted = category.toLocaleLowerCase("pt-BR");
-  const names = new Set(allReports(context).flatMap(({ nome = "", categoria = "" }) => (categoria.toLocaleLowerCase("pt-BR").includes(wanted) ? nome : [])));
+  const names = new Set(
+    allReports(context).flatMap(({ nome = "", categoria = "" }) =>
+      categoria.toLocaleLowerCase("pt-BR").includes(wanted) ? nome : [],
+    ),
+  );
   return { reportViewList: reportViewList.filter((view) => view.reports_names?.some((name) => names.has(name))) };
 });

@@ -9,7 +9,11 @@ const reports: ReportDefinition[] = [
     nome: "SequenciaisLista",
     descricao: "Sequenciais",
     padrao: true,
-    template: listLayout([{ title: "Nome", value: "{name}" }, { title: "Prefixo", value: "{prefix}" }, { title: "Último número", value: "{currentSequence|numero:0}" }]),
+    template: listLayout([
+      { title: "Nome", value: "{name}" },
+      { title: "Prefixo", value: "{prefix}" },
+      { title: "Último número", value: "{currentSequence|numero:0}" },
+    ]),
   },
 ];
 export default reports;

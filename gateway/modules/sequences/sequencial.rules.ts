@@ -3,7 +3,10 @@ import { SequencialSchema, SequencialService, type SequencialJson } from "#schem
 import { rule } from "../../core/rules.ts";
 
 /** The last number in use at this moment; 0 when the count starts again. */
-export function countedSoFar({ currentSequence = 0, dailyReset, monthlyReset, lastUsedAt }: SequencialJson, now: Date): number {
+export function countedSoFar(
+  { currentSequence = 0, dailyReset, monthlyReset, lastUsedAt }: SequencialJson,
+  now: Date,
+): number {
   if (!lastUsedAt) return currentSequence;
   const last = new Date(lastUsedAt);
   const sameMonth = last.getFullYear() === now.getFullYear() && last.getMonth() === now.getMonth();

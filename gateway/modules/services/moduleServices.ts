@@ -22,6 +22,14 @@ const rows: Row[] = [
   ["nfe", "Fiscal", "NF-e", "/nfe", "ri-file-list-3-line", 59.9],
 ];
 
-export const moduleServices: (ModuleJson & { slug: string; price: number })[] = rows.map(([slug, category, title, route, icon, price]) => ({
-  slug, price, route, icon, category, categoryIcon: categories[category], title,
-}));
+export const moduleServices: (ModuleJson & { slug: string; price: number })[] = rows.map(
+  ([slug, category, title, route, icon, price]) => ({
+    slug,
+    price,
+    route,
+    icon,
+    category,
+    categoryIcon: categories[category],
+    title,
+  }),
+);

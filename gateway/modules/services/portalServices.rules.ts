@@ -1,6 +1,11 @@
 /** Service orders that customers ask for in the portal, and the daily reports that they write of the work. */
 import { PersonSchema } from "#schema/person/person_pb.js";
-import { PortalService, type PortalCrewMemberJson, type PortalDailyReportJson, type SaveDailyReportRequestJson } from "#schema/portal/portal_pb.js";
+import {
+  PortalService,
+  type PortalCrewMemberJson,
+  type PortalDailyReportJson,
+  type SaveDailyReportRequestJson,
+} from "#schema/portal/portal_pb.js";
 import type { RdoEquipeJson, RdoJson } from "#schema/rdo/rdo_pb.js";
 import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
@@ -17,7 +22,12 @@ import { readPicture } from "../portal/shared/pictures.ts";
 import { orderView } from "../portal/shared/views.ts";
 import { createReport, demandDraft, finished, reports, settled } from "./reports.ts";
 
-const asked = defineEvent({ key: "portal.os.pedida", name: "Cliente pediu um serviço", description: "Um cliente abriu uma ordem de serviço pelo portal", group: "Portal do cliente" });
+const asked = defineEvent({
+  key: "portal.os.pedida",
+  name: "Cliente pediu um serviço",
+  description: "Um cliente abriu uma ordem de serviço pelo portal",
+  group: "Portal do cliente",
+});
 
 const closed = () => new Refusal(403, "AREA_CLOSED", "Esta área do portal não está disponível.");
 
@@ -25,20 +35,73 @@ rule(PortalService.method.createServiceOrder, ({ descricao = "", objeto = "" }, 
   if (!openPortal(context.store, context.orgId).allowServiceOrderRequest) throw closed();
   const text = descricao.trim();
   if (!text) throw invalid("Conte o que você precisa.", "descricao");
-  if (text.length > 2000) throw invalid("O pedido tem até 2.000 letras. Resuma-o, e mande o resto pelo atendimento.", "descricao");
+  if (text.length > 2000)
+    throw invalid("O pedido tem até 2.000 letras. Resuma-o, e mande o resto pelo atendimento.", "descricao");
   const person = context.records(PersonSchema).get(personId(context));
-  const order = ownRequest(context, { tipo: "os", origem: "portal", pessoa: customerOf(person), os: { defeitoReclamado: text, modelo: objeto.trim() } });
-  notify(context, { event: asked, title: `${person.name} pediu um serviço`, body: `${documentLabel(order)}: ${text.slice(0, 200)}`, actionUrl: "/ordens-servico" });
+  const order = ownRequest(context, {
+    tipo: "os",
+    origem: "portal",
+    pessoa: customerOf(person),
+    os: { defeitoReclamado: text, modelo: objeto.trim() },
+  });
+  notify(context, {
+    event: asked,
+    title: `${person.name} pediu um serviço`,
+    body: `${documentLabel(order)}: ${text.slice(0, 200)}`,
+    actionUrl: "/ordens-servico",
+  });
   return { order: orderView(context, order) };
 });
 
 // --- Daily reports
 
-const crewMember = ({ id, pessoaNome, funcao, entrada, saida, intervaloMinutos, horas50Minutos, horas100Minutos, noturnoMinutos, observacao }: RdoEquipeJson): PortalCrewMemberJson =>
-  ({ id, nome: pessoaNome, funcao, entrada, saida, intervaloMinutos, horas50Minutos, horas100Minutos, noturnoMinutos, observacao });
+const crewMember = ({
+  id,
+  pessoaNome,
+  funcao,
+  entrada,
+  saida,
+  intervaloMinutos,
+  horas50Minutos,
+  horas100Minutos,
+  noturnoMinutos,
+  observacao,
+}: RdoEquipeJson): PortalCrewMemberJson => ({
+  id,
+  nome: pessoaNome,
+  funcao,
+  entrada,
+  saida,
+  intervaloMinutos,
+  horas50Minutos,
+  horas100Minutos,
+  noturnoMinutos,
+  observacao,
+});
 
-const reportView = (context: Context, { id = "", codigo, dataExecucao, situacaoServico, servicoRealizado, impedimentos, equipe = [], status, pedidoId }: RdoJson): PortalDailyReportJson => ({
-  id, codigo, dataExecucao, situacaoServico, servicoRealizado, impedimentos, serviceOrderId: pedidoId, equipe: equipe.map(crewMember), finalizado: Boolean(status) && status !== "RDO_STATUS_RASCUNHO",
+const reportView = (
+  context: Context,
+  {
+    id = "",
+    codigo,
+    dataExecucao,
+    situacaoServico,
+    servicoRealizado,
+    impedimentos,
+    equipe = [],
+    status,
+    pedidoId,
+  }: RdoJson,
+): PortalDailyReportJson => ({
+  id,
+  codigo,
+  dataExecucao,
+  situacaoServico,
+  servicoRealizado,
+  impedimentos,
+  serviceOrderId: pedidoId,
+  equipe: equipe.map(crewMember),
+  finalizado: Boolean(status) && status !== "RDO_STATUS_RASCUNHO",
   totalMinutos: equipe.reduce((sum, row) => sum + minutosTrabalhados(row), 0),
   fotos: filesOf(context, id).map((file) => ({ id: file.id, url: file.link, name: file.fileName || file.name })),
 });
@@ -57,33 +120,60 @@ function ownReport(context: Context, id: string | undefined): RdoJson {
   return rdo;
 }
 
-function written({ dataExecucao, situacaoServico, servicoRealizado, impedimentos, equipe = [] }: SaveDailyReportRequestJson, before: readonly RdoEquipeJson[] = []): RdoJson {
+function written(
+  { dataExecucao, situacaoServico, servicoRealizado, impedimentos, equipe = [] }: SaveDailyReportRequestJson,
+  before: readonly RdoEquipeJson[] = [],
+): RdoJson {
   const known = new Map(before.map((row) => [row.id, row]));
   return {
-    dataExecucao, situacaoServico, servicoRealizado, impedimentos,
+    dataExecucao,
+    situacaoServico,
+    servicoRealizado,
+    impedimentos,
     // Who the worker is in the company's register stays beside his name.
     equipe: equipe.map(({ id, nome, ...row }) => {
       const stored = known.get(id);
-      return { ...row, id: stored?.id, pessoaNome: nome, pessoaId: stored?.pessoaNome === nome ? stored?.pessoaId : undefined };
+      return {
+        ...row,
+        id: stored?.id,
+        pessoaNome: nome,
+        pessoaId: stored?.pessoaNome === nome ? stored?.pessoaId : undefined,
+      };
     }),
   };
 }
 
 rule(PortalService.method.listDailyReports, ({ id }, context) => {
   const order = ownOrder(context, id);
-  const list = reports(context).list({ match: { pedidoId: order.id }, orderBy: [{ fieldName: "dataExecucao", direction: "DESC" }, { fieldName: "sequencia", direction: "DESC" }], limit: 200 });
+  const list = reports(context).list({
+    match: { pedidoId: order.id },
+    orderBy: [
+      { fieldName: "dataExecucao", direction: "DESC" },
+      { fieldName: "sequencia", direction: "DESC" },
+    ],
+    limit: 200,
+  });
   return { reports: list.map((rdo) => reportView(context, rdo)) };
 });
 
-rule(PortalService.method.getDailyReport, ({ id }, context) => ({ report: reportView(context, ownReport(context, id)) }));
-rule(PortalService.method.createDailyReport, ({ id, ...given }, context) => ({ report: reportView(context, createReport(context, ownOrder(context, id), written(given))) }));
+rule(PortalService.method.getDailyReport, ({ id }, context) => ({
+  report: reportView(context, ownReport(context, id)),
+}));
+rule(PortalService.method.createDailyReport, ({ id, ...given }, context) => ({
+  report: reportView(context, createReport(context, ownOrder(context, id), written(given))),
+}));
 
 rule(PortalService.method.updateDailyReport, ({ id, ...given }, context) =>
   context.transaction(() => {
     const stored = ownReport(context, id);
     demandDraft(stored);
     if (!given.dataExecucao) throw invalid("Informe a data do serviço.", "dataExecucao");
-    return { report: reportView(context, reports(context).update(id!, settled({ ...stored, ...written(given, stored.equipe) }))) };
+    return {
+      report: reportView(
+        context,
+        reports(context).update(id!, settled({ ...stored, ...written(given, stored.equipe) })),
+      ),
+    };
   }),
 );
 

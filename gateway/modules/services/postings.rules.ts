@@ -22,7 +22,10 @@ rule(method.desfazLancamento, ({ id = "" }, context) => {
     postings(context).hide(id);
     changeSale(context, pedidoId, (order) => {
       const gone = order.servicos?.filter((line) => posted.has(line.id)) ?? [];
-      const left = gone.reduce((next, line) => withAlteration(context, next, newId(), "Exclusão", line.servicoNome, Number(line.quantidade)), order);
+      const left = gone.reduce(
+        (next, line) => withAlteration(context, next, newId(), "Exclusão", line.servicoNome, Number(line.quantidade)),
+        order,
+      );
       return { ...left, servicos: numbered((order.servicos ?? []).filter((line) => !posted.has(line.id))) };
     });
     for (const reportId of relatorioIds) {
@@ -51,11 +54,22 @@ completeOrders((context, order, before) => {
 beforeCopying((context, order) => {
   const { produtos = [], servicos = [], descontoValor } = order;
   if (order.tipo !== "os" || !servicos.length) return order;
-  const posted = new Set(postings(context).list({ match: { pedidoId: order.id! } }).flatMap(({ itens = [] }) => itens.map(({ id }) => id)));
+  const posted = new Set(
+    postings(context)
+      .list({ match: { pedidoId: order.id! } })
+      .flatMap(({ itens = [] }) => itens.map(({ id }) => id)),
+  );
   const left = servicos.filter(({ id }) => !posted.has(id));
   if (left.length === servicos.length) return order;
-  const worth = (lines: typeof servicos) => sum([...produtos.map(({ valorTotal }) => valorTotal), ...lines.map(({ total }) => total)]);
-  return { ...order, servicos: left, descontoValor: fromCents(proportion(toCents(descontoValor), worth(left), worth(servicos))) };
+  const worth = (lines: typeof servicos) =>
+    sum([...produtos.map(({ valorTotal }) => valorTotal), ...lines.map(({ total }) => total)]);
+  return {
+    ...order,
+    servicos: left,
+    descontoValor: fromCents(proportion(toCents(descontoValor), worth(left), worth(servicos))),
+  };
 });
 
-rule(method.listLancamentos, ({ pedidoId }, context) => ({ lancamentos: postings(context).list({ match: { pedidoId }, orderBy: [{ fieldName: "fields.createdAt" }] }) }));
+rule(method.listLancamentos, ({ pedidoId }, context) => ({
+  lancamentos: postings(context).list({ match: { pedidoId }, orderBy: [{ fieldName: "fields.createdAt" }] }),
+}));

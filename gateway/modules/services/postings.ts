@@ -1,6 +1,12 @@
 /** Hours of daily work reports become service items of their order, each hour once. */
 import type { PedidoServicoJson } from "#schema/pedido/items_pb.js";
-import { LancamentoSchema, type LancaHorasRequestJson, type LancamentoItemJson, type LancamentoJson, type RdoJson } from "#schema/rdo/rdo_pb.js";
+import {
+  LancamentoSchema,
+  type LancaHorasRequestJson,
+  type LancamentoItemJson,
+  type LancamentoJson,
+  type RdoJson,
+} from "#schema/rdo/rdo_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { fromCents, lineTotal, multiply, round } from "../../../src/core/money/money.ts";
 import { minutosTrabalhados } from "../../../src/modules/orders/shared/horas.ts";
@@ -38,7 +44,11 @@ function workersOf(free: readonly RdoJson[]): Worker[] {
       if (problem) throw invalid(`Relatório ${codigo}: ${problem}`);
       const { pessoaId = "", pessoaNome = "", horas50Minutos = 0, horas100Minutos = 0 } = row;
       const key = pessoaId || mesmoNome(pessoaNome);
-      const worker = workers.get(key) ?? { tecnicoId: pessoaId, tecnicoNome: pessoaNome, minutes: { normal: 0, at50: 0, at100: 0 } };
+      const worker = workers.get(key) ?? {
+        tecnicoId: pessoaId,
+        tecnicoNome: pessoaNome,
+        minutes: { normal: 0, at50: 0, at100: 0 },
+      };
       worker.minutes.normal += minutosTrabalhados(row) - horas50Minutos - horas100Minutos;
       worker.minutes.at50 += horas50Minutos;
       worker.minutes.at100 += horas100Minutos;
@@ -49,13 +59,25 @@ function workersOf(free: readonly RdoJson[]): Worker[] {
 }
 
 /** Puts the free hours of an order's reports into the order. With the right `null` the system does it by itself. */
-export const postHours = (context: Context, { pedidoId = "", incluiRascunhos }: LancaHorasRequestJson, right?: null): LancamentoJson =>
+export const postHours = (
+  context: Context,
+  { pedidoId = "", incluiRascunhos }: LancaHorasRequestJson,
+  right?: null,
+): LancamentoJson =>
   context.transaction(() => {
-    const service = context.records(ServicoSchema).first({ match: { codigo: HOUR_CODE }, conditions: [{ fieldName: "situacao", value: "INATIVO", not: true }] });
+    const service = context
+      .records(ServicoSchema)
+      .first({ match: { codigo: HOUR_CODE }, conditions: [{ fieldName: "situacao", value: "INATIVO", not: true }] });
     const hourPrice = Number(service?.valorUnitario ?? 0);
-    if (!service || !hourPrice) throw invalid(`Cadastre o serviço de código "${HOUR_CODE}" com o preço da hora técnica. É por ele que as horas são lançadas.`);
-    const isReady = ({ status, lancamentoId }: RdoJson) => !lancamentoId && (incluiRascunhos || status !== "RDO_STATUS_RASCUNHO");
-    const free = reports(context).list({ match: { pedidoId }, orderBy: [{ fieldName: "dataExecucao" }, { fieldName: "sequencia" }] }).filter((rdo) => isReady(rdo) && rdo.equipe?.length);
+    if (!service || !hourPrice)
+      throw invalid(
+        `Cadastre o serviço de código "${HOUR_CODE}" com o preço da hora técnica. É por ele que as horas são lançadas.`,
+      );
+    const isReady = ({ status, lancamentoId }: RdoJson) =>
+      !lancamentoId && (incluiRascunhos || status !== "RDO_STATUS_RASCUNHO");
+    const free = reports(context)
+      .list({ match: { pedidoId }, orderBy: [{ fieldName: "dataExecucao" }, { fieldName: "sequencia" }] })
+      .filter((rdo) => isReady(rdo) && rdo.equipe?.length);
     const workers = workersOf(free);
     if (!workers.length) throw invalid("Não há horas a lançar: finalize antes os relatórios com a equipe do dia.");
     demandOnce(context, pedidoId, free);
@@ -68,20 +90,57 @@ export const postHours = (context: Context, { pedidoId = "", incluiRascunhos }: 
         // So fine that 20 minutes cost a third of the hour to the cent.
         const quantidade = round(minutos / 60, 6);
         const valorUnitario = multiply(hourPrice, factor);
-        return [{ id: newId(), tecnicoId, tecnicoNome, servicoNome: service.nome + suffix, minutos, quantidade, valorUnitario, total: fromCents(lineTotal(valorUnitario, quantidade)) }];
+        return [
+          {
+            id: newId(),
+            tecnicoId,
+            tecnicoNome,
+            servicoNome: service.nome + suffix,
+            minutos,
+            quantidade,
+            valorUnitario,
+            total: fromCents(lineTotal(valorUnitario, quantidade)),
+          },
+        ];
       }),
     );
-    changeSale(context, pedidoId, (order) => {
-      if (order.tipo !== "os") throw invalid("Horas são lançadas em ordens de serviço.", "pedidoId");
-      const lines = itens.map(({ id, tecnicoId, tecnicoNome, servicoNome, quantidade, valorUnitario }): PedidoServicoJson => {
-        const line = { id, servicoId: service.id, servicoNome, un: service.un || "H", tecnicoId, tecnicoNome, quantidade, valorUnitario, obs: `Relatórios ${codigos.join(", ")}`.slice(0, 2000) };
-        // Overtime has its own price; nobody has changed the service's.
-        return { ...serviceLine(context, order, line), valorUnitarioOriginal: valorUnitario, precoManual: false };
-      });
-      const entered = lines.reduce((next, line) => withAlteration(context, next, line.id!, ENTERED, line.servicoNome, Number(line.quantidade)), order);
-      return { ...entered, servicos: numbered([...(order.servicos ?? []), ...lines]) };
-    }, undefined, right);
-    const lancamento = postings(context).create({ pedidoId, relatorioIds: free.map(({ id = "" }) => id), codigos, itens });
+    changeSale(
+      context,
+      pedidoId,
+      (order) => {
+        if (order.tipo !== "os") throw invalid("Horas são lançadas em ordens de serviço.", "pedidoId");
+        const lines = itens.map(
+          ({ id, tecnicoId, tecnicoNome, servicoNome, quantidade, valorUnitario }): PedidoServicoJson => {
+            const line = {
+              id,
+              servicoId: service.id,
+              servicoNome,
+              un: service.un || "H",
+              tecnicoId,
+              tecnicoNome,
+              quantidade,
+              valorUnitario,
+              obs: `Relatórios ${codigos.join(", ")}`.slice(0, 2000),
+            };
+            // Overtime has its own price; nobody has changed the service's.
+            return { ...serviceLine(context, order, line), valorUnitarioOriginal: valorUnitario, precoManual: false };
+          },
+        );
+        const entered = lines.reduce(
+          (next, line) => withAlteration(context, next, line.id!, ENTERED, line.servicoNome, Number(line.quantidade)),
+          order,
+        );
+        return { ...entered, servicos: numbered([...(order.servicos ?? []), ...lines]) };
+      },
+      undefined,
+      right,
+    );
+    const lancamento = postings(context).create({
+      pedidoId,
+      relatorioIds: free.map(({ id = "" }) => id),
+      codigos,
+      itens,
+    });
     for (const rdo of free) reports(context).update(rdo.id!, { ...rdo, lancamentoId: lancamento.id });
     return lancamento;
   });

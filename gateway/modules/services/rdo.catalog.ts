@@ -6,7 +6,15 @@ import type { Catalog } from "../../core/catalogs.ts";
 const catalog: Catalog = {
   module: "rdo",
   record: RdoSchema,
-  fields: filterFields(rdoFields, { dataExecucao: { pin: true }, status: { pin: true }, situacaoServico: {}, "pessoa.nome": {}, unidade: {}, servicoRealizado: {}, impedimentos: {} }),
+  fields: filterFields(rdoFields, {
+    dataExecucao: { pin: true },
+    status: { pin: true },
+    situacaoServico: {},
+    "pessoa.nome": {},
+    unidade: {},
+    servicoRealizado: {},
+    impedimentos: {},
+  }),
   where: () => ({}),
 };
 export default catalog;

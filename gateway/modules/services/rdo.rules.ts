@@ -16,14 +16,26 @@ const { method } = RdoService;
 rule(method.list, ({ ids = [], pedidoId, filter = {} }, context) => {
   const query = { ...filter, ids: [...(filter.ids ?? []), ...ids] };
   const found = pedidoId
-    ? reports(context).list({ ...query, match: { pedidoId }, orderBy: [{ fieldName: "dataExecucao" }, { fieldName: "sequencia" }] })
-    : reports(context).list({ ...query, orderBy: filter.orderBy?.length ? filter.orderBy : [{ fieldName: "dataExecucao", direction: "DESC" }] });
+    ? reports(context).list({
+        ...query,
+        match: { pedidoId },
+        orderBy: [{ fieldName: "dataExecucao" }, { fieldName: "sequencia" }],
+      })
+    : reports(context).list({
+        ...query,
+        orderBy: filter.orderBy?.length ? filter.orderBy : [{ fieldName: "dataExecucao", direction: "DESC" }],
+      });
   return { rdoList: found.map(shower(context)) };
 });
 
 rule(method.get, ({ id = "" }, context) => {
   const rdo = shower(context)(reports(context).get(id));
-  const fotos = filesOf(context, id).map(({ id: fileId, link, name, fileName }) => ({ id: fileId, fileId, url: link || `/api/filemanager/${fileId}`, displayName: name || fileName }));
+  const fotos = filesOf(context, id).map(({ id: fileId, link, name, fileName }) => ({
+    id: fileId,
+    fileId,
+    url: link || `/api/filemanager/${fileId}`,
+    displayName: name || fileName,
+  }));
   return { rdo: { ...rdo, fotos } };
 });
 
@@ -45,8 +57,12 @@ const change = (context: Context, id: string, demand: (rdo: RdoJson) => void, wo
 function withColleagues(context: Context, stored: RdoJson, sent: RdoJson, next: RdoJson): RdoJson {
   const openedAt = sent.fields?.updatedAt;
   if (!openedAt || openedAt === stored.fields?.updatedAt) return next;
-  const opened = reports(context).versions(stored.id!).find(({ data }) => (data as RdoJson).fields?.updatedAt === openedAt)?.data as RdoJson | undefined;
-  return opened ? { ...next, equipe: equipeConjunta(stored.equipe ?? [], opened.equipe ?? [], next.equipe ?? []) } : next;
+  const opened = reports(context)
+    .versions(stored.id!)
+    .find(({ data }) => (data as RdoJson).fields?.updatedAt === openedAt)?.data as RdoJson | undefined;
+  return opened
+    ? { ...next, equipe: equipeConjunta(stored.equipe ?? [], opened.equipe ?? [], next.equipe ?? []) }
+    : next;
 }
 
 rule(method.update, ({ id = "", rdo = {}, updateMask }, context) =>
@@ -84,8 +100,13 @@ rule(method.sugereHoras, ({ equipe = [] }) => ({ itens: suggestHours(equipe) }))
 followMerges((context, sources, { id: pedidoId }) => {
   for (const { id } of sources) {
     for (const rdo of reports(context).list({ match: { pedidoId: id }, orderBy: [{ fieldName: "sequencia" }] })) {
-      reports(context).update(rdo.id!, { ...rdo, pedidoId, sequencia: reports(context).nextNumber("sequencia", { pedidoId }) }, { version: false });
+      reports(context).update(
+        rdo.id!,
+        { ...rdo, pedidoId, sequencia: reports(context).nextNumber("sequencia", { pedidoId }) },
+        { version: false },
+      );
     }
-    for (const posting of postings(context).list({ match: { pedidoId: id } })) postings(context).update(posting.id!, { ...posting, pedidoId }, { version: false });
+    for (const posting of postings(context).list({ match: { pedidoId: id } }))
+      postings(context).update(posting.id!, { ...posting, pedidoId }, { version: false });
   }
 });

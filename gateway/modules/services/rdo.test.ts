@@ -9,17 +9,42 @@ import { createOrder, orders } from "../orders/shared/orders.ts";
 import { suggestHours } from "./overtime.ts";
 
 const at = (text: string) => new Date(text).toISOString();
-const shift = (pessoaNome: string, entrada: string, saida: string, more: RdoEquipeJson = {}): RdoEquipeJson => ({ pessoaNome, entrada: at(entrada), saida: at(saida), ...more });
+const shift = (pessoaNome: string, entrada: string, saida: string, more: RdoEquipeJson = {}): RdoEquipeJson => ({
+  pessoaNome,
+  entrada: at(entrada),
+  saida: at(saida),
+  ...more,
+});
 
 it.each<[string, RdoEquipeJson[], [number, number, number][]]>([
   ["a long Monday", [shift("Ana", "2026-11-16T08:00", "2026-11-16T19:00", { intervaloMinutos: 60 })], [[120, 0, 0]]],
-  ["a Sunday and a holiday", [shift("Ana", "2026-11-15T08:00", "2026-11-15T12:00"), shift("Bia", "2026-11-20T08:00", "2026-11-20T18:00")], [[0, 240, 0], [0, 600, 0]]],
-  ["two shifts in one day, written the wrong way round", [shift("Ána ", "2026-11-16T14:00", "2026-11-16T20:00"), shift("ana", "2026-11-16T07:00", "2026-11-16T12:00")], [[180, 0, 0], [0, 0, 0]]],
+  [
+    "a Sunday and a holiday",
+    [shift("Ana", "2026-11-15T08:00", "2026-11-15T12:00"), shift("Bia", "2026-11-20T08:00", "2026-11-20T18:00")],
+    [
+      [0, 240, 0],
+      [0, 600, 0],
+    ],
+  ],
+  [
+    "two shifts in one day, written the wrong way round",
+    [shift("Ána ", "2026-11-16T14:00", "2026-11-16T20:00"), shift("ana", "2026-11-16T07:00", "2026-11-16T12:00")],
+    [
+      [180, 0, 0],
+      [0, 0, 0],
+    ],
+  ],
   ["a night", [shift("Ana", "2026-11-16T21:00", "2026-11-17T06:00", { intervaloMinutos: 60 })], [[0, 0, 420]]],
   ["an early morning", [shift("Ana", "2026-11-17T03:30", "2026-11-17T09:00")], [[0, 0, 90]]],
   ["a row without hours", [{ pessoaNome: "Ana" }], [[0, 0, 0]]],
 ])("suggests the hours of %s", (_name, rows, expected) => {
-  expect(suggestHours(rows).map(({ horas50Minutos, horas100Minutos, noturnoMinutos }) => [horas50Minutos, horas100Minutos, noturnoMinutos])).toEqual(expected);
+  expect(
+    suggestHours(rows).map(({ horas50Minutos, horas100Minutos, noturnoMinutos }) => [
+      horas50Minutos,
+      horas100Minutos,
+      noturnoMinutos,
+    ]),
+  ).toEqual(expected);
 });
 
 let shop: TestCompanies;
@@ -34,24 +59,39 @@ const call = <T>(verb: string, path: string, body?: object) => shop.call<T>(ana,
 const makeReport = async (pedidoId: string, equipe: RdoEquipeJson[], dataExecucao = at("2026-11-16T12:00")) =>
   (await call<{ rdo: RdoJson }>("POST", "/rdo", { rdo: { pedidoId, dataExecucao, equipe } })).rdo;
 const finish = (id = "") => call<{ rdo: RdoJson }>("POST", `/rdo/${id}/finaliza`);
-const post = async (pedidoId = "") => (await call<{ lancamento: LancamentoJson }>("POST", "/rdo/lancamentos", { pedidoId })).lancamento;
-const newOrder = (more: PedidoJson = {}) => createOrder(ana, { tipo: "os", pessoa: { nome: "Hotel Serra" }, os: { unidade: "Centro" }, ...more }).id!;
+const post = async (pedidoId = "") =>
+  (await call<{ lancamento: LancamentoJson }>("POST", "/rdo/lancamentos", { pedidoId })).lancamento;
+const newOrder = (more: PedidoJson = {}) =>
+  createOrder(ana, { tipo: "os", pessoa: { nome: "Hotel Serra" }, os: { unidade: "Centro" }, ...more }).id!;
 const total = (id: string) => orders(ana).get(id).valorTotal;
 
 it("bills each hour once, and again only after the posting is undone", async () => {
   const pedidoId = newOrder();
-  const crew = ["Davi", "Eva"].map((name) => shift(name, "2026-11-16T08:00", "2026-11-16T19:00", { intervaloMinutos: 60, horas50Minutos: 120 }));
+  const crew = ["Davi", "Eva"].map((name) =>
+    shift(name, "2026-11-16T08:00", "2026-11-16T19:00", { intervaloMinutos: 60, horas50Minutos: 120 }),
+  );
   const report = await makeReport(pedidoId, crew);
-  expect(report).toMatchObject({ codigo: `${orders(ana).get(pedidoId).numero}-1`, status: "RDO_STATUS_RASCUNHO", pessoa: { nome: "Hotel Serra" }, unidade: "Centro" });
+  expect(report).toMatchObject({
+    codigo: `${orders(ana).get(pedidoId).numero}-1`,
+    status: "RDO_STATUS_RASCUNHO",
+    pessoa: { nome: "Hotel Serra" },
+    unidade: "Centro",
+  });
   expect(await outcome(post(pedidoId))).toMatch(/serviço de código "HT"/);
-  ana.records(ServicoSchema).create({ nome: "Hora técnica", codigo: "HT", un: "H", valorUnitario: 90, situacao: "ATIVO" });
+  ana
+    .records(ServicoSchema)
+    .create({ nome: "Hora técnica", codigo: "HT", un: "H", valorUnitario: 90, situacao: "ATIVO" });
   expect(await outcome(post(pedidoId))).toMatch(/Não há horas a lançar/);
   await finish(report.id);
   await finish(report.id);
   const posting = await post(pedidoId);
   expect([posting.itens!.length, total(pedidoId)]).toEqual([4, 1980]);
   expect(await outcome(post(pedidoId))).toMatch(/Não há horas a lançar/);
-  for (const step of [() => call("PUT", "/rdo", { id: report.id, rdo: report }), () => call("POST", `/rdo/${report.id}/reabre`), () => call("DELETE", `/rdo/${report.id}`)]) {
+  for (const step of [
+    () => call("PUT", "/rdo", { id: report.id, rdo: report }),
+    () => call("POST", `/rdo/${report.id}/reabre`),
+    () => call("DELETE", `/rdo/${report.id}`),
+  ]) {
     expect(await outcome(step())).toMatch(/RELATORIO_TRAVADO: .*Desfaça o lançamento/);
   }
   await call("DELETE", `/rdo/lancamentos/${posting.id}`);
@@ -62,20 +102,36 @@ it("bills each hour once, and again only after the posting is undone", async () 
 
 it("counts 50 minutes at 90.00 as 75.00, over all reports of a person", async () => {
   const pedidoId = newOrder();
-  for (const [from, to] of [["08:00", "08:20"], ["09:00", "09:30"]]) await finish((await makeReport(pedidoId, [shift("Davi", `2026-11-16T${from}`, `2026-11-16T${to}`)])).id);
+  for (const [from, to] of [
+    ["08:00", "08:20"],
+    ["09:00", "09:30"],
+  ])
+    await finish((await makeReport(pedidoId, [shift("Davi", `2026-11-16T${from}`, `2026-11-16T${to}`)])).id);
   const { itens, codigos } = await post(pedidoId);
-  expect([itens, codigos!.length, total(pedidoId)]).toMatchObject([[{ minutos: 50, quantidade: 0.833333, total: 75 }], 2, 75]);
+  expect([itens, codigos!.length, total(pedidoId)]).toMatchObject([
+    [{ minutos: 50, quantidade: 0.833333, total: 75 }],
+    2,
+    75,
+  ]);
 });
 
 it("bills the hours of a person once, though two colleagues have written them down", async () => {
   const pedidoId = newOrder();
   const reportOf = async (...rows: RdoEquipeJson[]) => (await makeReport(pedidoId, rows)).id;
   await finish(await reportOf(shift("Davi", "2026-11-16T08:00", "2026-11-16T17:00", { intervaloMinutos: 60 })));
-  const second = await reportOf(shift(" dávi ", "2026-11-16T09:00", "2026-11-16T17:30"), shift("Eva", "2026-11-16T08:00", "2026-11-16T12:00"));
+  const second = await reportOf(
+    shift(" dávi ", "2026-11-16T09:00", "2026-11-16T17:30"),
+    shift("Eva", "2026-11-16T08:00", "2026-11-16T12:00"),
+  );
   expect(await outcome(finish(second))).toMatch(/mais de uma vez no mesmo horário nos relatórios \d+-1 e \d+-2/);
-  expect(await outcome(call("POST", "/rdo/lancamentos", { pedidoId, incluiRascunhos: true }))).toMatch(/mais de uma vez no mesmo horário/);
+  expect(await outcome(call("POST", "/rdo/lancamentos", { pedidoId, incluiRascunhos: true }))).toMatch(
+    /mais de uma vez no mesmo horário/,
+  );
   // Overtime after the day, and a quarter of an hour in the break, are work of their own.
-  const own = [shift("Davi", "2026-11-16T17:00", "2026-11-16T18:00"), shift("Davi", "2026-11-16T12:15", "2026-11-16T12:30")];
+  const own = [
+    shift("Davi", "2026-11-16T17:00", "2026-11-16T18:00"),
+    shift("Davi", "2026-11-16T12:15", "2026-11-16T12:30"),
+  ];
   await call("PUT", "/rdo", { id: second, rdo: { equipe: own }, updateMask: { paths: ["equipe"] } });
   await finish(second);
   await post(pedidoId);
@@ -83,11 +139,18 @@ it("bills the hours of a person once, though two colleagues have written them do
 });
 
 it("keeps the crew that two people write down at once, each row once", async () => {
-  const opened = await makeReport(newOrder(), [shift("Davi", "2026-11-16T08:00", "2026-11-16T12:00"), shift("Eva", "2026-11-16T08:00", "2026-11-16T12:00")]);
+  const opened = await makeReport(newOrder(), [
+    shift("Davi", "2026-11-16T08:00", "2026-11-16T12:00"),
+    shift("Eva", "2026-11-16T08:00", "2026-11-16T12:00"),
+  ]);
   const [davi, eva] = opened.equipe!;
   const save = async (...equipe: RdoEquipeJson[]) => {
     await new Promise((done) => setTimeout(done, 5));
-    const { rdo } = await call<{ rdo: RdoJson }>("PUT", "/rdo", { id: opened.id, rdo: { ...opened, equipe }, updateMask: { paths: ["equipe"] } });
+    const { rdo } = await call<{ rdo: RdoJson }>("PUT", "/rdo", {
+      id: opened.id,
+      rdo: { ...opened, equipe },
+      updateMask: { paths: ["equipe"] },
+    });
     return rdo.equipe!.map(({ pessoaNome, funcao }) => [pessoaNome, funcao].filter(Boolean).join(" ")).sort();
   };
   const [gil, ivo] = ["Gil", "Ivo"].map((name) => shift(name, "2026-11-16T08:00", "2026-11-16T12:00"));
@@ -97,28 +160,46 @@ it("keeps the crew that two people write down at once, each row once", async () 
 
 it("keeps posted hours in their order, and out of its copies, until the posting is undone", async () => {
   const pedidoId = newOrder();
-  const { id } = await makeReport(pedidoId, ["Davi", "Eva"].map((name) => shift(name, "2026-11-16T08:00", "2026-11-16T10:00")));
+  const { id } = await makeReport(
+    pedidoId,
+    ["Davi", "Eva"].map((name) => shift(name, "2026-11-16T08:00", "2026-11-16T10:00")),
+  );
   await finish(id);
   const posting = await post(pedidoId);
   const [line] = posting.itens!;
-  expect(await outcome(call("DELETE", `/pedidos/${pedidoId}/servicos/${line!.id}`))).toMatch(/HORAS_LANCADAS: Hora técnica de Davi .*desfaça o lançamento/);
+  expect(await outcome(call("DELETE", `/pedidos/${pedidoId}/servicos/${line!.id}`))).toMatch(
+    /HORAS_LANCADAS: Hora técnica de Davi .*desfaça o lançamento/,
+  );
   expect(total(pedidoId)).toBe(360);
   await call("POST", `/pedidos/${pedidoId}/servicos`, { service: { servicoNome: "Visita", valorUnitario: 50 } });
-  await call("PUT", `/pedidos/${pedidoId}`, { id: pedidoId, pedido: { ...orders(ana).get(pedidoId), descontoValor: 82 } });
+  await call("PUT", `/pedidos/${pedidoId}`, {
+    id: pedidoId,
+    pedido: { ...orders(ana).get(pedidoId), descontoValor: 82 },
+  });
   const copy = (await call<{ pedido: PedidoJson }>("POST", `/pedidos/${pedidoId}/clone`)).pedido;
   expect([copy.servicos?.map(({ servicoNome }) => servicoNome), copy.valorTotal]).toEqual([["Visita"], 40]);
   expect(total(pedidoId)).toBe(328);
-  await call("PUT", `/pedidos/${pedidoId}`, { id: pedidoId, pedido: { ...orders(ana).get(pedidoId), descontoValor: 0 } });
+  await call("PUT", `/pedidos/${pedidoId}`, {
+    id: pedidoId,
+    pedido: { ...orders(ana).get(pedidoId), descontoValor: 0 },
+  });
   await call("DELETE", `/rdo/lancamentos/${posting.id}`);
   expect(total(pedidoId)).toBe(50);
 });
 
 it("closes the photos of a report with it", async () => {
   const { id } = await makeReport(newOrder(), [shift("Davi", "2026-11-16T08:00", "2026-11-16T10:00")]);
-  const add = (fileName: string) => call<{ record: { files: { id: string }[] } }>("POST", `/rdo/${id}/files`, { files: [{ fileName, base64Content: "QQ==" }] });
+  const add = (fileName: string) =>
+    call<{ record: { files: { id: string }[] } }>("POST", `/rdo/${id}/files`, {
+      files: [{ fileName, base64Content: "QQ==" }],
+    });
   const [photo] = (await add("antes.jpg")).record.files;
   await finish(id);
-  for (const step of [() => add("depois.jpg"), () => call("POST", `/rdo/${id}/files/remove`, { fileIds: [photo!.id] }), () => call("DELETE", `/filemanager/${photo!.id}`)]) {
+  for (const step of [
+    () => add("depois.jpg"),
+    () => call("POST", `/rdo/${id}/files/remove`, { fileIds: [photo!.id] }),
+    () => call("DELETE", `/filemanager/${photo!.id}`),
+  ]) {
     expect(await outcome(step())).toMatch(/RELATORIO_TRAVADO/);
   }
   await call("POST", `/rdo/${id}/reabre`);
@@ -129,7 +210,11 @@ it("refuses hours that cannot be, and a closed order", async () => {
   const pedidoId = newOrder();
   const { id } = await makeReport(pedidoId, [shift("Davi", "2026-11-16T08:00", "2026-11-16T07:00")]);
   expect(await outcome(finish(id))).toMatch(/A saída de Davi precisa ser depois da entrada/);
-  await call("PUT", "/rdo", { id, rdo: { equipe: [shift("Davi", "2026-11-16T08:00", "2026-11-16T10:00")] }, updateMask: { paths: ["equipe"] } });
+  await call("PUT", "/rdo", {
+    id,
+    rdo: { equipe: [shift("Davi", "2026-11-16T08:00", "2026-11-16T10:00")] },
+    updateMask: { paths: ["equipe"] },
+  });
   await finish(id);
   const order = orders(ana).get(pedidoId);
   ana.store.put("pedido.Pedido", "loja", { id: pedidoId, data: { ...order, situacao: "FECHADO" } as never });
@@ -141,18 +226,51 @@ it("refuses hours that cannot be, and a closed order", async () => {
 it("sums the hours of a period", async () => {
   const pedidoId = newOrder({ os: { unidade: "Litoral" } });
   const day = "2026-10-05";
-  await makeReport(pedidoId, [shift("Davi", `${day}T08:00`, `${day}T18:00`, { horas50Minutos: 120 }), shift("Eva", `${day}T08:00`, `${day}T10:00`)], at(`${day}T12:00`));
-  const sums = (more = {}) => call<DashboardResponseJson>("POST", "/rdo/dashboard", { from: at(`${day}T00:00`), to: at(`${day}T23:59`), ...more });
-  expect(await sums()).toMatchObject({ totalMinutos: 720, horasNormaisMinutos: 600, percentualExtras: 16.67, relatorios: 1, colaboradores: 2, ordens: 1, aLancarMinutos: 720, rascunhos: 1, unidades: [{ key: "Litoral" }] });
-  expect(await sums({ unidade: "Centro" })).toMatchObject({ totalMinutos: 0, percentualExtras: 0, unidades: [{ key: "Litoral" }] });
+  await makeReport(
+    pedidoId,
+    [
+      shift("Davi", `${day}T08:00`, `${day}T18:00`, { horas50Minutos: 120 }),
+      shift("Eva", `${day}T08:00`, `${day}T10:00`),
+    ],
+    at(`${day}T12:00`),
+  );
+  const sums = (more = {}) =>
+    call<DashboardResponseJson>("POST", "/rdo/dashboard", {
+      from: at(`${day}T00:00`),
+      to: at(`${day}T23:59`),
+      ...more,
+    });
+  expect(await sums()).toMatchObject({
+    totalMinutos: 720,
+    horasNormaisMinutos: 600,
+    percentualExtras: 16.67,
+    relatorios: 1,
+    colaboradores: 2,
+    ordens: 1,
+    aLancarMinutos: 720,
+    rascunhos: 1,
+    unidades: [{ key: "Litoral" }],
+  });
+  expect(await sums({ unidade: "Centro" })).toMatchObject({
+    totalMinutos: 0,
+    percentualExtras: 0,
+    unidades: [{ key: "Litoral" }],
+  });
   await call("DELETE", `/pedidos/${pedidoId}`);
   expect(await sums()).toMatchObject({ totalMinutos: 720, aLancarMinutos: 0 });
 });
 
 it("keeps the reports of service orders that become one, and bills what is still open there", async () => {
   const [first, other] = [newOrder(), newOrder()];
-  for (const [id, day] of [[first, "16"], [other, "17"]]) {
-    const report = await makeReport(id, [shift("Davi", `2026-11-${day}T08:00`, `2026-11-${day}T10:00`)], at(`2026-11-${day}T12:00`));
+  for (const [id, day] of [
+    [first, "16"],
+    [other, "17"],
+  ]) {
+    const report = await makeReport(
+      id,
+      [shift("Davi", `2026-11-${day}T08:00`, `2026-11-${day}T10:00`)],
+      at(`2026-11-${day}T12:00`),
+    );
     await finish(report.id);
   }
   const billed = await post(first);

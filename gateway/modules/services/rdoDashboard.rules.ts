@@ -11,7 +11,9 @@ rule(RdoService.method.dashboard, ({ from, to, pessoaId, unidade, situacaoServic
   const conditions = [
     ...(from ? [{ fieldName: "dataExecucao", operator: "GTE", value: from } as const] : []),
     ...(to ? [{ fieldName: "dataExecucao", operator: "LTE", value: to } as const] : []),
-    ...(situacaoServico && situacaoServico !== "SITUACAO_SERVICO_UNSPECIFIED" ? [{ fieldName: "situacaoServico", value: situacaoServico }] : []),
+    ...(situacaoServico && situacaoServico !== "SITUACAO_SERVICO_UNSPECIFIED"
+      ? [{ fieldName: "situacaoServico", value: situacaoServico }]
+      : []),
   ];
   const show = shower(context);
   const units = new Map<string, number>();
@@ -48,7 +50,9 @@ rule(RdoService.method.dashboard, ({ from, to, pessoaId, unidade, situacaoServic
     relatorios: counted.length,
     colaboradores: distinct(rows.map((row) => row.pessoaId || mesmoNome(row.pessoaNome))),
     ordens: distinct(counted.map((rdo) => rdo.pedidoId)),
-    comImpedimento: counted.filter((rdo) => rdo.situacaoServico === "SITUACAO_SERVICO_IMPEDIDO" || rdo.impedimentos?.trim()).length,
+    comImpedimento: counted.filter(
+      (rdo) => rdo.situacaoServico === "SITUACAO_SERVICO_IMPEDIDO" || rdo.impedimentos?.trim(),
+    ).length,
     aLancarMinutos: total - posted - lost,
     percentualLancado: asPercent(posted, total),
     rascunhos: counted.filter(({ status }) => status === "RDO_STATUS_RASCUNHO").length,

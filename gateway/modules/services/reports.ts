@@ -29,31 +29,44 @@ const refusal = (text: string) => new Refusal(409, "RELATORIO_TRAVADO", text);
 
 /** Hours that were billed, and what somebody has signed, stay as they are. */
 export function demandFree({ codigo, status, lancamentoId }: RdoJson): void {
-  if (status === "RDO_STATUS_ASSINADO") throw refusal(`O relatório ${codigo} foi assinado e não pode mais ser alterado.`);
-  if (lancamentoId) throw refusal(`As horas do relatório ${codigo} estão lançadas na ordem de serviço. Desfaça o lançamento antes de alterar.`);
+  if (status === "RDO_STATUS_ASSINADO")
+    throw refusal(`O relatório ${codigo} foi assinado e não pode mais ser alterado.`);
+  if (lancamentoId)
+    throw refusal(
+      `As horas do relatório ${codigo} estão lançadas na ordem de serviço. Desfaça o lançamento antes de alterar.`,
+    );
 }
 
 export function demandDraft(rdo: RdoJson): void {
   demandFree(rdo);
-  if (rdo.status === "RDO_STATUS_FINALIZADO") throw refusal(`O relatório ${rdo.codigo} está finalizado. Reabra-o para alterar.`);
+  if (rdo.status === "RDO_STATUS_FINALIZADO")
+    throw refusal(`O relatório ${rdo.codigo} está finalizado. Reabra-o para alterar.`);
 }
 
 /** Nobody works twice at the same time: hours that two colleagues wrote down, or one of them twice, are billed once. */
 export function demandOnce(context: Context, pedidoId: string, toBill: readonly RdoJson[]): void {
   const ids = new Set(toBill.map(({ id }) => id));
-  const known = reports(context).list({ match: { pedidoId } }).filter(({ id, status, lancamentoId }) => !ids.has(id) && (lancamentoId || status !== "RDO_STATUS_RASCUNHO"));
-  const rows = [...known, ...toBill].flatMap(({ id, codigo, equipe = [] }) => equipe.map((row) => ({ ...row, codigo, isNew: ids.has(id) })));
+  const known = reports(context)
+    .list({ match: { pedidoId } })
+    .filter(({ id, status, lancamentoId }) => !ids.has(id) && (lancamentoId || status !== "RDO_STATUS_RASCUNHO"));
+  const rows = [...known, ...toBill].flatMap(({ id, codigo, equipe = [] }) =>
+    equipe.map((row) => ({ ...row, codigo, isNew: ids.has(id) })),
+  );
   const twice = horasRepetidas(rows).find((found) => found.some(({ isNew }) => isNew));
   if (!twice) return;
   const codes = [...new Set(twice.map(({ codigo }) => codigo))];
   const where = codes.length > 1 ? `nos relatórios ${codes.join(" e ")}` : `no relatório ${codes[0]}`;
-  throw invalid(`${twice[0]!.pessoaNome} está mais de uma vez no mesmo horário ${where}. Corrija a equipe, para que as horas não sejam cobradas duas vezes.`, "rdo.equipe");
+  throw invalid(
+    `${twice[0]!.pessoaNome} está mais de uma vez no mesmo horário ${where}. Corrija a equipe, para que as horas não sejam cobradas duas vezes.`,
+    "rdo.equipe",
+  );
 }
 
 export const settled = (rdo: RdoJson): RdoJson => ({
   ...rdo,
   codigo: rdo.codigo?.trim(),
-  situacaoServico: rdo.situacaoServico === "SITUACAO_SERVICO_UNSPECIFIED" ? "SITUACAO_SERVICO_EM_ANDAMENTO" : rdo.situacaoServico,
+  situacaoServico:
+    rdo.situacaoServico === "SITUACAO_SERVICO_UNSPECIFIED" ? "SITUACAO_SERVICO_EM_ANDAMENTO" : rdo.situacaoServico,
   equipe: rdo.equipe?.map((row) => ({ ...row, id: row.id || newId(), pessoaNome: row.pessoaNome?.trim() })),
 });
 
@@ -66,7 +79,9 @@ export function createReport(context: Context, order: PedidoJson, given: RdoJson
   return context.transaction(() => {
     const sequencia = reports(context).nextNumber("sequencia", { pedidoId });
     const codigo = given.codigo?.trim() || `${numero}-${sequencia}`;
-    return reports(context).create(settled({ ...given, ...ofOrder(order), pedidoId, sequencia, codigo, status: "RDO_STATUS_RASCUNHO" }));
+    return reports(context).create(
+      settled({ ...given, ...ofOrder(order), pedidoId, sequencia, codigo, status: "RDO_STATUS_RASCUNHO" }),
+    );
   });
 }
 

@@ -9,13 +9,37 @@ const catalog: Catalog = {
   record: ServicoSchema,
   fields: [
     ...filterFields(servicoFields, { situacao: { pin: true } }),
-    { fieldName: "categoriaId", label: "Categoria", fieldType: "LOOKUP", lookupComponent: "Categoria", lookupFieldName: "nome" },
-    { fieldName: "tributacao.tributacaoId", label: "Tributação", fieldType: "LOOKUP", lookupComponent: "Tributacao", lookupFieldName: "nome" },
-    ...filterFields(servicoFields, { especialidadeNome: {}, valorUnitario: {}, "tributacao.codigoServicoCodigo": {}, "tributacao.cnaeCodigo": {}, composto: {} }),
+    {
+      fieldName: "categoriaId",
+      label: "Categoria",
+      fieldType: "LOOKUP",
+      lookupComponent: "Categoria",
+      lookupFieldName: "nome",
+    },
+    {
+      fieldName: "tributacao.tributacaoId",
+      label: "Tributação",
+      fieldType: "LOOKUP",
+      lookupComponent: "Tributacao",
+      lookupFieldName: "nome",
+    },
+    ...filterFields(servicoFields, {
+      especialidadeNome: {},
+      valorUnitario: {},
+      "tributacao.codigoServicoCodigo": {},
+      "tributacao.cnaeCodigo": {},
+      composto: {},
+    }),
   ],
   presets: [
-    { id: "inativos", name: "Inativos", conditions: [{ fieldName: "situacao", fieldType: "MULTI_SELECT", operator: "IN", value: "INATIVO" }] },
+    {
+      id: "inativos",
+      name: "Inativos",
+      conditions: [{ fieldName: "situacao", fieldType: "MULTI_SELECT", operator: "IN", value: "INATIVO" }],
+    },
   ],
-  where: (_context, filter) => ({ conditions: speaksOf(filter, "situacao") ? [] : [{ fieldName: "situacao", value: "INATIVO", not: true }] }),
+  where: (_context, filter) => ({
+    conditions: speaksOf(filter, "situacao") ? [] : [{ fieldName: "situacao", value: "INATIVO", not: true }],
+  }),
 };
 export default catalog;

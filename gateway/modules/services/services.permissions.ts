@@ -5,7 +5,10 @@ const module: PermissionModule = {
   resources: {
     "cadastros.servico": { name: "Serviços" },
     "vendas.os.marca": { name: "Marcas", description: "Marcas do que entra para serviço" },
-    "vendas.os.tipoobjeto": { name: "Tipos de objeto", description: "O que entra para serviço: máquina, veículo, aparelho" },
+    "vendas.os.tipoobjeto": {
+      name: "Tipos de objeto",
+      description: "O que entra para serviço: máquina, veículo, aparelho",
+    },
     "vendas.os.rdo": {
       name: "Relatórios diários de obra",
       description: "Horas da equipe nas ordens de serviço",

@@ -11,14 +11,20 @@ const reports: ReportDefinition[] = [
     nome: "ServicosPrecos",
     descricao: "Tabela de preços dos serviços",
     padrao: true,
-    template: listLayout([code, name, { title: "Un.", value: "{un}", width: 8 }, { title: "Preço", value: "{valorUnitario|moeda}", width: 16 }]),
+    template: listLayout([
+      code,
+      name,
+      { title: "Un.", value: "{un}", width: 8 },
+      { title: "Preço", value: "{valorUnitario|moeda}", width: 16 },
+    ]),
   },
   {
     ...common,
     nome: "ServicosFiscal",
     descricao: "Dados fiscais dos serviços",
     template: listLayout([
-      code, name,
+      code,
+      name,
       { title: "NFS-e", value: "{tributacao.codigoServicoCodigo}", width: 10 },
       { title: "CNAE", value: "{tributacao.cnaeCodigo}", width: 12 },
       { title: "Tributação", value: "{tributacao.tributacaoNome}", width: 22 },

@@ -1,5 +1,10 @@
 /** The services that a company sells. */
-import { ServicoSchema, ServicoService, type ImportServicoRequestJson, type ServicoJson } from "#schema/servico/servico_pb.js";
+import {
+  ServicoSchema,
+  ServicoService,
+  type ImportServicoRequestJson,
+  type ServicoJson,
+} from "#schema/servico/servico_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { fromCents, lineTotal } from "../../../src/core/money/money.ts";
 import { checkTwins } from "../../../src/modules/services/shared/fields.ts";
@@ -21,11 +26,20 @@ const keyed = (text = "") => fold(text.trim());
 const shown = (servico: ServicoJson): ServicoJson => ({ ...servico, valorVenda: servico.valorUnitario });
 
 function settled(servico: ServicoJson): ServicoJson {
-  const composicao = servico.composicao?.map((item) => ({ ...item, total: fromCents(lineTotal(item.valorUnitario, item.quantidade)) }));
+  const composicao = servico.composicao?.map((item) => ({
+    ...item,
+    total: fromCents(lineTotal(item.valorUnitario, item.quantidade)),
+  }));
   if (servico.id && composicao?.some(({ tipo, itemId }) => tipo !== "PRODUTO" && itemId === servico.id)) {
     throw invalid("Um serviço não pode fazer parte dele mesmo.", "servico.composicao");
   }
-  return { ...servico, nome: servico.nome?.trim(), codigo: servico.codigo?.trim(), situacao: servico.situacao || "ATIVO", composicao };
+  return {
+    ...servico,
+    nome: servico.nome?.trim(),
+    codigo: servico.codigo?.trim(),
+    situacao: servico.situacao || "ATIVO",
+    composicao,
+  };
 }
 
 // --- The register
@@ -45,13 +59,19 @@ function saved(context: Context, save: () => ServicoJson, before: ServicoJson = 
     const servico = save();
     const { id, codigo } = servico;
     const isNews = codigo && keyed(codigo) !== keyed(before.codigo);
-    const other = isNews ? services(context).list({ match: { codigo } }).find((found) => found.id !== id) : undefined;
+    const other = isNews
+      ? services(context)
+          .list({ match: { codigo } })
+          .find((found) => found.id !== id)
+      : undefined;
     if (other) throw new Refusal(409, "SERVICO_JA_CADASTRADO", `O código ${codigo} já está em ${other.nome}.`);
     return { servico: shown(servico) };
   });
 }
 
-rule(method.create, ({ servico = {} }, context, generic) => saved(context, () => generic({ servico: settled(servico) }).servico!));
+rule(method.create, ({ servico = {} }, context, generic) =>
+  saved(context, () => generic({ servico: settled(servico) }).servico!),
+);
 
 const isSame = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b);
 
@@ -60,7 +80,10 @@ function withChanges(now: JsonObject, opened: JsonObject, sent: JsonObject): Jso
   const changes = Object.entries(sent).filter(([name, value]) => !isSame(value, opened[name]));
   const merged = changes.map(([name, value]) => {
     const [current, before] = [now[name], opened[name]];
-    return [name, isObject(value) && isObject(current) && isObject(before) ? withChanges(current, before, value) : value];
+    return [
+      name,
+      isObject(value) && isObject(current) && isObject(before) ? withChanges(current, before, value) : value,
+    ];
   });
   return { ...now, ...Object.fromEntries(merged) };
 }
@@ -69,19 +92,29 @@ function withChanges(now: JsonObject, opened: JsonObject, sent: JsonObject): Jso
 function merged(context: Context, id: string, sent: ServicoJson): ServicoJson {
   const stored = services(context).get(id);
   if (!sent.updatedAt || sent.updatedAt === stored.updatedAt) return sent;
-  const opened = services(context).versions(id).find(({ data }) => data.updatedAt === sent.updatedAt)?.data;
+  const opened = services(context)
+    .versions(id)
+    .find(({ data }) => data.updatedAt === sent.updatedAt)?.data;
   return opened ? (withChanges(stored as JsonObject, opened, sent as JsonObject) as ServicoJson) : sent;
 }
 
 rule(method.update, ({ id = "", servico = {}, updateMask }, context, generic) => {
   const target = id || servico.id || "";
   const next = updateMask?.paths?.length ? servico : merged(context, target, settled({ ...servico, id: target }));
-  return saved(context, () => generic({ id: target, servico: next, updateMask }).servico!, services(context).find(target));
+  return saved(
+    context,
+    () => generic({ id: target, servico: next, updateMask }).servico!,
+    services(context).find(target),
+  );
 });
 
 rule(method.clone, ({ id = "" }, context) => {
   const { module: _, ...servico } = services(context).get(id);
-  return { servico: shown(services(context).create({ ...servico, nome: `${servico.nome!.slice(0, 140)} (cópia)`, codigo: "" })) };
+  return {
+    servico: shown(
+      services(context).create({ ...servico, nome: `${servico.nome!.slice(0, 140)} (cópia)`, codigo: "" }),
+    ),
+  };
 });
 
 // --- Many at once
@@ -93,27 +126,44 @@ rule(method.alteracoesConjuntas, ({ filtro, tributacao, codigoServico, cnaeCodig
   if (tributacao?.id && !profile) throw invalid("A tributação escolhida não está mais no cadastro.", "tributacao.id");
   const changes = {
     ...(profile && { tributacaoId: profile.id, tributacaoNome: profile.nome }),
-    ...(codigoServico?.id && { codigoServicoId: codigoServico.id, codigoServicoCodigo: codigoServico.codigo, codigoServicoNome: codigoServico.nome }),
+    ...(codigoServico?.id && {
+      codigoServicoId: codigoServico.id,
+      codigoServicoCodigo: codigoServico.codigo,
+      codigoServicoNome: codigoServico.nome,
+    }),
     ...(cnaeCodigo && { cnaeCodigo }),
   };
   if (!Object.keys(changes).length) throw invalid("Informe ao menos uma alteração para os serviços selecionados.");
   const records = services(context);
   const found = records.list({ ids });
   context.transaction(() => {
-    for (const servico of found) records.update(servico.id!, { ...servico, tributacao: { ...servico.tributacao, ...changes } });
+    for (const servico of found)
+      records.update(servico.id!, { ...servico, tributacao: { ...servico.tributacao, ...changes } });
   });
   return { quantidadeAlterada: found.length, status: `${found.length} serviço(s) alterado(s).` };
 });
 
-const isEmpty = (value: unknown) => value == null || value === "" || value === 0 || value === false || (Array.isArray(value) && !value.length);
+const isEmpty = (value: unknown) =>
+  value == null || value === "" || value === 0 || value === false || (Array.isArray(value) && !value.length);
 
 /** What the line says, over what was known. */
 function overlaid(known: JsonObject, brought: JsonObject): JsonObject {
   const filled = Object.entries(brought).filter(([, value]) => !isEmpty(value));
-  return { ...known, ...Object.fromEntries(filled.map(([name, value]) => [name, isObject(value) ? overlaid((known[name] ?? {}) as JsonObject, value) : value])) };
+  return {
+    ...known,
+    ...Object.fromEntries(
+      filled.map(([name, value]) => [
+        name,
+        isObject(value) ? overlaid((known[name] ?? {}) as JsonObject, value) : value,
+      ]),
+    ),
+  };
 }
 
-async function importServices(context: Context, { validateOnly, updateIfExists, servicos = [] }: ImportServicoRequestJson) {
+async function importServices(
+  context: Context,
+  { validateOnly, updateIfExists, servicos = [] }: ImportServicoRequestJson,
+) {
   const records = services(context);
   const known = new Map<string, ServicoJson>();
   const learn = (servico: ServicoJson) => {
@@ -123,21 +173,36 @@ async function importServices(context: Context, { validateOnly, updateIfExists, 
   for (const servico of records.iterate()) learn(servico);
   const lines = servicos.map((record, index) => ({ line: index + 1, record, problems: [] as string[] }));
   checkTwins(lines);
-  const { created, updated, unchanged, refused } = await takeManyLines(context, lines, ({ id: _own, ...brought }, problems) => {
-    if (!brought.nome?.trim()) problems.push("falta o nome");
-    if (problems.length) return undefined;
-    const stored = brought.codigo ? known.get(`código ${keyed(brought.codigo)}`) : known.get(keyed(brought.nome));
-    if (!stored) {
-      learn(records.create(settled(brought)));
-      return "created";
-    }
-    const next = overlaid(stored as JsonObject, brought as JsonObject) as ServicoJson;
-    if (!updateIfExists || isSame(next, stored)) return "unchanged";
-    learn(records.update(stored.id!, settled(next)));
-    return "updated";
-  }, { validateOnly });
-  const validationErrors = refused.map(({ line, record, message }) => `Linha ${line}${record.nome?.trim() ? ` (${record.nome})` : ""}: ${message}`);
-  return { report: { createdCount: created, updatedCount: updated, unchangedCount: unchanged, failedCount: refused.length, validationErrors } };
+  const { created, updated, unchanged, refused } = await takeManyLines(
+    context,
+    lines,
+    ({ id: _own, ...brought }, problems) => {
+      if (!brought.nome?.trim()) problems.push("falta o nome");
+      if (problems.length) return undefined;
+      const stored = brought.codigo ? known.get(`código ${keyed(brought.codigo)}`) : known.get(keyed(brought.nome));
+      if (!stored) {
+        learn(records.create(settled(brought)));
+        return "created";
+      }
+      const next = overlaid(stored as JsonObject, brought as JsonObject) as ServicoJson;
+      if (!updateIfExists || isSame(next, stored)) return "unchanged";
+      learn(records.update(stored.id!, settled(next)));
+      return "updated";
+    },
+    { validateOnly },
+  );
+  const validationErrors = refused.map(
+    ({ line, record, message }) => `Linha ${line}${record.nome?.trim() ? ` (${record.nome})` : ""}: ${message}`,
+  );
+  return {
+    report: {
+      createdCount: created,
+      updatedCount: updated,
+      unchangedCount: unchanged,
+      failedCount: refused.length,
+      validationErrors,
+    },
+  };
 }
 
 rule(method.import, async (request, context) => oneByOne(context, "services", () => importServices(context, request)));
@@ -159,9 +224,19 @@ rule(method.sincronizarModulos, ({ atualizarPrecos }, context) => {
     for (const { slug, title, price } of moduleServices) {
       const stored = records.first({ match: { "module.slug": slug } });
       if (!stored) {
-        records.create({ nome: `Módulo ${title}`, un: "MÊS", situacao: "ATIVO", valorUnitario: price, module: { slug } });
+        records.create({
+          nome: `Módulo ${title}`,
+          un: "MÊS",
+          situacao: "ATIVO",
+          valorUnitario: price,
+          module: { slug },
+        });
       } else if (stored.nome !== `Módulo ${title}` || (atualizarPrecos && stored.valorUnitario !== price)) {
-        records.update(stored.id!, { ...stored, nome: `Módulo ${title}`, ...(atualizarPrecos && { valorUnitario: price }) });
+        records.update(stored.id!, {
+          ...stored,
+          nome: `Módulo ${title}`,
+          ...(atualizarPrecos && { valorUnitario: price }),
+        });
       }
     }
   });

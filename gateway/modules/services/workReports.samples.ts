@@ -13,13 +13,21 @@ export const after = ["config", "person", "pipelines", "services", "soldDocument
 
 const brands = ["Linea Uno", "Moca Real", "Grão Fino", "Vapor", "Serra Fria"];
 const things = ["Máquina de espresso", "Moinho", "Cafeteira", "Balança", "Vitrine refrigerada"];
-const work = ["Desmontagem e limpeza do grupo.", "Troca das vedações e teste de pressão.", "Regulagem do moinho e entrega ao cliente."];
+const work = [
+  "Desmontagem e limpeza do grupo.",
+  "Troca das vedações e teste de pressão.",
+  "Regulagem do moinho e entrega ao cliente.",
+];
 
 const sample: Sample = (context, size) => {
   if (isOptician(context)) return;
   for (const nome of brands) context.records(MarcaSchema).create({ nome });
   for (const nome of things) context.records(TipoObjetoSchema).create({ nome });
-  const open = orders(context).list({ match: { tipo: "os", situacao: "PENDENTE" }, orderBy: [{ fieldName: "numero" }], limit: size === "full" ? 3 : 1 });
+  const open = orders(context).list({
+    match: { tipo: "os", situacao: "PENDENTE" },
+    orderBy: [{ fieldName: "numero" }],
+    limit: size === "full" ? 3 : 1,
+  });
   for (const [place, order] of open.entries()) {
     for (const [index, servicoRealizado] of work.entries()) {
       const at = (hours: number) => {
@@ -28,7 +36,13 @@ const sample: Sample = (context, size) => {
         return moment.toISOString();
       };
       const rows: RdoEquipeJson[] = [
-        { pessoaNome: "Davi Moreira", funcao: "Técnico", entrada: at(8), saida: at(index === 1 ? 19 : 17), intervaloMinutos: 60 },
+        {
+          pessoaNome: "Davi Moreira",
+          funcao: "Técnico",
+          entrada: at(8),
+          saida: at(index === 1 ? 19 : 17),
+          intervaloMinutos: 60,
+        },
         { pessoaNome: "Lívia Prado", funcao: "Auxiliar", entrada: at(8), saida: at(12), intervaloMinutos: 0 },
       ];
       const hours = suggestHours(rows);
@@ -39,7 +53,12 @@ const sample: Sample = (context, size) => {
         sequencia: index + 1,
         codigo: `${order.numero}-${index + 1}`,
         dataExecucao: at(12),
-        situacaoServico: index === 1 && place === 1 ? "SITUACAO_SERVICO_IMPEDIDO" : index === work.length - 1 ? "SITUACAO_SERVICO_CONCLUIDO" : "SITUACAO_SERVICO_EM_ANDAMENTO",
+        situacaoServico:
+          index === 1 && place === 1
+            ? "SITUACAO_SERVICO_IMPEDIDO"
+            : index === work.length - 1
+              ? "SITUACAO_SERVICO_CONCLUIDO"
+              : "SITUACAO_SERVICO_EM_ANDAMENTO",
         impedimentos: index === 1 && place === 1 ? "Faltou energia das 14h às 16h." : "",
         servicoRealizado,
         equipe: rows.map((row, at) => ({ id: String(at + 1), ...row, ...hours[at] })),

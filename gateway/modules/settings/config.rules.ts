@@ -148,7 +148,11 @@ rule(ConfigService.method.set, ({ config }, context) => {
   return context.transaction(() => {
     const records = context.records(ConfigSchema);
     const stored = storedConfig(context, orgId);
-    const sealed = mapSecrets(ConfigSchema, config as JsonObject, (secret?: Json) => secret && seal(store, String(secret)));
+    const sealed = mapSecrets(
+      ConfigSchema,
+      config as JsonObject,
+      (secret?: Json) => secret && seal(store, String(secret)),
+    );
     const next = mergeSections(ConfigSchema, stored as JsonObject, sealed) as ConfigJson;
     const upload = config.dfe?.certificado;
     const certificado = upload?.conteudoUpload ? takeCertificate(context, upload) : stored.dfe?.certificado;
@@ -156,7 +160,8 @@ rule(ConfigService.method.set, ({ config }, context) => {
     if (next.dfe?.contador) next.dfe.contador.acompanhamento = forAddress(stored, next.dfe.contador);
     next.dfe = { ...forOtherSeries(next.dfe ?? {}, withComingNumbers(context, stored.dfe ?? {})), certificado };
     const org = context.orgs.get(orgId);
-    if (onlyCpfCnpj(next.cpfCnpj) !== onlyCpfCnpj(org.cpfCnpj)) next.cpfCnpj = companyDocument(next.cpfCnpj, "config.cpfCnpj");
+    if (onlyCpfCnpj(next.cpfCnpj) !== onlyCpfCnpj(org.cpfCnpj))
+      next.cpfCnpj = companyDocument(next.cpfCnpj, "config.cpfCnpj");
     // A name with which the company signed up may be longer than those given here; its own record keeps it whole.
     const kept = next.nome === org.name ? { ...next, nome: next.nome?.slice(0, MAX_NAME) } : next;
     if (records.find(orgId)) records.update(orgId, kept);

@@ -15,15 +15,36 @@ function fiscalAccess(context: Context): ConfigJson["dfe"] {
   const { name = "", cpfCnpj, simples } = context.orgs.get(context.orgId);
   const password = randomBytes(9).toString("base64url");
   const title = name.normalize("NFD").replace(/\p{M}/gu, "").toUpperCase();
-  const { owner, ownerDocument, validUntil } = installCertificate(context, pack([issue({ name: `${title}:${cpfCnpj}` })], { password }), password);
+  const { owner, ownerDocument, validUntil } = installCertificate(
+    context,
+    pack([issue({ name: `${title}:${cpfCnpj}` })], { password }),
+    password,
+  );
   return {
     regimeTributario: simples ? "SIMPLES" : "NORMAL",
-    certificado: { arquivoNome: "certificado-a1.pfx", validade: validUntil.toISOString(), titular: owner, titularCnpj: ownerDocument },
-    nfseConfig: {
-      ...newConfig().dfe!.nfseConfig, iss: simples ? 2 : 5, ...(simples && { regApTribSn: 1, aliquotaSimplesNacional: 6 }),
-      servicoPadrao: { codigoServicoId: "000000000000000000140101", codigoServicoCodigo: "1401", codigoServicoNome: "Lubrificação, limpeza, revisão, conserto e manutenção de máquinas e aparelhos", cnaeCodigo: "3314719", codigoNbs: "120018900" },
+    certificado: {
+      arquivoNome: "certificado-a1.pfx",
+      validade: validUntil.toISOString(),
+      titular: owner,
+      titularCnpj: ownerDocument,
     },
-    nfceConfig: { ...newConfig().dfe!.nfceConfig, csc: seal(context.store, randomBytes(18).toString("hex").toUpperCase()), cscId: "000001" },
+    nfseConfig: {
+      ...newConfig().dfe!.nfseConfig,
+      iss: simples ? 2 : 5,
+      ...(simples && { regApTribSn: 1, aliquotaSimplesNacional: 6 }),
+      servicoPadrao: {
+        codigoServicoId: "000000000000000000140101",
+        codigoServicoCodigo: "1401",
+        codigoServicoNome: "Lubrificação, limpeza, revisão, conserto e manutenção de máquinas e aparelhos",
+        cnaeCodigo: "3314719",
+        codigoNbs: "120018900",
+      },
+    },
+    nfceConfig: {
+      ...newConfig().dfe!.nfceConfig,
+      csc: seal(context.store, randomBytes(18).toString("hex").toUpperCase()),
+      cscId: "000001",
+    },
   };
 }
 
@@ -57,8 +78,16 @@ const sample: Sample = (context, size) => {
       dfe: {
         ...config.dfe,
         ...access,
-        cnaePrincipal: { codigo: "4712100", nome: "Comércio varejista de mercadorias em geral, com predominância de alimentos" },
-        contador: { nome: "Otávio Rezende", email: "otavio@rezendecontabil.example", telefone: "3133310920", crc: "MG-084512/O-3" },
+        cnaePrincipal: {
+          codigo: "4712100",
+          nome: "Comércio varejista de mercadorias em geral, com predominância de alimentos",
+        },
+        contador: {
+          nome: "Otávio Rezende",
+          email: "otavio@rezendecontabil.example",
+          telefone: "3133310920",
+          crc: "MG-084512/O-3",
+        },
       },
       financeiro: { avisoVencimentoEmail: true, cashbackDiasCredito: 1, cashbackDiasExpira: 90 },
     },

@@ -65,7 +65,10 @@ it("keeps sections and secrets that a save does not bring, and hands no secret o
       nfseConfig: { webserviceSenha: "s3nha-prefeitura" },
     },
   });
-  expect(first.dfe).toMatchObject({ nfceConfig: { cscCadastrado: true }, nfseConfig: { webserviceSenhaCadastrada: true } });
+  expect(first.dfe).toMatchObject({
+    nfceConfig: { cscCadastrado: true },
+    nfseConfig: { webserviceSenhaCadastrada: true },
+  });
 
   const { smtp: _smtp, ...rest } = await load();
   await save({ ...rest, dfe: { regimeTributario: "NORMAL", nfceConfig: { csc: "", cscId: "1" } } });
@@ -179,10 +182,19 @@ function filled(desc: DescMessage, on: boolean): JsonObject {
 }
 
 it.each([true, false])("keeps every member as it was saved, switched on: %s", async (on) => {
-  const config: JsonObject = { ...filled(ConfigSchema, on), nome: "Loja do Centro", cpfCnpj: on ? "11222333000181" : "" };
+  const config: JsonObject = {
+    ...filled(ConfigSchema, on),
+    nome: "Loja do Centro",
+    cpfCnpj: on ? "11222333000181" : "",
+  };
   await save(config as ConfigJson);
   const dfe = config.dfe as JsonObject;
   // Notes are counted here: their next number is the real one, and that is never 0.
-  const counted = Object.fromEntries(["nfeConfig", "nfceConfig", "nfseConfig", "cteConfig", "mdfeConfig"].map((name) => [name, { ...(dfe[name] as JsonObject), proximoNumero: on ? 7 : 1 }]));
+  const counted = Object.fromEntries(
+    ["nfeConfig", "nfceConfig", "nfseConfig", "cteConfig", "mdfeConfig"].map((name) => [
+      name,
+      { ...(dfe[name] as JsonObject), proximoNumero: on ? 7 : 1 },
+    ]),
+  );
   expect(await load()).toMatchObject({ ...config, dfe: { ...dfe, ...counted } });
 });

@@ -9,17 +9,24 @@ import { notFound } from "../../core/errors.ts";
 
 export const envelopes = (context: Context) => context.records(EnvelopeSchema);
 
-export const isOpen = ({ status }: EnvelopeJson): boolean => status === "ENVELOPE_STATUS_SENT" || status === "ENVELOPE_STATUS_PARTIAL";
+export const isOpen = ({ status }: EnvelopeJson): boolean =>
+  status === "ENVELOPE_STATUS_SENT" || status === "ENVELOPE_STATUS_PARTIAL";
 
 /** Its days may have passed since it was stored. */
 export const current = (envelope: EnvelopeJson): EnvelopeJson =>
-  isOpen(envelope) && envelope.expiresAt && envelope.expiresAt < new Date().toISOString() ? { ...envelope, status: "ENVELOPE_STATUS_EXPIRED" } : envelope;
+  isOpen(envelope) && envelope.expiresAt && envelope.expiresAt < new Date().toISOString()
+    ? { ...envelope, status: "ENVELOPE_STATUS_EXPIRED" }
+    : envelope;
 
 export const digest = (content: Uint8Array | string): string => createHash("sha256").update(content).digest("hex");
 
 /** Read aloud and typed by people: no letters that look alike. */
 const LETTERS = "ABCDEFGHJKLMNPQRSTUVWXYZ23456789";
-export const makeCode = (): string => Array.from({ length: 12 }, (_, index) => (index && index % 4 === 0 ? "-" : "") + LETTERS[randomInt(LETTERS.length)]).join("");
+export const makeCode = (): string =>
+  Array.from(
+    { length: 12 },
+    (_, index) => (index && index % 4 === 0 ? "-" : "") + LETTERS[randomInt(LETTERS.length)],
+  ).join("");
 
 type FileKind = "pdf" | "signed.pdf" | `${string}.png`;
 const pathOf = ({ store }: Context, id: string, kind: FileKind) => join(store.folder, "esign", `${id}.${kind}`);
@@ -40,8 +47,15 @@ export const masked = (cpf = ""): string => {
   const digits = onlyNumber(cpf);
   return digits.length === 11 ? `***.${digits.slice(3, 6)}.${digits.slice(6, 9)}-**` : digits ? "***" : "";
 };
-export const shownSigner = ({ name, role, signedAt, cpf }: SignerJson): SignerViewJson => ({ name, role, signedAt, cpf: masked(cpf) });
+export const shownSigner = ({ name, role, signedAt, cpf }: SignerJson): SignerViewJson => ({
+  name,
+  role,
+  signedAt,
+  cpf: masked(cpf),
+});
 
 export function cancelEnvelopesOf(context: Context, recordId: string, reason: string): void {
-  for (const envelope of envelopes(context).list({ match: { recordId } })) if (isOpen(envelope)) envelopes(context).update(envelope.id!, { ...envelope, status: "ENVELOPE_STATUS_CANCELED", reason });
+  for (const envelope of envelopes(context).list({ match: { recordId } }))
+    if (isOpen(envelope))
+      envelopes(context).update(envelope.id!, { ...envelope, status: "ENVELOPE_STATUS_CANCELED", reason });
 }

@@ -1,7 +1,14 @@
 /** Electronic signatures: documents are frozen as they are sent, each signer has a link of his own, and signs once. */
 import type { ChannelJson } from "#schema/apps/message/message_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
-import { EsignService, type EnvelopeJson, type SendItemJson, type SendRequestJson, type SendResultJson, type SignerJson } from "#schema/esign/esign_pb.js";
+import {
+  EsignService,
+  type EnvelopeJson,
+  type SendItemJson,
+  type SendRequestJson,
+  type SendResultJson,
+  type SignerJson,
+} from "#schema/esign/esign_pb.js";
 import { isEmail, onlyNumber } from "../../../src/core/format/text.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
@@ -11,7 +18,18 @@ import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
 import { send, whatsAppOf } from "../messages/shared/sending.ts";
-import { cancelEnvelopesOf, current, digest, envelopes, hasFile, isOpen, keepFile, makeCode, readFile, shownSigner } from "./envelopes.ts";
+import {
+  cancelEnvelopesOf,
+  current,
+  digest,
+  envelopes,
+  hasFile,
+  isOpen,
+  keepFile,
+  makeCode,
+  readFile,
+  shownSigner,
+} from "./envelopes.ts";
 import { printed, tellOrigin, type Printed } from "./origins.ts";
 import { isPdf, sealed } from "./signedPdf.ts";
 
@@ -41,17 +59,52 @@ interface Way {
 }
 
 /** Answers the text that the user's own WhatsApp is to send; empty where the message has left. */
-function deliver(context: Context, envelope: EnvelopeJson, signer: SignerJson, { channel = "CHANNEL_EMAIL", emailIntegrationId, whatsappIntegrationId }: Way): string {
+function deliver(
+  context: Context,
+  envelope: EnvelopeJson,
+  signer: SignerJson,
+  { channel = "CHANNEL_EMAIL", emailIntegrationId, whatsappIntegrationId }: Way,
+): string {
   const path = linkOf(context, envelope, signer);
   const org = context.orgs.find(context.orgId);
-  const text = [`Olá, ${signer.name}!`, `${org?.orgCodinome || org?.name} enviou um documento para você assinar: ${envelope.title}.`, envelope.message].filter(Boolean).join("\n\n");
+  const text = [
+    `Olá, ${signer.name}!`,
+    `${org?.orgCodinome || org?.name} enviou um documento para você assinar: ${envelope.title}.`,
+    envelope.message,
+  ]
+    .filter(Boolean)
+    .join("\n\n");
   if (channel === "CHANNEL_EMAIL") {
-    send(context, [{ channel, type: "MESSAGE_TYPE_NOTICE", participantIds: [signer.email!], participantNames: [signer.name!], title: `Para assinar: ${envelope.title}`, content: text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll("\n", "<br>"), integrationId: emailIntegrationId, documentId: envelope.recordId }], () => ({ text: "Ler e assinar", path }));
+    send(
+      context,
+      [
+        {
+          channel,
+          type: "MESSAGE_TYPE_NOTICE",
+          participantIds: [signer.email!],
+          participantNames: [signer.name!],
+          title: `Para assinar: ${envelope.title}`,
+          content: text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll("\n", "<br>"),
+          integrationId: emailIntegrationId,
+          documentId: envelope.recordId,
+        },
+      ],
+      () => ({ text: "Ler e assinar", path }),
+    );
     return "";
   }
   const full = `${text}\n\n${publicAddress(path)}`;
   if (whatsappIntegrationId === LOCAL) return full;
-  send(context, [{ channel: whatsAppOf(context, whatsappIntegrationId) as ChannelJson, type: "MESSAGE_TYPE_NOTICE", participantIds: [signer.phone!], content: full, integrationId: whatsappIntegrationId, documentId: envelope.recordId }]);
+  send(context, [
+    {
+      channel: whatsAppOf(context, whatsappIntegrationId) as ChannelJson,
+      type: "MESSAGE_TYPE_NOTICE",
+      participantIds: [signer.phone!],
+      content: full,
+      integrationId: whatsappIntegrationId,
+      documentId: envelope.recordId,
+    },
+  ]);
   return "";
 }
 
@@ -59,7 +112,8 @@ function demandReachable(signers: readonly SignerJson[], channel = "CHANNEL_EMAI
   if (!signers.length) throw invalid("Informe quem assina.");
   for (const { name = "", email = "", phone = "" } of signers) {
     if (!name.trim()) throw invalid("Informe o nome de quem assina.");
-    if (channel === "CHANNEL_EMAIL" ? !isEmail(email.trim()) : onlyNumber(phone).length < 10) throw invalid(`${name} está sem ${channel === "CHANNEL_EMAIL" ? "e-mail" : "telefone"}.`);
+    if (channel === "CHANNEL_EMAIL" ? !isEmail(email.trim()) : onlyNumber(phone).length < 10)
+      throw invalid(`${name} está sem ${channel === "CHANNEL_EMAIL" ? "e-mail" : "telefone"}.`);
   }
 }
 
@@ -71,23 +125,62 @@ async function uploaded({ title = "", upload }: SendItemJson): Promise<Printed> 
 }
 
 async function sendItem(context: Context, item: SendItemJson, request: SendRequestJson): Promise<SendResultJson> {
-  const { title, content, signers: own } = item.module === "ORIGIN_MODULE_UPLOAD" ? await uploaded(item) : await printed(context, item.module, item.recordId ?? "");
-  const extra = (request.extraSigners ?? []).filter(({ name }) => name?.trim()).map((signer) => ({ ...signer, role: signer.role && signer.role !== "SIGNER_ROLE_UNSPECIFIED" ? signer.role : ("SIGNER_ROLE_WITNESS" as const) }));
+  const {
+    title,
+    content,
+    signers: own,
+  } = item.module === "ORIGIN_MODULE_UPLOAD"
+    ? await uploaded(item)
+    : await printed(context, item.module, item.recordId ?? "");
+  const extra = (request.extraSigners ?? [])
+    .filter(({ name }) => name?.trim())
+    .map((signer) => ({
+      ...signer,
+      role: signer.role && signer.role !== "SIGNER_ROLE_UNSPECIFIED" ? signer.role : ("SIGNER_ROLE_WITNESS" as const),
+    }));
   const sentAt = new Date().toISOString();
-  const signers = [...(own ?? item.signers ?? []), ...extra].map(({ name = "", email = "", phone = "", cpf, role = "SIGNER_ROLE_PARTY" }): SignerJson => ({ id: newId(), name: name.trim(), email: email.trim(), phone: onlyNumber(phone), cpf, role, sentAt }));
+  const signers = [...(own ?? item.signers ?? []), ...extra].map(
+    ({ name = "", email = "", phone = "", cpf, role = "SIGNER_ROLE_PARTY" }): SignerJson => ({
+      id: newId(),
+      name: name.trim(),
+      email: email.trim(),
+      phone: onlyNumber(phone),
+      cpf,
+      role,
+      sentAt,
+    }),
+  );
   demandReachable(signers, request.channel);
   const id = newId();
   // Kept before anybody hears of it, and never written again.
   keepFile(context, id, "pdf", content);
   return context.transaction(() => {
-    const days = request.expirationDays || Number(context.records(ConfigSchema).find(context.orgId)?.esign?.expirationDays) || USUAL_DAYS;
+    const days =
+      request.expirationDays ||
+      Number(context.records(ConfigSchema).find(context.orgId)?.esign?.expirationDays) ||
+      USUAL_DAYS;
     // A newer sending of the same record takes the place of the open one: nobody signs two texts.
     if (item.recordId) cancelEnvelopesOf(context, item.recordId, "Enviado de novo");
-    const envelope = envelopes(context).create({
-      title, module: item.module, recordId: item.recordId, signers, status: "ENVELOPE_STATUS_SENT", createdAt: sentAt, expiresAt: new Date(Date.now() + days * DAY).toISOString(), message: request.message?.trim(),
-      hash: digest(content), verificationCode: makeCode(), userName: context.user.name, fileName: `${title.replace(/[\\/:*?"<>|]/g, "-")}.pdf`,
-    }, id);
-    const whatsappWebMessages = signers.map((signer) => ({ name: signer.name, phone: signer.phone, text: deliver(context, envelope, signer, request) })).filter(({ text }) => text);
+    const envelope = envelopes(context).create(
+      {
+        title,
+        module: item.module,
+        recordId: item.recordId,
+        signers,
+        status: "ENVELOPE_STATUS_SENT",
+        createdAt: sentAt,
+        expiresAt: new Date(Date.now() + days * DAY).toISOString(),
+        message: request.message?.trim(),
+        hash: digest(content),
+        verificationCode: makeCode(),
+        userName: context.user.name,
+        fileName: `${title.replace(/[\\/:*?"<>|]/g, "-")}.pdf`,
+      },
+      id,
+    );
+    const whatsappWebMessages = signers
+      .map((signer) => ({ name: signer.name, phone: signer.phone, text: deliver(context, envelope, signer, request) }))
+      .filter(({ text }) => text);
     tellOrigin(context, envelope);
     return { envelopeId: id, whatsappWebMessage: whatsappWebMessages[0]?.text ?? "", whatsappWebMessages, error: "" };
   });
@@ -111,7 +204,13 @@ rule(method.send, async (request, context) => {
 
 rule(method.list, (request, _context, generic) => {
   const { filter = {} } = request;
-  const { envelopeList = [] } = generic({ ...request, filter: { ...filter, orderBy: filter.orderBy?.length ? filter.orderBy : [{ fieldName: "createdAt", direction: "DESC" }] } });
+  const { envelopeList = [] } = generic({
+    ...request,
+    filter: {
+      ...filter,
+      orderBy: filter.orderBy?.length ? filter.orderBy : [{ fieldName: "createdAt", direction: "DESC" }],
+    },
+  });
   return { envelopeList: envelopeList.map(current) };
 });
 rule(method.get, ({ id = "" }, context) => ({ envelope: current(envelopes(context).get(id)) }));
@@ -123,9 +222,17 @@ rule(method.resend, ({ id = "", signerId, email = "", phone = "", channel, whats
     const signer = envelope.signers?.find((candidate) => candidate.id === signerId);
     if (!signer) throw notFound("Este signatário não está no envio.");
     if (signer.signedAt) throw invalid(`${signer.name} já assinou.`);
-    const next: SignerJson = { ...signer, email: email.trim() || signer.email, phone: onlyNumber(phone) || signer.phone, sentAt: new Date().toISOString() };
+    const next: SignerJson = {
+      ...signer,
+      email: email.trim() || signer.email,
+      phone: onlyNumber(phone) || signer.phone,
+      sentAt: new Date().toISOString(),
+    };
     demandReachable([next], channel);
-    const kept = envelopes(context).update(id, { ...envelope, signers: envelope.signers!.map((other) => (other.id === signerId ? next : other)) });
+    const kept = envelopes(context).update(id, {
+      ...envelope,
+      signers: envelope.signers!.map((other) => (other.id === signerId ? next : other)),
+    });
     return { whatsappWebMessage: deliver(context, kept, next, { channel, whatsappIntegrationId }) };
   }),
 );
@@ -135,7 +242,13 @@ rule(method.cancel, ({ id = "", reason = "" }, context) =>
     if (envelope.status === "ENVELOPE_STATUS_CANCELED") return { envelope };
     if (!isOpen(envelope)) throw invalid("Só envios em andamento podem ser cancelados.");
     if (!reason.trim()) throw invalid("Informe o motivo.", "reason");
-    return { envelope: envelopes(context).update(id, { ...envelope, status: "ENVELOPE_STATUS_CANCELED", reason: reason.trim() }) };
+    return {
+      envelope: envelopes(context).update(id, {
+        ...envelope,
+        status: "ENVELOPE_STATUS_CANCELED",
+        reason: reason.trim(),
+      }),
+    };
   }),
 );
 
@@ -155,7 +268,8 @@ function openFor(store: Store, token?: string): { context: Context; envelope: En
   const signer = found?.signers?.find(({ id }) => id === data.signer);
   if (!found || !signer) throw notFound("Este documento não existe mais.");
   const envelope = current(found);
-  if (envelope.status === "ENVELOPE_STATUS_CANCELED") throw notFound("O pedido de assinatura foi cancelado por quem o enviou.");
+  if (envelope.status === "ENVELOPE_STATUS_CANCELED")
+    throw notFound("O pedido de assinatura foi cancelado por quem o enviou.");
   return { context, envelope, signer };
 }
 
@@ -163,13 +277,28 @@ rule(method.openSigning, ({ token }, { store }) => {
   const { context, envelope, signer } = openFor(store, token);
   if (!signer.openedAt) {
     const openedAt = new Date().toISOString();
-    context.transaction(() => envelopes(context).update(envelope.id!, { ...envelopes(context).get(envelope.id!), signers: envelope.signers!.map((other) => (other.id === signer.id ? { ...other, openedAt } : other)) }));
+    context.transaction(() =>
+      envelopes(context).update(envelope.id!, {
+        ...envelopes(context).get(envelope.id!),
+        signers: envelope.signers!.map((other) => (other.id === signer.id ? { ...other, openedAt } : other)),
+      }),
+    );
   }
   const org = context.orgs.find(context.orgId);
   const termText = termOf(context);
   return {
-    companyName: org?.orgCodinome || org?.name, companyLogo: org?.logoLink, title: envelope.title, message: envelope.message, signerName: signer.name, termText, termTextHash: digest(termText), envelopeStatus: envelope.status,
-    signed: Boolean(signer.signedAt), expiresAt: envelope.expiresAt, signers: envelope.signers?.map(shownSigner), hash: envelope.hash,
+    companyName: org?.orgCodinome || org?.name,
+    companyLogo: org?.logoLink,
+    title: envelope.title,
+    message: envelope.message,
+    signerName: signer.name,
+    termText,
+    termTextHash: digest(termText),
+    envelopeStatus: envelope.status,
+    signed: Boolean(signer.signedAt),
+    expiresAt: envelope.expiresAt,
+    signers: envelope.signers?.map(shownSigner),
+    hash: envelope.hash,
   };
 });
 rule(method.signingDocument, ({ token }, { store }) => {
@@ -178,28 +307,53 @@ rule(method.signingDocument, ({ token }, { store }) => {
 });
 
 rule(method.sign, async (request, visitor) => {
-  const { token, termAccepted, termTextHash, signatureType, signaturePngBase64 = "", typedName = "", geolocation } = request;
+  const {
+    token,
+    termAccepted,
+    termTextHash,
+    signatureType,
+    signaturePngBase64 = "",
+    typedName = "",
+    geolocation,
+  } = request;
   const { context, envelope, signer } = openFor(visitor.store, token);
   // A second click, or a second try after a lost answer, finds the signature there.
   if (signer.signedAt) return { envelopeStatus: envelope.status };
   if (!isOpen(envelope)) throw invalid("O prazo para assinar terminou. Peça um novo envio.");
   if (!termAccepted) throw invalid("Aceite o termo para assinar.", "termAccepted");
-  if (termTextHash !== digest(termOf(context))) throw invalid("O termo mudou. Abra o link de novo e leia-o antes de assinar.", "termTextHash");
+  if (termTextHash !== digest(termOf(context)))
+    throw invalid("O termo mudou. Abra o link de novo e leia-o antes de assinar.", "termTextHash");
   const isDrawn = signatureType === "SIGNATURE_TYPE_DRAWN";
   const drawing = Buffer.from(signaturePngBase64.replace(/^data:image\/png;base64,/, ""), "base64");
   const isPicture = drawing.subarray(0, 8).equals(Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]));
-  if (isDrawn && (!isPicture || drawing.length > MOST_DRAWING)) throw invalid("Desenhe a sua assinatura.", "signaturePngBase64");
+  if (isDrawn && (!isPicture || drawing.length > MOST_DRAWING))
+    throw invalid("Desenhe a sua assinatura.", "signaturePngBase64");
   if (!isDrawn && typedName.trim().length < 3) throw invalid("Escreva o seu nome.", "typedName");
 
   const signed = context.transaction(() => {
     const now = envelopes(context).get(envelope.id!);
-    const signers = now.signers!.map((other): SignerJson => other.id !== signer.id || other.signedAt ? other : {
-      ...other, signedAt: new Date().toISOString(), signatureType, typedName: isDrawn ? "" : typedName.trim(), ip: visitor.caller.ip, userAgent: visitor.caller.browser?.slice(0, 300), termHash: termTextHash,
-      ...(geolocation && Number.isFinite(geolocation.latitude) && { geolocation }),
-    });
+    const signers = now.signers!.map((other): SignerJson =>
+      other.id !== signer.id || other.signedAt
+        ? other
+        : {
+            ...other,
+            signedAt: new Date().toISOString(),
+            signatureType,
+            typedName: isDrawn ? "" : typedName.trim(),
+            ip: visitor.caller.ip,
+            userAgent: visitor.caller.browser?.slice(0, 300),
+            termHash: termTextHash,
+            ...(geolocation && Number.isFinite(geolocation.latitude) && { geolocation }),
+          },
+    );
     if (isDrawn) keepFile(context, `${now.id}-${signer.id}`, "drawn.png", drawing);
     const isDone = signers.every(({ signedAt }) => signedAt);
-    const next = envelopes(context).update(now.id!, { ...now, signers, status: isDone ? "ENVELOPE_STATUS_COMPLETED" : "ENVELOPE_STATUS_PARTIAL", ...(isDone && { completedAt: new Date().toISOString() }) });
+    const next = envelopes(context).update(now.id!, {
+      ...now,
+      signers,
+      status: isDone ? "ENVELOPE_STATUS_COMPLETED" : "ENVELOPE_STATUS_PARTIAL",
+      ...(isDone && { completedAt: new Date().toISOString() }),
+    });
     if (isDone) tellOrigin(context, next);
     return next;
   });
@@ -215,7 +369,11 @@ async function demandSeal(context: Context, envelope: EnvelopeJson): Promise<voi
   const drawn = (envelope.signers ?? []).filter((signer) => hasFile(context, `${id}-${signer.id}`, "drawn.png"));
   const drawings = new Map(drawn.map((signer) => [signer.id!, readFile(context, `${id}-${signer.id}`, "drawn.png")]));
   const isHidden = Boolean(context.records(ConfigSchema).find(context.orgId)?.esign?.sealDisabled);
-  const content = await sealed(readFile(context, id, "pdf"), envelope, { address: publicAddress(`/verificar/${envelope.verificationCode}`), drawings, isHidden });
+  const content = await sealed(readFile(context, id, "pdf"), envelope, {
+    address: publicAddress(`/verificar/${envelope.verificationCode}`),
+    drawings,
+    isHidden,
+  });
   // Two may have asked at once: what one of them was given stays.
   if (!isSealed()) keepFile(context, id, "signed.pdf", content);
 }
@@ -223,15 +381,28 @@ async function demandSeal(context: Context, envelope: EnvelopeJson): Promise<voi
 // --- Anybody with the code may check
 
 rule(method.verify, async ({ codigo = "" }, { store, orgs }) => {
-  const wanted = codigo.toUpperCase().replace(/[^A-Z0-9]/g, "").replace(/(.{4})(?=.)/g, "$1-");
+  const wanted = codigo
+    .toUpperCase()
+    .replace(/[^A-Z0-9]/g, "")
+    .replace(/(.{4})(?=.)/g, "$1-");
   for (const org of wanted.length === 14 ? orgs.iterate() : []) {
     const context = new Context(store, { orgId: org.id! });
     const [envelope] = envelopes(context).list({ match: { verificationCode: wanted } });
     if (!envelope) continue;
     await demandSeal(context, envelope);
     return {
-      companyName: org.orgCodinome || org.name, companyLogo: org.logoLink, title: envelope.title, status: current(envelope).status, verificationCode: envelope.verificationCode, hash: envelope.hash,
-      signedHash: hasFile(context, envelope.id!, "signed.pdf") ? digest(readFile(context, envelope.id!, "signed.pdf")) : "", createdAt: envelope.createdAt, completedAt: envelope.completedAt, signers: envelope.signers?.map(shownSigner),
+      companyName: org.orgCodinome || org.name,
+      companyLogo: org.logoLink,
+      title: envelope.title,
+      status: current(envelope).status,
+      verificationCode: envelope.verificationCode,
+      hash: envelope.hash,
+      signedHash: hasFile(context, envelope.id!, "signed.pdf")
+        ? digest(readFile(context, envelope.id!, "signed.pdf"))
+        : "",
+      createdAt: envelope.createdAt,
+      completedAt: envelope.completedAt,
+      signers: envelope.signers?.map(shownSigner),
     };
   }
   throw notFound("Nenhum documento tem este código. Confira as letras e os números.");

@@ -16,17 +16,49 @@ export interface Piece {
 // --- Markup
 
 const named: Record<string, string> = {
-  nbsp: " ", amp: "&", lt: "<", gt: ">", quot: '"', apos: "'", ordm: "º", ordf: "ª", deg: "°", sect: "§", para: "¶", ndash: "–", mdash: "—", ldquo: "“", rdquo: "”", lsquo: "‘", rsquo: "’", bull: "•", middot: "·", hellip: "…", euro: "€",
-  frac12: "½", sup2: "²", sup3: "³",
+  nbsp: " ",
+  amp: "&",
+  lt: "<",
+  gt: ">",
+  quot: '"',
+  apos: "'",
+  ordm: "º",
+  ordf: "ª",
+  deg: "°",
+  sect: "§",
+  para: "¶",
+  ndash: "–",
+  mdash: "—",
+  ldquo: "“",
+  rdquo: "”",
+  lsquo: "‘",
+  rsquo: "’",
+  bull: "•",
+  middot: "·",
+  hellip: "…",
+  euro: "€",
+  frac12: "½",
+  sup2: "²",
+  sup3: "³",
 };
-const accents: Record<string, string> = { acute: "\u0301", grave: "\u0300", circ: "\u0302", tilde: "\u0303", uml: "\u0308", cedil: "\u0327" };
+const accents: Record<string, string> = {
+  acute: "\u0301",
+  grave: "\u0300",
+  circ: "\u0302",
+  tilde: "\u0303",
+  uml: "\u0308",
+  cedil: "\u0327",
+};
 const withCharacters = (text: string): string =>
-  text.replace(/&(?:#(\d{1,7})|#x([\da-f]{1,6})|([a-z])(acute|grave|circ|tilde|uml|cedil)|([a-z]+\d?));/gi, (token, decimal?: string, hex?: string, letter?: string, accent?: string, name?: string) => {
-    if (letter) return `${letter}${accents[accent!.toLowerCase()]}`.normalize("NFC");
-    if (name) return named[name] ?? token;
-    const code = decimal ? Number(decimal) : Number.parseInt(hex!, 16);
-    return code > 0 && code <= 0x10ffff ? String.fromCodePoint(code) : "";
-  });
+  text.replace(
+    /&(?:#(\d{1,7})|#x([\da-f]{1,6})|([a-z])(acute|grave|circ|tilde|uml|cedil)|([a-z]+\d?));/gi,
+    (token, decimal?: string, hex?: string, letter?: string, accent?: string, name?: string) => {
+      if (letter) return `${letter}${accents[accent!.toLowerCase()]}`.normalize("NFC");
+      if (name) return named[name] ?? token;
+      const code = decimal ? Number(decimal) : Number.parseInt(hex!, 16);
+      return code > 0 && code <= 0x10ffff ? String.fromCodePoint(code) : "";
+    },
+  );
 
 function withoutComments(html: string): string {
   let [result, place] = ["", 0];
@@ -40,7 +72,8 @@ function withoutComments(html: string): string {
 
 const markers: Record<string, string> = { b: "**", strong: "**", u: "++", i: "*", em: "*" };
 const ORDER = ["**", "++", "*"];
-const BREAKS = /^(?:p|div|h[1-6]|ul|ol|li|table|tr|td|th|br|hr|blockquote|section|article|header|footer|address|pre|center|dl|dt|dd)$/;
+const BREAKS =
+  /^(?:p|div|h[1-6]|ul|ol|li|table|tr|td|th|br|hr|blockquote|section|article|header|footer|address|pre|center|dl|dt|dd)$/;
 
 /** What a page of any origin shows, from top to bottom. Of its looks only bold, italic and underlined words are kept. */
 export function piecesOf(html: string): Piece[] {
@@ -51,12 +84,14 @@ export function piecesOf(html: string): Piece[] {
   let rows: string[][] = [];
 
   const take = (): string => {
-    const text = runs.map(({ text, marks }) => {
-      const words = text.trim();
-      const place = text.indexOf(words);
-      const own = heading || !words ? [] : marks.split(" ").filter(Boolean);
-      return `${text.slice(0, place)}${own.join("")}${words}${own.toReversed().join("")}${text.slice(place + words.length)}`;
-    }).join("");
+    const text = runs
+      .map(({ text, marks }) => {
+        const words = text.trim();
+        const place = text.indexOf(words);
+        const own = heading || !words ? [] : marks.split(" ").filter(Boolean);
+        return `${text.slice(0, place)}${own.join("")}${words}${own.toReversed().join("")}${text.slice(place + words.length)}`;
+      })
+      .join("");
     runs = [];
     return text.replace(/\s+/g, " ").trim();
   };
@@ -107,10 +142,14 @@ export function piecesOf(html: string): Piece[] {
 
 // --- Plain lines
 
-const WORD = "(?:primeir|segund|terceir|quart|quint|sext|s[ée]tim|oitav|non|d[ée]cim|vig[ée]sim|trig[ée]sim|quadrag[ée]sim|[úu]nic)[ao]";
+const WORD =
+  "(?:primeir|segund|terceir|quart|quint|sext|s[ée]tim|oitav|non|d[ée]cim|vig[ée]sim|trig[ée]sim|quadrag[ée]sim|[úu]nic)[ao]";
 const NUMBER = `(?:\\d{1,3}\\s*[ªºao°]?|[IVXLC]+|${WORD}(?:[\\s-]+${WORD})?)(?![\\p{L}\\d])`;
 const CLAUSE = new RegExp(`^cl[áa]usula\\s+${NUMBER}(\\s*[-–—:.)]+)?\\s*(.*)$`, "iu");
-const PARAGRAPH = new RegExp(`^(?:§§?\\s*\\d{1,3}\\s*[ºo°]?(?![\\p{L}\\d])|par[áa]grafo\\s+${NUMBER})(\\s*[-–—:.)]+)?\\s*(.*)$`, "iu");
+const PARAGRAPH = new RegExp(
+  `^(?:§§?\\s*\\d{1,3}\\s*[ºo°]?(?![\\p{L}\\d])|par[áa]grafo\\s+${NUMBER})(\\s*[-–—:.)]+)?\\s*(.*)$`,
+  "iu",
+);
 const ITEM = /^(?:[IVXLC]+\s*[-–—.)]|[a-z]\)|[-•·])\s+(.*)$/u;
 const NUMBERED = /^\d{1,2}(?:\.0)?\s*[-–—.)]+\s*(\D.*)$/u;
 const LONGEST_TITLE = 90;
@@ -121,7 +160,11 @@ const after = (pattern: RegExp, text: string): string | undefined => {
   return separator || (rest ? /^\p{Lu}/u.test(rest) : pattern.test(text)) ? rest : undefined;
 };
 const isLoud = (text: string) => text.length <= LONGEST_TITLE && text === text.toUpperCase() && /\p{L}{2}/u.test(text);
-const isStart = (line: string) => after(CLAUSE, line) !== undefined || after(PARAGRAPH, line) !== undefined || ITEM.test(line) || /^\d{1,2}(?:\.\d{1,2})*\s*[-–—.)]/.test(line);
+const isStart = (line: string) =>
+  after(CLAUSE, line) !== undefined ||
+  after(PARAGRAPH, line) !== undefined ||
+  ITEM.test(line) ||
+  /^\d{1,2}(?:\.\d{1,2})*\s*[-–—.)]/.test(line);
 const SMALL_WORD = /(?:^|\s)(?:[aeo]s?|d[aeo]s?|em|n[ao]s?|por|para|com|que|ou|à|às|ao|aos|um|uma)$/iu;
 
 /** Lines that were broken at the edge of a page belong together again. A blank line always ends a paragraph. */
@@ -135,7 +178,14 @@ export function linesAsPieces(content: string): Piece[] {
     const isEnd = /[.;:!?]$/.test(last);
     const isFull = last.length + 1 + line.split(" ", 1)[0]!.length > width * 0.88;
     const isSameKind = isLoud(last) === isLoud(line);
-    const goesOn = isWrapped && last && line && !isStart(line) && isSameKind && !isEnd && (/^\p{Ll}/u.test(line) || /,$/.test(last) || SMALL_WORD.test(last) || isFull);
+    const goesOn =
+      isWrapped &&
+      last &&
+      line &&
+      !isStart(line) &&
+      isSameKind &&
+      !isEnd &&
+      (/^\p{Ll}/u.test(line) || /,$/.test(last) || SMALL_WORD.test(last) || isFull);
     if (goesOn) pieces.at(-1)!.text += ` ${line}`;
     else if (line) pieces.push({ text: line });
     last = line;
@@ -145,29 +195,45 @@ export function linesAsPieces(content: string): Piece[] {
 
 /** The end of a text that is `rest` without its marks, with them. */
 function marked(text: string, rest: string): string {
-  for (let place = 0; place < Math.min(text.length, 60); place++) if (plain(text.slice(place)) === rest) return text.slice(place);
+  for (let place = 0; place < Math.min(text.length, 60); place++)
+    if (plain(text.slice(place)) === rest) return text.slice(place);
   return rest;
 }
 
 // --- Blocks
 
 const MOST_PIECES = 5000;
-const block = (type: LegalBlockJson["type"], more: LegalBlockJson): LegalBlockJson => ({ id: newId(), type, title: "", text: "", children: [], rows: [], ...more });
+const block = (type: LegalBlockJson["type"], more: LegalBlockJson): LegalBlockJson => ({
+  id: newId(),
+  type,
+  title: "",
+  text: "",
+  children: [],
+  rows: [],
+  ...more,
+});
 
 /** Clauses, paragraphs and items as they are usually written; everything else stays a text below its clause. */
 export function blocksOf(all: readonly Piece[]): { blocks: LegalBlockJson[]; warnings: string[] } {
   const pieces = all.slice(0, MOST_PIECES);
   const headings = pieces.filter(({ heading }) => heading);
   const [first] = pieces;
-  const isName = (piece: Piece) => piece === first && after(CLAUSE, plain(piece.text)) === undefined && !/^d[ao]s?\s/i.test(plain(piece.text))
-    && (isLoud(plain(piece.text)) || (piece.heading !== undefined && headings.filter(({ heading }) => heading === piece.heading).length === 1) || /^(?:contrato|termo|aditivo|distrato|instrumento|acordo)\b.{0,86}[^.;:]$/i.test(plain(piece.text)));
+  const isName = (piece: Piece) =>
+    piece === first &&
+    after(CLAUSE, plain(piece.text)) === undefined &&
+    !/^d[ao]s?\s/i.test(plain(piece.text)) &&
+    (isLoud(plain(piece.text)) ||
+      (piece.heading !== undefined && headings.filter(({ heading }) => heading === piece.heading).length === 1) ||
+      /^(?:contrato|termo|aditivo|distrato|instrumento|acordo)\b.{0,86}[^.;:]$/i.test(plain(piece.text)));
   const named = first && isName(first) ? first : undefined;
   const level = Math.min(...headings.filter((piece) => piece !== named).map(({ heading }) => heading!));
 
   const blocks: LegalBlockJson[] = [];
   let clause: LegalBlockJson | undefined;
-  const add = (type: LegalBlockJson["type"], more: LegalBlockJson) => (clause ? clause.children! : blocks).push(block(type, more));
-  const begin = (title: string, text = "") => blocks.push((clause = block("BLOCK_TYPE_CLAUSE", { title: title.replace(/[.:]$/, ""), text })));
+  const add = (type: LegalBlockJson["type"], more: LegalBlockJson) =>
+    (clause ? clause.children! : blocks).push(block(type, more));
+  const begin = (title: string, text = "") =>
+    blocks.push((clause = block("BLOCK_TYPE_CLAUSE", { title: title.replace(/[.:]$/, ""), text })));
   for (const piece of pieces) {
     const { text, heading, item, rows } = piece;
     const bare = plain(text);
@@ -175,7 +241,12 @@ export function blocksOf(all: readonly Piece[]): { blocks: LegalBlockJson[]; war
     const paragraph = after(PARAGRAPH, bare);
     const numbered = NUMBERED.exec(bare)?.[1];
     const isTitle = (words: string) => isLoud(words) || (words.length <= LONGEST_TITLE && !/[.;]$/.test(words));
-    if (rows) add("BLOCK_TYPE_TABLE", { rows: rows.map((cells) => ({ cells: rows[0]!.map((_, place) => cells[place] ?? "").concat(cells.slice(rows[0]!.length)) })) });
+    if (rows)
+      add("BLOCK_TYPE_TABLE", {
+        rows: rows.map((cells) => ({
+          cells: rows[0]!.map((_, place) => cells[place] ?? "").concat(cells.slice(rows[0]!.length)),
+        })),
+      });
     else if (piece === named) blocks.push(block("BLOCK_TYPE_HEADING", { title: bare }));
     else if (head !== undefined) begin(...((isTitle(head) ? [head] : ["", head]) as [string, string?]));
     else if (heading === level) begin(numbered ?? bare);

@@ -1,5 +1,10 @@
 /** Legal documents on their way from draft to signature, and what is done with their texts. */
-import { LegalDocumentSchema, LegalDocumentService, type DocumentStatusJson, type LegalDocumentJson } from "#schema/legaldocs/documents_pb.js";
+import {
+  LegalDocumentSchema,
+  LegalDocumentService,
+  type DocumentStatusJson,
+  type LegalDocumentJson,
+} from "#schema/legaldocs/documents_pb.js";
 import { LegalTextService, type LegalBlockJson, type NoteSeverityJson } from "#schema/legaldocs/text_pb.js";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
@@ -17,14 +22,34 @@ const MOST_TEXT = 2_000_000;
 
 // --- Documents
 
-const isDraft = ({ status = "DOCUMENT_STATUS_DRAFT" }: LegalDocumentJson) => status === "DOCUMENT_STATUS_DRAFT" || status === "DOCUMENT_STATUS_PENDING_APPROVAL" || status === "DOCUMENT_STATUS_UNSPECIFIED";
-const states: Partial<Record<DocumentStatusJson, string>> = { DOCUMENT_STATUS_APPROVED: "aprovado", DOCUMENT_STATUS_SIGNED: "assinado", DOCUMENT_STATUS_TERMINATED: "encerrado", DOCUMENT_STATUS_CANCELED: "cancelado" };
-const refusal = ({ number, status }: LegalDocumentJson, rest: string) => new Refusal(409, "DOCUMENTO_TRAVADO", `O contrato nº ${number} está ${states[status!] ?? "em outra situação"}${rest}`);
+const isDraft = ({ status = "DOCUMENT_STATUS_DRAFT" }: LegalDocumentJson) =>
+  status === "DOCUMENT_STATUS_DRAFT" ||
+  status === "DOCUMENT_STATUS_PENDING_APPROVAL" ||
+  status === "DOCUMENT_STATUS_UNSPECIFIED";
+const states: Partial<Record<DocumentStatusJson, string>> = {
+  DOCUMENT_STATUS_APPROVED: "aprovado",
+  DOCUMENT_STATUS_SIGNED: "assinado",
+  DOCUMENT_STATUS_TERMINATED: "encerrado",
+  DOCUMENT_STATUS_CANCELED: "cancelado",
+};
+const refusal = ({ number, status }: LegalDocumentJson, rest: string) =>
+  new Refusal(
+    409,
+    "DOCUMENTO_TRAVADO",
+    `O contrato nº ${number} está ${states[status!] ?? "em outra situação"}${rest}`,
+  );
 
 rule(method.create, ({ legalDocument = {} }, context, generic) =>
   context.transaction(() => {
     const { legalDocument: made = {} } = generic({ legalDocument });
-    return { legalDocument: documents(context).update(made.id!, { ...made, number: documents(context).nextNumber("number", {}), status: "DOCUMENT_STATUS_DRAFT", createdAt: new Date().toISOString() }) };
+    return {
+      legalDocument: documents(context).update(made.id!, {
+        ...made,
+        number: documents(context).nextNumber("number", {}),
+        status: "DOCUMENT_STATUS_DRAFT",
+        createdAt: new Date().toISOString(),
+      }),
+    };
   }),
 );
 
@@ -33,16 +58,23 @@ rule(method.update, (request, context, generic) => {
   const stored = documents(context).get(request.id || request.legalDocument?.id || "");
   const free = new Set(["title", "summary"]);
   const paths = request.updateMask?.paths ?? [];
-  if (!isDraft(stored) && !(paths.length && paths.every((path) => free.has(path.split(".")[0]!)))) throw refusal(stored, ": o texto, as partes, o valor e a vigência não mudam mais.");
+  if (!isDraft(stored) && !(paths.length && paths.every((path) => free.has(path.split(".")[0]!))))
+    throw refusal(stored, ": o texto, as partes, o valor e a vigência não mudam mais.");
   return generic(request);
 });
 rule(method.delete, ({ id = "", hard }, context, generic) => {
   const stored = documents(context).get(id);
-  if (!isDraft(stored) && stored.status !== "DOCUMENT_STATUS_CANCELED") throw refusal(stored, ". Cancele em vez de excluir.");
+  if (!isDraft(stored) && stored.status !== "DOCUMENT_STATUS_CANCELED")
+    throw refusal(stored, ". Cancele em vez de excluir.");
   return generic({ id, hard });
 });
 
-const inStatus = (context: Context, stored: LegalDocumentJson, status: DocumentStatusJson, more: LegalDocumentJson = {}) => documents(context).update(stored.id!, { ...stored, ...more, status });
+const inStatus = (
+  context: Context,
+  stored: LegalDocumentJson,
+  status: DocumentStatusJson,
+  more: LegalDocumentJson = {},
+) => documents(context).update(stored.id!, { ...stored, ...more, status });
 
 rule(method.approve, ({ id = "" }, context) =>
   context.transaction(() => {
@@ -50,10 +82,27 @@ rule(method.approve, ({ id = "" }, context) =>
     if (stored.status === "DOCUMENT_STATUS_APPROVED") return { legalDocument: stored };
     if (!isDraft(stored)) throw refusal(stored, ".");
     if (!stored.blocks?.length) throw invalid("Escreva o texto antes de aprovar.", "blocks");
-    if (!stored.parties?.some(({ name }) => name?.trim())) throw invalid("Informe as partes antes de aprovar.", "parties");
-    const { issues } = resolve(stored.blocks, valuesFor(context, { sourceType: stored.source?.type, recordId: stored.source?.id }, stored.values));
-    if (issues.length) throw invalid(`O texto tem pendências: ${issues.slice(0, 3).map(({ text }) => text).join("; ")}.`, "blocks");
-    return { legalDocument: inStatus(context, stored, "DOCUMENT_STATUS_APPROVED", { approvedAt: new Date().toISOString(), approvedBy: context.user.name, statusReason: "" }) };
+    if (!stored.parties?.some(({ name }) => name?.trim()))
+      throw invalid("Informe as partes antes de aprovar.", "parties");
+    const { issues } = resolve(
+      stored.blocks,
+      valuesFor(context, { sourceType: stored.source?.type, recordId: stored.source?.id }, stored.values),
+    );
+    if (issues.length)
+      throw invalid(
+        `O texto tem pendências: ${issues
+          .slice(0, 3)
+          .map(({ text }) => text)
+          .join("; ")}.`,
+        "blocks",
+      );
+    return {
+      legalDocument: inStatus(context, stored, "DOCUMENT_STATUS_APPROVED", {
+        approvedAt: new Date().toISOString(),
+        approvedBy: context.user.name,
+        statusReason: "",
+      }),
+    };
   }),
 );
 
@@ -65,7 +114,8 @@ rule(method.cancel, ({ id = "", reason }, context) =>
   context.transaction(() => {
     const stored = documents(context).get(id);
     if (stored.status === "DOCUMENT_STATUS_CANCELED") return { legalDocument: stored };
-    if (stored.status === "DOCUMENT_STATUS_SIGNED") throw refusal(stored, ". Um contrato assinado termina por um distrato.");
+    if (stored.status === "DOCUMENT_STATUS_SIGNED")
+      throw refusal(stored, ". Um contrato assinado termina por um distrato.");
     const why = demandReason(reason);
     cancelEnvelopesOf(context, id, why);
     return { legalDocument: inStatus(context, stored, "DOCUMENT_STATUS_CANCELED", { statusReason: why }) };
@@ -79,7 +129,14 @@ rule(method.reopen, ({ id = "", reason }, context) =>
     const why = demandReason(reason);
     // Whoever has a link would sign a text that no longer holds.
     cancelEnvelopesOf(context, id, why);
-    return { legalDocument: inStatus(context, stored, "DOCUMENT_STATUS_DRAFT", { statusReason: why, approvedAt: undefined, approvedBy: "", envelopeId: "" }) };
+    return {
+      legalDocument: inStatus(context, stored, "DOCUMENT_STATUS_DRAFT", {
+        statusReason: why,
+        approvedAt: undefined,
+        approvedBy: "",
+        envelopeId: "",
+      }),
+    };
   }),
 );
 
@@ -101,34 +158,81 @@ rule(text.import, async ({ content = "", html, ai, aiIntegrationId }, context) =
   const pieces = html ? piecesOf(demandText(content)) : linesAsPieces(demandText(content));
   if (!pieces.length) throw invalid("O arquivo não tem texto.", "content");
   if (!ai) return blocksOf(pieces);
-  const texto = pieces.map(({ text: words, rows = [] }) => [plain(words), ...rows.map((cells) => cells.map(plain).join(" | "))].filter(Boolean).join("\n")).join("\n\n");
+  const texto = pieces
+    .map(({ text: words, rows = [] }) =>
+      [plain(words), ...rows.map((cells) => cells.map(plain).join(" | "))].filter(Boolean).join("\n"),
+    )
+    .join("\n\n");
   const { clausulas } = await askAi(context, arrangeText, { texto }, { integrationId: aiIntegrationId });
   return { blocks: asBlocks(clausulas, newId), warnings: ["Organizado por IA: confira o texto com o original."] };
 });
 
-const wordsOf = (blocks: readonly LegalBlockJson[]) => linesOf(blocks).map((line) => ({ id: line.id, texto: plain([line.title, line.text].filter(Boolean).join(". ")) }));
+const wordsOf = (blocks: readonly LegalBlockJson[]) =>
+  linesOf(blocks).map((line) => ({ id: line.id, texto: plain([line.title, line.text].filter(Boolean).join(". ")) }));
 
 rule(text.draft, async ({ description = "", kind = "", sourceType, aiIntegrationId }, context) => {
   if (!description.trim()) throw invalid("Descreva o documento.", "description");
   const dados = groupsOf(sourceType).flatMap(({ items = [] }) => items.map(({ key }) => `{{${key}}}`));
-  const { nome, clausulas } = await askAi(context, draftText, { descricao: description, tipo: kind, dados }, { integrationId: aiIntegrationId });
+  const { nome, clausulas } = await askAi(
+    context,
+    draftText,
+    { descricao: description, tipo: kind, dados },
+    { integrationId: aiIntegrationId },
+  );
   return { name: nome, blocks: asBlocks(clausulas, newId), warnings: ["Escrito por IA: leia antes de usar."] };
 });
 rule(text.suggestClauses, async ({ blocks = [], context: about = "", aiIntegrationId }, context) => {
-  const { sugestoes } = await askAi(context, suggestText, { texto: wordsOf(blocks).map(({ texto }) => texto).join("\n"), contexto: about }, { integrationId: aiIntegrationId });
-  return { suggestions: sugestoes.map(({ motivo, ...clause }) => ({ reason: motivo, block: asBlocks([clause], newId)[0] })).filter(({ block }) => block) };
+  const { sugestoes } = await askAi(
+    context,
+    suggestText,
+    {
+      texto: wordsOf(blocks)
+        .map(({ texto }) => texto)
+        .join("\n"),
+      contexto: about,
+    },
+    { integrationId: aiIntegrationId },
+  );
+  return {
+    suggestions: sugestoes
+      .map(({ motivo, ...clause }) => ({ reason: motivo, block: asBlocks([clause], newId)[0] }))
+      .filter(({ block }) => block),
+  };
 });
 rule(text.review, async ({ blocks = [], aiIntegrationId }, context) => {
   const blocos = wordsOf(blocks);
   const { notas } = await askAi(context, reviewText, { blocos }, { integrationId: aiIntegrationId });
   const known = new Set(blocos.map(({ id }) => id));
-  const severity = (name: string): NoteSeverityJson => (name === "RISK" ? "NOTE_SEVERITY_RISK" : name === "WARNING" ? "NOTE_SEVERITY_WARNING" : "NOTE_SEVERITY_INFO");
-  return { notes: notas.filter(({ texto }) => texto).map(({ bloco, gravidade, texto }) => ({ blockId: known.has(bloco) ? bloco : "", severity: severity(gravidade), text: texto })) };
+  const severity = (name: string): NoteSeverityJson =>
+    name === "RISK" ? "NOTE_SEVERITY_RISK" : name === "WARNING" ? "NOTE_SEVERITY_WARNING" : "NOTE_SEVERITY_INFO";
+  return {
+    notes: notas
+      .filter(({ texto }) => texto)
+      .map(({ bloco, gravidade, texto }) => ({
+        blockId: known.has(bloco) ? bloco : "",
+        severity: severity(gravidade),
+        text: texto,
+      })),
+  };
 });
-rule(text.summarize, async ({ blocks = [], sourceType, values, parties = [], documentId, aiIntegrationId }, context) => {
-  if (!blocks.length) throw invalid("Escreva o texto antes de resumir.", "blocks");
-  const { source } = (documentId && documents(context).find(documentId)) || {};
-  const { lines } = resolve(blocks, valuesFor(context, { sourceType: sourceType || source?.type, recordId: source?.id }, values));
-  const { resumo } = await askAi(context, summarizeText, { partes: parties.map(({ name = "" }) => name).filter(Boolean), clausulas: lines.map((line) => plain(line.text)).filter(Boolean) }, { integrationId: aiIntegrationId });
-  return { summary: resumo };
-});
+rule(
+  text.summarize,
+  async ({ blocks = [], sourceType, values, parties = [], documentId, aiIntegrationId }, context) => {
+    if (!blocks.length) throw invalid("Escreva o texto antes de resumir.", "blocks");
+    const { source } = (documentId && documents(context).find(documentId)) || {};
+    const { lines } = resolve(
+      blocks,
+      valuesFor(context, { sourceType: sourceType || source?.type, recordId: source?.id }, values),
+    );
+    const { resumo } = await askAi(
+      context,
+      summarizeText,
+      {
+        partes: parties.map(({ name = "" }) => name).filter(Boolean),
+        clausulas: lines.map((line) => plain(line.text)).filter(Boolean),
+      },
+      { integrationId: aiIntegrationId },
+    );
+    return { summary: resumo };
+  },
+);

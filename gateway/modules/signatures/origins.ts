@@ -24,8 +24,14 @@ export interface Printed {
 
 async function pdfOf(context: Context, { template = "", data = "" }: ResponseJson, name: string): Promise<Uint8Array> {
   if (!template) throw invalid(`${name} não tem um modelo de impressão.`);
-  const file = await makeReportFile(context, { report: { template, descricao: name }, data: JSON.parse(data || "{}"), format: "REPORT_FORMAT_PDF", name });
-  if (file.contentType !== "application/pdf") throw invalid(`O modelo de impressão de ${name} não gera PDF. Use um modelo em blocos.`);
+  const file = await makeReportFile(context, {
+    report: { template, descricao: name },
+    data: JSON.parse(data || "{}"),
+    format: "REPORT_FORMAT_PDF",
+    name,
+  });
+  if (file.contentType !== "application/pdf")
+    throw invalid(`O modelo de impressão de ${name} não gera PDF. Use um modelo em blocos.`);
   return file.content;
 }
 
@@ -39,46 +45,94 @@ async function ofLegal(context: Context, id: string): Promise<Printed> {
   context.demand("juridico.documento.consulta");
   const document = context.records(LegalDocumentSchema).get(id);
   const name = `Contrato gerado nº ${document.number} - ${document.title ?? ""}`;
-  if (document.status !== "DOCUMENT_STATUS_APPROVED") throw invalid(`O contrato nº ${document.number} precisa ser aprovado antes de ir para assinatura.`);
-  const { lines, issues } = resolve(document.blocks ?? [], valuesFor(context, { sourceType: document.source?.type, recordId: document.source?.id }, document.values));
+  if (document.status !== "DOCUMENT_STATUS_APPROVED")
+    throw invalid(`O contrato nº ${document.number} precisa ser aprovado antes de ir para assinatura.`);
+  const { lines, issues } = resolve(
+    document.blocks ?? [],
+    valuesFor(context, { sourceType: document.source?.type, recordId: document.source?.id }, document.values),
+  );
   if (issues.length) throw invalid(`O contrato nº ${document.number} tem pendências: ${issues[0]!.text}.`);
   const data = {
-    titulo: document.title || name, local: `${context.orgs.find(context.orgId)?.endCidade ?? ""}, ${dayText(today())}`.replace(/^, /, ""), partes: (document.parties ?? []).map((party) => ({ texto: partyText(party) })),
-    linhas: lines.map(({ number, title, text, rows }) => ({ cabeca: [number, plain(title)].filter(Boolean).join(" - "), texto: plain(text), celulas: rows.map((cells) => cells.map(plain).join("  |  ")).join("\n") })),
+    titulo: document.title || name,
+    local: `${context.orgs.find(context.orgId)?.endCidade ?? ""}, ${dayText(today())}`.replace(/^, /, ""),
+    partes: (document.parties ?? []).map((party) => ({ texto: partyText(party) })),
+    linhas: lines.map(({ number, title, text, rows }) => ({
+      cabeca: [number, plain(title)].filter(Boolean).join(" - "),
+      texto: plain(text),
+      celulas: rows.map((cells) => cells.map(plain).join("  |  ")).join("\n"),
+    })),
   };
-  const signers = (document.parties ?? []).filter(({ notSigning, name: own }) => !notSigning && own).map(({ name: own, email, phone, document: cpf, role }): SignerJson => ({ name: own, email, phone, cpf, role: role === "PARTY_ROLE_WITNESS" ? "SIGNER_ROLE_WITNESS" : "SIGNER_ROLE_PARTY" }));
-  return { title: name, signers, content: await pdfOf(context, await reportAnswer(context, { modulo: "juridico_documento", data }), name) };
+  const signers = (document.parties ?? [])
+    .filter(({ notSigning, name: own }) => !notSigning && own)
+    .map(({ name: own, email, phone, document: cpf, role }): SignerJson => ({
+      name: own,
+      email,
+      phone,
+      cpf,
+      role: role === "PARTY_ROLE_WITNESS" ? "SIGNER_ROLE_WITNESS" : "SIGNER_ROLE_PARTY",
+    }));
+  return {
+    title: name,
+    signers,
+    content: await pdfOf(context, await reportAnswer(context, { modulo: "juridico_documento", data }), name),
+  };
 }
 
 export async function printed(context: Context, module: OriginModuleJson | undefined, id: string): Promise<Printed> {
   switch (module) {
-    case "ORIGIN_MODULE_ORDER": case "ORIGIN_MODULE_CONTRACT": case "ORIGIN_MODULE_SERVICE_ORDER": case "ORIGIN_MODULE_QUOTE": return ofOrder(context, id);
-    case "ORIGIN_MODULE_LEGAL_DOCUMENT": return ofLegal(context, id);
+    case "ORIGIN_MODULE_ORDER":
+    case "ORIGIN_MODULE_CONTRACT":
+    case "ORIGIN_MODULE_SERVICE_ORDER":
+    case "ORIGIN_MODULE_QUOTE":
+      return ofOrder(context, id);
+    case "ORIGIN_MODULE_LEGAL_DOCUMENT":
+      return ofLegal(context, id);
     case "ORIGIN_MODULE_RECEIPT": {
       context.demand("financeiro.recibo.consulta");
       const receipt = context.records(ReciboSchema).get(id);
       if (receipt.assinatura?.concluidoEm) throw invalid(`O recibo nº ${receipt.numero} já está assinado.`);
       const { response = {} } = await callRule(ReciboService.method.imprimirRecibo, { id }, context);
-      return { title: `Recibo nº ${receipt.numero}`, content: await pdfOf(context, response, `Recibo nº ${receipt.numero}`) };
+      return {
+        title: `Recibo nº ${receipt.numero}`,
+        content: await pdfOf(context, response, `Recibo nº ${receipt.numero}`),
+      };
     }
     case "ORIGIN_MODULE_DAILY_REPORT": {
       context.demand("vendas.os.rdo.consulta");
       const report = context.records(RdoSchema).get(id);
       if (report.status === "RDO_STATUS_ASSINADO") throw invalid(`O relatório ${report.codigo} já está assinado.`);
       const title = `Relatório diário ${report.codigo}`;
-      return { title, content: await pdfOf(context, await reportAnswer(context, { modulo: "rdo_impressao", data: { data: [printedReport(report)] } }), title) };
+      return {
+        title,
+        content: await pdfOf(
+          context,
+          await reportAnswer(context, { modulo: "rdo_impressao", data: { data: [printedReport(report)] } }),
+          title,
+        ),
+      };
     }
-    default: throw invalid("Este tipo de documento não pode ser assinado.");
+    default:
+      throw invalid("Este tipo de documento não pode ser assinado.");
   }
 }
 
 /** The record names its envelope once it was sent, and knows when everybody has signed. */
-export function tellOrigin(context: Context, { id = "", module, recordId = "", verificationCode, completedAt, title }: EnvelopeJson): void {
+export function tellOrigin(
+  context: Context,
+  { id = "", module, recordId = "", verificationCode, completedAt, title }: EnvelopeJson,
+): void {
   if (!recordId) return;
   if (module === "ORIGIN_MODULE_RECEIPT") {
     const receipts = context.records(ReciboSchema);
     const receipt = receipts.find(recordId);
-    if (receipt) receipts.update(recordId, { ...receipt, assinatura: { envelopeId: id, ...(completedAt && { codigoVerificacao: verificationCode, concluidoEm: completedAt }) } });
+    if (receipt)
+      receipts.update(recordId, {
+        ...receipt,
+        assinatura: {
+          envelopeId: id,
+          ...(completedAt && { codigoVerificacao: verificationCode, concluidoEm: completedAt }),
+        },
+      });
   } else if (module === "ORIGIN_MODULE_DAILY_REPORT") {
     const reports = context.records(RdoSchema);
     const report = reports.find(recordId);
@@ -86,6 +140,23 @@ export function tellOrigin(context: Context, { id = "", module, recordId = "", v
   } else if (module === "ORIGIN_MODULE_LEGAL_DOCUMENT") {
     const documents = context.records(LegalDocumentSchema);
     const document = documents.find(recordId);
-    if (document) documents.update(recordId, { ...document, envelopeId: id, ...(completedAt && { status: "DOCUMENT_STATUS_SIGNED" as const, verificationCode, signedAt: completedAt }) });
-  } else changeOrder(context, recordId, (order) => withEvent(context, order, "PEDIDO_EVENT_TYPE_SENT_TO_CUSTOMER", completedAt ? `Assinado por todos: ${title}, código ${verificationCode}` : "Enviado para assinatura"), { right: null });
+    if (document)
+      documents.update(recordId, {
+        ...document,
+        envelopeId: id,
+        ...(completedAt && { status: "DOCUMENT_STATUS_SIGNED" as const, verificationCode, signedAt: completedAt }),
+      });
+  } else
+    changeOrder(
+      context,
+      recordId,
+      (order) =>
+        withEvent(
+          context,
+          order,
+          "PEDIDO_EVENT_TYPE_SENT_TO_CUSTOMER",
+          completedAt ? `Assinado por todos: ${title}, código ${verificationCode}` : "Enviado para assinatura",
+        ),
+      { right: null },
+    );
 }

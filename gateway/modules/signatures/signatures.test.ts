@@ -3,7 +3,15 @@ import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { PDFDocument } from "@cantoo/pdf-lib";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import type { DocumentResponseJson, EnvelopeJson, OpenSigningResponseJson, SendRequestJson, SendResultJson, SignResponseJson, VerifyResponseJson } from "#schema/esign/esign_pb.js";
+import type {
+  DocumentResponseJson,
+  EnvelopeJson,
+  OpenSigningResponseJson,
+  SendRequestJson,
+  SendResultJson,
+  SignResponseJson,
+  VerifyResponseJson,
+} from "#schema/esign/esign_pb.js";
 import type { LegalDocumentJson } from "#schema/legaldocs/documents_pb.js";
 import type { ImportTextResponseJson, PreviewResponseJson } from "#schema/legaldocs/text_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -27,49 +35,119 @@ afterAll(() => shop.close());
 
 const post = <T>(path: string, body: object = {}, who = ana) => shop.call<T>(who, "POST", path, body);
 const get = <T>(path: string, who = ana) => shop.call<T>(who, "GET", path);
-const order = async () => (await post<{ pedido: PedidoJson }>("/pedidos", { pedido: { tipo: "ped", pessoa: { id: "rita", nome: "Rita Prado" }, servicos: [{ servicoId: "cafe", quantidade: 1 }] } })).pedido;
-const signer = (email: string) => ({ name: "Rita Prado", email, cpf: "52998224725", role: "SIGNER_ROLE_PARTY" as const });
-const send = async (items: SendRequestJson["items"], more: SendRequestJson = {}) => (await post<{ results: SendResultJson[] }>("/esign/send", { items, channel: "CHANNEL_EMAIL", ...more })).results;
+const order = async () =>
+  (
+    await post<{ pedido: PedidoJson }>("/pedidos", {
+      pedido: {
+        tipo: "ped",
+        pessoa: { id: "rita", nome: "Rita Prado" },
+        servicos: [{ servicoId: "cafe", quantidade: 1 }],
+      },
+    })
+  ).pedido;
+const signer = (email: string) => ({
+  name: "Rita Prado",
+  email,
+  cpf: "52998224725",
+  role: "SIGNER_ROLE_PARTY" as const,
+});
+const send = async (items: SendRequestJson["items"], more: SendRequestJson = {}) =>
+  (await post<{ results: SendResultJson[] }>("/esign/send", { items, channel: "CHANNEL_EMAIL", ...more })).results;
 const tokenOf = (email: string) => mailsTo(shop.store, email)[0]!.action!.path.split("/").pop()!;
 
 it("sends each document apart, and freezes it as it was sent until all have signed", async () => {
   const orders = [await order(), await order(), await order()];
-  const item = (index: number, email: string) => ({ module: "ORIGIN_MODULE_ORDER" as const, recordId: orders[index]!.id, signers: [signer(email)] });
-  const results = await send([item(0, "rita@x.example"), item(1, ""), item(2, "r3@x.example")], { extraSigners: [{ name: "João", email: "joao@x.example" }] });
+  const item = (index: number, email: string) => ({
+    module: "ORIGIN_MODULE_ORDER" as const,
+    recordId: orders[index]!.id,
+    signers: [signer(email)],
+  });
+  const results = await send([item(0, "rita@x.example"), item(1, ""), item(2, "r3@x.example")], {
+    extraSigners: [{ name: "João", email: "joao@x.example" }],
+  });
   expect(results.map(({ error }) => error ?? "")).toEqual(["", "Rita Prado está sem e-mail.", ""]);
   const { envelopeId = "" } = results[0]!;
   const before = await get<DocumentResponseJson>(`/esign/${envelopeId}/document`);
-  await shop.call(ana, "PUT", `/pedidos/${orders[0]!.id}`, { pedido: { obs: "Mudou depois" }, updateMask: { paths: ["obs"] } });
+  await shop.call(ana, "PUT", `/pedidos/${orders[0]!.id}`, {
+    pedido: { obs: "Mudou depois" },
+    updateMask: { paths: ["obs"] },
+  });
 
   const token = tokenOf("rita@x.example");
   const page = await get<OpenSigningResponseJson>(`/public/esign/${token}`, visitor);
   expect([page.signerName, page.signers?.map(({ cpf }) => cpf)]).toEqual(["Rita Prado", ["***.982.247-**", ""]]);
-  expect((await get<DocumentResponseJson>(`/public/esign/${token}/document`, visitor)).pdfBase64).toBe(before.pdfBase64);
-  const sign = (who: string, more = {}) => post<SignResponseJson>(`/public/esign/${who}/sign`, { termAccepted: true, termTextHash: page.termTextHash, signatureType: "SIGNATURE_TYPE_TYPED", typedName: "Rita Prado", ...more }, visitor);
+  expect((await get<DocumentResponseJson>(`/public/esign/${token}/document`, visitor)).pdfBase64).toBe(
+    before.pdfBase64,
+  );
+  const sign = (who: string, more = {}) =>
+    post<SignResponseJson>(
+      `/public/esign/${who}/sign`,
+      {
+        termAccepted: true,
+        termTextHash: page.termTextHash,
+        signatureType: "SIGNATURE_TYPE_TYPED",
+        typedName: "Rita Prado",
+        ...more,
+      },
+      visitor,
+    );
   expect(await outcome(sign(token, { termAccepted: false }))).toContain("Aceite o termo");
-  expect([(await sign(token)).envelopeStatus, (await sign(token)).envelopeStatus]).toEqual(["ENVELOPE_STATUS_PARTIAL", "ENVELOPE_STATUS_PARTIAL"]);
+  expect([(await sign(token)).envelopeStatus, (await sign(token)).envelopeStatus]).toEqual([
+    "ENVELOPE_STATUS_PARTIAL",
+    "ENVELOPE_STATUS_PARTIAL",
+  ]);
   const joao = mailsTo(shop.store, "joao@x.example").at(-1)!.action!.path.split("/").pop()!;
   expect((await sign(joao)).envelopeStatus).toBe("ENVELOPE_STATUS_COMPLETED");
 
   // A stop came between the last signature and its seal.
   rmSync(join(shop.store.folder, "esign", `${envelopeId}.signed.pdf`));
   const { envelope } = await get<{ envelope: EnvelopeJson }>(`/esign/${envelopeId}`);
-  const [original, signed] = await Promise.all([before, await get<DocumentResponseJson>(`/esign/${envelopeId}/document`)].map(({ pdfBase64 = "" }) => PDFDocument.load(Buffer.from(pdfBase64, "base64"))));
+  const [original, signed] = await Promise.all(
+    [before, await get<DocumentResponseJson>(`/esign/${envelopeId}/document`)].map(({ pdfBase64 = "" }) =>
+      PDFDocument.load(Buffer.from(pdfBase64, "base64")),
+    ),
+  );
   expect(signed!.getPageCount()).toBe(original!.getPageCount() + 1);
-  const check = await get<VerifyResponseJson>(`/public/esign/verify/${envelope.verificationCode!.toLowerCase().replaceAll("-", "")}`, visitor);
-  expect([check.status, check.hash, JSON.stringify(check).includes("example")]).toEqual(["ENVELOPE_STATUS_COMPLETED", envelope.hash, false]);
+  const check = await get<VerifyResponseJson>(
+    `/public/esign/verify/${envelope.verificationCode!.toLowerCase().replaceAll("-", "")}`,
+    visitor,
+  );
+  expect([check.status, check.hash, JSON.stringify(check).includes("example")]).toEqual([
+    "ENVELOPE_STATUS_COMPLETED",
+    envelope.hash,
+    false,
+  ]);
 });
 
 it("hands the user's own WhatsApp a message for each signer, with a link of his own", async () => {
-  const item = { module: "ORIGIN_MODULE_ORDER" as const, recordId: (await order()).id, signers: [{ ...signer(""), phone: "(31) 98888-7777" }] };
-  const [result] = await send([item], { channel: "CHANNEL_WHATSAPP", whatsappIntegrationId: "local", extraSigners: [{ name: "João", phone: "55 9 9999-1111" }] });
+  const item = {
+    module: "ORIGIN_MODULE_ORDER" as const,
+    recordId: (await order()).id,
+    signers: [{ ...signer(""), phone: "(31) 98888-7777" }],
+  };
+  const [result] = await send([item], {
+    channel: "CHANNEL_WHATSAPP",
+    whatsappIntegrationId: "local",
+    extraSigners: [{ name: "João", phone: "55 9 9999-1111" }],
+  });
   const messages = result!.whatsappWebMessages ?? [];
-  expect(messages.map(({ name, phone }) => [name, phone])).toEqual([["Rita Prado", "31988887777"], ["João", "55999991111"]]);
+  expect(messages.map(({ name, phone }) => [name, phone])).toEqual([
+    ["Rita Prado", "31988887777"],
+    ["João", "55999991111"],
+  ]);
   expect(new Set(messages.map(({ text }) => /assinar\/(\S+)/.exec(text!)?.[1])).size).toBe(2);
 });
 
 it("takes real PDFs only", async () => {
-  const upload = (content: string) => send([{ module: "ORIGIN_MODULE_UPLOAD", title: "Anexo", upload: { fileName: "a.pdf", base64Content: Buffer.from(content, "latin1").toString("base64") }, signers: [signer("r@x.example")] }]);
+  const upload = (content: string) =>
+    send([
+      {
+        module: "ORIGIN_MODULE_UPLOAD",
+        title: "Anexo",
+        upload: { fileName: "a.pdf", base64Content: Buffer.from(content, "latin1").toString("base64") },
+        signers: [signer("r@x.example")],
+      },
+    ]);
   expect((await upload("<html>"))[0]!.error).toContain("não é um PDF");
   const document = await PDFDocument.create();
   document.addPage();
@@ -77,17 +155,42 @@ it("takes real PDFs only", async () => {
 });
 
 it("fills a text from its record, names what is missing, and locks it when it is approved", async () => {
-  const { blocks } = await post<ImportTextResponseJson>("/legaldocs/text/import", { content: "CLÁUSULA 1ª - DO OBJETO\nA empresa fornece café a {{pessoa.nome}}.\n§ 1º O valor é de {{documento.valor|extenso}}.\nCláusula 2ª – DO FORO\nFica eleito o foro de {{geral.foro}}.\n<script>alert(1)</script>" });
+  const { blocks } = await post<ImportTextResponseJson>("/legaldocs/text/import", {
+    content:
+      "CLÁUSULA 1ª - DO OBJETO\nA empresa fornece café a {{pessoa.nome}}.\n§ 1º O valor é de {{documento.valor|extenso}}.\nCláusula 2ª – DO FORO\nFica eleito o foro de {{geral.foro}}.\n<script>alert(1)</script>",
+  });
   const source = { type: "pedido", id: (await order()).id! };
-  const preview = (values = {}) => post<PreviewResponseJson>("/legaldocs/text/preview", { blocks, sourceType: source.type, recordId: source.id, values });
+  const preview = (values = {}) =>
+    post<PreviewResponseJson>("/legaldocs/text/preview", {
+      blocks,
+      sourceType: source.type,
+      recordId: source.id,
+      values,
+    });
   const { html = "", issues } = await preview();
-  expect([html.includes("café a Rita Prado"), html.includes("trezentos e dez reais"), html.includes("<script"), html.includes("Parágrafo único")]).toEqual([true, true, false, true]);
+  expect([
+    html.includes("café a Rita Prado"),
+    html.includes("trezentos e dez reais"),
+    html.includes("<script"),
+    html.includes("Parágrafo único"),
+  ]).toEqual([true, true, false, true]);
   expect(issues).toMatchObject([{ key: "geral.foro", text: "Falta: Foro" }]);
 
-  const draft = { title: "Fornecimento", source, blocks, parties: [{ id: "1", name: "Rita Prado", email: "rita@y.example", role: "PARTY_ROLE_CONTRACTOR" }] };
-  const { legalDocument: made } = await post<{ legalDocument: LegalDocumentJson }>("/legaldocs", { legalDocument: draft });
+  const draft = {
+    title: "Fornecimento",
+    source,
+    blocks,
+    parties: [{ id: "1", name: "Rita Prado", email: "rita@y.example", role: "PARTY_ROLE_CONTRACTOR" }],
+  };
+  const { legalDocument: made } = await post<{ legalDocument: LegalDocumentJson }>("/legaldocs", {
+    legalDocument: draft,
+  });
   const approve = () => post<{ legalDocument: LegalDocumentJson }>(`/legaldocs/${made.id}/approve`);
-  const update = (legalDocument: LegalDocumentJson) => shop.call(ana, "PUT", `/legaldocs/${made.id}`, { legalDocument, updateMask: { paths: Object.keys(legalDocument) } });
+  const update = (legalDocument: LegalDocumentJson) =>
+    shop.call(ana, "PUT", `/legaldocs/${made.id}`, {
+      legalDocument,
+      updateMask: { paths: Object.keys(legalDocument) },
+    });
   expect(await outcome(approve())).toContain("Falta: Foro");
   await update({ values: { "geral.foro": "Belo Horizonte/MG" } });
   expect((await approve()).legalDocument.status).toBe("DOCUMENT_STATUS_APPROVED");
@@ -96,5 +199,7 @@ it("fills a text from its record, names what is missing, and locks it when it is
   expect(result!.error ?? "").toBe("");
   // Reopened, nobody can sign the old text.
   await post(`/legaldocs/${made.id}/reopen`, { reason: "Corrigir" });
-  expect(await outcome(get(`/public/esign/${tokenOf("rita@y.example")}`, visitor))).toContain("cancelado por quem o enviou");
+  expect(await outcome(get(`/public/esign/${tokenOf("rita@y.example")}`, visitor))).toContain(
+    "cancelado por quem o enviou",
+  );
 });

@@ -5,11 +5,18 @@ import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { masked } from "./envelopes.ts";
 
 /** The usual fonts of PDFs know the letters of Western Europe, and nothing beyond. */
-const plain = (text: string) => text.replace(/[–—]/g, "-").replace(/[“”]/g, '"').replace(/[^\x20-\x7e\xa0-\xff]/g, "?");
+const plain = (text: string) =>
+  text
+    .replace(/[–—]/g, "-")
+    .replace(/[“”]/g, '"')
+    .replace(/[^\x20-\x7e\xa0-\xff]/g, "?");
 
 export async function isPdf(content: Uint8Array): Promise<boolean> {
   if (!Buffer.from(content.subarray(0, 1024)).includes("%PDF-")) return false;
-  return PDFDocument.load(content, { updateMetadata: false }).then((document) => document.getPageCount() > 0, () => false);
+  return PDFDocument.load(content, { updateMetadata: false }).then(
+    (document) => document.getPageCount() > 0,
+    () => false,
+  );
 }
 
 export interface Seal {
@@ -19,12 +26,27 @@ export interface Seal {
   isHidden: boolean;
 }
 
-export async function sealed(original: Uint8Array, envelope: EnvelopeJson, { address, drawings, isHidden }: Seal): Promise<Uint8Array> {
+export async function sealed(
+  original: Uint8Array,
+  envelope: EnvelopeJson,
+  { address, drawings, isHidden }: Seal,
+): Promise<Uint8Array> {
   const document = await PDFDocument.load(original, { updateMetadata: false });
-  const [font, bold, hand] = await Promise.all([StandardFonts.Helvetica, StandardFonts.HelveticaBold, StandardFonts.TimesRomanItalic].map((name) => document.embedFont(name)));
+  const [font, bold, hand] = await Promise.all(
+    [StandardFonts.Helvetica, StandardFonts.HelveticaBold, StandardFonts.TimesRomanItalic].map((name) =>
+      document.embedFont(name),
+    ),
+  );
   const grey = rgb(0.35, 0.4, 0.46);
   if (!isHidden) {
-    for (const page of document.getPages()) page.drawText(plain(`Assinado eletronicamente. Código ${envelope.verificationCode}`), { x: 24, y: 12, size: 7, font, color: grey });
+    for (const page of document.getPages())
+      page.drawText(plain(`Assinado eletronicamente. Código ${envelope.verificationCode}`), {
+        x: 24,
+        y: 12,
+        size: 7,
+        font,
+        color: grey,
+      });
   }
   let page = document.addPage([595, 842]);
   let y = 790;
@@ -49,7 +71,16 @@ export async function sealed(original: Uint8Array, envelope: EnvelopeJson, { add
       y -= height + 6;
     } else if (signer.typedName) write(signer.typedName, { size: 20, face: hand! });
     write(signer.name ?? "", { face: bold! });
-    write([signer.role === "SIGNER_ROLE_WITNESS" ? "Testemunha" : "Parte", signer.cpf && `CPF ${masked(signer.cpf)}`, signer.signedAt && `em ${formatDatetime(signer.signedAt, "DD/MM/YYYY HH:mm:ss")}`].filter(Boolean).join(" - "), { size: 9, color: grey });
+    write(
+      [
+        signer.role === "SIGNER_ROLE_WITNESS" ? "Testemunha" : "Parte",
+        signer.cpf && `CPF ${masked(signer.cpf)}`,
+        signer.signedAt && `em ${formatDatetime(signer.signedAt, "DD/MM/YYYY HH:mm:ss")}`,
+      ]
+        .filter(Boolean)
+        .join(" - "),
+      { size: 9, color: grey },
+    );
     y -= 14;
   }
   return document.save();

@@ -1,5 +1,11 @@
 /** Legal texts: blocks become numbered clauses, with the data of a record filled in. */
-import type { LegalBlockJson, PartyJson, PreviewIssueJson, VariableFormatJson, VariableGroupJson } from "#schema/legaldocs/text_pb.js";
+import type {
+  LegalBlockJson,
+  PartyJson,
+  PreviewIssueJson,
+  VariableFormatJson,
+  VariableGroupJson,
+} from "#schema/legaldocs/text_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { formatDocument, formatPhone } from "../../../src/core/format/text.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
@@ -13,28 +19,79 @@ export type Values = Record<string, string>;
 
 // --- Data
 
-const group = (label: string, prefix: string, items: [key: string, label: string, example: string, typed?: boolean][]): VariableGroupJson => ({
-  label, items: items.map(([key, text, example, typed = false]) => ({ key: `${prefix}.${key}`, label: text, example, typed })),
+const group = (
+  label: string,
+  prefix: string,
+  items: [key: string, label: string, example: string, typed?: boolean][],
+): VariableGroupJson => ({
+  label,
+  items: items.map(([key, text, example, typed = false]) => ({ key: `${prefix}.${key}`, label: text, example, typed })),
 });
-const person = group("Cliente", "pessoa", [["nome", "Nome", "Café da Esquina Ltda"], ["documento", "CPF ou CNPJ", "12.345.678/0001-95"], ["endereco", "Endereço", "Rua das Flores, 10, Belo Horizonte/MG"], ["email", "E-mail", "contato@cafe.example"], ["telefone", "Telefone", "(31) 98888-7777"]]);
-const company = group("Empresa", "empresa", [["nome", "Nome", "Empório Serra Azul"], ["documento", "CNPJ", "12.345.678/0001-95"], ["cidade", "Cidade", "Belo Horizonte"]]);
-const order = group("Documento", "documento", [["numero", "Número", "1024"], ["valor", "Valor", "R$ 310,00"], ["itens", "Itens", "1 Assinatura de café"], ["data", "Data", "10/03/2027"]]);
-const contract = group("Contrato", "contrato", [["numero", "Número do contrato", "A-001"], ["valor", "Valor de um ciclo", "R$ 310,00"], ["inicio", "Início", "10/03/2027"], ["recorrencia", "Periodicidade", "mensal"], ["vencimento", "Vencimento", "10/04/2027"]]);
-const general = group("Geral", "geral", [["hoje", "Data de hoje", "10/03/2027"], ["foro", "Foro", "Belo Horizonte/MG", true], ["prazo", "Prazo", "12 meses", true], ["objeto", "Objeto", "fornecimento de café", true], ["multa", "Multa por rescisão", "10%", true]]);
+const person = group("Cliente", "pessoa", [
+  ["nome", "Nome", "Café da Esquina Ltda"],
+  ["documento", "CPF ou CNPJ", "12.345.678/0001-95"],
+  ["endereco", "Endereço", "Rua das Flores, 10, Belo Horizonte/MG"],
+  ["email", "E-mail", "contato@cafe.example"],
+  ["telefone", "Telefone", "(31) 98888-7777"],
+]);
+const company = group("Empresa", "empresa", [
+  ["nome", "Nome", "Empório Serra Azul"],
+  ["documento", "CNPJ", "12.345.678/0001-95"],
+  ["cidade", "Cidade", "Belo Horizonte"],
+]);
+const order = group("Documento", "documento", [
+  ["numero", "Número", "1024"],
+  ["valor", "Valor", "R$ 310,00"],
+  ["itens", "Itens", "1 Assinatura de café"],
+  ["data", "Data", "10/03/2027"],
+]);
+const contract = group("Contrato", "contrato", [
+  ["numero", "Número do contrato", "A-001"],
+  ["valor", "Valor de um ciclo", "R$ 310,00"],
+  ["inicio", "Início", "10/03/2027"],
+  ["recorrencia", "Periodicidade", "mensal"],
+  ["vencimento", "Vencimento", "10/04/2027"],
+]);
+const general = group("Geral", "geral", [
+  ["hoje", "Data de hoje", "10/03/2027"],
+  ["foro", "Foro", "Belo Horizonte/MG", true],
+  ["prazo", "Prazo", "12 meses", true],
+  ["objeto", "Objeto", "fornecimento de café", true],
+  ["multa", "Multa por rescisão", "10%", true],
+]);
 
-export const groupsOf = (sourceType = ""): VariableGroupJson[] => [person, company, ...(sourceType === "contrato" ? [contract] : []), ...(sourceType && sourceType !== "pessoa" ? [order] : []), general];
-export const formats: VariableFormatJson[] = [{ key: "extenso", label: "Por extenso" }, { key: "maiusculas", label: "Em maiúsculas" }];
+export const groupsOf = (sourceType = ""): VariableGroupJson[] => [
+  person,
+  company,
+  ...(sourceType === "contrato" ? [contract] : []),
+  ...(sourceType && sourceType !== "pessoa" ? [order] : []),
+  general,
+];
+export const formats: VariableFormatJson[] = [
+  { key: "extenso", label: "Por extenso" },
+  { key: "maiusculas", label: "Em maiúsculas" },
+];
 
 const rhythms: Record<string, string> = { DAILY: "diária", WEEKLY: "semanal", MONTHLY: "mensal", YEARLY: "anual" };
 
 /** What the record says; a record that the user may not read says nothing. */
-export function valuesFor(context: Context, { sourceType = "", recordId = "" }: { sourceType?: string; recordId?: string }, typed: Values = {}): Values {
+export function valuesFor(
+  context: Context,
+  { sourceType = "", recordId = "" }: { sourceType?: string; recordId?: string },
+  typed: Values = {},
+): Values {
   const org = context.orgs.find(context.orgId);
   const found = recordId && sourceType !== "pessoa" ? orders(context).find(recordId) : undefined;
   const known = context.records(PersonSchema).find((sourceType === "pessoa" ? recordId : found?.pessoa?.id) || "");
   const [address] = known?.address ?? [];
   const place = found?.pessoa?.endEndereco
-    ? [found.pessoa.endEndereco, found.pessoa.endNumero, found.pessoa.endBairro, found.pessoa.endCidade, found.pessoa.endUf]
+    ? [
+        found.pessoa.endEndereco,
+        found.pessoa.endNumero,
+        found.pessoa.endBairro,
+        found.pessoa.endCidade,
+        found.pessoa.endUf,
+      ]
     : [address?.address, address?.number, address?.neighborhood, address?.city, address?.state];
   const terms = found?.contract;
   const day = (moment?: string) => (moment ? dayText(dayOf(moment)) : "");
@@ -44,11 +101,21 @@ export function valuesFor(context: Context, { sourceType = "", recordId = "" }: 
     "pessoa.endereco": place.filter(Boolean).join(", "),
     "pessoa.email": found?.pessoa?.email || known?.contacts?.find(({ email }) => email)?.email || "",
     "pessoa.telefone": formatPhone(found?.pessoa?.telefone || known?.contacts?.find(({ phone }) => phone)?.phone || ""),
-    "empresa.nome": org?.name ?? "", "empresa.documento": formatDocument(org?.cpfCnpj ?? ""), "empresa.cidade": org?.endCidade ?? "",
-    "documento.numero": String(found?.numero ?? ""), "documento.valor": found ? formataDinheiro(found.valorTotal) : "", "documento.data": day(found?.createdAt),
-    "documento.itens": [...(found?.produtos ?? []).map(({ quantidade, nome }) => `${quantidade} ${nome}`), ...(found?.servicos ?? []).map(({ quantidade, servicoNome }) => `${quantidade} ${servicoNome}`)].join("; "),
-    "contrato.numero": terms?.number ?? "", "contrato.valor": terms ? formataDinheiro(terms.fullPeriodTotal || found!.valorTotal) : "", "contrato.inicio": day(terms?.startDate),
-    "contrato.recorrencia": rhythms[terms?.recurrenceType ?? ""] ?? "", "contrato.vencimento": day(terms?.dueDate),
+    "empresa.nome": org?.name ?? "",
+    "empresa.documento": formatDocument(org?.cpfCnpj ?? ""),
+    "empresa.cidade": org?.endCidade ?? "",
+    "documento.numero": String(found?.numero ?? ""),
+    "documento.valor": found ? formataDinheiro(found.valorTotal) : "",
+    "documento.data": day(found?.createdAt),
+    "documento.itens": [
+      ...(found?.produtos ?? []).map(({ quantidade, nome }) => `${quantidade} ${nome}`),
+      ...(found?.servicos ?? []).map(({ quantidade, servicoNome }) => `${quantidade} ${servicoNome}`),
+    ].join("; "),
+    "contrato.numero": terms?.number ?? "",
+    "contrato.valor": terms ? formataDinheiro(terms.fullPeriodTotal || found!.valorTotal) : "",
+    "contrato.inicio": day(terms?.startDate),
+    "contrato.recorrencia": rhythms[terms?.recurrenceType ?? ""] ?? "",
+    "contrato.vencimento": day(terms?.dueDate),
     "geral.hoje": dayText(today()),
   };
   return Object.fromEntries([...Object.entries(values), ...Object.entries(typed)].filter(([, value]) => value.trim()));
@@ -68,7 +135,24 @@ const safe = (text: string) => text.replace(/[&<>"']/g, (character) => escapes[c
 
 // --- Numbers
 
-const roman = (number: number): string => [[100, "C"], [90, "XC"], [50, "L"], [40, "XL"], [10, "X"], [9, "IX"], [5, "V"], [4, "IV"], [1, "I"]].reduce<[string, number]>(([text, rest], [value, letters]) => [text + String(letters).repeat(Math.floor(rest / Number(value))), rest % Number(value)], ["", number])[0];
+const roman = (number: number): string =>
+  [
+    [100, "C"],
+    [90, "XC"],
+    [50, "L"],
+    [40, "XL"],
+    [10, "X"],
+    [9, "IX"],
+    [5, "V"],
+    [4, "IV"],
+    [1, "I"],
+  ].reduce<[string, number]>(
+    ([text, rest], [value, letters]) => [
+      text + String(letters).repeat(Math.floor(rest / Number(value))),
+      rest % Number(value),
+    ],
+    ["", number],
+  )[0];
 
 export interface Line {
   id: string;
@@ -91,16 +175,43 @@ export function linesOf(blocks: readonly LegalBlockJson[], depth = 0, counter = 
     if (type === "BLOCK_TYPE_CLAUSE" && !unnumbered) number = `CLÁUSULA ${++counter.clause}ª`;
     if (type === "BLOCK_TYPE_PARAGRAPH" && !unnumbered) number = all === 1 ? "Parágrafo único" : `§ ${++paragraphs}º`;
     if (type === "BLOCK_TYPE_ITEM" && !unnumbered) number = roman(++items);
-    const kind = type === "BLOCK_TYPE_TABLE" ? "table" : type === "BLOCK_TYPE_HEADING" ? "heading" : type === "BLOCK_TYPE_CLAUSE" ? "clause" : "text";
-    return [{ id, kind, number, title, text, depth, rows: rows.map(({ cells = [] }) => cells) }, ...linesOf(children, depth + 1, counter)];
+    const kind =
+      type === "BLOCK_TYPE_TABLE"
+        ? "table"
+        : type === "BLOCK_TYPE_HEADING"
+          ? "heading"
+          : type === "BLOCK_TYPE_CLAUSE"
+            ? "clause"
+            : "text";
+    return [
+      { id, kind, number, title, text, depth, rows: rows.map(({ cells = [] }) => cells) },
+      ...linesOf(children, depth + 1, counter),
+    ];
   });
 }
 
 /** Bold, underlined and italic runs, which may stand inside each other. */
-const marks = [[/\*\*((?:[^*\n]|\*(?!\*)|\*(?=\*\*(?!\*)))+)\*\*(?!\*)/g, "b"], [/\+\+((?:[^+\n]|\+(?!\+))+)\+\+/g, "u"], [/\*([^*\n]+)\*/g, "i"]] as const;
+const marks = [
+  [/\*\*((?:[^*\n]|\*(?!\*)|\*(?=\*\*(?!\*)))+)\*\*(?!\*)/g, "b"],
+  [/\+\+((?:[^+\n]|\+(?!\+))+)\+\+/g, "u"],
+  [/\*([^*\n]+)\*/g, "i"],
+] as const;
 
-const partyNames: Record<string, string> = { PARTY_ROLE_CONTRACTOR: "Contratante", PARTY_ROLE_CONTRACTED: "Contratada", PARTY_ROLE_WITNESS: "Testemunha", PARTY_ROLE_GUARANTOR: "Fiador", PARTY_ROLE_OTHER: "Outro" };
-export const partyText = ({ role, name = "", document = "", address = "" }: PartyJson): string => [`${(partyNames[role ?? ""] ?? "Parte").toUpperCase()}: ${name}`, document && `CPF/CNPJ ${formatDocument(document)}`, address].filter(Boolean).join(", ");
+const partyNames: Record<string, string> = {
+  PARTY_ROLE_CONTRACTOR: "Contratante",
+  PARTY_ROLE_CONTRACTED: "Contratada",
+  PARTY_ROLE_WITNESS: "Testemunha",
+  PARTY_ROLE_GUARANTOR: "Fiador",
+  PARTY_ROLE_OTHER: "Outro",
+};
+export const partyText = ({ role, name = "", document = "", address = "" }: PartyJson): string =>
+  [
+    `${(partyNames[role ?? ""] ?? "Parte").toUpperCase()}: ${name}`,
+    document && `CPF/CNPJ ${formatDocument(document)}`,
+    address,
+  ]
+    .filter(Boolean)
+    .join(", ");
 
 export interface Resolved {
   lines: Line[];
@@ -110,28 +221,44 @@ export interface Resolved {
 /** The lines with their data. What has none stays as it is, and is named. */
 export function resolve(blocks: readonly LegalBlockJson[], values: Values): Resolved {
   const issues: PreviewIssueJson[] = [];
-  const labels = new Map(groupsOf("contrato").flatMap(({ items = [] }) => items.map(({ key = "", label = "" }) => [key, label] as const)));
+  const labels = new Map(
+    groupsOf("contrato").flatMap(({ items = [] }) => items.map(({ key = "", label = "" }) => [key, label] as const)),
+  );
   const lines = linesOf(blocks).map((line) => {
-    const fill = (text: string) => text.replace(TOKEN, (token, key: string, format?: string) => {
-      if (values[key]) return written(values[key], format);
-      if (!issues.some((issue) => issue.blockId === line.id && issue.key === key)) issues.push({ blockId: line.id, key, text: labels.has(key) ? `Falta: ${labels.get(key)}` : `O dado "${key}" não existe` });
-      return token;
-    });
-    if (line.kind === "clause" && !line.title.trim() && !line.text.trim()) issues.push({ blockId: line.id, key: "", text: `${line.number || "Cláusula"} sem texto` });
+    const fill = (text: string) =>
+      text.replace(TOKEN, (token, key: string, format?: string) => {
+        if (values[key]) return written(values[key], format);
+        if (!issues.some((issue) => issue.blockId === line.id && issue.key === key))
+          issues.push({
+            blockId: line.id,
+            key,
+            text: labels.has(key) ? `Falta: ${labels.get(key)}` : `O dado "${key}" não existe`,
+          });
+        return token;
+      });
+    if (line.kind === "clause" && !line.title.trim() && !line.text.trim())
+      issues.push({ blockId: line.id, key: "", text: `${line.number || "Cláusula"} sem texto` });
     return { ...line, title: fill(line.title), text: fill(line.text), rows: line.rows.map((cells) => cells.map(fill)) };
   });
   return { lines, issues };
 }
 
 export function asHtml({ lines }: Resolved, parties: readonly PartyJson[]): string {
-  const marked = (text: string) => marks.reduce((html, [mark, tag]) => html.replace(mark, `<${tag}>$1</${tag}>`), safe(text)).replaceAll("\n", "<br>");
+  const marked = (text: string) =>
+    marks.reduce((html, [mark, tag]) => html.replace(mark, `<${tag}>$1</${tag}>`), safe(text)).replaceAll("\n", "<br>");
   const head = parties.map((party) => `<p><b>${safe(partyText(party))}</b></p>`);
-  return [...head, ...lines.map(({ kind, number, title, text, depth, rows }) => {
-    if (kind === "table") return `<table border="1" cellpadding="6" cellspacing="0">${rows.map((cells, index) => `<tr>${cells.map((cell) => (index ? `<td>${marked(cell)}</td>` : `<th>${marked(cell)}</th>`)).join("")}</tr>`).join("")}</table>`;
-    if (kind === "heading") return `<h3>${marked(title || text)}</h3>`;
-    const head = [number, marked(title)].filter(Boolean).join(" – ");
-    return kind === "clause" ? `<h4>${head}</h4>${text ? `<p>${marked(text)}</p>` : ""}` : `<p class="depth-${Math.min(depth, 3)}">${head ? `<b>${head}</b> ` : ""}${marked(text)}</p>`;
-  })].join("\n");
+  return [
+    ...head,
+    ...lines.map(({ kind, number, title, text, depth, rows }) => {
+      if (kind === "table")
+        return `<table border="1" cellpadding="6" cellspacing="0">${rows.map((cells, index) => `<tr>${cells.map((cell) => (index ? `<td>${marked(cell)}</td>` : `<th>${marked(cell)}</th>`)).join("")}</tr>`).join("")}</table>`;
+      if (kind === "heading") return `<h3>${marked(title || text)}</h3>`;
+      const head = [number, marked(title)].filter(Boolean).join(" – ");
+      return kind === "clause"
+        ? `<h4>${head}</h4>${text ? `<p>${marked(text)}</p>` : ""}`
+        : `<p class="depth-${Math.min(depth, 3)}">${head ? `<b>${head}</b> ` : ""}${marked(text)}</p>`;
+    }),
+  ].join("\n");
 }
 
 /** For the printed page, which has no markup inside a line. */

@@ -6,7 +6,12 @@ import type { Catalog } from "../../core/catalogs.ts";
 const catalog: Catalog = {
   module: "ajusteestoque",
   record: AjusteEstoqueSchema,
-  fields: filterFields(adjustmentFields, { situacao: { pin: true }, createdAt: { fieldType: "DATE" }, estoqueId: {}, "produtos[*].produtoId": {} }),
+  fields: filterFields(adjustmentFields, {
+    situacao: { pin: true },
+    createdAt: { fieldType: "DATE" },
+    estoqueId: {},
+    "produtos[*].produtoId": {},
+  }),
   where: () => ({}),
 };
 export default catalog;

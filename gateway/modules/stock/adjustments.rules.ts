@@ -1,5 +1,10 @@
 /** Counting: a line holds what was found and what the balance was then, and finalising books the difference, once. */
-import { AjusteEstoqueSchema, AjusteEstoqueService, type AjusteEstoqueJson, type ProdutoJson as LineJson } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
+import {
+  AjusteEstoqueSchema,
+  AjusteEstoqueService,
+  type AjusteEstoqueJson,
+  type ProdutoJson as LineJson,
+} from "#schema/ajusteestoque/ajuste_estoque_pb.js";
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { ProdutoSchema, type SerialInfoJson } from "#schema/produto/produto_pb.js";
 import { SerialSchema, type SerialJson } from "#schema/serial/serial_pb.js";
@@ -25,13 +30,21 @@ const adjustments = (context: Context) => context.records(AjusteEstoqueSchema);
 const labelOf = ({ numero }: AjusteEstoqueJson) => `Ajuste nº ${numero}`;
 
 function demandOpen(adjustment: AjusteEstoqueJson): void {
-  if (isDone(adjustment)) throw new Refusal(409, "FINALIZADO", `${labelOf(adjustment)} está finalizado e não muda mais.`);
+  if (isDone(adjustment))
+    throw new Refusal(409, "FINALIZADO", `${labelOf(adjustment)} está finalizado e não muda mais.`);
 }
 
 /** The count with its lines, or only with those that changed since a revision. */
-function withLines(context: Context, adjustment: AjusteEstoqueJson, since = 0): { ajusteEstoque: AjusteEstoqueJson; parcial?: boolean } {
+function withLines(
+  context: Context,
+  adjustment: AjusteEstoqueJson,
+  since = 0,
+): { ajusteEstoque: AjusteEstoqueJson; parcial?: boolean } {
   const parcial = since > 0 && since >= (adjustment.revisaoRemocao ?? 0);
-  return { ajusteEstoque: { ...adjustment, produtos: countLines(context, adjustment, parcial ? since : 0) }, ...(parcial && { parcial }) };
+  return {
+    ajusteEstoque: { ...adjustment, produtos: countLines(context, adjustment, parcial ? since : 0) },
+    ...(parcial && { parcial }),
+  };
 }
 
 const wholeCount = (context: Context, id: string) => answerOf(AjusteEstoqueService.method.get, { id }, context);
@@ -56,7 +69,10 @@ function changeLines(context: Context, id: string, change: (adjustment: AjusteEs
 function counted(context: Context, adjustment: AjusteEstoqueJson, line: LineJson): LineJson {
   const isBySerial = context.records(ProdutoSchema).find(line.variationProductId || line.produtoId!)?.hasSerialControl;
   if (isBySerial && (line.serial?.serialNumbers?.length ?? 0) !== line.quantidade) {
-    throw invalid(`${line.produtoNome} tem número de série: escaneie o produto e diga quais unidades estão ali.`, "produto.serial");
+    throw invalid(
+      `${line.produtoNome} tem número de série: escaneie o produto e diga quais unidades estão ali.`,
+      "produto.serial",
+    );
   }
   const moment = line.contadoEm && Date.parse(line.contadoEm) < Date.now() ? line.contadoEm : undefined;
   return {
@@ -70,7 +86,11 @@ function counted(context: Context, adjustment: AjusteEstoqueJson, line: LineJson
 
 /** The units of both counts, each once. */
 function joined(a: SerialInfoJson = {}, b: SerialInfoJson = {}): SerialInfoJson {
-  const units = new Map([a, b].flatMap(({ ids = [], serialNumbers = [] }) => serialNumbers.map((number, index) => [cleanSerial(number).toLowerCase(), [ids[index] ?? "", number]] as const)));
+  const units = new Map(
+    [a, b].flatMap(({ ids = [], serialNumbers = [] }) =>
+      serialNumbers.map((number, index) => [cleanSerial(number).toLowerCase(), [ids[index] ?? "", number]] as const),
+    ),
+  );
   return { ids: [...units.values()].map(([id]) => id), serialNumbers: [...units.values()].map(([, number]) => number) };
 }
 
@@ -78,17 +98,32 @@ function joined(a: SerialInfoJson = {}, b: SerialInfoJson = {}): SerialInfoJson 
 function added(line: LineJson, more: LineJson): LineJson {
   const serial = line.serial || more.serial ? joined(line.serial, more.serial) : undefined;
   const quantidade = serial ? serial.serialNumbers!.length : round(line.quantidade! + more.quantidade!, 6);
-  return { ...line, contadoDepois: undefined, quantidade, serial, contagens: [...(line.contagens ?? []), ...(more.contagens ?? [])] };
+  return {
+    ...line,
+    contadoDepois: undefined,
+    quantidade,
+    serial,
+    contagens: [...(line.contagens ?? []), ...(more.contagens ?? [])],
+  };
 }
 
 /**
  * More of the product has left than its batches held. Whoever counts a batch finds what is really there, so that this is
  * settled along with it, on a line of its own: else the balance would never be what the batches hold.
  */
-function soldTooMuch(context: Context, adjustment: AjusteEstoqueJson, { batch, produtoId, variationProductId }: LineJson): LineJson[] {
+function soldTooMuch(
+  context: Context,
+  adjustment: AjusteEstoqueJson,
+  { batch, produtoId, variationProductId }: LineJson,
+): LineJson[] {
   const rest: LineJson = { produtoId, variationProductId };
   if (!batch?.id || lineOfGoods(context, adjustment, rest)) return [];
-  const line = counted(context, adjustment, { ...lineOf(context, adjustment, rest), id: newId(), quantidade: 0, obs: "Saiu sem lote" });
+  const line = counted(context, adjustment, {
+    ...lineOf(context, adjustment, rest),
+    id: newId(),
+    quantidade: 0,
+    obs: "Saiu sem lote",
+  });
   return line.saldo! < 0 ? [line] : [];
 }
 
@@ -96,7 +131,14 @@ rule(AjusteEstoqueService.method.create, ({ ajusteEstoque = {} }, context) => {
   const { id: estoqueId, nome: estoqueNome } = stockLocation(context, ajusteEstoque.estoqueId);
   return context.transaction(() => {
     const { user } = context.caller;
-    const record = { motivo: ajusteEstoque.motivo, estoqueId, estoqueNome, numero: adjustments(context).nextNumber("numero"), usuarioId: user?.id, usuarioNome: user?.name };
+    const record = {
+      motivo: ajusteEstoque.motivo,
+      estoqueId,
+      estoqueNome,
+      numero: adjustments(context).nextNumber("numero"),
+      usuarioId: user?.id,
+      usuarioNome: user?.name,
+    };
     return { ajusteEstoque: adjustments(context).create(record) };
   });
 });
@@ -109,9 +151,13 @@ rule(AjusteEstoqueService.method.update, ({ id = "", ajusteEstoque = {}, updateM
     // Who saves again because the answer of finalising got lost changes nothing.
     if (!isMoved && motivo === (stored.motivo ?? "")) return withLines(context, stored);
     demandOpen(stored);
-    if (isMoved && stored.totalProdutos) throw invalid("O local não muda depois que há produtos na contagem.", "ajusteEstoque.estoqueId");
+    if (isMoved && stored.totalProdutos)
+      throw invalid("O local não muda depois que há produtos na contagem.", "ajusteEstoque.estoqueId");
     const place = stockLocation(context, estoqueId || stored.estoqueId);
-    return withLines(context, adjustments(context).update(stored.id!, { ...stored, motivo, estoqueId: place.id, estoqueNome: place.nome }));
+    return withLines(
+      context,
+      adjustments(context).update(stored.id!, { ...stored, motivo, estoqueId: place.id, estoqueNome: place.nome }),
+    );
   }),
 );
 
@@ -127,34 +173,74 @@ rule(AjusteEstoqueService.method.get, ({ id = "" }, context) => withLines(contex
 rule(AjusteEstoqueService.method.list, (request, context, generic) => {
   const { ajusteEstoqueList = [] } = generic(request);
   const isOne = (request.ids?.length ?? 0) + (request.filter?.ids?.length ?? 0) === 1;
-  return { ajusteEstoqueList: ajusteEstoqueList.map(({ produtos, ...adjustment }) => (isOne ? withLines(context, { ...adjustment, produtos }).ajusteEstoque : adjustment)) };
+  return {
+    ajusteEstoqueList: ajusteEstoqueList.map(({ produtos, ...adjustment }) =>
+      isOne ? withLines(context, { ...adjustment, produtos }).ajusteEstoque : adjustment,
+    ),
+  };
 });
 
 rule(AjusteEstoqueService.method.addProduto, ({ ajusteId = "", produto = {}, revisao }, context) =>
-  changeLines(context, ajusteId, (adjustment) => {
-    const id = produto.id || newId();
-    const stored = lineOfGoods(context, adjustment, produto);
-    // The answer got lost: this count stands in the list already.
-    if (stored?.contagens?.includes(id)) return {};
-    refuseKit(context.records(ProdutoSchema).find(produto.variationProductId || produto.produtoId || ""), "produto.produtoId");
-    const line = lineOf(context, adjustment, { ...produto, id, contagens: isCounted(produto) ? [id] : [] });
-    if (!isCounted(line)) return stored ? {} : { saved: [{ ...line, saldo: expected(context, adjustment, line) }] };
-    if (stored && isCounted(stored)) return { saved: [added(stored, line)] };
-    return { saved: [{ ...counted(context, adjustment, line), id: stored?.id ?? id }, ...soldTooMuch(context, adjustment, line)] };
-  }, revisao),
+  changeLines(
+    context,
+    ajusteId,
+    (adjustment) => {
+      const id = produto.id || newId();
+      const stored = lineOfGoods(context, adjustment, produto);
+      // The answer got lost: this count stands in the list already.
+      if (stored?.contagens?.includes(id)) return {};
+      refuseKit(
+        context.records(ProdutoSchema).find(produto.variationProductId || produto.produtoId || ""),
+        "produto.produtoId",
+      );
+      const line = lineOf(context, adjustment, { ...produto, id, contagens: isCounted(produto) ? [id] : [] });
+      if (!isCounted(line)) return stored ? {} : { saved: [{ ...line, saldo: expected(context, adjustment, line) }] };
+      if (stored && isCounted(stored)) return { saved: [added(stored, line)] };
+      return {
+        saved: [
+          { ...counted(context, adjustment, line), id: stored?.id ?? id },
+          ...soldTooMuch(context, adjustment, line),
+        ],
+      };
+    },
+    revisao,
+  ),
 );
 
 rule(AjusteEstoqueService.method.updateProduto, ({ ajusteId = "", itemId = "", produto = {}, revisao }, context) =>
-  changeLines(context, ajusteId, (adjustment) => {
-    const stored = countLine(context, adjustment, itemId);
-    if (!stored) throw notFound("Este produto não está mais na contagem.");
-    const { quantidade, obs, serial, contadoEm } = produto;
-    const isSame = quantidade === stored.quantidade && !contadoEm;
-    const line = { ...stored, quantidade, obs, serial: quantidade === 0 ? undefined : (serial ?? stored.serial), contadoEm };
-    if (isSame) return { saved: [{ ...stored, obs }] };
-    // A new count knows the balance of its own moment; taken back, the line is still to count.
-    return { saved: [isCounted(line) ? counted(context, adjustment, line) : { ...line, saldo: expected(context, adjustment, line), contadoDepois: undefined, serial: undefined, contagens: [] }] };
-  }, revisao),
+  changeLines(
+    context,
+    ajusteId,
+    (adjustment) => {
+      const stored = countLine(context, adjustment, itemId);
+      if (!stored) throw notFound("Este produto não está mais na contagem.");
+      const { quantidade, obs, serial, contadoEm } = produto;
+      const isSame = quantidade === stored.quantidade && !contadoEm;
+      const line = {
+        ...stored,
+        quantidade,
+        obs,
+        serial: quantidade === 0 ? undefined : (serial ?? stored.serial),
+        contadoEm,
+      };
+      if (isSame) return { saved: [{ ...stored, obs }] };
+      // A new count knows the balance of its own moment; taken back, the line is still to count.
+      return {
+        saved: [
+          isCounted(line)
+            ? counted(context, adjustment, line)
+            : {
+                ...line,
+                saldo: expected(context, adjustment, line),
+                contadoDepois: undefined,
+                serial: undefined,
+                contagens: [],
+              },
+        ],
+      };
+    },
+    revisao,
+  ),
 );
 
 rule(AjusteEstoqueService.method.deleteProduto, ({ ajusteId = "", itemId = "" }, context) =>
@@ -162,7 +248,13 @@ rule(AjusteEstoqueService.method.deleteProduto, ({ ajusteId = "", itemId = "" },
 );
 
 /** Whole categories are thousands of products: others get their turn between. */
-const takeProducts = inPieces("countCategory", "Inclusão da categoria na contagem", (context, { ajusteId }: { ajusteId: string }) => (id) => takeProduct(context, ajusteId, id));
+const takeProducts = inPieces(
+  "countCategory",
+  "Inclusão da categoria na contagem",
+  (context, { ajusteId }: { ajusteId: string }) =>
+    (id) =>
+      takeProduct(context, ajusteId, id),
+);
 
 rule(AjusteEstoqueService.method.addCategoria, async ({ ajusteId = "", categoria = {} }, context) => {
   demandOpen(adjustments(context).get(ajusteId));
@@ -197,19 +289,40 @@ function movedUnits(context: Context, { estoqueId = "" }: AjusteEstoqueJson, lin
   const isFound = ({ serialNumber = "" }) => found.has(serialNumber.toLowerCase());
   // What came or went after the count is no difference of the count: it has been booked already.
   const before = thereBefore(context, productId, estoqueId, contadoEm);
-  const booked = units.reduce((sum, unit) => sum + (before.has(unit.id!) ? Number(before.get(unit.id!)) - Number(isFound(unit)) : 0), 0);
+  const booked = units.reduce(
+    (sum, unit) => sum + (before.has(unit.id!) ? Number(before.get(unit.id!)) - Number(isFound(unit)) : 0),
+    0,
+  );
   const isThere = (unit: SerialJson) => isAvailable(unit) && unit.stockId === estoqueId;
   const lost = units.filter((unit) => !before.has(unit.id!) && isThere(unit) && !isFound(unit));
-  const back = [...found].filter((number) => !known.has(number) || (!before.has(known.get(number)!.id!) && !isThere(known.get(number)!)));
+  const back = [...found].filter(
+    (number) => !known.has(number) || (!before.has(known.get(number)!.id!) && !isThere(known.get(number)!)),
+  );
   const carried = back.flatMap((number) => known.get(number) ?? []).filter(isAvailable);
   const base = { produtoId, variationProductId, estoqueId };
-  const numbers = new Map((serial.serialNumbers ?? []).map((number) => [cleanSerial(number).toLowerCase(), cleanSerial(number)]));
+  const numbers = new Map(
+    (serial.serialNumbers ?? []).map((number) => [cleanSerial(number).toLowerCase(), cleanSerial(number)]),
+  );
   return [
     ...carried.map(({ id: unit = "", serialNumber = "", stockId }): StockLine => ({
-      ...base, estoqueId: stockId, lineId: `${id}/trazida/${unit}`, quantidade: -1, serial: { ids: [unit], serialNumbers: [serialNumber] },
+      ...base,
+      estoqueId: stockId,
+      lineId: `${id}/trazida/${unit}`,
+      quantidade: -1,
+      serial: { ids: [unit], serialNumbers: [serialNumber] },
     })),
-    { ...base, lineId: `${id}/perdidas`, quantidade: -lost.length, serial: { ids: lost.map((unit) => unit.id!), serialNumbers: lost.map((unit) => unit.serialNumber!) } },
-    { ...base, lineId: `${id}/achadas`, quantidade: back.length, serial: { serialNumbers: back.map((number) => numbers.get(number)!) } },
+    {
+      ...base,
+      lineId: `${id}/perdidas`,
+      quantidade: -lost.length,
+      serial: { ids: lost.map((unit) => unit.id!), serialNumbers: lost.map((unit) => unit.serialNumber!) },
+    },
+    {
+      ...base,
+      lineId: `${id}/achadas`,
+      quantidade: back.length,
+      serial: { serialNumbers: back.map((number) => numbers.get(number)!) },
+    },
     // Units that never had a number.
     { ...base, lineId: id, quantidade: diferenca + lost.length - back.length + booked },
   ];
@@ -226,7 +339,10 @@ function movesOf(context: Context, adjustment: AjusteEstoqueJson, line: LineJson
   if (!product?.hasBatchControl || batch?.id || diferenca >= 0) return [all];
   // What has been sold since of the goods without a batch is missing from the batches.
   const loose = Math.min(-diferenca, withoutBatch(context, product, estoqueId!));
-  return [{ ...all, quantidade: -loose, ofNoBatch: true }, { ...all, lineId: `${id}/lotes`, quantidade: diferenca + loose }];
+  return [
+    { ...all, quantidade: -loose, ofNoBatch: true },
+    { ...all, lineId: `${id}/lotes`, quantidade: diferenca + loose },
+  ];
 }
 
 const productOf = ({ produtoId, variationProductId }: LineJson) => variationProductId || produtoId;
@@ -238,21 +354,39 @@ const bookCount = inPieces("stockCount", "Ajuste de estoque", (context, { ajuste
     const adjustment = adjustments(context).get(ajusteId);
     if (step === ajusteId) {
       isBeginning = true;
-      const done = { situacao: "SITUACAO_FINALIZADO", finalizadoEm: new Date().toISOString(), finalizadoUsuarioNome: context.caller.user?.name } as const;
+      const done = {
+        situacao: "SITUACAO_FINALIZADO",
+        finalizadoEm: new Date().toISOString(),
+        finalizadoUsuarioNome: context.caller.user?.name,
+      } as const;
       adjustments(context).update(ajusteId, { ...adjustment, ...done });
       return undefined;
     }
     const lines = (JSON.parse(step) as string[]).map((id) => countLine(context, adjustment, id)!);
-    const document = { origem: "AJUSTE" as const, origemId: ajusteId, origemNumero: String(adjustment.numero), referencia: labelOf(adjustment), motivo: adjustment.motivo };
+    const document = {
+      origem: "AJUSTE" as const,
+      origemId: ajusteId,
+      origemNumero: String(adjustment.numero),
+      referencia: labelOf(adjustment),
+      motivo: adjustment.motivo,
+    };
     try {
-      const moved = moveStock(context, document, lines.flatMap((line) => movesOf(context, adjustment, line)));
+      const moved = moveStock(
+        context,
+        document,
+        lines.flatMap((line) => movesOf(context, adjustment, line)),
+      );
       const booked = lines.filter(({ contadoDepois }) => !contadoDepois);
       tellOpenCounts(context, { estoqueId: adjustment.estoqueId, label: labelOf(adjustment) }, booked, moved);
       return undefined;
     } catch (error) {
       // As long as nothing is booked for good, the whole count can still be mended.
       if (isBeginning || !(error instanceof Refusal)) throw error;
-      const left = lines.map((line) => ({ ...line, quantidade: undefined, obs: `Contado ${line.quantidade}, não ajustado: ${error.message}` }));
+      const left = lines.map((line) => ({
+        ...line,
+        quantidade: undefined,
+        obs: `Contado ${line.quantidade}, não ajustado: ${error.message}`,
+      }));
       adjustments(context).update(ajusteId, saveLines(context, adjustment, left), { version: false });
       return `${lines[0]!.produtoNome}: ${error.message}`;
     }
@@ -270,7 +404,11 @@ async function finalise(context: Context, ajusteId: string) {
   const products = [...Map.groupBy(lines, productOf).values()].map((own) => JSON.stringify(own.map(({ id }) => id)));
   const { results } = await bookCount(context, [ajusteId, ...products], { ajusteId });
   const avisos = results.filter((told) => told !== undefined);
-  return avisos.length ? { ...withLines(context, adjustments(context).get(ajusteId)), avisos } : wholeCount(context, ajusteId);
+  return avisos.length
+    ? { ...withLines(context, adjustments(context).get(ajusteId)), avisos }
+    : wholeCount(context, ajusteId);
 }
 
-rule(AjusteEstoqueService.method.finalizaAjuste, async ({ ajusteId = "" }, context) => oneByOne(context, "stockCount", () => finalise(context, ajusteId)));
+rule(AjusteEstoqueService.method.finalizaAjuste, async ({ ajusteId = "" }, context) =>
+  oneByOne(context, "stockCount", () => finalise(context, ajusteId)),
+);

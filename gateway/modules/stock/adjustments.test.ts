@@ -1,6 +1,11 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
-import { AjusteEstoqueSchema, type AjusteEstoqueJson, type AjusteEstoqueResponseJson, LinhaSchema } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
+import {
+  AjusteEstoqueSchema,
+  type AjusteEstoqueJson,
+  type AjusteEstoqueResponseJson,
+  LinhaSchema,
+} from "#schema/ajusteestoque/ajuste_estoque_pb.js";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -23,7 +28,9 @@ const ask = async (path: string, body: object, verb = "POST") =>
   (await shop.call<{ ajusteEstoque: AjusteEstoqueJson }>(ana, verb, `/ajuste-estoque${path}`, body)).ajusteEstoque;
 const stock = (id: string) => ana.records(ProdutoSchema).get(id).quantidadeEstoqueTotal;
 const move = (produtoId: string, quantidade: number, more = {}) =>
-  moveStock(ana, { origem: quantidade < 0 ? "VENDA" : "MANUAL", origemId: crypto.randomUUID() }, [{ lineId: "1", produtoId, quantidade, ...more }]);
+  moveStock(ana, { origem: quantidade < 0 ? "VENDA" : "MANUAL", origemId: crypto.randomUUID() }, [
+    { lineId: "1", produtoId, quantidade, ...more },
+  ]);
 const product = (id: string, quantity: number, more = {}) => {
   ana.records(ProdutoSchema).create({ nome: id, un: "UN", situacao: "ATIVO", ...more }, id);
   if (quantity) move(id, quantity, { custoUnitario: 19 });
@@ -33,13 +40,24 @@ it("books what was missing when it was counted, so that sales during the count s
   product("cafe", 40);
   const { id: ajusteId = "", estoqueNome } = await ask("", { ajusteEstoque: { motivo: "Contagem" } });
   expect(estoqueNome).toBe("PADRAO");
-  for (const [id, quantidade] of [["a", 30], ["b", 8], ["b", 8]]) await ask("/produto", { ajusteId, produto: { id, produtoId: "cafe", quantidade } });
+  for (const [id, quantidade] of [
+    ["a", 30],
+    ["b", 8],
+    ["b", 8],
+  ])
+    await ask("/produto", { ajusteId, produto: { id, produtoId: "cafe", quantidade } });
   move("cafe", -3);
   const first = await ask("/finaliza", { ajusteId });
-  expect(first).toMatchObject({ situacao: "SITUACAO_FINALIZADO", valorDiferenca: -38, produtos: [{ quantidade: 38, saldo: 40, diferenca: -2 }] });
+  expect(first).toMatchObject({
+    situacao: "SITUACAO_FINALIZADO",
+    valorDiferenca: -38,
+    produtos: [{ quantidade: 38, saldo: 40, diferenca: -2 }],
+  });
   expect(await ask("/finaliza", { ajusteId })).toEqual(first);
   expect(stock("cafe")).toBe(35);
-  expect(await outcome(ask("/produto", { ajusteId, produto: { produtoId: "cafe", quantidade: 1 } }))).toContain("não muda mais");
+  expect(await outcome(ask("/produto", { ajusteId, produto: { produtoId: "cafe", quantidade: 1 } }))).toContain(
+    "não muda mais",
+  );
   expect(await outcome(ask(`/${ajusteId}`, {}, "DELETE"))).toContain("não pode ser excluído");
 });
 
@@ -47,14 +65,25 @@ it("what is put together at the sale is neither counted nor entered by hand: its
   product("granel", 10);
   product("saco", 0, { composto: true, composicao: [{ id: "1", itemId: "granel", quantidade: 15 }] });
   const { id: ajusteId = "" } = await ask("", { ajusteEstoque: {} });
-  expect(await outcome(ask("/produto", { ajusteId, produto: { produtoId: "saco", quantidade: 1 } }))).toContain("montado na venda");
+  expect(await outcome(ask("/produto", { ajusteId, produto: { produtoId: "saco", quantidade: 1 } }))).toContain(
+    "montado na venda",
+  );
   const entry = { type: "INPUT", produtos: [{ produtoId: "saco", quantidade: 1 }] };
-  expect(await outcome(shop.call(ana, "POST", "/stock-movement", { stockMovement: entry }))).toContain("montado na venda");
+  expect(await outcome(shop.call(ana, "POST", "/stock-movement", { stockMovement: entry }))).toContain(
+    "montado na venda",
+  );
 });
 
 it("a category brings what is still to count; 0 is a count, and a blank none", async () => {
   const categoriaId = ana.records(CategoriaSchema).create({ nome: "Doces" }).id;
-  for (const id of ["goiabada", "rapadura"]) product(id, 10, { categoriaId, localizacoes: [{ estoqueNome: "Outra loja", localizacao: "Z-9" }, { estoqueNome: "PADRAO", localizacao: "B-2" }] });
+  for (const id of ["goiabada", "rapadura"])
+    product(id, 10, {
+      categoriaId,
+      localizacoes: [
+        { estoqueNome: "Outra loja", localizacao: "Z-9" },
+        { estoqueNome: "PADRAO", localizacao: "B-2" },
+      ],
+    });
   // Made by a recipe it lies on the shelf; put together at the sale it doesn't.
   product("geleia", 10, { categoriaId, composto: true, composicaoFixa: true });
   product("cesta", 0, { categoriaId, composto: true });
@@ -63,7 +92,8 @@ it("a category brings what is still to count; 0 is a count, and a blank none", a
   const { produtos = [], categorias } = await ask(`/${ajusteId}`, {}, "GET");
   expect([produtos.length, categorias!.length]).toEqual([3, 1]);
   expect(produtos.find(({ produtoId }) => produtoId === "rapadura")).toMatchObject({ localizacao: "B-2" });
-  const set = (index: number, quantidade?: number) => ask("/produto", { ajusteId, itemId: produtos[index].id, produto: { quantidade } }, "PUT");
+  const set = (index: number, quantidade?: number) =>
+    ask("/produto", { ajusteId, itemId: produtos[index].id, produto: { quantidade } }, "PUT");
   await set(0, 0);
   await set(1, 4);
   // Counted again after a sale: the new count knows the new balance.
@@ -78,19 +108,30 @@ it("a category brings what is still to count; 0 is a count, and a blank none", a
 it("who says what he knows gets only what changed since, until a line goes", async () => {
   for (const id of ["arroz", "feijao", "fuba"]) product(id, 10);
   const { id: ajusteId = "" } = await ask("", { ajusteEstoque: {} });
-  const scan = (produtoId: string, revisao?: number) => ask("/produto", { ajusteId, produto: { id: crypto.randomUUID(), produtoId, quantidade: 3 }, revisao });
+  const scan = (produtoId: string, revisao?: number) =>
+    ask("/produto", { ajusteId, produto: { id: crypto.randomUUID(), produtoId, quantidade: 3 }, revisao });
   await scan("arroz");
   const { revisao } = await scan("feijao");
   await scan("fuba", revisao);
-  expect(await scan("arroz", revisao)).toMatchObject({ totalProdutos: 3, totalContados: 3, produtos: [{ produtoId: "arroz", quantidade: 6 }, { produtoId: "fuba" }] });
+  expect(await scan("arroz", revisao)).toMatchObject({
+    totalProdutos: 3,
+    totalContados: 3,
+    produtos: [{ produtoId: "arroz", quantidade: 6 }, { produtoId: "fuba" }],
+  });
   const { produtos = [] } = await ask(`/${ajusteId}`, {}, "GET");
   await ask(`/produto/${ajusteId}/${produtos[0].id}`, {}, "DELETE");
-  expect((await scan("fuba", revisao)).produtos).toMatchObject([{ produtoId: "feijao" }, { produtoId: "fuba", quantidade: 6 }]);
+  expect((await scan("fuba", revisao)).produtos).toMatchObject([
+    { produtoId: "feijao" },
+    { produtoId: "fuba", quantidade: 6 },
+  ]);
 });
 
 it("an example that the company has counted stays", async () => {
   const made: string[] = [];
-  const fill = (context: Context) => ["sal", "tempero"].forEach((nome) => made.push(context.records(ProdutoSchema).create({ nome, un: "UN", situacao: "ATIVO" }).id!));
+  const fill = (context: Context) =>
+    ["sal", "tempero"].forEach((nome) =>
+      made.push(context.records(ProdutoSchema).create({ nome, un: "UN", situacao: "ATIVO" }).id!),
+    );
   addExamples(ana, [{ default: fill }], "small");
   const { id: ajusteId = "" } = await ask("", { ajusteEstoque: {} });
   await ask("/produto", { ajusteId, produto: { id: "s1", produtoId: made[0], quantidade: 3 } });
@@ -103,9 +144,19 @@ it("a count whose lines stood in itself goes on", async () => {
   product("milho", 10, { custoMedio: 2 });
   const { id: ajusteId = "" } = await ask("", { ajusteEstoque: {} });
   const records = ana.records(AjusteEstoqueSchema);
-  records.update(ajusteId, { ...records.get(ajusteId), totalProdutos: 1, totalContados: 1, valorDiferenca: -38, produtos: [{ id: "1", produtoId: "milho", quantidade: 8, saldo: 10, diferenca: -2, custoUnitario: 19 }] });
+  records.update(ajusteId, {
+    ...records.get(ajusteId),
+    totalProdutos: 1,
+    totalContados: 1,
+    valorDiferenca: -38,
+    produtos: [{ id: "1", produtoId: "milho", quantidade: 8, saldo: 10, diferenca: -2, custoUnitario: 19 }],
+  });
   expect((await ask(`/${ajusteId}`, {}, "GET")).produtos).toHaveLength(1);
-  expect(await ask("/produto", { ajusteId, produto: { id: "2", produtoId: "milho", quantidade: 1 } })).toMatchObject({ totalProdutos: 1, valorDiferenca: -19, produtos: [{ quantidade: 9 }] });
+  expect(await ask("/produto", { ajusteId, produto: { id: "2", produtoId: "milho", quantidade: 1 } })).toMatchObject({
+    totalProdutos: 1,
+    valorDiferenca: -19,
+    produtos: [{ quantidade: 9 }],
+  });
   await ask("/finaliza", { ajusteId });
   expect(stock("milho")).toBe(9);
 });
@@ -126,12 +177,21 @@ it("units that a count misses are lost, and those sold meanwhile are not", async
   move("moedor", 4, { serial: { serialNumbers: ["M1", "M2", "M3", "M4"] } });
   const { id: ajusteId = "" } = await ask("", { ajusteEstoque: {} });
   await new Promise((done) => setTimeout(done, 5));
-  await ask("/produto", { ajusteId, produto: { id: "a", produtoId: "moedor", quantidade: 2, serial: { serialNumbers: ["M1", "M2"] } } });
-  await ask("/produto", { ajusteId, produto: { id: "b", produtoId: "moedor", quantidade: 2, serial: { serialNumbers: ["M2", "M9"] } } });
+  await ask("/produto", {
+    ajusteId,
+    produto: { id: "a", produtoId: "moedor", quantidade: 2, serial: { serialNumbers: ["M1", "M2"] } },
+  });
+  await ask("/produto", {
+    ajusteId,
+    produto: { id: "b", produtoId: "moedor", quantidade: 2, serial: { serialNumbers: ["M2", "M9"] } },
+  });
   await new Promise((done) => setTimeout(done, 5));
   move("moedor", -1, { serial: { serialNumbers: ["M1"] } });
   await ask("/finaliza", { ajusteId });
-  const states = ana.records(SerialSchema).list({ orderBy: [{ fieldName: "serialNumber" }] }).map(({ serialNumber, status }) => `${serialNumber} ${status!.slice(14)}`);
+  const states = ana
+    .records(SerialSchema)
+    .list({ orderBy: [{ fieldName: "serialNumber" }] })
+    .map(({ serialNumber, status }) => `${serialNumber} ${status!.slice(14)}`);
   expect(states).toEqual(["M1 SOLD", "M2 AVAILABLE", "M3 LOST", "M4 LOST", "M9 AVAILABLE"]);
   expect(stock("moedor")).toBe(2);
 });
@@ -139,25 +199,41 @@ it("units that a count misses are lost, and those sold meanwhile are not", async
 it("goods from before the batches are counted beside them", async () => {
   const categoriaId = ana.records(CategoriaSchema).create({ nome: "Laticínios" }).id;
   product("requeijao", 5, { categoriaId });
-  ana.records(ProdutoSchema).update("requeijao", { ...ana.records(ProdutoSchema).get("requeijao"), hasBatchControl: true });
+  ana
+    .records(ProdutoSchema)
+    .update("requeijao", { ...ana.records(ProdutoSchema).get("requeijao"), hasBatchControl: true });
   move("requeijao", 8, { batch: { batchNumber: "R1" } });
   const { id: ajusteId = "" } = await ask("", { ajusteEstoque: {} });
   const { produtos = [] } = await ask("/categoria", { ajusteId, categoria: { categoriaId } });
-  expect(produtos.map(({ batch, saldo }) => [batch?.batchNumber, saldo])).toEqual([["R1", 8], [undefined, 5]]);
-  for (const [index, quantidade] of [8, 3].entries()) await ask("/produto", { ajusteId, itemId: produtos[index].id, produto: { quantidade } }, "PUT");
+  expect(produtos.map(({ batch, saldo }) => [batch?.batchNumber, saldo])).toEqual([
+    ["R1", 8],
+    [undefined, 5],
+  ]);
+  for (const [index, quantidade] of [8, 3].entries())
+    await ask("/produto", { ajusteId, itemId: produtos[index].id, produto: { quantidade } }, "PUT");
   await ask("/finaliza", { ajusteId });
-  expect([stock("requeijao"), ana.records(BatchSchema).first({ match: { batchNumber: "R1" } })!.quantity]).toEqual([11, 8]);
+  expect([stock("requeijao"), ana.records(BatchSchema).first({ match: { batchNumber: "R1" } })!.quantity]).toEqual([
+    11, 8,
+  ]);
 });
 
 it("what was sold without a batch is settled when the batch is counted", async () => {
   product("creme", 0, { hasBatchControl: true });
   move("creme", -8);
-  const batch = ana.records(BatchSchema).create({ productId: "creme", stockId: ana.records(ProdutoSchema).get("creme").estoquesList![0].estoqueId, batchNumber: "C1", quantity: 0 });
+  const batch = ana.records(BatchSchema).create({
+    productId: "creme",
+    stockId: ana.records(ProdutoSchema).get("creme").estoquesList![0].estoqueId,
+    batchNumber: "C1",
+    quantity: 0,
+  });
   const { id: ajusteId = "" } = await ask("", { ajusteEstoque: {} });
   const line = { id: "c1", produtoId: "creme", quantidade: 10, batch: { id: batch.id, batchNumber: "C1" } };
   for (let i = 0; i < 2; i++) {
     const { produtos = [] } = await ask("/produto", { ajusteId, produto: line });
-    expect(produtos.map(({ saldo, diferenca }) => [saldo ?? 0, diferenca])).toEqual([[0, 10], [-8, 8]]);
+    expect(produtos.map(({ saldo, diferenca }) => [saldo ?? 0, diferenca])).toEqual([
+      [0, 10],
+      [-8, 8],
+    ]);
   }
   await ask("/finaliza", { ajusteId });
   expect([stock("creme"), ana.records(BatchSchema).get(batch.id!).quantity]).toEqual([10, 10]);
@@ -171,12 +247,17 @@ it("a unit that a count misses and a customer takes afterwards is not gone twice
   await pause();
   const { id: ajusteId = "" } = await ask("", { ajusteEstoque: {} });
   // B3 stands on the shelf again, and its return is written later. B2 stands somewhere else, and is sold from there.
-  await ask("/produto", { ajusteId, produto: { id: "a", produtoId: "balanca", quantidade: 2, serial: { serialNumbers: ["B1", "B3"] } } });
+  await ask("/produto", {
+    ajusteId,
+    produto: { id: "a", produtoId: "balanca", quantidade: 2, serial: { serialNumbers: ["B1", "B3"] } },
+  });
   await pause();
   move("balanca", 1, { serial: { serialNumbers: ["B3"] } });
   move("balanca", -1, { serial: { serialNumbers: ["B2"] } });
   await ask("/finaliza", { ajusteId });
-  const available = ana.records(SerialSchema).list({ match: { productId: "balanca", status: "SERIAL_STATUS_AVAILABLE" } });
+  const available = ana
+    .records(SerialSchema)
+    .list({ match: { productId: "balanca", status: "SERIAL_STATUS_AVAILABLE" } });
   expect([stock("balanca"), available.map(({ serialNumber }) => serialNumber).sort()]).toEqual([2, ["B1", "B3"]]);
 });
 
@@ -185,21 +266,33 @@ it("takes a unit that is counted in another location along, and never has it twi
   product("celular", 0, { hasSerialControl: true });
   move("celular", 3, { serial: { serialNumbers: ["C1", "C2", "C3"] } });
   const { id: ajusteId = "" } = await ask("", { ajusteEstoque: { motivo: "Vitrine", estoqueId: window } });
-  await ask("/produto", { ajusteId, produto: { id: "a", produtoId: "celular", quantidade: 2, serial: { serialNumbers: ["C1", "C2"] } } });
+  await ask("/produto", {
+    ajusteId,
+    produto: { id: "a", produtoId: "celular", quantidade: 2, serial: { serialNumbers: ["C1", "C2"] } },
+  });
   // Sold from where it was booked, before the count was finished.
   move("celular", -1, { serial: { serialNumbers: ["C2"] } });
   await ask("/finaliza", { ajusteId });
   const { estoquesList = [], quantidadeEstoqueTotal } = ana.records(ProdutoSchema).get("celular");
-  const available = ana.records(SerialSchema).list({ match: { productId: "celular", status: "SERIAL_STATUS_AVAILABLE" } });
-  expect([quantidadeEstoqueTotal, Object.fromEntries(estoquesList.map(({ estoqueNome, quantidade }) => [estoqueNome, quantidade]))]).toEqual([2, { PADRAO: 1, VITRINE: 1 }]);
-  expect(Object.fromEntries(available.map(({ serialNumber, stockName }) => [serialNumber, stockName]))).toEqual({ C1: "VITRINE", C3: "PADRAO" });
+  const available = ana
+    .records(SerialSchema)
+    .list({ match: { productId: "celular", status: "SERIAL_STATUS_AVAILABLE" } });
+  expect([
+    quantidadeEstoqueTotal,
+    Object.fromEntries(estoquesList.map(({ estoqueNome, quantidade }) => [estoqueNome, quantidade])),
+  ]).toEqual([2, { PADRAO: 1, VITRINE: 1 }]);
+  expect(Object.fromEntries(available.map(({ serialNumber, stockName }) => [serialNumber, stockName]))).toEqual({
+    C1: "VITRINE",
+    C3: "PADRAO",
+  });
 });
 
 it("a large count lets others go on, and one product that can't be booked does not hold up the rest", async () => {
   const ids = ["uva", "kiwi", "figo"];
   for (const id of ids) product(id, 10);
   const { id: ajusteId = "" } = await ask("", { ajusteEstoque: {} });
-  for (const id of ids) await ask("/produto", { ajusteId, produto: { id: `linha-${id}`, produtoId: id, quantidade: 8 } });
+  for (const id of ids)
+    await ask("/produto", { ajusteId, produto: { id: `linha-${id}`, produtoId: id, quantidade: 8 } });
   const lines = ana.records(LinhaSchema);
   const broken = lines.get(`${ajusteId}/linha-kiwi`);
   lines.update(`${ajusteId}/linha-kiwi`, { ...broken, produto: { ...broken.produto, produtoId: "gone" } });
@@ -207,7 +300,9 @@ it("a large count lets others go on, and one product that can't be booked does n
   let now = 0;
   const clock = vi.spyOn(performance, "now").mockImplementation(() => (now += 1000));
   const work = shop.call<AjusteEstoqueResponseJson>(ana, "POST", "/ajuste-estoque/finaliza", { ajusteId });
-  expect(await outcome(ask("/produto", { ajusteId, produto: { produtoId: "uva", quantidade: 1 } }))).toContain("não muda mais");
+  expect(await outcome(ask("/produto", { ajusteId, produto: { produtoId: "uva", quantidade: 1 } }))).toContain(
+    "não muda mais",
+  );
   move("figo", -1);
   const { ajusteEstoque, avisos } = await work;
   clock.mockRestore();
@@ -223,7 +318,8 @@ it("two counts of the same goods correct the stock once", async () => {
     await pause();
     return ask("/produto", { ajusteId, produto: { id: crypto.randomUUID(), produtoId, quantidade } });
   };
-  const differences = async (ajusteId: string) => (await ask(`/${ajusteId}`, {}, "GET")).produtos!.map(({ diferenca = 0 }) => diferenca);
+  const differences = async (ajusteId: string) =>
+    (await ask(`/${ajusteId}`, {}, "GET")).produtos!.map(({ diferenca = 0 }) => diferenca);
   for (const [id, first, second, after] of [
     ["vela", 8, 8, 7],
     // What is missing since the first count is booked by the second, whichever is finalised first.
@@ -245,7 +341,9 @@ it("two counts of the same goods correct the stock once", async () => {
   await count(older, "isqueiro", 8);
   await count(newer, "isqueiro", 9);
   const { numero } = await ask("/finaliza", { ajusteId: newer });
-  expect((await ask(`/${older}`, {}, "GET")).produtos).toMatchObject([{ quantidade: 8, contadoDepois: `Ajuste nº ${numero}` }]);
+  expect((await ask(`/${older}`, {}, "GET")).produtos).toMatchObject([
+    { quantidade: 8, contadoDepois: `Ajuste nº ${numero}` },
+  ]);
   expect(await differences(older)).toEqual([0]);
   const recounted = await count(older, "isqueiro", 2);
   expect(recounted.produtos).toMatchObject([{ quantidade: 10, saldo: 9, diferenca: 1 }]);
@@ -258,7 +356,9 @@ it("two counts of the same goods correct the stock once", async () => {
   const { estoquesList = [] } = ana.records(ProdutoSchema).get("isqueiro");
   const request = { estoqueId: estoquesList[0].estoqueId, ajusteEstoque: [{ produtoId: "isqueiro", quantidade: -2 }] };
   await shop.call(ana, "POST", "/produtos/ajusta-estoque", request);
-  expect((await ask(`/${form}`, {}, "GET")).produtos).toMatchObject([{ contadoDepois: "cadastro do produto", saldo: 8 }]);
+  expect((await ask(`/${form}`, {}, "GET")).produtos).toMatchObject([
+    { contadoDepois: "cadastro do produto", saldo: 8 },
+  ]);
   await ask("/finaliza", { ajusteId: form });
   expect(stock("isqueiro")).toBe(8);
 });
@@ -272,8 +372,14 @@ it("batches and units that two counts miss are missing once", async () => {
   const counts = [await ask("", { ajusteEstoque: {} }), await ask("", { ajusteEstoque: {} })].map(({ id }) => id!);
   for (const ajusteId of counts) {
     await new Promise((done) => setTimeout(done, 3));
-    await ask("/produto", { ajusteId, produto: { id: "i", produtoId: "iogurte", quantidade: 8, batch: { id: batch.id, batchNumber: "I1" } } });
-    await ask("/produto", { ajusteId, produto: { id: "f", produtoId: "furadeira", quantidade: 2, serial: { serialNumbers: ["F1", "F2"] } } });
+    await ask("/produto", {
+      ajusteId,
+      produto: { id: "i", produtoId: "iogurte", quantidade: 8, batch: { id: batch.id, batchNumber: "I1" } },
+    });
+    await ask("/produto", {
+      ajusteId,
+      produto: { id: "f", produtoId: "furadeira", quantidade: 2, serial: { serialNumbers: ["F1", "F2"] } },
+    });
   }
   await new Promise((done) => setTimeout(done, 3));
   await Promise.all(counts.map((ajusteId) => ask("/finaliza", { ajusteId })));

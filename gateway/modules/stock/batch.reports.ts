@@ -15,13 +15,42 @@ const reports: ReportDefinition[] = [
     nome: "LotesVencimento",
     descricao: "Lotes por vencimento",
     padrao: true,
-    template: { ...sheet, content: [{ table: { rows: "data", columns: [{ title: "Produto", value: "{productName}", width: 38 }, ...columns, { title: "Local", value: "{stockName}", width: 15 }] } }] },
+    template: {
+      ...sheet,
+      content: [
+        {
+          table: {
+            rows: "data",
+            columns: [
+              { title: "Produto", value: "{productName}", width: 38 },
+              ...columns,
+              { title: "Local", value: "{stockName}", width: 15 },
+            ],
+          },
+        },
+      ],
+    },
   },
   {
     ...common,
     nome: "LotesProduto",
     descricao: "Lotes por produto",
-    template: { ...sheet, content: [{ table: { rows: "data", groups: ["productName"], columns: [...columns, { title: "Local", value: "{stockName}", width: 18 }, { title: "Fornecedor", value: "{supplierName}", width: 35 }] } }] },
+    template: {
+      ...sheet,
+      content: [
+        {
+          table: {
+            rows: "data",
+            groups: ["productName"],
+            columns: [
+              ...columns,
+              { title: "Local", value: "{stockName}", width: 18 },
+              { title: "Fornecedor", value: "{supplierName}", width: 35 },
+            ],
+          },
+        },
+      ],
+    },
   },
 ];
 export default reports;

@@ -18,11 +18,17 @@ const anyOf = (fieldName: string, values: readonly string[] = []) =>
 /** Batches whose last day has passed since they were stored. */
 function settleExpired(context: Context): void {
   const today = startOfDay(new Date())!.toISOString();
-  const conditions = [{ fieldName: "expirationDate", operator: "LT" as const, value: today }, ...anyOf("status", ["BATCH_STATUS_ACTIVE"])];
+  const conditions = [
+    { fieldName: "expirationDate", operator: "LT" as const, value: today },
+    ...anyOf("status", ["BATCH_STATUS_ACTIVE"]),
+  ];
   const batches = context.records(BatchSchema);
   const expired = batches.list({ conditions });
   // Without any there is nothing to write, so that a thread can list them.
-  if (expired.length) context.transaction(() => expired.forEach((batch) => batches.update(batch.id!, settled(batch), { version: false })));
+  if (expired.length)
+    context.transaction(() =>
+      expired.forEach((batch) => batches.update(batch.id!, settled(batch), { version: false })),
+    );
 }
 
 function listBatches(context: Context, request: ListBatchRequestJson): BatchJson[] {
@@ -37,7 +43,9 @@ function listBatches(context: Context, request: ListBatchRequestJson): BatchJson
     ...(expirationDateLte ? [{ fieldName: "expirationDate", operator: "LTE" as const, value: expirationDateLte }] : []),
   ];
   // What expires next on top.
-  const orderBy = filter.orderBy?.length ? filter.orderBy : [{ fieldName: "expirationDate", direction: "ASC" as const }];
+  const orderBy = filter.orderBy?.length
+    ? filter.orderBy
+    : [{ fieldName: "expirationDate", direction: "ASC" as const }];
   return context.records(BatchSchema).list({ ...filter, ids: [...(filter.ids ?? []), ...ids], conditions, orderBy });
 }
 
@@ -46,7 +54,9 @@ rule(BatchService.method.list, (request, context) => ({ batchList: listBatches(c
 rule(BatchService.method.get, ({ id = "" }, context) => ({ batch: settled(context.records(BatchSchema).get(id)) }));
 
 rule(BatchService.method.create, ({ batch = {} }, context) =>
-  context.transaction(() => ({ batch: openBatch(context, context.records(ProdutoSchema).get(batch.productId ?? ""), batch) })),
+  context.transaction(() => ({
+    batch: openBatch(context, context.records(ProdutoSchema).get(batch.productId ?? ""), batch),
+  })),
 );
 
 rule(BatchService.method.update, ({ id = "", ...request }, context, generic) =>
@@ -59,7 +69,16 @@ rule(BatchService.method.update, ({ id = "", ...request }, context, generic) =>
     const { productId, productName, stockId, stockName, quantity } = before;
     const batchNumber = after.batchNumber?.trim() || before.batchNumber;
     // Where a batch lies, and of what, changes with its goods.
-    const kept = settled({ ...after, batchNumber, productId, productName, stockId, stockName, quantity, ...ownerOf(context.user) });
+    const kept = settled({
+      ...after,
+      batchNumber,
+      productId,
+      productName,
+      stockId,
+      stockName,
+      quantity,
+      ...ownerOf(context.user),
+    });
     batches.update(before.id!, kept, { version: false });
     if (counted !== undefined) countBatch(context, kept, counted);
     return { batch: batches.get(before.id!) };
@@ -68,22 +87,31 @@ rule(BatchService.method.update, ({ id = "", ...request }, context, generic) =>
 
 rule(BatchService.method.delete, (request, context, generic) => {
   const { quantity, batchNumber } = context.records(BatchSchema).get(request.id ?? "");
-  if (quantity) throw invalid(`O lote ${batchNumber} ainda tem mercadoria. Acerte a quantidade para 0 antes de excluí-lo.`, "id");
+  if (quantity)
+    throw invalid(`O lote ${batchNumber} ainda tem mercadoria. Acerte a quantidade para 0 antes de excluí-lo.`, "id");
   return generic(request);
 });
 
-rule(BatchService.method.getExpiringProductsReport, ({ expirationDateLte, stockIds, productIds, activeOnly, daysToExpiration }, context) => {
-  const limit = new Date();
-  limit.setDate(limit.getDate() + (daysToExpiration ?? 0));
-  const until = expirationDateLte || (daysToExpiration ? limit.toISOString() : undefined);
-  const found = listBatches(context, { stockIds, productIds, expirationDateLte: until, statuses: activeOnly ? ["BATCH_STATUS_ACTIVE"] : [] });
-  const expiring = found.filter(({ expirationDate, quantity = 0 }) => expirationDate && quantity > 0);
-  return {
-    expiringBatches: expiring.map((batch) => ({ batch, daysUntilExpiration: daysLeft(batch.expirationDate) })),
-    totalProductsAffected: new Set(expiring.map(({ productId }) => productId)).size,
-    totalQuantity: String(Math.round(expiring.reduce((sum, { quantity = 0 }) => sum + quantity, 0))),
-  };
-});
+rule(
+  BatchService.method.getExpiringProductsReport,
+  ({ expirationDateLte, stockIds, productIds, activeOnly, daysToExpiration }, context) => {
+    const limit = new Date();
+    limit.setDate(limit.getDate() + (daysToExpiration ?? 0));
+    const until = expirationDateLte || (daysToExpiration ? limit.toISOString() : undefined);
+    const found = listBatches(context, {
+      stockIds,
+      productIds,
+      expirationDateLte: until,
+      statuses: activeOnly ? ["BATCH_STATUS_ACTIVE"] : [],
+    });
+    const expiring = found.filter(({ expirationDate, quantity = 0 }) => expirationDate && quantity > 0);
+    return {
+      expiringBatches: expiring.map((batch) => ({ batch, daysUntilExpiration: daysLeft(batch.expirationDate) })),
+      totalProductsAffected: new Set(expiring.map(({ productId }) => productId)).size,
+      totalQuantity: String(Math.round(expiring.reduce((sum, { quantity = 0 }) => sum + quantity, 0))),
+    };
+  },
+);
 
 /** Each batch for itself: one that was written off meanwhile does not keep the others. */
 rule(BatchService.method.generateExpiredBatchOutput, ({ batchIds = [], reason, obs }, context) => {
@@ -97,8 +125,21 @@ rule(BatchService.method.generateExpiredBatchOutput, ({ batchIds = [], reason, o
     if (!hasExpired(batch)) return { ...result, message: "O lote não está vencido." };
     const motivo = [reason?.trim() || "Vencimento", obs?.trim()].filter(Boolean).join(" · ");
     try {
-      const document = { origem: "VENCIMENTO" as const, origemId: newId(), referencia: `Baixa do lote ${batchNumber}`, motivo };
-      moveStock(context, document, [{ lineId: "1", produtoId: productId, estoqueId: stockId, quantidade: -quantity, batch: { id: batchId, batchNumber } }]);
+      const document = {
+        origem: "VENCIMENTO" as const,
+        origemId: newId(),
+        referencia: `Baixa do lote ${batchNumber}`,
+        motivo,
+      };
+      moveStock(context, document, [
+        {
+          lineId: "1",
+          produtoId: productId,
+          estoqueId: stockId,
+          quantidade: -quantity,
+          batch: { id: batchId, batchNumber },
+        },
+      ]);
       return { ...result, quantity, success: true };
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
@@ -106,7 +147,12 @@ rule(BatchService.method.generateExpiredBatchOutput, ({ batchIds = [], reason, o
     }
   });
   const successfulOutputs = results.filter(({ success }) => success).length;
-  return { results, totalBatchesProcessed: results.length, successfulOutputs, failedOutputs: results.length - successfulOutputs };
+  return {
+    results,
+    totalBatchesProcessed: results.length,
+    successfulOutputs,
+    failedOutputs: results.length - successfulOutputs,
+  };
 });
 
 rule(BatchService.method.report, async ({ tipoRelatorio, listBatchRequest = {} }, context) => {

@@ -6,7 +6,12 @@ import type { Catalog } from "../../core/catalogs.ts";
 const catalog: Catalog = {
   module: "correcaomovimento",
   record: CorrecaoMovimentoSchema,
-  fields: filterFields(correctionFields, { situacao: { pin: true }, createdAt: { fieldType: "DATE" }, produtoOrigemId: {}, produtoDestinoId: {} }),
+  fields: filterFields(correctionFields, {
+    situacao: { pin: true },
+    createdAt: { fieldType: "DATE" },
+    produtoOrigemId: {},
+    produtoDestinoId: {},
+  }),
   where: () => ({}),
 };
 export default catalog;

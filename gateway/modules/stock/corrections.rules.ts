@@ -1,5 +1,10 @@
 /** Corrections: saving finds the movements, effecting moves them, once. */
-import { CorrecaoMovimentoSchema, CorrecaoMovimentoService, type AlteracaoJson, type CorrecaoMovimentoJson } from "#schema/correcaomovimento/correcao_movimento_pb.js";
+import {
+  CorrecaoMovimentoSchema,
+  CorrecaoMovimentoService,
+  type AlteracaoJson,
+  type CorrecaoMovimentoJson,
+} from "#schema/correcaomovimento/correcao_movimento_pb.js";
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { round } from "../../../src/core/money/money.ts";
@@ -21,9 +26,13 @@ const isDone = ({ situacao }: CorrecaoMovimentoJson) => situacao === "SITUACAO_E
 const criteria = ({ produtoOrigemId, estoqueOrigemId, tipoMovimento = [], dataInicial }: CorrecaoMovimentoJson) =>
   JSON.stringify([produtoOrigemId, estoqueOrigemId, tipoMovimento.map(({ nome }) => nome).sort(), dataInicial ?? ""]);
 
-function movementsOf(context: Context, { produtoOrigemId = "", estoqueOrigemId = "", tipoMovimento = [], dataInicial }: CorrecaoMovimentoJson): AlteracaoJson[] {
+function movementsOf(
+  context: Context,
+  { produtoOrigemId = "", estoqueOrigemId = "", tipoMovimento = [], dataInicial }: CorrecaoMovimentoJson,
+): AlteracaoJson[] {
   const kinds = tipoMovimento.map(({ nome = "" }) => nome);
-  if (!kinds.length || kinds.some((kind) => kind !== "ENTRADA" && kind !== "SAIDA")) throw invalid("Escolha entradas, saídas ou ambas.", "correcaoMovimento.tipoMovimento");
+  if (!kinds.length || kinds.some((kind) => kind !== "ENTRADA" && kind !== "SAIDA"))
+    throw invalid("Escolha entradas, saídas ou ambas.", "correcaoMovimento.tipoMovimento");
   const found: AlteracaoJson[] = [];
   const query = {
     match: { produtoId: produtoOrigemId, estoqueId: estoqueOrigemId, tipo: kinds },
@@ -32,7 +41,11 @@ function movementsOf(context: Context, { produtoOrigemId = "", estoqueOrigemId =
   };
   for (const movement of context.records(MovimentoEstoqueSchema).iterate(query)) {
     if (!correctable(movement)) continue;
-    if (found.length === MOST) throw invalid(`São mais de ${MOST.toLocaleString("pt-BR")} movimentos. Informe uma data inicial mais recente.`, "correcaoMovimento.dataInicial");
+    if (found.length === MOST)
+      throw invalid(
+        `São mais de ${MOST.toLocaleString("pt-BR")} movimentos. Informe uma data inicial mais recente.`,
+        "correcaoMovimento.dataInicial",
+      );
     found.push(changeOf(movement));
   }
   return found;
@@ -44,8 +57,13 @@ function settled(context: Context, sent: CorrecaoMovimentoJson, stored?: Correca
   const [from, to] = [produtoOrigemId, produtoDestinoId].map((id) => context.records(ProdutoSchema).find(id));
   if (!from || !to) throw notFound("O produto não está mais no cadastro.");
   for (const id of [estoqueOrigemId, estoqueDestinoId]) stockLocation(context, id);
-  if (activeVariations(to).length) throw invalid(`Escolha a variação de ${to.nome}: o estoque é de cada uma delas.`, "correcaoMovimento.produtoDestinoId");
-  if (produtoOrigemId === produtoDestinoId && estoqueOrigemId === estoqueDestinoId) throw invalid("Origem e destino são iguais: mude o produto ou o local.", "correcaoMovimento.produtoDestinoId");
+  if (activeVariations(to).length)
+    throw invalid(
+      `Escolha a variação de ${to.nome}: o estoque é de cada uma delas.`,
+      "correcaoMovimento.produtoDestinoId",
+    );
+  if (produtoOrigemId === produtoDestinoId && estoqueOrigemId === estoqueDestinoId)
+    throw invalid("Origem e destino são iguais: mude o produto ou o local.", "correcaoMovimento.produtoDestinoId");
   demandSameKind(context, produtoOrigemId, produtoDestinoId);
 
   // Nothing joins a list that somebody has looked through.
@@ -53,21 +71,39 @@ function settled(context: Context, sent: CorrecaoMovimentoJson, stored?: Correca
   const chosen = new Map(sent.alteracoes?.map(({ id, quantidade }) => [id, quantidade]));
   const alteracoes = (isSameSearch ? (stored.alteracoes ?? []) : movementsOf(context, sent)).map((line) => ({
     ...line,
-    quantidade: round(Math.min(isSameSearch ? (chosen.get(line.id) ?? 0) : line.quantidade!, line.quantidadeMovimento ?? 0), 6),
+    quantidade: round(
+      Math.min(isSameSearch ? (chosen.get(line.id) ?? 0) : line.quantidade!, line.quantidadeMovimento ?? 0),
+      6,
+    ),
   }));
-  const moved = alteracoes.reduce((sum, { tipo, quantidade = 0 }) => sum + (tipo === "SAIDA" ? quantidade : -quantidade), 0);
-  const [held, there] = [balanceAt(context, produtoOrigemId, estoqueOrigemId), balanceAt(context, produtoDestinoId, estoqueDestinoId)];
+  const moved = alteracoes.reduce(
+    (sum, { tipo, quantidade = 0 }) => sum + (tipo === "SAIDA" ? quantidade : -quantidade),
+    0,
+  );
+  const [held, there] = [
+    balanceAt(context, produtoOrigemId, estoqueOrigemId),
+    balanceAt(context, produtoDestinoId, estoqueDestinoId),
+  ];
   return {
     ...sent,
     alteracoes,
-    produtoOrigemNome: from.nome, produtoOrigemQuantidadeInicial: held, produtoOrigemQuantidadeFinal: round(held + moved, 6),
-    produtoDestinoNome: to.nome, produtoDestinoQuantidadeInicial: there, produtoDestinoQuantidadeFinal: round(there - moved, 6),
+    produtoOrigemNome: from.nome,
+    produtoOrigemQuantidadeInicial: held,
+    produtoOrigemQuantidadeFinal: round(held + moved, 6),
+    produtoDestinoNome: to.nome,
+    produtoDestinoQuantidadeInicial: there,
+    produtoDestinoQuantidadeFinal: round(there - moved, 6),
   };
 }
 
 rule(CorrecaoMovimentoService.method.create, ({ correcaoMovimento: sent = {} }, context) => {
   const { user } = context.caller;
-  const record = { ...settled(context, sent), situacao: "SITUACAO_PENDENTE", usuarioId: user?.id, usuarioNome: user?.name } as const;
+  const record = {
+    ...settled(context, sent),
+    situacao: "SITUACAO_PENDENTE",
+    usuarioId: user?.id,
+    usuarioNome: user?.name,
+  } as const;
   return { correcaoMovimento: corrections(context).create(record) };
 });
 
@@ -88,27 +124,52 @@ rule(CorrecaoMovimentoService.method.update, ({ id = "", correcaoMovimento = {},
 
 rule(CorrecaoMovimentoService.method.delete, (request, context, generic) => {
   const correction = corrections(context).get(request.id ?? "");
-  if (isDone(correction)) throw invalid("Uma correção efetivada não pode ser excluída. Para desfazê-la, faça a correção contrária.");
+  if (isDone(correction))
+    throw invalid("Uma correção efetivada não pode ser excluída. Para desfazê-la, faça a correção contrária.");
   return generic({ id: correction.id });
 });
 
 rule(CorrecaoMovimentoService.method.list, (request, _context, generic) => {
   const answer = generic(request);
-  return { ...answer, correcaoMovimentoList: answer.correcaoMovimentoList?.map(({ alteracoes: _, ...correction }) => correction) };
+  return {
+    ...answer,
+    correcaoMovimentoList: answer.correcaoMovimentoList?.map(({ alteracoes: _, ...correction }) => correction),
+  };
 });
 
 function effect(context: Context, correction: CorrecaoMovimentoJson): CorrecaoMovimentoJson {
-  const { id = "", motivo = "", produtoOrigemId = "", estoqueOrigemId = "", produtoDestinoId = "", estoqueDestinoId = "" } = correction;
-  const changes = (correction.alteracoes ?? []).flatMap(({ id: movementId = "", quantidade = 0 }) => (quantidade > 0 ? [{ id: movementId, quantidade }] : []));
-  if (!changes.length) throw invalid("Nenhum movimento a corrigir: confira o produto, o local, os tipos e a data inicial.");
-  const balances = () => [balanceAt(context, produtoOrigemId, estoqueOrigemId), balanceAt(context, produtoDestinoId, estoqueDestinoId)];
+  const {
+    id = "",
+    motivo = "",
+    produtoOrigemId = "",
+    estoqueOrigemId = "",
+    produtoDestinoId = "",
+    estoqueDestinoId = "",
+  } = correction;
+  const changes = (correction.alteracoes ?? []).flatMap(({ id: movementId = "", quantidade = 0 }) =>
+    quantidade > 0 ? [{ id: movementId, quantidade }] : [],
+  );
+  if (!changes.length)
+    throw invalid("Nenhum movimento a corrigir: confira o produto, o local, os tipos e a data inicial.");
+  const balances = () => [
+    balanceAt(context, produtoOrigemId, estoqueOrigemId),
+    balanceAt(context, produtoDestinoId, estoqueDestinoId),
+  ];
   const [held, there] = balances();
-  correctMovements(context, { origemId: id, referencia: "Correção de movimento", motivo }, changes, { produtoId: produtoDestinoId, estoqueId: estoqueDestinoId });
+  correctMovements(context, { origemId: id, referencia: "Correção de movimento", motivo }, changes, {
+    produtoId: produtoDestinoId,
+    estoqueId: estoqueDestinoId,
+  });
   const [heldNow, thereNow] = balances();
   return {
     ...correction,
-    produtoOrigemQuantidadeInicial: held, produtoOrigemQuantidadeFinal: heldNow, produtoDestinoQuantidadeInicial: there, produtoDestinoQuantidadeFinal: thereNow,
-    situacao: "SITUACAO_EFETIVADA", usuarioEfetivarId: context.caller.user?.id, usuarioEfetivarNome: context.caller.user?.name,
+    produtoOrigemQuantidadeInicial: held,
+    produtoOrigemQuantidadeFinal: heldNow,
+    produtoDestinoQuantidadeInicial: there,
+    produtoDestinoQuantidadeFinal: thereNow,
+    situacao: "SITUACAO_EFETIVADA",
+    usuarioEfetivarId: context.caller.user?.id,
+    usuarioEfetivarNome: context.caller.user?.name,
   };
 }
 

@@ -1,6 +1,10 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { CorrecaoMovimentoSchema, type CorrecaoMovimentoJson, type EfetivarResponseJson } from "#schema/correcaomovimento/correcao_movimento_pb.js";
+import {
+  CorrecaoMovimentoSchema,
+  type CorrecaoMovimentoJson,
+  type EfetivarResponseJson,
+} from "#schema/correcaomovimento/correcao_movimento_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -21,18 +25,32 @@ beforeAll(async () => {
 });
 afterAll(() => shop.close());
 
-const call = <T>(path: string, body: object, verb = "POST") => shop.call<T>(ana, verb, `/correcao-movimento${path}`, body);
+const call = <T>(path: string, body: object, verb = "POST") =>
+  shop.call<T>(ana, verb, `/correcao-movimento${path}`, body);
 const save = async (correcaoMovimento: CorrecaoMovimentoJson, id = "") =>
-  (await call<{ correcaoMovimento: CorrecaoMovimentoJson }>(id && `/${id}`, { correcaoMovimento }, id ? "PUT" : "POST")).correcaoMovimento;
+  (await call<{ correcaoMovimento: CorrecaoMovimentoJson }>(id && `/${id}`, { correcaoMovimento }, id ? "PUT" : "POST"))
+    .correcaoMovimento;
 const effect = (id = "") => call<EfetivarResponseJson>(`/${id}/efetivar`, {});
 const stock = (id: string, place = store) => ana.records(ProdutoSchema).get(id).estoques?.[place]?.quantidade ?? 0;
 const sale = (origemId: string) => ({ origem: "VENDA" as const, origemId, referencia: "Pedido Nº 1" });
 const product = (id: string, quantidade: number, more = {}) => {
   ana.records(ProdutoSchema).create({ nome: id, un: "UN", ...more }, id);
-  moveStock(ana, { origem: "MANUAL", origemId: `inicial ${id}` }, [{ lineId: "1", produtoId: id, quantidade, custoUnitario: 10 }]);
+  moveStock(ana, { origem: "MANUAL", origemId: `inicial ${id}` }, [
+    { lineId: "1", produtoId: id, quantidade, custoUnitario: 10 },
+  ]);
 };
-const from = (produtoOrigemId: string, produtoDestinoId: string, kinds = ["SAIDA"], estoqueDestinoId = store): CorrecaoMovimentoJson => ({
-  motivo: "Produto errado", produtoOrigemId, produtoDestinoId, estoqueOrigemId: store, estoqueDestinoId, tipoMovimento: kinds.map((nome) => ({ nome })),
+const from = (
+  produtoOrigemId: string,
+  produtoDestinoId: string,
+  kinds = ["SAIDA"],
+  estoqueDestinoId = store,
+): CorrecaoMovimentoJson => ({
+  motivo: "Produto errado",
+  produtoOrigemId,
+  produtoDestinoId,
+  estoqueOrigemId: store,
+  estoqueDestinoId,
+  tipoMovimento: kinds.map((nome) => ({ nome })),
 });
 
 it("moves what was sold as the wrong product, once, and back when the sale is cancelled", async () => {
@@ -40,14 +58,24 @@ it("moves what was sold as the wrong product, once, and back when the sale is ca
   product("suave", 50);
   moveStock(ana, sale("v1"), [{ lineId: "1", produtoId: "forte", quantidade: -5 }]);
   const { id, ...stored } = await save(from("forte", "suave"));
-  expect(stored).toMatchObject({ alteracoes: [{ quantidade: 5, referencia: "Pedido Nº 1" }], produtoOrigemQuantidadeFinal: 35, produtoDestinoQuantidadeFinal: 45 });
+  expect(stored).toMatchObject({
+    alteracoes: [{ quantidade: 5, referencia: "Pedido Nº 1" }],
+    produtoOrigemQuantidadeFinal: 35,
+    produtoDestinoQuantidadeFinal: 45,
+  });
   for (let i = 0; i < 2; i++) {
-    expect(await effect(id)).toMatchObject({ status: "OK", correcaoMovimento: { situacao: "SITUACAO_EFETIVADA", produtoOrigemQuantidadeInicial: 30 } });
+    expect(await effect(id)).toMatchObject({
+      status: "OK",
+      correcaoMovimento: { situacao: "SITUACAO_EFETIVADA", produtoOrigemQuantidadeInicial: 30 },
+    });
     expect([stock("forte"), stock("suave")]).toEqual([35, 45]);
   }
   const other = await save(from("forte", "suave"));
   expect(other.alteracoes).toEqual(undefined);
-  expect(await effect(other.id)).toMatchObject({ status: "ERRO", message: expect.stringContaining("Nenhum movimento") });
+  expect(await effect(other.id)).toMatchObject({
+    status: "ERRO",
+    message: expect.stringContaining("Nenhum movimento"),
+  });
   expect(await outcome(save({ ...from("forte", "suave"), motivo: "Outro" }, id))).toContain("não muda mais");
   reverseStock(ana, sale("v1"));
   expect([stock("forte"), stock("suave")]).toEqual([35, 50]);
@@ -68,7 +96,9 @@ it("moves the part that was chosen, and no movement that came after the list was
 it("takes the cost of an entry to the right product, and leaves it alone on the way to another location", async () => {
   for (const id of ["karité", "cacau"]) product(id, 10);
   const cost = (id: string) => ana.records(ProdutoSchema).get(id).custoMedio;
-  moveStock(ana, { origem: "MANUAL", origemId: "cara" }, [{ lineId: "1", produtoId: "karité", quantidade: 10, custoUnitario: 20 }]);
+  moveStock(ana, { origem: "MANUAL", origemId: "cara" }, [
+    { lineId: "1", produtoId: "karité", quantidade: 10, custoUnitario: 20 },
+  ]);
   const moved = await save(from("karité", "karité", ["ENTRADA"], depot));
   const [dear] = moved.alteracoes!.filter(({ origemId }) => origemId === "cara");
   await save({ ...moved, alteracoes: [{ ...dear, quantidade: 4 }] }, moved.id);
@@ -82,32 +112,58 @@ it("takes the cost of an entry to the right product, and leaves it alone on the 
   // 20 at 15.00 without 6 at 20.00, and 10 at 10.00 with them.
   expect([cost("karité"), cost("cacau")]).toEqual([expect.closeTo(180 / 14, 4), 13.75]);
   reverseStock(ana, { origem: "MANUAL", origemId: "cara" });
-  expect([stock("karité") + stock("karité", depot), stock("cacau"), cost("karité"), cost("cacau")]).toEqual([10, 10, expect.closeTo(10, 4), 10]);
+  expect([stock("karité") + stock("karité", depot), stock("cacau"), cost("karité"), cost("cacau")]).toEqual([
+    10,
+    10,
+    expect.closeTo(10, 4),
+    10,
+  ]);
 });
 
 it("what a whole note has moved goes to the right product once, and leaves a correction behind", async () => {
   for (const id of ["moído", "grãos"]) product(id, 20);
   for (const id of ["n1", "n2"]) ana.records(NfeSchema).create({ tipo: "nfce", numero: 7, situacao: "AUTORIZADA" }, id);
   const note = { origem: "NFE" as const, origemId: "n1" };
-  moveStock(ana, note, [3, 2].map((quantity, index) => ({ lineId: String(index), produtoId: "moído", quantidade: -quantity })));
-  const correct = (...ids: string[]) => outcome(shop.call(ana, "POST", "/nfe/correcao-movimentacao", { ids, produtoOrigemId: "moído", produtoDestinoId: "grãos" }));
+  moveStock(
+    ana,
+    note,
+    [3, 2].map((quantity, index) => ({ lineId: String(index), produtoId: "moído", quantidade: -quantity })),
+  );
+  const correct = (...ids: string[]) =>
+    outcome(
+      shop.call(ana, "POST", "/nfe/correcao-movimentacao", {
+        ids,
+        produtoOrigemId: "moído",
+        produtoDestinoId: "grãos",
+      }),
+    );
   expect(await correct("n1", "n2")).toContain("não movimentou este produto");
   expect(stock("moído")).toBe(15);
   for (let i = 0; i < 2; i++) expect(await correct("n1")).toBe("done");
   expect([stock("moído"), stock("grãos")]).toEqual([20, 15]);
   const listed = ana.records(CorrecaoMovimentoSchema).list({ match: { produtoOrigemId: "moído" } });
-  expect(listed).toMatchObject([{ situacao: "SITUACAO_EFETIVADA", produtoOrigemQuantidadeFinal: 20, alteracoes: [{ quantidade: 2 }, { quantidade: 3 }] }]);
+  expect(listed).toMatchObject([
+    {
+      situacao: "SITUACAO_EFETIVADA",
+      produtoOrigemQuantidadeFinal: 20,
+      alteracoes: [{ quantidade: 2 }, { quantidade: 3 }],
+    },
+  ]);
   reverseStock(ana, note);
   expect([stock("moído"), stock("grãos")]).toEqual([20, 20]);
 });
 
 it("batches change their location, never their product", async () => {
   ana.records(ProdutoSchema).create({ nome: "queijo", un: "KG", hasBatchControl: true }, "queijo");
-  moveStock(ana, { origem: "MANUAL", origemId: "q" }, [{ lineId: "1", produtoId: "queijo", quantidade: 8, batch: { batchNumber: "A" } }]);
+  moveStock(ana, { origem: "MANUAL", origemId: "q" }, [
+    { lineId: "1", produtoId: "queijo", quantidade: 8, batch: { batchNumber: "A" } },
+  ]);
   expect(await outcome(save(from("queijo", "mel", ["ENTRADA"])))).toContain("só podem mudar de local");
   expect(await outcome(save(from("mel", "mel")))).toContain("Origem e destino são iguais");
   await effect((await save(from("queijo", "queijo", ["ENTRADA"], depot))).id);
   expect([stock("queijo"), stock("queijo", depot)]).toEqual([0, 8]);
-  moveStock(ana, sale("v4"), [{ lineId: "1", produtoId: "queijo", quantidade: -1, estoqueId: depot, batch: { batchNumber: "A" } }]);
+  moveStock(ana, sale("v4"), [
+    { lineId: "1", produtoId: "queijo", quantidade: -1, estoqueId: depot, batch: { batchNumber: "A" } },
+  ]);
   expect(stock("queijo", depot)).toBe(7);
 });

@@ -1,5 +1,9 @@
 /** The lines of counts, each a record of its own, and the sums that their count keeps of them. */
-import { LinhaSchema, type AjusteEstoqueJson, type ProdutoJson as LineJson } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
+import {
+  LinhaSchema,
+  type AjusteEstoqueJson,
+  type ProdutoJson as LineJson,
+} from "#schema/ajusteestoque/ajuste_estoque_pb.js";
 import { fromCents, lineTotal, round, toCents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { keepWithOwner } from "../../core/samples/examples.ts";
@@ -12,7 +16,8 @@ const recordId = ({ id }: AjusteEstoqueJson, lineId = "") => `${id}/${lineId}`;
 export const isCounted = ({ quantidade }: LineJson) => quantidade !== undefined && quantidade !== null;
 
 /** Lines with the same one count the same goods. */
-export const goodsOf = ({ produtoId, variationProductId, batch }: LineJson) => [produtoId, variationProductId, batch?.id].join("/");
+export const goodsOf = ({ produtoId, variationProductId, batch }: LineJson) =>
+  [produtoId, variationProductId, batch?.id].join("/");
 const keyOf = ({ id }: AjusteEstoqueJson, line: LineJson) => `${id}/${goodsOf(line)}`;
 
 /** In the order in which they came; after a revision, only what changed since. */
@@ -20,17 +25,25 @@ export function countLines(context: Context, adjustment: AjusteEstoqueJson, sinc
   // Counts of an earlier time hold their lines themselves.
   if (adjustment.produtos?.length) return adjustment.produtos;
   const conditions = since ? [{ fieldName: "revisao", operator: "GT" as const, value: String(since) }] : [];
-  return records(context).list({ match: { ajusteId: adjustment.id }, conditions, orderBy: [{ fieldName: "ajusteId" }] }).map(({ produto }) => produto!);
+  return records(context)
+    .list({ match: { ajusteId: adjustment.id }, conditions, orderBy: [{ fieldName: "ajusteId" }] })
+    .map(({ produto }) => produto!);
 }
 
 export const countLine = (context: Context, adjustment: AjusteEstoqueJson, lineId: string): LineJson | undefined =>
   adjustment.produtos?.find(({ id }) => id === lineId) ?? records(context).find(recordId(adjustment, lineId))?.produto;
 
 export const lineOfGoods = (context: Context, adjustment: AjusteEstoqueJson, line: LineJson): LineJson | undefined =>
-  adjustment.produtos?.find((other) => goodsOf(other) === goodsOf(line)) ?? records(context).first({ match: { chave: keyOf(adjustment, line) } })?.produto;
+  adjustment.produtos?.find((other) => goodsOf(other) === goodsOf(line)) ??
+  records(context).first({ match: { chave: keyOf(adjustment, line) } })?.produto;
 
 /** Stores what changed, and answers the count with its new sums. */
-export function saveLines(context: Context, { produtos: earlier = [], ...adjustment }: AjusteEstoqueJson, saved: readonly LineJson[], removed?: LineJson): AjusteEstoqueJson {
+export function saveLines(
+  context: Context,
+  { produtos: earlier = [], ...adjustment }: AjusteEstoqueJson,
+  saved: readonly LineJson[],
+  removed?: LineJson,
+): AjusteEstoqueJson {
   const revisao = (adjustment.revisao ?? 0) + 1;
   let { totalProdutos = 0, totalContados = 0 } = adjustment;
   let cents = toCents(adjustment.valorDiferenca);
@@ -49,7 +62,10 @@ export function saveLines(context: Context, { produtos: earlier = [], ...adjustm
   };
   for (const line of earlier) write(line);
   for (const given of saved) {
-    const line = { ...given, diferenca: isCounted(given) && !given.contadoDepois ? round(given.quantidade! - Number(given.saldo ?? 0), 6) : 0 };
+    const line = {
+      ...given,
+      diferenca: isCounted(given) && !given.contadoDepois ? round(given.quantidade! - Number(given.saldo ?? 0), 6) : 0,
+    };
     const before = write(line);
     if (before) add(before, -1);
     add(line, 1);
@@ -58,5 +74,12 @@ export function saveLines(context: Context, { produtos: earlier = [], ...adjustm
     records(context).remove(recordId(adjustment, removed.id));
     add(removed, -1);
   }
-  return { ...adjustment, revisao, ...(removed && { revisaoRemocao: revisao }), totalProdutos, totalContados, valorDiferenca: fromCents(cents) };
+  return {
+    ...adjustment,
+    revisao,
+    ...(removed && { revisaoRemocao: revisao }),
+    totalProdutos,
+    totalContados,
+    valorDiferenca: fromCents(cents),
+  };
 }

@@ -1,5 +1,9 @@
 /** What there is to count, and what the system holds to be there. */
-import { AjusteEstoqueSchema, type AjusteEstoqueJson, type ProdutoJson as LineJson } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
+import {
+  AjusteEstoqueSchema,
+  type AjusteEstoqueJson,
+  type ProdutoJson as LineJson,
+} from "#schema/ajusteestoque/ajuste_estoque_pb.js";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
@@ -16,7 +20,11 @@ import { ownCode } from "../products/shared/find.ts";
 export const isDone = ({ situacao }: AjusteEstoqueJson) => situacao === "SITUACAO_FINALIZADO";
 
 /** What the system holds to be there: of a batch, of what belongs to none, or of the whole product. */
-export function expected(context: Context, { estoqueId = "" }: AjusteEstoqueJson, { produtoId = "", variationProductId, batch, contadoEm }: LineJson): number {
+export function expected(
+  context: Context,
+  { estoqueId = "" }: AjusteEstoqueJson,
+  { produtoId = "", variationProductId, batch, contadoEm }: LineJson,
+): number {
   if (batch?.id) return context.records(BatchSchema).get(batch.id).quantity ?? 0;
   const product = contadoEm ? undefined : context.records(ProdutoSchema).find(variationProductId || produtoId);
   if (product?.hasBatchControl) return besideBatches(context, product, estoqueId);
@@ -26,7 +34,11 @@ export function expected(context: Context, { estoqueId = "" }: AjusteEstoqueJson
 export function lineOf(context: Context, { estoqueNome }: AjusteEstoqueJson, line: LineJson): LineJson {
   const product = context.records(ProdutoSchema).find(line.variationProductId || line.produtoId || "");
   if (!product) throw notFound("O produto não está mais no cadastro.");
-  if (!line.variationProductId && activeVariations(product).length) throw invalid(`Escolha a variação de ${product.nome}: o estoque é de cada uma delas.`, "produto.variationProductId");
+  if (!line.variationProductId && activeVariations(product).length)
+    throw invalid(
+      `Escolha a variação de ${product.nome}: o estoque é de cada uma delas.`,
+      "produto.variationProductId",
+    );
   return {
     ...line,
     produtoNome: product.nome,
@@ -41,11 +53,16 @@ export function lineOf(context: Context, { estoqueNome }: AjusteEstoqueJson, lin
 /** What there is to count of a product: each variation, each batch that holds something, and what belongs to none. */
 function toCount(context: Context, { estoqueId = "" }: AjusteEstoqueJson, product: ProdutoJson): LineJson[] {
   const family = activeVariations(product);
-  const goods = family.length ? family.map(({ id }) => ({ produtoId: product.id, variationProductId: id })) : [{ produtoId: product.id }];
+  const goods = family.length
+    ? family.map(({ id }) => ({ produtoId: product.id, variationProductId: id }))
+    : [{ produtoId: product.id }];
   if (!product.hasBatchControl) return goods;
   return goods.flatMap((line: LineJson) => {
     const id = line.variationProductId || line.produtoId!;
-    const batches = heldBatches(context, id, estoqueId).map((batch) => ({ ...line, batch: { id: batch.id, batchNumber: batch.batchNumber } }));
+    const batches = heldBatches(context, id, estoqueId).map((batch) => ({
+      ...line,
+      batch: { id: batch.id, batchNumber: batch.batchNumber },
+    }));
     const isComplete = batches.length && !besideBatches(context, context.records(ProdutoSchema).get(id), estoqueId);
     return isComplete ? batches : [...batches, line];
   });
@@ -61,7 +78,9 @@ export function takeCategory(context: Context, ajusteId: string, id: string): st
     const added = { id: newId(), categoriaId, categoriaNome, createdAt: now, updatedAt: now };
     adjustments.update(ajusteId, { ...adjustment, categorias: [...categorias, added] }, { version: false });
   }
-  const products = context.records(ProdutoSchema).iterate({ match: { categoriaId, situacao: "ATIVO" }, orderBy: [{ fieldName: "nome" }] });
+  const products = context
+    .records(ProdutoSchema)
+    .iterate({ match: { categoriaId, situacao: "ATIVO" }, orderBy: [{ fieldName: "nome" }] });
   // Variations come with their product, and what is put together for a sale lies on no shelf.
   return [...products].flatMap((product) => (product.variation?.parentId || isKit(product) ? [] : product.id!));
 }
@@ -73,6 +92,10 @@ export function takeProduct(context: Context, ajusteId: string, id: string): voi
   const product = context.records(ProdutoSchema).find(id);
   if (isDone(adjustment) || !product) return;
   const lines = toCount(context, adjustment, product).filter((line) => !lineOfGoods(context, adjustment, line));
-  const saved = lines.map((line) => ({ ...lineOf(context, adjustment, line), id: newId(), saldo: expected(context, adjustment, line) }));
+  const saved = lines.map((line) => ({
+    ...lineOf(context, adjustment, line),
+    id: newId(),
+    saldo: expected(context, adjustment, line),
+  }));
   if (saved.length) adjustments.update(ajusteId, saveLines(context, adjustment, saved), { version: false });
 }

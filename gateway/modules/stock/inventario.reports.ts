@@ -9,7 +9,12 @@ const product = [
   { title: "Un.", value: "{un}", width: 5 },
   { title: "Quantidade", value: "{quantidade|quantidade}", width: 10 },
 ];
-const layout = (content: Block[], landscape = false) => ({ page: { size: "A4" as const, landscape }, header: sheetHead, footer: sheetFoot, content });
+const layout = (content: Block[], landscape = false) => ({
+  page: { size: "A4" as const, landscape },
+  header: sheetHead,
+  footer: sheetFoot,
+  content,
+});
 
 const reports: ReportDefinition[] = [
   {
@@ -21,7 +26,11 @@ const reports: ReportDefinition[] = [
       {
         table: {
           rows: "itens",
-          columns: [...product, { title: "Custo unitário", value: "{precoCusto|preco}", width: 14 }, { title: "Custo total", value: "{totalCusto|moeda}", width: 16, total: true }],
+          columns: [
+            ...product,
+            { title: "Custo unitário", value: "{precoCusto|preco}", width: 14 },
+            { title: "Custo total", value: "{totalCusto|moeda}", width: 16, total: true },
+          ],
         },
       },
     ]),

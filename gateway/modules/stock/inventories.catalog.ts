@@ -6,8 +6,20 @@ const catalog: Catalog = {
   record: InventarioSchema,
   fields: [
     { fieldName: "data", label: "Data", fieldType: "DATE", pin: true },
-    { fieldName: "estoqueId", label: "Local", fieldType: "LOOKUP", lookupComponent: "Estoque", lookupFieldName: "nome" },
-    { fieldName: "categoriaId", label: "Categoria", fieldType: "LOOKUP", lookupComponent: "Categoria", lookupFieldName: "nome" },
+    {
+      fieldName: "estoqueId",
+      label: "Local",
+      fieldType: "LOOKUP",
+      lookupComponent: "Estoque",
+      lookupFieldName: "nome",
+    },
+    {
+      fieldName: "categoriaId",
+      label: "Categoria",
+      fieldType: "LOOKUP",
+      lookupComponent: "Categoria",
+      lookupFieldName: "nome",
+    },
   ],
   where: () => ({}),
 };

@@ -1,7 +1,12 @@
 /** Inventory lists: what was there at the end of a day, at today's prices. */
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
-import { InventarioLinhasSchema, InventarioSchema, InventarioService, type InventarioJson } from "#schema/inventario/inventario_pb.js";
+import {
+  InventarioLinhasSchema,
+  InventarioSchema,
+  InventarioService,
+  type InventarioJson,
+} from "#schema/inventario/inventario_pb.js";
 import type { ReportFormatJson } from "#schema/report/report_pb.js";
 import { dayOf, dayText } from "../../../src/core/money/days.ts";
 import { answerOf, beside } from "../../core/beside.ts";
@@ -25,7 +30,8 @@ function complete(context: Context, inventory: InventarioJson): InventarioJson {
 /** By what the lines are made. */
 function settled(context: Context, { data, estoqueId, categoriaId, ...inventory }: InventarioJson): InventarioJson {
   const moment = data ?? new Date().toISOString();
-  if (dayOf(moment) > dayOf(new Date())) throw invalid("A data não pode estar no futuro: ninguém sabe o que haverá em estoque.", "inventario.data");
+  if (dayOf(moment) > dayOf(new Date()))
+    throw invalid("A data não pode estar no futuro: ninguém sabe o que haverá em estoque.", "inventario.data");
   return {
     ...inventory,
     data: moment,
@@ -36,11 +42,23 @@ function settled(context: Context, { data, estoqueId, categoriaId, ...inventory 
   };
 }
 
-const none = { totalItens: 0, totalCusto: 0, totalAtacado: 0, total: 0, totalAprazo: 0, geradoEm: undefined } satisfies InventarioJson;
+const none = {
+  totalItens: 0,
+  totalCusto: 0,
+  totalAtacado: 0,
+  total: 0,
+  totalAprazo: 0,
+  geradoEm: undefined,
+} satisfies InventarioJson;
 
 rule(InventarioService.method.create, ({ inventario = {} }, context) => {
   const { data, descricao, estoqueId, categoriaId } = inventario;
-  return { inventario: inventories(context).create({ ...settled(context, { data, descricao, estoqueId, categoriaId }), usuarioNome: context.caller.user?.name }) };
+  return {
+    inventario: inventories(context).create({
+      ...settled(context, { data, descricao, estoqueId, categoriaId }),
+      usuarioNome: context.caller.user?.name,
+    }),
+  };
 });
 
 rule(InventarioService.method.update, ({ id = "", inventario = {}, updateMask }, context) =>
@@ -54,7 +72,9 @@ rule(InventarioService.method.update, ({ id = "", inventario = {}, updateMask },
   }),
 );
 
-rule(InventarioService.method.get, ({ id = "" }, context) => ({ inventario: complete(context, inventories(context).get(id)) }));
+rule(InventarioService.method.get, ({ id = "" }, context) => ({
+  inventario: complete(context, inventories(context).get(id)),
+}));
 
 const generate = beside("inventory", makeList);
 
@@ -69,21 +89,45 @@ rule(InventarioService.method.gerar, async ({ id = "" }, context) => {
 function printed(context: Context, id: string) {
   const inventory = complete(context, inventories(context).get(id));
   if (!inventory.geradoEm) throw invalid("Gere a lista antes de imprimir.");
-  const filter = [`Estoque em ${dayText(dayOf(inventory.data!))}`, inventory.estoqueNome || "todos os locais", inventory.categoriaNome].filter(Boolean).join(", ");
+  const filter = [
+    `Estoque em ${dayText(dayOf(inventory.data!))}`,
+    inventory.estoqueNome || "todos os locais",
+    inventory.categoriaNome,
+  ]
+    .filter(Boolean)
+    .join(", ");
   return { ...inventory, filter };
 }
 
-rule(InventarioService.method.imprimir, async ({ id = "" }, context) => ({ response: await reportAnswer(context, { modulo: REPORT, data: printed(context, id) }) }));
+rule(InventarioService.method.imprimir, async ({ id = "" }, context) => ({
+  response: await reportAnswer(context, { modulo: REPORT, data: printed(context, id) }),
+}));
 
 const fileOf = beside("inventory file", (context, { id, format }: { id: string; format: ReportFormatJson }) => {
   const data = printed(context, id);
-  return makeReportFile(context, { report: findReport(context, { modulo: REPORT }), data, format, name: `Inventario ${dayOf(data.data!)}` });
+  return makeReportFile(context, {
+    report: findReport(context, { modulo: REPORT }),
+    data,
+    format,
+    name: `Inventario ${dayOf(data.data!)}`,
+  });
 });
 
-rule(InventarioService.method.enviaPorEmail, async ({ id = "", email = "", format, subject, recipientName }, context) => {
-  const file = await fileOf(context, { id, format: format && format !== "REPORT_FORMAT_UNSPECIFIED" ? format : "REPORT_FORMAT_PDF" });
-  const inventory = inventories(context).get(id);
-  const day = dayText(dayOf(inventory.data!));
-  mailReport(context, { to: email, subject: subject || `Inventário de ${day}`, text: `${recipientName ? `${recipientName}, segue` : "Segue"} o inventário de estoque de ${day}.`, file });
-  return { inventario: inventory };
-});
+rule(
+  InventarioService.method.enviaPorEmail,
+  async ({ id = "", email = "", format, subject, recipientName }, context) => {
+    const file = await fileOf(context, {
+      id,
+      format: format && format !== "REPORT_FORMAT_UNSPECIFIED" ? format : "REPORT_FORMAT_PDF",
+    });
+    const inventory = inventories(context).get(id);
+    const day = dayText(dayOf(inventory.data!));
+    mailReport(context, {
+      to: email,
+      subject: subject || `Inventário de ${day}`,
+      text: `${recipientName ? `${recipientName}, segue` : "Segue"} o inventário de estoque de ${day}.`,
+      file,
+    });
+    return { inventario: inventory };
+  },
+);

@@ -22,10 +22,18 @@ const daysAgo = (days: number) => new Date(Date.now() - days * 86_400_000).toISO
 it("tells what there was at the end of a day, of variations too, at the cost of that day and today's prices", async () => {
   const products = ana.records(ProdutoSchema);
   const [, depot] = ["PADRAO", "DEPÓSITO"].map((nome) => ana.records(EstoqueSchema).create({ nome }).id);
-  const add = (id: string, more: ProdutoJson = {}) => products.create({ nome: id, un: "UN", valorUnitario: 30, precoVendaAtacado: 27, precoVendaAprazo: 31.5, ...more }, id);
+  const add = (id: string, more: ProdutoJson = {}) =>
+    products.create(
+      { nome: id, un: "UN", valorUnitario: 30, precoVendaAtacado: 27, precoVendaAprazo: 31.5, ...more },
+      id,
+    );
   const move = (produtoId: string, quantidade: number, days: number, more = {}) =>
     // Only the gateway itself may tell of earlier days.
-    moveStock(new Context(shop.store, { orgId: "loja" }), { origem: "MANUAL", origemId: crypto.randomUUID(), createdAt: daysAgo(days) }, [{ lineId: "1", produtoId, quantidade, custoUnitario: 18.333, ...more }]);
+    moveStock(
+      new Context(shop.store, { orgId: "loja" }),
+      { origem: "MANUAL", origemId: crypto.randomUUID(), createdAt: daysAgo(days) },
+      [{ lineId: "1", produtoId, quantidade, custoUnitario: 18.333, ...more }],
+    );
   add("avental-p", { variation: { parentId: "avental", variationKey: "p" } });
   add("avental", { variations: { p: { id: "avental-p", active: true, attributes: { Tamanho: "P" } } } });
   for (const id of ["cafe", "mel", "novo"]) add(id);
@@ -50,13 +58,21 @@ it("tells what there was at the end of a day, of variations too, at the cost of 
   expect(before).toMatchObject({ totalItens: 3, totalCusto: 403.33, totalAtacado: 594, total: 660, totalAprazo: 693 });
   expect((await list({ data: daysAgo(20), estoqueId: depot })).lines).toEqual(["mel 4"]);
   move("cafe", 7, 1, { custoUnitario: 40 });
-  expect([(await list({ data: daysAgo(20) })).totalCusto, (await list({ data: daysAgo(2) })).totalCusto, (await list({})).totalCusto]).toEqual([403.33, 403.33, 665]);
+  expect([
+    (await list({ data: daysAgo(20) })).totalCusto,
+    (await list({ data: daysAgo(2) })).totalCusto,
+    (await list({})).totalCusto,
+  ]).toEqual([403.33, 403.33, 665]);
 
-  const [shown] = (await shop.call<{ inventarioList: InventarioJson[] }>(ana, "POST", "/inventarios/list", { ids: [before.id] })).inventarioList;
+  const [shown] = (
+    await shop.call<{ inventarioList: InventarioJson[] }>(ana, "POST", "/inventarios/list", { ids: [before.id] })
+  ).inventarioList;
   expect([shown.itens, (await ask(`/${before.id}`, {}, "GET")).itens!.length]).toEqual([undefined, 3]);
   // Another day: the old lines would be wrong.
   expect(await ask(`/${before.id}`, { inventario: { ...shown, data: daysAgo(0) } }, "PUT")).not.toHaveProperty("itens");
   expect(await outcome(ask(`/${before.id}/email`, { email: "contador@x.example" }))).toContain("Gere a lista");
   expect(await outcome(ask("", { inventario: { data: daysAgo(-2) } }))).toContain("futuro");
-  expect(await outcome(ask(`/${today.id}/email`, { email: "contador@x.example", format: "REPORT_FORMAT_XLSX" }))).toBe("done");
+  expect(await outcome(ask(`/${today.id}/email`, { email: "contador@x.example", format: "REPORT_FORMAT_XLSX" }))).toBe(
+    "done",
+  );
 });

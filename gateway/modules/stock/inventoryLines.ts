@@ -1,6 +1,11 @@
 /** The lines of an inventory list: how they are made, and how they are kept. */
 import { zstdCompressSync, zstdDecompressSync } from "node:zlib";
-import { InventarioLinhasSchema, InventarioSchema, type InventarioItemJson, type InventarioJson } from "#schema/inventario/inventario_pb.js";
+import {
+  InventarioLinhasSchema,
+  InventarioSchema,
+  type InventarioItemJson,
+  type InventarioJson,
+} from "#schema/inventario/inventario_pb.js";
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
@@ -17,7 +22,9 @@ function movedSince(context: Context, moment: number, estoqueId = ""): (product:
   if (moment >= Date.now()) return () => 0;
   const conditions = [{ fieldName: "createdAt", operator: "GT" as const, value: new Date(moment).toISOString() }];
   const [came, went] = ["ENTRADA", "SAIDA"].map((tipo) =>
-    context.records(MovimentoEstoqueSchema).sumBy("quantidade", "produtoId", { match: { tipo, ...(estoqueId && { estoqueId }) }, conditions }),
+    context
+      .records(MovimentoEstoqueSchema)
+      .sumBy("quantidade", "produtoId", { match: { tipo, ...(estoqueId && { estoqueId }) }, conditions }),
   );
   return ({ id = "" }) => (came.get(fold(id)) ?? 0) - (went.get(fold(id)) ?? 0);
 }
@@ -27,16 +34,24 @@ function costsThen(context: Context, moment: number): Map<string, number> {
   const costs = new Map<string, number>();
   if (moment >= Date.now()) return costs;
   const conditions = [{ fieldName: "createdAt", operator: "GT" as const, value: new Date(moment).toISOString() }];
-  for (const { produtoId = "", estornoDeId, custoMedioAnterior = 0 } of context.records(MovimentoEstoqueSchema).iterate({ match: { tipo: "ENTRADA" }, conditions, orderBy: [{ fieldName: "createdAt" }] })) {
+  for (const { produtoId = "", estornoDeId, custoMedioAnterior = 0 } of context
+    .records(MovimentoEstoqueSchema)
+    .iterate({ match: { tipo: "ENTRADA" }, conditions, orderBy: [{ fieldName: "createdAt" }] })) {
     // What comes back in comes at the cost of the day on which it left.
     if (!estornoDeId && !costs.has(produtoId)) costs.set(produtoId, custoMedioAnterior);
   }
   return costs;
 }
 
-const held = ({ estoques = {}, quantidadeEstoqueTotal = 0 }: ProdutoJson, estoqueId = "") => (estoqueId ? (estoques[estoqueId]?.quantidade ?? 0) : quantidadeEstoqueTotal);
+const held = ({ estoques = {}, quantidadeEstoqueTotal = 0 }: ProdutoJson, estoqueId = "") =>
+  estoqueId ? (estoques[estoqueId]?.quantidade ?? 0) : quantidadeEstoqueTotal;
 
-function lineOf(product: ProdutoJson, quantidade: number, cost = product.custoMedio, parent?: ProdutoJson): InventarioItemJson {
+function lineOf(
+  product: ProdutoJson,
+  quantidade: number,
+  cost = product.custoMedio,
+  parent?: ProdutoJson,
+): InventarioItemJson {
   const prices = {
     precoCusto: cost || product.precoCusto || parent?.precoCusto || 0,
     precoVendaAtacado: precoDeVenda(product, "atacado", parent),
@@ -45,8 +60,17 @@ function lineOf(product: ProdutoJson, quantidade: number, cost = product.custoMe
   };
   const total = (price: number) => fromCents(lineTotal(price, quantidade));
   return {
-    id: product.id, produtoId: product.id, produtoNome: product.nome, codigo: ownCode(product) || parent?.codigoProduto, un: product.un, quantidade, ...prices,
-    totalCusto: total(prices.precoCusto), totalAtacado: total(prices.precoVendaAtacado), total: total(prices.valorUnitario), totalAprazo: total(prices.precoVendaAprazo),
+    id: product.id,
+    produtoId: product.id,
+    produtoNome: product.nome,
+    codigo: ownCode(product) || parent?.codigoProduto,
+    un: product.un,
+    quantidade,
+    ...prices,
+    totalCusto: total(prices.precoCusto),
+    totalAtacado: total(prices.precoVendaAtacado),
+    total: total(prices.valorUnitario),
+    totalAprazo: total(prices.precoVendaAprazo),
   };
 }
 
@@ -78,10 +102,17 @@ function makeLines(context: Context, { data, estoqueId, categoriaId }: Inventari
 /** The lines as they are kept, and what the list says of them. */
 export function makeList(context: Context, inventory: InventarioJson) {
   const itens = makeLines(context, inventory);
-  const sum = (member: "totalCusto" | "totalAtacado" | "total" | "totalAprazo") => fromCents(itens.reduce((cents, line) => cents + Math.round(line[member]! * 100), 0));
+  const sum = (member: "totalCusto" | "totalAtacado" | "total" | "totalAprazo") =>
+    fromCents(itens.reduce((cents, line) => cents + Math.round(line[member]! * 100), 0));
   return {
     conteudo: zstdCompressSync(JSON.stringify(itens)).toString("base64"),
-    head: { totalItens: itens.length, totalCusto: sum("totalCusto"), totalAtacado: sum("totalAtacado"), total: sum("total"), totalAprazo: sum("totalAprazo") },
+    head: {
+      totalItens: itens.length,
+      totalCusto: sum("totalCusto"),
+      totalAtacado: sum("totalAtacado"),
+      total: sum("total"),
+      totalAprazo: sum("totalAprazo"),
+    },
   };
 }
 
@@ -89,7 +120,11 @@ export function makeList(context: Context, inventory: InventarioJson) {
 export const isSameList = (one: InventarioJson, other: InventarioJson) =>
   one.estoqueId === other.estoqueId && one.categoriaId === other.categoriaId && dayOf(one.data!) === dayOf(other.data!);
 
-export function storeList(context: Context, inventory: InventarioJson, { conteudo, head }: ReturnType<typeof makeList>): void {
+export function storeList(
+  context: Context,
+  inventory: InventarioJson,
+  { conteudo, head }: ReturnType<typeof makeList>,
+): void {
   const id = inventory.id!;
   const inventories = context.records(InventarioSchema);
   const lines = context.records(InventarioLinhasSchema);
@@ -104,5 +139,7 @@ export function storeList(context: Context, inventory: InventarioJson, { conteud
 
 export function linesOf(context: Context, id = ""): InventarioItemJson[] {
   const { itens = [], conteudo } = context.records(InventarioLinhasSchema).find(id) ?? {};
-  return conteudo ? (JSON.parse(zstdDecompressSync(Buffer.from(conteudo, "base64")).toString()) as InventarioItemJson[]) : itens;
+  return conteudo
+    ? (JSON.parse(zstdDecompressSync(Buffer.from(conteudo, "base64")).toString()) as InventarioItemJson[])
+    : itens;
 }

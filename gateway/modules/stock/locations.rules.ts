@@ -14,7 +14,8 @@ import { isActive, isStandard } from "./shared/locations.ts";
 
 function checkName(context: Context, { id, nome = "" }: EstoqueJson): void {
   const isSame = (other: EstoqueJson) => other.id !== id && fold(other.nome!) === fold(nome.trim());
-  if (context.records(EstoqueSchema).list().some(isSame)) throw invalid(`Já existe um local de estoque "${nome.trim()}".`, "estoque.nome");
+  if (context.records(EstoqueSchema).list().some(isSame))
+    throw invalid(`Já existe um local de estoque "${nome.trim()}".`, "estoque.nome");
 }
 
 const owner = ({ id: userId, name: userName }: Context["user"]) => ({ userId, userName });
@@ -30,7 +31,9 @@ rule(EstoqueService.method.list, ({ nome, situacao, ignoreSituacao, ...request }
 
 rule(EstoqueService.method.create, ({ estoque = {} }, context) => {
   checkName(context, { ...estoque, id: undefined });
-  return { estoque: context.records(EstoqueSchema).create({ ...estoque, nome: estoque.nome?.trim(), ...owner(context.user) }) };
+  return {
+    estoque: context.records(EstoqueSchema).create({ ...estoque, nome: estoque.nome?.trim(), ...owner(context.user) }),
+  };
 });
 
 const bearers = { produto: ProdutoSchema, lote: BatchSchema, serie: SerialSchema };
@@ -41,7 +44,8 @@ const findBearers = beside("what bears a stock location's name", (context, { id 
   const full: string[] = [];
   for (const product of context.records(ProdutoSchema).iterate()) {
     const held = product.estoques?.[id];
-    if (held || product.localizacoes?.some(({ estoqueNome }) => estoqueNome === nome)) found.push(`produto ${product.id}`);
+    if (held || product.localizacoes?.some(({ estoqueNome }) => estoqueNome === nome))
+      found.push(`produto ${product.id}`);
     if (held?.quantidade) full.push(product.nome!);
   }
   for (const batch of context.records(BatchSchema).iterate({ match: { stockId: id } })) found.push(`lote ${batch.id}`);
@@ -52,20 +56,27 @@ const findBearers = beside("what bears a stock location's name", (context, { id 
 function renamed(product: ProdutoJson, id: string, before: string, after: string): ProdutoJson {
   const held = product.estoques?.[id];
   const estoques = held ? { ...product.estoques, [id]: { ...held, estoqueNome: after } } : product.estoques;
-  const localizacoes = product.localizacoes?.map((shelf) => (shelf.estoqueNome === before ? { ...shelf, estoqueNome: after } : shelf));
+  const localizacoes = product.localizacoes?.map((shelf) =>
+    shelf.estoqueNome === before ? { ...shelf, estoqueNome: after } : shelf,
+  );
   return { ...product, estoques, estoquesList: Object.values(estoques ?? {}), localizacoes };
 }
 
 /** They get the name that the location has by then. Nobody changed them, so their history does not tell of it. */
-const renameBearers = inPieces("locationNames", "Troca de nome do local de estoque", (context, { id, before }: { id: string; before: string }) => (bearer) => {
-  const [kind, key = ""] = bearer.split(" ") as [keyof typeof bearers, string?];
-  const schema = bearers[kind];
-  const record = context.records(schema).find(key) as object | undefined;
-  const nome = context.records(EstoqueSchema).find(id)?.nome;
-  if (!record || !nome) return;
-  const data = kind === "produto" ? renamed(record, id, before, nome) : { ...record, stockName: nome };
-  context.store.put(schema.typeName, context.orgId, { id: key, data: data as JsonObject });
-});
+const renameBearers = inPieces(
+  "locationNames",
+  "Troca de nome do local de estoque",
+  (context, { id, before }: { id: string; before: string }) =>
+    (bearer) => {
+      const [kind, key = ""] = bearer.split(" ") as [keyof typeof bearers, string?];
+      const schema = bearers[kind];
+      const record = context.records(schema).find(key) as object | undefined;
+      const nome = context.records(EstoqueSchema).find(id)?.nome;
+      if (!record || !nome) return;
+      const data = kind === "produto" ? renamed(record, id, before, nome) : { ...record, stockName: nome };
+      context.store.put(schema.typeName, context.orgId, { id: key, data: data as JsonObject });
+    },
+);
 
 rule(EstoqueService.method.update, async ({ id = "", ...request }, context, generic) => {
   const locations = context.records(EstoqueSchema);
@@ -76,8 +87,16 @@ rule(EstoqueService.method.update, async ({ id = "", ...request }, context, gene
     const before = locations.get(known.id!);
     const { estoque: after = {} } = generic({ ...request, id: before.id });
     checkName(context, after);
-    if (isStandard(before) && !isStandard({ nome: after.nome?.trim() })) throw invalid(`${before.nome} é o local usado quando nenhum outro é escolhido, e não muda de nome.`, "estoque.nome");
-    if (isStandard(before) && !isActive(after)) throw invalid(`${before.nome} é o local usado quando nenhum outro é escolhido, e não pode ficar inativo.`, "estoque.situacao");
+    if (isStandard(before) && !isStandard({ nome: after.nome?.trim() }))
+      throw invalid(
+        `${before.nome} é o local usado quando nenhum outro é escolhido, e não muda de nome.`,
+        "estoque.nome",
+      );
+    if (isStandard(before) && !isActive(after))
+      throw invalid(
+        `${before.nome} é o local usado quando nenhum outro é escolhido, e não pode ficar inativo.`,
+        "estoque.situacao",
+      );
     const saved = locations.update(after.id!, { ...after, nome: after.nome!.trim(), ...owner(context.user) });
     return { estoque: saved, rest: renameBearers(context, found, { id: before.id!, before: before.nome! }) };
   });
@@ -88,8 +107,13 @@ rule(EstoqueService.method.update, async ({ id = "", ...request }, context, gene
 rule(EstoqueService.method.delete, async (request, context, generic) => {
   const location = context.records(EstoqueSchema).get(request.id ?? "");
   const { nome } = location;
-  if (isStandard(location)) throw invalid(`${nome} é o local usado quando nenhum outro é escolhido, e não pode ser excluído.`, "id");
+  if (isStandard(location))
+    throw invalid(`${nome} é o local usado quando nenhum outro é escolhido, e não pode ser excluído.`, "id");
   const { full } = await findBearers(context, location);
-  if (full.length) throw invalid(`${nome} ainda tem produtos em estoque: ${full.slice(0, 3).join(", ")}${full.length > 3 ? "…" : ""}. Transfira-os ou deixe o local inativo.`, "id");
+  if (full.length)
+    throw invalid(
+      `${nome} ainda tem produtos em estoque: ${full.slice(0, 3).join(", ")}${full.length > 3 ? "…" : ""}. Transfira-os ou deixe o local inativo.`,
+      "id",
+    );
   return generic(request);
 });

@@ -1,6 +1,12 @@
 /** Entries and exits by hand: lines enter one by one, and finalising moves the goods and makes the payables, once. */
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
-import { StockMovementSchema, StockMovementService, type ItemJson, type ParcelaJson, type StockMovementJson } from "#schema/stockmovement/stock_movement_pb.js";
+import {
+  StockMovementSchema,
+  StockMovementService,
+  type ItemJson,
+  type ParcelaJson,
+  type StockMovementJson,
+} from "#schema/stockmovement/stock_movement_pb.js";
 import { fromCents, lineTotal, round } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
@@ -34,21 +40,36 @@ const documentOf = (movement: StockMovementJson): StockDocument => ({
 });
 
 function demandPending(movement: StockMovementJson): void {
-  if (movement.situacao === "FINALIZADA") throw new Refusal(409, "FINALIZADA", `${labelOf(movement)} está finalizada e não muda mais. Cancele-a se algo estiver errado.`);
+  if (movement.situacao === "FINALIZADA")
+    throw new Refusal(
+      409,
+      "FINALIZADA",
+      `${labelOf(movement)} está finalizada e não muda mais. Cancele-a se algo estiver errado.`,
+    );
   if (movement.situacao === "CANCELADA") throw new Refusal(409, "CANCELADA", `${labelOf(movement)} foi cancelada.`);
 }
 
 const withTotals = (movement: StockMovementJson): StockMovementJson => {
-  const produtos = (movement.produtos ?? []).map((item) => ({ ...item, total: fromCents(lineTotal(item.valorUnitario, item.quantidade)) }));
+  const produtos = (movement.produtos ?? []).map((item) => ({
+    ...item,
+    total: fromCents(lineTotal(item.valorUnitario, item.quantidade)),
+  }));
   const cents = produtos.reduce((sum, item) => sum + lineTotal(item.valorUnitario, item.quantidade), 0);
   return { ...movement, produtos, total: fromCents(cents) };
 };
 
 /** "1/3"; only finalising says which payable an instalment has. */
 const numbered = (parcelas: readonly ParcelaJson[] = []): ParcelaJson[] =>
-  parcelas.map(({ contaPagarId: _1, ...parcela }, index) => ({ ...parcela, numero: `${index + 1}/${parcelas.length}` }));
+  parcelas.map(({ contaPagarId: _1, ...parcela }, index) => ({
+    ...parcela,
+    numero: `${index + 1}/${parcelas.length}`,
+  }));
 
-function changeItems(context: Context, id: string, change: (items: ItemJson[], movement: StockMovementJson) => ItemJson[]): { stockMovement: StockMovementJson } {
+function changeItems(
+  context: Context,
+  id: string,
+  change: (items: ItemJson[], movement: StockMovementJson) => ItemJson[],
+): { stockMovement: StockMovementJson } {
   return context.transaction(() => {
     const movement = movements(context).get(id);
     demandPending(movement);
@@ -62,28 +83,46 @@ function itemOf(context: Context, item: ItemJson): ItemJson {
   const product = context.records(ProdutoSchema).find(item.variationProductId || item.produtoId || "");
   if (!product) throw notFound("O produto não está mais no cadastro.");
   refuseKit(product, "item.produtoId");
-  if (!(round(Number(item.quantidade), 6) > 0)) throw invalid("A quantidade deve ser maior que zero.", "item.quantidade");
-  return { ...item, id: item.id || newId(), produtoNome: item.produtoNome || product.nome, un: item.un || product.un, codigo: ownCode(product) };
+  if (!(round(Number(item.quantidade), 6) > 0))
+    throw invalid("A quantidade deve ser maior que zero.", "item.quantidade");
+  return {
+    ...item,
+    id: item.id || newId(),
+    produtoNome: item.produtoNome || product.nome,
+    un: item.un || product.un,
+    codigo: ownCode(product),
+  };
 }
 
-rule(StockMovementService.method.list, ({ types = [], situacao, createdAtGte, createdAtLte, ...request }, _context, generic) => {
-  const conditions = [
-    ...(request.filter?.conditions ?? []),
-    ...(types.length ? [{ fieldName: "type", operator: "IN" as const, value: types.join(",") }] : []),
-    ...(situacao && situacao !== "NAO_ESPECIFICADA" ? [{ fieldName: "situacao", value: situacao }] : []),
-    ...(createdAtGte ? [{ fieldName: "createdAt", operator: "GTE" as const, value: boundMoment(createdAtGte) }] : []),
-    ...(createdAtLte ? [{ fieldName: "createdAt", operator: "LTE" as const, value: boundMoment(createdAtLte) }] : []),
-  ];
-  const orderBy = request.filter?.orderBy?.length ? request.filter.orderBy : [{ fieldName: "createdAt", direction: "DESC" as const }];
-  return generic({ ...request, filter: { ...request.filter, conditions, orderBy } });
-});
+rule(
+  StockMovementService.method.list,
+  ({ types = [], situacao, createdAtGte, createdAtLte, ...request }, _context, generic) => {
+    const conditions = [
+      ...(request.filter?.conditions ?? []),
+      ...(types.length ? [{ fieldName: "type", operator: "IN" as const, value: types.join(",") }] : []),
+      ...(situacao && situacao !== "NAO_ESPECIFICADA" ? [{ fieldName: "situacao", value: situacao }] : []),
+      ...(createdAtGte ? [{ fieldName: "createdAt", operator: "GTE" as const, value: boundMoment(createdAtGte) }] : []),
+      ...(createdAtLte ? [{ fieldName: "createdAt", operator: "LTE" as const, value: boundMoment(createdAtLte) }] : []),
+    ];
+    const orderBy = request.filter?.orderBy?.length
+      ? request.filter.orderBy
+      : [{ fieldName: "createdAt", direction: "DESC" as const }];
+    return generic({ ...request, filter: { ...request.filter, conditions, orderBy } });
+  },
+);
 
 rule(StockMovementService.method.create, ({ stockMovement = {} }, context) => {
   const { type, pessoa, motivo, obs, planoContaId, planoContaNome, batchId, parcelas, produtos = [] } = stockMovement;
   return context.transaction(() => {
     const { user } = context.caller;
     const record: StockMovementJson = {
-      type, pessoa, motivo, obs, planoContaId, planoContaNome, batchId,
+      type,
+      pessoa,
+      motivo,
+      obs,
+      planoContaId,
+      planoContaNome,
+      batchId,
       parcelas: numbered(parcelas),
       // A copy of another document brings its lines; serial numbers and batches stay with that one.
       produtos: produtos.map(({ serial: _1, batch: _2, ...item }) => itemOf(context, { ...item, id: newId() })),
@@ -101,9 +140,12 @@ rule(StockMovementService.method.update, ({ id = "", stockMovement = {}, updateM
     const stored = movements(context).get(id || stockMovement.id || "");
     const sent = { ...stockMovement, type: stored.type, parcelas: numbered(stockMovement.parcelas) };
     const next = { ...changed(StockMovementSchema, stored, sent, updateMask), id: stored.id };
-    const isSame = ["pessoa", "motivo", "obs", "planoContaId", "planoContaNome", "batchId"].every(
-      (member) => JSON.stringify(next[member as keyof StockMovementJson] ?? "") === JSON.stringify(stored[member as keyof StockMovementJson] ?? ""),
-    ) && JSON.stringify(numbered(next.parcelas)) === JSON.stringify(numbered(stored.parcelas));
+    const isSame =
+      ["pessoa", "motivo", "obs", "planoContaId", "planoContaNome", "batchId"].every(
+        (member) =>
+          JSON.stringify(next[member as keyof StockMovementJson] ?? "") ===
+          JSON.stringify(stored[member as keyof StockMovementJson] ?? ""),
+      ) && JSON.stringify(numbered(next.parcelas)) === JSON.stringify(numbered(stored.parcelas));
     // Who saves again because the answer of finalising got lost changes nothing.
     if (isSame) return { stockMovement: stored };
     demandPending(stored);
@@ -114,7 +156,8 @@ rule(StockMovementService.method.update, ({ id = "", stockMovement = {}, updateM
 rule(StockMovementService.method.delete, async (request, context, generic) =>
   inTurn(context, () => {
     const movement = movements(context).get(request.id ?? "");
-    if (movement.situacao === "FINALIZADA") throw invalid(`${labelOf(movement)} está finalizada. Cancele em vez de excluir.`);
+    if (movement.situacao === "FINALIZADA")
+      throw invalid(`${labelOf(movement)} está finalizada. Cancele em vez de excluir.`);
     return context.transaction(() => {
       takeBackTitles(context, { origem: ORIGIN, origemId: movement.id! }, "Exclusão", { remove: true });
       reverseStock(context, documentOf(movement));
@@ -138,7 +181,17 @@ rule(StockMovementService.method.updateProduto, ({ movementId = "", itemId = "",
     if (place < 0) throw notFound("Este item não está mais no documento.");
     const { quantidade, valorUnitario, obs, serial, batch } = item;
     const stored = items[place];
-    return items.with(place, itemOf(context, { ...stored, quantidade, valorUnitario, obs, serial: serial ?? stored.serial, batch: batch ?? stored.batch }));
+    return items.with(
+      place,
+      itemOf(context, {
+        ...stored,
+        quantidade,
+        valorUnitario,
+        obs,
+        serial: serial ?? stored.serial,
+        batch: batch ?? stored.batch,
+      }),
+    );
   }),
 );
 
@@ -156,15 +209,24 @@ function begin(context: Context, movement: StockMovementJson): void {
   if (!produtos.length) throw invalid(`${labelOf(movement)} não tem produtos.`, "produtos");
   const owed = type === "OUTPUT" ? [] : parcelas;
   const isMaterial = produtos.every(({ produtoId = "" }) => context.records(ProdutoSchema).find(produtoId)?.insumo);
-  if (owed.length && !(pessoa?.id || pessoa?.nome)) throw invalid("Informe o fornecedor: as parcelas são contas a pagar a ele. Se nada é devido, tire as parcelas.", "pessoa");
+  if (owed.length && !(pessoa?.id || pessoa?.nome))
+    throw invalid(
+      "Informe o fornecedor: as parcelas são contas a pagar a ele. Se nada é devido, tire as parcelas.",
+      "pessoa",
+    );
   const titles = makeTitles(
     context,
     { tipo: "pag", origem: ORIGIN, origemId: id },
     owed.map(({ numero, vencimento, valor }, index) => ({
       key: String(index + 1),
       descricao: `${labelOf(movement)}${pessoa?.nome ? ` de ${pessoa.nome}` : ""}`,
-      parcela: numero, parcelas: parcelas.length, vencimento, valor,
-      pessoaId: pessoa?.id, pessoaNome: pessoa?.nome, pessoaCpfCnpj: pessoa?.cpfCnpj,
+      parcela: numero,
+      parcelas: parcelas.length,
+      vencimento,
+      valor,
+      pessoaId: pessoa?.id,
+      pessoaNome: pessoa?.nome,
+      pessoaCpfCnpj: pessoa?.cpfCnpj,
       ...placesOf(movement, purchasePlaces(context, isMaterial)),
     })),
   );
@@ -179,7 +241,15 @@ function begin(context: Context, movement: StockMovementJson): void {
 function move(context: Context, movement: StockMovementJson, item: ItemJson): void {
   const { id = "", produtoId = "", variationProductId, quantidade = 0, valorUnitario, serial, batch } = item;
   const isEntry = movement.type !== "OUTPUT";
-  const line = { lineId: id, produtoId, variationProductId, valorUnitario, serial, batch, quantidade: isEntry ? quantidade : -quantidade };
+  const line = {
+    lineId: id,
+    produtoId,
+    variationProductId,
+    valorUnitario,
+    serial,
+    batch,
+    quantidade: isEntry ? quantidade : -quantidade,
+  };
   moveStock(context, documentOf(movement), [{ ...line, ...(isEntry && { custoUnitario: valorUnitario }) }]);
 }
 
@@ -203,17 +273,26 @@ type Step = [what: "begin" | "move" | "check" | "end", lineId?: string];
  * Others sell while a large document is booked, line by line, and yet all of it happens or nothing: once every line has moved,
  * what was paid becomes the last price of the products; where one could not, the others are taken back.
  */
-const bookDocument = inPieces("stockDocument", "Entrada ou saída de estoque", (context, { movementId }: { movementId: string }) => (step) => {
-  const [what, lineId] = JSON.parse(step) as Step;
-  const movement = movements(context).get(movementId);
-  if (what === "begin") return begin(context, movement);
-  if (movement.situacao !== "FINALIZADA") return void (what === "end" && reverseStock(context, documentOf(movement), [lineId!]));
-  const { produtos = [], type } = movement;
-  if (what === "check") return produtos.every(({ id = "" }) => movementOf(context, documentOf(movement), id)) ? undefined : reopen(context, movement);
-  const item = produtos.find(({ id }) => id === lineId)!;
-  if (what === "move") return move(context, movement, item);
-  if (type !== "OUTPUT") keepLastPrice(context, item.variationProductId || item.produtoId!, item.valorUnitario);
-});
+const bookDocument = inPieces(
+  "stockDocument",
+  "Entrada ou saída de estoque",
+  (context, { movementId }: { movementId: string }) =>
+    (step) => {
+      const [what, lineId] = JSON.parse(step) as Step;
+      const movement = movements(context).get(movementId);
+      if (what === "begin") return begin(context, movement);
+      if (movement.situacao !== "FINALIZADA")
+        return void (what === "end" && reverseStock(context, documentOf(movement), [lineId!]));
+      const { produtos = [], type } = movement;
+      if (what === "check")
+        return produtos.every(({ id = "" }) => movementOf(context, documentOf(movement), id))
+          ? undefined
+          : reopen(context, movement);
+      const item = produtos.find(({ id }) => id === lineId)!;
+      if (what === "move") return move(context, movement, item);
+      if (type !== "OUTPUT") keepLastPrice(context, item.variationProductId || item.produtoId!, item.valorUnitario);
+    },
+);
 
 /** One document after the other, and first what a stop has interrupted. */
 const inTurn = <Result>(context: Context, work: () => Result | Promise<Result>): Promise<Result> =>
@@ -227,8 +306,17 @@ rule(StockMovementService.method.finaliza, async ({ movementId = "" }, context) 
     const movement = movements(context).get(movementId);
     if (movement.situacao === "FINALIZADA") return { stockMovement: movement };
     const lines = (movement.produtos ?? []).map(({ id }) => id!);
-    const steps: Step[] = [["begin"], ...lines.map((id): Step => ["move", id]), ["check"], ...lines.map((id): Step => ["end", id])];
-    const { refused } = await bookDocument(context, steps.map((step) => JSON.stringify(step)), { movementId });
+    const steps: Step[] = [
+      ["begin"],
+      ...lines.map((id): Step => ["move", id]),
+      ["check"],
+      ...lines.map((id): Step => ["end", id]),
+    ];
+    const { refused } = await bookDocument(
+      context,
+      steps.map((step) => JSON.stringify(step)),
+      { movementId },
+    );
     const booked = movements(context).get(movementId);
     if (booked.situacao !== "FINALIZADA") throw invalid(refused[0].message);
     return { stockMovement: booked };
@@ -237,10 +325,17 @@ rule(StockMovementService.method.finaliza, async ({ movementId = "" }, context) 
 
 /** What has come in and left again cannot be taken back. */
 function returnGoods(context: Context, movement: StockMovementJson): void {
-  for (const { tipo, saldo = 0, produtoNome, estoqueNome, un, quantidade = 0 } of reverseStock(context, documentOf(movement))) {
+  for (const { tipo, saldo = 0, produtoNome, estoqueNome, un, quantidade = 0 } of reverseStock(
+    context,
+    documentOf(movement),
+  )) {
     if (tipo !== "SAIDA" || saldo >= 0) continue;
     const left = Math.max(0, saldo + quantidade).toLocaleString("pt-BR", { maximumFractionDigits: 3 });
-    throw new Refusal(409, "ESTOQUE_INSUFICIENTE", `${labelOf(movement)} não pode ser cancelada: de ${produtoNome} só restam ${left} ${un} em ${estoqueNome}.`);
+    throw new Refusal(
+      409,
+      "ESTOQUE_INSUFICIENTE",
+      `${labelOf(movement)} não pode ser cancelada: de ${produtoNome} só restam ${left} ${un} em ${estoqueNome}.`,
+    );
   }
 }
 
@@ -263,5 +358,7 @@ function cancel(context: Context, movement: StockMovementJson, motivo: string): 
 }
 
 rule(StockMovementService.method.cancela, async ({ movementId = "", motivo = "" }, context) =>
-  inTurn(context, () => context.transaction(() => ({ stockMovement: cancel(context, movements(context).get(movementId), motivo.trim()) }))),
+  inTurn(context, () =>
+    context.transaction(() => ({ stockMovement: cancel(context, movements(context).get(movementId), motivo.trim()) })),
+  ),
 );

@@ -23,7 +23,8 @@ afterAll(() => shop.close());
 const ask = async (path: string, body: object, verb = "POST") =>
   (await shop.call<{ stockMovement: StockMovementJson }>(ana, verb, `/stock-movement${path}`, body)).stockMovement;
 const stock = (id: string) => ana.records(ProdutoSchema).get(id).quantidadeEstoqueTotal;
-const payables = (origemId: string) => ana.records(ContasSchema).list({ match: { origemId, situacao: "PENDENTE" }, orderBy: [{ fieldName: "vencimento" }] });
+const payables = (origemId: string) =>
+  ana.records(ContasSchema).list({ match: { origemId, situacao: "PENDENTE" }, orderBy: [{ fieldName: "vencimento" }] });
 
 async function entry() {
   const parcelas = makeInstalments({ total: 602, count: 3, first: "2027-01-31" });
@@ -31,7 +32,10 @@ async function entry() {
   const add = (item: object) => ask("/add-produto", { movementId: id, item });
   await add({ id: "1", produtoId: "mel", quantidade: 12, valorUnitario: 18.5 });
   await add({ id: "1", produtoId: "mel", quantidade: 12, valorUnitario: 18.5 });
-  expect(await add({ id: "2", produtoId: "cafe", quantidade: 20, valorUnitario: 19 })).toMatchObject({ situacao: "PENDENTE", total: 602 });
+  expect(await add({ id: "2", produtoId: "cafe", quantidade: 20, valorUnitario: 19 })).toMatchObject({
+    situacao: "PENDENTE",
+    total: 602,
+  });
   return id;
 }
 
@@ -43,12 +47,22 @@ it("an entry brings its goods and makes its payables once, and takes all of it b
   expect(await ask("/finaliza", { movementId: id })).toEqual(first);
   const { custoMedio, precoUltimaCompra } = ana.records(ProdutoSchema).get("mel");
   expect([stock("mel"), stock("cafe"), custoMedio, precoUltimaCompra]).toEqual([12, 20, 18.5, 18.5]);
-  expect(payables(id).map(({ valor, parcela, pessoaId }) => [valor, parcela, pessoaId])).toEqual([[200.66, "1/3", "p1"], [200.66, "2/3", "p1"], [200.68, "3/3", "p1"]]);
+  expect(payables(id).map(({ valor, parcela, pessoaId }) => [valor, parcela, pessoaId])).toEqual([
+    [200.66, "1/3", "p1"],
+    [200.66, "2/3", "p1"],
+    [200.68, "3/3", "p1"],
+  ]);
   expect(first.parcelas!.map(({ contaPagarId }) => contaPagarId)).toEqual(payables(id).map((title) => title.id));
-  expect(await outcome(ask("/add-produto", { movementId: id, item: { produtoId: "mel", quantidade: 1 } }))).toContain("está finalizada e não muda mais");
+  expect(await outcome(ask("/add-produto", { movementId: id, item: { produtoId: "mel", quantidade: 1 } }))).toContain(
+    "está finalizada e não muda mais",
+  );
   expect(await outcome(ask(`/${id}`, {}, "DELETE"))).toContain("Cancele em vez de excluir");
 
-  for (let i = 0; i < 2; i++) expect(await ask("/cancela", { movementId: id, motivo: "Engano" })).toMatchObject({ situacao: "CANCELADA", cancelamentoUsuarioNome: "loja.admin" });
+  for (let i = 0; i < 2; i++)
+    expect(await ask("/cancela", { movementId: id, motivo: "Engano" })).toMatchObject({
+      situacao: "CANCELADA",
+      cancelamentoUsuarioNome: "loja.admin",
+    });
   expect([stock("mel"), stock("cafe"), payables(id)]).toEqual([0, 0, []]);
 });
 
@@ -56,7 +70,9 @@ it("what was paid or has left again stands in the way of cancelling", async () =
   const id = await entry();
   await ask("/finaliza", { movementId: id });
   moveStock(ana, { origem: "VENDA", origemId: "v1" }, [{ lineId: "1", produtoId: "mel", quantidade: -1 }]);
-  expect(await outcome(ask("/cancela", { movementId: id, motivo: "Engano" }))).toContain("de mel só restam 11 UN em PADRAO");
+  expect(await outcome(ask("/cancela", { movementId: id, motivo: "Engano" }))).toContain(
+    "de mel só restam 11 UN em PADRAO",
+  );
   moveStock(ana, { origem: "VENDA", origemId: "v1" }, [{ lineId: "1", produtoId: "mel", quantidade: 0 }]);
   bookPayment(ana, payables(id)[0].id!, {});
   expect(await outcome(ask("/cancela", { movementId: id, motivo: "Engano" }))).toContain("tem pagamentos");
@@ -68,13 +84,20 @@ it("a long entry is booked in pieces, and yet whole or not at all, whatever stop
   ana.records(ProdutoSchema).create({ nome: "Camiseta", variations: { azul: { active: true } } }, "camiseta");
   const before = [stock("mel"), stock("cafe")];
   const id = await entry();
-  await ask("/add-produto", { movementId: id, item: { id: "3", produtoId: "camiseta", quantidade: 1, valorUnitario: 9 } });
+  await ask("/add-produto", {
+    movementId: id,
+    item: { id: "3", produtoId: "camiseta", quantidade: 1, valorUnitario: 9 },
+  });
   const { precoUltimaCompra } = ana.records(ProdutoSchema).get("mel");
   // Every line has a turn of its own.
   let now = 0;
   const clock = vi.spyOn(performance, "now").mockImplementation(() => (now += 1000));
   expect(await outcome(ask("/finaliza", { movementId: id }))).toContain("Escolha a variação de Camiseta");
-  expect([stock("mel"), stock("cafe"), payables(id), ana.records(ProdutoSchema).get("mel").precoUltimaCompra]).toEqual([...before, [], precoUltimaCompra]);
+  expect([stock("mel"), stock("cafe"), payables(id), ana.records(ProdutoSchema).get("mel").precoUltimaCompra]).toEqual([
+    ...before,
+    [],
+    precoUltimaCompra,
+  ]);
 
   expect(await ask("/delete-produto", { movementId: id, itemId: "3" })).toMatchObject({ situacao: "PENDENTE" });
   const put = shop.store.put.bind(shop.store);
@@ -93,18 +116,25 @@ it("a long entry is booked in pieces, and yet whole or not at all, whatever stop
 
 it("what was sold while its entry was booked keeps that entry's line and payables, though another line was refused", async () => {
   ana.records(ProdutoSchema).create({ nome: "Rádio", hasSerialControl: true }, "radio");
-  const { id = "" } = await ask("", { stockMovement: { type: 0, pessoa: { nome: "Importadora" }, parcelas: [{ valor: 90 }] } });
-  const add = (item: object) => ask("/add-produto", { movementId: id, item: { quantidade: 1, valorUnitario: 90, ...item } });
+  const { id = "" } = await ask("", {
+    stockMovement: { type: 0, pessoa: { nome: "Importadora" }, parcelas: [{ valor: 90 }] },
+  });
+  const add = (item: object) =>
+    ask("/add-produto", { movementId: id, item: { quantidade: 1, valorUnitario: 90, ...item } });
   await add({ id: "1", produtoId: "radio", serial: { serialNumbers: ["R1"] } });
   await add({ id: "2", produtoId: "camiseta" });
   let now = 0;
   const clock = vi.spyOn(performance, "now").mockImplementation(() => (now += 1000));
   const booking = outcome(ask("/finaliza", { movementId: id }));
   while (!stock("radio")) await breath();
-  moveStock(ana, { origem: "VENDA", origemId: "v2" }, [{ lineId: "1", produtoId: "radio", quantidade: -1, serial: { serialNumbers: ["R1"] } }]);
+  moveStock(ana, { origem: "VENDA", origemId: "v2" }, [
+    { lineId: "1", produtoId: "radio", quantidade: -1, serial: { serialNumbers: ["R1"] } },
+  ]);
   bookPayment(ana, payables(id)[0].id!, {});
   expect(await booking).toContain("Escolha a variação de Camiseta");
-  expect(await outcome(ask("/delete-produto", { movementId: id, itemId: "1" }))).toContain("a entrada dela não pode ser estornada");
+  expect(await outcome(ask("/delete-produto", { movementId: id, itemId: "1" }))).toContain(
+    "a entrada dela não pode ser estornada",
+  );
   expect(await outcome(ask(`/${id}`, {}, "DELETE"))).toContain("tem pagamentos");
   await ask("/delete-produto", { movementId: id, itemId: "2" });
   expect(await ask("/finaliza", { movementId: id })).toMatchObject({ situacao: "FINALIZADA" });
@@ -113,7 +143,13 @@ it("what was sold while its entry was booked keeps that entry's line and payable
 });
 
 it("an entry owes nothing to nobody", async () => {
-  const { id = "", ...stored } = await ask("", { stockMovement: { type: 0, parcelas: [{ valor: 5 }], produtos: [{ produtoId: "cafe", quantidade: 3, valorUnitario: 2 }] } });
+  const { id = "", ...stored } = await ask("", {
+    stockMovement: {
+      type: 0,
+      parcelas: [{ valor: 5 }],
+      produtos: [{ produtoId: "cafe", quantidade: 3, valorUnitario: 2 }],
+    },
+  });
   const before = stock("cafe")!;
   expect(await outcome(ask("/finaliza", { movementId: id }))).toContain("Informe o fornecedor");
   expect(stock("cafe")).toBe(before);
@@ -124,7 +160,9 @@ it("an entry owes nothing to nobody", async () => {
 });
 
 it("an exit takes out and owes nothing", async () => {
-  const { id = "" } = await ask("", { stockMovement: { type: 1, parcelas: [{ valor: 5 }], produtos: [{ produtoId: "cafe", quantidade: 3 }] } });
+  const { id = "" } = await ask("", {
+    stockMovement: { type: 1, parcelas: [{ valor: 5 }], produtos: [{ produtoId: "cafe", quantidade: 3 }] },
+  });
   const before = stock("cafe")!;
   await ask("/finaliza", { movementId: id });
   expect([stock("cafe"), payables(id)]).toEqual([before - 3, []]);

@@ -10,7 +10,12 @@ import { cleanSerial, isAvailable } from "./shared/serials.ts";
 rule(SerialService.method.list, ({ productIds, stockIds, statuses, ...request }, _context, generic) => {
   const anyOf = (fieldName: string, values: readonly string[] = []) =>
     values.length ? [{ fieldName, operator: "IN" as const, value: `'${values.join("','")}'` }] : [];
-  const conditions = [...(request.filter?.conditions ?? []), ...anyOf("productId", productIds), ...anyOf("stockId", stockIds), ...anyOf("status", statuses)];
+  const conditions = [
+    ...(request.filter?.conditions ?? []),
+    ...anyOf("productId", productIds),
+    ...anyOf("stockId", stockIds),
+    ...anyOf("status", statuses),
+  ];
   return generic({ ...request, filter: { ...request.filter, conditions } });
 });
 
@@ -24,15 +29,23 @@ const clean = (serial: SerialJson): SerialJson => ({
 rule(SerialService.method.create, ({ serial = {} }, context, generic) => {
   const product = context.records(ProdutoSchema).get(serial.productId ?? "");
   if (!product.hasSerialControl) throw invalid(`${product.nome} não controla número de série.`, "serial.productId");
-  if (activeVariations(product).length) throw invalid(`Escolha a variação de ${product.nome}: as séries são de cada uma delas.`, "serial.productId");
+  if (activeVariations(product).length)
+    throw invalid(`Escolha a variação de ${product.nome}: as séries são de cada uma delas.`, "serial.productId");
   const location = stockLocation(context, serial.stockId);
   const held = product.estoques?.[location.id!]?.quantidade ?? 0;
-  const numbered = context.records(SerialSchema).count({ match: { productId: product.id, stockId: location.id, status: "SERIAL_STATUS_AVAILABLE" } });
+  const numbered = context
+    .records(SerialSchema)
+    .count({ match: { productId: product.id, stockId: location.id, status: "SERIAL_STATUS_AVAILABLE" } });
   if (numbered >= held) {
-    const all = held > 0 ? `As ${held} unidades de ${product.nome} em ${location.nome} já têm número de série.` : `Não há ${product.nome} em ${location.nome}.`;
+    const all =
+      held > 0
+        ? `As ${held} unidades de ${product.nome} em ${location.nome} já têm número de série.`
+        : `Não há ${product.nome} em ${location.nome}.`;
     throw invalid(`${all} Dê entrada das novas em Entradas.`, "serial.serialNumber");
   }
-  return generic({ serial: clean({ ...serial, productName: product.nome, stockId: location.id, stockName: location.nome }) });
+  return generic({
+    serial: clean({ ...serial, productName: product.nome, stockId: location.id, stockName: location.nome }),
+  });
 });
 
 rule(SerialService.method.update, ({ id = "", serial = {}, ...request }, context, generic) => {
@@ -42,6 +55,10 @@ rule(SerialService.method.update, ({ id = "", serial = {}, ...request }, context
 
 rule(SerialService.method.delete, (request, context, generic) => {
   const serial = context.records(SerialSchema).get(request.id ?? "");
-  if (!isAvailable(serial)) throw invalid(`A série ${serial.serialNumber} não está no estoque e fica no cadastro, para que se saiba onde está.`, "id");
+  if (!isAvailable(serial))
+    throw invalid(
+      `A série ${serial.serialNumber} não está no estoque e fica no cadastro, para que se saiba onde está.`,
+      "id",
+    );
   return generic(request);
 });

@@ -34,9 +34,23 @@ class History {
     this.dice = makeDice(`${context.orgId}.stock`);
     const plain = ({ nome = "", composto, variations, variation, hasBatchControl, hasSerialControl }: ProdutoJson) =>
       // Those that people look for by name keep their round numbers.
-      !/^(Café da casa|Queijo Minas)/.test(nome) && !composto && !Object.keys(variations ?? {}).length && !variation?.parentId && !hasBatchControl && !hasSerialControl;
-    this.goods = new Map(context.records(ProdutoSchema).list().filter(plain).map((product) => [product.id!, product]));
-    this.suppliers = context.records(PersonSchema).list().filter(({ tags = [] }) => tags.some(({ value }) => value === "vendor"));
+      !/^(Café da casa|Queijo Minas)/.test(nome) &&
+      !composto &&
+      !Object.keys(variations ?? {}).length &&
+      !variation?.parentId &&
+      !hasBatchControl &&
+      !hasSerialControl;
+    this.goods = new Map(
+      context
+        .records(ProdutoSchema)
+        .list()
+        .filter(plain)
+        .map((product) => [product.id!, product]),
+    );
+    this.suppliers = context
+      .records(PersonSchema)
+      .list()
+      .filter(({ tags = [] }) => tags.some(({ value }) => value === "vendor"));
   }
 
   get isReady(): boolean {
@@ -50,30 +64,62 @@ class History {
   /** Under the keys of the sale itself: when somebody cancels it, the goods come back. */
   sell(order: PedidoJson): void {
     const { id = "", numero, pessoa, createdAt, produtos = [] } = order;
-    const document = { origem: "VENDA" as const, origemId: id, origemNumero: String(numero), referencia: documentLabel(order), pessoaId: pessoa?.id, pessoaNome: pessoa?.nome, createdAt };
+    const document = {
+      origem: "VENDA" as const,
+      origemId: id,
+      origemNumero: String(numero),
+      referencia: documentLabel(order),
+      pessoaId: pessoa?.id,
+      pessoaNome: pessoa?.nome,
+      createdAt,
+    };
     for (const { id: lineId = "", produtoId = "", quantidade = 0, valorUnitario } of produtos) {
-      if (this.goods.has(produtoId) && this.stock(produtoId) >= quantidade) moveStock(this.context, document, [{ lineId, produtoId, quantidade: -quantidade, valorUnitario }]);
+      if (this.goods.has(produtoId) && this.stock(produtoId) >= quantidade)
+        moveStock(this.context, document, [{ lineId, produtoId, quantidade: -quantidade, valorUnitario }]);
     }
   }
 
   private item({ id: produtoId, nome, un, codigoProduto, precoCusto }: ProdutoJson, quantidade: number): ItemJson {
-    return { id: newId(), produtoId, produtoNome: nome, un, codigo: codigoProduto, quantidade, valorUnitario: precoCusto, total: fromCents(lineTotal(precoCusto, quantidade)) };
+    return {
+      id: newId(),
+      produtoId,
+      produtoNome: nome,
+      un,
+      codigo: codigoProduto,
+      quantidade,
+      valorUnitario: precoCusto,
+      total: fromCents(lineTotal(precoCusto, quantidade)),
+    };
   }
 
   private get low(): ProdutoJson[] {
-    return [...this.goods.values()].filter(({ id = "", quantidadeMinima = 0, situacao }) => situacao === "ATIVO" && this.stock(id) <= quantidadeMinima);
+    return [...this.goods.values()].filter(
+      ({ id = "", quantidadeMinima = 0, situacao }) => situacao === "ATIVO" && this.stock(id) <= quantidadeMinima,
+    );
   }
 
   /** A little of everything that is short, so that each has a supplier to buy it from again. */
   firstPurchases(age: number): void {
     const { low } = this;
-    for (let from = 0; from < low.length; from += 6) this.document("INPUT", age, low.slice(from, from + 6).map((product) => this.item(product, 1)), { motivo: "Primeira compra" });
+    for (let from = 0; from < low.length; from += 6)
+      this.document(
+        "INPUT",
+        age,
+        low.slice(from, from + 6).map((product) => this.item(product, 1)),
+        { motivo: "Primeira compra" },
+      );
   }
 
   /** Some of what ran low comes in again, from one supplier. */
   restock(age: number): void {
     const low = this.low.slice(0, 6);
-    if (low.length) this.document("INPUT", age, low.map((product) => this.item(product, Math.ceil((product.quantidadeMaxima ?? 24) / 2))), { motivo: "Reposição" });
+    if (low.length)
+      this.document(
+        "INPUT",
+        age,
+        low.map((product) => this.item(product, Math.ceil((product.quantidadeMaxima ?? 24) / 2))),
+        { motivo: "Reposição" },
+      );
   }
 
   some(count: number): ItemJson[] {
@@ -92,14 +138,40 @@ class History {
     const situacao = more.situacao ?? "FINALIZADA";
     const numero = records.nextNumber("numero", { type });
     const pessoa = type === "INPUT" ? { id: personId, nome: name, cpfCnpj } : undefined;
-    records.create({ type, numero, situacao, pessoa, produtos, total, createdAt, dataHoraMovimento: situacao === "FINALIZADA" ? createdAt : undefined, ...more }, id);
+    records.create(
+      {
+        type,
+        numero,
+        situacao,
+        pessoa,
+        produtos,
+        total,
+        createdAt,
+        dataHoraMovimento: situacao === "FINALIZADA" ? createdAt : undefined,
+        ...more,
+      },
+      id,
+    );
     if (situacao !== "FINALIZADA") return;
     const sign = type === "INPUT" ? 1 : -1;
     moveStock(
       context,
-      { origem: "MANUAL", origemId: id, origemNumero: String(numero), referencia: `${sign > 0 ? "Entrada" : "Saída"} nº ${numero}`, motivo: more.motivo, pessoaId: pessoa?.id, pessoaNome: pessoa?.nome, createdAt },
+      {
+        origem: "MANUAL",
+        origemId: id,
+        origemNumero: String(numero),
+        referencia: `${sign > 0 ? "Entrada" : "Saída"} nº ${numero}`,
+        motivo: more.motivo,
+        pessoaId: pessoa?.id,
+        pessoaNome: pessoa?.nome,
+        createdAt,
+      },
       produtos.map(({ id: lineId = "", produtoId = "", quantidade = 0, valorUnitario }) => ({
-        lineId, produtoId, quantidade: sign * quantidade, valorUnitario, custoUnitario: sign > 0 ? valorUnitario : undefined,
+        lineId,
+        produtoId,
+        quantidade: sign * quantidade,
+        valorUnitario,
+        custoUnitario: sign > 0 ? valorUnitario : undefined,
       })),
     );
   }
@@ -110,7 +182,11 @@ function countHalf(context: Context, dice: Dice): void {
   const category = context.records(CategoriaSchema).first({ match: { nome: "Cafés" } });
   if (!category) return;
   const run = callRuleNow;
-  const { ajusteEstoque: { id: ajusteId = "" } = {} } = run(AjusteEstoqueService.method.create, { ajusteEstoque: { motivo: "Contagem da prateleira de cafés" } }, context);
+  const { ajusteEstoque: { id: ajusteId = "" } = {} } = run(
+    AjusteEstoqueService.method.create,
+    { ajusteEstoque: { motivo: "Contagem da prateleira de cafés" } },
+    context,
+  );
   for (const id of takeCategory(context, ajusteId, category.id!)) takeProduct(context, ajusteId, id);
   const { ajusteEstoque: { produtos = [] } = {} } = run(AjusteEstoqueService.method.get, { id: ajusteId }, context);
   for (const { id: itemId, saldo = 0 } of produtos.slice(0, Math.ceil(produtos.length / 2))) {
@@ -126,23 +202,43 @@ const sample: Sample = (context, size) => {
   context.transaction(() => {
     const sales = context
       .records(PedidoSchema)
-      .list({ match: { tipo: "ped", situacao: ["FECHADO", "PENDENTE"] }, conditions: [{ fieldName: "createdAt", operator: "GTE", value: daysAgo(89) }] })
+      .list({
+        match: { tipo: "ped", situacao: ["FECHADO", "PENDENTE"] },
+        conditions: [{ fieldName: "createdAt", operator: "GTE", value: daysAgo(89) }],
+      })
       .sort((a, b) => a.createdAt!.localeCompare(b.createdAt!));
     history.firstPurchases(89);
     for (let age = 89; age > 0; age -= 14) {
-      for (const sale of sales.filter(({ createdAt = "" }) => createdAt < daysAgo(age - 14) && createdAt >= daysAgo(age))) history.sell(sale);
+      for (const sale of sales.filter(
+        ({ createdAt = "" }) => createdAt < daysAgo(age - 14) && createdAt >= daysAgo(age),
+      ))
+        history.sell(sale);
       if (age > 20) history.restock(age - 14);
     }
     history.document("OUTPUT", 6, history.some(3), { motivo: "Degustação na loja" });
     history.document("OUTPUT", 0, history.some(2), { motivo: "Doação para a festa da escola", situacao: "PENDENTE" });
-    history.document("INPUT", 3, history.some(2), { motivo: "Compra na feira", situacao: "CANCELADA", motivoCancelamento: "Lançada em duplicidade", dataHoraCancelamento: daysAgo(2), cancelamentoUsuarioNome: "Sistema" });
+    history.document("INPUT", 3, history.some(2), {
+      motivo: "Compra na feira",
+      situacao: "CANCELADA",
+      motivoCancelamento: "Lançada em duplicidade",
+      dataHoraCancelamento: daysAgo(2),
+      cancelamentoUsuarioNome: "Sistema",
+    });
     const items = history.some(4);
     const total = items.reduce((sum, item) => sum + item.total!, 0);
-    history.document("INPUT", 0, items, { motivo: "Compra direta do produtor", situacao: "PENDENTE", parcelas: makeInstalments({ total, count: 3, first: daysAgo(-30) }) });
+    history.document("INPUT", 0, items, {
+      motivo: "Compra direta do produtor",
+      situacao: "PENDENTE",
+      parcelas: makeInstalments({ total, count: 3, first: daysAgo(-30) }),
+    });
     countHalf(context, makeDice(`${context.orgId}.count`));
     const lastMonth = new Date();
     lastMonth.setDate(0);
-    const { inventario } = callRuleNow(InventarioService.method.create, { inventario: { data: lastMonth.toISOString(), descricao: "Fechamento do mês" } }, context);
+    const { inventario } = callRuleNow(
+      InventarioService.method.create,
+      { inventario: { data: lastMonth.toISOString(), descricao: "Fechamento do mês" } },
+      context,
+    );
     storeList(context, inventario!, makeList(context, inventario!));
   });
 };

@@ -6,7 +6,12 @@ import type { Catalog } from "../../core/catalogs.ts";
 const catalog: Catalog = {
   module: "stockmovement",
   record: StockMovementSchema,
-  fields: filterFields(movementFields, { situacao: { pin: true }, createdAt: { label: "Criado", fieldType: "DATE", pin: true }, "pessoa.id": {}, "produtos[*].produtoId": {} }),
+  fields: filterFields(movementFields, {
+    situacao: { pin: true },
+    createdAt: { label: "Criado", fieldType: "DATE", pin: true },
+    "pessoa.id": {},
+    "produtos[*].produtoId": {},
+  }),
   where: () => ({}),
 };
 export default catalog;

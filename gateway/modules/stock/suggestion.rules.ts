@@ -2,7 +2,12 @@
 import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
-import { SugestaoComprasService, type AnalisaRequestJson, type ItemGeracaoJson, type SugestaoJson } from "#schema/sugestaocompras/sugestao_compras_pb.js";
+import {
+  SugestaoComprasService,
+  type AnalisaRequestJson,
+  type ItemGeracaoJson,
+  type SugestaoJson,
+} from "#schema/sugestaocompras/sugestao_compras_pb.js";
 import { round } from "../../../src/core/money/money.ts";
 import { stockQuantity } from "../../../src/modules/nfe/shared/unitCost.ts";
 import { stockParts } from "../../../src/modules/products/shared/composition.ts";
@@ -21,15 +26,21 @@ import { usableStock, usableStocks } from "./shared/batches.ts";
 const DAY = 86_400_000;
 const CONSUMPTION = sourcesWhere("isConsumption");
 /** What goes to another place of the company is sold there. */
-const TRANSFERS = ["5", "6"].flatMap((group) => ["151", "152", "155", "156", "408", "409", "658", "659"].map((operation) => group + operation));
+const TRANSFERS = ["5", "6"].flatMap((group) =>
+  ["151", "152", "155", "156", "408", "409", "658", "659"].map((operation) => group + operation),
+);
 const PURCHASES = sourcesWhere("isPurchase");
 
 /** What left for good in these days. */
 function soldSince(context: Context, moment: number): (id: string) => number {
   const movements = context.records(MovimentoEstoqueSchema);
   const since = { fieldName: "createdAt", operator: "GTE" as const, value: new Date(moment).toISOString() };
-  const sold = movements.sumBy("quantidade", "produtoId", { match: { tipo: "SAIDA", origem: CONSUMPTION }, conditions: [since] });
-  const isConsumption = ({ origem }: MovimentoEstoqueJson) => sourceFacts(origem).isConsumption || origem === "DEVOLUCAO";
+  const sold = movements.sumBy("quantidade", "produtoId", {
+    match: { tipo: "SAIDA", origem: CONSUMPTION },
+    conditions: [since],
+  });
+  const isConsumption = ({ origem }: MovimentoEstoqueJson) =>
+    sourceFacts(origem).isConsumption || origem === "DEVOLUCAO";
   /** What comes back counts against the sales of these days, and a correction like what it puts right. */
   const counts = ({ origem, tipo, estornoDeId, corrigeId }: MovimentoEstoqueJson): boolean => {
     const earlier = estornoDeId || corrigeId ? movements.find((estornoDeId || corrigeId)!) : undefined;
@@ -42,10 +53,14 @@ function soldSince(context: Context, moment: number): (id: string) => number {
   for (const match of queries) {
     for (const movement of movements.iterate({ match, conditions: [since] })) {
       const { produtoId = "", tipo, quantidade = 0 } = movement;
-      if (counts(movement)) sold.set(fold(produtoId), (sold.get(fold(produtoId)) ?? 0) + (tipo === "SAIDA" ? quantidade : -quantidade));
+      if (counts(movement))
+        sold.set(fold(produtoId), (sold.get(fold(produtoId)) ?? 0) + (tipo === "SAIDA" ? quantidade : -quantidade));
     }
   }
-  const notes = { match: { tipo: "nfe", situacao: "AUTORIZADA", "produtos[*].cfop": TRANSFERS }, conditions: [{ ...since, fieldName: "dataHoraEmissao" }] };
+  const notes = {
+    match: { tipo: "nfe", situacao: "AUTORIZADA", "produtos[*].cfop": TRANSFERS },
+    conditions: [{ ...since, fieldName: "dataHoraEmissao" }],
+  };
   for (const { produtos = [] } of context.records(NfeSchema).iterate(notes)) {
     for (const item of produtos) {
       const id = fold(item.variationProductId || item.produtoId || "");
@@ -56,15 +71,27 @@ function soldSince(context: Context, moment: number): (id: string) => number {
 }
 
 /** Supplier and price of the last purchase. */
-function lastPurchase(context: Context, product: ProdutoJson): Pick<SugestaoJson, "vendorId" | "vendorName" | "lastPurchasePrice" | "unitPrice"> {
+function lastPurchase(
+  context: Context,
+  product: ProdutoJson,
+): Pick<SugestaoJson, "vendorId" | "vendorName" | "lastPurchasePrice" | "unitPrice"> {
   const query = {
     match: { produtoId: product.id, tipo: "ENTRADA", origem: PURCHASES },
-    conditions: [{ fieldName: "estornadoPorId", operator: "NULL" as const }, { fieldName: "estornoDeId", operator: "NULL" as const }],
+    conditions: [
+      { fieldName: "estornadoPorId", operator: "NULL" as const },
+      { fieldName: "estornoDeId", operator: "NULL" as const },
+    ],
     orderBy: [{ fieldName: "createdAt", direction: "DESC" as const }],
   };
   const movements = context.records(MovimentoEstoqueSchema);
   const last = movements.first(query);
-  const supplied = !last || last.pessoaId ? last : movements.first({ ...query, conditions: [...query.conditions, { fieldName: "pessoaId", operator: "NOT_NULL" }] });
+  const supplied =
+    !last || last.pessoaId
+      ? last
+      : movements.first({
+          ...query,
+          conditions: [...query.conditions, { fieldName: "pessoaId", operator: "NOT_NULL" }],
+        });
   return {
     vendorId: supplied?.pessoaId,
     vendorName: supplied?.pessoaNome,
@@ -86,11 +113,25 @@ interface Analysed {
   spare: number;
 }
 
-function analyse(context: Context, { method, categoryIds = [], productIds = [], leadTimeDays = 0, coverageDays = 0, analysisWindowDays = 0 }: AnalisaRequestJson): Map<string, Analysed> {
+function analyse(
+  context: Context,
+  {
+    method,
+    categoryIds = [],
+    productIds = [],
+    leadTimeDays = 0,
+    coverageDays = 0,
+    analysisWindowDays = 0,
+  }: AnalisaRequestJson,
+): Map<string, Analysed> {
   const isByMinimum = method === "MINIMO";
   const sold = analysisWindowDays ? soldSince(context, Date.now() - analysisWindowDays * DAY) : () => 0;
   const onOrder = quantitiesOnOrder(context, { withDrafts: true });
-  const query = { match: { situacao: "ATIVO", ...(categoryIds.length && { categoriaId: categoryIds }) }, ...(productIds.length && { ids: productIds }), orderBy: [{ fieldName: "nome" }] };
+  const query = {
+    match: { situacao: "ATIVO", ...(categoryIds.length && { categoriaId: categoryIds }) },
+    ...(productIds.length && { ids: productIds }),
+    orderBy: [{ fieldName: "nome" }],
+  };
   const usable = usableStocks(context);
   const found = new Map<string, Analysed>();
   for (const product of context.records(ProdutoSchema).iterate(query)) {
@@ -105,14 +146,29 @@ function analyse(context: Context, { method, categoryIds = [], productIds = [], 
     const there = stock + ordered;
     // What was sold without being there has to come, whatever the shop keeps of it.
     const isShort = there < 0 || (minimum > 0 && there <= minimum);
-    const wanted = isByMinimum ? (isShort ? Math.max(maximum, minimum) : there) : dailySales * (leadTimeDays + coverageDays);
+    const wanted = isByMinimum
+      ? isShort
+        ? Math.max(maximum, minimum)
+        : there
+      : dailySales * (leadTimeDays + coverageDays);
     const suggestedQuantity = toBuy(wanted - there, product);
     found.set(id, {
       product,
       spare: Math.max(0, there - (isByMinimum ? minimum : wanted)),
       row: {
-        productId: id, productCode, productName: nome, unit: un, suggestedQuantity, quantity: suggestedQuantity,
-        stockQuantity: stock, onOrderQuantity: ordered, soldQuantity, dailySales: round(dailySales, 4), minimumQuantity: minimum, maximumQuantity: maximum, fractional: product.isFracionavel,
+        productId: id,
+        productCode,
+        productName: nome,
+        unit: un,
+        suggestedQuantity,
+        quantity: suggestedQuantity,
+        stockQuantity: stock,
+        onOrderQuantity: ordered,
+        soldQuantity,
+        dailySales: round(dailySales, 4),
+        minimumQuantity: minimum,
+        maximumQuantity: maximum,
+        fractional: product.isFracionavel,
       },
     });
   }
@@ -122,31 +178,53 @@ function analyse(context: Context, { method, categoryIds = [], productIds = [], 
 /** The inputs of a composed product in its place, without what there is of them anyway. */
 function inputsOf(context: Context, { product, row }: Analysed, spare: Map<string, number>): SugestaoJson[] {
   // What is produced beforehand is made of its parts too, and of what production loses of them.
-  const composicao = product.composicaoFixa ? product.composicao?.map((part) => ({ ...part, quantidade: withLoss(part) })) : product.composicao;
-  return stockParts({ ...product, composicao, composicaoFixa: false }, row.suggestedQuantity ?? 0).flatMap(({ produtoId, quantidade }): SugestaoJson[] => {
-    const part = context.records(ProdutoSchema).find(produtoId);
-    if (!part) return [];
-    const free = spare.get(produtoId) ?? 0;
-    spare.set(produtoId, Math.max(0, free - quantidade));
-    const suggestedQuantity = toBuy(quantidade - free, part);
-    return [{
-      productId: produtoId, sourceProductId: product.id, sourceProductName: product.nome, productCode: ownCode(part), productName: part.nome, unit: part.un,
-      suggestedQuantity, quantity: suggestedQuantity, stockQuantity: usableStock(context, part), fractional: part.isFracionavel,
-    }];
-  });
+  const composicao = product.composicaoFixa
+    ? product.composicao?.map((part) => ({ ...part, quantidade: withLoss(part) }))
+    : product.composicao;
+  return stockParts({ ...product, composicao, composicaoFixa: false }, row.suggestedQuantity ?? 0).flatMap(
+    ({ produtoId, quantidade }): SugestaoJson[] => {
+      const part = context.records(ProdutoSchema).find(produtoId);
+      if (!part) return [];
+      const free = spare.get(produtoId) ?? 0;
+      spare.set(produtoId, Math.max(0, free - quantidade));
+      const suggestedQuantity = toBuy(quantidade - free, part);
+      return [
+        {
+          productId: produtoId,
+          sourceProductId: product.id,
+          sourceProductName: product.nome,
+          productCode: ownCode(part),
+          productName: part.nome,
+          unit: part.un,
+          suggestedQuantity,
+          quantity: suggestedQuantity,
+          stockQuantity: usableStock(context, part),
+          fractional: part.isFracionavel,
+        },
+      ];
+    },
+  );
 }
 
 rule(SugestaoComprasService.method.analisa, (request, context) => {
   const { method, analysisWindowDays = 0, onlyToBuy, explodeComposition } = request;
   if (method !== "CONSUMO" && method !== "MINIMO") throw invalid("Escolha o método da análise.", "method");
-  if (method === "CONSUMO" && !analysisWindowDays) throw invalid("Informe quantos dias de vendas a análise deve olhar.", "analysisWindowDays");
+  if (method === "CONSUMO" && !analysisWindowDays)
+    throw invalid("Informe quantos dias de vendas a análise deve olhar.", "analysisWindowDays");
   const analysed = analyse(context, request);
   const spare = new Map([...analysed].map(([id, one]) => [id, one.spare]));
   const isReplaced = ({ product }: Analysed) => explodeComposition && product.composto && product.composicao?.length;
-  const rows = [...analysed.values()].flatMap((one) => (isReplaced(one) ? (one.row.suggestedQuantity ? inputsOf(context, one, spare) : []) : [one.row]));
+  const rows = [...analysed.values()].flatMap((one) =>
+    isReplaced(one) ? (one.row.suggestedQuantity ? inputsOf(context, one, spare) : []) : [one.row],
+  );
   const shown = onlyToBuy ? rows.filter(({ suggestedQuantity }) => suggestedQuantity) : rows;
   const products = context.records(ProdutoSchema);
-  return { items: shown.map((row) => ({ ...row, ...lastPurchase(context, analysed.get(row.productId!)?.product ?? products.get(row.productId!)) })) };
+  return {
+    items: shown.map((row) => ({
+      ...row,
+      ...lastPurchase(context, analysed.get(row.productId!)?.product ?? products.get(row.productId!)),
+    })),
+  };
 });
 
 /** Rows as purchasing takes them: a variation is named with its product. */
@@ -156,7 +234,14 @@ function purchaseRows(context: Context, items: readonly ItemGeracaoJson[]): (Pur
   if (!rows.length) throw invalid("Selecione ao menos um item com quantidade sugerida maior que zero.", "items");
   return rows.map(({ productId = "", quantity = 0, unitPrice, vendorId, ...names }) => {
     const parentId = products.find(productId)?.variation?.parentId;
-    return { ...names, quantity, unitPrice, vendorId, productId: parentId || productId, ...(parentId && { variationProductId: productId }) };
+    return {
+      ...names,
+      quantity,
+      unitPrice,
+      vendorId,
+      productId: parentId || productId,
+      ...(parentId && { variationProductId: productId }),
+    };
   });
 }
 
@@ -167,6 +252,8 @@ rule(SugestaoComprasService.method.geraPedidos, ({ items = [], groupByVendor }, 
 });
 
 rule(SugestaoComprasService.method.geraCotacao, ({ items = [], title }, context) => {
-  const { id, number } = makeQuotation(context, purchaseRows(context, items), { title: title || "Sugestão de compras" });
+  const { id, number } = makeQuotation(context, purchaseRows(context, items), {
+    title: title || "Sugestão de compras",
+  });
   return { quotationId: id, quotationNumber: Number(number) };
 });

@@ -4,7 +4,12 @@ import { PurchaseOrderSchema } from "#schema/apps/purchasing/purchaseorder/purch
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
-import type { AnalisaRequestJson, GeraCotacaoResponseJson, GeraPedidosResponseJson, SugestaoJson } from "#schema/sugestaocompras/sugestao_compras_pb.js";
+import type {
+  AnalisaRequestJson,
+  GeraCotacaoResponseJson,
+  GeraPedidosResponseJson,
+  SugestaoJson,
+} from "#schema/sugestaocompras/sugestao_compras_pb.js";
 import type { StockSource } from "../../../src/modules/stock/shared/sources.ts";
 import { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
@@ -21,10 +26,25 @@ beforeAll(async () => {
 afterAll(() => shop.close());
 
 const call = <T>(path: string, body: object) => shop.call<T>(ana, "POST", `/sugestao-compras/${path}`, body);
-const analyse = async (more: AnalisaRequestJson) => (await call<{ items: SugestaoJson[] }>("analisa", { method: "CONSUMO", onlyToBuy: true, leadTimeDays: 7, coverageDays: 30, analysisWindowDays: 90, ...more })).items;
-const product = (id: string, more: ProdutoJson = {}) => ana.records(ProdutoSchema).create({ nome: id, un: "UN", situacao: "ATIVO", ...more }, id);
+const analyse = async (more: AnalisaRequestJson) =>
+  (
+    await call<{ items: SugestaoJson[] }>("analisa", {
+      method: "CONSUMO",
+      onlyToBuy: true,
+      leadTimeDays: 7,
+      coverageDays: 30,
+      analysisWindowDays: 90,
+      ...more,
+    })
+  ).items;
+const product = (id: string, more: ProdutoJson = {}) =>
+  ana.records(ProdutoSchema).create({ nome: id, un: "UN", situacao: "ATIVO", ...more }, id);
 const move = (origem: StockSource, origemId: string, produtoId: string, quantidade: number, days: number, more = {}) =>
-  moveStock(new Context(shop.store, { orgId: "loja" }), { origem, origemId, createdAt: new Date(Date.now() - days * 86_400_000).toISOString(), ...more }, [{ lineId: "1", produtoId, quantidade, custoUnitario: quantidade > 0 ? 19 : undefined }]);
+  moveStock(
+    new Context(shop.store, { orgId: "loja" }),
+    { origem, origemId, createdAt: new Date(Date.now() - days * 86_400_000).toISOString(), ...more },
+    [{ lineId: "1", produtoId, quantidade, custoUnitario: quantidade > 0 ? 19 : undefined }],
+  );
 
 it("suggests what sells until the next purchase arrives, less what is there or ordered", async () => {
   product("cafe");
@@ -37,14 +57,35 @@ it("suggests what sells until the next purchase arrives, less what is there or o
   reverseStock(ana, { origem: "VENDA", origemId: "v3" });
   createPurchaseOrder(ana, { items: [{ productId: "cafe", quantity: 12, unitPrice: 19 }] });
   const [row, ...others] = await analyse({ productIds: ["cafe"] });
-  expect([row, others]).toMatchObject([{ suggestedQuantity: 42, stockQuantity: 20, onOrderQuantity: 12, soldQuantity: 180, dailySales: 2, lastPurchasePrice: 19, vendorId: "mirante" }, []]);
+  expect([row, others]).toMatchObject([
+    {
+      suggestedQuantity: 42,
+      stockQuantity: 20,
+      onOrderQuantity: 12,
+      soldQuantity: 180,
+      dailySales: 2,
+      lastPurchasePrice: 19,
+      vendorId: "mirante",
+    },
+    [],
+  ]);
 
-  const { purchaseOrderIds = [], totalOrders } = await call<GeraPedidosResponseJson>("gera-pedidos", { groupByVendor: true, items: [{ ...row, quantity: 42, unitPrice: 19 }] });
+  const { purchaseOrderIds = [], totalOrders } = await call<GeraPedidosResponseJson>("gera-pedidos", {
+    groupByVendor: true,
+    items: [{ ...row, quantity: 42, unitPrice: 19 }],
+  });
   expect(totalOrders).toBe(1);
-  expect(ana.records(PurchaseOrderSchema).get(purchaseOrderIds[0])).toMatchObject({ vendorId: "mirante", totalAmount: 798 });
+  expect(ana.records(PurchaseOrderSchema).get(purchaseOrderIds[0])).toMatchObject({
+    vendorId: "mirante",
+    totalAmount: 798,
+  });
   expect(await analyse({ productIds: ["cafe"] })).toEqual([]);
-  expect(await call<GeraCotacaoResponseJson>("gera-cotacao", { items: [{ productId: "cafe", quantity: 5 }] })).toMatchObject({ quotationNumber: 1 });
-  expect(await outcome(call("gera-pedidos", { items: [{ productId: "cafe", quantity: 0 }] }))).toContain("Selecione ao menos um item");
+  expect(
+    await call<GeraCotacaoResponseJson>("gera-cotacao", { items: [{ productId: "cafe", quantity: 5 }] }),
+  ).toMatchObject({ quotationNumber: 1 });
+  expect(await outcome(call("gera-pedidos", { items: [{ productId: "cafe", quantity: 0 }] }))).toContain(
+    "Selecione ao menos um item",
+  );
 });
 
 it("does not count as sold what went to a branch", async () => {
@@ -52,11 +93,24 @@ it("does not count as sold what went to a branch", async () => {
   move("COMPRA", "c2", "suco", 200, 120);
   move("VENDA", "v4", "suco", -90, 9);
   move("NFE", "filial", "suco", -60, 8);
-  ana.records(NfeSchema).create({ tipo: "nfe", situacao: "AUTORIZADA", dataHoraEmissao: new Date(Date.now() - 8 * 86_400_000).toISOString(), produtos: [{ produtoId: "suco", cfop: "6152", quantidade: 5, conversaoFator: 12 }] });
+  ana.records(NfeSchema).create({
+    tipo: "nfe",
+    situacao: "AUTORIZADA",
+    dataHoraEmissao: new Date(Date.now() - 8 * 86_400_000).toISOString(),
+    produtos: [{ produtoId: "suco", cfop: "6152", quantidade: 5, conversaoFator: 12 }],
+  });
   product("uva", { variation: { parentId: "familia" } });
   move("NFE", "filial2", "uva", -3, 8);
-  ana.records(NfeSchema).create({ tipo: "nfe", situacao: "AUTORIZADA", dataHoraEmissao: new Date(Date.now() - 8 * 86_400_000).toISOString(), produtos: [{ produtoId: "familia", variationProductId: "uva", cfop: "5152", quantidade: 3 }] });
-  expect(await analyse({ productIds: ["suco", "uva"], onlyToBuy: false })).toMatchObject([{ stockQuantity: 50, soldQuantity: 90 }, { soldQuantity: 0 }]);
+  ana.records(NfeSchema).create({
+    tipo: "nfe",
+    situacao: "AUTORIZADA",
+    dataHoraEmissao: new Date(Date.now() - 8 * 86_400_000).toISOString(),
+    produtos: [{ produtoId: "familia", variationProductId: "uva", cfop: "5152", quantidade: 3 }],
+  });
+  expect(await analyse({ productIds: ["suco", "uva"], onlyToBuy: false })).toMatchObject([
+    { stockQuantity: 50, soldQuantity: 90 },
+    { soldQuantity: 0 },
+  ]);
 });
 
 it("fills from the minimum up to the maximum, in whole units unless the product is sold by parts", async () => {
@@ -69,14 +123,33 @@ it("fills from the minimum up to the maximum, in whole units unless the product 
   product("tijolo");
   move("VENDA", "tijolo", "tijolo", -3, 1);
   const rows = await analyse({ method: "MINIMO", productIds: ["mel", "queijo", "cheio", "tijolo"] });
-  expect(rows.map(({ productId, suggestedQuantity }) => [productId, suggestedQuantity])).toEqual([["mel", 17], ["queijo", 16.25], ["tijolo", 3]]);
+  expect(rows.map(({ productId, suggestedQuantity }) => [productId, suggestedQuantity])).toEqual([
+    ["mel", 17],
+    ["queijo", 16.25],
+    ["tijolo", 3],
+  ]);
 });
 
 it("replaces what is composed by what is missing of its parts", async () => {
   product("farinha");
   product("ovo");
-  product("bolo", { composto: true, composicaoFixa: true, rendimento: 2, composicao: [{ id: "1", itemId: "farinha", quantidade: 1, perdaPercentual: 20 }, { id: "2", itemId: "ovo", quantidade: 6 }], quantidadeMinima: 4, quantidadeMaxima: 10 });
+  product("bolo", {
+    composto: true,
+    composicaoFixa: true,
+    rendimento: 2,
+    composicao: [
+      { id: "1", itemId: "farinha", quantidade: 1, perdaPercentual: 20 },
+      { id: "2", itemId: "ovo", quantidade: 6 },
+    ],
+    quantidadeMinima: 4,
+    quantidadeMaxima: 10,
+  });
   move("MANUAL", "f", "farinha", 3, 1);
   const rows = await analyse({ method: "MINIMO", productIds: ["bolo", "farinha", "ovo"], explodeComposition: true });
-  expect(rows.map(({ productId, sourceProductId, suggestedQuantity }) => [productId, sourceProductId, suggestedQuantity])).toEqual([["farinha", "bolo", 3], ["ovo", "bolo", 30]]);
+  expect(
+    rows.map(({ productId, sourceProductId, suggestedQuantity }) => [productId, sourceProductId, suggestedQuantity]),
+  ).toEqual([
+    ["farinha", "bolo", 3],
+    ["ovo", "bolo", 30],
+  ]);
 });

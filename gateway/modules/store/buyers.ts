@@ -31,13 +31,23 @@ export function buyerOf(context: Context): PortalUserJson | undefined {
 }
 
 /** Without a portal nobody could have an account: then everybody may buy. */
-export const needsAccount = (context: Context, store?: EcommerceJson): boolean => store?.checkout?.allowGuestCheckout === false && hasPortal(context);
+export const needsAccount = (context: Context, store?: EcommerceJson): boolean =>
+  store?.checkout?.allowGuestCheckout === false && hasPortal(context);
 
 function personOf(context: Context, { personId, name, email, cpfCnpj }: PortalUserJson): CheckoutPersonJson {
   const { name: known, contacts = [], address = [] } = (personId && context.records(PersonSchema).find(personId)) || {};
   const [home = {}] = address;
   return {
-    nome: known || name, email, cpfCnpj, telefone: contacts[0]?.phone, endCep: home.zipCode, endEndereco: home.address, endNumero: home.number, endBairro: home.neighborhood, endCidade: home.city, endUf: home.state,
+    nome: known || name,
+    email,
+    cpfCnpj,
+    telefone: contacts[0]?.phone,
+    endCep: home.zipCode,
+    endEndereco: home.address,
+    endNumero: home.number,
+    endBairro: home.neighborhood,
+    endCidade: home.city,
+    endUf: home.state,
   };
 }
 
@@ -46,7 +56,9 @@ export function accountData(context: Context, store: EcommerceJson | undefined) 
   if (buyer) return { hasAccounts: true, account: personOf(context, buyer), savedCards: cardsOf(context, buyer) };
   if (!hasPortal(context)) return {};
   const { identification, portalSlug } = context.orgs.get(context.orgId);
-  const accountPage = publicAddress(identification && portalSlug ? `/p/${identification}/${portalSlug}` : "/portal/login");
+  const accountPage = publicAddress(
+    identification && portalSlug ? `/p/${identification}/${portalSlug}` : "/portal/login",
+  );
   return { hasAccounts: true, needsAccount: needsAccount(context, store), accountPage };
 }
 
@@ -59,21 +71,40 @@ export interface KeptCard extends SavedCardJson {
   holderName: string;
 }
 
-const keptCards = (store: Store, orgId: string, customerId: string) => (store.get(CARDS, orgId, customerId)?.data.cards ?? []) as unknown as KeptCard[];
-const keep = ({ store, orgId }: Context, { id = "" }: PortalUserJson, cards: readonly KeptCard[]) => void store.put(CARDS, orgId, { id, data: { cards } as unknown as JsonObject });
+const keptCards = (store: Store, orgId: string, customerId: string) =>
+  (store.get(CARDS, orgId, customerId)?.data.cards ?? []) as unknown as KeptCard[];
+const keep = ({ store, orgId }: Context, { id = "" }: PortalUserJson, cards: readonly KeptCard[]) =>
+  void store.put(CARDS, orgId, { id, data: { cards } as unknown as JsonObject });
 const isValid = ({ expMonth = 0, expYear = 0 }: SavedCardJson) => new Date(expYear, expMonth, 1).getTime() > Date.now();
 
-const cardsOf = ({ store, orgId }: Context, { id = "" }: PortalUserJson): SavedCardJson[] => keptCards(store, orgId, id).filter(isValid).map(({ holderName: _, ...card }) => card);
+const cardsOf = ({ store, orgId }: Context, { id = "" }: PortalUserJson): SavedCardJson[] =>
+  keptCards(store, orgId, id)
+    .filter(isValid)
+    .map(({ holderName: _, ...card }) => card);
 
 /** The same card is kept once. */
 export function saveCard(context: Context, buyer: PortalUserJson, card: Omit<KeptCard, "id">): void {
-  const isSame = (one: KeptCard) => (["brand", "lastFourDigits", "expMonth", "expYear", "integrationPublicKey"] as const).every((name) => one[name] === card[name]);
+  const isSame = (one: KeptCard) =>
+    (["brand", "lastFourDigits", "expMonth", "expYear", "integrationPublicKey"] as const).every(
+      (name) => one[name] === card[name],
+    );
   const others = keptCards(context.store, context.orgId, buyer.id!).filter((one) => !isSame(one));
-  keep(context, buyer, [{ ...card, id: [context.orgId, buyer.id, randomBytes(18).toString("base64url")].join(":") }, ...others].slice(0, MOST_CARDS));
+  keep(
+    context,
+    buyer,
+    [{ ...card, id: [context.orgId, buyer.id, randomBytes(18).toString("base64url")].join(":") }, ...others].slice(
+      0,
+      MOST_CARDS,
+    ),
+  );
 }
 
 export const forgetCard = (context: Context, buyer: PortalUserJson, cardId: string): void =>
-  keep(context, buyer, keptCards(context.store, context.orgId, buyer.id!).filter(({ id }) => id !== cardId));
+  keep(
+    context,
+    buyer,
+    keptCards(context.store, context.orgId, buyer.id!).filter(({ id }) => id !== cardId),
+  );
 
 export function findSavedCard(store: Store, cardId: string): { card: KeptCard; customerId: string } | undefined {
   const [orgId = "", customerId = ""] = cardId.split(":");

@@ -20,15 +20,30 @@ interface Card extends Omit<CardFacts, "deviceId"> {
 }
 
 const isCardNumber = (digits: string): boolean =>
-  /^\d{13,19}$/.test(digits) && [...digits].reverse().reduce((sum, digit, index) => sum + (index % 2 ? [0, 2, 4, 6, 8, 1, 3, 5, 7, 9][Number(digit)] : Number(digit)), 0) % 10 === 0;
+  /^\d{13,19}$/.test(digits) &&
+  [...digits]
+    .reverse()
+    .reduce(
+      (sum, digit, index) => sum + (index % 2 ? [0, 2, 4, 6, 8, 1, 3, 5, 7, 9][Number(digit)] : Number(digit)),
+      0,
+    ) %
+    10 ===
+    0;
 
-const brandOf = (digits: string): string => (digits.startsWith("4") ? "visa" : /^5[1-5]|^2[2-7]/.test(digits) ? "master" : /^3[47]/.test(digits) ? "amex" : "elo");
+const brandOf = (digits: string): string =>
+  digits.startsWith("4") ? "visa" : /^5[1-5]|^2[2-7]/.test(digits) ? "master" : /^3[47]/.test(digits) ? "amex" : "elo";
 
 const refusal = (message: string) => new Refusal(400, "INVALID_CARD", message, [], { error: "bad_request" });
 
 /** A key belongs to a payment method of some company. */
 function demandKey(store: Store, key: string): void {
-  const isKnown = key && new Context(store).orgs.list().some(({ id: orgId }) => new Context(store, { orgId }).records(PaymentMethodSchema).exists({ match: { "integration.publicKey": key } }));
+  const isKnown =
+    key &&
+    new Context(store).orgs
+      .list()
+      .some(({ id: orgId }) =>
+        new Context(store, { orgId }).records(PaymentMethodSchema).exists({ match: { "integration.publicKey": key } }),
+      );
   if (!isKnown) throw refusal("A chave pública do gateway não é válida.");
 }
 
@@ -41,21 +56,34 @@ export interface TypedCard {
   code: string;
 }
 
-export function makeCardToken(store: Store, { key, number, holder, month, year, code }: TypedCard): { id: string; card: Card } {
+export function makeCardToken(
+  store: Store,
+  { key, number, holder, month, year, code }: TypedCard,
+): { id: string; card: Card } {
   demandKey(store, key);
   const digits = number.replace(/\D/g, "");
   if (!isCardNumber(digits)) throw refusal("Confira o número do cartão.");
   if (!(month >= 1 && month <= 12) || !(year >= 2000 && year < 2100)) throw refusal("Confira a validade do cartão.");
   if (!/^\d{3,4}$/.test(code)) throw refusal("Confira o código de segurança.");
   if (!holder.trim()) throw refusal("Informe o nome como está no cartão.");
-  return keepToken(store, { holderName: holder.trim().slice(0, 100), lastFourDigits: digits.slice(-4), brand: brandOf(digits), expMonth: month, expYear: year });
+  return keepToken(store, {
+    holderName: holder.trim().slice(0, 100),
+    lastFourDigits: digits.slice(-4),
+    brand: brandOf(digits),
+    expMonth: month,
+    expYear: year,
+  });
 }
 
 /** A card that the gateway knows; the code shows that the payer has it in his hand. */
-export function makeSavedCardToken(store: Store, { key, cardId, code }: { key: string; cardId: string; code: string }): { id: string; card: Card } {
+export function makeSavedCardToken(
+  store: Store,
+  { key, cardId, code }: { key: string; cardId: string; code: string },
+): { id: string; card: Card } {
   demandKey(store, key);
   const saved = findSavedCard(store, cardId);
-  if (saved?.card.integrationPublicKey !== key) throw refusal("Este cartão não está mais guardado. Digite o cartão de novo.");
+  if (saved?.card.integrationPublicKey !== key)
+    throw refusal("Este cartão não está mais guardado. Digite o cartão de novo.");
   if (!/^\d{3,4}$/.test(code)) throw refusal("Confira o código de segurança.");
   const { holderName, lastFourDigits = "", brand = "", expMonth = 0, expYear = 0 } = saved.card;
   return keepToken(store, { holderName, lastFourDigits, brand, expMonth, expYear, customerId: saved.customerId });
@@ -64,7 +92,12 @@ export function makeSavedCardToken(store: Store, { key, cardId, code }: { key: s
 function keepToken(store: Store, card: Card): { id: string; card: Card } {
   const id = randomBytes(18).toString("base64url");
   store.transaction(() => {
-    for (let oldest = store.oldest(TOKEN, ""); oldest && Number(oldest.data.at) < Date.now() - HOUR; oldest = store.oldest(TOKEN, "")) store.remove(TOKEN, "", oldest.id);
+    for (
+      let oldest = store.oldest(TOKEN, "");
+      oldest && Number(oldest.data.at) < Date.now() - HOUR;
+      oldest = store.oldest(TOKEN, "")
+    )
+      store.remove(TOKEN, "", oldest.id);
     store.put(TOKEN, "", { id, data: { at: Date.now(), card: card as unknown as JsonObject } });
   });
   return { id, card };
@@ -72,6 +105,7 @@ function keepToken(store: Store, card: Card): { id: string; card: Card } {
 
 export function cardOfToken(store: Store, token: string): Card {
   const kept = store.get(TOKEN, "", token)?.data;
-  if (!kept || Number(kept.at) < Date.now() - HOUR) throw invalid("Os dados do cartão venceram. Digite o cartão de novo.", "card.token");
+  if (!kept || Number(kept.at) < Date.now() - HOUR)
+    throw invalid("Os dados do cartão venceram. Digite o cartão de novo.", "card.token");
   return kept.card as unknown as Card;
 }

@@ -34,9 +34,15 @@ export function cartOf(context: Context, store: EcommerceJson, id = ""): PedidoJ
 
 /** Nobody changes what has been paid, or may have been. */
 function demandUnpaid(context: Context, { id }: PedidoJson): void {
-  const open = context.records(TransactionSchema).list({ match: { originId: id, status: "TRANSACTION_STATUS_PENDING" } });
+  const open = context
+    .records(TransactionSchema)
+    .list({ match: { originId: id, status: "TRANSACTION_STATUS_PENDING" } });
   if (open.some(({ paid, timeout }) => paid || timeout)) {
-    throw new Refusal(409, "PAGAMENTO_EM_ANALISE", "Um pagamento deste carrinho está sendo confirmado. Aguarde alguns instantes.");
+    throw new Refusal(
+      409,
+      "PAGAMENTO_EM_ANALISE",
+      "Um pagamento deste carrinho está sendo confirmado. Aguarde alguns instantes.",
+    );
   }
 }
 
@@ -47,13 +53,17 @@ function withPrices(context: Context, store: EcommerceJson, cart: PedidoJson): P
     const product = context.records(ProdutoSchema).find(line.variationProductId || line.produtoId!);
     if (!product || !readItem(context, store, "product", line.produtoId!, { tables, isListed: true })) return [];
     const { price, original } = priceOfProduct(context, tables, product);
-    return price === line.valorUnitario && original === line.valorUnitarioOriginal ? line : { ...line, valorUnitario: price, valorUnitarioOriginal: original };
+    return price === line.valorUnitario && original === line.valorUnitarioOriginal
+      ? line
+      : { ...line, valorUnitario: price, valorUnitarioOriginal: original };
   });
   const servicos = (cart.servicos ?? []).flatMap((line) => {
     const service = context.records(ServicoSchema).find(line.servicoId!);
     if (!service || !readItem(context, store, "service", line.servicoId!, { tables, isListed: true })) return [];
     const { price, original } = priceOfService(service);
-    return price === line.valorUnitario && original === line.valorUnitarioOriginal ? line : { ...line, valorUnitario: price, valorUnitarioOriginal: original };
+    return price === line.valorUnitario && original === line.valorUnitarioOriginal
+      ? line
+      : { ...line, valorUnitario: price, valorUnitarioOriginal: original };
   });
   return { ...cart, produtos: numbered(produtos), servicos: numbered(servicos) };
 }
@@ -62,19 +72,61 @@ function withPrices(context: Context, store: EcommerceJson, cart: PedidoJson): P
 export function withFreight(store: EcommerceJson, cart: PedidoJson): PedidoJson {
   const { delivery } = cart;
   if (!delivery?.deliveryZoneId) return { ...cart, valorFrete: 0 };
-  const option = delivers(store) ? shippingOptions(store, cart, delivery.address?.zipCode ?? "").find(({ id }) => id === delivery.deliveryZoneId) : undefined;
-  if (!option) return { ...cart, valorFrete: 0, delivery: { ...delivery, deliveryZoneId: "", deliveryZoneName: "", shippingFee: 0, estimatedDays: 0, carrierService: "" } };
-  return { ...cart, valorFrete: option.fee, delivery: { ...delivery, shippingFee: option.fee, estimatedDays: option.days } };
+  const option = delivers(store)
+    ? shippingOptions(store, cart, delivery.address?.zipCode ?? "").find(({ id }) => id === delivery.deliveryZoneId)
+    : undefined;
+  if (!option)
+    return {
+      ...cart,
+      valorFrete: 0,
+      delivery: {
+        ...delivery,
+        deliveryZoneId: "",
+        deliveryZoneName: "",
+        shippingFee: 0,
+        estimatedDays: 0,
+        carrierService: "",
+      },
+    };
+  return {
+    ...cart,
+    valorFrete: option.fee,
+    delivery: { ...delivery, shippingFee: option.fee, estimatedDays: option.days },
+  };
 }
 
 /** What a buyer would notice, in the form in which documents are stored. */
 function noticed(cart: PedidoJson): string {
-  const { valorTotal, produtos = [], servicos = [], cupomCodigo, delivery, pessoa } = readMessage(PedidoSchema, cart) as PedidoJson;
-  return JSON.stringify([valorTotal, [...produtos, ...servicos].map((line) => [line.id, line.quantidade, line.valorUnitario, line.valorUnitarioOriginal, line.descontoValor]), cupomCodigo, delivery, pessoa]);
+  const {
+    valorTotal,
+    produtos = [],
+    servicos = [],
+    cupomCodigo,
+    delivery,
+    pessoa,
+  } = readMessage(PedidoSchema, cart) as PedidoJson;
+  return JSON.stringify([
+    valorTotal,
+    [...produtos, ...servicos].map((line) => [
+      line.id,
+      line.quantidade,
+      line.valorUnitario,
+      line.valorUnitarioOriginal,
+      line.descontoValor,
+    ]),
+    cupomCodigo,
+    delivery,
+    pessoa,
+  ]);
 }
 
 /** Changes a cart and works out prices, discounts and freight anew. What comes out as it was is not stored again. */
-export function changeCart(context: Context, store: EcommerceJson, id: string, change: (cart: PedidoJson) => PedidoJson = (cart) => cart): PedidoJson {
+export function changeCart(
+  context: Context,
+  store: EcommerceJson,
+  id: string,
+  change: (cart: PedidoJson) => PedidoJson = (cart) => cart,
+): PedidoJson {
   return changeOrder(
     context,
     id,
@@ -94,7 +146,9 @@ export function changeCart(context: Context, store: EcommerceJson, id: string, c
 /** The cart for somebody who only looks at it: at today's prices, unless he holds a code or a boleto that he may be paying right now. */
 export function lookAtCart(context: Context, store: EcommerceJson, cart: PedidoJson): PedidoJson {
   const now = new Date().toISOString();
-  const open = context.records(TransactionSchema).list({ match: { originId: cart.id, status: "TRANSACTION_STATUS_PENDING" } });
+  const open = context
+    .records(TransactionSchema)
+    .list({ match: { originId: cart.id, status: "TRANSACTION_STATUS_PENDING" } });
   const isPromised = open.some(({ paid, timeout, expiration }) => paid || timeout || !expiration || expiration > now);
   return cart.situacao !== "PENDENTE" || isPromised ? cart : changeCart(context, store, cart.id!);
 }
@@ -109,7 +163,8 @@ function heldByOthers(context: Context, ownId = ""): Map<string, number> {
     if (cart?.tipo !== "cart") continue;
     for (const line of cart.produtos ?? []) {
       const product = context.records(ProdutoSchema).find(line.variationProductId || line.produtoId!);
-      for (const { produtoId, quantidade } of product ? stockParts(product, Number(line.quantidade ?? 0)) : []) held.set(produtoId, (held.get(produtoId) ?? 0) + quantidade);
+      for (const { produtoId, quantidade } of product ? stockParts(product, Number(line.quantidade ?? 0)) : [])
+        held.set(produtoId, (held.get(produtoId) ?? 0) + quantidade);
     }
   }
   return held;
@@ -119,7 +174,11 @@ function heldByOthers(context: Context, ownId = ""): Map<string, number> {
 const HELD = "Outra pessoa está pagando a última unidade agora.";
 
 /** What of the cart is more than there is, by line. */
-export function shortages(context: Context, { allowOutOfStockOrders }: EcommerceJson, { id, produtos = [] }: PedidoJson): Map<string, string> {
+export function shortages(
+  context: Context,
+  { allowOutOfStockOrders }: EcommerceJson,
+  { id, produtos = [] }: PedidoJson,
+): Map<string, string> {
   const short = new Map<string, string>();
   if (allowOutOfStockOrders) return short;
   const taken = new Map<string, number>();
@@ -133,10 +192,12 @@ export function shortages(context: Context, { allowOutOfStockOrders }: Ecommerce
       const there = freeOf(context, produtoId) - (taken.get(produtoId) ?? 0);
       const free = there - (held.get(produtoId) ?? 0);
       isHeld &&= there >= quantidade;
-      if (free < quantidade) left = Math.min(left, Math.max(0, Math.floor((free * Number(line.quantidade)) / quantidade)));
+      if (free < quantidade)
+        left = Math.min(left, Math.max(0, Math.floor((free * Number(line.quantidade)) / quantidade)));
       taken.set(produtoId, (taken.get(produtoId) ?? 0) + quantidade);
     }
-    if (left !== Infinity) short.set(line.id!, left ? `Só ${left === 1 ? "resta 1" : `restam ${left}`}.` : isHeld ? HELD : "Esgotado.");
+    if (left !== Infinity)
+      short.set(line.id!, left ? `Só ${left === 1 ? "resta 1" : `restam ${left}`}.` : isHeld ? HELD : "Esgotado.");
   }
   return short;
 }
@@ -145,7 +206,9 @@ export function shortages(context: Context, { allowOutOfStockOrders }: Ecommerce
 export function shortageText({ produtos = [] }: PedidoJson, short: Map<string, string>): string {
   const line = produtos.find(({ id }) => short.has(id!));
   const reason = line && short.get(line.id!)!;
-  return reason ? `${line.nome}: ${reason.toLowerCase()} ${reason === HELD ? "Tente de novo em instantes." : "Volte ao carrinho para ajustar."}` : "";
+  return reason
+    ? `${line.nome}: ${reason.toLowerCase()} ${reason === HELD ? "Tente de novo em instantes." : "Volte ao carrinho para ajustar."}`
+    : "";
 }
 
 export function demandStock(context: Context, store: EcommerceJson, cart: PedidoJson): void {
@@ -175,7 +238,12 @@ function demandWhole(context: Context, count: number, productId = ""): void {
 }
 
 /** The cart with some more of an item. Sizes and colours are lines of their own. */
-export function withItem(context: Context, store: EcommerceJson, cart: PedidoJson, { itemId, itemType, quantity, variationProductId = "" }: Wanted): PedidoJson {
+export function withItem(
+  context: Context,
+  store: EcommerceJson,
+  cart: PedidoJson,
+  { itemId, itemType, quantity, variationProductId = "" }: Wanted,
+): PedidoJson {
   const count = cleanQuantity(quantity);
   const isService = itemType === "service";
   const item = readItem(context, store, isService ? "service" : "product", itemId);
@@ -184,22 +252,42 @@ export function withItem(context: Context, store: EcommerceJson, cart: PedidoJso
   const variation = item.variations?.find(({ productId }) => productId === variationProductId);
   if (item.variations?.length && !variation) throw invalid("Escolha uma opção antes de comprar.", "variationProductId");
   if (!(variation ?? item).available) throw new Refusal(409, "ESTOQUE_INSUFICIENTE", `${item.nome} está esgotado.`);
-  if ((cart.produtos?.length ?? 0) + (cart.servicos?.length ?? 0) >= MOST_LINES) throw invalid(`Um carrinho tem até ${MOST_LINES} itens diferentes.`);
+  if ((cart.produtos?.length ?? 0) + (cart.servicos?.length ?? 0) >= MOST_LINES)
+    throw invalid(`Um carrinho tem até ${MOST_LINES} itens diferentes.`);
   if (isService) {
     const known = cart.servicos?.find(({ servicoId }) => servicoId === itemId);
-    if (known) return { ...cart, servicos: cart.servicos!.map((line) => (line === known ? { ...line, quantidade: Number(line.quantidade) + count } : line)) };
+    if (known)
+      return {
+        ...cart,
+        servicos: cart.servicos!.map((line) =>
+          line === known ? { ...line, quantidade: Number(line.quantidade) + count } : line,
+        ),
+      };
     const line = serviceLine(context, cart, { id: newId(), servicoId: itemId, quantidade: count });
     return { ...cart, servicos: [...(cart.servicos ?? []), line] };
   }
-  const known = cart.produtos?.find((line) => line.produtoId === itemId && (line.variationProductId ?? "") === (variation?.productId ?? ""));
+  const known = cart.produtos?.find(
+    (line) => line.produtoId === itemId && (line.variationProductId ?? "") === (variation?.productId ?? ""),
+  );
   const produtos = known
     ? cart.produtos!.map((line) => (line === known ? { ...line, quantidade: Number(line.quantidade) + count } : line))
-    : [...(cart.produtos ?? []), productLine(context, cart, {
-        id: newId(), produtoId: itemId, variationProductId: variation?.productId, quantidade: count, color: variation?.color, size: variation?.size,
-        nome: variation ? `${item.nome} ${variation.displayName}`.slice(0, 300) : item.nome, imagemUrl: item.primaryMedia?.url,
-      })];
+    : [
+        ...(cart.produtos ?? []),
+        productLine(context, cart, {
+          id: newId(),
+          produtoId: itemId,
+          variationProductId: variation?.productId,
+          quantidade: count,
+          color: variation?.color,
+          size: variation?.size,
+          nome: variation ? `${item.nome} ${variation.displayName}`.slice(0, 300) : item.nome,
+          imagemUrl: item.primaryMedia?.url,
+        }),
+      ];
   const next = { ...cart, produtos };
-  const line = produtos.find((one) => one.produtoId === itemId && (one.variationProductId ?? "") === (variation?.productId ?? ""))!;
+  const line = produtos.find(
+    (one) => one.produtoId === itemId && (one.variationProductId ?? "") === (variation?.productId ?? ""),
+  )!;
   const short = shortages(context, store, next).get(line.id!);
   if (short) throw new Refusal(409, "ESTOQUE_INSUFICIENTE", `${item.nome}: ${short.toLowerCase()}`);
   return next;
@@ -209,22 +297,42 @@ type Line = PedidoProdutoJson | PedidoServicoJson;
 
 /** Finds a line by its own id, or by that of what it sells. */
 const isLine = (line: Line, itemId: string): boolean =>
-  line.id === itemId || ("variationProductId" in line && line.variationProductId === itemId) || ("produtoId" in line && line.produtoId === itemId) || ("servicoId" in line && line.servicoId === itemId);
+  line.id === itemId ||
+  ("variationProductId" in line && line.variationProductId === itemId) ||
+  ("produtoId" in line && line.produtoId === itemId) ||
+  ("servicoId" in line && line.servicoId === itemId);
 
-function changeLine(cart: PedidoJson, { itemId, itemType }: Pick<Wanted, "itemId" | "itemType">, quantityOf: (line: Line) => number): PedidoJson {
+function changeLine(
+  cart: PedidoJson,
+  { itemId, itemType }: Pick<Wanted, "itemId" | "itemType">,
+  quantityOf: (line: Line) => number,
+): PedidoJson {
   const lines: readonly Line[] = (itemType === "service" ? cart.servicos : cart.produtos) ?? [];
   const line = lines.find(({ id }) => id === itemId) ?? lines.find((one) => isLine(one, itemId));
   // Somebody else, or an earlier tap, has taken it out.
   if (!line) return cart;
   const quantidade = quantityOf(line);
-  const next = quantidade > 0 ? lines.map((one) => (one === line ? { ...one, quantidade } : one)) : lines.filter((one) => one !== line);
-  return itemType === "service" ? { ...cart, servicos: next as PedidoServicoJson[] } : { ...cart, produtos: next as PedidoProdutoJson[] };
+  const next =
+    quantidade > 0
+      ? lines.map((one) => (one === line ? { ...one, quantidade } : one))
+      : lines.filter((one) => one !== line);
+  return itemType === "service"
+    ? { ...cart, servicos: next as PedidoServicoJson[] }
+    : { ...cart, produtos: next as PedidoProdutoJson[] };
 }
 
-export const withoutItem = (cart: PedidoJson, wanted: Pick<Wanted, "itemId" | "itemType">, removeAll: boolean): PedidoJson =>
-  changeLine(cart, wanted, ({ quantidade }) => (removeAll ? 0 : Number(quantidade) - 1));
+export const withoutItem = (
+  cart: PedidoJson,
+  wanted: Pick<Wanted, "itemId" | "itemType">,
+  removeAll: boolean,
+): PedidoJson => changeLine(cart, wanted, ({ quantidade }) => (removeAll ? 0 : Number(quantidade) - 1));
 
-export function withQuantity(context: Context, store: EcommerceJson, cart: PedidoJson, { quantity, ...wanted }: Wanted): PedidoJson {
+export function withQuantity(
+  context: Context,
+  store: EcommerceJson,
+  cart: PedidoJson,
+  { quantity, ...wanted }: Wanted,
+): PedidoJson {
   const count = cleanQuantity(quantity);
   const next = changeLine(cart, wanted, () => count);
   const line = next.produtos?.find((one) => isLine(one, wanted.itemId));
@@ -238,12 +346,69 @@ export function withQuantity(context: Context, store: EcommerceJson, cart: Pedid
 
 // --- What visitors see of it
 
-export function publicLines(order: PedidoJson, short = new Map<string, string>()): Pick<CartJson, "produtos" | "servicos"> {
+export function publicLines(
+  order: PedidoJson,
+  short = new Map<string, string>(),
+): Pick<CartJson, "produtos" | "servicos"> {
   const produtos = (order.produtos ?? []).map(
-    ({ id, produtoId, variationProductId, nome, codigo, quantidade, valorUnitario, valorUnitarioOriginal, valorSubtotal, descontoValor, valorTotal, color, size, imagemUrl }): CartLineJson =>
-      ({ id, produtoId, variationProductId, nome, codigo, quantidade, valorUnitario, valorUnitarioOriginal, valorSubtotal, descontoValor, valorTotal, color, size, imageUrl: imagemUrl, warning: short.get(id!) }));
-  const servicos = (order.servicos ?? []).map(({ id, servicoId, servicoNome, codigo, quantidade, valorUnitario, valorUnitarioOriginal, subtotal, descontoValor, total }): CartLineJson =>
-    ({ id, servicoId, nome: servicoNome, codigo, quantidade, valorUnitario, valorUnitarioOriginal, valorSubtotal: subtotal, descontoValor, valorTotal: total }));
+    ({
+      id,
+      produtoId,
+      variationProductId,
+      nome,
+      codigo,
+      quantidade,
+      valorUnitario,
+      valorUnitarioOriginal,
+      valorSubtotal,
+      descontoValor,
+      valorTotal,
+      color,
+      size,
+      imagemUrl,
+    }): CartLineJson => ({
+      id,
+      produtoId,
+      variationProductId,
+      nome,
+      codigo,
+      quantidade,
+      valorUnitario,
+      valorUnitarioOriginal,
+      valorSubtotal,
+      descontoValor,
+      valorTotal,
+      color,
+      size,
+      imageUrl: imagemUrl,
+      warning: short.get(id!),
+    }),
+  );
+  const servicos = (order.servicos ?? []).map(
+    ({
+      id,
+      servicoId,
+      servicoNome,
+      codigo,
+      quantidade,
+      valorUnitario,
+      valorUnitarioOriginal,
+      subtotal,
+      descontoValor,
+      total,
+    }): CartLineJson => ({
+      id,
+      servicoId,
+      nome: servicoNome,
+      codigo,
+      quantidade,
+      valorUnitario,
+      valorUnitarioOriginal,
+      valorSubtotal: subtotal,
+      descontoValor,
+      valorTotal: total,
+    }),
+  );
   return { produtos, servicos };
 }
 
@@ -251,7 +416,19 @@ export function publicCart(context: Context, store: EcommerceJson, cart: PedidoJ
   const { id, numero, situacao, descontoValor, valorSubtotal, valorFrete, valorTotal, cupomCodigo, revisao } = cart;
   // Whoever has the id of an old cart learns that it is over, and nothing else.
   if (situacao !== "PENDENTE") return { id, situacao };
-  return { id, numero, situacao, descontoValor, valorSubtotal, valorFrete, valorTotal, cupomCodigo, revisao, ...publicLines(cart, shortages(context, store, cart)) };
+  return {
+    id,
+    numero,
+    situacao,
+    descontoValor,
+    valorSubtotal,
+    valorFrete,
+    valorTotal,
+    cupomCodigo,
+    revisao,
+    ...publicLines(cart, shortages(context, store, cart)),
+  };
 }
 
-export const isBelowLeast = ({ checkout }: EcommerceJson, { valorSubtotal }: PedidoJson): boolean => toCents(valorSubtotal) < toCents(checkout?.minimumOrder);
+export const isBelowLeast = ({ checkout }: EcommerceJson, { valorSubtotal }: PedidoJson): boolean =>
+  toCents(valorSubtotal) < toCents(checkout?.minimumOrder);

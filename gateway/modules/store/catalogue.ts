@@ -2,7 +2,13 @@
 import { CategoriaSchema, type CategoriaJson } from "#schema/categoria/categoria_pb.js";
 import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
 import { EcommerceSchema, type EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
-import type { ItemsRequestJson, StoreBrandJson, StoreCategoryJson, StoreItemJson, StoreVariationJson } from "#schema/ecommerce/store_pb.js";
+import type {
+  ItemsRequestJson,
+  StoreBrandJson,
+  StoreCategoryJson,
+  StoreItemJson,
+  StoreVariationJson,
+} from "#schema/ecommerce/store_pb.js";
 import { FabricanteSchema } from "#schema/fabricante/fabricante_pb.js";
 import { ProdutoSchema, type ProdutoJson, type ProdutoMediaJson } from "#schema/produto/produto_pb.js";
 import { ReviewSchema } from "#schema/review/review_pb.js";
@@ -41,12 +47,18 @@ const offered = (original: number, promotional: unknown): Price => {
 export const storeTables = (context: Context): TabelaPrecoJson[] => tablesOf(context, { canal: "CANAL_LOJA_VIRTUAL" });
 
 /** The channel's price table, else the product's own price; an offer where it is lower. A variation has its parent's offer. */
-export function priceOfProduct(context: Context, tables: readonly TabelaPrecoJson[], product: ProdutoJson, parent = parentOf(context, product)): Price {
+export function priceOfProduct(
+  context: Context,
+  tables: readonly TabelaPrecoJson[],
+  product: ProdutoJson,
+  parent = parentOf(context, product),
+): Price {
   const original = round(resolvePreco(tables, product, parent).preco || precoDeVenda(product, "", parent));
   return offered(original, product.ecommerce?.promotionalPrice || parent?.ecommerce?.promotionalPrice);
 }
 
-export const priceOfService = ({ valorUnitario, ecommerce }: ServicoJson): Price => offered(Number(valorUnitario ?? 0), ecommerce?.promotionalPrice);
+export const priceOfService = ({ valorUnitario, ecommerce }: ServicoJson): Price =>
+  offered(Number(valorUnitario ?? 0), ecommerce?.promotionalPrice);
 
 /** What is there to sell of a product, or of a part: nobody gets what is expired or blocked. */
 export function freeOf(context: Context, id: string): number {
@@ -59,7 +71,8 @@ export function stockOf(context: Context, product: ProdutoJson): number {
   const [first, ...others] = stockParts(product, 1);
   if (!others.length && first.produtoId === product.id) return Math.max(0, Math.floor(usableStock(context, product)));
   const needs = new Map<string, number>();
-  for (const { produtoId, quantidade } of [first, ...others]) needs.set(produtoId, (needs.get(produtoId) ?? 0) + quantidade);
+  for (const { produtoId, quantidade } of [first, ...others])
+    needs.set(produtoId, (needs.get(produtoId) ?? 0) + quantidade);
   const counts = [...needs].map(([id, need]) => (need > 0 ? freeOf(context, id) / need : Infinity));
   return Math.max(0, Math.floor(Math.min(...counts)));
 }
@@ -69,8 +82,14 @@ const sellsWithout = ({ allowOutOfStockOrders }: EcommerceJson) => Boolean(allow
 
 export const shows = ({ itemDisplayMode = "", catalogFilter }: EcommerceJson, type: "product" | "service"): boolean => {
   const types = catalogFilter?.itemTypes ?? "";
-  const isWanted = type === "product" ? itemDisplayMode !== "ITEM_DISPLAY_MODE_SERVICE" : itemDisplayMode !== "ITEM_DISPLAY_MODE_PRODUCT";
-  return isWanted && !(type === "product" ? types === "CATALOG_ITEM_TYPES_SERVICES" : types === "CATALOG_ITEM_TYPES_PRODUCTS");
+  const isWanted =
+    type === "product"
+      ? itemDisplayMode !== "ITEM_DISPLAY_MODE_SERVICE"
+      : itemDisplayMode !== "ITEM_DISPLAY_MODE_PRODUCT";
+  return (
+    isWanted &&
+    !(type === "product" ? types === "CATALOG_ITEM_TYPES_SERVICES" : types === "CATALOG_ITEM_TYPES_PRODUCTS")
+  );
 };
 
 interface Entry {
@@ -105,7 +124,18 @@ interface Catalogue {
 }
 
 const catalogues = new WeakMap<Store, Map<string, Catalogue>>();
-const kinds = new Set<string>([ProdutoSchema, ServicoSchema, CategoriaSchema, TabelaPrecoSchema, EcommerceSchema, DescontoSchema, ReviewSchema, FabricanteSchema].map(({ typeName }) => typeName));
+const kinds = new Set<string>(
+  [
+    ProdutoSchema,
+    ServicoSchema,
+    CategoriaSchema,
+    TabelaPrecoSchema,
+    EcommerceSchema,
+    DescontoSchema,
+    ReviewSchema,
+    FabricanteSchema,
+  ].map(({ typeName }) => typeName),
+);
 followRecords((store, { typeName }) => {
   // Companies of a group share products: all of them look anew.
   if (kinds.has(typeName)) catalogues.delete(store);
@@ -123,13 +153,17 @@ function categoryPaths(categories: readonly CategoriaJson[]): (id?: string) => s
 /** Whether the store's own filter lets the item in. */
 function isOffered({ catalogFilter: filter = {} }: EcommerceJson, entry: Entry): boolean {
   const { mode, productIds = [], serviceIds = [], categoryIds = [], brandIds = [], searchQuery = "" } = filter;
-  if (mode === "CATALOG_FILTER_MODE_SELECTED") return (entry.type === "product" ? productIds : serviceIds).includes(entry.id);
+  if (mode === "CATALOG_FILTER_MODE_SELECTED")
+    return (entry.type === "product" ? productIds : serviceIds).includes(entry.id);
   if (mode !== "CATALOG_FILTER_MODE_FILTERED") return true;
   const [from, to] = [Number(filter.priceMin ?? 0), Number(filter.priceMax ?? 0)];
   return (
     (!categoryIds.length || entry.categories.some((id) => categoryIds.includes(id))) &&
     (!brandIds.length || brandIds.includes(entry.brandId)) &&
-    (!searchQuery.trim() || fold(searchQuery).split(/\s+/).every((word) => entry.words.includes(word))) &&
+    (!searchQuery.trim() ||
+      fold(searchQuery)
+        .split(/\s+/)
+        .every((word) => entry.words.includes(word))) &&
     (!filter.onlyFeatured || entry.featured) &&
     (!filter.onlyPromotion || entry.price < entry.original) &&
     (!filter.onlyInStock || entry.stock > 0) &&
@@ -142,20 +176,48 @@ function build(context: Context, record: EcommerceJson): Catalogue {
   const categories = context.records(CategoriaSchema).list();
   const pathOf = categoryPaths(categories);
   const tables = storeTables(context);
-  const online = { match: { situacao: "ATIVO" }, conditions: [{ fieldName: "ecommerce.availableOnline", value: "true" }] };
+  const online = {
+    match: { situacao: "ATIVO" },
+    conditions: [{ fieldName: "ecommerce.availableOnline", value: "true" }],
+  };
   const entries: Entry[] = [];
   const add = (entry: Entry) => {
-    const isSeen = record.showProductsWithoutStock || sellsWithout(record) || entry.type === "service" || entry.stock > 0;
+    const isSeen =
+      record.showProductsWithoutStock || sellsWithout(record) || entry.type === "service" || entry.stock > 0;
     if (isSeen && isOffered(record, entry)) entries.push(entry);
   };
   if (shows(record, "product")) {
     for (const product of context.records(ProdutoSchema).iterate(online)) {
       if (product.variation?.isVariationChild || product.insumo) continue;
       const { price, original } = priceOfProduct(context, tables, product, undefined);
-      const { id = "", nome = "", codigoProduto, codigoBarra, categoriaId, categoriaNome, fabricanteId = "", fabricanteNome = "", ecommerce = {}, fields } = product;
+      const {
+        id = "",
+        nome = "",
+        codigoProduto,
+        codigoBarra,
+        categoriaId,
+        categoriaNome,
+        fabricanteId = "",
+        fabricanteNome = "",
+        ecommerce = {},
+        fields,
+      } = product;
       add({
-        id, type: "product", nome, words: fold([nome, codigoProduto, codigoBarra, categoriaNome, fabricanteNome, ...(ecommerce.keywords ?? [])].join(" ")), categories: pathOf(categoriaId), brandId: fabricanteId, brand: fabricanteNome,
-        featured: Boolean(ecommerce.featured), price, original, stock: stockOf(context, product), order: Number(ecommerce.displayOrder ?? 0), createdAt: fields?.createdAt ?? "",
+        id,
+        type: "product",
+        nome,
+        words: fold(
+          [nome, codigoProduto, codigoBarra, categoriaNome, fabricanteNome, ...(ecommerce.keywords ?? [])].join(" "),
+        ),
+        categories: pathOf(categoriaId),
+        brandId: fabricanteId,
+        brand: fabricanteNome,
+        featured: Boolean(ecommerce.featured),
+        price,
+        original,
+        stock: stockOf(context, product),
+        order: Number(ecommerce.displayOrder ?? 0),
+        createdAt: fields?.createdAt ?? "",
       });
     }
   }
@@ -164,30 +226,64 @@ function build(context: Context, record: EcommerceJson): Catalogue {
       const { id = "", nome = "", codigo, categoriaId, categoriaNome, ecommerce = {}, createdAt = "" } = service;
       const { price, original } = priceOfService(service);
       add({
-        id, type: "service", nome, words: fold([nome, codigo, categoriaNome].join(" ")), categories: pathOf(categoriaId), brandId: "", brand: "",
-        featured: Boolean(ecommerce.featured), price, original, stock: MOST_STOCK, order: Number(ecommerce.displayOrder ?? 0), createdAt,
+        id,
+        type: "service",
+        nome,
+        words: fold([nome, codigo, categoriaNome].join(" ")),
+        categories: pathOf(categoriaId),
+        brandId: "",
+        brand: "",
+        featured: Boolean(ecommerce.featured),
+        price,
+        original,
+        stock: MOST_STOCK,
+        order: Number(ecommerce.displayOrder ?? 0),
+        createdAt,
       });
     }
   }
-  const groups = context.records(ReviewSchema).groupBy("rating", ["targetId"], { match: { status: "REVIEW_STATUS_APPROVED" } });
-  const ratings = new Map(groups.map(({ values: [id = ""], sum, count }) => [id, { average: round(sum / count), count }]));
-  return { at: Date.now(), entries, ratings, categories: shownCategories(record, categories, entries), brands: brandsOf(entries) };
+  const groups = context
+    .records(ReviewSchema)
+    .groupBy("rating", ["targetId"], { match: { status: "REVIEW_STATUS_APPROVED" } });
+  const ratings = new Map(
+    groups.map(({ values: [id = ""], sum, count }) => [id, { average: round(sum / count), count }]),
+  );
+  return {
+    at: Date.now(),
+    entries,
+    ratings,
+    categories: shownCategories(record, categories, entries),
+    brands: brandsOf(entries),
+  };
 }
 
-function shownCategories({ catalogDisplayConfig }: EcommerceJson, categories: readonly CategoriaJson[], entries: readonly Entry[]): StoreCategoryJson[] {
+function shownCategories(
+  { catalogDisplayConfig }: EcommerceJson,
+  categories: readonly CategoriaJson[],
+  entries: readonly Entry[],
+): StoreCategoryJson[] {
   const counts = new Map<string, number>();
   for (const entry of entries) for (const id of entry.categories) counts.set(id, (counts.get(id) ?? 0) + 1);
-  const key = ({ code = "", nome = "" }: CategoriaJson) => (catalogDisplayConfig?.categorySortMode === "CATEGORY_SORT_MODE_CODE" ? code : nome);
+  const key = ({ code = "", nome = "" }: CategoriaJson) =>
+    catalogDisplayConfig?.categorySortMode === "CATEGORY_SORT_MODE_CODE" ? code : nome;
   return categories
     .filter(({ id, ecommerceAvailable }) => ecommerceAvailable && counts.get(id!))
     .toSorted((a, b) => key(a).localeCompare(key(b), "pt-BR", { numeric: true }))
-    .map(({ id, nome, slug, imageUrl, parentId }) => ({ id, nome, slug, imageUrl, parentId, itemsCount: counts.get(id!) }));
+    .map(({ id, nome, slug, imageUrl, parentId }) => ({
+      id,
+      nome,
+      slug,
+      imageUrl,
+      parentId,
+      itemsCount: counts.get(id!),
+    }));
 }
 
 function brandsOf(entries: readonly Entry[]): StoreBrandJson[] {
   const brands = new Map<string, StoreBrandJson>();
   for (const { brandId, brand } of entries) {
-    if (brandId) brands.set(brandId, { id: brandId, nome: brand, itemsCount: (brands.get(brandId)?.itemsCount ?? 0) + 1 });
+    if (brandId)
+      brands.set(brandId, { id: brandId, nome: brand, itemsCount: (brands.get(brandId)?.itemsCount ?? 0) + 1 });
   }
   return [...brands.values()].toSorted((a, b) => a.nome!.localeCompare(b.nome!, "pt-BR"));
 }
@@ -203,7 +299,11 @@ export function catalogueOf(context: Context, record: EcommerceJson): Catalogue 
 }
 
 const sorts: Record<string, (a: Entry, b: Entry) => number> = {
-  relevance: (a, b) => Number(b.featured) - Number(a.featured) || a.order - b.order || Number(b.stock > 0) - Number(a.stock > 0) || a.nome.localeCompare(b.nome, "pt-BR"),
+  relevance: (a, b) =>
+    Number(b.featured) - Number(a.featured) ||
+    a.order - b.order ||
+    Number(b.stock > 0) - Number(a.stock > 0) ||
+    a.nome.localeCompare(b.nome, "pt-BR"),
   price_asc: (a, b) => a.price - b.price,
   price_desc: (a, b) => b.price - a.price,
   newest: (a, b) => b.createdAt.localeCompare(a.createdAt),
@@ -211,34 +311,65 @@ const sorts: Record<string, (a: Entry, b: Entry) => number> = {
 };
 const USUAL_PAGE = 24;
 
-export function findItems(context: Context, record: EcommerceJson, type: Entry["type"], request: ItemsRequestJson): { items: StoreItemJson[]; hasMore: boolean } {
-  const { categoryIds = [], categoryId, brandId, minPrice = 0, maxPrice = 0, inStock, featured, onSale, minRating = 0, orderBy = "" } = request;
+export function findItems(
+  context: Context,
+  record: EcommerceJson,
+  type: Entry["type"],
+  request: ItemsRequestJson,
+): { items: StoreItemJson[]; hasMore: boolean } {
+  const {
+    categoryIds = [],
+    categoryId,
+    brandId,
+    minPrice = 0,
+    maxPrice = 0,
+    inStock,
+    featured,
+    onSale,
+    minRating = 0,
+    orderBy = "",
+  } = request;
   const { entries, ratings } = catalogueOf(context, record);
   const wanted = new Set([...categoryIds, categoryId].filter(Boolean));
-  const words = fold(request.search ?? "").split(/\s+/).filter(Boolean);
-  const found = entries.filter((entry) =>
-    entry.type === type &&
-    (!wanted.size || entry.categories.some((id) => wanted.has(id))) &&
-    (!brandId || entry.brandId === brandId) &&
-    words.every((word) => entry.words.includes(word)) &&
-    (!minPrice || entry.price >= Number(minPrice)) &&
-    (!maxPrice || entry.price <= Number(maxPrice)) &&
-    (!inStock || entry.stock > 0) &&
-    (!featured || entry.featured) &&
-    (!onSale || entry.price < entry.original) &&
-    (!minRating || (ratings.get(fold(entry.id))?.average ?? 0) >= Number(minRating)));
+  const words = fold(request.search ?? "")
+    .split(/\s+/)
+    .filter(Boolean);
+  const found = entries.filter(
+    (entry) =>
+      entry.type === type &&
+      (!wanted.size || entry.categories.some((id) => wanted.has(id))) &&
+      (!brandId || entry.brandId === brandId) &&
+      words.every((word) => entry.words.includes(word)) &&
+      (!minPrice || entry.price >= Number(minPrice)) &&
+      (!maxPrice || entry.price <= Number(maxPrice)) &&
+      (!inStock || entry.stock > 0) &&
+      (!featured || entry.featured) &&
+      (!onSale || entry.price < entry.original) &&
+      (!minRating || (ratings.get(fold(entry.id))?.average ?? 0) >= Number(minRating)),
+  );
   const limit = Math.min(Number(request.limit) || USUAL_PAGE, 100);
   const start = (Math.max(1, Number(request.page) || 1) - 1) * limit;
   const page = found.toSorted(sorts[orderBy] ?? sorts.relevance).slice(start, start + limit);
   const tables = storeTables(context);
-  return { items: page.flatMap(({ id }) => readItem(context, record, type, id, { tables, isListed: true }) ?? []), hasMore: found.length > start + limit };
+  return {
+    items: page.flatMap(({ id }) => readItem(context, record, type, id, { tables, isListed: true }) ?? []),
+    hasMore: found.length > start + limit,
+  };
 }
 
 /** What a rule takes off one piece, for whoever comes by. */
-function withRules(context: Context, { price, original }: Price, line: { produtoId?: string; servicoId?: string }): Price {
+function withRules(
+  context: Context,
+  { price, original }: Price,
+  line: { produtoId?: string; servicoId?: string },
+): Price {
   if (!price) return { price, original };
   const piece = { id: "1", quantidade: 1, valorUnitario: price, ...line };
-  const sale = withDiscounts(context, { id: "oferta", tipo: "cart", ...(line.servicoId ? { servicos: [piece] } : { produtos: [piece] }) }, undefined);
+  const sale = withDiscounts(
+    context,
+    { id: "oferta", tipo: "cart", ...(line.servicoId ? { servicos: [piece] } : { produtos: [piece] }) },
+    undefined,
+  );
   const discount = toCents((sale.produtos ?? sale.servicos)?.[0].descontoValor);
   return { original, price: fromCents(toCents(price) - discount) };
 }
@@ -252,61 +383,166 @@ interface Reading {
 }
 
 /** An item as visitors see it; nothing when the store does not offer it. */
-export function readItem(context: Context, record: EcommerceJson, type: Entry["type"], id: string, { tables = storeTables(context), isListed = false }: Reading = {}): StoreItemJson | undefined {
+export function readItem(
+  context: Context,
+  record: EcommerceJson,
+  type: Entry["type"],
+  id: string,
+  { tables = storeTables(context), isListed = false }: Reading = {},
+): StoreItemJson | undefined {
   const { entries, ratings } = catalogueOf(context, record);
   if (!entries.some((entry) => entry.id === id && entry.type === type)) return undefined;
   const rating = ratings.get(fold(id));
   const rated = { averageRating: rating?.average ?? 0, totalReviews: rating?.count ?? 0 };
-  return type === "product" ? readProduct(context, record, id, tables, isListed, rated) : readService(context, id, isListed, rated);
+  return type === "product"
+    ? readProduct(context, record, id, tables, isListed, rated)
+    : readService(context, id, isListed, rated);
 }
 
-function readProduct(context: Context, record: EcommerceJson, id: string, tables: readonly TabelaPrecoJson[], isListed: boolean, rated: Partial<StoreItemJson>): StoreItemJson | undefined {
+function readProduct(
+  context: Context,
+  record: EcommerceJson,
+  id: string,
+  tables: readonly TabelaPrecoJson[],
+  isListed: boolean,
+  rated: Partial<StoreItemJson>,
+): StoreItemJson | undefined {
   const product = context.records(ProdutoSchema).find(id);
   if (!product) return undefined;
-  const { nome, codigoProduto: codigo, un, categoriaId, categoriaNome, fabricanteId, fabricanteNome, descricao, ecommerce = {}, fields } = product;
-  const { price, original } = withRules(context, priceOfProduct(context, tables, product, undefined), { produtoId: id });
+  const {
+    nome,
+    codigoProduto: codigo,
+    un,
+    categoriaId,
+    categoriaNome,
+    fabricanteId,
+    fabricanteNome,
+    descricao,
+    ecommerce = {},
+    fields,
+  } = product;
+  const { price, original } = withRules(context, priceOfProduct(context, tables, product, undefined), {
+    produtoId: id,
+  });
   const variations = variationsOf(context, record, product, tables);
   const estoque = Math.min(MOST_STOCK, stockOf(context, product));
   const media = [ecommerce.media, product.media].find((list) => list?.length) ?? [];
   const { slug, featured, shortDescription, metaTitle, metaDescription, videoUrl, highlights } = ecommerce;
-  const details = { fullDescription: ecommerce.fullDescription || descricao, metaTitle, metaDescription, videoUrl, highlights };
-  const lowest = variations.length ? variations.reduce((low, one) => (Number(one.valorUnitario) < Number(low.valorUnitario) ? one : low)) : undefined;
+  const details = {
+    fullDescription: ecommerce.fullDescription || descricao,
+    metaTitle,
+    metaDescription,
+    videoUrl,
+    highlights,
+  };
+  const lowest = variations.length
+    ? variations.reduce((low, one) => (Number(one.valorUnitario) < Number(low.valorUnitario) ? one : low))
+    : undefined;
   return {
-    id, nome, codigo, itemType: "product", un, categoriaId, categoriaNome, fabricanteId, fabricanteNome, ...rated,
-    valorUnitario: lowest?.valorUnitario ?? price, valorUnitarioOriginal: lowest?.valorUnitarioOriginal ?? original, estoque,
-    available: variations.length ? variations.some(({ available }) => available) : price > 0 && (estoque > 0 || sellsWithout(record)),
-    primaryMedia: ecommerce.primaryMedia ?? product.primaryMedia, media: isListed ? listedMedia(media) : media, ecommerce: { slug, featured, shortDescription, ...(!isListed && details) },
-    variations: isListed && variations.length ? variations.slice(0, 1) : variations, isNew: isNew(fields?.createdAt),
+    id,
+    nome,
+    codigo,
+    itemType: "product",
+    un,
+    categoriaId,
+    categoriaNome,
+    fabricanteId,
+    fabricanteNome,
+    ...rated,
+    valorUnitario: lowest?.valorUnitario ?? price,
+    valorUnitarioOriginal: lowest?.valorUnitarioOriginal ?? original,
+    estoque,
+    available: variations.length
+      ? variations.some(({ available }) => available)
+      : price > 0 && (estoque > 0 || sellsWithout(record)),
+    primaryMedia: ecommerce.primaryMedia ?? product.primaryMedia,
+    media: isListed ? listedMedia(media) : media,
+    ecommerce: { slug, featured, shortDescription, ...(!isListed && details) },
+    variations: isListed && variations.length ? variations.slice(0, 1) : variations,
+    isNew: isNew(fields?.createdAt),
   };
 }
 
 /** Lists bring the pictures along: the item's page shows them at once, and nothing moves when the rest comes. */
 const listedMedia = (media: readonly ProdutoMediaJson[]): ProdutoMediaJson[] =>
-  media.length > 1 ? media.slice(0, MOST_LISTED_MEDIA).map(({ url, mediaType, attributeValue }) => ({ url, mediaType, attributeValue })) : [];
+  media.length > 1
+    ? media
+        .slice(0, MOST_LISTED_MEDIA)
+        .map(({ url, mediaType, attributeValue }) => ({ url, mediaType, attributeValue }))
+    : [];
 
-const attribute = (attributes: Record<string, string>, name: RegExp) => Object.entries(attributes).find(([key]) => name.test(fold(key)))?.[1] ?? "";
+const attribute = (attributes: Record<string, string>, name: RegExp) =>
+  Object.entries(attributes).find(([key]) => name.test(fold(key)))?.[1] ?? "";
 
-function variationsOf(context: Context, record: EcommerceJson, parent: ProdutoJson, tables: readonly TabelaPrecoJson[]): StoreVariationJson[] {
+function variationsOf(
+  context: Context,
+  record: EcommerceJson,
+  parent: ProdutoJson,
+  tables: readonly TabelaPrecoJson[],
+): StoreVariationJson[] {
   return Object.values(parent.variations ?? {}).flatMap(({ id, active, attributes = {}, displayName }) => {
     const product = active === false || !id ? undefined : context.records(ProdutoSchema).find(id);
     if (!product || product.situacao === "INATIVO") return [];
-    const { price, original } = withRules(context, priceOfProduct(context, tables, product, parent), { produtoId: parent.id });
+    const { price, original } = withRules(context, priceOfProduct(context, tables, product, parent), {
+      produtoId: parent.id,
+    });
     const estoque = Math.min(MOST_STOCK, stockOf(context, product));
     return {
-      productId: id, displayName: displayName || Object.values(attributes).join(" · "), attributes, color: attribute(attributes, /^cor/), size: attribute(attributes, /^tam/),
-      valorUnitario: price, valorUnitarioOriginal: original, estoque, available: price > 0 && (estoque > 0 || sellsWithout(record)),
+      productId: id,
+      displayName: displayName || Object.values(attributes).join(" · "),
+      attributes,
+      color: attribute(attributes, /^cor/),
+      size: attribute(attributes, /^tam/),
+      valorUnitario: price,
+      valorUnitarioOriginal: original,
+      estoque,
+      available: price > 0 && (estoque > 0 || sellsWithout(record)),
     };
   });
 }
 
-function readService(context: Context, id: string, isListed: boolean, rated: Partial<StoreItemJson>): StoreItemJson | undefined {
+function readService(
+  context: Context,
+  id: string,
+  isListed: boolean,
+  rated: Partial<StoreItemJson>,
+): StoreItemJson | undefined {
   const service = context.records(ServicoSchema).find(id);
   if (!service) return undefined;
   const { nome, codigo, un, categoriaId, categoriaNome, ecommerce = {}, createdAt } = service;
   const { price, original } = withRules(context, priceOfService(service), { servicoId: id });
-  const { slug, featured, shortDescription, fullDescription, metaTitle, metaDescription, videoUrl, media = [], primaryMedia } = ecommerce;
+  const {
+    slug,
+    featured,
+    shortDescription,
+    fullDescription,
+    metaTitle,
+    metaDescription,
+    videoUrl,
+    media = [],
+    primaryMedia,
+  } = ecommerce;
   return {
-    id, nome, codigo, itemType: "service", un, categoriaId, categoriaNome, ...rated, valorUnitario: price, valorUnitarioOriginal: original, estoque: MOST_STOCK, available: price > 0,
-    primaryMedia, media: isListed ? listedMedia(media) : media, ecommerce: { slug, featured, shortDescription, ...(!isListed && { fullDescription, metaTitle, metaDescription, videoUrl }) }, isNew: isNew(createdAt),
+    id,
+    nome,
+    codigo,
+    itemType: "service",
+    un,
+    categoriaId,
+    categoriaNome,
+    ...rated,
+    valorUnitario: price,
+    valorUnitarioOriginal: original,
+    estoque: MOST_STOCK,
+    available: price > 0,
+    primaryMedia,
+    media: isListed ? listedMedia(media) : media,
+    ecommerce: {
+      slug,
+      featured,
+      shortDescription,
+      ...(!isListed && { fullDescription, metaTitle, metaDescription, videoUrl }),
+    },
+    isNew: isNew(createdAt),
   };
 }

@@ -1,7 +1,12 @@
 /** Visitors pay here: carts of the store, and documents that the company sent a link to. */
 import type { DescMessage, DescMethodUnary, MessageJsonType } from "@bufbuild/protobuf";
 import { TransactionSchema, type TransactionJson } from "#schema/checkout/checkout_pb.js";
-import { StoreCheckoutService, type CheckoutPaymentRequestJson, type CheckoutPersonJson, type DeliveryChoiceJson } from "#schema/ecommerce/checkout_pb.js";
+import {
+  StoreCheckoutService,
+  type CheckoutPaymentRequestJson,
+  type CheckoutPersonJson,
+  type DeliveryChoiceJson,
+} from "#schema/ecommerce/checkout_pb.js";
 import { EcommerceSchema, type EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
 import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoDeliveryJson, PedidoJson, PedidoPessoaJson } from "#schema/pedido/pedido_pb.js";
@@ -20,12 +25,34 @@ import { publicWeb } from "../../core/publicWeb.ts";
 import { rule } from "../../core/rules.ts";
 import { orderFromCart } from "../orders/shared/carts.ts";
 import { changeOrder, followOrders, orders, withEvent } from "../orders/shared/orders.ts";
-import { amountFor, authorize, beforeCards, catchUp, type CardFacts, chargeBoleto, chargeCard, chargePix, methodFor } from "../pos/shared/charging.ts";
+import {
+  amountFor,
+  authorize,
+  beforeCards,
+  catchUp,
+  type CardFacts,
+  chargeBoleto,
+  chargeCard,
+  chargePix,
+  methodFor,
+} from "../pos/shared/charging.ts";
 import { buyerOf, forgetCard, needsAccount, saveCard } from "./buyers.ts";
 import { changeCart, demandStock, lookAtCart, withItem } from "./cart.ts";
 import { freeOf } from "./catalogue.ts";
 import { cardOfToken } from "./cardTokens.ts";
-import { checkoutData, demandReady, findCheckout, isOwner, keepVisit, mayPayPart, OFFLINE, storeOfOrder, sumText, visitOf, type Checkout } from "./checkout.ts";
+import {
+  checkoutData,
+  demandReady,
+  findCheckout,
+  isOwner,
+  keepVisit,
+  mayPayPart,
+  OFFLINE,
+  storeOfOrder,
+  sumText,
+  visitOf,
+  type Checkout,
+} from "./checkout.ts";
 import { companyAddress } from "./address.ts";
 import { cepDigits, delivers, handsOver, shippingOptions } from "./shipping.ts";
 import { newCart, shippingAnswer } from "./store.rules.ts";
@@ -38,9 +65,17 @@ interface Address {
 
 /** Pages read the text of a refusal as `error`. */
 const readable = (failure: unknown) =>
-  failure instanceof Refusal ? new Refusal(failure.status, failure.code, failure.message, failure.details, { error: failure.message, ...failure.more }) : failure;
+  failure instanceof Refusal
+    ? new Refusal(failure.status, failure.code, failure.message, failure.details, {
+        error: failure.message,
+        ...failure.more,
+      })
+    : failure;
 
-function checkoutRule<I extends DescMessage, O extends DescMessage>(method: DescMethodUnary<I, O>, run: (request: MessageJsonType<I>, checkout: Checkout) => MessageJsonType<O>): void {
+function checkoutRule<I extends DescMessage, O extends DescMessage>(
+  method: DescMethodUnary<I, O>,
+  run: (request: MessageJsonType<I>, checkout: Checkout) => MessageJsonType<O>,
+): void {
   rule(method, (request, { store, caller }) => {
     try {
       const { org, pedidoId } = request as Address;
@@ -59,10 +94,18 @@ rule(StoreCheckoutService.method.data, async ({ org, pedidoId, deviceId }, { sto
   try {
     const { context, order } = findCheckout(store, org, pedidoId);
     // What a card's gateway decided and nobody heard of counts first.
-    const unsure = isPending(order) ? context.records(TransactionSchema).list({ match: { originId: order.id, status: "TRANSACTION_STATUS_PENDING", timeout: true } }) : [];
-    for (const charge of unsure) await catchUp(context, charge).catch((failure: unknown) => console.warn("O gateway de cartões não respondeu:", failure));
+    const unsure = isPending(order)
+      ? context
+          .records(TransactionSchema)
+          .list({ match: { originId: order.id, status: "TRANSACTION_STATUS_PENDING", timeout: true } })
+      : [];
+    for (const charge of unsure)
+      await catchUp(context, charge).catch((failure: unknown) =>
+        console.warn("O gateway de cartões não respondeu:", failure),
+      );
     const checkout = findCheckout(store, org, pedidoId, caller);
-    if (checkout.order.tipo === "cart" && checkout.store) checkout.order = lookAtCart(checkout.context, checkout.store, checkout.order);
+    if (checkout.order.tipo === "cart" && checkout.store)
+      checkout.order = lookAtCart(checkout.context, checkout.store, checkout.order);
     return checkoutData(checkout, deviceId);
   } catch (failure) {
     throw readable(failure);
@@ -80,8 +123,17 @@ function demandPerson({ nome = "", cpfCnpj = "", email = "" }: CheckoutPersonJso
 }
 
 /** The customer as he typed himself. Somebody with his CPF may be in the register already: he is linked, and neither shown nor changed. */
-function typedPerson(context: Context, typed: CheckoutPersonJson, known: PedidoPessoaJson = {}, buyer?: PortalUserJson): PedidoPessoaJson {
-  const clean = Object.fromEntries(Object.entries(typed).filter(([, value]) => typeof value === "string" && !shortened.test(value)).map(([name, value]) => [name, String(value).trim()]));
+function typedPerson(
+  context: Context,
+  typed: CheckoutPersonJson,
+  known: PedidoPessoaJson = {},
+  buyer?: PortalUserJson,
+): PedidoPessoaJson {
+  const clean = Object.fromEntries(
+    Object.entries(typed)
+      .filter(([, value]) => typeof value === "string" && !shortened.test(value))
+      .map(([name, value]) => [name, String(value).trim()]),
+  );
   const person: PedidoPessoaJson = { ...known, ...clean };
   // A store that sells to its customers alone sells to the account.
   if (buyer?.personId) return { ...person, cpfCnpj: buyer.cpfCnpj, id: buyer.personId, avulso: false };
@@ -92,59 +144,112 @@ function typedPerson(context: Context, typed: CheckoutPersonJson, known: PedidoP
 
 const MARKER = "__ECO_CHECKOUT__";
 
-function chosenDelivery(context: Context, store: EcommerceJson, order: PedidoJson, { type, sameAsBilling = false, address = {}, shipping }: DeliveryChoiceJson, pessoa: PedidoPessoaJson = {}): PedidoDeliveryJson {
+function chosenDelivery(
+  context: Context,
+  store: EcommerceJson,
+  order: PedidoJson,
+  { type, sameAsBilling = false, address = {}, shipping }: DeliveryChoiceJson,
+  pessoa: PedidoPessoaJson = {},
+): PedidoDeliveryJson {
   const deliveryInstructions = MARKER + JSON.stringify({ selectedType: type, sameAsBilling });
   if (type === "pickup") {
     if (!handsOver(store)) throw invalid("Esta loja não tem retirada no local.", "delivery.type");
-    return { deliveryMethod: "DELIVERY_METHOD_PICKUP", pickupLocationName: companyAddress(context) || store.storeInfo?.storeName, deliveryInstructions };
+    return {
+      deliveryMethod: "DELIVERY_METHOD_PICKUP",
+      pickupLocationName: companyAddress(context) || store.storeInfo?.storeName,
+      deliveryInstructions,
+    };
   }
   if (type !== "delivery" || !delivers(store)) throw invalid("Selecione o tipo de entrega", "delivery.type");
   const target = sameAsBilling
-    ? { zipCode: pessoa.endCep, address: pessoa.endEndereco, number: pessoa.endNumero, neighborhood: pessoa.endBairro, city: pessoa.endCidade, state: pessoa.endUf }
-    : { zipCode: address.cep, address: address.endereco, number: address.numero, neighborhood: address.bairro, city: address.cidade, state: address.uf };
+    ? {
+        zipCode: pessoa.endCep,
+        address: pessoa.endEndereco,
+        number: pessoa.endNumero,
+        neighborhood: pessoa.endBairro,
+        city: pessoa.endCidade,
+        state: pessoa.endUf,
+      }
+    : {
+        zipCode: address.cep,
+        address: address.endereco,
+        number: address.numero,
+        neighborhood: address.bairro,
+        city: address.cidade,
+        state: address.uf,
+      };
   const cep = cepDigits(target.zipCode);
   if (cep.length !== 8) throw invalid("CEP inválido", "delivery.address.cep");
-  if (!target.address?.trim() || !target.number?.trim()) throw invalid("Informe o endereço de entrega com o número.", "delivery.address.endereco");
+  if (!target.address?.trim() || !target.number?.trim())
+    throw invalid("Informe o endereço de entrega com o número.", "delivery.address.endereco");
   const option = shippingOptions(store, order, cep).find(({ id }) => id === shipping?.id);
   const service = option?.id?.startsWith("correios-") ? option.name : "";
   return {
-    deliveryMethod: service ? `DELIVERY_METHOD_${service === "PAC" ? "CORREIOS_PAC" : "SEDEX"}` : "DELIVERY_METHOD_STANDARD",
-    address: { ...target, zipCode: cep }, deliveryInstructions, deliveryZoneId: option?.id, deliveryZoneName: option?.name, shippingFee: option?.fee, estimatedDays: option?.days,
+    deliveryMethod: service
+      ? `DELIVERY_METHOD_${service === "PAC" ? "CORREIOS_PAC" : "SEDEX"}`
+      : "DELIVERY_METHOD_STANDARD",
+    address: { ...target, zipCode: cep },
+    deliveryInstructions,
+    deliveryZoneId: option?.id,
+    deliveryZoneName: option?.name,
+    shippingFee: option?.fee,
+    estimatedDays: option?.days,
     ...(service && { carrierName: "Correios", carrierService: service }),
   };
 }
 
-const hasDeliveryChoice = ({ delivery }: PedidoJson) => delivery?.deliveryMethod === "DELIVERY_METHOD_PICKUP" || Boolean(delivery?.deliveryZoneId);
+const hasDeliveryChoice = ({ delivery }: PedidoJson) =>
+  delivery?.deliveryMethod === "DELIVERY_METHOD_PICKUP" || Boolean(delivery?.deliveryZoneId);
 
 /** Stores what was typed. Another browser than the customer's own changes nothing: it has not even seen it. */
-function withTyped({ context, order, store }: Checkout, { deviceId, pessoa, delivery }: Pick<CheckoutPaymentRequestJson, "deviceId" | "pessoa" | "delivery">): PedidoJson {
+function withTyped(
+  { context, order, store }: Checkout,
+  { deviceId, pessoa, delivery }: Pick<CheckoutPaymentRequestJson, "deviceId" | "pessoa" | "delivery">,
+): PedidoJson {
   if (!isPending(order) || !isOwner(context, order, deviceId)) return order;
   const isKnown = Boolean(order.pessoa?.id) && order.tipo !== "cart";
   const hasPerson = pessoa && Object.values(pessoa).some(Boolean) && !isKnown;
   if (hasPerson) demandPerson(pessoa);
   if (deviceId) keepVisit(context, order.id!, { deviceId });
-  const person = hasPerson ? typedPerson(context, pessoa, order.pessoa, needsAccount(context, store) ? buyerOf(context) : undefined) : order.pessoa;
+  const person = hasPerson
+    ? typedPerson(context, pessoa, order.pessoa, needsAccount(context, store) ? buyerOf(context) : undefined)
+    : order.pessoa;
   if (order.tipo !== "cart" || !store) {
-    return hasPerson ? changeOrder(context, order.id!, (stored) => ({ ...stored, pessoa: person }), { right: null }) : order;
+    return hasPerson
+      ? changeOrder(context, order.id!, (stored) => ({ ...stored, pessoa: person }), { right: null })
+      : order;
   }
-  return changeCart(context, store, order.id!, (cart) => ({ ...cart, pessoa: person, ...(delivery?.type && { delivery: chosenDelivery(context, store, cart, delivery, person) }) }));
+  return changeCart(context, store, order.id!, (cart) => ({
+    ...cart,
+    pessoa: person,
+    ...(delivery?.type && { delivery: chosenDelivery(context, store, cart, delivery, person) }),
+  }));
 }
 
 checkoutRule(StoreCheckoutService.method.progress, (request, checkout) => {
   const order = withTyped(checkout, request);
   const paymentId = request.paymentSelection?.formaPagamentoId;
-  if (paymentId && isPending(order) && isOwner(checkout.context, order, request.deviceId)) keepVisit(checkout.context, order.id!, { paymentId });
+  if (paymentId && isPending(order) && isOwner(checkout.context, order, request.deviceId))
+    keepVisit(checkout.context, order.id!, { paymentId });
   const hasLostCoupon = checkout.order.cupomAplicado && !order.cupomAplicado;
   const data = checkoutData({ ...checkout, order }, request.deviceId);
-  return hasLostCoupon ? { ...data, notice: `O cupom ${order.cupomCodigo} não vale para este cliente, e o desconto saiu do total.` } : data;
+  return hasLostCoupon
+    ? { ...data, notice: `O cupom ${order.cupomCodigo} não vale para este cliente, e o desconto saiu do total.` }
+    : data;
 });
 
 checkoutRule(StoreCheckoutService.method.coupon, ({ code = "", cpfCnpj = "", deviceId }, { context, order, store }) => {
   if (!store || order.tipo !== "cart") return { valid: false, message: "Este documento não aceita cupons." };
-  if (code && store.enableCoupons === false) return { valid: false, message: "Cupons de desconto não estão habilitados nesta loja" };
+  if (code && store.enableCoupons === false)
+    return { valid: false, message: "Cupons de desconto não estão habilitados nesta loja" };
   try {
     changeCart(context, store, order.id!, (cart) => ({
-      ...cart, cupomCodigo: code.trim().toUpperCase(), pessoa: cpfCnpj && isOwner(context, order, deviceId) && !cart.pessoa?.cpfCnpj ? { ...cart.pessoa, cpfCnpj: onlyCpfCnpj(cpfCnpj) } : cart.pessoa,
+      ...cart,
+      cupomCodigo: code.trim().toUpperCase(),
+      pessoa:
+        cpfCnpj && isOwner(context, order, deviceId) && !cart.pessoa?.cpfCnpj
+          ? { ...cart.pessoa, cpfCnpj: onlyCpfCnpj(cpfCnpj) }
+          : cart.pessoa,
     }));
     return { valid: true };
   } catch (failure) {
@@ -164,8 +269,14 @@ checkoutRule(StoreCheckoutService.method.shipping, ({ cep = "" }, { order, store
 function demandPayable(checkout: Checkout, request: CheckoutPaymentRequestJson): PedidoJson {
   const { context, store } = checkout;
   const label = documentLabel(checkout.order);
-  if (!isPending(checkout.order)) throw new Refusal(409, "DOCUMENTO_FECHADO", `${label} já está ${checkout.order.situacao === "FECHADO" ? `pag${documentType(checkout.order.tipo).artigo}` : "encerrado"}.`);
-  if (checkout.order.tipo === "cart" && needsAccount(context, store) && !buyerOf(context)) throw new Refusal(403, "CONTA_NECESSARIA", "Entre com a sua conta para comprar nesta loja.");
+  if (!isPending(checkout.order))
+    throw new Refusal(
+      409,
+      "DOCUMENTO_FECHADO",
+      `${label} já está ${checkout.order.situacao === "FECHADO" ? `pag${documentType(checkout.order.tipo).artigo}` : "encerrado"}.`,
+    );
+  if (checkout.order.tipo === "cart" && needsAccount(context, store) && !buyerOf(context))
+    throw new Refusal(403, "CONTA_NECESSARIA", "Entre com a sua conta para comprar nesta loja.");
   let order = withTyped(checkout, request);
   if (order.tipo !== "cart") return order;
   if (!store) throw notFound("Esta loja não existe mais.");
@@ -175,14 +286,21 @@ function demandPayable(checkout: Checkout, request: CheckoutPaymentRequestJson):
     throw new Refusal(409, "ENTREGA_PENDENTE", "Escolha como quer receber o pedido: entrega ou retirada.");
   }
   const { tracking } = request;
-  if (tracking && !order.tracking && Object.values(tracking).some(Boolean)) order = changeOrder(context, order.id!, (stored) => ({ ...stored, tracking }), { right: null });
+  if (tracking && !order.tracking && Object.values(tracking).some(Boolean))
+    order = changeOrder(context, order.id!, (stored) => ({ ...stored, tracking }), { right: null });
   return order;
 }
 
-function demandExpected(context: Context, order: PedidoJson, method: PaymentMethodJson, { value, expectedValue }: CheckoutPaymentRequestJson): number | undefined {
+function demandExpected(
+  context: Context,
+  order: PedidoJson,
+  method: PaymentMethodJson,
+  { value, expectedValue }: CheckoutPaymentRequestJson,
+): number | undefined {
   const part = Number(value) || undefined;
   const amount = amountFor(context, order, method, part);
-  if (Number(expectedValue) && toCents(expectedValue) !== amount) throw new Refusal(409, "VALOR_MUDOU", `O valor mudou para ${sumText(amount)}. Confira e confirme de novo.`);
+  if (Number(expectedValue) && toCents(expectedValue) !== amount)
+    throw new Refusal(409, "VALOR_MUDOU", `O valor mudou para ${sumText(amount)}. Confira e confirme de novo.`);
   return part && toCents(part) === amountFor(context, order, method) ? undefined : part;
 }
 
@@ -219,7 +337,11 @@ const outcomeOf = ({ status, paid, timeout, transactionReturn, id, url }: Transa
   if (isHosted) return { status: "pending", url, transactionId: id };
   if (status === "TRANSACTION_STATUS_AUTHORIZED") return { status: "success", transactionId: id };
   if (paid || timeout) return { status: "pending", message: transactionReturn, transactionId: id };
-  return { status: "refused", message: transactionReturn || "O cartão foi recusado. Confira os dados ou use outro.", transactionId: id };
+  return {
+    status: "refused",
+    message: transactionReturn || "O cartão foi recusado. Confira os dados ou use outro.",
+    transactionId: id,
+  };
 };
 
 rule(StoreCheckoutService.method.card, async (request, { store: db, caller }) => {
@@ -230,7 +352,8 @@ rule(StoreCheckoutService.method.card, async (request, { store: db, caller }) =>
     const { card = {} } = request;
     const facts = card.token ? cardOfToken(db, card.token) : undefined;
     const buyer = buyerOf(context);
-    if (facts?.customerId && facts.customerId !== buyer?.id) throw invalid("Este cartão é de outra conta. Digite o seu.", "card.token");
+    if (facts?.customerId && facts.customerId !== buyer?.id)
+      throw invalid("Este cartão é de outra conta. Digite o seu.", "card.token");
     const made = context.transaction(() => {
       const order = demandPayable(checkout, request);
       const method = methodFor(context, order, request.formaPagamentoId ?? "", "CARTAO CREDITO");
@@ -241,8 +364,10 @@ rule(StoreCheckoutService.method.card, async (request, { store: db, caller }) =>
     const { customerId, ...known } = facts;
     const paying: CardFacts = { ...known, deviceId: card.deviceId || request.deviceId || "" };
     const charge = await authorize(context, made.charge.id!, paying, true);
-    const integrationPublicKey = context.records(PaymentMethodSchema).find(request.formaPagamentoId ?? "")?.integration?.publicKey;
-    if (card.saveCard && buyer && !customerId && charge.paid) saveCard(context, buyer, { ...known, integrationPublicKey });
+    const integrationPublicKey = context.records(PaymentMethodSchema).find(request.formaPagamentoId ?? "")
+      ?.integration?.publicKey;
+    if (card.saveCard && buyer && !customerId && charge.paid)
+      saveCard(context, buyer, { ...known, integrationPublicKey });
     return outcomeOf(charge, false);
   } catch (failure) {
     throw readable(failure);
@@ -257,7 +382,11 @@ checkoutRule(StoreCheckoutService.method.forgetCard, ({ cardId = "", deviceId },
 
 checkoutRule(StoreCheckoutService.method.offline, (request, checkout) => {
   const { context, store } = checkout;
-  if (!store || request.formaPagamentoId !== OFFLINE || !["PAYMENT_MODE_OFFLINE", "PAYMENT_MODE_BOTH"].includes(store.paymentMode ?? "")) {
+  if (
+    !store ||
+    request.formaPagamentoId !== OFFLINE ||
+    !["PAYMENT_MODE_OFFLINE", "PAYMENT_MODE_BOTH"].includes(store.paymentMode ?? "")
+  ) {
     throw invalid("Esta loja recebe o pagamento on-line.", "formaPagamentoId");
   }
   const { offline } = visitOf(context, checkout.order.id);
@@ -267,48 +396,76 @@ checkoutRule(StoreCheckoutService.method.offline, (request, checkout) => {
     const cart = demandPayable(checkout, request);
     demandStock(context, store, cart);
     const message = "Pedido confirmado. O pagamento será realizado na retirada ou na entrega.";
-    orderFromCart(context, cart.id!, (order) => keepVisit(context, order.id!, { ...visitOf(context, cart.id), offline: message }));
+    orderFromCart(context, cart.id!, (order) =>
+      keepVisit(context, order.id!, { ...visitOf(context, cart.id), offline: message }),
+    );
     return { status: "offline_confirmed", message };
   });
 });
 
 // --- Addresses that bring their items along
 
-rule(StoreCheckoutService.method.prepare, ({ orgId = "", items = [], cpfCnpj = "", callbackUrl = "", externalReference, storeSlug, deviceId }, { store, caller }) => {
-  try {
-    const context = new Context(store, { orgId, ip: caller.ip });
-    const shops = context.orgs.find(orgId) ? context.records(EcommerceSchema).list({ match: { enabled: true } }) : [];
-    const shop = shops.find((one) => one.storeSlug === storeSlug) ?? shops.find(({ isDefault }) => isDefault) ?? shops[0];
-    if (!shop) throw notFound("Esta loja não existe.");
-    if (!items.length) throw invalid("O link não tem nenhum item.", "items");
-    if (callbackUrl && !/^https:\/\//i.test(callbackUrl)) throw invalid("O endereço de retorno deve começar com https.", "callbackUrl");
-    const pedidoId = context.transaction(() => {
-      const pessoa = isValidCpf(cpfCnpj) || isValidCnpj(cpfCnpj) ? { cpfCnpj: onlyCpfCnpj(cpfCnpj) } : undefined;
-      const cart = newCart(context, shop, { deviceId, pessoa, externalReference });
-      if (deviceId || callbackUrl) keepVisit(context, cart.id!, { deviceId, callbackUrl });
-      changeCart(context, shop, cart.id!, (stored) => items.reduce((next, { productCode = "", serviceCode = "", quantity = 1 }) => {
-        const product = productCode ? context.records(ProdutoSchema).first({ match: { codigoProduto: productCode } }) : undefined;
-        const service = serviceCode ? context.records(ServicoSchema).first({ match: { codigo: serviceCode } }) : undefined;
-        const found = product ?? service;
-        if (!found) throw notFound(`O item ${productCode || serviceCode} não está mais à venda.`);
-        const parentId = product?.variation?.parentId;
-        return withItem(context, shop, next, { itemId: parentId || found.id!, itemType: product ? "product" : "service", quantity: Number(quantity) || 1, variationProductId: parentId ? product!.id : undefined });
-      }, stored));
-      return cart.id;
-    });
-    return { pedidoId };
-  } catch (failure) {
-    throw readable(failure);
-  }
-});
+rule(
+  StoreCheckoutService.method.prepare,
+  (
+    { orgId = "", items = [], cpfCnpj = "", callbackUrl = "", externalReference, storeSlug, deviceId },
+    { store, caller },
+  ) => {
+    try {
+      const context = new Context(store, { orgId, ip: caller.ip });
+      const shops = context.orgs.find(orgId) ? context.records(EcommerceSchema).list({ match: { enabled: true } }) : [];
+      const shop =
+        shops.find((one) => one.storeSlug === storeSlug) ?? shops.find(({ isDefault }) => isDefault) ?? shops[0];
+      if (!shop) throw notFound("Esta loja não existe.");
+      if (!items.length) throw invalid("O link não tem nenhum item.", "items");
+      if (callbackUrl && !/^https:\/\//i.test(callbackUrl))
+        throw invalid("O endereço de retorno deve começar com https.", "callbackUrl");
+      const pedidoId = context.transaction(() => {
+        const pessoa = isValidCpf(cpfCnpj) || isValidCnpj(cpfCnpj) ? { cpfCnpj: onlyCpfCnpj(cpfCnpj) } : undefined;
+        const cart = newCart(context, shop, { deviceId, pessoa, externalReference });
+        if (deviceId || callbackUrl) keepVisit(context, cart.id!, { deviceId, callbackUrl });
+        changeCart(context, shop, cart.id!, (stored) =>
+          items.reduce((next, { productCode = "", serviceCode = "", quantity = 1 }) => {
+            const product = productCode
+              ? context.records(ProdutoSchema).first({ match: { codigoProduto: productCode } })
+              : undefined;
+            const service = serviceCode
+              ? context.records(ServicoSchema).first({ match: { codigo: serviceCode } })
+              : undefined;
+            const found = product ?? service;
+            if (!found) throw notFound(`O item ${productCode || serviceCode} não está mais à venda.`);
+            const parentId = product?.variation?.parentId;
+            return withItem(context, shop, next, {
+              itemId: parentId || found.id!,
+              itemType: product ? "product" : "service",
+              quantity: Number(quantity) || 1,
+              variationProductId: parentId ? product!.id : undefined,
+            });
+          }, stored),
+        );
+        return cart.id;
+      });
+      return { pedidoId };
+    } catch (failure) {
+      throw readable(failure);
+    }
+  },
+);
 
 // --- What follows from an order
 
-const sold = defineEvent({ key: "vendas.loja.pedido", name: "Pedido da loja virtual", description: "Um cliente comprou na loja virtual", group: "Vendas" });
+const sold = defineEvent({
+  key: "vendas.loja.pedido",
+  name: "Pedido da loja virtual",
+  description: "Um cliente comprou na loja virtual",
+  group: "Vendas",
+});
 
 /** Paid for, and not there: somebody has to call the customer or the supplier. */
 function missingGoods(context: Context, { produtos = [] }: PedidoJson): string[] {
-  return produtos.flatMap(({ produtoId = "", variationProductId, nome = "" }) => (freeOf(context, variationProductId || produtoId) < 0 ? nome : []));
+  return produtos.flatMap(({ produtoId = "", variationProductId, nome = "" }) =>
+    freeOf(context, variationProductId || produtoId) < 0 ? nome : [],
+  );
 }
 
 function tell(context: Context, id: string): void {
@@ -317,13 +474,29 @@ function tell(context: Context, id: string): void {
   const store = storeOfOrder(context, order);
   const missing = missingGoods(context, order);
   const total = sumText(toCents(order.valorTotal));
-  const body = [order.pessoa?.nome, total, missing.length && `Sem estoque: ${missing.join(", ")}`].filter(Boolean).join(" · ");
-  notify(context, { event: sold, title: `${documentLabel(order)} chegou pela loja virtual`, body, actionUrl: `/pedidos?id=${id}`, ...(missing.length && { priority: "PRIORITY_HIGH" as const }) });
+  const body = [order.pessoa?.nome, total, missing.length && `Sem estoque: ${missing.join(", ")}`]
+    .filter(Boolean)
+    .join(" · ");
+  notify(context, {
+    event: sold,
+    title: `${documentLabel(order)} chegou pela loja virtual`,
+    body,
+    actionUrl: `/pedidos?id=${id}`,
+    ...(missing.length && { priority: "PRIORITY_HIGH" as const }),
+  });
   const { email, nome = "" } = order.pessoa ?? {};
   if (!email || !store) return;
-  const lines = [...(order.produtos ?? []).map((line) => `${line.quantidade} × ${line.nome}`), ...(order.servicos ?? []).map((line) => `${line.quantidade} × ${line.servicoNome}`)];
+  const lines = [
+    ...(order.produtos ?? []).map((line) => `${line.quantidade} × ${line.nome}`),
+    ...(order.servicos ?? []).map((line) => `${line.quantidade} × ${line.servicoNome}`),
+  ];
   const text = `Olá, ${nome.split(" ")[0]}! Recebemos o seu pedido Nº ${order.numero}, de ${total}.\n\n${lines.join("\n")}\n\n${order.situacao === "FECHADO" ? "O pagamento foi confirmado." : "O pagamento será feito na retirada ou na entrega."}`;
-  sendMail(context, { to: email, subject: `${store.storeInfo?.storeName ?? "Loja"}: pedido Nº ${order.numero} recebido`, text, action: { text: "Ver o pedido", path: `/loja/${store.storeSlug}/pedido/${id}` } });
+  sendMail(context, {
+    to: email,
+    subject: `${store.storeInfo?.storeName ?? "Loja"}: pedido Nº ${order.numero} recebido`,
+    text,
+    action: { text: "Ver o pedido", path: `/loja/${store.storeSlug}/pedido/${id}` },
+  });
 }
 
 followOrders((context, order, before) => {
@@ -335,8 +508,23 @@ followOrders((context, order, before) => {
   const { callbackUrl } = visitOf(context, order.id);
   if (order.situacao !== "FECHADO" || !callbackUrl) return;
   keepVisit(context, order.id!, { callbackUrl: "" });
-  const body = JSON.stringify({ pedidoId: order.id, cartId: order.convertidoDeId, number: order.numero, status: "PAID", value: fromCents(toCents(order.valorTotal)), externalReference: order.externalReference });
+  const body = JSON.stringify({
+    pedidoId: order.id,
+    cartId: order.convertidoDeId,
+    number: order.numero,
+    status: "PAID",
+    value: fromCents(toCents(order.valorTotal)),
+    externalReference: order.externalReference,
+  });
   const own = new Context(context.store, { orgId: context.orgId });
-  const note = (text: string) => changeOrder(own, order.id!, (stored) => withEvent(own, stored, "PEDIDO_EVENT_TYPE_NOTICE_FAILED", text), { right: null });
-  context.afterwards(() => void publicWeb.post(callbackUrl, { "Content-Type": "application/json" }, Buffer.from(body)).catch(() => note("O aviso do pagamento não chegou ao sistema que criou o link")));
+  const note = (text: string) =>
+    changeOrder(own, order.id!, (stored) => withEvent(own, stored, "PEDIDO_EVENT_TYPE_NOTICE_FAILED", text), {
+      right: null,
+    });
+  context.afterwards(
+    () =>
+      void publicWeb
+        .post(callbackUrl, { "Content-Type": "application/json" }, Buffer.from(body))
+        .catch(() => note("O aviso do pagamento não chegou ao sistema que criou o link")),
+  );
 });

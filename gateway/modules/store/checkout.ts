@@ -2,7 +2,12 @@
 import { TransactionSchema, type TransactionJson } from "#schema/checkout/checkout_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { EcommerceSchema, type EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
-import type { CheckoutDataJson, CheckoutMethodJson, CheckoutOrderJson, CheckoutPersonJson } from "#schema/ecommerce/checkout_pb.js";
+import type {
+  CheckoutDataJson,
+  CheckoutMethodJson,
+  CheckoutOrderJson,
+  CheckoutPersonJson,
+} from "#schema/ecommerce/checkout_pb.js";
 import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { fromCents, split, toCents, type Cents } from "../../../src/core/money/money.ts";
@@ -21,7 +26,15 @@ import { FROM_STORE, isBelowLeast, publicLines, shortages, shortageText } from "
 import { delivers, handsOver } from "./shipping.ts";
 
 /** Sales that customers may pay from afar; quotes have to be agreed on first. */
-const payable = new Set(["ped", "os", "cart", "TIPO_AUTHORIZATION", "TIPO_CONTRACT", "TIPO_CONTRACTSALES", "TIPO_RENT_CAR"]);
+const payable = new Set([
+  "ped",
+  "os",
+  "cart",
+  "TIPO_AUTHORIZATION",
+  "TIPO_CONTRACT",
+  "TIPO_CONTRACTSALES",
+  "TIPO_RENT_CAR",
+]);
 
 // --- The visit
 
@@ -39,7 +52,8 @@ export interface Visit {
   paymentId?: string;
 }
 
-export const visitOf = ({ store, orgId }: Context, id = ""): Visit => (store.get(VISIT, orgId, id)?.data ?? {}) as Visit;
+export const visitOf = ({ store, orgId }: Context, id = ""): Visit =>
+  (store.get(VISIT, orgId, id)?.data ?? {}) as Visit;
 export const keepVisit = (context: Context, id: string, visit: Visit): void =>
   context.store.put(VISIT, context.orgId, { id, data: { ...visitOf(context, id), ...visit } as JsonObject });
 
@@ -55,51 +69,111 @@ export interface Checkout {
 const unknown = () => notFound("Este pagamento não existe, ou o link está incompleto.");
 
 export function storeOfOrder(context: Context, order: PedidoJson): EcommerceJson | undefined {
-  const cart = order.tipo === "cart" ? order : order.convertidoDeId && isFromStore(order) ? orders(context).find(order.convertidoDeId) : undefined;
-  return cart?.origem === FROM_STORE && cart.origemId ? context.records(EcommerceSchema).find(cart.origemId) : undefined;
+  const cart =
+    order.tipo === "cart"
+      ? order
+      : order.convertidoDeId && isFromStore(order)
+        ? orders(context).find(order.convertidoDeId)
+        : undefined;
+  return cart?.origem === FROM_STORE && cart.origemId
+    ? context.records(EcommerceSchema).find(cart.origemId)
+    : undefined;
 }
 
 /** The document behind the two ids of the address; an old cart leads to its order. */
-export function findCheckout(store: Store, orgId = "", id = "", { ip, token }: Pick<Caller, "ip" | "token"> = {}): Checkout {
+export function findCheckout(
+  store: Store,
+  orgId = "",
+  id = "",
+  { ip, token }: Pick<Caller, "ip" | "token"> = {},
+): Checkout {
   const context = new Context(store, { orgId, ip, token });
   const known = orgId && id && context.orgs.find(orgId) ? orders(context).find(id) : undefined;
-  const order = known?.convertidoParaId && known.tipo === "cart" ? (orders(context).find(known.convertidoParaId) ?? known) : known;
+  const order =
+    known?.convertidoParaId && known.tipo === "cart" ? (orders(context).find(known.convertidoParaId) ?? known) : known;
   if (!order || !payable.has(order.tipo ?? "")) throw unknown();
   return { context, order, store: storeOfOrder(context, order) };
 }
 
 // --- The customer's data
 
-const words = (text: string, shorten: (word: string) => string) => text.split(" ").filter(Boolean).map(shorten).join(" ");
+const words = (text: string, shorten: (word: string) => string) =>
+  text.split(" ").filter(Boolean).map(shorten).join(" ");
 const first = (count: number) => (word: string) => `${word.slice(0, count)}***`;
 
 /** Enough for the customer to know himself, too little for anybody else. */
-export function masked({ nome = "", email = "", cpfCnpj = "", telefone = "", endCidade, endUf, endEndereco }: CheckoutPersonJson): CheckoutPersonJson {
+export function masked({
+  nome = "",
+  email = "",
+  cpfCnpj = "",
+  telefone = "",
+  endCidade,
+  endUf,
+  endEndereco,
+}: CheckoutPersonJson): CheckoutPersonJson {
   const digits = telefone.replace(/\D/g, "");
   const [name, domain = ""] = email.split("@");
   return {
-    nome: words(nome, first(1)), cpfCnpj: cpfCnpj && `***${cpfCnpj.replace(/\W/g, "").slice(-2)}`, email: email && `${name.slice(0, 1)}***@${first(1)(domain)}`,
-    telefone: digits && `***${digits.slice(-2)}`, endCidade, endUf, endEndereco: endEndereco && "***",
+    nome: words(nome, first(1)),
+    cpfCnpj: cpfCnpj && `***${cpfCnpj.replace(/\W/g, "").slice(-2)}`,
+    email: email && `${name.slice(0, 1)}***@${first(1)(domain)}`,
+    telefone: digits && `***${digits.slice(-2)}`,
+    endCidade,
+    endUf,
+    endEndereco: endEndereco && "***",
   };
 }
 
-const isEmpty = ({ nome, cpfCnpj, email, telefone }: CheckoutPersonJson = {}) => !nome && !cpfCnpj && !email && !telefone;
+const isEmpty = ({ nome, cpfCnpj, email, telefone }: CheckoutPersonJson = {}) =>
+  !nome && !cpfCnpj && !email && !telefone;
 
 /** Whether this browser may read and change the customer's data: it has typed them, or there are none yet. */
 export const isOwner = (context: Context, { id, pessoa }: PedidoJson, deviceId = ""): boolean =>
   isEmpty(pessoa) || (Boolean(deviceId) && visitOf(context, id).deviceId === deviceId);
 
 function publicOrder(order: PedidoJson, isOwn: boolean, short: Map<string, string>): CheckoutOrderJson {
-  const { id, tipo, numero, situacao, valorSubtotal, valorFrete, descontoValor, valorTotal, valorTotalPago, cupomCodigo, revisao, delivery, tipoMoeda } = order;
-  const { nome, email, cpfCnpj, telefone, endCep, endEndereco, endNumero, endBairro, endCidade, endUf } = order.pessoa ?? {};
+  const {
+    id,
+    tipo,
+    numero,
+    situacao,
+    valorSubtotal,
+    valorFrete,
+    descontoValor,
+    valorTotal,
+    valorTotalPago,
+    cupomCodigo,
+    revisao,
+    delivery,
+    tipoMoeda,
+  } = order;
+  const { nome, email, cpfCnpj, telefone, endCep, endEndereco, endNumero, endBairro, endCidade, endUf } =
+    order.pessoa ?? {};
   const pessoa = { nome, email, cpfCnpj, telefone, endCep, endEndereco, endNumero, endBairro, endCidade, endUf };
   const { zipCode: cep, address: street, number, neighborhood, city, state } = delivery?.address ?? {};
   return {
-    id, tipo, numero, situacao, valorSubtotal, valorFrete, descontoValor, valorTotal, valorTotalPago, cupomCodigo, revisao, tipoMoeda: tipoMoeda || "BRL",
-    pessoa: isOwn ? pessoa : masked(pessoa), ...publicLines(order, short),
+    id,
+    tipo,
+    numero,
+    situacao,
+    valorSubtotal,
+    valorFrete,
+    descontoValor,
+    valorTotal,
+    valorTotalPago,
+    cupomCodigo,
+    revisao,
+    tipoMoeda: tipoMoeda || "BRL",
+    pessoa: isOwn ? pessoa : masked(pessoa),
+    ...publicLines(order, short),
     delivery: delivery && {
-      deliveryMethod: delivery.deliveryMethod, deliveryZoneId: delivery.deliveryZoneId, deliveryZoneName: delivery.deliveryZoneName, shippingFee: delivery.shippingFee,
-      estimatedDays: delivery.estimatedDays, pickupLocationName: delivery.pickupLocationName, deliveryInstructions: isOwn ? delivery.deliveryInstructions : "",
+      deliveryMethod: delivery.deliveryMethod,
+      deliveryZoneId: delivery.deliveryZoneId,
+      deliveryZoneName: delivery.deliveryZoneName,
+      shippingFee: delivery.shippingFee,
+      estimatedDays: delivery.estimatedDays,
+      pickupLocationName: delivery.pickupLocationName,
+      deliveryInstructions: isOwn ? delivery.deliveryInstructions : "",
       address: isOwn ? { cep, street, number, neighborhood, city, state } : { city, state },
     },
   };
@@ -116,39 +190,72 @@ export const OFFLINE = "offline";
 const amountOfMethod = (open: Cents, { tipoPagamento, descontoPercentual }: PaymentMethodJson): Cents =>
   open - discountsOfForms(open, [{ valor: fromCents(open), tipoPagamento, descontoPercentual }])[0].discount;
 
-const isReady = ({ tipoPagamento, integration }: PaymentMethodJson) => tipoPagamento !== "PIX" || Boolean(integration?.gatewayPix?.chavePix);
+const isReady = ({ tipoPagamento, integration }: PaymentMethodJson) =>
+  tipoPagamento !== "PIX" || Boolean(integration?.gatewayPix?.chavePix);
 export const isHosted = ({ integration }: PaymentMethodJson): boolean =>
-  !["MERCADOPAGO", "PAGARME"].includes(integration?.gateway ?? "") || !integration?.publicKey || (integration.modalidadeCartao ?? "MODALIDADE_CARTAO_TRANSPARENTE") !== "MODALIDADE_CARTAO_TRANSPARENTE";
+  !["MERCADOPAGO", "PAGARME"].includes(integration?.gateway ?? "") ||
+  !integration?.publicKey ||
+  (integration.modalidadeCartao ?? "MODALIDADE_CARTAO_TRANSPARENTE") !== "MODALIDADE_CARTAO_TRANSPARENTE";
 
-export function methodsFor(context: Context, order: PedidoJson, store: EcommerceJson | undefined): { methods: CheckoutMethodJson[]; obstacle: string } {
+export function methodsFor(
+  context: Context,
+  order: PedidoJson,
+  store: EcommerceJson | undefined,
+): { methods: CheckoutMethodJson[]; obstacle: string } {
   const open = openCents(order, { withEntered: true });
   const allowed = order.transactionsOnline?.paymentMethods ?? [];
   const mode = store?.paymentMode ?? "PAYMENT_MODE_ONLINE";
-  const known = context.records(PaymentMethodSchema).list({ match: { disponivelCheckout: true } })
+  const known = context
+    .records(PaymentMethodSchema)
+    .list({ match: { disponivelCheckout: true } })
     .filter(({ id }) => !allowed.length || allowed.some(({ paymentMethodId }) => paymentMethodId === id))
     .filter(({ valorVendaMaiorQue }) => Number(valorVendaMaiorQue ?? 0) <= Number(order.valorTotal ?? 0));
   let obstacle = "";
-  const methods = mode === "PAYMENT_MODE_OFFLINE" ? [] : online.flatMap((type) => known.filter((method) => method.tipoPagamento === type && isReady(method))).flatMap((method): CheckoutMethodJson[] => {
-    try {
-      amountFor(context, order, method);
-    } catch (failure) {
-      if (!(failure instanceof Refusal)) throw failure;
-      obstacle = failure.message;
-      return [];
-    }
-    const value = amountOfMethod(open, method);
-    const most = method.tipoPagamento === "CARTAO CREDITO" ? cardInstalments(order, method) : 1;
-    const { id, nome, checkoutNomeTela, tipoPagamento, integration, descontoPercentual } = method;
-    return [{
-      formaPagamentoId: id, nome: checkoutNomeTela || nome, tipoPagamento, gateway: integration?.gateway, integrationPublicKey: integration?.publicKey, descontoPercentual,
-      hosted: tipoPagamento === "CARTAO CREDITO" && isHosted(method), value: fromCents(value),
-      installments: Array.from({ length: most }, (_, index) => ({ count: index + 1, value: fromCents(split(value, index + 1)[0]) })),
-    }];
-  });
+  const methods =
+    mode === "PAYMENT_MODE_OFFLINE"
+      ? []
+      : online
+          .flatMap((type) => known.filter((method) => method.tipoPagamento === type && isReady(method)))
+          .flatMap((method): CheckoutMethodJson[] => {
+            try {
+              amountFor(context, order, method);
+            } catch (failure) {
+              if (!(failure instanceof Refusal)) throw failure;
+              obstacle = failure.message;
+              return [];
+            }
+            const value = amountOfMethod(open, method);
+            const most = method.tipoPagamento === "CARTAO CREDITO" ? cardInstalments(order, method) : 1;
+            const { id, nome, checkoutNomeTela, tipoPagamento, integration, descontoPercentual } = method;
+            return [
+              {
+                formaPagamentoId: id,
+                nome: checkoutNomeTela || nome,
+                tipoPagamento,
+                gateway: integration?.gateway,
+                integrationPublicKey: integration?.publicKey,
+                descontoPercentual,
+                hosted: tipoPagamento === "CARTAO CREDITO" && isHosted(method),
+                value: fromCents(value),
+                installments: Array.from({ length: most }, (_, index) => ({
+                  count: index + 1,
+                  value: fromCents(split(value, index + 1)[0]),
+                })),
+              },
+            ];
+          });
   if (mode === "PAYMENT_MODE_OFFLINE" || mode === "PAYMENT_MODE_BOTH") {
-    const names = [...new Set(known.filter(({ tipoPagamento = "" }) => atPickup.has(tipoPagamento)).map(({ nome }) => nome))];
+    const names = [
+      ...new Set(known.filter(({ tipoPagamento = "" }) => atPickup.has(tipoPagamento)).map(({ nome }) => nome)),
+    ];
     const where = order.delivery?.deliveryMethod === "DELIVERY_METHOD_PICKUP" ? "na retirada" : "na entrega";
-    methods.push({ formaPagamentoId: OFFLINE, nome: `Pagar ${where}`, tipoPagamento: names.length === 1 ? "DINHEIRO" : "", offline: true, value: fromCents(open) });
+    methods.push({
+      formaPagamentoId: OFFLINE,
+      nome: `Pagar ${where}`,
+      tipoPagamento: names.length === 1 ? "DINHEIRO" : "",
+      offline: true,
+      value: fromCents(open),
+    });
   }
   return { methods, obstacle: methods.length ? "" : obstacle };
 }
@@ -157,19 +264,40 @@ const isOpen = ({ status }: TransactionJson) => status === "TRANSACTION_STATUS_P
 
 function pendingOf(context: Context, id = "") {
   const now = new Date().toISOString();
-  const open = context.records(TransactionSchema).list({ match: { originId: id, status: "TRANSACTION_STATUS_PENDING" }, orderBy: [{ fieldName: "createdAt", direction: "DESC" }], limit: 20 })
-    .filter((charge) => isOpen(charge) && (charge.paid || charge.timeout || !charge.expiration || charge.expiration > now));
+  const open = context
+    .records(TransactionSchema)
+    .list({
+      match: { originId: id, status: "TRANSACTION_STATUS_PENDING" },
+      orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
+      limit: 20,
+    })
+    .filter(
+      (charge) => isOpen(charge) && (charge.paid || charge.timeout || !charge.expiration || charge.expiration > now),
+    );
   const held = open.find(({ paid }) => paid);
   const unsure = open.find(({ timeout }) => timeout);
   const pix = held ? undefined : open.find(({ paymentType }) => paymentType === "PIX");
   const boleto = held ? undefined : open.find(({ paymentType }) => paymentType === "BOLETO");
   return {
-    pixPending: pix && { id: pix.id, qrCodeString: pix.pixDetails?.qrCodeString, expiration: pix.expiration, value: pix.value },
-    boletoPending: boleto && { id: boleto.id, url: boleto.url, line: boleto.gatewayCode, dueDate: boleto.dueDate, value: boleto.value },
+    pixPending: pix && {
+      id: pix.id,
+      qrCodeString: pix.pixDetails?.qrCodeString,
+      expiration: pix.expiration,
+      value: pix.value,
+    },
+    boletoPending: boleto && {
+      id: boleto.id,
+      url: boleto.url,
+      line: boleto.gatewayCode,
+      dueDate: boleto.dueDate,
+      value: boleto.value,
+    },
     cardPending: Boolean(held || unsure),
     pendingMessage: held
       ? "Recebemos o seu pagamento e ele está em análise. Avisamos assim que for confirmado; não é preciso pagar de novo."
-      : unsure ? "O pagamento está sendo confirmado. Não pague de novo: o resultado chega sozinho." : "",
+      : unsure
+        ? "O pagamento está sendo confirmado. Não pague de novo: o resultado chega sozinho."
+        : "",
   };
 }
 
@@ -178,7 +306,8 @@ function obstacleOf(order: PedidoJson, store: EcommerceJson | undefined, short: 
   if (order.situacao !== "PENDENTE" || order.tipo !== "cart" || !store) return "";
   if (!store.enabled) return "Esta loja está desativada no momento.";
   if (!order.produtos?.length && !order.servicos?.length) return "Este carrinho está vazio.";
-  if (isBelowLeast(store, order)) return `O pedido mínimo desta loja é de ${Number(store.checkout?.minimumOrder).toLocaleString("pt-BR", { style: "currency", currency: "BRL" })}.`;
+  if (isBelowLeast(store, order))
+    return `O pedido mínimo desta loja é de ${Number(store.checkout?.minimumOrder).toLocaleString("pt-BR", { style: "currency", currency: "BRL" })}.`;
   return shortageText(order, short);
 }
 
@@ -193,24 +322,47 @@ export function checkoutData({ context, order, store }: Checkout, deviceId?: str
   const settings = context.records(ConfigSchema).find(context.orgId);
   const org = context.orgs.find(context.orgId);
   const isPayable = order.situacao === "PENDENTE" && openCents(order, { withEntered: true }) > 0;
-  const { methods, obstacle } = isPayable ? methodsFor(context, order, isCart ? store : undefined) : { methods: [], obstacle: "" };
+  const { methods, obstacle } = isPayable
+    ? methodsFor(context, order, isCart ? store : undefined)
+    : { methods: [], obstacle: "" };
   const { offline, paymentId } = visitOf(context, order.id);
   const hasGoods = Boolean(order.produtos?.length);
   return {
-    pedido: publicOrder(order, isOwn, short), ...accountData(context, isCart ? store : undefined), ...pendingOf(context, order.id), paymentMethods: methods,
+    pedido: publicOrder(order, isOwn, short),
+    ...accountData(context, isCart ? store : undefined),
+    ...pendingOf(context, order.id),
+    paymentMethods: methods,
     paymentSelection: isOwn && paymentId ? { formaPagamentoId: paymentId } : undefined,
     offlineConfirmation: offline && order.situacao === "PENDENTE" ? { description: offline } : undefined,
-    company: { name: store?.storeInfo?.storeName || org?.orgCodinome || org?.name, phone: store?.storeInfo?.phone || org?.telefone, logoUrl: store?.storeInfo?.logoUrl || org?.logoLink, imageUrl: settings?.checkout?.imageUrl, address: companyAddress(context) },
-    storeSlug: store?.storeSlug, hasDeliveryStep: isCart && hasGoods && store!.delivery?.deliveryType !== "DELIVERY_TYPE_NONE",
-    mayDeliver: isCart && delivers(store!), mayPickUp: isCart && handsOver(store!), pickupInstructions: store?.delivery?.pickupInstructions,
-    isMasked: !isOwn, mayPayPart: mayPayPart(context, order), hasCoupons: isCart && store!.enableCoupons !== false,
-    obstacle: obstacleOf(order, store, short) || obstacle, notice: settings?.checkout?.notice, openValue: fromCents(Math.max(0, openCents(order, { withEntered: true }))),
+    company: {
+      name: store?.storeInfo?.storeName || org?.orgCodinome || org?.name,
+      phone: store?.storeInfo?.phone || org?.telefone,
+      logoUrl: store?.storeInfo?.logoUrl || org?.logoLink,
+      imageUrl: settings?.checkout?.imageUrl,
+      address: companyAddress(context),
+    },
+    storeSlug: store?.storeSlug,
+    hasDeliveryStep: isCart && hasGoods && store!.delivery?.deliveryType !== "DELIVERY_TYPE_NONE",
+    mayDeliver: isCart && delivers(store!),
+    mayPickUp: isCart && handsOver(store!),
+    pickupInstructions: store?.delivery?.pickupInstructions,
+    isMasked: !isOwn,
+    mayPayPart: mayPayPart(context, order),
+    hasCoupons: isCart && store!.enableCoupons !== false,
+    obstacle: obstacleOf(order, store, short) || obstacle,
+    notice: settings?.checkout?.notice,
+    openValue: fromCents(Math.max(0, openCents(order, { withEntered: true }))),
   };
 }
 
 export const demandReady = (context: Context, order: PedidoJson, store: EcommerceJson | undefined): void => {
-  const reason = obstacleOf(order, store, order.tipo === "cart" && store ? shortages(context, store, order) : new Map());
+  const reason = obstacleOf(
+    order,
+    store,
+    order.tipo === "cart" && store ? shortages(context, store, order) : new Map(),
+  );
   if (reason) throw new Refusal(409, "CARRINHO_INCOMPLETO", reason);
 };
 
-export const sumText = (cents: Cents): string => fromCents(toCents(fromCents(cents))).toLocaleString("pt-BR", { style: "currency", currency: "BRL" });
+export const sumText = (cents: Cents): string =>
+  fromCents(toCents(fromCents(cents))).toLocaleString("pt-BR", { style: "currency", currency: "BRL" });

@@ -1,5 +1,10 @@
 /** How the company's online stores do within a period. */
-import { EcommerceDashboardService, type DashboardAlertJson, type PeriodRequestJson, type ShareJson } from "#schema/ecommerce/dashboard_pb.js";
+import {
+  EcommerceDashboardService,
+  type DashboardAlertJson,
+  type PeriodRequestJson,
+  type ShareJson,
+} from "#schema/ecommerce/dashboard_pb.js";
 import { EcommerceSchema } from "#schema/ecommerce/ecommerce_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -22,20 +27,30 @@ function conditionsOf({ from, to }: PeriodRequestJson): FilterConditionJson[] {
     if (!day) return [];
     const span = daySpan(day);
     if (!span) throw invalid("Informe as datas como 2026-03-31.", operator === "GTE" ? "from" : "to");
-    return [{ fieldName: "createdAt", operator, value: new Date(operator === "GTE" ? span.start : span.end).toISOString() }];
+    return [
+      { fieldName: "createdAt", operator, value: new Date(operator === "GTE" ? span.start : span.end).toISOString() },
+    ];
   };
   return [...bound(from, "GTE"), ...bound(to, "LTE")];
 }
 
 /** What became of the carts: orders that were not cancelled. Those of the counter, mostly far more, are not even read. */
 const sales = (context: Context, period: PeriodRequestJson): Generator<PedidoJson> =>
-  orders(context).iterate({ match: { tipo: "ped", situacao: ["PENDENTE", "FECHADO"], "deviceInfo.appType": "APP_TYPE_STORE" }, conditions: conditionsOf(period), orderBy: [{ fieldName: "createdAt" }] });
+  orders(context).iterate({
+    match: { tipo: "ped", situacao: ["PENDENTE", "FECHADO"], "deviceInfo.appType": "APP_TYPE_STORE" },
+    conditions: conditionsOf(period),
+    orderBy: [{ fieldName: "createdAt" }],
+  });
 
 const isAbandoned = ({ updatedAt = "", produtos = [], servicos = [] }: PedidoJson) =>
   Date.parse(updatedAt) < Date.now() - ABANDONED_AFTER && produtos.length + servicos.length > 0;
 
 function* leftCarts(context: Context, period: PeriodRequestJson): Generator<PedidoJson> {
-  const query = { match: { tipo: "cart", situacao: "PENDENTE" }, conditions: conditionsOf(period), orderBy: [{ fieldName: "createdAt", direction: "DESC" as const }] };
+  const query = {
+    match: { tipo: "cart", situacao: "PENDENTE" },
+    conditions: conditionsOf(period),
+    orderBy: [{ fieldName: "createdAt", direction: "DESC" as const }],
+  };
   for (const cart of orders(context).iterate(query)) if (isAbandoned(cart)) yield cart;
 }
 
@@ -49,7 +64,10 @@ class Shares {
     return this.entries.size;
   }
   best(count = 10): ShareJson[] {
-    return [...this.entries].toSorted(([, a], [, b]) => b.cents - a.cents || b.count - a.count).slice(0, count).map(([id, { name, count: times, cents }]) => ({ id, name, count: times, value: fromCents(cents) }));
+    return [...this.entries]
+      .toSorted(([, a], [, b]) => b.cents - a.cents || b.count - a.count)
+      .slice(0, count)
+      .map(([id, { name, count: times, cents }]) => ({ id, name, count: times, value: fromCents(cents) }));
   }
 }
 
@@ -57,16 +75,46 @@ function alertsOf(context: Context, abandoned: number): DashboardAlertJson[] {
   const stores = context.records(EcommerceSchema).list();
   const waiting = context.records(ReviewSchema).count({ match: { status: "REVIEW_STATUS_PENDING" } });
   const alerts: (DashboardAlertJson | false)[] = [
-    !stores.length && { id: "no-store", level: "info", icon: "store-3-line", message: "Sua empresa ainda não tem uma loja virtual. Crie a primeira em poucos minutos.", action: "/lojas" },
-    stores.length > 0 && !stores.some(({ enabled }) => enabled) && { id: "closed", level: "danger", icon: "close-circle-line", message: "Nenhuma loja está aberta ao público.", action: "/lojas" },
-    waiting > 0 && { id: "reviews", level: "warning", icon: "star-line", message: waiting === 1 ? "1 avaliação espera a sua leitura." : `${waiting} avaliações esperam a sua leitura.`, action: "/avaliacoes" },
-    abandoned > 0 && { id: "carts", level: "info", icon: "shopping-cart-line", message: abandoned === 1 ? "1 carrinho ficou parado." : `${abandoned} carrinhos ficaram parados.`, tooltip: "Sem alteração há mais de uma hora, e sem pagamento", action: "/carrinhos" },
+    !stores.length && {
+      id: "no-store",
+      level: "info",
+      icon: "store-3-line",
+      message: "Sua empresa ainda não tem uma loja virtual. Crie a primeira em poucos minutos.",
+      action: "/lojas",
+    },
+    stores.length > 0 &&
+      !stores.some(({ enabled }) => enabled) && {
+        id: "closed",
+        level: "danger",
+        icon: "close-circle-line",
+        message: "Nenhuma loja está aberta ao público.",
+        action: "/lojas",
+      },
+    waiting > 0 && {
+      id: "reviews",
+      level: "warning",
+      icon: "star-line",
+      message: waiting === 1 ? "1 avaliação espera a sua leitura." : `${waiting} avaliações esperam a sua leitura.`,
+      action: "/avaliacoes",
+    },
+    abandoned > 0 && {
+      id: "carts",
+      level: "info",
+      icon: "shopping-cart-line",
+      message: abandoned === 1 ? "1 carrinho ficou parado." : `${abandoned} carrinhos ficaram parados.`,
+      tooltip: "Sem alteração há mais de uma hora, e sem pagamento",
+      action: "/carrinhos",
+    },
   ];
   return alerts.filter((alert) => alert !== false);
 }
 
 /** Days without a sale belong to the picture too. */
-function withQuietDays<Figures>(days: Map<string, Figures>, { from, to }: PeriodRequestJson, none: Figures): [string, Figures][] {
+function withQuietDays<Figures>(
+  days: Map<string, Figures>,
+  { from, to }: PeriodRequestJson,
+  none: Figures,
+): [string, Figures][] {
   const known = [...days.keys()].toSorted();
   if (!known.length) return [];
   const last = [to || known.at(-1)!, today()].toSorted()[0];
@@ -91,19 +139,41 @@ rule(EcommerceDashboardService.method.summary, (period, context) => {
     left += toCents(valorTotal);
   }
   const carts = orders(context).count({ match: { tipo: "cart" }, conditions: conditionsOf(period) });
-  const converted = orders(context).count({ match: { tipo: "cart", situacao: "FECHADO" }, conditions: conditionsOf(period) });
+  const converted = orders(context).count({
+    match: { tipo: "cart", situacao: "FECHADO" },
+    conditions: conditionsOf(period),
+  });
   return {
-    sold: fromCents(cents), orders: count, average: count ? fromCents(Math.round(cents / count)) : 0, abandonedCarts: abandoned, abandonedValue: fromCents(left), conversion: carts ? Math.round((converted / carts) * 1000) / 10 : 0,
-    days: withQuietDays(days, period, { orders: 0, cents: 0 }).map(([day, figures]) => ({ day, orders: figures.orders, value: fromCents(figures.cents) })), alerts: alertsOf(context, abandoned),
+    sold: fromCents(cents),
+    orders: count,
+    average: count ? fromCents(Math.round(cents / count)) : 0,
+    abandonedCarts: abandoned,
+    abandonedValue: fromCents(left),
+    conversion: carts ? Math.round((converted / carts) * 1000) / 10 : 0,
+    days: withQuietDays(days, period, { orders: 0, cents: 0 }).map(([day, figures]) => ({
+      day,
+      orders: figures.orders,
+      value: fromCents(figures.cents),
+    })),
+    alerts: alertsOf(context, abandoned),
   };
 });
 
 rule(EcommerceDashboardService.method.abandonedCarts, ({ page, pageSize, ...period }, context) => {
   const [size, number] = [Math.min(Number(pageSize) || 50, 200), Math.max(1, Number(page) || 1)];
   const all = [...leftCarts(context, period)];
-  const carts = all.slice((number - 1) * size, number * size).map(({ id, numero, pessoa, produtos = [], servicos = [], valorTotal, updatedAt }) => ({
-    id, number: numero, customer: pessoa?.nome, phone: pessoa?.telefone, email: pessoa?.email, items: produtos.length + servicos.length, value: Number(valorTotal ?? 0), updatedAt,
-  }));
+  const carts = all
+    .slice((number - 1) * size, number * size)
+    .map(({ id, numero, pessoa, produtos = [], servicos = [], valorTotal, updatedAt }) => ({
+      id,
+      number: numero,
+      customer: pessoa?.nome,
+      phone: pessoa?.telefone,
+      email: pessoa?.email,
+      items: produtos.length + servicos.length,
+      value: Number(valorTotal ?? 0),
+      updatedAt,
+    }));
   return { carts, total: all.length };
 });
 
@@ -116,7 +186,8 @@ rule(EcommerceDashboardService.method.customerInsights, (period, context) => {
     if (id && known.has(id)) returning.add(id);
     known.add(id);
     people.add(id, pessoa.nome ?? "", toCents(valorTotal));
-    if (pessoa.endCidade) cities.add(pessoa.endCidade.toLowerCase(), `${pessoa.endCidade}/${pessoa.endUf ?? ""}`, toCents(valorTotal));
+    if (pessoa.endCidade)
+      cities.add(pessoa.endCidade.toLowerCase(), `${pessoa.endCidade}/${pessoa.endUf ?? ""}`, toCents(valorTotal));
   }
   return { customers: people.size, returning: returning.size, best: people.best(), cities: cities.best() };
 });
@@ -139,14 +210,19 @@ function hostOf(address: string): string {
 rule(EcommerceDashboardService.method.catalogInsights, (period, context) => {
   const [sold, left] = [new Shares(), new Shares()];
   const addLines = (shares: Shares, { produtos = [], servicos = [] }: PedidoJson) => {
-    for (const line of produtos) shares.add(line.produtoId ?? "", line.nome ?? "", toCents(line.valorTotal), Number(line.quantidade ?? 1));
-    for (const line of servicos) shares.add(line.servicoId ?? "", line.servicoNome ?? "", toCents(line.total), Number(line.quantidade ?? 1));
+    for (const line of produtos)
+      shares.add(line.produtoId ?? "", line.nome ?? "", toCents(line.valorTotal), Number(line.quantidade ?? 1));
+    for (const line of servicos)
+      shares.add(line.servicoId ?? "", line.servicoNome ?? "", toCents(line.total), Number(line.quantidade ?? 1));
   };
   for (const order of sales(context, period)) addLines(sold, order);
   for (const cart of leftCarts(context, period)) addLines(left, cart);
   let [online, withoutPicture, outOfStock] = [0, 0, 0];
   const free = usableStocks(context);
-  for (const product of context.records(ProdutoSchema).iterate({ match: { situacao: "ATIVO" }, conditions: [{ fieldName: "ecommerce.availableOnline", value: "true" }] })) {
+  for (const product of context.records(ProdutoSchema).iterate({
+    match: { situacao: "ATIVO" },
+    conditions: [{ fieldName: "ecommerce.availableOnline", value: "true" }],
+  })) {
     const { primaryMedia, ecommerce, composto } = product;
     online++;
     if (!primaryMedia?.url && !ecommerce?.primaryMedia?.url) withoutPicture++;

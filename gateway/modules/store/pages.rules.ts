@@ -19,7 +19,8 @@ const inShop = /^\/(loja|checkout|rastreio)(\/|$)/;
 const placeOf = (request: IncomingMessage, path: string, store: Store): StorePlace | undefined =>
   findStoreBySlug(store, ownStore(store, request) || /^\/loja\/([^/]+)/.exec(path)?.[1]);
 
-const json = (id: string, value: unknown) => `<script type="application/json" id="${id}">${JSON.stringify(value).replaceAll("<", "\\u003c")}</script>`;
+const json = (id: string, value: unknown) =>
+  `<script type="application/json" id="${id}">${JSON.stringify(value).replaceAll("<", "\\u003c")}</script>`;
 
 defineStartPage({
   file: "loja.html",
@@ -34,7 +35,14 @@ defineStartPage({
       `<link rel="icon" href="${escapeHtml(storeFavicon || "data:,")}">`,
       theme?.colors?.primary && `<meta name="theme-color" content="${escapeHtml(theme.colors.primary)}">`,
       // What the page would ask for first, so that it shows products at once. The preview has a catalogue of its own.
-      enabled && !request.url?.includes("preview=1") && json("store", { slug: place.record.storeSlug, config: storeConfig(place), ...(isHome(request, path) && { products: firstProducts(place) }), item: namedItem(place, path) }),
+      enabled &&
+        !request.url?.includes("preview=1") &&
+        json("store", {
+          slug: place.record.storeSlug,
+          config: storeConfig(place),
+          ...(isHome(request, path) && { products: firstProducts(place) }),
+          item: namedItem(place, path),
+        }),
     ];
     return tags.filter(Boolean).join("");
   },
@@ -45,12 +53,19 @@ defineStartPage({
     if (!record?.enableChat && !record?.googleAnalyticsId && !record?.facebookPixelId) return {};
     // Our own chat comes from the address of the system.
     const chat = siteChatOrigin();
-    return { "script-src": `https: 'unsafe-inline' ${chat}`, "connect-src": "https: wss:", "style-src": "https:", "frame-src": chat };
+    return {
+      "script-src": `https: 'unsafe-inline' ${chat}`,
+      "connect-src": "https: wss:",
+      "style-src": "https:",
+      "frame-src": chat,
+    };
   },
 });
 
-const isHome = (request: IncomingMessage, path: string) => path === "/" || /^\/loja\/[^/]+\/?$/.test(path) || request.url === "/";
-const firstProducts = ({ context, record }: StorePlace) => findItems(context, record, "product", { limit: 12, page: 1, featured: true }).items;
+const isHome = (request: IncomingMessage, path: string) =>
+  path === "/" || /^\/loja\/[^/]+\/?$/.test(path) || request.url === "/";
+const firstProducts = ({ context, record }: StorePlace) =>
+  findItems(context, record, "product", { limit: 12, page: 1, featured: true }).items;
 /** People come from a search or a message straight to one item. */
 function namedItem({ context, record }: StorePlace, path: string) {
   const [, kind, id = ""] = /^(?:\/loja\/[^/]+)?\/(produto|servico)\/(\w+)\/?$/.exec(path) ?? [];

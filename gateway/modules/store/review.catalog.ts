@@ -7,7 +7,21 @@ const catalog: Catalog = {
   module: "review",
   record: ReviewSchema,
   where: () => ({}),
-  fields: filterFields(reviewFields, { status: { pin: true }, rating: {}, targetName: {}, customerName: {}, verified: {}, createdAt: {} }),
-  presets: [{ id: "aguardando", name: "Aguardando", description: "Ainda não apareceram na loja", conditions: [{ fieldName: "status", fieldType: "STRING", operator: "IN", value: "REVIEW_STATUS_PENDING" }] }],
+  fields: filterFields(reviewFields, {
+    status: { pin: true },
+    rating: {},
+    targetName: {},
+    customerName: {},
+    verified: {},
+    createdAt: {},
+  }),
+  presets: [
+    {
+      id: "aguardando",
+      name: "Aguardando",
+      description: "Ainda não apareceram na loja",
+      conditions: [{ fieldName: "status", fieldType: "STRING", operator: "IN", value: "REVIEW_STATUS_PENDING" }],
+    },
+  ],
 };
 export default catalog;

@@ -1,7 +1,13 @@
 /** What customers say about items: read by the staff first, then by everybody. */
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
-import { ReviewSchema, ReviewService, type ReviewJson, type ReviewStatusJson, type ReviewSummaryJson } from "#schema/review/review_pb.js";
+import {
+  ReviewSchema,
+  ReviewService,
+  type ReviewJson,
+  type ReviewStatusJson,
+  type ReviewSummaryJson,
+} from "#schema/review/review_pb.js";
 import { StoreService, type StoreReviewJson } from "#schema/ecommerce/store_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { isEmail } from "../../../src/core/format/text.ts";
@@ -30,22 +36,42 @@ rule(ReviewService.method.list, (request, _context, generic) => {
   if (!pageSize) return generic(request);
   const page = Math.max(1, Number(pageToken) || 1);
   const { reviewList = [] } = generic({ ids, filter: { ...filter, limit: pageSize, page } });
-  const more = reviewList.length === pageSize ? generic({ ids, filter: { ...filter, limit: pageSize, page: page + 1 } }).reviewList?.length : 0;
+  const more =
+    reviewList.length === pageSize
+      ? generic({ ids, filter: { ...filter, limit: pageSize, page: page + 1 } }).reviewList?.length
+      : 0;
   return { reviewList, nextPageToken: more ? String(page + 1) : "" };
 });
 
 const itemName = (context: Context, type = "", id = ""): string =>
-  (type === "service" ? context.records(ServicoSchema).find(id)?.nome : context.records(ProdutoSchema).find(id)?.nome) ?? "";
+  (type === "service"
+    ? context.records(ServicoSchema).find(id)?.nome
+    : context.records(ProdutoSchema).find(id)?.nome) ?? "";
 
-function checked(context: Context, review: ReviewJson, targetName = itemName(context, review.targetType, review.targetId)): ReviewJson {
-  if (!(Number(review.rating) >= 1 && Number(review.rating) <= 5)) throw invalid("Dê uma nota de 1 a 5.", "review.rating");
+function checked(
+  context: Context,
+  review: ReviewJson,
+  targetName = itemName(context, review.targetType, review.targetId),
+): ReviewJson {
+  if (!(Number(review.rating) >= 1 && Number(review.rating) <= 5))
+    throw invalid("Dê uma nota de 1 a 5.", "review.rating");
   if (!targetName) throw invalid("Escolha o produto ou serviço avaliado.", "review.targetId");
-  return { ...review, rating: Math.round(Number(review.rating)), targetName, waiting: review.status === "REVIEW_STATUS_PENDING" };
+  return {
+    ...review,
+    rating: Math.round(Number(review.rating)),
+    targetName,
+    waiting: review.status === "REVIEW_STATUS_PENDING",
+  };
 }
 
 rule(ReviewService.method.create, ({ review = {} }, context) => {
-  const status = review.status && review.status !== "REVIEW_STATUS_UNSPECIFIED" ? review.status : "REVIEW_STATUS_PENDING";
-  return { review: reviews(context).create(checked(context, changed(ReviewSchema, {}, { targetType: "product", ...review, status }))) };
+  const status =
+    review.status && review.status !== "REVIEW_STATUS_UNSPECIFIED" ? review.status : "REVIEW_STATUS_PENDING";
+  return {
+    review: reviews(context).create(
+      checked(context, changed(ReviewSchema, {}, { targetType: "product", ...review, status })),
+    ),
+  };
 });
 
 rule(ReviewService.method.update, ({ id, review = {}, updateMask }, context) => {
@@ -53,48 +79,108 @@ rule(ReviewService.method.update, ({ id, review = {}, updateMask }, context) => 
   const next = changed(ReviewSchema, stored, review, updateMask);
   // What was said of an item that is gone may still be corrected.
   const isSameItem = next.targetId === stored.targetId && next.targetType === stored.targetType;
-  return { review: reviews(context).update(stored.id!, checked(context, next, isSameItem ? stored.targetName : undefined)) };
+  return {
+    review: reviews(context).update(stored.id!, checked(context, next, isSameItem ? stored.targetName : undefined)),
+  };
 });
 
 function decide(context: Context, id: string, status: ReviewStatusJson): { review: ReviewJson } {
   const review = reviews(context).get(id);
-  return { review: review.status === status ? review : reviews(context).update(id, { ...review, status, waiting: false }) };
+  return {
+    review: review.status === status ? review : reviews(context).update(id, { ...review, status, waiting: false }),
+  };
 }
 rule(ReviewService.method.approveReview, ({ id = "" }, context) => decide(context, id, "REVIEW_STATUS_APPROVED"));
 rule(ReviewService.method.rejectReview, ({ id = "" }, context) => decide(context, id, "REVIEW_STATUS_REJECTED"));
 
 rule(ReviewService.method.replyToReview, ({ id = "", message = "" }, context) => {
   if (!message.trim()) throw invalid("Escreva a resposta.", "message");
-  return { review: reviews(context).update(id, { ...reviews(context).get(id), reply: message.trim(), repliedAt: new Date().toISOString() }) };
+  return {
+    review: reviews(context).update(id, {
+      ...reviews(context).get(id),
+      reply: message.trim(),
+      repliedAt: new Date().toISOString(),
+    }),
+  };
 });
 
 function summaryOf(context: Context, targetType: string, targetId: string): ReviewSummaryJson {
   const counts = [0, 0, 0, 0, 0, 0];
-  for (const { rating = 0 } of reviews(context).iterate({ match: { targetId, targetType, ...APPROVED } })) counts[Number(rating)]++;
+  for (const { rating = 0 } of reviews(context).iterate({ match: { targetId, targetType, ...APPROVED } }))
+    counts[Number(rating)]++;
   const total = counts.reduce((sum, count) => sum + count, 0);
   const stars = counts.reduce((sum, count, rating) => sum + count * rating, 0);
   return {
-    averageRating: total ? round(stars / total) : 0, totalReviews: total, rating_1Count: counts[1], rating_2Count: counts[2], rating_3Count: counts[3], rating_4Count: counts[4], rating_5Count: counts[5],
+    averageRating: total ? round(stars / total) : 0,
+    totalReviews: total,
+    rating_1Count: counts[1],
+    rating_2Count: counts[2],
+    rating_3Count: counts[3],
+    rating_4Count: counts[4],
+    rating_5Count: counts[5],
     satisfactionPercent: total ? Math.round(((counts[4] + counts[5]) / total) * 100) : 0,
   };
 }
-rule(ReviewService.method.getReviewSummary, ({ targetType = "product", targetId = "" }, context) => ({ summary: summaryOf(context, targetType, targetId) }));
+rule(ReviewService.method.getReviewSummary, ({ targetType = "product", targetId = "" }, context) => ({
+  summary: summaryOf(context, targetType, targetId),
+}));
 
 // --- The visitors' side
 
-const shown = ({ id, avatar, customerName, rating, createdAt, variant, title, comment, images, likes, dislikes, reply, verified }: ReviewJson): StoreReviewJson =>
-  ({ id, avatar, customerName, rating, createdAt, variant, title, comment, images, likes, dislikes, reply, verified });
+const shown = ({
+  id,
+  avatar,
+  customerName,
+  rating,
+  createdAt,
+  variant,
+  title,
+  comment,
+  images,
+  likes,
+  dislikes,
+  reply,
+  verified,
+}: ReviewJson): StoreReviewJson => ({
+  id,
+  avatar,
+  customerName,
+  rating,
+  createdAt,
+  variant,
+  title,
+  comment,
+  images,
+  likes,
+  dislikes,
+  reply,
+  verified,
+});
 
 storeRule(StoreService.method.reviews, ({ targetId = "", targetType = "product", page, pageSize }, { context }) => {
   const limit = Math.min(Number(pageSize) || 10, 50);
-  const query = { match: { targetId, targetType, ...APPROVED }, orderBy: [{ fieldName: "createdAt", direction: "DESC" as const }] };
+  const query = {
+    match: { targetId, targetType, ...APPROVED },
+    orderBy: [{ fieldName: "createdAt", direction: "DESC" as const }],
+  };
   const found = reviews(context).list({ ...query, limit, page: Math.max(1, Number(page) || 1) });
-  return { reviews: found.map(shown), hasMore: found.length === limit && reviews(context).count({ match: query.match }) > limit * Math.max(1, Number(page) || 1) };
+  return {
+    reviews: found.map(shown),
+    hasMore:
+      found.length === limit && reviews(context).count({ match: query.match }) > limit * Math.max(1, Number(page) || 1),
+  };
 });
 
-storeRule(StoreService.method.reviewSummary, ({ targetId = "", targetType = "product" }, { context }) => summaryOf(context, targetType, targetId));
+storeRule(StoreService.method.reviewSummary, ({ targetId = "", targetType = "product" }, { context }) =>
+  summaryOf(context, targetType, targetId),
+);
 
-const written = defineEvent({ key: "vendas.avaliacao.nova", name: "Avaliação de um produto", description: "Um cliente avaliou um item da loja virtual", group: "Vendas" });
+const written = defineEvent({
+  key: "vendas.avaliacao.nova",
+  name: "Avaliação de um produto",
+  description: "Um cliente avaliou um item da loja virtual",
+  group: "Vendas",
+});
 const PURPOSE = "review";
 
 interface Bought extends Record<string, string> {
@@ -106,30 +192,74 @@ interface Bought extends Record<string, string> {
 function boughtIn(context: Context, token: string, targetId: string): string {
   try {
     const bought = token ? openLink<Bought>(context.store, PURPOSE, token) : undefined;
-    const { id = "", produtos = [], servicos = [] } = (bought?.context.orgId === context.orgId && orders(context).find(bought.data.orderId)) || {};
-    return produtos.some(({ produtoId }) => produtoId === targetId) || servicos.some(({ servicoId }) => servicoId === targetId) ? id : "";
+    const {
+      id = "",
+      produtos = [],
+      servicos = [],
+    } = (bought?.context.orgId === context.orgId && orders(context).find(bought.data.orderId)) || {};
+    return produtos.some(({ produtoId }) => produtoId === targetId) ||
+      servicos.some(({ servicoId }) => servicoId === targetId)
+      ? id
+      : "";
   } catch (failure) {
     if (failure instanceof Refusal) return "";
     throw failure;
   }
 }
 
-storeRule(StoreService.method.writeReview, ({ targetId = "", targetType = "product", rating, customerName = "", customerEmail = "", title = "", comment = "", reviewToken = "" }, { context }) => {
-  if (!(Number(rating) >= 1 && Number(rating) <= 5)) throw invalid("Selecione uma nota de 1 a 5 estrelas.", "rating");
-  if (!customerName.trim()) throw invalid("Informe seu nome.", "customerName");
-  if (!comment.trim()) throw invalid("Escreva um comentário.", "comment");
-  if (customerEmail.trim() && !isEmail(customerEmail.trim())) throw invalid("Informe um e-mail válido.", "customerEmail");
-  const orderId = boughtIn(context, reviewToken, targetId);
-  if (orderId && reviews(context).exists({ match: { orderId, targetId } })) throw new Refusal(409, "JA_AVALIADO", "Você já avaliou este item. Obrigado!");
-  // Whoever bought may say something of each item at once; the staff read all of them, and hear of each.
-  if (!orderId) demandPace(`reviews ${context.orgId} ${context.caller.ip}`, 5, { minutes: 10, text: "Recebemos várias avaliações suas em pouco tempo. Espere alguns minutos e envie de novo: o seu texto continua aqui." });
-  const review = reviews(context).create(checked(context, {
-    targetId, targetType, rating: Number(rating), customerName: customerName.trim(), customerEmail: customerEmail.trim(), title: title.trim(), comment: comment.trim(),
-    status: "REVIEW_STATUS_PENDING", orderId, verified: Boolean(orderId), createdAt: new Date().toISOString(),
-  }));
-  notify(context, { event: written, title: `${review.customerName} avaliou ${review.targetName}`, body: `${"★".repeat(review.rating!)} ${review.comment}`.slice(0, 200), actionUrl: "/avaliacoes" });
-  return { published: false };
-});
+storeRule(
+  StoreService.method.writeReview,
+  (
+    {
+      targetId = "",
+      targetType = "product",
+      rating,
+      customerName = "",
+      customerEmail = "",
+      title = "",
+      comment = "",
+      reviewToken = "",
+    },
+    { context },
+  ) => {
+    if (!(Number(rating) >= 1 && Number(rating) <= 5)) throw invalid("Selecione uma nota de 1 a 5 estrelas.", "rating");
+    if (!customerName.trim()) throw invalid("Informe seu nome.", "customerName");
+    if (!comment.trim()) throw invalid("Escreva um comentário.", "comment");
+    if (customerEmail.trim() && !isEmail(customerEmail.trim()))
+      throw invalid("Informe um e-mail válido.", "customerEmail");
+    const orderId = boughtIn(context, reviewToken, targetId);
+    if (orderId && reviews(context).exists({ match: { orderId, targetId } }))
+      throw new Refusal(409, "JA_AVALIADO", "Você já avaliou este item. Obrigado!");
+    // Whoever bought may say something of each item at once; the staff read all of them, and hear of each.
+    if (!orderId)
+      demandPace(`reviews ${context.orgId} ${context.caller.ip}`, 5, {
+        minutes: 10,
+        text: "Recebemos várias avaliações suas em pouco tempo. Espere alguns minutos e envie de novo: o seu texto continua aqui.",
+      });
+    const review = reviews(context).create(
+      checked(context, {
+        targetId,
+        targetType,
+        rating: Number(rating),
+        customerName: customerName.trim(),
+        customerEmail: customerEmail.trim(),
+        title: title.trim(),
+        comment: comment.trim(),
+        status: "REVIEW_STATUS_PENDING",
+        orderId,
+        verified: Boolean(orderId),
+        createdAt: new Date().toISOString(),
+      }),
+    );
+    notify(context, {
+      event: written,
+      title: `${review.customerName} avaliou ${review.targetName}`,
+      body: `${"★".repeat(review.rating!)} ${review.comment}`.slice(0, 200),
+      actionUrl: "/avaliacoes",
+    });
+    return { published: false };
+  },
+);
 
 const VOTE = "gateway.ReviewVote";
 
@@ -141,8 +271,12 @@ storeRule(StoreService.method.voteReview, ({ id = "", like = false, deviceId = "
     if (review?.status !== "REVIEW_STATUS_APPROVED") throw notFound("Esta avaliação não existe mais.");
     const key = `${id} ${deviceId}`;
     const before = context.store.get(VOTE, context.orgId, key)?.data.like as boolean | undefined;
-    const count = (value: unknown, was: boolean, is: boolean) => Math.max(0, Number(value ?? 0) + Number(is) - Number(was));
-    const [likes, dislikes] = [count(review.likes, before === true, like), count(review.dislikes, before === false, !like)];
+    const count = (value: unknown, was: boolean, is: boolean) =>
+      Math.max(0, Number(value ?? 0) + Number(is) - Number(was));
+    const [likes, dislikes] = [
+      count(review.likes, before === true, like),
+      count(review.dislikes, before === false, !like),
+    ];
     if (before === like) return { likes: review.likes, dislikes: review.dislikes };
     context.store.put(VOTE, context.orgId, { id: key, data: { like } });
     reviews(context).update(id, { ...review, likes, dislikes }, { version: false });
@@ -160,14 +294,30 @@ rule(PedidoService.method.sendReviewEmail, ({ id = "" }, context) => {
   if (!email) throw invalid(`${documentLabel(order)} não tem o e-mail do cliente.`, "id");
   if (order.situacao !== "FECHADO") throw invalid(`${documentLabel(order)} ainda não foi concluído.`);
   const store = storeOfOrder(context, order);
-  if (!store?.enabled) throw invalid(`${documentLabel(order)} não veio de uma loja virtual em que o cliente possa avaliar.`);
-  const items = [...(order.produtos ?? []).map((line) => ({ id: line.produtoId!, nome: line.nome, kind: "produto" })), ...(order.servicos ?? []).map((line) => ({ id: line.servicoId!, nome: line.servicoNome, kind: "servico" }))];
-  const distinct = items.filter((item, index) => item.id && items.findIndex((other) => other.id === item.id) === index).slice(0, MOST_MAILS);
+  if (!store?.enabled)
+    throw invalid(`${documentLabel(order)} não veio de uma loja virtual em que o cliente possa avaliar.`);
+  const items = [
+    ...(order.produtos ?? []).map((line) => ({ id: line.produtoId!, nome: line.nome, kind: "produto" })),
+    ...(order.servicos ?? []).map((line) => ({ id: line.servicoId!, nome: line.servicoNome, kind: "servico" })),
+  ];
+  const distinct = items
+    .filter((item, index) => item.id && items.findIndex((other) => other.id === item.id) === index)
+    .slice(0, MOST_MAILS);
   const token = makeLink(context, PURPOSE, { orderId: id, email } satisfies Bought, { days: 60, same: id });
   for (const item of distinct) {
     const text = `Olá, ${nome.split(" ")[0]}! Você comprou ${item.nome}. Conte para outras pessoas o que achou: leva um minuto.`;
-    sendMail(context, { to: email, subject: `O que achou de ${item.nome}?`, text, action: { text: "Avaliar", path: `/loja/${store.storeSlug}/${item.kind}/${item.id}?avaliar=${token}` } });
+    sendMail(context, {
+      to: email,
+      subject: `O que achou de ${item.nome}?`,
+      text,
+      action: { text: "Avaliar", path: `/loja/${store.storeSlug}/${item.kind}/${item.id}?avaliar=${token}` },
+    });
   }
-  changeOrder(context, id, (stored) => withEvent(context, stored, "PEDIDO_EVENT_TYPE_SENT_TO_CUSTOMER", `Pedido de avaliação enviado para ${email}`, { canal: "email", destino: email }));
+  changeOrder(context, id, (stored) =>
+    withEvent(context, stored, "PEDIDO_EVENT_TYPE_SENT_TO_CUSTOMER", `Pedido de avaliação enviado para ${email}`, {
+      canal: "email",
+      destino: email,
+    }),
+  );
   return { sentCount: distinct.length };
 });

@@ -8,11 +8,40 @@ export const cepDigits = (cep = ""): string => cep.replace(/\D/g, "");
 
 /** First postcode of each state's range, in their order; some states have several. */
 const ranges: [from: number, state: string][] = [
-  [1000, "SP"], [20000, "RJ"], [29000, "ES"], [30000, "MG"], [40000, "BA"], [49000, "SE"], [50000, "PE"], [57000, "AL"], [58000, "PB"], [59000, "RN"], [60000, "CE"], [64000, "PI"],
-  [65000, "MA"], [66000, "PA"], [68900, "AP"], [69000, "AM"], [69300, "RR"], [69400, "AM"], [69900, "AC"], [70000, "DF"], [72800, "GO"], [73000, "DF"], [73700, "GO"], [76800, "RO"],
-  [77000, "TO"], [78000, "MT"], [78900, "RO"], [79000, "MS"], [80000, "PR"], [88000, "SC"], [90000, "RS"],
+  [1000, "SP"],
+  [20000, "RJ"],
+  [29000, "ES"],
+  [30000, "MG"],
+  [40000, "BA"],
+  [49000, "SE"],
+  [50000, "PE"],
+  [57000, "AL"],
+  [58000, "PB"],
+  [59000, "RN"],
+  [60000, "CE"],
+  [64000, "PI"],
+  [65000, "MA"],
+  [66000, "PA"],
+  [68900, "AP"],
+  [69000, "AM"],
+  [69300, "RR"],
+  [69400, "AM"],
+  [69900, "AC"],
+  [70000, "DF"],
+  [72800, "GO"],
+  [73000, "DF"],
+  [73700, "GO"],
+  [76800, "RO"],
+  [77000, "TO"],
+  [78000, "MT"],
+  [78900, "RO"],
+  [79000, "MS"],
+  [80000, "PR"],
+  [88000, "SC"],
+  [90000, "RS"],
 ];
-export const stateOfCep = (cep: string): string => ranges.findLast(([from]) => Number(cepDigits(cep).slice(0, 5)) >= from)?.[1] ?? "";
+export const stateOfCep = (cep: string): string =>
+  ranges.findLast(([from]) => Number(cepDigits(cep).slice(0, 5)) >= from)?.[1] ?? "";
 
 const regions = ["SP RJ ES MG", "PR SC RS", "DF GO MT MS TO", "BA SE PE AL PB RN CE PI MA", "PA AP AM RR AC RO"];
 const regionOf = (state: string) => regions.findIndex((states) => states.includes(state));
@@ -24,7 +53,11 @@ const services: Record<string, { name: string; base: number[]; perKilo: number[]
 };
 const LEAST_KILOS = 0.3;
 
-function byMail({ enabled, cepOrigem = "", servicos = [] }: CorreiosJson, cep: string, kilos: number): ShippingOptionJson[] {
+function byMail(
+  { enabled, cepOrigem = "", servicos = [] }: CorreiosJson,
+  cep: string,
+  kilos: number,
+): ShippingOptionJson[] {
   const [from, to] = [stateOfCep(cepOrigem), stateOfCep(cep)];
   if (!enabled || cepDigits(cepOrigem).length !== 8 || !to) return [];
   const distance = from === to ? 0 : regionOf(from) === regionOf(to) ? 1 : 2;
@@ -32,23 +65,43 @@ function byMail({ enabled, cepOrigem = "", servicos = [] }: CorreiosJson, cep: s
     const service = services[key];
     if (!service) return [];
     const extra = Math.max(0, Math.ceil(Math.max(LEAST_KILOS, kilos) - 1));
-    return { id: `correios-${key}`, name: service.name, fee: fromCents(toCents(service.base[distance]) + extra * toCents(service.perKilo[distance])), days: service.days[distance] };
+    return {
+      id: `correios-${key}`,
+      name: service.name,
+      fee: fromCents(toCents(service.base[distance]) + extra * toCents(service.perKilo[distance])),
+      days: service.days[distance],
+    };
   });
 }
 
 export const delivers = ({ delivery }: EcommerceJson): boolean =>
-  delivery?.deliveryType !== "DELIVERY_TYPE_PICKUP" && delivery?.deliveryType !== "DELIVERY_TYPE_NONE" && Boolean(delivery?.zones?.length || delivery?.correios?.enabled);
+  delivery?.deliveryType !== "DELIVERY_TYPE_PICKUP" &&
+  delivery?.deliveryType !== "DELIVERY_TYPE_NONE" &&
+  Boolean(delivery?.zones?.length || delivery?.correios?.enabled);
 /** With neither zones nor the postal service, goods can only be picked up. */
 export const handsOver = (store: EcommerceJson): boolean =>
-  store.delivery?.deliveryType !== "DELIVERY_TYPE_NONE" && (store.delivery?.deliveryType !== "DELIVERY_TYPE_DELIVERY" || !delivers(store));
+  store.delivery?.deliveryType !== "DELIVERY_TYPE_NONE" &&
+  (store.delivery?.deliveryType !== "DELIVERY_TYPE_DELIVERY" || !delivers(store));
 
-export function shippingOptions({ delivery = {} }: EcommerceJson, { produtos = [], valorSubtotal }: PedidoJson, typed: string): ShippingOptionJson[] {
+export function shippingOptions(
+  { delivery = {} }: EcommerceJson,
+  { produtos = [], valorSubtotal }: PedidoJson,
+  typed: string,
+): ShippingOptionJson[] {
   const cep = cepDigits(typed);
   if (cep.length !== 8) return [];
-  const own = (delivery.zones ?? []).filter(({ cepFrom, cepTo }) => cep >= cepDigits(cepFrom).padEnd(8, "0") && cep <= cepDigits(cepTo).padEnd(8, "9"));
+  const own = (delivery.zones ?? []).filter(
+    ({ cepFrom, cepTo }) => cep >= cepDigits(cepFrom).padEnd(8, "0") && cep <= cepDigits(cepTo).padEnd(8, "9"),
+  );
   const zones = own.map(({ id, name, fee, days, freeFrom }) => ({
-    id, name, days: Number(days ?? 0), fee: Number(freeFrom) && toCents(valorSubtotal) >= toCents(freeFrom) ? 0 : Number(fee ?? 0),
+    id,
+    name,
+    days: Number(days ?? 0),
+    fee: Number(freeFrom) && toCents(valorSubtotal) >= toCents(freeFrom) ? 0 : Number(fee ?? 0),
   }));
-  const kilos = produtos.reduce((sum, { pesoUnitario, quantidade }) => sum + Number(pesoUnitario ?? 0) * Number(quantidade ?? 0), 0);
+  const kilos = produtos.reduce(
+    (sum, { pesoUnitario, quantidade }) => sum + Number(pesoUnitario ?? 0) * Number(quantidade ?? 0),
+    0,
+  );
   return [...zones, ...byMail(delivery.correios ?? {}, cep, kilos)].toSorted((a, b) => Number(a.fee) - Number(b.fee));
 }

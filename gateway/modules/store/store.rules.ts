@@ -25,7 +25,8 @@ import { shippingOptions } from "./shipping.ts";
 import { findStoreBySlug, slugOfStore, type StorePlace } from "./shared/stores.ts";
 
 /** Store pages read the text of a refusal as `error`. */
-const readable = ({ status, code, message, details, more }: Refusal) => new Refusal(status, code, message, details, { error: message, ...more });
+const readable = ({ status, code, message, details, more }: Refusal) =>
+  new Refusal(status, code, message, details, { error: message, ...more });
 
 function open(store: Store, slug: string | undefined): StorePlace {
   const place = findStoreBySlug(store, slug);
@@ -35,7 +36,10 @@ function open(store: Store, slug: string | undefined): StorePlace {
 }
 
 /** An operation on an open store, in the name of its company, with nobody signed in. */
-export function storeRule<I extends DescMessage, O extends DescMessage>(method: DescMethodUnary<I, O>, run: (request: MessageJsonType<I>, place: StorePlace) => MessageJsonType<O>): void {
+export function storeRule<I extends DescMessage, O extends DescMessage>(
+  method: DescMethodUnary<I, O>,
+  run: (request: MessageJsonType<I>, place: StorePlace) => MessageJsonType<O>,
+): void {
   rule(method, (request, { store, caller }) => {
     try {
       const { context, record } = open(store, (request as { slug?: string }).slug);
@@ -53,25 +57,41 @@ export function storeRule<I extends DescMessage, O extends DescMessage>(method: 
 /** What visitors may know of its settings. */
 function publicRecord(record: EcommerceJson): EcommerceJson {
   const { delivery, catalogFilter: _1, fields: _2, domainId: _3, ...shown } = record;
-  return { ...shown, delivery: { deliveryType: delivery?.deliveryType, pickupInstructions: delivery?.pickupInstructions } };
+  return {
+    ...shown,
+    delivery: { deliveryType: delivery?.deliveryType, pickupInstructions: delivery?.pickupInstructions },
+  };
 }
 
 export function storeConfig({ context, record }: StorePlace): StoreConfigResponseJson {
   const { categories, brands } = catalogueOf(context, record);
-  const [best] = context.records(PaymentMethodSchema).list({ match: { disponivelCheckout: true } }).filter(({ descontoPercentual }) => Number(descontoPercentual) > 0).toSorted((a, b) => Number(b.descontoPercentual) - Number(a.descontoPercentual));
+  const [best] = context
+    .records(PaymentMethodSchema)
+    .list({ match: { disponivelCheckout: true } })
+    .filter(({ descontoPercentual }) => Number(descontoPercentual) > 0)
+    .toSorted((a, b) => Number(b.descontoPercentual) - Number(a.descontoPercentual));
   const org = context.orgs.find(context.orgId);
   const settings = context.records(ConfigSchema).find(context.orgId);
   return {
-    ecommerce: publicRecord(record), orgId: context.orgId, categories, brands,
+    ecommerce: publicRecord(record),
+    orgId: context.orgId,
+    categories,
+    brands,
     paymentDiscount: best && { name: best.checkoutNomeTela || best.nome, percent: Number(best.descontoPercentual) },
-    companyName: settings?.nome || org?.name, companyDocument: settings?.cpfCnpj, companyAddress: companyAddress(context),
+    companyName: settings?.nome || org?.name,
+    companyDocument: settings?.cpfCnpj,
+    companyAddress: companyAddress(context),
     hostname: record.domainId ? context.records(DomainSchema).find(record.domainId)?.hostname : "",
   };
 }
 
 storeRule(StoreService.method.config, (_request, place) => storeConfig(place));
-storeRule(StoreService.method.categories, (_request, { context, record }) => ({ categories: catalogueOf(context, record).categories }));
-storeRule(StoreService.method.brands, (_request, { context, record }) => ({ brands: catalogueOf(context, record).brands }));
+storeRule(StoreService.method.categories, (_request, { context, record }) => ({
+  categories: catalogueOf(context, record).categories,
+}));
+storeRule(StoreService.method.brands, (_request, { context, record }) => ({
+  brands: catalogueOf(context, record).brands,
+}));
 
 storeRule(StoreService.method.products, (request, { context, record }) => {
   const { items, hasMore } = findItems(context, record, "product", request);
@@ -94,10 +114,19 @@ itemRule(StoreService.method.service, "service");
 // --- The cart
 
 /** A cart begins with its first item. */
-export function newCart(context: Context, store: EcommerceJson, { deviceId = "", tracking, ...more }: { deviceId?: string; tracking?: PedidoTrackingJson } & PedidoJson): PedidoJson {
+export function newCart(
+  context: Context,
+  store: EcommerceJson,
+  { deviceId = "", tracking, ...more }: { deviceId?: string; tracking?: PedidoTrackingJson } & PedidoJson,
+): PedidoJson {
   return createOrder(context, {
-    ...more, tipo: "cart", origem: FROM_STORE, origemId: store.id, origin: { name: store.storeInfo?.storeName || "Loja virtual", id: store.id },
-    deviceInfo: { deviceId, appType: "APP_TYPE_STORE" }, tracking,
+    ...more,
+    tipo: "cart",
+    origem: FROM_STORE,
+    origemId: store.id,
+    origin: { name: store.storeInfo?.storeName || "Loja virtual", id: store.id },
+    deviceInfo: { deviceId, appType: "APP_TYPE_STORE" },
+    tracking,
   });
 }
 
@@ -107,42 +136,92 @@ storeRule(StoreService.method.cart, ({ cartId }, { context, record }) => {
   return { cart: publicCart(context, record, lookAtCart(context, record, cart)) };
 });
 
-storeRule(StoreService.method.addToCart, ({ cartId, itemId = "", itemType = "product", quantity = 1, variationProductId, deviceId, tracking }, { context, record }) =>
-  context.transaction(() => {
-    const known = cartId ? cartOf(context, record, cartId) : undefined;
-    // One that was paid meanwhile is followed by a new one.
-    const cart = known?.situacao === "PENDENTE" ? known : newCart(context, record, { deviceId, tracking });
-    return { cart: publicCart(context, record, changeCart(context, record, cart.id!, (stored) => withItem(context, record, stored, { itemId, itemType, quantity: Number(quantity), variationProductId }))) };
-  }));
+storeRule(
+  StoreService.method.addToCart,
+  (
+    { cartId, itemId = "", itemType = "product", quantity = 1, variationProductId, deviceId, tracking },
+    { context, record },
+  ) =>
+    context.transaction(() => {
+      const known = cartId ? cartOf(context, record, cartId) : undefined;
+      // One that was paid meanwhile is followed by a new one.
+      const cart = known?.situacao === "PENDENTE" ? known : newCart(context, record, { deviceId, tracking });
+      return {
+        cart: publicCart(
+          context,
+          record,
+          changeCart(context, record, cart.id!, (stored) =>
+            withItem(context, record, stored, { itemId, itemType, quantity: Number(quantity), variationProductId }),
+          ),
+        ),
+      };
+    }),
+);
 
-storeRule(StoreService.method.removeFromCart, ({ cartId, itemId = "", itemType = "product", removeAll = false }, { context, record }) => ({
-  cart: publicCart(context, record, changeCart(context, record, cartOf(context, record, cartId).id!, (cart) => withoutItem(cart, { itemId, itemType }, removeAll))),
-}));
+storeRule(
+  StoreService.method.removeFromCart,
+  ({ cartId, itemId = "", itemType = "product", removeAll = false }, { context, record }) => ({
+    cart: publicCart(
+      context,
+      record,
+      changeCart(context, record, cartOf(context, record, cartId).id!, (cart) =>
+        withoutItem(cart, { itemId, itemType }, removeAll),
+      ),
+    ),
+  }),
+);
 
-storeRule(StoreService.method.cartQuantity, ({ cartId, itemId = "", itemType = "product", quantity }, { context, record }) => ({
-  cart: publicCart(context, record, changeCart(context, record, cartOf(context, record, cartId).id!, (cart) => withQuantity(context, record, cart, { itemId, itemType, quantity: Number(quantity) }))),
-}));
+storeRule(
+  StoreService.method.cartQuantity,
+  ({ cartId, itemId = "", itemType = "product", quantity }, { context, record }) => ({
+    cart: publicCart(
+      context,
+      record,
+      changeCart(context, record, cartOf(context, record, cartId).id!, (cart) =>
+        withQuantity(context, record, cart, { itemId, itemType, quantity: Number(quantity) }),
+      ),
+    ),
+  }),
+);
 
 storeRule(StoreService.method.clearCart, ({ cartId }, { context, record }) => ({
-  cart: publicCart(context, record, changeCart(context, record, cartOf(context, record, cartId).id!, (cart) => ({ ...cart, produtos: [], servicos: [], cupomCodigo: "" }))),
+  cart: publicCart(
+    context,
+    record,
+    changeCart(context, record, cartOf(context, record, cartId).id!, (cart) => ({
+      ...cart,
+      produtos: [],
+      servicos: [],
+      cupomCodigo: "",
+    })),
+  ),
 }));
 
 storeRule(StoreService.method.splitCart, ({ cartId, selections = [] }, { context, record }) =>
   context.transaction(() => {
     const cart = cartOf(context, record, cartId);
-    const isChosen = (type: string) => ({ id }: { id?: string }) => selections.some(({ lineId, itemType }) => lineId === id && (itemType === "service") === (type === "service"));
+    const isChosen =
+      (type: string) =>
+      ({ id }: { id?: string }) =>
+        selections.some(({ lineId, itemType }) => lineId === id && (itemType === "service") === (type === "service"));
     const produtos = (cart.produtos ?? []).filter(isChosen("product"));
     const servicos = (cart.servicos ?? []).filter(isChosen("service"));
     if (!produtos.length && !servicos.length) throw invalid("Escolha ao menos um item do carrinho.", "selections");
     const rest = changeCart(context, record, cart.id!, (stored) => ({
-      ...stored, produtos: stored.produtos?.filter((line) => !produtos.some(({ id }) => id === line.id)), servicos: stored.servicos?.filter((line) => !servicos.some(({ id }) => id === line.id)),
+      ...stored,
+      produtos: stored.produtos?.filter((line) => !produtos.some(({ id }) => id === line.id)),
+      servicos: stored.servicos?.filter((line) => !servicos.some(({ id }) => id === line.id)),
     }));
     const { pessoa, tracking, deviceInfo, cupomCodigo } = cart;
     const made = newCart(context, record, { deviceId: deviceInfo?.deviceId, tracking, pessoa });
     const chosen = changeCart(context, record, made.id!, (stored) => ({ ...stored, produtos, servicos, cupomCodigo }));
     const isEmpty = !rest.produtos?.length && !rest.servicos?.length;
-    return { newCart: publicCart(context, record, chosen), remainingCart: isEmpty ? undefined : publicCart(context, record, rest) };
-  }));
+    return {
+      newCart: publicCart(context, record, chosen),
+      remainingCart: isEmpty ? undefined : publicCart(context, record, rest),
+    };
+  }),
+);
 
 // --- Coupons and freight
 
@@ -153,9 +232,16 @@ storeRule(StoreService.method.validateCoupon, ({ cartId, code = "", cpfCnpj = ""
   const before = cartOf(context, record, cartId);
   try {
     const cart = changeCart(context, record, before.id!, (stored) => ({
-      ...stored, cupomCodigo: code.trim().toUpperCase(), pessoa: cpfCnpj && !stored.pessoa?.cpfCnpj ? { ...stored.pessoa, cpfCnpj } : stored.pessoa,
+      ...stored,
+      cupomCodigo: code.trim().toUpperCase(),
+      pessoa: cpfCnpj && !stored.pessoa?.cpfCnpj ? { ...stored.pessoa, cpfCnpj } : stored.pessoa,
     }));
-    return { valid: true, coupon: cart.cupomCodigo, discount: fromCents(toCents(cart.cupomAplicado?.valor)), cart: publicCart(context, record, cart) };
+    return {
+      valid: true,
+      coupon: cart.cupomCodigo,
+      discount: fromCents(toCents(cart.cupomAplicado?.valor)),
+      cart: publicCart(context, record, cart),
+    };
   } catch (failure) {
     if (!(failure instanceof Refusal) || failure.status !== 400) throw failure;
     return { valid: false, message: failure.message };
@@ -163,7 +249,11 @@ storeRule(StoreService.method.validateCoupon, ({ cartId, code = "", cpfCnpj = ""
 });
 
 storeRule(StoreService.method.removeCoupon, ({ cartId }, { context, record }) => ({
-  cart: publicCart(context, record, changeCart(context, record, cartOf(context, record, cartId).id!, (cart) => ({ ...cart, cupomCodigo: "" }))),
+  cart: publicCart(
+    context,
+    record,
+    changeCart(context, record, cartOf(context, record, cartId).id!, (cart) => ({ ...cart, cupomCodigo: "" })),
+  ),
 }));
 
 export function shippingAnswer(record: EcommerceJson, cart: PedidoJson, cep: string) {
@@ -179,7 +269,9 @@ storeRule(StoreService.method.shipping, ({ cartId, cep = "" }, { context, record
 // --- Who wants to hear from the store
 
 const slowly = ({ orgId, caller }: Context) =>
-  demandPace(`store addresses ${orgId} ${caller.ip}`, 20, { text: "Recebemos muitos e-mails em pouco tempo. Espere um minuto e tente de novo." });
+  demandPace(`store addresses ${orgId} ${caller.ip}`, 20, {
+    text: "Recebemos muitos e-mails em pouco tempo. Espere um minuto e tente de novo.",
+  });
 
 const demandMail = (email = ""): string => {
   const address = email.trim().toLowerCase();
@@ -191,16 +283,29 @@ storeRule(StoreService.method.subscribe, ({ email, name = "" }, { context, recor
   const storeName = record.storeInfo?.storeName ?? "";
   const address = demandMail(email);
   slowly(context);
-  joinList(context, { key: `store ${record.id}`, name: `Novidades ${storeName}`.trim(), description: "Quem pediu para receber as novidades na loja virtual" }, { email: address, name: name.trim() });
+  joinList(
+    context,
+    {
+      key: `store ${record.id}`,
+      name: `Novidades ${storeName}`.trim(),
+      description: "Quem pediu para receber as novidades na loja virtual",
+    },
+    { email: address, name: name.trim() },
+  );
   return {};
 });
 
 storeRule(StoreService.method.notifyStock, ({ email, productId = "" }, { context, record }) => {
   const alerts = context.records(StockAlertSchema);
   const address = demandMail(email);
-  if (!readItem(context, record, "product", productId) && !context.store.get("produto.Produto", context.orgId, productId)) throw notFound("Este item não está mais à venda.");
+  if (
+    !readItem(context, record, "product", productId) &&
+    !context.store.get("produto.Produto", context.orgId, productId)
+  )
+    throw notFound("Este item não está mais à venda.");
   slowly(context);
-  if (!alerts.exists({ match: { email: address, productId } })) alerts.create({ email: address, productId, storeId: record.id, createdAt: new Date().toISOString() });
+  if (!alerts.exists({ match: { email: address, productId } }))
+    alerts.create({ email: address, productId, storeId: record.id, createdAt: new Date().toISOString() });
   return {};
 });
 
@@ -212,6 +317,12 @@ followArrivals((context, product) => {
     alerts.remove(alert.id!);
     const slug = slugOfStore(context.store, context.orgId, alert.storeId);
     const text = `${nome} voltou ao estoque. São poucas unidades: se ainda quiser, garanta a sua.`;
-    if (slug) sendMail(context, { to: alert.email!, subject: `${nome} está de volta`, text, action: { text: "Ver na loja", path: `/loja/${slug}/produto/${variation?.parentId || id}` } });
+    if (slug)
+      sendMail(context, {
+        to: alert.email!,
+        subject: `${nome} está de volta`,
+        text,
+        action: { text: "Ver na loja", path: `/loja/${slug}/produto/${variation?.parentId || id}` },
+      });
   }
 });

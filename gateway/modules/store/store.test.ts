@@ -5,7 +5,15 @@ import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
 import type { CheckoutDataJson, CheckoutPaymentResponseJson } from "#schema/ecommerce/checkout_pb.js";
 import type { SummaryResponseJson } from "#schema/ecommerce/dashboard_pb.js";
 import type { EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
-import type { CartJson, CouponResponseJson, FavoritesResponseJson, ProductsResponseJson, ShippingResponseJson, SplitCartResponseJson, StoreItemJson } from "#schema/ecommerce/store_pb.js";
+import type {
+  CartJson,
+  CouponResponseJson,
+  FavoritesResponseJson,
+  ProductsResponseJson,
+  ShippingResponseJson,
+  SplitCartResponseJson,
+  StoreItemJson,
+} from "#schema/ecommerce/store_pb.js";
 import { FavoriteSchema } from "#schema/favorite/favorite_pb.js";
 import { SegmentSchema } from "#schema/marketing/segment/segment_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
@@ -30,18 +38,53 @@ let ana: Context;
 let visitor: Context;
 let store: EcommerceJson;
 const DEVICE = "dev_1_aaaaaaaa";
-const rita = { nome: "Rita Prado", cpfCnpj: "529.982.247-25", email: "rita@exemplo.com", telefone: "31999990000", endCep: "30130-000", endEndereco: "Rua A", endNumero: "10", endBairro: "Centro", endCidade: "Belo Horizonte", endUf: "MG" };
+const rita = {
+  nome: "Rita Prado",
+  cpfCnpj: "529.982.247-25",
+  email: "rita@exemplo.com",
+  telefone: "31999990000",
+  endCep: "30130-000",
+  endEndereco: "Rua A",
+  endNumero: "10",
+  endBairro: "Centro",
+  endCidade: "Belo Horizonte",
+  endUf: "MG",
+};
 
-const call = <Answer>(path: string, body: object = {}, verb = "POST") => shop.call<Answer>(visitor, verb, `/public/loja/emporio${path}`, body);
-const pay = <Answer = CheckoutPaymentResponseJson>(id: string, path: string, body: object = {}, verb = "POST") => shop.call<Answer>(visitor, verb, `/public/checkout/loja/${id}${path}`, { deviceId: DEVICE, ...body });
+const call = <Answer>(path: string, body: object = {}, verb = "POST") =>
+  shop.call<Answer>(visitor, verb, `/public/loja/emporio${path}`, body);
+const pay = <Answer = CheckoutPaymentResponseJson>(id: string, path: string, body: object = {}, verb = "POST") =>
+  shop.call<Answer>(visitor, verb, `/public/checkout/loja/${id}${path}`, { deviceId: DEVICE, ...body });
 const look = (id: string, deviceId = DEVICE) => pay<CheckoutDataJson>(id, "", { deviceId }, "GET");
 const staff = <Answer>(verb: string, path: string, body: object = {}) => shop.call<Answer>(ana, verb, path, body);
 const order = async (id: string) => (await staff<{ pedido: PedidoJson }>("GET", `/pedidos/${id}`)).pedido;
-const add = async (itemId: string, more: object = {}, cartId?: string) => (await call<{ cart: CartJson }>("/cart/add", { cartId, itemId, itemType: "product", quantity: 1, deviceId: DEVICE, ...more })).cart;
+const add = async (itemId: string, more: object = {}, cartId?: string) =>
+  (
+    await call<{ cart: CartJson }>("/cart/add", {
+      cartId,
+      itemId,
+      itemType: "product",
+      quantity: 1,
+      deviceId: DEVICE,
+      ...more,
+    })
+  ).cart;
 
 const product = (id: string, nome: string, valorUnitario: number, stock: number, more: ProdutoJson = {}) => {
-  ana.records(ProdutoSchema).create({ nome, un: "UN", valorUnitario, situacao: "ATIVO", codigoProduto: id, ecommerce: { availableOnline: true }, ...more }, id);
-  if (stock) moveStock(ana, { origem: "AJUSTE", origemId: `inicio ${id}` }, [{ lineId: "1", produtoId: id, quantidade: stock }]);
+  ana.records(ProdutoSchema).create(
+    {
+      nome,
+      un: "UN",
+      valorUnitario,
+      situacao: "ATIVO",
+      codigoProduto: id,
+      ecommerce: { availableOnline: true },
+      ...more,
+    },
+    id,
+  );
+  if (stock)
+    moveStock(ana, { origem: "AJUSTE", origemId: `inicio ${id}` }, [{ lineId: "1", produtoId: id, quantidade: stock }]);
 };
 
 beforeAll(async () => {
@@ -55,23 +98,72 @@ beforeAll(async () => {
   product("oculto", "Amostra", 5, 9, { ecommerce: {} });
   const attributes = (Tamanho: string) => ({ attributes: { Tamanho }, active: true });
   const { produto } = await staff<{ produto: ProdutoJson }>("POST", "/produtos", {
-    produto: { nome: "Avental", un: "UN", valorUnitario: 45, situacao: "ATIVO", ecommerce: { availableOnline: true }, variation: { templateId: "t" }, variations: { "Tamanho=M": attributes("M"), "Tamanho=G": attributes("G") } },
+    produto: {
+      nome: "Avental",
+      un: "UN",
+      valorUnitario: 45,
+      situacao: "ATIVO",
+      ecommerce: { availableOnline: true },
+      variation: { templateId: "t" },
+      variations: { "Tamanho=M": attributes("M"), "Tamanho=G": attributes("G") },
+    },
   });
   apron = produto;
-  for (const { id } of Object.values(produto.variations!)) moveStock(ana, { origem: "AJUSTE", origemId: `inicio ${id}` }, [{ lineId: "1", produtoId: produto.id!, variationProductId: id, quantidade: 5 }]);
+  for (const { id } of Object.values(produto.variations!))
+    moveStock(ana, { origem: "AJUSTE", origemId: `inicio ${id}` }, [
+      { lineId: "1", produtoId: produto.id!, variationProductId: id, quantidade: 5 },
+    ]);
   const methods = ana.records(PaymentMethodSchema);
-  methods.create({ nome: "Pix", tipoPagamento: "PIX", descontoPercentual: 5, disponivelCheckout: true, integration: { gatewayPix: { chavePix: "12345678000195" } } }, "pix");
+  methods.create(
+    {
+      nome: "Pix",
+      tipoPagamento: "PIX",
+      descontoPercentual: 5,
+      disponivelCheckout: true,
+      integration: { gatewayPix: { chavePix: "12345678000195" } },
+    },
+    "pix",
+  );
   methods.create({ nome: "Boleto", tipoPagamento: "BOLETO", disponivelCheckout: true }, "boleto");
-  methods.create({ nome: "Cartão", tipoPagamento: "CARTAO CREDITO", disponivelCheckout: true, parcelas: [1, 2, 3].map((numeroParcela) => ({ numeroParcela, dias: 30 })), integration: { gateway: "MERCADOPAGO", publicKey: "chave" } }, "card");
-  ana.records(DescontoSchema).create({ nome: "Dez", tipo: "TIPO_DESCONTO_CUPOM", descontoPercentual: 10, todosOsItens: true, cumulativo: true, coupon: { code: "DEZ" } });
-  const record = { ...newStore(), storeSlug: "emporio", storeInfo: { storeName: "Empório" }, paymentMode: "PAYMENT_MODE_BOTH", delivery: { deliveryType: "DELIVERY_TYPE_BOTH", zones: [{ id: "bh", name: "BH", cepFrom: "30000000", cepTo: "31999999", fee: 12, days: 1 }] } };
+  methods.create(
+    {
+      nome: "Cartão",
+      tipoPagamento: "CARTAO CREDITO",
+      disponivelCheckout: true,
+      parcelas: [1, 2, 3].map((numeroParcela) => ({ numeroParcela, dias: 30 })),
+      integration: { gateway: "MERCADOPAGO", publicKey: "chave" },
+    },
+    "card",
+  );
+  ana.records(DescontoSchema).create({
+    nome: "Dez",
+    tipo: "TIPO_DESCONTO_CUPOM",
+    descontoPercentual: 10,
+    todosOsItens: true,
+    cumulativo: true,
+    coupon: { code: "DEZ" },
+  });
+  const record = {
+    ...newStore(),
+    storeSlug: "emporio",
+    storeInfo: { storeName: "Empório" },
+    paymentMode: "PAYMENT_MODE_BOTH",
+    delivery: {
+      deliveryType: "DELIVERY_TYPE_BOTH",
+      zones: [{ id: "bh", name: "BH", cepFrom: "30000000", cepTo: "31999999", fee: 12, days: 1 }],
+    },
+  };
   store = (await staff<{ ecommerce: EcommerceJson }>("POST", "/ecommerce", { ecommerce: record })).ecommerce;
 });
 afterAll(() => shop.close());
 let apron: ProdutoJson;
 
-const shipping = (cart: CartJson) => call<ShippingResponseJson>("/shipping/calculate", { cartId: cart.id, cep: "30130-000" });
-const withDelivery = async (cart: CartJson) => ({ pessoa: rita, delivery: { type: "delivery", sameAsBilling: true, shipping: (await shipping(cart)).options![0] } });
+const shipping = (cart: CartJson) =>
+  call<ShippingResponseJson>("/shipping/calculate", { cartId: cart.id, cep: "30130-000" });
+const withDelivery = async (cart: CartJson) => ({
+  pessoa: rita,
+  delivery: { type: "delivery", sameAsBilling: true, shipping: (await shipping(cart)).options![0] },
+});
 const pickup = { pessoa: rita, delivery: { type: "pickup" } };
 
 it("sells two honeys on offer and a wine with coupon, freight and Pix, to the cent", async () => {
@@ -80,9 +172,17 @@ it("sells two honeys on offer and a wine with coupon, freight and Pix, to the ce
   expect(cart.valorTotal).toBe(107.8);
   const coupon = await call<CouponResponseJson>("/coupon/validate", { cartId: cart.id, code: "dez" });
   // Without offer and coupon 113.00: 15.98 are saved.
-  expect([coupon.valid, coupon.cart!.valorTotal, coupon.cart!.produtos!.reduce((sum, line) => sum + Number(line.valorUnitarioOriginal) * Number(line.quantidade), 0)]).toEqual([true, 97.02, 113]);
+  expect([
+    coupon.valid,
+    coupon.cart!.valorTotal,
+    coupon.cart!.produtos!.reduce((sum, line) => sum + Number(line.valorUnitarioOriginal) * Number(line.quantidade), 0),
+  ]).toEqual([true, 97.02, 113]);
   const data = await pay<CheckoutDataJson>(cart.id!, "/progress", { step: 1, ...(await withDelivery(cart)) });
-  expect([data.pedido!.valorFrete, data.pedido!.valorTotal, data.paymentMethods!.find(({ tipoPagamento }) => tipoPagamento === "PIX")!.value]).toEqual([12, 109.02, 103.57]);
+  expect([
+    data.pedido!.valorFrete,
+    data.pedido!.valorTotal,
+    data.paymentMethods!.find(({ tipoPagamento }) => tipoPagamento === "PIX")!.value,
+  ]).toEqual([12, 109.02, 103.57]);
   const request = { formaPagamentoId: "pix", expectedValue: 103.57 };
   expect(await outcome(pay(cart.id!, "/pix", { ...request, expectedValue: 100 }))).toMatch("VALOR_MUDOU");
   const first = await pay(cart.id!, "/pix", request);
@@ -90,8 +190,16 @@ it("sells two honeys on offer and a wine with coupon, freight and Pix, to the ce
   await shop.call(visitor, "POST", "/public/banco-pix", { id: first.transactionId, action: "pay" });
   const done = await look(cart.id!);
   expect(done.pedido).toMatchObject({ tipo: "ped", situacao: "FECHADO", valorTotalPago: 103.57 });
-  expect(await order(done.pedido!.id!)).toMatchObject({ cupomCodigo: "DEZ", valorFrete: 12, pessoa: { nome: "Rita Prado" }, delivery: { deliveryZoneName: "BH", address: { zipCode: "30130000" } } });
-  expect((await call<{ cart: CartJson }>("/cart", { cartId: cart.id }, "GET")).cart).toMatchObject({ situacao: "FECHADO", produtos: [] });
+  expect(await order(done.pedido!.id!)).toMatchObject({
+    cupomCodigo: "DEZ",
+    valorFrete: 12,
+    pessoa: { nome: "Rita Prado" },
+    delivery: { deliveryZoneName: "BH", address: { zipCode: "30130000" } },
+  });
+  expect((await call<{ cart: CartJson }>("/cart", { cartId: cart.id }, "GET")).cart).toMatchObject({
+    situacao: "FECHADO",
+    produtos: [],
+  });
 });
 
 it("keeps two sizes of one apron apart, whatever is asked for by line or product", async () => {
@@ -100,11 +208,22 @@ it("keeps two sizes of one apron apart, whatever is asked for by line or product
   let cart = await add(apron.id!, { variationProductId: m });
   cart = await add(apron.id!, { variationProductId: g }, cart.id);
   expect([cart.produtos!.length, cart.valorTotal]).toEqual([2, 90]);
-  const { cart: rest } = await call<{ cart: CartJson }>("/cart/remove", { cartId: cart.id, itemId: cart.produtos![0].id, itemType: "product", removeAll: true });
+  const { cart: rest } = await call<{ cart: CartJson }>("/cart/remove", {
+    cartId: cart.id,
+    itemId: cart.produtos![0].id,
+    itemType: "product",
+    removeAll: true,
+  });
   expect(rest.produtos).toMatchObject([{ variationProductId: g, size: "G" }]);
-  expect(await outcome(call("/cart/update-quantity", { cartId: cart.id, itemId: rest.produtos![0].id, quantity: -3 }))).toMatch("maior que zero");
-  expect(await outcome(call("/cart/update-quantity", { cartId: cart.id, itemId: rest.produtos![0].id, quantity: 6 }))).toMatch("restam 5");
-  expect(await outcome(call("/cart/update-quantity", { cartId: cart.id, itemId: rest.produtos![0].id, quantity: 0.5 }))).toMatch("vendido inteiro");
+  expect(
+    await outcome(call("/cart/update-quantity", { cartId: cart.id, itemId: rest.produtos![0].id, quantity: -3 })),
+  ).toMatch("maior que zero");
+  expect(
+    await outcome(call("/cart/update-quantity", { cartId: cart.id, itemId: rest.produtos![0].id, quantity: 6 })),
+  ).toMatch("restam 5");
+  expect(
+    await outcome(call("/cart/update-quantity", { cartId: cart.id, itemId: rest.produtos![0].id, quantity: 0.5 })),
+  ).toMatch("vendido inteiro");
 });
 
 it("tells the second buyer of the last piece before he is charged", async () => {
@@ -116,11 +235,25 @@ it("tells the second buyer of the last piece before he is charged", async () => 
 });
 
 const token = async (number: string) =>
-  (await shop.call<{ id: string }>(visitor, "POST", "/public/tokenizador/mercadopago/v1/card_tokens", { public_key: "chave", card_number: number, cardholder: { name: "RITA" }, security_code: "123", expiration_month: "12", expiration_year: 2099 })).id;
+  (
+    await shop.call<{ id: string }>(visitor, "POST", "/public/tokenizador/mercadopago/v1/card_tokens", {
+      public_key: "chave",
+      card_number: number,
+      cardholder: { name: "RITA" },
+      security_code: "123",
+      expiration_month: "12",
+      expiration_year: 2099,
+    })
+  ).id;
 
 it("charges a card once, though the first one was refused and an answer got lost", async () => {
   const cart = await add("vinho");
-  const card = async (number: string) => pay(cart.id!, "/card", { ...pickup, formaPagamentoId: "card", card: { token: await token(number), installments: 2 } });
+  const card = async (number: string) =>
+    pay(cart.id!, "/card", {
+      ...pickup,
+      formaPagamentoId: "card",
+      card: { token: await token(number), installments: 2 },
+    });
   expect(await card("4000000000000051")).toMatchObject({ status: "refused", message: "Saldo ou limite insuficiente" });
   switchCounterpart(shop.store, "gateway-cartoes", { mode: "silent", seconds: 0 });
   expect((await card("4111111111111111")).status).toBe("pending");
@@ -136,11 +269,14 @@ it("charges a card once, though the first one was refused and an answer got lost
 it("sells the last piece to the card that came first, and refuses the other one before it is charged", async () => {
   product("raro", "Mel raro", 90, 1);
   const [a, b] = [await add("raro"), await add("raro")];
-  const card = async (id: string, number = "4111111111111111") => pay(id, "/card", { ...pickup, formaPagamentoId: "card", card: { token: await token(number), installments: 1 } });
+  const card = async (id: string, number = "4111111111111111") =>
+    pay(id, "/card", { ...pickup, formaPagamentoId: "card", card: { token: await token(number), installments: 1 } });
   switchCounterpart(shop.store, "gateway-cartoes", { mode: "slow", seconds: 0.2 });
   const refused = card(a.id!, "4000000000000051");
   await new Promise((resolve) => setTimeout(resolve, 50));
-  expect(await outcome(card(b.id!))).toMatch("Mel raro: outra pessoa está pagando a última unidade agora. Tente de novo em instantes.");
+  expect(await outcome(card(b.id!))).toMatch(
+    "Mel raro: outra pessoa está pagando a última unidade agora. Tente de novo em instantes.",
+  );
   expect((await refused).status).toBe("refused");
   const both = await Promise.allSettled([card(b.id!), card(a.id!)]);
   expect(both.map(({ status }) => status).toSorted()).toEqual(["fulfilled", "rejected"]);
@@ -153,7 +289,11 @@ it("sells the last piece to the card that came first, and refuses the other one 
 it("makes the order of a buyer who closed the page before his card's answer was there", async () => {
   const cart = await add("vinho");
   switchCounterpart(shop.store, "gateway-cartoes", { mode: "silent", seconds: 0 });
-  await pay(cart.id!, "/card", { ...pickup, formaPagamentoId: "card", card: { token: await token("4111111111111111"), installments: 1 } });
+  await pay(cart.id!, "/card", {
+    ...pickup,
+    formaPagamentoId: "card",
+    card: { token: await token("4111111111111111"), installments: 1 },
+  });
   await startClock(shop.store)();
   expect((await order(cart.id!)).situacao).toBe("PENDENTE");
   switchCounterpart(shop.store, "gateway-cartoes", { mode: "ok" });
@@ -164,12 +304,20 @@ it("makes the order of a buyer who closed the page before his card's answer was 
 it("gives the money of a card whose answer was lost to the order that the staff made meanwhile", async () => {
   const cart = await add("vinho");
   switchCounterpart(shop.store, "gateway-cartoes", { mode: "silent", seconds: 0 });
-  await pay(cart.id!, "/card", { ...pickup, formaPagamentoId: "card", card: { token: await token("4111111111111111"), installments: 1 } });
+  await pay(cart.id!, "/card", {
+    ...pickup,
+    formaPagamentoId: "card",
+    card: { token: await token("4111111111111111"), installments: 1 },
+  });
   switchCounterpart(shop.store, "gateway-cartoes", { mode: "ok" });
   await staff("POST", "/cart/convert-to-order", { cartId: cart.id });
   await startClock(shop.store)();
   const { pedido } = await look(cart.id!);
-  expect([pedido!.situacao, pedido!.valorTotalPago, (await order(pedido!.id!)).pagamentos!.length]).toEqual(["FECHADO", 58, 1]);
+  expect([pedido!.situacao, pedido!.valorTotalPago, (await order(pedido!.id!)).pagamentos!.length]).toEqual([
+    "FECHADO",
+    58,
+    1,
+  ]);
 });
 
 it("keeps the price of a code that the buyer may be paying, and asks today's price of everybody else", async () => {
@@ -177,7 +325,9 @@ it("keeps the price of a code that the buyer may be paying, and asks today's pri
   const { transactionId } = await pay(paying.id!, "/pix", { ...pickup, formaPagamentoId: "pix" });
   const wine = ana.records(ProdutoSchema).get("vinho");
   ana.records(ProdutoSchema).update("vinho", { ...wine, valorUnitario: 70 });
-  expect([(await look(paying.id!)).pixPending!.value, (await look(looking.id!)).pedido!.valorTotal]).toEqual([55.1, 70]);
+  expect([(await look(paying.id!)).pixPending!.value, (await look(looking.id!)).pedido!.valorTotal]).toEqual([
+    55.1, 70,
+  ]);
   expect((await call<{ cart: CartJson }>("/cart", { cartId: paying.id }, "GET")).cart.valorTotal).toBe(58);
   await shop.call(visitor, "POST", "/public/banco-pix", { id: transactionId, action: "pay" });
   expect((await look(paying.id!)).pedido).toMatchObject({ situacao: "FECHADO", valorTotalPago: 55.1 });
@@ -185,7 +335,9 @@ it("keeps the price of a code that the buyer may be paying, and asks today's pri
   const other = await add("vinho");
   await pay(other.id!, "/pix", { ...pickup, formaPagamentoId: "pix" });
   ana.records(ProdutoSchema).update("vinho", { ...wine, valorUnitario: 80 });
-  expect(await outcome(pay(other.id!, "/boleto", { ...pickup, formaPagamentoId: "boleto", expectedValue: 70 }))).toMatch("VALOR_MUDOU");
+  expect(
+    await outcome(pay(other.id!, "/boleto", { ...pickup, formaPagamentoId: "boleto", expectedValue: 70 })),
+  ).toMatch("VALOR_MUDOU");
   const { pedido, pixPending } = await pay<CheckoutDataJson>(other.id!, "/progress", { step: 1, ...pickup });
   expect([pedido!.valorTotal, pixPending]).toEqual([80, undefined]);
   ana.records(ProdutoSchema).update("vinho", wine);
@@ -203,27 +355,56 @@ it("lets nobody pay otherwise, or change the cart, while a card is being charged
   expect((await paying).status).toBe("success");
   switchCounterpart(shop.store, "gateway-cartoes", { mode: "ok" });
   const { pedido } = await look(cart.id!);
-  expect([pedido!.situacao, pedido!.valorTotalPago, (await order(pedido!.id!)).pagamentos!.length]).toEqual(["FECHADO", 58, 1]);
+  expect([pedido!.situacao, pedido!.valorTotalPago, (await order(pedido!.id!)).pagamentos!.length]).toEqual([
+    "FECHADO",
+    58,
+    1,
+  ]);
 });
 
 it("sells to customers with an account alone where the store wants that, and keeps a card for its owner only", async () => {
-  const setGuests = (allowGuestCheckout: boolean) => staff("PUT", "/ecommerce", { id: store.id, ecommerce: { checkout: { allowGuestCheckout } }, updateMask: { paths: ["checkout.allowGuestCheckout"] } });
+  const setGuests = (allowGuestCheckout: boolean) =>
+    staff("PUT", "/ecommerce", {
+      id: store.id,
+      ecommerce: { checkout: { allowGuestCheckout } },
+      updateMask: { paths: ["checkout.allowGuestCheckout"] },
+    });
   const settings = ana.records(ConfigSchema);
   if (!settings.find("loja")) settings.create({ nome: "Loja" }, "loja");
   await setGuests(false);
   const cart = await add("vinho");
   const buy = async (cartId: string, token: string, card: object, who: Context) =>
-    shop.call<CheckoutPaymentResponseJson>(who, "POST", `/public/checkout/loja/${cartId}/card`, { deviceId: DEVICE, ...pickup, formaPagamentoId: "card", card: { token, installments: 1, ...card } });
+    shop.call<CheckoutPaymentResponseJson>(who, "POST", `/public/checkout/loja/${cartId}/card`, {
+      deviceId: DEVICE,
+      ...pickup,
+      formaPagamentoId: "card",
+      card: { token, installments: 1, ...card },
+    });
   // Without a portal nobody could sign in: all may buy.
   expect((await look(cart.id!)).needsAccount ?? false).toBe(false);
-  settings.update("loja", { ...settings.get("loja"), portalSettings: { enabled: true }, modulosEmUso: { portal: true } });
+  settings.update("loja", {
+    ...settings.get("loja"),
+    portalSettings: { enabled: true },
+    modulosEmUso: { portal: true },
+  });
   const visit = (id: string) => {
-    ana.records(PersonSchema).create({ name: `Cliente ${id}`, cpfCnpj: id === "um" ? "11144477735" : "39053344705", status: "PERSON_STATUS_ACTIVE" }, id);
-    ana.records(PortalUserSchema).create({ name: `Cliente ${id}`, status: "active", personId: id, cpfCnpj: id === "um" ? "11144477735" : "39053344705" }, id);
+    ana
+      .records(PersonSchema)
+      .create(
+        { name: `Cliente ${id}`, cpfCnpj: id === "um" ? "11144477735" : "39053344705", status: "PERSON_STATUS_ACTIVE" },
+        id,
+      );
+    ana
+      .records(PortalUserSchema)
+      .create(
+        { name: `Cliente ${id}`, status: "active", personId: id, cpfCnpj: id === "um" ? "11144477735" : "39053344705" },
+        id,
+      );
     return new Context(shop.store, { token: openCustomerSession(shop.store, "loja", id) });
   };
   const [one, two] = [visit("um"), visit("dois")];
-  const see = (who: Context, id: string) => shop.call<CheckoutDataJson>(who, "GET", `/public/checkout/loja/${id}`, { deviceId: DEVICE });
+  const see = (who: Context, id: string) =>
+    shop.call<CheckoutDataJson>(who, "GET", `/public/checkout/loja/${id}`, { deviceId: DEVICE });
   expect((await look(cart.id!)).needsAccount).toBe(true);
   expect(await outcome(buy(cart.id!, await token("4111111111111111"), {}, visitor))).toMatch("CONTA_NECESSARIA");
   expect((await see(one, cart.id!)).account).toMatchObject({ nome: "Cliente um" });
@@ -235,7 +416,11 @@ it("sells to customers with an account alone where the store wants that, and kee
 
   const next = await add("vinho");
   expect((await see(two, next.id!)).savedCards ?? []).toEqual([]);
-  const { id } = await shop.call<{ id: string }>(visitor, "POST", "/public/tokenizador/mercadopago/v1/card_tokens", { public_key: "chave", card_id: savedCards![0].id, security_code: "123" });
+  const { id } = await shop.call<{ id: string }>(visitor, "POST", "/public/tokenizador/mercadopago/v1/card_tokens", {
+    public_key: "chave",
+    card_id: savedCards![0].id,
+    security_code: "123",
+  });
   expect(await outcome(buy(next.id!, id, {}, two))).toMatch("outra conta");
   expect((await buy(next.id!, id, {}, one)).status).toBe("success");
   settings.update("loja", { ...settings.get("loja"), portalSettings: {} });
@@ -245,9 +430,15 @@ it("sells to customers with an account alone where the store wants that, and kee
 it("pays a part of a cart in three, and leaves the rest in it", async () => {
   const cart = await add("cachaca", {}, (await add("mel")).id);
   const line = cart.produtos!.find(({ produtoId }) => produtoId === "cachaca")!;
-  const { newCart, remainingCart } = await call<SplitCartResponseJson>("/cart/split-selection", { cartId: cart.id, selections: [{ lineId: line.id, itemType: "product" }] });
+  const { newCart, remainingCart } = await call<SplitCartResponseJson>("/cart/split-selection", {
+    cartId: cart.id,
+    selections: [{ lineId: line.id, itemType: "product" }],
+  });
   const data = await pay<CheckoutDataJson>(newCart!.id!, "/progress", { step: 1, ...pickup });
-  expect([data.pedido!.valorTotal, data.paymentMethods!.find(({ tipoPagamento }) => tipoPagamento === "CARTAO CREDITO")!.installments!.at(-1)]).toEqual([45, { count: 3, value: 15 }]);
+  expect([
+    data.pedido!.valorTotal,
+    data.paymentMethods!.find(({ tipoPagamento }) => tipoPagamento === "CARTAO CREDITO")!.installments!.at(-1),
+  ]).toEqual([45, { count: 3, value: 15 }]);
   expect(remainingCart!.produtos).toMatchObject([{ produtoId: "mel" }]);
 });
 
@@ -261,45 +452,96 @@ it("takes an order that is paid at the pickup once, and leaves the money to the 
 });
 
 it("shows a customer's data to his own browser alone, and never stores what it shortened", async () => {
-  ana.records(PersonSchema).create({ name: "Rita de Cássia Prado", cpfCnpj: "52998224725", status: "PERSON_STATUS_ACTIVE" }, "rita");
+  ana
+    .records(PersonSchema)
+    .create({ name: "Rita de Cássia Prado", cpfCnpj: "52998224725", status: "PERSON_STATUS_ACTIVE" }, "rita");
   const cart = await add("vinho");
   await pay(cart.id!, "/progress", { step: 0, pessoa: rita });
   const other = await look(cart.id!, "dev_2_bbbbbbbb");
-  expect([other.isMasked, other.pedido!.pessoa!.nome, other.pedido!.pessoa!.cpfCnpj]).toEqual([true, "R*** P***", "***25"]);
-  await pay(cart.id!, "/progress", { deviceId: "dev_2_bbbbbbbb", step: 0, pessoa: { ...other.pedido!.pessoa, nome: "Outro" } });
+  expect([other.isMasked, other.pedido!.pessoa!.nome, other.pedido!.pessoa!.cpfCnpj]).toEqual([
+    true,
+    "R*** P***",
+    "***25",
+  ]);
+  await pay(cart.id!, "/progress", {
+    deviceId: "dev_2_bbbbbbbb",
+    step: 0,
+    pessoa: { ...other.pedido!.pessoa, nome: "Outro" },
+  });
   expect((await look(cart.id!)).pedido!.pessoa).toMatchObject({ nome: "Rita Prado", cpfCnpj: "52998224725" });
   // The known person is linked, and stays as she was.
-  expect([(await order(cart.id!)).pessoa!.id, ana.records(PersonSchema).get("rita").name]).toEqual(["rita", "Rita de Cássia Prado"]);
+  expect([(await order(cart.id!)).pessoa!.id, ana.records(PersonSchema).get("rita").name]).toEqual([
+    "rita",
+    "Rita de Cássia Prado",
+  ]);
 });
 
 it("offers only what is online, and names a closed store in words that the page understands", async () => {
   const { products } = await call<ProductsResponseJson>("/products", { orderBy: "price_asc" });
-  expect(products!.map(({ nome, valorUnitario, valorUnitarioOriginal }) => [nome, valorUnitario, valorUnitarioOriginal])).toEqual([["Mel", 24.9, 27.5], ["Avental", 45, 45], ["Cachaça", 45, 45], ["Vinho", 58, 58], ["Licor", 62, 62]]);
-  expect(Object.keys((await call<StoreItemJson>("/products/vinho", {}, "GET"))).some((name) => /custo|margem/i.test(name))).toBe(false);
+  expect(
+    products!.map(({ nome, valorUnitario, valorUnitarioOriginal }) => [nome, valorUnitario, valorUnitarioOriginal]),
+  ).toEqual([
+    ["Mel", 24.9, 27.5],
+    ["Avental", 45, 45],
+    ["Cachaça", 45, 45],
+    ["Vinho", 58, 58],
+    ["Licor", 62, 62],
+  ]);
+  expect(
+    Object.keys(await call<StoreItemJson>("/products/vinho", {}, "GET")).some((name) => /custo|margem/i.test(name)),
+  ).toBe(false);
   expect(await outcome(call("/products/oculto", {}, "GET"))).toMatch("NOT_FOUND");
   await staff("PUT", "/ecommerce", { id: store.id, ecommerce: { enabled: false }, updateMask: { paths: ["enabled"] } });
-  await expect(call("/config", {}, "GET")).rejects.toMatchObject({ status: 403, more: { error: expect.stringContaining("desativada") } });
+  await expect(call("/config", {}, "GET")).rejects.toMatchObject({
+    status: 403,
+    more: { error: expect.stringContaining("desativada") },
+  });
   await staff("PUT", "/ecommerce", { id: store.id, ecommerce: { enabled: true }, updateMask: { paths: ["enabled"] } });
 });
 
 it("keeps addresses apart, and lets no link of a banner run anything", async () => {
   const record = { ...newStore(), storeInfo: { storeName: "Outra" }, storeSlug: "emporio" };
   expect(await outcome(staff("POST", "/ecommerce", { ecommerce: record }))).toMatch("já é de outra loja");
-  expect(await outcome(staff("POST", "/ecommerce", { ecommerce: { ...record, storeSlug: "outra", banners: [{ link: "java\tscript:alert(1)" }] } }))).toMatch("não pode ser usado");
-  expect(await outcome(staff("POST", "/ecommerce", { ecommerce: { ...record, storeSlug: "outra", heroConfig: { buttonLink: "www.outra.com.br" } } }))).toMatch("comece com https://");
-  const imported = await staff<{ ecommerce: EcommerceJson; dropped: string[] }>("POST", "/ecommerce/import", { ecommerce: { ...record, catalogFilter: { productIds: ["vinho", "nenhum"] } }, mode: "IMPORT_MODE_CREATE" });
-  expect([imported.ecommerce.storeSlug, imported.ecommerce.catalogFilter!.productIds, imported.dropped]).toEqual(["emporio-2", ["vinho"], ["1 produtos"]]);
+  expect(
+    await outcome(
+      staff("POST", "/ecommerce", {
+        ecommerce: { ...record, storeSlug: "outra", banners: [{ link: "java\tscript:alert(1)" }] },
+      }),
+    ),
+  ).toMatch("não pode ser usado");
+  expect(
+    await outcome(
+      staff("POST", "/ecommerce", {
+        ecommerce: { ...record, storeSlug: "outra", heroConfig: { buttonLink: "www.outra.com.br" } },
+      }),
+    ),
+  ).toMatch("comece com https://");
+  const imported = await staff<{ ecommerce: EcommerceJson; dropped: string[] }>("POST", "/ecommerce/import", {
+    ecommerce: { ...record, catalogFilter: { productIds: ["vinho", "nenhum"] } },
+    mode: "IMPORT_MODE_CREATE",
+  });
+  expect([imported.ecommerce.storeSlug, imported.ecommerce.catalogFilter!.productIds, imported.dropped]).toEqual([
+    "emporio-2",
+    ["vinho"],
+    ["1 produtos"],
+  ]);
 });
 
 it("puts who wants its news into a contact list of marketing, once", async () => {
   await call("/newsletter", { email: "Rita@exemplo.com" });
   await call("/newsletter", { email: "rita@exemplo.com", name: "Rita" });
   expect(await outcome(call("/newsletter", { email: "rita@" }))).toMatch("e-mail válido");
-  expect(ana.records(SegmentSchema).list().map(({ kind, name, contacts }) => [kind, name, contacts!.map((one) => [one.name, one.email, one.status])])).toEqual([["list", "Novidades Empório", [["Rita", "rita@exemplo.com", "active"]]]]);
+  expect(
+    ana
+      .records(SegmentSchema)
+      .list()
+      .map(({ kind, name, contacts }) => [kind, name, contacts!.map((one) => [one.name, one.email, one.status])]),
+  ).toEqual([["list", "Novidades Empório", [["Rita", "rita@exemplo.com", "active"]]]]);
 });
 
 it("slows a stranger's flood of reviews down, and takes those of buyers for what they bought", async () => {
-  const write = (targetId: string, more: object = {}) => call("/reviews", { targetId, rating: 1, customerName: "Zé", comment: "Ruim", ...more });
+  const write = (targetId: string, more: object = {}) =>
+    call("/reviews", { targetId, rating: 1, customerName: "Zé", comment: "Ruim", ...more });
   const cart = await add("vinho");
   const { transactionId } = await pay(cart.id!, "/pix", { ...pickup, formaPagamentoId: "pix" });
   await shop.call(visitor, "POST", "/public/banco-pix", { id: transactionId, action: "pay" });
@@ -311,16 +553,28 @@ it("slows a stranger's flood of reviews down, and takes those of buyers for what
   expect(await outcome(write("mel", { reviewToken: "velho" }))).toMatch("várias avaliações suas");
   await write("vinho", { reviewToken });
   expect(await outcome(write("vinho", { reviewToken }))).toMatch("já avaliou");
-  expect(ana.records(ReviewSchema).list().map(({ targetId, verified }) => [targetId, verified ?? false])).toEqual([["vinho", true], ...Array.from({ length: 5 }, () => ["mel", false])]);
+  expect(
+    ana
+      .records(ReviewSchema)
+      .list()
+      .map(({ targetId, verified }) => [targetId, verified ?? false]),
+  ).toEqual([["vinho", true], ...Array.from({ length: 5 }, () => ["mel", false])]);
 });
 
 it("keeps a browser's hearts with what is needed to buy, however many were taken back", async () => {
-  const mark = (productId: string, active = true, email = "") => call<FavoritesResponseJson>("/favorites", { deviceId: DEVICE, productId, active, email });
-  const contacts = () => ana.records(FavoriteSchema).list({ match: { deviceId: DEVICE } }).map(({ email }) => email ?? "");
+  const mark = (productId: string, active = true, email = "") =>
+    call<FavoritesResponseJson>("/favorites", { deviceId: DEVICE, productId, active, email });
+  const contacts = () =>
+    ana
+      .records(FavoriteSchema)
+      .list({ match: { deviceId: DEVICE } })
+      .map(({ email }) => email ?? "");
   await mark(apron.id!);
   await mark("mel");
   const { favorites } = await mark("mel", false);
-  expect(favorites!.map(({ item }) => [item!.nome, item!.available, item!.variations!.length])).toEqual([["Avental", true, 1]]);
+  expect(favorites!.map(({ item }) => [item!.nome, item!.available, item!.variations!.length])).toEqual([
+    ["Avental", true, 1],
+  ]);
   await mark(apron.id!, true, "rita@exemplo.com");
   expect(contacts()).toEqual(["rita@exemplo.com", "rita@exemplo.com"]);
   await mark(apron.id!);
@@ -328,8 +582,15 @@ it("keeps a browser's hearts with what is needed to buy, however many were taken
 });
 
 it("corrects a review, but not into one of an item that does not exist", async () => {
-  const { review } = await staff<{ review: ReviewJson }>("POST", "/reviews", { review: { targetId: "mel", rating: 4, likes: 99, verified: true } });
-  const correct = (changes: ReviewJson) => staff<{ review: ReviewJson }>("PUT", "/reviews", { id: review.id, review: changes, updateMask: { paths: Object.keys(changes) } });
+  const { review } = await staff<{ review: ReviewJson }>("POST", "/reviews", {
+    review: { targetId: "mel", rating: 4, likes: 99, verified: true },
+  });
+  const correct = (changes: ReviewJson) =>
+    staff<{ review: ReviewJson }>("PUT", "/reviews", {
+      id: review.id,
+      review: changes,
+      updateMask: { paths: Object.keys(changes) },
+    });
   expect(await outcome(correct({ targetType: "service" }))).toMatch("Escolha o produto ou serviço");
   expect(await outcome(correct({ rating: 0 }))).toMatch("1 a 5");
   expect((await correct({ comment: "Doce" })).review).toMatchObject({ comment: "Doce", targetName: "Mel", rating: 4 });
@@ -338,12 +599,15 @@ it("corrects a review, but not into one of an item that does not exist", async (
 
 it("counts what the store sold in the chosen days, and nothing of the counter", async () => {
   const day = today();
-  const look = (from: string, to: string) => staff<SummaryResponseJson>("GET", "/ecommerce/dashboard/summary", { from, to });
+  const look = (from: string, to: string) =>
+    staff<SummaryResponseJson>("GET", "/ecommerce/dashboard/summary", { from, to });
   const before = await look(day, day);
   const cart = await add("vinho");
   const { transactionId } = await pay(cart.id!, "/pix", { ...pickup, formaPagamentoId: "pix" });
   await shop.call(visitor, "POST", "/public/banco-pix", { id: transactionId, action: "pay" });
-  ana.records(PedidoSchema).create({ tipo: "ped", situacao: "FECHADO", valorTotal: 900, createdAt: new Date().toISOString() });
+  ana
+    .records(PedidoSchema)
+    .create({ tipo: "ped", situacao: "FECHADO", valorTotal: 900, createdAt: new Date().toISOString() });
   const after = await look(day, day);
   expect([after.orders! - before.orders!, toCents(after.sold) - toCents(before.sold)]).toEqual([1, 5510]);
   expect((await look("2020-01-01", "2020-01-31")).orders ?? 0).toBe(0);
@@ -352,7 +616,9 @@ it("counts what the store sold in the chosen days, and nothing of the counter", 
 it("offers no yogurt that has expired", async () => {
   product("iogurte", "Iogurte", 9, 0, { hasBatchControl: true });
   const enter = (batchNumber: string, quantidade: number, expirationDate: string) =>
-    moveStock(ana, { origem: "AJUSTE", origemId: batchNumber }, [{ lineId: "1", produtoId: "iogurte", quantidade, batch: { batchNumber, expirationDate } }]);
+    moveStock(ana, { origem: "AJUSTE", origemId: batchNumber }, [
+      { lineId: "1", produtoId: "iogurte", quantidade, batch: { batchNumber, expirationDate } },
+    ]);
   enter("V1", 7, "2020-01-01T03:00:00Z");
   expect(await outcome(add("iogurte"))).toMatch("esgotado");
   enter("B1", 2, "2099-01-01T03:00:00Z");

@@ -24,7 +24,9 @@ function takenBecause(context: Context, slug: string, own = ""): string {
   const fault = slugFault(slug);
   if (fault) return fault;
   const other = findStoreBySlug(context.store, slug);
-  return other && (other.record.id !== own || other.context.orgId !== context.orgId) ? "Este endereço já é de outra loja" : "";
+  return other && (other.record.id !== own || other.context.orgId !== context.orgId)
+    ? "Este endereço já é de outra loja"
+    : "";
 }
 
 rule(EcommerceService.method.slugAvailable, ({ slug, exclude }, context) => {
@@ -33,7 +35,9 @@ rule(EcommerceService.method.slugAvailable, ({ slug, exclude }, context) => {
 });
 
 const linksOf = ({ banners = [], heroConfig, footerConfig, sections = [] }: EcommerceJson) => [
-  ...[...banners, ...sections.flatMap(({ config }) => config?.banners ?? [])].map(({ link }) => link), heroConfig?.buttonLink, ...(footerConfig?.links ?? []).map(({ link }) => link),
+  ...[...banners, ...sections.flatMap(({ config }) => config?.banners ?? [])].map(({ link }) => link),
+  heroConfig?.buttonLink,
+  ...(footerConfig?.links ?? []).map(({ link }) => link),
 ];
 const isPicture = (address = "") => !address || /^(https?:\/\/|\/)/i.test(address);
 
@@ -45,21 +49,44 @@ function settle(context: Context, record: EcommerceJson, stored?: EcommerceJson)
   const reason = takenBecause(context, storeSlug, stored?.id);
   if (reason) throw invalid(`${reason}.`, "ecommerce.storeSlug");
   const wrong = linksOf(record).find((link) => !mayLink(link));
-  if (wrong) throw invalid(`O link "${wrong}" não pode ser usado: comece com https://, mailto:, tel: ou /.`, "ecommerce.banners");
-  const pictures = [record.storeInfo?.logoUrl, record.storeFavicon, record.heroConfig?.imageUrl, ...(record.banners ?? []).flatMap(({ imageUrl, mobileImageUrl }) => [imageUrl, mobileImageUrl])];
-  if (!pictures.every(isPicture)) throw invalid("O endereço de uma imagem deve começar com https://.", "ecommerce.banners");
-  const color = Object.entries(record.theme?.colors ?? {}).find(([, value]) => value && !/^#[\da-f]{6}$/i.test(String(value)));
+  if (wrong)
+    throw invalid(
+      `O link "${wrong}" não pode ser usado: comece com https://, mailto:, tel: ou /.`,
+      "ecommerce.banners",
+    );
+  const pictures = [
+    record.storeInfo?.logoUrl,
+    record.storeFavicon,
+    record.heroConfig?.imageUrl,
+    ...(record.banners ?? []).flatMap(({ imageUrl, mobileImageUrl }) => [imageUrl, mobileImageUrl]),
+  ];
+  if (!pictures.every(isPicture))
+    throw invalid("O endereço de uma imagem deve começar com https://.", "ecommerce.banners");
+  const color = Object.entries(record.theme?.colors ?? {}).find(
+    ([, value]) => value && !/^#[\da-f]{6}$/i.test(String(value)),
+  );
   if (color) throw invalid(`A cor "${String(color[1])}" deve ser escrita como #0F766E.`, "ecommerce.theme");
-  if (/[;{}<>\\]/.test(`${record.theme?.typography?.fontFamily ?? ""}${record.theme?.typography?.headingFont ?? ""}`)) throw invalid("Escreva a fonte só com o seu nome.", "ecommerce.theme");
+  if (/[;{}<>\\]/.test(`${record.theme?.typography?.fontFamily ?? ""}${record.theme?.typography?.headingFont ?? ""}`))
+    throw invalid("Escreva a fonte só com o seu nome.", "ecommerce.theme");
   for (const { name: zone, cepFrom, cepTo } of record.delivery?.zones ?? []) {
     const [from, to] = [cepFrom, cepTo].map((cep) => (cep ?? "").replace(/\D/g, ""));
-    if (from.length !== 8 || to.length !== 8 || from > to) throw invalid(`A região "${zone || "sem nome"}" precisa de um CEP inicial e um final.`, "ecommerce.delivery.zones");
+    if (from.length !== 8 || to.length !== 8 || from > to)
+      throw invalid(
+        `A região "${zone || "sem nome"}" precisa de um CEP inicial e um final.`,
+        "ecommerce.delivery.zones",
+      );
   }
   const senha = record.delivery?.correios?.senha;
   const isNewSecret = senha && senha !== stored?.delivery?.correios?.senha;
   return {
-    ...record, storeSlug, domainId: String(record.domainId ?? "").trim(), catalogDisplayConfig: displayConfigOf(record.catalogDisplayConfig), storeInfo: { ...record.storeInfo, storeName: name },
-    ...(isNewSecret && { delivery: { ...record.delivery, correios: { ...record.delivery!.correios, senha: seal(context.store, senha) } } }),
+    ...record,
+    storeSlug,
+    domainId: String(record.domainId ?? "").trim(),
+    catalogDisplayConfig: displayConfigOf(record.catalogDisplayConfig),
+    storeInfo: { ...record.storeInfo, storeName: name },
+    ...(isNewSecret && {
+      delivery: { ...record.delivery, correios: { ...record.delivery!.correios, senha: seal(context.store, senha) } },
+    }),
   };
 }
 
@@ -68,15 +95,22 @@ function follow(context: Context, record: EcommerceJson, stored?: EcommerceJson)
   const domains = context.records(DomainSchema);
   if (record.domainId && record.domainId !== stored?.domainId) {
     const domain = domains.find(record.domainId);
-    if (domain?.usageType !== "DOMAIN_USAGE_TYPE_STORE") throw invalid("Escolha um domínio que sirva para loja virtual.", "ecommerce.domainId");
-    if (domain.targetRef && domain.targetRef !== record.id && stores(context).find(domain.targetRef)) throw invalid(`O domínio ${domain.hostname} já é de outra loja.`, "ecommerce.domainId");
+    if (domain?.usageType !== "DOMAIN_USAGE_TYPE_STORE")
+      throw invalid("Escolha um domínio que sirva para loja virtual.", "ecommerce.domainId");
+    if (domain.targetRef && domain.targetRef !== record.id && stores(context).find(domain.targetRef))
+      throw invalid(`O domínio ${domain.hostname} já é de outra loja.`, "ecommerce.domainId");
     domains.update(domain.id!, { ...domain, targetRef: record.id });
   }
   const left = stored?.domainId && stored.domainId !== record.domainId ? domains.find(stored.domainId) : undefined;
   if (left?.targetRef === record.id) domains.update(left!.id!, { ...left, targetRef: "" });
-  const others = stores(context).list().filter(({ id }) => id !== record.id);
-  if (record.isDefault) for (const other of others) if (other.isDefault) stores(context).update(other.id!, { ...other, isDefault: false });
-  return record.isDefault || others.some(({ isDefault }) => isDefault) ? record : stores(context).update(record.id!, { ...record, isDefault: true });
+  const others = stores(context)
+    .list()
+    .filter(({ id }) => id !== record.id);
+  if (record.isDefault)
+    for (const other of others) if (other.isDefault) stores(context).update(other.id!, { ...other, isDefault: false });
+  return record.isDefault || others.some(({ isDefault }) => isDefault)
+    ? record
+    : stores(context).update(record.id!, { ...record, isDefault: true });
 }
 
 const created = (context: Context, record: EcommerceJson): EcommerceJson =>
@@ -85,14 +119,17 @@ const created = (context: Context, record: EcommerceJson): EcommerceJson =>
     return follow(context, stores(context).create(fresh));
   });
 
-rule(EcommerceService.method.create, ({ ecommerce = {} }, context) => ({ ecommerce: created(context, changed(EcommerceSchema, {}, ecommerce)) }));
+rule(EcommerceService.method.create, ({ ecommerce = {} }, context) => ({
+  ecommerce: created(context, changed(EcommerceSchema, {}, ecommerce)),
+}));
 
 rule(EcommerceService.method.update, ({ id, ecommerce = {}, updateMask }, context) =>
   context.transaction(() => {
     const stored = stores(context).get(id || ecommerce.id || "");
     const next = settle(context, changed(EcommerceSchema, stored, ecommerce, updateMask), stored);
     return { ecommerce: follow(context, stores(context).update(stored.id!, next), stored) };
-  }));
+  }),
+);
 
 rule(EcommerceService.method.delete, (request, context, generic) =>
   context.transaction(() => {
@@ -103,7 +140,8 @@ rule(EcommerceService.method.delete, (request, context, generic) =>
     const [next] = isDefault ? stores(context).list() : [];
     if (next) stores(context).update(next.id!, { ...next, isDefault: true });
     return answer;
-  }));
+  }),
+);
 
 // --- Files
 
@@ -154,6 +192,9 @@ rule(EcommerceService.method.import, ({ ecommerce, mode, targetSlug, targetId = 
 rule(CartService.method.convertToOrder, ({ cartId = "" }, context) => {
   context.demand("vendas.carrinho.altera");
   const cart = orders(context).get(cartId);
-  if (cart.convertidoParaId || cart.situacao !== "PENDENTE") throw new Refusal(409, "CARRINHO_ENCERRADO", `O carrinho Nº ${cart.numero} não está pendente.`, [], { error: `O carrinho Nº ${cart.numero} não está pendente.` });
+  if (cart.convertidoParaId || cart.situacao !== "PENDENTE")
+    throw new Refusal(409, "CARRINHO_ENCERRADO", `O carrinho Nº ${cart.numero} não está pendente.`, [], {
+      error: `O carrinho Nº ${cart.numero} não está pendente.`,
+    });
   return { order: orderFromCart(context, cartId) };
 });

@@ -32,7 +32,8 @@ export function clearAlarm(context: Context, name: string, key: string): void {
   if (context.store.get(KIND, "", id)) context.store.remove(KIND, "", id);
 }
 
-export const hasAlarm = (context: Context, name: string, key: string): boolean => Boolean(context.store.get(KIND, "", idOf(context, name, key)));
+export const hasAlarm = (context: Context, name: string, key: string): boolean =>
+  Boolean(context.store.get(KIND, "", idOf(context, name, key)));
 
 const waiting = new WeakMap<Store, { at: number; timer: NodeJS.Timeout }>();
 /** Timers hold no longer time. */
@@ -44,10 +45,12 @@ function wait(store: Store, at: number): void {
   clearTimeout(next?.timer);
   const delay = Math.min(Math.max(at - Date.now(), 0), LONGEST);
   // What follows by itself is no part of the call that gave rise to it.
-  const timer = apart(() => setTimeout(() => {
-    waiting.delete(store);
-    if (store.isOpen) runAlarms(store);
-  }, delay));
+  const timer = apart(() =>
+    setTimeout(() => {
+      waiting.delete(store);
+      if (store.isOpen) runAlarms(store);
+    }, delay),
+  );
   timer.unref();
   waiting.set(store, { at, timer });
 }

@@ -1,6 +1,10 @@
 /** What an AI does for those who answer: replies to send, summaries, and lessons for its agents. */
 import { AgentSchema, type AgentJson } from "#schema/ai/agent/agent_pb.js";
-import { CaseAssistanceService, type CaseReportRowJson, type SugereRespostaIaResponseJson } from "#schema/supportcenter/case/assistance_pb.js";
+import {
+  CaseAssistanceService,
+  type CaseReportRowJson,
+  type SugereRespostaIaResponseJson,
+} from "#schema/supportcenter/case/assistance_pb.js";
 import type { CaseInteractionJson, CaseJson } from "#schema/supportcenter/case/case_pb.js";
 import { QuickReplySchema } from "#schema/supportcenter/quickreply/quickreply_pb.js";
 import { Context } from "../../core/context.ts";
@@ -24,7 +28,15 @@ const { method } = CaseAssistanceService;
 // Replies to send. They are found as an assistant finds its answers, also among the quick replies.
 
 const quickReplies = (context: Context): Knowledge[] =>
-  context.records(QuickReplySchema).list({ limit: 1000 }).map(({ id = "", shortcut = "", message = "" }) => ({ id, kind: "quickReply", title: `/${shortcut.replace(/^\//, "")}`, text: message }));
+  context
+    .records(QuickReplySchema)
+    .list({ limit: 1000 })
+    .map(({ id = "", shortcut = "", message = "" }) => ({
+      id,
+      kind: "quickReply",
+      title: `/${shortcut.replace(/^\//, "")}`,
+      text: message,
+    }));
 
 async function suggest(context: Context, item: CaseJson, request = ""): Promise<SugereRespostaIaResponseJson> {
   const { asked, before } = openQuestion(talkOf(context, item.id!));
@@ -32,23 +44,48 @@ async function suggest(context: Context, item: CaseJson, request = ""): Promise<
   const last = asked.at(-1);
   if (!last || !question) throw invalid("Não há uma mensagem do cliente à espera de resposta.", "caseId");
   const agent: AgentJson = agentFor(context, item) ?? {};
-  const { text, used } = await answerAs(context, agent, { question, history: asHistory(before), request, more: quickReplies(context), isPartial: true });
-  if (!text) throw new Refusal(422, "NO_SUGGESTION", agent.id ? `As fontes de ${agent.name} e as respostas rápidas não falam disso.` : "As respostas rápidas não falam disso. Um agente de IA com fontes da empresa sabe responder mais.");
+  const { text, used } = await answerAs(context, agent, {
+    question,
+    history: asHistory(before),
+    request,
+    more: quickReplies(context),
+    isPartial: true,
+  });
+  if (!text)
+    throw new Refusal(
+      422,
+      "NO_SUGGESTION",
+      agent.id
+        ? `As fontes de ${agent.name} e as respostas rápidas não falam disso.`
+        : "As respostas rápidas não falam disso. Um agente de IA com fontes da empresa sabe responder mais.",
+    );
   const artigos = [...new Map(used.map(({ id, title }) => [`${id} ${title}`, { id, titulo: title }])).values()];
-  const aiName = aiConnections(context).find(({ id }) => !agent.integrationId || id === agent.integrationId)?.name ?? "";
-  const sugestao = { text, interactionId: last.id, createdAt: now(), agentName: agent.name ?? "", aiName, sources: artigos.map(({ titulo }) => titulo) };
+  const aiName =
+    aiConnections(context).find(({ id }) => !agent.integrationId || id === agent.integrationId)?.name ?? "";
+  const sugestao = {
+    text,
+    interactionId: last.id,
+    createdAt: now(),
+    agentName: agent.name ?? "",
+    aiName,
+    sources: artigos.map(({ titulo }) => titulo),
+  };
   // The case may have gone on meanwhile: a suggestion for an older message must not replace a newer one.
   const isOpenStill = openQuestion(talkOf(context, item.id!)).asked.at(-1)?.id === last.id;
   if (isOpenStill) context.transaction(() => changeCase(context, item.id!, { aiSuggestion: sugestao }));
   return { texto: text, artigos, sugestao };
 }
 
-rule(method.suggestReply, ({ caseId, instrucao }, context) => suggest(context, getCase(context, caseId), instrucao?.trim()));
+rule(method.suggestReply, ({ caseId, instrucao }, context) =>
+  suggest(context, getCase(context, caseId), instrucao?.trim()),
+);
 
 /** Whoever has the case finds a suggestion beside the customer's words, where an agent knows something. */
 followMessages((context, { item, message }) => {
-  const isAsked = message.authorType === "CASE_AUTHOR_TYPE_VISITOR" && item.operatorId && !item.aiSuggestionOff && message.content;
-  if (isAsked && agentFor(context, item)) setAlarm(context, "suggestion", item.id!, Date.now() + 1500, { id: item.id! });
+  const isAsked =
+    message.authorType === "CASE_AUTHOR_TYPE_VISITOR" && item.operatorId && !item.aiSuggestionOff && message.content;
+  if (isAsked && agentFor(context, item))
+    setAlarm(context, "suggestion", item.id!, Date.now() + 1500, { id: item.id! });
 });
 
 /** Work that takes its time, after the alarm and apart from it. */
@@ -77,7 +114,8 @@ interface Talk {
 const summarize = defineAi({
   id: "atendimento.resumo",
   title: "Resumos de atendimentos",
-  instruction: "Resuma este atendimento para quem não o leu: o que o cliente queria, o que foi combinado e o que ficou pendente. Até cinco frases, somente com o que está na conversa.",
+  instruction:
+    "Resuma este atendimento para quem não o leu: o que o cliente queria, o que foi combinado e o que ficou pendente. Até cinco frases, somente com o que está na conversa.",
   shape: { resumo: "" },
   seconds: 60,
   play: ({ contato, canal, conversa }: Talk) => {
@@ -87,22 +125,38 @@ const summarize = defineAi({
       wish && `${contato || "O cliente"} escreveu${canal ? ` por ${canal}` : ""}: "${cutText(wish.texto, 240)}"`,
       answer && `A equipe respondeu: "${cutText(answer.texto, 240)}"`,
       note && `Nota interna: "${cutText(note.texto, 240)}"`,
-      conversa.at(-1)?.de === "cliente" && conversa.at(-1) !== wish && `Por último o cliente disse: "${cutText(conversa.at(-1)!.texto, 160)}"`,
+      conversa.at(-1)?.de === "cliente" &&
+        conversa.at(-1) !== wish &&
+        `Por último o cliente disse: "${cutText(conversa.at(-1)!.texto, 160)}"`,
     ];
-    return { resumo: parts.filter((part) => typeof part === "string").map(sentence).join(" ") };
+    return {
+      resumo: parts
+        .filter((part) => typeof part === "string")
+        .map(sentence)
+        .join(" "),
+    };
   },
 });
 
-const speaker = ({ authorType, isInternal }: CaseInteractionJson) => (isInternal ? "nota interna" : authorType === "CASE_AUTHOR_TYPE_VISITOR" ? "cliente" : "equipe");
+const speaker = ({ authorType, isInternal }: CaseInteractionJson) =>
+  isInternal ? "nota interna" : authorType === "CASE_AUTHOR_TYPE_VISITOR" ? "cliente" : "equipe";
 
 rule(method.summarize, async ({ caseId, excludeInternal }, context) => {
   const item = getCase(context, caseId);
-  const all = messagesOf(context).list({ match: { caseId: item.id }, orderBy: [{ fieldName: "id", direction: "DESC" }], limit: 200 }).reverse();
+  const all = messagesOf(context)
+    .list({ match: { caseId: item.id }, orderBy: [{ fieldName: "id", direction: "DESC" }], limit: 200 })
+    .reverse();
   const conversa = all
-    .filter((message) => !message.isSystem && !message.deleted && textOf(message) && !(excludeInternal && message.isInternal))
+    .filter(
+      (message) => !message.isSystem && !message.deleted && textOf(message) && !(excludeInternal && message.isInternal),
+    )
     .map((message) => ({ de: speaker(message), texto: textOf(message) }));
   if (!conversa.length) throw invalid("Este atendimento ainda não tem mensagens para resumir.", "caseId");
-  const { resumo } = await askAi(context, summarize, { contato: item.visitorName ?? "", canal: all.findLast(({ channelName }) => channelName)?.channelName ?? "", conversa });
+  const { resumo } = await askAi(context, summarize, {
+    contato: item.visitorName ?? "",
+    canal: all.findLast(({ channelName }) => channelName)?.channelName ?? "",
+    conversa,
+  });
   return { resumo };
 });
 
@@ -112,7 +166,9 @@ async function learn(context: Context, item: CaseJson) {
   const agent = agentFor(context, item);
   if (!agent) throw invalid("Crie um agente de IA para que ele aprenda com as conversas.", "caseId");
   // What an assistant has said teaches it nothing new.
-  const talk = talkOf(context, item.id!, 60).filter(({ isBot }) => !isBot).map((message) => ({ de: speaker(message) as "cliente" | "equipe", texto: textOf(message) }));
+  const talk = talkOf(context, item.id!, 60)
+    .filter(({ isBot }) => !isBot)
+    .map((message) => ({ de: speaker(message) as "cliente" | "equipe", texto: textOf(message) }));
   const lessons = await learnFrom(context, agent, talk, { caseId: item.id!, caseNumber: item.number });
   return { agentId: agent.id, agentName: agent.name, lessons };
 }
@@ -130,12 +186,20 @@ defineAlarm("lessons", (context, { id }) => {
 outside.write = async (context, item, order, agentId) => {
   const agent = context.records(AgentSchema).find(agentId);
   if (!agent?.isActive) throw invalid("Nenhum agente de IA ativo pode escrever esta mensagem.");
-  const text = await writeAs(context, agent, { order, contact: item.visitorName ?? "", history: asHistory(talkOf(context, item.id!)) });
+  const text = await writeAs(context, agent, {
+    order,
+    contact: item.visitorName ?? "",
+    history: asHistory(talkOf(context, item.id!)),
+  });
   return { text, name: agent.name ?? "" };
 };
 outside.takeOver = (context, item, agentId) => {
   if (startAssistant(context, item, agentId || agentFor(context, item)?.id)) return;
-  throw invalid(getCase(context, item.id!).operatorId ? "O atendimento já está com uma pessoa." : "Nenhum agente de IA ativo pode continuar a conversa.");
+  throw invalid(
+    getCase(context, item.id!).operatorId
+      ? "O atendimento já está com uma pessoa."
+      : "Nenhum agente de IA ativo pode continuar a conversa.",
+  );
 };
 
 // Reports.
@@ -143,15 +207,36 @@ outside.takeOver = (context, item, agentId) => {
 const lasted = (seconds = 0): string => {
   const minutes = Math.round(seconds / 60);
   if (!seconds) return "";
-  return minutes < 60 ? `${Math.max(1, minutes)} min` : minutes < 2880 ? `${Math.floor(minutes / 60)} h ${minutes % 60} min` : `${Math.round(minutes / 1440)} dias`;
+  return minutes < 60
+    ? `${Math.max(1, minutes)} min`
+    : minutes < 2880
+      ? `${Math.floor(minutes / 60)} h ${minutes % 60} min`
+      : `${Math.round(minutes / 1440)} dias`;
 };
-const printed = (rows: CaseReportRowJson[]) => rows.map((row) => ({ ...row, firstResponse: lasted(row.firstResponseSeconds), resolution: lasted(row.resolutionSeconds) }));
+const printed = (rows: CaseReportRowJson[]) =>
+  rows.map((row) => ({
+    ...row,
+    firstResponse: lasted(row.firstResponseSeconds),
+    resolution: lasted(row.resolutionSeconds),
+  }));
 
 for (const name of Object.keys(caseReports)) {
-  defineSource(name, { permission: "atendimento.conversa.consulta", run: (context, filter) => printed(figuresOf(context, name, filter).rows) });
+  defineSource(name, {
+    permission: "atendimento.conversa.consulta",
+    run: (context, filter) => printed(figuresOf(context, name, filter).rows),
+  });
 }
 
 rule(method.report, async ({ reportName = "", filter = {} }, context) => {
   const { rows, total } = figuresOf(context, reportName, filter);
-  return { response: await reportAnswer(context, { modulo: "supportcenter_relatorios", name: reportName, filter, data: { data: printed(rows) } }), rows, total };
+  return {
+    response: await reportAnswer(context, {
+      modulo: "supportcenter_relatorios",
+      name: reportName,
+      filter,
+      data: { data: printed(rows) },
+    }),
+    rows,
+    total,
+  };
 });

@@ -8,7 +8,12 @@ import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.j
 import { OperatorSchema } from "#schema/supportcenter/operator/operator_pb.js";
 import { QuickReplySchema } from "#schema/supportcenter/quickreply/quickreply_pb.js";
 import { AgentLessonSchema } from "#schema/ai/agent/lesson/lesson_pb.js";
-import { actionOf, copiaRegra, fieldOf, type FieldName } from "../../../src/modules/supportcenter/shared/automationRules.ts";
+import {
+  actionOf,
+  copiaRegra,
+  fieldOf,
+  type FieldName,
+} from "../../../src/modules/supportcenter/shared/automationRules.ts";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { playedKey } from "../integrations/shared/playedProviders.ts";
@@ -28,12 +33,30 @@ beforeEach(async () => {
   consoles.isOpen = (_, userId) => online.has(userId);
   companies = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   ana = companies.as("loja.admin");
-  system = Object.assign(Object.create(Object.getPrototypeOf(companies.system)) as Context, { store: companies.store, caller: { orgId: "loja" } });
+  system = Object.assign(Object.create(Object.getPrototypeOf(companies.system)) as Context, {
+    store: companies.store,
+    caller: { orgId: "loja" },
+  });
   system.records(OperatorSchema).create({ userId: ana.user.id, name: "Ana" }, "op-ana");
   const content = "Entregamos em até 5 dias úteis.\n\nAceitamos Pix e cartão.";
-  system.records(AgentSchema).create({ name: "Aurora", isActive: true, category: "AGENT_CATEGORY_SUPPORT", knowledgeSources: [{ type: "KNOWLEDGE_SOURCE_TYPE_TEXT", title: "Loja", content }] }, "aurora");
-  system.records(SupportChannelSchema).create({ name: "Site", type: "CHANNEL_WEB", operatorIds: ["op-ana"], botPolicy: { agentId: "aurora", when: "always" } }, "site");
-  system.records(SupportChannelSchema).create({ name: "Sem assistente", type: "CHANNEL_WEB", operatorIds: ["op-ana"] }, "simples");
+  system.records(AgentSchema).create(
+    {
+      name: "Aurora",
+      isActive: true,
+      category: "AGENT_CATEGORY_SUPPORT",
+      knowledgeSources: [{ type: "KNOWLEDGE_SOURCE_TYPE_TEXT", title: "Loja", content }],
+    },
+    "aurora",
+  );
+  system
+    .records(SupportChannelSchema)
+    .create(
+      { name: "Site", type: "CHANNEL_WEB", operatorIds: ["op-ana"], botPolicy: { agentId: "aurora", when: "always" } },
+      "site",
+    );
+  system
+    .records(SupportChannelSchema)
+    .create({ name: "Sem assistente", type: "CHANNEL_WEB", operatorIds: ["op-ana"] }, "simples");
 });
 afterEach(() => {
   online.clear();
@@ -47,9 +70,14 @@ const later = async (milliseconds = 2000) => {
   runAlarms(companies.store);
   await settle();
 };
-const rita = (content: string, channelId = "site") => receive(system, { channelId, address: "rita", name: "Rita", content }).case!;
+const rita = (content: string, channelId = "site") =>
+  receive(system, { channelId, address: "rita", name: "Rita", content }).case!;
 const item = (id = "") => casesOf(system).get(id);
-const said = (id = "") => messagesOf(system).list({ match: { caseId: id }, orderBy: [{ fieldName: "id" }] }).filter(({ authorType }) => authorType === "CASE_AUTHOR_TYPE_BOT").map(({ content }) => content);
+const said = (id = "") =>
+  messagesOf(system)
+    .list({ match: { caseId: id }, orderBy: [{ fieldName: "id" }] })
+    .filter(({ authorType }) => authorType === "CASE_AUTHOR_TYPE_BOT")
+    .map(({ content }) => content);
 const post = <T>(path: string, body = {}) => companies.call<T>(ana, "POST", `/supportcenter/cases/${path}`, body);
 
 it("answers several messages with one, hands over what it does not know, and does not come back", async () => {
@@ -66,7 +94,10 @@ it("answers several messages with one, hands over what it does not know, and doe
   await later();
   expect(item(id)).toMatchObject({ ringOperatorId: ana.user.id });
   expect(item(id).botActive).toBeFalsy();
-  const lines = messagesOf(system).list({ match: { caseId: id } }).filter(({ isSystem }) => isSystem).map(({ content }) => content);
+  const lines = messagesOf(system)
+    .list({ match: { caseId: id } })
+    .filter(({ isSystem }) => isSystem)
+    .map(({ content }) => content);
   expect(lines.join()).toContain("Aurora passou o atendimento para a equipe. As fontes do agente não falam disso.");
   rita("Aceitam Pix?");
   await later();
@@ -78,23 +109,54 @@ it("gives one automatic reply to each message, by day and at night, be it the ch
   const away = (name: FieldName) => ({ field: fieldOf(name), operator: "EQ" as const, values: ["false"] });
   const rules: [text: string, rule: AutomationJson][] = [
     ["Bem-vindo!", {}],
-    ["Estamos fora do expediente.", { event: "AUTOMATION_EVENT_MESSAGE_CREATED", conditions: [away("BUSINESS_HOURS")] }],
+    [
+      "Estamos fora do expediente.",
+      { event: "AUTOMATION_EVENT_MESSAGE_CREATED", conditions: [away("BUSINESS_HOURS")] },
+    ],
     ["Ninguém está aqui.", { conditions: [away("OPERATORS_ONLINE")] }],
-    ["Feche o registro.", { event: "AUTOMATION_EVENT_MESSAGE_CREATED", conditions: [{ field: fieldOf("AI_INTENT"), operator: "CONTAINS", values: ["vazamento"] }] }],
+    [
+      "Feche o registro.",
+      {
+        event: "AUTOMATION_EVENT_MESSAGE_CREATED",
+        conditions: [{ field: fieldOf("AI_INTENT"), operator: "CONTAINS", values: ["vazamento"] }],
+      },
+    ],
   ];
   for (const [text, rule] of rules) {
-    const automation = { ...copiaRegra({ name: text, active: true }), ...rule, id: "", actions: [{ type: actionOf("SEND_MESSAGE"), params: [text] }] };
+    const automation = {
+      ...copiaRegra({ name: text, active: true }),
+      ...rule,
+      id: "",
+      actions: [{ type: actionOf("SEND_MESSAGE"), params: [text] }],
+    };
     await companies.call(ana, "POST", "/supportcenter/automations", { automation });
   }
   for (const isNight of [false, true]) {
     const days = [{ weekday: 2, active: true, start: "0000", end: isNight ? "0100" : "2359" }];
-    await companies.call(ana, "PUT", "/supportcenter/config", { config: { businessHours: { timeZone: "America/Sao_Paulo", days } }, updateMask: { paths: ["business_hours"] } });
+    await companies.call(ana, "PUT", "/supportcenter/config", {
+      config: { businessHours: { timeZone: "America/Sao_Paulo", days } },
+      updateMask: { paths: ["business_hours"] },
+    });
     for (const when of ["", "always", "outside_hours", "nobody_available"]) {
-      const channel = system.records(SupportChannelSchema).create({ name: `${when} ${isNight}`, type: "CHANNEL_WEB", operatorIds: ["op-ana"], autoReply: { enabled: true, autoReplyId: "recebido" }, botPolicy: when ? { agentId: "aurora", when } : undefined });
+      const channel = system.records(SupportChannelSchema).create({
+        name: `${when} ${isNight}`,
+        type: "CHANNEL_WEB",
+        operatorIds: ["op-ana"],
+        autoReply: { enabled: true, autoReplyId: "recebido" },
+        botPolicy: when ? { agentId: "aurora", when } : undefined,
+      });
       const hasAgent = when && (when !== "outside_hours" || isNight);
-      const table = { "Em quantos dias vocês entregam?": hasAgent && "Entregamos em até 5 dias úteis.", "Vocês alugam bicicletas?": "", "Tenho um vazamento": "Feche o registro." };
+      const table = {
+        "Em quantos dias vocês entregam?": hasAgent && "Entregamos em até 5 dias úteis.",
+        "Vocês alugam bicicletas?": "",
+        "Tenho um vazamento": "Feche o registro.",
+      };
       for (const [question, answer] of Object.entries(table)) {
-        const { id } = receive(system, { channelId: channel.id!, address: `${channel.name} ${question}`, content: question }).case!;
+        const { id } = receive(system, {
+          channelId: channel.id!,
+          address: `${channel.name} ${question}`,
+          content: question,
+        }).case!;
         for (const wait of [500, 500, 2000, 30_000, 60_000]) await later(wait);
         expect([isNight, when, question, said(id)]).toEqual([isNight, when, question, [answer || expect.any(String)]]);
       }
@@ -103,12 +165,25 @@ it("gives one automatic reply to each message, by day and at night, be it the ch
 });
 
 it("after a rule's greeting says only what answers the customer", async () => {
-  const automation = { ...copiaRegra({ name: "Olá", active: true }), id: "", actions: [{ type: actionOf("SEND_MESSAGE"), params: ["Bem-vindo!"] }] } as AutomationJson;
+  const automation = {
+    ...copiaRegra({ name: "Olá", active: true }),
+    id: "",
+    actions: [{ type: actionOf("SEND_MESSAGE"), params: ["Bem-vindo!"] }],
+  } as AutomationJson;
   await companies.call(ana, "POST", "/supportcenter/automations", { automation });
-  system.records(SupportChannelSchema).create({ name: "Reserva", type: "CHANNEL_WEB", operatorIds: ["op-ana"], botPolicy: { agentId: "aurora", when: "nobody_available" } }, "reserva");
+  system.records(SupportChannelSchema).create(
+    {
+      name: "Reserva",
+      type: "CHANNEL_WEB",
+      operatorIds: ["op-ana"],
+      botPolicy: { agentId: "aurora", when: "nobody_available" },
+    },
+    "reserva",
+  );
   online.add(ana.user.id!);
   await companies.call(ana, "POST", "/supportcenter/operators/presence", { available: true, screenId: "s" });
-  const write = (content: string, address = content) => receive(system, { channelId: "reserva", address, content }).case!.id;
+  const write = (content: string, address = content) =>
+    receive(system, { channelId: "reserva", address, content }).case!.id;
   const ids = ["Oi", "Em quantos dias vocês entregam?", "Vocês alugam bicicletas?"].map((text) => write(text));
   // It rings for half a minute, and nobody takes it.
   for (const wait of [1000, 30_000, 2000, 2000]) await later(wait);
@@ -164,9 +239,17 @@ it("sums cases up, draws lessons from them, and reports on them", async () => {
   await post(`${id}/messages`, { content: "Embrulhamos sim, sem custo, com cartão escrito à mão." });
   await post(`${id}/notes`, { content: "Cliente antiga" });
   expect(await outcome(post(`${id}/ai/summary`))).toContain("AI_NOT_CONFIGURED");
-  await companies.call(ana, "POST", "/integrations", { integration: { service: "openai", authenticationType: "AUTHENTICATION_TYPE_BEARER", clientId: playedKey(ana.store, "openai") } });
+  await companies.call(ana, "POST", "/integrations", {
+    integration: {
+      service: "openai",
+      authenticationType: "AUTHENTICATION_TYPE_BEARER",
+      clientId: playedKey(ana.store, "openai"),
+    },
+  });
   expect((await post<{ resumo: string }>(`${id}/ai/summary`)).resumo).toContain("Cliente antiga");
-  expect((await post<{ resumo: string }>(`${id}/ai/summary`, { excludeInternal: true })).resumo).not.toContain("Cliente antiga");
+  expect((await post<{ resumo: string }>(`${id}/ai/summary`, { excludeInternal: true })).resumo).not.toContain(
+    "Cliente antiga",
+  );
   const { lessons } = await post<{ lessons: AgentLessonJson[] }>(`${id}/ai/lessons`);
   expect(lessons).toMatchObject([{ agentId: "aurora", status: "AGENT_LESSON_STATUS_SUGGESTED", caseId: id }]);
   expect((await post<{ lessons?: AgentLessonJson[] }>(`${id}/ai/lessons`)).lessons ?? []).toEqual([]);

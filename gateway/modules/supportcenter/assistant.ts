@@ -23,7 +23,8 @@ const PAUSE = 1500;
 const PATIENCE = 150_000;
 
 const ALARM = "assistant";
-const plan = (context: Context, id: string, wait = PAUSE): void => setAlarm(context, ALARM, id, Date.now() + wait, { id });
+const plan = (context: Context, id: string, wait = PAUSE): void =>
+  setAlarm(context, ALARM, id, Date.now() + wait, { id });
 
 const agentsOf = (context: Context) => context.records(AgentSchema);
 
@@ -34,7 +35,15 @@ export function startAssistant(context: Context, { id = "" }: CaseJson, agentId 
   if (!agent?.isActive || item.operatorId || !isOpen(item)) return false;
   silence(context, item);
   clearAlarm(context, "triage", item.id!);
-  const changes: CaseJson = { botActive: true, botAgentId: agent.id, botAgentName: agent.name, triageMode: false, ringOperatorId: "", ringExpiresAt: undefined, handedOverAt: undefined };
+  const changes: CaseJson = {
+    botActive: true,
+    botAgentId: agent.id,
+    botAgentName: agent.name,
+    triageMode: false,
+    ringOperatorId: "",
+    ringExpiresAt: undefined,
+    handedOverAt: undefined,
+  };
   changeCase(context, item.id!, changes);
   if (item.waitingSince) plan(context, item.id!);
   return true;
@@ -43,13 +52,17 @@ export function startAssistant(context: Context, { id = "" }: CaseJson, agentId 
 /** Once in a case: what it has handed over does not come back to it. */
 letAssistants((context, item, isNobodyThere) => {
   const { agentId, when } = channelOf(context, item.channelId)?.botPolicy ?? {};
-  const isDue = when === "always" || (when === "outside_hours" && !isWithinHours(context)) || (when === "nobody_available" && isNobodyThere);
+  const isDue =
+    when === "always" ||
+    (when === "outside_hours" && !isWithinHours(context)) ||
+    (when === "nobody_available" && isNobodyThere);
   return isDue && !item.botAgentId && startAssistant(context, item, agentId);
 });
 
 followMessages((context, { item, message }) => {
   // What another machine has sent by itself waits for a person.
-  if (item.botActive && message.authorType === "CASE_AUTHOR_TYPE_VISITOR" && !isByItself(message)) plan(context, item.id!);
+  if (item.botActive && message.authorType === "CASE_AUTHOR_TYPE_VISITOR" && !isByItself(message))
+    plan(context, item.id!);
 });
 
 defineAlarm(ALARM, (context, data) => {
@@ -57,31 +70,52 @@ defineAlarm(ALARM, (context, data) => {
   if (!casesOf(context).find(id)?.botActive) return;
   plan(context, id, PATIENCE);
   const { store, orgId } = context;
-  context.afterwards(() => void reply(new Context(store, { orgId }), id).catch((error: unknown) => store.isOpen && console.error(error)));
+  context.afterwards(
+    () => void reply(new Context(store, { orgId }), id).catch((error: unknown) => store.isOpen && console.error(error)),
+  );
 });
 
 const isVisitor = ({ authorType }: CaseInteractionJson) => authorType === "CASE_AUTHOR_TYPE_VISITOR";
-export const textOf = ({ content = "", channelMetadata }: CaseInteractionJson): string => content || channelMetadata?.spoken || "";
+export const textOf = ({ content = "", channelMetadata }: CaseInteractionJson): string =>
+  content || channelMetadata?.spoken || "";
 
-/** What customer and company have said to each other, the oldest first: no notes, no lines, nothing automatic but the answers of rules where they count. */
+/**
+ * What customer and company have said to each other, the oldest first: no notes, no lines, nothing automatic but the
+ * answers of rules where they count.
+ */
 export const talkOf = (context: Context, caseId: string, limit = 40, withRules = false): CaseInteractionJson[] =>
   messagesOf(context)
     .list({ match: { caseId }, orderBy: [{ fieldName: "id", direction: "DESC" }], limit: limit * 2 })
-    .filter(({ isInternal, isSystem, deleted, channelMetadata }) => !isInternal && !isSystem && !deleted && (channelMetadata?.automatic !== "true" || (withRules && channelMetadata[ANSWERS] === "true")))
+    .filter(
+      ({ isInternal, isSystem, deleted, channelMetadata }) =>
+        !isInternal &&
+        !isSystem &&
+        !deleted &&
+        (channelMetadata?.automatic !== "true" || (withRules && channelMetadata[ANSWERS] === "true")),
+    )
     .slice(0, limit)
     .reverse();
 
-export const asHistory = (talk: CaseInteractionJson[]): TestMessageJson[] => talk.map((message) => ({ text: textOf(message), isAgent: !isVisitor(message) }));
+export const asHistory = (talk: CaseInteractionJson[]): TestMessageJson[] =>
+  talk.map((message) => ({ text: textOf(message), isAgent: !isVisitor(message) }));
 
 /** The customer's words since the last answer. */
-export function openQuestion(talk: CaseInteractionJson[]): { asked: CaseInteractionJson[]; before: CaseInteractionJson[] } {
+export function openQuestion(talk: CaseInteractionJson[]): {
+  asked: CaseInteractionJson[];
+  before: CaseInteractionJson[];
+} {
   const answered = talk.findLastIndex((message) => !isVisitor(message)) + 1;
   return { asked: talk.slice(answered), before: talk.slice(0, answered) };
 }
 
 const handsOver = (reason: string): AgentAnswer => ({ text: "", reason, used: [] });
 
-function think(context: Context, item: CaseJson, agent: AgentJson | undefined, { asked, before }: ReturnType<typeof openQuestion>): Promise<AgentAnswer> | AgentAnswer {
+function think(
+  context: Context,
+  item: CaseJson,
+  agent: AgentJson | undefined,
+  { asked, before }: ReturnType<typeof openQuestion>,
+): Promise<AgentAnswer> | AgentAnswer {
   if ((item.botMessageCount ?? 0) >= MOST_ANSWERS) return handsOver(`Já são ${MOST_ANSWERS} respostas do assistente.`);
   if (!agent?.isActive) return handsOver("O agente foi desligado.");
   const question = asked.map(textOf).filter(Boolean).join("\n");
@@ -109,7 +143,12 @@ async function reply(context: Context, id: string): Promise<void> {
     if (!used.length && hasHeardRule(context, id)) return;
     try {
       context.transaction(() => {
-        answerCustomer(context, current, { content: text, channelId: current.channelId, bot: agent!.name || "Assistente", facts: { agent_id: agent!.id! } });
+        answerCustomer(context, current, {
+          content: text,
+          channelId: current.channelId,
+          bot: agent!.name || "Assistente",
+          facts: { agent_id: agent!.id! },
+        });
         changeCase(context, id, { botMessageCount: (current.botMessageCount ?? 0) + 1 });
       });
     } catch (error) {
@@ -122,13 +161,21 @@ async function reply(context: Context, id: string): Promise<void> {
 /** From here on it is a case like any other: it rings, or waits with its reason. */
 function handOver(context: Context, item: CaseJson, reason: string): void {
   const name = item.botAgentName || "O assistente";
-  const free = addLine(context, changeCase(context, item.id!, { botActive: false, handedOverAt: now() }), `${name} passou o atendimento para a equipe. ${reason}`.trim());
+  const free = addLine(
+    context,
+    changeCase(context, item.id!, { botActive: false, handedOverAt: now() }),
+    `${name} passou o atendimento para a equipe. ${reason}`.trim(),
+  );
   begin(context, free);
   const after = getCase(context, item.id!);
   // The channel's own reply, the question for a department, or what a rule has said before, is enough.
   if (after.triageMode || after.autoRepliedAt !== item.autoRepliedAt || hasHeardRule(context, item.id!)) return;
   try {
-    sayByItself(context, after, { content: "Vou passar a conversa para a nossa equipe, que continua com você assim que puder.", channelId: after.channelId, bot: name });
+    sayByItself(context, after, {
+      content: "Vou passar a conversa para a nossa equipe, que continua com você assim que puder.",
+      channelId: after.channelId,
+      bot: name,
+    });
     // He need not hear a second time that he has to wait.
     changeCase(context, item.id!, { autoRepliedAt: now() });
   } catch (error) {
@@ -142,6 +189,11 @@ export function agentFor(context: Context, item: CaseJson): AgentJson | undefine
   const own = ids.map((id) => agentsOf(context).find(id ?? "")).find((agent) => agent?.isActive);
   if (own) return own;
   // Of several, the one that was taught most.
-  const all = agentsOf(context).list({ match: { isActive: true } }).sort((one, other) => (other.knowledgeSources?.length ?? 0) - (one.knowledgeSources?.length ?? 0));
-  return all.find(({ category }) => category === "AGENT_CATEGORY_SUPPORT") ?? all.find(({ category }) => category !== "AGENT_CATEGORY_MARKETING");
+  const all = agentsOf(context)
+    .list({ match: { isActive: true } })
+    .sort((one, other) => (other.knowledgeSources?.length ?? 0) - (one.knowledgeSources?.length ?? 0));
+  return (
+    all.find(({ category }) => category === "AGENT_CATEGORY_SUPPORT") ??
+    all.find(({ category }) => category !== "AGENT_CATEGORY_MARKETING")
+  );
 }

@@ -9,9 +9,18 @@ import { casesOf } from "./cases.ts";
 import { listed } from "./listing.ts";
 
 export const caseReports: Record<string, { title: string; group: (item: CaseJson) => string }> = {
-  AtendimentosPorOperador: { title: "Atendimentos por operador", group: ({ operatorName }) => operatorName || "Sem operador" },
-  AtendimentosPorDepartamento: { title: "Atendimentos por departamento", group: ({ departmentName }) => departmentName || "Sem departamento" },
-  AtendimentosPorCanal: { title: "Atendimentos por canal", group: ({ channelOrigin }) => kindOfChannel(channelOrigin)?.label ?? "Outro canal" },
+  AtendimentosPorOperador: {
+    title: "Atendimentos por operador",
+    group: ({ operatorName }) => operatorName || "Sem operador",
+  },
+  AtendimentosPorDepartamento: {
+    title: "Atendimentos por departamento",
+    group: ({ departmentName }) => departmentName || "Sem departamento",
+  },
+  AtendimentosPorCanal: {
+    title: "Atendimentos por canal",
+    group: ({ channelOrigin }) => kindOfChannel(channelOrigin)?.label ?? "Outro canal",
+  },
 };
 
 class Sum {
@@ -34,24 +43,42 @@ class Sum {
   row(name: string): CaseReportRowJson {
     const mean = ([sum, count]: [number, number]) => (count ? sum / count : 0);
     return {
-      name, cases: this.cases, resolved: this.resolved, firstResponseSeconds: Math.round(mean(this.first)), resolutionSeconds: Math.round(mean(this.whole)),
-      csatAverage: Math.round(mean(this.ratings) * 100) / 100, csatCount: this.ratings[1],
+      name,
+      cases: this.cases,
+      resolved: this.resolved,
+      firstResponseSeconds: Math.round(mean(this.first)),
+      resolutionSeconds: Math.round(mean(this.whole)),
+      csatAverage: Math.round(mean(this.ratings) * 100) / 100,
+      csatCount: this.ratings[1],
     };
   }
 }
 
-export function figuresOf(context: Context, reportName = "", filter: FilterJson = {}): { rows: CaseReportRowJson[]; total: CaseReportRowJson } {
+export function figuresOf(
+  context: Context,
+  reportName = "",
+  filter: FilterJson = {},
+): { rows: CaseReportRowJson[]; total: CaseReportRowJson } {
   const report = caseReports[reportName];
   if (!report) throw invalid("Este relatório não existe.", "reportName");
   const groups = new Map<string, Sum>();
   const total = new Sum();
-  const whole = { ...filter, limit: 0, page: 0, skip: 0, orderBy: undefined, conditions: [...(filter.conditions ?? []), listed] };
+  const whole = {
+    ...filter,
+    limit: 0,
+    page: 0,
+    skip: 0,
+    orderBy: undefined,
+    conditions: [...(filter.conditions ?? []), listed],
+  };
   for (const item of casesOf(context).iterate(whole)) {
     const name = report.group(item);
     const sum = groups.get(name) ?? groups.set(name, new Sum()).get(name)!;
     sum.add(item);
     total.add(item);
   }
-  const rows = [...groups].map(([name, sum]) => sum.row(name)).sort((one, other) => (other.cases ?? 0) - (one.cases ?? 0) || (one.name ?? "").localeCompare(other.name ?? ""));
+  const rows = [...groups]
+    .map(([name, sum]) => sum.row(name))
+    .sort((one, other) => (other.cases ?? 0) - (one.cases ?? 0) || (one.name ?? "").localeCompare(other.name ?? ""));
   return { rows, total: total.row("Total") };
 }

@@ -1,6 +1,11 @@
 /** Cases go out into a file with all that belongs to them, and come back in. Whatever comes in rings, sends and starts nothing. */
 import { createHash } from "node:crypto";
-import { CaseFileService, CaseWithInteractionsSchema, type CaseFileContentJson, type CaseWithInteractionsJson } from "#schema/supportcenter/case/casefile_pb.js";
+import {
+  CaseFileService,
+  CaseWithInteractionsSchema,
+  type CaseFileContentJson,
+  type CaseWithInteractionsJson,
+} from "#schema/supportcenter/case/casefile_pb.js";
 import type { CaseInteractionJson, CaseJson } from "#schema/supportcenter/case/case_pb.js";
 import { DepartmentSchema } from "#schema/supportcenter/department/department_pb.js";
 import { WidgetConfigSchema } from "#schema/supportcenter/widget/widget_pb.js";
@@ -27,14 +32,33 @@ const service = CaseFileService.method;
 /** Company and case: under this key the case is known wherever it goes. */
 const keyOf = ({ orgId }: Context, { id, importKey }: CaseJson): string => importKey || `${orgId}:${id}`;
 
-const without = <T extends object>(record: T, names: readonly (keyof T)[]): T => Object.fromEntries(Object.entries(record).filter(([name]) => !names.includes(name as keyof T))) as T;
+const without = <T extends object>(record: T, names: readonly (keyof T)[]): T =>
+  Object.fromEntries(Object.entries(record).filter(([name]) => !names.includes(name as keyof T))) as T;
 
 /** What was noted of delivery, devices and places: left out unless somebody asks for it. */
-const technical: (keyof VisitorJson)[] = ["ip", "userAgent", "browser", "os", "device", "referrer", "utmSource", "utmMedium", "utmCampaign", "landingPage", "sessionPages", "currentPage", "currentPageTitle", "timezone"];
+const technical: (keyof VisitorJson)[] = [
+  "ip",
+  "userAgent",
+  "browser",
+  "os",
+  "device",
+  "referrer",
+  "utmSource",
+  "utmMedium",
+  "utmCampaign",
+  "landingPage",
+  "sessionPages",
+  "currentPage",
+  "currentPageTitle",
+  "timezone",
+];
 const isTechnical = (key: string) => key.startsWith("delivery_") || key.startsWith("automation_");
 
 function plainMessage({ channelMetadata = {}, ...message }: CaseInteractionJson): CaseInteractionJson {
-  return { ...without(message, ["externalId"]), channelMetadata: Object.fromEntries(Object.entries(channelMetadata).filter(([key]) => !isTechnical(key))) };
+  return {
+    ...without(message, ["externalId"]),
+    channelMetadata: Object.fromEntries(Object.entries(channelMetadata).filter(([key]) => !isTechnical(key))),
+  };
 }
 
 const MEGABYTE = 1024 * 1024;
@@ -55,11 +79,18 @@ function contentsOf(context: Context, caseId: string): CaseFileContentJson[] {
 }
 
 rule(service.export, ({ format, filter = {}, ids = [], includeMetadata, includeFiles }, context) => {
-  if (format && !["EXPORT_FORMAT_UNSPECIFIED", "EXPORT_FORMAT_JSON"].includes(format)) throw invalid("Atendimentos são exportados em JSON.", "format");
+  if (format && !["EXPORT_FORMAT_UNSPECIFIED", "EXPORT_FORMAT_JSON"].includes(format))
+    throw invalid("Atendimentos são exportados em JSON.", "format");
   const { limit: _1, page: _2, skip: _3, ...rest } = filter;
-  const query = ids.length ? { ids, conditions: [listed] } : { ...rest, conditions: [...(filter.conditions ?? []), listed] };
+  const query = ids.length
+    ? { ids, conditions: [listed] }
+    : { ...rest, conditions: [...(filter.conditions ?? []), listed] };
   const count = casesOf(context).count(query);
-  if (count > MOST) throw invalid(`São ${countText(count, "atendimento", "atendimentos")}: um arquivo leva até 5.000. Escolha um período menor.`, "filter");
+  if (count > MOST)
+    throw invalid(
+      `São ${countText(count, "atendimento", "atendimentos")}: um arquivo leva até 5.000. Escolha um período menor.`,
+      "filter",
+    );
   const cases: CaseWithInteractionsJson[] = [];
   const visitors = new Map<string, VisitorJson | undefined>();
   let bytes = 0;
@@ -68,9 +99,14 @@ rule(service.export, ({ format, filter = {}, ids = [], includeMetadata, includeF
     if (!visitors.has(visitorId)) visitors.set(visitorId, visitorsOf(context).find(visitorId));
     const visitor = visitors.get(visitorId);
     const interactions = messagesOf(context).list({ match: { caseId: item.id }, orderBy: [{ fieldName: "id" }] });
-    const files = includeFiles && interactions.some(({ attachments }) => attachments?.length) ? contentsOf(context, item.id!) : [];
+    const files =
+      includeFiles && interactions.some(({ attachments }) => attachments?.length) ? contentsOf(context, item.id!) : [];
     bytes += files.reduce((sum, { base64Content = "" }) => sum + base64Content.length * 0.75, 0);
-    if (bytes > MOST_OF_FILES) throw invalid("Os arquivos destas conversas passam de 50 MB. Escolha um período menor, ou exporte sem eles.", "includeFiles");
+    if (bytes > MOST_OF_FILES)
+      throw invalid(
+        "Os arquivos destas conversas passam de 50 MB. Escolha um período menor, ou exporte sem eles.",
+        "includeFiles",
+      );
     cases.push({
       files,
       case: { ...item, importKey: keyOf(context, item) },
@@ -79,7 +115,9 @@ rule(service.export, ({ format, filter = {}, ids = [], includeMetadata, includeF
     });
   }
   const fileContent = Buffer.from(JSON.stringify({ version: VERSION, cases })).toString("base64");
-  return { export: { fileName: `atendimentos-${now().slice(0, 10)}.json`, contentType: "application/json", fileContent } };
+  return {
+    export: { fileName: `atendimentos-${now().slice(0, 10)}.json`, contentType: "application/json", fileContent },
+  };
 });
 
 // --- Back in
@@ -91,8 +129,13 @@ function casesIn(text: string): Json[] {
   } catch {
     // Told below.
   }
-  if (!isObject(file) || !Array.isArray(file.cases)) throw invalid("Este arquivo não é uma exportação de atendimentos.", "fileString");
-  if (file.version !== VERSION) throw invalid(`O arquivo tem a versão "${String(file.version ?? "")}", que este sistema não conhece.`, "fileString");
+  if (!isObject(file) || !Array.isArray(file.cases))
+    throw invalid("Este arquivo não é uma exportação de atendimentos.", "fileString");
+  if (file.version !== VERSION)
+    throw invalid(
+      `O arquivo tem a versão "${String(file.version ?? "")}", que este sistema não conhece.`,
+      "fileString",
+    );
   return file.cases;
 }
 
@@ -100,7 +143,12 @@ const isTime = (value: unknown): value is string => typeof value === "string" &&
 
 /** The element in its whole form, or why it is none. */
 function checked(element: Json): CaseWithInteractionsJson & { case: CaseJson } {
-  const { case: item, interactions = [], visitor, files } = readMessage(CaseWithInteractionsSchema, element) as CaseWithInteractionsJson;
+  const {
+    case: item,
+    interactions = [],
+    visitor,
+    files,
+  } = readMessage(CaseWithInteractionsSchema, element) as CaseWithInteractionsJson;
   if (!item || !isTime(item.createdAt)) throw invalid("falta o atendimento ou a data em que começou.");
   if (!statuses.some(({ name }) => name === item.status)) throw invalid("a situação não existe.");
   if (interactions.some(({ createdAt }) => !isTime(createdAt))) throw invalid("uma das mensagens está sem data.");
@@ -109,11 +157,15 @@ function checked(element: Json): CaseWithInteractionsJson & { case: CaseJson } {
 
 /** Files of before have no key: then the content itself is one. */
 const importKeyOf = ({ importKey, id, number }: CaseJson, element: Json): string =>
-  importKey || `arquivo:${id || `${number ?? ""}-${createHash("sha256").update(JSON.stringify(element)).digest("hex").slice(0, 24)}`}`;
+  importKey ||
+  `arquivo:${id || `${number ?? ""}-${createHash("sha256").update(JSON.stringify(element)).digest("hex").slice(0, 24)}`}`;
 
 function isHere(context: Context, key: string): boolean {
   const [org, id = ""] = key.split(":");
-  return (org === context.orgId && Boolean(casesOf(context).find(id))) || casesOf(context).exists({ match: { importKey: key } });
+  return (
+    (org === context.orgId && Boolean(casesOf(context).find(id))) ||
+    casesOf(context).exists({ match: { importKey: key } })
+  );
 }
 
 const VISITOR = "supportcenter.ImportedVisitor";
@@ -122,31 +174,78 @@ const VISITOR = "supportcenter.ImportedVisitor";
 function contactOf(context: Context, given: VisitorJson = {}, item: CaseJson): VisitorJson {
   const { store, orgId } = context;
   const source = given.id || item.visitorId || "";
-  const identities = (given.channelIdentities ?? []).filter(({ channel, externalId }) => channel && channel !== "CHANNEL_UNSPECIFIED" && externalId);
+  const identities = (given.channelIdentities ?? []).filter(
+    ({ channel, externalId }) => channel && channel !== "CHANNEL_UNSPECIFIED" && externalId,
+  );
   const earlier = source ? store.get(VISITOR, orgId, source)?.data.visitorId : undefined;
-  const known = identities.map(({ channel, externalId }) => findVisitor(context, channel!, externalId!)).find(Boolean) ?? visitorsOf(context).find(String(earlier ?? source));
+  const known =
+    identities.map(({ channel, externalId }) => findVisitor(context, channel!, externalId!)).find(Boolean) ??
+    visitorsOf(context).find(String(earlier ?? source));
   if (known) return known.mergedIntoId ? visitorsOf(context).get(known.mergedIntoId) : known;
-  const { name = item.visitorName, email, phone, company, description, tags, city, region, country, language, blocked, skipTriageAndCsat, avatarUrl = "" } = given;
+  const {
+    name = item.visitorName,
+    email,
+    phone,
+    company,
+    description,
+    tags,
+    city,
+    region,
+    country,
+    language,
+    blocked,
+    skipTriageAndCsat,
+    avatarUrl = "",
+  } = given;
   const own: VisitorJson = {
-    name, email, phone, company, description, tags, city, region, country, language, blocked, skipTriageAndCsat, avatarUrl: avatarUrl.startsWith("https://") ? avatarUrl : "",
+    name,
+    email,
+    phone,
+    company,
+    description,
+    tags,
+    city,
+    region,
+    country,
+    language,
+    blocked,
+    skipTriageAndCsat,
+    avatarUrl: avatarUrl.startsWith("https://") ? avatarUrl : "",
     lastActivity: item.lastActivityAt ?? item.createdAt,
   };
   const [first, ...others] = identities;
-  const made = first ? visitorFor(context, { channel: first.channel!, address: first.externalId!, name }) : visitorsOf(context).create({ channel: kindOf(item.channelOrigin), externalId: given.externalId });
+  const made = first
+    ? visitorFor(context, { channel: first.channel!, address: first.externalId!, name })
+    : visitorsOf(context).create({ channel: kindOf(item.channelOrigin), externalId: given.externalId });
   const filled = Object.fromEntries(Object.entries(own).filter(([, value]) => value !== undefined && value !== ""));
-  const visitor = visitorsOf(context).update(made.id!, { ...made, ...filled, channelIdentities: [...(made.channelIdentities ?? []), ...others] }, { version: false });
+  const visitor = visitorsOf(context).update(
+    made.id!,
+    { ...made, ...filled, channelIdentities: [...(made.channelIdentities ?? []), ...others] },
+    { version: false },
+  );
   for (const identity of others) knowAs(context, visitor.id!, identity);
   if (source) store.put(VISITOR, orgId, { id: source, data: { visitorId: visitor.id! } });
   return visitor;
 }
 
 /** Facts that tell what a message is; what names files, merges or rules of elsewhere stays behind. */
-const isFact = (key: string) => /^(signal|forwarded|gif|shared_contact|pix|template|signed|spoken|automatic|ai_suggestion|auto_submitted|delivery_\w+|call_\w+)$/.test(key);
+const isFact = (key: string) =>
+  /^(signal|forwarded|gif|shared_contact|pix|template|signed|spoken|automatic|ai_suggestion|auto_submitted|delivery_\w+|call_\w+)$/.test(
+    key,
+  );
 
 /** Of files whose content did not come along, the names tell that there was one. */
-const withNames = (content = "", attachments: CaseInteractionJson["attachments"] = []) => [content, ...attachments.map(({ name }) => `[Arquivo não importado: ${name || "sem nome"}]`)].filter(Boolean).join("\n");
+const withNames = (content = "", attachments: CaseInteractionJson["attachments"] = []) =>
+  [content, ...attachments.map(({ name }) => `[Arquivo não importado: ${name || "sem nome"}]`)]
+    .filter(Boolean)
+    .join("\n");
 
-function store({ store: data, orgId }: Context, { case: item, interactions = [], visitor: given, files = [] }: CaseWithInteractionsJson & { case: CaseJson }, importKey: string, team: ReadonlySet<string>): void {
+function store(
+  { store: data, orgId }: Context,
+  { case: item, interactions = [], visitor: given, files = [] }: CaseWithInteractionsJson & { case: CaseJson },
+  importKey: string,
+  team: ReadonlySet<string>,
+): void {
   // In the name of the system: whatever people make is of today.
   const context = new Context(data, { orgId });
   const visitor = contactOf(context, given, item);
@@ -156,11 +255,68 @@ function store({ store: data, orgId }: Context, { case: item, interactions = [],
   const operator = isMember(item.operatorId) ? { operatorId: item.operatorId, operatorName: item.operatorName } : {};
   const joinedOperators = (item.joinedOperators ?? []).filter(({ id }) => isMember(id));
   const number = casesOf(context).nextNumber("number");
-  const { title, priority, customFields, tags, channelOrigin, createdAt, firstResponseAt, waitingSince, resolvedAt, closedAt, lastActivityAt, lastVisitorMessageAt, lastAnswerAt, resolutionNote, closeReason } = item;
-  const { csatRating, csatComment, spam, reopenCount, interactionCount, lastMessagePreview, lastMessageChannel, unreadCount, origin, botMessageCount, botTokensUsed, titleByAi, handedOverAt, protocol } = item;
+  const {
+    title,
+    priority,
+    customFields,
+    tags,
+    channelOrigin,
+    createdAt,
+    firstResponseAt,
+    waitingSince,
+    resolvedAt,
+    closedAt,
+    lastActivityAt,
+    lastVisitorMessageAt,
+    lastAnswerAt,
+    resolutionNote,
+    closeReason,
+  } = item;
+  const {
+    csatRating,
+    csatComment,
+    spam,
+    reopenCount,
+    interactionCount,
+    lastMessagePreview,
+    lastMessageChannel,
+    unreadCount,
+    origin,
+    botMessageCount,
+    botTokensUsed,
+    titleByAi,
+    handedOverAt,
+    protocol,
+  } = item;
   const kept = casesOf(context).create({
-    title, priority, customFields, tags, channelOrigin, createdAt, firstResponseAt, waitingSince, resolvedAt, closedAt, lastActivityAt: lastActivityAt ?? createdAt, lastVisitorMessageAt, lastAnswerAt, resolutionNote, closeReason,
-    csatRating, csatComment, spam, reopenCount, interactionCount, lastMessagePreview, lastMessageChannel, unreadCount, origin, botMessageCount, botTokensUsed, titleByAi, handedOverAt,
+    title,
+    priority,
+    customFields,
+    tags,
+    channelOrigin,
+    createdAt,
+    firstResponseAt,
+    waitingSince,
+    resolvedAt,
+    closedAt,
+    lastActivityAt: lastActivityAt ?? createdAt,
+    lastVisitorMessageAt,
+    lastAnswerAt,
+    resolutionNote,
+    closeReason,
+    csatRating,
+    csatComment,
+    spam,
+    reopenCount,
+    interactionCount,
+    lastMessagePreview,
+    lastMessageChannel,
+    unreadCount,
+    origin,
+    botMessageCount,
+    botTokensUsed,
+    titleByAi,
+    handedOverAt,
     ...copiesOf(visitor),
     ...operator,
     joinedOperators,
@@ -180,26 +336,82 @@ function store({ store: data, orgId }: Context, { case: item, interactions = [],
   const ids = new Map(interactions.map(({ id = "", createdAt: time }) => [id, messageId(Date.parse(time!))]));
   const contents = new Map(files.map(({ fileId = "", base64Content }) => [fileId, base64Content]));
   for (const message of interactions) {
-    const { id = "", content, attachments = [], authorType, authorId, authorName, createdAt: time, editedAt, channelName, isBot, isSystem, isInternal, deleted, linkPreview, replyPreview, replyToInteractionId = "" } = message;
+    const {
+      id = "",
+      content,
+      attachments = [],
+      authorType,
+      authorId,
+      authorName,
+      createdAt: time,
+      editedAt,
+      channelName,
+      isBot,
+      isSystem,
+      isInternal,
+      deleted,
+      linkPreview,
+      replyPreview,
+      replyToInteractionId = "",
+    } = message;
     const isVisitor = authorType === "CASE_AUTHOR_TYPE_VISITOR";
     const quoted = ids.get(replyToInteractionId);
     const brought = attachments.filter(({ fileId = "" }) => contents.get(fileId));
-    const stored = storeFiles(context, kept.id!, brought.map(({ fileId = "", name, contentType }) => ({ name, contentType, base64Content: contents.get(fileId) })));
-    messagesOf(context).create({
-      caseId: kept.id, content: withNames(content, attachments.filter((one) => !brought.includes(one))), authorType, authorId: isVisitor ? visitor.id : isMember(authorId) ? authorId : "", authorName, createdAt: time, editedAt,
-      channel: message.channel, channelId: channelOf(context, message.channelId)?.id, channelName, isBot, isSystem, isInternal, deleted,
-      attachments: stored.map((file, place) => ({ ...file, transcription: brought[place]!.transcription })),
-      ...(quoted && { replyToInteractionId: quoted, replyPreview: { ...replyPreview, interactionId: quoted } }),
-      ...(/^https?:\/\//i.test(linkPreview?.url ?? "") && { linkPreview: { ...linkPreview, imageFileId: "" } }),
-      reactions: (message.reactions ?? []).map((reaction) => ({ ...reaction, authorId: isMember(reaction.authorId) ? reaction.authorId : "" })),
-      channelMetadata: Object.fromEntries(Object.entries(message.channelMetadata ?? {}).filter(([key]) => isFact(key))),
-    }, ids.get(id));
+    const stored = storeFiles(
+      context,
+      kept.id!,
+      brought.map(({ fileId = "", name, contentType }) => ({ name, contentType, base64Content: contents.get(fileId) })),
+    );
+    messagesOf(context).create(
+      {
+        caseId: kept.id,
+        content: withNames(
+          content,
+          attachments.filter((one) => !brought.includes(one)),
+        ),
+        authorType,
+        authorId: isVisitor ? visitor.id : isMember(authorId) ? authorId : "",
+        authorName,
+        createdAt: time,
+        editedAt,
+        channel: message.channel,
+        channelId: channelOf(context, message.channelId)?.id,
+        channelName,
+        isBot,
+        isSystem,
+        isInternal,
+        deleted,
+        attachments: stored.map((file, place) => ({ ...file, transcription: brought[place]!.transcription })),
+        ...(quoted && { replyToInteractionId: quoted, replyPreview: { ...replyPreview, interactionId: quoted } }),
+        ...(/^https?:\/\//i.test(linkPreview?.url ?? "") && { linkPreview: { ...linkPreview, imageFileId: "" } }),
+        reactions: (message.reactions ?? []).map((reaction) => ({
+          ...reaction,
+          authorId: isMember(reaction.authorId) ? reaction.authorId : "",
+        })),
+        channelMetadata: Object.fromEntries(
+          Object.entries(message.channelMetadata ?? {}).filter(([key]) => isFact(key)),
+        ),
+      },
+      ids.get(id),
+    );
   }
   const last = ids.get(item.lastMessageInteractionId ?? "");
-  const links = (item.linkedCases ?? []).flatMap(({ id = "" }) => casesOf(context).first({ match: { importKey: importKey.replace(/[^:]*$/, id) } }) ?? []);
+  const links = (item.linkedCases ?? []).flatMap(
+    ({ id = "" }) => casesOf(context).first({ match: { importKey: importKey.replace(/[^:]*$/, id) } }) ?? [],
+  );
   const refTo = (one: CaseJson) => ({ id: one.id, number: one.number, channelOrigin: one.channelOrigin });
-  if (last || links.length) casesOf(context).update(kept.id!, { ...kept, lastMessageInteractionId: last, linkedCases: links.map(refTo) }, { version: false });
-  for (const other of links) casesOf(context).update(other.id!, { ...other, linkedCases: [...(other.linkedCases ?? []), refTo(kept)] }, { version: false });
+  if (last || links.length)
+    casesOf(context).update(
+      kept.id!,
+      { ...kept, lastMessageInteractionId: last, linkedCases: links.map(refTo) },
+      { version: false },
+    );
+  for (const other of links)
+    casesOf(context).update(
+      other.id!,
+      { ...other, linkedCases: [...(other.linkedCases ?? []), refTo(kept)] },
+      { version: false },
+    );
 }
 
 const MOST_ERRORS = 200;
@@ -214,7 +426,10 @@ rule(service.import, async ({ fileString = "", cases = [], validateOnly }, conte
   let [success, failed, skipped, place] = [0, 0, 0, 0];
   const take = (element: Json) => {
     place++;
-    const name = isObject(element) && isObject(element.case) && element.case.number ? `Atendimento #${String(element.case.number)}` : `${place}º atendimento do arquivo`;
+    const name =
+      isObject(element) && isObject(element.case) && element.case.number
+        ? `Atendimento #${String(element.case.number)}`
+        : `${place}º atendimento do arquivo`;
     try {
       const whole = checked(element);
       const key = importKeyOf(whole.case, element);
@@ -231,11 +446,25 @@ rule(service.import, async ({ fileString = "", cases = [], validateOnly }, conte
   };
   await inTurns(elements, take, validateOnly ? undefined : (turn) => context.transaction(turn));
   const parts = [
-    countText(success, "atendimento", "atendimentos") + (validateOnly ? (success === 1 ? " pode ser importado" : " podem ser importados") : success === 1 ? " importado" : " importados"),
+    countText(success, "atendimento", "atendimentos") +
+      (validateOnly
+        ? success === 1
+          ? " pode ser importado"
+          : " podem ser importados"
+        : success === 1
+          ? " importado"
+          : " importados"),
     ...(skipped ? [`${quantity(skipped)} já ${skipped === 1 ? "estava" : "estavam"} aqui`] : []),
     ...(failed ? [`${quantity(failed)} com erro`] : []),
   ];
-  return { result: `${parts.join(", ")}.`, success: String(success), failed: String(failed), total: String(elements.length), skipped: String(skipped), errors };
+  return {
+    result: `${parts.join(", ")}.`,
+    success: String(success),
+    failed: String(failed),
+    total: String(elements.length),
+    skipped: String(skipped),
+    errors,
+  };
 });
 
 const quantity = (count: number) => count.toLocaleString("pt-BR");

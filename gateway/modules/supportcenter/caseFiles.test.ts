@@ -1,6 +1,10 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { CaseDashboardResponseJson } from "#schema/supportcenter/case/dashboard_pb.js";
-import type { CaseExportFileJson, ExportCasesResponseJson, ImportCasesResponseJson } from "#schema/supportcenter/case/casefile_pb.js";
+import type {
+  CaseExportFileJson,
+  ExportCasesResponseJson,
+  ImportCasesResponseJson,
+} from "#schema/supportcenter/case/casefile_pb.js";
 import { AutoReplySchema } from "#schema/supportcenter/autoreply/autoreply_pb.js";
 import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
 import { DepartmentSchema } from "#schema/supportcenter/department/department_pb.js";
@@ -27,16 +31,47 @@ const told: string[] = [];
 beforeEach(async () => {
   vi.useFakeTimers({ toFake: ["Date"], now: Date.parse("2026-12-22T15:00:00Z") });
   consoles.isOpen = () => true;
-  companies = await makeWholeCompanies([{ id: "loja", name: "Loja" }, { id: "nova", name: "Nova" }]);
-  companies.system.users.create({ name: "Camila Nogueira", email: "c@x.example", username: "camila", defaultOrgId: "loja", orgs: { loja: memberOf("loja", "admin"), nova: memberOf("nova", "admin") } }, "camila");
-  companies.system.users.create({ name: "Bruno Cardoso", email: "b@x.example", username: "bruno", defaultOrgId: "loja", orgs: { loja: memberOf("loja", "admin") } }, "bruno");
+  companies = await makeWholeCompanies([
+    { id: "loja", name: "Loja" },
+    { id: "nova", name: "Nova" },
+  ]);
+  companies.system.users.create(
+    {
+      name: "Camila Nogueira",
+      email: "c@x.example",
+      username: "camila",
+      defaultOrgId: "loja",
+      orgs: { loja: memberOf("loja", "admin"), nova: memberOf("nova", "admin") },
+    },
+    "camila",
+  );
+  companies.system.users.create(
+    {
+      name: "Bruno Cardoso",
+      email: "b@x.example",
+      username: "bruno",
+      defaultOrgId: "loja",
+      orgs: { loja: memberOf("loja", "admin") },
+    },
+    "bruno",
+  );
   [camila, there] = [companies.as("camila", "loja"), companies.as("camila", "nova")];
-  for (const [context, id] of [[camila, "zap"], [there, "outro"]] as const) {
+  for (const [context, id] of [
+    [camila, "zap"],
+    [there, "outro"],
+  ] as const) {
     context.records(OperatorSchema).create({ userId: "camila", name: "Camila" }, `op-${id}`);
     context.records(AutoReplySchema).create({ name: "Noite", message: "Abrimos às 8h." }, "noite");
-    context.records(SupportChannelSchema).create({ name: "Balcão", type: "CHANNEL_WHATSAPP", autoReply: { enabled: true, autoReplyId: "noite" } }, id);
+    context
+      .records(SupportChannelSchema)
+      .create({ name: "Balcão", type: "CHANNEL_WHATSAPP", autoReply: { enabled: true, autoReplyId: "noite" } }, id);
   }
-  automations(there).create({ name: "Responde", active: true, event: "AUTOMATION_EVENT_MESSAGE_CREATED", actions: [{ type: "AUTOMATION_ACTION_TYPE_SEND_MESSAGE", params: ["Olá!"] }] });
+  automations(there).create({
+    name: "Responde",
+    active: true,
+    event: "AUTOMATION_EVENT_MESSAGE_CREATED",
+    actions: [{ type: "AUTOMATION_ACTION_TYPE_SEND_MESSAGE", params: ["Olá!"] }],
+  });
   await companies.call(there, "POST", "/supportcenter/operators/presence", { available: true, screenId: "s" });
 });
 afterEach(() => {
@@ -49,20 +84,46 @@ const later = (milliseconds: number) => {
   vi.setSystemTime(Date.now() + milliseconds);
   runAlarms(companies.store);
 };
-const call = <T>(context: Context, path: string, body: object = {}) => companies.call<T>(context, "POST", `/supportcenter/cases/${path}`, body);
-const write = (address: string, content: string, files: object[] = []) => receive(new Context(companies.store, { orgId: "loja" }), { channelId: "zap", address, name: `Cliente ${address.slice(-3)}`, content, files }).case!;
-const fileOf = async (request: object = {}) => Buffer.from((await call<ExportCasesResponseJson>(camila, "export", request)).export!.fileContent!, "base64").toString();
+const call = <T>(context: Context, path: string, body: object = {}) =>
+  companies.call<T>(context, "POST", `/supportcenter/cases/${path}`, body);
+const write = (address: string, content: string, files: object[] = []) =>
+  receive(new Context(companies.store, { orgId: "loja" }), {
+    channelId: "zap",
+    address,
+    name: `Cliente ${address.slice(-3)}`,
+    content,
+    files,
+  }).case!;
+const fileOf = async (request: object = {}) =>
+  Buffer.from(
+    (await call<ExportCasesResponseJson>(camila, "export", request)).export!.fileContent!,
+    "base64",
+  ).toString();
 const take = async (text: string, more = {}) => {
-  const { success, failed, skipped, total, errors = [] } = await call<ImportCasesResponseJson>(there, "import", { fileString: text, ...more });
+  const {
+    success,
+    failed,
+    skipped,
+    total,
+    errors = [],
+  } = await call<ImportCasesResponseJson>(there, "import", { fileString: text, ...more });
   return { counts: [success, failed, skipped, total].map(Number), errors };
 };
 
 it("moves 400 conversations into another company, once, and nothing rings, leaves or begins there", async () => {
-  await companies.call(there, "PUT", "/supportcenter/config", { config: { rescueMinutes: 1, csat: true }, updateMask: { paths: ["rescue_minutes", "csat"] } });
+  await companies.call(there, "PUT", "/supportcenter/config", {
+    config: { rescueMinutes: 1, csat: true },
+    updateMask: { paths: ["rescue_minutes", "csat"] },
+  });
   for (let number = 100; number < 500; number++) write(`31991110${number}`, "Vocês têm queijo?");
   const [first, second] = casesOf(camila).list({ orderBy: [{ fieldName: "createdAt" }], limit: 2 });
-  for (const [id, user] of [[first!.id, "camila"], [second!.id, "bruno"]]) {
-    await companies.call(companies.as(user!, "loja"), "POST", `/supportcenter/cases/${id}/messages`, { content: "Temos!" });
+  for (const [id, user] of [
+    [first!.id, "camila"],
+    [second!.id, "bruno"],
+  ]) {
+    await companies.call(companies.as(user!, "loja"), "POST", `/supportcenter/cases/${id}/messages`, {
+      content: "Temos!",
+    });
   }
   write("31991110100", "Foto", [{ name: "lista.txt", contentType: "text/plain", base64Content: "b2k=" }]);
   const text = await fileOf();
@@ -77,46 +138,94 @@ it("moves 400 conversations into another company, once, and nothing rings, leave
     lookAfter(new Context(companies.store, { orgId: "nova" }));
   }
   const all = casesOf(there).list();
-  expect(all.filter(({ ringOperatorId, rescuing, autoRepliedAt, csatAskedAt, executedAutomationIds, channelId }) => ringOperatorId || rescuing || autoRepliedAt || csatAskedAt || executedAutomationIds?.length || channelId)).toEqual([]);
+  expect(
+    all.filter(
+      ({ ringOperatorId, rescuing, autoRepliedAt, csatAskedAt, executedAutomationIds, channelId }) =>
+        ringOperatorId || rescuing || autoRepliedAt || csatAskedAt || executedAutomationIds?.length || channelId,
+    ),
+  ).toEqual([]);
   // The same words as before, and not one more.
-  expect(messagesOf(there).count({ match: { isSystem: false } })).toBe(messagesOf(camila).count({ match: { isSystem: false } }));
+  expect(messagesOf(there).count({ match: { isSystem: false } })).toBe(
+    messagesOf(camila).count({ match: { isSystem: false } }),
+  );
   const find = (address: string) => all.find(({ visitorPhone }) => visitorPhone === address)!;
   expect(find("31991110100")).toMatchObject({ operatorId: "camila", status: "CASE_STATUS_IN_SERVICE" });
   expect(find("31991110101").operatorId ?? "").toBe("");
   expect(find("31991110100").createdAt).toBe(first!.createdAt);
-  const talk = messagesOf(there).list({ match: { caseId: find("31991110100").id }, orderBy: [{ fieldName: "id" }] }).filter(({ isSystem, isBot }) => !isSystem && !isBot);
-  expect(talk.map(({ content }) => content)).toEqual(["Vocês têm queijo?", "Temos!", "Foto\n[Arquivo não importado: lista.txt]"]);
+  const talk = messagesOf(there)
+    .list({ match: { caseId: find("31991110100").id }, orderBy: [{ fieldName: "id" }] })
+    .filter(({ isSystem, isBot }) => !isSystem && !isBot);
+  expect(talk.map(({ content }) => content)).toEqual([
+    "Vocês têm queijo?",
+    "Temos!",
+    "Foto\n[Arquivo não importado: lista.txt]",
+  ]);
   // He writes again, there: he is known, and now somebody has to care.
-  receive(new Context(companies.store, { orgId: "nova" }), { channelId: "outro", address: "31991110100", content: "Oi" });
+  receive(new Context(companies.store, { orgId: "nova" }), {
+    channelId: "outro",
+    address: "31991110100",
+    content: "Oi",
+  });
   expect(visitorsOf(there).count()).toBe(400);
   // And back: the company knows its own.
-  const back = Buffer.from((await call<ExportCasesResponseJson>(there, "export", { ids: [find("31991110101").id] })).export!.fileContent!, "base64").toString();
+  const back = Buffer.from(
+    (await call<ExportCasesResponseJson>(there, "export", { ids: [find("31991110101").id] })).export!.fileContent!,
+    "base64",
+  ).toString();
   expect((await call<ImportCasesResponseJson>(camila, "import", { fileString: back })).skipped).toBe("1");
 }, 60_000);
 
 it("brings pictures and documents along, each into its own message", async () => {
-  const file = (name: string, text: string) => ({ name, contentType: "text/plain", base64Content: Buffer.from(text).toString("base64") });
+  const file = (name: string, text: string) => ({
+    name,
+    contentType: "text/plain",
+    base64Content: Buffer.from(text).toString("base64"),
+  });
   write("31991110100", "Duas listas", [file("a.txt", "queijo"), file("b.txt", "café")]);
   write("31991110101", "Outra", [file("a.txt", "doce")]);
   // Longer than other texts may be.
   write("31991110102", "Catálogo", [file("c.txt", "x".repeat(1_000_000))]);
   const text = await fileOf({ includeFiles: true });
   expect((await take(text)).counts).toEqual([3, 0, 0, 3]);
-  const contents = await Promise.all(messagesOf(there).list({ conditions: [{ fieldName: "authorType", value: "CASE_AUTHOR_TYPE_VISITOR" }], orderBy: [{ fieldName: "id" }] }).map(async ({ caseId, content, attachments = [] }) => {
-    const { links = [] } = await call<{ links?: { link: string }[] }>(there, `${caseId}/attachments/links`, { fileIds: attachments.map(({ fileId }) => fileId) });
-    return [content, ...links.map(({ link }) => {
-      const { pathname, searchParams } = new URL(link, "http://local");
-      return String(readContent(companies.store, pathname.split("/").at(-1)!, searchParams.get("token")!).bytes);
-    })];
-  }));
-  expect(contents).toEqual([["Duas listas", "queijo", "café"], ["Outra", "doce"], ["Catálogo", "x".repeat(1_000_000)]]);
+  const contents = await Promise.all(
+    messagesOf(there)
+      .list({
+        conditions: [{ fieldName: "authorType", value: "CASE_AUTHOR_TYPE_VISITOR" }],
+        orderBy: [{ fieldName: "id" }],
+      })
+      .map(async ({ caseId, content, attachments = [] }) => {
+        const { links = [] } = await call<{ links?: { link: string }[] }>(there, `${caseId}/attachments/links`, {
+          fileIds: attachments.map(({ fileId }) => fileId),
+        });
+        return [
+          content,
+          ...links.map(({ link }) => {
+            const { pathname, searchParams } = new URL(link, "http://local");
+            return String(readContent(companies.store, pathname.split("/").at(-1)!, searchParams.get("token")!).bytes);
+          }),
+        ];
+      }),
+  );
+  expect(contents).toEqual([
+    ["Duas listas", "queijo", "café"],
+    ["Outra", "doce"],
+    ["Catálogo", "x".repeat(1_000_000)],
+  ]);
 });
 
 it("names what cannot come in, and takes the rest", async () => {
   write("31991110100", "Oi");
   const file = JSON.parse(await fileOf()) as Required<CaseExportFileJson>;
   const [good] = file.cases;
-  const cases = [good, good, { case: { ...good!.case, importKey: "x:1", createdAt: "ontem" } }, { interactions: [] }, { case: { ...good!.case, importKey: "x:2", unreadCount: "muitas" } }, "texto", { case: { ...good!.case, importKey: "x:3" } }];
+  const cases = [
+    good,
+    good,
+    { case: { ...good!.case, importKey: "x:1", createdAt: "ontem" } },
+    { interactions: [] },
+    { case: { ...good!.case, importKey: "x:2", unreadCount: "muitas" } },
+    "texto",
+    { case: { ...good!.case, importKey: "x:3" } },
+  ];
   const { counts, errors } = await take(JSON.stringify({ ...file, cases }));
   expect(counts).toEqual([2, 4, 1, 7]);
   expect(errors).toHaveLength(4);
@@ -128,19 +237,65 @@ it("names what cannot come in, and takes the rest", async () => {
 it("adds up a period, by department and operator, in the support's own time", async () => {
   camila.records(DepartmentSchema).create({ name: "Vendas" }, "vendas");
   const system = new Context(companies.store, { orgId: "loja" });
-  const make = (createdAt: string, more: object = {}) => casesOf(system).create({ visitorId: "v", status: "CASE_STATUS_CLOSED", createdAt, channelOrigin: "CHANNEL_WHATSAPP", channelId: "zap", ...more });
+  const make = (createdAt: string, more: object = {}) =>
+    casesOf(system).create({
+      visitorId: "v",
+      status: "CASE_STATUS_CLOSED",
+      createdAt,
+      channelOrigin: "CHANNEL_WHATSAPP",
+      channelId: "zap",
+      ...more,
+    });
   // 23:30 of the 20th in Brasília, a Sunday.
-  make("2026-12-21T02:30:00.000Z", { firstResponseAt: "2026-12-21T02:40:00.000Z", resolvedAt: "2026-12-21T04:30:00.000Z", csatRating: 5, tags: ["preço"], operatorId: "camila" });
-  make("2026-12-21T12:00:00.000Z", { firstResponseAt: "2026-12-21T12:20:00.000Z", resolvedAt: "2026-12-21T13:00:00.000Z", csatRating: 2, tags: ["preço"], departmentId: "vendas", departmentName: "Vendas" });
+  make("2026-12-21T02:30:00.000Z", {
+    firstResponseAt: "2026-12-21T02:40:00.000Z",
+    resolvedAt: "2026-12-21T04:30:00.000Z",
+    csatRating: 5,
+    tags: ["preço"],
+    operatorId: "camila",
+  });
+  make("2026-12-21T12:00:00.000Z", {
+    firstResponseAt: "2026-12-21T12:20:00.000Z",
+    resolvedAt: "2026-12-21T13:00:00.000Z",
+    csatRating: 2,
+    tags: ["preço"],
+    departmentId: "vendas",
+    departmentName: "Vendas",
+  });
   make("2026-12-21T12:10:00.000Z", { status: "CASE_STATUS_WAITING" });
   make("2026-12-21T12:10:00.000Z", { mergedIntoCaseId: "x" });
   make("2026-11-01T12:00:00.000Z", { status: "CASE_STATUS_WAITING", number: "7" });
-  const figures = (more = {}) => call<CaseDashboardResponseJson>(camila, "dashboard", { from: "2026-12-20T03:00:00Z", to: "2026-12-22T02:59:59.999Z", ...more });
+  const figures = (more = {}) =>
+    call<CaseDashboardResponseJson>(camila, "dashboard", {
+      from: "2026-12-20T03:00:00Z",
+      to: "2026-12-22T02:59:59.999Z",
+      ...more,
+    });
   const { totals, perDay, perHour, oldestOpen, backlog, topics } = await figures();
-  expect(totals).toEqual({ totalCases: 3, openCases: 1, resolvedCases: 2, avgResolutionMinutes: 90, avgFirstResponseMinutes: 15, avgRating: 3.5, ratingCount: 2 });
-  expect(perDay).toEqual([{ day: "2026-12-20", count: 1 }, { day: "2026-12-21", count: 2 }]);
-  expect(perHour).toEqual(expect.arrayContaining([{ weekday: 0, hour: 23, count: 1 }, { weekday: 1, hour: 9, count: 2 }]));
-  expect([oldestOpen!.map(({ number }) => number), backlog!.map(({ count }) => count), topics!.length]).toEqual([["7", "0"], [1, 1], 2]);
+  expect(totals).toEqual({
+    totalCases: 3,
+    openCases: 1,
+    resolvedCases: 2,
+    avgResolutionMinutes: 90,
+    avgFirstResponseMinutes: 15,
+    avgRating: 3.5,
+    ratingCount: 2,
+  });
+  expect(perDay).toEqual([
+    { day: "2026-12-20", count: 1 },
+    { day: "2026-12-21", count: 2 },
+  ]);
+  expect(perHour).toEqual(
+    expect.arrayContaining([
+      { weekday: 0, hour: 23, count: 1 },
+      { weekday: 1, hour: 9, count: 2 },
+    ]),
+  );
+  expect([oldestOpen!.map(({ number }) => number), backlog!.map(({ count }) => count), topics!.length]).toEqual([
+    ["7", "0"],
+    [1, 1],
+    2,
+  ]);
   expect((await figures({ departmentId: "vendas" })).totals!.totalCases).toBe(1);
   expect((await figures({ departmentId: "vendas", operatorId: "camila" })).totals!.totalCases ?? 0).toBe(0);
 });

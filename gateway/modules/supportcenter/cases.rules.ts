@@ -25,7 +25,9 @@ function recipientOf(context: Context, channelId: string, visitorId: string, rec
   if (recipient) return recipient;
   const channel = context.records(SupportChannelSchema).get(channelId);
   const visitor = visitorsOf(context).find(visitorId);
-  const known = visitor?.channelIdentities?.find((identity) => kindOf(identity.channel) === kindOf(channel.type))?.externalId;
+  const known = visitor?.channelIdentities?.find(
+    (identity) => kindOf(identity.channel) === kindOf(channel.type),
+  )?.externalId;
   const address = known ?? (kindOf(channel.type) === "CHANNEL_EMAIL" ? visitor?.email : visitor?.phone);
   if (!address) throw invalid("O contato não tem endereço neste canal.", "recipient");
   return address;
@@ -33,24 +35,38 @@ function recipientOf(context: Context, channelId: string, visitorId: string, rec
 
 /** A conversation that the company begins. One that is open on the channel is offered instead. */
 rule(method.create, async (request, context) => {
-  const { channelId = "", visitorId = "", personId, name, content = "", templateName, templateLanguage, templateParams } = request;
+  const {
+    channelId = "",
+    visitorId = "",
+    personId,
+    name,
+    content = "",
+    templateName,
+    templateLanguage,
+    templateParams,
+  } = request;
   const channel = context.records(SupportChannelSchema).find(channelId);
   if (!channel || !isActive(channel)) throw invalid("Escolha um canal ativo para a conversa.", "channelId");
   if (!content.trim()) throw invalid("Escreva a primeira mensagem.", "content");
   const address = recipientOf(context, channelId, visitorId, request.recipient ?? "");
   const kind = kindOf(channel.type);
-  if (kind === "CHANNEL_WHATSAPP" && !isMobileNumber(address)) throw invalid("Informe um celular com DDD.", "recipient");
+  if (kind === "CHANNEL_WHATSAPP" && !isMobileNumber(address))
+    throw invalid("Informe um celular com DDD.", "recipient");
   if (kind === "CHANNEL_EMAIL" && !isEmailAddress(address)) throw invalid("Informe um e-mail válido.", "recipient");
   await checkTemplate(context, templateName, templateLanguage);
   return context.transaction(() => {
     const visitor = visitorFor(context, { channel: channel.type!, address, name, personId });
-    const open = casesOf(context).first({ match: { visitorId: visitor.id, channelId, status: OPEN, mergedIntoCaseId: "" } });
+    const open = casesOf(context).first({
+      match: { visitorId: visitor.id, channelId, status: OPEN, mergedIntoCaseId: "" },
+    });
     if (open) return { case: open, existing: true };
     const { title, tags, priority, customFields } = request.case ?? {};
     const item = newCase(context, visitor, channel, { title, tags, priority, customFields });
     const { authorId, authorName } = ownAuthor(context);
     const own = take(context, item, { id: authorId!, name: authorName! }, "");
-    return { case: answerCustomer(context, own, { content, channelId, templateName, templateLanguage, templateParams }).item };
+    return {
+      case: answerCustomer(context, own, { content, channelId, templateName, templateLanguage, templateParams }).item,
+    };
   });
 });
 
@@ -71,7 +87,8 @@ function dropMessages(context: Context, caseId: string): void {
 rule(method.delete, ({ id = "", hard }, context, generic) => {
   const item = casesOf(context).find(id);
   if (!item) throw notFound("Este atendimento já foi excluído.");
-  if (item.mergedIntoCaseId) throw invalid(`O atendimento ${numberText(item)} faz parte de outro desde a mesclagem.`, "id");
+  if (item.mergedIntoCaseId)
+    throw invalid(`O atendimento ${numberText(item)} faz parte de outro desde a mesclagem.`, "id");
   silence(context, item);
   return context.transaction(() => {
     if (hard) dropMessages(context, id);
@@ -80,4 +97,3 @@ rule(method.delete, ({ id = "", hard }, context, generic) => {
     return answer;
   });
 });
-

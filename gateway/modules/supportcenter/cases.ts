@@ -1,6 +1,12 @@
 /** Cases and their messages as they are kept. Everything that happens in a conversation goes through here. */
 import {
-  CaseInteractionSchema, CaseSchema, type CaseAttachmentJson, type CaseAttachmentUploadJson, type CaseInteractionJson, type CaseJson, type CaseStatusJson,
+  CaseInteractionSchema,
+  CaseSchema,
+  type CaseAttachmentJson,
+  type CaseAttachmentUploadJson,
+  type CaseInteractionJson,
+  type CaseJson,
+  type CaseStatusJson,
 } from "#schema/supportcenter/case/case_pb.js";
 import { SupportChannelSchema, type SupportChannelJson } from "#schema/supportcenter/channel/channel_pb.js";
 import { listPreview } from "../../../src/modules/supportcenter/shared/preview.ts";
@@ -17,7 +23,8 @@ export const OPEN: CaseStatusJson[] = ["CASE_STATUS_WAITING", "CASE_STATUS_IN_SE
 export const isOpen = ({ status }: CaseJson): boolean => OPEN.includes(status!);
 
 export const casesOf = (context: Context): Records<typeof CaseSchema> => context.records(CaseSchema);
-export const messagesOf = (context: Context): Records<typeof CaseInteractionSchema> => context.records(CaseInteractionSchema);
+export const messagesOf = (context: Context): Records<typeof CaseInteractionSchema> =>
+  context.records(CaseInteractionSchema);
 
 export const now = () => new Date().toISOString();
 
@@ -38,39 +45,71 @@ export function changeCase(context: Context, id: string, changes: CaseJson): Cas
   const before = casesOf(context).get(id);
   const after = { ...before, ...changes };
   const people = [after.operatorId, ...(after.joinedOperators ?? []).map((operator) => operator.id)];
-  const stored = casesOf(context).update(id, { ...after, participantIds: [...new Set(people.filter(Boolean) as string[])] }, { version: false });
+  const stored = casesOf(context).update(
+    id,
+    { ...after, participantIds: [...new Set(people.filter(Boolean) as string[])] },
+    { version: false },
+  );
   tellCase(context, id);
   return stored;
 }
 
-export const channelOf = (context: Context, id = ""): SupportChannelJson | undefined => context.records(SupportChannelSchema).find(id);
+export const channelOf = (context: Context, id = ""): SupportChannelJson | undefined =>
+  context.records(SupportChannelSchema).find(id);
 export const isActive = ({ active = true }: { active?: boolean }): boolean => active;
 
 const MOST_FILES = 10;
 const MOST_BYTES = 20 * 1024 * 1024;
 
 /** Stores the files of a message, whose addresses are good for five minutes. */
-export function storeFiles(context: Context, caseId: string, uploads: readonly CaseAttachmentUploadJson[] = []): CaseAttachmentJson[] {
+export function storeFiles(
+  context: Context,
+  caseId: string,
+  uploads: readonly CaseAttachmentUploadJson[] = [],
+): CaseAttachmentJson[] {
   if (uploads.length > MOST_FILES) throw invalid(`Uma mensagem leva até ${MOST_FILES} arquivos.`, "attachments");
-  if (uploads.some(({ base64Content }) => !base64Content)) throw invalid("Um dos arquivos chegou sem conteúdo.", "attachments");
+  if (uploads.some(({ base64Content }) => !base64Content))
+    throw invalid("Um dos arquivos chegou sem conteúdo.", "attachments");
   const bytes = uploads.reduce((sum, { base64Content = "" }) => sum + base64Content.length * 0.75, 0);
   if (bytes > MOST_BYTES + 100) throw invalid("Os arquivos de uma mensagem têm até 20 MB juntos.", "attachments");
-  const files = uploads.map(({ name = "arquivo", contentType = "", base64Content }) => ({ fileName: name, contentType: contentType.split(";")[0].trim().toLowerCase(), base64Content, restricted: true }));
-  return addOwnerFiles(context, { resource: "supportcenter/cases", id: caseId, pathTable: "support_case_attachments" }, files).map((file) => ({
-    fileId: file.id, name: file.fileName, contentType: file.contentType, size: String(file.fileSize ?? 0),
+  const files = uploads.map(({ name = "arquivo", contentType = "", base64Content }) => ({
+    fileName: name,
+    contentType: contentType.split(";")[0].trim().toLowerCase(),
+    base64Content,
+    restricted: true,
+  }));
+  return addOwnerFiles(
+    context,
+    { resource: "supportcenter/cases", id: caseId, pathTable: "support_case_attachments" },
+    files,
+  ).map((file) => ({
+    fileId: file.id,
+    name: file.fileName,
+    contentType: file.contentType,
+    size: String(file.fileSize ?? 0),
   }));
 }
 
 export type Author = Pick<CaseInteractionJson, "authorType" | "authorId" | "authorName" | "authorAvatar">;
 
 /** Who is signed in, as the author of a message. */
-export const ownAuthor = ({ user }: Context): Author => ({ authorType: "CASE_AUTHOR_TYPE_OPERATOR", authorId: user.id, authorName: user.name, authorAvatar: user.avatarLink });
+export const ownAuthor = ({ user }: Context): Author => ({
+  authorType: "CASE_AUTHOR_TYPE_OPERATOR",
+  authorId: user.id,
+  authorName: user.name,
+  authorAvatar: user.avatarLink,
+});
 
-const senderType = ({ authorType }: CaseInteractionJson) => (authorType === "CASE_AUTHOR_TYPE_VISITOR" ? "visitor" : "operator");
+const senderType = ({ authorType }: CaseInteractionJson) =>
+  authorType === "CASE_AUTHOR_TYPE_VISITOR" ? "visitor" : "operator";
 
 /** What the list says of the case's last message. */
 export const lastOf = (message: CaseInteractionJson): CaseJson => ({
-  lastMessagePreview: listPreview({ ...message, senderType: senderType(message), senderName: message.isBot ? "Assistente" : message.authorName }),
+  lastMessagePreview: listPreview({
+    ...message,
+    senderType: senderType(message),
+    senderName: message.isBot ? "Assistente" : message.authorName,
+  }),
   lastMessageChannel: message.channel,
   lastMessageInteractionId: message.id,
   lastMessageDeliveryStatus: message.channelMetadata?.delivery_status ?? "",
@@ -85,17 +124,39 @@ function after(item: CaseJson, message: CaseInteractionJson): CaseJson {
   const at = message.createdAt;
   const common = { ...lastOf(message), interactionCount, lastActivityAt: at };
   if (message.authorType === "CASE_AUTHOR_TYPE_VISITOR") {
-    return { ...common, unreadCount: (item.unreadCount ?? 0) + 1, waitingSince: item.waitingSince ?? at, lastVisitorMessageAt: at };
+    return {
+      ...common,
+      unreadCount: (item.unreadCount ?? 0) + 1,
+      waitingSince: item.waitingSince ?? at,
+      lastVisitorMessageAt: at,
+    };
   }
   if (message.isBot) return { ...common, lastAnswerAt: at, waitingSince: undefined, aiSuggestion: undefined };
-  return { ...common, unreadCount: 0, waitingSince: undefined, lastAnswerAt: at, firstResponseAt: item.firstResponseAt ?? at, rescuing: false, autoRepliedAt: undefined, aiSuggestion: undefined };
+  return {
+    ...common,
+    unreadCount: 0,
+    waitingSince: undefined,
+    lastAnswerAt: at,
+    firstResponseAt: item.firstResponseAt ?? at,
+    rescuing: false,
+    autoRepliedAt: undefined,
+    aiSuggestion: undefined,
+  };
 }
 
 /** Adds a message, note or line to its case, and tells who has to know. */
-export function addMessage(context: Context, item: CaseJson, given: CaseInteractionJson, isNew = false): { item: CaseJson; message: CaseInteractionJson } {
+export function addMessage(
+  context: Context,
+  item: CaseJson,
+  given: CaseInteractionJson,
+  isNew = false,
+): { item: CaseJson; message: CaseInteractionJson } {
   return context.transaction(() => {
     const createdAt = given.createdAt ?? now();
-    const message = messagesOf(context).create({ ...given, caseId: item.id, createdAt }, messageId(Date.parse(createdAt)));
+    const message = messagesOf(context).create(
+      { ...given, caseId: item.id, createdAt },
+      messageId(Date.parse(createdAt)),
+    );
     const changed = changeCase(context, item.id!, after(casesOf(context).get(item.id!), message));
     tellTeam(context, "new_message", messageEvent(changed, message));
     passMessage(context, { item: changed, message, isNew });
@@ -104,7 +165,12 @@ export function addMessage(context: Context, item: CaseJson, given: CaseInteract
 }
 
 /** A line such as "Camila assumiu": it belongs to the conversation, and is no message. */
-export const addLine = (context: Context, item: CaseJson, content: string, facts: Record<string, string> = {}): CaseJson =>
+export const addLine = (
+  context: Context,
+  item: CaseJson,
+  content: string,
+  facts: Record<string, string> = {},
+): CaseJson =>
   addMessage(context, item, {
     content,
     authorType: "CASE_AUTHOR_TYPE_SYSTEM",
@@ -115,7 +181,11 @@ export const addLine = (context: Context, item: CaseJson, content: string, facts
   }).item;
 
 /** Edits, reactions and delivery: the same message in a new state. */
-export function changeMessage(context: Context, message: CaseInteractionJson, changes: CaseInteractionJson): CaseInteractionJson {
+export function changeMessage(
+  context: Context,
+  message: CaseInteractionJson,
+  changes: CaseInteractionJson,
+): CaseInteractionJson {
   const stored = messagesOf(context).update(message.id!, { ...message, ...changes }, { version: false });
   const item = casesOf(context).find(stored.caseId!);
   if (item?.lastMessageInteractionId === stored.id) changeCase(context, item!.id!, lastOf(stored));

@@ -16,8 +16,14 @@ rule(CaseService.method.moveFromDeletedIntegration, async ({ toIntegrationId = "
   let isTaken = channels.list({ match: { integrationId: toIntegrationId } }).some(isActive);
   let [movedCases, movedChannels] = [0, 0];
   context.transaction(() => {
-    for (const channel of channels.list().filter(({ type, integrationId }) => kindOf(type) === kind && isGone(integrationId))) {
-      channels.update(channel.id!, { ...channel, integrationId: toIntegrationId, active: isActive(channel) && !isTaken });
+    for (const channel of channels
+      .list()
+      .filter(({ type, integrationId }) => kindOf(type) === kind && isGone(integrationId))) {
+      channels.update(channel.id!, {
+        ...channel,
+        integrationId: toIntegrationId,
+        active: isActive(channel) && !isTaken,
+      });
       isTaken ||= isActive(channel);
       movedChannels++;
     }
@@ -27,15 +33,23 @@ rule(CaseService.method.moveFromDeletedIntegration, async ({ toIntegrationId = "
   const hasNoChannel = (id = "") => !isActive(channelOf(context, id) ?? { active: false });
   const gone = [...casesOf(context).countValues({ fieldName: "integrationId" }).keys()].filter(isGone);
   for (const integrationId of gone) {
-    const ids = casesOf(context).list({ match: { integrationId, channelOrigin: kind } }).map(({ id }) => id!);
-    await inTurns(ids, (id) => {
-      const item = casesOf(context).find(id);
-      if (!item || item.integrationId !== integrationId) return;
-      const moves = taker && isOpen(item) && hasNoChannel(item.channelId);
-      const place = moves ? { channelId: taker.id, channels: [...new Set([...(item.channels ?? []), taker.id!])] } : {};
-      casesOf(context).update(id, { ...item, ...place, integrationId: toIntegrationId }, { version: false });
-      movedCases++;
-    }, (turn) => context.transaction(turn));
+    const ids = casesOf(context)
+      .list({ match: { integrationId, channelOrigin: kind } })
+      .map(({ id }) => id!);
+    await inTurns(
+      ids,
+      (id) => {
+        const item = casesOf(context).find(id);
+        if (!item || item.integrationId !== integrationId) return;
+        const moves = taker && isOpen(item) && hasNoChannel(item.channelId);
+        const place = moves
+          ? { channelId: taker.id, channels: [...new Set([...(item.channels ?? []), taker.id!])] }
+          : {};
+        casesOf(context).update(id, { ...item, ...place, integrationId: toIntegrationId }, { version: false });
+        movedCases++;
+      },
+      (turn) => context.transaction(turn),
+    );
   }
   return { movedCases, movedChannels };
 });

@@ -14,7 +14,8 @@ const IDENTITY = "supportcenter.Identity";
 export const visitorsOf = (context: Context): Records<typeof VisitorSchema> => context.records(VisitorSchema);
 
 /** Both kinds of WhatsApp reach the same telephone. */
-export const kindOf = (channel: ChannelJson = "CHANNEL_UNSPECIFIED"): ChannelJson => (channel === "CHANNEL_WHATSAPP_OFFICIAL" ? "CHANNEL_WHATSAPP" : channel);
+export const kindOf = (channel: ChannelJson = "CHANNEL_UNSPECIFIED"): ChannelJson =>
+  channel === "CHANNEL_WHATSAPP_OFFICIAL" ? "CHANNEL_WHATSAPP" : channel;
 
 const keyOf = (channel: ChannelJson, address: string) => `${kindOf(channel)} ${addressKey(address)}`;
 
@@ -32,12 +33,18 @@ function findPerson(context: Context, address: string): PersonJson | undefined {
   const isMail = isEmailAddress(address);
   const wanted = isMail ? address.toLowerCase() : phoneDigits(address);
   if (!isMail && !isPhoneNumber(wanted)) return undefined;
-  const isHis = ({ contacts = [] }: PersonJson) => contacts.some(({ email = "", phone = "" }) => (isMail ? email.toLowerCase() : phoneDigits(phone)) === wanted);
+  const isHis = ({ contacts = [] }: PersonJson) =>
+    contacts.some(({ email = "", phone = "" }) => (isMail ? email.toLowerCase() : phoneDigits(phone)) === wanted);
   return context.records(PersonSchema).list({ main: wanted, limit: 20 }).find(isHis);
 }
 
 const identity = (channel: ChannelJson, address: string, name: string): ChannelIdentityJson => ({
-  channel: kindOf(channel), externalId: addressKey(address), displayName: name, firstSeenAt: now(), lastSeenAt: now(), verified: true,
+  channel: kindOf(channel),
+  externalId: addressKey(address),
+  displayName: name,
+  firstSeenAt: now(),
+  lastSeenAt: now(),
+  verified: true,
 });
 
 export interface Contact {
@@ -49,15 +56,28 @@ export interface Contact {
 }
 
 /** The visitor behind an address; who comes for the first time gets a record. */
-export function visitorFor(context: Context, { channel, address, name = "", avatarUrl = "", personId = "" }: Contact): VisitorJson {
+export function visitorFor(
+  context: Context,
+  { channel, address, name = "", avatarUrl = "", personId = "" }: Contact,
+): VisitorJson {
   const known = findVisitor(context, channel, address);
   if (known) {
-    const identities = (known.channelIdentities ?? []).map((one) => (one.channel === kindOf(channel) && one.externalId === addressKey(address) ? { ...one, lastSeenAt: now() } : one));
-    return visitorsOf(context).update(known.id!, { ...known, name: known.name || name, channelIdentities: identities, lastActivity: now() }, { version: false });
+    const identities = (known.channelIdentities ?? []).map((one) =>
+      one.channel === kindOf(channel) && one.externalId === addressKey(address) ? { ...one, lastSeenAt: now() } : one,
+    );
+    return visitorsOf(context).update(
+      known.id!,
+      { ...known, name: known.name || name, channelIdentities: identities, lastActivity: now() },
+      { version: false },
+    );
   }
   const isMail = kindOf(channel) === "CHANNEL_EMAIL";
   const isPhone = ["CHANNEL_WHATSAPP", "CHANNEL_PHONE"].includes(kindOf(channel));
-  const person = personId ? context.records(PersonSchema).find(personId) : isMail || isPhone ? findPerson(context, address) : undefined;
+  const person = personId
+    ? context.records(PersonSchema).find(personId)
+    : isMail || isPhone
+      ? findPerson(context, address)
+      : undefined;
   const own = identity(channel, address, name);
   const visitor = visitorsOf(context).create({
     name: name || person?.name || "",
@@ -76,7 +96,9 @@ export function visitorFor(context: Context, { channel, address, name = "", avat
 
 /** Who calls from this number, also where he is known by WhatsApp. */
 export const callerOf = (context: Context, number: string, name?: string): VisitorJson =>
-  findVisitor(context, "CHANNEL_PHONE", number) ?? findVisitor(context, "CHANNEL_WHATSAPP", number) ?? visitorFor(context, { channel: "CHANNEL_PHONE", address: number, name });
+  findVisitor(context, "CHANNEL_PHONE", number) ??
+  findVisitor(context, "CHANNEL_WHATSAPP", number) ??
+  visitorFor(context, { channel: "CHANNEL_PHONE", address: number, name });
 
 /** What a case repeats of its visitor. */
 export const copiesOf = (visitor: VisitorJson): CaseJson => ({
@@ -91,13 +113,17 @@ export const copiesOf = (visitor: VisitorJson): CaseJson => ({
 });
 
 export function copyToCases(context: Context, visitor: VisitorJson): void {
-  for (const item of casesOf(context).list({ match: { visitorId: visitor.id } })) changeCase(context, item.id!, copiesOf(visitor));
+  for (const item of casesOf(context).list({ match: { visitorId: visitor.id } }))
+    changeCase(context, item.id!, copiesOf(visitor));
 }
 
 /** The visitor with what his open case says of him. */
 export function withOpenCase(context: Context, visitor: VisitorJson): VisitorJson {
   const match = { visitorId: visitor.id, mergedIntoCaseId: "" };
-  const item = casesOf(context).first({ match: { ...match, status: OPEN }, orderBy: [{ fieldName: "lastActivityAt", direction: "DESC" }] });
+  const item = casesOf(context).first({
+    match: { ...match, status: OPEN },
+    orderBy: [{ fieldName: "lastActivityAt", direction: "DESC" }],
+  });
   return {
     ...visitor,
     conversationCount: casesOf(context).count({ match }),
@@ -112,8 +138,19 @@ export function withOpenCase(context: Context, visitor: VisitorJson): VisitorJso
 }
 
 /** Who a case's contact is: the same person, telephone or confirmed e-mail is the same contact. */
-export const contactKeys = ({ visitorId, personId, visitorPhone, visitorEmail, visitorEmailVerified }: CaseJson): string[] =>
-  [visitorId && `v ${visitorId}`, personId && `p ${personId}`, visitorPhone && `t ${visitorPhone}`, visitorEmailVerified && visitorEmail && `e ${visitorEmail}`].filter(Boolean) as string[];
+export const contactKeys = ({
+  visitorId,
+  personId,
+  visitorPhone,
+  visitorEmail,
+  visitorEmailVerified,
+}: CaseJson): string[] =>
+  [
+    visitorId && `v ${visitorId}`,
+    personId && `p ${personId}`,
+    visitorPhone && `t ${visitorPhone}`,
+    visitorEmailVerified && visitorEmail && `e ${visitorEmail}`,
+  ].filter(Boolean) as string[];
 
 /** His other open cases. */
 export function sameContact(context: Context, item: CaseJson): CaseJson[] {

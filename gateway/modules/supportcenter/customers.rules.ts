@@ -2,7 +2,11 @@
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { OrgSchema, type OrgJson } from "#schema/org/org_pb.js";
 import { SupportChannelSchema, type SupportChannelJson } from "#schema/supportcenter/channel/channel_pb.js";
-import { channelKindOrder, channelNumber, kindOfChannel } from "../../../src/modules/supportcenter/shared/channelKinds.ts";
+import {
+  channelKindOrder,
+  channelNumber,
+  kindOfChannel,
+} from "../../../src/modules/supportcenter/shared/channelKinds.ts";
 import { plainTextOf } from "../../../src/modules/messages/shared/plainText.ts";
 import { phoneDigits } from "../../../src/modules/messages/shared/addresses.ts";
 import { Context } from "../../core/context.ts";
@@ -15,7 +19,15 @@ import { defineAlarm } from "./alarms.ts";
 import { casesOf, changeMessage, getMessage, isActive, messagesOf, now } from "./cases.ts";
 import { findVisitor } from "./contacts.ts";
 import { customersPage, PASS } from "./customersPage.ts";
-import { addressOn, habitsOf, markSeen, playedCustomers, setHabits, type Habits, type PlayedCustomer } from "./customers.ts";
+import {
+  addressOn,
+  habitsOf,
+  markSeen,
+  playedCustomers,
+  setHabits,
+  type Habits,
+  type PlayedCustomer,
+} from "./customers.ts";
 import { tellTeam } from "./events.ts";
 import { receive } from "./inbound.ts";
 import { customerMessages } from "./shared/customerView.ts";
@@ -26,7 +38,8 @@ export const CUSTOMERS_PATH = "/clientes";
 
 /** The messages of strangers stand here in the clear. */
 const demandThisMachine = (headers: Record<string, unknown>) => {
-  if (headers.forwarded || headers["x-forwarded-for"] || headers.via) throw forbidden("Os clientes de demonstração só aparecem na própria máquina.");
+  if (headers.forwarded || headers["x-forwarded-for"] || headers.via)
+    throw forbidden("Os clientes de demonstração só aparecem na própria máquina.");
 };
 
 definePage(CUSTOMERS_PATH, (_, { headers }) => {
@@ -36,7 +49,9 @@ definePage(CUSTOMERS_PATH, (_, { headers }) => {
 clientSettings.customersUrl = CUSTOMERS_PATH;
 
 const companiesOf = (store: Store): OrgJson[] =>
-  (store.live(OrgSchema.typeName, "") as OrgJson[]).filter(({ id = "" }) => store.list(SupportChannelSchema.typeName, id).length > 0);
+  (store.live(OrgSchema.typeName, "") as OrgJson[]).filter(
+    ({ id = "" }) => store.list(SupportChannelSchema.typeName, id).length > 0,
+  );
 
 function companyOf({ store }: Context, org: Json | undefined): Context {
   const [first, ...others] = companiesOf(store);
@@ -51,7 +66,8 @@ const customerOf = (id: Json | undefined): PlayedCustomer => {
   return customer;
 };
 
-const channelsOf = (context: Context): SupportChannelJson[] => context
+const channelsOf = (context: Context): SupportChannelJson[] =>
+  context
     .records(SupportChannelSchema)
     .list()
     .filter((channel) => isActive(channel) && channel.type !== "CHANNEL_WEB" && channel.type !== "CHANNEL_PHONE")
@@ -67,27 +83,62 @@ function notices(context: Context, customer: PlayedCustomer, channel: SupportCha
     .list({ conditions: [{ fieldName: "participantIds", value: address }], limit: 20 })
     .filter(({ integrationId }) => !channel.integrationId || integrationId === channel.integrationId)
     .map(({ id = "", title = "", content = "", createdAt }) => ({
-      id, own: false, automatic: true, author: "", text: [title, isMail ? plainTextOf(content) : content].filter(Boolean).join("\n"), at: createdAt as string, status: "", files: [], reactions: [], deleted: false,
+      id,
+      own: false,
+      automatic: true,
+      author: "",
+      text: [title, isMail ? plainTextOf(content) : content].filter(Boolean).join("\n"),
+      at: createdAt as string,
+      status: "",
+      files: [],
+      reactions: [],
+      deleted: false,
     }));
 }
 
 function conversation(context: Context, customer: PlayedCustomer, channel: SupportChannelJson): JsonObject[] {
   const visitor = findVisitor(context, channel.type!, addressOn(customer, channel.type!));
   const messages = visitor
-    ? casesOf(context).list({ match: { visitorId: visitor.id, mergedIntoCaseId: "" }, limit: 10 }).flatMap(({ id = "" }) => customerMessages(context, { visitorId: visitor.id! }, id, { limit: 60 }).messages)
+    ? casesOf(context)
+        .list({ match: { visitorId: visitor.id, mergedIntoCaseId: "" }, limit: 10 })
+        .flatMap(({ id = "" }) => customerMessages(context, { visitorId: visitor.id! }, id, { limit: 60 }).messages)
     : [];
   const own = messages
     .filter((message) => messagesOf(context).find(message.id!)?.channelId === channel.id)
-    .map(({ id = "", own, authorName = "", content = "", createdAt, deleted = false, attachments, reactions = [], replyPreview, editedAt }) => {
-      const facts = messagesOf(context).find(id)?.channelMetadata ?? {};
-      return {
-        id, own, deleted, text: content && facts.signed === "true" ? `${authorName}:\n${content}` : content, author: own ? "" : authorName, at: createdAt as string, edited: Boolean(editedAt),
-        status: facts.delivery_status ?? "", files: attachments, reactions: reactions.map(({ emoji = "" }) => emoji), quote: replyPreview?.content ?? "",
-      };
-    })
+    .map(
+      ({
+        id = "",
+        own,
+        authorName = "",
+        content = "",
+        createdAt,
+        deleted = false,
+        attachments,
+        reactions = [],
+        replyPreview,
+        editedAt,
+      }) => {
+        const facts = messagesOf(context).find(id)?.channelMetadata ?? {};
+        return {
+          id,
+          own,
+          deleted,
+          text: content && facts.signed === "true" ? `${authorName}:\n${content}` : content,
+          author: own ? "" : authorName,
+          at: createdAt as string,
+          edited: Boolean(editedAt),
+          status: facts.delivery_status ?? "",
+          files: attachments,
+          reactions: reactions.map(({ emoji = "" }) => emoji),
+          quote: replyPreview?.content ?? "",
+        };
+      },
+    )
     // What never reached him is not on his telephone.
     .filter(({ own, status }) => own || !["FAILED", "PENDING"].includes(status));
-  return ([...own, ...notices(context, customer, channel)] as JsonObject[]).sort((a, b) => String(a.at).localeCompare(String(b.at))).slice(-80);
+  return ([...own, ...notices(context, customer, channel)] as JsonObject[])
+    .sort((a, b) => String(a.at).localeCompare(String(b.at)))
+    .slice(-80);
 }
 
 const played = (name: string, run: (body: JsonObject, context: Context) => Json): void =>
@@ -107,11 +158,20 @@ played("list", ({ customer, channel }, context) => {
   const chosen = channels.find(({ id }) => id === channel) ?? channels[0];
   const who = playedCustomers.find(({ id }) => id === customer) ?? playedCustomers[0];
   return {
-    companies: companiesOf(context.store).map(({ id = "", name = "", orgCodinome }) => ({ id, name: orgCodinome || name })),
+    companies: companiesOf(context.store).map(({ id = "", name = "", orgCodinome }) => ({
+      id,
+      name: orgCodinome || name,
+    })),
     org: context.orgId,
     channels: channels.map(({ id = "", name = "", type }) => ({ id, name, kind: kindOfChannel(type)?.label ?? "" })),
     channel: chosen?.id ?? "",
-    customers: playedCustomers.map((one) => ({ id: one.id, name: one.name, phone: one.phone, email: one.email, habits: { ...habitsOf(context, one.id) } as JsonObject })),
+    customers: playedCustomers.map((one) => ({
+      id: one.id,
+      name: one.name,
+      phone: one.phone,
+      email: one.email,
+      habits: { ...habitsOf(context, one.id) } as JsonObject,
+    })),
     customer: who.id,
     messages: chosen ? conversation(context, who, chosen) : [],
     movement: movement(context),
@@ -122,7 +182,13 @@ played("write", ({ customer, channel, text = "", files = [], replyTo = "", facts
   const who = customerOf(customer);
   const { id = "", type } = context.records(SupportChannelSchema).get(String(channel));
   receive(context, {
-    channelId: id, address: addressOn(who, type!), name: who.name, content: String(text), files: files as object[], replyToInteractionId: String(replyTo), facts: facts as Record<string, string>,
+    channelId: id,
+    address: addressOn(who, type!),
+    name: who.name,
+    content: String(text),
+    files: files as object[],
+    replyToInteractionId: String(replyTo),
+    facts: facts as Record<string, string>,
   });
   return {};
 });
@@ -131,20 +197,39 @@ played("write", ({ customer, channel, text = "", files = [], replyTo = "", facts
 defineAlarm("played-absence", (context, { customer, channelId }) => {
   const { email, name } = customerOf(customer);
   const text = "Estou fora do escritório e respondo quando voltar. Esta é uma resposta automática.";
-  if (context.records(SupportChannelSchema).find(String(channelId))) receive(context, { channelId: String(channelId), address: email, name, content: text, facts: { [BY_ITSELF]: "true" } });
+  if (context.records(SupportChannelSchema).find(String(channelId)))
+    receive(context, {
+      channelId: String(channelId),
+      address: email,
+      name,
+      content: text,
+      facts: { [BY_ITSELF]: "true" },
+    });
 });
 
 /** His open conversation on the channel. */
 function openCase(context: Context, customer: Json | undefined, channelId: Json | undefined) {
   const channel = context.records(SupportChannelSchema).get(String(channelId));
   const visitor = findVisitor(context, channel.type!, addressOn(customerOf(customer), channel.type!));
-  const item = visitor && casesOf(context).first({ match: { visitorId: visitor.id, channelId: channel.id, mergedIntoCaseId: "" }, orderBy: [{ fieldName: "lastActivityAt", direction: "DESC" }] });
+  const item =
+    visitor &&
+    casesOf(context).first({
+      match: { visitorId: visitor.id, channelId: channel.id, mergedIntoCaseId: "" },
+      orderBy: [{ fieldName: "lastActivityAt", direction: "DESC" }],
+    });
   return item && { item, visitor };
 }
 
 played("typing", ({ customer, channel, text = "" }, context) => {
   const found = openCase(context, customer, channel);
-  if (found) tellTeam(context, "typing", { case_id: found.item.id, visitor_id: found.visitor.id, state: text ? "typing" : "paused", channel: found.item.lastMessageChannel ?? "", content: "" });
+  if (found)
+    tellTeam(context, "typing", {
+      case_id: found.item.id,
+      visitor_id: found.visitor.id,
+      state: text ? "typing" : "paused",
+      channel: found.item.lastMessageChannel ?? "",
+      content: "",
+    });
   return {};
 });
 
@@ -159,7 +244,13 @@ played("react", ({ customer, channel, message = "", emoji = "" }, context) => {
   if (!found) throw notFound("Esta conversa não existe mais.");
   const stored = getMessage(context, found.item.id!, String(message));
   const others = (stored.reactions ?? []).filter(({ authorId }) => authorId !== found.visitor.id);
-  const own = { emoji: String(emoji), authorId: found.visitor.id, authorName: found.visitor.name, authorType: "CASE_AUTHOR_TYPE_VISITOR", createdAt: now() } as const;
+  const own = {
+    emoji: String(emoji),
+    authorId: found.visitor.id,
+    authorName: found.visitor.name,
+    authorType: "CASE_AUTHOR_TYPE_VISITOR",
+    createdAt: now(),
+  } as const;
   changeMessage(context, stored, { reactions: emoji ? [...others, own] : others });
   return {};
 });
@@ -169,10 +260,20 @@ played("delete", ({ customer, channel, message = "" }, context) => {
   if (!found) throw notFound("Esta conversa não existe mais.");
   const stored = getMessage(context, found.item.id!, String(message));
   if (stored.authorId !== found.visitor.id) throw forbidden("Só as próprias mensagens podem ser apagadas.");
-  const deleted = changeMessage(context, stored, { deleted: true, content: "", attachments: [], reactions: [], channelMetadata: {} });
+  const deleted = changeMessage(context, stored, {
+    deleted: true,
+    content: "",
+    attachments: [],
+    reactions: [],
+    channelMetadata: {},
+  });
   const item = casesOf(context).get(found.item.id!);
   tellTeam(context, "message_deleted", {
-    case_id: item.id, interaction_id: deleted.id, last_message_preview: item.lastMessagePreview, last_message_interaction_id: item.lastMessageInteractionId, last_message_delivery_status: "",
+    case_id: item.id,
+    interaction_id: deleted.id,
+    last_message_preview: item.lastMessagePreview,
+    last_message_interaction_id: item.lastMessageInteractionId,
+    last_message_delivery_status: "",
   });
   return {};
 });

@@ -33,7 +33,11 @@ const people: [name: string, phone: string, email: string][] = [
 ];
 
 export const playedCustomers: PlayedCustomer[] = people.map(([name, phone, email], index) => ({
-  id: `cliente-${index + 1}`, name, phone, email, handle: email.split("@")[0].replace(/\W/g, "_"),
+  id: `cliente-${index + 1}`,
+  name,
+  phone,
+  email,
+  handle: email.split("@")[0].replace(/\W/g, "_"),
 }));
 
 export function addressOn(customer: PlayedCustomer, channel: ChannelJson): string {
@@ -59,11 +63,16 @@ export interface Habits {
 }
 
 const HABITS = "supportcenter.Habits";
-export const habitsOf = ({ store, orgId }: Context, id: string): Habits => ({ reads: true, ...store.get(HABITS, orgId, id)?.data });
-export const setHabits = ({ store, orgId }: Context, id: string, habits: Habits): void => store.put(HABITS, orgId, { id, data: { ...habits } as JsonObject });
+export const habitsOf = ({ store, orgId }: Context, id: string): Habits => ({
+  reads: true,
+  ...store.get(HABITS, orgId, id)?.data,
+});
+export const setHabits = ({ store, orgId }: Context, id: string, habits: Habits): void =>
+  store.put(HABITS, orgId, { id, data: { ...habits } as JsonObject });
 
 function excuse(channel: ChannelJson, address: string, habits: Habits): string | undefined {
-  if (kindOf(channel) === "CHANNEL_WHATSAPP" && (habits.hasNoWhatsApp || !isMobileNumber(address))) return "Número sem WhatsApp.";
+  if (kindOf(channel) === "CHANNEL_WHATSAPP" && (habits.hasNoWhatsApp || !isMobileNumber(address)))
+    return "Número sem WhatsApp.";
   return habits.blocks ? "O contato bloqueou a empresa." : undefined;
 }
 
@@ -76,7 +85,12 @@ export function deliver(context: Context, message: CaseInteractionJson, recipien
 
 const move = (context: Context, message: CaseInteractionJson, status: string, detail = "") =>
   changeMessage(context, message, {
-    channelMetadata: { ...message.channelMetadata, delivery_status: status, delivery_at: new Date().toISOString(), ...(detail && { delivery_detail: detail }) },
+    channelMetadata: {
+      ...message.channelMetadata,
+      delivery_status: status,
+      delivery_at: new Date().toISOString(),
+      ...(detail && { delivery_detail: detail }),
+    },
   });
 
 defineAlarm("delivery", (context, data) => {
@@ -96,13 +110,18 @@ defineAlarm("delivery", (context, data) => {
   // Arrives once the telephone is on again.
   if (habits.isOff) return setAlarm(context, "delivery", id, at(5000), data);
   move(context, message, step);
-  if (step === "DELIVERED" && habits.isAway && played && channel === "CHANNEL_EMAIL") setAlarm(context, "played-absence", id, at(500), { customer: played.id, channelId: message.channelId ?? "" });
+  if (step === "DELIVERED" && habits.isAway && played && channel === "CHANNEL_EMAIL")
+    setAlarm(context, "played-absence", id, at(500), { customer: played.id, channelId: message.channelId ?? "" });
   if (step === "DELIVERED" && habits.reads) setAlarm(context, "delivery", id, at(1500), { ...data, step: "READ" });
 });
 
 /** He looks at the conversation: everything that has reached him is read. */
 export function markSeen(context: Context, caseId: string): void {
-  const recent = messagesOf(context).list({ match: { caseId }, orderBy: [{ fieldName: "id", direction: "DESC" }], limit: 50 });
+  const recent = messagesOf(context).list({
+    match: { caseId },
+    orderBy: [{ fieldName: "id", direction: "DESC" }],
+    limit: 50,
+  });
   for (const message of recent) {
     if (!["SENT", "DELIVERED"].includes(message.channelMetadata?.delivery_status ?? "")) continue;
     clearAlarm(context, "delivery", message.id!);

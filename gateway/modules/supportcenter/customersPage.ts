@@ -145,7 +145,8 @@ const script = `
 
 const page = demoPage({
   title: "Clientes",
-  intro: "Dez clientes de demonstração, com celular e e-mail. O que você escreve aqui chega ao atendimento da empresa, e as respostas aparecem aqui. Um clique na conversa marca tudo como lido.",
+  intro:
+    "Dez clientes de demonstração, com celular e e-mail. O que você escreve aqui chega ao atendimento da empresa, e as respostas aparecem aqui. Um clique na conversa marca tudo como lido.",
   body,
   style,
   script,

@@ -30,14 +30,22 @@ export function tellCase(context: Context, id: string): void {
   context.afterwards(() => {
     ids.delete(key);
     const item = context.records(CaseSchema).find(id);
-    publish(channelAddress("supportcenter", { org: orgId }), "case_updated", item ? { case: item } : { case_id: id, deleted: true });
+    publish(
+      channelAddress("supportcenter", { org: orgId }),
+      "case_updated",
+      item ? { case: item } : { case_id: id, deleted: true },
+    );
   });
   // A transaction that fails runs nothing afterwards, and must not silence the next one.
   setImmediate(() => ids.delete(key));
 }
 
 const senderOf = ({ authorType, isSystem }: CaseInteractionJson) =>
-  authorType === "CASE_AUTHOR_TYPE_VISITOR" ? "visitor" : isSystem || authorType === "CASE_AUTHOR_TYPE_SYSTEM" ? "system" : "operator";
+  authorType === "CASE_AUTHOR_TYPE_VISITOR"
+    ? "visitor"
+    : isSystem || authorType === "CASE_AUTHOR_TYPE_SYSTEM"
+      ? "system"
+      : "operator";
 
 /** A message as consoles get it: one flat object. */
 export function messageEvent(item: CaseJson, message: CaseInteractionJson): JsonObject {
@@ -69,7 +77,9 @@ export function messageEvent(item: CaseJson, message: CaseInteractionJson): Json
     pix: facts.pix === "true",
     ai_suggestion: facts.ai_suggestion ?? "",
     delivery_status: facts.delivery_status ?? "",
-    call: facts.call_status ? Object.fromEntries(Object.entries(facts).filter(([key]) => key.startsWith("call_"))) : null,
+    call: facts.call_status
+      ? Object.fromEntries(Object.entries(facts).filter(([key]) => key.startsWith("call_")))
+      : null,
     operator_id: item.operatorId ?? "",
     joined_operator_ids: (item.joinedOperators ?? []).map(({ id = "" }) => id),
     with_ai: item.botActive ?? false,

@@ -13,8 +13,24 @@ const ROWS = 10;
 
 /** Read for each case: of sixty thousand nobody wants more. */
 const members = [
-  "createdAt", "resolvedAt", "firstResponseAt", "handedOverAt", "status", "operatorId", "departmentId", "departmentName", "channelOrigin", "channelId", "integrationId", "visitorId", "visitorName", "personId",
-  "csatRating", "botMessageCount", "botTokensUsed", "tags",
+  "createdAt",
+  "resolvedAt",
+  "firstResponseAt",
+  "handedOverAt",
+  "status",
+  "operatorId",
+  "departmentId",
+  "departmentName",
+  "channelOrigin",
+  "channelId",
+  "integrationId",
+  "visitorId",
+  "visitorName",
+  "personId",
+  "csatRating",
+  "botMessageCount",
+  "botTokensUsed",
+  "tags",
 ] as const satisfies (keyof CaseJson)[];
 
 /** Adds up values, and finds their mean. */
@@ -55,13 +71,22 @@ class Counts<More extends object> {
 
 /** Day, weekday and hour there. Within an hour they are the same, so each is worked out once. */
 function clockIn(timeZone: string): (time: string) => { day: string; weekday: number; hour: number } {
-  const format = new Intl.DateTimeFormat("en-CA", { timeZone, year: "numeric", month: "2-digit", day: "2-digit", hour: "2-digit", hourCycle: "h23" });
+  const format = new Intl.DateTimeFormat("en-CA", {
+    timeZone,
+    year: "numeric",
+    month: "2-digit",
+    day: "2-digit",
+    hour: "2-digit",
+    hourCycle: "h23",
+  });
   const known = new Map<string, { day: string; weekday: number; hour: number }>();
   return (time) => {
     const key = time.slice(0, 13);
     let found = known.get(key);
     if (!found) {
-      const part = Object.fromEntries(format.formatToParts(new Date(`${key}:00:00Z`)).map(({ type, value }) => [type, value]));
+      const part = Object.fromEntries(
+        format.formatToParts(new Date(`${key}:00:00Z`)).map(({ type, value }) => [type, value]),
+      );
       const day = `${part.year}-${part.month}-${part.day}`;
       found = { day, weekday: new Date(`${day}T12:00:00Z`).getUTCDay(), hour: Number(part.hour) };
       known.set(key, found);
@@ -70,11 +95,19 @@ function clockIn(timeZone: string): (time: string) => { day: string; weekday: nu
   };
 }
 
-const ages: [minutes: number, text: string][] = [[60, "até 1 hora"], [240, "1 a 4 horas"], [1440, "4 a 24 horas"], [4320, "1 a 3 dias"], [Infinity, "mais de 3 dias"]];
+const ages: [minutes: number, text: string][] = [
+  [60, "até 1 hora"],
+  [240, "1 a 4 horas"],
+  [1440, "4 a 24 horas"],
+  [4320, "1 a 3 dias"],
+  [Infinity, "mais de 3 dias"],
+];
 
 /** What is open now, whenever it began: those who wait longest are the reason to look. */
 function backlog(context: Context, match: object): Pick<CaseDashboardResponseJson, "oldestOpen" | "backlog"> {
-  const open = [...casesOf(context).iterate({ match: { ...match, status: OPEN }, orderBy: [{ fieldName: "createdAt" }] })];
+  const open = [
+    ...casesOf(context).iterate({ match: { ...match, status: OPEN }, orderBy: [{ fieldName: "createdAt" }] }),
+  ];
   const ageOf = ({ createdAt }: CaseJson) => (Date.now() - Date.parse(createdAt ?? "")) / MINUTE;
   const counts = new Map<string, number>();
   for (const item of open) {
@@ -82,7 +115,12 @@ function backlog(context: Context, match: object): Pick<CaseDashboardResponseJso
     counts.set(bucket, (counts.get(bucket) ?? 0) + 1);
   }
   return {
-    oldestOpen: open.slice(0, ROWS).map((item) => ({ caseId: item.id, number: item.number, ageMinutes: ageOf(item), departmentName: item.departmentName })),
+    oldestOpen: open.slice(0, ROWS).map((item) => ({
+      caseId: item.id,
+      number: item.number,
+      ageMinutes: ageOf(item),
+      departmentName: item.departmentName,
+    })),
     backlog: ages.flatMap(([, bucket]) => (counts.has(bucket) ? [{ bucket, count: counts.get(bucket) }] : [])),
   };
 }
@@ -91,8 +129,15 @@ rule(CaseDashboardService.method.figures, ({ from = "", to = "", departmentId = 
   if (!(Date.parse(from) <= Date.parse(to))) throw invalid("O fim do período vem antes do começo.", "to");
   const { timeZone = "America/Sao_Paulo" } = configOf(context).businessHours ?? {};
   const clock = clockIn(timeZone);
-  const match = { mergedIntoCaseId: "", spam: false, ...(departmentId && { departmentId }), ...(operatorId && { operatorId }) };
-  const within = (["GTE", "LTE"] as const).map((operator, end) => ({ fieldName: "createdAt", fieldType: "DATE_TIME", operator, value: end ? to : from }) as const);
+  const match = {
+    mergedIntoCaseId: "",
+    spam: false,
+    ...(departmentId && { departmentId }),
+    ...(operatorId && { operatorId }),
+  };
+  const within = (["GTE", "LTE"] as const).map(
+    (operator, end) => ({ fieldName: "createdAt", fieldType: "DATE_TIME", operator, value: end ? to : from }) as const,
+  );
 
   const totals = { totalCases: 0, openCases: 0, ratingCount: 0 };
   const bot = { botMessages: 0, botTokens: 0, casesWithBot: 0, resolvedWithoutOperator: 0, handoffs: 0 };
@@ -108,7 +153,16 @@ rule(CaseDashboardService.method.figures, ({ from = "", to = "", departmentId = 
   const ratings = new Counts<{ rating: number }>();
 
   for (const item of casesOf(context).parts(members, { match, conditions: within })) {
-    const { createdAt = "", departmentId: department = "", departmentName = "", channelOrigin: channel, channelId = "", visitorId = "", botMessageCount = 0, csatRating = 0 } = item;
+    const {
+      createdAt = "",
+      departmentId: department = "",
+      departmentName = "",
+      channelOrigin: channel,
+      channelId = "",
+      visitorId = "",
+      botMessageCount = 0,
+      csatRating = 0,
+    } = item;
     const { day, weekday, hour } = clock(createdAt);
     const begin = Date.parse(createdAt);
     const isOver = !isOpen(item);
@@ -117,13 +171,22 @@ rule(CaseDashboardService.method.figures, ({ from = "", to = "", departmentId = 
     resolution.add(begin, item.resolvedAt);
     firstResponse.add(begin, item.firstResponseAt);
     days.add(day, () => ({ day }));
-    departments.add(`${day} ${department}`, () => ({ day, key: department, label: departmentName || "Sem departamento" }));
+    departments.add(`${day} ${department}`, () => ({
+      day,
+      key: department,
+      label: departmentName || "Sem departamento",
+    }));
     hours.add(`${weekday} ${hour}`, () => ({ weekday, hour }));
     for (const tag of item.tags ?? []) topics.add(`${tag} ${department}`, () => ({ tag, departmentName }));
     channels.add(channel ?? "", () => ({ channel }));
     const connectionId = item.integrationId || channelId;
     if (connectionId) connections.add(connectionId, () => ({ channel, connectionId, channelId }));
-    if (visitorId) visitors.add(visitorId, () => ({ visitorId, visitorName: item.visitorName ?? "", personId: item.personId ?? "" }));
+    if (visitorId)
+      visitors.add(visitorId, () => ({
+        visitorId,
+        visitorName: item.visitorName ?? "",
+        personId: item.personId ?? "",
+      }));
     if (csatRating) {
       totals.ratingCount++;
       stars += csatRating;
@@ -150,7 +213,13 @@ rule(CaseDashboardService.method.figures, ({ from = "", to = "", departmentId = 
     perHour: hours.all,
     topics: topics.top,
     channels: channels.top,
-    connections: connections.top.map(({ channelId, ...one }) => ({ ...one, name: context.records(IntegrationSchema).find(one.connectionId)?.name ?? channelOf(context, channelId)?.name ?? "Conexão excluída" })),
+    connections: connections.top.map(({ channelId, ...one }) => ({
+      ...one,
+      name:
+        context.records(IntegrationSchema).find(one.connectionId)?.name ??
+        channelOf(context, channelId)?.name ??
+        "Conexão excluída",
+    })),
     topVisitors: visitors.top.map(({ count, ...one }) => ({ ...one, cases: count })),
     ratings: ratings.all.sort((a, b) => b.rating - a.rating),
     bot: { ...bot, avgHandoffMinutes: handoff.value },

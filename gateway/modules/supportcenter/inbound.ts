@@ -1,6 +1,11 @@
 /** What customers write, and the cases into which it goes. */
 import { SupportChannelSchema, type SupportChannelJson } from "#schema/supportcenter/channel/channel_pb.js";
-import type { CaseAttachmentUploadJson, CaseInteractionJson, CaseJson, ReceiveCaseMessageResponseJson } from "#schema/supportcenter/case/case_pb.js";
+import type {
+  CaseAttachmentUploadJson,
+  CaseInteractionJson,
+  CaseJson,
+  ReceiveCaseMessageResponseJson,
+} from "#schema/supportcenter/case/case_pb.js";
 import { DepartmentSchema } from "#schema/supportcenter/department/department_pb.js";
 import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
 import { today } from "../../../src/core/money/days.ts";
@@ -46,7 +51,12 @@ function findCase(context: Context, visitorId: string, channelId: string): CaseJ
 
 export const PROTOCOL = (number: number) => `${today().replaceAll("-", "")}${String(number).padStart(6, "0")}`;
 
-export function newCase(context: Context, visitor: VisitorJson, channel: SupportChannelJson | undefined, more: CaseJson = {}): CaseJson {
+export function newCase(
+  context: Context,
+  visitor: VisitorJson,
+  channel: SupportChannelJson | undefined,
+  more: CaseJson = {},
+): CaseJson {
   const number = casesOf(context).nextNumber("number");
   const department = channel?.departmentId ? context.records(DepartmentSchema).find(channel.departmentId) : undefined;
   return casesOf(context).create({
@@ -76,14 +86,25 @@ const readRating = (text = ""): { rating: number; comment: string } | undefined 
 function takeRating(context: Context, item: CaseJson, content?: string): CaseJson | undefined {
   const rating = item.csatAskedAt && item.status === "CASE_STATUS_RESOLVED" ? readRating(content) : undefined;
   if (!rating) return undefined;
-  const rated = changeCase(context, item.id!, { csatRating: rating.rating, csatComment: rating.comment, csatAskedAt: undefined });
-  return addLine(context, rated, `O cliente avaliou o atendimento com nota ${rating.rating}${rating.comment ? `: ${rating.comment}` : ""}`);
+  const rated = changeCase(context, item.id!, {
+    csatRating: rating.rating,
+    csatComment: rating.comment,
+    csatAskedAt: undefined,
+  });
+  return addLine(
+    context,
+    rated,
+    `O cliente avaliou o atendimento com nota ${rating.rating}${rating.comment ? `: ${rating.comment}` : ""}`,
+  );
 }
 
 function reopen(context: Context, item: CaseJson): CaseJson {
   const status = item.operatorId ? "CASE_STATUS_IN_SERVICE" : "CASE_STATUS_WAITING";
   const open = changeCase(context, item.id!, {
-    status, resolvedAt: undefined, csatAskedAt: undefined, reopenCount: (item.reopenCount ?? 0) + 1,
+    status,
+    resolvedAt: undefined,
+    csatAskedAt: undefined,
+    reopenCount: (item.reopenCount ?? 0) + 1,
     // With a new question an assistant may have its turn again.
     ...(!item.operatorId && { botAgentId: "" }),
   });
@@ -92,7 +113,18 @@ function reopen(context: Context, item: CaseJson): CaseJson {
 
 /** Takes in a message. Those of blocked contacts are dropped without a word. */
 export function receive(context: Context, inbound: Inbound): ReceiveCaseMessageResponseJson {
-  const { channelId, address, name, avatarUrl, content = "", files = [], externalId, replyToInteractionId, facts = {}, at } = inbound;
+  const {
+    channelId,
+    address,
+    name,
+    avatarUrl,
+    content = "",
+    files = [],
+    externalId,
+    replyToInteractionId,
+    facts = {},
+    at,
+  } = inbound;
   const channel = context.records(SupportChannelSchema).find(channelId);
   if (!channel || !isActive(channel)) throw invalid("Este canal não recebe mensagens.", "channelId");
   if (!address) throw invalid("A mensagem não diz de quem é.", "address");
@@ -118,13 +150,24 @@ const written = defineEvent({
 const TOLD = "supportcenter.Told";
 
 /** Who has the case and no console open hears of the first message that waits for him. */
-function tellAbsent(context: Context, { id = "", number, operatorId = "", unreadCount, visitorName, lastMessagePreview }: CaseJson): void {
+function tellAbsent(
+  context: Context,
+  { id = "", number, operatorId = "", unreadCount, visitorName, lastMessagePreview }: CaseJson,
+): void {
   const { store, orgId } = context;
   if (!operatorId || consoles.isOpen(orgId, operatorId)) return;
   // Whoever got the case with words that nobody has read has heard of none of them.
   if (unreadCount !== 1 && store.get(TOLD, orgId, id)?.data.operatorId === operatorId) return;
   store.put(TOLD, orgId, { id, data: { operatorId } });
-  const notice = { event: written, title: visitorName || "Mensagem nova", body: lastMessagePreview, actionUrl: `/atendimentos/${number}`, scope: "supportcenter", data: { caseId: id }, tag: `supportcenter-${id}` };
+  const notice = {
+    event: written,
+    title: visitorName || "Mensagem nova",
+    body: lastMessagePreview,
+    actionUrl: `/atendimentos/${number}`,
+    scope: "supportcenter",
+    data: { caseId: id },
+    tag: `supportcenter-${id}`,
+  };
   notify(context, notice, [operatorId]);
 }
 
@@ -138,12 +181,19 @@ interface Letter extends Pick<Inbound, "content" | "files" | "facts" | "at" | "e
 /** What strangers use to lure people: a link or a program as their very first word. */
 function suspicion(visitor: VisitorJson, content = "", files: readonly CaseAttachmentUploadJson[] = []): string {
   if (visitor.personId) return "";
-  const isProgram = ({ name = "" }: CaseAttachmentUploadJson) => /\.(exe|scr|bat|cmd|msi|js|vbs|ps1|apk|jar|lnk|iso)$/i.test(name);
-  if (files.some(isProgram)) return "Contato novo que manda um programa na primeira mensagem. Não abra o arquivo sem conferir quem é.";
-  return /https?:\/\/|\bwww\./i.test(content) ? "Contato novo que manda um link na primeira mensagem. Confira antes de abrir." : "";
+  const isProgram = ({ name = "" }: CaseAttachmentUploadJson) =>
+    /\.(exe|scr|bat|cmd|msi|js|vbs|ps1|apk|jar|lnk|iso)$/i.test(name);
+  if (files.some(isProgram))
+    return "Contato novo que manda um programa na primeira mensagem. Não abra o arquivo sem conferir quem é.";
+  return /https?:\/\/|\bwww\./i.test(content)
+    ? "Contato novo que manda um link na primeira mensagem. Confira antes de abrir."
+    : "";
 }
 
-export function putInto(context: Context, { visitor, channel, content, files = [], facts = {}, at, externalId, replyToInteractionId, item: chosen }: Letter): ReceiveCaseMessageResponseJson {
+export function putInto(
+  context: Context,
+  { visitor, channel, content, files = [], facts = {}, at, externalId, replyToInteractionId, item: chosen }: Letter,
+): ReceiveCaseMessageResponseJson {
   const found = chosen ?? findCase(context, visitor.id!, channel?.id ?? "");
   const isByItself = facts[BY_ITSELF] === "true";
   const rated = found && !files.length && !isByItself ? takeRating(context, found, content) : undefined;
@@ -152,8 +202,13 @@ export function putInto(context: Context, { visitor, channel, content, files = [
   const isOver = found?.status === "CASE_STATUS_RESOLVED" || found?.status === "CASE_STATUS_CLOSED";
   // A mailbox that answers "Estou de férias" to our goodbye has no new question.
   const isBack = isOver && !isByItself;
-  const suspectReason = isNew && !casesOf(context).exists({ match: { visitorId: visitor.id } }) ? suspicion(visitor, content, files) : "";
-  const item = isNew ? newCase(context, visitor, channel, suspectReason ? { suspect: true, suspectReason } : {}) : isBack ? reopen(context, found) : found;
+  const suspectReason =
+    isNew && !casesOf(context).exists({ match: { visitorId: visitor.id } }) ? suspicion(visitor, content, files) : "";
+  const item = isNew
+    ? newCase(context, visitor, channel, suspectReason ? { suspect: true, suspectReason } : {})
+    : isBack
+      ? reopen(context, found)
+      : found;
   const quoted = replyToInteractionId ? messagesOf(context).find(replyToInteractionId) : undefined;
   const message: CaseInteractionJson = {
     content: content?.trim(),
@@ -170,11 +225,20 @@ export function putInto(context: Context, { visitor, channel, content, files = [
     createdAt: at,
     ...(quoted?.caseId === item.id && {
       replyToInteractionId: quoted!.id,
-      replyPreview: { interactionId: quoted!.id, authorName: quoted!.authorName, content: previewText(quoted!), channel: quoted!.channel },
+      replyPreview: {
+        interactionId: quoted!.id,
+        authorName: quoted!.authorName,
+        content: previewText(quoted!),
+        channel: quoted!.channel,
+      },
     }),
   };
   const added = addMessage(context, item, message, isNew);
-  if (isOver && !isBack) return { case: changeCase(context, item.id!, { unreadCount: 0, waitingSince: undefined }), interaction: added.message };
+  if (isOver && !isBack)
+    return {
+      case: changeCase(context, item.id!, { unreadCount: 0, waitingSince: undefined }),
+      interaction: added.message,
+    };
   tellAbsent(context, added.item);
   if (isNew) begin(context, added.item);
   else if (item.triageMode) answerTriage(context, added.item, content ?? "");

@@ -35,7 +35,13 @@ rule(method.listSameContact, ({ caseId }, context) => {
 
 rule(method.dismissSameContact, ({ caseId, otherCaseId = "" }, context) => {
   const item = getCase(context, caseId);
-  return { case: changeCase(context, item.id!, { dismissedSuggestionIds: [...new Set([...(item.dismissedSuggestionIds ?? []), otherCaseId])] }) };
+  return {
+    case: changeCase(context, item.id!, {
+      dismissedSuggestionIds: [...new Set([...(item.dismissedSuggestionIds ?? []), otherCaseId])],
+    }),
+  };
 });
 
-rule(method.listReplyChannels, ({ caseId }, context) => ({ channels: replyChannels(context, getCase(context, caseId)) }));
+rule(method.listReplyChannels, ({ caseId }, context) => ({
+  channels: replyChannels(context, getCase(context, caseId)),
+}));

@@ -40,7 +40,11 @@ function conditionsOf(context: Context, request: ListCaseRequestJson): FilterCon
 }
 
 /** A case by its number stands before whatever else the search finds. */
-function numbered(context: Context, { main = "", page = 1, skip = 0 }: FilterJson, conditions: FilterConditionJson[]): CaseJson | undefined {
+function numbered(
+  context: Context,
+  { main = "", page = 1, skip = 0 }: FilterJson,
+  conditions: FilterConditionJson[],
+): CaseJson | undefined {
   const number = /^\s*#?0*(\d{1,15})\s*$/.exec(main)?.[1];
   if (!number || page > 1 || skip) return undefined;
   const [item] = casesOf(context).list({ match: { number }, limit: 1 });
@@ -52,15 +56,29 @@ function numbered(context: Context, { main = "", page = 1, skip = 0 }: FilterJso
 function byWaiting(context: Context, filter: FilterJson, conditions: FilterConditionJson[]): CaseJson[] {
   const { limit = 50 } = filter;
   const part = (waits: FilterConditionJson, fieldName: string, most: number) =>
-    most > 0 ? casesOf(context).list({ ...filter, orderBy: [{ fieldName, direction: "ASC" }], limit: most, conditions: [...conditions, { fieldName: "waitingSince", ...waits }] }) : [];
+    most > 0
+      ? casesOf(context).list({
+          ...filter,
+          orderBy: [{ fieldName, direction: "ASC" }],
+          limit: most,
+          conditions: [...conditions, { fieldName: "waitingSince", ...waits }],
+        })
+      : [];
   // Asked for a time, the index begins behind the tens of thousands that have none.
   const waiting = part({ operator: "GTE", value: "1970-01-01" }, "waitingSince", limit);
   return [...waiting, ...part({ operator: "NULL" }, "lastActivityAt", limit - waiting.length)];
 }
 
 /** What the operator keeps at the top of his console stands there, however long the queue is. */
-function pinned(context: Context, { queue, filter: { main, page, skip } = {} }: ListCaseRequestJson, query: FilterJson): CaseJson[] {
-  const ids = queue && !main && !page && !skip && !query.ids?.length ? (preferencesOf(context, context.user.id!).pinnedCaseIds ?? []) : [];
+function pinned(
+  context: Context,
+  { queue, filter: { main, page, skip } = {} }: ListCaseRequestJson,
+  query: FilterJson,
+): CaseJson[] {
+  const ids =
+    queue && !main && !page && !skip && !query.ids?.length
+      ? (preferencesOf(context, context.user.id!).pinnedCaseIds ?? [])
+      : [];
   return ids.length ? casesOf(context).list({ ...query, ids }) : [];
 }
 
@@ -72,13 +90,20 @@ export function listCases(context: Context, request: ListCaseRequestJson): ListC
   const query = { ...filter, ids: [...(filter.ids ?? []), ...ids], conditions };
   const orderBy = filter.orderBy?.length ? filter.orderBy : latest;
   const first = numbered(context, filter, conditions);
-  const rows = orderBy[0].fieldName === "waitingSince" && !filter.page && !filter.skip ? byWaiting(context, query, conditions) : casesOf(context).list({ ...query, orderBy });
+  const rows =
+    orderBy[0].fieldName === "waitingSince" && !filter.page && !filter.skip
+      ? byWaiting(context, query, conditions)
+      : casesOf(context).list({ ...query, orderBy });
   const top = first ? [first] : pinned(context, request, { ...query, orderBy });
   const known = new Set(top.map(({ id }) => id));
   const page = [...top, ...rows.filter(({ id }) => !known.has(id))];
   const caseList = filter.limit ? page.slice(0, filter.limit) : page;
   const inAll = casesOf(context).count(query);
-  return { caseList, ...totals(context, caseList), totalCount: first && !rows.some(({ id }) => id === first.id) ? inAll + 1 : inAll };
+  return {
+    caseList,
+    ...totals(context, caseList),
+    totalCount: first && !rows.some(({ id }) => id === first.id) ? inAll + 1 : inAll,
+  };
 }
 
 /** One pass over the open cases tells the totals of all tabs, and who has several conversations at once. */
@@ -98,9 +123,16 @@ function totals(context: Context, rows: CaseJson[]): ListCaseResponseJson {
   }
   const others = (item: CaseJson) => {
     const same = new Set(contactKeys(item).flatMap((key) => [...(byContact.get(key) ?? [])]));
-    for (const known of [item.id!, ...(item.dismissedSuggestionIds ?? []), ...(item.linkedCases ?? []).map(({ id }) => id!)]) same.delete(known);
+    for (const known of [
+      item.id!,
+      ...(item.dismissedSuggestionIds ?? []),
+      ...(item.linkedCases ?? []).map(({ id }) => id!),
+    ])
+      same.delete(known);
     return same.size;
   };
-  const sameContactCounts = Object.fromEntries(rows.map((item) => [item.id!, others(item)] as const).filter(([, number]) => number > 0));
+  const sameContactCounts = Object.fromEntries(
+    rows.map((item) => [item.id!, others(item)] as const).filter(([, number]) => number > 0),
+  );
   return { ...count, sameContactCounts };
 }

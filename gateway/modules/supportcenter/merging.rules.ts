@@ -4,7 +4,8 @@ import { rule } from "../../core/rules.ts";
 import { mergeCases, mergeVisitorsOf, revertCaseMerge, revertVisitorMerge } from "./merging.ts";
 import { suggestions } from "./sameVisitor.ts";
 
-const given = (match: Record<string, string | undefined>) => Object.fromEntries(Object.entries(match).filter(([, value]) => value));
+const given = (match: Record<string, string | undefined>) =>
+  Object.fromEntries(Object.entries(match).filter(([, value]) => value));
 
 rule(CaseMergeService.method.merge, (request, context) => {
   if (request.mergeVisitors) context.demand("atendimento.visitante.altera");
@@ -20,11 +21,20 @@ rule(CaseMergeService.method.list, ({ filter = {}, targetCaseId, sourceCaseId },
   const records = context.records(CaseMergeAuditSchema);
   return { caseMergeAuditList: records.list({ limit: 50, ...query }), totalCount: records.count(query) };
 });
-rule(CaseMergeService.method.get, ({ id = "" }, context) => ({ caseMergeAudit: context.records(CaseMergeAuditSchema).get(id) }));
+rule(CaseMergeService.method.get, ({ id = "" }, context) => ({
+  caseMergeAudit: context.records(CaseMergeAuditSchema).get(id),
+}));
 
-rule(VisitorMergeService.method.suggest, ({ visitorId = "", maxResults }, context) => ({ suggestions: suggestions(context, visitorId, maxResults) }));
+rule(VisitorMergeService.method.suggest, ({ visitorId = "", maxResults }, context) => ({
+  suggestions: suggestions(context, visitorId, maxResults),
+}));
 rule(VisitorMergeService.method.merge, ({ targetId = "", sourceId = "", acknowledgedSignals }, context) => {
-  const { id, casesMigratedCount, revertWindowUntil } = mergeVisitorsOf(context, targetId, sourceId, acknowledgedSignals);
+  const { id, casesMigratedCount, revertWindowUntil } = mergeVisitorsOf(
+    context,
+    targetId,
+    sourceId,
+    acknowledgedSignals,
+  );
   return { auditId: id, casesMigratedCount, revertWindowUntil };
 });
 rule(VisitorMergeService.method.revert, ({ auditId = "", reason }, context) => {
@@ -36,4 +46,6 @@ rule(VisitorMergeService.method.list, ({ filter = {}, targetVisitorId, sourceVis
   const records = context.records(VisitorMergeAuditSchema);
   return { visitorMergeAuditList: records.list({ limit: 50, ...query }), totalCount: records.count(query) };
 });
-rule(VisitorMergeService.method.get, ({ id = "" }, context) => ({ visitorMergeAudit: context.records(VisitorMergeAuditSchema).get(id) }));
+rule(VisitorMergeService.method.get, ({ id = "" }, context) => ({
+  visitorMergeAudit: context.records(VisitorMergeAuditSchema).get(id),
+}));

@@ -1,5 +1,9 @@
 /** Cases and visitors that become one, and their way back within a day. */
-import { CaseMergeAuditSchema, type CaseMergeAuditJson, type MergeCaseRequestJson } from "#schema/supportcenter/case/merge_pb.js";
+import {
+  CaseMergeAuditSchema,
+  type CaseMergeAuditJson,
+  type MergeCaseRequestJson,
+} from "#schema/supportcenter/case/merge_pb.js";
 import type { CaseInteractionJson, CaseJson } from "#schema/supportcenter/case/case_pb.js";
 import { VisitorMergeAuditSchema, type VisitorMergeAuditJson } from "#schema/supportcenter/visitor/merge_pb.js";
 import type { ChannelIdentityJson, VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
@@ -15,13 +19,17 @@ const DAY = 24 * 3_600_000;
 const deadline = () => new Date(Date.now() + DAY).toISOString();
 
 function demandWay(audit: { revertedAt?: string; revertWindowUntil?: string }): void {
-  if (Date.parse(audit.revertWindowUntil ?? "") < Date.now()) throw invalid("A mesclagem só pode ser desfeita nas 24 horas seguintes.", "auditId");
+  if (Date.parse(audit.revertWindowUntil ?? "") < Date.now())
+    throw invalid("A mesclagem só pode ser desfeita nas 24 horas seguintes.", "auditId");
 }
 
 /** What was said last in a case, the newest first: no notes, no lines, and nothing that went out by itself. */
 const recentOf = (context: Context, id: string): CaseInteractionJson[] =>
-  messagesOf(context).list({ match: { caseId: id }, orderBy: [{ fieldName: "id", direction: "DESC" }], limit: 100 })
-    .filter(({ isInternal, isSystem, channelMetadata }) => !isInternal && !isSystem && channelMetadata?.automatic !== "true");
+  messagesOf(context)
+    .list({ match: { caseId: id }, orderBy: [{ fieldName: "id", direction: "DESC" }], limit: 100 })
+    .filter(
+      ({ isInternal, isSystem, channelMetadata }) => !isInternal && !isSystem && channelMetadata?.automatic !== "true",
+    );
 
 /** Whose turn it is, by the messages that are left in the case; what was read stays read. */
 function renewTurn(context: Context, id: string): void {
@@ -29,34 +37,57 @@ function renewTurn(context: Context, id: string): void {
   const recent = recentOf(context, id);
   const answer = recent.findIndex(({ authorType }) => authorType !== "CASE_AUTHOR_TYPE_VISITOR");
   const waiting = isOpen(item) ? recent.slice(0, answer < 0 ? undefined : answer) : [];
-  changeCase(context, id, { unreadCount: Math.min(item.unreadCount ?? 0, waiting.length), waitingSince: waiting.at(-1)?.createdAt });
+  changeCase(context, id, {
+    unreadCount: Math.min(item.unreadCount ?? 0, waiting.length),
+    waitingSince: waiting.at(-1)?.createdAt,
+  });
 }
 
 /** What the list says of a case after messages came or went. */
 function renewLast(context: Context, id: string): CaseJson {
   const messages = messagesOf(context);
   const [last] = recentOf(context, id);
-  return changeCase(context, id, { interactionCount: messages.count({ match: { caseId: id, isSystem: false } }), ...(last && { ...lastOf(last), lastActivityAt: last.createdAt }) });
+  return changeCase(context, id, {
+    interactionCount: messages.count({ match: { caseId: id, isSystem: false } }),
+    ...(last && { ...lastOf(last), lastActivityAt: last.createdAt }),
+  });
 }
 
-export function mergeCases(context: Context, { targetId = "", sourceId = "", reason = "", mergeVisitors }: MergeCaseRequestJson): CaseMergeAuditJson {
+export function mergeCases(
+  context: Context,
+  { targetId = "", sourceId = "", reason = "", mergeVisitors }: MergeCaseRequestJson,
+): CaseMergeAuditJson {
   const [target, source] = [casesOf(context).get(targetId), casesOf(context).get(sourceId)];
   if (targetId === sourceId) throw invalid("Escolha dois atendimentos diferentes.", "sourceId");
-  for (const item of [target, source]) if (item.mergedIntoCaseId) throw invalid(`O atendimento ${numberText(item)} já faz parte de outro.`, "sourceId");
+  for (const item of [target, source])
+    if (item.mergedIntoCaseId) throw invalid(`O atendimento ${numberText(item)} já faz parte de outro.`, "sourceId");
   // Whoever still waits for an answer must not vanish into a case that is over.
   if (isOpen(source) && !isOpen(target)) {
-    throw invalid(`O atendimento ${numberText(source)} está aberto, e ${numberText(target)} já foi encerrado. Abra ${numberText(source)} e mescle ${numberText(target)} nele.`, "sourceId");
+    throw invalid(
+      `O atendimento ${numberText(source)} está aberto, e ${numberText(target)} já foi encerrado. Abra ${numberText(source)} e mescle ${numberText(target)} nele.`,
+      "sourceId",
+    );
   }
   return context.transaction(() => {
     silence(context, source);
-    const visitorAudit = mergeVisitors && source.visitorId && target.visitorId && source.visitorId !== target.visitorId ? mergeVisitorsOf(context, target.visitorId, source.visitorId) : undefined;
+    const visitorAudit =
+      mergeVisitors && source.visitorId && target.visitorId && source.visitorId !== target.visitorId
+        ? mergeVisitorsOf(context, target.visitorId, source.visitorId)
+        : undefined;
     let moved = 0;
     for (const message of messagesOf(context).iterate({ match: { caseId: sourceId } })) {
-      messagesOf(context).update(message.id!, { ...message, caseId: targetId, mergedFromCaseId: message.mergedFromCaseId || sourceId }, { version: false });
+      messagesOf(context).update(
+        message.id!,
+        { ...message, caseId: targetId, mergedFromCaseId: message.mergedFromCaseId || sourceId },
+        { version: false },
+      );
       if (!message.isSystem) moved++;
     }
     passFiles(context, sourceId, targetId);
-    const joined = [...(source.operatorId ? [{ id: source.operatorId, name: source.operatorName }] : []), ...(source.joinedOperators ?? [])];
+    const joined = [
+      ...(source.operatorId ? [{ id: source.operatorId, name: source.operatorName }] : []),
+      ...(source.joinedOperators ?? []),
+    ];
     const news = joined.filter(({ id }) => !target.participantIds?.includes(id!));
     changeCase(context, sourceId, { mergedIntoCaseId: targetId, ringOperatorId: "", ringExpiresAt: undefined });
     changeCase(context, targetId, {
@@ -81,13 +112,23 @@ export function mergeCases(context: Context, { targetId = "", sourceId = "", rea
       visitorMergeAuditId: visitorAudit?.id,
       joinedOperatorIds: isOpen(source) ? news.map(({ id }) => id!) : [],
     });
-    addLine(context, casesOf(context).get(targetId), `${context.user.name} mesclou o atendimento ${numberText(source)} neste`, { merge_audit_id: audit.id!, merge_until: audit.revertWindowUntil! });
+    addLine(
+      context,
+      casesOf(context).get(targetId),
+      `${context.user.name} mesclou o atendimento ${numberText(source)} neste`,
+      { merge_audit_id: audit.id!, merge_until: audit.revertWindowUntil! },
+    );
     return audit;
   });
 }
 
 /** The case and all that went into it. */
-const withParts = (context: Context, id: string): string[] => [id, ...casesOf(context).list({ match: { mergedIntoCaseId: id } }).flatMap((part) => withParts(context, part.id!))];
+const withParts = (context: Context, id: string): string[] => [
+  id,
+  ...casesOf(context)
+    .list({ match: { mergedIntoCaseId: id } })
+    .flatMap((part) => withParts(context, part.id!)),
+];
 
 export function revertCaseMerge(context: Context, auditId: string, reason = ""): void {
   const audits = context.records(CaseMergeAuditSchema);
@@ -96,12 +137,20 @@ export function revertCaseMerge(context: Context, auditId: string, reason = ""):
   demandWay(audit);
   const { targetCaseId = "", sourceCaseId = "", visitorMergeAuditId } = audit;
   const target = casesOf(context).get(targetCaseId);
-  if (target.mergedIntoCaseId) throw invalid(`O atendimento ${numberText(target)} foi mesclado em outro depois. Desfaça primeiro aquela mesclagem.`, "auditId");
+  if (target.mergedIntoCaseId)
+    throw invalid(
+      `O atendimento ${numberText(target)} foi mesclado em outro depois. Desfaça primeiro aquela mesclagem.`,
+      "auditId",
+    );
   context.transaction(() => {
     const files = context.records(FileSchema);
     for (const from of withParts(context, sourceCaseId)) {
       for (const message of messagesOf(context).iterate({ match: { caseId: targetCaseId, mergedFromCaseId: from } })) {
-        messagesOf(context).update(message.id!, { ...message, caseId: sourceCaseId, mergedFromCaseId: from === sourceCaseId ? "" : from }, { version: false });
+        messagesOf(context).update(
+          message.id!,
+          { ...message, caseId: sourceCaseId, mergedFromCaseId: from === sourceCaseId ? "" : from },
+          { version: false },
+        );
         for (const { fileId = "" } of message.attachments ?? []) {
           const file = files.find(fileId);
           if (file) files.update(fileId, { ...file, ownerId: sourceCaseId }, { version: false });
@@ -109,15 +158,23 @@ export function revertCaseMerge(context: Context, auditId: string, reason = ""):
       }
     }
     // Its line no longer offers the way back.
-    const line = messagesOf(context).list({ match: { caseId: targetCaseId, isSystem: true } }).find(({ channelMetadata }) => channelMetadata?.merge_audit_id === auditId);
+    const line = messagesOf(context)
+      .list({ match: { caseId: targetCaseId, isSystem: true } })
+      .find(({ channelMetadata }) => channelMetadata?.merge_audit_id === auditId);
     if (line) changeMessage(context, line, { channelMetadata: { ...line.channelMetadata, merge_until: "" } });
     changeCase(context, sourceCaseId, { mergedIntoCaseId: "" });
-    changeCase(context, targetCaseId, { joinedOperators: (target.joinedOperators ?? []).filter(({ id }) => !audit.joinedOperatorIds?.includes(id!)) });
+    changeCase(context, targetCaseId, {
+      joinedOperators: (target.joinedOperators ?? []).filter(({ id }) => !audit.joinedOperatorIds?.includes(id!)),
+    });
     if (visitorMergeAuditId) revertVisitorMerge(context, visitorMergeAuditId, reason);
     for (const id of [sourceCaseId, targetCaseId]) renewLast(context, id);
     renewTurn(context, targetCaseId);
     audits.update(auditId, { ...audit, revertedAt: now(), revertReason: reason });
-    addLine(context, casesOf(context).get(targetCaseId), `${context.user.name} desfez a mesclagem com o atendimento #${audit.sourceNumber}`);
+    addLine(
+      context,
+      casesOf(context).get(targetCaseId),
+      `${context.user.name} desfez a mesclagem com o atendimento #${audit.sourceNumber}`,
+    );
   });
 }
 
@@ -125,9 +182,24 @@ const identityKey = ({ channel, externalId }: ChannelIdentityJson) => `${channel
 
 /** What one of them lacks, the other brings. */
 function joined(target: VisitorJson, source: VisitorJson): VisitorJson {
-  const identities = new Map([...(source.channelIdentities ?? []), ...(target.channelIdentities ?? [])].map((one) => [identityKey(one), one]));
+  const identities = new Map(
+    [...(source.channelIdentities ?? []), ...(target.channelIdentities ?? [])].map((one) => [identityKey(one), one]),
+  );
   const filled: Partial<VisitorJson> = {};
-  for (const name of ["name", "email", "phone", "company", "description", "personId", "personName", "avatarUrl", "city", "region", "country"] as const) filled[name] = target[name] || source[name];
+  for (const name of [
+    "name",
+    "email",
+    "phone",
+    "company",
+    "description",
+    "personId",
+    "personName",
+    "avatarUrl",
+    "city",
+    "region",
+    "country",
+  ] as const)
+    filled[name] = target[name] || source[name];
   return {
     ...target,
     ...filled,
@@ -140,11 +212,17 @@ function joined(target: VisitorJson, source: VisitorJson): VisitorJson {
   };
 }
 
-export function mergeVisitorsOf(context: Context, targetId: string, sourceId: string, acknowledgedSignals: string[] = []): VisitorMergeAuditJson {
+export function mergeVisitorsOf(
+  context: Context,
+  targetId: string,
+  sourceId: string,
+  acknowledgedSignals: string[] = [],
+): VisitorMergeAuditJson {
   const visitors = visitorsOf(context);
   const [target, source] = [visitors.get(targetId), visitors.get(sourceId)];
   if (targetId === sourceId) throw invalid("Escolha dois contatos diferentes.", "sourceId");
-  for (const visitor of [target, source]) if (visitor.mergedIntoId) throw invalid(`"${visitor.name}" já faz parte de outro contato.`, "sourceId");
+  for (const visitor of [target, source])
+    if (visitor.mergedIntoId) throw invalid(`"${visitor.name}" já faz parte de outro contato.`, "sourceId");
   return context.transaction(() => {
     const cases = casesOf(context).list({ match: { visitorId: sourceId } });
     const merged = visitors.update(targetId, joined(target, source));
@@ -177,22 +255,49 @@ export function revertVisitorMerge(context: Context, auditId: string, reason = "
   const visitors = visitorsOf(context);
   const { targetVisitorId = "", sourceVisitorId = "", targetBefore: before = {}, caseIds = [] } = audit;
   const target = visitors.get(targetVisitorId);
-  if (target.mergedIntoId) throw invalid("O contato foi mesclado em outro depois. Desfaça primeiro aquela mesclagem.", "auditId");
+  if (target.mergedIntoId)
+    throw invalid("O contato foi mesclado em outro depois. Desfaça primeiro aquela mesclagem.", "auditId");
   context.transaction(() => {
     const merged = visitors.get(sourceVisitorId);
     // Whoever was blocked or let in again since the merge was meant with both of his contacts.
     const wasDecided = Boolean(target.blocked) !== Boolean(before.blocked || merged.blocked);
-    const source = visitors.update(sourceVisitorId, { ...merged, mergedIntoId: "", blocked: wasDecided ? target.blocked : merged.blocked });
+    const source = visitors.update(sourceVisitorId, {
+      ...merged,
+      mergedIntoId: "",
+      blocked: wasDecided ? target.blocked : merged.blocked,
+    });
     const leaving = new Set((source.channelIdentities ?? []).map(identityKey));
     const kept = new Set((before.channelIdentities ?? []).map(identityKey));
     // What was changed since the merge stays; only what the source brought goes.
-    const restored: VisitorJson = { ...target, channelIdentities: (target.channelIdentities ?? []).filter((one) => kept.has(identityKey(one)) || !leaving.has(identityKey(one))) };
+    const restored: VisitorJson = {
+      ...target,
+      channelIdentities: (target.channelIdentities ?? []).filter(
+        (one) => kept.has(identityKey(one)) || !leaving.has(identityKey(one)),
+      ),
+    };
     restored.tags = (target.tags ?? []).filter((tag) => before.tags?.includes(tag) || !source.tags?.includes(tag));
-    restored.customFields = Object.fromEntries(Object.entries(target.customFields ?? {}).filter(([key, value]) => before.customFields?.[key] !== undefined || source.customFields?.[key] !== value));
-    for (const name of ["name", "email", "phone", "company", "description", "personId", "personName", "avatarUrl"] as const) {
+    restored.customFields = Object.fromEntries(
+      Object.entries(target.customFields ?? {}).filter(
+        ([key, value]) => before.customFields?.[key] !== undefined || source.customFields?.[key] !== value,
+      ),
+    );
+    for (const name of [
+      "name",
+      "email",
+      "phone",
+      "company",
+      "description",
+      "personId",
+      "personName",
+      "avatarUrl",
+    ] as const) {
       if (target[name] === source[name]) restored[name] = before[name];
     }
-    const stored = visitors.update(targetVisitorId, { ...restored, blocked: wasDecided ? target.blocked : before.blocked, emailVerified: restored.email === before.email ? before.emailVerified : target.emailVerified });
+    const stored = visitors.update(targetVisitorId, {
+      ...restored,
+      blocked: wasDecided ? target.blocked : before.blocked,
+      emailVerified: restored.email === before.email ? before.emailVerified : target.emailVerified,
+    });
     for (const identity of source.channelIdentities ?? []) knowAs(context, sourceVisitorId, identity);
     for (const id of caseIds) if (casesOf(context).find(id)) changeCase(context, id, copiesOf(source));
     copyToCases(context, stored);

@@ -6,7 +6,18 @@ import { forbidden, invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { transcribe } from "../ai/shared/hearing.ts";
 import { removeFile, signedAddress } from "../files/shared/contents.ts";
-import { addMessage, changeCase, changeMessage, channelOf, getCase, getMessage, isOpen, messagesOf, now, ownAuthor } from "./cases.ts";
+import {
+  addMessage,
+  changeCase,
+  changeMessage,
+  channelOf,
+  getCase,
+  getMessage,
+  isOpen,
+  messagesOf,
+  now,
+  ownAuthor,
+} from "./cases.ts";
 import { tellTeam } from "./events.ts";
 import { rememberPhrase } from "./phrases.ts";
 import { join, take } from "./routing.ts";
@@ -26,7 +37,8 @@ rule(method.pageMessages, ({ caseId, limit = 0, beforeId = "", markRead }, conte
     limit: most + 1,
   });
   // A colleague who only looks on has read it for nobody.
-  if (markRead && item.unreadCount && item.participantIds?.includes(context.user.id!)) changeCase(context, item.id!, { unreadCount: 0 });
+  if (markRead && item.unreadCount && item.participantIds?.includes(context.user.id!))
+    changeCase(context, item.id!, { unreadCount: 0 });
   return { interactions: found.slice(0, most).reverse(), hasMore: found.length > most };
 });
 
@@ -40,7 +52,11 @@ rule(method.sendMessage, async ({ caseId, ...answer }, context) => {
     if (!item.operatorId && !answer.asAssistant) item = take(context, item, { id, name });
     else if (item.operatorId && !item.participantIds?.includes(id)) item = join(context, item, { id, name });
     const use = answer.aiSuggestionUse ?? 0;
-    const { message } = answerCustomer(context, item, use ? { ...answer, facts: { ai_suggestion: use === 1 ? "sent" : "changed" } } : answer);
+    const { message } = answerCustomer(
+      context,
+      item,
+      use ? { ...answer, facts: { ai_suggestion: use === 1 ? "sent" : "changed" } } : answer,
+    );
     if (!answer.asAssistant && !answer.templateName) rememberPhrase(context, message.content);
     return { interaction: message };
   });
@@ -52,7 +68,8 @@ rule(method.addNote, ({ caseId, content = "" }, context) => {
   return { interaction: addMessage(context, item, { ...ownAuthor(context), content, isInternal: true }).message };
 });
 
-const own = (context: Context, caseId: string | undefined, interactionId: string | undefined): CaseInteractionJson => getMessage(context, getCase(context, caseId).id!, interactionId);
+const own = (context: Context, caseId: string | undefined, interactionId: string | undefined): CaseInteractionJson =>
+  getMessage(context, getCase(context, caseId).id!, interactionId);
 
 rule(method.editMessage, ({ caseId, interactionId, content = "" }, context) => {
   const message = own(context, caseId, interactionId);
@@ -84,8 +101,16 @@ rule(method.reactMessage, ({ caseId, interactionId, emoji = "" }, context) => {
   const { id, name } = context.user;
   const others = (message.reactions ?? []).filter(({ authorId }) => authorId !== id);
   const had = message.reactions?.find(({ authorId }) => authorId === id);
-  const mine: CaseReactionJson = { emoji, authorId: id, authorName: name, authorType: "CASE_AUTHOR_TYPE_OPERATOR", createdAt: now() };
-  return { interaction: changeMessage(context, message, { reactions: had?.emoji === emoji ? others : [...others, mine] }) };
+  const mine: CaseReactionJson = {
+    emoji,
+    authorId: id,
+    authorName: name,
+    authorType: "CASE_AUTHOR_TYPE_OPERATOR",
+    createdAt: now(),
+  };
+  return {
+    interaction: changeMessage(context, message, { reactions: had?.emoji === emoji ? others : [...others, mine] }),
+  };
 });
 
 /** Only where the channel takes the message back from the customer's screen too. */
@@ -96,13 +121,25 @@ const final: Partial<Record<NonNullable<CaseInteractionJson["channel"]>, string>
 rule(method.deleteMessage, ({ caseId, interactionId }, context) => {
   const message = own(context, caseId, interactionId);
   if (message.deleted) return { interaction: message };
-  if (message.isSystem || message.authorType !== "CASE_AUTHOR_TYPE_OPERATOR") throw invalid("Só mensagens da equipe podem ser apagadas.", "interactionId");
+  if (message.isSystem || message.authorType !== "CASE_AUTHOR_TYPE_OPERATOR")
+    throw invalid("Só mensagens da equipe podem ser apagadas.", "interactionId");
   const isOut = !message.isInternal && message.channelMetadata?.delivery_status !== "FAILED";
-  const reason = isOfficialMessage(context, message) ? "A conta oficial do WhatsApp não apaga mensagens já enviadas." : final[message.channel!];
+  const reason = isOfficialMessage(context, message)
+    ? "A conta oficial do WhatsApp não apaga mensagens já enviadas."
+    : final[message.channel!];
   if (isOut && reason) throw invalid(reason, "interactionId");
   return context.transaction(() => {
-    for (const { fileId = "" } of message.attachments ?? []) if (context.records(FileSchema).find(fileId)) removeFile(context, fileId);
-    const deleted = changeMessage(context, message, { deleted: true, content: "", attachments: [], linkPreview: undefined, replyPreview: undefined, reactions: [], channelMetadata: {} });
+    for (const { fileId = "" } of message.attachments ?? [])
+      if (context.records(FileSchema).find(fileId)) removeFile(context, fileId);
+    const deleted = changeMessage(context, message, {
+      deleted: true,
+      content: "",
+      attachments: [],
+      linkPreview: undefined,
+      replyPreview: undefined,
+      reactions: [],
+      channelMetadata: {},
+    });
     renewQuotes(context, deleted);
     const item = getCase(context, caseId);
     tellTeam(context, "message_deleted", {
@@ -120,10 +157,14 @@ rule(method.transcribeAudio, async ({ caseId, interactionId, attachmentId }, con
   const find = () => {
     const message = own(context, caseId, interactionId);
     const attachment = message.attachments?.find(({ fileId }) => fileId === attachmentId);
-    if (!attachment?.contentType?.startsWith("audio/")) throw invalid("Esta mensagem não tem este áudio.", "attachmentId");
+    if (!attachment?.contentType?.startsWith("audio/"))
+      throw invalid("Esta mensagem não tem este áudio.", "attachmentId");
     return { message, attachment };
   };
-  const { message: { channelMetadata }, attachment: known } = find();
+  const {
+    message: { channelMetadata },
+    attachment: known,
+  } = find();
   if (known.transcription) return { attachment: known };
   // The sample voices bring their words along.
   const transcription = channelMetadata?.spoken || (await transcribe(context, known.fileId!));
@@ -131,7 +172,9 @@ rule(method.transcribeAudio, async ({ caseId, interactionId, attachmentId }, con
     // The message may have been deleted meanwhile.
     const { message, attachment } = find();
     const heard = { ...attachment, transcription };
-    changeMessage(context, message, { attachments: message.attachments!.map((one) => (one === attachment ? heard : one)) });
+    changeMessage(context, message, {
+      attachments: message.attachments!.map((one) => (one === attachment ? heard : one)),
+    });
     return { attachment: heard };
   });
 });
@@ -139,6 +182,9 @@ rule(method.transcribeAudio, async ({ caseId, interactionId, attachmentId }, con
 rule(method.linkAttachments, ({ caseId, fileIds = [] }, context) => {
   const item = getCase(context, caseId);
   const files = context.records(FileSchema);
-  const links = fileIds.slice(0, 200).filter((id) => files.find(id)?.ownerId === item.id).map((id) => ({ fileId: id, link: signedAddress(context, id) }));
+  const links = fileIds
+    .slice(0, 200)
+    .filter((id) => files.find(id)?.ownerId === item.id)
+    .map((id) => ({ fileId: id, link: signedAddress(context, id) }));
   return { links };
 });

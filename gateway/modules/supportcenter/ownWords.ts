@@ -16,11 +16,15 @@ export const MOST_OWN_WORDS = 5;
 /** The fact of a message that its sender's system has written, such as "Estou de férias até o dia 10". */
 export const BY_ITSELF = "auto_submitted";
 
-export const isByItself = ({ channelMetadata }: CaseInteractionJson): boolean => channelMetadata?.[BY_ITSELF] === "true";
+export const isByItself = ({ channelMetadata }: CaseInteractionJson): boolean =>
+  channelMetadata?.[BY_ITSELF] === "true";
 
 /** The last thing that came from the customer was no person's. */
 export function wroteByItself(context: Context, { id }: CaseJson): boolean {
-  const last = messagesOf(context).first({ match: { caseId: id, authorType: "CASE_AUTHOR_TYPE_VISITOR" }, orderBy: [{ fieldName: "id", direction: "DESC" }] });
+  const last = messagesOf(context).first({
+    match: { caseId: id, authorType: "CASE_AUTHOR_TYPE_VISITOR" },
+    orderBy: [{ fieldName: "id", direction: "DESC" }],
+  });
   return Boolean(last && isByItself(last));
 }
 
@@ -29,7 +33,11 @@ export const ANSWERS = "answers";
 
 /** Whether an automation has spoken since the customer wrote last. He reads one automatic answer to each of his messages. */
 export function hasHeardRule(context: Context, caseId: string, besidesRun = ""): boolean {
-  for (const { authorType, channelMetadata } of messagesOf(context).list({ match: { caseId }, orderBy: [{ fieldName: "id", direction: "DESC" }], limit: 20 })) {
+  for (const { authorType, channelMetadata } of messagesOf(context).list({
+    match: { caseId },
+    orderBy: [{ fieldName: "id", direction: "DESC" }],
+    limit: 20,
+  })) {
     if (authorType === "CASE_AUTHOR_TYPE_VISITOR") return false;
     if (channelMetadata?.automation_run && channelMetadata.automation_run !== besidesRun) return true;
   }
@@ -57,7 +65,8 @@ export function sayByItself(context: Context, item: CaseJson, { facts, ...answer
   const { store, orgId } = context;
   const id = item.visitorId || item.id!;
   const times = ((store.get(KIND, orgId, id)?.data.times ?? []) as number[]).filter((time) => time > Date.now() - HOUR);
-  if (times.length >= MOST_OWN_WORDS) throw invalid(`O contato já recebeu ${MOST_OWN_WORDS} mensagens automáticas na última hora.`);
+  if (times.length >= MOST_OWN_WORDS)
+    throw invalid(`O contato já recebeu ${MOST_OWN_WORDS} mensagens automáticas na última hora.`);
   const { message } = answerCustomer(context, item, { ...answer, facts: { ...facts, automatic: "true" } });
   store.put(KIND, orgId, { id, data: { times: [...times, Date.now()] } });
   return message;

@@ -12,7 +12,8 @@ const USERS = 3;
 /** Sentences with figures, addresses or links say something about one customer, and stay with who wrote them. */
 const isPersonal = (text: string): boolean => /\d|@|https?:|www\.|\.com\b/i.test(text);
 
-const ownOf = ({ store, orgId }: Context, userId: string): PhraseJson[] => (store.get(OWN, orgId, userId)?.data.list ?? []) as PhraseJson[];
+const ownOf = ({ store, orgId }: Context, userId: string): PhraseJson[] =>
+  (store.get(OWN, orgId, userId)?.data.list ?? []) as PhraseJson[];
 
 export function rememberPhrase(context: Context, text = ""): void {
   const { store, orgId, user } = context;
@@ -23,7 +24,10 @@ export function rememberPhrase(context: Context, text = ""): void {
   const key = phraseKey(text);
   if (isPersonal(text) || !key) return;
   const { users = [], uses = 0 } = (store.get(TEAM, orgId, key)?.data ?? {}) as { users?: string[]; uses?: number };
-  store.put(TEAM, orgId, { id: key, data: { text: text.trim(), uses: uses + 1, users: [...new Set([...users, user.id!])].slice(0, USERS) } });
+  store.put(TEAM, orgId, {
+    id: key,
+    data: { text: text.trim(), uses: uses + 1, users: [...new Set([...users, user.id!])].slice(0, USERS) },
+  });
 }
 
 export function phrasesOf(context: Context): { minhas: PhraseJson[]; equipe: PhraseJson[] } {

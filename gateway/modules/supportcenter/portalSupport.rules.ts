@@ -13,7 +13,16 @@ import { customerCases, customerMessages } from "./shared/customerView.ts";
 const ownCustomer = (context: Context) => ({ personId: personId(context) });
 
 rule(PortalService.method.listConversations, (_request, context) => ({
-  conversations: customerCases(context, ownCustomer(context)).map(({ id, number, title, preview, updatedAt, open }) => ({ id, numero: String(number ?? ""), title, preview, updatedAt, open })),
+  conversations: customerCases(context, ownCustomer(context)).map(
+    ({ id, number, title, preview, updatedAt, open }) => ({
+      id,
+      numero: String(number ?? ""),
+      title,
+      preview,
+      updatedAt,
+      open,
+    }),
+  ),
 }));
 
 rule(PortalService.method.listMessages, ({ id = "", beforeId }, context) => {
@@ -22,7 +31,12 @@ rule(PortalService.method.listMessages, ({ id = "", beforeId }, context) => {
     hasMore,
     open: isOpen(casesOf(context).get(id)),
     messages: messages.map(({ id: messageId, own, authorName, content, createdAt, deleted, attachments }) => ({
-      id: messageId, own, author: own ? "" : authorName, text: deleted ? "Mensagem apagada" : content, createdAt, attachments: attachments.map(({ name, link: url }) => ({ name, url })),
+      id: messageId,
+      own,
+      author: own ? "" : authorName,
+      text: deleted ? "Mensagem apagada" : content,
+      createdAt,
+      attachments: attachments.map(({ name, link: url }) => ({ name, url })),
     })),
   };
 });
@@ -30,9 +44,21 @@ rule(PortalService.method.listMessages, ({ id = "", beforeId }, context) => {
 /** The customer as a contact; what he writes here belongs to the person whom his account names. */
 function ownVisitor(context: Context) {
   const person = context.records(PersonSchema).get(personId(context));
-  const visitor = visitorFor(context, { channel: "CHANNEL_WEB", address: `portal-${person.id}`, name: person.name, personId: person.id });
-  if (visitor.blocked) throw invalid("O atendimento pelo portal não está disponível para você. Fale com a empresa por outro meio.");
-  return visitor.personId === person.id ? visitor : visitorsOf(context).update(visitor.id!, { ...visitor, personId: person.id, personName: person.name }, { version: false });
+  const visitor = visitorFor(context, {
+    channel: "CHANNEL_WEB",
+    address: `portal-${person.id}`,
+    name: person.name,
+    personId: person.id,
+  });
+  if (visitor.blocked)
+    throw invalid("O atendimento pelo portal não está disponível para você. Fale com a empresa por outro meio.");
+  return visitor.personId === person.id
+    ? visitor
+    : visitorsOf(context).update(
+        visitor.id!,
+        { ...visitor, personId: person.id, personName: person.name },
+        { version: false },
+      );
 }
 
 const contentOf = (text: string) => {
@@ -41,7 +67,9 @@ const contentOf = (text: string) => {
 };
 
 rule(PortalService.method.startConversation, ({ text = "" }, context) =>
-  context.transaction(() => ({ conversationId: putInto(context, { visitor: ownVisitor(context), content: contentOf(text) }).case?.id })),
+  context.transaction(() => ({
+    conversationId: putInto(context, { visitor: ownVisitor(context), content: contentOf(text) }).case?.id,
+  })),
 );
 
 rule(PortalService.method.sendMessage, ({ id = "", text = "" }, context) => {
@@ -51,6 +79,9 @@ rule(PortalService.method.sendMessage, ({ id = "", text = "" }, context) => {
     const item = casesOf(context).get(id);
     // What was closed long ago stays so: a new matter is a new conversation.
     const chosen = isOpen(item) ? item : undefined;
-    return { conversationId: putInto(context, { visitor: ownVisitor(context), content: contentOf(text), item: chosen }).case?.id };
+    return {
+      conversationId: putInto(context, { visitor: ownVisitor(context), content: contentOf(text), item: chosen }).case
+        ?.id,
+    };
   });
 });

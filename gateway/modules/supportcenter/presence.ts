@@ -15,23 +15,31 @@ const screens = new Map<string, Map<string, Screen>>();
 
 /** Whether a console of the user is connected; tests say it themselves. */
 export const consoles = {
-  isOpen: (orgId: string, userId: string): boolean => presence(channelAddress("supportcenter-operator", { org: orgId, user: userId })).length > 0,
+  isOpen: (orgId: string, userId: string): boolean =>
+    presence(channelAddress("supportcenter-operator", { org: orgId, user: userId })).length > 0,
 };
 
-const open = (orgId: string): Screen[] => [...(screens.get(orgId)?.values() ?? [])].filter(({ userId }) => consoles.isOpen(orgId, userId));
+const open = (orgId: string): Screen[] =>
+  [...(screens.get(orgId)?.values() ?? [])].filter(({ userId }) => consoles.isOpen(orgId, userId));
 
 export const connectedUsers = ({ orgId }: Context): string[] => [...new Set(open(orgId).map(({ userId }) => userId))];
 
 /** Any of his screens will do, unless he has told his colleagues that he cannot be reached. */
 export const isAvailable = (context: Context, userId: string): boolean =>
-  open(context.orgId).some((screen) => screen.userId === userId && screen.isAvailable) && statusOf(context, userId).availability !== "UNAVAILABLE";
+  open(context.orgId).some((screen) => screen.userId === userId && screen.isAvailable) &&
+  statusOf(context, userId).availability !== "UNAVAILABLE";
 
 export function viewing({ orgId }: Context): OperatorViewingJson[] {
-  const pairs = new Map(open(orgId).filter(({ caseId }) => caseId).map(({ userId, caseId }) => [`${userId} ${caseId}`, { operatorId: userId, caseId }]));
+  const pairs = new Map(
+    open(orgId)
+      .filter(({ caseId }) => caseId)
+      .map(({ userId, caseId }) => [`${userId} ${caseId}`, { operatorId: userId, caseId }]),
+  );
   return [...pairs.values()];
 }
 
-export const availableCount = (context: Context): number => connectedUsers(context).filter((userId) => isAvailable(context, userId)).length;
+export const availableCount = (context: Context): number =>
+  connectedUsers(context).filter((userId) => isAvailable(context, userId)).length;
 
 export function report(context: Context, screenId: string, screen?: Omit<Screen, "userId">): void {
   const { orgId, user } = context;
@@ -41,6 +49,10 @@ export function report(context: Context, screenId: string, screen?: Omit<Screen,
   if (screen) own.set(key, { ...screen, userId: user.id! });
   else own.delete(key);
   for (const [id, { userId }] of own) if (id !== key && !consoles.isOpen(orgId, userId)) own.delete(id);
-  const state = { available_operator_count: availableCount(context), viewing: viewing(context), online_user_ids: connectedUsers(context) };
+  const state = {
+    available_operator_count: availableCount(context),
+    viewing: viewing(context),
+    online_user_ids: connectedUsers(context),
+  };
   context.afterwards(() => publish(channelAddress("supportcenter-operators", { org: orgId }), "viewing", state));
 }

@@ -1,9 +1,22 @@
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { AutoReplySchema } from "#schema/supportcenter/autoreply/autoreply_pb.js";
-import { SupportChannelSchema, SupportChannelService, type SupportChannelJson } from "#schema/supportcenter/channel/channel_pb.js";
+import {
+  SupportChannelSchema,
+  SupportChannelService,
+  type SupportChannelJson,
+} from "#schema/supportcenter/channel/channel_pb.js";
 import { SupportConfigSchema, SupportConfigService } from "#schema/supportcenter/config/config_pb.js";
-import { DepartmentSchema, DepartmentService, type DepartmentJson } from "#schema/supportcenter/department/department_pb.js";
-import { OperatorPreferencesSchema, OperatorSchema, OperatorService, type OperatorJson } from "#schema/supportcenter/operator/operator_pb.js";
+import {
+  DepartmentSchema,
+  DepartmentService,
+  type DepartmentJson,
+} from "#schema/supportcenter/department/department_pb.js";
+import {
+  OperatorPreferencesSchema,
+  OperatorSchema,
+  OperatorService,
+  type OperatorJson,
+} from "#schema/supportcenter/operator/operator_pb.js";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { changed } from "../../core/registers.ts";
@@ -20,7 +33,12 @@ import { newId } from "../../core/records.ts";
 function named(context: Context, channel: SupportChannelJson): SupportChannelJson {
   const integration = context.records(IntegrationSchema).find(channel.integrationId ?? "");
   const department = context.records(DepartmentSchema).find(channel.departmentId ?? "");
-  return { ...channel, integrationName: integration?.name ?? "", departmentName: department?.name ?? "", official: integration?.channel === "CHANNEL_WHATSAPP_OFFICIAL" };
+  return {
+    ...channel,
+    integrationName: integration?.name ?? "",
+    departmentName: department?.name ?? "",
+    official: integration?.channel === "CHANNEL_WHATSAPP_OFFICIAL",
+  };
 }
 
 function checked(context: Context, channel: SupportChannelJson = {}, id = ""): SupportChannelJson {
@@ -29,20 +47,34 @@ function checked(context: Context, channel: SupportChannelJson = {}, id = ""): S
   const others = integrationId ? context.records(SupportChannelSchema).list({ match: { integrationId } }) : [];
   const twin = isActive(channel) && others.find((other) => other.id !== id && isActive(other));
   if (twin) throw invalid(`A conexão já é do canal "${twin.name}".`, "supportChannel.integrationId");
-  if (autoReply?.enabled && !context.records(AutoReplySchema).find(autoReply.autoReplyId ?? "")) throw invalid("Escolha a resposta automática do canal.", "supportChannel.autoReply");
+  if (autoReply?.enabled && !context.records(AutoReplySchema).find(autoReply.autoReplyId ?? ""))
+    throw invalid("Escolha a resposta automática do canal.", "supportChannel.autoReply");
   return channel;
 }
 
 const channels = SupportChannelService.method;
 rule(channels.list, ({ filter = {}, ids, type, onlyActive }, context) => {
-  const found = context.records(SupportChannelSchema).list({ ...filter, ids: [...(filter.ids ?? []), ...(ids ?? [])], match: type && type !== "CHANNEL_UNSPECIFIED" ? { type } : {} });
-  return { supportChannelList: found.filter((channel) => !onlyActive || isActive(channel)).map((channel) => named(context, channel)) };
+  const found = context.records(SupportChannelSchema).list({
+    ...filter,
+    ids: [...(filter.ids ?? []), ...(ids ?? [])],
+    match: type && type !== "CHANNEL_UNSPECIFIED" ? { type } : {},
+  });
+  return {
+    supportChannelList: found
+      .filter((channel) => !onlyActive || isActive(channel))
+      .map((channel) => named(context, channel)),
+  };
 });
-rule(channels.get, ({ id = "" }, context) => ({ supportChannel: named(context, context.records(SupportChannelSchema).get(id)) }));
+rule(channels.get, ({ id = "" }, context) => ({
+  supportChannel: named(context, context.records(SupportChannelSchema).get(id)),
+}));
 rule(channels.create, ({ supportChannel }, context) => {
   const channel = checked(context, supportChannel);
-  const inboundAddress = channel.type === "CHANNEL_EMAIL" ? `atendimento-${newId().slice(-8)}@entrada.orbiva.example` : "";
-  return { supportChannel: named(context, context.records(SupportChannelSchema).create({ ...channel, inboundAddress })) };
+  const inboundAddress =
+    channel.type === "CHANNEL_EMAIL" ? `atendimento-${newId().slice(-8)}@entrada.orbiva.example` : "";
+  return {
+    supportChannel: named(context, context.records(SupportChannelSchema).create({ ...channel, inboundAddress })),
+  };
 });
 rule(channels.update, (request, context, generic) => {
   checked(context, request.supportChannel, request.id);
@@ -50,7 +82,11 @@ rule(channels.update, (request, context, generic) => {
 });
 rule(channels.delete, (request, context, generic) => {
   const open = casesOf(context).count({ match: { channelId: request.id, status: OPEN, mergedIntoCaseId: "" } });
-  if (open) throw invalid(`Há ${open === 1 ? "um atendimento aberto" : `${open} atendimentos abertos`} neste canal. Desligue o canal e encerre-os antes de excluir.`, "id");
+  if (open)
+    throw invalid(
+      `Há ${open === 1 ? "um atendimento aberto" : `${open} atendimentos abertos`} neste canal. Desligue o canal e encerre-os antes de excluir.`,
+      "id",
+    );
   return generic(request);
 });
 
@@ -59,7 +95,8 @@ rule(channels.delete, (request, context, generic) => {
 function keepOneDefault(context: Context, department: DepartmentJson): void {
   if (!department.isDefault) return;
   const departments = context.records(DepartmentSchema);
-  for (const other of departments.list({ match: { isDefault: true } })) if (other.id !== department.id) departments.update(other.id!, { ...other, isDefault: false });
+  for (const other of departments.list({ match: { isDefault: true } }))
+    if (other.id !== department.id) departments.update(other.id!, { ...other, isDefault: false });
 }
 
 for (const method of [DepartmentService.method.create, DepartmentService.method.update] as const) {
@@ -73,9 +110,12 @@ for (const method of [DepartmentService.method.create, DepartmentService.method.
 }
 rule(DepartmentService.method.delete, (request, context, generic) => {
   const match = { departmentId: request.id };
-  const channel = context.records(SupportChannelSchema).first({ conditions: [{ fieldName: "departmentId", value: request.id }] });
+  const channel = context
+    .records(SupportChannelSchema)
+    .first({ conditions: [{ fieldName: "departmentId", value: request.id }] });
   if (channel) throw invalid(`O canal "${channel.name}" entrega as conversas a este departamento.`, "id");
-  if (casesOf(context).exists({ match: { ...match, status: OPEN } })) throw invalid("Há atendimentos abertos neste departamento.", "id");
+  if (casesOf(context).exists({ match: { ...match, status: OPEN } }))
+    throw invalid("Há atendimentos abertos neste departamento.", "id");
   return generic(request);
 });
 
@@ -83,23 +123,42 @@ rule(DepartmentService.method.delete, (request, context, generic) => {
 
 const shown = (context: Context, operator: OperatorJson): OperatorJson => {
   const user = context.users.find(operator.userId ?? "");
-  return { ...operator, name: user?.name ?? operator.name, email: user?.email ?? operator.email, avatarLink: user?.avatarLink ?? "" };
+  return {
+    ...operator,
+    name: user?.name ?? operator.name,
+    email: user?.email ?? operator.email,
+    avatarLink: user?.avatarLink ?? "",
+  };
 };
 
 const operators = OperatorService.method;
 rule(operators.list, ({ onlyActive, ...request }, context, generic) => {
   const { operatorList = [] } = generic(request);
-  return { operatorList: operatorList.filter((operator) => !onlyActive || isActive(operator)).map((operator) => shown(context, operator)), onlineUserIds: connectedUsers(context) };
+  return {
+    operatorList: operatorList
+      .filter((operator) => !onlyActive || isActive(operator))
+      .map((operator) => shown(context, operator)),
+    onlineUserIds: connectedUsers(context),
+  };
 });
 rule(operators.create, (request, context, generic) => {
   const { name } = colleague(context, request.operator?.userId);
-  return { operator: shown(context, generic({ operator: { ...request.operator, name: request.operator?.name || name } }).operator!) };
+  return {
+    operator: shown(
+      context,
+      generic({ operator: { ...request.operator, name: request.operator?.name || name } }).operator!,
+    ),
+  };
 });
 rule(operators.update, (request, context, generic) => ({ operator: shown(context, generic(request).operator!) }));
 rule(operators.delete, (request, context, generic) => {
   const { userId } = context.records(OperatorSchema).get(request.id!);
   const open = casesOf(context).count({ match: { operatorId: userId, status: OPEN, mergedIntoCaseId: "" } });
-  if (open) throw invalid(`Este operador tem ${open === 1 ? "um atendimento aberto" : `${open} atendimentos abertos`}. Transfira antes de excluir.`, "id");
+  if (open)
+    throw invalid(
+      `Este operador tem ${open === 1 ? "um atendimento aberto" : `${open} atendimentos abertos`}. Transfira antes de excluir.`,
+      "id",
+    );
   return generic(request);
 });
 

@@ -14,17 +14,26 @@ const { method } = CaseService;
 
 const open = (context: Context, caseId = ""): CaseJson => {
   const item = getCase(context, caseId);
-  if (!isOpen(item)) throw invalid(`O atendimento ${numberText(item)} já foi encerrado. Reabra-o para continuar.`, "caseId");
+  if (!isOpen(item))
+    throw invalid(`O atendimento ${numberText(item)} já foi encerrado. Reabra-o para continuar.`, "caseId");
   return item;
 };
 
 const me = ({ user }: Context) => ({ id: user.id!, name: user.name! });
 
 const taken = (item: CaseJson) =>
-  new Refusal(409, "CASE_TAKEN", item.operatorName ? `${item.operatorName} assumiu este atendimento.` : "Este atendimento não está mais com quem estava.", [], {
-    operatorId: item.operatorId ?? "",
-    operatorName: item.operatorName ?? "",
-  });
+  new Refusal(
+    409,
+    "CASE_TAKEN",
+    item.operatorName
+      ? `${item.operatorName} assumiu este atendimento.`
+      : "Este atendimento não está mais com quem estava.",
+    [],
+    {
+      operatorId: item.operatorId ?? "",
+      operatorName: item.operatorName ?? "",
+    },
+  );
 
 rule(method.assign, ({ caseId, operatorId, expectedOperatorId = "" }, context) => {
   const item = open(context, caseId);
@@ -42,7 +51,11 @@ rule(method.acceptRing, ({ caseId }, context) => {
   const isHis = item.ringOperatorId === user.id && Date.parse(item.ringExpiresAt ?? "") > Date.now();
   if (isHis) return { case: take(context, item, user) };
   if (item.operatorId) throw taken(item);
-  throw new Refusal(409, "RING_OVER", "Esta chamada já terminou. Se o cliente ainda espera, assuma o atendimento pela lista.");
+  throw new Refusal(
+    409,
+    "RING_OVER",
+    "Esta chamada já terminou. Se o cliente ainda espera, assuma o atendimento pela lista.",
+  );
 });
 
 rule(method.rejectRing, ({ caseId }, context) => {
@@ -53,8 +66,10 @@ rule(method.rejectRing, ({ caseId }, context) => {
 
 rule(method.transfer, ({ caseId, targetOperatorId = "", targetDepartmentId = "", reason = "" }, context) => {
   const item = open(context, caseId);
-  if (!targetOperatorId && !targetDepartmentId) throw invalid("Escolha um operador ou um departamento.", "targetOperatorId");
-  if (targetOperatorId && targetOperatorId === item.operatorId) throw invalid("O atendimento já está com este operador.", "targetOperatorId");
+  if (!targetOperatorId && !targetDepartmentId)
+    throw invalid("Escolha um operador ou um departamento.", "targetOperatorId");
+  if (targetOperatorId && targetOperatorId === item.operatorId)
+    throw invalid("O atendimento já está com este operador.", "targetOperatorId");
   const department = targetDepartmentId ? context.records(DepartmentSchema).get(targetDepartmentId) : undefined;
   const operator = targetOperatorId ? colleague(context, targetOperatorId) : undefined;
   return { case: transferCase(context, item, { operator, department, reason }, me(context)) };
@@ -80,18 +95,37 @@ rule(method.close, ({ caseId, closeReason = "", spam, block }, context) => {
   const visitor = block ? visitorsOf(context).find(item.visitorId ?? "") : undefined;
   if (visitor && !visitor.blocked) visitorsOf(context).update(visitor.id!, { ...visitor, blocked: true });
   // A colleague may have closed it a moment ago, but not as spam.
-  if (item.status === "CASE_STATUS_CLOSED") return { case: spam && !item.spam ? changeCase(context, item.id!, { spam }) : item };
+  if (item.status === "CASE_STATUS_CLOSED")
+    return { case: spam && !item.spam ? changeCase(context, item.id!, { spam }) : item };
   silence(context, item);
-  const changed = changeCase(context, item.id!, { ...ended, status: "CASE_STATUS_CLOSED", closedAt: now(), closeReason: closeReason.trim(), spam });
+  const changed = changeCase(context, item.id!, {
+    ...ended,
+    status: "CASE_STATUS_CLOSED",
+    closedAt: now(),
+    closeReason: closeReason.trim(),
+    spam,
+  });
   const how = spam ? "encerrou o atendimento como spam" : "encerrou o atendimento";
-  return { case: addLine(context, changed, `${shortName(me(context).name)} ${how}${closeReason.trim() ? `: ${closeReason.trim()}` : ""}`) };
+  return {
+    case: addLine(
+      context,
+      changed,
+      `${shortName(me(context).name)} ${how}${closeReason.trim() ? `: ${closeReason.trim()}` : ""}`,
+    ),
+  };
 });
 
 rule(method.reopen, ({ caseId, reopenReason = "" }, context) => {
   const item = getCase(context, caseId);
   if (isOpen(item)) return { case: item };
-  const other = casesOf(context).first({ match: { visitorId: item.visitorId, channelId: item.channelId, status: OPEN, mergedIntoCaseId: "" } });
-  if (other) throw invalid(`Este contato já tem o atendimento ${numberText(other)} aberto neste canal. Continue por lá.`, "caseId");
+  const other = casesOf(context).first({
+    match: { visitorId: item.visitorId, channelId: item.channelId, status: OPEN, mergedIntoCaseId: "" },
+  });
+  if (other)
+    throw invalid(
+      `Este contato já tem o atendimento ${numberText(other)} aberto neste canal. Continue por lá.`,
+      "caseId",
+    );
   const { id, name } = me(context);
   const changed = changeCase(context, item.id!, {
     status: "CASE_STATUS_IN_SERVICE",
@@ -105,29 +139,54 @@ rule(method.reopen, ({ caseId, reopenReason = "" }, context) => {
     reopenCount: (item.reopenCount ?? 0) + 1,
     lastActivityAt: now(),
   });
-  return { case: addLine(context, changed, `${shortName(name)} reabriu o atendimento${reopenReason.trim() ? `: ${reopenReason.trim()}` : ""}`) };
+  return {
+    case: addLine(
+      context,
+      changed,
+      `${shortName(name)} reabriu o atendimento${reopenReason.trim() ? `: ${reopenReason.trim()}` : ""}`,
+    ),
+  };
 });
 
 function leave(context: Context, item: CaseJson, id: string, line: (name: string) => string): CaseJson {
   const gone = item.joinedOperators?.find((operator) => operator.id === id);
   if (!gone) return item;
-  return addLine(context, changeCase(context, item.id!, { joinedOperators: item.joinedOperators!.filter((operator) => operator !== gone) }), line(shortName(gone.name)));
+  return addLine(
+    context,
+    changeCase(context, item.id!, { joinedOperators: item.joinedOperators!.filter((operator) => operator !== gone) }),
+    line(shortName(gone.name)),
+  );
 }
 
 rule(method.join, ({ caseId }, context) => ({ case: join(context, open(context, caseId), me(context)) }));
 
-rule(method.leave, ({ caseId }, context) => ({ case: leave(context, getCase(context, caseId), me(context).id, (name) => `${name} saiu da conversa`) }));
+rule(method.leave, ({ caseId }, context) => ({
+  case: leave(context, getCase(context, caseId), me(context).id, (name) => `${name} saiu da conversa`),
+}));
 
 rule(method.inviteOperator, ({ caseId, operatorId }, context) => {
   const item = open(context, caseId);
   const operator = colleague(context, operatorId);
-  const changed = join(context, item, operator, `${shortName(me(context).name)} chamou ${shortName(operator.name)} para a conversa`);
-  if (changed !== item) tellOperator(context, operator.id, "invited", { case_id: item.id, visitor_name: item.visitorName, by: me(context).name });
+  const changed = join(
+    context,
+    item,
+    operator,
+    `${shortName(me(context).name)} chamou ${shortName(operator.name)} para a conversa`,
+  );
+  if (changed !== item)
+    tellOperator(context, operator.id, "invited", {
+      case_id: item.id,
+      visitor_name: item.visitorName,
+      by: me(context).name,
+    });
   return { case: changed };
 });
 
 rule(method.removeOperator, ({ caseId, operatorId = "" }, context) => {
   const item = getCase(context, caseId);
-  if (operatorId === item.operatorId) throw invalid("Este operador é o responsável. Transfira o atendimento para tirá-lo.", "operatorId");
-  return { case: leave(context, item, operatorId, (name) => `${shortName(me(context).name)} tirou ${name} da conversa`) };
+  if (operatorId === item.operatorId)
+    throw invalid("Este operador é o responsável. Transfira o atendimento para tirá-lo.", "operatorId");
+  return {
+    case: leave(context, item, operatorId, (name) => `${shortName(me(context).name)} tirou ${name} da conversa`),
+  };
 });

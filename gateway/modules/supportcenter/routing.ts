@@ -2,7 +2,11 @@
 import { AutoReplySchema } from "#schema/supportcenter/autoreply/autoreply_pb.js";
 import type { CaseJson } from "#schema/supportcenter/case/case_pb.js";
 import { DepartmentSchema, type DepartmentJson } from "#schema/supportcenter/department/department_pb.js";
-import { OperatorSchema, type OperatorJson, type OperatorPreferencesJson } from "#schema/supportcenter/operator/operator_pb.js";
+import {
+  OperatorSchema,
+  type OperatorJson,
+  type OperatorPreferencesJson,
+} from "#schema/supportcenter/operator/operator_pb.js";
 import { shortName } from "../../../src/modules/supportcenter/shared/preview.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
@@ -28,13 +32,19 @@ const ringing = defineEvent({
 });
 
 const PREFERENCES = "supportcenter.operator.OperatorPreferences";
-export const preferencesOf = ({ store, orgId }: Context, userId: string): OperatorPreferencesJson => (store.get(PREFERENCES, orgId, userId)?.data.preferences ?? {}) as OperatorPreferencesJson;
-export const savePreferences = ({ store, orgId }: Context, userId: string, preferences: OperatorPreferencesJson): void =>
-  store.put(PREFERENCES, orgId, { id: userId, data: { preferences: preferences as JsonObject } });
+export const preferencesOf = ({ store, orgId }: Context, userId: string): OperatorPreferencesJson =>
+  (store.get(PREFERENCES, orgId, userId)?.data.preferences ?? {}) as OperatorPreferencesJson;
+export const savePreferences = (
+  { store, orgId }: Context,
+  userId: string,
+  preferences: OperatorPreferencesJson,
+): void => store.put(PREFERENCES, orgId, { id: userId, data: { preferences: preferences as JsonObject } });
 
 const departmentsOf = (context: Context): DepartmentJson[] => context.records(DepartmentSchema).list();
-const defaultOf = (departments: DepartmentJson[]): DepartmentJson | undefined => departments.find(({ isDefault }) => isDefault) ?? departments[0];
-export const activeOperators = (context: Context): OperatorJson[] => context.records(OperatorSchema).list().filter(isActive);
+const defaultOf = (departments: DepartmentJson[]): DepartmentJson | undefined =>
+  departments.find(({ isDefault }) => isDefault) ?? departments[0];
+export const activeOperators = (context: Context): OperatorJson[] =>
+  context.records(OperatorSchema).list().filter(isActive);
 
 /** Somebody of the company, by his user id. */
 export function colleague(context: Context, id = ""): { id: string; name: string } {
@@ -46,7 +56,10 @@ export function colleague(context: Context, id = ""): { id: string; name: string
 /** What he has, and what rings for him. */
 const loadOf = (context: Context, userId: string): number => {
   const open = { status: OPEN, mergedIntoCaseId: "" };
-  return casesOf(context).count({ match: { ...open, operatorId: userId } }) + casesOf(context).count({ match: { ...open, ringOperatorId: userId } });
+  return (
+    casesOf(context).count({ match: { ...open, operatorId: userId } }) +
+    casesOf(context).count({ match: { ...open, ringOperatorId: userId } })
+  );
 };
 
 /** The operators whom the case concerns: those of its channel, else of its department, else all. */
@@ -57,7 +70,9 @@ function concerned(context: Context, item: CaseJson): OperatorJson[] {
   const ofChannel = departmentId === (channel?.departmentId ?? "") ? (channel?.operatorIds ?? []) : [];
   if (ofChannel.length) return operators.filter(({ id }) => ofChannel.includes(id!));
   const department = context.records(DepartmentSchema).find(departmentId);
-  const own = operators.filter(({ id, departmentIds = [] }) => department?.operatorIds?.includes(id!) || departmentIds.includes(departmentId));
+  const own = operators.filter(
+    ({ id, departmentIds = [] }) => department?.operatorIds?.includes(id!) || departmentIds.includes(departmentId),
+  );
   return department && own.length ? own : operators;
 }
 
@@ -73,7 +88,13 @@ function candidates(context: Context, item: CaseJson, tried: string[]): Operator
 }
 
 const noRing: CaseJson = { ringOperatorId: "", ringExpiresAt: undefined };
-export const noTransfer: CaseJson = { pendingOperatorId: "", pendingDepartmentId: "", transferredById: "", transferredByName: "", transferReason: "" };
+export const noTransfer: CaseJson = {
+  pendingOperatorId: "",
+  pendingDepartmentId: "",
+  transferredById: "",
+  transferredByName: "",
+  transferReason: "",
+};
 
 /** Ends the ring on the consoles, whatever becomes of the case. */
 export function silence(context: Context, item: CaseJson): void {
@@ -83,22 +104,30 @@ export function silence(context: Context, item: CaseJson): void {
 
 function ring(context: Context, item: CaseJson, userId: string, tried: string[]): void {
   const expires = new Date(Date.now() + RING).toISOString();
-  const changed = changeCase(context, item.id!, { ringOperatorId: userId, lastRingOperatorId: userId, ringExpiresAt: expires });
+  const changed = changeCase(context, item.id!, {
+    ringOperatorId: userId,
+    lastRingOperatorId: userId,
+    ringExpiresAt: expires,
+  });
   setAlarm(context, "ring", item.id!, Date.parse(expires), { id: item.id!, userId, tried });
   tellOperator(context, userId, "case_ring", ringEvent(changed, expires));
   // At an open console it rings already.
   if (consoles.isOpen(context.orgId, userId)) return;
   const name = item.visitorName || item.title || "Novo atendimento";
-  notify(context, {
-    event: ringing,
-    title: "Atendimento chamando você",
-    body: item.lastMessagePreview ? `${name}: ${item.lastMessagePreview}` : name,
-    actionUrl: `/atendimentos/${item.number}`,
-    scope: "supportcenter",
-    data: { caseId: item.id! },
-    tag: `supportcenter-${item.id}`,
-    expiresAt: Date.parse(expires),
-  }, [userId]);
+  notify(
+    context,
+    {
+      event: ringing,
+      title: "Atendimento chamando você",
+      body: item.lastMessagePreview ? `${name}: ${item.lastMessagePreview}` : name,
+      actionUrl: `/atendimentos/${item.number}`,
+      scope: "supportcenter",
+      data: { caseId: item.id! },
+      tag: `supportcenter-${item.id}`,
+      expiresAt: Date.parse(expires),
+    },
+    [userId],
+  );
 }
 
 const ringEvent = (item: CaseJson, expires?: string) => ({
@@ -113,10 +142,17 @@ const ringEvent = (item: CaseJson, expires?: string) => ({
 });
 
 /** The case belongs to this operator from now on. */
-export function take(context: Context, item: CaseJson, { id, name }: { id: string; name: string }, line = `${shortName(name)} assumiu o atendimento`): CaseJson {
+export function take(
+  context: Context,
+  item: CaseJson,
+  { id, name }: { id: string; name: string },
+  line = `${shortName(name)} assumiu o atendimento`,
+): CaseJson {
   silence(context, item);
   clearAlarm(context, "triage", item.id!);
-  const department = item.pendingDepartmentId ? context.records(DepartmentSchema).find(item.pendingDepartmentId) : undefined;
+  const department = item.pendingDepartmentId
+    ? context.records(DepartmentSchema).find(item.pendingDepartmentId)
+    : undefined;
   const changed = changeCase(context, item.id!, {
     ...noRing,
     ...noTransfer,
@@ -165,7 +201,8 @@ function giveBack(context: Context, item: CaseJson, line: string): void {
 }
 
 export function offerTo(context: Context, item: CaseJson, operator: { id: string; name: string }): void {
-  if (preferencesOf(context, operator.id).autoAccept && isAvailable(context, operator.id)) take(context, item, operator);
+  if (preferencesOf(context, operator.id).autoAccept && isAvailable(context, operator.id))
+    take(context, item, operator);
   else ring(context, item, operator.id, []);
 }
 
@@ -176,7 +213,13 @@ defineAlarm("ring", (context, data) => {
 });
 
 /** He did not take it: the next one, or back to whom it came from. */
-export function passOn(context: Context, item: CaseJson, userId: string, tried: string[] = [], hasDeclined = false): CaseJson {
+export function passOn(
+  context: Context,
+  item: CaseJson,
+  userId: string,
+  tried: string[] = [],
+  hasDeclined = false,
+): CaseJson {
   silence(context, item);
   const declined = hasDeclined ? [...new Set([...(item.declinedOperatorIds ?? []), userId])] : item.declinedOperatorIds;
   const quiet = changeCase(context, item.id!, { ...noRing, declinedOperatorIds: declined });
@@ -189,7 +232,10 @@ export function passOn(context: Context, item: CaseJson, userId: string, tried: 
 
 function replyForNobody(context: Context, item: CaseJson): void {
   const { enabled, autoReplyId = "" } = channelOf(context, item.channelId)?.autoReply ?? {};
-  const text = enabled && !item.autoRepliedAt && item.waitingSince ? context.records(AutoReplySchema).find(autoReplyId)?.message : "";
+  const text =
+    enabled && !item.autoRepliedAt && item.waitingSince
+      ? context.records(AutoReplySchema).find(autoReplyId)?.message
+      : "";
   if (!text || wroteByItself(context, item)) return;
   const until = wordsExpectedUntil(context, item.id!);
   if (until) return setAlarm(context, "own-reply", item.id!, until, { id: item.id! });
@@ -200,7 +246,12 @@ function replyForNobody(context: Context, item: CaseJson): void {
 defineAlarm("own-reply", (context, { id }) => {
   const item = casesOf(context).find(String(id));
   // Somebody may have it by now, a person or an assistant.
-  if (item && isOpen(item) && ![item.mergedIntoCaseId, item.operatorId, item.ringOperatorId, item.botActive].some(Boolean)) replyForNobody(context, item);
+  if (
+    item &&
+    isOpen(item) &&
+    ![item.mergedIntoCaseId, item.operatorId, item.ringOperatorId, item.botActive].some(Boolean)
+  )
+    replyForNobody(context, item);
 });
 
 /**
@@ -231,7 +282,8 @@ export function begin(context: Context, item: CaseJson): void {
   const isSettled = item.departmentId || channel?.operatorIds?.length || departments.length === 0;
   if (isSettled) return offer(context, item.id!);
   const skips = visitorsOf(context).find(item.visitorId ?? "")?.skipTriageAndCsat;
-  if (skips || departments.length === 1 || wroteByItself(context, item)) return place(context, item, defaultOf(departments));
+  if (skips || departments.length === 1 || wroteByItself(context, item))
+    return place(context, item, defaultOf(departments));
   const asked = changeCase(context, item.id!, { triageMode: true, triageAskedAt: now() });
   setAlarm(context, "triage", item.id!, Date.now() + TRIAGE, { id: item.id! });
   tryToSay(context, asked, question(departments));
@@ -258,18 +310,33 @@ defineAlarm("triage", (context, { id, hasWritten }) => {
 export function answerTriage(context: Context, item: CaseJson, text: string): void {
   const departments = departmentsOf(context);
   const word = text.trim().toLowerCase();
-  const chosen = departments[Number(/^\d+/.exec(word)?.[0]) - 1] ?? departments.find(({ name = "" }) => word && name.toLowerCase() === word);
+  const chosen =
+    departments[Number(/^\d+/.exec(word)?.[0]) - 1] ??
+    departments.find(({ name = "" }) => word && name.toLowerCase() === word);
   if (!chosen) {
-    if (!isWithinHours(context)) setAlarm(context, "triage", item.id!, Date.now() + TRIAGE, { id: item.id!, hasWritten: true });
+    if (!isWithinHours(context))
+      setAlarm(context, "triage", item.id!, Date.now() + TRIAGE, { id: item.id!, hasWritten: true });
     return;
   }
   place(context, addLine(context, item, `O cliente escolheu ${chosen.name}`), chosen);
 }
 
 /** He takes part beside whoever has the case. */
-export function join(context: Context, item: CaseJson, { id, name }: { id: string; name: string }, line = `${shortName(name)} entrou na conversa`): CaseJson {
+export function join(
+  context: Context,
+  item: CaseJson,
+  { id, name }: { id: string; name: string },
+  line = `${shortName(name)} entrou na conversa`,
+): CaseJson {
   if (item.participantIds?.includes(id)) return item;
-  return addLine(context, changeCase(context, item.id!, { joinedOperators: [...(item.joinedOperators ?? []), { id, name }], rescuing: false }), line);
+  return addLine(
+    context,
+    changeCase(context, item.id!, {
+      joinedOperators: [...(item.joinedOperators ?? []), { id, name }],
+      rescuing: false,
+    }),
+    line,
+  );
 }
 
 /** Customers whom nobody answers: the other operators are called to join. */
@@ -277,7 +344,8 @@ export function rescue(context: Context, item: CaseJson): void {
   const changed = changeCase(context, item.id!, { rescuing: true });
   const own = new Set(item.participantIds);
   for (const { userId = "" } of activeOperators(context)) {
-    if (userId && !own.has(userId) && isAvailable(context, userId)) tellOperator(context, userId, "case_ring", ringEvent(changed));
+    if (userId && !own.has(userId) && isAvailable(context, userId))
+      tellOperator(context, userId, "case_ring", ringEvent(changed));
   }
 }
 

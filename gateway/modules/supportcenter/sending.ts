@@ -1,7 +1,12 @@
 /** Answers to customers: on which ways they can go out now, and how they do. */
 import type { ChannelJson } from "#schema/apps/message/message_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
-import type { CaseInteractionJson, CaseJson, CaseReplyChannelJson, SendCaseMessageRequestJson } from "#schema/supportcenter/case/case_pb.js";
+import type {
+  CaseInteractionJson,
+  CaseJson,
+  CaseReplyChannelJson,
+  SendCaseMessageRequestJson,
+} from "#schema/supportcenter/case/case_pb.js";
 import { SupportChannelSchema, type SupportChannelJson } from "#schema/supportcenter/channel/channel_pb.js";
 import { previewText } from "../../../src/modules/supportcenter/shared/preview.ts";
 import type { Context } from "../../core/context.ts";
@@ -24,7 +29,13 @@ export const accountOf = ({ id = "", integrationId }: SupportChannelJson): strin
 
 function replyChannel(context: Context, channel: SupportChannelJson, recipient: string): CaseReplyChannelJson {
   const isLocked = hasWindow(context, channel) && !isWindowOpen(context, accountOf(channel), recipient);
-  return { channel: kindOf(channel.type), recipient, sentMessageLocked: isLocked, channelId: channel.id, channelName: channel.name };
+  return {
+    channel: kindOf(channel.type),
+    recipient,
+    sentMessageLocked: isLocked,
+    channelId: channel.id,
+    channelName: channel.name,
+  };
 }
 
 /** The ways on which the contact can be answered, the case's own first. */
@@ -38,22 +49,43 @@ export function replyChannels(context: Context, item: CaseJson): CaseReplyChanne
   ]);
   const channels = context.records(SupportChannelSchema).list();
   const found = channels.flatMap((channel) => {
-    const recipient = addresses.get(kindOf(channel.type)) ?? (channel.type === "CHANNEL_WEB" && channel.id === item.channelId ? item.visitorId! : "");
-    return recipient && isActive(channel) && channel.type !== "CHANNEL_PHONE" ? [replyChannel(context, channel, recipient)] : [];
+    const recipient =
+      addresses.get(kindOf(channel.type)) ??
+      (channel.type === "CHANNEL_WEB" && channel.id === item.channelId ? item.visitorId! : "");
+    return recipient && isActive(channel) && channel.type !== "CHANNEL_PHONE"
+      ? [replyChannel(context, channel, recipient)]
+      : [];
   });
   // Written on a page of ours, such as the customers' portal: the answer stands there.
-  if (!item.channelId && item.channelOrigin === "CHANNEL_WEB") found.push({ channel: "CHANNEL_WEB", recipient: item.visitorId, sentMessageLocked: false, channelId: "", channelName: "Portal do cliente" });
-  const place = ({ channelId, channel }: CaseReplyChannelJson) => (channelId === item.channelId ? 0 : channel === item.channelOrigin ? 1 : 2);
+  if (!item.channelId && item.channelOrigin === "CHANNEL_WEB")
+    found.push({
+      channel: "CHANNEL_WEB",
+      recipient: item.visitorId,
+      sentMessageLocked: false,
+      channelId: "",
+      channelName: "Portal do cliente",
+    });
+  const place = ({ channelId, channel }: CaseReplyChannelJson) =>
+    channelId === item.channelId ? 0 : channel === item.channelOrigin ? 1 : 2;
   return found.sort((a, b) => place(a) - place(b));
 }
 
 function chooseChannel(context: Context, item: CaseJson, channelId = "", channel?: ChannelJson): CaseReplyChannelJson {
   const ways = replyChannels(context, item);
   const isGiven = channel && channel !== "CHANNEL_UNSPECIFIED";
-  const way = channelId ? ways.find((one) => one.channelId === channelId) : isGiven ? ways.find((one) => one.channel === kindOf(channel)) : ways[0];
+  const way = channelId
+    ? ways.find((one) => one.channelId === channelId)
+    : isGiven
+      ? ways.find((one) => one.channel === kindOf(channel))
+      : ways[0];
   if (way) return way;
   const name = channelOf(context, channelId || item.channelId)?.name;
-  throw invalid(name ? `Não há como responder a este contato por "${name}": o canal está desligado, ou o contato não tem endereço nele.` : "Não há um canal ativo para responder a este contato.", "channel");
+  throw invalid(
+    name
+      ? `Não há como responder a este contato por "${name}": o canal está desligado, ou o contato não tem endereço nele.`
+      : "Não há um canal ativo para responder a este contato.",
+    "channel",
+  );
 }
 
 export type Answer = Omit<SendCaseMessageRequestJson, "caseId"> & {
@@ -65,22 +97,44 @@ export type Answer = Omit<SendCaseMessageRequestJson, "caseId"> & {
 };
 
 /** Sends the answer and keeps it in the case. */
-export function answerCustomer(context: Context, item: CaseJson, answer: Answer): { item: CaseJson; message: CaseInteractionJson } {
-  const { channelId, channel, attachments = [], replyToInteractionId, signWithName, asAssistant, templateName = "", bot, author, facts } = answer;
+export function answerCustomer(
+  context: Context,
+  item: CaseJson,
+  answer: Answer,
+): { item: CaseJson; message: CaseInteractionJson } {
+  const {
+    channelId,
+    channel,
+    attachments = [],
+    replyToInteractionId,
+    signWithName,
+    asAssistant,
+    templateName = "",
+    bot,
+    author,
+    facts,
+  } = answer;
   const content = answer.content?.trim() ?? "";
   if (!content && !attachments.length) throw invalid("Escreva a mensagem ou anexe um arquivo.", "content");
   const way = chooseChannel(context, item, channelId, channel);
   if (way.sentMessageLocked && !templateName) {
-    throw invalid("A última mensagem do cliente neste canal tem mais de 24 horas: só um modelo aprovado chega até ele.", "content");
+    throw invalid(
+      "A última mensagem do cliente neste canal tem mais de 24 horas: só um modelo aprovado chega até ele.",
+      "content",
+    );
   }
   return context.transaction(() => {
     const quoted = replyToInteractionId ? getMessage(context, item.id!, replyToInteractionId) : undefined;
-    if (quoted?.isInternal) throw invalid("Notas internas não podem ser citadas para o cliente.", "replyToInteractionId");
+    if (quoted?.isInternal)
+      throw invalid("Notas internas não podem ser citadas para o cliente.", "replyToInteractionId");
     const isBot = Boolean(bot) || asAssistant === true;
     const isSigned = !isBot && (signWithName ?? configOf(context).signWithName ?? false);
     const added = addMessage(context, item, {
       content,
-      ...(author ?? (bot ? { authorType: "CASE_AUTHOR_TYPE_BOT", authorName: bot } : { ...ownAuthor(context), ...(asAssistant && { authorType: "CASE_AUTHOR_TYPE_BOT" }) })),
+      ...(author ??
+        (bot
+          ? { authorType: "CASE_AUTHOR_TYPE_BOT", authorName: bot }
+          : { ...ownAuthor(context), ...(asAssistant && { authorType: "CASE_AUTHOR_TYPE_BOT" }) })),
       isBot,
       channel: way.channel,
       channelId: way.channelId,
@@ -88,7 +142,12 @@ export function answerCustomer(context: Context, item: CaseJson, answer: Answer)
       attachments: storeFiles(context, item.id!, attachments),
       ...(quoted && {
         replyToInteractionId: quoted.id,
-        replyPreview: { interactionId: quoted.id, authorName: quoted.authorName, content: previewText(quoted), channel: quoted.channel },
+        replyPreview: {
+          interactionId: quoted.id,
+          authorName: quoted.authorName,
+          content: previewText(quoted),
+          channel: quoted.channel,
+        },
       }),
       channelMetadata: {
         delivery_status: way.channel === "CHANNEL_WEB" ? "SENT" : "PENDING",

@@ -18,10 +18,20 @@ export interface Doer {
 /** How the lines of the conversation call him. */
 const called = ({ id, name }: Doer) => (id ? shortName(name) : name);
 
-export const ended: CaseJson = { ...noTransfer, ringOperatorId: "", ringExpiresAt: undefined, unreadCount: 0, waitingSince: undefined, rescuing: false, triageMode: false, botActive: false };
+export const ended: CaseJson = {
+  ...noTransfer,
+  ringOperatorId: "",
+  ringExpiresAt: undefined,
+  unreadCount: 0,
+  waitingSince: undefined,
+  rescuing: false,
+  triageMode: false,
+  botActive: false,
+};
 
 /** What the channel says wins over the general setting. */
-const wants = (mode: string | undefined, general = false) => (mode?.endsWith("ENABLED") ? true : mode?.endsWith("DISABLED") ? false : general);
+const wants = (mode: string | undefined, general = false) =>
+  mode?.endsWith("ENABLED") ? true : mode?.endsWith("DISABLED") ? false : general;
 
 export function resolveCase(context: Context, item: CaseJson, by: Doer, resolutionNote = ""): CaseJson {
   silence(context, item);
@@ -31,14 +41,29 @@ export function resolveCase(context: Context, item: CaseJson, by: Doer, resoluti
   const asks = wants(channel?.csat, config.csat) && !skips;
   const note = resolutionNote.trim();
   const own: CaseJson = item.operatorId || !by.id ? {} : { operatorId: by.id, operatorName: by.name };
-  const changed = changeCase(context, item.id!, { ...ended, ...own, status: "CASE_STATUS_RESOLVED", resolvedAt: now(), resolutionNote: note, csatAskedAt: undefined });
+  const changed = changeCase(context, item.id!, {
+    ...ended,
+    ...own,
+    status: "CASE_STATUS_RESOLVED",
+    resolvedAt: now(),
+    resolutionNote: note,
+    csatAskedAt: undefined,
+  });
   const line = addLine(context, changed, `${called(by)} resolveu o atendimento${note ? `: ${note}` : ""}`);
   // What a person does is announced in any case; automations count for what customers get without one.
   const isAsked = Boolean(by.id);
-  if (wants(channel?.resolvedNotice, config.resolvedNotice)) tryToSay(context, line, "Seu atendimento foi concluído. Se precisar de mais alguma coisa, é só responder por aqui.", isAsked);
-  if (wants(channel?.aiLearning, config.aiLearning)) setAlarm(context, "lessons", item.id!, Date.now() + 1000, { id: item.id! });
+  if (wants(channel?.resolvedNotice, config.resolvedNotice))
+    tryToSay(
+      context,
+      line,
+      "Seu atendimento foi concluído. Se precisar de mais alguma coisa, é só responder por aqui.",
+      isAsked,
+    );
+  if (wants(channel?.aiLearning, config.aiLearning))
+    setAlarm(context, "lessons", item.id!, Date.now() + 1000, { id: item.id! });
   // A figure is a rating only if the question for it went out.
-  if (asks && tryToSay(context, line, "De 1 a 5, que nota você dá a este atendimento?", isAsked)) changeCase(context, item.id!, { csatAskedAt: now() });
+  if (asks && tryToSay(context, line, "De 1 a 5, que nota você dá a este atendimento?", isAsked))
+    changeCase(context, item.id!, { csatAskedAt: now() });
   return casesOf(context).get(item.id!);
 }
 
@@ -49,7 +74,12 @@ export interface Target {
 }
 
 /** Whoever has the case keeps it until somebody accepts. */
-export function transferCase(context: Context, item: CaseJson, { operator, department, reason = "" }: Target, by: Doer): CaseJson {
+export function transferCase(
+  context: Context,
+  item: CaseJson,
+  { operator, department, reason = "" }: Target,
+  by: Doer,
+): CaseJson {
   silence(context, item);
   const why = reason.trim();
   const line = `${called(by)} transferiu para ${[operator?.name, department?.name].filter(Boolean).join(", ")}${why ? `: ${why}` : ""}`;
@@ -66,9 +96,13 @@ export function transferCase(context: Context, item: CaseJson, { operator, depar
   };
   // Nobody has it, so nobody has to keep it until somebody accepts.
   const isFree = !item.operatorId && department && !operator;
-  const changed = changeCase(context, item.id!, isFree
-    ? { ...pending, ...noTransfer, departmentId: department.id, departmentName: department.name }
-    : { ...pending, pendingOperatorId: operator?.id ?? "", pendingDepartmentId: department?.id ?? "" });
+  const changed = changeCase(
+    context,
+    item.id!,
+    isFree
+      ? { ...pending, ...noTransfer, departmentId: department.id, departmentName: department.name }
+      : { ...pending, pendingOperatorId: operator?.id ?? "", pendingDepartmentId: department?.id ?? "" },
+  );
   addLine(context, changed, line);
   if (operator) offerTo(context, casesOf(context).get(item.id!), operator);
   else offer(context, item.id!);

@@ -17,7 +17,10 @@ const module: PermissionModule = {
     "atendimento.agente": { name: "Agentes de IA", description: "O que os assistentes sabem, e como respondem" },
     "atendimento.automacao": { name: "Automações", description: "O que acontece sozinho quando um cliente escreve" },
     "atendimento.painel": { name: "Painel do atendimento", actions: { consulta: "Consultar" } },
-    "atendimento.configuracao": { name: "Configurações do atendimento", actions: { consulta: "Consultar", altera: "Alterar" } },
+    "atendimento.configuracao": {
+      name: "Configurações do atendimento",
+      actions: { consulta: "Consultar", altera: "Alterar" },
+    },
   },
 };
 export default module;

@@ -1,7 +1,12 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { AutoReplySchema } from "#schema/supportcenter/autoreply/autoreply_pb.js";
-import type { CaseInteractionJson, CaseJson, ListCaseMessagesResponseJson, ListCaseResponseJson } from "#schema/supportcenter/case/case_pb.js";
+import type {
+  CaseInteractionJson,
+  CaseJson,
+  ListCaseMessagesResponseJson,
+  ListCaseResponseJson,
+} from "#schema/supportcenter/case/case_pb.js";
 import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
 import { DepartmentSchema } from "#schema/supportcenter/department/department_pb.js";
 import { OperatorSchema } from "#schema/supportcenter/operator/operator_pb.js";
@@ -33,19 +38,38 @@ beforeEach(async () => {
   vi.useFakeTimers({ toFake: ["Date"], now: NOON });
   companies = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   const { store, as } = companies;
-  system = Object.assign(Object.create(Object.getPrototypeOf(companies.system)) as Context, { store, caller: { orgId: "loja" } });
+  system = Object.assign(Object.create(Object.getPrototypeOf(companies.system)) as Context, {
+    store,
+    caller: { orgId: "loja" },
+  });
   for (const name of ["Camila Nogueira", "Bruno Cardoso"]) {
     const id = name.split(" ")[0].toLowerCase();
-    companies.system.users.create({ name, email: `${id}@x.example`, username: id, defaultOrgId: "loja", orgs: { loja: memberOf("loja", "admin") } }, id);
+    companies.system.users.create(
+      { name, email: `${id}@x.example`, username: id, defaultOrgId: "loja", orgs: { loja: memberOf("loja", "admin") } },
+      id,
+    );
     system.records(OperatorSchema).create({ userId: id, name }, `op-${id}`);
   }
   [camila, bruno] = [as("camila", "loja"), as("bruno", "loja")];
-  system.records(IntegrationSchema).create({ name: "Oficial", channel: "CHANNEL_WHATSAPP_OFFICIAL", status: "INTEGRATION_STATUS_CONNECTED" }, "meta");
-  system.records(IntegrationSchema).create({ name: "Balcão", channel: "CHANNEL_WHATSAPP", status: "INTEGRATION_STATUS_CONNECTED" }, "balcao");
+  system
+    .records(IntegrationSchema)
+    .create({ name: "Oficial", channel: "CHANNEL_WHATSAPP_OFFICIAL", status: "INTEGRATION_STATUS_CONNECTED" }, "meta");
+  system
+    .records(IntegrationSchema)
+    .create({ name: "Balcão", channel: "CHANNEL_WHATSAPP", status: "INTEGRATION_STATUS_CONNECTED" }, "balcao");
   system.records(AutoReplySchema).create({ name: "Noite", message: "Abrimos às 8h." }, "noite");
   const channels = system.records(SupportChannelSchema);
   const operatorIds = ["op-camila", "op-bruno"];
-  channels.create({ name: "Balcão", type: "CHANNEL_WHATSAPP", integrationId: "balcao", operatorIds, autoReply: { enabled: true, autoReplyId: "noite" } }, "zap");
+  channels.create(
+    {
+      name: "Balcão",
+      type: "CHANNEL_WHATSAPP",
+      integrationId: "balcao",
+      operatorIds,
+      autoReply: { enabled: true, autoReplyId: "noite" },
+    },
+    "zap",
+  );
   channels.create({ name: "Oficial", type: "CHANNEL_WHATSAPP", integrationId: "meta", operatorIds }, "oficial");
   channels.create({ name: "Contato", type: "CHANNEL_EMAIL", operatorIds }, "mail");
   channels.create({ name: "Instagram", type: "CHANNEL_INSTAGRAM", operatorIds }, "insta");
@@ -60,14 +84,19 @@ const later = (milliseconds: number) => {
   vi.setSystemTime(Date.now() + milliseconds);
   runAlarms(companies.store);
 };
-const post = <T>(context: Context, path: string, body = {}) => companies.call<T>(context, "POST", `/supportcenter/cases/${path}`, body);
+const post = <T>(context: Context, path: string, body = {}) =>
+  companies.call<T>(context, "POST", `/supportcenter/cases/${path}`, body);
 const list = (context: Context, request = {}) => post<ListCaseResponseJson>(context, "list", request);
-const act = async (context: Context, id: string, what: string, body = {}) => (await post<{ case: CaseJson }>(context, `${id}/${what}`, body)).case;
-const messages = async (id: string) => (await post<ListCaseMessagesResponseJson>(camila, `${id}/messages/list`)).interactions!;
-const spoken = async (id: string) => (await messages(id)).filter(({ isSystem }) => !isSystem).map(({ content }) => content);
+const act = async (context: Context, id: string, what: string, body = {}) =>
+  (await post<{ case: CaseJson }>(context, `${id}/${what}`, body)).case;
+const messages = async (id: string) =>
+  (await post<ListCaseMessagesResponseJson>(camila, `${id}/messages/list`)).interactions!;
+const spoken = async (id: string) =>
+  (await messages(id)).filter(({ isSystem }) => !isSystem).map(({ content }) => content);
 const send = async (context: Context, id: string, content: string, more = {}) =>
   (await post<{ interaction: CaseInteractionJson }>(context, `${id}/messages`, { content, ...more })).interaction;
-const rita = (content: string, more: Partial<Inbound> = {}) => receive(system, { channelId: "zap", address: "31991110001", name: "Rita", content, ...more });
+const rita = (content: string, more: Partial<Inbound> = {}) =>
+  receive(system, { channelId: "zap", address: "31991110001", name: "Rita", content, ...more });
 const present = async (...users: Context[]) => {
   for (const context of users) {
     online.add(context.user.id!);
@@ -84,26 +113,35 @@ it("rings for one operator after the other; who accepts has it, and a late yes i
   expect([first, row.ringOperatorId].sort()).toEqual(["bruno", "camila"]);
   const [early, late] = first === "bruno" ? [bruno, camila] : [camila, bruno];
   expect(await outcome(act(early, item!.id!, "accept-ring"))).toContain("RING_OVER");
-  expect(await act(late, item!.id!, "accept-ring")).toMatchObject({ operatorId: late.user.id, status: "CASE_STATUS_IN_SERVICE" });
+  expect(await act(late, item!.id!, "accept-ring")).toMatchObject({
+    operatorId: late.user.id,
+    status: "CASE_STATUS_IN_SERVICE",
+  });
   expect(await outcome(act(early, item!.id!, "accept-ring"))).toContain(late.user.name);
 
   const { id } = await send(late, item!.id!, "Abrimos das 8h às 13h.");
   for (const wait of [SECOND, SECOND, 2 * SECOND]) later(wait);
-  expect((await messages(item!.id!)).find((message) => message.id === id)?.channelMetadata?.delivery_status).toBe("READ");
+  expect((await messages(item!.id!)).find((message) => message.id === id)?.channelMetadata?.delivery_status).toBe(
+    "READ",
+  );
   const own = { lastMessagePreview: `${late.user.name!.split(" ")[0]}: Abrimos das 8h às 13h.` };
   expect(await list(late, { queue: "mine" })).toMatchObject({ mineCount: 1, mineUnreadCount: 0, caseList: [own] });
 });
 
 it("gives a case that two take in the same second to one, and tells the other who has it", async () => {
   const id = rita("Oi").case!.id!;
-  const take = (context: Context) => act(context, id, "assign", { operatorId: context.user.id, expectedOperatorId: "-" });
+  const take = (context: Context) =>
+    act(context, id, "assign", { operatorId: context.user.id, expectedOperatorId: "-" });
   const results = await Promise.all([outcome(take(camila)), outcome(take(bruno))]);
   expect(results).toEqual(["done", "CASE_TAKEN: Camila Nogueira assumiu este atendimento."]);
   await act(bruno, id, "join");
   await post(bruno, `${id}/notes`, { content: "Ela já comprou conosco" });
   expect(await spoken(id)).toEqual(["Oi", "Abrimos às 8h.", "Ela já comprou conosco"]);
   const [{ visitorId = "" }] = (await list(bruno, { queue: "mine" })).caseList!;
-  expect(customerMessages(system, { visitorId }, id).messages.map(({ content }) => content)).toEqual(["Oi", "Abrimos às 8h."]);
+  expect(customerMessages(system, { visitorId }, id).messages.map(({ content }) => content)).toEqual([
+    "Oi",
+    "Abrimos às 8h.",
+  ]);
   expect(customerCases(system, { visitorId })).toMatchObject([{ id, open: true }]);
   expect(() => customerMessages(system, { visitorId: "outro" }, id)).toThrow("Não encontramos");
   expect(() => customerCases(system, { personId: "" })).toThrow("Não encontramos");
@@ -111,16 +149,32 @@ it("gives a case that two take in the same second to one, and tells the other wh
 
 it("answers at night once, and shows in the morning who has waited longest", async () => {
   for (const number of [1, 2, 3, 4, 5]) {
-    receive(system, { channelId: "zap", address: `3199111000${number}`, name: `Cliente ${number}`, content: "Estão abertos?" });
+    receive(system, {
+      channelId: "zap",
+      address: `3199111000${number}`,
+      name: `Cliente ${number}`,
+      content: "Estão abertos?",
+    });
     later(60 * SECOND);
   }
   rita("Alguém aí?");
-  const { caseList = [], inboxCount } = await list(camila, { queue: "inbox", filter: { orderBy: [{ fieldName: "waitingSince" }], limit: 50 } });
+  const { caseList = [], inboxCount } = await list(camila, {
+    queue: "inbox",
+    filter: { orderBy: [{ fieldName: "waitingSince" }], limit: 50 },
+  });
   expect(inboxCount).toBe(5);
-  expect(caseList.map(({ visitorName }) => visitorName)).toEqual(["Cliente 1", "Cliente 2", "Cliente 3", "Cliente 4", "Cliente 5"]);
+  expect(caseList.map(({ visitorName }) => visitorName)).toEqual([
+    "Cliente 1",
+    "Cliente 2",
+    "Cliente 3",
+    "Cliente 4",
+    "Cliente 5",
+  ]);
   expect(await spoken(caseList[0].id!)).toEqual(["Estão abertos?", "Abrimos às 8h.", "Alguém aí?"]);
   // What she has pinned stands on the first page, however long the queue.
-  await companies.call(camila, "PUT", "/supportcenter/operators/me/preferences", { preferences: { pinnedCaseIds: [caseList[4].id] } });
+  await companies.call(camila, "PUT", "/supportcenter/operators/me/preferences", {
+    preferences: { pinnedCaseIds: [caseList[4].id] },
+  });
   const page = await list(camila, { queue: "inbox", filter: { orderBy: [{ fieldName: "waitingSince" }], limit: 2 } });
   expect(page.caseList!.map(({ visitorName }) => visitorName)).toEqual(["Cliente 5", "Cliente 1"]);
 });
@@ -137,11 +191,28 @@ it("lets only templates through on the official WhatsApp once the customer has b
 });
 
 it("merges two conversations of one person and parts them again, each with its own messages and files", async () => {
-  const file = { name: "lista.txt", contentType: "text/plain", base64Content: Buffer.from("queijo").toString("base64") };
+  const file = {
+    name: "lista.txt",
+    contentType: "text/plain",
+    base64Content: Buffer.from("queijo").toString("base64"),
+  };
   let [byMail, byInsta] = ["", ""];
-  for (let index = 0; index < 14; index++) byMail = receive(system, { channelId: "mail", address: "rita@x.example", name: "Rita", content: `m${index}` }).case!.id!;
-  for (let index = 0; index < 9; index++) byInsta = receive(system, { channelId: "insta", address: "rita_a", name: "Rita", content: `i${index}`, files: index ? [] : [file] }).case!.id!;
-  const { auditId } = await companies.call<{ auditId: string }>(camila, "POST", "/supportcenter/case-merges", { targetId: byMail, sourceId: byInsta, mergeVisitors: true });
+  for (let index = 0; index < 14; index++)
+    byMail = receive(system, { channelId: "mail", address: "rita@x.example", name: "Rita", content: `m${index}` }).case!
+      .id!;
+  for (let index = 0; index < 9; index++)
+    byInsta = receive(system, {
+      channelId: "insta",
+      address: "rita_a",
+      name: "Rita",
+      content: `i${index}`,
+      files: index ? [] : [file],
+    }).case!.id!;
+  const { auditId } = await companies.call<{ auditId: string }>(camila, "POST", "/supportcenter/case-merges", {
+    targetId: byMail,
+    sourceId: byInsta,
+    mergeVisitors: true,
+  });
   expect(await spoken(byMail)).toHaveLength(23);
   // Who still has the old one open writes into the one that goes on.
   await send(camila, byInsta, "Juntei as suas conversas", { channelId: "mail" });
@@ -151,34 +222,51 @@ it("merges two conversations of one person and parts them again, each with its o
   await companies.call(camila, "POST", `/supportcenter/case-merges/${auditId}/revert`);
   expect([(await spoken(byMail)).length, (await spoken(byInsta)).length]).toEqual([15, 9]);
   const fileId = (await messages(byInsta)).find(({ attachments }) => attachments?.length)!.attachments![0].fileId!;
-  const links = async (id: string) => (await post<{ links: object[] }>(camila, `${id}/attachments/links`, { fileIds: [fileId] })).links.length;
+  const links = async (id: string) =>
+    (await post<{ links: object[] }>(camila, `${id}/attachments/links`, { fileIds: [fileId] })).links.length;
   expect([await links(byInsta), await links(byMail)]).toEqual([1, 0]);
   later(25 * HOUR);
   expect(await outcome(companies.call(camila, "POST", `/supportcenter/case-merges/${auditId}/revert`))).toBe("done");
 });
 
 it("parts a conversation from another with all that had gone into it before", async () => {
-  const ids = ["a", "b", "c"].map((name) => receive(system, { channelId: "mail", address: `${name}@x.example`, name, content: `De ${name}` }).case!.id!);
-  const merge = async (sourceId: string, targetId: string) => (await companies.call<{ auditId: string }>(camila, "POST", "/supportcenter/case-merges", { targetId, sourceId })).auditId;
+  const ids = ["a", "b", "c"].map(
+    (name) =>
+      receive(system, { channelId: "mail", address: `${name}@x.example`, name, content: `De ${name}` }).case!.id!,
+  );
+  const merge = async (sourceId: string, targetId: string) =>
+    (await companies.call<{ auditId: string }>(camila, "POST", "/supportcenter/case-merges", { targetId, sourceId }))
+      .auditId;
   const undo = (auditId: string) => companies.call(camila, "POST", `/supportcenter/case-merges/${auditId}/revert`);
-  const offered = async (id: string) => (await messages(id)).filter(({ channelMetadata }) => channelMetadata?.merge_until).length;
+  const offered = async (id: string) =>
+    (await messages(id)).filter(({ channelMetadata }) => channelMetadata?.merge_until).length;
   const [a, b, c] = ids as [string, string, string];
   const first = await merge(a, b);
   const second = await merge(b, c);
   expect((await spoken(c)).sort()).toEqual(["De a", "De b", "De c"]);
   await undo(second);
-  expect([(await spoken(b)).sort(), await spoken(c), await offered(b), await offered(c)]).toEqual([["De a", "De b"], ["De c"], 1, 0]);
+  expect([(await spoken(b)).sort(), await spoken(c), await offered(b), await offered(c)]).toEqual([
+    ["De a", "De b"],
+    ["De c"],
+    1,
+    0,
+  ]);
   await undo(first);
   expect([await spoken(a), await spoken(b), await offered(b)]).toEqual([["De a"], ["De b"], 0]);
 });
 
 it("gives each conversation its own turn back, and leaves a contact blocked who was blocked since", async () => {
-  const write = (channelId: string, address: string, content: string) => receive(system, { channelId, address, name: "Rita", content }).case!;
+  const write = (channelId: string, address: string, content: string) =>
+    receive(system, { channelId, address, name: "Rita", content }).case!;
   const answered = write("mail", "rita@x.example", "Bom dia");
   await send(camila, answered.id!, "Bom dia, Rita!");
   write("insta", "rita_a", "Oi");
   const waiting = write("insta", "rita_a", "Alguém aí?");
-  const { auditId } = await companies.call<{ auditId: string }>(camila, "POST", "/supportcenter/case-merges", { targetId: answered.id, sourceId: waiting.id, mergeVisitors: true });
+  const { auditId } = await companies.call<{ auditId: string }>(camila, "POST", "/supportcenter/case-merges", {
+    targetId: answered.id,
+    sourceId: waiting.id,
+    mergeVisitors: true,
+  });
   const state = (id?: string) => {
     const { unreadCount = 0, waitingSince } = casesOf(system).get(id!);
     return [unreadCount, Boolean(waitingSince)];
@@ -188,12 +276,16 @@ it("gives each conversation its own turn back, and leaves a contact blocked who 
   visitorsOf(system).update(visitors[0]!, { ...visitorsOf(system).get(visitors[0]!), blocked: true });
 
   await companies.call(camila, "POST", `/supportcenter/case-merges/${auditId}/revert`);
-  expect([state(answered.id), state(waiting.id)]).toEqual([[0, false], [2, true]]);
+  expect([state(answered.id), state(waiting.id)]).toEqual([
+    [0, false],
+    [2, true],
+  ]);
   expect(visitors.map((id) => visitorsOf(system).get(id).blocked)).toEqual([true, true]);
 });
 
 it("lets nobody who waits vanish into a case that is over, and rings for none that went into another", async () => {
-  const merge = (sourceId?: string, targetId?: string) => companies.call(camila, "POST", "/supportcenter/case-merges", { targetId, sourceId });
+  const merge = (sourceId?: string, targetId?: string) =>
+    companies.call(camila, "POST", "/supportcenter/case-merges", { targetId, sourceId });
   const over = rita("Obrigada!").case!;
   await act(camila, over.id!, "close");
   const waiting = receive(system, { channelId: "mail", address: "rita@x.example", content: "E a nota fiscal?" }).case!;
@@ -216,16 +308,27 @@ it("lets nobody who waits vanish into a case that is over, and rings for none th
 it("closes as spam, and blocks the contact, also what a colleague has just closed", async () => {
   const { id = "", visitorId = "" } = rita("Ganhe dinheiro em casa").case!;
   await act(bruno, id, "close");
-  expect(await act(camila, id, "close", { spam: true, block: true })).toMatchObject({ status: "CASE_STATUS_CLOSED", spam: true });
+  expect(await act(camila, id, "close", { spam: true, block: true })).toMatchObject({
+    status: "CASE_STATUS_CLOSED",
+    spam: true,
+  });
   expect(visitorsOf(system).get(visitorId).blocked).toBe(true);
 });
 
 it("goes on with a resolved case for a day, takes a figure as a rating, and then begins anew", async () => {
-  await companies.call(camila, "PUT", "/supportcenter/config", { config: { csat: true }, updateMask: { paths: ["csat"] } });
+  await companies.call(camila, "PUT", "/supportcenter/config", {
+    config: { csat: true },
+    updateMask: { paths: ["csat"] },
+  });
   const { id = "" } = rita("Meu pedido chegou?").case!;
   await send(camila, id, "Chegou!");
   expect(await act(camila, id, "resolve")).toMatchObject({ status: "CASE_STATUS_RESOLVED", operatorId: "camila" });
-  expect(rita("5 muito atenciosa").case).toMatchObject({ id, csatRating: 5, csatComment: "muito atenciosa", status: "CASE_STATUS_RESOLVED" });
+  expect(rita("5 muito atenciosa").case).toMatchObject({
+    id,
+    csatRating: 5,
+    csatComment: "muito atenciosa",
+    status: "CASE_STATUS_RESOLVED",
+  });
   later(HOUR);
   expect(rita("5").case).toMatchObject({ id, status: "CASE_STATUS_IN_SERVICE", reopenCount: 1 });
   await act(camila, id, "resolve");
@@ -237,12 +340,21 @@ it("goes on with a resolved case for a day, takes a figure as a rating, and then
 });
 
 it("leaves a case resolved when the customer's mailbox answers the goodbye by itself", async () => {
-  await companies.call(camila, "PUT", "/supportcenter/config", { config: { csat: true, resolvedNotice: true }, updateMask: { paths: ["csat", "resolved_notice"] } });
-  const write = (content: string, facts = {}) => receive(system, { channelId: "mail", address: "rita@x.example", name: "Rita", content, facts }).case!;
+  await companies.call(camila, "PUT", "/supportcenter/config", {
+    config: { csat: true, resolvedNotice: true },
+    updateMask: { paths: ["csat", "resolved_notice"] },
+  });
+  const write = (content: string, facts = {}) =>
+    receive(system, { channelId: "mail", address: "rita@x.example", name: "Rita", content, facts }).case!;
   const { id = "" } = write("Bom dia");
   await act(camila, id, "resolve");
   const away = write("3 dias fora do escritório", { [BY_ITSELF]: "true" });
-  expect([away.id, away.status, away.unreadCount ?? 0, away.csatRating ?? 0]).toEqual([id, "CASE_STATUS_RESOLVED", 0, 0]);
+  expect([away.id, away.status, away.unreadCount ?? 0, away.csatRating ?? 0]).toEqual([
+    id,
+    "CASE_STATUS_RESOLVED",
+    0,
+    0,
+  ]);
   expect(await spoken(id)).toContain("3 dias fora do escritório");
   expect(write("5").csatRating).toBe(5);
   expect(write("Mais uma pergunta").status).toBe("CASE_STATUS_IN_SERVICE");
@@ -252,7 +364,11 @@ it("returns a transfer that nobody accepts", async () => {
   await present(bruno, camila);
   const { id = "" } = rita("Nota fiscal").case!;
   await act(camila, id, "assign", { operatorId: "camila" });
-  expect(await act(camila, id, "transfer", { targetOperatorId: "bruno", reason: "Fiscal" })).toMatchObject({ operatorId: "camila", pendingOperatorId: "bruno", ringOperatorId: "bruno" });
+  expect(await act(camila, id, "transfer", { targetOperatorId: "bruno", reason: "Fiscal" })).toMatchObject({
+    operatorId: "camila",
+    pendingOperatorId: "bruno",
+    ringOperatorId: "bruno",
+  });
   later(30 * SECOND);
   expect((await list(camila, { queue: "mine" })).caseList).toMatchObject([{ id, operatorId: "camila" }]);
   expect(await outcome(act(bruno, id, "accept-ring"))).toContain("Camila");
@@ -269,17 +385,23 @@ it("lets the customer choose a department, and takes the usual one after five mi
   const write = (address: string, content: string) => receive(system, { channelId: "geral", address, content }).case!;
   const asked = write("rita", "Boleto");
   expect(asked).toMatchObject({ triageMode: true });
-  const placed = write("rita", asked.departmentId === "vendas" ? "1" : departments.list()[0].id === "financeiro" ? "1" : "2");
+  const placed = write(
+    "rita",
+    asked.departmentId === "vendas" ? "1" : departments.list()[0].id === "financeiro" ? "1" : "2",
+  );
   expect(placed).toMatchObject({ departmentName: "Financeiro", ringOperatorId: "camila" });
   const silent = write("joao", "Oi");
   later(5 * 60 * SECOND);
-  expect((await list(camila, { filter: { ids: [silent.id] } })).caseList).toMatchObject([{ departmentName: "Vendas", ringOperatorId: "bruno" }]);
+  expect((await list(camila, { filter: { ids: [silent.id] } })).caseList).toMatchObject([
+    { departmentName: "Vendas", ringOperatorId: "bruno" },
+  ]);
 });
 
 it("takes back and changes only what the channel can take back and change", async () => {
   const { id = "" } = rita("Qual o preço?").case!;
   const price = await send(camila, id, "R$ 50");
-  const edit = (interactionId?: string, content = "R$ 55") => post<{ interaction: CaseInteractionJson }>(camila, `${id}/messages/edit`, { interactionId, content });
+  const edit = (interactionId?: string, content = "R$ 55") =>
+    post<{ interaction: CaseInteractionJson }>(camila, `${id}/messages/edit`, { interactionId, content });
   const answer = rita("Caro", { replyToInteractionId: price.id }).interaction!;
   await edit(price.id);
   expect((await messages(id)).find((message) => message.id === answer.id)?.replyPreview?.content).toBe("R$ 55");
@@ -290,7 +412,9 @@ it("takes back and changes only what the channel can take back and change", asyn
   expect(JSON.stringify([after, (await list(camila)).caseList])).not.toContain("R$ 5");
   const mail = receive(system, { channelId: "mail", address: "rita@x.example", content: "Oi" }).case!;
   const sent = await send(camila, mail.id!, "Bom dia");
-  expect(await outcome(post(camila, `${mail.id}/messages/delete`, { interactionId: sent.id }))).toContain("não pode ser apagado");
+  expect(await outcome(post(camila, `${mail.id}/messages/delete`, { interactionId: sent.id }))).toContain(
+    "não pode ser apagado",
+  );
 });
 
 it("drops what blocked contacts write, and tells why a message did not arrive", async () => {
@@ -298,7 +422,10 @@ it("drops what blocked contacts write, and tells why a message did not arrive", 
   const { case: item } = rita("Oi");
   const { id } = await send(camila, item!.id!, "Olá");
   later(SECOND);
-  expect((await messages(item!.id!)).find((message) => message.id === id)?.channelMetadata).toMatchObject({ delivery_status: "FAILED", delivery_detail: "O contato bloqueou a empresa." });
+  expect((await messages(item!.id!)).find((message) => message.id === id)?.channelMetadata).toMatchObject({
+    delivery_status: "FAILED",
+    delivery_detail: "O contato bloqueou a empresa.",
+  });
   await act(camila, item!.id!, "close", { spam: true, block: true });
   expect(rita("Oi?")).toEqual({});
   expect(await spoken(item!.id!)).toHaveLength(3);
@@ -306,8 +433,11 @@ it("drops what blocked contacts write, and tells why a message did not arrive", 
 
 it("shares phrases only after three operators used them, and none that say something about a customer", async () => {
   const { id = "" } = rita("Oi").case!;
-  const phrases = async () => (await companies.call<{ equipe?: { text: string }[] }>(camila, "GET", "/supportcenter/operators/me/phrases")).equipe ?? [];
-  for (const context of [camila, bruno]) for (const text of ["Bom dia, em que posso ajudar?", "Seu Pix é 31 98888"]) await send(context, id, text);
+  const phrases = async () =>
+    (await companies.call<{ equipe?: { text: string }[] }>(camila, "GET", "/supportcenter/operators/me/phrases"))
+      .equipe ?? [];
+  for (const context of [camila, bruno])
+    for (const text of ["Bom dia, em que posso ajudar?", "Seu Pix é 31 98888"]) await send(context, id, text);
   expect(await phrases()).toEqual([]);
   const admin = companies.as("loja.admin");
   for (const text of ["bom dia, em que posso ajudar?", "Seu Pix é 31 98888"]) await send(admin, id, text);
@@ -327,17 +457,28 @@ it("lets conversations of a deleted connection go on with one of the same kind, 
   const insta = receive(system, { channelId: "insta", address: "rita_a", content: "Oi" }).case!;
   const { id = "" } = rita("Oi").case!;
   system.records(IntegrationSchema).hide("balcao");
-  system.records(IntegrationSchema).create({ name: "Novo", channel: "CHANNEL_WHATSAPP", status: "INTEGRATION_STATUS_CONNECTED" }, "novo");
+  system
+    .records(IntegrationSchema)
+    .create({ name: "Novo", channel: "CHANNEL_WHATSAPP", status: "INTEGRATION_STATUS_CONNECTED" }, "novo");
   const move = () => post(camila, "move-integration", { toIntegrationId: "novo" });
-  expect([await move(), await move()]).toEqual([{ movedCases: 1, movedChannels: 1 }, { movedCases: 0, movedChannels: 0 }]);
-  expect((await list(camila, { ids: [id, insta.id] })).caseList!.map(({ integrationId = "" }) => integrationId).sort()).toEqual(["", "novo"]);
+  expect([await move(), await move()]).toEqual([
+    { movedCases: 1, movedChannels: 1 },
+    { movedCases: 0, movedChannels: 0 },
+  ]);
+  expect(
+    (await list(camila, { ids: [id, insta.id] })).caseList!.map(({ integrationId = "" }) => integrationId).sort(),
+  ).toEqual(["", "novo"]);
 });
 
 it("goes on with a conversation of a deleted connection on the channel that has the new one", async () => {
   const { id = "" } = rita("Oi").case!;
   system.records(IntegrationSchema).hide("balcao");
-  system.records(IntegrationSchema).create({ name: "Novo", channel: "CHANNEL_WHATSAPP", status: "INTEGRATION_STATUS_CONNECTED" }, "novo");
-  system.records(SupportChannelSchema).create({ name: "Número novo", type: "CHANNEL_WHATSAPP", integrationId: "novo" }, "zap-novo");
+  system
+    .records(IntegrationSchema)
+    .create({ name: "Novo", channel: "CHANNEL_WHATSAPP", status: "INTEGRATION_STATUS_CONNECTED" }, "novo");
+  system
+    .records(SupportChannelSchema)
+    .create({ name: "Número novo", type: "CHANNEL_WHATSAPP", integrationId: "novo" }, "zap-novo");
   await post(camila, "move-integration", { toIntegrationId: "novo" });
   expect(rita("Mudaram de número?", { channelId: "zap-novo" }).case!.id).toBe(id);
   expect((await send(camila, id, "Sim, este é o novo.")).channelId).toBe("zap-novo");

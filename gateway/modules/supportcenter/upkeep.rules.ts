@@ -12,26 +12,52 @@ const before = (minutes: number) => new Date(Date.now() - minutes * MINUTE).toIS
 
 function close(context: Context, item: CaseJson, line: string): void {
   silence(context, item);
-  const ended = { ringOperatorId: "", ringExpiresAt: undefined, pendingOperatorId: "", pendingDepartmentId: "", unreadCount: 0 };
-  const changed = changeCase(context, item.id!, { ...ended, status: "CASE_STATUS_CLOSED", closedAt: now(), csatAskedAt: undefined });
+  const ended = {
+    ringOperatorId: "",
+    ringExpiresAt: undefined,
+    pendingOperatorId: "",
+    pendingDepartmentId: "",
+    unreadCount: 0,
+  };
+  const changed = changeCase(context, item.id!, {
+    ...ended,
+    status: "CASE_STATUS_CLOSED",
+    closedAt: now(),
+    csatAskedAt: undefined,
+  });
   if (line) addLine(context, changed, line);
 }
 
 export function lookAfter(context: Context): void {
   const { autoCloseTimeoutMinutes = 0, rescueMinutes = 0 } = configOf(context);
   const cases = casesOf(context);
-  const olderThan = (fieldName: string, minutes: number) => ({ fieldName, fieldType: "DATE_TIME", operator: "LT", value: before(minutes) }) as const;
+  const olderThan = (fieldName: string, minutes: number) =>
+    ({ fieldName, fieldType: "DATE_TIME", operator: "LT", value: before(minutes) }) as const;
   context.transaction(() => {
-    for (const item of cases.list({ match: { status: "CASE_STATUS_RESOLVED", mergedIntoCaseId: "" }, conditions: [olderThan("resolvedAt", 24 * 60)], limit: 500 })) close(context, item, "");
+    for (const item of cases.list({
+      match: { status: "CASE_STATUS_RESOLVED", mergedIntoCaseId: "" },
+      conditions: [olderThan("resolvedAt", 24 * 60)],
+      limit: 500,
+    }))
+      close(context, item, "");
     if (autoCloseTimeoutMinutes) {
       // Only where it is the customer's turn.
-      const silent = cases.list({ match: { status: OPEN, mergedIntoCaseId: "", waitingSince: undefined }, conditions: [olderThan("lastAnswerAt", autoCloseTimeoutMinutes)], limit: 500 });
+      const silent = cases.list({
+        match: { status: OPEN, mergedIntoCaseId: "", waitingSince: undefined },
+        conditions: [olderThan("lastAnswerAt", autoCloseTimeoutMinutes)],
+        limit: 500,
+      });
       for (const item of silent) close(context, item, "Encerrado automaticamente: o cliente não respondeu");
     }
     if (rescueMinutes) {
-      const waiting = cases.list({ match: { status: "CASE_STATUS_IN_SERVICE", mergedIntoCaseId: "", rescuing: false }, conditions: [olderThan("waitingSince", rescueMinutes)], limit: 2000 });
+      const waiting = cases.list({
+        match: { status: "CASE_STATUS_IN_SERVICE", mergedIntoCaseId: "", rescuing: false },
+        conditions: [olderThan("waitingSince", rescueMinutes)],
+        limit: 2000,
+      });
       // What came in with a file waits for the customer's next word.
-      for (const item of waiting) if (!item.importedAt || (item.lastVisitorMessageAt ?? "") > item.importedAt) rescue(context, item);
+      for (const item of waiting)
+        if (!item.importedAt || (item.lastVisitorMessageAt ?? "") > item.importedAt) rescue(context, item);
     }
   });
 }

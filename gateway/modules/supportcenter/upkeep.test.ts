@@ -25,12 +25,26 @@ beforeEach(async () => {
   companies = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   system = new Context(companies.store, { orgId: "loja" });
   for (const id of ["camila", "bruno", "diego"]) {
-    companies.system.users.create({ name: id, email: `${id}@x.example`, username: id, defaultOrgId: "loja", orgs: { loja: memberOf("loja", "admin") } }, id);
+    companies.system.users.create(
+      {
+        name: id,
+        email: `${id}@x.example`,
+        username: id,
+        defaultOrgId: "loja",
+        orgs: { loja: memberOf("loja", "admin") },
+      },
+      id,
+    );
     system.records(OperatorSchema).create({ userId: id, name: id }, `op-${id}`);
   }
-  system.records(SupportChannelSchema).create({ name: "Balcão", type: "CHANNEL_WHATSAPP", operatorIds: ["op-camila"] }, "zap");
+  system
+    .records(SupportChannelSchema)
+    .create({ name: "Balcão", type: "CHANNEL_WHATSAPP", operatorIds: ["op-camila"] }, "zap");
   told = [];
-  vi.spyOn(realtime, "publish").mockImplementation((address, event, data) => void told.push({ address: String(address), event, data: data as Record<string, unknown> }));
+  vi.spyOn(realtime, "publish").mockImplementation(
+    (address, event, data) =>
+      void told.push({ address: String(address), event, data: data as Record<string, unknown> }),
+  );
 });
 afterEach(() => {
   online.clear();
@@ -46,16 +60,22 @@ const pass = (minutes: number) => {
     lookAfter(system);
   }
 };
-const call = (who: string, path: string, body: object = {}, verb: "POST" | "PUT" = "POST") => companies.call(companies.as(who, "loja"), verb, `/supportcenter/${path}`, body);
-const settle = (config: object, ...paths: string[]) => call("camila", "config", { config, updateMask: { paths } }, "PUT");
+const call = (who: string, path: string, body: object = {}, verb: "POST" | "PUT" = "POST") =>
+  companies.call(companies.as(who, "loja"), verb, `/supportcenter/${path}`, body);
+const settle = (config: object, ...paths: string[]) =>
+  call("camila", "config", { config, updateMask: { paths } }, "PUT");
 const present = async (...ids: string[]) => {
   for (const id of ids) {
     online.add(id);
     await call(id, "operators/presence", { available: true, screenId: "s" });
   }
 };
-const write = (content: string, address = "31991110001") => receive(system, { channelId: "zap", address, name: "Rita", content }).case!.id!;
-const calledToHelp = () => told.filter(({ event, data }) => event === "case_ring" && data.rescue === true).map(({ address }) => ["camila", "bruno", "diego"].find((id) => address.includes(id)));
+const write = (content: string, address = "31991110001") =>
+  receive(system, { channelId: "zap", address, name: "Rita", content }).case!.id!;
+const calledToHelp = () =>
+  told
+    .filter(({ event, data }) => event === "case_ring" && data.rescue === true)
+    .map(({ address }) => ["camila", "bruno", "diego"].find((id) => address.includes(id)));
 
 it("calls the others to help once a customer has waited too long, and again only after an answer", async () => {
   await settle({ rescueMinutes: 5 }, "rescue_minutes");
@@ -78,14 +98,23 @@ it("calls the others to help once a customer has waited too long, and again only
 });
 
 it("closes what the customer leaves unanswered, without a word to him, and never what waits for us", async () => {
-  await settle({ autoCloseTimeoutMinutes: 60, csat: true, resolvedNotice: true }, "auto_close_timeout_minutes", "csat", "resolved_notice");
+  await settle(
+    { autoCloseTimeoutMinutes: 60, csat: true, resolvedNotice: true },
+    "auto_close_timeout_minutes",
+    "csat",
+    "resolved_notice",
+  );
   const [silent, waiting, late] = [write("Oi"), write("Oi", "31991110002"), write("Oi", "31991110003")];
   for (const id of [silent, late]) await call("camila", `cases/${id}/messages`, { content: "Bom dia!" });
   pass(50);
   write("Obrigada", "31991110003");
   const words = messagesOf(system).count({ match: { isSystem: false } });
   pass(30);
-  expect([silent, waiting, late].map((id) => casesOf(system).get(id).status)).toEqual(["CASE_STATUS_CLOSED", "CASE_STATUS_WAITING", "CASE_STATUS_IN_SERVICE"]);
+  expect([silent, waiting, late].map((id) => casesOf(system).get(id).status)).toEqual([
+    "CASE_STATUS_CLOSED",
+    "CASE_STATUS_WAITING",
+    "CASE_STATUS_IN_SERVICE",
+  ]);
   expect(messagesOf(system).count({ match: { isSystem: false } })).toBe(words);
   // His next word begins anew.
   expect(write("Voltei")).not.toBe(silent);
@@ -94,14 +123,19 @@ it("closes what the customer leaves unanswered, without a word to him, and never
 it("reaches the telephone of who has no console open, once for what waits", async () => {
   const push = vi.spyOn(publicWeb, "post").mockResolvedValue({ status: 201, text: "" });
   saveDevice(companies.store, {
-    userId: "bruno", endpoint: "https://push.example.net/1", p256dh: "BCVxsr7N_eNgVRqvHtD0zTZsEc6-VV-JvLexhqUzORcxaOzi6-AYWXvTBHm4bjyPjs7Vd8pZGH6SRpkNtoIAiw4", auth: "BTBZMqHH6r4Tts7J_aSIgg",
+    userId: "bruno",
+    endpoint: "https://push.example.net/1",
+    p256dh: "BCVxsr7N_eNgVRqvHtD0zTZsEc6-VV-JvLexhqUzORcxaOzi6-AYWXvTBHm4bjyPjs7Vd8pZGH6SRpkNtoIAiw4",
+    auth: "BTBZMqHH6r4Tts7J_aSIgg",
   } as never);
   await present("camila");
   const id = write("Nota fiscal");
   await call("camila", `cases/${id}/assign`, { operatorId: "camila" });
   await call("camila", `cases/${id}/transfer`, { targetOperatorId: "bruno" });
   await vi.waitFor(() => expect(push).toHaveBeenCalledTimes(1));
-  expect(inboxOf(system, "bruno")).toMatchObject([{ title: "Atendimento chamando você", actionUrl: expect.stringMatching(/^\/atendimentos\/\d+$/) }]);
+  expect(inboxOf(system, "bruno")).toMatchObject([
+    { title: "Atendimento chamando você", actionUrl: expect.stringMatching(/^\/atendimentos\/\d+$/) },
+  ]);
   await call("bruno", `cases/${id}/accept-ring`);
   write("Alô?");
   write("Alguém aí?");

@@ -19,16 +19,21 @@ import { visitorBySecret } from "./visitorSecrets.ts";
 
 const { method } = VisitorService;
 
-atStart((store) => identifyGuests("supportcenter-visitor", ({ org = "", visitor = "" }) => visitorBySecret(store, org, visitor)));
+atStart((store) =>
+  identifyGuests("supportcenter-visitor", ({ org = "", visitor = "" }) => visitorBySecret(store, org, visitor)),
+);
 
 /** Who is on the company's sites, with his connections. */
 function connections({ orgId }: Context): Map<string, string[]> {
   const online = new Map<string, string[]>();
-  for (const { user, client } of guestsOn(channelAddress("supportcenter-visitors-presence", { org: orgId }))) online.set(user, [...(online.get(user) ?? []), client]);
+  for (const { user, client } of guestsOn(channelAddress("supportcenter-visitors-presence", { org: orgId })))
+    online.set(user, [...(online.get(user) ?? []), client]);
   return online;
 }
 
-rule(method.presence, (_, context) => ({ visitors: [...connections(context)].map(([visitorId, list]) => ({ visitorId, connections: list })) }));
+rule(method.presence, (_, context) => ({
+  visitors: [...connections(context)].map(([visitorId, list]) => ({ visitorId, connections: list })),
+}));
 
 rule(method.list, (request, context) => {
   const { filter = {}, ids = [], status, trafficSource, widgetConfigId, onlyBlocked } = request;
@@ -37,7 +42,9 @@ rule(method.list, (request, context) => {
   const conditions = [
     ...(filter.conditions ?? []),
     { fieldName: "mergedIntoId", operator: "NULL" } as const,
-    ...(trafficSource && trafficSource !== "TRAFFIC_SOURCE_UNSPECIFIED" ? [{ fieldName: "trafficSource", value: trafficSource }] : []),
+    ...(trafficSource && trafficSource !== "TRAFFIC_SOURCE_UNSPECIFIED"
+      ? [{ fieldName: "trafficSource", value: trafficSource }]
+      : []),
     ...(widgetConfigId ? [{ fieldName: "widgetConfigId", value: widgetConfigId }] : []),
     ...(onlyBlocked ? [{ fieldName: "blocked", fieldType: "BOOLEAN", value: "true" } as const] : []),
   ];
@@ -46,12 +53,18 @@ rule(method.list, (request, context) => {
   const visitors = visitorsOf(context);
   const orderBy = filter.orderBy?.length ? filter.orderBy : [{ fieldName: "lastActivity", direction: "DESC" } as const];
   const rows = visitors.list({ ...query, orderBy, limit: Math.min(filter.limit || 100, isOnline ? 5000 : 500) });
-  return { visitorList: rows.map((visitor) => withOpenCase(context, visitor)), totalCount: visitors.count(query), onlineCount: online.length };
+  return {
+    visitorList: rows.map((visitor) => withOpenCase(context, visitor)),
+    totalCount: visitors.count(query),
+    onlineCount: online.length,
+  };
 });
 
 rule(method.get, ({ id = "" }, context) => {
   const visitor = visitorsOf(context).get(id);
-  return { visitor: withOpenCase(context, visitor.mergedIntoId ? visitorsOf(context).get(visitor.mergedIntoId) : visitor) };
+  return {
+    visitor: withOpenCase(context, visitor.mergedIntoId ? visitorsOf(context).get(visitor.mergedIntoId) : visitor),
+  };
 });
 
 /** What the channels prove is no matter of typing. */
@@ -59,12 +72,20 @@ const proved: (keyof VisitorJson)[] = ["channelIdentities", "mergedIntoId", "ema
 
 rule(method.update, (request, context, generic) => {
   const before = visitorsOf(context).get(request.id!);
-  const mask = request.updateMask?.paths?.filter((path) => !["channel_identities", "merged_into_id", "email_verified"].includes(path));
+  const mask = request.updateMask?.paths?.filter(
+    (path) => !["channel_identities", "merged_into_id", "email_verified"].includes(path),
+  );
   if (request.updateMask?.paths?.length && !mask?.length) return { visitor: withOpenCase(context, before) };
   const kept = Object.fromEntries(proved.map((name) => [name, before[name]]));
-  const { visitor } = generic({ ...request, visitor: { ...request.visitor, ...kept }, ...(mask && { updateMask: { paths: mask } }) });
+  const { visitor } = generic({
+    ...request,
+    visitor: { ...request.visitor, ...kept },
+    ...(mask && { updateMask: { paths: mask } }),
+  });
   const isSameMail = visitor!.email === before.email;
-  const stored = isSameMail ? visitor! : visitorsOf(context).update(before.id!, { ...visitor, emailVerified: false }, { version: false });
+  const stored = isSameMail
+    ? visitor!
+    : visitorsOf(context).update(before.id!, { ...visitor, emailVerified: false }, { version: false });
   copyToCases(context, stored);
   tellTeam(context, "visitor_updated", { visitor: stored });
   return { visitor: withOpenCase(context, stored) };
@@ -72,7 +93,8 @@ rule(method.update, (request, context, generic) => {
 
 rule(method.delete, ({ id = "", hard }, context, generic) => {
   const match = { visitorId: id, status: OPEN };
-  if (context.records(CaseSchema).exists({ match })) throw invalid("Este contato tem um atendimento aberto. Encerre-o antes de excluir o contato.", "id");
+  if (context.records(CaseSchema).exists({ match }))
+    throw invalid("Este contato tem um atendimento aberto. Encerre-o antes de excluir o contato.", "id");
   return generic({ id, hard });
 });
 
@@ -81,8 +103,11 @@ rule(method.addIdentity, ({ visitorId = "", identity = {} }, context) => {
   const { channel, externalId = "" } = identity;
   if (!channel || !externalId.trim()) throw invalid("Informe o canal e o endereço.", "identity");
   const other = findVisitor(context, channel, externalId);
-  if (other && other.id !== visitorId) throw invalid(`Este endereço já é de "${other.name || other.externalId}". Mescle os contatos.`, "identity");
-  const known = (visitor.channelIdentities ?? []).filter((one) => one.channel !== kindOf(channel) || one.externalId !== externalId);
+  if (other && other.id !== visitorId)
+    throw invalid(`Este endereço já é de "${other.name || other.externalId}". Mescle os contatos.`, "identity");
+  const known = (visitor.channelIdentities ?? []).filter(
+    (one) => one.channel !== kindOf(channel) || one.externalId !== externalId,
+  );
   const added = { ...identity, channel: kindOf(channel), verified: false };
   knowAs(context, visitorId, added);
   return { visitor: visitorsOf(context).update(visitorId, { ...visitor, channelIdentities: [...known, added] }) };
@@ -98,12 +123,20 @@ rule(method.startConversation, ({ visitorId = "", operatorId, message = "", depa
     const channels = context.records(SupportChannelSchema).list().filter(isActive);
     const kinds = new Set((visitor.channelIdentities ?? []).map(({ channel }) => kindOf(channel)));
     const channel =
-      channels.find(({ type, widgetConfigId }) => type === "CHANNEL_WEB" && widgetConfigId === visitor.widgetConfigId && visitor.channel === "CHANNEL_WEB") ??
-      channels.find(({ type }) => kinds.has(kindOf(type)));
+      channels.find(
+        ({ type, widgetConfigId }) =>
+          type === "CHANNEL_WEB" && widgetConfigId === visitor.widgetConfigId && visitor.channel === "CHANNEL_WEB",
+      ) ?? channels.find(({ type }) => kinds.has(kindOf(type)));
     if (!open && !channel) throw invalid("Não há um canal ativo que alcance este contato.", "visitorId");
     const department = departmentId ? context.records(DepartmentSchema).get(departmentId) : undefined;
     const operator = colleague(context, operatorId || context.user.id);
-    const item = open ?? take(context, newCase(context, visitor, channel, department && { departmentId, departmentName: department.name }), operator);
+    const item =
+      open ??
+      take(
+        context,
+        newCase(context, visitor, channel, department && { departmentId, departmentName: department.name }),
+        operator,
+      );
     if (message.trim()) answerCustomer(context, item, { content: message });
     return answer(item.id!);
   }),

@@ -1,5 +1,9 @@
 import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
-import { WidgetConfigSchema, WidgetConfigService, type WidgetConfigJson } from "#schema/supportcenter/widget/widget_pb.js";
+import {
+  WidgetConfigSchema,
+  WidgetConfigService,
+  type WidgetConfigJson,
+} from "#schema/supportcenter/widget/widget_pb.js";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
@@ -8,10 +12,14 @@ import { defaultWidget, widgetCode } from "./shared/widgets.ts";
 
 const { method } = WidgetConfigService;
 
-const withCode = (context: Context, widgetConfig: WidgetConfigJson) => ({ widgetConfig, ...widgetCode(context, widgetConfig.id!) });
+const withCode = (context: Context, widgetConfig: WidgetConfigJson) => ({
+  widgetConfig,
+  ...widgetCode(context, widgetConfig.id!),
+});
 
 function check({ color = "", greeting }: WidgetConfigJson = {}): void {
-  if (color && !/^#[\da-f]{6}$/i.test(color)) throw invalid("Escolha uma cor válida para o chat.", "widgetConfig.color");
+  if (color && !/^#[\da-f]{6}$/i.test(color))
+    throw invalid("Escolha uma cor válida para o chat.", "widgetConfig.color");
   if (greeting && greeting.length > 500) throw invalid("A saudação tem até 500 letras.", "widgetConfig.greeting");
 }
 
@@ -39,8 +47,17 @@ rule(method.saveDefault, ({ widgetConfig = {} }, context) => {
 });
 
 rule(method.delete, (request, context, generic) => {
-  const channels = context.records(SupportChannelSchema).list({ match: { type: "CHANNEL_WEB" } }).filter(({ widgetConfigId }) => widgetConfigId === request.id);
-  const open = casesOf(context).count({ match: { channelId: channels.map(({ id = "" }) => id), status: OPEN, mergedIntoCaseId: "" } });
-  if (channels.length && open) throw invalid(`Há ${open === 1 ? "um atendimento aberto" : `${open} atendimentos abertos`} neste chat. Encerre-os antes de excluir.`, "id");
+  const channels = context
+    .records(SupportChannelSchema)
+    .list({ match: { type: "CHANNEL_WEB" } })
+    .filter(({ widgetConfigId }) => widgetConfigId === request.id);
+  const open = casesOf(context).count({
+    match: { channelId: channels.map(({ id = "" }) => id), status: OPEN, mergedIntoCaseId: "" },
+  });
+  if (channels.length && open)
+    throw invalid(
+      `Há ${open === 1 ? "um atendimento aberto" : `${open} atendimentos abertos`} neste chat. Encerre-os antes de excluir.`,
+      "id",
+    );
   return generic(request);
 });

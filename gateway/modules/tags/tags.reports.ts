@@ -9,7 +9,11 @@ const reports: ReportDefinition[] = [
     nome: "TagsLista",
     descricao: "Tags",
     padrao: true,
-    template: listLayout([{ title: "Tag", value: "{name}" }, { title: "Tipo", value: "{type}" }, { title: "Inativa", value: "{inactive}" }]),
+    template: listLayout([
+      { title: "Tag", value: "{name}" },
+      { title: "Tipo", value: "{type}" },
+      { title: "Inativa", value: "{inactive}" },
+    ]),
   },
 ];
 export default reports;

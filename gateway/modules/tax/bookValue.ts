@@ -2,7 +2,13 @@ import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { toCents, type Cents, type Decimal } from "../../../src/core/money/money.ts";
 
 /** What an item adds to the total of its note: the value that the fiscal books give its CFOP. */
-export function bookValue({ subtotal, valorFrete, valorSeguro, valorOutrasDespesas, impostos: { icms, ipi } = {} }: NfeProdutoJson): Cents {
+export function bookValue({
+  subtotal,
+  valorFrete,
+  valorSeguro,
+  valorOutrasDespesas,
+  impostos: { icms, ipi } = {},
+}: NfeProdutoJson): Cents {
   const parts = [subtotal, valorFrete, valorSeguro, valorOutrasDespesas, icms?.stValor, icms?.stFcpValor, ipi?.valor];
   return parts.reduce<Cents>((total, value) => total + toCents(value as Decimal), 0);
 }

@@ -20,25 +20,39 @@ import { byBatch } from "../stock/shared/batches.ts";
 const OPEN_DAYS = 60;
 
 const controlledProducts = (context: Context): ProdutoJson[] =>
-  context.records(ProdutoSchema).list({ conditions: [{ fieldName: "classeTerapeutica", fieldType: "INT", operator: "GT", value: "0" }] });
+  context
+    .records(ProdutoSchema)
+    .list({ conditions: [{ fieldName: "classeTerapeutica", fieldType: "INT", operator: "GT", value: "0" }] });
 
 /** What a stock movement is to the authority; nothing while its sale is open, and for corrections of the count. */
 function reported(context: Context, movement: MovimentoEstoqueJson): Partial<SngpcMovimentoJson> | undefined {
   const { origem, origemId = "", createdAt = "", tipo, motivo } = movement;
   if (origem === "VENDA") {
     const order = context.records(PedidoSchema).find(origemId);
-    return order?.situacao === "FECHADO" ? { tipo: "VENDA", data: dayOf(order.dataHoraFechamento || createdAt) } : undefined;
+    return order?.situacao === "FECHADO"
+      ? { tipo: "VENDA", data: dayOf(order.dataHoraFechamento || createdAt) }
+      : undefined;
   }
   if (origem === "NFE_ENTRADA" && movement.tipo === "ENTRADA") {
     const note = context.records(NfeSchema).find(origemId);
-    return { tipo: "COMPRA", data: dayOf(createdAt), cnpjOrigem: onlyCpfCnpj(note?.pessoa?.cpfCnpj), numeroNota: String(note?.numero ?? "") };
+    return {
+      tipo: "COMPRA",
+      data: dayOf(createdAt),
+      cnpjOrigem: onlyCpfCnpj(note?.pessoa?.cpfCnpj),
+      numeroNota: String(note?.numero ?? ""),
+    };
   }
   // The receipt of an order was there before the supplier's note, which then brings nothing in.
   if (origem === "COMPRA" && tipo === "ENTRADA") {
     const { vendorTaxId, receipts = [] } = context.records(PurchaseOrderSchema).find(origemId) ?? {};
     const distance = (receipt: ReceiptJson) => Math.abs(Date.parse(receipt.createdAt!) - Date.parse(createdAt));
     const [receipt] = receipts.toSorted((a, b) => distance(a) - distance(b));
-    return { tipo: "COMPRA", data: dayOf(createdAt), cnpjOrigem: onlyCpfCnpj(vendorTaxId), numeroNota: receipt?.invoiceNumber?.slice(0, 20) };
+    return {
+      tipo: "COMPRA",
+      data: dayOf(createdAt),
+      cnpjOrigem: onlyCpfCnpj(vendorTaxId),
+      numeroNota: receipt?.invoiceNumber?.slice(0, 20),
+    };
   }
   // Typed as an entry of stock. What no company has sent was there before, or was found.
   if (origem === "MANUAL" && tipo === "ENTRADA") {
@@ -51,16 +65,30 @@ function reported(context: Context, movement: MovimentoEstoqueJson): Partial<Sng
   if (origem === "NFE" && tipo === "SAIDA") {
     const note = context.records(NfeSchema).find(origemId);
     const cnpjDestino = onlyCpfCnpj(note?.pessoa?.cpfCnpj);
-    return cnpjDestino.length === 14 ? { tipo: "TRANSFERENCIA", data: dayOf(createdAt), cnpjDestino, numeroNota: String(note?.numero ?? "") } : undefined;
+    return cnpjDestino.length === 14
+      ? { tipo: "TRANSFERENCIA", data: dayOf(createdAt), cnpjDestino, numeroNota: String(note?.numero ?? "") }
+      : undefined;
   }
   return undefined;
 }
 
 /** What is no sale may have been typed before the goods moved, some days earlier at most. */
-function isTyped(context: Context, { tipo, data = "", produtoId, lote, quantidade, numeroNota }: SngpcMovimentoJson): boolean {
+function isTyped(
+  context: Context,
+  { tipo, data = "", produtoId, lote, quantidade, numeroNota }: SngpcMovimentoJson,
+): boolean {
   if (tipo === "VENDA") return false;
-  const match = { tipo, produtoId, lote, quantidade, origem: undefined, ...(tipo === "COMPRA" && numeroNota && { numeroNota }) };
-  return context.records(SngpcMovimentoSchema).exists({ match, conditions: [{ fieldName: "data", operator: "GTE", value: addDays(data, -7) }] });
+  const match = {
+    tipo,
+    produtoId,
+    lote,
+    quantidade,
+    origem: undefined,
+    ...(tipo === "COMPRA" && numeroNota && { numeroNota }),
+  };
+  return context
+    .records(SngpcMovimentoSchema)
+    .exists({ match, conditions: [{ fieldName: "data", operator: "GTE", value: addDays(data, -7) }] });
 }
 
 /** Keeps one record for each stock movement of the period, under the movement's own id. What was sent stays as it was sent. */
@@ -68,10 +96,17 @@ function follow(context: Context, start: Day, end: Day): void {
   const records = context.records(SngpcMovimentoSchema);
   for (const product of controlledProducts(context)) {
     const conditions = [
-      { fieldName: "createdAt", fieldType: "DATE_TIME" as const, operator: "GTE" as const, value: addDays(start, -OPEN_DAYS) },
+      {
+        fieldName: "createdAt",
+        fieldType: "DATE_TIME" as const,
+        operator: "GTE" as const,
+        value: addDays(start, -OPEN_DAYS),
+      },
       { fieldName: "createdAt", fieldType: "DATE_TIME" as const, operator: "LTE" as const, value: end },
     ];
-    for (const movement of context.records(MovimentoEstoqueSchema).list({ match: { produtoId: product.id }, conditions })) {
+    for (const movement of context
+      .records(MovimentoEstoqueSchema)
+      .list({ match: { produtoId: product.id }, conditions })) {
       const facts = movement.estornoDeId || movement.estornadoPorId ? undefined : reported(context, movement);
       for (const [index, { id: batchId, batchNumber: lote, quantidade }] of byBatch(movement).entries()) {
         const id = index ? `${movement.id}-${index}` : movement.id!;
@@ -81,8 +116,16 @@ function follow(context: Context, start: Day, end: Day): void {
         if (isTyped(context, { ...facts, produtoId: product.id, lote, quantidade })) continue;
         records.create(
           {
-            ...facts, produtoId: product.id, produtoNome: product.nome, registroMs: product.registroMs, classeTerapeutica: product.classeTerapeutica,
-            unidade: product.unidadeSngpc || 1, lote, batchId, quantidade, origem: movement.origemId,
+            ...facts,
+            produtoId: product.id,
+            produtoNome: product.nome,
+            registroMs: product.registroMs,
+            classeTerapeutica: product.classeTerapeutica,
+            unidade: product.unidadeSngpc || 1,
+            lote,
+            batchId,
+            quantidade,
+            origem: movement.origemId,
           },
           id,
         );
@@ -107,7 +150,10 @@ export function takenBackSince(context: Context): SngpcMovimentoJson[] {
   const movements = context.records(MovimentoEstoqueSchema);
   const sent = context.records(SngpcMovimentoSchema).list({
     match: { correcaoEnvioId: "" },
-    conditions: [{ fieldName: "envioId", operator: "NOT_NULL" }, { fieldName: "data", operator: "GTE", value: addDays(today(), -OPEN_DAYS) }],
+    conditions: [
+      { fieldName: "envioId", operator: "NOT_NULL" },
+      { fieldName: "data", operator: "GTE", value: addDays(today(), -OPEN_DAYS) },
+    ],
     limit: 0,
   });
   return sent.filter(({ id = "" }) => movements.find(id.split("-")[0]!)?.estornadoPorId);
@@ -126,8 +172,14 @@ const medicine = ({ classeTerapeutica, registroMs, lote, quantidade, unidade }: 
 
 function saleXml(context: Context, movement: SngpcMovimentoJson): XmlObject {
   const order = movement.origem ? context.records(PedidoSchema).find(movement.origem) : undefined;
-  const { tipoReceituario = 0 } = order?.produtos?.find(({ produtoId, variationProductId }) => (variationProductId || produtoId) === movement.produtoId) ?? {};
-  const receita = prescriptionsOf(order ?? {}).find(({ tipo }) => tipo === tipoReceituario)?.receita ?? order?.farmacia?.receita ?? {};
+  const { tipoReceituario = 0 } =
+    order?.produtos?.find(
+      ({ produtoId, variationProductId }) => (variationProductId || produtoId) === movement.produtoId,
+    ) ?? {};
+  const receita =
+    prescriptionsOf(order ?? {}).find(({ tipo }) => tipo === tipoReceituario)?.receita ??
+    order?.farmacia?.receita ??
+    {};
   const buyer = receita.compradorNome || order?.pessoa?.nome;
   return {
     tipoReceituarioMedicamento: receita.tipo || 1,
@@ -147,7 +199,11 @@ function saleXml(context: Context, movement: SngpcMovimentoJson): XmlObject {
   };
 }
 
-const header = (context: Context, days: XmlObject): XmlObject => ({ cnpjEmissor: companyOf(context), cpfTransmissor: onlyCpfCnpj(pharmacistOf(context).rtCpf), ...days });
+const header = (context: Context, days: XmlObject): XmlObject => ({
+  cnpjEmissor: companyOf(context),
+  cpfTransmissor: onlyCpfCnpj(pharmacistOf(context).rtCpf),
+  ...days,
+});
 const DECLARATION = '<?xml version="1.0" encoding="UTF-8"?>';
 
 export function movementsXml(context: Context, start: Day, end: Day, movements: readonly SngpcMovimentoJson[]): string {
@@ -164,19 +220,30 @@ export function movementsXml(context: Context, start: Day, end: Day, movements: 
   };
   const medicamentos: XmlObject = {
     entradaMedicamentos: of("COMPRA").map((movement) => ({
-      notaFiscalEntradaMedicamento: note(movement), medicamentoEntrada: medicine(movement), dataRecebimentoMedicamento: movement.data,
+      notaFiscalEntradaMedicamento: note(movement),
+      medicamentoEntrada: medicine(movement),
+      dataRecebimentoMedicamento: movement.data,
     })),
     saidaMedicamentoVendaAoConsumidor: of("VENDA").map((movement) => saleXml(context, movement)),
     saidaMedicamentoTransferencia: of("TRANSFERENCIA").map((movement) => ({
-      notaFiscalTransferenciaMedicamento: note(movement), medicamentoTransferencia: medicine(movement), dataTransferenciaMedicamento: movement.data,
+      notaFiscalTransferenciaMedicamento: note(movement),
+      medicamentoTransferencia: medicine(movement),
+      dataTransferenciaMedicamento: movement.data,
     })),
-    saidaMedicamentoPerda: of("PERDA").map((movement) => ({ motivoPerdaMedicamento: movement.motivo, medicamentoPerda: medicine(movement), dataPerdaMedicamento: movement.data })),
+    saidaMedicamentoPerda: of("PERDA").map((movement) => ({
+      motivoPerdaMedicamento: movement.motivo,
+      medicamentoPerda: medicine(movement),
+      dataPerdaMedicamento: movement.data,
+    })),
   };
   const cabecalho = header(context, { dataInicio: start, dataFim: end });
   return DECLARATION + writeXml("mensagemSNGPC", { "@xmlns": "urn:sngpc-schema", cabecalho, corpo: { medicamentos } });
 }
 
-export interface Held extends Pick<SngpcMovimentoJson, "produtoNome" | "registroMs" | "classeTerapeutica" | "unidade" | "lote"> {
+export interface Held extends Pick<
+  SngpcMovimentoJson,
+  "produtoNome" | "registroMs" | "classeTerapeutica" | "unidade" | "lote"
+> {
   quantidade: number;
 }
 
@@ -184,14 +251,30 @@ export interface Held extends Pick<SngpcMovimentoJson, "produtoNome" | "registro
 export function heldOn(context: Context, day: Day): Held[] {
   return controlledProducts(context).flatMap((product) => {
     const batches = new Map<string, number>();
-    const conditions = [{ fieldName: "createdAt", fieldType: "DATE_TIME" as const, operator: "LTE" as const, value: day }];
-    for (const movement of context.records(MovimentoEstoqueSchema).iterate({ match: { produtoId: product.id }, conditions })) {
+    const conditions = [
+      { fieldName: "createdAt", fieldType: "DATE_TIME" as const, operator: "LTE" as const, value: day },
+    ];
+    for (const movement of context
+      .records(MovimentoEstoqueSchema)
+      .iterate({ match: { produtoId: product.id }, conditions })) {
       for (const { batchNumber = "", quantidade } of byBatch(movement)) {
-        batches.set(batchNumber, round((batches.get(batchNumber) ?? 0) + (movement.tipo === "SAIDA" ? -quantidade : quantidade), 6));
+        batches.set(
+          batchNumber,
+          round((batches.get(batchNumber) ?? 0) + (movement.tipo === "SAIDA" ? -quantidade : quantidade), 6),
+        );
       }
     }
     const { nome: produtoNome, registroMs, classeTerapeutica, unidadeSngpc } = product;
-    return [...batches].filter(([, quantidade]) => quantidade > 0).map(([lote, quantidade]) => ({ produtoNome, registroMs, classeTerapeutica, unidade: unidadeSngpc || 1, lote, quantidade }));
+    return [...batches]
+      .filter(([, quantidade]) => quantidade > 0)
+      .map(([lote, quantidade]) => ({
+        produtoNome,
+        registroMs,
+        classeTerapeutica,
+        unidade: unidadeSngpc || 1,
+        lote,
+        quantidade,
+      }));
   });
 }
 

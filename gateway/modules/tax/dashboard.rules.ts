@@ -16,7 +16,11 @@ const MOST_DAYS = 750;
 /** The months shown side by side, up to the end of the period. */
 const MONTHS = 6;
 
-const during = (start: Day, end: Day, fieldName: "dataHoraEmissao" | "createdAt" = "dataHoraEmissao"): FilterConditionJson[] => [
+const during = (
+  start: Day,
+  end: Day,
+  fieldName: "dataHoraEmissao" | "createdAt" = "dataHoraEmissao",
+): FilterConditionJson[] => [
   { fieldName, fieldType: "DATE_TIME", operator: "GTE", value: start },
   { fieldName, fieldType: "DATE_TIME", operator: "LTE", value: end },
 ];
@@ -38,7 +42,12 @@ function tally(context: Context, situacao: string[], start: Day, end: Day): { co
     { match: { tipo: ownNotes, situacao, dataHoraEmissao: undefined }, conditions: during(start, end, "createdAt") },
   ];
   const found = queries.map((query) => notes.count(query));
-  return { count: found[0]! + found[1]!, valor: fromCents(queries.reduce((cents, query, index) => cents + (found[index] ? toCents(notes.sum("total", query)) : 0), 0)) };
+  return {
+    count: found[0]! + found[1]!,
+    valor: fromCents(
+      queries.reduce((cents, query, index) => cents + (found[index] ? toCents(notes.sum("total", query)) : 0), 0),
+    ),
+  };
 }
 
 function monthly(context: Context, first: Day, last: Day): DashboardMesJson[] {
@@ -52,9 +61,16 @@ function monthly(context: Context, first: Day, last: Day): DashboardMesJson[] {
       const { count, valor } = tally(context, situacao, start, end);
       Object.assign(row, { [name]: count, [`${name}Valor`]: valor });
     }
-    const inward = { match: { tipo: ownNotes, situacao: groups.autorizadas, tipoOperacao: INWARD }, conditions: during(start, end) };
+    const inward = {
+      match: { tipo: ownNotes, situacao: groups.autorizadas, tipoOperacao: INWARD },
+      conditions: during(start, end),
+    };
     const back = notes.count(inward);
-    if (back) Object.assign(row, { autorizadas: Number(row.autorizadas) - back, autorizadasValor: fromCents(toCents(row.autorizadasValor) - toCents(notes.sum("total", inward))) });
+    if (back)
+      Object.assign(row, {
+        autorizadas: Number(row.autorizadas) - back,
+        autorizadasValor: fromCents(toCents(row.autorizadasValor) - toCents(notes.sum("total", inward))),
+      });
     months.push(row as DashboardMesJson);
   }
   return months;
@@ -71,7 +87,14 @@ const taxes = [
   ["CBS", "valorCbs"],
 ] as const satisfies [string, keyof NfeJson][];
 
-const purposes: Record<string, string> = { nor: "Normal", com: "Complementar", aju: "Ajuste", dev: "Devolução", cred: "Nota de crédito", deb: "Nota de débito" };
+const purposes: Record<string, string> = {
+  nor: "Normal",
+  com: "Complementar",
+  aju: "Ajuste",
+  dev: "Devolução",
+  cred: "Nota de crédito",
+  deb: "Nota de débito",
+};
 
 /** Counts and cents by a key. */
 class Sums extends Map<string, { quantidade: number; cents: number }> {
@@ -85,12 +108,15 @@ class Sums extends Map<string, { quantidade: number; cents: number }> {
   }
 
   rows(): { key: string; quantidade: number; valor: number }[] {
-    return [...this].map(([key, { quantidade, cents }]) => ({ key, quantidade, valor: fromCents(cents) })).sort((a, b) => b.valor - a.valor);
+    return [...this]
+      .map(([key, { quantidade, cents }]) => ({ key, quantidade, valor: fromCents(cents) }))
+      .sort((a, b) => b.valor - a.valor);
   }
 }
 
 rule(DashboardDfeService.method.getDashboardSummary, ({ inicio = "", fim = "" }, context) => {
-  if (!daySpan(inicio) || !daySpan(fim) || fim < inicio) throw invalid("Escolha um período que comece antes de terminar.", "inicio");
+  if (!daySpan(inicio) || !daySpan(fim) || fim < inicio)
+    throw invalid("Escolha um período que comece antes de terminar.", "inicio");
   if (daysBetween(inicio, fim) > MOST_DAYS) throw invalid("Escolha um período de até dois anos.", "fim");
   const notes = context.records(NfeSchema);
   const conditions = during(inicio, fim);
@@ -109,7 +135,10 @@ rule(DashboardDfeService.method.getDashboardSummary, ({ inicio = "", fim = "" },
   const own = kinds.rows().filter(({ key }) => isOwnNote(key));
   const autorizadas = own.reduce((sum, { quantidade }) => sum + quantidade, 0);
   const valor = fromCents(own.reduce((sum, row) => sum + toCents(row.valor), 0));
-  const impostos = totals.rows().filter((row) => row.valor > 0).map(({ key: nome, valor }) => ({ nome, valor }));
+  const impostos = totals
+    .rows()
+    .filter((row) => row.valor > 0)
+    .map(({ key: nome, valor }) => ({ nome, valor }));
   const table = cfopTable(context);
   return {
     kpis: {
@@ -124,7 +153,9 @@ rule(DashboardDfeService.method.getDashboardSummary, ({ inicio = "", fim = "" },
     resumos: kinds.rows().map(({ key: tipo, ...row }): DashboardResumoJson => ({ tipo, ...row })),
     statusMensal: monthly(context, inicio, fim),
     impostos,
-    cfops: cfops.rows().map(({ key: cfop, ...row }) => ({ cfop, descricao: cfop ? table.find(cfop)?.descricao : "Sem CFOP", ...row })),
+    cfops: cfops
+      .rows()
+      .map(({ key: cfop, ...row }) => ({ cfop, descricao: cfop ? table.find(cfop)?.descricao : "Sem CFOP", ...row })),
     resumoPorFinalidade: finalities.rows().map(({ key, ...row }) => ({ finalidade: purposes[key] ?? key, ...row })),
   };
 });

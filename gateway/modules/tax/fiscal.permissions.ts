@@ -9,7 +9,11 @@ const module: PermissionModule = {
     "fiscal.emitente": { name: "Emitentes", description: "Empresas que emitem documentos fiscais" },
     "fiscal.sped": { name: "SPED Fiscal", description: "Arquivos mensais para o contador" },
     "fiscal.sngpc": { name: "SNGPC", description: "Medicamentos controlados e o que vai à ANVISA" },
-    "fiscal.dashboard": { name: "Painel de DF-e", description: "Números das notas emitidas", actions: { consulta: "Consultar" } },
+    "fiscal.dashboard": {
+      name: "Painel de DF-e",
+      description: "Números das notas emitidas",
+      actions: { consulta: "Consultar" },
+    },
   },
 };
 export default module;

@@ -10,7 +10,8 @@ const withheld = ["Vinhos e espumantes", "Cachaças e licores", "Cervejas artesa
 const sample: Sample = (context) => {
   const categories = context.records(CategoriaSchema);
   const taxation = { tributacaoId: profileIds.withheld, tributacaoNome: sampleProfiles.withheld.nome };
-  for (const category of categories.list()) if (withheld.includes(category.nome ?? "")) categories.update(category.id!, { ...category, ...taxation });
+  for (const category of categories.list())
+    if (withheld.includes(category.nome ?? "")) categories.update(category.id!, { ...category, ...taxation });
 };
 export default sample;
 export const demoOnly = true;

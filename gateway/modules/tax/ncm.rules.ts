@@ -51,7 +51,9 @@ rule(method.list, ({ ids = [], ncm = [], tributacaoId, filter, skipIbptAutoRegis
 rule(method.get, ({ id, codigo }, context) => ({ ncm: official(context)(ncmTable(context).get(id || codigo!)) }));
 rule(method.create, ({ ncm = {} }, context) => ({ ncm: ncmTable(context).create(checked(ncm)) }));
 rule(method.update, ({ id, ncm = {}, updateMask }, context) => ({
-  ncm: official(context)(ncmTable(context).update(id || ncm.id, (before) => checked(changed(NcmSchema, before, ncm, updateMask)))),
+  ncm: official(context)(
+    ncmTable(context).update(id || ncm.id, (before) => checked(changed(NcmSchema, before, ncm, updateMask))),
+  ),
 }));
 rule(method.delete, ({ id }, context) => (ncmTable(context).remove(id!), {}));
 
@@ -99,7 +101,10 @@ const nomenclature = defineCounterpart({
   name: "nomenclatura",
   title: "Nomenclatura oficial (NCM)",
   refusals: { "503": "Tabela em manutenção" },
-  decide: (_: object) => ({ ato: "Nomenclatura Comum do Mercosul vigente, publicada pela Receita Federal", codes: knownNcms.map(({ codigo }) => codigo!) }),
+  decide: (_: object) => ({
+    ato: "Nomenclatura Comum do Mercosul vigente, publicada pela Receita Federal",
+    codes: knownNcms.map(({ codigo }) => codigo!),
+  }),
 });
 
 /** What did not come, in words for the user. */
@@ -109,11 +114,29 @@ function toRefusal(error: unknown): never {
 
 rule(method.consultarIbpt, async ({ codigo = "", uf }, context) => {
   const state = uf || context.orgs.get(context.orgId).endUf || "";
-  const { answer, refused } = await ibpt.ask(context, `${codigo}-${state}-${today()}`, { codigo, uf: state }).catch(toRefusal);
+  const { answer, refused } = await ibpt
+    .ask(context, `${codigo}-${state}-${today()}`, { codigo, uf: state })
+    .catch(toRefusal);
   if (refused && refused.code !== "404") throw invalid(refused.text);
   if (!answer) return {};
-  const { inicioVirgencia: vigenciaInicio, fimVirgencia: vigenciaFim, descricao, aliquotaFederal, aliquotaFederalImportados, aliquotaEstadual, aliquotaMunicipal } = answer as NcmJson;
-  return { descricao, aliquotaFederal, aliquotaFederalImportados, aliquotaEstadual, aliquotaMunicipal, vigenciaInicio, vigenciaFim };
+  const {
+    inicioVirgencia: vigenciaInicio,
+    fimVirgencia: vigenciaFim,
+    descricao,
+    aliquotaFederal,
+    aliquotaFederalImportados,
+    aliquotaEstadual,
+    aliquotaMunicipal,
+  } = answer as NcmJson;
+  return {
+    descricao,
+    aliquotaFederal,
+    aliquotaFederalImportados,
+    aliquotaEstadual,
+    aliquotaMunicipal,
+    vigenciaInicio,
+    vigenciaFim,
+  };
 });
 
 rule(method.sincronizaTabelaOficial, async (_, context) => {
@@ -126,7 +149,10 @@ rule(method.sincronizaTabelaOficial, async (_, context) => {
     for (const ncm of knownNcms) {
       const id = codeId(ncm.codigo!);
       const row = standard.find(id);
-      const substitutos = revoked[ncm.codigo!]?.map((codigo) => ({ codigo, descricao: knownNcms.find((known) => known.codigo === codigo)?.descricao }));
+      const substitutos = revoked[ncm.codigo!]?.map((codigo) => ({
+        codigo,
+        descricao: knownNcms.find((known) => known.codigo === codigo)?.descricao,
+      }));
       if (!row) {
         if (!codes.has(ncm.codigo!) || standard.hidden({ ids: [id] }).length) continue;
         standard.create(ncm, id);
@@ -141,5 +167,10 @@ rule(method.sincronizaTabelaOficial, async (_, context) => {
     }
   });
   const changes = Object.values(counts).reduce((total, count) => total + count, 0);
-  return { ato: answer.ato, vigentesOficiais: codes.size, ...counts, resultado: changes ? "Tabela atualizada" : "A tabela já estava em dia" };
+  return {
+    ato: answer.ato,
+    vigentesOficiais: codes.size,
+    ...counts,
+    resultado: changes ? "Tabela atualizada" : "A tabela já estava em dia",
+  };
 });

@@ -2,7 +2,14 @@
 import { strToU8, zipSync } from "fflate";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
-import { SngpcEnvioSchema, SngpcMovimentoSchema, SngpcMovimentoService, SngpcService, type SngpcEnvioJson, type SngpcMovimentoJson } from "#schema/sngpc/sngpc_pb.js";
+import {
+  SngpcEnvioSchema,
+  SngpcMovimentoSchema,
+  SngpcMovimentoService,
+  SngpcService,
+  type SngpcEnvioJson,
+  type SngpcMovimentoJson,
+} from "#schema/sngpc/sngpc_pb.js";
 import { today } from "../../../src/core/money/days.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { quantityText } from "../../../src/core/format/numbers.ts";
@@ -29,16 +36,24 @@ const anvisa = defineCounterpart({
     "205": "Usuário ou senha do farmacêutico responsável inválidos",
   },
   decide: ({ xml }: { xml: string }) =>
-    hasUnregistered(xml) ? { refused: "101" } : { protocolo: String(Date.now()).slice(-10), recebidoEm: new Date().toISOString() },
+    hasUnregistered(xml)
+      ? { refused: "101" }
+      : { protocolo: String(Date.now()).slice(-10), recebidoEm: new Date().toISOString() },
 });
 
 const hasUnregistered = (xml: string) =>
-  [...xml.matchAll(/<medicamento(?:Entrada|Venda|Transferencia|Perda)>.*?<\/medicamento(?:Entrada|Venda|Transferencia|Perda)>/gs)].some(([item]) => !item.includes("<registroMSMedicamento>"));
+  [
+    ...xml.matchAll(
+      /<medicamento(?:Entrada|Venda|Transferencia|Perda)>.*?<\/medicamento(?:Entrada|Venda|Transferencia|Perda)>/gs,
+    ),
+  ].some(([item]) => !item.includes("<registroMSMedicamento>"));
 
 const withoutXml = ({ xml: _xml, movimentoIds: _ids, ...envio }: SngpcEnvioJson): SngpcEnvioJson => envio;
 
 rule(method.listEnvios, ({ ids = [], filter = {} }, context) => ({
-  envioList: envios(context).list({ ...filter, ids: [...ids, ...(filter.ids ?? [])] }).map(withoutXml),
+  envioList: envios(context)
+    .list({ ...filter, ids: [...ids, ...(filter.ids ?? [])] })
+    .map(withoutXml),
 }));
 rule(method.getEnvio, ({ id }, context) => ({ envio: envios(context).get(id!) }));
 
@@ -48,7 +63,10 @@ function demandDays(start: string, end = start): void {
   if (end > today()) throw invalid("O período ainda não terminou.", "dataFim");
 }
 
-function correctionOf(context: Context, { produtoNome, quantidade = 0, lote, data = "", origem = "" }: SngpcMovimentoJson): string {
+function correctionOf(
+  context: Context,
+  { produtoNome, quantidade = 0, lote, data = "", origem = "" }: SngpcMovimentoJson,
+): string {
   const number = context.records(PedidoSchema).find(origem)?.numero;
   return `${quantityText(quantidade)} de ${produtoNome}, lote ${lote || "sem número"}, de ${formatDatetime(data, "DD/MM/YYYY")}${number ? ` (venda ${number})` : ""}: informado à ANVISA e cancelado depois.`;
 }
@@ -56,25 +74,40 @@ function correctionOf(context: Context, { produtoNome, quantidade = 0, lote, dat
 rule(method.gera, ({ dataInicio = "", dataFim = "" }, context) => {
   demandDays(dataInicio, dataFim);
   // It may have arrived: whatever it holds would be reported a second time.
-  const open = envios(context).list({ match: { status: "GERADO", tipo: "MOVIMENTOS" } }).find((envio) => envio.transmitidoEm && envio.dataInicio! <= dataFim && envio.dataFim! >= dataInicio);
-  if (open) throw invalid(`A ANVISA ainda não respondeu à transmissão de ${open.nomeArquivo}. Transmita-o de novo antes de gerar outro arquivo deste período.`);
+  const open = envios(context)
+    .list({ match: { status: "GERADO", tipo: "MOVIMENTOS" } })
+    .find((envio) => envio.transmitidoEm && envio.dataInicio! <= dataFim && envio.dataFim! >= dataInicio);
+  if (open)
+    throw invalid(
+      `A ANVISA ainda não respondeu à transmissão de ${open.nomeArquivo}. Transmita-o de novo antes de gerar outro arquivo deste período.`,
+    );
   return context.transaction(() => {
     // A file that was not sent, or refused, gives way to the new one.
     const isWithin = (old: SngpcEnvioJson) => old.dataInicio! >= dataInicio && old.dataFim! <= dataFim;
     for (const old of envios(context).list({ match: { tipo: "MOVIMENTOS" } })) {
       if (sent.has(old.status!) || !isWithin(old)) continue;
       const told = context.records(SngpcMovimentoSchema);
-      for (const movement of told.list({ match: { correcaoEnvioId: old.id }, limit: 0 })) told.update(movement.id!, { ...movement, correcaoEnvioId: "" }, { version: false });
+      for (const movement of told.list({ match: { correcaoEnvioId: old.id }, limit: 0 }))
+        told.update(movement.id!, { ...movement, correcaoEnvioId: "" }, { version: false });
       envios(context).remove(old.id!);
     }
     const movements = movementsOf(context, dataInicio, dataFim);
     const undone = takenBackSince(context);
     const envio = envios(context).create({
-      tipo: "MOVIMENTOS", status: "GERADO", dataInicio, dataFim, quantidadeMovimentos: movements.length, movimentoIds: movements.map(({ id }) => id!),
-      nomeArquivo: `sngpc-${dataInicio}-a-${dataFim}`, xml: movementsXml(context, dataInicio, dataFim, movements),
+      tipo: "MOVIMENTOS",
+      status: "GERADO",
+      dataInicio,
+      dataFim,
+      quantidadeMovimentos: movements.length,
+      movimentoIds: movements.map(({ id }) => id!),
+      nomeArquivo: `sngpc-${dataInicio}-a-${dataFim}`,
+      xml: movementsXml(context, dataInicio, dataFim, movements),
       correcoes: undone.map((movement) => correctionOf(context, movement)),
     });
-    for (const movement of undone) context.records(SngpcMovimentoSchema).update(movement.id!, { ...movement, correcaoEnvioId: envio.id }, { version: false });
+    for (const movement of undone)
+      context
+        .records(SngpcMovimentoSchema)
+        .update(movement.id!, { ...movement, correcaoEnvioId: envio.id }, { version: false });
     return { envio };
   });
 });
@@ -84,7 +117,13 @@ rule(method.geraInventario, ({ data = "" }, context) => {
   const held = heldOn(context, data);
   return {
     envio: envios(context).create({
-      tipo: "INVENTARIO", status: "GERADO", dataInicio: data, dataFim: data, quantidadeMovimentos: held.length, nomeArquivo: `sngpc-inventario-${data}`, xml: inventoryXml(context, data, held),
+      tipo: "INVENTARIO",
+      status: "GERADO",
+      dataInicio: data,
+      dataFim: data,
+      quantidadeMovimentos: held.length,
+      nomeArquivo: `sngpc-inventario-${data}`,
+      xml: inventoryXml(context, data, held),
     }),
   };
 });
@@ -109,7 +148,9 @@ function demandPrescriptions(context: Context, { movimentoIds = [] }: SngpcEnvio
   });
   if (!lacking.length) return;
   const sales = lacking.length === 1 ? `da venda ${lacking[0]}` : `das vendas ${lacking.join(", ")}`;
-  throw invalid(`Falta a receita ${sales}. Preencha-a no pedido, em Receita, gere o arquivo de novo e transmita o novo.`);
+  throw invalid(
+    `Falta a receita ${sales}. Preencha-a no pedido, em Receita, gere o arquivo de novo e transmita o novo.`,
+  );
 }
 
 /** An entry of stock does not tell under which note the goods came. */
@@ -118,19 +159,28 @@ function demandNotes(context: Context, { movimentoIds = [] }: SngpcEnvioJson): v
   const lacking = entries.filter(({ tipo, origem, numeroNota }) => tipo === "COMPRA" && origem && !numeroNota);
   if (!lacking.length) return;
   const names = [...new Set(lacking.map(({ produtoNome, lote }) => `${produtoNome} (lote ${lote})`))].join(", ");
-  throw invalid(`Falta o número da nota do fornecedor na entrada de ${names}. Preencha-o em Movimentos de controlados, gere o arquivo de novo e transmita o novo.`);
+  throw invalid(
+    `Falta o número da nota do fornecedor na entrada de ${names}. Preencha-o em Movimentos de controlados, gere o arquivo de novo e transmita o novo.`,
+  );
 }
 
 const unanswered = (error: unknown): never => {
   if (!(error instanceof NoAnswer)) throw error;
-  throw new Refusal(503, "UNAVAILABLE", `${error.message} Tente de novo: o que já chegou à ANVISA não é enviado duas vezes.`);
+  throw new Refusal(
+    503,
+    "UNAVAILABLE",
+    `${error.message} Tente de novo: o que já chegou à ANVISA não é enviado duas vezes.`,
+  );
 };
 
 rule(method.transmite, async ({ id = "" }, context) => {
   const envio = envios(context).get(id);
   if (sent.has(envio.status!)) return { envio };
   const { rtCpf, sngpcEmail, sngpcSenha } = context.records(ConfigSchema).find(context.orgId)?.dfe?.farmacia ?? {};
-  if (!rtCpf || !sngpcEmail || !sngpcSenha) throw invalid("Informe o farmacêutico responsável e o acesso dele ao SNGPC nas configurações da empresa, em Módulos, Farmácia.");
+  if (!rtCpf || !sngpcEmail || !sngpcSenha)
+    throw invalid(
+      "Informe o farmacêutico responsável e o acesso dele ao SNGPC nas configurações da empresa, em Módulos, Farmácia.",
+    );
   // What arrived before counts, even if its answer was lost and something has changed since.
   const known = envio.transmitidoEm ? await anvisa.find(context, id).catch(unanswered) : undefined;
   if (!known?.answer) {
@@ -139,15 +189,27 @@ rule(method.transmite, async ({ id = "" }, context) => {
     demandNotes(context, envio);
     envios(context).update(id, { ...envio, transmitidoEm: new Date().toISOString() });
   }
-  const { answer, refused } = known?.answer ? known : await anvisa.ask(context, id, { xml: envio.xml ?? "" }).catch(unanswered);
+  const { answer, refused } = known?.answer
+    ? known
+    : await anvisa.ask(context, id, { xml: envio.xml ?? "" }).catch(unanswered);
   return context.transaction(() => {
     const current = envios(context).get(id);
     if (sent.has(current.status!)) return { envio: current };
-    if (!answer) return { envio: envios(context).update(id, { ...current, status: "REJEITADO", mensagem: refused!.text }) };
+    if (!answer)
+      return { envio: envios(context).update(id, { ...current, status: "REJEITADO", mensagem: refused!.text }) };
     const records = context.records(SngpcMovimentoSchema);
-    for (const movementId of current.movimentoIds ?? []) records.update(movementId, { ...records.get(movementId), envioId: id });
+    for (const movementId of current.movimentoIds ?? [])
+      records.update(movementId, { ...records.get(movementId), envioId: id });
     const mensagem = `Recebido pela ANVISA com o protocolo ${answer.protocolo}.`;
-    return { envio: envios(context).update(id, { ...current, status: "TRANSMITIDO", protocolo: answer.protocolo, transmitidoEm: answer.recebidoEm, mensagem }) };
+    return {
+      envio: envios(context).update(id, {
+        ...current,
+        status: "TRANSMITIDO",
+        protocolo: answer.protocolo,
+        transmitidoEm: answer.recebidoEm,
+        mensagem,
+      }),
+    };
   });
 });
 
@@ -157,12 +219,17 @@ rule(method.consulta, async ({ id = "" }, context) => {
   const known = await anvisa.find(context, id).catch(unanswered);
   const isValidated = known?.answer && Date.now() - Date.parse(known.answer.recebidoEm ?? "") >= VALIDATION_MS;
   if (!isValidated) return { envio: { ...envio, mensagem: "" } };
-  return { envio: envios(context).update(id, { ...envio, status: "VALIDADO", mensagem: "A ANVISA validou o arquivo." }) };
+  return {
+    envio: envios(context).update(id, { ...envio, status: "VALIDADO", mensagem: "A ANVISA validou o arquivo." }),
+  };
 });
 
 rule(method.arquivo, ({ id = "" }, context) => {
   const { nomeArquivo = "sngpc", xml = "" } = envios(context).get(id);
-  return { nomeArquivo: `${nomeArquivo}.zip`, conteudo: Buffer.from(zipSync({ [`${nomeArquivo}.xml`]: strToU8(xml) })).toString("base64") };
+  return {
+    nomeArquivo: `${nomeArquivo}.zip`,
+    conteudo: Buffer.from(zipSync({ [`${nomeArquivo}.xml`]: strToU8(xml) })).toString("base64"),
+  };
 });
 
 // --- Movements by hand
@@ -175,12 +242,14 @@ function checked(movement: SngpcMovimentoJson = {}): SngpcMovimentoJson {
   if (!(Number(quantidade) > 0)) throw invalid("Informe a quantidade.", "quantidade");
   if (tipo === "COMPRA" && !cnpjOrigem) throw invalid("Informe o CNPJ do fornecedor", "cnpjOrigem");
   if (tipo === "TRANSFERENCIA" && !cnpjDestino) throw invalid("Informe o CNPJ de destino", "cnpjDestino");
-  for (const cnpj of [cnpjOrigem, cnpjDestino]) if (cnpj && !isValidCnpj(cnpj)) throw invalid(`O CNPJ ${cnpj} não é válido.`);
+  for (const cnpj of [cnpjOrigem, cnpjDestino])
+    if (cnpj && !isValidCnpj(cnpj)) throw invalid(`O CNPJ ${cnpj} não é válido.`);
   return movement;
 }
 
 const demandUnsent = (context: Context, id = "") => {
-  if (context.records(SngpcMovimentoSchema).get(id).envioId) throw invalid("Este movimento já foi à ANVISA e não pode mais mudar.");
+  if (context.records(SngpcMovimentoSchema).get(id).envioId)
+    throw invalid("Este movimento já foi à ANVISA e não pode mais mudar.");
 };
 
 const records = SngpcMovimentoService.method;
@@ -195,6 +264,7 @@ rule(records.update, (request, context, generic) => {
 });
 rule(records.delete, (request, context, generic) => {
   demandUnsent(context, request.id);
-  if (context.records(SngpcMovimentoSchema).get(request.id!).origem) throw invalid("Este movimento vem do estoque. Cancele a venda ou a entrada.");
+  if (context.records(SngpcMovimentoSchema).get(request.id!).origem)
+    throw invalid("Este movimento vem do estoque. Cancele a venda ou a entrada.");
   return generic(request);
 });

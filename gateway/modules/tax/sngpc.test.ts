@@ -24,19 +24,45 @@ const week = { dataInicio: addDays(today(), -6), dataFim: today() };
 beforeEach(() => {
   shops = makeTestCompanies([{ id: "farma", name: "Farmácia", cpfCnpj: "12345678000195" }], findRoute);
   context = new Context(shops.store, { orgId: "farma" });
-  context.records(ConfigSchema).create({ nome: "Farmácia", dfe: { farmacia: { rtCpf: "12345678909", sngpcEmail: "rt@farma.example", sngpcSenha: "x" } } }, "farma");
+  context.records(ConfigSchema).create(
+    {
+      nome: "Farmácia",
+      dfe: { farmacia: { rtCpf: "12345678909", sngpcEmail: "rt@farma.example", sngpcSenha: "x" } },
+    },
+    "farma",
+  );
 });
 afterEach(() => shops.close());
 
-const call = async (path: string, body: object = {}) => (await shops.call<{ envio: SngpcEnvioJson }>(shops.as("farma.admin"), "POST", path, body)).envio;
+const call = async (path: string, body: object = {}) =>
+  (await shops.call<{ envio: SngpcEnvioJson }>(shops.as("farma.admin"), "POST", path, body)).envio;
 
 function sell(quantity: number, registroMs = "1234567890123"): string {
-  const product = context.records(ProdutoSchema).create({ nome: "Clonazepam", classeTerapeutica: 2, registroMs, hasBatchControl: true });
-  const inStock = (batchNumber: string, amount: number) => ({ lineId: batchNumber, produtoId: product.id!, quantidade: amount, batch: { batchNumber } });
+  const product = context
+    .records(ProdutoSchema)
+    .create({ nome: "Clonazepam", classeTerapeutica: 2, registroMs, hasBatchControl: true });
+  const inStock = (batchNumber: string, amount: number) => ({
+    lineId: batchNumber,
+    produtoId: product.id!,
+    quantidade: amount,
+    batch: { batchNumber },
+  });
   moveStock(context, { origem: "AJUSTE", origemId: product.id! }, [inStock("L9", quantity), inStock("M1", 5)]);
-  const farmacia = { receita: { numero: "B-77", prescritorNome: "Dra. Lia", prescritorRegistro: "123", prescritorUf: "MG", compradorNome: "João" } };
-  const order = context.records(PedidoSchema).create({ situacao: "FECHADO", dataHoraFechamento: new Date().toISOString(), farmacia });
-  moveStock(context, { origem: "VENDA", origemId: order.id! }, [{ lineId: "1", produtoId: product.id!, quantidade: -quantity, batch: { batchNumber: "L9" } }]);
+  const farmacia = {
+    receita: {
+      numero: "B-77",
+      prescritorNome: "Dra. Lia",
+      prescritorRegistro: "123",
+      prescritorUf: "MG",
+      compradorNome: "João",
+    },
+  };
+  const order = context
+    .records(PedidoSchema)
+    .create({ situacao: "FECHADO", dataHoraFechamento: new Date().toISOString(), farmacia });
+  moveStock(context, { origem: "VENDA", origemId: order.id! }, [
+    { lineId: "1", produtoId: product.id!, quantidade: -quantity, batch: { batchNumber: "L9" } },
+  ]);
   return order.id!;
 }
 
@@ -55,7 +81,9 @@ it("reports a sale in the week's file, and delivers it once though the answer wa
   sell(2);
   const envio = await call("/sngpc/gera", week);
   expect(envio).toMatchObject({ quantidadeMovimentos: 1, status: "GERADO" });
-  expect(envio.xml).toContain("<numeroLoteMedicamento>L9</numeroLoteMedicamento><quantidadeMedicamento>2</quantidadeMedicamento>");
+  expect(envio.xml).toContain(
+    "<numeroLoteMedicamento>L9</numeroLoteMedicamento><quantidadeMedicamento>2</quantidadeMedicamento>",
+  );
   expect(envio.xml).toContain("<nomePrescritor>Dra. Lia</nomePrescritor>");
 
   switchCounterpart(shops.store, "anvisa", { mode: "silent", seconds: 0 });
@@ -76,22 +104,41 @@ it("names what was sent and cancelled afterwards in the next file, once", async 
   const sent = await call("/sngpc/gera", week);
   await call(`/sngpc/${sent.id}/transmite`);
   reverseStock(context, { origem: "VENDA", origemId: order });
-  for (let i = 0; i < 2; i++) expect((await call("/sngpc/gera", week)).correcoes).toEqual([expect.stringMatching(/^2 de Clonazepam, lote L9.*cancelado depois/)]);
+  for (let i = 0; i < 2; i++)
+    expect((await call("/sngpc/gera", week)).correcoes).toEqual([
+      expect.stringMatching(/^2 de Clonazepam, lote L9.*cancelado depois/),
+    ]);
   const { id } = await call("/sngpc/gera", week);
   await call(`/sngpc/${id}/transmite`);
   expect((await call("/sngpc/gera", week)).correcoes ?? []).toEqual([]);
 });
 
 it("reports each medicine of a sale under its own prescription", async () => {
-  const kinds = [["Clonazepam", 2, "Dra. Lia"], ["Amoxicilina", 5, "Dr. Rui"]] as const;
+  const kinds = [
+    ["Clonazepam", 2, "Dra. Lia"],
+    ["Amoxicilina", 5, "Dr. Rui"],
+  ] as const;
   const [first, second] = kinds.map(([, tipo, prescritorNome]) => ({ tipo, prescritorNome }));
   const produtos = kinds.map(([nome, tipoReceituario]) => {
-    const { id = "" } = context.records(ProdutoSchema).create({ nome, classeTerapeutica: 1, tipoReceituario, registroMs: "1234567890123", hasBatchControl: true });
-    moveStock(context, { origem: "AJUSTE", origemId: id }, [{ lineId: "1", produtoId: id, quantidade: 1, batch: { batchNumber: nome } }]);
+    const { id = "" } = context
+      .records(ProdutoSchema)
+      .create({ nome, classeTerapeutica: 1, tipoReceituario, registroMs: "1234567890123", hasBatchControl: true });
+    moveStock(context, { origem: "AJUSTE", origemId: id }, [
+      { lineId: "1", produtoId: id, quantidade: 1, batch: { batchNumber: nome } },
+    ]);
     return { produtoId: id, nome, tipoReceituario };
   });
-  const { id = "" } = context.records(PedidoSchema).create({ situacao: "FECHADO", dataHoraFechamento: new Date().toISOString(), produtos, farmacia: { receita: first, outrasReceitas: [second!] } });
-  moveStock(context, { origem: "VENDA", origemId: id }, produtos.map(({ produtoId }, index) => ({ lineId: String(index), produtoId, quantidade: -1 })));
+  const { id = "" } = context.records(PedidoSchema).create({
+    situacao: "FECHADO",
+    dataHoraFechamento: new Date().toISOString(),
+    produtos,
+    farmacia: { receita: first, outrasReceitas: [second!] },
+  });
+  moveStock(
+    context,
+    { origem: "VENDA", origemId: id },
+    produtos.map(({ produtoId }, index) => ({ lineId: String(index), produtoId, quantidade: -1 })),
+  );
   const { xml = "" } = await call("/sngpc/gera", week);
   const orders = context.records(PedidoSchema);
   orders.update(id, { ...orders.get(id), numero: 31, farmacia: { receita: first } });
@@ -100,41 +147,74 @@ it("reports each medicine of a sale under its own prescription", async () => {
   // What lies in stock has nothing to do with it.
   const inventory = await call("/sngpc/inventario", { data: today() });
   expect((await call(`/sngpc/${inventory.id}/transmite`)).status).toBe("TRANSMITIDO");
-  for (const [nome, tipo, doctor] of kinds) expect(xml).toMatch(new RegExp(`<tipoReceituarioMedicamento>${tipo}<((?!<tipoReceit).)*${doctor}((?!<tipoReceit).)*${nome}`));
+  for (const [nome, tipo, doctor] of kinds)
+    expect(xml).toMatch(
+      new RegExp(`<tipoReceituarioMedicamento>${tipo}<((?!<tipoReceit).)*${doctor}((?!<tipoReceit).)*${nome}`),
+    );
 });
 
 it("reports what was written off or sent back by itself, but not beside what somebody has typed", async () => {
-  const { id: produtoId = "" } = context.records(ProdutoSchema).create({ nome: "Clonazepam", classeTerapeutica: 2, registroMs: "1234567890123", hasBatchControl: true });
+  const { id: produtoId = "" } = context
+    .records(ProdutoSchema)
+    .create({ nome: "Clonazepam", classeTerapeutica: 2, registroMs: "1234567890123", hasBatchControl: true });
   const move = (origem: StockSource, origemId: string, batchNumber: string, quantidade: number, motivo = "") =>
     moveStock(context, { origem, origemId, motivo }, [{ lineId: "1", produtoId, quantidade, batch: { batchNumber } }]);
-  const nota = context.records(NfeSchema).create({ numero: 7, dataHoraEmissao: "2026-01-05T12:00:00Z", pessoa: { cpfCnpj: "11.444.777/0001-61" } });
+  const nota = context
+    .records(NfeSchema)
+    .create({ numero: 7, dataHoraEmissao: "2026-01-05T12:00:00Z", pessoa: { cpfCnpj: "11.444.777/0001-61" } });
   const received = (createdAt: string, invoiceNumber: string) => ({ createdAt, invoiceNumber });
-  const receipts = [received("2026-01-02T12:00:00Z", "10"), received(new Date().toISOString(), "11"), received("2099-01-01T12:00:00Z", "12")];
-  const order = context.records(PurchaseOrderSchema).create({ number: "3", vendorTaxId: "11.444.777/0001-61", receipts });
+  const receipts = [
+    received("2026-01-02T12:00:00Z", "10"),
+    received(new Date().toISOString(), "11"),
+    received("2099-01-01T12:00:00Z", "12"),
+  ];
+  const order = context
+    .records(PurchaseOrderSchema)
+    .create({ number: "3", vendorTaxId: "11.444.777/0001-61", receipts });
   move("COMPRA", order.id!, "A1", 2);
   for (const lot of ["A2", "A3"]) move("AJUSTE", lot, lot, 2);
   move("VENCIMENTO", "v1", "A1", -2, "Vencimento");
   move("VENCIMENTO", "v2", "A2", -2);
   move("NFE", nota.id!, "A3", -2);
-  context.records(SngpcMovimentoSchema).create({ tipo: "PERDA", data: today(), produtoId, lote: "A2", quantidade: 2, motivo: "Quebra" });
+  context
+    .records(SngpcMovimentoSchema)
+    .create({ tipo: "PERDA", data: today(), produtoId, lote: "A2", quantidade: 2, motivo: "Quebra" });
   const { xml = "", quantidadeMovimentos } = await call("/sngpc/gera", week);
   expect(quantidadeMovimentos).toBe(4);
   expect(xml).toMatch(/<numeroNotaFiscal>11<.*?<cnpjOrigem>11444777000161</s);
-  expect(xml.match(/<motivoPerdaMedicamento>.*?</g)).toEqual(expect.arrayContaining(["<motivoPerdaMedicamento>Vencimento<", "<motivoPerdaMedicamento>Quebra<"]));
-  expect(xml).toContain("<dataNotaFiscal>2026-01-05</dataNotaFiscal><cnpjOrigem>12345678000195</cnpjOrigem><cnpjDestino>11444777000161</cnpjDestino>");
+  expect(xml.match(/<motivoPerdaMedicamento>.*?</g)).toEqual(
+    expect.arrayContaining(["<motivoPerdaMedicamento>Vencimento<", "<motivoPerdaMedicamento>Quebra<"]),
+  );
+  expect(xml).toContain(
+    "<dataNotaFiscal>2026-01-05</dataNotaFiscal><cnpjOrigem>12345678000195</cnpjOrigem><cnpjDestino>11444777000161</cnpjDestino>",
+  );
 });
 
 it("reports what came in as an entry of stock once its note has a number, and what no company has sent not at all", async () => {
-  const { id: produtoId = "" } = context.records(ProdutoSchema).create({ nome: "Clonazepam", classeTerapeutica: 2, registroMs: "1234567890123", hasBatchControl: true });
-  for (const [lote, cpfCnpj] of [["E1", "11.444.777/0001-61"], ["E2", ""]] as const) {
-    const { id = "" } = context.records(StockMovementSchema).create({ type: "INPUT", pessoa: { nome: "Distribuidora", cpfCnpj } });
-    moveStock(context, { origem: "MANUAL", origemId: id }, [{ lineId: "1", produtoId, quantidade: 2, batch: { batchNumber: lote } }]);
+  const { id: produtoId = "" } = context
+    .records(ProdutoSchema)
+    .create({ nome: "Clonazepam", classeTerapeutica: 2, registroMs: "1234567890123", hasBatchControl: true });
+  for (const [lote, cpfCnpj] of [
+    ["E1", "11.444.777/0001-61"],
+    ["E2", ""],
+  ] as const) {
+    const { id = "" } = context
+      .records(StockMovementSchema)
+      .create({ type: "INPUT", pessoa: { nome: "Distribuidora", cpfCnpj } });
+    moveStock(context, { origem: "MANUAL", origemId: id }, [
+      { lineId: "1", produtoId, quantidade: 2, batch: { batchNumber: lote } },
+    ]);
   }
   const early = await call("/sngpc/gera", week);
   expect(early.quantidadeMovimentos).toBe(1);
-  expect(await outcome(call(`/sngpc/${early.id}/transmite`))).toContain("Falta o número da nota do fornecedor na entrada de Clonazepam (lote E1)");
+  expect(await outcome(call(`/sngpc/${early.id}/transmite`))).toContain(
+    "Falta o número da nota do fornecedor na entrada de Clonazepam (lote E1)",
+  );
   const movimento = context.records(SngpcMovimentoSchema).first({ match: { lote: "E1" } })!;
-  await shops.call(shops.as("farma.admin"), "PUT", `/sngpc-movimentos/${movimento.id}`, { id: movimento.id, movimento: { ...movimento, numeroNota: "55" } });
+  await shops.call(shops.as("farma.admin"), "PUT", `/sngpc-movimentos/${movimento.id}`, {
+    id: movimento.id,
+    movimento: { ...movimento, numeroNota: "55" },
+  });
   const complete = await call("/sngpc/gera", week);
   expect(complete.xml).toMatch(/<numeroNotaFiscal>55<.*?<cnpjOrigem>11444777000161</s);
   expect((await call(`/sngpc/${complete.id}/transmite`)).status).toBe("TRANSMITIDO");
@@ -147,13 +227,16 @@ it("refuses an old file and medicines without registration", async () => {
   const again = await call("/sngpc/gera", week);
   expect(again.quantidadeMovimentos).toBe(1);
   // The sale is cancelled after the file was made.
-  const [movement] = moveStock(context, { origem: "VENDA", origemId: order }, [{ lineId: "1", produtoId: context.records(ProdutoSchema).first()!.id!, quantidade: 0 }]);
+  const [movement] = moveStock(context, { origem: "VENDA", origemId: order }, [
+    { lineId: "1", produtoId: context.records(ProdutoSchema).first()!.id!, quantidade: 0 },
+  ]);
   expect(movement).toBeUndefined();
   expect(await outcome(call(`/sngpc/${again.id}/transmite`))).toContain("Gere o arquivo de novo");
 });
 
 it("takes movements by hand", async () => {
-  const add = (movimento: SngpcMovimentoJson) => shops.call(shops.as("farma.admin"), "POST", "/sngpc-movimentos", { movimento });
+  const add = (movimento: SngpcMovimentoJson) =>
+    shops.call(shops.as("farma.admin"), "POST", "/sngpc-movimentos", { movimento });
   const base = { data: today(), produtoId: "p", quantidade: 1 };
   expect(await outcome(add({ ...base, tipo: "COMPRA" }))).toContain("Informe o CNPJ do fornecedor");
   await add({ ...base, tipo: "PERDA", motivo: "Quebra" });

@@ -12,7 +12,8 @@ import { writeBooks, type Credits } from "./spedBooks.ts";
 const { method } = SpedFiscalService;
 
 function checked(record: SpedFiscalJson = {}): SpedFiscalJson {
-  if (!/^\d{4}-(0[1-9]|1[0-2])$/.test(record.competencia ?? "")) throw invalid("Escolha o mês do arquivo.", "competencia");
+  if (!/^\d{4}-(0[1-9]|1[0-2])$/.test(record.competencia ?? ""))
+    throw invalid("Escolha o mês do arquivo.", "competencia");
   return record;
 }
 
@@ -22,12 +23,18 @@ rule(method.update, (request, context, generic) => {
   const stored = context.records(SpedFiscalSchema).get(request.id!);
   const answer = generic(request);
   const saved = checked(answer.spedFiscal);
-  const isSame = (["competencia", "finalidade", "perfil"] as const).every((member) => (saved[member] ?? "") === (stored[member] ?? ""));
+  const isSame = (["competencia", "finalidade", "perfil"] as const).every(
+    (member) => (saved[member] ?? "") === (stored[member] ?? ""),
+  );
   if (isSame || !saved.arquivoFilePath) return answer;
   // The file tells of another month now.
   return context.transaction(() => {
     removeFile(context, saved.arquivoFilePath!, true);
-    return { spedFiscal: context.records(SpedFiscalSchema).update(saved.id!, { ...saved, arquivoFilePath: "", arquivoNome: "", geradoEm: undefined, avisos: [] }) };
+    return {
+      spedFiscal: context
+        .records(SpedFiscalSchema)
+        .update(saved.id!, { ...saved, arquivoFilePath: "", arquivoNome: "", geradoEm: undefined, avisos: [] }),
+    };
   });
 });
 
@@ -35,7 +42,10 @@ rule(method.update, (request, context, generic) => {
 const creditBefore = (context: Context, competencia: string): Credits => {
   const [year, month] = competencia.split("-").map(Number);
   const before = month === 1 ? `${year - 1}-12` : `${year}-${String(month - 1).padStart(2, "0")}`;
-  const query = { match: { competencia: before }, conditions: [{ fieldName: "geradoEm", operator: "NOT_NULL" as const }] };
+  const query = {
+    match: { competencia: before },
+    conditions: [{ fieldName: "geradoEm", operator: "NOT_NULL" as const }],
+  };
   const { saldoCredor, saldoCredorIpi } = context.records(SpedFiscalSchema).first(query) ?? {};
   return { icms: Number(saldoCredor ?? 0), ipi: Number(saldoCredorIpi ?? 0) };
 };
@@ -58,9 +68,18 @@ rule(method.gera, ({ id = "" }, context) => {
   const spedFiscal = context.transaction(() => {
     if (old) removeFile(context, old, true);
     return records.update(id, {
-      ...record, arquivoNome, avisos, arquivoFilePath: file.path, geradoEm: new Date().toISOString(), quantidadeNotas: notes, quantidadeLinhas: lines, saldoCredor: credit.icms, saldoCredorIpi: credit.ipi,
+      ...record,
+      arquivoNome,
+      avisos,
+      arquivoFilePath: file.path,
+      geradoEm: new Date().toISOString(),
+      quantidadeNotas: notes,
+      quantidadeLinhas: lines,
+      saldoCredor: credit.icms,
+      saldoCredorIpi: credit.ipi,
       // The accountant has an older one.
-      enviadoContadorEm: undefined, enviadoPara: "",
+      enviadoContadorEm: undefined,
+      enviadoPara: "",
     });
   });
   return { spedFiscal, avisos };
@@ -81,7 +100,8 @@ rule(method.enviarEmail, ({ id = "", email = "", nomeDestinatario }, context) =>
   const record = records.get(id);
   if (!isEmail(email)) throw invalid("Informe um e-mail válido.", "email");
   if (!record.arquivoFilePath) throw invalid("Gere o arquivo antes de enviá-lo.");
-  const token = new URL(signedAddress(context, record.arquivoFilePath), "http://localhost").searchParams.get("token") ?? "";
+  const token =
+    new URL(signedAddress(context, record.arquivoFilePath), "http://localhost").searchParams.get("token") ?? "";
   const { bytes, type, name } = readContent(context.store, record.arquivoFilePath, token);
   const org = context.orgs.get(context.orgId);
   sendMail(context, {
@@ -90,14 +110,21 @@ rule(method.enviarEmail, ({ id = "", email = "", nomeDestinatario }, context) =>
     text: `${nomeDestinatario ? `Olá, ${nomeDestinatario}!\n\n` : ""}Segue o arquivo do SPED Fiscal de ${monthText(record.competencia!)} de ${org.name}, CNPJ ${formatDocument(org.cpfCnpj ?? "")}.`,
     files: [{ name, contentType: type, content: bytes }],
   });
-  return { spedFiscal: records.update(id, { ...record, enviadoContadorEm: new Date().toISOString(), enviadoPara: email }) };
+  return {
+    spedFiscal: records.update(id, { ...record, enviadoContadorEm: new Date().toISOString(), enviadoPara: email }),
+  };
 });
 
 rule(method.listSituacaoCarteira, ({ orgIds = [], competencias = [] }, context) => ({
-  itens: [...new Set(orgIds)].filter((orgId) => follows(context, orgId)).flatMap((orgId) =>
-    context.records(SpedFiscalSchema, orgId).list(competencias.length ? { match: { competencia: competencias } } : {}).map((record) => {
-      const { id, competencia, arquivoFilePath, geradoEm, enviadoContadorEm } = record;
-      return { orgId, id, competencia, arquivoFilePath, geradoEm, enviadoContadorEm };
-    }),
-  ),
+  itens: [...new Set(orgIds)]
+    .filter((orgId) => follows(context, orgId))
+    .flatMap((orgId) =>
+      context
+        .records(SpedFiscalSchema, orgId)
+        .list(competencias.length ? { match: { competencia: competencias } } : {})
+        .map((record) => {
+          const { id, competencia, arquivoFilePath, geradoEm, enviadoContadorEm } = record;
+          return { orgId, id, competencia, arquivoFilePath, geradoEm, enviadoContadorEm };
+        }),
+    ),
 }));

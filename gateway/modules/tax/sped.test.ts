@@ -5,7 +5,11 @@ import { FileSchema } from "#schema/filemanager/filemanager_pb.js";
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { ArquivoJson, ListSpedResponseJson } from "#schema/parceiro/parceiro_pb.js";
-import type { GeraResponseJson, ListSituacaoCarteiraResponseJson, SpedFiscalJson } from "#schema/spedfiscal/spedfiscal_pb.js";
+import type {
+  GeraResponseJson,
+  ListSituacaoCarteiraResponseJson,
+  SpedFiscalJson,
+} from "#schema/spedfiscal/spedfiscal_pb.js";
 import { today } from "../../../src/core/money/days.ts";
 import { Context } from "../../core/context.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
@@ -20,21 +24,48 @@ let shops: TestCompanies;
 let context: Context;
 
 beforeEach(() => {
-  shops = makeTestCompanies([{ id: "loja", name: "Loja | do Centro", cpfCnpj: "12345678000195", endUf: "MG", ie: "0623079040081" }, { id: "outra", name: "Outra" }], findRoute);
+  shops = makeTestCompanies(
+    [
+      { id: "loja", name: "Loja | do Centro", cpfCnpj: "12345678000195", endUf: "MG", ie: "0623079040081" },
+      { id: "outra", name: "Outra" },
+    ],
+    findRoute,
+  );
   context = new Context(shops.store, { orgId: "loja" });
 });
 afterEach(() => shops.close());
 
-const call = <T>(verb: string, path: string, body: object = {}) => shops.call<T>(shops.as("loja.admin"), verb, path, body);
-const create = async (competencia: string) => (await call<{ spedFiscal: SpedFiscalJson }>("POST", "/sped-fiscal", { spedFiscal: { competencia } })).spedFiscal;
+const call = <T>(verb: string, path: string, body: object = {}) =>
+  shops.call<T>(shops.as("loja.admin"), verb, path, body);
+const create = async (competencia: string) =>
+  (await call<{ spedFiscal: SpedFiscalJson }>("POST", "/sped-fiscal", { spedFiscal: { competencia } })).spedFiscal;
 const generate = ({ id }: SpedFiscalJson) => call<GeraResponseJson>("POST", `/sped-fiscal/${id}/gera`);
 const textOf = async ({ arquivoFilePath }: SpedFiscalJson = {}) =>
-  Buffer.from((await call<{ data: string }>("GET", "/filemanager/download", { path: arquivoFilePath })).data, "base64").toString("latin1");
+  Buffer.from(
+    (await call<{ data: string }>("GET", "/filemanager/download", { path: arquivoFilePath })).data,
+    "base64",
+  ).toString("latin1");
 
 const sale = (numero: number, more: NfeJson = {}): NfeJson => ({
-  tipo: "nfe", situacao: "AUTORIZADA", tipoOperacao: "s", serie: 1, numero, dataHoraEmissao: "2026-11-30T23:30:00-03:00", total: 100, subtotal: 100, valorIcms: 18, valorIcmsBc: 100,
+  tipo: "nfe",
+  situacao: "AUTORIZADA",
+  tipoOperacao: "s",
+  serie: 1,
+  numero,
+  dataHoraEmissao: "2026-11-30T23:30:00-03:00",
+  total: 100,
+  subtotal: 100,
+  valorIcms: 18,
+  valorIcmsBc: 100,
   pessoa: { nome: "Ipê Comércio", cpfCnpj: "98765432000198" },
-  produtos: [{ cfop: "5102", total: 100, subtotal: 100, impostos: { icms: { cst: "00", aliquota: 18, baseValor: 100, valor: 18 } } }],
+  produtos: [
+    {
+      cfop: "5102",
+      total: 100,
+      subtotal: 100,
+      impostos: { icms: { cst: "00", aliquota: 18, baseValor: 100, valor: 18 } },
+    },
+  ],
   ...more,
 });
 
@@ -45,7 +76,23 @@ it("writes the notes of a month into a file whose own counts are right", async (
     notes.create(sale(3001, { situacao: "CANCELADA" }));
     notes.create(sale(3002, { situacao: "DIGITADA" }));
     notes.create(sale(3003, { dataHoraEmissao: "2026-12-01T00:10:00-03:00" }));
-    notes.create(sale(9, { tipo: "nfeentrada", situacao: "ACEITA", entradaDataHoraAceiteRejeicao: "2026-11-10T12:00:00-03:00", produtos: [{ codigo: "A1", produtoNomeNfe: "Café", cfop: "6102", subtotal: 50, un: "kg", impostos: { icms: { aliquota: 12, baseValor: 50, valor: 6 } } }] }));
+    notes.create(
+      sale(9, {
+        tipo: "nfeentrada",
+        situacao: "ACEITA",
+        entradaDataHoraAceiteRejeicao: "2026-11-10T12:00:00-03:00",
+        produtos: [
+          {
+            codigo: "A1",
+            produtoNomeNfe: "Café",
+            cfop: "6102",
+            subtotal: 50,
+            un: "kg",
+            impostos: { icms: { aliquota: 12, baseValor: 50, valor: 6 } },
+          },
+        ],
+      }),
+    );
   });
   const record = await create("2026-11");
   const { spedFiscal, avisos } = await generate(record);
@@ -57,7 +104,8 @@ it("writes the notes of a month into a file whose own counts are right", async (
 
   const kinds = lines.map((line) => line.split("|")[1]!);
   const count = (kind: string) => kinds.filter((other) => other === kind).length;
-  for (const [, , kind, told] of lines.filter((line) => line.startsWith("|9900|")).map((line) => line.split("|"))) expect([kind, Number(told)]).toEqual([kind, count(kind!)]);
+  for (const [, , kind, told] of lines.filter((line) => line.startsWith("|9900|")).map((line) => line.split("|")))
+    expect([kind, Number(told)]).toEqual([kind, count(kind!)]);
   for (const block of "0BCDEGHK1") {
     const own = kinds.filter((kind) => kind.startsWith(block));
     expect(lines).toContain(`|${block}990|${own.length}|`);
@@ -73,51 +121,148 @@ it("writes the notes of a month into a file whose own counts are right", async (
 
 it("tells what each state gets beyond the company's own ICMS, and calls goods by the company's codes", async () => {
   const notes = context.records(NfeSchema);
-  const taxed = (uf: string, icms: object, more: NfeJson = {}) => sale(1, { pessoa: { nome: "Ipê", cpfCnpj: "98765432000198", endUf: uf }, produtos: [{ cfop: "6108", subtotal: 100, total: 100, impostos: { icms } }], ...more });
-  const bought = (codigo: string, produtoId: string, cpfCnpj: string) => sale(9, { tipo: "nfeentrada", situacao: "ACEITA", pessoa: { nome: "F", cpfCnpj }, entradaDataHoraAceiteRejeicao: "2026-11-10T12:00:00-03:00", produtos: [{ codigo, produtoId, produtoNomeNfe: produtoId || "Vassoura", cfop: "5102", subtotal: 50, impostos: { icms: { cst: produtoId ? "102" : "500" } } }] });
+  const taxed = (uf: string, icms: object, more: NfeJson = {}) =>
+    sale(1, {
+      pessoa: { nome: "Ipê", cpfCnpj: "98765432000198", endUf: uf },
+      produtos: [{ cfop: "6108", subtotal: 100, total: 100, impostos: { icms } }],
+      ...more,
+    });
+  const bought = (codigo: string, produtoId: string, cpfCnpj: string) =>
+    sale(9, {
+      tipo: "nfeentrada",
+      situacao: "ACEITA",
+      pessoa: { nome: "F", cpfCnpj },
+      entradaDataHoraAceiteRejeicao: "2026-11-10T12:00:00-03:00",
+      produtos: [
+        {
+          codigo,
+          produtoId,
+          produtoNomeNfe: produtoId || "Vassoura",
+          cfop: "5102",
+          subtotal: 50,
+          impostos: { icms: { cst: produtoId ? "102" : "500" } },
+        },
+      ],
+    });
   context.records(ProdutoSchema).create({ nome: "Café", codigoProduto: "7" }, "cafe");
   context.transaction(() => {
     notes.create(taxed("SP", { interestadualValorDestino: 60, interestadualFcpValor: 2 }));
     notes.create(taxed("SP", { interestadualValorDestino: 10 }, { tipoOperacao: "e" }));
     notes.create(taxed("MG", { stValor: 16.6 }));
-    for (const [code, id, supplier] of [["001", "cafe", "98765432000198"], ["001", "", "98765432000198"], ["001", "", "45723174000110"]] as const) notes.create(bought(code, id, supplier));
+    for (const [code, id, supplier] of [
+      ["001", "cafe", "98765432000198"],
+      ["001", "", "98765432000198"],
+      ["001", "", "45723174000110"],
+    ] as const)
+      notes.create(bought(code, id, supplier));
   });
   const lines = (await textOf((await generate(await create("2026-11"))).spedFiscal)).split("\r\n");
-  expect(lines.filter((line) => /^\|(C101|E2..|E3..)\|/.test(line)).map((line) => line.replaceAll("0,00", "").slice(1, -1))).toEqual([
-    "C101|2,00|6|", "C101||1|", "E200|MG|01112026|30112026", "E210|1||||||16,60|||16,60||16,60||", "E250|002|16,60|08122026||||||112026",
-    "E300|SP|01112026|30112026", "E310|1||6||1||5||5||||2,00||||2,00||2,00||", "E316|000|5|08122026||||||112026", "E316|006|2,00|08122026||||||112026",
+  expect(
+    lines.filter((line) => /^\|(C101|E2..|E3..)\|/.test(line)).map((line) => line.replaceAll("0,00", "").slice(1, -1)),
+  ).toEqual([
+    "C101|2,00|6|",
+    "C101||1|",
+    "E200|MG|01112026|30112026",
+    "E210|1||||||16,60|||16,60||16,60||",
+    "E250|002|16,60|08122026||||||112026",
+    "E300|SP|01112026|30112026",
+    "E310|1||6||1||5||5||||2,00||||2,00||2,00||",
+    "E316|000|5|08122026||||||112026",
+    "E316|006|2,00|08122026||||||112026",
   ]);
-  const taken = (cst: string, cfop: string) => notes.create(sale(20, { tipo: "nfeentrada", situacao: "ACEITA", entradaDataHoraAceiteRejeicao: "2026-08-10T12:00:00-03:00", produtos: [{ cfop, subtotal: 100, impostos: { icms: { cst, aliquota: 18, baseValor: 100, valor: 18 } } }] }));
+  const taken = (cst: string, cfop: string) =>
+    notes.create(
+      sale(20, {
+        tipo: "nfeentrada",
+        situacao: "ACEITA",
+        entradaDataHoraAceiteRejeicao: "2026-08-10T12:00:00-03:00",
+        produtos: [{ cfop, subtotal: 100, impostos: { icms: { cst, aliquota: 18, baseValor: 100, valor: 18 } } }],
+      }),
+    );
   // Of these only goods to be sold again give a credit, where no later seller owes the tax.
-  context.transaction(() => ([["00", "1102"], ["10", "1403"], ["00", "1556"]] as const).forEach(([cst, cfop]) => taken(cst, cfop)));
+  context.transaction(() =>
+    (
+      [
+        ["00", "1102"],
+        ["10", "1403"],
+        ["00", "1556"],
+      ] as const
+    ).forEach(([cst, cfop]) => taken(cst, cfop)),
+  );
   const august = (await textOf((await generate(await create("2026-08"))).spedFiscal)).split("\r\n");
-  expect(august.filter((line) => /^\|(C100|E110)/.test(line)).map((line) => line.split("|")[line.startsWith("|C") ? 22 : 6])).toEqual(["18,00", "0,00", "0,00", "18,00"]);
+  expect(
+    august.filter((line) => /^\|(C100|E110)/.test(line)).map((line) => line.split("|")[line.startsWith("|C") ? 22 : 6]),
+  ).toEqual(["18,00", "0,00", "0,00", "18,00"]);
 
   // What a customer gives back with a note of his own takes back what its sale was charged.
-  notes.create(taxed("MG", { cst: "10", aliquota: 18, baseValor: 67.1, valor: 12.08, stValor: 4.83 }, { tipo: "nfeentrada", situacao: "ACEITA", naturezaOperacao: "Devolução de venda", entradaDataHoraAceiteRejeicao: "2026-07-10T12:00:00-03:00" }));
+  notes.create(
+    taxed(
+      "MG",
+      { cst: "10", aliquota: 18, baseValor: 67.1, valor: 12.08, stValor: 4.83 },
+      {
+        tipo: "nfeentrada",
+        situacao: "ACEITA",
+        naturezaOperacao: "Devolução de venda",
+        entradaDataHoraAceiteRejeicao: "2026-07-10T12:00:00-03:00",
+      },
+    ),
+  );
   const july = (await textOf((await generate(await create("2026-07"))).spedFiscal)).split("\r\n");
-  expect(july.filter((line) => /^\|E[12]10/.test(line)).map((line) => line.replaceAll("0,00", ""))).toEqual(["|E110|||||12,08||||||||12,08||", "|E210|1||4,83||||||||||4,83||"]);
+  expect(july.filter((line) => /^\|E[12]10/.test(line)).map((line) => line.replaceAll("0,00", ""))).toEqual([
+    "|E110|||||12,08||||||||12,08||",
+    "|E210|1||4,83||||||||||4,83||",
+  ]);
 
   // Bought from companies of the Simples.
-  expect(lines.filter((line) => line.startsWith("|C170|")).map((line) => line.split("|")[10])).toEqual(["090", "060", "060"]);
-  expect(lines.filter((line) => line.startsWith("|0200|")).map((line) => line.split("|")[2])).toEqual(["7", "98765432000198-001", "45723174000110-001"]);
+  expect(lines.filter((line) => line.startsWith("|C170|")).map((line) => line.split("|")[10])).toEqual([
+    "090",
+    "060",
+    "060",
+  ]);
+  expect(lines.filter((line) => line.startsWith("|0200|")).map((line) => line.split("|")[2])).toEqual([
+    "7",
+    "98765432000198-001",
+    "45723174000110-001",
+  ]);
 });
 
 it("takes no credit of withheld taxes that entered before the company left the Simples, and owes none for goods that go back", async () => {
   const notes = context.records(NfeSchema);
-  const entered = { tipo: "nfeentrada", situacao: "ACEITA", entradaDataHoraAceiteRejeicao: "2026-11-10T12:00:00-03:00" };
+  const entered = {
+    tipo: "nfeentrada",
+    situacao: "ACEITA",
+    entradaDataHoraAceiteRejeicao: "2026-11-10T12:00:00-03:00",
+  };
   const charged = { aliquota: 18, baseValor: 100, valor: 18, stBaseValor: 170, stValor: 12.6 };
-  const goods = (cfop: string, icms: object, more = {}) => [{ cfop, subtotal: 100, total: 100, impostos: { icms }, ...more }];
+  const goods = (cfop: string, icms: object, more = {}) => [
+    { cfop, subtotal: 100, total: 100, impostos: { icms }, ...more },
+  ];
   context.transaction(() => {
-    notes.create(sale(1, { ...entered, produtos: goods("1403", { cst: "10", ...charged }, { entradaIcmsCst: "500" }) }));
-    notes.create(sale(2, { ...entered, produtos: goods("1102", { cst: "00", aliquota: 18, baseValor: 100, valor: 18 }, { entradaIcmsCst: "102" }) }));
+    notes.create(
+      sale(1, { ...entered, produtos: goods("1403", { cst: "10", ...charged }, { entradaIcmsCst: "500" }) }),
+    );
+    notes.create(
+      sale(2, {
+        ...entered,
+        produtos: goods("1102", { cst: "00", aliquota: 18, baseValor: 100, valor: 18 }, { entradaIcmsCst: "102" }),
+      }),
+    );
     notes.create(sale(3, { finalidadeEmissao: "dev", produtos: goods("5411", { cst: "900", ...charged }) }));
     notes.create(sale(4, { produtos: goods("5405", { cst: "500" }) }));
     notes.create(sale(5));
   });
   const lines = (await textOf((await generate(await create("2026-11"))).spedFiscal)).split("\r\n");
-  expect(lines.filter((line) => line.startsWith("|C190|")).map((line) => line.split("|").slice(2, 8).join(" ")).toSorted()).toEqual([
-    "000 1102 18,00 100,00 100,00 18,00", "000 5102 18,00 100,00 100,00 18,00", "060 1403 0,00 112,60 0,00 0,00", "060 5405 0,00 100,00 0,00 0,00", "090 5411 0,00 112,60 0,00 0,00",
+  expect(
+    lines
+      .filter((line) => line.startsWith("|C190|"))
+      .map((line) => line.split("|").slice(2, 8).join(" "))
+      .toSorted(),
+  ).toEqual([
+    "000 1102 18,00 100,00 100,00 18,00",
+    "000 5102 18,00 100,00 100,00 18,00",
+    "060 1403 0,00 112,60 0,00 0,00",
+    "060 5405 0,00 100,00 0,00 0,00",
+    "090 5411 0,00 112,60 0,00 0,00",
   ]);
   expect(lines.find((line) => line.startsWith("|E110|"))).toMatch(/^\|E110\|18,00\|0,00\|0,00\|0,00\|18,00\|/);
   expect(lines.filter((line) => line.startsWith("|E2"))).toEqual([]);
@@ -125,9 +270,19 @@ it("takes no credit of withheld taxes that entered before the company left the S
 
 it("industries get their IPI book, and take off what they paid for materials", async () => {
   const notes = context.records(NfeSchema);
-  const item = (cfop: string, valor: number, cst = "50") => ({ cfop, subtotal: 100, total: 100, impostos: { icms: { cst: "00" }, ...(valor && { ipi: { cst, aliquota: valor, baseValor: 100, valor } }) } });
+  const item = (cfop: string, valor: number, cst = "50") => ({
+    cfop,
+    subtotal: 100,
+    total: 100,
+    impostos: { icms: { cst: "00" }, ...(valor && { ipi: { cst, aliquota: valor, baseValor: 100, valor } }) },
+  });
   const bought = (valor: number, ...cfops: string[]) =>
-    sale(9, { tipo: "nfeentrada", situacao: "ACEITA", entradaDataHoraAceiteRejeicao: "2026-11-10T12:00:00-03:00", produtos: cfops.map((cfop) => item(cfop, valor)) });
+    sale(9, {
+      tipo: "nfeentrada",
+      situacao: "ACEITA",
+      entradaDataHoraAceiteRejeicao: "2026-11-10T12:00:00-03:00",
+      produtos: cfops.map((cfop) => item(cfop, valor)),
+    });
   context.transaction(() => {
     notes.create(sale(1, { valorIpi: 10, produtos: [item("5101", 10), item("5101", 0)] }));
     // What is bought to be sold again gives no credit.
@@ -137,13 +292,27 @@ it("industries get their IPI book, and take off what they paid for materials", a
   const november = await books("2026-11");
   expect(november[0]).toMatch(/\|0\|$/);
   expect(november.filter((line) => /^\|(0002|E5..)/.test(line))).toEqual([
-    "|0002|00|", "|E500|0|01112026|30112026|", "|E510|1101|00|115,00|100,00|15,00|", "|E510|1102|49|115,00|0,00|0,00|",
-    "|E510|5101|50|110,00|100,00|10,00|", "|E510|5101|53|100,00|0,00|0,00|", "|E520|0,00|10,00|15,00|0,00|0,00|5,00|0,00|",
+    "|0002|00|",
+    "|E500|0|01112026|30112026|",
+    "|E510|1101|00|115,00|100,00|15,00|",
+    "|E510|1102|49|115,00|0,00|0,00|",
+    "|E510|5101|50|110,00|100,00|10,00|",
+    "|E510|5101|53|100,00|0,00|0,00|",
+    "|E520|0,00|10,00|15,00|0,00|0,00|5,00|0,00|",
   ]);
   notes.create(sale(2, { valorIpi: 10, dataHoraEmissao: "2026-12-05T10:00:00-03:00", produtos: [item("6101", 10)] }));
-  expect((await books("2026-12")).find((line) => line.startsWith("|E520"))).toBe("|E520|5,00|10,00|0,00|0,00|0,00|0,00|5,00|");
+  expect((await books("2026-12")).find((line) => line.startsWith("|E520"))).toBe(
+    "|E520|5,00|10,00|0,00|0,00|0,00|0,00|5,00|",
+  );
   // A shop that sends goods back with the supplier's IPI on them has become no industry.
-  notes.create(sale(3, { valorIpi: 10, dataHoraEmissao: "2026-10-05T10:00:00-03:00", finalidadeEmissao: "dev", produtos: [item("5202", 10)] }));
+  notes.create(
+    sale(3, {
+      valorIpi: 10,
+      dataHoraEmissao: "2026-10-05T10:00:00-03:00",
+      finalidadeEmissao: "dev",
+      produtos: [item("5202", 10)],
+    }),
+  );
   expect((await books("2026-10")).some((line) => /^\|(0002|E5)/.test(line))).toBe(false);
 });
 
@@ -153,9 +322,14 @@ it("belongs to one month, and shows accountants only those who let them", async 
   const { spedFiscal, avisos } = await generate(record);
   expect(avisos!.join()).toContain("Não há notas");
   expect(avisos!.join()).not.toContain("leiaute");
-  expect((await generate(await create("2031-01"))).avisos!.join()).toContain("leiaute do SPED para 2031 ainda não está no sistema");
+  expect((await generate(await create("2031-01"))).avisos!.join()).toContain(
+    "leiaute do SPED para 2031 ainda não está no sistema",
+  );
   expect((await generate(await create("2026-02"))).avisos!.join()).toContain("o inventário de 31/12/2025 (bloco H)");
-  const changed = await call<{ spedFiscal: SpedFiscalJson }>("PUT", "/sped-fiscal", { id: record.id, spedFiscal: { ...spedFiscal, competencia: "2026-09" } });
+  const changed = await call<{ spedFiscal: SpedFiscalJson }>("PUT", "/sped-fiscal", {
+    id: record.id,
+    spedFiscal: { ...spedFiscal, competencia: "2026-09" },
+  });
   expect(changed.spedFiscal.arquivoFilePath).toBeFalsy();
 });
 
@@ -163,27 +337,47 @@ it("hands an accountant the files of the companies that have him, and no others"
   const { id } = (await generate(await create("2026-10"))).spedFiscal!;
   const partner = shops.system.users.get("outra.admin");
   const accountant = new Context(shops.store, { partner });
-  const list = async () => (await shops.call<ListSpedResponseJson>(accountant, "POST", "/parceiro/sped", { competencia: "2026-10" })).clientes ?? [];
+  const list = async () =>
+    (await shops.call<ListSpedResponseJson>(accountant, "POST", "/parceiro/sped", { competencia: "2026-10" }))
+      .clientes ?? [];
   const load = () => shops.call<ArquivoJson>(accountant, "POST", "/parceiro/sped/arquivo", { orgId: "loja", id });
   expect(await list()).toEqual([]);
   expect(await outcome(load())).toContain("não acompanha");
-  context.records(ConfigSchema).create({ nome: "Loja", dfe: { contador: { email: partner.email?.toUpperCase() } } }, "loja");
-  saveAccountant(context, "loja", (contador) => ({ ...contador, acompanhamento: { situacao: "CONTADOR_ACOMPANHAMENTO_SITUACAO_ATIVO", email: partner.email, parceiroId: partner.id } }));
+  context
+    .records(ConfigSchema)
+    .create({ nome: "Loja", dfe: { contador: { email: partner.email?.toUpperCase() } } }, "loja");
+  saveAccountant(context, "loja", (contador) => ({
+    ...contador,
+    acompanhamento: {
+      situacao: "CONTADOR_ACOMPANHAMENTO_SITUACAO_ATIVO",
+      email: partner.email,
+      parceiroId: partner.id,
+    },
+  }));
   expect(await list()).toMatchObject([{ orgId: "loja", id }]);
-  const { itens } = await shops.call<ListSituacaoCarteiraResponseJson>(accountant, "POST", "/sped-fiscal/carteira", { orgIds: ["loja", "outra"] });
+  const { itens } = await shops.call<ListSituacaoCarteiraResponseJson>(accountant, "POST", "/sped-fiscal/carteira", {
+    orgIds: ["loja", "outra"],
+  });
   expect(itens!.map(({ orgId }) => orgId)).not.toContain("outra");
   expect(itens).toContainEqual(expect.objectContaining({ orgId: "loja", competencia: "2026-10" }));
   const { nome, conteudo = "" } = await load();
-  expect([nome, Buffer.from(conteudo, "base64").toString("latin1").slice(0, 6)]).toEqual(["sped-fiscal-2026-10.txt", "|0000|"]);
+  expect([nome, Buffer.from(conteudo, "base64").toString("latin1").slice(0, 6)]).toEqual([
+    "sped-fiscal-2026-10.txt",
+    "|0000|",
+  ]);
 });
 
 it("sums the documents up", async () => {
   const notes = context.records(NfeSchema);
   // What the note adds to its goods stands under their CFOP as well, so that these come to the total.
-  const withFreight = { total: 112.5, produtos: [{ cfop: "5102", total: 100, subtotal: 100, valorFrete: 12.5, impostos: { icms: { valor: 18 } } }] };
+  const withFreight = {
+    total: 112.5,
+    produtos: [{ cfop: "5102", total: 100, subtotal: 100, valorFrete: 12.5, impostos: { icms: { valor: 18 } } }],
+  };
   const back = { tipoOperacao: "e", finalidadeEmissao: "dev", produtos: [] };
   notes.create({ tipo: "nfe", situacao: "DIGITADA", total: 7 });
-  for (const more of [withFreight, back, { situacao: "CANCELADA" }, { dataHoraEmissao: "2026-10-05T12:00:00Z" }]) notes.create(sale(1, more));
+  for (const more of [withFreight, back, { situacao: "CANCELADA" }, { dataHoraEmissao: "2026-10-05T12:00:00Z" }])
+    notes.create(sale(1, more));
   const answer = await call<object>("POST", "/dfe/dashboard", { inicio: "2026-11-01", fim: "2026-11-30" });
   expect(answer).toMatchObject({
     kpis: { autorizadas: 1, valor: 112.5, impostos: 18, canceladas: 1 },
@@ -191,7 +385,12 @@ it("sums the documents up", async () => {
     cfops: [{ cfop: "5102", valor: 112.5 }],
     resumoPorFinalidade: expect.arrayContaining([expect.objectContaining({ finalidade: "Devolução", quantidade: 1 })]),
   });
-  expect(await call<object>("POST", "/dfe/dashboard", { inicio: today(), fim: today() })).toMatchObject({ kpis: { pendentes: 1 } });
+  expect(await call<object>("POST", "/dfe/dashboard", { inicio: today(), fim: today() })).toMatchObject({
+    kpis: { pendentes: 1 },
+  });
   const months = (answer as { statusMensal: { mes: string; autorizadas: number }[] }).statusMensal;
-  expect(months.map(({ mes, autorizadas }) => `${mes} ${autorizadas ?? 0}`).slice(-2)).toEqual(["2026-10 1", "2026-11 1"]);
+  expect(months.map(({ mes, autorizadas }) => `${mes} ${autorizadas ?? 0}`).slice(-2)).toEqual([
+    "2026-10 1",
+    "2026-11 1",
+  ]);
 });

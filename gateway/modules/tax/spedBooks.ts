@@ -19,12 +19,26 @@ import { StateBooks } from "./spedStates.ts";
 import { entryOperation } from "./shared/tables.ts";
 
 /** Versions of the layout, by the first month for which each is used. */
-const versions: [from: string, version: string][] = [["2026-01", "020"], ["2025-01", "019"], ["2024-01", "018"], ["", "017"]];
+const versions: [from: string, version: string][] = [
+  ["2026-01", "020"],
+  ["2025-01", "019"],
+  ["2024-01", "018"],
+  ["", "017"],
+];
 
 const situations: Record<string, string> = { AUTORIZADA: "00", CANCELADA: "02", DENEGADA: "04", INUTILIZADA: "05" };
 /** A supplier's code as its buyer sees it: a tax that was withheld is paid, and codes of the Simples would mean something else here. */
 const bought: Record<string, string> = {
-  "10": "60", "30": "60", "70": "60", "103": "40", "201": "60", "202": "60", "203": "60", "300": "41", "400": "41", "500": "60",
+  "10": "60",
+  "30": "60",
+  "70": "60",
+  "103": "40",
+  "201": "60",
+  "202": "60",
+  "203": "60",
+  "300": "41",
+  "400": "41",
+  "500": "60",
 };
 /** The company's table of entries decides, unless it only says that goods are taxed: how, the supplier knows better. */
 function enteredUnder({ entradaIcmsCst = "", impostos }: NfeProdutoJson, isSimples: boolean): string {
@@ -42,7 +56,8 @@ const returnedUnder = ({ impostos }: NfeProdutoJson): string => {
   return cst.length === 3 ? "90" : cst;
 };
 /** What the company uses itself, and what carries no ICMS or one that is paid for good, gives no credit. */
-const withoutCredit = (cfop: string, code: string): boolean => /^[123](40[67]|55[1267])$/.test(cfop) || /(40|41|50|60)$/.test(code);
+const withoutCredit = (cfop: string, code: string): boolean =>
+  /^[123](40[67]|55[1267])$/.test(cfop) || /(40|41|50|60)$/.test(code);
 /** Nor does any of it become due when such goods go back to their supplier. */
 const withoutDebit = (cfop: string): boolean => /^[56](41[0-3]|66[0-2])$/.test(cfop);
 /** Codes of the Simples have three digits, and no origin before them. */
@@ -73,9 +88,14 @@ interface Sums {
   ipi: Cents;
 }
 
-const names = (list: readonly string[], most = 5) => `${list.slice(0, most).join(", ")}${list.length > most ? ` e mais ${list.length - most}` : ""}`;
+const names = (list: readonly string[], most = 5) =>
+  `${list.slice(0, most).join(", ")}${list.length > most ? ` e mais ${list.length - most}` : ""}`;
 
-export function writeBooks(context: Context, { competencia = "", finalidade, perfil }: SpedFiscalJson, creditBefore: Credits): Books {
+export function writeBooks(
+  context: Context,
+  { competencia = "", finalidade, perfil }: SpedFiscalJson,
+  creditBefore: Credits,
+): Books {
   const first = `${competencia}-01`;
   const last = addDays(addMonths(first, 1), -1);
   const issuer = issuerOf(context);
@@ -118,8 +138,14 @@ export function writeBooks(context: Context, { competencia = "", finalidade, per
   const store = context.records(NfeSchema);
   /** Goods that go back to their supplier bear his. */
   const chargesIpi = (): boolean => {
-    const conditions: FilterConditionJson[] = [{ fieldName: "valorIpi", operator: "GTE", value: "0.01" }, { fieldName: "finalidadeEmissao", value: "dev", not: true }];
-    return store.exists({ match: { tipo: "nfe", situacao: "AUTORIZADA" }, conditions: [...during("dataHoraEmissao"), ...conditions] });
+    const conditions: FilterConditionJson[] = [
+      { fieldName: "valorIpi", operator: "GTE", value: "0.01" },
+      { fieldName: "finalidadeEmissao", value: "dev", not: true },
+    ];
+    return store.exists({
+      match: { tipo: "nfe", situacao: "AUTORIZADA" },
+      conditions: [...during("dataHoraEmissao"), ...conditions],
+    });
   };
   const isIndustry = !isSimples && (makesGoods(issuer.config.dfe?.cnaePrincipal?.codigo) || chargesIpi());
 
@@ -131,34 +157,86 @@ export function writeBooks(context: Context, { competencia = "", finalidade, per
     const head = [isIncoming || note.tipoOperacao === "e" ? "0" : "1", isIncoming ? "1" : "0"];
     notes++;
     if (situation !== "00") {
-      file.add("C100", ...head, "", model, situation, note.serie, note.numero, note.chave, ...Array<string>(20).fill(""));
+      file.add(
+        "C100",
+        ...head,
+        "",
+        model,
+        situation,
+        note.serie,
+        note.numero,
+        note.chave,
+        ...Array<string>(20).fill(""),
+      );
       return;
     }
     const issued = dayOf(note.dataHoraEmissao!);
-    const entered = isIncoming ? dayOf(note.entradaDataHoraAceiteRejeicao ?? note.dataHoraEmissao!) : dayOf(note.dataHoraSaida ?? note.dataHoraEmissao!);
+    const entered = isIncoming
+      ? dayOf(note.entradaDataHoraAceiteRejeicao ?? note.dataHoraEmissao!)
+      : dayOf(note.dataHoraSaida ?? note.dataHoraEmissao!);
     const money = (value: Decimal) => amount(value);
     // Consumer notes leave out what concerns companies.
     const business = (value: Decimal) => (isConsumer ? "" : amount(value));
     const rows = (note.produtos ?? []).map((item) => {
       const { icms = {} } = item.impostos ?? {};
-      const cfop = isIncoming ? entryOperation(context, item.cfop ?? "", item.naturezaOperacao || note.naturezaOperacao).cfop : (item.cfop ?? "");
-      const code = situationOf(icms.origem, isSaleReturn ? returnedUnder(item) : isIncoming ? enteredUnder(item, isSimples) : issuedUnder(icms.cst, isSimples));
+      const cfop = isIncoming
+        ? entryOperation(context, item.cfop ?? "", item.naturezaOperacao || note.naturezaOperacao).cfop
+        : (item.cfop ?? "");
+      const code = situationOf(
+        icms.origem,
+        isSaleReturn
+          ? returnedUnder(item)
+          : isIncoming
+            ? enteredUnder(item, isSimples)
+            : issuedUnder(icms.cst, isSimples),
+      );
       const counts = isIncoming ? !(isSimples || withoutCredit(cfop, code)) : !(isToSupplier && withoutDebit(cfop));
-      return { item, cfop, code, rate: counts && icms.valor ? icms.aliquota : 0, base: counts ? toCents(icms.baseValor as Decimal) : 0, icms: counts ? toCents(icms.valor as Decimal) : 0 };
+      return {
+        item,
+        cfop,
+        code,
+        rate: counts && icms.valor ? icms.aliquota : 0,
+        base: counts ? toCents(icms.baseValor as Decimal) : 0,
+        icms: counts ? toCents(icms.valor as Decimal) : 0,
+      };
     });
     const inAll = (member: "base" | "icms") => money(fromCents(rows.reduce((cents, row) => cents + row[member], 0)));
     file.add(
-      "C100", ...head, isConsumer ? "" : partner(note.pessoa), model, situation, note.serie, note.numero, note.chave, fileDay(issued), isConsumer ? "" : fileDay(entered),
-      money(note.total as Decimal), note.duplicatas?.length ? "1" : "0", money(note.totalDesconto as Decimal), "0,00", money(note.subtotal as Decimal), freights[note.transpModFrete ?? ""] ?? "9",
-      money(note.totalFrete as Decimal), money(note.totalSeguro as Decimal), money(note.totalOutrasDespesas as Decimal),
-      inAll("base"), inAll("icms"),
-      business(note.valorIcmsStBc as Decimal), business(note.valorIcmsSt as Decimal), business(note.valorIpi as Decimal), business(note.valorPis as Decimal), business(note.valorCofins as Decimal), business(0), business(0),
+      "C100",
+      ...head,
+      isConsumer ? "" : partner(note.pessoa),
+      model,
+      situation,
+      note.serie,
+      note.numero,
+      note.chave,
+      fileDay(issued),
+      isConsumer ? "" : fileDay(entered),
+      money(note.total as Decimal),
+      note.duplicatas?.length ? "1" : "0",
+      money(note.totalDesconto as Decimal),
+      "0,00",
+      money(note.subtotal as Decimal),
+      freights[note.transpModFrete ?? ""] ?? "9",
+      money(note.totalFrete as Decimal),
+      money(note.totalSeguro as Decimal),
+      money(note.totalOutrasDespesas as Decimal),
+      inAll("base"),
+      inAll("icms"),
+      business(note.valorIcmsStBc as Decimal),
+      business(note.valorIcmsSt as Decimal),
+      business(note.valorIpi as Decimal),
+      business(note.valorPis as Decimal),
+      business(note.valorCofins as Decimal),
+      business(0),
+      business(0),
     );
     if (isSaleReturn) states.add({ ...note, tipoOperacao: "e" });
     // What a supplier had withheld goes back to him, and is not owed to a state.
     if (!isIncoming && !isToSupplier) {
       const { destination, origin, poverty } = states.add(note);
-      if (destination || poverty) file.add("C101", ...[poverty, destination, origin].map((cents) => money(fromCents(cents))));
+      if (destination || poverty)
+        file.add("C101", ...[poverty, destination, origin].map((cents) => money(fromCents(cents))));
     }
 
     const sums = new Map<string, Sums>();
@@ -172,11 +250,44 @@ export function writeBooks(context: Context, { competencia = "", finalidade, per
         const unit = (item.un || "UN").toUpperCase();
         units.add(unit);
         file.add(
-          "C170", index + 1, key, "", amount(item.quantidade as Decimal, 5), unit, money(item.total as Decimal), money(item.descontoRateado as Decimal), "0", code, cfop, "",
-          money(fromCents(own.base)), money(rate as Decimal), money(fromCents(own.icms)), money(icms.stBaseValor as Decimal), money(icms.stAliquota as Decimal), money(icms.stValor as Decimal), "0",
-          ipiCode, "", money(ipi.baseValor as Decimal), money(ipi.aliquota as Decimal), money(ipi.valor as Decimal),
-          "", money(pis.baseValor as Decimal), amount(pis.aliquota as Decimal, 4), "", "", money(pis.valor as Decimal),
-          "", money(cofins.baseValor as Decimal), amount(cofins.aliquota as Decimal, 4), "", "", money(cofins.valor as Decimal), "", "",
+          "C170",
+          index + 1,
+          key,
+          "",
+          amount(item.quantidade as Decimal, 5),
+          unit,
+          money(item.total as Decimal),
+          money(item.descontoRateado as Decimal),
+          "0",
+          code,
+          cfop,
+          "",
+          money(fromCents(own.base)),
+          money(rate as Decimal),
+          money(fromCents(own.icms)),
+          money(icms.stBaseValor as Decimal),
+          money(icms.stAliquota as Decimal),
+          money(icms.stValor as Decimal),
+          "0",
+          ipiCode,
+          "",
+          money(ipi.baseValor as Decimal),
+          money(ipi.aliquota as Decimal),
+          money(ipi.valor as Decimal),
+          "",
+          money(pis.baseValor as Decimal),
+          amount(pis.aliquota as Decimal, 4),
+          "",
+          "",
+          money(pis.valor as Decimal),
+          "",
+          money(cofins.baseValor as Decimal),
+          amount(cofins.aliquota as Decimal, 4),
+          "",
+          "",
+          money(cofins.valor as Decimal),
+          "",
+          "",
         );
       }
       const key = `${code}|${cfop}|${money(rate as Decimal)}`;
@@ -199,8 +310,18 @@ export function writeBooks(context: Context, { competencia = "", finalidade, per
     }
   }
 
-  for (const note of store.iterate({ match: { tipo: ownNotes, situacao: Object.keys(situations) }, conditions: during("dataHoraEmissao"), orderBy })) book(note);
-  for (const note of store.iterate({ match: { tipo: "nfeentrada", situacao: "ACEITA" }, conditions: during("entradaDataHoraAceiteRejeicao"), orderBy })) book(note);
+  for (const note of store.iterate({
+    match: { tipo: ownNotes, situacao: Object.keys(situations) },
+    conditions: during("dataHoraEmissao"),
+    orderBy,
+  }))
+    book(note);
+  for (const note of store.iterate({
+    match: { tipo: "nfeentrada", situacao: "ACEITA" },
+    conditions: during("entradaDataHoraAceiteRejeicao"),
+    orderBy,
+  }))
+    book(note);
 
   // --- Who, what and in which units
 
@@ -208,18 +329,74 @@ export function writeBooks(context: Context, { competencia = "", finalidade, per
   const [since, version] = versions.find(([from]) => competencia >= from)!;
   const year = competencia.slice(0, 4);
   const isCompany = issuer.cnpj.length === 14;
-  file.add("0000", version, finalidade || "0", fileDay(first), fileDay(last), issuer.nome, isCompany ? issuer.cnpj : "", isCompany ? "" : issuer.cnpj, issuer.uf, issuer.ie, issuer.cidadeCodigo, issuer.im, "", perfil || "A", isIndustry ? "0" : "1");
+  file.add(
+    "0000",
+    version,
+    finalidade || "0",
+    fileDay(first),
+    fileDay(last),
+    issuer.nome,
+    isCompany ? issuer.cnpj : "",
+    isCompany ? "" : issuer.cnpj,
+    issuer.uf,
+    issuer.ie,
+    issuer.cidadeCodigo,
+    issuer.im,
+    "",
+    perfil || "A",
+    isIndustry ? "0" : "1",
+  );
   // Made from other goods, as most industries do.
   if (isIndustry) file.add("0002", "00");
-  file.add("0005", issuer.fantasia || issuer.nome, issuer.cep.replace(/\D/g, ""), issuer.endereco, issuer.numero, "", issuer.bairro, issuer.telefone, "", issuer.config.email);
+  file.add(
+    "0005",
+    issuer.fantasia || issuer.nome,
+    issuer.cep.replace(/\D/g, ""),
+    issuer.endereco,
+    issuer.numero,
+    "",
+    issuer.bairro,
+    issuer.telefone,
+    "",
+    issuer.config.email,
+  );
   const accountant = onlyCpfCnpj(contador.cpfCnpj);
-  file.add("0100", contador.nome, accountant.length === 11 ? accountant : "", contador.crc, accountant.length === 14 ? accountant : "", "", "", "", "", "", contador.telefone, "", contador.email, issuer.cidadeCodigo);
+  file.add(
+    "0100",
+    contador.nome,
+    accountant.length === 11 ? accountant : "",
+    contador.crc,
+    accountant.length === 14 ? accountant : "",
+    "",
+    "",
+    "",
+    "",
+    "",
+    contador.telefone,
+    "",
+    contador.email,
+    issuer.cidadeCodigo,
+  );
   const withoutCity: string[] = [];
   for (const [code, pessoa] of people) {
     if (!pessoa.endCidadeCod) withoutCity.push(pessoa.nome ?? code);
     const document = onlyCpfCnpj(pessoa.cpfCnpj);
     const ie = pessoa.isentoIe ? "" : (pessoa.ie ?? "").replace(/\D/g, "");
-    file.add("0150", code, pessoa.nome, "1058", document.length === 14 ? document : "", document.length === 11 ? document : "", ie, pessoa.endCidadeCod, "", pessoa.endEndereco, pessoa.endNumero, "", pessoa.endBairro);
+    file.add(
+      "0150",
+      code,
+      pessoa.nome,
+      "1058",
+      document.length === 14 ? document : "",
+      document.length === 11 ? document : "",
+      ie,
+      pessoa.endCidadeCod,
+      "",
+      pessoa.endEndereco,
+      pessoa.endNumero,
+      "",
+      pessoa.endBairro,
+    );
   }
   for (const unit of units) file.add("0190", unit, `Unidade ${unit}`);
   const withoutNcm: string[] = [];
@@ -228,7 +405,21 @@ export function writeBooks(context: Context, { competencia = "", finalidade, per
     const ncm = item.ncm || product?.ncm || "";
     const name = item.produtoNomeNfe || item.produtoNome || product?.nome || code;
     if (!ncm) withoutNcm.push(name);
-    file.add("0200", code, name, item.codigoEan, "", (item.un || "UN").toUpperCase(), item.naturezaOperacao === "Uso e consumo" ? "07" : "00", ncm, "", ncm.slice(0, 2), "", "", item.codigoCest);
+    file.add(
+      "0200",
+      code,
+      name,
+      item.codigoEan,
+      "",
+      (item.un || "UN").toUpperCase(),
+      item.naturezaOperacao === "Uso e consumo" ? "07" : "00",
+      ncm,
+      "",
+      ncm.slice(0, 2),
+      "",
+      "",
+      item.codigoCest,
+    );
   }
 
   // --- What is owed
@@ -238,25 +429,73 @@ export function writeBooks(context: Context, { competencia = "", finalidade, per
   const [due, credit] = [Math.max(0, balance), Math.max(0, -balance)].map(fromCents);
   const zero = "0,00";
   file.add("E100", fileDay(first), fileDay(last));
-  file.add("E110", amount(fromCents(debits)), zero, zero, zero, amount(fromCents(credits)), zero, zero, zero, amount(creditBefore.icms), amount(due), zero, amount(due), amount(credit), zero);
+  file.add(
+    "E110",
+    amount(fromCents(debits)),
+    zero,
+    zero,
+    zero,
+    amount(fromCents(credits)),
+    zero,
+    zero,
+    zero,
+    amount(creditBefore.icms),
+    amount(due),
+    zero,
+    amount(due),
+    amount(credit),
+    zero,
+  );
   const payment = addDays(addMonths(first, 1), 7);
-  if (due) file.add("E116", "000", amount(due), fileDay(payment), "", "", "", "", "", competencia.split("-").reverse().join(""));
+  if (due)
+    file.add(
+      "E116",
+      "000",
+      amount(due),
+      fileDay(payment),
+      "",
+      "",
+      "",
+      "",
+      "",
+      competencia.split("-").reverse().join(""),
+    );
   const isOwing = states.write(file, { first, last, due: payment }) || due > 0;
   const ipiCredit = isIndustry ? ipiBook.write(file, { first, last }, creditBefore.ipi) : 0;
   file.add("1010", ...Array<string>(13).fill("N"));
 
   const avisos = [
-    ...(isSimples ? ["Empresas do Simples Nacional em geral não entregam o SPED Fiscal. Confirme com o contador."] : []),
+    ...(isSimples
+      ? ["Empresas do Simples Nacional em geral não entregam o SPED Fiscal. Confirme com o contador."]
+      : []),
     ...(notes ? [] : ["Não há notas neste mês: o arquivo sai sem movimento."]),
     // Each year has a version of its own.
-    ...(since && since.slice(0, 4) < year ? [`A versão do leiaute do SPED para ${year} ainda não está no sistema, e o arquivo saiu com a ${version}. Confira no validador da Receita antes de entregar, ou atualize o sistema.`] : []),
-    ...(competencia.endsWith("-02") && !isSimples ? [`O arquivo de fevereiro entrega também o inventário de 31/12/${Number(year) - 1} (bloco H), que não sai neste arquivo. Gere a lista em Inventários e inclua no validador da Receita.`] : []),
-    ...(contador.nome && accountant && contador.crc ? [] : ["Faltam dados do contador (nome, CPF ou CNPJ e CRC) nas configurações da empresa."]),
-    ...(isIndustry ? ["Indústrias informam também o estoque do fim do mês (bloco K), que este arquivo não traz. Combine com o contador."] : []),
+    ...(since && since.slice(0, 4) < year
+      ? [
+          `A versão do leiaute do SPED para ${year} ainda não está no sistema, e o arquivo saiu com a ${version}. Confira no validador da Receita antes de entregar, ou atualize o sistema.`,
+        ]
+      : []),
+    ...(competencia.endsWith("-02") && !isSimples
+      ? [
+          `O arquivo de fevereiro entrega também o inventário de 31/12/${Number(year) - 1} (bloco H), que não sai neste arquivo. Gere a lista em Inventários e inclua no validador da Receita.`,
+        ]
+      : []),
+    ...(contador.nome && accountant && contador.crc
+      ? []
+      : ["Faltam dados do contador (nome, CPF ou CNPJ e CRC) nas configurações da empresa."]),
+    ...(isIndustry
+      ? [
+          "Indústrias informam também o estoque do fim do mês (bloco K), que este arquivo não traz. Combine com o contador.",
+        ]
+      : []),
     ...(issuer.ie ? [] : ["Falta a inscrição estadual da empresa."]),
     ...(withoutNcm.length ? [`Itens sem NCM: ${names(withoutNcm)}.`] : []),
     ...(withoutCity.length ? [`Participantes sem o código do município: ${names(withoutCity)}.`] : []),
-    ...(isOwing ? ["Informe no programa validador o código de receita e o vencimento do ICMS a recolher, que mudam em cada estado."] : []),
+    ...(isOwing
+      ? [
+          "Informe no programa validador o código de receita e o vencimento do ICMS a recolher, que mudam em cada estado.",
+        ]
+      : []),
   ];
   return { ...file.finish(), notes, credit: { icms: credit, ipi: ipiCredit }, avisos };
 }

@@ -7,9 +7,16 @@ const BLOCKS = ["0", "B", "C", "D", "E", "G", "H", "K", "1", "9"];
 
 /** Fields are parted by "|", and the file knows Latin letters alone. */
 const clean = (value: Value) =>
-  String(value ?? "").normalize("NFC").replace(/[|\r\n\t]+/g, " ").replace(/[^\x20-\x7e\xa0-\xff]/g, "").trim();
+  String(value ?? "")
+    .normalize("NFC")
+    .replace(/[|\r\n\t]+/g, " ")
+    .replace(/[^\x20-\x7e\xa0-\xff]/g, "")
+    .trim();
 
-export const amount = (value: Decimal, decimals = 2): string => Number(value ?? 0).toFixed(decimals).replace(".", ",");
+export const amount = (value: Decimal, decimals = 2): string =>
+  Number(value ?? 0)
+    .toFixed(decimals)
+    .replace(".", ",");
 /** "2026-12-31" as the file writes it. */
 export const fileDay = (day: string): string => day.slice(0, 10).split("-").reverse().join("");
 

@@ -8,9 +8,21 @@ import { amount, fileDay, type SpedFile } from "./spedFile.ts";
 export const makesGoods = (cnae = ""): boolean => /^(1\d|2\d|3[0-3])/.test(cnae.replace(/\D/g, ""));
 
 /** Entries whose tax can be taken off: materials to work with, and the company's own goods that come back. */
-const givesCredit = (cfop: string): boolean => /^[123](101|111|116|120|122|124|125|126|201|203|208|401|410)$/.test(cfop);
+const givesCredit = (cfop: string): boolean =>
+  /^[123](101|111|116|120|122|124|125|126|201|203|208|401|410)$/.test(cfop);
 /** A supplier's code as its buyer sees it; other codes than these are "other entries". */
-const entered: Record<string, string> = { "51": "01", "52": "02", "53": "03", "54": "04", "55": "05", "01": "01", "02": "02", "03": "03", "04": "04", "05": "05" };
+const entered: Record<string, string> = {
+  "51": "01",
+  "52": "02",
+  "53": "03",
+  "54": "04",
+  "55": "05",
+  "01": "01",
+  "02": "02",
+  "03": "03",
+  "04": "04",
+  "05": "05",
+};
 const money = (cents: Cents) => amount(fromCents(cents));
 
 export class IpiBook {
@@ -42,7 +54,16 @@ export class IpiBook {
     }
     const balance = sums.debit - sums.credit - toCents(creditBefore);
     const [due, left] = [Math.max(0, balance), Math.max(0, -balance)];
-    file.add("E520", amount(creditBefore), money(sums.debit), money(sums.credit), "0,00", "0,00", money(left), money(due));
+    file.add(
+      "E520",
+      amount(creditBefore),
+      money(sums.debit),
+      money(sums.credit),
+      "0,00",
+      "0,00",
+      money(left),
+      money(due),
+    );
     return fromCents(left);
   }
 }

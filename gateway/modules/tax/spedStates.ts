@@ -28,18 +28,35 @@ export class StateBooks {
   }
 
   /** Books a note of the company's own, and answers its differences of rates. */
-  add({ produtos = [], pessoa, localEntrega, tipo, tipoOperacao }: NfeJson): { destination: Cents; origin: Cents; poverty: Cents } {
-    const sum = (of: (icms: Record<string, Decimal>) => Decimal) => produtos.reduce((cents, { impostos }) => cents + toCents(of((impostos?.icms ?? {}) as Record<string, Decimal>)), 0);
+  add({ produtos = [], pessoa, localEntrega, tipo, tipoOperacao }: NfeJson): {
+    destination: Cents;
+    origin: Cents;
+    poverty: Cents;
+  } {
+    const sum = (of: (icms: Record<string, Decimal>) => Decimal) =>
+      produtos.reduce(
+        (cents, { impostos }) => cents + toCents(of((impostos?.icms ?? {}) as Record<string, Decimal>)),
+        0,
+      );
     const taxes = {
       withheld: sum((icms) => icms.stValor),
       difference: sum((icms) => icms.interestadualValorDestino),
       poverty: sum((icms) => icms.interestadualFcpValor),
     };
     const uf = (tipo !== "nfce" && (localEntrega?.uf || pessoa?.endUf)) || this.home;
-    const state = this.states.get(uf) ?? { withheld: { debit: 0, credit: 0 }, difference: { debit: 0, credit: 0 }, poverty: { debit: 0, credit: 0 } };
-    for (const [name, cents] of Object.entries(taxes)) state[name as keyof State][tipoOperacao === "e" ? "credit" : "debit"] += cents;
+    const state = this.states.get(uf) ?? {
+      withheld: { debit: 0, credit: 0 },
+      difference: { debit: 0, credit: 0 },
+      poverty: { debit: 0, credit: 0 },
+    };
+    for (const [name, cents] of Object.entries(taxes))
+      state[name as keyof State][tipoOperacao === "e" ? "credit" : "debit"] += cents;
     this.states.set(uf, state);
-    return { destination: taxes.difference, origin: sum((icms) => icms.interestadualValorOrigem), poverty: taxes.poverty };
+    return {
+      destination: taxes.difference,
+      origin: sum((icms) => icms.interestadualValorOrigem),
+      poverty: taxes.poverty,
+    };
   }
 
   /** Writes them, and tells whether anything is owed. */
@@ -57,12 +74,39 @@ export class StateBooks {
     for (const [uf, { withheld: tax }] of states) {
       if (!tax.debit && !tax.credit) continue;
       file.add("E200", uf, fileDay(first), fileDay(last));
-      file.add("E210", "1", zero, money(tax.credit), zero, zero, zero, money(tax.debit), zero, zero, owed(tax), zero, owed(tax), left(tax), zero);
+      file.add(
+        "E210",
+        "1",
+        zero,
+        money(tax.credit),
+        zero,
+        zero,
+        zero,
+        money(tax.debit),
+        zero,
+        zero,
+        owed(tax),
+        zero,
+        owed(tax),
+        left(tax),
+        zero,
+      );
       demand("E250", uf === this.home ? "002" : "999", tax);
     }
     for (const [uf, { difference, poverty }] of states) {
       if (![difference, poverty].some(({ debit, credit }) => debit || credit)) continue;
-      const part = (tax: Tax) => [zero, money(tax.debit), zero, money(tax.credit), zero, owed(tax), zero, owed(tax), left(tax), zero];
+      const part = (tax: Tax) => [
+        zero,
+        money(tax.debit),
+        zero,
+        money(tax.credit),
+        zero,
+        owed(tax),
+        zero,
+        owed(tax),
+        left(tax),
+        zero,
+      ];
       file.add("E300", uf, fileDay(first), fileDay(last));
       file.add("E310", "1", ...part(difference), ...part(poverty));
       demand("E316", "000", difference);

@@ -27,7 +27,12 @@ export async function fillTables(store: Store): Promise<void> {
     return cfops().map(({ code, description }) => describeCfop(code, description));
   });
   fillNow(store, CfopEntradaSchema, "sufixo", entries);
-  fillNow(store, NcmSchema, "codigo", knownNcms.filter(({ codigo }) => !later.has(codigo!)));
+  fillNow(
+    store,
+    NcmSchema,
+    "codigo",
+    knownNcms.filter(({ codigo }) => !later.has(codigo!)),
+  );
 }
 atStart(fillTables);
 
@@ -37,7 +42,9 @@ rule(CfopService.method.list, ({ ids, filter }, context) => ({ cfopList: cfopTab
 rule(CfopService.method.get, ({ id }, context) => ({ cfop: cfopTable(context).get(id!) }));
 rule(CfopService.method.create, ({ cfop = {} }, context) => ({ cfop: cfopTable(context).create(checkedCfop(cfop)) }));
 rule(CfopService.method.update, ({ id, cfop = {}, updateMask }, context) => ({
-  cfop: cfopTable(context).update(id || cfop.id, (before) => checkedCfop(changed(CfopSchema, before, cfop, updateMask))),
+  cfop: cfopTable(context).update(id || cfop.id, (before) =>
+    checkedCfop(changed(CfopSchema, before, cfop, updateMask)),
+  ),
 }));
 rule(CfopService.method.delete, ({ id }, context) => (cfopTable(context).remove(id!), { id }));
 
@@ -46,14 +53,25 @@ function checkedCfop(cfop: CfopJson): CfopJson {
   return cfop;
 }
 
-const validIn: Record<string, keyof CfopJson> = { nfe: "validoNfe", nfce: "validoNfce", cte: "validoCte", cteos: "validoCteOs" };
+const validIn: Record<string, keyof CfopJson> = {
+  nfe: "validoNfe",
+  nfce: "validoNfce",
+  cte: "validoCte",
+  cteos: "validoCteOs",
+};
 
 rule(CfopService.method.findByOperacao, ({ tipoOperacao = "", tipoDocumento = "", foraEstado }, context) => {
   if (!operations.some(({ value }) => value === tipoOperacao)) {
-    throw invalid(`Não existe a operação "${tipoOperacao}". Use ${operations.map(({ value }) => value).join(", ")}.`, "tipoOperacao");
+    throw invalid(
+      `Não existe a operação "${tipoOperacao}". Use ${operations.map(({ value }) => value).join(", ")}.`,
+      "tipoOperacao",
+    );
   }
-  const found = cfopTable(context).list({ conditions: [{ fieldName: "tipoOperacao", operator: "EQUALS", value: tipoOperacao }] });
-  const isValid = (cfop: CfopJson) => (!tipoDocumento || cfop[validIn[tipoDocumento]]) && (!foraEstado || cfop.foraDoEstado);
+  const found = cfopTable(context).list({
+    conditions: [{ fieldName: "tipoOperacao", operator: "EQUALS", value: tipoOperacao }],
+  });
+  const isValid = (cfop: CfopJson) =>
+    (!tipoDocumento || cfop[validIn[tipoDocumento]]) && (!foraEstado || cfop.foraDoEstado);
   return { cfopList: found.filter(isValid).map(({ codigo, descricao }) => ({ codigo, descricao })) };
 });
 
@@ -66,7 +84,10 @@ rule(CfopService.method.importaTabela, ({ fileString = "" }, context) => {
 // --- Entry CFOP
 
 /** The standard rows are the maker's: a company adds one with the same suffix, which then counts. */
-const withLock = <Row extends { padrao: boolean }>(row: Row, isMaker: boolean) => ({ ...row, somenteLeitura: row.padrao && !isMaker });
+const withLock = <Row extends { padrao: boolean }>(row: Row, isMaker: boolean) => ({
+  ...row,
+  somenteLeitura: row.padrao && !isMaker,
+});
 
 rule(CfopEntradaService.method.list, ({ ids, filter }, context) => {
   const table = entryTable(context);
@@ -76,21 +97,30 @@ rule(CfopEntradaService.method.get, ({ id }, context) => {
   const table = entryTable(context);
   return { cfopEntrada: withLock(table.get(id!), table.isMaker) };
 });
-rule(CfopEntradaService.method.create, ({ cfopEntrada = {} }, context) => ({ cfopEntrada: entryTable(context).create(checkedEntry(cfopEntrada)) }));
+rule(CfopEntradaService.method.create, ({ cfopEntrada = {} }, context) => ({
+  cfopEntrada: entryTable(context).create(checkedEntry(cfopEntrada)),
+}));
 rule(CfopEntradaService.method.update, ({ id, cfopEntrada = {}, updateMask }, context) => {
   const table = entryTable(context);
   const key = id || cfopEntrada.id!;
   if (withLock(table.get(key), table.isMaker).somenteLeitura) {
     throw invalid("Esta linha vem com o sistema. Inclua outra com o mesmo sufixo: a da empresa passa a valer.");
   }
-  return { cfopEntrada: table.update(key, (before) => checkedEntry(changed(CfopEntradaSchema, before, cfopEntrada, updateMask))) };
+  return {
+    cfopEntrada: table.update(key, (before) =>
+      checkedEntry(changed(CfopEntradaSchema, before, cfopEntrada, updateMask)),
+    ),
+  };
 });
 rule(CfopEntradaService.method.delete, ({ id }, context) => (entryTable(context).remove(id!), { id }));
 
-function checkedEntry<Row extends { sufixo?: string; sufixoEntrada?: string; sufixoUsoConsumo?: string }>(row: Row): Row {
+function checkedEntry<Row extends { sufixo?: string; sufixoEntrada?: string; sufixoUsoConsumo?: string }>(
+  row: Row,
+): Row {
   for (const member of ["sufixo", "sufixoEntrada", "sufixoUsoConsumo"] as const) {
     const value = row[member] ?? "";
-    if (value ? !/^\d{3}$/.test(value) : member !== "sufixoUsoConsumo") throw invalid("O sufixo são os três últimos dígitos do CFOP.", member);
+    if (value ? !/^\d{3}$/.test(value) : member !== "sufixoUsoConsumo")
+      throw invalid("O sufixo são os três últimos dígitos do CFOP.", member);
   }
   return row;
 }

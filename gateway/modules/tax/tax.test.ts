@@ -23,16 +23,30 @@ beforeAll(async () => {
 });
 afterAll(() => shops.close());
 
-const call = <T>(verb: string, path: string, body: object = {}, who = "loja") => shops.call<T>(shops.as(`${who}.admin`), verb, path, body);
-const cfops = async (filter: object, who?: string) => (await call<{ cfopList: CfopJson[] }>("POST", "/cfops/list", { filter }, who)).cfopList;
-const ncms = async (request: object, who?: string) => (await call<{ ncmList: NcmJson[] }>("POST", "/ncm/list", request, who)).ncmList;
+const call = <T>(verb: string, path: string, body: object = {}, who = "loja") =>
+  shops.call<T>(shops.as(`${who}.admin`), verb, path, body);
+const cfops = async (filter: object, who?: string) =>
+  (await call<{ cfopList: CfopJson[] }>("POST", "/cfops/list", { filter }, who)).cfopList;
+const ncms = async (request: object, who?: string) =>
+  (await call<{ ncmList: NcmJson[] }>("POST", "/ncm/list", request, who)).ncmList;
 
 it("keeps the rates of two states that two people fill in side by side", async () => {
-  const { tributacao } = await call<{ tributacao: TributacaoJson }>("POST", "/tributacoes", { tributacao: { nome: "Mercadoria", icmsPorUf: { MG: { aliquota: 18 } } } });
-  for (const [uf, aliquota] of [["AC", 11], ["AL", 9]] as const) {
-    await call("PUT", "/tributacoes", { id: tributacao.id, tributacao: { ...tributacao, icmsPorUf: { [uf]: { aliquota } } }, updateMask: { paths: [`icmsPorUf.${uf}`, "icmsPorUf.MG"] } });
+  const { tributacao } = await call<{ tributacao: TributacaoJson }>("POST", "/tributacoes", {
+    tributacao: { nome: "Mercadoria", icmsPorUf: { MG: { aliquota: 18 } } },
+  });
+  for (const [uf, aliquota] of [
+    ["AC", 11],
+    ["AL", 9],
+  ] as const) {
+    await call("PUT", "/tributacoes", {
+      id: tributacao.id,
+      tributacao: { ...tributacao, icmsPorUf: { [uf]: { aliquota } } },
+      updateMask: { paths: [`icmsPorUf.${uf}`, "icmsPorUf.MG"] },
+    });
   }
-  const { tributacaoList } = await call<{ tributacaoList: TributacaoJson[] }>("POST", "/tributacoes/list", { filter: { ids: [tributacao.id] } });
+  const { tributacaoList } = await call<{ tributacaoList: TributacaoJson[] }>("POST", "/tributacoes/list", {
+    filter: { ids: [tributacao.id] },
+  });
   expect(tributacaoList[0]!.icmsPorUf).toMatchObject({ AC: { aliquota: 11 }, AL: { aliquota: 9 } });
   expect(tributacaoList[0]!.icmsPorUf).not.toHaveProperty("MG");
 });
@@ -45,7 +59,9 @@ describe("standard tables", () => {
     expect((await cfops({ ids: ["5102"] }))[0]).toMatchObject({ descricao: "Venda da loja", padrao: false });
     expect((await cfops({ ids: ["5102"] }, "outra"))[0]).toEqual(standard);
     // The hidden standard row is not found by what it says.
-    expect(await cfops({ conditions: [{ fieldName: "descricao", operator: "EQUALS", value: standard!.descricao }] })).toEqual([]);
+    expect(
+      await cfops({ conditions: [{ fieldName: "descricao", operator: "EQUALS", value: standard!.descricao }] }),
+    ).toEqual([]);
     await call("DELETE", `/cfops/${standard!.id}`);
     expect((await cfops({ ids: ["5102"] }))[0]).toEqual(standard);
     expect(await outcome(call("DELETE", `/cfops/${standard!.id}`))).toContain("vem com o sistema");
@@ -58,16 +74,31 @@ describe("standard tables", () => {
     expect(all).toEqual(all.toSorted());
     expect(all).toContain("5999");
     expect(await codes({ limit: 50, page: 3 })).toEqual(all.slice(100, 150));
-    expect(await codes({ orderBy: [{ fieldName: "codigo", direction: "DESC" }], limit: 10 })).toEqual(all.toReversed().slice(0, 10));
-    expect(await outcome(call("POST", "/cfops", { cfop: { codigo: "5999", descricao: "De novo" } }))).toContain("já está na tabela");
+    expect(await codes({ orderBy: [{ fieldName: "codigo", direction: "DESC" }], limit: 10 })).toEqual(
+      all.toReversed().slice(0, 10),
+    );
+    expect(await outcome(call("POST", "/cfops", { cfop: { codigo: "5999", descricao: "De novo" } }))).toContain(
+      "já está na tabela",
+    );
   });
 
   it("tell how purchases enter", () => {
     const context = new Context(shops.store, { orgId: "loja" });
     expect(entryOperation(context, "6405")).toEqual({ cfop: "2403", icmsCst: "60", icmsCsosn: "500" });
-    expect(["Uso e consumo", "Ativo imobilizado"].map((purpose) => ["5102", "6405"].map((cfop) => entryOperation(context, cfop, purpose).cfop))).toEqual([["1556", "2407"], ["1551", "2406"]]);
+    expect(
+      ["Uso e consumo", "Ativo imobilizado"].map((purpose) =>
+        ["5102", "6405"].map((cfop) => entryOperation(context, cfop, purpose).cfop),
+      ),
+    ).toEqual([
+      ["1556", "2407"],
+      ["1551", "2406"],
+    ]);
     expect(entryOperation(context, "5777").cfop).toBe("1777");
-    expect(["6101", "5102", "5405", "5949"].map((cfop) => entryOperation(context, cfop, "Compra para industrialização").cfop)).toEqual(["2101", "1101", "1401", "1949"]);
+    expect(
+      ["6101", "5102", "5405", "5949"].map(
+        (cfop) => entryOperation(context, cfop, "Compra para industrialização").cfop,
+      ),
+    ).toEqual(["2101", "1101", "1401", "1949"]);
   });
 
   it("answer operations that there are", async () => {
@@ -78,12 +109,16 @@ describe("standard tables", () => {
 });
 
 describe("NCM from a file", () => {
-  const lines = Array.from({ length: 10_500 }, (_, index) => `${String(10_000_000 + index)};Café especial nº ${index};4,20;11,5`);
+  const lines = Array.from(
+    { length: 10_500 },
+    (_, index) => `${String(10_000_000 + index)};Café especial nº ${index};4,20;11,5`,
+  );
   lines[4000] = "12AB;Sem código;1;1";
 
   it("takes 10,499 of 10,500 lines, names the other, and is searched at once", async () => {
     const text = ["Código;Descrição;Federal;Alíquota federal importados", ...lines].join("\n");
-    const send = async () => readReport((await call<{ result: string }>("POST", "/ncm/importa-tabela", { fileString: text })).result);
+    const send = async () =>
+      readReport((await call<{ result: string }>("POST", "/ncm/importa-tabela", { fileString: text })).result);
     const report = await send();
     expect(report).toMatchObject({ created: 10_499, updated: 0, refused: [{ line: 4002 }] });
     // A part whose answer was lost comes again.
@@ -107,7 +142,8 @@ describe("NCM from a file", () => {
 });
 
 describe("taxation profiles", () => {
-  const create = async (tributacao: TributacaoJson) => (await call<{ tributacao: TributacaoJson }>("POST", "/tributacoes", { tributacao })).tributacao;
+  const create = async (tributacao: TributacaoJson) =>
+    (await call<{ tributacao: TributacaoJson }>("POST", "/tributacoes", { tributacao })).tributacao;
 
   it("show today's rates, whatever they were stored with", async () => {
     const profile = await create({ nome: "Tributada", classificacaoTributaria: "000001", cbsAliquota: 7 });

@@ -45,11 +45,16 @@ function usesOf(context: Context, id: string): string[] {
   const categories = context.records(CategoriaSchema);
   const count = product.count({ match: { tributacaoId: id } });
   const first = count ? product.first({ match: { tributacaoId: id } })!.nome : "";
-  const names = [...categories.list({ match: { tributacaoId: id } }), ...categories.list({ match: { tributacaoRevendaId: id } })].map(({ nome }) => nome);
+  const names = [
+    ...categories.list({ match: { tributacaoId: id } }),
+    ...categories.list({ match: { tributacaoRevendaId: id } }),
+  ].map(({ nome }) => nome);
   return [
     ...(count === 1 ? [`o produto "${first}"`] : count ? [`${count} produtos, como "${first}"`] : []),
     ...[...new Set(names)].map((name) => `a categoria "${name}"`),
-    ...(context.records(ConfigSchema).find(context.orgId)?.dfe?.tributacaoId === id ? ["a configuração da empresa, como tributação padrão"] : []),
+    ...(context.records(ConfigSchema).find(context.orgId)?.dfe?.tributacaoId === id
+      ? ["a configuração da empresa, como tributação padrão"]
+      : []),
   ];
 }
 

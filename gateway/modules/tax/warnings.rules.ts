@@ -37,7 +37,10 @@ function stopsOf(context: Context, day: Day): Record<string, Stop> {
   const certificate: Stop = {
     last,
     title: `O certificado digital ${last < day ? "venceu" : "vence"} em ${dayText(last)}`,
-    body: last < day ? "Instale o renovado para voltar a emitir notas." : "Renove e instale o novo antes disso para não parar de emitir notas.",
+    body:
+      last < day
+        ? "Instale o renovado para voltar a emitir notas."
+        : "Renove e instale o novo antes disso para não parar de emitir notas.",
     actionUrl: "/configuracoes?aba=fiscal",
   };
   const withoutCbs = regimeOf(regime) === "NORMAL" ? firstDayWithoutCbs(day) : undefined;
@@ -60,7 +63,11 @@ export function warnOfStops(context: Context, day: Day = today()): void {
     const readers = members(context).filter((user) => new Context(store, { user, orgId }).can("sistema.config.altera"));
     context.transaction(() => {
       store.put(TOLD, orgId, { id, data: { last, step } });
-      notify(context, { event: stopping, priority: "PRIORITY_URGENT", tag: `fiscal.emissao.${id}`, ...notice }, readers.map((user) => user.id!));
+      notify(
+        context,
+        { event: stopping, priority: "PRIORITY_URGENT", tag: `fiscal.emissao.${id}`, ...notice },
+        readers.map((user) => user.id!),
+      );
     });
   }
 }

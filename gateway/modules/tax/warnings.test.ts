@@ -7,7 +7,13 @@ import { makeTestCompanies } from "../../core/testCompanies.ts";
 import { ratesOn } from "./shared/rates.ts";
 import { warnOfStops } from "./warnings.rules.ts";
 
-const companies = makeTestCompanies([{ id: "normal", name: "Normal" }, { id: "simples", name: "Simples" }], findRoute);
+const companies = makeTestCompanies(
+  [
+    { id: "normal", name: "Normal" },
+    { id: "simples", name: "Simples" },
+  ],
+  findRoute,
+);
 const start = (id: string, regimeTributario: string, validade?: string) => {
   const context = companies.as(`${id}.admin`);
   context.records(ConfigSchema).create({ nome: id, dfe: { regimeTributario, certificado: { validade } } }, id);
@@ -22,14 +28,20 @@ afterAll(() => companies.close());
 function told(context: typeof normal, ...days: string[]): string[] {
   const before = inboxOf(context, context.user.id!).length;
   for (const day of days) warnOfStops(context, day);
-  return inboxOf(context, context.user.id!).slice(before).map(({ title = "" }) => title);
+  return inboxOf(context, context.user.id!)
+    .slice(before)
+    .map(({ title = "" }) => title);
 }
 
 it("a missing rate is told before the year begins, a few times, and only to those whom it stops", () => {
   const text = "Sem a alíquota da CBS, a empresa não emite notas a partir de 01/01/2027";
   expect(told(normal, "2026-11-15")).toEqual([]);
   expect(told(normal, "2026-12-03", "2026-12-04")).toEqual([text]);
-  expect(told(normal, "2026-12-28", "2026-12-29", "2026-12-31", "2027-01-01", "2027-01-02")).toEqual([text, text, text]);
+  expect(told(normal, "2026-12-28", "2026-12-29", "2026-12-31", "2027-01-01", "2027-01-02")).toEqual([
+    text,
+    text,
+    text,
+  ]);
   expect(told(simples, "2026-12-04", "2027-01-02").join()).not.toContain("CBS");
 });
 
@@ -54,7 +66,13 @@ it.each([
 });
 
 it("a certificate is told of before it expires and once afterwards, and its successor anew", () => {
-  expect(told(simples, "2027-01-03", "2027-01-04", "2027-01-11", "2027-01-12")).toEqual(["O certificado digital vence em 10/01/2027", "O certificado digital venceu em 10/01/2027"]);
-  simples.records(ConfigSchema).update("simples", { nome: "simples", dfe: { regimeTributario: "SIMPLES", certificado: { validade: "2028-01-10T12:00:00Z" } } });
+  expect(told(simples, "2027-01-03", "2027-01-04", "2027-01-11", "2027-01-12")).toEqual([
+    "O certificado digital vence em 10/01/2027",
+    "O certificado digital venceu em 10/01/2027",
+  ]);
+  simples.records(ConfigSchema).update("simples", {
+    nome: "simples",
+    dfe: { regimeTributario: "SIMPLES", certificado: { validade: "2028-01-10T12:00:00Z" } },
+  });
   expect(told(simples, "2027-01-13", "2028-01-08")).toEqual(["O certificado digital vence em 10/01/2028"]);
 });

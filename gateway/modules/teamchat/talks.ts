@@ -1,5 +1,13 @@
 /** Conversations of colleagues as they are kept, and who hears what. Nobody but its participants knows of a conversation. */
-import { TeamMessageSchema, TeamTalkSchema, type TeamConversationJson, type TeamMemberJson, type TeamMessageJson, type TeamParticipantJson, type TeamTalkJson } from "#schema/teamchat/teamchat_pb.js";
+import {
+  TeamMessageSchema,
+  TeamTalkSchema,
+  type TeamConversationJson,
+  type TeamMemberJson,
+  type TeamMessageJson,
+  type TeamParticipantJson,
+  type TeamTalkJson,
+} from "#schema/teamchat/teamchat_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
 import { channelAddress } from "../../../src/core/realtime/channels.ts";
 import type { Context } from "../../core/context.ts";
@@ -25,7 +33,8 @@ export function participantIds(context: Context, talk: TeamTalkJson): string[] {
   return talk.autoAdd ? company : memberIds(talk).filter((id) => company.includes(id));
 }
 
-export const takesPart = (context: Context, talk: TeamTalkJson, userId = context.user.id!): boolean => talk.autoAdd === true || memberIds(talk).includes(userId);
+export const takesPart = (context: Context, talk: TeamTalkJson, userId = context.user.id!): boolean =>
+  talk.autoAdd === true || memberIds(talk).includes(userId);
 
 guardFiles(FILES, (context, id) => {
   const talk = talksOf(context).find(id);
@@ -44,16 +53,23 @@ export function getTalk(context: Context, id = ""): TeamTalkJson {
   return talk;
 }
 
-export const memberOf = ({ members: list = [] }: TeamTalkJson, userId: string): TeamMemberJson => list.find((member) => member.userId === userId) ?? { userId };
+export const memberOf = ({ members: list = [] }: TeamTalkJson, userId: string): TeamMemberJson =>
+  list.find((member) => member.userId === userId) ?? { userId };
 
 /** The talk with what this member now keeps of it. */
 export function withMember(talk: TeamTalkJson, userId: string, changes: TeamMemberJson): TeamTalkJson {
   const member = { ...memberOf(talk, userId), ...changes };
   const isKnown = talk.members?.some((one) => one.userId === userId);
-  return { ...talk, members: isKnown ? talk.members!.map((one) => (one.userId === userId ? member : one)) : [...(talk.members ?? []), member] };
+  return {
+    ...talk,
+    members: isKnown
+      ? talk.members!.map((one) => (one.userId === userId ? member : one))
+      : [...(talk.members ?? []), member],
+  };
 }
 
-export const saveTalk = (context: Context, talk: TeamTalkJson): TeamTalkJson => talksOf(context).update(talk.id!, talk, { version: false });
+export const saveTalk = (context: Context, talk: TeamTalkJson): TeamTalkJson =>
+  talksOf(context).update(talk.id!, talk, { version: false });
 
 const channel = ({ orgId }: Context, user: string) => channelAddress("team-chat", { org: orgId, user });
 
@@ -65,15 +81,26 @@ export function tell(context: Context, userIds: readonly string[], data: object)
 
 const MOST_UNREAD = 500;
 
-function unreadOf(context: Context, { id, lastMessageId = "" }: TeamTalkJson, { readId = "" }: TeamMemberJson, userId: string): TeamMessageJson[] {
+function unreadOf(
+  context: Context,
+  { id, lastMessageId = "" }: TeamTalkJson,
+  { readId = "" }: TeamMemberJson,
+  userId: string,
+): TeamMessageJson[] {
   if (!lastMessageId || lastMessageId <= readId) return [];
   const conditions = readId ? [{ fieldName: "id", operator: "GT", value: readId } as const] : [];
   return messagesOf(context)
-    .list({ match: { conversationId: id }, conditions, orderBy: [{ fieldName: "id", direction: "DESC" }], limit: MOST_UNREAD })
+    .list({
+      match: { conversationId: id },
+      conditions,
+      orderBy: [{ fieldName: "id", direction: "DESC" }],
+      limit: MOST_UNREAD,
+    })
     .filter(({ authorId, system, deleted }) => authorId !== userId && !system && !deleted);
 }
 
-const isForMe = ({ mentionAll, mentionUserIds = [] }: TeamMessageJson, userId: string) => mentionAll === true || mentionUserIds.includes(userId);
+const isForMe = ({ mentionAll, mentionUserIds = [] }: TeamMessageJson, userId: string) =>
+  mentionAll === true || mentionUserIds.includes(userId);
 
 /** A conversation as one of its participants has it before him. */
 export function conversationOf(context: Context, talk: TeamTalkJson, userId = context.user.id!): TeamConversationJson {
@@ -109,35 +136,65 @@ export function conversationsOf(context: Context, userId = context.user.id!): Te
     .map((talk) => conversationOf(context, talk, userId));
 }
 
-export const unreadCount = (context: Context, userId = context.user.id!): number => conversationsOf(context, userId).filter(({ unread }) => unread).length;
+export const unreadCount = (context: Context, userId = context.user.id!): number =>
+  conversationsOf(context, userId).filter(({ unread }) => unread).length;
 
-export const shownPerson = (context: Context, { id = "", name, avatarLink }: UserJson, member: TeamMemberJson = {}): TeamParticipantJson => ({
-  id, name, avatarLink, status: statusOf(context, id), online: presence(channel(context, id)).length > 0, readAt: member.readAt, readId: member.readId,
+export const shownPerson = (
+  context: Context,
+  { id = "", name, avatarLink }: UserJson,
+  member: TeamMemberJson = {},
+): TeamParticipantJson => ({
+  id,
+  name,
+  avatarLink,
+  status: statusOf(context, id),
+  online: presence(channel(context, id)).length > 0,
+  readAt: member.readAt,
+  readId: member.readId,
 });
 
 export const participantsOf = (context: Context, talk: TeamTalkJson): TeamParticipantJson[] => {
   const ids = new Set(participantIds(context, talk));
-  return members(context).filter(({ id = "" }) => ids.has(id)).map((user) => shownPerson(context, user, memberOf(talk, user.id!)));
+  return members(context)
+    .filter(({ id = "" }) => ids.has(id))
+    .map((user) => shownPerson(context, user, memberOf(talk, user.id!)));
 };
 
 const previewOf = ({ deleted, content = "", attachments = [] }: TeamMessageJson): string =>
-  deleted ? "Mensagem apagada" : content.replace(/\s+/g, " ").trim().slice(0, 160) || (attachments.length ? `Arquivo: ${attachments[0].name}` : "");
+  deleted
+    ? "Mensagem apagada"
+    : content.replace(/\s+/g, " ").trim().slice(0, 160) ||
+      (attachments.length ? `Arquivo: ${attachments[0].name}` : "");
 
 /** Adds a message to the talk, and tells its participants. */
 export function addMessage(context: Context, talk: TeamTalkJson, given: TeamMessageJson): TeamMessageJson {
   const { id = "", name = "", avatarLink = "" } = context.user;
   const createdAt = given.createdAt ?? now();
-  const message = messagesOf(context).create({ authorId: id, authorName: name, authorAvatar: avatarLink, ...given, conversationId: talk.id, createdAt }, messageId(Date.parse(createdAt)));
-  const last = { lastMessageAt: createdAt, lastMessageId: message.id, lastMessageAuthorId: message.authorId, lastMessagePreview: previewOf(message) };
+  const message = messagesOf(context).create(
+    { authorId: id, authorName: name, authorAvatar: avatarLink, ...given, conversationId: talk.id, createdAt },
+    messageId(Date.parse(createdAt)),
+  );
+  const last = {
+    lastMessageAt: createdAt,
+    lastMessageId: message.id,
+    lastMessageAuthorId: message.authorId,
+    lastMessagePreview: previewOf(message),
+  };
   // Whoever writes has read what was there.
   saveTalk(context, { ...withMember(talk, message.authorId!, { readId: message.id, readAt: createdAt }), ...last });
   tell(context, participantIds(context, talk), { type: "message", conversationId: talk.id, message });
   return message;
 }
 
-export const addLine = (context: Context, talk: TeamTalkJson, content: string): TeamMessageJson => addMessage(context, talk, { content, system: true });
+export const addLine = (context: Context, talk: TeamTalkJson, content: string): TeamMessageJson =>
+  addMessage(context, talk, { content, system: true });
 
-export function changeMessage(context: Context, talk: TeamTalkJson, message: TeamMessageJson, changes: TeamMessageJson): TeamMessageJson {
+export function changeMessage(
+  context: Context,
+  talk: TeamTalkJson,
+  message: TeamMessageJson,
+  changes: TeamMessageJson,
+): TeamMessageJson {
   const stored = messagesOf(context).update(message.id!, { ...message, ...changes }, { version: false });
   if (talk.lastMessageId === stored.id) saveTalk(context, { ...talk, lastMessagePreview: previewOf(stored) });
   tell(context, participantIds(context, talk), { type: "updated", conversationId: talk.id, message: stored });

@@ -1,4 +1,9 @@
-import { TeamChatService, type GroupFormJson, type TeamMessageJson, type TeamTalkJson } from "#schema/teamchat/teamchat_pb.js";
+import {
+  TeamChatService,
+  type GroupFormJson,
+  type TeamMessageJson,
+  type TeamTalkJson,
+} from "#schema/teamchat/teamchat_pb.js";
 import { FileSchema } from "#schema/filemanager/filemanager_pb.js";
 import type { Context } from "../../core/context.ts";
 import { forbidden, invalid, notFound } from "../../core/errors.ts";
@@ -9,7 +14,26 @@ import { removeFile, signedAddress } from "../files/shared/contents.ts";
 import { addOwnerFiles } from "../files/shared/ownerFiles.ts";
 import { saveStatus, statusOf } from "./shared/status.ts";
 import {
-  addLine, addMessage, changeMessage, conversationOf, conversationsOf, demandColleague, FILES, getTalk, memberOf, messagesOf, now, participantIds, participantsOf, saveTalk, shownPerson, takesPart, talksOf, tell, unreadCount, withMember,
+  addLine,
+  addMessage,
+  changeMessage,
+  conversationOf,
+  conversationsOf,
+  demandColleague,
+  FILES,
+  getTalk,
+  memberOf,
+  messagesOf,
+  now,
+  participantIds,
+  participantsOf,
+  saveTalk,
+  shownPerson,
+  takesPart,
+  talksOf,
+  tell,
+  unreadCount,
+  withMember,
 } from "./talks.ts";
 
 const { method } = TeamChatService;
@@ -22,8 +46,16 @@ rule(method.listConversations, (_, context) => {
   const company = members(context);
   const { id = "" } = context.user;
   // Whoever asks is there.
-  tell(context, company.map((user) => user.id!).filter((userId) => userId !== id), { type: "status", userId: id, status: statusOf(context, id), online: true });
-  return { conversations, unreadCount: conversations.filter(({ unread }) => unread).length, people: company.map((user) => shownPerson(context, user)) };
+  tell(
+    context,
+    company.map((user) => user.id!).filter((userId) => userId !== id),
+    { type: "status", userId: id, status: statusOf(context, id), online: true },
+  );
+  return {
+    conversations,
+    unreadCount: conversations.filter(({ unread }) => unread).length,
+    people: company.map((user) => shownPerson(context, user)),
+  };
 });
 
 /** There is one conversation for each two. */
@@ -31,27 +63,58 @@ rule(method.openPair, ({ userId = "" }, context) =>
   context.transaction(() => {
     demandColleague(context);
     const own = context.user.id!;
-    if (userId === own || !members(context).some(({ id }) => id === userId)) throw invalid("Escolha um colega da empresa.", "userId");
+    if (userId === own || !members(context).some(({ id }) => id === userId))
+      throw invalid("Escolha um colega da empresa.", "userId");
     const pair = [own, userId].sort().join(" ");
     const at = now();
-    const talk = talksOf(context).first({ match: { pair } }) ?? talksOf(context).create({ pair, createdById: own, createdAt: at, lastMessageAt: at, members: [{ userId: own, joinedAt: at }, { userId, joinedAt: at }] });
+    const talk =
+      talksOf(context).first({ match: { pair } }) ??
+      talksOf(context).create({
+        pair,
+        createdById: own,
+        createdAt: at,
+        lastMessageAt: at,
+        members: [
+          { userId: own, joinedAt: at },
+          { userId, joinedAt: at },
+        ],
+      });
     return { conversation: conversationOf(context, talk) };
   }),
 );
 
-function groupOf(context: Context, { name = "", description, icon, autoAdd, memberIds = [] }: GroupFormJson = {}, before: TeamTalkJson = {}): TeamTalkJson {
+function groupOf(
+  context: Context,
+  { name = "", description, icon, autoAdd, memberIds = [] }: GroupFormJson = {},
+  before: TeamTalkJson = {},
+): TeamTalkJson {
   if (!name.trim()) throw invalid("Dê um nome ao grupo.", "group.name");
   const company = new Set(members(context).map(({ id }) => id));
   const ids = [...new Set([...memberIds, before.createdById ?? context.user.id!])].filter((id) => company.has(id));
   const at = now();
-  return { ...before, isGroup: true, name: name.trim(), description: description?.trim(), icon, autoAdd, members: ids.map((userId) => before.members?.find((member) => member.userId === userId) ?? { userId, joinedAt: at }) };
+  return {
+    ...before,
+    isGroup: true,
+    name: name.trim(),
+    description: description?.trim(),
+    icon,
+    autoAdd,
+    members: ids.map(
+      (userId) => before.members?.find((member) => member.userId === userId) ?? { userId, joinedAt: at },
+    ),
+  };
 }
 
 rule(method.createGroup, ({ group }, context) =>
   context.transaction(() => {
     demandColleague(context);
     const at = now();
-    const talk = talksOf(context).create({ ...groupOf(context, group), createdById: context.user.id, createdAt: at, lastMessageAt: at });
+    const talk = talksOf(context).create({
+      ...groupOf(context, group),
+      createdById: context.user.id,
+      createdAt: at,
+      lastMessageAt: at,
+    });
     addLine(context, talk, `${context.user.name} criou o grupo`);
     return { conversation: conversationOf(context, talksOf(context).get(talk.id!)) };
   }),
@@ -66,10 +129,13 @@ rule(method.updateGroup, ({ conversationId, group }, context) =>
     const before = getTalk(context, conversationId);
     demandGroup(before);
     // Without a list the members stay.
-    const form = group?.memberIds?.length ? group : { ...group, memberIds: before.members?.map(({ userId = "" }) => userId) };
+    const form = group?.memberIds?.length
+      ? group
+      : { ...group, memberIds: before.members?.map(({ userId = "" }) => userId) };
     const talk = saveTalk(context, groupOf(context, form, before));
     const everybody = [...participantIds(context, before), ...participantIds(context, talk)];
-    if (before.name !== talk.name) addLine(context, talk, `${context.user.name} mudou o nome do grupo para ${talk.name}`);
+    if (before.name !== talk.name)
+      addLine(context, talk, `${context.user.name} mudou o nome do grupo para ${talk.name}`);
     tell(context, everybody, { type: "conversation", conversationId: talk.id });
     if (!takesPart(context, talk)) return {};
     return { conversation: conversationOf(context, talksOf(context).get(talk.id!)) };
@@ -80,7 +146,8 @@ rule(method.deleteGroup, ({ conversationId }, context) =>
   context.transaction(() => {
     const talk = getTalk(context, conversationId);
     demandGroup(talk);
-    if (talk.createdById !== context.user.id && !context.can("sistema.grupo.altera")) throw forbidden("Só quem criou o grupo ou um administrador pode apagá-lo.");
+    if (talk.createdById !== context.user.id && !context.can("sistema.grupo.altera"))
+      throw forbidden("Só quem criou o grupo ou um administrador pode apagá-lo.");
     const everybody = participantIds(context, talk);
     for (const message of [...messagesOf(context).iterate({ match: { conversationId: talk.id } })]) {
       dropFiles(context, message);
@@ -112,38 +179,78 @@ rule(method.listMessages, ({ conversationId, offset = 0, afterId = "" }, context
   const messages = messagesOf(context);
   const match = { conversationId: talk.id };
   if (afterId) {
-    const found = messages.list({ match, conditions: [{ fieldName: "id", operator: "GT", value: afterId }], orderBy: [{ fieldName: "id" }], limit: MOST_AT_ONCE + 1 });
+    const found = messages.list({
+      match,
+      conditions: [{ fieldName: "id", operator: "GT", value: afterId }],
+      orderBy: [{ fieldName: "id" }],
+      limit: MOST_AT_ONCE + 1,
+    });
     return { messages: found.slice(0, MOST_AT_ONCE), participants, hasMore: found.length > MOST_AT_ONCE };
   }
   // `offset` counts from the newest: the page before it begins there.
-  const found = messages.list({ match, orderBy: [{ fieldName: "id", direction: "DESC" }], limit: offset + PAGE + 1 }).slice(offset);
+  const found = messages
+    .list({ match, orderBy: [{ fieldName: "id", direction: "DESC" }], limit: offset + PAGE + 1 })
+    .slice(offset);
   return { messages: found.slice(0, PAGE).reverse(), participants, hasMore: found.length > PAGE };
 });
 
-const called = defineEvent({ key: "chat.mensagem", name: "Mensagem de um colega", description: "Alguém escreveu para você no chat interno, e o sistema não está aberto", group: "sistema" });
+const called = defineEvent({
+  key: "chat.mensagem",
+  name: "Mensagem de um colega",
+  description: "Alguém escreveu para você no chat interno, e o sistema não está aberto",
+  group: "sistema",
+});
 
 const MOST_FILES = 10;
 
-rule(method.sendMessage, ({ conversationId, content = "", attachments = [], replyToMessageId = "", mentionAll, mentionUserIds = [] }, context) =>
-  context.transaction(() => {
-    const talk = getTalk(context, conversationId);
-    const text = content.trim();
-    if (!text && !attachments.length) throw invalid("Escreva a mensagem ou anexe um arquivo.", "content");
-    if (attachments.length > MOST_FILES) throw invalid(`Uma mensagem leva até ${MOST_FILES} arquivos.`, "attachments");
-    const quoted = replyToMessageId ? messageOf(context, talk, replyToMessageId) : undefined;
-    const everybody = participantIds(context, talk);
-    const files = attachments.map(({ name = "arquivo", format = "", data }) => ({ name, fileName: name, contentType: format.split(";")[0].trim().toLowerCase(), base64Content: data, restricted: true }));
-    const stored = addOwnerFiles(context, { resource: FILES, id: talk.id!, pathTable: "teamchat_attachments" }, files);
-    const message = addMessage(context, talk, {
-      content: text,
-      attachments: stored.map(({ id, fileName, contentType, fileSize = 0 }) => ({ fileId: id, name: fileName, contentType, size: String(fileSize) })),
-      ...(quoted && { replyToMessageId: quoted.id, replyPreview: { messageId: quoted.id, authorName: quoted.authorName, content: quoted.content || (quoted.attachments?.[0]?.name ?? "") } }),
-      mentionAll: mentionAll === true && talk.isGroup === true,
-      mentionUserIds: mentionUserIds.filter((id) => everybody.includes(id)),
-    });
-    tellAbsent(context, talk, message, everybody);
-    return { message };
-  }),
+rule(
+  method.sendMessage,
+  (
+    { conversationId, content = "", attachments = [], replyToMessageId = "", mentionAll, mentionUserIds = [] },
+    context,
+  ) =>
+    context.transaction(() => {
+      const talk = getTalk(context, conversationId);
+      const text = content.trim();
+      if (!text && !attachments.length) throw invalid("Escreva a mensagem ou anexe um arquivo.", "content");
+      if (attachments.length > MOST_FILES)
+        throw invalid(`Uma mensagem leva até ${MOST_FILES} arquivos.`, "attachments");
+      const quoted = replyToMessageId ? messageOf(context, talk, replyToMessageId) : undefined;
+      const everybody = participantIds(context, talk);
+      const files = attachments.map(({ name = "arquivo", format = "", data }) => ({
+        name,
+        fileName: name,
+        contentType: format.split(";")[0].trim().toLowerCase(),
+        base64Content: data,
+        restricted: true,
+      }));
+      const stored = addOwnerFiles(
+        context,
+        { resource: FILES, id: talk.id!, pathTable: "teamchat_attachments" },
+        files,
+      );
+      const message = addMessage(context, talk, {
+        content: text,
+        attachments: stored.map(({ id, fileName, contentType, fileSize = 0 }) => ({
+          fileId: id,
+          name: fileName,
+          contentType,
+          size: String(fileSize),
+        })),
+        ...(quoted && {
+          replyToMessageId: quoted.id,
+          replyPreview: {
+            messageId: quoted.id,
+            authorName: quoted.authorName,
+            content: quoted.content || (quoted.attachments?.[0]?.name ?? ""),
+          },
+        }),
+        mentionAll: mentionAll === true && talk.isGroup === true,
+        mentionUserIds: mentionUserIds.filter((id) => everybody.includes(id)),
+      });
+      tellAbsent(context, talk, message, everybody);
+      return { message };
+    }),
 );
 
 /** Whoever has no page open hears of it once, until he has looked. */
@@ -153,11 +260,28 @@ function tellAbsent(context: Context, talk: TeamTalkJson, message: TeamMessageJs
     const isNamed = message.mentionAll || message.mentionUserIds?.includes(id);
     const wants = sound === "TEAM_SOUND_ALL" || (sound === "TEAM_SOUND_MENTIONS" && isNamed);
     const isFirst = !talk.lastMessageId || (memberOf(talk, id).readId ?? "") >= talk.lastMessageId;
-    return id !== message.authorId && everybody.includes(id) && !online && wants && (isFirst || isNamed) && status?.availability !== "UNAVAILABLE";
+    return (
+      id !== message.authorId &&
+      everybody.includes(id) &&
+      !online &&
+      wants &&
+      (isFirst || isNamed) &&
+      status?.availability !== "UNAVAILABLE"
+    );
   });
   if (!absent.length) return;
   const title = talk.isGroup ? `${message.authorName} em ${talk.name}` : (message.authorName ?? "");
-  notify(context, { event: called, title, body: message.content || "Mandou um arquivo", actionUrl: `/chat-interno?conversa=${talk.id}`, tag: `teamchat-${talk.id}` }, absent.map(({ id = "" }) => id));
+  notify(
+    context,
+    {
+      event: called,
+      title,
+      body: message.content || "Mandou um arquivo",
+      actionUrl: `/chat-interno?conversa=${talk.id}`,
+      tag: `teamchat-${talk.id}`,
+    },
+    absent.map(({ id = "" }) => id),
+  );
 }
 
 function messageOf(context: Context, talk: TeamTalkJson, id = ""): TeamMessageJson {
@@ -169,19 +293,25 @@ function messageOf(context: Context, talk: TeamTalkJson, id = ""): TeamMessageJs
 function ownMessage(context: Context, conversationId?: string, messageId?: string) {
   const talk = getTalk(context, conversationId);
   const message = messageOf(context, talk, messageId);
-  if (message.authorId !== context.user.id || message.system) throw forbidden("Só quem escreveu a mensagem pode alterá-la.");
+  if (message.authorId !== context.user.id || message.system)
+    throw forbidden("Só quem escreveu a mensagem pode alterá-la.");
   return { talk, message };
 }
 
 function dropFiles(context: Context, { attachments = [] }: TeamMessageJson): void {
-  for (const { fileId = "" } of attachments) if (context.records(FileSchema).find(fileId)) removeFile(context, fileId, true);
+  for (const { fileId = "" } of attachments)
+    if (context.records(FileSchema).find(fileId)) removeFile(context, fileId, true);
 }
 
 rule(method.editMessage, ({ conversationId, messageId, content = "" }, context) => {
   const { talk, message } = ownMessage(context, conversationId, messageId);
   if (message.deleted) throw invalid("Esta mensagem foi apagada.", "messageId");
   if (!content.trim()) throw invalid("Escreva a mensagem.", "content");
-  return { message: context.transaction(() => changeMessage(context, talk, message, { content: content.trim(), editedAt: now() })) };
+  return {
+    message: context.transaction(() =>
+      changeMessage(context, talk, message, { content: content.trim(), editedAt: now() }),
+    ),
+  };
 });
 
 rule(method.deleteMessage, ({ conversationId, messageId }, context) => {
@@ -189,8 +319,21 @@ rule(method.deleteMessage, ({ conversationId, messageId }, context) => {
   return {
     message: context.transaction(() => {
       dropFiles(context, message);
-      for (const quoting of messagesOf(context).list({ match: { conversationId: talk.id, replyToMessageId: message.id } })) changeMessage(context, talk, quoting, { replyPreview: { ...quoting.replyPreview, content: "" } });
-      return changeMessage(context, talk, message, { deleted: true, content: "", attachments: [], reactions: [], replyPreview: undefined, replyToMessageId: "", linkPreview: undefined, mentionAll: false, mentionUserIds: [] });
+      for (const quoting of messagesOf(context).list({
+        match: { conversationId: talk.id, replyToMessageId: message.id },
+      }))
+        changeMessage(context, talk, quoting, { replyPreview: { ...quoting.replyPreview, content: "" } });
+      return changeMessage(context, talk, message, {
+        deleted: true,
+        content: "",
+        attachments: [],
+        reactions: [],
+        replyPreview: undefined,
+        replyToMessageId: "",
+        linkPreview: undefined,
+        mentionAll: false,
+        mentionUserIds: [],
+      });
     }),
   };
 });
@@ -202,7 +345,13 @@ rule(method.react, ({ conversationId, messageId, emoji = "" }, context) => {
   const { id, name } = context.user;
   const others = (message.reactions ?? []).filter(({ userId }) => userId !== id);
   const had = message.reactions?.find(({ userId }) => userId === id);
-  return { message: context.transaction(() => changeMessage(context, talk, message, { reactions: had?.emoji === emoji ? others : [...others, { emoji, userId: id, userName: name }] })) };
+  return {
+    message: context.transaction(() =>
+      changeMessage(context, talk, message, {
+        reactions: had?.emoji === emoji ? others : [...others, { emoji, userId: id, userName: name }],
+      }),
+    ),
+  };
 });
 
 const attachmentOf = ({ attachments = [] }: TeamMessageJson, id?: string) => {
@@ -220,12 +369,19 @@ rule(method.transcribe, async ({ conversationId, messageId, attachmentId }, cont
     const talk = getTalk(context, conversationId);
     const message = messageOf(context, talk, messageId);
     const { fileId } = attachmentOf(message, attachmentId);
-    changeMessage(context, talk, message, { attachments: message.attachments!.map((one) => (one.fileId === fileId ? { ...one, transcription } : one)) });
+    changeMessage(context, talk, message, {
+      attachments: message.attachments!.map((one) => (one.fileId === fileId ? { ...one, transcription } : one)),
+    });
     return { transcription };
   });
 });
 
-rule(method.fileLink, ({ conversationId, messageId, fileId }, context) => ({ link: signedAddress(context, attachmentOf(messageOf(context, getTalk(context, conversationId), messageId), fileId).fileId!) }));
+rule(method.fileLink, ({ conversationId, messageId, fileId }, context) => ({
+  link: signedAddress(
+    context,
+    attachmentOf(messageOf(context, getTalk(context, conversationId), messageId), fileId).fileId!,
+  ),
+}));
 
 rule(method.read, ({ conversationId }, context) =>
   context.transaction(() => {
@@ -234,7 +390,11 @@ rule(method.read, ({ conversationId }, context) =>
     if (talk.lastMessageId && memberOf(talk, id).readId !== talk.lastMessageId) {
       const readAt = now();
       saveTalk(context, withMember(talk, id, { readId: talk.lastMessageId, readAt }));
-      tell(context, participantIds(context, talk).filter((userId) => userId !== id), { type: "receipt", conversationId: talk.id, userId: id, readId: talk.lastMessageId, readAt });
+      tell(
+        context,
+        participantIds(context, talk).filter((userId) => userId !== id),
+        { type: "receipt", conversationId: talk.id, userId: id, readId: talk.lastMessageId, readAt },
+      );
     }
     const count = unreadCount(context);
     tell(context, [id], { type: "read", conversationId: talk.id, unreadCount: count });
@@ -245,7 +405,11 @@ rule(method.read, ({ conversationId }, context) =>
 rule(method.type, ({ conversationId }, context) => {
   const talk = getTalk(context, conversationId);
   const { id, name } = context.user;
-  tell(context, participantIds(context, talk).filter((userId) => userId !== id), { type: "typing", conversationId: talk.id, userId: id, name });
+  tell(
+    context,
+    participantIds(context, talk).filter((userId) => userId !== id),
+    { type: "typing", conversationId: talk.id, userId: id, name },
+  );
   return {};
 });
 
@@ -260,6 +424,10 @@ rule(method.setStatus, ({ status = {} }, context) => {
   demandColleague(context);
   const { id = "" } = context.user;
   saveStatus(context, id, { ...status, message: status.message?.trim() });
-  tell(context, members(context).map((user) => user.id!), { type: "status", userId: id, status: statusOf(context, id) });
+  tell(
+    context,
+    members(context).map((user) => user.id!),
+    { type: "status", userId: id, status: statusOf(context, id) },
+  );
   return {};
 });

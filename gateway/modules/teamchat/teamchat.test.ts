@@ -1,7 +1,12 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterEach, beforeEach, expect, it } from "vitest";
-import type { ListConversationsResponseJson, ListMessagesResponseJson, MessageResponseJson, TeamConversationJson } from "#schema/teamchat/teamchat_pb.js";
+import type {
+  ListConversationsResponseJson,
+  ListMessagesResponseJson,
+  MessageResponseJson,
+  TeamConversationJson,
+} from "#schema/teamchat/teamchat_pb.js";
 import { memberOf } from "../../core/access/companies.ts";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
@@ -12,17 +17,30 @@ const people: Record<string, Context> = {};
 beforeEach(async () => {
   companies = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   for (const id of ["ana", "bia", "caio"]) {
-    companies.system.users.create({ name: id === "ana" ? "Ana Lima" : id, email: `${id}@x.example`, username: id, defaultOrgId: "loja", orgs: { loja: memberOf("loja", "sales") } }, id);
+    companies.system.users.create(
+      {
+        name: id === "ana" ? "Ana Lima" : id,
+        email: `${id}@x.example`,
+        username: id,
+        defaultOrgId: "loja",
+        orgs: { loja: memberOf("loja", "sales") },
+      },
+      id,
+    );
     people[id] = companies.as(id, "loja");
   }
 });
 afterEach(() => companies.close());
 
-const ask = <T>(who: string, verb: "GET" | "POST" | "PUT" | "DELETE", path = "", body = {}) => companies.call<T>(people[who], verb, `/team-chat/conversations${path}`, body);
+const ask = <T>(who: string, verb: "GET" | "POST" | "PUT" | "DELETE", path = "", body = {}) =>
+  companies.call<T>(people[who], verb, `/team-chat/conversations${path}`, body);
 const list = (who: string) => ask<ListConversationsResponseJson>(who, "GET");
-const pair = async (who: string, userId: string) => (await ask<{ conversation: TeamConversationJson }>(who, "POST", "/pair", { userId })).conversation.conversationId!;
-const say = async (who: string, id: string, content: string, more = {}) => (await ask<MessageResponseJson>(who, "POST", `/${id}/messages`, { content, ...more })).message!;
-const read = (who: string, id: string, more = {}) => ask<ListMessagesResponseJson>(who, "POST", `/${id}/messages/list`, more);
+const pair = async (who: string, userId: string) =>
+  (await ask<{ conversation: TeamConversationJson }>(who, "POST", "/pair", { userId })).conversation.conversationId!;
+const say = async (who: string, id: string, content: string, more = {}) =>
+  (await ask<MessageResponseJson>(who, "POST", `/${id}/messages`, { content, ...more })).message!;
+const read = (who: string, id: string, more = {}) =>
+  ask<ListMessagesResponseJson>(who, "POST", `/${id}/messages/list`, more);
 
 it("has one conversation for each pair, and nobody else knows of it", async () => {
   const id = await pair("ana", "bia");
@@ -30,18 +48,28 @@ it("has one conversation for each pair, and nobody else knows of it", async () =
   const file = { name: "holerite.txt", format: "text/plain", data: Buffer.from("R$ 3.100").toString("base64") };
   const message = await say("ana", id, "Só entre nós", { attachments: [file] });
   const fileId = message.attachments![0].fileId!;
-  for (const attempt of [() => read("caio", id), () => say("caio", id, "oi"), () => ask("caio", "GET", `/${id}/messages/${message.id}/files/${fileId}`), () => companies.call(people.caio, "GET", `/filemanager/${fileId}/record`)]) {
+  for (const attempt of [
+    () => read("caio", id),
+    () => say("caio", id, "oi"),
+    () => ask("caio", "GET", `/${id}/messages/${message.id}/files/${fileId}`),
+    () => companies.call(people.caio, "GET", `/filemanager/${fileId}/record`),
+  ]) {
     expect(await outcome(attempt())).toContain("NOT_FOUND");
   }
   expect((await list("caio")).conversations ?? []).toEqual([]);
-  expect(await ask<{ link: string }>("bia", "GET", `/${id}/messages/${message.id}/files/${fileId}`)).toHaveProperty("link");
+  expect(await ask<{ link: string }>("bia", "GET", `/${id}/messages/${message.id}/files/${fileId}`)).toHaveProperty(
+    "link",
+  );
 });
 
 it("counts what is unread by conversation and message, until it is read", async () => {
   const id = await pair("ana", "bia");
   await say("ana", id, "um");
   await say("ana", id, "dois");
-  expect(await list("bia")).toMatchObject({ unreadCount: 1, conversations: [{ unreadMessages: 2, lastMessagePreview: "dois" }] });
+  expect(await list("bia")).toMatchObject({
+    unreadCount: 1,
+    conversations: [{ unreadMessages: 2, lastMessagePreview: "dois" }],
+  });
   expect((await list("ana")).unreadCount ?? 0).toBe(0);
   await ask("bia", "POST", `/${id}/read`);
   expect((await list("bia")).unreadCount ?? 0).toBe(0);
@@ -59,11 +87,15 @@ it("gives everything since a message, after a night without connection", async (
 });
 
 it("lets the maker or an administrator delete a group, and its own writer change a message", async () => {
-  const { conversation } = await ask<{ conversation: TeamConversationJson }>("ana", "POST", "", { group: { name: "Entregas", memberIds: ["bia"] } });
+  const { conversation } = await ask<{ conversation: TeamConversationJson }>("ana", "POST", "", {
+    group: { name: "Entregas", memberIds: ["bia"] },
+  });
   const id = conversation.conversationId!;
   const message = await say("ana", id, "@bia confere?", { mentionUserIds: ["bia", "caio"] });
   expect(message.mentionUserIds).toEqual(["bia"]);
-  expect(await outcome(ask("bia", "PUT", `/${id}/messages/${message.id}`, { content: "outra" }))).toContain("PERMISSION_DENIED");
+  expect(await outcome(ask("bia", "PUT", `/${id}/messages/${message.id}`, { content: "outra" }))).toContain(
+    "PERMISSION_DENIED",
+  );
   expect(await outcome(ask("bia", "DELETE", `/${id}`))).toContain("PERMISSION_DENIED");
   await ask("bia", "POST", `/${id}/leave`);
   expect(await outcome(read("bia", id))).toContain("NOT_FOUND");
@@ -76,24 +108,35 @@ it("writes down what a recording says, once for all", async () => {
   const audio = { name: "voz.wav", format: "audio/wav", data: Buffer.from("RIFF----WAVEfmt ").toString("base64") };
   const message = await say("ana", id, "", { attachments: [audio] });
   const { fileId } = message.attachments![0];
-  const transcribe = () => ask<{ transcription: string }>("bia", "POST", `/${id}/messages/${message.id}/transcribe`, { attachmentId: fileId });
+  const transcribe = () =>
+    ask<{ transcription: string }>("bia", "POST", `/${id}/messages/${message.id}/transcribe`, { attachmentId: fileId });
   expect(await outcome(transcribe())).toContain("AI_NOT_CONFIGURED");
 
   const asked: string[] = [];
   const server = createServer((request, response) => {
     let body = "";
-    request.on("data", (part) => (body += part)).on("end", () => {
-      asked.push(body);
-      response.end(JSON.stringify({ choices: [{ message: { content: '{"texto":"Chego às 15h"}' } }] }));
-    });
+    request
+      .on("data", (part) => (body += part))
+      .on("end", () => {
+        asked.push(body);
+        response.end(JSON.stringify({ choices: [{ message: { content: '{"texto":"Chego às 15h"}' } }] }));
+      });
   }).listen(0, "127.0.0.1");
   await new Promise((done) => server.once("listening", done));
   const integration = {
-    service: "zai", clientId: "chave-de-verdade", authenticationType: "AUTHENTICATION_TYPE_BEARER",
-    connectionFieldValues: { base_url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`, model: "ouvinte" },
+    service: "zai",
+    clientId: "chave-de-verdade",
+    authenticationType: "AUTHENTICATION_TYPE_BEARER",
+    connectionFieldValues: {
+      base_url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`,
+      model: "ouvinte",
+    },
   };
   await companies.call(companies.as("loja.admin"), "POST", "/integrations", { integration });
-  expect([await transcribe(), await transcribe()]).toEqual([{ transcription: "Chego às 15h" }, { transcription: "Chego às 15h" }]);
+  expect([await transcribe(), await transcribe()]).toEqual([
+    { transcription: "Chego às 15h" },
+    { transcription: "Chego às 15h" },
+  ]);
   expect(asked.filter((body) => body.includes("input_audio"))).toHaveLength(1);
   expect(asked.at(-1)).toContain(`"input_audio":{"data":"${audio.data}","format":"wav"}`);
   expect((await read("ana", id)).messages!.at(-1)!.attachments![0].transcription).toBe("Chego às 15h");

@@ -1,6 +1,11 @@
 /** Fleet agreements: the open titles of their sales become one invoice at each closing. */
 import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
-import { ConvenioSchema, ConvenioService, type ConvenioJson, type FaturaResponseJson } from "#schema/convenio/convenio_pb.js";
+import {
+  ConvenioSchema,
+  ConvenioService,
+  type ConvenioJson,
+  type FaturaResponseJson,
+} from "#schema/convenio/convenio_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
@@ -18,7 +23,10 @@ import { everyDay } from "./shared/daily.ts";
 import { gatherTitles, INVOICE } from "./shared/gather.ts";
 import { lateCharges, methodOf, titles } from "./shared/titles.ts";
 
-/** Titles of sales by the agreement's payment method, made until a day. An invoice is none: gathered again, it would never fall overdue and block nobody. */
+/**
+ * Titles of sales by the agreement's payment method, made until a day. An invoice is none: gathered again, it would
+ * never fall overdue and block nobody.
+ */
 function openTitles(context: Context, { pessoaId, formaPagamentoId }: ConvenioJson, until?: Day): ContasJson[] {
   if (!pessoaId || !formaPagamentoId) return [];
   return titles(context).list({
@@ -33,7 +41,11 @@ function openTitles(context: Context, { pessoaId, formaPagamentoId }: ConvenioJs
 
 /** The sales from which the titles come, by the titles' ids. */
 function salesOf(context: Context, pessoaId: string | undefined, list: readonly ContasJson[]): Map<string, PedidoJson> {
-  const byPayment = new Map<string, string>(list.flatMap(({ id = "", origem, origemId = "" }) => (origem === SALE ? [[origemId.replace(/-\d+$/, ""), id]] : [])));
+  const byPayment = new Map<string, string>(
+    list.flatMap(({ id = "", origem, origemId = "" }) =>
+      origem === SALE ? [[origemId.replace(/-\d+$/, ""), id]] : [],
+    ),
+  );
   const found = new Map<string, PedidoJson>();
   if (!byPayment.size) return found;
   for (const order of context.records(PedidoSchema).iterate({ match: { "pessoa.id": pessoaId } })) {
@@ -49,7 +61,12 @@ interface Invoiced {
 }
 
 /** The invoice, and with it the note that the till has left out. Without the note the customer still pays. */
-function invoiceWithNote(context: Context, convenio: ConvenioJson, list: readonly ContasJson[], closing: Day): Invoiced {
+function invoiceWithNote(
+  context: Context,
+  convenio: ConvenioJson,
+  list: readonly ContasJson[],
+  closing: Day,
+): Invoiced {
   const sales = convenio.nfeNaFatura ? [...new Set(salesOf(context, convenio.pessoaId, list).values())] : [];
   const ids = sales.filter(({ nfeId, nfceId }) => !nfeId && !nfceId).map(({ id }) => id!);
   const answer = invoice(context, convenio, list, closing);
@@ -58,7 +75,9 @@ function invoiceWithNote(context: Context, convenio: ConvenioJson, list: readonl
     return { answer, noteId: context.transaction(() => noteFromOrders(context, { ids, tipo: "nfe" })).id };
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
-    return { answer: { ...answer, avisos: [...(answer.avisos ?? []), `A NF-e da fatura não foi gerada: ${error.message}`] } };
+    return {
+      answer: { ...answer, avisos: [...(answer.avisos ?? []), `A NF-e da fatura não foi gerada: ${error.message}`] },
+    };
   }
 }
 
@@ -70,11 +89,22 @@ async function sendNote(context: Context, { answer, noteId }: Invoiced): Promise
     return answer;
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
-    return { ...answer, avisos: [...(answer.avisos ?? []), `A NF-e da fatura foi gerada e não foi autorizada: ${error.message} Confira em DF-e › NF-e.`] };
+    return {
+      ...answer,
+      avisos: [
+        ...(answer.avisos ?? []),
+        `A NF-e da fatura foi gerada e não foi autorizada: ${error.message} Confira em DF-e › NF-e.`,
+      ],
+    };
   }
 }
 
-function invoice(context: Context, convenio: ConvenioJson, list: readonly ContasJson[], closing: Day): FaturaResponseJson {
+function invoice(
+  context: Context,
+  convenio: ConvenioJson,
+  list: readonly ContasJson[],
+  closing: Day,
+): FaturaResponseJson {
   const due = addDays(closing, convenio.prazoVencimentoDias ?? 0);
   const made = gatherTitles(context, list, {
     descricao: `Fatura do convênio de ${dayText(closing)}`,
@@ -85,18 +115,27 @@ function invoice(context: Context, convenio: ConvenioJson, list: readonly Contas
     dueDay: due < today() ? today() : due,
   });
   const limit = Number(convenio.limiteValorFatura ?? 0);
-  const avisos = limit > 0 && Number(made.valor) > limit ? [`A fatura passa do limite de ${formataDinheiro(limit)} do convênio.`] : [];
+  const avisos =
+    limit > 0 && Number(made.valor) > limit
+      ? [`A fatura passa do limite de ${formataDinheiro(limit)} do convênio.`]
+      : [];
   return { contaId: made.id, titulos: list.length, valor: made.valor, avisos };
 }
 
 rule(ConvenioService.method.fatura, async ({ id = "" }, context) =>
-  sendNote(context, context.transaction(() => {
-    const convenio = context.records(ConvenioSchema).get(id);
-    if (!convenio.ativo) throw invalid("O convênio está inativo. Ative e salve o convênio antes de faturar.");
-    if (!convenio.formaPagamentoId) throw invalid("Escolha a forma de pagamento do convênio: a fatura reúne as vendas pagas com ela.");
-    const list = openTitles(context, convenio);
-    return list.length ? invoiceWithNote(context, convenio, list, today()) : { answer: { contaId: "", titulos: 0, valor: 0, avisos: [] } };
-  })),
+  sendNote(
+    context,
+    context.transaction(() => {
+      const convenio = context.records(ConvenioSchema).get(id);
+      if (!convenio.ativo) throw invalid("O convênio está inativo. Ative e salve o convênio antes de faturar.");
+      if (!convenio.formaPagamentoId)
+        throw invalid("Escolha a forma de pagamento do convênio: a fatura reúne as vendas pagas com ela.");
+      const list = openTitles(context, convenio);
+      return list.length
+        ? invoiceWithNote(context, convenio, list, today())
+        : { answer: { contaId: "", titulos: 0, valor: 0, avisos: [] } };
+    }),
+  ),
 );
 
 /** What was sold until the last closing that has come; a second run finds nothing. */
@@ -108,7 +147,11 @@ export async function closeAgreements(context: Context): Promise<void> {
     // The closing day itself belongs to the invoice, so it is closed when it is over.
     if (day >= today()) continue;
     const list = openTitles(context, convenio, day);
-    if (list.length) await sendNote(context, context.transaction(() => invoiceWithNote(context, convenio, list, day)));
+    if (list.length)
+      await sendNote(
+        context,
+        context.transaction(() => invoiceWithNote(context, convenio, list, day)),
+      );
   }
 }
 everyDay(closeAgreements);
@@ -128,19 +171,41 @@ rule(ConvenioService.method.extrato, async ({ faturaId = "", convenioId = "", da
   if (found && found.origem !== INVOICE) throw invalid("Esta conta não é uma fatura de convênio.", "faturaId");
   const convenio = context.records(ConvenioSchema).get(convenioId || found?.origemId || "");
   const bounds = [
-    ...(dataInicial ? [{ fieldName: "createdAt", fieldType: "DATE", operator: "GTE", value: dayOf(dataInicial) } as const] : []),
-    ...(dataFinal ? [{ fieldName: "createdAt", fieldType: "DATE", operator: "LTE", value: dayOf(dataFinal) } as const] : []),
+    ...(dataInicial
+      ? [{ fieldName: "createdAt", fieldType: "DATE", operator: "GTE", value: dayOf(dataInicial) } as const]
+      : []),
+    ...(dataFinal
+      ? [{ fieldName: "createdAt", fieldType: "DATE", operator: "LTE", value: dayOf(dataFinal) } as const]
+      : []),
   ];
   const match = faturaId
     ? { faturaId }
-    : { tipo: "rec", pessoaId: convenio.pessoaId, "formaPagamentoPadrao.formaPagamentoId": convenio.formaPagamentoId, situacao: ["PENDENTE", "QUITADO"] };
+    : {
+        tipo: "rec",
+        pessoaId: convenio.pessoaId,
+        "formaPagamentoPadrao.formaPagamentoId": convenio.formaPagamentoId,
+        situacao: ["PENDENTE", "QUITADO"],
+      };
   const list = context.records(ContasSchema).list({ match, conditions: bounds, orderBy: [{ fieldName: "createdAt" }] });
   const sales = salesOf(context, convenio.pessoaId, list);
   const titulos = list.map((title) => {
     const { postoPlaca = "", postoKm, postoMotoristaNome = "", ...sale } = sales.get(title.id!) ?? {};
-    return { ...title, placa: postoPlaca, km: Number(postoKm) || "", motorista: postoMotoristaNome, litros: fuelLitres(sale) || "" };
+    return {
+      ...title,
+      placa: postoPlaca,
+      km: Number(postoKm) || "",
+      motorista: postoMotoristaNome,
+      litros: fuelLitres(sale) || "",
+    };
   });
   const text = (bound: string | undefined, word: string) => (bound ? ` ${word} ${dayText(dayOf(bound))}` : "");
-  const periodo = found ? `Fatura nº ${found.numero}, vence em ${dayText(dayOf(found.vencimento!))}` : `Consumo${text(dataInicial, "de")}${text(dataFinal, "até")}`;
-  return { response: await reportAnswer(context, { modulo: "convenio_extrato", data: { cliente: convenio.pessoaNome, periodo, titulos } }) };
+  const periodo = found
+    ? `Fatura nº ${found.numero}, vence em ${dayText(dayOf(found.vencimento!))}`
+    : `Consumo${text(dataInicial, "de")}${text(dataFinal, "até")}`;
+  return {
+    response: await reportAnswer(context, {
+      modulo: "convenio_extrato",
+      data: { cliente: convenio.pessoaNome, periodo, titulos },
+    }),
+  };
 });

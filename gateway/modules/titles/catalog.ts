@@ -37,9 +37,22 @@ export const titleCatalog = (kind: TitleKind): Catalog => ({
     tipoMoeda: {},
   }),
   presets: [
-    { id: "atrasadas", name: "Atrasadas", description: "Em aberto, com o vencimento passado", conditions: [open, { fieldName: "vencimento", fieldType: "DATE", operator: "BETWEEN", value: "overdue" }] },
-    { id: "semana", name: "Vencem nesta semana", conditions: [open, { fieldName: "vencimento", fieldType: "DATE", operator: "BETWEEN", value: "thisweek" }] },
-    { id: "mes", name: "Vencem neste mês", conditions: [open, { fieldName: "vencimento", fieldType: "DATE", operator: "BETWEEN", value: "currentmonth" }] },
+    {
+      id: "atrasadas",
+      name: "Atrasadas",
+      description: "Em aberto, com o vencimento passado",
+      conditions: [open, { fieldName: "vencimento", fieldType: "DATE", operator: "BETWEEN", value: "overdue" }],
+    },
+    {
+      id: "semana",
+      name: "Vencem nesta semana",
+      conditions: [open, { fieldName: "vencimento", fieldType: "DATE", operator: "BETWEEN", value: "thisweek" }],
+    },
+    {
+      id: "mes",
+      name: "Vencem neste mês",
+      conditions: [open, { fieldName: "vencimento", fieldType: "DATE", operator: "BETWEEN", value: "currentmonth" }],
+    },
     {
       id: "quitadas",
       name: "Quitadas neste mês",

@@ -19,9 +19,26 @@ import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { definePage, demoPage, escapeHtml, followScript } from "../../core/pages.ts";
 import { path, rule } from "../../core/rules.ts";
 import { templateNow } from "../messages/shared/chosenTemplate.ts";
-import { attachedTo, claimAction, jointLink, nextChargeId, recordCharge, type NewCharge } from "../billing/shared/charges.ts";
+import {
+  attachedTo,
+  claimAction,
+  jointLink,
+  nextChargeId,
+  recordCharge,
+  type NewCharge,
+} from "../billing/shared/charges.ts";
 import { isWorking, sendInTurn, whatsAppOf } from "../messages/shared/sending.ts";
-import { BANK_PATH, boletoOf, findCharge, keepBoleto, keyIn, PAY_PATH, payAtBank, pixOf, withCheckout } from "./checkout.ts";
+import {
+  BANK_PATH,
+  boletoOf,
+  findCharge,
+  keepBoleto,
+  keyIn,
+  PAY_PATH,
+  payAtBank,
+  pixOf,
+  withCheckout,
+} from "./checkout.ts";
 import { debtOn } from "./shared/debt.ts";
 import { readTitle, readTitles } from "./rights.ts";
 import { lateCharges, titleLabel, titles } from "./shared/titles.ts";
@@ -32,7 +49,11 @@ import { drawInterleaved } from "./shared/interleaved.ts";
 const bank = defineCounterpart({
   name: "banco-boletos",
   title: "Banco (registro de boletos)",
-  refusals: { "07": "Convênio de cobrança inválido", "48": "CEP do pagador inválido", "63": "Entrada para título já cadastrado" },
+  refusals: {
+    "07": "Convênio de cobrança inválido",
+    "48": "CEP do pagador inválido",
+    "63": "Entrada para título já cadastrado",
+  },
   decide: ({ line }: { line: string }) => ({ line }),
 });
 
@@ -40,32 +61,43 @@ function issuerOf(context: Context, id: string): PaymentMethodJson {
   const issuers = context.records(PaymentMethodSchema).list({ match: { tipoPagamento: "BOLETO" } });
   const issuer = id ? issuers.find((method) => method.id === id) : issuers.length === 1 ? issuers[0] : undefined;
   if (issuer) return issuer;
-  if (!issuers.length) throw invalid('Cadastre uma forma de pagamento do tipo "Boleto" para emitir boletos.', "formaPagamentoId");
+  if (!issuers.length)
+    throw invalid('Cadastre uma forma de pagamento do tipo "Boleto" para emitir boletos.', "formaPagamentoId");
   throw invalid("Mais de uma forma de pagamento emite boleto: informe qual usar.", "formaPagamentoId");
 }
 
 /** A boleto that still says what is owed. */
-const hasValidBoleto = ({ boletoUrl, boletoVencimento }: ContasJson) => Boolean(boletoUrl && boletoVencimento && dayOf(boletoVencimento) >= today());
+const hasValidBoleto = ({ boletoUrl, boletoVencimento }: ContasJson) =>
+  Boolean(boletoUrl && boletoVencimento && dayOf(boletoVencimento) >= today());
 
 rule(CobrancaService.method.geraBoleto, async ({ id = "", formaPagamentoId = "" }, context) => {
   const title = readTitle(context, id, "altera");
-  if (!canCarryBoleto(title)) throw invalid(`Não há boleto para ${titleLabel(title)}: só contas a receber em aberto, sem cartão nem cheque.`);
+  if (!canCarryBoleto(title))
+    throw invalid(`Não há boleto para ${titleLabel(title)}: só contas a receber em aberto, sem cartão nem cheque.`);
   if (hasValidBoleto(title)) return { contas: title };
   const method = issuerOf(context, formaPagamentoId || title.formaPagamentoPadrao?.formaPagamentoId || "");
   const boleto = boletoOf(title, method.integration?.convenioCobranca, method.integration?.carteiraCobranca);
   try {
     const { refused } = await bank.ask(context, boleto.barcode, { line: boleto.line });
-    if (refused) throw new Refusal(409, "BOLETO_RECUSADO", `O banco recusou o boleto: ${refused.code} ${refused.text}.`);
+    if (refused)
+      throw new Refusal(409, "BOLETO_RECUSADO", `O banco recusou o boleto: ${refused.code} ${refused.text}.`);
   } catch (error) {
-    if (error instanceof NoAnswer) throw new Refusal(503, "BANCO_SEM_RESPOSTA", "O banco não respondeu. Tente de novo: o mesmo boleto não é registrado duas vezes.");
+    if (error instanceof NoAnswer)
+      throw new Refusal(
+        503,
+        "BANCO_SEM_RESPOSTA",
+        "O banco não respondeu. Tente de novo: o mesmo boleto não é registrado duas vezes.",
+      );
     throw error;
   }
   return context.transaction(() => {
     const now = titles(context).get(id);
     // Somebody paid it or made the boleto while the bank was thinking.
-    if (now.situacao !== "PENDENTE") throw invalid(`Não há boleto para ${titleLabel(now)}: ela não está mais em aberto.`);
+    if (now.situacao !== "PENDENTE")
+      throw invalid(`Não há boleto para ${titleLabel(now)}: ela não está mais em aberto.`);
     if (hasValidBoleto(now)) return { contas: now };
-    const hasTerms = now.jurosMesPercentual || now.multaPercentual || now.jurosDiaValor || now.jurosDiaPercentual || now.multaDiaValor;
+    const hasTerms =
+      now.jurosMesPercentual || now.multaPercentual || now.jurosDiaValor || now.jurosDiaPercentual || now.multaDiaValor;
     const terms = { boletoFormaPagamentoId: method.id, tipoPagamento: "BOLETO", ...(!hasTerms && lateCharges(method)) };
     return { contas: keepBoleto(context, now, boleto, terms) };
   });
@@ -73,7 +105,11 @@ rule(CobrancaService.method.geraBoleto, async ({ id = "", formaPagamentoId = "" 
 
 // --- Charges
 
-const channelsByName: Record<string, ChannelJson> = { email: "CHANNEL_EMAIL", whatsapp: "CHANNEL_WHATSAPP", sms: "CHANNEL_SMS" };
+const channelsByName: Record<string, ChannelJson> = {
+  email: "CHANNEL_EMAIL",
+  whatsapp: "CHANNEL_WHATSAPP",
+  sms: "CHANNEL_SMS",
+};
 
 interface Parcel {
   title: ContasJson;
@@ -82,36 +118,66 @@ interface Parcel {
 }
 
 /** Each title goes to its own customer, unless somebody typed where it goes. */
-function parcelOf(context: Context, title: ContasJson, channel: ChannelJson, email: string, typed?: DestinatarioCobrancaJson): Parcel {
+function parcelOf(
+  context: Context,
+  title: ContasJson,
+  channel: ChannelJson,
+  email: string,
+  typed?: DestinatarioCobrancaJson,
+): Parcel {
   const contacts = (title.pessoaId && context.records(PersonSchema).find(title.pessoaId)?.contacts) || [];
   const isMail = channel === "CHANNEL_EMAIL";
-  const own = isMail ? contacts.find((contact) => contact.email)?.email : contacts.find((contact) => contact.phone)?.phone;
+  const own = isMail
+    ? contacts.find((contact) => contact.email)?.email
+    : contacts.find((contact) => contact.phone)?.phone;
   const to = isMail ? email || typed?.email || own : typed?.telefone || own;
   return { title, name: typed?.nome || title.pessoaNome || "", to: to?.trim() ?? "" };
 }
 
 const hasAccount = (context: Context, channel: ChannelJson, id = "") =>
-  context.records(IntegrationSchema).list().some((account) => isWorking(account) && (id ? account.id === id : account.channel === channel));
+  context
+    .records(IntegrationSchema)
+    .list()
+    .some((account) => isWorking(account) && (id ? account.id === id : account.channel === channel));
 
 rule(CobrancaService.method.sendPaymentLink, (request, context) => {
-  const { ids = [], destinatarios = [], email = "", channel: name = "", messageTemplateId = "", whatsappIntegrationId = "" } = request;
+  const {
+    ids = [],
+    destinatarios = [],
+    email = "",
+    channel: name = "",
+    messageTemplateId = "",
+    whatsappIntegrationId = "",
+  } = request;
   const channel = name === "whatsapp" ? whatsAppOf(context, whatsappIntegrationId) : channelsByName[name];
   if (!channel) throw invalid("Escolha e-mail, WhatsApp ou SMS.", "channel");
   const list = readTitles(context, ids, "consulta");
   const wrong = list.find(({ tipo, situacao }) => tipo !== "rec" || situacao !== "PENDENTE");
   if (wrong) throw invalid(`Nada foi enviado: ${titleLabel(wrong)} não está em aberto.`);
   const typed = new Map(destinatarios.map((recipient) => [recipient.contaId, recipient]));
-  const parcels = list.map((title) => parcelOf(context, title, channel, email.trim(), typed.get(title.id))).filter(({ to }) => to);
-  if (!parcels.length) throw invalid(`Nenhum cliente tem ${channel === "CHANNEL_EMAIL" ? "e-mail" : "telefone"} no cadastro.`);
+  const parcels = list
+    .map((title) => parcelOf(context, title, channel, email.trim(), typed.get(title.id)))
+    .filter(({ to }) => to);
+  if (!parcels.length)
+    throw invalid(`Nenhum cliente tem ${channel === "CHANNEL_EMAIL" ? "e-mail" : "telefone"} no cadastro.`);
 
   const template = templateNow(context, {
-    eventType: "financeiro.cobranca.link", channel, id: messageTemplateId, name: request.whatsappTemplateName, language: request.whatsappTemplateLanguage,
+    eventType: "financeiro.cobranca.link",
+    channel,
+    id: messageTemplateId,
+    name: request.whatsappTemplateName,
+    language: request.whatsappTemplateLanguage,
   });
-  const own = { CHANNEL_EMAIL: request.emailIntegrationId, CHANNEL_SMS: request.smsIntegrationId }[channel as string] ?? whatsappIntegrationId;
+  const own =
+    { CHANNEL_EMAIL: request.emailIntegrationId, CHANNEL_SMS: request.smsIntegrationId }[channel as string] ??
+    whatsappIntegrationId;
   const integrationId = own || template.integrationId;
   // WhatsApp without a chosen account: the user's own app sends it.
-  const goesByItself = channel === "CHANNEL_EMAIL" || (name === "whatsapp" ? Boolean(whatsappIntegrationId) : hasAccount(context, channel, integrationId));
-  if (!goesByItself && channel === "CHANNEL_SMS") throw invalid("Nenhuma conta de envio de SMS está conectada.", "smsIntegrationId");
+  const goesByItself =
+    channel === "CHANNEL_EMAIL" ||
+    (name === "whatsapp" ? Boolean(whatsappIntegrationId) : hasAccount(context, channel, integrationId));
+  if (!goesByItself && channel === "CHANNEL_SMS")
+    throw invalid("Nenhuma conta de envio de SMS está conectada.", "smsIntegrationId");
 
   const org = context.orgs.find(context.orgId);
   return context.transaction(() => {
@@ -121,8 +187,19 @@ rule(CobrancaService.method.sendPaymentLink, (request, context) => {
       const ready = withCheckout(context, title);
       const charge: NewCharge = {
         id: nextChargeId(context, ready.id),
-        originType: "contareceber", originId: ready.id, originNumber: String(ready.numero || ready.numDocumento || ""), channel: name, value: fromCents(debtOn(ready).total), dueDate: ready.vencimento, paymentLink: ready.checkoutUrl,
-        contact: { id: ready.pessoaId, name: person.slice(0, 80), documentNumber: ready.pessoaCpfCnpj, ...(channel === "CHANNEL_EMAIL" ? { email: to } : { phone: to }) },
+        originType: "contareceber",
+        originId: ready.id,
+        originNumber: String(ready.numero || ready.numDocumento || ""),
+        channel: name,
+        value: fromCents(debtOn(ready).total),
+        dueDate: ready.vencimento,
+        paymentLink: ready.checkoutUrl,
+        contact: {
+          id: ready.pessoaId,
+          name: person.slice(0, 80),
+          documentNumber: ready.pessoaCpfCnpj,
+          ...(channel === "CHANNEL_EMAIL" ? { email: to } : { phone: to }),
+        },
       };
       return { ready, person, to, charge };
     });
@@ -137,15 +214,34 @@ rule(CobrancaService.method.sendPaymentLink, (request, context) => {
         "cobranca.vencimento": dayText(letter.map((part) => dayOf(part.ready.vencimento!)).sort()[0]!),
         "cobranca.link": letter.length > 1 ? jointLink(context, charge.id) : ready.checkoutUrl!,
       };
-      const content = fillVariables(template.content ?? "", values, channel === "CHANNEL_EMAIL" ? escapeHtml : undefined);
+      const content = fillVariables(
+        template.content ?? "",
+        values,
+        channel === "CHANNEL_EMAIL" ? escapeHtml : undefined,
+      );
       if (!goesByItself) whatsappWeb.push({ numero: to, mensagem: content });
       else {
         const subject = fillVariables(template.subject ?? "", values);
-        messages.push({ channel, type: "MESSAGE_TYPE_NOTICE", participantIds: [to], title: subject, content, integrationId, documentId: ready.id });
+        messages.push({
+          channel,
+          type: "MESSAGE_TYPE_NOTICE",
+          participantIds: [to],
+          title: subject,
+          content,
+          integrationId,
+          documentId: ready.id,
+        });
       }
     }
-    const sent = sendInTurn(context, messages, ({ documentId }) => claimAction(context, parts.find(({ ready }) => ready.id === documentId)!.charge.id), attachedTo(context));
-    letters.forEach((letter, index) => letter.forEach(({ charge }) => recordCharge(context, { ...charge, messageId: sent[index]?.id })));
+    const sent = sendInTurn(
+      context,
+      messages,
+      ({ documentId }) => claimAction(context, parts.find(({ ready }) => ready.id === documentId)!.charge.id),
+      attachedTo(context),
+    );
+    letters.forEach((letter, index) =>
+      letter.forEach(({ charge }) => recordCharge(context, { ...charge, messageId: sent[index]?.id })),
+    );
     return { contasList: parts.map(({ ready }) => ready), whatsappWeb };
   });
 });
@@ -168,7 +264,8 @@ path(
       situacao: title.baixadoSistema && title.situacao === "QUITADO" ? "SUBSTITUIDO" : (title.situacao ?? ""),
       vencimento: dayText(dayOf(title.vencimento!)),
       valor: formataDinheiro(fromCents(debt.total), title.tipoMoeda),
-      encargos: debt.fine + debt.interest > 0 ? formataDinheiro(fromCents(debt.fine + debt.interest), title.tipoMoeda) : "",
+      encargos:
+        debt.fine + debt.interest > 0 ? formataDinheiro(fromCents(debt.fine + debt.interest), title.tipoMoeda) : "",
     };
     if (title.situacao !== "PENDENTE") return facts;
     const pix = pixOf(context, title);
@@ -193,7 +290,9 @@ path(
     const charge = findCharge(store, code);
     if (!charge) throw notFound("O banco não conhece este código. O boleto pode ter sido cancelado.");
     const paid = payAtBank(charge, /^[\d\s.]+$/.test(code) ? "BOLETO" : "PIX");
-    return { mensagem: `${formataDinheiro(paid.pagamentos!.at(-1)!.valor, paid.tipoMoeda)} pagos. A conta está quitada.` };
+    return {
+      mensagem: `${formataDinheiro(paid.pagamentos!.at(-1)!.valor, paid.tipoMoeda)} pagos. A conta está quitada.`,
+    };
   },
   { public: true },
 );
@@ -241,7 +340,8 @@ definePage(PAY_PATH, () =>
 definePage(BANK_PATH, () =>
   demoPage({
     title: "Banco",
-    intro: "Este servidor faz o papel do banco do cliente. Cole um código Pix ou a linha de um boleto: a conta é quitada como se o dinheiro tivesse chegado.",
+    intro:
+      "Este servidor faz o papel do banco do cliente. Cole um código Pix ou a linha de um boleto: a conta é quitada como se o dinheiro tivesse chegado.",
     body: '<form class="card"><label>Código Pix ou linha do boleto<textarea name="codigo" rows="3" required></textarea></label><button>Pagar</button><p role="status"></p></form>',
     style,
     script: `

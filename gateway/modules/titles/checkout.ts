@@ -22,7 +22,8 @@ export const BANK_PATH = "/banco";
 /** As long as a Pix charge allows, so that both go by the same key. */
 const newKey = () => Array.from({ length: 25 }, () => SIGNS[randomInt(SIGNS.length)]).join("");
 
-const remember = ({ store, orgId }: Context, key: string, titleId: string) => store.put(KEYS, "", { id: key, data: { orgId, titleId } });
+const remember = ({ store, orgId }: Context, key: string, titleId: string) =>
+  store.put(KEYS, "", { id: key, data: { orgId, titleId } });
 export const keyIn = (address = ""): string => /[?&]conta=([A-Za-z0-9]{25})/.exec(address)?.[1] ?? "";
 
 /** The title with the address of its payment page. */
@@ -58,9 +59,18 @@ const toPay = (title: ContasJson, day = today()) => toCents(inReais(title, fromC
 
 export function pixOf(context: Context, title: ContasJson): string {
   const org = context.orgs.find(context.orgId);
-  const method = context.records(PaymentMethodSchema).list({ match: { tipoPagamento: "PIX" } }).find(({ integration }) => integration?.gatewayPix?.chavePix);
+  const method = context
+    .records(PaymentMethodSchema)
+    .list({ match: { tipoPagamento: "PIX" } })
+    .find(({ integration }) => integration?.gatewayPix?.chavePix);
   const key = method?.integration?.gatewayPix?.chavePix || (org?.cpfCnpj ?? "").replace(/\D/g, "");
-  return pixCode({ key, merchant: org?.orgCodinome || org?.name || "", city: org?.endCidade || "BELO HORIZONTE", amount: toPay(title), txid: keyIn(title.checkoutUrl) });
+  return pixCode({
+    key,
+    merchant: org?.orgCodinome || org?.name || "",
+    city: org?.endCidade || "BELO HORIZONTE",
+    amount: toPay(title),
+    txid: keyIn(title.checkoutUrl),
+  });
 }
 
 /** The customer has paid at his bank: the day's whole debt. Paying twice is refused, as the title is settled. */
@@ -69,9 +79,16 @@ export function payAtBank({ context, title }: OpenCharge, way: "BOLETO" | "PIX")
   const last = title.vencimento && days > 0 ? addDays(dayOf(title.vencimento), days) : undefined;
   if (last && today() > last) throw invalid("O prazo para pagar esta cobrança terminou. Fale com a empresa.");
   const method =
-    (way === "BOLETO" && title.boletoFormaPagamentoId && context.records(PaymentMethodSchema).find(title.boletoFormaPagamentoId)) ||
+    (way === "BOLETO" &&
+      title.boletoFormaPagamentoId &&
+      context.records(PaymentMethodSchema).find(title.boletoFormaPagamentoId)) ||
     context.records(PaymentMethodSchema).first({ match: { tipoPagamento: way } });
-  const { title: paid } = bookPayment(context, title.id!, { situacao: "EFETIVADO", formaPagamentoId: method?.id, tipoPagamento: way, formaPagamentoNome: way === "PIX" ? "Pix" : "Boleto" });
+  const { title: paid } = bookPayment(context, title.id!, {
+    situacao: "EFETIVADO",
+    formaPagamentoId: method?.id,
+    tipoPagamento: way,
+    formaPagamentoNome: way === "PIX" ? "Pix" : "Boleto",
+  });
   return paid;
 }
 
@@ -89,13 +106,24 @@ export function boletoOf(title: ContasJson, agreement = "", wallet = "") {
   return { ...makeBoleto(BANK, day, toPay(title, day), free), day };
 }
 
-export function keepBoleto(context: Context, title: ContasJson, boleto: { line: string; day: string }, terms: ContasJson): ContasJson {
+export function keepBoleto(
+  context: Context,
+  title: ContasJson,
+  boleto: { line: string; day: string },
+  terms: ContasJson,
+): ContasJson {
   return context.transaction(() => {
     const ready = withCheckout(context, title);
     remember(context, boleto.line.replace(/\D/g, ""), title.id!);
     return keepTitle(
       context,
-      { ...ready, ...terms, boletoLinhaDigitavel: boleto.line, boletoVencimento: startOf(boleto.day), boletoUrl: `${ready.checkoutUrl}#boleto` },
+      {
+        ...ready,
+        ...terms,
+        boletoLinhaDigitavel: boleto.line,
+        boletoVencimento: startOf(boleto.day),
+        boletoUrl: `${ready.checkoutUrl}#boleto`,
+      },
       ready,
     );
   });

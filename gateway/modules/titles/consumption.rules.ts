@@ -24,17 +24,33 @@ const EACH_SALE = 1;
 const BY_PERIOD = 2;
 
 /** The ways that the agreement names and that can be gone: WhatsApp needs a connected account. */
-function addressesOf(context: Context, { pessoaId = "", envioConsumoEmail, envioConsumoWhatsapp }: ConvenioJson): { channel: ChannelJson; to: string }[] {
+function addressesOf(
+  context: Context,
+  { pessoaId = "", envioConsumoEmail, envioConsumoWhatsapp }: ConvenioJson,
+): { channel: ChannelJson; to: string }[] {
   const contacts = context.records(PersonSchema).find(pessoaId)?.contacts ?? [];
   const sorted = contacts.toSorted((a, b) => Number(b.receivesBilling ?? false) - Number(a.receivesBilling ?? false));
   const email = envioConsumoEmail && sorted.find((contact) => contact.email)?.email;
-  const isConnected = () => context.records(IntegrationSchema).list().some((account) => account.channel === "CHANNEL_WHATSAPP" && isWorking(account));
+  const isConnected = () =>
+    context
+      .records(IntegrationSchema)
+      .list()
+      .some((account) => account.channel === "CHANNEL_WHATSAPP" && isWorking(account));
   const phone = envioConsumoWhatsapp && isConnected() && sorted.find((contact) => contact.phone)?.phone;
-  return [...(email ? [{ channel: "CHANNEL_EMAIL", to: email } as const] : []), ...(phone ? [{ channel: "CHANNEL_WHATSAPP", to: phone } as const] : [])];
+  return [
+    ...(email ? [{ channel: "CHANNEL_EMAIL", to: email } as const] : []),
+    ...(phone ? [{ channel: "CHANNEL_WHATSAPP", to: phone } as const] : []),
+  ];
 }
 
 /** Answers false where nothing could be sent. `done` is stored together with the messages. */
-async function tell(context: Context, agreement: ConvenioJson, list: readonly ContasJson[], period: string, done = () => {}): Promise<boolean> {
+async function tell(
+  context: Context,
+  agreement: ConvenioJson,
+  list: readonly ContasJson[],
+  period: string,
+  done = () => {},
+): Promise<boolean> {
   const addresses = list.length ? addressesOf(context, agreement) : [];
   if (!addresses.length) return false;
   const org = context.orgs.find(context.orgId);
@@ -44,15 +60,24 @@ async function tell(context: Context, agreement: ConvenioJson, list: readonly Co
     "empresa.telefone": org?.telefone ?? "",
     "consumo.periodo": period,
     "consumo.valor": formataDinheiro(sum(list.map(({ valor }) => valor))),
-    "consumo.lista": list.map(({ createdAt, descricao, valor }) => `${dayText(dayOf(createdAt!))} · ${descricao} · ${formataDinheiro(valor)}`).join("\n"),
+    "consumo.lista": list
+      .map(
+        ({ createdAt, descricao, valor }) => `${dayText(dayOf(createdAt!))} · ${descricao} · ${formataDinheiro(valor)}`,
+      )
+      .join("\n"),
   };
   const messages: MessageJson[] = [];
   for (const { channel, to } of addresses) {
     const { subject = "", content = "", integrationId } = await templateFor(context, { eventType: EVENT, channel });
     const write = channel === "CHANNEL_EMAIL" ? (text: string) => escapeHtml(text).replaceAll("\n", "<br>") : undefined;
     messages.push({
-      channel, type: "MESSAGE_TYPE_NOTICE", participantIds: [to], integrationId, documentId: agreement.id,
-      title: fillVariables(subject, values), content: fillVariables(content, values, write),
+      channel,
+      type: "MESSAGE_TYPE_NOTICE",
+      participantIds: [to],
+      integrationId,
+      documentId: agreement.id,
+      title: fillVariables(subject, values),
+      content: fillVariables(content, values, write),
     });
   }
   context.transaction(() => {
@@ -64,7 +89,12 @@ async function tell(context: Context, agreement: ConvenioJson, list: readonly Co
 
 const sales = (context: Context, { pessoaId, formaPagamentoId }: ConvenioJson, first: Day, last: Day): ContasJson[] =>
   titles(context).list({
-    match: { tipo: "rec", situacao: ["PENDENTE", "QUITADO"], pessoaId, "formaPagamentoPadrao.formaPagamentoId": formaPagamentoId },
+    match: {
+      tipo: "rec",
+      situacao: ["PENDENTE", "QUITADO"],
+      pessoaId,
+      "formaPagamentoPadrao.formaPagamentoId": formaPagamentoId,
+    },
     conditions: [
       { fieldName: "origem", operator: "IN", value: gatheringSources.join(), not: true },
       { fieldName: "createdAt", fieldType: "DATE", operator: "GTE", value: first },
@@ -80,13 +110,17 @@ followOrders((context, order) => {
   if (order.situacao !== "FECHADO" || !pessoaId) return;
   const agreement = context.records(ConvenioSchema).first({ match: { pessoaId } });
   if (!agreement?.ativo || agreement.envioConsumo !== EACH_SALE) return;
-  const paid = (order.pagamentos ?? []).filter(({ formaPagamentoId, situacao }) => formaPagamentoId === agreement.formaPagamentoId && situacao === "EFETIVADO");
+  const paid = (order.pagamentos ?? []).filter(
+    ({ formaPagamentoId, situacao }) => formaPagamentoId === agreement.formaPagamentoId && situacao === "EFETIVADO",
+  );
   const parts = paid.flatMap(({ id, parcelas = [] }) => parcelas.map(({ numero }) => `${id}-${numero}`));
   // The sale is told of once it is stored.
   const { store, orgId } = context;
   context.afterwards(() => {
     const own = new Context(store, { orgId });
-    const list = parts.length ? titles(own).list({ match: { origem: "PEDIDO", origemId: parts, situacao: ["PENDENTE", "QUITADO"] } }) : [];
+    const list = parts.length
+      ? titles(own).list({ match: { origem: "PEDIDO", origemId: parts, situacao: ["PENDENTE", "QUITADO"] } })
+      : [];
     tell(own, agreement, list, dayText(today())).catch(report);
   });
 });
@@ -109,8 +143,15 @@ export async function sendConsumption(context: Context, day = today()): Promise<
     if (envioConsumo !== BY_PERIOD) continue;
     const [first, last] = lastPeriod(envioConsumoPeriodo, day);
     if (consumoEnviadoAte && dayOf(consumoEnviadoAte) >= last) continue;
-    const done = () => void records.update(id, { ...records.get(id), consumoEnviadoAte: startOf(last) }, { version: false });
-    await tell(context, agreement, sales(context, agreement, first, last), `${dayText(first)} a ${dayText(last)}`, done).catch(report);
+    const done = () =>
+      void records.update(id, { ...records.get(id), consumoEnviadoAte: startOf(last) }, { version: false });
+    await tell(
+      context,
+      agreement,
+      sales(context, agreement, first, last),
+      `${dayText(first)} a ${dayText(last)}`,
+      done,
+    ).catch(report);
   }
 }
 everyDay((context) => void sendConsumption(context).catch(report));

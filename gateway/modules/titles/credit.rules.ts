@@ -1,6 +1,14 @@
 /** Credit letters and cashback accounts as registers. */
-import { CartaCreditoSchema, CartaCreditoService, type CartaCreditoJson } from "#schema/cartacredito/carta_credito_pb.js";
-import { CashbackSchema, CashbackService, type CashbackTransactionJson } from "#schema/contacashback/conta_cashback_pb.js";
+import {
+  CartaCreditoSchema,
+  CartaCreditoService,
+  type CartaCreditoJson,
+} from "#schema/cartacredito/carta_credito_pb.js";
+import {
+  CashbackSchema,
+  CashbackService,
+  type CashbackTransactionJson,
+} from "#schema/contacashback/conta_cashback_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { toCents } from "../../../src/core/money/money.ts";
 import { paymentTypeFacts } from "../../../src/modules/titles/shared/paymentTypes.ts";
@@ -18,7 +26,8 @@ import { bookPayment, cancelPayment, makeTitles, methodOf, takeBackTitles, title
 
 // --- Credit letters
 
-const ownLetter = (letter: CartaCreditoJson) => keepReadOnly(CartaCreditoSchema, letter as JsonObject, undefined) as CartaCreditoJson;
+const ownLetter = (letter: CartaCreditoJson) =>
+  keepReadOnly(CartaCreditoSchema, letter as JsonObject, undefined) as CartaCreditoJson;
 
 const SOLD = "CARTA_CREDITO";
 
@@ -27,33 +36,53 @@ function sellLetter(context: Context, { formaPagamentoId, ...letter }: CartaCred
   const method = methodOf(context, formaPagamentoId);
   if (!formaPagamentoId) return issueLetter(context, letter);
   if (!method || !paymentTypeFacts(method.tipoPagamento).bringsMoney || method.usarCarteiraCashback) {
-    throw invalid("Escolha uma forma de pagamento que traz dinheiro, ou deixe em branco.", "cartaCredito.formaPagamentoId");
+    throw invalid(
+      "Escolha uma forma de pagamento que traz dinheiro, ou deixe em branco.",
+      "cartaCredito.formaPagamentoId",
+    );
   }
   return context.transaction(() => {
     const issued = issueLetter(context, { ...letter, formaPagamentoId, formaPagamentoNome: method.nome });
     const { id = "", numero, valor, pessoa = {} } = issued;
     const [title] = makeTitles(context, { tipo: "rec", origem: SOLD, origemId: id }, [
-      { key: "venda", descricao: `Carta de crédito nº ${numero}`, valor, pessoaId: pessoa.id, pessoaNome: pessoa.nome, pessoaCpfCnpj: pessoa.cpfCnpj },
+      {
+        key: "venda",
+        descricao: `Carta de crédito nº ${numero}`,
+        valor,
+        pessoaId: pessoa.id,
+        pessoaNome: pessoa.nome,
+        pessoaCpfCnpj: pessoa.cpfCnpj,
+      },
     ]);
     bookPayment(context, title.id!, { formaPagamentoId });
     return issued;
   });
 }
 
-rule(CartaCreditoService.method.create, ({ cartaCredito = {} }, context) => ({ cartaCredito: sellLetter(context, ownLetter(cartaCredito)) }));
+rule(CartaCreditoService.method.create, ({ cartaCredito = {} }, context) => ({
+  cartaCredito: sellLetter(context, ownLetter(cartaCredito)),
+}));
 
 rule(CartaCreditoService.method.update, ({ id = "", cartaCredito = {}, updateMask }, context) => {
   const records = context.records(CartaCreditoSchema);
   const stored = records.get(id || cartaCredito.id || "");
   const next = changed(CartaCreditoSchema, stored, cartaCredito, updateMask);
-  const isOther = toCents(next.valor) !== toCents(stored.valor) || next.pessoa?.id !== stored.pessoa?.id || (next.formaPagamentoId ?? "") !== (stored.formaPagamentoId ?? "");
-  if (isOther) throw invalid("O valor, o cliente e o recebimento de uma carta de crédito não mudam. Exclua a carta e emita outra.", "cartaCredito.valor");
+  const isOther =
+    toCents(next.valor) !== toCents(stored.valor) ||
+    next.pessoa?.id !== stored.pessoa?.id ||
+    (next.formaPagamentoId ?? "") !== (stored.formaPagamentoId ?? "");
+  if (isOther)
+    throw invalid(
+      "O valor, o cliente e o recebimento de uma carta de crédito não mudam. Exclua a carta e emita outra.",
+      "cartaCredito.valor",
+    );
   return { cartaCredito: records.update(stored.id!, next) };
 });
 
 rule(CartaCreditoService.method.delete, (request, context, generic) => {
   const letter = context.records(CartaCreditoSchema).get(request.id ?? "");
-  if (letter.historico?.length) throw invalid(`A carta de crédito nº ${letter.numero} já foi usada e fica guardada com o seu histórico.`);
+  if (letter.historico?.length)
+    throw invalid(`A carta de crédito nº ${letter.numero} já foi usada e fica guardada com o seu histórico.`);
   return context.transaction(() => {
     const reason = `Carta de crédito nº ${letter.numero} excluída`;
     for (const { id = "", pagamentos = [] } of titlesOf(context, SOLD, letter.id!)) {
@@ -83,12 +112,15 @@ rule(CashbackService.method.list, (request, _context, generic) => ({
   cashbackList: generic(request).cashbackList?.map((account) => settledAccount(account)),
 }));
 
-rule(CashbackService.method.get, (request, _context, generic) => ({ cashback: settledAccount(generic(request).cashback ?? {}) }));
+rule(CashbackService.method.get, (request, _context, generic) => ({
+  cashback: settledAccount(generic(request).cashback ?? {}),
+}));
 
 rule(CashbackService.method.create, ({ cashback = {} }, context, generic) => {
   const person = context.records(PersonSchema).find(cashback.personId ?? "");
   if (!person) throw invalid("Escolha o cliente da conta de cashback.", "cashback.personId");
-  if (context.records(CashbackSchema).exists({ match: { personId: person.id } })) throw invalid(`${person.name} já tem uma conta de cashback.`, "cashback.personId");
+  if (context.records(CashbackSchema).exists({ match: { personId: person.id } }))
+    throw invalid(`${person.name} já tem uma conta de cashback.`, "cashback.personId");
   return generic({ cashback: { ...cashback, personName: person.name, personCpfCnpj: person.cpfCnpj } });
 });
 
@@ -104,7 +136,11 @@ function holderOf(context: Context, { personId = "" }: CashbackTransactionJson):
   return { personId, personName: person.name, personCpfCnpj: person.cpfCnpj };
 }
 
-const movementOf = ({ originId = "", value, description }: CashbackTransactionJson) => ({ originId, amount: toCents(value), description });
+const movementOf = ({ originId = "", value, description }: CashbackTransactionJson) => ({
+  originId,
+  amount: toCents(value),
+  description,
+});
 
 rule(CashbackService.method.registerCashback, ({ cashbackTransaction = {} }, context) => ({
   cashback: creditCashback(context, holderOf(context, cashbackTransaction), movementOf(cashbackTransaction)),
@@ -121,7 +157,8 @@ function endCredits(context: Context): void {
   const records = context.records(CashbackSchema);
   const now = new Date().toISOString();
   for (const account of records.iterate()) {
-    if (account.credits?.some(({ status, expiresAt }) => status === "ATIVO" && expiresAt && expiresAt <= now)) records.update(account.id!, settledAccount(account, now));
+    if (account.credits?.some(({ status, expiresAt }) => status === "ATIVO" && expiresAt && expiresAt <= now))
+      records.update(account.id!, settledAccount(account, now));
   }
 }
 

@@ -13,8 +13,13 @@ it("tells a customer his own purchases and open bills, and nothing of others", a
   const period = { from: "2000-01-01", to: "2999-12-31" };
   const buyer = context.records(PedidoSchema).first({ match: { situacao: "FECHADO", tipo: "ped" } })!.pessoa!;
   const debtor = context.records(ContasSchema).first({ match: { situacao: "PENDENTE", tipo: "rec" } })!;
-  expect(findPlanReport("cliente_compras")!.build(context, { id: buyer.id, name: buyer.nome }, period)!.conteudo).toMatch(/Nº \d+.*Total: <b>R\$/s);
-  expect(findPlanReport("cliente_contas_abertas")!.build(context, { id: debtor.pessoaId, name: debtor.pessoaNome }, period)!.conteudo).toContain("R$");
+  expect(
+    findPlanReport("cliente_compras")!.build(context, { id: buyer.id, name: buyer.nome }, period)!.conteudo,
+  ).toMatch(/Nº \d+.*Total: <b>R\$/s);
+  expect(
+    findPlanReport("cliente_contas_abertas")!.build(context, { id: debtor.pessoaId, name: debtor.pessoaNome }, period)!
+      .conteudo,
+  ).toContain("R$");
   for (const key of ["cliente_compras", "cliente_contas_abertas"]) {
     expect(findPlanReport(key)!.build(context, { id: "ninguem", name: "Ninguém" }, period)).toBeUndefined();
   }

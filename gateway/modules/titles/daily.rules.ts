@@ -25,7 +25,8 @@ function renewed(title: ContasJson): ContasJson | undefined {
 }
 
 const findOutdated = beside("titles with another debt", (context) =>
-  [...titles(context).iterate({ match: onlyOpen })].filter(renewed).map(({ id }) => id!));
+  [...titles(context).iterate({ match: onlyOpen })].filter(renewed).map(({ id }) => id!),
+);
 
 /** The debts of the day, by which lists sort and add up. A large company has tens of thousands. */
 export async function renewDebts(context: Context): Promise<void> {
@@ -45,7 +46,13 @@ keepNothingBy("periodicidadeInicioId");
 
 const DAYS_AHEAD = 30;
 const steps: Partial<Record<PeriodicidadeJson, { days?: number; months?: number }>> = {
-  SEMANAL: { days: 7 }, QUINZENAL: { days: 15 }, MENSAL: { months: 1 }, BIMESTRAL: { months: 2 }, TRIMESTRAL: { months: 3 }, SEMESTRAL: { months: 6 }, ANUAL: { months: 12 },
+  SEMANAL: { days: 7 },
+  QUINZENAL: { days: 15 },
+  MENSAL: { months: 1 },
+  BIMESTRAL: { months: 2 },
+  TRIMESTRAL: { months: 3 },
+  SEMESTRAL: { months: 6 },
+  ANUAL: { months: 12 },
 };
 
 /** Months are counted from the base day, so that the 31st comes back after February. */
@@ -56,7 +63,11 @@ export function nextDue(due: Day, period: PeriodicidadeJson, baseDay = 0): Day {
 }
 
 function makeNext(context: Context, title: ContasJson): ContasJson | undefined {
-  const { periodicidadeOrdem: order = 1, periodicidadeQuantidade: count = 0, periodicidadeIndeterminada: isEndless } = title;
+  const {
+    periodicidadeOrdem: order = 1,
+    periodicidadeQuantidade: count = 0,
+    periodicidadeIndeterminada: isEndless,
+  } = title;
   const due = dayOf(title.vencimento!);
   const next = nextDue(due, title.periodicidade!, title.periodicidadeDiaBase);
   const isOver = !isEndless && order >= count;
@@ -65,8 +76,25 @@ function makeNext(context: Context, title: ContasJson): ContasJson | undefined {
     keepTitle(context, { ...title, periodicidadeProximaGerada: true }, title);
     if (isOver) return undefined;
     const {
-      id, createdAt: _1, updatedAt: _2, pagamentos: _3, dataHoraQuitacao: _4, ultimoPagamentoEm: _5, boletoUrl: _6, boletoVencimento: _7, boletoLinhaDigitavel: _8,
-      checkoutUrl: _9, faturaId: _10, baixadoSistema: _11, importadaEm: _12, numDocumento: _13, previsaoPagamento: _14, origemChave: _15, origem: _16, origemId: _17, ...copy
+      id,
+      createdAt: _1,
+      updatedAt: _2,
+      pagamentos: _3,
+      dataHoraQuitacao: _4,
+      ultimoPagamentoEm: _5,
+      boletoUrl: _6,
+      boletoVencimento: _7,
+      boletoLinhaDigitavel: _8,
+      checkoutUrl: _9,
+      faturaId: _10,
+      baixadoSistema: _11,
+      importadaEm: _12,
+      numDocumento: _13,
+      previsaoPagamento: _14,
+      origemChave: _15,
+      origem: _16,
+      origemId: _17,
+      ...copy
     } = title;
     const made = keepTitle(context, {
       ...copy,
@@ -89,7 +117,8 @@ const findRecurring = beside("recurring titles", (context) =>
       match: { situacao: ["PENDENTE", "QUITADO"], periodicidadeProximaGerada: false },
       conditions: [{ fieldName: "periodicidade", operator: "IN", value: Object.keys(steps).join(",") }],
     })
-    .map(({ id }) => id!));
+    .map(({ id }) => id!),
+);
 
 /** Several may be missing after a time in which nothing ran. */
 export async function continueRecurring(context: Context): Promise<void> {
@@ -113,7 +142,13 @@ export async function settleAutomatically(context: Context): Promise<void> {
     if (!usual?.formaPagamentoId && !usual?.caixaId) return;
     try {
       const { formaPagamentoId, caixaId } = usual;
-      bookPayment(context, id, { id: `auto-${id}`, situacao: "EFETIVADO", formaPagamentoId, caixaId, dataHora: vencimento });
+      bookPayment(context, id, {
+        id: `auto-${id}`,
+        situacao: "EFETIVADO",
+        formaPagamentoId,
+        caixaId,
+        dataHora: vencimento,
+      });
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
       console.warn(`Title ${id} was not settled by itself: ${error.message}`);
@@ -130,11 +165,15 @@ everyDay((context) => {
   // With a limit, or without their kinds, they would be looked for among all open ones.
   const match = { ...onlyOpen, tipo: ["pag", "rec"] };
   const conditions = [{ fieldName: "vencimento", fieldType: "DATE", value: today() } as const];
-  const list = titles(context).list({ match, conditions, orderBy: [{ fieldName: "valor", direction: "DESC" }] }).slice(0, 50);
+  const list = titles(context)
+    .list({ match, conditions, orderBy: [{ fieldName: "valor", direction: "DESC" }] })
+    .slice(0, 50);
   const to = context.orgs.get(context.orgId).email;
   if (!list.length || !to) return;
   const part = (tipo: string, heading: string) => {
-    const lines = list.filter((title) => title.tipo === tipo).map((title) => `- ${titleLabel(title)}: ${formataDinheiro(title.divida, title.tipoMoeda)}`);
+    const lines = list
+      .filter((title) => title.tipo === tipo)
+      .map((title) => `- ${titleLabel(title)}: ${formataDinheiro(title.divida, title.tipoMoeda)}`);
     return lines.length ? [`${heading}\n${lines.join("\n")}`] : [];
   };
   sendMail(context, {

@@ -34,8 +34,16 @@ class Summary {
   }
 
   get result(): ResumoDadosJson {
-    const sorted = [...this.people].sort(([, a], [, b]) => b.cents - a.cents).slice(0, PEOPLE).map(([key, { cents, ...person }]) => [key, { ...person, total: fromCents(cents) }] as const);
-    return { qtde: this.seen.size, total: fromCents(this.cents), pessoas: sorted.map(([, person]) => person), pessoasMap: Object.fromEntries(sorted) };
+    const sorted = [...this.people]
+      .sort(([, a], [, b]) => b.cents - a.cents)
+      .slice(0, PEOPLE)
+      .map(([key, { cents, ...person }]) => [key, { ...person, total: fromCents(cents) }] as const);
+    return {
+      qtde: this.seen.size,
+      total: fromCents(this.cents),
+      pessoas: sorted.map(([, person]) => person),
+      pessoasMap: Object.fromEntries(sorted),
+    };
   }
 }
 
@@ -49,8 +57,13 @@ const owedToday = (title: ContasJson): Cents => toCents(inReais(title, Number(se
 
 function paidOn(context: Context, tipo: TitleKind, day: Day): ResumoDadosJson {
   const summary = new Summary();
-  for (const title of titles(context).iterate({ match: { tipo }, conditions: [{ fieldName: "ultimoPagamentoEm", fieldType: "DATE", operator: "GTE", value: day }] })) {
-    const payments = (title.pagamentos ?? []).filter((payment) => isBooked(payment) && !isReturn(payment) && payment.dataHora && dayOf(payment.dataHora) === day);
+  for (const title of titles(context).iterate({
+    match: { tipo },
+    conditions: [{ fieldName: "ultimoPagamentoEm", fieldType: "DATE", operator: "GTE", value: day }],
+  })) {
+    const payments = (title.pagamentos ?? []).filter(
+      (payment) => isBooked(payment) && !isReturn(payment) && payment.dataHora && dayOf(payment.dataHora) === day,
+    );
     for (const payment of payments) summary.add(title, toCents(inReais(title, Number(payment.valor))));
   }
   return summary.result;
@@ -58,10 +71,17 @@ function paidOn(context: Context, tipo: TitleKind, day: Day): ResumoDadosJson {
 
 /** All titles of the month that stand for money of their own, paid or not. */
 function monthTotal(context: Context, tipo: TitleKind, month: Day): number {
-  const conditions = [...between("vencimento", month, addDays(addMonths(month, 1), -1)), { fieldName: "tipoMoeda", value: "USD", not: true } as const];
+  const conditions = [
+    ...between("vencimento", month, addDays(addMonths(month, 1), -1)),
+    { fieldName: "tipoMoeda", value: "USD", not: true } as const,
+  ];
   const match = { tipo, situacao: ["PENDENTE", "QUITADO"], baixadoSistema: false };
   let cents = toCents(titles(context).sum("valor", { match, conditions }));
-  for (const title of titles(context).iterate({ match: { ...match, tipoMoeda: "USD" }, conditions: conditions.slice(0, 2) })) cents += toCents(inReais(title, Number(title.valor)));
+  for (const title of titles(context).iterate({
+    match: { ...match, tipoMoeda: "USD" },
+    conditions: conditions.slice(0, 2),
+  }))
+    cents += toCents(inReais(title, Number(title.valor)));
   return fromCents(cents);
 }
 
@@ -70,10 +90,16 @@ rule(ContasService.method.dashboard, (_request, context) => {
   const day = today();
   const last = addDays(day, DAYS - 1);
   const days = new Map(Array.from({ length: DAYS }, (_, index) => [addDays(day, index), { pag: 0, rec: 0 }]));
-  const due = { pag: { hoje: new Summary(), atrasada: new Summary() }, rec: { hoje: new Summary(), atrasada: new Summary() } };
+  const due = {
+    pag: { hoje: new Summary(), atrasada: new Summary() },
+    rec: { hoje: new Summary(), atrasada: new Summary() },
+  };
   const open = { match: { tipo: kinds, situacao: "PENDENTE" } };
 
-  for (const title of titles(context).iterate({ ...open, conditions: [{ fieldName: "vencimento", fieldType: "DATE", operator: "LTE", value: last }] })) {
+  for (const title of titles(context).iterate({
+    ...open,
+    conditions: [{ fieldName: "vencimento", fieldType: "DATE", operator: "LTE", value: last }],
+  })) {
     const tipo = title.tipo as TitleKind;
     const dueDay = dayOf(title.vencimento!);
     const cents = owedToday(title);
@@ -99,10 +125,22 @@ rule(ContasService.method.dashboard, (_request, context) => {
     })),
     proximosDias: [...days].map(([dia, { pag, rec }]) => ({ dia, receber: fromCents(rec), pagar: fromCents(pag) })),
     maioresAtrasos: titles(context)
-      .list({ ...open, conditions: [{ fieldName: "vencimento", fieldType: "DATE", operator: "LTE", value: addDays(day, -1) }], orderBy: [{ fieldName: "vencimento" }], limit: LATEST })
+      .list({
+        ...open,
+        conditions: [{ fieldName: "vencimento", fieldType: "DATE", operator: "LTE", value: addDays(day, -1) }],
+        orderBy: [{ fieldName: "vencimento" }],
+        limit: LATEST,
+      })
       .map((title) => settled(title))
       .map(({ id, tipo, pessoaNome, descricao, planoContaNome, vencimento, diasAtraso, divida }) => ({
-        id, tipo, pessoaNome, descricao, planoContaNome, vencimento: dayOf(vencimento!), diasAtraso, valor: divida,
+        id,
+        tipo,
+        pessoaNome,
+        descricao,
+        planoContaNome,
+        vencimento: dayOf(vencimento!),
+        diasAtraso,
+        valor: divida,
       })),
   };
   return answer;

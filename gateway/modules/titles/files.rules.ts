@@ -13,7 +13,12 @@ import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { withoutZeros } from "../../../src/core/format/text.ts";
 import { dayOf, dayText } from "../../../src/core/money/days.ts";
 import { toCents } from "../../../src/core/money/money.ts";
-import { checkTwins, titleColumns, titleImportColumns, type ImportedTitle } from "../../../src/modules/titles/shared/columns.ts";
+import {
+  checkTwins,
+  titleColumns,
+  titleImportColumns,
+  type ImportedTitle,
+} from "../../../src/modules/titles/shared/columns.ts";
 import { titleKinds, type TitleKind } from "../../../src/modules/titles/shared/kinds.ts";
 import { joinTags } from "../../../src/modules/people/shared/roles.ts";
 import { channelAddress } from "../../../src/core/realtime/channels.ts";
@@ -49,17 +54,21 @@ class Names {
   /** By document, else by name, where neither document nor code says that it is somebody else. */
   person({ pessoaId, pessoaNome = "", pessoaCpfCnpj = "", pessoaCodigo = "" }: ImportedTitle): PersonJson | undefined {
     const people = this.context.records(PersonSchema);
-    const known = (pessoaId && people.find(pessoaId)) || (pessoaCpfCnpj && people.first({ match: { cpfCnpj: pessoaCpfCnpj } }));
+    const known =
+      (pessoaId && people.find(pessoaId)) || (pessoaCpfCnpj && people.first({ match: { cpfCnpj: pessoaCpfCnpj } }));
     if (known) return known;
     const name = pessoaNome.trim();
-    const fits = ({ cpfCnpj, codigo }: PersonJson) => !(pessoaCpfCnpj && cpfCnpj) && (!pessoaCodigo || !codigo || withoutZeros(codigo) === withoutZeros(pessoaCodigo));
+    const fits = ({ cpfCnpj, codigo }: PersonJson) =>
+      !(pessoaCpfCnpj && cpfCnpj) && (!pessoaCodigo || !codigo || withoutZeros(codigo) === withoutZeros(pessoaCodigo));
     const namesakes = people.list({ match: { name } }).filter(fits);
     const coded = namesakes.filter(({ codigo }) => pessoaCodigo && codigo);
     const [found, other] = coded.length ? coded : namesakes;
-    if (other) throw invalid(`Há mais de uma pessoa com o nome "${name}": informe o CPF/CNPJ ou o código dela`, "pessoaNome");
+    if (other)
+      throw invalid(`Há mais de uma pessoa com o nome "${name}": informe o CPF/CNPJ ou o código dela`, "pessoaNome");
     if (!this.options.importPerson) return found;
     const marks = { cpfCnpj: found?.cpfCnpj || pessoaCpfCnpj, codigo: found?.codigo || pessoaCodigo };
-    if (!found) return people.create({ name, ...marks, tags: joinTags([this.kind === "pag" ? "vendor" : "customer"], []) });
+    if (!found)
+      return people.create({ name, ...marks, tags: joinTags([this.kind === "pag" ? "vendor" : "customer"], []) });
     // Told apart from the next one of his name.
     const isMarked = (found.cpfCnpj ?? "") === marks.cpfCnpj && (found.codigo ?? "") === marks.codigo;
     return isMarked ? found : people.update(found.id!, { ...found, ...marks });
@@ -67,7 +76,10 @@ class Names {
 
   plan(nome: string): { id?: string } | undefined {
     const plan = this.context.records(PlanoContaSchema);
-    return plan.first({ match: { nome } }) ?? (this.options.importChartOfAccounts ? plan.create({ nome, tipo: this.kind === "pag" ? "D" : "R" }) : undefined);
+    return (
+      plan.first({ match: { nome } }) ??
+      (this.options.importChartOfAccounts ? plan.create({ nome, tipo: this.kind === "pag" ? "D" : "R" }) : undefined)
+    );
   }
 
   centre(nome: string): { id?: string } | undefined {
@@ -77,9 +89,21 @@ class Names {
 }
 
 /** Titles of the same person and document that a line may stand for. */
-function candidates(context: Context, { tipo, pessoaId, pessoaNome, numDocumento, parcela }: ContasJson, conditions: FilterConditionJson[] = []): ContasJson[] {
-  const match = { tipo, pessoaId, ...(!pessoaId && { pessoaNome }), ...(numDocumento && { numDocumento }), situacao: ["PENDENTE", "QUITADO"] };
-  return titles(context).list({ match, conditions }).filter((other) => !parcela || !other.parcela || other.parcela === parcela);
+function candidates(
+  context: Context,
+  { tipo, pessoaId, pessoaNome, numDocumento, parcela }: ContasJson,
+  conditions: FilterConditionJson[] = [],
+): ContasJson[] {
+  const match = {
+    tipo,
+    pessoaId,
+    ...(!pessoaId && { pessoaNome }),
+    ...(numDocumento && { numDocumento }),
+    situacao: ["PENDENTE", "QUITADO"],
+  };
+  return titles(context)
+    .list({ match, conditions })
+    .filter((other) => !parcela || !other.parcela || other.parcela === parcela);
 }
 
 /**
@@ -92,17 +116,30 @@ function findKnown(context: Context, title: ContasJson, whole = 0): ContasJson |
   const isDue = (other: ContasJson) => dayOf(other.vencimento!) === day;
   if (numDocumento) {
     const named = candidates(context, title);
-    return named.find((other) => (parcela && other.parcela) || isDue(other)) ?? named.find(({ id }) => titles(context).versions(id!).some(({ data }) => isDue(data as ContasJson)));
+    return (
+      named.find((other) => (parcela && other.parcela) || isDue(other)) ??
+      named.find(({ id }) =>
+        titles(context)
+          .versions(id!)
+          .some(({ data }) => isDue(data as ContasJson)),
+      )
+    );
   }
   const sameDay = candidates(context, title, [{ fieldName: "vencimento", fieldType: "DATE", value: day }]);
-  return [whole, valor].map((amount) => sameDay.find((other) => toCents(other.valor) === toCents(amount))).find(Boolean);
+  return [whole, valor]
+    .map((amount) => sameDay.find((other) => toCents(other.valor) === toCents(amount)))
+    .find(Boolean);
 }
 
 rule(ContasService.method.import, async (request, context) => {
   const { fileContent = "", contas = [], tipo = "", updateIfExists, validateOnly, importAccount } = request;
   const kind = kindOf(tipo);
   demandTitleRight(context, kind, "importacao");
-  const given = contas.map((record, index) => ({ line: index + 1, record: keepReadOnly(ContasSchema, record as JsonObject, undefined) as ImportedTitle, problems: [] as string[] }));
+  const given = contas.map((record, index) => ({
+    line: index + 1,
+    record: keepReadOnly(ContasSchema, record as JsonObject, undefined) as ImportedTitle,
+    problems: [] as string[],
+  }));
   const read = fileContent ? readTable<ImportedTitle>(fileContent, titleImportColumns, "fileContent") : [];
   checkTwins(read);
   const lines = [...given, ...read];
@@ -113,7 +150,11 @@ rule(ContasService.method.import, async (request, context) => {
   const dues = new Set(lines.map(({ record }) => dueOf(record)));
   const importadaEm = new Date().toISOString();
 
-  const take = ({ id: _id, pessoaCodigo, divida, createdAt: issued, ...brought }: ImportedTitle, problems: string[], line: number) => {
+  const take = (
+    { id: _id, pessoaCodigo, divida, createdAt: issued, ...brought }: ImportedTitle,
+    problems: string[],
+    line: number,
+  ) => {
     const missing = (category: string, text: string) => {
       categories.set(line, category);
       problems.push(text);
@@ -125,7 +166,8 @@ rule(ContasService.method.import, async (request, context) => {
     // Interest that an earlier program has added comes by the title's own terms.
     const valor = Math.min(brought.valor ?? 0, divida ?? Infinity);
     // Who stands in no register, such as an acquirer that owes for cards, needs none for what is here already.
-    if (findKnown(context, { ...brought, valor, tipo: kind, pessoaId: undefined }, brought.valor)) return "unchanged" as const;
+    if (findKnown(context, { ...brought, valor, tipo: kind, pessoaId: undefined }, brought.valor))
+      return "unchanged" as const;
     const person = names.person({ ...brought, pessoaCodigo });
     if (!person) return missing("Pessoa não encontrada", `"${brought.pessoaNome}" não está no cadastro de pessoas`);
     const title: ContasJson = {
@@ -139,29 +181,45 @@ rule(ContasService.method.import, async (request, context) => {
     };
     if (title.planoContaNome && !title.planoContaId) {
       const plan = names.plan(title.planoContaNome);
-      if (!plan) return missing("Plano de contas não encontrado", `"${title.planoContaNome}" não está no plano de contas`);
+      if (!plan)
+        return missing("Plano de contas não encontrado", `"${title.planoContaNome}" não está no plano de contas`);
       title.planoContaId = plan.id;
     }
     if (title.centroCustoNome && !title.centroCustoId) {
       const centre = names.centre(title.centroCustoNome);
-      if (!centre) return missing("Centro de custo não encontrado", `"${title.centroCustoNome}" não está nos centros de custo`);
+      if (!centre)
+        return missing("Centro de custo não encontrado", `"${title.centroCustoNome}" não está nos centros de custo`);
       title.centroCustoId = centre.id;
     }
     if (!importAccount) return "unchanged" as const;
     const same = findKnown(context, title, brought.valor);
     if (same && !updateIfExists) return "unchanged" as const;
     // One of this document that the file speaks of nowhere: its due date has changed, or this is a further instalment.
-    const moved = same || !title.numDocumento ? undefined : candidates(context, title).find((other) => other.situacao === "PENDENTE" && !dues.has(dueOf(other)));
+    const moved =
+      same || !title.numDocumento
+        ? undefined
+        : candidates(context, title).find((other) => other.situacao === "PENDENTE" && !dues.has(dueOf(other)));
     if (moved && !updateIfExists) {
       const text = `o documento ${moved.numDocumento} já está aqui com vencimento em ${dayText(dayOf(moved.vencimento!))}`;
-      return missing("Contas com outro vencimento", `${text}: marque "Atualizar as que já existem", ou dê à nova conta o número da parcela`);
+      return missing(
+        "Contas com outro vencimento",
+        `${text}: marque "Atualizar as que já existem", ou dê à nova conta o número da parcela`,
+      );
     }
     const known = same ?? moved;
     if (known) {
       // What a file says is left tells nothing of a title that is here whole, or that was paid here since.
-      const isKept = divida !== undefined && (toCents(known.valor) === toCents(brought.valor) || known.pagamentos?.some(isBooked));
-      const next: ContasJson = { ...known, ...title, descricao: brought.descricao || known.descricao, valor: isKept ? known.valor : title.valor };
-      const isSame = Object.entries(next).every(([member, value]) => isDeepStrictEqual(value || undefined, known[member as keyof ContasJson] || undefined));
+      const isKept =
+        divida !== undefined && (toCents(known.valor) === toCents(brought.valor) || known.pagamentos?.some(isBooked));
+      const next: ContasJson = {
+        ...known,
+        ...title,
+        descricao: brought.descricao || known.descricao,
+        valor: isKept ? known.valor : title.valor,
+      };
+      const isSame = Object.entries(next).every(([member, value]) =>
+        isDeepStrictEqual(value || undefined, known[member as keyof ContasJson] || undefined),
+      );
       const isDated = Boolean(issued && known.importadaEm && dayOf(issued) !== dayOf(known.createdAt!));
       if (!isSame) updateTitle(context, known, next);
       if (isDated) dateBack(context, known.id!, issued!);
@@ -177,14 +235,22 @@ rule(ContasService.method.import, async (request, context) => {
   for (const { line, record, message } of refused) {
     const group = (errosByCategory[categories.get(line) ?? "Dados inválidos"] ??= { errors: [] });
     const account = `Linha ${line}${record.descricao ? ` (${record.descricao})` : ""}`;
-    group.errors!.push({ account, reason: message, details: [record.pessoaNome, record.numDocumento].filter((detail) => detail !== undefined) });
+    group.errors!.push({
+      account,
+      reason: message,
+      details: [record.pessoaNome, record.numDocumento].filter((detail) => detail !== undefined),
+    });
   }
   return { total: lines.length, success: created + updated, updated, failed: refused.length, errosByCategory };
 });
 
 // --- Export: a job, so that 100,000 titles keep nobody waiting
 
-const formats: Record<string, ExportFormatJson> = { csv: "EXPORT_FORMAT_CSV", xlsx: "EXPORT_FORMAT_XLSX", json: "EXPORT_FORMAT_JSON" };
+const formats: Record<string, ExportFormatJson> = {
+  csv: "EXPORT_FORMAT_CSV",
+  xlsx: "EXPORT_FORMAT_XLSX",
+  json: "EXPORT_FORMAT_JSON",
+};
 const metadata: TableColumn<ContasJson>[] = [
   { key: "id", caption: "Id", read: ({ id }) => id },
   { key: "createdAt", caption: "Criada em", read: ({ createdAt }) => formatDatetime(createdAt, "DD/MM/YYYY HH:mm") },
@@ -200,17 +266,33 @@ const jobs = new Map<string, Job>();
 const KEPT_JOBS = 20;
 const AT_ONCE = 1000;
 
-async function runExport(context: Context, id: string, kind: TitleKind, format: ExportFormatJson, withMetadata: boolean, filter: FilterJson): Promise<void> {
-  const tell = (event: string, data: JsonObject) => publish(channelAddress("job-export", { org: context.orgId }), event, { job_id: id, ...data });
+async function runExport(
+  context: Context,
+  id: string,
+  kind: TitleKind,
+  format: ExportFormatJson,
+  withMetadata: boolean,
+  filter: FilterJson,
+): Promise<void> {
+  const tell = (event: string, data: JsonObject) =>
+    publish(channelAddress("job-export", { org: context.orgId }), event, { job_id: id, ...data });
   try {
-    const { conditions = [], ...rest } = titleFilter(context, { tipo: kind, filter: { ...filter, limit: 0, page: 0, skip: 0 } });
+    const { conditions = [], ...rest } = titleFilter(context, {
+      tipo: kind,
+      filter: { ...filter, limit: 0, page: 0, skip: 0 },
+    });
     const total = titles(context).count({ ...rest, conditions });
     const records: ContasJson[] = [];
     let last = 0;
     // Page by page in the order of the numbers, and other calls in between.
     for (;;) {
       const next = [...conditions, { fieldName: "numero", operator: "GT", value: String(last) } as const];
-      const page = titles(context).list({ ...rest, conditions: next, orderBy: [{ fieldName: "numero" }], limit: AT_ONCE });
+      const page = titles(context).list({
+        ...rest,
+        conditions: next,
+        orderBy: [{ fieldName: "numero" }],
+        limit: AT_ONCE,
+      });
       records.push(...page.map((title) => settled(title)));
       if (page.length < AT_ONCE) break;
       last = page.at(-1)!.numero!;
@@ -218,8 +300,15 @@ async function runExport(context: Context, id: string, kind: TitleKind, format: 
       await new Promise((resolve) => setImmediate(resolve));
     }
     const columns = withMetadata ? [...titleColumns, ...metadata] : titleColumns;
-    const { fileName = "contas", contentType = "", fileContent = "" } = exportTable(format, { name: titleKinds[kind].plural.replaceAll(" ", "-"), columns, records });
-    jobs.set(id, { ...jobs.get(id)!, file: new Content(Buffer.from(fileContent, "base64"), contentType, fileName, true) });
+    const {
+      fileName = "contas",
+      contentType = "",
+      fileContent = "",
+    } = exportTable(format, { name: titleKinds[kind].plural.replaceAll(" ", "-"), columns, records });
+    jobs.set(id, {
+      ...jobs.get(id)!,
+      file: new Content(Buffer.from(fileContent, "base64"), contentType, fileName, true),
+    });
     tell("done", { total: records.length, file_name: fileName, url: `/contas/export/${id}` });
   } catch (error) {
     console.error(error);
@@ -245,6 +334,7 @@ rule(ContasService.method.export, ({ format = "", type = "", includeMetadata = f
 /** The file, for the user who asked for it. */
 path("GET", "/contas/export/{job}", ({ job }, context) => {
   const found = jobs.get(String(job));
-  if (!found || found.orgId !== context.orgId || found.userId !== context.user.id) throw notFound("Esta exportação não existe mais. Exporte de novo.");
+  if (!found || found.orgId !== context.orgId || found.userId !== context.user.id)
+    throw notFound("Esta exportação não existe mais. Exporte de novo.");
   return found.file ?? { status: "RUNNING" };
 });

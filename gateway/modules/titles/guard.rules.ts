@@ -8,7 +8,9 @@ import { followRecords } from "../../core/records.ts";
 import { tellPerson } from "./shared/titles.ts";
 
 guardRecords(ContasSchema, (context, right) => {
-  const kinds = (Object.keys(titleKinds) as TitleKind[]).filter((kind) => context.can(`${titleKinds[kind].permission}.${right}`));
+  const kinds = (Object.keys(titleKinds) as TitleKind[]).filter((kind) =>
+    context.can(`${titleKinds[kind].permission}.${right}`),
+  );
   if (!kinds.length) throw forbidden(undefined, `${titleKinds.rec.permission}.${right}`);
   return [{ fieldName: "tipo", operator: "IN", value: kinds.join(",") }];
 });

@@ -16,10 +16,12 @@ import { updateTitle } from "./titles.rules.ts";
 
 const count = (amount: number) => `${amount} ${amount === 1 ? "conta" : "contas"}`;
 
-const named = (context: Context, work: (title: ContasJson) => unknown) => (id: string): void => {
-  const title = titles(context).get(id);
-  naming(titleLabel(title), () => work(title));
-};
+const named =
+  (context: Context, work: (title: ContasJson) => unknown) =>
+  (id: string): void => {
+    const title = titles(context).get(id);
+    naming(titleLabel(title), () => work(title));
+  };
 
 /** What is refused at the beginning refuses everything. Once others have worked meanwhile, a title may be left behind, and is told. */
 async function allOf(work: () => Promise<Outcome<unknown>>): Promise<void> {
@@ -40,20 +42,35 @@ const targets = ["pessoaId", "planoContaId", "centroCustoId", "semPlanoConta"] a
 function targetOf(context: Context, tipo: string, request: ListContasRequestJson, onlyOpen: boolean): ContasJson[] {
   const ids = [...(request.filter?.ids ?? []), ...(request.ids ?? [])];
   const hasFilter = targets.some((member) => request[member]);
-  if (!ids.length && !hasFilter) throw invalid("Liste as contas ou escolha um filtro: sem isso, nenhuma conta é alterada.", "listContasRequest");
+  if (!ids.length && !hasFilter)
+    throw invalid("Liste as contas ou escolha um filtro: sem isso, nenhuma conta é alterada.", "listContasRequest");
   const listed = ids.length ? readTitles(context, ids, "altera") : [];
   if (listed.some((title) => title.tipo !== tipo)) throw invalid("Escolha só contas a pagar ou só contas a receber.");
   if (onlyOpen) demandOpen(listed);
   if (!hasFilter) return listed;
   const { pessoaId, planoContaId, centroCustoId, semPlanoConta } = request;
-  const filter = titleFilter(context, { tipo, pessoaId, planoContaId, centroCustoId, semPlanoConta, situacao: onlyOpen ? ["PENDENTE"] : ["PENDENTE", "QUITADO"] });
+  const filter = titleFilter(context, {
+    tipo,
+    pessoaId,
+    planoContaId,
+    centroCustoId,
+    semPlanoConta,
+    situacao: onlyOpen ? ["PENDENTE"] : ["PENDENTE", "QUITADO"],
+  });
   const known = new Set(ids);
-  return [...listed, ...titles(context).list(filter).filter(({ id }) => !known.has(id!))];
+  return [
+    ...listed,
+    ...titles(context)
+      .list(filter)
+      .filter(({ id }) => !known.has(id!)),
+  ];
 }
 
 function changesOf(change: AlteracaoJson): { everywhere: ContasJson; open: ContasJson } {
-  if (change.baixaAutomatica && change.naoBaixaAutomatica) throw invalid("Escolha: com ou sem baixa automática.", "alteracao");
-  if (change.alterarTipoMoeda && !["BRL", "USD"].includes(change.tipoMoeda ?? "")) throw invalid("Escolha a nova moeda.", "alteracao.tipoMoeda");
+  if (change.baixaAutomatica && change.naoBaixaAutomatica)
+    throw invalid("Escolha: com ou sem baixa automática.", "alteracao");
+  if (change.alterarTipoMoeda && !["BRL", "USD"].includes(change.tipoMoeda ?? ""))
+    throw invalid("Escolha a nova moeda.", "alteracao.tipoMoeda");
   return {
     everywhere: {
       ...(change.removerPlanoContas && { planoContaId: "", planoContaNome: "" }),
@@ -71,8 +88,11 @@ function changesOf(change: AlteracaoJson): { everywhere: ContasJson; open: Conta
   };
 }
 
-const changeTitles = inPieces("titles", "Alteração conjunta de contas", (context, { everywhere, open }: ReturnType<typeof changesOf>) =>
-  named(context, (title) => updateTitle(context, title, { ...title, ...everywhere, ...open })),
+const changeTitles = inPieces(
+  "titles",
+  "Alteração conjunta de contas",
+  (context, { everywhere, open }: ReturnType<typeof changesOf>) =>
+    named(context, (title) => updateTitle(context, title, { ...title, ...everywhere, ...open })),
 );
 
 rule(ContasService.method.alteracaoConjunta, async ({ listContasRequest = {}, alteracao = {}, tipo = "" }, context) => {
@@ -98,11 +118,23 @@ rule(ContasService.method.faturamentoConjunto, async (request, context) => {
   demandOpen(list);
   const ids = list.map(({ id }) => id!);
   const dataHora = new Date().toISOString();
-  const payment: Payment = { formaPagamentoId, formaPagamentoNome, caixaId, cartaCreditoId: cartaCreditoId.trim(), situacao: "LANCADO", dataHora, fixedFeeOn: ids[0] };
+  const payment: Payment = {
+    formaPagamentoId,
+    formaPagamentoNome,
+    caixaId,
+    cartaCreditoId: cartaCreditoId.trim(),
+    situacao: "LANCADO",
+    dataHora,
+    fixedFeeOn: ids[0],
+  };
   const method = methodOf(context, formaPagamentoId);
   // What a credit letter or a wallet holds is enough for all of them, or pays none.
   const isLimited = payment.cartaCreditoId || method?.tipoPagamento === "CARTA CREDITO" || method?.usarCarteiraCashback;
-  await allOf(async () => (isLimited ? { results: context.transaction(() => ids.map(settle(context, payment))), refused: [] } : settleTitles(context, ids, payment)));
+  await allOf(async () =>
+    isLimited
+      ? { results: context.transaction(() => ids.map(settle(context, payment))), refused: [] }
+      : settleTitles(context, ids, payment),
+  );
   return { result: `${count(ids.length)} em uma baixa` };
 });
 
@@ -114,11 +146,18 @@ rule(ContasService.method.mesclaContas, ({ ids = [], parcelas = 0, vencimento, v
   const list = readTitles(context, ids, "altera");
   if (parcelas) {
     if (!list.length) throw invalid("Selecione ao menos uma conta.", "ids");
-    if (parcelas < 0 || parcelas > MOST_INSTALMENTS) throw invalid(`Informe de 1 a ${MOST_INSTALMENTS} parcelas.`, "parcelas");
-    if (!vencimento || dayOf(vencimento) < today()) throw invalid("O primeiro vencimento não pode estar no passado.", "vencimento");
+    if (parcelas < 0 || parcelas > MOST_INSTALMENTS)
+      throw invalid(`Informe de 1 a ${MOST_INSTALMENTS} parcelas.`, "parcelas");
+    if (!vencimento || dayOf(vencimento) < today())
+      throw invalid("O primeiro vencimento não pode estar no passado.", "vencimento");
     if (toCents(valor) < 0) throw invalid("Informe um valor maior que zero.", "valor");
     demandTitleRight(context, list[0].tipo, "cria");
-    const made = renegotiateTitles(context, list, { count: parcelas, firstDay: dayOf(vencimento), total: toCents(valor), debt: toCents(divida) });
+    const made = renegotiateTitles(context, list, {
+      count: parcelas,
+      firstDay: dayOf(vencimento),
+      total: toCents(valor),
+      debt: toCents(divida),
+    });
     return { result: `Contas nº ${made.map(({ numero }) => numero).join(", ")}` };
   }
   if (list.length < 2) throw invalid("Selecione ao menos duas contas.", "ids");

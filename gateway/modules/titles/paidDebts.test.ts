@@ -3,7 +3,11 @@ import { afterAll, afterEach, beforeAll, expect, it } from "vitest";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
-import type { FechamentoCaixaJson, ResumoGeralResponseJson, TurnoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
+import type {
+  FechamentoCaixaJson,
+  ResumoGeralResponseJson,
+  TurnoCaixaJson,
+} from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import type { ReportResponseJson } from "#schema/financial/financial_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -28,34 +32,70 @@ let ana: Context;
 let bia: Context;
 beforeAll(async () => {
   shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
-  shop.system.users.create({ name: "Bia", username: "bia", email: "bia@x.example", defaultOrgId: "loja", orgs: { loja: memberOf("loja", "admin") } }, "bia");
+  shop.system.users.create(
+    {
+      name: "Bia",
+      username: "bia",
+      email: "bia@x.example",
+      defaultOrgId: "loja",
+      orgs: { loja: memberOf("loja", "admin") },
+    },
+    "bia",
+  );
   [ana, bia] = [shop.as("loja.admin"), shop.as("bia")];
   const config = newConfig() as ConfigJson;
-  ana.records(ConfigSchema).create({ ...config, nome: "Loja", vendas: { ...config.vendas, caixaPorUsuario: true } }, "loja");
+  ana
+    .records(ConfigSchema)
+    .create({ ...config, nome: "Loja", vendas: { ...config.vendas, caixaPorUsuario: true } }, "loja");
   ana.records(ProdutoSchema).create({ nome: "Vinho", un: "UN", valorUnitario: 50, situacao: "ATIVO" }, "vinho");
   ana.records(PersonSchema).create({ name: "Rita Prado" }, "rita");
   const methods = ana.records(PaymentMethodSchema);
   methods.create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
   methods.create({ nome: "Pix", tipoPagamento: "PIX" }, "pix");
-  methods.create({ nome: "Crédito", tipoPagamento: "CARTAO CREDITO", lancarContasReceber: true, taxaAdm: 2.89, adquirenteNome: "Serra Pagamentos", adquirenteDiasRecebimentoTotal: 30 }, "card");
+  methods.create(
+    {
+      nome: "Crédito",
+      tipoPagamento: "CARTAO CREDITO",
+      lancarContasReceber: true,
+      taxaAdm: 2.89,
+      adquirenteNome: "Serra Pagamentos",
+      adquirenteDiasRecebimentoTotal: 30,
+    },
+    "card",
+  );
   methods.create({ nome: "Crediário", tipoPagamento: "CREDIARIO", lancarContasReceber: true }, "house");
 });
 afterEach(() => expect(moneyFaults(ana)).toEqual([]));
 afterAll(() => shop.close());
 
-const open = (who: Context, valor: number) => shop.call<{ turno: TurnoCaixaJson }>(who, "POST", "/fechamento-caixa/abertura", { valor });
+const open = (who: Context, valor: number) =>
+  shop.call<{ turno: TurnoCaixaJson }>(who, "POST", "/fechamento-caixa/abertura", { valor });
 const close = (who: Context, dinheiro: number, more = {}) =>
-  shop.call<{ fechamentoCaixa: FechamentoCaixaJson }>(who, "POST", "/fechamento-caixa/rapido", { dinheiro, ...more }).then(({ fechamentoCaixa }) => fechamentoCaixa);
+  shop
+    .call<{ fechamentoCaixa: FechamentoCaixaJson }>(who, "POST", "/fechamento-caixa/rapido", { dinheiro, ...more })
+    .then(({ fechamentoCaixa }) => fechamentoCaixa);
 const debt = (valor: number, more = {}) =>
-  makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: "" }, [{ key: `${Math.random()}`, descricao: "Conserto", valor, vencimento: startOf(today()), pessoaId: "rita", pessoaNome: "Rita Prado", ...more }])[0]!;
+  makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: "" }, [
+    {
+      key: `${Math.random()}`,
+      descricao: "Conserto",
+      valor,
+      vencimento: startOf(today()),
+      pessoaId: "rita",
+      pessoaNome: "Rita Prado",
+      ...more,
+    },
+  ])[0]!;
 const sell = async (who: Context, formaPagamentoId: string, payment: string) => {
-  const send = (path: string, body: object) => shop.call<{ pedido: PedidoJson }>(who, "POST", `/pedidos${path}`, body).then(({ pedido }) => pedido);
+  const send = (path: string, body: object) =>
+    shop.call<{ pedido: PedidoJson }>(who, "POST", `/pedidos${path}`, body).then(({ pedido }) => pedido);
   const { id = "" } = await send("", { pedido: { tipo: "ped", pessoa: { id: "rita", nome: "Rita Prado" } } });
   await send(`/${id}/produtos`, { productId: `${id}-1`, product: { produtoId: "vinho", quantidade: 1 } });
   await send(`/${id}/payments`, { payments: [{ id: payment, formaPagamentoId, valorPago: 50 }] });
   return ana.records(ContasSchema).first({ match: { origemId: `${payment}-1` } });
 };
-const pay = (who: Context, id: string | undefined, pagamento: object) => shop.call(who, "POST", "/contas/add-pagamento", { id, pagamento });
+const pay = (who: Context, id: string | undefined, pagamento: object) =>
+  shop.call(who, "POST", "/contas/add-pagamento", { id, pagamento });
 
 it("opens no till for what a customer pays at his bank, or what falls due by itself", async () => {
   const title = withCheckout(ana, debt(88));
@@ -65,7 +105,10 @@ it("opens no till for what a customer pays at his bank, or what falls due by its
   expect(titles(ana).count({ match: { situacao: "QUITADO" } })).toBe(2);
   await open(ana, 100);
   await open(bia, 50);
-  expect([await close(ana, 100), await close(bia, 50)]).toMatchObject([{ apurado: 100, diferenca: 0 }, { apurado: 50, diferenca: 0 }]);
+  expect([await close(ana, 100), await close(bia, 50)]).toMatchObject([
+    { apurado: 100, diferenca: 0 },
+    { apurado: 50, diferenca: 0 },
+  ]);
   // Nor does it leave one when it goes back.
   await open(ana, 0);
   const paid = titles(ana).get(title.id!);
@@ -84,12 +127,19 @@ it.each(["same", "later"])("counts a sale on credit once that is paid in the %s 
   await pay(ana, title!.id, { id: `a-${turn}`, formaPagamentoId: "cash", valor: 20 });
   await pay(ana, title!.id, { id: `b-${turn}`, formaPagamentoId: "cash", valor: 30 });
   // Taken back, the paper lies in the drawer again.
-  await shop.call(ana, "POST", "/contas/delete-pagamento", { id: title!.id, pagamentoId: `a-${turn}`, motivo: "Engano" });
+  await shop.call(ana, "POST", "/contas/delete-pagamento", {
+    id: title!.id,
+    pagamentoId: `a-${turn}`,
+    motivo: "Engano",
+  });
   const isSame = turn === "same";
   const closing = await close(ana, 30, isSame ? { duplicata: 20 } : {});
   expect(closing).toMatchObject({ apurado: isSame ? 50 : 30, diferenca: 0 });
   if (!isSame) return;
-  const general = await shop.call<ResumoGeralResponseJson>(ana, "POST", "/fechamento-caixa/resumo-geral", { dataHoraInicial: start, dataHoraFinal: new Date().toISOString() });
+  const general = await shop.call<ResumoGeralResponseJson>(ana, "POST", "/fechamento-caixa/resumo-geral", {
+    dataHoraInicial: start,
+    dataHoraFinal: new Date().toISOString(),
+  });
   expect(general).toMatchObject({ vendas: 50, totalEntradas: 50, totalSaidas: 0, saldo: 50 });
 });
 
@@ -106,20 +156,33 @@ it("counts what a letter pays of a merged debt like money, and its cancellation 
 
 it("lets the acquirer owe a debt that was paid by card, less his fee, until his money comes", async () => {
   const result = (regime: string) =>
-    shop.call<ReportResponseJson>(ana, "POST", "/financial/report", {
-      reportType: "REPORT_TYPE_DRE", filter: { conditions: [{ fieldName: "periodo", operator: "GTE", value: today() }, { fieldName: "periodo", operator: "LTE", value: today() }, { fieldName: "regime", value: regime }] },
-    }).then(({ dre }) => toCents(dre!.result));
+    shop
+      .call<ReportResponseJson>(ana, "POST", "/financial/report", {
+        reportType: "REPORT_TYPE_DRE",
+        filter: {
+          conditions: [
+            { fieldName: "periodo", operator: "GTE", value: today() },
+            { fieldName: "periodo", operator: "LTE", value: today() },
+            { fieldName: "regime", value: regime },
+          ],
+        },
+      })
+      .then(({ dre }) => toCents(dre!.result));
   const figures = async () => [await result("COMPETENCIA"), await result("CAIXA"), balanceOf(ana, accountOf(ana).id!)];
   const before = await figures();
   const grown = async () => (await figures()).map((cents, index) => fromCents(cents - before[index]!));
 
   const title = (await sell(ana, "house", "c"))!;
-  expect(await outcome(pay(ana, title.id, { formaPagamentoId: "house", valor: 50 }))).toMatch("Crediário não quita uma conta");
+  expect(await outcome(pay(ana, title.id, { formaPagamentoId: "house", valor: 50 }))).toMatch(
+    "Crediário não quita uma conta",
+  );
   const owed = () => titles(ana).list({ match: { pessoaNome: "Serra Pagamentos", situacao: ["PENDENTE", "QUITADO"] } });
   // Many ids end in digits, as the number of an instalment does.
   const byCard = { id: "a016d647-a7e3-42d5-aee5-463699327083", formaPagamentoId: "card", valor: 50 };
   await pay(ana, title.id, byCard);
-  expect(owed()).toMatchObject([{ valor: 48.55, valorVendido: 50, pessoaReferenciaNome: "Rita Prado", tipoPagamento: "CARTAO CREDITO" }]);
+  expect(owed()).toMatchObject([
+    { valor: 48.55, valorVendido: 50, pessoaReferenciaNome: "Rita Prado", tipoPagamento: "CARTAO CREDITO" },
+  ]);
   expect(await grown()).toEqual([50, 0, 50]);
   await shop.call(ana, "POST", "/contas/delete-pagamento", { id: title.id, pagamentoId: byCard.id });
   expect([owed(), titles(ana).get(title.id!).valorAberto, await grown()]).toEqual([[], 50, [50, 0, 50]]);
@@ -129,11 +192,29 @@ it("lets the acquirer owe a debt that was paid by card, less his fee, until his 
   const bank = ana.records(CaixaSchema).create({ nome: "Banco", tipo: "TIPO_CAIXA_BANCO", tipoMoeda: "BRL" }).id;
   await pay(ana, owed()[0]!.id, { formaPagamentoId: "card", caixaId: bank, valor: 48.55 });
   expect([owed().length, await grown()]).toEqual([1, [48.55, 48.55, 0]]);
-  expect(await outcome(shop.call(ana, "POST", "/contas/delete-pagamento", { id: title.id, pagamentoId: "again" }))).toMatch("tem pagamentos");
+  expect(
+    await outcome(shop.call(ana, "POST", "/contas/delete-pagamento", { id: title.id, pagamentoId: "again" })),
+  ).toMatch("tem pagamentos");
 });
 
 it("takes the fixed fee of a card once, however many titles it pays", async () => {
-  const card = ana.records(PaymentMethodSchema).create({ nome: "Crédito 2", tipoPagamento: "CARTAO CREDITO", lancarContasReceber: true, taxaAdm: 3, taxaValorFixo: 0.4, adquirenteNome: "Lago Cartões" }).id;
-  await shop.call(ana, "POST", "/contas/faturamento-conjunto", { ids: [debt(100).id, debt(50).id], formaPagamentoId: card, tipo: "rec" });
-  expect(titles(ana).list({ match: { pessoaNome: "Lago Cartões" } }).map(({ valor }) => valor).toSorted()).toEqual([48.5, 96.6]);
+  const card = ana.records(PaymentMethodSchema).create({
+    nome: "Crédito 2",
+    tipoPagamento: "CARTAO CREDITO",
+    lancarContasReceber: true,
+    taxaAdm: 3,
+    taxaValorFixo: 0.4,
+    adquirenteNome: "Lago Cartões",
+  }).id;
+  await shop.call(ana, "POST", "/contas/faturamento-conjunto", {
+    ids: [debt(100).id, debt(50).id],
+    formaPagamentoId: card,
+    tipo: "rec",
+  });
+  expect(
+    titles(ana)
+      .list({ match: { pessoaNome: "Lago Cartões" } })
+      .map(({ valor }) => valor)
+      .toSorted(),
+  ).toEqual([48.5, 96.6]);
 });

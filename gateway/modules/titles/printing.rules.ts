@@ -15,7 +15,9 @@ import { titleLabel } from "./shared/titles.ts";
 
 /** What was paid, not what is owed: a title without a payment gets no receipt. */
 function paymentsOf(title: ContasJson, paymentId: string): PagamentoJson[] {
-  const payments = (title.pagamentos ?? []).filter((payment) => isBooked(payment) && !isReturn(payment) && (!paymentId || payment.id === paymentId));
+  const payments = (title.pagamentos ?? []).filter(
+    (payment) => isBooked(payment) && !isReturn(payment) && (!paymentId || payment.id === paymentId),
+  );
   if (!payments.length) throw invalid(`Não há pagamento para o recibo: ${titleLabel(title)} ainda não foi paga.`);
   return payments;
 }
@@ -24,9 +26,13 @@ rule(ContasService.method.imprimirRecibo, async ({ ids = [], pagamentoId = "" },
   const list = readTitles(context, ids, "consulta");
   const [first] = list;
   const who = ({ pessoaId, pessoaNome }: ContasJson) => pessoaId || pessoaNome;
-  if (list.some((title) => who(title) !== who(first) || title.tipo !== first.tipo)) throw invalid("Um recibo vale para contas de uma só pessoa.");
+  if (list.some((title) => who(title) !== who(first) || title.tipo !== first.tipo))
+    throw invalid("Um recibo vale para contas de uma só pessoa.");
   // Of several, what was paid last: earlier parts have their own receipts.
-  const last = (title: ContasJson) => paymentsOf(title, "").toSorted((a, b) => a.dataHora!.localeCompare(b.dataHora!)).slice(-1);
+  const last = (title: ContasJson) =>
+    paymentsOf(title, "")
+      .toSorted((a, b) => a.dataHora!.localeCompare(b.dataHora!))
+      .slice(-1);
   const payments = list.length === 1 ? paymentsOf(first, pagamentoId) : list.flatMap(last);
   const [prefix, own] = first.tipo === "pag" ? ["PAG. CONTA Nº", "p"] : ["RECEB. CONTA Nº", "r"];
   const recibo = receiptData(context, {
@@ -35,8 +41,13 @@ rule(ContasService.method.imprimirRecibo, async ({ ids = [], pagamentoId = "" },
     pessoaNome: first.pessoaNome,
     pessoaCpfCnpj: first.pessoaCpfCnpj,
     valor: fromCents(payments.reduce((sum, { valor }) => sum + toCents(valor), 0)),
-    referente: list.map(({ numDocumento, numero, descricao }) => `${prefix} ${numDocumento || numero} (${descricao})`).join(", "),
-    dataHoraRegistro: payments.map(({ dataHora = "" }) => dataHora).sort().at(-1),
+    referente: list
+      .map(({ numDocumento, numero, descricao }) => `${prefix} ${numDocumento || numero} (${descricao})`)
+      .join(", "),
+    dataHoraRegistro: payments
+      .map(({ dataHora = "" }) => dataHora)
+      .sort()
+      .at(-1),
   });
   return { response: await reportAnswer(context, { modulo: "contas_recibo", data: { recibos: [recibo] } }) };
 });
@@ -46,19 +57,36 @@ rule(ContasService.method.duplicata, async ({ ids = [], tipoRelatorio }, context
   const org = reportOrg(context);
   if (list.some(({ tipo }) => tipo !== "rec")) throw invalid("Só contas a receber têm duplicata.");
   // The customer's book of instalments, in whatever order they were marked.
-  const duplicatas = list.toSorted((a, b) => a.vencimento!.localeCompare(b.vencimento!) || a.numero! - b.numero!).map((title) => {
-    const [address] = (title.pessoaId && context.records(PersonSchema).find(title.pessoaId)?.address) || [];
-    return {
-      empresa: org.name, empresaCnpj: org.cpfCnpj, numero: title.numero, documento: title.numDocumento || title.parcela || "—", emissao: title.createdAt, vencimento: title.vencimento, valor: title.valor,
-      pessoaNome: title.pessoaNome, pessoaCpfCnpj: title.pessoaCpfCnpj,
-      endereco: address ? [address.address, address.number, address.neighborhood, address.city, address.state].filter(Boolean).join(", ") : "",
-    };
-  });
-  return { response: await reportAnswer(context, { modulo: "contas_duplicata", name: tipoRelatorio, data: { duplicatas } }) };
+  const duplicatas = list
+    .toSorted((a, b) => a.vencimento!.localeCompare(b.vencimento!) || a.numero! - b.numero!)
+    .map((title) => {
+      const [address] = (title.pessoaId && context.records(PersonSchema).find(title.pessoaId)?.address) || [];
+      return {
+        empresa: org.name,
+        empresaCnpj: org.cpfCnpj,
+        numero: title.numero,
+        documento: title.numDocumento || title.parcela || "—",
+        emissao: title.createdAt,
+        vencimento: title.vencimento,
+        valor: title.valor,
+        pessoaNome: title.pessoaNome,
+        pessoaCpfCnpj: title.pessoaCpfCnpj,
+        endereco: address
+          ? [address.address, address.number, address.neighborhood, address.city, address.state]
+              .filter(Boolean)
+              .join(", ")
+          : "",
+      };
+    });
+  return {
+    response: await reportAnswer(context, { modulo: "contas_duplicata", name: tipoRelatorio, data: { duplicatas } }),
+  };
 });
 
 rule(ContasService.method.report, async ({ type, tipoRelatorio, listContasRequest = {} }, context) => {
   const tipo = type === "TIPO_PAGAR" ? "pag" : type === "TIPO_RECEBER" ? "rec" : (listContasRequest.tipo ?? "rec");
   const filter = titleFilter(context, { ...listContasRequest, tipo });
-  return { response: await reportAnswer(context, { modulo: `contas_${tipo}_relatorios`, name: tipoRelatorio, filter }) };
+  return {
+    response: await reportAnswer(context, { modulo: `contas_${tipo}_relatorios`, name: tipoRelatorio, filter }),
+  };
 });

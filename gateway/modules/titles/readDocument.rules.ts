@@ -7,15 +7,24 @@ import { knownPerson, readDocument } from "../ai/shared/documents.ts";
 rule(ContasService.method.leDocumentoIa, async (request, context) => {
   const { pessoa, contas } = await readDocument(context, request);
   const person = knownPerson(context, pessoa);
-  const titles = contas.filter(({ valor }) => valor > 0).map(({ descricao, vencimento, valor, documento }) => ({
-    descricao: descricao.slice(0, 120),
-    ...(/^\d{4}-\d{2}-\d{2}$/.test(vencimento) && { vencimento: startOf(vencimento) }),
-    valor,
-    numDocumento: documento.slice(0, 60),
-    pessoaId: person?.id ?? "",
-    pessoaNome: person?.name ?? pessoa.nome,
-    pessoaCpfCnpj: person?.cpfCnpj ?? pessoa.cpfCnpj,
-  }));
-  const avisos = titles.length && !person ? [pessoa.nome ? `"${pessoa.nome}" não está no cadastro: a conta fica somente com o nome.` : "O documento não diz de quem são as contas."] : [];
+  const titles = contas
+    .filter(({ valor }) => valor > 0)
+    .map(({ descricao, vencimento, valor, documento }) => ({
+      descricao: descricao.slice(0, 120),
+      ...(/^\d{4}-\d{2}-\d{2}$/.test(vencimento) && { vencimento: startOf(vencimento) }),
+      valor,
+      numDocumento: documento.slice(0, 60),
+      pessoaId: person?.id ?? "",
+      pessoaNome: person?.name ?? pessoa.nome,
+      pessoaCpfCnpj: person?.cpfCnpj ?? pessoa.cpfCnpj,
+    }));
+  const avisos =
+    titles.length && !person
+      ? [
+          pessoa.nome
+            ? `"${pessoa.nome}" não está no cadastro: a conta fica somente com o nome.`
+            : "O documento não diz de quem são as contas.",
+        ]
+      : [];
   return { contas: titles, avisos };
 });

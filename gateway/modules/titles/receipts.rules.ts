@@ -19,7 +19,11 @@ function check(recibo: ReciboJson): ReciboJson {
   if (!recibo.pessoaNome?.trim()) throw invalid("Informe a pessoa do recibo.", "recibo.pessoaNome");
   if (toCents(recibo.valor) <= 0) throw invalid("Informe um valor maior que zero.", "recibo.valor");
   if ((recibo.referente?.trim().length ?? 0) < 2) throw invalid("Informe a que se refere o valor.", "recibo.referente");
-  return { ...recibo, pessoaCpfCnpj: onlyCpfCnpj(recibo.pessoaCpfCnpj), dataHoraRegistro: recibo.dataHoraRegistro ?? new Date().toISOString() };
+  return {
+    ...recibo,
+    pessoaCpfCnpj: onlyCpfCnpj(recibo.pessoaCpfCnpj),
+    dataHoraRegistro: recibo.dataHoraRegistro ?? new Date().toISOString(),
+  };
 }
 
 const own = (recibo: ReciboJson) => keepReadOnly(ReciboSchema, recibo as JsonObject, undefined) as ReciboJson;
@@ -32,7 +36,8 @@ const create = (context: Context, recibo: ReciboJson): ReciboJson =>
   });
 
 function demandUnsigned({ numero, assinatura }: ReciboJson): void {
-  if (assinatura?.concluidoEm) throw invalid(`O recibo nº ${numero} está assinado e não muda mais. Clone o recibo para fazer outro.`);
+  if (assinatura?.concluidoEm)
+    throw invalid(`O recibo nº ${numero} está assinado e não muda mais. Clone o recibo para fazer outro.`);
 }
 
 rule(ReciboService.method.create, ({ recibo = {} }, context) => ({ recibo: create(context, recibo) }));

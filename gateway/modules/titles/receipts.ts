@@ -17,7 +17,9 @@ export function receiptData(context: Context, recibo: ReciboJson): ReciboJson & 
     ...recibo,
     // Who gets the money signs for it.
     recebidoPor: recibo.recebidoPor || (isPaid ? pessoaNome : org.name),
-    texto: isPaid ? `Recebi de ${org.name} a importância de ${words}.` : `Recebemos de ${person || "—"} a importância de ${words}.`,
+    texto: isPaid
+      ? `Recebi de ${org.name} a importância de ${words}.`
+      : `Recebemos de ${person || "—"} a importância de ${words}.`,
     assinante: isPaid ? pessoaNome : org.name,
     assinanteCpfCnpj: isPaid ? pessoaCpfCnpj : org.cpfCnpj,
   };

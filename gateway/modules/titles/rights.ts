@@ -6,7 +6,15 @@ import { forbidden, invalid } from "../../core/errors.ts";
 import { titles } from "./shared/titles.ts";
 
 export type TitleAction =
-  | "consulta" | "cria" | "altera" | "exclui" | "baixa" | "cancelamento" | "importacao" | "exportacao" | "ai.le_documento";
+  | "consulta"
+  | "cria"
+  | "altera"
+  | "exclui"
+  | "baixa"
+  | "cancelamento"
+  | "importacao"
+  | "exportacao"
+  | "ai.le_documento";
 
 export const demandTitleRight = (context: Context, tipo: string | undefined, action: TitleAction): void =>
   context.demand(`${titleKinds[kindOf(tipo)].permission}.${action}`);
@@ -18,7 +26,9 @@ export function kindOf(tipo: string | undefined): TitleKind {
 
 /** The kinds that the user may see, of one that was asked for or of both. */
 export function visibleKinds(context: Context, wanted = ""): TitleKind[] {
-  const kinds = (wanted ? [kindOf(wanted)] : (["pag", "rec"] as const)).filter((kind) => context.can(`${titleKinds[kind].permission}.consulta`));
+  const kinds = (wanted ? [kindOf(wanted)] : (["pag", "rec"] as const)).filter((kind) =>
+    context.can(`${titleKinds[kind].permission}.consulta`),
+  );
   if (!kinds.length) throw forbidden(undefined, `${titleKinds[wanted === "pag" ? "pag" : "rec"].permission}.consulta`);
   return kinds;
 }

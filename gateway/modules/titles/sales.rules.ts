@@ -5,7 +5,11 @@ import { documentLabel, documentType } from "../../../src/modules/orders/shared/
 import { followOrders } from "../orders/shared/orders.ts";
 import { cancelCashback, creditCashback, findAccount } from "./shared/cashback.ts";
 
-const holderOf = ({ pessoa }: PedidoJson) => ({ personId: pessoa?.id ?? "", personName: pessoa?.nome, personCpfCnpj: pessoa?.cpfCnpj });
+const holderOf = ({ pessoa }: PedidoJson) => ({
+  personId: pessoa?.id ?? "",
+  personName: pessoa?.nome,
+  personCpfCnpj: pessoa?.cpfCnpj,
+});
 
 followOrders((context, order, before) => {
   const holder = holderOf(order);
@@ -13,9 +17,14 @@ followOrders((context, order, before) => {
   if (!holder.personId) return;
   // A quote closes when it becomes an order, which earns the cashback.
   if (order.situacao === "FECHADO" && toCents(order.cashbackValor) > 0 && !documentType(order.tipo).isOffer) {
-    creditCashback(context, holder, { originId, amount: toCents(order.cashbackValor), description: documentLabel(order) });
+    creditCashback(context, holder, {
+      originId,
+      amount: toCents(order.cashbackValor),
+      description: documentLabel(order),
+    });
   } else if (before?.situacao === "FECHADO" && order.situacao !== "FECHADO") {
     const credits = findAccount(context, holder.personId)?.credits ?? [];
-    if (credits.some((credit) => credit.originId === originId && credit.status !== "CANCELADO")) cancelCashback(context, holder, originId);
+    if (credits.some((credit) => credit.originId === originId && credit.status !== "CANCELADO"))
+      cancelCashback(context, holder, originId);
   }
 });

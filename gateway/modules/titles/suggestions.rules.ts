@@ -17,7 +17,12 @@ const MOST = { answered: 100, known: 3000 };
 const empty = new Set(["conta", "contas", "pagamento", "fatura", "parcela", "mensal", "referente", "compra", "venda"]);
 
 const wordsOf = (text = ""): Set<string> =>
-  new Set(text.split(/[^\p{L}]+/u).map(plainWord).filter((word) => word.length > 2 && !empty.has(word)));
+  new Set(
+    text
+      .split(/[^\p{L}]+/u)
+      .map(plainWord)
+      .filter((word) => word.length > 2 && !empty.has(word)),
+  );
 
 interface Known {
   account: string;
@@ -28,12 +33,20 @@ interface Known {
 /** What somebody's titles are nearly always booked under. */
 const USUAL = 0.6;
 function usualAccounts(known: readonly Known[]): Map<string, string> {
-  const byPerson = Map.groupBy(known.filter(({ person }) => person), ({ person }) => person);
-  return new Map([...byPerson].flatMap(([person, own]) => {
-    const counts = [...Map.groupBy(own, ({ account }) => account)].map(([account, { length }]) => ({ account, share: length / own.length }));
-    const most = counts.sort((a, b) => b.share - a.share)[0]!;
-    return most.share >= USUAL ? [[person, most.account] as const] : [];
-  }));
+  const byPerson = Map.groupBy(
+    known.filter(({ person }) => person),
+    ({ person }) => person,
+  );
+  return new Map(
+    [...byPerson].flatMap(([person, own]) => {
+      const counts = [...Map.groupBy(own, ({ account }) => account)].map(([account, { length }]) => ({
+        account,
+        share: length / own.length,
+      }));
+      const most = counts.sort((a, b) => b.share - a.share)[0]!;
+      return most.share >= USUAL ? [[person, most.account] as const] : [];
+    }),
+  );
 }
 
 /** Accounts that take postings of this kind: those that group others do not. */
@@ -58,11 +71,16 @@ function suggest(title: ContasJson, known: readonly Known[], usual: ReadonlyMap<
 rule(ContasService.method.sugerePlanoContaIa, ({ listContasRequest: wanted = {} }, context) => {
   const tipo = kindOf(wanted.tipo);
   const query = titleFilter(context, { ...wanted, semPlanoConta: true });
-  const open = titles(context).list({ ...query, limit: MOST.answered + 1, page: 0, skip: 0 }).filter(({ planoContaId }) => !planoContaId);
+  const open = titles(context)
+    .list({ ...query, limit: MOST.answered + 1, page: 0, skip: 0 })
+    .filter(({ planoContaId }) => !planoContaId);
   if (!open.length) return { sugestoes: [], haMais: false };
   const accounts = new Map(openAccounts(context, tipo).map((account) => [account.id!, account.nome ?? ""]));
   const earlier = titles(context).list({
-    match: { tipo }, conditions: [{ fieldName: "planoContaId", operator: "NOT_NULL" }], orderBy: [{ fieldName: "createdAt", direction: "DESC" }], limit: MOST.known,
+    match: { tipo },
+    conditions: [{ fieldName: "planoContaId", operator: "NOT_NULL" }],
+    orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
+    limit: MOST.known,
   });
   const known = [
     ...earlier.flatMap(({ planoContaId = "", pessoaId = "", descricao }): Known[] =>

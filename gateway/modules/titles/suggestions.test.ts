@@ -23,29 +23,58 @@ const title = (tipo: "pag" | "rec", descricao: string, more: ContasJson = {}) =>
 it("suggests accounts by what was classified before, and never one that groups others", async () => {
   const chart = ana.records(PlanoContaSchema);
   const group = chart.create({ codigo: "2", nome: "Despesas" }).id!;
-  const [energy, rent] = ["Energia", "Aluguel"].map((nome, index) => chart.create({ codigo: `2.0${index + 1}`, nome, parentId: group }).id!);
+  const [energy, rent] = ["Energia", "Aluguel"].map(
+    (nome, index) => chart.create({ codigo: `2.0${index + 1}`, nome, parentId: group }).id!,
+  );
   title("pag", "Conta de energia elétrica outubro", { planoContaId: energy, pessoaId: "cemig" });
   title("pag", "Aluguel da loja", { planoContaId: rent });
   title("pag", "Seguro contra incêndio", { planoContaId: group });
   title("rec", "Mensalidade do curso", { planoContaId: rent });
-  const open = [title("pag", "Fatura de novembro", { pessoaId: "cemig" }), title("pag", "ALUGUEL LOJA"), title("pag", "Seguro contra incêndio 2"), title("pag", "Mensalidade do curso 2")];
-  const ask = (ids: string[] = []) => shop.call<SugerePlanoContaIaResponseJson>(ana, "POST", "/contas/sugere-plano-conta-ia", { listContasRequest: { tipo: "pag", ids } });
+  const open = [
+    title("pag", "Fatura de novembro", { pessoaId: "cemig" }),
+    title("pag", "ALUGUEL LOJA"),
+    title("pag", "Seguro contra incêndio 2"),
+    title("pag", "Mensalidade do curso 2"),
+  ];
+  const ask = (ids: string[] = []) =>
+    shop.call<SugerePlanoContaIaResponseJson>(ana, "POST", "/contas/sugere-plano-conta-ia", {
+      listContasRequest: { tipo: "pag", ids },
+    });
   const found = new Map((await ask()).sugestoes!.map(({ contaId, planoContaNome }) => [contaId, planoContaNome]));
   expect(open.map(({ id }) => found.get(id))).toEqual(["Energia", "Aluguel", "", ""]);
   expect((await ask([open[1]!.id!])).sugestoes).toHaveLength(1);
 });
 
 it("charges through the official WhatsApp with approved templates only, found by the name that Meta knows", async () => {
-  const whatsappIntegrationId = ana.records(IntegrationSchema).create({ name: "Oficial", channel: "CHANNEL_WHATSAPP_OFFICIAL", status: "INTEGRATION_STATUS_CONNECTED" }).id!;
+  const whatsappIntegrationId = ana
+    .records(IntegrationSchema)
+    .create({ name: "Oficial", channel: "CHANNEL_WHATSAPP_OFFICIAL", status: "INTEGRATION_STATUS_CONNECTED" }).id!;
   const { id } = title("rec", "Venda a prazo", { pessoaNome: "Rita" });
   const charge = (more = {}) =>
-    outcome(shop.call(ana, "POST", "/contas/send-payment-link", { ids: [id], channel: "whatsapp", whatsappIntegrationId, destinatarios: [{ contaId: id, nome: "Rita", telefone: "31988887777" }], ...more }));
+    outcome(
+      shop.call(ana, "POST", "/contas/send-payment-link", {
+        ids: [id],
+        channel: "whatsapp",
+        whatsappIntegrationId,
+        destinatarios: [{ contaId: id, nome: "Rita", telefone: "31988887777" }],
+        ...more,
+      }),
+    );
   expect(await charge()).toContain("só envia modelos aprovados pela Meta");
-  const template = { eventType: "financeiro.cobranca.link", channel: "CHANNEL_WHATSAPP_OFFICIAL", content: "Pague: {{cobranca.link}}" } as const;
-  const add = (name: string, status: string) => ana.records(MessageTemplateSchema).create({ ...template, name, whatsappOfficial: { name, language: "pt_BR", status } });
+  const template = {
+    eventType: "financeiro.cobranca.link",
+    channel: "CHANNEL_WHATSAPP_OFFICIAL",
+    content: "Pague: {{cobranca.link}}",
+  } as const;
+  const add = (name: string, status: string) =>
+    ana
+      .records(MessageTemplateSchema)
+      .create({ ...template, name, whatsappOfficial: { name, language: "pt_BR", status } });
   add("espera", "PENDING");
   add("link", "APPROVED");
   expect(await charge({ whatsappTemplateName: "espera" })).toContain('"espera" não está aprovado');
-  expect(await charge({ whatsappTemplateName: "link", whatsappTemplateLanguage: "en" })).toContain('"link" não está aprovado');
+  expect(await charge({ whatsappTemplateName: "link", whatsappTemplateLanguage: "en" })).toContain(
+    '"link" não está aprovado',
+  );
   expect(await charge({ whatsappTemplateName: "link", whatsappTemplateLanguage: "pt_BR" })).toBe("done");
 });

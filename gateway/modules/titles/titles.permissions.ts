@@ -15,7 +15,10 @@ const module: PermissionModule = {
     "financeiro.contas_pagar": titles("Contas a pagar", "O que a empresa deve"),
     "financeiro.contas_receber": titles("Contas a receber", "O que os clientes devem"),
     "financeiro.recibo": { name: "Recibos" },
-    "financeiro.carta_credito": { name: "Cartas de crédito", description: "Crédito de devoluções, para usar em compras" },
+    "financeiro.carta_credito": {
+      name: "Cartas de crédito",
+      description: "Crédito de devoluções, para usar em compras",
+    },
     "financeiro.cashback": { name: "Cashback", description: "O que o cliente ganha comprando" },
   },
 };

@@ -11,7 +11,12 @@ const receipt: ReportDefinition["template"] = {
           box: true,
           space: 4,
           content: [
-            { columns: [{ text: "RECIBO {numero}", bold: true, size: 16 }, { text: "{valor|moeda}", bold: true, size: 16, align: "right" }] },
+            {
+              columns: [
+                { text: "RECIBO {numero}", bold: true, size: 16 },
+                { text: "{valor|moeda}", bold: true, size: 16, align: "right" },
+              ],
+            },
             { line: true },
             { text: "{texto}", size: 11, space: 3 },
             { text: "Referente a: {referente}", space: 3 },
@@ -47,12 +52,23 @@ const lists = (kind: "Pagar" | "Receber"): ReportDefinition[] => {
     datasource: kind === "Pagar" ? "contaspagar" : "contasreceber",
   };
   return [
-    { ...common, nome: `Contas${kind}Lista`, descricao: `Contas a ${kind.toLowerCase()}`, padrao: true, template: { ...sheet, content: [{ table: list }] } },
+    {
+      ...common,
+      nome: `Contas${kind}Lista`,
+      descricao: `Contas a ${kind.toLowerCase()}`,
+      padrao: true,
+      template: { ...sheet, content: [{ table: list }] },
+    },
     {
       ...common,
       nome: `Contas${kind}PorPessoa`,
       descricao: `Contas a ${kind.toLowerCase()} por pessoa`,
-      template: { ...sheet, content: [{ table: { ...list, groups: ["pessoaNome"], columns: list.columns.filter((column) => column !== person) } }] },
+      template: {
+        ...sheet,
+        content: [
+          { table: { ...list, groups: ["pessoaNome"], columns: list.columns.filter((column) => column !== person) } },
+        ],
+      },
     },
     {
       ...common,
@@ -72,8 +88,22 @@ const lists = (kind: "Pagar" | "Receber"): ReportDefinition[] => {
 const reports: ReportDefinition[] = [
   ...lists("Pagar"),
   ...lists("Receber"),
-  { modulo: "contas_recibo", nome: "ContasRecibo", descricao: "Recibo em A4", categoria: "Financeiro", padrao: true, template: receipt },
-  { modulo: "recibo_impressao", nome: "Recibo", descricao: "Recibo em A4", categoria: "Financeiro", padrao: true, template: receipt },
+  {
+    modulo: "contas_recibo",
+    nome: "ContasRecibo",
+    descricao: "Recibo em A4",
+    categoria: "Financeiro",
+    padrao: true,
+    template: receipt,
+  },
+  {
+    modulo: "recibo_impressao",
+    nome: "Recibo",
+    descricao: "Recibo em A4",
+    categoria: "Financeiro",
+    padrao: true,
+    template: receipt,
+  },
   {
     modulo: "contas_duplicata",
     nome: "ContasDuplicata",
@@ -90,7 +120,12 @@ const reports: ReportDefinition[] = [
               box: true,
               space: 4,
               content: [
-                { columns: [{ text: "{empresa}", bold: true, size: 13 }, { text: "DUPLICATA", bold: true, size: 13, align: "right" }] },
+                {
+                  columns: [
+                    { text: "{empresa}", bold: true, size: 13 },
+                    { text: "DUPLICATA", bold: true, size: 13, align: "right" },
+                  ],
+                },
                 { text: "{empresaCnpj|cpfCnpj}" },
                 { line: true },
                 {
@@ -103,10 +138,23 @@ const reports: ReportDefinition[] = [
                   ],
                 },
                 { label: "Sacado", text: "{pessoaNome}", box: true },
-                { columns: [{ label: "CPF/CNPJ", text: "{pessoaCpfCnpj|cpfCnpj}", box: true }, { label: "Endereço", text: "{endereco}", box: true, width: 3 }] },
+                {
+                  columns: [
+                    { label: "CPF/CNPJ", text: "{pessoaCpfCnpj|cpfCnpj}", box: true },
+                    { label: "Endereço", text: "{endereco}", box: true, width: 3 },
+                  ],
+                },
                 { label: "Valor por extenso", text: "{valor|extenso}", box: true },
-                { text: "Reconheço a exatidão desta duplicata, na importância acima, que pagarei à empresa emitente ou à sua ordem.", space: 3 },
-                { columns: [{ text: "Em ____/____/______", space: 10 }, { text: "_______________________________________", align: "right", space: 10 }] },
+                {
+                  text: "Reconheço a exatidão desta duplicata, na importância acima, que pagarei à empresa emitente ou à sua ordem.",
+                  space: 3,
+                },
+                {
+                  columns: [
+                    { text: "Em ____/____/______", space: 10 },
+                    { text: "_______________________________________", align: "right", space: 10 },
+                  ],
+                },
                 { text: "Assinatura do sacado", align: "right" },
               ],
             },
@@ -132,7 +180,12 @@ const reports: ReportDefinition[] = [
               box: true,
               space: 4,
               content: [
-                { columns: [{ text: "CARTA DE CRÉDITO Nº {numero}", bold: true, size: 14 }, { text: "{saldo|moeda}", bold: true, size: 16, align: "right" }] },
+                {
+                  columns: [
+                    { text: "CARTA DE CRÉDITO Nº {numero}", bold: true, size: 14 },
+                    { text: "{saldo|moeda}", bold: true, size: 16, align: "right" },
+                  ],
+                },
                 { text: "Em favor de {pessoa.nome}", space: 2 },
                 { text: "{pessoa.cpfCnpj|cpfCnpj}" },
                 { text: "Apresente este código ao pagar: {codigo}", bold: true, space: 3 },

@@ -1,5 +1,11 @@
 /** Titles one by one: the record, its cancellation and its payments. */
-import { ContasSchema, type ComprovanteJson, type ContasJson, type PagamentoJson, type PeriodicidadeJson } from "#schema/contas/contas_pb.js";
+import {
+  ContasSchema,
+  type ComprovanteJson,
+  type ContasJson,
+  type PagamentoJson,
+  type PeriodicidadeJson,
+} from "#schema/contas/contas_pb.js";
 import { ContasService } from "#schema/contas/service_pb.js";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { dueDates, MOST_INSTALMENTS } from "../../../src/core/money/dueDates.ts";
@@ -17,13 +23,24 @@ import { titleFilter } from "./shared/queries.ts";
 import { followSale } from "./shared/receivables.ts";
 import { demandTitleRight, kindOf, readTitle } from "./rights.ts";
 import { replacedBy, replacementText } from "./shared/successors.ts";
-import { bookPayment, cancelPayment, cancelTitle, describe, keepTitle, removeTitle, titles, withoutBoleto } from "./shared/titles.ts";
+import {
+  bookPayment,
+  cancelPayment,
+  cancelTitle,
+  describe,
+  keepTitle,
+  removeTitle,
+  titles,
+  withoutBoleto,
+} from "./shared/titles.ts";
 
 // --- Reading
 
 rule(ContasService.method.list, (request, context) => ({
   // What is owed depends on the day.
-  contasList: titles(context).list(titleFilter(context, request)).map((title) => settled(title)),
+  contasList: titles(context)
+    .list(titleFilter(context, request))
+    .map((title) => settled(title)),
 }));
 
 rule(ContasService.method.get, ({ id = "" }, context) => ({ contas: settled(readTitle(context, id, "consulta")) }));
@@ -32,21 +49,25 @@ rule(ContasService.method.get, ({ id = "" }, context) => ({ contas: settled(read
 
 function checkTitle(title: ContasJson): void {
   if (!title.descricao?.trim()) throw invalid("Descrição é obrigatório", "contas.descricao");
-  if (title.descricao.trim().length < 5) throw invalid("Descrição deve ter entre 5 e 120 caracteres", "contas.descricao");
+  if (title.descricao.trim().length < 5)
+    throw invalid("Descrição deve ter entre 5 e 120 caracteres", "contas.descricao");
   if (title.obs && title.obs.length < 5) throw invalid("Observação deve ter entre 5 e 220 caracteres", "contas.obs");
   if (toCents(title.valor) <= 0) throw invalid("Informe um valor maior que zero.", "contas.valor");
   if (!title.vencimento) throw invalid("Vencimento é obrigatório", "contas.vencimento");
-  if (title.tipoMoeda && !["BRL", "USD"].includes(title.tipoMoeda)) throw invalid("A moeda deve ser real (BRL) ou dólar (USD).", "contas.tipoMoeda");
+  if (title.tipoMoeda && !["BRL", "USD"].includes(title.tipoMoeda))
+    throw invalid("A moeda deve ser real (BRL) ou dólar (USD).", "contas.tipoMoeda");
 }
 
-export const isRecurring = (period?: PeriodicidadeJson): boolean => Boolean(period) && period !== "PERIODICIDADE_UNSPECIFIED";
+export const isRecurring = (period?: PeriodicidadeJson): boolean =>
+  Boolean(period) && period !== "PERIODICIDADE_UNSPECIFIED";
 
 /** One title, or one for each instalment: the first takes the odd cents, as in sales. */
 export function createTitles(context: Context, title: ContasJson): ContasJson[] {
   checkTitle(title);
   const count = Math.max(1, title.parcelas ?? 1);
   if (count > MOST_INSTALMENTS) throw invalid(`Uma conta vai até ${MOST_INSTALMENTS} parcelas.`, "contas.parcelas");
-  if (count > 1 && isRecurring(title.periodicidade)) throw invalid("Uma conta fixa não tem parcelas: ela se repete sozinha.", "contas.parcelas");
+  if (count > 1 && isRecurring(title.periodicidade))
+    throw invalid("Uma conta fixa não tem parcelas: ela se repete sozinha.", "contas.parcelas");
   const amounts = split(toCents(title.valor), count, "first");
   if (amounts.some((cents) => cents <= 0)) throw invalid("O valor não chega para tantas parcelas.", "contas.parcelas");
   const days = dueDates(dayOf(title.vencimento!), count, "month");
@@ -74,7 +95,8 @@ export function createTitles(context: Context, title: ContasJson): ContasJson[] 
   );
 }
 
-const own = (contas: ContasJson): ContasJson => keepReadOnly(ContasSchema, contas as JsonObject, undefined) as ContasJson;
+const own = (contas: ContasJson): ContasJson =>
+  keepReadOnly(ContasSchema, contas as JsonObject, undefined) as ContasJson;
 
 rule(ContasService.method.create, ({ contas = {}, tipo = "" }, context) => {
   const kind = kindOf(tipo || contas.tipo);
@@ -83,21 +105,32 @@ rule(ContasService.method.create, ({ contas = {}, tipo = "" }, context) => {
 });
 
 /** What nobody changes any more once a title is settled or cancelled. */
-const frozen = [["valor", "o valor"], ["vencimento", "o vencimento"], ["tipoMoeda", "a moeda"], ["pessoaId", "a pessoa"]] as const;
+const frozen = [
+  ["valor", "o valor"],
+  ["vencimento", "o vencimento"],
+  ["tipoMoeda", "a moeda"],
+  ["pessoaId", "a pessoa"],
+] as const;
 
 const isSame = (member: (typeof frozen)[number][0], a: ContasJson, b: ContasJson) =>
-  member === "vencimento" ? dayOf(a.vencimento ?? "") === dayOf(b.vencimento ?? "") : (a[member] || "") === (b[member] || "");
+  member === "vencimento"
+    ? dayOf(a.vencimento ?? "") === dayOf(b.vencimento ?? "")
+    : (a[member] || "") === (b[member] || "");
 
 /** Stores a changed title; a boleto that tells another amount or day is worth nothing. */
 export function updateTitle(context: Context, stored: ContasJson, next: ContasJson): ContasJson {
   checkTitle(next);
   const moved = frozen.filter(([member]) => !isSame(member, stored, next));
   if (moved.length && stored.situacao !== "PENDENTE") {
-    throw invalid(`A conta nº ${stored.numero} está ${stored.situacao === "QUITADO" ? "quitada" : "cancelada"}: não é possível mudar ${moved[0][1]}.`, `contas.${moved[0][0]}`);
+    throw invalid(
+      `A conta nº ${stored.numero} está ${stored.situacao === "QUITADO" ? "quitada" : "cancelada"}: não é possível mudar ${moved[0][1]}.`,
+      `contas.${moved[0][0]}`,
+    );
   }
   const paid = toCents(stored.valor) - debtOn(stored).open;
   if (toCents(next.valor) < paid) throw invalid("O valor não pode ser menor do que o que já foi pago.", "contas.valor");
-  if (stored.faturaId && moved.length) throw invalid(`A conta nº ${stored.numero} ${replacementText(context, stored)}.`);
+  if (stored.faturaId && moved.length)
+    throw invalid(`A conta nº ${stored.numero} ${replacementText(context, stored)}.`);
   const isRebilled = stored.boletoUrl && moved.some(([member]) => member !== "pessoaId");
   return context.transaction(() => {
     const kept = keepTitle(context, { ...next, tipo: stored.tipo, ...(isRebilled && withoutBoleto) }, stored);
@@ -113,8 +146,10 @@ rule(ContasService.method.update, ({ id = "", contas = {}, updateMask }, context
 
 rule(ContasService.method.delete, ({ id = "" }, context) => {
   const title = readTitle(context, id, "exclui");
-  if (replacedBy(context, title).length) throw invalid(`A conta nº ${title.numero} reúne outras. Cancele-a, e elas ficam em aberto de novo.`);
-  if (title.origemId && title.situacao !== "CANCELADO") throw invalid(`A conta nº ${title.numero} veio de outro documento. Cancele o documento, e a conta acompanha.`);
+  if (replacedBy(context, title).length)
+    throw invalid(`A conta nº ${title.numero} reúne outras. Cancele-a, e elas ficam em aberto de novo.`);
+  if (title.origemId && title.situacao !== "CANCELADO")
+    throw invalid(`A conta nº ${title.numero} veio de outro documento. Cancele o documento, e a conta acompanha.`);
   removeTitle(context, title);
   return { id };
 });
@@ -136,7 +171,11 @@ rule(ContasService.method.clone, ({ id = "" }, context) => {
   const title = readTitle(context, id, "consulta");
   demandTitleRight(context, title.tipo, "cria");
   const { createdAt: _1, updatedAt: _2, parcela: _3, parcelas: _4, numDocumento: _5, ...copy } = own(title);
-  const [contas] = createTitles(context, { ...copy, tipo: title.tipo, vencimento: title.vencimento ?? startOf(today()) });
+  const [contas] = createTitles(context, {
+    ...copy,
+    tipo: title.tipo,
+    vencimento: title.vencimento ?? startOf(today()),
+  });
   return { result: "Conta clonada", contas };
 });
 
@@ -149,7 +188,12 @@ const proofKinds: [extension: string, type: string, isKind: (bytes: Buffer) => b
 ];
 
 /** The proof as it is kept: its content lies with the files. */
-function keepProof(context: Context, titleId: string, { base64 = "", ...proof }: ComprovanteJson, stored: ComprovanteJson = {}): ComprovanteJson {
+function keepProof(
+  context: Context,
+  titleId: string,
+  { base64 = "", ...proof }: ComprovanteJson,
+  stored: ComprovanteJson = {},
+): ComprovanteJson {
   const linkExterno = /^https?:\/\//i.test(proof.linkExterno ?? "") ? proof.linkExterno : "";
   if (!base64) return { ...stored, linkExterno };
   const content = base64.replace(/^data:[^,]*,/, "");
@@ -158,33 +202,75 @@ function keepProof(context: Context, titleId: string, { base64 = "", ...proof }:
   if (!kind) throw invalid("O comprovante deve ser um PDF, um JPG ou um PNG.", "base64");
   const [extension, contentType] = kind;
   const nomeArquivo = proof.nomeArquivo || `comprovante.${extension}`;
-  const file = storeFile(context, { fileName: nomeArquivo, contentType, base64Content: content, pathTable: "contas", ownerId: titleId, ownerResource: "contas" });
+  const file = storeFile(context, {
+    fileName: nomeArquivo,
+    contentType,
+    base64Content: content,
+    pathTable: "contas",
+    ownerId: titleId,
+    ownerResource: "contas",
+  });
   return { urlDownload: file.link, linkExterno, nomeArquivo, extensaoArquivo: extension };
 }
 
 /** Only what a user types; the rest follows. */
-function typed({ id, formaPagamentoId, formaPagamentoNome, caixaId, cartaCreditoId, valor, dataHora, obs }: PagamentoJson): PagamentoJson {
-  return { id: id || newId(), formaPagamentoId, formaPagamentoNome, caixaId, cartaCreditoId: cartaCreditoId?.trim(), valor, dataHora, obs };
+function typed({
+  id,
+  formaPagamentoId,
+  formaPagamentoNome,
+  caixaId,
+  cartaCreditoId,
+  valor,
+  dataHora,
+  obs,
+}: PagamentoJson): PagamentoJson {
+  return {
+    id: id || newId(),
+    formaPagamentoId,
+    formaPagamentoNome,
+    caixaId,
+    cartaCreditoId: cartaCreditoId?.trim(),
+    valor,
+    dataHora,
+    obs,
+  };
 }
 
 rule(ContasService.method.addPagamento, ({ id = "", pagamento = {} }, context) => {
   readTitle(context, id, "baixa");
-  if (!pagamento.formaPagamentoId && !pagamento.cartaCreditoId) throw invalid("Escolha a forma de pagamento.", "pagamento.formaPagamentoId");
+  if (!pagamento.formaPagamentoId && !pagamento.cartaCreditoId)
+    throw invalid("Escolha a forma de pagamento.", "pagamento.formaPagamentoId");
   return context.transaction(() => {
-    const comprovante = pagamento.comprovante?.base64 || pagamento.comprovante?.linkExterno ? keepProof(context, id, pagamento.comprovante) : undefined;
+    const comprovante =
+      pagamento.comprovante?.base64 || pagamento.comprovante?.linkExterno
+        ? keepProof(context, id, pagamento.comprovante)
+        : undefined;
     const { title, payment } = bookPayment(context, id, { ...typed(pagamento), comprovante, situacao: "LANCADO" });
     return { contas: title, pagamento: payment };
   });
 });
 
-function changePayment(context: Context, title: ContasJson, paymentId: string, change: (payment: PagamentoJson) => PagamentoJson): ContasJson {
-  if (!title.pagamentos?.some(({ id }) => id === paymentId)) throw invalid("Este pagamento não existe mais. Abra a conta de novo.", "pagamentoId");
-  return keepTitle(context, { ...title, pagamentos: title.pagamentos.map((payment) => (payment.id === paymentId ? change(payment) : payment)) }, title);
+function changePayment(
+  context: Context,
+  title: ContasJson,
+  paymentId: string,
+  change: (payment: PagamentoJson) => PagamentoJson,
+): ContasJson {
+  if (!title.pagamentos?.some(({ id }) => id === paymentId))
+    throw invalid("Este pagamento não existe mais. Abra a conta de novo.", "pagamentoId");
+  return keepTitle(
+    context,
+    { ...title, pagamentos: title.pagamentos.map((payment) => (payment.id === paymentId ? change(payment) : payment)) },
+    title,
+  );
 }
 
 rule(ContasService.method.updatePagamento, ({ id = "", pagamentoId = "", pagamento = {} }, context) => {
   const title = readTitle(context, id, "baixa");
-  const answer = (contas: ContasJson) => ({ contas, pagamento: contas.pagamentos?.find((payment) => payment.id === pagamentoId) });
+  const answer = (contas: ContasJson) => ({
+    contas,
+    pagamento: contas.pagamentos?.find((payment) => payment.id === pagamentoId),
+  });
   if (pagamento.situacao === "CANCELADO") {
     const reason = pagamento.motivoCancelamento?.trim() ?? "";
     if (!reason) throw invalid("Informe o motivo do cancelamento.", "pagamento.motivoCancelamento");
@@ -203,13 +289,18 @@ rule(ContasService.method.updatePagamento, ({ id = "", pagamentoId = "", pagamen
 rule(ContasService.method.deletePagamento, ({ id = "", pagamentoId = "" }, context) => {
   const title = readTitle(context, id, "baixa");
   const payment = title.pagamentos?.find((candidate) => candidate.id === pagamentoId);
-  if (payment && isBooked(payment) && payment.situacao !== "LANCADO") throw invalid("Este pagamento veio de uma venda ou do banco. Cancele-o, com o motivo.");
+  if (payment && isBooked(payment) && payment.situacao !== "LANCADO")
+    throw invalid("Este pagamento veio de uma venda ou do banco. Cancele-o, com o motivo.");
   return { contas: cancelPayment(context, id, pagamentoId, "Excluído", { remove: true }) };
 });
 
 rule(ContasService.method.atualizaComprovante, ({ id = "", pagamentoId = "", base64 = "" }, context) => {
   const title = readTitle(context, id, "baixa");
   if (!base64) throw invalid("Escolha o arquivo do comprovante.", "base64");
-  return { contas: changePayment(context, title, pagamentoId, (payment) => ({ ...payment, comprovante: keepProof(context, id, { base64 }, payment.comprovante) })) };
+  return {
+    contas: changePayment(context, title, pagamentoId, (payment) => ({
+      ...payment,
+      comprovante: keepProof(context, id, { base64 }, payment.comprovante),
+    })),
+  };
 });
-

@@ -31,8 +31,22 @@ const bills: [descricao: string, plano: string, reais: number, day: number][] = 
   ["Contabilidade", "Contabilidade", 890, 10],
   ["Simples Nacional", "Impostos sobre vendas", 2650, 20],
 ];
-const purchases = ["Café em grão", "Queijos e laticínios", "Embalagens", "Doces e compotas", "Vinhos e espumantes", "Mel e própolis"];
-const sales = ["Cesta de café da manhã", "Pedido mensal", "Evento corporativo", "Encomenda de queijos", "Reposição da cafeteria", "Kit presente"];
+const purchases = [
+  "Café em grão",
+  "Queijos e laticínios",
+  "Embalagens",
+  "Doces e compotas",
+  "Vinhos e espumantes",
+  "Mel e própolis",
+];
+const sales = [
+  "Cesta de café da manhã",
+  "Pedido mensal",
+  "Evento corporativo",
+  "Encomenda de queijos",
+  "Reposição da cafeteria",
+  "Kit presente",
+];
 
 interface Due {
   title: ContasJson;
@@ -54,9 +68,17 @@ class Books {
     this.context = context;
     this.dice = dice;
     this.people = context.records(PersonSchema).list();
-    this.plan = new Map(context.records(PlanoContaSchema).list().map(({ nome, id }) => [nome, id]));
+    this.plan = new Map(
+      context
+        .records(PlanoContaSchema)
+        .list()
+        .map(({ nome, id }) => [nome, id]),
+    );
     this.centres = context.records(CentroCustoSchema).list();
-    this.methods = context.records(PaymentMethodSchema).list().filter(({ tipoPagamento, lancarContasReceber }) => tipoPagamento !== "CARTA CREDITO" && !lancarContasReceber);
+    this.methods = context
+      .records(PaymentMethodSchema)
+      .list()
+      .filter(({ tipoPagamento, lancarContasReceber }) => tipoPagamento !== "CARTA CREDITO" && !lancarContasReceber);
     this.bank = context.records(CaixaSchema).first({ match: { tipo: "TIPO_CAIXA_BANCO" } })?.id ?? "";
   }
 
@@ -91,11 +113,19 @@ class Books {
       const person = this.dice.pick(vendors);
       for (let month = -months; month <= 0; month++) {
         const due = `${addMonths(`${today().slice(0, 7)}-01`, month).slice(0, 7)}-${String(day).padStart(2, "0")}`;
-        const valor = fromCents(Math.round(toCents(reais) * (plano === "Aluguel" ? 1 : this.dice.between(85, 118) / 100)));
+        const valor = fromCents(
+          Math.round(toCents(reais) * (plano === "Aluguel" ? 1 : this.dice.between(85, 118) / 100)),
+        );
         const isPaid = due < today();
         const title: ContasJson = {
-          tipo: "pag", descricao, valor, vencimento: startOf(due), numDocumento: this.dice.digits(6, 1),
-          periodicidade: "MENSAL" satisfies PeriodicidadeJson, periodicidadeIndeterminada: true, periodicidadeOrdem: month + months + 1,
+          tipo: "pag",
+          descricao,
+          valor,
+          vencimento: startOf(due),
+          numDocumento: this.dice.digits(6, 1),
+          periodicidade: "MENSAL" satisfies PeriodicidadeJson,
+          periodicidadeIndeterminada: true,
+          periodicidadeOrdem: month + months + 1,
           periodicidadeProximaGerada: month < 0,
         };
         this.add({ title, paid: isPaid ? { day: due } : undefined }, plano, person);
@@ -114,7 +144,18 @@ class Books {
       const isPaid = due < today() && this.dice.chance(0.94);
       const dollars = this.dice.chance(0.04) ? { tipoMoeda: "USD", cotacaoMoeda: 5.4321 } : {};
       this.add(
-        { title: { tipo: "pag", descricao, valor: fromCents(cents), vencimento: startOf(due), numDocumento, parcela: count > 1 ? `${index + 1}/${count}` : "", ...dollars }, paid: isPaid ? { day: due } : undefined },
+        {
+          title: {
+            tipo: "pag",
+            descricao,
+            valor: fromCents(cents),
+            vencimento: startOf(due),
+            numDocumento,
+            parcela: count > 1 ? `${index + 1}/${count}` : "",
+            ...dollars,
+          },
+          paid: isPaid ? { day: due } : undefined,
+        },
         "Compra para revenda",
         person,
       );
@@ -126,7 +167,15 @@ class Books {
     const due = addDays(today(), -daysAgo);
     const late = this.dice.chance(0.3) ? this.dice.between(1, Math.min(25, daysAgo)) : 0;
     const valor = fromCents(this.dice.between(60, 1800) * 100 + this.dice.pick([0, 50, 90, 99]));
-    const title: ContasJson = { tipo: "rec", descricao: this.dice.pick(sales), valor, vencimento: startOf(due), multaPercentual: 2, jurosMesPercentual: 1, tipoPagamento: "BOLETO" };
+    const title: ContasJson = {
+      tipo: "rec",
+      descricao: this.dice.pick(sales),
+      valor,
+      vencimento: startOf(due),
+      multaPercentual: 2,
+      jurosMesPercentual: 1,
+      tipoPagamento: "BOLETO",
+    };
     this.add({ title, paid: { day: addDays(due, late) } }, SALES, person);
   }
 
@@ -138,8 +187,14 @@ class Books {
     const first = addDays(today(), this.dice.chance(0.35) ? -this.dice.between(1, 70) : this.dice.between(0, 28));
     split(owed, count, "first").forEach((cents, index) => {
       const title: ContasJson = {
-        tipo: "rec", descricao, valor: fromCents(cents), vencimento: startOf(addMonths(first, index)), parcela: count > 1 ? `${index + 1}/${count}` : "",
-        multaPercentual: 2, jurosMesPercentual: 1, tipoPagamento: this.dice.pick(["BOLETO", "BOLETO", "CREDIARIO"]),
+        tipo: "rec",
+        descricao,
+        valor: fromCents(cents),
+        vencimento: startOf(addMonths(first, index)),
+        parcela: count > 1 ? `${index + 1}/${count}` : "",
+        multaPercentual: 2,
+        jurosMesPercentual: 1,
+        tipoPagamento: this.dice.pick(["BOLETO", "BOLETO", "CREDIARIO"]),
       };
       this.add({ title }, SALES, person);
     });
@@ -153,9 +208,17 @@ class Books {
       this.add(
         {
           title: {
-            tipo: "rec", descricao: "Venda no cartão de crédito", valor: fromCents(Math.round(cents * 0.9621)), taxaAdm: 3.79, vencimento: startOf(addDays(today(), since + 30 * (index + 1))),
-            parcela: `${index + 1}/3`, tipoPagamento: "CARTAO CREDITO", pessoaNome: "Rede de cartões",
-            pessoaReferenciaId: customer.id, pessoaReferenciaNome: customer.name, pessoaReferenciaCpfCnpj: customer.cpfCnpj,
+            tipo: "rec",
+            descricao: "Venda no cartão de crédito",
+            valor: fromCents(Math.round(cents * 0.9621)),
+            taxaAdm: 3.79,
+            vencimento: startOf(addDays(today(), since + 30 * (index + 1))),
+            parcela: `${index + 1}/3`,
+            tipoPagamento: "CARTAO CREDITO",
+            pessoaNome: "Rede de cartões",
+            pessoaReferenciaId: customer.id,
+            pessoaReferenciaNome: customer.name,
+            pessoaReferenciaCpfCnpj: customer.cpfCnpj,
           },
           paid: since + 30 * (index + 1) < 0 ? { day: addDays(today(), since + 30 * (index + 1)) } : undefined,
         },
@@ -165,7 +228,12 @@ class Books {
   }
 
   cancelled(person: PersonJson): void {
-    const title = { tipo: "rec", descricao: this.dice.pick(sales), valor: this.dice.between(50, 400), vencimento: startOf(addDays(today(), this.dice.between(-40, 20))) };
+    const title = {
+      tipo: "rec",
+      descricao: this.dice.pick(sales),
+      valor: this.dice.between(50, 400),
+      vencimento: startOf(addDays(today(), this.dice.between(-40, 20))),
+    };
     cancelTitle(this.context, this.add({ title }, SALES, person), "Cliente desistiu da encomenda");
   }
 
@@ -190,20 +258,53 @@ class Books {
 function fleetAgreements(context: Context, dice: Dice): void {
   const method = context.records(PaymentMethodSchema).first({ match: { tipoPagamento: "CREDIARIO" } });
   if (!method) return;
-  const fleets = context.records(PersonSchema).list().filter((person) => hasRole(person, "customer") && person.cpfCnpj?.length === 14 && !Number(person.cliente?.saldoDevedor)).slice(0, 2);
+  const fleets = context
+    .records(PersonSchema)
+    .list()
+    .filter(
+      (person) => hasRole(person, "customer") && person.cpfCnpj?.length === 14 && !Number(person.cliente?.saldoDevedor),
+    )
+    .slice(0, 2);
   fleets.forEach(({ id: pessoaId, name: pessoaNome, cpfCnpj: pessoaCpfCnpj }, index) => {
     const usual = { formaPagamentoId: method.id, formaPagamentoNome: method.nome };
     const agreement = context.records(ConvenioSchema).create({
-      pessoaId, pessoaNome, ...usual, ativo: true, fechamento: index ? 2 : 3, diaFechamento: 25, prazoVencimentoDias: 10, bloqueiaAtrasoDias: 5,
-      exigeKm: true, exigeMotorista: !index, viasComprovante: 2, limiteLitrosAbastecimento: 80, limiteValorFatura: 8000,
+      pessoaId,
+      pessoaNome,
+      ...usual,
+      ativo: true,
+      fechamento: index ? 2 : 3,
+      diaFechamento: 25,
+      prazoVencimentoDias: 10,
+      bloqueiaAtrasoDias: 5,
+      exigeKm: true,
+      exigeMotorista: !index,
+      viasComprovante: 2,
+      limiteLitrosAbastecimento: 80,
+      limiteValorFatura: 8000,
     });
     const sold = [3, 2, 1].map((days) =>
       keepTitle(context, {
-        numero: titles(context).nextNumber("numero"), tipo: "rec", descricao: "Abastecimento", valor: dice.between(120, 480), vencimento: startOf(addDays(today(), 10)),
-        pessoaId, pessoaNome, pessoaCpfCnpj, formaPagamentoPadrao: usual, tipoPagamento: "CREDIARIO", createdAt: startOf(addDays(today(), -days)), orgId: context.orgId,
+        numero: titles(context).nextNumber("numero"),
+        tipo: "rec",
+        descricao: "Abastecimento",
+        valor: dice.between(120, 480),
+        vencimento: startOf(addDays(today(), 10)),
+        pessoaId,
+        pessoaNome,
+        pessoaCpfCnpj,
+        formaPagamentoPadrao: usual,
+        tipoPagamento: "CREDIARIO",
+        createdAt: startOf(addDays(today(), -days)),
+        orgId: context.orgId,
       }),
     );
-    if (!index) gatherTitles(context, sold, { descricao: `Fatura do convênio de ${dayText(today())}`, origem: INVOICE, origemId: agreement.id, dueDay: addDays(today(), 10) });
+    if (!index)
+      gatherTitles(context, sold, {
+        descricao: `Fatura do convênio de ${dayText(today())}`,
+        origem: INVOICE,
+        origemId: agreement.id,
+        dueDay: addDays(today(), 10),
+      });
   });
 }
 
@@ -215,7 +316,9 @@ const sample: Sample = (context, size) => {
   const isTrading = customers.length > 0 && books.withRole("vendor").length > 0;
   // Who no longer buys may still owe.
   const former = new Books(context, makeDice(`${context.orgId} former customers`));
-  for (const person of former.people) if ((!isTrading || person.status === "PERSON_STATUS_INACTIVE") && Number(person.cliente?.saldoDevedor)) former.debt(person);
+  for (const person of former.people)
+    if ((!isTrading || person.status === "PERSON_STATUS_INACTIVE") && Number(person.cliente?.saldoDevedor))
+      former.debt(person);
   if (!isTrading) return;
   const debtors = customers.filter(({ cliente }) => Number(cliente?.saldoDevedor) > 0);
   // Takings come before the bills, so that the bank account bears them.
@@ -228,23 +331,45 @@ const sample: Sample = (context, size) => {
   books.settle();
   if (!isFull) return;
   fleetAgreements(context, dice);
-  for (const title of titles(context).list({ match: { tipo: "rec", situacao: "QUITADO", baixadoSistema: false }, limit: 12 })) {
+  for (const title of titles(context).list({
+    match: { tipo: "rec", situacao: "QUITADO", baixadoSistema: false },
+    limit: 12,
+  })) {
     const { pessoaId, pessoaNome, pessoaCpfCnpj, totalPago, descricao, dataHoraQuitacao } = title;
     const records = context.records(ReciboSchema);
     const referente = `RECEB. CONTA Nº ${title.numero} (${descricao})`;
-    records.create({ numero: records.nextNumber("numero"), tipo: "r", pessoaId, pessoaNome, pessoaCpfCnpj, valor: totalPago, referente, dataHoraRegistro: dataHoraQuitacao });
+    records.create({
+      numero: records.nextNumber("numero"),
+      tipo: "r",
+      pessoaId,
+      pessoaNome,
+      pessoaCpfCnpj,
+      valor: totalPago,
+      referente,
+      dataHoraRegistro: dataHoraQuitacao,
+    });
   }
 
   customers.slice(0, 9).forEach(({ id, name, cpfCnpj }, index) => {
-    const letter = issueLetter(context, { pessoa: { id, nome: name, cpfCnpj }, valor: dice.between(30, 400), obs: "Devolução de mercadoria" });
-    if (index % 3) spendLetter(context, { reference: letter.id!, amount: Math.round((toCents(letter.valor) * (index % 3)) / 2) });
+    const letter = issueLetter(context, {
+      pessoa: { id, nome: name, cpfCnpj },
+      valor: dice.between(30, 400),
+      obs: "Devolução de mercadoria",
+    });
+    if (index % 3)
+      spendLetter(context, { reference: letter.id!, amount: Math.round((toCents(letter.valor) * (index % 3)) / 2) });
   });
   customers.slice(5, 30).forEach(({ id = "", name, cpfCnpj }, index) => {
     const holder = { personId: id, personName: name, personCpfCnpj: cpfCnpj };
     // The last purchase is so young that its credit may still wait.
     for (let sale = index % 4; sale >= 0; sale--) {
       const bought = new Date(Date.now() - sale * 9 * 86_400_000);
-      creditCashback(context, holder, { originId: "", amount: dice.between(150, 2600), description: "Compra na loja" }, bought);
+      creditCashback(
+        context,
+        holder,
+        { originId: "", amount: dice.between(150, 2600), description: "Compra na loja" },
+        bought,
+      );
     }
     if (toCents(findAccount(context, id)?.balance) >= 150 && index % 3 < 2) {
       spendCashback(context, holder, { originId: "", amount: 150, description: "Usado em uma compra" });

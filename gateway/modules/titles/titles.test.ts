@@ -27,51 +27,82 @@ import { keepTitle, makeTitles, titles } from "./shared/titles.ts";
 // What a call does is known once the rules are there.
 await collect("rules");
 const { findRoute } = await import("../../core/routes.ts");
-const { as, call, store, system, close } = makeTestCompanies([{ id: "loja", name: "Loja", cpfCnpj: "11222333000181" }], findRoute);
+const { as, call, store, system, close } = makeTestCompanies(
+  [{ id: "loja", name: "Loja", cpfCnpj: "11222333000181" }],
+  findRoute,
+);
 afterAll(close);
 const admin = as("loja.admin");
-const send = <T = { contas: ContasJson }>(path: string, body: object, context = admin, verb = "POST") => call<T>(context, verb, path, body);
+const send = <T = { contas: ContasJson }>(path: string, body: object, context = admin, verb = "POST") =>
+  call<T>(context, verb, path, body);
 const cash = admin.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" });
-const newPerson = (name: string, email = "") => admin.records(PersonSchema).create({ name, contacts: email ? [{ id: "1", email }] : [] });
+const newPerson = (name: string, email = "") =>
+  admin.records(PersonSchema).create({ name, contacts: email ? [{ id: "1", email }] : [] });
 
 const create = async (members: ContasJson = {}, tipo = "rec"): Promise<ContasJson> =>
-  (await send("/contas", { tipo, contas: { descricao: "Venda a prazo", valor: 100, vencimento: startOf(today()), ...members } })).contas;
+  (
+    await send("/contas", {
+      tipo,
+      contas: { descricao: "Venda a prazo", valor: 100, vencimento: startOf(today()), ...members },
+    })
+  ).contas;
 const balance = async () =>
-  (await send<{ caixaList: CaixaJson[] }>(findRoute("POST", "/caixas/list") ? "/caixas/list" : "/caixa/list", {})).caixaList.reduce((sum, { saldo }) => sum + Number(saldo ?? 0), 0);
+  (
+    await send<{ caixaList: CaixaJson[] }>(findRoute("POST", "/caixas/list") ? "/caixas/list" : "/caixa/list", {})
+  ).caixaList.reduce((sum, { saldo }) => sum + Number(saldo ?? 0), 0);
 const reread = async (id?: string) => (await send(`/contas/${id}`, {}, admin, "GET")).contas;
 
 it("divides the total into instalments: odd cents first, months counted from the first", async () => {
   await create({ descricao: "Móveis da loja", valor: 1000, parcelas: 3, vencimento: startOf("2027-01-31") }, "pag");
   const { contasList } = await send<{ contasList: ContasJson[] }>("/contas/list", { tipo: "pag", descricao: "móveis" });
   expect(contasList.map(({ valor, vencimento, parcela }) => [valor, dayOf(vencimento!), parcela])).toEqual([
-    [333.34, "2027-01-31", "1/3"], [333.33, "2027-02-28", "2/3"], [333.33, "2027-03-31", "3/3"],
+    [333.34, "2027-01-31", "1/3"],
+    [333.33, "2027-02-28", "2/3"],
+    [333.33, "2027-03-31", "3/3"],
   ]);
 });
 
 it("keeps no example for having begun a rent that goes on, and leaves a company that tried cash alone every usual way to be paid", () => {
   const examples: ContasJson[] = [];
   const rent = { tipo: "pag", descricao: "Aluguel", valor: 900 };
-  addExamples(admin, [{ default: (context) => void examples.push(titles(context).create(rent), titles(context).create(rent)) }], "small");
+  addExamples(
+    admin,
+    [{ default: (context) => void examples.push(titles(context).create(rent), titles(context).create(rent)) }],
+    "small",
+  );
   const own = titles(admin).create({ ...rent, periodicidadeInicioId: examples[0].id, origemId: examples[1].id });
   expect(removeExamples(admin)).toEqual({ removed: 1, kept: 1 });
   expect(examples.map(({ id }) => Boolean(titles(admin).find(id!)))).toEqual([false, true]);
   for (const { id } of [examples[1], own]) titles(admin).remove(id!);
-  const methods = admin.records(PaymentMethodSchema).list().map(({ tipoPagamento }) => tipoPagamento);
+  const methods = admin
+    .records(PaymentMethodSchema)
+    .list()
+    .map(({ tipoPagamento }) => tipoPagamento);
   expect(methods.toSorted()).toEqual(["CARTAO CREDITO", "CARTAO DEBITO", "DINHEIRO", "PIX"]);
 });
 
 it("settles several titles together or none, and names the one in the way", async () => {
-  const list = [await create({ valor: 120 }, "pag"), await create({ valor: 80.5 }, "pag"), await create({ valor: 99.5 }, "pag")];
+  const list = [
+    await create({ valor: 120 }, "pag"),
+    await create({ valor: 80.5 }, "pag"),
+    await create({ valor: 99.5 }, "pag"),
+  ];
   const ids = list.map(({ id }) => id);
   await send("/contas/add-pagamento", { id: ids[1], pagamento: { valor: 80.5, formaPagamentoId: cash.id } });
   const before = await balance();
-  const joint = (wanted: unknown[]) => outcome(send("/contas/faturamento-conjunto", { ids: wanted, formaPagamentoId: cash.id, tipo: "pag" }));
+  const joint = (wanted: unknown[]) =>
+    outcome(send("/contas/faturamento-conjunto", { ids: wanted, formaPagamentoId: cash.id, tipo: "pag" }));
   expect(await joint(ids)).toContain(`a conta nº ${list[1].numero}`);
   expect(await balance()).toBe(before);
   expect(await joint([ids[0], ids[2]])).toBe("done");
   expect(await balance()).toBeCloseTo(before - 219.5);
   // A form that was opened before the payment leaves the title paid.
-  const { contas } = await send(`/contas/${ids[0]}`, { contas: { ...list[0], obs: "Pago no balcão", situacao: "PENDENTE", pagamentos: [] } }, admin, "PUT");
+  const { contas } = await send(
+    `/contas/${ids[0]}`,
+    { contas: { ...list[0], obs: "Pago no balcão", situacao: "PENDENTE", pagamentos: [] } },
+    admin,
+    "PUT",
+  );
   expect(contas).toMatchObject({ situacao: "QUITADO", totalPago: 120, obs: "Pago no balcão" });
 });
 
@@ -81,9 +112,13 @@ it("settles thousands while others go on, and names what a colleague has paid me
   // Each title is a piece of its own.
   let now = 0;
   const clock = vi.spyOn(performance, "now").mockImplementation(() => (now += 1000));
-  const work = outcome(send("/contas/faturamento-conjunto", { ids: list.map(({ id }) => id), formaPagamentoId: cash.id, tipo: "rec" }));
+  const work = outcome(
+    send("/contas/faturamento-conjunto", { ids: list.map(({ id }) => id), formaPagamentoId: cash.id, tipo: "rec" }),
+  );
   await send("/contas/add-pagamento", { id: list[3].id, pagamento: { valor: 14, formaPagamentoId: cash.id } });
-  expect(await work).toMatch(new RegExp(`Feito em 3 contas. Ficou como estava a conta nº ${list[3].numero} .*já está quitada`));
+  expect(await work).toMatch(
+    new RegExp(`Feito em 3 contas. Ficou como estava a conta nº ${list[3].numero} .*já está quitada`),
+  );
   clock.mockRestore();
   expect(await balance()).toBeCloseTo(before + 50);
   const moved = admin.records(MovimentoCaixaSchema).list({ match: { sourceId: list.map(({ id }) => id!) } });
@@ -97,7 +132,9 @@ it("payments of one past moment stand in the account one after the other", async
     await send("/contas/add-pagamento", { id, pagamento: { valor: paid, dataHora, formaPagamentoId: cash.id } });
   }
   const moved = admin.records(MovimentoCaixaSchema).list({ match: { valor: [1, 2, 3, 4, 5, 6, 7] } });
-  const order = moved.filter(({ competence }) => competence === dataHora).map(({ valor, createdAt }) => [valor, Date.parse(createdAt!) - Date.parse(dataHora)]);
+  const order = moved
+    .filter(({ competence }) => competence === dataHora)
+    .map(({ valor, createdAt }) => [valor, Date.parse(createdAt!) - Date.parse(dataHora)]);
   expect(order.sort(([a], [b]) => a! - b!)).toEqual([1, 2, 3, 4, 5, 6, 7].map((paid) => [paid, paid - 1]));
 });
 
@@ -128,7 +165,8 @@ it("changes many only with a target, and settled ones in no amount", async () =>
   const person = newPerson("Rita");
   const [open, other] = [await create({ pessoaId: person.id }), await create({ pessoaId: person.id })];
   await send("/contas/add-pagamento", { id: other.id, pagamento: { formaPagamentoId: cash.id, valor: 100 } });
-  const change = (listContasRequest: object, alteracao: object) => outcome(send("/contas/alteracao-conjunta", { tipo: "rec", listContasRequest, alteracao }));
+  const change = (listContasRequest: object, alteracao: object) =>
+    outcome(send("/contas/alteracao-conjunta", { tipo: "rec", listContasRequest, alteracao }));
   expect(await change({}, { valor: 1 })).toContain("nenhuma conta é alterada");
   expect(await change({ filter: { ids: [open.id, other.id] } }, { valor: 90 })).toContain("já está quitada");
   expect(await change({ pessoaId: person.id }, { valor: 90 })).toBe("done");
@@ -139,7 +177,10 @@ it("changes many only with a target, and settled ones in no amount", async () =>
 
 it("merges debts into one title; cancelling it opens them again", async () => {
   const person = newPerson("Sérgio");
-  const list = [await create({ pessoaId: person.id, valor: 40 }), await create({ pessoaId: person.id, valor: 2.5, vencimento: startOf(addDays(today(), -40)) })];
+  const list = [
+    await create({ pessoaId: person.id, valor: 40 }),
+    await create({ pessoaId: person.id, valor: 2.5, vencimento: startOf(addDays(today(), -40)) }),
+  ];
   const ids = list.map(({ id }) => id);
   const stranger = await create({ pessoaId: newPerson("Tânia").id });
   expect(await outcome(send("/contas/mescla", { ids: [...ids, stranger.id] }))).toContain("mesma pessoa");
@@ -148,7 +189,9 @@ it("merges debts into one title; cancelling it opens them again", async () => {
   expect(gathered).toMatchObject({ valor: 42.5 });
   expect(dayOf(gathered.vencimento!)).toBe(today());
   expect(admin.records(PersonSchema).get(person.id!).cliente?.saldoDevedor).toBe(42.5);
-  expect(await outcome(send("/contas/add-pagamento", { id: ids[0], pagamento: { valor: 1, formaPagamentoId: cash.id } }))).toContain("faz parte de uma fatura");
+  expect(
+    await outcome(send("/contas/add-pagamento", { id: ids[0], pagamento: { valor: 1, formaPagamentoId: cash.id } })),
+  ).toContain("faz parte de uma fatura");
   await send("/contas/cancelar", { id: gathered.id, motivo: "Mesclada por engano" });
   expect(await reread(ids[0])).toMatchObject({ situacao: "PENDENTE", divida: 40 });
 });
@@ -156,12 +199,17 @@ it("merges debts into one title; cancelling it opens them again", async () => {
 it("renegotiates a debt as it stands now: what was paid meanwhile is not owed again, and instalments are cancelled together", async () => {
   const person = newPerson("Otávio");
   const { id } = await create({ pessoaId: person.id, valor: 100 });
-  const agree = (divida: number) => send("/contas/mescla", { ids: [id], parcelas: 3, vencimento: startOf(today()), valor: divida, divida });
-  const pay = (title?: string) => send("/contas/add-pagamento", { id: title, pagamento: { valor: 20, formaPagamentoId: cash.id } });
+  const agree = (divida: number) =>
+    send("/contas/mescla", { ids: [id], parcelas: 3, vencimento: startOf(today()), valor: divida, divida });
+  const pay = (title?: string) =>
+    send("/contas/add-pagamento", { id: title, pagamento: { valor: 20, formaPagamentoId: cash.id } });
   await pay(id);
   expect(await outcome(agree(100))).toContain("agora soma R$ 80,00");
   await agree(80);
-  const parts = titles(admin).list({ match: { pessoaId: person.id, situacao: "PENDENTE" }, orderBy: [{ fieldName: "numero" }] });
+  const parts = titles(admin).list({
+    match: { pessoaId: person.id, situacao: "PENDENTE" },
+    orderBy: [{ fieldName: "numero" }],
+  });
   expect(parts.map(({ valor }) => valor)).toEqual([26.68, 26.66, 26.66]);
   expect(await outcome(pay(id))).toContain(`faz parte de uma renegociação (conta nº ${parts[0].numero})`);
   const cancel = () => outcome(send("/contas/cancelar", { id: parts[1].id, motivo: "Cliente desistiu do acordo" }));
@@ -169,14 +217,28 @@ it("renegotiates a debt as it stands now: what was paid meanwhile is not owed ag
   expect(await cancel()).toContain("tem pagamentos");
   await send("/contas/delete-pagamento", { id: parts[0].id, pagamentoId: pagamentos![0].id });
   expect(await cancel()).toBe("done");
-  expect((await Promise.all([...parts, { id }].map((title) => reread(title.id)))).map(({ situacao, valorAberto = 0 }) => [situacao, valorAberto])).toEqual([
-    ...parts.map(() => ["CANCELADO", 0]), ["PENDENTE", 80],
-  ]);
+  expect(
+    (await Promise.all([...parts, { id }].map((title) => reread(title.id)))).map(({ situacao, valorAberto = 0 }) => [
+      situacao,
+      valorAberto,
+    ]),
+  ).toEqual([...parts.map(() => ["CANCELADO", 0]), ["PENDENTE", 80]]);
 });
 
 it("shows and changes only the kinds that the user may", async () => {
-  const group = admin.records(UserGroupSchema).create({ name: "Cobrança", permissions: { "financeiro.contas_receber.consulta": {} } });
-  system.users.create({ name: "Bia", email: "bia@x.example", username: "bia", defaultOrgId: "loja", orgs: { loja: { orgId: "loja", groupId: group.id, status: "USER_STATUS_ACTIVE" } } }, "bia");
+  const group = admin
+    .records(UserGroupSchema)
+    .create({ name: "Cobrança", permissions: { "financeiro.contas_receber.consulta": {} } });
+  system.users.create(
+    {
+      name: "Bia",
+      email: "bia@x.example",
+      username: "bia",
+      defaultOrgId: "loja",
+      orgs: { loja: { orgId: "loja", groupId: group.id, status: "USER_STATUS_ACTIVE" } },
+    },
+    "bia",
+  );
   const bia = as("bia");
   const payable = await create({}, "pag");
   const { contasList } = await send<{ contasList: ContasJson[] }>("/contas/list", {}, bia);
@@ -188,8 +250,13 @@ it("shows and changes only the kinds that the user may", async () => {
 
 it("sends each customer his own charges, and settles what he pays at his bank", async () => {
   const [ana, bia, caio] = [newPerson("Ana", "ana@x.example"), newPerson("Bia", "bia@x.example"), newPerson("Caio")];
-  const list = await Promise.all([ana, bia, caio, ana].map(({ id, name }) => create({ pessoaId: id, pessoaNome: name, valor: 59.9 })));
-  const { contasList } = await send<{ contasList: ContasJson[] }>("/contas/send-payment-link", { ids: list.map(({ id }) => id), channel: "email" });
+  const list = await Promise.all(
+    [ana, bia, caio, ana].map(({ id, name }) => create({ pessoaId: id, pessoaNome: name, valor: 59.9 })),
+  );
+  const { contasList } = await send<{ contasList: ContasJson[] }>("/contas/send-payment-link", {
+    ids: list.map(({ id }) => id),
+    channel: "email",
+  });
   expect(contasList.map(({ pessoaNome }) => pessoaNome)).toEqual(["Ana", "Bia", "Ana"]);
   expect(new Set(contasList.map(({ checkoutUrl }) => checkoutUrl)).size).toBe(3);
   const key = /conta=(\w+)/.exec(contasList[1].checkoutUrl!)![1];
@@ -225,10 +292,25 @@ it("makes one boleto, and a new one after the amount has changed", async () => {
 it("invoices the sales of an agreement once", async () => {
   const fleet = newPerson("Frota Sul");
   const method = admin.records(PaymentMethodSchema).create({ nome: "Convênio", tipoPagamento: "CREDIARIO" });
-  const agreement = admin.records(ConvenioSchema).create({ pessoaId: fleet.id, pessoaNome: "Frota Sul", ativo: true, fechamento: 3, diaFechamento: 25, prazoVencimentoDias: 10, formaPagamentoId: method.id });
-  const lines = [200, 150, 130].map((valor, index) => ({ key: String(index), descricao: "Abastecimento", valor, pessoaId: fleet.id, formaPagamentoPadrao: { formaPagamentoId: method.id } }));
+  const agreement = admin.records(ConvenioSchema).create({
+    pessoaId: fleet.id,
+    pessoaNome: "Frota Sul",
+    ativo: true,
+    fechamento: 3,
+    diaFechamento: 25,
+    prazoVencimentoDias: 10,
+    formaPagamentoId: method.id,
+  });
+  const lines = [200, 150, 130].map((valor, index) => ({
+    key: String(index),
+    descricao: "Abastecimento",
+    valor,
+    pessoaId: fleet.id,
+    formaPagamentoPadrao: { formaPagamentoId: method.id },
+  }));
   makeTitles(admin, { tipo: "rec", origem: "PEDIDO", origemId: "frota" }, lines);
-  const invoice = () => send<{ contaId: string; titulos: number; valor: number }>(`/convenios-frota/${agreement.id}/fatura`, {});
+  const invoice = () =>
+    send<{ contaId: string; titulos: number; valor: number }>(`/convenios-frota/${agreement.id}/fatura`, {});
   const made = await invoice();
   expect(made).toMatchObject({ titulos: 3, valor: 480 });
   expect(dayOf((await reread(made.contaId)).vencimento!)).toBe(addDays(today(), 10));
@@ -239,28 +321,60 @@ it("invoices the sales of an agreement once", async () => {
 });
 
 it("imports the good lines once, and names the others", async () => {
-  const lines = Array.from({ length: 40 }, (_, index) => `Mensalidade;Cliente ${index % 7};${index + 1},50;10/0${(index % 9) + 1}/2027;D${index}`);
+  const lines = Array.from(
+    { length: 40 },
+    (_, index) => `Mensalidade;Cliente ${index % 7};${index + 1},50;10/0${(index % 9) + 1}/2027;D${index}`,
+  );
   lines[3] = "Mensalidade;Cliente 1;abc;10/01/2027;X";
   lines[9] = "Mensalidade;;10;10/01/2027;Y";
   const fileContent = ["Descrição;Pessoa;Valor;Vencimento;Documento", ...lines].join("\n");
-  const run = (options: object = {}) => send<ImportResponseJson>("/contas/importa", { tipo: "rec", fileContent, importAccount: true, importPerson: true, ...options });
+  const run = (options: object = {}) =>
+    send<ImportResponseJson>("/contas/importa", {
+      tipo: "rec",
+      fileContent,
+      importAccount: true,
+      importPerson: true,
+      ...options,
+    });
   expect(await run({ validateOnly: true })).toMatchObject({ total: 40, success: 38, failed: 2 });
   const { success, failed, errosByCategory } = await run();
   expect([success, failed]).toEqual([38, 2]);
-  expect(Object.values(errosByCategory!).flatMap(({ errors = [] }) => errors.map(({ account }) => account))).toEqual([expect.stringContaining("Linha 5"), expect.stringContaining("Linha 11")]);
+  expect(Object.values(errosByCategory!).flatMap(({ errors = [] }) => errors.map(({ account }) => account))).toEqual([
+    expect.stringContaining("Linha 5"),
+    expect.stringContaining("Linha 11"),
+  ]);
   expect(await run()).toMatchObject({ success: 0, failed: 2 });
   expect(await run({ updateIfExists: true })).toMatchObject({ success: 0, failed: 2 });
-  expect(await run({ updateIfExists: true, fileContent: fileContent.replace("1,50;", "2,50;") })).toMatchObject({ success: 1, updated: 1 });
+  expect(await run({ updateIfExists: true, fileContent: fileContent.replace("1,50;", "2,50;") })).toMatchObject({
+    success: 1,
+    updated: 1,
+  });
 });
 
 it("leaves nobody behind whose lines were all refused", async () => {
-  const fileContent = ["Descrição;Pessoa;Valor;Vencimento;Documento;Plano de contas", "A;Nora Pinho;10;10/01/2027;N1;", "Boa conta;Olga Reis;10;10/01/2027;N2;", "Boa conta;Paulo Dias;10;10/01/2027;N3;Não há"].join("\n");
-  expect(await send<ImportResponseJson>("/contas/importa", { tipo: "rec", fileContent, importAccount: true, importPerson: true })).toMatchObject({ success: 1, failed: 2 });
-  expect(["Nora Pinho", "Olga Reis", "Paulo Dias"].filter((name) => admin.records(PersonSchema).exists({ match: { name } }))).toEqual(["Olga Reis"]);
+  const fileContent = [
+    "Descrição;Pessoa;Valor;Vencimento;Documento;Plano de contas",
+    "A;Nora Pinho;10;10/01/2027;N1;",
+    "Boa conta;Olga Reis;10;10/01/2027;N2;",
+    "Boa conta;Paulo Dias;10;10/01/2027;N3;Não há",
+  ].join("\n");
+  expect(
+    await send<ImportResponseJson>("/contas/importa", {
+      tipo: "rec",
+      fileContent,
+      importAccount: true,
+      importPerson: true,
+    }),
+  ).toMatchObject({ success: 1, failed: 2 });
+  expect(
+    ["Nora Pinho", "Olga Reis", "Paulo Dias"].filter((name) => admin.records(PersonSchema).exists({ match: { name } })),
+  ).toEqual(["Olga Reis"]);
 });
 
 it("takes open instalments of another system: what is left of them, to the right one of two people with one name", async () => {
-  const [first, second] = ["901", "902"].map((codigo) => admin.records(PersonSchema).create({ name: "José Dois Santos", codigo, tags: [{ value: "customer" }] }));
+  const [first, second] = ["901", "902"].map((codigo) =>
+    admin.records(PersonSchema).create({ name: "José Dois Santos", codigo, tags: [{ value: "customer" }] }),
+  );
   const fileContent = [
     "Nº Doc.;Parcela;Cód. Cliente;Cliente;Vencto;Valor;Saldo;Dt. Emissão",
     "V1;1/2;902;José Dois Santos;10/02/2027;R$ 1.234,56;R$ 234,56;03/11/2025",
@@ -269,44 +383,95 @@ it("takes open instalments of another system: what is left of them, to the right
     "V3;;;José Dois Santos;10/03/2027;50;50",
     "V1;1/2;902;José Dois Santos;10/02/2027;R$ 1.234,56;R$ 234,56",
   ].join("\n");
-  const { errosByCategory } = await send<ImportResponseJson>("/contas/importa", { tipo: "rec", fileContent, importAccount: true, importPerson: true });
+  const { errosByCategory } = await send<ImportResponseJson>("/contas/importa", {
+    tipo: "rec",
+    fileContent,
+    importAccount: true,
+    importPerson: true,
+  });
   expect(Object.values(errosByCategory!).flatMap(({ errors = [] }) => errors.map(({ reason }) => reason))).toEqual([
     "Não há saldo: a conta já foi paga.",
     'Há mais de uma pessoa com o nome "José Dois Santos": informe o CPF/CNPJ ou o código dela.',
     "É igual à linha 2; se forem duas contas, dê a cada uma o seu número de documento.",
   ]);
   expect(titles(admin).count({ match: { pessoaId: first!.id } })).toBe(0);
-  expect(titles(admin).list({ match: { pessoaId: second!.id }, orderBy: [{ fieldName: "vencimento" }] })).toMatchObject([
-    { descricao: "Documento V1", parcela: "1/2", valor: 234.56, createdAt: "2025-11-03T03:00:00.000Z" }, { parcela: "2/2", valor: 100 },
-  ]);
+  expect(titles(admin).list({ match: { pessoaId: second!.id }, orderBy: [{ fieldName: "vencimento" }] })).toMatchObject(
+    [
+      { descricao: "Documento V1", parcela: "1/2", valor: 234.56, createdAt: "2025-11-03T03:00:00.000Z" },
+      { parcela: "2/2", valor: 100 },
+    ],
+  );
 });
 
 it("leaves a title that was paid in part as it is when its own file comes back, and knows namesakes by their codes and documents", async () => {
-  const run = (lines: string[], options = {}) => send<ImportResponseJson>("/contas/importa", { tipo: "rec", fileContent: lines.join("\n"), importAccount: true, importPerson: true, ...options });
-  const owed = () => titles(admin).list({ match: { pessoaNome: "João Neto", situacao: "PENDENTE" }, orderBy: [{ fieldName: "vencimento" }] }).map(({ valorAberto }) => valorAberto);
+  const run = (lines: string[], options = {}) =>
+    send<ImportResponseJson>("/contas/importa", {
+      tipo: "rec",
+      fileContent: lines.join("\n"),
+      importAccount: true,
+      importPerson: true,
+      ...options,
+    });
+  const owed = () =>
+    titles(admin)
+      .list({ match: { pessoaNome: "João Neto", situacao: "PENDENTE" }, orderBy: [{ fieldName: "vencimento" }] })
+      .map(({ valorAberto }) => valorAberto);
   const head = "Cód. Cliente;CPF;Pessoa;Documento;Valor;Dívida;Vencimento";
-  const lines = ["7;;João Neto;;100;100;10/04/2027", "007;;João Neto;N1;100;100;11/04/2027", "8;;João Neto;;100;100;12/04/2027", "8;52998224725;João Neto;N2;100;100;13/04/2027", ";11144477735;João Neto;N3;100;100;14/04/2027"];
+  const lines = [
+    "7;;João Neto;;100;100;10/04/2027",
+    "007;;João Neto;N1;100;100;11/04/2027",
+    "8;;João Neto;;100;100;12/04/2027",
+    "8;52998224725;João Neto;N2;100;100;13/04/2027",
+    ";11144477735;João Neto;N3;100;100;14/04/2027",
+  ];
   await run([head, ...lines]);
   const people = admin.records(PersonSchema).list({ match: { name: "João Neto" } });
-  expect(people.map(({ codigo, cpfCnpj, cliente }) => [codigo, cpfCnpj, cliente?.saldoDevedor])).toEqual([["7", "11144477735", 300], ["8", "52998224725", 200]]);
-  for (const title of titles(admin).list({ match: { pessoaNome: "João Neto" } })) await send("/contas/add-pagamento", { id: title.id, pagamento: { valor: 30, formaPagamentoId: cash.id } });
+  expect(people.map(({ codigo, cpfCnpj, cliente }) => [codigo, cpfCnpj, cliente?.saldoDevedor])).toEqual([
+    ["7", "11144477735", 300],
+    ["8", "52998224725", 200],
+  ]);
+  for (const title of titles(admin).list({ match: { pessoaNome: "João Neto" } }))
+    await send("/contas/add-pagamento", { id: title.id, pagamento: { valor: 30, formaPagamentoId: cash.id } });
   const after = [head, ...lines.map((line) => line.replace("100;100", "100;70"))];
-  for (const options of [{}, { updateIfExists: true }]) expect([(await run(after, options)).failed, owed()]).toEqual([0, [70, 70, 70, 70, 70]]);
+  for (const options of [{}, { updateIfExists: true }])
+    expect([(await run(after, options)).failed, owed()]).toEqual([0, [70, 70, 70, 70, 70]]);
 
   // An acquirer stands in no register.
   const acquirer = { pessoaNome: "Rede Serrana" };
-  makeTitles(admin, { tipo: "rec", origem: "CARTAO", origemId: "back" }, [{ ...acquirer, key: "1", descricao: "Venda no cartão", valor: 97.5, vencimento: startOf("2027-04-20") }]);
+  makeTitles(admin, { tipo: "rec", origem: "CARTAO", origemId: "back" }, [
+    { ...acquirer, key: "1", descricao: "Venda no cartão", valor: 97.5, vencimento: startOf("2027-04-20") },
+  ]);
   await run([head, ";;Rede Serrana;;97,50;97,50;20/04/2027"]);
-  expect([titles(admin).count({ match: acquirer }), admin.records(PersonSchema).count({ match: { name: "Rede Serrana" } })]).toEqual([1, 0]);
+  expect([
+    titles(admin).count({ match: acquirer }),
+    admin.records(PersonSchema).count({ match: { name: "Rede Serrana" } }),
+  ]).toEqual([1, 0]);
 });
 
 it("takes every instalment of a document that the file does not number, and follows a due date that moved", async () => {
   const run = async (days: string[], options = {}) => {
-    const fileContent = ["Cliente;Documento;Valor;Vencimento", ...days.map((day) => `Lia Reis;77;50;${day}/2027`)].join("\n");
-    const { success, failed } = await send<ImportResponseJson>("/contas/importa", { tipo: "rec", fileContent, importAccount: true, importPerson: true, ...options });
-    return [success, failed, ...titles(admin).list({ match: { pessoaNome: "Lia Reis" }, orderBy: [{ fieldName: "vencimento" }] }).map(({ vencimento }) => dayOf(vencimento!).slice(5))];
+    const fileContent = ["Cliente;Documento;Valor;Vencimento", ...days.map((day) => `Lia Reis;77;50;${day}/2027`)].join(
+      "\n",
+    );
+    const { success, failed } = await send<ImportResponseJson>("/contas/importa", {
+      tipo: "rec",
+      fileContent,
+      importAccount: true,
+      importPerson: true,
+      ...options,
+    });
+    return [
+      success,
+      failed,
+      ...titles(admin)
+        .list({ match: { pessoaNome: "Lia Reis" }, orderBy: [{ fieldName: "vencimento" }] })
+        .map(({ vencimento }) => dayOf(vencimento!).slice(5)),
+    ];
   };
-  const [first, moved] = [["10/02", "10/03", "10/04"], ["10/02", "15/03", "10/04"]];
+  const [first, moved] = [
+    ["10/02", "10/03", "10/04"],
+    ["10/02", "15/03", "10/04"],
+  ];
   expect(await run(first, { updateIfExists: true })).toEqual([3, 0, "02-10", "03-10", "04-10"]);
   expect(await run(first)).toEqual([0, 0, "02-10", "03-10", "04-10"]);
   expect(await run(moved)).toEqual([0, 1, "02-10", "03-10", "04-10"]);
@@ -316,22 +481,49 @@ it("takes every instalment of a document that the file does not number, and foll
 });
 
 it("adds up what is late, due and paid today", async () => {
-  const { receber, recebido, proximosDias, pagarReceberPorMes, maioresAtrasos = [] } = await send<DashboardResponseJson>("/contas/dashboard", {});
-  expect([Number(receber?.hoje?.qtde) > 0, Number(recebido?.hoje?.total) > 0, proximosDias?.length, pagarReceberPorMes?.length]).toEqual([true, true, 15, 12]);
+  const {
+    receber,
+    recebido,
+    proximosDias,
+    pagarReceberPorMes,
+    maioresAtrasos = [],
+  } = await send<DashboardResponseJson>("/contas/dashboard", {});
+  expect([
+    Number(receber?.hoje?.qtde) > 0,
+    Number(recebido?.hoje?.total) > 0,
+    proximosDias?.length,
+    pagarReceberPorMes?.length,
+  ]).toEqual([true, true, 15, 12]);
   expect(maioresAtrasos.every(({ diasAtraso }) => Number(diasAtraso) > 0)).toBe(true);
 });
 
 it.each([
-  ["2026-01-31", "MENSAL", 31, "2026-02-28"], ["2026-02-28", "MENSAL", 31, "2026-03-31"], ["2026-11-30", "TRIMESTRAL", 30, "2027-02-28"],
-  ["2026-12-25", "SEMANAL", 0, "2027-01-01"], ["2024-02-29", "ANUAL", 0, "2025-02-28"],
-] as const)("after %s, %s, comes the next one on day %i", (due, period, base, next) => expect(nextDue(due, period, base)).toBe(next));
+  ["2026-01-31", "MENSAL", 31, "2026-02-28"],
+  ["2026-02-28", "MENSAL", 31, "2026-03-31"],
+  ["2026-11-30", "TRIMESTRAL", 30, "2027-02-28"],
+  ["2026-12-25", "SEMANAL", 0, "2027-01-01"],
+  ["2024-02-29", "ANUAL", 0, "2025-02-28"],
+] as const)("after %s, %s, comes the next one on day %i", (due, period, base, next) =>
+  expect(nextDue(due, period, base)).toBe(next),
+);
 
 it("continues recurring titles and pays automatic ones, once a day's work", async () => {
-  const first = await create({ descricao: "Mensalidade do sistema", vencimento: startOf(addMonths(today(), -2)), periodicidade: "MENSAL", periodicidadeQuantidade: 4 }, "pag");
+  const first = await create(
+    {
+      descricao: "Mensalidade do sistema",
+      vencimento: startOf(addMonths(today(), -2)),
+      periodicidade: "MENSAL",
+      periodicidadeQuantidade: 4,
+    },
+    "pag",
+  );
   const own = { match: { descricao: "Mensalidade do sistema" } };
   for (let run = 0; run < 2; run++) await continueRecurring(admin);
   expect([3, 4]).toContain(titles(admin).count(own));
-  const automatic = await create({ descricao: "Débito em conta", baixaAutomatica: true, formaPagamentoPadrao: { formaPagamentoId: cash.id } }, "pag");
+  const automatic = await create(
+    { descricao: "Débito em conta", baixaAutomatica: true, formaPagamentoPadrao: { formaPagamentoId: cash.id } },
+    "pag",
+  );
   const before = await balance();
   for (let run = 0; run < 2; run++) await settleAutomatically(admin);
   expect(await reread(automatic.id)).toMatchObject({ situacao: "QUITADO" });
@@ -341,7 +533,10 @@ it("continues recurring titles and pays automatic ones, once a day's work", asyn
 
 it("writes down each day what is owed by then, by which lists sort and add up", async () => {
   const late = await create({ valor: 200, vencimento: startOf(addDays(today(), -40)), multaPercentual: 2 });
-  store.put(ContasSchema.typeName, "loja", { id: late.id!, data: { ...titles(admin).get(late.id!), divida: 200, diasAtraso: 0 } as JsonObject });
+  store.put(ContasSchema.typeName, "loja", {
+    id: late.id!,
+    data: { ...titles(admin).get(late.id!), divida: 200, diasAtraso: 0 } as JsonObject,
+  });
   await renewDebts(admin);
   expect(titles(admin).sum("divida", { ids: [late.id!] })).toBe(204);
 });
@@ -350,20 +545,48 @@ it("sends a customer the consumption of the last period once", async () => {
   const customer = newPerson("Frota Azul", "frota@x.example");
   const house = admin.records(PaymentMethodSchema).create({ nome: "Convênio", tipoPagamento: "CREDIARIO" });
   const agreement = admin.records(ConvenioSchema).create({
-    pessoaId: customer.id, pessoaNome: customer.name, formaPagamentoId: house.id, ativo: true, envioConsumo: 2, envioConsumoPeriodo: "SEMANAL", envioConsumoEmail: true, envioConsumoWhatsapp: true,
+    pessoaId: customer.id,
+    pessoaNome: customer.name,
+    formaPagamentoId: house.id,
+    ativo: true,
+    envioConsumo: 2,
+    envioConsumoPeriodo: "SEMANAL",
+    envioConsumoEmail: true,
+    envioConsumoWhatsapp: true,
   });
-  expect([lastPeriod("SEMANAL", "2026-12-20"), lastPeriod("SEMANAL", "2026-12-21"), lastPeriod("MENSAL", "2027-01-01")]).toEqual([
-    ["2026-12-07", "2026-12-13"], ["2026-12-14", "2026-12-20"], ["2026-12-01", "2026-12-31"],
+  expect([
+    lastPeriod("SEMANAL", "2026-12-20"),
+    lastPeriod("SEMANAL", "2026-12-21"),
+    lastPeriod("MENSAL", "2027-01-01"),
+  ]).toEqual([
+    ["2026-12-07", "2026-12-13"],
+    ["2026-12-14", "2026-12-20"],
+    ["2026-12-01", "2026-12-31"],
   ]);
   const [monday] = lastPeriod("SEMANAL", today());
-  for (const [valor, day] of [[200, monday], [150.5, addDays(monday, 6)], [99, addDays(monday, 7)]] as const) {
-    keepTitle(new Context(store, { orgId: "loja" }), { tipo: "rec", valor, createdAt: startOf(day), vencimento: startOf(day), pessoaId: customer.id, formaPagamentoPadrao: { formaPagamentoId: house.id }, descricao: "Diesel <S10>" });
+  for (const [valor, day] of [
+    [200, monday],
+    [150.5, addDays(monday, 6)],
+    [99, addDays(monday, 7)],
+  ] as const) {
+    keepTitle(new Context(store, { orgId: "loja" }), {
+      tipo: "rec",
+      valor,
+      createdAt: startOf(day),
+      vencimento: startOf(day),
+      pessoaId: customer.id,
+      formaPagamentoPadrao: { formaPagamentoId: house.id },
+      descricao: "Diesel <S10>",
+    });
   }
   const sent = () => admin.records(MessageSchema).list({ match: { documentId: agreement.id } });
   await sendConsumption(admin);
   await sendConsumption(admin);
   expect(sent()).toHaveLength(1);
-  expect(sent()[0]).toMatchObject({ participantIds: ["frota@x.example"], content: expect.stringMatching(/R\$\s350,50.*Diesel &#60;S10&#62; · R\$\s200,00<br>/s) });
+  expect(sent()[0]).toMatchObject({
+    participantIds: ["frota@x.example"],
+    content: expect.stringMatching(/R\$\s350,50.*Diesel &#60;S10&#62; · R\$\s200,00<br>/s),
+  });
 });
 
 it("leaves books that add up", () => expect(moneyFaults(admin)).toEqual([]));

@@ -10,8 +10,8 @@ const module: LessonModule = {
       title: "Completar os dados da empresa",
       summary: "Eles saem nas notas fiscais, nos recibos e nos orçamentos.",
       instructions: [
-        "Em \"Empresa\" e \"Endereço\", confira os dados e inclua a logomarca.",
-        "Em \"Fiscal\", escolha o regime tributário e instale o certificado digital.",
+        'Em "Empresa" e "Endereço", confira os dados e inclua a logomarca.',
+        'Em "Fiscal", escolha o regime tributário e instale o certificado digital.',
         "Salve com Ctrl+S.",
       ],
       route: "/configuracoes",
@@ -22,8 +22,8 @@ const module: LessonModule = {
       title: "Convidar a equipe",
       summary: "Cada pessoa entra com o próprio e-mail e vê só o que o grupo dela permite.",
       instructions: [
-        "Em \"Grupos de usuários\", confira o que cada grupo pode fazer.",
-        "Em \"Usuários\", clique em \"Incluir\", informe nome, e-mail e grupo e salve.",
+        'Em "Grupos de usuários", confira o que cada grupo pode fazer.',
+        'Em "Usuários", clique em "Incluir", informe nome, e-mail e grupo e salve.',
         "A pessoa recebe um convite por e-mail e cria a própria senha.",
       ],
       route: "/usuarios",

@@ -10,7 +10,7 @@ const module: LessonModule = {
       title: "Incluir e alterar um registro",
       summary: "Todos os cadastros funcionam do mesmo jeito. Quem aprende um conhece os outros.",
       instructions: [
-        "Clique em \"Incluir\" e preencha o formulário. Enter leva ao próximo campo.",
+        'Clique em "Incluir" e preencha o formulário. Enter leva ao próximo campo.',
         "Salve com Ctrl+S.",
         "De volta à lista, clique em uma linha para abrir o registro e alterá-lo.",
       ],
@@ -34,7 +34,7 @@ const module: LessonModule = {
       title: "Cadastrar um cliente pelo CNPJ",
       summary: "Com o CNPJ, o sistema busca o nome, o endereço e o telefone da empresa.",
       instructions: [
-        "Clique em \"Incluir\" e digite o CNPJ.",
+        'Clique em "Incluir" e digite o CNPJ.',
         "Confira os dados que chegaram e complete o que falta.",
         "Salve com Ctrl+S.",
       ],

@@ -29,7 +29,10 @@ const isDone = (answer?: Answer) => answer?.status === "COMPLETED" || answer?.st
 
 const share = (part: number, whole: number) => (whole ? (part / whole) * 100 : 0);
 
-const mayUse = (context: Context) => ({ permission }: Lesson) => !permission || context.can(permission);
+const mayUse =
+  (context: Context) =>
+  ({ permission }: Lesson) =>
+    !permission || context.can(permission);
 
 rule(TrainingService.method.getByOrg, ({ orgModules = [] }, context) => {
   const answers = answersOf(context.store, context.user.id!);
@@ -49,7 +52,8 @@ rule(TrainingService.method.getByOrg, ({ orgModules = [] }, context) => {
 
 rule(TrainingService.method.saveProgress, ({ trainingProgress = {} }, context) => {
   const { stepId = "", status = "PENDING", feedback = "" } = trainingProgress;
-  if (!lessonModules.some(({ lessons }) => lessons.some(({ id }) => id === stepId))) throw invalid("Esta aula não existe mais.", "stepId");
+  if (!lessonModules.some(({ lessons }) => lessons.some(({ id }) => id === stepId)))
+    throw invalid("Esta aula não existe mais.", "stepId");
   if (status === "PENDING") throw invalid("Diga se a aula foi concluída, pulada ou não entendida.", "status");
   const { store, orgId, user } = context;
   const answer: Answer = { status, feedback: feedback.trim(), at: new Date().toISOString(), orgId };

@@ -35,8 +35,10 @@ async function call<T = JsonObject>(context: Context, verb: string, path: string
   const { route, parameters } = findRoute(verb, path)!;
   return (await route.run(body as JsonObject, parameters, context)) as T;
 }
-const load = (context: Context, ...orgModules: string[]) => call<GetByOrgResponseJson>(context, "POST", "/training/by-org", { orgModules });
-const answer = (context: Context, trainingProgress: object) => call(context, "POST", "/training/progress", { trainingProgress });
+const load = (context: Context, ...orgModules: string[]) =>
+  call<GetByOrgResponseJson>(context, "POST", "/training/by-org", { orgModules });
+const answer = (context: Context, trainingProgress: object) =>
+  call(context, "POST", "/training/progress", { trainingProgress });
 
 it("offers the lessons of the company's modules that lead to open doors", async () => {
   const codes = ({ modules }: GetByOrgResponseJson) => modules!.map(({ moduleCode }) => moduleCode);
@@ -50,7 +52,11 @@ it("counts what is completed or skipped, and tells the company what was not unde
   await answer(cashier, { stepId: lessons[1], status: "SKIPPED" });
   await answer(cashier, { stepId: lessons[2], status: "NOT_UNDERSTOOD", feedback: " Onde fica a estrela? " });
   const { modules, percentage } = await load(cashier, "inicio");
-  expect(modules![0].steps!.map(({ userStatus }) => userStatus).slice(0, 3)).toEqual(["COMPLETED", "SKIPPED", "NOT_UNDERSTOOD"]);
+  expect(modules![0].steps!.map(({ userStatus }) => userStatus).slice(0, 3)).toEqual([
+    "COMPLETED",
+    "SKIPPED",
+    "NOT_UNDERSTOOD",
+  ]);
   expect(percentage).toBe((2 / lessons.length) * 100);
 
   const report = () => call<GetReportResponseJson>(owner, "GET", "/training/report");
@@ -60,7 +66,11 @@ it("counts what is completed or skipped, and tells the company what was not unde
   ]);
 
   // What was written in another company is not read here.
-  await answer(new Context(store, { ...cashier.caller, orgId: "filial" }), { stepId: lessons[2], status: "NOT_UNDERSTOOD", feedback: "segredo" });
+  await answer(new Context(store, { ...cashier.caller, orgId: "filial" }), {
+    stepId: lessons[2],
+    status: "NOT_UNDERSTOOD",
+    feedback: "segredo",
+  });
   expect((await report()).users![0].doubts).toMatchObject([{ feedback: "" }]);
 });
 

@@ -8,7 +8,20 @@ const catalog: Catalog = {
   record: CteSchema,
   where: () => ({}),
   fields: filterFields(ladingFields, {
-    situacao: { pin: true }, dataEmissao: { pin: true }, createdAt: {}, numero: {}, serie: {}, chave: {}, "tomador.nome": {}, "remetente.nome": {}, "destinatario.nome": {}, ufInicio: {}, ufFim: {}, cfop: {}, valorPrestacao: {}, valorCarga: {},
+    situacao: { pin: true },
+    dataEmissao: { pin: true },
+    createdAt: {},
+    numero: {},
+    serie: {},
+    chave: {},
+    "tomador.nome": {},
+    "remetente.nome": {},
+    "destinatario.nome": {},
+    ufInicio: {},
+    ufFim: {},
+    cfop: {},
+    valorPrestacao: {},
+    valorCarga: {},
   }),
 };
 export default catalog;

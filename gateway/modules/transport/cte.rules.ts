@@ -22,11 +22,16 @@ import { changeLading, componentOf, demandOpen, labelOf, ladings, makeLading, re
 const { method } = CteService;
 
 const withXml = (context: Context, cte: CteJson): CteJson => ({
-  ...cte, xml: xmlOf(context, cte, "sent"), xmlAutorizacao: xmlOf(context, cte, cte.importado ? "received" : "authorised"),
+  ...cte,
+  xml: xmlOf(context, cte, "sent"),
+  xmlAutorizacao: xmlOf(context, cte, cte.importado ? "received" : "authorised"),
 });
 
 function conditionsOf({ situacao = [], createdAtGte, createdAtLte }: ListCteRequestJson): FilterConditionJson[] {
-  return [...(situacao.length ? [{ fieldName: "situacao", operator: "IN" as const, value: situacao.join(",") }] : []), ...dateConditions("createdAt", createdAtGte, createdAtLte)];
+  return [
+    ...(situacao.length ? [{ fieldName: "situacao", operator: "IN" as const, value: situacao.join(",") }] : []),
+    ...dateConditions("createdAt", createdAtGte, createdAtLte),
+  ];
 }
 
 rule(method.list, (request, context) => {
@@ -64,16 +69,26 @@ rule(method.delete, ({ id = "" }, context) =>
 const gone = (what: string) => notFound(`Este ${what} não está mais no CT-e. Outra pessoa pode tê-lo excluído.`);
 
 /** The one whose id is named; never one that has taken its place meanwhile. */
-function replaced<Row extends { id?: string }>(rows: readonly Row[] = [], id: string | undefined, row: Row, what: string): Row[] {
+function replaced<Row extends { id?: string }>(
+  rows: readonly Row[] = [],
+  id: string | undefined,
+  row: Row,
+  what: string,
+): Row[] {
   const place = rows.findIndex((entry) => entry.id === id);
   if (place < 0) throw gone(what);
   return rows.with(place, { ...row, id });
 }
-const added = <Row extends { id?: string }>(rows: readonly Row[] = [], row: Row): Row[] => [...rows, { ...row, id: newId() }];
-const without = <Row extends { id?: string }>(rows: readonly Row[] = [], id?: string): Row[] => rows.filter((row) => row.id !== id);
+const added = <Row extends { id?: string }>(rows: readonly Row[] = [], row: Row): Row[] => [
+  ...rows,
+  { ...row, id: newId() },
+];
+const without = <Row extends { id?: string }>(rows: readonly Row[] = [], id?: string): Row[] =>
+  rows.filter((row) => row.id !== id);
 
 function demandNew({ documentosReferenciados = [] }: CteJson, chave: string, id?: string): void {
-  if (documentosReferenciados.some((document) => document.chave === chave && document.id !== id)) throw invalid("Este documento já está no CT-e.", "documento.chave");
+  if (documentosReferenciados.some((document) => document.chave === chave && document.id !== id))
+    throw invalid("Este documento já está no CT-e.", "documento.chave");
 }
 
 rule(method.addDocumentoReferenciado, ({ cteId, documento = {} }, context) => {
@@ -93,16 +108,37 @@ rule(method.updateDocumentoReferenciado, ({ cteId, id, documento = {} }, context
   return { cte: withXml(context, changeLading(context, cteId, change)) };
 });
 rule(method.deleteDocumentoReferenciado, ({ cteId, id }, context) => ({
-  cte: withXml(context, changeLading(context, cteId, (cte) => ({ ...cte, documentosReferenciados: without(cte.documentosReferenciados, id) }))),
+  cte: withXml(
+    context,
+    changeLading(context, cteId, (cte) => ({
+      ...cte,
+      documentosReferenciados: without(cte.documentosReferenciados, id),
+    })),
+  ),
 }));
 rule(method.addComponentePrestacao, ({ cteId, componente = {} }, context) => ({
-  cte: withXml(context, changeLading(context, cteId, (cte) => ({ ...cte, componentesPrestacao: added(cte.componentesPrestacao, componentOf(componente)) }))),
+  cte: withXml(
+    context,
+    changeLading(context, cteId, (cte) => ({
+      ...cte,
+      componentesPrestacao: added(cte.componentesPrestacao, componentOf(componente)),
+    })),
+  ),
 }));
 rule(method.updateComponentePrestacao, ({ cteId, id, componente = {} }, context) => ({
-  cte: withXml(context, changeLading(context, cteId, (cte) => ({ ...cte, componentesPrestacao: replaced(cte.componentesPrestacao, id, componentOf(componente), "componente") }))),
+  cte: withXml(
+    context,
+    changeLading(context, cteId, (cte) => ({
+      ...cte,
+      componentesPrestacao: replaced(cte.componentesPrestacao, id, componentOf(componente), "componente"),
+    })),
+  ),
 }));
 rule(method.deleteComponentePrestacao, ({ cteId, id }, context) => ({
-  cte: withXml(context, changeLading(context, cteId, (cte) => ({ ...cte, componentesPrestacao: without(cte.componentesPrestacao, id) }))),
+  cte: withXml(
+    context,
+    changeLading(context, cteId, (cte) => ({ ...cte, componentesPrestacao: without(cte.componentesPrestacao, id) })),
+  ),
 }));
 
 // --- At the authority
@@ -111,7 +147,10 @@ const WAITS = "A SEFAZ ainda não respondeu. O sistema consulta sozinho, e o CT-
 
 rule(method.emitir, async ({ id = "" }, context) => {
   const cte = await issueLading(context, id);
-  return { cte: withXml(context, cte), mensagem: cte.situacao === STATE.pending ? WAITS : `${labelOf(cte)} autorizado com sucesso!` };
+  return {
+    cte: withXml(context, cte),
+    mensagem: cte.situacao === STATE.pending ? WAITS : `${labelOf(cte)} autorizado com sucesso!`,
+  };
 });
 rule(method.cancelar, async ({ id = "", motivo = "" }, context) => {
   const cte = await cancelLading(context, id, motivo);
@@ -123,7 +162,11 @@ rule(method.corrigir, async ({ id = "", correcao = "" }, context) => {
 });
 
 rule(method.consultaProtocolo, async ({ id = "" }, context) => {
-  const answer = (cte: CteJson, mensagem: string) => ({ protocolo: cte.protocolo, situacao: stateOf(cte.situacao)?.label, mensagem });
+  const answer = (cte: CteJson, mensagem: string) => ({
+    protocolo: cte.protocolo,
+    situacao: stateOf(cte.situacao)?.label,
+    mensagem,
+  });
   const known = ladings(context).get(id);
   if (!known.chave) throw invalid("O CT-e ainda não foi enviado à SEFAZ.");
   try {
@@ -149,7 +192,10 @@ rule(method.getWsStatus, async (_request, context) => {
 rule(method.importarXml, ({ xml = "" }, context) => ({ cte: withXml(context, importLading(context, xml)) }));
 
 rule(method.imprimir, async ({ id = "" }, context) => ({
-  response: await reportAnswer(context, { modulo: noteKinds.cte.report, data: dacteData(context, ladings(context).get(id)) }),
+  response: await reportAnswer(context, {
+    modulo: noteKinds.cte.report,
+    data: dacteData(context, ladings(context).get(id)),
+  }),
 }));
 
 rule(method.explainRejection, ({ id = "", aiIntegrationId }, context) => {

@@ -11,37 +11,90 @@ import { keyFor, makeCarriers } from "./testing.ts";
 
 let companies: TestCompanies;
 type Answer = { cte: CteJson; mensagem: string };
-const ask = <T = Answer>(verb: string, path: string, body?: object, org = "frota") => companies.call<T>(companies.as(`${org}.admin`), verb, path, body);
+const ask = <T = Answer>(verb: string, path: string, body?: object, org = "frota") =>
+  companies.call<T>(companies.as(`${org}.admin`), verb, path, body);
 const be = (mode: "ok" | "silent" | "down") => switchCounterpart(companies.store, "cte", { mode, seconds: 0 });
 
 beforeAll(async () => void (companies = await makeCarriers()));
 beforeEach(() => be("ok"));
 afterAll(() => companies.close());
 
-const party = (nome: string, documento: string): ParteJson => ({ nome, documento, ie: "ISENTO", endereco: "Rua das Flores", numero: "10", bairro: "Centro", cidade: "Belo Horizonte", cidadeCodigo: 3106200, uf: "MG", cep: "30112010" });
+const party = (nome: string, documento: string): ParteJson => ({
+  nome,
+  documento,
+  ie: "ISENTO",
+  endereco: "Rua das Flores",
+  numero: "10",
+  bairro: "Centro",
+  cidade: "Belo Horizonte",
+  cidadeCodigo: 3106200,
+  uf: "MG",
+  cep: "30112010",
+});
 let number = 500;
 
 const draft = (more: CteJson = {}): CteJson => ({
-  serie: 1, cfop: "6353", naturezaOperacao: "Prestação de serviço de transporte", municipioInicioCodigo: 3106200, municipioInicioNome: "Belo Horizonte", ufInicio: "MG",
-  municipioFimCodigo: 3550308, municipioFimNome: "São Paulo", ufFim: "SP", produtoPredominante: "Café", valorCarga: 1640, pesoTotal: 120, rntrc: "12345678", icmsCst: "00", icmsPIcms: 12,
-  tomador: { servico: "TOMADOR_SERVICO_REMETENTE" }, remetente: party("Torrefação Boa Vista", "11444777000161"), destinatario: party("Mercearia Paulista", "11222333000181"), ...more,
+  serie: 1,
+  cfop: "6353",
+  naturezaOperacao: "Prestação de serviço de transporte",
+  municipioInicioCodigo: 3106200,
+  municipioInicioNome: "Belo Horizonte",
+  ufInicio: "MG",
+  municipioFimCodigo: 3550308,
+  municipioFimNome: "São Paulo",
+  ufFim: "SP",
+  produtoPredominante: "Café",
+  valorCarga: 1640,
+  pesoTotal: 120,
+  rntrc: "12345678",
+  icmsCst: "00",
+  icmsPIcms: 12,
+  tomador: { servico: "TOMADOR_SERVICO_REMETENTE" },
+  remetente: party("Torrefação Boa Vista", "11444777000161"),
+  destinatario: party("Mercearia Paulista", "11222333000181"),
+  ...more,
 });
 
 /** Ready to go out: 800.00 freight, 45.00 toll and 55.00 collection. */
 async function ready(more?: CteJson, org = "frota"): Promise<CteJson> {
   const { cte } = await ask("POST", "/cte", { cte: draft(more) }, org);
   const id = cte.id!;
-  for (const [tipo, valor] of [[2, 800], [3, 45], [4, 55]]) await ask("POST", "/cte/componentes-prestacao", { cteId: id, componente: { tipo, valor } }, org);
-  return (await ask("POST", "/cte/documentos-referenciados", { cteId: id, documento: { chave: keyFor("55", ++number).replace(/(....)/g, "$1 ") } }, org)).cte;
+  for (const [tipo, valor] of [
+    [2, 800],
+    [3, 45],
+    [4, 55],
+  ])
+    await ask("POST", "/cte/componentes-prestacao", { cteId: id, componente: { tipo, valor } }, org);
+  return (
+    await ask(
+      "POST",
+      "/cte/documentos-referenciados",
+      { cteId: id, documento: { chave: keyFor("55", ++number).replace(/(....)/g, "$1 ") } },
+      org,
+    )
+  ).cte;
 }
 
 describe("a bill of lading", () => {
   it("costs what its components add up to, and owes ICMS of it", async () => {
     const cte = await ready();
-    expect(cte).toMatchObject({ valorPrestacao: 900, valorReceber: 900, valorPedagio: 45, icmsVBc: 900, icmsVIcms: 108, situacao: 1 });
-    expect(cte.componentesPrestacao?.map(({ nome, valor }) => [nome, valor])).toEqual([["Frete valor", 800], ["Pedágio", 45], ["Coleta", 55]]);
+    expect(cte).toMatchObject({
+      valorPrestacao: 900,
+      valorReceber: 900,
+      valorPedagio: 45,
+      icmsVBc: 900,
+      icmsVIcms: 108,
+      situacao: 1,
+    });
+    expect(cte.componentesPrestacao?.map(({ nome, valor }) => [nome, valor])).toEqual([
+      ["Frete valor", 800],
+      ["Pedágio", 45],
+      ["Coleta", 55],
+    ]);
     expect(cte.documentosReferenciados?.[0]).toMatchObject({ modelo: "55", chave: keyFor("55", number) });
-    expect((await ask("PUT", `/cte/${cte.id}`, { cte: { icmsPRedBc: 20 }, updateMask: { paths: ["icmsPRedBc"] } })).cte).toMatchObject({ icmsVBc: 720, icmsVIcms: 86.4, valorPrestacao: 900 });
+    expect(
+      (await ask("PUT", `/cte/${cte.id}`, { cte: { icmsPRedBc: 20 }, updateMask: { paths: ["icmsPRedBc"] } })).cte,
+    ).toMatchObject({ icmsVBc: 720, icmsVIcms: 86.4, valorPrestacao: 900 });
     expect(await ready({}, "loja")).toMatchObject({ valorPrestacao: 900, icmsVIcms: 0 });
   });
 
@@ -55,8 +108,12 @@ describe("a bill of lading", () => {
     expect(textAt(xml, "cteProc.CTe.infCte.imp.ICMS.ICMS00.vICMS")).toBe("108.00");
     expect(textAt(xml, "cteProc.protCTe.infProt.nProt")).toBe(first.cte.protocolo);
     const refused = /está AUTORIZADO e não pode mais ser alterado/;
-    expect(await outcome(ask("PUT", `/cte/${id}`, { cte: { cfop: "5353" }, updateMask: { paths: ["cfop"] } }))).toMatch(refused);
-    expect(await outcome(ask("POST", "/cte/componentes-prestacao", { cteId: id, componente: { tipo: 5, valor: 1 } }))).toMatch(refused);
+    expect(await outcome(ask("PUT", `/cte/${id}`, { cte: { cfop: "5353" }, updateMask: { paths: ["cfop"] } }))).toMatch(
+      refused,
+    );
+    expect(
+      await outcome(ask("POST", "/cte/componentes-prestacao", { cteId: id, componente: { tipo: 5, valor: 1 } })),
+    ).toMatch(refused);
     expect(await outcome(ask("DELETE", `/cte/${id}`))).toMatch(refused);
   });
 
@@ -79,7 +136,10 @@ describe("a bill of lading", () => {
     switchCounterpart(companies.store, "cte", { mode: "refusing", code: "215" });
     expect(await outcome(ask("POST", `/cte/${id}/emitir`))).toMatch(/Rejeicao 215: Falha no Schema XML/);
     be("ok");
-    const { cte } = await ask("PUT", `/cte/${id}`, { cte: { observacao: "Corrigido" }, updateMask: { paths: ["observacao"] } });
+    const { cte } = await ask("PUT", `/cte/${id}`, {
+      cte: { observacao: "Corrigido" },
+      updateMask: { paths: ["observacao"] },
+    });
     expect(cte.situacao).toBe(4);
     expect((await ask("POST", `/cte/${id}/emitir`)).cte).toMatchObject({ situacao: 3, numero: cte.numero });
   });
@@ -92,8 +152,17 @@ describe("a bill of lading", () => {
 
   it("names the address of somebody else who pays", async () => {
     const tomador = { servico: "TOMADOR_SERVICO_OUTROS" as const, nome: "Pagadora", documento: "11222333000262" };
-    expect(await outcome(ask("POST", `/cte/${(await ready({ tomador })).id}/emitir`))).toMatch(/Escolha no cadastro quem paga/);
-    const { id } = companies.as("frota.admin").records(PersonSchema).create({ name: "Pagadora", cpfCnpj: "11222333000262", address: [{ address: "Rua do Ouro", city: "Contagem", cityCode: "3118601", state: "MG" }] });
+    expect(await outcome(ask("POST", `/cte/${(await ready({ tomador })).id}/emitir`))).toMatch(
+      /Escolha no cadastro quem paga/,
+    );
+    const { id } = companies
+      .as("frota.admin")
+      .records(PersonSchema)
+      .create({
+        name: "Pagadora",
+        cpfCnpj: "11222333000262",
+        address: [{ address: "Rua do Ouro", city: "Contagem", cityCode: "3118601", state: "MG" }],
+      });
     const { cte } = await ask("POST", `/cte/${(await ready({ tomador: { ...tomador, id } })).id}/emitir`);
     expect(textAt(readXml(cte.xmlAutorizacao!), "cteProc.CTe.infCte.ide.toma4.enderToma.xLgr")).toBe("Rua do Ouro");
   });
@@ -103,27 +172,40 @@ describe("a bill of lading", () => {
     await ask("POST", `/cte/${id}/emitir`);
     expect(await outcome(ask("POST", `/cte/${id}/cancelar`, { motivo: "14 caracteres." }))).toMatch(/pelo menos 15/);
     be("silent");
-    expect(await outcome(ask("POST", `/cte/${id}/cancelar`, { motivo: "Frete desfeito pelo cliente" }))).toMatch(/não respondeu/);
+    expect(await outcome(ask("POST", `/cte/${id}/cancelar`, { motivo: "Frete desfeito pelo cliente" }))).toMatch(
+      /não respondeu/,
+    );
     be("ok");
-    expect((await ask("POST", `/cte/${id}/cancelar`, { motivo: "Frete desfeito pelo cliente" })).cte).toMatchObject({ situacao: 5, cancelamento: { motivo: "Frete desfeito pelo cliente" } });
+    expect((await ask("POST", `/cte/${id}/cancelar`, { motivo: "Frete desfeito pelo cliente" })).cte).toMatchObject({
+      situacao: 5,
+      cancelamento: { motivo: "Frete desfeito pelo cliente" },
+    });
 
     const other = await ready();
     await ask("POST", `/cte/${other.id}/emitir`);
     const letter = { correcao: "A placa do veículo é ABC1D23" };
     await ask("POST", `/cte/${other.id}/corrigir`, letter);
     expect((await ask("POST", `/cte/${other.id}/corrigir`, letter)).cte.correcoes).toHaveLength(1);
-    expect(await outcome(ask("POST", `/cte/${other.id}/cancelar`, { motivo: "Frete desfeito pelo cliente" }))).toMatch(/já foi corrigido/);
+    expect(await outcome(ask("POST", `/cte/${other.id}/cancelar`, { motivo: "Frete desfeito pelo cliente" }))).toMatch(
+      /já foi corrigido/,
+    );
   });
 
   it("is not cancelled while it travels in an open manifest", async () => {
     const { cte } = await ask("POST", `/cte/${(await ready()).id}/emitir`);
     const manifests = companies.as("frota.admin").records(MdfeSchema);
-    const { id = "" } = manifests.create({ situacao: "AUTORIZADO", numero: 77, descarregamentos: [{ ctes: [{ chave: cte.chave }] }] });
+    const { id = "" } = manifests.create({
+      situacao: "AUTORIZADO",
+      numero: 77,
+      descarregamentos: [{ ctes: [{ chave: cte.chave }] }],
+    });
     const cancel = () => ask("POST", `/cte/${cte.id}/cancelar`, { motivo: "Frete desfeito pelo cliente" });
     expect(await outcome(cancel())).toMatch(/viaja no MDF-e 77/);
     manifests.update(id, { ...manifests.get(id), situacao: "ENCERRADO" });
     expect((await cancel()).cte.situacao).toBe(5);
-    const { cteList } = await ask<{ cteList: CteJson[] }>("POST", "/cte/list", { filter: { conditions: [{ fieldName: "situacao", operator: "IN", value: "'5'" }] } });
+    const { cteList } = await ask<{ cteList: CteJson[] }>("POST", "/cte/list", {
+      filter: { conditions: [{ fieldName: "situacao", operator: "IN", value: "'5'" }] },
+    });
     expect(cteList.map(({ id: one }) => one)).toContain(cte.id);
   });
 
@@ -133,9 +215,17 @@ describe("a bill of lading", () => {
     const xml = cte.xmlAutorizacao!;
     expect(await outcome(ask("POST", "/cte/importa-xml", { xml }))).toMatch(/já está no sistema/);
     expect(await outcome(ask("POST", "/cte/importa-xml", { xml }, "loja"))).toMatch(/não é da empresa/);
-    expect(await outcome(ask("POST", "/cte/importa-xml", { xml: "<nada>nada aqui</nada>" }))).toMatch(/não é o XML de um CT-e/);
+    expect(await outcome(ask("POST", "/cte/importa-xml", { xml: "<nada>nada aqui</nada>" }))).toMatch(
+      /não é o XML de um CT-e/,
+    );
     companies.store.remove("cte.Cte", "frota", id!);
-    expect((await ask("POST", "/cte/importa-xml", { xml })).cte).toMatchObject({ chave: cte.chave, situacao: 3, valorPrestacao: 900, importado: true, icmsVIcms: 108 });
+    expect((await ask("POST", "/cte/importa-xml", { xml })).cte).toMatchObject({
+      chave: cte.chave,
+      situacao: 3,
+      valorPrestacao: 900,
+      importado: true,
+      icmsVIcms: 108,
+    });
   });
 
   it("prints and is found by its whole key", async () => {
@@ -143,7 +233,10 @@ describe("a bill of lading", () => {
     const { cte } = await ask("POST", `/cte/${id}/emitir`);
     const { response } = await ask<{ response: { data: string } }>("POST", `/cte/${id}/imprimir`);
     expect(response.data).toContain("SEM VALOR FISCAL");
-    const { cteList, total } = await ask<{ cteList: CteJson[]; total: number }>("POST", "/cte/list", { filter: { main: cte.chave }, main: cte.chave });
+    const { cteList, total } = await ask<{ cteList: CteJson[]; total: number }>("POST", "/cte/list", {
+      filter: { main: cte.chave },
+      main: cte.chave,
+    });
     expect([total, cteList[0]?.id]).toEqual([1, id]);
     expect((await ask<{ status: string }>("POST", "/cte/ws-status", { uf: "MG", ambiente: "1" })).status).toBe("107");
     expect(await outcome(ask("POST", "/cte/ws-status", { uf: "M" }))).toMatch(/pelo menos 2/);

@@ -11,7 +11,9 @@ export function dateConditions(fieldName: string, from?: string, to?: string): F
     return new Date(span[side]).toISOString();
   };
   return [
-    ...(from ? [{ fieldName, operator: "GTE" as const, fieldType: "DATE_TIME" as const, value: edge(from, "start") }] : []),
+    ...(from
+      ? [{ fieldName, operator: "GTE" as const, fieldType: "DATE_TIME" as const, value: edge(from, "start") }]
+      : []),
     ...(to ? [{ fieldName, operator: "LTE" as const, fieldType: "DATE_TIME" as const, value: edge(to, "end") }] : []),
   ];
 }

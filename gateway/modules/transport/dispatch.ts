@@ -28,7 +28,8 @@ interface Steps<Document, Request, Answer extends object> {
 export function defineDispatch<Document, Request, Answer extends object>(steps: Steps<Document, Request, Answer>) {
   const waiting = `gateway.Transport.${steps.name}`;
   const running = new Map<string, Promise<Document>>();
-  const forget = ({ store }: Context, id: string): void => void (store.get(waiting, "", id) && store.remove(waiting, "", id));
+  const forget = ({ store }: Context, id: string): void =>
+    void (store.get(waiting, "", id) && store.remove(waiting, "", id));
 
   /** One at a time: who clicks twice, or comes from another page, gets the same answer. */
   function alone(context: Context, id: string, work: () => Promise<Document>): Promise<Document> {
@@ -48,11 +49,19 @@ export function defineDispatch<Document, Request, Answer extends object>(steps: 
     });
 
   const send = async (context: Context, id: string, document: Document): Promise<Document> =>
-    settle(context, id, await steps.counterpart.ask(context, steps.matterOf(document), steps.requestOf(context, document)));
+    settle(
+      context,
+      id,
+      await steps.counterpart.ask(context, steps.matterOf(document), steps.requestOf(context, document)),
+    );
 
   /** What was decided counts; only what never arrived is sent again, unchanged. */
   const pursue = async (context: Context, id: string, document: Document): Promise<Document> =>
-    settle(context, id, await steps.counterpart.askOnce(context, steps.matterOf(document), () => steps.requestOf(context, document)));
+    settle(
+      context,
+      id,
+      await steps.counterpart.askOnce(context, steps.matterOf(document), () => steps.requestOf(context, document)),
+    );
 
   function begin(context: Context, id: string): Document {
     return context.transaction(() => {
@@ -87,7 +96,8 @@ export function defineDispatch<Document, Request, Answer extends object>(steps: 
     });
 
   async function settleAll(store: Store): Promise<void> {
-    for (const { id, data } of store.list(waiting, "")) await quietly(() => followUp(new Context(store, { orgId: String(data.orgId) }), id));
+    for (const { id, data } of store.list(waiting, ""))
+      await quietly(() => followUp(new Context(store, { orgId: String(data.orgId) }), id));
   }
   everyMinute(settleAll);
 
@@ -100,7 +110,13 @@ export function defineDispatch<Document, Request, Answer extends object>(steps: 
     /** The whole way in one step, for sample data alone. */
     issueAtOnce(context: Context, id: string, judge: (request: Request) => Decision<Answer>): Document {
       const document = begin(context, id);
-      return steps.isPending(document) ? settle(context, id, context.transaction(() => judge(steps.requestOf(context, document)))) : document;
+      return steps.isPending(document)
+        ? settle(
+            context,
+            id,
+            context.transaction(() => judge(steps.requestOf(context, document))),
+          )
+        : document;
     },
   };
 }

@@ -7,6 +7,16 @@ const catalog: Catalog = {
   module: "gnre",
   record: GnreSchema,
   where: () => ({}),
-  fields: filterFields(guideFields, { situacao: { pin: true }, ufFavorecida: { pin: true }, dataPagamento: { pin: true }, createdAt: {}, valorTotal: {}, nfeNumero: {}, nfeChave: {}, "contribuinteEmitente.razaoSocial": {}, numeroRecibo: {} }),
+  fields: filterFields(guideFields, {
+    situacao: { pin: true },
+    ufFavorecida: { pin: true },
+    dataPagamento: { pin: true },
+    createdAt: {},
+    valorTotal: {},
+    nfeNumero: {},
+    nfeChave: {},
+    "contribuinteEmitente.razaoSocial": {},
+    numeroRecibo: {},
+  }),
 };
 export default catalog;

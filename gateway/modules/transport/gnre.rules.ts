@@ -16,18 +16,37 @@ import { issuerOf } from "../nfe/shared/issuer.ts";
 import { makeReportFile, reportAnswer } from "../reports/shared/files.ts";
 import { findReport } from "../reports/shared/store.ts";
 import { gnrePortal } from "./gnrePortal.ts";
-import { completed, demandOpen, documentText, followUp, GUIDE_LINK, guideFromNotes, guides, issueGuide, keepGuide, messageOf, taxpayerOf } from "./guides.ts";
+import {
+  completed,
+  demandOpen,
+  documentText,
+  followUp,
+  GUIDE_LINK,
+  guideFromNotes,
+  guides,
+  issueGuide,
+  keepGuide,
+  messageOf,
+  taxpayerOf,
+} from "./guides.ts";
 
 const { method } = GnreService;
 const PRINT = "gnre_impressao_guia";
 
 /** What was exchanged with the portal stands in the single guide. */
-rule(method.list, ({ filter = {} }, context) => ({ gnreList: guides(context).list(filter).map((guide) => ({ ...guide, xmlEnvio: "", xmlRetorno: "" })), total: guides(context).count(filter) }));
+rule(method.list, ({ filter = {} }, context) => ({
+  gnreList: guides(context)
+    .list(filter)
+    .map((guide) => ({ ...guide, xmlEnvio: "", xmlRetorno: "" })),
+  total: guides(context).count(filter),
+}));
 
 rule(method.create, ({ gnre }, context) => {
   if (!gnre) throw invalid("A chamada não traz a guia.", "gnre");
   const { id: _, ...own } = keepReadOnly(GnreSchema, gnre as JsonObject, undefined) as GnreJson;
-  const contribuinteEmitente = own.contribuinteEmitente?.cpfCnpj ? own.contribuinteEmitente : taxpayerOf(issuerOf(context));
+  const contribuinteEmitente = own.contribuinteEmitente?.cpfCnpj
+    ? own.contribuinteEmitente
+    : taxpayerOf(issuerOf(context));
   return { gnre: guides(context).create(completed({ ...own, contribuinteEmitente, situacao: "SITUACAO_DIGITADA" })) };
 });
 rule(method.update, ({ id, gnre = {}, updateMask }, context) => ({
@@ -72,16 +91,21 @@ async function configOf(context: Context, uf: string, isFresh = false): Promise<
   if (known && !isFresh) return known;
   try {
     const { answer } = await gnrePortal.ask(context, `configuração ${uf}`, { kind: "config", uf });
-    if (!answer?.config) throw invalid("O Portal GNRE não informou a configuração desta UF. Tente de novo em alguns minutos.");
+    if (!answer?.config)
+      throw invalid("O Portal GNRE não informou a configuração desta UF. Tente de novo em alguns minutos.");
     const { config } = answer;
-    return context.transaction(() => (configs.find(uf) ? configs.update(uf, { ...config, id: uf }, { version: false }) : configs.create(config, uf)));
+    return context.transaction(() =>
+      configs.find(uf) ? configs.update(uf, { ...config, id: uf }, { version: false }) : configs.create(config, uf),
+    );
   } catch (error) {
     if (!(error instanceof NoAnswer)) throw error;
     if (known) return known;
     throw invalid("O Portal GNRE não respondeu. Tente de novo em alguns minutos.");
   }
 }
-rule(method.configUf, async ({ uf = "", atualiza }, context) => ({ config: await configOf(context, uf.toUpperCase(), atualiza) }));
+rule(method.configUf, async ({ uf = "", atualiza }, context) => ({
+  config: await configOf(context, uf.toUpperCase(), atualiza),
+}));
 
 rule(method.geraDeNfe, async ({ nfeIds = [] }, context) => {
   if (!nfeIds.length) throw invalid("Escolha ao menos uma NF-e.", "nfeIds");
@@ -97,17 +121,37 @@ function printed(guide: GnreJson) {
   const { contribuinteEmitente: taxpayer = {}, itens = [] } = guide;
   const day = (moment?: string) => formatDatetime(moment, "DD/MM/YYYY");
   return {
-    aviso: guide.situacao === "SITUACAO_EMITIDA" ? "EMITIDA EM HOMOLOGAÇÃO - SEM VALOR FISCAL" : "GUIA NÃO EMITIDA - SEM VALOR FISCAL",
-    uf: guide.ufFavorecida, contribuinte: { nome: taxpayer.razaoSocial, documento: documentText(taxpayer.cpfCnpj), ie: taxpayer.ie, endereco: [taxpayer.endereco, taxpayer.uf].filter(Boolean).join(" - ") },
+    aviso:
+      guide.situacao === "SITUACAO_EMITIDA"
+        ? "EMITIDA EM HOMOLOGAÇÃO - SEM VALOR FISCAL"
+        : "GUIA NÃO EMITIDA - SEM VALOR FISCAL",
+    uf: guide.ufFavorecida,
+    contribuinte: {
+      nome: taxpayer.razaoSocial,
+      documento: documentText(taxpayer.cpfCnpj),
+      ie: taxpayer.ie,
+      endereco: [taxpayer.endereco, taxpayer.uf].filter(Boolean).join(" - "),
+    },
     itens: itens.map((item) => ({
-      receita: item.receita, documento: item.documentoOrigem?.numero ?? "", vencimento: day(item.dataVencimento), destinatario: item.contribuinteDestinatario?.razaoSocial ?? "",
+      receita: item.receita,
+      documento: item.documentoOrigem?.numero ?? "",
+      vencimento: day(item.dataVencimento),
+      destinatario: item.contribuinteDestinatario?.razaoSocial ?? "",
       valor: (item.valores ?? []).reduce((total, { valor }) => total + Number(valor), 0),
     })),
-    total: formataDinheiro(guide.valorTotal ?? 0), pagamento: day(guide.dataPagamento), nossoNumero: guide.nossoNumero ?? "", recibo: guide.numeroRecibo ?? "", linha: guide.linhaDigitavel ?? "", barras: guide.codigoBarras ?? "",
-    informacoes: (guide.informacoesComplementares ?? []).join("\n"), emissao: formatDatetime(guide.dataEmissao, "DD/MM/YYYY HH:mm"),
+    total: formataDinheiro(guide.valorTotal ?? 0),
+    pagamento: day(guide.dataPagamento),
+    nossoNumero: guide.nossoNumero ?? "",
+    recibo: guide.numeroRecibo ?? "",
+    linha: guide.linhaDigitavel ?? "",
+    barras: guide.codigoBarras ?? "",
+    informacoes: (guide.informacoesComplementares ?? []).join("\n"),
+    emissao: formatDatetime(guide.dataEmissao, "DD/MM/YYYY HH:mm"),
   };
 }
-rule(method.imprimir, async ({ id = "" }, context) => ({ response: await reportAnswer(context, { modulo: PRINT, data: printed(guides(context).get(id)) }) }));
+rule(method.imprimir, async ({ id = "" }, context) => ({
+  response: await reportAnswer(context, { modulo: PRINT, data: printed(guides(context).get(id)) }),
+}));
 
 path(
   "GET",
@@ -115,7 +159,12 @@ path(
   async ({ token }, { store }) => {
     const { context, data } = openLink<{ id: string }>(store, GUIDE_LINK, String(token));
     const guide = guides(context).get(data.id);
-    const file = await makeReportFile(context, { report: findReport(context, { modulo: PRINT }), data: printed(guide), format: "REPORT_FORMAT_PDF", name: `gnre-${guide.ufFavorecida}-${guide.nossoNumero}` });
+    const file = await makeReportFile(context, {
+      report: findReport(context, { modulo: PRINT }),
+      data: printed(guide),
+      format: "REPORT_FORMAT_PDF",
+      name: `gnre-${guide.ufFavorecida}-${guide.nossoNumero}`,
+    });
     return new Content(file.content, file.contentType, file.name, true);
   },
   { public: true },

@@ -10,16 +10,41 @@ import { keyFor, makeCarriers } from "./testing.ts";
 
 let companies: TestCompanies;
 type Answer = { gnre: GnreJson; mensagem: string };
-const ask = <T = Answer>(verb: string, path: string, body?: object) => companies.call<T>(companies.as("frota.admin"), verb, path, body);
+const ask = <T = Answer>(verb: string, path: string, body?: object) =>
+  companies.call<T>(companies.as("frota.admin"), verb, path, body);
 const be = (mode: "ok" | "silent" | "down") => switchCounterpart(companies.store, "gnre", { mode, seconds: 0 });
 
 let number = 0;
 /** 1,000.00 to a consumer of another state: 17 % there, of which 12 % were paid here. */
 function note(endUf: string, valor = 50, more: NfeJson = {}): string {
   const numero = ++number;
-  const produtos = [{ total: 1000, impostos: { icms: { interestadualBaseValor: 1000, interestadualAliquota: 12, interestadualAliquotaDestino: 17, interestadualValorDestino: valor } } }];
+  const produtos = [
+    {
+      total: 1000,
+      impostos: {
+        icms: {
+          interestadualBaseValor: 1000,
+          interestadualAliquota: 12,
+          interestadualAliquotaDestino: 17,
+          interestadualValorDestino: valor,
+        },
+      },
+    },
+  ];
   const pessoa = { nome: "Marta Schmitt", cpfCnpj: "52998224725", endUf };
-  return companies.as("frota.admin").records(NfeSchema).create({ tipo: "nfe", situacao: "AUTORIZADA", numero, chave: keyFor("55", numero, "12345678000276"), total: 1000, pessoa, produtos, ...more }).id!;
+  return companies
+    .as("frota.admin")
+    .records(NfeSchema)
+    .create({
+      tipo: "nfe",
+      situacao: "AUTORIZADA",
+      numero,
+      chave: keyFor("55", numero, "12345678000276"),
+      total: 1000,
+      pessoa,
+      produtos,
+      ...more,
+    }).id!;
 }
 const guideOf = (...nfeIds: string[]) => ask<GeraDeNfeResponseJson>("POST", "/gnre/gera-de-nfe", { nfeIds });
 
@@ -30,24 +55,40 @@ afterAll(() => companies.close());
 it("makes one guide of a note, which Santa Catarina takes with the note's key alone", async () => {
   const id = note("SC");
   const { gnre, config } = await guideOf(id);
-  expect(gnre).toMatchObject({ ufFavorecida: "SC", valorTotal: 50, nfeNumero: number, itens: [{ receita: "100102", valores: [{ tipo: "11", valor: 50 }] }] });
+  expect(gnre).toMatchObject({
+    ufFavorecida: "SC",
+    valorTotal: 50,
+    nfeNumero: number,
+    itens: [{ receita: "100102", valores: [{ tipo: "11", valor: 50 }] }],
+  });
   const [field] = config!.camposAdicionais!.filter(({ obrigatorio }) => obrigatorio);
 
   const refused = await ask("POST", `/gnre/${gnre!.id}/emitir`);
-  expect(refused.gnre).toMatchObject({ situacao: "SITUACAO_REJEITADA", situacaoProcessamento: "403 Processado com pendencia" });
+  expect(refused.gnre).toMatchObject({
+    situacao: "SITUACAO_REJEITADA",
+    situacaoProcessamento: "403 Processado com pendencia",
+  });
   expect(refused.mensagem).toMatch(/Chave de Acesso da NF-e/);
 
-  const itens = gnre!.itens!.map((item) => ({ ...item, camposExtras: [{ codigo: field!.codigo, valor: gnre!.nfeChave }] }));
+  const itens = gnre!.itens!.map((item) => ({
+    ...item,
+    camposExtras: [{ codigo: field!.codigo, valor: gnre!.nfeChave }],
+  }));
   await ask("PUT", "/gnre", { id: gnre!.id, gnre: { itens }, updateMask: { paths: ["itens"] } });
   const issued = await ask("POST", `/gnre/${gnre!.id}/emitir`);
-  expect(issued.gnre).toMatchObject({ situacao: "SITUACAO_EMITIDA", situacaoProcessamento: "402 Lote Processado com sucesso" });
+  expect(issued.gnre).toMatchObject({
+    situacao: "SITUACAO_EMITIDA",
+    situacaoProcessamento: "402 Lote Processado com sucesso",
+  });
   expect(issued.gnre.codigoBarras).toMatch(/^858\d00000005000\d{29}$/);
   expect(issued.gnre.linhaDigitavel).toMatch(/^(\d{11}-\d ?){4}$/);
 
   const again = await guideOf(id);
   expect([again.gnre!.id, again.gnre!.linhaDigitavel]).toEqual([gnre!.id, issued.gnre.linhaDigitavel]);
   expect(await outcome(guideOf(id, note("SC")))).toMatch(/já está em outra guia/);
-  expect(await outcome(ask("PUT", "/gnre", { id: gnre!.id, gnre: { ufFavorecida: "PR" } }))).toMatch(/não pode mais ser alterada/);
+  expect(await outcome(ask("PUT", "/gnre", { id: gnre!.id, gnre: { ufFavorecida: "PR" } }))).toMatch(
+    /não pode mais ser alterada/,
+  );
   const token = issued.gnre.pdfLink!.split("/").pop();
   expect((await ask<Content>("GET", `/public/guias/${token}`)).type).toBe("application/pdf");
 });
@@ -68,8 +109,14 @@ it("pays for no cancelled note, and on no day that has passed", async () => {
   const [kept, gone] = await Promise.all(ids.map((id) => guideOf(id)));
   const notes = companies.as("frota.admin").records(NfeSchema);
   notes.update(ids[1]!, { ...notes.get(ids[1]!), situacao: "CANCELADA" });
-  expect(await outcome(ask("POST", `/gnre/${gone!.gnre!.id}/emitir`))).toMatch(/está CANCELADA, e por ela não se paga imposto/);
-  await ask("PUT", "/gnre", { id: kept!.gnre!.id, gnre: { dataPagamento: "2020-01-31T03:00:00Z" }, updateMask: { paths: ["dataPagamento"] } });
+  expect(await outcome(ask("POST", `/gnre/${gone!.gnre!.id}/emitir`))).toMatch(
+    /está CANCELADA, e por ela não se paga imposto/,
+  );
+  await ask("PUT", "/gnre", {
+    id: kept!.gnre!.id,
+    gnre: { dataPagamento: "2020-01-31T03:00:00Z" },
+    updateMask: { paths: ["dataPagamento"] },
+  });
   const { gnre } = await ask("POST", `/gnre/${kept!.gnre!.id}/emitir`);
   expect(Date.now() - Date.parse(gnre.dataPagamento!)).toBeLessThan(86_400_000);
 });
@@ -87,7 +134,8 @@ it("asks a silent portal later, and issues nothing twice", async () => {
 });
 
 it("holds codes to their length", async () => {
-  const typed = (item: object) => ask("POST", "/gnre", { gnre: { ufFavorecida: "SC", itens: [{ receita: "100102", ...item }] } });
+  const typed = (item: object) =>
+    ask("POST", "/gnre", { gnre: { ufFavorecida: "SC", itens: [{ receita: "100102", ...item }] } });
   expect(await outcome(typed({ valores: [{ tipo: "1", valor: 5 }] }))).toMatch(/pelo menos 2/);
   expect(await outcome(typed({ documentoOrigem: { tipo: "100", numero: "1" } }))).toMatch(/limite de 2/);
   expect(await outcome(typed({ valores: [{ tipo: "11", valor: 5 }] }))).toBe("done");

@@ -35,14 +35,24 @@ const documentosOrigem = [{ codigo: "10", descricao: "Nota Fiscal" }];
 
 /** What some states ask for beyond the layout. */
 const further: Record<string, ConfigUfCampoAdicionalJson[]> = {
-  SC: [{ codigo: "84", titulo: "Chave de Acesso da NF-e", tipo: "T", tamanho: 44, casasDecimais: 0, obrigatorio: true }],
+  SC: [
+    { codigo: "84", titulo: "Chave de Acesso da NF-e", tipo: "T", tamanho: 44, casasDecimais: 0, obrigatorio: true },
+  ],
   PR: [{ codigo: "87", titulo: "Chave da NF-e", tipo: "T", tamanho: 44, casasDecimais: 0, obrigatorio: false }],
 };
 
-const configOf = (uf: string): ConfigUfJson => ({ uf, receitas, documentosOrigem, produtos: [], camposAdicionais: further[uf] ?? [], atualizadoEm: new Date().toISOString() });
+const configOf = (uf: string): ConfigUfJson => ({
+  uf,
+  receitas,
+  documentosOrigem,
+  produtos: [],
+  camposAdicionais: further[uf] ?? [],
+  atualizadoEm: new Date().toISOString(),
+});
 
 /** Whose number stands in the bars: each state has its own. */
-const ownerOf = (uf: string): string => String(10 + uf.charCodeAt(0) - 65).padStart(2, "0") + String(10 + uf.charCodeAt(1) - 65).padStart(2, "0");
+const ownerOf = (uf: string): string =>
+  String(10 + uf.charCodeAt(0) - 65).padStart(2, "0") + String(10 + uf.charCodeAt(1) - 65).padStart(2, "0");
 
 function faultsOf(xml: string): RejeicaoJson[] {
   const guide = at(readXml(xml), "TLote_GNRE.guias.TDadosGNRE");
@@ -50,9 +60,17 @@ function faultsOf(xml: string): RejeicaoJson[] {
   const items = allAt(guide, "itensGNRE.item");
   const faults: RejeicaoJson[] = [];
   for (const item of items) {
-    const told = new Map(allAt(item, "camposExtras.campoExtra").map((field) => [textAt(field, "codigo"), textAt(field, "valor")]));
-    if (!receitas.some(({ codigo }) => codigo === textAt(item, "receita"))) faults.push({ descricao: "Receita não habilitada para a UF favorecida", campo: "receita" });
-    for (const { codigo = "", titulo, obrigatorio } of further[uf] ?? []) if (obrigatorio && !told.get(codigo)) faults.push({ descricao: `Campo adicional obrigatório não informado: ${titulo}`, campo: `campoExtra ${codigo}` });
+    const told = new Map(
+      allAt(item, "camposExtras.campoExtra").map((field) => [textAt(field, "codigo"), textAt(field, "valor")]),
+    );
+    if (!receitas.some(({ codigo }) => codigo === textAt(item, "receita")))
+      faults.push({ descricao: "Receita não habilitada para a UF favorecida", campo: "receita" });
+    for (const { codigo = "", titulo, obrigatorio } of further[uf] ?? [])
+      if (obrigatorio && !told.get(codigo))
+        faults.push({
+          descricao: `Campo adicional obrigatório não informado: ${titulo}`,
+          campo: `campoExtra ${codigo}`,
+        });
   }
   return faults;
 }
@@ -60,25 +78,64 @@ function faultsOf(xml: string): RejeicaoJson[] {
 function decide(request: PortalRequest): PortalAnswer {
   const now = new Date().toISOString();
   const recibo = `${localTime(now).slice(2, 10).replaceAll("-", "")}${randomInt(1000, 9999)}`;
-  if (request.kind === "config") return { situacao: "450", texto: "Consulta realizada com sucesso", recibo: "", at: now, config: configOf(request.uf) };
+  if (request.kind === "config")
+    return {
+      situacao: "450",
+      texto: "Consulta realizada com sucesso",
+      recibo: "",
+      at: now,
+      config: configOf(request.uf),
+    };
   const rejeicoes = faultsOf(request.xml);
-  const answer = (situacao: string, texto: string, guide = {}) => writeXml("TResultLote_GNRE", { "@xmlns": "http://www.gnre.pe.gov.br", ambiente: "2", numeroRecibo: recibo, situacaoProcess: { codigo: situacao, descricao: texto }, resultado: guide });
+  const answer = (situacao: string, texto: string, guide = {}) =>
+    writeXml("TResultLote_GNRE", {
+      "@xmlns": "http://www.gnre.pe.gov.br",
+      ambiente: "2",
+      numeroRecibo: recibo,
+      situacaoProcess: { codigo: situacao, descricao: texto },
+      resultado: guide,
+    });
   if (rejeicoes.length) {
     const texto = "Processado com pendencia";
-    return { situacao: "403", texto, recibo, at: now, rejeicoes, xml: answer("403", texto, { motivosRejeicao: { motivo: rejeicoes.map(({ descricao, campo }) => ({ descricao, campo })) } }) };
+    return {
+      situacao: "403",
+      texto,
+      recibo,
+      at: now,
+      rejeicoes,
+      xml: answer("403", texto, {
+        motivosRejeicao: { motivo: rejeicoes.map(({ descricao, campo }) => ({ descricao, campo })) },
+      }),
+    };
   }
   const guide = at(readXml(request.xml), "TLote_GNRE.guias.TDadosGNRE");
   const nossoNumero = `${String(Date.now()).slice(-12)}${randomInt(1000, 9999)}`;
-  const codigoBarras = makeGuideBarcode(ownerOf(textAt(guide, "ufFavorecida")), toCents(numberAt(guide, "valorGNRE")), `${localTime(now).slice(0, 10).replaceAll("-", "")}0${nossoNumero}`);
+  const codigoBarras = makeGuideBarcode(
+    ownerOf(textAt(guide, "ufFavorecida")),
+    toCents(numberAt(guide, "valorGNRE")),
+    `${localTime(now).slice(0, 10).replaceAll("-", "")}0${nossoNumero}`,
+  );
   const texto = "Lote Processado com sucesso";
   return {
-    situacao: "402", texto, recibo, at: now, nossoNumero, codigoBarras, linhaDigitavel: guideLine(codigoBarras),
-    xml: answer("402", texto, { guia: { nossoNumero, linhaDigitavel: guideLine(codigoBarras).replace(/\D/g, ""), codigoBarras } }),
+    situacao: "402",
+    texto,
+    recibo,
+    at: now,
+    nossoNumero,
+    codigoBarras,
+    linhaDigitavel: guideLine(codigoBarras),
+    xml: answer("402", texto, {
+      guia: { nossoNumero, linhaDigitavel: guideLine(codigoBarras).replace(/\D/g, ""), codigoBarras },
+    }),
   };
 }
 
 export const gnrePortal = defineCounterpart<PortalRequest, PortalAnswer, "404">({
-  name: "gnre", title: "Portal GNRE", refusals: { "404": "Erro no processamento do Lote. Enviar o lote novamente." }, decide: (request) => decide(request), timeoutSeconds: 10,
+  name: "gnre",
+  title: "Portal GNRE",
+  refusals: { "404": "Erro no processamento do Lote. Enviar o lote novamente." },
+  decide: (request) => decide(request),
+  timeoutSeconds: 10,
   // What a state asks for may change.
   decideAgain: (request, before) => (request.kind === "config" ? decide(request) : before),
 });

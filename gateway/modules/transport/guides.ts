@@ -19,21 +19,39 @@ import { demandNone } from "./ladingEmission.ts";
 import { digits, documentOf, fixed, text } from "./layout.ts";
 
 export const guides = (context: Context): Records<typeof GnreSchema> => context.records(GnreSchema);
-const labelOf = ({ ufFavorecida, nfeNumero }: GnreJson): string => `guia de ${ufFavorecida}${nfeNumero ? ` da NF-e ${nfeNumero}` : ""}`;
+const labelOf = ({ ufFavorecida, nfeNumero }: GnreJson): string =>
+  `guia de ${ufFavorecida}${nfeNumero ? ` da NF-e ${nfeNumero}` : ""}`;
 
 export function demandOpen(guide: GnreJson): void {
-  if (!openGuide(guide.situacao)) throw invalid(`A ${labelOf(guide)} já foi enviada ao portal e não pode mais ser alterada.`);
+  if (!openGuide(guide.situacao))
+    throw invalid(`A ${labelOf(guide)} já foi enviada ao portal e não pode mais ser alterada.`);
 }
 
 /** Fine and interest are paid with the tax. */
 export const completed = (guide: GnreJson): GnreJson => {
-  const itens = (guide.itens ?? []).map((item): ItemJson => ({ ...item, id: item.id || newId(), valores: (item.valores ?? []).filter(({ valor }) => Number(valor)) }));
-  return { ...guide, itens, tipoGnre: itens.length > 1 ? (new Set(itens.map(({ receita }) => receita)).size > 1 ? 2 : 1) : 0, valorTotal: sum(itens.flatMap(({ valores = [] }) => valores.map(({ valor }) => valor))) };
+  const itens = (guide.itens ?? []).map((item): ItemJson => ({
+    ...item,
+    id: item.id || newId(),
+    valores: (item.valores ?? []).filter(({ valor }) => Number(valor)),
+  }));
+  return {
+    ...guide,
+    itens,
+    tipoGnre: itens.length > 1 ? (new Set(itens.map(({ receita }) => receita)).size > 1 ? 2 : 1) : 0,
+    valorTotal: sum(itens.flatMap(({ valores = [] }) => valores.map(({ valor }) => valor))),
+  };
 };
 export const keepGuide = (context: Context, guide: GnreJson): GnreJson => guides(context).update(guide.id!, guide);
 
 export const taxpayerOf = (issuer: Issuer) => ({
-  cpfCnpj: issuer.cnpj, ie: issuer.ie, razaoSocial: issuer.nome, municipioCodigo: issuer.cidadeCodigo, uf: issuer.uf, endereco: [issuer.endereco, issuer.numero].filter(Boolean).join(", "), cep: issuer.cep, telefone: issuer.telefone,
+  cpfCnpj: issuer.cnpj,
+  ie: issuer.ie,
+  razaoSocial: issuer.nome,
+  municipioCodigo: issuer.cidadeCodigo,
+  uf: issuer.uf,
+  endereco: [issuer.endereco, issuer.numero].filter(Boolean).join(", "),
+  cep: issuer.cep,
+  telefone: issuer.telefone,
 });
 
 // --- From notes
@@ -44,20 +62,39 @@ const CONSUMER = "100102";
 /** Where the goods go decides whom the tax is owed to. */
 const stateOf = ({ localEntrega, pessoa }: NfeJson): string => localEntrega?.uf || pessoa?.endUf || "";
 
-const amounts = (tax: unknown, fund: unknown): ValorJson[] => [{ tipo: TAX_VALUE, valor: Number(tax ?? 0) }, { tipo: FUND_VALUE, valor: Number(fund ?? 0) }].filter(({ valor }) => toCents(valor) > 0);
+const amounts = (tax: unknown, fund: unknown): ValorJson[] =>
+  [
+    { tipo: TAX_VALUE, valor: Number(tax ?? 0) },
+    { tipo: FUND_VALUE, valor: Number(fund ?? 0) },
+  ].filter(({ valor }) => toCents(valor) > 0);
 
 function itemsOf(note: NfeJson): ItemJson[] {
   const taxes = (note.produtos ?? []).map(({ impostos }) => impostos?.icms);
   const due: [receita: string, valores: ValorJson[]][] = [
     [SUBSTITUTION, amounts(sum(taxes.map((icms) => icms?.stValor)), sum(taxes.map((icms) => icms?.stFcpValor)))],
-    [CONSUMER, amounts(sum(taxes.map((icms) => icms?.interestadualValorDestino)), sum(taxes.map((icms) => icms?.interestadualFcpValor)))],
+    [
+      CONSUMER,
+      amounts(
+        sum(taxes.map((icms) => icms?.interestadualValorDestino)),
+        sum(taxes.map((icms) => icms?.interestadualFcpValor)),
+      ),
+    ],
   ];
   const { pessoa = {} } = note;
   return due
     .filter(([, valores]) => valores.length)
     .map(([receita, valores]) => ({
-      receita, valores, documentoOrigem: { tipo: "10", numero: String(note.numero ?? "") }, dataVencimento: startOf(today()),
-      contribuinteDestinatario: { cpfCnpj: onlyCpfCnpj(pessoa.cpfCnpj), ie: pessoa.ie, razaoSocial: pessoa.nome, municipioCodigo: pessoa.endCidadeCod, uf: pessoa.endUf },
+      receita,
+      valores,
+      documentoOrigem: { tipo: "10", numero: String(note.numero ?? "") },
+      dataVencimento: startOf(today()),
+      contribuinteDestinatario: {
+        cpfCnpj: onlyCpfCnpj(pessoa.cpfCnpj),
+        ie: pessoa.ie,
+        razaoSocial: pessoa.nome,
+        municipioCodigo: pessoa.endCidadeCod,
+        uf: pessoa.endUf,
+      },
     }));
 }
 
@@ -66,23 +103,50 @@ export function guideFromNotes(context: Context, ids: readonly string[]): GnreJs
   return context.transaction(() => {
     const wanted = [...new Set(ids)];
     const notes = wanted.map((id) => context.records(NfeSchema).get(id));
-    const others = wanted.flatMap((id) => guides(context).list({ conditions: [{ fieldName: "nfeIds", operator: "EQUALS", value: id }], limit: 1 }));
+    const others = wanted.flatMap((id) =>
+      guides(context).list({ conditions: [{ fieldName: "nfeIds", operator: "EQUALS", value: id }], limit: 1 }),
+    );
     const [known] = others;
     const isSame = known && known.nfeIds!.length === wanted.length && wanted.every((id) => known.nfeIds!.includes(id));
-    if (known && !isSame) throw invalid(`A NF-e ${notes.find(({ id }) => known.nfeIds!.includes(id!))?.numero ?? ""} já está em outra guia, de ${known.ufFavorecida}. Uma nota entra em uma guia só.`, "nfeIds");
+    if (known && !isSame)
+      throw invalid(
+        `A NF-e ${notes.find(({ id }) => known.nfeIds!.includes(id!))?.numero ?? ""} já está em outra guia, de ${known.ufFavorecida}. Uma nota entra em uma guia só.`,
+        "nfeIds",
+      );
     if (known && known.situacao !== "SITUACAO_REJEITADA") return known;
 
     const issuer = issuerOf(context);
     const wrong = notes.find(({ tipo, situacao }) => tipo !== "nfe" || situacao !== "AUTORIZADA");
-    if (wrong) throw invalid(`A NF-e ${wrong.numero || "sem número"} está ${wrong.situacao}. A guia é feita de notas AUTORIZADAS.`, "nfeIds");
+    if (wrong)
+      throw invalid(
+        `A NF-e ${wrong.numero || "sem número"} está ${wrong.situacao}. A guia é feita de notas AUTORIZADAS.`,
+        "nfeIds",
+      );
     const states = [...new Set(notes.map(stateOf))];
-    if (states.length > 1) throw invalid(`Estas notas vão para estados diferentes (${states.join(", ")}). Faça uma guia para cada estado.`, "nfeIds");
+    if (states.length > 1)
+      throw invalid(
+        `Estas notas vão para estados diferentes (${states.join(", ")}). Faça uma guia para cada estado.`,
+        "nfeIds",
+      );
     const [ufFavorecida = ""] = states;
     const itens = ufFavorecida === issuer.uf ? [] : notes.flatMap(itemsOf);
-    if (!itens.length) throw invalid(notes.length > 1 ? "Estas notas não devem ICMS a outro estado: não há guia a gerar." : "Esta nota não deve ICMS a outro estado: não há guia a gerar.", "nfeIds");
+    if (!itens.length)
+      throw invalid(
+        notes.length > 1
+          ? "Estas notas não devem ICMS a outro estado: não há guia a gerar."
+          : "Esta nota não deve ICMS a outro estado: não há guia a gerar.",
+        "nfeIds",
+      );
     const [first] = notes;
     const guide = completed({
-      situacao: "SITUACAO_DIGITADA", ufFavorecida, itens, nfeIds: wanted, nfeChave: first!.chave, nfeNumero: first!.numero, contribuinteEmitente: taxpayerOf(issuer), dataPagamento: startOf(today()),
+      situacao: "SITUACAO_DIGITADA",
+      ufFavorecida,
+      itens,
+      nfeIds: wanted,
+      nfeChave: first!.chave,
+      nfeNumero: first!.numero,
+      contribuinteEmitente: taxpayerOf(issuer),
+      dataPagamento: startOf(today()),
     });
     return known ? keepGuide(context, { ...known, ...guide, rejeicoes: [] }) : guides(context).create(guide);
   });
@@ -98,47 +162,91 @@ function faultsOf(guide: GnreJson): string[] {
     !taxpayer.razaoSocial && "Informe o nome do contribuinte.",
     !itens.length && "A guia não tem nenhuma receita.",
     !(toCents(guide.valorTotal) > 0) && "O valor da guia precisa ser maior que zero.",
-    ...itens.flatMap((item) => [!item.receita && "Escolha a receita da guia.", !item.dataVencimento && "Informe o vencimento."]),
+    ...itens.flatMap((item) => [
+      !item.receita && "Escolha a receita da guia.",
+      !item.dataVencimento && "Informe o vencimento.",
+    ]),
   ].filter((fault): fault is string => Boolean(fault));
 }
 
-const person = ({ cpfCnpj = "", razaoSocial, municipioCodigo }: NonNullable<GnreJson["contribuinteEmitente"]>): XmlObject => ({ identificacao: documentOf(cpfCnpj), razaoSocial: text(razaoSocial), municipio: onlyNumber(municipioCodigo).slice(2) || undefined });
+const person = ({
+  cpfCnpj = "",
+  razaoSocial,
+  municipioCodigo,
+}: NonNullable<GnreJson["contribuinteEmitente"]>): XmlObject => ({
+  identificacao: documentOf(cpfCnpj),
+  razaoSocial: text(razaoSocial),
+  municipio: onlyNumber(municipioCodigo).slice(2) || undefined,
+});
 
 /** As the portal's layout writes it. */
 function guideXml(guide: GnreJson): string {
   const { contribuinteEmitente: taxpayer = {}, itens = [] } = guide;
   return writeXml("TLote_GNRE", {
-    "@xmlns": "http://www.gnre.pe.gov.br", "@versao": "2.00",
+    "@xmlns": "http://www.gnre.pe.gov.br",
+    "@versao": "2.00",
     guias: {
       TDadosGNRE: {
-        "@versao": "2.00", ufFavorecida: guide.ufFavorecida, tipoGnre: String(guide.tipoGnre ?? 0),
-        contribuinteEmitente: { identificacao: documentOf(taxpayer.cpfCnpj), razaoSocial: text(taxpayer.razaoSocial), endereco: text(taxpayer.endereco), municipio: onlyNumber(taxpayer.municipioCodigo).slice(2) || undefined, uf: taxpayer.uf, cep: digits(taxpayer.cep), telefone: digits(taxpayer.telefone)?.slice(-11) },
+        "@versao": "2.00",
+        ufFavorecida: guide.ufFavorecida,
+        tipoGnre: String(guide.tipoGnre ?? 0),
+        contribuinteEmitente: {
+          identificacao: documentOf(taxpayer.cpfCnpj),
+          razaoSocial: text(taxpayer.razaoSocial),
+          endereco: text(taxpayer.endereco),
+          municipio: onlyNumber(taxpayer.municipioCodigo).slice(2) || undefined,
+          uf: taxpayer.uf,
+          cep: digits(taxpayer.cep),
+          telefone: digits(taxpayer.telefone)?.slice(-11),
+        },
         itensGNRE: {
           item: itens.map((item) => ({
-            receita: item.receita, detalhamentoReceita: text(item.detalhamentoReceita, 6), documentoOrigem: item.documentoOrigem?.numero ? { "@tipo": item.documentoOrigem.tipo || "10", "#": item.documentoOrigem.numero } : undefined,
-            produto: text(item.produto, 4), referencia: item.referencia?.mes ? { periodo: "0", mes: String(item.referencia.mes).padStart(2, "0"), ano: String(item.referencia.ano) } : undefined,
-            dataVencimento: toDayText(item.dataVencimento), valor: (item.valores ?? []).map((value) => ({ "@tipo": value.tipo, "#": fixed(value.valor) })), convenio: text(item.convenio, 30),
-            contribuinteDestinatario: item.contribuinteDestinatario?.cpfCnpj ? person(item.contribuinteDestinatario) : undefined,
-            camposExtras: item.camposExtras?.length ? { campoExtra: item.camposExtras.filter(({ valor }) => valor).map(({ codigo, valor }) => ({ codigo, valor })) } : undefined,
+            receita: item.receita,
+            detalhamentoReceita: text(item.detalhamentoReceita, 6),
+            documentoOrigem: item.documentoOrigem?.numero
+              ? { "@tipo": item.documentoOrigem.tipo || "10", "#": item.documentoOrigem.numero }
+              : undefined,
+            produto: text(item.produto, 4),
+            referencia: item.referencia?.mes
+              ? { periodo: "0", mes: String(item.referencia.mes).padStart(2, "0"), ano: String(item.referencia.ano) }
+              : undefined,
+            dataVencimento: toDayText(item.dataVencimento),
+            valor: (item.valores ?? []).map((value) => ({ "@tipo": value.tipo, "#": fixed(value.valor) })),
+            convenio: text(item.convenio, 30),
+            contribuinteDestinatario: item.contribuinteDestinatario?.cpfCnpj
+              ? person(item.contribuinteDestinatario)
+              : undefined,
+            camposExtras: item.camposExtras?.length
+              ? {
+                  campoExtra: item.camposExtras
+                    .filter(({ valor }) => valor)
+                    .map(({ codigo, valor }) => ({ codigo, valor })),
+                }
+              : undefined,
           })),
         },
-        valorGNRE: fixed(guide.valorTotal), dataPagamento: toDayText(guide.dataPagamento) || today(), identificadorGuia: guide.identificadorGuia,
+        valorGNRE: fixed(guide.valorTotal),
+        dataPagamento: toDayText(guide.dataPagamento) || today(),
+        identificadorGuia: guide.identificadorGuia,
       },
     },
   });
 }
 
 export const GUIDE_LINK = "gnre";
-const pdfAddress = (context: Context, id: string) => publicAddress(`/api/public/guias/${makeLink(context, GUIDE_LINK, { id }, { days: 365, same: id })}`);
+const pdfAddress = (context: Context, id: string) =>
+  publicAddress(`/api/public/guias/${makeLink(context, GUIDE_LINK, { id }, { days: 365, same: id })}`);
 
 /** A note that was cancelled since owes nothing. */
 function demandNotes(context: Context, { nfeIds = [] }: GnreJson): void {
   const wrong = nfeIds.map((id) => context.records(NfeSchema).find(id)).find((note) => note?.situacao !== "AUTORIZADA");
-  if (nfeIds.length && wrong) throw invalid(`A NF-e ${wrong.numero} está ${wrong.situacao}, e por ela não se paga imposto. Exclua esta guia.`);
+  if (nfeIds.length && wrong)
+    throw invalid(`A NF-e ${wrong.numero} está ${wrong.situacao}, e por ela não se paga imposto. Exclua esta guia.`);
 }
 
 /** Made some days ago, it is paid today at the earliest. */
-const payable = (guide: GnreJson): GnreJson => (toDayText(guide.dataPagamento) < today() ? { ...guide, dataPagamento: startOf(today()) } : guide);
+const payable = (guide: GnreJson): GnreJson =>
+  toDayText(guide.dataPagamento) < today() ? { ...guide, dataPagamento: startOf(today()) } : guide;
 
 function start(context: Context, id: string): GnreJson {
   const stored = guides(context).get(id);
@@ -148,7 +256,13 @@ function start(context: Context, id: string): GnreJson {
   demandNone(faultsOf(guide));
   // A mended guide is a new matter for the portal.
   const ready: GnreJson = {
-    ...guide, ambiente: 2, envio: (guide.envio ?? 0) + 1, identificadorGuia: guide.identificadorGuia || String(Date.now()).slice(-10), situacao: "SITUACAO_PROCESSANDO", situacaoProcessamento: `${PROCESSING.code} ${PROCESSING.text}`, tempoEstimadoProc: ESTIMATE,
+    ...guide,
+    ambiente: 2,
+    envio: (guide.envio ?? 0) + 1,
+    identificadorGuia: guide.identificadorGuia || String(Date.now()).slice(-10),
+    situacao: "SITUACAO_PROCESSANDO",
+    situacaoProcessamento: `${PROCESSING.code} ${PROCESSING.text}`,
+    tempoEstimadoProc: ESTIMATE,
     rejeicoes: [],
   };
   return keepGuide(context, { ...ready, xmlEnvio: guideXml(ready) });
@@ -163,29 +277,61 @@ const dispatch = defineDispatch<GnreJson, PortalRequest, PortalAnswer>({
   matterOf: ({ id, envio }) => `${id} ${envio}`,
   requestOf: (_context, { xmlEnvio = "" }) => ({ kind: "guide", xml: xmlEnvio }),
   settle(context, guide, { answer, refused }) {
-    if (refused) return keepGuide(context, { ...guide, situacao: "SITUACAO_REJEITADA", situacaoProcessamento: `${refused.code} ${refused.text}`, rejeicoes: [{ codigo: refused.code, descricao: refused.text }] });
+    if (refused)
+      return keepGuide(context, {
+        ...guide,
+        situacao: "SITUACAO_REJEITADA",
+        situacaoProcessamento: `${refused.code} ${refused.text}`,
+        rejeicoes: [{ codigo: refused.code, descricao: refused.text }],
+      });
     const { situacao, texto, recibo, rejeicoes = [], codigoBarras, linhaDigitavel, nossoNumero, xml } = answer;
-    const told = { ...guide, numeroRecibo: recibo, situacaoProcessamento: `${situacao} ${texto}`, xmlRetorno: xml, rejeicoes };
-    if (situacao !== "402") return keepGuide(context, { ...told, situacao: "SITUACAO_REJEITADA", situacaoGuia: "Invalidada pelo Portal" });
-    return keepGuide(context, { ...told, situacao: "SITUACAO_EMITIDA", situacaoGuia: "Processada com sucesso", codigoBarras, linhaDigitavel, nossoNumero, dataEmissao: answer.at, pdfLink: pdfAddress(context, guide.id!) });
+    const told = {
+      ...guide,
+      numeroRecibo: recibo,
+      situacaoProcessamento: `${situacao} ${texto}`,
+      xmlRetorno: xml,
+      rejeicoes,
+    };
+    if (situacao !== "402")
+      return keepGuide(context, { ...told, situacao: "SITUACAO_REJEITADA", situacaoGuia: "Invalidada pelo Portal" });
+    return keepGuide(context, {
+      ...told,
+      situacao: "SITUACAO_EMITIDA",
+      situacaoGuia: "Processada com sucesso",
+      codigoBarras,
+      linhaDigitavel,
+      nossoNumero,
+      dataEmissao: answer.at,
+      pdfLink: pdfAddress(context, guide.id!),
+    });
   },
-  reopen: (context, guide) => keepGuide(context, { ...guide, situacao: "SITUACAO_DIGITADA", situacaoProcessamento: "" }),
+  reopen: (context, guide) =>
+    keepGuide(context, { ...guide, situacao: "SITUACAO_DIGITADA", situacaoProcessamento: "" }),
 });
 
 export const { followUp, settleAll: settleGuides } = dispatch;
-export const issueSampleGuide = (context: Context, id: string): GnreJson => dispatch.issueAtOnce(context, id, judgeGuide);
+export const issueSampleGuide = (context: Context, id: string): GnreJson =>
+  dispatch.issueAtOnce(context, id, judgeGuide);
 
 /** The guide as the portal left it. A rejection is told in the guide, not as a failure. */
 export async function issueGuide(context: Context, id: string): Promise<GnreJson> {
   const guide = await dispatch.issue(context, id);
-  if (guide.situacao === "SITUACAO_DIGITADA") throw invalid("O Portal GNRE está fora do ar. A guia não foi enviada: tente de novo em alguns minutos.");
+  if (guide.situacao === "SITUACAO_DIGITADA")
+    throw invalid("O Portal GNRE está fora do ar. A guia não foi enviada: tente de novo em alguns minutos.");
   return guide;
 }
 
 export function messageOf(guide: GnreJson): string {
-  if (guide.situacao === "SITUACAO_PROCESSANDO") return "O Portal GNRE ainda está processando a guia. O sistema consulta sozinho, e ela não é emitida duas vezes.";
-  if (guide.situacao === "SITUACAO_REJEITADA") return (guide.rejeicoes ?? []).map(({ codigo, descricao }) => [codigo, descricao].filter(Boolean).join(": ")).join("\n") || "O Portal GNRE rejeitou a guia.";
-  if (guide.situacao === "SITUACAO_EMITIDA") return `Guia emitida para ${guide.ufFavorecida}. A linha digitável e o código de barras já podem ser usados no pagamento.`;
+  if (guide.situacao === "SITUACAO_PROCESSANDO")
+    return "O Portal GNRE ainda está processando a guia. O sistema consulta sozinho, e ela não é emitida duas vezes.";
+  if (guide.situacao === "SITUACAO_REJEITADA")
+    return (
+      (guide.rejeicoes ?? [])
+        .map(({ codigo, descricao }) => [codigo, descricao].filter(Boolean).join(": "))
+        .join("\n") || "O Portal GNRE rejeitou a guia."
+    );
+  if (guide.situacao === "SITUACAO_EMITIDA")
+    return `Guia emitida para ${guide.ufFavorecida}. A linha digitável e o código de barras já podem ser usados no pagamento.`;
   return "A guia ainda não foi enviada ao portal.";
 }
 

@@ -24,7 +24,9 @@ const refusals = {
 };
 type Code = keyof typeof refusals;
 
-export type LadingRequest = { kind: "lading"; xml: string; at?: string } | { kind: "cancel" | "correct"; key: string; text: string; sequence?: number };
+export type LadingRequest =
+  | { kind: "lading"; xml: string; at?: string }
+  | { kind: "cancel" | "correct"; key: string; text: string; sequence?: number };
 
 const KNOWN = "gateway.CteAuthority";
 const NUMBERS = "gateway.CteAuthorityNumber";
@@ -36,7 +38,8 @@ interface Known {
   isCancelled?: boolean;
 }
 
-export const newProtocol = (key: string): string => `1${key.slice(0, 2)}${key.slice(2, 4)}${String(Date.now()).slice(-7)}${String(Math.floor(Math.random() * 1000)).padStart(3, "0")}`;
+export const newProtocol = (key: string): string =>
+  `1${key.slice(0, 2)}${key.slice(2, 4)}${String(Date.now()).slice(-7)}${String(Math.floor(Math.random() * 1000)).padStart(3, "0")}`;
 
 /** Issuer, series and number: what may stand there once. */
 const numberOf = (key: string) => key.slice(6, 34);
@@ -48,7 +51,10 @@ export function rememberLading(store: Store, key: string, at: string): void {
 }
 
 /** What holds for every signed document with an access key. */
-export function signatureFault(xml: string, { part, root, namespace, prefix }: { part: string; root: string; namespace: string; prefix: string }): "207" | "213" | "215" | "297" | undefined {
+export function signatureFault(
+  xml: string,
+  { part, root, namespace, prefix }: { part: string; root: string; namespace: string; prefix: string },
+): "207" | "213" | "215" | "297" | undefined {
   const content = at(readXml(xml), `${root}.${part}`);
   const id = textAt(content, "@Id");
   const key = id.slice(prefix.length);
@@ -62,15 +68,21 @@ export function signatureFault(xml: string, { part, root, namespace, prefix }: {
 
 /** What the layout asks for. */
 function isWhole(lading: XmlRead): boolean {
-  const told = ["ide.CFOP", "ide.natOp", "ide.cMunIni", "ide.cMunFim", "emit.IE", "vPrest.vTPrest"].every((path) => textAt(lading, path));
+  const told = ["ide.CFOP", "ide.natOp", "ide.cMunIni", "ide.cMunFim", "emit.IE", "vPrest.vTPrest"].every((path) =>
+    textAt(lading, path),
+  );
   const components = allAt(lading, "vPrest.Comp").map((component) => numberAt(component, "vComp"));
   const isSum = !components.length || toCents(sum(components)) === toCents(numberAt(lading, "vPrest.vTPrest"));
-  return told && isSum && (Boolean(textAt(lading, "infCTeNorm.infModal.rodo.RNTRC")) || Boolean(at(lading, "infCteComp")));
+  return (
+    told && isSum && (Boolean(textAt(lading, "infCTeNorm.infModal.rodo.RNTRC")) || Boolean(at(lading, "infCteComp")))
+  );
 }
 
 function judge(xml: string, { store }: Context, receivedAt = new Date().toISOString()): Verdict | Refused<Code> {
   const lading = at(readXml(xml), "CTe.infCte");
-  const fault = signatureFault(xml, { part: "infCte", root: "CTe", namespace: CTE.namespace, prefix: "CTe" }) ?? (isWhole(lading) ? undefined : "215");
+  const fault =
+    signatureFault(xml, { part: "infCte", root: "CTe", namespace: CTE.namespace, prefix: "CTe" }) ??
+    (isWhole(lading) ? undefined : "215");
   if (fault) return { refused: fault };
   const key = textAt(lading, "@Id").slice(3);
   if (store.get(KNOWN, "", key)) return { refused: "204" };
@@ -94,10 +106,16 @@ function decide(request: LadingRequest, context: Context): Verdict | Refused<Cod
 }
 
 export const ladingAuthority = defineCounterpart<LadingRequest, Verdict, Code>({
-  name: "cte", title: "SEFAZ: conhecimentos de transporte (CT-e)", refusals, decide, timeoutSeconds: 10,
+  name: "cte",
+  title: "SEFAZ: conhecimentos de transporte (CT-e)",
+  refusals,
+  decide,
+  timeoutSeconds: 10,
 });
 
 export const judgeLading = (context: Context, request: LadingRequest): Decision<Verdict> => {
   const verdict = decide(request, context);
-  return "refused" in verdict ? { refused: { code: verdict.refused, text: refusals[verdict.refused] } } : { answer: verdict };
+  return "refused" in verdict
+    ? { refused: { code: verdict.refused, text: refusals[verdict.refused] } }
+    : { answer: verdict };
 };

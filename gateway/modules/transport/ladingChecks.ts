@@ -7,7 +7,8 @@ import { normalizaEnum, optionsTomadorServico } from "../../../src/modules/trans
 import type { Issuer } from "../nfe/shared/issuer.ts";
 import { partyOfTaker } from "./ladingDocument.ts";
 
-const missingOf = (parts: Record<string, unknown>): string => new Intl.ListFormat("pt-BR").format(Object.keys(parts).filter((caption) => !parts[caption]));
+const missingOf = (parts: Record<string, unknown>): string =>
+  new Intl.ListFormat("pt-BR").format(Object.keys(parts).filter((caption) => !parts[caption]));
 const isDocument = (value?: string) => isValidCnpj(onlyCpfCnpj(value)) || isValidCpf(onlyCpfCnpj(value));
 
 /** What the company itself has to have before it issues anything for the road. */
@@ -49,16 +50,28 @@ export function ladingFaults(cte: CteJson, issuer: Issuer, hasCertificate: boole
     ...partyFaults("expedidor", cte.expedidor, false),
     ...partyFaults("recebedor", cte.recebedor, false),
     isOther && !(tomador.nome && isDocument(tomador.documento)) && "Informe nome e CPF ou CNPJ de quem paga o frete.",
-    isOther && Boolean(tomador.nome) && !outsider?.endereco && "Escolha no cadastro quem paga o frete: o CT-e leva também o endereço dele.",
-    !isOther && !isComplement && !partyOfTaker(cte)?.documento && `Quem paga o frete é o ${optionsTomadorServico[role - 1]!.text.toLowerCase()}, que não está informado.`,
+    isOther &&
+      Boolean(tomador.nome) &&
+      !outsider?.endereco &&
+      "Escolha no cadastro quem paga o frete: o CT-e leva também o endereço dele.",
+    !isOther &&
+      !isComplement &&
+      !partyOfTaker(cte)?.documento &&
+      `Quem paga o frete é o ${optionsTomadorServico[role - 1]!.text.toLowerCase()}, que não está informado.`,
     !(toCents(cte.valorPrestacao) > 0) && "O valor da prestação precisa ser maior que zero.",
     !isComplement && !cte.produtoPredominante && "Informe o produto predominante da carga.",
-    !isComplement && !(Number(cte.pesoTotal) || Number(cte.quantidadeCarga)) && "Informe o peso ou os volumes da carga.",
+    !isComplement &&
+      !(Number(cte.pesoTotal) || Number(cte.quantidadeCarga)) &&
+      "Informe o peso ou os volumes da carga.",
     !isComplement && !documentosReferenciados.length && "Informe as notas que viajam com este CT-e, na aba Documentos.",
-    isComplement && !documentosReferenciados.some(({ modelo }) => modelo === "57") && "Informe, na aba Documentos, a chave do CT-e que este complementa.",
+    isComplement &&
+      !documentosReferenciados.some(({ modelo }) => modelo === "57") &&
+      "Informe, na aba Documentos, a chave do CT-e que este complementa.",
     onlyNumber(cte.rntrc).length !== 8 && "O RNTRC da transportadora precisa ter 8 dígitos.",
     issuer.regime === "NORMAL" && !cte.icmsCst && "Escolha o CST do ICMS.",
-    ...documentosReferenciados.map(({ chave = "" }) => !isValidAccessKey(chave) && `A chave ${chave} é inválida: confira os números.`),
+    ...documentosReferenciados.map(
+      ({ chave = "" }) => !isValidAccessKey(chave) && `A chave ${chave} é inválida: confira os números.`,
+    ),
   ];
   return faults.filter((fault): fault is string => Boolean(fault));
 }

@@ -1,16 +1,42 @@
 /** A bill of lading as the official layout writes it, element by element in the layout's order. */
 import type { CteJson, ParteJson } from "#schema/cte/cte_pb.js";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
-import { componentName, normalizaEnum, optionsModal, optionsTipoCte, optionsTipoServico, optionsTomadorServico, type NumberOption } from "../../../src/modules/transport/shared/ladingCodes.ts";
+import {
+  componentName,
+  normalizaEnum,
+  optionsModal,
+  optionsTipoCte,
+  optionsTipoServico,
+  optionsTomadorServico,
+  type NumberOption,
+} from "../../../src/modules/transport/shared/ladingCodes.ts";
 import { localTime, writeXml, type XmlObject } from "../../core/xml.ts";
 import { crtOf, type Issuer } from "../nfe/shared/issuer.ts";
 import type { Signer } from "../settings/shared/certificate.ts";
-import { digits, documentOf, ENVIRONMENT, fixed, issuerAddress, optional, phoneOf, PROGRAM, registrationOf, signedDocument, text } from "./layout.ts";
+import {
+  digits,
+  documentOf,
+  ENVIRONMENT,
+  fixed,
+  issuerAddress,
+  optional,
+  phoneOf,
+  PROGRAM,
+  registrationOf,
+  signedDocument,
+  text,
+} from "./layout.ts";
 
-export const CTE = { name: "cte", short: "CTe", namespace: "http://www.portalfiscal.inf.br/cte", version: "4.00" } as const;
+export const CTE = {
+  name: "cte",
+  short: "CTe",
+  namespace: "http://www.portalfiscal.inf.br/cte",
+  version: "4.00",
+} as const;
 const TEST_NAME = "CT-E EMITIDO EM AMBIENTE DE HOMOLOGACAO - SEM VALOR FISCAL";
 
-const codeOf = (options: readonly NumberOption[], value: unknown): string => options.find((option) => option.value === normalizaEnum(value, options))!.code!;
+const codeOf = (options: readonly NumberOption[], value: unknown): string =>
+  options.find((option) => option.value === normalizaEnum(value, options))!.code!;
 
 /** Whom the taker's role means; "Outros" stands for himself. */
 export function partyOfTaker(cte: CteJson): ParteJson | undefined {
@@ -19,18 +45,44 @@ export function partyOfTaker(cte: CteJson): ParteJson | undefined {
 }
 
 const addressOf = ({ endereco, numero, complemento, bairro, cidadeCodigo, cidade, cep, uf }: ParteJson): XmlObject => ({
-  xLgr: text(endereco), nro: text(numero) ?? "S/N", xCpl: text(complemento), xBairro: text(bairro) ?? "CENTRO", cMun: String(cidadeCodigo ?? ""), xMun: text(cidade), CEP: digits(cep), UF: uf,
+  xLgr: text(endereco),
+  nro: text(numero) ?? "S/N",
+  xCpl: text(complemento),
+  xBairro: text(bairro) ?? "CENTRO",
+  cMun: String(cidadeCodigo ?? ""),
+  xMun: text(cidade),
+  CEP: digits(cep),
+  UF: uf,
 });
 
 const party = (parte: ParteJson | undefined, address: string): XmlObject | undefined =>
   parte?.documento
-    ? { ...documentOf(parte.documento), IE: registrationOf(parte.ie), xNome: TEST_NAME, fone: phoneOf(parte.fone), [address]: addressOf(parte), email: text(parte.email) }
+    ? {
+        ...documentOf(parte.documento),
+        IE: registrationOf(parte.ie),
+        xNome: TEST_NAME,
+        fone: phoneOf(parte.fone),
+        [address]: addressOf(parte),
+        email: text(parte.email),
+      }
     : undefined;
 
 const taker = (cte: CteJson, outsider?: ParteJson): XmlObject => {
   const role = codeOf(optionsTomadorServico, cte.tomador?.servico);
   const { documento, nome, ie } = cte.tomador ?? {};
-  return role === "4" ? { toma4: { toma: role, ...documentOf(documento), IE: registrationOf(ie), xNome: text(nome), fone: phoneOf(outsider?.fone), enderToma: addressOf(outsider ?? {}), email: text(outsider?.email) } } : { toma3: { toma: role } };
+  return role === "4"
+    ? {
+        toma4: {
+          toma: role,
+          ...documentOf(documento),
+          IE: registrationOf(ie),
+          xNome: text(nome),
+          fone: phoneOf(outsider?.fone),
+          enderToma: addressOf(outsider ?? {}),
+          email: text(outsider?.email),
+        },
+      }
+    : { toma3: { toma: role } };
 };
 
 /** "1" pays ICMS, "2" is exempt from registration, "9" does not pay it. */
@@ -44,7 +96,10 @@ function icms({ icmsCst = "", icmsVBc, icmsPIcms, icmsVIcms, icmsPRedBc }: CteJs
   const amounts = { vBC: fixed(icmsVBc), pICMS: fixed(icmsPIcms), vICMS: fixed(icmsVIcms) };
   if (icmsCst === "20") return { ICMS20: { CST: "20", pRedBC: fixed(icmsPRedBc), ...amounts } };
   if (["40", "41", "51"].includes(icmsCst)) return { ICMS45: { CST: icmsCst } };
-  if (icmsCst === "60") return { ICMS60: { CST: "60", vBCSTRet: fixed(icmsVBc), vICMSSTRet: fixed(icmsVIcms), pICMSSTRet: fixed(icmsPIcms) } };
+  if (icmsCst === "60")
+    return {
+      ICMS60: { CST: "60", vBCSTRet: fixed(icmsVBc), vICMSSTRet: fixed(icmsVIcms), pICMSSTRet: fixed(icmsPIcms) },
+    };
   if (icmsCst === "90") return { ICMS90: { CST: "90", pRedBC: optional(icmsPRedBc), ...amounts } };
   return { ICMS00: { CST: "00", ...amounts } };
 }
@@ -57,31 +112,77 @@ const weights = ({ pesoTotal, quantidadeCarga }: CteJson): XmlObject[] => [
 /** Number, series, key and time of issue stand in the record by now. */
 export function signedLading(cte: CteJson, issuer: Issuer, signer: Signer, outsider?: ParteJson): string {
   const { chave = "", documentosReferenciados = [], componentesPrestacao = [] } = cte;
-  const keysOf = (isGoods: boolean) => documentosReferenciados.map((document) => onlyCpfCnpj(document.chave)).filter((key) => (key.slice(20, 22) !== "57") === isGoods);
+  const keysOf = (isGoods: boolean) =>
+    documentosReferenciados
+      .map((document) => onlyCpfCnpj(document.chave))
+      .filter((key) => (key.slice(20, 22) !== "57") === isGoods);
   const [replaced] = keysOf(false);
   const notes = keysOf(true);
   const city = (code?: number) => String(code ?? "");
-  const supplement = writeXml("infCTeSupl", { qrCodCTe: `https://dfe-portal.svrs.rs.gov.br/cte/qrCode?chCTe=${chave}&tpAmb=${ENVIRONMENT}` });
+  const supplement = writeXml("infCTeSupl", {
+    qrCodCTe: `https://dfe-portal.svrs.rs.gov.br/cte/qrCode?chCTe=${chave}&tpAmb=${ENVIRONMENT}`,
+  });
   return signedDocument(
     {
-      name: "CTe", part: "infCte", namespace: CTE.namespace, version: CTE.version, id: `CTe${chave}`, supplement,
+      name: "CTe",
+      part: "infCte",
+      namespace: CTE.namespace,
+      version: CTE.version,
+      id: `CTe${chave}`,
+      supplement,
       content: {
         ide: {
-          cUF: chave.slice(0, 2), cCT: chave.slice(35, 43), CFOP: digits(cte.cfop), natOp: text(cte.naturezaOperacao) ?? "PRESTACAO DE SERVICO DE TRANSPORTE", mod: "57", serie: cte.serie, nCT: cte.numero,
-          dhEmi: localTime(cte.dataEmissao!), tpImp: "1", tpEmis: "1", cDV: chave.slice(43), tpAmb: ENVIRONMENT, tpCTe: codeOf(optionsTipoCte, cte.tipoCte), procEmi: "0", verProc: PROGRAM,
-          indGlobalizado: cte.cteGlobalizado ? "1" : undefined, cMunEnv: issuer.cidadeCodigo, xMunEnv: text(issuer.cidade), UFEnv: issuer.uf, modal: codeOf(optionsModal, cte.modal),
-          tpServ: codeOf(optionsTipoServico, cte.tipoServico), cMunIni: city(cte.municipioInicioCodigo), xMunIni: text(cte.municipioInicioNome), UFIni: cte.ufInicio,
-          cMunFim: city(cte.municipioFimCodigo), xMunFim: text(cte.municipioFimNome), UFFim: cte.ufFim, retira: "1", indIEToma: takerKind(cte), ...taker(cte, outsider),
+          cUF: chave.slice(0, 2),
+          cCT: chave.slice(35, 43),
+          CFOP: digits(cte.cfop),
+          natOp: text(cte.naturezaOperacao) ?? "PRESTACAO DE SERVICO DE TRANSPORTE",
+          mod: "57",
+          serie: cte.serie,
+          nCT: cte.numero,
+          dhEmi: localTime(cte.dataEmissao!),
+          tpImp: "1",
+          tpEmis: "1",
+          cDV: chave.slice(43),
+          tpAmb: ENVIRONMENT,
+          tpCTe: codeOf(optionsTipoCte, cte.tipoCte),
+          procEmi: "0",
+          verProc: PROGRAM,
+          indGlobalizado: cte.cteGlobalizado ? "1" : undefined,
+          cMunEnv: issuer.cidadeCodigo,
+          xMunEnv: text(issuer.cidade),
+          UFEnv: issuer.uf,
+          modal: codeOf(optionsModal, cte.modal),
+          tpServ: codeOf(optionsTipoServico, cte.tipoServico),
+          cMunIni: city(cte.municipioInicioCodigo),
+          xMunIni: text(cte.municipioInicioNome),
+          UFIni: cte.ufInicio,
+          cMunFim: city(cte.municipioFimCodigo),
+          xMunFim: text(cte.municipioFimNome),
+          UFFim: cte.ufFim,
+          retira: "1",
+          indIEToma: takerKind(cte),
+          ...taker(cte, outsider),
         },
         compl: cte.observacao ? { xObs: text(cte.observacao, 2000) } : undefined,
-        emit: { ...documentOf(issuer.cnpj), IE: issuer.ie, xNome: text(issuer.nome), xFant: text(issuer.fantasia), enderEmit: issuerAddress(issuer), CRT: crtOf(issuer.regime) },
+        emit: {
+          ...documentOf(issuer.cnpj),
+          IE: issuer.ie,
+          xNome: text(issuer.nome),
+          xFant: text(issuer.fantasia),
+          enderEmit: issuerAddress(issuer),
+          CRT: crtOf(issuer.regime),
+        },
         rem: party(cte.remetente, "enderReme"),
         exped: party(cte.expedidor, "enderExped"),
         receb: party(cte.recebedor, "enderReceb"),
         dest: party(cte.destinatario, "enderDest"),
         vPrest: {
-          vTPrest: fixed(cte.valorPrestacao), vRec: fixed(cte.valorReceber),
-          Comp: componentesPrestacao.map(({ tipo, nome, valor }) => ({ xNome: text(componentName(tipo, nome), 15), vComp: fixed(valor) })),
+          vTPrest: fixed(cte.valorPrestacao),
+          vRec: fixed(cte.valorReceber),
+          Comp: componentesPrestacao.map(({ tipo, nome, valor }) => ({
+            xNome: text(componentName(tipo, nome), 15),
+            vComp: fixed(valor),
+          })),
         },
         imp: { ICMS: icms(cte, issuer), vTotTrib: optional(cte.valorTributos) },
         infCTeNorm:

@@ -21,16 +21,27 @@ import { computed, demandAuthorised, keepLading, labelOf, ladings, outsiderOf, r
 import { eventXml, keyOf, withProtocol, type Verdict } from "./layout.ts";
 import { nextNumber } from "./shared/numbers.ts";
 
-export const xmlOf = ({ store, orgId }: Context, { chave = "" }: CteJson, kind: "sent" | "authorised" | "cancelled" | "received" = "authorised"): string => readXmlFile(store, orgId, kind, chave);
+export const xmlOf = (
+  { store, orgId }: Context,
+  { chave = "" }: CteJson,
+  kind: "sent" | "authorised" | "cancelled" | "received" = "authorised",
+): string => readXmlFile(store, orgId, kind, chave);
 
 /** Refuses with everything that is missing. */
 export function demandNone(faults: readonly string[]): void {
-  if (faults.length) throw new Refusal(400, "INCONSISTENT", faults[0]!, faults.map((reason) => ({ reason })));
+  if (faults.length)
+    throw new Refusal(
+      400,
+      "INCONSISTENT",
+      faults[0]!,
+      faults.map((reason) => ({ reason })),
+    );
 }
 
 function start(context: Context, id: string, at = new Date().toISOString()): CteJson {
   const stored = ladings(context).get(id);
-  if (stored.situacao === STATE.pending || stored.situacao === STATE.authorised || stored.situacao === STATE.cancelled) return stored;
+  if (stored.situacao === STATE.pending || stored.situacao === STATE.authorised || stored.situacao === STATE.cancelled)
+    return stored;
   const issuer = issuerOf(context);
   const signer = signerOf(context);
   const cte = computed(stored, issuer, stored);
@@ -53,12 +64,32 @@ const dispatch = defineDispatch<CteJson, LadingRequest, Verdict>({
   matterOf: ({ chave = "" }) => chave,
   requestOf: (context, cte) => ({ kind: "lading", xml: xmlOf(context, cte, "sent"), at: cte.dataEmissao }),
   settle(context, cte, { answer, refused }) {
-    if (refused) return keepLading(context, { ...cte, situacao: STATE.rejected, rejeicoes: [...(cte.rejeicoes ?? []), rejection(refused.code, refused.text)] }, { version: true });
+    if (refused)
+      return keepLading(
+        context,
+        {
+          ...cte,
+          situacao: STATE.rejected,
+          rejeicoes: [...(cte.rejeicoes ?? []), rejection(refused.code, refused.text)],
+        },
+        { version: true },
+      );
     const { chave = "" } = cte;
-    keepXml(context.store, context.orgId, "authorised", chave, withProtocol(xmlOf(context, cte, "sent"), CTE, chave, answer));
-    return keepLading(context, { ...cte, situacao: STATE.authorised, protocolo: answer.protocol, rejeicoes: [] }, { version: true });
+    keepXml(
+      context.store,
+      context.orgId,
+      "authorised",
+      chave,
+      withProtocol(xmlOf(context, cte, "sent"), CTE, chave, answer),
+    );
+    return keepLading(
+      context,
+      { ...cte, situacao: STATE.authorised, protocolo: answer.protocol, rejeicoes: [] },
+      { version: true },
+    );
   },
-  reopen: (context, cte) => keepLading(context, { ...cte, situacao: cte.rejeicoes?.length ? STATE.rejected : STATE.typed }),
+  reopen: (context, cte) =>
+    keepLading(context, { ...cte, situacao: cte.rejeicoes?.length ? STATE.rejected : STATE.typed }),
 });
 
 export const { followUp, settleAll: settleLadings } = dispatch;
@@ -72,7 +103,8 @@ export async function issueLading(context: Context, id: string): Promise<CteJson
     throw new Refusal(400, "REJECTED", `Rejeicao ${cstat}: ${mensagem}`);
   }
   if (cte.situacao === STATE.typed) throw invalid(DOWN);
-  if (cte.situacao === STATE.cancelled) throw invalid(`O ${labelOf(cte)} está ${stateOf(cte.situacao)!.label.toUpperCase()}.`);
+  if (cte.situacao === STATE.cancelled)
+    throw invalid(`O ${labelOf(cte)} está ${stateOf(cte.situacao)!.label.toUpperCase()}.`);
   return cte;
 }
 
@@ -91,9 +123,16 @@ const ASKED = "gateway.Transport.cteCancellation";
 const forget = ({ store }: Context, id: string): void => void (store.get(ASKED, "", id) && store.remove(ASKED, "", id));
 
 function demandFree(context: Context, cte: CteJson): void {
-  if (cte.correcoes?.length) throw invalid(`O ${labelOf(cte)} já foi corrigido, e por isso não pode mais ser cancelado.`);
-  const manifests = context.records(MdfeSchema).list({ match: { situacao: ["AUTORIZADO", "PENDENTE"], "descarregamentos[*].ctes[*].chave": cte.chave }, limit: 1 });
-  if (manifests.length) throw invalid(`O ${labelOf(cte)} viaja no MDF-e ${manifests[0]!.numero}, que está em aberto. Encerre ou cancele o manifesto antes.`);
+  if (cte.correcoes?.length)
+    throw invalid(`O ${labelOf(cte)} já foi corrigido, e por isso não pode mais ser cancelado.`);
+  const manifests = context.records(MdfeSchema).list({
+    match: { situacao: ["AUTORIZADO", "PENDENTE"], "descarregamentos[*].ctes[*].chave": cte.chave },
+    limit: 1,
+  });
+  if (manifests.length)
+    throw invalid(
+      `O ${labelOf(cte)} viaja no MDF-e ${manifests[0]!.numero}, que está em aberto. Encerre ou cancele o manifesto antes.`,
+    );
 }
 
 function cancelled(context: Context, id: string, typed: string, verdict: Verdict): CteJson {
@@ -106,8 +145,27 @@ function cancelled(context: Context, id: string, typed: string, verdict: Verdict
     const { chave = "", protocolo } = cte;
     const signer = proofSigner(context);
     const detail = { evCancCTe: { descEvento: "Cancelamento", nProt: protocolo, xJust: motivo } };
-    if (signer) keepXml(context.store, context.orgId, "cancelled", chave, eventXml({ ...CTE, key: chave, type: CANCEL, sequence: 1, author: issuerOf(context).cnpj, detail }, verdict, signer));
-    return keepLading(context, { ...cte, situacao: STATE.cancelled, cancelamento: { protocolo: verdict.protocol, motivo, dataHora: verdict.at } }, { version: true });
+    if (signer)
+      keepXml(
+        context.store,
+        context.orgId,
+        "cancelled",
+        chave,
+        eventXml(
+          { ...CTE, key: chave, type: CANCEL, sequence: 1, author: issuerOf(context).cnpj, detail },
+          verdict,
+          signer,
+        ),
+      );
+    return keepLading(
+      context,
+      {
+        ...cte,
+        situacao: STATE.cancelled,
+        cancelamento: { protocolo: verdict.protocol, motivo, dataHora: verdict.at },
+      },
+      { version: true },
+    );
   });
 }
 
@@ -169,19 +227,49 @@ export async function correctLading(context: Context, id: string, text: string):
   if (last?.correcao === correcao) return cte;
   const sequencia = (last?.sequencia ?? 0) + 1;
   return ask(async () => {
-    const { answer, refused } = await ladingAuthority.askOnce(context, `${CORRECT} ${cte.chave} ${sequencia} ${correcao}`, () => {
-      signerOf(context);
-      return { kind: "correct", key: cte.chave!, text: correcao, sequence: sequencia };
-    });
+    const { answer, refused } = await ladingAuthority.askOnce(
+      context,
+      `${CORRECT} ${cte.chave} ${sequencia} ${correcao}`,
+      () => {
+        signerOf(context);
+        return { kind: "correct", key: cte.chave!, text: correcao, sequence: sequencia };
+      },
+    );
     if (!answer) return refuse(refused);
     return context.transaction(() => {
       const current = ladings(context).get(id);
       if (current.correcoes?.some((row) => row.protocolo === answer.protocol)) return current;
       const { chave = "" } = current;
       const signer = proofSigner(context);
-      const detail = { evCCeCTe: { descEvento: "Carta de Correcao", infCorrecao: { grupoAlterado: "compl", campoAlterado: "xObs", valorAlterado: correcao } } };
-      if (signer) keepXml(context.store, context.orgId, "corrected", `${chave}-${sequencia}`, eventXml({ ...CTE, key: chave, type: CORRECT, sequence: sequencia, author: issuerOf(context).cnpj, detail }, answer, signer));
-      return keepLading(context, { ...current, correcoes: [...(current.correcoes ?? []), { id: newId(), sequencia, correcao, protocolo: answer.protocol, dataHora: answer.at }] }, { version: true });
+      const detail = {
+        evCCeCTe: {
+          descEvento: "Carta de Correcao",
+          infCorrecao: { grupoAlterado: "compl", campoAlterado: "xObs", valorAlterado: correcao },
+        },
+      };
+      if (signer)
+        keepXml(
+          context.store,
+          context.orgId,
+          "corrected",
+          `${chave}-${sequencia}`,
+          eventXml(
+            { ...CTE, key: chave, type: CORRECT, sequence: sequencia, author: issuerOf(context).cnpj, detail },
+            answer,
+            signer,
+          ),
+        );
+      return keepLading(
+        context,
+        {
+          ...current,
+          correcoes: [
+            ...(current.correcoes ?? []),
+            { id: newId(), sequencia, correcao, protocolo: answer.protocol, dataHora: answer.at },
+          ],
+        },
+        { version: true },
+      );
     });
   });
 }

@@ -1,7 +1,13 @@
 /** Bills of lading that another system issued for the company, read from their XML. */
 import type { CteJson, ParteJson } from "#schema/cte/cte_pb.js";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
-import { optionsTipoCte, optionsTipoServico, optionsTomadorServico, STATE, type NumberOption } from "../../../src/modules/transport/shared/ladingCodes.ts";
+import {
+  optionsTipoCte,
+  optionsTipoServico,
+  optionsTomadorServico,
+  STATE,
+  type NumberOption,
+} from "../../../src/modules/transport/shared/ladingCodes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
@@ -11,7 +17,8 @@ import { keepXml } from "../nfe/shared/xmlFiles.ts";
 import { rememberLading } from "./ladingAuthority.ts";
 import { labelOf, ladings } from "./ladings.ts";
 
-const valueOf = (options: readonly NumberOption[], code: string): number => options.find((option) => option.code === code)?.value ?? 1;
+const valueOf = (options: readonly NumberOption[], code: string): number =>
+  options.find((option) => option.code === code)?.value ?? 1;
 const momentAt = (node: XmlRead, path: string): string | undefined => {
   const moment = Date.parse(textAt(node, path));
   return Number.isNaN(moment) ? undefined : new Date(moment).toISOString();
@@ -21,16 +28,28 @@ function partyAt(lading: XmlRead, name: string, address: string): ParteJson {
   const party = at(lading, name);
   const place = at(party, address);
   return {
-    nome: textAt(party, "xNome"), documento: textAt(party, "CNPJ") || textAt(party, "CPF"), ie: textAt(party, "IE"), fone: textAt(party, "fone"), email: textAt(party, "email"),
-    endereco: textAt(place, "xLgr"), numero: textAt(place, "nro"), complemento: textAt(place, "xCpl"), bairro: textAt(place, "xBairro"), cidade: textAt(place, "xMun"),
-    cidadeCodigo: numberAt(place, "cMun"), uf: textAt(place, "UF"), cep: textAt(place, "CEP"),
+    nome: textAt(party, "xNome"),
+    documento: textAt(party, "CNPJ") || textAt(party, "CPF"),
+    ie: textAt(party, "IE"),
+    fone: textAt(party, "fone"),
+    email: textAt(party, "email"),
+    endereco: textAt(place, "xLgr"),
+    numero: textAt(place, "nro"),
+    complemento: textAt(place, "xCpl"),
+    bairro: textAt(place, "xBairro"),
+    cidade: textAt(place, "xMun"),
+    cidadeCodigo: numberAt(place, "cMun"),
+    uf: textAt(place, "UF"),
+    cep: textAt(place, "CEP"),
   };
 }
 
 /** What the authority says of a document, in the file that it hands out with it. */
 export function authorisationAt(file: XmlRead, path: string): { protocolo: string; at?: string } {
   const protocolo = textAt(file, `${path}.infProt.nProt`);
-  return ["100", "150"].includes(textAt(file, `${path}.infProt.cStat`)) ? { protocolo, at: momentAt(file, `${path}.infProt.dhRecbto`) } : { protocolo: "" };
+  return ["100", "150"].includes(textAt(file, `${path}.infProt.cStat`))
+    ? { protocolo, at: momentAt(file, `${path}.infProt.dhRecbto`) }
+    : { protocolo: "" };
 }
 
 export function importLading(context: Context, xml: string): CteJson {
@@ -38,7 +57,11 @@ export function importLading(context: Context, xml: string): CteJson {
   const lading = at(file, "cteProc.CTe.infCte") ?? at(file, "CTe.infCte");
   const chave = textAt(lading, "@Id").replace(/^CTe/, "");
   if (chave.length !== 44) throw invalid("O arquivo não é o XML de um CT-e.", "xml");
-  if (onlyCpfCnpj(textAt(lading, "emit.CNPJ")) !== issuerOf(context).cnpj || chave.slice(6, 20) !== issuerOf(context).cnpj) throw invalid("Este CT-e não é da empresa: o CNPJ do emitente é outro.", "xml");
+  if (
+    onlyCpfCnpj(textAt(lading, "emit.CNPJ")) !== issuerOf(context).cnpj ||
+    chave.slice(6, 20) !== issuerOf(context).cnpj
+  )
+    throw invalid("Este CT-e não é da empresa: o CNPJ do emitente é outro.", "xml");
   const { protocolo, at: authorisedAt } = authorisationAt(file, "cteProc.protCTe");
   if (!protocolo) throw invalid("O arquivo não traz a autorização da SEFAZ. Use o XML de um CT-e autorizado.", "xml");
   return context.transaction(() => {
@@ -48,24 +71,63 @@ export function importLading(context: Context, xml: string): CteJson {
     const tax = Object.values((at(lading, "imp.ICMS") ?? {}) as Record<string, XmlRead>)[0];
     const taker = at(lading, "ide.toma4");
     const cte: CteJson = {
-      chave, protocolo, situacao: STATE.authorised, importado: true, ambiente: numberAt(lading, "ide.tpAmb"), serie: numberAt(lading, "ide.serie"), numero: numberAt(lading, "ide.nCT"),
-      dataEmissao: momentAt(lading, "ide.dhEmi"), cfop: textAt(lading, "ide.CFOP"), naturezaOperacao: textAt(lading, "ide.natOp"),
-      tipoCte: valueOf(optionsTipoCte, textAt(lading, "ide.tpCTe")), tipoServico: valueOf(optionsTipoServico, textAt(lading, "ide.tpServ")), modal: numberAt(lading, "ide.modal") || 1,
+      chave,
+      protocolo,
+      situacao: STATE.authorised,
+      importado: true,
+      ambiente: numberAt(lading, "ide.tpAmb"),
+      serie: numberAt(lading, "ide.serie"),
+      numero: numberAt(lading, "ide.nCT"),
+      dataEmissao: momentAt(lading, "ide.dhEmi"),
+      cfop: textAt(lading, "ide.CFOP"),
+      naturezaOperacao: textAt(lading, "ide.natOp"),
+      tipoCte: valueOf(optionsTipoCte, textAt(lading, "ide.tpCTe")),
+      tipoServico: valueOf(optionsTipoServico, textAt(lading, "ide.tpServ")),
+      modal: numberAt(lading, "ide.modal") || 1,
       cteGlobalizado: textAt(lading, "ide.indGlobalizado") === "1",
-      municipioInicioCodigo: numberAt(lading, "ide.cMunIni"), municipioInicioNome: textAt(lading, "ide.xMunIni"), ufInicio: textAt(lading, "ide.UFIni"),
-      municipioFimCodigo: numberAt(lading, "ide.cMunFim"), municipioFimNome: textAt(lading, "ide.xMunFim"), ufFim: textAt(lading, "ide.UFFim"),
-      valorPrestacao: numberAt(lading, "vPrest.vTPrest"), valorReceber: numberAt(lading, "vPrest.vRec"), valorTributos: numberAt(lading, "imp.vTotTrib"),
-      produtoPredominante: textAt(lading, "infCTeNorm.infCarga.proPred"), valorCarga: numberAt(lading, "infCTeNorm.infCarga.vCarga"),
-      pesoTotal: numberAt(allAt(lading, "infCTeNorm.infCarga.infQ").find((row) => textAt(row, "cUnid") === "01"), "qCarga"),
-      observacao: textAt(lading, "compl.xObs"), rntrc: textAt(lading, "infCTeNorm.infModal.rodo.RNTRC"),
-      icmsCst: textAt(tax, "CST"), icmsVBc: numberAt(tax, "vBC"), icmsPIcms: numberAt(tax, "pICMS"), icmsVIcms: numberAt(tax, "vICMS"), icmsPRedBc: numberAt(tax, "pRedBC"),
+      municipioInicioCodigo: numberAt(lading, "ide.cMunIni"),
+      municipioInicioNome: textAt(lading, "ide.xMunIni"),
+      ufInicio: textAt(lading, "ide.UFIni"),
+      municipioFimCodigo: numberAt(lading, "ide.cMunFim"),
+      municipioFimNome: textAt(lading, "ide.xMunFim"),
+      ufFim: textAt(lading, "ide.UFFim"),
+      valorPrestacao: numberAt(lading, "vPrest.vTPrest"),
+      valorReceber: numberAt(lading, "vPrest.vRec"),
+      valorTributos: numberAt(lading, "imp.vTotTrib"),
+      produtoPredominante: textAt(lading, "infCTeNorm.infCarga.proPred"),
+      valorCarga: numberAt(lading, "infCTeNorm.infCarga.vCarga"),
+      pesoTotal: numberAt(
+        allAt(lading, "infCTeNorm.infCarga.infQ").find((row) => textAt(row, "cUnid") === "01"),
+        "qCarga",
+      ),
+      observacao: textAt(lading, "compl.xObs"),
+      rntrc: textAt(lading, "infCTeNorm.infModal.rodo.RNTRC"),
+      icmsCst: textAt(tax, "CST"),
+      icmsVBc: numberAt(tax, "vBC"),
+      icmsPIcms: numberAt(tax, "pICMS"),
+      icmsVIcms: numberAt(tax, "vICMS"),
+      icmsPRedBc: numberAt(tax, "pRedBC"),
       tomador: {
         servico: optionsTomadorServico.find(({ code }) => code === role)?.name ?? "TOMADOR_SERVICO_REMETENTE",
-        nome: textAt(taker, "xNome"), documento: textAt(taker, "CNPJ") || textAt(taker, "CPF"), ie: textAt(taker, "IE"),
+        nome: textAt(taker, "xNome"),
+        documento: textAt(taker, "CNPJ") || textAt(taker, "CPF"),
+        ie: textAt(taker, "IE"),
       },
-      remetente: partyAt(lading, "rem", "enderReme"), destinatario: partyAt(lading, "dest", "enderDest"), expedidor: partyAt(lading, "exped", "enderExped"), recebedor: partyAt(lading, "receb", "enderReceb"),
-      componentesPrestacao: allAt(lading, "vPrest.Comp").map((row) => ({ id: newId(), tipo: "TIPO_COMPONENTE_VPREST_OUTROS", nome: textAt(row, "xNome"), valor: numberAt(row, "vComp") })),
-      documentosReferenciados: allAt(lading, "infCTeNorm.infDoc.infNFe").map((row) => ({ id: newId(), chave: textAt(row, "chave"), modelo: textAt(row, "chave").slice(20, 22) })),
+      remetente: partyAt(lading, "rem", "enderReme"),
+      destinatario: partyAt(lading, "dest", "enderDest"),
+      expedidor: partyAt(lading, "exped", "enderExped"),
+      recebedor: partyAt(lading, "receb", "enderReceb"),
+      componentesPrestacao: allAt(lading, "vPrest.Comp").map((row) => ({
+        id: newId(),
+        tipo: "TIPO_COMPONENTE_VPREST_OUTROS",
+        nome: textAt(row, "xNome"),
+        valor: numberAt(row, "vComp"),
+      })),
+      documentosReferenciados: allAt(lading, "infCTeNorm.infDoc.infNFe").map((row) => ({
+        id: newId(),
+        chave: textAt(row, "chave"),
+        modelo: textAt(row, "chave").slice(20, 22),
+      })),
     };
     keepXml(context.store, context.orgId, "received", chave, xml);
     // The authority has it from the system that issued it.

@@ -1,10 +1,23 @@
 /** Bills of lading: what changes in one is worked out and stored here alone. */
-import { CteSchema, type ComponenteVprestJson, type CteJson, type ParteJson, type RejeicaoJson, type TomadorJson } from "#schema/cte/cte_pb.js";
+import {
+  CteSchema,
+  type ComponenteVprestJson,
+  type CteJson,
+  type ParteJson,
+  type RejeicaoJson,
+  type TomadorJson,
+} from "#schema/cte/cte_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { fromCents, percentOf, sum, toCents } from "../../../src/core/money/money.ts";
 import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
 import { partyOf } from "../../../src/modules/people/shared/party.ts";
-import { componentName, normalizaTipoComponente, openLading, STATE, stateOf } from "../../../src/modules/transport/shared/ladingCodes.ts";
+import {
+  componentName,
+  normalizaTipoComponente,
+  openLading,
+  STATE,
+  stateOf,
+} from "../../../src/modules/transport/shared/ladingCodes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId, type Records } from "../../core/records.ts";
@@ -17,21 +30,55 @@ export const labelOf = ({ numero }: CteJson): string => `CT-e${numero ? ` ${nume
 const stateLabel = ({ situacao }: CteJson): string => (stateOf(situacao)?.label ?? "").toUpperCase();
 
 export function demandOpen(cte: CteJson): void {
-  if (!openLading(cte.situacao)) throw invalid(`O ${labelOf(cte)} está ${stateLabel(cte)} e não pode mais ser alterado.`);
+  if (!openLading(cte.situacao))
+    throw invalid(`O ${labelOf(cte)} está ${stateLabel(cte)} e não pode mais ser alterado.`);
 }
 
 export function demandAuthorised(cte: CteJson, verb: string): void {
-  if (cte.situacao !== STATE.authorised) throw invalid(`O ${labelOf(cte)} está ${stateLabel(cte)}. Só um CT-e AUTORIZADO pode ser ${verb}.`);
+  if (cte.situacao !== STATE.authorised)
+    throw invalid(`O ${labelOf(cte)} está ${stateLabel(cte)}. Só um CT-e AUTORIZADO pode ser ${verb}.`);
 }
 
 /** What people write into one; its lists have calls of their own, and everything else is the gateway's and the authority's. */
 const typed = [
-  "ambiente", "serie", "valorPrestacao", "operacao", "cfop", "naturezaOperacao", "tipoCte", "tipoServico", "modal", "cteGlobalizado", "municipioInicioCodigo", "municipioInicioNome", "ufInicio",
-  "municipioFimCodigo", "municipioFimNome", "ufFim", "valorReceber", "valorPedagio", "valorTributos", "produtoPredominante", "produtoPredominanteId", "valorCarga", "pesoTotal", "quantidadeCarga",
-  "observacao", "rntrc", "icmsCst", "icmsPIcms", "icmsPRedBc", "tomador", "remetente", "destinatario", "expedidor", "recebedor",
+  "ambiente",
+  "serie",
+  "valorPrestacao",
+  "operacao",
+  "cfop",
+  "naturezaOperacao",
+  "tipoCte",
+  "tipoServico",
+  "modal",
+  "cteGlobalizado",
+  "municipioInicioCodigo",
+  "municipioInicioNome",
+  "ufInicio",
+  "municipioFimCodigo",
+  "municipioFimNome",
+  "ufFim",
+  "valorReceber",
+  "valorPedagio",
+  "valorTributos",
+  "produtoPredominante",
+  "produtoPredominanteId",
+  "valorCarga",
+  "pesoTotal",
+  "quantidadeCarga",
+  "observacao",
+  "rntrc",
+  "icmsCst",
+  "icmsPIcms",
+  "icmsPRedBc",
+  "tomador",
+  "remetente",
+  "destinatario",
+  "expedidor",
+  "recebedor",
 ] as const satisfies (keyof CteJson)[];
 
-export const headerOf = (cte: CteJson): CteJson => Object.fromEntries(typed.flatMap((name) => (cte[name] === undefined ? [] : [[name, cte[name]]])));
+export const headerOf = (cte: CteJson): CteJson =>
+  Object.fromEntries(typed.flatMap((name) => (cte[name] === undefined ? [] : [[name, cte[name]]])));
 
 const TOLL = 3;
 const untaxed = ["40", "41", "51"];
@@ -40,35 +87,57 @@ const untaxed = ["40", "41", "51"];
 export function partyFrom(person: PersonJson): ParteJson {
   const party = partyOf(person);
   return {
-    id: party.id, nome: party.nome, documento: party.cpfCnpj, ie: party.ie, fone: party.telefone, email: party.email, endereco: party.endEndereco, numero: party.endNumero, bairro: party.endBairro, cidade: party.endCidade,
-    cidadeCodigo: Number(party.endCidadeCodigo) || 0, uf: party.endUf, cep: party.endCep,
+    id: party.id,
+    nome: party.nome,
+    documento: party.cpfCnpj,
+    ie: party.ie,
+    fone: party.telefone,
+    email: party.email,
+    endereco: party.endEndereco,
+    numero: party.endNumero,
+    bairro: party.endBairro,
+    cidade: party.endCidade,
+    cidadeCodigo: Number(party.endCidadeCodigo) || 0,
+    uf: party.endUf,
+    cep: party.endCep,
   };
 }
 
 /** Somebody who neither sends nor receives pays: the document names his address as well, which the register has. */
 export function outsiderOf(context: Context, cte: CteJson): ParteJson | undefined {
   const person = partyOfTaker(cte) || !cte.tomador?.id ? undefined : context.records(PersonSchema).find(cte.tomador.id);
-  return person && { ...partyFrom(person), ...Object.fromEntries(Object.entries(cte.tomador ?? {}).filter(([name, value]) => value && name !== "servico")) };
+  return (
+    person && {
+      ...partyFrom(person),
+      ...Object.fromEntries(Object.entries(cte.tomador ?? {}).filter(([name, value]) => value && name !== "servico")),
+    }
+  );
 }
 
 /** Who pays is most often one of the parties; lists and paper name him. */
 function takerOf(cte: CteJson): TomadorJson {
   const { servico = "TOMADOR_SERVICO_REMETENTE", ...own } = cte.tomador ?? {};
   const party = partyOfTaker(cte);
-  return party ? { servico, id: party.id, nome: party.nome, documento: party.documento, ie: party.ie } : { servico, ...own };
+  return party
+    ? { servico, id: party.id, nome: party.nome, documento: party.documento, ie: party.ie }
+    : { servico, ...own };
 }
 
 /** Price and tax from the components, in whole cents. Companies of the Simples pay no tax of their own here. */
 export function computed(cte: CteJson, { regime }: Pick<Issuer, "regime">, before: CteJson = {}): CteJson {
   const components = cte.componentesPrestacao ?? [];
-  const valorPrestacao = components.length ? sum(components.map(({ valor }) => valor)) : Number(cte.valorPrestacao ?? 0);
+  const valorPrestacao = components.length
+    ? sum(components.map(({ valor }) => valor))
+    : Number(cte.valorPrestacao ?? 0);
   const tolls = components.filter(({ tipo }) => normalizaTipoComponente(tipo) === TOLL);
   // Who typed another amount to be received means it.
   const isUsual = !Number(cte.valorReceber) || toCents(cte.valorReceber) === toCents(before.valorPrestacao);
   const isTaxed = regime === "NORMAL" && !untaxed.includes(cte.icmsCst ?? "");
   const base = isTaxed ? toCents(valorPrestacao) - percentOf(toCents(valorPrestacao), cte.icmsPRedBc) : 0;
   return {
-    ...cte, valorPrestacao, tomador: takerOf(cte),
+    ...cte,
+    valorPrestacao,
+    tomador: takerOf(cte),
     valorReceber: isUsual ? valorPrestacao : cte.valorReceber,
     valorPedagio: tolls.length ? sum(tolls.map(({ valor }) => valor)) : cte.valorPedagio,
     icmsVBc: fromCents(base),
@@ -76,10 +145,16 @@ export function computed(cte: CteJson, { regime }: Pick<Issuer, "regime">, befor
   };
 }
 
-export const keepLading = (context: Context, cte: CteJson, { version = false } = {}): CteJson => ladings(context).update(cte.id!, cte, { version });
+export const keepLading = (context: Context, cte: CteJson, { version = false } = {}): CteJson =>
+  ladings(context).update(cte.id!, cte, { version });
 
 /** Changes one that may still change, and stores it worked out anew. */
-export const changeLading = (context: Context, id: string | undefined, change: (cte: CteJson) => CteJson, version = false): CteJson =>
+export const changeLading = (
+  context: Context,
+  id: string | undefined,
+  change: (cte: CteJson) => CteJson,
+  version = false,
+): CteJson =>
   context.transaction(() => {
     const stored = ladings(context).get(id ?? "");
     demandOpen(stored);
@@ -98,16 +173,32 @@ export function componentOf(component: ComponenteVprestJson): ComponenteVprestJs
 export function referenceOf(chave = ""): { chave: string; modelo: string } {
   const key = cleanKey(chave);
   if (!key) throw invalid("Informe a chave do documento.", "documento.chave");
-  if (key.length !== 44) throw invalid("A chave de acesso tem 44 dígitos. Confira o que foi digitado.", "documento.chave");
+  if (key.length !== 44)
+    throw invalid("A chave de acesso tem 44 dígitos. Confira o que foi digitado.", "documento.chave");
   return { chave: key, modelo: key.slice(20, 22) };
 }
 
 export function makeLading(context: Context, draft: CteJson): CteJson {
-  const documentosReferenciados = (draft.documentosReferenciados ?? []).map((document) => ({ ...document, ...referenceOf(document.chave), id: newId() }));
-  const componentesPrestacao = (draft.componentesPrestacao ?? []).map((component) => ({ ...componentOf(component), id: newId() }));
+  const documentosReferenciados = (draft.documentosReferenciados ?? []).map((document) => ({
+    ...document,
+    ...referenceOf(document.chave),
+    id: newId(),
+  }));
+  const componentesPrestacao = (draft.componentesPrestacao ?? []).map((component) => ({
+    ...componentOf(component),
+    id: newId(),
+  }));
   // The carrier's registration stays the same from one transport to the next.
-  const rntrc = draft.rntrc || ladings(context).first({ orderBy: [{ fieldName: "createdAt", direction: "DESC" }] })?.rntrc;
-  const cte: CteJson = { ...headerOf(draft), rntrc, serie: Number(draft.serie) || 1, situacao: STATE.typed, documentosReferenciados, componentesPrestacao };
+  const rntrc =
+    draft.rntrc || ladings(context).first({ orderBy: [{ fieldName: "createdAt", direction: "DESC" }] })?.rntrc;
+  const cte: CteJson = {
+    ...headerOf(draft),
+    rntrc,
+    serie: Number(draft.serie) || 1,
+    situacao: STATE.typed,
+    documentosReferenciados,
+    componentesPrestacao,
+  };
   return ladings(context).create(computed(cte, issuerOf(context)));
 }
 

@@ -15,7 +15,8 @@ export const ENVIRONMENT = "2";
 
 export const text = fiscalText;
 export const fixed = (value: Decimal, decimals = 2): string => round(value, decimals).toFixed(decimals);
-export const optional = (value: Decimal, decimals = 2): string | undefined => (Number(value ?? 0) ? fixed(value, decimals) : undefined);
+export const optional = (value: Decimal, decimals = 2): string | undefined =>
+  Number(value ?? 0) ? fixed(value, decimals) : undefined;
 export const digits = (value?: string | number): string | undefined => onlyNumber(value) || undefined;
 
 export const documentOf = (value?: string): XmlObject => {
@@ -25,10 +26,17 @@ export const documentOf = (value?: string): XmlObject => {
 
 /** Six to fourteen digits. */
 export const phoneOf = (value?: string): string | undefined => /\d{6,14}$/.exec(onlyNumber(value))?.[0];
-export const registrationOf = (ie = ""): string | undefined => (/^isent[oa]$/i.test(ie.trim()) ? "ISENTO" : onlyCpfCnpj(ie) || undefined);
+export const registrationOf = (ie = ""): string | undefined =>
+  /^isent[oa]$/i.test(ie.trim()) ? "ISENTO" : onlyCpfCnpj(ie) || undefined;
 
 export const issuerAddress = (issuer: Issuer): XmlObject => ({
-  xLgr: text(issuer.endereco), nro: text(issuer.numero) ?? "S/N", xBairro: text(issuer.bairro) ?? "CENTRO", cMun: issuer.cidadeCodigo, xMun: text(issuer.cidade), CEP: digits(issuer.cep), UF: issuer.uf,
+  xLgr: text(issuer.endereco),
+  nro: text(issuer.numero) ?? "S/N",
+  xBairro: text(issuer.bairro) ?? "CENTRO",
+  cMun: issuer.cidadeCodigo,
+  xMun: text(issuer.cidade),
+  CEP: digits(issuer.cep),
+  UF: issuer.uf,
   fone: phoneOf(issuer.telefone),
 });
 
@@ -45,7 +53,14 @@ interface Numbered {
 export function keyOf(issuer: Issuer, { model, series, number, at, emissionType, before = "" }: Numbered): string {
   const code = before.slice(35, 43) || String(randomInt(10_000_000, 99_999_999));
   return makeAccessKey({
-    ufCode: issuer.cidadeCodigo.slice(0, 2), issuedAt: localTime(at).slice(0, 10), issuer: issuer.cnpj, model, series, number, emissionType, code: Number(code) === number ? String(number + 1) : code,
+    ufCode: issuer.cidadeCodigo.slice(0, 2),
+    issuedAt: localTime(at).slice(0, 10),
+    issuer: issuer.cnpj,
+    model,
+    series,
+    number,
+    emissionType,
+    code: Number(code) === number ? String(number + 1) : code,
   });
 }
 
@@ -63,7 +78,10 @@ interface Root {
 }
 
 /** The signed document; the namespace stands once, at the root. */
-export function signedDocument({ name, part, namespace, version, id, content, supplement = "" }: Root, signer: Signer): string {
+export function signedDocument(
+  { name, part, namespace, version, id, content, supplement = "" }: Root,
+  signer: Signer,
+): string {
   const element = writeXml(part, { "@xmlns": namespace, "@Id": id, "@versao": version, ...content });
   return `<${name} xmlns="${namespace}">${element.replace(/ xmlns="[^"]+"/, "")}${supplement}${signatureOf(element, id, signer)}</${name}>`;
 }
@@ -82,9 +100,23 @@ export interface Verdict {
 }
 
 /** "CTe" with the authority's answer, as it is kept and handed on. */
-export function withProtocol(xml: string, { name, short, namespace, version }: { name: string; short: string; namespace: string; version: string }, key: string, { cstat, text: reason, protocol, at }: Verdict): string {
+export function withProtocol(
+  xml: string,
+  { name, short, namespace, version }: { name: string; short: string; namespace: string; version: string },
+  key: string,
+  { cstat, text: reason, protocol, at }: Verdict,
+): string {
   const digest = /<DigestValue>([^<]+)/.exec(xml)?.[1];
-  const answer = writeXml("infProt", { tpAmb: ENVIRONMENT, verAplic: "1.0", [`ch${short}`]: key, dhRecbto: localTime(at), nProt: protocol, digVal: digest, cStat: cstat, xMotivo: reason });
+  const answer = writeXml("infProt", {
+    tpAmb: ENVIRONMENT,
+    verAplic: "1.0",
+    [`ch${short}`]: key,
+    dhRecbto: localTime(at),
+    nProt: protocol,
+    digVal: digest,
+    cStat: cstat,
+    xMotivo: reason,
+  });
   return `<?xml version="1.0" encoding="UTF-8"?><${name}Proc xmlns="${namespace}" versao="${version}">${xml.replace(` xmlns="${namespace}"`, "")}<prot${short} versao="${version}">${answer}</prot${short}></${name}Proc>`;
 }
 
@@ -100,14 +132,36 @@ interface Event {
 }
 
 /** The proof of an event: what the company asked, and what the authority said. */
-export function eventXml({ short, namespace, version, key, type, sequence, author, detail }: Event, { cstat, text: reason, protocol, at }: Verdict, signer: Signer): string {
+export function eventXml(
+  { short, namespace, version, key, type, sequence, author, detail }: Event,
+  { cstat, text: reason, protocol, at }: Verdict,
+  signer: Signer,
+): string {
   const id = `ID${type}${key}${String(sequence).padStart(short === "CTe" ? 3 : 2, "0")}`;
   const cOrgao = key.slice(0, 2);
   const common = { [`ch${short}`]: key, tpEvento: type, nSeqEvento: String(sequence) };
   const event = writeXml("infEvento", {
-    "@xmlns": namespace, "@Id": id, cOrgao, tpAmb: ENVIRONMENT, ...documentOf(author), [`ch${short}`]: key, dhEvento: localTime(at), tpEvento: type, nSeqEvento: String(sequence), detEvento: { "@versaoEvento": version, ...detail },
+    "@xmlns": namespace,
+    "@Id": id,
+    cOrgao,
+    tpAmb: ENVIRONMENT,
+    ...documentOf(author),
+    [`ch${short}`]: key,
+    dhEvento: localTime(at),
+    tpEvento: type,
+    nSeqEvento: String(sequence),
+    detEvento: { "@versaoEvento": version, ...detail },
   });
-  const answer = writeXml("infEvento", { tpAmb: ENVIRONMENT, verAplic: "1.0", cOrgao, cStat: cstat, xMotivo: reason, ...common, dhRegEvento: localTime(at), nProt: protocol });
+  const answer = writeXml("infEvento", {
+    tpAmb: ENVIRONMENT,
+    verAplic: "1.0",
+    cOrgao,
+    cStat: cstat,
+    xMotivo: reason,
+    ...common,
+    dhRegEvento: localTime(at),
+    nProt: protocol,
+  });
   return (
     `<?xml version="1.0" encoding="UTF-8"?><procEvento${short} xmlns="${namespace}" versao="${version}"><evento${short} versao="${version}">${event.replace(` xmlns="${namespace}"`, "")}` +
     `${signatureOf(event, id, signer)}</evento${short}><retEvento${short} versao="${version}">${answer}</retEvento${short}></procEvento${short}>`

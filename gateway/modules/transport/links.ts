@@ -7,5 +7,6 @@ const PURPOSE = "mdfe";
 const VALID_DAYS = 365;
 
 /** The path of the page. */
-export const publicPath = (context: Context, id: string): string => `/manifesto/${makeLink(context, PURPOSE, { id }, { days: VALID_DAYS, same: id })}`;
+export const publicPath = (context: Context, id: string): string =>
+  `/manifesto/${makeLink(context, PURPOSE, { id }, { days: VALID_DAYS, same: id })}`;
 export const openManifestLink = (store: Store, token: string) => openLink<{ id: string }>(store, PURPOSE, token);

@@ -43,8 +43,10 @@ export interface KnownManifest {
   state: "open" | "closed" | "cancelled";
 }
 
-export const tripOf = (plate: string, emitter: unknown, state: string): string => `${plate.toUpperCase()}-${emitter}-${state}`;
-export const knownManifest = (store: Store, key: string) => store.get(KNOWN, "", key)?.data as unknown as KnownManifest | undefined;
+export const tripOf = (plate: string, emitter: unknown, state: string): string =>
+  `${plate.toUpperCase()}-${emitter}-${state}`;
+export const knownManifest = (store: Store, key: string) =>
+  store.get(KNOWN, "", key)?.data as unknown as KnownManifest | undefined;
 
 export function rememberManifest(store: Store, manifest: KnownManifest): void {
   store.put(KNOWN, "", { id: manifest.key, data: { ...manifest } });
@@ -56,18 +58,39 @@ export function rememberManifest(store: Store, manifest: KnownManifest): void {
 /** What the layout asks for. */
 function isWhole(manifest: XmlRead): boolean {
   const places = allAt(manifest, "infDoc.infMunDescarga");
-  const told = ["ide.tpEmit", "ide.UFIni", "ide.UFFim", "ide.infMunCarrega.cMunCarrega", "emit.IE", "infModal.rodo.veicTracao.placa", "infModal.rodo.veicTracao.condutor.CPF", "tot.cUnid"].every((path) => textAt(manifest, path));
-  return told && places.length > 0 && places.every((place) => textAt(place, "cMunDescarga")) && numberAt(manifest, "tot.vCarga") > 0 && numberAt(manifest, "tot.qCarga") > 0;
+  const told = [
+    "ide.tpEmit",
+    "ide.UFIni",
+    "ide.UFFim",
+    "ide.infMunCarrega.cMunCarrega",
+    "emit.IE",
+    "infModal.rodo.veicTracao.placa",
+    "infModal.rodo.veicTracao.condutor.CPF",
+    "tot.cUnid",
+  ].every((path) => textAt(manifest, path));
+  return (
+    told &&
+    places.length > 0 &&
+    places.every((place) => textAt(place, "cMunDescarga")) &&
+    numberAt(manifest, "tot.vCarga") > 0 &&
+    numberAt(manifest, "tot.qCarga") > 0
+  );
 }
 
 function judge(xml: string, { store }: Context, receivedAt = new Date().toISOString()): Verdict | Refused<Code> {
   const manifest = at(readXml(xml), "MDFe.infMDFe");
-  const fault = signatureFault(xml, { part: "infMDFe", root: "MDFe", namespace: MDFE.namespace, prefix: "MDFe" }) ?? (isWhole(manifest) ? undefined : "215");
+  const fault =
+    signatureFault(xml, { part: "infMDFe", root: "MDFe", namespace: MDFE.namespace, prefix: "MDFe" }) ??
+    (isWhole(manifest) ? undefined : "215");
   if (fault) return { refused: fault };
   const key = textAt(manifest, "@Id").slice(4);
   if (knownManifest(store, key)) return { refused: "204" };
   if (store.get(NUMBERS, "", key.slice(6, 34))) return { refused: "539" };
-  const trip = tripOf(textAt(manifest, "infModal.rodo.veicTracao.placa"), textAt(manifest, "ide.tpEmit"), textAt(manifest, "ide.UFFim"));
+  const trip = tripOf(
+    textAt(manifest, "infModal.rodo.veicTracao.placa"),
+    textAt(manifest, "ide.tpEmit"),
+    textAt(manifest, "ide.UFFim"),
+  );
   const other = knownManifest(store, String(store.get(OPEN, "", trip)?.data.key ?? ""));
   if (other) return { refused: "611", detail: `[chMDFe Nao Encerrada: ${other.key}][NroProtocolo: ${other.protocol}]` };
   const protocol = newProtocol(key);
@@ -80,24 +103,37 @@ function decide(request: ManifestRequest, context: Context): Verdict | Refused<C
   const known = knownManifest(context.store, request.key);
   if (!known) return { refused: "217" };
   if (request.kind === "query") {
-    const [cstat, text] = { open: ["100", "Autorizado o uso do MDF-e"], closed: ["132", "Encerramento de MDF-e homologado"], cancelled: ["101", "Cancelamento de MDF-e homologado"] }[known.state] as [string, string];
+    const [cstat, text] = {
+      open: ["100", "Autorizado o uso do MDF-e"],
+      closed: ["132", "Encerramento de MDF-e homologado"],
+      cancelled: ["101", "Cancelamento de MDF-e homologado"],
+    }[known.state] as [string, string];
     return { cstat, text, protocol: known.protocol, at: known.at };
   }
   if (known.state === "cancelled") return { refused: "218" };
   if (known.state === "closed") return { refused: "609" };
   const now = new Date().toISOString();
-  if (request.kind === "cancel" && Date.parse(now) - Date.parse(known.at) > CANCEL_HOURS * HOUR) return { refused: "220" };
+  if (request.kind === "cancel" && Date.parse(now) - Date.parse(known.at) > CANCEL_HOURS * HOUR)
+    return { refused: "220" };
   rememberManifest(context.store, { ...known, state: request.kind === "close" ? "closed" : "cancelled" });
   return { cstat: "135", text: "Evento registrado e vinculado a MDF-e", protocol: newProtocol(known.key), at: now };
 }
 
 export const manifestAuthority = defineCounterpart<ManifestRequest, Verdict, Code>({
-  name: "mdfe", title: "SEFAZ: manifestos (MDF-e)", refusals, decide, timeoutSeconds: 10,
+  name: "mdfe",
+  title: "SEFAZ: manifestos (MDF-e)",
+  refusals,
+  decide,
+  timeoutSeconds: 10,
   // How a manifest stands changes between two questions.
   decideAgain: (request, before, context) => (request.kind === "query" ? decide(request, context) : before),
 });
 
 export const judgeManifest = (context: Context, request: ManifestRequest): Decision<Verdict> => {
   const verdict = decide(request, context);
-  return "refused" in verdict ? { refused: { code: verdict.refused, text: [refusals[verdict.refused], verdict.detail].filter(Boolean).join(" ") } } : { answer: verdict };
+  return "refused" in verdict
+    ? {
+        refused: { code: verdict.refused, text: [refusals[verdict.refused], verdict.detail].filter(Boolean).join(" ") },
+      }
+    : { answer: verdict };
 };

@@ -1,36 +1,90 @@
 /** A manifest as the official layout writes it, element by element in the layout's order. */
-import type { MdfeJson, PagamentoJson, ProprietarioJson, RodoviarioJson, SeguroJson, UnidadeTransporteJson } from "#schema/mdfe/mdfe_pb.js";
+import type {
+  MdfeJson,
+  PagamentoJson,
+  ProprietarioJson,
+  RodoviarioJson,
+  SeguroJson,
+  UnidadeTransporteJson,
+} from "#schema/mdfe/mdfe_pb.js";
 import { toDayText } from "../../../src/core/format/dates.ts";
 import { onlyCpfCnpj, onlyNumber } from "../../../src/core/format/text.ts";
 import { OTHER_COMPONENT } from "../../../src/modules/transport/shared/manifestCodes.ts";
 import { localTime, writeXml, type XmlObject } from "../../core/xml.ts";
 import type { Issuer } from "../nfe/shared/issuer.ts";
 import type { Signer } from "../settings/shared/certificate.ts";
-import { digits, documentOf, ENVIRONMENT, fixed, issuerAddress, optional, PROGRAM, registrationOf, signedDocument, text } from "./layout.ts";
+import {
+  digits,
+  documentOf,
+  ENVIRONMENT,
+  fixed,
+  issuerAddress,
+  optional,
+  PROGRAM,
+  registrationOf,
+  signedDocument,
+  text,
+} from "./layout.ts";
 
-export const MDFE = { name: "mdfe", short: "MDFe", namespace: "http://www.portalfiscal.inf.br/mdfe", version: "3.00" } as const;
+export const MDFE = {
+  name: "mdfe",
+  short: "MDFe",
+  namespace: "http://www.portalfiscal.inf.br/mdfe",
+  version: "3.00",
+} as const;
 
 const plate = (value = "") => value.toUpperCase();
 const whole = (value?: number) => (Number(value ?? 0) ? String(value) : undefined);
 const two = (value: unknown) => String(value ?? "").padStart(2, "0");
 
 const owner = ({ nome, cnpj, ie, uf, rntrc, tracaoProprietarioTipo = 0 }: ProprietarioJson): XmlObject | undefined =>
-  nome ? { ...documentOf(cnpj), RNTRC: digits(rntrc), xNome: text(nome), IE: registrationOf(ie), UF: ie ? uf : undefined, tpProp: String(tracaoProprietarioTipo) } : undefined;
+  nome
+    ? {
+        ...documentOf(cnpj),
+        RNTRC: digits(rntrc),
+        xNome: text(nome),
+        IE: registrationOf(ie),
+        UF: ie ? uf : undefined,
+        tpProp: String(tracaoProprietarioTipo),
+      }
+    : undefined;
 
 export const ownerOf = (road: RodoviarioJson): ProprietarioJson => ({
-  nome: road.tracaoProprietarioNome, cnpj: road.tracaoProprietarioCpfCnpj, ie: road.tracaoProprietarioIe, uf: road.tracaoProprietarioUf, rntrc: road.tracaoProprietarioRntrc,
+  nome: road.tracaoProprietarioNome,
+  cnpj: road.tracaoProprietarioCpfCnpj,
+  ie: road.tracaoProprietarioIe,
+  uf: road.tracaoProprietarioUf,
+  rntrc: road.tracaoProprietarioRntrc,
   tracaoProprietarioTipo: road.tracaoProprietarioTipo,
 });
 
-function payment({ responsavelPagamentoNome, responsavelPagamentoCpfCnpj, ...paid }: PagamentoJson = {}): XmlObject | undefined {
+function payment({ responsavelPagamentoNome, responsavelPagamentoCpfCnpj, ...paid }: PagamentoJson = {}):
+  XmlObject | undefined {
   if (!responsavelPagamentoNome) return undefined;
   const isLater = paid.formaPagamento === "1";
   return {
-    xNome: text(responsavelPagamentoNome), ...documentOf(responsavelPagamentoCpfCnpj),
-    Comp: (paid.componentesPagamento ?? []).map(({ tipo, valor, descricaoOutros }) => ({ tpComp: tipo, vComp: fixed(valor), xComp: tipo === OTHER_COMPONENT ? text(descricaoOutros) : undefined })),
-    vContrato: fixed(paid.valorContrato), indPag: paid.formaPagamento, vAdiant: isLater ? optional(paid.valorAdiantamento) : undefined,
-    infPrazo: isLater ? (paid.parcelamentos ?? []).map((part, index) => ({ nParcela: String(index + 1).padStart(3, "0"), dVenc: toDayText(part.dataVencimento), vParcela: fixed(part.valorParcela) })) : undefined,
-    infBanc: paid.chavePix ? { PIX: text(paid.chavePix) } : paid.numeroBanco ? { codBanco: text(paid.numeroBanco, 5), codAgencia: text(paid.numeroAgencia, 10) } : { CNPJIPEF: onlyCpfCnpj(paid.cnpjInstituicaoPagamentoEletronico) || undefined },
+    xNome: text(responsavelPagamentoNome),
+    ...documentOf(responsavelPagamentoCpfCnpj),
+    Comp: (paid.componentesPagamento ?? []).map(({ tipo, valor, descricaoOutros }) => ({
+      tpComp: tipo,
+      vComp: fixed(valor),
+      xComp: tipo === OTHER_COMPONENT ? text(descricaoOutros) : undefined,
+    })),
+    vContrato: fixed(paid.valorContrato),
+    indPag: paid.formaPagamento,
+    vAdiant: isLater ? optional(paid.valorAdiantamento) : undefined,
+    infPrazo: isLater
+      ? (paid.parcelamentos ?? []).map((part, index) => ({
+          nParcela: String(index + 1).padStart(3, "0"),
+          dVenc: toDayText(part.dataVencimento),
+          vParcela: fixed(part.valorParcela),
+        }))
+      : undefined,
+    infBanc: paid.chavePix
+      ? { PIX: text(paid.chavePix) }
+      : paid.numeroBanco
+        ? { codBanco: text(paid.numeroBanco, 5), codAgencia: text(paid.numeroAgencia, 10) }
+        : { CNPJIPEF: onlyCpfCnpj(paid.cnpjInstituicaoPagamentoEletronico) || undefined },
   };
 }
 
@@ -41,17 +95,37 @@ function road(mdfe: MdfeJson, issuer: Issuer): XmlObject {
     infANTT: {
       RNTRC: rntrc,
       infCIOT: rodoviario.ciot ? { CIOT: digits(rodoviario.ciot), ...documentOf(rodoviario.ciotCpfCnpj) } : undefined,
-      infContratante: mdfe.tipoEmitente === 2 ? undefined : pagamento?.responsavelPagamentoNome ? { xNome: text(pagamento.responsavelPagamentoNome), ...documentOf(pagamento.responsavelPagamentoCpfCnpj) } : documentOf(issuer.cnpj),
+      infContratante:
+        mdfe.tipoEmitente === 2
+          ? undefined
+          : pagamento?.responsavelPagamentoNome
+            ? { xNome: text(pagamento.responsavelPagamentoNome), ...documentOf(pagamento.responsavelPagamentoCpfCnpj) }
+            : documentOf(issuer.cnpj),
       infPag: payment(pagamento),
     },
     veicTracao: {
-      cInt: text(rodoviario.tracaoCodInternoVeiculo, 10), placa: plate(rodoviario.tracaoPlaca), RENAVAM: digits(rodoviario.tracaoRenavam), tara: whole(rodoviario.tracaoTara),
-      capKG: whole(rodoviario.tracaoCapacidadeKg), capM3: whole(rodoviario.tracaoCapacidadeM3), prop: owner(ownerOf(rodoviario)),
-      condutor: condutores.map(({ nome, cpf }) => ({ xNome: text(nome), CPF: onlyNumber(cpf) })), tpRod: rodoviario.tracaoTipoRodado, tpCar: rodoviario.tracaoTipoCarroceria, UF: rodoviario.tracaoUf,
+      cInt: text(rodoviario.tracaoCodInternoVeiculo, 10),
+      placa: plate(rodoviario.tracaoPlaca),
+      RENAVAM: digits(rodoviario.tracaoRenavam),
+      tara: whole(rodoviario.tracaoTara),
+      capKG: whole(rodoviario.tracaoCapacidadeKg),
+      capM3: whole(rodoviario.tracaoCapacidadeM3),
+      prop: owner(ownerOf(rodoviario)),
+      condutor: condutores.map(({ nome, cpf }) => ({ xNome: text(nome), CPF: onlyNumber(cpf) })),
+      tpRod: rodoviario.tracaoTipoRodado,
+      tpCar: rodoviario.tracaoTipoCarroceria,
+      UF: rodoviario.tracaoUf,
     },
     veicReboque: rodoviarioReboques.map((trailer) => ({
-      cInt: text(trailer.tracaoCodInternoVeiculo, 10), placa: plate(trailer.tracaoPlaca), RENAVAM: digits(trailer.tracaoRenavam), tara: whole(trailer.tracaoTara), capKG: whole(trailer.tracaoCapacidadeKg),
-      capM3: whole(trailer.tracaoCapacidadeM3), prop: owner(trailer.proprietario ?? {}), tpCar: trailer.tracaoTipoCarroceria, UF: trailer.tracaoUf || rodoviario.tracaoUf,
+      cInt: text(trailer.tracaoCodInternoVeiculo, 10),
+      placa: plate(trailer.tracaoPlaca),
+      RENAVAM: digits(trailer.tracaoRenavam),
+      tara: whole(trailer.tracaoTara),
+      capKG: whole(trailer.tracaoCapacidadeKg),
+      capM3: whole(trailer.tracaoCapacidadeM3),
+      prop: owner(trailer.proprietario ?? {}),
+      tpCar: trailer.tracaoTipoCarroceria,
+      UF: trailer.tracaoUf || rodoviario.tracaoUf,
     })),
     codAgPorto: text(rodoviario.codigoAgendamentoPorto, 16),
   };
@@ -61,25 +135,41 @@ function road(mdfe: MdfeJson, issuer: Issuer): XmlObject {
 const unitId = (typed = "") => typed.toUpperCase().replace(/[^A-Z0-9]/g, "");
 const units = (list: readonly UnidadeTransporteJson[] = []): XmlObject[] =>
   list.map((unit) => ({
-    tpUnidTransp: unit.tipo, idUnidTransp: unitId(unit.idUnidade), infUnidCarga: (unit.unidadesCarga ?? []).map((load) => ({ tpUnidCarga: load.tipo, idUnidCarga: unitId(load.idUnidade), qtdRat: optional(load.pesoBruto) })),
+    tpUnidTransp: unit.tipo,
+    idUnidTransp: unitId(unit.idUnidade),
+    infUnidCarga: (unit.unidadesCarga ?? []).map((load) => ({
+      tpUnidCarga: load.tipo,
+      idUnidCarga: unitId(load.idUnidade),
+      qtdRat: optional(load.pesoBruto),
+    })),
   }));
 
-function insurance({ responsavelTipo, responsavelCnpj, ...seguro }: SeguroJson = {}, issuer: Issuer): XmlObject | undefined {
+function insurance(
+  { responsavelTipo, responsavelCnpj, ...seguro }: SeguroJson = {},
+  issuer: Issuer,
+): XmlObject | undefined {
   if (!seguro.seguradora) return undefined;
   return {
     infResp: { respSeg: responsavelTipo || "1", ...documentOf(responsavelCnpj || issuer.cnpj) },
-    infSeg: { xSeg: text(seguro.seguradora, 30), CNPJ: onlyCpfCnpj(seguro.seguradoraCnpj) }, nApol: text(seguro.numApolice, 20),
-    nAver: (seguro.averbacoes ?? "").split(/[,;\s]+/).filter(Boolean).map((number) => text(number, 40)),
+    infSeg: { xSeg: text(seguro.seguradora, 30), CNPJ: onlyCpfCnpj(seguro.seguradoraCnpj) },
+    nApol: text(seguro.numApolice, 20),
+    nAver: (seguro.averbacoes ?? "")
+      .split(/[,;\s]+/)
+      .filter(Boolean)
+      .map((number) => text(number, 40)),
   };
 }
 
 /** Every document counts once, wherever it is unloaded. */
 export function documentsOf({ descarregamentos = [] }: MdfeJson): { nfes: string[]; ctes: string[] } {
-  const keys = (member: "nfes" | "ctes") => [...new Set(descarregamentos.flatMap((place) => (place[member] ?? []).map(({ chave = "" }) => chave)))];
+  const keys = (member: "nfes" | "ctes") => [
+    ...new Set(descarregamentos.flatMap((place) => (place[member] ?? []).map(({ chave = "" }) => chave))),
+  ];
   return { nfes: keys("nfes"), ctes: keys("ctes") };
 }
 
-export const qrCodeOf = (chave: string): string => `https://dfe-portal.svrs.rs.gov.br/mdfe/qrCode?chMDFe=${chave}&tpAmb=${ENVIRONMENT}`;
+export const qrCodeOf = (chave: string): string =>
+  `https://dfe-portal.svrs.rs.gov.br/mdfe/qrCode?chMDFe=${chave}&tpAmb=${ENVIRONMENT}`;
 
 /** Number, series, key and time of issue stand in the record by now. */
 export function signedManifest(mdfe: MdfeJson, issuer: Issuer, signer: Signer): string {
@@ -88,29 +178,79 @@ export function signedManifest(mdfe: MdfeJson, issuer: Issuer, signer: Signer): 
   const isOne = nfes.length + ctes.length === 1;
   return signedDocument(
     {
-      name: "MDFe", part: "infMDFe", namespace: MDFE.namespace, version: MDFE.version, id: `MDFe${chave}`, supplement: writeXml("infMDFeSupl", { qrCodMDFe: qrCodeOf(chave) }),
+      name: "MDFe",
+      part: "infMDFe",
+      namespace: MDFE.namespace,
+      version: MDFE.version,
+      id: `MDFe${chave}`,
+      supplement: writeXml("infMDFeSupl", { qrCodMDFe: qrCodeOf(chave) }),
       content: {
         ide: {
-          cUF: chave.slice(0, 2), tpAmb: ENVIRONMENT, tpEmit: String(mdfe.tipoEmitente), tpTransp: whole(mdfe.tipoTransportador), mod: "58", serie: mdfe.serie, nMDF: mdfe.numero, cMDF: chave.slice(35, 43), cDV: chave.slice(43),
-          modal: String(mdfe.modalidade || 1), dhEmi: localTime(mdfe.dataHoraEmissao!), tpEmis: mdfe.formaEmissao || "1", procEmi: "0", verProc: PROGRAM, UFIni: mdfe.ufCarregamento, UFFim: mdfe.ufDescarregamento,
-          infMunCarrega: carregamentos.map(({ municipio, municipioCodigo }) => ({ cMunCarrega: municipioCodigo, xMunCarrega: text(municipio) })),
+          cUF: chave.slice(0, 2),
+          tpAmb: ENVIRONMENT,
+          tpEmit: String(mdfe.tipoEmitente),
+          tpTransp: whole(mdfe.tipoTransportador),
+          mod: "58",
+          serie: mdfe.serie,
+          nMDF: mdfe.numero,
+          cMDF: chave.slice(35, 43),
+          cDV: chave.slice(43),
+          modal: String(mdfe.modalidade || 1),
+          dhEmi: localTime(mdfe.dataHoraEmissao!),
+          tpEmis: mdfe.formaEmissao || "1",
+          procEmi: "0",
+          verProc: PROGRAM,
+          UFIni: mdfe.ufCarregamento,
+          UFFim: mdfe.ufDescarregamento,
+          infMunCarrega: carregamentos.map(({ municipio, municipioCodigo }) => ({
+            cMunCarrega: municipioCodigo,
+            xMunCarrega: text(municipio),
+          })),
           infPercurso: (mdfe.percursos ?? []).map(({ uf }) => ({ UFPer: uf })),
         },
-        emit: { ...documentOf(issuer.cnpj), IE: issuer.ie, xNome: text(issuer.nome), xFant: text(issuer.fantasia), enderEmit: issuerAddress(issuer) },
+        emit: {
+          ...documentOf(issuer.cnpj),
+          IE: issuer.ie,
+          xNome: text(issuer.nome),
+          xFant: text(issuer.fantasia),
+          enderEmit: issuerAddress(issuer),
+        },
         infModal: { "@versaoModal": MDFE.version, rodo: road(mdfe, issuer) },
         infDoc: {
           infMunDescarga: descarregamentos.map((place) => ({
-            cMunDescarga: place.municipioCodigo, xMunDescarga: text(place.municipio),
-            infCTe: (place.ctes ?? []).map((document) => ({ chCTe: document.chave, infUnidTransp: units(document.unidadesTransporte) })),
-            infNFe: (place.nfes ?? []).map((document) => ({ chNFe: document.chave, infUnidTransp: units(document.unidadesTransporte) })),
+            cMunDescarga: place.municipioCodigo,
+            xMunDescarga: text(place.municipio),
+            infCTe: (place.ctes ?? []).map((document) => ({
+              chCTe: document.chave,
+              infUnidTransp: units(document.unidadesTransporte),
+            })),
+            infNFe: (place.nfes ?? []).map((document) => ({
+              chNFe: document.chave,
+              infUnidTransp: units(document.unidadesTransporte),
+            })),
           })),
         },
         seg: insurance(mdfe.seguro, issuer),
         prodPred: {
-          tpCarga: two(product.tipoCarga || "05"), xProd: text(product.nome, 120) ?? "DIVERSOS", cEAN: digits(product.cean), NCM: digits(product.ncm),
-          infLotacao: isOne && product.cepCarrega && product.cepDescarrega ? { infLocalCarrega: { CEP: digits(product.cepCarrega) }, infLocalDescarrega: { CEP: digits(product.cepDescarrega) } } : undefined,
+          tpCarga: two(product.tipoCarga || "05"),
+          xProd: text(product.nome, 120) ?? "DIVERSOS",
+          cEAN: digits(product.cean),
+          NCM: digits(product.ncm),
+          infLotacao:
+            isOne && product.cepCarrega && product.cepDescarrega
+              ? {
+                  infLocalCarrega: { CEP: digits(product.cepCarrega) },
+                  infLocalDescarrega: { CEP: digits(product.cepDescarrega) },
+                }
+              : undefined,
         },
-        tot: { qCTe: whole(ctes.length), qNFe: whole(nfes.length), vCarga: fixed(mdfe.valorCarga), cUnid: mdfe.codigoUnidade, qCarga: fixed(mdfe.pesoBrutoTotal, 4) },
+        tot: {
+          qCTe: whole(ctes.length),
+          qNFe: whole(nfes.length),
+          vCarga: fixed(mdfe.valorCarga),
+          cUnid: mdfe.codigoUnidade,
+          qCarga: fixed(mdfe.pesoBrutoTotal, 4),
+        },
         infAdic: { infAdFisco: text(mdfe.infAdicionalFisco, 2000), infCpl: text(mdfe.infAdicionalContibuinte, 5000) },
       },
     },

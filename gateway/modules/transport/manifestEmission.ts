@@ -29,14 +29,25 @@ import { documentsOf, MDFE, signedManifest } from "./manifestDocument.ts";
 import { completed, keepManifest, labelOf, manifests, rejection } from "./manifests.ts";
 import { nextNumber } from "./shared/numbers.ts";
 
-export const xmlOf = ({ store, orgId }: Context, { chave = "" }: MdfeJson, kind: "sent" | "authorised" | "cancelled" | "received" = "authorised"): string => readXmlFile(store, orgId, kind, chave);
+export const xmlOf = (
+  { store, orgId }: Context,
+  { chave = "" }: MdfeJson,
+  kind: "sent" | "authorised" | "cancelled" | "received" = "authorised",
+): string => readXmlFile(store, orgId, kind, chave);
 
 /** Whoever is stopped on the road with a cancelled document is fined for it. */
 function cancelledOf(context: Context, mdfe: MdfeJson): string[] {
   const { nfes, ctes } = documentsOf(mdfe);
-  const notes = nfes.flatMap((chave) => context.records(NfeSchema).first({ match: { chave, situacao: "CANCELADA" } }) ?? []);
-  const ladings = ctes.flatMap((chave) => context.records(CteSchema).first({ match: { chave, situacao: STATE.cancelled } }) ?? []);
-  return [...notes.map(({ numero }) => `A NF-e ${numero}`), ...ladings.map(({ numero }) => `O CT-e ${numero}`)].map((name) => `${name} foi cancelad${name.startsWith("A") ? "a" : "o"} e não pode viajar. Tire o documento do manifesto`);
+  const notes = nfes.flatMap(
+    (chave) => context.records(NfeSchema).first({ match: { chave, situacao: "CANCELADA" } }) ?? [],
+  );
+  const ladings = ctes.flatMap(
+    (chave) => context.records(CteSchema).first({ match: { chave, situacao: STATE.cancelled } }) ?? [],
+  );
+  return [...notes.map(({ numero }) => `A NF-e ${numero}`), ...ladings.map(({ numero }) => `O CT-e ${numero}`)].map(
+    (name) =>
+      `${name} foi cancelad${name.startsWith("A") ? "a" : "o"} e não pode viajar. Tire o documento do manifesto`,
+  );
 }
 
 function faultsOf(mdfe: MdfeJson, issuer: Issuer, hasCertificate: boolean): string[] {
@@ -46,12 +57,18 @@ function faultsOf(mdfe: MdfeJson, issuer: Issuer, hasCertificate: boolean): stri
     ...validaMdfe(mdfe).map(({ text }) => text),
     !(Number(mdfe.pesoBrutoTotal) > 0) && "Peso bruto total da carga não informado",
     (mdfe.modalidade || 1) !== 1 && "Este sistema emite MDF-e do modal rodoviário",
-    ...places.map(({ municipio, uf, municipioCodigo }) => Boolean(municipio) && !municipioCodigo && `${municipio}/${uf} não está na lista de cidades. Escolha a cidade da lista`),
+    ...places.map(
+      ({ municipio, uf, municipioCodigo }) =>
+        Boolean(municipio) &&
+        !municipioCodigo &&
+        `${municipio}/${uf} não está na lista de cidades. Escolha a cidade da lista`,
+    ),
   ].filter((fault): fault is string => Boolean(fault));
 }
 
 /** What left under contingency is on the driver's paper: it keeps its key and its time. */
-const printed = ({ chave = "", dataHoraEmissao }: MdfeJson) => (chave[34] === CONTINGENCY_EMISSION ? { chave, at: dataHoraEmissao } : undefined);
+const printed = ({ chave = "", dataHoraEmissao }: MdfeJson) =>
+  chave[34] === CONTINGENCY_EMISSION ? { chave, at: dataHoraEmissao } : undefined;
 
 function start(context: Context, id: string, now = new Date().toISOString()): MdfeJson {
   const stored = manifests(context).get(id);
@@ -65,7 +82,16 @@ function start(context: Context, id: string, now = new Date().toISOString()): Md
   const serie = Number(mdfe.serie) || 1;
   const numero = Number(mdfe.numero) || nextNumber(context, "mdfeConfig", serie);
   const formaEmissao = paper ? CONTINGENCY_EMISSION : mdfe.formaEmissao || NORMAL_EMISSION;
-  const chave = paper?.chave ?? keyOf(issuer, { model: noteKinds.mdfe.model, series: serie, number: numero, at, emissionType: Number(formaEmissao), before: stored.chave });
+  const chave =
+    paper?.chave ??
+    keyOf(issuer, {
+      model: noteKinds.mdfe.model,
+      series: serie,
+      number: numero,
+      at,
+      emissionType: Number(formaEmissao),
+      before: stored.chave,
+    });
   const ready: MdfeJson = { ...mdfe, serie, numero, chave, formaEmissao, dataHoraEmissao: at, situacao: "PENDENTE" };
   keepXml(context.store, context.orgId, "sent", chave, signedManifest(ready, issuer, signer!));
   return keepManifest(context, ready);
@@ -80,18 +106,39 @@ const dispatch = defineDispatch<MdfeJson, ManifestRequest, Verdict>({
   matterOf: ({ chave = "" }) => chave,
   requestOf: (context, mdfe) => ({ kind: "manifest", xml: xmlOf(context, mdfe, "sent"), at: mdfe.dataHoraEmissao }),
   settle(context, mdfe, { answer, refused }) {
-    if (refused) return keepManifest(context, { ...mdfe, situacao: "REJEITADO", rejeicoes: [...(mdfe.rejeicoes ?? []), rejection(refused.code, refused.text)] });
+    if (refused)
+      return keepManifest(context, {
+        ...mdfe,
+        situacao: "REJEITADO",
+        rejeicoes: [...(mdfe.rejeicoes ?? []), rejection(refused.code, refused.text)],
+      });
     const { chave = "" } = mdfe;
-    keepXml(context.store, context.orgId, "authorised", chave, withProtocol(xmlOf(context, mdfe, "sent"), MDFE, chave, answer));
-    return keepManifest(context, { ...mdfe, situacao: "AUTORIZADO", protocolo: answer.protocol, dataHoraAutorizacao: answer.at, rejeicoes: [] });
+    keepXml(
+      context.store,
+      context.orgId,
+      "authorised",
+      chave,
+      withProtocol(xmlOf(context, mdfe, "sent"), MDFE, chave, answer),
+    );
+    return keepManifest(context, {
+      ...mdfe,
+      situacao: "AUTORIZADO",
+      protocolo: answer.protocol,
+      dataHoraAutorizacao: answer.at,
+      rejeicoes: [],
+    });
   },
   /** A vehicle that leaves under contingency has its paper already: its manifest follows as soon as somebody takes it. */
-  reopen: (context, mdfe) => (mdfe.formaEmissao === CONTINGENCY_EMISSION ? undefined : keepManifest(context, { ...mdfe, situacao: mdfe.rejeicoes?.length ? "REJEITADO" : "DIGITADO" })),
+  reopen: (context, mdfe) =>
+    mdfe.formaEmissao === CONTINGENCY_EMISSION
+      ? undefined
+      : keepManifest(context, { ...mdfe, situacao: mdfe.rejeicoes?.length ? "REJEITADO" : "DIGITADO" }),
 });
 
 export const { followUp, settleAll: settleManifests } = dispatch;
 
-const DOWN = "A SEFAZ está fora do ar, e o MDF-e não foi enviado. Tente de novo em alguns minutos. Se o veículo precisa sair agora, escolha a emissão em contingência e transmita.";
+const DOWN =
+  "A SEFAZ está fora do ar, e o MDF-e não foi enviado. Tente de novo em alguns minutos. Se o veículo precisa sair agora, escolha a emissão em contingência e transmita.";
 
 /** The record as it then stands; a rejection is refused with its code and text. */
 export async function issueManifest(context: Context, id: string): Promise<MdfeJson> {
@@ -137,9 +184,27 @@ function keepEvent(context: Context, type: string, mdfe: MdfeJson, verdict: Verd
   const detail =
     type === CANCEL
       ? { evCancMDFe: { descEvento: "Cancelamento", nProt: protocolo, xJust: reason } }
-      : { evEncMDFe: { descEvento: "Encerramento", nProt: protocolo, dtEnc: dayOf(verdict.at), cUF: city.slice(0, 2) || state, cMun: city } };
-  const xml = eventXml({ ...MDFE, key: chave, type, sequence: 1, author: issuerOf(context).cnpj, detail }, verdict, signer);
-  keepXml(context.store, context.orgId, type === CANCEL ? "cancelled" : "corrected", type === CANCEL ? chave : `${chave}-encerramento`, xml);
+      : {
+          evEncMDFe: {
+            descEvento: "Encerramento",
+            nProt: protocolo,
+            dtEnc: dayOf(verdict.at),
+            cUF: city.slice(0, 2) || state,
+            cMun: city,
+          },
+        };
+  const xml = eventXml(
+    { ...MDFE, key: chave, type, sequence: 1, author: issuerOf(context).cnpj, detail },
+    verdict,
+    signer,
+  );
+  keepXml(
+    context.store,
+    context.orgId,
+    type === CANCEL ? "cancelled" : "corrected",
+    type === CANCEL ? chave : `${chave}-encerramento`,
+    xml,
+  );
 }
 
 const taken = (context: Context, id: string, type: string, verdict: Verdict, typed = ""): MdfeJson =>
@@ -156,13 +221,25 @@ const taken = (context: Context, id: string, type: string, verdict: Verdict, typ
       context,
       type === CLOSE
         ? { ...mdfe, situacao: "ENCERRADO", protocoloEncerramento: verdict.protocol, dataHoraEncerramento: verdict.at }
-        : { ...mdfe, situacao: "CANCELADO", protocoloCancelamento: verdict.protocol, dataHoraCancelamento: verdict.at, motivoCancelamento: motivo },
+        : {
+            ...mdfe,
+            situacao: "CANCELADO",
+            protocoloCancelamento: verdict.protocol,
+            dataHoraCancelamento: verdict.at,
+            motivoCancelamento: motivo,
+          },
     );
   });
 
 const SILENT = "A SEFAZ não respondeu. Tente novamente em alguns instantes: nada é registrado duas vezes.";
 
-async function event(context: Context, mdfe: MdfeJson, type: string, request: () => ManifestRequest, motivo = ""): Promise<MdfeJson> {
+async function event(
+  context: Context,
+  mdfe: MdfeJson,
+  type: string,
+  request: () => ManifestRequest,
+  motivo = "",
+): Promise<MdfeJson> {
   const id = mdfe.id!;
   const name = `${type} ${id}`;
   try {
@@ -199,18 +276,24 @@ const HOUR = 3_600_000;
 export async function cancelManifest(context: Context, id: string, reason?: string): Promise<MdfeJson> {
   const mdfe = manifests(context).get(id);
   if (mdfe.situacao === "CANCELADO") return mdfe;
-  if (mdfe.situacao !== "AUTORIZADO") throw invalid(`O ${labelOf(mdfe)} está ${mdfe.situacao}. Só um manifesto AUTORIZADO pode ser cancelado.`);
+  if (mdfe.situacao !== "AUTORIZADO")
+    throw invalid(`O ${labelOf(mdfe)} está ${mdfe.situacao}. Só um manifesto AUTORIZADO pode ser cancelado.`);
   const motivo = demandReason(reason, "motivoCancelamento");
   const { cancelHours } = noteKinds.mdfe;
-  if (Date.now() - Date.parse(mdfe.dataHoraAutorizacao ?? "") > cancelHours * HOUR) throw invalid(`O ${labelOf(mdfe)} foi autorizado há mais de ${cancelHours} horas e não pode mais ser cancelado. Encerre-o.`);
+  if (Date.now() - Date.parse(mdfe.dataHoraAutorizacao ?? "") > cancelHours * HOUR)
+    throw invalid(
+      `O ${labelOf(mdfe)} foi autorizado há mais de ${cancelHours} horas e não pode mais ser cancelado. Encerre-o.`,
+    );
   return event(context, mdfe, CANCEL, () => ({ kind: "cancel", key: mdfe.chave!, text: motivo }), motivo);
 }
 
 /** The key, where it is one of the company's own manifests; nobody closes those of others. */
 export function ownKey(context: Context, chave = ""): string {
   const key = cleanKey(chave);
-  if (key.length !== 44 || key.slice(20, 22) !== noteKinds.mdfe.model) throw invalid("Informe a chave de um MDF-e, com 44 dígitos.", "chave");
-  if (key.slice(6, 20) !== onlyCpfCnpj(issuerOf(context).cnpj)) throw invalid("Este MDF-e não é da empresa: a chave tem outro CNPJ.", "chave");
+  if (key.length !== 44 || key.slice(20, 22) !== noteKinds.mdfe.model)
+    throw invalid("Informe a chave de um MDF-e, com 44 dígitos.", "chave");
+  if (key.slice(6, 20) !== onlyCpfCnpj(issuerOf(context).cnpj))
+    throw invalid("Este MDF-e não é da empresa: a chave tem outro CNPJ.", "chave");
   return key;
 }
 
@@ -225,17 +308,25 @@ export async function closeManifest(context: Context, { id, chave, protocolo = "
   const mdfe = id ? manifests(context).get(id) : manifests(context).first({ match: { chave: key } });
   if (mdfe) {
     if (mdfe.situacao === "ENCERRADO") return mdfe;
-    if (mdfe.situacao !== "AUTORIZADO") throw invalid(`O ${labelOf(mdfe)} está ${mdfe.situacao}. Só um manifesto AUTORIZADO pode ser encerrado.`);
+    if (mdfe.situacao !== "AUTORIZADO")
+      throw invalid(`O ${labelOf(mdfe)} está ${mdfe.situacao}. Só um manifesto AUTORIZADO pode ser encerrado.`);
     return event(context, mdfe, CLOSE, () => ({ kind: "close", key: mdfe.chave!, ...endOf(context, mdfe) }));
   }
-  if (!/^\d{15}$/.test(protocolo.trim())) throw invalid("Informe o protocolo de autorização, com 15 dígitos.", "protocolo");
+  if (!/^\d{15}$/.test(protocolo.trim()))
+    throw invalid("Informe o protocolo de autorização, com 15 dígitos.", "protocolo");
   try {
     const { answer, refused } = await manifestAuthority.askOnce(context, `${CLOSE} ${key}`, () => {
       signerOf(context);
       return { kind: "close", key, ...endOf(context) };
     });
     if (!answer) throw new Refusal(400, "REJECTED", `Rejeicao ${refused.code}: ${refused.text}`);
-    const closed: MdfeJson = { chave: key, protocolo: protocolo.trim(), situacao: "ENCERRADO", protocoloEncerramento: answer.protocol, dataHoraEncerramento: answer.at };
+    const closed: MdfeJson = {
+      chave: key,
+      protocolo: protocolo.trim(),
+      situacao: "ENCERRADO",
+      protocoloEncerramento: answer.protocol,
+      dataHoraEncerramento: answer.at,
+    };
     keepEvent(context, CLOSE, closed, answer);
     return closed;
   } catch (error) {

@@ -15,17 +15,27 @@ export const manifests = (context: Context): Records<typeof MdfeSchema> => conte
 export const labelOf = ({ numero }: MdfeJson): string => `MDF-e${numero ? ` ${numero}` : ""}`;
 
 export function demandOpen(mdfe: MdfeJson): void {
-  if (!openManifest(mdfe.situacao)) throw invalid(`O ${labelOf(mdfe)} está ${mdfe.situacao} e não pode mais ser alterado.`);
+  if (!openManifest(mdfe.situacao))
+    throw invalid(`O ${labelOf(mdfe)} está ${mdfe.situacao} e não pode mais ser alterado.`);
 }
 
 const TON = "02";
 
 /** What the linked documents on file are worth and weigh, and which of them are not there. */
-function totalsOf(context: Context, mdfe: MdfeJson): Pick<MdfeJson, "valorCarga" | "pesoBrutoTotal" | "documentosSemCadastro"> {
+function totalsOf(
+  context: Context,
+  mdfe: MdfeJson,
+): Pick<MdfeJson, "valorCarga" | "pesoBrutoTotal" | "documentosSemCadastro"> {
   const { nfes, ctes } = documentsOf(mdfe);
   const notes = nfes.map((chave) => {
     const note = context.records(NfeSchema).first({ match: { chave } });
-    return { chave, found: note && { value: note.total, weight: Number(note.transpPesoBruto) || sum((note.volumes ?? []).map(({ pesoBruto }) => pesoBruto)) } };
+    return {
+      chave,
+      found: note && {
+        value: note.total,
+        weight: Number(note.transpPesoBruto) || sum((note.volumes ?? []).map(({ pesoBruto }) => pesoBruto)),
+      },
+    };
   });
   const ladings = ctes.map((chave) => {
     const lading = context.records(CteSchema).first({ match: { chave } });
@@ -39,23 +49,38 @@ function totalsOf(context: Context, mdfe: MdfeJson): Pick<MdfeJson, "valorCarga"
     // Many notes don't say what they weigh: then what was typed counts.
     valorCarga: value || mdfe.valorCarga,
     pesoBrutoTotal: round(mdfe.codigoUnidade === TON ? weight / 1000 : weight, 4) || mdfe.pesoBrutoTotal,
-    documentosSemCadastro: all.filter(({ found }) => !found).map(({ chave }) => ({ chaveAcesso: chave, valor: 0, unidadeMedida })),
+    documentosSemCadastro: all
+      .filter(({ found }) => !found)
+      .map(({ chave }) => ({ chaveAcesso: chave, valor: 0, unidadeMedida })),
   };
 }
 
-const numbered = <Row extends { id?: string }>(rows: readonly Row[] = []): Row[] => rows.map((row) => ({ ...row, id: row.id || newId() }));
+const numbered = <Row extends { id?: string }>(rows: readonly Row[] = []): Row[] =>
+  rows.map((row) => ({ ...row, id: row.id || newId() }));
 /** Bare, so that a document is found whichever way its key was typed. */
-const withKeys = <Row extends { id?: string; chave?: string }>(rows: readonly Row[] = []): Row[] => numbered(rows).map((row) => ({ ...row, chave: cleanKey(row.chave) || row.chave }));
+const withKeys = <Row extends { id?: string; chave?: string }>(rows: readonly Row[] = []): Row[] =>
+  numbered(rows).map((row) => ({ ...row, chave: cleanKey(row.chave) || row.chave }));
 
 export function completed(context: Context, mdfe: MdfeJson): MdfeJson {
   const next: MdfeJson = {
     ...mdfe,
     rodoviario: mdfe.rodoviario && { ...mdfe.rodoviario, tracaoPlaca: mdfe.rodoviario.tracaoPlaca?.toUpperCase() },
-    rodoviarioReboques: numbered(mdfe.rodoviarioReboques).map((trailer) => ({ ...trailer, tracaoPlaca: trailer.tracaoPlaca?.toUpperCase() })),
+    rodoviarioReboques: numbered(mdfe.rodoviarioReboques).map((trailer) => ({
+      ...trailer,
+      tracaoPlaca: trailer.tracaoPlaca?.toUpperCase(),
+    })),
     condutores: numbered(mdfe.condutores).map((driver) => ({ ...driver, cpf: onlyNumber(driver.cpf) })),
-    carregamentos: numbered(mdfe.carregamentos), percursos: numbered(mdfe.percursos),
-    descarregamentos: numbered(mdfe.descarregamentos).map((place) => ({ ...place, nfes: withKeys(place.nfes), ctes: withKeys(place.ctes) })),
-    pagamento: mdfe.pagamento && { ...mdfe.pagamento, componentesPagamento: numbered(mdfe.pagamento.componentesPagamento) },
+    carregamentos: numbered(mdfe.carregamentos),
+    percursos: numbered(mdfe.percursos),
+    descarregamentos: numbered(mdfe.descarregamentos).map((place) => ({
+      ...place,
+      nfes: withKeys(place.nfes),
+      ctes: withKeys(place.ctes),
+    })),
+    pagamento: mdfe.pagamento && {
+      ...mdfe.pagamento,
+      componentesPagamento: numbered(mdfe.pagamento.componentesPagamento),
+    },
   };
   return { ...next, ...(next.calculaTotalBaseadoNotas ? totalsOf(context, next) : { documentosSemCadastro: [] }) };
 }

@@ -8,7 +8,18 @@ const catalog: Catalog = {
   record: MdfeSchema,
   where: () => ({}),
   fields: filterFields(manifestFields, {
-    situacao: { pin: true }, dataHoraEmissao: { pin: true }, createdAt: {}, "rodoviario.tracaoPlaca": { pin: true }, numero: {}, serie: {}, chave: {}, "condutores[*].nome": {}, ufCarregamento: {}, ufDescarregamento: {}, valorCarga: {}, informadoExternamente: {},
+    situacao: { pin: true },
+    dataHoraEmissao: { pin: true },
+    createdAt: {},
+    "rodoviario.tracaoPlaca": { pin: true },
+    numero: {},
+    serie: {},
+    chave: {},
+    "condutores[*].nome": {},
+    ufCarregamento: {},
+    ufDescarregamento: {},
+    valorCarga: {},
+    informadoExternamente: {},
   }),
 };
 export default catalog;

@@ -30,20 +30,44 @@ import { completed, demandOpen, keepManifest, labelOf, manifests } from "./manif
 const { method } = MdfeService;
 
 /** What everybody sees of it; the XML stands in files. */
-const whole = (context: Context, mdfe: MdfeJson): MdfeJson => ({ ...mdfe, xmlAutorizacao: xmlOf(context, mdfe, mdfe.informadoExternamente ? "received" : "authorised"), xmlCancelamento: xmlOf(context, mdfe, "cancelled") });
+const whole = (context: Context, mdfe: MdfeJson): MdfeJson => ({
+  ...mdfe,
+  xmlAutorizacao: xmlOf(context, mdfe, mdfe.informadoExternamente ? "received" : "authorised"),
+  xmlCancelamento: xmlOf(context, mdfe, "cancelled"),
+});
 
-function conditionsOf({ placa, chave, situacao = [], createdAtGte, createdAtLte }: ListMdfeRequestJson): FilterConditionJson[] {
+function conditionsOf({
+  placa,
+  chave,
+  situacao = [],
+  createdAtGte,
+  createdAtLte,
+}: ListMdfeRequestJson): FilterConditionJson[] {
   return [
     ...(placa ? [{ fieldName: "rodoviario.tracaoPlaca", operator: "EQUALS" as const, value: placa }] : []),
     ...(chave ? [{ fieldName: "chave", operator: "EQUALS" as const, value: cleanKey(chave) || chave }] : []),
-    ...(situacao.length ? [{ fieldName: "situacao", operator: "IN" as const, value: `'${situacao.map((state) => state.replaceAll("'", "")).join("','")}'` }] : []),
+    ...(situacao.length
+      ? [
+          {
+            fieldName: "situacao",
+            operator: "IN" as const,
+            value: `'${situacao.map((state) => state.replaceAll("'", "")).join("','")}'`,
+          },
+        ]
+      : []),
     ...dateConditions("createdAt", createdAtGte, createdAtLte),
   ];
 }
 
 rule(method.list, (request, context) => {
   const { filter = {}, ids } = request;
-  return { mdfeList: manifests(context).list({ ...filter, ids: ids?.length ? ids : filter.ids, conditions: [...(filter.conditions ?? []), ...conditionsOf(request)] }) };
+  return {
+    mdfeList: manifests(context).list({
+      ...filter,
+      ids: ids?.length ? ids : filter.ids,
+      conditions: [...(filter.conditions ?? []), ...conditionsOf(request)],
+    }),
+  };
 });
 rule(method.get, ({ id = "" }, context) => ({ mdfe: whole(context, manifests(context).get(id)) }));
 
@@ -62,7 +86,9 @@ rule(method.create, ({ mdfe }, context) => {
   if (!mdfe) throw invalid("A chamada não traz o MDF-e.", "mdfe");
   return { mdfe: make(context, mdfe) };
 });
-rule(method.update, ({ id, mdfe = {}, updateMask }, context) => ({ mdfe: whole(context, change(context, id || mdfe.id || "", mdfe, updateMask)) }));
+rule(method.update, ({ id, mdfe = {}, updateMask }, context) => ({
+  mdfe: whole(context, change(context, id || mdfe.id || "", mdfe, updateMask)),
+}));
 rule(method.delete, ({ id = "" }, context) =>
   context.transaction(() => {
     const mdfe = manifests(context).find(id);
@@ -86,10 +112,14 @@ rule(method.emitir, async ({ mdfe }, context) => {
   if (id && openManifest(stored.situacao) && mdfe.rodoviario) change(context, id, mdfe);
   return { mdfe: whole(context, await issueManifest(context, stored.id!)) };
 });
-rule(method.cancelar, async ({ id = "", motivoCancelamento }, context) => ({ mdfe: whole(context, await cancelManifest(context, id, motivoCancelamento)) }));
+rule(method.cancelar, async ({ id = "", motivoCancelamento }, context) => ({
+  mdfe: whole(context, await cancelManifest(context, id, motivoCancelamento)),
+}));
 rule(method.encerrar, async (request, context) => ({ mdfe: await closeManifest(context, request) }));
 rule(method.recuperaProtocolo, async ({ chave }, context) => ({ mdfe: await recoverProtocol(context, chave) }));
-rule(method.importaXml, ({ arquivoBase64 = "" }, context) => ({ mdfe: whole(context, importManifest(context, arquivoBase64)) }));
+rule(method.importaXml, ({ arquivoBase64 = "" }, context) => ({
+  mdfe: whole(context, importManifest(context, arquivoBase64)),
+}));
 
 // --- What earlier trips tell
 
@@ -110,21 +140,34 @@ rule(method.listVeiculos, (_request, context) => ({ veiculos: vehiclesOf(context
 /** In earlier manifests, else among the vehicles of the registered carriers. */
 rule(method.consultaVeiculo, ({ placa = "" }, context) => {
   const plate = placa.toUpperCase().replace(/[^A-Z0-9]/g, "");
-  const known = manifests(context).first({ match: { "rodoviario.tracaoPlaca": plate }, orderBy: [{ fieldName: "createdAt", direction: "DESC" }] })?.rodoviario;
+  const known = manifests(context).first({
+    match: { "rodoviario.tracaoPlaca": plate },
+    orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
+  })?.rodoviario;
   if (known) {
     const text = (value?: number) => (value ? String(value) : "");
     return {
       veiculo: {
-        placa: plate, renavam: known.tracaoRenavam, uf: known.tracaoUf, tipoRodado: known.tracaoTipoRodado, tipoCarroceria: known.tracaoTipoCarroceria, tara: text(known.tracaoTara),
-        capacidadeKg: text(known.tracaoCapacidadeKg), capacidadeM3: text(known.tracaoCapacidadeM3),
+        placa: plate,
+        renavam: known.tracaoRenavam,
+        uf: known.tracaoUf,
+        tipoRodado: known.tracaoTipoRodado,
+        tipoCarroceria: known.tracaoTipoCarroceria,
+        tara: text(known.tracaoTara),
+        capacidadeKg: text(known.tracaoCapacidadeKg),
+        capacidadeM3: text(known.tracaoCapacidadeM3),
       },
       rntrc: known.rntrc,
       proprietario: ownerOf(known),
     };
   }
   const written = [plate, plate.replace(/^(...)/, "$1-")];
-  const carrier = context.records(PersonSchema).first({ conditions: [{ fieldName: "carrier.vehicles[*].plate", operator: "IN", value: `'${written.join("','")}'` }] });
-  const vehicle = carrier?.carrier?.vehicles?.find((row) => (row.plate ?? "").replace(/\W/g, "").toUpperCase() === plate);
+  const carrier = context.records(PersonSchema).first({
+    conditions: [{ fieldName: "carrier.vehicles[*].plate", operator: "IN", value: `'${written.join("','")}'` }],
+  });
+  const vehicle = carrier?.carrier?.vehicles?.find(
+    (row) => (row.plate ?? "").replace(/\W/g, "").toUpperCase() === plate,
+  );
   return vehicle ? { veiculo: { placa: plate, uf: vehicle.uf }, rntrc: vehicle.rntc } : {};
 });
 
@@ -139,7 +182,10 @@ rule(method.getDefaultValues, (_request, context) => {
 // --- To people
 
 rule(method.imprimir, async ({ id = "" }, context) => ({
-  response: await reportAnswer(context, { modulo: noteKinds.mdfe.report, data: damdfeData(context, manifests(context).get(id)) }),
+  response: await reportAnswer(context, {
+    modulo: noteKinds.mdfe.report,
+    data: damdfeData(context, manifests(context).get(id)),
+  }),
 }));
 
 function xmlFile(context: Context, mdfe: MdfeJson): MailFile {
@@ -157,7 +203,14 @@ rule(method.enviaEmailWhatsapp, async ({ id = "", ...to }: EnviaEmailWhatsappReq
     const word = `${formatDatetime(new Date(), "DD/MM/YYYY HH:mm")}: enviado por ${channel === "EMAIL" ? "e-mail" : "WhatsApp"} para ${address}`;
     keepManifest(context, { ...current, historico: [current.historico, word].filter(Boolean).join("\n") });
   };
-  const documents = { ids: [id], numbers: String(mdfe.numero), total: mdfe.valorCarga ?? 0, link, files: async () => [xml, await damdfePdf(context, mdfe)], leaveWord };
+  const documents = {
+    ids: [id],
+    numbers: String(mdfe.numero),
+    total: mdfe.valorCarga ?? 0,
+    link,
+    files: async () => [xml, await damdfePdf(context, mdfe)],
+    leaveWord,
+  };
   return { whatsappWebMessage: await sendDocuments(context, documents, to), publicDownloadLink: link };
 });
 
@@ -166,10 +219,21 @@ rule(method.abreLinkDownload, async ({ token = "", tipo }, { store }) => {
   const mdfe = manifests(context).get(data.id);
   const org = context.orgs.get(context.orgId);
   const { id, numero, serie, chave, ufCarregamento, ufDescarregamento, dataHoraEmissao } = mdfe;
-  const file = tipo === "TIPO_ARQUIVO_LINK_DOWNLOAD_XML" ? xmlFile(context, mdfe) : tipo === "TIPO_ARQUIVO_LINK_DOWNLOAD_PDF" ? await damdfePdf(context, mdfe) : undefined;
+  const file =
+    tipo === "TIPO_ARQUIVO_LINK_DOWNLOAD_XML"
+      ? xmlFile(context, mdfe)
+      : tipo === "TIPO_ARQUIVO_LINK_DOWNLOAD_PDF"
+        ? await damdfePdf(context, mdfe)
+        : undefined;
   return {
-    empresa: org.orgCodinome || org.name, logo: org.logoLink, mdfe: { id, numero, serie, chave, ufCarregamento, ufDescarregamento, dataHoraEmissao },
-    arquivo: file && { nome: file.name, contentType: file.contentType, conteudo: Buffer.from(file.content).toString("base64") },
+    empresa: org.orgCodinome || org.name,
+    logo: org.logoLink,
+    mdfe: { id, numero, serie, chave, ufCarregamento, ufDescarregamento, dataHoraEmissao },
+    arquivo: file && {
+      nome: file.name,
+      contentType: file.contentType,
+      conteudo: Buffer.from(file.content).toString("base64"),
+    },
   };
 });
 

@@ -14,7 +14,8 @@ import { keyFor, makeCarriers } from "./testing.ts";
 
 let companies: TestCompanies;
 type Answer = { mdfe: MdfeJson };
-const ask = <T = Answer>(verb: string, path: string, body?: object, org = "frota") => companies.call<T>(companies.as(`${org}.admin`), verb, path, body);
+const ask = <T = Answer>(verb: string, path: string, body?: object, org = "frota") =>
+  companies.call<T>(companies.as(`${org}.admin`), verb, path, body);
 const be = (mode: "ok" | "silent" | "down") => switchCounterpart(companies.store, "mdfe", { mode, seconds: 0 });
 const [first, second, elsewhere] = [keyFor("55", 1), keyFor("55", 2), keyFor("55", 3)];
 
@@ -28,11 +29,35 @@ beforeEach(() => be("ok"));
 afterAll(() => companies.close());
 
 const trip = (plate: string, more: MdfeJson = {}): MdfeJson => ({
-  serie: 1, tipoEmitente: 2, modalidade: 1, ufCarregamento: "MG", ufDescarregamento: "SP", codigoUnidade: "01", formaEmissao: "1", calculaTotalBaseadoNotas: true,
-  rodoviario: { tracaoPlaca: plate, tracaoUf: "MG", tracaoTara: 7500, tracaoCapacidadeKg: 14000, tracaoCapacidadeM3: 45, tracaoTipoRodado: "01", tracaoTipoCarroceria: "02" },
-  condutores: [{ nome: "Geraldo Nunes", cpf: "529.982.247-25" }], carregamentos: [{ uf: "MG", municipio: "Belo Horizonte", municipioCodigo: "3106200" }],
-  descarregamentos: [{ uf: "SP", municipio: "São Paulo", municipioCodigo: "3550308", nfes: [{ chave: first.replace(/(....)/g, "$1 ") }, { chave: second }] }],
-  produtoPredominante: { tipoCarga: "05", nome: "Café torrado" }, ...more,
+  serie: 1,
+  tipoEmitente: 2,
+  modalidade: 1,
+  ufCarregamento: "MG",
+  ufDescarregamento: "SP",
+  codigoUnidade: "01",
+  formaEmissao: "1",
+  calculaTotalBaseadoNotas: true,
+  rodoviario: {
+    tracaoPlaca: plate,
+    tracaoUf: "MG",
+    tracaoTara: 7500,
+    tracaoCapacidadeKg: 14000,
+    tracaoCapacidadeM3: 45,
+    tracaoTipoRodado: "01",
+    tracaoTipoCarroceria: "02",
+  },
+  condutores: [{ nome: "Geraldo Nunes", cpf: "529.982.247-25" }],
+  carregamentos: [{ uf: "MG", municipio: "Belo Horizonte", municipioCodigo: "3106200" }],
+  descarregamentos: [
+    {
+      uf: "SP",
+      municipio: "São Paulo",
+      municipioCodigo: "3550308",
+      nfes: [{ chave: first.replace(/(....)/g, "$1 ") }, { chave: second }],
+    },
+  ],
+  produtoPredominante: { tipoCarga: "05", nome: "Café torrado" },
+  ...more,
 });
 const made = async (plate: string, more?: MdfeJson) => (await ask("POST", "/mdfe", { mdfe: trip(plate, more) })).mdfe;
 const sent = (mdfe: MdfeJson) => ask("POST", "/mdfe/emitir", { mdfe });
@@ -42,8 +67,17 @@ describe("a manifest", () => {
     const mdfe = await made("ABC1D23");
     expect(mdfe).toMatchObject({ valorCarga: 1640, pesoBrutoTotal: 120, situacao: "DIGITADO" });
     expect(mdfe.descarregamentos![0]!.nfes![0]!.chave).toBe(first);
-    const other = await made("ABC1D23", { codigoUnidade: "02", descarregamentos: [{ uf: "SP", municipio: "Santos", municipioCodigo: "3548500", nfes: [{ chave: first }, { chave: elsewhere }] }] });
-    expect(other).toMatchObject({ valorCarga: 1000, pesoBrutoTotal: 0.0825, documentosSemCadastro: [{ chaveAcesso: elsewhere }] });
+    const other = await made("ABC1D23", {
+      codigoUnidade: "02",
+      descarregamentos: [
+        { uf: "SP", municipio: "Santos", municipioCodigo: "3548500", nfes: [{ chave: first }, { chave: elsewhere }] },
+      ],
+    });
+    expect(other).toMatchObject({
+      valorCarga: 1000,
+      pesoBrutoTotal: 0.0825,
+      documentosSemCadastro: [{ chaveAcesso: elsewhere }],
+    });
   });
 
   it("says that the driver is missing, and goes out once he is there; the next trip waits until it is closed", async () => {
@@ -54,11 +88,18 @@ describe("a manifest", () => {
     const xml = readXml(out.xmlAutorizacao!);
     expect(textAt(xml, "mdfeProc.MDFe.infMDFe.tot.vCarga")).toBe("1640.00");
     expect(textAt(xml, "mdfeProc.MDFe.infMDFe.infModal.rodo.veicTracao.condutor.xNome")).toBe("Geraldo Nunes");
-    expect((await ask<{ response: { data: string } }>("POST", `/mdfe/${out.id}/imprimir`)).response.data).toContain("SEM VALOR FISCAL");
-    expect(await outcome(ask("PUT", "/mdfe", { id: out.id, mdfe: trip("TRP1A23") }))).toMatch(/AUTORIZADO e não pode mais ser alterado/);
+    expect((await ask<{ response: { data: string } }>("POST", `/mdfe/${out.id}/imprimir`)).response.data).toContain(
+      "SEM VALOR FISCAL",
+    );
+    expect(await outcome(ask("PUT", "/mdfe", { id: out.id, mdfe: trip("TRP1A23") }))).toMatch(
+      /AUTORIZADO e não pode mais ser alterado/,
+    );
 
     const clone = await made("TRP1A23", { descarregamentos: [], valorCarga: 0, pesoBrutoTotal: 0 });
-    expect(validaMdfe(clone).map(({ text }) => text)).toEqual(["Valor total da mercadoria não informado", "Nenhum local de descarregamento informado"]);
+    expect(validaMdfe(clone).map(({ text }) => text)).toEqual([
+      "Valor total da mercadoria não informado",
+      "Nenhum local de descarregamento informado",
+    ]);
     const next = { ...clone, descarregamentos: trip("TRP1A23").descarregamentos };
     const refusal = await outcome(sent(next));
     expect(refusal).toMatch(/^REJECTED: Rejeicao 611: /);
@@ -73,8 +114,15 @@ describe("a manifest", () => {
 
   it("leaves with no cancelled document", async () => {
     const chave = keyFor("55", 9);
-    companies.as("frota.admin").records(NfeSchema).create({ tipo: "nfe", chave, numero: 9, situacao: "CANCELADA", total: 10 });
-    const mdfe = await made("GON1A23", { descarregamentos: [{ uf: "SP", municipio: "São Paulo", municipioCodigo: "3550308", nfes: [{ chave: first }, { chave }] }] });
+    companies
+      .as("frota.admin")
+      .records(NfeSchema)
+      .create({ tipo: "nfe", chave, numero: 9, situacao: "CANCELADA", total: 10 });
+    const mdfe = await made("GON1A23", {
+      descarregamentos: [
+        { uf: "SP", municipio: "São Paulo", municipioCodigo: "3550308", nfes: [{ chave: first }, { chave }] },
+      ],
+    });
     expect(await outcome(sent({ id: mdfe.id }))).toMatch(/A NF-e 9 foi cancelada e não pode viajar/);
   });
 
@@ -86,7 +134,10 @@ describe("a manifest", () => {
     expect((await sent({ ...mdfe, valorCarga: 1 })).mdfe).toMatchObject({ situacao: "PENDENTE", valorCarga: 1640 });
     be("ok");
     await settleManifests(companies.store);
-    expect((await ask("GET", `/mdfe/${mdfe.id}`)).mdfe).toMatchObject({ situacao: "AUTORIZADO", chave: one.mdfe.chave });
+    expect((await ask("GET", `/mdfe/${mdfe.id}`)).mdfe).toMatchObject({
+      situacao: "AUTORIZADO",
+      chave: one.mdfe.chave,
+    });
   });
 
   it("leaves under contingency while the authority is down, and keeps the key that the driver has on paper", async () => {
@@ -95,7 +146,9 @@ describe("a manifest", () => {
     expect(await outcome(sent({ id: mdfe.id }))).toMatch(/escolha a emissão em contingência/);
     const { mdfe: out } = await sent({ ...mdfe, formaEmissao: "2" });
     expect([out.situacao, out.chave![34]]).toEqual(["PENDENTE", "2"]);
-    expect((await ask<{ response: { data: string } }>("POST", `/mdfe/${out.id}/imprimir`)).response.data).toContain("EMISSÃO EM CONTINGÊNCIA");
+    expect((await ask<{ response: { data: string } }>("POST", `/mdfe/${out.id}/imprimir`)).response.data).toContain(
+      "EMISSÃO EM CONTINGÊNCIA",
+    );
     be("ok");
     await settleManifests(companies.store);
     expect((await ask("GET", `/mdfe/${mdfe.id}`)).mdfe).toMatchObject({ situacao: "AUTORIZADO", chave: out.chave });
@@ -104,11 +157,15 @@ describe("a manifest", () => {
   it("is cancelled or closed once, also when the answer is lost", async () => {
     const { mdfe } = await sent(await made("CAN1A23"));
     be("silent");
-    expect(await outcome(ask("POST", `/mdfe/${mdfe.id}/cancelar`, { motivoCancelamento: "A viagem foi desmarcada" }))).toMatch(/não respondeu/);
+    expect(
+      await outcome(ask("POST", `/mdfe/${mdfe.id}/cancelar`, { motivoCancelamento: "A viagem foi desmarcada" })),
+    ).toMatch(/não respondeu/);
     be("ok");
     await settleManifestEvents(companies.store);
     expect((await ask("GET", `/mdfe/${mdfe.id}`)).mdfe.situacao).toBe("AUTORIZADO");
-    expect((await ask("POST", `/mdfe/${mdfe.id}/cancelar`, { motivoCancelamento: "A viagem foi desmarcada" })).mdfe).toMatchObject({ situacao: "CANCELADO", motivoCancelamento: "A viagem foi desmarcada" });
+    expect(
+      (await ask("POST", `/mdfe/${mdfe.id}/cancelar`, { motivoCancelamento: "A viagem foi desmarcada" })).mdfe,
+    ).toMatchObject({ situacao: "CANCELADO", motivoCancelamento: "A viagem foi desmarcada" });
     expect(await outcome(ask("POST", "/mdfe/encerrar", { id: mdfe.id }))).toMatch(/CANCELADO/);
   });
 
@@ -121,12 +178,28 @@ describe("a manifest", () => {
     be("silent");
     expect(await lost).toMatch(/não respondeu/);
     be("ok");
-    expect((await cancel("O motorista ficou doente")).mdfe).toMatchObject({ situacao: "CANCELADO", motivoCancelamento: "A viagem foi desmarcada" });
+    expect((await cancel("O motorista ficou doente")).mdfe).toMatchObject({
+      situacao: "CANCELADO",
+      motivoCancelamento: "A viagem foi desmarcada",
+    });
   });
 
   it("comes in from its XML, and is closed by its key alone, if it is the company's own", async () => {
-    const unidadesTransporte = [{ tipo: "2", idUnidade: "QNK-9J70", unidadesCarga: [{ tipo: "1", idUnidade: "MSKU 123456-7", pesoBruto: 82.5 }] }];
-    const { mdfe } = await sent(await made("XML1A23", { descarregamentos: [{ uf: "SP", municipio: "São Paulo", municipioCodigo: "3550308", nfes: [{ chave: first, unidadesTransporte }] }] }));
+    const unidadesTransporte = [
+      { tipo: "2", idUnidade: "QNK-9J70", unidadesCarga: [{ tipo: "1", idUnidade: "MSKU 123456-7", pesoBruto: 82.5 }] },
+    ];
+    const { mdfe } = await sent(
+      await made("XML1A23", {
+        descarregamentos: [
+          {
+            uf: "SP",
+            municipio: "São Paulo",
+            municipioCodigo: "3550308",
+            nfes: [{ chave: first, unidadesTransporte }],
+          },
+        ],
+      }),
+    );
     const arquivoBase64 = Buffer.from(mdfe.xmlAutorizacao!).toString("base64");
     const [chave, protocolo] = [mdfe.chave!, mdfe.protocolo!];
     expect(await outcome(ask("POST", "/mdfe/importa-xml", { arquivoBase64 }))).toMatch(/já está no sistema/);
@@ -134,20 +207,37 @@ describe("a manifest", () => {
     expect(await outcome(ask("POST", "/mdfe/encerrar", { chave, protocolo }, "loja"))).toMatch(/outro CNPJ/);
     companies.store.remove("mdfe.Mdfe", "frota", mdfe.id!);
     const { mdfe: back } = await ask("POST", "/mdfe/importa-xml", { arquivoBase64 });
-    expect(back).toMatchObject({ informadoExternamente: true, chave, numero: mdfe.numero, condutores: [{ cpf: "52998224725" }], rodoviario: { tracaoPlaca: "XML1A23" } });
-    expect(back.descarregamentos![0]!.nfes![0]!.unidadesTransporte).toMatchObject([{ tipo: "2", idUnidade: "QNK9J70", unidadesCarga: [{ tipo: "1", idUnidade: "MSKU1234567", pesoBruto: 82.5 }] }]);
+    expect(back).toMatchObject({
+      informadoExternamente: true,
+      chave,
+      numero: mdfe.numero,
+      condutores: [{ cpf: "52998224725" }],
+      rodoviario: { tracaoPlaca: "XML1A23" },
+    });
+    expect(back.descarregamentos![0]!.nfes![0]!.unidadesTransporte).toMatchObject([
+      { tipo: "2", idUnidade: "QNK9J70", unidadesCarga: [{ tipo: "1", idUnidade: "MSKU1234567", pesoBruto: 82.5 }] },
+    ]);
     companies.store.remove("mdfe.Mdfe", "frota", back.id!);
-    expect((await ask("POST", "/mdfe/recupera-protocolo", { chave })).mdfe).toMatchObject({ protocolo, situacao: "AUTORIZADO" });
-    expect((await ask("POST", "/mdfe/encerrar", { chave, protocolo })).mdfe).toMatchObject({ situacao: "ENCERRADO", chave });
+    expect((await ask("POST", "/mdfe/recupera-protocolo", { chave })).mdfe).toMatchObject({
+      protocolo,
+      situacao: "AUTORIZADO",
+    });
+    expect((await ask("POST", "/mdfe/encerrar", { chave, protocolo })).mdfe).toMatchObject({
+      situacao: "ENCERRADO",
+      chave,
+    });
     expect((await ask("POST", "/mdfe/recupera-protocolo", { chave })).mdfe.situacao).toBe("ENCERRADO");
   });
 
   it("reaches people by mail and behind a link that opens this one alone", async () => {
     const { mdfe } = await sent(await made("LNK1A23"));
-    const { publicDownloadLink = "" } = await ask<EnviaEmailWhatsappResponseJson>("POST", `/mdfe/${mdfe.id}/enviar`, { email: "portaria@destino.example" });
+    const { publicDownloadLink = "" } = await ask<EnviaEmailWhatsappResponseJson>("POST", `/mdfe/${mdfe.id}/enviar`, {
+      email: "portaria@destino.example",
+    });
     expect(mailsTo(companies.store, "portaria@destino.example")[0]!.files).toHaveLength(2);
     const token = publicDownloadLink.split("/").pop();
-    const open = (tipo?: string, key = token) => ask<AbreLinkDownloadResponseJson>("POST", "/public/manifesto", { token: key, tipo });
+    const open = (tipo?: string, key = token) =>
+      ask<AbreLinkDownloadResponseJson>("POST", "/public/manifesto", { token: key, tipo });
     expect(await open()).toMatchObject({ mdfe: { id: mdfe.id, chave: mdfe.chave } });
     const { arquivo } = await open("TIPO_ARQUIVO_LINK_DOWNLOAD_XML");
     expect(Buffer.from(arquivo!.conteudo!, "base64").toString()).toContain(mdfe.protocolo);
@@ -156,9 +246,19 @@ describe("a manifest", () => {
   });
 
   it("knows vehicles from earlier trips, and from the registered carriers", async () => {
-    expect((await ask<{ veiculo: object }>("GET", "/mdfe/veiculos/abc1d23")).veiculo).toMatchObject({ placa: "ABC1D23", tara: "7500", tipoRodado: "01" });
-    companies.as("frota.admin").records(PersonSchema).create({ name: "Expresso", carrier: { vehicles: [{ plate: "HNB-4471", uf: "RJ", rntc: "44556677" }] } });
-    expect(await ask("GET", "/mdfe/veiculos/HNB4471")).toMatchObject({ veiculo: { placa: "HNB4471", uf: "RJ" }, rntrc: "44556677" });
+    expect((await ask<{ veiculo: object }>("GET", "/mdfe/veiculos/abc1d23")).veiculo).toMatchObject({
+      placa: "ABC1D23",
+      tara: "7500",
+      tipoRodado: "01",
+    });
+    companies
+      .as("frota.admin")
+      .records(PersonSchema)
+      .create({ name: "Expresso", carrier: { vehicles: [{ plate: "HNB-4471", uf: "RJ", rntc: "44556677" }] } });
+    expect(await ask("GET", "/mdfe/veiculos/HNB4471")).toMatchObject({
+      veiculo: { placa: "HNB4471", uf: "RJ" },
+      rntrc: "44556677",
+    });
     expect(await ask("GET", "/mdfe/veiculos/ZZZ0Z00")).not.toHaveProperty("veiculo");
     const { veiculos } = await ask<{ veiculos: { tracaoPlaca: string }[] }>("POST", "/mdfe/veiculos");
     expect(new Set(veiculos.map(({ tracaoPlaca }) => tracaoPlaca)).size).toBe(veiculos.length);

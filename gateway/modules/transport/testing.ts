@@ -6,7 +6,15 @@ import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies
 import { issue, pack } from "../settings/shared/certificateSamples.ts";
 import { installCertificate } from "../settings/shared/installedCertificate.ts";
 
-const address = { endCep: "30112010", endEndereco: "Rua Pernambuco", endNumero: "850", endBairro: "Savassi", endCidade: "Belo Horizonte", endCidadeCodigo: "3106200", endUf: "MG" };
+const address = {
+  endCep: "30112010",
+  endEndereco: "Rua Pernambuco",
+  endNumero: "850",
+  endBairro: "Savassi",
+  endCidade: "Belo Horizonte",
+  endCidadeCodigo: "3106200",
+  endUf: "MG",
+};
 
 /** "frota" of the regime NORMAL, "loja" of the Simples. */
 export async function makeCarriers(): Promise<TestCompanies> {
@@ -14,7 +22,10 @@ export async function makeCarriers(): Promise<TestCompanies> {
     { id: "frota", name: "Frota", cpfCnpj: "12345678000276", ie: "0623079040162", ...address },
     { id: "loja", name: "Loja", cpfCnpj: "12345678000195", ie: "0623079040081", simples: true, ...address },
   ]);
-  for (const [org, regimeTributario, cnpj] of [["frota", "NORMAL", "12345678000276"], ["loja", "SIMPLES", "12345678000195"]]) {
+  for (const [org, regimeTributario, cnpj] of [
+    ["frota", "NORMAL", "12345678000276"],
+    ["loja", "SIMPLES", "12345678000195"],
+  ]) {
     const context = companies.as(`${org}.admin`);
     installCertificate(context, pack([issue({ name: `${org!.toUpperCase()}:${cnpj}` })]), "senha-a1");
     const config = newConfig();

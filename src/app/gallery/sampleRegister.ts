@@ -15,7 +15,10 @@ const person = (index: number): AnyRecord => ({
   limiteCredito: (index * 7919) % 5000,
   ativo: index % 4 !== 0,
   createdAt: new Date(2024, 0, 1 + (index % 300), 8).toISOString(),
-  enderecos: index % 2 ? [{ id: "1", rua: "Rua do Sol", contatos: [{ id: "1", nome: "Portaria", fone: "(81) 3333-0000" }] }] : [],
+  enderecos:
+    index % 2
+      ? [{ id: "1", rua: "Rua do Sol", contatos: [{ id: "1", nome: "Portaria", fone: "(81) 3333-0000" }] }]
+      : [],
   ...Object.fromEntries(extraFields.map((name, at) => [name, at % 5 ? `${name} de ${index + 1}` : ""])),
 });
 
@@ -47,7 +50,10 @@ export class SampleService extends BaseService {
         getModel: () => Object.fromEntries(columns.map(([name]) => [name, ""])),
       });
     this.enderecos = rows({ parent: this, parentField: "enderecos" }, [["rua", "Rua"]]);
-    this.contatos = rows({ parent: this.enderecos, parentField: "contatos" }, [["nome", "Nome"], ["fone", "Telefone"]]);
+    this.contatos = rows({ parent: this.enderecos, parentField: "contatos" }, [
+      ["nome", "Nome"],
+      ["fone", "Telefone"],
+    ]);
     this.setRecord();
   }
 

@@ -14,6 +14,9 @@ export function topOfNotices(box: HTMLElement | null): number {
   const header = openWindows().at(-1)?.querySelector(":scope > .el-dialog__header");
   const bars = [...document.querySelectorAll("#content [data-bar]")].filter(isShown).concat(header ?? []);
   const start = document.getElementById("content")?.getBoundingClientRect().top ?? 0;
-  const ends = bars.map((bar) => bar.getBoundingClientRect()).filter(({ top, right }) => top < FOOT * innerHeight && right > innerWidth - width - GAP).map(({ bottom }) => bottom);
+  const ends = bars
+    .map((bar) => bar.getBoundingClientRect())
+    .filter(({ top, right }) => top < FOOT * innerHeight && right > innerWidth - width - GAP)
+    .map(({ bottom }) => bottom);
   return Math.max(GAP, Math.min(Math.max(start, ...ends) + GAP, innerHeight - height - GAP));
 }

@@ -20,7 +20,13 @@ describe("organisation selector", () => {
     [
       "another than the default company",
       source([org("b"), org("a"), org("minhas_empresas")], { mayAddOrg: true }),
-      ["Empresa b", "Empresa a", "Adicionar Nova Empresa", "Gerenciar minhas empresas", "Definir empresa atual como padrão"],
+      [
+        "Empresa b",
+        "Empresa a",
+        "Adicionar Nova Empresa",
+        "Gerenciar minhas empresas",
+        "Definir empresa atual como padrão",
+      ],
     ],
     [
       "inside a client's company",

@@ -6,6 +6,10 @@ describe("general registers", () => {
     ["serra-azul", "Pessoas, Veículos, Serviços, Etiquetas, Tags, Etapas"],
     ["tavensa", "Pessoas, Veículos, Serviços, Etiquetas, Tags, Etapas, Cidade"],
   ])("%s", (id, expected) => {
-    expect(generalRegisters({ id })?.items.map(({ text }) => text).join(", ")).toBe(expected);
+    expect(
+      generalRegisters({ id })
+        ?.items.map(({ text }) => text)
+        .join(", "),
+    ).toBe(expected);
   });
 });

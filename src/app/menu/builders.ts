@@ -11,7 +11,12 @@ const entries: { item: MenuEntry; shown: (org: OrgRecord) => boolean }[] = [
     shown: (org) => isModuleEnabled(org, "pessoa"),
   },
   {
-    item: { text: "Veículos", description: "Cadastro de veículos (produto específico)", route: "/veiculos", iconClass: "ri-car-line" },
+    item: {
+      text: "Veículos",
+      description: "Cadastro de veículos (produto específico)",
+      route: "/veiculos",
+      iconClass: "ri-car-line",
+    },
     shown: (org) => isModuleEnabled(org, "vendas.rentcar") && isModuleEnabled(org, "estoque.produto"),
   },
   {
@@ -19,11 +24,21 @@ const entries: { item: MenuEntry; shown: (org: OrgRecord) => boolean }[] = [
     shown: (org) => hasModuleAccess(org, "servico"),
   },
   {
-    item: { text: "Etiquetas", description: "Cadastro de Etiquetas", route: "/etiquetas", iconClass: "ri-price-tag-3-line" },
+    item: {
+      text: "Etiquetas",
+      description: "Cadastro de Etiquetas",
+      route: "/etiquetas",
+      iconClass: "ri-price-tag-3-line",
+    },
     shown: (org) => isModuleEnabled(org, "etiqueta"),
   },
   {
-    item: { text: "Tags", description: "Gerenciamento de tags do sistema", route: "/tags", iconClass: "ri-price-tag-3-line" },
+    item: {
+      text: "Tags",
+      description: "Gerenciamento de tags do sistema",
+      route: "/tags",
+      iconClass: "ri-price-tag-3-line",
+    },
     shown: (org) => isModuleEnabled(org, "tag"),
   },
   {

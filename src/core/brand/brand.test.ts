@@ -25,11 +25,21 @@ describe("white label", () => {
   it.each<[string, WhiteLabelRecord | undefined, boolean, string, string]>([
     ["none", undefined, false, "Orbiva", ""],
     ["logo without a name", { logoUrl: "/l.png" }, false, "Orbiva", "/l.png"],
-    ["small logo before the large one", { systemName: "Loja+", logoUrl: "/l.png", logoSmallUrl: "/s.png" }, true, "Loja+", "/s.png"],
+    [
+      "small logo before the large one",
+      { systemName: "Loja+", logoUrl: "/l.png", logoSmallUrl: "/s.png" },
+      true,
+      "Loja+",
+      "/s.png",
+    ],
   ])("%s", (_, record, isWhiteLabel, systemName, faviconUrl) => {
     enter("a", record);
     const brand = useWhiteLabel();
-    expect([brand.isWhiteLabel.value, brand.systemName.value, brand.faviconUrl.value]).toEqual([isWhiteLabel, systemName, faviconUrl]);
+    expect([brand.isWhiteLabel.value, brand.systemName.value, brand.faviconUrl.value]).toEqual([
+      isWhiteLabel,
+      systemName,
+      faviconUrl,
+    ]);
   });
 
   it("leads to the brand's own site", () => {
@@ -51,7 +61,11 @@ describe("white label", () => {
     expect(addresses("manifest")).toEqual([make.mock.results[1]!.value]);
     expect(release).toHaveBeenCalledExactlyOnceWith(make.mock.results[0]!.value);
     const manifest = JSON.parse(await (make.mock.calls[1]![0] as Blob).text());
-    expect(manifest).toMatchObject({ name: "Loja+ - Sistema de Gestão", short_name: "Loja+", icons: [{ sizes: "192x192" }, { sizes: "512x512" }] });
+    expect(manifest).toMatchObject({
+      name: "Loja+ - Sistema de Gestão",
+      short_name: "Loja+",
+      icons: [{ sizes: "192x192" }, { sizes: "512x512" }],
+    });
   });
 
   it("goes with the company that has it", async () => {

@@ -27,7 +27,16 @@ export function accessKeyDigit(body: string): string {
   return String(rest < 2 ? 0 : 11 - rest);
 }
 
-export function makeAccessKey({ ufCode, issuedAt, issuer, model, series, number, emissionType = 1, code }: AccessKeyParts): string {
+export function makeAccessKey({
+  ufCode,
+  issuedAt,
+  issuer,
+  model,
+  series,
+  number,
+  emissionType = 1,
+  code,
+}: AccessKeyParts): string {
   const body = [
     ufCode,
     issuedAt.slice(2, 4) + issuedAt.slice(5, 7),

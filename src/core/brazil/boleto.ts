@@ -49,5 +49,12 @@ export function makeBoleto(bankCode: string, dueDate: Day, amount: Cents, freeFi
 /** The bars behind a line that people type. */
 export function barcodeOfLine(line: string): string {
   const digits = line.replace(/\D/g, "");
-  return digits.slice(0, 4) + digits[32] + digits.slice(33) + digits.slice(4, 9) + digits.slice(10, 20) + digits.slice(21, 31);
+  return (
+    digits.slice(0, 4) +
+    digits[32] +
+    digits.slice(33) +
+    digits.slice(4, 9) +
+    digits.slice(10, 20) +
+    digits.slice(21, 31)
+  );
 }

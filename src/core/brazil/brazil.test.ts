@@ -14,7 +14,11 @@ it("makes access keys that others accept, and takes letters of a CNPJ", () => {
   const parts = { ufCode: "31", issuedAt: "2026-07-31", model: "55", series: 1, number: 1234, code: "48210937" };
   const key = makeAccessKey({ ...parts, issuer: "12.345.678/0001-95" });
   expect(key).toMatch(/^3126071234567800019555001000001234148210937\d$/);
-  expect([isValidNfeKey(key), isValidAccessKey(key), isValidAccessKey(key.replace("12345678", "12345679"))]).toEqual([true, true, false]);
+  expect([isValidNfeKey(key), isValidAccessKey(key), isValidAccessKey(key.replace("12345678", "12345679"))]).toEqual([
+    true,
+    true,
+    false,
+  ]);
   expect(isValidAccessKey(makeAccessKey({ ...parts, issuer: "12.ABC.345/01DE-35" }))).toBe(true);
 });
 
@@ -23,12 +27,27 @@ it.each(["2025-02-21", "2025-02-22", "2027-01-05"])("makes a boleto that others 
   expect(barcode).toHaveLength(44);
   expect(barcodeOfLine(line)).toBe(barcode);
   const read = getBoletoInfo(line, { referenceDate: new Date(`${dueDate}T12:00:00`) })!;
-  expect([read.amount, read.bankCode, read.expirationDate!.toLocaleDateString("sv")]).toEqual([102_656, "001", dueDate]);
+  expect([read.amount, read.bankCode, read.expirationDate!.toLocaleDateString("sv")]).toEqual([
+    102_656,
+    "001",
+    dueDate,
+  ]);
 });
 
 it("makes a Pix code that others read", () => {
-  const code = pixCode({ key: "12345678000195", merchant: "Empório São João", city: "Belo Horizonte", amount: 1990, txid: "PED123" });
-  expect(getPixPayloadInfo(code)).toMatchObject({ key: "12345678000195", amount: 19.9, txid: "PED123", merchantName: "Emporio Sao Joao" });
+  const code = pixCode({
+    key: "12345678000195",
+    merchant: "Empório São João",
+    city: "Belo Horizonte",
+    amount: 1990,
+    txid: "PED123",
+  });
+  expect(getPixPayloadInfo(code)).toMatchObject({
+    key: "12345678000195",
+    amount: 19.9,
+    txid: "PED123",
+    merchantName: "Emporio Sao Joao",
+  });
 });
 
 it("knows the days on which nobody pays", () => {
@@ -43,7 +62,9 @@ it.each([
   ["SP", "110.042.490.114", true],
   ["SP", "isento", true],
   ["XX", "0623079040081", false],
-])("%s: state registration %s", (uf, registration, valid) => expect(isValidStateRegistration(uf, registration)).toBe(valid));
+])("%s: state registration %s", (uf, registration, valid) =>
+  expect(isValidStateRegistration(uf, registration)).toBe(valid),
+);
 
 it("has the tables whole", () => {
   expect(municipalities()).toHaveLength(5571);

@@ -26,5 +26,8 @@ export function makeGuideBarcode(owner: string, amount: Cents, freeField: string
 export function guideLine(barcode: string): string {
   if (!/^\d{44}$/.test(barcode)) return "";
   const digit = checkDigitOf(barcode);
-  return [0, 11, 22, 33].map((start) => barcode.slice(start, start + 11)).map((group) => `${group}-${digit(group)}`).join(" ");
+  return [0, 11, 22, 33]
+    .map((start) => barcode.slice(start, start + 11))
+    .map((group) => `${group}-${digit(group)}`)
+    .join(" ");
 }

@@ -24,7 +24,8 @@ function holidaysOf(year: number): Holidays {
 }
 
 /** The name of a national holiday, or nothing. */
-export const nationalHoliday = (day: Day): string | undefined => holidaysOf(Number(day.slice(0, 4))).national.get(day.slice(0, 10));
+export const nationalHoliday = (day: Day): string | undefined =>
+  holidaysOf(Number(day.slice(0, 4))).national.get(day.slice(0, 10));
 
 /** Whether banks work: no weekend, national holiday, carnival or Corpus Christi. Towns may have further holidays. */
 export function isBusinessDay(day: Day): boolean {

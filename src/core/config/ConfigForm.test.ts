@@ -18,7 +18,11 @@ beforeEach(() => {
 });
 
 async function show(props = {}) {
-  const form = mount(ConfigForm, { props: { dataset, ...props }, slots: { default: "campos" }, attachTo: document.body });
+  const form = mount(ConfigForm, {
+    props: { dataset, ...props },
+    slots: { default: "campos" },
+    attachTo: document.body,
+  });
   await new Promise((resolve) => setTimeout(resolve, 5));
   await flushPromises();
   const press = async (caption: string) => {

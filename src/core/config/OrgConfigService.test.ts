@@ -59,10 +59,21 @@ it("keeps what others have saved since the settings were opened", async () => {
   answer = { body: { config: { ...config, portalSettings: { enabled: true, loginMessage: "Olá" } } } };
   await service.loadConfig();
   service.record.portalSettings!.enabled = false;
-  answer = { body: { config: { ...config, nome: "Loja Nova", portalSettings: { enabled: true, requireManualApproval: true, loginMessage: "" } } } };
+  answer = {
+    body: {
+      config: {
+        ...config,
+        nome: "Loja Nova",
+        portalSettings: { enabled: true, requireManualApproval: true, loginMessage: "" },
+      },
+    },
+  };
   await service.saveConfig();
   const sent = server.requests.at(-1)!.body as { config: ConfigJson };
-  expect(sent.config).toMatchObject({ nome: "Loja Nova", portalSettings: { enabled: false, requireManualApproval: true, loginMessage: "" } });
+  expect(sent.config).toMatchObject({
+    nome: "Loja Nova",
+    portalSettings: { enabled: false, requireManualApproval: true, loginMessage: "" },
+  });
 });
 
 it("covers whole days with the documents that it has sent", async () => {
@@ -84,7 +95,12 @@ it.each<[string, ConfigJson, object, object]>([
     { nome: "Loja", nome2: "Outra" },
   ],
   ["takes nothing from gaps", { email: "" }, { email: "" }, { email: "" }],
-  ["sees a small entrepreneur first", {}, { regime: "MEI", simples: true }, { dfe: { regimeTributario: "INDIVIDUAL" } }],
+  [
+    "sees a small entrepreneur first",
+    {},
+    { regime: "MEI", simples: true },
+    { dfe: { regimeTributario: "INDIVIDUAL" } },
+  ],
   ["sees Simples Nacional", {}, { regime: "", simples: true }, { dfe: { regimeTributario: "SIMPLES" } }],
   ["else takes the normal regime", {}, { simples: false }, { dfe: { regimeTributario: "NORMAL" } }],
   [

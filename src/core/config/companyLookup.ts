@@ -39,5 +39,6 @@ export function fillFromLookup(record: ConfigJson, lookup: Partial<CompanyLookup
   dfe.regimeTributario ||= regimeOf(lookup);
   const only = ({ codigo, nome }: { codigo: string; nome: string }) => ({ codigo, nome });
   if (!dfe.cnaePrincipal?.codigo && lookup.cnaePrincipal?.codigo) dfe.cnaePrincipal = only(lookup.cnaePrincipal);
-  if (!dfe.cnaeSecundarios?.length && lookup.cnaeSecundarios?.length) dfe.cnaeSecundarios = lookup.cnaeSecundarios.map(only);
+  if (!dfe.cnaeSecundarios?.length && lookup.cnaeSecundarios?.length)
+    dfe.cnaeSecundarios = lookup.cnaeSecundarios.map(only);
 }

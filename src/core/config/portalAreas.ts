@@ -1,7 +1,9 @@
 /** The areas of the customer portal. One table for the pages, the settings and the gateway, which refuses hidden ones. */
 import type { PortalSettingsJson } from "#schema/config/portal_pb.js";
 
-type Flag = { [Key in keyof PortalSettingsJson]-?: NonNullable<PortalSettingsJson[Key]> extends boolean ? Key : never }[keyof PortalSettingsJson];
+type Flag = {
+  [Key in keyof PortalSettingsJson]-?: NonNullable<PortalSettingsJson[Key]> extends boolean ? Key : never;
+}[keyof PortalSettingsJson];
 
 export interface PortalArea {
   caption: string;
@@ -28,7 +30,8 @@ export const portalAreas = {
 
 export type PortalAreaKey = keyof typeof portalAreas;
 
-const areaOf = (key: string): PortalArea | undefined => (Object.hasOwn(portalAreas, key) ? portalAreas[key as PortalAreaKey] : undefined);
+const areaOf = (key: string): PortalArea | undefined =>
+  Object.hasOwn(portalAreas, key) ? portalAreas[key as PortalAreaKey] : undefined;
 
 export function isAreaOpen(settings: PortalSettingsJson, key: string): boolean {
   const area = areaOf(key);

@@ -44,7 +44,9 @@ it("knows the machine and its devices", async () => {
     painelUrl: connector.address,
   });
   expect(await new CorvaneService().lePeso()).toBe(1.235);
-  await expect(new CorvaneService().abreGaveta()).rejects.toMatchObject({ message: "A gaveta de dinheiro está desligada." });
+  await expect(new CorvaneService().abreGaveta()).rejects.toMatchObject({
+    message: "A gaveta de dinheiro está desligada.",
+  });
 });
 
 it("prints labels, and receipts after their document", async () => {
@@ -61,13 +63,18 @@ it("charges the card once for each call, and cancels by the receipt", async () =
   const corvane = new CorvaneService();
   const sale = () => corvane.crt(50, "", "credito", "estabelecimento", 2);
   const [first, second] = await Promise.all([sale(), sale()]);
-  expect(first).toMatchObject({ statusTransacao: "APROVADA", comprovanteViaCliente: expect.stringContaining("EM 2 VEZES") });
+  expect(first).toMatchObject({
+    statusTransacao: "APROVADA",
+    comprovanteViaCliente: expect.stringContaining("EM 2 VEZES"),
+  });
   expect(second.transacaoId).not.toBe(first.transacaoId);
 
   expect(await corvane.confirmaTransacoesTef(first)).toEqual({ status: "CONFIRMADA" });
   const payment = { cartaoComprovante: first.comprovanteViaCliente };
   await corvane.cancelaTransacaoTef(payment);
-  await expect(corvane.cancelaTransacaoTef(payment)).rejects.toMatchObject({ message: "Essa transação já foi cancelada." });
+  await expect(corvane.cancelaTransacaoTef(payment)).rejects.toMatchObject({
+    message: "Essa transação já foi cancelada.",
+  });
 
   await simulate({ cartao: "recusa" });
   expect(await sale()).toMatchObject({ statusTransacao: "RECUSADA" });
@@ -86,11 +93,15 @@ it("charges once under a key, also when the answer gets lost, and undoes what no
   expect([found.transacaoId, found.comprovanteViaUnica]).toEqual(["000001", undefined]);
   await corvane.desfazTransacaoTef("a");
   await corvane.desfazTransacaoTef("nothing");
-  await expect(corvane.confirmaTransacoesTef(found)).rejects.toMatchObject({ message: expect.stringContaining("não tem essa transação") });
+  await expect(corvane.confirmaTransacoesTef(found)).rejects.toMatchObject({
+    message: expect.stringContaining("não tem essa transação"),
+  });
   const next = await sale("b");
   expect([next.transacaoId, next.comprovanteViaUnica]).toEqual(["000002", expect.stringContaining("VIA ÚNICA")]);
   await corvane.confirmaTransacoesTef(next);
-  await expect(corvane.desfazTransacaoTef("b")).rejects.toMatchObject({ message: expect.stringContaining("já foi confirmada") });
+  await expect(corvane.desfazTransacaoTef("b")).rejects.toMatchObject({
+    message: expect.stringContaining("já foi confirmada"),
+  });
 });
 
 it("does without a connector", async () => {
@@ -100,7 +111,9 @@ it("does without a connector", async () => {
   const corvane = new CorvaneService();
   expect(await corvane.idDaMaquina()).toBe("");
   // The label dialog offers the installer when it reads these words.
-  await expect(corvane.imprimeEtiqueta({})).rejects.toMatchObject({ message: expect.stringContaining("com o servidor") });
+  await expect(corvane.imprimeEtiqueta({})).rejects.toMatchObject({
+    message: expect.stringContaining("com o servidor"),
+  });
   await expect(corvane.imprimirPdf("")).rejects.toMatchObject({ code: "NO_RESPONSE" });
 
   expect(corvaneErrorMessage({ code: "NO_RESPONSE", message: "Network Error" })).toContain("não respondeu a tempo");

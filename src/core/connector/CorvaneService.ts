@@ -168,11 +168,17 @@ export class CorvaneService extends ServiceTransport {
 
   /** The Bluetooth printers that are paired with this machine. */
   async listaImpressorasBluetooth(): Promise<{ endereco: string; nome: string }[]> {
-    return (await this.command<{ impressoras?: { endereco: string; nome: string }[] }>("/escpos/impressoras", {}, DEVICE_MS)).impressoras ?? [];
+    return (
+      (await this.command<{ impressoras?: { endereco: string; nome: string }[] }>("/escpos/impressoras", {}, DEVICE_MS))
+        .impressoras ?? []
+    );
   }
 
   /** Sends a finished receipt to a paired printer, or to one in the company's own network. */
-  async imprimeBytes(printer: { endereco: string } | { host: string; porta: number }, bytes: Uint8Array): Promise<void> {
+  async imprimeBytes(
+    printer: { endereco: string } | { host: string; porta: number },
+    bytes: Uint8Array,
+  ): Promise<void> {
     await this.command("/escpos/imprime", { ...printer, bytes: btoa(String.fromCharCode(...bytes)) }, PRINT_MS);
   }
 
@@ -197,7 +203,11 @@ export class CorvaneService extends ServiceTransport {
     parcelas: number,
     chave?: string,
   ): Promise<TefResult> {
-    return this.command("/tef/crt", { valor, documento, tipoCartao, financiamento, parcelas, ...(chave && { chave }) }, CARD_MS);
+    return this.command(
+      "/tef/crt",
+      { valor, documento, tipoCartao, financiamento, parcelas, ...(chave && { chave }) },
+      CARD_MS,
+    );
   }
 
   /** Undoes what was charged under the key and never confirmed; nothing happens where nothing was charged. */

@@ -24,9 +24,13 @@ it("shows each field with its caption, before and after", () => {
     ["Itens", `[1,"<b>"]`, "—"],
     ["constructor", "-", "-"],
   ]);
-  expect(cells(changes.slice(1, 2), { formatValue: (value: unknown) => `(${value})` })).toEqual([["nome", "()", "(Ana)"]]);
+  expect(cells(changes.slice(1, 2), { formatValue: (value: unknown) => `(${value})` })).toEqual([
+    ["nome", "()", "(Ana)"],
+  ]);
 });
 
 it.each([undefined, null, {}, { changes: "x" }])("says that %o holds nothing", (changes) => {
-  expect(mount(AuditChangeTable, { props: { changes: changes as never } }).text()).toBe("Nenhuma alteração registrada.");
+  expect(mount(AuditChangeTable, { props: { changes: changes as never } }).text()).toBe(
+    "Nenhuma alteração registrada.",
+  );
 });

@@ -10,7 +10,10 @@ import CrudScreen from "./CrudScreen.vue";
 
 vi.mock("@/core/dialogs", () => ({ $alert: vi.fn(), $confirm: vi.fn(), $showMessage: vi.fn() }));
 vi.mock("@/core/guests", () => ({ guestsOf: () => [] }));
-vi.mock("@/core/preferences/service", () => ({ getUserPreference: async () => ({}), saveUserPreference: async () => {} }));
+vi.mock("@/core/preferences/service", () => ({
+  getUserPreference: async () => ({}),
+  saveUserPreference: async () => {},
+}));
 vi.mock("@/core/kit/grid/Grid.vue", () => ({
   default: defineComponent({
     name: "GridStub",
@@ -18,26 +21,44 @@ vi.mock("@/core/kit/grid/Grid.vue", () => ({
     emits: ["dblClick", "rowClick", "cellClick", "change"],
     setup(props, { emit, expose }) {
       expose({ selectRowsByKeys() {}, focus() {}, scrollToTop() {}, getColumns: () => [] });
-      const event = (data: AnyRecord, target?: Element) => ({ data, key: data.id, event: { target, preventDefault() {} } });
+      const event = (data: AnyRecord, target?: Element) => ({
+        data,
+        key: data.id,
+        event: { target, preventDefault() {} },
+      });
       return () =>
-        h("ul", (props.data as AnyRecord[]).map((row) =>
-          h("li", {
-            onClick: () => emit("rowClick", event(row)),
-            onDblclick: () => emit("dblClick", event(row)),
-          }, row.nome)));
+        h(
+          "ul",
+          (props.data as AnyRecord[]).map((row) =>
+            h(
+              "li",
+              {
+                onClick: () => emit("rowClick", event(row)),
+                onDblclick: () => emit("dblClick", event(row)),
+              },
+              row.nome,
+            ),
+          ),
+        );
     },
   }),
 }));
 vi.mock("@/core/kit/dialog/Dialog.vue", () => ({
   default: defineComponent({
     props: ["modelValue", "title"],
-    setup: (props, { slots }) => () => (props.modelValue ? h("dialog", { open: true }, [h("h1", props.title), slots.default?.()]) : null),
+    setup:
+      (props, { slots }) =>
+      () =>
+        props.modelValue ? h("dialog", { open: true }, [h("h1", props.title), slots.default?.()]) : null,
   }),
 }));
 
 class People extends BaseService {
   asked: ListParams[] = [];
-  stored: AnyRecord[] = [{ id: "1", nome: "Ana" }, { id: "2", nome: "Bia" }];
+  stored: AnyRecord[] = [
+    { id: "1", nome: "Ana" },
+    { id: "2", nome: "Bia" },
+  ];
   constructor() {
     super();
     this.findGridColumns = [{ name: "nome", caption: "Nome" }];
@@ -90,15 +111,18 @@ it("lists once, and opens a record on a double click", async () => {
   expect(screen.emitted("open-record")).toEqual([[[expect.objectContaining({ id: "2" })]]]);
 });
 
-it.each(["overlay", "tabs", "modal", "side"])("asks before another record takes the place of a changed one: %s", async (viewMode) => {
-  const { schema, shell, field } = await open({ viewMode });
-  await shell.openRecord([{ id: "1" }]);
-  schema.record.nome = "Ana Maria";
-  schema.dispatch("onRecordChange", schema.record);
-  vi.mocked($confirm).mockRejectedValue("cancel");
-  await shell.openRecord([{ id: "2" }]);
-  expect([field().element.value, vi.mocked($confirm).mock.calls.length]).toEqual(["Ana Maria", 1]);
-});
+it.each(["overlay", "tabs", "modal", "side"])(
+  "asks before another record takes the place of a changed one: %s",
+  async (viewMode) => {
+    const { schema, shell, field } = await open({ viewMode });
+    await shell.openRecord([{ id: "1" }]);
+    schema.record.nome = "Ana Maria";
+    schema.dispatch("onRecordChange", schema.record);
+    vi.mocked($confirm).mockRejectedValue("cancel");
+    await shell.openRecord([{ id: "2" }]);
+    expect([field().element.value, vi.mocked($confirm).mock.calls.length]).toEqual(["Ana Maria", 1]);
+  },
+);
 
 it("shows nothing to who may not see it, and offers only what is allowed", async () => {
   const denied = await open({ permissao: "x.y" });
@@ -169,7 +193,10 @@ it("lists what changed in the open record without a save", async () => {
   const { schema, screen, shell } = await open();
   await shell.openRecord([{ id: "1" }]);
   schema.stored[0]!.nome = "Ana Maria";
-  const detail = shell.formDetail as unknown as { absorb: (step: () => unknown) => Promise<void>; cancel: () => Promise<void> };
+  const detail = shell.formDetail as unknown as {
+    absorb: (step: () => unknown) => Promise<void>;
+    cancel: () => Promise<void>;
+  };
   await detail.absorb(() => schema.setRecord({ id: "1", nome: "Ana Maria" }));
   await detail.cancel();
   await flushPromises();
@@ -213,7 +240,8 @@ it("deletes the marked row with a key pressed in the list, also beside an open r
 it("takes a value typed into a cell over into the open record, and hands that of another row to the screen", async () => {
   const { schema, screen, shell } = await open({ viewMode: "side" });
   await shell.openRecord([{ id: "1" }]);
-  const type = (id: string) => screen.findComponent({ name: "CrudList" }).vm.$emit("cellChange", { data: { id }, field: "nome", value: "Eva" });
+  const type = (id: string) =>
+    screen.findComponent({ name: "CrudList" }).vm.$emit("cellChange", { data: { id }, field: "nome", value: "Eva" });
   type("1");
   expect([schema.record.nome, schema.recordChanged(), screen.emitted("cellChange")]).toEqual(["Eva", true, undefined]);
   type("2");

@@ -20,13 +20,20 @@ export type Version = Omit<VersionJson, "changes"> & ChangeSet;
 export async function listVersions(module: string, recordId: string): Promise<Version[]> {
   const { versions = [] } = await transport().call(AuditService.list, { module, recordId });
   // The identifier of a new record tells people nothing.
-  return versions.map((version) => ({ ...version, changes: version.changes?.filter(({ field }) => field !== "id") })) as Version[];
+  return versions.map((version) => ({
+    ...version,
+    changes: version.changes?.filter(({ field }) => field !== "id"),
+  })) as Version[];
 }
 
 export const DELETED_PAGE = 100;
 
 /** Deleted records, the last one first. */
-export async function listDeleted(module: string, page: number, conditions?: FilterConditionJson[]): Promise<DeletedRecordJson[]> {
+export async function listDeleted(
+  module: string,
+  page: number,
+  conditions?: FilterConditionJson[],
+): Promise<DeletedRecordJson[]> {
   const filter = { limit: DELETED_PAGE, ...(page > 1 && { page }), ...(conditions && { conditions }) };
   return (await transport().call(AuditService.listDeleted, { module, filter })).deletedList ?? [];
 }

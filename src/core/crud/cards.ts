@@ -24,11 +24,16 @@ export function cardColumns(columns: readonly GridColumn[]): CardColumns {
     amounts.at(-1);
   const others = shown.filter((column) => column !== title && column !== amount && columnPriority(column) < 999);
   const named = others.filter(({ onCard }) => onCard);
-  return { title, amount, others: [...others.filter(({ onCard }) => !onCard).slice(0, Math.max(0, MOST_LINES - named.length)), ...named] };
+  return {
+    title,
+    amount,
+    others: [...others.filter(({ onCard }) => !onCard).slice(0, Math.max(0, MOST_LINES - named.length)), ...named],
+  };
 }
 
 /** What names the row, or what is missing of it: "Sem número". */
-export const cardTitle = (column: GridColumn, row: AnyRecord): string => cardText(column, row) || `Sem ${columnTitle(column).toLowerCase()}`;
+export const cardTitle = (column: GridColumn, row: AnyRecord): string =>
+  cardText(column, row) || `Sem ${columnTitle(column).toLowerCase()}`;
 
 /** The value of a column as text. A mark for "yes" says what is so; a "no" says nothing. */
 export function cardText(column: GridColumn, row: AnyRecord): string {

@@ -13,7 +13,8 @@ export interface ChangeSet {
 
 export type ChangeKind = "changed" | "added" | "removed";
 
-export const changesOf = (set: ChangeSet | null | undefined): FieldChange[] => (Array.isArray(set?.changes) ? set.changes : []);
+export const changesOf = (set: ChangeSet | null | undefined): FieldChange[] =>
+  Array.isArray(set?.changes) ? set.changes : [];
 
 /** An empty text is a value: what was emptied is changed, not removed. */
 export function kindOf(change: FieldChange): ChangeKind {
@@ -50,7 +51,9 @@ function membersOf(value: unknown): Members {
 /** Numbers of records say nothing beside the name that changed with them. */
 const isNamed = (field: string, fields: readonly string[]) => {
   const stem = /^(.+)Id$/.exec(field)?.[1];
-  return field === "id" || (stem !== undefined && fields.some((other) => other === `${stem}Nome` || other === `${stem}Name`));
+  return (
+    field === "id" || (stem !== undefined && fields.some((other) => other === `${stem}Nome` || other === `${stem}Name`))
+  );
 };
 
 const written: [RegExp, (text: string) => string][] = [
@@ -68,7 +71,11 @@ function asWritten(field: string, value: unknown): unknown {
  * Changes as people read them: what changed inside lists and parts of the record stands by itself, under its captions. A
  * field without a caption is the system's own, and left out.
  */
-export function explainChanges(changes: readonly FieldChange[], captionOf: (field: string) => string, place: string[] = []): FieldChange[] {
+export function explainChanges(
+  changes: readonly FieldChange[],
+  captionOf: (field: string) => string,
+  place: string[] = [],
+): FieldChange[] {
   const fields = changes.map(({ field }) => field);
   return changes.flatMap(({ field, old, new: next }): FieldChange[] => {
     if (isNamed(field, fields) || field === "createdAt" || field === "updatedAt") return [];
@@ -80,9 +87,20 @@ export function explainChanges(changes: readonly FieldChange[], captionOf: (fiel
     if (field && !isRow && !caption) return [];
     const path = [...place, caption];
     const isLeaf = oldTexts || newTexts || (!isObject(old) && !isObject(next));
-    if (isLeaf) return [{ field: path.filter(Boolean).join(" › "), old: oldTexts ?? asWritten(field, old), new: newTexts ?? asWritten(field, next) }];
+    if (isLeaf)
+      return [
+        {
+          field: path.filter(Boolean).join(" › "),
+          old: oldTexts ?? asWritten(field, old),
+          new: newTexts ?? asWritten(field, next),
+        },
+      ];
     const [before, after] = [membersOf(old), membersOf(next)];
-    const inner = [...new Set([...Object.keys(before), ...Object.keys(after)])].map((key) => ({ field: key, old: before[key], new: after[key] }));
+    const inner = [...new Set([...Object.keys(before), ...Object.keys(after)])].map((key) => ({
+      field: key,
+      old: before[key],
+      new: after[key],
+    }));
     return explainChanges(inner, captionOf, path);
   });
 }

@@ -11,14 +11,19 @@ export interface ColumnChoice {
 const LAST = 999;
 
 /** The columns in the user's order, hidden and sized as the user left them. Columns added since then come last. */
-export function arrangeColumns<Column extends GridColumn>(columns: readonly Column[], choices: readonly ColumnChoice[] = []): Column[] {
+export function arrangeColumns<Column extends GridColumn>(
+  columns: readonly Column[],
+  choices: readonly ColumnChoice[] = [],
+): Column[] {
   if (choices.length === 0) return [...columns];
   const choice = new Map(choices.map((entry) => [entry.field, entry]));
   const placeOf = (column: Column) => choice.get(column.name)?.position ?? LAST;
   return columns
     .map((column) => {
       const own = choice.get(column.name);
-      return own ? { ...column, visible: own.visible ?? column.visible, ...(own.width && { width: own.width, isSized: true }) } : column;
+      return own
+        ? { ...column, visible: own.visible ?? column.visible, ...(own.width && { width: own.width, isSized: true }) }
+        : column;
     })
     .toSorted((a, b) => placeOf(a) - placeOf(b));
 }

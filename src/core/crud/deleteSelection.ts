@@ -34,7 +34,12 @@ export async function deleteSelection(request: SelectionToDelete): Promise<void>
   const isLocal = isChild && !schema.crudDelete;
   // Said before anybody is asked to decide on it.
   if (count > 1 && !isLocal) {
-    return $showMessage({ title: "Exclusão", message: "Exclusão em lote não disponível para este cadastro.", type: "warning", time: 4000 });
+    return $showMessage({
+      title: "Exclusão",
+      message: "Exclusão em lote não disponível para este cadastro.",
+      type: "warning",
+      time: 4000,
+    });
   }
   if (!(await askToDelete(questionFor(count), schema.deleteWarning?.(selected)))) return;
 

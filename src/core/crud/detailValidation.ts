@@ -14,7 +14,8 @@ export type ValidatingForms = ValidatingForm | (ValidatingForm | null | undefine
 
 const unnamed: ValidationError = { campo: "Campo", mensagens: ["Valor inválido"] };
 
-export const formsOf = (forms: ValidatingForms | undefined): ValidatingForm[] => [forms].flat().filter((form) => form != null);
+export const formsOf = (forms: ValidatingForms | undefined): ValidatingForm[] =>
+  [forms].flat().filter((form) => form != null);
 
 async function errorsOf(form: ValidatingForm): Promise<ValidationError[]> {
   await form.settle?.();

@@ -5,7 +5,14 @@ import { buildFindParameters, type FindRequest, initialFindValues, valuesOfCondi
 const filters = [
   { name: "main", type: "textbox" },
   { name: "nome", type: "textbox" },
-  { name: "status", type: "combobox", options: [{ text: "Aberto", value: 1 }, { text: "Não", value: false }] },
+  {
+    name: "status",
+    type: "combobox",
+    options: [
+      { text: "Aberto", value: 1 },
+      { text: "Não", value: false },
+    ],
+  },
   { name: "person", type: "lookup", lookupFieldName: "name" },
   { name: "vendorId", type: "lookup", lookupFieldName: "name" },
   { name: "semCampo", type: "lookup" },
@@ -27,7 +34,11 @@ describe("buildFindParameters", () => {
     ["an option that is no text", { status: 1 }, { status: 1 }],
     ["empty and zero inputs", { nome: "", status: 0, tags: [], dia: null }, {}],
     ["a chosen record", { person: "Ana", "person_lookup-value-id": "7" }, { person: "Ana", personId: "7" }],
-    ["a chosen record by its id", { vendorId: "Ana", "vendorId_lookup-value-id": "7" }, { vendorId: "7", vendorIdId: "7" }],
+    [
+      "a chosen record by its id",
+      { vendorId: "Ana", "vendorId_lookup-value-id": "7" },
+      { vendorId: "7", vendorIdId: "7" },
+    ],
     ["a lookup without field", { semCampo: "Ana" }, {}],
     ["a day", { dia: "2024-05-31" }, { dia: "2024-05-31T00:00:00-03:00" }],
     ["all of a last day", { createdAtLte: "2024-05-31" }, { createdAtLte: "2024-05-31T23:59:59-03:00" }],
@@ -94,7 +105,11 @@ it("finds the named values in the conditions of the filter bar", () => {
     { fieldName: "preco", operator: "GTE", value: "3" },
     { fieldName: "outro", value: "x" },
   ];
-  const all = [...filters, { name: "caixa", type: "lookup", campoFiltro: "caixaId" }, { name: "precoGte", type: "currency" }];
+  const all = [
+    ...filters,
+    { name: "caixa", type: "lookup", campoFiltro: "caixaId" },
+    { name: "precoGte", type: "currency" },
+  ];
   expect(valuesOfConditions(conditions, all)).toEqual({
     nome: "Ana",
     status: false,

@@ -38,7 +38,8 @@ function fieldParameters(filter: FindFilter, values: FindValues): ListParams {
   if (!hasValue(value)) return {};
   if (name === "main") return { main: withoutBackslashes(value) as string };
   if (isDate(filter)) return { [name]: findDate(value, filter) };
-  if (type === "lookup") return filter.lookupFieldName ? { [`${name}Id`]: values[lookupIdKey(name)], [name]: value } : {};
+  if (type === "lookup")
+    return filter.lookupFieldName ? { [`${name}Id`]: values[lookupIdKey(name)], [name]: value } : {};
   if (type === "textbox" || type === "combobox") return { [name]: withoutBackslashes(value) };
   return type === "tagbox" || type === "tag" ? { [name]: value } : {};
 }
@@ -126,7 +127,10 @@ function valueOfCondition(filter: FindFilter, { value = "" }: FilterConditionJso
 }
 
 /** The values by filter name that stand in the conditions of the filter bar. */
-export function valuesOfConditions(conditions: readonly FilterConditionJson[], filters: readonly FindFilter[]): FindValues {
+export function valuesOfConditions(
+  conditions: readonly FilterConditionJson[],
+  filters: readonly FindFilter[],
+): FindValues {
   const values: FindValues = {};
   for (const filter of filters) {
     const { name, type } = filter;

@@ -23,7 +23,11 @@ export function formParts<Parts extends object>(load: () => Promise<Parts>): Par
   });
   return new Proxy({} as Parts, {
     get(_target, name: string) {
-      if (!parts.has(name)) parts.set(name, defineAsyncComponent(async () => (await load())[name as keyof Parts] as Component));
+      if (!parts.has(name))
+        parts.set(
+          name,
+          defineAsyncComponent(async () => (await load())[name as keyof Parts] as Component),
+        );
       return parts.get(name);
     },
   });
@@ -32,6 +36,10 @@ export function formParts<Parts extends object>(load: () => Promise<Parts>): Par
 /** For the register around the form: brings the parts, now or as soon as nothing else is waited for. */
 export function useFormParts() {
   const load = inject(partsKey, async () => undefined);
-  const loadLater = () => afterFirstScreen().then(afterPaint).then(load).catch(() => undefined);
+  const loadLater = () =>
+    afterFirstScreen()
+      .then(afterPaint)
+      .then(load)
+      .catch(() => undefined);
   return { load, loadLater };
 }

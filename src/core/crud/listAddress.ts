@@ -14,8 +14,10 @@ const SORT = "ordem";
 const FIELD = "f.";
 
 const isOwn = (name: string) => name === MAIN || name === SORT || name.startsWith(FIELD);
-const escape = (text: string) => text.replace(/[%,:~.]/g, (character) => `%${character.charCodeAt(0).toString(16).toUpperCase()}`);
-const option = ({ value, label }: FilterOption) => escape(value) + (label && label !== value ? `:${escape(label)}` : "");
+const escape = (text: string) =>
+  text.replace(/[%,:~.]/g, (character) => `%${character.charCodeAt(0).toString(16).toUpperCase()}`);
+const option = ({ value, label }: FilterOption) =>
+  escape(value) + (label && label !== value ? `:${escape(label)}` : "");
 
 /** "@preset", "from..to", "~text", or options as "value:caption,value:caption". */
 function entryText({ datePreset, from, to, min, max, text, values = [] }: FilterEntry): string {
@@ -38,7 +40,9 @@ function readEntry(field: string, text: string): FilterEntry {
   const [lower, upper] = bounds;
   const isDate = /^\d{4}-\d{2}-\d{2}/.test(lower || upper);
   const read = (bound: string) => (bound === "" ? undefined : isDate ? bound : Number(bound));
-  return (isDate ? { field, from: read(lower), to: read(upper) } : { field, min: read(lower), max: read(upper) }) as FilterEntry;
+  return (
+    isDate ? { field, from: read(lower), to: read(upper) } : { field, min: read(lower), max: read(upper) }
+  ) as FilterEntry;
 }
 
 /** The query with this list in it; what else it holds stays. */
@@ -53,7 +57,9 @@ export function withListAddress(query: LocationQuery, { main, filters, sort }: L
 
 /** The list that a query describes; nothing when it describes none, or in a way that nobody writes. */
 export function readListAddress(query: LocationQuery): ListAddress | undefined {
-  const own = Object.entries(query).filter((entry): entry is [string, string] => isOwn(entry[0]) && typeof entry[1] === "string");
+  const own = Object.entries(query).filter(
+    (entry): entry is [string, string] => isOwn(entry[0]) && typeof entry[1] === "string",
+  );
   if (own.length === 0) return undefined;
   try {
     const { [MAIN]: main = "", [SORT]: order = "", ...fields } = Object.fromEntries(own);

@@ -11,11 +11,10 @@ const filters = [
 ];
 
 it("offers the service's own filters where the module's catalog has none", () => {
-  const fields = joinCatalogs([{ fieldName: "situacao", label: "situacao" }, { fieldName: "caixaId" }], [
-    { fieldName: "status", label: "Situação" },
-    { fieldName: "caixaId", label: "Caixa" },
-    { fieldName: "createdAt" },
-  ]);
+  const fields = joinCatalogs(
+    [{ fieldName: "situacao", label: "situacao" }, { fieldName: "caixaId" }],
+    [{ fieldName: "status", label: "Situação" }, { fieldName: "caixaId", label: "Caixa" }, { fieldName: "createdAt" }],
+  );
   expect(fields.map(({ fieldName }) => fieldName)).toEqual(["situacao", "caixaId", "createdAt"]);
 });
 
@@ -25,9 +24,18 @@ it("keeps extra filters behind the button unless the service shows all", () => {
 });
 
 it("turns start values into conditions", () => {
-  const values = { status: "OPEN", caixa: "Loja 1", "caixa_lookup-value-id": "9", createdAtLte: "today", cor: "azul", tipo: "X" };
+  const values = {
+    status: "OPEN",
+    caixa: "Loja 1",
+    "caixa_lookup-value-id": "9",
+    createdAtLte: "today",
+    cor: "azul",
+    tipo: "X",
+  };
   const conditions = startConditions(values, filters, [{ fieldName: "cor", operator: "CONTAINS" }]);
-  expect(conditions.map(({ fieldName, operator, value, lookupValue }) => [fieldName, operator, value, lookupValue])).toEqual([
+  expect(
+    conditions.map(({ fieldName, operator, value, lookupValue }) => [fieldName, operator, value, lookupValue]),
+  ).toEqual([
     ["status", "EQUALS", "OPEN", undefined],
     ["caixaId", "EQUALS", "9", "Loja 1"],
     ["createdAt", "LTE", calendarDay(), undefined],

@@ -9,7 +9,10 @@ import { type FindValues, isCompanion, lookupIdKey } from "./findParameters";
 const sameLabel = (a?: string, b?: string) => Boolean(a && b) && plainText(a!) === plainText(b!);
 
 /** The module's fields, and after them the service's own filters that it does not cover. */
-export function joinCatalogs(module: readonly FilterCatalogField[], own: readonly FilterCatalogField[]): FilterCatalogField[] {
+export function joinCatalogs(
+  module: readonly FilterCatalogField[],
+  own: readonly FilterCatalogField[],
+): FilterCatalogField[] {
   const isCovered = ({ fieldName, label }: FilterCatalogField) =>
     module.some((field) => field.fieldName === fieldName || sameLabel(field.label, label));
   return [...module, ...own.filter((field) => !isCovered(field))];
@@ -17,7 +20,9 @@ export function joinCatalogs(module: readonly FilterCatalogField[], own: readonl
 
 /** Names of the fields that stand ready; those marked as extra wait behind the button. */
 export const readyFields = (filters: readonly FindFilter[], keepAll = false): string[] =>
-  legacyFiltersToCatalog(keepAll ? filters : filters.filter(({ extraFilter }) => !extraFilter)).map(({ fieldName }) => fieldName);
+  legacyFiltersToCatalog(keepAll ? filters : filters.filter(({ extraFilter }) => !extraFilter)).map(
+    ({ fieldName }) => fieldName,
+  );
 
 function startCondition(filter: FindFilter, values: FindValues): FilterConditionJson | undefined {
   const { name } = filter;
@@ -50,6 +55,11 @@ export function hiddenValues(
   catalog: readonly FilterCatalogField[],
 ): FindValues {
   const isKnown = (name: string) =>
-    name === "main" || isCompanion(name) || filters.some((filter) => filter.name === name) || catalog.some((field) => field.fieldName === name);
-  return Object.fromEntries(Object.entries(values).filter(([name, value]) => !isKnown(name) && value != null && value !== ""));
+    name === "main" ||
+    isCompanion(name) ||
+    filters.some((filter) => filter.name === name) ||
+    catalog.some((field) => field.fieldName === name);
+  return Object.fromEntries(
+    Object.entries(values).filter(([name, value]) => !isKnown(name) && value != null && value !== ""),
+  );
 }

@@ -18,7 +18,12 @@ export interface ListOptionsSituation {
 /** The options menu of a list. */
 export function listOptions(situation: ListOptionsSituation, run: (command: string) => void): PopupEntry[] {
   const { own, hasReports, reportHint, hasColumns, isStored, isOneSelected } = situation;
-  const entry = (text: string, iconClass: string, command: ListCommand, more: Partial<PopupEntry> = {}): PopupEntry => ({
+  const entry = (
+    text: string,
+    iconClass: string,
+    command: ListCommand,
+    more: Partial<PopupEntry> = {},
+  ): PopupEntry => ({
     text,
     iconClass,
     ...more,

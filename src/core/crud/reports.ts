@@ -14,13 +14,18 @@ function findReportView(): Component | undefined {
 /** The report key of a register; empty when it has no reports. */
 const reportKeyOf = (service: CrudService): string => service.getReportConfig?.()[0]?.grpcReportCategory ?? "";
 
-export const dashboardKeyOf = (reportKey: string): string => reportKey.replace(/_(relatorios?|reports?)$/, "_dashboard");
+export const dashboardKeyOf = (reportKey: string): string =>
+  reportKey.replace(/_(relatorios?|reports?)$/, "_dashboard");
 
 const answers = new Map<string, Promise<boolean>>();
 
 async function ask(modulo: string): Promise<boolean> {
   try {
-    const { data } = await new ServiceTransport().POST("/reports/list", { tipo: "DASHBOARD", modulo, filter: { limit: 1 } });
+    const { data } = await new ServiceTransport().POST("/reports/list", {
+      tipo: "DASHBOARD",
+      modulo,
+      filter: { limit: 1 },
+    });
     return (data?.reportList?.length ?? 0) > 0;
   } catch {
     // A tab that may be empty is better than one that is missing because of a short failure.

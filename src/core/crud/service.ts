@@ -51,7 +51,10 @@ export interface ScreenMembers {
   reportHelpMessage?: string;
   /** The register's table of fields; the history takes its words from it. */
   fields?: FieldTable;
-  /** How the history of a record writes its fields and its coded values, where neither table nor columns say it; an empty text leaves the field out. */
+  /**
+   * How the history of a record writes its fields and its coded values, where neither table nor columns say it; an
+   * empty text leaves the field out.
+   */
   historyTexts?: Record<string, string>;
 }
 

@@ -44,16 +44,22 @@ export function summaryText(item: SummaryItem, value: number, columns: readonly 
   const number = Number.isFinite(value) ? value : 0;
   const digits = type === "integer" ? 0 : Number.isInteger(item.decimals) ? item.decimals! : 2;
   // As money stands in the cells above: the minus beside the digits.
-  const text = number.toLocaleString(item.locale || "pt-BR", {
-    minimumFractionDigits: digits,
-    maximumFractionDigits: digits,
-    ...((type === "currency" || type === "money") && { style: "currency", currency: item.currency || "BRL" }),
-  }).replace(/^-(\D+)/, "$1-");
+  const text = number
+    .toLocaleString(item.locale || "pt-BR", {
+      minimumFractionDigits: digits,
+      maximumFractionDigits: digits,
+      ...((type === "currency" || type === "money") && { style: "currency", currency: item.currency || "BRL" }),
+    })
+    .replace(/^-(\D+)/, "$1-");
   return type === "percent" || type === "%" ? `${text}%` : text;
 }
 
 /** The summary row: the figures of a column stand in it together, one without a field in the first column. */
-export function summaryRow(items: readonly SummaryItem[], rows: readonly AnyRecord[], columns: readonly GridColumn[]): Record<string, string> {
+export function summaryRow(
+  items: readonly SummaryItem[],
+  rows: readonly AnyRecord[],
+  columns: readonly GridColumn[],
+): Record<string, string> {
   const row: Record<string, string> = {};
   for (const item of items) {
     const field = item.field ?? columns[0]?.name ?? "";

@@ -18,7 +18,15 @@ const ENOUGH = 900;
 const ENOUGH_FOR_TEXT = 320;
 
 /** Whether the search stands beside the commands; otherwise it takes a line of its own below them. */
-export function isSearchBeside({ position, keepVisible, filters, mode, hasButtons, isMobile, room }: ToolbarSituation): boolean {
+export function isSearchBeside({
+  position,
+  keepVisible,
+  filters,
+  mode,
+  hasButtons,
+  isMobile,
+  room,
+}: ToolbarSituation): boolean {
   if (position === "above") return false;
   if (filters === 0) return room >= ENOUGH_FOR_TEXT;
   return !keepVisible && mode === "simples" && hasButtons && !isMobile && room >= ENOUGH;

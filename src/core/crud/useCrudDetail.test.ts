@@ -54,7 +54,10 @@ class Rows extends BaseService {
 }
 
 const events = vi.fn();
-const notices = () => vi.mocked($showMessage).mock.calls.map(([notice]) => (typeof notice === "string" ? notice : (notice.title ?? notice.message)));
+const notices = () =>
+  vi
+    .mocked($showMessage)
+    .mock.calls.map(([notice]) => (typeof notice === "string" ? notice : (notice.title ?? notice.message)));
 const eventNames = () => events.mock.calls.map(([name]) => name);
 
 function open(schema: BaseService, options: Partial<DetailOptions> = {}): CrudDetail {
@@ -93,7 +96,9 @@ describe("saving", () => {
   it("lists what the forms refuse, once each, and sends nothing", async () => {
     const errors = [{ campo: "Nome", mensagens: ["Obrigatório"] }];
     const telling = { validateWithErrors: () => ({ isValid: false, errors }), validate: () => true };
-    const { people, detail } = await editedAna({ formsValidation: [telling, null, { validate: () => false }, telling] });
+    const { people, detail } = await editedAna({
+      formsValidation: [telling, null, { validate: () => false }, telling],
+    });
     await expect(detail.save()).rejects.toMatchObject({ message: "Campos obrigatórios não preenchidos" });
     expect(detail.validationSummary.value).toEqual([...errors, { campo: "Campo", mensagens: ["Valor inválido"] }]);
     expect([people.sent, people.record.nome, detail.status.value]).toEqual([[], "Ana Maria", "edit"]);
@@ -122,7 +127,9 @@ describe("saving", () => {
   it("hands a record that a lookup asked for back to it", async () => {
     const lookupRecordCreated = vi.fn();
     const people = new People();
-    const detail = open(people, { crudForm: { isChild: false, hasPermission: () => true, lookupMode: "new", lookupRecordCreated } });
+    const detail = open(people, {
+      crudForm: { isChild: false, hasPermission: () => true, lookupMode: "new", lookupRecordCreated },
+    });
     detail.newRecord();
     people.record.nome = "Duda";
     await detail.guardedSave();
@@ -135,7 +142,9 @@ describe("saving", () => {
   ])("starts a table's row with %o where people look for it", (text, expected) => {
     const table = new People();
     table.getModel = () => ({ codigo: "", descricao: "" });
-    open(table, { crudForm: { isChild: false, hasPermission: () => true, lookupMode: "new", lookupText: () => text } }).newRecord();
+    open(table, {
+      crudForm: { isChild: false, hasPermission: () => true, lookupMode: "new", lookupText: () => text },
+    }).newRecord();
     expect(table.record).toMatchObject(expected);
   });
 });
@@ -147,7 +156,9 @@ describe("leaving", () => {
     ["cancel", false, "Ana Maria", []],
   ])("asks about changes: %s", async (answer, leaves, nome, operations) => {
     const { people, detail } = await editedAna();
-    vi.mocked($confirm).mockImplementation(() => (answer === "cancel" ? Promise.reject("cancel") : Promise.resolve(answer as "confirm")));
+    vi.mocked($confirm).mockImplementation(() =>
+      answer === "cancel" ? Promise.reject("cancel") : Promise.resolve(answer as "confirm"),
+    );
     expect(await detail.confirmLeaveIfPending()).toBe(leaves);
     expect([people.record.nome, people.sent.map(([operation]) => operation)]).toEqual([nome, operations]);
   });
@@ -185,7 +196,9 @@ describe("leaving", () => {
 
   it("closes the lookup that wanted a new record", async () => {
     const closeLookup = vi.fn();
-    const detail = open(new People(), { crudForm: { isChild: false, hasPermission: () => true, lookupMode: "new", closeLookup } });
+    const detail = open(new People(), {
+      crudForm: { isChild: false, hasPermission: () => true, lookupMode: "new", closeLookup },
+    });
     detail.newRecord();
     await detail.cancel();
     expect(closeLookup).toHaveBeenCalledOnce();
@@ -281,7 +294,11 @@ describe("on a slow line", () => {
     release();
     await deleting;
     expect(events).toHaveBeenCalledWith("deleted", expect.objectContaining({ id: "1" }));
-    expect([people.record.nome, detail.hasRecord.value, detail.hasUnsavedChanges()]).toEqual(["Caio César", true, true]);
+    expect([people.record.nome, detail.hasRecord.value, detail.hasUnsavedChanges()]).toEqual([
+      "Caio César",
+      true,
+      true,
+    ]);
   });
 
   it("a record that is read again keeps what is being typed, and takes the rest", async () => {

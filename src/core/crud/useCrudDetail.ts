@@ -456,7 +456,12 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
         if (typeof answer === "object") warnings = answer.avisos ?? [];
       } catch (failure) {
         const { messageList } = (failure ?? {}) as Partial<ErrorRecord>;
-        $showMessage({ title: "Documento não excluído", type: "error", message: getErrorMessage(failure), messageList });
+        $showMessage({
+          title: "Documento não excluído",
+          type: "error",
+          message: getErrorMessage(failure),
+          messageList,
+        });
         return;
       }
       if (isNested() && isGone && schema.list.length > 0) schema.select(Math.max(index - 1, 0));

@@ -24,7 +24,14 @@ beforeEach(() => {
     {
       template,
       setup() {
-        useCrudShortcuts({ isActive: active, containerRef: container, currentTab: tab, isDetailModalOpen: false, actions, detailKeys: { F2: receive } });
+        useCrudShortcuts({
+          isActive: active,
+          containerRef: container,
+          currentTab: tab,
+          isDetailModalOpen: false,
+          actions,
+          detailKeys: { F2: receive },
+        });
         return { container };
       },
     },

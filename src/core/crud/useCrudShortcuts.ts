@@ -39,7 +39,8 @@ const OWN_ESCAPE = "[data-enter-action=consulta], [role=combobox][aria-expanded=
 /** True for keys from an overlay that belongs to somebody else: another dialog, a menu, an open list. */
 function isForeign(target: Element | null, containers: readonly Element[]): boolean {
   const overlay = target?.closest(OVERLAY);
-  if (!overlay || containers.some((container) => container.contains(overlay) || overlay.contains(container))) return false;
+  if (!overlay || containers.some((container) => container.contains(overlay) || overlay.contains(container)))
+    return false;
   return overlay.getAttribute("data-overlay-role") !== "toast" && !overlay.querySelector("[data-overlay-role=toast]");
 }
 
@@ -71,7 +72,14 @@ export interface CrudShortcutOptions {
 }
 
 /** The keys of a register screen, caught for the whole page while the screen is in front. */
-export function useCrudShortcuts({ isActive, containerRef, currentTab, isDetailModalOpen, actions, detailKeys }: CrudShortcutOptions) {
+export function useCrudShortcuts({
+  isActive,
+  containerRef,
+  currentTab,
+  isDetailModalOpen,
+  actions,
+  detailKeys,
+}: CrudShortcutOptions) {
   const containers = () => [toValue(containerRef)].flat().filter((element) => element != null);
   const isDetailShown = () => toValue(currentTab) === 1 || toValue(isDetailModalOpen);
 

@@ -39,12 +39,17 @@ export function useDocument(service: AnyService, screen: () => Screen) {
     isBusy,
     /** A change of a part that the server keeps by itself; the header stays as it is being typed. */
     part: (title: string, step: () => Promise<unknown>): Promise<boolean> =>
-      inTurn(async () => (Boolean(service.record.id) || (await settle())) && run(title, () => screen()!.formDetail.absorb(step))),
+      inTurn(
+        async () =>
+          (Boolean(service.record.id) || (await settle())) && run(title, () => screen()!.formDetail.absorb(step)),
+      ),
     /** A step of the whole document: what was typed is stored first. */
     async step(title: string, step: () => Promise<unknown>, done = ""): Promise<boolean> {
       if (isBusy.value) return false;
       isBusy.value = true;
-      const isDone = await inTurn(async () => (await settle()) && run(title, () => screen()!.formDetail.absorb(step))).finally(() => (isBusy.value = false));
+      const isDone = await inTurn(
+        async () => (await settle()) && run(title, () => screen()!.formDetail.absorb(step)),
+      ).finally(() => (isBusy.value = false));
       if (isDone && done) $showMessage({ title, type: "success", message: done });
       return isDone;
     },

@@ -60,19 +60,27 @@ it("asks once at the start, and shows rows only when the filter is known", async
 });
 
 it.each([
-  ["what it was filtered by last", { filters: [{ field: "status" }], main: "ana", asked: { conditions: [{ fieldName: "status", value: "A" }] } }, "ana", "A"],
+  [
+    "what it was filtered by last",
+    { filters: [{ field: "status" }], main: "ana", asked: { conditions: [{ fieldName: "status", value: "A" }] } },
+    "ana",
+    "A",
+  ],
   ["its usual filter", undefined, "", "OPEN"],
-])("asks for %s before the bar is ready, and once if that is what the bar begins with", async (_, kept, main, value) => {
-  const schema = Object.assign(new People(), { usualFilter: [{ fieldName: "status", value: "OPEN" }] });
-  const { find } = start(schema);
-  find.begin(kept);
-  await flushPromises();
-  expect(schema.asked).toMatchObject([{ conditions: [{ fieldName: "status", value }], ...(main && { main }) }]);
-  find.setMain(main);
-  find.setFilter({ conditions: [{ fieldName: "status", value }] });
-  await flushPromises();
-  expect([find.rows.value.length, schema.asked.length]).toEqual([schema.asked[0]!.limit, 1]);
-});
+])(
+  "asks for %s before the bar is ready, and once if that is what the bar begins with",
+  async (_, kept, main, value) => {
+    const schema = Object.assign(new People(), { usualFilter: [{ fieldName: "status", value: "OPEN" }] });
+    const { find } = start(schema);
+    find.begin(kept);
+    await flushPromises();
+    expect(schema.asked).toMatchObject([{ conditions: [{ fieldName: "status", value }], ...(main && { main }) }]);
+    find.setMain(main);
+    find.setFilter({ conditions: [{ fieldName: "status", value }] });
+    await flushPromises();
+    expect([find.rows.value.length, schema.asked.length]).toEqual([schema.asked[0]!.limit, 1]);
+  },
+);
 
 it("shows no row of the filter that it began with when the bar begins with another one", async () => {
   const schema = new People();
@@ -89,7 +97,9 @@ it("keeps no row waiting for the tags that its filter offers", async () => {
   const tags = { fieldName: "tags[*].value", lookupUrl: "/tags/PERSON" };
   vi.spyOn(filterService, "getByModule").mockResolvedValue([{ id: "c", padraoSistema: true, conditions: [tags] }]);
   let answer!: (list: TagJson[]) => void;
-  const list = vi.spyOn(TagService.prototype, "listActiveByType").mockReturnValue(new Promise((resolve) => (answer = resolve)));
+  const list = vi
+    .spyOn(TagService.prototype, "listActiveByType")
+    .mockReturnValue(new Promise((resolve) => (answer = resolve)));
   const { find } = start(Object.assign(new People(), { filterModule: "person" }));
   find.begin();
   await flushPromises();

@@ -10,7 +10,13 @@ import { afterPaint } from "@/core/kit/afterPaint";
 import { endFirstReads } from "@/core/services/firstReads";
 import { type ErrorRecord, getErrorMessage } from "@/core/services/errors";
 import { autoFindOff } from "./autoFind";
-import { buildFindParameters, type FindRequest, type FindValues, initialFindValues, valuesOfConditions } from "./findParameters";
+import {
+  buildFindParameters,
+  type FindRequest,
+  type FindValues,
+  initialFindValues,
+  valuesOfConditions,
+} from "./findParameters";
 import { hiddenValues, joinCatalogs, readyFields, startConditions } from "./listCatalog";
 import type { AnyRecord, CrudService, ListParams } from "./service";
 import { useRecordPages } from "./useRecordPages";
@@ -28,7 +34,8 @@ export interface FindOptions {
   onLoaded: (filter: ListParams, records: AnyRecord[]) => void;
 }
 
-const orderOf = (sort?: GridSort): OrderByJson[] => (sort ? [{ fieldName: sort.field, direction: sort.direction }] : []);
+const orderOf = (sort?: GridSort): OrderByJson[] =>
+  sort ? [{ fieldName: sort.field, direction: sort.direction }] : [];
 
 /** The search of a list: what the filter bar holds becomes requests, and their answers the rows. */
 export function useFind({ schema, fixed, start, startSort, onLoaded }: FindOptions) {
@@ -43,7 +50,9 @@ export function useFind({ schema, fixed, start, startSort, onLoaded }: FindOptio
   /** The bar has told with which filter the list starts; until then no row is shown. */
   const isFilterKnown = ref(false);
 
-  const findFilters = computed(() => (service.findFilters ?? []).filter(({ visible, readonly }) => visible !== false && !readonly));
+  const findFilters = computed(() =>
+    (service.findFilters ?? []).filter(({ visible, readonly }) => visible !== false && !readonly),
+  );
   const startValues = initialFindValues(service.findFilters ?? [], service.filtersModel, start);
   const ownFields = computed(() => legacyFiltersToCatalog(findFilters.value));
 
@@ -69,7 +78,10 @@ export function useFind({ schema, fixed, start, startSort, onLoaded }: FindOptio
     };
     // The company's tags are needed only once somebody wants to choose one, unless the list starts with one of them.
     const asksForTag = catalog?.conditions.some(
-      (field) => isTagField(field) && !field.values?.length && filter.value.conditions.some(({ fieldName }) => fieldName === field.fieldName),
+      (field) =>
+        isTagField(field) &&
+        !field.values?.length &&
+        filter.value.conditions.some(({ fieldName }) => fieldName === field.fieldName),
     );
     if (isBegun && !asksForTag) {
       show();
@@ -96,9 +108,10 @@ export function useFind({ schema, fixed, start, startSort, onLoaded }: FindOptio
   /** A service with a module of its own takes conditions on the module's fields; the others reach it by name. */
   function conditions() {
     const known = new Set(moduleFields.value?.map(({ fieldName }) => fieldName));
-    const own = service.filterModule && known.size > 0
-      ? filter.value.conditions.filter(({ fieldName }) => known.has(fieldName!))
-      : filter.value.conditions;
+    const own =
+      service.filterModule && known.size > 0
+        ? filter.value.conditions.filter(({ fieldName }) => known.has(fieldName!))
+        : filter.value.conditions;
     const always = startConditions(fixed() ?? {}, findFilters.value, catalog.value ?? []);
     const all = [...own, ...always];
     return service.onFilterConditions?.(all) ?? all;
@@ -124,7 +137,9 @@ export function useFind({ schema, fixed, start, startSort, onLoaded }: FindOptio
   }
 
   /** The user narrows the list himself: with a text, or with filters that he can take away. */
-  const isNarrowed = computed(() => main.value !== "" || filter.value.conditions.length > 0 || Boolean(filter.value.orConditions?.length));
+  const isNarrowed = computed(
+    () => main.value !== "" || filter.value.conditions.length > 0 || Boolean(filter.value.orConditions?.length),
+  );
 
   /** The search as a list request, for views that fetch their own rows. */
   const parameters = computed(() => buildFindParameters(currentRequest()));
@@ -160,7 +175,8 @@ export function useFind({ schema, fixed, start, startSort, onLoaded }: FindOptio
       return isNewest;
     } catch (error) {
       showedRows();
-      if ((error as ErrorRecord).code !== "CANCELED") failure.value = getErrorMessage(error, "A lista não pôde ser carregada.");
+      if ((error as ErrorRecord).code !== "CANCELED")
+        failure.value = getErrorMessage(error, "A lista não pôde ser carregada.");
       return false;
     }
   }

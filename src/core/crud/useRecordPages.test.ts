@@ -1,7 +1,8 @@
 import { expect, it } from "vitest";
 import { useRecordPages } from "./useRecordPages";
 
-const rowsFrom = (first: number, count: number) => Array.from({ length: count }, (_, index) => ({ id: String(first + index) }));
+const rowsFrom = (first: number, count: number) =>
+  Array.from({ length: count }, (_, index) => ({ id: String(first + index) }));
 const ids = (list: ReturnType<typeof useRecordPages>) => list.rows.value.map(({ id }) => id).join(" ");
 
 /** Answers calls in the order in which the test says. */
@@ -9,7 +10,9 @@ function slowServer() {
   const calls: { page: number; answer: (rows: { id: string }[]) => void; fail: (error: Error) => void }[] = [];
   const list = useRecordPages(
     (page) =>
-      new Promise((resolve, reject) => calls.push({ page, answer: (rows) => resolve({ rows, limit: 2 }), fail: reject })),
+      new Promise((resolve, reject) =>
+        calls.push({ page, answer: (rows) => resolve({ rows, limit: 2 }), fail: reject }),
+      ),
   );
   return { calls, list };
 }
@@ -68,7 +71,10 @@ it("drops a page of the query before", async () => {
 
 it("misses no row when there are more than were counted", async () => {
   const stored = rowsFrom(1, 9);
-  const list = useRecordPages(async (page, limit = 2) => ({ rows: stored.slice((page - 1) * limit, page * limit), limit }));
+  const list = useRecordPages(async (page, limit = 2) => ({
+    rows: stored.slice((page - 1) * limit, page * limit),
+    limit,
+  }));
   await list.query();
   await list.all(5);
   while (!list.isComplete.value) await list.more();

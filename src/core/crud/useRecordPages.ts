@@ -98,7 +98,9 @@ export function useRecordPages(load: (page: number, limit?: number) => Promise<P
       take(answer, []);
       size.value = pageSize;
       // There may be more by now than were counted: the page that came in part is then read again.
-      page.value = isComplete.value ? Math.ceil(answer.rows.length / pageSize) : Math.floor(answer.rows.length / pageSize);
+      page.value = isComplete.value
+        ? Math.ceil(answer.rows.length / pageSize)
+        : Math.floor(answer.rows.length / pageSize);
       return true;
     } finally {
       runningQueries.value--;

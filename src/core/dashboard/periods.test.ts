@@ -1,7 +1,8 @@
 import { expect, it } from "vitest";
 import { rangeOf } from "./periods";
 
-const iso = (...parts: [number, number, number, number?, number?, number?, number?]) => new Date(...parts).toISOString();
+const iso = (...parts: [number, number, number, number?, number?, number?, number?]) =>
+  new Date(...parts).toISOString();
 
 it.each([
   ["7d", new Date(2026, 2, 10, 15), iso(2026, 2, 4), iso(2026, 2, 10, 23, 59, 59, 999)],

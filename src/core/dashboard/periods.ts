@@ -18,7 +18,8 @@ export interface Range {
   to: string;
 }
 
-const boundText = (value: Date | string | null | undefined) => (value instanceof Date ? value.toISOString() : (value ?? ""));
+const boundText = (value: Date | string | null | undefined) =>
+  value instanceof Date ? value.toISOString() : (value ?? "");
 
 /** First and last moment of a period. Dates that the user chose go as he picked them. */
 export function rangeOf(period: string, custom: CustomRange = {}, now = new Date()): Range {

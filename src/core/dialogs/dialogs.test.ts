@@ -20,7 +20,13 @@ describe("question", () => {
     ["both: the options win", () => $confirm("?", "A", { title: "B" }), "B"],
   ])("%s", (_, ask, title) => {
     void ask().catch(() => undefined);
-    expect(useConfirmStore()).toMatchObject({ title, message: "?", confirmButtonText: "Sim", cancelButtonText: "Não", messageType: "question" });
+    expect(useConfirmStore()).toMatchObject({
+      title,
+      message: "?",
+      confirmButtonText: "Sim",
+      cancelButtonText: "Não",
+      messageType: "question",
+    });
   });
 
   it("answers once, and a second question cancels the first", async () => {
@@ -37,8 +43,16 @@ describe("message box", () => {
   it.each([
     ["plain", { message: "Salvo" }, { message: "Salvo", title: "", messageType: "info" }],
     ["unknown type", { message: "x", type: "question" as never }, { messageType: "info" }],
-    ["brings its title along", { message: "Estoque baixo\n\nFaltam 3 itens." }, { title: "Estoque baixo", message: "Faltam 3 itens." }],
-    ["the caller's title leaves the message alone", { title: "T", message: "a\n\nb" }, { title: "T", message: "a\n\nb" }],
+    [
+      "brings its title along",
+      { message: "Estoque baixo\n\nFaltam 3 itens." },
+      { title: "Estoque baixo", message: "Faltam 3 itens." },
+    ],
+    [
+      "the caller's title leaves the message alone",
+      { title: "T", message: "a\n\nb" },
+      { title: "T", message: "a\n\nb" },
+    ],
     ["error record", { message: "a|b", messageList: ["a", { Message: "b" }] }, { message: "", messages: ["a", "b"] }],
   ])("%s", (_, options, expected) => {
     void useAlertStore().show(options);
@@ -50,7 +64,10 @@ describe("message box", () => {
     useAlertStore().close();
     await closed;
     let wasOpen: boolean | undefined;
-    const acted = useAlertStore().show({ message: "x", action: { text: "Abrir", onClick: () => (wasOpen = useAlertStore().visible) } });
+    const acted = useAlertStore().show({
+      message: "x",
+      action: { text: "Abrir", onClick: () => (wasOpen = useAlertStore().visible) },
+    });
     useAlertStore().runAction();
     await acted;
     expect(wasOpen).toBe(false);
@@ -77,16 +94,26 @@ it("says nothing twice that stands in the sentence and in the list", () => {
 
 it("a notice that comes again takes the place of the first, and the end of a session is told in plain words", () => {
   for (const message of ["Salvo", "Invalid Token", "Salvo"]) $showMessage({ message });
-  expect(useNoticeStore().notices.map(({ message }) => message)).toEqual([expect.stringMatching(/^Sua sessão expirou/), "Salvo"]);
+  expect(useNoticeStore().notices.map(({ message }) => message)).toEqual([
+    expect.stringMatching(/^Sua sessão expirou/),
+    "Salvo",
+  ]);
 });
 
 it("what could not be loaded is told, and comes when the user asks again", async () => {
   const places = ["PADRAO", "LOJA"];
   const answers = [Promise.reject(new Error("Sem conexão")), Promise.resolve(places)];
   let found: string[] = [];
-  await loadOrTell("locais de estoque", () => answers.shift()!, (given) => (found = given));
+  await loadOrTell(
+    "locais de estoque",
+    () => answers.shift()!,
+    (given) => (found = given),
+  );
   const [notice] = useNoticeStore().notices;
-  expect([found, notice]).toMatchObject([[], { type: "error", title: "Não carregado: locais de estoque", message: "Sem conexão" }]);
+  expect([found, notice]).toMatchObject([
+    [],
+    { type: "error", title: "Não carregado: locais de estoque", message: "Sem conexão" },
+  ]);
   await notice!.action!.run();
   expect(found).toEqual(places);
 });

@@ -12,18 +12,31 @@ export function $confirm(
   titleOrOptions?: string | ConfirmOptions,
   options?: ConfirmOptions,
 ): Promise<ConfirmAnswer> {
-  const named = typeof titleOrOptions === "string" ? { title: titleOrOptions, ...options } : { ...titleOrOptions, ...options };
+  const named =
+    typeof titleOrOptions === "string" ? { title: titleOrOptions, ...options } : { ...titleOrOptions, ...options };
   return useConfirmStore().show({ ...named, message });
 }
 
 /** Tells the user something that must be acknowledged. */
-export function $alert({ text, title, html, icon }: { text?: string; title?: string; html?: string; icon?: AlertType }): Promise<void> {
+export function $alert({
+  text,
+  title,
+  html,
+  icon,
+}: {
+  text?: string;
+  title?: string;
+  html?: string;
+  icon?: AlertType;
+}): Promise<void> {
   return useAlertStore().show({ message: text, title, html, type: icon });
 }
 
 /** Shows a short notice and waits for nobody. */
 export function $showMessage(messageOrOptions: string | NoticeOptions, title?: string, type?: NoticeType): void {
-  useNoticeStore().show(typeof messageOrOptions === "string" ? { message: messageOrOptions, title, type } : messageOrOptions);
+  useNoticeStore().show(
+    typeof messageOrOptions === "string" ? { message: messageOrOptions, title, type } : messageOrOptions,
+  );
 }
 
 /** `$showMessage` in its shortest form. */

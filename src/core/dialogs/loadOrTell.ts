@@ -13,6 +13,12 @@ export async function loadOrTell<T>(what: string, load: () => Promise<T>, take: 
   } catch (error) {
     if (hasErrorCode(error, "PERMISSION_DENIED")) return;
     const again = { text: "Tentar de novo", run: () => loadOrTell(what, load, take) };
-    $showMessage({ type: "error", title: `Não carregado: ${what}`, message: getErrorMessage(error), time: SHOWN_FOR, action: again });
+    $showMessage({
+      type: "error",
+      title: `Não carregado: ${what}`,
+      message: getErrorMessage(error),
+      time: SHOWN_FOR,
+      action: again,
+    });
   }
 }

@@ -18,11 +18,16 @@ export function messageText(message: unknown): string {
  * A message and the list below it, without saying anything twice. Error records repeat their list in the message, joined
  * by bars, and most callers end their sentence with it: a single entry stays there, several become the list.
  */
-export function withList(message: string, list: MessageEntry[] | null | undefined): { message: string; messages: string[] } {
+export function withList(
+  message: string,
+  list: MessageEntry[] | null | undefined,
+): { message: string; messages: string[] } {
   const messages = messageTexts(list);
   const repeated = ["|", "\n"].map((bar) => messages.join(bar)).find((text) => text && message.endsWith(text));
   if (!repeated) return { message, messages };
-  return messages.length === 1 ? { message, messages: [] } : { message: message.slice(0, -repeated.length).trim(), messages };
+  return messages.length === 1
+    ? { message, messages: [] }
+    : { message: message.slice(0, -repeated.length).trim(), messages };
 }
 
 /**

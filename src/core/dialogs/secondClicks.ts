@@ -10,5 +10,6 @@ function onMouse(event: MouseEvent) {
 
 /** The second click of a double click belongs to the window that the first one closed, and not to what lies behind it. */
 export function holdSecondClicks(): void {
-  for (const type of ["mousedown", "mouseup", "click", "dblclick"] as const) window.addEventListener(type, onMouse, true);
+  for (const type of ["mousedown", "mouseup", "click", "dblclick"] as const)
+    window.addEventListener(type, onMouse, true);
 }

@@ -2,7 +2,10 @@ import type { GridColumn } from "@/core/services/BaseService";
 import { type Chosen, chosenFields, type FieldTable, showField, valueAt } from "./fields";
 
 /** Columns of a list: `gridColumns(tagFields, { name: { width: "*" }, type: { width: 200 } })`. */
-export const gridColumns = <Table extends FieldTable>(fields: Table, chosen: Chosen<Table, Partial<GridColumn>>): GridColumn[] =>
+export const gridColumns = <Table extends FieldTable>(
+  fields: Table,
+  chosen: Chosen<Table, Partial<GridColumn>>,
+): GridColumn[] =>
   chosenFields(fields, chosen).map(([path, field, own]) => {
     const { caption, type, decimals } = field;
     const isCoded = field.options || field.show || path.includes("[*]");

@@ -18,7 +18,12 @@ export const wrong = { "cliente.limite": { caption: "Limite" } } satisfies Field
 
 describe("table of fields", () => {
   it("gives lists their columns, in the order and with the widths that the list chooses", () => {
-    const columns = gridColumns(fields, { status: { width: 90 }, name: { caption: "Pessoa" }, "contacts[*].phone": {}, "cliente.limiteCredito": {} });
+    const columns = gridColumns(fields, {
+      status: { width: 90 },
+      name: { caption: "Pessoa" },
+      "contacts[*].phone": {},
+      "cliente.limiteCredito": {},
+    });
     expect(columns).toMatchObject([
       { name: "status", caption: "Situação", width: 90 },
       { name: "name", caption: "Pessoa" },
@@ -26,14 +31,25 @@ describe("table of fields", () => {
       { name: "cliente.limiteCredito", caption: "Limite de crédito", type: "currency" },
     ]);
     const person = { status: "PERSON_STATUS_ACTIVE", contacts: [{ phone: "31 9" }, { phone: "2" }] };
-    expect(columns.map(({ calculateCellValue }) => calculateCellValue?.(person))).toEqual(["Ativo", undefined, "(31 9)", undefined]);
+    expect(columns.map(({ calculateCellValue }) => calculateCellValue?.(person))).toEqual([
+      "Ativo",
+      undefined,
+      "(31 9)",
+      undefined,
+    ]);
     expect(columns[2]!.calculateCellValue!({})).toBe("");
   });
 
   it("gives filters the control that fits each field", () => {
     expect(filterFields(fields, { name: { pin: true }, status: {}, "fields.createdAt": {} })).toEqual([
       { fieldName: "name", label: "Nome", fieldType: "STRING", operator: "CONTAINS", pin: true },
-      { fieldName: "status", label: "Situação", fieldType: "MULTI_SELECT", operator: "IN", values: [{ value: "PERSON_STATUS_ACTIVE", label: "Ativo" }] },
+      {
+        fieldName: "status",
+        label: "Situação",
+        fieldType: "MULTI_SELECT",
+        operator: "IN",
+        values: [{ value: "PERSON_STATUS_ACTIVE", label: "Ativo" }],
+      },
       { fieldName: "fields.createdAt", label: "Cadastro", fieldType: "DATE" },
     ]);
   });

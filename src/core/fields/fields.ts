@@ -22,11 +22,18 @@ export interface Field {
 type Own<Record> = keyof Record & string;
 
 type Inner<Key extends string, Value> = Value extends readonly (infer Item)[]
-  ? Item extends object ? `${Key}[*].${Own<Item>}` : never
-  : Value extends object ? (string extends keyof Value ? never : `${Key}.${Own<Value>}`) : never;
+  ? Item extends object
+    ? `${Key}[*].${Own<Item>}`
+    : never
+  : Value extends object
+    ? string extends keyof Value
+      ? never
+      : `${Key}.${Own<Value>}`
+    : never;
 
 /** Members of a record and of what it holds: "name", "cliente.limiteCredito", "address[*].city". */
-export type FieldPath<Record> = Own<Record> | { [Key in Own<Record>]-?: Inner<Key, NonNullable<Record[Key]>> }[Own<Record>];
+export type FieldPath<Record> =
+  Own<Record> | { [Key in Own<Record>]-?: Inner<Key, NonNullable<Record[Key]>> }[Own<Record>];
 
 export type Fields<Record> = { readonly [Path in FieldPath<Record>]?: Field };
 

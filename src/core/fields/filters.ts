@@ -4,9 +4,15 @@ import { type Chosen, chosenFields, type Field, type FieldTable } from "./fields
 function kindOf({ type, decimals, options, lookup }: Field): Partial<FilterFieldJson> {
   if (lookup) {
     const { screen, name, filter } = lookup;
-    return { fieldType: "LOOKUP", lookupComponent: screen, lookupFieldName: name, ...(filter && { lookupFilter: filter }) };
+    return {
+      fieldType: "LOOKUP",
+      lookupComponent: screen,
+      lookupFieldName: name,
+      ...(filter && { lookupFilter: filter }),
+    };
   }
-  if (options) return { fieldType: "MULTI_SELECT", operator: "IN", values: options.map(({ value, label }) => ({ value, label })) };
+  if (options)
+    return { fieldType: "MULTI_SELECT", operator: "IN", values: options.map(({ value, label }) => ({ value, label })) };
   switch (type) {
     case "boolean":
       return { fieldType: "BOOLEAN" };
@@ -29,4 +35,9 @@ export const filterFields = <Table extends FieldTable>(
   fields: Table,
   chosen: Chosen<Table, Partial<FilterFieldJson>>,
 ): FilterFieldJson[] =>
-  chosenFields(fields, chosen).map(([path, field, own]) => ({ fieldName: path, label: field.caption, ...kindOf(field), ...own }));
+  chosenFields(fields, chosen).map(([path, field, own]) => ({
+    fieldName: path,
+    label: field.caption,
+    ...kindOf(field),
+    ...own,
+  }));

@@ -24,7 +24,11 @@ export interface TableColumn<Row extends object> {
 }
 
 /** Captions and words without case, accents and signs. */
-export const plainWord = (text: string): string => text.normalize("NFD").toLowerCase().replace(/[^a-z0-9]/g, "");
+export const plainWord = (text: string): string =>
+  text
+    .normalize("NFD")
+    .toLowerCase()
+    .replace(/[^a-z0-9]/g, "");
 
 const yes = ["sim", "s", "x", "1", "true", "verdadeiro", "ativo"];
 const no = ["nao", "n", "0", "false", "falso", "inativo"];
@@ -44,7 +48,9 @@ export function readField({ type, decimals, options }: Field, text: string): unk
     case "%": {
       const most = decimals ?? (type === "number" ? 0 : 2);
       const number = readNumber(text);
-      return number === null || (type === "number" && !most && !Number.isInteger(number)) ? undefined : Number(number.toFixed(most));
+      return number === null || (type === "number" && !most && !Number.isInteger(number))
+        ? undefined
+        : Number(number.toFixed(most));
     }
     default:
       return text;
@@ -55,11 +61,14 @@ export function readField({ type, decimals, options }: Field, text: string): unk
 function putAt(record: object, path: string, value: unknown): void {
   const parts = path.split(".");
   const last = parts.pop()!;
-  const owner = parts.reduce<Record<string, unknown>>((inside, part) => {
-    if (!part.endsWith("[*]")) return (inside[part] ??= {}) as Record<string, unknown>;
-    const rows = (inside[part.slice(0, -3)] ??= []) as Record<string, unknown>[];
-    return (rows[0] ??= {});
-  }, record as Record<string, unknown>);
+  const owner = parts.reduce<Record<string, unknown>>(
+    (inside, part) => {
+      if (!part.endsWith("[*]")) return (inside[part] ??= {}) as Record<string, unknown>;
+      const rows = (inside[part.slice(0, -3)] ??= []) as Record<string, unknown>[];
+      return (rows[0] ??= {});
+    },
+    record as Record<string, unknown>,
+  );
   owner[last] = value;
 }
 
@@ -71,7 +80,11 @@ function cellOf(field: Field, value: unknown): Cell {
   return field.type ? showField(field, value) : String(value);
 }
 
-const kinds: Partial<Record<NonNullable<Field["type"]>, string>> = { boolean: "sim ou não", date: "uma data", datetime: "uma data" };
+const kinds: Partial<Record<NonNullable<Field["type"]>, string>> = {
+  boolean: "sim ou não",
+  date: "uma data",
+  datetime: "uma data",
+};
 
 /**
  * Columns of a file: `tableColumns(productFields, { nome: { required: true }, preco: { aliases: ["Valor"] } })`. A column
@@ -97,11 +110,48 @@ export const tableColumns = <Row extends object, Table extends FieldTable>(
 
 /** How programs and people shorten the words of a heading. */
 const longWords: Readonly<Record<string, string>> = {
-  cod: "codigo", cdg: "codigo", cd: "codigo", num: "numero", nr: "numero", no: "numero", n: "numero", dt: "data", vl: "valor", vlr: "valor",
-  pr: "preco", prc: "preco", qtd: "quantidade", qtde: "quantidade", qt: "quantidade", un: "unidade", und: "unidade", unid: "unidade",
-  desc: "descricao", descr: "descricao", insc: "inscricao", end: "endereco", tel: "telefone", fone: "telefone", cel: "celular", doc: "documento",
-  docto: "documento", venc: "vencimento", vencto: "vencimento", vcto: "vencimento", min: "minimo", minima: "minimo", max: "maximo", maxima: "maximo",
-  lim: "limite", ref: "referencia", compl: "complemento", bar: "barras", barra: "barras", liq: "liquido", forn: "fornecedor", cli: "cliente",
+  cod: "codigo",
+  cdg: "codigo",
+  cd: "codigo",
+  num: "numero",
+  nr: "numero",
+  no: "numero",
+  n: "numero",
+  dt: "data",
+  vl: "valor",
+  vlr: "valor",
+  pr: "preco",
+  prc: "preco",
+  qtd: "quantidade",
+  qtde: "quantidade",
+  qt: "quantidade",
+  un: "unidade",
+  und: "unidade",
+  unid: "unidade",
+  desc: "descricao",
+  descr: "descricao",
+  insc: "inscricao",
+  end: "endereco",
+  tel: "telefone",
+  fone: "telefone",
+  cel: "celular",
+  doc: "documento",
+  docto: "documento",
+  venc: "vencimento",
+  vencto: "vencimento",
+  vcto: "vencimento",
+  min: "minimo",
+  minima: "minimo",
+  max: "maximo",
+  maxima: "maximo",
+  lim: "limite",
+  ref: "referencia",
+  compl: "complemento",
+  bar: "barras",
+  barra: "barras",
+  liq: "liquido",
+  forn: "fornecedor",
+  cli: "cliente",
 };
 const FILLERS = /^(de|do|da|dos|das|em|e|r|s)$/;
 
@@ -124,23 +174,32 @@ const LONGEST_CAPTION = 200;
  * Each caption of a file with the column that it fills. The same words come first, then those that mean the same. A second
  * column of phones must not write over the first.
  */
-export function matchColumns<Row extends object>(given: readonly string[], columns: readonly TableColumn<Row>[]): (TableColumn<Row> | undefined)[] {
+export function matchColumns<Row extends object>(
+  given: readonly string[],
+  columns: readonly TableColumn<Row>[],
+): (TableColumn<Row> | undefined)[] {
   // A file that is no table may have its whole text in the first line.
   const captions = given.slice(0, MOST_CAPTIONS).map((caption) => caption.slice(0, LONGEST_CAPTION));
   const writable = columns.filter(({ write }) => write);
   const found: (TableColumn<Row> | undefined)[] = captions.map(() => undefined);
   for (const keyOf of [plainWord, headingKey]) {
     const byKey = new Map<string, TableColumn<Row>>();
-    const name = (column: TableColumn<Row>, names: readonly string[] = []) => names.forEach((one) => byKey.has(keyOf(one)) || byKey.set(keyOf(one), column));
+    const name = (column: TableColumn<Row>, names: readonly string[] = []) =>
+      names.forEach((one) => byKey.has(keyOf(one)) || byKey.set(keyOf(one), column));
     for (const column of writable) name(column, [column.caption, column.key]);
     // A required column takes over what others are called, if it must: see below.
-    for (const column of [...writable.filter(({ required }) => !required), ...writable.filter(({ required }) => required)]) name(column, column.aliases);
+    for (const column of [
+      ...writable.filter(({ required }) => !required),
+      ...writable.filter(({ required }) => required),
+    ])
+      name(column, column.aliases);
     captions.forEach((caption, at) => {
       const column = found[at] || !keyOf(caption) ? undefined : byKey.get(keyOf(caption));
       if (column && !found.includes(column)) found[at] = column;
     });
   }
-  const placeOf = (names: readonly string[] = []) => captions.findIndex((caption) => names.some((name) => headingKey(name) === headingKey(caption)));
+  const placeOf = (names: readonly string[] = []) =>
+    captions.findIndex((caption) => names.some((name) => headingKey(name) === headingKey(caption)));
   for (const column of writable) {
     const at = placeOf(column.rather);
     if (at < 0 || found[at] || !found.includes(column)) continue;
@@ -157,8 +216,13 @@ export function matchColumns<Row extends object>(given: readonly string[], colum
 }
 
 /** The columns that a file with these ones has to fill. */
-export const neededColumns = <Row extends object>(columns: readonly TableColumn<Row>[], found: readonly (TableColumn<Row> | undefined)[]): TableColumn<Row>[] =>
-  columns.filter(({ required, unless = [] }) => required && !found.some((column) => column && unless.includes(column.key)));
+export const neededColumns = <Row extends object>(
+  columns: readonly TableColumn<Row>[],
+  found: readonly (TableColumn<Row> | undefined)[],
+): TableColumn<Row>[] =>
+  columns.filter(
+    ({ required, unless = [] }) => required && !found.some((column) => column && unless.includes(column.key)),
+  );
 
 export interface TableLine<Row> {
   /** Where the user finds it; the captions are line 1. */
@@ -173,7 +237,10 @@ export function readLines<Row extends object>(
   found: readonly (TableColumn<Row> | undefined)[],
   firstLine = 2,
 ): TableLine<Row>[] {
-  const needed = neededColumns(found.filter((column) => column !== undefined), found);
+  const needed = neededColumns(
+    found.filter((column) => column !== undefined),
+    found,
+  );
   return rows.flatMap((cells, index): TableLine<Row>[] => {
     if (cells.every((cell) => !cell.trim())) return [];
     const record = {} as Row;
@@ -194,4 +261,5 @@ export function readLines<Row extends object>(
 }
 
 /** "o CPF …; a UF …" as a sentence. */
-export const problemText = (problems: readonly string[]): string => `${problems.join("; ").replace(/^./, (letter) => letter.toUpperCase())}.`;
+export const problemText = (problems: readonly string[]): string =>
+  `${problems.join("; ").replace(/^./, (letter) => letter.toUpperCase())}.`;

@@ -48,9 +48,14 @@ export class FileManagerService extends BaseService<FileJson> {
     { fileName, contentType, ...owner }: StoreOptions & { fileName?: string; contentType?: string } = {},
   ): Promise<FileJson> {
     // Whoever looks at public pictures, such as those of a store, often has a slow line.
-    const smallCopy = owner.isPublic && contentType?.startsWith("image/") ? await smallCopyOf(new Blob([fromBase64(base64Content)], { type: contentType })) : "";
+    const smallCopy =
+      owner.isPublic && contentType?.startsWith("image/")
+        ? await smallCopyOf(new Blob([fromBase64(base64Content)], { type: contentType }))
+        : "";
     const request = { file: { base64Content, fileName, contentType, ...owner, ...(smallCopy && { smallCopy }) } };
-    const { file = {} } = await this.call(calls.create, request, { timeout: uploadTimeout((base64Content.length * 3) / 4) });
+    const { file = {} } = await this.call(calls.create, request, {
+      timeout: uploadTimeout((base64Content.length * 3) / 4),
+    });
     return file;
   }
 
@@ -59,17 +64,30 @@ export class FileManagerService extends BaseService<FileJson> {
   }
 
   /** Adds files to a record, such as an order; the answer is the record with all its files. */
-  async uploadToOwner({ parentResource, id }: FileOwner, files: readonly File[]): Promise<{ files?: FileJson[] } | undefined> {
+  async uploadToOwner(
+    { parentResource, id }: FileOwner,
+    files: readonly File[],
+  ): Promise<{ files?: FileJson[] } | undefined> {
     const contents = await Promise.all(
-      files.map(async (file) => ({ path: "", fileName: file.name, contentType: file.type, base64Content: await this.read(file) })),
+      files.map(async (file) => ({
+        path: "",
+        fileName: file.name,
+        contentType: file.type,
+        base64Content: await this.read(file),
+      })),
     );
     const timeout = uploadTimeout(files.reduce((sum, { size }) => sum + size, 0));
-    const { data } = await this.POST(`/${parentResource}/${encodeURIComponent(id)}/files`, { id, files: contents }, { timeout });
+    const { data } = await this.POST(
+      `/${parentResource}/${encodeURIComponent(id)}/files`,
+      { id, files: contents },
+      { timeout },
+    );
     return data?.pedido ?? data?.record;
   }
 
   private async read(file: File): Promise<string> {
-    if (file.size > MAX_UPLOAD) throw errorRecord(`"${file.name}" tem ${formatFileSize(file.size)}. Limite: ${formatFileSize(MAX_UPLOAD)}.`);
+    if (file.size > MAX_UPLOAD)
+      throw errorRecord(`"${file.name}" tem ${formatFileSize(file.size)}. Limite: ${formatFileSize(MAX_UPLOAD)}.`);
     // The server takes an empty content for a damaged one.
     if (!file.size) throw errorRecord(`"${file.name}" está vazio.`);
     return getBase64(file);
@@ -122,7 +140,8 @@ export class FileManagerService extends BaseService<FileJson> {
 }
 
 /** The address of a stored file; empty for an answer that names none. */
-export const fileAddress = ({ link, id }: Pick<FileJson, "link" | "id">): string => link || (id ? `/api/filemanager/${id}` : "");
+export const fileAddress = ({ link, id }: Pick<FileJson, "link" | "id">): string =>
+  link || (id ? `/api/filemanager/${id}` : "");
 
 /** An address on this server, complete. */
 const absolute = (address: string) => (address.startsWith("/") ? serverUrl(address) : address);

@@ -19,7 +19,13 @@ export const fileCategories: readonly FileCategory[] = [
     extensions: ["jpg", "jpeg", "png", "gif", "bmp", "svg", "webp", "ico", "tiff"],
     contentTypes: ["image/"],
   },
-  { key: "video", label: "Vídeos", icon: "ri-video-line", extensions: ["mp4", "avi", "mov", "wmv", "mkv", "webm", "flv"], contentTypes: ["video/"] },
+  {
+    key: "video",
+    label: "Vídeos",
+    icon: "ri-video-line",
+    extensions: ["mp4", "avi", "mov", "wmv", "mkv", "webm", "flv"],
+    contentTypes: ["video/"],
+  },
   {
     key: "document",
     label: "Documentos",

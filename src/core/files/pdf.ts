@@ -14,7 +14,8 @@ const MOST_PHOTOS = 30;
 const QUALITY = 0.85;
 const JPEG = "image/jpeg";
 
-export type PdfReading = { texto: string; imagem?: undefined } | { imagem: string; mimeType: "image/jpeg"; texto?: undefined };
+export type PdfReading =
+  { texto: string; imagem?: undefined } | { imagem: string; mimeType: "image/jpeg"; texto?: undefined };
 
 export interface PdfPhoto {
   nome: string;
@@ -31,7 +32,10 @@ export interface PdfImage {
 }
 
 export async function openPdf(file: Blob) {
-  const [pdf, { default: worker }] = await Promise.all([import("pdfjs-dist"), import("pdfjs-dist/build/pdf.worker.min.mjs?url")]);
+  const [pdf, { default: worker }] = await Promise.all([
+    import("pdfjs-dist"),
+    import("pdfjs-dist/build/pdf.worker.min.mjs?url"),
+  ]);
   pdf.GlobalWorkerOptions.workerSrc = worker;
   const task = pdf.getDocument({ data: new Uint8Array(await file.arrayBuffer()) });
   return { renderer: pdf, document: await task.promise, close: () => task.destroy() };
@@ -45,7 +49,8 @@ async function pageText(page: PDFPageProxy): Promise<string> {
 
 export async function pdfText(document: PDFDocumentProxy): Promise<string> {
   const pages: string[] = [];
-  for (let number = 1; number <= Math.min(document.numPages, MOST_PAGES); number++) pages.push(await pageText(await document.getPage(number)));
+  for (let number = 1; number <= Math.min(document.numPages, MOST_PAGES); number++)
+    pages.push(await pageText(await document.getPage(number)));
   return pages.join("\n").trim();
 }
 
@@ -83,7 +88,8 @@ function pixelsOf({ width, height, data }: PdfImage): ImageData | undefined {
   if (!data || (bytes !== 3 && bytes !== 4)) return undefined;
   const pixels = new ImageData(width, height);
   for (let pixel = 0; pixel < width * height; pixel++) {
-    for (let part = 0; part < 4; part++) pixels.data[pixel * 4 + part] = part < bytes ? data[pixel * bytes + part] : 255;
+    for (let part = 0; part < 4; part++)
+      pixels.data[pixel * 4 + part] = part < bytes ? data[pixel * bytes + part] : 255;
   }
   return pixels;
 }
@@ -110,13 +116,20 @@ export function pdfImageToJpeg(image: PdfImage): string {
 
 /** Images that stand on several pages are kept apart by the reader, under names that begin with "g_". */
 const imageNamed = (page: PDFPageProxy, name: string) =>
-  new Promise<PdfImage | undefined>((resolve) => (name.startsWith("g_") ? page.commonObjs : page.objs).get(name, (image: unknown) => resolve((image as PdfImage | null) ?? undefined)));
+  new Promise<PdfImage | undefined>((resolve) =>
+    (name.startsWith("g_") ? page.commonObjs : page.objs).get(name, (image: unknown) =>
+      resolve((image as PdfImage | null) ?? undefined),
+    ),
+  );
 
 /** Each image with how many pages show it, in the order in which they first appear. */
 export const ownPhotos = (pages: string[][]): string[] => {
   const counts = new Map<string, number>();
   for (const photos of pages) for (const photo of new Set(photos)) counts.set(photo, (counts.get(photo) ?? 0) + 1);
-  return [...counts].filter(([, count]) => count === 1).map(([photo]) => photo).slice(0, MOST_PHOTOS);
+  return [...counts]
+    .filter(([, count]) => count === 1)
+    .map(([photo]) => photo)
+    .slice(0, MOST_PHOTOS);
 };
 
 /** The photos inside a PDF; what several pages show, such as a logo, is none. */

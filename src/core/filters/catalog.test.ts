@@ -49,7 +49,12 @@ describe("tag fields", () => {
   };
 
   it.each<[string, string[], TagJson[], string[]]>([
-    ["add what the options lack", ["Novo"], [{ name: " novo " }, { name: "Urgente" }, { name: "URGENTE" }, { name: "VIP", default: true }, { name: " " }], ["Novo", "Urgente"]],
+    [
+      "add what the options lack",
+      ["Novo"],
+      [{ name: " novo " }, { name: "Urgente" }, { name: "URGENTE" }, { name: "VIP", default: true }, { name: " " }],
+      ["Novo", "Urgente"],
+    ],
     ["are the options where there are none", [], [{ name: "VIP", default: true }, { name: "Novo" }], ["VIP", "Novo"]],
   ])("%s", async (_, own, list, expected) => {
     tags(list);
@@ -92,9 +97,14 @@ describe("useFacetCounters", () => {
 
   it("asks once for the values of a field, and falls silent after a failure", async () => {
     const fetch = vi.spyOn(filterService, "fetchFacets");
-    fetch.mockResolvedValue({ fields: [{ fieldName: "type", values: [{ value: "A", label: "", count: "3" }, { value: "B" }] }] });
+    fetch.mockResolvedValue({
+      fields: [{ fieldName: "type", values: [{ value: "A", label: "", count: "3" }, { value: "B" }] }],
+    });
     const counters = useFacetCounters("tag");
-    const values = [{ value: "A", label: undefined, count: 3 }, { value: "B", label: undefined, count: 0 }];
+    const values = [
+      { value: "A", label: undefined, count: 3 },
+      { value: "B", label: undefined, count: 0 },
+    ];
     expect([await counters.fieldFacets("type"), await counters.fieldFacets("type", {})]).toEqual([values, values]);
     expect(fetch).toHaveBeenCalledTimes(1);
 

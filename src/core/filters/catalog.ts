@@ -76,7 +76,10 @@ export async function fillTagFieldValues(catalog: FilterCatalog): Promise<boolea
  * A module's catalog, presets and saved filters; nothing when they could not be loaded. Tags are a second trip to the
  * server, for those who offer them.
  */
-export async function loadModuleFilters(module: string, { withTags = true } = {}): Promise<ModuleFilterRecords | undefined> {
+export async function loadModuleFilters(
+  module: string,
+  { withTags = true } = {},
+): Promise<ModuleFilterRecords | undefined> {
   try {
     const records = (await filterService.getByModule(module)) ?? [];
     const system = records.filter((record) => record.padraoSistema);

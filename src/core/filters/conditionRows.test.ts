@@ -12,8 +12,28 @@ const catalog: FilterCatalogField[] = [
 ];
 
 const saved: FilterFieldJson[] = [
-  { fieldName: "pessoa.id", fieldType: "LOOKUP", label: "Pessoa", operator: "IN", value: "1,2", values: [{ value: "1", label: "Silva, Ana" }, { value: "2", label: "Bia" }] },
-  { fieldName: "situacao", fieldType: "MULTI_SELECT", label: "", operator: "IN", value: "A,B", values: [{ value: "A", label: "Aberto" }, { value: "B", label: "" }] },
+  {
+    fieldName: "pessoa.id",
+    fieldType: "LOOKUP",
+    label: "Pessoa",
+    operator: "IN",
+    value: "1,2",
+    values: [
+      { value: "1", label: "Silva, Ana" },
+      { value: "2", label: "Bia" },
+    ],
+  },
+  {
+    fieldName: "situacao",
+    fieldType: "MULTI_SELECT",
+    label: "",
+    operator: "IN",
+    value: "A,B",
+    values: [
+      { value: "A", label: "Aberto" },
+      { value: "B", label: "" },
+    ],
+  },
   { fieldName: "emissao", fieldType: "DATE", label: "", operator: "GTE", value: "2024-01-01" },
   { fieldName: "emissao", fieldType: "DATE", label: "", operator: "LTE", value: "2024-01-31" },
   { fieldName: "ativo", fieldType: "BOOLEAN", label: "", operator: "EQUALS", value: "false" },
@@ -34,5 +54,13 @@ it("shows a saved filter as rows and saves them as they were", () => {
 });
 
 it("saves no row without a value", () => {
-  expect(rowsToConditions([{ field: "nome", operator: "CONTAINS", value: " " }, { field: "saiu", operator: "EQUALS", value: "1" }], catalog)).toEqual([]);
+  expect(
+    rowsToConditions(
+      [
+        { field: "nome", operator: "CONTAINS", value: " " },
+        { field: "saiu", operator: "EQUALS", value: "1" },
+      ],
+      catalog,
+    ),
+  ).toEqual([]);
 });

@@ -59,7 +59,11 @@ export function criteriaOperators({ fieldType, values }: Typed): OperatorJson[] 
   return values?.length ? ["IN"] : ["CONTAINS", "EQUALS"];
 }
 
-export const emptyRow = ({ key, operators }: RowField): ConditionRow => ({ field: key, operator: operators[0]!, value: "" });
+export const emptyRow = ({ key, operators }: RowField): ConditionRow => ({
+  field: key,
+  operator: operators[0]!,
+  value: "",
+});
 
 const isList = ({ operator }: ConditionRow) => operator === "IN";
 
@@ -68,12 +72,20 @@ export const joinWord = (row: ConditionRow, before: ConditionRow): "e" | "ou" =>
   isList(row) && isList(before) && row.field === before.field ? "ou" : "e";
 
 /** The rows of a saved filter. Each record that a lookup found has its own. */
-export function conditionsToRows(conditions: readonly FilterFieldJson[], catalog: readonly FilterCatalogField[]): ConditionRow[] {
+export function conditionsToRows(
+  conditions: readonly FilterFieldJson[],
+  catalog: readonly FilterCatalogField[],
+): ConditionRow[] {
   // Through the bar's entries, so that the rows show what the bar would.
   return entriesToConditions(conditionsToEntries(conditions, catalog), catalog).flatMap((condition): ConditionRow[] => {
     const { fieldName: field = "", fieldType, value = "", values } = condition;
     if (fieldType === "LOOKUP") {
-      return (values ?? []).map((record) => ({ field, operator: "IN", value: record.value ?? "", lookupValue: record.label }));
+      return (values ?? []).map((record) => ({
+        field,
+        operator: "IN",
+        value: record.value ?? "",
+        lookupValue: record.label,
+      }));
     }
     const known = catalog.find(({ fieldName }) => fieldName === field)!;
     const operators = barOperators(known);
@@ -83,7 +95,10 @@ export function conditionsToRows(conditions: readonly FilterFieldJson[], catalog
 }
 
 /** The conditions to save; rows without a value drop out, and rows of one list field become one condition. */
-export function rowsToConditions(rows: readonly ConditionRow[], catalog: readonly FilterCatalogField[]): FilterFieldJson[] {
+export function rowsToConditions(
+  rows: readonly ConditionRow[],
+  catalog: readonly FilterCatalogField[],
+): FilterFieldJson[] {
   const conditions: FilterFieldJson[] = [];
   for (const row of rows) {
     const field = catalog.find(({ fieldName }) => fieldName === row.field);
@@ -93,7 +108,10 @@ export function rowsToConditions(rows: readonly ConditionRow[], catalog: readonl
       conditions.push({ fieldName, fieldType, label, operator: row.operator, value: row.value });
       continue;
     }
-    const values = splitList(row.value).map((value) => ({ value, label: row.lookupValue ?? captionOf(field.values, value) ?? "" }));
+    const values = splitList(row.value).map((value) => ({
+      value,
+      label: row.lookupValue ?? captionOf(field.values, value) ?? "",
+    }));
     const same = conditions.find((condition) => condition.fieldName === fieldName);
     if (same) same.values!.push(...values.filter(({ value }) => !same.values!.some((known) => known.value === value)));
     else conditions.push({ fieldName, fieldType, label, operator: "IN", values });

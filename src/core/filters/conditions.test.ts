@@ -1,5 +1,10 @@
 import { describe, expect, it } from "vitest";
-import { buildFilterConditions, legacyValuesToConditions, type FilterCatalogField, type FilterValues } from "./conditions";
+import {
+  buildFilterConditions,
+  legacyValuesToConditions,
+  type FilterCatalogField,
+  type FilterValues,
+} from "./conditions";
 
 const catalog: FilterCatalogField[] = [
   { fieldName: "numero", label: "Número", fieldType: "INT" },
@@ -18,20 +23,30 @@ describe("buildFilterConditions", () => {
     ["nothing filled", {}, []],
     ["empty inputs", { nome: "", situacao: [], numero: null, etapa: undefined }, []],
     ["zero", { numero: 0 }, [["numero", "EQUALS", "0"]]],
-    ["bounds", { numero_gte: 10, numero_lte: 20 }, [["numero", "GTE", "10"], ["numero", "LTE", "20"]]],
+    [
+      "bounds",
+      { numero_gte: 10, numero_lte: 20 },
+      [
+        ["numero", "GTE", "10"],
+        ["numero", "LTE", "20"],
+      ],
+    ],
     ["a decimal", { numero_gt: 1.5 }, [["numero", "GT", "1.5"]]],
     ["texts in a list", { "tags[*].value": ["A", "B"] }, [["tags[*].value", "IN", "'A','B'"]]],
     ["options", { situacao: ["A", "B"] }, [["situacao", "IN", "A,B"]]],
     ["several options of a field that takes one", { etapa: ["A", "B"] }, [["etapa", "IN", "A,B"]]],
     ["a switch that is on", { ativo: true }, [["ativo", "EQUALS", "true"]]],
     ["a switch that is off", { ativo: false }, []],
-    ["not", { ativo_not: true, baixa_not: true }, [["ativo", "EQUALS", "false"], ["baixa", "NULL", "false"]]],
-    ["a day", { createdAt_gte: "2024-05-31" }, [["createdAt", "GTE", "2024-05-31"]]],
     [
-      "local midnight",
-      { createdAt_gte: new Date(2024, 4, 31) },
-      [["createdAt", "GTE", "2024-05-31T03:00:00.000Z"]],
+      "not",
+      { ativo_not: true, baixa_not: true },
+      [
+        ["ativo", "EQUALS", "false"],
+        ["baixa", "NULL", "false"],
+      ],
     ],
+    ["a day", { createdAt_gte: "2024-05-31" }, [["createdAt", "GTE", "2024-05-31"]]],
+    ["local midnight", { createdAt_gte: new Date(2024, 4, 31) }, [["createdAt", "GTE", "2024-05-31T03:00:00.000Z"]]],
     ["no date", { createdAt_gte: new Date(Number.NaN) }, []],
     ["a field that the module lacks", { sumiu: "x", sumiu_gte: 1 }, []],
   ])("%s", (_, values, expected) => {
@@ -55,7 +70,10 @@ describe("buildFilterConditions", () => {
   });
 
   it("asks for any of several records", () => {
-    const people = [{ value: "1", label: "Ana" }, { value: "2", label: "" }];
+    const people = [
+      { value: "1", label: "Ana" },
+      { value: "2", label: "" },
+    ];
     const [condition] = buildFilterConditions({ "pessoa.id": people }, catalog).conditions;
     expect(condition).toMatchObject({ operator: "IN", value: "1,2", lookupValue: "Ana, 2" });
   });

@@ -17,7 +17,9 @@ export interface DateRange {
 
 /** The calendar day of a moment, in the machine's own zone unless another is named. */
 export function calendarDay(moment = new Date(), timeZone?: string): string {
-  return new Intl.DateTimeFormat("sv-SE", { timeZone, year: "numeric", month: "2-digit", day: "2-digit" }).format(moment);
+  return new Intl.DateTimeFormat("sv-SE", { timeZone, year: "numeric", month: "2-digit", day: "2-digit" }).format(
+    moment,
+  );
 }
 
 interface Step {

@@ -1,7 +1,13 @@
 import { describe, expect, it } from "vitest";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { buildFilterConditions, type FilterCatalogField } from "./conditions";
-import { conditionsToEntries, entriesToChips, entriesToConditions, entriesToFilterValues, type FilterEntry } from "./entries";
+import {
+  conditionsToEntries,
+  entriesToChips,
+  entriesToConditions,
+  entriesToFilterValues,
+  type FilterEntry,
+} from "./entries";
 
 const catalog: FilterCatalogField[] = [
   { fieldName: "total", label: "Total", fieldType: "FLOAT" },
@@ -16,7 +22,10 @@ const catalog: FilterCatalogField[] = [
     label: "Situação",
     fieldType: "SELECT",
     operator: "IN",
-    values: [{ value: "P", label: "Pendente" }, { value: "F", label: "Faturado" }],
+    values: [
+      { value: "P", label: "Pendente" },
+      { value: "F", label: "Faturado" },
+    ],
   },
   { fieldName: "tipo", label: "Tipo", fieldType: "SELECT", values: [{ value: "1", label: "Um" }] },
 ];
@@ -24,8 +33,22 @@ const catalog: FilterCatalogField[] = [
 describe("an entry", () => {
   it.each<[string, Omit<FilterEntry, "field">, string, Record<string, unknown>, string[], string]>([
     ["total", { min: 0 }, "Total", { total_gte: 0 }, ["GTE 0"], "≥ 0"],
-    ["total", { min: 10, max: 1234.5 }, "Total", { total_gte: 10, total_lte: 1234.5 }, ["GTE 10", "LTE 1234.5"], "10 – 1.234,5"],
-    ["emissao", { from: "2024-01-01", text: "x" }, "Emissão", { emissao_gte: "2024-01-01" }, ["GTE 2024-01-01"], "a partir de 01/01/2024"],
+    [
+      "total",
+      { min: 10, max: 1234.5 },
+      "Total",
+      { total_gte: 10, total_lte: 1234.5 },
+      ["GTE 10", "LTE 1234.5"],
+      "10 – 1.234,5",
+    ],
+    [
+      "emissao",
+      { from: "2024-01-01", text: "x" },
+      "Emissão",
+      { emissao_gte: "2024-01-01" },
+      ["GTE 2024-01-01"],
+      "a partir de 01/01/2024",
+    ],
     ["emissao", { to: "2024-01-31" }, "Emissão", { emissao_lte: "2024-01-31" }, ["LTE 2024-01-31"], "até 31/01/2024"],
     [
       "emissao",
@@ -51,7 +74,12 @@ describe("an entry", () => {
       "pessoa.id",
       { values: [{ value: "1", label: "Ana" }, { value: "2" }] },
       "Pessoa",
-      { "pessoa.id": [{ value: "1", label: "Ana" }, { value: "2", label: "" }] },
+      {
+        "pessoa.id": [
+          { value: "1", label: "Ana" },
+          { value: "2", label: "" },
+        ],
+      },
       ["IN 1,2"],
       "Ana, 2",
     ],
@@ -66,7 +94,11 @@ describe("an entry", () => {
   });
 
   it("counts for nothing without a value or a field", () => {
-    const entries: FilterEntry[] = [{ field: "nome", text: "" }, { field: "nome", values: [] }, { field: "saiu", text: "a" }];
+    const entries: FilterEntry[] = [
+      { field: "nome", text: "" },
+      { field: "nome", values: [] },
+      { field: "saiu", text: "a" },
+    ];
     expect(entriesToFilterValues(entries, catalog)).toEqual({});
     expect(entriesToConditions(entries, catalog)).toEqual([]);
     expect(entriesToChips(entries, catalog)).toEqual([]);
@@ -78,17 +110,43 @@ describe("conditionsToEntries", () => {
     ["no field", [{ value: "x" }], []],
     [
       "bounds of one date",
-      [{ fieldName: "emissao", operator: "GTE", value: "2024-01-01" }, { fieldName: "emissao", operator: "LTE", value: "2024-01-31" }],
+      [
+        { fieldName: "emissao", operator: "GTE", value: "2024-01-01" },
+        { fieldName: "emissao", operator: "LTE", value: "2024-01-31" },
+      ],
       [{ field: "emissao", from: "2024-01-01", to: "2024-01-31" }],
     ],
-    ["one day", [{ fieldName: "emissao", value: "2024-01-01" }], [{ field: "emissao", from: "2024-01-01", to: "2024-01-01" }]],
-    ["a date preset", [{ fieldName: "emissao", operator: "BETWEEN", value: "last30days" }], [{ field: "emissao", datePreset: "last30days" }]],
+    [
+      "one day",
+      [{ fieldName: "emissao", value: "2024-01-01" }],
+      [{ field: "emissao", from: "2024-01-01", to: "2024-01-01" }],
+    ],
+    [
+      "a date preset",
+      [{ fieldName: "emissao", operator: "BETWEEN", value: "last30days" }],
+      [{ field: "emissao", datePreset: "last30days" }],
+    ],
     ["numbers", [{ fieldName: "total", operator: "GTE", value: "0" }], [{ field: "total", min: 0 }]],
-    ["no number", [{ fieldName: "total", operator: "GTE", value: "abc" }, { fieldName: "total", operator: "LTE", value: "" }], []],
+    [
+      "no number",
+      [
+        { fieldName: "total", operator: "GTE", value: "abc" },
+        { fieldName: "total", operator: "LTE", value: "" },
+      ],
+      [],
+    ],
     [
       "quoted values with their captions",
       [{ fieldName: "pessoa.id", operator: "IN", value: "'a', 'b'", lookupValue: "Ana, Bia" }],
-      [{ field: "pessoa.id", values: [{ value: "a", label: "Ana" }, { value: "b", label: "Bia" }] }],
+      [
+        {
+          field: "pessoa.id",
+          values: [
+            { value: "a", label: "Ana" },
+            { value: "b", label: "Bia" },
+          ],
+        },
+      ],
     ],
     [
       "more values than captions",
@@ -100,7 +158,11 @@ describe("conditionsToEntries", () => {
       [{ fieldName: "pessoa.id", operator: "IN", value: "a", lookupValue: "Silva, Ana" }],
       [{ field: "pessoa.id", values: [{ value: "a", label: "Silva, Ana" }] }],
     ],
-    ["not", [{ fieldName: "ativo", operator: "NULL", value: "false" }], [{ field: "ativo", values: [{ value: "false", label: "Não" }] }]],
+    [
+      "not",
+      [{ fieldName: "ativo", operator: "NULL", value: "false" }],
+      [{ field: "ativo", values: [{ value: "false", label: "Não" }] }],
+    ],
     ["an option", [{ fieldName: "tipo", value: "1" }], [{ field: "tipo", values: [{ value: "1" }] }]],
     ["a text", [{ fieldName: "nome", operator: "CONTAINS", value: "Ana" }], [{ field: "nome", text: "Ana" }]],
     ["an empty text", [{ fieldName: "nome", value: "" }], []],

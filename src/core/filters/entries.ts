@@ -3,14 +3,7 @@ import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { ValuesJson } from "#schema/metadata/metadata_pb.js";
 import type { FilterCatalogField, FilterValues } from "./conditions";
 import { findDatePreset, resolveDatePreset } from "./datePresets";
-import {
-  captionOf,
-  formatFilterDate,
-  isDateType,
-  isDayText,
-  isNumberType,
-  splitList,
-} from "./display";
+import { captionOf, formatFilterDate, isDateType, isDayText, isNumberType, splitList } from "./display";
 
 export interface FilterOption {
   value: string;
@@ -82,7 +75,8 @@ export const entriesToFilterValues = (
   entries: readonly FilterEntry[],
   catalog: readonly FilterCatalogField[],
   today?: string,
-): FilterValues => Object.assign({}, ...usable(entries, catalog).map(([entry, field]) => valuesOf(entry, field, today)));
+): FilterValues =>
+  Object.assign({}, ...usable(entries, catalog).map(([entry, field]) => valuesOf(entry, field, today)));
 
 function savedConditions(entry: FilterEntry, field: FilterCatalogField): FilterConditionJson[] {
   const { fieldName, fieldType, label = "" } = field;

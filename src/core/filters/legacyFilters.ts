@@ -37,7 +37,9 @@ export function pairLegacyDateFilters(filters: readonly FindFilter[]): Map<strin
   for (const lower of filters) {
     if (!isDate(lower) || boundOf(lower.name) !== "GTE") continue;
     const base = baseName(lower.name);
-    const upper = filters.find((other) => isDate(other) && boundOf(other.name) === "LTE" && baseName(other.name) === base);
+    const upper = filters.find(
+      (other) => isDate(other) && boundOf(other.name) === "LTE" && baseName(other.name) === base,
+    );
     if (upper) pairs.set(base, { lower, upper });
   }
   return pairs;
@@ -81,7 +83,8 @@ export function legacyFilterToField(filter: FindFilter): FilterCatalogField | un
       value: String(value ?? ""),
       label: text ?? label ?? String(value ?? ""),
     }));
-    if (filter.type === "tagbox" || filter.type === "tag") Object.assign(field, { fieldType: "MULTI_SELECT", operator: "IN" });
+    if (filter.type === "tagbox" || filter.type === "tag")
+      Object.assign(field, { fieldType: "MULTI_SELECT", operator: "IN" });
   }
   if (filter.type === "lookup") {
     field.lookupComponent = filter.tela;

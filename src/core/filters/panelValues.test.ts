@@ -1,14 +1,28 @@
 import { describe, expect, it } from "vitest";
 import { buildFilterConditions, type FilterCatalogField, type FilterValues } from "./conditions";
 import { calendarDay, resolveDatePreset } from "./datePresets";
-import { fieldText, isFieldActive, seedValues, withAnswer, withDefaults, withoutField, withRecord, withValue } from "./panelValues";
+import {
+  fieldText,
+  isFieldActive,
+  seedValues,
+  withAnswer,
+  withDefaults,
+  withoutField,
+  withRecord,
+  withValue,
+} from "./panelValues";
 
 const emissao: FilterCatalogField = { fieldName: "emissao", fieldType: "DATE", operator: "BETWEEN" };
 const entrega: FilterCatalogField = { fieldName: "entrega", fieldType: "DATE_TIME", operator: "LTE" };
 const total: FilterCatalogField = { fieldName: "total", fieldType: "FLOAT" };
 const ativo: FilterCatalogField = { fieldName: "ativo", fieldType: "BOOLEAN" };
 const pessoa: FilterCatalogField = { fieldName: "pessoa.id", fieldType: "LOOKUP" };
-const situacao: FilterCatalogField = { fieldName: "situacao", fieldType: "MULTI_SELECT", operator: "IN", values: [{ value: "P", label: "Pendente" }] };
+const situacao: FilterCatalogField = {
+  fieldName: "situacao",
+  fieldType: "MULTI_SELECT",
+  operator: "IN",
+  values: [{ value: "P", label: "Pendente" }],
+};
 
 describe("start values", () => {
   it("lets kept values win over defaults, and puts dates under their operator", () => {
@@ -30,7 +44,11 @@ describe("start values", () => {
 
   it("resolves periods and relative days", () => {
     const { start, end } = resolveDatePreset("last7days")!;
-    const catalog = [{ ...emissao, value: "last7days" }, { ...entrega, value: "today" }, { ...pessoa, value: "7", lookupValue: "Ana" }];
+    const catalog = [
+      { ...emissao, value: "last7days" },
+      { ...entrega, value: "today" },
+      { ...pessoa, value: "7", lookupValue: "Ana" },
+    ];
     expect(seedValues(catalog)).toEqual({
       emissao_gte: start,
       emissao_lte: end,

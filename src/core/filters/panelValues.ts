@@ -56,7 +56,8 @@ export function seedValues(catalog: readonly FilterCatalogField[]): FilterValues
     }
     const day = resolveRelativeDate(String(value));
     const { start, end } = resolveDatePreset(value) ?? { start: day, end: day };
-    if (operatorOf(field) === "BETWEEN") Object.assign(values, { [`${fieldName}_gte`]: start, [`${fieldName}_lte`]: end });
+    if (operatorOf(field) === "BETWEEN")
+      Object.assign(values, { [`${fieldName}_gte`]: start, [`${fieldName}_lte`]: end });
     else values[valueKey(field)] = operatorOf(field).startsWith("LT") ? end : start;
   }
   return values;
@@ -78,7 +79,11 @@ export function withValue(values: FilterValues, field: FilterCatalogField, key: 
 }
 
 /** "Não" has a key of its own, since a switch that is off filters nothing. */
-export const withAnswer = (values: FilterValues, { fieldName }: FilterCatalogField, answer: boolean | null): FilterValues => ({
+export const withAnswer = (
+  values: FilterValues,
+  { fieldName }: FilterCatalogField,
+  answer: boolean | null,
+): FilterValues => ({
   ...withoutField(values, fieldName),
   ...(answer !== null && { [answer ? fieldName : `${fieldName}_not`]: true }),
 });
@@ -117,7 +122,8 @@ export function fieldText(values: FilterValues, field: FilterCatalogField): stri
   if (isDate || isNumberType(fieldType)) {
     return isEmptyValue(value) ? "" : [signs[operatorOf(field)], show(value)].filter(Boolean).join(" ");
   }
-  if (fieldType === "BOOLEAN") return { true: "Sim", false: "Não", null: "" }[String(answerOf(values, field)) as "true"];
+  if (fieldType === "BOOLEAN")
+    return { true: "Sim", false: "Não", null: "" }[String(answerOf(values, field)) as "true"];
   const caption = (item: unknown) => captionOf(field.values, item) ?? formatFilterValue(item);
   return Array.isArray(value) ? value.map(caption).join(", ") : caption(value ?? "");
 }

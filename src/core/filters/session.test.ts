@@ -10,7 +10,11 @@ afterEach(() => sessionStorage.clear());
 
 it.each([
   ["no item", null, undefined],
-  ["a field that left", { filters: [gone, name], main: "", presetId: "p" }, { filters: [name], main: "", presetId: "p" }],
+  [
+    "a field that left",
+    { filters: [gone, name], main: "", presetId: "p" },
+    { filters: [name], main: "", presetId: "p" },
+  ],
   ["only fields that left", { filters: [gone] }, undefined],
   ["a main text", { filters: [gone], main: "abc" }, { filters: [], main: "abc", presetId: null }],
   ["a filter that was emptied", { filters: [], main: "" }, { filters: [], main: "", presetId: null }],

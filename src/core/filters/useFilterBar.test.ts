@@ -13,9 +13,27 @@ const conditions = [
   { fieldName: "nome", label: "Nome", fieldType: "STRING", operator: "CONTAINS" },
   { fieldName: "etapa", fieldType: "SELECT", operator: "IN", defaultValue: "A" },
 ] as const;
-const preset: FilterDataJson = { id: "p", name: "Novas", padraoSistema: true, preset: true, conditions: [{ fieldName: "etapa", operator: "IN", value: "N" }] };
-const tooWide: FilterDataJson = { ...preset, id: "q", conditions: [{ fieldName: "saiu", operator: "EQUALS", value: "1" }] };
-const saved: FilterDataJson = { id: "s", name: "Anas", main: "loja", conditions: [{ fieldName: "nome", value: "Ana" }, { fieldName: "saiu", label: "Cor", value: "1" }] };
+const preset: FilterDataJson = {
+  id: "p",
+  name: "Novas",
+  padraoSistema: true,
+  preset: true,
+  conditions: [{ fieldName: "etapa", operator: "IN", value: "N" }],
+};
+const tooWide: FilterDataJson = {
+  ...preset,
+  id: "q",
+  conditions: [{ fieldName: "saiu", operator: "EQUALS", value: "1" }],
+};
+const saved: FilterDataJson = {
+  id: "s",
+  name: "Anas",
+  main: "loja",
+  conditions: [
+    { fieldName: "nome", value: "Ana" },
+    { fieldName: "saiu", label: "Cor", value: "1" },
+  ],
+};
 
 let bar: ReturnType<typeof useFilterBar>;
 const events: [string, unknown][] = [];
@@ -91,13 +109,19 @@ it("repeats the same filter while the user types", async () => {
   await start();
   const before = events.at(-1)![1] as ListConditions;
   bar.setMain("a");
-  expect(events.slice(-2)).toEqual([["update:mainFilterValue", "a"], ["update:modelValue", before]]);
+  expect(events.slice(-2)).toEqual([
+    ["update:mainFilterValue", "a"],
+    ["update:modelValue", before],
+  ]);
   expect(events.at(-1)![1]).toBe(before);
 });
 
 it("follows the calendar when a list stays open overnight", async () => {
   vi.useFakeTimers({ now: new Date(2024, 4, 31, 23, 59), toFake: ["Date", "setInterval"] });
-  await start({ conditions: [{ fieldName: "dia", fieldType: "DATE", operator: "EQUALS", defaultValue: "2024-05-31" }], seedDefaults: true });
+  await start({
+    conditions: [{ fieldName: "dia", fieldType: "DATE", operator: "EQUALS", defaultValue: "2024-05-31" }],
+    seedDefaults: true,
+  });
   expect(shown()).toEqual(["dia: Hoje"]);
   vi.advanceTimersByTime(120_000);
   await nextTick();
@@ -117,14 +141,18 @@ it("applies a saved filter with its text, and says which condition is gone", asy
 it("saves and removes filters, and keeps everything when the server refuses", async () => {
   await start();
   bar.setEntry({ field: "nome", text: "Ana" });
-  const save = vi.spyOn(filterService, "saveUserFilter").mockRejectedValueOnce(new Error("rpc error: code = 3 desc = Nome repetido"));
+  const save = vi
+    .spyOn(filterService, "saveUserFilter")
+    .mockRejectedValueOnce(new Error("rpc error: code = 3 desc = Nome repetido"));
   expect(await bar.save({ name: "Anas", shared: true })).toBe(false);
   expect(notices()).toEqual([["error", "Nome repetido"]]);
   expect(shown()).toEqual(["nome: Ana"]);
 
   save.mockResolvedValue(saved);
   expect(await bar.save({ name: "Anas", shared: true })).toBe(true);
-  expect(save).toHaveBeenLastCalledWith(expect.objectContaining({ module: "pedido", name: "Anas", shared: true, main: "" }));
+  expect(save).toHaveBeenLastCalledWith(
+    expect.objectContaining({ module: "pedido", name: "Anas", shared: true, main: "" }),
+  );
   expect(notices().at(-1)).toEqual(["success", 'Filtro "Anas" salvo']);
   expect(bar.activeId.value).toBe("s");
 

@@ -60,8 +60,13 @@ const failure = (error: unknown, fallback: string) =>
   $showMessage({ title, type: "error", message: getErrorMessage(error, "").replace(/^.*desc = /s, "") || fallback });
 
 /** Where a list starts. With today's date it means the new day tomorrow, and not the old one. */
-const startEntries = (conditions: readonly FilterConditionJson[], catalog: readonly FilterCatalogField[]): FilterEntry[] =>
-  conditionsToEntries(conditions, catalog).map((entry) => (entry.from === calendarDay() && entry.to === entry.from ? { field: entry.field, datePreset: "today" } : entry));
+const startEntries = (
+  conditions: readonly FilterConditionJson[],
+  catalog: readonly FilterCatalogField[],
+): FilterEntry[] =>
+  conditionsToEntries(conditions, catalog).map((entry) =>
+    entry.from === calendarDay() && entry.to === entry.from ? { field: entry.field, datePreset: "today" } : entry,
+  );
 
 /** The entries that the catalog's default values ask for. */
 const defaultEntries = (catalog: readonly FilterCatalogField[]): FilterEntry[] =>
@@ -152,7 +157,13 @@ export function useFilterBar(props: FilterBarProps, emit: Emit) {
   }
 
   watch([entries, main, activeId], () => {
-    if (isStarted) writeSession(storageKey(), { filters: entries.value, main: main.value, presetId: activeId.value, asked: filter.value });
+    if (isStarted)
+      writeSession(storageKey(), {
+        filters: entries.value,
+        main: main.value,
+        presetId: activeId.value,
+        asked: filter.value,
+      });
   });
 
   function setEntries(next: FilterEntry[], id: string | null) {
@@ -180,7 +191,9 @@ export function useFilterBar(props: FilterBarProps, emit: Emit) {
   /** Puts one field's entry in place; without a value the field is filtered no more. */
   function setEntry(entry: FilterEntry) {
     const known = entries.value.some(({ field }) => field === entry.field);
-    const next = known ? entries.value.map((other) => (other.field === entry.field ? entry : other)) : [...entries.value, entry];
+    const next = known
+      ? entries.value.map((other) => (other.field === entry.field ? entry : other))
+      : [...entries.value, entry];
     setEntries(next, isPartOfActive(entry.field) ? null : activeId.value);
   }
 
@@ -192,7 +205,10 @@ export function useFilterBar(props: FilterBarProps, emit: Emit) {
       const message = `O filtro "${record.name}" foi aplicado sem ${lost.join(", ")}: esta lista não tem mais esse filtro.`;
       $showMessage({ title, type: "warning", message });
     }
-    setEntries(usableEntries(conditionsToEntries(record.conditions ?? [], catalog.value), catalog.value), record.id ?? null);
+    setEntries(
+      usableEntries(conditionsToEntries(record.conditions ?? [], catalog.value), catalog.value),
+      record.id ?? null,
+    );
   }
 
   /** True when the filter was saved. */

@@ -7,4 +7,6 @@ it.each([
   ["+351 912 345 678", "351912345678"],
   // The area code 55 is no country code.
   ["(55) 98765-4321", "5555987654321"],
-])("opens the chat with %s", (typed, number) => expect(chatAddress(typed, "Olá & até")).toBe(`https://wa.me/${number}?text=Ol%C3%A1%20%26%20at%C3%A9`));
+])("opens the chat with %s", (typed, number) =>
+  expect(chatAddress(typed, "Olá & até")).toBe(`https://wa.me/${number}?text=Ol%C3%A1%20%26%20at%C3%A9`),
+);

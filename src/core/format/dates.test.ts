@@ -1,5 +1,16 @@
 import { afterEach, describe, expect, it } from "vitest";
-import { dayBound, dayEdge, DiffInDays, formatDatetime, formatDatetimeFromList, toDate, toDayText, toDayTimestamp, toStringIso, toTimestamp } from "./dates";
+import {
+  dayBound,
+  dayEdge,
+  DiffInDays,
+  formatDatetime,
+  formatDatetimeFromList,
+  toDate,
+  toDayText,
+  toDayTimestamp,
+  toStringIso,
+  toTimestamp,
+} from "./dates";
 import { dayOf, startOf } from "../money/days";
 
 describe("reading", () => {
@@ -58,7 +69,14 @@ describe("bounds of a list request", () => {
   });
 });
 
-describe.each(["America/Sao_Paulo", "America/Manaus", "America/Rio_Branco", "America/Noronha", "Europe/Lisbon", "Asia/Tokyo"])("a day without a time, seen from %s", (zone) => {
+describe.each([
+  "America/Sao_Paulo",
+  "America/Manaus",
+  "America/Rio_Branco",
+  "America/Noronha",
+  "Europe/Lisbon",
+  "Asia/Tokyo",
+])("a day without a time, seen from %s", (zone) => {
   const usual = process.env.TZ;
   const there = <T>(work: () => T): T => {
     process.env.TZ = zone;
@@ -68,10 +86,25 @@ describe.each(["America/Sao_Paulo", "America/Manaus", "America/Rio_Branco", "Ame
 
   it("stays the same day", () => {
     const kept = "2027-01-01T03:00:00.000Z";
-    expect(there(() => [toDayTimestamp("01/01/2027"), startOf("2027-01-01"), toDayTimestamp(kept)])).toEqual([kept, kept, kept]);
-    expect(there(() => [formatDatetime(kept, "DD/MM/YYYY"), toDayText(kept), dayOf(kept)])).toEqual(["01/01/2027", "2027-01-01", "2027-01-01"]);
-    expect(there(() => [dayBound(kept, "to"), dayEdge(kept, "from"), dayEdge(kept, "to")])).toEqual(["2027-01-01T23:59:59Z", "2027-01-01T00:00:00-03:00", "2027-01-01T23:59:59-03:00"]);
-    expect(there(() => [dayBound(dayEdge(kept, "from"), "from"), dayBound(dayEdge(kept, "to"), "to")])).toEqual(["2027-01-01T00:00:00Z", "2027-01-01T23:59:59Z"]);
+    expect(there(() => [toDayTimestamp("01/01/2027"), startOf("2027-01-01"), toDayTimestamp(kept)])).toEqual([
+      kept,
+      kept,
+      kept,
+    ]);
+    expect(there(() => [formatDatetime(kept, "DD/MM/YYYY"), toDayText(kept), dayOf(kept)])).toEqual([
+      "01/01/2027",
+      "2027-01-01",
+      "2027-01-01",
+    ]);
+    expect(there(() => [dayBound(kept, "to"), dayEdge(kept, "from"), dayEdge(kept, "to")])).toEqual([
+      "2027-01-01T23:59:59Z",
+      "2027-01-01T00:00:00-03:00",
+      "2027-01-01T23:59:59-03:00",
+    ]);
+    expect(there(() => [dayBound(dayEdge(kept, "from"), "from"), dayBound(dayEdge(kept, "to"), "to")])).toEqual([
+      "2027-01-01T00:00:00Z",
+      "2027-01-01T23:59:59Z",
+    ]);
     expect(there(() => DiffInDays(kept, "2026-12-31"))).toBe(1);
   });
 });

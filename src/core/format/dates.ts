@@ -1,5 +1,6 @@
 /** A date as the system meets it: date, milliseconds, text, or the object form of a wire timestamp. */
-export type DateValue = Date | number | string | { seconds?: number | string | bigint; nanos?: number } | null | undefined;
+export type DateValue =
+  Date | number | string | { seconds?: number | string | bigint; nanos?: number } | null | undefined;
 
 const DAY_MS = 86_400_000;
 // "2024-05-31", "2024-05-31 14:30", "2024-05-31T14:30:00": a text without zone is local time.
@@ -31,7 +32,9 @@ export function toDate(value: DateValue): Date | null {
   if (value == null || value === "") return null;
   if (typeof value === "string") return parseText(value.trim());
   const isWire = typeof value === "object" && !(value instanceof Date);
-  const date = new Date(isWire ? Number(value.seconds ?? Number.NaN) * 1000 + Math.floor((value.nanos ?? 0) / 1e6) : value);
+  const date = new Date(
+    isWire ? Number(value.seconds ?? Number.NaN) * 1000 + Math.floor((value.nanos ?? 0) / 1e6) : value,
+  );
   return Number.isNaN(date.getTime()) ? null : date;
 }
 
@@ -56,13 +59,20 @@ export function formatDatetime(value: DateValue, format = "DD/MM/YYYY HH:mm:ss")
   if (!date) return "";
   return format.replace(/YYYY|MM|DD|HH|mm|ss|Z/g, (token) => {
     switch (token) {
-      case "YYYY": return pad(date.getFullYear(), 4);
-      case "MM": return pad(date.getMonth() + 1);
-      case "DD": return pad(date.getDate());
-      case "HH": return pad(date.getHours());
-      case "mm": return pad(date.getMinutes());
-      case "ss": return pad(date.getSeconds());
-      default: return offset(date);
+      case "YYYY":
+        return pad(date.getFullYear(), 4);
+      case "MM":
+        return pad(date.getMonth() + 1);
+      case "DD":
+        return pad(date.getDate());
+      case "HH":
+        return pad(date.getHours());
+      case "mm":
+        return pad(date.getMinutes());
+      case "ss":
+        return pad(date.getSeconds());
+      default:
+        return offset(date);
     }
   });
 }
@@ -83,7 +93,10 @@ export function DiffInDays(a: DateValue, b: DateValue): number {
 }
 
 /** Writes the date columns of rows as display texts; `this` describes the columns in `grid`. */
-export function formatDatetimeFromList(this: { grid: { name: string; type?: string }[] }, rows: Record<string, unknown>[]) {
+export function formatDatetimeFromList(
+  this: { grid: { name: string; type?: string }[] },
+  rows: Record<string, unknown>[],
+) {
   const columns = this.grid.filter(({ type }) => type === "date" || type === "datetime");
   for (const row of rows) {
     for (const { name, type } of columns) {

@@ -23,7 +23,10 @@ export interface CompressOptions {
 }
 
 /** A smaller file of the same picture, or the file itself when that cannot be had. Rejects what is no picture. */
-export async function compressImageFile(file: File, { quality = 0.8, maxWidth = 1920, maxHeight = Infinity }: CompressOptions = {}): Promise<File> {
+export async function compressImageFile(
+  file: File,
+  { quality = 0.8, maxWidth = 1920, maxHeight = Infinity }: CompressOptions = {},
+): Promise<File> {
   const picture = await createImageBitmap(file).catch(() => {
     throw new Error("A imagem não pôde ser lida.");
   });
@@ -56,7 +59,8 @@ export async function smallCopyOf(content: Blob): Promise<string> {
 }
 
 /** The bytes behind a base64 text. */
-export const fromBase64 = (text: string): Uint8Array<ArrayBuffer> => Uint8Array.from(atob(text), (letter) => letter.charCodeAt(0));
+export const fromBase64 = (text: string): Uint8Array<ArrayBuffer> =>
+  Uint8Array.from(atob(text), (letter) => letter.charCodeAt(0));
 
 /** Hands a file to the browser as a download. */
 export function downloadFile(content: Blob, name: string): void {

@@ -17,11 +17,20 @@ it("lets no cell run anything", () => {
   const cell = document.createElement("div");
   const shown = (html: string) => {
     setCellHtml(cell, html);
-    return [...cell.querySelectorAll("*")].flatMap((element) => [element.localName, ...element.getAttributeNames()]).join(" ");
+    return [...cell.querySelectorAll("*")]
+      .flatMap((element) => [element.localName, ...element.getAttributeNames()])
+      .join(" ");
   };
   expect(shown('<span class="a" title="b"><img src="/x.png" alt=""></span>')).toBe("span class title img src alt");
   for (const html of [
-    '<img src="x" onerror="run()">', '<img src="/x.png"onerror="run()">', "<b title='\"' onclick=\"run()\">a</b>", '<b class="a"\nonclick="run()">a</b>',
-    '<a href="javascript:run()">a</a>', "<script>run()</script>", '<b title="<img src=x onerror=run()>">a</b>', "<b/onclick=run()>a</b>",
-  ]) expect(shown(html)).not.toMatch(/on\w+|script|href/);
+    '<img src="x" onerror="run()">',
+    '<img src="/x.png"onerror="run()">',
+    '<b title=\'"\' onclick="run()">a</b>',
+    '<b class="a"\nonclick="run()">a</b>',
+    '<a href="javascript:run()">a</a>',
+    "<script>run()</script>",
+    '<b title="<img src=x onerror=run()>">a</b>',
+    "<b/onclick=run()>a</b>",
+  ])
+    expect(shown(html)).not.toMatch(/on\w+|script|href/);
 });

@@ -6,7 +6,11 @@ it("removes in place: the first equal element, the last row of a key", () => {
   expect(RemoveItem(letters, "a")).toBe(letters);
   expect(letters).toEqual(["b", "a"]);
 
-  const rows = [{ id: "1", n: 1 }, { id: "2", n: 2 }, { id: "1", n: 3 }];
+  const rows = [
+    { id: "1", n: 1 },
+    { id: "2", n: 2 },
+    { id: "1", n: 3 },
+  ];
   expect(RemoveItemByKey(rows, { id: "1", n: 0 }, "id").map(({ n }) => n)).toEqual([1, 2]);
   expect(RemoveItemByKey(rows, "2", "id").map(({ n }) => n)).toEqual([1]);
   expect(RemoveItemByKey(rows, "9", "id")).toHaveLength(1);

@@ -14,7 +14,11 @@ export function RemoveItem<T>(list: T[], element: T): T[] {
 }
 
 /** Takes out the last row whose member equals that of the given row, or the given key itself. */
-export function RemoveItemByKey<T extends object>(list: T[], element: T | string | number, member: keyof T & string): T[] {
+export function RemoveItemByKey<T extends object>(
+  list: T[],
+  element: T | string | number,
+  member: keyof T & string,
+): T[] {
   const key = typeof element === "object" ? element[member] : element;
   const index = list.findLastIndex((row) => row[member] === key);
   if (index >= 0) list.splice(index, 1);

@@ -11,7 +11,11 @@ it.each([
 ])("%s %s is %s", (value, currency, text) => expect(formataDinheiro(value, currency)).toBe(text));
 
 it("writes decimals as asked, two when none are", () => {
-  expect([formataNumero(1234.5678, 3), formataNumero(1.005), formataNumero(2, 0)]).toEqual(["1.234,568", "1,01", "2,00"]);
+  expect([formataNumero(1234.5678, 3), formataNumero(1.005), formataNumero(2, 0)]).toEqual([
+    "1.234,568",
+    "1,01",
+    "2,00",
+  ]);
 });
 
 it.each([

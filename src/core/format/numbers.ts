@@ -32,7 +32,9 @@ const writers = new Map<string, Intl.NumberFormat>();
 
 function write(value: unknown, minimumFractionDigits: number, maximumFractionDigits: number): string {
   const key = `${minimumFractionDigits} ${maximumFractionDigits}`;
-  const writer = writers.get(key) ?? new Intl.NumberFormat("pt-BR", { minimumFractionDigits, maximumFractionDigits, signDisplay: "negative" });
+  const writer =
+    writers.get(key) ??
+    new Intl.NumberFormat("pt-BR", { minimumFractionDigits, maximumFractionDigits, signDisplay: "negative" });
   writers.set(key, writer);
   return writer.format(toNumber(value));
 }
@@ -47,7 +49,8 @@ export const quantityText = (value: unknown, maxDecimals = 3): string => write(v
 export const amountText = (value: unknown, un = ""): string => write(value, /^kg$/i.test(un) ? 3 : 0, 4);
 
 /** "1 produto", "1.200 produtos" */
-export const countText = (count: number, one: string, many: string): string => `${quantityText(count)} ${count === 1 ? one : many}`;
+export const countText = (count: number, one: string, many: string): string =>
+  `${quantityText(count)} ${count === 1 ? one : many}`;
 
 export const getCurrencySymbol = (code?: string): string => (code === "USD" ? "$" : "R$");
 
@@ -62,7 +65,10 @@ export const unitPriceText = (value: unknown): string => `R$ ${write(value, 2, 4
 const SIGNS = String.raw`(?:US\$|R\$|[$€£%°º]|\s)*`;
 /** What programs print for a minus: hyphens that do not break, dashes, the sign itself. */
 const DASHES = String.raw`\-\u2010-\u2015\u2212`;
-const WRITTEN = new RegExp(`^(\\()?${SIGNS}([${DASHES}+])?${SIGNS}(\\()?([\\d.,]*\\d[\\d.,]*)${SIGNS}([${DASHES}])?(\\))?${SIGNS}$`, "i");
+const WRITTEN = new RegExp(
+  `^(\\()?${SIGNS}([${DASHES}+])?${SIGNS}(\\()?([\\d.,]*\\d[\\d.,]*)${SIGNS}([${DASHES}])?(\\))?${SIGNS}$`,
+  "i",
+);
 /** Digits, or groups of three: "31.12.2024" is no number. */
 const THOUSANDS = /^(?:\d*|\d{1,3}(?:([.,])\d{3}(?:\1\d{3})*))$/;
 /** More of them than a number holds exactly. */
@@ -102,4 +108,5 @@ function decimalPosition(body: string): number {
 }
 
 /** Rounds the written decimal, so that 1,005 becomes 1,01 and not what its binary neighbour gives. */
-const roundTo = (decimal: string, decimals: number) => Number(`${Math.round(Number(`${decimal}e${decimals}`))}e-${decimals}`);
+const roundTo = (decimal: string, decimals: number) =>
+  Number(`${Math.round(Number(`${decimal}e${decimals}`))}e-${decimals}`);

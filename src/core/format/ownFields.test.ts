@@ -18,10 +18,14 @@ describe("values of own fields travel as text", () => {
     expect(showValue({ type, options }, kept)).toBe(shown);
   });
 
-  it.each<[CustomFieldJson["type"], string]>([["INT", "1,5"], ["FLOAT", "mil"], ["DATE", "31/02/2024"], ["BOOLEAN", "talvez"], ["SELECT", "Rádio"], ["MULTI_SELECT", "Feira livre; Rádio"]])(
-    "%s refuses %o",
-    (type, typed) => expect(readValue({ type, options }, typed)).toBeUndefined(),
-  );
+  it.each<[CustomFieldJson["type"], string]>([
+    ["INT", "1,5"],
+    ["FLOAT", "mil"],
+    ["DATE", "31/02/2024"],
+    ["BOOLEAN", "talvez"],
+    ["SELECT", "Rádio"],
+    ["MULTI_SELECT", "Feira livre; Rádio"],
+  ])("%s refuses %o", (type, typed) => expect(readValue({ type, options }, typed)).toBeUndefined());
 });
 
 it("a new record gets defaults where it has no value; an empty text is one", () => {

@@ -67,7 +67,11 @@ export function readValue({ type, options = [] }: CustomFieldJson, text: string)
     case "DATE":
       return toDayText(toDate(written)) || undefined;
     case "BOOLEAN":
-      return /^(sim|s|x|1|true|verdadeiro)$/i.test(written) ? "true" : /^(n[aã]o|n|0|false|falso)$/i.test(written) ? "false" : undefined;
+      return /^(sim|s|x|1|true|verdadeiro)$/i.test(written)
+        ? "true"
+        : /^(n[aã]o|n|0|false|falso)$/i.test(written)
+          ? "false"
+          : undefined;
     case "INT":
     case "FLOAT": {
       const number = readNumber(written);
@@ -76,7 +80,10 @@ export function readValue({ type, options = [] }: CustomFieldJson, text: string)
     case "SELECT":
       return optionOf(written);
     case "MULTI_SELECT": {
-      const choices = written.split(/[;,]/).filter((choice) => choice.trim()).map(optionOf);
+      const choices = written
+        .split(/[;,]/)
+        .filter((choice) => choice.trim())
+        .map(optionOf);
       return choices.includes(undefined) ? undefined : choices.join(OPTION_SEPARATOR);
     }
     default:

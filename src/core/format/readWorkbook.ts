@@ -4,8 +4,10 @@ import { strFromU8, unzipSync } from "fflate";
 /** Content that unpacks to more than this is no list of records. */
 const MAX_BYTES = 300_000_000;
 
-const element = (name: string) => new RegExp(`<(?:\\w+:)?${name}\\b([^>]*?)(?:/>|>([\\s\\S]*?)</(?:\\w+:)?${name}>)`, "g");
-const elements = (xml: string, name: string) => Array.from(xml.matchAll(element(name)), ([, attributes = "", content = ""]) => ({ attributes, content }));
+const element = (name: string) =>
+  new RegExp(`<(?:\\w+:)?${name}\\b([^>]*?)(?:/>|>([\\s\\S]*?)</(?:\\w+:)?${name}>)`, "g");
+const elements = (xml: string, name: string) =>
+  Array.from(xml.matchAll(element(name)), ([, attributes = "", content = ""]) => ({ attributes, content }));
 const attribute = (attributes: string, name: string) => new RegExp(`(?:^|\\s)${name}="([^"]*)"`).exec(attributes)?.[1];
 
 const names: Record<string, string> = { amp: "&", lt: "<", gt: ">", quot: '"', apos: "'" };
@@ -15,20 +17,29 @@ const decode = (text: string) =>
   );
 
 /** The text of a string item; parts of it may look different. */
-const textOf = (xml: string) => elements(xml.replace(element("rPh"), ""), "t").map(({ content }) => decode(content)).join("");
+const textOf = (xml: string) =>
+  elements(xml.replace(element("rPh"), ""), "t")
+    .map(({ content }) => decode(content))
+    .join("");
 
 /** What a cell's style makes of its number; a number tells how many digits a code has: 7 under "000" is 007. */
 type Kind = "date" | "percent" | number | undefined;
 
 function kindOfFormat(id: number, code?: string): Kind {
-  if (code === undefined) return (id >= 14 && id <= 22) || (id >= 45 && id <= 47) ? "date" : id === 9 || id === 10 ? "percent" : undefined;
+  if (code === undefined)
+    return (id >= 14 && id <= 22) || (id >= 45 && id <= 47) ? "date" : id === 9 || id === 10 ? "percent" : undefined;
   const bare = code.replace(/"[^"]*"|\\.|\[[^\]]*\]/g, "").split(";")[0]!;
   if (/^0{2,}$/.test(bare)) return bare.length;
   return /[dmyhs]/i.test(bare) && !/[0#]/.test(bare) ? "date" : bare.includes("%") ? "percent" : undefined;
 }
 
 function stylesOf(xml: string): Kind[] {
-  const codes = new Map(elements(xml, "numFmt").map(({ attributes }) => [attribute(attributes, "numFmtId"), decode(attribute(attributes, "formatCode") ?? "")]));
+  const codes = new Map(
+    elements(xml, "numFmt").map(({ attributes }) => [
+      attribute(attributes, "numFmtId"),
+      decode(attribute(attributes, "formatCode") ?? ""),
+    ]),
+  );
   const formats = elements(xml, "cellXfs")[0]?.content ?? "";
   return elements(formats, "xf").map(({ attributes }) => {
     const id = attribute(attributes, "numFmtId") ?? "0";
@@ -52,12 +63,16 @@ function numberText(text: string, kind: Kind, is1904: boolean): string {
   if (typeof kind === "number" && Number.isInteger(number) && number >= 0) return String(number).padStart(kind, "0");
   // Fifteen digits are what a sheet shows: 0.1 + 0.2 is 0,3 there.
   const shown = Number((kind === "percent" ? number * 100 : number).toPrecision(15));
-  const plain = Math.abs(shown) >= 1e21 || (shown !== 0 && Math.abs(shown) < 1e-6) ? shown.toFixed(15).replace(/0+$/, "") : String(shown);
+  const plain =
+    Math.abs(shown) >= 1e21 || (shown !== 0 && Math.abs(shown) < 1e-6)
+      ? shown.toFixed(15).replace(/0+$/, "")
+      : String(shown);
   return plain.replace(".", ",") + (kind === "percent" ? "%" : "");
 }
 
 /** "AB12" stands in column 27. */
-const columnOf = (place: string) => [.../^[A-Z]*/.exec(place)![0]].reduce((column, letter) => column * 26 + letter.charCodeAt(0) - 64, 0) - 1;
+const columnOf = (place: string) =>
+  [.../^[A-Z]*/.exec(place)![0]].reduce((column, letter) => column * 26 + letter.charCodeAt(0) - 64, 0) - 1;
 
 export function readWorkbook(bytes: Uint8Array): string[][] {
   let total = 0;
@@ -95,7 +110,8 @@ export function readWorkbook(bytes: Uint8Array): string[][] {
       if (type === "inlineStr") row[at] = textOf(cell.content);
       else if (type === "s") row[at] = shared[Number(value)] ?? "";
       else if (type === "b") row[at] = value === "1" ? "Sim" : "Não";
-      else if (type === "n") row[at] = value && numberText(value, styles[Number(attribute(cell.attributes, "s") ?? 0)], is1904);
+      else if (type === "n")
+        row[at] = value && numberText(value, styles[Number(attribute(cell.attributes, "s") ?? 0)], is1904);
       else row[at] = type === "e" ? "" : value;
     }
     // Empty rows keep their place, so that an error names the line that the sheet shows.

@@ -1,5 +1,14 @@
 import { describe, expect, it } from "vitest";
-import { capitalize, formatBytes, isUrl, isValidCnpj, isValidCpf, onlyCpfCnpj, onlyNumber, stripErrorPrefix } from "./text";
+import {
+  capitalize,
+  formatBytes,
+  isUrl,
+  isValidCnpj,
+  isValidCpf,
+  onlyCpfCnpj,
+  onlyNumber,
+  stripErrorPrefix,
+} from "./text";
 
 describe("documents", () => {
   it.each([

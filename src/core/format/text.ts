@@ -17,7 +17,9 @@ export const onlyNumber = (text?: string | number | null): string => String(text
 
 /** Letters and digits of a CPF or CNPJ without its punctuation; a CNPJ may hold letters. */
 export const onlyCpfCnpj = (text?: string | number | null): string =>
-  String(text ?? "").replace(/[^0-9a-z]/gi, "").toUpperCase();
+  String(text ?? "")
+    .replace(/[^0-9a-z]/gi, "")
+    .toUpperCase();
 
 /** "123.456.789-09" or "12.345.678/0001-95"; a text of another length stays as it is. */
 export function formatDocument(text: string): string {
@@ -84,15 +86,19 @@ export function isUrl(text: string): boolean {
 export const uiid = (): string => Date.now().toString(36) + Math.random().toString(36).slice(2);
 
 export const capitalize = (text?: string | null): string =>
-  (text ?? "").replace(/(^|\s)(\p{L})/gu, (_, blank: string, letter: string) => blank + letter.toLocaleUpperCase("pt-BR"));
+  (text ?? "").replace(
+    /(^|\s)(\p{L})/gu,
+    (_, blank: string, letter: string) => blank + letter.toLocaleUpperCase("pt-BR"),
+  );
 
 // What servers write before the text meant for people: "rpc error: code = NotFound desc = ", "Error: ".
-const TECHNICAL_PREFIX = /^\s*(?:rpc error:\s*)?(?:code\s*=\s*\w+\s+)?(?:desc\s*=\s*)?(?:(?:Error|Exception|Erro interno):\s+)?/i;
+const TECHNICAL_PREFIX =
+  /^\s*(?:rpc error:\s*)?(?:code\s*=\s*\w+\s+)?(?:desc\s*=\s*)?(?:(?:Error|Exception|Erro interno):\s+)?/i;
 
 /** An error text of the server without its technical prefixes. */
 export function stripErrorPrefix(text?: string | null): string {
   let rest = text ?? "";
-  for (let before; before !== rest; ) {
+  for (let before; before !== rest;) {
     before = rest;
     rest = rest.replace(TECHNICAL_PREFIX, "");
   }

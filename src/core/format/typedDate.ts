@@ -36,8 +36,18 @@ export function readDate(text: string, withTime = false, now = new Date(), days:
   const monthsAhead = month - 1 - now.getMonth();
   const otherYear = Number(days !== "past" && monthsAhead < -6) - Number(days !== "upcoming" && monthsAhead > 6);
   const year = parts[2] ? fullYear(parts[2], now) : now.getFullYear() + otherYear;
-  const [hours, minutes, seconds] = [1, 2, 3].map((at) => Number((withTime && time?.[at]) || 0)) as [number, number, number];
+  const [hours, minutes, seconds] = [1, 2, 3].map((at) => Number((withTime && time?.[at]) || 0)) as [
+    number,
+    number,
+    number,
+  ];
   const date = new Date(year, month - 1, day, hours, minutes, seconds);
-  const isReal = year >= 1000 && date.getDate() === day && date.getMonth() === month - 1 && hours < 24 && minutes < 60 && seconds < 60;
+  const isReal =
+    year >= 1000 &&
+    date.getDate() === day &&
+    date.getMonth() === month - 1 &&
+    hours < 24 &&
+    minutes < 60 &&
+    seconds < 60;
   return isReal ? date : null;
 }

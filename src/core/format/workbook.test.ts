@@ -5,9 +5,19 @@ import { writeSheet } from "./workbook.ts";
 
 it("writes days as days and numbers as numbers, in columns that are wide enough, and reads them again as they were", () => {
   const texts = ["23/12/2026", "23/12/2026 22:11", "31/02/2026", "00123", "=1+1"];
-  const file = writeSheet({ name: "Contas", lines: [{ cells: [{ text: "Valor" }, ...texts.map((text) => ({ text }))] }, { cells: [{ number: 1234567.89, decimals: 2 }, { text: "x" }] }] });
+  const file = writeSheet({
+    name: "Contas",
+    lines: [
+      { cells: [{ text: "Valor" }, ...texts.map((text) => ({ text }))] },
+      { cells: [{ number: 1234567.89, decimals: 2 }, { text: "x" }] },
+    ],
+  });
   const sheet = strFromU8(unzipSync(file)["xl/worksheets/sheet1.xml"]!);
-  expect([...sheet.matchAll(/<c s="\d+"><v>([^<]*)/g)].map(([, value]) => Number(value))).toEqual([46379, expect.closeTo(46379.92431, 4), 1234567.89]);
+  expect([...sheet.matchAll(/<c s="\d+"><v>([^<]*)/g)].map(([, value]) => Number(value))).toEqual([
+    46379,
+    expect.closeTo(46379.92431, 4),
+    1234567.89,
+  ]);
   expect(Number(/width="(\d+)"/.exec(sheet)![1])).toBeGreaterThanOrEqual("1.234.567,89".length);
   expect(readWorkbook(file)[0]!.slice(1)).toEqual(texts);
 });

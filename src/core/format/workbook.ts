@@ -25,10 +25,18 @@ const TYPE = "application/vnd.openxmlformats-officedocument.spreadsheetml";
 
 // Characters that XML cannot hold go.
 const clean = (text: string) =>
-  text.replace(/[\x00-\x08\x0b\x0c\x0e-\x1f\ufffe\uffff]/g, "").replace(/[&<>"]/g, (character) => `&#${character.charCodeAt(0)};`);
+  text
+    .replace(/[\x00-\x08\x0b\x0c\x0e-\x1f\ufffe\uffff]/g, "")
+    .replace(/[&<>"]/g, (character) => `&#${character.charCodeAt(0)};`);
 
 /** Formats: money, 0 to 6 decimals, a day, and a day with its time. Each has a second style in bold. */
-const patterns = ['"R$" #,##0.00', "#,##0", ...Array.from({ length: 6 }, (_, index) => `#,##0.${"0".repeat(index + 1)}`), "dd/mm/yyyy", "dd/mm/yyyy hh:mm"];
+const patterns = [
+  '"R$" #,##0.00',
+  "#,##0",
+  ...Array.from({ length: 6 }, (_, index) => `#,##0.${"0".repeat(index + 1)}`),
+  "dd/mm/yyyy",
+  "dd/mm/yyyy hh:mm",
+];
 const DAY_FORMAT = patterns.length - 1;
 
 function formatOf({ number, decimals, isMoney }: SheetCell): number {
@@ -52,7 +60,9 @@ function writeCell(cell: SheetCell, bold?: boolean, isHeading = false): string {
   const day = isHeading ? undefined : dayIn(cell.text);
   if (day) return `<c${styled(DAY_FORMAT + (day.hasTime ? 1 : 0))}><v>${day.serial}</v></c>`;
   // As an inline text a cell never runs as a formula, and a CPF keeps its zeros.
-  return cell.text ? `<c t="inlineStr"${style}><is><t xml:space="preserve">${clean(cell.text)}</t></is></c>` : `<c${style}/>`;
+  return cell.text
+    ? `<c t="inlineStr"${style}><is><t xml:space="preserve">${clean(cell.text)}</t></is></c>`
+    : `<c${style}/>`;
 }
 
 export interface Sheet {
@@ -63,7 +73,9 @@ export interface Sheet {
 }
 
 const styles = () => {
-  const formats = patterns.map((pattern, index) => `<numFmt numFmtId="${164 + index}" formatCode="${clean(pattern)}"/>`).join("");
+  const formats = patterns
+    .map((pattern, index) => `<numFmt numFmtId="${164 + index}" formatCode="${clean(pattern)}"/>`)
+    .join("");
   const cells = [0, ...patterns.map((_, index) => 164 + index)].flatMap((id) =>
     [0, 1].map((font) => `<xf numFmtId="${id}" fontId="${font}" applyNumberFormat="1" applyFont="1"/>`),
   );
@@ -71,7 +83,8 @@ const styles = () => {
 };
 
 /** A number that is wider than its column shows as "####". */
-const lengthOf = ({ text = "", number }: SheetCell) => text.length || (number === undefined ? 0 : Math.ceil(String(Math.trunc(number)).length * 1.34) + 3);
+const lengthOf = ({ text = "", number }: SheetCell) =>
+  text.length || (number === undefined ? 0 : Math.ceil(String(Math.trunc(number)).length * 1.34) + 3);
 
 export function writeSheet({ name, lines, fixedLines = 0 }: Sheet): Uint8Array<ArrayBuffer> {
   const count = lines.reduce((most, { cells }) => Math.max(most, cells.length), 1);
@@ -79,13 +92,25 @@ export function writeSheet({ name, lines, fixedLines = 0 }: Sheet): Uint8Array<A
   // A line with one cell is a heading and flows over its neighbours, as the words before a total do.
   for (const { cells, bold } of lines) {
     const flows = (index: number) => bold && cells[index + 1] && !lengthOf(cells[index + 1]!);
-    if (cells.length > 1) cells.forEach((cell, index) => flows(index) || (widths[index] = Math.min(60, Math.max(widths[index]!, lengthOf(cell) + 2))));
+    if (cells.length > 1)
+      cells.forEach(
+        (cell, index) => flows(index) || (widths[index] = Math.min(60, Math.max(widths[index]!, lengthOf(cell) + 2))),
+      );
   }
-  const columns = widths.map((width, index) => `<col min="${index + 1}" max="${index + 1}" width="${width}" customWidth="1"/>`);
+  const columns = widths.map(
+    (width, index) => `<col min="${index + 1}" max="${index + 1}" width="${width}" customWidth="1"/>`,
+  );
   const pane = fixedLines ? `<pane ySplit="${fixedLines}" topLeftCell="A${fixedLines + 1}" state="frozen"/>` : "";
   // What spreadsheet programs refuse in the name of a sheet.
-  const title = clean(name.replace(/[\\/?*[\]:']/g, " ").trim().slice(0, 31) || "Planilha");
-  const rows = lines.map(({ cells, bold }) => `<row>${cells.map((cell) => writeCell(cell, bold, cells.length === 1)).join("")}</row>`);
+  const title = clean(
+    name
+      .replace(/[\\/?*[\]:']/g, " ")
+      .trim()
+      .slice(0, 31) || "Planilha",
+  );
+  const rows = lines.map(
+    ({ cells, bold }) => `<row>${cells.map((cell) => writeCell(cell, bold, cells.length === 1)).join("")}</row>`,
+  );
   const files = {
     "[Content_Types].xml": `<Types xmlns="http://schemas.openxmlformats.org/package/2006/content-types"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/><Override PartName="/xl/workbook.xml" ContentType="${TYPE}.sheet.main+xml"/><Override PartName="/xl/worksheets/sheet1.xml" ContentType="${TYPE}.worksheet+xml"/><Override PartName="/xl/styles.xml" ContentType="${TYPE}.styles+xml"/></Types>`,
     "_rels/.rels": `<Relationships xmlns="${RELATIONS}"><Relationship Id="r1" Type="${OFFICE}/officeDocument" Target="xl/workbook.xml"/></Relationships>`,
@@ -94,5 +119,7 @@ export function writeSheet({ name, lines, fixedLines = 0 }: Sheet): Uint8Array<A
     "xl/styles.xml": styles(),
     "xl/worksheets/sheet1.xml": `<worksheet xmlns="${MAIN}"><sheetViews><sheetView workbookViewId="0">${pane}</sheetView></sheetViews><cols>${columns.join("")}</cols><sheetData>${rows.join("")}</sheetData></worksheet>`,
   };
-  return zipSync(Object.fromEntries(Object.entries(files).map(([path, xml]) => [path, strToU8(HEAD + xml)]))) as Uint8Array<ArrayBuffer>;
+  return zipSync(
+    Object.fromEntries(Object.entries(files).map(([path, xml]) => [path, strToU8(HEAD + xml)])),
+  ) as Uint8Array<ArrayBuffer>;
 }

@@ -25,7 +25,11 @@ const show = () =>
     { attachTo: document.body },
   ));
 const captions = () => page.findAll("[role=tab]").map((tab) => tab.text());
-const shown = () => page.findAll("[role=tabpanel]").filter((panel) => (panel.element as HTMLElement).style.display !== "none").map((panel) => panel.text());
+const shown = () =>
+  page
+    .findAll("[role=tabpanel]")
+    .filter((panel) => (panel.element as HTMLElement).style.display !== "none")
+    .map((panel) => panel.text());
 
 it("keeps the order of the page, walks with the arrow keys past locked tabs, and draws a lazy page when it is opened", async () => {
   show();

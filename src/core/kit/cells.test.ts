@@ -4,7 +4,8 @@ import { renderChipsHtml, renderItemLinesHtml } from "./cells";
 const texts = (html: string) => html.split(/<[^>]+>/).filter(Boolean);
 
 describe("lists in one cell", () => {
-  const items = (count: number) => Array.from({ length: count }, (_, index) => ({ nome: `Item ${index}`, quantidade: index + 1 }));
+  const items = (count: number) =>
+    Array.from({ length: count }, (_, index) => ({ nome: `Item ${index}`, quantidade: index + 1 }));
 
   it.each([
     [3, ["Item 0", "2x Item 1", "3x Item 2"]],
@@ -14,7 +15,9 @@ describe("lists in one cell", () => {
   ])("shows %i items as %o", (count, lines) => expect(texts(renderItemLinesHtml(items(count)))).toEqual(lines));
 
   it("shows names as text, taken as the caller says", () => {
-    expect(texts(renderItemLinesHtml([{ produto: { nome: "<b>Café</b>" } }], (item) => item.produto.nome))).toEqual(["&lt;b&gt;Café&lt;/b&gt;"]);
+    expect(texts(renderItemLinesHtml([{ produto: { nome: "<b>Café</b>" } }], (item) => item.produto.nome))).toEqual([
+      "&lt;b&gt;Café&lt;/b&gt;",
+    ]);
   });
 
   it("shows chips with a readable text on their colour", () => {

@@ -19,7 +19,8 @@ export function renderItemLinesHtml<Entry extends object>(
     return `<span style="font-size:11px;color:var(--app-color-text)">${count}${escapeHtml(nameOf(item))}</span>`;
   });
   const others = items.length - lines.length;
-  if (others > 0) lines.push(`<span style="font-size:10px;color:${DIMMED}">+${others} ${others === 1 ? "item" : "itens"}</span>`);
+  if (others > 0)
+    lines.push(`<span style="font-size:10px;color:${DIMMED}">+${others} ${others === 1 ? "item" : "itens"}</span>`);
   return `<span style="display:inline-flex;flex-direction:column;gap:2px;line-height:1.2">${lines.join("")}</span>`;
 }
 
@@ -52,7 +53,10 @@ function toChip(entry: unknown): Chip {
 }
 
 /** A list of texts or coloured entries as pills, in one cell. */
-export function renderChipsHtml(entries: readonly unknown[] | null | undefined, { max = 4, mono = false, wrap = (text) => text }: ChipOptions = {}): string {
+export function renderChipsHtml(
+  entries: readonly unknown[] | null | undefined,
+  { max = 4, mono = false, wrap = (text) => text }: ChipOptions = {},
+): string {
   const chips = (entries ?? []).map(toChip).filter(({ text }) => text);
   if (!chips.length) return NOTHING;
   const pill = "padding:1px 8px;border-radius:10px;font-size:11px;font-weight:600;line-height:16px;white-space:nowrap";

@@ -61,4 +61,3 @@ export function layoutOf(rows: EditRow[], menu: MenuItem[]): NonNullable<MenuPre
   const built = editRows(menu).map(({ key, parent }) => ({ key, parent }));
   return JSON.stringify(layout) === JSON.stringify(built) ? [] : layout;
 }
-

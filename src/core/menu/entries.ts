@@ -47,7 +47,9 @@ export function prepareMenu(menu: MenuItem[], { expandAll = false, expandTop = f
       level,
       trail,
       searchText: plainText(words),
-      badgeRoutes: [...new Set([path, ...(item.badgeRoutes ?? []), ...items.flatMap((child) => child.badgeRoutes)])].filter(Boolean),
+      badgeRoutes: [
+        ...new Set([path, ...(item.badgeRoutes ?? []), ...items.flatMap((child) => child.badgeRoutes)]),
+      ].filter(Boolean),
       items,
     };
   };

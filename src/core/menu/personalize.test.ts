@@ -5,7 +5,11 @@ import { applyMenuPreferences, type MenuPreferences } from "./personalize";
 
 const screen = (text: string): MenuItem => ({ text, route: `/${text}` });
 const menu: MenuItem[] = [
-  { id: "A", text: "Vendas", items: [screen("pedidos"), screen("orcamentos"), { id: "A1", text: "Caixa", items: [screen("pdv")] }] },
+  {
+    id: "A",
+    text: "Vendas",
+    items: [screen("pedidos"), screen("orcamentos"), { id: "A1", text: "Caixa", items: [screen("pdv")] }],
+  },
   { id: "B", text: "Cadastros", items: [screen("pessoas"), screen("tags")] },
 ];
 
@@ -17,14 +21,54 @@ describe("the user's own menu", () => {
   const built = "A(pedidos,orcamentos,A1(pdv)),B(pessoas,tags)";
   const cases: [string, MenuPreferences, string][] = [
     ["no preferences", {}, built],
-    ["order and another group", { menuLayout: [{ key: "B", parent: "" }, { key: "/pdv", parent: "B" }] }, "B(pdv,pessoas,tags),A(pedidos,orcamentos)"],
-    ["only the first place of a key counts", { menuLayout: [{ key: "/tags", parent: "A" }, { key: "/tags", parent: "" }] }, "A(tags,pedidos,orcamentos,A1(pdv)),B(pessoas)"],
+    [
+      "order and another group",
+      {
+        menuLayout: [
+          { key: "B", parent: "" },
+          { key: "/pdv", parent: "B" },
+        ],
+      },
+      "B(pdv,pessoas,tags),A(pedidos,orcamentos)",
+    ],
+    [
+      "only the first place of a key counts",
+      {
+        menuLayout: [
+          { key: "/tags", parent: "A" },
+          { key: "/tags", parent: "" },
+        ],
+      },
+      "A(tags,pedidos,orcamentos,A1(pdv)),B(pessoas)",
+    ],
     ["a group into its own child", { menuLayout: [{ key: "A", parent: "A1" }] }, built],
-    ["two groups into each other", { menuLayout: [{ key: "A", parent: "B" }, { key: "B", parent: "A" }] }, built],
+    [
+      "two groups into each other",
+      {
+        menuLayout: [
+          { key: "A", parent: "B" },
+          { key: "B", parent: "A" },
+        ],
+      },
+      built,
+    ],
     ["a screen as parent", { menuLayout: [{ key: "/pessoas", parent: "/pedidos" }] }, built],
-    ["a parent that no module brings any more", { menuLayout: [{ key: "A", parent: "gone" }, { key: "A1", parent: "A" }] }, "A(A1(pdv),pedidos,orcamentos),B(pessoas,tags)"],
+    [
+      "a parent that no module brings any more",
+      {
+        menuLayout: [
+          { key: "A", parent: "gone" },
+          { key: "A1", parent: "A" },
+        ],
+      },
+      "A(A1(pdv),pedidos,orcamentos),B(pessoas,tags)",
+    ],
     ["hidden screens take their group along", { hiddenMenus: ["/pessoas", "/tags"] }, "A(pedidos,orcamentos,A1(pdv))"],
-    ["a hidden favourite stays on top", { hiddenMenus: ["B"], favoriteMenus: ["/tags", "A", "/gone"] }, "fav:/tags,A(pedidos,orcamentos,A1(pdv))"],
+    [
+      "a hidden favourite stays on top",
+      { hiddenMenus: ["B"], favoriteMenus: ["/tags", "A", "/gone"] },
+      "fav:/tags,A(pedidos,orcamentos,A1(pdv))",
+    ],
   ];
   it.each(cases)("%s", (_, preferences, expected) => {
     expect(outline(applyMenuPreferences(menu, preferences))).toBe(expected);
@@ -33,7 +77,13 @@ describe("the user's own menu", () => {
 
 describe("search", () => {
   const entries = prepareMenu([
-    { text: "Financeiro", items: [{ text: "Contas a receber", route: "/receber" }, { text: "Boletos", route: "/boletos", description: "Cobrança bancária" }] },
+    {
+      text: "Financeiro",
+      items: [
+        { text: "Contas a receber", route: "/receber" },
+        { text: "Boletos", route: "/boletos", description: "Cobrança bancária" },
+      ],
+    },
     { text: "Relação de contas", route: "/relacao" },
   ]);
   it.each([

@@ -64,4 +64,5 @@ it.each([
   [10000, Number.NaN, "last", [10000]],
   [1, 2, "last", [0, 1]],
 ] as const)("splits %i into %s parts, the rest to the %s", (amount, count, restTo, parts) =>
-  expect(split(amount, count, restTo)).toEqual(parts));
+  expect(split(amount, count, restTo)).toEqual(parts),
+);

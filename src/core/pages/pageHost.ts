@@ -54,7 +54,10 @@ function isClosed({ location }: OpenPage): boolean {
 }
 
 function createHost(page: OpenPage): Component {
-  const Screen = defineComponent({ name: "PageScreen", render: () => h(RouterView, { route: page.location ?? undefined }) });
+  const Screen = defineComponent({
+    name: "PageScreen",
+    render: () => h(RouterView, { route: page.location ?? undefined }),
+  });
   return defineComponent({
     // The name tells the cache of open pages which one this is.
     name: page.id,
@@ -84,9 +87,7 @@ function createHost(page: OpenPage): Component {
       return () =>
         h("div", { ref: container, class: "page", "data-page-route": page.route, onScrollCapture }, [
           // Rights may go for a moment, as when a session has ended: what was typed waits until they are back.
-          h(ErrorBoundary, null, () =>
-            h(KeepAlive, null, () => h(isClosed(page) ? ClosedPage : Screen)),
-          ),
+          h(ErrorBoundary, null, () => h(KeepAlive, null, () => h(isClosed(page) ? ClosedPage : Screen))),
         ]);
     },
   });

@@ -49,7 +49,10 @@ it("a service made in a page speaks for that page's company, whatever company is
   store.setInfoLogin({ token: "t" });
   store.setCurrentOrg("b");
   app.provide(pageKey, { org: "a" } as PageHandle);
-  const tenant = (service: ServiceTransport) => [service.getGrpcOption().HEADERS["Grpc-Metadata-tenant"], service.getHeaders().org];
+  const tenant = (service: ServiceTransport) => [
+    service.getGrpcOption().HEADERS["Grpc-Metadata-tenant"],
+    service.getHeaders().org,
+  ];
   expect(app.runWithContext(() => tenant(new ServiceTransport()))).toEqual(["a", "a"]);
   expect(tenant(new ServiceTransport())).toEqual(["b", "b"]);
 });

@@ -45,7 +45,10 @@ export function dropTab(
   target: string,
 ): { pinned: PinnedTab[]; open: string[] } {
   if (!dragged || dragged === target || dragged === HOME || target === HOME) return tabs;
-  const [from, to] = [dragged, target].map((route) => tabs.pinned.findIndex((tab) => tab.route === route)) as [number, number];
+  const [from, to] = [dragged, target].map((route) => tabs.pinned.findIndex((tab) => tab.route === route)) as [
+    number,
+    number,
+  ];
   if (from >= 0 && to >= 0) return { ...tabs, pinned: swap(tabs.pinned, from, to) };
   if (from >= 0 || to >= 0) return tabs;
   const [one, other] = [tabs.open.indexOf(dragged), tabs.open.indexOf(target)];

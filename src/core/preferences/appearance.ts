@@ -18,5 +18,6 @@ function appearanceClasses(preferences: UserPreferences): Record<string, boolean
 }
 
 export function applyAppearance(preferences: UserPreferences): void {
-  for (const [name, isOn] of Object.entries(appearanceClasses(preferences))) document.documentElement.classList.toggle(name, isOn);
+  for (const [name, isOn] of Object.entries(appearanceClasses(preferences)))
+    document.documentElement.classList.toggle(name, isOn);
 }

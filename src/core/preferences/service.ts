@@ -25,7 +25,14 @@ function parseScreen(key: string, text?: string): ScreenPreference {
 /** Puts a stored record into the application store. */
 export function takeOverPreferences(record: PreferenceRecord): void {
   const store = useAppStore();
-  const { screens = {}, formLabelLocation, formColCount, formMinColWidth, formShowColonAfterLabel, ...preferences } = record;
+  const {
+    screens = {},
+    formLabelLocation,
+    formColCount,
+    formMinColWidth,
+    formShowColonAfterLabel,
+    ...preferences
+  } = record;
   store.setUserPreferences({
     ...preferences,
     formDefaults: normalizeFormDefaults({

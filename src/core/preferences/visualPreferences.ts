@@ -21,7 +21,8 @@ const EDITED = [
   "gridRowActions",
 ] as const satisfies (keyof UserPreferences)[];
 
-const edited = (source: UserPreferences): UserPreferences => Object.fromEntries(EDITED.map((name) => [name, source[name]]));
+const edited = (source: UserPreferences): UserPreferences =>
+  Object.fromEntries(EDITED.map((name) => [name, source[name]]));
 
 export const stateOf = (preferences: UserPreferences): VisualState => ({
   density: "comfortable",

@@ -74,7 +74,10 @@ export function readChannelAddress(address: string): { name: ChannelName; params
   const name = address.slice(0, colon) as ChannelName;
   if (!Object.hasOwn(rules, name)) return undefined;
   try {
-    const pairs = address.slice(colon + 1).split(",").filter(Boolean);
+    const pairs = address
+      .slice(colon + 1)
+      .split(",")
+      .filter(Boolean);
     const params = Object.fromEntries(pairs.map((pair) => pair.split("=").map(decodeURIComponent)));
     return channelAddress(name, params) === address ? { name, params } : undefined;
   } catch {

@@ -94,7 +94,13 @@ describe("realtime connection of the page", () => {
   it("lets a screen read again when its channel came late, for it may have missed a change", async () => {
     const [prompt, late] = [vi.fn(), vi.fn()];
     const connected = vi.fn();
-    const releases = [subscribeRealtime("checkout", { params: { org: "loja", pedidoId: "9" }, onConnect: connected, onReconnect: prompt })];
+    const releases = [
+      subscribeRealtime("checkout", {
+        params: { org: "loja", pedidoId: "9" },
+        onConnect: connected,
+        onReconnect: prompt,
+      }),
+    ];
     await vi.waitFor(() => expect(connected).toHaveBeenCalledOnce(), seconds);
     releases.push(subscribeRealtime("approvals", { onConnect: connected, onReconnect: late }));
     clock += 2000;

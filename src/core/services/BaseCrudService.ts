@@ -45,8 +45,18 @@ export class BaseCrudService<RecordType extends object = AnyRecord> extends Base
 
   constructor(options: CrudServiceOptions = {}) {
     super(options);
-    const { calls, collectionPath, entityKey, filterModule, fields, findGridColumns, findFilters, findViewModes } = options;
-    Object.assign(this, { calls, collectionPath, entityKey, filterModule, fields, findGridColumns, findFilters, findViewModes });
+    const { calls, collectionPath, entityKey, filterModule, fields, findGridColumns, findFilters, findViewModes } =
+      options;
+    Object.assign(this, {
+      calls,
+      collectionPath,
+      entityKey,
+      filterModule,
+      fields,
+      findGridColumns,
+      findFilters,
+      findViewModes,
+    });
   }
 
   override crudList(params?: ListParams): Promise<RecordType[]> {

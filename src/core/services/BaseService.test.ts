@@ -37,7 +37,12 @@ describe("what a screen sees", () => {
 
   it("is there at once with 10,000 rows", () => {
     const service = new BaseService();
-    const rows = Array.from({ length: 10_000 }, (_, n) => ({ id: String(n), name: "x", tags: ["a"], fields: { userId: "1" } }));
+    const rows = Array.from({ length: 10_000 }, (_, n) => ({
+      id: String(n),
+      name: "x",
+      tags: ["a"],
+      fields: { userId: "1" },
+    }));
     const start = performance.now();
     service.setList(rows);
     service.select(service.getIndexByRecord({ id: "9999" }));
@@ -177,7 +182,9 @@ describe("saving", () => {
   it("takes a nested row out of the parent's record that its call answers", async () => {
     const order = new OrderService();
     order.setRecord({ id: "1", data: { items: [{ id: "a" }] } });
-    order.items.crudCreate = async () => ({ record: { id: "1", data: { items: [{ id: "a" }, { id: "b", total: 5 }] } } });
+    order.items.crudCreate = async () => ({
+      record: { id: "1", data: { items: [{ id: "a" }, { id: "b", total: 5 }] } },
+    });
     order.items.newRecord();
     await order.items.save();
     expect(order.items.record).toEqual({ id: "b", total: 5 });
@@ -203,7 +210,11 @@ describe("saving", () => {
       rows.newRecord();
       await rows.save();
       expect(rows.list).toEqual(answer.produtos);
-      expect(note.record).toMatchObject({ total: 25, produtos: answer.produtos, ...(!setsParent && { obs: "digitado" }) });
+      expect(note.record).toMatchObject({
+        total: 25,
+        produtos: answer.produtos,
+        ...(!setsParent && { obs: "digitado" }),
+      });
       expect(rows.record.id).toBe(current);
       note.setRecord({ id: "n1", total: 10, produtos: [{ id: "a" }] });
     }
@@ -252,7 +263,12 @@ describe("registers without code of their own", () => {
   it("offer their operations, others do not", () => {
     expect(new Tags().crudList).toBeTypeOf("function");
     const lists = new BaseService();
-    expect([lists.crudList, lists.crudCreate, lists.crudUpdate, lists.crudDelete]).toEqual([undefined, undefined, undefined, undefined]);
+    expect([lists.crudList, lists.crudCreate, lists.crudUpdate, lists.crudDelete]).toEqual([
+      undefined,
+      undefined,
+      undefined,
+      undefined,
+    ]);
   });
 
   it("call what the schema names", async () => {
@@ -280,9 +296,9 @@ describe("registers without code of their own", () => {
     const campaigns = new Campaigns();
     answer = { campaignList: [{ id: "1" }] };
     const conditions = [{ fieldName: "status", operator: "EQUALS", value: "2" }];
-    expect(await campaigns.crudList({ main: "x", status: "1", createdAtLte: "2024-05-31T23:59:59-03:00", conditions })).toEqual([
-      { id: "1", label: "#1" },
-    ]);
+    expect(
+      await campaigns.crudList({ main: "x", status: "1", createdAtLte: "2024-05-31T23:59:59-03:00", conditions }),
+    ).toEqual([{ id: "1", label: "#1" }]);
     const { filter } = sent[0][2] as { filter: AnyRecord };
     expect(filter.conditions).toEqual([
       conditions[0],
@@ -297,7 +313,9 @@ describe("registers without code of their own", () => {
   it("show the answer of the latest query", async () => {
     const tags = new Tags();
     let late!: (rows: TagJson[]) => void;
-    tags.crudList = vi.fn(async (): Promise<TagJson[]> => [{ id: "new" }]).mockImplementationOnce(() => new Promise<TagJson[]>((resolve) => (late = resolve)));
+    tags.crudList = vi
+      .fn(async (): Promise<TagJson[]> => [{ id: "new" }])
+      .mockImplementationOnce(() => new Promise<TagJson[]>((resolve) => (late = resolve)));
     const first = tags.find({ main: "a" });
     await tags.find({ main: "ab" });
     late([{ id: "old" }]);

@@ -287,7 +287,8 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
 
   async delete(id = idOf(this.record)): Promise<DeleteResult> {
     const result = this.crudDelete ? await this.crudDelete(id) : false;
-    if (result === false || (result as DeleteAnswer | undefined)?.success === false) throw errorRecord("O registro não foi excluído.");
+    if (result === false || (result as DeleteAnswer | undefined)?.success === false)
+      throw errorRecord("O registro não foi excluído.");
     return result;
   }
 
@@ -365,7 +366,11 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
   }
 
   /** The call that stores the new record carries the record's key, also in services with a `crudCreate` of their own. */
-  override call<Request extends object, Answer>(method: Call<Request, Answer>, request: NoInfer<Request>, options?: CallOptions) {
+  override call<Request extends object, Answer>(
+    method: Call<Request, Answer>,
+    request: NoInfer<Request>,
+    options?: CallOptions,
+  ) {
     const create = this.isCreating ? registerCall(this, "create") : undefined;
     const isCreation = create?.verb === method.verb && create.path === method.path;
     return super.call(method, request, isCreation ? { once: this.creation, ...options } : options);
@@ -411,7 +416,8 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
   private takeSavedList(child: AnyService): void {
     if (!child.parentField) return;
     writePath(this.record, child.parentField, child.list);
-    for (const record of [this.oldRecord, this.receivedRecord]) writePath(record, child.parentField, cloneDeep(child.list));
+    for (const record of [this.oldRecord, this.receivedRecord])
+      writePath(record, child.parentField, cloneDeep(child.list));
   }
 
   /** Writes the list into the parent's record, and so on up to the top record. */
@@ -479,7 +485,13 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
   }
 }
 
-const OPERATIONS = { crudList: "list", crudGet: "get", crudCreate: "create", crudUpdate: "update", crudDelete: "delete" } as const;
+const OPERATIONS = {
+  crudList: "list",
+  crudGet: "get",
+  crudCreate: "create",
+  crudUpdate: "update",
+  crudDelete: "delete",
+} as const;
 
 // Screens ask whether an operation exists before they offer it, so a service without a register must not have it.
 for (const name of Object.keys(OPERATIONS) as (keyof typeof OPERATIONS)[]) {

@@ -22,7 +22,10 @@ beforeEach(async () => {
   settings.serverUrl = server.address;
   setActivePinia(createPinia());
   store = useAppStore();
-  installServiceBase(createApp({}), store, { push, currentRoute: { value: { fullPath: "/tags" } } } as unknown as Router);
+  installServiceBase(createApp({}), store, {
+    push,
+    currentRoute: { value: { fullPath: "/tags" } },
+  } as unknown as Router);
   push.mockClear();
   store.setInfoLogin({ token: "t1" });
   store.setCurrentOrg({ id: "org1" });
@@ -79,7 +82,12 @@ describe("headers", () => {
 describe("identical calls", () => {
   it("share one request while it is on its way", async () => {
     const service = new BaseService();
-    const calls = [service.POST("/a", { n: 1 }), service.POST("/a", { n: 1 }), service.POST("/a", { n: 2 }), service.POST("/a")];
+    const calls = [
+      service.POST("/a", { n: 1 }),
+      service.POST("/a", { n: 1 }),
+      service.POST("/a", { n: 2 }),
+      service.POST("/a"),
+    ];
     const [first, second] = await Promise.all(calls);
     expect(second).toBe(first);
     expect(server.requests).toHaveLength(3);
@@ -135,7 +143,9 @@ describe("calls of the schema", () => {
   });
 
   it("never reach another address for want of an id", async () => {
-    await expect(new BaseService().call(TagService.delete, { id: "" })).rejects.toMatchObject({ message: expect.any(String) });
+    await expect(new BaseService().call(TagService.delete, { id: "" })).rejects.toMatchObject({
+      message: expect.any(String),
+    });
     expect(server.requests).toEqual([]);
   });
 
@@ -148,7 +158,10 @@ describe("calls of the schema", () => {
 
 describe("failures", () => {
   it("tell slow, cut-off and unreachable servers apart", async () => {
-    answer = ({ url }) => ({ delay: url === "/api/slow" ? 200 : 0, text: url === "/api/cut" ? '{"tagList":[{"id"' : undefined });
+    answer = ({ url }) => ({
+      delay: url === "/api/slow" ? 200 : 0,
+      text: url === "/api/cut" ? '{"tagList":[{"id"' : undefined,
+    });
     const service = new BaseService({ timeout: 5000 });
     await expect(service.GET("/slow", null, { timeout: 50 })).rejects.toMatchObject({
       code: "NO_RESPONSE",
@@ -159,7 +172,10 @@ describe("failures", () => {
     expect(cut).toMatchObject({ code: "NO_RESPONSE", message: expect.stringContaining("conexão caiu") });
     expect(cut.timeout).toBeUndefined();
     server.close();
-    await expect(service.GET("/x")).rejects.toMatchObject({ code: "NO_RESPONSE", message: expect.stringContaining("falar com o servidor") });
+    await expect(service.GET("/x")).rejects.toMatchObject({
+      code: "NO_RESPONSE",
+      message: expect.stringContaining("falar com o servidor"),
+    });
   });
 
   it("reach every caller of a shared call as the same record", async () => {
@@ -186,7 +202,9 @@ describe("the end of a session", () => {
 
   it("is not that of another company that closes", async () => {
     answer = () => ({ status: 403, body: { code: "ACCESS_BLOCKED", message: "Bloqueada" } });
-    await new BaseService().GET("/a", undefined, { HEADERS: { Token: store.infoLogin.token, "Grpc-Metadata-tenant": "outra" } }).catch(() => {});
+    await new BaseService()
+      .GET("/a", undefined, { HEADERS: { Token: store.infoLogin.token, "Grpc-Metadata-tenant": "outra" } })
+      .catch(() => {});
     expect(store.isAuthenticated).toBe(true);
   });
 

@@ -6,7 +6,13 @@ import { pageKey } from "@/core/pages/page";
 import type { useAppStore } from "@/core/stores/app";
 import { $utils } from "@/core/format";
 import { memberOf } from "@/core/format/text";
-import { ehMensagemGenericaDeStatus, type ErrorRecord, errorRecord, mensagemDoCorpoDoErro, toErrorRecord } from "./errors";
+import {
+  ehMensagemGenericaDeStatus,
+  type ErrorRecord,
+  errorRecord,
+  mensagemDoCorpoDoErro,
+  toErrorRecord,
+} from "./errors";
 import { probeServerHealth } from "./health";
 import { apiRoot, httpClient, isOwnServer, onCallFailure } from "./http";
 import type { OnceKey } from "./once";
@@ -246,7 +252,12 @@ export class ServiceTransport {
     return started;
   }
 
-  async _executeRequest(url: string, method: HttpVerb, body?: unknown, options: CallOptions = {}): Promise<AxiosResponse> {
+  async _executeRequest(
+    url: string,
+    method: HttpVerb,
+    body?: unknown,
+    options: CallOptions = {},
+  ): Promise<AxiosResponse> {
     const timeout = options.timeout || this.timeout;
     const baseURL = this.baseUrl;
     const { once } = options;

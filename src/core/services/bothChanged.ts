@@ -15,7 +15,13 @@ function isAlike(one: unknown, other: unknown): boolean {
 }
 
 /** `onBoth` hears of what both changed, by its path; there `mine` stands. */
-export function joinChanges<T>(before: unknown, mine: T, theirs: T, onBoth: (path: string[]) => void = () => undefined, path: string[] = []): T {
+export function joinChanges<T>(
+  before: unknown,
+  mine: T,
+  theirs: T,
+  onBoth: (path: string[]) => void = () => undefined,
+  path: string[] = [],
+): T {
   if (isAlike(mine, theirs) || isAlike(theirs, before)) return mine;
   if (isAlike(mine, before)) return theirs;
   const [own, other] = [mine ?? [], theirs ?? []];
@@ -26,7 +32,12 @@ export function joinChanges<T>(before: unknown, mine: T, theirs: T, onBoth: (pat
   }
   const known = isObject(before) ? before : {};
   const names = Object.keys({ ...theirs, ...mine });
-  return Object.fromEntries(names.map((name) => [name, joinChanges(known[name], (mine as Members)[name], (theirs as Members)[name], onBoth, [...path, name])])) as T;
+  return Object.fromEntries(
+    names.map((name) => [
+      name,
+      joinChanges(known[name], (mine as Members)[name], (theirs as Members)[name], onBoth, [...path, name]),
+    ]),
+  ) as T;
 }
 
 function joinRows(before: Rows, mine: Rows, theirs: Rows, onBoth: (path: string[]) => void, path: string[]): Rows {

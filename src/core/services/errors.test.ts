@@ -1,8 +1,19 @@
 import { describe, expect, it } from "vitest";
-import { cloudflareBlockMessage, errorRecord, getErrorMessage, hasErrorCode, mensagemDoCorpoDoErro, toErrorRecord } from "./errors";
+import {
+  cloudflareBlockMessage,
+  errorRecord,
+  getErrorMessage,
+  hasErrorCode,
+  mensagemDoCorpoDoErro,
+  toErrorRecord,
+} from "./errors";
 
 const refused = (data: unknown, status = 400, statusText = "Bad Request", headers = {}) =>
-  toErrorRecord({ message: `Request failed with status code ${status}`, response: { data, status, statusText, headers } }, "/tags/7?x=1", 15_000);
+  toErrorRecord(
+    { message: `Request failed with status code ${status}`, response: { data, status, statusText, headers } },
+    "/tags/7?x=1",
+    15_000,
+  );
 
 describe("the server's refusals", () => {
   it("lists the reasons of the details without technical prefixes", () => {
@@ -45,11 +56,19 @@ describe("the server's refusals", () => {
 });
 
 it.each([
-  [{ message: "canceled", code: "ERR_CANCELED" }, { code: "CANCELED", message: "canceled" }],
+  [
+    { message: "canceled", code: "ERR_CANCELED" },
+    { code: "CANCELED", message: "canceled" },
+  ],
   [{ message: "Network Error" }, { code: "NO_RESPONSE" }],
-  [{ message: "timeout of 2000ms exceeded" }, { code: "NO_RESPONSE", timeout: true, message: expect.stringContaining("2 segundos") }],
+  [
+    { message: "timeout of 2000ms exceeded" },
+    { code: "NO_RESPONSE", timeout: true, message: expect.stringContaining("2 segundos") },
+  ],
   [{ message: "Sem id" }, { code: "", message: "Sem id" }],
-])("failure without an answer: %j", (failure, record) => expect(toErrorRecord(failure, "/x", 2000)).toMatchObject(record));
+])("failure without an answer: %j", (failure, record) =>
+  expect(toErrorRecord(failure, "/x", 2000)).toMatchObject(record),
+);
 
 it.each([
   [refused({ code: "PRODUTO_INATIVO", message: "Produto inativo" }), true],
@@ -58,7 +77,9 @@ it.each([
   [refused({ code: "PRODUTO_INATIVO_LOJA", message: "x" }), false],
   [new Error("x"), false],
   [undefined, false],
-])("finds an application code wherever it stands (%#)", (error, found) => expect(hasErrorCode(error, "PRODUTO_INATIVO")).toBe(found));
+])("finds an application code wherever it stands (%#)", (error, found) =>
+  expect(hasErrorCode(error, "PRODUTO_INATIVO")).toBe(found),
+);
 
 it.each([
   [errorRecord("a|b", { messageList: ["a", { Message: "b" }, ""] }), "a\nb"],

@@ -127,7 +127,9 @@ function readBody(response: NonNullable<HttpFailure["response"]>, url: string): 
   if (!code || code === "0") return { message: mensagemDoCorpoDoErro(response) };
 
   if (Array.isArray(details) && details.length > 0) {
-    const reasons = details.map((detail) => stripErrorPrefix(detail.reason || detail.message || String(body.message ?? "")));
+    const reasons = details.map((detail) =>
+      stripErrorPrefix(detail.reason || detail.message || String(body.message ?? "")),
+    );
     return { code, messageList: reasons, message: reasons.join("|") };
   }
   const document = validationDocument(body.message);
@@ -144,11 +146,16 @@ function readBody(response: NonNullable<HttpFailure["response"]>, url: string): 
 /** The text for an answer that the edge protection gave in place of the server; null for the server's own. */
 export function cloudflareBlockMessage(response?: { status?: number; headers?: unknown } | null): string | null {
   const headers = new Map(
-    Object.entries((response?.headers ?? {}) as Record<string, unknown>).map(([name, value]) => [name.toLowerCase(), String(value)]),
+    Object.entries((response?.headers ?? {}) as Record<string, unknown>).map(([name, value]) => [
+      name.toLowerCase(),
+      String(value),
+    ]),
   );
   const challenged = headers.get("cf-mitigated") === "challenge";
   const blocked =
-    headers.get("content-type")?.includes("text/html") && headers.has("cf-ray") && [403, 429].includes(response?.status ?? 0);
+    headers.get("content-type")?.includes("text/html") &&
+    headers.has("cf-ray") &&
+    [403, 429].includes(response?.status ?? 0);
   if (challenged) return "A proteção do sistema pediu uma verificação. Recarregue a página e tente de novo.";
   if (!blocked) return null;
   if (response?.status === 429) {
@@ -178,13 +185,16 @@ export function toErrorRecord(failure: HttpFailure, url: string, timeout: number
 }
 
 /** All that the server had to say of a failed call, for notices that list it. */
-export const messageListOf = (failure: unknown): ErrorRecord["messageList"] => (failure as Partial<ErrorRecord> | undefined)?.messageList;
+export const messageListOf = (failure: unknown): ErrorRecord["messageList"] =>
+  (failure as Partial<ErrorRecord> | undefined)?.messageList;
 
 /** The one text to show for anything caught from a call. */
 export function getErrorMessage(failure: unknown, fallback = ""): string {
   if (isText(failure)) return failure;
   const { messageList, response, message } = (failure ?? {}) as Partial<ErrorRecord> & HttpFailure;
-  const listed = (messageList ?? []).map((entry) => (typeof entry === "string" ? entry : entry?.Message)).filter(isText);
+  const listed = (messageList ?? [])
+    .map((entry) => (typeof entry === "string" ? entry : entry?.Message))
+    .filter(isText);
   const body = bodyOf(response);
   return [listed.join("\n"), body.message, body.error, body.details?.[0]?.message, message].find(isText) ?? fallback;
 }

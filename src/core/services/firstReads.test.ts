@@ -15,7 +15,10 @@ async function load() {
   new Function(startScript)();
   const { firstRead } = await import("./firstReads");
   return (path: string, data?: object, org = "loja", method = "post") =>
-    firstRead({ method, data, headers: { "grpc-gateway": "true", "Grpc-Metadata-tenant": org } }, `${location.origin}/api${path}`);
+    firstRead(
+      { method, data, headers: { "grpc-gateway": "true", "Grpc-Metadata-tenant": org } },
+      `${location.origin}/api${path}`,
+    );
 }
 
 beforeEach(() => {

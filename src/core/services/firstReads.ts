@@ -43,11 +43,19 @@ globalThis.addEventListener?.("pagehide", () => {
  * Keeps what a page reads first, for its next start. The answer, if it is on its way already; it holds for a page that
  * begins, and until something is changed.
  */
-export function firstRead({ method = "get", data, headers, responseType }: AxiosRequestConfig, url: string): Promise<unknown> | undefined {
+export function firstRead(
+  { method = "get", data, headers, responseType }: AxiosRequestConfig,
+  url: string,
+): Promise<unknown> | undefined {
   const isRead = !responseType && (method.toLowerCase() === "get" || /\/(list|facets)$/.test(url));
   if (!isRead || performance.now() > STARTING_MS) early = {};
   if (!isRead || !headers?.["grpc-gateway"] || !url.startsWith(`${globalThis.location?.origin}/`)) return undefined;
-  const read = { method: method.toUpperCase(), url, ...(data && { body: JSON.stringify(data) }), org: String(headers["Grpc-Metadata-tenant"]) };
+  const read = {
+    method: method.toUpperCase(),
+    url,
+    ...(data && { body: JSON.stringify(data) }),
+    org: String(headers["Grpc-Metadata-tenant"]),
+  };
   keep(read);
   const key = JSON.stringify(read);
   const answer = early[key];

@@ -14,7 +14,9 @@ httpClient.interceptors.request.use((config) => {
   const send = axios.getAdapter(config.adapter);
   config.adapter = async (call) => {
     const data = await answer;
-    return data === undefined ? send(call) : { data, status: 200, statusText: "OK", headers: { "content-type": "application/json" }, config: call };
+    return data === undefined
+      ? send(call)
+      : { data, status: 200, statusText: "OK", headers: { "content-type": "application/json" }, config: call };
   };
   return config;
 });
@@ -41,7 +43,11 @@ const failureHandlers = new Set<FailureHandler>();
 export const onCallFailure = (handler: FailureHandler) => void failureHandlers.add(handler);
 
 httpClient.interceptors.response.use(undefined, async (failure: unknown) => {
-  if (failure instanceof AxiosError && failure.response && isOwnServer(failure.config?.url ?? "", failure.config?.baseURL ?? "")) {
+  if (
+    failure instanceof AxiosError &&
+    failure.response &&
+    isOwnServer(failure.config?.url ?? "", failure.config?.baseURL ?? "")
+  ) {
     for (const handler of failureHandlers) {
       const answer = await handler(failure);
       if (answer) return answer;

@@ -50,7 +50,9 @@ export function rebase<T>(mine: T, before: unknown, newer: T): T {
   if (isSameData(own, old)) return other;
   if (!isPlain(own) || !isPlain(other)) return own;
   const known = isPlain(old) ? old : {};
-  return Object.fromEntries(Object.keys({ ...other, ...own }).map((name) => [name, rebase(own[name], known[name], other[name])])) as T;
+  return Object.fromEntries(
+    Object.keys({ ...other, ...own }).map((name) => [name, rebase(own[name], known[name], other[name])]),
+  ) as T;
 }
 
 /** The member at a dotted path, or nothing. */
@@ -65,14 +67,17 @@ export function writePath(record: AnyRecord, path: string, value: unknown): void
   owner[last] = value;
 }
 
-export const idOf = (record: unknown): string | undefined => (record as { id?: string } | null | undefined)?.id || undefined;
+export const idOf = (record: unknown): string | undefined =>
+  (record as { id?: string } | null | undefined)?.id || undefined;
 
 export const positionOf = (list: object[], id: string | undefined): number =>
   id === undefined ? -1 : toRaw(list).findIndex((row) => idOf(row) === id);
 
 /** A random UUID. `crypto.randomUUID` exists on secure addresses only; a shop may serve the system in its own network. */
 export function newUuid(): string {
-  const digits = [...crypto.getRandomValues(new Uint8Array(16))].map((byte) => byte.toString(16).padStart(2, "0")).join("");
+  const digits = [...crypto.getRandomValues(new Uint8Array(16))]
+    .map((byte) => byte.toString(16).padStart(2, "0"))
+    .join("");
   return digits.replace(/^(.{8})(.{4}).(.{3}).(.{3})/, "$1-$2-4$3-a$4-");
 }
 

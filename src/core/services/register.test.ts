@@ -62,7 +62,10 @@ it("a new record whose answer was lost is not stored twice, and what changed sin
   };
   await tags.save();
   expect(sent[1].key).toBe(sent[0].key);
-  expect(sent[2]).toMatchObject({ verb: "PUT", body: { id: "7", tag: { ...stored, name: "b" }, updateMask: { paths: ["name"] } } });
+  expect(sent[2]).toMatchObject({
+    verb: "PUT",
+    body: { id: "7", tag: { ...stored, name: "b" }, updateMask: { paths: ["name"] } },
+  });
   expect(tags.list).toEqual([{ ...stored, name: "b" }]);
   tags.newRecord();
   answer = () => ({ tag: { id: "8" } });

@@ -77,8 +77,7 @@ function changedFields(service: AnyService, prepared: AnyRecord, isUnchanged?: b
 
 /** The server refuses a field by its name in the schema; people know it by its caption. */
 function withCaptions(failure: ErrorRecord, fields: FieldTable = {}): ErrorRecord {
-  const told = (text: string) =>
-    text.replace(/(?<=O campo ")[\w.]+(?=")/g, (name) => fields[name]?.caption ?? name);
+  const told = (text: string) => text.replace(/(?<=O campo ")[\w.]+(?=")/g, (name) => fields[name]?.caption ?? name);
   failure.message = told(failure.message);
   failure.messageList = failure.messageList?.map((entry) => (typeof entry === "string" ? told(entry) : entry));
   return failure;
@@ -91,15 +90,25 @@ async function takeNews(service: AnyService): Promise<void> {
   if (!newer || service.record !== record) return;
   service.mergeRecord(newer);
   const names = changedMembers(record, receivedRecord).filter((name) => name !== "fields");
-  for (const name of names) service.record[name] = joinChanges(receivedRecord[name], record[name], service.receivedRecord[name]);
+  for (const name of names)
+    service.record[name] = joinChanges(receivedRecord[name], record[name], service.receivedRecord[name]);
   service.selectChildrenData();
 }
 
-async function write(service: AnyService, operation: "create" | "update", record: AnyRecord, params: UpdateParams = {}) {
+async function write(
+  service: AnyService,
+  operation: "create" | "update",
+  record: AnyRecord,
+  params: UpdateParams = {},
+) {
   service.sanitizeIntFields(record);
   const prepared = service.prepareRecord(record);
-  const paths = operation === "update" ? (params.updateMaskPaths ?? changedFields(service, prepared, params.isUnchanged)) : [];
-  const members = { ...(operation === "update" && { id: idOf(record) }), ...(paths.length > 0 && { updateMask: { paths } }) };
+  const paths =
+    operation === "update" ? (params.updateMaskPaths ?? changedFields(service, prepared, params.isUnchanged)) : [];
+  const members = {
+    ...(operation === "update" && { id: idOf(record) }),
+    ...(paths.length > 0 && { updateMask: { paths } }),
+  };
   const body = { ...members, ...(service.entityKey ? { [service.entityKey]: prepared } : prepared) };
   const answer = await service.call(registerCall(service, operation)!, body).catch(async (failure: ErrorRecord) => {
     if (failure.code === "CHANGED_MEANWHILE") await takeNews(service).catch(() => undefined);

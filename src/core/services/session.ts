@@ -11,7 +11,8 @@ function loginQuery(failure: AxiosError, orgId: string): LocationQueryRaw | unde
   if (status === 401 && code === "SESSION_SUPERSEDED") return { sessionSuperseded: "true" };
   // Another company may be closed to the user while he goes on working in this one.
   const isHere = (failure.config?.headers.get("Grpc-Metadata-tenant") ?? orgId) === orgId;
-  if (status === 403 && code === "ACCESS_BLOCKED" && isHere) return { accessBlocked: message || "Seu acesso está bloqueado." };
+  if (status === 403 && code === "ACCESS_BLOCKED" && isHere)
+    return { accessBlocked: message || "Seu acesso está bloqueado." };
   return undefined;
 }
 
@@ -24,5 +25,7 @@ export function endSession(failure: AxiosError, store: AppStore, router: Router)
   handOver({ email: store.infoLogin.email });
   store.logout();
   const { fullPath: redirect } = router.currentRoute.value;
-  router.push({ name: "Login", query: { ...query, redirect } }).catch((error: unknown) => console.error("Login não abriu:", error));
+  router
+    .push({ name: "Login", query: { ...query, redirect } })
+    .catch((error: unknown) => console.error("Login não abriu:", error));
 }

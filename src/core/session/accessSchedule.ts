@@ -2,7 +2,12 @@
 import type { AccessScheduleJson, AccessScheduleRangeJson } from "#schema/user_group/user_group_pb.js";
 
 /** The windows that count: `ranges`, or without any the single window on each of its days. */
-export function windowsOf({ ranges = [], weekdays = [], timeFrom, timeTo }: AccessScheduleJson): AccessScheduleRangeJson[] {
+export function windowsOf({
+  ranges = [],
+  weekdays = [],
+  timeFrom,
+  timeTo,
+}: AccessScheduleJson): AccessScheduleRangeJson[] {
   if (ranges.length > 0) return ranges;
   return weekdays.map((weekday) => ({ weekday, timeFrom: timeFrom || "00:00", timeTo: timeTo || "24:00" }));
 }

@@ -8,7 +8,9 @@ async function passAndRepeat({ config, response }: AxiosError): Promise<AxiosRes
   if (response?.headers["cf-mitigated"] !== "challenge" || !config || config.headers.has("X-Checked")) return;
   try {
     // Several calls that were held back together need one check.
-    running ??= import("@/core/session/turnstile").then(({ loadTurnstile, TurnstileChallenge }) => loadTurnstile().then(TurnstileChallenge));
+    running ??= import("@/core/session/turnstile").then(({ loadTurnstile, TurnstileChallenge }) =>
+      loadTurnstile().then(TurnstileChallenge),
+    );
     await running;
   } catch (error) {
     console.warn("Verificação de segurança não concluída:", error);

@@ -60,7 +60,8 @@ function followSession(appRouter: Router) {
   watch(
     () => [store.userPreferences, store.screenPreferences],
     ([userPreferences, screenPreferences]) => {
-      if (store.isAuthenticated) localStorage.setItem(preferencesKey(), JSON.stringify({ userPreferences, screenPreferences }));
+      if (store.isAuthenticated)
+        localStorage.setItem(preferencesKey(), JSON.stringify({ userPreferences, screenPreferences }));
     },
   );
   watch(

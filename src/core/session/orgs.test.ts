@@ -14,13 +14,21 @@ onOrgActivated(activated);
 beforeEach(() => {
   setActivePinia(createPinia());
   store = useAppStore();
-  store.setInfoLogin({ token: "segredo", userId: "u1", orgs: [{ id: "a", name: "A", cpfCnpj: "1" }, { id: "b", name: "B" }] });
+  store.setInfoLogin({
+    token: "segredo",
+    userId: "u1",
+    orgs: [
+      { id: "a", name: "A", cpfCnpj: "1" },
+      { id: "b", name: "B" },
+    ],
+  });
   store.setCurrentOrg("a");
   answer.mockReset();
   activated.mockReset();
 });
 
-const respond = (data: object) => answer.mockImplementation((config) => ({ data, status: 200, statusText: "", headers: {}, config }));
+const respond = (data: object) =>
+  answer.mockImplementation((config) => ({ data, status: 200, statusText: "", headers: {}, config }));
 const ids = () => store.infoLogin.orgs.map(({ id }) => id);
 
 describe("the session's companies", () => {
@@ -28,7 +36,13 @@ describe("the session's companies", () => {
     ["a listed one", { id: "b", name: "B2" }, {}, ["a", "b"], "b"],
     ["an unlisted one, such as a client's", { id: "c" }, {}, ["a", "b"], "c"],
     ["an unlisted one to be kept", { id: "c" }, { addToList: true }, ["a", "b", "c"], "c"],
-    ["one that is only brought up to date", { id: "b", name: "B2" }, { activate: false, addToList: false }, ["a", "b"], "a"],
+    [
+      "one that is only brought up to date",
+      { id: "b", name: "B2" },
+      { activate: false, addToList: false },
+      ["a", "b"],
+      "a",
+    ],
   ])("take %s", (_what, org, options, list, current) => {
     upsertSessionOrg(org, options);
     expect([ids(), store.currentOrg.id]).toEqual([list, current]);
@@ -43,7 +57,10 @@ describe("the session's companies", () => {
   it("follow the server, the current one included", async () => {
     respond({ org_login_model: { id: "a", groupName: "Grupo" } });
     expect(await refreshSessionOrg("a")).toBe(true);
-    expect([store.currentOrg, store.infoLogin.orgs[0]]).toMatchObject([{ name: "A", groupName: "Grupo" }, { groupName: "Grupo" }]);
+    expect([store.currentOrg, store.infoLogin.orgs[0]]).toMatchObject([
+      { name: "A", groupName: "Grupo" },
+      { groupName: "Grupo" },
+    ]);
     expect(activated).not.toHaveBeenCalled();
   });
 });
@@ -59,7 +76,9 @@ describe("the record of a company for the session", () => {
 
   it("is not asked for without a session, and a failure tells nothing of it", async () => {
     const log = vi.spyOn(console, "error").mockImplementation(() => {});
-    answer.mockImplementation((config) => Promise.reject(Object.assign(new Error("caiu"), { config, response: { status: 500 } })));
+    answer.mockImplementation((config) =>
+      Promise.reject(Object.assign(new Error("caiu"), { config, response: { status: 500 } })),
+    );
     expect(await loadOrgLoginData("b")).toBeNull();
     expect(JSON.stringify(log.mock.calls)).not.toContain("segredo");
     expect(log.mock.calls[0]).toEqual(["Erro ao hidratar organização selecionada:", 500, "caiu"]);

@@ -6,7 +6,10 @@ import { httpClient, serverUrl } from "@/core/services/http";
  * The full record of an organisation for this session, or nothing when it cannot be had.
  * Reads the server directly: the tenant of this call is the organisation asked for, not the current one.
  */
-export async function loadOrgLoginData(orgId: string, userId = useAppStore().infoLogin.userId): Promise<OrgRecord | null> {
+export async function loadOrgLoginData(
+  orgId: string,
+  userId = useAppStore().infoLogin.userId,
+): Promise<OrgRecord | null> {
   const { token } = useAppStore().infoLogin;
   if (!token || !orgId || !userId) return null;
   try {
@@ -36,7 +39,14 @@ export function lastKnownOrgs(): OrgRecord[] {
 }
 
 export function rememberOrgs(orgs: OrgRecord[]): void {
-  const list = orgs.map(({ id, name, orgCodinome, cpfCnpj, groupId, groupName }) => ({ id, name, orgCodinome, cpfCnpj, groupId, groupName }));
+  const list = orgs.map(({ id, name, orgCodinome, cpfCnpj, groupId, groupName }) => ({
+    id,
+    name,
+    orgCodinome,
+    cpfCnpj,
+    groupId,
+    groupName,
+  }));
   if (list.length) localStorage.setItem(LIST_KEY, JSON.stringify(list));
 }
 

@@ -30,7 +30,11 @@ describe("session", () => {
     vi.spyOn(console, "warn").mockImplementation(() => undefined);
     sessionStorage.setItem(key, text);
     setSessionData();
-    expect([useAppStore().isAuthenticated, useAppStore().currentOrg.id, sessionStorage.getItem(key)]).toEqual([false, "", left]);
+    expect([useAppStore().isAuthenticated, useAppStore().currentOrg.id, sessionStorage.getItem(key)]).toEqual([
+      false,
+      "",
+      left,
+    ]);
   });
 
   it("leaves nothing behind when it ends", () => {
@@ -41,7 +45,12 @@ describe("session", () => {
     store.setUserPreferences({ favoriteReports: [] });
     expect(store.userPreferences).toEqual({ theme: "claro", favoriteReports: [] });
     store.logout();
-    expect([store.isAuthenticated, store.currentOrg.id, store.userPreferences, sessionStorage.length]).toEqual([false, "", {}, 0]);
+    expect([store.isAuthenticated, store.currentOrg.id, store.userPreferences, sessionStorage.length]).toEqual([
+      false,
+      "",
+      {},
+      0,
+    ]);
   });
 
   it.each([
@@ -57,9 +66,18 @@ describe("session", () => {
 });
 
 it.each([
-  [{ colCount: "3", labelLocation: "left", minColWidth: "240" }, { colCount: 3, labelLocation: "left", minColWidth: 240 }],
-  [{ colCount: 0, labelLocation: "right", minColWidth: -1 }, { colCount: "auto", labelLocation: "top", minColWidth: 200 }],
-  [{ colCount: "many", labelMode: "x", showColonAfterLabel: "yes" }, { colCount: "auto", labelMode: "outside", showColonAfterLabel: false }],
+  [
+    { colCount: "3", labelLocation: "left", minColWidth: "240" },
+    { colCount: 3, labelLocation: "left", minColWidth: 240 },
+  ],
+  [
+    { colCount: 0, labelLocation: "right", minColWidth: -1 },
+    { colCount: "auto", labelLocation: "top", minColWidth: 200 },
+  ],
+  [
+    { colCount: "many", labelMode: "x", showColonAfterLabel: "yes" },
+    { colCount: "auto", labelMode: "outside", showColonAfterLabel: false },
+  ],
   [null, { colCount: "auto" }],
 ])("form layout %j", (given, expected) => {
   expect(normalizeFormDefaults(given)).toMatchObject(expected);

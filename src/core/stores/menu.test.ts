@@ -12,7 +12,11 @@ it("gives entries the title and icon of their routes, and leaves out those witho
   menu.registerMenuBuilder("sales", () => ({
     name: "vendas",
     text: "Vendas",
-    items: [{ route: "/pedidos" }, { route: "/cargas" }, { id: "mine", route: "/pedidos", text: "Meus pedidos", iconClass: "ri-b" }],
+    items: [
+      { route: "/pedidos" },
+      { route: "/cargas" },
+      { id: "mine", route: "/pedidos", text: "Meus pedidos", iconClass: "ri-b" },
+    ],
   }));
   expect(menu.menu[0]!.items).toMatchObject([
     { route: "/pedidos", text: "Pedidos", iconClass: "ri-a" },

@@ -101,7 +101,8 @@ export const useMenuStore = defineStore("menu", () => {
     return org.id ? [...builders].flatMap(([key, builder]) => build(key, builder, org)) : [];
   });
 
-  const routesIn = (items: readonly MenuItem[]): MenuItem[] => items.flatMap((item) => [item, ...routesIn(item.items ?? [])]);
+  const routesIn = (items: readonly MenuItem[]): MenuItem[] =>
+    items.flatMap((item) => [item, ...routesIn(item.items ?? [])]);
   const entriesByRoute = computed(() => Map.groupBy(routesIn(groups.value), ({ route }) => route));
 
   /** False for a screen that all its entries keep from the user. */

@@ -81,7 +81,9 @@ export const usePagesStore = defineStore("pages", () => {
     reset();
     owner = user;
     try {
-      const kept: (PinnedTab & { org: string; address: string })[] = JSON.parse(localStorage.getItem(storageKey(user)) ?? "[]");
+      const kept: (PinnedTab & { org: string; address: string })[] = JSON.parse(
+        localStorage.getItem(storageKey(user)) ?? "[]",
+      );
       const orgs = new Set([app.currentOrg.id, ...app.infoLogin.orgs.map(({ id }) => id)]);
       for (const page of kept) if (orgs.has(page.org)) add(page);
     } catch (error) {
@@ -147,7 +149,11 @@ export const usePagesStore = defineStore("pages", () => {
   function togglePin(route: string) {
     const tab = tabs.value.find((entry) => entry.route === route);
     if (!tab) return;
-    setPinned(isPinned(route) ? pinned.value.filter((entry) => entry.route !== route) : [...pinned.value, refreshPinned(tab, tab)]);
+    setPinned(
+      isPinned(route)
+        ? pinned.value.filter((entry) => entry.route !== route)
+        : [...pinned.value, refreshPinned(tab, tab)],
+    );
   }
 
   /** Moves a tab to the place of another one. */

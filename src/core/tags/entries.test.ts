@@ -16,7 +16,12 @@ describe("coloured entries", () => {
       sources({
         alwaysInclude: [{ value: "Novo", color: "#00ff00" }],
         modelValue: ["VIP"],
-        tags: [{ name: "novo", color: "#111111" }, { name: "vip", color: "#222222" }, { name: "Vip", color: "#333333" }, { name: " " }],
+        tags: [
+          { name: "novo", color: "#111111" },
+          { name: "vip", color: "#222222" },
+          { name: "Vip", color: "#333333" },
+          { name: " " },
+        ],
         offered: [{ value: "Antigo", color: "#444444" }, "só texto"],
       }),
     );
@@ -37,7 +42,12 @@ describe("coloured entries", () => {
 });
 
 it("offers plain texts in the register's order, then what it lacks", () => {
-  expect(offeredTexts([{ name: "B" }, { name: "a" }, { name: "A" }, {}], ["b", { value: "C" }, "c"])).toEqual(["B", "a", "A", "C"]);
+  expect(offeredTexts([{ name: "B" }, { name: "a" }, { name: "A" }, {}], ["b", { value: "C" }, "c"])).toEqual([
+    "B",
+    "a",
+    "A",
+    "C",
+  ]);
 });
 
 it("offers ten thousand tags at once", () => {

@@ -76,7 +76,12 @@ export function offeredEntries(sources: TagSources): TagEntry[] {
 export function offeredTexts(tags: OfferedTag[], alwaysInclude: TagSource[]): string[] {
   const names = tags.map((tag) => textOf(tag.name ?? "")).filter(Boolean);
   const known = new Set(names.map((name) => name.toLowerCase()));
-  return [...names, ...unique(alwaysInclude).filter((source) => !known.has(keyOf(source))).map(textOf)];
+  return [
+    ...names,
+    ...unique(alwaysInclude)
+      .filter((source) => !known.has(keyOf(source)))
+      .map(textOf),
+  ];
 }
 
 export const selectedEntries = toEntries;

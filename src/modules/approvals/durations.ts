@@ -10,7 +10,8 @@ export function toEpochMillis(value: DateValue): number | null {
   return toDate(millis)?.getTime() ?? null;
 }
 
-const count = (number: number, one: string, many: string) => (number === 0 ? "" : `${number} ${number === 1 ? one : many}`);
+const count = (number: number, one: string, many: string) =>
+  number === 0 ? "" : `${number} ${number === 1 ? one : many}`;
 
 /** "1 ano e 2 meses", "12 dias"; null when either end is missing or they stand the wrong way round. */
 export function formatElapsedPeriod(start: DateValue, end: DateValue): string | null {
@@ -20,7 +21,9 @@ export function formatElapsedPeriod(start: DateValue, end: DateValue): string | 
   const difference = (last.getFullYear() - first.getFullYear()) * 12 + last.getMonth() - first.getMonth();
   const months = last.getDate() < first.getDate() ? difference - 1 : difference;
   if (months < 1) return count(Math.floor((to - from) / DAY), "dia", "dias") || "menos de 1 dia";
-  return [count(Math.floor(months / 12), "ano", "anos"), count(months % 12, "mês", "meses")].filter(Boolean).join(" e ");
+  return [count(Math.floor(months / 12), "ano", "anos"), count(months % 12, "mês", "meses")]
+    .filter(Boolean)
+    .join(" e ");
 }
 
 const isDuration = (ms: number) => Number.isFinite(ms) && ms >= 0;

@@ -8,9 +8,19 @@ const after = "2024-05-31T15:01:01-03:00";
 const decision = { approverName: "Helena", decidedAt: before, decisionChannel: "DECISION_CHANNEL_SYSTEM" } as const;
 
 it.each<[ApprovalJson, string | undefined, string, string | undefined]>([
-  [{ status: "STATUS_PENDING", expiresAt: after }, "pending", "Aguardando decisão: Nenhum usuário decidiu ainda", "Vence em 31/05/2024 15:01 (1 min 01 s)"],
+  [
+    { status: "STATUS_PENDING", expiresAt: after },
+    "pending",
+    "Aguardando decisão: Nenhum usuário decidiu ainda",
+    "Vence em 31/05/2024 15:01 (1 min 01 s)",
+  ],
   [{ expiresAt: before }, "expired", "Solicitação vencida: O prazo passou sem decisão", "Venceu em 31/05/2024 14:59"],
-  [{ status: "STATUS_GRANTED", expiresAt: after, ...decision }, "granted", "Liberação concedida: Helena · 31/05/2024 14:59 · pelo sistema", "Vale até 31/05/2024 15:01"],
+  [
+    { status: "STATUS_GRANTED", expiresAt: after, ...decision },
+    "granted",
+    "Liberação concedida: Helena · 31/05/2024 14:59 · pelo sistema",
+    "Vale até 31/05/2024 15:01",
+  ],
   [{ status: "STATUS_GRANTED", expiresAt: before }, "granted", "Liberação concedida: ", "Valeu até 31/05/2024 14:59"],
   [{ status: "STATUS_REFUSED", approverName: "Helena" }, "refused", "Liberação recusada: Helena", undefined],
   [{ status: "STATUS_NEW" as never }, undefined, "Aguardando decisão: Nenhum usuário decidiu ainda", undefined],
@@ -31,7 +41,11 @@ it("measures the percentage asked against the limit", () => {
     allowedShare: 10 / 15,
     excessShare: 5 / 15,
   });
-  expect(percentageOf({ scope: { percentual: 7.555, limite: 10 } })).toMatchObject({ asked: "7,56%", excess: "", excessShare: 0 });
+  expect(percentageOf({ scope: { percentual: 7.555, limite: 10 } })).toMatchObject({
+    asked: "7,56%",
+    excess: "",
+    excessShare: 0,
+  });
   expect(percentageOf({ scope: { percentual: 15, limite: 0 } })).toBeUndefined();
 });
 

@@ -52,9 +52,14 @@ export interface Validity {
 
 export function validityOf(request: ApprovalJson, now: number): Validity | undefined {
   if (!request.expiresAt) return undefined;
-  const [running, over] = situationOf(request, now) === "granted" ? ["Vale até", "Valeu até"] : ["Vence em", "Venceu em"];
+  const [running, over] =
+    situationOf(request, now) === "granted" ? ["Vale até", "Valeu até"] : ["Vence em", "Venceu em"];
   const left = timeLeft(request, now);
-  return { label: isOver(request, now) ? over : running, date: display(request.expiresAt), left: left === null ? null : formatCountdown(left) };
+  return {
+    label: isOver(request, now) ? over : running,
+    date: display(request.expiresAt),
+    left: left === null ? null : formatCountdown(left),
+  };
 }
 
 export interface Headline {
@@ -64,7 +69,9 @@ export interface Headline {
 
 export function headlineOf(request: ApprovalJson, now: number): Headline {
   const { approverName, decidedAt, decisionChannel } = request;
-  const decision = [approverName, display(decidedAt), decisionChannel && channelCaptions[decisionChannel]].filter(Boolean).join(" · ");
+  const decision = [approverName, display(decidedAt), decisionChannel && channelCaptions[decisionChannel]]
+    .filter(Boolean)
+    .join(" · ");
   switch (situationOf(request, now)) {
     case "granted":
       return { title: "Liberação concedida", text: decision };

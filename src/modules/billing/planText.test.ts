@@ -2,7 +2,13 @@ import { expect, it } from "vitest";
 import type { BillingPlanJson } from "#schema/billingplan/billingplan_pb.js";
 import { planCalendar, planCell, planSummary } from "./planText";
 
-const plan: BillingPlanJson = { canais: ["CANAL_EMAIL", "CANAL_WHATSAPP"], diasDeEnvio: [5, -3, 0], hora: 9, pularFimDeSemana: true, pularFeriados: true };
+const plan: BillingPlanJson = {
+  canais: ["CANAL_EMAIL", "CANAL_WHATSAPP"],
+  diasDeEnvio: [5, -3, 0],
+  hora: 9,
+  pularFimDeSemana: true,
+  pularFeriados: true,
+};
 
 it("tells a plan in plain words", () => {
   expect(planSummary(plan)).toBe(
@@ -11,14 +17,29 @@ it("tells a plan in plain words", () => {
 });
 
 it("tells fixed days of the month", () => {
-  const text = planSummary({ tipoDocumento: "contareceber", agenda: "AGENDA_DIA_DO_MES", diasDoMes: [31, 5], pessoaId: "p", pessoaNome: "Rita" });
-  expect(text).toContain("Cobra contas a receber pendentes do cliente Rita por e-mail, menos as parcelas de cartão e de cheque. No dia 5 e no último dia de cada mês, cada cliente recebe uma cobrança só");
+  const text = planSummary({
+    tipoDocumento: "contareceber",
+    agenda: "AGENDA_DIA_DO_MES",
+    diasDoMes: [31, 5],
+    pessoaId: "p",
+    pessoaNome: "Rita",
+  });
+  expect(text).toContain(
+    "Cobra contas a receber pendentes do cliente Rita por e-mail, menos as parcelas de cartão e de cheque. No dia 5 e no último dia de cada mês, cada cliente recebe uma cobrança só",
+  );
 });
 
 it("marks the due date in the calendar", () => {
-  expect(planCalendar(plan)?.itens.map(({ titulo, quando }) => quando ?? titulo)).toEqual(["3 dias antes do vencimento", "Vencimento", "no dia do vencimento", "5 dias depois do vencimento"]);
+  expect(planCalendar(plan)?.itens.map(({ titulo, quando }) => quando ?? titulo)).toEqual([
+    "3 dias antes do vencimento",
+    "Vencimento",
+    "no dia do vencimento",
+    "5 dias depois do vencimento",
+  ]);
 });
 
 it("shortens it for the list", () => {
-  expect(["agenda", "canais", "criterio", "name"].map((field) => planCell(field, { ...plan, diasDeEnvio: [-3, 0, 5] }))).toEqual(["3 antes, no dia, 5 depois", "E-mail + WhatsApp", "Todos", undefined]);
+  expect(
+    ["agenda", "canais", "criterio", "name"].map((field) => planCell(field, { ...plan, diasDeEnvio: [-3, 0, 5] })),
+  ).toEqual(["3 antes, no dia, 5 depois", "E-mail + WhatsApp", "Todos", undefined]);
 });

@@ -10,7 +10,10 @@ export const accountKinds = [
   { value: "TIPO_CAIXA_CARTAO", label: "Cartão", text: "Cartão da empresa" },
 ];
 
-export const currencies = [{ value: "BRL", label: "Real", text: "Real" }, { value: "USD", label: "Dólar", text: "Dólar" }];
+export const currencies = [
+  { value: "BRL", label: "Real", text: "Real" },
+  { value: "USD", label: "Dólar", text: "Dólar" },
+];
 
 export const accountFields = {
   nome: { caption: "Nome" },
@@ -30,12 +33,23 @@ export class CaixaService extends BaseCrudService<CaixaJson> {
       calls,
       entityKey: "caixa",
       fields: accountFields,
-      findGridColumns: gridColumns(accountFields, { nome: { width: "*", minWidth: 200 }, tipo: { width: 160 }, saldo: { width: 140 } }),
+      findGridColumns: gridColumns(accountFields, {
+        nome: { width: "*", minWidth: 200 },
+        tipo: { width: 160 },
+        saldo: { width: 140 },
+      }),
     });
   }
 
   override getModel(): CaixaJson {
-    return { nome: "", tipo: "TIPO_CAIXA_DINHEIRO", tipoMoeda: "BRL", bankAccount: {}, card: {}, monthlyBudgetOverrides: [] };
+    return {
+      nome: "",
+      tipo: "TIPO_CAIXA_DINHEIRO",
+      tipoMoeda: "BRL",
+      bankAccount: {},
+      card: {},
+      monthlyBudgetOverrides: [],
+    };
   }
 
   /** The money stays in the account that was copied. */

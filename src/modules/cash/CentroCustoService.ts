@@ -6,7 +6,12 @@ import { errorRecord } from "@/core/services/errors";
 
 export class CentroCustoService extends BaseCrudService<CentroCustoJson> {
   constructor() {
-    super({ calls, entityKey: "centroCusto", filterModule: "centrocusto", findGridColumns: [{ name: "nome", caption: "Nome", width: "*" }] });
+    super({
+      calls,
+      entityKey: "centroCusto",
+      filterModule: "centrocusto",
+      findGridColumns: [{ name: "nome", caption: "Nome", width: "*" }],
+    });
   }
 
   override getModel(): CentroCustoJson {

@@ -1,6 +1,13 @@
 import { ConciliacaoService as calls } from "#schema/conciliacao/conciliacao_calls.js";
 import type {
-  ConciliarRequestJson, ConciliarResponseJson, ExtratoLancamentoJson, ImportarExtratoResponseJson, LancarRequestJson, LancarResponseJson, ResumoResponseJson, SugestaoJson,
+  ConciliarRequestJson,
+  ConciliarResponseJson,
+  ExtratoLancamentoJson,
+  ImportarExtratoResponseJson,
+  LancarRequestJson,
+  LancarResponseJson,
+  ResumoResponseJson,
+  SugestaoJson,
 } from "#schema/conciliacao/conciliacao_pb.js";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { OnceKey } from "@/core/services/once";
@@ -26,7 +33,12 @@ export class ConciliacaoService extends BaseCrudService<ExtratoLancamentoJson> {
     return this.call(calls.resumo, period);
   }
 
-  async lista({ caixaId, dataInicial, dataFinal, situacao }: Period & { situacao: LineState }): Promise<ExtratoLancamentoJson[]> {
+  async lista({
+    caixaId,
+    dataInicial,
+    dataFinal,
+    situacao,
+  }: Period & { situacao: LineState }): Promise<ExtratoLancamentoJson[]> {
     const conditions = [
       { fieldName: "caixaId", operator: "EQUALS", value: caixaId },
       { fieldName: "situacao", operator: "EQUALS", value: situacao },

@@ -1,5 +1,11 @@
 import { FinancialService as calls } from "#schema/financial/financial_calls.js";
-import type { DreEmpresaJson, DreEntryJson, DreJson, ReportRequestJson, ReportResponseJson } from "#schema/financial/financial_pb.js";
+import type {
+  DreEmpresaJson,
+  DreEntryJson,
+  DreJson,
+  ReportRequestJson,
+  ReportResponseJson,
+} from "#schema/financial/financial_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { BaseService } from "@/core/services/BaseService";
 
@@ -19,7 +25,13 @@ export const regimes = [
   { value: "CAIXA", text: "Caixa" },
 ];
 
-export function statementConditions({ inicio, fim, regime, tipoMoeda, centroCustoId }: DreArguments): FilterConditionJson[] {
+export function statementConditions({
+  inicio,
+  fim,
+  regime,
+  tipoMoeda,
+  centroCustoId,
+}: DreArguments): FilterConditionJson[] {
   return [
     { fieldName: "periodo", operator: "GTE", value: inicio },
     { fieldName: "periodo", operator: "LTE", value: fim },
@@ -34,11 +46,18 @@ export class DreService extends BaseService {
   permissao = "financeiro.dre";
 
   private ask(given: DreArguments, more: ReportRequestJson = {}): Promise<ReportResponseJson> {
-    return this.call(calls.report, { filter: { conditions: statementConditions(given) }, reportType: "REPORT_TYPE_DRE", ...more }, { timeout: 60_000 });
+    return this.call(
+      calls.report,
+      { filter: { conditions: statementConditions(given) }, reportType: "REPORT_TYPE_DRE", ...more },
+      { timeout: 60_000 },
+    );
   }
 
   async gerar(given: DreArguments): Promise<DreJson & { empresas: DreEmpresaJson[] }> {
-    const { dre, empresas = [] } = await this.ask(given, { metaLucro: given.metaLucro ?? 0, orgIds: given.orgIds ?? [] });
+    const { dre, empresas = [] } = await this.ask(given, {
+      metaLucro: given.metaLucro ?? 0,
+      orgIds: given.orgIds ?? [],
+    });
     return { ...(dre ?? { items: [], warnings: [] }), empresas };
   }
 

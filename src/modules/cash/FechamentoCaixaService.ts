@@ -1,6 +1,12 @@
 import { FechamentoCaixaService as calls } from "#schema/fechamentocaixa/fechamento_caixa_calls.js";
 import type {
-  AceitaFechamentoRequestJson, AceitaFechamentoResponseJson, ApuracaoJson, FechamentoCaixaJson, FormasFechamentoResponseJson, RejeitaFechamentoResponseJson, ResumoGeralResponseJson,
+  AceitaFechamentoRequestJson,
+  AceitaFechamentoResponseJson,
+  ApuracaoJson,
+  FechamentoCaixaJson,
+  FormasFechamentoResponseJson,
+  RejeitaFechamentoResponseJson,
+  ResumoGeralResponseJson,
 } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { gridColumns } from "@/core/fields/columns";
 import type { Fields } from "@/core/fields/fields";
@@ -9,7 +15,14 @@ import type { OnceKey } from "@/core/services/once";
 
 export const closingFields = {
   numero: { caption: "Número", type: "number" },
-  situacao: { caption: "Situação", options: [{ value: "PENDENTE", label: "Pendente" }, { value: "ACEITO", label: "Aceito" }, { value: "REJEITADO", label: "Rejeitado" }] },
+  situacao: {
+    caption: "Situação",
+    options: [
+      { value: "PENDENTE", label: "Pendente" },
+      { value: "ACEITO", label: "Aceito" },
+      { value: "REJEITADO", label: "Rejeitado" },
+    ],
+  },
   operadorNome: { caption: "Operador" },
   apurado: { caption: "Apurado", type: "currency" },
   informado: { caption: "Informado", type: "currency" },
@@ -17,7 +30,10 @@ export const closingFields = {
   motivo: { caption: "Motivo da rejeição" },
 } satisfies Fields<FechamentoCaixaJson>;
 
-export type AcceptOptions = Pick<AceitaFechamentoRequestJson, "lancaFalta" | "realizarSangria" | "caixaDestinoId" | "caixaDestinoNome">;
+export type AcceptOptions = Pick<
+  AceitaFechamentoRequestJson,
+  "lancaFalta" | "realizarSangria" | "caixaDestinoId" | "caixaDestinoNome"
+>;
 
 export class FechamentoCaixaService extends BaseCrudService<FechamentoCaixaJson> {
   constructor() {
@@ -31,9 +47,17 @@ export class FechamentoCaixaService extends BaseCrudService<FechamentoCaixaJson>
         { name: "dataHoraFinal", type: "date", label: "Fechado em", pin: true },
       ],
       findGridColumns: [
-        ...gridColumns(closingFields, { numero: { width: 90 }, situacao: { width: 130 }, operadorNome: { width: "*", minWidth: 160 } }),
+        ...gridColumns(closingFields, {
+          numero: { width: 90 },
+          situacao: { width: 130 },
+          operadorNome: { width: "*", minWidth: 160 },
+        }),
         { name: "periodoInfo", caption: "Período", width: 170, allowSorting: false },
-        ...gridColumns(closingFields, { apurado: { width: 125 }, informado: { width: 125 }, diferenca: { width: 140 } }),
+        ...gridColumns(closingFields, {
+          apurado: { width: 125 },
+          informado: { width: 125 },
+          diferenca: { width: 140 },
+        }),
       ],
     });
     this.setRecord();
@@ -47,8 +71,18 @@ export class FechamentoCaixaService extends BaseCrudService<FechamentoCaixaJson>
     return this.call(calls.rejeita, { id, motivo });
   }
 
-  async atualizaApuracao(fechamentoCaixaId: string, { id, informado }: ApuracaoJson): Promise<ApuracaoJson | undefined> {
-    return (await this.call(calls.updateApuracao, { fechamentoCaixaId, id, apuracao: { informado }, updateMask: { paths: ["informado"] } })).apuracao;
+  async atualizaApuracao(
+    fechamentoCaixaId: string,
+    { id, informado }: ApuracaoJson,
+  ): Promise<ApuracaoJson | undefined> {
+    return (
+      await this.call(calls.updateApuracao, {
+        fechamentoCaixaId,
+        id,
+        apuracao: { informado },
+        updateMask: { paths: ["informado"] },
+      })
+    ).apuracao;
   }
 
   formas(id: string): Promise<FormasFechamentoResponseJson> {

@@ -1,6 +1,11 @@
 import { MovimentoCaixaService as calls } from "#schema/movimentocaixa/movimento_caixa_calls.js";
 import type {
-  GetSaldoMovimentoCaixaResponseJson, ListMovimentoCaixaRequestJson, MovimentoCaixaJson, ResumoMovimentoCaixaResponseJson, TransferenciaCaixaResponseJson, TransferenciaItemJson,
+  GetSaldoMovimentoCaixaResponseJson,
+  ListMovimentoCaixaRequestJson,
+  MovimentoCaixaJson,
+  ResumoMovimentoCaixaResponseJson,
+  TransferenciaCaixaResponseJson,
+  TransferenciaItemJson,
 } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import type { ResponseJson } from "#schema/report/report_pb.js";
@@ -35,24 +40,75 @@ export interface TransferRequest {
   tipoPagamento?: string;
 }
 
-const members = ["createdAt", "updatedAt", "competence", "userId", "descricao", "pessoaId", "userName", "pessoaNome", "planoContaNome", "planoContaId", "centroCustoId", "centroCustoNome"];
-const further = ["formaPagamentoId", "formaPagamentoNome", "caixaNome", "caixa", "walletNome", "walletId", "caixaTipoMoeda", "tipoMoeda", "valor", "operacao", "saldo", "obs", "source", "sourceId", "reverseReason", "dataHoraInicial", "dataHoraFinal", "code", "docNumber"];
+const members = [
+  "createdAt",
+  "updatedAt",
+  "competence",
+  "userId",
+  "descricao",
+  "pessoaId",
+  "userName",
+  "pessoaNome",
+  "planoContaNome",
+  "planoContaId",
+  "centroCustoId",
+  "centroCustoNome",
+];
+const further = [
+  "formaPagamentoId",
+  "formaPagamentoNome",
+  "caixaNome",
+  "caixa",
+  "walletNome",
+  "walletId",
+  "caixaTipoMoeda",
+  "tipoMoeda",
+  "valor",
+  "operacao",
+  "saldo",
+  "obs",
+  "source",
+  "sourceId",
+  "reverseReason",
+  "dataHoraInicial",
+  "dataHoraFinal",
+  "code",
+  "docNumber",
+];
 const nothing = (names: string[]) => Object.fromEntries(names.map((name) => [name, null]));
 
 /** Movements of cash and bank accounts, and the settings of their screen. */
 export class MovimentoCaixaService extends BaseCrudService<MovimentoCaixaJson> {
   override keepAdditionalFiltersVisible = true;
   defaultFindViewMode = "list";
-  tipoOperacoes = [{ value: "c", text: "Crédito" }, { value: "d", text: "Débito" }];
+  tipoOperacoes = [
+    { value: "c", text: "Crédito" },
+    { value: "d", text: "Débito" },
+  ];
 
   constructor() {
     const account = lastAccount();
     const findFilters: FindFilter[] = [
       { name: "main", type: "textbox", label: "Buscar por descrição ou cliente", width: 400 },
-      { name: "caixa", type: "lookup", tela: "Caixa", lookupFieldName: "nome", campoFiltro: "caixa", label: "Caixa", pin: true, readonly: true, value: account.nome, lookupValueId: account.id },
+      {
+        name: "caixa",
+        type: "lookup",
+        tela: "Caixa",
+        lookupFieldName: "nome",
+        campoFiltro: "caixa",
+        label: "Caixa",
+        pin: true,
+        readonly: true,
+        value: account.nome,
+        lookupValueId: account.id,
+      },
       { name: "createdAt", type: "date", label: "Dia", pin: true, isDay: true, value: "today" },
     ];
-    const findViewModes: (string | FindView)[] = ["list", { id: "report", icon: "ri-file-list-3-line", hint: "Relatório" }, { id: "dashboard", icon: "ri-pie-chart-line", hint: "Dashboard" }];
+    const findViewModes: (string | FindView)[] = [
+      "list",
+      { id: "report", icon: "ri-file-list-3-line", hint: "Relatório" },
+      { id: "dashboard", icon: "ri-pie-chart-line", hint: "Dashboard" },
+    ];
     super({
       calls,
       entityKey: "movimentoCaixa",
@@ -60,15 +116,25 @@ export class MovimentoCaixaService extends BaseCrudService<MovimentoCaixaJson> {
       findFilters,
       findViewModes,
       findGridColumns: gridColumns(movementFields, {
-        createdAt: { width: 155 }, userName: { width: 120 }, descricao: { width: "*", minWidth: 200, openRecordLink: true }, planoContaNome: { width: 140 },
-        tipoPagamento: { width: 180 }, valor: { width: 115 }, saldo: { width: 120 },
+        createdAt: { width: 155 },
+        userName: { width: 120 },
+        descricao: { width: "*", minWidth: 200, openRecordLink: true },
+        planoContaNome: { width: 140 },
+        tipoPagamento: { width: 180 },
+        valor: { width: 115 },
+        saldo: { width: 120 },
       }),
     });
     this.setRecord();
   }
 
   override getModel(): MovimentoCaixaJson {
-    return { id: null, ...nothing(members), tipoPagamento: "DINHEIRO", ...nothing(further) } as unknown as MovimentoCaixaJson;
+    return {
+      id: null,
+      ...nothing(members),
+      tipoPagamento: "DINHEIRO",
+      ...nothing(further),
+    } as unknown as MovimentoCaixaJson;
   }
 
   private listRequest(filter: MovementFilter | undefined): ListMovimentoCaixaRequestJson {
@@ -76,8 +142,15 @@ export class MovimentoCaixaService extends BaseCrudService<MovimentoCaixaJson> {
     const { caixa: _name, caixaId, ids, ...own } = filter;
     const conditions = own.conditions ?? [];
     const isNamed = conditions.some(({ fieldName }) => fieldName === "caixa");
-    const account = caixaId && !isNamed ? [{ fieldName: "caixa", operator: "EQUALS" as const, value: caixaId, lookupValue: filter.caixa }] : [];
-    return { filter: { ...own, conditions: [...account, ...conditions] }, caixaNome: accountName(filter), ...(ids?.length && { ids }) };
+    const account =
+      caixaId && !isNamed
+        ? [{ fieldName: "caixa", operator: "EQUALS" as const, value: caixaId, lookupValue: filter.caixa }]
+        : [];
+    return {
+      filter: { ...own, conditions: [...account, ...conditions] },
+      caixaNome: accountName(filter),
+      ...(ids?.length && { ids }),
+    };
   }
 
   override async crudList(params?: ListParams): Promise<MovimentoCaixaJson[]> {
@@ -98,7 +171,10 @@ export class MovimentoCaixaService extends BaseCrudService<MovimentoCaixaJson> {
     return record;
   }
 
-  private async store(answer: Promise<{ movimentoCaixa?: MovimentoCaixaJson }>, failure: string): Promise<{ record: MovimentoCaixaJson }> {
+  private async store(
+    answer: Promise<{ movimentoCaixa?: MovimentoCaixaJson }>,
+    failure: string,
+  ): Promise<{ record: MovimentoCaixaJson }> {
     try {
       const { movimentoCaixa } = (await answer) ?? {};
       if (!movimentoCaixa) throw errorRecord("Resposta inválida do servidor");
@@ -116,16 +192,30 @@ export class MovimentoCaixaService extends BaseCrudService<MovimentoCaixaJson> {
 
   override crudUpdate() {
     const movimentoCaixa = this.prepare();
-    return this.store(this.call(calls.update, { id: movimentoCaixa.id, movimentoCaixa }), "Erro ao atualizar MovimentoCaixa:");
+    return this.store(
+      this.call(calls.update, { id: movimentoCaixa.id, movimentoCaixa }),
+      "Erro ao atualizar MovimentoCaixa:",
+    );
   }
 
   getResumo(params: ListParams): Promise<ResumoMovimentoCaixaResponseJson> {
-    return this.call(calls.resumo, { list: this.listRequest(garanteDataHoje(readFilter({ ...params, ids: undefined }))) });
+    return this.call(calls.resumo, {
+      list: this.listRequest(garanteDataHoje(readFilter({ ...params, ids: undefined }))),
+    });
   }
 
-  async reportMovimentoCaixa(tipoRelatorio: string, caixaNome: string, createdAtGte: string, createdAtLte: string): Promise<ResponseJson | undefined> {
+  async reportMovimentoCaixa(
+    tipoRelatorio: string,
+    caixaNome: string,
+    createdAtGte: string,
+    createdAtLte: string,
+  ): Promise<ResponseJson | undefined> {
     try {
-      return (await this.call(calls.report, { listMovimentoCaixaRequest: { tipoRelatorio, caixaNome, createdAtGte, createdAtLte } })).response;
+      return (
+        await this.call(calls.report, {
+          listMovimentoCaixaRequest: { tipoRelatorio, caixaNome, createdAtGte, createdAtLte },
+        })
+      ).response;
     } catch (error) {
       console.error("Erro ao gerar relatório:", error);
       throw error;
@@ -145,7 +235,11 @@ export class MovimentoCaixaService extends BaseCrudService<MovimentoCaixaJson> {
 
   /** At the end of the day; of one till user, or of the whole account. */
   getSaldo(caixaId: string, usuarioCaixaId: string, day: string): Promise<GetSaldoMovimentoCaixaResponseJson> {
-    return this.call(calls.getSaldo, { caixaId, usuarioCaixaId, data: new Date(`${day.slice(0, 10)}T12:00:00`).toISOString() });
+    return this.call(calls.getSaldo, {
+      caixaId,
+      usuarioCaixaId,
+      data: new Date(`${day.slice(0, 10)}T12:00:00`).toISOString(),
+    });
   }
 
   async comprovante({ ids }: { ids: string[] }): Promise<unknown> {
@@ -155,7 +249,17 @@ export class MovimentoCaixaService extends BaseCrudService<MovimentoCaixaJson> {
 }
 
 /** Of the list's parameters, what belongs into a filter. */
-function readFilter({ main, conditions, orConditions, orderBy, limit, page, ids, caixa, caixaId }: ListParams): MovementFilter {
+function readFilter({
+  main,
+  conditions,
+  orConditions,
+  orderBy,
+  limit,
+  page,
+  ids,
+  caixa,
+  caixaId,
+}: ListParams): MovementFilter {
   const filter = { main, conditions, orConditions, orderBy, limit, page, ids, caixa, caixaId };
   return Object.fromEntries(Object.entries(filter).filter(([, value]) => value !== undefined)) as FilterJson;
 }

@@ -32,7 +32,11 @@ export class PlanoContaService extends BaseCrudService<PlanoContaJson> {
     if (!this.isPicking) return montaArvorePlanoContas(await super.crudList(params));
     // Only the whole tree tells which accounts are groups.
     const [all, found] = await Promise.all([super.crudList(), super.crudList(params)]);
-    const groups = new Set(montaArvorePlanoContas(all).filter(({ grupo }) => grupo).map(({ id }) => id));
+    const groups = new Set(
+      montaArvorePlanoContas(all)
+        .filter(({ grupo }) => grupo)
+        .map(({ id }) => id),
+    );
     return montaArvorePlanoContas(found).filter(({ id }) => !groups.has(id));
   }
 

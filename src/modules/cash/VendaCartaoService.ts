@@ -1,11 +1,23 @@
 import { VendaCartaoService as calls } from "#schema/vendacartao/venda_cartao_calls.js";
-import type { AcertaRequestJson, AcertoJson, ConciliacaoResponseJson, ImportaRequestJson, ImportaResponseJson, VendaCartaoJson, VinculaRequestJson, WebhookJson } from "#schema/vendacartao/venda_cartao_pb.js";
+import type {
+  AcertaRequestJson,
+  AcertoJson,
+  ConciliacaoResponseJson,
+  ImportaRequestJson,
+  ImportaResponseJson,
+  VendaCartaoJson,
+  VinculaRequestJson,
+  WebhookJson,
+} from "#schema/vendacartao/venda_cartao_pb.js";
 import { gridColumns } from "@/core/fields/columns";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { OnceKey } from "@/core/services/once";
 import { cardSaleFields } from "./shared/cardSales";
 
-export interface Settlement extends Pick<AcertaRequestJson, "usuarioCaixaId" | "usuarioCaixaNome" | "vendaIds" | "formas"> {
+export interface Settlement extends Pick<
+  AcertaRequestJson,
+  "usuarioCaixaId" | "usuarioCaixaNome" | "vendaIds" | "formas"
+> {
   /** "2026-12-23" */
   dia: string;
 }

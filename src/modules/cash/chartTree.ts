@@ -34,15 +34,24 @@ export function montaArvorePlanoContas(accounts: ChartAccount[]): ChartAccount[]
 const nameOf = ({ codigo, nome }: ChartAccount) => `${codigo} ${nome}`;
 
 /** What the user is asked before an account moves; nothing where it is in its place already. */
-export function moveQuestion(accounts: readonly ChartAccount[], conta: ChartAccount, pai?: ChartAccount, depoisDe?: ChartAccount): string | undefined {
+export function moveQuestion(
+  accounts: readonly ChartAccount[],
+  conta: ChartAccount,
+  pai?: ChartAccount,
+  depoisDe?: ChartAccount,
+): string | undefined {
   const isSame = conta.paiArvore === (pai?.id ?? "");
   if (isSame) {
-    const before = accounts.filter((other) => other !== conta && other.paiArvore === conta.paiArvore && byCode(other, conta) < 0).sort(byCode).at(-1);
+    const before = accounts
+      .filter((other) => other !== conta && other.paiArvore === conta.paiArvore && byCode(other, conta) < 0)
+      .sort(byCode)
+      .at(-1);
     if ((before?.id ?? "") === (depoisDe?.id ?? "")) return undefined;
   }
   const destination = pai ? `para dentro de ${nameOf(pai)}` : "para o primeiro nível";
   const position = depoisDe ? `logo depois de ${nameOf(depoisDe)}` : "como a primeira";
   const place = isSame ? (depoisDe ? `para ${position}` : "para o começo do grupo") : `${destination}, ${position}`;
-  const grouping = pai && !pai.grupo ? ` ${pai.nome} passa a agrupar contas e não poderá mais ser escolhida nos lançamentos.` : "";
+  const grouping =
+    pai && !pai.grupo ? ` ${pai.nome} passa a agrupar contas e não poderá mais ser escolhida nos lançamentos.` : "";
   return `Mover ${nameOf(conta)} ${place}? As contas do grupo trocam de código para seguir a nova ordem, e as contas abaixo de cada uma acompanham.${grouping}`;
 }

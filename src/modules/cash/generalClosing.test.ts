@@ -2,10 +2,17 @@ import { expect, it } from "vitest";
 import { printDocument, summaryHtml } from "./generalClosing";
 
 it("leaves out what is empty, and writes names as text", () => {
-  const page = summaryHtml({ totalEntradas: 10, outrasSaidas: 0, pagamentosLista: [{ descricao: "Gelo <b>", categoria: "Copa", valor: 4 }] });
+  const page = summaryHtml({
+    totalEntradas: 10,
+    outrasSaidas: 0,
+    pagamentosLista: [{ descricao: "Gelo <b>", categoria: "Copa", valor: 4 }],
+  });
   expect(page).toContain("Vendas (0)");
   expect(page).toContain("Gelo &lt;b&gt; · Copa");
-  for (const missing of ["Outras", "Formas de pagamento", "Sangrias por modalidade", "operadores"]) expect(page).not.toContain(missing);
-  expect(summaryHtml({ outrasEntradas: 3, operadores: [{ operador: "Ana", numero: 7, diferenca: -5 }] })).toMatch(/Outras entradas.*Ana \(nº 7\).*R\$ -5,00/s);
+  for (const missing of ["Outras", "Formas de pagamento", "Sangrias por modalidade", "operadores"])
+    expect(page).not.toContain(missing);
+  expect(summaryHtml({ outrasEntradas: 3, operadores: [{ operador: "Ana", numero: 7, diferenca: -5 }] })).toMatch(
+    /Outras entradas.*Ana \(nº 7\).*R\$ -5,00/s,
+  );
   expect(printDocument("A & B", "Loja")).toContain("<title>A &amp; B</title>");
 });

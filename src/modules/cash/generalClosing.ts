@@ -6,17 +6,22 @@ import { formataDinheiro, toNumber } from "@/core/format/numbers";
 
 const cell = (text: unknown, isAmount = false) => `<td${isAmount ? ' class="amount"' : ""}>${escapeHtml(text)}</td>`;
 const row = (label: string, amount: unknown) => `<tr>${cell(label)}${cell(formataDinheiro(amount), true)}</tr>`;
-const totalRow = (label: string, amount: unknown) => `<tr><th>${escapeHtml(label)}</th><th class="amount" align="right">${escapeHtml(formataDinheiro(amount))}</th></tr>`;
+const totalRow = (label: string, amount: unknown) =>
+  `<tr><th>${escapeHtml(label)}</th><th class="amount" align="right">${escapeHtml(formataDinheiro(amount))}</th></tr>`;
 const table = (...rows: string[]) => `<table>${rows.join("")}</table>`;
-const section = (title: string, rows: string[]) => (rows.length ? `<h2>${escapeHtml(title)}</h2>${table(...rows)}` : "");
+const section = (title: string, rows: string[]) =>
+  rows.length ? `<h2>${escapeHtml(title)}</h2>${table(...rows)}` : "";
 const ifAny = (label: string, amount: unknown) => (toNumber(amount) !== 0 ? [row(label, amount)] : []);
 
 /** A shortage is told by its sign, a surplus too. */
-export const differenceText = (amount: unknown): string => `${toNumber(amount) > 0 ? "+" : ""}${formataDinheiro(amount)}`;
+export const differenceText = (amount: unknown): string =>
+  `${toNumber(amount) > 0 ? "+" : ""}${formataDinheiro(amount)}`;
 
 export function summaryHtml(summary: ResumoGeralResponseJson): string {
   const { formasPagamento = [], sangriasPorModalidade = [], pagamentosLista = [], operadores = [] } = summary;
-  const headings = ["Operador", "Período", "Apurado", "Informado", "Diferença"].map((text, index) => `<th${index > 1 ? ' class="amount"' : ""}>${text}</th>`).join("");
+  const headings = ["Operador", "Período", "Apurado", "Informado", "Diferença"]
+    .map((text, index) => `<th${index > 1 ? ' class="amount"' : ""}>${text}</th>`)
+    .join("");
   const operators = operadores.map(
     ({ operador, numero, dataHoraInicial, dataHoraFinal, apurado, informado, diferenca }) =>
       `<tr>${cell(`${operador ?? ""} (nº ${numero ?? ""})`)}${cell(`${formatDatetime(dataHoraInicial)} a ${formatDatetime(dataHoraFinal)}`)}` +
@@ -32,17 +37,33 @@ export function summaryHtml(summary: ResumoGeralResponseJson): string {
       ...ifAny("Outras entradas", summary.outrasEntradas),
       totalRow("Total das entradas", summary.totalEntradas),
     ]),
-    section("Formas de pagamento", formasPagamento.map(({ modalidade = "", valor }) => row(modalidade, valor))),
+    section(
+      "Formas de pagamento",
+      formasPagamento.map(({ modalidade = "", valor }) => row(modalidade, valor)),
+    ),
     section("Saídas", [
       row("Pagamentos", summary.pagamentos),
       row("Sangrias", summary.sangrias),
       ...ifAny("Outras saídas", summary.outrasSaidas),
       totalRow("Total das saídas", summary.totalSaidas),
     ]),
-    section("Sangrias por modalidade", sangriasPorModalidade.map(({ modalidade, quantidade, valor }) => row(`${modalidade} (${quantidade ?? 0})`, valor))),
-    section("Pagamentos", pagamentosLista.map(({ descricao = "", categoria, valor }) => row(categoria ? `${descricao} · ${categoria}` : descricao, valor))),
+    section(
+      "Sangrias por modalidade",
+      sangriasPorModalidade.map(({ modalidade, quantidade, valor }) =>
+        row(`${modalidade} (${quantidade ?? 0})`, valor),
+      ),
+    ),
+    section(
+      "Pagamentos",
+      pagamentosLista.map(({ descricao = "", categoria, valor }) =>
+        row(categoria ? `${descricao} · ${categoria}` : descricao, valor),
+      ),
+    ),
     operators.length ? `<h2>Fechamentos dos operadores</h2>${table(`<tr>${headings}</tr>`, ...operators)}` : "",
-    table(row("Saldo nos caixas", summary.saldo), `<tr>${cell("Diferença dos fechamentos")}${cell(differenceText(summary.diferenca), true)}</tr>`),
+    table(
+      row("Saldo nos caixas", summary.saldo),
+      `<tr>${cell("Diferença dos fechamentos")}${cell(differenceText(summary.diferenca), true)}</tr>`,
+    ),
   ].join("\n");
 }
 

@@ -7,7 +7,12 @@ it("asks for today unless the filter names a day", () => {
   const given = { conditions: [{ fieldName: "createdAt", operator: "LT" as const, value: "2026-01-01" }] };
   expect(garanteDataHoje(given)).toBe(given);
   const empty = {};
-  expect(garanteDataHoje(empty)).toMatchObject({ conditions: [{ operator: "GTE", value: today() }, { operator: "LTE", value: today() }] });
+  expect(garanteDataHoje(empty)).toMatchObject({
+    conditions: [
+      { operator: "GTE", value: today() },
+      { operator: "LTE", value: today() },
+    ],
+  });
   expect(empty).toEqual({});
 });
 
@@ -16,13 +21,17 @@ it("finds the account that is meant, and the one to remember", () => {
   expect(accountName({ conditions: [condition] })).toBe("VENDAS");
   expect(accountToRemember({ conditions: [condition] })).toEqual({ id: "VENDAS", nome: "VENDAS" });
   expect(accountName({ caixa: "Cofre", conditions: [{ ...condition, lookupValue: "Vendas" }] })).toBe("Cofre");
-  expect(accountToRemember({ caixa: "Cofre", caixaId: "7", conditions: [condition] })).toEqual({ id: "7", nome: "Cofre" });
+  expect(accountToRemember({ caixa: "Cofre", caixaId: "7", conditions: [condition] })).toEqual({
+    id: "7",
+    nome: "Cofre",
+  });
   expect([accountName({}), accountToRemember({})]).toEqual([undefined, undefined]);
 });
 
 it("puts small exits together from the seventh group on", () => {
   const rows = ["a", "b", "c", "d", "e", "f", "g"].map((name, index) => ({ name, valor: index - 10.1 }));
-  const names = (count: number) => largestExits([...rows.slice(0, count), { name: "in", valor: 5 }], ({ name }) => name).map((group) => group.name);
+  const names = (count: number) =>
+    largestExits([...rows.slice(0, count), { name: "in", valor: 5 }], ({ name }) => name).map((group) => group.name);
   expect(names(6)).toEqual(["a", "b", "c", "d", "e", "f"]);
   expect(names(7)).toEqual(["a", "b", "c", "d", "e", "Outros"]);
   expect(largestExits(rows, ({ name }) => name).at(-1)!.total).toBe(9.2);

@@ -8,12 +8,21 @@ export interface MovementFilter extends FilterJson {
   caixaId?: string;
 }
 
-const isAbout = (name: string) => ({ fieldName }: FilterConditionJson) => fieldName === name;
+const isAbout =
+  (name: string) =>
+  ({ fieldName }: FilterConditionJson) =>
+    fieldName === name;
 
 /** The filter with today's bounds, if it says nothing of a day. */
 export function garanteDataHoje<Filter extends MovementFilter | undefined>(filter: Filter): Filter {
   if (!filter || filter.conditions?.some(isAbout("createdAt"))) return filter;
-  const bound = (operator: "GTE" | "LTE"): FilterConditionJson => ({ fieldName: "createdAt", fieldType: "DATE", operator, value: today(), label: "Dia" });
+  const bound = (operator: "GTE" | "LTE"): FilterConditionJson => ({
+    fieldName: "createdAt",
+    fieldType: "DATE",
+    operator,
+    value: today(),
+    label: "Dia",
+  });
   return { ...filter, conditions: [...(filter.conditions ?? []), bound("GTE"), bound("LTE")] };
 }
 
@@ -35,7 +44,10 @@ export interface Group {
 }
 
 /** What left the account, added up by a key, the largest first; beyond six groups the small ones become one. */
-export function largestExits<Row extends { valor?: unknown }>(rows: readonly Row[], keyOf: (row: Row) => string): Group[] {
+export function largestExits<Row extends { valor?: unknown }>(
+  rows: readonly Row[],
+  keyOf: (row: Row) => string,
+): Group[] {
   const cents = new Map<string, number>();
   for (const row of rows) {
     const amount = Math.round((Number(row.valor) || 0) * 100);

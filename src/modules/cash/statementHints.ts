@@ -7,7 +7,8 @@ const hints: [pattern: RegExp, text: string][] = [
 
 /** What a statement line without a proposal looks like. */
 export const statementHint = (description = ""): string =>
-  hints.find(([pattern]) => pattern.test(description.toUpperCase()))?.[1] ?? "Não há nada parecido no sistema no período.";
+  hints.find(([pattern]) => pattern.test(description.toUpperCase()))?.[1] ??
+  "Não há nada parecido no sistema no período.";
 
 /** Proposals from here on are marked in advance. */
 export const isConfident = (confidence: unknown): boolean => Number(confidence) >= 0.9;

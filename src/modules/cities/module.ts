@@ -4,6 +4,8 @@ const Cidade = () => import("./Cidade.vue");
 
 export default defineModule({
   key: "cities",
-  routes: [{ path: "/cidades", name: "Cidade", component: Cidade, meta: { title: "Cidades", iconClass: "ri-map-pin-line" } }],
+  routes: [
+    { path: "/cidades", name: "Cidade", component: Cidade, meta: { title: "Cidades", iconClass: "ri-map-pin-line" } },
+  ],
   screens: { Cidade },
 });

@@ -30,29 +30,50 @@ export function cycleSummary(order: PedidoJson, hasUsualCharges = false): CycleS
   const first = contract.previousDueDate ?? contract.startDate ?? createdAt;
   const end = contract.recurrenceDueDate ? addDays(dayOf(contract.recurrenceDueDate), -1) : undefined;
   const due = contract.dueDate ? dayOf(contract.dueDate) : undefined;
-  const linhas: CycleLine[] = first && end ? [{ rotulo: "Período", valor: `${short(dayOf(first))} → ${short(end)}` }] : [];
+  const linhas: CycleLine[] =
+    first && end ? [{ rotulo: "Período", valor: `${short(dayOf(first))} → ${short(end)}` }] : [];
 
   if (situacao === "FECHADO") {
     const paid = paidOn(order);
     if (paid) {
       const late = due ? daysBetween(due, dayOf(paid)) : undefined;
-      const detalhe = late === undefined ? "" : late === 0 ? "no dia do vencimento" : `${dayCount(Math.abs(late))} ${late > 0 ? "após" : "antes"} ${late > 0 ? "o" : "do"} vencimento`;
+      const detalhe =
+        late === undefined
+          ? ""
+          : late === 0
+            ? "no dia do vencimento"
+            : `${dayCount(Math.abs(late))} ${late > 0 ? "após" : "antes"} ${late > 0 ? "o" : "do"} vencimento`;
       linhas.push({ rotulo: "Pago em", valor: dayText(dayOf(paid)), detalhe });
     }
     linhas.push({ rotulo: "Valor", valor: formataDinheiro(valorTotal) });
     const rest = end ? daysBetween(now, end) : undefined;
-    if (rest !== undefined) linhas.push(rest >= 0 ? { rotulo: "Restam", valor: `${dayCount(rest)} de cobertura` } : { rotulo: "Cobertura", valor: "encerrada" });
+    if (rest !== undefined)
+      linhas.push(
+        rest >= 0
+          ? { rotulo: "Restam", valor: `${dayCount(rest)} de cobertura` }
+          : { rotulo: "Cobertura", valor: "encerrada" },
+      );
     return { tipo: "pago", badge: "PAGO", linhas };
   }
 
   const open = formataDinheiro(Math.max(0, Number(valorTotal) - Number(valorTotalPago)));
   if (due && due < now) {
     const grows = hasUsualCharges || Number(contract.jurosMesPercentual) > 0 || Number(contract.multaPercentual) > 0;
-    linhas.push({ rotulo: "Venceu em", valor: dayText(due), detalhe: `${dayCount(daysBetween(due, now))} em atraso`, alerta: true });
+    linhas.push({
+      rotulo: "Venceu em",
+      valor: dayText(due),
+      detalhe: `${dayCount(daysBetween(due, now))} em atraso`,
+      alerta: true,
+    });
     linhas.push({ rotulo: "Valor", valor: open, detalhe: grows ? lateText : "" });
     return { tipo: "atrasado", badge: "ATRASADO", linhas };
   }
-  if (due) linhas.push({ rotulo: "Vence em", valor: dayText(due), detalhe: due === now ? "hoje" : `em ${dayCount(daysBetween(now, due))}` });
+  if (due)
+    linhas.push({
+      rotulo: "Vence em",
+      valor: dayText(due),
+      detalhe: due === now ? "hoje" : `em ${dayCount(daysBetween(now, due))}`,
+    });
   linhas.push({ rotulo: "Valor", valor: open });
   return { tipo: "aberto", badge: "EM ABERTO", linhas };
 }

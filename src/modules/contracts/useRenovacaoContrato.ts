@@ -13,12 +13,24 @@ interface Entry {
 /** The two ways to renew a contract; the company's usual one comes first with the button itself. */
 export function useRenovacaoContrato({ onRenew }: { onRenew?: (mode: PricingMode) => unknown } = {}) {
   const pricingMode = computed<PricingMode>(() =>
-    useConfigStore().config?.vendas?.contractSettings?.renewPricingMode === "CONTRACT_RENEW_PRICING_CURRENT" ? "current" : "clone",
+    useConfigStore().config?.vendas?.contractSettings?.renewPricingMode === "CONTRACT_RENEW_PRICING_CURRENT"
+      ? "current"
+      : "clone",
   );
   const usual = (text: string, mode: PricingMode) => (pricingMode.value === mode ? `${text} (padrão)` : text);
   const items = computed<Entry[]>(() => [
-    { command: "renew-current", text: usual("Valores atuais do cadastro", "current"), icon: "fa-solid fa-tags", help: "Usa o preço atual cadastrado em produtos/serviços" },
-    { command: "renew-clone", text: usual("Clonar valores existentes", "clone"), icon: "fa-solid fa-copy", help: "Mantém os valores do ciclo atual" },
+    {
+      command: "renew-current",
+      text: usual("Valores atuais do cadastro", "current"),
+      icon: "fa-solid fa-tags",
+      help: "Usa o preço atual cadastrado em produtos/serviços",
+    },
+    {
+      command: "renew-clone",
+      text: usual("Clonar valores existentes", "clone"),
+      icon: "fa-solid fa-copy",
+      help: "Mantém os valores do ciclo atual",
+    },
   ]);
   const run = async (mode: PricingMode) => {
     if (typeof onRenew === "function") await onRenew(mode);

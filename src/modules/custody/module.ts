@@ -5,9 +5,27 @@ const Custodia = () => import("./Custodia.vue");
 
 export default defineModule({
   key: "custody",
-  routes: [{ path: "/custodias", name: "Custodia", component: Custodia, meta: { title: "Custódias", iconClass: "ri-hand-heart-line" } }],
+  routes: [
+    {
+      path: "/custodias",
+      name: "Custodia",
+      component: Custodia,
+      meta: { title: "Custódias", iconClass: "ri-hand-heart-line" },
+    },
+  ],
   menu: {
-    custody: () => ({ ...menuGroups.stock, items: [{ permission: "estoque.custodia.consulta", description: "Equipamentos emprestados a clientes", route: "/custodias", searchText: "comodato emprestado", order: 190 }] }),
+    custody: () => ({
+      ...menuGroups.stock,
+      items: [
+        {
+          permission: "estoque.custodia.consulta",
+          description: "Equipamentos emprestados a clientes",
+          route: "/custodias",
+          searchText: "comodato emprestado",
+          order: 190,
+        },
+      ],
+    }),
   },
   screens: { Custodia },
 });

@@ -22,7 +22,10 @@ const origins: Record<string, string> = {
 export const originOf = ({ pathTable }: FileJson): string => pathTable || "uploads";
 
 export const originLabel = (key?: string): string =>
-  origins[key || "uploads"] ?? key!.replaceAll("_", " ").replace(/(^|\s)(\p{L})/gu, (_, blank: string, letter: string) => blank + letter.toUpperCase());
+  origins[key || "uploads"] ??
+  key!
+    .replaceAll("_", " ")
+    .replace(/(^|\s)(\p{L})/gu, (_, blank: string, letter: string) => blank + letter.toUpperCase());
 
 export const nameOf = ({ name, fileName }: FileJson): string => name || fileName || "";
 
@@ -68,7 +71,12 @@ export function filterFiles(files: readonly FileJson[], { category, origin, sear
 }
 
 /** The selection after a click: alone, added with Ctrl, or with Shift everything from the last chosen one. */
-export function selectFile(selection: readonly FileJson[], shown: readonly FileJson[], file: FileJson, { ctrl = false, shift = false } = {}): FileJson[] {
+export function selectFile(
+  selection: readonly FileJson[],
+  shown: readonly FileJson[],
+  file: FileJson,
+  { ctrl = false, shift = false } = {},
+): FileJson[] {
   const isChosen = (other: FileJson) => selection.some(({ id }) => id === other.id);
   if (ctrl) return isChosen(file) ? selection.filter(({ id }) => id !== file.id) : [...selection, file];
   if (shift && selection.length) {
@@ -80,4 +88,5 @@ export function selectFile(selection: readonly FileJson[], shown: readonly FileJ
 }
 
 /** "3 arquivos excluídos." */
-export const countOf = (count: number, what: string): string => `${count} arquivo${count > 1 ? "s" : ""} ${what}${count > 1 ? "s" : ""}.`;
+export const countOf = (count: number, what: string): string =>
+  `${count} arquivo${count > 1 ? "s" : ""} ${what}${count > 1 ? "s" : ""}.`;

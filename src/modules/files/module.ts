@@ -8,18 +8,47 @@ const CloudFilePicker = () => import("./shared/CloudFilePicker.vue");
 export default defineModule({
   key: "files",
   routes: [
-    { path: "/arquivos", name: "FileManagerView", component: FileManagerView, meta: { title: "Arquivos", iconClass: "ri-folder-2-line" } },
-    { path: "/pastas", name: "Folder", component: Folder, meta: { title: "Pastas", iconClass: "ri-folder-settings-line" } },
+    {
+      path: "/arquivos",
+      name: "FileManagerView",
+      component: FileManagerView,
+      meta: { title: "Arquivos", iconClass: "ri-folder-2-line" },
+    },
+    {
+      path: "/pastas",
+      name: "Folder",
+      component: Folder,
+      meta: { title: "Pastas", iconClass: "ri-folder-settings-line" },
+    },
   ],
   menu: {
     files: () => ({
       ...menuGroups.reports,
       items: [
-        { text: "Arquivos", description: "Tudo o que a empresa guardou, por origem", route: "/arquivos", iconClass: "ri-folder-2-line" },
-        { text: "Pastas", description: "Agrupam campanhas, criativos e segmentos", route: "/pastas", iconClass: "ri-folder-settings-line" },
+        {
+          text: "Arquivos",
+          description: "Tudo o que a empresa guardou, por origem",
+          route: "/arquivos",
+          iconClass: "ri-folder-2-line",
+        },
+        {
+          text: "Pastas",
+          description: "Agrupam campanhas, criativos e segmentos",
+          route: "/pastas",
+          iconClass: "ri-folder-settings-line",
+        },
       ],
     }),
   },
-  guests: { "Person:tabs": [{ key: "arquivos", text: "Arquivos", icon: "ri-attachment-2", component: () => import("./PersonFiles.vue") }] },
-  screens: { FileManagerView, Folder, CloudFilePicker, ExternalMediaPickerDialog: () => import("./shared/ExternalMediaPickerDialog.vue") },
+  guests: {
+    "Person:tabs": [
+      { key: "arquivos", text: "Arquivos", icon: "ri-attachment-2", component: () => import("./PersonFiles.vue") },
+    ],
+  },
+  screens: {
+    FileManagerView,
+    Folder,
+    CloudFilePicker,
+    ExternalMediaPickerDialog: () => import("./shared/ExternalMediaPickerDialog.vue"),
+  },
 });

@@ -9,8 +9,10 @@ import { fileDate, type FileListProps, listIcon, mergeFile, useFileList } from "
 const emit = vi.fn();
 const listFiles = vi.fn(async (_: object): Promise<FileJson[]> => []);
 const POST = vi.fn(async (_path: string, _body: object): Promise<{ data: unknown }> => ({ data: {} }));
-const use = (props: FileListProps) => useFileList(props, emit, { listFiles, POST, delete: vi.fn(async () => true) } as unknown as FileManagerService);
-const file = (name: string, size = 1, lastModified = 1) => Object.defineProperty(new File(["x"], name, { lastModified }), "size", { value: size });
+const use = (props: FileListProps) =>
+  useFileList(props, emit, { listFiles, POST, delete: vi.fn(async () => true) } as unknown as FileManagerService);
+const file = (name: string, size = 1, lastModified = 1) =>
+  Object.defineProperty(new File(["x"], name, { lastModified }), "size", { value: size });
 
 beforeEach(() => {
   setActivePinia(createPinia());
@@ -60,8 +62,17 @@ it("takes the owner that the server answers over", async () => {
 });
 
 it("names and dates", () => {
-  expect(["a.PDF", "a.dwg", "a.mp4", "a"].map(listIcon)).toEqual(["ri-file-pdf-2-line", "ri-ruler-2-line", "ri-file-line", "ri-file-line"]);
-  expect([fileDate({ seconds: 1_767_225_600 }), fileDate(0), fileDate("no date")]).toEqual([expect.stringMatching(/^(31\/12\/2025|01\/01\/2026), \d\d:\d\d$/), "", ""]);
+  expect(["a.PDF", "a.dwg", "a.mp4", "a"].map(listIcon)).toEqual([
+    "ri-file-pdf-2-line",
+    "ri-ruler-2-line",
+    "ri-file-line",
+    "ri-file-line",
+  ]);
+  expect([fileDate({ seconds: 1_767_225_600 }), fileDate(0), fileDate("no date")]).toEqual([
+    expect.stringMatching(/^(31\/12\/2025|01\/01\/2026), \d\d:\d\d$/),
+    "",
+    "",
+  ]);
 });
 
 it("shows no files of the record before when those of the next one do not load", async () => {

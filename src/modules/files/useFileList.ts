@@ -65,7 +65,13 @@ export function fileDate(value: DateValue): string {
   const seconds = typeof value === "object" && !(value instanceof Date) ? Number(value.seconds) * 1000 : undefined;
   const date = new Date(seconds ?? (value as string | number | Date));
   if (Number.isNaN(date.getTime())) return "";
-  return date.toLocaleString("pt-BR", { day: "2-digit", month: "2-digit", year: "numeric", hour: "2-digit", minute: "2-digit" });
+  return date.toLocaleString("pt-BR", {
+    day: "2-digit",
+    month: "2-digit",
+    year: "numeric",
+    hour: "2-digit",
+    minute: "2-digit",
+  });
 }
 
 const listIcons: [icon: string, extensions: RegExp][] = [
@@ -77,11 +83,13 @@ const listIcons: [icon: string, extensions: RegExp][] = [
   ["ri-ruler-2-line", /^(cad|dwg|dxf)$/],
 ];
 const extensionOf = (name = "") => /\.([^.]+)$/.exec(name)?.[1]?.toLowerCase() ?? "";
-export const listIcon = (name?: string): string => listIcons.find(([, pattern]) => pattern.test(extensionOf(name)))?.[0] ?? "ri-file-line";
+export const listIcon = (name?: string): string =>
+  listIcons.find(([, pattern]) => pattern.test(extensionOf(name)))?.[0] ?? "ri-file-line";
 export const isPicture = (name?: string): boolean => listIcon(name) === "ri-image-line";
 
 /** Of an entry without an id, its path tells it from the others. */
-const isSame = (one: FileJson, other: FileJson) => (one.id ? one.id === other.id : !other.id && one.path === other.path);
+const isSame = (one: FileJson, other: FileJson) =>
+  one.id ? one.id === other.id : !other.id && one.path === other.path;
 
 export function useFileList(props: FileListProps, emit: FileListEmit, service = new FileManagerService()) {
   const list = ref<FileJson[]>([]);
@@ -150,7 +158,8 @@ export function useFileList(props: FileListProps, emit: FileListEmit, service = 
         continue;
       }
       const isKnown = pending.value.some(
-        ({ file: other }) => other.name === file.name && other.size === file.size && other.lastModified === file.lastModified,
+        ({ file: other }) =>
+          other.name === file.name && other.size === file.size && other.lastModified === file.lastModified,
       );
       if (isKnown) continue;
       const preview = props.showImagePreview && isPicture(file.name) ? URL.createObjectURL(file) : undefined;
@@ -194,7 +203,8 @@ export function useFileList(props: FileListProps, emit: FileListEmit, service = 
       }
     }
     isSending.value = false;
-    if (failures.length) void useAlertStore().show({ title: "Falha ao enviar arquivos", type: "error", message: failures.join("\n") });
+    if (failures.length)
+      void useAlertStore().show({ title: "Falha ao enviar arquivos", type: "error", message: failures.join("\n") });
   }
 
   async function remove(file: FileJson): Promise<void> {
@@ -215,7 +225,11 @@ export function useFileList(props: FileListProps, emit: FileListEmit, service = 
       emit("file-deleted", file);
     } catch (error) {
       console.error("Erro ao excluir arquivo:", error);
-      void useAlertStore().show({ title: "Falha ao excluir arquivo", type: "error", message: getErrorMessage(error, String(error)) });
+      void useAlertStore().show({
+        title: "Falha ao excluir arquivo",
+        type: "error",
+        message: getErrorMessage(error, String(error)),
+      });
     }
   }
 

@@ -90,5 +90,20 @@ export function useLibrary(uploadPathTable: () => string, service = new FileMana
     }
   }
 
-  return { files, found, shown, selection, usage, filter, busy, isLoading, fault, more: () => pages.value++, load, click, removeSelected, upload };
+  return {
+    files,
+    found,
+    shown,
+    selection,
+    usage,
+    filter,
+    busy,
+    isLoading,
+    fault,
+    more: () => pages.value++,
+    load,
+    click,
+    removeSelected,
+    upload,
+  };
 }

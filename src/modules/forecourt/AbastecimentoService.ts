@@ -13,10 +13,21 @@ export class AbastecimentoService extends BaseCrudService<AbastecimentoJson> {
       filterModule: "abastecimento",
       fields: fillUpFields,
       findGridColumns: gridColumns(fillUpFields, {
-        dataHora: { width: 165, onCard: true }, numBico: { width: 70, onCard: true }, produtoNome: { width: "*", minWidth: 150 }, volume: { type: "currency-no-symbol", width: 100, onCard: true }, precoUnitario: { width: 120 }, valorTotal: { width: 110 }, situacao: { width: 110, onCard: true },
-        frentistaNome: { width: 150 }, postoPlaca: { width: 100 }, pedidoNumero: { width: 90 }, bloqueio: { width: 220 },
+        dataHora: { width: 165, onCard: true },
+        numBico: { width: 70, onCard: true },
+        produtoNome: { width: "*", minWidth: 150 },
+        volume: { type: "currency-no-symbol", width: 100, onCard: true },
+        precoUnitario: { width: 120 },
+        valorTotal: { width: 110 },
+        situacao: { width: 110, onCard: true },
+        frentistaNome: { width: 150 },
+        postoPlaca: { width: 100 },
+        pedidoNumero: { width: 90 },
+        bloqueio: { width: 220 },
       }),
-      findFilters: [{ name: "main", label: "Consulta por combustível, frentista ou placa", type: "textbox", width: "400px" }],
+      findFilters: [
+        { name: "main", label: "Consulta por combustível, frentista ou placa", type: "textbox", width: "400px" },
+      ],
     });
     this.setRecord();
   }

@@ -16,8 +16,16 @@ export class ComandoService extends BaseCrudService<ComandoJson> {
       filterModule: "comando",
       fields: commandFields,
       findGridColumns: gridColumns(commandFields, {
-        createdAt: { width: 165 }, tipo: { width: 130 }, produtoNome: { width: "*", minWidth: 160 }, numeroBomba: { width: 80 }, numeroBico: { width: 70 }, precoAvista: { width: 100 }, precoAprazo: { width: 100 },
-        situacao: { width: 110 }, erro: { width: 220 }, userName: { width: 130 },
+        createdAt: { width: 165 },
+        tipo: { width: 130 },
+        produtoNome: { width: "*", minWidth: 160 },
+        numeroBomba: { width: 80 },
+        numeroBico: { width: 70 },
+        precoAvista: { width: 100 },
+        precoAprazo: { width: 100 },
+        situacao: { width: 110 },
+        erro: { width: 220 },
+        userName: { width: 130 },
       }),
       findFilters: [{ name: "main", label: "Consulta por combustível", type: "textbox", width: "400px" }],
     });
@@ -29,9 +37,19 @@ export class ComandoService extends BaseCrudService<ComandoJson> {
   }
 
   /** With what the list was asked for beyond its text, where there is any. */
-  override async crudList({ main = "", conditions, orConditions, orderBy, page, ids }: ListParams = {}): Promise<ComandoJson[]> {
-    const further = { ...(conditions?.length && { conditions }), ...(orConditions?.length && { orConditions }), ...(orderBy?.length && { orderBy }), ...(page && { page, limit: 200 }), ...(ids?.length && { ids }) };
-    return (await this.call(calls.list, { pageSize: 200, filter: { main, ...further } as FilterJson })).comandoList ?? [];
+  override async crudList({ main = "", conditions, orConditions, orderBy, page, ids }: ListParams = {}): Promise<
+    ComandoJson[]
+  > {
+    const further = {
+      ...(conditions?.length && { conditions }),
+      ...(orConditions?.length && { orConditions }),
+      ...(orderBy?.length && { orderBy }),
+      ...(page && { page, limit: 200 }),
+      ...(ids?.length && { ids }),
+    };
+    return (
+      (await this.call(calls.list, { pageSize: 200, filter: { main, ...further } as FilterJson })).comandoList ?? []
+    );
   }
 
   async historico(filter: FilterJson = {}): Promise<ComandoJson[]> {

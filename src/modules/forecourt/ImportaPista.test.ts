@@ -4,11 +4,29 @@ import { createPinia, setActivePinia } from "pinia";
 import { expect, it, vi } from "vitest";
 import ImportaPista from "./ImportaPista.vue";
 
-const live = { pista: { bicos: [{ numero: 1, bomba: "01", tanque: "1", produto: "GASOLINA", preco: 6 }], tanques: [] } };
-vi.mock("./shared/PistaService", () => ({ PistaService: class { get = async () => live; } }));
-vi.mock("./shared/BicoService", () => ({ BicoService: class { carregaBicos = async () => []; } }));
-vi.mock("./shared/TanqueService", () => ({ TanqueService: class { carregaTanques = async () => []; } }));
-vi.mock("./shared/BombaService", () => ({ BombaService: class { crudList = async () => []; } }));
+const live = {
+  pista: { bicos: [{ numero: 1, bomba: "01", tanque: "1", produto: "GASOLINA", preco: 6 }], tanques: [] },
+};
+vi.mock("./shared/PistaService", () => ({
+  PistaService: class {
+    get = async () => live;
+  },
+}));
+vi.mock("./shared/BicoService", () => ({
+  BicoService: class {
+    carregaBicos = async () => [];
+  },
+}));
+vi.mock("./shared/TanqueService", () => ({
+  TanqueService: class {
+    carregaTanques = async () => [];
+  },
+}));
+vi.mock("./shared/BombaService", () => ({
+  BombaService: class {
+    crudList = async () => [];
+  },
+}));
 const fuels = vi.hoisted(() => ({ registered: [] as object[], saves: [] as object[] }));
 vi.mock("@/modules/products/shared/ProdutoService", () => ({
   ProdutoService: class {
@@ -40,7 +58,12 @@ it("plans the tanks again when a new look finds the same nozzles", async () => {
 it("tries a fuel whose answer was lost again as the same record, so that it cannot be registered twice", async () => {
   setActivePinia(createPinia());
   fuels.registered = [];
-  const screen = shallowMount(ImportaPista).vm as unknown as { load: () => Promise<void>; importa: () => Promise<void>; plan: { novo: object }[]; modelo: string };
+  const screen = shallowMount(ImportaPista).vm as unknown as {
+    load: () => Promise<void>;
+    importa: () => Promise<void>;
+    plan: { novo: object }[];
+    modelo: string;
+  };
   await flushPromises();
   for (let round = 0; round < 2; round++) {
     screen.modelo = "Dupla";

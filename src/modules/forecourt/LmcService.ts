@@ -21,8 +21,12 @@ export class LmcService extends BaseCrudService<LmcJson> {
         data: { width: 110, calculateCellValue: ({ data = "" }) => dayText(data) },
         numero: { width: 90 },
         produtoNome: { width: "*", minWidth: 160, openRecordLink: true },
-        estoqueAbertura: { ...litres, width: 120 }, totalRecebido: { ...litres, width: 110 }, vendasDiaQtde: { ...litres, width: 110 }, estoqueEscritural: { ...litres, width: 120 },
-        estoqueFechamento: { ...litres, width: 120 }, perdaSobra: { ...litres, width: 120, onCard: true },
+        estoqueAbertura: { ...litres, width: 120 },
+        totalRecebido: { ...litres, width: 110 },
+        vendasDiaQtde: { ...litres, width: 110 },
+        estoqueEscritural: { ...litres, width: 120 },
+        estoqueFechamento: { ...litres, width: 120 },
+        perdaSobra: { ...litres, width: 120, onCard: true },
       }),
       findFilters: [{ name: "main", label: "Consulta por combustível", type: "textbox", width: "400px" }],
     });
@@ -30,7 +34,21 @@ export class LmcService extends BaseCrudService<LmcJson> {
   }
 
   override getModel(): LmcJson {
-    return { data: "", produtoId: "", produtoNome: "", entradas: [], tanques: [], vendas: [], estoqueAbertura: 0, totalRecebido: 0, vendasDiaQtde: 0, estoqueEscritural: 0, estoqueFechamento: 0, perdaSobra: 0, observacoes: "" };
+    return {
+      data: "",
+      produtoId: "",
+      produtoNome: "",
+      entradas: [],
+      tanques: [],
+      vendas: [],
+      estoqueAbertura: 0,
+      totalRecebido: 0,
+      vendasDiaQtde: 0,
+      estoqueEscritural: 0,
+      estoqueFechamento: 0,
+      perdaSobra: 0,
+      observacoes: "",
+    };
   }
 
   preenche(data: string, produtoId: string): Promise<PreencheResponseJson> {
@@ -42,7 +60,13 @@ export class LmcService extends BaseCrudService<LmcJson> {
   }
 
   async doDia(data: string): Promise<LmcJson[]> {
-    return (await this.call(calls.list, { filter: { conditions: [{ fieldName: "data", operator: "EQUALS", value: data }] } })).lmcList ?? [];
+    return (
+      (
+        await this.call(calls.list, {
+          filter: { conditions: [{ fieldName: "data", operator: "EQUALS", value: data }] },
+        })
+      ).lmcList ?? []
+    );
   }
 
   async report(listRequest: ListRequestJson, tipoRelatorio = ""): Promise<string> {

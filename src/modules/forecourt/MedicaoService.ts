@@ -14,7 +14,14 @@ export class MedicaoService extends BaseCrudService<MedicaoJson> {
       filterModule: "medicao",
       fields: measurementFields,
       findGridColumns: gridColumns(measurementFields, {
-        dataHora: { width: 165 }, tanqueNumero: { width: 90 }, produtoNome: { width: "*", minWidth: 160 }, volume: { width: 120 }, agua: { ...counted, width: 110 }, nivel: { ...counted, width: 110 }, temperatura: { width: 140 }, origem: { width: 120 },
+        dataHora: { width: 165 },
+        tanqueNumero: { width: 90 },
+        produtoNome: { width: "*", minWidth: 160 },
+        volume: { width: 120 },
+        agua: { ...counted, width: 110 },
+        nivel: { ...counted, width: 110 },
+        temperatura: { width: 140 },
+        origem: { width: 120 },
       }),
       findFilters: [{ name: "main", label: "Consulta por combustível", type: "textbox", width: "400px" }],
     });
@@ -28,8 +35,15 @@ export class MedicaoService extends BaseCrudService<MedicaoJson> {
   /** The last measurement of each tank on a day, by the tank's number. */
   doDia(day: string): Promise<Map<number, MedicaoJson>> {
     return worded("Falha ao consultar as medições", async () => {
-      const span = (["GTE", "LTE"] as const).map((operator) => ({ fieldName: "dataHora", fieldType: "DATE" as const, operator, value: day }));
-      const { medicaoList = [] } = await this.call(calls.list, { filter: { conditions: span, orderBy: [{ fieldName: "dataHora" }] } });
+      const span = (["GTE", "LTE"] as const).map((operator) => ({
+        fieldName: "dataHora",
+        fieldType: "DATE" as const,
+        operator,
+        value: day,
+      }));
+      const { medicaoList = [] } = await this.call(calls.list, {
+        filter: { conditions: span, orderBy: [{ fieldName: "dataHora" }] },
+      });
       return new Map(medicaoList.map((medicao) => [medicao.tanqueNumero!, medicao]));
     });
   }

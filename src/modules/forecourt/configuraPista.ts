@@ -63,24 +63,54 @@ export type Action = { descricao: string } & (
 export interface Writer {
   combustivel: (fuel: NewFuel) => Promise<Fuel>;
   preco: (id: string, price: number) => Promise<unknown>;
-  tanque: (tank: { numero: number; nome: string; produtoId: string; produtoNome: string; capacidade: number }) => Promise<unknown>;
+  tanque: (tank: {
+    numero: number;
+    nome: string;
+    produtoId: string;
+    produtoNome: string;
+    capacidade: number;
+  }) => Promise<unknown>;
   bomba: (pump: { numero: string; modelo: string }) => Promise<unknown>;
-  bico: (nozzle: { numero: number; modelo: string; numBomba: string; numTanque: string; produtoId: string; produtoNome: string; tipoPreco: string }) => Promise<unknown>;
+  bico: (nozzle: {
+    numero: number;
+    modelo: string;
+    numBomba: string;
+    numTanque: string;
+    produtoId: string;
+    produtoNome: string;
+    tipoPreco: string;
+  }) => Promise<unknown>;
   alteraBico: (nozzle: BicoJson) => Promise<unknown>;
 }
 
 const trimmed = (value: unknown): string => String(value ?? "").trim();
 /** "Óleo diesel  s10" and "OLEO DIESEL S10" are one fuel. */
-const nameKey = (name: unknown): string => String(name ?? "").normalize("NFD").replace(/[\u0300-\u036f]/g, "").replace(/\s+/g, " ").trim().toUpperCase();
+const nameKey = (name: unknown): string =>
+  String(name ?? "")
+    .normalize("NFD")
+    .replace(/[\u0300-\u036f]/g, "")
+    .replace(/\s+/g, " ")
+    .trim()
+    .toUpperCase();
 const differs = (a: unknown, b: unknown): boolean => Math.abs(toNumber(a) - toNumber(b)) >= 0.0005 - 1e-9;
 
 export const formataPrecoLitro = (value: unknown): string =>
-  toNumber(value).toLocaleString("pt-BR", { style: "currency", currency: "BRL", minimumFractionDigits: 3, maximumFractionDigits: 3 });
+  toNumber(value).toLocaleString("pt-BR", {
+    style: "currency",
+    currency: "BRL",
+    minimumFractionDigits: 3,
+    maximumFractionDigits: 3,
+  });
 
 /** The rows that count, with what the user took over from the pumps. */
 const effective = (rows: readonly NozzleRow[]): NozzleRow[] =>
-  rows.filter((row) => row.cadastro || row.aplicar).map((row) =>
-    row.cadastro && row.aplicar ? { ...row, ...Object.fromEntries(row.divergencias.map(({ campo, automacao }) => [campo, automacao])) } : row);
+  rows
+    .filter((row) => row.cadastro || row.aplicar)
+    .map((row) =>
+      row.cadastro && row.aplicar
+        ? { ...row, ...Object.fromEntries(row.divergencias.map(({ campo, automacao }) => [campo, automacao])) }
+        : row,
+    );
 
 export function comparaBicosDaPista(registered: readonly BicoJson[], live: readonly BicoPistaJson[]): NozzleRow[] {
   const entries = new Map<number, { cadastro: BicoJson | null; nozzle: BicoPistaJson | null }>();
@@ -89,26 +119,58 @@ export function comparaBicosDaPista(registered: readonly BicoJson[], live: reado
     const numero = Number(nozzle.numero);
     if (numero) entries.set(numero, { cadastro: entries.get(numero)?.cadastro ?? null, nozzle });
   }
-  return [...entries].sort(([a], [b]) => a - b).map(([numero, { cadastro, nozzle }]): NozzleRow => {
-    const automacao = nozzle && { bomba: trimmed(nozzle.bomba), tanque: trimmed(nozzle.tanque), produto: trimmed(nozzle.produto), preco: toNumber(nozzle.preco) };
-    const [numBomba, numTanque] = cadastro ? [trimmed(cadastro.numBomba), trimmed(cadastro.numTanque)] : [automacao?.bomba ?? "", automacao?.tanque ?? ""];
-    const candidates: Difference[] = cadastro && automacao
-      ? [{ campo: "numBomba", rotulo: "bomba", cadastro: numBomba, automacao: automacao.bomba }, { campo: "numTanque", rotulo: "tanque", cadastro: numTanque, automacao: automacao.tanque }]
-      : [];
-    const divergencias = candidates.filter((one) => one.automacao && one.automacao !== one.cadastro);
-    return {
-      numero, numBomba, numTanque, combustivel: cadastro ? trimmed(cadastro.produtoNome) : (automacao?.produto ?? ""), preco: toNumber(cadastro ? cadastro.preco : automacao?.preco), cadastro, automacao, divergencias,
-      situacao: !cadastro ? "novo" : !automacao ? "so-cadastro" : divergencias.length ? "divergente" : "cadastrado",
-      aplicar: !cadastro,
-    };
-  });
+  return [...entries]
+    .sort(([a], [b]) => a - b)
+    .map(([numero, { cadastro, nozzle }]): NozzleRow => {
+      const automacao = nozzle && {
+        bomba: trimmed(nozzle.bomba),
+        tanque: trimmed(nozzle.tanque),
+        produto: trimmed(nozzle.produto),
+        preco: toNumber(nozzle.preco),
+      };
+      const [numBomba, numTanque] = cadastro
+        ? [trimmed(cadastro.numBomba), trimmed(cadastro.numTanque)]
+        : [automacao?.bomba ?? "", automacao?.tanque ?? ""];
+      const candidates: Difference[] =
+        cadastro && automacao
+          ? [
+              { campo: "numBomba", rotulo: "bomba", cadastro: numBomba, automacao: automacao.bomba },
+              { campo: "numTanque", rotulo: "tanque", cadastro: numTanque, automacao: automacao.tanque },
+            ]
+          : [];
+      const divergencias = candidates.filter((one) => one.automacao && one.automacao !== one.cadastro);
+      return {
+        numero,
+        numBomba,
+        numTanque,
+        combustivel: cadastro ? trimmed(cadastro.produtoNome) : (automacao?.produto ?? ""),
+        preco: toNumber(cadastro ? cadastro.preco : automacao?.preco),
+        cadastro,
+        automacao,
+        divergencias,
+        situacao: !cadastro ? "novo" : !automacao ? "so-cadastro" : divergencias.length ? "divergente" : "cadastrado",
+        aplicar: !cadastro,
+      };
+    });
 }
 
-export function planejaTanques(rows: readonly NozzleRow[], registered: readonly TanqueJson[], fuels: readonly Fuel[], before: Record<string, TankPlan> = {}, live: readonly TanquePistaJson[] = []): TankPlan[] {
+export function planejaTanques(
+  rows: readonly NozzleRow[],
+  registered: readonly TanqueJson[],
+  fuels: readonly Fuel[],
+  before: Record<string, TankPlan> = {},
+  live: readonly TanquePistaJson[] = [],
+): TankPlan[] {
   const plan = new Map<string, TankPlan>();
   for (const cadastro of registered) {
     const numero = trimmed(cadastro.numero);
-    plan.set(numero, { numero, cadastro, produtoId: cadastro.produtoId ?? "", produtoNome: cadastro.produtoNome ?? "", capacidade: toNumber(cadastro.capacidade) });
+    plan.set(numero, {
+      numero,
+      cadastro,
+      produtoId: cadastro.produtoId ?? "",
+      produtoNome: cadastro.produtoNome ?? "",
+      capacidade: toNumber(cadastro.capacidade),
+    });
   }
   const wanted = effective(rows);
   for (const row of [...wanted.filter(({ cadastro }) => cadastro), ...wanted.filter(({ cadastro }) => !cadastro)]) {
@@ -120,17 +182,27 @@ export function planejaTanques(rows: readonly NozzleRow[], registered: readonly 
       continue;
     }
     const name = row.automacao?.produto || row.combustivel;
-    const own = row.cadastro?.produtoId ? { id: row.cadastro.produtoId, nome: row.cadastro.produtoNome } : fuels.find(({ nome }) => nameKey(nome) === nameKey(name));
+    const own = row.cadastro?.produtoId
+      ? { id: row.cadastro.produtoId, nome: row.cadastro.produtoNome }
+      : fuels.find(({ nome }) => nameKey(nome) === nameKey(name));
     const capacity = live.find((tank) => trimmed(tank.numero) === numero)?.capacidade;
     plan.set(numero, {
-      numero, cadastro: null, produtoId: own?.id ?? "", produtoNome: own?.nome ?? "", capacidade: toNumber(capacity),
+      numero,
+      cadastro: null,
+      produtoId: own?.id ?? "",
+      produtoNome: own?.nome ?? "",
+      capacidade: toNumber(capacity),
       novo: { nome: nameKey(name), codigoAnp: "", codigoAnpDescricao: "", preco: row.preco },
     });
   }
   return [...plan.values()].sort((a, b) => Number(a.numero) - Number(b.numero));
 }
 
-export function diferencasDePreco(rows: readonly NozzleRow[], plan: readonly TankPlan[], fuels: readonly Fuel[]): PriceDifference[] {
+export function diferencasDePreco(
+  rows: readonly NozzleRow[],
+  plan: readonly TankPlan[],
+  fuels: readonly Fuel[],
+): PriceDifference[] {
   const found = new Map<string, PriceDifference>();
   for (const row of effective(rows)) {
     const id = row.cadastro?.produtoId || plan.find(({ numero }) => numero === trimmed(row.numTanque))?.produtoId;
@@ -152,17 +224,25 @@ export function validaBicos(rows: readonly NozzleRow[], modelo: string): string[
     if (!(numero > 0)) own.push("Há bico sem número.");
     else if (seen.has(numero)) own.push(`O bico ${numero} aparece duas vezes.`);
     seen.add(numero);
-    if (!cadastro && (!trimmed(numBomba) || !trimmed(numTanque))) own.push(`Informe a bomba e o tanque do bico ${numero || ""}.`);
+    if (!cadastro && (!trimmed(numBomba) || !trimmed(numTanque)))
+      own.push(`Informe a bomba e o tanque do bico ${numero || ""}.`);
     return own;
   });
-  return wanted.some(({ cadastro }) => !cadastro) && !isModel(modelo) ? [...faults, "Informe o modelo das bombas (de 2 a 20 caracteres)."] : faults;
+  return wanted.some(({ cadastro }) => !cadastro) && !isModel(modelo)
+    ? [...faults, "Informe o modelo das bombas (de 2 a 20 caracteres)."]
+    : faults;
 }
 
-const isWhole = ({ nome, codigoAnp, preco }: NewFuel) => Boolean(nome.trim()) && /^\d{9}$/.test(codigoAnp.trim()) && toNumber(preco) > 0;
+const isWhole = ({ nome, codigoAnp, preco }: NewFuel) =>
+  Boolean(nome.trim()) && /^\d{9}$/.test(codigoAnp.trim()) && toNumber(preco) > 0;
 
 export const validaCombustiveisNovos = (plan: readonly TankPlan[]): string[] =>
-  plan.filter(({ cadastro, produtoId, novo }) => !cadastro && !produtoId && !(novo && isWhole(novo)))
-    .map(({ numero }) => `Tanque ${numero}: escolha o combustível do cadastro ou informe nome, código ANP e preço do novo.`);
+  plan
+    .filter(({ cadastro, produtoId, novo }) => !cadastro && !produtoId && !(novo && isWhole(novo)))
+    .map(
+      ({ numero }) =>
+        `Tanque ${numero}: escolha o combustível do cadastro ou informe nome, código ANP e preço do novo.`,
+    );
 
 interface Wanted {
   bicos: readonly NozzleRow[];
@@ -176,25 +256,59 @@ export function montaAcoes({ bicos, tanques, precos, bombasCadastro, modelo }: W
   const rows = effective(bicos);
   const missing = tanques.filter(({ cadastro }) => !cadastro);
   const fresh = new Map<string, NewFuel>();
-  for (const { produtoId, novo } of missing) if (!produtoId && novo && !fresh.has(nameKey(novo.nome))) fresh.set(nameKey(novo.nome), novo);
+  for (const { produtoId, novo } of missing)
+    if (!produtoId && novo && !fresh.has(nameKey(novo.nome))) fresh.set(nameKey(novo.nome), novo);
   const known = new Set(bombasCadastro.map(({ numero }) => trimmed(numero)));
-  const pumps = new Set(rows.filter(({ cadastro }) => !cadastro).map(({ numBomba }) => trimmed(numBomba)).filter((numero) => numero && !known.has(numero)));
+  const pumps = new Set(
+    rows
+      .filter(({ cadastro }) => !cadastro)
+      .map(({ numBomba }) => trimmed(numBomba))
+      .filter((numero) => numero && !known.has(numero)),
+  );
   return [
-    ...[...fresh].map(([chave, dados]): Action => ({ tipo: "combustivel", chave, dados, descricao: `Cadastrar o combustível ${chave} a ${formataPrecoLitro(dados.preco)} / L` })),
-    ...precos.filter(({ aplicar }) => aplicar).map((dados): Action => ({ tipo: "preco", dados, descricao: `Atualizar o preço de ${dados.produto.nome} para ${formataPrecoLitro(dados.precoBomba)} / L` })),
+    ...[...fresh].map(([chave, dados]): Action => ({
+      tipo: "combustivel",
+      chave,
+      dados,
+      descricao: `Cadastrar o combustível ${chave} a ${formataPrecoLitro(dados.preco)} / L`,
+    })),
+    ...precos
+      .filter(({ aplicar }) => aplicar)
+      .map((dados): Action => ({
+        tipo: "preco",
+        dados,
+        descricao: `Atualizar o preço de ${dados.produto.nome} para ${formataPrecoLitro(dados.precoBomba)} / L`,
+      })),
     ...missing.map((dados): Action => ({ tipo: "tanque", dados, descricao: `Cadastrar o tanque ${dados.numero}` })),
-    ...[...pumps].map((numero): Action => ({ tipo: "bomba", dados: { numero, modelo: modelo.trim() }, descricao: `Cadastrar a bomba ${numero}` })),
+    ...[...pumps].map((numero): Action => ({
+      tipo: "bomba",
+      dados: { numero, modelo: modelo.trim() },
+      descricao: `Cadastrar a bomba ${numero}`,
+    })),
     ...rows.flatMap((row): Action[] => {
-      if (!row.cadastro) return [{ tipo: "bico", dados: row, descricao: `Cadastrar o bico ${row.numero} (bomba ${row.numBomba}, tanque ${row.numTanque})` }];
+      if (!row.cadastro)
+        return [
+          {
+            tipo: "bico",
+            dados: row,
+            descricao: `Cadastrar o bico ${row.numero} (bomba ${row.numBomba}, tanque ${row.numTanque})`,
+          },
+        ];
       if (!row.aplicar || !row.divergencias.length) return [];
-      const changes = row.divergencias.map(({ rotulo, cadastro, automacao }) => `${rotulo} ${cadastro} → ${automacao}`).join(", ");
+      const changes = row.divergencias
+        .map(({ rotulo, cadastro, automacao }) => `${rotulo} ${cadastro} → ${automacao}`)
+        .join(", ");
       return [{ tipo: "bico-altera", dados: row, descricao: `Alterar o bico ${row.numero}: ${changes}` }];
     }),
   ];
 }
 
 /** One after the other; the first failure ends the run, and what was written stays. */
-export async function executaAcoes({ acoes, tanques, modelo }: { acoes: readonly Action[]; tanques: readonly TankPlan[]; modelo: string }, writer: Writer, onDone: (position: number) => void = () => undefined): Promise<void> {
+export async function executaAcoes(
+  { acoes, tanques, modelo }: { acoes: readonly Action[]; tanques: readonly TankPlan[]; modelo: string },
+  writer: Writer,
+  onDone: (position: number) => void = () => undefined,
+): Promise<void> {
   const made = new Map<string, Fuel>();
   const fuelOf = (given: unknown): { produtoId: string; produtoNome: string } => {
     const numero = trimmed(given);
@@ -215,7 +329,12 @@ export async function executaAcoes({ acoes, tanques, modelo }: { acoes: readonly
       case "tanque": {
         const fuel = fuelOf(action.dados.numero);
         const nome = `TANQUE ${trimmed(action.dados.numero).padStart(2, "0")} ${fuel.produtoNome}`.slice(0, 60);
-        await writer.tanque({ numero: Number(action.dados.numero), nome, ...fuel, capacidade: toNumber(action.dados.capacidade) });
+        await writer.tanque({
+          numero: Number(action.dados.numero),
+          nome,
+          ...fuel,
+          capacidade: toNumber(action.dados.capacidade),
+        });
         return;
       }
       case "bomba":
@@ -223,13 +342,25 @@ export async function executaAcoes({ acoes, tanques, modelo }: { acoes: readonly
         return;
       case "bico": {
         const { numero, numBomba, numTanque } = action.dados;
-        await writer.bico({ numero: Number(numero), modelo: modelo.trim(), numBomba: trimmed(numBomba), numTanque: trimmed(numTanque), ...fuelOf(numTanque), tipoPreco: "avista" });
+        await writer.bico({
+          numero: Number(numero),
+          modelo: modelo.trim(),
+          numBomba: trimmed(numBomba),
+          numTanque: trimmed(numTanque),
+          ...fuelOf(numTanque),
+          tipoPreco: "avista",
+        });
         return;
       }
       case "bico-altera": {
         const { cadastro, numBomba, numTanque } = action.dados;
         const isMoved = trimmed(numTanque) !== trimmed(cadastro!.numTanque);
-        await writer.alteraBico({ ...cadastro, numBomba: trimmed(numBomba), numTanque: trimmed(numTanque), ...(isMoved && fuelOf(numTanque)) });
+        await writer.alteraBico({
+          ...cadastro,
+          numBomba: trimmed(numBomba),
+          numTanque: trimmed(numTanque),
+          ...(isMoved && fuelOf(numTanque)),
+        });
       }
     }
   };

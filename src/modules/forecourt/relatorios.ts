@@ -27,7 +27,13 @@ export function totaisPorCombustivel(lines: readonly ResumoBicoJson[]): FuelTota
   const totals = new Map<string, FuelTotal>();
   for (const line of lines) {
     const produtoNome = line.produtoNome || "SEM COMBUSTÍVEL";
-    const total = totals.get(produtoNome) ?? { produtoNome, litrosEncerrante: 0, litrosVendidos: 0, litrosAfericao: 0, valorVendido: 0 };
+    const total = totals.get(produtoNome) ?? {
+      produtoNome,
+      litrosEncerrante: 0,
+      litrosVendidos: 0,
+      litrosAfericao: 0,
+      valorVendido: 0,
+    };
     for (const member of summed) total[member] = exact(total[member] + toNumber(line[member]));
     totals.set(produtoNome, total);
   }
@@ -35,9 +41,18 @@ export function totaisPorCombustivel(lines: readonly ResumoBicoJson[]): FuelTota
 }
 
 export function htmlFechamentoBicos(lines: readonly ResumoBicoJson[]): string {
-  const fuels = totaisPorCombustivel(lines).map((total) => text(total.produtoNome) + number(litres(total.litrosVendidos)) + number(formataDinheiro(total.valorVendido)));
-  const nozzles = lines.map((line) =>
-    text(line.numBico) + text(line.produtoNome) + [line.encerranteInicial, line.encerranteFinal, line.litrosEncerrante, line.litrosVendidos, line.diferenca].map((value) => number(litres(value))).join(""));
+  const fuels = totaisPorCombustivel(lines).map(
+    (total) =>
+      text(total.produtoNome) + number(litres(total.litrosVendidos)) + number(formataDinheiro(total.valorVendido)),
+  );
+  const nozzles = lines.map(
+    (line) =>
+      text(line.numBico) +
+      text(line.produtoNome) +
+      [line.encerranteInicial, line.encerranteFinal, line.litrosEncerrante, line.litrosVendidos, line.diferenca]
+        .map((value) => number(litres(value)))
+        .join(""),
+  );
   return `<h3>Combustível vendido</h3>${table(["Combustível", "Litros", "Valor"], fuels, 1)}<h3>Encerrantes por bico</h3>${table(["Bico", "Combustível", "Inicial", "Final", "Litros", "Vendidos", "Diferença"], nozzles)}`;
 }
 
@@ -52,11 +67,27 @@ export interface TanksOfTheDay {
 const signed = (value: number) => `${value > 0 ? "+" : ""}${litres(value)}`;
 
 export function htmlTanquesDoDia({ diaBr, fechado, tanques = [], folhas = [], avisos = [] }: TanksOfTheDay): string {
-  const tanks = tanques.map(({ numero, produtoNome, capacidade, ultima }) => text(numero) + text(produtoNome) + number(litres(capacidade)) + number(ultima ? litres(ultima.volume) : ""));
+  const tanks = tanques.map(
+    ({ numero, produtoNome, capacidade, ultima }) =>
+      text(numero) + text(produtoNome) + number(litres(capacidade)) + number(ultima ? litres(ultima.volume) : ""),
+  );
   const sheets = folhas.map((sheet) => {
-    const measured = sheet.semMedicao ? ["", ""] : [litres(sheet.estoqueFechamento), signed(exact(toNumber(sheet.estoqueFechamento) - toNumber(sheet.estoqueEscritural)))];
-    return text(sheet.produtoNome) + [sheet.estoqueAbertura, sheet.totalRecebido, sheet.vendasDiaQtde, sheet.estoqueEscritural].map((value) => number(litres(value))).join("") + measured.map(number).join("");
+    const measured = sheet.semMedicao
+      ? ["", ""]
+      : [
+          litres(sheet.estoqueFechamento),
+          signed(exact(toNumber(sheet.estoqueFechamento) - toNumber(sheet.estoqueEscritural))),
+        ];
+    return (
+      text(sheet.produtoNome) +
+      [sheet.estoqueAbertura, sheet.totalRecebido, sheet.vendasDiaQtde, sheet.estoqueEscritural]
+        .map((value) => number(litres(value)))
+        .join("") +
+      measured.map(number).join("")
+    );
   });
-  const warnings = avisos.length ? `<ul>${avisos.map((warning) => `<li>${escapeHtml(warning)}</li>`).join("")}</ul>` : "";
+  const warnings = avisos.length
+    ? `<ul>${avisos.map((warning) => `<li>${escapeHtml(warning)}</li>`).join("")}</ul>`
+    : "";
   return `<h3>Posição dos tanques</h3>${table(["Tanque", "Combustível", "Capacidade (L)", "Medido (L)"], tanks)}<h3>Conciliação do dia ${escapeHtml(diaBr)}${fechado ? "" : " (prévia)"}</h3>${table(["Combustível", "Abertura", "Recebido", "Vendido", "Escritural", "Medido", "Perda / sobra"], sheets, 1)}${warnings}`;
 }

@@ -23,12 +23,17 @@ export function useSetasDaFaixa(strip: Ref<HTMLElement | null | undefined>) {
     };
   }
 
-  watch(strip, (element) => {
-    detach?.();
-    detach = element ? attach(element) : undefined;
-  }, { flush: "post", immediate: true });
+  watch(
+    strip,
+    (element) => {
+      detach?.();
+      detach = element ? attach(element) : undefined;
+    },
+    { flush: "post", immediate: true },
+  );
   onScopeDispose(() => detach?.());
 
-  const rola = (direction: number) => strip.value?.scrollBy({ left: direction * strip.value.clientWidth * 0.7, behavior: "smooth" });
+  const rola = (direction: number) =>
+    strip.value?.scrollBy({ left: direction * strip.value.clientWidth * 0.7, behavior: "smooth" });
   return { podeVoltar, podeAvancar, rola };
 }

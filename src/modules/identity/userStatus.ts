@@ -27,12 +27,22 @@ const statuses: Partial<Record<UserStatusJson, UserStatusInfo>> = {
     icon: "ri-forbid-line",
     kind: "danger",
   },
-  USER_STATUS_PENDING: { label: "PENDENTE", description: "Aguardando confirmação do convite", icon: "ri-time-line", kind: "warning" },
+  USER_STATUS_PENDING: {
+    label: "PENDENTE",
+    description: "Aguardando confirmação do convite",
+    icon: "ri-time-line",
+    kind: "warning",
+  },
 };
 
 /** What a user's status in a company means. One that we do not know shows as it comes. */
 export const userStatusInfo = (status: string): UserStatusInfo =>
-  statuses[status as UserStatusJson] ?? { label: status, description: "Desconhecido", icon: "ri-question-line", kind: "default" };
+  statuses[status as UserStatusJson] ?? {
+    label: status,
+    description: "Desconhecido",
+    icon: "ri-question-line",
+    kind: "default",
+  };
 
 /** The status as a pill with its icon, or as a coloured dot alone. */
 export function userStatusBadgeHtml(status: string, onlyDot = false): string {

@@ -37,15 +37,25 @@ class DriverService extends BaseService {
 
   /** What was begun for a stop that somebody else has closed is nobody's business any more; what was confirmed stays. */
   private async tidy(found: readonly ShipmentJson[]): Promise<void> {
-    const open = new Set(found.flatMap(({ id, orders = [] }) => orders.filter(({ deliveryStatus }) => deliveryStatus !== "DELIVERED").map(({ orderId }) => `${id}|${orderId}`)));
-    for (const delivery of [...this.kept.values()]) if (!delivery.confirmedAt && !delivery.problem && !open.has(`${delivery.shipmentId}|${delivery.orderId}`)) await this.forget(delivery);
+    const open = new Set(
+      found.flatMap(({ id, orders = [] }) =>
+        orders.filter(({ deliveryStatus }) => deliveryStatus !== "DELIVERED").map(({ orderId }) => `${id}|${orderId}`),
+      ),
+    );
+    for (const delivery of [...this.kept.values()])
+      if (!delivery.confirmedAt && !delivery.problem && !open.has(`${delivery.shipmentId}|${delivery.orderId}`))
+        await this.forget(delivery);
   }
 
   private async shipments(): Promise<ShipmentJson[]> {
     const found: ShipmentJson[] = [];
     let pageToken = "";
     do {
-      const answer = await this.call(calls.myShipments, { dispatchStatuses: ["IN_TRANSIT"], pageSize: 50, pageToken }, { skipDedup: true });
+      const answer = await this.call(
+        calls.myShipments,
+        { dispatchStatuses: ["IN_TRANSIT"], pageSize: 50, pageToken },
+        { skipDedup: true },
+      );
       found.push(...(answer.shipmentList ?? []));
       pageToken = answer.nextPageToken ?? "";
     } while (pageToken);
@@ -67,11 +77,22 @@ class DriverService extends BaseService {
   }
 
   /** What was entered for this stop before, or a new entry. */
-  entryFor(shipmentId: string, orderId: string, orderNumber: number | undefined, status: KeptDelivery["status"]): KeptDelivery {
+  entryFor(
+    shipmentId: string,
+    orderId: string,
+    orderNumber: number | undefined,
+    status: KeptDelivery["status"],
+  ): KeptDelivery {
     const key = [owner(), shipmentId, orderId, status].join("|");
     return (
       this.kept.get(key) ?? {
-        key, shipmentId, orderId, orderNumber, status, requestId: newUuid(), entry: { recipientName: "", recipientDocument: "", failureReason: "", photo: "", signature: "" },
+        key,
+        shipmentId,
+        orderId,
+        orderNumber,
+        status,
+        requestId: newUuid(),
+        entry: { recipientName: "", recipientDocument: "", failureReason: "", photo: "", signature: "" },
       }
     );
   }
@@ -94,17 +115,37 @@ class DriverService extends BaseService {
   /** "sent", or "waiting" for the connection. What the server refuses is thrown, and stays to be mended. */
   async report(delivery: KeptDelivery): Promise<"sent" | "waiting"> {
     const { shipmentId: id, orderId, status: newStatus, entry, location, requestId, seenAttempts } = delivery;
-    const confirmed: KeptDelivery = { ...delivery, confirmedAt: delivery.confirmedAt ?? new Date().toISOString(), problem: undefined };
+    const confirmed: KeptDelivery = {
+      ...delivery,
+      confirmedAt: delivery.confirmedAt ?? new Date().toISOString(),
+      problem: undefined,
+    };
     await this.keep(confirmed);
     const { failureReason, ...proof } = entry;
     const once = Object.assign(new OnceKey(), { id: requestId });
     try {
-      await this.call(calls.updateOrderDeliveryStatus, { id, orderId, newStatus, seenAttempts, happenedAt: confirmed.confirmedAt, ...(newStatus === "DELIVERED" ? { ...proof, location } : { failureReason }) }, { once, timeout: 60_000 });
+      await this.call(
+        calls.updateOrderDeliveryStatus,
+        {
+          id,
+          orderId,
+          newStatus,
+          seenAttempts,
+          happenedAt: confirmed.confirmedAt,
+          ...(newStatus === "DELIVERED" ? { ...proof, location } : { failureReason }),
+        },
+        { once, timeout: 60_000 },
+      );
     } catch (failure) {
       if (hasErrorCode(failure, "NO_RESPONSE") || hasErrorCode(failure, "SESSION_EXPIRED")) return "waiting";
       if (!hasErrorCode(failure, "ALREADY_DONE")) {
         // Mended, it is other work.
-        await this.keep({ ...confirmed, confirmedAt: undefined, problem: getErrorMessage(failure), requestId: newUuid() });
+        await this.keep({
+          ...confirmed,
+          confirmedAt: undefined,
+          problem: getErrorMessage(failure),
+          requestId: newUuid(),
+        });
         throw failure;
       }
     }

@@ -12,11 +12,28 @@ export class ShipmentConfigService extends BaseService<Config> {
 
   override getModel(): Config {
     return {
-      id: null, notifyRecipient: false, notificationChannels: [], notifyOnStatus: [],
-      templateEmailDispatched: "", templateEmailDelivered: "", templateEmailFailed: "", templateSmsDispatched: "", templateSmsDelivered: "", templateSmsFailed: "",
-      templateWhatsappDispatched: "", templateWhatsappDelivered: "", templateWhatsappFailed: "",
-      requireProofPhoto: false, requireRecipientName: false, requireRecipientDocument: false, requireSignature: false, requireGeolocation: false,
-      slaDeliveryMinutes: 0, slaLongHaulDays: 0, defaultCarrierPersonId: null, publicTrackingUrl: "",
+      id: null,
+      notifyRecipient: false,
+      notificationChannels: [],
+      notifyOnStatus: [],
+      templateEmailDispatched: "",
+      templateEmailDelivered: "",
+      templateEmailFailed: "",
+      templateSmsDispatched: "",
+      templateSmsDelivered: "",
+      templateSmsFailed: "",
+      templateWhatsappDispatched: "",
+      templateWhatsappDelivered: "",
+      templateWhatsappFailed: "",
+      requireProofPhoto: false,
+      requireRecipientName: false,
+      requireRecipientDocument: false,
+      requireSignature: false,
+      requireGeolocation: false,
+      slaDeliveryMinutes: 0,
+      slaLongHaulDays: 0,
+      defaultCarrierPersonId: null,
+      publicTrackingUrl: "",
     };
   }
 

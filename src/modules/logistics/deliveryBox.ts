@@ -36,7 +36,10 @@ function open(): Promise<IDBDatabase> {
 /** Browsers that keep nothing, such as in private windows, have it as long as the page lives. */
 const here = new Map<string, KeptDelivery>();
 
-async function inStore<T>(mode: IDBTransactionMode, work: (store: IDBObjectStore) => IDBRequest<T>): Promise<T | undefined> {
+async function inStore<T>(
+  mode: IDBTransactionMode,
+  work: (store: IDBObjectStore) => IDBRequest<T>,
+): Promise<T | undefined> {
   try {
     const database = await open();
     return await new Promise<T>((resolve, reject) => {
@@ -64,6 +67,9 @@ export async function dropDelivery(key: string): Promise<void> {
 
 /** Those of one user in one company. */
 export async function keptDeliveries(owner: string): Promise<KeptDelivery[]> {
-  const stored = (await inStore<KeptDelivery[]>("readonly", (store) => store.getAll() as IDBRequest<KeptDelivery[]>)) ?? [...here.values()];
+  const stored = (await inStore<KeptDelivery[]>(
+    "readonly",
+    (store) => store.getAll() as IDBRequest<KeptDelivery[]>,
+  )) ?? [...here.values()];
   return stored.filter(({ key }) => key.startsWith(`${owner}|`));
 }

@@ -7,11 +7,35 @@ export interface AttributeRow {
   value: string;
 }
 
-const plain = (html = "") => html.replace(/<\/(p|li|h\d)>|<br\s*\/?>/gi, "\n").replace(/<[^>]+>/g, "").replace(/&nbsp;/g, " ").trim();
+const plain = (html = "") =>
+  html
+    .replace(/<\/(p|li|h\d)>|<br\s*\/?>/gi, "\n")
+    .replace(/<[^>]+>/g, "")
+    .replace(/&nbsp;/g, " ")
+    .trim();
 
-export const listingOf = ({ id, nome = "", valorUnitario, codigoProduto, descricao, pesoBruto, pesoLiquido }: ProdutoJson): ListingJson => ({
-  channel: "mercadolivre", produtoId: id, produtoNome: nome, sku: codigoProduto, title: nome.slice(0, 60), description: plain(descricao), publishedPrice: valorUnitario,
-  weightKg: pesoBruto || pesoLiquido, condition: "new", listingTypeId: "gold_special", attributes: {}, freeShipping: false, status: "DRAFT",
+export const listingOf = ({
+  id,
+  nome = "",
+  valorUnitario,
+  codigoProduto,
+  descricao,
+  pesoBruto,
+  pesoLiquido,
+}: ProdutoJson): ListingJson => ({
+  channel: "mercadolivre",
+  produtoId: id,
+  produtoNome: nome,
+  sku: codigoProduto,
+  title: nome.slice(0, 60),
+  description: plain(descricao),
+  publishedPrice: valorUnitario,
+  weightKg: pesoBruto || pesoLiquido,
+  condition: "new",
+  listingTypeId: "gold_special",
+  attributes: {},
+  freeShipping: false,
+  status: "DRAFT",
 });
 
 /** The value that the product has for an attribute. */
@@ -27,7 +51,12 @@ export function proposalFor({ id = "" }: CategoryAttributeJson, product: Produto
 }
 
 /** The rows for a category: typed values stay, also those that it no longer asks for; empty ones take the product's. */
-export function attributeRows(rows: readonly AttributeRow[], definitions: readonly CategoryAttributeJson[], product: ProdutoJson | undefined, stored: Record<string, string> = {}): AttributeRow[] {
+export function attributeRows(
+  rows: readonly AttributeRow[],
+  definitions: readonly CategoryAttributeJson[],
+  product: ProdutoJson | undefined,
+  stored: Record<string, string> = {},
+): AttributeRow[] {
   const asked = new Set(definitions.map(({ id }) => id));
   const kept = rows.filter(({ key, value }) => asked.has(key) || value.trim()).map((row) => ({ ...row }));
   for (const definition of definitions) {
@@ -36,7 +65,8 @@ export function attributeRows(rows: readonly AttributeRow[], definitions: readon
     if (!row) kept.push({ key: definition.id!, value: stored[definition.id!] || proposal });
     else if (!row.value && proposal) row.value = proposal;
   }
-  for (const [key, value] of Object.entries(stored)) if (!kept.some((row) => row.key === key)) kept.push({ key, value });
+  for (const [key, value] of Object.entries(stored))
+    if (!kept.some((row) => row.key === key)) kept.push({ key, value });
   return kept;
 }
 
@@ -45,6 +75,14 @@ export const attributesFrom = (rows: readonly AttributeRow[]): Record<string, st
 
 export const copyOf = (listing: ListingJson): ListingJson => ({
   ...structuredClone(listing),
-  id: "", externalId: "", permalink: "", status: "DRAFT", publishedPrice: null as unknown as number, publishedQuantity: null as unknown as number, lastSyncAt: null as unknown as string,
-  lastError: "", channelStatusDetail: "", variationExternalIds: {},
+  id: "",
+  externalId: "",
+  permalink: "",
+  status: "DRAFT",
+  publishedPrice: null as unknown as number,
+  publishedQuantity: null as unknown as number,
+  lastSyncAt: null as unknown as string,
+  lastError: "",
+  channelStatusDetail: "",
+  variationExternalIds: {},
 });

@@ -39,13 +39,26 @@ const badge = (of: typeof validityBadge): Pick<GridColumn, "cellTemplate"> => ({
 function columns(): GridColumn[] {
   const known = new Map(orderColumns(CARD).map((column) => [column.name, column]));
   const own: GridColumn[] = [
-    { name: "contract.number", caption: "Carteirinha", width: 110, cellTemplate: (_cell, { data }) => escapeHtml(data.contract?.number ?? "") },
+    {
+      name: "contract.number",
+      caption: "Carteirinha",
+      width: 110,
+      cellTemplate: (_cell, { data }) => escapeHtml(data.contract?.number ?? ""),
+    },
     { ...known.get("pessoa.nome")!, caption: "Titular", onCard: true },
     known.get("servicos")!,
     { name: "contract.recurrenceDueDate", caption: "Validade", width: 196, ...badge(validityBadge) },
     { name: "foto", caption: "Foto", width: 120, allowSorting: false, ...badge(photoBadge) },
   ];
-  return [known.get("situacao")!, known.get("numero")!, ...own, known.get("valorTotal")!, known.get("divida")!, { ...known.get("createdAt")!, visible: false }, { ...known.get("vendedor.nome")!, visible: false }];
+  return [
+    known.get("situacao")!,
+    known.get("numero")!,
+    ...own,
+    known.get("valorTotal")!,
+    known.get("divida")!,
+    { ...known.get("createdAt")!, visible: false },
+    { ...known.get("vendedor.nome")!, visible: false },
+  ];
 }
 
 /** Membership cards: each record is one cycle. */
@@ -71,7 +84,11 @@ export class CarteirinhaService extends PedidoService {
 
   async cardsOf(personId: string): Promise<PedidoJson[]> {
     if (!personId) return [];
-    const request = { personId, types: [CARD], filter: { limit: 50, orderBy: [{ fieldName: "createdAt", direction: "DESC" as const }] } };
+    const request = {
+      personId,
+      types: [CARD],
+      filter: { limit: 50, orderBy: [{ fieldName: "createdAt", direction: "DESC" as const }] },
+    };
     return (await this.call(calls.list, request)).pedidoList ?? [];
   }
 
@@ -84,14 +101,20 @@ export class CarteirinhaService extends PedidoService {
     if (record !== this.record || (record.pessoa?.id ?? "") !== personId) return;
     const { number, recurrenceDueDate } = found?.contract ?? {};
     const own = number || (record.id ? record.contract.number : "");
-    record.contract = { ...record.contract, number: own, recurrenceDueDate: startOf(nextPeriod(record.contract, recurrenceDueDate).end) };
+    record.contract = {
+      ...record.contract,
+      number: own,
+      recurrenceDueDate: startOf(nextPeriod(record.contract, recurrenceDueDate).end),
+    };
   }
 
   override async setPessoa(chosen: PersonJson): Promise<void> {
     if (!this.record.id) {
       // The check for a newer choice goes by the record.
       this.record.pessoa = { ...this.record.pessoa, id: chosen.id };
-      await this.preencheCiclo(chosen.id).catch((failure: unknown) => console.error("Erro ao buscar a última carteirinha do titular:", failure));
+      await this.preencheCiclo(chosen.id).catch((failure: unknown) =>
+        console.error("Erro ao buscar a última carteirinha do titular:", failure),
+      );
     }
     await super.setPessoa(chosen);
   }

@@ -34,12 +34,18 @@ export function useCarteirinha(service: CarteirinhaService, screen: () => CardSc
     const useCurrentPrices = mode !== "clone";
     const values = useCurrentPrices ? "valores atuais do cadastro" : "valores do ciclo atual";
     const question = `Gerar o próximo ciclo desta carteirinha usando ${values}?`;
-    const answer = await $confirm(question, "Renovar carteirinha", { confirmButtonText: "Renovar", cancelButtonText: "Cancelar", type: "info" }).catch(() => "cancel");
+    const answer = await $confirm(question, "Renovar carteirinha", {
+      confirmButtonText: "Renovar",
+      cancelButtonText: "Cancelar",
+      type: "info",
+    }).catch(() => "cancel");
     if (answer !== "confirm") return;
     state.isRenewing = true;
     try {
       const { pedido = {} } = await service.clonaPedido({ useCurrentPrices });
-      const text = pedido.numero ? `Novo ciclo #${pedido.numero} criado. Informe o pagamento para concluir.` : "Novo ciclo criado. Informe o pagamento para concluir.";
+      const text = pedido.numero
+        ? `Novo ciclo #${pedido.numero} criado. Informe o pagamento para concluir.`
+        : "Novo ciclo criado. Informe o pagamento para concluir.";
       $showMessage({ title: "Carteirinha renovada!", type: "success", message: text });
       if (pedido.id) await screen().openRecord([{ id: pedido.id }]);
       void screen().find();
@@ -60,7 +66,10 @@ export function useCarteirinha(service: CarteirinhaService, screen: () => CardSc
       await post("/files/approval", { fileId: photo.id, status, note });
     } catch (failure) {
       console.error("Erro ao moderar foto da carteirinha:", failure);
-      tellAlert("Não foi possível registrar a conferência", getErrorMessage(failure, "Erro ao atualizar a situação da foto"));
+      tellAlert(
+        "Não foi possível registrar a conferência",
+        getErrorMessage(failure, "Erro ao atualizar a situação da foto"),
+      );
     } finally {
       state.isJudging = false;
     }
@@ -73,12 +82,19 @@ export function useCarteirinha(service: CarteirinhaService, screen: () => CardSc
       try {
         await service.ensureCreated();
       } catch (failure) {
-        return tellAlert("Não foi possível salvar a carteirinha", getErrorMessage(failure, "Erro ao salvar registro antes do upload"));
+        return tellAlert(
+          "Não foi possível salvar a carteirinha",
+          getErrorMessage(failure, "Erro ao salvar registro antes do upload"),
+        );
       }
       await post("/files", { files: [{ path: PHOTO_FOLDER, fileName: fileName || "imagem", base64Content: base64 }] });
     } catch (failure) {
       console.error("Erro ao anexar arquivo na carteirinha:", failure);
-      $showMessage({ title: "Erro ao enviar imagem", type: "error", message: getErrorMessage(failure, "Erro ao anexar imagem à carteirinha") });
+      $showMessage({
+        title: "Erro ao enviar imagem",
+        type: "error",
+        message: getErrorMessage(failure, "Erro ao anexar imagem à carteirinha"),
+      });
     } finally {
       state.isSending = false;
     }
@@ -88,7 +104,10 @@ export function useCarteirinha(service: CarteirinhaService, screen: () => CardSc
     const photo = photoOf(service.record);
     if (!photo || !service.record.id) return;
     try {
-      const pedido = await post("/files/remove", { fileIds: photo.id ? [photo.id] : [], paths: photo.id ? [] : [photo.path ?? ""] });
+      const pedido = await post("/files/remove", {
+        fileIds: photo.id ? [photo.id] : [],
+        paths: photo.id ? [] : [photo.path ?? ""],
+      });
       if (!pedido) service.record.files = service.record.files?.filter((file) => file !== photo);
     } catch (failure) {
       console.error("Erro ao remover foto:", failure);

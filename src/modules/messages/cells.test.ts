@@ -5,10 +5,25 @@ vi.mock("dompurify", () => ({ default: {} }));
 
 it.each([
   ["an unknown state as plain cell", "status", { status: "STATUS_UNSPECIFIED" }, undefined],
-  ["a failure's reason as text", "status", { status: "STATUS_FAILED", failureReason: '"><b>x' }, expect.stringContaining('title="&quot;&gt;&lt;b&gt;x"')],
+  [
+    "a failure's reason as text",
+    "status",
+    { status: "STATUS_FAILED", failureReason: '"><b>x' },
+    expect.stringContaining('title="&quot;&gt;&lt;b&gt;x"'),
+  ],
   ["an unknown type as a dash", "type", {}, "—"],
-  ["a recipient's name as text", "recipientsSummary", { recipientsSummary: "<b>Ana" }, expect.stringContaining("&lt;b&gt;Ana")],
-  ["all recipients in the tooltip", "recipientsSummary", { participantIds: ["a", "b"] }, expect.stringMatching(/title="a, b">-</)],
+  [
+    "a recipient's name as text",
+    "recipientsSummary",
+    { recipientsSummary: "<b>Ana" },
+    expect.stringContaining("&lt;b&gt;Ana"),
+  ],
+  [
+    "all recipients in the tooltip",
+    "recipientsSummary",
+    { participantIds: ["a", "b"] },
+    expect.stringMatching(/title="a, b">-</),
+  ],
   ["any other column as plain cell", "title", { title: "x" }, undefined],
 ] as const)("shows %s", (_, field, row, expected) => {
   expect(messageCell(field, row as object)).toEqual(expected);

@@ -39,4 +39,6 @@ export function messageCell(field: string, row: MessageRow): string | undefined 
 
 /** "31/05/2024 14:30". A day-first text stays as it is written; "-" for everything that names no time. */
 export const messageTime = (value: DateValue): string =>
-  typeof value === "string" && /^\d{2}\/\d{2}\/\d{4}/.test(value) ? value : formatDatetime(value, "DD/MM/YYYY HH:mm") || "-";
+  typeof value === "string" && /^\d{2}\/\d{2}\/\d{4}/.test(value)
+    ? value
+    : formatDatetime(value, "DD/MM/YYYY HH:mm") || "-";

@@ -44,7 +44,9 @@ function tally<Key extends "status" | "channel" | "type">(rows: readonly Message
   const counts = new Map<string, number>();
   for (const row of rows) if (row[key]) counts.set(row[key], (counts.get(row[key]) ?? 0) + 1);
   const entries = [...counts].map(([value, count]) => ({ [key]: value, count }));
-  return entries.sort((a, b) => b.count - a.count) as unknown as ({ count: number } & Required<Pick<MessageJson, Key>>)[];
+  return entries.sort((a, b) => b.count - a.count) as unknown as ({ count: number } & Required<
+    Pick<MessageJson, Key>
+  >)[];
 }
 
 /** Every day from the first message to the last one. */

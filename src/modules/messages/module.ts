@@ -26,7 +26,12 @@ const entries = [
 export default defineModule({
   key: "messages",
   routes: [
-    { path: "/mensagens", name: "Message", component: Message, meta: { title: "Mensagens", iconClass: "ri-send-plane-line" } },
+    {
+      path: "/mensagens",
+      name: "Message",
+      component: Message,
+      meta: { title: "Mensagens", iconClass: "ri-send-plane-line" },
+    },
     {
       path: "/mensagens/painel",
       name: "MessageDashboard",

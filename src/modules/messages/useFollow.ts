@@ -4,7 +4,10 @@ import { type MaybeRefOrGetter, onActivated, onBeforeUnmount, toValue } from "vu
 const PAUSE = 10_000;
 
 /** Asks again and again while somebody sees the element, and at once when he comes back to it. */
-export function useFollow(element: MaybeRefOrGetter<Element | null | undefined>, ask: () => Promise<unknown> | undefined) {
+export function useFollow(
+  element: MaybeRefOrGetter<Element | null | undefined>,
+  ask: () => Promise<unknown> | undefined,
+) {
   let isAsking = false;
 
   async function follow() {

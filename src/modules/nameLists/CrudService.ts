@@ -26,7 +26,9 @@ export class CrudService extends BaseService<CrudJson> {
     if (!this.record.id && type) this.record.type = type;
   }
 
-  override async crudList({ main = "", limit, page, orderBy, type = this.defaultType, ids }: ListParams = {}): Promise<CrudJson[]> {
+  override async crudList({ main = "", limit, page, orderBy, type = this.defaultType, ids }: ListParams = {}): Promise<
+    CrudJson[]
+  > {
     const ofType = { fieldName: "type", operator: "EQUALS", value: String(type) } as const;
     const filter = { main, conditions: type ? [ofType] : [], orderBy, ...(limit && { limit, page }) };
     return this.listBy({ filter, ...(ids && { ids }) });

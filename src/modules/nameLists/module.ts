@@ -6,14 +6,17 @@ const NameList = () => import("./NameList.vue");
 export default defineModule({
   key: "nameLists",
   routes: [
-    { path: "/listas", name: "NameList", component: NameList, meta: { title: "Listas de nomes", iconClass: "ri-list-unordered", permission: "cadastros.lista.consulta" } },
+    {
+      path: "/listas",
+      name: "NameList",
+      component: NameList,
+      meta: { title: "Listas de nomes", iconClass: "ri-list-unordered", permission: "cadastros.lista.consulta" },
+    },
   ],
   menu: {
     nameLists: () => ({
       ...menuGroups.registers,
-      items: [
-        { description: "Listas curtas usadas nos cadastros", route: "/listas" },
-      ],
+      items: [{ description: "Listas curtas usadas nos cadastros", route: "/listas" }],
     }),
   },
   screens: { NameList },

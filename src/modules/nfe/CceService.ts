@@ -36,20 +36,31 @@ export class CceService extends BaseCrudService<CceJson> {
 
   /** Of the letters of one note; a draft or a refused one corrects nothing yet. */
   notaUltimaCarta(letters: readonly CceJson[]): void {
-    const registered = letters.filter(({ situacao }) => situacao === "AUTORIZADA").toSorted((a, b) => (a.sequencia ?? 0) - (b.sequencia ?? 0));
+    const registered = letters
+      .filter(({ situacao }) => situacao === "AUTORIZADA")
+      .toSorted((a, b) => (a.sequencia ?? 0) - (b.sequencia ?? 0));
     this.textoAnterior = registered.at(-1)?.correcao ?? "";
   }
 
   override buildListRequest({ chave, ...params }: ListParams): AnyRecord {
-    const conditions = [...((params.conditions as object[] | undefined) ?? []), ...(chave ? [{ fieldName: "chave", operator: "EQUALS", value: String(chave) }] : [])];
+    const conditions = [
+      ...((params.conditions as object[] | undefined) ?? []),
+      ...(chave ? [{ fieldName: "chave", operator: "EQUALS", value: String(chave) }] : []),
+    ];
     return super.buildListRequest({ ...params, conditions });
   }
 
   /** Sends the open letter to the authority. */
   async envia(): Promise<void> {
     const { id } = this.record;
-    const { cce = {} } = await orAsItStands(() => this.call(calls.envia, { id }, { timeout: 60_000 }), () => this.call(calls.get, { id }, { skipDedup: true }));
-    if (cce.situacao !== "AUTORIZADA") throw errorRecord("O servidor não respondeu a tempo. Envie a carta de novo para saber: ela não é registrada duas vezes.");
+    const { cce = {} } = await orAsItStands(
+      () => this.call(calls.envia, { id }, { timeout: 60_000 }),
+      () => this.call(calls.get, { id }, { skipDedup: true }),
+    );
+    if (cce.situacao !== "AUTORIZADA")
+      throw errorRecord(
+        "O servidor não respondeu a tempo. Envie a carta de novo para saber: ela não é registrada duas vezes.",
+      );
     this.mergeRecord(cce);
     if (this.chave) this.textoAnterior = cce.correcao ?? "";
   }

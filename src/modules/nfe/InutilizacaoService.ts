@@ -32,7 +32,10 @@ export class InutilizacaoService extends BaseCrudService<InutilizacaoJson> {
         serie: { width: 80 },
         numeroInicial: { width: 120, openRecordLink: true },
         numeroFinal: { width: 130 },
-        situacao: { width: 130, cellTemplate: (_cell, { data }) => situationHtml("nfe", (data as InutilizacaoJson).situacao) },
+        situacao: {
+          width: 130,
+          cellTemplate: (_cell, { data }) => situationHtml("nfe", (data as InutilizacaoJson).situacao),
+        },
         dataHoraAutorizacao: { width: 170 },
         justificativa: { width: "*", minWidth: 180 },
       }),
@@ -52,7 +55,8 @@ export class InutilizacaoService extends BaseCrudService<InutilizacaoJson> {
       () => this.call(calls.envia, { inutilizacao: record }, { timeout: 60_000 }),
       () => this.call(calls.get, { id: record.id }, { skipDedup: true }),
     );
-    if (!["AUTORIZADA", "REJEITADA"].includes(inutilizacao.situacao ?? "")) throw errorRecord("O servidor não respondeu a tempo. Envie de novo para saber: nada é inutilizado duas vezes.");
+    if (!["AUTORIZADA", "REJEITADA"].includes(inutilizacao.situacao ?? ""))
+      throw errorRecord("O servidor não respondeu a tempo. Envie de novo para saber: nada é inutilizado duas vezes.");
     this.setRecord(inutilizacao);
   }
 

@@ -1,10 +1,27 @@
 import { describe, expect, it } from "vitest";
 import { dayOf } from "@/core/money/days";
-import { avisoConversao, checklist, costRow, dicaConversao, type Margins, nextInstalment, resolveLucro } from "./acceptance";
+import {
+  avisoConversao,
+  checklist,
+  costRow,
+  dicaConversao,
+  type Margins,
+  nextInstalment,
+  resolveLucro,
+} from "./acceptance";
 import { piecesEach } from "./shared/stockUnits";
 
-const margins: Margins = { margensProduto: { p: { margemLucro: 0, categoriaId: "c" }, q: { margemLucro: 25, categoriaId: "c" } }, margensCategoria: { c: 30 }, padrao: 0 };
-const options = { naturezaOperacao: "Compra para revenda", cadastrarProdutoNaoVinculado: false, atualizaPreco: true, ignorarDivergenciaDuplicatas: false };
+const margins: Margins = {
+  margensProduto: { p: { margemLucro: 0, categoriaId: "c" }, q: { margemLucro: 25, categoriaId: "c" } },
+  margensCategoria: { c: 30 },
+  padrao: 0,
+};
+const options = {
+  naturezaOperacao: "Compra para revenda",
+  cadastrarProdutoNaoVinculado: false,
+  atualizaPreco: true,
+  ignorarDivergenciaDuplicatas: false,
+};
 
 describe("where the profit comes from", () => {
   it.each([
@@ -13,11 +30,21 @@ describe("where the profit comes from", () => {
     ["the product's category", { produtoId: "p" }, 30, "categoria"],
     ["nowhere", {}, 0, "nenhuma"],
   ])("%s", (_, item, lucro, origem) => expect(resolveLucro(item, margins)).toEqual({ lucro, origem }));
-  it("the company", () => expect(resolveLucro({}, { ...margins, padrao: 35 })).toEqual({ lucro: 35, origem: "configuracao" }));
+  it("the company", () =>
+    expect(resolveLucro({}, { ...margins, padrao: 35 })).toEqual({ lucro: 35, origem: "configuracao" }));
 });
 
 it("ten boxes of twelve are 120 pieces, each with its share of the cost", () => {
-  const item = { produtoId: "x", quantidade: 10, un: "CX", valorUnitario: 120, total: 1200, conversaoFator: 12, conversaoUn: "UN", margemLucro: 35 };
+  const item = {
+    produtoId: "x",
+    quantidade: 10,
+    un: "CX",
+    valorUnitario: 120,
+    total: 1200,
+    conversaoFator: 12,
+    conversaoUn: "UN",
+    margemLucro: 35,
+  };
   const row = costRow(item, 0, margins, options);
   expect(row).toMatchObject({ custoBase: 10, precoVista: 13.5, alerta: "" });
   expect(row.sub).toMatch(/^10 CX × R\$\s120,00 = 120 no estoque$/);
@@ -25,11 +52,21 @@ it("ten boxes of twelve are 120 pieces, each with its share of the cost", () => 
 });
 
 it.each([
-  ["a box of tiles taxed by its area", { un: "CX", quantidade: 100, unTribNfe: "M²", quantidadeTribNfe: 144 }, "M2", 1.44],
+  [
+    "a box of tiles taxed by its area",
+    { un: "CX", quantidade: 100, unTribNfe: "M²", quantidadeTribNfe: 144 },
+    "M2",
+    1.44,
+  ],
   ["a roll taxed by the metre", { un: "RL", quantidade: 10, unTribNfe: "M", quantidadeTribNfe: 1000 }, "M", 100],
   ["taxed by something else", { un: "CX", quantidade: 10, unTribNfe: "KG", quantidadeTribNfe: 100 }, "M2", undefined],
   ["taxed as it is sold", { un: "SC", quantidade: 10, unTribNfe: "SC", quantidadeTribNfe: 10 }, "SC", 1],
-  ["the quantity repeated for another unit", { un: "CX", quantidade: 10, unTribNfe: "UN", quantidadeTribNfe: 10 }, "UN", undefined],
+  [
+    "the quantity repeated for another unit",
+    { un: "CX", quantidade: 10, unTribNfe: "UN", quantidadeTribNfe: 10 },
+    "UN",
+    undefined,
+  ],
 ])("the note tells what enters stock: %s", (_, item, unit, factor) => expect(piecesEach(item, unit)).toBe(factor));
 
 it("says what enters stock in another unit, above all when nobody gave a factor", () => {
@@ -40,8 +77,13 @@ it("says what enters stock in another unit, above all when nobody gave a factor"
 
 it("the price on credit follows the product's own surcharge, not the profit once more", () => {
   const own = { ...margins, margensProduto: { x: { margemLucro: 50, margemLucroAprazo: 5, categoriaId: "" } } };
-  expect(costRow({ produtoId: "x", quantidade: 1, total: 10 }, 0, own, options)).toMatchObject({ precoVista: 15, precoPrazo: 15.75 });
-  expect(costRow({ produtoId: "x", quantidade: 1, total: 10, vendaPrecoAprazoAnterior: 17 }, 0, own, options).precoPrazo).toBe(17);
+  expect(costRow({ produtoId: "x", quantidade: 1, total: 10 }, 0, own, options)).toMatchObject({
+    precoVista: 15,
+    precoPrazo: 15.75,
+  });
+  expect(
+    costRow({ produtoId: "x", quantidade: 1, total: 10, vendaPrecoAprazoAnterior: 17 }, 0, own, options).precoPrazo,
+  ).toBe(17);
 });
 
 describe("instalments", () => {
@@ -53,7 +95,8 @@ describe("instalments", () => {
   });
   it("have to add up, unless somebody says that they need not", () => {
     const note = { total: 1000, produtos: [], duplicatas: [{ valor: 900 }] };
-    const last = (ignored: boolean) => checklist(note, margins, { ...options, ignorarDivergenciaDuplicatas: ignored }, true)[3]!;
+    const last = (ignored: boolean) =>
+      checklist(note, margins, { ...options, ignorarDivergenciaDuplicatas: ignored }, true)[3]!;
     expect(last(false).ok).toBe(false);
     expect(last(true)).toMatchObject({ ok: true, atencao: true });
     expect(last(true).detalhe).toContain("divergência ignorada");
@@ -62,14 +105,21 @@ describe("instalments", () => {
 
 it("an item of a product with variations says which one came", () => {
   const own = { ...margins, margensProduto: { shirt: { margemLucro: 0, categoriaId: "", temVariacoes: true } } };
-  const link = (variationProductId?: string) => checklist({ produtos: [{ produtoId: "shirt", variationProductId }] }, own, options, true)[1]!;
-  expect([link(), link("m")]).toMatchObject([{ ok: false, dica: "Escolha a variação de 1 item." }, { ok: true, dica: "" }]);
+  const link = (variationProductId?: string) =>
+    checklist({ produtos: [{ produtoId: "shirt", variationProductId }] }, own, options, true)[1]!;
+  expect([link(), link("m")]).toMatchObject([
+    { ok: false, dica: "Escolha a variação de 1 item." },
+    { ok: true, dica: "" },
+  ]);
 });
 
 it("items that don't enter stock need no product", () => {
   const note = { total: 0, produtos: [{ produtoNomeNfe: "Papel" }] };
   expect(checklist(note, margins, options, true)[1]!.ok).toBe(false);
-  expect(checklist(note, margins, { ...options, naturezaOperacao: "Uso e consumo" }, true)[1]).toMatchObject({ ok: true, detalhe: "Uso e consumo: vínculo dispensado" });
+  expect(checklist(note, margins, { ...options, naturezaOperacao: "Uso e consumo" }, true)[1]).toMatchObject({
+    ok: true,
+    detalhe: "Uso e consumo: vínculo dispensado",
+  });
 });
 
 it("an ingredient that is not sold gets no price, unless somebody types one", () => {

@@ -11,12 +11,32 @@ import { isOtherUnit } from "@/modules/nfe/shared/stockUnits";
 import { stockQuantity, unitCost } from "@/modules/nfe/shared/unitCost";
 import { itemEhSemEstoque } from "./itemCells";
 
-export const naturezas = ["Compra para revenda", "Compra para industrialização", "Bonificação", "Uso e consumo", "Ativo imobilizado", "Despesa", SALE_RETURN];
+export const naturezas = [
+  "Compra para revenda",
+  "Compra para industrialização",
+  "Bonificação",
+  "Uso e consumo",
+  "Ativo imobilizado",
+  "Despesa",
+  SALE_RETURN,
+];
 /** Of a single item: one carton of a purchase for sale may be for the company's own use. */
-export const naturezaOperacaoOptions = [{ value: "", text: "A mesma da nota" }, ...naturezas.map((text) => ({ value: text, text }))];
+export const naturezaOperacaoOptions = [
+  { value: "", text: "A mesma da nota" },
+  ...naturezas.map((text) => ({ value: text, text })),
+];
 
 export interface Margins {
-  margensProduto: Record<string, { margemLucro: number; /** What a sale on credit costs more. */ margemLucroAprazo?: number; categoriaId: string; /** Stock knows its variations alone. */ temVariacoes?: boolean; /** Goes into what is made, and is not sold itself. */ soInsumo?: boolean }>;
+  margensProduto: Record<
+    string,
+    {
+      margemLucro: number;
+      /** What a sale on credit costs more. */ margemLucroAprazo?: number;
+      categoriaId: string;
+      /** Stock knows its variations alone. */ temVariacoes?: boolean;
+      /** Goes into what is made, and is not sold itself. */ soInsumo?: boolean;
+    }
+  >;
   margensCategoria: Record<string, number>;
   padrao: number;
 }
@@ -29,16 +49,26 @@ export interface WizardOptions {
 }
 
 /** Linked to a product whose variation nobody has told yet. */
-export const faltaVariacao = ({ produtoId = "", variationProductId }: NfeProdutoJson, { margensProduto }: Margins): boolean =>
-  !variationProductId && Boolean(margensProduto[produtoId]?.temVariacoes);
+export const faltaVariacao = (
+  { produtoId = "", variationProductId }: NfeProdutoJson,
+  { margensProduto }: Margins,
+): boolean => !variationProductId && Boolean(margensProduto[produtoId]?.temVariacoes);
 
 type Origin = "item" | "produto" | "categoria" | "configuracao" | "nenhuma";
 const originLabels: Record<Origin, string> = {
-  item: "deste item", produto: "do produto", categoria: "da categoria", configuracao: "padrão da empresa", nenhuma: "sem margem",
+  item: "deste item",
+  produto: "do produto",
+  categoria: "da categoria",
+  configuracao: "padrão da empresa",
+  nenhuma: "sem margem",
 };
 
-export function resolveLucro(item: NfeProdutoJson, { margensProduto, margensCategoria, padrao }: Margins): { lucro: number; origem: Origin } {
-  if (Number(item.margemLucro) || Number(item.vendaPrecoAvista)) return { lucro: Number(item.margemLucro ?? 0), origem: "item" };
+export function resolveLucro(
+  item: NfeProdutoJson,
+  { margensProduto, margensCategoria, padrao }: Margins,
+): { lucro: number; origem: Origin } {
+  if (Number(item.margemLucro) || Number(item.vendaPrecoAvista))
+    return { lucro: Number(item.margemLucro ?? 0), origem: "item" };
   const known = item.produtoId ? margensProduto[item.produtoId] : undefined;
   if (known?.margemLucro) return { lucro: known.margemLucro, origem: "produto" };
   const ofCategory = known && margensCategoria[known.categoriaId];
@@ -58,10 +88,15 @@ export function costRow(item: NfeProdutoJson, index: number, margins: Margins, o
   const byCost = precoPeloCusto(custoBase, lucro, item.custoIcmsAliquota, item.custoIpiAliquota).preco;
   // The acceptance only raises prices.
   const soInsumo = Boolean(margins.margensProduto[item.produtoId ?? ""]?.soInsumo);
-  const precoVista = Number(item.vendaPrecoAvista) || (soInsumo ? 0 : Math.max(byCost, Number(item.vendaPrecoAvistaAnterior ?? 0)));
-  const margemAprazo = Number(item.vendaMargemAprazo) || margins.margensProduto[item.produtoId ?? ""]?.margemLucroAprazo || lucro;
-  const precoPrazo = Number(item.vendaPrecoAprazo) || Math.max(round(precoVista * (1 + margemAprazo / 100)), Number(item.vendaPrecoAprazoAnterior ?? 0));
-  const seraCadastrado = !item.produtoId && options.cadastrarProdutoNaoVinculado && !itemEhSemEstoque(item, options.naturezaOperacao);
+  const precoVista =
+    Number(item.vendaPrecoAvista) || (soInsumo ? 0 : Math.max(byCost, Number(item.vendaPrecoAvistaAnterior ?? 0)));
+  const margemAprazo =
+    Number(item.vendaMargemAprazo) || margins.margensProduto[item.produtoId ?? ""]?.margemLucroAprazo || lucro;
+  const precoPrazo =
+    Number(item.vendaPrecoAprazo) ||
+    Math.max(round(precoVista * (1 + margemAprazo / 100)), Number(item.vendaPrecoAprazoAnterior ?? 0));
+  const seraCadastrado =
+    !item.produtoId && options.cadastrarProdutoNaoVinculado && !itemEhSemEstoque(item, options.naturezaOperacao);
   const alerta = itemEhSemEstoque(item, options.naturezaOperacao)
     ? ""
     : !item.produtoId && !seraCadastrado
@@ -95,7 +130,8 @@ export function costRow(item: NfeProdutoJson, index: number, margins: Margins, o
 export function dicaConversao(item: NfeProdutoJson): string {
   const fator = factorOf(item);
   if (fator <= 1) return "Ajustar unidade, fator de conversão e dados fiscais deste item";
-  if (!item.conversaoUn) return `Fator ${quantityText(fator, 4)} sem unidade de destino: o cadastro fica em ${item.un}. Clique para definir.`;
+  if (!item.conversaoUn)
+    return `Fator ${quantityText(fator, 4)} sem unidade de destino: o cadastro fica em ${item.un}. Clique para definir.`;
   return entryText(item);
 }
 
@@ -114,7 +150,11 @@ const LEAST = 1;
 export function instalmentsState({ total, duplicatas = [] }: NfeJson) {
   const sum = duplicatas.reduce((cents, { valor }) => cents + toCents(valor), 0);
   const difference = sum - toCents(total);
-  return { sum: fromCents(sum), difference: Math.abs(difference) <= LEAST ? 0 : fromCents(difference), hasEmpty: duplicatas.some(({ valor }) => toCents(valor) <= 0) };
+  return {
+    sum: fromCents(sum),
+    difference: Math.abs(difference) <= LEAST ? 0 : fromCents(difference),
+    hasEmpty: duplicatas.some(({ valor }) => toCents(valor) <= 0),
+  };
 }
 
 /** The rest of the note as one more instalment, or why there is none. */
@@ -123,7 +163,11 @@ export function nextInstalment({ total, duplicatas = [] }: NfeJson): NfeDuplicat
   const value = Math.max(0, toCents(total) - duplicatas.reduce((cents, { valor }) => cents + toCents(valor), 0));
   if (value < LEAST) return undefined;
   const due = addDays(last ? dayOf(last) : today(), 30);
-  return { numero: String(duplicatas.length + 1), vencimento: new Date(`${due}T12:00:00`).toISOString(), valor: fromCents(value) };
+  return {
+    numero: String(duplicatas.length + 1),
+    vencimento: new Date(`${due}T12:00:00`).toISOString(),
+    valor: fromCents(value),
+  };
 }
 
 export interface Step {
@@ -143,7 +187,9 @@ export function checklist(note: NfeJson, margins: Margins, options: WizardOption
   const linked = items.filter(({ produtoId }) => produtoId).length;
   const toRegister = options.cadastrarProdutoNaoVinculado ? pending.length : 0;
   const unlinked = pending.length - toRegister;
-  const untold = items.filter((item) => faltaVariacao(item, margins) && !itemEhSemEstoque(item, naturezaOperacao)).length;
+  const untold = items.filter(
+    (item) => faltaVariacao(item, margins) && !itemEhSemEstoque(item, naturezaOperacao),
+  ).length;
   const alerts = rows.filter(({ alerta }) => alerta).length;
   const sold = rows.filter((_, index) => !itemEhSemEstoque(items[index]!, naturezaOperacao));
   const average = sold.length ? sold.reduce((sum, { lucro }) => sum + lucro, 0) / sold.length : 0;
@@ -157,7 +203,9 @@ export function checklist(note: NfeJson, margins: Margins, options: WizardOption
     {
       titulo: "Identificação e natureza",
       ok: Boolean(naturezaOperacao),
-      detalhe: naturezaOperacao ? `Natureza: ${naturezaOperacao}${confirma ? " · Confirmação da operação na SEFAZ" : " · Sem confirmação SEFAZ"}` : "Natureza da operação não selecionada",
+      detalhe: naturezaOperacao
+        ? `Natureza: ${naturezaOperacao}${confirma ? " · Confirmação da operação na SEFAZ" : " · Sem confirmação SEFAZ"}`
+        : "Natureza da operação não selecionada",
       dica: naturezaOperacao ? "" : "Selecione a natureza da operação para avançar.",
     },
     {
@@ -188,12 +236,15 @@ export function checklist(note: NfeJson, margins: Margins, options: WizardOption
       titulo: "Duplicatas no contas a pagar",
       ok: inOrder,
       atencao: isIgnored,
-      detalhe: isReturn ? `${SALE_RETURN}: nada a pagar` : `${countText(count, "parcela", "parcelas")} · soma ${formataDinheiro(sum)}${difference === 0 ? " — confere com a nota" : ` — difere da nota em ${away}${isIgnored ? ", divergência ignorada" : ""}`}`,
-      dica: hasEmpty && !isReturn
-        ? "Há parcela sem valor. Informe o valor de cada parcela ou remova a que estiver sobrando."
-        : inOrder
-          ? ""
-          : `Ajuste as duplicatas: diferença de ${away}.`,
+      detalhe: isReturn
+        ? `${SALE_RETURN}: nada a pagar`
+        : `${countText(count, "parcela", "parcelas")} · soma ${formataDinheiro(sum)}${difference === 0 ? " — confere com a nota" : ` — difere da nota em ${away}${isIgnored ? ", divergência ignorada" : ""}`}`,
+      dica:
+        hasEmpty && !isReturn
+          ? "Há parcela sem valor. Informe o valor de cada parcela ou remova a que estiver sobrando."
+          : inOrder
+            ? ""
+            : `Ajuste as duplicatas: diferença de ${away}.`,
     },
   ];
 }

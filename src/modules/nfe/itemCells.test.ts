@@ -9,7 +9,9 @@ describe("cells of items", () => {
     expect(styleCell("produtoNomeNfe", { produtoNomeNfe: "<b>Queijo</b>" }, true)).toContain("&lt;b&gt;Queijo");
   });
   it("says what does not enter stock, and what still needs a product", () => {
-    expect(styleCell("produtoNomeNfe", { produtoNomeNfe: "Papel" }, true, "Uso e consumo")).toContain("Uso e consumo: não entra no estoque");
+    expect(styleCell("produtoNomeNfe", { produtoNomeNfe: "Papel" }, true, "Uso e consumo")).toContain(
+      "Uso e consumo: não entra no estoque",
+    );
     expect(styleCell("produtoNomeNfe", { produtoNomeNfe: "Papel" }, true)).toContain("--danger");
   });
   it("tells how many a box holds", () => {
@@ -19,6 +21,13 @@ describe("cells of items", () => {
 });
 
 it("an equal price counts as not updated", () => {
-  const text = msgAlteracaoPreco({ vendaPrecoAvista: 10, vendaPrecoAvistaAnterior: 10, vendaPrecoAprazo: 12, vendaPrecoAprazoAnterior: 11 });
-  expect(text).toMatch(/^ Valor à vista não foi atualizado.* Valor a prazo foi atualizado para R\$\s12,00\. Valor atacado não/);
+  const text = msgAlteracaoPreco({
+    vendaPrecoAvista: 10,
+    vendaPrecoAvistaAnterior: 10,
+    vendaPrecoAprazo: 12,
+    vendaPrecoAprazoAnterior: 11,
+  });
+  expect(text).toMatch(
+    /^ Valor à vista não foi atualizado.* Valor a prazo foi atualizado para R\$\s12,00\. Valor atacado não/,
+  );
 });

@@ -4,9 +4,11 @@ import { escapeHtml } from "@/core/format/html";
 import { formataDinheiro } from "@/core/format/numbers";
 import { motivoSemEstoque } from "@/modules/nfe/shared/codes";
 
-export const itemEhSemEstoque = (item: NfeProdutoJson, naturezaDaNota = ""): boolean => Boolean(motivoSemEstoque(item.naturezaOperacao || naturezaDaNota));
+export const itemEhSemEstoque = (item: NfeProdutoJson, naturezaDaNota = ""): boolean =>
+  Boolean(motivoSemEstoque(item.naturezaOperacao || naturezaDaNota));
 
-const small = (html: string, color = "text-muted") => `<small class="note-item-line" style="color:var(--${color})">${html}</small>`;
+const small = (html: string, color = "text-muted") =>
+  `<small class="note-item-line" style="color:var(--${color})">${html}</small>`;
 const top = (html: string) => `<span class="note-item-line">${html}</span>`;
 const marked = (color: string, icon: string) => `<i class="${icon}" style="color:var(--${color})"></i>`;
 
@@ -15,19 +17,23 @@ export function styleCell(column: string, item: NfeProdutoJson, isEntrada = fals
   const name = escapeHtml(item.produtoNomeNfe || item.produtoNome);
   if (isEntrada && column === "produtoNomeNfe") {
     if (item.produtoId) {
-      const signs = marked("success", "ri-check-line") + (item.entradaAlteracaoPreco ? marked("success", "ri-money-dollar-circle-line") : "");
+      const signs =
+        marked("success", "ri-check-line") +
+        (item.entradaAlteracaoPreco ? marked("success", "ri-money-dollar-circle-line") : "");
       const linkedBy = item.entradaVinculadoPor ? small(escapeHtml(item.entradaVinculadoPor)) : "";
       return `${top(name)}${small(`Sistema: ${escapeHtml(item.produtoNome)} ${signs}`)}${linkedBy}`;
     }
     const reason = motivoSemEstoque(item.naturezaOperacao || natureza);
-    if (reason) return `${top(name)}${small(`<i class="ri-alert-line"></i> ${reason}: não entra no estoque`, "warning")}`;
+    if (reason)
+      return `${top(name)}${small(`<i class="ri-alert-line"></i> ${reason}: não entra no estoque`, "warning")}`;
     return `<span style="color:var(--danger)"><i class="ri-forbid-line"></i> ${name}</span>`;
   }
   if (isEntrada && column === "un" && Number(item.conversaoFator) > 0) {
     return `${top(escapeHtml(item.un))}${small(`×${Number(item.conversaoFator).toLocaleString("pt-BR")}${item.conversaoUn ? ` ${escapeHtml(item.conversaoUn)}` : ""}`)}`;
   }
   if (column === "produtoNomeNfe" && item.obs) return `${top(name)}${small(escapeHtml(item.obs))}`;
-  if (column === "impostos.icms.cst") return `${escapeHtml(item.impostos?.icms?.origem)}.${escapeHtml(item.impostos?.icms?.cst)}`;
+  if (column === "impostos.icms.cst")
+    return `${escapeHtml(item.impostos?.icms?.origem)}.${escapeHtml(item.impostos?.icms?.cst)}`;
   return {};
 }
 

@@ -6,7 +6,9 @@ import { activeVariations } from "@/modules/products/shared/variations";
 import type { Margins } from "./acceptance";
 
 /** A failure leaves the items' own margins and the company's. */
-export async function marginsOf(items: readonly NfeProdutoJson[]): Promise<Pick<Margins, "margensProduto" | "margensCategoria">> {
+export async function marginsOf(
+  items: readonly NfeProdutoJson[],
+): Promise<Pick<Margins, "margensProduto" | "margensCategoria">> {
   const margins: Pick<Margins, "margensProduto" | "margensCategoria"> = { margensProduto: {}, margensCategoria: {} };
   const ids = [...new Set(items.flatMap(({ produtoId }) => produtoId || []))];
   if (!ids.length) return margins;
@@ -14,12 +16,22 @@ export async function marginsOf(items: readonly NfeProdutoJson[]): Promise<Pick<
     for (const product of await new ProdutoService().crudListByIds(ids)) {
       const { id, margemLucro, margemLucroAprazo, categoriaId = "" } = product;
       margins.margensProduto[id!] = {
-        margemLucro: Number(margemLucro ?? 0), margemLucroAprazo: Number(margemLucroAprazo ?? 0), categoriaId, temVariacoes: activeVariations(product).length > 0,
+        margemLucro: Number(margemLucro ?? 0),
+        margemLucroAprazo: Number(margemLucroAprazo ?? 0),
+        categoriaId,
+        temVariacoes: activeVariations(product).length > 0,
         soInsumo: Boolean(product.insumo && !product.valorUnitario),
       };
     }
-    const wanted = [...new Set(Object.values(margins.margensProduto).flatMap(({ margemLucro, categoriaId }) => (!margemLucro && categoriaId) || []))];
-    for (const { id, margemLucroPadrao } of wanted.length ? await new CategoriaService().crudListByIds(wanted) : []) margins.margensCategoria[id!] = Number(margemLucroPadrao ?? 0);
+    const wanted = [
+      ...new Set(
+        Object.values(margins.margensProduto).flatMap(
+          ({ margemLucro, categoriaId }) => (!margemLucro && categoriaId) || [],
+        ),
+      ),
+    ];
+    for (const { id, margemLucroPadrao } of wanted.length ? await new CategoriaService().crudListByIds(wanted) : [])
+      margins.margensCategoria[id!] = Number(margemLucroPadrao ?? 0);
   } catch (failure) {
     console.warn("Não foi possível carregar as margens de produto/categoria", failure);
   }

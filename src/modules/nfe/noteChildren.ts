@@ -1,6 +1,12 @@
 /** The lists inside a note. Each row has calls of its own, which answer with the whole note as it then stands. */
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
-import type { NfeDuplicataJson, NfeJson, NfePagamentoJson, NfeVolumeJson, ReferenciaModelJson } from "#schema/nfe/nfe_pb.js";
+import type {
+  NfeDuplicataJson,
+  NfeJson,
+  NfePagamentoJson,
+  NfeVolumeJson,
+  ReferenciaModelJson,
+} from "#schema/nfe/nfe_pb.js";
 import { type AnyRecord, BaseService, type CallOptions, type GridColumn } from "@/core/services/BaseService";
 import { errorRecord, orAsItStands } from "@/core/services/errors";
 import { initializeImpostos } from "./noteModel";
@@ -90,7 +96,14 @@ export class NfeProdutoService extends NoteList<NfeProdutoJson> {
 
   override crudUpdate() {
     const { record } = this;
-    return this.told("update", this.call(this.note.methods.updateProduto, { nfeId: this.nfeId, id: record.id, produto: initializeImpostos(record) }, EACH));
+    return this.told(
+      "update",
+      this.call(
+        this.note.methods.updateProduto,
+        { nfeId: this.nfeId, id: record.id, produto: initializeImpostos(record) },
+        EACH,
+      ),
+    );
   }
 
   override async crudDelete(id = this.record.id) {
@@ -101,7 +114,10 @@ export class NfeProdutoService extends NoteList<NfeProdutoJson> {
 
 export class NfePagamentoService extends NoteList<NfePagamentoJson> {
   protected readonly texts = {};
-  override findGridColumns: GridColumn[] = [{ name: "formaPagamentoNome", caption: "Forma de pagamento", width: "*", minWidth: 160 }, money("valor", "Valor", 130)];
+  override findGridColumns: GridColumn[] = [
+    { name: "formaPagamentoNome", caption: "Forma de pagamento", width: "*", minWidth: 160 },
+    money("valor", "Valor", 130),
+  ];
 
   constructor(note: NfeService) {
     super(note, "pagamentos");
@@ -113,19 +129,36 @@ export class NfePagamentoService extends NoteList<NfePagamentoJson> {
 
   /** Payments that have their ids already: sent again they are still the same, and after a lost answer the note tells whether it has them. */
   async addPagamentos(pagamentos: NfePagamentoJson[]): Promise<{ record: NfeJson }> {
-    const { nfeId, note: { methods } } = this;
-    const { nfe = {} } = await orAsItStands(() => this.call(methods.addPagamento, { nfeId, pagamentos }, EACH), () => this.call(methods.get, { id: nfeId }, EACH));
+    const {
+      nfeId,
+      note: { methods },
+    } = this;
+    const { nfe = {} } = await orAsItStands(
+      () => this.call(methods.addPagamento, { nfeId, pagamentos }, EACH),
+      () => this.call(methods.get, { id: nfeId }, EACH),
+    );
     const isStored = pagamentos.every(({ id }) => nfe.pagamentos?.some((row) => row.id === id));
-    if (!isStored) throw errorRecord("O servidor não respondeu a tempo, e o pagamento não foi gravado. Tente novamente.");
+    if (!isStored)
+      throw errorRecord("O servidor não respondeu a tempo, e o pagamento não foi gravado. Tente novamente.");
     return { record: nfe };
   }
 
   override crudCreate() {
-    return this.told("add", this.call(this.note.methods.addPagamento, { nfeId: this.nfeId, pagamentos: [this.record] }, this.once));
+    return this.told(
+      "add",
+      this.call(this.note.methods.addPagamento, { nfeId: this.nfeId, pagamentos: [this.record] }, this.once),
+    );
   }
 
   override crudUpdate() {
-    return this.told("update", this.call(this.note.methods.updatePagamento, { nfeId: this.nfeId, id: this.record.id, pagamento: this.record }, EACH));
+    return this.told(
+      "update",
+      this.call(
+        this.note.methods.updatePagamento,
+        { nfeId: this.nfeId, id: this.record.id, pagamento: this.record },
+        EACH,
+      ),
+    );
   }
 
   override async crudDelete(id = this.record.id) {
@@ -135,7 +168,11 @@ export class NfePagamentoService extends NoteList<NfePagamentoJson> {
 }
 
 export class NfeReferenciaService extends NoteList<ReferenciaModelJson> {
-  protected readonly texts = { add: "Erro ao adicionar referência na NF-e:", update: "Erro ao atualizar a referência da NF-e:", remove: "Erro ao remover referência da NF-e:" };
+  protected readonly texts = {
+    add: "Erro ao adicionar referência na NF-e:",
+    update: "Erro ao atualizar a referência da NF-e:",
+    remove: "Erro ao remover referência da NF-e:",
+  };
   override findGridColumns: GridColumn[] = [
     { name: "createdAt", caption: "Data/Hora de criacao", type: "datetime", width: 160 },
     { name: "chave", caption: "Chave", width: "*", minWidth: 320 },
@@ -154,11 +191,21 @@ export class NfeReferenciaService extends NoteList<ReferenciaModelJson> {
   }
 
   override crudCreate() {
-    return this.told("add", this.call(this.note.methods.addReferencia, { nfeId: this.nfeId, referencia: this.record }, this.once));
+    return this.told(
+      "add",
+      this.call(this.note.methods.addReferencia, { nfeId: this.nfeId, referencia: this.record }, this.once),
+    );
   }
 
   override crudUpdate() {
-    return this.told("update", this.call(this.note.methods.updateReferencia, { nfeId: this.nfeId, id: this.record.id, referencia: this.record }, EACH));
+    return this.told(
+      "update",
+      this.call(
+        this.note.methods.updateReferencia,
+        { nfeId: this.nfeId, id: this.record.id, referencia: this.record },
+        EACH,
+      ),
+    );
   }
 
   override async crudDelete(id = this.record.id) {
@@ -168,7 +215,11 @@ export class NfeReferenciaService extends NoteList<ReferenciaModelJson> {
 }
 
 export class NfeDuplicataService extends NoteList<NfeDuplicataJson> {
-  protected readonly texts = { add: "Erro ao adicionar duplicata na NF-e:", update: "Erro ao atualizar a duplicata da NF-e:", remove: "Erro ao remover duplicata da NF-e:" };
+  protected readonly texts = {
+    add: "Erro ao adicionar duplicata na NF-e:",
+    update: "Erro ao atualizar a duplicata da NF-e:",
+    remove: "Erro ao remover duplicata da NF-e:",
+  };
   override findGridColumns: GridColumn[] = [
     { name: "numero", caption: "Numero", width: 120 },
     { name: "vencimento", caption: "Vencimento", type: "date", width: 140 },
@@ -188,11 +239,21 @@ export class NfeDuplicataService extends NoteList<NfeDuplicataJson> {
   }
 
   override crudCreate() {
-    return this.told("add", this.call(this.note.methods.addDuplicata, { nfeId: this.nfeId, duplicata: this.record }, this.once));
+    return this.told(
+      "add",
+      this.call(this.note.methods.addDuplicata, { nfeId: this.nfeId, duplicata: this.record }, this.once),
+    );
   }
 
   override crudUpdate() {
-    return this.told("update", this.call(this.note.methods.updateDuplicata, { nfeId: this.nfeId, id: this.record.id, duplicata: this.record }, EACH));
+    return this.told(
+      "update",
+      this.call(
+        this.note.methods.updateDuplicata,
+        { nfeId: this.nfeId, id: this.record.id, duplicata: this.record },
+        EACH,
+      ),
+    );
   }
 
   override async crudDelete(id = this.record.id) {
@@ -202,7 +263,11 @@ export class NfeDuplicataService extends NoteList<NfeDuplicataJson> {
 }
 
 export class NfeVolumeService extends NoteList<NfeVolumeJson> {
-  protected readonly texts = { add: "Erro ao adicionar volume na NF-e:", update: "Erro ao atualizar o volume da NF-e:", remove: "Erro ao remover volume da NF-e:" };
+  protected readonly texts = {
+    add: "Erro ao adicionar volume na NF-e:",
+    update: "Erro ao atualizar o volume da NF-e:",
+    remove: "Erro ao remover volume da NF-e:",
+  };
   override findGridColumns: GridColumn[] = [
     { name: "quantidade", caption: "Quantidade", type: "number", width: 100 },
     { name: "especie", caption: "Espécie", width: "*", minWidth: 120 },
@@ -225,11 +290,17 @@ export class NfeVolumeService extends NoteList<NfeVolumeJson> {
   }
 
   override crudCreate() {
-    return this.told("add", this.call(this.note.methods.addVolume, { nfeId: this.nfeId, volume: this.record }, this.once));
+    return this.told(
+      "add",
+      this.call(this.note.methods.addVolume, { nfeId: this.nfeId, volume: this.record }, this.once),
+    );
   }
 
   override crudUpdate() {
-    return this.told("update", this.call(this.note.methods.updateVolume, { nfeId: this.nfeId, id: this.record.id, volume: this.record }, EACH));
+    return this.told(
+      "update",
+      this.call(this.note.methods.updateVolume, { nfeId: this.nfeId, id: this.record.id, volume: this.record }, EACH),
+    );
   }
 
   override async crudDelete(id = this.record.id) {

@@ -41,12 +41,14 @@ const foreign = {
   incoming: ["DIGITADA", "DENEGADA", "INCONSISTENTE", "INUTILIZADA"],
   outgoing: ["ACEITA", "MANIFESTADA", "FORA DO PRAZO", "INDISPONIVEL SEFAZ"],
 };
-export const foreignSituations = (tipo?: string): string[] => (noteKind(tipo).isIncoming ? foreign.incoming : foreign.outgoing);
+export const foreignSituations = (tipo?: string): string[] =>
+  noteKind(tipo).isIncoming ? foreign.incoming : foreign.outgoing;
 
 export const situacaoBadgeType = (tipo?: string, situacao = ""): BadgeKind =>
   situationsOf(tipo).find(({ value }) => value === situacao)?.badge ?? (noteKind(tipo).isIncoming ? "info" : "default");
 
-export const situationHtml = (tipo: string | undefined, situacao = ""): string => (situacao ? statusBadgeHtml(situacao, situacaoBadgeType(tipo, situacao)) : "");
+export const situationHtml = (tipo: string | undefined, situacao = ""): string =>
+  situacao ? statusBadgeHtml(situacao, situacaoBadgeType(tipo, situacao)) : "";
 
 /** How the note went to people: at most one sign of each kind. */
 const sendings = [
@@ -62,16 +64,26 @@ export const iconesDeEnvio = ({ eventos = [] }: { eventos?: NfeEventoJson[] }) =
 
 function first<Row>(rows: readonly Row[] = [], textOf: (row: Row) => string): string {
   if (!rows.length) return "";
-  const more = rows.length > 1 ? ` <small title="${escapeHtml(rows.slice(1).map(textOf).join("\n"))}">+${rows.length - 1}</small>` : "";
+  const more =
+    rows.length > 1
+      ? ` <small title="${escapeHtml(rows.slice(1).map(textOf).join("\n"))}">+${rows.length - 1}</small>`
+      : "";
   return `${escapeHtml(textOf(rows[0]!))}${more}`;
 }
 
-const drawn = (html: (note: NfeJson) => string): Pick<GridColumn, "cellTemplate"> => ({ cellTemplate: (_cell, { data }) => html(data as NfeJson) });
-const itemText = ({ quantidade, produtoNomeNfe, produtoNome }: NfeProdutoJson) => `${Number(quantidade ?? 0).toLocaleString("pt-BR")} × ${produtoNomeNfe || produtoNome || ""}`;
+const drawn = (html: (note: NfeJson) => string): Pick<GridColumn, "cellTemplate"> => ({
+  cellTemplate: (_cell, { data }) => html(data as NfeJson),
+});
+const itemText = ({ quantidade, produtoNomeNfe, produtoNome }: NfeProdutoJson) =>
+  `${Number(quantidade ?? 0).toLocaleString("pt-BR")} × ${produtoNomeNfe || produtoNome || ""}`;
 const paymentText = ({ formaPagamentoNome = "" }: NfePagamentoJson) => formaPagamentoNome;
 
 const icons = (note: NfeJson) =>
-  iconesDeEnvio(note).map(({ icon, color, title }) => ` <i class="${icon}" style="color:var(--${color})" title="${escapeHtml(title)}"></i>`).join("");
+  iconesDeEnvio(note)
+    .map(
+      ({ icon, color, title }) => ` <i class="${icon}" style="color:var(--${color})" title="${escapeHtml(title)}"></i>`,
+    )
+    .join("");
 
 export function noteColumns(tipo: TipoDocumento): GridColumn[] {
   const { isIncoming, isConsumerNote } = noteKinds[tipo];
@@ -80,11 +92,21 @@ export function noteColumns(tipo: TipoDocumento): GridColumn[] {
   const person = isIncoming ? "Fornecedor" : isConsumerNote ? "Cliente" : "Destinatário";
   return gridColumns(noteFields, {
     situacao: { width: 130, ...drawn((note) => situationHtml(tipo, note.situacao) + icons(note)) },
-    ...(isConsumerNote ? { formaEmissaoDescricao: { width: 140 } } : { naturezaOperacao: { caption: isIncoming ? "Natureza Operação" : "Operação", width: isIncoming ? 110 : 100 } }),
-    numero: { width: 80, alignment: "right", ...drawn(({ id, numero }) => (numero ? recordLinkHtml(numero, id, "open-nfe") : "")) },
+    ...(isConsumerNote
+      ? { formaEmissaoDescricao: { width: 140 } }
+      : {
+          naturezaOperacao: { caption: isIncoming ? "Natureza Operação" : "Operação", width: isIncoming ? 110 : 100 },
+        }),
+    numero: {
+      width: 80,
+      alignment: "right",
+      ...drawn(({ id, numero }) => (numero ? recordLinkHtml(numero, id, "open-nfe") : "")),
+    },
     "pessoa.nome": { caption: person, width: "*", minWidth: 200, onCard: true },
     produtos: { width: 190, allowSorting: false, ...drawn(({ produtos }) => first(produtos, itemText)) },
-    ...(!isIncoming && { pagamentos: { width: 130, allowSorting: false, ...drawn(({ pagamentos }) => first(pagamentos, paymentText)) } }),
+    ...(!isIncoming && {
+      pagamentos: { width: 130, allowSorting: false, ...drawn(({ pagamentos }) => first(pagamentos, paymentText)) },
+    }),
     dataHoraEmissao: { ...time, onCard: true },
     ...(isIncoming && { entradaDataHoraAceiteRejeicao: time }),
     total: { width: 104 },

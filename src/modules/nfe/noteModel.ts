@@ -3,14 +3,33 @@ import type { ImpostosJson, NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 
 export const newNote = (): NfeJson => ({
-  pessoa: {}, compra: {}, localRetirada: {}, localEntrega: {}, pagAntecipadoRefs: [],
-  produtos: [], volumes: [], referencias: [], duplicatas: [], pagamentos: [], rejeicoes: [], eventos: [],
+  pessoa: {},
+  compra: {},
+  localRetirada: {},
+  localEntrega: {},
+  pagAntecipadoRefs: [],
+  produtos: [],
+  volumes: [],
+  referencias: [],
+  duplicatas: [],
+  pagamentos: [],
+  rejeicoes: [],
+  eventos: [],
   totais: { is: {}, ibsCbsTotal: { ibs: {}, cbs: {} } },
 });
 
 export const newTaxes = (): ImpostosJson => ({
-  icms: {}, ipi: {}, pis: {}, cofins: {},
-  ibsCbs: { cbs: {}, ibsUf: { reducao: {} }, ibsMunicipio: { reducao: {} }, monofasia: { monofasiaPadrao: {}, monofasiaReten: {}, monofasiaRet: {} }, estornoCredito: {} },
+  icms: {},
+  ipi: {},
+  pis: {},
+  cofins: {},
+  ibsCbs: {
+    cbs: {},
+    ibsUf: { reducao: {} },
+    ibsMunicipio: { reducao: {} },
+    monofasia: { monofasiaPadrao: {}, monofasiaReten: {}, monofasiaRet: {} },
+    estornoCredito: {},
+  },
   is: {},
 });
 
@@ -37,10 +56,37 @@ export function initializeImpostosSubcampos(note: NfeJson): NfeJson {
 export const headerOf = (note: NfeJson, tipo: string): NfeJson => {
   const { pessoa } = note;
   const own = [
-    "naturezaOperacao", "dataHoraEmissao", "dataHoraSaida", "tipoAmbiente", "tipoOperacao", "formaEmissao", "finalidadeEmissao", "tipoNotaDebito",
-    "tipoNotaCredito", "pagAntecipadoRefs", "serie", "numero", "chave", "valorSeguro", "valorFrete", "valorOutrasDespesas", "descontoValor",
-    "descontoPercentual", "transpModFrete", "transpId", "transpCpfCnpj", "transpNome", "transpIe", "transpEndereco", "transpMunicipio", "transpUf",
-    "transpVeicPlaca", "transpVeicUf", "transpVeicRntc", "obs", "compra",
+    "naturezaOperacao",
+    "dataHoraEmissao",
+    "dataHoraSaida",
+    "tipoAmbiente",
+    "tipoOperacao",
+    "formaEmissao",
+    "finalidadeEmissao",
+    "tipoNotaDebito",
+    "tipoNotaCredito",
+    "pagAntecipadoRefs",
+    "serie",
+    "numero",
+    "chave",
+    "valorSeguro",
+    "valorFrete",
+    "valorOutrasDespesas",
+    "descontoValor",
+    "descontoPercentual",
+    "transpModFrete",
+    "transpId",
+    "transpCpfCnpj",
+    "transpNome",
+    "transpIe",
+    "transpEndereco",
+    "transpMunicipio",
+    "transpUf",
+    "transpVeicPlaca",
+    "transpVeicUf",
+    "transpVeicRntc",
+    "obs",
+    "compra",
   ] as const satisfies (keyof NfeJson)[];
   return { pessoa: pessoa ? { ...pessoa } : {}, tipo, ...Object.fromEntries(own.map((name) => [name, note[name]])) };
 };

@@ -7,8 +7,11 @@ describe("items against the operation", () => {
   it.each([
     ["s", "1 item(ns) estão com CFOP de entrada e a nota é de SAÍDA"],
     ["e", "1 item(ns) estão com CFOP de saída e a nota é de ENTRADA"],
-  ])("%s", (tipoOperacao, text) => expect(itensNoSentidoContrario({ tipo: "nfe", tipoOperacao, produtos })).toContain(text));
-  it("says nothing about consumer notes", () => expect(itensNoSentidoContrario({ tipo: "nfce", tipoOperacao: "s", produtos })).toBe(""));
+  ])("%s", (tipoOperacao, text) =>
+    expect(itensNoSentidoContrario({ tipo: "nfe", tipoOperacao, produtos })).toContain(text),
+  );
+  it("says nothing about consumer notes", () =>
+    expect(itensNoSentidoContrario({ tipo: "nfce", tipoOperacao: "s", produtos })).toBe(""));
 });
 
 it("warns of instalments that are due today, while the note is typed", () => {

@@ -34,8 +34,13 @@ export function useAcceptanceAi({ service, isBusy, saveFirst, during, refresh, s
         for (const { itemId = "", motivo = "" } of itens) motivosIa.set(itemId, motivo);
         await refresh();
         if (!manual) return;
-        const parts = [vinculados && countText(vinculados, "item vinculado", "itens vinculados"), categorizados && `${categorizados} com categoria sugerida para o cadastro`].filter(Boolean);
-        const message = parts.length ? `${parts.join(" e ")}. Confira os marcados com IA antes de avançar.` : "A IA não achou no estoque o mesmo produto dos itens pendentes.";
+        const parts = [
+          vinculados && countText(vinculados, "item vinculado", "itens vinculados"),
+          categorizados && `${categorizados} com categoria sugerida para o cadastro`,
+        ].filter(Boolean);
+        const message = parts.length
+          ? `${parts.join(" e ")}. Confira os marcados com IA antes de avançar.`
+          : "A IA não achou no estoque o mesmo produto dos itens pendentes.";
         $showMessage({ title: "Vínculo com IA", type: "success", message });
       });
     } catch (failure) {
@@ -50,7 +55,9 @@ export function useAcceptanceAi({ service, isBusy, saveFirst, during, refresh, s
     if (isBusy() || sugerindoPrecos.value || !(await saveFirst())) return;
     sugerindoPrecos.value = true;
     try {
-      const found = (await service.sugerePrecosComIa()).filter(({ itemId = "", precoAvista = 0 }) => setPreco(itemId, precoAvista));
+      const found = (await service.sugerePrecosComIa()).filter(({ itemId = "", precoAvista = 0 }) =>
+        setPreco(itemId, precoAvista),
+      );
       motivosPreco.clear();
       for (const { itemId = "", motivo = "" } of found) motivosPreco.set(itemId, motivo);
       const message = found.length
@@ -58,7 +65,8 @@ export function useAcceptanceAi({ service, isBusy, saveFirst, during, refresh, s
         : "A IA não sugeriu preço para os itens desta nota.";
       $showMessage({ title: "Preços com IA", type: "success", message });
     } catch (failure) {
-      if (!handleAiFailure(failure)) void $alert({ title: "Preços com IA", text: getAiErrorMessage(failure), icon: "error" });
+      if (!handleAiFailure(failure))
+        void $alert({ title: "Preços com IA", text: getAiErrorMessage(failure), icon: "error" });
     } finally {
       sugerindoPrecos.value = false;
     }

@@ -21,7 +21,12 @@ type Frame = InstanceType<typeof CrudScreen> | null;
 
 const isRejection = (failure: unknown) => getErrorMessage(failure).includes("Rejeicao");
 
-export function useNote(service: NfeService, frame: () => Frame, selected: () => NfeJson[], settled: () => Promise<boolean | undefined>) {
+export function useNote(
+  service: NfeService,
+  frame: () => Frame,
+  selected: () => NfeJson[],
+  settled: () => Promise<boolean | undefined>,
+) {
   const state = reactive({
     currentTab: "0" as string | number,
     mostraPagamento: false,
@@ -61,7 +66,11 @@ export function useNote(service: NfeService, frame: () => Frame, selected: () =>
     }
   }
 
-  const asked = (question: string, title: string, options: ConfirmOptions) => $confirm(question, title, options).then((answer) => answer === "confirm", () => false);
+  const asked = (question: string, title: string, options: ConfirmOptions) =>
+    $confirm(question, title, options).then(
+      (answer) => answer === "confirm",
+      () => false,
+    );
 
   /** The server already holds what came back, so it is no unsaved change. */
   const absorb = async (step: () => unknown) => void (await (frame()?.formDetail?.absorb(step) ?? step()));
@@ -84,7 +93,12 @@ export function useNote(service: NfeService, frame: () => Frame, selected: () =>
       detail?.setRecordStatus("view");
       await tellOutcome(data.nfe);
     } catch (failure) {
-      $showMessage({ title: "Nota nao enviada!", type: "error", message: getErrorMessage(failure), messageList: messageListOf(failure) });
+      $showMessage({
+        title: "Nota nao enviada!",
+        type: "error",
+        message: getErrorMessage(failure),
+        messageList: messageListOf(failure),
+      });
       if (isRejection(failure) || (failure as ErrorRecord).code === "INCONSISTENT") await reload();
     } finally {
       void refresh();
@@ -97,22 +111,42 @@ export function useNote(service: NfeService, frame: () => Frame, selected: () =>
       return imprimir();
     }
     if (situacao === "PENDENTE" && isNfce && formaEmissao === "9") {
-      $showMessage({ title: "NFC-e em contingência", type: "warning", message: "A SEFAZ não respondeu. A nota foi emitida em contingência e será enviada automaticamente." });
+      $showMessage({
+        title: "NFC-e em contingência",
+        type: "warning",
+        message: "A SEFAZ não respondeu. A nota foi emitida em contingência e será enviada automaticamente.",
+      });
       return imprimir();
     }
     if (situacao === "PENDENTE") {
       const text = `A SEFAZ não respondeu ao envio da NF-e ${numero}. A nota ficou pendente e o sistema consulta a SEFAZ automaticamente. Não emita outra nota para esta venda.`;
       return $alert({ title: "Nota nao enviada!", text, icon: "warning" });
     }
-    return $alert({ title: `Nota ${situacao}`, text: rejeicoes?.[0]?.mensagem || `A nota ficou na situação ${situacao}.`, icon: "error" });
+    return $alert({
+      title: `Nota ${situacao}`,
+      text: rejeicoes?.[0]?.mensagem || `A nota ficou na situação ${situacao}.`,
+      icon: "error",
+    });
   }
 
-  async function addPagamento(payments: { id?: string; nome?: string; valor?: number | null; paymentId?: string }[]): Promise<void> {
-    const rows = payments.map(({ id, nome, valor, paymentId }): NfePagamentoJson => ({ id: paymentId, formaPagamentoId: id, formaPagamentoNome: nome, valor: Number(valor ?? 0) }));
+  async function addPagamento(
+    payments: { id?: string; nome?: string; valor?: number | null; paymentId?: string }[],
+  ): Promise<void> {
+    const rows = payments.map(({ id, nome, valor, paymentId }): NfePagamentoJson => ({
+      id: paymentId,
+      formaPagamentoId: id,
+      formaPagamentoNome: nome,
+      valor: Number(valor ?? 0),
+    }));
     try {
       await absorb(async () => service.take((await service.pagamentosSchema.addPagamentos(rows)).record));
     } catch (failure) {
-      $showMessage({ title: "Pagamento", type: "error", message: `Falha ao adicionar pagamentos : ${getErrorMessage(failure)}`, messageList: messageListOf(failure) });
+      $showMessage({
+        title: "Pagamento",
+        type: "error",
+        message: `Falha ao adicionar pagamentos : ${getErrorMessage(failure)}`,
+        messageList: messageListOf(failure),
+      });
       throw failure;
     }
   }
@@ -131,7 +165,14 @@ export function useNote(service: NfeService, frame: () => Frame, selected: () =>
     try {
       const [first] = (await service.imprimir()).danfeResponseList ?? [];
       if (!first) return;
-      $showReport(report, first.danfeData, null, null, undefined, nomeArquivoPorChave(note.value.chave, fileLabel(service.tipoDocumento)));
+      $showReport(
+        report,
+        first.danfeData,
+        null,
+        null,
+        undefined,
+        nomeArquivoPorChave(note.value.chave, fileLabel(service.tipoDocumento)),
+      );
     } catch (failure) {
       $showMessage({ title: "Impressão do DANFE!", type: "error", message: getErrorMessage(failure) });
     }
@@ -152,14 +193,25 @@ export function useNote(service: NfeService, frame: () => Frame, selected: () =>
 
   async function clonarNf(): Promise<void> {
     if (!(await ensureOpen())) return;
-    if (!(await asked("Deseja mesmo clonar esta NF-e?", "Clonagem de NF-e", { confirmButtonText: "Sim", cancelButtonText: "Não", type: "info" }))) return;
+    if (
+      !(await asked("Deseja mesmo clonar esta NF-e?", "Clonagem de NF-e", {
+        confirmButtonText: "Sim",
+        cancelButtonText: "Não",
+        type: "info",
+      }))
+    )
+      return;
     try {
       const copy = await during("Clonando NF, aguarde...", () => service.clona());
       $showMessage({ title: "NF-e Clonada!", type: "success", message: "NF-e clonada com sucesso!" });
       await refresh();
       await frame()?.openRecord([{ id: copy.id }]);
     } catch (failure) {
-      $showMessage({ title: "Falha ao clonar NF-e!", type: "error", message: `NF-e não foi clonada: ${getErrorMessage(failure)}` });
+      $showMessage({
+        title: "Falha ao clonar NF-e!",
+        type: "error",
+        message: `NF-e não foi clonada: ${getErrorMessage(failure)}`,
+      });
     }
   }
 
@@ -200,16 +252,31 @@ export function useNote(service: NfeService, frame: () => Frame, selected: () =>
     } catch (failure) {
       return $showMessage({ title: "Endereços", type: "error", message: getErrorMessage(failure) });
     }
-    state.enderecosList = (state.pessoa?.address ?? []).map(({ zipCode, address, number, neighborhood, city, cityCode, state: uf, stateIdent }) => ({
-      cep: zipCode, endereco: address, numero: number, bairro: neighborhood, cidade: city, cidadeCodigo: cityCode, uf, ie: stateIdent,
-    }));
+    state.enderecosList = (state.pessoa?.address ?? []).map(
+      ({ zipCode, address, number, neighborhood, city, cityCode, state: uf, stateIdent }) => ({
+        cep: zipCode,
+        endereco: address,
+        numero: number,
+        bairro: neighborhood,
+        cidade: city,
+        cidadeCodigo: cityCode,
+        uf,
+        ie: stateIdent,
+      }),
+    );
     state.mostraSelectEndereco = true;
   }
 
   function setEndereco({ cep, endereco, numero, bairro, cidade, cidadeCodigo, uf = "", ie }: PersonAddress): void {
     const pessoa = note.value.pessoa!;
     Object.assign(pessoa, {
-      endCep: cep, endEndereco: endereco, endNumero: numero, endBairro: bairro, endCidade: cidade, endCidadeCod: cidadeCodigo, endUf: uf,
+      endCep: cep,
+      endEndereco: endereco,
+      endNumero: numero,
+      endBairro: bairro,
+      endCidade: cidade,
+      endCidadeCod: cidadeCodigo,
+      endUf: uf,
       ie: resolveIe(state.pessoa && { ...state.pessoa, address: [{ state: uf, stateIdent: ie }] }, uf),
     });
     state.enderecosList = [];
@@ -245,7 +312,11 @@ export function useNote(service: NfeService, frame: () => Frame, selected: () =>
     const count = note.value.produtos!.length;
     const which = count === 1 ? "do item" : `dos ${count} itens`;
     const question = `Esta alteração refaz o CFOP e os impostos ${which} pelo cadastro do produto. O que foi ajustado à mão nos itens será perdido. Deseja continuar?`;
-    return asked(question, "Tributação dos itens", { confirmButtonText: "Continuar", cancelButtonText: "Cancelar", type: "warning" });
+    return asked(question, "Tributação dos itens", {
+      confirmButtonText: "Continuar",
+      cancelButtonText: "Cancelar",
+      type: "warning",
+    });
   }
 
   // --- Incoming notes
@@ -257,8 +328,19 @@ export function useNote(service: NfeService, frame: () => Frame, selected: () =>
       await refresh();
     } catch (failure) {
       if ((failure as ErrorRecord).timeout) {
-        $showMessage({ title: "Consulta de Notas", type: "success", message: "O sistema esta buscando por novas notas de entrada. Aguarde!!!" });
-      } else $showMessage({ title: "Consulta de Notas", type: "error", message: getErrorMessage(failure), messageList: messageListOf(failure), time: 15_000 });
+        $showMessage({
+          title: "Consulta de Notas",
+          type: "success",
+          message: "O sistema esta buscando por novas notas de entrada. Aguarde!!!",
+        });
+      } else
+        $showMessage({
+          title: "Consulta de Notas",
+          type: "error",
+          message: getErrorMessage(failure),
+          messageList: messageListOf(failure),
+          time: 15_000,
+        });
     }
   }
 
@@ -273,7 +355,11 @@ export function useNote(service: NfeService, frame: () => Frame, selected: () =>
     if (!id || !chave) return;
     const ask = () => service.consultaSituacaoNotaEntrada(id, manual);
     try {
-      const { consultado, cancelada, mensagem = "" } = await (manual ? during("Consultando a nota no SEFAZ, aguarde...", ask) : ask());
+      const {
+        consultado,
+        cancelada,
+        mensagem = "",
+      } = await (manual ? during("Consultando a nota no SEFAZ, aguarde...", ask) : ask());
       if (consultado && cancelada) {
         await $alert({ title: "Nota cancelada pelo emitente", text: mensagem, icon: "warning" });
         await refresh();
@@ -289,20 +375,44 @@ export function useNote(service: NfeService, frame: () => Frame, selected: () =>
     const question =
       "A nota volta para PENDENTE, a entrada no estoque é estornada e as contas a pagar geradas por ela são excluídas. Os produtos cadastrados e os " +
       "custos/preços atualizados no aceite continuam como estão. Deseja continuar?";
-    if (!(await asked(question, "Desfazer aceite", { confirmButtonText: "Sim, desfazer", cancelButtonText: "Não", type: "warning" }))) return;
+    if (
+      !(await asked(question, "Desfazer aceite", {
+        confirmButtonText: "Sim, desfazer",
+        cancelButtonText: "Não",
+        type: "warning",
+      }))
+    )
+      return;
     try {
-      const undone = await during("Desfazendo o aceite, aguarde...", () => service.desfazAceiteNotaEntrada(note.value.id!));
+      const undone = await during("Desfazendo o aceite, aguarde...", () =>
+        service.desfazAceiteNotaEntrada(note.value.id!),
+      );
       await absorb(() => service.take(undone));
-      $showMessage({ title: "Aceite desfeito!", type: "success", message: "A nota voltou para PENDENTE e os lançamentos foram estornados." });
+      $showMessage({
+        title: "Aceite desfeito!",
+        type: "success",
+        message: "A nota voltou para PENDENTE e os lançamentos foram estornados.",
+      });
       await refresh();
     } catch (failure) {
       $showMessage({ title: "Não foi possível desfazer", type: "error", message: getErrorMessage(failure) });
     }
   }
 
-  async function emitirEvento(title: string, name: string, send: (id: string) => Promise<{ nfe?: NfeJson }>): Promise<void> {
+  async function emitirEvento(
+    title: string,
+    name: string,
+    send: (id: string) => Promise<{ nfe?: NfeJson }>,
+  ): Promise<void> {
     if (!(await ensureOpen())) return;
-    if (!(await asked(`Deseja realmente emitir o evento de ${name} da Operação?`, title, { confirmButtonText: "Sim", cancelButtonText: "Não", type: "warning" }))) return;
+    if (
+      !(await asked(`Deseja realmente emitir o evento de ${name} da Operação?`, title, {
+        confirmButtonText: "Sim",
+        cancelButtonText: "Não",
+        type: "warning",
+      }))
+    )
+      return;
     try {
       const { nfe } = await during("Emitindo evento...", () => send(note.value.id!));
       await absorb(() => service.take(nfe));
@@ -313,13 +423,38 @@ export function useNote(service: NfeService, frame: () => Frame, selected: () =>
   }
 
   return {
-    state, isNfe, isNfce, isEntrada, ensureOpen, during, absorb, refresh, reload,
-    autoriza, addPagamento, onPago, imprimir, imprimirAlteracaoPreco, clonarNf,
-    setPessoa, escolheEndereco, setEndereco, onEndUfChange, setIeSituacao, sugerirConsumidorFinal, confirmaRefazerItens,
-    isPessoaComplete, esquecePessoa, importaSefaz, finalizaImportacaoPelaChave, consultaSituacaoSefaz, desfazAceite,
+    state,
+    isNfe,
+    isNfce,
+    isEntrada,
+    ensureOpen,
+    during,
+    absorb,
+    refresh,
+    reload,
+    autoriza,
+    addPagamento,
+    onPago,
+    imprimir,
+    imprimirAlteracaoPreco,
+    clonarNf,
+    setPessoa,
+    escolheEndereco,
+    setEndereco,
+    onEndUfChange,
+    setIeSituacao,
+    sugerirConsumidorFinal,
+    confirmaRefazerItens,
+    isPessoaComplete,
+    esquecePessoa,
+    importaSefaz,
+    finalizaImportacaoPelaChave,
+    consultaSituacaoSefaz,
+    desfazAceite,
     emitirEventoConfirmacao: () => emitirEvento("Confirmação", "Confirmação", (id) => service.confirmarOperacao(id)),
     emitirEventoCiencia: () => emitirEvento("Ciência", "Ciência", (id) => service.cienciaOperacao(id)),
-    emitirEventoDesconhecimento: () => emitirEvento("Desconhecimento", "Desconhecimento", (id) => service.desconhecimentoOperacao(id)),
+    emitirEventoDesconhecimento: () =>
+      emitirEvento("Desconhecimento", "Desconhecimento", (id) => service.desconhecimentoOperacao(id)),
   };
 }
 

@@ -13,7 +13,11 @@ export class IndOperacaoService extends StandardService<IndOperacaoJson> {
       entityKey: "indOperacao",
       filterModule: "nfse_indicador",
       fields: indicatorFields,
-      findGridColumns: gridColumns(indicatorFields, { codigoIndop: { width: 100 }, descricao: { width: "*", minWidth: 300 }, localFornecimento: { width: 280 } }),
+      findGridColumns: gridColumns(indicatorFields, {
+        codigoIndop: { width: 100 },
+        descricao: { width: "*", minWidth: 300 },
+        localFornecimento: { width: 280 },
+      }),
       findFilters: [{ name: "main", label: "Buscar por código ou descrição", type: "textbox" }],
     });
   }

@@ -21,9 +21,27 @@ export function situationHtml({ situacao, isHomologacao }: Pick<ShownNfse, "situ
 }
 
 const ways = [
-  { tipo: "TIPO_EVENTO_NFSE_EMAIL_ENVIADO", icon: "ri-mail-check-line", color: "success", to: "Email enviado para", alone: "Email enviado" },
-  { tipo: "TIPO_EVENTO_NFSE_EMAIL_FALHA", icon: "ri-mail-close-line", color: "danger", to: "", alone: "Falha no envio de email" },
-  { tipo: "TIPO_EVENTO_NFSE_WHATSAPP", icon: "ri-whatsapp-line", color: "success", to: "WhatsApp para", alone: "Link WhatsApp gerado" },
+  {
+    tipo: "TIPO_EVENTO_NFSE_EMAIL_ENVIADO",
+    icon: "ri-mail-check-line",
+    color: "success",
+    to: "Email enviado para",
+    alone: "Email enviado",
+  },
+  {
+    tipo: "TIPO_EVENTO_NFSE_EMAIL_FALHA",
+    icon: "ri-mail-close-line",
+    color: "danger",
+    to: "",
+    alone: "Falha no envio de email",
+  },
+  {
+    tipo: "TIPO_EVENTO_NFSE_WHATSAPP",
+    icon: "ri-whatsapp-line",
+    color: "success",
+    to: "WhatsApp para",
+    alone: "Link WhatsApp gerado",
+  },
 ] as const;
 
 /** At most one sign of each kind; it names whom the first one went to. */
@@ -34,12 +52,19 @@ export const sendingIcons = (eventos: readonly EventoJson[] = []): { icon: strin
   });
 
 export const sendingHtml = (eventos?: readonly EventoJson[]): string =>
-  sendingIcons(eventos).map(({ icon, color, title }) => ` <i class="${icon}" style="color:var(--${color})" title="${escapeHtml(title)}"></i>`).join("");
+  sendingIcons(eventos)
+    .map(
+      ({ icon, color, title }) => ` <i class="${icon}" style="color:var(--${color})" title="${escapeHtml(title)}"></i>`,
+    )
+    .join("");
 
-export const rpsHtml = ({ rps, eventos }: ShownNfse): string => escapeHtml(rps?.numeroRps ? `${rps.numeroRps}, série ${rps.serie ?? ""}` : "") + sendingHtml(eventos);
+export const rpsHtml = ({ rps, eventos }: ShownNfse): string =>
+  escapeHtml(rps?.numeroRps ? `${rps.numeroRps}, série ${rps.serie ?? ""}` : "") + sendingHtml(eventos);
 /** Of the service; and of the note, where that is another day. */
 export function daysText({ dataCompetencia, dataHoraEmissao }: ShownNfse): string {
   const [day, issued] = [dataCompetencia, dataHoraEmissao].map((moment) => formatDatetime(moment, "DD/MM/YYYY"));
   if (!dataHoraEmissao) return day!;
-  return day === issued ? `${day} ${formatDatetime(dataHoraEmissao, "HH:mm")}` : `${day}, emitida ${formatDatetime(dataHoraEmissao, "DD/MM")}`;
+  return day === issued
+    ? `${day} ${formatDatetime(dataHoraEmissao, "HH:mm")}`
+    : `${day}, emitida ${formatDatetime(dataHoraEmissao, "DD/MM")}`;
 }

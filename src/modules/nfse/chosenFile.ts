@@ -18,7 +18,11 @@ export async function readChosen([chosen]: readonly (File | { file?: File } | un
     return content;
   } catch (error) {
     console.error("Erro ao ler arquivo:", error);
-    $showMessage({ title: "Erro ao Processar Arquivo", type: "error", message: (error as Error).message || "Não foi possível ler o arquivo selecionado. Tente novamente." });
+    $showMessage({
+      title: "Erro ao Processar Arquivo",
+      type: "error",
+      message: (error as Error).message || "Não foi possível ler o arquivo selecionado. Tente novamente.",
+    });
     return "";
   }
 }

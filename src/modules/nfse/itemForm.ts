@@ -6,7 +6,12 @@ import type { CodigoServicoNfseJson } from "#schema/config/fiscal_pb.js";
 import { codesOf, type NfseServicoItemService } from "./shared/NfseService";
 
 /** Takes name, price and codes from the service; one without a code takes the company's. */
-export async function chooseService(rows: Pick<NfseServicoItemService, "record">, service: ServicoJson, usual: CodigoServicoNfseJson = {}, find = codesOf): Promise<void> {
+export async function chooseService(
+  rows: Pick<NfseServicoItemService, "record">,
+  service: ServicoJson,
+  usual: CodigoServicoNfseJson = {},
+  find = codesOf,
+): Promise<void> {
   const item = rows.record;
   item.servicoId = service.id;
   item.servicoNome = service.nome;
@@ -15,13 +20,28 @@ export async function chooseService(rows: Pick<NfseServicoItemService, "record">
   const own = service.tributacao;
   const source = !own?.codigoServicoCodigo && usual.codigoServicoCodigo ? usual : own;
   if (!source) return;
-  const { cnaeCodigo: cnae = "", codigoServicoCodigo: codigoServico = "", codigoServicoNome: descricaoServico = "", codigoServicoId = "", codigoNbs } = source;
+  const {
+    cnaeCodigo: cnae = "",
+    codigoServicoCodigo: codigoServico = "",
+    codigoServicoNome: descricaoServico = "",
+    codigoServicoId = "",
+    codigoNbs,
+  } = source;
   // Those of another service must not stay, whatever becomes of the question below: the server fills them in as well.
-  Object.assign(item, { cnae, codigoServico, descricaoServico, codigoServicoId, codigoTributacaoNacional: "", codigoTributacaoMunicipal: "", codigoNbs: "" });
+  Object.assign(item, {
+    cnae,
+    codigoServico,
+    descricaoServico,
+    codigoServicoId,
+    codigoTributacaoNacional: "",
+    codigoTributacaoMunicipal: "",
+    codigoNbs: "",
+  });
   if (!codigoServicoId) return;
   try {
     const codes = await find(codigoServicoId, codigoNbs);
-    if (codes && rows.record === item && item.servicoId === service.id && item.codigoServicoId === codigoServicoId) Object.assign(item, codes);
+    if (codes && rows.record === item && item.servicoId === service.id && item.codigoServicoId === codigoServicoId)
+      Object.assign(item, codes);
   } catch (error) {
     console.error("Erro ao buscar dados do NfseServico:", error);
   }

@@ -23,7 +23,8 @@ const followed = new Set<string>();
 export function useNfse(service: NfseService, screen: () => Screen, steps: Pick<DocumentSteps, "settle">) {
   /** What is being done with the open note; empty: nothing. */
   const busy = ref("");
-  const tell = (title: string, type: "success" | "error" | "info", message: string) => $showMessage({ title, type, message });
+  const tell = (title: string, type: "success" | "error" | "info", message: string) =>
+    $showMessage({ title, type, message });
   const isOpen = (id?: string) => Boolean(id) && service.record.id === id && screen()?.currentMode === "detail";
 
   /** The answered note on the page, as long as it is still the open one. What is being typed stays. */
@@ -58,7 +59,14 @@ export function useNfse(service: NfseService, screen: () => Screen, steps: Pick<
       const data = await service.imprimir(ids);
       const [first] = notes;
       const name = nomeArquivoPorChave(first!.chaveAcesso, noteKinds.nfse.file) || `NFSe ${first!.numero ?? ""}`.trim();
-      $showReport(noteKinds.nfse.report, data, null, notes.length > 1 ? "DANFSe" : `NFS-e ${first!.numero ?? ""}`.trim(), null, name);
+      $showReport(
+        noteKinds.nfse.report,
+        data,
+        null,
+        notes.length > 1 ? "DANFSe" : `NFS-e ${first!.numero ?? ""}`.trim(),
+        null,
+        name,
+      );
     } catch (failure) {
       tell("Impressão de NFS-e", "error", getErrorMessage(failure));
     }
@@ -73,16 +81,21 @@ export function useNfse(service: NfseService, screen: () => Screen, steps: Pick<
     if (nfse.situacao === "SITUACAO_AUTORIZADA") {
       tell(EMISSION, "success", `${label}${customer} autorizada com sucesso`);
       if (isOpen(nfse.id)) await imprimir([nfse as ShownNfse]);
-    } else tell(EMISSION, "error", `${label}${customer}: ${nfse.rejeicoes?.[0]?.mensagem || situationLabel(nfse.situacao)}`);
+    } else
+      tell(EMISSION, "error", `${label}${customer}: ${nfse.rejeicoes?.[0]?.mensagem || situationLabel(nfse.situacao)}`);
   }
 
   /** Asks for two minutes; after that the server goes on asking by itself. */
   async function acompanha(id: string) {
     if (followed.has(id)) return;
     followed.add(id);
-    tell(EMISSION, "info", "A prefeitura ainda está processando a nota. Você pode continuar: o sistema avisa quando ela responder.");
+    tell(
+      EMISSION,
+      "info",
+      "A prefeitura ainda está processando a nota. Você pode continuar: o sistema avisa quando ela responder.",
+    );
     try {
-      for (const end = Date.now() + FOR; Date.now() < end; ) {
+      for (const end = Date.now() + FOR; Date.now() < end;) {
         await new Promise((resolve) => setTimeout(resolve, EVERY));
         const nfse = await service.consultar(id).catch(() => undefined);
         if (!nfse || nfse.situacao === "SITUACAO_PROCESSANDO") continue;
@@ -165,7 +178,8 @@ export function useNfse(service: NfseService, screen: () => Screen, steps: Pick<
         const own = list.find((note) => note.id === id);
         if (!own) return undefined;
         await show(own);
-        if (mensagensErro.length) tell("Consulta de Lote", "info", mensagensErro.map(({ mensagem }) => mensagem).join("\n"));
+        if (mensagensErro.length)
+          tell("Consulta de Lote", "info", mensagensErro.map(({ mensagem }) => mensagem).join("\n"));
         else tell("Consulta de Lote", "success", "Consulta realizada com sucesso!");
         return own;
       } catch (failure) {
@@ -177,13 +191,22 @@ export function useNfse(service: NfseService, screen: () => Screen, steps: Pick<
   /** Cancelling and replacing are done once, however often they are asked for: a lost answer is simply fetched again. */
   const answered = <Answer>(ask: () => Promise<Answer>): Promise<Answer> => orAsItStands(ask, ask);
 
-  async function cancelar(codigoCancelamento: CodigoCancelamentoJson, motivoCancelamento: string): Promise<NfseJson | undefined> {
+  async function cancelar(
+    codigoCancelamento: CodigoCancelamentoJson,
+    motivoCancelamento: string,
+  ): Promise<NfseJson | undefined> {
     const { id, numero: known = "" } = service.record;
     try {
       const nfse = await answered(() => service.cancelar({ id, codigoCancelamento, motivoCancelamento }));
       const at = nfse?.cancelamento?.dataHora;
       const numero = nfse?.numero || known;
-      tell("Cancelamento de NFS-e", "success", at ? `NFS-e N ${numero} cancelada com sucesso em ${new Date(at).toLocaleString("pt-BR").replace(",", "")}` : `NFS-e N ${numero} cancelada com sucesso!`);
+      tell(
+        "Cancelamento de NFS-e",
+        "success",
+        at
+          ? `NFS-e N ${numero} cancelada com sucesso em ${new Date(at).toLocaleString("pt-BR").replace(",", "")}`
+          : `NFS-e N ${numero} cancelada com sucesso!`,
+      );
       await show(nfse);
       await refresh();
       return nfse;
@@ -193,15 +216,27 @@ export function useNfse(service: NfseService, screen: () => Screen, steps: Pick<
     }
   }
 
-  async function substituir(contents: ShownNfse, original: ShownNfse, codigoMotivo: CodigoMotivoSubstituicaoJson, descricaoMotivo: string): Promise<NfseJson | undefined> {
+  async function substituir(
+    contents: ShownNfse,
+    original: ShownNfse,
+    codigoMotivo: CodigoMotivoSubstituicaoJson,
+    descricaoMotivo: string,
+  ): Promise<NfseJson | undefined> {
     const title = "Substituição de NFS-e";
     try {
       const novaNfse = JSON.parse(JSON.stringify(input(contents))) as NfseJson;
-      const { nfseOriginal, nfseNova, mensagem } = await answered(() => service.substituir({ nfseIdOriginal: original.id, novaNfse, codigoMotivo, descricaoMotivo }));
+      const { nfseOriginal, nfseNova, mensagem } = await answered(() =>
+        service.substituir({ nfseIdOriginal: original.id, novaNfse, codigoMotivo, descricaoMotivo }),
+      );
       if (nfseNova?.situacao === "SITUACAO_PROCESSANDO") {
         tell(title, "info", mensagem || "A prefeitura ainda está processando a nova nota.");
         void acompanha(nfseNova.id!);
-      } else tell(title, "success", `NFS-e Nº ${original.numero ?? ""} substituída com sucesso! Nova NFS-e Nº ${nfseNova?.numero ?? ""} gerada.`);
+      } else
+        tell(
+          title,
+          "success",
+          `NFS-e Nº ${original.numero ?? ""} substituída com sucesso! Nova NFS-e Nº ${nfseNova?.numero ?? ""} gerada.`,
+        );
       await show(nfseOriginal);
       await refresh();
       return nfseNova;
@@ -213,7 +248,11 @@ export function useNfse(service: NfseService, screen: () => Screen, steps: Pick<
 
   async function clonar() {
     const { id } = service.record;
-    const answer = await $confirm("Deseja mesmo clonar esta NFS-e?", "Clonagem de NFS-e", { confirmButtonText: "Sim", cancelButtonText: "Não", type: "info" }).catch(() => "cancel");
+    const answer = await $confirm("Deseja mesmo clonar esta NFS-e?", "Clonagem de NFS-e", {
+      confirmButtonText: "Sim",
+      cancelButtonText: "Não",
+      type: "info",
+    }).catch(() => "cancel");
     if (answer !== "confirm" || !id || busy.value) return;
     busy.value = "clonar";
     service.loadingMessage = "Clonando NF, aguarde...";

@@ -1,5 +1,10 @@
 /** Choices on notes of services, in the words of people. */
-import type { CodigoCancelamentoJson, NaturezaOperacaoJson, RegimeApuracaoSnJson, RegimeEspecialJson } from "#schema/nfse/nfse_pb.js";
+import type {
+  CodigoCancelamentoJson,
+  NaturezaOperacaoJson,
+  RegimeApuracaoSnJson,
+  RegimeEspecialJson,
+} from "#schema/nfse/nfse_pb.js";
 import type { CodigoMotivoSubstituicaoJson, ImportaXmlModoAtualizacaoJson } from "#schema/nfse/service_pb.js";
 
 type Choice<Value> = { value: Value; text: string };
@@ -83,7 +88,15 @@ export const semNif: Choice<number>[] = [
 ];
 
 export const modos: (Choice<ImportaXmlModoAtualizacaoJson> & { help: string })[] = [
-  { value: "IMPORTA_XML_MODO_MESCLAR", text: "Completar", help: "Das notas que já estão aqui, só o que falta é preenchido." },
-  { value: "IMPORTA_XML_MODO_SUBSTITUIR", text: "Substituir", help: "As notas que já estão aqui ficam como no arquivo." },
+  {
+    value: "IMPORTA_XML_MODO_MESCLAR",
+    text: "Completar",
+    help: "Das notas que já estão aqui, só o que falta é preenchido.",
+  },
+  {
+    value: "IMPORTA_XML_MODO_SUBSTITUIR",
+    text: "Substituir",
+    help: "As notas que já estão aqui ficam como no arquivo.",
+  },
   { value: "IMPORTA_XML_MODO_IGNORAR", text: "Ignorar", help: "As notas que já estão aqui não mudam." },
 ];

@@ -77,7 +77,12 @@ export const useInboxStore = defineStore("notificationInbox", () => {
     const user = useAppStore().infoLogin.userId;
     // Whatever kept the notices away may have kept the channel away too.
     const onConnect = () => void (failure.value && refresh());
-    const stop = subscribeRealtime("notifications", { params: { org, user }, onMessage, onConnect, onReconnect: refresh });
+    const stop = subscribeRealtime("notifications", {
+      params: { org, user },
+      onMessage,
+      onConnect,
+      onReconnect: refresh,
+    });
     return () => {
       stop();
       unreadCount.value = 0;

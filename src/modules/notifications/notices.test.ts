@@ -38,7 +38,11 @@ describe("groupNoticesByDay", () => {
       { id: "before", createdAt: at(2026, 4, 18, 23, 59, 59) },
     ];
     const groups = groupNoticesByDay(notices).map(({ label, items }) => [label, items.map(({ id }) => id)]);
-    expect(groups).toEqual([["Hoje", ["future", "midnight"]], ["Ontem", ["last second"]], ["Anteriores", ["none", "before"]]]);
+    expect(groups).toEqual([
+      ["Hoje", ["future", "midnight"]],
+      ["Ontem", ["last second"]],
+      ["Anteriores", ["none", "before"]],
+    ]);
     expect(groupNoticesByDay([])).toEqual([]);
   });
 });

@@ -48,7 +48,9 @@ export interface DayGroup<Notice> {
 }
 
 /** The notices by local day, each group in the order of the list. */
-export function groupNoticesByDay<Notice extends Pick<NotificationJson, "createdAt">>(notices: Notice[]): DayGroup<Notice>[] {
+export function groupNoticesByDay<Notice extends Pick<NotificationJson, "createdAt">>(
+  notices: Notice[],
+): DayGroup<Notice>[] {
   const today = new Date();
   today.setHours(0, 0, 0, 0);
   const yesterday = new Date(today);

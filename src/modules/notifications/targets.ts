@@ -18,5 +18,7 @@ export async function loadGroups(): Promise<Target[]> {
 /** The company's users, to choose from. */
 export async function loadUsers(): Promise<Target[]> {
   const answer = await new ServiceTransport().call(UserService.listUser, {});
-  return (answer.userList ?? []).map(({ id = "", name = "", email = "" }) => ({ value: id, text: name || email })).sort(byText);
+  return (answer.userList ?? [])
+    .map(({ id = "", name = "", email = "" }) => ({ value: id, text: name || email }))
+    .sort(byText);
 }

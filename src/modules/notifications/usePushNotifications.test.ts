@@ -56,7 +56,11 @@ function usePhone() {
       return { remove: async () => delete handlers[event] };
     },
   };
-  vi.stubGlobal("Capacitor", { isNativePlatform: () => true, getPlatform: () => "android", Plugins: { PushNotifications: plugin } });
+  vi.stubGlobal("Capacitor", {
+    isNativePlatform: () => true,
+    getPlatform: () => "android",
+    Plugins: { PushNotifications: plugin },
+  });
 }
 
 beforeEach(async () => {
@@ -78,7 +82,13 @@ describe("push in a browser", () => {
 
     expect(await push.enable()).toBe(true);
     expect(server.registerDevice).toHaveBeenCalledWith(
-      expect.objectContaining({ kind: "CHANNEL_WEB_PUSH", endpoint: "https://push.test/new", p256dh: "p", auth: "a", platform: "web" }),
+      expect.objectContaining({
+        kind: "CHANNEL_WEB_PUSH",
+        endpoint: "https://push.test/new",
+        p256dh: "p",
+        auth: "a",
+        platform: "web",
+      }),
     );
     expect(await push.deviceState()).toBe("active");
 
@@ -125,7 +135,9 @@ describe("push in the phone app", () => {
     usePhone();
     expect(await push.deviceState()).toBe("off");
     expect(await push.disable()).toBe(true);
-    expect(server.registerDevice).toHaveBeenCalledWith(expect.objectContaining({ kind: "CHANNEL_PUSH", token: "token-1", platform: "android" }));
+    expect(server.registerDevice).toHaveBeenCalledWith(
+      expect.objectContaining({ kind: "CHANNEL_PUSH", token: "token-1", platform: "android" }),
+    );
     expect(server.unregisterDevice).toHaveBeenCalledWith({ token: "token-1" });
     expect(await push.ensureRegistered()).toBe(false);
     expect(await push.enable()).toBe(true);

@@ -31,7 +31,8 @@ const places = [
 const isInSight = (id: string) => Boolean(document.getElementById(id)?.getClientRects().length);
 
 /** What of the place is in sight now, if anything. */
-const elementOf = (place: (typeof places)[number]) => [place.id, ...("instead" in place ? [place.instead] : [])].find(isInSight);
+const elementOf = (place: (typeof places)[number]) =>
+  [place.id, ...("instead" in place ? [place.instead] : [])].find(isInSight);
 
 /** Starts the walk; `onClosed` runs when it ends, also where there is nothing to show. */
 export async function startTour(onClosed: () => void): Promise<void> {
@@ -41,7 +42,11 @@ export async function startTour(onClosed: () => void): Promise<void> {
     return id ? [{ element: `#${id}`, popover: { title, description, side } }] : [];
   });
   if (!steps.length) return onClosed();
-  const [{ driver }] = await Promise.all([import("driver.js"), import("driver.js/dist/driver.css"), import("./tour.css")]);
+  const [{ driver }] = await Promise.all([
+    import("driver.js"),
+    import("driver.js/dist/driver.css"),
+    import("./tour.css"),
+  ]);
   const tour = driver({
     steps,
     showProgress: true,

@@ -19,7 +19,9 @@ beforeEach(async () => {
   vi.spyOn(console, "error").mockImplementation(() => undefined);
   vi.stubGlobal("sessionStorage", { setItem() {}, removeItem() {} });
   closed.mockReset();
-  answer = ({ method, body }) => ({ body: method === "GET" ? { config: { id: "loja", nome: "Loja" } } : { config: body?.config } });
+  answer = ({ method, body }) => ({
+    body: method === "GET" ? { config: { id: "loja", nome: "Loja" } } : { config: body?.config },
+  });
   server = await startTestServer((request) => answer(request));
   settings.serverUrl = server.address;
   setActivePinia(createPinia());
@@ -86,7 +88,10 @@ it.each([
   for (let i = 0; i < steps; i++) await wizard.next();
   await wizard.finishOnboarding();
   expect(calls()).toEqual(["POST /api/onboarding/complete"]);
-  expect(useAppStore().infoLogin.settings?.metadata).toEqual({ cor: "azul", onboardingCompleted: expect.stringMatching(/^20/) });
+  expect(useAppStore().infoLogin.settings?.metadata).toEqual({
+    cor: "azul",
+    onboardingCompleted: expect.stringMatching(/^20/),
+  });
   expect(closed.mock.calls).toEqual([[isFinished]]);
 });
 

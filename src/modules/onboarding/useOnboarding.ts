@@ -25,7 +25,9 @@ export function useOnboarding(onClosed: (isFinished: boolean) => void) {
     { id: "done", title: "Configuração Completa" },
   ]);
   const steps = computed(() =>
-    store.hasPermission("sistema.config.altera") ? allSteps.value : allSteps.value.filter(({ id }) => !COMPANY_STEPS.includes(id)),
+    store.hasPermission("sistema.config.altera")
+      ? allSteps.value
+      : allSteps.value.filter(({ id }) => !COMPANY_STEPS.includes(id)),
   );
 
   const visible = ref(false);
@@ -112,7 +114,19 @@ export function useOnboarding(onClosed: (isFinished: boolean) => void) {
   }
 
   return {
-    visible, steps, index, step, company, isBusy, loadFailure, saveFailure,
-    open, loadCompany, next, back, backToCompany, finishOnboarding,
+    visible,
+    steps,
+    index,
+    step,
+    company,
+    isBusy,
+    loadFailure,
+    saveFailure,
+    open,
+    loadCompany,
+    next,
+    back,
+    backToCompany,
+    finishOnboarding,
   };
 }

@@ -19,7 +19,10 @@ export class LaboratorioService extends PedidoService {
   override crudList(filter: ListParams = {}): Promise<PedidoJson[]> {
     const isOptical: FilterConditionJson = { fieldName: "otica.receita.tipo", operator: "NOT_NULL" };
     // A copy: the caller's filter must not grow with each search.
-    return super.crudList({ ...filter, conditions: [...((filter.conditions as FilterConditionJson[] | undefined) ?? []), isOptical] });
+    return super.crudList({
+      ...filter,
+      conditions: [...((filter.conditions as FilterConditionJson[] | undefined) ?? []), isOptical],
+    });
   }
 
   override kanbanCardInfo(order: PedidoJson) {

@@ -8,12 +8,22 @@ const SOURCE = "OTICA_RETRABALHO";
  * Makes the order for this occurrence, or finds the one that an earlier try has made: its answer may have been lost.
  * It has the customer and the seller, and nothing of the prescription.
  */
-export async function pedidoDeCobranca({ numero, pessoa, vendedor }: PedidoJson, occurrenceId: string, service = new PedidoService("ped")): Promise<PedidoJson> {
+export async function pedidoDeCobranca(
+  { numero, pessoa, vendedor }: PedidoJson,
+  occurrenceId: string,
+  service = new PedidoService("ped"),
+): Promise<PedidoJson> {
   const known = async () => (await service.crudList({ source: SOURCE, sourceId: occurrenceId, limit: 1 }))[0];
   const found = await known();
   if (found) return found;
   service.newRecord();
-  Object.assign(service.record, { pessoa: { ...pessoa }, vendedor: { ...vendedor }, origem: SOURCE, origemId: occurrenceId, obs: `Cobrança do retrabalho do pedido Nº ${numero}.` });
+  Object.assign(service.record, {
+    pessoa: { ...pessoa },
+    vendedor: { ...vendedor },
+    origem: SOURCE,
+    origemId: occurrenceId,
+    obs: `Cobrança do retrabalho do pedido Nº ${numero}.`,
+  });
   try {
     await service.save();
     return service.record;

@@ -6,7 +6,7 @@ import { addDays, type Day } from "@/core/money/dueDates";
 
 export function addBusinessDays(day: Day, count: number): Day {
   let next = day;
-  for (let left = Math.max(0, Math.trunc(count)); left > 0; ) {
+  for (let left = Math.max(0, Math.trunc(count)); left > 0;) {
     next = addDays(next, 1);
     if (isBusinessDay(next)) left--;
   }
@@ -14,8 +14,15 @@ export function addBusinessDays(day: Day, count: number): Day {
 }
 
 /** Working days of this laboratory, else those of any. */
-export const prazoDoLaboratorio = ({ prazoLaboratorioDiasUteis = {}, prazoPadraoDiasUteis }: OticaConfigJson, pessoaId = ""): number =>
-  Number((Object.hasOwn(prazoLaboratorioDiasUteis, pessoaId) && prazoLaboratorioDiasUteis[pessoaId]) || prazoPadraoDiasUteis || 0);
+export const prazoDoLaboratorio = (
+  { prazoLaboratorioDiasUteis = {}, prazoPadraoDiasUteis }: OticaConfigJson,
+  pessoaId = "",
+): number =>
+  Number(
+    (Object.hasOwn(prazoLaboratorioDiasUteis, pessoaId) && prazoLaboratorioDiasUteis[pessoaId]) ||
+      prazoPadraoDiasUteis ||
+      0,
+  );
 
 /** Nothing where the company has not said how long it takes. */
 export function previsaoLaboratorio(sent: Day, settings: OticaConfigJson, pessoaId?: string): Day | undefined {
@@ -24,8 +31,14 @@ export function previsaoLaboratorio(sent: Day, settings: OticaConfigJson, pessoa
 }
 
 /** The last pair decides; the shop still has to assemble it. */
-export const entregaPrometida = (forecasts: readonly (Day | undefined)[], settings: OticaConfigJson): Day | undefined => {
-  const last = forecasts.filter((day) => day !== undefined).toSorted().at(-1);
+export const entregaPrometida = (
+  forecasts: readonly (Day | undefined)[],
+  settings: OticaConfigJson,
+): Day | undefined => {
+  const last = forecasts
+    .filter((day) => day !== undefined)
+    .toSorted()
+    .at(-1);
   return last && addBusinessDays(last, Number(settings.diasMontagem ?? 0));
 };
 

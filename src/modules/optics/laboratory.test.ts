@@ -20,7 +20,8 @@ it.each([
 
 const lab = { pessoaNome: "Lab Sul", numeroOs: "77", previsao: "2026-11-26T03:00:00Z" };
 const at = (code: string, pares: OticaParJson[], parId?: string): PedidoJson => ({
-  acompanhamento: { code }, otica: { pares, ocorrencias: parId ? [{ parId }, { parId: "b", resolvidaEm: "2026-11-01T00:00:00Z" }] : [] },
+  acompanhamento: { code },
+  otica: { pares, ocorrencias: parId ? [{ parId }, { parId: "b", resolvidaEm: "2026-11-01T00:00:00Z" }] : [] },
 });
 
 it.each<[PedidoJson, string, string[]]>([
@@ -28,18 +29,48 @@ it.each<[PedidoJson, string, string[]]>([
   [at("NO_LABORATORIO", [{ laboratorio: lab }]), "2026-11-27T12:00:00Z", ["danger: Lab Sul · OS 77 · previsão 26/11"]],
   [at("MONTAGEM", [{ laboratorio: lab }]), "2026-11-29T12:00:00Z", ["Lab Sul · OS 77 · previsão 26/11"]],
   [at("MONTAGEM", [{ id: "a" }], "gone"), "2026-11-29T12:00:00Z", ["Laboratório a definir", "warn: RETRABALHO"]],
-  [{ ...at("NO_LABORATORIO", [{ id: "a" }]), valorDevolvido: { frame: 289.9 } }, "2026-11-29T12:00:00Z", ["Laboratório a definir", "danger: DEVOLVIDO"]],
-  [at("PRONTO_RETIRADA", [{ id: "a", conferencia: { conferidoEm: "2026-11-28T12:00:00Z" } }, { id: "b" }], "a"), "2026-11-29T12:00:00Z",
-    ["Par 1: Laboratório a definir", "Par 2: Laboratório a definir", "warn: RETRABALHO · Par 1", "warn: Sem conferência · Par 2"]],
+  [
+    { ...at("NO_LABORATORIO", [{ id: "a" }]), valorDevolvido: { frame: 289.9 } },
+    "2026-11-29T12:00:00Z",
+    ["Laboratório a definir", "danger: DEVOLVIDO"],
+  ],
+  [
+    at("PRONTO_RETIRADA", [{ id: "a", conferencia: { conferidoEm: "2026-11-28T12:00:00Z" } }, { id: "b" }], "a"),
+    "2026-11-29T12:00:00Z",
+    [
+      "Par 1: Laboratório a definir",
+      "Par 2: Laboratório a definir",
+      "warn: RETRABALHO · Par 1",
+      "warn: Sem conferência · Par 2",
+    ],
+  ],
 ])("writes the card %#", (order, now, lines) => {
-  expect(linhasCartaoLaboratorio(order, now).map(({ texto, tom }) => (tom ? `${tom}: ${texto}` : texto))).toEqual(lines);
+  expect(linhasCartaoLaboratorio(order, now).map(({ texto, tom }) => (tom ? `${tom}: ${texto}` : texto))).toEqual(
+    lines,
+  );
 });
 
 it("new lenses are neither checked nor on time, and the glasses are no longer delivered", () => {
-  const par = { id: "a", laboratorio: { ...lab, enviadoEm: "2026-11-18T12:00:00Z" }, conferencia: { od: { esferico: -1.38 }, conferidoPor: "Davi", conferidoEm: "2026-11-26T12:00:00Z" } };
-  const order: PedidoJson = { dataHoraEntrega: "2026-11-27T12:00:00Z", previsaoEntrega: "2026-11-27T03:00:00Z", otica: { pares: [par, { id: "b" }], ocorrencias: [] } };
+  const par = {
+    id: "a",
+    laboratorio: { ...lab, enviadoEm: "2026-11-18T12:00:00Z" },
+    conferencia: { od: { esferico: -1.38 }, conferidoPor: "Davi", conferidoEm: "2026-11-26T12:00:00Z" },
+  };
+  const order: PedidoJson = {
+    dataHoraEntrega: "2026-11-27T12:00:00Z",
+    previsaoEntrega: "2026-11-27T03:00:00Z",
+    otica: { pares: [par, { id: "b" }], ocorrencias: [] },
+  };
   expect([par, order.otica!.pares![1]!].map(etapaRetrabalho)).toEqual(["NO_LABORATORIO", "MONTAGEM"]);
   aplicaRetrabalho(order, { id: "r", parId: "a", novaEntrega: "2026-12-05T03:00:00Z" });
-  expect(order).toMatchObject({ dataHoraEntrega: null, previsaoEntrega: "2026-12-05T03:00:00Z", otica: { ocorrencias: [{ id: "r" }] } });
-  expect(order.otica!.pares![0]).toEqual({ id: "a", laboratorio: { pessoaNome: "Lab Sul", numeroOs: "77", enviadoEm: null, previsao: null }, conferencia: { od: {}, oe: {} } });
+  expect(order).toMatchObject({
+    dataHoraEntrega: null,
+    previsaoEntrega: "2026-12-05T03:00:00Z",
+    otica: { ocorrencias: [{ id: "r" }] },
+  });
+  expect(order.otica!.pares![0]).toEqual({
+    id: "a",
+    laboratorio: { pessoaNome: "Lab Sul", numeroOs: "77", enviadoEm: null, previsao: null },
+    conferencia: { od: {}, oe: {} },
+  });
 });

@@ -11,16 +11,33 @@ export function linhasCartaoLaboratorio(order: PedidoJson, now: DateValue = new 
   const several = pares.length > 1;
   const lines = pares.map(({ laboratorio = {} }, index): CardLine => {
     const { pessoaNome, numeroOs, previsao } = laboratorio;
-    const parts = [pessoaNome || "Laboratório a definir", numeroOs && `OS ${numeroOs}`, previsao && `previsão ${formatDatetime(previsao, "DD/MM")}`];
+    const parts = [
+      pessoaNome || "Laboratório a definir",
+      numeroOs && `OS ${numeroOs}`,
+      previsao && `previsão ${formatDatetime(previsao, "DD/MM")}`,
+    ];
     // A laboratory has until the end of the day that it named.
     const isLate = stage === "NO_LABORATORIO" && Boolean(previsao) && toDayText(previsao) < toDayText(now);
-    return { texto: `${several ? `Par ${index + 1}: ` : ""}${parts.filter(Boolean).join(" · ")}`, tom: isLate ? "danger" : "" };
+    return {
+      texto: `${several ? `Par ${index + 1}: ` : ""}${parts.filter(Boolean).join(" · ")}`,
+      tom: isLate ? "danger" : "",
+    };
   });
   /** "RETRABALHO · Par 2": which pairs, where there are several. */
-  const warn = (text: string, numbers: number[]): CardLine => ({ texto: several && numbers.length ? `${text} · Par ${numbers.join(", ")}` : text, tom: "warn" });
-  const numbersOf = (test: (par: (typeof pares)[number]) => boolean) => pares.flatMap((par, index) => (test(par) ? [index + 1] : []));
+  const warn = (text: string, numbers: number[]): CardLine => ({
+    texto: several && numbers.length ? `${text} · Par ${numbers.join(", ")}` : text,
+    tom: "warn",
+  });
+  const numbersOf = (test: (par: (typeof pares)[number]) => boolean) =>
+    pares.flatMap((par, index) => (test(par) ? [index + 1] : []));
   const open = ocorrencias.filter(({ resolvidaEm }) => !resolvidaEm);
-  if (open.length) lines.push(warn("RETRABALHO", numbersOf(({ id }) => open.some(({ parId }) => parId === id))));
+  if (open.length)
+    lines.push(
+      warn(
+        "RETRABALHO",
+        numbersOf(({ id }) => open.some(({ parId }) => parId === id)),
+      ),
+    );
   const unchecked = numbersOf(({ conferencia }) => !conferencia?.conferidoEm);
   if (stage === "PRONTO_RETIRADA" && unchecked.length) lines.push(warn("Sem conferência", unchecked));
   // Nobody waits for glasses whose money went back.

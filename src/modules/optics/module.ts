@@ -10,11 +10,29 @@ const isInUse = () => usesModule(useConfigStore().config, "otica");
 
 export default defineModule({
   key: "optics",
-  routes: [{ path: "/laboratorio", name: "Laboratorio", component: () => import("./Laboratorio.vue"), meta: { title: "Laboratório", iconClass: "ri-glasses-line", permission } }],
+  routes: [
+    {
+      path: "/laboratorio",
+      name: "Laboratorio",
+      component: () => import("./Laboratorio.vue"),
+      meta: { title: "Laboratório", iconClass: "ri-glasses-line", permission },
+    },
+  ],
   menu: {
     optics: () => ({
       ...menuGroups.sales,
-      items: isInUse() ? [{ permission, text: "Laboratório", description: "Onde estão os óculos vendidos, do laboratório à retirada", route: "/laboratorio", searchText: "ótica lentes receita", order: 113 }] : [],
+      items: isInUse()
+        ? [
+            {
+              permission,
+              text: "Laboratório",
+              description: "Onde estão os óculos vendidos, do laboratório à retirada",
+              route: "/laboratorio",
+              searchText: "ótica lentes receita",
+              order: 113,
+            },
+          ]
+        : [],
     }),
   },
   guests: {
@@ -24,9 +42,16 @@ export default defineModule({
         text: "Ótica",
         component: () => import("./PedidoOtica.vue"),
         visible: () => useAppStore().hasPermission(permission),
-        suits: ({ tipo, otica }: PedidoJson) => tipo === "ped" && (Boolean(otica) || (isInUse() && useAppStore().hasPermission("vendas.otica.altera"))),
+        suits: ({ tipo, otica }: PedidoJson) =>
+          tipo === "ped" && (Boolean(otica) || (isInUse() && useAppStore().hasPermission("vendas.otica.altera"))),
       },
     ],
-    "Config:panels": [{ key: "OticaPrazosLaboratorio", text: "Prazos do laboratório", component: () => import("./OticaPrazosLaboratorio.vue") }],
+    "Config:panels": [
+      {
+        key: "OticaPrazosLaboratorio",
+        text: "Prazos do laboratório",
+        component: () => import("./OticaPrazosLaboratorio.vue"),
+      },
+    ],
   },
 });

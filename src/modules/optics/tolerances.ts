@@ -57,7 +57,8 @@ const adicao = [
 
 /** 0.1 + 0.2 is a little more than 0.3. */
 const EPSILON = 1e-6;
-const rowFor = <Row extends { ate: number }>(rows: readonly Row[], power: number): Row => rows.find(({ ate }) => power <= ate + EPSILON)!;
+const rowFor = <Row extends { ate: number }>(rows: readonly Row[], power: number): Row =>
+  rows.find(({ ate }) => power <= ate + EPSILON)!;
 
 export function toleranciasConferencia(formula: OticaFormulaJson, uso?: string): Tolerancias {
   const [sphere, cylinder] = [numero(formula.esferico), numero(formula.cilindro)];

@@ -14,7 +14,8 @@ it.each([
   const show = vi.spyOn(dialogs, "$showMessage").mockReturnValue(undefined as never);
   const record = reactive({ id: "1", acompanhamento: { code: "NO_LABORATORIO" } });
   const service = {
-    record, recordChanged: () => false,
+    record,
+    recordChanged: () => false,
     setAcompanhamento: () => Promise.reject(new Error("Sem resposta")),
     atualizaEtapaEHistorico: async () => void (record.acompanhamento = { code: stored }),
   } as unknown as PedidoService;

@@ -50,11 +50,21 @@ export interface EstadoConferencia {
 }
 
 /** How far the check of a pair is. */
-export function estadoConferencia(otica: Parameters<typeof resultadoConferencia>[0], par: OticaParJson): EstadoConferencia {
+export function estadoConferencia(
+  otica: Parameters<typeof resultadoConferencia>[0],
+  par: OticaParJson,
+): EstadoConferencia {
   const { conferido, divergencias } = resultadoConferencia(otica, par);
-  if (divergencias.length) return { tom: "danger", texto: conferido ? "Conferido com divergência" : "Medidas com divergência" };
+  if (divergencias.length)
+    return { tom: "danger", texto: conferido ? "Conferido com divergência" : "Medidas com divergência" };
   if (conferido) return { tom: "success", texto: "Conferido" };
-  return { tom: "warning", texto: isEmptyPart(par.conferencia?.od) && isEmptyPart(par.conferencia?.oe) ? "Sem conferência" : "Conferência não registrada" };
+  return {
+    tom: "warning",
+    texto:
+      isEmptyPart(par.conferencia?.od) && isEmptyPart(par.conferencia?.oe)
+        ? "Sem conferência"
+        : "Conferência não registrada",
+  };
 }
 
 export interface DadosLaboratorio {
@@ -69,7 +79,11 @@ export interface Retrabalho {
 }
 
 const none = null as unknown as undefined;
-export const agrees = (question: Promise<unknown>) => question.then((answer) => answer === "confirm", () => false);
+export const agrees = (question: Promise<unknown>) =>
+  question.then(
+    (answer) => answer === "confirm",
+    () => false,
+  );
 
 export function useAndamento({ service, save, reload, command, avisar }: AndamentoHost) {
   const laboratorio = reactive({ aberto: false, salvando: false, modo: "enviar" });
@@ -77,12 +91,19 @@ export function useAndamento({ service, save, reload, command, avisar }: Andamen
   const ocupado = ref(false);
   const order = computed(() => service.record);
   const etapa = computed(() => order.value.acompanhamento?.code ?? "");
-  const podeGerarNota = computed(() => order.value.situacao === "FECHADO" && mayOnNotes("cria") && mostraEmissaoNf(order.value));
+  const podeGerarNota = computed(
+    () => order.value.situacao === "FECHADO" && mayOnNotes("cria") && mostraEmissaoNf(order.value),
+  );
   const acoes = computed(() => acoesEtapaOtica(etapa.value, { podeGerarNota: podeGerarNota.value }));
 
   const done = (message: string) => $showMessage({ message, type: "success" });
   const failed = (title: string, failure: unknown) =>
-    $showMessage({ title, type: "error", message: getErrorMessage(failure), messageList: (failure as Partial<ErrorRecord> | undefined)?.messageList });
+    $showMessage({
+      title,
+      type: "error",
+      message: getErrorMessage(failure),
+      messageList: (failure as Partial<ErrorRecord> | undefined)?.messageList,
+    });
 
   /** True once the server has what stands in the form. */
   async function gravado(): Promise<boolean> {
@@ -124,13 +145,20 @@ export function useAndamento({ service, save, reload, command, avisar }: Andamen
     const { vencida } = validadeReceita(order.value, settings);
     const texts = [...validaOtica(order.value.otica, settings), ...(vencida ? [vencida] : [])];
     if (!texts.length) return true;
-    return agrees($confirm(`${texts.join(" ")} Continuar mesmo assim?`, title, { type: "warning", confirmButtonText: "Continuar", cancelButtonText: "Voltar" }));
+    return agrees(
+      $confirm(`${texts.join(" ")} Continuar mesmo assim?`, title, {
+        type: "warning",
+        confirmButtonText: "Continuar",
+        cancelButtonText: "Voltar",
+      }),
+    );
   }
 
   // --- To the laboratory and back
 
   async function enviarLaboratorio() {
-    if (await receitaConfere(rotulosAcoes.enviarLaboratorio.text)) Object.assign(laboratorio, { aberto: true, modo: "enviar" });
+    if (await receitaConfere(rotulosAcoes.enviarLaboratorio.text))
+      Object.assign(laboratorio, { aberto: true, modo: "enviar" });
   }
 
   async function gravaLaboratorio({ pares, previsaoEntrega }: DadosLaboratorio) {
@@ -158,7 +186,12 @@ export function useAndamento({ service, save, reload, command, avisar }: Andamen
       const date = written();
       if (!date || date === before) return;
       const question = `A entrega prometida passou para ${date}. Avisar o cliente do novo prazo?`;
-      if (await agrees($confirm(question, "Avisar novo prazo", { confirmButtonText: "Avisar", cancelButtonText: "Não avisar" }))) avisar("vendas.pedido.novo_prazo");
+      if (
+        await agrees(
+          $confirm(question, "Avisar novo prazo", { confirmButtonText: "Avisar", cancelButtonText: "Não avisar" }),
+        )
+      )
+        avisar("vendas.pedido.novo_prazo");
     } catch (failure) {
       failed(rotulosAcoes[isSending ? "enviarLaboratorio" : "dadosLaboratorio"].text, failure);
     } finally {
@@ -192,7 +225,13 @@ export function useAndamento({ service, save, reload, command, avisar }: Andamen
     });
     if (!divergences.length) return;
     const question = `Conferência com divergência. ${divergences.join(" ")} Abrir o retrabalho do par?`;
-    const isWanted = await agrees($confirm(question, "Conferência", { type: "warning", confirmButtonText: "Abrir retrabalho", cancelButtonText: "Agora não" }));
+    const isWanted = await agrees(
+      $confirm(question, "Conferência", {
+        type: "warning",
+        confirmButtonText: "Abrir retrabalho",
+        cancelButtonText: "Agora não",
+      }),
+    );
     if (isWanted) abreRetrabalho(par.id, divergences.join("\n"));
   }
 
@@ -206,12 +245,23 @@ export function useAndamento({ service, save, reload, command, avisar }: Andamen
       return tom === "success" ? [] : [`${tituloPar(par, index)}: ${texto.toLowerCase()}.`];
     });
     const question = `${open.join(" ")} Marcar os óculos como prontos mesmo assim?`;
-    if (open.length && !(await agrees($confirm(question, text, { type: "warning", confirmButtonText: "Marcar pronto", cancelButtonText: "Voltar" })))) return;
+    if (
+      open.length &&
+      !(await agrees(
+        $confirm(question, text, { type: "warning", confirmButtonText: "Marcar pronto", cancelButtonText: "Voltar" }),
+      ))
+    )
+      return;
     await passo(text, async () => {
       if (!(await gravado())) return;
       await vaiPara("PRONTO_RETIRADA");
       done("Óculos prontos para retirar.");
-      const tells = await agrees($confirm("Avisar o cliente que os óculos estão prontos para retirar?", "Avisar cliente", { confirmButtonText: "Avisar", cancelButtonText: "Não avisar" }));
+      const tells = await agrees(
+        $confirm("Avisar o cliente que os óculos estão prontos para retirar?", "Avisar cliente", {
+          confirmButtonText: "Avisar",
+          cancelButtonText: "Não avisar",
+        }),
+      );
       if (tells) avisar("vendas.pedido.pronto");
       void reload();
     });
@@ -220,7 +270,11 @@ export function useAndamento({ service, save, reload, command, avisar }: Andamen
   async function entregar() {
     const owed = Number(order.value.divida ?? 0);
     if (owed > 0) {
-      $showMessage({ title: "Entrega não registrada", message: `Falta receber ${formataDinheiro(owed)} do cliente.`, type: "warning" });
+      $showMessage({
+        title: "Entrega não registrada",
+        message: `Falta receber ${formataDinheiro(owed)} do cliente.`,
+        type: "warning",
+      });
       return;
     }
     await passo(rotulosAcoes.entregar.text, async () => {
@@ -260,7 +314,11 @@ export function useAndamento({ service, save, reload, command, avisar }: Andamen
       const { previsaoEntrega = none, dataHoraEntrega = none } = order.value;
       const before = cloneDeep(order.value.otica);
       const target = etapaRetrabalho(before?.pares?.find(({ id }) => id === ocorrencia.parId));
-      aplicaRetrabalho(order.value, { ...ocorrencia, abertaEm: new Date().toISOString(), abertaPor: useAppStore().infoLogin.name || "" });
+      aplicaRetrabalho(order.value, {
+        ...ocorrencia,
+        abertaEm: new Date().toISOString(),
+        abertaPor: useAppStore().infoLogin.name || "",
+      });
       const changes = changedParts(before, order.value.otica);
       if (!(await gravado())) {
         // Only what the rework has changed goes back: a colleague's work may have arrived meanwhile.
@@ -286,7 +344,8 @@ export function useAndamento({ service, save, reload, command, avisar }: Andamen
     dadosLaboratorio: () => Object.assign(laboratorio, { aberto: true, modo: "dados" }),
     montarNaLoja: () => iniciaMontagem("montarNaLoja"),
     receber: () => iniciaMontagem("receber"),
-    imprimirOs: () => passo(rotulosAcoes.imprimirOs.text, async () => (await gravado()) && command("imprimirOsLaboratorio")),
+    imprimirOs: () =>
+      passo(rotulosAcoes.imprimirOs.text, async () => (await gravado()) && command("imprimirOsLaboratorio")),
     imprimirTermo: () => command("imprimirTermoGarantia"),
     avisarNovoPrazo: () => avisar("vendas.pedido.novo_prazo"),
     avisarPronto: () => avisar("vendas.pedido.pronto"),
@@ -297,7 +356,18 @@ export function useAndamento({ service, save, reload, command, avisar }: Andamen
   };
   const executa = (action: AcaoOtica) => steps[action]();
 
-  return { laboratorio, retrabalho, ocupado, etapa, acoes, executa, gravaLaboratorio, gravaRetrabalho, registraConferencia, abreRetrabalho };
+  return {
+    laboratorio,
+    retrabalho,
+    ocupado,
+    etapa,
+    acoes,
+    executa,
+    gravaLaboratorio,
+    gravaRetrabalho,
+    registraConferencia,
+    abreRetrabalho,
+  };
 }
 
 export type Andamento = ReturnType<typeof useAndamento>;

@@ -12,14 +12,20 @@ export interface Validade {
   crianca?: string;
 }
 
-export function validadeReceita({ otica, createdAt }: PedidoJson, settings: OticaConfigJson = {}, now = new Date()): Validade {
+export function validadeReceita(
+  { otica, createdAt }: PedidoJson,
+  settings: OticaConfigJson = {},
+  now = new Date(),
+): Validade {
   const { origem, data } = otica?.receita ?? {};
   // The same power again rests on the glasses that are worn.
   if (!data || origem === REPOSICAO) return {};
   const sold = toDayText(createdAt ?? now);
   const ended = (months: number) => {
     const day = addMonths(toDayText(data), months);
-    return day < sold ? `venceu em ${formatDatetime(day, "DD/MM/YYYY")} (validade de ${months} ${months === 1 ? "mês" : "meses"}).` : "";
+    return day < sold
+      ? `venceu em ${formatDatetime(day, "DD/MM/YYYY")} (validade de ${months} ${months === 1 ? "mês" : "meses"}).`
+      : "";
   };
   const text = ended(settings.validadeReceitaMeses || 12);
   if (text) return { vencida: `A receita ${text}` };

@@ -45,13 +45,30 @@ export class AcompanhamentoService extends BaseCrudService<EditedPipeline> {
       entityKey: "acompanhamento",
       findGridColumns: [
         { name: "name", caption: "Pipeline", width: 170 },
-        { name: "type", caption: "Documentos", width: 135, customizeText: ({ value }) => tipoPipelineText(String(value ?? "")) },
-        { name: "etapas", caption: "Etapas", width: "*", minWidth: 320, allowSorting: false, cellTemplate: "custom-column-etapas" },
+        {
+          name: "type",
+          caption: "Documentos",
+          width: 135,
+          customizeText: ({ value }) => tipoPipelineText(String(value ?? "")),
+        },
+        {
+          name: "etapas",
+          caption: "Etapas",
+          width: "*",
+          minWidth: 320,
+          allowSorting: false,
+          cellTemplate: "custom-column-etapas",
+        },
         { name: "active", caption: "Ativo", type: "boolean", width: 66 },
       ],
       findFilters: [
         { name: "main", type: "textbox", label: "Buscar pipeline ou etapa" },
-        { name: "type", type: "combobox", label: "Documentos", options: [{ value: "", text: "Todos" }, ...tiposPipeline] },
+        {
+          name: "type",
+          type: "combobox",
+          label: "Documentos",
+          options: [{ value: "", text: "Todos" }, ...tiposPipeline],
+        },
       ],
     });
     this.setRecord();
@@ -62,7 +79,10 @@ export class AcompanhamentoService extends BaseCrudService<EditedPipeline> {
   }
 
   override setModel(pipeline: EditedPipeline): void {
-    pipeline.etapas = (pipeline.etapas ?? []).map((stage) => ({ ...stage, regras: (stage.regras ?? []).map(editedRule) }));
+    pipeline.etapas = (pipeline.etapas ?? []).map((stage) => ({
+      ...stage,
+      regras: (stage.regras ?? []).map(editedRule),
+    }));
   }
 
   override prepareRecord({ etapas = [], ...pipeline }: EditedPipeline): AnyRecord {
@@ -70,7 +90,15 @@ export class AcompanhamentoService extends BaseCrudService<EditedPipeline> {
   }
 
   novaEtapa(): EditedStage {
-    return { id: "", name: "", color: colors[(this.record.etapas?.length ?? 0) % colors.length], code: "", active: true, locked: false, regras: [] };
+    return {
+      id: "",
+      name: "",
+      color: colors[(this.record.etapas?.length ?? 0) % colors.length],
+      code: "",
+      active: true,
+      locked: false,
+      regras: [],
+    };
   }
 
   /** The pipelines in use through which documents of the type pass; new documents start in the oldest. */
@@ -79,13 +107,20 @@ export class AcompanhamentoService extends BaseCrudService<EditedPipeline> {
       { fieldName: "type", operator: "EQUALS", value: type },
       { fieldName: "active", operator: "EQUALS", value: "true" },
     ];
-    return this.crudList({ conditions, orderBy: [{ fieldName: "fields.createdAt" }], limit: 200, page: 1 }) as Promise<AcompanhamentoJson[]>;
+    return this.crudList({ conditions, orderBy: [{ fieldName: "fields.createdAt" }], limit: 200, page: 1 }) as Promise<
+      AcompanhamentoJson[]
+    >;
   }
 
   async criaPipelineDoModelo({ nome, tipo, etapas }: PipelineModel): Promise<AcompanhamentoJson> {
     const once = this.imports.get(nome) ?? new OnceKey();
     this.imports.set(nome, once);
-    const acompanhamento = { name: nome, type: tipo, active: true, etapas: etapas.map((stage) => ({ ...stage, active: true })) };
+    const acompanhamento = {
+      name: nome,
+      type: tipo,
+      active: true,
+      etapas: etapas.map((stage) => ({ ...stage, active: true })),
+    };
     const answer = await this.call(calls.create, { acompanhamento }, { once });
     this.imports.delete(nome);
     return answer.acompanhamento!;

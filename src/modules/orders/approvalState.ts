@@ -3,7 +3,14 @@ import type { ApprovalJson } from "#schema/approval/approval_pb.js";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formatDatetime } from "@/core/format/dates";
-import { descontoManual, desvioDePreco, excessOf, fraseDosMotivos, releasedLines, type PriceLimits } from "./shared/limits";
+import {
+  descontoManual,
+  desvioDePreco,
+  excessOf,
+  fraseDosMotivos,
+  releasedLines,
+  type PriceLimits,
+} from "./shared/limits";
 
 const percent = (value: number) => value.toLocaleString("pt-BR", { maximumFractionDigits: 2 });
 
@@ -19,9 +26,13 @@ export type ItemState = "acima" | "aguardando" | "recusado" | "liberado";
 export function reasonsOf(line: PedidoProdutoJson, order: PedidoJson, limits: PriceLimits): string[] {
   const reasons: string[] = [];
   const discount = descontoManual(line, order);
-  if (limits.desconto > 0 && discount > limits.desconto) reasons.push(`Desconto de ${percent(discount)}% acima do limite de ${percent(limits.desconto)}%`);
+  if (limits.desconto > 0 && discount > limits.desconto)
+    reasons.push(`Desconto de ${percent(discount)}% acima do limite de ${percent(limits.desconto)}%`);
   const deviation = desvioDePreco(line, limits);
-  if (deviation) reasons.push(`Preço ${percent(Math.abs(deviation))}% ${deviation < 0 ? "abaixo" : "acima"} da tabela, fora da variação permitida`);
+  if (deviation)
+    reasons.push(
+      `Preço ${percent(Math.abs(deviation))}% ${deviation < 0 ? "abaixo" : "acima"} da tabela, fora da variação permitida`,
+    );
   return reasons;
 }
 
@@ -31,12 +42,19 @@ export function stateOf(line: PedidoProdutoJson, order: PedidoJson, facts: Relea
   return order.liberacaoRecusada ? "recusado" : "acima";
 }
 
-export function hintOf(reasons: readonly string[], state: ItemState, { granted, refused }: ReleaseFacts, mayApprove: boolean): string {
+export function hintOf(
+  reasons: readonly string[],
+  state: ItemState,
+  { granted, refused }: ReleaseFacts,
+  mayApprove: boolean,
+): string {
   const endings: Record<ItemState, string> = {
     liberado: `, liberado por ${granted?.approverName ?? ""}.`,
     aguardando: ", aguardando a decisão de quem libera.",
     recusado: `, liberação recusada por ${refused?.approverName ?? ""}.`,
-    acima: mayApprove ? ": você pode liberar; o carregamento só aceita o pedido liberado." : ": o pedido pede liberação ao lançar o pagamento.",
+    acima: mayApprove
+      ? ": você pode liberar; o carregamento só aceita o pedido liberado."
+      : ": o pedido pede liberação ao lançar o pagamento.",
   };
   return reasons.join("; ") + endings[state];
 }
@@ -53,8 +71,15 @@ const capitalized = (text: string) => text.charAt(0).toUpperCase() + text.slice(
 const at = (date: string | undefined) => formatDatetime(date, "DD/MM/YYYY HH:mm");
 
 /** One sentence for the whole document; nothing where no item needs a release. */
-export function bannerOf(order: PedidoJson, limits: PriceLimits, facts: ReleaseFacts, mayApprove: boolean): Banner | undefined {
-  const states = (order.produtos ?? []).filter((line) => reasonsOf(line, order, limits).length).map((line) => stateOf(line, order, facts));
+export function bannerOf(
+  order: PedidoJson,
+  limits: PriceLimits,
+  facts: ReleaseFacts,
+  mayApprove: boolean,
+): Banner | undefined {
+  const states = (order.produtos ?? [])
+    .filter((line) => reasonsOf(line, order, limits).length)
+    .map((line) => stateOf(line, order, facts));
   if (!states.length) return undefined;
   const count = (state: ItemState) => states.filter((other) => other === state).length;
   const phrase = capitalized(fraseDosMotivos(excessOf(order, limits)));
@@ -67,11 +92,21 @@ export function bannerOf(order: PedidoJson, limits: PriceLimits, facts: ReleaseF
   }
   if (count("recusado")) {
     const note = refused?.decisionNote ? `: ${refused.decisionNote}` : "";
-    return { type: "error", title: "Liberação recusada", text: `por ${refused?.approverName ?? ""}${note}. Corrija os descontos ou os preços e peça de novo.`, canAsk: true };
+    return {
+      type: "error",
+      title: "Liberação recusada",
+      text: `por ${refused?.approverName ?? ""}${note}. Corrija os descontos ou os preços e peça de novo.`,
+      canAsk: true,
+    };
   }
   if (count("aguardando")) {
     const text = `de ${items(count("aguardando"))}, pedida em ${at(pending?.createdAt)}. Até a decisão, o pedido não pode ser alterado nem entrar em carregamento.`;
     return { type: "info", title: "Aguardando liberação", text, canAsk: false };
   }
-  return { type: "success", title: "Liberado", text: `por ${granted?.approverName ?? order.liberacao?.userName ?? ""} em ${at(granted?.decidedAt ?? order.liberacao?.liberadoEm)}.`, canAsk: false };
+  return {
+    type: "success",
+    title: "Liberado",
+    text: `por ${granted?.approverName ?? order.liberacao?.userName ?? ""} em ${at(granted?.decidedAt ?? order.liberacao?.liberadoEm)}.`,
+    canAsk: false,
+  };
 }

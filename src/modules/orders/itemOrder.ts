@@ -10,7 +10,14 @@ export function movedTo(ids: readonly string[], id: string, position: number): s
 }
 
 /** Moves a line and offers the way back, once. */
-export async function moveItem(service: PedidoService, list: "produtoIds" | "servicoIds", ids: string[], id: string, position: number, stored: <R>(step: () => Promise<R>) => Promise<R>) {
+export async function moveItem(
+  service: PedidoService,
+  list: "produtoIds" | "servicoIds",
+  ids: string[],
+  id: string,
+  position: number,
+  stored: <R>(step: () => Promise<R>) => Promise<R>,
+) {
   const before = [...ids];
   const send = async (order: string[], message: string, action?: { text: string; run: () => unknown }) => {
     try {

@@ -3,7 +3,13 @@ import { PedidoService as calls } from "#schema/pedido/service_calls.js";
 import type { PedidoPagamentoJson, PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoAlteracaoJson, PedidoJson, PedidoVinculadoJson } from "#schema/pedido/pedido_pb.js";
 import type { Call } from "#schema/call.js";
-import { type AnyRecord, BaseService, type CallOptions, type DeleteResult, type GridColumn } from "@/core/services/BaseService";
+import {
+  type AnyRecord,
+  BaseService,
+  type CallOptions,
+  type DeleteResult,
+  type GridColumn,
+} from "@/core/services/BaseService";
 import type { ErrorRecord } from "@/core/services/errors";
 import { documentType } from "./shared/documentTypes";
 import type { PedidoService } from "./shared/PedidoService";
@@ -20,7 +26,11 @@ abstract class OrderList<Row extends AnyRecord> extends BaseService<Row> {
   }
 
   /** Calls go where those of the document go. */
-  override call<Request extends object, Answer>(method: Call<Request, Answer>, request: NoInfer<Request>, options?: CallOptions) {
+  override call<Request extends object, Answer>(
+    method: Call<Request, Answer>,
+    request: NoInfer<Request>,
+    options?: CallOptions,
+  ) {
     return super.call(this.order.routed(method), request, options);
   }
 
@@ -35,7 +45,8 @@ abstract class OrderList<Row extends AnyRecord> extends BaseService<Row> {
       return { record: (await work).pedido as Row };
     } catch (failure) {
       const { code, body } = failure as Partial<ErrorRecord>;
-      if (code === "CHANGED_MEANWHILE") this.mergeRecord({ ...this.receivedRecord, ...(body as { answer: Row }).answer });
+      if (code === "CHANGED_MEANWHILE")
+        this.mergeRecord({ ...this.receivedRecord, ...(body as { answer: Row }).answer });
       throw failure;
     }
   }
@@ -47,8 +58,22 @@ abstract class OrderList<Row extends AnyRecord> extends BaseService<Row> {
   }
 }
 
-const quantity: GridColumn = { name: "quantidade", caption: "Qtd.", type: "number", decimals: 4, min: 0, width: 80, alignment: "right" };
-const money = (name: string, caption: string, width = 110): GridColumn => ({ name, caption, type: "currency", min: 0, width });
+const quantity: GridColumn = {
+  name: "quantidade",
+  caption: "Qtd.",
+  type: "number",
+  decimals: 4,
+  min: 0,
+  width: 80,
+  alignment: "right",
+};
+const money = (name: string, caption: string, width = 110): GridColumn => ({
+  name,
+  caption,
+  type: "currency",
+  min: 0,
+  width,
+});
 
 export class PedidoProdutoService extends OrderList<PedidoProdutoJson> {
   override findGridColumns: GridColumn[] = [
@@ -73,13 +98,19 @@ export class PedidoProdutoService extends OrderList<PedidoProdutoJson> {
   override async crudCreate() {
     const parentId = await this.orderId();
     const type = documentType(this.order.tipoDocumento).movimentacao;
-    const { pedido } = await this.call(calls.addProduct, { parentId, type, productId: this.creation.id, product: this.record }, EACH);
+    const { pedido } = await this.call(
+      calls.addProduct,
+      { parentId, type, productId: this.creation.id, product: this.record },
+      EACH,
+    );
     return { record: pedido as PedidoProdutoJson };
   }
 
   override crudUpdate() {
     const { record, receivedRecord: known, order } = this;
-    return this.changed(this.call(calls.updateProduct, { parentId: order.record.id, productId: record.id, product: record, known }, EACH));
+    return this.changed(
+      this.call(calls.updateProduct, { parentId: order.record.id, productId: record.id, product: record, known }, EACH),
+    );
   }
 
   override async crudDelete(productId = this.record.id) {
@@ -104,19 +135,31 @@ export class PedidoServicoService extends OrderList<PedidoServicoJson> {
   }
 
   override getModel(): PedidoServicoJson {
-    return { quantidade: 1, valorUnitario: 0, descontoValor: 0, acrescimoValor: 0, categoria: "SERVICO_CATEGORIA_UNSPECIFIED" };
+    return {
+      quantidade: 1,
+      valorUnitario: 0,
+      descontoValor: 0,
+      acrescimoValor: 0,
+      categoria: "SERVICO_CATEGORIA_UNSPECIFIED",
+    };
   }
 
   override async crudCreate() {
     const parentId = await this.orderId();
     const type = documentType(this.order.tipoDocumento).movimentacao;
-    const { pedido } = await this.call(calls.addService, { parentId, type, serviceId: this.creation.id, service: this.record }, EACH);
+    const { pedido } = await this.call(
+      calls.addService,
+      { parentId, type, serviceId: this.creation.id, service: this.record },
+      EACH,
+    );
     return { record: pedido as PedidoServicoJson };
   }
 
   override crudUpdate() {
     const { record, receivedRecord: known, order } = this;
-    return this.changed(this.call(calls.updateService, { parentId: order.record.id, serviceId: record.id, service: record, known }, EACH));
+    return this.changed(
+      this.call(calls.updateService, { parentId: order.record.id, serviceId: record.id, service: record, known }, EACH),
+    );
   }
 
   override async crudDelete(serviceId = this.record.id) {
@@ -140,13 +183,21 @@ export class PedidoPagamentoService extends OrderList<PedidoPagamentoJson> {
 
   /** Cancels the current payment. */
   async cancelarPagamento(reason: string, cancelOrder = false): Promise<PedidoJson> {
-    const request = { parentId: this.order.record.id, paymentId: this.record.id, paymentOnlineId: this.record.pagamentoOnlineId, reason, cancelOrder };
+    const request = {
+      parentId: this.order.record.id,
+      paymentId: this.record.id,
+      paymentOnlineId: this.record.pagamentoOnlineId,
+      reason,
+      cancelOrder,
+    };
     return this.order.take((await this.call(calls.cancelPayment, request)).pedido!);
   }
 
   /** Takes out the current payment, which never became effective. */
   async deletarPagamento(): Promise<PedidoJson> {
-    return this.order.take((await this.call(calls.deletePayment, { parentId: this.order.record.id, paymentId: this.record.id })).pedido!);
+    return this.order.take(
+      (await this.call(calls.deletePayment, { parentId: this.order.record.id, paymentId: this.record.id })).pedido!,
+    );
   }
 }
 
@@ -165,13 +216,19 @@ export class PedidoVinculadoService extends OrderList<PedidoVinculadoJson> {
   }
 
   override async crudCreate() {
-    const { pedido } = await this.call(calls.addPedidoVinculado, { id: await this.orderId(), pedidoVinculado: this.record });
+    const { pedido } = await this.call(calls.addPedidoVinculado, {
+      id: await this.orderId(),
+      pedidoVinculado: this.record,
+    });
     return { record: pedido as PedidoVinculadoJson };
   }
 
   override async crudDelete(id = this.record.id) {
     const row = this.list.find((candidate) => candidate.id === id) ?? this.record;
-    return this.taken((await this.call(calls.deletePedidoVinculado, { id: this.order.record.id, pedidoVinculadoId: row.pedidoId })).pedido);
+    return this.taken(
+      (await this.call(calls.deletePedidoVinculado, { id: this.order.record.id, pedidoVinculadoId: row.pedidoId }))
+        .pedido,
+    );
   }
 }
 

@@ -19,20 +19,39 @@ interface Chip {
 }
 
 function chipsOf(order: PedidoJson): Chip[] {
-  const { liberacaoPendente, liberacaoRecusada, liberacaoNecessaria, situacao, previsaoEntrega, dataHoraEntrega, acompanhamento } = order;
+  const {
+    liberacaoPendente,
+    liberacaoRecusada,
+    liberacaoNecessaria,
+    situacao,
+    previsaoEntrega,
+    dataHoraEntrega,
+    acompanhamento,
+  } = order;
   const list: Chip[] = [];
-  if (liberacaoPendente) list.push({ text: "Aguarda liberação", hint: "Alguém precisa liberar o desconto ou o preço", isWarning: true });
-  else if (liberacaoRecusada) list.push({ text: "Liberação recusada", hint: "O desconto ou o preço não foi liberado", isWarning: true });
-  else if (liberacaoNecessaria) list.push({ text: "Precisa de liberação", hint: "O desconto ou o preço passa do limite", isWarning: true });
+  if (liberacaoPendente)
+    list.push({ text: "Aguarda liberação", hint: "Alguém precisa liberar o desconto ou o preço", isWarning: true });
+  else if (liberacaoRecusada)
+    list.push({ text: "Liberação recusada", hint: "O desconto ou o preço não foi liberado", isWarning: true });
+  else if (liberacaoNecessaria)
+    list.push({ text: "Precisa de liberação", hint: "O desconto ou o preço passa do limite", isWarning: true });
   if (situacao === "PENDENTE" && previsaoEntrega && !dataHoraEntrega && Date.parse(previsaoEntrega) < Date.now()) {
     list.push({ text: "Entrega atrasada", hint: `Prometida para ${minute(previsaoEntrega)}`, isWarning: true });
   }
   const returned = returnedCents(order);
-  if (returned) list.push({ text: "Devolvido", hint: `Voltaram produtos de ${formataDinheiro(returned / 100)}`, isWarning: true });
-  if (acompanhamento?.name) list.push({ text: acompanhamento.name, hint: `Nesta etapa desde ${minute(acompanhamento.enteredAt)}`, color: acompanhamento.color });
+  if (returned)
+    list.push({ text: "Devolvido", hint: `Voltaram produtos de ${formataDinheiro(returned / 100)}`, isWarning: true });
+  if (acompanhamento?.name)
+    list.push({
+      text: acompanhamento.name,
+      hint: `Nesta etapa desde ${minute(acompanhamento.enteredAt)}`,
+      color: acompanhamento.color,
+    });
   const warranty = orderWarranty(order);
-  if (warranty.status === "active" && situacao === "FECHADO") list.push({ text: `Garantia até ${warranty.dataFim}`, hint: warranty.statusLabel });
-  for (const { label, numero, situacao: state } of notasEmitidas(order)) list.push({ text: `${label} ${numero}`.trim(), hint: state });
+  if (warranty.status === "active" && situacao === "FECHADO")
+    list.push({ text: `Garantia até ${warranty.dataFim}`, hint: warranty.statusLabel });
+  for (const { label, numero, situacao: state } of notasEmitidas(order))
+    list.push({ text: `${label} ${numero}`.trim(), hint: state });
   return list;
 }
 
@@ -50,5 +69,7 @@ export function infoHtml(order: PedidoJson): string {
 /** How long a document has been open, or was. */
 export function timeOpenHtml(order: PedidoJson): string {
   const { label, emAberto } = tempoEmAberto(order);
-  return label ? `<span class="time-open${emAberto ? " is-open" : ""}"><i class="ri-time-line" aria-hidden="true"></i> ${label}</span>` : NOTHING;
+  return label
+    ? `<span class="time-open${emAberto ? " is-open" : ""}"><i class="ri-time-line" aria-hidden="true"></i> ${label}</span>`
+    : NOTHING;
 }

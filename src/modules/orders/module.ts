@@ -9,10 +9,30 @@ const DashboardVendas = () => import("./dashboards/DashboardVendas.vue");
 export default defineModule({
   key: "orders",
   routes: [
-    { path: "/pedidos", name: "Pedido", component: Pedido, meta: { title: "Pedidos", iconClass: "ri-shopping-bag-3-line", permission: "vendas.pedido.consulta" } },
-    { path: "/ordens-servico", name: "OrdemServico", component: OrdemServico, meta: { title: "Ordens de serviço", iconClass: "ri-tools-line", permission: "vendas.os.consulta" } },
-    { path: "/orcamentos", name: "Orcamento", component: Orcamento, meta: { title: "Orçamentos", iconClass: "ri-file-list-3-line", permission: "vendas.orcamento.consulta" } },
-    { path: "/vendas/painel", name: "DashboardVendas", component: DashboardVendas, meta: { title: "Painel de vendas", iconClass: "ri-bar-chart-2-line", permission: "vendas.pedido.consulta" } },
+    {
+      path: "/pedidos",
+      name: "Pedido",
+      component: Pedido,
+      meta: { title: "Pedidos", iconClass: "ri-shopping-bag-3-line", permission: "vendas.pedido.consulta" },
+    },
+    {
+      path: "/ordens-servico",
+      name: "OrdemServico",
+      component: OrdemServico,
+      meta: { title: "Ordens de serviço", iconClass: "ri-tools-line", permission: "vendas.os.consulta" },
+    },
+    {
+      path: "/orcamentos",
+      name: "Orcamento",
+      component: Orcamento,
+      meta: { title: "Orçamentos", iconClass: "ri-file-list-3-line", permission: "vendas.orcamento.consulta" },
+    },
+    {
+      path: "/vendas/painel",
+      name: "DashboardVendas",
+      component: DashboardVendas,
+      meta: { title: "Painel de vendas", iconClass: "ri-bar-chart-2-line", permission: "vendas.pedido.consulta" },
+    },
   ],
   menu: {
     orders: () => ({
@@ -25,16 +45,19 @@ export default defineModule({
     }),
     serviceOrders: () => ({
       ...menuGroups.services,
-      items: [
-        { description: "Consertos e serviços, do recebimento à entrega", route: "/ordens-servico" },
-      ],
+      items: [{ description: "Consertos e serviços, do recebimento à entrega", route: "/ordens-servico" }],
     }),
   },
   guests: {
     home: [{ key: "sales", component: () => import("./dashboards/HomeVendas.vue"), order: 20 }],
   },
   screens: {
-    Pedido, OrigemPedido: Pedido, OrdemServico, Orcamento,
-    "vendas/pedido/Pedido": Pedido, "vendas/ordemservico/OrdemServico": OrdemServico, "vendas/orcamento/Orcamento": Orcamento,
+    Pedido,
+    OrigemPedido: Pedido,
+    OrdemServico,
+    Orcamento,
+    "vendas/pedido/Pedido": Pedido,
+    "vendas/ordemservico/OrdemServico": OrdemServico,
+    "vendas/orcamento/Orcamento": Orcamento,
   },
 });

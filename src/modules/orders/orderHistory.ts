@@ -25,16 +25,25 @@ const icons: Partial<Record<PedidoEventTypeJson, string>> = {
 };
 export const eventIcon = (type?: PedidoEventTypeJson): string => (type && icons[type]) || "ri-time-line";
 
-const sends = new Set<PedidoEventTypeJson | undefined>(["PEDIDO_EVENT_TYPE_SENT_TO_CUSTOMER", "PEDIDO_EVENT_TYPE_REMINDER_SENT", "PEDIDO_EVENT_TYPE_PAYMENT_LINK_SENT"]);
+const sends = new Set<PedidoEventTypeJson | undefined>([
+  "PEDIDO_EVENT_TYPE_SENT_TO_CUSTOMER",
+  "PEDIDO_EVENT_TYPE_REMINDER_SENT",
+  "PEDIDO_EVENT_TYPE_PAYMENT_LINK_SENT",
+]);
 const MINUTE = 60_000;
 
 /**
  * The document's history, the newest first, each entry with its messages. A message leaves right before the entry that
  * tells of it; one that no entry tells of stands with what happened last before it.
  */
-export function historyOf(events: readonly PedidoEventJson[] = [], messages: readonly MessageJson[] = []): HistoryEntry[] {
+export function historyOf(
+  events: readonly PedidoEventJson[] = [],
+  messages: readonly MessageJson[] = [],
+): HistoryEntry[] {
   const timeOf = ({ createdAt }: { createdAt?: string }) => Date.parse(createdAt ?? "") || 0;
-  const entries = events.map((event): HistoryEntry => ({ ...event, messages: [] })).toSorted((a, b) => timeOf(a) - timeOf(b));
+  const entries = events
+    .map((event): HistoryEntry => ({ ...event, messages: [] }))
+    .toSorted((a, b) => timeOf(a) - timeOf(b));
   for (const message of messages) {
     const sent = timeOf(message);
     const told = entries.filter((entry) => {
@@ -42,7 +51,11 @@ export function historyOf(events: readonly PedidoEventJson[] = [], messages: rea
       return sends.has(entry.type) && gap >= 0 && gap < MINUTE;
     });
     const address = message.participantIds?.[0];
-    const own = told.find(({ details }) => address && details?.includes(address)) ?? told[0] ?? entries.findLast((entry) => timeOf(entry) <= sent) ?? entries[0];
+    const own =
+      told.find(({ details }) => address && details?.includes(address)) ??
+      told[0] ??
+      entries.findLast((entry) => timeOf(entry) <= sent) ??
+      entries[0];
     own?.messages.push(message);
   }
   return entries.reverse();

@@ -13,29 +13,58 @@ export interface IssuedNote {
 }
 
 /** The fiscal notes of a document; an NFS-e stands on the document itself or among its notes. */
-export function notasEmitidas({ nfeId, nfeNumero, nfeSituacao, nfeChave, nfceId, nfceNumero, nfceSituacao, nfceChave, nfseId, nfseNumero, nfseSituacao, nfseChave, dfe }: PedidoJson): IssuedNote[] {
+export function notasEmitidas({
+  nfeId,
+  nfeNumero,
+  nfeSituacao,
+  nfeChave,
+  nfceId,
+  nfceNumero,
+  nfceSituacao,
+  nfceChave,
+  nfseId,
+  nfseNumero,
+  nfseSituacao,
+  nfseChave,
+  dfe,
+}: PedidoJson): IssuedNote[] {
   const nfse = dfe?.nfse;
   const notes = [
     { kind: "nfe", id: nfeId, numero: nfeNumero, situacao: nfeSituacao, chave: nfeChave },
     { kind: "nfce", id: nfceId, numero: nfceNumero, situacao: nfceSituacao, chave: nfceChave },
-    { kind: "nfse", id: nfse?.id || nfseId, numero: nfse?.numero || nfseNumero, situacao: nfse?.situacao || nfseSituacao, chave: nfse?.chave || nfseChave },
+    {
+      kind: "nfse",
+      id: nfse?.id || nfseId,
+      numero: nfse?.numero || nfseNumero,
+      situacao: nfse?.situacao || nfseSituacao,
+      chave: nfse?.chave || nfseChave,
+    },
   ] as const;
-  return notes.filter(({ id }) => id).map((note) => ({ ...note, label: noteKinds[note.kind].nome, id: note.id!, numero: String(note.numero || ""), situacao: note.situacao ?? "", chave: note.chave ?? "" }));
+  return notes
+    .filter(({ id }) => id)
+    .map((note) => ({
+      ...note,
+      label: noteKinds[note.kind].nome,
+      id: note.id!,
+      numero: String(note.numero || ""),
+      situacao: note.situacao ?? "",
+      chave: note.chave ?? "",
+    }));
 }
 
 export function contadorAba(caption: string, order: PedidoJson, captionTabArquivos = "Arquivos"): number {
   const linked = `${documentType(order.tipo).plural} Vinculados`;
   const lists: Record<string, readonly unknown[] | undefined> = {
-    "Produtos": order.produtos,
-    "Serviços": order.servicos,
-    "Pagamentos": order.pagamentos,
+    Produtos: order.produtos,
+    Serviços: order.servicos,
+    Pagamentos: order.pagamentos,
     "Transações Online": order.transactionsOnline?.links,
     "Pagamentos Online": order.transactionsOnline?.links,
-    "Recorrências": order.recorrencias,
-    "Cobranças": order.billing?.history,
-    "Adicionais": order.rentCar?.extras,
+    Recorrências: order.recorrencias,
+    Cobranças: order.billing?.history,
+    Adicionais: order.rentCar?.extras,
     "Cobranças extras": order.rentCar?.charges,
-    "Histórico": order.events,
+    Histórico: order.events,
     "Notas emitidas": notasEmitidas(order),
     "Vendas Geradas": order.pedidosVinculados,
     [captionTabArquivos]: order.files,

@@ -1,7 +1,8 @@
 /** Addresses for customers that need nothing but the ids of company and document. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 
-const address = (page: string, { orgId = "", id = "" }: PedidoJson) => `${location.origin}/${page}/${encodeURIComponent(orgId)}/${encodeURIComponent(id)}`;
+const address = (page: string, { orgId = "", id = "" }: PedidoJson) =>
+  `${location.origin}/${page}/${encodeURIComponent(orgId)}/${encodeURIComponent(id)}`;
 
 export const trackingLink = (order: PedidoJson): string => address("acompanhamento", order);
 export const receiptLink = (order: PedidoJson): string => address("recebimento", order);

@@ -21,7 +21,9 @@ function asking(...answers: (TrackedResult | undefined)[]) {
 
 it("each line of a unit with a number is asked for itself, and the product is read once", async () => {
   const access = asking({ serial: { ids: ["a", "b", "c"], serialNumbers: ["A", "B", "C"] } }, {});
-  expect(await coletaSeriaisConversao(quote, access)).toEqual([{ orcamentoProdutoId: "1", serial: { ids: ["a", "b", "c"], serialNumbers: ["A", "B", "C"] } }]);
+  expect(await coletaSeriaisConversao(quote, access)).toEqual([
+    { orcamentoProdutoId: "1", serial: { ids: ["a", "b", "c"], serialNumbers: ["A", "B", "C"] } },
+  ]);
   expect(access.products.mock.calls).toEqual([[["grinder", "coffee"]]]);
   expect(access.choose.mock.calls).toMatchObject([[{ quantity: 3, stockId: "shop" }], [{ quantity: 1 }]]);
 });

@@ -12,7 +12,10 @@ interface Access {
 }
 
 /** Nothing means that a choice was cancelled, and the conversion with it. */
-export async function coletaSeriaisConversao(quote: PedidoJson, { products, choose }: Access): Promise<OrcamentoItemSerialJson[] | undefined> {
+export async function coletaSeriaisConversao(
+  quote: PedidoJson,
+  { products, choose }: Access,
+): Promise<OrcamentoItemSerialJson[] | undefined> {
   const lines = quote.produtos ?? [];
   const ids = [...new Set(lines.flatMap(({ produtoId }) => produtoId || []))];
   if (!ids.length) return [];
@@ -23,7 +26,13 @@ export async function coletaSeriaisConversao(quote: PedidoJson, { products, choo
     if (!line.id || !known.get(line.produtoId)?.hasSerialControl) continue;
     const quantity = Math.max(Math.round(Number(line.quantidade ?? 0)), 1);
     const productId = line.variationProductId || line.produtoId!;
-    const choice = await choose({ productId, productName: line.nome, quantity, stockId: serialConversaoEstoqueId, hasSerialControl: true });
+    const choice = await choose({
+      productId,
+      productName: line.nome,
+      quantity,
+      stockId: serialConversaoEstoqueId,
+      hasSerialControl: true,
+    });
     if (!choice) return undefined;
     if (choice.serial) chosen.push({ orcamentoProdutoId: line.id, serial: choice.serial });
   }

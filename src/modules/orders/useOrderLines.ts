@@ -15,7 +15,13 @@ interface Options {
 }
 
 /** Opening, changing, moving and taking out the lines of a document: products and services alike. */
-export function useOrderLines<Line extends PedidoProdutoJson | PedidoServicoJson>({ service, kind, readonly, stored, onRemoved }: Options) {
+export function useOrderLines<Line extends PedidoProdutoJson | PedidoServicoJson>({
+  service,
+  kind,
+  readonly,
+  stored,
+  onRemoved,
+}: Options) {
   const noun = kind === "produtos" ? "Item" : "Serviço";
   const schema = kind === "produtos" ? service.produtosSchema : service.servicosSchema;
   const isEditing = ref(false);
@@ -31,7 +37,8 @@ export function useOrderLines<Line extends PedidoProdutoJson | PedidoServicoJson
 
   /** The line as it stands now, with what was typed into one of its cells: a colleague may have changed another one since. */
   const withCell = ({ data, field, value }: { data: Line; field: string; value: unknown }): Line => ({
-    ...((service.record[kind] as Line[] | undefined)?.find(({ id }) => id === data.id) ?? data), [field]: value,
+    ...((service.record[kind] as Line[] | undefined)?.find(({ id }) => id === data.id) ?? data),
+    [field]: value,
   });
 
   async function save(line: Line): Promise<void> {
@@ -59,7 +66,14 @@ export function useOrderLines<Line extends PedidoProdutoJson | PedidoServicoJson
   }
 
   const move = (position: number) =>
-    moveItem(service, kind === "produtos" ? "produtoIds" : "servicoIds", (service.record[kind] ?? []).map(({ id }) => id!), schema.record.id!, position, stored);
+    moveItem(
+      service,
+      kind === "produtos" ? "produtoIds" : "servicoIds",
+      (service.record[kind] ?? []).map(({ id }) => id!),
+      schema.record.id!,
+      position,
+      stored,
+    );
 
   const actions = computed(() => [
     { id: "edit", text: `Abrir ${noun.toLowerCase()}`, icon: "edit" },

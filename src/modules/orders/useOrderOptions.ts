@@ -46,14 +46,20 @@ const dialogs = {
 
 /** Kitchen and bar: where there are tables, and wherever something has gone there already. */
 const usesKitchen = ({ consumptionControl, produtos }: PedidoJson) =>
-  hasConsumption(useConfigStore().config?.vendas?.consumo) || Boolean(consumptionControl?.number) || Boolean(produtos?.some(({ producaoEnviada }) => producaoEnviada));
+  hasConsumption(useConfigStore().config?.vendas?.consumo) ||
+  Boolean(consumptionControl?.number) ||
+  Boolean(produtos?.some(({ producaoEnviada }) => producaoEnviada));
 
 type Entry = OptionsMenuEntry & { when?: boolean };
-const offered = (entries: Entry[]): OptionsMenuEntry[] => entries.filter(({ when = true }) => when).map(({ when: _1, ...entry }) => entry);
+const offered = (entries: Entry[]): OptionsMenuEntry[] =>
+  entries.filter(({ when = true }) => when).map(({ when: _1, ...entry }) => entry);
 
 export function useOrderOptions({ service, form, prints, chosen, isInForm, may, commands }: OrderOptions) {
   const state = reactive({
-    ...(Object.fromEntries(Object.values(dialogs).map((flag) => [flag, false])) as Record<(typeof dialogs)[keyof typeof dialogs], boolean>),
+    ...(Object.fromEntries(Object.values(dialogs).map((flag) => [flag, false])) as Record<
+      (typeof dialogs)[keyof typeof dialogs],
+      boolean
+    >),
     mostraGeraDevolucao: false,
     mostraEnvioCobranca: false,
     pedidoIdsEnvioCobranca: [] as string[],
@@ -70,7 +76,12 @@ export function useOrderOptions({ service, form, prints, chosen, isInForm, may, 
 
   function abrirEnvioCobranca(): void {
     const orders = chosen().filter(({ id }) => id);
-    if (!orders.length) return $showMessage({ title: "Envio de cobrança", type: "warning", message: `Selecione ao menos um ${service.tipoDocumento === "TIPO_CONTRACT" ? "contrato" : "pedido"} para enviar a cobrança` });
+    if (!orders.length)
+      return $showMessage({
+        title: "Envio de cobrança",
+        type: "warning",
+        message: `Selecione ao menos um ${service.tipoDocumento === "TIPO_CONTRACT" ? "contrato" : "pedido"} para enviar a cobrança`,
+      });
     state.pedidoIdsEnvioCobranca = orders.map(({ id }) => id!);
     state.emailEnvioCobranca = orders.length === 1 ? (orders[0]!.pessoa?.email ?? "") : "";
     state.mostraEnvioCobranca = true;
@@ -79,15 +90,27 @@ export function useOrderOptions({ service, form, prints, chosen, isInForm, may, 
   /** Goods come back from closed sales; one that has a return already shows it. */
   function gerarDevolucaoFromPedido(): void {
     const { id, situacao, devolucaoId } = service.record;
-    const problem = !id ? "Abra um pedido antes de gerar a devolução." : situacao !== "FECHADO" && !devolucaoId ? "Só é possível gerar devolução a partir de pedido FECHADO." : "";
+    const problem = !id
+      ? "Abra um pedido antes de gerar a devolução."
+      : situacao !== "FECHADO" && !devolucaoId
+        ? "Só é possível gerar devolução a partir de pedido FECHADO."
+        : "";
     if (problem) void $alert({ title: "Gerar Devolução", text: problem, icon: "warning" });
     else state.mostraGeraDevolucao = true;
   }
 
   /** Where the browser keeps the clipboard to itself, the address can be copied by hand. */
   async function copiarLinkAcompanhamento(): Promise<void> {
-    const copied = await navigator.clipboard.writeText(trackingLink(service.record)).then(() => true, () => false);
-    if (copied) $showMessage({ title: "Link de acompanhamento", type: "success", message: "Link copiado. O cliente abre sem login." });
+    const copied = await navigator.clipboard.writeText(trackingLink(service.record)).then(
+      () => true,
+      () => false,
+    );
+    if (copied)
+      $showMessage({
+        title: "Link de acompanhamento",
+        type: "success",
+        message: "Link copiado. O cliente abre sem login.",
+      });
     else state.mostrarQrAcompanhamento = true;
   }
 
@@ -101,8 +124,15 @@ export function useOrderOptions({ service, form, prints, chosen, isInForm, may, 
 
   const all: Record<string, () => unknown> = {
     ...Object.fromEntries(Object.keys(dialogs).map((id) => [id, () => toggle(id as keyof typeof dialogs)])),
-    ...Object.fromEntries(Object.entries(documents).map(([id, [key, title]]) => [id, () => prints.imprimirDocumentoOs(key, title)])),
-    imprimirOrcamentoComFotos: () => prints.imprimirDocumentoOs("os_orcamento", service.tipoDocumento === "orc" ? "Orçamento com fotos" : "Orçamento da OS", true),
+    ...Object.fromEntries(
+      Object.entries(documents).map(([id, [key, title]]) => [id, () => prints.imprimirDocumentoOs(key, title)]),
+    ),
+    imprimirOrcamentoComFotos: () =>
+      prints.imprimirDocumentoOs(
+        "os_orcamento",
+        service.tipoDocumento === "orc" ? "Orçamento com fotos" : "Orçamento da OS",
+        true,
+      ),
     gerarDevolucao: gerarDevolucaoFromPedido,
     enviarCobranca: abrirEnvioCobranca,
     copiarLinkAcompanhamento,
@@ -125,29 +155,100 @@ export function useOrderOptions({ service, form, prints, chosen, isInForm, may, 
     const isOpen = situacao === "PENDENTE";
     const isFollowed = (isOs || tipo === "ped") && situacao !== "CANCELADO";
     return offered([
-      { text: "Criar pedido", icon: "ri-shopping-bag-line", cmd: "criarPedido", disabled: !isOpen, when: isQuote && changes },
-      { text: "Criar ordem de serviço", icon: "ri-tools-line", cmd: "criarOs", disabled: !isOpen, when: isQuote && changes },
-      { text: "Emitir nota fiscal", icon: "ri-bill-line", cmd: "gerarNf", when: changes && mayOnNotes("cria") && mostraEmissaoNf(record) },
-      { text: "Vincular nota fiscal", icon: "ri-links-line", cmd: "vincularNf", when: changes && !isOffer && mayOnNotes("consulta") },
-      { text: "Enviar para produção", icon: "ri-restaurant-2-line", cmd: "enviarProducao", when: tipo === "ped" && isOpen && changes && usesKitchen(record) },
+      {
+        text: "Criar pedido",
+        icon: "ri-shopping-bag-line",
+        cmd: "criarPedido",
+        disabled: !isOpen,
+        when: isQuote && changes,
+      },
+      {
+        text: "Criar ordem de serviço",
+        icon: "ri-tools-line",
+        cmd: "criarOs",
+        disabled: !isOpen,
+        when: isQuote && changes,
+      },
+      {
+        text: "Emitir nota fiscal",
+        icon: "ri-bill-line",
+        cmd: "gerarNf",
+        when: changes && mayOnNotes("cria") && mostraEmissaoNf(record),
+      },
+      {
+        text: "Vincular nota fiscal",
+        icon: "ri-links-line",
+        cmd: "vincularNf",
+        when: changes && !isOffer && mayOnNotes("consulta"),
+      },
+      {
+        text: "Enviar para produção",
+        icon: "ri-restaurant-2-line",
+        cmd: "enviarProducao",
+        when: tipo === "ped" && isOpen && changes && usesKitchen(record),
+      },
       { text: "Enviar ao cliente", icon: "ri-send-plane-line", cmd: "enviarEmail" },
-      { text: "Enviar para assinatura", icon: "ri-quill-pen-line", cmd: "enviarAssinatura", when: situacao !== "CANCELADO" && useAppStore().hasPermission("juridico.assinatura.cria") },
+      {
+        text: "Enviar para assinatura",
+        icon: "ri-quill-pen-line",
+        cmd: "enviarAssinatura",
+        when: situacao !== "CANCELADO" && useAppStore().hasPermission("juridico.assinatura.cria"),
+      },
       { text: "Copiar link de acompanhamento", icon: "ri-link", cmd: "copiarLinkAcompanhamento", when: isFollowed },
       { text: "QR code de acompanhamento", icon: "ri-qr-code-line", cmd: "qrCodeAcompanhamento", when: isFollowed },
-      { text: "Enviar cobrança", icon: "ri-money-dollar-circle-line", cmd: "enviarCobranca", when: changes && !isOffer && Number(record.divida) > 0 },
-      { text: "Pedir avaliação", icon: "ri-star-line", cmd: "pedirAvaliacao", disabled: !pessoa?.email, when: changes && situacao === "FECHADO" && isFromStore(record) },
+      {
+        text: "Enviar cobrança",
+        icon: "ri-money-dollar-circle-line",
+        cmd: "enviarCobranca",
+        when: changes && !isOffer && Number(record.divida) > 0,
+      },
+      {
+        text: "Pedir avaliação",
+        icon: "ri-star-line",
+        cmd: "pedirAvaliacao",
+        disabled: !pessoa?.email,
+        when: changes && situacao === "FECHADO" && isFromStore(record),
+      },
       { text: "Nota de recebimento", icon: "ri-printer-line", cmd: "imprimirRecebimento", when: isOs },
       { text: "Orçamento da OS", icon: "ri-printer-line", cmd: "imprimirOrcamento", when: isOs },
-      { text: isOs ? "Orçamento da OS com fotos" : "Orçamento com fotos", icon: "ri-printer-line", cmd: "imprimirOrcamentoComFotos", when: (isOs || isQuote) && Boolean(files?.length) },
+      {
+        text: isOs ? "Orçamento da OS com fotos" : "Orçamento com fotos",
+        icon: "ri-printer-line",
+        cmd: "imprimirOrcamentoComFotos",
+        when: (isOs || isQuote) && Boolean(files?.length),
+      },
       { text: "Requisição de peças", icon: "ri-printer-line", cmd: "imprimirRequisicaoPecas", when: isOs },
       { text: "OS de laboratório", icon: "ri-printer-line", cmd: "imprimirOsLaboratorio", when: Boolean(otica) },
       { text: "Termo de garantia", icon: "ri-shield-check-line", cmd: "imprimirTermoGarantia", when: !isOffer },
-      { text: "Cupons de sorteio", icon: "ri-coupon-line", cmd: "imprimirCupomSorteio", when: Boolean(cuponsSorteios?.length) },
-      { text: "Atualizar dados do cliente", icon: "ri-user-received-line", cmd: "sincronizaPessoa", disabled: !pessoa?.id || !isOpen, when: changes },
+      {
+        text: "Cupons de sorteio",
+        icon: "ri-coupon-line",
+        cmd: "imprimirCupomSorteio",
+        when: Boolean(cuponsSorteios?.length),
+      },
+      {
+        text: "Atualizar dados do cliente",
+        icon: "ri-user-received-line",
+        cmd: "sincronizaPessoa",
+        disabled: !pessoa?.id || !isOpen,
+        when: changes,
+      },
       { text: "Recalcular comissão", icon: "ri-percent-line", cmd: "recalcularComissao", when: changes && !isOffer },
-      { text: "Nova OS do mesmo cliente", icon: "ri-add-line", cmd: "novaOsMesmoCliente", disabled: !pessoa?.nome, when: isOs && may("cria") },
+      {
+        text: "Nova OS do mesmo cliente",
+        icon: "ri-add-line",
+        cmd: "novaOsMesmoCliente",
+        disabled: !pessoa?.nome,
+        when: isOs && may("cria"),
+      },
       { text: "Gerar devolução", icon: "ri-arrow-go-back-line", cmd: "gerarDevolucao", when: changes && !isOffer },
-      { text: tipo === "TIPO_CONTRACT" ? "Cancelar este ciclo" : `Cancelar ${nome.toLowerCase()}`, icon: "ri-close-circle-line", cmd: "cancelarPedido", disabled: situacao === "CANCELADO", when: changes },
+      {
+        text: tipo === "TIPO_CONTRACT" ? "Cancelar este ciclo" : `Cancelar ${nome.toLowerCase()}`,
+        icon: "ri-close-circle-line",
+        cmd: "cancelarPedido",
+        disabled: situacao === "CANCELADO",
+        when: changes,
+      },
     ]);
   });
 
@@ -160,18 +261,75 @@ export function useOrderOptions({ service, form, prints, chosen, isInForm, may, 
     const isContract = service.tipoDocumento === "TIPO_CONTRACT";
     const entries: (Entry & { needsRows?: boolean })[] = [
       { text: "Imprimir escolhidos", icon: "ri-printer-line", cmd: "imprimir", needsRows: true },
-      { text: `Receber ${plural.toLowerCase()} escolhidos`, icon: "ri-hand-coin-line", cmd: "receber", needsRows: true, when: changes },
-      { text: "Emitir notas fiscais", icon: "ri-bill-line", cmd: "gerarNf", needsRows: true, when: changes && mayOnNotes("cria") },
-      { text: "Enviar cobrança", icon: "ri-money-dollar-circle-line", cmd: "enviarCobranca", needsRows: true, when: changes },
-      { text: "Recalcular comissão", icon: "ri-percent-line", cmd: "recalcularComissao", needsRows: true, when: changes },
-      { text: "Definir transportador", icon: "ri-truck-line", cmd: "transportador", needsRows: true, when: changes && !isRental },
-      { text: "Corrigir produto", icon: "ri-exchange-line", cmd: "corrigirProduto", needsRows: true, when: changes && !isRental && useAppStore().hasPermission("estoque.correcao.efetiva") },
-      { text: `Mesclar ${plural.toLowerCase()}`, icon: "ri-git-merge-line", cmd: "mesclarPedidos", when: may("altera") && may("cria") && !isRental },
-      { text: `Importar ${plural.toLowerCase()}`, icon: "ri-upload-2-line", cmd: isContract ? "importacaoContratos" : "importacaoPedidos", when: may("cria") },
+      {
+        text: `Receber ${plural.toLowerCase()} escolhidos`,
+        icon: "ri-hand-coin-line",
+        cmd: "receber",
+        needsRows: true,
+        when: changes,
+      },
+      {
+        text: "Emitir notas fiscais",
+        icon: "ri-bill-line",
+        cmd: "gerarNf",
+        needsRows: true,
+        when: changes && mayOnNotes("cria"),
+      },
+      {
+        text: "Enviar cobrança",
+        icon: "ri-money-dollar-circle-line",
+        cmd: "enviarCobranca",
+        needsRows: true,
+        when: changes,
+      },
+      {
+        text: "Recalcular comissão",
+        icon: "ri-percent-line",
+        cmd: "recalcularComissao",
+        needsRows: true,
+        when: changes,
+      },
+      {
+        text: "Definir transportador",
+        icon: "ri-truck-line",
+        cmd: "transportador",
+        needsRows: true,
+        when: changes && !isRental,
+      },
+      {
+        text: "Corrigir produto",
+        icon: "ri-exchange-line",
+        cmd: "corrigirProduto",
+        needsRows: true,
+        when: changes && !isRental && useAppStore().hasPermission("estoque.correcao.efetiva"),
+      },
+      {
+        text: `Mesclar ${plural.toLowerCase()}`,
+        icon: "ri-git-merge-line",
+        cmd: "mesclarPedidos",
+        when: may("altera") && may("cria") && !isRental,
+      },
+      {
+        text: `Importar ${plural.toLowerCase()}`,
+        icon: "ri-upload-2-line",
+        cmd: isContract ? "importacaoContratos" : "importacaoPedidos",
+        when: may("cria"),
+      },
       { text: "Ler documento com IA", icon: "ri-sparkling-line", cmd: "lerDocumentoIa", when: may("cria") },
-      { text: "Puxar pedidos do marketplace", icon: "ri-download-cloud-2-line", cmd: "puxarPedidosMarketplace", when: service.tipoDocumento === "ped" && may("cria") && useAppStore().hasPermission("vendas.marketplace.consulta") },
+      {
+        text: "Puxar pedidos do marketplace",
+        icon: "ri-download-cloud-2-line",
+        cmd: "puxarPedidosMarketplace",
+        when:
+          service.tipoDocumento === "ped" && may("cria") && useAppStore().hasPermission("vendas.marketplace.consulta"),
+      },
       { text: `Exportar ${plural.toLowerCase()}`, icon: "ri-download-2-line", cmd: "exportacao" },
-      { text: "Renumerar", icon: "ri-sort-number-asc", cmd: isContract ? "renumerarContratos" : "renumerar", when: may("exclui") },
+      {
+        text: "Renumerar",
+        icon: "ri-sort-number-asc",
+        cmd: isContract ? "renumerarContratos" : "renumerar",
+        when: may("exclui"),
+      },
       { text: "Abrir caixa", icon: "ri-safe-2-line", cmd: "abreCaixa", when: changes },
       { text: "Suprimento do caixa", icon: "ri-add-circle-line", cmd: "suprimentoCaixa", when: changes },
       { text: "Sangria do caixa", icon: "ri-indeterminate-circle-line", cmd: "sangriaCaixa", when: changes },

@@ -33,12 +33,21 @@ export function useUntoldLine({ isActive, stockId, products, choose, save }: Opt
   }
 
   const itemOf = (row: PedidoProdutoJson): TrackedItem => ({
-    productId: row.variationProductId || row.produtoId!, productName: row.nome, un: row.un, quantity: Number(row.quantidade ?? 1), stockId: stockId(), serial: row.serial,
+    productId: row.variationProductId || row.produtoId!,
+    productName: row.nome,
+    un: row.un,
+    quantity: Number(row.quantidade ?? 1),
+    stockId: stockId(),
+    serial: row.serial,
   });
 
   async function tell() {
     const row = line.value!;
-    const choice = await choose({ ...itemOf(row), hasSerialControl: asksSerial.value, hasBatchControl: asksBatch.value });
+    const choice = await choose({
+      ...itemOf(row),
+      hasSerialControl: asksSerial.value,
+      hasBatchControl: asksBatch.value,
+    });
     if (!choice) return;
     await save({ ...row, ...choice });
     await select();

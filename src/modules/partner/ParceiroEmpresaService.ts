@@ -1,4 +1,10 @@
-import type { ConviteEnviadoJson, MudancaContadorJson, RespondeSugestaoResponseJson, RespostaSugestaoJson, SugestaoContadorResponseJson } from "#schema/parceiro/empresa_pb.js";
+import type {
+  ConviteEnviadoJson,
+  MudancaContadorJson,
+  RespondeSugestaoResponseJson,
+  RespostaSugestaoJson,
+  SugestaoContadorResponseJson,
+} from "#schema/parceiro/empresa_pb.js";
 import { ParceiroEmpresaService as calls } from "#schema/parceiro/empresa_calls.js";
 import { BaseService } from "@/core/services/BaseService";
 import type { OnceKey } from "@/core/services/once";
@@ -19,13 +25,18 @@ export class ParceiroEmpresaService extends BaseService {
   }
 
   /** `campos` is empty when the accountant suggests nothing. */
-  async sugestao(orgId: string): Promise<SugestaoContadorResponseJson & Required<Pick<SugestaoContadorResponseJson, "campos">>> {
+  async sugestao(
+    orgId: string,
+  ): Promise<SugestaoContadorResponseJson & Required<Pick<SugestaoContadorResponseJson, "campos">>> {
     const answer = await this.call(calls.sugestaoContador, { orgId });
     return { ...answer, campos: answer.campos ?? [] };
   }
 
   /** `aplicar` names the suggestion that was on the screen. */
-  async respondeSugestao(orgId: string, aplicar: RespostaSugestaoJson): Promise<RespondeSugestaoResponseJson & { mensagem: string }> {
+  async respondeSugestao(
+    orgId: string,
+    aplicar: RespostaSugestaoJson,
+  ): Promise<RespondeSugestaoResponseJson & { mensagem: string }> {
     const answer = await this.call(calls.respondeSugestao, { orgId, aplicar });
     return { ...answer, mensagem: answer.mensagem ?? "" };
   }

@@ -1,5 +1,13 @@
 import { ParceiroService as calls } from "#schema/parceiro/parceiro_calls.js";
-import type { ApresentacaoJson, ArquivoJson, GrupoContadorJson, ParceiroJson, PeriodoRequestJson, RegistrarRequestJson, SpedClienteJson } from "#schema/parceiro/parceiro_pb.js";
+import type {
+  ApresentacaoJson,
+  ArquivoJson,
+  GrupoContadorJson,
+  ParceiroJson,
+  PeriodoRequestJson,
+  RegistrarRequestJson,
+  SpedClienteJson,
+} from "#schema/parceiro/parceiro_pb.js";
 import type { ContadorJson } from "#schema/config/fiscal_pb.js";
 import { calendarDay } from "@/core/filters/datePresets";
 import { formatDocument } from "@/core/format/text";
@@ -11,7 +19,8 @@ import { getDeviceId } from "@/core/session/device";
 import { useParceiroAuthStore } from "./session";
 
 /** Accountants look back: the month that has just ended is the one they work on. */
-export const competenciaPadrao = (today = calendarDay()): string => addMonths(`${today.slice(0, 7)}-01`, -1).slice(0, 7);
+export const competenciaPadrao = (today = calendarDay()): string =>
+  addMonths(`${today.slice(0, 7)}-01`, -1).slice(0, 7);
 export const dataInicialPadrao = (today = calendarDay()): string => `${competenciaPadrao(today)}-01`;
 export const dataFinalPadrao = (today = calendarDay()): string => addDays(`${today.slice(0, 7)}-01`, -1);
 export const dataParaEnvio = (day: string): string => day.slice(0, 10);
@@ -19,7 +28,10 @@ export const formataCompetencia = (month: string): string => month.split("-").re
 export const formataData = (day: string): string => day.split("-").reverse().join("/");
 export const formataCpfCnpj = (text?: string | null): string => formatDocument(text ?? "");
 
-export const loginRoute = (redirect = "") => ({ path: "/parceiro/login", query: redirect && redirect !== "/parceiro" ? { redirect } : {} });
+export const loginRoute = (redirect = "") => ({
+  path: "/parceiro/login",
+  query: redirect && redirect !== "/parceiro" ? { redirect } : {},
+});
 
 /** Packing the files of a month takes its time. */
 const LONG = 120_000;
@@ -32,7 +44,9 @@ export class ParceiroService extends BaseService {
   }
 
   /** A session that has ended leads to the door, unless a newer one has begun meanwhile. */
-  override async _executeRequest(...given: Parameters<BaseService["_executeRequest"]>): ReturnType<BaseService["_executeRequest"]> {
+  override async _executeRequest(
+    ...given: Parameters<BaseService["_executeRequest"]>
+  ): ReturnType<BaseService["_executeRequest"]> {
     const session = useParceiroAuthStore();
     const { token } = session;
     try {
@@ -46,17 +60,23 @@ export class ParceiroService extends BaseService {
     }
   }
 
-  login = (email: string, senha: string, captchaToken = "") => this.call(calls.login, { email, senha, captchaToken, deviceId: getDeviceId() });
-  confirmaDispositivo = (email: string, codigo: string) => this.call(calls.confirmaDispositivo, { email, codigo, deviceId: getDeviceId() });
+  login = (email: string, senha: string, captchaToken = "") =>
+    this.call(calls.login, { email, senha, captchaToken, deviceId: getDeviceId() });
+  confirmaDispositivo = (email: string, codigo: string) =>
+    this.call(calls.confirmaDispositivo, { email, codigo, deviceId: getDeviceId() });
   abreConvite = (convite: string) => this.call(calls.abreConvite, { convite });
   registrar = (dados: RegistrarRequestJson) => this.call(calls.registrar, dados);
   aceitaConvite = (convite: string) => this.call(calls.aceitaConvite, { convite });
-  esqueciSenha = async (email: string, captchaToken: string) => (await this.call(calls.esqueciSenha, { email, captchaToken })).mensagem ?? "";
-  redefineSenha = async (token: string, senha: string) => (await this.call(calls.redefineSenha, { token, senha })).mensagem ?? "";
+  esqueciSenha = async (email: string, captchaToken: string) =>
+    (await this.call(calls.esqueciSenha, { email, captchaToken })).mensagem ?? "";
+  redefineSenha = async (token: string, senha: string) =>
+    (await this.call(calls.redefineSenha, { token, senha })).mensagem ?? "";
 
   async logout(): Promise<void> {
     // He is out in any case.
-    await this.call(calls.logout, {}).catch((failure: unknown) => console.warn("A sessão não foi encerrada no servidor:", failure));
+    await this.call(calls.logout, {}).catch((failure: unknown) =>
+      console.warn("A sessão não foi encerrada no servidor:", failure),
+    );
     useParceiroAuthStore().signOut();
   }
 
@@ -65,16 +85,22 @@ export class ParceiroService extends BaseService {
 
   listConvites = async () => (await this.call(calls.listConvites, {})).convites ?? [];
   reenviaConvite = async (id: string) => (await this.call(calls.reenviaConvite, { id })).mensagem ?? "";
-  apresenta = async (empresa: ApresentacaoJson, once: OnceKey) => (await this.call(calls.apresenta, { empresa }, { once })).convite!;
+  apresenta = async (empresa: ApresentacaoJson, once: OnceKey) =>
+    (await this.call(calls.apresenta, { empresa }, { once })).convite!;
   lembra = async (ids: string[], once: OnceKey) => (await this.call(calls.lembra, { ids }, { once })).enviados ?? 0;
 
-  listContadoresClientes = async (consulta: { main: string }): Promise<GrupoContadorJson[]> => (await this.call(calls.listContadoresClientes, consulta)).grupos ?? [];
-  atualizaContadorCliente = (orgId: string, dados: ContadorJson) => this.call(calls.atualizaContadorCliente, { orgId, dados });
+  listContadoresClientes = async (consulta: { main: string }): Promise<GrupoContadorJson[]> =>
+    (await this.call(calls.listContadoresClientes, consulta)).grupos ?? [];
+  atualizaContadorCliente = (orgId: string, dados: ContadorJson) =>
+    this.call(calls.atualizaContadorCliente, { orgId, dados });
 
   getPerfil = () => this.call(calls.getPerfil, {});
   atualizaPerfil = (perfil: ParceiroJson) => this.call(calls.atualizaPerfil, { perfil });
 
-  listSped = async (competencia: string): Promise<SpedClienteJson[]> => (await this.call(calls.listSped, { competencia })).clientes ?? [];
-  baixaSped = (orgId: string, id: string): Promise<ArquivoJson> => this.call(calls.baixaSped, { orgId, id }, { timeout: LONG });
-  baixaXmls = (orgId: string, competencia: string): Promise<ArquivoJson> => this.call(calls.baixaXmls, { orgId, competencia }, { timeout: LONG });
+  listSped = async (competencia: string): Promise<SpedClienteJson[]> =>
+    (await this.call(calls.listSped, { competencia })).clientes ?? [];
+  baixaSped = (orgId: string, id: string): Promise<ArquivoJson> =>
+    this.call(calls.baixaSped, { orgId, id }, { timeout: LONG });
+  baixaXmls = (orgId: string, competencia: string): Promise<ArquivoJson> =>
+    this.call(calls.baixaXmls, { orgId, competencia }, { timeout: LONG });
 }

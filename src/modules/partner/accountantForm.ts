@@ -3,7 +3,20 @@ import type { ContadorJson } from "#schema/config/fiscal_pb.js";
 import { onlyCpfCnpj, onlyNumber } from "@/core/format/text";
 import { formataCpfCnpj } from "./ParceiroService";
 
-const texts = ["nome", "crc", "email", "telefone", "ie", "endCep", "endEndereco", "endNumero", "endBairro", "endCidade", "endCidadeCodigo", "endUf"] as const satisfies (keyof ContadorJson)[];
+const texts = [
+  "nome",
+  "crc",
+  "email",
+  "telefone",
+  "ie",
+  "endCep",
+  "endEndereco",
+  "endNumero",
+  "endBairro",
+  "endCidade",
+  "endCidadeCodigo",
+  "endUf",
+] as const satisfies (keyof ContadorJson)[];
 const documents = ["cpfCnpj", "cnpjEscritorio"] as const satisfies (keyof ContadorJson)[];
 
 type Form = Record<(typeof texts)[number] | (typeof documents)[number], string> & { isentoIe: boolean };

@@ -8,14 +8,26 @@ import { onParceiroSessionEnd } from "./session";
 /** Only the newest of several loads writes the store. */
 let newest = 0;
 
-const empty = () => ({ clientes: [] as ClienteJson[], totais: null as ClienteJson | null, periodoRotulo: "", atualizadoEm: "", loading: false, loaded: false, error: "", refreshCount: 0 });
+const empty = () => ({
+  clientes: [] as ClienteJson[],
+  totais: null as ClienteJson | null,
+  periodoRotulo: "",
+  atualizadoEm: "",
+  loading: false,
+  loaded: false,
+  error: "",
+  refreshCount: 0,
+});
 
 /** The companies that the accountant follows, with their figures for the chosen period. */
 export const useParceiroCarteiraStore = defineStore("parceiroCarteira", {
   state: empty,
   getters: {
     dangerCount: (state): number => state.clientes.filter(({ tom }) => tom === "DANGER").length,
-    findCliente: (state) => (orgId: string): ClienteJson | null => state.clientes.find((cliente) => cliente.orgId === orgId) ?? null,
+    findCliente:
+      (state) =>
+      (orgId: string): ClienteJson | null =>
+        state.clientes.find((cliente) => cliente.orgId === orgId) ?? null,
   },
   actions: {
     async load(): Promise<void> {
@@ -25,7 +37,12 @@ export const useParceiroCarteiraStore = defineStore("parceiroCarteira", {
       this.loading = true;
       this.error = "";
       try {
-        const { clientes = [], totais = null, periodoRotulo = "", atualizadoEm = "" } = await new ParceiroService().visaoGeral(periodo.payload);
+        const {
+          clientes = [],
+          totais = null,
+          periodoRotulo = "",
+          atualizadoEm = "",
+        } = await new ParceiroService().visaoGeral(periodo.payload);
         if (own === newest) Object.assign(this, { clientes, totais, periodoRotulo, atualizadoEm, loaded: true });
       } catch (failure) {
         if (own === newest) this.error = getErrorMessage(failure, "Não foi possível carregar os clientes.");

@@ -21,13 +21,28 @@ export const noteKinds = [
   { member: "entradas", label: "Entradas" },
 ] as const;
 
-export const overviewColumns = [...noteKinds.map(({ label }) => label), "Canc.", "SPED", "XML", "Certificado", "Variação"];
+export const overviewColumns = [
+  ...noteKinds.map(({ label }) => label),
+  "Canc.",
+  "SPED",
+  "XML",
+  "Certificado",
+  "Variação",
+];
 
 export function summaryCards(totais: ClienteJson): { label: string; value: string; note: string }[] {
   const { canceladas = 0, denegadas = 0 } = totais;
   return [
-    ...noteKinds.map(({ member, label }) => ({ label, value: quantityText(totais[member]?.quantidade ?? 0), note: formataDinheiro(totais[member]?.valor ?? 0) })),
-    { label: "Canceladas", value: quantityText(canceladas + denegadas), note: denegadas > 0 ? `${denegadas} ${denegadas === 1 ? "denegada" : "denegadas"}` : "nenhuma denegada" },
+    ...noteKinds.map(({ member, label }) => ({
+      label,
+      value: quantityText(totais[member]?.quantidade ?? 0),
+      note: formataDinheiro(totais[member]?.valor ?? 0),
+    })),
+    {
+      label: "Canceladas",
+      value: quantityText(canceladas + denegadas),
+      note: denegadas > 0 ? `${denegadas} ${denegadas === 1 ? "denegada" : "denegadas"}` : "nenhuma denegada",
+    },
   ];
 }
 
@@ -47,7 +62,11 @@ const xmlStates: Readonly<Record<string, Cell>> = {
 function certificateCell({ certificadoDias }: ClienteJson): Cell {
   if (certificadoDias === undefined) return cell("—", "neutral", "Sem certificado digital");
   if (certificadoDias < 0) return cell("Vencido", "danger", "Certificado digital vencido");
-  return cell(`${certificadoDias}d`, certificadoDias < 30 ? "warning" : "success", "Dias até o certificado digital vencer");
+  return cell(
+    `${certificadoDias}d`,
+    certificadoDias < 30 ? "warning" : "success",
+    "Dias até o certificado digital vencer",
+  );
 }
 
 /** In the order of `overviewColumns`. */
@@ -59,11 +78,15 @@ export function overviewCells(cliente: ClienteJson): Cell[] {
       const { quantidade = 0 } = cliente[member] ?? {};
       return quantidade ? cell(quantityText(quantidade), "success", label) : cell("—", "neutral", label);
     }),
-    semMovimento ? cell("—", "neutral", "Sem notas no período") : cell(quantityText(canceladas + denegadas), cancelled, "Canceladas e denegadas"),
+    semMovimento
+      ? cell("—", "neutral", "Sem notas no período")
+      : cell(quantityText(canceladas + denegadas), cancelled, "Canceladas e denegadas"),
     spedStates[sped] ?? cell("—", "neutral", "SPED Fiscal"),
     xmlStates[xmlMes] ?? cell("—", "neutral", "XMLs do mês"),
     certificateCell(cliente),
-    semFaturamento ? cell("—", "neutral", "Sem faturamento para comparar") : cell(percent(variacao), Math.abs(variacao) >= 25 ? "warning" : "success", "Variação do faturamento"),
+    semFaturamento
+      ? cell("—", "neutral", "Sem faturamento para comparar")
+      : cell(percent(variacao), Math.abs(variacao) >= 25 ? "warning" : "success", "Variação do faturamento"),
   ];
 }
 
@@ -87,14 +110,39 @@ export interface Chip {
   next: UsageFilter;
 }
 
-export function usageChips({ clientes = 0, logins = 0, emUso = 0, semAcesso30Dias = 0 }: UsoResponseJson, filter: UsageFilter): Chip[] {
-  const toggle = (pair: UsageFilter) => ({ active: isSame(filter, pair), next: isSame(filter, pair) ? allClients : pair });
+export function usageChips(
+  { clientes = 0, logins = 0, emUso = 0, semAcesso30Dias = 0 }: UsoResponseJson,
+  filter: UsageFilter,
+): Chip[] {
+  const toggle = (pair: UsageFilter) => ({
+    active: isSame(filter, pair),
+    next: isSame(filter, pair) ? allClients : pair,
+  });
   return [
-    { label: "Clientes", value: clientes, note: `${logins} ${logins === 1 ? "acesso" : "acessos"} no período`, tone: "default", active: false, title: "Mostrar todos os clientes", next: allClients },
-    { label: "Em uso", value: emUso, note: `${percent(clientes ? (emUso / clientes) * 100 : 0)} dos clientes`, tone: "success", title: "Mostrar só os clientes em uso", ...toggle({ situacao: "emUso", dias: 0 }) },
     {
-      label: "Sem acesso há 30+ dias", value: semAcesso30Dias, note: "Inclui quem nunca acessou", tone: semAcesso30Dias > 0 ? "danger" : "success",
-      title: "Mostrar só quem está sem acesso há 30 dias ou mais", ...toggle({ situacao: "todas", dias: 30 }),
+      label: "Clientes",
+      value: clientes,
+      note: `${logins} ${logins === 1 ? "acesso" : "acessos"} no período`,
+      tone: "default",
+      active: false,
+      title: "Mostrar todos os clientes",
+      next: allClients,
+    },
+    {
+      label: "Em uso",
+      value: emUso,
+      note: `${percent(clientes ? (emUso / clientes) * 100 : 0)} dos clientes`,
+      tone: "success",
+      title: "Mostrar só os clientes em uso",
+      ...toggle({ situacao: "emUso", dias: 0 }),
+    },
+    {
+      label: "Sem acesso há 30+ dias",
+      value: semAcesso30Dias,
+      note: "Inclui quem nunca acessou",
+      tone: semAcesso30Dias > 0 ? "danger" : "success",
+      title: "Mostrar só quem está sem acesso há 30 dias ou mais",
+      ...toggle({ situacao: "todas", dias: 30 }),
     },
   ];
 }
@@ -105,10 +153,18 @@ export const passes = ({ emUso, diasSemAcesso = 0 }: UsoClienteJson, { situacao,
 export const usageColumns = [...recordKinds.map(({ rotulo }) => rotulo), "Acessos", "Sem acesso"];
 
 /** In the order of `usageColumns`. */
-export function usageCells({ registros = {}, logins = 0, diasSemAcesso = 0, tone, acessoHint = "" }: UsoClienteJson): Cell[] {
+export function usageCells({
+  registros = {},
+  logins = 0,
+  diasSemAcesso = 0,
+  tone,
+  acessoHint = "",
+}: UsoClienteJson): Cell[] {
   const counted = (count: number, hint: string) => cell(quantityText(count), count > 0 ? "success" : "danger", hint);
   return [
-    ...recordKinds.map(({ codigo, rotulo }) => counted(registros[codigo] ?? 0, `${rotulo}: registros criados no período`)),
+    ...recordKinds.map(({ codigo, rotulo }) =>
+      counted(registros[codigo] ?? 0, `${rotulo}: registros criados no período`),
+    ),
     counted(logins, "Acessos no período"),
     cell(diasSemAcesso < 0 ? "Nunca" : diasSemAcesso === 0 ? "Hoje" : `${diasSemAcesso}d`, tone as Tone, acessoHint),
   ];

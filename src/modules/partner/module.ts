@@ -4,6 +4,8 @@ import { defineModule } from "@/core/module";
 export default defineModule({
   key: "partner",
   guests: {
-    "Config:panels": [{ key: "PortalParceiroCard", text: "Portal do contador", component: () => import("./PortalParceiroCard.vue") }],
+    "Config:panels": [
+      { key: "PortalParceiroCard", text: "Portal do contador", component: () => import("./PortalParceiroCard.vue") },
+    ],
   },
 });

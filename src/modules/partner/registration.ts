@@ -2,8 +2,11 @@
 const WEAK = "A senha precisa ter pelo menos 8 caracteres, com letra maiúscula, minúscula e número.";
 
 /** What is wrong with a new password; empty: nothing. */
-export const weakPassword = (senha: string): string => (senha.length >= 8 && [/[A-Z]/, /[a-z]/, /\d/].every((wanted) => wanted.test(senha)) ? "" : WEAK);
+export const weakPassword = (senha: string): string =>
+  senha.length >= 8 && [/[A-Z]/, /[a-z]/, /\d/].every((wanted) => wanted.test(senha)) ? "" : WEAK;
 
-export const registrationFault = ({ nome, senha }: { nome: string; senha: string }): string => (nome.trim() ? weakPassword(senha) : "Informe seu nome.");
+export const registrationFault = ({ nome, senha }: { nome: string; senha: string }): string =>
+  nome.trim() ? weakPassword(senha) : "Informe seu nome.";
 
-export const loginFault = ({ email, senha }: { email: string; senha: string }): string => (email.trim() && senha ? "" : "Informe seu e-mail e sua senha.");
+export const loginFault = ({ email, senha }: { email: string; senha: string }): string =>
+  email.trim() && senha ? "" : "Informe seu e-mail e sua senha.";

@@ -7,7 +7,10 @@ import { useParceiroToastStore } from "./toast";
 
 function salvaArquivoBase64({ nome, conteudo, contentType }: ArquivoJson): void {
   if (!conteudo) throw new Error("O arquivo voltou vazio.");
-  downloadFile(new Blob([fromBase64(conteudo)], { type: contentType || "application/octet-stream" }), nome || "arquivo");
+  downloadFile(
+    new Blob([fromBase64(conteudo)], { type: contentType || "application/octet-stream" }),
+    nome || "arquivo",
+  );
 }
 
 /** Saves a file that the server has to make first; one at a time. */
@@ -24,10 +27,18 @@ export function useDownload() {
       const file = await produce();
       salvaArquivoBase64(file);
       const { quantidade = 0 } = file;
-      toast.show(quantidade > 0 ? `${quantidade} ${quantidade === 1 ? "documento" : "documentos"} no arquivo` : "Arquivo baixado");
+      toast.show(
+        quantidade > 0
+          ? `${quantidade} ${quantidade === 1 ? "documento" : "documentos"} no arquivo`
+          : "Arquivo baixado",
+      );
     } catch (failure) {
       toast.hide();
-      void usePortalMessageStore().show({ type: "danger", title: "Não foi possível baixar", message: getErrorMessage(failure, "Tente de novo em instantes.") });
+      void usePortalMessageStore().show({
+        type: "danger",
+        title: "Não foi possível baixar",
+        message: getErrorMessage(failure, "Tente de novo em instantes."),
+      });
     } finally {
       downloading.value = "";
     }

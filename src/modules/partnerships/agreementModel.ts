@@ -1,6 +1,9 @@
 /** What the tabs of one agreement share: its services, its professionals, and what may be done with them. */
 import { reactive } from "vue";
-import type { PartnershipProfessionalJson, ServicePriceJson } from "#schema/partnershipprofessional/partnershipprofessional_pb.js";
+import type {
+  PartnershipProfessionalJson,
+  ServicePriceJson,
+} from "#schema/partnershipprofessional/partnershipprofessional_pb.js";
 import type { PartnershipServiceJson } from "#schema/partnershipservice/partnershipservice_pb.js";
 import { readNumber } from "@/core/format/numbers";
 import { PartnershipProfessionalService, PartnershipServiceService } from "./shared/agreementLists";
@@ -15,7 +18,8 @@ export function typedPrice(row: Priced, field: PriceField, text: string): { valu
   if (value < 0) return { refusal: "O valor não pode ser negativo." };
   const amount = field === "amount" ? value : Number(row.amount ?? 0);
   const commission = field === "commission" ? value : Number(row.commission ?? 0);
-  if (amount > 0 && commission > amount) return { refusal: `O repasse de ${row.serviceName} não pode ser maior que o valor.` };
+  if (amount > 0 && commission > amount)
+    return { refusal: `O repasse de ${row.serviceName} não pode ser maior que o valor.` };
   return { value };
 }
 
@@ -38,12 +42,27 @@ export function makeAgreementModel(partnershipId: string) {
 
     async load(): Promise<void> {
       const all = { pageSize: 1000 };
-      [this.servicos, this.profissionais] = await Promise.all([services.crudList({ ...all, situacao: "all" }), professionals.crudList(all)]);
+      [this.servicos, this.profissionais] = await Promise.all([
+        services.crudList({ ...all, situacao: "all" }),
+        professionals.crudList(all),
+      ]);
     },
 
     /** The new row's id. */
-    async incluiServico({ id, nome, valorUnitario }: { id?: string | null; nome?: string | null; valorUnitario?: unknown }): Promise<string> {
-      const { record } = await services.crudCreate({ serviceId: id ?? "", serviceName: nome ?? "", amount: Number(valorUnitario ?? 0) });
+    async incluiServico({
+      id,
+      nome,
+      valorUnitario,
+    }: {
+      id?: string | null;
+      nome?: string | null;
+      valorUnitario?: unknown;
+    }): Promise<string> {
+      const { record } = await services.crudCreate({
+        serviceId: id ?? "",
+        serviceName: nome ?? "",
+        amount: Number(valorUnitario ?? 0),
+      });
       this.servicos = [...this.servicos, record];
       return record.id ?? "";
     },
@@ -62,13 +81,26 @@ export function makeAgreementModel(partnershipId: string) {
     },
 
     /** A price of his own; without one, a service costs what the agreement says. */
-    async salvaPreco(professionalId: string, { serviceId, serviceName }: PartnershipServiceJson, field: PriceField, value?: number): Promise<void> {
+    async salvaPreco(
+      professionalId: string,
+      { serviceId, serviceName }: PartnershipServiceJson,
+      field: PriceField,
+      value?: number,
+    ): Promise<void> {
       // Somebody else may have given him other prices meanwhile.
       const stored = await professionals.crudGet(professionalId);
       const prices = stored?.prices ?? [];
-      const price: ServicePriceJson = { ...prices.find((one) => one.serviceId === serviceId), serviceId, serviceName, [field]: value };
+      const price: ServicePriceJson = {
+        ...prices.find((one) => one.serviceId === serviceId),
+        serviceId,
+        serviceName,
+        [field]: value,
+      };
       const others = prices.filter((one) => one.serviceId !== serviceId);
-      professionals.setRecord({ ...stored, prices: price.amount === undefined && price.commission === undefined ? others : [...others, price] });
+      professionals.setRecord({
+        ...stored,
+        prices: price.amount === undefined && price.commission === undefined ? others : [...others, price],
+      });
       const { record } = await professionals.crudUpdate();
       this.profissionais = this.profissionais.map((one) => (one.id === record.id ? record : one));
     },

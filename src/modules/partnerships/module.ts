@@ -8,19 +8,38 @@ const Partnership = () => import("./Partnership.vue");
 
 export default defineModule({
   key: "partnerships",
-  routes: [{ path: "/convenios", name: "Partnership", component: Partnership, meta: { title: "Convênios", iconClass: "ri-hand-heart-line", permission: "vendas.convenio.consulta" } }],
+  routes: [
+    {
+      path: "/convenios",
+      name: "Partnership",
+      component: Partnership,
+      meta: { title: "Convênios", iconClass: "ri-hand-heart-line", permission: "vendas.convenio.consulta" },
+    },
+  ],
   menu: {
     partnerships: () => ({
       ...menuGroups.services,
-      items: [{ permission: "vendas.convenio.consulta", description: "Titulares, serviços e profissionais de cada convênio", route: "/convenios", order: 60 }],
+      items: [
+        {
+          permission: "vendas.convenio.consulta",
+          description: "Titulares, serviços e profissionais de cada convênio",
+          route: "/convenios",
+          order: 60,
+        },
+      ],
     }),
   },
   screens: { Partnership },
   guests: {
     "Person:tabs": [
       {
-        key: "convenio", text: "Convênio", icon: "ri-hand-heart-line", order: 110, component: () => import("./PersonAgreement.vue"),
-        visible: () => usesModule(useConfigStore().config, "portal") && useAppStore().hasPermission("vendas.convenio.consulta"),
+        key: "convenio",
+        text: "Convênio",
+        icon: "ri-hand-heart-line",
+        order: 110,
+        component: () => import("./PersonAgreement.vue"),
+        visible: () =>
+          usesModule(useConfigStore().config, "portal") && useAppStore().hasPermission("vendas.convenio.consulta"),
       },
     ],
   },

@@ -9,7 +9,13 @@ type Company = Partial<CompanyLookupRecord>;
 const filled = new WeakMap<PersonJson, Company>();
 
 const addressOf = ({ rua, cep, numero, cidade, cidadeCodigo, bairro, uf = "" }: Company) => ({
-  address: rua, zipCode: cep, number: numero, city: cidade, cityCode: cidadeCodigo, neighborhood: bairro, state: uf,
+  address: rua,
+  zipCode: cep,
+  number: numero,
+  city: cidade,
+  cityCode: cidadeCodigo,
+  neighborhood: bairro,
+  state: uf,
 });
 const contactOf = ({ email, telefone1 }: Company) => ({ email, phone: telefone1 });
 
@@ -27,7 +33,9 @@ function forget(person: PersonJson, company: Company) {
   if (ie.trim().toLowerCase() === "isento") person.identFree = false;
   else if (ie.trim()) {
     if (person.ident === ie.trim()) person.ident = "";
-    person.ies = Object.fromEntries(Object.entries(person.ies ?? {}).filter(([state, own]) => state !== uf.toUpperCase() || own !== ie.trim()));
+    person.ies = Object.fromEntries(
+      Object.entries(person.ies ?? {}).filter(([state, own]) => state !== uf.toUpperCase() || own !== ie.trim()),
+    );
   }
   person.address = person.address?.filter((row) => !isUntouched(row, addressOf(company)));
   person.contacts = person.contacts?.filter((row) => !isUntouched(row, contactOf(company)));
@@ -58,7 +66,9 @@ export function fillFromCompany(person: PersonJson, company: Company): boolean {
     if (uf) person.ies = { ...person.ies, [uf.toUpperCase()]: ie };
   }
 
-  if (!person.address?.length && (company.rua || company.cep)) person.address = [{ id: newUuid(), ...addressOf(company) }];
-  if (!person.contacts?.length && (company.email || company.telefone1)) person.contacts = [{ id: newUuid(), ...contactOf(company) }];
+  if (!person.address?.length && (company.rua || company.cep))
+    person.address = [{ id: newUuid(), ...addressOf(company) }];
+  if (!person.contacts?.length && (company.email || company.telefone1))
+    person.contacts = [{ id: newUuid(), ...contactOf(company) }];
   return true;
 }

@@ -4,7 +4,11 @@ import { useFirstEntry } from "./firstEntry";
 
 it("a row comes into the list with the first letter, and not before", async () => {
   const service = reactive({ record: { contacts: [] as { id?: string; phone?: string; byWhatsApp?: boolean }[] } });
-  const contact = useFirstEntry(() => service.record.contacts, () => service.record, () => ({ phone: "", byWhatsApp: false }));
+  const contact = useFirstEntry(
+    () => service.record.contacts,
+    () => service.record,
+    () => ({ phone: "", byWhatsApp: false }),
+  );
   contact.value.byWhatsApp = true;
   expect(service.record.contacts).toEqual([]);
   contact.value.phone = "3";

@@ -1,7 +1,8 @@
 import { computed, ref, watch, type Ref } from "vue";
 import { newUuid } from "@/core/services/records";
 
-const hasText = (entry: object) => Object.values(entry).some((value) => typeof value === "string" && value.trim() !== "");
+const hasText = (entry: object) =>
+  Object.values(entry).some((value) => typeof value === "string" && value.trim() !== "");
 
 /**
  * The first row of a list as fields of the form around it: the row comes into the list when somebody writes into it,

@@ -20,9 +20,24 @@ const entries = [
 export default defineModule({
   key: "people",
   routes: [
-    { path: "/pessoas", name: "Person", component: Person, meta: { title: "Pessoas", iconClass: "ri-user-star-line", permission: "cadastros.pessoa.consulta" } },
-    { path: "/grupos-pessoa", name: "GrupoPessoa", component: GrupoPessoa, meta: { title: "Grupos de pessoas", iconClass: "ri-group-line", permission: "cadastros.grupo_pessoa.consulta" } },
-    { path: "/times", name: "Teams", component: Teams, meta: { title: "Times de vendas", iconClass: "ri-team-line", permission: "cadastros.time.consulta" } },
+    {
+      path: "/pessoas",
+      name: "Person",
+      component: Person,
+      meta: { title: "Pessoas", iconClass: "ri-user-star-line", permission: "cadastros.pessoa.consulta" },
+    },
+    {
+      path: "/grupos-pessoa",
+      name: "GrupoPessoa",
+      component: GrupoPessoa,
+      meta: { title: "Grupos de pessoas", iconClass: "ri-group-line", permission: "cadastros.grupo_pessoa.consulta" },
+    },
+    {
+      path: "/times",
+      name: "Teams",
+      component: Teams,
+      meta: { title: "Times de vendas", iconClass: "ri-team-line", permission: "cadastros.time.consulta" },
+    },
   ],
   menu: {
     people: (org) => ({

@@ -13,11 +13,16 @@ const kinds = [
 export async function openBusiness(people: readonly PersonJson[]): Promise<string | undefined> {
   const value = people.map(({ id }) => id).join(",");
   const count = async ([module, fieldName, one, many]: (typeof kinds)[number]) => {
-    const conditions = [{ fieldName, operator: "IN", value }, { fieldName: "situacao", value: "PENDENTE" }] as const;
+    const conditions = [
+      { fieldName, operator: "IN", value },
+      { fieldName: "situacao", value: "PENDENTE" },
+    ] as const;
     const { filteredTotal } = await filterService.fetchFacets({ module, filter: { conditions: [...conditions] } });
     return Number(filteredTotal) ? countText(Number(filteredTotal), one, many) : "";
   };
   const answers = await Promise.allSettled(kinds.map(count));
   const found = answers.flatMap((answer) => (answer.status === "fulfilled" && answer.value ? answer.value : []));
-  return found.length ? `Atenção: ainda há ${new Intl.ListFormat("pt-BR").format(found)} em nome desta pessoa. A exclusão não cancela nada disso.` : undefined;
+  return found.length
+    ? `Atenção: ainda há ${new Intl.ListFormat("pt-BR").format(found)} em nome desta pessoa. A exclusão não cancela nada disso.`
+    : undefined;
 }

@@ -1,6 +1,12 @@
 /** The lists inside a person. Their rows reach the server with the person. */
 import { PersonService as calls } from "#schema/person/person_calls.js";
-import type { AddressJson, ContactChannelJson, ContactJson, DependentJson, PersonJson } from "#schema/person/person_pb.js";
+import type {
+  AddressJson,
+  ContactChannelJson,
+  ContactJson,
+  DependentJson,
+  PersonJson,
+} from "#schema/person/person_pb.js";
 import { setCellHtml } from "@/core/format/html";
 import { formatCep, formatPhone } from "@/core/format/text";
 import { BaseService, type ServiceOptions } from "@/core/services/BaseService";
@@ -13,7 +19,12 @@ export class PessoaEnderecoService extends BaseService<AddressJson> {
   constructor(options: ServiceOptions = {}) {
     super(options);
     this.findGridColumns = [
-      { name: "types", caption: "Tipo de Endereço", minWidth: 140, calculateCellValue: ({ types }) => (types ?? []).join(", ") },
+      {
+        name: "types",
+        caption: "Tipo de Endereço",
+        minWidth: 140,
+        calculateCellValue: ({ types }) => (types ?? []).join(", "),
+      },
       { name: "zipCode", caption: "CEP", width: 100, calculateCellValue: ({ zipCode }) => formatCep(zipCode) },
       { name: "address", caption: "Endereco", minWidth: 200, openRecordLink: true },
       { name: "number", caption: "Nº", width: 80 },
@@ -23,7 +34,19 @@ export class PessoaEnderecoService extends BaseService<AddressJson> {
   }
 
   override getModel(): AddressJson {
-    return blank("id", "types", "address", "zipCode", "number", "city", "cityCode", "neighborhood", "state", "createdAt", "updatedAt");
+    return blank(
+      "id",
+      "types",
+      "address",
+      "zipCode",
+      "number",
+      "city",
+      "cityCode",
+      "neighborhood",
+      "state",
+      "createdAt",
+      "updatedAt",
+    );
   }
 }
 
@@ -35,19 +58,37 @@ export class PessoaContatoService extends BaseService<ContactJson> {
       { name: "email", caption: "E-mail", minWidth: 200 },
       { name: "phone", caption: "Telefone", width: 150, calculateCellValue: ({ phone }) => formatPhone(phone) },
       { name: "verified", caption: "Confirmado", width: 130, calculateCellValue: proofText },
-      { name: "actions", caption: "Ações", width: 140, allowSorting: false, cellTemplate: (cell, { data }) => this.drawActions(cell, data) },
+      {
+        name: "actions",
+        caption: "Ações",
+        width: 140,
+        allowSorting: false,
+        cellTemplate: (cell, { data }) => this.drawActions(cell, data),
+      },
     ];
   }
 
   private drawActions(cell: HTMLElement, contact: ContactJson): void {
     setCellHtml(cell, contactActionsHtml(contact));
-    cell.onclick = (event) => reportContactAction(event, contact, (this.parent?.record as PersonJson | undefined)?.name);
+    cell.onclick = (event) =>
+      reportContactAction(event, contact, (this.parent?.record as PersonJson | undefined)?.name);
   }
 
   override getModel(): ContactJson {
     const row = blank<ContactJson>(
-      "id", "name", "email", "byWhatsApp", "byEmail", "bySms", "receivesBilling",
-      "emailVerifiedAt", "phoneVerifiedAt", "emailVouch", "phoneVouch", "createdAt", "updatedAt",
+      "id",
+      "name",
+      "email",
+      "byWhatsApp",
+      "byEmail",
+      "bySms",
+      "receivesBilling",
+      "emailVerifiedAt",
+      "phoneVerifiedAt",
+      "emailVouch",
+      "phoneVouch",
+      "createdAt",
+      "updatedAt",
     );
     return { ...row, phone: "" };
   }

@@ -18,12 +18,19 @@ const giftOf = ({ descontoPercentual, descontoValor, itens = [] }: DescontoJson)
   return itens.some((item) => item.descontoPercentual || item.discountValue) ? "por item" : "";
 };
 
-const usesOf = ({ coupon }: DescontoJson): string => (coupon?.code ? `${coupon.usageCount ?? 0}${coupon.usageLimit ? ` de ${coupon.usageLimit}` : ""}` : "");
+const usesOf = ({ coupon }: DescontoJson): string =>
+  coupon?.code ? `${coupon.usageCount ?? 0}${coupon.usageLimit ? ` de ${coupon.usageLimit}` : ""}` : "";
 
 export const discountFields = {
   nome: { caption: "Nome" },
   situacaoCaption: { caption: "Situação" },
-  tipo: { caption: "Aplicação", options: [{ value: "TIPO_DESCONTO_AUTOMATICO", label: "Automática" }, { value: "TIPO_DESCONTO_CUPOM", label: "Cupom" }] },
+  tipo: {
+    caption: "Aplicação",
+    options: [
+      { value: "TIPO_DESCONTO_AUTOMATICO", label: "Automática" },
+      { value: "TIPO_DESCONTO_CUPOM", label: "Cupom" },
+    ],
+  },
   "coupon.code": { caption: "Cupom" },
   descontoPercentual: { caption: "Desconto (%)", type: "number" },
   descontoValor: { caption: "Desconto (R$)", type: "currency" },
@@ -39,8 +46,19 @@ export class DescontoItemService extends BaseService<DescontoItemJson> {
   constructor(options: ServiceOptions) {
     super(options);
     this.findGridColumns = [
-      { name: "excecao", caption: "Regra", width: 90, calculateCellValue: ({ excecao }: AnyRecord) => (excecao ? "Exceto" : "Inclui") },
-      { name: "tipoItem", caption: "Tipo Item", width: 100, calculateCellValue: ({ tipoItem, itemId, categoriaId }: AnyRecord) => (!itemId && categoriaId ? "Categoria" : (itemKinds.find(({ value }) => value === tipoItem)?.text ?? "")) },
+      {
+        name: "excecao",
+        caption: "Regra",
+        width: 90,
+        calculateCellValue: ({ excecao }: AnyRecord) => (excecao ? "Exceto" : "Inclui"),
+      },
+      {
+        name: "tipoItem",
+        caption: "Tipo Item",
+        width: 100,
+        calculateCellValue: ({ tipoItem, itemId, categoriaId }: AnyRecord) =>
+          !itemId && categoriaId ? "Categoria" : (itemKinds.find(({ value }) => value === tipoItem)?.text ?? ""),
+      },
       { name: "itemNome", caption: "Item", width: "*", minWidth: 130 },
       { name: "categoriaNome", caption: "Categoria", width: 125 },
       { name: "quantidadeMaiorQue", caption: "Quantidade A partir de", type: "number", width: 190 },
@@ -49,7 +67,17 @@ export class DescontoItemService extends BaseService<DescontoItemJson> {
   }
 
   override getModel(): DescontoItemJson {
-    const empty = { id: null, tipoItem: null, itemId: null, itemNome: null, categoriaId: null, categoriaNome: null, quantidadeMaiorQue: null, descontoPercentual: null, discountValue: null };
+    const empty = {
+      id: null,
+      tipoItem: null,
+      itemId: null,
+      itemNome: null,
+      categoriaId: null,
+      categoriaNome: null,
+      quantidadeMaiorQue: null,
+      descontoPercentual: null,
+      discountValue: null,
+    };
     return { ...empty, excecao: false } as unknown as DescontoItemJson;
   }
 }
@@ -65,10 +93,26 @@ export class DescontoService extends BaseCrudService<DescontoJson> {
       filterModule: "desconto",
       fields: discountFields,
       findGridColumns: [
-        ...gridColumns(discountFields, { nome: { width: "*", minWidth: 200, openRecordLink: true }, situacaoCaption: { width: 100 } }),
-        { name: "descontoPercentual", caption: "Desconto", width: 100, alignment: "right", allowSorting: false, calculateCellValue: (row) => giftOf(row) },
+        ...gridColumns(discountFields, {
+          nome: { width: "*", minWidth: 200, openRecordLink: true },
+          situacaoCaption: { width: 100 },
+        }),
+        {
+          name: "descontoPercentual",
+          caption: "Desconto",
+          width: 100,
+          alignment: "right",
+          allowSorting: false,
+          calculateCellValue: (row) => giftOf(row),
+        },
         ...gridColumns(discountFields, { "coupon.code": { width: 130 } }),
-        { name: "coupon.usageCount", caption: "Usos", width: 90, allowSorting: false, calculateCellValue: (row) => usesOf(row) },
+        {
+          name: "coupon.usageCount",
+          caption: "Usos",
+          width: 90,
+          allowSorting: false,
+          calculateCellValue: (row) => usesOf(row),
+        },
         ...gridColumns(discountFields, { validadeAte: { width: 110 }, prioridade: { width: 100 } }),
       ],
       findFilters: [{ name: "main", label: "Buscar pelo nome ou cupom", type: "textbox" }],
@@ -79,10 +123,33 @@ export class DescontoService extends BaseCrudService<DescontoJson> {
 
   override getModel(): DescontoJson {
     return {
-      nome: "", tipo: "TIPO_DESCONTO_AUTOMATICO", situacao: "SITUACAO_DESCONTO_ATIVO", tipoGrupo: "TIPO_GRUPO_NENHUM", grupoId: "", grupoNome: "",
-      diaSemanaSegunda: false, diaSemanaTerca: false, diaSemanaQuarta: false, diaSemanaQuinta: false, diaSemanaSexta: false, diaSemanaSabado: false, diaSemanaDomingo: false,
-      todosOsItens: true, itens: [], valorVendaMaiorQue: 0, descontoPercentual: 0, descontoValor: 0, cumulativo: false, prioridade: 0, descontoMaximoValor: 0,
-      canais: [], tabelasPreco: [], somentePrimeiraCompra: false, horaInicio: "", horaFim: "", coupon: { code: "", usageLimit: 0, usageLimitPerCustomer: 0, releaseOnCancel: true },
+      nome: "",
+      tipo: "TIPO_DESCONTO_AUTOMATICO",
+      situacao: "SITUACAO_DESCONTO_ATIVO",
+      tipoGrupo: "TIPO_GRUPO_NENHUM",
+      grupoId: "",
+      grupoNome: "",
+      diaSemanaSegunda: false,
+      diaSemanaTerca: false,
+      diaSemanaQuarta: false,
+      diaSemanaQuinta: false,
+      diaSemanaSexta: false,
+      diaSemanaSabado: false,
+      diaSemanaDomingo: false,
+      todosOsItens: true,
+      itens: [],
+      valorVendaMaiorQue: 0,
+      descontoPercentual: 0,
+      descontoValor: 0,
+      cumulativo: false,
+      prioridade: 0,
+      descontoMaximoValor: 0,
+      canais: [],
+      tabelasPreco: [],
+      somentePrimeiraCompra: false,
+      horaInicio: "",
+      horaFim: "",
+      coupon: { code: "", usageLimit: 0, usageLimitPerCustomer: 0, releaseOnCancel: true },
     };
   }
 
@@ -93,6 +160,9 @@ export class DescontoService extends BaseCrudService<DescontoJson> {
 
   styleCell(field: string, { situacaoCaption }: DescontoJson): string | undefined {
     if (field !== "situacaoCaption" || !situacaoCaption) return undefined;
-    return statusBadgeHtml(situacaoCaption, situacaoCaption === "Ativa" ? "success" : situacaoCaption === "Programada" ? "info" : "default");
+    return statusBadgeHtml(
+      situacaoCaption,
+      situacaoCaption === "Ativa" ? "success" : situacaoCaption === "Programada" ? "info" : "default",
+    );
   }
 }

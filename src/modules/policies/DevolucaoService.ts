@@ -1,6 +1,12 @@
 import { DescontoService as discounts } from "#schema/desconto/desconto_calls.js";
 import { DevolucaoService as calls } from "#schema/devolucao/devolucao_calls.js";
-import type { DevolucaoJson, DevolucaoProdutoJson, GeraFromPedidoResponseJson, ItemDevolverJson, ItensPedidoResponseJson } from "#schema/devolucao/devolucao_pb.js";
+import type {
+  DevolucaoJson,
+  DevolucaoProdutoJson,
+  GeraFromPedidoResponseJson,
+  ItemDevolverJson,
+  ItensPedidoResponseJson,
+} from "#schema/devolucao/devolucao_pb.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
 import { gridColumns } from "@/core/fields/columns";
 import type { Fields } from "@/core/fields/fields";
@@ -42,13 +48,26 @@ const states: Record<string, [kind: "success" | "danger" | "info", icon: string,
 };
 
 export function returnStateHtml(situacao: string): string {
-  const [kind, icon, description] = states[situacao] ?? (["default", "ri-question-line", "Status desconhecido"] as const);
+  const [kind, icon, description] =
+    states[situacao] ?? (["default", "ri-question-line", "Status desconhecido"] as const);
   return `<span title="${escapeHtml(description)}">${statusBadgeHtml(situacao, kind, icon)}</span>`;
 }
 
 const emptyCustomer = () => ({
-  id: "", nome: "", nome2: "", cpfCnpj: "", ie: "", telefone: "", email: "",
-  endCep: "", endCidade: "", endCidadeCodigo: "", endNumero: "", endEndereco: "", endUf: "", endBairro: "",
+  id: "",
+  nome: "",
+  nome2: "",
+  cpfCnpj: "",
+  ie: "",
+  telefone: "",
+  email: "",
+  endCep: "",
+  endCidade: "",
+  endCidadeCodigo: "",
+  endNumero: "",
+  endEndereco: "",
+  endUf: "",
+  endBairro: "",
 });
 
 /** The customer as the return keeps him; nothing of the one before stays. */
@@ -71,7 +90,20 @@ export class DevolucaoProdutoService extends BaseService<DevolucaoProdutoJson> {
   }
 
   override getModel(): DevolucaoProdutoJson {
-    return { id: "", produtoId: "", variationProductId: "", vendaItemId: "", produtoNome: "", codigo: "", codigoBarra: "", un: "", obs: "", quantidade: 0, valorUnitario: 0, total: 0 };
+    return {
+      id: "",
+      produtoId: "",
+      variationProductId: "",
+      vendaItemId: "",
+      produtoNome: "",
+      codigo: "",
+      codigoBarra: "",
+      un: "",
+      obs: "",
+      quantidade: 0,
+      valorUnitario: 0,
+      total: 0,
+    };
   }
 }
 
@@ -95,8 +127,14 @@ export class DevolucaoService extends BaseCrudService<DevolucaoJson> {
       filterModule: "devolucao",
       fields: returnFields,
       findGridColumns: gridColumns(returnFields, {
-        situacao: { width: 140 }, numero: { width: 90, openRecordLink: true }, "pessoa.nome": { width: "*", minWidth: 180 }, "pessoa.cpfCnpj": { width: 150, customizeText: ({ value }) => formatDocument(String(value ?? "")) },
-        createdAt: { width: 150, format: "dd/MM/yyyy HH:mm" }, cartaCreditoNumero: { width: 135 }, nfeNumero: { width: 80 }, total: { width: 110 },
+        situacao: { width: 140 },
+        numero: { width: 90, openRecordLink: true },
+        "pessoa.nome": { width: "*", minWidth: 180 },
+        "pessoa.cpfCnpj": { width: 150, customizeText: ({ value }) => formatDocument(String(value ?? "")) },
+        createdAt: { width: 150, format: "dd/MM/yyyy HH:mm" },
+        cartaCreditoNumero: { width: 135 },
+        nfeNumero: { width: 80 },
+        total: { width: 110 },
       }),
     });
     this.findFilters = this.getFilters();
@@ -104,9 +142,19 @@ export class DevolucaoService extends BaseCrudService<DevolucaoJson> {
   }
 
   getFilters(): FindFilter[] {
-    const options = [["", "Todos"], ["PENDENTE", "Pendentes"], ["FINALIZADA", "Finalizadas"], ["CANCELADA", "Canceladas"]].map(([value, text]) => ({ value, text }));
+    const options = [
+      ["", "Todos"],
+      ["PENDENTE", "Pendentes"],
+      ["FINALIZADA", "Finalizadas"],
+      ["CANCELADA", "Canceladas"],
+    ].map(([value, text]) => ({ value, text }));
     return [
-      { name: "main", type: "textbox", width: "400px", label: "Consulta por Número, Poduto, Nome ou Cpf/Cnpj do cliente." },
+      {
+        name: "main",
+        type: "textbox",
+        width: "400px",
+        label: "Consulta por Número, Poduto, Nome ou Cpf/Cnpj do cliente.",
+      },
       { name: "situacao", type: "combobox", label: "Situação", default: "", options },
       { name: "createdAtGte", type: "date", label: "Criado (A partir) " },
       { name: "createdAtLte", type: "date", label: "Criado (Até) " },
@@ -114,7 +162,16 @@ export class DevolucaoService extends BaseCrudService<DevolucaoJson> {
   }
 
   override getModel(): DevolucaoJson {
-    return { situacao: "PENDENTE", pessoa: emptyCustomer(), vendaId: "", vendaNumero: "", chaveNfeOrigem: "", motivoDevolucao: "", obs: "", produtos: [] };
+    return {
+      situacao: "PENDENTE",
+      pessoa: emptyCustomer(),
+      vendaId: "",
+      vendaNumero: "",
+      chaveNfeOrigem: "",
+      motivoDevolucao: "",
+      obs: "",
+      produtos: [],
+    };
   }
 
   override setModel(record: DevolucaoJson): void {
@@ -124,7 +181,12 @@ export class DevolucaoService extends BaseCrudService<DevolucaoJson> {
 
   override async crudList(params: ListParams = {}): Promise<DevolucaoJson[]> {
     try {
-      return await super.crudList({ ...params, main: params.main ?? "", conditions: [...(params.conditions ?? [])], orConditions: [...(params.orConditions ?? [])] });
+      return await super.crudList({
+        ...params,
+        main: params.main ?? "",
+        conditions: [...(params.conditions ?? [])],
+        orConditions: [...(params.orConditions ?? [])],
+      });
     } catch (failure) {
       console.error("Erro ao listar devoluções:", failure);
       throw failure;
@@ -148,19 +210,37 @@ export class DevolucaoService extends BaseCrudService<DevolucaoJson> {
   /** What the shop asks for it today, discount rules included: without its receipt nobody knows that more was paid. */
   async precoDeHoje({ id, variationProductId, valorUnitario }: ProductChoice): Promise<number> {
     const valor = Number(valorUnitario ?? 0);
-    const request = { clienteId: this.record.pessoa?.id, canal: "CANAL_VENDA_LOJA_FISICA" as const, produtos: [{ produtoId: id ?? "", variationProductId: variationProductId ?? "", valor }] };
+    const request = {
+      clienteId: this.record.pessoa?.id,
+      canal: "CANAL_VENDA_LOJA_FISICA" as const,
+      produtos: [{ produtoId: id ?? "", variationProductId: variationProductId ?? "", valor }],
+    };
     const { descontos = [] } = await this.call(discounts.getDescontosProdutos, request);
     return fromCents(toCents(valor) - toCents(descontos[0]?.valorDesconto));
   }
 
   /** One more item; a return that is not stored yet is stored first. */
-  async addProduto({ id, variationProductId, nome, quantidade, valorUnitario, un }: ProductChoice): Promise<DevolucaoProdutoJson> {
+  async addProduto({
+    id,
+    variationProductId,
+    nome,
+    quantidade,
+    valorUnitario,
+    un,
+  }: ProductChoice): Promise<DevolucaoProdutoJson> {
     if (!this.record.id) await this.save();
     const rows = this.produtosSchema;
     rows.newRecord();
     const price = { quantidade: quantidade ?? 1, valorUnitario: valorUnitario ?? 0 };
     const total = fromCents(lineTotal(price.valorUnitario, price.quantidade));
-    Object.assign(rows.record, { produtoId: id ?? "", variationProductId: variationProductId ?? "", produtoNome: nome ?? "", un: un ?? "", ...price, total });
+    Object.assign(rows.record, {
+      produtoId: id ?? "",
+      variationProductId: variationProductId ?? "",
+      produtoNome: nome ?? "",
+      un: un ?? "",
+      ...price,
+      total,
+    });
     return (await rows.save()) as DevolucaoProdutoJson;
   }
 
@@ -179,7 +259,15 @@ export class DevolucaoService extends BaseCrudService<DevolucaoJson> {
   }
 
   async finaliza(devolucaoId: string, refund: Refund): Promise<DevolucaoJson> {
-    return this.take((await this.call(calls.finaliza, { devolucaoId, gerarCartaCredito: refund === "letter", devolverDinheiro: refund === "cash" })).devolucao);
+    return this.take(
+      (
+        await this.call(calls.finaliza, {
+          devolucaoId,
+          gerarCartaCredito: refund === "letter",
+          devolverDinheiro: refund === "cash",
+        })
+      ).devolucao,
+    );
   }
 
   async geraNfe(devolucaoId: string): Promise<DevolucaoJson> {

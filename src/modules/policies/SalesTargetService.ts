@@ -1,6 +1,13 @@
 import { defineAsyncComponent, markRaw } from "vue";
 import { SalesTargetService as calls } from "#schema/salestarget/salestarget_calls.js";
-import type { GoalJson, GoalStatusJson, ListGoalRequestJson, RecalculateProgressResponseJson, ReplicateGoalResponseJson, RewardJson } from "#schema/salestarget/salestarget_pb.js";
+import type {
+  GoalJson,
+  GoalStatusJson,
+  ListGoalRequestJson,
+  RecalculateProgressResponseJson,
+  ReplicateGoalResponseJson,
+  RewardJson,
+} from "#schema/salestarget/salestarget_pb.js";
 import type { Fields } from "@/core/fields/fields";
 import { escapeHtml, statusBadgeHtml } from "@/core/format/html";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
@@ -9,7 +16,14 @@ import type { OnceKey } from "@/core/services/once";
 
 export const goalFields = {
   name: { caption: "Nome" },
-  status: { caption: "Status", options: [{ value: "GOAL_STATUS_ACTIVE", label: "Ativa" }, { value: "GOAL_STATUS_INACTIVE", label: "Inativa" }, { value: "GOAL_STATUS_FINISHED", label: "Finalizada" }] },
+  status: {
+    caption: "Status",
+    options: [
+      { value: "GOAL_STATUS_ACTIVE", label: "Ativa" },
+      { value: "GOAL_STATUS_INACTIVE", label: "Inativa" },
+      { value: "GOAL_STATUS_FINISHED", label: "Finalizada" },
+    ],
+  },
   startDate: { caption: "Data Inicio", type: "date" },
   endDate: { caption: "Data Fim", type: "date" },
   teamName: { caption: "Time" },
@@ -45,7 +59,13 @@ function progressHtml({ progress }: GoalJson): string {
 }
 
 /** "vip, , norte" as a list. */
-const tagsOf = (tags: unknown): string[] => (typeof tags === "string" ? tags.split(",").map((tag) => tag.trim()).filter(Boolean) : ((tags as string[] | undefined) ?? []));
+const tagsOf = (tags: unknown): string[] =>
+  typeof tags === "string"
+    ? tags
+        .split(",")
+        .map((tag) => tag.trim())
+        .filter(Boolean)
+    : ((tags as string[] | undefined) ?? []);
 
 export const rewardTypeOptions = [
   { value: "REWARD_TYPE_BRONZE", text: "Bronze" },
@@ -66,7 +86,13 @@ interface GoalListParams extends ListParams {
 export class SalesTargetService extends BaseCrudService<GoalJson> {
   filtersModel = { main: "", status: "", startDateGte: null, startDateLte: null, onlyActive: null };
   extraFindViewModes = [
-    { id: "metas-painel", icon: "ri-pie-chart-2-line", hint: "Painel de metas", keepToolbar: true, component: markRaw(defineAsyncComponent(() => import("./SalesTargetDashboard.vue"))) },
+    {
+      id: "metas-painel",
+      icon: "ri-pie-chart-2-line",
+      hint: "Painel de metas",
+      keepToolbar: true,
+      component: markRaw(defineAsyncComponent(() => import("./SalesTargetDashboard.vue"))),
+    },
   ];
   readonly statusOptions = Object.entries(states).map(([value, [text]]) => ({ value, text }));
   readonly currencyOptions = [
@@ -79,7 +105,13 @@ export class SalesTargetService extends BaseCrudService<GoalJson> {
 
   constructor() {
     super({
-      calls: { list: calls.listGoal, get: calls.getGoal, create: calls.createGoal, update: calls.updateGoal, delete: calls.deleteGoal },
+      calls: {
+        list: calls.listGoal,
+        get: calls.getGoal,
+        create: calls.createGoal,
+        update: calls.updateGoal,
+        delete: calls.deleteGoal,
+      },
       entityKey: "goal",
       filterModule: "salestarget",
       fields: goalFields,
@@ -94,7 +126,16 @@ export class SalesTargetService extends BaseCrudService<GoalJson> {
       ],
       findFilters: [
         { name: "main", type: "textbox", label: "Buscar por nome", width: "300px" },
-        { name: "status", type: "combobox", label: "Status", default: "", options: [{ value: "", text: "Todos" }, ...Object.entries(states).map(([value, [text]]) => ({ value, text }))] },
+        {
+          name: "status",
+          type: "combobox",
+          label: "Status",
+          default: "",
+          options: [
+            { value: "", text: "Todos" },
+            ...Object.entries(states).map(([value, [text]]) => ({ value, text })),
+          ],
+        },
         { name: "startDateGte", type: "date", label: "Inicio De", extraFilter: true },
         { name: "startDateLte", type: "date", label: "Inicio Ate", extraFilter: true },
         { name: "onlyActive", type: "checkbox", label: "Apenas Ativas", extraFilter: true },
@@ -104,12 +145,33 @@ export class SalesTargetService extends BaseCrudService<GoalJson> {
   }
 
   override getModel(): GoalJson {
-    const empty = { id: null, createdAt: null, updatedAt: null, userId: null, startDate: null, endDate: null, teamId: null, progress: null };
+    const empty = {
+      id: null,
+      createdAt: null,
+      updatedAt: null,
+      userId: null,
+      startDate: null,
+      endDate: null,
+      teamId: null,
+      progress: null,
+    };
     return {
       ...(empty as unknown as GoalJson),
-      basis: "GOAL_BASIS_DOCUMENT", userName: "", name: "", description: "", status: "GOAL_STATUS_ACTIVE", currencyType: "CURRENCY_TYPE_BRL", teamName: "",
+      basis: "GOAL_BASIS_DOCUMENT",
+      userName: "",
+      name: "",
+      description: "",
+      status: "GOAL_STATUS_ACTIVE",
+      currencyType: "CURRENCY_TYPE_BRL",
+      teamName: "",
       teamConfiguration: {
-        dailyValueGoal: 0, weeklyValueGoal: 0, monthlyValueGoal: 0, dailySalesQuantity: 0, weeklySalesQuantity: 0, monthlySalesQuantity: 0, useValueAsCriteria: true,
+        dailyValueGoal: 0,
+        weeklyValueGoal: 0,
+        monthlyValueGoal: 0,
+        dailySalesQuantity: 0,
+        weeklySalesQuantity: 0,
+        monthlySalesQuantity: 0,
+        useValueAsCriteria: true,
       },
       salespeople: [],
       rewards: [],
@@ -123,9 +185,31 @@ export class SalesTargetService extends BaseCrudService<GoalJson> {
   }
 
   override async crudList(params: GoalListParams = {}): Promise<GoalJson[]> {
-    const { main, conditions, orConditions, limit, page, ids, orderBy, status, startDateGte, startDateLte, onlyActive, teamId, salespersonId } = params;
+    const {
+      main,
+      conditions,
+      orConditions,
+      limit,
+      page,
+      ids,
+      orderBy,
+      status,
+      startDateGte,
+      startDateLte,
+      onlyActive,
+      teamId,
+      salespersonId,
+    } = params;
     const request: ListGoalRequestJson = {
-      filter: { main: main ?? "", conditions: [...(conditions ?? [])], orConditions: [...(orConditions ?? [])], ...(limit && { limit }), ...(page && { page }), ...(ids && { ids }), ...(orderBy && { orderBy }) },
+      filter: {
+        main: main ?? "",
+        conditions: [...(conditions ?? [])],
+        orConditions: [...(orConditions ?? [])],
+        ...(limit && { limit }),
+        ...(page && { page }),
+        ...(ids && { ids }),
+        ...(orderBy && { orderBy }),
+      },
       ...(status && { status }),
       ...(startDateGte && { startDateGte: this.toTimestamp(startDateGte) }),
       ...(startDateLte && { startDateLte: this.toTimestamp(startDateLte) }),
@@ -148,7 +232,9 @@ export class SalesTargetService extends BaseCrudService<GoalJson> {
       startDate: startDate ? this.toTimestamp(startDate) : undefined,
       endDate: endDate ? this.toTimestamp(endDate) : undefined,
       salespeople: salespeople ?? [],
-      rewards: (rewards ?? []).map((reward): RewardJson => (typeof reward.tags === "string" ? { ...reward, tags: tagsOf(reward.tags) } : reward)),
+      rewards: (rewards ?? []).map((reward): RewardJson =>
+        typeof reward.tags === "string" ? { ...reward, tags: tagsOf(reward.tags) } : reward,
+      ),
     };
   }
 

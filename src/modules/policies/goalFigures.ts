@@ -1,5 +1,10 @@
 /** A goal in later months, and its figures for a period. */
-import type { GoalJson, ProgressJson, SalespersonJson, TeamConfigurationJson } from "#schema/salestarget/salestarget_pb.js";
+import type {
+  GoalJson,
+  ProgressJson,
+  SalespersonJson,
+  TeamConfigurationJson,
+} from "#schema/salestarget/salestarget_pb.js";
 import { toDayDate } from "../../core/format/dates.ts";
 import { inLaterMonth } from "./shared/months.ts";
 
@@ -7,7 +12,15 @@ const periods = {
   dia: ["dailyAchievedValue", "dailyAchievedQuantity", "dailyValueGoal", "dailySalesQuantity"],
   semana: ["weeklyAchievedValue", "weeklyAchievedQuantity", "weeklyValueGoal", "weeklySalesQuantity"],
   mes: ["monthlyAchievedValue", "monthlyAchievedQuantity", "monthlyValueGoal", "monthlySalesQuantity"],
-} as const satisfies Record<string, [keyof ProgressJson, keyof ProgressJson, keyof TeamConfigurationJson & keyof SalespersonJson, keyof TeamConfigurationJson & keyof SalespersonJson]>;
+} as const satisfies Record<
+  string,
+  [
+    keyof ProgressJson,
+    keyof ProgressJson,
+    keyof TeamConfigurationJson & keyof SalespersonJson,
+    keyof TeamConfigurationJson & keyof SalespersonJson,
+  ]
+>;
 
 export type GoalPeriod = keyof typeof periods;
 
@@ -19,7 +32,11 @@ export interface Figures {
 }
 
 /** `targets` are those of the team, or the seller's own. */
-export function figuresOf(progress: ProgressJson | null | undefined, targets: Partial<TeamConfigurationJson>, period: GoalPeriod): Figures {
+export function figuresOf(
+  progress: ProgressJson | null | undefined,
+  targets: Partial<TeamConfigurationJson>,
+  period: GoalPeriod,
+): Figures {
   const [value, quantity, target, targetQuantity] = periods[period];
   return {
     realizado: Number(progress?.[value] ?? 0),
@@ -44,6 +61,10 @@ export function cloneOf(goal: GoalJson): GoalJson {
     status: "GOAL_STATUS_ACTIVE",
     startDate: later(goal.startDate),
     endDate: later(goal.endDate),
-    salespeople: (copy.salespeople ?? []).map((seller) => ({ ...seller, progress: null as unknown as ProgressJson, achievedRewards: [] })),
+    salespeople: (copy.salespeople ?? []).map((seller) => ({
+      ...seller,
+      progress: null as unknown as ProgressJson,
+      achievedRewards: [],
+    })),
   };
 }

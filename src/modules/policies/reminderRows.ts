@@ -30,7 +30,17 @@ interface TimelineEntry {
 }
 
 export function toRow(reminder: RepurchaseJson, now = new Date()) {
-  const { orderId, lineId, status, customerPhone = "", customerEmail = "", days = 0, postponedDays = 0, channel, detail = "" } = reminder;
+  const {
+    orderId,
+    lineId,
+    status,
+    customerPhone = "",
+    customerEmail = "",
+    days = 0,
+    postponedDays = 0,
+    channel,
+    detail = "",
+  } = reminder;
   const st = statuses[status as keyof typeof statuses] ?? { key: "", label: status ?? "", kind: "default" };
   const lembrete = toDayDate(reminder.remindAt);
   const dias = lembrete ? Math.round((midnight(lembrete) - midnight(now)) / DAY) : 0;
@@ -40,18 +50,36 @@ export function toRow(reminder: RepurchaseJson, now = new Date()) {
   const dataLembrete = dayText(reminder.remindAt);
 
   const info = (() => {
-    if (st.key === "aenviar") return !isReachable ? "Só a equipe será avisada" : whats ? (dias <= 0 ? "Na fila de hoje" : "") : "Vai por e-mail";
-    if (st.key === "enviado" && reminder.handledAt) return `às ${timeText(reminder.handledAt)}${channel === "email" ? " · por e-mail" : ""}`;
+    if (st.key === "aenviar")
+      return !isReachable
+        ? "Só a equipe será avisada"
+        : whats
+          ? dias <= 0
+            ? "Na fila de hoje"
+            : ""
+          : "Vai por e-mail";
+    if (st.key === "enviado" && reminder.handledAt)
+      return `às ${timeText(reminder.handledAt)}${channel === "email" ? " · por e-mail" : ""}`;
     return detail;
   })();
 
   const historico: TimelineEntry[] = [
-    { titulo: "Venda registrada", detalhe: `${venda} · ${dayText(reminder.purchasedAt)} · ${formataDinheiro(reminder.total)}` },
+    {
+      titulo: "Venda registrada",
+      detalhe: `${venda} · ${dayText(reminder.purchasedAt)} · ${formataDinheiro(reminder.total)}`,
+    },
     { titulo: "Lembrete de recompra criado", detalhe: `Repor em ${days} dias` },
-    ...(reminder.history ?? []).map(({ at, title = "", detail: text }) => ({ titulo: title, detalhe: [at && `${dayText(at)} às ${timeText(at)}`, text].filter(Boolean).join(" · ") })),
+    ...(reminder.history ?? []).map(({ at, title = "", detail: text }) => ({
+      titulo: title,
+      detalhe: [at && `${dayText(at)} às ${timeText(at)}`, text].filter(Boolean).join(" · "),
+    })),
   ];
   if (st.key === "aenviar") {
-    historico.push({ titulo: `Aviso programado para ${dataLembrete}`, detalhe: isReachable ? "Equipe avisada e mensagem ao cliente" : "Só a equipe será avisada (cliente sem contato)", futuro: true });
+    historico.push({
+      titulo: `Aviso programado para ${dataLembrete}`,
+      detalhe: isReachable ? "Equipe avisada e mensagem ao cliente" : "Só a equipe será avisada (cliente sem contato)",
+      futuro: true,
+    });
   }
 
   return {
@@ -72,7 +100,8 @@ export function toRow(reminder: RepurchaseJson, now = new Date()) {
     regraGaveta: `${days} dias${postponedDays ? ` · adiado ${postponedDays} dias` : ""}`,
     venda,
     info,
-    infoGaveta: st.key === "aenviar" ? (isReachable ? "Equipe e cliente serão avisados" : "Só a equipe será avisada") : info,
+    infoGaveta:
+      st.key === "aenviar" ? (isReachable ? "Equipe e cliente serão avisados" : "Só a equipe será avisada") : info,
     podeEnviar: st.key === "aenviar" || st.key === "falhou",
     historico,
   };
@@ -82,12 +111,18 @@ export type ReminderRow = ReturnType<typeof toRow>;
 
 /** What became of a sending, in one sentence. */
 export function sendText(sent: number, failures: readonly { motivo: string }[], isLocal: boolean): string {
-  if (!failures.length) return isLocal ? "WhatsApp aberto com a mensagem pronta" : countText(sent, "lembrete enviado", "lembretes enviados");
+  if (!failures.length)
+    return isLocal
+      ? "WhatsApp aberto com a mensagem pronta"
+      : countText(sent, "lembrete enviado", "lembretes enviados");
   const reasons = [...new Set(failures.map(({ motivo }) => motivo))].join(" · ");
   return `${countText(sent, "venda enviada", "vendas enviadas")}, ${countText(failures.length, "não saiu", "não saíram")}: ${reasons}`;
 }
 
 export const postponedText = (moved: readonly RepurchaseJson[], count: number, days: number): string =>
-  moved.length === 1 ? `Lembrete adiado para ${dayText(moved[0]!.remindAt)}` : `${countText(count, "lembrete adiado", "lembretes adiados")} em ${days} dias`;
+  moved.length === 1
+    ? `Lembrete adiado para ${dayText(moved[0]!.remindAt)}`
+    : `${countText(count, "lembrete adiado", "lembretes adiados")} em ${days} dias`;
 
-export const whatsAppLink = (phone = "", text = ""): string => `https://wa.me/${onlyNumber(phone)}?text=${encodeURIComponent(text)}`;
+export const whatsAppLink = (phone = "", text = ""): string =>
+  `https://wa.me/${onlyNumber(phone)}?text=${encodeURIComponent(text)}`;

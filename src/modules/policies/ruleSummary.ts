@@ -26,7 +26,10 @@ export interface SummaryLine {
 
 const day = (value: string) => formatDatetime(value, "DD/MM/YYYY");
 
-function forWhom({ grupoNome, grupoId, tipoGrupo, valorVendaMaiorQue, tabelasPreco = [], somentePrimeiraCompra }: DescontoJson, { tabelas }: SummaryState): string {
+function forWhom(
+  { grupoNome, grupoId, tipoGrupo, valorVendaMaiorQue, tabelasPreco = [], somentePrimeiraCompra }: DescontoJson,
+  { tabelas }: SummaryState,
+): string {
   const names = tabelasPreco.map((id) => tabelas.find(({ value }) => value === id)?.text ?? id);
   const pieces = [
     grupoId && tipoGrupo !== "TIPO_GRUPO_NENHUM" && `Grupo ${grupoNome}`,
@@ -45,7 +48,9 @@ function whatItems({ itens = [], todosOsItens }: DescontoJson): string {
 
 function validity({ validadeAPartir, validadeAte }: DescontoJson, { permanente }: SummaryState): string {
   if (permanente) return "Permanente";
-  return [validadeAPartir && `de ${day(validadeAPartir)}`, validadeAte ? `até ${day(validadeAte)}` : "sem fim"].filter(Boolean).join(" ");
+  return [validadeAPartir && `de ${day(validadeAPartir)}`, validadeAte ? `até ${day(validadeAte)}` : "sem fim"]
+    .filter(Boolean)
+    .join(" ");
 }
 
 function days(record: DescontoJson): string {
@@ -55,9 +60,11 @@ function days(record: DescontoJson): string {
   return ticked.map(({ name }) => name).join(", ");
 }
 
-const hours = ({ horaInicio, horaFim }: DescontoJson) => (horaInicio || horaFim ? `, ${horaInicio || "00:00"} às ${horaFim || "24:00"}` : "");
+const hours = ({ horaInicio, horaFim }: DescontoJson) =>
+  horaInicio || horaFim ? `, ${horaInicio || "00:00"} às ${horaFim || "24:00"}` : "";
 
-const channels = ({ canais = [] }: DescontoJson) => (canais.length !== 1 ? "Todos" : canais[0] === "CANAL_VENDA_LOJA_VIRTUAL" ? "Loja virtual" : "Loja física");
+const channels = ({ canais = [] }: DescontoJson) =>
+  canais.length !== 1 ? "Todos" : canais[0] === "CANAL_VENDA_LOJA_VIRTUAL" ? "Loja virtual" : "Loja física";
 
 export const ruleSummary = (record: DescontoJson, state: SummaryState): SummaryLine[] => [
   { caption: "Para", value: forWhom(record, state) },

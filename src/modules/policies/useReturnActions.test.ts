@@ -9,7 +9,12 @@ import { useReturnActions } from "./useReturnActions";
 beforeEach(() => setActivePinia(createPinia()));
 
 const line = { vendaItemId: "l1", produtoId: "p", produtoNome: "Café", quantidadeDisponivel: 2, valorUnitario: 16.5 };
-const answer: ItensPedidoResponseJson = { itens: [line, { ...line, vendaItemId: "l2", quantidadeDisponivel: 0 }], vendaNumero: "12", chaveNfeOrigem: "", pessoa: { id: "ana", nome: "Ana" } };
+const answer: ItensPedidoResponseJson = {
+  itens: [line, { ...line, vendaItemId: "l2", quantidadeDisponivel: 0 }],
+  vendaNumero: "12",
+  chaveNfeOrigem: "",
+  pessoa: { id: "ana", nome: "Ana" },
+};
 
 function open(id: string, asked: Promise<ItensPedidoResponseJson> = Promise.resolve(answer)) {
   const service = new DevolucaoService();
@@ -22,7 +27,13 @@ function open(id: string, asked: Promise<ItensPedidoResponseJson> = Promise.reso
 it("fills the return from its sale, in place of what stood there", async () => {
   const { service, save, importaPedido, lookup } = open("a");
   await importaPedido({ id: "o", numero: 12 });
-  expect(service.record).toMatchObject({ vendaId: "o", vendaNumero: "12", chaveNfeOrigem: "digitada", pessoa: { id: "ana" }, produtos: [{ vendaItemId: "l1", quantidade: 2, total: 33 }] });
+  expect(service.record).toMatchObject({
+    vendaId: "o",
+    vendaNumero: "12",
+    chaveNfeOrigem: "digitada",
+    pessoa: { id: "ana" },
+    produtos: [{ vendaItemId: "l1", quantidade: 2, total: 33 }],
+  });
   expect([service.record.produtos!.length, save.mock.calls.length, service.loadingMessage]).toEqual([1, 1, ""]);
   await importaPedido(null);
   expect([lookup.value, service.record.produtos!.length]).toEqual([{ id: "", numero: "" }, 1]);
@@ -49,10 +60,20 @@ it.each<[string, string[]]>([
   service.record.chaveNfeOrigem = chaveNfeOrigem;
   await abreNotaOrigem();
   expect(search.mock.calls.map(([kind]) => kind)).toEqual(kinds);
-  expect(useAlertStore().message).toBe(kinds.length ? "Nota não encontrada no sistema para esta chave de acesso." : "Informe uma chave de acesso válida com 44 dígitos.");
+  expect(useAlertStore().message).toBe(
+    kinds.length
+      ? "Nota não encontrada no sistema para esta chave de acesso."
+      : "Informe uma chave de acesso válida com 44 dígitos.",
+  );
   search.mockRestore();
 });
 
 it("takes over a customer without anything of the one before", () => {
-  expect(customerFrom({ id: "b", nome: "Bia" } as object)).toMatchObject({ id: "b", nome: "Bia", endCidade: "", telefone: "", ie: "" });
+  expect(customerFrom({ id: "b", nome: "Bia" } as object)).toMatchObject({
+    id: "b",
+    nome: "Bia",
+    endCidade: "",
+    telefone: "",
+    ie: "",
+  });
 });

@@ -29,7 +29,8 @@ export function useReturnActions(service: DevolucaoService, save: () => Promise<
     }
     lookup.value = { id: order.id, numero: String(order.numero ?? "") };
     const record = service.record;
-    const isStillOpen = () => toRaw(service.record) === toRaw(record) || Boolean(record.id && record.id === service.record.id);
+    const isStillOpen = () =>
+      toRaw(service.record) === toRaw(record) || Boolean(record.id && record.id === service.record.id);
     service.loadingMessage = "Importando itens do pedido...";
     try {
       const answer = await service.itensPedido(order.id);
@@ -45,19 +46,37 @@ export function useReturnActions(service: DevolucaoService, save: () => Promise<
       open.vendaNumero = answer.vendaNumero || String(order.numero ?? "");
       open.chaveNfeOrigem = answer.chaveNfeOrigem || open.chaveNfeOrigem;
       if (answer.pessoa?.id) open.pessoa = { ...open.pessoa, ...answer.pessoa };
-      open.produtos = lines.map(({ vendaItemId, produtoId, variationProductId, produtoNome, codigo, un, quantidadeDisponivel, valorUnitario }, index) => ({
-        ...service.produtosSchema.getModel(),
-        id: String(index + 1),
-        vendaItemId, produtoId, variationProductId, produtoNome, codigo, un,
-        quantidade: Number(quantidadeDisponivel),
-        valorUnitario: Number(valorUnitario),
-        total: Number(quantidadeDisponivel) * Number(valorUnitario),
-      }));
+      open.produtos = lines.map(
+        (
+          { vendaItemId, produtoId, variationProductId, produtoNome, codigo, un, quantidadeDisponivel, valorUnitario },
+          index,
+        ) => ({
+          ...service.produtosSchema.getModel(),
+          id: String(index + 1),
+          vendaItemId,
+          produtoId,
+          variationProductId,
+          produtoNome,
+          codigo,
+          un,
+          quantidade: Number(quantidadeDisponivel),
+          valorUnitario: Number(valorUnitario),
+          total: Number(quantidadeDisponivel) * Number(valorUnitario),
+        }),
+      );
       service.selectChildrenData();
       await save();
-      $showMessage({ title: "Importar Pedido", type: "success", message: `${lines.length} item(ns) importado(s) do pedido Nº ${open.vendaNumero}.` });
+      $showMessage({
+        title: "Importar Pedido",
+        type: "success",
+        message: `${lines.length} item(ns) importado(s) do pedido Nº ${open.vendaNumero}.`,
+      });
     } catch (failure) {
-      void $alert({ title: "Importar Pedido", text: getErrorMessage(failure, "Falha ao importar os itens do pedido."), icon: "error" });
+      void $alert({
+        title: "Importar Pedido",
+        text: getErrorMessage(failure, "Falha ao importar os itens do pedido."),
+        icon: "error",
+      });
     } finally {
       service.loadingMessage = "";
     }
@@ -77,7 +96,11 @@ export function useReturnActions(service: DevolucaoService, save: () => Promise<
       for (const kind of kinds) {
         const [note] = await new NfeService(kind).listByChaves(kind, [key]);
         if (!note?.id) continue;
-        originNote.value = { id: note.id, component: noteKinds[kind].screen, title: `${noteKinds[kind].nome} de origem` };
+        originNote.value = {
+          id: note.id,
+          component: noteKinds[kind].screen,
+          title: `${noteKinds[kind].nome} de origem`,
+        };
         return;
       }
       void warn("NF de origem", "Nota não encontrada no sistema para esta chave de acesso.");

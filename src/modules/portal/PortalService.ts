@@ -1,10 +1,34 @@
 import { PortalService as calls } from "#schema/portal/portal_calls.js";
-import type { CreateAppointmentRequestJson, CreateAuthorizationRequestJson, CreatePublicAuthorizationResponseJson, DailyReportResponseJson, ListDocumentsRequestJson, PortalAddressJson, PortalDailyReportJson, PortalVehicleJson, PortalWorkdayJson, RegisterRequestJson, SaveDailyReportRequestJson } from "#schema/portal/portal_pb.js";
+import type {
+  CreateAppointmentRequestJson,
+  CreateAuthorizationRequestJson,
+  CreatePublicAuthorizationResponseJson,
+  DailyReportResponseJson,
+  ListDocumentsRequestJson,
+  PortalAddressJson,
+  PortalDailyReportJson,
+  PortalVehicleJson,
+  PortalWorkdayJson,
+  RegisterRequestJson,
+  SaveDailyReportRequestJson,
+} from "#schema/portal/portal_pb.js";
 import { onlyCpfCnpj } from "@/core/format/text";
 import { BaseService } from "@/core/services/BaseService";
 import { OnceKeys } from "@/core/services/once";
 import { hasErrorCode, type ErrorRecord } from "@/core/services/errors";
-import { normalizeAbastecimento, normalizeAddress, normalizeConfirmacao, normalizeContrato, normalizeOrdemServico, normalizePedido, normalizePerfil, normalizeRecebimento, normalizeResumo, normalizeTitulo, type Raw } from "./records";
+import {
+  normalizeAbastecimento,
+  normalizeAddress,
+  normalizeConfirmacao,
+  normalizeContrato,
+  normalizeOrdemServico,
+  normalizePedido,
+  normalizePerfil,
+  normalizeRecebimento,
+  normalizeResumo,
+  normalizeTitulo,
+  type Raw,
+} from "./records";
 import { endPortalSession, keepPortalToken, loginOf, startPortalSession, usePortalSession } from "./shared/session";
 
 export * from "./records";
@@ -16,17 +40,22 @@ export interface DocumentPage<Item> {
 }
 
 /** A service order has no payment address of its own shape: it is paid like an order. */
-const payable = (order: Raw) => Object.assign(normalizeOrdemServico(order), { checkoutUrl: normalizeAddress(order.checkoutUrl) });
+const payable = (order: Raw) =>
+  Object.assign(normalizeOrdemServico(order), { checkoutUrl: normalizeAddress(order.checkoutUrl) });
 
 /** Where the sign-in page brings the customer back to. */
-export const loginRoute = (redirect = "") => ({ path: "/portal/login", query: redirect && redirect !== "/portal" ? { redirect } : {} });
+export const loginRoute = (redirect = "") => ({
+  path: "/portal/login",
+  query: redirect && redirect !== "/portal" ? { redirect } : {},
+});
 
 /**
  * What the first try did, whose answer was lost. The gateway refuses a second one that differs from it, be it only in
  * the proof that a person asks, and says what was done.
  */
 function doneBefore<Answer>(failure: unknown): Answer {
-  const answer = hasErrorCode(failure, "ALREADY_DONE") && ((failure as ErrorRecord).body as { answer?: Answer } | undefined)?.answer;
+  const answer =
+    hasErrorCode(failure, "ALREADY_DONE") && ((failure as ErrorRecord).body as { answer?: Answer } | undefined)?.answer;
   if (!answer) throw failure;
   return answer;
 }
@@ -39,7 +68,9 @@ class Portal extends BaseService {
   }
 
   /** A session that has ended leads to the door, unless a newer one has begun meanwhile. */
-  override async _executeRequest(...given: Parameters<BaseService["_executeRequest"]>): ReturnType<BaseService["_executeRequest"]> {
+  override async _executeRequest(
+    ...given: Parameters<BaseService["_executeRequest"]>
+  ): ReturnType<BaseService["_executeRequest"]> {
     const { token } = usePortalSession();
     try {
       return await super._executeRequest(...given);
@@ -67,13 +98,17 @@ class Portal extends BaseService {
 
   async logout(): Promise<void> {
     // He is out in any case.
-    await this.call(calls.logout, {}).catch((failure: unknown) => console.warn("A sessão não foi encerrada no servidor:", failure));
+    await this.call(calls.logout, {}).catch((failure: unknown) =>
+      console.warn("A sessão não foi encerrada no servidor:", failure),
+    );
     endPortalSession();
   }
 
-  findCompany = (request: { orgId?: string; identification?: string; slug?: string }) => this.call(calls.company, request).then(({ company }) => company!);
+  findCompany = (request: { orgId?: string; identification?: string; slug?: string }) =>
+    this.call(calls.company, request).then(({ company }) => company!);
   register = (request: RegisterRequestJson) => this.call(calls.register, request);
-  forgotPassword = (orgId: string, login: string, captchaToken: string) => this.call(calls.forgotPassword, { orgId, login, captchaToken });
+  forgotPassword = (orgId: string, login: string, captchaToken: string) =>
+    this.call(calls.forgotPassword, { orgId, login, captchaToken });
   openPasswordLink = (token: string) => this.call(calls.openPasswordLink, { token });
 
   /** Signs in at once, unless the company has to approve the account. */
@@ -86,7 +121,8 @@ class Portal extends BaseService {
   getMySections = () => this.call(calls.getSections, {});
   getDashboard = async () => normalizeResumo(await this.call(calls.getDashboard, {}));
   getProfile = async () => normalizePerfil(await this.call(calls.getProfile, {}));
-  updateProfile = async (changes: { name: string; phone: string; email?: string; address: PortalAddressJson }) => normalizePerfil(await this.call(calls.updateProfile, changes));
+  updateProfile = async (changes: { name: string; phone: string; email?: string; address: PortalAddressJson }) =>
+    normalizePerfil(await this.call(calls.updateProfile, changes));
 
   async changePassword(currentPassword: string, newPassword: string): Promise<void> {
     const { token } = await this.call(calls.changePassword, { currentPassword, newPassword });
@@ -126,8 +162,18 @@ class Portal extends BaseService {
   getContract = async (id: string) => normalizeContrato((await this.call(calls.getContract, { id })).contract!);
 
   async listReceivables() {
-    const { receivables = [], totalAberto = 0, totalVencido = 0, hasMore = false } = await this.call(calls.listReceivables, {});
-    return { items: receivables.map(normalizeTitulo), totalAberto: Number(totalAberto), totalVencido: Number(totalVencido), hasMore };
+    const {
+      receivables = [],
+      totalAberto = 0,
+      totalVencido = 0,
+      hasMore = false,
+    } = await this.call(calls.listReceivables, {});
+    return {
+      items: receivables.map(normalizeTitulo),
+      totalAberto: Number(totalAberto),
+      totalVencido: Number(totalVencido),
+      hasMore,
+    };
   }
   payReceivable = async (id: string) => normalizeAddress((await this.call(calls.payReceivable, { id })).checkoutUrl);
 
@@ -151,21 +197,39 @@ class Portal extends BaseService {
   listOffers = async () => (await this.call(calls.listOffers, {})).offers ?? [];
 
   async createContract(serviceId: string, sellerId: string, termsAccepted: boolean) {
-    const { contract } = await this.call(calls.createContract, { serviceId, sellerId, termsAccepted }, { once: this.once.of("contract", serviceId) });
+    const { contract } = await this.call(
+      calls.createContract,
+      { serviceId, sellerId, termsAccepted },
+      { once: this.once.of("contract", serviceId) },
+    );
     return normalizeContrato(contract!);
   }
 
   /** What comes back is not the customer's to read: only what he needs to pay. */
-  async createPublicContract(orgId: string, { serviceId, sellerId = "", termsAccepted = false }: { serviceId: string; sellerId?: string; termsAccepted?: boolean }, form: PublicForm): Promise<Raw | null> {
+  async createPublicContract(
+    orgId: string,
+    {
+      serviceId,
+      sellerId = "",
+      termsAccepted = false,
+    }: { serviceId: string; sellerId?: string; termsAccepted?: boolean },
+    form: PublicForm,
+  ): Promise<Raw | null> {
     const { captchaToken, ...customer } = form;
     const body = {
       org_id: orgId,
-      contract: { service_id: serviceId, ...(sellerId && { seller_id: sellerId }), ...(termsAccepted && { terms_accepted: true }) },
+      contract: {
+        service_id: serviceId,
+        ...(sellerId && { seller_id: sellerId }),
+        ...(termsAccepted && { terms_accepted: true }),
+      },
       customer: publicCustomer(customer),
       captcha_token: captchaToken,
     };
     const once = this.once.of("public contract", serviceId, customer.cpfCnpj);
-    const { data } = await this.post("/portal/public/contracts", body, { once }).catch((failure: unknown) => ({ data: doneBefore<Raw>(failure) }));
+    const { data } = await this.post("/portal/public/contracts", body, { once }).catch((failure: unknown) => ({
+      data: doneBefore<Raw>(failure),
+    }));
     return (data as Raw | undefined)?.contract ?? null;
   }
 
@@ -175,7 +239,11 @@ class Portal extends BaseService {
   }
 
   async uploadContractPhoto(id: string, file: string, fileName: string): Promise<void> {
-    await this.call(calls.uploadContractPhoto, { id, file, fileName }, { once: this.once.of("photo", id, fileName, String(file.length)) });
+    await this.call(
+      calls.uploadContractPhoto,
+      { id, file, fileName },
+      { once: this.once.of("photo", id, fileName, String(file.length)) },
+    );
   }
 
   async renewContract(id: string): Promise<void> {
@@ -186,44 +254,74 @@ class Portal extends BaseService {
   listPublicAgreements = (orgId: string) => this.call(calls.listPublicAgreements, { orgId });
 
   async createAuthorization(wish: CreateAuthorizationRequestJson) {
-    const { authorization } = await this.call(calls.createAuthorization, wish, { once: this.once.of("authorization", JSON.stringify(wish)) });
+    const { authorization } = await this.call(calls.createAuthorization, wish, {
+      once: this.once.of("authorization", JSON.stringify(wish)),
+    });
     return normalizePedido(authorization!);
   }
 
-  async createPublicAuthorization(orgId: string, authorization: CreateAuthorizationRequestJson, { captchaToken, ...customer }: PublicForm) {
+  async createPublicAuthorization(
+    orgId: string,
+    authorization: CreateAuthorizationRequestJson,
+    { captchaToken, ...customer }: PublicForm,
+  ) {
     const request = { orgId, authorization, customer: publicCustomer(customer), captchaToken };
     const once = this.once.of("authorization", JSON.stringify([authorization, customer]));
-    const answer = await this.call(calls.createPublicAuthorization, request, { once }).catch(doneBefore<CreatePublicAuthorizationResponseJson>);
+    const answer = await this.call(calls.createPublicAuthorization, request, { once }).catch(
+      doneBefore<CreatePublicAuthorizationResponseJson>,
+    );
     return normalizePedido(answer.authorization!);
   }
 
   // --- Appointments
 
-  listSlots = (resourceId: string, day: string, publicOrgId = "") => (publicOrgId ? this.call(calls.listPublicSlots, { orgId: publicOrgId, resourceId, day }) : this.call(calls.listSlots, { resourceId, day }));
+  listSlots = (resourceId: string, day: string, publicOrgId = "") =>
+    publicOrgId
+      ? this.call(calls.listPublicSlots, { orgId: publicOrgId, resourceId, day })
+      : this.call(calls.listSlots, { resourceId, day });
   listAppointments = () => this.call(calls.listAppointments, {});
-  createAppointment = async (wish: CreateAppointmentRequestJson) => (await this.call(calls.createAppointment, wish, { once: this.once.of("appointment", JSON.stringify(wish)) })).appointment!;
+  createAppointment = async (wish: CreateAppointmentRequestJson) =>
+    (await this.call(calls.createAppointment, wish, { once: this.once.of("appointment", JSON.stringify(wish)) }))
+      .appointment!;
   getMyAgenda = () => this.call(calls.getMyAgenda, {});
   updateMyAgenda = (days: PortalWorkdayJson[]) => this.call(calls.updateMyAgenda, { days });
 
   // --- Service orders and their daily reports
 
-  createServiceOrder = async (wish: { descricao: string; objeto: string }) => payable((await this.call(calls.createServiceOrder, wish, { once: this.once.of("service order", JSON.stringify(wish)) })).order!);
+  createServiceOrder = async (wish: { descricao: string; objeto: string }) =>
+    payable(
+      (await this.call(calls.createServiceOrder, wish, { once: this.once.of("service order", JSON.stringify(wish)) }))
+        .order!,
+    );
   listDailyReports = async (id: string) => (await this.call(calls.listDailyReports, { id })).reports ?? [];
   getDailyReport = async (id: string) => (await this.call(calls.getDailyReport, { id })).report!;
 
   async createDailyReport(serviceOrderId: string, body: SaveDailyReportRequestJson): Promise<PortalDailyReportJson> {
     try {
-      return (await this.call(calls.createDailyReport, { ...body, id: serviceOrderId }, { once: this.once.of("report", serviceOrderId) })).report!;
+      return (
+        await this.call(
+          calls.createDailyReport,
+          { ...body, id: serviceOrderId },
+          { once: this.once.of("report", serviceOrderId) },
+        )
+      ).report!;
     } catch (failure) {
       // The report is there already; what was typed since goes into it.
       return this.updateDailyReport(doneBefore<DailyReportResponseJson>(failure).report!.id!, body);
     }
   }
 
-  updateDailyReport = async (id: string, body: SaveDailyReportRequestJson) => (await this.call(calls.updateDailyReport, { ...body, id })).report!;
+  updateDailyReport = async (id: string, body: SaveDailyReportRequestJson) =>
+    (await this.call(calls.updateDailyReport, { ...body, id })).report!;
   finalizeDailyReport = async (id: string) => (await this.call(calls.finalizeDailyReport, { id })).report!;
   uploadDailyReportPhoto = async (id: string, file: string, fileName: string) =>
-    (await this.call(calls.uploadDailyReportPhoto, { id, file, fileName }, { once: this.once.of("report photo", id, fileName, String(file.length)) })).report!;
+    (
+      await this.call(
+        calls.uploadDailyReportPhoto,
+        { id, file, fileName },
+        { once: this.once.of("report photo", id, fileName, String(file.length)) },
+      )
+    ).report!;
 
   // --- Fleet
 
@@ -233,18 +331,32 @@ class Portal extends BaseService {
     const number = (value: unknown) => Number(value) || 0;
     const request = {
       id,
-      limiteLitrosAbastecimento: number(limits.limiteLitrosAbastecimento), limiteValorAbastecimento: number(limits.limiteValorAbastecimento),
-      limiteLitrosDia: number(limits.limiteLitrosDia), limiteLitrosMes: number(limits.limiteLitrosMes),
+      limiteLitrosAbastecimento: number(limits.limiteLitrosAbastecimento),
+      limiteValorAbastecimento: number(limits.limiteValorAbastecimento),
+      limiteLitrosDia: number(limits.limiteLitrosDia),
+      limiteLitrosMes: number(limits.limiteLitrosMes),
       motoristas: (motoristas as Raw[]).map(({ nome, cpf }) => ({ nome: nome ?? "", cpf: cpf ?? "" })),
     };
     const { data } = await this.PUT(`/portal/vehicles/${encodeURIComponent(id)}`, request);
     return (data as Raw | undefined)?.vehicle ?? null;
   }
 
-  async listFuelings({ veiculoId = "", dataInicial = null, dataFinal = null }: { veiculoId?: string; dataInicial?: string | null; dataFinal?: string | null } = {}) {
-    const { data } = await this.post("/portal/fuelings/list", { veiculoId, ...(dataInicial && { dataInicial }), ...(dataFinal && { dataFinal }) });
+  async listFuelings({
+    veiculoId = "",
+    dataInicial = null,
+    dataFinal = null,
+  }: { veiculoId?: string; dataInicial?: string | null; dataFinal?: string | null } = {}) {
+    const { data } = await this.post("/portal/fuelings/list", {
+      veiculoId,
+      ...(dataInicial && { dataInicial }),
+      ...(dataFinal && { dataFinal }),
+    });
     const { fuelings, totalLitros = 0, totalValor = 0 } = (data ?? {}) as Raw;
-    return { items: (Array.isArray(fuelings) ? fuelings : []).map(normalizeAbastecimento), totalLitros: Number(totalLitros), totalValor: Number(totalValor) };
+    return {
+      items: (Array.isArray(fuelings) ? fuelings : []).map(normalizeAbastecimento),
+      totalLitros: Number(totalLitros),
+      totalValor: Number(totalValor),
+    };
   }
 
   // --- Conversations
@@ -254,7 +366,9 @@ class Portal extends BaseService {
   /** The conversation in which the message stands: a closed one is not written into any more. */
   async sendMessage(id: string, text: string): Promise<string> {
     const options = { once: this.once.of("message", id, text) };
-    const answer = id ? await this.call(calls.sendMessage, { id, text }, options) : await this.call(calls.startConversation, { text }, options);
+    const answer = id
+      ? await this.call(calls.sendMessage, { id, text }, options)
+      : await this.call(calls.startConversation, { text }, options);
     return answer.conversationId ?? "";
   }
 }
@@ -268,6 +382,11 @@ export interface PublicForm {
   captchaToken: string;
 }
 
-const publicCustomer = ({ name, cpfCnpj, email, phone }: Omit<PublicForm, "captchaToken">) => ({ name: name.trim(), cpf_cnpj: onlyCpfCnpj(cpfCnpj), email: email.trim(), phone: phone.trim() });
+const publicCustomer = ({ name, cpfCnpj, email, phone }: Omit<PublicForm, "captchaToken">) => ({
+  name: name.trim(),
+  cpf_cnpj: onlyCpfCnpj(cpfCnpj),
+  email: email.trim(),
+  phone: phone.trim(),
+});
 
 export const PortalService = new Portal();

@@ -29,7 +29,8 @@ export class PortalUserService extends BaseCrudService<PortalUserJson> {
 
   listCandidates = (search = "") => this.call(calls.listCandidates, { search });
   /** Each access takes a moment. */
-  createUsersInBatch = (personIds: string[], sendInvites: boolean) => this.call(calls.createBatch, { personIds, sendInvites }, { once: this.batch, timeout: 120_000 });
+  createUsersInBatch = (personIds: string[], sendInvites: boolean) =>
+    this.call(calls.createBatch, { personIds, sendInvites }, { once: this.batch, timeout: 120_000 });
   blockUser = ({ id }: PortalUserJson, blocked: boolean) => this.call(calls.block, { id, blocked });
   getUsage = (from: string, to: string) => this.call(usageCalls.getUsage, { from, to });
   invite = ({ id }: PortalUserJson) => this.call(calls.invite, { id });

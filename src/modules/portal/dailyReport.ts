@@ -1,5 +1,9 @@
 /** A customer's daily work report between its form, where people type, and what is stored. */
-import type { PortalCrewMemberJson, PortalDailyReportJson, SaveDailyReportRequestJson } from "#schema/portal/portal_pb.js";
+import type {
+  PortalCrewMemberJson,
+  PortalDailyReportJson,
+  SaveDailyReportRequestJson,
+} from "#schema/portal/portal_pb.js";
 import { formatDatetime, toDate } from "@/core/format/dates";
 import { hhmmParaMinutos, minutosParaHHMM } from "@/modules/orders/shared/horas";
 
@@ -29,15 +33,52 @@ export interface ReportForm {
 const moment = (value: unknown): string => formatDatetime(value as string, "YYYY-MM-DDTHH:mm");
 const hours = (minutes?: number): string => (minutes ? minutosParaHHMM(minutes) : "");
 
-export const newCrewRow = (day = ""): CrewRow => ({ id: "", nome: "", funcao: "", entrada: day && `${day}T08:00`, saida: day && `${day}T17:00`, intervalo: "", horas50: "", horas100: "", noturno: "", observacao: "" });
-
-const rowOf = ({ id = "", nome = "", funcao = "", entrada, saida, observacao = "", ...minutes }: PortalCrewMemberJson): CrewRow => ({
-  id, nome, funcao, observacao, entrada: moment(entrada), saida: moment(saida),
-  intervalo: hours(minutes.intervaloMinutos), horas50: hours(minutes.horas50Minutos), horas100: hours(minutes.horas100Minutos), noturno: hours(minutes.noturnoMinutos),
+export const newCrewRow = (day = ""): CrewRow => ({
+  id: "",
+  nome: "",
+  funcao: "",
+  entrada: day && `${day}T08:00`,
+  saida: day && `${day}T17:00`,
+  intervalo: "",
+  horas50: "",
+  horas100: "",
+  noturno: "",
+  observacao: "",
 });
 
-export const formOf = ({ dataExecucao, situacaoServico, servicoRealizado = "", impedimentos = "", equipe = [] }: PortalDailyReportJson): ReportForm => ({
-  dataExecucao: formatDatetime(dataExecucao, "YYYY-MM-DD"), situacaoServico: situacaoServico || "SITUACAO_SERVICO_EM_ANDAMENTO", servicoRealizado, impedimentos, equipe: equipe.map(rowOf),
+const rowOf = ({
+  id = "",
+  nome = "",
+  funcao = "",
+  entrada,
+  saida,
+  observacao = "",
+  ...minutes
+}: PortalCrewMemberJson): CrewRow => ({
+  id,
+  nome,
+  funcao,
+  observacao,
+  entrada: moment(entrada),
+  saida: moment(saida),
+  intervalo: hours(minutes.intervaloMinutos),
+  horas50: hours(minutes.horas50Minutos),
+  horas100: hours(minutes.horas100Minutos),
+  noturno: hours(minutes.noturnoMinutos),
+});
+
+export const formOf = ({
+  dataExecucao,
+  situacaoServico,
+  servicoRealizado = "",
+  impedimentos = "",
+  equipe = [],
+}: PortalDailyReportJson): ReportForm => ({
+  dataExecucao: formatDatetime(dataExecucao, "YYYY-MM-DD"),
+  situacaoServico: situacaoServico || "SITUACAO_SERVICO_EM_ANDAMENTO",
+  servicoRealizado,
+  impedimentos,
+  equipe: equipe.map(rowOf),
 });
 
 /** The day counts from noon, so that it is the same one in each of the country's time zones. */
@@ -49,18 +90,35 @@ export const bodyOf = ({ dataExecucao, equipe, ...texts }: ReportForm) =>
     ...texts,
     dataExecucao: noonOf(dataExecucao),
     equipe: equipe.map(({ id, nome, funcao, entrada, saida, intervalo, horas50, horas100, noturno, observacao }) => ({
-      id, nome, funcao, entrada: stamp(entrada), saida: stamp(saida), intervaloMinutos: hhmmParaMinutos(intervalo), horas50Minutos: hhmmParaMinutos(horas50), horas100Minutos: hhmmParaMinutos(horas100),
-      noturnoMinutos: hhmmParaMinutos(noturno), observacao,
+      id,
+      nome,
+      funcao,
+      entrada: stamp(entrada),
+      saida: stamp(saida),
+      intervaloMinutos: hhmmParaMinutos(intervalo),
+      horas50Minutos: hhmmParaMinutos(horas50),
+      horas100Minutos: hhmmParaMinutos(horas100),
+      noturnoMinutos: hhmmParaMinutos(noturno),
+      observacao,
     })),
   }) as unknown as SaveDailyReportRequestJson;
 
 /** A copy of what is sent, and the rows that it speaks of. */
-export const sentOf = (form: ReportForm) => ({ form: { ...form, equipe: form.equipe.map((row) => ({ ...row })) }, rows: [...form.equipe] });
+export const sentOf = (form: ReportForm) => ({
+  form: { ...form, equipe: form.equipe.map((row) => ({ ...row })) },
+  rows: [...form.equipe],
+});
 
 /** What the form holds after saving: what was stored, except where somebody has typed on meanwhile. */
-export function afterSaving(form: ReportForm, { form: sent, rows }: ReturnType<typeof sentOf>, stored: ReportForm): ReportForm {
+export function afterSaving(
+  form: ReportForm,
+  { form: sent, rows }: ReturnType<typeof sentOf>,
+  stored: ReportForm,
+): ReportForm {
   const merged = <Part extends object>(now: Part, before: Part, after: Part): Part =>
-    Object.fromEntries((Object.keys(now) as (keyof Part)[]).map((name) => [name, now[name] === before[name] ? after[name] : now[name]])) as Part;
+    Object.fromEntries(
+      (Object.keys(now) as (keyof Part)[]).map((name) => [name, now[name] === before[name] ? after[name] : now[name]]),
+    ) as Part;
   const equipe = form.equipe.map((row) => {
     const place = rows.indexOf(row);
     return place < 0 ? row : merged(row, sent.equipe[place]!, stored.equipe[place] ?? row);

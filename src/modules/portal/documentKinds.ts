@@ -19,10 +19,37 @@ interface Kind {
 }
 
 export const documentKinds: Record<DocumentKind, Kind> = {
-  orders: { path: "/portal/pedidos", singular: "Pedido", empty: "Seus pedidos aparecem aqui.", list: (query) => PortalService.listOrders(query), get: PortalService.getOrder, print: PortalService.printOrder },
-  serviceOrders: { path: "/portal/os", singular: "Ordem de serviço", empty: "Suas ordens de serviço aparecem aqui.", list: (query) => PortalService.listServiceOrders(query), get: PortalService.getServiceOrder, print: PortalService.printServiceOrder },
-  contracts: { path: "/portal/contratos", singular: "Contrato", empty: "Seus contratos aparecem aqui.", list: (query) => PortalService.listContracts(query), get: PortalService.getContract },
-  authorizations: { path: "/portal/autorizacoes", singular: "Autorização", empty: "Suas autorizações aparecem aqui.", list: (query) => PortalService.listAuthorizations(query), get: PortalService.getAuthorization, print: PortalService.printAuthorization },
+  orders: {
+    path: "/portal/pedidos",
+    singular: "Pedido",
+    empty: "Seus pedidos aparecem aqui.",
+    list: (query) => PortalService.listOrders(query),
+    get: PortalService.getOrder,
+    print: PortalService.printOrder,
+  },
+  serviceOrders: {
+    path: "/portal/os",
+    singular: "Ordem de serviço",
+    empty: "Suas ordens de serviço aparecem aqui.",
+    list: (query) => PortalService.listServiceOrders(query),
+    get: PortalService.getServiceOrder,
+    print: PortalService.printServiceOrder,
+  },
+  contracts: {
+    path: "/portal/contratos",
+    singular: "Contrato",
+    empty: "Seus contratos aparecem aqui.",
+    list: (query) => PortalService.listContracts(query),
+    get: PortalService.getContract,
+  },
+  authorizations: {
+    path: "/portal/autorizacoes",
+    singular: "Autorização",
+    empty: "Suas autorizações aparecem aqui.",
+    list: (query) => PortalService.listAuthorizations(query),
+    get: PortalService.getAuthorization,
+    print: PortalService.printAuthorization,
+  },
 };
 
 export const money = (value: unknown): string => formataDinheiro(value);
@@ -37,5 +64,7 @@ export interface State {
 export function stateOf({ situacao, divida = 0, etapa }: Raw): State {
   if (situacao === "CANCELADO") return { label: "Cancelado", variant: "danger" };
   if (situacao === "FECHADO") return { label: "Concluído", variant: "success" };
-  return divida > 0 ? { label: etapa || "A pagar", variant: "warning" } : { label: etapa || "Em andamento", variant: "neutral" };
+  return divida > 0
+    ? { label: etapa || "A pagar", variant: "warning" }
+    : { label: etapa || "Em andamento", variant: "neutral" };
 }

@@ -8,7 +8,9 @@ interface InstallPrompt extends Event {
 
 const LATER = "portal_install_later";
 const prompt = shallowRef<InstallPrompt>();
-const isInstalled = ref(matchMedia("(display-mode: standalone)").matches || (navigator as { standalone?: boolean }).standalone === true);
+const isInstalled = ref(
+  matchMedia("(display-mode: standalone)").matches || (navigator as { standalone?: boolean }).standalone === true,
+);
 const isPutOff = ref(Boolean(localStorage.getItem(LATER)));
 /** There people install by hand, from the menu of the browser. */
 const isByHand = /iphone|ipad|ipod/i.test(navigator.userAgent);

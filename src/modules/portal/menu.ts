@@ -24,4 +24,5 @@ export const portalPages: readonly PortalPage[] = [
 ];
 
 /** As the company calls it. */
-export const areaName = (sections: Raw, area: PortalAreaKey): string => sections[`${area}Name`] || portalAreas[area].caption;
+export const areaName = (sections: Raw, area: PortalAreaKey): string =>
+  sections[`${area}Name`] || portalAreas[area].caption;

@@ -21,23 +21,42 @@ import { usePortalMessageStore } from "./shared/portalMessage";
 beforeEach(() => setActivePinia(createPinia()));
 
 const date = (day: string) => new Date(`${day}T12:00:00`);
-const card = { situacao: "FECHADO", divida: 0, validade: date("2027-06-30"), prazoPagamento: null, renovacaoId: "", podeRenovar: false, renovacaoDisponivelEm: null };
+const card = {
+  situacao: "FECHADO",
+  divida: 0,
+  validade: date("2027-06-30"),
+  prazoPagamento: null,
+  renovacaoId: "",
+  podeRenovar: false,
+  renovacaoDisponivelEm: null,
+};
 const now = "2027-06-10";
 
 describe("the card's banner", () => {
   it.each([
     ["cancelled", { situacao: "CANCELADO", divida: 180 }, "danger", "Cancelado"],
-    ["unpaid, even when it has expired", { situacao: "PENDENTE", divida: 180, validade: date("2027-01-01") }, "pending", "Aguardando pagamento"],
+    [
+      "unpaid, even when it has expired",
+      { situacao: "PENDENTE", divida: 180, validade: date("2027-01-01") },
+      "pending",
+      "Aguardando pagamento",
+    ],
     ["renewed already", { renovacaoId: "x", validade: date("2027-01-01") }, "pending", "Renovação já gerada"],
     ["expired", { validade: date("2027-06-07") }, "danger", "Validade vencida (há 3 dias)"],
     ["close to its end", { podeRenovar: true }, "warning", "Vence em 20 dias"],
     ["close to its end, with the renewal not open yet", {}, "ok", "Válido até 30/06/2027"],
     ["without an end", { validade: null }, "ok", "Carteirinha em dia"],
-  ])("%s", (_name, changes, kind, title) => expect(cardBanner({ ...card, ...changes }, "Carteirinha", now)).toMatchObject({ kind, title }));
+  ])("%s", (_name, changes, kind, title) =>
+    expect(cardBanner({ ...card, ...changes }, "Carteirinha", now)).toMatchObject({ kind, title }),
+  );
 
   it("names the dates that matter", () => {
-    expect(cardBanner({ ...card, situacao: "PENDENTE", divida: 1, prazoPagamento: date("2027-06-15") }, "", now).text).toBe("Realize o pagamento até 15/06/2027 para liberar o uso.");
-    expect(cardBanner({ ...card, validade: date("2027-12-31"), renovacaoDisponivelEm: date("2027-12-01") }, "", now).text).toBe("A renovação fica disponível a partir de 01/12/2027.");
+    expect(
+      cardBanner({ ...card, situacao: "PENDENTE", divida: 1, prazoPagamento: date("2027-06-15") }, "", now).text,
+    ).toBe("Realize o pagamento até 15/06/2027 para liberar o uso.");
+    expect(
+      cardBanner({ ...card, validade: date("2027-12-31"), renovacaoDisponivelEm: date("2027-12-01") }, "", now).text,
+    ).toBe("A renovação fica disponível a partir de 01/12/2027.");
   });
 
   it("is that of the card which is good the longest", () => {
@@ -55,36 +74,74 @@ describe("a daily report", () => {
     [{ equipe: [{ ...row, saida: "" }] }, "Informe a entrada e a saída de Lia."],
     [{ equipe: [{ ...row, saida: row.entrada }] }, "A saída de Lia precisa ser depois da entrada."],
     [{ equipe: [row] }, ""],
-  ])("%j", (changes, fault) => expect(faultOf({ ...formOf({ dataExecucao: "2027-03-05T15:00:00Z" }), ...changes })).toBe(fault));
+  ])("%j", (changes, fault) =>
+    expect(faultOf({ ...formOf({ dataExecucao: "2027-03-05T15:00:00Z" }), ...changes })).toBe(fault),
+  );
 
   it("goes out with its day at noon and durations in minutes, and comes back as it was typed", () => {
-    const body = bodyOf({ ...formOf({ dataExecucao: "2027-03-05T15:00:00Z" }), equipe: [{ ...row, intervalo: "1:00", horas50: "0:30" }] });
+    const body = bodyOf({
+      ...formOf({ dataExecucao: "2027-03-05T15:00:00Z" }),
+      equipe: [{ ...row, intervalo: "1:00", horas50: "0:30" }],
+    });
     expect(body.dataExecucao).toBe(date("2027-03-05").toISOString());
-    expect(body.equipe![0]).toMatchObject({ nome: "Lia", intervaloMinutos: 60, horas50Minutos: 30, horas100Minutos: 0 });
-    expect(formOf({ ...body, id: "r" }).equipe[0]).toMatchObject({ entrada: "2027-03-05T08:00", intervalo: "01:00", horas50: "00:30", horas100: "" });
+    expect(body.equipe![0]).toMatchObject({
+      nome: "Lia",
+      intervaloMinutos: 60,
+      horas50Minutos: 30,
+      horas100Minutos: 0,
+    });
+    expect(formOf({ ...body, id: "r" }).equipe[0]).toMatchObject({
+      entrada: "2027-03-05T08:00",
+      intervalo: "01:00",
+      horas50: "00:30",
+      horas100: "",
+    });
   });
 
   it("keeps what was typed while it was being saved", () => {
-    const form = { ...formOf({ dataExecucao: "2027-03-05T15:00:00Z", servicoRealizado: "Muro" }), equipe: [row, { ...row, nome: "Lia" }] };
+    const form = {
+      ...formOf({ dataExecucao: "2027-03-05T15:00:00Z", servicoRealizado: "Muro" }),
+      equipe: [row, { ...row, nome: "Lia" }],
+    };
     const sent = sentOf(form);
-    const stored = formOf({ ...bodyOf(form), equipe: bodyOf(form).equipe!.map((member, index) => ({ ...member, id: `r${index}` })) });
+    const stored = formOf({
+      ...bodyOf(form),
+      equipe: bodyOf(form).equipe!.map((member, index) => ({ ...member, id: `r${index}` })),
+    });
     form.servicoRealizado = "Muro e portão";
     form.equipe[1]!.funcao = "Pedreira";
     form.equipe.push(newCrewRow());
     const after = afterSaving(form, sent, stored);
-    expect([after.servicoRealizado, after.equipe.map(({ id, nome, funcao }) => [id, nome, funcao])]).toEqual(["Muro e portão", [["r0", row.nome, row.funcao], ["r1", "Lia", "Pedreira"], ["", "", ""]]]);
+    expect([after.servicoRealizado, after.equipe.map(({ id, nome, funcao }) => [id, nome, funcao])]).toEqual([
+      "Muro e portão",
+      [
+        ["r0", row.nome, row.funcao],
+        ["r1", "Lia", "Pedreira"],
+        ["", "", ""],
+      ],
+    ]);
   });
 });
 
 describe("what the gateway sends", () => {
   it.each([
-    [{ valor: 0, valorTotal: 150 }, { valor: 0, valorTotal: 150 }],
+    [
+      { valor: 0, valorTotal: 150 },
+      { valor: 0, valorTotal: 150 },
+    ],
     [{ valorTotal: 150 }, { valor: 150, valorTotal: 150 }],
-    [{ vendedor: "", vendedorNome: "Ana" }, { vendedor: "Ana", vendedorNome: "Ana" }],
+    [
+      { vendedor: "", vendedorNome: "Ana" },
+      { vendedor: "Ana", vendedorNome: "Ana" },
+    ],
     [{ nfeChaveAcesso: "1" }, { nfe: null }],
     [{ checkout_url: "javascript:alert(1)" }, { checkoutUrl: "" }],
   ])("an order %j", (record, expected) => expect(normalizePedido(record)).toMatchObject(expected));
-  it("a contract", () => expect(normalizeContrato({ carteirinha: "true" })).toMatchObject({ carteirinha: false, fotoStatus: "FILE_APPROVAL_STATUS_UNSPECIFIED" }));
+  it("a contract", () =>
+    expect(normalizeContrato({ carteirinha: "true" })).toMatchObject({
+      carteirinha: false,
+      fotoStatus: "FILE_APPROVAL_STATUS_UNSPECIFIED",
+    }));
 });
 
 it("requests carry what the gateway reads, and no more", async () => {
@@ -95,18 +152,35 @@ it("requests carry what the gateway reads, and no more", async () => {
   });
   await PortalService.updateVehicle("v", { limiteLitrosDia: "abc", motoristas: [{ nome: "Davi" }] });
   await PortalService.listFuelings();
-  await PortalService.createPublicContract("o", { serviceId: "s" }, { name: "Rita", cpfCnpj: "529.982.247-25", email: "r@x", phone: "", captchaToken: "" });
+  await PortalService.createPublicContract(
+    "o",
+    { serviceId: "s" },
+    { name: "Rita", cpfCnpj: "529.982.247-25", email: "r@x", phone: "", captchaToken: "" },
+  );
   expect(sent).toMatchObject([
-    ["/portal/vehicles/v", { id: "v", limiteLitrosDia: 0, limiteLitrosMes: 0, motoristas: [{ nome: "Davi", cpf: "" }] }],
+    [
+      "/portal/vehicles/v",
+      { id: "v", limiteLitrosDia: 0, limiteLitrosMes: 0, motoristas: [{ nome: "Davi", cpf: "" }] },
+    ],
     ["/portal/fuelings/list", { veiculoId: "" }],
-    ["/portal/public/contracts", { org_id: "o", contract: { service_id: "s" }, customer: { cpf_cnpj: "52998224725" }, captcha_token: "" }],
+    [
+      "/portal/public/contracts",
+      { org_id: "o", contract: { service_id: "s" }, customer: { cpf_cnpj: "52998224725" }, captcha_token: "" },
+    ],
   ]);
 });
 
-it.each([[{}, "Sem limite"], [{ limiteLitrosAbastecimento: 50, limiteLitrosMes: 600 }, "50 L por abastecimento · 600 L por mês"]])("limits %j", (limits, text) => expect(limitsText(limits)).toBe(text));
+it.each([
+  [{}, "Sem limite"],
+  [{ limiteLitrosAbastecimento: 50, limiteLitrosMes: 600 }, "50 L por abastecimento · 600 L por mês"],
+])("limits %j", (limits, text) => expect(limitsText(limits)).toBe(text));
 
 it("of a whole list what is pending stays, and the newest one", () => {
-  const rows = [{ id: 1, situacao: "FECHADO", at: "2027-01-01" }, { id: 2, situacao: "pendente", at: "" }, { id: 3, situacao: "FECHADO", at: "2027-02-01" }];
+  const rows = [
+    { id: 1, situacao: "FECHADO", at: "2027-01-01" },
+    { id: 2, situacao: "pendente", at: "" },
+    { id: 3, situacao: "FECHADO", at: "2027-02-01" },
+  ];
   expect(pendingAndLatest(rows, ({ at }) => new Date(at)).map(({ id }) => id)).toEqual([2, 3]);
   expect(pendingAndLatest([] as typeof rows, ({ at }) => new Date(at))).toEqual([]);
 });
@@ -132,8 +206,19 @@ it("a new question answers the one before with no", async () => {
 });
 
 it("tabs tell numbers from texts and show a count of 0; locked terms stay as they are", () => {
-  const tabs = mount(PortalTabs, { props: { items: [{ value: 2, label: "A", count: 0 }, { value: 3, label: "B" }], modelValue: "2" } });
-  expect(tabs.findAll("button").map((tab) => [tab.text(), tab.attributes("aria-selected")])).toEqual([["A · 0", "false"], ["B", "false"]]);
+  const tabs = mount(PortalTabs, {
+    props: {
+      items: [
+        { value: 2, label: "A", count: 0 },
+        { value: 3, label: "B" },
+      ],
+      modelValue: "2",
+    },
+  });
+  expect(tabs.findAll("button").map((tab) => [tab.text(), tab.attributes("aria-selected")])).toEqual([
+    ["A · 0", "false"],
+    ["B", "false"],
+  ]);
   const terms = mount(PortalTermos, { props: { texto: "<b>1</b>", disabled: true } });
   expect(terms.find("p").text()).toBe("<b>1</b>");
   expect(terms.find("input").attributes("disabled")).toBeDefined();
@@ -142,13 +227,21 @@ it("tabs tell numbers from texts and show a count of 0; locked terms stay as the
 it("parts of the kit show no more than they were given", async () => {
   const plain = mount(PortalCard, { slots: { default: "x" } });
   await plain.trigger("click");
-  expect([plain.element.tagName, plain.find(".portal-card__head").exists(), plain.emitted("click")]).toEqual(["DIV", false, undefined]);
+  expect([plain.element.tagName, plain.find(".portal-card__head").exists(), plain.emitted("click")]).toEqual([
+    "DIV",
+    false,
+    undefined,
+  ]);
   const button = mount(PortalCard, { props: { clickable: true, title: "Total" } });
   await button.trigger("click");
   expect([button.attributes("type"), button.text(), button.emitted("click")?.length]).toEqual(["button", "Total", 1]);
   const empty = mount(PortalEmpty, { props: { title: "Nada" } });
   expect([empty.text(), empty.find("p").exists()]).toEqual(["Nada", false]);
   expect(mount(PortalPill, { props: { label: "A" }, slots: { default: "B" } }).text()).toBe("B");
-  expect(mount(PortalSpinner).attributes()).toMatchObject({ "role": "status", "aria-label": "Carregando" });
-  expect(mount(PortalSpinner, { props: { label: "Somando" } }).find("[role=status]").exists()).toBe(false);
+  expect(mount(PortalSpinner).attributes()).toMatchObject({ role: "status", "aria-label": "Carregando" });
+  expect(
+    mount(PortalSpinner, { props: { label: "Somando" } })
+      .find("[role=status]")
+      .exists(),
+  ).toBe(false);
 });

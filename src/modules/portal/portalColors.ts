@@ -13,7 +13,14 @@ function lettersOn(color: string): string {
   return red * 0.299 + green * 0.587 + blue * 0.114 > 160 ? "#1b2631" : "#ffffff";
 }
 
-export const portalColors = ({ primaryColor = "", titleBarBackgroundColor = "", titleBarTextColor = "" }: Colors): Record<string, string> => ({
+export const portalColors = ({
+  primaryColor = "",
+  titleBarBackgroundColor = "",
+  titleBarTextColor = "",
+}: Colors): Record<string, string> => ({
   ...(isColor(primaryColor) && { "--accent": primaryColor, "--on-accent": lettersOn(primaryColor) }),
-  ...(isColor(titleBarBackgroundColor) && { "--bar": titleBarBackgroundColor, "--on-bar": isColor(titleBarTextColor) ? titleBarTextColor : lettersOn(titleBarBackgroundColor) }),
+  ...(isColor(titleBarBackgroundColor) && {
+    "--bar": titleBarBackgroundColor,
+    "--on-bar": isColor(titleBarTextColor) ? titleBarTextColor : lettersOn(titleBarBackgroundColor),
+  }),
 });

@@ -56,16 +56,27 @@ export function usePortalPagedList<Item>(fetchPage: (page: number) => Promise<Pa
 type FetchDocuments<Item> = (page: number, status: string, pageSize?: number) => Promise<Page<Item>>;
 
 /** What is pending; on the first page behind the newest document, whatever its state. */
-export async function pendingFirstPage<Item extends { id: string }>(fetchDocuments: FetchDocuments<Item>, page: number): Promise<Page<Item>> {
+export async function pendingFirstPage<Item extends { id: string }>(
+  fetchDocuments: FetchDocuments<Item>,
+  page: number,
+): Promise<Page<Item>> {
   const pending = await fetchDocuments(page, "PENDENTE");
   if (page !== 1) return pending;
   const [newest] = (await fetchDocuments(1, "", 1)).items;
-  return !newest || pending.items.some(({ id }) => id === newest.id) ? pending : { ...pending, items: [newest, ...pending.items] };
+  return !newest || pending.items.some(({ id }) => id === newest.id)
+    ? pending
+    : { ...pending, items: [newest, ...pending.items] };
 }
 
 /** Of a list that was loaded whole: what is pending, and the newest one. */
-export function pendingAndLatest<Item extends { situacao?: string }>(list: readonly Item[], dateOf: (item: Item) => Date | null | undefined): Item[] {
+export function pendingAndLatest<Item extends { situacao?: string }>(
+  list: readonly Item[],
+  dateOf: (item: Item) => Date | null | undefined,
+): Item[] {
   const timeOf = (item: Item) => dateOf(item)?.getTime() || 0;
-  const newest = list.reduce<Item | undefined>((best, item) => (best === undefined || timeOf(item) > timeOf(best) ? item : best), undefined);
+  const newest = list.reduce<Item | undefined>(
+    (best, item) => (best === undefined || timeOf(item) > timeOf(best) ? item : best),
+    undefined,
+  );
   return list.filter((item) => item === newest || item.situacao?.toUpperCase() === "PENDENTE");
 }

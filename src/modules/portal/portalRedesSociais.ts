@@ -13,7 +13,12 @@ export const socialLinks: readonly SocialLink[] = [
   { field: "facebook", label: "Facebook", icon: "ri-facebook-circle-line", placeholder: "facebook.com/sua-empresa" },
   { field: "youtube", label: "YouTube", icon: "ri-youtube-line", placeholder: "youtube.com/@sua-empresa" },
   { field: "tiktok", label: "TikTok", icon: "ri-tiktok-line", placeholder: "tiktok.com/@sua-empresa" },
-  { field: "linkedin", label: "LinkedIn", icon: "ri-linkedin-box-line", placeholder: "linkedin.com/company/sua-empresa" },
+  {
+    field: "linkedin",
+    label: "LinkedIn",
+    icon: "ri-linkedin-box-line",
+    placeholder: "linkedin.com/company/sua-empresa",
+  },
   { field: "site", label: "Site", icon: "ri-global-line", placeholder: "www.sua-empresa.com.br" },
 ];
 

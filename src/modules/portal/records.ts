@@ -21,7 +21,12 @@ export interface PortalItem extends Raw {
   valorTotal: number;
 }
 
-const normalizeItem = (item: Raw): PortalItem => ({ ...item, descricao: textOf(item.descricao, item.nome), quantidade: Number(item.quantidade ?? 0), valorTotal: Number(item.valorTotal ?? item.valor_total ?? 0) });
+const normalizeItem = (item: Raw): PortalItem => ({
+  ...item,
+  descricao: textOf(item.descricao, item.nome),
+  quantidade: Number(item.quantidade ?? 0),
+  valorTotal: Number(item.valorTotal ?? item.valor_total ?? 0),
+});
 
 interface Common extends Raw {
   id: string;
@@ -61,12 +66,28 @@ export const normalizePedido = (record: Raw): PortalOrder =>
     ...common(record),
     checkoutUrl: normalizeAddress(record.checkoutUrl || record.checkout_url),
     paymentDeadline: dateOf(record.paymentDeadline || record.payment_deadline),
-    nfe: record.nfeNumero || record.nfeUrlDanfe ? { numero: record.nfeNumero || null, chaveAcesso: textOf(record.nfeChaveAcesso), danfeUrl: textOf(record.nfeUrlDanfe) } : null,
+    nfe:
+      record.nfeNumero || record.nfeUrlDanfe
+        ? {
+            numero: record.nfeNumero || null,
+            chaveAcesso: textOf(record.nfeChaveAcesso),
+            danfeUrl: textOf(record.nfeUrlDanfe),
+          }
+        : null,
   }) as unknown as PortalOrder;
 
-const notes = (record: Raw) => ({ observacao: textOf(record.observacao, record.descricao), descricao: textOf(record.descricao, record.observacao) });
+const notes = (record: Raw) => ({
+  observacao: textOf(record.observacao, record.descricao),
+  descricao: textOf(record.descricao, record.observacao),
+});
 
-export const normalizeOrdemServico = (record: Raw) => ({ ...record, ...common(record), ...notes(record), dataEntrega: dateOf(record.dataEntrega || record.data_entrega) }) as unknown as Common & Pick<PortalOrder, "data" | "previsaoEntrega" | "vendedor">;
+export const normalizeOrdemServico = (record: Raw) =>
+  ({
+    ...record,
+    ...common(record),
+    ...notes(record),
+    dataEntrega: dateOf(record.dataEntrega || record.data_entrega),
+  }) as unknown as Common & Pick<PortalOrder, "data" | "previsaoEntrega" | "vendedor">;
 
 export interface PortalContract extends Common {
   checkoutUrl: string;
@@ -88,7 +109,12 @@ export interface PortalContract extends Common {
 export function normalizeContrato(record: Raw): PortalContract {
   const { valor, valorTotal, itens, items } = common(record);
   return {
-    ...record, ...notes(record), valor, valorTotal, itens, items,
+    ...record,
+    ...notes(record),
+    valor,
+    valorTotal,
+    itens,
+    items,
     dataInicio: dateOf(record.dataInicio || record.data_inicio),
     dataFim: dateOf(record.dataFim || record.data_fim),
     validade: dateOf(record.validade),
@@ -120,8 +146,16 @@ export interface PortalProfile extends Raw, Record<(typeof addressKeys)[number],
 export function normalizePerfil({ user = {}, address = {} }: { user?: Raw; address?: Raw }): PortalProfile {
   return {
     ...user,
-    nome: textOf(user.name), email: textOf(user.email), telefone: textOf(user.phone), cpfCnpj: textOf(user.cpfCnpj), personId: textOf(user.personId), orgId: textOf(user.orgId),
-    ...(Object.fromEntries(addressKeys.map((key) => [key, textOf(address?.[key])])) as Record<(typeof addressKeys)[number], string>),
+    nome: textOf(user.name),
+    email: textOf(user.email),
+    telefone: textOf(user.phone),
+    cpfCnpj: textOf(user.cpfCnpj),
+    personId: textOf(user.personId),
+    orgId: textOf(user.orgId),
+    ...(Object.fromEntries(addressKeys.map((key) => [key, textOf(address?.[key])])) as Record<
+      (typeof addressKeys)[number],
+      string
+    >),
   };
 }
 
@@ -134,7 +168,8 @@ export interface PortalTitle extends Raw {
   vencida: boolean;
 }
 
-export const normalizeTitulo = (title: Raw): PortalTitle => ({ ...title, vencimento: dateOf(title.vencimento) }) as PortalTitle;
+export const normalizeTitulo = (title: Raw): PortalTitle =>
+  ({ ...title, vencimento: dateOf(title.vencimento) }) as PortalTitle;
 
 export interface PortalReceipt extends Raw {
   id: string;
@@ -160,7 +195,8 @@ export interface PortalFueling extends Raw {
   valor: number;
 }
 
-export const normalizeAbastecimento = (fueling: Raw): PortalFueling => ({ ...fueling, id: fueling.pedidoId, data: dateOf(fueling.data) }) as PortalFueling;
+export const normalizeAbastecimento = (fueling: Raw): PortalFueling =>
+  ({ ...fueling, id: fueling.pedidoId, data: dateOf(fueling.data) }) as PortalFueling;
 
 export const normalizeConfirmacao = (answer: Raw) => ({
   numero: answer.numero as number,
@@ -171,8 +207,14 @@ export const normalizeConfirmacao = (answer: Raw) => ({
 });
 
 const counters = {
-  pedidosTotal: "totalPedidos", pedidosAbertos: "totalPedidosAbertos", osTotal: "totalOs", osAbertas: "totalOsAbertas", contratosTotal: "totalContratos",
-  contratosAtivos: "totalContratosAtivos", financeiroAberto: "totalFinanceiroAberto", financeiroVencido: "totalFinanceiroVencido",
+  pedidosTotal: "totalPedidos",
+  pedidosAbertos: "totalPedidosAbertos",
+  osTotal: "totalOs",
+  osAbertas: "totalOsAbertas",
+  contratosTotal: "totalContratos",
+  contratosAtivos: "totalContratosAtivos",
+  financeiroAberto: "totalFinanceiroAberto",
+  financeiroVencido: "totalFinanceiroVencido",
 } as const;
 
 export interface PortalSummary extends Raw, Record<keyof typeof counters, number> {
@@ -184,8 +226,15 @@ export interface PortalSummary extends Raw, Record<keyof typeof counters, number
 
 export const normalizeResumo = (answer: Raw): PortalSummary => ({
   ...answer,
-  ...(Object.fromEntries(Object.entries(counters).map(([name, key]) => [name, answer[key] || 0])) as Record<keyof typeof counters, number>),
+  ...(Object.fromEntries(Object.entries(counters).map(([name, key]) => [name, answer[key] || 0])) as Record<
+    keyof typeof counters,
+    number
+  >),
   pedidosRecentes: listOf(answer.pedidosRecentes).map(normalizePedido),
   contasVencidas: listOf(answer.contasVencidas).map(normalizeTitulo),
-  aPagar: listOf(answer.aPagar).map((due) => ({ ...due, id: textOf(due.id), checkoutUrl: normalizeAddress(due.checkoutUrl) })),
+  aPagar: listOf(answer.aPagar).map((due) => ({
+    ...due,
+    id: textOf(due.id),
+    checkoutUrl: normalizeAddress(due.checkoutUrl),
+  })),
 });

@@ -11,7 +11,13 @@ export class ImpressoraService extends BaseCrudService<ImpressoraJson> {
 
   constructor() {
     super({
-      calls: { list: calls.listImpressora, get: calls.getImpressora, create: calls.createImpressora, update: calls.updateImpressora, delete: calls.deleteImpressora },
+      calls: {
+        list: calls.listImpressora,
+        get: calls.getImpressora,
+        create: calls.createImpressora,
+        update: calls.updateImpressora,
+        delete: calls.deleteImpressora,
+      },
       entityKey: "impressora",
       filterModule: "impressora",
       findGridColumns: [
@@ -25,7 +31,20 @@ export class ImpressoraService extends BaseCrudService<ImpressoraJson> {
   }
 
   override getModel(): ImpressoraJson {
-    return { id: nothing, createdAt: nothing, updatedAt: nothing, nome: nothing, tipoConexao: "REDE", host: nothing, porta: 9100, modelo: 0, ativo: true, grupo: nothing, setorId: nothing, setorNome: nothing };
+    return {
+      id: nothing,
+      createdAt: nothing,
+      updatedAt: nothing,
+      nome: nothing,
+      tipoConexao: "REDE",
+      host: nothing,
+      porta: 9100,
+      modelo: 0,
+      ativo: true,
+      grupo: nothing,
+      setorId: nothing,
+      setorNome: nothing,
+    };
   }
 
   /** Ids stand in the filter as well as beside it. */

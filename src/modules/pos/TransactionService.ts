@@ -9,7 +9,11 @@ export const statusBadge = (charge: TransactionJson) => {
   const [text, kind] = chargeStatus(charge);
   return statusBadgeHtml(text, kind);
 };
-const reviews: Record<string, string> = { MANUAL_REVIEW_STATUS_PENDING: "Pendente", MANUAL_REVIEW_STATUS_APPROVED: "Aprovada", MANUAL_REVIEW_STATUS_REJECTED: "Reprovada" };
+const reviews: Record<string, string> = {
+  MANUAL_REVIEW_STATUS_PENDING: "Pendente",
+  MANUAL_REVIEW_STATUS_APPROVED: "Aprovada",
+  MANUAL_REVIEW_STATUS_REJECTED: "Reprovada",
+};
 
 /** Charges that went through a payment gateway. */
 export class TransactionService extends BaseCrudService<TransactionJson> {
@@ -19,13 +23,23 @@ export class TransactionService extends BaseCrudService<TransactionJson> {
       entityKey: "transaction",
       filterModule: "transacao",
       findGridColumns: [
-        { name: "status", caption: "Situação", width: 130, cellTemplate: (_cell, { data }: { data: TransactionJson }) => statusBadge(data) },
+        {
+          name: "status",
+          caption: "Situação",
+          width: 130,
+          cellTemplate: (_cell, { data }: { data: TransactionJson }) => statusBadge(data),
+        },
         { name: "number", caption: "Número", width: 90 },
         { name: "createdAt", caption: "Data/Hora", type: "datetime", width: 170 },
         { name: "originDescription", caption: "Documento", width: "*", minWidth: 180 },
         { name: "paymentMethodName", caption: "Forma de pagamento", width: 190 },
         { name: "value", caption: "Valor", type: "currency", width: 120 },
-        { name: "manualReview.status", caption: "Revisão", width: 130, calculateCellValue: ({ manualReview }: TransactionJson) => reviews[manualReview?.status ?? ""] ?? "" },
+        {
+          name: "manualReview.status",
+          caption: "Revisão",
+          width: 130,
+          calculateCellValue: ({ manualReview }: TransactionJson) => reviews[manualReview?.status ?? ""] ?? "",
+        },
       ],
       findFilters: [],
     });
@@ -42,7 +56,9 @@ export class TransactionService extends BaseCrudService<TransactionJson> {
 
   /** Everything that the list's filter finds. */
   async relatorio(filter: ListParams) {
-    return (await this.call(calls.report, { listRequest: this.buildListRequest(filter), reportType: "REPORT_TYPE_LIST" })).response;
+    return (
+      await this.call(calls.report, { listRequest: this.buildListRequest(filter), reportType: "REPORT_TYPE_LIST" })
+    ).response;
   }
 
   simulatePayment(id: string) {

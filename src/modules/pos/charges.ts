@@ -44,7 +44,8 @@ function keep(charges: readonly Charge[]): void {
   }
 }
 
-export const noteCharge = (charge: Charge): void => keep([...readCharges().filter(({ id }) => id !== charge.id), charge]);
+export const noteCharge = (charge: Charge): void =>
+  keep([...readCharges().filter(({ id }) => id !== charge.id), charge]);
 export const forgetCharge = (id: string): void => keep(readCharges().filter((charge) => charge.id !== id));
 
 /** The payment is stored, so the charge stands. If the terminal cannot hear it now, it hears it later. */

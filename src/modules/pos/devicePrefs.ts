@@ -57,7 +57,11 @@ export function readOpenSale(org: string): string {
 }
 
 /** Products on cards: each way of selling has its own choice. */
-const quickAddKeys = { "": "pdv_mostrarQuickAdd", consumption_card: "consumo_mostrarQuickAdd", table: "mesa_mostrarQuickAdd" };
+const quickAddKeys = {
+  "": "pdv_mostrarQuickAdd",
+  consumption_card: "consumo_mostrarQuickAdd",
+  table: "mesa_mostrarQuickAdd",
+};
 const quickAddKey = (type: string) => quickAddKeys[type as keyof typeof quickAddKeys] ?? quickAddKeys.table;
 export const showsQuickAdd = (type: string): boolean => read(quickAddKey(type)) === "true";
 export const keepQuickAdd = (type: string, isShown: boolean): void => write(quickAddKey(type), String(isShown));

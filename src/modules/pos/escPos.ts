@@ -8,7 +8,20 @@ const BOLD_OFF = [0x1b, 0x45, 0];
 const CLOSE = [0x1d, 0x56, 1];
 const LF = 0x0a;
 
-const twins: Record<string, string> = { "×": "x", "–": "-", "—": "-", "“": '"', "”": '"', "‘": "'", "’": "'", "º": "o", "ª": "a", "•": "*", "…": "...", "€": "EUR" };
+const twins: Record<string, string> = {
+  "×": "x",
+  "–": "-",
+  "—": "-",
+  "“": '"',
+  "”": '"',
+  "‘": "'",
+  "’": "'",
+  º: "o",
+  ª: "a",
+  "•": "*",
+  "…": "...",
+  "€": "EUR",
+};
 
 /**
  * One printable byte for each character, whatever code page the printer has. Control characters are dropped: in a name

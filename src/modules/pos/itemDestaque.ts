@@ -14,13 +14,44 @@ export interface ItemDestaque {
   estoque: number | null;
 }
 
-export function itemDestaque(consultado: ProdutoJson | undefined, itens: readonly PedidoProdutoJson[], selected = "", preco?: number): ItemDestaque | undefined {
+export function itemDestaque(
+  consultado: ProdutoJson | undefined,
+  itens: readonly PedidoProdutoJson[],
+  selected = "",
+  preco?: number,
+): ItemDestaque | undefined {
   if (consultado?.id) {
-    const { nome = "", codigoProduto, codigoBarra, ncm = "", un = "", valorUnitario, primaryMedia, quantidadeEstoqueTotal } = consultado;
-    return { nome, codigo: codigoProduto || codigoBarra || "", ncm, un, valorUnitario: Number(preco ?? valorUnitario ?? 0), imagemUrl: primaryMedia?.url ?? "", estoque: quantidadeEstoqueTotal ?? null };
+    const {
+      nome = "",
+      codigoProduto,
+      codigoBarra,
+      ncm = "",
+      un = "",
+      valorUnitario,
+      primaryMedia,
+      quantidadeEstoqueTotal,
+    } = consultado;
+    return {
+      nome,
+      codigo: codigoProduto || codigoBarra || "",
+      ncm,
+      un,
+      valorUnitario: Number(preco ?? valorUnitario ?? 0),
+      imagemUrl: primaryMedia?.url ?? "",
+      estoque: quantidadeEstoqueTotal ?? null,
+    };
   }
   const item = itens.find(({ id }) => id === selected) ?? itens.at(-1);
   if (!item) return undefined;
   const { nome = "", codigo = "", ncm = "", un = "", quantidade, valorUnitario, imagemUrl = "" } = item;
-  return { nome, codigo, ncm, un, quantidade: Number(quantidade ?? 0), valorUnitario: Number(valorUnitario ?? 0), imagemUrl, estoque: null };
+  return {
+    nome,
+    codigo,
+    ncm,
+    un,
+    quantidade: Number(quantidade ?? 0),
+    valorUnitario: Number(valorUnitario ?? 0),
+    imagemUrl,
+    estoque: null,
+  };
 }

@@ -1,7 +1,17 @@
 import { expect, it } from "vitest";
 import { fromCents, lineTotal } from "@/core/money/money";
 import type { ItemModel } from "@/modules/orders/shared/PedidoService";
-import { calculaQuantidade, type EntryKind, isUntold, nextPlace, questionOf, rulesOf, takesRun, whyWaiting, withSaid } from "./itemEntry";
+import {
+  calculaQuantidade,
+  type EntryKind,
+  isUntold,
+  nextPlace,
+  questionOf,
+  rulesOf,
+  takesRun,
+  whyWaiting,
+  withSaid,
+} from "./itemEntry";
 
 const variations = { m: { id: "s-m", displayName: "M" }, g: { id: "s-g", displayName: "G" } };
 const goods: Record<string, ItemModel> = {
@@ -36,7 +46,10 @@ it("asks for a missing price once the quantity is said, and takes a purchase wit
 });
 
 it("what the host says comes before its row, and what it leaves open does not", () => {
-  expect(rulesOf("till", { mostraDesconto: false, movimentaEstoque: undefined, venda: {} })).toEqual({ ...rulesOf("till"), mostraDesconto: false });
+  expect(rulesOf("till", { mostraDesconto: false, movimentaEstoque: undefined, venda: {} })).toEqual({
+    ...rulesOf("till"),
+    mostraDesconto: false,
+  });
 });
 
 it.each<[EntryKind, object, object]>([
@@ -74,7 +87,13 @@ it.each<[ItemModel, string | undefined]>([
   expect(whyWaiting({ ...goods.priced, ...own }, rulesOf("till"))).toBe(reason);
 });
 
-it.each([[17.47, 49.9], [50, 6.49], [3.33, 89.9], [100, 74.9], [5.02, 129.9]])("buys for exactly %d at %d", (total, price) => {
+it.each([
+  [17.47, 49.9],
+  [50, 6.49],
+  [3.33, 89.9],
+  [100, 74.9],
+  [5.02, 129.9],
+])("buys for exactly %d at %d", (total, price) => {
   expect(fromCents(lineTotal(price, calculaQuantidade(total, price)))).toBe(total);
 });
 

@@ -40,11 +40,29 @@ export interface EntryRules {
 }
 
 const usual: EntryRules = {
-  produto: true, price: "sale", valorUnitarioEditavel: true, podeAlterarValorUnitario: true, mostraQuantidade: true, mostraDesconto: true,
-  leituraDireta: false, movimentaEstoque: false, entrada: false, fixedQuantityOne: false, ignorarConfigInsercaoAutomatica: false,
-  allowComodato: false, porMetro: false, manterUltimoProduto: false, takesRuns: false,
+  produto: true,
+  price: "sale",
+  valorUnitarioEditavel: true,
+  podeAlterarValorUnitario: true,
+  mostraQuantidade: true,
+  mostraDesconto: true,
+  leituraDireta: false,
+  movimentaEstoque: false,
+  entrada: false,
+  fixedQuantityOne: false,
+  ignorarConfigInsercaoAutomatica: false,
+  allowComodato: false,
+  porMetro: false,
+  manterUltimoProduto: false,
+  takesRuns: false,
 };
-const stock = { price: "cost", movimentaEstoque: true, ignorarConfigInsercaoAutomatica: true, mostraDesconto: false, takesRuns: true } as const;
+const stock = {
+  price: "cost",
+  movimentaEstoque: true,
+  ignorarConfigInsercaoAutomatica: true,
+  mostraDesconto: false,
+  takesRuns: true,
+} as const;
 
 /** Each row says where it differs from the usual. */
 export const entryKinds = {
@@ -60,7 +78,15 @@ export const entryKinds = {
   purchase: { ...stock, entrada: true },
   /** Goods that leave without a sale. */
   exit: stock,
-  count: { ...stock, price: "none", valorUnitarioEditavel: false, podeAlterarValorUnitario: false, entrada: true, leituraDireta: true, takesRuns: false },
+  count: {
+    ...stock,
+    price: "none",
+    valorUnitarioEditavel: false,
+    podeAlterarValorUnitario: false,
+    entrada: true,
+    leituraDireta: true,
+    takesRuns: false,
+  },
   parts: { mostraDesconto: false },
   partsByArea: { mostraDesconto: false, porMetro: true },
   serviceParts: { produto: false, mostraDesconto: false },
@@ -93,7 +119,11 @@ export function calculaQuantidade(total: number, price: number): number {
   return lineTotal(price, inTenthsOfGrams) === toCents(total) ? inTenthsOfGrams : round(total / price, 7);
 }
 
-export function withSaid<T extends ItemModel>(item: T, { quantidade, valorUnitario, total }: Said, rules: EntryRules): T {
+export function withSaid<T extends ItemModel>(
+  item: T,
+  { quantidade, valorUnitario, total }: Said,
+  rules: EntryRules,
+): T {
   // What a whole bag costs tells the price of its kilos.
   const paid = rules.price !== "sale" && total && quantidade ? round(total / quantidade, 4) : undefined;
   const price = valorUnitario ?? paid ?? item.valorUnitario;
@@ -122,7 +152,8 @@ export function questionOf(item: ItemModel, rules: EntryRules, isPriceSeen = fal
   if (isOneOfMany(item)) return "variation";
   if (item.un === "M2" && !item.medida && !rules.porMetro) return "area";
   if (item.descricaoAdicionalVenda && !String(item.obs ?? "").trim()) return "text";
-  if (item.composto || item.comodato || Number(item.valorUnitario) > 0 || !rules.valorUnitarioEditavel) return undefined;
+  if (item.composto || item.comodato || Number(item.valorUnitario) > 0 || !rules.valorUnitarioEditavel)
+    return undefined;
   return rules.price === "cost" && isPriceSeen ? undefined : "price";
 }
 
@@ -132,7 +163,11 @@ export const isUnweighed = (item: ItemModel): boolean => isByWeight(item) && !it
 const HEAVY = 100;
 /** More than anybody carries away, and more than there is: most likely the code of the next item was typed as a weight. */
 export const isDoubtful = (item: ItemModel, { leituraDireta, price }: EntryRules): boolean =>
-  leituraDireta && price === "sale" && isByWeight(item) && toKilos(Number(item.quantidade ?? 0), item) > HEAVY && Number(item.quantidade) > Number(item.estoque ?? 0);
+  leituraDireta &&
+  price === "sale" &&
+  isByWeight(item) &&
+  toKilos(Number(item.quantidade ?? 0), item) > HEAVY &&
+  Number(item.quantidade) > Number(item.estoque ?? 0);
 
 /** Its units or batches are told apart, and nobody has said yet which ones leave. */
 export const isUntold = ({ produto, batch, serial }: ItemModel): boolean => {
@@ -144,7 +179,11 @@ export const isUntold = ({ produto, batch, serial }: ItemModel): boolean => {
  * Where the cursor goes once an item is chosen. What it is comes first, then how much of it, then a price that is missing.
  * `isCounted`: the quantity was said before the item.
  */
-export function nextPlace(question: Question | undefined, rules: EntryRules, { isCounted = false, asksTable = false } = {}): Place {
+export function nextPlace(
+  question: Question | undefined,
+  rules: EntryRules,
+  { isCounted = false, asksTable = false } = {},
+): Place {
   if (question === "text") return "text";
   const hasQuantity = rules.mostraQuantidade && !rules.fixedQuantityOne;
   if (question === "price" && (isCounted || !hasQuantity)) return "price";
@@ -155,19 +194,34 @@ export function nextPlace(question: Question | undefined, rules: EntryRules, { i
 /** Why a scanned item waits for the user. */
 export function whyWaiting(item: ItemModel, rules: EntryRules): string | undefined {
   const question = questionOf(item, rules);
-  if (question) return { variation: "Escolha a variação", area: "Informe as medidas", text: "Informe a descrição", price: "Informe o preço" }[question];
+  if (question)
+    return {
+      variation: "Escolha a variação",
+      area: "Informe as medidas",
+      text: "Informe a descrição",
+      price: "Informe o preço",
+    }[question];
   if (isUnweighed(item)) return "Informe o peso";
   if (isDoubtful(item, rules)) return "Confira o peso";
-  if (rules.movimentaEstoque && isUntold(item)) return (item.produto as ProdutoJson).hasBatchControl ? "Escolha o lote" : "Escolha a série";
+  if (rules.movimentaEstoque && isUntold(item))
+    return (item.produto as ProdutoJson).hasBatchControl ? "Escolha o lote" : "Escolha a série";
   return undefined;
 }
 
 /** What has batches or numbers is told one by one, and so are measures, a description or a missing price. `priceOf`: that of a variation. */
-export function takesRun(item: ItemModel, said: Said, rules: EntryRules, priceOf: (variation: VariationEntryJson) => number): boolean {
+export function takesRun(
+  item: ItemModel,
+  said: Said,
+  rules: EntryRules,
+  priceOf: (variation: VariationEntryJson) => number,
+): boolean {
   const { hasBatchControl, hasSerialControl, ...product } = (item.produto ?? {}) as ProdutoJson;
   if (!rules.takesRuns || item.quantidade || said.total || hasBatchControl || hasSerialControl) return false;
   return activeVariations(product).every((variation) => {
-    const question = questionOf({ ...item, variationProductId: variation.id, valorUnitario: priceOf(variation) }, rules);
+    const question = questionOf(
+      { ...item, variationProductId: variation.id, valorUnitario: priceOf(variation) },
+      rules,
+    );
     return !question || (question === "price" && (rules.price !== "sale" || Boolean(said.valorUnitario)));
   });
 }
@@ -210,7 +264,10 @@ export const ofNozzle = <T extends ItemModel>(item: T, nozzle: NozzleSale): T =>
 });
 
 /** A scanner that came too soon has written a code into the quantity, or at the till into the price. */
-export function scannedInto({ quantidade, valorUnitario }: ItemModel, { leituraDireta }: EntryRules): "quantidade" | "valorUnitario" | undefined {
+export function scannedInto(
+  { quantidade, valorUnitario }: ItemModel,
+  { leituraDireta }: EntryRules,
+): "quantidade" | "valorUnitario" | undefined {
   if (Number(quantidade) >= 1e7) return "quantidade";
   return leituraDireta && Number(valorUnitario) >= 1e7 ? "valorUnitario" : undefined;
 }

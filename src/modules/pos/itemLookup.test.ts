@@ -10,7 +10,14 @@ it("reads labels of the shop's scale", () => {
 });
 
 it.each([
-  ["7891234567895", true], ["1001", true], ["AV-1", true], ["AB123", true], ["café", false], ["vinho 750", false], ["12", false], ["mel", false],
+  ["7891234567895", true],
+  ["1001", true],
+  ["AV-1", true],
+  ["AB123", true],
+  ["café", false],
+  ["vinho 750", false],
+  ["12", false],
+  ["mel", false],
 ])("takes %s for a code: %s", (text, expected) => expect(isCode(text)).toBe(expected));
 
 it.each([
@@ -18,12 +25,26 @@ it.each([
   ["790", { nome: "Suco - Laranja", variationProductId: "laranja", valorUnitario: 8.9 }, undefined],
   ["suco", { nome: "Suco", valorUnitario: 9.5 }, "variation"],
 ])("the code %s says which variation is sold", (text, expected, question) => {
-  const variations = { a: { id: "uva", displayName: "Uva", barcode: "789" }, b: { id: "laranja", displayName: "Laranja", barcode: "790", valorUnitario: 8.9 } };
+  const variations = {
+    a: { id: "uva", displayName: "Uva", barcode: "789" },
+    b: { id: "laranja", displayName: "Laranja", barcode: "790", valorUnitario: 8.9 },
+  };
   const hit = withVariation(hitOf({ id: "suco", nome: "Suco", valorUnitario: 9.5, variations }), text);
   expect(hit).toMatchObject({ id: "suco", ...expected });
   expect(questionOf(hit, rulesOf("sale"))).toBe(question);
 });
 
-it.each([["1305", true], ["7890000023058", true], ["REF-9", true], ["00230", false], ["305", false]])("the code %s is the product's own: %s", (code, expected) => {
-  expect(bearsCode(hitOf({ id: "1", nome: "Alpiste", codigoProduto: "01305", codigoBarra: "7890000023058", codes: ["Ref-9"] }), code)).toBe(expected);
+it.each([
+  ["1305", true],
+  ["7890000023058", true],
+  ["REF-9", true],
+  ["00230", false],
+  ["305", false],
+])("the code %s is the product's own: %s", (code, expected) => {
+  expect(
+    bearsCode(
+      hitOf({ id: "1", nome: "Alpiste", codigoProduto: "01305", codigoBarra: "7890000023058", codes: ["Ref-9"] }),
+      code,
+    ),
+  ).toBe(expected);
 });

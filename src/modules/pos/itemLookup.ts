@@ -38,7 +38,8 @@ export function readScaleLabel(text: string, coding = ""): ScaleLabel | undefine
 }
 
 /** What scanners and practised hands enter: a code, and no word. */
-export const isCode = (text: string): boolean => text.length > 2 && !/\s/.test(text) && /^[\d./_-]*\d[\d./_-]*$|^[A-Z]{1,4}[-.]?\d[\w.-]*$/i.test(text);
+export const isCode = (text: string): boolean =>
+  text.length > 2 && !/\s/.test(text) && /^[\d./_-]*\d[\d./_-]*$|^[A-Z]{1,4}[-.]?\d[\w.-]*$/i.test(text);
 
 /** Goods that were scanned where a table or card is said; the cards' own barcodes are short numbers behind zeros. */
 export const isOfGoods = (text: unknown): boolean => isGtin(String(text ?? "").trim()) && Number(text) >= 1e6;
@@ -63,11 +64,20 @@ export function hitOf(product: ProdutoJson, list?: string): Hit {
 
 /** The code of a variation says which one it is; the product comes along with all of them. */
 export function withVariation(hit: Hit, code: string, list?: string): Hit {
-  const entry = activeVariations(hit.produto ?? {}).find(({ barcode, sku, code: own }) => [barcode, sku, own].includes(code.trim()));
+  const entry = activeVariations(hit.produto ?? {}).find(({ barcode, sku, code: own }) =>
+    [barcode, sku, own].includes(code.trim()),
+  );
   if (!entry) return hit;
   const valorUnitario = precoDeVenda(entry, list, hit.produto);
   const nome = variationLineName(hit.nome, entry.displayName);
-  return { ...hit, nome, variationProductId: entry.id, valorUnitario, valorUnitarioOriginal: valorUnitario, estoque: Number(entry.quantity ?? 0) };
+  return {
+    ...hit,
+    nome,
+    variationProductId: entry.id,
+    valorUnitario,
+    valorUnitarioOriginal: valorUnitario,
+    estoque: Number(entry.quantity ?? 0),
+  };
 }
 
 const bare = (code: unknown) => withoutZeros(String(code ?? "")).toLowerCase();
@@ -88,7 +98,8 @@ interface LookupOptions {
 }
 
 /** What one unit costs the company, as far as it knows: what was paid or spent on it comes before what the register says. */
-const costOf = ({ precoUltimaCompra, precoCusto, custoMedio }: ProdutoJson): number => Number(precoUltimaCompra || custoMedio || precoCusto || 0);
+const costOf = ({ precoUltimaCompra, precoCusto, custoMedio }: ProdutoJson): number =>
+  Number(precoUltimaCompra || custoMedio || precoCusto || 0);
 
 /** `options` may change while it works, as a component's props do; what it finds, products or services, stays. */
 export function useItemLookup(options: LookupOptions, { produto, price }: EntryRules) {
@@ -107,10 +118,20 @@ export function useItemLookup(options: LookupOptions, { produto, price }: EntryR
 
   async function services(main: string, limit: number): Promise<Hit[]> {
     const ids = options.servicosIds?.length ? options.servicosIds : undefined;
-    const { servicoList = [] } = await transport.call(ServicoService.list, { filter: { main, limit }, ...(ids && { ids }) });
+    const { servicoList = [] } = await transport.call(ServicoService.list, {
+      filter: { main, limit },
+      ...(ids && { ids }),
+    });
     return servicoList
       .filter(({ situacao }) => situacao !== "INATIVO")
-      .map(({ id, nome, codigo, un, valorUnitario, recompraDias }) => ({ id: id!, nome: nome!, codigo, un, valorUnitario: Number(valorUnitario ?? 0), recompraDias }));
+      .map(({ id, nome, codigo, un, valorUnitario, recompraDias }) => ({
+        id: id!,
+        nome: nome!,
+        codigo,
+        un,
+        valorUnitario: Number(valorUnitario ?? 0),
+        recompraDias,
+      }));
   }
 
   /** An agreement without services offers none, instead of all that the company has. */
@@ -129,7 +150,8 @@ export function useItemLookup(options: LookupOptions, { produto, price }: EntryR
   const find = (main: string, limit = 12): Promise<Hit[]> => lookup(main, limit);
 
   /** What is no longer sold is not found either. */
-  const findProduct = async (id: string): Promise<Hit[]> => (await products({ ids: [id] })).filter((hit) => hit.produto!.situacao !== "INATIVO");
+  const findProduct = async (id: string): Promise<Hit[]> =>
+    (await products({ ids: [id] })).filter((hit) => hit.produto!.situacao !== "INATIVO");
 
   /** One that bears exactly this code comes alone, with the weight or the money that a scale's label says. */
   async function findCode(text: string): Promise<Hit[]> {
@@ -140,7 +162,12 @@ export function useItemLookup(options: LookupOptions, { produto, price }: EntryR
     if (direct.length || !label) return direct;
     return labelled
       .filter(({ codigo }) => Number(codigo) === Number(label.codigo))
-      .map((hit) => ({ ...hit, quantidade: label.peso ? fromKilos(label.peso, hit) : calculaQuantidade(label.total!, Number(hit.valorUnitario) || 1) }));
+      .map((hit) => ({
+        ...hit,
+        quantidade: label.peso
+          ? fromKilos(label.peso, hit)
+          : calculaQuantidade(label.total!, Number(hit.valorUnitario) || 1),
+      }));
   }
 
   /** Of variations, each of which was bought or made at a cost of its own. */

@@ -12,14 +12,20 @@ export interface PdvKey {
 }
 
 export const atalhosResumo = (keys: readonly PdvKey[]): string =>
-  [...keys.filter(({ when }) => when !== false).map(({ key, caption }) => `${key} ${caption}`), "Esc Fechar janela"].join("\n");
+  [
+    ...keys.filter(({ when }) => when !== false).map(({ key, caption }) => `${key} ${caption}`),
+    "Esc Fechar janela",
+  ].join("\n");
 
 /** One that is just fading away takes no keys any more. */
 const isDialogOpen = () =>
-  [...document.querySelectorAll('[data-overlay-role="dialog"], [role="alertdialog"], dialog[open]')].some((dialog) => dialog.checkVisibility() && !dialog.closest("[class*=-leave-active]"));
+  [...document.querySelectorAll('[data-overlay-role="dialog"], [role="alertdialog"], dialog[open]')].some(
+    (dialog) => dialog.checkVisibility() && !dialog.closest("[class*=-leave-active]"),
+  );
 
 /** A lookup opens its register with F3. */
-const isLookups = ({ key, target }: KeyboardEvent) => key === "F3" && target instanceof Element && target.matches(".lookup-input, .lookup-input *");
+const isLookups = ({ key, target }: KeyboardEvent) =>
+  key === "F3" && target instanceof Element && target.matches(".lookup-input, .lookup-input *");
 
 /** What is typed or scanned while a button, a field that nobody sees or nothing at all has the focus. */
 function meetsNoField({ key, ctrlKey, altKey, metaKey, target }: KeyboardEvent): boolean {
@@ -32,12 +38,22 @@ function meetsNoField({ key, ctrlKey, altKey, metaKey, target }: KeyboardEvent):
 export function usePdvKeys(keys: () => readonly PdvKey[], focusEntry: () => void): void {
   function onKeydown(event: KeyboardEvent) {
     if (meetsNoField(event)) return focusEntry();
-    if (!/^F([1-9]|10)$/.test(event.key) || event.ctrlKey || event.altKey || event.metaKey || event.shiftKey || isLookups(event)) return;
+    if (
+      !/^F([1-9]|10)$/.test(event.key) ||
+      event.ctrlKey ||
+      event.altKey ||
+      event.metaKey ||
+      event.shiftKey ||
+      isLookups(event)
+    )
+      return;
     event.preventDefault();
     if (event.repeat || isDialogOpen()) return;
     // The register screens have uses of their own for these keys.
     event.stopPropagation();
-    void keys().find(({ key, when }) => key === event.key && when !== false)?.run();
+    void keys()
+      .find(({ key, when }) => key === event.key && when !== false)
+      ?.run();
   }
   const start = () => addEventListener("keydown", onKeydown, true);
   const stop = () => removeEventListener("keydown", onKeydown, true);

@@ -41,8 +41,17 @@ const capitalized = (name: string) => name.charAt(0).toUpperCase() + name.slice(
 
 /** What an amount leaves behind once it is recorded, or was never there. */
 const untouched = () => ({
-  valor: null, valorAutoPreenchido: null, codigoTransacao: "", cartaCreditoId: "", transacaoTef: "", redeAdquirente: "", quantidadeParcelas: 1,
-  vencimentos: [], paymentId: undefined, aprovacao: undefined, valorCobrado: undefined,
+  valor: null,
+  valorAutoPreenchido: null,
+  codigoTransacao: "",
+  cartaCreditoId: "",
+  transacaoTef: "",
+  redeAdquirente: "",
+  quantidadeParcelas: 1,
+  vencimentos: [],
+  paymentId: undefined,
+  aprovacao: undefined,
+  valorCobrado: undefined,
 });
 
 /** Whoever says more about a form means its amount: it does not move to the next one. */
@@ -51,13 +60,19 @@ export const keepAmount = (form: PaymentForm): void => void (form.valorAutoPreen
 /** The customer's own first due date; the others follow on the same day of the next months, or as far apart as the method's plan says. */
 export function payFrom(form: PaymentForm, first: Day | null | undefined): void {
   const [start = 0] = form.parcelasDias;
-  const days = Array.from({ length: form.quantidadeParcelas }, (_, index) => (form.parcelasDias[index] ?? start) - start);
+  const days = Array.from(
+    { length: form.quantidadeParcelas },
+    (_, index) => (form.parcelasDias[index] ?? start) - start,
+  );
   keepAmount(form);
-  form.vencimentos = first ? days.map((gap) => `${gap % 30 ? addDays(first, gap) : addMonths(first, gap / 30)}T12:00:00.000Z`) : [];
+  form.vencimentos = first
+    ? days.map((gap) => `${gap % 30 ? addDays(first, gap) : addMonths(first, gap / 30)}T12:00:00.000Z`)
+    : [];
 }
 
 /** When the first instalment falls due. */
-export const firstDue = ({ vencimentos: [first], parcelasDias }: PaymentForm): Day => first?.slice(0, 10) ?? addDays(today(), parcelasDias[0] ?? 0);
+export const firstDue = ({ vencimentos: [first], parcelasDias }: PaymentForm): Day =>
+  first?.slice(0, 10) ?? addDays(today(), parcelasDias[0] ?? 0);
 
 export const emptyForm = (form: PaymentForm): void => void Object.assign(form, untouched());
 
@@ -66,7 +81,10 @@ export function formOf(method: PaymentMethodJson, tefOuPosPadrao: "tef" | "pos" 
   const cartao = tipoPagamento === "CARTAO CREDITO" || tipoPagamento === "CARTAO DEBITO";
   return {
     ...untouched(),
-    id, nome: capitalized(nome), tipoPagamento, cartao,
+    id,
+    nome: capitalized(nome),
+    tipoPagamento,
+    cartao,
     ref: refs[tipoPagamento] ?? "",
     pix: tipoPagamento === "PIX",
     tefOuPos: cartao ? tefOuPosPadrao : "",
@@ -86,7 +104,11 @@ export function readForms(text: string | null, tefOuPosPadrao: "tef" | "pos"): P
     const stored: unknown = JSON.parse(text ?? "");
     if (!Array.isArray(stored)) return [];
     return (stored as PaymentForm[]).map((form) => ({
-      ...form, ...untouched(), tefOuPos: form.cartao ? tefOuPosPadrao : "", cobrancaPresencial: form.cobrancaPresencial === true, descontoPercentual: Number(form.descontoPercentual) || 0,
+      ...form,
+      ...untouched(),
+      tefOuPos: form.cartao ? tefOuPosPadrao : "",
+      cobrancaPresencial: form.cobrancaPresencial === true,
+      descontoPercentual: Number(form.descontoPercentual) || 0,
     }));
   } catch {
     return [];
@@ -98,11 +120,30 @@ export const renewForms = (forms: readonly PaymentForm[], fresh: readonly Paymen
   fresh.map((form) => {
     const known = forms.find(({ id }) => id === form.id);
     if (!known) return form;
-    const { descontoPercentual, tabelaPreco, nome, quantidadeParcelasFormaPagamento, parcelasDias, cobrancaPresencial, lancarContasReceber, valorVendaMaiorQue } = form;
-    return Object.assign(known, { descontoPercentual, tabelaPreco, nome, quantidadeParcelasFormaPagamento, parcelasDias, cobrancaPresencial, lancarContasReceber, valorVendaMaiorQue });
+    const {
+      descontoPercentual,
+      tabelaPreco,
+      nome,
+      quantidadeParcelasFormaPagamento,
+      parcelasDias,
+      cobrancaPresencial,
+      lancarContasReceber,
+      valorVendaMaiorQue,
+    } = form;
+    return Object.assign(known, {
+      descontoPercentual,
+      tabelaPreco,
+      nome,
+      quantidadeParcelasFormaPagamento,
+      parcelasDias,
+      cobrancaPresencial,
+      lancarContasReceber,
+      valorVendaMaiorQue,
+    });
   });
 
-export const isTyped = ({ valor, valorAutoPreenchido }: PaymentForm) => Number(valor) > 0 && valor !== valorAutoPreenchido;
+export const isTyped = ({ valor, valorAutoPreenchido }: PaymentForm) =>
+  Number(valor) > 0 && valor !== valorAutoPreenchido;
 
 /** At the terminal first, Pix in person last, all others as listed. */
 export function inOrderOfRecording(forms: readonly PaymentForm[]): PaymentForm[] {
@@ -120,7 +161,10 @@ export interface Counted {
 export function countForms(forms: readonly PaymentForm[], open: Cents, withDiscount: boolean): Counted[] {
   const ordered = inOrderOfRecording(forms);
   const counting = inOrderOfCounting(ordered, open);
-  const shares = discountsOfForms(open, withDiscount ? counting : counting.map((form) => ({ ...form, descontoPercentual: 0 })));
+  const shares = discountsOfForms(
+    open,
+    withDiscount ? counting : counting.map((form) => ({ ...form, descontoPercentual: 0 })),
+  );
   let rest = open;
   const counted = shares.map(({ discount, paid }, index) => {
     const form = counting[index]!;
@@ -138,7 +182,8 @@ export function placeRest(forms: PaymentForm[], form: PaymentForm, open: Cents, 
     other.valor = other.valorAutoPreenchido = null;
   }
   const others = forms.filter((other) => other !== form);
-  const rest = open - countForms(others, open, withDiscount).reduce((sum, { discount, paid }) => sum + discount + paid, 0);
+  const rest =
+    open - countForms(others, open, withDiscount).reduce((sum, { discount, paid }) => sum + discount + paid, 0);
   const percent = withDiscount ? form.descontoPercentual : 0;
   form.valor = form.valorAutoPreenchido = rest > 0 ? fromCents(rest - percentOf(rest, percent)) : null;
 }
@@ -162,7 +207,11 @@ export function summarize(forms: readonly PaymentForm[], open: Cents, withDiscou
 export const LARGEST_NOTE = 200_00;
 
 /** One receipt alone, else both copies with an empty line between them. */
-export function receiptOf({ comprovanteViaUnica, comprovanteViaCliente, comprovanteViaEstabelecimento }: TefResult): string {
+export function receiptOf({
+  comprovanteViaUnica,
+  comprovanteViaCliente,
+  comprovanteViaEstabelecimento,
+}: TefResult): string {
   if (comprovanteViaUnica) return comprovanteViaUnica;
   return comprovanteViaCliente ? `${comprovanteViaCliente}\n\n${comprovanteViaEstabelecimento ?? ""}` : "";
 }

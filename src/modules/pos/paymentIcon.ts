@@ -8,4 +8,5 @@ const icons: [RegExp, string][] = [
 ];
 
 /** By the name that the company gave the payment method; the first match counts. */
-export const paymentIcon = (name = ""): string => icons.find(([pattern]) => pattern.test(name.toLowerCase()))?.[1] ?? "ri-cash-line";
+export const paymentIcon = (name = ""): string =>
+  icons.find(([pattern]) => pattern.test(name.toLowerCase()))?.[1] ?? "ri-cash-line";

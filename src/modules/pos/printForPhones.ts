@@ -30,6 +30,9 @@ export function printForPhones(): () => void {
   }
 
   return subscribeRealtime("printing", {
-    onMessage: ({ id = "" }: { id?: string }) => void work(id).catch((failure: unknown) => console.warn("Impressão para outro aparelho:", getErrorMessage(failure))),
+    onMessage: ({ id = "" }: { id?: string }) =>
+      void work(id).catch((failure: unknown) =>
+        console.warn("Impressão para outro aparelho:", getErrorMessage(failure)),
+      ),
   });
 }

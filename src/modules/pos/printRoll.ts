@@ -4,7 +4,13 @@ import { getErrorMessage } from "@/core/services/errors";
 import type { PedidoService } from "@/modules/orders/shared/PedidoService";
 
 /** A sale on a roll of paper, for printers that the report viewer reaches. */
-export function printRoll(service: PedidoService, order: PedidoJson, title: string, name: string, onFailure: (text: string) => void): void {
+export function printRoll(
+  service: PedidoService,
+  order: PedidoJson,
+  title: string,
+  name: string,
+  onFailure: (text: string) => void,
+): void {
   const load = async () => {
     try {
       return (await service.imprimir(false, false, "PedidoBobina", [order.id!])).data ?? "";
@@ -18,5 +24,8 @@ export function printRoll(service: PedidoService, order: PedidoJson, title: stri
 
 /** What the guests of a table get to see. */
 export function imprimirComanda(service: PedidoService, order: PedidoJson = service.record): void {
-  if (order.id) printRoll(service, order, "Comanda", "Comanda", (text) => $showMessage({ title: "Comanda", type: "error", message: `Comanda não impressa: ${text}` }));
+  if (order.id)
+    printRoll(service, order, "Comanda", "Comanda", (text) =>
+      $showMessage({ title: "Comanda", type: "error", message: `Comanda não impressa: ${text}` }),
+    );
 }

@@ -23,7 +23,8 @@ const KEPT_MS = 60_000;
 const ELSEWHERE_MS = 80_000;
 
 function demandPrinter({ impressora: { tipoConexao } = {} }: ProducaoJobJson): void {
-  if (!tipoConexao) throw new Error("nenhuma impressora em uso recebe estes itens. Cadastre em Empresa, Impressoras de produção.");
+  if (!tipoConexao)
+    throw new Error("nenhuma impressora em uso recebe estes itens. Cadastre em Empresa, Impressoras de produção.");
   if (tipoConexao !== "REDE") throw new Error(`O tipo de conexão "${tipoConexao}" não imprime por aqui.`);
 }
 
@@ -42,7 +43,9 @@ export async function untilAnswered<Answer>(call: (once: OnceKey) => Promise<Ans
 
 /** A phone reaches no printer: a machine of the company that does prints for it. */
 const printElsewhere = (transport: Pick<ServiceTransport, "call">, job: ProducaoJobJson, reimprimir: boolean) =>
-  untilAnswered((once) => transport.call(calls.imprimir, { job, ...(reimprimir && { reimprimir }) }, { once, timeout: ELSEWHERE_MS }));
+  untilAnswered((once) =>
+    transport.call(calls.imprimir, { job, ...(reimprimir && { reimprimir }) }, { once, timeout: ELSEWHERE_MS }),
+  );
 
 /** Prints with the connector of this machine. */
 export async function printTicket(printer: Printer, job: ProducaoJobJson, isReprint: boolean): Promise<void> {
@@ -79,7 +82,10 @@ export async function enviaParaProducao(
   unanswered.set(key, { once, at });
   const { jobs = [] } = await transport.call(calls.enviar, request, { once, skipDedup: true });
   unanswered.delete(key);
-  if (!jobs.length) return isRepeat ? enviaParaProducao(transport, pedidoId, { reimprimir, itemIds }, printer) : { semItens: true, falhas: [] };
+  if (!jobs.length)
+    return isRepeat
+      ? enviaParaProducao(transport, pedidoId, { reimprimir, itemIds }, printer)
+      : { semItens: true, falhas: [] };
 
   const own = printer ?? (await connectorHere());
   const falhas: ProductionResult["falhas"] = [];
@@ -94,7 +100,8 @@ export async function enviaParaProducao(
         erro = getErrorMessage(failure);
         falhas.push({ impressora: job.impressora?.nome ?? "", erro });
       }
-      for (const { itemId } of job.itens ?? []) itens.push({ itemId, impressoraId: job.impressora?.id, impresso: !erro, ...(erro && { erro }) });
+      for (const { itemId } of job.itens ?? [])
+        itens.push({ itemId, impressoraId: job.impressora?.id, impresso: !erro, ...(erro && { erro }) });
     }),
   );
   await confirm(itens);

@@ -10,12 +10,15 @@ const MAIN_KEY = "pdv_caixa_principal";
 const OWN_KEY = "pdv_caixa_proprio";
 
 /** Registers stand in the shop's own network: nobody is led elsewhere to type a password. */
-const privateHost = /^(localhost|127\.\d+\.\d+\.\d+|10\.\d+\.\d+\.\d+|192\.168\.\d+\.\d+|172\.(1[6-9]|2\d|3[01])\.\d+\.\d+|[\w-]+(\.local)?)$/i;
+const privateHost =
+  /^(localhost|127\.\d+\.\d+\.\d+|10\.\d+\.\d+\.\d+|192\.168\.\d+\.\d+|172\.(1[6-9]|2\d|3[01])\.\d+\.\d+|[\w-]+(\.local)?)$/i;
 
 /** "192.168.0.10:4000" as the address of a register, or nothing. */
 export function registerOrigin(typed: string): string | undefined {
   try {
-    const { protocol, hostname, origin } = new URL(/^https?:\/\//i.test(typed.trim()) ? typed.trim() : `http://${typed.trim()}`);
+    const { protocol, hostname, origin } = new URL(
+      /^https?:\/\//i.test(typed.trim()) ? typed.trim() : `http://${typed.trim()}`,
+    );
     return /^https?:$/.test(protocol) && privateHost.test(hostname) ? origin : undefined;
   } catch {
     return undefined;
@@ -40,7 +43,10 @@ export async function offerMainRegister(): Promise<void> {
   const main = mainRegister();
   if (!main || main === location.origin) return;
   const answer = await $confirm(`Este caixa trabalha no caixa principal, em ${main}.`, {
-    title: "Caixa principal", type: "info", confirmButtonText: "Ir para o caixa principal", cancelButtonText: "Vender aqui",
+    title: "Caixa principal",
+    type: "info",
+    confirmButtonText: "Ir para o caixa principal",
+    cancelButtonText: "Vender aqui",
   }).catch(() => "cancel");
   if (answer === "confirm") location.assign(`${main}/pdv?caixaProprio=${encodeURIComponent(location.origin)}`);
 }
@@ -57,7 +63,9 @@ export class ThisTillService extends BaseService {
   async fetchDevice(): Promise<void> {
     const { terminal } = await this.call(calls.getOwn, {});
     const isAtMain = Boolean(localStorage.getItem(OWN_KEY));
-    Object.assign(this.deviceConfig, { nome: "", serieNfce: 0 }, terminal, { caixaPrincipal: isAtMain ? location.origin : mainRegister() });
+    Object.assign(this.deviceConfig, { nome: "", serieNfce: 0 }, terminal, {
+      caixaPrincipal: isAtMain ? location.origin : mainRegister(),
+    });
   }
 
   async defineCaixaPrincipal(endereco: string): Promise<void> {
@@ -71,7 +79,9 @@ export class ThisTillService extends BaseService {
   /** Signs out and opens the client where the sales are kept from now on. */
   async reinicia(principal: boolean, router: Router): Promise<void> {
     const own = localStorage.getItem(OWN_KEY) ?? "";
-    const target = principal ? `${mainRegister()}/pdv?caixaProprio=${encodeURIComponent(own || location.origin)}` : `${own || location.origin}/pdv?bancoProprio=1`;
+    const target = principal
+      ? `${mainRegister()}/pdv?caixaProprio=${encodeURIComponent(own || location.origin)}`
+      : `${own || location.origin}/pdv?bancoProprio=1`;
     localStorage.removeItem(OWN_KEY);
     await signOut(router);
     location.assign(target);

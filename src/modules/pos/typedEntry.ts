@@ -10,7 +10,8 @@ export function readTypedEntry(text: string, mayPrice: boolean): TypedEntry | un
   const suffix = typed.at(-1);
   const number = typed.slice(0, -1).replaceAll(",", ".");
   // "1.000*" could be one or a thousand.
-  if (/\.\d{3}$/.test(typed.slice(0, -1)) || !/^\d+(\.\d+)?$|^\.\d+$/.test(number) || Number(number) <= 0) return undefined;
+  if (/\.\d{3}$/.test(typed.slice(0, -1)) || !/^\d+(\.\d+)?$|^\.\d+$/.test(number) || Number(number) <= 0)
+    return undefined;
   if (suffix === "*") return { quantidade: Number(number) };
   if (suffix === PRICE && mayPrice) return { valorUnitario: Number(number) };
   return suffix === TOTAL ? { total: Number(number) } : undefined;
@@ -19,5 +20,10 @@ export function readTypedEntry(text: string, mayPrice: boolean): TypedEntry | un
 /** What the help says of it, as far as it holds for the document. */
 export const atalhosDigitacao = ({ quantidade = true, preco = true, mesa = false }): string =>
   [
-    quantidade && "3* três unidades", preco && `18,90${PRICE} preço unitário`, quantidade && `50${TOTAL} valor total`, mesa && "12+ mesa ou cartão 12",
-  ].filter(Boolean).join(" · ");
+    quantidade && "3* três unidades",
+    preco && `18,90${PRICE} preço unitário`,
+    quantidade && `50${TOTAL} valor total`,
+    mesa && "12+ mesa ou cartão 12",
+  ]
+    .filter(Boolean)
+    .join(" · ");

@@ -23,12 +23,15 @@ export function useItemPrices({ venda, rules, model, said, costsOf }: Options) {
   const isCost = () => rules.value.price === "cost";
 
   /** What the company's tables charge this customer for a product or its variations; 0 where the product's own price stays. */
-  const tablePrices = (produtoId: string, variations: (string | undefined)[]) => pricesOf(variations.map((variationProductId) => ({ produtoId, variationProductId })));
+  const tablePrices = (produtoId: string, variations: (string | undefined)[]) =>
+    pricesOf(variations.map((variationProductId) => ({ produtoId, variationProductId })));
 
   async function pricesOf(produtos: ResolvePrecosRequestJson["produtos"]): Promise<number[]> {
     const { tabelaPreco, pessoa, tipo } = venda() ?? {};
     const request: ResolvePrecosRequestJson = {
-      tabelaId: tabelaPreco, clienteId: pessoa?.id, canal: tipo === "cart" ? "CANAL_LOJA_VIRTUAL" : "CANAL_LOJA_FISICA",
+      tabelaId: tabelaPreco,
+      clienteId: pessoa?.id,
+      canal: tipo === "cart" ? "CANAL_LOJA_VIRTUAL" : "CANAL_LOJA_FISICA",
       produtos,
     };
     return (await tables.resolvePrecos(request)).map(({ preco }) => Number(preco ?? 0));
@@ -40,22 +43,27 @@ export function useItemPrices({ venda, rules, model, said, costsOf }: Options) {
   function aguardaPreco(): void {
     const { id, variationProductId, valorUnitario } = model.value;
     const { produto, price } = rules.value;
-    const isKnown = said.value.valorUnitario || price === "none" || (isCost() && (said.value.total || !variationProductId));
+    const isKnown =
+      said.value.valorUnitario || price === "none" || (isCost() && (said.value.total || !variationProductId));
     if (!produto || isKnown) return;
-    const found = isCost() ? costsOf([String(variationProductId)]) : tablePrices(id!, [variationProductId as string | undefined]);
-    const asked: Promise<void> = found.then(
-      ([preco = 0]) => {
-        if (precoPendente !== asked || !preco) return;
-        if (model.value.comodato) model.value.valorUnitarioOriginal = preco;
-        if (model.value.valorUnitario !== valorUnitario) return;
-        model.value.valorUnitario = model.value.valorUnitarioOriginal = preco;
-        if (said.value.total) model.value.quantidade = calculaQuantidade(said.value.total, preco);
-      },
-      // Its own price stays, and the document knows the tables as well.
-      () => undefined,
-    ).finally(() => {
-      if (precoPendente === asked) precoPendente = undefined;
-    });
+    const found = isCost()
+      ? costsOf([String(variationProductId)])
+      : tablePrices(id!, [variationProductId as string | undefined]);
+    const asked: Promise<void> = found
+      .then(
+        ([preco = 0]) => {
+          if (precoPendente !== asked || !preco) return;
+          if (model.value.comodato) model.value.valorUnitarioOriginal = preco;
+          if (model.value.valorUnitario !== valorUnitario) return;
+          model.value.valorUnitario = model.value.valorUnitarioOriginal = preco;
+          if (said.value.total) model.value.quantidade = calculaQuantidade(said.value.total, preco);
+        },
+        // Its own price stays, and the document knows the tables as well.
+        () => undefined,
+      )
+      .finally(() => {
+        if (precoPendente === asked) precoPendente = undefined;
+      });
     precoPendente = asked;
   }
 
@@ -68,8 +76,15 @@ export function useItemPrices({ venda, rules, model, said, costsOf }: Options) {
     shownPrices.value = new Map();
     if (!hits.length || !rules.value.produto || rules.value.price !== "sale") return;
     const asked = shownPrices.value;
-    pricesOf(hits.map(({ id, variationProductId }) => ({ produtoId: id, variationProductId: variationProductId as string | undefined }))).then(
-      (found) => shownPrices.value === asked && (shownPrices.value = new Map(hits.map((hit, place) => [hit, found[place] ?? 0]))),
+    pricesOf(
+      hits.map(({ id, variationProductId }) => ({
+        produtoId: id,
+        variationProductId: variationProductId as string | undefined,
+      })),
+    ).then(
+      (found) =>
+        shownPrices.value === asked &&
+        (shownPrices.value = new Map(hits.map((hit, place) => [hit, found[place] ?? 0]))),
       // The list shows the products' own prices; the right one is asked for again with the choice.
       () => undefined,
     );
@@ -81,8 +96,15 @@ export function useItemPrices({ venda, rules, model, said, costsOf }: Options) {
   const runPrices = ref<Record<string, number>>({});
   const listPriceOf = ({ id, valorUnitario }: ChosenVariation) => runPrices.value[id] || valorUnitario;
   const priceOf = (variation: ChosenVariation) =>
-    said.value.valorUnitario || (rules.value.price === "sale" ? listPriceOf(variation) : runPrices.value[variation.id] || Number(model.value.valorUnitario));
-  const asksRun = computed(() => takesRun(model.value, said.value, rules.value, (variation) => listPriceOf(chosenVariation(model.value.produto as ProdutoJson, variation))));
+    said.value.valorUnitario ||
+    (rules.value.price === "sale"
+      ? listPriceOf(variation)
+      : runPrices.value[variation.id] || Number(model.value.valorUnitario));
+  const asksRun = computed(() =>
+    takesRun(model.value, said.value, rules.value, (variation) =>
+      listPriceOf(chosenVariation(model.value.produto as ProdutoJson, variation)),
+    ),
+  );
 
   function askRunPrices(): void {
     runPrices.value = {};
@@ -90,7 +112,8 @@ export function useItemPrices({ venda, rules, model, said, costsOf }: Options) {
     const item = model.value;
     const ids = activeVariations(item.produto as ProdutoJson).map(({ id }) => id!);
     (isCost() ? costsOf(ids) : tablePrices(item.id!, ids)).then(
-      (found) => model.value === item && (runPrices.value = Object.fromEntries(ids.map((id, place) => [id, found[place] ?? 0]))),
+      (found) =>
+        model.value === item && (runPrices.value = Object.fromEntries(ids.map((id, place) => [id, found[place] ?? 0]))),
       // The sale knows the tables as well, and costs are asked for again.
       () => undefined,
     );
@@ -107,13 +130,31 @@ export function useItemPrices({ venda, rules, model, said, costsOf }: Options) {
   /** One of a run whose cost has not arrived yet gets it when it enters. */
   const isAwaited = ({ id }: ChosenVariation) => isCost() && !said.value.valorUnitario && !(id in runPrices.value);
   const ofRun = <T extends ItemModel>(run: readonly (ChosenVariation & { quantity: number })[]): T[] =>
-    run.map((variation) => ({ ...model.value, ...ofVariation(variation), quantidade: variation.quantity, ...(isAwaited(variation) && { valorUnitario: undefined }) }) as unknown as T);
+    run.map(
+      (variation) =>
+        ({
+          ...model.value,
+          ...ofVariation(variation),
+          quantidade: variation.quantity,
+          ...(isAwaited(variation) && { valorUnitario: undefined }),
+        }) as unknown as T,
+    );
   async function completeCost(item: ItemModel): Promise<void> {
-    if (isCost() && item.variationProductId && item.valorUnitario === undefined) item.valorUnitario = (await costsOf([String(item.variationProductId)]))[0];
+    if (isCost() && item.variationProductId && item.valorUnitario === undefined)
+      item.valorUnitario = (await costsOf([String(item.variationProductId)]))[0];
   }
 
   return {
-    shownPrice, askShownPrices, aguardaPreco, precoPendente: () => precoPendente, forgetPrice: () => void (precoPendente = undefined),
-    asksRun, askRunPrices, priceOf, ofVariation, ofRun, completeCost,
+    shownPrice,
+    askShownPrices,
+    aguardaPreco,
+    precoPendente: () => precoPendente,
+    forgetPrice: () => void (precoPendente = undefined),
+    asksRun,
+    askRunPrices,
+    priceOf,
+    ofVariation,
+    ofRun,
+    completeCost,
   };
 }

@@ -10,7 +10,9 @@ it("gives no change for a payment that arrives with the sale after its answer wa
   const concluido = vi.fn();
   const sent: string[] = [];
   const props = reactive<PagamentoProps>({
-    modelValue: true, subtotal: 80, pagamentos: [],
+    modelValue: true,
+    subtotal: 80,
+    pagamentos: [],
     inserePagamentosCallback: (forms) => {
       sent.push(...forms.map(({ paymentId }) => paymentId!));
       return Promise.reject(new Error("A conexão caiu"));
@@ -18,7 +20,9 @@ it("gives no change for a payment that arrives with the sale after its answer wa
   });
   const scope = effectScope();
   const payment = scope.run(() => usePagamento({ props, concluido, focusForm: vi.fn(), pixPresencial: vi.fn() }))!;
-  payment.formasPagamentos.value = [{ ...formOf({ id: "cash", nome: "Dinheiro", tipoPagamento: "DINHEIRO" }), valor: 80 }];
+  payment.formasPagamentos.value = [
+    { ...formOf({ id: "cash", nome: "Dinheiro", tipoPagamento: "DINHEIRO" }), valor: 80 },
+  ];
   await payment.finalizaPagamento();
   expect([payment.formasPagamentos.value[0].valor, concluido.mock.calls.length]).toEqual([80, 0]);
 
@@ -33,7 +37,9 @@ it("pays a part once, and not the rest with it, when the key is pressed twice", 
   setActivePinia(createPinia());
   const paid: number[] = [];
   const props = reactive<PagamentoProps>({
-    modelValue: true, subtotal: 300, totalPago: 0,
+    modelValue: true,
+    subtotal: 300,
+    totalPago: 0,
     inserePagamentosCallback: async (forms) => {
       paid.push(...forms.map(({ valor }) => Number(valor)));
       props.totalPago = paid.reduce((sum, value) => sum + value);
@@ -41,8 +47,17 @@ it("pays a part once, and not the rest with it, when the key is pressed twice", 
   });
   const scope = effectScope();
   // The cursor goes back to the first method, which takes the rest.
-  const payment = scope.run(() => usePagamento({ props, concluido: vi.fn(), focusForm: () => payment.onFocusFormaPagamento(payment.formasPagamentos.value[0]), pixPresencial: vi.fn() }))!;
-  payment.formasPagamentos.value = ["DINHEIRO", "PIX"].map((tipoPagamento) => formOf({ id: tipoPagamento, nome: tipoPagamento, tipoPagamento }));
+  const payment = scope.run(() =>
+    usePagamento({
+      props,
+      concluido: vi.fn(),
+      focusForm: () => payment.onFocusFormaPagamento(payment.formasPagamentos.value[0]),
+      pixPresencial: vi.fn(),
+    }),
+  )!;
+  payment.formasPagamentos.value = ["DINHEIRO", "PIX"].map((tipoPagamento) =>
+    formOf({ id: tipoPagamento, nome: tipoPagamento, tipoPagamento }),
+  );
   payment.formasPagamentos.value[1].valor = 100;
   await payment.finalizaPagamento();
   await nextTick();
@@ -60,8 +75,12 @@ it("takes no small sale by a method that is kept for larger ones, even when a di
   const record = vi.fn(async () => true);
   const props = reactive<PagamentoProps>({ modelValue: true, subtotal: 120, inserePagamentosCallback: record });
   const scope = effectScope();
-  const payment = scope.run(() => usePagamento({ props, concluido: vi.fn(), focusForm: vi.fn(), pixPresencial: vi.fn() }))!;
-  payment.formasPagamentos.value = [formOf({ id: "b", nome: "Boleto", tipoPagamento: "BOLETO", valorVendaMaiorQue: 100 })];
+  const payment = scope.run(() =>
+    usePagamento({ props, concluido: vi.fn(), focusForm: vi.fn(), pixPresencial: vi.fn() }),
+  )!;
+  payment.formasPagamentos.value = [
+    formOf({ id: "b", nome: "Boleto", tipoPagamento: "BOLETO", valorVendaMaiorQue: 100 }),
+  ];
   payment.onFocusFormaPagamento(payment.formasPagamentos.value[0]!);
   payment.state.descontoR = 20.01;
   payment.processaTecla("descontoR");
@@ -80,13 +99,22 @@ it("asks for the whole bill when a waiter brings another round, with its service
   const paid: unknown[] = [];
   const surcharge = vi.fn();
   const props = reactive<PagamentoProps>({
-    modelValue: true, subtotal: 200, acrescimoValor: 20, aplicaAcrescimoCallback: surcharge, aplicaDescontoCallback: async (value) => void (props.descontoValor = value),
+    modelValue: true,
+    subtotal: 200,
+    acrescimoValor: 20,
+    aplicaAcrescimoCallback: surcharge,
+    aplicaDescontoCallback: async (value) => void (props.descontoValor = value),
     inserePagamentosCallback: async (forms) => paid.push(...forms.map(({ valor }) => valor)),
   });
   const scope = effectScope();
-  const payment = scope.run(() => usePagamento({ props, concluido: vi.fn(), focusForm: vi.fn(), pixPresencial: vi.fn() }))!;
+  const payment = scope.run(() =>
+    usePagamento({ props, concluido: vi.fn(), focusForm: vi.fn(), pixPresencial: vi.fn() }),
+  )!;
   payment.takeAmounts();
-  payment.formasPagamentos.value = ["CARTAO DEBITO", "PIX"].map((tipoPagamento) => ({ ...formOf({ id: tipoPagamento, nome: tipoPagamento, tipoPagamento }), tefOuPos: "" as const }));
+  payment.formasPagamentos.value = ["CARTAO DEBITO", "PIX"].map((tipoPagamento) => ({
+    ...formOf({ id: tipoPagamento, nome: tipoPagamento, tipoPagamento }),
+    tefOuPos: "" as const,
+  }));
   const [card, pix] = payment.formasPagamentos.value;
   pix!.valor = 50;
   payment.onFocusFormaPagamento(card!);
@@ -114,13 +142,21 @@ it("gives the price back to whoever no longer buys on credit, but for a table th
   setActivePinia(createPinia());
   const prices: Record<string, number> = { "": 69.9, avista: 69.9, aprazo: 94.37 };
   const paid: unknown[] = [];
-  const choose = async (tabelaPreco: string) => void Object.assign(props, { tabelaPreco, subtotal: prices[tabelaPreco] });
+  const choose = async (tabelaPreco: string) =>
+    void Object.assign(props, { tabelaPreco, subtotal: prices[tabelaPreco] });
   const props = reactive<PagamentoProps>({
-    modelValue: true, subtotal: 69.9, tabelaPreco: "", pedidoIds: ["s"], pagamentos: [], aplicaTabelaCallback: choose,
+    modelValue: true,
+    subtotal: 69.9,
+    tabelaPreco: "",
+    pedidoIds: ["s"],
+    pagamentos: [],
+    aplicaTabelaCallback: choose,
     inserePagamentosCallback: async (forms) => paid.push(...forms.map(({ valor }) => valor)),
   });
   const scope = effectScope();
-  const payment = scope.run(() => usePagamento({ props, concluido: vi.fn(), focusForm: vi.fn(), pixPresencial: vi.fn() }))!;
+  const payment = scope.run(() =>
+    usePagamento({ props, concluido: vi.fn(), focusForm: vi.fn(), pixPresencial: vi.fn() }),
+  )!;
   const method = (id: string, tabelaPreco = "") => formOf({ id, nome: id, tipoPagamento: id, tabelaPreco });
   payment.formasPagamentos.value = [method("DINHEIRO"), method("CREDIARIO", "aprazo")];
   const [cash, credit] = payment.formasPagamentos.value;

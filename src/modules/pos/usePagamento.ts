@@ -8,9 +8,28 @@ import { asPercent, fromCents, percentOf, toCents } from "@/core/money/money";
 import { getErrorMessage, hasErrorCode } from "@/core/services/errors";
 import { newUuid } from "@/core/services/records";
 import { useAppStore } from "@/core/stores/app";
-import { busyCharges, type Charge, confirmCharge, forgetCharge, noteCharge, settleCharges, undoCharge } from "./charges";
+import {
+  busyCharges,
+  type Charge,
+  confirmCharge,
+  forgetCharge,
+  noteCharge,
+  settleCharges,
+  undoCharge,
+} from "./charges";
 import { FormaPagamentoService } from "./shared/FormaPagamentoService";
-import { countForms, emptyForm, formOf, LARGEST_NOTE, type PaymentForm, placeRest, readForms, receiptOf, renewForms, summarize } from "./paymentForms";
+import {
+  countForms,
+  emptyForm,
+  formOf,
+  LARGEST_NOTE,
+  type PaymentForm,
+  placeRest,
+  readForms,
+  receiptOf,
+  renewForms,
+  summarize,
+} from "./paymentForms";
 
 export interface PagamentoProps {
   modelValue?: boolean;
@@ -90,7 +109,14 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
   const isWaiting = ref(false);
   let lastKeyAt = -Infinity;
   const noteKey = () => void (lastKeyAt = performance.now());
-  const state = reactive({ loading: false, msgAguarde: "Aguarde...", descontoR: 0 as number | null, descontoP: 0 as number | null, acrescimoR: 0 as number | null, acrescimoP: 0 as number | null });
+  const state = reactive({
+    loading: false,
+    msgAguarde: "Aguarde...",
+    descontoR: 0 as number | null,
+    descontoP: 0 as number | null,
+    acrescimoR: 0 as number | null,
+    acrescimoP: 0 as number | null,
+  });
   const tefOuPosPadrao = () => (corvane.online ? "tef" : "pos");
   const money = (cents: number) => formataDinheiro(fromCents(cents));
 
@@ -100,15 +126,25 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
   const withDiscount = computed(() => !props.multiplos);
   const descontoFormasInfo = computed(() => countForms(formasPagamentos.value, open.value, withDiscount.value));
   const summary = computed(() => summarize(formasPagamentos.value, open.value, withDiscount.value));
-  const done = computed(() => (props.pagamentos ?? []).filter(({ situacao }) => situacao !== "CANCELADO" && situacao !== "FALHA"));
-  const entered = computed(() => done.value.filter(({ situacao }) => situacao === "LANCADO").reduce((sum, { valorPago }) => sum + toCents(valorPago), 0));
+  const done = computed(() =>
+    (props.pagamentos ?? []).filter(({ situacao }) => situacao !== "CANCELADO" && situacao !== "FALHA"),
+  );
+  const entered = computed(() =>
+    done.value
+      .filter(({ situacao }) => situacao === "LANCADO")
+      .reduce((sum, { valorPago }) => sum + toCents(valorPago), 0),
+  );
   /** What was entered before covers the sale: it only has to become effective. */
-  const pagamentosLancadosSuficientes = computed(() => !props.skipFinancialPostings && entered.value > 0 && entered.value >= open.value);
+  const pagamentosLancadosSuficientes = computed(
+    () => !props.skipFinancialPostings && entered.value > 0 && entered.value >= open.value,
+  );
   /** Some methods are worth their fee in larger sales only. */
   const isTooSmall = ({ valorVendaMaiorQue }: PaymentForm) => total.value < toCents(valorVendaMaiorQue);
   const isScanned = computed(() => summary.value.change >= LARGEST_NOTE);
   const hasAmount = computed(() => formasPagamentos.value.some(({ valor }) => Number(valor) > 0) || open.value === 0);
-  const habilitarBotaoFinalizar = computed(() => pagamentosLancadosSuficientes.value || (hasAmount.value && !isScanned.value));
+  const habilitarBotaoFinalizar = computed(
+    () => pagamentosLancadosSuficientes.value || (hasAmount.value && !isScanned.value),
+  );
 
   // --- Opening
 
@@ -132,7 +168,9 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
       const mayCharge = props.pedidoIds?.length === 1 && !props.skipFinancialPostings;
       const fresh = mayCharge ? listed : listed.filter(({ cobrancaPresencial }) => !cobrancaPresencial);
       const first = formasPagamentos.value[0]?.id;
-      const isTyped = formasPagamentos.value.some(({ valor, valorAutoPreenchido }) => Number(valor) > 0 && valor !== valorAutoPreenchido);
+      const isTyped = formasPagamentos.value.some(
+        ({ valor, valorAutoPreenchido }) => Number(valor) > 0 && valor !== valorAutoPreenchido,
+      );
       formasPagamentos.value = renewForms(formasPagamentos.value, fresh);
       remember(fresh);
       semFormas.value = !fresh.length;
@@ -140,13 +178,15 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
       // Another method may come first by now.
       if (formasPagamentos.value[0]?.id !== first && !isTyped) void nextTick(() => focusForm(0));
     } catch (failure) {
-      if (!formasPagamentos.value.length) void $alert({ title: "Pagamento", text: getErrorMessage(failure), icon: "error" });
+      if (!formasPagamentos.value.length)
+        void $alert({ title: "Pagamento", text: getErrorMessage(failure), icon: "error" });
     }
   }
 
   /** Once nobody is in the middle of a number, the first method gets the cursor. */
   async function letIn(): Promise<void> {
-    for (let quiet = 0; (quiet = performance.now() - lastKeyAt) < QUIET_MS; ) await new Promise((resolve) => setTimeout(resolve, QUIET_MS - quiet));
+    for (let quiet = 0; (quiet = performance.now() - lastKeyAt) < QUIET_MS;)
+      await new Promise((resolve) => setTimeout(resolve, QUIET_MS - quiet));
     isWaiting.value = false;
     await nextTick();
     if (props.modelValue !== false) focusForm(0);
@@ -165,7 +205,8 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
 
   function onFocusFormaPagamento(form: PaymentForm) {
     const isEmpty = !Number(form.valor) || form.valor === form.valorAutoPreenchido;
-    if (isEmpty && form.valorCobrado === undefined) placeRest(formasPagamentos.value, form, open.value, withDiscount.value);
+    if (isEmpty && form.valorCobrado === undefined)
+      placeRest(formasPagamentos.value, form, open.value, withDiscount.value);
   }
 
   /** One of the four fields was typed; its partner and the placed amount follow. */
@@ -179,7 +220,8 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
 
   function placeAgain() {
     const placed = formasPagamentos.value.find(({ valorAutoPreenchido }) => valorAutoPreenchido !== null);
-    if (placed && placed.valorCobrado === undefined) placeRest(formasPagamentos.value, placed, open.value, withDiscount.value);
+    if (placed && placed.valorCobrado === undefined)
+      placeRest(formasPagamentos.value, placed, open.value, withDiscount.value);
   }
 
   // A waiter may bring another round, and its service fee, while the guests are paying.
@@ -212,22 +254,31 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
   /** The table that the sale had before the dialog switched it. */
   let switched: { sale?: string; from: string; to: string } | undefined;
   // One that was chosen by hand since then stays.
-  watch(() => props.tabelaPreco ?? "", (table) => void (switched && table !== switched.to && table !== switched.from && (switched = undefined)));
+  watch(
+    () => props.tabelaPreco ?? "",
+    (table) => void (switched && table !== switched.to && table !== switched.from && (switched = undefined)),
+  );
   const tableBefore = (): string | undefined => {
     if (!switched || switched.sale !== props.pedidoIds?.[0] || switched.to !== props.tabelaPreco) return undefined;
     const { to } = switched;
-    const asks = ({ formaPagamentoId }: PedidoPagamentoJson) => (formasPagamentos.value.find(({ id }) => id === formaPagamentoId)?.tabelaPreco ?? to) === to;
+    const asks = ({ formaPagamentoId }: PedidoPagamentoJson) =>
+      (formasPagamentos.value.find(({ id }) => id === formaPagamentoId)?.tabelaPreco ?? to) === to;
     return done.value.some(asks) ? undefined : switched.from;
   };
 
   /** One price table a sale; true when the operator has to look at a new total first. */
   async function trocaTabelaPelaForma(): Promise<boolean> {
     // A table that was chosen by hand holds for every method.
-    if (!props.aplicaTabelaCallback || props.multiplos || !["", "avista", "aprazo"].includes(props.tabelaPreco ?? "")) return false;
+    if (!props.aplicaTabelaCallback || props.multiplos || !["", "avista", "aprazo"].includes(props.tabelaPreco ?? ""))
+      return false;
     const used = formasPagamentos.value.filter(({ valor }) => Number(valor) > 0);
     const tables = [...new Set(used.map(({ tabelaPreco }) => tabelaPreco).filter(Boolean))];
     if (tables.length > 1) {
-      $showMessage({ title: "Formas de tabelas diferentes", type: "warning", message: "Numa mesma venda só entram formas da mesma tabela de preço (à vista ou a prazo)." });
+      $showMessage({
+        title: "Formas de tabelas diferentes",
+        type: "warning",
+        message: "Numa mesma venda só entram formas da mesma tabela de preço (à vista ou a prazo).",
+      });
       return true;
     }
     // Whoever pays otherwise after all gets the price back that he had.
@@ -250,7 +301,11 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
     for (const form of formasPagamentos.value) form.valor = form.valorAutoPreenchido = null;
     if (used.length === 1) placeRest(formasPagamentos.value, used[0]!, open.value, withDiscount.value);
     const reason = isBack ? `A venda voltou à tabela ${name}` : `A forma escolhida cobra pela tabela ${name}`;
-    $showMessage({ title: `Preço ${name}`, type: "info", message: `${reason}: o total passou de ${money(before)} para ${money(open.value)}. Confira e finalize de novo.` });
+    $showMessage({
+      title: `Preço ${name}`,
+      type: "info",
+      message: `${reason}: o total passou de ${money(before)} para ${money(open.value)}. Confira e finalize de novo.`,
+    });
     return true;
   }
 
@@ -258,7 +313,9 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
 
   /** When the dialog proposed another amount: the rest of a part payment, or a bill that grew. A hurried hand must not pay it unseen. */
   let proposedAt = -Infinity;
-  const isEcho = () => performance.now() - proposedAt < ECHO_MS && formasPagamentos.value.every(({ valor, valorAutoPreenchido }) => !Number(valor) || valor === valorAutoPreenchido);
+  const isEcho = () =>
+    performance.now() - proposedAt < ECHO_MS &&
+    formasPagamentos.value.every(({ valor, valorAutoPreenchido }) => !Number(valor) || valor === valorAutoPreenchido);
 
   /** Records copies with the counted amounts; a recorded form is empty at once, so that no later try repeats it. */
   async function record(forms: readonly PaymentForm[]): Promise<boolean> {
@@ -279,12 +336,15 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
   watch([done, () => state.loading], ([recorded, isLoading]) => {
     if (isLoading) return;
     const ids = new Set(recorded.map(({ id }) => id));
-    const arrived = formasPagamentos.value.filter(({ paymentId, aprovacao }) => paymentId && !aprovacao && ids.has(paymentId));
+    const arrived = formasPagamentos.value.filter(
+      ({ paymentId, aprovacao }) => paymentId && !aprovacao && ids.has(paymentId),
+    );
     arrived.forEach(emptyForm);
     if (arrived.length && open.value === 0) concluido();
   });
 
-  const tell = (title: string, failure: unknown) => $showMessage({ title, type: "error", message: getErrorMessage(failure), time: 8000 });
+  const tell = (title: string, failure: unknown) =>
+    $showMessage({ title, type: "error", message: getErrorMessage(failure), time: 8000 });
 
   async function charge(form: PaymentForm, paid: number): Promise<TefResult> {
     form.paymentId ??= newUuid();
@@ -299,7 +359,13 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
   /** Nothing was charged, or it was undone: the amount may change again. */
   function release(form: PaymentForm) {
     if (form.paymentId) busyCharges.delete(form.paymentId);
-    Object.assign(form, { aprovacao: undefined, valorCobrado: undefined, paymentId: undefined, transacaoTef: "", codigoTransacao: "" });
+    Object.assign(form, {
+      aprovacao: undefined,
+      valorCobrado: undefined,
+      paymentId: undefined,
+      transacaoTef: "",
+      codigoTransacao: "",
+    });
   }
 
   /** True once the card is charged and its payment recorded; a host that closed the sale meanwhile ends everything. */
@@ -310,8 +376,15 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
         answer = await charge(form, paid);
       } catch (failure) {
         const isUnknown = hasErrorCode(failure, "NO_RESPONSE");
-        const hint = isUnknown ? " Finalize de novo para saber se o cartão foi cobrado: ele não é cobrado duas vezes." : "";
-        $showMessage({ title: "Transacao TEF", type: "error", message: `${getErrorMessage(failure)}${hint}`, time: 10_000 });
+        const hint = isUnknown
+          ? " Finalize de novo para saber se o cartão foi cobrado: ele não é cobrado duas vezes."
+          : "";
+        $showMessage({
+          title: "Transacao TEF",
+          type: "error",
+          message: `${getErrorMessage(failure)}${hint}`,
+          time: 10_000,
+        });
         if (!isUnknown) {
           forgetCharge(form.paymentId!);
           release(form);
@@ -325,9 +398,20 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
         return "refused";
       }
       $showMessage({ type: "success", message: `Transação TEF: ${answer.mensagemOperador}` });
-      Object.assign(form, { aprovacao: answer, transacaoTef: receiptOf(answer), codigoTransacao: answer.codigoAutorizacao, redeAdquirente: answer.redeAdquirente });
+      Object.assign(form, {
+        aprovacao: answer,
+        transacaoTef: receiptOf(answer),
+        codigoTransacao: answer.codigoAutorizacao,
+        redeAdquirente: answer.redeAdquirente,
+      });
     }
-    const own: Charge = { id: form.paymentId!, pedidoIds: props.pedidoIds ?? [], valor: form.valorCobrado!, org, transaction: toRaw(form.aprovacao) };
+    const own: Charge = {
+      id: form.paymentId!,
+      pedidoIds: props.pedidoIds ?? [],
+      valor: form.valorCobrado!,
+      org,
+      transaction: toRaw(form.aprovacao),
+    };
     noteCharge(own);
     let isOpen: boolean;
     try {
@@ -340,7 +424,9 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
     }
     busyCharges.delete(own.id);
     // What the terminal does not hear now, it hears at the next opening.
-    await confirmCharge(corvane, own).catch((failure: unknown) => console.warn("Confirmação no terminal adiada:", failure));
+    await confirmCharge(corvane, own).catch((failure: unknown) =>
+      console.warn("Confirmação no terminal adiada:", failure),
+    );
     return isOpen ? "recorded" : "closed";
   }
 
@@ -348,16 +434,27 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
     try {
       await undoCharge(corvane, own);
       release(form);
-      $showMessage({ title: "Cartão", type: "warning", message: `A cobrança de ${formataDinheiro(own.valor)} no cartão foi desfeita no terminal.`, time: 10_000 });
+      $showMessage({
+        title: "Cartão",
+        type: "warning",
+        message: `A cobrança de ${formataDinheiro(own.valor)} no cartão foi desfeita no terminal.`,
+        time: 10_000,
+      });
     } catch (failure) {
-      void $alert({ title: "Cartão", icon: "error", text: `O cartão foi cobrado em ${formataDinheiro(own.valor)}, o pagamento foi recusado e o terminal não desfez a cobrança: ${getErrorMessage(failure)}` });
+      void $alert({
+        title: "Cartão",
+        icon: "error",
+        text: `O cartão foi cobrado em ${formataDinheiro(own.valor)}, o pagamento foi recusado e o terminal não desfez a cobrança: ${getErrorMessage(failure)}`,
+      });
     }
   }
 
   /** False where the dialog has nothing more to do: a card was refused, or the sale is closed. */
   async function realizaTransacaoTef(): Promise<boolean> {
     for (;;) {
-      const next = descontoFormasInfo.value.find(({ form, paid }) => form.tefOuPos === "tef" && (paid > 0 || form.valorCobrado !== undefined));
+      const next = descontoFormasInfo.value.find(
+        ({ form, paid }) => form.tefOuPos === "tef" && (paid > 0 || form.valorCobrado !== undefined),
+      );
       if (!next) return true;
       const result = await tefRealizaVenda(next.form, fromCents(next.paid));
       if (result !== "recorded") return false;
@@ -365,9 +462,12 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
   }
 
   async function gravaOutrosPagamentos(): Promise<boolean> {
-    let others = descontoFormasInfo.value.filter(({ form, paid }) => form.tefOuPos !== "tef" && !form.cobrancaPresencial && paid > 0).map(({ form }) => form);
+    let others = descontoFormasInfo.value
+      .filter(({ form, paid }) => form.tefOuPos !== "tef" && !form.cobrancaPresencial && paid > 0)
+      .map(({ form }) => form);
     // What was given away wholly still has to be closed by somebody.
-    if (!others.length && open.value === 0 && !props.totalPago) others = formasPagamentos.value.filter(({ tipoPagamento }) => tipoPagamento === "DINHEIRO").slice(0, 1);
+    if (!others.length && open.value === 0 && !props.totalPago)
+      others = formasPagamentos.value.filter(({ tipoPagamento }) => tipoPagamento === "DINHEIRO").slice(0, 1);
     if (!others.length) return true;
     for (const form of others) {
       if (form.tipoPagamento !== "CARTA CREDITO") continue;
@@ -379,8 +479,15 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
 
   /** A discount may have come after the amount. */
   function recusaVendaPequena(): boolean {
-    const refused = formasPagamentos.value.find((form) => Number(form.valor) > 0 && form.valorCobrado === undefined && isTooSmall(form));
-    if (refused) $showMessage({ title: refused.nome, type: "warning", message: `Esta forma vale só em vendas a partir de ${formataDinheiro(refused.valorVendaMaiorQue)}.` });
+    const refused = formasPagamentos.value.find(
+      (form) => Number(form.valor) > 0 && form.valorCobrado === undefined && isTooSmall(form),
+    );
+    if (refused)
+      $showMessage({
+        title: refused.nome,
+        type: "warning",
+        message: `Esta forma vale só em vendas a partir de ${formataDinheiro(refused.valorVendaMaiorQue)}.`,
+      });
     return Boolean(refused);
   }
 
@@ -427,7 +534,32 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
   }
 
   return {
-    state, isWaiting, noteKey, formasPagamentos, semFormas, open, total, summary, done, descontoFormasInfo, pagamentosLancadosSuficientes, isScanned, isTooSmall, habilitarBotaoFinalizar, money, corvane,
-    start, leave, takeAmounts, onFocusFormaPagamento, processaTecla, finalizaPagamento, tefRealizaVenda, gravaOutrosPagamentos, trocaTabelaPelaForma, getFormasPagamentoDisponiveis, record,
+    state,
+    isWaiting,
+    noteKey,
+    formasPagamentos,
+    semFormas,
+    open,
+    total,
+    summary,
+    done,
+    descontoFormasInfo,
+    pagamentosLancadosSuficientes,
+    isScanned,
+    isTooSmall,
+    habilitarBotaoFinalizar,
+    money,
+    corvane,
+    start,
+    leave,
+    takeAmounts,
+    onFocusFormaPagamento,
+    processaTecla,
+    finalizaPagamento,
+    tefRealizaVenda,
+    gravaOutrosPagamentos,
+    trocaTabelaPelaForma,
+    getFormasPagamentoDisponiveis,
+    record,
   };
 }

@@ -25,7 +25,16 @@ import { printRoll } from "@/modules/pos/printRoll";
 import { imprimeNaImpressoraBluetooth, readReceiptPrinter } from "@/modules/pos/shared/receiptPrinter";
 import { readCharges, settleCharges } from "@/modules/pos/charges";
 import { PersonService } from "@/modules/people/shared/PersonService";
-import { keepLastSale, keepOpenSale, printsReceipt, readLastSale, readOpenSale, readReceiptChoice, usesForecourtDialog, usesTableDialog } from "./devicePrefs";
+import {
+  keepLastSale,
+  keepOpenSale,
+  printsReceipt,
+  readLastSale,
+  readOpenSale,
+  readReceiptChoice,
+  usesForecourtDialog,
+  usesTableDialog,
+} from "./devicePrefs";
 import type { NozzleSale } from "./itemEntry";
 import { usePista } from "./usePista";
 import { usePrescription } from "./usePrescription";
@@ -53,7 +62,9 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
   const state = reactive({
     emiteNFceAutomaticamente: true,
     /** Without what the NFC-e asks of the company, sales end with the receipt. */
-    caixaSemSerie: computed(() => !useConfigStore().config?.dfe?.nfceConfig?.cscId || !app.hasPermission("fiscal.nfce.emite")),
+    caixaSemSerie: computed(
+      () => !useConfigStore().config?.dfe?.nfceConfig?.cscId || !app.hasPermission("fiscal.nfce.emite"),
+    ),
     /** The note of the last sale is on its way. */
     finalizando: false,
     imprimeCupomLocal: readReceiptChoice(),
@@ -130,7 +141,11 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
   }
 
   const tellLeftOpen = ({ numero }: PedidoJson) =>
-    void $showMessage({ title: "Nova venda", type: "info", message: `A venda Nº ${numero} ficou aberta. Para voltar a ela, use "Abrir venda".` });
+    void $showMessage({
+      title: "Nova venda",
+      type: "info",
+      message: `A venda Nº ${numero} ficou aberta. Para voltar a ela, use "Abrir venda".`,
+    });
 
   async function novaVenda() {
     if (!(await settled())) return;
@@ -157,18 +172,29 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
   /** The page was loaded anew in the middle of a sale. What was scanned meanwhile goes into it as well. */
   async function retomaVenda(id: string): Promise<void> {
     if (!id) return;
-    await loadOrTell("a venda que estava aberta", () => service.crudListByIds([id]), ([order]) => {
-      if (order?.situacao !== "PENDENTE" || order.id === service.record.id) return;
-      // A table may have been chosen by now, or the next sale begun.
-      if (service.record.id || service.record.consumptionControl?.number) return tellLeftOpen(order);
-      service.setRecord(order);
-      form.onLoadRecord();
-      $showMessage({ title: "Venda retomada", type: "info", message: `A venda Nº ${order.numero} continua de onde parou.` });
-    });
+    await loadOrTell(
+      "a venda que estava aberta",
+      () => service.crudListByIds([id]),
+      ([order]) => {
+        if (order?.situacao !== "PENDENTE" || order.id === service.record.id) return;
+        // A table may have been chosen by now, or the next sale begun.
+        if (service.record.id || service.record.consumptionControl?.number) return tellLeftOpen(order);
+        service.setRecord(order);
+        form.onLoadRecord();
+        $showMessage({
+          title: "Venda retomada",
+          type: "info",
+          message: `A venda Nº ${order.numero} continua de onde parou.`,
+        });
+      },
+    );
   }
   const org = app.currentOrg.id;
   const resuming = retomaVenda(readOpenSale(org));
-  watch(() => (!vendaAberta.value || sale.value.consumptionControl?.number ? "" : (sale.value.id ?? "")), (open) => keepOpenSale(org, open));
+  watch(
+    () => (!vendaAberta.value || sale.value.consumptionControl?.number ? "" : (sale.value.id ?? "")),
+    (open) => keepOpenSale(org, open),
+  );
 
   // --- Items
 
@@ -202,7 +228,11 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
       } catch (failure) {
         text = corvaneErrorMessage(failure);
       }
-      const options = { confirmButtonText: "Ler de novo", cancelButtonText: "Digitar a quantidade", type: "warning" } as const;
+      const options = {
+        confirmButtonText: "Ler de novo",
+        cancelButtonText: "Digitar a quantidade",
+        type: "warning",
+      } as const;
       const answer = await $confirm(text, "Balança", options).catch(() => "cancel");
       if (answer !== "confirm") return null;
     }
@@ -210,21 +240,35 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
 
   const podeAlterarValorUnitarioItem = computed(() => app.hasPermission(PRICE_RIGHT));
   const podeEditarItem = computed(() => vendaAberta.value && app.hasPermission("vendas.pedido.altera"));
-  const subtotalDescontoItem = computed(() => fromCents(lineTotal(state.valorUnitarioItemEdicao, state.quantidadeItemEdicao)));
+  const subtotalDescontoItem = computed(() =>
+    fromCents(lineTotal(state.valorUnitarioItemEdicao, state.quantidadeItemEdicao)),
+  );
 
   function abrirDescontoItem(row = currentSelectedRow.value) {
     if (!podeEditarItem.value || !row?.id) return;
-    if (isPumped(row)) return $showMessage({ title: "Editar item", type: "info", message: "Este item veio da bomba: litros e valor são os que ela mediu. Para tirá-lo da venda, cancele o item." });
+    if (isPumped(row))
+      return $showMessage({
+        title: "Editar item",
+        type: "info",
+        message: "Este item veio da bomba: litros e valor são os que ela mediu. Para tirá-lo da venda, cancele o item.",
+      });
     currentSelectedRow.value = row;
     Object.assign(state, {
-      descontoItemValor: row.descontoValor || 0, quantidadeItemEdicao: row.quantidade || 0, valorUnitarioItemEdicao: row.valorUnitario || 0, obsItemEdicao: row.obs || "", observacaoItemEdicao: row.observacao || "", mostraDescontoItem: true,
+      descontoItemValor: row.descontoValor || 0,
+      quantidadeItemEdicao: row.quantidade || 0,
+      valorUnitarioItemEdicao: row.valorUnitario || 0,
+      obsItemEdicao: row.obs || "",
+      observacaoItemEdicao: row.observacao || "",
+      mostraDescontoItem: true,
     });
   }
 
   function itemFault(row: PedidoProdutoJson): [title: string, message: string, duration: number] | undefined {
-    if (!(Number(state.quantidadeItemEdicao) > 0)) return ["Editar item", "Informe uma quantidade maior que zero.", 3000];
+    if (!(Number(state.quantidadeItemEdicao) > 0))
+      return ["Editar item", "Informe uma quantidade maior que zero.", 3000];
     if (row.obs && !state.obsItemEdicao.trim()) return ["Editar item", "Informe a descrição adicional do item.", 3000];
-    if (Number(state.descontoItemValor) < 0) return ["Desconto do item", "Informe um desconto maior ou igual a zero.", 3000];
+    if (Number(state.descontoItemValor) < 0)
+      return ["Desconto do item", "Informe um desconto maior ou igual a zero.", 3000];
     const isMore = toCents(state.descontoItemValor) > toCents(subtotalDescontoItem.value);
     return isMore ? ["Desconto do item", "O desconto não pode ser maior que o subtotal do item.", 3500] : undefined;
   }
@@ -240,7 +284,11 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
     try {
       items.select(items.getIndexByRecord(row));
       Object.assign(items.record, {
-        descontoValor: state.descontoItemValor ?? 0, quantidade: state.quantidadeItemEdicao, valorUnitario: state.valorUnitarioItemEdicao, observacao: state.observacaoItemEdicao.trim(), ...(row.obs && { obs: state.obsItemEdicao.trim() }),
+        descontoValor: state.descontoItemValor ?? 0,
+        quantidade: state.quantidadeItemEdicao,
+        valorUnitario: state.valorUnitarioItemEdicao,
+        observacao: state.observacaoItemEdicao.trim(),
+        ...(row.obs && { obs: state.obsItemEdicao.trim() }),
       });
       await items.save();
       currentSelectedRow.value = sale.value.produtos?.find(({ id }) => id === row.id) ?? null;
@@ -259,7 +307,12 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
     try {
       if (!(await service.produtosSchema.crudDelete(row.id))) return;
       currentSelectedRow.value = null;
-      $showMessage({ title: "Cancelamento de Item", type: "success", message: `Item cancelado! ${row.nome ?? ""}`.trim(), time: 2500 });
+      $showMessage({
+        title: "Cancelamento de Item",
+        type: "success",
+        message: `Item cancelado! ${row.nome ?? ""}`.trim(),
+        time: 2500,
+      });
     } catch (failure) {
       $showMessage({ title: "Cancelamento de Item", type: "error", message: getErrorMessage(failure), time: LONG });
     }
@@ -275,13 +328,23 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
       await (person?.id ? service.setPessoa(person) : service.clearPessoa());
       tellNewPrices(service, before);
     } catch (failure) {
-      $showMessage({ title: "Pedido não salvo", type: "error", message: getErrorMessage(failure), messageList: messageListOf(failure), time: LONG });
+      $showMessage({
+        title: "Pedido não salvo",
+        type: "error",
+        message: getErrorMessage(failure),
+        messageList: messageListOf(failure),
+        time: LONG,
+      });
     }
   }
 
   async function setVendedor(person: PersonJson | null) {
     if ((person?.id ?? "") === (sale.value.vendedor?.id ?? "")) return;
-    await service.setVendedor(person).catch((failure: unknown) => $showMessage({ title: "Vendedor", type: "error", message: getErrorMessage(failure), time: LONG }));
+    await service
+      .setVendedor(person)
+      .catch((failure: unknown) =>
+        $showMessage({ title: "Vendedor", type: "error", message: getErrorMessage(failure), time: LONG }),
+      );
   }
 
   const salvarPedido = (): Promise<unknown> => (service.record.id ? service.save() : service.ensureCreated());
@@ -298,13 +361,40 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
     if (found?.length === 0 && document.length === 14) {
       try {
         const { lookupCnpj, toCompanyRecord } = await import("@/core/kit/company/lookup");
-        const { razaoSocial, nomeFantasia, ie, cep, endereco, numero, bairro, cidade, cidadeCodigo, uf, telefone1, email } = toCompanyRecord(await lookupCnpj(document), document);
+        const {
+          razaoSocial,
+          nomeFantasia,
+          ie,
+          cep,
+          endereco,
+          numero,
+          bairro,
+          cidade,
+          cidadeCodigo,
+          uf,
+          telefone1,
+          email,
+        } = toCompanyRecord(await lookupCnpj(document), document);
         Object.assign(customer, {
-          nome: razaoSocial || nomeFantasia, nome2: nomeFantasia, ie, telefone: telefone1, email,
-          endCep: cep, endEndereco: endereco, endNumero: numero, endBairro: bairro, endCidade: cidade, endCidadeCodigo: cidadeCodigo, endUf: uf,
+          nome: razaoSocial || nomeFantasia,
+          nome2: nomeFantasia,
+          ie,
+          telefone: telefone1,
+          email,
+          endCep: cep,
+          endEndereco: endereco,
+          endNumero: numero,
+          endBairro: bairro,
+          endCidade: cidade,
+          endCidadeCodigo: cidadeCodigo,
+          endUf: uf,
         });
       } catch (failure) {
-        $showMessage({ title: "Consulta do CNPJ", type: "warning", message: `${getErrorMessage(failure)}. A venda segue só com o CNPJ.`.replace("..", ".") });
+        $showMessage({
+          title: "Consulta do CNPJ",
+          type: "warning",
+          message: `${getErrorMessage(failure)}. A venda segue só com o CNPJ.`.replace("..", "."),
+        });
       }
     }
     const before = service.record.pessoa;
@@ -313,7 +403,13 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
       await salvarPedido();
     } catch (failure) {
       service.record.pessoa = before;
-      $showMessage({ title: "Pedido não salvo", type: "error", message: getErrorMessage(failure), messageList: messageListOf(failure), time: LONG });
+      $showMessage({
+        title: "Pedido não salvo",
+        type: "error",
+        message: getErrorMessage(failure),
+        messageList: messageListOf(failure),
+        time: LONG,
+      });
     }
   }
 
@@ -322,29 +418,47 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
   async function fecharVenda() {
     if (form.state.mostraPagamento || !(await settled())) return;
     if (!vendaAberta.value) return novaVenda();
-    if (!hasItems.value) return $showMessage({ title: "Fechar venda", type: "warning", message: "A venda ainda não tem itens.", time: 2500 });
+    if (!hasItems.value)
+      return $showMessage({
+        title: "Fechar venda",
+        type: "warning",
+        message: "A venda ainda não tem itens.",
+        time: 2500,
+      });
     if (prescription.validaFarmacia() && (await pista.autorizaFrota())) form.receberAberto();
   }
 
   async function abreGavetaSeRecebeuDinheiro(order: PedidoJson) {
-    const hasCash = order.pagamentos?.some(({ tipoPagamento, situacao }) => tipoPagamento === "DINHEIRO" && situacao !== "CANCELADO" && situacao !== "FALHA");
+    const hasCash = order.pagamentos?.some(
+      ({ tipoPagamento, situacao }) => tipoPagamento === "DINHEIRO" && situacao !== "CANCELADO" && situacao !== "FALHA",
+    );
     if (!hasCash || !corvane.gavetaDinheiroLigada || !corvane.suportado) return;
     try {
       await corvane.abreGaveta();
     } catch (failure) {
-      $showMessage({ title: "Gaveta", type: "warning", message: `Venda concluída, mas a gaveta não abriu: ${corvaneErrorMessage(failure)}` });
+      $showMessage({
+        title: "Gaveta",
+        type: "warning",
+        message: `Venda concluída, mas a gaveta não abriu: ${corvaneErrorMessage(failure)}`,
+      });
     }
   }
 
   async function abreGaveta() {
-    await corvane.abreGaveta().catch((failure: unknown) => $showMessage({ title: "Gaveta", type: "warning", message: corvaneErrorMessage(failure) }));
+    await corvane
+      .abreGaveta()
+      .catch((failure: unknown) =>
+        $showMessage({ title: "Gaveta", type: "warning", message: corvaneErrorMessage(failure) }),
+      );
   }
 
   /** Answers whether the sale is still open. A refusal reaches the payment dialog as well, which keeps what was typed. */
   async function addPagamento(payments: PaymentEntry[]): Promise<boolean> {
     let order: PedidoJson;
     // Asked beside the payment, so that the note need not wait for it.
-    const methods = state.emiteNFceAutomaticamente ? methodsOf(payments.flatMap(({ id }) => id ?? [])).catch(() => []) : undefined;
+    const methods = state.emiteNFceAutomaticamente
+      ? methodsOf(payments.flatMap(({ id }) => id ?? [])).catch(() => [])
+      : undefined;
     try {
       order = (await service.addPagamento(payments)) as PedidoJson;
     } catch (failure) {
@@ -353,7 +467,13 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
         state.faltaCliente = true;
         form.state.mostraPagamento = false;
       }
-      $showMessage({ title: "Pedido não salvo", type: "error", message: getErrorMessage(failure), messageList: messageListOf(failure), time: LONG });
+      $showMessage({
+        title: "Pedido não salvo",
+        type: "error",
+        message: getErrorMessage(failure),
+        messageList: messageListOf(failure),
+        time: LONG,
+      });
       throw failure;
     }
     if (order.situacao !== "FECHADO") return true;
@@ -380,7 +500,9 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
       await service.aplicaTabelaPreco();
     } catch (failure) {
       service.record.tabelaPreco = before;
-      throw Object.assign(new Error(getErrorMessage(failure, "Não foi possível aplicar a tabela de preço")), { cause: failure });
+      throw Object.assign(new Error(getErrorMessage(failure, "Não foi possível aplicar a tabela de preço")), {
+        cause: failure,
+      });
     }
   }
 
@@ -405,7 +527,9 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
 
   /** Payment methods may say that their sales need none. `asked`: those of the last payments. */
   async function pagamentosDispensamNfce(order: PedidoJson, asked?: Promise<PaymentMethodJson[]>): Promise<boolean> {
-    const ids = [...new Set((order.pagamentos ?? []).filter(isEffective).map(({ formaPagamentoId }) => formaPagamentoId!))];
+    const ids = [
+      ...new Set((order.pagamentos ?? []).filter(isEffective).map(({ formaPagamentoId }) => formaPagamentoId!)),
+    ];
     const known = (await asked) ?? [];
     const others = await methodsOf(ids.filter((id) => !known.some((method) => method.id === id)));
     const methods = [...known, ...others];
@@ -413,14 +537,19 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
   }
 
   /** For the next sale, unless the cashier is about to cancel this one. */
-  const makeRoom = ({ id }: PedidoJson) => void (service.record.id === id && !form.state.mostraCancelamento && startSale());
+  const makeRoom = ({ id }: PedidoJson) =>
+    void (service.record.id === id && !form.state.mostraCancelamento && startSale());
 
   async function finish(order: PedidoJson, methods?: Promise<PaymentMethodJson[]>) {
     rememberSale(order);
     const agreement = await pista.regraDoConvenio(order);
     if (!agreement) return;
     if (agreement.nfeNaFatura) {
-      $showMessage({ title: "Venda do convênio", type: "success", message: "Venda a prazo sem nota no caixa: ela entra na NF-e da fatura do convênio." });
+      $showMessage({
+        title: "Venda do convênio",
+        type: "success",
+        message: "Venda a prazo sem nota no caixa: ela entra na NF-e da fatura do convênio.",
+      });
       makeRoom(order);
       return;
     }
@@ -449,7 +578,13 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
         void notes.imprimirCupomSorteio();
       } catch {
         // It was told; the sale stays, to be sent again or left.
-        if (service.record.id !== order.id) $showMessage({ title: "Emissão de NFC-e", type: "warning", message: `A venda Nº ${order.numero} ficou sem nota. Envie de novo em Pedidos.`, time: 10_000 });
+        if (service.record.id !== order.id)
+          $showMessage({
+            title: "Emissão de NFC-e",
+            type: "warning",
+            message: `A venda Nº ${order.numero} ficou sem nota. Envie de novo em Pedidos.`,
+            time: 10_000,
+          });
         return;
       }
     } else if (imprimeCupomAutomatico.value) imprimeVenda(order);
@@ -465,28 +600,50 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
     try {
       const { record } = await own.gerarNfeNfce("nfe", [order.id!], null, false, NOTE_TIMEOUT);
       if (!record.nfeChave) {
-        return $showMessage({ title: "NF-e do convênio não autorizada", type: "warning", message: "A NF-e foi gerada, mas ainda não está autorizada. Confira a nota da venda em DF-e › NF-e antes de liberar o cliente.", time: 10_000 });
+        return $showMessage({
+          title: "NF-e do convênio não autorizada",
+          type: "warning",
+          message:
+            "A NF-e foi gerada, mas ainda não está autorizada. Confira a nota da venda em DF-e › NF-e antes de liberar o cliente.",
+          time: 10_000,
+        });
       }
       $showMessage({ title: "Emissão de NF-e", type: "success", message: "NF-e AUTORIZADA com sucesso!" });
       await prints.imprimirDanfeNfe("nfe", record);
       makeRoom(order);
     } catch (failure) {
-      $showMessage({ title: "NF-e do convênio não emitida", type: "error", message: getErrorMessage(failure, String(failure)), time: 10_000 });
+      $showMessage({
+        title: "NF-e do convênio não emitida",
+        type: "error",
+        message: getErrorMessage(failure, String(failure)),
+        time: 10_000,
+      });
     } finally {
       service.loadingMessage = own.loadingMessage = "";
     }
   }
 
   function imprimeVenda(order: PedidoJson | undefined = service.record.id ? service.record : ultimaVenda.value): void {
-    if (!order?.id) return $showMessage({ title: "Impressão de Pedido", type: "warning", message: "Não há venda para imprimir.", time: 2500 });
+    if (!order?.id)
+      return $showMessage({
+        title: "Impressão de Pedido",
+        type: "warning",
+        message: "Não há venda para imprimir.",
+        time: 2500,
+      });
     if (order.nfceUrlDanfe) return void prints.imprimirDanfeNfe("nfce", order);
     if (readReceiptPrinter()) {
       const org = { ...app.currentOrg };
-      void imprimeNaImpressoraBluetooth(async (colunas) => (await import("@/modules/pos/shared/cupomEscPos")).geraComprovanteVenda(order, org, colunas)).catch((failure: unknown) =>
-        $showMessage({ title: "Impressora Bluetooth", type: "error", message: getErrorMessage(failure), time: LONG }));
+      void imprimeNaImpressoraBluetooth(async (colunas) =>
+        (await import("@/modules/pos/shared/cupomEscPos")).geraComprovanteVenda(order, org, colunas),
+      ).catch((failure: unknown) =>
+        $showMessage({ title: "Impressora Bluetooth", type: "error", message: getErrorMessage(failure), time: LONG }),
+      );
       return;
     }
-    printRoll(service, order, "Impressão de Pedido", "Pedido", (text) => $showMessage({ title: "Impressão de pedido", type: "error", message: `Pedido não impresso : ${text}` }));
+    printRoll(service, order, "Impressão de Pedido", "Pedido", (text) =>
+      $showMessage({ title: "Impressão de pedido", type: "error", message: `Pedido não impresso : ${text}` }),
+    );
   }
 
   async function cancelarVenda(reason: string) {
@@ -500,18 +657,66 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
   }
 
   const troco = computed(() => (ultimaVenda.value ? fromCents(changeCents(ultimaVenda.value)) : 0));
-  const ultimaPaga = computed(() => formataDinheiro(ultimaVenda.value?.pagamentos?.filter(isEffective).reduce((sum, { valorPago }) => sum + Number(valorPago ?? 0), 0) ?? 0));
+  const ultimaPaga = computed(() =>
+    formataDinheiro(
+      ultimaVenda.value?.pagamentos
+        ?.filter(isEffective)
+        .reduce((sum, { valorPago }) => sum + Number(valorPago ?? 0), 0) ?? 0,
+    ),
+  );
 
   /** Chosen by hand, and not by a payment. */
   async function escolheTabela(table: string) {
     if (!(await settled())) return;
-    await aplicaTabelaDaForma(table).catch((failure: unknown) => $showMessage({ title: "Tabela de preço", type: "error", message: getErrorMessage(failure), time: LONG }));
+    await aplicaTabelaDaForma(table).catch((failure: unknown) =>
+      $showMessage({ title: "Tabela de preço", type: "error", message: getErrorMessage(failure), time: LONG }),
+    );
   }
 
   return {
-    state, service, sale, sales, form, prescription, pista, prints, corvane, currentSelectedRow, ultimaVenda, fechadaPorColega, troco, ultimaPaga, vendaAberta, hasItems, podeEditarItem, podeAlterarValorUnitarioItem, subtotalDescontoItem, imprimeCupomAutomatico,
-    novaVenda, startSale, settled, selecionaVendaLookup, addProduto, lePesoBalanca, abrirDescontoItem, salvarDescontoItem, cancelaItem, setPessoa, setVendedor, informaDocumento, fecharVenda, addPagamento, onPagamentoConcluido,
-    aplicaTabelaDaForma, escolheTabela, salvarPedido, finalizaPedidoComNfce, imprimeVenda, abreGaveta, cancelarVenda, focusEntry,
+    state,
+    service,
+    sale,
+    sales,
+    form,
+    prescription,
+    pista,
+    prints,
+    corvane,
+    currentSelectedRow,
+    ultimaVenda,
+    fechadaPorColega,
+    troco,
+    ultimaPaga,
+    vendaAberta,
+    hasItems,
+    podeEditarItem,
+    podeAlterarValorUnitarioItem,
+    subtotalDescontoItem,
+    imprimeCupomAutomatico,
+    novaVenda,
+    startSale,
+    settled,
+    selecionaVendaLookup,
+    addProduto,
+    lePesoBalanca,
+    abrirDescontoItem,
+    salvarDescontoItem,
+    cancelaItem,
+    setPessoa,
+    setVendedor,
+    informaDocumento,
+    fecharVenda,
+    addPagamento,
+    onPagamentoConcluido,
+    aplicaTabelaDaForma,
+    escolheTabela,
+    salvarPedido,
+    finalizaPedidoComNfce,
+    imprimeVenda,
+    abreGaveta,
+    cancelarVenda,
+    focusEntry,
   };
 }
 

@@ -9,12 +9,27 @@ import { usePdvMesas } from "./usePdvMesas";
 it("items typed for a card that did not open never enter the one before, and enter theirs once it opens", async () => {
   setActivePinia(createPinia());
   const sale = ref<PedidoJson>({ id: "a", consumptionControl: { number: 3 } });
-  const service = { get record() { return sale.value; }, syncBaseline: () => undefined };
+  const service = {
+    get record() {
+      return sale.value;
+    },
+    syncBaseline: () => undefined,
+  };
   const entered: unknown[] = [];
   const pdv = {
-    service, sale: computed(() => sale.value), sales: ref({ consumo: { type: "consumption_card" } }), form: {}, state: {}, fechadaPorColega: ref(""), ultimaVenda: ref(), vendaAberta: ref(true), focusEntry: () => undefined,
+    service,
+    sale: computed(() => sale.value),
+    sales: ref({ consumo: { type: "consumption_card" } }),
+    form: {},
+    state: {},
+    fechadaPorColega: ref(""),
+    ultimaVenda: ref(),
+    vendaAberta: ref(true),
+    focusEntry: () => undefined,
     // What was refused would hold up every other sale.
-    settled: async () => !refused, startSale: () => (sale.value = {}), addProduto: async () => entered.push(sale.value.consumptionControl?.number),
+    settled: async () => !refused,
+    startSale: () => (sale.value = {}),
+    addProduto: async () => entered.push(sale.value.consumptionControl?.number),
   } as unknown as Pdv;
   let refused = false;
   const scope = effectScope();
@@ -34,11 +49,35 @@ it("items typed for a card that did not open never enter the one before, and ent
 
 it("brings the service fee by itself when a table is paid, and not to guests who refused it at another device", async () => {
   setActivePinia(createPinia());
-  const sale = ref<PedidoJson>({ id: "a", situacao: "PENDENTE", valorSubtotal: 80, valorTotal: 80, consumptionControl: { number: 3 } });
-  const consumo = { autoApplyServiceFee: true, defaultServiceFeePercent: 10, sectors: [{ code: "PRINCIPAL", startNumber: 1, endNumber: 9, active: true }] };
+  const sale = ref<PedidoJson>({
+    id: "a",
+    situacao: "PENDENTE",
+    valorSubtotal: 80,
+    valorTotal: 80,
+    consumptionControl: { number: 3 },
+  });
+  const consumo = {
+    autoApplyServiceFee: true,
+    defaultServiceFeePercent: 10,
+    sectors: [{ code: "PRINCIPAL", startNumber: 1, endNumber: 9, active: true }],
+  };
   const pdv = {
-    service: { get record() { return sale.value; }, atualizaEtapaEHistorico: async () => undefined }, sale: computed(() => sale.value), sales: ref({ consumo }), form: {}, state: {},
-    fechadaPorColega: ref(""), ultimaVenda: ref(), vendaAberta: ref(true), settled: async () => true, salvarPedido: async () => undefined, fecharVenda: async () => undefined,
+    service: {
+      get record() {
+        return sale.value;
+      },
+      atualizaEtapaEHistorico: async () => undefined,
+    },
+    sale: computed(() => sale.value),
+    sales: ref({ consumo }),
+    form: {},
+    state: {},
+    fechadaPorColega: ref(""),
+    ultimaVenda: ref(),
+    vendaAberta: ref(true),
+    settled: async () => true,
+    salvarPedido: async () => undefined,
+    fecharVenda: async () => undefined,
   } as unknown as Pdv;
   const scope = effectScope();
   const tables = scope.run(() => usePdvMesas(pdv, () => undefined))!;

@@ -25,13 +25,20 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
   const consumptionTypeLabel = computed(() => unitLabel(consumptionControlConfig.value?.type));
   const control = computed(() => sale.value.consumptionControl);
   /** The sale of a table stands over the tables, on machines that want it so. */
-  const vendaEmDialog = computed(() => temControleConsumo.value && pdv.state.sempreUsarDialogMesas && Boolean(control.value?.number));
+  const vendaEmDialog = computed(
+    () => temControleConsumo.value && pdv.state.sempreUsarDialogMesas && Boolean(control.value?.number),
+  );
   const now = ref(Date.now());
   const clock = setInterval(() => (now.value = Date.now()), 30_000);
   onScopeDispose(() => clearInterval(clock));
   const tempoMesa = computed(() => timeOpen(control.value?.openedAt ?? sale.value.createdAt, now.value));
-  const valorPorPessoa = computed(() => perPerson(Number(sale.value.valorTotal ?? 0) + feeOf(taxaDevida.value), dividirPara.value));
-  watch(() => sale.value.id, () => (dividirPara.value = Math.max(1, Number(control.value?.guestsCount ?? 1))));
+  const valorPorPessoa = computed(() =>
+    perPerson(Number(sale.value.valorTotal ?? 0) + feeOf(taxaDevida.value), dividirPara.value),
+  );
+  watch(
+    () => sale.value.id,
+    () => (dividirPara.value = Math.max(1, Number(control.value?.guestsCount ?? 1))),
+  );
   // Of two quick choices the later one counts.
   let turn = 0;
   /** Another table's order is on its way. */
@@ -43,13 +50,16 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
   /** What was scanned before goes to the sale before; what is scanned from now on waits for the next one. */
   function switchSale(work: (isLast: () => boolean) => Promise<boolean>): Promise<boolean> {
     const own = ++turn;
-    const job = (isAwaited ? Promise.resolve(true) : pdv.settled(true)).then((isReady) => isReady && own === turn && work(() => own === turn));
+    const job = (isAwaited ? Promise.resolve(true) : pdv.settled(true)).then(
+      (isReady) => isReady && own === turn && work(() => own === turn),
+    );
     carregandoVendaDialog.value = true;
     switching = job.catch(() => undefined).finally(() => own === turn && (carregandoVendaDialog.value = false));
     return job;
   }
 
-  const fail = (title: string, failure: unknown) => $showMessage({ title, type: "error", message: getErrorMessage(failure, "Erro desconhecido"), time: LONG });
+  const fail = (title: string, failure: unknown) =>
+    $showMessage({ title, type: "error", message: getErrorMessage(failure, "Erro desconhecido"), time: LONG });
 
   interface Unit {
     type?: string;
@@ -59,12 +69,23 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
     displayName?: string;
   }
 
-  function startFor({ type = consumptionControlConfig.value?.type || "table", number, sector, sectorName, displayName }: Unit) {
+  function startFor({
+    type = consumptionControlConfig.value?.type || "table",
+    number,
+    sector,
+    sectorName,
+    displayName,
+  }: Unit) {
     const own = sectorOf(number, consumptionControlConfig.value);
     mesaNumero.value = number;
     pdv.startSale();
     service.record.consumptionControl = {
-      type, number, sector: sector || own.code, sectorName: sectorName || own.name, displayName: displayName || unitName(type, number), guestsCount: 1,
+      type,
+      number,
+      sector: sector || own.code,
+      sectorName: sectorName || own.name,
+      displayName: displayName || unitName(type, number),
+      guestsCount: 1,
     };
     // The order is made with its first item; until then there is nothing to save.
     service.syncBaseline();
@@ -148,9 +169,17 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
   }
 
   /** Paid at another till while a waiter has the table on his screen. */
-  const foiPagaFora = () => Boolean(control.value?.number && sale.value.id) && pdv.fechadaPorColega.value === sale.value.id && pdv.ultimaVenda.value?.id !== sale.value.id;
+  const foiPagaFora = () =>
+    Boolean(control.value?.number && sale.value.id) &&
+    pdv.fechadaPorColega.value === sale.value.id &&
+    pdv.ultimaVenda.value?.id !== sale.value.id;
   watch(pdv.fechadaPorColega, () => {
-    if (foiPagaFora()) $showMessage({ type: "info", message: `${control.value!.displayName}: a conta foi fechada em outro caixa. O próximo item abre outra.`, time: LONG });
+    if (foiPagaFora())
+      $showMessage({
+        type: "info",
+        message: `${control.value!.displayName}: a conta foi fechada em outro caixa. O próximo item abre outra.`,
+        time: LONG,
+      });
   });
 
   /** A colleague may have opened the table in the same moment: then the item goes to his order. */
@@ -160,7 +189,9 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
     const wanted = Number.parseInt(String(mesaNumero.value ?? ""), 10);
     isAwaited = Boolean(wanted) && wanted !== control.value?.number;
     if (isAwaited) {
-      throw errorRecord(`${unitName(consumptionControlConfig.value?.type, wanted)} não abriu: consulte de novo, ou apague o número`);
+      throw errorRecord(
+        `${unitName(consumptionControlConfig.value?.type, wanted)} não abriu: consulte de novo, ou apague o número`,
+      );
     }
     if (foiPagaFora()) startFor(control.value as Unit);
     try {
@@ -170,7 +201,10 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
       if (!hasErrorCode(failure, "MESA_OCUPADA") || !id) throw failure;
       const [order] = await service.crudListByIds([id]);
       service.setRecord(order);
-      $showMessage({ type: "info", message: `${order?.consumptionControl?.displayName} já tinha um pedido aberto: o item entrou nele.` });
+      $showMessage({
+        type: "info",
+        message: `${order?.consumptionControl?.displayName} já tinha um pedido aberto: o item entrou nele.`,
+      });
       await pdv.addProduto(item);
     }
   }
@@ -178,8 +212,13 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
   async function liberarMesa() {
     const { id } = sale.value;
     if (!id) return;
-    const text = "A mesa ficará livre para outro pedido e este continua PENDENTE (não será fechado), ainda vinculado a ela. Você poderá cobrá-lo depois pela tela de Pedidos. Deseja liberar a mesa?";
-    const answer = await $confirm(text, "Liberar mesa", { confirmButtonText: "Liberar mesa", cancelButtonText: "Cancelar", type: "warning" }).catch(() => "cancel");
+    const text =
+      "A mesa ficará livre para outro pedido e este continua PENDENTE (não será fechado), ainda vinculado a ela. Você poderá cobrá-lo depois pela tela de Pedidos. Deseja liberar a mesa?";
+    const answer = await $confirm(text, "Liberar mesa", {
+      confirmButtonText: "Liberar mesa",
+      cancelButtonText: "Cancelar",
+      type: "warning",
+    }).catch(() => "cancel");
     if (answer !== "confirm") return;
     try {
       await mesas.release(id);
@@ -201,7 +240,11 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
       $showMessage({ type: "success", message: message || "Mesa reocupada por este pedido." });
       refreshPanel();
     } catch (failure) {
-      $showMessage({ title: "Reatribuir mesa", type: "error", message: getErrorMessage(failure, "Erro ao reatribuir a mesa") });
+      $showMessage({
+        title: "Reatribuir mesa",
+        type: "error",
+        message: getErrorMessage(failure, "Erro ao reatribuir a mesa"),
+      });
     }
   }
 
@@ -213,13 +256,21 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
   const taxaDevida = computed(() => {
     const { id, situacao, acrescimoPercentual } = sale.value;
     const percent = Number(consumptionControlConfig.value?.defaultServiceFeePercent ?? 0);
-    const isDue = temControleConsumo.value && control.value?.number && consumptionControlConfig.value?.autoApplyServiceFee && !Number(acrescimoPercentual ?? 0);
+    const isDue =
+      temControleConsumo.value &&
+      control.value?.number &&
+      consumptionControlConfig.value?.autoApplyServiceFee &&
+      !Number(acrescimoPercentual ?? 0);
     return isDue && id && situacao === "PENDENTE" && !control.value?.semTaxa ? Math.max(0, percent) : 0;
   });
 
   async function applyFee(percent: number) {
     const { acrescimoPercentual, acrescimoValor, consumptionControl } = service.record;
-    Object.assign(service.record, { acrescimoPercentual: percent, acrescimoValor: feeOf(percent), consumptionControl: { ...consumptionControl, semTaxa: !percent } });
+    Object.assign(service.record, {
+      acrescimoPercentual: percent,
+      acrescimoValor: feeOf(percent),
+      consumptionControl: { ...consumptionControl, semTaxa: !percent },
+    });
     try {
       await pdv.salvarPedido();
     } catch (failure) {
@@ -233,7 +284,8 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
     if (control.value?.number) service.record.consumptionControl = { ...control.value, semTaxa: !value };
     return form.aplicaAcrescimo(value);
   }
-  const applyDueFee = async () => void (taxaDevida.value && (await pdv.settled()) && (await applyFee(taxaDevida.value)));
+  const applyDueFee = async () =>
+    void (taxaDevida.value && (await pdv.settled()) && (await applyFee(taxaDevida.value)));
 
   const temTaxa = computed(() => Number(sale.value.acrescimoValor ?? 0) > 0 || taxaDevida.value > 0);
   async function toggleTaxaServico(on = !temTaxa.value) {
@@ -245,13 +297,17 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
 
   /** The paper that the guests get holds what they will pay. */
   async function imprimeComanda() {
-    await applyDueFee().then(() => imprimirComanda(service), () => undefined);
+    await applyDueFee().then(
+      () => imprimirComanda(service),
+      () => undefined,
+    );
   }
 
   /** The payment dialog asks for what the sale holds, so the fee is stored before it opens. */
   async function fecharVenda() {
     // A colleague may have brought another round a moment ago.
-    if (control.value?.number && sale.value.id && pdv.vendaAberta.value && (await pdv.settled())) await service.atualizaEtapaEHistorico().catch(() => undefined);
+    if (control.value?.number && sale.value.id && pdv.vendaAberta.value && (await pdv.settled()))
+      await service.atualizaEtapaEHistorico().catch(() => undefined);
     try {
       await applyDueFee();
     } catch {
@@ -260,11 +316,42 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
     await pdv.fecharVenda();
   }
 
-  const toUnit = ({ number, sector, sector_name, display_name }: UnitCell): Unit => ({ number, sector, sectorName: sector_name, displayName: display_name });
-  watch(() => sale.value.consumptionControl?.number, (number) => (mesaNumero.value = number ?? null));
+  const toUnit = ({ number, sector, sector_name, display_name }: UnitCell): Unit => ({
+    number,
+    sector,
+    sectorName: sector_name,
+    displayName: display_name,
+  });
+  watch(
+    () => sale.value.consumptionControl?.number,
+    (number) => (mesaNumero.value = number ?? null),
+  );
 
   return {
-    vendaEmDialog, carregandoVendaDialog, fechaVendaDialog, mesaNumero, mostraInfoConsumo, dividirPara, temControleConsumo, consumptionTypeLabel, control, tempoMesa, valorPorPessoa, temTaxa, addProduto, chooseTable, consultaMesa, createOrderFromConsumption,
-    openOrderFromConsumption, openInfoForMesa, liberarMesa, reatribuirMesa, toggleTaxaServico, aplicaAcrescimo, imprimeComanda, fecharVenda, toUnit,
+    vendaEmDialog,
+    carregandoVendaDialog,
+    fechaVendaDialog,
+    mesaNumero,
+    mostraInfoConsumo,
+    dividirPara,
+    temControleConsumo,
+    consumptionTypeLabel,
+    control,
+    tempoMesa,
+    valorPorPessoa,
+    temTaxa,
+    addProduto,
+    chooseTable,
+    consultaMesa,
+    createOrderFromConsumption,
+    openOrderFromConsumption,
+    openInfoForMesa,
+    liberarMesa,
+    reatribuirMesa,
+    toggleTaxaServico,
+    aplicaAcrescimo,
+    imprimeComanda,
+    fecharVenda,
+    toUnit,
   };
 }

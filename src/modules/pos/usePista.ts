@@ -38,7 +38,12 @@ export function usePista({ service, vendaAberta, startSale, modoPista, state, en
   const placaSugeridaFrota = ref("");
   const sale = computed(() => service.record);
   const mostraFrota = computed(() => useAppStore().hasPermission("posto.veiculo.consulta"));
-  const faltaPlaca = computed(() => Boolean(useConfigStore().config.vendas?.exigePlacaVeiculo) && Boolean(sale.value.produtos?.some(isFuelLine)) && !sale.value.postoPlaca);
+  const faltaPlaca = computed(
+    () =>
+      Boolean(useConfigStore().config.vendas?.exigePlacaVeiculo) &&
+      Boolean(sale.value.produtos?.some(isFuelLine)) &&
+      !sale.value.postoPlaca,
+  );
 
   // --- Whether the nozzles are part of this till
 
@@ -52,14 +57,22 @@ export function usePista({ service, vendaAberta, startSale, modoPista, state, en
   async function findPista(): Promise<void> {
     if (!isStation(useAppStore().currentOrg)) return;
     try {
-      const [{ BicoService }, { PistaService }] = await Promise.all([import("@/modules/forecourt/shared/BicoService"), import("@/modules/forecourt/shared/PistaService")]);
-      [bicosCadastrados.value, temAutomacaoPista.value] = await Promise.all([new BicoService().carregaBicos(), new PistaService().temAutomacaoPista()]);
+      const [{ BicoService }, { PistaService }] = await Promise.all([
+        import("@/modules/forecourt/shared/BicoService"),
+        import("@/modules/forecourt/shared/PistaService"),
+      ]);
+      [bicosCadastrados.value, temAutomacaoPista.value] = await Promise.all([
+        new BicoService().carregaBicos(),
+        new PistaService().temAutomacaoPista(),
+      ]);
       isAsked.value = true;
     } catch {
       // Goods are sold all the same. It is asked again with the connection, or when the till is looked at again.
     }
   }
-  watch([() => isStation(useAppStore().currentOrg), isConnected], () => !isAsked.value && void findPista(), { immediate: true });
+  watch([() => isStation(useAppStore().currentOrg), isConnected], () => !isAsked.value && void findPista(), {
+    immediate: true,
+  });
   onActivated(() => isAsked.value && void findPista());
 
   // --- Into the sale
@@ -75,7 +88,12 @@ export function usePista({ service, vendaAberta, startSale, modoPista, state, en
       await entry()?.vendaPorBico(bico);
     } catch (failure) {
       // What comes from the other nozzles enters all the same, and this one can be chosen again.
-      $showMessage({ title: `Bico ${bico.numero} não lançado`, type: "error", message: getErrorMessage(failure), time: LONG });
+      $showMessage({
+        title: `Bico ${bico.numero} não lançado`,
+        type: "error",
+        message: getErrorMessage(failure),
+        time: LONG,
+      });
     }
   }
 
@@ -89,7 +107,9 @@ export function usePista({ service, vendaAberta, startSale, modoPista, state, en
     if (!item.postoNumBico || item.postoFrentistaId || !panel.value) return item;
     const attendant = await panel.value.frentistaDoLancamento();
     if (attendant === false) throw new Error("Identifique o frentista para lançar o combustível.");
-    return attendant ? Object.assign(item, { postoFrentistaId: attendant.pessoaId, postoFrentistaNome: attendant.nome ?? "" }) : item;
+    return attendant
+      ? Object.assign(item, { postoFrentistaId: attendant.pessoaId, postoFrentistaNome: attendant.nome ?? "" })
+      : item;
   }
 
   /** Whether the sale may go on to its payment. */
@@ -107,7 +127,12 @@ export function usePista({ service, vendaAberta, startSale, modoPista, state, en
       await (await vehicles()).autoriza(id);
       return true;
     } catch (failure) {
-      $showMessage({ title: "Venda do convênio recusada", type: "warning", message: getErrorMessage(failure), time: LONG });
+      $showMessage({
+        title: "Venda do convênio recusada",
+        type: "warning",
+        message: getErrorMessage(failure),
+        time: LONG,
+      });
       return false;
     }
   }
@@ -129,15 +154,42 @@ export function usePista({ service, vendaAberta, startSale, modoPista, state, en
     if (!order.postoPlaca && !order.postoVeiculoId) return {};
     try {
       const rule = await (await vehicles()).comprovante(order.id!);
-      for (let copy = 0; copy < Number(rule.vias ?? 0); copy++) $showReport("frota_comprovante", rule.response?.data ?? "", "", `Comprovante${Number(rule.vias) > 1 ? `, via ${copy + 1}` : ""}`);
+      for (let copy = 0; copy < Number(rule.vias ?? 0); copy++)
+        $showReport(
+          "frota_comprovante",
+          rule.response?.data ?? "",
+          "",
+          `Comprovante${Number(rule.vias) > 1 ? `, via ${copy + 1}` : ""}`,
+        );
       return rule;
     } catch (failure) {
-      $showMessage({ title: "Venda do convênio", type: "error", message: `Não foi possível consultar a regra do convênio: ${getErrorMessage(failure)}`, time: LONG });
+      $showMessage({
+        title: "Venda do convênio",
+        type: "error",
+        message: `Não foi possível consultar a regra do convênio: ${getErrorMessage(failure)}`,
+        time: LONG,
+      });
       return undefined;
     }
   }
 
   const vinculaCliente = (person: PersonJson): Promise<void> => service.setPessoa(person);
 
-  return { modoPista, bicosCadastrados, temAutomacaoPista, mostraBicos, usarDialogPista, panel, placaSugeridaFrota, mostraFrota, bicoClick, bicosClick, comFrentista, autorizaFrota, alternaEncerranteNaNota, regraDoConvenio, vinculaCliente };
+  return {
+    modoPista,
+    bicosCadastrados,
+    temAutomacaoPista,
+    mostraBicos,
+    usarDialogPista,
+    panel,
+    placaSugeridaFrota,
+    mostraFrota,
+    bicoClick,
+    bicosClick,
+    comFrentista,
+    autorizaFrota,
+    alternaEncerranteNaNota,
+    regraDoConvenio,
+    vinculaCliente,
+  };
 }

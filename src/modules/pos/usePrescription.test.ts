@@ -22,7 +22,17 @@ it("lets a controlled medicine go with its batch and its prescription only", asy
   expect([gate.validaFarmacia(), gate.state.mostraReceita]).toEqual([false, true]);
   await gate.confirmaReceita({ validate: () => ({ isValid: false }) });
   expect(service.save).not.toHaveBeenCalled();
-  service.record.farmacia = { receita: { data: "2026-12-20T03:00:00Z", prescritorNome: "Lia", prescritorConselho: "CRM", prescritorRegistro: "1", prescritorUf: "MG", compradorNome: "João", compradorDocumento: "1" } };
+  service.record.farmacia = {
+    receita: {
+      data: "2026-12-20T03:00:00Z",
+      prescritorNome: "Lia",
+      prescritorConselho: "CRM",
+      prescritorRegistro: "1",
+      prescritorUf: "MG",
+      compradorNome: "João",
+      compradorDocumento: "1",
+    },
+  };
   await gate.confirmaReceita({ validate: () => ({ isValid: true }) });
   expect([service.save.mock.calls.length, gate.state.mostraReceita, gate.validaFarmacia()]).toEqual([1, false, true]);
 

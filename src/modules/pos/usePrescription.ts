@@ -4,17 +4,31 @@ import { getErrorMessage } from "@/core/services/errors";
 import type { PedidoService } from "@/modules/orders/shared/PedidoService";
 import { prescriptionsOf } from "@/modules/tax/shared/farmaciaOpcoes";
 
-const asked = ["data", "prescritorNome", "prescritorConselho", "prescritorRegistro", "prescritorUf", "compradorNome", "compradorDocumento"] as const;
+const asked = [
+  "data",
+  "prescritorNome",
+  "prescritorConselho",
+  "prescritorRegistro",
+  "prescritorUf",
+  "compradorNome",
+  "compradorDocumento",
+] as const;
 
 /** Controlled medicines leave the shop with their batch and a prescription. */
 export function usePrescription(service: PedidoService) {
   const state = reactive({ mostraReceita: false, salvandoReceita: false });
-  const itensControlados = computed(() => (service.record.produtos ?? []).filter(({ tipoReceituario }) => Number(tipoReceituario) > 0));
-  const pendenciasReceita = computed(() => prescriptionsOf(service.record).flatMap(({ receita }) => asked.filter((member) => !receita?.[member])));
+  const itensControlados = computed(() =>
+    (service.record.produtos ?? []).filter(({ tipoReceituario }) => Number(tipoReceituario) > 0),
+  );
+  const pendenciasReceita = computed(() =>
+    prescriptionsOf(service.record).flatMap(({ receita }) => asked.filter((member) => !receita?.[member])),
+  );
 
   /** True when the sale may go on. */
   function validaFarmacia(): boolean {
-    const withoutBatch = itensControlados.value.filter(({ batch }) => !batch?.id && !batch?.batchNumber).map(({ nome }) => nome);
+    const withoutBatch = itensControlados.value
+      .filter(({ batch }) => !batch?.id && !batch?.batchNumber)
+      .map(({ nome }) => nome);
     if (withoutBatch.length) {
       const text = `Informe o lote de ${withoutBatch.join(", ")}: medicamento controlado sai do estoque por lote e o SNGPC escritura registro e lote. Lance o item de novo escolhendo o lote.`;
       void $alert({ title: "Lote obrigatório", text, icon: "warning" });
@@ -24,7 +38,9 @@ export function usePrescription(service: PedidoService) {
     return !state.mostraReceita;
   }
 
-  async function confirmaReceita(form?: { validate: () => Promise<{ isValid: boolean }> | { isValid: boolean } }): Promise<void> {
+  async function confirmaReceita(form?: {
+    validate: () => Promise<{ isValid: boolean }> | { isValid: boolean };
+  }): Promise<void> {
     if (state.salvandoReceita || !(await form?.validate())?.isValid) return;
     if (service.record.id) {
       state.salvandoReceita = true;

@@ -19,7 +19,9 @@ beforeEach(async () => {
   answers = {
     "/api/terms/pending": { body: { pendingTerms: [{ slug: "politica", version: "2", contentHash: "h" }] } },
     "/api/terms/acceptances": { body: { acceptances: [accepted, { id: "2", revokedAt: "2026-01-01T00:00:00Z" }] } },
-    "/api/terms/termos": { body: { versions: [{ slug: "termos", version: "1", title: "Termos", content: "<p>Texto</p>" }] } },
+    "/api/terms/termos": {
+      body: { versions: [{ slug: "termos", version: "1", title: "Termos", content: "<p>Texto</p>" }] },
+    },
     "/api/terms/accept": { body: {} },
   };
   server = await startTestServer(({ url }) => answers[url] ?? { status: 404, body: { message: "Não encontrado" } });
@@ -45,7 +47,11 @@ it("one list that fails takes neither the other nor the truth away", async () =>
   answers["/api/terms/acceptances"] = { status: 500, body: { message: "Fora do ar" } };
   const consents = useConsents();
   await consents.load();
-  expect([consents.pending.value.length, consents.loading.value, consents.error.value]).toEqual([1, false, "Fora do ar"]);
+  expect([consents.pending.value.length, consents.loading.value, consents.error.value]).toEqual([
+    1,
+    false,
+    "Fora do ar",
+  ]);
 });
 
 it("says so when the text of a version cannot be had", async () => {
@@ -69,7 +75,11 @@ it("accepts exactly what was read; a refusal leaves it open", async () => {
   await consents.accept(term!);
   expect(consents.document.value).toBeUndefined();
   expect(server.requests.findLast(({ url }) => url.endsWith("/accept"))!.body).toEqual({
-    subjectId: "ana", termSlug: "politica", termVersion: "2", contentHash: "h", surface: "privacy_settings",
+    subjectId: "ana",
+    termSlug: "politica",
+    termVersion: "2",
+    contentHash: "h",
+    surface: "privacy_settings",
   });
 });
 

@@ -40,7 +40,10 @@ export function useConsents() {
     if (!subject()) return;
     loading.value = true;
     error.value = "";
-    const [open, known] = await Promise.allSettled([service.checkPending(subject(), false), service.getAcceptances(subject())]);
+    const [open, known] = await Promise.allSettled([
+      service.checkPending(subject(), false),
+      service.getAcceptances(subject()),
+    ]);
     if (open.status === "fulfilled") pending.value = open.value.pendingTerms ?? [];
     if (known.status === "fulfilled") {
       accepted.value = (known.value.acceptances ?? []).filter(({ revokedAt }) => !revokedAt);
@@ -82,7 +85,14 @@ export function useConsents() {
 
   const accept = ({ slug, version, contentHash }: PendingTermJson) =>
     change(
-      () => service.accept({ subjectId: subject(), termSlug: slug, termVersion: version, contentHash, surface: "privacy_settings" }),
+      () =>
+        service.accept({
+          subjectId: subject(),
+          termSlug: slug,
+          termVersion: version,
+          contentHash,
+          surface: "privacy_settings",
+        }),
       "Erro ao aceitar.",
     );
 

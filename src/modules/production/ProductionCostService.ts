@@ -6,7 +6,12 @@ import type { AnyRecord, DeleteResult, ListParams } from "@/core/services/BaseSe
 import { costFields, costTypes } from "./costFields";
 
 /** With what the list shows. */
-export type ProductionCost = ProductionCostJson & { tipoLabel?: string; valorLabel?: string; padraoLabel?: string; perfilLabel?: string };
+export type ProductionCost = ProductionCostJson & {
+  tipoLabel?: string;
+  valorLabel?: string;
+  padraoLabel?: string;
+  perfilLabel?: string;
+};
 
 /** Named costs that production orders carry beside their inputs. */
 export class ProductionCostService extends BaseCrudService<ProductionCost> {
@@ -33,10 +38,26 @@ export class ProductionCostService extends BaseCrudService<ProductionCost> {
   }
 
   override getModel(): ProductionCost {
-    return { name: "", description: "", value: 0, type: "FIXED", applyByDefault: true, active: true, categoryIds: [], categoryNames: [], tagNames: [] };
+    return {
+      name: "",
+      description: "",
+      value: 0,
+      type: "FIXED",
+      applyByDefault: true,
+      active: true,
+      categoryIds: [],
+      categoryNames: [],
+      tagNames: [],
+    };
   }
 
-  override prepareRecord({ tipoLabel: _1, valorLabel: _2, padraoLabel: _3, perfilLabel: _4, ...cost }: ProductionCost): AnyRecord {
+  override prepareRecord({
+    tipoLabel: _1,
+    valorLabel: _2,
+    padraoLabel: _3,
+    perfilLabel: _4,
+    ...cost
+  }: ProductionCost): AnyRecord {
     return { ...cost, value: Number(cost.value) || 0 };
   }
 

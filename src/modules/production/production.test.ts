@@ -31,9 +31,17 @@ beforeEach(() => {
 });
 
 it("sends numbers and dates, and nothing that only the server counts", () => {
-  const typed = { ...service.getModel(), plannedQuantity: "muito" as unknown as number, expectedDate: "", statusLabel: "x", extraCosts: [{ id: "1", value: "2.5" as unknown as number }], inputs: undefined };
+  const typed = {
+    ...service.getModel(),
+    plannedQuantity: "muito" as unknown as number,
+    expectedDate: "",
+    statusLabel: "x",
+    extraCosts: [{ id: "1", value: "2.5" as unknown as number }],
+    inputs: undefined,
+  };
   const order = service.sanitizeRecord(typed);
-  for (const name of ["number", "statusLabel", "pedidos", "demands", "entries", "expectedDate"]) expect(order).not.toHaveProperty(name);
+  for (const name of ["number", "statusLabel", "pedidos", "demands", "entries", "expectedDate"])
+    expect(order).not.toHaveProperty(name);
   expect(order).toMatchObject({ plannedQuantity: 0, saleOrderNumber: 0, extraCosts: [{ value: 2.5 }], inputs: [] });
   expect(typed.plannedQuantity).toBe("muito");
 });
@@ -41,36 +49,66 @@ it("sends numbers and dates, and nothing that only the server counts", () => {
 it("asks the list for the chosen filters only", async () => {
   const tags = service.findFilters!.find(({ name }) => name === "tags")!;
   await vi.waitFor(() => expect(tags.options).toMatchObject([{ text: "Todas" }, { value: "URGENTE" }]));
-  expect(service.listRequest({ number: 0, onlyLate: "", status: "", tags: "urgente", saleOrderNumber: "12" })).toEqual({ filter: {}, tags: ["URGENTE"], saleOrderNumber: 12 });
+  expect(service.listRequest({ number: 0, onlyLate: "", status: "", tags: "urgente", saleOrderNumber: "12" })).toEqual({
+    filter: {},
+    tags: ["URGENTE"],
+    saleOrderNumber: 12,
+  });
   const conditions = [{ fieldName: "number", operator: "GTE", value: "5" }];
   expect(service.listRequest({ number: "5", conditions })).toEqual({ filter: { conditions } });
-  expect(service.listRequest({ onlyLate: "true", tags: [], saleOrderIds: [], main: "geleia" })).toEqual({ filter: { main: "geleia" }, onlyLate: true, tags: [], saleOrderIds: [] });
+  expect(service.listRequest({ onlyLate: "true", tags: [], saleOrderIds: [], main: "geleia" })).toEqual({
+    filter: { main: "geleia" },
+    onlyLate: true,
+    tags: [],
+    saleOrderIds: [],
+  });
 });
 
 it("posts quick production and entries in full", async () => {
-  await service.quickProduction({ productId: "p", quantity: 3, otherCost: 0, inputs: [{ productId: "i", productName: "I", requiredQuantity: 2, unitCost: 9 }] });
+  await service.quickProduction({
+    productId: "p",
+    quantity: 3,
+    otherCost: 0,
+    inputs: [{ productId: "i", productName: "I", requiredQuantity: 2, unitCost: 9 }],
+  });
   await service.quickProduction({ productId: "p", quantity: 3, otherCost: 12.5 });
   await service.addEntry("1", { goodQuantity: 2, allocations: [] });
   const [plain, costly, entry] = sent.filter(({ path }) => path.startsWith("/production/")).map(({ body }) => body);
-  expect(plain).toMatchObject({ quantity: 3, lostQuantity: 0, batchCode: "", inputs: [{ productId: "i", productName: "I", requiredQuantity: 2 }] });
+  expect(plain).toMatchObject({
+    quantity: 3,
+    lostQuantity: 0,
+    batchCode: "",
+    inputs: [{ productId: "i", productName: "I", requiredQuantity: 2 }],
+  });
   expect(plain).not.toHaveProperty("extraCosts");
   expect(costly).toMatchObject({ inputs: [], extraCosts: [{ description: "OUTROS CUSTOS", value: 12.5 }] });
   expect(entry).not.toHaveProperty("allocations");
 });
 
 const jam = { id: "jam", nome: "Geleia", un: "UN", codigoProduto: "7", composto: true, composicaoFixa: true };
-const estimated = (...productIds: string[]): EstimateResponseJson => ({ inputs: productIds.map((productId) => ({ productId, quantityPerUnit: 0.5, unitCost: 8 })), maxQuantity: 3 });
+const estimated = (...productIds: string[]): EstimateResponseJson => ({
+  inputs: productIds.map((productId) => ({ productId, quantityPerUnit: 0.5, unitCost: 8 })),
+  maxQuantity: 3,
+});
 
 it("takes the recipe's inputs, and keeps the losses that were typed", async () => {
   const form = useProductionForm(service, costs);
   service.record.plannedQuantity = 20;
   answers["/production/estimate"] = () => estimated("fruit", "sugar");
   await form.chooseProduct(jam);
-  expect(service.record).toMatchObject({ productName: "Geleia", productUnit: "UN", inputs: [{ totalQuantity: 10, totalCost: 80 }, {}], plannedTotalCost: 160 });
+  expect(service.record).toMatchObject({
+    productName: "Geleia",
+    productUnit: "UN",
+    inputs: [{ totalQuantity: 10, totalCost: 80 }, {}],
+    plannedTotalCost: 160,
+  });
   service.record.inputs![0].lossPercent = 10;
   answers["/production/estimate"] = () => estimated("fruit", "glass");
   await form.refreshInputs();
-  expect(service.record.inputs).toMatchObject([{ productId: "fruit", lossPercent: 10, totalQuantity: 11 }, { productId: "glass", lossPercent: 0 }]);
+  expect(service.record.inputs).toMatchObject([
+    { productId: "fruit", lossPercent: 10, totalQuantity: 11 },
+    { productId: "glass", lossPercent: 0 },
+  ]);
   // What is no recipe keeps its name, and nothing of the product before.
   await form.chooseProduct({ id: "bread", nome: "Pão" });
   expect(service.record).toMatchObject({ productName: "Pão", inputs: [] });
@@ -93,7 +131,9 @@ it("drops the estimate of a product or an order that is no longer there", async 
 it("lets costs join by themselves, and each of them once", async () => {
   const form = useProductionForm(service, costs);
   const label = { name: "Rótulo", value: 0.25, type: "PER_UNIT" };
-  answers["/production/costs/list"] = () => ({ productionCostList: [label, { name: "Frio", value: 9, categoryIds: ["gelados"] }] });
+  answers["/production/costs/list"] = () => ({
+    productionCostList: [label, { name: "Frio", value: 9, categoryIds: ["gelados"] }],
+  });
   answers["/production/estimate"] = () => estimated("fruit");
   await form.chooseProduct(jam);
   expect(service.record.extraCosts).toMatchObject([{ description: "Rótulo", value: 0 }]);
@@ -111,7 +151,10 @@ it("lets costs join by themselves, and each of them once", async () => {
 
 it("shows a sale what is made for it", () => {
   const demand = { saleOrderId: "s", quantity: 1.23456, fulfilledQuantity: 2 };
-  const orders = [{ number: "12", status: "PENDING", demands: [demand, { ...demand, saleOrderId: "other" }] }, { number: "9", status: "FINISHED", expectedDate: "2030-01-05T12:00:00Z", demands: [{ ...demand, quantity: 5 }] }];
+  const orders = [
+    { number: "12", status: "PENDING", demands: [demand, { ...demand, saleOrderId: "other" }] },
+    { number: "9", status: "FINISHED", expectedDate: "2030-01-05T12:00:00Z", demands: [{ ...demand, quantity: 5 }] },
+  ];
   expect(saleRows(orders, "s", service.getStatusLabel)).toMatchObject([
     { ordem: "9", situacao: "Finalizada", falta: "3", previsao: "05/01/2030" },
     { ordem: "12", situacao: "Pendente", demandado: "1,2346", falta: "0", previsao: "" },
@@ -119,7 +162,10 @@ it("shows a sale what is made for it", () => {
 });
 
 it("says for which products a cost is", () => {
-  const [all, some] = costs.mapListFields([{ name: "Energia" }, { name: "Frio", categoryNames: ["Sorvetes", "Polpas"], tagNames: ["GELADO"], type: "OTHER", applyByDefault: true }]);
+  const [all, some] = costs.mapListFields([
+    { name: "Energia" },
+    { name: "Frio", categoryNames: ["Sorvetes", "Polpas"], tagNames: ["GELADO"], type: "OTHER", applyByDefault: true },
+  ]);
   expect(all).toMatchObject({ tipoLabel: "-", padraoLabel: "Não", perfilLabel: "Todos os produtos" });
   expect(some).toMatchObject({ tipoLabel: "OTHER", padraoLabel: "Sim", perfilLabel: "Sorvetes, Polpas, GELADO" });
 });

@@ -8,12 +8,19 @@ import { amount } from "./words";
 
 /** True for "Sim". */
 export const ask = (question: string, title: string, type: "info" | "warning") =>
-  $confirm(question, { title, type, confirmButtonText: "Sim", cancelButtonText: "Não" }).then(() => true, () => false);
+  $confirm(question, { title, type, confirmButtonText: "Sim", cancelButtonText: "Não" }).then(
+    () => true,
+    () => false,
+  );
 
 /** With all of it made, an order would stay open, and be late some day, until somebody thinks of it. */
 export async function wantsToFinish(order: ProductionOrder): Promise<boolean> {
   if (!isOpen(order) || restOf(order) > 0) return false;
-  return ask(`Tudo o que a ordem ${order.number} previa está produzido. Finalizar a ordem agora?`, "Finalizar Produção", "info");
+  return ask(
+    `Tudo o que a ordem ${order.number} previa está produzido. Finalizar a ordem agora?`,
+    "Finalizar Produção",
+    "info",
+  );
 }
 
 /** What was reported stays: 200 in place of 20 would use up ten times the inputs. */
@@ -22,5 +29,9 @@ export async function meansSoMuch(order: ProductionOrder, good: unknown, lost: u
   const rest = restOf(order);
   if (pieces <= rest) return true;
   const unit = order.productUnit ?? "";
-  return ask(`Faltam ${amount(rest)} ${unit} do planejado, e você informou ${amount(pieces)} ${unit}. Registrar mesmo assim?`, "Mais do que o planejado", "warning");
+  return ask(
+    `Faltam ${amount(rest)} ${unit} do planejado, e você informou ${amount(pieces)} ${unit}. Registrar mesmo assim?`,
+    "Mais do que o planejado",
+    "warning",
+  );
 }

@@ -4,9 +4,17 @@ import type { ProductionOrder } from "./shared/ProductionOrderService";
 import { amount } from "./words";
 
 /** What production does for one sale, a row for each demand. */
-export function saleRows(orders: readonly ProductionOrder[], saleOrderId: string, statusLabel: (status: string | undefined) => string) {
+export function saleRows(
+  orders: readonly ProductionOrder[],
+  saleOrderId: string,
+  statusLabel: (status: string | undefined) => string,
+) {
   return orders
-    .flatMap((order) => (order.demands ?? []).filter((demand) => demand?.saleOrderId === saleOrderId).map((demand) => ({ order, demand })))
+    .flatMap((order) =>
+      (order.demands ?? [])
+        .filter((demand) => demand?.saleOrderId === saleOrderId)
+        .map((demand) => ({ order, demand })),
+    )
     .toSorted((a, b) => toNumber(a.order.number) - toNumber(b.order.number))
     .map(({ order, demand }) => {
       const [quantity, made] = [toNumber(demand.quantity), toNumber(demand.fulfilledQuantity)];

@@ -9,8 +9,10 @@ import { ProductionCostService } from "./ProductionCostService";
 import { extraCostOf, suits, withPlan } from "./shared/costs";
 import type { ProductionOrderService } from "./shared/ProductionOrderService";
 
-const WITHOUT_RECIPE = "Só é possível produzir produtos compostos. Cadastre a ficha técnica (composição) do produto antes de criar a ordem.";
-const KIT = 'Este produto é montado em cada venda, e as partes saem do estoque nessa hora. Para produzi-lo antes, ligue "Ficha técnica fixa" na composição.';
+const WITHOUT_RECIPE =
+  "Só é possível produzir produtos compostos. Cadastre a ficha técnica (composição) do produto antes de criar a ordem.";
+const KIT =
+  'Este produto é montado em cada venda, e as partes saem do estoque nessa hora. Para produzi-lo antes, ligue "Ficha técnica fixa" na composição.';
 
 /** What the form of a production order fills in while the user types. */
 export function useProductionForm(service: ProductionOrderService, costs = new ProductionCostService()) {
@@ -33,11 +35,20 @@ export function useProductionForm(service: ProductionOrderService, costs = new P
     const { productId, plannedQuantity, explodeSubAssemblies, inputStockName } = record;
     if (!productId) return;
     try {
-      const { inputs } = await service.estimateProduction(productId, plannedQuantity, explodeSubAssemblies, inputStockName ?? "");
+      const { inputs } = await service.estimateProduction(
+        productId,
+        plannedQuantity,
+        explodeSubAssemblies,
+        inputStockName ?? "",
+      );
       // Another product was chosen, or another order opened, while the server was asked.
       if (own !== turn || order.value !== record) return;
       if (inputs) {
-        const losses = new Map((record.inputs ?? []).filter(({ lossPercent = 0 }) => lossPercent > 0).map(({ productId: id, lossPercent }) => [id, lossPercent]));
+        const losses = new Map(
+          (record.inputs ?? [])
+            .filter(({ lossPercent = 0 }) => lossPercent > 0)
+            .map(({ productId: id, lossPercent }) => [id, lossPercent]),
+        );
         record.inputs = inputs.map(({ quantityPerUnit = 0, minStock = 0, unitCost = 0, ...input }) => ({
           ...service.inputSchema.getModel(),
           ...input,
@@ -60,12 +71,19 @@ export function useProductionForm(service: ProductionOrderService, costs = new P
     const record = order.value;
     const { productId, plannedQuantity, explodeSubAssemblies, inputStockName } = record;
     if (!productId || !record.inputs?.length) return;
-    await loadOrTell("estoque dos insumos neste local", () => service.estimateProduction(productId, plannedQuantity, explodeSubAssemblies, inputStockName ?? ""), ({ inputs = [] }) => {
-      if (order.value !== record || record.inputStockName !== inputStockName) return;
-      const there = new Map(inputs.map(({ productId: id, availableStock }) => [id, availableStock]));
-      record.inputs = record.inputs?.map((row) => ({ ...row, availableStock: there.get(row.productId) ?? row.availableStock }));
-      service.selectChildrenData();
-    });
+    await loadOrTell(
+      "estoque dos insumos neste local",
+      () => service.estimateProduction(productId, plannedQuantity, explodeSubAssemblies, inputStockName ?? ""),
+      ({ inputs = [] }) => {
+        if (order.value !== record || record.inputStockName !== inputStockName) return;
+        const there = new Map(inputs.map(({ productId: id, availableStock }) => [id, availableStock]));
+        record.inputs = record.inputs?.map((row) => ({
+          ...row,
+          availableStock: there.get(row.productId) ?? row.availableStock,
+        }));
+        service.selectChildrenData();
+      },
+    );
   }
 
   const addEntry = (cost: ProductionCostJson) => {
@@ -73,27 +91,45 @@ export function useProductionForm(service: ProductionOrderService, costs = new P
     order.value.extraCosts = [...(order.value.extraCosts ?? []), entry];
     return entry;
   };
-  const isListed = ({ name }: ProductionCostJson) => order.value.extraCosts?.some(({ description }) => description === name);
+  const isListed = ({ name }: ProductionCostJson) =>
+    order.value.extraCosts?.some(({ description }) => description === name);
 
   async function joinStandardCosts(product: ProdutoJson): Promise<void> {
     const own = turn;
     const record = order.value;
-    await loadOrTell("custos padrão da produção", () => costs.listarPadroes(), (found) => {
-      if (own !== turn || order.value !== record) return;
-      // Those of the product chosen before go with it.
-      record.extraCosts = record.extraCosts?.filter(({ id }) => !joined.has(id!));
-      joined = new Map(found.filter((cost) => suits(cost, product) && !isListed(cost)).map((cost) => [addEntry(cost).id!, cost]));
-    });
+    await loadOrTell(
+      "custos padrão da produção",
+      () => costs.listarPadroes(),
+      (found) => {
+        if (own !== turn || order.value !== record) return;
+        // Those of the product chosen before go with it.
+        record.extraCosts = record.extraCosts?.filter(({ id }) => !joined.has(id!));
+        joined = new Map(
+          found.filter((cost) => suits(cost, product) && !isListed(cost)).map((cost) => [addEntry(cost).id!, cost]),
+        );
+      },
+    );
   }
 
   async function chooseProduct(product: ProdutoJson | null): Promise<void> {
     turn++;
     const { id, nome, un, codigoProduto, composto, composicaoFixa } = product ?? {};
     if (id && id === order.value.productId) return;
-    Object.assign(order.value, { productId: id ?? null, productName: nome ?? null, productUnit: un ?? null, productCode: codigoProduto ?? null, inputs: [] });
+    Object.assign(order.value, {
+      productId: id ?? null,
+      productName: nome ?? null,
+      productUnit: un ?? null,
+      productCode: codigoProduto ?? null,
+      inputs: [],
+    });
     recalculate();
     if (!id) return;
-    if (!composto || !composicaoFixa) return void useAlertStore().show({ title: "Produção", message: composto ? KIT : WITHOUT_RECIPE, type: "warning" });
+    if (!composto || !composicaoFixa)
+      return void useAlertStore().show({
+        title: "Produção",
+        message: composto ? KIT : WITHOUT_RECIPE,
+        type: "warning",
+      });
     if (!order.value.id) await joinStandardCosts(product!);
     if (Number(order.value.plannedQuantity) > 0 && order.value.productId === id) await refreshInputs();
   }
@@ -102,7 +138,9 @@ export function useProductionForm(service: ProductionOrderService, costs = new P
   async function changeQuantity(): Promise<void> {
     const record = order.value as AnyRecord & typeof order.value;
     if (!record.id) {
-      record.extraCosts = record.extraCosts?.map((entry) => (joined.has(entry.id!) ? extraCostOf(joined.get(entry.id!)!, record.plannedQuantity, entry.id!) : entry));
+      record.extraCosts = record.extraCosts?.map((entry) =>
+        joined.has(entry.id!) ? extraCostOf(joined.get(entry.id!)!, record.plannedQuantity, entry.id!) : entry,
+      );
     }
     recalculate();
     if (!record.inputs?.length && Number(record.plannedQuantity) > 0) await refreshInputs();
@@ -111,7 +149,11 @@ export function useProductionForm(service: ProductionOrderService, costs = new P
   function addCost(cost: ProductionCostJson | null): void {
     if (!cost?.name) return;
     if (isListed(cost)) {
-      return void useAlertStore().show({ title: "Custo já lançado", message: `${cost.name} já está na lista de custos extras desta ordem.`, type: "warning" });
+      return void useAlertStore().show({
+        title: "Custo já lançado",
+        message: `${cost.name} já está na lista de custos extras desta ordem.`,
+        type: "warning",
+      });
     }
     addEntry(cost);
     recalculate();
@@ -120,7 +162,9 @@ export function useProductionForm(service: ProductionOrderService, costs = new P
   /** What somebody typed into a cost stays as it is. */
   function changeCost(id: string | undefined, value: number | null): void {
     joined.delete(id!);
-    order.value.extraCosts = order.value.extraCosts?.map((entry) => (entry.id === id ? { ...entry, value: value ?? 0 } : entry));
+    order.value.extraCosts = order.value.extraCosts?.map((entry) =>
+      entry.id === id ? { ...entry, value: value ?? 0 } : entry,
+    );
     recalculate();
   }
   function removeCost(id: string | undefined): void {

@@ -10,7 +10,15 @@ export interface MediaEntry extends ProdutoMediaJson {
   uploadPreviewUrl?: string;
 }
 
-const sent = ({ url, fileId, mediaType, displayName, fileExtension, attributeKey, attributeValue }: MediaEntry): ProdutoMediaJson => ({
+const sent = ({
+  url,
+  fileId,
+  mediaType,
+  displayName,
+  fileExtension,
+  attributeKey,
+  attributeValue,
+}: MediaEntry): ProdutoMediaJson => ({
   url: url || "",
   fileId: fileId || "",
   mediaType: mediaType || (0 as never),
@@ -32,7 +40,15 @@ export class ProdutoMediaService extends BaseService<MediaEntry> {
   }
 
   override getModel(): MediaEntry {
-    const texts = { id: "", url: "", fileId: "", displayName: "", fileExtension: "", attributeKey: "", attributeValue: "" };
+    const texts = {
+      id: "",
+      url: "",
+      fileId: "",
+      displayName: "",
+      fileExtension: "",
+      attributeKey: "",
+      attributeValue: "",
+    };
     return { ...texts, createdAt: null, updatedAt: null, mediaType: 0 } as unknown as MediaEntry;
   }
 
@@ -67,11 +83,17 @@ export class ProdutoMediaService extends BaseService<MediaEntry> {
 
   override crudUpdate() {
     const { produtoId, record } = this;
-    return this.store("Erro ao atualizar mídia:", this.call(calls.updateMedia, { produtoId, mediaId: record.id, media: sent(record) }));
+    return this.store(
+      "Erro ao atualizar mídia:",
+      this.call(calls.updateMedia, { produtoId, mediaId: record.id, media: sent(record) }),
+    );
   }
 
   override async crudDelete() {
     const { produtoId, record } = this;
-    return this.store("Erro ao excluir mídia:", this.call(calls.deleteMedia, { produtoId, mediaId: record.id })) as never;
+    return this.store(
+      "Erro ao excluir mídia:",
+      this.call(calls.deleteMedia, { produtoId, mediaId: record.id }),
+    ) as never;
   }
 }

@@ -19,10 +19,21 @@ export class VariationService extends CatalogService<VariationJson> {
   }
 
   override getModel(): VariationJson {
-    return { id: null, createdAt: null, updatedAt: null, name: null, attributes: {}, active: true } as unknown as VariationJson;
+    return {
+      id: null,
+      createdAt: null,
+      updatedAt: null,
+      name: null,
+      attributes: {},
+      active: true,
+    } as unknown as VariationJson;
   }
 
   override buildListRequest({ names, active, ...params }: ListParams): AnyRecord {
-    return { ...super.buildListRequest(params), ...(names ? { names } : {}), ...(active === undefined ? {} : { active }) };
+    return {
+      ...super.buildListRequest(params),
+      ...(names ? { names } : {}),
+      ...(active === undefined ? {} : { active }),
+    };
   }
 }

@@ -28,7 +28,14 @@ const headerOf = (text: string): MenuEntry => ({
 });
 
 /** Groups with a heading each; one without entries does not show. */
-export function menuDoProduto({ product, isSelection: disabled, podeProduzir, usaBalanca, hasPermission, podePublicar }: MenuState): MenuEntry[] {
+export function menuDoProduto({
+  product,
+  isSelection: disabled,
+  podeProduzir,
+  usaBalanca,
+  hasPermission,
+  podePublicar,
+}: MenuState): MenuEntry[] {
   const mayMove = hasPermission("estoque.produto.movimentoestoque") && Boolean(product?.id);
   const mayExport = hasPermission("estoque.produto.exportacao");
   const groups: [string, (MenuEntry & { shown: boolean })[]][] = [
@@ -44,15 +51,24 @@ export function menuDoProduto({ product, isSelection: disabled, podeProduzir, us
       "Histórico",
       [
         { cmd: "historicoCompras", text: "Histórico de Compras", icon: "file-alt", shown: mayMove, disabled },
-        { cmd: "historicoPreco", text: "Histórico de Preços", icon: "money-bill-trend-up", shown: Boolean(product?.historicoPreco?.length), disabled },
+        {
+          cmd: "historicoPreco",
+          text: "Histórico de Preços",
+          icon: "money-bill-trend-up",
+          shown: Boolean(product?.historicoPreco?.length),
+          disabled,
+        },
       ],
     ],
     [
       "Canais de venda",
       [
         {
-          cmd: "publicarMarketplace", text: "Publicar no Marketplace", icon: "store",
-          shown: podePublicar && hasPermission("vendas.marketplace.cria"), disabled: disabled || !product?.id,
+          cmd: "publicarMarketplace",
+          text: "Publicar no Marketplace",
+          icon: "store",
+          shown: podePublicar && hasPermission("vendas.marketplace.cria"),
+          disabled: disabled || !product?.id,
         },
       ],
     ],
@@ -60,15 +76,30 @@ export function menuDoProduto({ product, isSelection: disabled, podeProduzir, us
       "Impressão",
       [
         { cmd: "imprimirEtiquetas", text: "Imprimir Etiquetas", icon: "barcode", shown: true },
-        { cmd: "arquivoCargaBalanca", text: "Arquivo carga balança", icon: "scale-balanced", shown: usaBalanca && mayExport },
+        {
+          cmd: "arquivoCargaBalanca",
+          text: "Arquivo carga balança",
+          icon: "scale-balanced",
+          shown: usaBalanca && mayExport,
+        },
       ],
     ],
     [
       "Em lote",
       [
         { cmd: "alteracaoConjunta", text: "Alteração Conjunta", icon: "list-check", shown: true },
-        { cmd: "fiscalIa", text: "Dados fiscais com IA", icon: "wand-magic-sparkles", shown: hasPermission("estoque.produto.ai.fiscal") },
-        { cmd: "importacaoProduto", text: "Importação de Produtos", icon: "upload", shown: hasPermission("estoque.produto.importacao") },
+        {
+          cmd: "fiscalIa",
+          text: "Dados fiscais com IA",
+          icon: "wand-magic-sparkles",
+          shown: hasPermission("estoque.produto.ai.fiscal"),
+        },
+        {
+          cmd: "importacaoProduto",
+          text: "Importação de Produtos",
+          icon: "upload",
+          shown: hasPermission("estoque.produto.importacao"),
+        },
         { cmd: "exportar", text: "Exportar Produtos", icon: "download", shown: mayExport },
       ],
     ],

@@ -6,7 +6,10 @@ const storeFields = ["shortDescription", "metaTitle", "metaDescription"];
 /** What the writer of texts is told about the product, by caption. */
 export function buildAiHints(product: ProdutoJson, field: string): Record<string, string> {
   const { nome, categoriaNome, fabricanteNome, un, codigoBarra, aplicacao = "" } = product;
-  const description = (product.descricao ?? "").replace(/<[^>]*>/g, "").trim().slice(0, LENGTH);
+  const description = (product.descricao ?? "")
+    .replace(/<[^>]*>/g, "")
+    .trim()
+    .slice(0, LENGTH);
   const hints = {
     Produto: nome,
     Categoria: categoriaNome,

@@ -55,9 +55,15 @@ const firstOf = (...values: unknown[]): number => values.map(toNumber).find(Bool
 const orElse = (value: unknown, otherwise: unknown) => toNumber(value ?? otherwise);
 
 /** Amount of the tax-rate difference, where the record names none: the company's percentage of the cost. */
-const differenceOf = (cost: number, { aliqIcmsCalcDif }: PriceDefaults) => round((cost * toNumber(aliqIcmsCalcDif)) / 100);
+const differenceOf = (cost: number, { aliqIcmsCalcDif }: PriceDefaults) =>
+  round((cost * toNumber(aliqIcmsCalcDif)) / 100);
 
-export function inputsOfProduct(product: ProdutoJson, defaults: PriceDefaults, rates: TaxRates, fromComposition = false): Calculation {
+export function inputsOfProduct(
+  product: ProdutoJson,
+  defaults: PriceDefaults,
+  rates: TaxRates,
+  fromComposition = false,
+): Calculation {
   const custo = fromComposition
     ? firstOf(product.precoComposicao, product.precoCusto)
     : firstOf(product.precoUltimaCompra, product.precoCusto);
@@ -118,7 +124,10 @@ const ALERT_PERCENT = 20;
 
 /** The question before prices that move far; nothing where they don't. */
 export function perguntaVariacao(changes: readonly (number | undefined)[]): string | undefined {
-  const largest = changes.reduce<number>((far, change) => (change !== undefined && Math.abs(change) > Math.abs(far) ? change : far), 0);
+  const largest = changes.reduce<number>(
+    (far, change) => (change !== undefined && Math.abs(change) > Math.abs(far) ? change : far),
+    0,
+  );
   if (Math.abs(largest) <= ALERT_PERCENT) return undefined;
   return `Os novos preços têm variação de ${largest >= 0 ? "+" : ""}${largest.toFixed(1)}% sobre os atuais. Deseja realmente aplicar?`;
 }

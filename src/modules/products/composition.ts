@@ -27,6 +27,7 @@ export function changePart(item: ComposicaoItemJson, changes: Partial<Composicao
       warning = `${kept} — corrija se não for isso. A troca de UN só funciona dentro da mesma família (KG e G, M e CM).`;
     }
   }
-  for (const member of ["quantidade", "valorUnitario", "valorUnitarioOriginal", "perdaPercentual"] as const) next[member] = toNumber(next[member]);
+  for (const member of ["quantidade", "valorUnitario", "valorUnitarioOriginal", "perdaPercentual"] as const)
+    next[member] = toNumber(next[member]);
   return { item: { ...next, un, total: multiply(next.valorUnitario, next.quantidade) }, warning };
 }

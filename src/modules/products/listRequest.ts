@@ -36,8 +36,18 @@ export interface ProductListOptions {
 const isGiven = (value: unknown) => value != null && value !== "";
 
 /** A request from the options, or from a bare filter; the caller's own filter stays as it is. */
-export function productListRequest(options: ProductListOptions | ProductFilter = {}, page?: number): ListProdutoRequestJson {
-  const { filter: given, parentProductId, includeVariationChildren, excludeInsumos, ids, orderByDirection } = options as ProductListOptions;
+export function productListRequest(
+  options: ProductListOptions | ProductFilter = {},
+  page?: number,
+): ListProdutoRequestJson {
+  const {
+    filter: given,
+    parentProductId,
+    includeVariationChildren,
+    excludeInsumos,
+    ids,
+    orderByDirection,
+  } = options as ProductListOptions;
   const { combustivel, ...filter } = { ...(given ?? (options as ProductFilter)) };
   for (const own of ["parentProductId", "includeVariationChildren", "excludeInsumos", "orderByDirection"]) {
     delete (filter as Record<string, unknown>)[own];

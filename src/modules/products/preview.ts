@@ -43,11 +43,19 @@ export function fotosDoProduto({ primaryMedia, foto, media, fotos }: ProdutoJson
 
 /** The text behind rich text; each paragraph and item in a line of its own. */
 export function plainText(html = ""): string {
-  const page = new DOMParser().parseFromString(sanitizeHtml(html.replace(/<\/(p|li|div|h\d|tr)>|<br\s*\/?>/gi, "$&\n")), "text/html");
-  return (page.body.textContent ?? "").replace(/[ \t]+/g, " ").replace(/\s*\n\s*/g, "\n").trim();
+  const page = new DOMParser().parseFromString(
+    sanitizeHtml(html.replace(/<\/(p|li|div|h\d|tr)>|<br\s*\/?>/gi, "$&\n")),
+    "text/html",
+  );
+  return (page.body.textContent ?? "")
+    .replace(/[ \t]+/g, " ")
+    .replace(/\s*\n\s*/g, "\n")
+    .trim();
 }
 
-export function composicaoDoPreview(product: ProdutoJson): Pick<ProductPreview, "composicao" | "composicaoTotal" | "composicaoFicha" | "rendimento"> {
+export function composicaoDoPreview(
+  product: ProdutoJson,
+): Pick<ProductPreview, "composicao" | "composicaoTotal" | "composicaoFicha" | "rendimento"> {
   const items = product.composto ? (product.composicao ?? []) : [];
   if (!items.length) return { composicao: [], composicaoTotal: 0, composicaoFicha: false, rendimento: 0 };
   const yields = rendimentoDe(product);
@@ -76,7 +84,10 @@ export function dadosDetalheProduto(product: ProdutoJson): ProductPreview {
     foto: fotos[0] ?? "",
     descricao: plainText(product.descricao),
     aplicacao,
-    aplicacoes: aplicacao.split(/\n|;/).map((item) => item.trim()).filter(Boolean),
+    aplicacoes: aplicacao
+      .split(/\n|;/)
+      .map((item) => item.trim())
+      .filter(Boolean),
     ...composicaoDoPreview(product),
   };
 }
@@ -95,7 +106,9 @@ export function posicaoPreview({ photos, expanded, parts = 0, anchor, window }: 
   const width = expanded ? Math.min(560, window.width - 16) : 360;
   const composition = parts ? Math.min(parts + 1, 9) * 22 + 22 : 0;
   const height = Math.min(window.height - 16, expanded ? 720 : (photos ? 480 : 280) + composition);
-  const left = anchor ? Math.max(8, Math.min(anchor.right + 8, window.width - width - 8)) : Math.max(8, window.width - width - 24);
+  const left = anchor
+    ? Math.max(8, Math.min(anchor.right + 8, window.width - width - 8))
+    : Math.max(8, window.width - width - 24);
   const top = anchor ? Math.max(8, Math.min(anchor.top, window.height - height - 8)) : 80;
   return { left, top, width, height };
 }

@@ -22,29 +22,54 @@ import { alertaQuantidade, comLocalizacao, indicadoresPreco, montaLinhasDeEstoqu
 describe("the list asks", () => {
   it("for fuels, and leaves the caller's filter alone", () => {
     const filter = { combustivel: true, limit: 200 };
-    expect(productListRequest(filter)).toEqual({ filter: { limit: 200, conditions: [{ fieldName: "codigoAnp", operator: "NOT_NULL" }] } });
+    expect(productListRequest(filter)).toEqual({
+      filter: { limit: 200, conditions: [{ fieldName: "codigoAnp", operator: "NOT_NULL" }] },
+    });
     expect(filter).toEqual({ combustivel: true, limit: 200 });
   });
 
   it("page by page, but for all products that are named", () => {
-    expect(productListRequest({ filter: { main: "mel", composto: true }, includeVariationChildren: false }, 3)).toEqual({
-      filter: { main: "mel", page: 3, limit: 50, conditions: [{ fieldName: "composto", operator: "EQUALS", value: "true" }] },
-      includeVariationChildren: false,
-    });
+    expect(productListRequest({ filter: { main: "mel", composto: true }, includeVariationChildren: false }, 3)).toEqual(
+      {
+        filter: {
+          main: "mel",
+          page: 3,
+          limit: 50,
+          conditions: [{ fieldName: "composto", operator: "EQUALS", value: "true" }],
+        },
+        includeVariationChildren: false,
+      },
+    );
     expect(productListRequest({ ids: ["a"] })).toEqual({ filter: { ids: ["a"] }, ids: ["a"] });
   });
 });
 
 it("the single reference of older records moves among the others", () => {
-  expect(normalizeProduct({ codes: [], codigoReferencia: "A1" })).toMatchObject({ codes: ["A1"], codigoReferencia: "" });
-  expect(normalizeProduct({ codes: ["B2"], codigoReferencia: "A1" })).toMatchObject({ codes: ["B2"], codigoReferencia: "" });
+  expect(normalizeProduct({ codes: [], codigoReferencia: "A1" })).toMatchObject({
+    codes: ["A1"],
+    codigoReferencia: "",
+  });
+  expect(normalizeProduct({ codes: ["B2"], codigoReferencia: "A1" })).toMatchObject({
+    codes: ["B2"],
+    codigoReferencia: "",
+  });
 });
 
 it("a recipe sends what a part costs only where somebody has typed it", () => {
   const service = new ProdutoService();
-  service.setRecord({ id: "pao", composicao: [{ id: "1", valorUnitario: 4 }, { id: "2", valorUnitario: 7 }] });
+  service.setRecord({
+    id: "pao",
+    composicao: [
+      { id: "1", valorUnitario: 4 },
+      { id: "2", valorUnitario: 7 },
+    ],
+  });
   const [flour, salt] = service.record.composicao!;
-  service.record.composicao = [{ ...flour, quantidade: 3 }, { ...salt, valorUnitario: 0 }, { id: "3", valorUnitario: 4 }];
+  service.record.composicao = [
+    { ...flour, quantidade: 3 },
+    { ...salt, valorUnitario: 0 },
+    { id: "3", valorUnitario: 4 },
+  ];
   const costs = ({ composicao }: ProdutoJson) => composicao!.map(({ valorUnitario }) => valorUnitario);
   expect(costs(service.prepareRecord(service.record))).toEqual([undefined, 0, 4]);
   // A copy has nothing to stay as it is.
@@ -54,24 +79,40 @@ it("a recipe sends what a part costs only where somebody has typed it", () => {
 
 describe("stock", () => {
   it("has a line for each location, also for one that is no longer registered", () => {
-    const product = { estoquesList: [{ estoqueNome: "Antigo", quantidade: 2 }], localizacoes: [{ estoqueNome: "Loja", localizacao: "A-12" }] };
+    const product = {
+      estoquesList: [{ estoqueNome: "Antigo", quantidade: 2 }],
+      localizacoes: [{ estoqueNome: "Loja", localizacao: "A-12" }],
+    };
     const lines = montaLinhasDeEstoque(product, [{ nome: "Loja" }, { nome: "Galpão" }]);
-    expect(lines.map(({ id, quantidade, localizacao }) => [id, quantidade, localizacao])).toEqual([["Loja", 0, "A-12"], ["Galpão", 0, ""], ["Antigo", 2, ""]]);
+    expect(lines.map(({ id, quantidade, localizacao }) => [id, quantidade, localizacao])).toEqual([
+      ["Loja", 0, "A-12"],
+      ["Galpão", 0, ""],
+      ["Antigo", 2, ""],
+    ]);
     expect(comLocalizacao(product.localizacoes, "Loja", "  ")).toEqual([]);
   });
 
   it("gives alarm only against a limit that is set", () => {
     const empty = { quantidadeEstoqueTotal: 0, quantidadeMinima: 0 };
-    expect(["menorZero", "igualZero", "menorIgualMinima", "outro"].map((kind) => alertaQuantidade(empty, kind))).toEqual([false, true, false, false]);
+    expect(
+      ["menorZero", "igualZero", "menorIgualMinima", "outro"].map((kind) => alertaQuantidade(empty, kind)),
+    ).toEqual([false, true, false, false]);
   });
 
   it("shows places as text", () => {
-    expect(htmlLocalizacaoEstoque({ localizacoes: [{ estoqueNome: "Loja", localizacao: "<b>A</b>" }] })).toContain("&lt;b&gt;A&lt;/b&gt;");
+    expect(htmlLocalizacaoEstoque({ localizacoes: [{ estoqueNome: "Loja", localizacao: "<b>A</b>" }] })).toContain(
+      "&lt;b&gt;A&lt;/b&gt;",
+    );
   });
 });
 
 it("a price tells what it earns", () => {
-  expect(indicadoresPreco({ valorUnitario: 130, precoCusto: 100 })).toMatchObject({ markup: "1,30×", margemLucro: "30,00%", margemVenda: "23,08%", lucro: "R$ 30,00" });
+  expect(indicadoresPreco({ valorUnitario: 130, precoCusto: 100 })).toMatchObject({
+    markup: "1,30×",
+    margemLucro: "30,00%",
+    margemVenda: "23,08%",
+    lucro: "R$ 30,00",
+  });
   expect(indicadoresPreco({ valorUnitario: 130 })).toBeUndefined();
 });
 
@@ -90,8 +131,20 @@ describe("a part of the composition", () => {
 describe("variations", () => {
   const values = { Cor: "Azul", Tamanho: "M" };
   const key = combinationKey(values);
-  const row: VariationRow = { key, id: "1", active: true, sku: "A", quantity: 5, valorUnitario: 10, attributes: values };
-  const known = { variations: { [key]: { id: "1", attributes: values, sku: "A", quantity: 5 } }, rows: [row], attributes: ["Cor", "Tamanho"] };
+  const row: VariationRow = {
+    key,
+    id: "1",
+    active: true,
+    sku: "A",
+    quantity: 5,
+    valorUnitario: 10,
+    attributes: values,
+  };
+  const known = {
+    variations: { [key]: { id: "1", attributes: values, sku: "A", quantity: 5 } },
+    rows: [row],
+    attributes: ["Cor", "Tamanho"],
+  };
 
   it("move to their new combination with their id, and send only a quantity that was counted", () => {
     const moved = withRow({ ...known, key, row: { ...row, sku: "", attributes: { Cor: "Azul", Tamanho: "G" } } });
@@ -101,9 +154,15 @@ describe("variations", () => {
   });
 
   it("are shown from the product itself to whoever may not read in what it varies", () => {
-    const family = { [key]: { id: "1", attributes: values, sku: "A", quantity: 5 }, b: { attributes: { Cor: "Preto" } } };
+    const family = {
+      [key]: { id: "1", attributes: values, sku: "A", quantity: 5 },
+      b: { attributes: { Cor: "Preto" } },
+    };
     expect(namesIn(family)).toEqual(["Cor", "Tamanho"]);
-    expect(ownRows(family)).toMatchObject([{ key, sku: "A", quantity: 5, attributes: values }, { attributes: { Cor: "Preto" } }]);
+    expect(ownRows(family)).toMatchObject([
+      { key, sku: "A", quantity: 5, attributes: values },
+      { attributes: { Cor: "Preto" } },
+    ]);
   });
 
   it("are found under the combination that somebody gave them meanwhile", () => {
@@ -118,8 +177,16 @@ describe("variations", () => {
 
   it("make a whole grid without those that are there, each with a code of its own", () => {
     const chosen = { Cor: ["Azul", "Preto"], Tamanho: ["P", "M"] };
-    const made = newCombinations({ chosen, variations: { [key]: { id: "1", attributes: values, sku: "C1-4" } }, code: "C1" });
-    expect(Object.values(made).map(({ displayName, sku }) => [displayName, sku])).toEqual([["Azul, P", "C1-5"], ["Preto, P", "C1-6"], ["Preto, M", "C1-7"]]);
+    const made = newCombinations({
+      chosen,
+      variations: { [key]: { id: "1", attributes: values, sku: "C1-4" } },
+      code: "C1",
+    });
+    expect(Object.values(made).map(({ displayName, sku }) => [displayName, sku])).toEqual([
+      ["Azul, P", "C1-5"],
+      ["Preto, P", "C1-6"],
+      ["Preto, M", "C1-7"],
+    ]);
     expect(newCombinations({ chosen: { Cor: ["Azul"], Tamanho: [] } })).toEqual({});
   });
 });
@@ -127,10 +194,17 @@ describe("variations", () => {
 describe("the calculator", () => {
   it("takes what a record lacks from its category and the company", () => {
     const product = { precoUltimaCompra: 2, margemLucroAprazo: 5 };
-    const { inputs } = inputsOfProduct(product, { margemComissao: 3, margemLucroPadrao: 35, margemLucroCategoria: 30, aliqIcmsCalcDif: 4 }, { icms: 0, ipi: 0 });
+    const { inputs } = inputsOfProduct(
+      product,
+      { margemComissao: 3, margemLucroPadrao: 35, margemLucroCategoria: 30, aliqIcmsCalcDif: 4 },
+      { icms: 0, ipi: 0 },
+    );
     expect(inputs).toMatchObject({ custo: 2, comissao: 3, margemLucro: 30, margemAprazo: 5, diferencaAliquota: 0.08 });
     // 0 was typed there.
-    expect(inputsOfProduct({ ...product, custoDiferencaAliquota: 0 }, { aliqIcmsCalcDif: 4 }, { icms: 0, ipi: 0 }).inputs.diferencaAliquota).toBe(0);
+    expect(
+      inputsOfProduct({ ...product, custoDiferencaAliquota: 0 }, { aliqIcmsCalcDif: 4 }, { icms: 0, ipi: 0 }).inputs
+        .diferencaAliquota,
+    ).toBe(0);
     expect(inputsOfNoteItem({ valorUnitario: 8, custoUnitario: 9 }, {}, 7).inputs.custo).toBe(7);
   });
 
@@ -155,8 +229,20 @@ describe("the joint change", () => {
 describe("the preview card", () => {
   it("shows each photo once, and what one unit is made of", () => {
     const media = [{ url: "a.png" }, { url: "b.mp4", mediaType: "VIDEO" as const }];
-    const product = { primaryMedia: { url: "a.png" }, media, descricao: "<p>Um</p><p>Dois</p>", composto: true, rendimento: 4, composicao: [{ nome: "Café", quantidade: 2, valorUnitario: 10 }] };
-    expect(dadosDetalheProduto(product)).toMatchObject({ fotos: ["a.png"], descricao: "Um\nDois", composicao: [{ quantidade: 0.5, valor: 5 }], composicaoTotal: 5 });
+    const product = {
+      primaryMedia: { url: "a.png" },
+      media,
+      descricao: "<p>Um</p><p>Dois</p>",
+      composto: true,
+      rendimento: 4,
+      composicao: [{ nome: "Café", quantidade: 2, valorUnitario: 10 }],
+    };
+    expect(dadosDetalheProduto(product)).toMatchObject({
+      fotos: ["a.png"],
+      descricao: "Um\nDois",
+      composicao: [{ quantidade: 0.5, valor: 5 }],
+      composicaoTotal: 5,
+    });
   });
 
   it("stays in the window", () => {
@@ -167,28 +253,61 @@ describe("the preview card", () => {
 });
 
 describe("the menu", () => {
-  const state: MenuState = { isSelection: false, podeProduzir: false, usaBalanca: true, hasPermission: () => true, podePublicar: true };
+  const state: MenuState = {
+    isSelection: false,
+    podeProduzir: false,
+    usaBalanca: true,
+    hasPermission: () => true,
+    podePublicar: true,
+  };
   it("offers only what the user may do, and nothing for one product to several", () => {
     const commands = (more: Partial<MenuState>) => menuDoProduto({ ...state, ...more }).map(({ cmd }) => cmd);
-    expect(commands({ hasPermission: () => false })).toEqual(["_header_impress_o", "imprimirEtiquetas", "_header_em_lote", "alteracaoConjunta"]);
+    expect(commands({ hasPermission: () => false })).toEqual([
+      "_header_impress_o",
+      "imprimirEtiquetas",
+      "_header_em_lote",
+      "alteracaoConjunta",
+    ]);
     expect(commands({ product: { id: "1" } })).toContain("ajusteEstoque");
     expect(commands({})).not.toContain("ajusteEstoque");
     const many = menuDoProduto({ ...state, product: { id: "1" }, isSelection: true });
-    expect(many.filter(({ disabled }) => disabled).map(({ cmd }) => cmd)).toEqual(["ajusteEstoque", "movimentoEstoque", "historicoCompras", "publicarMarketplace"]);
+    expect(many.filter(({ disabled }) => disabled).map(({ cmd }) => cmd)).toEqual([
+      "ajusteEstoque",
+      "movimentoEstoque",
+      "historicoCompras",
+      "publicarMarketplace",
+    ]);
   });
 });
 
 describe("labels", () => {
   it("carry a code that can be scanned, and are counted", () => {
-    const rows = [labelRow({ id: "1", codigoProduto: "7", codes: ["R1"], valorUnitario: 5 }), { ...labelRow({ id: "2" }), QtdeEtiqueta: 5 }];
+    const rows = [
+      labelRow({ id: "1", codigoProduto: "7", codes: ["R1"], valorUnitario: 5 }),
+      { ...labelRow({ id: "2" }), QtdeEtiqueta: 5 },
+    ];
     expect(rows[0]).toMatchObject({ Codigo: "7", CodigoReferencia: "R1", Preco: 5, PrecoAvista: "R$ 5,00" });
     expect([countLabels(rows), repeatRows(rows).length]).toEqual([6, 6]);
   });
 
   it("tell the variations of a product apart", () => {
-    const variations = { m: { id: "m", displayName: "M", sku: "C1-1", quantity: 3 }, g: { id: "g", displayName: "G", barcode: "789", valorUnitario: 70 }, old: { id: "old", active: false } };
-    const rows = labelRows({ id: "1", nome: "Camiseta", codigoProduto: "C1", codigoBarra: "1", valorUnitario: 60, variations });
-    expect(rows.map(({ id, Nome, Codigo, Preco, Estoque }) => [id, Nome, Codigo, Preco, Estoque])).toEqual([["m", "Camiseta - M", "C1-1", 60, 3], ["g", "Camiseta - G", "789", 70, 0]]);
+    const variations = {
+      m: { id: "m", displayName: "M", sku: "C1-1", quantity: 3 },
+      g: { id: "g", displayName: "G", barcode: "789", valorUnitario: 70 },
+      old: { id: "old", active: false },
+    };
+    const rows = labelRows({
+      id: "1",
+      nome: "Camiseta",
+      codigoProduto: "C1",
+      codigoBarra: "1",
+      valorUnitario: 60,
+      variations,
+    });
+    expect(rows.map(({ id, Nome, Codigo, Preco, Estoque }) => [id, Nome, Codigo, Preco, Estoque])).toEqual([
+      ["m", "Camiseta - M", "C1-1", 60, 3],
+      ["g", "Camiseta - G", "789", 70, 0],
+    ]);
   });
 
   it("find the fields again that wrote their page", () => {
@@ -198,19 +317,28 @@ describe("labels", () => {
   });
 
   it("have readable texts on the designer", () => {
-    expect(fieldStyle({ tipo: "texto", cfg: { numeroFonte: "", multiplicadorVertical: null } })).toMatchObject({ left: "0px", fontSize: "9px" });
+    expect(fieldStyle({ tipo: "texto", cfg: { numeroFonte: "", multiplicadorVertical: null } })).toMatchObject({
+      left: "0px",
+      fontSize: "9px",
+    });
     expect(fieldStyle({ tipo: "barra", cfg: { alturaCodBarras: 0 } }, 4)).toMatchObject({ height: "40px" });
   });
 });
 
 it("what an AI is told of a product holds no markup", () => {
   expect(buildAiHints({ nome: "Café", descricao: "<p></p>" }, "aplicacao")).toEqual({ Produto: "Café" });
-  expect(buildAiHints({ nome: "Café", descricao: "<p>Torrado</p>" }, "metaTitle")).toEqual({ Produto: "Café", "Descrição completa": "Torrado" });
+  expect(buildAiHints({ nome: "Café", descricao: "<p>Torrado</p>" }, "metaTitle")).toEqual({
+    Produto: "Café",
+    "Descrição completa": "Torrado",
+  });
 });
 
 it("the scale's options start anew where the device remembers nonsense", () => {
   const { getItem } = Storage.prototype;
-  vi.spyOn(Storage.prototype, "getItem").mockReturnValueOnce("{").mockReturnValueOnce('{"formato":"ITENSMGV.TXT"}').mockImplementation(getItem);
+  vi.spyOn(Storage.prototype, "getItem")
+    .mockReturnValueOnce("{")
+    .mockReturnValueOnce('{"formato":"ITENSMGV.TXT"}')
+    .mockImplementation(getItem);
   expect(readScaleOptions()).toEqual({ formato: "ITENS.CAD", diasValidade: 1 });
   expect(readScaleOptions()).toEqual({ formato: "ITENSMGV.TXT", diasValidade: 1 });
 });

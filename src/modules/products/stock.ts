@@ -13,7 +13,10 @@ export interface StockLine {
 }
 
 /** One line for each location: the registered ones, then what the product holds elsewhere. */
-export function montaLinhasDeEstoque({ estoquesList = [], localizacoes = [] }: ProdutoJson, locations: readonly { nome?: string }[]): StockLine[] {
+export function montaLinhasDeEstoque(
+  { estoquesList = [], localizacoes = [] }: ProdutoJson,
+  locations: readonly { nome?: string }[],
+): StockLine[] {
   const lines = new Map<string, StockLine>();
   const lineOf = (name = "") => {
     if (!lines.has(name)) lines.set(name, { id: name, estoqueNome: name, quantidade: 0, localizacao: "" });
@@ -26,7 +29,11 @@ export function montaLinhasDeEstoque({ estoquesList = [], localizacoes = [] }: P
 }
 
 /** The shelves with that of one location changed; an empty text takes it away. */
-export function comLocalizacao(places: ProdutoLocalizacaoJson[] = [], estoqueNome: string, text: string): ProdutoLocalizacaoJson[] {
+export function comLocalizacao(
+  places: ProdutoLocalizacaoJson[] = [],
+  estoqueNome: string,
+  text: string,
+): ProdutoLocalizacaoJson[] {
   const localizacao = text.trim();
   const others = places.filter((place) => place.estoqueNome !== estoqueNome);
   return localizacao ? [...others, { estoqueNome, localizacao }] : others;

@@ -8,4 +8,5 @@ export const baseCaptions: Record<BaseJson, string> = {
   BASE_CUSTO: "Custo",
 };
 
-export const aplicacaoCaption = (aplicacao?: AplicacaoJson): string => (aplicacao === "APLICACAO_MANUAL" ? "Manual" : "Automática");
+export const aplicacaoCaption = (aplicacao?: AplicacaoJson): string =>
+  aplicacao === "APLICACAO_MANUAL" ? "Manual" : "Automática";

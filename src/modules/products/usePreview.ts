@@ -18,10 +18,12 @@ export interface PreviewCard {
   place: ReturnType<typeof posicaoPreview>;
 }
 
-const anchorOf = (target: EventTarget | null) => (target as Element | null)?.closest?.<HTMLElement>('[data-action="produto-preview"]') ?? null;
+const anchorOf = (target: EventTarget | null) =>
+  (target as Element | null)?.closest?.<HTMLElement>('[data-action="produto-preview"]') ?? null;
 const isTyping = (element: Element) => Boolean(element.closest("input, textarea, select, [contenteditable='true']"));
 /** These do something of their own with the key. */
-const isPressed = (element: Element) => Boolean(element.closest("button, a, [role='button'], [role='menuitem'], summary"));
+const isPressed = (element: Element) =>
+  Boolean(element.closest("button, a, [role='button'], [role='menuitem'], summary"));
 
 /** The card of a product in the list: it follows the pointer over the photos, and Space pins it for the selected row. */
 export function usePreview({ root, isListShown, selected, find }: Screen) {
@@ -43,9 +45,17 @@ export function usePreview({ root, isListShown, selected, find }: Screen) {
   function place() {
     if (!preview.value) return;
     const { data } = preview.value;
-    const element = previewAnchor?.isConnected ? (previewAnchor.querySelector(".produto-thumb") ?? previewAnchor) : undefined;
+    const element = previewAnchor?.isConnected
+      ? (previewAnchor.querySelector(".produto-thumb") ?? previewAnchor)
+      : undefined;
     const window = { width: innerWidth, height: innerHeight };
-    const at = { photos: data.fotos.length, expanded: isExpanded.value, parts: data.composicao.length, anchor: element?.getBoundingClientRect(), window };
+    const at = {
+      photos: data.fotos.length,
+      expanded: isExpanded.value,
+      parts: data.composicao.length,
+      anchor: element?.getBoundingClientRect(),
+      window,
+    };
     preview.value = { data, place: posicaoPreview(at) };
   }
 
@@ -77,7 +87,8 @@ export function usePreview({ root, isListShown, selected, find }: Screen) {
 
   function onCard(isOver: boolean) {
     previewSobreCard = isOver;
-    if (!isOver && !previewFixo.value) previewTimer = setTimeout(() => !previewSobreCard && !previewFixo.value && close(), CLOSE_DELAY);
+    if (!isOver && !previewFixo.value)
+      previewTimer = setTimeout(() => !previewSobreCard && !previewFixo.value && close(), CLOSE_DELAY);
   }
 
   function onPreviewHotkey(event: KeyboardEvent) {
@@ -91,7 +102,9 @@ export function usePreview({ root, isListShown, selected, find }: Screen) {
     const [product] = selected();
     if (!isOurs || isTyping(target) || isPressed(target) || !product) return;
     event.preventDefault();
-    const row = root.value?.querySelector<HTMLElement>(`[data-action="produto-preview"][data-id="${CSS.escape(product.id!)}"]`) ?? null;
+    const row =
+      root.value?.querySelector<HTMLElement>(`[data-action="produto-preview"][data-id="${CSS.escape(product.id!)}"]`) ??
+      null;
     open(product, row, { pinned: true, expanded: !row });
   }
 
@@ -109,9 +122,15 @@ export function usePreview({ root, isListShown, selected, find }: Screen) {
     [() => document, "keydown", onPreviewHotkey],
     [() => document, "mousedown", onMouseDown],
   ];
-  onMounted(() => listeners.forEach(([target, type, run, capture]) => target()?.addEventListener(type, run as EventListener, capture)));
+  onMounted(() =>
+    listeners.forEach(([target, type, run, capture]) =>
+      target()?.addEventListener(type, run as EventListener, capture),
+    ),
+  );
   onBeforeUnmount(() => {
-    listeners.forEach(([target, type, run, capture]) => target()?.removeEventListener(type, run as EventListener, capture));
+    listeners.forEach(([target, type, run, capture]) =>
+      target()?.removeEventListener(type, run as EventListener, capture),
+    );
     close();
   });
 

@@ -25,7 +25,8 @@ export function useProductForm(service: ProdutoService) {
   const store = useAppStore();
 
   /** Answers for a product that is no longer open are dropped. */
-  const isStill = (record: ProdutoJson) => service.record === record || (Boolean(record.id) && service.record.id === record.id);
+  const isStill = (record: ProdutoJson) =>
+    service.record === record || (Boolean(record.id) && service.record.id === record.id);
 
   // --- Stock
 
@@ -48,9 +49,14 @@ export function useProductForm(service: ProdutoService) {
     if (!store.currentOrg.groupId) return;
     try {
       const { group } = await new OrgService().getGroup();
-      grupoSincroniza.value = Boolean(group?.sync?.some(({ collection }) => collection === "ORG_GROUP_COLLECTION_PRODUTO"));
+      grupoSincroniza.value = Boolean(
+        group?.sync?.some(({ collection }) => collection === "ORG_GROUP_COLLECTION_PRODUTO"),
+      );
     } catch (error) {
-      void $showMessage({ type: "error", message: getErrorMessage(error, "Não foi possível consultar o grupo de empresas.") });
+      void $showMessage({
+        type: "error",
+        message: getErrorMessage(error, "Não foi possível consultar o grupo de empresas."),
+      });
     }
   }
 
@@ -62,7 +68,10 @@ export function useProductForm(service: ProdutoService) {
       const found = await service.getEstoqueGrupo(record.id);
       if (isStill(record)) estoqueGrupo.value = found;
     } catch (error) {
-      void $showMessage({ type: "error", message: getErrorMessage(error, "Não foi possível consultar o estoque do grupo.") });
+      void $showMessage({
+        type: "error",
+        message: getErrorMessage(error, "Não foi possível consultar o estoque do grupo."),
+      });
     }
   }
   watch([() => service.record.id, grupoSincroniza], () => void carregaEstoqueGrupo());
@@ -71,7 +80,11 @@ export function useProductForm(service: ProdutoService) {
   onMounted(async () => {
     await afterFirstScreen();
     void descobreGrupoSincroniza();
-    void loadOrTell("locais de estoque", () => new EstoqueService().inUse(), (found) => (estoquesCadastrados.value = found));
+    void loadOrTell(
+      "locais de estoque",
+      () => new EstoqueService().inUse(),
+      (found) => (estoquesCadastrados.value = found),
+    );
   });
 
   // --- Batches, serial numbers and controlled medicines
@@ -89,7 +102,8 @@ export function useProductForm(service: ProdutoService) {
   watch(
     () => [service.record, service.record.classeTerapeutica] as const,
     ([record, next = 0], [before]) => {
-      if (record !== before || !(next > 0) || record.hasBatchControl || next === service.oldRecord.classeTerapeutica) return;
+      if (record !== before || !(next > 0) || record.hasBatchControl || next === service.oldRecord.classeTerapeutica)
+        return;
       setBatchControl(true);
       alert.show({
         title: "Controle de lote ligado",
@@ -112,7 +126,11 @@ export function useProductForm(service: ProdutoService) {
     try {
       await service.save();
     } catch (error) {
-      void $showMessage({ type: "error", title: "Composição", message: getErrorMessage(error, "A composição não foi gravada.") });
+      void $showMessage({
+        type: "error",
+        title: "Composição",
+        message: getErrorMessage(error, "A composição não foi gravada."),
+      });
     }
   }
 
@@ -143,9 +161,11 @@ export function useProductForm(service: ProdutoService) {
         const id = produto[`${kind}Id`];
         if (id) Object.assign(service.record, { [`${kind}Id`]: id, [`${kind}Nome`]: produto[`${kind}Nome`] });
       }
-      if (avisos.length) alert.show({ title: "Confira antes de salvar", message: avisos.join("\n\n"), type: "warning" });
+      if (avisos.length)
+        alert.show({ title: "Confira antes de salvar", message: avisos.join("\n\n"), type: "warning" });
     } catch (error) {
-      if (!handleAiFailure(error)) alert.show({ title: "Cadastro pela foto", message: getAiErrorMessage(error), type: "error" });
+      if (!handleAiFailure(error))
+        alert.show({ title: "Cadastro pela foto", message: getAiErrorMessage(error), type: "error" });
     } finally {
       lendoFotoIa.value = false;
     }
@@ -155,7 +175,10 @@ export function useProductForm(service: ProdutoService) {
 
   const buscandoDadosPublicos = ref(false);
   const produtosPublicos = ref<ProdutoPublicoJson[]>([]);
-  watch(() => service.record.id, () => (produtosPublicos.value = []));
+  watch(
+    () => service.record.id,
+    () => (produtosPublicos.value = []),
+  );
 
   function aplicaDadosPublicos(found: ProdutoPublicoJson, replacesName = false) {
     const record = product.value;
@@ -164,7 +187,11 @@ export function useProductForm(service: ProdutoService) {
     record.pesoLiquido ||= found.pesoLiquido;
     record.descricao ||= [found.marca, found.quantidade, found.categoria].filter(Boolean).join(" · ");
     produtosPublicos.value = [];
-    void $showMessage({ type: "success", title: LOOKUP, message: `Dados da base ${found.fonte} aplicados nos campos vazios. Confira antes de salvar.` });
+    void $showMessage({
+      type: "success",
+      title: LOOKUP,
+      message: `Dados da base ${found.fonte} aplicados nos campos vazios. Confira antes de salvar.`,
+    });
   }
 
   async function buscaDadosPublicos() {
@@ -172,13 +199,22 @@ export function useProductForm(service: ProdutoService) {
     const codigoBarra = record.codigoBarra?.trim() ?? "";
     const nome = codigoBarra ? "" : (record.nome?.trim() ?? "");
     if (!codigoBarra && nome.length < 3) {
-      return alert.show({ title: LOOKUP, message: "Digite o código de barras ou o nome do produto para buscar os dados.", type: "warning" });
+      return alert.show({
+        title: LOOKUP,
+        message: "Digite o código de barras ou o nome do produto para buscar os dados.",
+        type: "warning",
+      });
     }
     buscandoDadosPublicos.value = true;
     try {
       const found = await service.consultaDadosPublicos({ codigoBarra, nome });
       if (service.record !== record) return;
-      if (!found.length) alert.show({ title: LOOKUP, message: "O produto não está na base pública. Preencha os dados à mão.", type: "info" });
+      if (!found.length)
+        alert.show({
+          title: LOOKUP,
+          message: "O produto não está na base pública. Preencha os dados à mão.",
+          type: "info",
+        });
       else if (codigoBarra) aplicaDadosPublicos(found[0]);
       else produtosPublicos.value = found;
     } catch (error) {
@@ -189,7 +225,18 @@ export function useProductForm(service: ProdutoService) {
   }
 
   return {
-    estoqueLinhas, estoqueGrupo, grupoSincroniza, onSalvarLocalizacao, setBatchControl, setSerialControl, atualizaItemComposicao,
-    lendoFotoIa, cadastraPelaFoto, buscandoDadosPublicos, produtosPublicos, buscaDadosPublicos, aplicaDadosPublicos,
+    estoqueLinhas,
+    estoqueGrupo,
+    grupoSincroniza,
+    onSalvarLocalizacao,
+    setBatchControl,
+    setSerialControl,
+    atualizaItemComposicao,
+    lendoFotoIa,
+    cadastraPelaFoto,
+    buscandoDadosPublicos,
+    produtosPublicos,
+    buscaDadosPublicos,
+    aplicaDadosPublicos,
   };
 }

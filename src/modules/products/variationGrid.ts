@@ -25,5 +25,11 @@ export function variationGrid(variations: readonly VariationEntryJson[]): Variat
   const columnOf = ({ attributes = {} }: VariationEntryJson) => attributes[across] ?? "";
   const rows = Map.groupBy(variations, ({ attributes = {} }) => names.map((name) => attributes[name] ?? "").join(", "));
   const columns = merged([...rows.values()].map((own) => own.map(columnOf)));
-  return { columns, rows: [...rows].map(([name, own]) => ({ name, cells: columns.map((column) => own.find((entry) => columnOf(entry) === column)) })) };
+  return {
+    columns,
+    rows: [...rows].map(([name, own]) => ({
+      name,
+      cells: columns.map((column) => own.find((entry) => columnOf(entry) === column)),
+    })),
+  };
 }

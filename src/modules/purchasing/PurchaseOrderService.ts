@@ -28,7 +28,14 @@ const RECEIPT_TIMEOUT = 120_000;
 const READING_TIMEOUT = 120_000;
 
 const isEmpty = (value: unknown) => value === "" || value === null || value === undefined;
-const amounts = ["freightAmount", "insuranceAmount", "otherAmount", "discountAmount", "subtotalAmount", "totalAmount"] as const;
+const amounts = [
+  "freightAmount",
+  "insuranceAmount",
+  "otherAmount",
+  "discountAmount",
+  "subtotalAmount",
+  "totalAmount",
+] as const;
 const dates = ["issueDate", "expectedDeliveryDate", "createdAt", "updatedAt"] as const;
 
 export interface ReceiptOptions {
@@ -91,10 +98,22 @@ export class PurchaseOrderService extends BaseCrudService<PurchaseOrderJson> {
     return [
       { name: "main", label: "Consulta por Número, Fornecedor ou Comprador", type: "textbox", width: "400px" },
       {
-        name: "status", label: "Status", type: "combobox", default: "", pin: true,
+        name: "status",
+        label: "Status",
+        type: "combobox",
+        default: "",
+        pin: true,
         options: [{ value: "", text: "Todos" }, ...orderStatuses.map(({ value, label }) => ({ value, text: label }))],
       },
-      { name: "vendorId", label: "Fornecedor", type: "lookup", width: "250px", tela: "Person", lookupFieldName: "name", lookupFilter: { type: "vendor" } },
+      {
+        name: "vendorId",
+        label: "Fornecedor",
+        type: "lookup",
+        width: "250px",
+        tela: "Person",
+        lookupFieldName: "name",
+        lookupFilter: { type: "vendor" },
+      },
       { name: "issueDateGte", label: "Data Emissão (De)", type: "date", extraFilter: true },
       { name: "issueDateLte", label: "Data Emissão (Até)", type: "date", extraFilter: true },
     ];
@@ -102,9 +121,31 @@ export class PurchaseOrderService extends BaseCrudService<PurchaseOrderJson> {
 
   override getModel(): PurchaseOrderJson {
     const empty = [
-      "id", "number", "issueDate", "expectedDeliveryDate", "vendorId", "vendorName", "vendorTaxId", "vendorStateRegistration", "vendorPhone", "vendorEmail",
-      "vendorAddress", "vendorAddressNumber", "vendorNeighborhood", "vendorCity", "vendorCityCode", "vendorState", "vendorZipCode", "buyerId", "buyerName",
-      "paymentTerms", "notes", "quotationId", "quotationNumber", "createdAt", "updatedAt",
+      "id",
+      "number",
+      "issueDate",
+      "expectedDeliveryDate",
+      "vendorId",
+      "vendorName",
+      "vendorTaxId",
+      "vendorStateRegistration",
+      "vendorPhone",
+      "vendorEmail",
+      "vendorAddress",
+      "vendorAddressNumber",
+      "vendorNeighborhood",
+      "vendorCity",
+      "vendorCityCode",
+      "vendorState",
+      "vendorZipCode",
+      "buyerId",
+      "buyerName",
+      "paymentTerms",
+      "notes",
+      "quotationId",
+      "quotationNumber",
+      "createdAt",
+      "updatedAt",
     ];
     return {
       ...Object.fromEntries(empty.map((name) => [name, null])),
@@ -120,7 +161,17 @@ export class PurchaseOrderService extends BaseCrudService<PurchaseOrderJson> {
   override cloneRecord(): void {
     super.cloneRecord();
     const { status, receipts, number, issueDate, expectedDeliveryDate, quotationId, quotationNumber } = this.getModel();
-    Object.assign(this.record, { status, receipts, number, issueDate, expectedDeliveryDate, quotationId, quotationNumber, cancelReason: "", closeReason: "" });
+    Object.assign(this.record, {
+      status,
+      receipts,
+      number,
+      issueDate,
+      expectedDeliveryDate,
+      quotationId,
+      quotationNumber,
+      cancelReason: "",
+      closeReason: "",
+    });
     for (const item of this.record.items!) item.receivedQuantity = 0;
     this.selectChildrenData();
   }
@@ -144,7 +195,8 @@ export class PurchaseOrderService extends BaseCrudService<PurchaseOrderJson> {
 
   override async crudList(params: ListParams = {}): Promise<PurchaseOrderJson[]> {
     const filter: AnyRecord = {};
-    for (const name of ["main", "conditions", "orConditions", "orderBy", "limit", "page"]) if (params[name]) filter[name] = params[name];
+    for (const name of ["main", "conditions", "orConditions", "orderBy", "limit", "page"])
+      if (params[name]) filter[name] = params[name];
     const request: AnyRecord = { filter };
     // The filter bar may name several.
     if (params.status) request.statuses = String(params.status).split(",") as PurchaseOrderStatusJson[];
@@ -179,13 +231,22 @@ export class PurchaseOrderService extends BaseCrudService<PurchaseOrderJson> {
     return this.storeThrough ? this.storeThrough() : this.save();
   }
 
-  async registerReceipt(receipt: ReceiptJson = {}, generateNfeEntrada = false, { once, ...further }: ReceiptOptions = {}) {
+  async registerReceipt(
+    receipt: ReceiptJson = {},
+    generateNfeEntrada = false,
+    { once, ...further }: ReceiptOptions = {},
+  ) {
     const { receiptDate, ...rest } = receipt;
     const moment = receiptDate && this.toTimestamp(receiptDate);
     const { id: purchaseOrderId } = this.record;
     const { purchaseOrder, avisos = [] } = await this.call(
       calls.registerReceipt,
-      { purchaseOrderId, receipt: { ...rest, ...(moment && { receiptDate: moment }) }, generateNfeEntrada: Boolean(generateNfeEntrada), ...further },
+      {
+        purchaseOrderId,
+        receipt: { ...rest, ...(moment && { receiptDate: moment }) },
+        generateNfeEntrada: Boolean(generateNfeEntrada),
+        ...further,
+      },
       { timeout: RECEIPT_TIMEOUT, once },
     );
     this.setRecord(purchaseOrder);
@@ -204,7 +265,10 @@ export class PurchaseOrderService extends BaseCrudService<PurchaseOrderJson> {
   }
 
   async confirm(confirmationDate: DateValue): Promise<PurchaseOrderJson> {
-    return this.taken((await this.call(calls.confirm, { id: this.record.id, confirmationDate: this.toTimestamp(confirmationDate) })).purchaseOrder);
+    return this.taken(
+      (await this.call(calls.confirm, { id: this.record.id, confirmationDate: this.toTimestamp(confirmationDate) }))
+        .purchaseOrder,
+    );
   }
 
   async cancel(reason: string): Promise<PurchaseOrderJson> {
@@ -227,7 +291,11 @@ export class PurchaseOrderService extends BaseCrudService<PurchaseOrderJson> {
   }
 
   leDocumentoIa(document: LeDocumentoIaRequestJson) {
-    return this.call(calls.leDocumentoIa, { ...document, aiIntegrationId: getSelectedAiIntegrationId() }, { timeout: READING_TIMEOUT });
+    return this.call(
+      calls.leDocumentoIa,
+      { ...document, aiIntegrationId: getSelectedAiIntegrationId() },
+      { timeout: READING_TIMEOUT },
+    );
   }
 
   /** What was bought of a product, the latest first. */

@@ -30,7 +30,16 @@ export class QuotationItemService extends ItemListService<QuotationItemJson & An
   ];
 
   override getModel(): QuotationItemJson & AnyRecord {
-    return { id: null, sequence: null, productId: null, productCode: null, productName: null, unit: "UN", quantity: null, specifications: null } as AnyRecord;
+    return {
+      id: null,
+      sequence: null,
+      productId: null,
+      productCode: null,
+      productName: null,
+      unit: "UN",
+      quantity: null,
+      specifications: null,
+    } as AnyRecord;
   }
 
   protected async add(quotationId: string, item: QuotationItemJson) {
@@ -83,18 +92,43 @@ export class QuotationService extends BaseCrudService<QuotationJson> {
 
   getFilters(): FindFilter[] {
     return [
-      { name: "main", label: "Consulta por Número, Título ou Solicitante", type: "textbox", width: "400px", default: "" },
       {
-        name: "status", label: "Status", type: "combobox", default: "", pin: true,
-        options: [{ value: "", text: "Todos" }, ...quotationStatuses.map(({ value, label }) => ({ value, text: label }))],
+        name: "main",
+        label: "Consulta por Número, Título ou Solicitante",
+        type: "textbox",
+        width: "400px",
+        default: "",
+      },
+      {
+        name: "status",
+        label: "Status",
+        type: "combobox",
+        default: "",
+        pin: true,
+        options: [
+          { value: "", text: "Todos" },
+          ...quotationStatuses.map(({ value, label }) => ({ value, text: label })),
+        ],
       },
     ];
   }
 
   override getModel(): QuotationJson {
     const empty = [
-      "id", "number", "title", "description", "requestDate", "expirationDate", "requesterId", "requesterName", "notes", "approvedProposalId",
-      "generatedOrderId", "generatedOrderNumber", "createdAt", "updatedAt",
+      "id",
+      "number",
+      "title",
+      "description",
+      "requestDate",
+      "expirationDate",
+      "requesterId",
+      "requesterName",
+      "notes",
+      "approvedProposalId",
+      "generatedOrderId",
+      "generatedOrderNumber",
+      "createdAt",
+      "updatedAt",
     ];
     return {
       ...Object.fromEntries(empty.map((name) => [name, null])),
@@ -145,10 +179,15 @@ export class QuotationService extends BaseCrudService<QuotationJson> {
 
   override async crudList({ ids, status, ...params }: ListParams = {}): Promise<QuotationJson[]> {
     const filter: AnyRecord = {};
-    for (const name of ["main", "conditions", "orConditions", "orderBy", "limit", "page"]) if (params[name]) filter[name] = params[name];
+    for (const name of ["main", "conditions", "orConditions", "orderBy", "limit", "page"])
+      if (params[name]) filter[name] = params[name];
     // Several, as the filter bar may name them, travel as a condition alone.
     const isOne = Boolean(status) && !String(status).includes(",");
-    const request: ListRequestJson = { filter, ...(isOne && { status: status as QuotationStatusJson }), ...(ids && { ids }) };
+    const request: ListRequestJson = {
+      filter,
+      ...(isOne && { status: status as QuotationStatusJson }),
+      ...(ids && { ids }),
+    };
     return (await this.call(calls.list, request)).quotationList ?? [];
   }
 
@@ -191,9 +230,17 @@ export class QuotationService extends BaseCrudService<QuotationJson> {
 
   async generatePurchaseOrder(quotationId?: string | null, proposalId?: string | null): Promise<GeneratedOrders> {
     const id = quotationId || this.record.id;
-    const { quotation, purchaseOrderId, purchaseOrderNumber, purchaseOrders } = await this.call(calls.generatePurchaseOrder, { id, proposalId: proposalId as string });
+    const { quotation, purchaseOrderId, purchaseOrderNumber, purchaseOrders } = await this.call(
+      calls.generatePurchaseOrder,
+      { id, proposalId: proposalId as string },
+    );
     this.setRecord(quotation);
-    return { record: this.record, purchaseOrderId, purchaseOrderNumber, purchaseOrders: purchaseOrders ?? quotation?.generatedOrders ?? [] };
+    return {
+      record: this.record,
+      purchaseOrderId,
+      purchaseOrderNumber,
+      purchaseOrders: purchaseOrders ?? quotation?.generatedOrders ?? [],
+    };
   }
 
   // --- Proposals
@@ -205,7 +252,9 @@ export class QuotationService extends BaseCrudService<QuotationJson> {
   }
 
   async updateProposal(proposalId: string, proposal: ProposalJson): Promise<void> {
-    this.taken((await this.call(calls.updateProposal, { quotationId: this.record.id, proposalId, proposal })).quotation);
+    this.taken(
+      (await this.call(calls.updateProposal, { quotationId: this.record.id, proposalId, proposal })).quotation,
+    );
   }
 
   async deleteProposal(proposalId: string): Promise<void> {
@@ -213,7 +262,11 @@ export class QuotationService extends BaseCrudService<QuotationJson> {
   }
 
   async resendInvitation(proposalId: string, { linkOnly = false } = {}) {
-    const { quotation, portalLink, emailSent, vendorEmail } = await this.call(calls.resendInvitation, { id: this.record.id, proposalId, linkOnly });
+    const { quotation, portalLink, emailSent, vendorEmail } = await this.call(calls.resendInvitation, {
+      id: this.record.id,
+      proposalId,
+      linkOnly,
+    });
     this.taken(quotation);
     return { portalLink, emailSent, vendorEmail };
   }

@@ -26,27 +26,61 @@ beforeEach(() => {
 });
 
 it("sends orders without empty numbers and dates, and with every amount", () => {
-  const sentOrder = orders.sanitizeRecord({ ...orders.getModel(), number: "", discountAmount: "" as unknown as number, issueDate: "never", expectedDeliveryDate: "2026-01-05T03:00:00.000Z" });
-  for (const name of ["number", "quotationNumber", "issueDate", "createdAt", "updatedAt"]) expect(sentOrder).not.toHaveProperty(name);
-  expect(sentOrder).toMatchObject({ discountAmount: 0, totalAmount: 0, expectedDeliveryDate: "2026-01-05T03:00:00.000Z" });
+  const sentOrder = orders.sanitizeRecord({
+    ...orders.getModel(),
+    number: "",
+    discountAmount: "" as unknown as number,
+    issueDate: "never",
+    expectedDeliveryDate: "2026-01-05T03:00:00.000Z",
+  });
+  for (const name of ["number", "quotationNumber", "issueDate", "createdAt", "updatedAt"])
+    expect(sentOrder).not.toHaveProperty(name);
+  expect(sentOrder).toMatchObject({
+    discountAmount: 0,
+    totalAmount: 0,
+    expectedDeliveryDate: "2026-01-05T03:00:00.000Z",
+  });
 });
 
 it("asks the list for the chosen filters only", async () => {
   answers = [() => ({ purchaseOrderList: [{ id: "1" }] })];
-  expect(await orders.crudList({ main: "", limit: 0, conditions: [], status: "PURCHASE_ORDER_STATUS_DRAFT", vendorId: "v", issueDateGte: new Date(1_700_000_000_900) })).toEqual([{ id: "1" }]);
+  expect(
+    await orders.crudList({
+      main: "",
+      limit: 0,
+      conditions: [],
+      status: "PURCHASE_ORDER_STATUS_DRAFT",
+      vendorId: "v",
+      issueDateGte: new Date(1_700_000_000_900),
+    }),
+  ).toEqual([{ id: "1" }]);
   expect(await orders.crudList({ status: "", main: "7" })).toEqual([]);
   await orders.crudList({ status: "PURCHASE_ORDER_STATUS_ISSUED,PURCHASE_ORDER_STATUS_PARTIAL" });
   await quotations.crudList({ status: "QUOTATION_STATUS_DRAFT,QUOTATION_STATUS_REQUESTED" });
   expect(sent.pop()!.body).not.toHaveProperty("status");
-  expect(sent.pop()!.body).toMatchObject({ statuses: ["PURCHASE_ORDER_STATUS_ISSUED", "PURCHASE_ORDER_STATUS_PARTIAL"] });
+  expect(sent.pop()!.body).toMatchObject({
+    statuses: ["PURCHASE_ORDER_STATUS_ISSUED", "PURCHASE_ORDER_STATUS_PARTIAL"],
+  });
   expect(sent.map(({ path, body }) => [path, body])).toEqual([
-    ["/purchase-orders/list", { filter: { conditions: [] }, statuses: ["PURCHASE_ORDER_STATUS_DRAFT"], vendorId: "v", issueDateGte: { seconds: 1_700_000_000 } }],
+    [
+      "/purchase-orders/list",
+      {
+        filter: { conditions: [] },
+        statuses: ["PURCHASE_ORDER_STATUS_DRAFT"],
+        vendorId: "v",
+        issueDateGte: { seconds: 1_700_000_000 },
+      },
+    ],
     ["/purchase-orders/list", { filter: { main: "7" } }],
   ]);
 });
 
 it.each<[string, PurchaseOrderJson, string | null]>([
-  ["another supplier takes the address and e-mail of the one before away", { vendorId: "other", vendorEmail: "other@x.example" }, null],
+  [
+    "another supplier takes the address and e-mail of the one before away",
+    { vendorId: "other", vendorEmail: "other@x.example" },
+    null,
+  ],
   ["the same one keeps what was typed", { vendorId: "v", vendorEmail: "typed@x.example" }, "typed@x.example"],
 ])("%s", async (_, before, vendorEmail) => {
   orders.setRecord({ ...orders.getModel(), id: "1", ...before });
@@ -58,14 +92,18 @@ it.each<[string, PurchaseOrderJson, string | null]>([
 it("writes names from outside as text", () => {
   const cell = (vendorTaxId?: string) => orders.styleCell("vendorName", { vendorName: "<b>A&B</b>", vendorTaxId });
   expect(cell("12345678901")).toContain("&lt;b&gt;A&amp;B&lt;/b&gt;");
-  expect([cell("12345678901"), cell("123456789012"), cell()].map((html) => /CPF|CNPJ/.exec(html as string)?.[0])).toEqual(["CPF", "CNPJ", undefined]);
+  expect(
+    [cell("12345678901"), cell("123456789012"), cell()].map((html) => /CPF|CNPJ/.exec(html as string)?.[0]),
+  ).toEqual(["CPF", "CNPJ", undefined]);
 });
 
 it("adds and changes items under what was typed into the header", async () => {
   quotations.setRecord({ id: "q", title: "Cozinha", items: [{ id: "1" }] });
   quotations.record.title = "Cozinha nova";
   const items = quotations.itemsSchema;
-  const stored = (quantity: number) => () => ({ quotation: { id: "q", title: "Cozinha", items: [{ id: "1" }, { id: "2", quantity }] } });
+  const stored = (quantity: number) => () => ({
+    quotation: { id: "q", title: "Cozinha", items: [{ id: "1" }, { id: "2", quantity }] },
+  });
   answers = [stored(3), stored(5)];
   items.newRecord();
   Object.assign(items.record, { productId: "p", quantity: 3 });
@@ -73,7 +111,10 @@ it("adds and changes items under what was typed into the header", async () => {
   expect(items.record).toMatchObject({ id: "2", quantity: 3 });
   items.record.quantity = 5;
   await items.save();
-  expect(sent.map(({ verb, path }) => `${verb} ${path}`)).toEqual(["POST /quotations/q/items", "PUT /quotations/q/items/2"]);
+  expect(sent.map(({ verb, path }) => `${verb} ${path}`)).toEqual([
+    "POST /quotations/q/items",
+    "PUT /quotations/q/items/2",
+  ]);
   expect(quotations.record).toMatchObject({ title: "Cozinha nova", items: [{ id: "1" }, { id: "2", quantity: 5 }] });
   answers = [() => ({ quotation: { id: "q", items: [{ id: "1" }] } })];
   await items.crudDelete();
@@ -83,8 +124,14 @@ it("adds and changes items under what was typed into the header", async () => {
 
 it("takes the quotation's own list of orders when a generation answers none", async () => {
   quotations.setRecord({ id: "q" });
-  answers = [() => ({ quotation: { id: "q", generatedOrders: [{ orderNumber: "7" }] }, purchaseOrderNumber: "7" }), () => ({ quotation: { id: "q" } })];
-  expect(await quotations.generatePurchaseOrder()).toMatchObject({ purchaseOrderNumber: "7", purchaseOrders: [{ orderNumber: "7" }] });
+  answers = [
+    () => ({ quotation: { id: "q", generatedOrders: [{ orderNumber: "7" }] }, purchaseOrderNumber: "7" }),
+    () => ({ quotation: { id: "q" } }),
+  ];
+  expect(await quotations.generatePurchaseOrder()).toMatchObject({
+    purchaseOrderNumber: "7",
+    purchaseOrders: [{ orderNumber: "7" }],
+  });
   expect((await quotations.generatePurchaseOrder("q", "p")).purchaseOrders).toEqual([]);
   expect(sent[0]).toMatchObject({ path: "/quotations/q/generate-purchase-order", body: { id: "q" } });
 });

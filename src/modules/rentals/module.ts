@@ -10,13 +10,28 @@ const suits = ({ tipo }: PedidoJson) => tipo === "TIPO_RENT_CAR";
 export default defineModule({
   key: "rentals",
   routes: [
-    { path: "/veiculos", name: "Vehicle", component: Vehicle, meta: { title: "Veículos", iconClass: "ri-car-line", permission: "vendas.veiculo.consulta" } },
+    {
+      path: "/veiculos",
+      name: "Vehicle",
+      component: Vehicle,
+      meta: { title: "Veículos", iconClass: "ri-car-line", permission: "vendas.veiculo.consulta" },
+    },
     { path: "/locacoes", name: "RentCar", component: RentCar, meta: { title: "Locações", iconClass: "ri-key-2-line" } },
   ],
   menu: {
     rentals: () => ({
       ...menuGroups.sales,
-      items: [{ permission: "vendas.rentcar.consulta", text: "Locações", description: "Reservas, retirada e devolução de carros", route: "/locacoes", searchText: "aluguel carro veículo reserva rent a car", iconClass: "ri-key-2-line", order: 112 }],
+      items: [
+        {
+          permission: "vendas.rentcar.consulta",
+          text: "Locações",
+          description: "Reservas, retirada e devolução de carros",
+          route: "/locacoes",
+          searchText: "aluguel carro veículo reserva rent a car",
+          iconClass: "ri-key-2-line",
+          order: 112,
+        },
+      ],
     }),
   },
   guests: {
@@ -24,7 +39,13 @@ export default defineModule({
       { key: "veiculo", order: -4, text: "Veículo", component: () => import("./RentCarVehicle.vue"), suits },
       { key: "locatario", order: -3, text: "Condutor", component: () => import("./RentCarCustomer.vue"), suits },
       { key: "adicionais", order: -2, text: "Adicionais", component: () => import("./RentCarExtras.vue"), suits },
-      { key: "cobrancasExtras", order: -1, text: "Cobranças extras", component: () => import("./RentCarCharges.vue"), suits },
+      {
+        key: "cobrancasExtras",
+        order: -1,
+        text: "Cobranças extras",
+        component: () => import("./RentCarCharges.vue"),
+        suits,
+      },
     ],
   },
   screens: { Vehicle, RentCar },

@@ -14,7 +14,9 @@ export function useAvailability(service: RentCarService) {
   async function ask(mine: number) {
     const { id, rentCar = {} } = service.record;
     const { vehicleId, startDate, endDate } = rentCar;
-    const isFree = await service.checkVehicleAvailability({ vehicleId, vehicleName: carName(rentCar), startDate, endDate, currentOrderId: id }).catch(() => undefined);
+    const isFree = await service
+      .checkVehicleAvailability({ vehicleId, vehicleName: carName(rentCar), startDate, endDate, currentOrderId: id })
+      .catch(() => undefined);
     if (mine === turn) state.value = isFree === undefined ? "unknown" : isFree ? "free" : "taken";
   }
 
@@ -27,7 +29,13 @@ export function useAvailability(service: RentCarService) {
       clearTimeout(timer);
       const mine = ++turn;
       const { situacao, rentCar: { vehicleId, startDate, endDate, returnedAt } = {} } = service.record;
-      const isAsked = vehicleId && startDate && endDate && Date.parse(endDate) > Date.parse(startDate) && !returnedAt && situacao !== "CANCELADO";
+      const isAsked =
+        vehicleId &&
+        startDate &&
+        endDate &&
+        Date.parse(endDate) > Date.parse(startDate) &&
+        !returnedAt &&
+        situacao !== "CANCELADO";
       state.value = isAsked ? "asking" : "";
       if (isAsked) timer = setTimeout(() => void ask(mine), PAUSE);
     },

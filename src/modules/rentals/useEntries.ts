@@ -14,11 +14,18 @@ interface Options<Entry extends { id?: string; name?: string }> {
 }
 
 /** Entries that are stored one by one. What was typed stays until it has arrived, under the id of its first try. */
-export function useEntries<Entry extends { id?: string; name?: string }>({ form, empty, problem, add, remove }: Options<Entry>) {
+export function useEntries<Entry extends { id?: string; name?: string }>({
+  form,
+  empty,
+  problem,
+  add,
+  remove,
+}: Options<Entry>) {
   const entry = ref<Entry>({ ...empty(), id: newUuid() });
   const isEditing = ref(false);
   const isBusy = shallowRef(false);
-  const told = (title: string, failure: unknown) => $showMessage({ title, type: "error", message: getErrorMessage(failure) });
+  const told = (title: string, failure: unknown) =>
+    $showMessage({ title, type: "error", message: getErrorMessage(failure) });
 
   function renew() {
     entry.value = { ...empty(), id: newUuid() };
@@ -47,7 +54,15 @@ export function useEntries<Entry extends { id?: string; name?: string }>({ form,
   }
 
   async function drop({ id = "", name = "" }: Entry) {
-    if (isBusy.value || (await $confirm(`Excluir "${name}"?`, "Excluir", { confirmButtonText: "Excluir", cancelButtonText: "Voltar", type: "warning" }).catch(() => "cancel")) !== "confirm") return;
+    if (
+      isBusy.value ||
+      (await $confirm(`Excluir "${name}"?`, "Excluir", {
+        confirmButtonText: "Excluir",
+        cancelButtonText: "Voltar",
+        type: "warning",
+      }).catch(() => "cancel")) !== "confirm"
+    )
+      return;
     isBusy.value = true;
     try {
       await form.stored(() => remove(id));
@@ -62,4 +77,7 @@ export function useEntries<Entry extends { id?: string; name?: string }>({ form,
   return { entry, isEditing, isBusy, save, edit, drop, renew };
 }
 
-export const rowActions = [{ id: "edit", text: "Alterar", icon: "edit" }, { id: "remove", text: "Excluir", icon: "ri-delete-bin-line" }];
+export const rowActions = [
+  { id: "edit", text: "Alterar", icon: "edit" },
+  { id: "remove", text: "Excluir", icon: "ri-delete-bin-line" },
+];

@@ -10,7 +10,15 @@ export class ReportSubscriptionService extends BaseCrudService<ReportSubscriptio
   }
 
   override getModel(): ReportSubscriptionJson {
-    return { reportName: "", email: this.appStore?.infoLogin.email ?? "", format: "REPORT_FORMAT_PDF", periodicidade: "PERIODICIDADE_SEMANAL", hora: 8, diaDaSemana: 1, diaDoMes: 1 };
+    return {
+      reportName: "",
+      email: this.appStore?.infoLogin.email ?? "",
+      format: "REPORT_FORMAT_PDF",
+      periodicidade: "PERIODICIDADE_SEMANAL",
+      hora: 8,
+      diaDaSemana: 1,
+      diaDoMes: 1,
+    };
   }
 
   async listOf(reportName: string): Promise<ReportSubscriptionJson[]> {

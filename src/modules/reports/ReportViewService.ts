@@ -25,7 +25,13 @@ export class ReportViewService extends BaseService<ReportViewJson> {
     this.findGridColumns = [
       { name: "name", caption: "Nome", width: 260 },
       { name: "description", caption: "Descrição", width: "*" },
-      { name: "reports_names", caption: "Relatórios", width: "*", calculateCellValue: (view) => view.reports_names?.map((name: string) => this.titles.get(name) ?? name).join(" · ") },
+      {
+        name: "reports_names",
+        caption: "Relatórios",
+        width: "*",
+        calculateCellValue: (view) =>
+          view.reports_names?.map((name: string) => this.titles.get(name) ?? name).join(" · "),
+      },
     ];
     this.findFilters = [
       { name: "main", label: "Consulta principal", type: "textbox", width: "300px", default: "" },
@@ -38,10 +44,21 @@ export class ReportViewService extends BaseService<ReportViewJson> {
     return { id: null as unknown as string, name: "", description: "", reports_names: [] };
   }
 
-  override async crudList({ main, category, ids, conditions, orConditions, orderBy, limit, page }: ListParams = {}): Promise<ReportViewJson[]> {
+  override async crudList({
+    main,
+    category,
+    ids,
+    conditions,
+    orConditions,
+    orderBy,
+    limit,
+    page,
+  }: ListParams = {}): Promise<ReportViewJson[]> {
     const filter = { ...(main && { main }), conditions, orConditions, orderBy, limit, page };
     return noted("listar visões de relatórios", async () => {
-      const request = { filter, ...(category ? { category } : {}), ...(ids && { ids }) } as Parameters<typeof this.call>[1];
+      const request = { filter, ...(category ? { category } : {}), ...(ids && { ids }) } as Parameters<
+        typeof this.call
+      >[1];
       const [{ reportViewList }, reports] = await Promise.all([this.call(calls.list, request), this.getReportsList()]);
       this.titles = new Map(reports.map(({ nome = "", descricao }) => [nome, descricao || nome]));
       return reportViewList ?? [];
@@ -49,12 +66,16 @@ export class ReportViewService extends BaseService<ReportViewJson> {
   }
 
   override async crudCreate(): Promise<{ record: ReportViewJson }> {
-    return noted("criar visão de relatório", async () => this.taken(await this.call(calls.create, { reportView: this.record })));
+    return noted("criar visão de relatório", async () =>
+      this.taken(await this.call(calls.create, { reportView: this.record })),
+    );
   }
 
   override async crudUpdate(): Promise<{ record: ReportViewJson }> {
     const { id } = this.record;
-    return noted("atualizar visão de relatório", async () => this.taken(await this.call(calls.update, { id, reportView: this.record })));
+    return noted("atualizar visão de relatório", async () =>
+      this.taken(await this.call(calls.update, { id, reportView: this.record })),
+    );
   }
 
   override async crudDelete(id = this.record.id): Promise<DeleteResult> {

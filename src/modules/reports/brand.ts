@@ -1,7 +1,6 @@
 /** The system's own layouts name it in their foot; there companies of a reseller read his system's name. */
 import { escapeXml } from "./shared/escape.ts";
 
-
 export const PRODUCT = "Orbiva";
 
 export interface Brand {
@@ -37,6 +36,8 @@ export function brandLayout(template: string, brand: Brand): string {
     return JSON.stringify(mapTexts(JSON.parse(template), (text) => rewrite(text, brand)));
   } catch {
     // A page instead of blocks: only the texts between its tags.
-    return template.replace(/[^<>]+/g, (text) => rewrite(text, { ...brand, systemName: escapeXml(brand.systemName!), site: brand.site && escapeXml(brand.site) }));
+    return template.replace(/[^<>]+/g, (text) =>
+      rewrite(text, { ...brand, systemName: escapeXml(brand.systemName!), site: brand.site && escapeXml(brand.site) }),
+    );
   }
 }

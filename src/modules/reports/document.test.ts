@@ -9,7 +9,15 @@ import { fill, findFormat, unitsOf } from "./shared/values";
 
 describe("places for values", () => {
   const scope = {
-    value: { nome: "Café", total: 1234.5, itens: [{ nome: "Pão" }], entregue: true, venda: { numero: 1234 }, vazio: null, quando: "2026-12-23T15:30:00-03:00" },
+    value: {
+      nome: "Café",
+      total: 1234.5,
+      itens: [{ nome: "Pão" }],
+      entregue: true,
+      venda: { numero: 1234 },
+      vazio: null,
+      quando: "2026-12-23T15:30:00-03:00",
+    },
     outer: { value: { org: { name: "Loja" }, nome: "fora" } },
   };
   it.each([
@@ -47,30 +55,62 @@ describe("places for values", () => {
 });
 
 const table = (block: Partial<Block["table"]>): Layout => ({
-  content: [{ table: { rows: "data", columns: [{ title: "Cliente", value: "{nome}" }, { title: "Valor", value: "{valor|moeda}", total: true }], ...block } }],
+  content: [
+    {
+      table: {
+        rows: "data",
+        columns: [
+          { title: "Cliente", value: "{nome}" },
+          { title: "Valor", value: "{valor|moeda}", total: true },
+        ],
+        ...block,
+      },
+    },
+  ],
 });
-const linesOf = (layout: Layout, data: unknown): Line[] => (buildDocument(layout, data).content[0] as Node & { kind: "table" }).lines;
-const written = (line: Line) => (line.kind === "row" ? line.cells.map(({ text }) => text).join(" ") : line.kind === "total" ? `${line.text}: ${line.cells.at(-1)?.text}` : line.text);
+const linesOf = (layout: Layout, data: unknown): Line[] =>
+  (buildDocument(layout, data).content[0] as Node & { kind: "table" }).lines;
+const written = (line: Line) =>
+  line.kind === "row"
+    ? line.cells.map(({ text }) => text).join(" ")
+    : line.kind === "total"
+      ? `${line.text}: ${line.cells.at(-1)?.text}`
+      : line.text;
 
 describe("tables", () => {
   it("add whole cents: what stands on the paper adds up", () => {
     const data = Array.from({ length: 10 }, () => ({ nome: "A", valor: 0.1 }));
     expect(written(linesOf(table({}), data).at(-1)!)).toBe("Total: R$ 1,00");
     // Each value counts as it is shown.
-    expect(written(linesOf(table({}), [{ valor: 0.004 }, { valor: 0.004 }, { valor: 0.004 }]).at(-1)!)).toBe("Total: R$ 0,00");
+    expect(written(linesOf(table({}), [{ valor: 0.004 }, { valor: 0.004 }, { valor: 0.004 }]).at(-1)!)).toBe(
+      "Total: R$ 0,00",
+    );
   });
 
   it("put rows together by a value, in its order, and total each group", () => {
-    const data = [{ nome: "B", valor: 2, uf: { nome: "SP" } }, { nome: "A", valor: 1, uf: { nome: "MG" } }, { nome: "C", valor: 3, uf: { nome: "SP" } }, { nome: "D", valor: 4 }];
+    const data = [
+      { nome: "B", valor: 2, uf: { nome: "SP" } },
+      { nome: "A", valor: 1, uf: { nome: "MG" } },
+      { nome: "C", valor: 3, uf: { nome: "SP" } },
+      { nome: "D", valor: 4 },
+    ];
     expect(linesOf(table({ groups: ["uf.nome"] }), data).map(written)).toEqual([
-      "MG", "A R$ 1,00", "Total de MG (1): R$ 1,00",
-      "SP", "B R$ 2,00", "C R$ 3,00", "Total de SP (2): R$ 5,00",
-      "Não informado", "D R$ 4,00", "Total de Não informado (1): R$ 4,00",
+      "MG",
+      "A R$ 1,00",
+      "Total de MG (1): R$ 1,00",
+      "SP",
+      "B R$ 2,00",
+      "C R$ 3,00",
+      "Total de SP (2): R$ 5,00",
+      "Não informado",
+      "D R$ 4,00",
+      "Total de Não informado (1): R$ 4,00",
       "Total: R$ 10,00",
     ]);
   });
 
-  it("say that there is nothing", () => expect(linesOf(table({}), []).map(written)).toEqual(["Nenhum registro encontrado."]));
+  it("say that there is nothing", () =>
+    expect(linesOf(table({}), []).map(written)).toEqual(["Nenhum registro encontrado."]));
 });
 
 it("shows the same lines, total and change on a sheet and on a roll", async () => {
@@ -80,27 +120,63 @@ it("shows the same lines, total and change on a sheet and on a roll", async () =
     { when: "troco", text: "Troco {troco|moeda}" },
     { when: "desconto", text: "Desconto {desconto|moeda}" },
   ];
-  const data = { valorTotal: 247.88, troco: 2.12, desconto: 0, itens: [{ nome: "Café", total: 200 }, { nome: "Filtro", total: 47.88 }] };
+  const data = {
+    valorTotal: 247.88,
+    troco: 2.12,
+    desconto: 0,
+    itens: [
+      { nome: "Café", total: 200 },
+      { nome: "Filtro", total: 47.88 },
+    ],
+  };
   const bodies = await Promise.all(
-    (["A4", "80mm"] as const).map(async (size) => (await writeHtml(buildDocument({ page: { size }, content }, data))).replace(/^.*<body>/s, "")),
+    (["A4", "80mm"] as const).map(async (size) =>
+      (await writeHtml(buildDocument({ page: { size }, content }, data))).replace(/^.*<body>/s, ""),
+    ),
   );
   expect(bodies[0]).toBe(bodies[1]);
-  expect(bodies[0]!.replace(/<[^>]+>/g, "|")).toContain("1. Café R$ 200,00||2. Filtro R$ 47,88||Total R$ 247,88||Troco R$ 2,12|");
+  expect(bodies[0]!.replace(/<[^>]+>/g, "|")).toContain(
+    "1. Café R$ 200,00||2. Filtro R$ 47,88||Total R$ 247,88||Troco R$ 2,12|",
+  );
   expect(bodies[0]).not.toContain("Desconto");
 });
 
 it("an item shows what is its own: the order's discount is not that of each item", () => {
-  const order = { numero: 7, desconto: 41.71, itens: [{ nome: "Café" }, { nome: "Chá", desconto: 1 }], org: { name: "Loja" } };
-  const content: Block[] = [{ each: "itens", content: [{ text: "{nome} {desconto|moeda} {..numero} {org.name}" }, { when: "desconto", text: "!" }] }];
+  const order = {
+    numero: 7,
+    desconto: 41.71,
+    itens: [{ nome: "Café" }, { nome: "Chá", desconto: 1 }],
+    org: { name: "Loja" },
+  };
+  const content: Block[] = [
+    {
+      each: "itens",
+      content: [{ text: "{nome} {desconto|moeda} {..numero} {org.name}" }, { when: "desconto", text: "!" }],
+    },
+  ];
   const texts = buildDocument({ content }, order).content.map((node) => node.kind === "text" && node.text);
   expect(texts).toEqual(["Café  7 Loja", "Chá R$ 1,00 7 Loja", "!"]);
 });
 
 it("never lets data become markup or a formula", async () => {
-  const document = buildDocument(table({}), [{ nome: "=1+1", valor: 1 }, { nome: "<img src=x onerror=alert(1)>", valor: 2.5 }], "Vendas");
+  const document = buildDocument(
+    table({}),
+    [
+      { nome: "=1+1", valor: 1 },
+      { nome: "<img src=x onerror=alert(1)>", valor: 2.5 },
+    ],
+    "Vendas",
+  );
   expect(await writeHtml(document)).not.toContain("<img");
   expect(writeTables(document)).toBe("\uFEFFCliente;Valor\r\n'=1+1;1\r\n<img src=x onerror=alert(1)>;2,5\r\n");
-  const grouped = buildDocument(table({ groups: ["uf"] }), [{ nome: "Ana", valor: 1, uf: "SP" }, { nome: "Bia", valor: 2, uf: "MG" }], "Vendas");
+  const grouped = buildDocument(
+    table({ groups: ["uf"] }),
+    [
+      { nome: "Ana", valor: 1, uf: "SP" },
+      { nome: "Bia", valor: 2, uf: "MG" },
+    ],
+    "Vendas",
+  );
   expect(writeTables(grouped)).toBe("\uFEFFGrupo;Cliente;Valor\r\nMG;Bia;2\r\nSP;Ana;1\r\n");
   const sheet = new TextDecoder().decode(unzipSync(writeWorkbook(document))["xl/worksheets/sheet1.xml"]);
   expect(sheet).toContain('<c t="inlineStr" s="0"><is><t xml:space="preserve">=1+1</t>');
@@ -117,7 +193,8 @@ it.each([
 describe("what is to be printed is known by its content", () => {
   const template = JSON.stringify({ content: [{ text: "{numero}" }] });
   const page = "<!doctype html><p>Vale</p>";
-  it("a finished page, also under a key", () => expect(openPrint({ template, data: page })).toEqual({ kind: "page", html: page }));
+  it("a finished page, also under a key", () =>
+    expect(openPrint({ template, data: page })).toEqual({ kind: "page", html: page }));
   it.each([
     ["text", '{"numero":7}'],
     ["an object", { numero: 7 }],
@@ -125,11 +202,15 @@ describe("what is to be printed is known by its content", () => {
   ])("%s with the module's layout", (_, data) => {
     expect(openPrint({ template, data })).toMatchObject({ document: { content: [{ text: "7" }] } });
   });
-  it("data that bring their layout", () => expect(openPrint({ data: { template, numero: 8 } })).toMatchObject({ document: { content: [{ text: "8" }] } }));
+  it("data that bring their layout", () =>
+    expect(openPrint({ data: { template, numero: 8 } })).toMatchObject({ document: { content: [{ text: "8" }] } }));
   it("data without any", () => expect(openPrint({ data: { numero: 8 } })).toBeUndefined());
   it("a page with places, whose values are escaped and filled once", () => {
     const html = "<ul>{#itens}<li>{nome}</li>{/itens}{^itens}vazio{/itens}</ul>{segredo}";
     const data = { itens: [{ nome: "<b>" }, { nome: "{segredo}" }], segredo: "x" };
-    expect(openPrint({ template: html, data })).toEqual({ kind: "page", html: "<ul><li>&lt;b&gt;</li><li>{segredo}</li></ul>x" });
+    expect(openPrint({ template: html, data })).toEqual({
+      kind: "page",
+      html: "<ul><li>&lt;b&gt;</li><li>{segredo}</li></ul>x",
+    });
   });
 });

@@ -1,7 +1,18 @@
 /** Layout and data become a document: all values in their places, and from it page, PDF and workbook. */
 import { groupBy } from "../../core/format/lists.ts";
 import type { Align, Block, Layout, Page, Style, TableBlock } from "./shared/layout.ts";
-import { fill, findFormat, isEmpty, numberOf, onlyPlace, placesIn, readValue, spend, unitsOf, type Scope } from "./shared/values.ts";
+import {
+  fill,
+  findFormat,
+  isEmpty,
+  numberOf,
+  onlyPlace,
+  placesIn,
+  readValue,
+  spend,
+  unitsOf,
+  type Scope,
+} from "./shared/values.ts";
 
 export interface Cell {
   text: string;
@@ -74,7 +85,15 @@ export function buildDocument(layout: Layout, data: unknown, title = ""): PrintD
 
 function styleOf({ bold, italic, size, align, color, space, box }: Block): Style {
   const isColor = color && /^#([\da-f]{3}|[\da-f]{6})$/i.test(color);
-  return { bold, italic, size: Number(size) || undefined, align, color: isColor ? color : undefined, space: Number(space) || undefined, box };
+  return {
+    bold,
+    italic,
+    size: Number(size) || undefined,
+    align,
+    color: isColor ? color : undefined,
+    space: Number(space) || undefined,
+    box,
+  };
 }
 
 function listAt(path: string, scope: Scope): unknown[] {
@@ -102,7 +121,10 @@ function writeBlock(block: Block, scope: Scope): Node[] {
   if (block.columns) {
     const cells = block.columns
       .filter(({ when }) => !when || !isEmpty(readValue(when, scope)))
-      .map((column) => ({ width: Number(column.width) || 1, nodes: writeBlock({ ...column, width: undefined }, scope) }));
+      .map((column) => ({
+        width: Number(column.width) || 1,
+        nodes: writeBlock({ ...column, width: undefined }, scope),
+      }));
     return [{ kind: "columns", cells, style }];
   }
   if (block.content) return [{ kind: "group", nodes: inside(block.content), style }];
@@ -117,15 +139,21 @@ function writeBlock(block: Block, scope: Scope): Node[] {
   }
   if (block.line) return [{ kind: "line", dashed: block.line === "dashed", style }];
   if (block.pageBreak) return [{ kind: "pageBreak", style }];
-  if (block.card) return [{ kind: "card", title: fill(block.card.title, scope), value: fill(block.card.value, scope), style }];
+  if (block.card)
+    return [{ kind: "card", title: fill(block.card.title, scope), value: fill(block.card.value, scope), style }];
   if (block.chart) {
     const { type = "bar", title = "", rows, label, limit = 12 } = block.chart;
     // "valorTotal|moeda" says how the sums are written.
     const [value = "", format] = block.chart.value.split("|");
     const entries = chartEntries(listAt(rows, scope), { label, value, limit, scope });
     // Time and other steps keep their order; shares read best by size.
-    const sorted = type === "line" ? entries : entries.toSorted((a, b) => Number(a.label === OTHERS) - Number(b.label === OTHERS) || b.value - a.value);
-    return [{ kind: "chart", chart: { type, title: fill(title, scope), entries: sorted, format }, width, height, style }];
+    const sorted =
+      type === "line"
+        ? entries
+        : entries.toSorted((a, b) => Number(a.label === OTHERS) - Number(b.label === OTHERS) || b.value - a.value);
+    return [
+      { kind: "chart", chart: { type, title: fill(title, scope), entries: sorted, format }, width, height, style },
+    ];
   }
   return [{ kind: "text", text: fill(block.text ?? "", scope), label: block.label && fill(block.label, scope), style }];
 }
@@ -178,7 +206,8 @@ function readerOf({ title = "", value, align, total }: TableBlock["columns"][num
       const text = fill(value, row);
       const found = whole && readValue(whole.path, row);
       // The number of a document is one as well: a spreadsheet sorts by it.
-      if (decimals === undefined) return whole && !whole.format && typeof found === "number" ? { text, number: found } : { text };
+      if (decimals === undefined)
+        return whole && !whole.format && typeof found === "number" ? { text, number: found } : { text };
       const number = numberOf(found);
       return number === undefined ? { text } : { text, number: unitsOf(number, decimals) / 10 ** decimals };
     },
@@ -208,7 +237,12 @@ function writeTable(table: TableBlock, scope: Scope, style: Style): Node {
       return;
     }
     for (const [name, members] of groupRows(rows, group)) {
-      lines.push({ kind: "group", level, name, text: hasSums ? name : `${name} (${members.length.toLocaleString("pt-BR")})` });
+      lines.push({
+        kind: "group",
+        level,
+        name,
+        text: hasSums ? name : `${name} (${members.length.toLocaleString("pt-BR")})`,
+      });
       writeRows(members, further, level + 1);
       total(members, level, `Total de ${name} (${members.length.toLocaleString("pt-BR")})`);
     }
@@ -223,7 +257,10 @@ function writeTable(table: TableBlock, scope: Scope, style: Style): Node {
 function sumOf({ sum, decimals = 4 }: Reader, rows: Entry[]): Cell | undefined {
   if (!sum) return undefined;
   spend(rows.length / 8);
-  const units = rows.reduce((whole, { scope }) => whole + unitsOf(numberOf(readValue(sum.path, scope)) ?? 0, decimals), 0);
+  const units = rows.reduce(
+    (whole, { scope }) => whole + unitsOf(numberOf(readValue(sum.path, scope)) ?? 0, decimals),
+    0,
+  );
   const number = units / 10 ** decimals;
   return { text: sum.write(number), number };
 }
@@ -251,5 +288,11 @@ function withWidths(readers: Reader[], table: TableBlock, entries: Entry[]): Col
     return Math.min(Math.max(usual, title.length, 3), 40) + 2;
   });
   const sum = sizes.reduce((whole, size) => whole + size, 0);
-  return readers.map(({ title, align, decimals, isMoney }, index) => ({ title, align, decimals, isMoney, width: sizes[index]! / sum }));
+  return readers.map(({ title, align, decimals, isMoney }, index) => ({
+    title,
+    align,
+    decimals,
+    isMoney,
+    width: sizes[index]! / sum,
+  }));
 }

@@ -8,9 +8,24 @@ const ReportPlan = () => import("./plans/ReportPlan.vue");
 export default defineModule({
   key: "reports",
   routes: [
-    { path: "/ui/reports", name: "Reports", component: Reports, meta: { title: "Relatórios", iconClass: "ri-file-chart-line", singleTab: true } },
-    { path: "/planos-relatorio", name: "ReportPlan", component: ReportPlan, meta: { title: "Planos de relatórios", iconClass: "ri-calendar-schedule-line" } },
-    { path: "/visoes-relatorio", name: "ReportView", component: ReportView, meta: { title: "Visões de relatórios", iconClass: "ri-folder-chart-line" } },
+    {
+      path: "/ui/reports",
+      name: "Reports",
+      component: Reports,
+      meta: { title: "Relatórios", iconClass: "ri-file-chart-line", singleTab: true },
+    },
+    {
+      path: "/planos-relatorio",
+      name: "ReportPlan",
+      component: ReportPlan,
+      meta: { title: "Planos de relatórios", iconClass: "ri-calendar-schedule-line" },
+    },
+    {
+      path: "/visoes-relatorio",
+      name: "ReportView",
+      component: ReportView,
+      meta: { title: "Visões de relatórios", iconClass: "ri-folder-chart-line" },
+    },
   ],
   menu: {
     reports: () => ({

@@ -55,9 +55,13 @@ export async function makeFile(print: Print, format: FileFormat): Promise<Blob> 
       if (countRows(document.content) > MAX_PDF_ROWS) {
         throw new Error('Este relatório é longo demais para o PDF direto. Use "Imprimir" e escolha "Salvar como PDF".');
       }
-      return new Blob([(await writePdf(document, { make: makePdf, readImage })) as Uint8Array<ArrayBuffer>], { type: "application/pdf" });
+      return new Blob([(await writePdf(document, { make: makePdf, readImage })) as Uint8Array<ArrayBuffer>], {
+        type: "application/pdf",
+      });
     case "REPORT_FORMAT_XLSX":
-      return new Blob([writeWorkbook(document)], { type: "application/vnd.openxmlformats-officedocument.spreadsheetml.sheet" });
+      return new Blob([writeWorkbook(document)], {
+        type: "application/vnd.openxmlformats-officedocument.spreadsheetml.sheet",
+      });
     case "REPORT_FORMAT_CSV":
       return new Blob([writeTables(document)], { type: "text/csv" });
     default:
@@ -73,10 +77,14 @@ function measure(html: string, width: number): Promise<number> {
     frame.setAttribute("sandbox", "allow-same-origin");
     frame.setAttribute("style", `position:fixed;left:-9999px;width:${width}mm;height:10px;border:0`);
     frame.srcdoc = html;
-    frame.addEventListener("load", () => {
-      resolve((frame.contentDocument!.body.offsetHeight * 25.4) / 96);
-      frame.remove();
-    }, { once: true });
+    frame.addEventListener(
+      "load",
+      () => {
+        resolve((frame.contentDocument!.body.offsetHeight * 25.4) / 96);
+        frame.remove();
+      },
+      { once: true },
+    );
     document.body.append(frame);
   });
 }
@@ -86,6 +94,8 @@ export async function printOut(print: Print, name: string): Promise<void> {
   if (print.kind === "page") return runInSandbox(print.html, name);
   const { page } = print.document;
   // A little more than the content, so that rounding never cuts off the last line onto a second page.
-  const length = isRoll(page) ? (await measure(await writeHtml(print.document, { forPaper: true }), sheetOf(page).width)) + 2 : undefined;
+  const length = isRoll(page)
+    ? (await measure(await writeHtml(print.document, { forPaper: true }), sheetOf(page).width)) + 2
+    : undefined;
   return runInSandbox(await writeHtml(print.document, { forPaper: true, length }), name);
 }

@@ -8,12 +8,30 @@ import { useAiLayout } from "./useAiLayout";
 vi.mock("@/core/dialogs", () => ({ $alert: vi.fn(), $showMessage: vi.fn() }));
 beforeEach(() => vi.clearAllMocks());
 
-const report: ReportJson = { id: "r", nome: "R", descricao: "Recibo", template: "{}", framework: "FRAMEWORK_TYPE_BLOCKS", padraoSistema: true, padrao: true };
+const report: ReportJson = {
+  id: "r",
+  nome: "R",
+  descricao: "Recibo",
+  template: "{}",
+  framework: "FRAMEWORK_TYPE_BLOCKS",
+  padraoSistema: true,
+  padrao: true,
+};
 const answer = { template: "<p>", framework: "FRAMEWORK_TYPE_HTML" };
 function use(service: Partial<Record<keyof ReportService, unknown>>) {
   const saved = vi.fn();
-  const reader = async (file: File) => (file.name === "a.png" ? { imagem: "AA", mimeType: "image/png" } : { imagem: "", mimeType: "" });
-  return { saved, ai: useAiLayout({ report: () => report, data: () => '{"nome":"Ana"}', saved, reader, service: service as unknown as ReportService }) };
+  const reader = async (file: File) =>
+    file.name === "a.png" ? { imagem: "AA", mimeType: "image/png" } : { imagem: "", mimeType: "" };
+  return {
+    saved,
+    ai: useAiLayout({
+      report: () => report,
+      data: () => '{"nome":"Ana"}',
+      saved,
+      reader,
+      service: service as unknown as ReportService,
+    }),
+  };
 }
 const pick = (name: string) => ({ files: [new File([""], name)], value: "C:\\" }) as unknown as HTMLInputElement;
 
@@ -23,7 +41,15 @@ it("sends invented data, and starts anew in another technology", async () => {
   await ai.pickImage(pick("a.png"));
   ai.instruction.value = "  maior  ";
   await ai.generate();
-  expect(editLayoutWithAi).toHaveBeenCalledWith({ template: "{}", framework: "FRAMEWORK_TYPE_BLOCKS", instruction: "maior", image: "AA", mimeType: "image/png", data: '{"nome":"Exemplo 1"}', aiIntegrationId: "" });
+  expect(editLayoutWithAi).toHaveBeenCalledWith({
+    template: "{}",
+    framework: "FRAMEWORK_TYPE_BLOCKS",
+    instruction: "maior",
+    image: "AA",
+    mimeType: "image/png",
+    data: '{"nome":"Exemplo 1"}',
+    aiIntegrationId: "",
+  });
   expect([ai.instruction.value, ai.image.value]).toEqual(["", undefined]);
   await ai.generate();
   expect(editLayoutWithAi).toHaveBeenLastCalledWith(expect.objectContaining({ template: "" }));
@@ -50,7 +76,15 @@ it("saves a system model as a copy", async () => {
 });
 
 it("invents values that tell nothing of anybody", () => {
-  const data = { data: Array.from({ length: 9 }, () => ({ nome: "Ana Prado", cpf: "123.456.789-09", email: "ana@x.com", valor: 12.34, situacao: "SITUACAO_ATIVO" })) };
+  const data = {
+    data: Array.from({ length: 9 }, () => ({
+      nome: "Ana Prado",
+      cpf: "123.456.789-09",
+      email: "ana@x.com",
+      valor: 12.34,
+      situacao: "SITUACAO_ATIVO",
+    })),
+  };
   const text = JSON.stringify(inventData(data));
   expect(text).not.toMatch(/Ana|456\.789|ana@|12\.34/);
   expect(JSON.parse(text).data).toHaveLength(3);

@@ -16,7 +16,12 @@ const IMAGES = ["image/jpeg", "image/png", "image/webp"];
 
 /** The content of a picture; empty for any other file. */
 async function readImage(file: File): Promise<ReadImage> {
-  const isImage = IMAGES.includes(file.type) && (await createImageBitmap(file).then((picture) => (picture.close(), true), () => false));
+  const isImage =
+    IMAGES.includes(file.type) &&
+    (await createImageBitmap(file).then(
+      (picture) => (picture.close(), true),
+      () => false,
+    ));
   return isImage ? { imagem: await getBase64(file), mimeType: file.type } : { imagem: "", mimeType: "" };
 }
 
@@ -31,7 +36,14 @@ export interface AiLayoutOptions {
 }
 
 /** Asks an AI for a layout, which stays pending until the user saves it. */
-export function useAiLayout({ report, data, integrationId = () => "", saved, service = new ReportService(), reader = readImage }: AiLayoutOptions) {
+export function useAiLayout({
+  report,
+  data,
+  integrationId = () => "",
+  saved,
+  service = new ReportService(),
+  reader = readImage,
+}: AiLayoutOptions) {
   const framework = ref<FrameworkTypeJson>(report().framework || "FRAMEWORK_TYPE_BLOCKS");
   const instruction = ref("");
   const image = shallowRef<ReadImage & { name: string }>();
@@ -41,7 +53,12 @@ export function useAiLayout({ report, data, integrationId = () => "", saved, ser
   const isOpen = ref(false);
   const current = computed(() => pending.value ?? report());
 
-  const fail = (error: unknown) => void $alert({ title: "Layout com IA", text: getErrorMessage(error, "Não foi possível concluir o pedido."), icon: "error" });
+  const fail = (error: unknown) =>
+    void $alert({
+      title: "Layout com IA",
+      text: getErrorMessage(error, "Não foi possível concluir o pedido."),
+      icon: "error",
+    });
 
   async function pickImage(input: HTMLInputElement): Promise<void> {
     const file = input.files?.[0];

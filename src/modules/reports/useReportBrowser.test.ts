@@ -7,9 +7,22 @@ import { useNoticeStore } from "@/core/stores/notice";
 import type { ReportService } from "./shared/ReportService";
 import { useReportBrowser } from "./useReportBrowser";
 
-const report = (nome: string, more: ReportJson = {}): ReportJson => ({ id: nome, nome, descricao: nome, modulo: "pedido_impressao", tipo: "REPORT", categoria: "Vendas", datasource: "pedido", ...more });
+const report = (nome: string, more: ReportJson = {}): ReportJson => ({
+  id: nome,
+  nome,
+  descricao: nome,
+  modulo: "pedido_impressao",
+  tipo: "REPORT",
+  categoria: "Vendas",
+  datasource: "pedido",
+  ...more,
+});
 const answers = (reportList: ReportJson[], more: Partial<Record<keyof ReportService, unknown>> = {}) =>
-  ({ listReports: vi.fn(async () => ({ reportList })), getReportData: vi.fn(async () => "[]"), ...more }) as unknown as ReportService;
+  ({
+    listReports: vi.fn(async () => ({ reportList })),
+    getReportData: vi.fn(async () => "[]"),
+    ...more,
+  }) as unknown as ReportService;
 const month = (value: string) => ({ conditions: [{ fieldName: "mes", value }] });
 
 beforeEach(() => setActivePinia(createPinia()));
@@ -30,7 +43,11 @@ describe("opening", () => {
   it("asks for dashboards under their own key", async () => {
     const service = answers(list);
     await useReportBrowser({ type: "dashboard", module: "pedido_relatorios" }, service).start();
-    expect(service.listReports).toHaveBeenCalledWith({ filter: { limit: 100 }, tipo: "DASHBOARD", modulo: "pedido_dashboard" });
+    expect(service.listReports).toHaveBeenCalledWith({
+      filter: { limit: 100 },
+      tipo: "DASHBOARD",
+      modulo: "pedido_dashboard",
+    });
   });
 
   it("tells a list that did not come from an empty one, and works at the next try", async () => {
@@ -45,7 +62,10 @@ describe("opening", () => {
 
 describe("data", () => {
   const [a, b, other] = [report("A"), report("B"), report("C", { categoria: "Caixa" })];
-  const getReportData = vi.fn(async (_source: string, filter?: { conditions: { value: string }[] }, entry?: ReportJson) => `${entry!.nome}:${filter?.conditions[0]!.value ?? ""}`);
+  const getReportData = vi.fn(
+    async (_source: string, filter?: { conditions: { value: string }[] }, entry?: ReportJson) =>
+      `${entry!.nome}:${filter?.conditions[0]!.value ?? ""}`,
+  );
 
   it("of one filter never stand under another", async () => {
     const browser = useReportBrowser({}, answers([a, b, other], { getReportData }));
@@ -65,7 +85,9 @@ describe("data", () => {
 
   it("that come late stay with their own report", async () => {
     let arrive = (_: string) => {};
-    const slow = vi.fn((_s: string, _f: unknown, entry: ReportJson) => (entry.nome === "A" ? new Promise<string>((resolve) => (arrive = resolve)) : Promise.resolve("B")));
+    const slow = vi.fn((_s: string, _f: unknown, entry: ReportJson) =>
+      entry.nome === "A" ? new Promise<string>((resolve) => (arrive = resolve)) : Promise.resolve("B"),
+    );
     const browser = useReportBrowser({ autoFilter: true }, answers([a, b], { getReportData: slow }));
     await browser.start();
     const first = browser.open(a);
@@ -79,7 +101,10 @@ describe("data", () => {
 
   it("of the caller are drawn with every layout and nothing is called", async () => {
     const service = answers([a, b]);
-    const browser = useReportBrowser({ reportMode: true, autoFilter: true, module: "x", reportData: { numero: 1 } }, service);
+    const browser = useReportBrowser(
+      { reportMode: true, autoFilter: true, module: "x", reportData: { numero: 1 } },
+      service,
+    );
     await browser.start();
     await browser.open(b);
     expect(browser.shownData.value).toBe('{"numero":1}');
@@ -90,14 +115,27 @@ describe("data", () => {
 describe("changing layouts", () => {
   it("a system model stays, and the next save goes on from its copy", async () => {
     const model = report("M", { padraoSistema: true, padrao: true, template: "1" });
-    const saveLayout = vi.fn(async (_id: string, entry: ReportJson) => ({ ...entry, id: "copy", nome: "M_copia", padraoSistema: false }));
-    const browser = useReportBrowser({ reportMode: true, module: "x", reportData: "{}" }, answers([model], { saveLayout }));
+    const saveLayout = vi.fn(async (_id: string, entry: ReportJson) => ({
+      ...entry,
+      id: "copy",
+      nome: "M_copia",
+      padraoSistema: false,
+    }));
+    const browser = useReportBrowser(
+      { reportMode: true, module: "x", reportData: "{}" },
+      answers([model], { saveLayout }),
+    );
     await browser.start();
     // A double click: both get the answer of one call.
     await Promise.all([1, 2].map(() => browser.saveLayout({ ...model, template: "2" })));
-    expect(saveLayout).toHaveBeenCalledWith("M", expect.objectContaining({ descricao: "M (cópia)", padrao: false, template: "2" }));
+    expect(saveLayout).toHaveBeenCalledWith(
+      "M",
+      expect.objectContaining({ descricao: "M (cópia)", padrao: false, template: "2" }),
+    );
     expect(browser.report.value).toMatchObject({ id: "copy", template: "2" });
-    expect(useNoticeStore().notices.at(-1)?.message).toBe('O modelo do sistema não muda: salvo como "M (cópia)" (nome M_copia).');
+    expect(useNoticeStore().notices.at(-1)?.message).toBe(
+      'O modelo do sistema não muda: salvo como "M (cópia)" (nome M_copia).',
+    );
     await browser.saveLayout({ ...browser.report.value!, template: "3" });
     expect(saveLayout).toHaveBeenLastCalledWith("copy", expect.objectContaining({ template: "3" }));
     expect(browser.report.value?.template).toBe("3");
@@ -107,7 +145,10 @@ describe("changing layouts", () => {
   it("fetches the data anew for a changed layout, which may name more of them", async () => {
     const getReportData = vi.fn(async () => "[]");
     const own = report("A");
-    const browser = useReportBrowser({ autoFilter: true }, answers([own], { getReportData, saveLayout: async (_id: string, entry: ReportJson) => entry }));
+    const browser = useReportBrowser(
+      { autoFilter: true },
+      answers([own], { getReportData, saveLayout: async (_id: string, entry: ReportJson) => entry }),
+    );
     await browser.start();
     await browser.open(own);
     await browser.saveLayout({ ...own, template: "2" });
@@ -116,7 +157,10 @@ describe("changing layouts", () => {
   });
 
   it("marks the chosen default alone, whichever report is open", async () => {
-    const browser = useReportBrowser({ reportMode: true, module: "x" }, answers([report("A", { padrao: true }), report("B")], { setDefaultReport: vi.fn(async () => {}) }));
+    const browser = useReportBrowser(
+      { reportMode: true, module: "x" },
+      answers([report("A", { padrao: true }), report("B")], { setDefaultReport: vi.fn(async () => {}) }),
+    );
     await browser.start();
     await browser.setDefault(browser.reports.value[1]!);
     expect(browser.reports.value.map(({ padrao }) => padrao)).toEqual([false, true]);

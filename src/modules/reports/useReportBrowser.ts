@@ -48,11 +48,13 @@ export function useReportBrowser(options: ReportBrowserOptions, service = new Re
 
   /** Under name and filter: January's figures never stand under February. */
   const memory = new Map<string, string>();
-  const filterOf = ({ categoria = "" }: ReportJson) => (filter.value && filter.value.category === categoria ? filter.value.values : undefined);
+  const filterOf = ({ categoria = "" }: ReportJson) =>
+    filter.value && filter.value.category === categoria ? filter.value.values : undefined;
   const keyOf = (entry: ReportJson) => JSON.stringify([entry.nome, filterOf(entry) ?? null]);
 
   /** Clicks that share one call get the same copy, which stands in the list once. */
-  const addToList = (stored: ReportJson) => void (reports.value = [...reports.value.filter(({ id }) => id !== stored.id), stored]);
+  const addToList = (stored: ReportJson) =>
+    void (reports.value = [...reports.value.filter(({ id }) => id !== stored.id), stored]);
 
   async function whileBusy<T>(work: () => Promise<T>): Promise<T> {
     running.value++;
@@ -96,7 +98,8 @@ export function useReportBrowser(options: ReportBrowserOptions, service = new Re
     const named = name && (reports.value.find(({ nome }) => nome === name) ?? first);
     if (named) mode.value = named.tipo === "DASHBOARD" ? "dashboards" : "reports";
     // A print call opens a layout at once; whoever browses chooses.
-    report.value = named || (reportMode || openDefault ? (reports.value.find(({ padrao }) => padrao) ?? first) : undefined);
+    report.value =
+      named || (reportMode || openDefault ? (reports.value.find(({ padrao }) => padrao) ?? first) : undefined);
   }
 
   /** Lists the reports and opens the first, if there is one to open. */
@@ -129,10 +132,15 @@ export function useReportBrowser(options: ReportBrowserOptions, service = new Re
 
   async function fetchData(entry: ReportJson): Promise<void> {
     try {
-      await take(entry, async () => (entry.datasource ? service.getReportData(entry.datasource, filterOf(entry), entry) : ""));
+      await take(entry, async () =>
+        entry.datasource ? service.getReportData(entry.datasource, filterOf(entry), entry) : "",
+      );
     } catch (error) {
       if (report.value?.id !== entry.id) return;
-      const text = textOf(error, "Não foi possível gerar o relatório. Tente novamente ou reduza o período selecionado.");
+      const text = textOf(
+        error,
+        "Não foi possível gerar o relatório. Tente novamente ou reduza o período selecionado.",
+      );
       void $alert({ title: "Erro ao gerar relatório", text, icon: "error" });
     }
   }
@@ -177,7 +185,8 @@ export function useReportBrowser(options: ReportBrowserOptions, service = new Re
     const current = report.value;
     if (!current?.id) return false;
     const isModel = designed.padraoSistema === true;
-    const descricao = isModel && designed.descricao === current.descricao ? `${designed.descricao} (cópia)` : designed.descricao;
+    const descricao =
+      isModel && designed.descricao === current.descricao ? `${designed.descricao} (cópia)` : designed.descricao;
     try {
       const stored = await whileBusy(() =>
         service.saveLayout(current.id!, { ...designed, descricao, ...(isModel && { padrao: false }) }),
@@ -210,7 +219,11 @@ export function useReportBrowser(options: ReportBrowserOptions, service = new Re
       await whileBusy(() => service.deleteReport(entry.id!));
       reports.value = reports.value.filter(({ id }) => id !== entry.id);
       if (report.value?.id === entry.id) [report.value, data.value] = [reports.value[0], ""];
-      $showMessage({ title: "Relatório excluído", type: "success", message: `O relatório "${text}" foi excluído com sucesso.` });
+      $showMessage({
+        title: "Relatório excluído",
+        type: "success",
+        message: `O relatório "${text}" foi excluído com sucesso.`,
+      });
     } catch (error) {
       const message = textOf(error, "Erro desconhecido ao excluir o relatório.");
       $showMessage({ title: "Erro ao excluir relatório", type: "error", message });
@@ -227,7 +240,11 @@ export function useReportBrowser(options: ReportBrowserOptions, service = new Re
       const stored = await whileBusy(() => service.createReport(copy));
       if (!stored) return false;
       addToList(stored);
-      $showMessage({ title: "Relatório duplicado", type: "success", message: `A cópia "${stored.descricao}" foi criada e já está aberta.` });
+      $showMessage({
+        title: "Relatório duplicado",
+        type: "success",
+        message: `A cópia "${stored.descricao}" foi criada e já está aberta.`,
+      });
       void open(stored);
       return true;
     } catch (error) {
@@ -241,7 +258,9 @@ export function useReportBrowser(options: ReportBrowserOptions, service = new Re
     try {
       await whileBusy(() => service.setDefaultReport(chosen.id!, chosen.modulo ?? ""));
       const marked = (entry: ReportJson) =>
-        entry.modulo === chosen.modulo ? { ...entry, padrao: entry.id === chosen.id || entry.nome === chosen.nome } : entry;
+        entry.modulo === chosen.modulo
+          ? { ...entry, padrao: entry.id === chosen.id || entry.nome === chosen.nome }
+          : entry;
       reports.value = reports.value.map(marked);
       if (report.value) report.value = marked(report.value);
       $showMessage({
@@ -259,7 +278,11 @@ export function useReportBrowser(options: ReportBrowserOptions, service = new Re
   async function sendByEmail(mail: ReportEmail & { data: string }): Promise<boolean> {
     try {
       await whileBusy(() => service.sendByEmail({ ...mail, reportName: report.value?.nome ?? "" }));
-      $showMessage({ title: "Email enviado", type: "success", message: `O relatório foi enviado para ${mail.email} com sucesso.` });
+      $showMessage({
+        title: "Email enviado",
+        type: "success",
+        message: `O relatório foi enviado para ${mail.email} com sucesso.`,
+      });
       return true;
     } catch (error) {
       const message = textOf(error, "Erro desconhecido ao enviar o email.");

@@ -6,7 +6,12 @@ const Sequencial = () => import("./Sequencial.vue");
 export default defineModule({
   key: "sequences",
   routes: [
-    { path: "/sequenciais", name: "Sequencial", component: Sequencial, meta: { title: "Sequenciais", iconClass: "ri-sort-number-asc", permission: "sistema.sequencial.consulta" } },
+    {
+      path: "/sequenciais",
+      name: "Sequencial",
+      component: Sequencial,
+      meta: { title: "Sequenciais", iconClass: "ri-sort-number-asc", permission: "sistema.sequencial.consulta" },
+    },
   ],
   menu: {
     sequences: () => ({

@@ -1,5 +1,12 @@
 import { RdoService as calls } from "#schema/rdo/rdo_calls.js";
-import type { DashboardRequestJson, DashboardResponseJson, HorasSugeridasJson, LancamentoJson, RdoEquipeJson, RdoJson } from "#schema/rdo/rdo_pb.js";
+import type {
+  DashboardRequestJson,
+  DashboardResponseJson,
+  HorasSugeridasJson,
+  LancamentoJson,
+  RdoEquipeJson,
+  RdoJson,
+} from "#schema/rdo/rdo_pb.js";
 import { gridColumns } from "@/core/fields/columns";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { AnyRecord, ListParams, UpdateParams } from "@/core/services/BaseService";
@@ -36,8 +43,13 @@ export class RdoService extends BaseCrudService<RdoJson> {
     const today = new Date();
     today.setHours(12, 0, 0, 0);
     return {
-      codigo: "", pedidoId: this.pedidoId, dataExecucao: today.toISOString(), situacaoServico: "SITUACAO_SERVICO_EM_ANDAMENTO",
-      servicoRealizado: "", impedimentos: "", equipe: [],
+      codigo: "",
+      pedidoId: this.pedidoId,
+      dataExecucao: today.toISOString(),
+      situacaoServico: "SITUACAO_SERVICO_EM_ANDAMENTO",
+      servicoRealizado: "",
+      impedimentos: "",
+      equipe: [],
     };
   }
 
@@ -55,7 +67,8 @@ export class RdoService extends BaseCrudService<RdoJson> {
     try {
       return await super.crudUpdate(params);
     } catch (failure) {
-      const now = hasErrorCode(failure, "RELATORIO_TRAVADO") && (await this.crudGet(this.record.id!).catch(() => undefined));
+      const now =
+        hasErrorCode(failure, "RELATORIO_TRAVADO") && (await this.crudGet(this.record.id!).catch(() => undefined));
       if (now && now.id === this.record.id) this.takeStatus(now);
       throw failure;
     }

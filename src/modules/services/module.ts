@@ -12,12 +12,42 @@ const TipoObjeto = () => import("./registers/TipoObjeto.vue");
 export default defineModule({
   key: "services",
   routes: [
-    { path: "/servicos", name: "Servico", component: Servico, meta: { title: "Serviços", iconClass: "ri-tools-line", permission: "cadastros.servico.consulta" } },
-    { path: "/marcas", name: "Marca", component: Marca, meta: { title: "Marcas", iconClass: "ri-price-tag-2-line", permission: "vendas.os.marca.consulta" } },
-    { path: "/tipos-objeto", name: "TipoObjeto", component: TipoObjeto, meta: { title: "Tipos de objeto", iconClass: "ri-shapes-line", permission: "vendas.os.tipoobjeto.consulta" } },
-    { path: "/rdo", name: "Rdo", component: Rdo, meta: { title: "Relatórios diários", iconClass: "ri-calendar-todo-line", permission: "vendas.os.rdo.consulta" } },
-    { path: "/rdo/painel", name: "DashboardRdo", component: () => import("./reports/DashboardRdo.vue"), meta: { title: "Horas da equipe", iconClass: "ri-team-line", permission: "vendas.os.rdo.consulta" } },
-    { path: "/historico-equipamento", name: "HistoricoEquipamento", component: HistoricoEquipamento, meta: { title: "Histórico do equipamento", iconClass: "ri-history-line", permission: "vendas.os.consulta" } },
+    {
+      path: "/servicos",
+      name: "Servico",
+      component: Servico,
+      meta: { title: "Serviços", iconClass: "ri-tools-line", permission: "cadastros.servico.consulta" },
+    },
+    {
+      path: "/marcas",
+      name: "Marca",
+      component: Marca,
+      meta: { title: "Marcas", iconClass: "ri-price-tag-2-line", permission: "vendas.os.marca.consulta" },
+    },
+    {
+      path: "/tipos-objeto",
+      name: "TipoObjeto",
+      component: TipoObjeto,
+      meta: { title: "Tipos de objeto", iconClass: "ri-shapes-line", permission: "vendas.os.tipoobjeto.consulta" },
+    },
+    {
+      path: "/rdo",
+      name: "Rdo",
+      component: Rdo,
+      meta: { title: "Relatórios diários", iconClass: "ri-calendar-todo-line", permission: "vendas.os.rdo.consulta" },
+    },
+    {
+      path: "/rdo/painel",
+      name: "DashboardRdo",
+      component: () => import("./reports/DashboardRdo.vue"),
+      meta: { title: "Horas da equipe", iconClass: "ri-team-line", permission: "vendas.os.rdo.consulta" },
+    },
+    {
+      path: "/historico-equipamento",
+      name: "HistoricoEquipamento",
+      component: HistoricoEquipamento,
+      meta: { title: "Histórico do equipamento", iconClass: "ri-history-line", permission: "vendas.os.consulta" },
+    },
   ],
   menu: {
     serviceRegisters: () => ({

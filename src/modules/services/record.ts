@@ -58,12 +58,35 @@ export const newServico = () =>
 /** Some servers write these two in snake case. */
 type SentItem = ComposicaoItemJson & { item_id?: string; valor_unitario?: number };
 
-const readItem = ({ id, itemId, item_id = itemId, tipo, nome, codigo, un, quantidade, valorUnitario, valor_unitario = valorUnitario, total }: SentItem): ComposicaoItemJson => ({
-  id, itemId: item_id, tipo, nome, codigo, un, quantidade, valorUnitario: valor_unitario, total,
+const readItem = ({
+  id,
+  itemId,
+  item_id = itemId,
+  tipo,
+  nome,
+  codigo,
+  un,
+  quantidade,
+  valorUnitario,
+  valor_unitario = valorUnitario,
+  total,
+}: SentItem): ComposicaoItemJson => ({
+  id,
+  itemId: item_id,
+  tipo,
+  nome,
+  codigo,
+  un,
+  quantidade,
+  valorUnitario: valor_unitario,
+  total,
 });
 
 function readEcommerce(sent: EcommerceJson | null | undefined): EcommerceJson {
-  const filled = Object.entries(newEcommerce()).map(([member, standard]) => [member, sent?.[member as keyof EcommerceJson] || standard]);
+  const filled = Object.entries(newEcommerce()).map(([member, standard]) => [
+    member,
+    sent?.[member as keyof EcommerceJson] || standard,
+  ]);
   return { ...(Object.fromEntries(filled) as EcommerceJson), media: Array.isArray(sent?.media) ? sent.media : [] };
 }
 

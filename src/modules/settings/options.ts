@@ -22,7 +22,10 @@ export const vendas = {
     { text: "No fechamento do pedido/OS", value: "BAIXA_ESTOQUE_MOMENTO_FECHAMENTO" },
   ] satisfies Option<BaixaEstoqueMomentoJson>[],
   abastecimentoPagoNaMaquininha: [
-    { text: "Não vende: só concilia a venda da maquininha (padrão)", value: "ABASTECIMENTO_PAGO_NA_MAQUININHA_NAO_VENDE" },
+    {
+      text: "Não vende: só concilia a venda da maquininha (padrão)",
+      value: "ABASTECIMENTO_PAGO_NA_MAQUININHA_NAO_VENDE",
+    },
     { text: "Fecha a venda", value: "ABASTECIMENTO_PAGO_NA_MAQUININHA_FATURA" },
     { text: "Fecha a venda e emite a NFC-e", value: "ABASTECIMENTO_PAGO_NA_MAQUININHA_FATURA_NFCE" },
   ] satisfies Option<AbastecimentoPagoNaMaquininhaJson>[],

@@ -2,8 +2,13 @@ import { expect, it } from "vitest";
 import type { LegalBlockJson } from "#schema/legaldocs/text_pb.js";
 import { relocated } from "./blockEditor";
 
-const clause = (id: string, ...children: string[]): LegalBlockJson => ({ id, type: "BLOCK_TYPE_CLAUSE", children: children.map((child) => ({ id: child, type: "BLOCK_TYPE_TEXT" })) });
-const shown = (blocks: readonly LegalBlockJson[]): string => blocks.map(({ id, children = [] }) => `${id}${children.length ? `(${shown(children)})` : ""}`).join(" ");
+const clause = (id: string, ...children: string[]): LegalBlockJson => ({
+  id,
+  type: "BLOCK_TYPE_CLAUSE",
+  children: children.map((child) => ({ id: child, type: "BLOCK_TYPE_TEXT" })),
+});
+const shown = (blocks: readonly LegalBlockJson[]): string =>
+  blocks.map(({ id, children = [] }) => `${id}${children.length ? `(${shown(children)})` : ""}`).join(" ");
 
 it.each([
   ["a", "c", true, "b(x y) c a"],

@@ -21,15 +21,35 @@ export interface BlockDrag {
 }
 export const BLOCK_DRAG: InjectionKey<BlockDrag> = Symbol("block drag");
 
-export const newBlock = (type: LegalBlockJson["type"]): LegalBlockJson => ({ id: newUuid(), type, title: "", text: "", children: [], rows: type === "BLOCK_TYPE_TABLE" ? [{ cells: ["Coluna 1", "Coluna 2"] }, { cells: ["", ""] }] : [] });
+export const newBlock = (type: LegalBlockJson["type"]): LegalBlockJson => ({
+  id: newUuid(),
+  type,
+  title: "",
+  text: "",
+  children: [],
+  rows: type === "BLOCK_TYPE_TABLE" ? [{ cells: ["Coluna 1", "Coluna 2"] }, { cells: ["", ""] }] : [],
+});
 
 /** Copies get ids of their own: notes and problems name a block by it. */
-export const copyBlock = (block: LegalBlockJson): LegalBlockJson => ({ ...block, id: newUuid(), children: block.children?.map(copyBlock) });
+export const copyBlock = (block: LegalBlockJson): LegalBlockJson => ({
+  ...block,
+  id: newUuid(),
+  children: block.children?.map(copyBlock),
+});
 
-export const countBlocks = (blocks: readonly LegalBlockJson[] = []): number => blocks.reduce((sum, { children }) => sum + 1 + countBlocks(children), 0);
+export const countBlocks = (blocks: readonly LegalBlockJson[] = []): number =>
+  blocks.reduce((sum, { children }) => sum + 1 + countBlocks(children), 0);
 
-/** Moves a block beside another one, also below another clause. A block that would land in itself stays, as does a clause or heading that would land inside of a clause. */
-export function relocated(blocks: readonly LegalBlockJson[], id: string, targetId: string, isAfter: boolean): LegalBlockJson[] {
+/**
+ * Moves a block beside another one, also below another clause. A block that would land in itself stays, as does a
+ * clause or heading that would land inside of a clause.
+ */
+export function relocated(
+  blocks: readonly LegalBlockJson[],
+  id: string,
+  targetId: string,
+  isAfter: boolean,
+): LegalBlockJson[] {
   const find = (list: readonly LegalBlockJson[], depth = 0): { block: LegalBlockJson; depth: number } | undefined => {
     for (const block of list) {
       const found = block.id === wanted ? { block, depth } : find(block.children ?? [], depth + 1);
@@ -42,10 +62,20 @@ export function relocated(blocks: readonly LegalBlockJson[], id: string, targetI
   wanted = targetId;
   const target = find(blocks);
   if (!moved || !target || id === targetId || find([moved.block])) return [...blocks];
-  if (target.depth && (moved.block.type === "BLOCK_TYPE_CLAUSE" || moved.block.type === "BLOCK_TYPE_HEADING")) return [...blocks];
-  const without = (list: readonly LegalBlockJson[]): LegalBlockJson[] => list.filter((block) => block.id !== id).map((block) => (block.children?.length ? { ...block, children: without(block.children) } : block));
+  if (target.depth && (moved.block.type === "BLOCK_TYPE_CLAUSE" || moved.block.type === "BLOCK_TYPE_HEADING"))
+    return [...blocks];
+  const without = (list: readonly LegalBlockJson[]): LegalBlockJson[] =>
+    list
+      .filter((block) => block.id !== id)
+      .map((block) => (block.children?.length ? { ...block, children: without(block.children) } : block));
   const within = (list: readonly LegalBlockJson[]): LegalBlockJson[] =>
-    list.flatMap((block) => (block.id === targetId ? (isAfter ? [block, moved.block] : [moved.block, block]) : [block.children?.length ? { ...block, children: within(block.children) } : block]));
+    list.flatMap((block) =>
+      block.id === targetId
+        ? isAfter
+          ? [block, moved.block]
+          : [moved.block, block]
+        : [block.children?.length ? { ...block, children: within(block.children) } : block],
+    );
   return within(without(blocks));
 }
 

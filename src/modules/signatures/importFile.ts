@@ -13,11 +13,13 @@ export async function readImportFile(file: File): Promise<{ content: string; htm
   if (name.endsWith(".docx")) return { content: await wordHtml(file), html: true };
   if (name.endsWith(".pdf") || file.type === "application/pdf") {
     const content = await pdfText(file, Infinity, "\n");
-    if (content.replace(/\s/g, "").length < LEAST_TEXT) throw new Error("O PDF não tem texto (parece digitalizado). Envie o Word ou um PDF gerado pelo editor de texto.");
+    if (content.replace(/\s/g, "").length < LEAST_TEXT)
+      throw new Error("O PDF não tem texto (parece digitalizado). Envie o Word ou um PDF gerado pelo editor de texto.");
     return { content, html: false };
   }
   if (/\.html?$/.test(name)) return { content: await textOf(file), html: true };
   if (name.endsWith(".txt")) return { content: await textOf(file), html: false };
-  if (name.endsWith(".doc")) throw new Error("O formato .doc antigo não é lido. Salve como .docx no Word e importe de novo.");
+  if (name.endsWith(".doc"))
+    throw new Error("O formato .doc antigo não é lido. Salve como .docx no Word e importe de novo.");
   throw new Error("Envie um arquivo do Word (.docx), PDF, HTML ou texto (.txt).");
 }

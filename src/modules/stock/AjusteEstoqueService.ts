@@ -1,5 +1,10 @@
 import { AjusteEstoqueService as calls } from "#schema/ajusteestoque/ajuste_estoque_calls.js";
-import type { AjusteEstoqueJson, AjusteEstoqueResponseJson, CategoriaJson, ProdutoJson } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
+import type {
+  AjusteEstoqueJson,
+  AjusteEstoqueResponseJson,
+  CategoriaJson,
+  ProdutoJson,
+} from "#schema/ajusteestoque/ajuste_estoque_pb.js";
 import { gridColumns } from "@/core/fields/columns";
 import { statusBadgeHtml } from "@/core/format/html";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
@@ -18,7 +23,11 @@ const columns = gridColumns(adjustmentFields, {
   createdAt: { format: "dd/MM/yyyy HH:mm", width: 142 },
   motivo: { width: "*", minWidth: 200 },
   estoqueNome: { width: 150 },
-  totalContados: { width: 110, alignment: "right", calculateCellValue: ({ totalContados = 0, totalProdutos = 0 }) => `${totalContados} de ${totalProdutos}` },
+  totalContados: {
+    width: 110,
+    alignment: "right",
+    calculateCellValue: ({ totalContados = 0, totalProdutos = 0 }) => `${totalContados} de ${totalProdutos}`,
+  },
   valorDiferenca: { width: 150 },
   usuarioNome: { width: 150 },
 });
@@ -39,7 +48,13 @@ export class AjusteEstoqueCategoriaService extends BaseService<CategoriaJson> {
   }
 
   override getModel(): CategoriaJson {
-    return { id: null, createdAt: null, updatedAt: null, categoriaNome: null, categoriaId: null } as unknown as CategoriaJson;
+    return {
+      id: null,
+      createdAt: null,
+      updatedAt: null,
+      categoriaNome: null,
+      categoriaId: null,
+    } as unknown as CategoriaJson;
   }
 
   override async crudCreate() {
@@ -47,7 +62,11 @@ export class AjusteEstoqueCategoriaService extends BaseService<CategoriaJson> {
     const typed = this.record;
     try {
       return await this.stored(async () => {
-        const { ajusteEstoque } = (await this.call(calls.addCategoria, { ajusteId: this.parent!.record.id, categoria: { categoriaId, categoriaNome } })) ?? {};
+        const { ajusteEstoque } =
+          (await this.call(calls.addCategoria, {
+            ajusteId: this.parent!.record.id,
+            categoria: { categoriaId, categoriaNome },
+          })) ?? {};
         if (!ajusteEstoque) throw errorRecord("Resposta inválida do servidor");
         this.parent!.mergeRecord(ajusteEstoque);
         return { record: ajusteEstoque.categorias?.find((line) => line.categoriaId === categoriaId) ?? typed };
@@ -88,8 +107,15 @@ export class AjusteEstoqueService extends BaseCrudService<AjusteEstoqueJson> {
       findFilters: [
         { name: "main", label: "Consulta por motivo ou número", type: "textbox" },
         {
-          name: "situacao", label: "Situação", type: "combobox", default: "",
-          options: [{ text: "Todos", value: "" }, { text: "Em contagem", value: "SITUACAO_PENDENTE" }, { text: "Finalizados", value: "SITUACAO_FINALIZADO" }],
+          name: "situacao",
+          label: "Situação",
+          type: "combobox",
+          default: "",
+          options: [
+            { text: "Todos", value: "" },
+            { text: "Em contagem", value: "SITUACAO_PENDENTE" },
+            { text: "Finalizados", value: "SITUACAO_FINALIZADO" },
+          ],
         },
       ],
     });
@@ -117,7 +143,9 @@ export class AjusteEstoqueService extends BaseCrudService<AjusteEstoqueJson> {
   private take({ ajusteEstoque, parcial }: AjusteEstoqueResponseJson): AjusteEstoqueJson {
     if (!ajusteEstoque) throw errorRecord("Resposta inválida do servidor");
     if (ajusteEstoque.id !== this.record.id) return ajusteEstoque;
-    const whole = parcial ? { ...ajusteEstoque, produtos: withChanged(this.record.produtos, ajusteEstoque.produtos) } : ajusteEstoque;
+    const whole = parcial
+      ? { ...ajusteEstoque, produtos: withChanged(this.record.produtos, ajusteEstoque.produtos) }
+      : ajusteEstoque;
     this.mergeRecord(whole);
     return whole;
   }
@@ -133,9 +161,19 @@ export class AjusteEstoqueService extends BaseCrudService<AjusteEstoqueJson> {
     return this.take(await this.call(calls.addProduto, request, { skipDedup: true }));
   }
 
-  async updateProduto(itemId: string, { quantidade, obs, serial, contadoEm }: ProdutoJson, ajusteId = this.record.id): Promise<AjusteEstoqueJson> {
+  async updateProduto(
+    itemId: string,
+    { quantidade, obs, serial, contadoEm }: ProdutoJson,
+    ajusteId = this.record.id,
+  ): Promise<AjusteEstoqueJson> {
     const produto = { quantidade, obs, ...(serial && { serial }), ...(contadoEm && { contadoEm }) };
-    return this.take(await this.call(calls.updateProduto, { ajusteId, itemId, produto, revisao: this.known(ajusteId) }, { skipDedup: true }));
+    return this.take(
+      await this.call(
+        calls.updateProduto,
+        { ajusteId, itemId, produto, revisao: this.known(ajusteId) },
+        { skipDedup: true },
+      ),
+    );
   }
 
   async deleteProduto(itemId: string, ajusteId = this.record.id): Promise<AjusteEstoqueJson> {

@@ -23,7 +23,18 @@ export class AlteracaoService extends BaseService<AlteracaoJson> {
   ];
 
   override getModel(): AlteracaoJson {
-    return { id: "", createdAt: "", quantidade: 0, referencia: "", tipo: "", origem: "", origemId: "", origemNumero: "", pessoaId: "", pessoaNome: "" };
+    return {
+      id: "",
+      createdAt: "",
+      quantidade: 0,
+      referencia: "",
+      tipo: "",
+      origem: "",
+      origemId: "",
+      origemNumero: "",
+      pessoaId: "",
+      pessoaNome: "",
+    };
   }
 
   getMutationParams({ quantidade }: AlteracaoJson): AlteracaoJson {
@@ -57,10 +68,22 @@ export class CorrecaoMovimentoService extends BaseCrudService<CorrecaoMovimentoJ
 
   override getModel(): CorrecaoMovimentoJson {
     return {
-      id: "", motivo: "", situacao: "SITUACAO_PENDENTE", obs: "", estoqueOrigemId: "", estoqueDestinoId: "",
-      produtoOrigemId: "", produtoOrigemNome: "", produtoOrigemQuantidadeInicial: 0, produtoOrigemQuantidadeFinal: 0,
-      produtoDestinoId: "", produtoDestinoNome: "", produtoDestinoQuantidadeInicial: 0, produtoDestinoQuantidadeFinal: 0,
-      tipoMovimento: [], alteracoes: [],
+      id: "",
+      motivo: "",
+      situacao: "SITUACAO_PENDENTE",
+      obs: "",
+      estoqueOrigemId: "",
+      estoqueDestinoId: "",
+      produtoOrigemId: "",
+      produtoOrigemNome: "",
+      produtoOrigemQuantidadeInicial: 0,
+      produtoOrigemQuantidadeFinal: 0,
+      produtoDestinoId: "",
+      produtoDestinoNome: "",
+      produtoDestinoQuantidadeInicial: 0,
+      produtoDestinoQuantidadeFinal: 0,
+      tipoMovimento: [],
+      alteracoes: [],
     };
   }
 

@@ -9,8 +9,35 @@ import { type AnyRecord, BaseService, type GridColumn, type ServiceOptions } fro
 const LONG_TIMEOUT = 120_000;
 
 const money = (name: string, caption: string): GridColumn => ({ name, caption, type: "currency", width: 126 });
-const shown = ["produtoNome", "codigo", "un", "quantidade", "precoCusto", "totalCusto", "precoVendaAtacado", "totalAtacado", "valorUnitario", "total", "precoVendaAprazo", "totalAprazo"] as const;
-const written = ["produtoId", "produtoNome", "codigo", "un", "quantidade", "precoCusto", "precoVendaAtacado", "valorUnitario", "precoVendaAprazo", "totalCusto", "totalAtacado", "total", "totalAprazo"] as const;
+const shown = [
+  "produtoNome",
+  "codigo",
+  "un",
+  "quantidade",
+  "precoCusto",
+  "totalCusto",
+  "precoVendaAtacado",
+  "totalAtacado",
+  "valorUnitario",
+  "total",
+  "precoVendaAprazo",
+  "totalAprazo",
+] as const;
+const written = [
+  "produtoId",
+  "produtoNome",
+  "codigo",
+  "un",
+  "quantidade",
+  "precoCusto",
+  "precoVendaAtacado",
+  "valorUnitario",
+  "precoVendaAprazo",
+  "totalCusto",
+  "totalAtacado",
+  "total",
+  "totalAprazo",
+] as const;
 
 /** The product lines of an inventory list. */
 export class InventarioItemService extends BaseService<InventarioItemJson> {
@@ -56,8 +83,18 @@ export class InventarioService extends BaseCrudService<InventarioJson> {
       findGridColumns: [
         { name: "data", caption: "Data", type: "date", width: 110, openRecordLink: true },
         { name: "descricao", caption: "Descrição", width: "*", minWidth: 200 },
-        { name: "estoqueNome", caption: "Local", width: 150, calculateCellValue: ({ estoqueNome }) => estoqueNome || "Todos" },
-        { name: "categoriaNome", caption: "Categoria", width: 170, calculateCellValue: ({ categoriaNome }) => categoriaNome || "Todas" },
+        {
+          name: "estoqueNome",
+          caption: "Local",
+          width: 150,
+          calculateCellValue: ({ estoqueNome }) => estoqueNome || "Todos",
+        },
+        {
+          name: "categoriaNome",
+          caption: "Categoria",
+          width: 170,
+          calculateCellValue: ({ categoriaNome }) => categoriaNome || "Todas",
+        },
         { name: "totalItens", caption: "Produtos", width: 100, alignment: "right" },
         money("totalCusto", "Custo Total"),
         money("total", "Total a Vista"),
@@ -102,6 +139,10 @@ export class InventarioService extends BaseCrudService<InventarioJson> {
   }
 
   async enviaPorEmail(email: string, format: ReportFormatJson, subject = "", recipientName = ""): Promise<void> {
-    await this.call(calls.enviaPorEmail, { id: this.record.id, email, format, subject, recipientName }, { timeout: LONG_TIMEOUT });
+    await this.call(
+      calls.enviaPorEmail,
+      { id: this.record.id, email, format, subject, recipientName },
+      { timeout: LONG_TIMEOUT },
+    );
   }
 }

@@ -42,7 +42,14 @@ export class SerialControlService extends BaseCrudService<SerialJson> {
   /** Those that can be chosen, in one location or in all. */
   listDisponiveis(productId: string, estoqueId?: string | null, limit = 200, main?: string): Promise<SerialJson[]> {
     const orderBy = [{ fieldName: "serialNumber", direction: "ASC" }];
-    return this.crudList({ productId, ...(estoqueId && { stockId: estoqueId }), status: "SERIAL_STATUS_AVAILABLE", limit, orderBy, ...(main && { main }) });
+    return this.crudList({
+      productId,
+      ...(estoqueId && { stockId: estoqueId }),
+      status: "SERIAL_STATUS_AVAILABLE",
+      limit,
+      orderBy,
+      ...(main && { main }),
+    });
   }
 
   /** Whether so many units can be chosen. */

@@ -11,7 +11,9 @@ it("after a quantity was typed in the list, its total and goods added later show
   const battery = { id: "b", produtoId: "2", quantidade: 1, valorUnitario: 5, total: 5 };
   service.setRecord({ id: "1", obs: "", produtos: [screen] });
   const answers = [[{ ...screen, quantidade: 2, total: 20 }], [{ ...screen, quantidade: 2, total: 20 }, battery]];
-  service._executeRequest = vi.fn(async () => ({ data: { stockMovement: { id: "1", obs: "", produtos: answers.shift() } } }) as never);
+  service._executeRequest = vi.fn(
+    async () => ({ data: { stockMovement: { id: "1", obs: "", produtos: answers.shift() } } }) as never,
+  );
 
   const line = service.record.produtos![0];
   line.quantidade = 2;

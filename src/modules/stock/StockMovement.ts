@@ -7,7 +7,13 @@ import { toDate } from "@/core/format/dates";
 import { escapeHtml, statusBadgeHtml } from "@/core/format/html";
 import { quantityText } from "@/core/format/numbers";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
-import { type AnyRecord, BaseService, type FindFilter, type GridColumn, type ListParams } from "@/core/services/BaseService";
+import {
+  type AnyRecord,
+  BaseService,
+  type FindFilter,
+  type GridColumn,
+  type ListParams,
+} from "@/core/services/BaseService";
 import { hasErrorCode } from "@/core/services/errors";
 import { newUuid } from "@/core/services/records";
 import type { ItemModel } from "@/modules/orders/shared/PedidoService";
@@ -19,7 +25,11 @@ export const situacoes = { NAO_ESPECIFICADA: 0, PENDENTE: 1, FINALIZADA: 2, CANC
 const tipos = { INPUT: 0, OUTPUT: 1 };
 type Direction = keyof typeof tipos;
 
-const badges = { PENDENTE: ["Pendente", "warning"], FINALIZADA: ["Finalizada", "success"], CANCELADA: ["Cancelada", "danger"] } as const;
+const badges = {
+  PENDENTE: ["Pendente", "warning"],
+  FINALIZADA: ["Finalizada", "success"],
+  CANCELADA: ["Cancelada", "danger"],
+} as const;
 export const movementBadge = (situacao = ""): string => {
   const [text, kind] = badges[situacao as keyof typeof badges] ?? [];
   return text ? statusBadgeHtml(text, kind) : "";
@@ -46,8 +56,16 @@ const columns = (isExit: boolean): GridColumn[] =>
 const filters: FindFilter[] = [
   { name: "main", label: "Consulta por Nome", type: "textbox", width: 400 },
   {
-    name: "situacao", label: "Situação", type: "combobox", default: "",
-    options: [{ text: "Todos", value: "" }, { text: "Pendentes", value: "PENDENTE" }, { text: "Finalizadas", value: "FINALIZADA" }, { text: "Canceladas", value: "CANCELADA" }],
+    name: "situacao",
+    label: "Situação",
+    type: "combobox",
+    default: "",
+    options: [
+      { text: "Todos", value: "" },
+      { text: "Pendentes", value: "PENDENTE" },
+      { text: "Finalizadas", value: "FINALIZADA" },
+      { text: "Canceladas", value: "CANCELADA" },
+    ],
   },
   { name: "createdAtGte", label: "Criado (A partir) ", type: "date" },
   { name: "createdAtLte", label: "Criado (Até) ", type: "date" },
@@ -55,7 +73,23 @@ const filters: FindFilter[] = [
 
 const emptyPerson = (): PessoaJson =>
   Object.fromEntries(
-    ["id", "nome", "nome2", "cpfCnpj", "ie", "telefone", "email", "endCep", "endCidade", "endCidadeCod", "endNumero", "endEndereco", "endUf", "endBairro", "endComplemento"].map((name) => [name, null]),
+    [
+      "id",
+      "nome",
+      "nome2",
+      "cpfCnpj",
+      "ie",
+      "telefone",
+      "email",
+      "endCep",
+      "endCidade",
+      "endCidadeCod",
+      "endNumero",
+      "endEndereco",
+      "endUf",
+      "endBairro",
+      "endComplemento",
+    ].map((name) => [name, null]),
   );
 
 /** The person as documents keep him. Nothing stays of whoever was chosen before. */
@@ -99,7 +133,14 @@ export class StockMovement extends BaseCrudService<StockMovementJson> {
 
   constructor(tipo = "entrada") {
     const isExit = tipo === "saida";
-    super({ calls, entityKey: "stockMovement", filterModule: "stockmovement", fields: movementFields, findGridColumns: columns(isExit), findFilters: filters });
+    super({
+      calls,
+      entityKey: "stockMovement",
+      filterModule: "stockmovement",
+      fields: movementFields,
+      findGridColumns: columns(isExit),
+      findFilters: filters,
+    });
     this.tipo = tipo;
     this.movementType = isExit ? "OUTPUT" : "INPUT";
     this.ownConditions = [{ fieldName: "type", value: this.movementType }];
@@ -113,12 +154,31 @@ export class StockMovement extends BaseCrudService<StockMovementJson> {
 
   override getModel(): StockMovementJson {
     const empty = [
-      "id", "numero", "total", "motivo", "obs", "planoContaId", "planoContaNome", "batchId", "dataHoraMovimento", "motivoCancelamento",
-      "dataHoraCancelamento", "cancelamentoUsuarioId", "cancelamentoUsuarioNome", "createdAt", "updatedAt", "userId", "userName",
+      "id",
+      "numero",
+      "total",
+      "motivo",
+      "obs",
+      "planoContaId",
+      "planoContaNome",
+      "batchId",
+      "dataHoraMovimento",
+      "motivoCancelamento",
+      "dataHoraCancelamento",
+      "cancelamentoUsuarioId",
+      "cancelamentoUsuarioNome",
+      "createdAt",
+      "updatedAt",
+      "userId",
+      "userName",
     ];
     return {
       ...Object.fromEntries(empty.map((name) => [name, null])),
-      situacao: "NAO_ESPECIFICADA", type: this.movementType, pessoa: emptyPerson(), produtos: [], parcelas: [],
+      situacao: "NAO_ESPECIFICADA",
+      type: this.movementType,
+      pessoa: emptyPerson(),
+      produtos: [],
+      parcelas: [],
     };
   }
 
@@ -130,12 +190,17 @@ export class StockMovement extends BaseCrudService<StockMovementJson> {
   }
 
   override prepareRecord(movement: StockMovementJson): AnyRecord {
-    return { ...movement, type: tipos[this.movementType], situacao: situacoes[movement.situacao ?? "NAO_ESPECIFICADA"] };
+    return {
+      ...movement,
+      type: tipos[this.movementType],
+      situacao: situacoes[movement.situacao ?? "NAO_ESPECIFICADA"],
+    };
   }
 
   override buildListRequest({ situacao, createdAtGte, createdAtLte, ids, ...given }: ListParams): AnyRecord {
     const filter: AnyRecord = {};
-    for (const name of ["main", "conditions", "orConditions", "orderBy", "limit", "page"] as const) if (given[name]) filter[name] = given[name];
+    for (const name of ["main", "conditions", "orConditions", "orderBy", "limit", "page"] as const)
+      if (given[name]) filter[name] = given[name];
     const [from, to] = [seconds(createdAtGte, "00:00:00"), seconds(createdAtLte, "23:59:59")];
     return {
       filter,
@@ -176,18 +241,35 @@ export class StockMovement extends BaseCrudService<StockMovementJson> {
     if (!this.record.id) await this.save();
     const { id, nome, quantidade, valorUnitario, un, variationProductId, serial, batch, lineId } = product;
     const item = {
-      id: lineId ?? newUuid(), produtoId: id, produtoNome: nome, quantidade, valorUnitario, un, variationProductId: variationProductId ?? "",
-      ...(serial ? { serial } : {}), ...(batch ? { batch } : {}),
+      id: lineId ?? newUuid(),
+      produtoId: id,
+      produtoNome: nome,
+      quantidade,
+      valorUnitario,
+      un,
+      variationProductId: variationProductId ?? "",
+      ...(serial ? { serial } : {}),
+      ...(batch ? { batch } : {}),
     } as ItemJson;
     // Two equal items entered quickly are two.
-    const { stockMovement } = await this.told("Erro ao adicionar produto:", this.call(calls.addProduto, { movementId: this.record.id, item }, { skipDedup: true }));
+    const { stockMovement } = await this.told(
+      "Erro ao adicionar produto:",
+      this.call(calls.addProduto, { movementId: this.record.id, item }, { skipDedup: true }),
+    );
     return this.take(stockMovement!);
   }
 
-  async updateProduto(movementId: string, itemId: string, { quantidade, valorUnitario, obs, serial, batch }: ItemJson): Promise<{ record: StockMovementJson }> {
+  async updateProduto(
+    movementId: string,
+    itemId: string,
+    { quantidade, valorUnitario, obs, serial, batch }: ItemJson,
+  ): Promise<{ record: StockMovementJson }> {
     const item = { quantidade, valorUnitario, obs: obs ?? "", ...(serial && { serial }), ...(batch && { batch }) };
     const request = { movementId: movementId || this.record.id, itemId, item };
-    const { stockMovement } = await this.told("Erro ao atualizar produto:", this.call(calls.updateProduto, request, { skipDedup: true }));
+    const { stockMovement } = await this.told(
+      "Erro ao atualizar produto:",
+      this.call(calls.updateProduto, request, { skipDedup: true }),
+    );
     return this.take(stockMovement!);
   }
 
@@ -200,7 +282,11 @@ export class StockMovement extends BaseCrudService<StockMovementJson> {
     return this.brought(id, "CANCELADA", this.call(calls.cancela, { movementId: id, motivo }));
   }
 
-  private async brought(id: string, situacao: string, work: Promise<{ stockMovement?: StockMovementJson }>): Promise<{ record: StockMovementJson }> {
+  private async brought(
+    id: string,
+    situacao: string,
+    work: Promise<{ stockMovement?: StockMovementJson }>,
+  ): Promise<{ record: StockMovementJson }> {
     try {
       return this.take((await work).stockMovement!);
     } catch (failure) {

@@ -1,5 +1,11 @@
 import { SugestaoComprasService as calls } from "#schema/sugestaocompras/sugestao_compras_calls.js";
-import type { AnalisaRequestJson, GeraCotacaoResponseJson, GeraPedidosResponseJson, ItemGeracaoJson, SugestaoJson } from "#schema/sugestaocompras/sugestao_compras_pb.js";
+import type {
+  AnalisaRequestJson,
+  GeraCotacaoResponseJson,
+  GeraPedidosResponseJson,
+  ItemGeracaoJson,
+  SugestaoJson,
+} from "#schema/sugestaocompras/sugestao_compras_pb.js";
 import { BaseService } from "@/core/services/BaseService";
 import { OnceKey } from "@/core/services/once";
 
@@ -24,10 +30,25 @@ export class SugestaoComprasService extends BaseService {
   private readonly ordering = new OnceKey();
   private readonly quoting = new OnceKey();
 
-  async analisa({ method, categoryIds, productIds, leadTimeDays, coverageDays, analysisWindowDays, onlyToBuy, explodeComposition }: AnalisaRequestJson): Promise<SugestaoJson[]> {
+  async analisa({
+    method,
+    categoryIds,
+    productIds,
+    leadTimeDays,
+    coverageDays,
+    analysisWindowDays,
+    onlyToBuy,
+    explodeComposition,
+  }: AnalisaRequestJson): Promise<SugestaoJson[]> {
     const request = {
-      method, categoryIds: categoryIds ?? [], productIds: productIds ?? [], leadTimeDays: leadTimeDays ?? 0, coverageDays: coverageDays ?? 0,
-      analysisWindowDays: analysisWindowDays ?? 0, onlyToBuy: onlyToBuy ?? false, explodeComposition: explodeComposition ?? false,
+      method,
+      categoryIds: categoryIds ?? [],
+      productIds: productIds ?? [],
+      leadTimeDays: leadTimeDays ?? 0,
+      coverageDays: coverageDays ?? 0,
+      analysisWindowDays: analysisWindowDays ?? 0,
+      onlyToBuy: onlyToBuy ?? false,
+      explodeComposition: explodeComposition ?? false,
     };
     const { items = [] } = await this.call(calls.analisa, request, { timeout: LONG_TIMEOUT });
     // It knows what was ordered before, so what comes of it is another order.
@@ -37,12 +58,20 @@ export class SugestaoComprasService extends BaseService {
   }
 
   async geraPedidos(rows: SugestaoJson[], groupByVendor = true): Promise<Required<GeraPedidosResponseJson>> {
-    const { purchaseOrderIds = [], totalOrders = 0 } = await this.call(calls.geraPedidos, { items: rows.map(itemOf), groupByVendor }, { once: this.ordering, timeout: LONG_TIMEOUT });
+    const { purchaseOrderIds = [], totalOrders = 0 } = await this.call(
+      calls.geraPedidos,
+      { items: rows.map(itemOf), groupByVendor },
+      { once: this.ordering, timeout: LONG_TIMEOUT },
+    );
     return { purchaseOrderIds, totalOrders };
   }
 
   async geraCotacao(rows: SugestaoJson[], title = ""): Promise<Required<GeraCotacaoResponseJson>> {
-    const { quotationId = "", quotationNumber = 0 } = await this.call(calls.geraCotacao, { title, items: rows.map(itemOf) }, { once: this.quoting, timeout: LONG_TIMEOUT });
+    const { quotationId = "", quotationNumber = 0 } = await this.call(
+      calls.geraCotacao,
+      { title, items: rows.map(itemOf) },
+      { once: this.quoting, timeout: LONG_TIMEOUT },
+    );
     return { quotationId, quotationNumber };
   }
 }

@@ -28,5 +28,10 @@ it("cells show what suppliers typed as text, and leave the rest to the grid", ()
   expect(cell.textContent).toContain("<img");
   expect(styleBatchCell("status", { status: "NOVO" as never })).toContain("NOVO");
   expect(styleBatchCell("expirationDate", {})).toContain("-");
-  expect([styleBatchCell("batchNumber", {}), styleBatchCell("status", {}), styleBatchCell("status"), styleBatchCell("quantity", { quantity: 1 })]).toEqual(Array(4).fill(undefined));
+  expect([
+    styleBatchCell("batchNumber", {}),
+    styleBatchCell("status", {}),
+    styleBatchCell("status"),
+    styleBatchCell("quantity", { quantity: 1 }),
+  ]).toEqual(Array(4).fill(undefined));
 });

@@ -18,7 +18,10 @@ export function batchStatusHtml(status: string): string {
 }
 
 /** How near the last day is, in a word and a colour. */
-export function expiryBadge(expirationDate: string, now?: Date): { label: string; kind: "danger" | "warning" | "info" | "success" } {
+export function expiryBadge(
+  expirationDate: string,
+  now?: Date,
+): { label: string; kind: "danger" | "warning" | "info" | "success" } {
   const days = daysLeft(expirationDate, now) ?? 0;
   if (days < 0) return { label: `Vencido ${-days}d`, kind: "danger" };
   if (days === 0) return { label: "HOJE", kind: "warning" };
@@ -33,7 +36,8 @@ export function expiryHtml(expirationDate?: string, now?: Date): string {
 
 export function styleBatchCell(column: string, row?: BatchJson): string | undefined {
   if (!row) return undefined;
-  if (column === "batchNumber" && row.batchNumber) return `<span class="batch-link">${recordLinkHtml(row.batchNumber, row.id, "open-batch")}</span>`;
+  if (column === "batchNumber" && row.batchNumber)
+    return `<span class="batch-link">${recordLinkHtml(row.batchNumber, row.id, "open-batch")}</span>`;
   if (column === "status" && row.status) return batchStatusHtml(row.status);
   return column === "expirationDate" ? expiryHtml(row.expirationDate) : undefined;
 }

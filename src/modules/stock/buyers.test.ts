@@ -2,7 +2,10 @@ import { expect, it } from "vitest";
 import { soldOf } from "./buyers";
 
 it("names who still has goods of a batch", () => {
-  const lotes = (quantidade: number) => [{ batchNumber: "A", quantidade }, { batchNumber: "B", quantidade: 9 }];
+  const lotes = (quantidade: number) => [
+    { batchNumber: "A", quantidade },
+    { batchNumber: "B", quantidade: 9 },
+  ];
   const out = { tipo: "SAIDA", origem: "VENDA", lotes: lotes(2) };
   const sold = soldOf(
     [
@@ -17,5 +20,8 @@ it("names who still has goods of a batch", () => {
     ],
     "A",
   );
-  expect(sold.map(({ customer, quantity }) => [customer, quantity])).toEqual([["Marta", 1], ["Consumidor", 2]]);
+  expect(sold.map(({ customer, quantity }) => [customer, quantity])).toEqual([
+    ["Marta", 1],
+    ["Consumidor", 2],
+  ]);
 });

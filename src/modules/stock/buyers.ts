@@ -16,15 +16,25 @@ const ofBatch = ({ lotes = [] }: MovimentoEstoqueJson, number: string) =>
 
 /** What went to customers and did not come back. */
 export function soldOf(movements: readonly MovimentoEstoqueJson[], batchNumber: string): Sold[] {
-  const returned = Map.groupBy(movements.filter(({ devolucaoDeId }) => devolucaoDeId), ({ devolucaoDeId }) => devolucaoDeId);
+  const returned = Map.groupBy(
+    movements.filter(({ devolucaoDeId }) => devolucaoDeId),
+    ({ devolucaoDeId }) => devolucaoDeId,
+  );
   return movements
-    .filter(({ tipo, origem, estornoDeId, estornadoPorId }) => tipo === "SAIDA" && sourceFacts(origem).isSale && !estornoDeId && !estornadoPorId)
+    .filter(
+      ({ tipo, origem, estornoDeId, estornadoPorId }) =>
+        tipo === "SAIDA" && sourceFacts(origem).isSale && !estornoDeId && !estornadoPorId,
+    )
     .map((movement) => ({
       id: movement.id!,
       customer: movement.pessoaNome || "Consumidor",
       document: movement.referencia ?? "",
       date: movement.createdAt ?? "",
-      quantity: round(ofBatch(movement, batchNumber) - (returned.get(movement.id) ?? []).reduce((sum, back) => sum + ofBatch(back, batchNumber), 0), 6),
+      quantity: round(
+        ofBatch(movement, batchNumber) -
+          (returned.get(movement.id) ?? []).reduce((sum, back) => sum + ofBatch(back, batchNumber), 0),
+        6,
+      ),
     }))
     .filter(({ quantity }) => quantity > 0);
 }

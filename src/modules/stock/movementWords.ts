@@ -6,7 +6,9 @@ export const movementKinds = [
   { value: "SAIDA", text: "Saídas" },
 ];
 
-export const movementOrigins = stockSources.map((value) => ({ value, text: sourceFacts(value).plural })).filter(({ text }) => text);
+export const movementOrigins = stockSources
+  .map((value) => ({ value, text: sourceFacts(value).plural }))
+  .filter(({ text }) => text);
 
 const directions: Record<string, string> = { ENTRADA: "Entrada", SAIDA: "Saída" };
 export const movementWord = (code = ""): string => directions[code] ?? sourceFacts(code).word;

@@ -9,7 +9,11 @@ it.each([
   [{ origem: "NFE", referencia: keyOf("55"), origemNumero: "12" }, "NF-e nº 12", "Nfe"],
   [{ origem: "NFE", referencia: keyOf("65"), origemNumero: "7" }, "NFC-e nº 7", "Nfce"],
   [{ origem: "NFE_ENTRADA", referencia: keyOf("55"), origemNumero: "3" }, "NF-e nº 3", "NfeEntrada"],
-  [{ origem: "PRODUCAO", referencia: "Ordem de produção 4", origemNumero: "4" }, "Ordem de produção 4", "ProductionOrder"],
+  [
+    { origem: "PRODUCAO", referencia: "Ordem de produção 4", origemNumero: "4" },
+    "Ordem de produção 4",
+    "ProductionOrder",
+  ],
   [{ origem: "MANUAL", referencia: "Entrada nº 9" }, "Entrada nº 9", "EntradaEstoque"],
   [{ origem: "MANUAL", referencia: "Estoque inicial" }, "Estoque inicial", undefined],
 ])("a movement opens its document: %o", (movement, text, screen) => {

@@ -20,9 +20,16 @@ export interface OriginLink {
 }
 
 /** Screens come with their modules, when they are first opened. */
-const load = (name: string): ScreenLoader => async () => findScreen(name)!();
+const load =
+  (name: string): ScreenLoader =>
+  async () =>
+    findScreen(name)!();
 
-export const orderLink = ({ tipo, permission }: Pick<DocumentType, "tipo" | "permission">, label: string, screen = "OrigemPedido"): OriginLink => ({
+export const orderLink = (
+  { tipo, permission }: Pick<DocumentType, "tipo" | "permission">,
+  label: string,
+  screen = "OrigemPedido",
+): OriginLink => ({
   titulo: (numero) => `${label} Nº ${numero}`,
   componente: screen,
   carrega: load(screen),
@@ -47,9 +54,16 @@ const ownLink = (label: string, componente: string, permission: string): OriginL
   permission,
 });
 
-const orders = documentTypes.map((type) => [type.nome, orderLink(type, type.nome, type.tipo === "os" ? "OrdemServico" : "OrigemPedido")] as const);
-const notes = { nfe: "Nota fiscal", nfce: "Nota fiscal de consumidor", nfeentrada: "Nota fiscal de entrada" } satisfies Record<TipoDocumento, string>;
-const linkToNote = (kind: TipoDocumento) => noteLink(notes[kind], kind, noteKinds[kind].screen, `${noteKinds[kind].permission}.consulta`);
+const orders = documentTypes.map(
+  (type) => [type.nome, orderLink(type, type.nome, type.tipo === "os" ? "OrdemServico" : "OrigemPedido")] as const,
+);
+const notes = {
+  nfe: "Nota fiscal",
+  nfce: "Nota fiscal de consumidor",
+  nfeentrada: "Nota fiscal de entrada",
+} satisfies Record<TipoDocumento, string>;
+const linkToNote = (kind: TipoDocumento) =>
+  noteLink(notes[kind], kind, noteKinds[kind].screen, `${noteKinds[kind].permission}.consulta`);
 /** These kinds also stand for movements without a document: only its own words tell. */
 const byReference: Record<string, OriginLink> = {
   "Entrada nº": ownLink("Entrada", "EntradaEstoque", "estoque.movimento.consulta"),
@@ -59,7 +73,8 @@ const byReference: Record<string, OriginLink> = {
 
 const isKey = (referencia: string) => /^\d{44}$/.test(referencia);
 /** Notes to consumers move stock as notes do; the model in their access key tells them apart. */
-const isForConsumers = (referencia: string) => (isKey(referencia) ? referencia.slice(20, 22) === noteKinds.nfce.model : referencia.startsWith("NFC-e"));
+const isForConsumers = (referencia: string) =>
+  isKey(referencia) ? referencia.slice(20, 22) === noteKinds.nfce.model : referencia.startsWith("NFC-e");
 
 function documentLink(origem: string, referencia: string): OriginLink | undefined {
   const { document, isPurchase } = sourceFacts(origem);
@@ -69,7 +84,9 @@ function documentLink(origem: string, referencia: string): OriginLink | undefine
 
 /** The document as people call it: nobody reads an access key. */
 export const documentText = ({ referencia = "", origemNumero }: MovimentoEstoqueJson): string =>
-  isKey(referencia) && origemNumero ? `${noteKinds[isForConsumers(referencia) ? "nfce" : "nfe"].nome} nº ${origemNumero}` : referencia;
+  isKey(referencia) && origemNumero
+    ? `${noteKinds[isForConsumers(referencia) ? "nfce" : "nfe"].nome} nº ${origemNumero}`
+    : referencia;
 
 export function linkOf({ origem = "", referencia = "" }: MovimentoEstoqueJson): OriginLink | undefined {
   const isNamed = ([words]: readonly [string, OriginLink]) => referencia.startsWith(words);
@@ -79,5 +96,8 @@ export function linkOf({ origem = "", referencia = "" }: MovimentoEstoqueJson): 
 }
 
 /** Its id stands in the movement; older ones know the number or the access key alone. */
-export const documentIdOf = async (link: OriginLink, { origemId, origemNumero, referencia = "", origem = "" }: MovimentoEstoqueJson): Promise<string | undefined> =>
+export const documentIdOf = async (
+  link: OriginLink,
+  { origemId, origemNumero, referencia = "", origem = "" }: MovimentoEstoqueJson,
+): Promise<string | undefined> =>
   origemId || link.buscaId(origem.startsWith("NFE") ? referencia : origemNumero || referencia);

@@ -21,6 +21,9 @@ export function styleSerialCell(column: string, row?: SerialJson): string | unde
   }
   if (column !== "serialNumber") return undefined;
   const parts = (row.components ?? []).filter(({ serialNumber }) => serialNumber);
-  const lines = parts.map(({ description, serialNumber }) => `<small>${escapeHtml(description ? `${description}: ${serialNumber}` : serialNumber)}</small>`);
+  const lines = parts.map(
+    ({ description, serialNumber }) =>
+      `<small>${escapeHtml(description ? `${description}: ${serialNumber}` : serialNumber)}</small>`,
+  );
   return `<span class="batch-link serial-lines">${recordLinkHtml(row.serialNumber, row.id, "open-serial")}${lines.join("")}</span>`;
 }

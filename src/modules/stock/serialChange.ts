@@ -10,7 +10,11 @@ interface Change {
 }
 
 /** What the record holds after the change; nothing while the new number or the reason is missing. */
-export function withNewSerial(unit: SerialJson, change: Change, today = new Date()): Pick<SerialJson, "serialNumber" | "components" | "notes"> | undefined {
+export function withNewSerial(
+  unit: SerialJson,
+  change: Change,
+  today = new Date(),
+): Pick<SerialJson, "serialNumber" | "components" | "notes"> | undefined {
   const serialNumber = change.serialNumber.replace(/\s/g, "");
   const reason = change.reason.trim();
   if (!serialNumber || !reason) return undefined;
@@ -18,7 +22,10 @@ export function withNewSerial(unit: SerialJson, change: Change, today = new Date
   const line = `${formatDatetime(today, "DD/MM/YYYY")}: série alterada de ${before} para ${serialNumber}. Motivo: ${reason}`;
   return {
     serialNumber,
-    components: [...(change.components ?? unit.components ?? []), { description: "Série anterior", serialNumber: before }],
+    components: [
+      ...(change.components ?? unit.components ?? []),
+      { description: "Série anterior", serialNumber: before },
+    ],
     notes: unit.notes ? `${unit.notes}\n${line}` : line,
   };
 }

@@ -13,9 +13,11 @@ export const rowsOf = (items: readonly SugestaoJson[]): SuggestionRow[] =>
     incluir: true,
   }));
 
-export const chosenRows = (rows: readonly SuggestionRow[]): SuggestionRow[] => rows.filter(({ incluir, suggestedQuantity }) => incluir && Number(suggestedQuantity) > 0);
+export const chosenRows = (rows: readonly SuggestionRow[]): SuggestionRow[] =>
+  rows.filter(({ incluir, suggestedQuantity }) => incluir && Number(suggestedQuantity) > 0);
 
-export const priceOf = (row: SugestaoJson): number => fromCents(lineTotal(itemOf(row).unitPrice, row.suggestedQuantity));
+export const priceOf = (row: SugestaoJson): number =>
+  fromCents(lineTotal(itemOf(row).unitPrice, row.suggestedQuantity));
 
 /** What each supplier would get, the largest order first. */
 export function totalsByVendor(rows: readonly SuggestionRow[]): { vendor: string; items: number; total: number }[] {

@@ -9,7 +9,8 @@ import type { AnyService } from "@/core/services/BaseService";
 export function useStored(service: AnyService, screen: Readonly<Ref<InstanceType<typeof CrudScreen> | null>>) {
   let creating: Promise<unknown> | undefined;
   return async <Result>(step: () => Promise<Result>): Promise<Result> => {
-    if (!service.record.id) await (creating ??= Promise.resolve(screen.value!.save()).finally(() => (creating = undefined)));
+    if (!service.record.id)
+      await (creating ??= Promise.resolve(screen.value!.save()).finally(() => (creating = undefined)));
     let result!: Result;
     await screen.value!.formDetail.absorb(async () => (result = await step()));
     return result;

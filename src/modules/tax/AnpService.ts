@@ -7,14 +7,27 @@ const money = new Intl.NumberFormat("pt-BR", { style: "currency", currency: "BRL
 
 export const fuelIcms = ({ icmsMonofasico, unidadeMonofasico = "" }: AnpJson): string =>
   Number(icmsMonofasico) ? `${money.format(Number(icmsMonofasico))}/${unidadeMonofasico}` : "—";
-export const biodiesel = ({ percentualBiodiesel }: AnpJson): string => (Number(percentualBiodiesel) ? `${Number(percentualBiodiesel)}%` : "—");
+export const biodiesel = ({ percentualBiodiesel }: AnpJson): string =>
+  Number(percentualBiodiesel) ? `${Number(percentualBiodiesel)}%` : "—";
 
 export class AnpService extends BaseService<AnpJson> {
   override findGridColumns = [
     { name: "codigo", caption: "Código ANP", width: 130 },
     { name: "descricao", caption: "Descrição", width: "*", minWidth: 220 },
-    { name: "icmsMonofasico", caption: "ICMS monofásico hoje", width: 190, alignment: "right" as const, calculateCellValue: fuelIcms },
-    { name: "percentualBiodiesel", caption: "Biodiesel hoje", width: 140, alignment: "right" as const, calculateCellValue: biodiesel },
+    {
+      name: "icmsMonofasico",
+      caption: "ICMS monofásico hoje",
+      width: 190,
+      alignment: "right" as const,
+      calculateCellValue: fuelIcms,
+    },
+    {
+      name: "percentualBiodiesel",
+      caption: "Biodiesel hoje",
+      width: 140,
+      alignment: "right" as const,
+      calculateCellValue: biodiesel,
+    },
   ];
   override findFilters = [{ type: "textbox", width: 320, label: "Consulta por código ou descrição", name: "main" }];
 

@@ -25,7 +25,16 @@ export class CfopEntradaService extends StandardService<CfopEntradaJson> {
   }
 
   override getModel(): CfopEntradaJson {
-    const empty = { id: null, createdAt: null, sufixo: null, descricao: null, sufixoEntrada: null, sufixoUsoConsumo: null, icmsCst: null, icmsCsosn: null };
+    const empty = {
+      id: null,
+      createdAt: null,
+      sufixo: null,
+      descricao: null,
+      sufixoEntrada: null,
+      sufixoUsoConsumo: null,
+      icmsCst: null,
+      icmsCsosn: null,
+    };
     return { ...empty, padrao: false, somenteLeitura: false } as unknown as CfopEntradaJson;
   }
 }

@@ -25,14 +25,27 @@ export class NcmService extends StandardService<NcmJson> {
           aliquotaEstadual: { width: 100 },
           fimVirgencia: { width: 140 },
         }),
-        { name: "descontinuado", caption: "Situação", width: 110, calculateCellValue: ({ descontinuado }) => (descontinuado ? "Revogado" : "Vigente") },
+        {
+          name: "descontinuado",
+          caption: "Situação",
+          width: 110,
+          calculateCellValue: ({ descontinuado }) => (descontinuado ? "Revogado" : "Vigente"),
+        },
       ],
       findFilters: [{ name: "main", label: "Buscar por código ou descrição", type: "textbox" }],
     });
   }
 
   override getModel(): NcmJson {
-    return { codigo: "", descricao: "", aliquotaFederal: 0, aliquotaFederalImportados: 0, aliquotaEstadual: 0, aliquotaMunicipal: 0, cests: [] };
+    return {
+      codigo: "",
+      descricao: "",
+      aliquotaFederal: 0,
+      aliquotaFederalImportados: 0,
+      aliquotaEstadual: 0,
+      aliquotaMunicipal: 0,
+      cests: [],
+    };
   }
 
   /** Nothing where the server has no data for the code. */

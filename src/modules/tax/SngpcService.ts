@@ -74,7 +74,12 @@ export class SngpcMovimentoService extends BaseCrudService<SngpcMovimentoJson> {
           lote: { width: 120 },
           quantidade: { width: 110 },
         }),
-        { name: "envioId", caption: "Enviado", width: 100, calculateCellValue: ({ envioId }) => (envioId ? "Sim" : "Não") },
+        {
+          name: "envioId",
+          caption: "Enviado",
+          width: 100,
+          calculateCellValue: ({ envioId }) => (envioId ? "Sim" : "Não"),
+        },
       ],
       findFilters: [{ name: "main", label: "Buscar por medicamento ou lote", type: "textbox" }],
     });

@@ -41,7 +41,12 @@ export class TributacaoService extends BaseCrudService<TributacaoJson> {
   override changedParts(member: string, record: TributacaoJson, stored: TributacaoJson): string[] | undefined {
     const name = maps.find((map) => map === member);
     const [before, after] = [stored[name!] ?? {}, record[name!] ?? {}] as Record<string, unknown>[];
-    return name && [...new Set([...Object.keys(before), ...Object.keys(after)])].filter((key) => !isSame(before[key], after[key])).map((key) => `${name}.${key}`);
+    return (
+      name &&
+      [...new Set([...Object.keys(before), ...Object.keys(after)])]
+        .filter((key) => !isSame(before[key], after[key]))
+        .map((key) => `${name}.${key}`)
+    );
   }
 
   async clona(id: string): Promise<TributacaoJson> {

@@ -6,9 +6,15 @@ interface Option {
   text: string;
 }
 
-const options = (codes: Record<string, string>): Option[] => Object.entries(codes).map(([value, text]) => ({ value: value.slice(1), text: `${value.slice(1)} · ${text}` }));
+const options = (codes: Record<string, string>): Option[] =>
+  Object.entries(codes).map(([value, text]) => ({ value: value.slice(1), text: `${value.slice(1)} · ${text}` }));
 
-const fuels = { _02: "Monofásico sobre combustíveis", _15: "Monofásico, com responsabilidade por retenção", _53: "Monofásico, com recolhimento diferido", _61: "Monofásico, cobrado anteriormente" };
+const fuels = {
+  _02: "Monofásico sobre combustíveis",
+  _15: "Monofásico, com responsabilidade por retenção",
+  _53: "Monofásico, com recolhimento diferido",
+  _61: "Monofásico, cobrado anteriormente",
+};
 
 // The sign before each code keeps an order that numbers as names would lose.
 export const icmsCst: Option[] = options({

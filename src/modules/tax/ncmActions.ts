@@ -30,7 +30,11 @@ export async function fillFromIbpt(service: NcmService): Promise<boolean> {
       return false;
     }
     for (const [from, to] of members) if (answer[from] != null) Object.assign(record, { [to]: answer[from] });
-    void $showMessage({ title, type: "success", message: "Dados preenchidos pela consulta IBPT — verifique antes de salvar" });
+    void $showMessage({
+      title,
+      type: "success",
+      message: "Dados preenchidos pela consulta IBPT — verifique antes de salvar",
+    });
     return true;
   } catch (error) {
     if (!isOpen()) return false;
@@ -56,7 +60,13 @@ export async function updateTable(service: NcmService, { confirm, busy, reload }
   const alert = useAlertStore();
   busy(true);
   try {
-    const { ato = "", cadastrados = 0, descontinuados = 0, reativados = 0, atualizados = 0 } = await service.sincronizaTabelaOficial();
+    const {
+      ato = "",
+      cadastrados = 0,
+      descontinuados = 0,
+      reativados = 0,
+      atualizados = 0,
+    } = await service.sincronizaTabelaOficial();
     const message = [
       ato,
       "",
@@ -68,7 +78,11 @@ export async function updateTable(service: NcmService, { confirm, busy, reload }
     alert.show({ title: "Tabela NCM atualizada", type: "success", message });
     await reload();
   } catch (error) {
-    alert.show({ title: "Atualização da tabela NCM", type: "error", message: `Falha ao atualizar: ${getErrorMessage(error)}` });
+    alert.show({
+      title: "Atualização da tabela NCM",
+      type: "error",
+      message: `Falha ao atualizar: ${getErrorMessage(error)}`,
+    });
   } finally {
     busy(false);
   }

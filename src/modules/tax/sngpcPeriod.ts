@@ -6,7 +6,10 @@ import { addDays, type Day } from "@/core/money/dueDates";
 const arrived = new Set(["TRANSMITIDO", "VALIDADO"]);
 
 export const lastSending = (sendings: readonly SngpcEnvioJson[]): SngpcEnvioJson | undefined =>
-  sendings.filter(({ tipo, status = "" }) => tipo === "MOVIMENTOS" && arrived.has(status)).toSorted((a, b) => a.dataFim!.localeCompare(b.dataFim!)).at(-1);
+  sendings
+    .filter(({ tipo, status = "" }) => tipo === "MOVIMENTOS" && arrived.has(status))
+    .toSorted((a, b) => a.dataFim!.localeCompare(b.dataFim!))
+    .at(-1);
 
 /** Whole days. One that was sent before it was over is looked at once more: what it has sold since is in no file yet. */
 export function nextPeriod(last: SngpcEnvioJson | undefined, interval: number, today: Day): { start: Day; end: Day } {

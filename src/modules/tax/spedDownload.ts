@@ -24,7 +24,8 @@ export function bytesOf(data: unknown): Uint8Array<ArrayBuffer> {
   throw new Error("Formato de dados não suportado");
 }
 
-export const fileOf = ({ data, contentType }: Answer): Blob => new Blob([bytesOf(data)], { type: contentType || "text/plain" });
+export const fileOf = ({ data, contentType }: Answer): Blob =>
+  new Blob([bytesOf(data)], { type: contentType || "text/plain" });
 
 /** The place that the user chooses; "canceled", or nothing where there is no such choice. */
 async function pick(name: string): Promise<Picked | "canceled" | undefined> {
@@ -38,12 +39,17 @@ async function pick(name: string): Promise<Picked | "canceled" | undefined> {
   }
 }
 
-export async function downloadSped(service: Pick<SpedFiscalService, "GET">, { arquivoFilePath, arquivoNome }: SpedFiscalJson): Promise<void> {
+export async function downloadSped(
+  service: Pick<SpedFiscalService, "GET">,
+  { arquivoFilePath, arquivoNome }: SpedFiscalJson,
+): Promise<void> {
   if (!arquivoFilePath || !arquivoNome) return;
   const picked = await pick(arquivoNome);
   if (picked === "canceled") return;
   try {
-    const { data } = await service.GET(`/filemanager/download?path=${encodeURIComponent(arquivoFilePath)}`, undefined, { responseType: "json" });
+    const { data } = await service.GET(`/filemanager/download?path=${encodeURIComponent(arquivoFilePath)}`, undefined, {
+      responseType: "json",
+    });
     const file = fileOf((data ?? {}) as Answer);
     if (picked) {
       const writable = await picked.createWritable();
@@ -57,9 +63,18 @@ export async function downloadSped(service: Pick<SpedFiscalService, "GET">, { ar
     URL.revokeObjectURL(link.href);
   } catch (error) {
     // The browser has emptied the chosen file already: an empty one must not pass for the real one.
-    const isRemoved = picked ? await (picked.remove?.().then(() => true, () => false) ?? false) : true;
+    const isRemoved = picked
+      ? await (picked.remove?.().then(
+          () => true,
+          () => false,
+        ) ?? false)
+      : true;
     const reason = (error as Error).message || String(error);
     const left = isRemoved ? "" : `. O arquivo "${arquivoNome}" ficou vazio: não o use`;
-    $showMessage({ title: "Download de Arquivo", type: "error", message: `Erro ao fazer download do arquivo: ${reason}${left}` });
+    $showMessage({
+      title: "Download de Arquivo",
+      type: "error",
+      message: `Erro ao fazer download do arquivo: ${reason}${left}`,
+    });
   }
 }

@@ -27,9 +27,16 @@ export function proposalsOf(product: ProdutoJson, { ncm, tributacao, servicoNfse
       after: tributacao?.nome ?? "",
       changes: { tributacaoId: tributacao?.id, tributacaoNome: tributacao?.nome },
     },
-    { key: "servico", caption: "Código de serviço", before: product.servicoNfse?.codigoServicoCodigo ?? "", after: code, changes: { servicoNfse } },
+    {
+      key: "servico",
+      caption: "Código de serviço",
+      before: product.servicoNfse?.codigoServicoCodigo ?? "",
+      after: code,
+      changes: { servicoNfse },
+    },
   ];
   return all.filter(({ before, after }) => after && after !== before);
 }
 
-export const mergeChanges = (proposals: readonly Proposal[]): ProdutoJson => Object.assign({}, ...proposals.map(({ changes }) => changes)) as ProdutoJson;
+export const mergeChanges = (proposals: readonly Proposal[]): ProdutoJson =>
+  Object.assign({}, ...proposals.map(({ changes }) => changes)) as ProdutoJson;

@@ -1,6 +1,14 @@
 import { reactive, ref, shallowRef } from "vue";
 import { DashboardDfeService as calls } from "#schema/dfe/dashboard_calls.js";
-import type { DashboardCfopJson, DashboardFinalidadeJson, DashboardImpostoJson, DashboardKpisJson, DashboardMesJson, DashboardResponseJson, DashboardResumoJson } from "#schema/dfe/dashboard_pb.js";
+import type {
+  DashboardCfopJson,
+  DashboardFinalidadeJson,
+  DashboardImpostoJson,
+  DashboardKpisJson,
+  DashboardMesJson,
+  DashboardResponseJson,
+  DashboardResumoJson,
+} from "#schema/dfe/dashboard_pb.js";
 import { useLastMonths } from "@/core/dashboard/months";
 import { $showMessage } from "@/core/dialogs";
 import { dayText } from "@/core/money/days";
@@ -24,7 +32,12 @@ const warn = (message: string) => $showMessage({ title: TITLE, type: "warning", 
 /** The figures of the chosen month or period. Those of another one stay only under its own name. */
 export function useDfeDashboard(service: Pick<DashboardDfeService, "getDashboardSummary"> = new DashboardDfeService()) {
   const months = useLastMonths();
-  const filter = reactive<{ mode: "month" | "period"; month: string; start: string; end: string }>({ mode: "month", month: months.value[0]!.value, start: "", end: "" });
+  const filter = reactive<{ mode: "month" | "period"; month: string; start: string; end: string }>({
+    mode: "month",
+    month: months.value[0]!.value,
+    start: "",
+    end: "",
+  });
   const isLoading = ref(false);
   /** The period of the figures that are shown. */
   const shown = ref("");
@@ -52,7 +65,9 @@ export function useDfeDashboard(service: Pick<DashboardDfeService, "getDashboard
     if (isMonth && !filter.month) return void warn("Selecione um mês/ano para carregar o dashboard.");
     const { inicio, fim } = isMonth ? monthRange(filter.month) : { inicio: filter.start, fim: filter.end };
     if (!inicio || !fim) return void warn("Selecione as datas de início e fim do período.");
-    const period = isMonth ? (months.value.find(({ value }) => value === filter.month)?.text ?? filter.month) : `${dayText(inicio)} a ${dayText(fim)}`;
+    const period = isMonth
+      ? (months.value.find(({ value }) => value === filter.month)?.text ?? filter.month)
+      : `${dayText(inicio)} a ${dayText(fim)}`;
     const current = ++lastLoad;
     isLoading.value = true;
     try {
@@ -63,7 +78,8 @@ export function useDfeDashboard(service: Pick<DashboardDfeService, "getDashboard
       const message = getErrorMessage(error);
       const isSilent = hasErrorCode(error, "NO_RESPONSE") || /timeout|demorou mais/i.test(message);
       if (current !== lastLoad || isSilent) return;
-      const told = (error as { body?: { error?: string } }).body?.error || message || "Erro ao carregar dados do dashboard.";
+      const told =
+        (error as { body?: { error?: string } }).body?.error || message || "Erro ao carregar dados do dashboard.";
       $showMessage({ title: "Dashboard DF-e", type: "error", message: told, time: 5000 });
     } finally {
       if (current === lastLoad) isLoading.value = false;

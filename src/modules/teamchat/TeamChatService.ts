@@ -21,15 +21,32 @@ export class TeamChatService extends BaseService<object> {
 
   /** A page, the oldest first; `offset` messages from the newest are there already. */
   async listMessages(conversationId: string, offset = 0, afterId = "") {
-    const { messages = [], participants = [], hasMore = false } = await this.call(calls.listMessages, { conversationId, offset, afterId }, { skipDedup: true });
+    const {
+      messages = [],
+      participants = [],
+      hasMore = false,
+    } = await this.call(calls.listMessages, { conversationId, offset, afterId }, { skipDedup: true });
     return { messages, participants, hasMore };
   }
 
   /** Under the same key colleagues get it once, however often it is tried. */
-  async sendMessage(conversationId: string, content: string, attachments: readonly PendingAttachment[], replyToMessageId: string, mentions: Mentions, once?: OnceKey): Promise<TeamMessageJson> {
+  async sendMessage(
+    conversationId: string,
+    content: string,
+    attachments: readonly PendingAttachment[],
+    replyToMessageId: string,
+    mentions: Mentions,
+    once?: OnceKey,
+  ): Promise<TeamMessageJson> {
     const files = attachments.map(({ name, format, size, data }) => ({ name, format, size: String(size), data }));
     const timeout = uploadTimeout(attachments.reduce((sum, { size }) => sum + size, 0));
-    return (await this.call(calls.sendMessage, { conversationId, content: content.trim(), attachments: files, replyToMessageId, ...mentions }, { once, timeout })).message!;
+    return (
+      await this.call(
+        calls.sendMessage,
+        { conversationId, content: content.trim(), attachments: files, replyToMessageId, ...mentions },
+        { once, timeout },
+      )
+    ).message!;
   }
 
   async editMessage(conversationId: string, messageId: string, content: string) {
@@ -45,7 +62,10 @@ export class TeamChatService extends BaseService<object> {
   }
 
   async transcribeAudio(conversationId: string, messageId: string, attachmentId: string): Promise<string> {
-    return (await this.call(calls.transcribe, { conversationId, messageId, attachmentId }, { timeout: THINKING })).transcription ?? "";
+    return (
+      (await this.call(calls.transcribe, { conversationId, messageId, attachmentId }, { timeout: THINKING }))
+        .transcription ?? ""
+    );
   }
 
   /** The content of a file that only participants may load. */

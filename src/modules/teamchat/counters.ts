@@ -6,7 +6,11 @@ import { useTeamChat } from "./useTeamChat";
 export function startTeamChatCounters(_org: object, key: string): () => void {
   const chat = useTeamChat();
   const badges = useMenuBadges();
-  const end = watch(() => chat.unreadCount, (count) => badges.setBadge(key, { count, type: "danger", title: "Conversas com mensagem não lida" }), { immediate: true });
+  const end = watch(
+    () => chat.unreadCount,
+    (count) => badges.setBadge(key, { count, type: "danger", title: "Conversas com mensagem não lida" }),
+    { immediate: true },
+  );
   return () => {
     end();
     badges.clearBadge(key);

@@ -11,7 +11,9 @@ type Named = Pick<TeamParticipantJson, "id" | "name">;
 export function mentionsIn(text: string, participants: readonly Named[], isGroup: boolean): Mentions {
   let rest = text;
   const mentionUserIds: string[] = [];
-  for (const { id = "", name = "" } of [...participants].sort((a, b) => (b.name?.length ?? 0) - (a.name?.length ?? 0))) {
+  for (const { id = "", name = "" } of [...participants].sort(
+    (a, b) => (b.name?.length ?? 0) - (a.name?.length ?? 0),
+  )) {
     if (!name || !rest.includes(`@${name}`)) continue;
     mentionUserIds.push(id);
     rest = rest.replaceAll(`@${name}`, "");
@@ -24,11 +26,28 @@ export const mentionWords = (participants: readonly Named[], isGroup: boolean): 
   ...(isGroup ? [{ texto: `@${EVERYBODY.nome}`, id: EVERYBODY.id }] : []),
 ];
 
-export function toChatMessage(message: TeamMessageJson, myId: string, photo = "", mencoes: { texto: string; id: string }[] = [], status = ""): ChatMessage {
-  const { id = "", content = "", authorId = "", authorName = "", system = false, replyToMessageId = "", replyPreview } = message;
+export function toChatMessage(
+  message: TeamMessageJson,
+  myId: string,
+  photo = "",
+  mencoes: { texto: string; id: string }[] = [],
+  status = "",
+): ChatMessage {
+  const {
+    id = "",
+    content = "",
+    authorId = "",
+    authorName = "",
+    system = false,
+    replyToMessageId = "",
+    replyPreview,
+  } = message;
   const isMine = authorId === myId;
   return {
-    id, content, authorId, mencoes,
+    id,
+    content,
+    authorId,
+    mencoes,
     senderType: system ? "system" : isMine ? "operator" : "visitor",
     senderId: authorId,
     senderName: authorName,
@@ -43,11 +62,20 @@ export function toChatMessage(message: TeamMessageJson, myId: string, photo = ""
     isNote: false,
     signal: false,
     deleted: message.deleted ?? false,
-    reactions: (message.reactions ?? []).map(({ emoji = "", userName = "", userId = "" }) => ({ emoji, autor: userName, autorId: userId, daEquipe: true })),
+    reactions: (message.reactions ?? []).map(({ emoji = "", userName = "", userId = "" }) => ({
+      emoji,
+      autor: userName,
+      autorId: userId,
+      daEquipe: true,
+    })),
     attachments: (message.attachments ?? []).map((file) => ({ ...toAttachment(file), url: file.link ?? "" })),
     linkPreview: message.linkPreview,
     replyToInteractionId: replyToMessageId,
-    replyPreview: replyPreview && { interactionId: replyPreview.messageId ?? "", authorName: replyPreview.authorName ?? "", content: replyPreview.content ?? "" },
+    replyPreview: replyPreview && {
+      interactionId: replyPreview.messageId ?? "",
+      authorName: replyPreview.authorName ?? "",
+      content: replyPreview.content ?? "",
+    },
     deliveryStatus: isMine && !system ? status : "",
     deliveryDetail: "",
     deliveryAt: "",

@@ -19,7 +19,17 @@ export default defineModule({
     },
   ],
   menu: {
-    communication: () => ({ ...menuGroups.communication, items: [{ route: PATH, description: "Conversas entre colegas e grupos da equipe", order: 5, searchText: "equipe mensagem colega grupo" }] }),
+    communication: () => ({
+      ...menuGroups.communication,
+      items: [
+        {
+          route: PATH,
+          description: "Conversas entre colegas e grupos da equipe",
+          order: 5,
+          searchText: "equipe mensagem colega grupo",
+        },
+      ],
+    }),
   },
   guests: {
     topbar: [{ key: "teamchat", component: () => import("./TeamChatButton.vue"), order: 70 }],
@@ -28,9 +38,11 @@ export default defineModule({
     let end: (() => void) | undefined;
     let isOver = false;
     const load = () => import("./counters");
-    void afterFirstScreen().then(load).then(({ startTeamChatCounters }) => {
-      if (!isOver) end = startTeamChatCounters(org, PATH);
-    });
+    void afterFirstScreen()
+      .then(load)
+      .then(({ startTeamChatCounters }) => {
+        if (!isOver) end = startTeamChatCounters(org, PATH);
+      });
     return () => {
       isOver = true;
       end?.();

@@ -1,7 +1,12 @@
 /** The team's chat in this page: conversations, what is unread, who can be reached, and the window that the chat may have of its own. */
 import { defineStore } from "pinia";
 import { computed, reactive, ref, shallowRef } from "vue";
-import type { TeamConversationJson, TeamMessageJson, TeamParticipantJson, TeamStatusJson } from "#schema/teamchat/teamchat_pb.js";
+import type {
+  TeamConversationJson,
+  TeamMessageJson,
+  TeamParticipantJson,
+  TeamStatusJson,
+} from "#schema/teamchat/teamchat_pb.js";
 import { subscribeRealtime } from "@/core/realtime";
 import type { ErrorRecord } from "@/core/services/errors";
 import { useAppStore } from "@/core/stores/app";
@@ -39,9 +44,11 @@ const CHANNEL = "orbiva-chat-interno";
 export const HEARTBEAT = 20_000;
 export const HEARTBEAT_TIMEOUT = 70_000;
 
-const isPopOut = () => location.pathname === "/chat-interno" && new URLSearchParams(location.search).get("janela") === "1";
+const isPopOut = () =>
+  location.pathname === "/chat-interno" && new URLSearchParams(location.search).get("janela") === "1";
 
-const fileText = ({ attachments = [] }: TeamMessageJson) => (attachments.length ? `Arquivo: ${attachments[0].name}` : "");
+const fileText = ({ attachments = [] }: TeamMessageJson) =>
+  attachments.length ? `Arquivo: ${attachments[0].name}` : "";
 const textOf = (message: TeamMessageJson) => message.content || fileText(message);
 
 /** Several tabs of one browser ring once. */
@@ -84,7 +91,11 @@ export const useTeamChat = defineStore("teamChat", () => {
   function notice(conversation: TeamConversationJson, author: string, text: string) {
     if (isQuiet() || conversation.sound === "TEAM_SOUND_NONE") return;
     const title = conversation.isGroup ? `${author} em ${conversation.title}` : (conversation.title ?? author);
-    void notifyDesktop(title, { body: text, tag: noticeTag(conversation.conversationId), data: { scope: "teamchat", org, conversationId: conversation.conversationId } });
+    void notifyDesktop(title, {
+      body: text,
+      tag: noticeTag(conversation.conversationId),
+      data: { scope: "teamchat", org, conversationId: conversation.conversationId },
+    });
   }
 
   let newest = 0;
@@ -101,10 +112,28 @@ export const useTeamChat = defineStore("teamChat", () => {
       unreadCount.value = answer.unreadCount ?? 0;
       isLoaded.value = true;
       for (const conversation of conversations.value) {
-        const { conversationId = "", unread, lastMessageAt = "", lastMessageAuthorId, lastMessagePreview = "", sound, lastMentionAt } = conversation;
-        const isDue = unread && conversationId !== openId.value && lastMessageAuthorId !== myId() && noticed.get(conversationId) !== lastMessageAt && (sound !== "TEAM_SOUND_MENTIONS" || lastMentionAt);
+        const {
+          conversationId = "",
+          unread,
+          lastMessageAt = "",
+          lastMessageAuthorId,
+          lastMessagePreview = "",
+          sound,
+          lastMentionAt,
+        } = conversation;
+        const isDue =
+          unread &&
+          conversationId !== openId.value &&
+          lastMessageAuthorId !== myId() &&
+          noticed.get(conversationId) !== lastMessageAt &&
+          (sound !== "TEAM_SOUND_MENTIONS" || lastMentionAt);
         noticed.set(conversationId, lastMessageAt);
-        if (isDue && !isFirst) notice(conversation, people.value.find(({ id }) => id === lastMessageAuthorId)?.name ?? "", lastMessagePreview);
+        if (isDue && !isFirst)
+          notice(
+            conversation,
+            people.value.find(({ id }) => id === lastMessageAuthorId)?.name ?? "",
+            lastMessagePreview,
+          );
       }
     } catch (error) {
       if ((error as ErrorRecord).code === "PERMISSION_DENIED") disponivel.value = false;
@@ -112,8 +141,12 @@ export const useTeamChat = defineStore("teamChat", () => {
     }
   }
 
-  const change = (id: string, changes: TeamConversationJson) => (conversations.value = conversations.value.map((one) => (one.conversationId === id ? { ...one, ...changes } : one)));
-  const isForMe = ({ mentionAll, mentionUserIds = [] }: TeamMessageJson) => mentionAll === true || mentionUserIds.includes(myId());
+  const change = (id: string, changes: TeamConversationJson) =>
+    (conversations.value = conversations.value.map((one) =>
+      one.conversationId === id ? { ...one, ...changes } : one,
+    ));
+  const isForMe = ({ mentionAll, mentionUserIds = [] }: TeamMessageJson) =>
+    mentionAll === true || mentionUserIds.includes(myId());
 
   const taken = new Set<string>();
   function takeMessage(event: TeamEvent) {
@@ -130,16 +163,29 @@ export const useTeamChat = defineStore("teamChat", () => {
     else if (isNew) {
       const isUnread = !isMine && !isOpen;
       const changed = {
-        ...known, lastMessageAt: message.createdAt, lastMessageAuthorId: message.authorId, lastMessagePreview: textOf(message),
-        ...(isUnread && { unreadMessages: (known.unreadMessages ?? 0) + 1, unread: true, ...(isForMe(message) && { lastMentionAt: message.createdAt }) }),
+        ...known,
+        lastMessageAt: message.createdAt,
+        lastMessageAuthorId: message.authorId,
+        lastMessagePreview: textOf(message),
+        ...(isUnread && {
+          unreadMessages: (known.unreadMessages ?? 0) + 1,
+          unread: true,
+          ...(isForMe(message) && { lastMentionAt: message.createdAt }),
+        }),
       };
       if (isUnread && !known.unread) unreadCount.value++;
       noticed.set(conversationId, message.createdAt ?? "");
       conversations.value = [changed, ...conversations.value.filter((one) => one !== known)];
-      if (isUnread && (known.sound !== "TEAM_SOUND_MENTIONS" || isForMe(message))) notice(changed, message.authorName ?? "", textOf(message));
+      if (isUnread && (known.sound !== "TEAM_SOUND_MENTIONS" || isForMe(message)))
+        notice(changed, message.authorName ?? "", textOf(message));
     }
-    const isHeard = !known || known.sound === undefined || known.sound === "TEAM_SOUND_ALL" || (known.sound === "TEAM_SOUND_MENTIONS" && isForMe(message));
-    if (!isMine && !message.system && isNew && !isQuiet() && !destacadoAberto.value && isHeard) void ringOnce(message.id ?? "", () => playTone(MESSAGE_TONE, VOLUME));
+    const isHeard =
+      !known ||
+      known.sound === undefined ||
+      known.sound === "TEAM_SOUND_ALL" ||
+      (known.sound === "TEAM_SOUND_MENTIONS" && isForMe(message));
+    if (!isMine && !message.system && isNew && !isQuiet() && !destacadoAberto.value && isHeard)
+      void ringOnce(message.id ?? "", () => playTone(MESSAGE_TONE, VOLUME));
     tell({ ...event, minha: isMine, aberta: isOpen });
   }
 
@@ -152,12 +198,16 @@ export const useTeamChat = defineStore("teamChat", () => {
     } else if (type === "receipt" || type === "typing") tell(event);
     else if (type === "updated") {
       const known = conversations.value.find((one) => one.conversationId === conversationId);
-      if (message && known?.lastMessageAt === message.createdAt) change(conversationId, { lastMessagePreview: message.deleted ? "Mensagem apagada" : message.content || known?.lastMessagePreview });
+      if (message && known?.lastMessageAt === message.createdAt)
+        change(conversationId, {
+          lastMessagePreview: message.deleted ? "Mensagem apagada" : message.content || known?.lastMessagePreview,
+        });
       tell(event);
     } else if (type === "status") {
       const { userId = "", status = {}, online } = event;
       statuses.set(userId, status);
-      if (online && !people.value.some((one) => one.id === userId && one.online)) people.value = people.value.map((one) => (one.id === userId ? { ...one, online } : one));
+      if (online && !people.value.some((one) => one.id === userId && one.online))
+        people.value = people.value.map((one) => (one.id === userId ? { ...one, online } : one));
     } else if (type === "conversation") {
       void refreshConversations();
       tell(event);
@@ -165,7 +215,8 @@ export const useTeamChat = defineStore("teamChat", () => {
   }
 
   /** The other windows of this browser. */
-  const say = (tipo: WindowWord["tipo"], conversationId = "") => words?.postMessage({ tipo, conversationId, org } satisfies WindowWord);
+  const say = (tipo: WindowWord["tipo"], conversationId = "") =>
+    words?.postMessage({ tipo, conversationId, org } satisfies WindowWord);
 
   function watchPopOutWindow() {
     words!.onmessage = ({ data }: MessageEvent<WindowWord>) => {
@@ -175,7 +226,8 @@ export const useTeamChat = defineStore("teamChat", () => {
         destacadoAberto.value = true;
       } else if (data.tipo === "fechada" || data.tipo === "voltar") {
         destacadoAberto.value = false;
-        if (data.tipo === "voltar" && document.visibilityState === "visible") pedidoDeJanela.value = { conversationId: data.conversationId ?? "" };
+        if (data.tipo === "voltar" && document.visibilityState === "visible")
+          pedidoDeJanela.value = { conversationId: data.conversationId ?? "" };
       }
     };
     const clock = setInterval(() => {
@@ -205,10 +257,16 @@ export const useTeamChat = defineStore("teamChat", () => {
     org = id;
     disponivel.value = true;
     prepareSound();
-    ends.push(subscribeRealtime("team-chat", { params: { org: id, user: myId() }, onMessage: handleTeamChatEvent, onReconnect: () => {
-      void refreshConversations();
-      tell({ type: "conversation" });
-    } }));
+    ends.push(
+      subscribeRealtime("team-chat", {
+        params: { org: id, user: myId() },
+        onMessage: handleTeamChatEvent,
+        onReconnect: () => {
+          void refreshConversations();
+          tell({ type: "conversation" });
+        },
+      }),
+    );
     if ("BroadcastChannel" in globalThis) {
       words = new BroadcastChannel(CHANNEL);
       if (isPopOut()) announcePopOutWindow();
@@ -253,8 +311,24 @@ export const useTeamChat = defineStore("teamChat", () => {
   }
 
   return {
-    service, conversations, people, statuses, unreadCount, openId, destacadoAberto, pedidoDeJanela, disponivel, isLoaded, badgeValue,
-    start, stop, refreshConversations, handleTeamChatEvent, draftOf, recallDraft, keepDraft,
+    service,
+    conversations,
+    people,
+    statuses,
+    unreadCount,
+    openId,
+    destacadoAberto,
+    pedidoDeJanela,
+    disponivel,
+    isLoaded,
+    badgeValue,
+    start,
+    stop,
+    refreshConversations,
+    handleTeamChatEvent,
+    draftOf,
+    recallDraft,
+    keepDraft,
     isPopOut: isPopOut(),
     fechaDestacado: () => say("fechar"),
     voltar: (conversationId: string) => say("voltar", conversationId),

@@ -30,8 +30,11 @@ export function useTeamConversation(focus: () => void) {
   const typists = reactive(new Map<string, { name: string; until: number }>());
   let loaded = 0;
 
-  const fail = (error: unknown, text: string) => void $alert({ title: "Chat interno", text: getErrorMessage(error, text), icon: "error" });
-  const conversation = computed<TeamConversationJson | undefined>(() => chat.conversations.find((one) => one.conversationId === id.value));
+  const fail = (error: unknown, text: string) =>
+    void $alert({ title: "Chat interno", text: getErrorMessage(error, text), icon: "error" });
+  const conversation = computed<TeamConversationJson | undefined>(() =>
+    chat.conversations.find((one) => one.conversationId === id.value),
+  );
   const isGroup = computed(() => conversation.value?.isGroup === true);
   const others = computed(() => participants.value.filter((one) => one.id !== myId));
 
@@ -43,8 +46,17 @@ export function useTeamConversation(focus: () => void) {
       return toChatMessage(message, myId, photos.get(message.authorId), words, isRead ? "READ" : "SENT");
     });
   });
-  const people = computed(() => [...(isGroup.value ? [EVERYBODY] : []), ...others.value.map(({ id: userId = "", name = "" }) => ({ id: userId, nome: name }))]);
-  const typing = computed(() => typingText([...typists.values()].map(({ name }) => ({ nome: name })), isGroup.value)?.texto ?? "");
+  const people = computed(() => [
+    ...(isGroup.value ? [EVERYBODY] : []),
+    ...others.value.map(({ id: userId = "", name = "" }) => ({ id: userId, nome: name })),
+  ]);
+  const typing = computed(
+    () =>
+      typingText(
+        [...typists.values()].map(({ name }) => ({ nome: name })),
+        isGroup.value,
+      )?.texto ?? "",
+  );
 
   const lastId = () => messages.value.at(-1)?.id ?? "";
   const isRead = () => (participants.value.find((one) => one.id === myId)?.readId ?? "") >= lastId();
@@ -124,7 +136,7 @@ export function useTeamConversation(focus: () => void) {
       const found = [...answer.messages];
       let after = lastId();
       const isGap = after && found.length > 0 && found[0].id! > after;
-      for (let more = isGap; more; ) {
+      for (let more = isGap; more;) {
         const next = await service.listMessages(own, 0, after);
         found.push(...next.messages);
         after = next.messages.at(-1)?.id ?? after;
@@ -141,7 +153,8 @@ export function useTeamConversation(focus: () => void) {
     }
   }
 
-  const change = (message: TeamMessageJson) => (messages.value = messages.value.map((one) => (one.id === message.id ? message : one)));
+  const change = (message: TeamMessageJson) =>
+    (messages.value = messages.value.map((one) => (one.id === message.id ? message : one)));
 
   /** Each message leaves its draft at once, so that the next one can be written; what is refused comes back. */
   let sending: Promise<unknown> = Promise.resolve();
@@ -160,7 +173,15 @@ export function useTeamConversation(focus: () => void) {
       sending = sending.then(async () => {
         try {
           await post(parcel, {
-            send: (what) => service.sendMessage(own, what.content, what.attachments, (!index && target?.id) || "", mentionsIn(what.content, members, isOfGroup), what.once),
+            send: (what) =>
+              service.sendMessage(
+                own,
+                what.content,
+                what.attachments,
+                (!index && target?.id) || "",
+                mentionsIn(what.content, members, isOfGroup),
+                what.once,
+              ),
             read: ({ message }: { message?: TeamMessageJson }) => message,
             take: (message) => message && chat.handleTeamChatEvent({ type: "message", conversationId: own, message }),
             told: (note) => (mark.note = note),
@@ -190,7 +211,13 @@ export function useTeamConversation(focus: () => void) {
 
   async function remove(message: ChatMessage) {
     const own = id.value;
-    if (!(await $confirm("Apagar esta mensagem? O conteúdo é removido para todos.", "Apagar mensagem").then(() => true, () => false))) return;
+    if (
+      !(await $confirm("Apagar esta mensagem? O conteúdo é removido para todos.", "Apagar mensagem").then(
+        () => true,
+        () => false,
+      ))
+    )
+      return;
     try {
       const stored = await service.deleteMessage(own, message.id);
       if (stored && id.value === own) change(stored);
@@ -217,7 +244,13 @@ export function useTeamConversation(focus: () => void) {
     try {
       const transcription = await service.transcribeAudio(own, message.id, attachment.id);
       const stored = messages.value.find((one) => one.id === message.id);
-      if (id.value === own && stored) change({ ...stored, attachments: stored.attachments?.map((file) => (file.fileId === attachment.id ? { ...file, transcription } : file)) });
+      if (id.value === own && stored)
+        change({
+          ...stored,
+          attachments: stored.attachments?.map((file) =>
+            file.fileId === attachment.id ? { ...file, transcription } : file,
+          ),
+        });
     } catch (error) {
       fail(error, "Não foi possível transcrever o áudio.");
     } finally {
@@ -244,7 +277,10 @@ export function useTeamConversation(focus: () => void) {
       if (!event.minha) void markRead();
     } else if (type === "updated" && message) change(message);
     else if (type === "typing") typists.set(userId, { name: event.name ?? "", until: Date.now() + TYPING_MS });
-    else if (type === "receipt") participants.value = participants.value.map((one) => (one.id === userId ? { ...one, readId: event.readId, readAt: event.readAt } : one));
+    else if (type === "receipt")
+      participants.value = participants.value.map((one) =>
+        one.id === userId ? { ...one, readId: event.readId, readAt: event.readAt } : one,
+      );
     else if (type === "conversation") {
       if (event.deleted) void open("");
       else void refreshAfterReconnect();
@@ -273,11 +309,43 @@ export function useTeamConversation(focus: () => void) {
     if (chat.openId === id.value) chat.openId = "";
   }
 
-  const files = { baixaAnexo: (attachment: ChatAttachment) => {
-    const message = messages.value.find(({ attachments }) => attachments?.some(({ fileId }) => fileId === attachment.id));
-    return service.download(id.value, message?.id ?? "", attachment.id);
-  } };
+  const files = {
+    baixaAnexo: (attachment: ChatAttachment) => {
+      const message = messages.value.find(({ attachments }) =>
+        attachments?.some(({ fileId }) => fileId === attachment.id),
+      );
+      return service.download(id.value, message?.id ?? "", attachment.id);
+    },
+  };
   const waiting = computed(() => outgoing.get(id.value) ?? []);
 
-  return { id, conversation, isGroup, messages, participants, shown, people, typing, hasMore, isLoading, hasFailed, isLoadingOlder, replyTarget, waiting, transcribing, files, myId, open, loadOlderMessages, sendTeamMessage, edit, remove, react, transcribeAttachment, tellTyping, markRead, stop };
+  return {
+    id,
+    conversation,
+    isGroup,
+    messages,
+    participants,
+    shown,
+    people,
+    typing,
+    hasMore,
+    isLoading,
+    hasFailed,
+    isLoadingOlder,
+    replyTarget,
+    waiting,
+    transcribing,
+    files,
+    myId,
+    open,
+    loadOlderMessages,
+    sendTeamMessage,
+    edit,
+    remove,
+    react,
+    transcribeAttachment,
+    tellTyping,
+    markRead,
+    stop,
+  };
 }

@@ -21,13 +21,21 @@ export interface PaymentCancellation {
 }
 
 interface PaymentOwner {
-  pagamentosSchema?: { setRecord: (record: PagamentoJson) => void; deletarPagamento: () => Promise<unknown>; cancelarPagamento: (motivo: string) => Promise<unknown> };
+  pagamentosSchema?: {
+    setRecord: (record: PagamentoJson) => void;
+    deletarPagamento: () => Promise<unknown>;
+    cancelarPagamento: (motivo: string) => Promise<unknown>;
+  };
 }
 
 const messageOf = (error: unknown) => getErrorMessage(error, String(error));
 
 /** Deletes a payment that was typed here, and cancels any other. */
-export async function cancelarPagamentoItem({ service, showMessage, response }: {
+export async function cancelarPagamentoItem({
+  service,
+  showMessage,
+  response,
+}: {
   service: PaymentOwner;
   showMessage?: (title: string, type: NoticeType, text: string) => void;
   response?: PaymentCancellation;
@@ -75,7 +83,9 @@ export function useContasMixing(service: ContaService, screen: Ref<Screen | null
 
   function tell(title: string, type: "success" | "warning" | "error" | "info", text: string, error?: unknown) {
     const entries = (error as Partial<ErrorRecord> | undefined)?.messageList ?? [];
-    const list = entries.map((entry) => (typeof entry === "string" ? entry : entry.Message)).filter((message) => message && !text.endsWith(message));
+    const list = entries
+      .map((entry) => (typeof entry === "string" ? entry : entry.Message))
+      .filter((message) => message && !text.endsWith(message));
     if (type === "success") $showMessage(text, title, type);
     else void $alert({ title, text: [text, ...list].join("\n"), icon: type });
   }
@@ -122,7 +132,8 @@ export function useContasMixing(service: ContaService, screen: Ref<Screen | null
     const pending = selectedRecords.value.filter(({ situacao }) => situacao === "PENDENTE");
     const { id, situacao } = service.record;
     const ids = pending.length ? pending.map((title) => title.id!) : id && situacao === "PENDENTE" ? [id] : [];
-    if (!ids.length) return tell("Envio de cobrança", "warning", "Selecione ao menos uma conta pendente para enviar a cobrança.");
+    if (!ids.length)
+      return tell("Envio de cobrança", "warning", "Selecione ao menos uma conta pendente para enviar a cobrança.");
     state.cobrancaIds = ids;
     state.mostraCobranca = true;
   }
@@ -131,7 +142,9 @@ export function useContasMixing(service: ContaService, screen: Ref<Screen | null
     const ids = selectedIds();
     if (ids.length < 2) return;
     const options = { confirmButtonText: "Sim", cancelButtonText: "Não", type: "info" as const };
-    const answer = await $confirm("Deseja mesmo mesclar as contas selecionadas?", "Mesclagem de contas", options).catch(() => "");
+    const answer = await $confirm("Deseja mesmo mesclar as contas selecionadas?", "Mesclagem de contas", options).catch(
+      () => "",
+    );
     if (answer !== "confirm") return;
     try {
       await busy("Mesclando contas...", () => service.mesclaContas(ids, once.of("merge", ...ids)));
@@ -159,7 +172,11 @@ export function useContasMixing(service: ContaService, screen: Ref<Screen | null
   async function executaRenegociacao(ids: string[], agreement: Renegotiation): Promise<boolean> {
     try {
       await service.mesclaContas(ids, once.of("renegotiate", ...ids), agreement);
-      tell("Renegociação", "success", agreement.parcelas > 1 ? `A dívida foi dividida em ${agreement.parcelas} parcelas.` : "A dívida tem nova data.");
+      tell(
+        "Renegociação",
+        "success",
+        agreement.parcelas > 1 ? `A dívida foi dividida em ${agreement.parcelas} parcelas.` : "A dívida tem nova data.",
+      );
       await screen.value?.loadRecords();
       void reload();
       return true;
@@ -172,7 +189,9 @@ export function useContasMixing(service: ContaService, screen: Ref<Screen | null
 
   async function executaAlteracaoConjunta(payload: JointChange) {
     try {
-      await busy("Alterando contas...", () => service.executaAlteracaoConjunta(payload, once.of("change", JSON.stringify(payload))));
+      await busy("Alterando contas...", () =>
+        service.executaAlteracaoConjunta(payload, once.of("change", JSON.stringify(payload))),
+      );
       tell("Alterações conjuntas", "success", "Contas ajustadas com sucesso!");
       void reload();
     } catch (error) {
@@ -185,12 +204,24 @@ export function useContasMixing(service: ContaService, screen: Ref<Screen | null
   /** True when the titles were settled: the dialog keeps what was typed until then. */
   async function executaFaturamentoConjunto(payload: JointSettlement): Promise<boolean> {
     try {
-      await busy<unknown>("Faturando contas...", () => service.executaFaturamentoConjunto(payload, once.of("settle", ...payload.filtro.ids)));
+      await busy<unknown>("Faturando contas...", () =>
+        service.executaFaturamentoConjunto(payload, once.of("settle", ...payload.filtro.ids)),
+      );
       const { ids } = payload.filtro;
-      tellPaid("Faturamento conjunto de contas", "Contas faturadas com sucesso!", null, payload.faturamento.valorParcial == null ? ids : ids.slice(0, 1));
+      tellPaid(
+        "Faturamento conjunto de contas",
+        "Contas faturadas com sucesso!",
+        null,
+        payload.faturamento.valorParcial == null ? ids : ids.slice(0, 1),
+      );
       return true;
     } catch (error) {
-      tell("Faturamento conjunto de contas", "error", `Erro ao executar faturamento conjunto: ${messageOf(error)}`, error);
+      tell(
+        "Faturamento conjunto de contas",
+        "error",
+        `Erro ao executar faturamento conjunto: ${messageOf(error)}`,
+        error,
+      );
       void reload();
       return false;
     }
@@ -211,7 +242,8 @@ export function useContasMixing(service: ContaService, screen: Ref<Screen | null
 
   // --- Receipts
 
-  const titlesOfAction = () => (selectedRecords.value.length ? selectedIds() : service.record.id ? [service.record.id] : []);
+  const titlesOfAction = () =>
+    selectedRecords.value.length ? selectedIds() : service.record.id ? [service.record.id] : [];
 
   /** Several titles make one receipt only when they belong to one person. */
   function isOnePerson(ids: string[]): boolean {
@@ -237,7 +269,12 @@ export function useContasMixing(service: ContaService, screen: Ref<Screen | null
   }
 
   const paid = ({ id = "", pagamentos = [] }: ContasJson) =>
-    tellPaid("Pagamento", service.tipo === "rec" ? "Recebimento lançado." : "Pagamento lançado.", pagamentos.at(-1)?.id ?? null, [id]);
+    tellPaid(
+      "Pagamento",
+      service.tipo === "rec" ? "Recebimento lançado." : "Pagamento lançado.",
+      pagamentos.at(-1)?.id ?? null,
+      [id],
+    );
 
   async function imprimeRecibo(pagamentoId: string | null = null) {
     if (selectedRecords.value.length > 1) return imprimeReciboConsolidado();
@@ -248,7 +285,8 @@ export function useContasMixing(service: ContaService, screen: Ref<Screen | null
 
   async function imprimeReciboConsolidado() {
     const ids = selectedIds();
-    if (!ids.length) return tell("Recibo", "warning", "Selecione ao menos uma conta na listagem para imprimir o recibo.");
+    if (!ids.length)
+      return tell("Recibo", "warning", "Selecione ao menos uma conta na listagem para imprimir o recibo.");
     if (isOnePerson(ids)) await print(null, ids);
   }
 
@@ -269,7 +307,9 @@ export function useContasMixing(service: ContaService, screen: Ref<Screen | null
         const titles = ids.map((own) => selectedRecords.value.find((title) => title.id === own) ?? service.record);
         recibo.referente ||= referenteDasContas(titles, service.tipo);
         if (recibo.referente.trim().length < 2) recibo.referente = "CONTAS";
-        const { recibo: made } = (await service.call(receiptCalls.create, { recibo }, { once })) as { recibo?: ReciboJson };
+        const { recibo: made } = (await service.call(receiptCalls.create, { recibo }, { once })) as {
+          recibo?: ReciboJson;
+        };
         if (!made?.id) throw errorRecord("Recibo criado sem id na resposta");
         return made.id;
       });
@@ -291,9 +331,26 @@ export function useContasMixing(service: ContaService, screen: Ref<Screen | null
   }
 
   return {
-    state, selectedRecords, selectedIds, reload, tell, reading,
-    clonar, gerarBoleto, enviarCobranca, mesclaContas, renegociar, executaRenegociacao, executaAlteracaoConjunta, executaFaturamentoConjunto, cancelar,
-    paid, imprimeRecibo, imprimeReciboConsolidado, criaReciboDasContas, imprimirDuplicata,
+    state,
+    selectedRecords,
+    selectedIds,
+    reload,
+    tell,
+    reading,
+    clonar,
+    gerarBoleto,
+    enviarCobranca,
+    mesclaContas,
+    renegociar,
+    executaRenegociacao,
+    executaAlteracaoConjunta,
+    executaFaturamentoConjunto,
+    cancelar,
+    paid,
+    imprimeRecibo,
+    imprimeReciboConsolidado,
+    criaReciboDasContas,
+    imprimirDuplicata,
   };
 }
 

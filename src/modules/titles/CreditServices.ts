@@ -31,7 +31,13 @@ export class CartaCreditoService extends BaseCrudService<CartaCreditoJson> {
       entityKey: "cartaCredito",
       fields: letterFields,
       findGridColumns: gridColumns(letterFields, {
-        numero: { width: 70, minWidth: 70, alignment: "left" }, codigo: { width: 130 }, "pessoa.nome": { width: "*", minWidth: 200, openRecordLink: true }, createdAt: { width: 110 }, valor: { width: 120 }, saldo: { width: 120, onCard: true }, situacao: { width: 120, onCard: true },
+        numero: { width: 70, minWidth: 70, alignment: "left" },
+        codigo: { width: 130 },
+        "pessoa.nome": { width: "*", minWidth: 200, openRecordLink: true },
+        createdAt: { width: 110 },
+        valor: { width: 120 },
+        saldo: { width: 120, onCard: true },
+        situacao: { width: 120, onCard: true },
       }),
     });
   }
@@ -70,7 +76,11 @@ export class ContaCashbackService extends BaseCrudService<CashbackJson> {
       entityKey: "cashback",
       fields: cashbackFields,
       findGridColumns: gridColumns(cashbackFields, {
-        personName: { width: "*", minWidth: 220 }, balance: { width: 130, onCard: true }, pending: { width: 130 }, expiring: { width: 150 }, nextExpiration: { width: 150 },
+        personName: { width: "*", minWidth: 220 },
+        balance: { width: 130, onCard: true },
+        pending: { width: 130 },
+        expiring: { width: 150 },
+        nextExpiration: { width: 150 },
       }),
     });
   }

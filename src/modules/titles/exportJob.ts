@@ -19,7 +19,11 @@ const TITLE = "Exportação de contas";
 
 /** The file once it is there. */
 async function fetchFile(service: ContaService, id: string): Promise<Blob | undefined> {
-  const file = (await service.call({ verb: "GET", path: `/contas/export/${id}` }, {}, { responseType: "blob" })) as Blob;
+  const file = (await service.call(
+    { verb: "GET", path: `/contas/export/${id}` },
+    {},
+    { responseType: "blob" },
+  )) as Blob;
   return file.type.startsWith("application/json") && file.size < 100 ? undefined : file;
 }
 
@@ -54,10 +58,19 @@ export async function startExport(service: ContaService, request: ExportRequestJ
         const done = own("done");
         const file = await fetchFile(service, id);
         if (file) {
-          const name = done?.file_name || `${titleKinds[service.tipo].plural.toLowerCase().replaceAll(" ", "-")}-${new Date().toLocaleDateString("sv")}.${request.format}`;
+          const name =
+            done?.file_name ||
+            `${titleKinds[service.tipo].plural.toLowerCase().replaceAll(" ", "-")}-${new Date().toLocaleDateString("sv")}.${request.format}`;
           downloadFile(file, name);
-          const total = done?.total ? `${done.total.toLocaleString("pt-BR")} contas no arquivo.` : "O arquivo está pronto.";
-          $showMessage({ title: TITLE, message: total, type: "success", action: { text: "Baixar de novo", run: () => downloadFile(file, name) } });
+          const total = done?.total
+            ? `${done.total.toLocaleString("pt-BR")} contas no arquivo.`
+            : "O arquivo está pronto.";
+          $showMessage({
+            title: TITLE,
+            message: total,
+            type: "success",
+            action: { text: "Baixar de novo", run: () => downloadFile(file, name) },
+          });
           return;
         }
         await new Promise<void>((resolve) => {

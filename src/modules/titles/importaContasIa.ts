@@ -11,24 +11,38 @@ const isIncomplete = ({ vencimento, valor, pessoaId, pessoaNome }: ContasJson): 
 /** Why the titles that were read cannot be imported yet. */
 export function bloqueiosContas(titles: readonly ContasJson[] = []): string[] {
   const count = titles.filter(isIncomplete).length;
-  return count ? [`${count} ${count === 1 ? "conta está" : "contas estão"} sem vencimento, valor ou pessoa: complete na lista.`] : [];
+  return count
+    ? [`${count} ${count === 1 ? "conta está" : "contas estão"} sem vencimento, valor ou pessoa: complete na lista.`]
+    : [];
 }
 
 /** Titles read from a document, completed in a preview, and imported. */
-export function importaContasIa(service: Pick<ContaService, "codigoPermissao" | "leDocumentoComIa" | "importaContasLidas">, refresh: () => unknown) {
+export function importaContasIa(
+  service: Pick<ContaService, "codigoPermissao" | "leDocumentoComIa" | "importaContasLidas">,
+  refresh: () => unknown,
+) {
   const mostrarImportaIa = ref(false);
   const podeImportarComIa = computed(() =>
-    ["ai.le_documento", "importacao"].every((action) => useAppStore().hasPermission(`${service.codigoPermissao}.${action}`)),
+    ["ai.le_documento", "importacao"].every((action) =>
+      useAppStore().hasPermission(`${service.codigoPermissao}.${action}`),
+    ),
   );
 
-  const leContasComIa = (documento: LeDocumentoIaRequestJson, aiIntegrationId?: string) => service.leDocumentoComIa(documento, aiIntegrationId);
+  const leContasComIa = (documento: LeDocumentoIaRequestJson, aiIntegrationId?: string) =>
+    service.leDocumentoComIa(documento, aiIntegrationId);
 
   async function importaContasLidas(titles: ContasJson[]) {
     const answer = await service.importaContasLidas(titles);
     const { success, total, failed, errosByCategory } = answer;
     if (failed > 0) {
-      const lines = Object.entries(errosByCategory).map(([category, { errors = [] }]) => `${category}: ${errors.map(({ account }) => account).join("; ")}`);
-      void $alert({ title: "Importação com IA", text: [`${success} de ${total} contas importadas.`, ...lines].join("\n\n"), icon: "warning" });
+      const lines = Object.entries(errosByCategory).map(
+        ([category, { errors = [] }]) => `${category}: ${errors.map(({ account }) => account).join("; ")}`,
+      );
+      void $alert({
+        title: "Importação com IA",
+        text: [`${success} de ${total} contas importadas.`, ...lines].join("\n\n"),
+        icon: "warning",
+      });
     }
     void refresh();
     return answer;

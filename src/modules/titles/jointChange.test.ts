@@ -5,7 +5,10 @@ const person = { ...newFilters(), pessoa: { id: "1", nome: "Ana" }, semPlanoCont
 
 it("adds each title once, and says so", () => {
   const list = withTitles([], [{ id: "a" }]).list;
-  expect(withTitles(list, [{ id: "a" }, { id: "b" }, { id: "c" }])).toMatchObject({ text: "2 conta(s) adicionada(s). 1 já estava(m) na lista", isNews: true });
+  expect(withTitles(list, [{ id: "a" }, { id: "b" }, { id: "c" }])).toMatchObject({
+    text: "2 conta(s) adicionada(s). 1 já estava(m) na lista",
+    isNews: true,
+  });
   expect(withTitles(list, [{ id: "a" }, {}])).toMatchObject({ text: "1 já estava(m) na lista", isNews: false });
 });
 

@@ -11,24 +11,61 @@ export interface TitleRow {
   situacao?: string;
 }
 
-export const toTitleRow = ({ id, pessoaNome, descricao, divida, valor, vencimento, situacao }: ContasJson): TitleRow[] =>
-  id ? [{ id, nome: pessoaNome || descricao || "", divida: Number(divida ?? (situacao === "QUITADO" ? 0 : valor) ?? 0), vencimento, situacao }] : [];
+export const toTitleRow = ({
+  id,
+  pessoaNome,
+  descricao,
+  divida,
+  valor,
+  vencimento,
+  situacao,
+}: ContasJson): TitleRow[] =>
+  id
+    ? [
+        {
+          id,
+          nome: pessoaNome || descricao || "",
+          divida: Number(divida ?? (situacao === "QUITADO" ? 0 : valor) ?? 0),
+          vencimento,
+          situacao,
+        },
+      ]
+    : [];
 
 export type Filters = Omit<JointChange["filtro"], "ids">;
 export type Changes = JointChange["alteracoes"];
 
-export const newFilters = (): Required<Filters> => ({ pessoa: {}, planoConta: {}, centroCusto: {}, semPlanoConta: false });
+export const newFilters = (): Required<Filters> => ({
+  pessoa: {},
+  planoConta: {},
+  centroCusto: {},
+  semPlanoConta: false,
+});
 
 export const newChanges = (): Changes => ({
-  planoConta: {}, centroCusto: {}, removerPlanoContas: false, removerCentroCustos: false, valor: null, alterarTipoMoeda: false, tipoMoeda: "",
-  baixaAutomatica: false, naoBaixaAutomatica: false, vencimento: null,
+  planoConta: {},
+  centroCusto: {},
+  removerPlanoContas: false,
+  removerCentroCustos: false,
+  valor: null,
+  alterarTipoMoeda: false,
+  tipoMoeda: "",
+  baixaAutomatica: false,
+  naoBaixaAutomatica: false,
+  vencimento: null,
 });
 
 /** How many of the changes count; a due date is carried along. */
 export const countChanges = (changes: Changes): number =>
   [
-    changes.planoConta?.id, changes.centroCusto?.id, changes.removerPlanoContas, changes.removerCentroCustos, Number(changes.valor ?? 0) !== 0,
-    changes.alterarTipoMoeda, changes.baixaAutomatica, changes.naoBaixaAutomatica,
+    changes.planoConta?.id,
+    changes.centroCusto?.id,
+    changes.removerPlanoContas,
+    changes.removerCentroCustos,
+    Number(changes.valor ?? 0) !== 0,
+    changes.alterarTipoMoeda,
+    changes.baixaAutomatica,
+    changes.naoBaixaAutomatica,
   ].filter(Boolean).length;
 
 const filterNames = ({ pessoa, planoConta, centroCusto, semPlanoConta }: Filters): string[] => [
@@ -54,8 +91,14 @@ export function questionText(changes: number, listed: number, hasFilters: boolea
 }
 
 /** The list with these titles added, each once, and what there is to tell about it. */
-export function withTitles(list: readonly TitleRow[], added: readonly ContasJson[]): { list: TitleRow[]; text: string; isNews: boolean } {
+export function withTitles(
+  list: readonly TitleRow[],
+  added: readonly ContasJson[],
+): { list: TitleRow[]; text: string; isNews: boolean } {
   const { list: next, adicionados, ignorados } = withNew(list, added.flatMap(toTitleRow));
-  const parts = [adicionados && `${adicionados} conta(s) adicionada(s)`, ignorados && `${ignorados} já estava(m) na lista`];
+  const parts = [
+    adicionados && `${adicionados} conta(s) adicionada(s)`,
+    ignorados && `${ignorados} já estava(m) na lista`,
+  ];
   return { list: next, text: parts.filter(Boolean).join(". "), isNews: adicionados > 0 };
 }

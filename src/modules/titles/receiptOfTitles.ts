@@ -8,7 +8,10 @@ export function personProblem(titles: readonly ContasJson[]): { title: string; t
   const people = new Set(titles.map(({ pessoaId, pessoaNome }) => pessoaId || pessoaNome).filter(Boolean));
   if (people.size === 0) return { title: "Recibo", text: "As contas selecionadas não possuem pessoa vinculada." };
   if (people.size === 1) return undefined;
-  return { title: "Recibo consolidado", text: "Selecione apenas contas da mesma pessoa para gerar um recibo consolidado." };
+  return {
+    title: "Recibo consolidado",
+    text: "Selecione apenas contas da mesma pessoa para gerar um recibo consolidado.",
+  };
 }
 
 function readData(data: unknown): Record<string, unknown> {

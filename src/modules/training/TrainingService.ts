@@ -16,13 +16,16 @@ export interface ProgressSummary {
 const answers: unknown[] = ["COMPLETED", "SKIPPED", "NOT_UNDERSTOOD"];
 
 /** A status that this client does not know leaves the lesson open. */
-const normalizeStatus = (status: unknown): StepStatusJson => (answers.includes(status) ? (status as StepStatusJson) : "PENDING");
+const normalizeStatus = (status: unknown): StepStatusJson =>
+  answers.includes(status) ? (status as StepStatusJson) : "PENDING";
 
 /** Lessons by module, and the user's answers to them. */
 export class TrainingService extends ServiceTransport {
   getUserAccessibleModules({ currentOrg }: AppStore): string[] {
     if (!currentOrg.id) return [];
-    const available = Object.keys(trainingModules).filter((code) => trainingModules[code]!.some((key) => hasModuleAccess(currentOrg, key)));
+    const available = Object.keys(trainingModules).filter((code) =>
+      trainingModules[code]!.some((key) => hasModuleAccess(currentOrg, key)),
+    );
     return [BASE_MODULE, ...available];
   }
 

@@ -5,7 +5,12 @@ import { chooseLesson } from "./lessons";
 /** Two modules with two lessons each: a, b, c, d. */
 function catalog(...statuses: StepStatusJson[]) {
   const steps = statuses.map((userStatus, index) => ({ step: { id: "abcd"[index] }, userStatus }));
-  return { modules: [{ moduleCode: "1", steps: steps.slice(0, 2) }, { moduleCode: "2", steps: steps.slice(2) }] };
+  return {
+    modules: [
+      { moduleCode: "1", steps: steps.slice(0, 2) },
+      { moduleCode: "2", steps: steps.slice(2) },
+    ],
+  };
 }
 
 it.each<[string, StepStatusJson[], { shown?: string; answered?: string }, string]>([

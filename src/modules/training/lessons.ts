@@ -12,7 +12,10 @@ const isOpen = ({ userStatus }: StepEntryJson) => userStatus !== "COMPLETED" && 
  * The lesson to show: the one that was shown, else the first that is open. `answered` is the lesson that the user has
  * just dealt with; it comes again only when nothing else is open.
  */
-export function chooseLesson({ modules = [] }: GetByOrgResponseJson, { shown = "", answered = "" } = {}): ShownLesson | undefined {
+export function chooseLesson(
+  { modules = [] }: GetByOrgResponseJson,
+  { shown = "", answered = "" } = {},
+): ShownLesson | undefined {
   const lessons = modules.flatMap((module) => (module.steps ?? []).map((entry) => ({ module, entry })));
   const open = lessons.filter(({ entry }) => isOpen(entry));
   return (

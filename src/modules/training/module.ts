@@ -4,7 +4,12 @@ import { defineModule } from "@/core/module";
 export default defineModule({
   key: "training",
   routes: [
-    { path: "/treinamento", name: "Training", component: () => import("./Training.vue"), meta: { title: "Treinamento", iconClass: "ri-video-line" } },
+    {
+      path: "/treinamento",
+      name: "Training",
+      component: () => import("./Training.vue"),
+      meta: { title: "Treinamento", iconClass: "ri-video-line" },
+    },
     {
       path: "/treinamento/equipe",
       name: "TrainingReport",

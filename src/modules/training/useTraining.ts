@@ -43,7 +43,11 @@ export function useTraining(onProgress: () => void) {
     if (!stepId || isSaving.value) return false;
     isSaving.value = true;
     try {
-      await service.saveProgress({ stepId, status, feedback: status === "NOT_UNDERSTOOD" ? feedback.value.trim() : "" });
+      await service.saveProgress({
+        stepId,
+        status,
+        feedback: status === "NOT_UNDERSTOOD" ? feedback.value.trim() : "",
+      });
       shown.value!.entry!.userStatus = status;
       feedback.value = "";
       await load(stepId);
@@ -59,6 +63,10 @@ export function useTraining(onProgress: () => void) {
   }
 
   // Another company may use other modules.
-  watch(() => store.currentOrg.id, () => load(), { immediate: true });
+  watch(
+    () => store.currentOrg.id,
+    () => load(),
+    { immediate: true },
+  );
   return { catalog, shown, lesson, percentage, isAsking, feedback, isSaving, failure, load, show, answer };
 }

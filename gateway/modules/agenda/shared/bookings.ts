@@ -5,13 +5,30 @@
  *     const { slots } = freeTimes(context, { resourceIds: [id], day: "2027-03-29" });
  *     const { event } = book(context, { …, startTime }, { onlyFree: true });
  */
-import { EventSchema, type AvailableSlotJson, type ConflictPeriodJson, type EventJson } from "#schema/agenda/event/event_pb.js";
+import {
+  EventSchema,
+  type AvailableSlotJson,
+  type ConflictPeriodJson,
+  type EventJson,
+} from "#schema/agenda/event/event_pb.js";
 import { ResourceSchema, type ResourceJson } from "#schema/agenda/resource/resource_pb.js";
 import { ScheduleSchema, type ScheduleJson } from "#schema/agenda/schedule/schedule_pb.js";
 import { addDay, DAY, momentOf, wallOf } from "../../../../src/modules/agenda/shared/zones.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
-import { conflictsOf, events, getEvent, isCancelled, MOST_DAYS, ownRecord, scheduleOf, takenBetween, timeOf, zoneOf, zonesOf } from "./events.ts";
+import {
+  conflictsOf,
+  events,
+  getEvent,
+  isCancelled,
+  MOST_DAYS,
+  ownRecord,
+  scheduleOf,
+  takenBetween,
+  timeOf,
+  zoneOf,
+  zonesOf,
+} from "./events.ts";
 import { openHours, without, type Stretch } from "./hours.ts";
 import { dayId, endOfSeries, readRule, shiftedDays } from "./series.ts";
 
@@ -33,7 +50,12 @@ export interface Wish {
 }
 
 /** What an event had already it keeps, also when the professional or the schedule has gone since: somebody still has to say how it ended. */
-function placeOf(context: Context, scheduleId = "", resourceIds: readonly string[] = [], before?: EventJson): { schedule: ScheduleJson; resources: ResourceJson[] } {
+function placeOf(
+  context: Context,
+  scheduleId = "",
+  resourceIds: readonly string[] = [],
+  before?: EventJson,
+): { schedule: ScheduleJson; resources: ResourceJson[] } {
   const resources = resourceIds.map((id): ResourceJson => {
     const resource = context.records(ResourceSchema).find(id);
     const old = before?.resources?.find(({ resourceId }) => resourceId === id);
@@ -52,18 +74,24 @@ export function freeTimes(context: Context, wish: Wish): { slots: AvailableSlotJ
   const { schedule, resources } = placeOf(context, wish.scheduleId, resourceIds);
   const { open, reason } = openHours(schedule, resources, day);
   if (!schedule.active) return { slots: [], closedReason: "Esta agenda está inativa." };
-  if (resources.some(({ inactive }) => inactive)) return { slots: [], closedReason: "Este profissional ou recurso está inativo." };
+  if (resources.some(({ inactive }) => inactive))
+    return { slots: [], closedReason: "Este profissional ou recurso está inativo." };
   if (!open.length) return { slots: [], closedReason: reason };
-  const taken = takenBetween(context, open[0][0], open.at(-1)![1], { scheduleId: schedule.id!, resourceIds }).map(({ startTime, endTime }) => [timeOf(startTime), timeOf(endTime)] as const);
+  const taken = takenBetween(context, open[0][0], open.at(-1)![1], { scheduleId: schedule.id!, resourceIds }).map(
+    ({ startTime, endTime }) => [timeOf(startTime), timeOf(endTime)] as const,
+  );
   const length = (duration || usualLength(schedule)) * MINUTE;
   const step = (schedule.config?.slotInterval || USUAL_STEP) * MINUTE;
   const earliest = onlyComing || schedule.config?.blockPastBookings ? Date.now() : -Infinity;
   const found: Stretch[] = [];
   for (const [from, to] of open) {
-    if (byShift) found.push(...without([[from, to]], taken).filter(([start, end]) => end - start >= length && end > earliest));
-    else for (let start = from; start + length <= to; start += step) {
-      if (start >= earliest && taken.every(([begin, end]) => end <= start || begin >= start + length)) found.push([start, start + length]);
-    }
+    if (byShift)
+      found.push(...without([[from, to]], taken).filter(([start, end]) => end - start >= length && end > earliest));
+    else
+      for (let start = from; start + length <= to; start += step) {
+        if (start >= earliest && taken.every(([begin, end]) => end <= start || begin >= start + length))
+          found.push([start, start + length]);
+      }
   }
   const stamp = (time: number) => new Date(time).toISOString();
   return { slots: found.map(([start, end]) => ({ startTime: stamp(start), endTime: stamp(end) })), closedReason: "" };
@@ -88,7 +116,9 @@ function prepared(context: Context, event: EventJson, before?: EventJson): Event
   const zone = zoneOf(schedule);
   let start = Math.floor(timeOf(event.startTime) / MINUTE) * MINUTE;
   if (Number.isNaN(start)) throw invalid("Informe quando o compromisso começa.", "startTime");
-  let end = event.endTime ? Math.ceil(timeOf(event.endTime) / MINUTE) * MINUTE : start + (event.serviceDuration || usualLength(schedule)) * MINUTE;
+  let end = event.endTime
+    ? Math.ceil(timeOf(event.endTime) / MINUTE) * MINUTE
+    : start + (event.serviceDuration || usualLength(schedule)) * MINUTE;
   if (event.allDay) {
     const last = wallOf(Math.max(start, end - 1), zone).day;
     start = momentOf(wallOf(start, zone).day, "00:00", zone);
@@ -109,17 +139,28 @@ function prepared(context: Context, event: EventJson, before?: EventJson): Event
     recurrenceRule,
     seriesScheduleId: recurrenceRule ? schedule.id : "",
   };
-  return { ...timed, seriesEnd: recurrenceRule ? endOfSeries(timed, zone) : undefined, changedDays: recurrenceRule ? timed.changedDays : [] };
+  return {
+    ...timed,
+    seriesEnd: recurrenceRule ? endOfSeries(timed, zone) : undefined,
+    changedDays: recurrenceRule ? timed.changedDays : [],
+  };
 }
 
 function refusePast(context: Context, event: EventJson): void {
   const isPast = timeOf(event.startTime) < Date.now() - MINUTE;
-  if (isPast && scheduleOf(context, event.scheduleId).config?.blockPastBookings) throw invalid("Esta agenda não aceita horários que já passaram.", "startTime");
+  if (isPast && scheduleOf(context, event.scheduleId).config?.blockPastBookings)
+    throw invalid("Esta agenda não aceita horários que já passaram.", "startTime");
 }
 
 function demandFree(context: Context, { scheduleId, resources = [], startTime, endTime }: EventJson): void {
   const { day } = wallOf(startTime!, zonesOf(context)(scheduleId));
-  const wish = { scheduleId, resourceIds: resources.map(({ resourceId }) => resourceId!), day, duration: (timeOf(endTime) - timeOf(startTime)) / MINUTE, onlyComing: true };
+  const wish = {
+    scheduleId,
+    resourceIds: resources.map(({ resourceId }) => resourceId!),
+    day,
+    duration: (timeOf(endTime) - timeOf(startTime)) / MINUTE,
+    onlyComing: true,
+  };
   if (!freeTimes(context, wish).slots.some((slot) => slot.startTime === startTime)) {
     throw new Refusal(409, "SLOT_TAKEN", "Este horário acabou de ser ocupado. Escolha outro.");
   }
@@ -127,20 +168,35 @@ function demandFree(context: Context, { scheduleId, resources = [], startTime, e
 
 export function book(context: Context, sent: EventJson, { ignoreConflicts, onlyFree }: BookingTerms = {}): Booked {
   return context.transaction(() => {
-    const event = prepared(context, { ...sent, id: undefined, seriesId: "", originalStart: undefined, changedDays: [] });
+    const event = prepared(context, {
+      ...sent,
+      id: undefined,
+      seriesId: "",
+      originalStart: undefined,
+      changedDays: [],
+    });
     refusePast(context, event);
     if (onlyFree) demandFree(context, event);
     const conflicts = ignoreConflicts && !onlyFree ? [] : conflictsOf(context, event);
     if (conflicts.length) return { conflicts };
     const { user } = context.caller;
-    return { event: events(context).create({ ...event, userId: user?.id ?? "", userName: user?.name ?? "" }), conflicts };
+    return {
+      event: events(context).create({ ...event, userId: user?.id ?? "", userName: user?.name ?? "" }),
+      conflicts,
+    };
   });
 }
 
 const sameTimes = (one: EventJson, other: EventJson) =>
-  timeOf(one.startTime) === timeOf(other.startTime) && timeOf(one.endTime) === timeOf(other.endTime) && one.scheduleId === other.scheduleId &&
+  timeOf(one.startTime) === timeOf(other.startTime) &&
+  timeOf(one.endTime) === timeOf(other.endTime) &&
+  one.scheduleId === other.scheduleId &&
   (one.recurrenceRule ?? "") === (other.recurrenceRule ?? "");
-const resourcesText = ({ resources = [] }: EventJson) => resources.map(({ resourceId }) => resourceId).toSorted().join();
+const resourcesText = ({ resources = [] }: EventJson) =>
+  resources
+    .map(({ resourceId }) => resourceId)
+    .toSorted()
+    .join();
 
 /** Days that were changed by themselves stay as they are, under the ids that go with the new hour of their series. */
 function moveChangedDays({ store, orgId }: Context, series: EventJson, starts: readonly string[]): void {
@@ -150,24 +206,38 @@ function moveChangedDays({ store, orgId }: Context, series: EventJson, starts: r
     return entry ? [{ entry, id: dayId(series, timeOf(starts[place])), originalStart: starts[place] }] : [];
   });
   for (const { entry } of moved) store.remove(kind, orgId, entry.id);
-  for (const { entry, id, originalStart } of moved) store.put(kind, orgId, { ...entry, id, data: { ...entry.data, id, originalStart } });
+  for (const { entry, id, originalStart } of moved)
+    store.put(kind, orgId, { ...entry, id, data: { ...entry.data, id, originalStart } });
 }
 
 /** Changes an event, a whole series, or one day of it, as its id says. */
-export function changeEvent(context: Context, id: string, next: (event: EventJson) => EventJson, { ignoreConflicts }: BookingTerms = {}): Booked {
+export function changeEvent(
+  context: Context,
+  id: string,
+  next: (event: EventJson) => EventJson,
+  { ignoreConflicts }: BookingTerms = {},
+): Booked {
   return context.transaction(() => {
     const before = getEvent(context, id);
     const key = before.id!;
-    const after = prepared(context, { ...next(before), id: key, seriesId: before.seriesId, originalStart: before.originalStart }, before);
+    const after = prepared(
+      context,
+      { ...next(before), id: key, seriesId: before.seriesId, originalStart: before.originalStart },
+      before,
+    );
     const isMoved = !sameTimes(before, after);
     if (isMoved && timeOf(before.startTime) !== timeOf(after.startTime)) refusePast(context, after);
     // Who only mends a title is not asked again about what he had accepted.
-    const isAsked = isMoved || resourcesText(before) !== resourcesText(after) || (isCancelled(before) && !isCancelled(after));
+    const isAsked =
+      isMoved || resourcesText(before) !== resourcesText(after) || (isCancelled(before) && !isCancelled(after));
     const conflicts = isAsked && !ignoreConflicts ? conflictsOf(context, after) : [];
     if (conflicts.length) return { conflicts };
     ownRecord(context, key);
     const zone = zonesOf(context);
-    const changedDays = after.recurrenceRule && isMoved ? shiftedDays(before, after, { before: zone(before.scheduleId), after: zone(after.scheduleId) }) : after.changedDays;
+    const changedDays =
+      after.recurrenceRule && isMoved
+        ? shiftedDays(before, after, { before: zone(before.scheduleId), after: zone(after.scheduleId) })
+        : after.changedDays;
     if (after.recurrenceRule && isMoved) moveChangedDays(context, before, changedDays!);
     return { event: events(context).update(key, { ...after, changedDays }), conflicts };
   });
@@ -182,7 +252,9 @@ export function cancelSeries(context: Context, series: EventJson, cancelReason =
       if (isToCome) events(context).update(day.id!, { ...day, status: "EVENT_STATUS_CANCELLED", cancelReason });
     }
     const cancelledFrom = new Date(Math.max(now, timeOf(series.startTime))).toISOString();
-    const stored = series.cancelledFrom ? series : events(context).update(series.id!, { ...series, cancelledFrom, cancelReason });
+    const stored = series.cancelledFrom
+      ? series
+      : events(context).update(series.id!, { ...series, cancelledFrom, cancelReason });
     return { ...stored, status: "EVENT_STATUS_CANCELLED" };
   });
 }
@@ -192,7 +264,11 @@ export function deleteEvent(context: Context, id: string, hard = false): void {
   context.transaction(() => {
     const { id: key = "", seriesId, recurrenceRule } = ownRecord(context, id);
     // The days that were changed by themselves belong to the series.
-    const own = recurrenceRule ? events(context).list({ match: { seriesId: key } }).map((day) => day.id!) : [];
+    const own = recurrenceRule
+      ? events(context)
+          .list({ match: { seriesId: key } })
+          .map((day) => day.id!)
+      : [];
     for (const each of [key, ...own]) {
       // Removed for good, the day would come back by the rule of its series if the series forgot it.
       if (hard && !seriesId) events(context).remove(each);

@@ -41,7 +41,8 @@ const resourceIdsOf = ({ resources = [] }: EventJson) => resources.map(({ resour
 
 /** On one of the schedules and with one of the resources, as far as they are named. */
 const isThere = (event: EventJson, { scheduleIds = [], resourceIds = [] }: Where): boolean =>
-  (!scheduleIds.length || scheduleIds.includes(event.scheduleId!)) && (!resourceIds.length || resourceIdsOf(event).some((id) => resourceIds.includes(id)));
+  (!scheduleIds.length || scheduleIds.includes(event.scheduleId!)) &&
+  (!resourceIds.length || resourceIdsOf(event).some((id) => resourceIds.includes(id)));
 
 /** What touches the period, each day of a series by itself, in the order of time. */
 export function eventsBetween(context: Context, from: number, to: number, where: Where = {}): EventJson[] {
@@ -56,8 +57,12 @@ export function eventsBetween(context: Context, from: number, to: number, where:
   });
   const zone = zonesOf(context);
   const series = events(context).list({ conditions: [{ fieldName: "seriesScheduleId", operator: "NOT_NULL" }] });
-  const days = series.filter((event) => isThere(event, where)).flatMap((event) => daysBetween(event, from, to, zone(event.scheduleId)));
-  return [...single.filter((event) => !event.recurrenceRule && isThere(event, where)), ...days].toSorted((a, b) => timeOf(a.startTime) - timeOf(b.startTime));
+  const days = series
+    .filter((event) => isThere(event, where))
+    .flatMap((event) => daysBetween(event, from, to, zone(event.scheduleId)));
+  return [...single.filter((event) => !event.recurrenceRule && isThere(event, where)), ...days].toSorted(
+    (a, b) => timeOf(a.startTime) - timeOf(b.startTime),
+  );
 }
 
 /** A stored event, or the day of a series that its id names. */
@@ -70,7 +75,10 @@ export function getEvent(context: Context, id = ""): EventJson {
   const zone = zonesOf(context)(series.scheduleId);
   // The whole series may have been moved to another hour since somebody noted the id.
   const { day } = wallOf(named.start, zone);
-  const changed = () => events(context).list({ match: { seriesId: series.id } }).find(({ originalStart }) => wallOf(originalStart!, zone).day === day);
+  const changed = () =>
+    events(context)
+      .list({ match: { seriesId: series.id } })
+      .find(({ originalStart }) => wallOf(originalStart!, zone).day === day);
   return findDay(series, named.start, zone) ?? changed() ?? events(context).get(id);
 }
 
@@ -79,9 +87,14 @@ export function ownRecord(context: Context, id: string): EventJson {
   const event = getEvent(context, id);
   if (!event.seriesId || events(context).find(event.id!)) return event;
   const series = events(context).get(event.seriesId);
-  events(context).update(series.id!, { ...series, changedDays: [...(series.changedDays ?? []), event.originalStart!] }, { version: false });
+  events(context).update(
+    series.id!,
+    { ...series, changedDays: [...(series.changedDays ?? []), event.originalStart!] },
+    { version: false },
+  );
   const { id: dayId, createdAt: _1, updatedAt: _2, fields: _3, ...day } = event;
-  if (context.store.get(EventSchema.typeName, context.orgId, dayId!)) throw notFound("Este dia da repetição foi excluído.");
+  if (context.store.get(EventSchema.typeName, context.orgId, dayId!))
+    throw notFound("Este dia da repetição foi excluído.");
   return events(context).create(day, dayId);
 }
 
@@ -94,14 +107,24 @@ interface Taken {
   except?: string;
 }
 
-/** What takes the schedule or one of the resources in the period: those on the same schedule, unless it lets them overlap, and a shared resource anywhere. */
-export function takenBetween(context: Context, from: number, to: number, { scheduleId, resourceIds, except }: Taken): EventJson[] {
+/**
+ * What takes the schedule or one of the resources in the period: those on the same schedule, unless it lets them
+ * overlap, and a shared resource anywhere.
+ */
+export function takenBetween(
+  context: Context,
+  from: number,
+  to: number,
+  { scheduleId, resourceIds, except }: Taken,
+): EventJson[] {
   const isShared = !scheduleId || context.records(ScheduleSchema).find(scheduleId)?.config?.allowOverlap;
   if (isShared && !resourceIds.length) return [];
   const found = eventsBetween(context, from, to, resourceIds.length ? {} : { scheduleIds: [scheduleId] });
   return found.filter(
     (event) =>
-      !isCancelled(event) && event.id !== except && event.seriesId !== (except ?? "-") &&
+      !isCancelled(event) &&
+      event.id !== except &&
+      event.seriesId !== (except ?? "-") &&
       ((!isShared && event.scheduleId === scheduleId) || resourceIdsOf(event).some((id) => resourceIds.includes(id))),
   );
 }
@@ -109,10 +132,16 @@ export function takenBetween(context: Context, from: number, to: number, { sched
 /** A series is looked at for a year. */
 export function conflictsOf(context: Context, event: EventJson): ConflictPeriodJson[] {
   const [start, end] = [timeOf(event.startTime), timeOf(event.endTime)];
-  const periods = event.recurrenceRule ? daysBetween({ ...event, id: event.id || "novo" }, start, start + YEAR, zonesOf(context)(event.scheduleId)) : [event];
+  const periods = event.recurrenceRule
+    ? daysBetween({ ...event, id: event.id || "novo" }, start, start + YEAR, zonesOf(context)(event.scheduleId))
+    : [event];
   if (isCancelled(event) || !periods.length) return [];
   const last = Math.max(end, ...periods.map(({ endTime }) => timeOf(endTime)));
-  const taken = takenBetween(context, start, last, { scheduleId: event.scheduleId!, resourceIds: resourceIdsOf(event), except: event.id });
+  const taken = takenBetween(context, start, last, {
+    scheduleId: event.scheduleId!,
+    resourceIds: resourceIdsOf(event),
+    except: event.id,
+  });
   const found = new Map<string, EventJson>();
   let first = 0;
   for (const period of periods) {
@@ -123,5 +152,7 @@ export function conflictsOf(context: Context, event: EventJson): ConflictPeriodJ
     }
     if (found.size >= SHOWN_CONFLICTS) break;
   }
-  return [...found.values()].slice(0, SHOWN_CONFLICTS).map(({ id, title, startTime, endTime }) => ({ eventId: id, eventTitle: title, startTime, endTime }));
+  return [...found.values()]
+    .slice(0, SHOWN_CONFLICTS)
+    .map(({ id, title, startTime, endTime }) => ({ eventId: id, eventTitle: title, startTime, endTime }));
 }

@@ -1,5 +1,9 @@
 /** When a schedule or a professional takes bookings on a day. Stretches are moments: [from, to). */
-import type { AvailabilityExceptionJson, AvailabilityRuleJson, DayOfWeekJson } from "#schema/agenda/common/common_pb.js";
+import type {
+  AvailabilityExceptionJson,
+  AvailabilityRuleJson,
+  DayOfWeekJson,
+} from "#schema/agenda/common/common_pb.js";
 import type { ResourceJson } from "#schema/agenda/resource/resource_pb.js";
 import type { ScheduleJson } from "#schema/agenda/schedule/schedule_pb.js";
 import { nationalHoliday } from "../../../../src/core/brazil/holidays.ts";
@@ -8,7 +12,14 @@ import { momentOf, weekdayOf } from "../../../../src/modules/agenda/shared/zones
 export type Stretch = readonly [from: number, to: number];
 
 const weekdays: DayOfWeekJson[] = [
-  "DAY_OF_WEEK_UNSPECIFIED", "DAY_OF_WEEK_MONDAY", "DAY_OF_WEEK_TUESDAY", "DAY_OF_WEEK_WEDNESDAY", "DAY_OF_WEEK_THURSDAY", "DAY_OF_WEEK_FRIDAY", "DAY_OF_WEEK_SATURDAY", "DAY_OF_WEEK_SUNDAY",
+  "DAY_OF_WEEK_UNSPECIFIED",
+  "DAY_OF_WEEK_MONDAY",
+  "DAY_OF_WEEK_TUESDAY",
+  "DAY_OF_WEEK_WEDNESDAY",
+  "DAY_OF_WEEK_THURSDAY",
+  "DAY_OF_WEEK_FRIDAY",
+  "DAY_OF_WEEK_SATURDAY",
+  "DAY_OF_WEEK_SUNDAY",
 ];
 
 /** In order, touching and overlapping ones as one. */
@@ -24,12 +35,24 @@ export function joined(stretches: readonly Stretch[]): Stretch[] {
 
 export const without = (stretches: readonly Stretch[], taken: readonly Stretch[]): Stretch[] =>
   taken.reduce<Stretch[]>(
-    (left, [from, to]) => left.flatMap(([start, end]) => (to <= start || from >= end ? [[start, end] as const] : ([[start, from], [to, end]] as const).filter(([a, b]) => b > a))),
+    (left, [from, to]) =>
+      left.flatMap(([start, end]) =>
+        to <= start || from >= end
+          ? [[start, end] as const]
+          : (
+              [
+                [start, from],
+                [to, end],
+              ] as const
+            ).filter(([a, b]) => b > a),
+      ),
     [...stretches],
   );
 
 const common = (one: readonly Stretch[], other: readonly Stretch[]): Stretch[] =>
-  one.flatMap(([from, to]) => other.map(([start, end]) => [Math.max(from, start), Math.min(to, end)] as const)).filter(([from, to]) => to > from);
+  one
+    .flatMap(([from, to]) => other.map(([start, end]) => [Math.max(from, start), Math.min(to, end)] as const))
+    .filter(([from, to]) => to > from);
 
 interface Week {
   availability?: AvailabilityRuleJson[];
@@ -44,14 +67,21 @@ interface Opening {
 
 function openingOf({ availability = [], exceptions = [] }: Week, day: string, zone: string, holiday = ""): Opening {
   const stretch = ({ startTime = "", endTime = "" }: { startTime?: string; endTime?: string }): Stretch => [
-    momentOf(day, startTime || "00:00", zone), momentOf(day, endTime && endTime !== "00:00" ? endTime : "24:00", zone),
+    momentOf(day, startTime || "00:00", zone),
+    momentOf(day, endTime && endTime !== "00:00" ? endTime : "24:00", zone),
   ];
   const rules = availability.filter(({ active, dayOfWeek }) => active && dayOfWeek === weekdays[weekdayOf(day)]);
   const today = exceptions.filter(({ date = "", endDate }) => day >= date && day <= (endDate || date));
   const closed = today.filter(({ available }) => !available);
   const usual = holiday ? [] : rules.map(stretch);
-  const open = joined([...without(joined(usual), closed.map(stretch)), ...today.filter(({ available }) => available).map(stretch)]);
-  const reason = closed.find((entry) => entry.reason)?.reason || (holiday ? `Feriado: ${holiday}` : "") || (closed.length ? "Fechado neste dia." : "Sem atendimento neste dia da semana.");
+  const open = joined([
+    ...without(joined(usual), closed.map(stretch)),
+    ...today.filter(({ available }) => available).map(stretch),
+  ]);
+  const reason =
+    closed.find((entry) => entry.reason)?.reason ||
+    (holiday ? `Feriado: ${holiday}` : "") ||
+    (closed.length ? "Fechado neste dia." : "Sem atendimento neste dia da semana.");
   return { open, reason };
 }
 

@@ -4,12 +4,19 @@ import type { Context } from "../../../core/context.ts";
 
 const SENT = "agenda.SentReminder";
 
-export const reminderKey = ({ id, startTime }: EventJson, { minutesBefore = 0 }: ReminderJson): string => `${id}|${new Date(startTime!).toISOString()}|${minutesBefore}`;
+export const reminderKey = ({ id, startTime }: EventJson, { minutesBefore = 0 }: ReminderJson): string =>
+  `${id}|${new Date(startTime!).toISOString()}|${minutesBefore}`;
 
-export const isSent = ({ store, orgId }: Context, event: EventJson, reminder: ReminderJson): boolean => store.get(SENT, orgId, reminderKey(event, reminder)) !== undefined;
+export const isSent = ({ store, orgId }: Context, event: EventJson, reminder: ReminderJson): boolean =>
+  store.get(SENT, orgId, reminderKey(event, reminder)) !== undefined;
 
 export const noteSent = ({ store, orgId }: Context, event: EventJson, reminder: ReminderJson): void =>
   store.put(SENT, orgId, { id: reminderKey(event, reminder), data: { startTime: event.startTime! } });
 
 export const withSentReminders = (context: Context, event: EventJson): EventJson =>
-  event.reminders?.length ? { ...event, reminders: event.reminders.map((reminder) => ({ ...reminder, sent: isSent(context, event, reminder) })) } : event;
+  event.reminders?.length
+    ? {
+        ...event,
+        reminders: event.reminders.map((reminder) => ({ ...reminder, sent: isSent(context, event, reminder) })),
+      }
+    : event;

@@ -27,11 +27,16 @@ function ruleOf({ recurrenceRule = "", startTime }: EventJson, zone: string): RR
 
 /** "RRULE:" may stand before it; other rules than daily to yearly ones are refused. */
 export function readRule(text = ""): string {
-  const rule = text.trim().replace(/^RRULE:/i, "").toUpperCase();
+  const rule = text
+    .trim()
+    .replace(/^RRULE:/i, "")
+    .toUpperCase();
   if (!rule) return "";
-  if (!FREQUENCIES.test(rule) || /BYHOUR|BYMINUTE|BYSECOND|\s/.test(rule)) throw invalid("A repetição deste compromisso não foi entendida.", "recurrenceRule");
+  if (!FREQUENCIES.test(rule) || /BYHOUR|BYMINUTE|BYSECOND|\s/.test(rule))
+    throw invalid("A repetição deste compromisso não foi entendida.", "recurrenceRule");
   const count = Number(/COUNT=(\d+)/.exec(rule)?.[1] ?? 1);
-  if (!(count >= 1 && count <= MOST_DAYS)) throw invalid(`Um compromisso se repete de 1 a ${MOST_DAYS} vezes.`, "recurrenceRule");
+  if (!(count >= 1 && count <= MOST_DAYS))
+    throw invalid(`Um compromisso se repete de 1 a ${MOST_DAYS} vezes.`, "recurrenceRule");
   return rule;
 }
 
@@ -62,10 +67,17 @@ export function readDayId(id: string): { seriesId: string; start: number } | und
 export function dayOf(series: EventJson, start: number, zone: string): EventJson {
   const { recurrenceRule: _1, changedDays: _2, seriesEnd: _3, seriesScheduleId: _4, cancelledFrom, ...common } = series;
   const isCancelled = cancelledFrom && start >= time(cancelledFrom);
-  const end = series.allDay ? momentOf(addDay(wallOf(start, zone).day, Math.round(lengthOf(series) / DAY)), "00:00", zone) : start + lengthOf(series);
+  const end = series.allDay
+    ? momentOf(addDay(wallOf(start, zone).day, Math.round(lengthOf(series) / DAY)), "00:00", zone)
+    : start + lengthOf(series);
   return {
-    ...common, ...(isCancelled && { status: "EVENT_STATUS_CANCELLED" as const }), id: dayId(series, start), seriesId: series.id, originalStart: new Date(start).toISOString(),
-    startTime: new Date(start).toISOString(), endTime: new Date(end).toISOString(),
+    ...common,
+    ...(isCancelled && { status: "EVENT_STATUS_CANCELLED" as const }),
+    id: dayId(series, start),
+    seriesId: series.id,
+    originalStart: new Date(start).toISOString(),
+    startTime: new Date(start).toISOString(),
+    endTime: new Date(end).toISOString(),
   };
 }
 
@@ -73,7 +85,9 @@ export function dayOf(series: EventJson, start: number, zone: string): EventJson
 export function daysBetween(series: EventJson, from: number, to: number, zone: string): EventJson[] {
   if (time(series.startTime) >= to || time(series.seriesEnd) <= from) return [];
   const changed = new Set((series.changedDays ?? []).map(time));
-  const starts = ruleOf(series, zone).between(new Date(from - lengthOf(series)), new Date(to), true).map((start) => start.epochMilliseconds);
+  const starts = ruleOf(series, zone)
+    .between(new Date(from - lengthOf(series)), new Date(to), true)
+    .map((start) => start.epochMilliseconds);
   return starts
     .filter((start) => !changed.has(start))
     .map((start) => dayOf(series, start, zone))
@@ -84,12 +98,17 @@ export function daysBetween(series: EventJson, from: number, to: number, zone: s
 export function findDay(series: EventJson, start: number, zone: string): EventJson | undefined {
   const { day } = wallOf(start, zone);
   const days = daysBetween(series, momentOf(day, "00:00", zone), momentOf(addDay(day), "00:00", zone), zone);
-  return days.find((event) => time(event.startTime) === start) ?? days.find((event) => wallOf(event.startTime!, zone).day === day);
+  return (
+    days.find((event) => time(event.startTime) === start) ??
+    days.find((event) => wallOf(event.startTime!, zone).day === day)
+  );
 }
 
 /** Where the days that were changed by themselves stand in a series that begins at another day or hour now. */
 export function shiftedDays(before: EventJson, after: EventJson, zones: { before: string; after: string }): string[] {
   const [old, now] = [wallOf(before.startTime!, zones.before), wallOf(after.startTime!, zones.after)];
   const shift = Math.round((Date.parse(now.day) - Date.parse(old.day)) / DAY);
-  return (before.changedDays ?? []).map((start) => new Date(momentOf(addDay(wallOf(start, zones.before).day, shift), now.time, zones.after)).toISOString());
+  return (before.changedDays ?? []).map((start) =>
+    new Date(momentOf(addDay(wallOf(start, zones.before).day, shift), now.time, zones.after)).toISOString(),
+  );
 }

@@ -4,13 +4,41 @@ import type { Context } from "../../../core/context.ts";
 
 export type Voice = Pick<
   AgentJson,
-  "companyName" | "segment" | "targetAudience" | "toneOfVoice" | "valueProposition" | "productsServices" | "differentials" | "contentTopics" | "systemPrompt"
+  | "companyName"
+  | "segment"
+  | "targetAudience"
+  | "toneOfVoice"
+  | "valueProposition"
+  | "productsServices"
+  | "differentials"
+  | "contentTopics"
+  | "systemPrompt"
 >;
 
 /** Nothing for an agent that was switched off or deleted: the text is then written without one. */
 export function voiceOf(context: Context, agentId = ""): Voice | undefined {
   const agent = context.records(AgentSchema).find(agentId);
   if (!agent?.isActive) return undefined;
-  const { companyName, segment, targetAudience, toneOfVoice, valueProposition, productsServices, differentials, contentTopics, systemPrompt } = agent;
-  return { companyName, segment, targetAudience, toneOfVoice, valueProposition, productsServices, differentials, contentTopics, systemPrompt };
+  const {
+    companyName,
+    segment,
+    targetAudience,
+    toneOfVoice,
+    valueProposition,
+    productsServices,
+    differentials,
+    contentTopics,
+    systemPrompt,
+  } = agent;
+  return {
+    companyName,
+    segment,
+    targetAudience,
+    toneOfVoice,
+    valueProposition,
+    productsServices,
+    differentials,
+    contentTopics,
+    systemPrompt,
+  };
 }

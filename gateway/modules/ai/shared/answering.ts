@@ -19,11 +19,26 @@ export interface Knowledge extends Passage {
 
 export function knowledgeOf(context: Context, { id = "", knowledgeSources = [] }: AgentJson): Knowledge[] {
   const sources = knowledgeSources.flatMap(({ title = "", type, url = "", content = "" }, index) => {
-    const passages = type === "KNOWLEDGE_SOURCE_TYPE_SITE" ? pagesOf(url).flatMap((page) => passagesIn(`${title}: ${page.title}`, page.text.join("\n\n"))) : passagesIn(title, content);
+    const passages =
+      type === "KNOWLEDGE_SOURCE_TYPE_SITE"
+        ? pagesOf(url).flatMap((page) => passagesIn(`${title}: ${page.title}`, page.text.join("\n\n")))
+        : passagesIn(title, content);
     return passages.map((passage) => ({ ...passage, id: `fonte-${index + 1}`, kind: "source" as const }));
   });
-  const lessons = id ? context.records(AgentLessonSchema).list({ match: { agentId: id, status: "AGENT_LESSON_STATUS_ACCEPTED" }, limit: 1000 }) : [];
-  return [...lessons.map((lesson) => ({ id: lesson.id!, kind: "lesson" as const, title: lesson.title || "Lição", text: lesson.content ?? "" })), ...sources];
+  const lessons = id
+    ? context
+        .records(AgentLessonSchema)
+        .list({ match: { agentId: id, status: "AGENT_LESSON_STATUS_ACCEPTED" }, limit: 1000 })
+    : [];
+  return [
+    ...lessons.map((lesson) => ({
+      id: lesson.id!,
+      kind: "lesson" as const,
+      title: lesson.title || "Lição",
+      text: lesson.content ?? "",
+    })),
+    ...sources,
+  ];
 }
 
 interface Question {
@@ -49,7 +64,11 @@ const answerQuestion = defineAi({
   // The passage itself: nothing is added to it.
   play: ({ trechos, perguntas }: Question) => {
     const best = trechos.slice(0, perguntas);
-    return { resposta: best.map(({ texto }) => texto).join("\n\n"), trechos: best.map(({ numero }) => numero), motivo: "" };
+    return {
+      resposta: best.map(({ texto }) => texto).join("\n\n"),
+      trechos: best.map(({ numero }) => numero),
+      motivo: "",
+    };
   },
 });
 
@@ -62,7 +81,8 @@ export interface AgentAnswer {
 
 const handOver = (reason: string): AgentAnswer => ({ text: "", reason, used: [] });
 
-const PERSON = /\b(atendente|humano|alguem de verdade|pessoa de verdade|uma pessoa|com alguem|operador|gerente|responsavel)\b/;
+const PERSON =
+  /\b(atendente|humano|alguem de verdade|pessoa de verdade|uma pessoa|com alguem|operador|gerente|responsavel)\b/;
 const THANKS = /\b(obrigad[oa]|valeu|agradeco|brigad[oa])\b/;
 const GREETING = /\b(oi|ola|bom dia|boa tarde|boa noite|e ai|tudo bem|opa)\b/;
 
@@ -72,14 +92,19 @@ function questionsIn(text: string): string[] {
   for (const line of text.split("\n").filter((part) => termsOf(part).length)) {
     const isBare = (part: string) => termsOf(part).every((term) => term === "~preco");
     const before = questions.at(-1);
-    if (before !== undefined && (isBare(line) || isBare(before) || /^e\s/.test(plain(line)))) questions[questions.length - 1] = `${before} ${line}`;
+    if (before !== undefined && (isBare(line) || isBare(before) || /^e\s/.test(plain(line))))
+      questions[questions.length - 1] = `${before} ${line}`;
     else questions.push(line);
   }
   return questions;
 }
 
 /** What was asked in several messages may be several questions: then each wants its answer, unless somebody looks after it. */
-function search(text: string, known: readonly Knowledge[], { isPartial = false, least = 0.5 }): { found: Knowledge[]; count: number } {
+function search(
+  text: string,
+  known: readonly Knowledge[],
+  { isPartial = false, least = 0.5 },
+): { found: Knowledge[]; count: number } {
   const whole = findPassages(text, known, { least });
   const questions = questionsIn(text);
   // One passage that says it all.
@@ -104,33 +129,68 @@ export interface Inquiry {
 }
 
 /** Finds the answer, and lets the agent's AI word it. Without one that works, the passage is sent as it stands. */
-export async function answerAs(context: Context, agent: AgentJson, { question, history = [], request = "", more = [], isPartial = false }: Inquiry): Promise<AgentAnswer> {
-  const { name = "", companyName = "", toneOfVoice = "", systemPrompt = "", integrationId, model, temperature, maxTokens } = agent;
+export async function answerAs(
+  context: Context,
+  agent: AgentJson,
+  { question, history = [], request = "", more = [], isPartial = false }: Inquiry,
+): Promise<AgentAnswer> {
+  const {
+    name = "",
+    companyName = "",
+    toneOfVoice = "",
+    systemPrompt = "",
+    integrationId,
+    model,
+    temperature,
+    maxTokens,
+  } = agent;
   const words = plain(question);
   if (PERSON.test(words)) return handOver("O cliente pediu uma pessoa.");
   if (!termsOf(question).filter((term) => !/^(agrad|valeu|briga|opa)/.test(term)).length && !request) {
-    if (THANKS.test(words)) return { text: "Por nada! Se precisar de mais alguma coisa, é só escrever.", reason: "", used: [] };
-    if (GREETING.test(words)) return { text: `Olá! Aqui é ${name || "o assistente"}${companyName ? `, da ${companyName}` : ""}. Como posso ajudar?`, reason: "", used: [] };
+    if (THANKS.test(words))
+      return { text: "Por nada! Se precisar de mais alguma coisa, é só escrever.", reason: "", used: [] };
+    if (GREETING.test(words))
+      return {
+        text: `Olá! Aqui é ${name || "o assistente"}${companyName ? `, da ${companyName}` : ""}. Como posso ajudar?`,
+        reason: "",
+        used: [],
+      };
   }
   const known = [...knowledgeOf(context, agent), ...more];
   const wanted = request ? `${question} ${request}` : question;
   const before = history.findLast(({ isAgent }) => !isAgent)?.text ?? "";
   // "E para São Paulo?" says little without what was asked before.
   const isFurther = before && /^e\s/.test(words);
-  const { found, count } = isFurther ? search(`${before.replaceAll("\n", " ")} ${wanted}`, known, { isPartial, least: 0.6 }) : search(wanted, known, { isPartial });
-  if (!found.length) return handOver(known.length ? "As fontes do agente não falam disso." : "O agente ainda não tem fontes nem lições.");
+  const { found, count } = isFurther
+    ? search(`${before.replaceAll("\n", " ")} ${wanted}`, known, { isPartial, least: 0.6 })
+    : search(wanted, known, { isPartial });
+  if (!found.length)
+    return handOver(
+      known.length ? "As fontes do agente não falam disso." : "O agente ainda não tem fontes nem lições.",
+    );
   const trechos = found.map(({ title, text }, index) => ({ numero: index + 1, titulo: title, texto: text }));
   const data: Question = {
     agente: { nome: name, empresa: companyName, tom: toneOfVoice, orientacoes: systemPrompt },
-    conversa: history.slice(-10).map(({ text = "", isAgent }) => ({ de: isAgent ? "agente" : "cliente", texto: text.slice(0, 1000) })),
-    pergunta: question, pedido: request, trechos, perguntas: count,
+    conversa: history
+      .slice(-10)
+      .map(({ text = "", isAgent }) => ({ de: isAgent ? "agente" : "cliente", texto: text.slice(0, 1000) })),
+    pergunta: question,
+    pedido: request,
+    trechos,
+    perguntas: count,
   };
   try {
     const settings = { model, temperature: temperature || undefined, maxTokens: maxTokens || undefined };
-    const { resposta, trechos: numbers, motivo } = await askAi(context, answerQuestion, data, { integrationId, settings });
+    const {
+      resposta,
+      trechos: numbers,
+      motivo,
+    } = await askAi(context, answerQuestion, data, { integrationId, settings });
     const used = numbers.flatMap((number) => found[number - 1] ?? []);
     // An answer that names no passage was made up.
-    return resposta && used.length ? { text: resposta, reason: "", used } : handOver(motivo || "As fontes do agente não respondem a isto.");
+    return resposta && used.length
+      ? { text: resposta, reason: "", used }
+      : handOver(motivo || "As fontes do agente não respondem a isto.");
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
     const used = found.slice(0, count);
@@ -159,12 +219,25 @@ const writeMessage = defineAi({
 });
 
 /** A message that the company has ordered, such as in an automation. */
-export async function writeAs(context: Context, agent: AgentJson, { order, contact, history }: { order: string; contact: string; history: TestMessageJson[] }): Promise<string> {
+export async function writeAs(
+  context: Context,
+  agent: AgentJson,
+  { order, contact, history }: { order: string; contact: string; history: TestMessageJson[] },
+): Promise<string> {
   const { name = "", companyName = "", toneOfVoice = "", systemPrompt = "", integrationId, model } = agent;
-  const trechos = findPassages(order, knowledgeOf(context, agent)).map(({ title, text }, index) => ({ numero: index + 1, titulo: title, texto: text }));
+  const trechos = findPassages(order, knowledgeOf(context, agent)).map(({ title, text }, index) => ({
+    numero: index + 1,
+    titulo: title,
+    texto: text,
+  }));
   const data: Order = {
-    agente: { nome: name, empresa: companyName, tom: toneOfVoice, orientacoes: systemPrompt }, contato: contact, ordem: order, trechos,
-    conversa: history.slice(-10).map(({ text = "", isAgent }) => ({ de: isAgent ? "agente" : "cliente", texto: text.slice(0, 1000) })),
+    agente: { nome: name, empresa: companyName, tom: toneOfVoice, orientacoes: systemPrompt },
+    contato: contact,
+    ordem: order,
+    trechos,
+    conversa: history
+      .slice(-10)
+      .map(({ text = "", isAgent }) => ({ de: isAgent ? "agente" : "cliente", texto: text.slice(0, 1000) })),
   };
   return (await askAi(context, writeMessage, data, { integrationId, settings: { model } })).mensagem;
 }

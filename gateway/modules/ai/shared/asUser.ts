@@ -7,7 +7,13 @@ import type { JsonObject } from "../../../core/protoJson.ts";
  * Makes a call as if the user had made it by himself: with his rights in this company, and with nothing closed to him in the
  * answer. With an id the work is done once, however often it is asked for.
  */
-export async function callAsUser<T = JsonObject>(context: Context, verb: string, path: string, body: object = {}, requestId?: string): Promise<T> {
+export async function callAsUser<T = JsonObject>(
+  context: Context,
+  verb: string,
+  path: string,
+  body: object = {},
+  requestId?: string,
+): Promise<T> {
   // The routes are there once all rules are.
   const { findRoute } = await import("../../../core/routes.ts");
   const found = findRoute(verb, path);

@@ -25,7 +25,9 @@ function sheetText(file: string): string {
   const bytes = Buffer.from(file, "base64");
   if (bytes.subarray(0, 2).toString() !== "PK") return bytes.toString("utf8");
   try {
-    return readWorkbook(bytes).map((row) => row.join(";")).join("\n");
+    return readWorkbook(bytes)
+      .map((row) => row.join(";"))
+      .join("\n");
   } catch {
     throw invalid("A planilha não pôde ser aberta. Salve-a como .xlsx ou .csv.", "planilha");
   }
@@ -54,12 +56,25 @@ function readBills(text: string): ReadDocument["contas"] {
     const rest = line.replace(whole, " ");
     const [money = "", value] = MONEY.exec(rest) ?? [];
     if (!day || !value) return [];
-    const descricao = rest.replace(money, " ").replace(/[;|]+/g, " ").replace(/\s+/g, " ").replace(/\b(vencimento|valor|R\$)\b:?/gi, "").trim();
-    return [{ descricao, vencimento: `${year}-${month}-${day}`, valor: amount(value), documento: /\b(?:doc|nf|nota)\D{0,4}(\d+)/i.exec(rest)?.[1] ?? "" }];
+    const descricao = rest
+      .replace(money, " ")
+      .replace(/[;|]+/g, " ")
+      .replace(/\s+/g, " ")
+      .replace(/\b(vencimento|valor|R\$)\b:?/gi, "")
+      .trim();
+    return [
+      {
+        descricao,
+        vencimento: `${year}-${month}-${day}`,
+        valor: amount(value),
+        documento: /\b(?:doc|nf|nota)\D{0,4}(\d+)/i.exec(rest)?.[1] ?? "",
+      },
+    ];
   });
 }
 
-const labelled = (text: string, label: string) => new RegExp(`^\\s*(?:${label})\\s*:\\s*(.+)$`, "im").exec(text)?.[1].trim() ?? "";
+const labelled = (text: string, label: string) =>
+  new RegExp(`^\\s*(?:${label})\\s*:\\s*(.+)$`, "im").exec(text)?.[1].trim() ?? "";
 
 const reading = defineAi({
   id: "documento.ler",
@@ -71,8 +86,15 @@ const reading = defineAi({
   play: ({ texto }: { texto: string }, _context, image) => {
     if (!texto.trim() && image) {
       const picture = knownPicture(image.data);
-      if (!picture) throw invalid("O modelo de demonstração não lê fotos nem PDFs escaneados como este. Envie um PDF com texto, uma planilha ou cole o texto.");
-      return { ...documentShape, itens: [{ nome: picture, codigo: "", unidade: "", quantidade: 1, valor: 0 }], contas: [] };
+      if (!picture)
+        throw invalid(
+          "O modelo de demonstração não lê fotos nem PDFs escaneados como este. Envie um PDF com texto, uma planilha ou cole o texto.",
+        );
+      return {
+        ...documentShape,
+        itens: [{ nome: picture, codigo: "", unidade: "", quantidade: 1, valor: 0 }],
+        contas: [],
+      };
     }
     const contas = readBills(texto);
     return {
@@ -87,7 +109,9 @@ const reading = defineAi({
       condicaoPagamento: labelled(texto, "pagamento|condi[çc][ãa]o"),
       frete: amount(labelled(texto, "frete").replace(/^R\$\s*/, "")),
       desconto: amount(labelled(texto, "desconto").replace(/^R\$\s*/, "")),
-      itens: readLines(texto).filter(({ nome }) => !DAY.test(nome)).map((line) => ({ ...line, codigo: "", unidade: "" })),
+      itens: readLines(texto)
+        .filter(({ nome }) => !DAY.test(nome))
+        .map((line) => ({ ...line, codigo: "", unidade: "" })),
       contas,
     };
   },
@@ -96,15 +120,21 @@ const reading = defineAi({
 /** What was typed, and what stands in the spreadsheet. */
 export function textOfDocument({ texto = "", planilha }: Pick<DocumentRequest, "texto" | "planilha">): string {
   const text = [texto, planilha ? sheetText(planilha) : ""].filter(Boolean).join("\n");
-  if (text.length > MOST_CHARACTERS) throw invalid("O documento é longo demais para ser lido de uma vez. Envie uma parte dele.", "texto");
+  if (text.length > MOST_CHARACTERS)
+    throw invalid("O documento é longo demais para ser lido de uma vez. Envie uma parte dele.", "texto");
   return text;
 }
 
 /** Wait for it outside of transactions. */
-export async function readDocument(context: Context, { imagem, mimeType = "image/jpeg", nomeArquivo = "", aiIntegrationId, ...document }: DocumentRequest): Promise<ReadDocument> {
+export async function readDocument(
+  context: Context,
+  { imagem, mimeType = "image/jpeg", nomeArquivo = "", aiIntegrationId, ...document }: DocumentRequest,
+): Promise<ReadDocument> {
   const text = textOfDocument(document);
   if (!text.trim() && !imagem) throw invalid("Envie uma foto, um PDF ou uma planilha, ou cole o texto.", "texto");
-  const image: AiImage | undefined = imagem ? { data: imagem.replace(/^data:[^,]*,/, ""), mimeType: mimeType || "image/jpeg" } : undefined;
+  const image: AiImage | undefined = imagem
+    ? { data: imagem.replace(/^data:[^,]*,/, ""), mimeType: mimeType || "image/jpeg" }
+    : undefined;
   return askAi(context, reading, { texto: text, nomeArquivo }, { integrationId: aiIntegrationId, image });
 }
 
@@ -121,11 +151,18 @@ export function knownPerson(context: Context, { nome, cpfCnpj }: ReadDocument["p
 }
 
 /** The product that the document means: by its code, else the one with the most words in common. */
-export function knownProduct(context: Context, { nome, codigo }: { nome: string; codigo?: string }): ProdutoJson | undefined {
+export function knownProduct(
+  context: Context,
+  { nome, codigo }: { nome: string; codigo?: string },
+): ProdutoJson | undefined {
   const [byCode] = codigo ? findByCode(context, codigo) : [];
   if (byCode) return byCode;
   const words = (nome.match(/[\p{L}\d]{3,}/gu) ?? []).sort((one, other) => other.length - one.length).slice(0, 4);
   const products = context.records(ProdutoSchema);
-  const found = new Map(words.flatMap((main) => products.list({ main, match: { situacao: "ATIVO" }, limit: 60 })).map((product) => [product.id!, product]));
+  const found = new Map(
+    words
+      .flatMap((main) => products.list({ main, match: { situacao: "ATIVO" }, limit: 60 }))
+      .map((product) => [product.id!, product]),
+  );
   return closest(nome, found.values(), (product) => product.nome ?? "");
 }

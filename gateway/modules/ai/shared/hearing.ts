@@ -7,11 +7,14 @@ import { askAi, defineAi } from "./askAi.ts";
 const heard = defineAi({
   id: "audio.transcricao",
   title: "Transcrição de áudios",
-  instruction: "Escreva em texto, palavra por palavra, o que se ouve no áudio, com pontuação e sem comentários. O que não se entende fica como [inaudível]; sem fala nenhuma, texto fica vazio.",
+  instruction:
+    "Escreva em texto, palavra por palavra, o que se ouve no áudio, com pontuação e sem comentários. O que não se entende fica como [inaudível]; sem fala nenhuma, texto fica vazio.",
   shape: { texto: "" },
   seconds: 80,
   play: () => {
-    throw invalid("O modelo de demonstração não ouve áudios. Conecte uma inteligência artificial de verdade em Integrações.");
+    throw invalid(
+      "O modelo de demonstração não ouve áudios. Conecte uma inteligência artificial de verdade em Integrações.",
+    );
   },
 });
 
@@ -20,7 +23,12 @@ export async function transcribe(context: Context, fileId: string): Promise<stri
   const token = new URL(signedAddress(context, fileId), "http://x").searchParams.get("token") ?? "";
   const { bytes, type } = readContent(context.store, fileId, token);
   if (!type.startsWith("audio/")) throw invalid("Este arquivo não é um áudio.");
-  const { texto } = await askAi(context, heard, {}, { audio: { data: Buffer.from(bytes).toString("base64"), mimeType: type } });
+  const { texto } = await askAi(
+    context,
+    heard,
+    {},
+    { audio: { data: Buffer.from(bytes).toString("base64"), mimeType: type } },
+  );
   if (!texto) throw invalid("Não se ouve nenhuma fala neste áudio.");
   return texto;
 }

@@ -13,7 +13,9 @@ const LONGEST = 700;
 export function passagesIn(title: string, text: string): Passage[] {
   const pieces = text.split(/\r?\n\s*\r?\n/).flatMap((paragraph) => {
     const bare = paragraph.trim().replace(/[ \t]+/g, " ");
-    return bare.length <= LONGEST ? [bare] : (bare.match(/[^.!?\n]+(?:[.!?]+|\n|$)/g) ?? [bare]).map((part) => part.trim().slice(0, LONGEST));
+    return bare.length <= LONGEST
+      ? [bare]
+      : (bare.match(/[^.!?\n]+(?:[.!?]+|\n|$)/g) ?? [bare]).map((part) => part.trim().slice(0, LONGEST));
   });
   const found: string[] = [];
   for (const piece of pieces.filter(Boolean)) {
@@ -27,9 +29,11 @@ export function passagesIn(title: string, text: string): Passage[] {
 }
 
 const little = new Set(
-  ("a o as os um uma uns umas dias de do da dos das em no na nos nas por pelo pela para pra pro com sem e ou mas que se me te lhe meu minha meus minhas seu sua seus suas voces voce vc vcs eu ele ela nos eles elas " +
+  (
+    "a o as os um uma uns umas dias de do da dos das em no na nos nas por pelo pela para pra pro com sem e ou mas que se me te lhe meu minha meus minhas seu sua seus suas voces voce vc vcs eu ele ela nos eles elas " +
     "qual quais quanto quanta quantos quantas quando como onde quem porque oi ola bom boa dia tarde noite obrigado obrigada favor gentileza tem temos tenho ter sao ser esta estao estou foi fica ficam sei saber queria quero gostaria " +
-    "preciso pode podem posso consigo consegue ha isso isto esse essa este esta aquele ai aqui la ja ainda mais muito so tambem ate sobre algum alguma alguem ao aos tudo bem fazer faz fazem faco nao sim gostar gostei vi caso se for depois antes agora por").split(" "),
+    "preciso pode podem posso consigo consegue ha isso isto esse essa este esta aquele ai aqui la ja ainda mais muito so tambem ate sobre algum alguma alguem ao aos tudo bem fazer faz fazem faco nao sim gostar gostei vi caso se for depois antes agora por"
+  ).split(" "),
 );
 
 /** People ask with one word for what is written with another. */
@@ -43,33 +47,54 @@ const alike: [term: string, words: RegExp][] = [
   ["~garantia", /^(garanti|defeito)/],
 ];
 
-const singular = (word: string): string => word.replace(/([aeo])is$/, "$1l").replace(/[oa]es$/, "ao").replace(/(?<=..)s$/, "");
+const singular = (word: string): string =>
+  word
+    .replace(/([aeo])is$/, "$1l")
+    .replace(/[oa]es$/, "ao")
+    .replace(/(?<=..)s$/, "");
 
 /** The beginnings of words, so that "entregas" finds "entregam". */
 export const termsOf = (text: string): string[] =>
-  (plain(text).match(/[a-z\d]{2,}/g) ?? []).filter((word) => !little.has(word)).map((word) => alike.find(([, words]) => words.test(word))?.[0] ?? singular(word).slice(0, 5));
+  (plain(text).match(/[a-z\d]{2,}/g) ?? [])
+    .filter((word) => !little.has(word))
+    .map((word) => alike.find(([, words]) => words.test(word))?.[0] ?? singular(word).slice(0, 5));
 
 /** With 0 to 1: how much of the question it covers. */
 export type Found<Piece> = Piece & { score: number };
 
 /** The passages that cover enough of the question, the best first. What no passage knows counts most against all of them. */
-export function findPassages<Piece extends Passage>(question: string, passages: readonly Piece[], { limit = 5, least = 0.5 } = {}): Found<Piece>[] {
+export function findPassages<Piece extends Passage>(
+  question: string,
+  passages: readonly Piece[],
+  { limit = 5, least = 0.5 } = {},
+): Found<Piece>[] {
   const wanted = [...new Set(termsOf(question))];
   if (!wanted.length || !passages.length) return [];
-  const read = passages.map((passage) => ({ passage, terms: new Set(termsOf(`${passage.title} ${passage.text}`)), own: new Set(termsOf(passage.text)) }));
-  const weights = new Map(wanted.map((term) => {
-    const count = read.filter(({ terms }) => terms.has(term)).length;
-    return [term, Math.log(1 + (passages.length + 1) / (count + 0.5))] as const;
+  const read = passages.map((passage) => ({
+    passage,
+    terms: new Set(termsOf(`${passage.title} ${passage.text}`)),
+    own: new Set(termsOf(passage.text)),
   }));
+  const weights = new Map(
+    wanted.map((term) => {
+      const count = read.filter(({ terms }) => terms.has(term)).length;
+      return [term, Math.log(1 + (passages.length + 1) / (count + 0.5))] as const;
+    }),
+  );
   const total = wanted.reduce((sum, term) => sum + weights.get(term)!, 0);
-  return read
-    .map(({ passage, terms, own }) => {
-      const covered = wanted.reduce((sum, term) => sum + (own.has(term) ? weights.get(term)! : terms.has(term) ? weights.get(term)! * 0.8 : 0), 0);
-      return { ...passage, score: covered / total, size: own.size };
-    })
-    .filter(({ score }) => score >= least)
-    // Of two that say it, the one that says little else.
-    .sort((one, other) => other.score - one.score || one.size - other.size)
-    .slice(0, limit)
-    .map(({ size: _, ...found }) => found as unknown as Found<Piece>);
+  return (
+    read
+      .map(({ passage, terms, own }) => {
+        const covered = wanted.reduce(
+          (sum, term) => sum + (own.has(term) ? weights.get(term)! : terms.has(term) ? weights.get(term)! * 0.8 : 0),
+          0,
+        );
+        return { ...passage, score: covered / total, size: own.size };
+      })
+      .filter(({ score }) => score >= least)
+      // Of two that say it, the one that says little else.
+      .sort((one, other) => other.score - one.score || one.size - other.size)
+      .slice(0, limit)
+      .map(({ size: _, ...found }) => found as unknown as Found<Piece>)
+  );
 }

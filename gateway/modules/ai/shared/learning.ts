@@ -7,7 +7,10 @@ import { termsOf } from "./knowledge.ts";
 import { cutText, plain } from "./words.ts";
 
 /** Two texts that differ in nothing but accents, case and marks say the same. */
-export const lessonKey = (text = ""): string => plain(text).replace(/[^a-z\d]+/g, " ").trim();
+export const lessonKey = (text = ""): string =>
+  plain(text)
+    .replace(/[^a-z\d]+/g, " ")
+    .trim();
 
 export interface TalkLine {
   de: "cliente" | "equipe";
@@ -15,7 +18,8 @@ export interface TalkLine {
 }
 
 /** What says something about one customer teaches nothing about the others. */
-const isPersonal = (text: string): boolean => /@|\d{6,}|\b\d{3}\.\d{3}\.\d{3}-\d{2}\b|\b(seu pedido|sua compra|seu cadastro|sua nota|seu boleto)\b/i.test(text);
+const isPersonal = (text: string): boolean =>
+  /@|\d{6,}|\b\d{3}\.\d{3}\.\d{3}-\d{2}\b|\b(seu pedido|sua compra|seu cadastro|sua nota|seu boleto)\b/i.test(text);
 
 const suggestLessons = defineAi({
   id: "agente.licoes",
@@ -28,9 +32,24 @@ const suggestLessons = defineAi({
   play: ({ conversa }: { conversa: TalkLine[] }) => {
     const licoes = conversa.flatMap(({ de, texto }, index) => {
       const question = conversa[index - 1];
-      if (de !== "equipe" || question?.de !== "cliente" || texto.length < 25 || !question.texto.includes("?") || isPersonal(texto) || texto.includes("?")) return [];
+      if (
+        de !== "equipe" ||
+        question?.de !== "cliente" ||
+        texto.length < 25 ||
+        !question.texto.includes("?") ||
+        isPersonal(texto) ||
+        texto.includes("?")
+      )
+        return [];
       const asked = question.texto.trim().replace(/\s+/g, " ");
-      return [{ titulo: cutText(asked, 80), licao: texto.trim(), motivo: `Um cliente perguntou: "${cutText(asked, 160)}"`, trecho: texto.trim() }];
+      return [
+        {
+          titulo: cutText(asked, 80),
+          licao: texto.trim(),
+          motivo: `Um cliente perguntou: "${cutText(asked, 160)}"`,
+          trecho: texto.trim(),
+        },
+      ];
     });
     return { licoes: licoes.slice(0, 3) };
   },
@@ -43,8 +62,18 @@ const alikeness = (one: string, other: string): number => {
 };
 
 /** Stores what is new in the conversation, to be reviewed. Where a lesson speaks of the same question, it would be replaced. */
-export async function learnFrom(context: Context, agent: AgentJson, talk: TalkLine[], { caseId, caseNumber }: { caseId: string; caseNumber?: string }): Promise<AgentLessonJson[]> {
-  const { licoes } = await askAi(context, suggestLessons, { conversa: talk.slice(-60) }, { integrationId: agent.integrationId });
+export async function learnFrom(
+  context: Context,
+  agent: AgentJson,
+  talk: TalkLine[],
+  { caseId, caseNumber }: { caseId: string; caseNumber?: string },
+): Promise<AgentLessonJson[]> {
+  const { licoes } = await askAi(
+    context,
+    suggestLessons,
+    { conversa: talk.slice(-60) },
+    { integrationId: agent.integrationId },
+  );
   return context.transaction(() => {
     const records = context.records(AgentLessonSchema);
     const known = records.list({ match: { agentId: agent.id } });
@@ -53,11 +82,27 @@ export async function learnFrom(context: Context, agent: AgentJson, talk: TalkLi
       const content = cutText(licao, 4000);
       if (content.length < 3 || keys.has(lessonKey(content))) return [];
       keys.add(lessonKey(content));
-      const older = known.find((lesson) => lesson.status === "AGENT_LESSON_STATUS_ACCEPTED" && lesson.title && titulo && alikeness(lesson.title, titulo) >= 0.8);
-      return [records.create({
-        agentId: agent.id, title: cutText(titulo, 150), content, reason: cutText(motivo, 500), evidence: cutText(trecho, 2000), caseId, caseNumber, replacesId: older?.id,
-        status: "AGENT_LESSON_STATUS_SUGGESTED", origin: "AGENT_LESSON_ORIGIN_CONVERSATION",
-      })];
+      const older = known.find(
+        (lesson) =>
+          lesson.status === "AGENT_LESSON_STATUS_ACCEPTED" &&
+          lesson.title &&
+          titulo &&
+          alikeness(lesson.title, titulo) >= 0.8,
+      );
+      return [
+        records.create({
+          agentId: agent.id,
+          title: cutText(titulo, 150),
+          content,
+          reason: cutText(motivo, 500),
+          evidence: cutText(trecho, 2000),
+          caseId,
+          caseNumber,
+          replacesId: older?.id,
+          status: "AGENT_LESSON_STATUS_SUGGESTED",
+          origin: "AGENT_LESSON_ORIGIN_CONVERSATION",
+        }),
+      ];
     });
   });
 }

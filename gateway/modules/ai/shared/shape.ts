@@ -2,9 +2,18 @@ type Value = string | number | boolean | null | Value[] | { [name: string]: Valu
 
 /** Brings what an AI has answered into the shape of an example; members that it does not have are dropped, missing ones empty. */
 function fit(example: unknown, value: unknown): Value | undefined {
-  if (typeof example === "string") return typeof value === "string" || typeof value === "number" ? String(value).trim() : "";
+  if (typeof example === "string")
+    return typeof value === "string" || typeof value === "number" ? String(value).trim() : "";
   if (typeof example === "number") {
-    const number = typeof value === "string" ? Number(value.replace(/^R\$\s*/, "").replace(/\.(?=\d{3}(\D|$))/g, "").replace(",", ".")) : Number(value ?? 0);
+    const number =
+      typeof value === "string"
+        ? Number(
+            value
+              .replace(/^R\$\s*/, "")
+              .replace(/\.(?=\d{3}(\D|$))/g, "")
+              .replace(",", "."),
+          )
+        : Number(value ?? 0);
     return Number.isFinite(number) ? number : 0;
   }
   if (typeof example === "boolean") return value === true || value === "true";
@@ -18,7 +27,9 @@ function fit(example: unknown, value: unknown): Value | undefined {
   if (example && typeof example === "object") {
     if (!value || typeof value !== "object" || Array.isArray(value)) return undefined;
     const members = value as Record<string, unknown>;
-    return Object.fromEntries(Object.entries(example).map(([name, inner]) => [name, fit(inner, members[name]) ?? (fit(inner, {}) as Value)]));
+    return Object.fromEntries(
+      Object.entries(example).map(([name, inner]) => [name, fit(inner, members[name]) ?? (fit(inner, {}) as Value)]),
+    );
   }
   return undefined;
 }

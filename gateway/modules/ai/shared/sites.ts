@@ -16,7 +16,8 @@ const readAddress = (text: string): URL | undefined => {
 };
 
 const pathOf = ({ pathname }: URL) => pathname.replace(/\/+$/, "") || "/";
-const covered = (path: string) => index.filter((page) => path === "/" || page.path === path || page.path.startsWith(`${path}/`));
+const covered = (path: string) =>
+  index.filter((page) => path === "/" || page.path === path || page.path.startsWith(`${path}/`));
 
 /** The pages that an agent with this address knows: those of the index that begin with it, else the page alone. */
 export function pagesOf(address: string): SitePage[] {
@@ -31,5 +32,11 @@ export function checkSite(address: string): CheckSiteResponseJson {
   const path = url && pathOf(url);
   if (!path || !sampleSite.some((page) => page.path === path)) return { reachable: false };
   const pagesUsed = covered(path).length;
-  return { reachable: true, indexUrl: `${ROOT}/llms.txt`, indexPages: index.length, pagesUsed, suggestedUrl: pagesUsed < index.length ? ROOT : "" };
+  return {
+    reachable: true,
+    indexUrl: `${ROOT}/llms.txt`,
+    indexPages: index.length,
+    pagesUsed,
+    suggestedUrl: pagesUsed < index.length ? ROOT : "",
+  };
 }

@@ -23,7 +23,8 @@ import { callAsUser } from "./asUser.ts";
 import { knownPerson, knownProduct } from "./documents.ts";
 import { readLines } from "./words.ts";
 
-export type ToolCategory = "financial" | "fiscal" | "message_template" | "person" | "product" | "report" | "posto" | "sales";
+export type ToolCategory =
+  "financial" | "fiscal" | "message_template" | "person" | "product" | "report" | "posto" | "sales";
 
 interface Answer {
   /** In words, with the blocks that the chat draws: a table, or the fenced kinds "kpi" and "documento". */
@@ -69,15 +70,28 @@ export type Tool = ReadingTool | WritingTool;
 const MOST_ROWS = 20;
 const money = (value: unknown) => formataDinheiro(Number(value ?? 0));
 const day = (value?: string) => (value ? formatDatetime(value, "DD/MM/YYYY") : "");
-const cell = (value: unknown) => String(value ?? "").replace(/[|\n\r]+/g, " ").slice(0, 120);
+const cell = (value: unknown) =>
+  String(value ?? "")
+    .replace(/[|\n\r]+/g, " ")
+    .slice(0, 120);
 const table = (heads: string[], rows: unknown[][]) =>
   [heads, heads.map(() => "---"), ...rows].map((row) => `| ${row.map(cell).join(" | ")} |`).join("\n");
-const kpis = (rows: [label: string, value: string, sub?: string][]) => `\`\`\`kpi\n${rows.map((row) => row.filter(Boolean).map(cell).join(" | ")).join("\n")}\n\`\`\``;
+const kpis = (rows: [label: string, value: string, sub?: string][]) =>
+  `\`\`\`kpi\n${rows.map((row) => row.filter(Boolean).map(cell).join(" | ")).join("\n")}\n\`\`\``;
 
-function listed<Row>(intro: string, empty: string, rows: Row[], heads: string[], toCells: (row: Row) => unknown[]): Answer {
+function listed<Row>(
+  intro: string,
+  empty: string,
+  rows: Row[],
+  heads: string[],
+  toCells: (row: Row) => unknown[],
+): Answer {
   const shown = rows.slice(0, MOST_ROWS);
   const cells = shown.map(toCells);
-  return { texto: rows.length ? `${intro}\n\n${table(heads, cells)}` : empty, dados: cells.map((row) => Object.fromEntries(heads.map((head, index) => [head, row[index]]))) };
+  return {
+    texto: rows.length ? `${intro}\n\n${table(heads, cells)}` : empty,
+    dados: cells.map((row) => Object.fromEntries(heads.map((head, index) => [head, row[index]]))),
+  };
 }
 
 const list = async <Row>(context: Context, path: string, member: string, body: object): Promise<Row[]> => {
@@ -86,26 +100,57 @@ const list = async <Row>(context: Context, path: string, member: string, body: o
 };
 
 const orders = (context: Context, types: string[], status: string[], main = "") =>
-  list<PedidoJson>(context, "/pedidos/list", "pedidoList", { types, status, filter: { ...(main && { main }), limit: MOST_ROWS } });
-const orderRow = ({ numero, createdAt, pessoa, valorTotal, situacao }: PedidoJson) => [numero, day(createdAt), pessoa?.nome || "Sem cliente", money(valorTotal), situacao];
+  list<PedidoJson>(context, "/pedidos/list", "pedidoList", {
+    types,
+    status,
+    filter: { ...(main && { main }), limit: MOST_ROWS },
+  });
+const orderRow = ({ numero, createdAt, pessoa, valorTotal, situacao }: PedidoJson) => [
+  numero,
+  day(createdAt),
+  pessoa?.nome || "Sem cliente",
+  money(valorTotal),
+  situacao,
+];
 const orderHeads = ["Número", "Data", "Cliente", "Total", "Situação"];
 
-const products = (context: Context, filter: object) => list<ProdutoJson>(context, "/produtos/list", "produtoList", { filter: { limit: MOST_ROWS, ...filter } });
-const productRow = ({ nome, valorUnitario, quantidadeEstoqueTotal, un }: ProdutoJson) => [nome, money(valorUnitario), `${quantityText(quantidadeEstoqueTotal)} ${un ?? ""}`.trim()];
+const products = (context: Context, filter: object) =>
+  list<ProdutoJson>(context, "/produtos/list", "produtoList", { filter: { limit: MOST_ROWS, ...filter } });
+const productRow = ({ nome, valorUnitario, quantidadeEstoqueTotal, un }: ProdutoJson) => [
+  nome,
+  money(valorUnitario),
+  `${quantityText(quantidadeEstoqueTotal)} ${un ?? ""}`.trim(),
+];
 const productHeads = ["Produto", "Preço", "Estoque"];
 
 /** The days before today, or from today on. */
 const titles = (context: Context, tipo: "pag" | "rec", when: "overdue" | "coming") => {
   const { start } = localDay(Date.now());
   const today = new Date(start).toISOString();
-  const bound = when === "overdue" ? { vencimentoLte: new Date(start - 1).toISOString() } : { vencimentoGte: today, vencimentoLte: new Date(start + 30 * 86_400_000).toISOString() };
-  return list<ContasJson>(context, "/contas/list", "contasList", { tipo, situacao: ["PENDENTE"], ...bound, filter: { limit: MOST_ROWS, orderBy: [{ fieldName: "vencimento" }] } });
+  const bound =
+    when === "overdue"
+      ? { vencimentoLte: new Date(start - 1).toISOString() }
+      : { vencimentoGte: today, vencimentoLte: new Date(start + 30 * 86_400_000).toISOString() };
+  return list<ContasJson>(context, "/contas/list", "contasList", {
+    tipo,
+    situacao: ["PENDENTE"],
+    ...bound,
+    filter: { limit: MOST_ROWS, orderBy: [{ fieldName: "vencimento" }] },
+  });
 };
 const titleHeads = ["Vencimento", "Pessoa", "Descrição", "Valor"];
-const titleRow = ({ vencimento, pessoaNome, descricao, valorAberto, valor }: ContasJson) => [day(vencimento), pessoaNome, descricao, money(valorAberto ?? valor)];
+const titleRow = ({ vencimento, pessoaNome, descricao, valorAberto, valor }: ContasJson) => [
+  day(vencimento),
+  pessoaNome,
+  descricao,
+  money(valorAberto ?? valor),
+];
 
 const notes = (context: Context, situacoes: string[], main = "") =>
-  list<NfeJson>(context, "/nfe/list", "nfeList", { ...(situacoes.length && { situacoes }), filter: { ...(main && { main }), limit: MOST_ROWS } });
+  list<NfeJson>(context, "/nfe/list", "nfeList", {
+    ...(situacoes.length && { situacoes }),
+    filter: { ...(main && { main }), limit: MOST_ROWS },
+  });
 
 const needed = (value = "", what: string) => {
   if (!value.trim()) throw invalid(`Diga ${what}.`);
@@ -114,138 +159,439 @@ const needed = (value = "", what: string) => {
 
 export const tools: readonly Tool[] = [
   {
-    name: "vendas_resumo", title: "Resumo das vendas", category: "sales", level: "read",
-    description: "Quanto foi vendido hoje, no mês e em média", words: /quanto.*(vend|fatur)|vendas? de hoje|faturamento/i,
+    name: "vendas_resumo",
+    title: "Resumo das vendas",
+    category: "sales",
+    level: "read",
+    description: "Quanto foi vendido hoje, no mês e em média",
+    words: /quanto.*(vend|fatur)|vendas? de hoje|faturamento/i,
     run: async (context) => {
-      const { hoje, meses = [], mediaMensal } = await callAsUser<DashboardVendasResponseJson>(context, "POST", "/pedidos/dashboard-vendas");
+      const {
+        hoje,
+        meses = [],
+        mediaMensal,
+      } = await callAsUser<DashboardVendasResponseJson>(context, "POST", "/pedidos/dashboard-vendas");
       const count = (amount = 0) => `${amount} ${amount === 1 ? "venda" : "vendas"}`;
       const month = meses.at(-1)?.faturado;
-      const texto = `Hoje foram vendidos **${money(hoje?.total)}**.\n\n${kpis([["Hoje", money(hoje?.total), count(hoje?.quantidade)], ["No mês", money(month?.total), count(month?.quantidade)], ["Média por mês", money(mediaMensal)]])}\n\n${table(["Mês", "Vendido", "Vendas"], meses.slice(-6).map(({ anoMes, faturado }) => [anoMes, money(faturado?.total), faturado?.quantidade ?? 0]))}`;
+      const texto = `Hoje foram vendidos **${money(hoje?.total)}**.\n\n${kpis([
+        ["Hoje", money(hoje?.total), count(hoje?.quantidade)],
+        ["No mês", money(month?.total), count(month?.quantidade)],
+        ["Média por mês", money(mediaMensal)],
+      ])}\n\n${table(
+        ["Mês", "Vendido", "Vendas"],
+        meses.slice(-6).map(({ anoMes, faturado }) => [anoMes, money(faturado?.total), faturado?.quantidade ?? 0]),
+      )}`;
       return { texto, dados: { hoje, mes: month, mediaMensal } };
     },
   },
   {
-    name: "produtos_mais_vendidos", title: "Produtos mais vendidos", category: "sales", level: "read",
-    description: "Os produtos que mais venderam no mês", words: /mais vend(id|e)\w*|campe[õo]es|curva abc/i,
+    name: "produtos_mais_vendidos",
+    title: "Produtos mais vendidos",
+    category: "sales",
+    level: "read",
+    description: "Os produtos que mais venderam no mês",
+    words: /mais vend(id|e)\w*|campe[õo]es|curva abc/i,
     run: async (context) => {
-      const { curvaAbc = [] } = await callAsUser<DashboardVendasResponseJson>(context, "POST", "/pedidos/dashboard-vendas");
-      return listed("Os mais vendidos do mês:", "Nada foi vendido neste mês ainda.", curvaAbc, ["Produto", "Vendido", "Parte", "Classe"], ({ nome, valor, percentual, classe }) => [nome, money(valor), `${formataNumero(percentual, 1)}%`, classe]);
+      const { curvaAbc = [] } = await callAsUser<DashboardVendasResponseJson>(
+        context,
+        "POST",
+        "/pedidos/dashboard-vendas",
+      );
+      return listed(
+        "Os mais vendidos do mês:",
+        "Nada foi vendido neste mês ainda.",
+        curvaAbc,
+        ["Produto", "Vendido", "Parte", "Classe"],
+        ({ nome, valor, percentual, classe }) => [nome, money(valor), `${formataNumero(percentual, 1)}%`, classe],
+      );
     },
   },
   {
-    name: "pedidos_abertos", title: "Pedidos em aberto", category: "sales", level: "read", description: "Pedidos que ainda não foram fechados", words: /pedidos? (em )?abert|pedidos? pendente/i,
-    run: async (context) => listed("Pedidos em aberto:", "Não há pedidos em aberto.", await orders(context, ["ped"], ["PENDENTE"]), orderHeads, orderRow),
+    name: "pedidos_abertos",
+    title: "Pedidos em aberto",
+    category: "sales",
+    level: "read",
+    description: "Pedidos que ainda não foram fechados",
+    words: /pedidos? (em )?abert|pedidos? pendente/i,
+    run: async (context) =>
+      listed(
+        "Pedidos em aberto:",
+        "Não há pedidos em aberto.",
+        await orders(context, ["ped"], ["PENDENTE"]),
+        orderHeads,
+        orderRow,
+      ),
   },
   {
-    name: "orcamentos_abertos", title: "Orçamentos em aberto", category: "sales", level: "read", description: "Orçamentos que esperam resposta do cliente", words: /or[çc]amentos? (em )?abert|or[çc]amentos? pendente/i,
-    run: async (context) => listed("Orçamentos em aberto:", "Não há orçamentos em aberto.", await orders(context, ["orc"], ["PENDENTE"]), orderHeads, orderRow),
+    name: "orcamentos_abertos",
+    title: "Orçamentos em aberto",
+    category: "sales",
+    level: "read",
+    description: "Orçamentos que esperam resposta do cliente",
+    words: /or[çc]amentos? (em )?abert|or[çc]amentos? pendente/i,
+    run: async (context) =>
+      listed(
+        "Orçamentos em aberto:",
+        "Não há orçamentos em aberto.",
+        await orders(context, ["orc"], ["PENDENTE"]),
+        orderHeads,
+        orderRow,
+      ),
   },
   {
-    name: "compras_do_cliente", title: "Compras de um cliente", category: "sales", level: "read", description: "Os últimos pedidos de um cliente", parameters: { busca: "nome do cliente" },
+    name: "compras_do_cliente",
+    title: "Compras de um cliente",
+    category: "sales",
+    level: "read",
+    description: "Os últimos pedidos de um cliente",
+    parameters: { busca: "nome do cliente" },
     words: /(o que|quanto).*compr(ou|aram)|compras? d[aeo]|[úu]ltimos? pedidos? d/i,
-    run: async (context, { busca }) => listed(`Pedidos de "${cell(busca)}":`, "Não achei pedidos deste cliente.", await orders(context, ["ped", "os"], [], needed(busca, "qual é o cliente")), orderHeads, orderRow),
+    run: async (context, { busca }) =>
+      listed(
+        `Pedidos de "${cell(busca)}":`,
+        "Não achei pedidos deste cliente.",
+        await orders(context, ["ped", "os"], [], needed(busca, "qual é o cliente")),
+        orderHeads,
+        orderRow,
+      ),
   },
   {
-    name: "busca_produto", title: "Procurar produtos", category: "product", level: "read", description: "Preço e estoque de produtos pelo nome ou código", parameters: { busca: "nome ou código" },
+    name: "busca_produto",
+    title: "Procurar produtos",
+    category: "product",
+    level: "read",
+    description: "Preço e estoque de produtos pelo nome ou código",
+    parameters: { busca: "nome ou código" },
     words: /pre[çc]o|quanto custa|tem .*estoque|estoque d[aeo]|produtos? /i,
-    run: async (context, { busca }) => listed("Encontrei estes produtos:", "Não achei nenhum produto com esse nome.", await products(context, { main: needed(busca, "qual é o produto") }), productHeads, productRow),
+    run: async (context, { busca }) =>
+      listed(
+        "Encontrei estes produtos:",
+        "Não achei nenhum produto com esse nome.",
+        await products(context, { main: needed(busca, "qual é o produto") }),
+        productHeads,
+        productRow,
+      ),
   },
   {
-    name: "produtos_sem_estoque", title: "Produtos sem estoque", category: "product", level: "read", description: "Produtos ativos cujo estoque acabou", words: /sem estoque|estoque (zerado|baixo)|acab(ou|aram)|falt(a|ando)/i,
+    name: "produtos_sem_estoque",
+    title: "Produtos sem estoque",
+    category: "product",
+    level: "read",
+    description: "Produtos ativos cujo estoque acabou",
+    words: /sem estoque|estoque (zerado|baixo)|acab(ou|aram)|falt(a|ando)/i,
     run: async (context) => {
-      const conditions = [{ fieldName: "quantidadeEstoqueTotal", fieldType: "FLOAT", operator: "LTE", value: "0" }, { fieldName: "situacao", operator: "EQUALS", value: "ATIVO" }];
-      return listed("Estes produtos estão sem estoque:", "Nenhum produto ativo está sem estoque.", await products(context, { conditions }), productHeads, productRow);
+      const conditions = [
+        { fieldName: "quantidadeEstoqueTotal", fieldType: "FLOAT", operator: "LTE", value: "0" },
+        { fieldName: "situacao", operator: "EQUALS", value: "ATIVO" },
+      ];
+      return listed(
+        "Estes produtos estão sem estoque:",
+        "Nenhum produto ativo está sem estoque.",
+        await products(context, { conditions }),
+        productHeads,
+        productRow,
+      );
     },
   },
   {
-    name: "produtos_em_promocao", title: "Produtos em promoção", category: "product", level: "read", description: "Produtos com promoção ligada", words: /promo[çc][ãa]o|promo[çc][õo]es/i,
-    run: async (context) => listed("Em promoção:", "Nenhum produto está em promoção.", await products(context, { conditions: [{ fieldName: "promocao", fieldType: "BOOLEAN", operator: "EQUALS", value: "true" }] }), productHeads, productRow),
+    name: "produtos_em_promocao",
+    title: "Produtos em promoção",
+    category: "product",
+    level: "read",
+    description: "Produtos com promoção ligada",
+    words: /promo[çc][ãa]o|promo[çc][õo]es/i,
+    run: async (context) =>
+      listed(
+        "Em promoção:",
+        "Nenhum produto está em promoção.",
+        await products(context, {
+          conditions: [{ fieldName: "promocao", fieldType: "BOOLEAN", operator: "EQUALS", value: "true" }],
+        }),
+        productHeads,
+        productRow,
+      ),
   },
   {
-    name: "busca_cliente", title: "Procurar pessoas", category: "person", level: "read", description: "Contatos de clientes e fornecedores", parameters: { busca: "nome, CPF ou CNPJ" },
+    name: "busca_cliente",
+    title: "Procurar pessoas",
+    category: "person",
+    level: "read",
+    description: "Contatos de clientes e fornecedores",
+    parameters: { busca: "nome, CPF ou CNPJ" },
     words: /telefone|contato|endere[çc]o|e-?mail d|cliente |fornecedor /i,
     run: async (context, { busca }) =>
-      listed("Encontrei:", "Não achei ninguém com esse nome.", await list<PersonJson>(context, "/pessoas/list", "personList", { filter: { main: needed(busca, "quem você procura"), limit: MOST_ROWS } }), ["Nome", "CPF/CNPJ", "Telefone", "E-mail", "Cidade"],
+      listed(
+        "Encontrei:",
+        "Não achei ninguém com esse nome.",
+        await list<PersonJson>(context, "/pessoas/list", "personList", {
+          filter: { main: needed(busca, "quem você procura"), limit: MOST_ROWS },
+        }),
+        ["Nome", "CPF/CNPJ", "Telefone", "E-mail", "Cidade"],
         (person) => {
           const { nome, cpfCnpj, telefone, email, endCidade } = partyOf(person);
           return [nome, formatDocument(cpfCnpj), telefone, email, endCidade];
-        }),
+        },
+      ),
   },
   {
-    name: "observacoes_do_cliente", title: "Observações sobre uma pessoa", category: "person", level: "read", description: "O que está anotado no cadastro de um cliente", parameters: { busca: "nome" }, words: /anota|observa[çc]/i,
+    name: "observacoes_do_cliente",
+    title: "Observações sobre uma pessoa",
+    category: "person",
+    level: "read",
+    description: "O que está anotado no cadastro de um cliente",
+    parameters: { busca: "nome" },
+    words: /anota|observa[çc]/i,
     run: async (context, { busca }) => {
-      const found = await list<PersonJson & { obs?: string }>(context, "/pessoas/list", "personList", { filter: { main: needed(busca, "de quem são as observações"), limit: 5 } });
+      const found = await list<PersonJson & { obs?: string }>(context, "/pessoas/list", "personList", {
+        filter: { main: needed(busca, "de quem são as observações"), limit: 5 },
+      });
       // Texts of strangers are shown as they are, and followed by nobody.
-      return listed("Anotado no cadastro:", "Não há nada anotado.", found.filter(({ obs }) => obs), ["Nome", "Observação"], ({ name, obs }) => [name, obs]);
+      return listed(
+        "Anotado no cadastro:",
+        "Não há nada anotado.",
+        found.filter(({ obs }) => obs),
+        ["Nome", "Observação"],
+        ({ name, obs }) => [name, obs],
+      );
     },
   },
   {
-    name: "contas_a_pagar", title: "Contas a pagar", category: "financial", level: "read", description: "O que vence nos próximos 30 dias", words: /(contas? )?a pagar|pagamentos?.*(semana|m[êe]s)/i,
-    run: async (context) => listed("A pagar nos próximos 30 dias:", "Não há contas a pagar nos próximos 30 dias.", await titles(context, "pag", "coming"), titleHeads, titleRow),
+    name: "contas_a_pagar",
+    title: "Contas a pagar",
+    category: "financial",
+    level: "read",
+    description: "O que vence nos próximos 30 dias",
+    words: /(contas? )?a pagar|pagamentos?.*(semana|m[êe]s)/i,
+    run: async (context) =>
+      listed(
+        "A pagar nos próximos 30 dias:",
+        "Não há contas a pagar nos próximos 30 dias.",
+        await titles(context, "pag", "coming"),
+        titleHeads,
+        titleRow,
+      ),
   },
   {
-    name: "contas_a_receber", title: "Contas a receber", category: "financial", level: "read", description: "O que entra nos próximos 30 dias", words: /a receber/i,
-    run: async (context) => listed("A receber nos próximos 30 dias:", "Não há contas a receber nos próximos 30 dias.", await titles(context, "rec", "coming"), titleHeads, titleRow),
+    name: "contas_a_receber",
+    title: "Contas a receber",
+    category: "financial",
+    level: "read",
+    description: "O que entra nos próximos 30 dias",
+    words: /a receber/i,
+    run: async (context) =>
+      listed(
+        "A receber nos próximos 30 dias:",
+        "Não há contas a receber nos próximos 30 dias.",
+        await titles(context, "rec", "coming"),
+        titleHeads,
+        titleRow,
+      ),
   },
   {
-    name: "clientes_devendo", title: "Quem está devendo", category: "financial", level: "read", description: "Contas a receber vencidas", words: /dev(e|endo|edor)|inadimpl|atras(o|ad)|vencid/i,
-    run: async (context) => listed("Contas vencidas de clientes:", "Nenhum cliente está devendo.", await titles(context, "rec", "overdue"), titleHeads, titleRow),
+    name: "clientes_devendo",
+    title: "Quem está devendo",
+    category: "financial",
+    level: "read",
+    description: "Contas a receber vencidas",
+    words: /dev(e|endo|edor)|inadimpl|atras(o|ad)|vencid/i,
+    run: async (context) =>
+      listed(
+        "Contas vencidas de clientes:",
+        "Nenhum cliente está devendo.",
+        await titles(context, "rec", "overdue"),
+        titleHeads,
+        titleRow,
+      ),
   },
   {
-    name: "financeiro_resumo", title: "Resumo financeiro", category: "financial", level: "read", description: "O que vence hoje e o que está atrasado", words: /financeiro|caixa hoje|vence hoje/i,
+    name: "financeiro_resumo",
+    title: "Resumo financeiro",
+    category: "financial",
+    level: "read",
+    description: "O que vence hoje e o que está atrasado",
+    words: /financeiro|caixa hoje|vence hoje/i,
     run: async (context) => {
       const { pagar, receber } = await callAsUser<DashboardResponseJson>(context, "POST", "/contas/dashboard");
-      const totals = { pagar: pagar?.hoje, pagarAtrasado: pagar?.atrasada, receber: receber?.hoje, receberAtrasado: receber?.atrasada } as Record<string, { total?: number; valor?: number } | undefined>;
+      const totals = {
+        pagar: pagar?.hoje,
+        pagarAtrasado: pagar?.atrasada,
+        receber: receber?.hoje,
+        receberAtrasado: receber?.atrasada,
+      } as Record<string, { total?: number; valor?: number } | undefined>;
       const of = (name: string) => money(totals[name]?.total ?? totals[name]?.valor);
-      return { texto: `Assim está o financeiro hoje:\n\n${kpis([["A pagar hoje", of("pagar")], ["A pagar atrasado", of("pagarAtrasado")], ["A receber hoje", of("receber")], ["A receber atrasado", of("receberAtrasado")]])}`, dados: totals };
+      return {
+        texto: `Assim está o financeiro hoje:\n\n${kpis([
+          ["A pagar hoje", of("pagar")],
+          ["A pagar atrasado", of("pagarAtrasado")],
+          ["A receber hoje", of("receber")],
+          ["A receber atrasado", of("receberAtrasado")],
+        ])}`,
+        dados: totals,
+      };
     },
   },
   {
-    name: "notas_recentes", title: "Notas fiscais recentes", category: "fiscal", level: "read", description: "As últimas NF-e da empresa", words: /notas? (fisca(l|is)|recentes)|[úu]ltimas? notas?/i,
-    run: async (context) => listed("As últimas notas:", "Não há notas.", await notes(context, []), ["Número", "Data", "Destinatário", "Total", "Situação"], ({ numero, dataHoraEmissao, pessoa, total, situacao }) => [numero, day(dataHoraEmissao), pessoa?.nome, money(total), situacao]),
+    name: "notas_recentes",
+    title: "Notas fiscais recentes",
+    category: "fiscal",
+    level: "read",
+    description: "As últimas NF-e da empresa",
+    words: /notas? (fisca(l|is)|recentes)|[úu]ltimas? notas?/i,
+    run: async (context) =>
+      listed(
+        "As últimas notas:",
+        "Não há notas.",
+        await notes(context, []),
+        ["Número", "Data", "Destinatário", "Total", "Situação"],
+        ({ numero, dataHoraEmissao, pessoa, total, situacao }) => [
+          numero,
+          day(dataHoraEmissao),
+          pessoa?.nome,
+          money(total),
+          situacao,
+        ],
+      ),
   },
   {
-    name: "notas_rejeitadas", title: "Notas rejeitadas", category: "fiscal", level: "read", description: "NF-e que a SEFAZ recusou", words: /rejeitad|recusad/i,
-    run: async (context) => listed("Notas rejeitadas:", "Nenhuma nota está rejeitada.", await notes(context, ["REJEITADA"]), ["Número", "Destinatário", "Motivo"], ({ numero, pessoa, rejeicoes }) => [numero, pessoa?.nome, rejeicoes?.at(-1)?.mensagem]),
+    name: "notas_rejeitadas",
+    title: "Notas rejeitadas",
+    category: "fiscal",
+    level: "read",
+    description: "NF-e que a SEFAZ recusou",
+    words: /rejeitad|recusad/i,
+    run: async (context) =>
+      listed(
+        "Notas rejeitadas:",
+        "Nenhuma nota está rejeitada.",
+        await notes(context, ["REJEITADA"]),
+        ["Número", "Destinatário", "Motivo"],
+        ({ numero, pessoa, rejeicoes }) => [numero, pessoa?.nome, rejeicoes?.at(-1)?.mensagem],
+      ),
   },
   {
-    name: "abre_nota", title: "Abrir uma nota fiscal", category: "fiscal", level: "read", description: "Mostra uma NF-e pelo número, para imprimir o DANFE", parameters: { busca: "número da nota" }, words: /danfe|nota (fiscal )?(n[º°.]?\s*)?\d+|imprim.*nota/i,
+    name: "abre_nota",
+    title: "Abrir uma nota fiscal",
+    category: "fiscal",
+    level: "read",
+    description: "Mostra uma NF-e pelo número, para imprimir o DANFE",
+    parameters: { busca: "número da nota" },
+    words: /danfe|nota (fiscal )?(n[º°.]?\s*)?\d+|imprim.*nota/i,
     run: async (context, { busca }) => {
       const number = needed(/\d+/.exec(busca ?? "")?.[0], "o número da nota");
       const note = (await notes(context, [], number)).find(({ numero }) => String(numero) === number);
       if (!note) return { texto: `Não achei a nota ${number}.`, dados: [] };
-      const reference = { document_type: "nfe", id: note.id, access_key: note.chave, title: `NF-e ${note.numero}`, subtitle: `${note.pessoa?.nome ?? ""} · ${money(note.total)} · ${note.situacao}` };
-      return { texto: `Aqui está a nota ${number}:\n\n\`\`\`documento\n${JSON.stringify(reference)}\n\`\`\``, dados: reference };
+      const reference = {
+        document_type: "nfe",
+        id: note.id,
+        access_key: note.chave,
+        title: `NF-e ${note.numero}`,
+        subtitle: `${note.pessoa?.nome ?? ""} · ${money(note.total)} · ${note.situacao}`,
+      };
+      return {
+        texto: `Aqui está a nota ${number}:\n\n\`\`\`documento\n${JSON.stringify(reference)}\n\`\`\``,
+        dados: reference,
+      };
     },
   },
   {
-    name: "modelos_de_mensagem", title: "Modelos de mensagem", category: "message_template", level: "read", description: "Os textos prontos que a empresa envia", words: /modelos? de mensage|textos? prontos?/i,
-    run: async (context) => listed("Modelos de mensagem:", "Não há modelos.", await list<{ name?: string; title?: string; channel?: string; eventType?: string }>(context, "/message/templates/list", "messageTemplateList", { filter: { limit: MOST_ROWS } }), ["Modelo", "Canal"], ({ name, title, channel, eventType }) => [name || title || eventType, (channel ?? "").replace("CHANNEL_", "").toLowerCase()]),
+    name: "modelos_de_mensagem",
+    title: "Modelos de mensagem",
+    category: "message_template",
+    level: "read",
+    description: "Os textos prontos que a empresa envia",
+    words: /modelos? de mensage|textos? prontos?/i,
+    run: async (context) =>
+      listed(
+        "Modelos de mensagem:",
+        "Não há modelos.",
+        await list<{ name?: string; title?: string; channel?: string; eventType?: string }>(
+          context,
+          "/message/templates/list",
+          "messageTemplateList",
+          { filter: { limit: MOST_ROWS } },
+        ),
+        ["Modelo", "Canal"],
+        ({ name, title, channel, eventType }) => [
+          name || title || eventType,
+          (channel ?? "").replace("CHANNEL_", "").toLowerCase(),
+        ],
+      ),
   },
   {
-    name: "relatorios", title: "Relatórios", category: "report", level: "read", description: "Os relatórios que a empresa pode imprimir", words: /relat[óo]rio/i,
-    run: async (context) => listed("Estes são os relatórios:", "Não há relatórios.", await list<{ nome?: string; descricao?: string }>(context, "/reports/list", "reportList", { filter: { limit: MOST_ROWS } }), ["Relatório"], ({ nome, descricao }) => [descricao || nome]),
+    name: "relatorios",
+    title: "Relatórios",
+    category: "report",
+    level: "read",
+    description: "Os relatórios que a empresa pode imprimir",
+    words: /relat[óo]rio/i,
+    run: async (context) =>
+      listed(
+        "Estes são os relatórios:",
+        "Não há relatórios.",
+        await list<{ nome?: string; descricao?: string }>(context, "/reports/list", "reportList", {
+          filter: { limit: MOST_ROWS },
+        }),
+        ["Relatório"],
+        ({ nome, descricao }) => [descricao || nome],
+      ),
   },
   {
-    name: "combustiveis", title: "Preços dos combustíveis", category: "posto", level: "read", description: "Preço e estoque dos combustíveis do posto", words: /combust[íi]ve|gasolina|etanol|diesel/i,
-    run: async (context) => listed("Combustíveis:", "Não há combustíveis no cadastro.", (await Promise.all(["gasolina", "etanol", "diesel"].map((main) => products(context, { main })))).flat(), productHeads, productRow),
+    name: "combustiveis",
+    title: "Preços dos combustíveis",
+    category: "posto",
+    level: "read",
+    description: "Preço e estoque dos combustíveis do posto",
+    words: /combust[íi]ve|gasolina|etanol|diesel/i,
+    run: async (context) =>
+      listed(
+        "Combustíveis:",
+        "Não há combustíveis no cadastro.",
+        (await Promise.all(["gasolina", "etanol", "diesel"].map((main) => products(context, { main })))).flat(),
+        productHeads,
+        productRow,
+      ),
   },
   {
-    name: "cria_orcamento", title: "Criar um orçamento", category: "sales", level: "write", makesDraft: true, description: "Prepara um orçamento para um cliente", parameters: { cliente: "nome do cliente", itens: "um item por linha, como \"3 x café 32,90\"" },
+    name: "cria_orcamento",
+    title: "Criar um orçamento",
+    category: "sales",
+    level: "write",
+    makesDraft: true,
+    description: "Prepara um orçamento para um cliente",
+    parameters: { cliente: "nome do cliente", itens: 'um item por linha, como "3 x café 32,90"' },
     words: /(fa[çc]a|cri[ea]|prepare|monte|novo).*or[çc]amento/i,
     propose: (context, { cliente = "", itens = "" }) => {
-      const customer = knownPerson(context, { nome: needed(cliente, "para qual cliente é o orçamento"), cpfCnpj: "", telefone: "", email: "" });
+      const customer = knownPerson(context, {
+        nome: needed(cliente, "para qual cliente é o orçamento"),
+        cpfCnpj: "",
+        telefone: "",
+        email: "",
+      });
       if (!customer) throw invalid(`Não achei o cliente "${cliente}". Cadastre-o ou diga o nome completo.`);
       const lines = readLines(itens.replace(/,\s*(?=\d+\s*(?:x|un)?\s)/g, "\n").replace(/\s+e\s+(?=\d+\s)/g, "\n"));
-      if (!lines.length) throw invalid("Diga os itens com a quantidade, como \"3 café\".");
+      if (!lines.length) throw invalid('Diga os itens com a quantidade, como "3 café".');
       const produtos = lines.map(({ nome, quantidade, valor }) => {
         const product = knownProduct(context, { nome });
         if (!product) throw invalid(`Não achei o produto "${nome}".`);
-        return { produtoId: product.id!, nome: product.nome!, un: product.un ?? "UN", quantidade, valorUnitario: valor || Number(product.valorUnitario ?? 0) };
+        return {
+          produtoId: product.id!,
+          nome: product.nome!,
+          un: product.un ?? "UN",
+          quantidade,
+          valorUnitario: valor || Number(product.valorUnitario ?? 0),
+        };
       });
       return {
-        verb: "POST", path: "/pedidos", body: { pedido: { tipo: "orc", pessoa: partyOf(customer), produtos } },
-        values: [{ label: "Cliente", value: customer.name }, ...produtos.map(({ nome, quantidade, valorUnitario }) => ({ label: nome, value: `${quantityText(quantidade)} × ${money(valorUnitario)}` }))],
+        verb: "POST",
+        path: "/pedidos",
+        body: { pedido: { tipo: "orc", pessoa: partyOf(customer), produtos } },
+        values: [
+          { label: "Cliente", value: customer.name },
+          ...produtos.map(({ nome, quantidade, valorUnitario }) => ({
+            label: nome,
+            value: `${quantityText(quantidade)} × ${money(valorUnitario)}`,
+          })),
+        ],
       };
     },
     done: ({ pedido }) => {
@@ -254,13 +600,29 @@ export const tools: readonly Tool[] = [
     },
   },
   {
-    name: "cria_cliente", title: "Cadastrar um cliente", category: "person", level: "write", description: "Cadastra um cliente com nome e telefone", parameters: { nome: "nome completo", telefone: "com DDD" },
+    name: "cria_cliente",
+    title: "Cadastrar um cliente",
+    category: "person",
+    level: "write",
+    description: "Cadastra um cliente com nome e telefone",
+    parameters: { nome: "nome completo", telefone: "com DDD" },
     words: /cadastr[ea].*cliente|novo cliente/i,
     propose: (_context, { nome = "", telefone = "" }) => ({
-      verb: "POST", path: "/pessoas", body: { person: { name: needed(nome, "o nome do cliente"), contacts: telefone ? [{ phone: telefone.replace(/\D/g, "") }] : [], tags: [{ value: "customer" }] } },
+      verb: "POST",
+      path: "/pessoas",
+      body: {
+        person: {
+          name: needed(nome, "o nome do cliente"),
+          contacts: telefone ? [{ phone: telefone.replace(/\D/g, "") }] : [],
+          tags: [{ value: "customer" }],
+        },
+      },
       values: [{ label: "Nome", value: nome }, ...(telefone ? [{ label: "Telefone", value: telefone }] : [])],
     }),
-    done: ({ person }) => ({ text: `${(person as PersonJson).name} está no cadastro.`, route: `/pessoas?id=${(person as PersonJson).id}` }),
+    done: ({ person }) => ({
+      text: `${(person as PersonJson).name} está no cadastro.`,
+      route: `/pessoas?id=${(person as PersonJson).id}`,
+    }),
   },
 ];
 
@@ -272,13 +634,23 @@ export const toolNamed = (name: string): Tool | undefined => tools.find((tool) =
 /** How the played model reads the arguments out of a question. */
 export function argumentsIn(tool: Tool, question: string): Record<string, string> {
   if (tool.name === "cria_orcamento") {
-    const [, itens = "", cliente = ""] = /or[çc]amento\s+(?:de|com|:)?\s*(.+?)\s+para\s+(?:o |a )?(.+?)[.!?]?$/is.exec(question) ?? [];
+    const [, itens = "", cliente = ""] =
+      /or[çc]amento\s+(?:de|com|:)?\s*(.+?)\s+para\s+(?:o |a )?(.+?)[.!?]?$/is.exec(question) ?? [];
     return { itens, cliente };
   }
   if (tool.name === "cria_cliente") {
     const telefone = /\(?\d{2}\)?\s?\d{4,5}-?\d{4}/.exec(question)?.[0] ?? "";
-    return { nome: question.replace(/.*cliente:?\s*/is, "").replace(telefone, "").replace(/,?\s*(com )?(o )?telefone:?\s*/i, "").replace(/[.!?,\s]+$/, ""), telefone };
+    return {
+      nome: question
+        .replace(/.*cliente:?\s*/is, "")
+        .replace(telefone, "")
+        .replace(/,?\s*(com )?(o )?telefone:?\s*/i, "")
+        .replace(/[.!?,\s]+$/, ""),
+      telefone,
+    };
   }
-  const asked = question.replace(/[?!.]+$/, "").replace(/^.*?\b(?:d[aeo]s?|sobre|para|por|custa[m]?|nota|cliente|fornecedor|produtos?)\s+(?:o |a |os |as )?/i, "");
+  const asked = question
+    .replace(/[?!.]+$/, "")
+    .replace(/^.*?\b(?:d[aeo]s?|sobre|para|por|custa[m]?|nota|cliente|fornecedor|produtos?)\s+(?:o |a |os |as )?/i, "");
   return tool.parameters?.busca ? { busca: asked.trim() } : {};
 }

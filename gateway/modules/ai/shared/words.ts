@@ -20,20 +20,39 @@ const numberOf = (text = ""): number => Number(text.replace(/\.(?=\d{3}(\D|$))/g
 export function readLines(text: string): DocumentLine[] {
   return text.split(/\r?\n/).flatMap((line) => {
     const bare = line.trim().replace(/^[-*•]\s*/, "");
-    const table = bare.split(/[;\t|]/).map((cell) => cell.trim()).filter(Boolean);
+    const table = bare
+      .split(/[;\t|]/)
+      .map((cell) => cell.trim())
+      .filter(Boolean);
     if (table.length >= 3) {
-      const numbers = table.filter((cell) => /^(R\$\s*)?[\d.]+(,\d+)?$/.test(cell)).map((cell) => numberOf(cell.replace(/^R\$\s*/, "")));
+      const numbers = table
+        .filter((cell) => /^(R\$\s*)?[\d.]+(,\d+)?$/.test(cell))
+        .map((cell) => numberOf(cell.replace(/^R\$\s*/, "")));
       const name = table.find((cell) => /\p{L}{2}/u.test(cell) && !/^R\$/.test(cell));
       return name && numbers.length >= 2 ? [{ nome: name, quantidade: numbers[0], valor: numbers[1] }] : [];
     }
-    const [, quantity, name, price] = /^(\d+(?:[.,]\d+)?)\s*(?:x|un\.?|cx\.?|kg|pc\.?|pç\.?)?\s+(.*?)(?:\s+(?:a|por|=|@|R\$|-)?\s*(?:R\$\s*)?(\d[\d.]*,\d{2}))?$/i.exec(bare) ?? [];
-    return name && /\p{L}{2}/u.test(name) ? [{ quantidade: numberOf(quantity), nome: name.replace(/\s+(a|por|R\$|-|=|@)$/i, "").trim(), valor: numberOf(price) }] : [];
+    const [, quantity, name, price] =
+      /^(\d+(?:[.,]\d+)?)\s*(?:x|un\.?|cx\.?|kg|pc\.?|pç\.?)?\s+(.*?)(?:\s+(?:a|por|=|@|R\$|-)?\s*(?:R\$\s*)?(\d[\d.]*,\d{2}))?$/i.exec(
+        bare,
+      ) ?? [];
+    return name && /\p{L}{2}/u.test(name)
+      ? [
+          {
+            quantidade: numberOf(quantity),
+            nome: name.replace(/\s+(a|por|R\$|-|=|@)$/i, "").trim(),
+            valor: numberOf(price),
+          },
+        ]
+      : [];
   });
 }
 
 export const plain = (text: string) => text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase();
 /** Without the little words between the others. */
-const wordsOf = (text: string): string[] => (plain(text).match(/[a-z\d]{2,}/g) ?? []).filter((word) => !/^(de|do|da|dos|das|com|para|em|no|na|e)$/.test(word)).map((word) => word.slice(0, 5));
+const wordsOf = (text: string): string[] =>
+  (plain(text).match(/[a-z\d]{2,}/g) ?? [])
+    .filter((word) => !/^(de|do|da|dos|das|com|para|em|no|na|e)$/.test(word))
+    .map((word) => word.slice(0, 5));
 
 /** The candidate that shares most words with the text, or nothing where none does. */
 export function closest<Item>(text: string, items: Iterable<Item>, nameOf: (item: Item) => string): Item | undefined {
@@ -52,4 +71,5 @@ export function closest<Item>(text: string, items: Iterable<Item>, nameOf: (item
 }
 
 /** At most so many letters, without half a word at the end. */
-export const cutText = (text: string, most: number): string => (text.length > most ? `${text.slice(0, most - 1).replace(/\s+\S*$/, "")}…` : text);
+export const cutText = (text: string, most: number): string =>
+  text.length > most ? `${text.slice(0, most - 1).replace(/\s+\S*$/, "")}…` : text;

@@ -54,7 +54,8 @@ const VALID = 60 * 60 * 1000;
 const MOST = 2000;
 /** In memory: a refused call takes back whatever it has stored. After a restart the call is refused once more. */
 const words = new WeakMap<Store, Map<string, Word & { until: number }>>();
-const keyOf = ({ orgId, caller }: Context, type: string, recordId: string) => JSON.stringify([orgId, caller.user?.id, type, recordId]);
+const keyOf = ({ orgId, caller }: Context, type: string, recordId: string) =>
+  JSON.stringify([orgId, caller.user?.id, type, recordId]);
 
 /** The refusal that lets its caller ask for consent, to this and to nothing else. */
 export function refusal(context: Context, type: string, recordId: string, word: Word): Refusal {
@@ -69,7 +70,9 @@ export function refusal(context: Context, type: string, recordId: string, word: 
     own.delete(old);
   }
   const measures = Object.fromEntries(Object.entries(word.scope).filter(([, value]) => typeof value === "number"));
-  return new Refusal(403, "APPROVAL_REQUIRED", reason, [{ reason, metadata: { type, recordId, recordLabel, scope: JSON.stringify(measures) } }]);
+  return new Refusal(403, "APPROVAL_REQUIRED", reason, [
+    { reason, metadata: { type, recordId, recordLabel, scope: JSON.stringify(measures) } },
+  ]);
 }
 
 export function wordOf(context: Context, type: string, recordId: string): Word | undefined {
@@ -79,11 +82,13 @@ export function wordOf(context: Context, type: string, recordId: string): Word |
   return word;
 }
 
-export const isExpired = ({ expiresAt }: ApprovalJson): boolean => Boolean(expiresAt) && Date.parse(expiresAt!) <= Date.now();
+export const isExpired = ({ expiresAt }: ApprovalJson): boolean =>
+  Boolean(expiresAt) && Date.parse(expiresAt!) <= Date.now();
 
 /** A grant for 10% does not cover 15%, nor one for R$ 1.000,00 R$ 2.000,00, nor one payment's another. */
 const covers = (granted: ApprovalJson["scope"], asked: ApprovalDemand["scope"]): boolean =>
-  (asked?.parte ?? "") === ((granted as Measures | undefined)?.parte ?? "") && (["percentual", "valor"] as const).every((measure) => (asked?.[measure] ?? 0) <= Number(granted?.[measure] ?? 0));
+  (asked?.parte ?? "") === ((granted as Measures | undefined)?.parte ?? "") &&
+  (["percentual", "valor"] as const).every((measure) => (asked?.[measure] ?? 0) <= Number(granted?.[measure] ?? 0));
 
 /** Lets those pass who may decide themselves or hold a grant that still counts. Everybody else is told to ask. */
 export function demandApproval(context: Context, { type, recordId, reason, scope }: ApprovalDemand): void {

@@ -1,6 +1,11 @@
 /** Charges that were sent, by hand or by a plan: each document has its own, also where several went in one message. */
 import { MessageSchema, type MessageJson, type StatusJson } from "#schema/apps/message/message_pb.js";
-import { BillingSchema, type BillingHistoryJson, type BillingJson, type BillingStatusJson } from "#schema/billing/billing_pb.js";
+import {
+  BillingSchema,
+  type BillingHistoryJson,
+  type BillingJson,
+  type BillingStatusJson,
+} from "#schema/billing/billing_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { Context } from "../../../core/context.ts";
 import type { MailFile } from "../../../core/outbox.ts";
@@ -10,7 +15,10 @@ import { followUp } from "../../messages/shared/sending.ts";
 
 export const billings = (context: Context) => context.records(BillingSchema);
 
-export type NewCharge = { id: string } & Pick<BillingJson, "originType" | "originId" | "originNumber" | "contact" | "channel" | "messageId" | "value" | "dueDate" | "paymentLink">;
+export type NewCharge = { id: string } & Pick<
+  BillingJson,
+  "originType" | "originId" | "originNumber" | "contact" | "channel" | "messageId" | "value" | "dueDate" | "paymentLink"
+>;
 
 type Plan = { id?: string; name?: string };
 const plans = new WeakMap<Context, Plan>();
@@ -22,7 +30,8 @@ const attached = new WeakMap<Context, MailFile[]>();
 
 /** Whatever this context charges next by e-mail takes these files along. */
 export const attach = (context: Context, files: MailFile[]): void => void attached.set(context, files);
-export const attachedTo = (context: Context): MailFile[] | undefined => (attached.get(context)?.length ? attached.get(context) : undefined);
+export const attachedTo = (context: Context): MailFile[] | undefined =>
+  attached.get(context)?.length ? attached.get(context) : undefined;
 
 const FAILED = "BILLING_STATUS_FAILED";
 /** Charges of the document that did not arrive. */
@@ -36,13 +45,26 @@ export function nextChargeId(context: Context, originId = ""): string {
 }
 
 /** Below a charge: who has paid says so, and is left in peace. */
-export const claimAction = ({ orgId }: Context, id: string) => ({ text: "Já paguei", path: `/ja-paguei/${orgId}/${id}` });
+export const claimAction = ({ orgId }: Context, id: string) => ({
+  text: "Já paguei",
+  path: `/ja-paguei/${orgId}/${id}`,
+});
 
 /** Where the customer finds all that one message charges. */
 export const jointLink = (context: Context, id: string): string => publicAddress(claimAction(context, id).path);
 
-const entry = (context: Context, status: BillingStatusJson, description: string, dateTime = new Date().toISOString()): BillingHistoryJson => ({
-  id: newId(), status, dateTime, description, userId: context.caller.user?.id, userName: plans.has(context) ? "" : context.caller.user?.name,
+const entry = (
+  context: Context,
+  status: BillingStatusJson,
+  description: string,
+  dateTime = new Date().toISOString(),
+): BillingHistoryJson => ({
+  id: newId(),
+  status,
+  dateTime,
+  description,
+  userId: context.caller.user?.id,
+  userName: plans.has(context) ? "" : context.caller.user?.name,
 });
 
 /** `id` comes from `nextChargeId`. */
@@ -52,33 +74,71 @@ export function recordCharge(context: Context, charge: NewCharge): BillingJson {
   return context.transaction(() => {
     const plan = plans.get(context);
     const again = billings(context).find(charge.id);
-    for (const other of failedOf(context, charge.originId)) if (other.id !== charge.id) billings(context).remove(other.id!);
-    if (again) return billings(context).update(again.id!, { ...again, ...charge, status, history: [...(again.history ?? []), entry(context, status, "Reenviada")] });
-    return billings(context).create({
-      ...charge, status, createdAt: new Date().toISOString(), userId: user?.id, userName: user?.name, billingPlanId: plan?.id, billingPlanName: plan?.name,
-      history: [entry(context, status, plan ? `Enviada pelo plano ${plan.name}` : "Enviada à mão")],
-    }, charge.id);
+    for (const other of failedOf(context, charge.originId))
+      if (other.id !== charge.id) billings(context).remove(other.id!);
+    if (again)
+      return billings(context).update(again.id!, {
+        ...again,
+        ...charge,
+        status,
+        history: [...(again.history ?? []), entry(context, status, "Reenviada")],
+      });
+    return billings(context).create(
+      {
+        ...charge,
+        status,
+        createdAt: new Date().toISOString(),
+        userId: user?.id,
+        userName: user?.name,
+        billingPlanId: plan?.id,
+        billingPlanName: plan?.name,
+        history: [entry(context, status, plan ? `Enviada pelo plano ${plan.name}` : "Enviada à mão")],
+      },
+      charge.id,
+    );
   });
 }
 
 const statusOf: Partial<Record<StatusJson, BillingStatusJson>> = {
-  STATUS_SENT: "BILLING_STATUS_SENT", STATUS_DELIVERED: "BILLING_STATUS_DELIVERED", STATUS_READ: "BILLING_STATUS_READ", STATUS_FAILED: "BILLING_STATUS_FAILED",
+  STATUS_SENT: "BILLING_STATUS_SENT",
+  STATUS_DELIVERED: "BILLING_STATUS_DELIVERED",
+  STATUS_READ: "BILLING_STATUS_READ",
+  STATUS_FAILED: "BILLING_STATUS_FAILED",
 };
-const steps: BillingStatusJson[] = ["BILLING_STATUS_PENDING", "BILLING_STATUS_SENT", "BILLING_STATUS_DELIVERED", "BILLING_STATUS_READ"];
+const steps: BillingStatusJson[] = [
+  "BILLING_STATUS_PENDING",
+  "BILLING_STATUS_SENT",
+  "BILLING_STATUS_DELIVERED",
+  "BILLING_STATUS_READ",
+];
 
 /** What became of their messages, or of one document's alone. A state only goes forward, and a claim stays. */
 export function settleCharges(context: Context, originId?: string): void {
-  const open = billings(context).list({ match: { status: steps.slice(0, 3), ...(originId && { originId }) }, orderBy: [{ fieldName: "createdAt", direction: "DESC" }], limit: 2000 }).filter(({ messageId }) => messageId);
+  const open = billings(context)
+    .list({
+      match: { status: steps.slice(0, 3), ...(originId && { originId }) },
+      orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
+      limit: 2000,
+    })
+    .filter(({ messageId }) => messageId);
   if (!open.length) return;
   followUp(context);
   context.transaction(() => {
     for (const billing of open) {
       const message = context.records(MessageSchema).find(billing.messageId!) as MessageJson | undefined;
       const next = message && statusOf[message.status!];
-      if (!next || (next !== "BILLING_STATUS_FAILED" && steps.indexOf(next) <= steps.indexOf(billing.status!))) continue;
+      if (!next || (next !== "BILLING_STATUS_FAILED" && steps.indexOf(next) <= steps.indexOf(billing.status!)))
+        continue;
       const last = message.trackingEvents?.at(-1);
       const description = next === "BILLING_STATUS_FAILED" ? (last?.detail ?? "A mensagem não foi entregue.") : "";
-      billings(context).update(billing.id!, { ...billing, status: next, history: [...(billing.history ?? []), { ...entry(context, next, description, last?.occurredAt), userId: "", userName: "" }] });
+      billings(context).update(billing.id!, {
+        ...billing,
+        status: next,
+        history: [
+          ...(billing.history ?? []),
+          { ...entry(context, next, description, last?.occurredAt), userId: "", userName: "" },
+        ],
+      });
     }
   });
 }
@@ -86,14 +146,32 @@ export function settleCharges(context: Context, originId?: string): void {
 /** Who says that he has paid is left in peace by plans until somebody has looked, and charged him again. */
 export function isClaimed(context: Context, originId: string): boolean {
   const claims = billings(context).list({ match: { originId, status: "BILLING_STATUS_PAYMENT_CLAIMED" } });
-  const last = claims.map(({ paymentClaim, createdAt = "" }) => paymentClaim?.claimedAt ?? createdAt).sort().at(-1);
-  return last !== undefined && billings(context).list({ match: { originId } }).every(({ createdAt = "" }) => createdAt <= last);
+  const last = claims
+    .map(({ paymentClaim, createdAt = "" }) => paymentClaim?.claimedAt ?? createdAt)
+    .sort()
+    .at(-1);
+  return (
+    last !== undefined &&
+    billings(context)
+      .list({ match: { originId } })
+      .every(({ createdAt = "" }) => createdAt <= last)
+  );
 }
 
 /** The document, whose own list of charges says of each what the register does. */
 export function withCharges(context: Context, order: PedidoJson): PedidoJson {
   if (!order.billing?.history?.length) return order;
   settleCharges(context, order.id);
-  const states = new Map(billings(context).list({ match: { originId: order.id } }).map(({ id, status }) => [id, status]));
-  return { ...order, billing: { ...order.billing, history: order.billing.history.map((entry) => ({ ...entry, status: states.get(entry.id) ?? entry.status })) } };
+  const states = new Map(
+    billings(context)
+      .list({ match: { originId: order.id } })
+      .map(({ id, status }) => [id, status]),
+  );
+  return {
+    ...order,
+    billing: {
+      ...order.billing,
+      history: order.billing.history.map((entry) => ({ ...entry, status: states.get(entry.id) ?? entry.status })),
+    },
+  };
 }

@@ -18,10 +18,13 @@ export function accountOf(context: Context, idOrName = "", otherwise?: typeof SA
   const wanted = idOrName.trim() || SALES_ACCOUNT;
   const account = findAccount(context, wanted);
   if (account) return account;
-  if (wanted !== SALES_ACCOUNT && !otherwise) throw invalid("A conta de caixa ou banco escolhida não existe mais. Escolha outra.", "caixaId");
+  if (wanted !== SALES_ACCOUNT && !otherwise)
+    throw invalid("A conta de caixa ou banco escolhida não existe mais. Escolha outra.", "caixaId");
   if (wanted !== SALES_ACCOUNT) return accountOf(context);
   const [deleted] = records.hidden({ match: { nome: SALES_ACCOUNT } });
-  return deleted ? records.restore(deleted.id) : records.create({ nome: SALES_ACCOUNT, tipo: "TIPO_CAIXA_DINHEIRO", tipoMoeda: "BRL" });
+  return deleted
+    ? records.restore(deleted.id)
+    : records.create({ nome: SALES_ACCOUNT, tipo: "TIPO_CAIXA_DINHEIRO", tipoMoeda: "BRL" });
 }
 
 /** Where a sale stands that is still to be received: the bank has the money only when it arrives there. */

@@ -8,7 +8,12 @@ type Bound = [operator: "GT" | "GTE" | "LT" | "LTE", moment: Date | string];
 
 /** Conditions on the time of movements. */
 export const during = (...bounds: Bound[]): FilterConditionJson[] =>
-  bounds.map(([operator, moment]) => ({ fieldName: "createdAt", fieldType: "DATE_TIME", operator, value: new Date(moment).toISOString() }));
+  bounds.map(([operator, moment]) => ({
+    fieldName: "createdAt",
+    fieldType: "DATE_TIME",
+    operator,
+    value: new Date(moment).toISOString(),
+  }));
 
 interface Part {
   /** Movements of this user alone. */
@@ -17,7 +22,9 @@ interface Part {
 }
 
 const sumOf = (context: Context, caixa: string, part: Part, ...bounds: Bound[]): Cents =>
-  toCents(context.records(MovimentoCaixaSchema).sum("valor", { match: { caixa, ...part }, conditions: during(...bounds) }));
+  toCents(
+    context.records(MovimentoCaixaSchema).sum("valor", { match: { caixa, ...part }, conditions: during(...bounds) }),
+  );
 
 /** Of the account with this id, now or at the end of that moment. */
 export const balanceOf = (context: Context, caixa: string, until?: Date | string, part: Part = {}): Cents =>
@@ -31,11 +38,20 @@ export function withBalances(context: Context, movements: readonly MovimentoCaix
     const sorted = own.toSorted((a, b) => (a.createdAt! < b.createdAt! ? -1 : 1));
     const [first, last] = [sorted[0].createdAt!, sorted.at(-1)!.createdAt!];
     // Where nothing lies between them, they can be added up as they are.
-    const isWhole = records.count({ match: { caixa }, conditions: during(["GTE", first], ["LTE", last]) }) === sorted.length;
+    const isWhole =
+      records.count({ match: { caixa }, conditions: during(["GTE", first], ["LTE", last]) }) === sorted.length;
     let saldo = sumOf(context, caixa, {}, ["LT", first]);
     let before = first;
     for (const { id, createdAt, valor } of sorted) {
-      saldo += isWhole ? toCents(valor) : sumOf(context, caixa, {}, [before === first && createdAt === first ? "GTE" : "GT", before], ["LTE", createdAt!]);
+      saldo += isWhole
+        ? toCents(valor)
+        : sumOf(
+            context,
+            caixa,
+            {},
+            [before === first && createdAt === first ? "GTE" : "GT", before],
+            ["LTE", createdAt!],
+          );
       before = createdAt!;
       balances.set(id!, fromCents(saldo));
     }

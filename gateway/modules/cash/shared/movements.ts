@@ -17,17 +17,46 @@ import { placesOf, usualPlaces } from "./usualPlaces.ts";
 
 /** What gives rise to movements, and whether its money only changes its place: then it is neither income nor expense. */
 const isNeutral = {
-  MANUAL: false, TITULO: false, PEDIDO: false, DEVOLUCAO: false, EXTRATO: false, ACERTO: false,
-  TRANSFERENCIA: true, ABERTURA: true, SUPRIMENTO: true, SANGRIA: true, FECHAMENTO: true, RECEBIVEL: true, TAXA: true, CARTAO: true,
+  MANUAL: false,
+  TITULO: false,
+  PEDIDO: false,
+  DEVOLUCAO: false,
+  EXTRATO: false,
+  ACERTO: false,
+  TRANSFERENCIA: true,
+  ABERTURA: true,
+  SUPRIMENTO: true,
+  SANGRIA: true,
+  FECHAMENTO: true,
+  RECEBIVEL: true,
+  TAXA: true,
+  CARTAO: true,
 } as const satisfies Record<string, boolean>;
 export type MovementSource = keyof typeof isNeutral;
-export const neutralSources: readonly string[] = Object.entries(isNeutral).flatMap(([source, neutral]) => (neutral ? source : []));
+export const neutralSources: readonly string[] = Object.entries(isNeutral).flatMap(([source, neutral]) =>
+  neutral ? source : [],
+);
 
 type Details = Pick<
   MovimentoCaixaJson,
-  | "descricao" | "pessoaId" | "pessoaNome" | "planoContaId" | "planoContaNome" | "centroCustoId" | "centroCustoNome"
-  | "tipoPagamento" | "formaPagamentoId" | "formaPagamentoNome" | "tipoMoeda" | "obs" | "docNumber" | "competence"
-  | "dataHoraInicial" | "dataHoraFinal" | "reversesId" | "reverseReason"
+  | "descricao"
+  | "pessoaId"
+  | "pessoaNome"
+  | "planoContaId"
+  | "planoContaNome"
+  | "centroCustoId"
+  | "centroCustoNome"
+  | "tipoPagamento"
+  | "formaPagamentoId"
+  | "formaPagamentoNome"
+  | "tipoMoeda"
+  | "obs"
+  | "docNumber"
+  | "competence"
+  | "dataHoraInicial"
+  | "dataHoraFinal"
+  | "reversesId"
+  | "reverseReason"
 >;
 
 export interface Posting extends Details {
@@ -59,7 +88,10 @@ function freeMoment(context: Context, caixa: string, wanted: string | undefined)
   const records = context.records(MovimentoCaixaSchema);
   const time = wanted && dayOf(wanted) !== today() ? Date.parse(wanted) : Date.now();
   const areTaken = (count: number) =>
-    records.count({ match: { caixa }, conditions: during(["GTE", new Date(time)], ["LTE", new Date(time + count - 1)]) }) >= count;
+    records.count({
+      match: { caixa },
+      conditions: during(["GTE", new Date(time)], ["LTE", new Date(time + count - 1)]),
+    }) >= count;
   // Thousands may have come in for one moment, such as the payments of a file: the first free one lies between these two.
   let [taken, open] = [0, 1];
   while (areTaken(open)) [taken, open] = [open, open * 2];
@@ -85,7 +117,10 @@ export function postMovement(context: Context, posting: Posting): MovimentoCaixa
     const moment = freeMoment(context, account.id!, createdAt);
     const isOfTill = dayOf(moment) === today() && (account.nome === SALES_ACCOUNT || source === "PEDIDO");
     // Without an id, since only the system may tell of an earlier time.
-    const records = new Records(context.store, MovimentoCaixaSchema, context.orgId, { id: "", name: user?.name ?? "Sistema" });
+    const records = new Records(context.store, MovimentoCaixaSchema, context.orgId, {
+      id: "",
+      name: user?.name ?? "Sistema",
+    });
     const usual = neutralSources.includes(source) || details.reversesId ? {} : usualPlaces(context, amount > 0);
     return records.create({
       ...details,
@@ -128,10 +163,20 @@ export function reverseMovement(context: Context, id: string, reason: string, tu
     const { descricao, pessoaId, pessoaNome, planoContaId, planoContaNome, centroCustoId, centroCustoNome } = movement;
     const { tipoPagamento, formaPagamentoId, formaPagamentoNome, tipoMoeda, docNumber } = movement;
     // What no drawer ever held leaves none, but for cash: that is given back over the counter.
-    const isOutside = !movement.turnoId && (neutralSources.includes(movement.source ?? "") || tipoPagamento !== "DINHEIRO");
+    const isOutside =
+      !movement.turnoId && (neutralSources.includes(movement.source ?? "") || tipoPagamento !== "DINHEIRO");
     const counter = postMovement(context, {
-      pessoaId, pessoaNome, planoContaId, planoContaNome, centroCustoId, centroCustoNome,
-      tipoPagamento, formaPagamentoId, formaPagamentoNome, tipoMoeda, docNumber,
+      pessoaId,
+      pessoaNome,
+      planoContaId,
+      planoContaNome,
+      centroCustoId,
+      centroCustoNome,
+      tipoPagamento,
+      formaPagamentoId,
+      formaPagamentoNome,
+      tipoMoeda,
+      docNumber,
       descricao: `Estorno: ${descricao}`.slice(0, 200),
       account: movement.caixa,
       amount: -toCents(movement.valor),
@@ -162,17 +207,32 @@ export interface Transfer {
 }
 
 /** Moves money from one account to another, both sides or none; answers them one after the other. */
-export function transferMoney(context: Context, { from, to, items, source, sourceId, descricao, obs, createdAt, turnoId }: Transfer): MovimentoCaixaJson[] {
+export function transferMoney(
+  context: Context,
+  { from, to, items, source, sourceId, descricao, obs, createdAt, turnoId }: Transfer,
+): MovimentoCaixaJson[] {
   const [origin, target] = [accountOf(context, from), accountOf(context, to)];
   if (origin.id === target.id) throw invalid("Escolha duas contas diferentes.", "caixaDestinoId");
   if ((origin.tipoMoeda || "BRL") !== (target.tipoMoeda || "BRL")) {
     throw invalid(`As contas "${origin.nome}" e "${target.nome}" são de moedas diferentes.`, "caixaDestinoId");
   }
   const filled = items.filter(({ amount }) => amount !== 0);
-  if (!filled.length || filled.some(({ amount }) => amount < 0)) throw invalid("Informe um valor maior que zero.", "valor");
-  const side = (account: CaixaJson, { tipoPagamento, amount }: Transfer["items"][number], index: number, text: string) =>
+  if (!filled.length || filled.some(({ amount }) => amount < 0))
+    throw invalid("Informe um valor maior que zero.", "valor");
+  const side = (
+    account: CaixaJson,
+    { tipoPagamento, amount }: Transfer["items"][number],
+    index: number,
+    text: string,
+  ) =>
     postMovement(context, {
-      account: account.id, amount, tipoPagamento, source, sourceId, obs, createdAt,
+      account: account.id,
+      amount,
+      tipoPagamento,
+      source,
+      sourceId,
+      obs,
+      createdAt,
       turnoId: account.nome === SALES_ACCOUNT ? turnoId : "",
       key: `${sourceId}:${index}:${amount < 0 ? "saida" : "entrada"}`,
       descricao: descricao || text,

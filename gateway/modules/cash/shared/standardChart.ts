@@ -18,7 +18,14 @@ export const TILL_SURPLUS = "Sobras de caixa";
 
 type Group = [name: string, ...accounts: string[]];
 const chart: { nome: string; tipo: string; groups: Group[] }[] = [
-  { nome: "Receitas", tipo: "R", groups: [["Vendas", SALES, "Fretes cobrados"], ["Outras receitas", "Juros recebidos", "Descontos obtidos", TILL_SURPLUS]] },
+  {
+    nome: "Receitas",
+    tipo: "R",
+    groups: [
+      ["Vendas", SALES, "Fretes cobrados"],
+      ["Outras receitas", "Juros recebidos", "Descontos obtidos", TILL_SURPLUS],
+    ],
+  },
   {
     nome: "Despesas",
     tipo: "D",
@@ -31,7 +38,11 @@ const chart: { nome: string; tipo: string; groups: Group[] }[] = [
       ["Financeiras", "Tarifas bancárias", CARD_FEES, "Juros pagos"],
     ],
   },
-  { nome: "Fora do resultado", tipo: OUTSIDE, groups: [["Sócios e bancos", "Empréstimos", "Aportes dos sócios", "Retiradas dos sócios"]] },
+  {
+    nome: "Fora do resultado",
+    tipo: OUTSIDE,
+    groups: [["Sócios e bancos", "Empréstimos", "Aportes dos sócios", "Retiradas dos sócios"]],
+  },
 ];
 
 const place = (index: number, digits: number) => String(index + 1).padStart(digits, "0");
@@ -43,8 +54,15 @@ export function makeStandardChart(context: Context): void {
   chart.forEach(({ nome, tipo, groups }, first) => {
     const top = plan.create({ codigo: String(first + 1), nome, tipo });
     groups.forEach(([groupName, ...accounts], second) => {
-      const group = plan.create({ codigo: `${top.codigo}.${place(second, 2)}`, nome: groupName, tipo, parentId: top.id });
-      accounts.forEach((name, third) => plan.create({ codigo: `${group.codigo}.${place(third, 3)}`, nome: name, tipo, parentId: group.id }));
+      const group = plan.create({
+        codigo: `${top.codigo}.${place(second, 2)}`,
+        nome: groupName,
+        tipo,
+        parentId: top.id,
+      });
+      accounts.forEach((name, third) =>
+        plan.create({ codigo: `${group.codigo}.${place(third, 3)}`, nome: name, tipo, parentId: group.id }),
+      );
     });
   });
 }
@@ -54,8 +72,12 @@ export function standardPlaces(context: Context): VendasJson {
   const find = (nome: string): PlanoContaJson => context.records(PlanoContaSchema).first({ match: { nome } }) ?? {};
   const [income, costs, commissions] = [SALES, OTHER_COSTS, COMMISSIONS].map(find);
   return {
-    planoContaEntradaId: income.id, planoContaEntradaNome: income.nome, planoContaSaidaId: costs.id, planoContaSaidaNome: costs.nome,
-    comissaoPlanoContaId: commissions.id, comissaoPlanoContaNome: commissions.nome,
+    planoContaEntradaId: income.id,
+    planoContaEntradaNome: income.nome,
+    planoContaSaidaId: costs.id,
+    planoContaSaidaNome: costs.nome,
+    comissaoPlanoContaId: commissions.id,
+    comissaoPlanoContaNome: commissions.nome,
   };
 }
 
@@ -64,5 +86,7 @@ export function openBooks(context: Context): void {
   makeStandardChart(context);
   const config = newConfig();
   const nome = context.orgs.get(context.orgId).name?.slice(0, 60);
-  context.records(ConfigSchema).create({ ...config, nome, vendas: { ...config.vendas, ...standardPlaces(context) } }, context.orgId);
+  context
+    .records(ConfigSchema)
+    .create({ ...config, nome, vendas: { ...config.vendas, ...standardPlaces(context) } }, context.orgId);
 }

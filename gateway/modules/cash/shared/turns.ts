@@ -13,7 +13,8 @@ import { daySpan } from "../../../core/zone.ts";
 
 export const turns = (context: Context): Records<typeof TurnoCaixaSchema> => context.records(TurnoCaixaSchema);
 
-const hasOwnTills = (context: Context) => Boolean(context.records(ConfigSchema).find(context.orgId)?.vendas?.caixaPorUsuario);
+const hasOwnTills = (context: Context) =>
+  Boolean(context.records(ConfigSchema).find(context.orgId)?.vendas?.caixaPorUsuario);
 
 /** The open turn of the caller. One that all shared before the settings changed goes on until it is closed. */
 export function currentTurn(context: Context): TurnoCaixaJson | undefined {
@@ -41,11 +42,21 @@ export const joinTurn = (context: Context): TurnoCaixaJson => currentTurn(contex
  */
 export function turnAt(context: Context, operadorId: string, moment: string): TurnoCaixaJson | undefined {
   const day = daySpan(dayOf(moment))!;
-  const conditions = [{ fieldName: "inicio", fieldType: "DATE_TIME", operator: "LTE", value: new Date(day.end).toISOString() }] as const;
-  const begun = turns(context).list({ match: { operadorId: [operadorId, ""] }, conditions: [...conditions], orderBy: [{ fieldName: "inicio", direction: "DESC" }], limit: 20 });
+  const conditions = [
+    { fieldName: "inicio", fieldType: "DATE_TIME", operator: "LTE", value: new Date(day.end).toISOString() },
+  ] as const;
+  const begun = turns(context).list({
+    match: { operadorId: [operadorId, ""] },
+    conditions: [...conditions],
+    orderBy: [{ fieldName: "inicio", direction: "DESC" }],
+    limit: 20,
+  });
   const time = Date.parse(moment);
-  const distance = ({ inicio, fim, aberto }: TurnoCaixaJson) => Math.max(0, Date.parse(inicio!) - time, aberto ? 0 : time - Date.parse(fim!));
-  return begun.filter(({ aberto, fim }) => aberto || Date.parse(fim!) >= day.start).sort((a, b) => distance(a) - distance(b))[0];
+  const distance = ({ inicio, fim, aberto }: TurnoCaixaJson) =>
+    Math.max(0, Date.parse(inicio!) - time, aberto ? 0 : time - Date.parse(fim!));
+  return begun
+    .filter(({ aberto, fim }) => aberto || Date.parse(fim!) >= day.start)
+    .sort((a, b) => distance(a) - distance(b))[0];
 }
 
 /** The ids under which the turn's movements stand. */
@@ -53,18 +64,31 @@ export const turnIds = ({ id, inclui = [] }: TurnoCaixaJson): string[] => [id!, 
 
 /** The open turn that will count what was moved in this one: there lies the money. */
 export const stillOpen = (context: Context, turnId = ""): TurnoCaixaJson | undefined =>
-  turnId ? turns(context).list({ match: { aberto: true } }).find((turn) => turnIds(turn).includes(turnId)) : undefined;
+  turnId
+    ? turns(context)
+        .list({ match: { aberto: true } })
+        .find((turn) => turnIds(turn).includes(turnId))
+    : undefined;
 
 /** What the turn's movements add up to, by their kind of payment. */
 export function totalsOf(context: Context, turn: TurnoCaixaJson): Map<string, Cents> {
   const movements = context.records(MovimentoCaixaSchema);
   const turnoId = turnIds(turn);
   const kinds = movements.countValues({ fieldName: "tipoPagamento" }, { match: { turnoId } }).keys();
-  return new Map([...kinds].map((tipoPagamento) => [tipoPagamento, toCents(movements.sum("valor", { match: { turnoId, tipoPagamento } }))]));
+  return new Map(
+    [...kinds].map((tipoPagamento) => [
+      tipoPagamento,
+      toCents(movements.sum("valor", { match: { turnoId, tipoPagamento } })),
+    ]),
+  );
 }
 
 export const cashIn = (context: Context, turn: TurnoCaixaJson): Cents =>
-  toCents(context.records(MovimentoCaixaSchema).sum("valor", { match: { turnoId: turnIds(turn), tipoPagamento: "DINHEIRO" } }));
+  toCents(
+    context
+      .records(MovimentoCaixaSchema)
+      .sum("valor", { match: { turnoId: turnIds(turn), tipoPagamento: "DINHEIRO" } }),
+  );
 
 /** The turn of a rejected closing counts again: with the one that is open now, or it goes on itself. */
 export function resumeTurn(context: Context, turnId: string): void {
@@ -75,5 +99,10 @@ export function resumeTurn(context: Context, turnId: string): void {
     return;
   }
   const inclui = [...(next.inclui ?? []), ...turnIds(turn)];
-  turns(context).update(next.id!, { ...next, inicio: turn.inicio, comAbertura: next.comAbertura || turn.comAbertura, inclui });
+  turns(context).update(next.id!, {
+    ...next,
+    inicio: turn.inicio,
+    comAbertura: next.comAbertura || turn.comAbertura,
+    inclui,
+  });
 }

@@ -18,7 +18,9 @@ export const accountNamed = (context: Context, id = "", nome?: string): Places =
 export function accountCalled(context: Context, nome: string): Places {
   const plan = context.records(PlanoContaSchema);
   const account = plan.first({ match: { nome } });
-  return account && !plan.exists({ match: { parentId: account.id } }) ? { planoContaId: account.id, planoContaNome: account.nome } : {};
+  return account && !plan.exists({ match: { parentId: account.id } })
+    ? { planoContaId: account.id, planoContaNome: account.nome }
+    : {};
 }
 
 /** Where bought goods are booked: what something is made of stands apart from what is sold again. */
@@ -31,7 +33,9 @@ export function purchasePlaces(context: Context, isMaterial: boolean): Places {
 export function usualPlaces(context: Context, isIncome: boolean): Places {
   const { vendas = {} } = context.records(ConfigSchema).find(context.orgId) ?? {};
   return {
-    ...(isIncome ? accountNamed(context, vendas.planoContaEntradaId, vendas.planoContaEntradaNome) : accountNamed(context, vendas.planoContaSaidaId, vendas.planoContaSaidaNome)),
+    ...(isIncome
+      ? accountNamed(context, vendas.planoContaEntradaId, vendas.planoContaEntradaNome)
+      : accountNamed(context, vendas.planoContaSaidaId, vendas.planoContaSaidaNome)),
     ...(vendas.centroCustoId && { centroCustoId: vendas.centroCustoId, centroCustoNome: vendas.centroCustoNome }),
   };
 }

@@ -10,12 +10,15 @@ export const firstIdOf = ({ id = "", contract }: PedidoJson): string => contract
 export const cyclesOf = (context: Context, order: PedidoJson): PedidoJson[] =>
   orders(context)
     .list({ match: { tipo: CONTRACT, "contract.firstId": firstIdOf(order) } })
-    .sort((a, b) => (a.contract?.renewalNumber ?? 0) - (b.contract?.renewalNumber ?? 0) || Number(a.numero) - Number(b.numero));
+    .sort(
+      (a, b) =>
+        (a.contract?.renewalNumber ?? 0) - (b.contract?.renewalNumber ?? 0) || Number(a.numero) - Number(b.numero),
+    );
 
 /** The cycle itself and those after it, as far as they were made. */
 export function followingCycles(context: Context, order: PedidoJson): PedidoJson[] {
   const found = [order];
-  for (let next = order.contract?.recurrenceCreatedId; next; ) {
+  for (let next = order.contract?.recurrenceCreatedId; next;) {
     const cycle = orders(context).find(next);
     if (!cycle || found.some(({ id }) => id === cycle.id)) break;
     found.push(cycle);

@@ -8,7 +8,9 @@ import { firstIdOf, followingCycles } from "./cycles.ts";
 const MERGED = "USADO EM MESCLAGEM";
 
 const isOver = ({ situacao, contract: { status } = {} }: PedidoJson) =>
-  status === "CONTRACT_STATUS_CANCELED" || status === "CONTRACT_STATUS_INACTIVE" || (situacao === "CANCELADO" && !status);
+  status === "CONTRACT_STATUS_CANCELED" ||
+  status === "CONTRACT_STATUS_INACTIVE" ||
+  (situacao === "CANCELADO" && !status);
 
 /**
  * Cycles whose days the customer pays in a merged contract, by their id, with the cycle into which theirs was merged.

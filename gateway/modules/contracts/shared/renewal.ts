@@ -4,7 +4,14 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
 import type { Day } from "../../../../src/core/money/dueDates.ts";
 import { fromCents, toCents } from "../../../../src/core/money/money.ts";
-import { CONTRACT, dueDayOf, fullCents, isHalted, periodOf, shiftCost } from "../../../../src/modules/contracts/shared/cycles.ts";
+import {
+  CONTRACT,
+  dueDayOf,
+  fullCents,
+  isHalted,
+  periodOf,
+  shiftCost,
+} from "../../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { nextCycleDay } from "../../../../src/modules/orders/shared/recurrence.ts";
 import type { Context } from "../../../core/context.ts";
@@ -27,7 +34,8 @@ export interface Renewal {
 /** Where a contract would go on, and until when. What was missed in a suspension or a gap is not charged. */
 export function comingPeriod(contract: ContractJson): { begin: Day; end: Day } {
   let begin = dayOf(contract.recurrenceDueDate!);
-  const resumed = contract.status === "CONTRACT_STATUS_INACTIVE" ? today() : contract.resumedAt && dayOf(contract.resumedAt);
+  const resumed =
+    contract.status === "CONTRACT_STATUS_INACTIVE" ? today() : contract.resumedAt && dayOf(contract.resumedAt);
   if (resumed && nextCycleDay(contract, begin) <= resumed) begin = resumed;
   return { begin, end: nextCycleDay(contract, begin) };
 }
@@ -41,7 +49,15 @@ export const renewBy = (tipo: string, coming: Coming): void => void calendars.se
 const goesOn = (copy: PedidoJson, { produtos: before = [] }: PedidoJson): PedidoJson["produtos"] =>
   copy.produtos?.map((line, index) => {
     const first = before[index]!;
-    return line.comodato ? { ...line, serial: first.serial, valorReposicao: first.valorReposicao, pedidoProdutoId: first.pedidoProdutoId || first.id, skipStockDecrease: true } : line;
+    return line.comodato
+      ? {
+          ...line,
+          serial: first.serial,
+          valorReposicao: first.valorReposicao,
+          pedidoProdutoId: first.pedidoProdutoId || first.id,
+          skipStockDecrease: true,
+        }
+      : line;
   });
 
 /**
@@ -50,8 +66,15 @@ const goesOn = (copy: PedidoJson, { produtos: before = [] }: PedidoJson): Pedido
  */
 function agreedBefore(context: Context, order: PedidoJson): { order: PedidoJson; difference?: number } {
   const { id = "", contract = {} } = order;
-  const next = { "contract.firstId": contract.firstId || id, "contract.renewalNumber": (contract.renewalNumber ?? 0) + 1, "contract.takenBack": true };
-  const lost = orders(context).list({ match: next }).sort((a, b) => Number(a.numero) - Number(b.numero)).at(-1);
+  const next = {
+    "contract.firstId": contract.firstId || id,
+    "contract.renewalNumber": (contract.renewalNumber ?? 0) + 1,
+    "contract.takenBack": true,
+  };
+  const lost = orders(context)
+    .list({ match: next })
+    .sort((a, b) => Number(a.numero) - Number(b.numero))
+    .at(-1);
   const period = lost && periodOf(lost);
   if (!lost || !period) return { order };
   const produtos = order.produtos?.map((line, index) => {
@@ -60,7 +83,12 @@ function agreedBefore(context: Context, order: PedidoJson): { order: PedidoJson;
   });
   const { recurrenceType, recurrenceIncrement, readjustmentApplied, proporcional } = lost.contract!;
   return {
-    order: { ...order, produtos, servicos: lost.servicos, contract: { ...contract, recurrenceType, recurrenceIncrement, readjustmentApplied } },
+    order: {
+      ...order,
+      produtos,
+      servicos: lost.servicos,
+      contract: { ...contract, recurrenceType, recurrenceIncrement, readjustmentApplied },
+    },
     difference: fromCents(toCents(proporcional) - shiftCost(fullCents(lost), period)),
   };
 }
@@ -71,7 +99,10 @@ function agreedBefore(context: Context, order: PedidoJson): { order: PedidoJson;
 export function renew(context: Context, id: string, { useCurrentPrices }: Renewal = {}): PedidoJson {
   return context.transaction(() => {
     const stored = orders(context).get(id);
-    const { order, difference } = stored.tipo === CONTRACT && !stored.contract?.recurrenceCreatedId ? agreedBefore(context, stored) : { order: stored };
+    const { order, difference } =
+      stored.tipo === CONTRACT && !stored.contract?.recurrenceCreatedId
+        ? agreedBefore(context, stored)
+        : { order: stored };
     const { contract = {} } = order;
     const coming = calendars.get(order.tipo ?? "");
     if (!coming) throw invalid(`${documentLabel(order)} não é um contrato.`);
@@ -79,7 +110,8 @@ export function renew(context: Context, id: string, { useCurrentPrices }: Renewa
     if (known) return known;
     const heir = order.tipo === CONTRACT && takenOver(context, order).get(id);
     if (heir) return heir;
-    if (contract.takenBack) throw invalid("Este ciclo foi desfeito com o cancelamento do contrato. Renove a partir do ciclo anterior.");
+    if (contract.takenBack)
+      throw invalid("Este ciclo foi desfeito com o cancelamento do contrato. Renove a partir do ciclo anterior.");
     if (isHalted(contract)) {
       const state = contract.status === "CONTRACT_STATUS_SUSPENDED" ? "suspenso" : "cancelado";
       throw new Refusal(409, "CONTRATO_PARADO", `O contrato está ${state}. Reative-o antes de renovar.`);
@@ -87,14 +119,31 @@ export function renew(context: Context, id: string, { useCurrentPrices }: Renewa
     if (!contract.recurrenceDueDate) throw invalid("Este contrato não tem a data do próximo ciclo.");
 
     const change = contract.servicesChange;
-    const terms: ContractJson = { ...contract, ...(change?.recurrenceType && { recurrenceType: change.recurrenceType, recurrenceIncrement: change.recurrenceIncrement }) };
+    const terms: ContractJson = {
+      ...contract,
+      ...(change?.recurrenceType && {
+        recurrenceType: change.recurrenceType,
+        recurrenceIncrement: change.recurrenceIncrement,
+      }),
+    };
     const { begin, end, due } = coming(terms);
     // What has risen by a plan stays so, unless somebody chooses the register's prices himself.
-    const usual = salesSettings(context).contractSettings?.renewPricingMode === "CONTRACT_RENEW_PRICING_CURRENT" && !contract.readjustmentApplied;
+    const usual =
+      salesSettings(context).contractSettings?.renewPricingMode === "CONTRACT_RENEW_PRICING_CURRENT" &&
+      !contract.readjustmentApplied;
     const byCatalogue = useCurrentPrices ?? usual;
     const source: PedidoJson = { ...order, ...(change?.services?.length && { servicos: change.services }) };
     const copy = copyOf(context, opened(context, source), byCatalogue);
-    const { proporcional: _1, servicesChange: _2, recurrenceCreatedId: _3, recurrenceCreatedNumber: _4, statusReason: _5, resumedAt: _6, adjustmentsThisCycleOnly, ...lasting } = terms;
+    const {
+      proporcional: _1,
+      servicesChange: _2,
+      recurrenceCreatedId: _3,
+      recurrenceCreatedNumber: _4,
+      statusReason: _5,
+      resumedAt: _6,
+      adjustmentsThisCycleOnly,
+      ...lasting
+    } = terms;
     let next: PedidoJson = {
       ...copy,
       ...(adjustmentsThisCycleOnly && { descontoValor: 0, acrescimoValor: 0, acrescimoPercentual: 0 }),
@@ -122,8 +171,24 @@ export function renew(context: Context, id: string, { useCurrentPrices }: Renewa
           context,
           {
             ...stored,
-            contract: { ...stored.contract, status: "CONTRACT_STATUS_ACTIVE", recurrenceCreatedId: made.id, recurrenceCreatedNumber: String(made.numero), servicesChange: undefined },
-            recorrencias: [...(stored.recorrencias ?? []), { id: made.id, pedidoId: made.id, numero: made.numero, data: made.createdAt, valor: made.valorTotal, situacao: made.situacao }],
+            contract: {
+              ...stored.contract,
+              status: "CONTRACT_STATUS_ACTIVE",
+              recurrenceCreatedId: made.id,
+              recurrenceCreatedNumber: String(made.numero),
+              servicesChange: undefined,
+            },
+            recorrencias: [
+              ...(stored.recorrencias ?? []),
+              {
+                id: made.id,
+                pedidoId: made.id,
+                numero: made.numero,
+                data: made.createdAt,
+                valor: made.valorTotal,
+                situacao: made.situacao,
+              },
+            ],
           },
           "PEDIDO_EVENT_TYPE_CONVERTED",
           `Renovado: ${documentLabel(made)}`,

@@ -23,7 +23,8 @@ export function completed(context: Context, activity: ActivityJson): ActivityJso
 }
 
 /** Something to do about a deal or a person; for other areas, too. */
-export const createActivity = (context: Context, activity: ActivityJson): ActivityJson => activities(context).create(completed(context, activity));
+export const createActivity = (context: Context, activity: ActivityJson): ActivityJson =>
+  activities(context).create(completed(context, activity));
 
 /** With the names of deal and person as they are now. */
 export function labelled(context: Context, list: readonly ActivityJson[]): ActivityJson[] {
@@ -37,7 +38,10 @@ export function labelled(context: Context, list: readonly ActivityJson[]): Activ
     const { dealId = "", personId = "" } = activity;
     return {
       ...activity,
-      dealLabel: name(deals, dealId, () => { const deal = findDeal(context, dealId); return deal ? dealName(deal.title) : ""; }),
+      dealLabel: name(deals, dealId, () => {
+        const deal = findDeal(context, dealId);
+        return deal ? dealName(deal.title) : "";
+      }),
       personLabel: name(people, personId, () => context.records(PersonSchema).find(personId)?.name ?? ""),
     };
   });

@@ -3,7 +3,13 @@
  * center. Stage, outcome and number are the gateway's: they change by a step of their own, and never because somebody
  * saves a form that he opened earlier.
  */
-import { MessageSchema, type DealDataJson, type DealOutcomeJson, type InteractionJson, type MessageJson } from "#schema/apps/message/message_pb.js";
+import {
+  MessageSchema,
+  type DealDataJson,
+  type DealOutcomeJson,
+  type InteractionJson,
+  type MessageJson,
+} from "#schema/apps/message/message_pb.js";
 import { DealEventSchema, type DealEventJson } from "#schema/crm_deal/crm_deal_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { channelAddress } from "../../../../src/core/realtime/channels.ts";
@@ -34,7 +40,9 @@ export const findDeal = (context: Context, id = ""): MessageJson | undefined => 
 
 /** A customer's deals that are neither won nor lost. */
 export const openDealsOf = (context: Context, personId: string): MessageJson[] =>
-  personId ? messages(context).list({ match: { "dealData.personId": personId, type: DEAL, status: "STATUS_OPEN" } }) : [];
+  personId
+    ? messages(context).list({ match: { "dealData.personId": personId, type: DEAL, status: "STATUS_OPEN" } })
+    : [];
 
 export type DealChange = "created" | "updated" | "moved" | "closed" | "reopened" | "deleted";
 type DealFollower = (context: Context, deal: MessageJson, change: DealChange, before?: MessageJson) => void;
@@ -62,13 +70,17 @@ function tell(context: Context, deal: MessageJson, change: DealChange, before?: 
   const oldest = store.oldest(kind, orgId);
   if (oldest && store.countMatches(DealEventSchema, orgId, {}) > KEPT_EVENTS) store.remove(kind, orgId, oldest.id);
   for (const follow of followers) follow(context, deal, change, before);
-  context.afterwards(() => publish(channelAddress("crm", { org: orgId }), "deal", { event, deal: onBoard(deal), change }));
+  context.afterwards(() =>
+    publish(channelAddress("crm", { org: orgId }), "deal", { event, deal: onBoard(deal), change }),
+  );
 }
 
 /** As a board shows it. */
-export const onBoard = ({ interactions: _1, content: _2, changeHistory: _3, ...deal }: MessageJson): MessageJson => deal;
+export const onBoard = ({ interactions: _1, content: _2, changeHistory: _3, ...deal }: MessageJson): MessageJson =>
+  deal;
 
-const nameOf = (context: Context, id: string | undefined, name = "") => (id ? (context.records(PersonSchema).find(id)?.name ?? name) : "");
+const nameOf = (context: Context, id: string | undefined, name = "") =>
+  id ? (context.records(PersonSchema).find(id)?.name ?? name) : "";
 
 /** In the place asked for, with the names that people and stages have now. */
 function placed(context: Context, data: DealDataJson, before?: DealDataJson): DealDataJson {
@@ -93,8 +105,10 @@ function placed(context: Context, data: DealDataJson, before?: DealDataJson): De
 function checkForm({ title, dealData = {} }: MessageJson): void {
   if (!title?.trim()) throw invalid("Informe o título da oportunidade.", "title");
   const { amount = 0, probability = 0 } = dealData;
-  if (!(Number(amount) >= 0 && Number(amount) < 1e12)) throw invalid("O valor da oportunidade não pode ser negativo.", "amount");
-  if (!(Number(probability) >= 0 && Number(probability) <= 100)) throw invalid("A probabilidade vai de 0 a 100%.", "probability");
+  if (!(Number(amount) >= 0 && Number(amount) < 1e12))
+    throw invalid("O valor da oportunidade não pode ser negativo.", "amount");
+  if (!(Number(probability) >= 0 && Number(probability) <= 100))
+    throw invalid("A probabilidade vai de 0 a 100%.", "probability");
 }
 
 export function createDeal(context: Context, sent: MessageJson): MessageJson {
@@ -125,7 +139,12 @@ export function createDeal(context: Context, sent: MessageJson): MessageJson {
 }
 
 /** `next` gets the stored deal, so that two people can change different things of it. */
-function change(context: Context, id: string, next: (deal: MessageJson) => MessageJson | undefined, what: DealChange): MessageJson {
+function change(
+  context: Context,
+  id: string,
+  next: (deal: MessageJson) => MessageJson | undefined,
+  what: DealChange,
+): MessageJson {
   return context.transaction(() => {
     const before = getDeal(context, id);
     const changed = next(before);
@@ -142,7 +161,9 @@ export function updateDeal(context: Context, id: string, merge: (deal: MessageJs
   const merged = merge(stored);
   checkForm(merged);
   const { outcome, sequence, lossReasonId, lossReasonName, stageEnteredAt } = stored.dealData ?? {};
-  const isMoved = merged.dealData?.stageId !== stored.dealData?.stageId || merged.dealData?.pipelineId !== stored.dealData?.pipelineId;
+  const isMoved =
+    merged.dealData?.stageId !== stored.dealData?.stageId ||
+    merged.dealData?.pipelineId !== stored.dealData?.pipelineId;
   if (isMoved) demandOpenDeal(stored, "mudar de etapa");
   const own = { outcome, sequence, lossReasonId, lossReasonName, stageEnteredAt };
   const { type, status, interactions, resolvedAt, creatorId, creatorName, createdAt } = stored;
@@ -150,9 +171,21 @@ export function updateDeal(context: Context, id: string, merge: (deal: MessageJs
     context,
     id,
     () => ({
-      ...merged, id, type, status, interactions, resolvedAt, creatorId, creatorName, createdAt, title: merged.title!.trim(),
+      ...merged,
+      id,
+      type,
+      status,
+      interactions,
+      resolvedAt,
+      creatorId,
+      creatorName,
+      createdAt,
+      title: merged.title!.trim(),
       // A closed deal keeps the names of its time, also where the funnel has changed since.
-      dealData: isMoved || isOpenDeal(stored) ? placed(context, { ...merged.dealData, ...own }, stored.dealData) : { ...merged.dealData, ...own },
+      dealData:
+        isMoved || isOpenDeal(stored)
+          ? placed(context, { ...merged.dealData, ...own }, stored.dealData)
+          : { ...merged.dealData, ...own },
     }),
     isMoved ? "moved" : "updated",
   );
@@ -161,7 +194,11 @@ export function updateDeal(context: Context, id: string, merge: (deal: MessageJs
 function demandOpenDeal(deal: MessageJson, what: string): void {
   if (isOpenDeal(deal)) return;
   const state = outcomeOf(deal.dealData?.outcome) === "DEAL_OUTCOME_CONCLUDED" ? "ganha" : "perdida";
-  throw new Refusal(409, "DEAL_CLOSED", `Esta oportunidade já foi marcada como ${state}. Reabra a oportunidade para ${what}.`);
+  throw new Refusal(
+    409,
+    "DEAL_CLOSED",
+    `Esta oportunidade já foi marcada como ${state}. Reabra a oportunidade para ${what}.`,
+  );
 }
 
 export function moveDeal(context: Context, id: string, { pipelineId = "", stageId = "" }): MessageJson {
@@ -174,7 +211,8 @@ export function moveDeal(context: Context, id: string, { pipelineId = "", stageI
       if (pipeline === dealData.pipelineId && stageId === dealData.stageId) return undefined;
       demandOpenDeal(deal, "mudar de etapa");
       const place = placeOf(context, pipeline, stageId);
-      if (stageId && place.stage.id !== stageId) throw invalid("Esta etapa não existe mais no funil. Atualize o quadro.", "stageId");
+      if (stageId && place.stage.id !== stageId)
+        throw invalid("Esta etapa não existe mais no funil. Atualize o quadro.", "stageId");
       return { ...deal, dealData: placed(context, { ...dealData, pipelineId: pipeline, stageId }, dealData) };
     },
     "moved",
@@ -188,7 +226,11 @@ export interface Closing {
   date?: string;
 }
 
-export function closeDeal(context: Context, id: string, { outcome, lossReasonId = "", notes = "", date }: Closing): MessageJson {
+export function closeDeal(
+  context: Context,
+  id: string,
+  { outcome, lossReasonId = "", notes = "", date }: Closing,
+): MessageJson {
   const final = outcomeOf(outcome);
   if (final === "DEAL_OUTCOME_OPEN") throw invalid("Escolha se a oportunidade foi ganha ou perdida.", "outcome");
   return change(
@@ -200,15 +242,25 @@ export function closeDeal(context: Context, id: string, { outcome, lossReasonId 
       demandOpenDeal(deal, "mudar o resultado");
       const reasons = pipelines(context).find(deal.dealData?.pipelineId ?? "")?.lossReasons ?? [];
       const reason = final === "DEAL_OUTCOME_LOST" ? reasons.find((entry) => entry.id === lossReasonId) : undefined;
-      if (final === "DEAL_OUTCOME_LOST" && reasons.length && !reason) throw invalid("Escolha o motivo da perda.", "lossReasonId");
-      const dealData = { ...deal.dealData, outcome: final, lossReasonId: reason?.id ?? "", lossReasonName: reason?.name ?? "" };
-      const closed: MessageJson = { ...deal, status: "STATUS_CLOSED", resolvedAt: date ?? new Date().toISOString(), dealData };
+      if (final === "DEAL_OUTCOME_LOST" && reasons.length && !reason)
+        throw invalid("Escolha o motivo da perda.", "lossReasonId");
+      const dealData = {
+        ...deal.dealData,
+        outcome: final,
+        lossReasonId: reason?.id ?? "",
+        lossReasonName: reason?.name ?? "",
+      };
+      const closed: MessageJson = {
+        ...deal,
+        status: "STATUS_CLOSED",
+        resolvedAt: date ?? new Date().toISOString(),
+        dealData,
+      };
       return notes.trim() ? withInteraction(context, closed, { content: notes.trim(), isInternal: true }).deal : closed;
     },
     "closed",
   );
 }
-
 
 export function reopenDeal(context: Context, id: string): MessageJson {
   return change(
@@ -216,7 +268,11 @@ export function reopenDeal(context: Context, id: string): MessageJson {
     id,
     (deal) => {
       if (isOpenDeal(deal)) return undefined;
-      const dealData = placed(context, { ...deal.dealData, outcome: "DEAL_OUTCOME_OPEN", lossReasonId: "", lossReasonName: "" }, deal.dealData);
+      const dealData = placed(
+        context,
+        { ...deal.dealData, outcome: "DEAL_OUTCOME_OPEN", lossReasonId: "", lossReasonName: "" },
+        deal.dealData,
+      );
       return { ...deal, status: "STATUS_OPEN", resolvedAt: undefined, dealData };
     },
     "reopened",
@@ -238,12 +294,22 @@ interface Said {
   attachments?: InteractionJson["attachments"];
 }
 
-export function withInteraction(context: Context, deal: MessageJson, { content = "", isInternal, attachments = [] }: Said) {
+export function withInteraction(
+  context: Context,
+  deal: MessageJson,
+  { content = "", isInternal, attachments = [] }: Said,
+) {
   if (!content.trim() && !attachments.length) throw invalid("Escreva o texto da interação.", "content");
   const now = new Date().toISOString();
   const { user } = context.caller;
   const interaction: InteractionJson = {
-    id: newId(), content: content.trim(), attachments, authorId: user?.id ?? "", authorName: user?.name ?? "Sistema", createdAt: now, updatedAt: now,
+    id: newId(),
+    content: content.trim(),
+    attachments,
+    authorId: user?.id ?? "",
+    authorName: user?.name ?? "Sistema",
+    createdAt: now,
+    updatedAt: now,
     channelMetadata: isInternal ? { is_internal: "true" } : {},
   };
   return { interaction, deal: { ...deal, interactions: [...(deal.interactions ?? []), interaction] } };

@@ -26,12 +26,17 @@ function knownPerson(context: Context, { document = "", email = "", phone = "" }
   }
   const address = email.trim().toLowerCase();
   if (isEmailAddress(address)) {
-    const found = people.list({ main: address, limit: 50 }).find(({ contacts = [] }) => contacts.some((contact) => contact.email?.trim().toLowerCase() === address));
+    const found = people
+      .list({ main: address, limit: 50 })
+      .find(({ contacts = [] }) => contacts.some((contact) => contact.email?.trim().toLowerCase() === address));
     if (found) return found;
   }
   const digits = phoneDigits(phone);
   // However it is written, its last digits stand together.
-  if (isPhoneNumber(phone)) return people.list({ main: digits.slice(-4), limit: 2000 }).find(({ contacts = [] }) => contacts.some((contact) => phoneDigits(contact.phone) === digits));
+  if (isPhoneNumber(phone))
+    return people
+      .list({ main: digits.slice(-4), limit: 2000 })
+      .find(({ contacts = [] }) => contacts.some((contact) => phoneDigits(contact.phone) === digits));
   return undefined;
 }
 
@@ -49,10 +54,17 @@ export function takeLead(context: Context, lead: Lead): { person: PersonJson; is
     const isMore = (email && !has("email")) || (phone && !has("phone"));
     if (!isMore) return { person: known, isNew: false };
     const contact = { id: newId(), name: lead.name.trim().slice(0, 120), email, phone };
-    return { person: people.update(known.id!, { ...known, contacts: [...(known.contacts ?? []), contact] }), isNew: false };
+    return {
+      person: people.update(known.id!, { ...known, contacts: [...(known.contacts ?? []), contact] }),
+      isNew: false,
+    };
   }
   const person = people.create({
-    name: name || email || phone, cpfCnpj: document.length === 11 || document.length === 14 ? document : "", status: "PERSON_STATUS_ACTIVE", tags: joinTags(["lead"], []), obs: lead.notes?.slice(0, 1000),
+    name: name || email || phone,
+    cpfCnpj: document.length === 11 || document.length === 14 ? document : "",
+    status: "PERSON_STATUS_ACTIVE",
+    tags: joinTags(["lead"], []),
+    obs: lead.notes?.slice(0, 1000),
     contacts: email || phone ? [{ id: newId(), name: lead.name.trim().slice(0, 120), email, phone }] : [],
   });
   return { person, isNew: true };
@@ -70,8 +82,16 @@ export interface DealWish {
 }
 
 /** A person has one open deal in each funnel; nothing when there is one. */
-export function dealForLead(context: Context, person: PersonJson, { pipelineId, title, content, ...data }: DealWish): boolean {
+export function dealForLead(
+  context: Context,
+  person: PersonJson,
+  { pipelineId, title, content, ...data }: DealWish,
+): boolean {
   if (openDealsOf(context, person.id!).some(({ dealData }) => dealData?.pipelineId === pipelineId)) return false;
-  createDeal(context, { title: title || person.name!, content, dealData: { ...data, pipelineId, personId: person.id, personName: person.name } });
+  createDeal(context, {
+    title: title || person.name!,
+    content,
+    dealData: { ...data, pipelineId, personId: person.id, personName: person.name },
+  });
   return true;
 }

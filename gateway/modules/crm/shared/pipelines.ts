@@ -7,7 +7,11 @@ export const pipelines = (context: Context) => context.records(PipelineSchema);
 /** The funnel and the stage in which a deal stands: the one asked for, else the funnel's first. */
 export function placeOf(context: Context, pipelineId = "", stageId = ""): { pipeline: PipelineJson; stage: StageJson } {
   const pipeline = pipelineId ? pipelines(context).find(pipelineId) : pipelines(context).first();
-  if (!pipeline) throw invalid(pipelineId ? "O funil escolhido não existe mais." : "Crie um funil antes da primeira oportunidade.", "pipelineId");
+  if (!pipeline)
+    throw invalid(
+      pipelineId ? "O funil escolhido não existe mais." : "Crie um funil antes da primeira oportunidade.",
+      "pipelineId",
+    );
   const stages = pipeline.stages ?? [];
   const stage = stages.find(({ id }) => id === stageId) ?? stages[0];
   if (!stage) throw invalid(`O funil "${pipeline.name}" ainda não tem etapas.`, "stageId");

@@ -4,6 +4,9 @@ import type { Context } from "../../../core/context.ts";
 /** The active fields of a kind of record, in their order. */
 export const customFieldsOf = (context: Context, entityType: string): CustomFieldJson[] =>
   context.records(CustomFieldSchema).list({
-    conditions: [{ fieldName: "entityType", value: entityType }, { fieldName: "active", value: "true" }],
+    conditions: [
+      { fieldName: "entityType", value: entityType },
+      { fieldName: "active", value: "true" },
+    ],
     orderBy: [{ fieldName: "position" }],
   });

@@ -35,7 +35,11 @@ function decode(base64: string): Buffer {
 export const usedBytes = (context: Context): number => context.records(FileSchema).sum("fileSize");
 
 /** Keeps a file of the company: its record, and its content unless that lies elsewhere. */
-export function storeFile(context: Context, { base64Content = "", smallCopy = "", ...given }: FileJson, skipUpload = false): FileJson {
+export function storeFile(
+  context: Context,
+  { base64Content = "", smallCopy = "", ...given }: FileJson,
+  skipUpload = false,
+): FileJson {
   const fileName = given.fileName || given.name || "arquivo";
   const known: FileJson = {
     ...given,
@@ -48,12 +52,14 @@ export function storeFile(context: Context, { base64Content = "", smallCopy = ""
   };
   const records = context.records(FileSchema);
   if (skipUpload) {
-    if (!/^https?:\/\//.test(given.link ?? "")) throw invalid("O endereço do arquivo deve começar com http.", "file.link");
+    if (!/^https?:\/\//.test(given.link ?? ""))
+      throw invalid("O endereço do arquivo deve começar com http.", "file.link");
     return records.create(known);
   }
   const bytes = decode(base64Content);
   if (bytes.length > MAX_FILE) throw invalid(`O arquivo "${fileName}" passa do limite de 50 MB.`, "file.base64Content");
-  if (usedBytes(context) + bytes.length > MAX_TOTAL) throw invalid("O espaço da empresa para arquivos acabou. Exclua o que não usa mais.");
+  if (usedBytes(context) + bytes.length > MAX_TOTAL)
+    throw invalid("O espaço da empresa para arquivos acabou. Exclua o que não usa mais.");
   const id = newId();
   mkdirSync(join(context.store.folder, "files"), { recursive: true, mode: 0o700 });
   writeFileSync(fileOf(context.store, id), bytes);
@@ -63,7 +69,10 @@ export function storeFile(context: Context, { base64Content = "", smallCopy = ""
   if (hasSmall) writeFileSync(smallOf(context.store, id), small);
   return context.transaction(() => {
     const { contentType = "", restricted = false } = given;
-    context.store.put(KIND, "", { id, data: { contentType, fileName, restricted, orgId: context.orgId, ...(hasSmall && { smallType }) } });
+    context.store.put(KIND, "", {
+      id,
+      data: { contentType, fileName, restricted, orgId: context.orgId, ...(hasSmall && { smallType }) },
+    });
     // A restricted file is loaded from an address that is made for the moment.
     const link = restricted ? "" : `/api/filemanager/${id}`;
     return records.create({ ...known, fileSize: bytes.length, path: id, link }, id);
@@ -116,7 +125,9 @@ function findContent(store: Store, id: string) {
   const known = store.get(KIND, "", id);
   if (!known) return undefined;
   // Contents of the first days do not name their company.
-  const companies = known.data.orgId ? [String(known.data.orgId)] : store.list(OrgSchema.typeName, "").map((org) => org.id);
+  const companies = known.data.orgId
+    ? [String(known.data.orgId)]
+    : store.list(OrgSchema.typeName, "").map((org) => org.id);
   return companies.some((orgId) => store.get(FileSchema.typeName, orgId, id)?.deletedAt) ? undefined : known;
 }
 
@@ -125,16 +136,22 @@ export function readContent(store: Store, id: string, token = "", isSmall = fals
   const known = findContent(store, id);
   if (!known) throw notFound("Arquivo não encontrado.");
   const { contentType, fileName, restricted, smallType } = known.data;
-  if (restricted && !isOpen(store, id, token)) throw notFound("Este endereço não vale mais. Baixe o arquivo de novo pelo sistema.");
+  if (restricted && !isOpen(store, id, token))
+    throw notFound("Este endereço não vale mais. Baixe o arquivo de novo pelo sistema.");
   // Files of the first days, and pictures that are small themselves, have no copy.
-  if (isSmall && smallType) return new Content(readFileSync(smallOf(store, id)), String(smallType), String(fileName), restricted === true);
+  if (isSmall && smallType)
+    return new Content(readFileSync(smallOf(store, id)), String(smallType), String(fileName), restricted === true);
   return new Content(readFileSync(fileOf(store, id)), String(contentType), String(fileName), restricted === true);
 }
 
 /** Whether everybody who knows the address can load the content. */
 export function isOpenContent(store: Store, id: string): boolean {
   const known = findContent(store, id);
-  return known !== undefined && !known.data.restricted && statSync(fileOf(store, id), { throwIfNoEntry: false }) !== undefined;
+  return (
+    known !== undefined &&
+    !known.data.restricted &&
+    statSync(fileOf(store, id), { throwIfNoEntry: false }) !== undefined
+  );
 }
 
 /** Removes what a company has stored; its records of the files go elsewhere. */

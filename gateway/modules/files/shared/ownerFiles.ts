@@ -32,14 +32,18 @@ const locks = new Map<string, Lock>();
 
 /** Files are part of what a record says: where it may no longer change, `demand` refuses new ones and the loss of old ones. */
 export const lockFiles = (resource: string, demand: Lock): void => void locks.set(resource, demand);
-export const demandOpenFiles: (context: Context, owner: { resource?: string; id?: string }) => void = (context, { resource = "", id = "" }) => locks.get(resource)?.(context, id);
+export const demandOpenFiles: (context: Context, owner: { resource?: string; id?: string }) => void = (
+  context,
+  { resource = "", id = "" },
+) => locks.get(resource)?.(context, id);
 
 export const filesOf = (context: Context, ownerId: string): FileJson[] =>
   context.records(FileSchema).list({ conditions: [{ fieldName: "ownerId", value: ownerId }] });
 
 /** The files of a record that went into another one of its register. */
 export function passFiles(context: Context, from: string, to: string): void {
-  for (const file of filesOf(context, from)) context.records(FileSchema).update(file.id!, { ...file, ownerId: to }, { version: false });
+  for (const file of filesOf(context, from))
+    context.records(FileSchema).update(file.id!, { ...file, ownerId: to }, { version: false });
 }
 
 /** Copies of a record's files for another one of its register, by the ids of the originals. */
@@ -47,16 +51,32 @@ export const copyFiles = (context: Context, from: string, to: string): Map<strin
   new Map(filesOf(context, from).map((file) => [file.id!, copyFile(context, file, to)]));
 
 /** Stores files and gives the entries that the record keeps in its own list, if it has one. */
-export function addOwnerFiles(context: Context, { resource, id, pathTable = "" }: Owner, files: readonly FileJson[], skipUpload = false): FileJson[] {
+export function addOwnerFiles(
+  context: Context,
+  { resource, id, pathTable = "" }: Owner,
+  files: readonly FileJson[],
+  skipUpload = false,
+): FileJson[] {
   return context.transaction(() =>
-    files.map((file) => storeFile(context, { ...file, pathTable: file.pathTable || pathTable, ownerId: id, ownerResource: resource }, skipUpload)),
+    files.map((file) =>
+      storeFile(
+        context,
+        { ...file, pathTable: file.pathTable || pathTable, ownerId: id, ownerResource: resource },
+        skipUpload,
+      ),
+    ),
   );
 }
 
 /** Takes files away by id, or by path where an entry has no id. One that is gone already counts as removed. */
-export function removeOwnerFiles(context: Context, owner: Owner, { fileIds = [], paths = [] }: { fileIds?: string[]; paths?: string[] }): void {
+export function removeOwnerFiles(
+  context: Context,
+  owner: Owner,
+  { fileIds = [], paths = [] }: { fileIds?: string[]; paths?: string[] },
+): void {
   const own = filesOf(context, owner.id);
-  for (const { id = "", path = "" } of own) if (fileIds.includes(id) || (path && paths.includes(path))) removeFile(context, id);
+  for (const { id = "", path = "" } of own)
+    if (fileIds.includes(id) || (path && paths.includes(path))) removeFile(context, id);
 }
 
 /** The register and the record behind a path of files. */

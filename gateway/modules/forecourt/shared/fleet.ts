@@ -29,21 +29,31 @@ const within = ({ from, until }: Period) => [
 /** Closed sales of vehicles, the newest first. */
 const salesOf = (context: Context, vehicleIds: string[], period: Period = {}): PedidoJson[] =>
   vehicleIds.length
-    ? context.records(PedidoSchema).list({ match: { postoVeiculoId: vehicleIds, situacao: "FECHADO" }, conditions: within(period), orderBy: [{ fieldName: "dataHoraFechamento", direction: "DESC" }] })
+    ? context.records(PedidoSchema).list({
+        match: { postoVeiculoId: vehicleIds, situacao: "FECHADO" },
+        conditions: within(period),
+        orderBy: [{ fieldName: "dataHoraFechamento", direction: "DESC" }],
+      })
     : [];
 
 /** The km of the last sale that stands: whoever corrects the sale corrects it. */
 export function lastKm(context: Context, vehicleId: string, except = ""): number {
-  const last = context.records(PedidoSchema).list({
-    match: { postoVeiculoId: vehicleId, situacao: "FECHADO" },
-    conditions: [{ fieldName: "postoKm", fieldType: "FLOAT", operator: "GT", value: "0" }],
-    orderBy: [{ fieldName: "dataHoraFechamento", direction: "DESC" }],
-    limit: 2,
-  }).find(({ id }) => id !== except);
+  const last = context
+    .records(PedidoSchema)
+    .list({
+      match: { postoVeiculoId: vehicleId, situacao: "FECHADO" },
+      conditions: [{ fieldName: "postoKm", fieldType: "FLOAT", operator: "GT", value: "0" }],
+      orderBy: [{ fieldName: "dataHoraFechamento", direction: "DESC" }],
+      limit: 2,
+    })
+    .find(({ id }) => id !== except);
   return Number(last?.postoKm ?? 0);
 }
 
-export const withLastKm = (context: Context, vehicle: VeiculoJson): VeiculoJson => ({ ...vehicle, ultimoKm: lastKm(context, vehicle.id!) });
+export const withLastKm = (context: Context, vehicle: VeiculoJson): VeiculoJson => ({
+  ...vehicle,
+  ultimoKm: lastKm(context, vehicle.id!),
+});
 
 export const agreementOf = (context: Context, pessoaId = ""): ConvenioJson | undefined =>
   pessoaId ? context.records(ConvenioSchema).first({ match: { pessoaId } }) : undefined;
@@ -52,7 +62,10 @@ export const agreementOf = (context: Context, pessoaId = ""): ConvenioJson | und
 
 /** A customer's vehicles in use, by plate. */
 export const vehiclesOf = (context: Context, pessoaId: string): VeiculoJson[] =>
-  vehicles(context).list({ match: { pessoaId }, orderBy: [{ fieldName: "placa" }] }).filter(({ inativo }) => !inativo).map((vehicle) => withLastKm(context, vehicle));
+  vehicles(context)
+    .list({ match: { pessoaId }, orderBy: [{ fieldName: "placa" }] })
+    .filter(({ inativo }) => !inativo)
+    .map((vehicle) => withLastKm(context, vehicle));
 
 export interface Fueling {
   /** The sale that recorded it. */
@@ -69,16 +82,32 @@ export interface Fueling {
 }
 
 /** What a customer's vehicles took, the newest first, with both totals. Another customer's vehicle has none. */
-export function fuelingsOf(context: Context, pessoaId: string, { veiculoId = "", ...period }: Period & { veiculoId?: string } = {}) {
-  const ids = vehicles(context).list({ match: { pessoaId } }).map(({ id }) => id!).filter((id) => !veiculoId || id === veiculoId);
-  const fuelings = salesOf(context, ids, period).filter(({ pessoa }) => pessoa?.id === pessoaId).map((sale): Fueling => {
-    const fuel = (sale.produtos ?? []).filter(isFuelLine);
-    return {
-      pedidoId: sale.id!, numero: sale.numero, data: saleTime(sale), veiculoId: sale.postoVeiculoId, placa: sale.postoPlaca, motorista: sale.postoMotoristaNome,
-      km: Number(sale.postoKm ?? 0), litros: fuelLitres(sale), valor: fromCents(fuel.reduce((sum, line) => sum + toCents(line.valorTotal), 0)),
-      produtoNome: [...new Set(fuel.map(({ nome }) => nome))].join(", "),
-    };
-  });
+export function fuelingsOf(
+  context: Context,
+  pessoaId: string,
+  { veiculoId = "", ...period }: Period & { veiculoId?: string } = {},
+) {
+  const ids = vehicles(context)
+    .list({ match: { pessoaId } })
+    .map(({ id }) => id!)
+    .filter((id) => !veiculoId || id === veiculoId);
+  const fuelings = salesOf(context, ids, period)
+    .filter(({ pessoa }) => pessoa?.id === pessoaId)
+    .map((sale): Fueling => {
+      const fuel = (sale.produtos ?? []).filter(isFuelLine);
+      return {
+        pedidoId: sale.id!,
+        numero: sale.numero,
+        data: saleTime(sale),
+        veiculoId: sale.postoVeiculoId,
+        placa: sale.postoPlaca,
+        motorista: sale.postoMotoristaNome,
+        km: Number(sale.postoKm ?? 0),
+        litros: fuelLitres(sale),
+        valor: fromCents(fuel.reduce((sum, line) => sum + toCents(line.valorTotal), 0)),
+        produtoNome: [...new Set(fuel.map(({ nome }) => nome))].join(", "),
+      };
+    });
   return {
     fuelings,
     totalLitros: litres3(fuelings.reduce((sum, { litros }) => sum + litros, 0)),
@@ -93,25 +122,43 @@ const limitNames: Record<string, string> = {
   limiteLitrosMes: "litros por mês",
 };
 
-export type CustomerChange = Pick<VeiculoJson, "limiteLitrosAbastecimento" | "limiteValorAbastecimento" | "limiteLitrosDia" | "limiteLitrosMes" | "motoristas">;
+export type CustomerChange = Pick<
+  VeiculoJson,
+  "limiteLitrosAbastecimento" | "limiteValorAbastecimento" | "limiteLitrosDia" | "limiteLitrosMes" | "motoristas"
+>;
 
 /** The customer narrows what his vehicle may take. Beyond his agreement only the station's staff goes. */
-export function changeByCustomer(context: Context, pessoaId: string, vehicleId: string, change: CustomerChange): VeiculoJson {
+export function changeByCustomer(
+  context: Context,
+  pessoaId: string,
+  vehicleId: string,
+  change: CustomerChange,
+): VeiculoJson {
   const vehicle = vehicles(context).find(vehicleId);
   if (vehicle?.pessoaId !== pessoaId) throw notFound("Veículo não encontrado.");
   const agreement = agreementOf(context, pessoaId);
-  const limits = Object.fromEntries(limitKeys.filter((key) => key in limitNames).map((key) => {
-    const wanted = toNumber(change[key as keyof CustomerChange]);
-    const most = toNumber(agreement?.[key]);
-    if (wanted < 0) throw invalid("O limite não pode ser negativo.", key);
-    const stored = toNumber((vehicle as Record<string, unknown>)[key]);
-    if (most > 0 && wanted > most && wanted !== stored) {
-      const text = key === "limiteValorAbastecimento" ? formataDinheiro(most) : `${quantityText(most)} L`;
-      throw invalid(`O seu convênio permite até ${text} em ${limitNames[key]}. Para um limite maior, fale com o posto.`, key);
-    }
-    return [key, wanted];
-  }));
-  return withLastKm(context, vehicles(context).update(vehicleId, { ...vehicle, ...limits, motoristas: change.motoristas ?? vehicle.motoristas }));
+  const limits = Object.fromEntries(
+    limitKeys
+      .filter((key) => key in limitNames)
+      .map((key) => {
+        const wanted = toNumber(change[key as keyof CustomerChange]);
+        const most = toNumber(agreement?.[key]);
+        if (wanted < 0) throw invalid("O limite não pode ser negativo.", key);
+        const stored = toNumber((vehicle as Record<string, unknown>)[key]);
+        if (most > 0 && wanted > most && wanted !== stored) {
+          const text = key === "limiteValorAbastecimento" ? formataDinheiro(most) : `${quantityText(most)} L`;
+          throw invalid(
+            `O seu convênio permite até ${text} em ${limitNames[key]}. Para um limite maior, fale com o posto.`,
+            key,
+          );
+        }
+        return [key, wanted];
+      }),
+  );
+  return withLastKm(
+    context,
+    vehicles(context).update(vehicleId, { ...vehicle, ...limits, motoristas: change.motoristas ?? vehicle.motoristas }),
+  );
 }
 
 // --- At the till
@@ -128,27 +175,43 @@ export function consumptionOf(context: Context, { id, postoVeiculoId, postoPlaca
   const sales = postoVeiculoId
     ? salesOf(context, [postoVeiculoId], { from: month })
     : plate && pessoa?.id
-      ? context.records(PedidoSchema).list({ match: { "pessoa.id": pessoa.id, situacao: "FECHADO" }, conditions: within({ from: month }) }).filter((sale) => plateOf(sale.postoPlaca) === plate)
+      ? context
+          .records(PedidoSchema)
+          .list({ match: { "pessoa.id": pessoa.id, situacao: "FECHADO" }, conditions: within({ from: month }) })
+          .filter((sale) => plateOf(sale.postoPlaca) === plate)
       : [];
   const others = sales.filter((sale) => sale.id !== id);
   const sum = (list: PedidoJson[]) => litres3(list.reduce((total, sale) => total + fuelLitres(sale), 0));
   return { litrosDia: sum(others.filter((sale) => dayOf(saleTime(sale)) === today())), litrosMes: sum(others) };
 }
 
-/** Refuses a sale under an agreement that its vehicle may not make. Within the transaction that closes the sale, two tills can't both take the rest. */
+/**
+ * Refuses a sale under an agreement that its vehicle may not make. Within the transaction that closes the sale, two
+ * tills can't both take the rest.
+ */
 export function authorise(context: Context, order: PedidoJson): Consumption & { veiculo?: VeiculoJson } {
   const { postoVeiculoId, pessoa } = order;
   const found = postoVeiculoId ? vehicles(context).find(postoVeiculoId) : undefined;
-  if (postoVeiculoId && !found) throw invalid("O veículo desta venda não está mais no cadastro. Busque a placa de novo.", "postoVeiculoId");
+  if (postoVeiculoId && !found)
+    throw invalid("O veículo desta venda não está mais no cadastro. Busque a placa de novo.", "postoVeiculoId");
   const vehicle = found && { ...found, ultimoKm: lastKm(context, found.id!, order.id) };
   if (vehicle && vehicle.pessoaId !== pessoa?.id) {
-    throw invalid(`O veículo ${vehicle.placa} é de ${vehicle.pessoaNome}, e a venda está em nome de ${pessoa?.nome || "ninguém"}.`, "pessoa");
+    throw invalid(
+      `O veículo ${vehicle.placa} é de ${vehicle.pessoaNome}, e a venda está em nome de ${pessoa?.nome || "ninguém"}.`,
+      "pessoa",
+    );
   }
   if (vehicle?.inativo) throw invalid(`O veículo ${vehicle.placa} está inativo.`, "postoVeiculoId");
   const agreement = agreementOf(context, pessoa?.id);
-  const faults = validaVinculo({ convenio: agreement, veiculo: vehicle ?? { pessoaNome: pessoa?.nome }, km: order.postoKm, motorista: order.postoMotoristaNome });
+  const faults = validaVinculo({
+    convenio: agreement,
+    veiculo: vehicle ?? { pessoaNome: pessoa?.nome },
+    km: order.postoKm,
+    motorista: order.postoMotoristaNome,
+  });
   if (faults.length) throw invalid(faults.join(" "), "postoKm");
-  if (!vehicle && agreement!.exigeVeiculoCadastrado) throw invalid("Este convênio só aceita veículos cadastrados. Informe a placa em Frota.", "postoVeiculoId");
+  if (!vehicle && agreement!.exigeVeiculoCadastrado)
+    throw invalid("Este convênio só aceita veículos cadastrados. Informe a placa em Frota.", "postoVeiculoId");
   demandPunctuality(context, agreement!);
 
   const fuel = (order.produtos ?? []).filter(isFuelLine);
@@ -163,11 +226,17 @@ export function authorise(context: Context, order: PedidoJson): Consumption & { 
   const demand = (taken: number, sale: number, limit: number, when: string) => {
     if (limit <= 0 || sale <= 0 || litres3(taken + sale) <= limit) return;
     const before = taken > 0 ? `, já abasteceu ${quantityText(taken)} L` : "";
-    throw invalid(`O limite é de ${quantityText(limit)} L ${when}${before}, e esta venda tem ${quantityText(sale)} L.`, "produtos");
+    throw invalid(
+      `O limite é de ${quantityText(limit)} L ${when}${before}, e esta venda tem ${quantityText(sale)} L.`,
+      "produtos",
+    );
   };
   demand(0, litres, limits.limiteLitrosAbastecimento, "por abastecimento");
   if (limits.limiteValorAbastecimento > 0 && cents > toCents(limits.limiteValorAbastecimento)) {
-    throw invalid(`O limite é de ${formataDinheiro(limits.limiteValorAbastecimento)} por abastecimento, e esta venda tem ${formataDinheiro(fromCents(cents))}.`, "produtos");
+    throw invalid(
+      `O limite é de ${formataDinheiro(limits.limiteValorAbastecimento)} por abastecimento, e esta venda tem ${formataDinheiro(fromCents(cents))}.`,
+      "produtos",
+    );
   }
   demand(consumption.litrosDia, litres, limits.limiteLitrosDia, "por dia");
   demand(consumption.litrosMes, litres, limits.limiteLitrosMes, "por mês");

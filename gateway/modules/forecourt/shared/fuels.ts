@@ -7,7 +7,8 @@ import { invalid } from "../../../core/errors.ts";
 export function demandFuel(context: Context, produtoId: string | undefined): ProdutoJson {
   const product = produtoId ? context.records(ProdutoSchema).find(produtoId) : undefined;
   if (!product) throw invalid("Escolha o combustível.", "produtoId");
-  if (!product.codigoAnp) throw invalid(`"${product.nome}" não é combustível: informe o código ANP no cadastro do produto.`, "produtoId");
+  if (!product.codigoAnp)
+    throw invalid(`"${product.nome}" não é combustível: informe o código ANP no cadastro do produto.`, "produtoId");
   return product;
 }
 
@@ -17,4 +18,5 @@ export const nozzlePrice = ({ tipoPreco, precoAvista, precoAprazo }: BicoJson): 
 
 export const withPrice = (bico: BicoJson): BicoJson => ({ ...bico, preco: nozzlePrice(bico) });
 
-export const nozzles = (context: Context): BicoJson[] => context.records(BicoSchema).list({ orderBy: [{ fieldName: "numero" }] });
+export const nozzles = (context: Context): BicoJson[] =>
+  context.records(BicoSchema).list({ orderBy: [{ fieldName: "numero" }] });

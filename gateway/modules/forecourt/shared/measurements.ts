@@ -2,7 +2,12 @@ import { MedicaoSchema, type MedicaoJson } from "#schema/medicao/medicao_pb.js";
 import type { Context } from "../../../core/context.ts";
 
 /** How much a tank held last, at a moment or now. */
-export const lastMeasurement = (context: Context, tanqueNumero: number, until?: string, from?: string): MedicaoJson | undefined =>
+export const lastMeasurement = (
+  context: Context,
+  tanqueNumero: number,
+  until?: string,
+  from?: string,
+): MedicaoJson | undefined =>
   context.records(MedicaoSchema).first({
     match: { tanqueNumero },
     conditions: [
@@ -13,9 +18,17 @@ export const lastMeasurement = (context: Context, tanqueNumero: number, until?: 
   });
 
 /** The first measurement of a tank within a span. */
-export const firstMeasurement = (context: Context, tanqueNumero: number, from: string, until: string): MedicaoJson | undefined =>
+export const firstMeasurement = (
+  context: Context,
+  tanqueNumero: number,
+  from: string,
+  until: string,
+): MedicaoJson | undefined =>
   context.records(MedicaoSchema).first({
     match: { tanqueNumero },
-    conditions: [{ fieldName: "dataHora", fieldType: "DATE_TIME", operator: "GTE", value: from }, { fieldName: "dataHora", fieldType: "DATE_TIME", operator: "LTE", value: until }],
+    conditions: [
+      { fieldName: "dataHora", fieldType: "DATE_TIME", operator: "GTE", value: from },
+      { fieldName: "dataHora", fieldType: "DATE_TIME", operator: "LTE", value: until },
+    ],
     orderBy: [{ fieldName: "dataHora" }],
   });

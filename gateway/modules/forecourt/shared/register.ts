@@ -18,20 +18,36 @@ type Register = Record<"create" | "update" | "get" | "list", DescMethodUnary>;
 const work = (method: DescMethodUnary, run: Work) => rule(method, run as never);
 
 /** A register whose records are completed on their way in and out; all else is as in any other. */
-export function completeRegister<RecordType extends object>(service: { method: object }, key: string, { order, take = (_, record) => record, show = (_, record) => record }: Ways<RecordType>): void {
+export function completeRegister<RecordType extends object>(
+  service: { method: object },
+  key: string,
+  { order, take = (_, record) => record, show = (_, record) => record }: Ways<RecordType>,
+): void {
   const { create, update, get, list } = service.method as Register;
-  const shown = (context: Context, answer: JsonObject) => ({ ...answer, [key]: show(context, answer[key] as RecordType) }) as JsonObject;
+  const shown = (context: Context, answer: JsonObject) =>
+    ({ ...answer, [key]: show(context, answer[key] as RecordType) }) as JsonObject;
   for (const method of [create, update]) {
     work(method, (request, context, generic) => {
       const sent = request[key] as RecordType | undefined;
       const id = String(request.id || (sent as { id?: string } | undefined)?.id || "");
-      return context.transaction(() => shown(context, generic({ ...request, ...(sent && { [key]: take(context, sent, method === create, id) as JsonObject }) })));
+      return context.transaction(() =>
+        shown(
+          context,
+          generic({ ...request, ...(sent && { [key]: take(context, sent, method === create, id) as JsonObject }) }),
+        ),
+      );
     });
   }
   work(get, (request, context, generic) => shown(context, generic(request)));
   work(list, (request, context, generic) => {
     const filter = (request.filter ?? {}) as FilterJson;
-    const answer = generic({ ...request, filter: { ...filter, orderBy: filter.orderBy?.length ? filter.orderBy : [{ fieldName: order }] } as JsonObject });
-    return { ...answer, [`${key}List`]: (answer[`${key}List`] as RecordType[]).map((record) => show(context, record)) as JsonObject[] };
+    const answer = generic({
+      ...request,
+      filter: { ...filter, orderBy: filter.orderBy?.length ? filter.orderBy : [{ fieldName: order }] } as JsonObject,
+    });
+    return {
+      ...answer,
+      [`${key}List`]: (answer[`${key}List`] as RecordType[]).map((record) => show(context, record)) as JsonObject[],
+    };
   });
 }

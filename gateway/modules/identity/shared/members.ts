@@ -28,13 +28,16 @@ const isInvited = (context: Context, user: UserJson): boolean =>
 /** A listed user who works in the company. */
 export function colleague(context: Context, id: string): UserJson {
   const user = listedUser(context, id);
-  if (isInvited(context, user)) throw invalid(`${cardOf(context, user).name} ainda não aceitou o convite. Para cancelá-lo, exclua o usuário.`);
+  if (isInvited(context, user))
+    throw invalid(`${cardOf(context, user).name} ainda não aceitou o convite. Para cancelá-lo, exclua o usuário.`);
   return user;
 }
 
-export const listedUsers = (context: Context): UserJson[] => context.users.list().filter((user) => user.orgs?.[context.orgId]);
+export const listedUsers = (context: Context): UserJson[] =>
+  context.users.list().filter((user) => user.orgs?.[context.orgId]);
 
-export const colleagues = (context: Context): UserJson[] => listedUsers(context).filter((user) => !isInvited(context, user));
+export const colleagues = (context: Context): UserJson[] =>
+  listedUsers(context).filter((user) => !isInvited(context, user));
 
 /** The users of a company that the current one looks after: who they are there, and no more. */
 export function clientUsers(context: Context, orgId: string): UserJson[] {
@@ -50,7 +53,9 @@ export function cardOf(context: Context, user: UserJson): UserJson {
   const { id, name, email, avatarLink } = user;
   if (!isInvited(context, user)) return { id, name, email, avatarLink };
   const invitation = context.records(InviteSchema).find(user.orgs![context.orgId].inviteId ?? "");
-  return invitation ? { id: invitation.id, name: invitation.name, email: invitation.email } : { id, name: email, email };
+  return invitation
+    ? { id: invitation.id, name: invitation.name, email: invitation.email }
+    : { id, name: email, email };
 }
 
 /** What a company knows of its own user. */
@@ -89,7 +94,10 @@ export function changeMembership(context: Context, userId: string, change: UserO
   demandOver(context, user);
   const { orgId } = context;
   const result = context.transaction(() => {
-    const changed = context.users.update(user.id!, { ...user, orgs: { ...user.orgs, [orgId]: { ...user.orgs?.[orgId], ...change } } });
+    const changed = context.users.update(user.id!, {
+      ...user,
+      orgs: { ...user.orgs, [orgId]: { ...user.orgs?.[orgId], ...change } },
+    });
     keepAdministrator(context);
     return changed;
   });

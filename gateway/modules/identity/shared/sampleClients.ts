@@ -208,7 +208,10 @@ export function makeClients(
 
   const agent = { user: makeUser("Rafael Teles", "rafael@serraazulautomacao.example", reseller), org: reseller };
   const owners = new Map<string, { org: OrgJson; user: UserJson }>();
-  for (const [index, { name, codinome, root, city, owner, email, lastVisit, ramoAtividade, later }] of clients.entries()) {
+  for (const [
+    index,
+    { name, codinome, root, city, owner, email, lastVisit, ramoAtividade, later },
+  ] of clients.entries()) {
     const org = createCompany(context, {
       createdAt: before((30 + index * 83) * DAY),
       name,

@@ -11,13 +11,17 @@ import type { Store } from "../../../core/store.ts";
 const DAY = 24 * 60 * 60 * 1000;
 const grant = (...keys: string[]): UserGroupJson["permissions"] => Object.fromEntries(keys.map((key) => [key, {}]));
 const all = (prefix: string) => ["consulta", "cria", "altera", "exclui"].map((action) => `${prefix}.${action}`);
-const weekdays = (timeFrom: string, timeTo: string) => [1, 2, 3, 4, 5].map((weekday) => ({ weekday, timeFrom, timeTo }));
+const weekdays = (timeFrom: string, timeTo: string) =>
+  [1, 2, 3, 4, 5].map((weekday) => ({ weekday, timeFrom, timeTo }));
 
 const groups: Record<string, UserGroupJson> = {
   lead: {
     name: "Gerência",
     description: "Cuida da equipe e dos cadastros",
-    permissions: grant(...["cadastros.pessoa", "cadastros.tag", "cadastros.lista", "sistema.usuario", "sistema.grupo"].flatMap(all), "sistema.config.consulta"),
+    permissions: grant(
+      ...["cadastros.pessoa", "cadastros.tag", "cadastros.lista", "sistema.usuario", "sistema.grupo"].flatMap(all),
+      "sistema.config.consulta",
+    ),
   },
   office: {
     name: "Escritório",
@@ -25,18 +29,39 @@ const groups: Record<string, UserGroupJson> = {
     permissions: grant("cadastros.pessoa.consulta", "cadastros.pessoa.altera", "cadastros.tag.consulta"),
     accessSchedule: { enabled: true, ranges: [...weekdays("08:00", "12:00"), ...weekdays("13:00", "18:00")] },
   },
-  driver: { name: "Motoristas", description: "Veem e registram as próprias entregas", permissions: grant("logistica.entrega.consulta", "logistica.entrega.altera") },
+  driver: {
+    name: "Motoristas",
+    description: "Veem e registram as próprias entregas",
+    permissions: grant("logistica.entrega.consulta", "logistica.entrega.altera"),
+  },
   accountant: {
     name: "Contabilidade",
     description: "O contador: notas, impostos e arquivos do mês",
-    permissions: grant(...["fiscal.nfe", "fiscal.nfce", "fiscal.nfe_entrada", "fiscal.dashboard", "fiscal.tributacao"].map((key) => `${key}.consulta`), ...all("fiscal.sped")),
+    permissions: grant(
+      ...["fiscal.nfe", "fiscal.nfce", "fiscal.nfe_entrada", "fiscal.dashboard", "fiscal.tributacao"].map(
+        (key) => `${key}.consulta`,
+      ),
+      ...all("fiscal.sped"),
+    ),
   },
 };
 
 const browsers = {
-  counter: { deviceId: "amostra-balcao", ip: "192.168.0.21", browser: "Mozilla/5.0 (Windows NT 10.0; Win64; x64) Chrome/143.0 Safari/537.36" },
-  phone: { deviceId: "amostra-celular", ip: "177.23.118.4", browser: "Mozilla/5.0 (Linux; Android 15) Chrome/143.0 Mobile Safari/537.36" },
-  notebook: { deviceId: "amostra-notebook", ip: "189.40.77.12", browser: "Mozilla/5.0 (Macintosh; Intel Mac OS X 15_1) Version/18.1 Safari/605.1" },
+  counter: {
+    deviceId: "amostra-balcao",
+    ip: "192.168.0.21",
+    browser: "Mozilla/5.0 (Windows NT 10.0; Win64; x64) Chrome/143.0 Safari/537.36",
+  },
+  phone: {
+    deviceId: "amostra-celular",
+    ip: "177.23.118.4",
+    browser: "Mozilla/5.0 (Linux; Android 15) Chrome/143.0 Mobile Safari/537.36",
+  },
+  notebook: {
+    deviceId: "amostra-notebook",
+    ip: "189.40.77.12",
+    browser: "Mozilla/5.0 (Macintosh; Intel Mac OS X 15_1) Version/18.1 Safari/605.1",
+  },
 };
 
 /** Shipments of the samples find him by his name. */
@@ -50,21 +75,64 @@ interface Colleague extends UserJson {
 }
 
 const colleagues: Colleague[] = [
-  { name: "Bruno Cardoso", email: "bruno@serraazul.example", designation: "Vendedor", group: "sales", visits: [["counter", 2], ["phone", 1]] },
-  { name: "Camila Nogueira", email: "camila@serraazul.example", designation: "Operadora de caixa", group: "cashier", visits: [["counter", 1]] },
+  {
+    name: "Bruno Cardoso",
+    email: "bruno@serraazul.example",
+    designation: "Vendedor",
+    group: "sales",
+    visits: [
+      ["counter", 2],
+      ["phone", 1],
+    ],
+  },
+  {
+    name: "Camila Nogueira",
+    email: "camila@serraazul.example",
+    designation: "Operadora de caixa",
+    group: "cashier",
+    visits: [["counter", 1]],
+  },
   {
     name: "Diego Farias",
     email: "diego@serraazul.example",
     designation: "Gerente da loja",
     group: "lead",
     securitySettings: { twoFactorAuthEnabled: true },
-    visits: [["phone", 20], ["notebook", 3], ["counter", 1]],
+    visits: [
+      ["phone", 20],
+      ["notebook", 3],
+      ["counter", 1],
+    ],
   },
-  { name: "Elisa Prado", email: "elisa@serraazul.example", designation: "Assistente administrativa", group: "office", visits: [["notebook", 4]] },
-  { name: "Otávio Rezende", email: "otavio@rezendecontabil.example", designation: "Contador", group: "accountant", visits: [["notebook", 6]] },
+  {
+    name: "Elisa Prado",
+    email: "elisa@serraazul.example",
+    designation: "Assistente administrativa",
+    group: "office",
+    visits: [["notebook", 4]],
+  },
+  {
+    name: "Otávio Rezende",
+    email: "otavio@rezendecontabil.example",
+    designation: "Contador",
+    group: "accountant",
+    visits: [["notebook", 6]],
+  },
   { name: DRIVER, email: "jonas@serraazul.example", designation: "Motorista", group: "driver", visits: [["phone", 1]] },
-  { name: "Fábio Lins", email: "fabio@serraazul.example", group: "sales", status: "USER_STATUS_INACTIVE", visits: [["counter", 95]] },
-  { name: "Gustavo Reis", email: "gustavo@serraazul.example", group: "cashier", status: "USER_STATUS_BLOCKED", visits: [["phone", 40]] },
+  {
+    name: "Fábio Lins",
+    email: "fabio@serraazul.example",
+    group: "sales",
+    status: "USER_STATUS_INACTIVE",
+    visits: [["counter", 95]],
+  },
+  {
+    name: "Gustavo Reis",
+    email: "gustavo@serraazul.example",
+    group: "cashier",
+    status: "USER_STATUS_BLOCKED",
+    visits: [["phone", 40]],
+  },
 ];
 
 /** They share the first user's password. One more is invited and has not answered yet. */
@@ -74,15 +142,35 @@ export function makeColleagues(store: Store, orgId: string, firstUser: UserJson,
   const now = Date.now();
   for (const { group, status = "USER_STATUS_ACTIVE", visits = [], ...card } of colleagues) {
     const joinTime = new Date(now - 200 * DAY).toISOString();
-    const membership: UserOrgJson = { orgId, groupId: group, groupName: context.records(UserGroupSchema).get(group).name, status, joinTime };
-    const user = context.users.create({ ...card, username: card.email, defaultOrgId: orgId, orgs: { [orgId]: membership } });
+    const membership: UserOrgJson = {
+      orgId,
+      groupId: group,
+      groupName: context.records(UserGroupSchema).get(group).name,
+      status,
+      joinTime,
+    };
+    const user = context.users.create({
+      ...card,
+      username: card.email,
+      defaultOrgId: orgId,
+      orgs: { [orgId]: membership },
+    });
     saveCredential(store, user.id!, credential);
-    for (const [place, daysAgo] of visits) noteSignIn(store, user, browsers[place], orgId, new Date(now - daysAgo * DAY));
+    for (const [place, daysAgo] of visits)
+      noteSignIn(store, user, browsers[place], orgId, new Date(now - daysAgo * DAY));
   }
   const manager = context.users.list().find(({ name }) => name === "Diego Farias")!;
   const decision = { authorizedBy: firstUser.name, authorizedAt: new Date(now - 30 * DAY).toISOString() };
-  decide(store, manager.id!, "amostra-balcao", orgId, { ...decision, authorizedByAdmin: true, alias: "Computador do balcão" });
-  decide(store, manager.id!, "amostra-celular", orgId, { revokedBy: firstUser.name, revokedAt: new Date(now - 10 * DAY).toISOString(), revokeReason: "Celular perdido" });
+  decide(store, manager.id!, "amostra-balcao", orgId, {
+    ...decision,
+    authorizedByAdmin: true,
+    alias: "Computador do balcão",
+  });
+  decide(store, manager.id!, "amostra-celular", orgId, {
+    revokedBy: firstUser.name,
+    revokedAt: new Date(now - 10 * DAY).toISOString(),
+    revokeReason: "Celular perdido",
+  });
   saveAccessCode(store, manager.id!, credential);
   invite(context, { name: "Nina Duarte", email: "nina@serraazul.example", groupId: "sales" });
 }

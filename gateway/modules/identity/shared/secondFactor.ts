@@ -61,6 +61,7 @@ export function confirmDevice(context: Context, username: string, code: string, 
 
 export function resendDeviceCode(context: Context, username: string, deviceId: string): void {
   const user = findUser(context.store, username);
-  if (!user || !hasCode(context.store, SECOND_FACTOR, codeSubject(user, deviceId))) throw invalid("Entre de novo com e-mail e senha.");
+  if (!user || !hasCode(context.store, SECOND_FACTOR, codeSubject(user, deviceId)))
+    throw invalid("Entre de novo com e-mail e senha.");
   sendDeviceCode(context, user, deviceId);
 }

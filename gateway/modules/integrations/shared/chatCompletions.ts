@@ -31,7 +31,10 @@ export interface ChatSettings {
 }
 
 /** Whose address it is; the AI providers kept it under other names before. */
-export function fieldOf({ service = "", connectionFieldValues: values = {} }: IntegrationJson, field: "base_url" | "model"): string {
+export function fieldOf(
+  { service = "", connectionFieldValues: values = {} }: IntegrationJson,
+  field: "base_url" | "model",
+): string {
   const older = field === "model" ? [`${service}Model`, "defaultModel"] : [`${service}BaseUrl`, "baseUrl"];
   const usual = catalogEntry(service)?.connectionFields?.find(({ key }) => key === field)?.defaultValue;
   return [field, ...older].map((key) => values[key]?.trim()).find(Boolean) || usual || "";
@@ -49,8 +52,15 @@ function addressOf(integration: IntegrationJson): URL {
 }
 
 async function post(url: URL, headers: Record<string, string>, body: string, seconds: number) {
-  if (!isThisMachine(url)) return publicWeb.post(url.href, headers, Buffer.from(body), { seconds, characters: 2_000_000 });
-  const answer = await fetch(url, { method: "POST", headers, body, redirect: "error", signal: AbortSignal.timeout(seconds * 1000) });
+  if (!isThisMachine(url))
+    return publicWeb.post(url.href, headers, Buffer.from(body), { seconds, characters: 2_000_000 });
+  const answer = await fetch(url, {
+    method: "POST",
+    headers,
+    body,
+    redirect: "error",
+    signal: AbortSignal.timeout(seconds * 1000),
+  });
   return { status: answer.status, text: (await answer.text()).slice(0, 2_000_000) };
 }
 
@@ -73,21 +83,37 @@ function bodyOf(text: string): Body {
 function refusalOf(status: number, { error }: Body, name: string): Refusal {
   const reason = (typeof error === "string" ? error : error?.message) ?? "";
   const told =
-    status === 401 || status === 403 ? `${name} não aceitou a chave.`
-    : status === 402 || /quota|credit|billing|balance/i.test(reason) ? `A conta de ${name} está sem crédito.`
-    : status === 429 ? `${name} recebeu pedidos demais. Tente de novo em instantes.`
-    : `${name} não conseguiu responder.`;
+    status === 401 || status === 403
+      ? `${name} não aceitou a chave.`
+      : status === 402 || /quota|credit|billing|balance/i.test(reason)
+        ? `A conta de ${name} está sem crédito.`
+        : status === 429
+          ? `${name} recebeu pedidos demais. Tente de novo em instantes.`
+          : `${name} não conseguiu responder.`;
   return new Refusal(502, "AI_FAILED", [told, reason.slice(0, 300)].filter(Boolean).join(" "));
 }
 
 export async function completeChat(
-  integration: IntegrationJson, key: string, messages: ChatLine[], { model, temperature, maxTokens, seconds = 100 }: ChatSettings = {},
+  integration: IntegrationJson,
+  key: string,
+  messages: ChatLine[],
+  { model, temperature, maxTokens, seconds = 100 }: ChatSettings = {},
 ): Promise<ChatAnswer> {
   const name = integration.name || "O provedor de IA";
-  const body = { model: model || fieldOf(integration, "model"), messages, ...(temperature !== undefined && { temperature }), ...(maxTokens && { max_tokens: maxTokens }) };
+  const body = {
+    model: model || fieldOf(integration, "model"),
+    messages,
+    ...(temperature !== undefined && { temperature }),
+    ...(maxTokens && { max_tokens: maxTokens }),
+  };
   let answer: { status: number; text: string };
   try {
-    answer = await post(addressOf(integration), { "Content-Type": "application/json", Authorization: `Bearer ${key}` }, JSON.stringify(body), seconds);
+    answer = await post(
+      addressOf(integration),
+      { "Content-Type": "application/json", Authorization: `Bearer ${key}` },
+      JSON.stringify(body),
+      seconds,
+    );
   } catch (error) {
     if (error instanceof Refusal) throw error;
     throw new Refusal(502, "AI_FAILED", `${name} não respondeu. Confira o endereço e tente de novo.`);
@@ -95,5 +121,10 @@ export async function completeChat(
   const read = bodyOf(answer.text);
   const text = read.choices?.[0]?.message?.content;
   if (answer.status >= 400 || typeof text !== "string") throw refusalOf(answer.status, read, name);
-  return { text, model: read.model ?? body.model, inputTokens: read.usage?.prompt_tokens ?? 0, outputTokens: read.usage?.completion_tokens ?? 0 };
+  return {
+    text,
+    model: read.model ?? body.model,
+    inputTokens: read.usage?.prompt_tokens ?? 0,
+    outputTokens: read.usage?.completion_tokens ?? 0,
+  };
 }

@@ -1,5 +1,10 @@
 /** What a connection goes through: how it is tested, what its history tells, and which one of a provider is the usual one. */
-import { IntegrationSchema, type HistoryEntryJson, type IntegrationJson, type IntegrationStatusJson } from "#schema/integrations/integrations_pb.js";
+import {
+  IntegrationSchema,
+  type HistoryEntryJson,
+  type IntegrationJson,
+  type IntegrationStatusJson,
+} from "#schema/integrations/integrations_pb.js";
 import { isOperational } from "../../../../src/modules/integrations/shared/integrationEnums.ts";
 import { providerLabel, serviceKey } from "../../../../src/modules/integrations/shared/catalog.ts";
 import type { Context } from "../../../core/context.ts";
@@ -16,8 +21,18 @@ export const event = { made: 1, changed: 2, on: 3, off: 4, passed: 5, failed: 6,
 const MOST_EVENTS = 100;
 
 /** What happens by itself has nobody's name. */
-export function withEvent({ caller }: Context, integration: IntegrationJson, action: number, description: string): IntegrationJson {
-  const entry: HistoryEntryJson = { createdAt: new Date().toISOString(), action, triggeredByUserName: caller.user?.name, description };
+export function withEvent(
+  { caller }: Context,
+  integration: IntegrationJson,
+  action: number,
+  description: string,
+): IntegrationJson {
+  const entry: HistoryEntryJson = {
+    createdAt: new Date().toISOString(),
+    action,
+    triggeredByUserName: caller.user?.name,
+    description,
+  };
   return { ...integration, history: [...(integration.history ?? []), entry].slice(-MOST_EVENTS) };
 }
 
@@ -29,7 +44,11 @@ export interface Check {
 
 const isAi = ({ providerInfo }: IntegrationJson) => providerInfo?.category === "PROVIDER_CATEGORY_AI";
 
-async function ask(context: Context, integration: IntegrationJson, credentials: Credentials): Promise<Omit<Check, "milliseconds">> {
+async function ask(
+  context: Context,
+  integration: IntegrationJson,
+  credentials: Credentials,
+): Promise<Omit<Check, "milliseconds">> {
   const service = serviceKey(integration.service);
   const name = providerLabel(service);
   // A user's own application there has a secret, which opens nothing before somebody has signed in.
@@ -38,7 +57,10 @@ async function ask(context: Context, integration: IntegrationJson, credentials: 
   // The phone tells by itself whether it is linked.
   if (service === "velquor") {
     const isLinked = Boolean(integration.connectionFieldValues?.whatsapp_phone);
-    return { status: isLinked ? "INTEGRATION_STATUS_CONNECTED" : "INTEGRATION_STATUS_DISCONNECTED", message: isLinked ? "O celular está conectado." : "Leia o código com o celular para conectar." };
+    return {
+      status: isLinked ? "INTEGRATION_STATUS_CONNECTED" : "INTEGRATION_STATUS_DISCONNECTED",
+      message: isLinked ? "O celular está conectado." : "Leia o código com o celular para conectar.",
+    };
   }
   if (!key) {
     const message = isSignIn ? `Falta autorizar o acesso na conta de ${name}.` : `Digite a chave de ${name}.`;
@@ -53,23 +75,36 @@ async function ask(context: Context, integration: IntegrationJson, credentials: 
     }
     return { status: "INTEGRATION_STATUS_CONNECTED", message: "Conexão verificada com sucesso." };
   } catch (error) {
-    if (error instanceof NoAnswer) return { status: "INTEGRATION_STATUS_ERROR", message: `${name} não respondeu. Tente de novo em instantes.` };
+    if (error instanceof NoAnswer)
+      return { status: "INTEGRATION_STATUS_ERROR", message: `${name} não respondeu. Tente de novo em instantes.` };
     if (error instanceof Refusal) return { status: "INTEGRATION_STATUS_ERROR", message: error.message };
     throw error;
   }
 }
 
 /** A call over the network: outside of any transaction. */
-export async function checkConnection(context: Context, integration: IntegrationJson, credentials: Credentials): Promise<Check> {
+export async function checkConnection(
+  context: Context,
+  integration: IntegrationJson,
+  credentials: Credentials,
+): Promise<Check> {
   const start = Date.now();
   return { ...(await ask(context, integration, credentials)), milliseconds: Date.now() - start };
 }
 
 export const checked = (context: Context, integration: IntegrationJson, { status, message }: Check): IntegrationJson =>
-  withEvent(context, { ...integration, status }, status === "INTEGRATION_STATUS_CONNECTED" ? event.passed : event.failed, message);
+  withEvent(
+    context,
+    { ...integration, status },
+    status === "INTEGRATION_STATUS_CONNECTED" ? event.passed : event.failed,
+    message,
+  );
 
 export const connectionsOf = (context: Context, service = ""): IntegrationJson[] =>
-  context.records(IntegrationSchema).list().filter((one) => serviceKey(one.service) === serviceKey(service));
+  context
+    .records(IntegrationSchema)
+    .list()
+    .filter((one) => serviceKey(one.service) === serviceKey(service));
 
 /** The company's working connection to a provider: the one named, else the usual one. */
 export function workingConnection(context: Context, service: string, id = ""): IntegrationJson | undefined {

@@ -29,8 +29,19 @@ export const keyOf = ({ accessToken, secretId }: Credentials): string => accessT
 
 /** Parts the connection from the secrets that came with it; empty ones say nothing. */
 export function partCredentials(record: IntegrationJson): { integration: IntegrationJson; brought: Credentials } {
-  const { secretId, accessToken, refreshToken, tokenInfo, certificateConfig, connectionFieldValues = {}, ...rest } = record;
-  const token = tokenInfo?.accessToken || accessToken || (record.authenticationType === "AUTHENTICATION_TYPE_BEARER" ? record.clientId : "");
+  const {
+    secretId,
+    accessToken,
+    refreshToken,
+    tokenInfo,
+    certificateConfig,
+    connectionFieldValues = {},
+    ...rest
+  } = record;
+  const token =
+    tokenInfo?.accessToken ||
+    accessToken ||
+    (record.authenticationType === "AUTHENTICATION_TYPE_BEARER" ? record.clientId : "");
   const found: Record<string, string | undefined> = {
     secretId,
     accessToken: token,
@@ -45,7 +56,12 @@ export function partCredentials(record: IntegrationJson): { integration: Integra
     else values[key] = value;
   }
   const { accessToken: _token, refreshToken: _refresh, ...tokenFacts } = tokenInfo ?? {};
-  const { certificate: _file, privateKey: _key, certificatePassword: _password, ...certificateFacts } = certificateConfig ?? {};
+  const {
+    certificate: _file,
+    privateKey: _key,
+    certificatePassword: _password,
+    ...certificateFacts
+  } = certificateConfig ?? {};
   return {
     integration: {
       ...rest,
@@ -55,6 +71,8 @@ export function partCredentials(record: IntegrationJson): { integration: Integra
       ...(tokenInfo && { tokenInfo: tokenFacts }),
       ...(certificateConfig && { certificateConfig: certificateFacts }),
     },
-    brought: Object.fromEntries(Object.entries(found).flatMap(([name, value]) => (value?.trim() ? [[name, value.trim()]] : []))),
+    brought: Object.fromEntries(
+      Object.entries(found).flatMap(([name, value]) => (value?.trim() ? [[name, value.trim()]] : [])),
+    ),
   };
 }

@@ -22,7 +22,10 @@ export interface Access {
 const ACCESS = "gateway.ProviderAccess";
 
 /** With it a connection to a played provider works. */
-export const playedKey = (store: Store, service: string): string => `teste-${service}-${secretFor(store, ["provider-key", service]).replace(/[^a-z\d]/gi, "").slice(0, 16)}`;
+export const playedKey = (store: Store, service: string): string =>
+  `teste-${service}-${secretFor(store, ["provider-key", service])
+    .replace(/[^a-z\d]/gi, "")
+    .slice(0, 16)}`;
 
 export const isPlayedKey = (key: string): boolean => /^teste-[a-z\d]+-/.test(key);
 
@@ -30,7 +33,10 @@ const digest = (token: string) => createHash("sha256").update(token).digest("hex
 
 export function grantAccess(store: Store, access: Omit<Access, "grantedAt">): string {
   const token = `acesso-${randomBytes(24).toString("base64url")}`;
-  store.put(ACCESS, "", { id: digest(token), data: { ...access, grantedAt: new Date().toISOString() } as unknown as JsonObject });
+  store.put(ACCESS, "", {
+    id: digest(token),
+    data: { ...access, grantedAt: new Date().toISOString() } as unknown as JsonObject,
+  });
   return token;
 }
 
@@ -42,7 +48,8 @@ export function withdrawAccess(store: Store, id: string): void {
   if (entry) store.put(ACCESS, "", { id, data: { ...entry.data, withdrawn: true } });
 }
 
-const accessBehind = (store: Store, token: string): Access | undefined => store.get(ACCESS, "", digest(token))?.data as Access | undefined;
+const accessBehind = (store: Store, token: string): Access | undefined =>
+  store.get(ACCESS, "", digest(token))?.data as Access | undefined;
 
 interface Question {
   service: string;
@@ -64,10 +71,14 @@ export const playedProviders = defineCounterpart({
     if (!catalogEntry(service)) return { refused: "DESCONHECIDO" as const };
     if (key.startsWith("acesso-")) {
       const access = accessBehind(store, key);
-      if (!access || access.service !== service) return { refused: "CHAVE" as const, detail: `Entre de novo na conta de ${name}.` };
+      if (!access || access.service !== service)
+        return { refused: "CHAVE" as const, detail: `Entre de novo na conta de ${name}.` };
       return access.withdrawn ? { refused: "ACESSO" as const } : { account: access.accountName };
     }
     if (key === playedKey(store, service)) return { account: name };
-    return { refused: "CHAVE" as const, detail: `Confira se ela foi copiada inteira. Neste servidor de demonstração, ${name} aceita a chave que está em /provedores.` };
+    return {
+      refused: "CHAVE" as const,
+      detail: `Confira se ela foi copiada inteira. Neste servidor de demonstração, ${name} aceita a chave que está em /provedores.`,
+    };
   },
 });

@@ -10,7 +10,13 @@ import { changeOrder, orders } from "../../orders/shared/orders.ts";
 
 /** All cycles of a holder, the newest first. */
 export const cardsOf = (context: Context, personId: string): PedidoJson[] =>
-  personId ? orders(context).list({ match: { tipo: CARD, "pessoa.id": personId, situacao: ["PENDENTE", "FECHADO", "CANCELADO"] }, orderBy: [{ fieldName: "createdAt", direction: "DESC" }], limit: 100 }) : [];
+  personId
+    ? orders(context).list({
+        match: { tipo: CARD, "pessoa.id": personId, situacao: ["PENDENTE", "FECHADO", "CANCELADO"] },
+        orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
+        limit: 100,
+      })
+    : [];
 
 /** The holder's last card that counts. */
 export const lastCardOf = (context: Context, personId: string, except = ""): PedidoJson | undefined =>
@@ -18,7 +24,9 @@ export const lastCardOf = (context: Context, personId: string, except = ""): Ped
 
 /** Whether somebody may use his card today; with a service, one that was issued for it. */
 export const hasValidCard = (context: Context, personId: string, serviceId = ""): boolean =>
-  cardsOf(context, personId).some((card) => isValid(card) && (!serviceId || card.servicos?.some(({ servicoId }) => servicoId === serviceId)));
+  cardsOf(context, personId).some(
+    (card) => isValid(card) && (!serviceId || card.servicos?.some(({ servicoId }) => servicoId === serviceId)),
+  );
 
 /** The next cycle of a card: the one that it has, or a new one. The holder's photo goes along, with the verdict about it. */
 export function renewCard(context: Context, id: string, renewal: Renewal = {}): PedidoJson {
@@ -29,6 +37,17 @@ export function renewCard(context: Context, id: string, renewal: Renewal = {}): 
     if (!photo || !file) return next;
     const copy = copyFile(context, file, next.id!);
     const { approvalStatus, approvalNote, approvalUserName, approvalAt } = photo;
-    return changeOrder(context, next.id!, (stored) => ({ ...stored, files: [...(stored.files ?? []), { ...entryOf(copy), approvalStatus, approvalNote, approvalUserName, approvalAt }] }), { right: null });
+    return changeOrder(
+      context,
+      next.id!,
+      (stored) => ({
+        ...stored,
+        files: [
+          ...(stored.files ?? []),
+          { ...entryOf(copy), approvalStatus, approvalNote, approvalUserName, approvalAt },
+        ],
+      }),
+      { right: null },
+    );
   });
 }

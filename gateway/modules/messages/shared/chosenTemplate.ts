@@ -15,15 +15,21 @@ export interface TemplateChoice {
   language?: string;
 }
 
-export const templateFor = async (context: Context, choice: TemplateChoice): Promise<MessageTemplateJson> => templateNow(context, choice);
+export const templateFor = async (context: Context, choice: TemplateChoice): Promise<MessageTemplateJson> =>
+  templateNow(context, choice);
 
 /** The same within a transaction. */
-export function templateNow(context: Context, { eventType, channel, id, name, language }: TemplateChoice): MessageTemplateJson {
+export function templateNow(
+  context: Context,
+  { eventType, channel, id, name, language }: TemplateChoice,
+): MessageTemplateJson {
   const isOfficial = channel === WHATSAPP_OFFICIAL;
   const byName = isOfficial && !id && name;
   const wanted = id ? { ids: [id] } : byName ? { channel } : { eventType, channel };
   const { messageTemplateList: found = [] } = callRuleNow(MessageTemplateService.method.list, wanted, context);
-  const list = byName ? found.filter(({ whatsappOfficial: meta }) => meta?.name === name && (!language || meta.language === language)) : found;
+  const list = byName
+    ? found.filter(({ whatsappOfficial: meta }) => meta?.name === name && (!language || meta.language === language))
+    : found;
   // Meta lets no other text pass.
   const usable = isOfficial ? list.filter(({ whatsappOfficial }) => whatsappOfficial?.status === "APPROVED") : list;
   const template = usable.find(({ isDefault }) => isDefault) ?? usable[0];

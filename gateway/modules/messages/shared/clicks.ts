@@ -20,7 +20,10 @@ interface Target {
 }
 
 /** What the recipient of a campaign gets. The stored message keeps the addresses as people know them. */
-export function withCountedLinks(context: Context, { id: messageId, type, channel, content = "" }: MessageJson): string {
+export function withCountedLinks(
+  context: Context,
+  { id: messageId, type, channel, content = "" }: MessageJson,
+): string {
   if (!messageId || type !== "MESSAGE_TYPE_CAMPAIGN") return content;
   const { store, orgId } = context;
   const isMail = channel === "CHANNEL_EMAIL";

@@ -1,6 +1,10 @@
 /** The templates that an official WhatsApp account has at Meta, which is played here. */
 import type { WhatsAppTemplateJson } from "#schema/integrations/integrations_pb.js";
-import { MessageTemplateSchema, type MetaTemplateJson, type WhatsAppOfficialJson } from "#schema/message_template/message_template_pb.js";
+import {
+  MessageTemplateSchema,
+  type MetaTemplateJson,
+  type WhatsAppOfficialJson,
+} from "#schema/message_template/message_template_pb.js";
 import type { Context } from "../../../core/context.ts";
 import { invalid, notFound } from "../../../core/errors.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
@@ -24,17 +28,41 @@ export type AccountTemplate = WhatsAppTemplateJson & Pick<MetaTemplateJson, "but
 /** Every account has these from before it was connected. */
 const earlier: AccountTemplate[] = [
   {
-    id: "meta-1001", name: "pedido_pronto_retirada", category: "UTILITY", language: "pt_BR", status: "APPROVED",
+    id: "meta-1001",
+    name: "pedido_pronto_retirada",
+    category: "UTILITY",
+    language: "pt_BR",
+    status: "APPROVED",
     body: "Olá, {{1}}! O pedido {{2}} está pronto para retirada. Esperamos você.",
     buttonDetails: [{ text: "Falar com a loja" }, { text: "Ver pedido", hasParameter: true }],
   },
   {
-    id: "meta-1002", name: "cobranca_lembrete", category: "UTILITY", language: "pt_BR", status: "APPROVED",
+    id: "meta-1002",
+    name: "cobranca_lembrete",
+    category: "UTILITY",
+    language: "pt_BR",
+    status: "APPROVED",
     body: "Olá, {{1}}! Sua parcela de {{2}} vence em {{3}}. Pague pelo botão abaixo.",
     buttonDetails: [{ text: "Pagar agora", hasParameter: true }],
   },
-  { id: "meta-1003", name: "aviso_promocao", category: "MARKETING", language: "pt_BR", status: "PAUSED", body: "Olá, {{1}}! Temos novidades na loja esta semana.", buttonDetails: [] },
-  { id: "meta-1004", name: "horario_lembrete", category: "UTILITY", language: "pt_BR", status: "PENDING", body: "Seu horário é dia {{1}}, às {{2}}. Até lá!", buttonDetails: [] },
+  {
+    id: "meta-1003",
+    name: "aviso_promocao",
+    category: "MARKETING",
+    language: "pt_BR",
+    status: "PAUSED",
+    body: "Olá, {{1}}! Temos novidades na loja esta semana.",
+    buttonDetails: [],
+  },
+  {
+    id: "meta-1004",
+    name: "horario_lembrete",
+    category: "UTILITY",
+    language: "pt_BR",
+    status: "PENDING",
+    body: "Seu horário é dia {{1}}, às {{2}}. Até lá!",
+    buttonDetails: [],
+  },
 ];
 
 interface Kept {
@@ -42,42 +70,81 @@ interface Kept {
   deleted: string[];
 }
 
-const keptOf = ({ store, orgId }: Context, account: string): Kept => ({ made: [], deleted: [], ...(store.get(KIND, orgId, account)?.data as unknown as Partial<Kept> | undefined) });
-const keep = ({ store, orgId }: Context, account: string, kept: Kept): void => store.put(KIND, orgId, { id: account, data: kept as unknown as JsonObject });
+const keptOf = ({ store, orgId }: Context, account: string): Kept => ({
+  made: [],
+  deleted: [],
+  ...(store.get(KIND, orgId, account)?.data as unknown as Partial<Kept> | undefined),
+});
+const keep = ({ store, orgId }: Context, account: string, kept: Kept): void =>
+  store.put(KIND, orgId, { id: account, data: kept as unknown as JsonObject });
 
-const ofCompany = (context: Context) => context.records(MessageTemplateSchema).list().filter(({ whatsappOfficial }) => whatsappOfficial?.name && whatsappOfficial.status && !whatsappOfficial.metaId);
+const ofCompany = (context: Context) =>
+  context
+    .records(MessageTemplateSchema)
+    .list()
+    .filter(({ whatsappOfficial }) => whatsappOfficial?.name && whatsappOfficial.status && !whatsappOfficial.metaId);
 
 /** The account's templates, those among them that the company has sent in from its message templates. */
 export function accountTemplates(context: Context, account: string): AccountTemplate[] {
   const { made, deleted } = keptOf(context, account);
-  const sent = ofCompany(context).map(({ id, content, whatsappOfficial: meta = {} as WhatsAppOfficialJson }): AccountTemplate => {
-    const status = meta.status === "PENDING" ? reviewOf(content, Date.parse(meta.submittedAt ?? "")) : meta.status;
-    return { id: `modelo-${id}`, name: meta.name, category: "UTILITY", language: meta.language, status, body: content, buttonDetails: [] };
-  });
-  const own = made.map(({ sentAt, ...template }): AccountTemplate => ({ ...template, status: reviewOf(template.body, sentAt), buttonDetails: (template.buttons ?? []).map(({ text, url = "" }) => ({ text, hasParameter: url.includes("{{") })) }));
+  const sent = ofCompany(context).map(
+    ({ id, content, whatsappOfficial: meta = {} as WhatsAppOfficialJson }): AccountTemplate => {
+      const status = meta.status === "PENDING" ? reviewOf(content, Date.parse(meta.submittedAt ?? "")) : meta.status;
+      return {
+        id: `modelo-${id}`,
+        name: meta.name,
+        category: "UTILITY",
+        language: meta.language,
+        status,
+        body: content,
+        buttonDetails: [],
+      };
+    },
+  );
+  const own = made.map(({ sentAt, ...template }): AccountTemplate => ({
+    ...template,
+    status: reviewOf(template.body, sentAt),
+    buttonDetails: (template.buttons ?? []).map(({ text, url = "" }) => ({ text, hasParameter: url.includes("{{") })),
+  }));
   return [...own, ...sent, ...earlier.filter(({ name = "" }) => !deleted.includes(name))];
 }
 
 export function sendToMeta(context: Context, account: string, template: WhatsAppTemplateJson): AccountTemplate {
   const { name = "", body = "", category, language } = template;
-  if (!/^[a-z\d_]+$/.test(name)) throw invalid("O nome do modelo usa somente letras minúsculas, números e sublinhados.", "template.name");
+  if (!/^[a-z\d_]+$/.test(name))
+    throw invalid("O nome do modelo usa somente letras minúsculas, números e sublinhados.", "template.name");
   if (!body.trim()) throw invalid("Escreva o texto do modelo.", "template.body");
-  if (accountTemplates(context, account).some((other) => other.name === name)) throw invalid(`Já existe um modelo com o nome "${name}".`, "template.name");
+  if (accountTemplates(context, account).some((other) => other.name === name))
+    throw invalid(`Já existe um modelo com o nome "${name}".`, "template.name");
   const kept = keptOf(context, account);
-  const made = { ...template, id: newId(), category: category || "UTILITY", language: language || "pt_BR", sentAt: Date.now() };
+  const made = {
+    ...template,
+    id: newId(),
+    category: category || "UTILITY",
+    language: language || "pt_BR",
+    sentAt: Date.now(),
+  };
   keep(context, account, { ...kept, made: [made, ...kept.made] });
   return accountTemplates(context, account).find(({ id }) => id === made.id)!;
 }
 
 /** The company's own text stays, and has to be approved again before it can be used. */
 export function deleteAtMeta(context: Context, account: string, name: string): void {
-  if (!accountTemplates(context, account).some((template) => template.name === name)) throw notFound("Este modelo já foi excluído.");
+  if (!accountTemplates(context, account).some((template) => template.name === name))
+    throw notFound("Este modelo já foi excluído.");
   context.transaction(() => {
     const { made, deleted } = keptOf(context, account);
-    keep(context, account, { made: made.filter((template) => template.name !== name), deleted: [...new Set([...deleted, name])] });
+    keep(context, account, {
+      made: made.filter((template) => template.name !== name),
+      deleted: [...new Set([...deleted, name])],
+    });
     const records = context.records(MessageTemplateSchema);
     for (const template of records.list().filter(({ whatsappOfficial }) => whatsappOfficial?.name === name)) {
-      records.update(template.id!, { ...template, isDefault: false, whatsappOfficial: { ...template.whatsappOfficial, status: "", approved: false } });
+      records.update(template.id!, {
+        ...template,
+        isDefault: false,
+        whatsappOfficial: { ...template.whatsappOfficial, status: "", approved: false },
+      });
     }
   });
 }

@@ -3,8 +3,19 @@
  * some messages are refused, as they are in life.
  */
 import { setTimeout as pause } from "node:timers/promises";
-import { MessageCourseSchema, WaitingMessageSchema, type MessageCourseJson, type WaitingMessageJson } from "#schema/apps/message/course_pb.js";
-import { MessageSchema, type ChannelJson, type MessageJson, type StatusJson, type TrackingEventJson } from "#schema/apps/message/message_pb.js";
+import {
+  MessageCourseSchema,
+  WaitingMessageSchema,
+  type MessageCourseJson,
+  type WaitingMessageJson,
+} from "#schema/apps/message/course_pb.js";
+import {
+  MessageSchema,
+  type ChannelJson,
+  type MessageJson,
+  type StatusJson,
+  type TrackingEventJson,
+} from "#schema/apps/message/message_pb.js";
 import { IntegrationSchema, type IntegrationJson } from "#schema/integrations/integrations_pb.js";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import { formatPhone } from "../../../../src/core/format/text.ts";
@@ -44,7 +55,10 @@ export const isWorking = (account: IntegrationJson): boolean => isOperational(ac
 function accountFor(context: Context, channel: ChannelJson, id = ""): IntegrationJson {
   const name = channels[channel]?.text ?? "mensagens";
   if (channel === "CHANNEL_EMAIL" && id === SYSTEM_SENDER.id) return { ...SYSTEM_SENDER };
-  const accounts = context.records(IntegrationSchema).list().filter((account) => account.channel === channel);
+  const accounts = context
+    .records(IntegrationSchema)
+    .list()
+    .filter((account) => account.channel === channel);
   if (id) {
     const account = accounts.find((candidate) => candidate.id === id);
     if (!account) throw invalid(`A conta de envio escolhida não envia ${name}, ou não existe mais.`, "integrationId");
@@ -88,23 +102,44 @@ const characters: Record<string, { refuses?: true; opens?: true; clicks?: true }
 };
 
 /** Free text reaches by the official WhatsApp only those who wrote in the last 24 hours; nobody has asked for a campaign. */
-function unaskedFor(context: Context, { type, channel, integrationId = "", participantIds = [] }: MessageJson): string | undefined {
+function unaskedFor(
+  context: Context,
+  { type, channel, integrationId = "", participantIds = [] }: MessageJson,
+): string | undefined {
   if (type !== "MESSAGE_TYPE_CAMPAIGN" || channel !== "CHANNEL_WHATSAPP_OFFICIAL") return undefined;
-  return participantIds.some((address) => !isWindowOpen(context, integrationId, address)) ? OFFICIAL_REFUSAL : undefined;
+  return participantIds.some((address) => !isWindowOpen(context, integrationId, address))
+    ? OFFICIAL_REFUSAL
+    : undefined;
 }
 export const OFFICIAL_REFUSAL = "Sem conversa nas últimas 24 horas: por aqui só saem modelos aprovados.";
 
 /** What happens to a message, each step some time after the one before. */
-function courseOf({ channel = "CHANNEL_UNSPECIFIED", content = "", participantIds = [] }: MessageJson, from: number, unasked?: string): TrackingEventJson[] {
+function courseOf(
+  { channel = "CHANNEL_UNSPECIFIED", content = "", participantIds = [] }: MessageJson,
+  from: number,
+  unasked?: string,
+): TrackingEventJson[] {
   const recipient = participantIds.join(", ");
   const dice = makeDice(recipient + content);
   const character = characters[participantIds[0]?.split("@")[1]?.toLowerCase() ?? ""];
   const excuse = character ? character.refuses && "Esta caixa postal não aceita mensagens." : refusal(channel, dice);
   const reason = participantIds.map((address) => unreachable(channel, address)).find(Boolean) || unasked || excuse;
   let time = from;
-  const event = (type: TrackingEventJson["type"], least: number, most: number, members: TrackingEventJson = {}): TrackingEventJson => {
+  const event = (
+    type: TrackingEventJson["type"],
+    least: number,
+    most: number,
+    members: TrackingEventJson = {},
+  ): TrackingEventJson => {
     time += dice.between(least, most);
-    return { type, occurredAt: new Date(time).toISOString(), source: "provider", recipient, externalEventId: newId(), ...members };
+    return {
+      type,
+      occurredAt: new Date(time).toISOString(),
+      source: "provider",
+      recipient,
+      externalEventId: newId(),
+      ...members,
+    };
   };
   if (reason) return [event("TRACKING_EVENT_TYPE_FAILED", SECOND, 3 * SECOND, { detail: reason })];
   const events = [event("TRACKING_EVENT_TYPE_SENT", SECOND, 2 * SECOND)];
@@ -112,14 +147,16 @@ function courseOf({ channel = "CHANNEL_UNSPECIFIED", content = "", participantId
   if (character) {
     events.push(event("TRACKING_EVENT_TYPE_DELIVERED", SECOND, 2 * SECOND));
     if (character.opens) events.push(event("TRACKING_EVENT_TYPE_READ", SECOND, 2 * SECOND));
-    if (character.clicks) events.push(event("TRACKING_EVENT_TYPE_CLICKED", SECOND, 2 * SECOND, { url: url?.replaceAll("&amp;", "&") }));
+    if (character.clicks)
+      events.push(event("TRACKING_EVENT_TYPE_CLICKED", SECOND, 2 * SECOND, { url: url?.replaceAll("&amp;", "&") }));
     return events;
   }
   if (dice.chance(0.95)) events.push(event("TRACKING_EVENT_TYPE_DELIVERED", SECOND, 6 * SECOND));
   // A text message does not tell that it was read.
   if (events.length > 1 && channel !== "CHANNEL_SMS" && dice.chance(0.7)) {
     events.push(event("TRACKING_EVENT_TYPE_READ", 5 * SECOND, 20 * MINUTE));
-    if (url && dice.chance(0.4)) events.push(event("TRACKING_EVENT_TYPE_CLICKED", 5 * SECOND, 2 * MINUTE, { url: url.replaceAll("&amp;", "&") }));
+    if (url && dice.chance(0.4))
+      events.push(event("TRACKING_EVENT_TYPE_CLICKED", 5 * SECOND, 2 * MINUTE, { url: url.replaceAll("&amp;", "&") }));
   }
   return events;
 }
@@ -139,7 +176,8 @@ const newsFollowers: NewsFollower[] = [];
 
 /** Hears of what becomes of the messages, within the transaction that stores it; each thing is told once. */
 export const followMessages = (follower: NewsFollower): void => void newsFollowers.push(follower);
-const tell = (context: Context, news: readonly MessageNews[]) => void (news.length && newsFollowers.forEach((follow) => follow(context, news)));
+const tell = (context: Context, news: readonly MessageNews[]) =>
+  void (news.length && newsFollowers.forEach((follow) => follow(context, news)));
 
 /** So many at once, so that nobody waits long for a company that has sent thousands; the rest follows in the background. */
 const MOST_COURSES = 50;
@@ -168,7 +206,11 @@ export function followUp(context: Context): number {
   const { store, orgId } = context;
   const now = new Date().toISOString();
   const isDue = ({ occurredAt = "" }: TrackingEventJson) => occurredAt <= now;
-  const due = { conditions: [{ fieldName: "nextAt", operator: "LT" as const, value: until(Date.parse(now)) }], orderBy: [{ fieldName: "nextAt" }], limit: MOST_COURSES };
+  const due = {
+    conditions: [{ fieldName: "nextAt", operator: "LT" as const, value: until(Date.parse(now)) }],
+    orderBy: [{ fieldName: "nextAt" }],
+    limit: MOST_COURSES,
+  };
   const courses = [...store.entries(MessageCourseSchema, orgId, due)];
   if (courses.length === 0) return 0;
   const news: MessageNews[] = [];
@@ -211,19 +253,28 @@ export function noteClick(context: Context, id: string, url: string): void {
     const { trackingEvents = [], channel, participantIds = [], ...message } = (entry?.data ?? {}) as MessageJson;
     if (!entry || trackingEvents.length >= MOST_EVENTS) return;
     const occurredAt = new Date().toISOString();
-    const isFirstSign = channel !== "CHANNEL_SMS" && !trackingEvents.some(({ type }) => type === "TRACKING_EVENT_TYPE_READ");
+    const isFirstSign =
+      channel !== "CHANNEL_SMS" && !trackingEvents.some(({ type }) => type === "TRACKING_EVENT_TYPE_READ");
     const event = { occurredAt, source: "link", recipient: participantIds.join(", ") };
     const events: TrackingEventJson[] = [
       ...(isFirstSign ? [{ ...event, type: "TRACKING_EVENT_TYPE_READ" } as const] : []),
       { ...event, type: "TRACKING_EVENT_TYPE_CLICKED", url },
     ];
-    const changed: MessageJson = { ...message, channel, participantIds, status: "STATUS_READ", trackingEvents: [...trackingEvents, ...events], updatedAt: occurredAt };
+    const changed: MessageJson = {
+      ...message,
+      channel,
+      participantIds,
+      status: "STATUS_READ",
+      trackingEvents: [...trackingEvents, ...events],
+      updatedAt: occurredAt,
+    };
     store.put(MessageSchema.typeName, orgId, { ...entry, data: changed as JsonObject });
     tell(context, [{ message: changed, events }]);
   });
 }
 
-const orUsual = <Code extends string>(code: Code | undefined, usual: Code): Code => (!code || code.endsWith("_UNSPECIFIED") ? usual : code);
+const orUsual = <Code extends string>(code: Code | undefined, usual: Code): Code =>
+  !code || code.endsWith("_UNSPECIFIED") ? usual : code;
 
 /** Accepts messages for sending. `from` is when their way begins: now, or earlier for sample data. */
 export function accept(context: Context, messages: MessageJson[], from = Date.now()): MessageJson[] {
@@ -233,7 +284,8 @@ export function accept(context: Context, messages: MessageJson[], from = Date.no
       const { channel = "CHANNEL_UNSPECIFIED", participantIds = [] } = message;
       if (!channels[channel]) throw invalid("A mensagem não diz por qual canal vai.", "channel");
       // What is posted on a profile has no recipient.
-      if (participantIds.length === 0 && channel !== "CHANNEL_X") throw invalid("A mensagem não tem destinatário.", "participantIds");
+      if (participantIds.length === 0 && channel !== "CHANNEL_X")
+        throw invalid("A mensagem não tem destinatário.", "participantIds");
       const account = accountFor(context, channel, message.integrationId);
       const queued: MessageJson = {
         ...message,
@@ -262,7 +314,11 @@ const OWN_WAY_OUT = /<a\b[^>]*\bdata-link="unsubscribe"[^>]*>/gi;
 function withWayOut(html: string, action: Mail["action"]): Pick<Mail, "html" | "action"> {
   if (!action || !html.match(OWN_WAY_OUT)) return { html, action };
   const address = escapeHtml(publicAddress(action.path));
-  return { html: html.replace(OWN_WAY_OUT, (tag) => tag.replace(/\shref="[^"]*"/gi, "").replace(/^<a\b/i, () => `<a href="${address}"`)) };
+  return {
+    html: html.replace(OWN_WAY_OUT, (tag) =>
+      tag.replace(/\shref="[^"]*"/gi, "").replace(/^<a\b/i, () => `<a href="${address}"`),
+    ),
+  };
 }
 
 function show(context: Context, messages: MessageJson[], footOf: Foot = () => undefined, files?: MailFile[]): void {
@@ -270,9 +326,13 @@ function show(context: Context, messages: MessageJson[], footOf: Foot = () => un
     const { channel, participantIds = [], title = "" } = message;
     const content = withCountedLinks(context, message);
     const isMail = channel === "CHANNEL_EMAIL";
-    const to = participantIds.map((address) => (isMail ? address : formatPhone(phoneDigits(address)) || address)).join(", ");
+    const to = participantIds
+      .map((address) => (isMail ? address : formatPhone(phoneDigits(address)) || address))
+      .join(", ");
     const action = footOf(message);
-    const body = isMail ? { subject: title, text: plainTextOf(message.content ?? ""), ...withWayOut(content, action) } : { subject: "", text: content, action };
+    const body = isMail
+      ? { subject: title, text: plainTextOf(message.content ?? ""), ...withWayOut(content, action) }
+      : { subject: "", text: content, action };
     return { channel: channels[channel!]?.text, to, ...body, ...(isMail && files && { files }) };
   });
   sendMail(context, ...mails);
@@ -307,18 +367,31 @@ interface Pace {
 }
 
 const wait = ({ store, orgId }: Context, id: string, { at, account, action, isHeld }: Waiting): void => {
-  const waiting: WaitingMessageJson = { leavesAt: new Date(at).toISOString(), integrationId: account, footText: action?.text, footPath: action?.path, isHeld };
+  const waiting: WaitingMessageJson = {
+    leavesAt: new Date(at).toISOString(),
+    integrationId: account,
+    footText: action?.text,
+    footPath: action?.path,
+    isHeld,
+  };
   store.put(QUEUE, orgId, { id, data: waiting as JsonObject });
 };
 
 function waitingOf({ store, orgId }: Context, query: StoredQuery = {}): (Waiting & { id: string })[] {
   return [...store.entries(WaitingMessageSchema, orgId, query)].map(({ id, data }) => {
     const { leavesAt = "", integrationId = "", footText = "", footPath, isHeld } = data as WaitingMessageJson;
-    return { id, at: Date.parse(leavesAt), account: integrationId, ...(footPath && { action: { text: footText, path: footPath } }), ...(isHeld && { isHeld }) };
+    return {
+      id,
+      at: Date.parse(leavesAt),
+      account: integrationId,
+      ...(footPath && { action: { text: footText, path: footPath } }),
+      ...(isHeld && { isHeld }),
+    };
   });
 }
 
-const paceOf = ({ store, orgId }: Context, account: string): Pace => (store.get(PACE, orgId, account)?.data as unknown as Pace | undefined) ?? { last: 0, count: 0 };
+const paceOf = ({ store, orgId }: Context, account: string): Pace =>
+  (store.get(PACE, orgId, account)?.data as unknown as Pace | undefined) ?? { last: 0, count: 0 };
 
 /** When the account may send its next messages, one after the other. */
 function turnsOf(context: Context, { id = "", providerInfo }: IntegrationJson): () => number {
@@ -327,14 +400,25 @@ function turnsOf(context: Context, { id = "", providerInfo }: IntegrationJson): 
   const least = sendDelayMinSeconds || usualPace.sendDelayMinSeconds;
   const longest = sendDelayMaxSeconds || usualPace.sendDelayMaxSeconds;
   const { last: left, count } = paceOf(context, id);
-  const [latest] = waitingOf(context, { match: { integrationId: id }, orderBy: [{ fieldName: "leavesAt", direction: "DESC" }], limit: 1 });
+  const [latest] = waitingOf(context, {
+    match: { integrationId: id },
+    orderBy: [{ fieldName: "leavesAt", direction: "DESC" }],
+    limit: 1,
+  });
   let last = Math.max(left, latest?.at ?? 0);
   // Whatever follows comes after all that wait, so that only the last day may be full.
   const first = new Date(Math.max(last, Date.now()));
   const dawn = new Date(first.getFullYear(), first.getMonth(), first.getDate()).toISOString();
   const counts = new Map([[dayOf(new Date(left)), count]]);
-  const add = (time: number, more = 1) => counts.set(dayOf(new Date(time)), (counts.get(dayOf(new Date(time))) ?? 0) + more);
-  add(first.getTime(), context.store.countMatches(WaitingMessageSchema, context.orgId, { match: { integrationId: id }, conditions: [{ fieldName: "leavesAt", operator: "GTE", value: dawn }] }));
+  const add = (time: number, more = 1) =>
+    counts.set(dayOf(new Date(time)), (counts.get(dayOf(new Date(time))) ?? 0) + more);
+  add(
+    first.getTime(),
+    context.store.countMatches(WaitingMessageSchema, context.orgId, {
+      match: { integrationId: id },
+      conditions: [{ fieldName: "leavesAt", operator: "GTE", value: dawn }],
+    }),
+  );
   return () => {
     const gap = (least + Math.random() * Math.max(0, longest - least)) * SECOND;
     let time = new Date(Math.max(Date.now(), last ? last + gap : 0));
@@ -348,7 +432,12 @@ function turnsOf(context: Context, { id = "", providerInfo }: IntegrationJson): 
 }
 
 /** Charges and campaigns: by WhatsApp they leave at the account's pace, the first one at once. Files go with e-mails. */
-export function sendInTurn(context: Context, messages: MessageJson[], footOf: Foot = () => undefined, files?: MailFile[]): MessageJson[] {
+export function sendInTurn(
+  context: Context,
+  messages: MessageJson[],
+  footOf: Foot = () => undefined,
+  files?: MailFile[],
+): MessageJson[] {
   return context.transaction(() => {
     const turns = new Map<string, () => number>();
     const atOnce: MessageJson[] = [];
@@ -366,7 +455,10 @@ export function sendInTurn(context: Context, messages: MessageJson[], footOf: Fo
       return stored;
     });
     if (atOnce.length) show(context, atOnce, footOf, files);
-    tell(context, atOnce.map((message) => ({ message, left: true })));
+    tell(
+      context,
+      atOnce.map((message) => ({ message, left: true })),
+    );
     return sent;
   });
 }
@@ -391,8 +483,19 @@ function keepBack(context: Context, id: string, reason: string): void {
   if (!entry) return;
   const message = entry.data as MessageJson;
   const occurredAt = new Date().toISOString();
-  const event: TrackingEventJson = { type: "TRACKING_EVENT_TYPE_FAILED", occurredAt, source: "queue", recipient: message.participantIds?.join(", "), detail: reason };
-  const changed: MessageJson = { ...message, status: "STATUS_FAILED", trackingEvents: [...(message.trackingEvents ?? []), event], updatedAt: occurredAt };
+  const event: TrackingEventJson = {
+    type: "TRACKING_EVENT_TYPE_FAILED",
+    occurredAt,
+    source: "queue",
+    recipient: message.participantIds?.join(", "),
+    detail: reason,
+  };
+  const changed: MessageJson = {
+    ...message,
+    status: "STATUS_FAILED",
+    trackingEvents: [...(message.trackingEvents ?? []), event],
+    updatedAt: occurredAt,
+  };
   store.put(MessageSchema.typeName, orgId, { ...entry, data: changed as JsonObject });
   tell(context, [{ message: changed, events: [event] }]);
 }
@@ -405,9 +508,17 @@ export const nextTurn = (context: Context, account: string): number | undefined 
 function letGo(context: Context): void {
   const { store, orgId } = context;
   const now = Date.now();
-  const due = waitingOf(context, { conditions: [{ fieldName: "leavesAt", operator: "LT", value: until(now) }], orderBy: [{ fieldName: "leavesAt" }] });
+  const due = waitingOf(context, {
+    conditions: [{ fieldName: "leavesAt", operator: "LT", value: until(now) }],
+    orderBy: [{ fieldName: "leavesAt" }],
+  });
   if (!due.length) return;
-  const accounts = new Map(context.records(IntegrationSchema).list().map((account) => [account.id, account]));
+  const accounts = new Map(
+    context
+      .records(IntegrationSchema)
+      .list()
+      .map((account) => [account.id, account]),
+  );
   const turns = new Map<string, () => number>();
   const left: MessageNews[] = [];
   store.transaction(() => {
@@ -427,7 +538,9 @@ function letGo(context: Context): void {
         }
       }
       const message = store.get(MessageSchema.typeName, orgId, id)?.data as MessageJson | undefined;
-      const reason = message ? secondLooks.map((look) => look(context, message)).find(Boolean) : "A mensagem foi excluída.";
+      const reason = message
+        ? secondLooks.map((look) => look(context, message)).find(Boolean)
+        : "A mensagem foi excluída.";
       if (reason) {
         keepBack(context, id, reason);
         continue;
@@ -452,7 +565,8 @@ export function clearQueue(context: Context, account = "", documentId = ""): num
   letGo(context);
   const { store, orgId } = context;
   const isMeant = (entry: Waiting & { id: string }) =>
-    (!account || entry.account === account) && (!documentId || store.get(MessageSchema.typeName, orgId, entry.id)?.data.documentId === documentId);
+    (!account || entry.account === account) &&
+    (!documentId || store.get(MessageSchema.typeName, orgId, entry.id)?.data.documentId === documentId);
   return context.transaction(() => {
     const further = documentId ? 0 : stoppers.reduce((sum, stop) => sum + stop(context, account), 0);
     const waiting = waitingOf(context, account ? { match: { integrationId: account } } : {}).filter(isMeant);
@@ -467,14 +581,17 @@ atStart((store) => {
   for (const { id: orgId = "" } of new Context(store).orgs.list()) {
     const context = new Context(store, { orgId });
     const take = (kind: string, work: (id: string, data: JsonObject) => void) =>
-      store.transaction(() => store.list(kind, orgId).forEach(({ id, data }) => (work(id, data), store.remove(kind, orgId, id))));
+      store.transaction(() =>
+        store.list(kind, orgId).forEach(({ id, data }) => (work(id, data), store.remove(kind, orgId, id))),
+      );
     take("gateway.MessageCourse", (id, { events }) => follow(context, id, events as TrackingEventJson[]));
     take("gateway.MessageQueue", (id, data) => wait(context, id, data as unknown as Waiting));
   }
 });
 
 everyMinute((store) => {
-  for (const { id: orgId = "" } of new Context(store).orgs.list({ match: { status: "STATUS_ACTIVE" } })) letGo(new Context(store, { orgId }));
+  for (const { id: orgId = "" } of new Context(store).orgs.list({ match: { status: "STATUS_ACTIVE" } }))
+    letGo(new Context(store, { orgId }));
 });
 
 /** Sends a message that leaves no record, and says at once why it cannot go. */

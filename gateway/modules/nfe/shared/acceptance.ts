@@ -31,7 +31,8 @@ import { receiveStock, returnStock } from "./stock.ts";
 import { PURCHASE } from "./supplierCredits.ts";
 import { readXmlFile } from "./xmlFiles.ts";
 
-const staysOut = (item: NfeProdutoJson, natureza: string) => Boolean(motivoSemEstoque(item.naturezaOperacao || natureza));
+const staysOut = (item: NfeProdutoJson, natureza: string) =>
+  Boolean(motivoSemEstoque(item.naturezaOperacao || natureza));
 
 const marginOf = (context: Context, item: NfeProdutoJson, product: ProdutoJson, usual: number): number => {
   const category = item.categoriaId || product.categoriaId;
@@ -53,7 +54,10 @@ function priced(context: Context, item: NfeProdutoJson, product: ProdutoJson, us
   const parent = parentOf(context, product);
   const today = precoDeVenda(product, "avista", parent);
   // Flour that nobody sells gets no price by being bought.
-  const usual = product.insumo && !today ? 0 : Math.max(precoPeloCusto(cost, margin, item.custoIcmsAliquota, item.custoIpiAliquota).preco, today);
+  const usual =
+    product.insumo && !today
+      ? 0
+      : Math.max(precoPeloCusto(cost, margin, item.custoIcmsAliquota, item.custoIpiAliquota).preco, today);
   const vendaPrecoAvista = Number(item.vendaPrecoAvista) || usual;
   const term = Number(item.vendaMargemAprazo) || Number(product.margemLucroAprazo) || margin;
   return {
@@ -61,7 +65,9 @@ function priced(context: Context, item: NfeProdutoJson, product: ProdutoJson, us
     custo: cost,
     margemLucro: margin,
     vendaPrecoAvista,
-    vendaPrecoAprazo: Number(item.vendaPrecoAprazo) || Math.max(Math.round(vendaPrecoAvista * (100 + term)) / 100, product.precoVendaAprazo ?? 0),
+    vendaPrecoAprazo:
+      Number(item.vendaPrecoAprazo) ||
+      Math.max(Math.round(vendaPrecoAvista * (100 + term)) / 100, product.precoVendaAprazo ?? 0),
     vendaPrecoAtacado: Number(item.vendaPrecoAtacado) || Number(product.precoVendaAtacado ?? 0),
     vendaPrecoAvistaAnterior: today,
     vendaPrecoAprazoAnterior: product.precoVendaAprazo || parent?.precoVendaAprazo,
@@ -102,28 +108,59 @@ function registerMissing(context: Context, items: readonly NfeProdutoJson[], nat
     if (item.produtoId || !entering.has(item)) return item;
     const un = item.conversaoUn || item.un;
     const goods = `${goodsOf(item)} ${un}`;
-    const produto = made.get(goods) ?? register(context, { ...item, conversaoUn: un }, newBarcode(context, item, shared));
+    const produto =
+      made.get(goods) ?? register(context, { ...item, conversaoUn: un }, newBarcode(context, item, shared));
     made.set(goods, produto);
     return {
-      ...item, ...saleTaxes(context, produto), produtoId: produto.id, produtoNome: produto.nome, conversaoUn: un,
-      entradaCadastraProduto: true, entradaVinculadoPor: "Cadastrado no aceite",
+      ...item,
+      ...saleTaxes(context, produto),
+      produtoId: produto.id,
+      produtoNome: produto.nome,
+      conversaoUn: un,
+      entradaCadastraProduto: true,
+      entradaVinculadoPor: "Cadastrado no aceite",
     };
   });
 }
 
 function register(context: Context, item: NfeProdutoJson, codigoBarra: string): ProdutoJson {
-  const { produtoNomeNfe: nome, conversaoUn: un, ncm, codigoCest: cest, categoriaId, categoriaNome, cprodAnvisa = "", rastro = [] } = item;
+  const {
+    produtoNomeNfe: nome,
+    conversaoUn: un,
+    ncm,
+    codigoCest: cest,
+    categoriaId,
+    categoriaNome,
+    cprodAnvisa = "",
+    rastro = [],
+  } = item;
   const [precoCusto, dadosFiscais] = [unitCost(item), { icmsOrigem: item.impostos?.icms?.origem }];
   // A medicine is kept by its batches, which its note has to name.
-  const medicine = cprodAnvisa && { registroMs: /^\d+$/.test(cprodAnvisa) ? cprodAnvisa : "", hasBatchControl: rastro.length > 0 };
-  const produto = { nome, un, codigoBarra, ncm, cest, categoriaId, categoriaNome, precoCusto, precoUltimaCompra: precoCusto, dadosFiscais, ...medicine };
+  const medicine = cprodAnvisa && {
+    registroMs: /^\d+$/.test(cprodAnvisa) ? cprodAnvisa : "",
+    hasBatchControl: rastro.length > 0,
+  };
+  const produto = {
+    nome,
+    un,
+    codigoBarra,
+    ncm,
+    cest,
+    categoriaId,
+    categoriaNome,
+    precoCusto,
+    precoUltimaCompra: precoCusto,
+    dadosFiscais,
+    ...medicine,
+  };
   return callRuleNow(ProdutoService.method.create, { produto }, context).produto!;
 }
 
 function updateProduct(context: Context, item: NfeProdutoJson, product: ProdutoJson, withPrices: boolean): void {
   const parent = parentOf(context, product);
   // A price that the product has from its parent, or from its cash price, goes on following that.
-  const raised = (member: PriceMember, price = 0, cash = 0) => (price > (product[member] || parent?.[member] || cash) ? price : (product[member] ?? 0));
+  const raised = (member: PriceMember, price = 0, cash = 0) =>
+    price > (product[member] || parent?.[member] || cash) ? price : (product[member] ?? 0);
   changeProduct(context, product.id, {
     precoUltimaCompra: unitCost(item),
     situacao: "ATIVO",
@@ -131,13 +168,21 @@ function updateProduct(context: Context, item: NfeProdutoJson, product: ProdutoJ
       precoCusto: Number(item.custo),
       margemLucro: item.margemLucro,
       valorUnitario: raised("valorUnitario", item.vendaPrecoAvista),
-      precoVendaAprazo: raised("precoVendaAprazo", item.vendaPrecoAprazo, Math.max(item.vendaPrecoAvista ?? 0, item.vendaPrecoAvistaAnterior ?? 0)),
+      precoVendaAprazo: raised(
+        "precoVendaAprazo",
+        item.vendaPrecoAprazo,
+        Math.max(item.vendaPrecoAvista ?? 0, item.vendaPrecoAvistaAnterior ?? 0),
+      ),
       precoVendaAtacado: raised("precoVendaAtacado", item.vendaPrecoAtacado),
     }),
   });
 }
 
-const PRICES = { valorUnitario: "vendaPrecoAvista", precoVendaAprazo: "vendaPrecoAprazo", precoVendaAtacado: "vendaPrecoAtacado" } as const;
+const PRICES = {
+  valorUnitario: "vendaPrecoAvista",
+  precoVendaAprazo: "vendaPrecoAprazo",
+  precoVendaAtacado: "vendaPrecoAtacado",
+} as const;
 type PriceMember = keyof typeof PRICES;
 
 /** The prices from before the acceptance. One that somebody has changed since stays. */
@@ -148,9 +193,13 @@ function returnPrices(context: Context, { produtos = [], entradaAplicaCalculoVen
     const product = context.records(ProdutoSchema).find(item.variationProductId || item.produtoId || "");
     if (!product || !item.entradaAlteracaoPreco) continue;
     const parent = parentOf(context, product);
-    const members = (Object.keys(PRICES) as PriceMember[]).filter((member) => product[member] && product[member] === item[PRICES[member]]);
+    const members = (Object.keys(PRICES) as PriceMember[]).filter(
+      (member) => product[member] && product[member] === item[PRICES[member]],
+    );
     const before = (member: PriceMember) => Number(item[`${PRICES[member]}Anterior`] ?? 0);
-    const produto = Object.fromEntries(members.map((member) => [member, before(member) === parent?.[member] ? 0 : before(member)]));
+    const produto = Object.fromEntries(
+      members.map((member) => [member, before(member) === parent?.[member] ? 0 : before(member)]),
+    );
     if (members.length) changeProduct(context, product.id, produto);
   }
 }
@@ -167,7 +216,11 @@ function checkLinks(context: Context, items: readonly NfeProdutoJson[], reactiva
     if (product.situacao === "INATIVO") inactive.push(product.nome!);
   }
   if (inactive.length && !reactivates) {
-    throw new Refusal(409, "PRODUTOS_INATIVOS", `Estes produtos estão inativos: ${inactive.join(", ")}. Deseja reativá-los e aceitar a nota?`);
+    throw new Refusal(
+      409,
+      "PRODUTOS_INATIVOS",
+      `Estes produtos estão inativos: ${inactive.join(", ")}. Deseja reativá-los e aceitar a nota?`,
+    );
   }
 }
 
@@ -180,10 +233,17 @@ export function acceptNote(context: Context, request: AceitaNotaEntradaRequestJs
     const natureza = request.naturezaOperacao || note.naturezaOperacao || "";
     if (!natureza) throw invalid("Selecione a natureza da operação.", "naturezaOperacao");
     const { config, regime } = issuerOf(context);
-    const terms: Terms = { ...request, naturezaOperacao: natureza, usualMargin: Number(config.vendas?.margemLucroPadrao ?? 0), isSimples: regime !== "NORMAL" };
+    const terms: Terms = {
+      ...request,
+      naturezaOperacao: natureza,
+      usualMargin: Number(config.vendas?.margemLucroPadrao ?? 0),
+      isSimples: regime !== "NORMAL",
+    };
     const unlinked = (note.produtos ?? []).filter((item) => !item.produtoId && !staysOut(item, natureza));
-    if (unlinked.length && !request.cadastraNaoVinculados) throw invalid(`${unlinked.length} itens ainda não têm produto. Vincule-os, ou marque para cadastrar.`);
-    if (note.duplicatas?.some(({ valor }) => toCents(valor) <= 0)) throw invalid("Há parcela sem valor. Informe o valor ou remova a parcela.", "duplicatas");
+    if (unlinked.length && !request.cadastraNaoVinculados)
+      throw invalid(`${unlinked.length} itens ainda não têm produto. Vincule-os, ou marque para cadastrar.`);
+    if (note.duplicatas?.some(({ valor }) => toCents(valor) <= 0))
+      throw invalid("Há parcela sem valor. Informe o valor ou remova a parcela.", "duplicatas");
 
     const linked = registerMissing(context, note.produtos ?? [], natureza);
     const enters = (item: NfeProdutoJson) => Boolean(item.produtoId) && !staysOut(item, natureza);
@@ -194,13 +254,26 @@ export function acceptNote(context: Context, request: AceitaNotaEntradaRequestJs
     const kept = keepNote(
       context,
       {
-        ...note, produtos, naturezaOperacao: natureza, situacao: "ACEITA", entradaMotivoRejeicao: "",
+        ...note,
+        produtos,
+        naturezaOperacao: natureza,
+        situacao: "ACEITA",
+        entradaMotivoRejeicao: "",
         entradaAplicaCalculoVendaCusto: request.entradaAplicaCalculoVendaCusto,
         entradaDataHoraAceiteRejeicao: request.entradaDataHoraAceite ?? new Date().toISOString(),
       },
       { version: true },
     );
-    const told = [...receiveStock(context, kept, stockLines(kept), request.mesmaEntrega ? request.mesmaEntrega === "SIM" : undefined), ...barcodes.told, ...missingReturn(context, kept)];
+    const told = [
+      ...receiveStock(
+        context,
+        kept,
+        stockLines(kept),
+        request.mesmaEntrega ? request.mesmaEntrega === "SIM" : undefined,
+      ),
+      ...barcodes.told,
+      ...missingReturn(context, kept),
+    ];
     makePayables(context, kept);
     const eventos = [...(kept.eventos ?? []), ...told.map((text) => noteEvent(context, STOCK_EVENT, text))];
     return told.length ? keepNote(context, { ...kept, eventos }) : kept;
@@ -209,15 +282,31 @@ export function acceptNote(context: Context, request: AceitaNotaEntradaRequestJs
 
 /** What an accepted note brings into stock, had nothing of it come in before. */
 export const stockLines = ({ produtos = [], naturezaOperacao = "" }: NfeJson): StockLine[] =>
-  produtos.filter((item) => item.produtoId && !staysOut(item, naturezaOperacao)).map((item) => ({
-    lineId: item.id!, produtoId: item.produtoId!, variationProductId: item.variationProductId || undefined,
-    quantidade: stockQuantity(item), custoUnitario: unitCost(item),
-  }));
+  produtos
+    .filter((item) => item.produtoId && !staysOut(item, naturezaOperacao))
+    .map((item) => ({
+      lineId: item.id!,
+      produtoId: item.produtoId!,
+      variationProductId: item.variationProductId || undefined,
+      quantidade: stockQuantity(item),
+      custoUnitario: unitCost(item),
+    }));
 
-function accepted(context: Context, item: NfeProdutoJson, { naturezaOperacao, entradaAplicaCalculoVendaCusto, usualMargin, isSimples }: Terms): NfeProdutoJson {
-  const { cfop, icmsCst, icmsCsosn } = entryOperation(context, item.cfop ?? "", item.naturezaOperacao || naturezaOperacao);
+function accepted(
+  context: Context,
+  item: NfeProdutoJson,
+  { naturezaOperacao, entradaAplicaCalculoVendaCusto, usualMargin, isSimples }: Terms,
+): NfeProdutoJson {
+  const { cfop, icmsCst, icmsCsosn } = entryOperation(
+    context,
+    item.cfop ?? "",
+    item.naturezaOperacao || naturezaOperacao,
+  );
   const entered = { ...item, cfop, entradaIcmsCst: isSimples ? icmsCsosn : icmsCst, custoUnitario: unitCost(item) };
-  const product = !staysOut(item, naturezaOperacao) && item.produtoId ? context.records(ProdutoSchema).find(item.variationProductId || item.produtoId) : undefined;
+  const product =
+    !staysOut(item, naturezaOperacao) && item.produtoId
+      ? context.records(ProdutoSchema).find(item.variationProductId || item.produtoId)
+      : undefined;
   if (!product) return entered;
   const next = entradaAplicaCalculoVendaCusto ? priced(context, entered, product, usualMargin) : entered;
   updateProduct(context, next, product, Boolean(entradaAplicaCalculoVendaCusto));
@@ -228,26 +317,54 @@ function accepted(context: Context, item: NfeProdutoJson, { naturezaOperacao, en
 function missingReturn(context: Context, { naturezaOperacao, referencias = [] }: NfeJson): string[] {
   if (naturezaOperacao !== SALE_RETURN) return [];
   const keys = referencias.flatMap(({ chave }) => chave || []);
-  const isThere = keys.length > 0 && context.records(DevolucaoSchema).exists({ match: { chaveNfeOrigem: keys, situacao: "FINALIZADA" } });
-  return isThere ? [] : ["As mercadorias voltam ao estoque, e o cliente recebe o crédito, com a devolução da venda. Gere-a nas opções do pedido."];
+  const isThere =
+    keys.length > 0 &&
+    context.records(DevolucaoSchema).exists({ match: { chaveNfeOrigem: keys, situacao: "FINALIZADA" } });
+  return isThere
+    ? []
+    : [
+        "As mercadorias voltam ao estoque, e o cliente recebe o crédito, com a devolução da venda. Gere-a nas opções do pedido.",
+      ];
 }
 
 const isMaterial = (context: Context, { produtoId = "", naturezaOperacao }: NfeProdutoJson, natureza = ""): boolean =>
-  /industrializa/i.test(naturezaOperacao || natureza) || Boolean(context.records(ProdutoSchema).find(produtoId)?.insumo);
+  /industrializa/i.test(naturezaOperacao || natureza) ||
+  Boolean(context.records(ProdutoSchema).find(produtoId)?.insumo);
 
-/** Merchandise, raw material and what the company uses itself have accounts of their own. Titles name two of them: the largest share beside the first one. */
+/**
+ * Merchandise, raw material and what the company uses itself have accounts of their own. Titles name two of them: the
+ * largest share beside the first one.
+ */
 function accountsOf(context: Context, note: NfeJson): ContasJson {
   const entering = new Set(stockLines(note).map(({ lineId }) => lineId));
   if (!entering.size) return {};
-  const kindOf = (item: NfeProdutoJson) => (!entering.has(item.id!) ? "own" : isMaterial(context, item, note.naturezaOperacao) ? "material" : "goods");
+  const kindOf = (item: NfeProdutoJson) =>
+    !entering.has(item.id!) ? "own" : isMaterial(context, item, note.naturezaOperacao) ? "material" : "goods";
   const byKind = Object.groupBy(note.produtos ?? [], kindOf);
-  const costOf = (items: readonly NfeProdutoJson[] = []) => items.reduce((cents, item) => cents + lineTotal(unitCost(item), stockQuantity(item)), 0);
-  const places = { goods: purchasePlaces(context, false), material: purchasePlaces(context, true), own: usualPlaces(context, false) };
-  const shares = (["goods", "material", "own"] as const).map((kind) => ({ ...places[kind], cents: costOf(byKind[kind]) })).filter(({ cents }) => cents > 0);
+  const costOf = (items: readonly NfeProdutoJson[] = []) =>
+    items.reduce((cents, item) => cents + lineTotal(unitCost(item), stockQuantity(item)), 0);
+  const places = {
+    goods: purchasePlaces(context, false),
+    material: purchasePlaces(context, true),
+    own: usualPlaces(context, false),
+  };
+  const shares = (["goods", "material", "own"] as const)
+    .map((kind) => ({ ...places[kind], cents: costOf(byKind[kind]) }))
+    .filter(({ cents }) => cents > 0);
   const [{ planoContaId, planoContaNome } = places.goods, ...others] = shares;
-  const [other] = others.filter((share) => share.planoContaId && share.planoContaId !== planoContaId).sort((a, b) => b.cents - a.cents);
+  const [other] = others
+    .filter((share) => share.planoContaId && share.planoContaId !== planoContaId)
+    .sort((a, b) => b.cents - a.cents);
   if (!planoContaId) return {};
-  return { planoContaId, planoContaNome, ...(other && { rateioContaId: other.planoContaId, rateioContaNome: other.planoContaNome, rateioPercentual: (other.cents / costOf(note.produtos)) * 100 }) };
+  return {
+    planoContaId,
+    planoContaNome,
+    ...(other && {
+      rateioContaId: other.planoContaId,
+      rateioContaNome: other.planoContaNome,
+      rateioPercentual: (other.cents / costOf(note.produtos)) * 100,
+    }),
+  };
 }
 
 function makePayables(context: Context, note: NfeJson): void {
@@ -259,8 +376,14 @@ function makePayables(context: Context, note: NfeJson): void {
     context,
     { tipo: "pag", origem: PURCHASE, origemId: id },
     duplicatas.map((row, index) => ({
-      key: row.id!, valor: row.valor, vencimento: row.vencimento, descricao: `NF-e ${numero}, parcela ${index + 1} de ${duplicatas.length}`,
-      numDocumento: `${numero}/${row.numero || index + 1}`, pessoaId: pessoa?.id, pessoaNome: pessoa?.nome, pessoaCpfCnpj: pessoa?.cpfCnpj,
+      key: row.id!,
+      valor: row.valor,
+      vencimento: row.vencimento,
+      descricao: `NF-e ${numero}, parcela ${index + 1} de ${duplicatas.length}`,
+      numDocumento: `${numero}/${row.numero || index + 1}`,
+      pessoaId: pessoa?.id,
+      pessoaNome: pessoa?.nome,
+      pessoaCpfCnpj: pessoa?.cpfCnpj,
       ...accounts,
     })),
   );
@@ -270,7 +393,9 @@ function makePayables(context: Context, note: NfeJson): void {
 function asSent(context: Context, { chave = "", produtos = [] }: NfeJson): NfeProdutoJson[] {
   const xml = readXmlFile(context.store, context.orgId, "received", chave);
   const sent = xml ? (readNote(xml).note.produtos ?? []) : [];
-  return produtos.map((item, index) => (sent[index]?.codigo === item.codigo ? { ...item, cfop: sent[index]?.cfop } : item));
+  return produtos.map((item, index) =>
+    sent[index]?.codigo === item.codigo ? { ...item, cfop: sent[index]?.cfop } : item,
+  );
 }
 
 /** Takes everything back; a payable that was paid stands in the way, and is named. */
@@ -286,6 +411,10 @@ export function undoAcceptance(context: Context, id: string | undefined): NfeJso
     takeBackCodes(context, note);
     const { entradaDataHoraAceiteRejeicao: _1, ...rest } = note;
     const eventos = rest.eventos?.filter(({ codigo }) => codigo !== STOCK_EVENT);
-    return keepNote(context, { ...rest, produtos: asSent(context, rest), eventos, situacao: "PENDENTE" }, { version: true });
+    return keepNote(
+      context,
+      { ...rest, produtos: asSent(context, rest), eventos, situacao: "PENDENTE" },
+      { version: true },
+    );
   });
 }

@@ -89,7 +89,14 @@ const NUMBERS = "gateway.SefazNumber";
 const WAITING = "gateway.SefazWaiting";
 const waitingFor = (document: string) => `sefaz-${document}`;
 
-export const EVENT = { cancel: "110111", correct: "110110", confirm: "210200", know: "210210", unknown: "210220", notCarriedOut: "210240" } as const;
+export const EVENT = {
+  cancel: "110111",
+  correct: "110110",
+  confirm: "210200",
+  know: "210210",
+  unknown: "210220",
+  notCarriedOut: "210240",
+} as const;
 
 const HOUR = 3_600_000;
 const DAY = 24 * HOUR;
@@ -99,9 +106,11 @@ const RECIPIENT_DAYS = 180;
 /** This customer of the samples has lost his registration. */
 export const DENIED_CUSTOMER = "11222333000181";
 
-const newProtocol = (key: string) => `1${key.slice(0, 2)}${new Date().getFullYear() % 100}${String(Date.now()).slice(-7)}${String(Math.floor(Math.random() * 1000)).padStart(3, "0")}`;
+const newProtocol = (key: string) =>
+  `1${key.slice(0, 2)}${new Date().getFullYear() % 100}${String(Date.now()).slice(-7)}${String(Math.floor(Math.random() * 1000)).padStart(3, "0")}`;
 
-export const knownNote = (store: Store, key: string): KnownNote | undefined => store.get(NOTES, "", key)?.data as KnownNote | undefined;
+export const knownNote = (store: Store, key: string): KnownNote | undefined =>
+  store.get(NOTES, "", key)?.data as KnownNote | undefined;
 
 export function remember(store: Store, note: KnownNote, xml?: string): void {
   store.put(NOTES, "", { id: note.key, data: { ...note } });
@@ -112,15 +121,19 @@ export function remember(store: Store, note: KnownNote, xml?: string): void {
 }
 
 /** The notes addressed to a company that it has not fetched yet. */
-export const waitingNotes = (store: Store, document: string): string[] => store.list(WAITING, waitingFor(document)).map(({ id }) => id);
+export const waitingNotes = (store: Store, document: string): string[] =>
+  store.list(WAITING, waitingFor(document)).map(({ id }) => id);
 export const fetched = (store: Store, document: string, key: string): void => {
   if (store.get(WAITING, waitingFor(document), key)) store.remove(WAITING, waitingFor(document), key);
 };
 
 const VOIDED = "gateway.SefazVoided";
-const voidedBy = (store: Store, issuer: string) => store.list(VOIDED, `sefaz-${issuer}`).map(({ data }) => data as unknown as NumberRange);
+const voidedBy = (store: Store, issuer: string) =>
+  store.list(VOIDED, `sefaz-${issuer}`).map(({ data }) => data as unknown as NumberRange);
 const isVoided = (store: Store, { issuer, model, series, from, to }: NumberRange): boolean =>
-  voidedBy(store, issuer).some((range) => range.model === model && range.series === series && range.from <= to && from <= range.to);
+  voidedBy(store, issuer).some(
+    (range) => range.model === model && range.series === series && range.from <= to && from <= range.to,
+  );
 
 type Refusal = Refused<Code>;
 const refuse = (refused: Code, detail?: string): Refusal => ({ refused, detail });
@@ -131,7 +144,8 @@ function itemFault(item: XmlRead, index: number, crt: string, isExit: boolean): 
   const cfop = textAt(item, "prod.CFOP");
   if (isExit && /^[123]/.test(cfop)) return refuse("518", place);
   if (!isExit && /^[567]/.test(cfop)) return refuse("519", place);
-  if (!/^\d{4}$/.test(cfop) || !textAt(item, "prod.xProd") || !(numberAt(item, "prod.qCom") > 0)) return refuse("225", place);
+  if (!/^\d{4}$/.test(cfop) || !textAt(item, "prod.xProd") || !(numberAt(item, "prod.qCom") > 0))
+    return refuse("225", place);
   if (!isKnownNcm(textAt(item, "prod.NCM"))) return refuse("778", place);
   const group = Object.values((at(item, "imposto.ICMS") as Record<string, XmlRead>) ?? {})[0];
   const isSimples = crt === "1" || crt === "4";
@@ -145,7 +159,18 @@ function itemFault(item: XmlRead, index: number, crt: string, isExit: boolean): 
 function moneyFault(note: XmlRead): Refusal | undefined {
   const total = at(note, "total.ICMSTot");
   const of = (name: string) => numberAt(total, name);
-  const expected = sum([of("vProd"), of("vST"), of("vFCPST"), of("vFrete"), of("vSeg"), of("vOutro"), of("vII"), of("vIPI"), -of("vDesc"), -of("vICMSDeson")]);
+  const expected = sum([
+    of("vProd"),
+    of("vST"),
+    of("vFCPST"),
+    of("vFrete"),
+    of("vSeg"),
+    of("vOutro"),
+    of("vII"),
+    of("vIPI"),
+    -of("vDesc"),
+    -of("vICMSDeson"),
+  ]);
   const items = sum(allAt(note, "det").map((item) => numberAt(item, "prod.vProd")));
   if (toCents(expected) !== toCents(of("vNF")) || toCents(items) !== toCents(of("vProd"))) return refuse("610");
   const paid = allAt(note, "pag.detPag");
@@ -188,7 +213,16 @@ function faultOf(store: Store, xml: string, note: XmlRead, key: string): Refusal
   if (other === key) return refuse("204");
   if (other) return refuse("539", `[chNFe:${other}]`);
   const number = numberAt(note, "ide.nNF");
-  if (isVoided(store, { issuer, model: textAt(note, "ide.mod"), series: numberAt(note, "ide.serie"), from: number, to: number })) return refuse("206");
+  if (
+    isVoided(store, {
+      issuer,
+      model: textAt(note, "ide.mod"),
+      series: numberAt(note, "ide.serie"),
+      from: number,
+      to: number,
+    })
+  )
+    return refuse("206");
   const isExit = textAt(note, "ide.tpNF") === "1";
   if (textAt(note, "ide.finNFe") === "4" && !allAt(note, "ide.NFref").length) return refuse("321");
   const items = allAt(note, "det");
@@ -217,7 +251,18 @@ export function judgeNote(xml: string, { store }: Context, receivedAt = new Date
     at: receivedAt,
     digest: /<DigestValue>([^<]+)/.exec(xml)?.[1],
   };
-  remember(store, { key, issuer: textAt(note, "emit.CNPJ"), recipient, cstat: verdict.cstat, protocol: verdict.protocol, at: verdict.at }, withProtocol(xml, key, verdict));
+  remember(
+    store,
+    {
+      key,
+      issuer: textAt(note, "emit.CNPJ"),
+      recipient,
+      cstat: verdict.cstat,
+      protocol: verdict.protocol,
+      at: verdict.at,
+    },
+    withProtocol(xml, key, verdict),
+  );
   return verdict;
 }
 
@@ -238,22 +283,37 @@ function judgeEvent(request: AuthorityRequest & { kind: "event" }, { store }: Co
   } else if (known.recipient !== onlyCpfCnpj(author)) return refuse("203");
   else if (age > RECIPIENT_DAYS * DAY) return refuse("596");
   else if (known.cstat === "101") return refuse("218");
-  return { cstat: "135", text: "Evento registrado e vinculado a NF-e", protocol: newProtocol(key), at: new Date().toISOString() };
+  return {
+    cstat: "135",
+    text: "Evento registrado e vinculado a NF-e",
+    protocol: newProtocol(key),
+    at: new Date().toISOString(),
+  };
 }
 
 function judgeVoiding({ state, ...range }: NumberRange & { state: string }, { store }: Context): Verdict | Refusal {
   const { issuer, model, series, from, to } = range;
   const place = issuer.padStart(14, "0") + model + String(series).padStart(3, "0");
-  for (let number = from; number <= to; number++) if (store.get(NUMBERS, "", place + String(number).padStart(9, "0"))) return refuse("241");
+  for (let number = from; number <= to; number++)
+    if (store.get(NUMBERS, "", place + String(number).padStart(9, "0"))) return refuse("241");
   if (isVoided(store, range)) return refuse("256");
   store.put(VOIDED, `sefaz-${issuer}`, { id: `${place}${from}-${to}`, data: { issuer, model, series, from, to } });
-  return { cstat: "102", text: "Inutilizacao de numero homologado", protocol: newProtocol(state), at: new Date().toISOString() };
+  return {
+    cstat: "102",
+    text: "Inutilizacao de numero homologado",
+    protocol: newProtocol(state),
+    at: new Date().toISOString(),
+  };
 }
 
 function judgeQuery(key: string, { store }: Context): Verdict | Refusal {
   const known = knownNote(store, key);
   if (!known) return refuse("217");
-  const texts: Record<string, string> = { "100": "Autorizado o uso da NF-e", "101": "Cancelamento de NF-e homologado", "302": "Uso Denegado" };
+  const texts: Record<string, string> = {
+    "100": "Autorizado o uso da NF-e",
+    "101": "Cancelamento de NF-e homologado",
+    "302": "Uso Denegado",
+  };
   return { cstat: known.cstat, text: texts[known.cstat], protocol: known.protocol, at: known.at };
 }
 
@@ -276,7 +336,14 @@ const decideAgain = (request: AuthorityRequest, _before: Verdict, context: Conte
 /** How long a note waits for its answer: longer than a busy authority takes, shorter than people wait. */
 const timeoutSeconds = 30;
 
-export const sefaz = defineCounterpart<AuthorityRequest, Verdict, Code>({ name: "sefaz", title: "SEFAZ: notas fiscais", refusals, decide, decideAgain, timeoutSeconds });
+export const sefaz = defineCounterpart<AuthorityRequest, Verdict, Code>({
+  name: "sefaz",
+  title: "SEFAZ: notas fiscais",
+  refusals,
+  decide,
+  decideAgain,
+  timeoutSeconds,
+});
 
 /** Stands in when the state's own service is out of order, and knows the same notes. */
 export const contingency = defineCounterpart<AuthorityRequest, Verdict, Code>({
@@ -295,4 +362,3 @@ export function withProtocol(xml: string, key: string, { cstat, text, protocol, 
     `<nProt>${protocol}</nProt>${digest ? `<digVal>${digest}</digVal>` : ""}<cStat>${cstat}</cStat><xMotivo>${text}</xMotivo></infProt></protNFe>`;
   return `<?xml version="1.0" encoding="UTF-8"?><nfeProc xmlns="http://www.portalfiscal.inf.br/nfe" versao="4.00">${xml}${answer}</nfeProc>`;
 }
-

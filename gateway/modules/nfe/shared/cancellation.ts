@@ -23,7 +23,8 @@ const HOUR = 3_600_000;
 
 /** Afterwards a return takes its place. */
 export const isTooLate = (note: NfeJson, now = Date.now()): boolean =>
-  note.situacao === "AUTORIZADA" && !(now - Date.parse(note.dataHoraAutorizacao ?? "") <= noteKind(note.tipo).cancelHours * HOUR);
+  note.situacao === "AUTORIZADA" &&
+  !(now - Date.parse(note.dataHoraAutorizacao ?? "") <= noteKind(note.tipo).cancelHours * HOUR);
 
 /** The authority wants 15 to 255 characters. */
 export function demandReason(reason = "", field = "motivo"): string {
@@ -46,7 +47,10 @@ const forget = ({ store }: Context, id: string): void => void (store.get(ASKED, 
 
 /** The cancellation gives everything back by itself. */
 beforeReturning(({ store }, note) => {
-  if (store.get(ASKED, "", note.id!)) throw invalid(`O cancelamento da ${labelOf(note)} ainda espera a resposta da SEFAZ. Tente novamente em alguns instantes.`);
+  if (store.get(ASKED, "", note.id!))
+    throw invalid(
+      `O cancelamento da ${labelOf(note)} ainda espera a resposta da SEFAZ. Tente novamente em alguns instantes.`,
+    );
 });
 
 function cancelled(context: Context, id: string, motivoCancelamento: string, verdict: Verdict): NfeJson {
@@ -54,19 +58,36 @@ function cancelled(context: Context, id: string, motivoCancelamento: string, ver
     forget(context, id);
     const note = notes(context).get(id);
     if (note.situacao === "CANCELADA") return note;
-    const event = noteEvent(context, EVENT.cancel, "Cancelamento", { protocolo: verdict.protocol, dataHoraEvento: verdict.at });
+    const event = noteEvent(context, EVENT.cancel, "Cancelamento", {
+      protocolo: verdict.protocol,
+      dataHoraEvento: verdict.at,
+    });
     // Meanwhile a return may have given back what this would give back again.
-    const undone = withoutSupplierCredit(context, withoutSurcharges(context, note, () => check(context, note)));
+    const undone = withoutSupplierCredit(
+      context,
+      withoutSurcharges(context, note, () => check(context, note)),
+    );
     const kept = keepNote(
       context,
       {
-        ...undone, situacao: "CANCELADA", motivoCancelamento, protocoloCancelamento: verdict.protocol, dataHoraCancelamento: verdict.at,
+        ...undone,
+        situacao: "CANCELADA",
+        motivoCancelamento,
+        protocoloCancelamento: verdict.protocol,
+        dataHoraCancelamento: verdict.at,
         eventos: [...(undone.eventos ?? []), event],
       },
       { version: true },
     );
     const signer = proofSigner(context);
-    if (signer) keepXml(context.store, context.orgId, "cancelled", kept.chave!, cancellationXml(kept, motivoCancelamento, issuerOf(context).cnpj, verdict, signer));
+    if (signer)
+      keepXml(
+        context.store,
+        context.orgId,
+        "cancelled",
+        kept.chave!,
+        cancellationXml(kept, motivoCancelamento, issuerOf(context).cnpj, verdict, signer),
+      );
     returnStock(context, kept);
     tellOrders(context, kept);
     return kept;
@@ -77,7 +98,8 @@ function cancelled(context: Context, id: string, motivoCancelamento: string, ver
 export async function cancelNote(context: Context, id: string, reason?: string): Promise<NfeJson> {
   const note = notes(context).get(id);
   if (note.situacao === "CANCELADA") return note;
-  if (note.situacao !== "AUTORIZADA") throw invalid(`A ${labelOf(note)} está ${note.situacao}. Só uma nota AUTORIZADA pode ser cancelada.`);
+  if (note.situacao !== "AUTORIZADA")
+    throw invalid(`A ${labelOf(note)} está ${note.situacao}. Só uma nota AUTORIZADA pode ser cancelada.`);
   const text = demandReason(reason, "motivoCancelamento");
   const key = `${EVENT.cancel} ${note.chave}`;
   try {
@@ -94,7 +116,9 @@ export async function cancelNote(context: Context, id: string, reason?: string):
     throw new Refusal(400, "REJECTED", `Rejeicao ${refused.code}: ${refused.text}`);
   } catch (error) {
     if (!(error instanceof NoAnswer)) throw error;
-    throw invalid("A SEFAZ não respondeu ao cancelamento. Tente novamente em alguns instantes: ele não é feito duas vezes.");
+    throw invalid(
+      "A SEFAZ não respondeu ao cancelamento. Tente novamente em alguns instantes: ele não é feito duas vezes.",
+    );
   }
 }
 

@@ -17,7 +17,15 @@ import type { Store } from "../../../core/store.ts";
 import { localTime } from "../../../core/xml.ts";
 import type { Signer } from "../../settings/shared/certificate.ts";
 import { signerOf } from "../../settings/shared/installedCertificate.ts";
-import { contingency, EVENT, judgeNote, sefaz, withProtocol, type AuthorityRequest, type Verdict } from "./authority.ts";
+import {
+  contingency,
+  EVENT,
+  judgeNote,
+  sefaz,
+  withProtocol,
+  type AuthorityRequest,
+  type Verdict,
+} from "./authority.ts";
 import { faultsOf } from "../checks.ts";
 import { noteElement } from "../document.ts";
 import { issuerOf, type Issuer } from "./issuer.ts";
@@ -42,15 +50,20 @@ const LEFT_BEHIND = "gateway.NfeLeftBehind";
 
 const UNUSED = "gateway.NfeUnusedNumber";
 
-const served = (note: NfeJson): Counterpart<AuthorityRequest, Verdict> => (note.formaEmissao === "6" ? contingency : sefaz);
+const served = (note: NfeJson): Counterpart<AuthorityRequest, Verdict> =>
+  note.formaEmissao === "6" ? contingency : sefaz;
 
 /** The QR code on consumer notes, made with the company's security code. */
 function supplement(note: NfeJson, { csc, cscId }: Issuer, digest: string): string {
   const id = String(Number(cscId) || 1);
   const day = localTime(note.dataHoraEmissao!).slice(8, 10);
-  const offline = note.formaEmissao === "9" ? [day, Number(note.total ?? 0).toFixed(2), Buffer.from(digest).toString("hex")] : [];
+  const offline =
+    note.formaEmissao === "9" ? [day, Number(note.total ?? 0).toFixed(2), Buffer.from(digest).toString("hex")] : [];
   const parts = [note.chave, "2", "2", ...offline, id].join("|");
-  const hash = createHash("sha1").update(parts + csc).digest("hex").toUpperCase();
+  const hash = createHash("sha1")
+    .update(parts + csc)
+    .digest("hex")
+    .toUpperCase();
   const page = publicAddress("/consulta-nfce");
   return `<infNFeSupl><qrCode><![CDATA[${page}?p=${parts}|${hash}]]></qrCode><urlChave>${page}</urlChave></infNFeSupl>`;
 }
@@ -58,7 +71,9 @@ function supplement(note: NfeJson, { csc, cscId }: Issuer, digest: string): stri
 export function signedXml(note: NfeJson, issuer: Issuer, signer: Signer): string {
   const element = noteElement(note, issuer);
   const signature = signatureOf(element, `NFe${note.chave}`, signer);
-  const extra = noteKind(note.tipo).isConsumerNote ? supplement(note, issuer, /<DigestValue>([^<]+)/.exec(signature)![1]) : "";
+  const extra = noteKind(note.tipo).isConsumerNote
+    ? supplement(note, issuer, /<DigestValue>([^<]+)/.exec(signature)![1])
+    : "";
   // The namespace stands once, at the root.
   return `<NFe xmlns="http://www.portalfiscal.inf.br/nfe">${element.replace(/ xmlns="[^"]+"/, "")}${extra}${signature}</NFe>`;
 }
@@ -69,16 +84,28 @@ const secretCode = (number: number): string => {
 };
 
 /** Offline notes are in the customer's hands: mended after a rejection, one keeps the key and the time that he has on paper. */
-const printed = ({ chave = "", dataHoraEmissao }: NfeJson) => (chave[34] === "9" ? { code: chave.slice(35, 43), dataHoraEmissao } : undefined);
+const printed = ({ chave = "", dataHoraEmissao }: NfeJson) =>
+  chave[34] === "9" ? { code: chave.slice(35, 43), dataHoraEmissao } : undefined;
 
 /** A sale's note names the instalments that are still to come; some may have fallen due while it waited. */
 const billedLater = ({ origens = [], duplicatas = [] }: NfeJson, issued: string) =>
-  origens.length ? duplicatas.filter(({ vencimento }) => vencimento && dayOf(vencimento) > dayOf(issued)).map((row, index) => ({ ...row, numero: String(index + 1) })) : duplicatas;
+  origens.length
+    ? duplicatas
+        .filter(({ vencimento }) => vencimento && dayOf(vencimento) > dayOf(issued))
+        .map((row, index) => ({ ...row, numero: String(index + 1) }))
+    : duplicatas;
 
 /** Gives the note its number, key and document. A number that it has stays its own. */
-function prepare(context: Context, note: NfeJson, issuer: Issuer, signer: Signer, at = new Date().toISOString()): NfeJson {
+function prepare(
+  context: Context,
+  note: NfeJson,
+  issuer: Issuer,
+  signer: Signer,
+  at = new Date().toISOString(),
+): NfeJson {
   const dataHoraEmissao = printed(note)?.dataHoraEmissao ?? at;
-  const numero = Number(note.numero) || nextNumber(context, note.tipo as OwnNote, Number(note.serie ?? 0), issuer.config.dfe);
+  const numero =
+    Number(note.numero) || nextNumber(context, note.tipo as OwnNote, Number(note.serie ?? 0), issuer.config.dfe);
   const dated = computed(context, { ...note, numero, dataHoraEmissao, duplicatas: billedLater(note, dataHoraEmissao) });
   const chave = makeAccessKey({
     ufCode: issuer.cidadeCodigo.slice(0, 2),
@@ -90,10 +117,20 @@ function prepare(context: Context, note: NfeJson, issuer: Issuer, signer: Signer
     emissionType: Number(note.formaEmissao || 1),
     code: printed(note)?.code ?? secretCode(numero),
   });
-  const ready: NfeJson = { ...dated, duplicatas: billedWithSurcharges(dated), chave, situacao: "PENDENTE", formaEmissaoDescricao: emissionForms[note.formaEmissao || "1"] };
+  const ready: NfeJson = {
+    ...dated,
+    duplicatas: billedWithSurcharges(dated),
+    chave,
+    situacao: "PENDENTE",
+    formaEmissaoDescricao: emissionForms[note.formaEmissao || "1"],
+  };
   keepXml(context.store, context.orgId, "sent", chave, signedXml(ready, issuer, signer));
   context.store.put(UNANSWERED, "", { id: ready.id!, data: { orgId: context.orgId } });
-  return keepNote(context, { ...ready, urlDanfe: note.urlDanfe || publicAddress(publicPath(context, [ready.id!])) }, { version: true });
+  return keepNote(
+    context,
+    { ...ready, urlDanfe: note.urlDanfe || publicAddress(publicPath(context, [ready.id!])) },
+    { version: true },
+  );
 }
 
 type Start = { note: NfeJson; isNew: boolean; faults?: undefined } | { faults: string[] };
@@ -111,13 +148,27 @@ function start(context: Context, id: string): Start {
     const { dataHoraEmissao } = printed(stored) ?? {};
     const tried = (pessoa = stored.pessoa) => {
       const note = computed(context, { ...stored, dataHoraEmissao, pessoa, produtos });
-      return { note, faults: [...cancelledSales(context, note), ...faultsOf(note, issuer, Boolean(signer)), ...returnFaults(context, note), ...stockFaults(context, note), ...taxFaults(context, note, issuer)] };
+      return {
+        note,
+        faults: [
+          ...cancelledSales(context, note),
+          ...faultsOf(note, issuer, Boolean(signer)),
+          ...returnFaults(context, note),
+          ...stockFaults(context, note),
+          ...taxFaults(context, note, issuer),
+        ],
+      };
     };
     let { note, faults } = tried(stored.rejeicoes?.length ? completedRecipient(context, stored) : undefined);
     if (faults.length) ({ note, faults } = tried(completedRecipient(context, stored)));
     if (!faults.length) return { note: prepare(context, note, issuer, signer!), isNew: true };
     const rejeicoes = faults.map((fault) => rejection("", fault));
-    const kept = keepNote(context, { ...note, dataHoraEmissao: stored.dataHoraEmissao, situacao: note.numero ? note.situacao : "INCONSISTENTE", rejeicoes });
+    const kept = keepNote(context, {
+      ...note,
+      dataHoraEmissao: stored.dataHoraEmissao,
+      situacao: note.numero ? note.situacao : "INCONSISTENTE",
+      rejeicoes,
+    });
     tellOrders(context, kept);
     return { faults };
   });
@@ -130,11 +181,20 @@ function authorised(context: Context, note: NfeJson, verdict: Verdict): NfeJson 
   const { store, orgId } = context;
   const chave = note.chave!;
   keepXml(store, orgId, "authorised", chave, withProtocol(readXmlFile(store, orgId, "sent", chave), chave, verdict));
-  return { ...withSupplierCredit(context, withSurcharges(context, withStockMoved(context, note))), situacao: "AUTORIZADA", protocolo: verdict.protocol, dataHoraAutorizacao: verdict.at, rejeicoes: [] };
+  return {
+    ...withSupplierCredit(context, withSurcharges(context, withStockMoved(context, note))),
+    situacao: "AUTORIZADA",
+    protocolo: verdict.protocol,
+    dataHoraAutorizacao: verdict.at,
+    rejeicoes: [],
+  };
 }
 
 /** Refusals that no correction helps against: the number is gone. */
-const lostNumbers: Record<string, string> = { "206": "já está inutilizado na SEFAZ", "539": "já é de outra nota na SEFAZ" };
+const lostNumbers: Record<string, string> = {
+  "206": "já está inutilizado na SEFAZ",
+  "539": "já é de outra nota na SEFAZ",
+};
 
 /** A rejected note keeps its number for the next try, unless that is gone: then it gets the next free one. */
 function rejected(context: Context, note: NfeJson, { code, text }: Objection): NfeJson {
@@ -143,7 +203,12 @@ function rejected(context: Context, note: NfeJson, { code, text }: Objection): N
   if (!fate) return { ...note, situacao: "REJEITADA", rejeicoes };
   const { tipo = "", serie = 0, numero = 0 } = note;
   takenElsewhere(context, tipo, serie, numero);
-  rejeicoes.push(rejection("", `O número ${numero} da série ${serie} ${fate}. Autorize de novo: a nota recebe o próximo número livre.`));
+  rejeicoes.push(
+    rejection(
+      "",
+      `O número ${numero} da série ${serie} ${fate}. Autorize de novo: a nota recebe o próximo número livre.`,
+    ),
+  );
   return { ...note, situacao: "REJEITADA", numero: 0, chave: "", rejeicoes };
 }
 
@@ -157,7 +222,12 @@ function settle(context: Context, id: string, chave: string, { answer, refused }
       ? rejected(context, note, refused)
       : answer.cstat === "100"
         ? authorised(context, note, answer)
-        : { ...note, situacao: "DENEGADA", protocolo: answer.protocol, rejeicoes: [rejection(answer.cstat, answer.text)] };
+        : {
+            ...note,
+            situacao: "DENEGADA",
+            protocolo: answer.protocol,
+            rejeicoes: [rejection(answer.cstat, answer.text)],
+          };
     const kept = keepNote(context, next, { version: true });
     tellOrders(context, kept);
     return kept;
@@ -170,7 +240,12 @@ async function send(context: Context, note: NfeJson): Promise<NfeJson> {
   const decision = await served(note).ask(context, chave, { kind: "note", xml });
   // It knows the note: an earlier answer was lost.
   const isKnown = decision.refused?.code === "204";
-  return settle(context, note.id!, chave, isKnown ? await served(note).ask(context, `consulta ${chave}`, { kind: "query", key: chave }) : decision);
+  return settle(
+    context,
+    note.id!,
+    chave,
+    isKnown ? await served(note).ask(context, `consulta ${chave}`, { kind: "query", key: chave }) : decision,
+  );
 }
 
 /** A note whose answer is missing: what was decided counts; only one that never arrived is sent again, unchanged. */
@@ -182,7 +257,12 @@ async function pursue(context: Context, note: NfeJson): Promise<NfeJson> {
 const reason = "Serviço da SEFAZ sem resposta";
 
 /** The same sale under another form of emission. */
-function switchTo(context: Context, id: string, formaEmissao: "6" | "9", { keepsNumber }: { keepsNumber: boolean }): NfeJson {
+function switchTo(
+  context: Context,
+  id: string,
+  formaEmissao: "6" | "9",
+  { keepsNumber }: { keepsNumber: boolean },
+): NfeJson {
   return context.transaction(() => {
     const note = notes(context).get(id);
     const { numero, serie, chave } = note;
@@ -220,7 +300,13 @@ function waiting(context: Context, note: NfeJson): NfeJson {
 
 async function issue(context: Context, id: string): Promise<NfeJson> {
   const begun = start(context, id);
-  if (begun.faults) throw new Refusal(400, "INCONSISTENT", begun.faults[0], begun.faults.map((fault) => ({ reason: fault })));
+  if (begun.faults)
+    throw new Refusal(
+      400,
+      "INCONSISTENT",
+      begun.faults[0],
+      begun.faults.map((fault) => ({ reason: fault })),
+    );
   const { note, isNew } = begun;
   if (note.situacao !== "PENDENTE") return note;
   // Offline notes are in the customer's hands; they are sent by themselves.
@@ -238,7 +324,12 @@ export const issueSample = (context: Context, note: NfeJson, at: string): NfeJso
   context.transaction(() => {
     const sent = prepare(context, note, issuerOf(context), signerOf(context)!, at);
     const verdict = judgeNote(readXmlFile(context.store, context.orgId, "sent", sent.chave!), context, at);
-    return settle(context, sent.id!, sent.chave!, "refused" in verdict ? { refused: { code: verdict.refused, text: verdict.detail ?? "" } } : { answer: verdict });
+    return settle(
+      context,
+      sent.id!,
+      sent.chave!,
+      "refused" in verdict ? { refused: { code: verdict.refused, text: verdict.detail ?? "" } } : { answer: verdict },
+    );
   });
 
 const running = new Map<string, Promise<NfeJson>>();
@@ -260,7 +351,8 @@ function alone(context: Context, id: string, work: () => Promise<NfeJson>): Prom
 export async function issueNote(context: Context, id: string): Promise<NfeJson> {
   const note = await alone(context, id, () => issue(context, id));
   if (note.situacao === "REJEITADA") throw rejectedError(note);
-  if (note.situacao === "CANCELADA" || note.situacao === "INUTILIZADA") throw invalid(`A ${labelOf(note)} está ${note.situacao}.`);
+  if (note.situacao === "CANCELADA" || note.situacao === "INUTILIZADA")
+    throw invalid(`A ${labelOf(note)} está ${note.situacao}.`);
   return note;
 }
 
@@ -268,13 +360,20 @@ export async function issueNote(context: Context, id: string): Promise<NfeJson> 
 function wayOut({ produtos = [] }: NfeJson, message: string): string {
   const position = Number(/\[nItem:(\d+)\]/.exec(message)?.[1]);
   const item = produtos[position - 1];
-  return item ? `O item ${position} é "${item.produtoNomeNfe}". Corrija o cadastro do produto, ou o item na nota, e emita de novo.` : "";
+  return item
+    ? `O item ${position} é "${item.produtoNomeNfe}". Corrija o cadastro do produto, ou o item na nota, e emita de novo.`
+    : "";
 }
 
 function rejectedError(note: NfeJson): Refusal {
   const messages = (note.rejeicoes ?? []).map(({ mensagem = "" }) => mensagem);
   const [first = "Rejeicao"] = messages;
-  return new Refusal(400, "REJECTED", first, [...messages, wayOut(note, first)].filter(Boolean).map((reason) => ({ reason })));
+  return new Refusal(
+    400,
+    "REJECTED",
+    first,
+    [...messages, wayOut(note, first)].filter(Boolean).map((reason) => ({ reason })),
+  );
 }
 
 /** Asks how a note without an answer stands; others come back as they are. */
@@ -289,10 +388,15 @@ function tellReplacement(context: Context, chave: string, descricao: string): vo
   const { serie, number } = partsOf(chave);
   const match = { tipo: "nfce", contingenciaNfeSerieVinculada: serie, contingenciaNfeNumeroVinculada: number } as const;
   const note = notes(context).first({ match });
-  if (note) keepNote(context, { ...note, eventos: [...(note.eventos ?? []), noteEvent(context, "CONTINGENCIA", descricao)] });
+  if (note)
+    keepNote(context, { ...note, eventos: [...(note.eventos ?? []), noteEvent(context, "CONTINGENCIA", descricao)] });
 }
 
-export const partsOf = (chave: string) => ({ model: chave.slice(20, 22), serie: Number(chave.slice(22, 25)), number: Number(chave.slice(25, 34)) });
+export const partsOf = (chave: string) => ({
+  model: chave.slice(20, 22),
+  serie: Number(chave.slice(22, 25)),
+  number: Number(chave.slice(25, 34)),
+});
 
 /** A consumer note that went on under another number must not stand beside it. */
 async function clearLeftBehind(context: Context, chave: string): Promise<void> {
@@ -300,7 +404,13 @@ async function clearLeftBehind(context: Context, chave: string): Promise<void> {
   const label = `A NFC-e ${partsOf(chave).number}`;
   let outcome = `${label} ficou sem resposta e não foi autorizada. O número dela está sem uso e precisa ser inutilizado.`;
   if (decision?.answer?.cstat === "100") {
-    const request = { kind: "event", type: EVENT.cancel, key: chave, reason: "Emitida em contingencia com outro numero", author: issuerOf(context).cnpj } as const;
+    const request = {
+      kind: "event",
+      type: EVENT.cancel,
+      key: chave,
+      reason: "Emitida em contingencia com outro numero",
+      author: issuerOf(context).cnpj,
+    } as const;
     const { refused } = await sefaz.askOnce(context, `${EVENT.cancel} ${chave}`, () => request);
     const isCancelled = !refused || refused.code === "218";
     outcome = isCancelled
@@ -316,7 +426,8 @@ async function clearLeftBehind(context: Context, chave: string): Promise<void> {
 
 /** Asks about all numbers that were left behind; those that still get no answer wait for the next time. */
 export async function clearNumbers(store: Store): Promise<void> {
-  for (const { id, data } of store.list(LEFT_BEHIND, "")) await quietly(() => clearLeftBehind(new Context(store, { orgId: String(data.orgId) }), id));
+  for (const { id, data } of store.list(LEFT_BEHIND, ""))
+    await quietly(() => clearLeftBehind(new Context(store, { orgId: String(data.orgId) }), id));
 }
 
 /** Access keys whose numbers no note carries and that are still to be voided. */
@@ -333,6 +444,7 @@ export async function quietly(work: () => Promise<unknown>): Promise<void> {
 }
 
 everyMinute(async (store) => {
-  for (const { id, data } of store.list(UNANSWERED, "")) await quietly(() => followUp(new Context(store, { orgId: String(data.orgId) }), id));
+  for (const { id, data } of store.list(UNANSWERED, ""))
+    await quietly(() => followUp(new Context(store, { orgId: String(data.orgId) }), id));
   await clearNumbers(store);
 });

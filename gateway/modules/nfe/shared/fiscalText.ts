@@ -1,7 +1,18 @@
 /** Text as official layouts take it: one line of plain characters, without blanks at its ends. */
 
 /** What word processors and phones put in place of the characters of a keyboard. */
-const plain: Record<string, string> = { "–": "-", "—": "-", "−": "-", "‘": "'", "’": "'", "“": '"', "”": '"', "…": "...", "•": "-", "€": "EUR" };
+const plain: Record<string, string> = {
+  "–": "-",
+  "—": "-",
+  "−": "-",
+  "‘": "'",
+  "’": "'",
+  "“": '"',
+  "”": '"',
+  "…": "...",
+  "•": "-",
+  "€": "EUR",
+};
 
 export const fiscalText = (value: string | undefined, length = 60): string | undefined =>
   (value ?? "")

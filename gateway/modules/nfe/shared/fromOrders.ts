@@ -45,7 +45,12 @@ function lotsOf(context: Context, order: PedidoJson, line: PedidoProdutoJson): I
 }
 
 /** A composed product as the company's settings want it on notes. */
-function itemsOf(line: PedidoProdutoJson, mode: number, rastro: ItemRastroJson[], hidesReadings: boolean): NfeProdutoJson[] {
+function itemsOf(
+  line: PedidoProdutoJson,
+  mode: number,
+  rastro: ItemRastroJson[],
+  hidesReadings: boolean,
+): NfeProdutoJson[] {
   const discount = sum([line.descontoValor, line.descontoRateado]);
   // As the register had them when the goods were sold.
   const codes = { ncm: line.ncm?.replace(/\D/g, "").slice(0, 8) ?? "", codigoAnp: line.codigoAnp ?? "" };
@@ -64,23 +69,46 @@ function itemsOf(line: PedidoProdutoJson, mode: number, rastro: ItemRastroJson[]
     valorUnitario: line.valorUnitario,
     descontoValor: discount,
     // The buyer proves by it which unit is under warranty.
-    obs: [!hidesReadings && descricaoDoBico({ ...line, postoFrentistaNome: "" }), measuresText(line), unitsText(line.serial?.serialNumbers), line.obs].filter(Boolean).join(". ").slice(0, 500),
+    obs: [
+      !hidesReadings && descricaoDoBico({ ...line, postoFrentistaNome: "" }),
+      measuresText(line),
+      unitsText(line.serial?.serialNumbers),
+      line.obs,
+    ]
+      .filter(Boolean)
+      .join(". ")
+      .slice(0, 500),
     rastro,
     // The authority wants both readings or none: fuel that was sold by hand has none.
-    ...(!hidesReadings && ehItemDaPista(line) && Number(line.postoEncerranteFinal) > 0 && {
-      encerrante: { numBico: line.postoNumBico, numBomba: line.postoNumBomba, numTanque: line.postoNumTanque, inicial: line.postoEncerranteInicial, final: line.postoEncerranteFinal },
-    }),
+    ...(!hidesReadings &&
+      ehItemDaPista(line) &&
+      Number(line.postoEncerranteFinal) > 0 && {
+        encerrante: {
+          numBico: line.postoNumBico,
+          numBomba: line.postoNumBomba,
+          numTanque: line.postoNumTanque,
+          inicial: line.postoEncerranteInicial,
+          final: line.postoEncerranteFinal,
+        },
+      }),
     ...(Number(line.acrescimoValor) > 0 && { outrasDespesasManual: true, valorOutrasDespesas: line.acrescimoValor }),
   };
   const parts = line.composto ? (line.composicao ?? []).filter((part) => part.produtoId || part.itemId) : [];
   if (!parts.length || mode === PRODUCT_ONLY) return [own];
   if (mode !== PARTS_ONLY) {
-    const names = parts.map((part) => `${Number(part.quantidade).toLocaleString("pt-BR")} ${part.un ?? ""} ${part.nome ?? ""}`.replace(/ +/g, " ").trim());
+    const names = parts.map((part) =>
+      `${Number(part.quantidade).toLocaleString("pt-BR")} ${part.un ?? ""} ${part.nome ?? ""}`
+        .replace(/ +/g, " ")
+        .trim(),
+    );
     return [{ ...own, obs: [own.obs, `Composição: ${names.join(", ")}`].filter(Boolean).join(". ").slice(0, 500) }];
   }
   // The parts share what the customer pays for the whole.
   const total = toCents(line.valorSubtotal);
-  const values = share(total, parts.map((part) => part.valorTotal || part.total || Number(part.valorUnitario) * Number(part.quantidade)));
+  const values = share(
+    total,
+    parts.map((part) => part.valorTotal || part.total || Number(part.valorUnitario) * Number(part.quantidade)),
+  );
   const discounts = share(toCents(discount), values.map(fromCents));
   return parts.map((part, index) => {
     const quantidade = round(Number(part.quantidade) * Number(line.quantidade), 4);
@@ -102,12 +130,19 @@ function itemsOf(line: PedidoProdutoJson, mode: number, rastro: ItemRastroJson[]
 function buyerOf(context: Context, { pessoa = {} }: PedidoJson, pessoaId = ""): NfePessoaJson {
   const id = pessoaId || pessoa.id;
   const person = id ? context.records(PersonSchema).find(id) : undefined;
-  const known: NfePessoaJson = person ? { ...recipientFrom(person, pessoa.endUf), revenda: Boolean(person.resale) } : {};
+  const known: NfePessoaJson = person
+    ? { ...recipientFrom(person, pessoa.endUf), revenda: Boolean(person.resale) }
+    : {};
   if (pessoaId && pessoaId !== pessoa.id) return known;
   const place: NfePessoaJson = pessoa.endEndereco
     ? {
-        endCep: pessoa.endCep, endEndereco: pessoa.endEndereco.slice(0, 60), endNumero: pessoa.endNumero, endBairro: pessoa.endBairro?.slice(0, 60),
-        endCidade: pessoa.endCidade?.slice(0, 60), endCidadeCod: pessoa.endCidadeCodigo, endUf: pessoa.endUf,
+        endCep: pessoa.endCep,
+        endEndereco: pessoa.endEndereco.slice(0, 60),
+        endNumero: pessoa.endNumero,
+        endBairro: pessoa.endBairro?.slice(0, 60),
+        endCidade: pessoa.endCidade?.slice(0, 60),
+        endCidadeCod: pessoa.endCidadeCodigo,
+        endUf: pessoa.endUf,
       }
     : {};
   const ie = pessoa.ie || known.ie || "";
@@ -131,7 +166,8 @@ export function isServiceProduct(context: Context, { produtoId = "", ncm }: Pedi
 }
 
 /** Lent and hired things stay the company's own: no sale, and no tax on one. */
-const isSold = (context: Context, line: PedidoProdutoJson): boolean => !line.comodato && !line.locacao && Number(line.quantidade) > 0 && !isServiceProduct(context, line);
+const isSold = (context: Context, line: PedidoProdutoJson): boolean =>
+  !line.comodato && !line.locacao && Number(line.quantidade) > 0 && !isServiceProduct(context, line);
 
 type Part = { payment: PedidoPagamentoJson; cents: number };
 
@@ -140,7 +176,9 @@ function forGoods(context: Context, order: PedidoJson): Part[] {
   const { produtos = [], servicos, pagamentos = [], acrescimoValor, valorFrete } = order;
   const hasMore = servicos?.length || produtos.some((line) => line.locacao || isServiceProduct(context, line));
   const living = pagamentos.filter(({ situacao }) => situacao !== "CANCELADO" && situacao !== "FALHA");
-  const goods = produtos.filter((line) => isSold(context, line)).flatMap(({ valorTotal, descontoRateado }) => [valorTotal, -Number(descontoRateado ?? 0)]);
+  const goods = produtos
+    .filter((line) => isSold(context, line))
+    .flatMap(({ valorTotal, descontoRateado }) => [valorTotal, -Number(descontoRateado ?? 0)]);
   let left = toCents(sum([...goods, acrescimoValor, valorFrete]));
   return [...living.filter(isEffective), ...living.filter((payment) => !isEffective(payment))].flatMap((payment) => {
     const cents = hasMore ? Math.min(left, toCents(payment.valorPago)) : toCents(payment.valorPago);
@@ -153,26 +191,47 @@ const paymentsOf = (parts: Part[]): NfePagamentoJson[] =>
   parts
     .filter(({ payment }) => isEffective(payment))
     .map(({ payment, cents }) => {
-      const { formaPagamentoId, formaPagamentoNome, tipoPagamento, cartaoRedeAdquirenteCnpj, cartaoCodigoAutorizacao } = payment;
-      return { id: newId(), formaPagamentoId, formaPagamentoNome, tipoPagamento, valor: fromCents(cents), adquirenteCnpj: cartaoRedeAdquirenteCnpj, autorizacao: cartaoCodigoAutorizacao };
+      const { formaPagamentoId, formaPagamentoNome, tipoPagamento, cartaoRedeAdquirenteCnpj, cartaoCodigoAutorizacao } =
+        payment;
+      return {
+        id: newId(),
+        formaPagamentoId,
+        formaPagamentoNome,
+        tipoPagamento,
+        valor: fromCents(cents),
+        adquirenteCnpj: cartaoRedeAdquirenteCnpj,
+        autorizacao: cartaoCodigoAutorizacao,
+      };
     });
 
 /** Instalments that are still to come, with what they hold of the goods. One that is due today counts as paid at sight. */
 function instalmentsOf(parts: Part[]): NfeDuplicataJson[] {
   const instalments = parts.flatMap(({ payment: { tipoPagamento, parcelas = [] }, cents }) => {
-    const shares = share(cents, parcelas.map(({ valor }) => valor));
-    return isOnCredit(tipoPagamento) ? parcelas.map(({ vencimento = "" }, index) => ({ vencimento, cents: shares[index]! })) : [];
+    const shares = share(
+      cents,
+      parcelas.map(({ valor }) => valor),
+    );
+    return isOnCredit(tipoPagamento)
+      ? parcelas.map(({ vencimento = "" }, index) => ({ vencimento, cents: shares[index]! }))
+      : [];
   });
   // Sales that are billed together are paid together.
-  const byDay = Map.groupBy(instalments.filter(({ vencimento, cents }) => cents && vencimento && dayOf(vencimento) > today()), ({ vencimento }) => dayOf(vencimento));
+  const byDay = Map.groupBy(
+    instalments.filter(({ vencimento, cents }) => cents && vencimento && dayOf(vencimento) > today()),
+    ({ vencimento }) => dayOf(vencimento),
+  );
   return [...byDay.values()].map((due, index) => ({
-    id: newId(), numero: String(index + 1), vencimento: due[0]!.vencimento, valor: fromCents(due.reduce((total, { cents }) => total + cents, 0)),
+    id: newId(),
+    numero: String(index + 1),
+    vencimento: due[0]!.vencimento,
+    valor: fromCents(due.reduce((total, { cents }) => total + cents, 0)),
   }));
 }
 
 export function demandOneCustomer(sales: readonly PedidoJson[]): void {
   const customers = new Set(sales.map(({ pessoa }) => onlyCpfCnpj(pessoa?.cpfCnpj) || pessoa?.id || pessoa?.nome));
-  if (customers.size > 1) throw invalid("Os pedidos escolhidos são de clientes diferentes. Gere uma nota para cada cliente.", "ids");
+  if (customers.size > 1)
+    throw invalid("Os pedidos escolhidos são de clientes diferentes. Gere uma nota para cada cliente.", "ids");
 }
 
 type Content = Required<Pick<NfeJson, "produtos" | "valorFrete" | "valorOutrasDespesas" | "pagamentos" | "duplicatas">>;
@@ -189,14 +248,26 @@ function contentOf(context: Context, sales: readonly PedidoJson[], tipo?: string
   const hidesAll = Boolean(salesSettings(context).omiteEncerranteNfe);
   const sold = sales.flatMap((order) => {
     const hidesReadings = hidesAll || Boolean(order.postoSemEncerranteNota);
-    return (order.produtos ?? []).flatMap((line) => (isSold(context, line) ? { ...line, lots: lotsOf(context, order, line), hidesReadings } : []));
+    return (order.produtos ?? []).flatMap((line) =>
+      isSold(context, line) ? { ...line, lots: lotsOf(context, order, line), hidesReadings } : [],
+    );
   });
   const extra = sum(sales.flatMap((order) => [order.acrescimoValor, Math.max(0, proportional(order))]));
-  const less = share(toCents(-sum(sales.map((order) => Math.min(0, proportional(order))))), sold.map(({ valorTotal }) => valorTotal));
+  const less = share(
+    toCents(-sum(sales.map((order) => Math.min(0, proportional(order))))),
+    sold.map(({ valorTotal }) => valorTotal),
+  );
   const valorFrete = sum(sales.map((order) => order.valorFrete));
   const payments = sales.flatMap((order) => forGoods(context, order));
-  const shares = share(toCents(extra), sold.map(({ valorTotal }) => valorTotal));
-  const lines = sold.map((line, index) => ({ ...line, acrescimoValor: sum([line.acrescimoValor, fromCents(shares[index])]), descontoValor: sum([line.descontoValor, fromCents(less[index])]) }));
+  const shares = share(
+    toCents(extra),
+    sold.map(({ valorTotal }) => valorTotal),
+  );
+  const lines = sold.map((line, index) => ({
+    ...line,
+    acrescimoValor: sum([line.acrescimoValor, fromCents(shares[index])]),
+    descontoValor: sum([line.descontoValor, fromCents(less[index])]),
+  }));
   return {
     produtos: lines.flatMap(({ lots, hidesReadings, ...line }) => itemsOf(line, mode, lots, hidesReadings)),
     valorFrete,
@@ -220,19 +291,30 @@ export function noteFromOrders(context: Context, { ids, tipo, pessoaId, serie }:
   return context.transaction(() => {
     const sales = ids.map((id) => orders(context).get(id));
     if (!sales.length) throw invalid("Escolha os pedidos da nota.", "ids");
-    const known = sales.map((order) => (tipo === "nfe" ? order.nfeId : order.nfceId)).flatMap((id) => (id ? (notes(context).find(id) ?? []) : []));
+    const known = sales
+      .map((order) => (tipo === "nfe" ? order.nfeId : order.nfceId))
+      .flatMap((id) => (id ? (notes(context).find(id) ?? []) : []));
     const living = known.find(({ situacao = "" }) => !replaced.has(situacao));
     if (living) {
       const missing = sales.find(({ id }) => !living.origens?.includes(orderOrigin(id!)));
-      if (missing) throw invalid(`Um dos pedidos já tem uma nota, sem ${documentLabel(missing)}. Gere as notas em separado.`, "ids");
+      if (missing)
+        throw invalid(
+          `Um dos pedidos já tem uma nota, sem ${documentLabel(missing)}. Gere as notas em separado.`,
+          "ids",
+        );
       return living;
     }
     for (const order of sales) {
-      if (order.situacao === "CANCELADO" || documentType(order.tipo).isOffer) throw invalid(`${documentLabel(order)} não pode gerar uma nota.`, "ids");
+      if (order.situacao === "CANCELADO" || documentType(order.tipo).isOffer)
+        throw invalid(`${documentLabel(order)} não pode gerar uma nota.`, "ids");
     }
     if (!pessoaId) demandOneCustomer(sales);
     const content = contentOf(context, sales, tipo);
-    if (!content.produtos.length) throw invalid("Não há produtos vendidos para a nota. Serviços vão na NFS-e; locação e comodato não são venda.", "ids");
+    if (!content.produtos.length)
+      throw invalid(
+        "Não há produtos vendidos para a nota. Serviços vão na NFS-e; locação e comodato não são venda.",
+        "ids",
+      );
     const [first] = sales;
     const delivery = first.delivery;
     const note = makeNote(context, tipo, {
@@ -267,29 +349,43 @@ export function readdressNotes(context: Context, order: PedidoJson, before: Pedi
     const note = id ? notes(context).find(id) : undefined;
     if (!note || !mayChange(note) || note.origens?.length !== 1) continue;
     const old = buyerOf(context, before);
-    if ((note.pessoa?.cpfCnpj ?? "") !== (old.cpfCnpj ?? "") || (note.pessoa?.nome ?? "") !== (old.nome ?? "")) continue;
+    if ((note.pessoa?.cpfCnpj ?? "") !== (old.cpfCnpj ?? "") || (note.pessoa?.nome ?? "") !== (old.nome ?? ""))
+      continue;
     keepNote(context, computed(context, { ...note, pessoa: buyerOf(context, order) }));
   }
 }
 
 const isSame = (one: unknown, other: unknown): boolean => {
-  const [a, b] = [one, other].map((value) => JSON.stringify(value, (name, inner) => (name === "id" ? undefined : inner)));
+  const [a, b] = [one, other].map((value) =>
+    JSON.stringify(value, (name, inner) => (name === "id" ? undefined : inner)),
+  );
   return a === b;
 };
 
 const goodsOf = ({ produtos = [] }: PedidoJson): string[] =>
-  produtos.map(({ id, produtoId, variationProductId = "", quantidade, valorUnitario }) => [id, produtoId, variationProductId, Number(quantidade ?? 0), Number(valorUnitario ?? 0)].join()).sort();
+  produtos
+    .map(({ id, produtoId, variationProductId = "", quantidade, valorUnitario }) =>
+      [id, produtoId, variationProductId, Number(quantidade ?? 0), Number(valorUnitario ?? 0)].join(),
+    )
+    .sort();
 
 const withoutLots = (items: readonly NfeProdutoJson[]): NfeProdutoJson[] => items.map(({ rastro: _, ...item }) => item);
 
 /** The note with what has changed in its sales. What somebody typed into it about everything else stays. */
 function followed(context: Context, note: NfeJson, was: Content, is: Content): NfeJson {
   const { produtos = [] } = note;
-  const itemsFor = (items: readonly NfeProdutoJson[], line = "") => items.filter(({ vendaItemId = "" }) => vendaItemId === line);
+  const itemsFor = (items: readonly NfeProdutoJson[], line = "") =>
+    items.filter(({ vendaItemId = "" }) => vendaItemId === line);
   const lines = [...new Set(is.produtos.map(({ vendaItemId }) => vendaItemId))];
-  const changed = Object.fromEntries(Object.entries(is).filter(([name, value]) => !isSame(was[name as keyof Content], value)));
+  const changed = Object.fromEntries(
+    Object.entries(is).filter(([name, value]) => !isSame(was[name as keyof Content], value)),
+  );
   const sold = lines.flatMap((line) => {
-    const [own, old, fresh] = [produtos, was.produtos, is.produtos].map((items) => itemsFor(items, line)) as [NfeProdutoJson[], NfeProdutoJson[], NfeProdutoJson[]];
+    const [own, old, fresh] = [produtos, was.produtos, is.produtos].map((items) => itemsFor(items, line)) as [
+      NfeProdutoJson[],
+      NfeProdutoJson[],
+      NfeProdutoJson[],
+    ];
     if (isSame(old, fresh)) return own;
     if (!isSame(withoutLots(old), withoutLots(fresh))) return fresh.map((item) => completed(context, item));
     return own.map((item, index) => ({ ...item, rastro: fresh[index]?.rastro ?? item.rastro }));
@@ -305,10 +401,19 @@ export function updateNotes(context: Context, order: PedidoJson, before: PedidoJ
   const open = [order.nfeId, order.nfceId].flatMap((id) => {
     const note = id ? notes(context).find(id) : undefined;
     if (!note?.produtos?.some(({ vendaItemId }) => vendaItemId)) return [];
-    const contentWith = (sale: PedidoJson) => contentOf(context, ordersOf(note).map((one) => (one === sale.id ? sale : orders(context).get(one))), note.tipo);
+    const contentWith = (sale: PedidoJson) =>
+      contentOf(
+        context,
+        ordersOf(note).map((one) => (one === sale.id ? sale : orders(context).get(one))),
+        note.tipo,
+      );
     if (mayChange(note)) return { id: note.id!, was: contentWith(before), contentWith };
     if (replaced.has(note.situacao!) || isSame(goodsOf(before), goodsOf(order))) return [];
-    throw new Refusal(409, "NOTA_VALIDA", `Os produtos não podem mais mudar: ${documentLabel(order)} tem a ${labelOf(note)} emitida. Cancele a nota antes.`);
+    throw new Refusal(
+      409,
+      "NOTA_VALIDA",
+      `Os produtos não podem mais mudar: ${documentLabel(order)} tem a ${labelOf(note)} emitida. Cancele a nota antes.`,
+    );
   });
   return () => {
     for (const { id, was, contentWith } of open) {
@@ -321,8 +426,12 @@ export function updateNotes(context: Context, order: PedidoJson, before: PedidoJ
 const ONLY_MADE = 2;
 
 /** Makes the note and sends it, unless it is only to be made. A rejection is refused with its text; the note stays. */
-export async function issueFromOrders(context: Context, request: SalesNote & { apenasGerar?: boolean }): Promise<NfeJson> {
+export async function issueFromOrders(
+  context: Context,
+  request: SalesNote & { apenasGerar?: boolean },
+): Promise<NfeJson> {
   const note = noteFromOrders(context, request);
-  const isOnlyMade = request.apenasGerar || (request.tipo === "nfe" && issuerOf(context).config.dfe?.tipoGeracaoNfe === ONLY_MADE);
+  const isOnlyMade =
+    request.apenasGerar || (request.tipo === "nfe" && issuerOf(context).config.dfe?.tipoGeracaoNfe === ONLY_MADE);
   return isOnlyMade ? note : issueNote(context, note.id!);
 }

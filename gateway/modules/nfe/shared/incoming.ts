@@ -28,11 +28,24 @@ function supplierId(context: Context, issuer: NfePessoaJson, mayCreate: boolean)
   if (known || !mayCreate) return known?.id ?? "";
   const { nome: name, cpfCnpj, ie, telefone: phone, email } = issuer;
   return people.create({
-    name, cpfCnpj, status: "PERSON_STATUS_ACTIVE", ident: ie, tags: joinTags(["vendor"], []),
-    address: [{
-      id: "1", zipCode: issuer.endCep, address: issuer.endEndereco, number: issuer.endNumero, neighborhood: issuer.endBairro,
-      city: issuer.endCidade, cityCode: issuer.endCidadeCod, state: issuer.endUf, stateIdent: ie,
-    }],
+    name,
+    cpfCnpj,
+    status: "PERSON_STATUS_ACTIVE",
+    ident: ie,
+    tags: joinTags(["vendor"], []),
+    address: [
+      {
+        id: "1",
+        zipCode: issuer.endCep,
+        address: issuer.endEndereco,
+        number: issuer.endNumero,
+        neighborhood: issuer.endBairro,
+        city: issuer.endCidade,
+        cityCode: issuer.endCidadeCod,
+        state: issuer.endUf,
+        stateIdent: ie,
+      },
+    ],
     ...((phone || email) && { contacts: [{ id: "1", name, phone, email }] }),
   }).id!;
 }
@@ -44,7 +57,12 @@ export function saleTaxes(context: Context, product: ProdutoJson): NfeProdutoJso
   return { custoIcmsAliquota, custoIpiAliquota: Number(profile?.ipiAliquota ?? 0) };
 }
 
-export const linkedTo = (context: Context, item: NfeProdutoJson, product: ProdutoJson, linkedBy: string): NfeProdutoJson => ({
+export const linkedTo = (
+  context: Context,
+  item: NfeProdutoJson,
+  product: ProdutoJson,
+  linkedBy: string,
+): NfeProdutoJson => ({
   ...item,
   ...saleTaxes(context, product),
   produtoId: product.id,
@@ -71,25 +89,42 @@ function linkedByBarcode(context: Context, item: NfeProdutoJson): NfeProdutoJson
 }
 
 /** Companies of one owner call their goods by the same codes. */
-const isOwnBranch = (context: Context, cpfCnpj: string): boolean => cpfCnpj.length === 14 && cpfCnpj.slice(0, 8) === issuerOf(context).cnpj.slice(0, 8);
+const isOwnBranch = (context: Context, cpfCnpj: string): boolean =>
+  cpfCnpj.length === 14 && cpfCnpj.slice(0, 8) === issuerOf(context).cnpj.slice(0, 8);
 
 /**
  * The product as which the supplier last sent such an item: under his code for it, else under its barcode. Either may stand
  * for all sizes of a shirt: only the same name tells the variation, else a person does.
  */
-function linkedBefore(context: Context, notesBefore: readonly NfeJson[], item: NfeProdutoJson): NfeProdutoJson | undefined {
+function linkedBefore(
+  context: Context,
+  notesBefore: readonly NfeJson[],
+  item: NfeProdutoJson,
+): NfeProdutoJson | undefined {
   const products = context.records(ProdutoSchema);
   const lastWith = (member: "codigo" | "codigoEan") =>
-    notesBefore.map(({ produtos = [] }) => produtos.filter((one) => one.produtoId && item[member] && one[member] === item[member])).find((found) => found.length);
+    notesBefore
+      .map(({ produtos = [] }) =>
+        produtos.filter((one) => one.produtoId && item[member] && one[member] === item[member]),
+      )
+      .find((found) => found.length);
   const alike = lastWith("codigo") ?? lastWith("codigoEan") ?? [];
   const named = alike.filter(({ produtoNomeNfe }) => produtoNomeNfe === item.produtoNomeNfe);
   const [before, ...others] = [...Map.groupBy(named.length ? named : alike, goodsOf).values()].map(([first]) => first!);
   const known = before && products.find(before.produtoId!);
   if (!known) return undefined;
-  const families = alike.map(({ variationProductId, produtoId = "" }) => products.find(variationProductId || produtoId)?.variation?.parentId);
+  const families = alike.map(
+    ({ variationProductId, produtoId = "" }) => products.find(variationProductId || produtoId)?.variation?.parentId,
+  );
   if (!others.length && (named.length || !families[0])) {
     const { conversaoFator, conversaoUn, variationProductId, produtoNome } = before;
-    return { ...linkedTo(context, item, known, "Vinculado como na nota anterior"), conversaoFator, conversaoUn, variationProductId, produtoNome };
+    return {
+      ...linkedTo(context, item, known, "Vinculado como na nota anterior"),
+      conversaoFator,
+      conversaoUn,
+      variationProductId,
+      produtoNome,
+    };
   }
   const parent = families.every((family) => family === families[0]) ? products.find(families[0] ?? "") : undefined;
   return parent && linkedTo(context, item, parent, "Vinculado como na nota anterior");
@@ -97,15 +132,23 @@ function linkedBefore(context: Context, notesBefore: readonly NfeJson[], item: N
 
 /** Links items as the last notes of the supplier were linked, else by their barcodes, or by the code that a branch gives them. */
 function linker(context: Context, cpfCnpj = ""): (item: NfeProdutoJson) => NfeProdutoJson {
-  const earlier = notes(context).list({ match: { tipo: "nfeentrada", situacao: "ACEITA", "pessoa.cpfCnpj": cpfCnpj }, limit: 20 });
+  const earlier = notes(context).list({
+    match: { tipo: "nfeentrada", situacao: "ACEITA", "pessoa.cpfCnpj": cpfCnpj },
+    limit: 20,
+  });
   const products = context.records(ProdutoSchema);
   const isBranch = isOwnBranch(context, onlyCpfCnpj(cpfCnpj));
   return (item) => {
     const before = linkedBefore(context, earlier, item);
     if (before) return before;
     const linked = linkedByBarcode(context, item);
-    const [same] = isBranch && !linked.produtoId && item.codigo ? products.list({ match: { codigoProduto: item.codigo, situacao: "ATIVO" }, limit: 1 }) : [];
-    return same && !same.variation?.parentId ? linkedTo(context, item, same, "Vinculado pelo código da filial") : linked;
+    const [same] =
+      isBranch && !linked.produtoId && item.codigo
+        ? products.list({ match: { codigoProduto: item.codigo, situacao: "ATIVO" }, limit: 1 })
+        : [];
+    return same && !same.variation?.parentId
+      ? linkedTo(context, item, same, "Vinculado pelo código da filial")
+      : linked;
   };
 }
 
@@ -117,24 +160,41 @@ export function linkMissing(context: Context, note: NfeJson): NfeJson {
   const linked = produtos.map((item) => {
     const next = item.produtoId ? item : link(item);
     // Units that somebody has typed already stay.
-    return next !== item && Number(item.conversaoFator) ? { ...next, conversaoFator: item.conversaoFator, conversaoUn: item.conversaoUn } : next;
+    return next !== item && Number(item.conversaoFator)
+      ? { ...next, conversaoFator: item.conversaoFator, conversaoUn: item.conversaoUn }
+      : next;
   });
-  return linked.some((item, index) => item !== produtos[index]) ? keepNote(context, { ...note, produtos: linked }) : note;
+  return linked.some((item, index) => item !== produtos[index])
+    ? keepNote(context, { ...note, produtos: linked })
+    : note;
 }
 
-function findIncoming(context: Context, { chave, numero, serie }: NfeJson, { cpfCnpj = "", id }: NfePessoaJson): NfeJson | undefined {
+function findIncoming(
+  context: Context,
+  { chave, numero, serie }: NfeJson,
+  { cpfCnpj = "", id }: NfePessoaJson,
+): NfeJson | undefined {
   const find = (match: object) => notes(context).first({ match: { tipo: "nfeentrada", ...match } });
   // Suppliers without a CNPJ are told apart by their record: each of them numbers his own notes.
   const byNumber = { numero, "pessoa.cpfCnpj": cpfCnpj, ...(!cpfCnpj && id && { "pessoa.id": id }) };
-  return (chave ? find({ chave }) : undefined) ?? (serie ? find({ ...byNumber, serie }) : undefined) ?? find({ ...byNumber, entradaSemXml: true });
+  return (
+    (chave ? find({ chave }) : undefined) ??
+    (serie ? find({ ...byNumber, serie }) : undefined) ??
+    find({ ...byNumber, entradaSemXml: true })
+  );
 }
 
 /** Takes in a note by its XML. One that is there already comes back as it stands. */
-export function receiveNote(context: Context, xml: string, { createsPerson = true } = {}): { note: NfeJson; isNew: boolean } {
+export function receiveNote(
+  context: Context,
+  xml: string,
+  { createsPerson = true } = {},
+): { note: NfeJson; isNew: boolean } {
   const { note, issuer, recipient, model } = readNote(xml);
   const own = issuerOf(context).cnpj;
   if (model !== "55") throw invalid("Só NF-e (modelo 55) entra como nota de fornecedor.");
-  if (onlyCpfCnpj(recipient.cpfCnpj) !== own) throw invalid("Esta nota não foi emitida para a empresa. O CNPJ do destinatário é outro.");
+  if (onlyCpfCnpj(recipient.cpfCnpj) !== own)
+    throw invalid("Esta nota não foi emitida para a empresa. O CNPJ do destinatário é outro.");
   return context.transaction(() => {
     const { store, orgId } = context;
     const chave = note.chave!;
@@ -145,7 +205,10 @@ export function receiveNote(context: Context, xml: string, { createsPerson = tru
     if (known && known.situacao !== "PENDENTE") {
       // Accepted by what had arrived: goods and payables stay as they are.
       const { serie, protocolo, dataHoraAutorizacao } = note;
-      return { note: keepNote(context, { ...known, chave, serie, protocolo, dataHoraAutorizacao, entradaSemXml: false }), isNew: false };
+      return {
+        note: keepNote(context, { ...known, chave, serie, protocolo, dataHoraAutorizacao, entradaSemXml: false }),
+        isNew: false,
+      };
     }
     const link = linker(context, issuer.cpfCnpj);
     const { id: userId, name: userName = "Sistema" } = context.caller.user ?? {};
@@ -165,7 +228,10 @@ export function receiveNote(context: Context, xml: string, { createsPerson = tru
 }
 
 /** What is known of a note by the goods that came with it. */
-export type ArrivedNote = Pick<NfeJson, "chave" | "numero" | "pessoa" | "produtos" | "valorFrete" | "valorSeguro" | "valorOutrasDespesas" | "descontoValor">;
+export type ArrivedNote = Pick<
+  NfeJson,
+  "chave" | "numero" | "pessoa" | "produtos" | "valorFrete" | "valorSeguro" | "valorOutrasDespesas" | "descontoValor"
+>;
 
 /**
  * The note of goods that have arrived: as it came in, as the authority has it, or made from the goods. The XML takes the
@@ -179,15 +245,26 @@ export function expectNote(context: Context, arrived: ArrivedNote): NfeJson {
     if (xml) return receiveNote(context, xml).note;
     if (known && !(known.entradaSemXml && known.situacao === "PENDENTE")) return known;
     const { id: userId, name: userName = "Sistema" } = context.caller.user ?? {};
-    const added = (member: "valorFrete" | "valorSeguro" | "valorOutrasDespesas" | "descontoValor") => sum([known?.[member], arrived[member]]);
+    const added = (member: "valorFrete" | "valorSeguro" | "valorOutrasDespesas" | "descontoValor") =>
+      sum([known?.[member], arrived[member]]);
     const note = withTotals(
       withAmounts({
-        tipo: "nfeentrada", tipoOperacao: "s", finalidadeEmissao: "nor", naturezaOperacao: "", situacao: "PENDENTE", entradaSemXml: true, userId, userName,
+        tipo: "nfeentrada",
+        tipoOperacao: "s",
+        finalidadeEmissao: "nor",
+        naturezaOperacao: "",
+        situacao: "PENDENTE",
+        entradaSemXml: true,
+        userId,
+        userName,
         dataHoraEmissao: new Date().toISOString(),
         ...known,
         ...(known ? { chave: known.chave || chave } : arrived),
         produtos: [...(known?.produtos ?? []), ...(arrived.produtos ?? [])],
-        valorFrete: added("valorFrete"), valorSeguro: added("valorSeguro"), valorOutrasDespesas: added("valorOutrasDespesas"), descontoValor: added("descontoValor"),
+        valorFrete: added("valorFrete"),
+        valorSeguro: added("valorSeguro"),
+        valorOutrasDespesas: added("valorOutrasDespesas"),
+        descontoValor: added("descontoValor"),
       }),
     );
     return known ? keepNote(context, note, { version: true }) : notes(context).create(note);

@@ -5,7 +5,8 @@ import { nomeArquivoPorChave } from "../../../../src/modules/reports/shared/file
 import type { Context } from "../../../core/context.ts";
 import { readXmlFile } from "./xmlFiles.ts";
 
-export const danfeName = ({ chave, tipo, numero }: NfeJson): string => nomeArquivoPorChave(chave, fileLabel(tipo)) || `${fileLabel(tipo)}-${numero || "rascunho"}`;
+export const danfeName = ({ chave, tipo, numero }: NfeJson): string =>
+  nomeArquivoPorChave(chave, fileLabel(tipo)) || `${fileLabel(tipo)}-${numero || "rascunho"}`;
 
 export const xmlOf = ({ store, orgId }: Context, { chave = "", tipo }: NfeJson): string =>
   readXmlFile(store, orgId, noteKind(tipo).isIncoming ? "received" : "authorised", chave);

@@ -17,7 +17,8 @@ const open = new Set(["DIGITADA", "INCONSISTENTE", "REJEITADA"]);
 
 export const isIncoming = (note: NfeJson): boolean => noteKind(note.tipo).isIncoming;
 
-export const mayChange = (note: NfeJson): boolean => (isIncoming(note) ? note.situacao === "PENDENTE" : open.has(note.situacao ?? ""));
+export const mayChange = (note: NfeJson): boolean =>
+  isIncoming(note) ? note.situacao === "PENDENTE" : open.has(note.situacao ?? "");
 
 export function demandOpen(note: NfeJson): void {
   if (mayChange(note)) return;
@@ -42,16 +43,34 @@ export const keepNote = (context: Context, note: NfeJson, { version = false } = 
   notes(context).update(note.id!, note, { version });
 
 /** Changes a note that may still change, and stores it computed. */
-export const changeNote = (context: Context, id: string | undefined, tipo: TipoDocumento, change: (note: NfeJson) => NfeJson): NfeJson =>
+export const changeNote = (
+  context: Context,
+  id: string | undefined,
+  tipo: TipoDocumento,
+  change: (note: NfeJson) => NfeJson,
+): NfeJson =>
   context.transaction(() => {
     const note = noteOf(context, id, tipo);
     demandOpen(note);
     return keepNote(context, computed(context, change(note)));
   });
 
-export function noteEvent(context: Context, codigo: string, descricao: string, more: NfeEventoJson = {}): NfeEventoJson {
+export function noteEvent(
+  context: Context,
+  codigo: string,
+  descricao: string,
+  more: NfeEventoJson = {},
+): NfeEventoJson {
   const now = new Date().toISOString();
-  return { id: newId(), codigo, descricao, createdAt: now, dataHoraEvento: now, userName: context.caller.user?.name ?? "Sistema", ...more };
+  return {
+    id: newId(),
+    codigo,
+    descricao,
+    createdAt: now,
+    dataHoraEvento: now,
+    userName: context.caller.user?.name ?? "Sistema",
+    ...more,
+  };
 }
 
 /** What the authority has decided stays, even where a step that follows from it is refused: the note tells of that. */
@@ -87,7 +106,8 @@ function usual(context: Context, tipo: OwnNote): NfeJson {
   };
 }
 
-const withIds = <T extends { id?: string }>(rows: readonly T[] = []): T[] => rows.map((row) => (row.id ? row : { ...row, id: newId() }));
+const withIds = <T extends { id?: string }>(rows: readonly T[] = []): T[] =>
+  rows.map((row) => (row.id ? row : { ...row, id: newId() }));
 
 /** What makes up a note, from whoever makes one. State, number, key and totals are not among it. */
 export type NoteDraft = Omit<NfeJson, "id" | "tipo" | "situacao" | "numero" | "chave">;

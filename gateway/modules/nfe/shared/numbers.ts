@@ -15,7 +15,10 @@ const seriesKey = (tipo: string, serie: number) => `${tipo}-${serie}`;
 /** Those of a series, without order. */
 export function numbersElsewhere({ store, orgId: own }: Context, tipo: string, serie: number, orgId = own): number[] {
   // `numero` is the last one, from when no others were kept.
-  const { numero = 0, numeros = [numero] } = (store.get(TAKEN, orgId, seriesKey(tipo, serie))?.data ?? {}) as { numero?: number; numeros?: number[] };
+  const { numero = 0, numeros = [numero] } = (store.get(TAKEN, orgId, seriesKey(tipo, serie))?.data ?? {}) as {
+    numero?: number;
+    numeros?: number[];
+  };
   return numeros;
 }
 
@@ -25,9 +28,20 @@ export function takenElsewhere(context: Context, tipo: string, serie: number, nu
 }
 
 /** The next free number after the last one of a series: that of the settings, where it is ahead of what was issued. */
-function after(last: number, context: Context, tipo: OwnNote, serie: number, dfe: Settings = {}, orgId = context.orgId): number {
+function after(
+  last: number,
+  context: Context,
+  tipo: OwnNote,
+  serie: number,
+  dfe: Settings = {},
+  orgId = context.orgId,
+): number {
   const { seriePadrao, proximoNumero } = dfe[settingsOf[tipo]] ?? {};
-  return Math.max(last + 1, Math.max(...numbersElsewhere(context, tipo, serie, orgId)) + 1, serie === Number(seriePadrao || 1) ? Number(proximoNumero ?? 0) : 0);
+  return Math.max(
+    last + 1,
+    Math.max(...numbersElsewhere(context, tipo, serie, orgId)) + 1,
+    serie === Number(seriePadrao || 1) ? Number(proximoNumero ?? 0) : 0,
+  );
 }
 
 /** Draws the number of a note that is about to be sent. */
@@ -36,7 +50,13 @@ export const nextNumber = (context: Context, tipo: OwnNote, serie: number, dfe?:
 
 /** The number that the next note of a series gets. */
 export const comingNumber = (context: Context, tipo: OwnNote, serie: number): number =>
-  after(context.records(NfeSchema).lastNumber("numero", { tipo, serie }), context, tipo, serie, context.records(ConfigSchema).find(context.orgId)?.dfe);
+  after(
+    context.records(NfeSchema).lastNumber("numero", { tipo, serie }),
+    context,
+    tipo,
+    serie,
+    context.records(ConfigSchema).find(context.orgId)?.dfe,
+  );
 
 /** The settings as people read them: with the numbers that really come next. */
 export function withNextNumbers(context: Context, dfe: Settings, orgId = context.orgId): Settings {
@@ -44,17 +64,38 @@ export function withNextNumbers(context: Context, dfe: Settings, orgId = context
     const settings = dfe[settingsOf[tipo]];
     if (!settings) return settings;
     const serie = Number(settings.seriePadrao || 1);
-    return { ...settings, proximoNumero: after(context.records(NfeSchema, orgId).lastNumber("numero", { tipo, serie }), context, tipo, serie, dfe, orgId) };
+    return {
+      ...settings,
+      proximoNumero: after(
+        context.records(NfeSchema, orgId).lastNumber("numero", { tipo, serie }),
+        context,
+        tipo,
+        serie,
+        dfe,
+        orgId,
+      ),
+    };
   };
   return { ...dfe, nfeConfig: shown("nfe"), nfceConfig: shown("nfce") };
 }
 
 /** Another series begins with its own numbers, unless one was typed along with it. */
 export function forOtherSeries(next: Settings, before: Settings): Settings {
-  const changed = <Member extends "nfeConfig" | "nfceConfig" | "nfseConfig" | "cteConfig" | "mdfeConfig">(member: Member): Settings[Member] => {
+  const changed = <Member extends "nfeConfig" | "nfceConfig" | "nfseConfig" | "cteConfig" | "mdfeConfig">(
+    member: Member,
+  ): Settings[Member] => {
     const [now, old] = [next[member], before[member]] as Pick<ConfigNfceJson, "seriePadrao" | "proximoNumero">[];
     const isOther = now && Number(now.seriePadrao || 1) !== Number(old?.seriePadrao || 1);
-    return (isOther && Number(now.proximoNumero ?? 0) === Number(old?.proximoNumero ?? 0) ? { ...now, proximoNumero: 1 } : now) as Settings[Member];
+    return (
+      isOther && Number(now.proximoNumero ?? 0) === Number(old?.proximoNumero ?? 0) ? { ...now, proximoNumero: 1 } : now
+    ) as Settings[Member];
   };
-  return { ...next, nfeConfig: changed("nfeConfig"), nfceConfig: changed("nfceConfig"), nfseConfig: changed("nfseConfig"), cteConfig: changed("cteConfig"), mdfeConfig: changed("mdfeConfig") };
+  return {
+    ...next,
+    nfeConfig: changed("nfeConfig"),
+    nfceConfig: changed("nfceConfig"),
+    nfseConfig: changed("nfseConfig"),
+    cteConfig: changed("cteConfig"),
+    mdfeConfig: changed("mdfeConfig"),
+  };
 }

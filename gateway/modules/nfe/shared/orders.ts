@@ -9,7 +9,8 @@ import { orders, storeOrder, tellPages, withEvent } from "../../orders/shared/or
 
 const ORDER = "pedido:";
 export const orderOrigin = (id: string): string => `${ORDER}${id}`;
-export const ordersOf = ({ origens = [] }: { origens?: string[] }): string[] => origens.filter((origin) => origin.startsWith(ORDER)).map((origin) => origin.slice(ORDER.length));
+export const ordersOf = ({ origens = [] }: { origens?: string[] }): string[] =>
+  origens.filter((origin) => origin.startsWith(ORDER)).map((origin) => origin.slice(ORDER.length));
 
 /** An authorised note keeps its key in the order after it was cancelled, so that people find it. */
 const hasKey = ({ situacao }: NfeJson) => situacao === "AUTORIZADA" || situacao === "CANCELADA";
@@ -18,8 +19,24 @@ function membersOf(note: NfeJson): PedidoJson {
   const chave = hasKey(note) ? note.chave : "";
   const { id, situacao, numero, serie, urlDanfe, formaEmissao } = note;
   return noteKind(note.tipo).isConsumerNote
-    ? { nfceId: id, nfceSituacao: situacao, nfceNumero: numero, nfceSerie: serie, nfceChave: chave, nfceUrlDanfe: urlDanfe, nfceFormaEmissao: formaEmissao }
-    : { nfeId: id, nfeSituacao: situacao, nfeNumero: numero, nfeSerie: serie, nfeChave: chave, nfeUrlDanfe: urlDanfe, nfeFormaEmissao: formaEmissao };
+    ? {
+        nfceId: id,
+        nfceSituacao: situacao,
+        nfceNumero: numero,
+        nfceSerie: serie,
+        nfceChave: chave,
+        nfceUrlDanfe: urlDanfe,
+        nfceFormaEmissao: formaEmissao,
+      }
+    : {
+        nfeId: id,
+        nfeSituacao: situacao,
+        nfeNumero: numero,
+        nfeSerie: serie,
+        nfeChave: chave,
+        nfeUrlDanfe: urlDanfe,
+        nfeFormaEmissao: formaEmissao,
+      };
 }
 
 const ends: Record<string, string> = { CANCELADO: "foi cancelado", "USADO EM MESCLAGEM": "foi usado em uma mesclagem" };
@@ -46,13 +63,22 @@ function storeTold(context: Context, changed: PedidoJson, before: PedidoJson): P
  * Writes how a fiscal document stands into the sales that it was made from: `change` says what of them, `news` what their
  * history should tell, if anything.
  */
-export function storeInOrders(context: Context, ids: readonly string[], change: (order: PedidoJson) => PedidoJson, news: (order: PedidoJson) => string | undefined): void {
+export function storeInOrders(
+  context: Context,
+  ids: readonly string[],
+  change: (order: PedidoJson) => PedidoJson,
+  news: (order: PedidoJson) => string | undefined,
+): void {
   for (const id of ids) {
     const before = orders(context).find(id);
     if (!before) continue;
     const text = news(before);
     const changed = change(before);
-    const stored = storeTold(context, text ? withEvent(context, changed, "PEDIDO_EVENT_TYPE_FISCAL_NOTE", text) : changed, before);
+    const stored = storeTold(
+      context,
+      text ? withEvent(context, changed, "PEDIDO_EVENT_TYPE_FISCAL_NOTE", text) : changed,
+      before,
+    );
     context.afterwards(() => tellPages(context, stored));
   }
 }
@@ -68,6 +94,7 @@ export function tellOrders(context: Context, note: NfeJson): void {
     context,
     ordersOf(note),
     (order) => ({ ...order, ...members, dfe: { ...order.dfe, [kind]: own } }),
-    (order) => (situacao === "AUTORIZADA" && order[`${kind}Situacao`] !== situacao ? `${nome} ${numero} autorizada` : undefined),
+    (order) =>
+      situacao === "AUTORIZADA" && order[`${kind}Situacao`] !== situacao ? `${nome} ${numero} autorizada` : undefined,
   );
 }

@@ -21,7 +21,10 @@ const isReturnable = (note: NfeJson) => note.situacao === (isIncoming(note) ? "A
 export const returnsOf = (context: Context, { chave }: NfeJson): NfeJson[] =>
   chave
     ? notes(context)
-        .list({ match: { tipo: "nfe", finalidadeEmissao: "dev" }, conditions: [{ fieldName: "referencias[*].chave", operator: "EQUALS", value: chave }] })
+        .list({
+          match: { tipo: "nfe", finalidadeEmissao: "dev" },
+          conditions: [{ fieldName: "referencias[*].chave", operator: "EQUALS", value: chave }],
+        })
         .filter(({ situacao = "" }) => !gone.has(situacao))
     : [];
 
@@ -31,22 +34,30 @@ const unitsEach = ({ un, conversaoUn, conversaoFator }: NfeProdutoJson, back?: s
 
 /** How much of an item these ones give back, in its own unit. */
 const backOf = (source: NfeProdutoJson, items: readonly NfeProdutoJson[] = []): number =>
-  items.filter(({ referenciaId }) => referenciaId === source.id).reduce((sum, { un, quantidade }) => sum + Number(quantidade) / unitsEach(source, un), 0);
+  items
+    .filter(({ referenciaId }) => referenciaId === source.id)
+    .reduce((sum, { un, quantidade }) => sum + Number(quantidade) / unitsEach(source, un), 0);
 
 /** What can still go back of each item, in the unit of its note. */
 export function leftOf(context: Context, note: NfeJson, returns = returnsOf(context, note)): Map<string, number> {
   const returned = returns.flatMap(({ produtos = [] }) => produtos);
-  return new Map((note.produtos ?? []).map((source) => [source.id!, round(Number(source.quantidade) - backOf(source, returned), 4)]));
+  return new Map(
+    (note.produtos ?? []).map((source) => [source.id!, round(Number(source.quantidade) - backOf(source, returned), 4)]),
+  );
 }
 
 /** What a return has moved would come back a second time. */
 export function demandNoReturn(context: Context, note: NfeJson): void {
   const [back] = returnsOf(context, note);
-  if (back) throw invalid(`A ${labelOf(note)} tem uma devolução (${labelOf(back)}, ${back.situacao}). ${back.numero ? "Cancele" : "Exclua"} a devolução antes.`);
+  if (back)
+    throw invalid(
+      `A ${labelOf(note)} tem uma devolução (${labelOf(back)}, ${back.situacao}). ${back.numero ? "Cancele" : "Exclua"} a devolução antes.`,
+    );
 }
 
 const unreturnable = (note: NfeJson): string => `A ${labelOf(note)} está ${note.situacao} e não pode ser devolvida.`;
-const tooMuch = ({ produtoNomeNfe, un }: NfeProdutoJson, most: number, unit = un): string => `De "${produtoNomeNfe}" restam ${most.toLocaleString("pt-BR")} ${unit} para devolver.`;
+const tooMuch = ({ produtoNomeNfe, un }: NfeProdutoJson, most: number, unit = un): string =>
+  `De "${produtoNomeNfe}" restam ${most.toLocaleString("pt-BR")} ${unit} para devolver.`;
 
 /** Why a return can't go out: it may be a copy of another one, or say more than when it was made. */
 export function returnFaults(context: Context, note: NfeJson): string[] {
@@ -56,8 +67,14 @@ export function returnFaults(context: Context, note: NfeJson): string[] {
   return sources.flatMap((source) => {
     const items = (source.produtos ?? []).filter((item) => backOf(item, produtos));
     if (items.length && !isReturnable(source)) return [unreturnable(source)];
-    const left = leftOf(context, source, returnsOf(context, source).filter((other) => other.id !== note.id && !mayChange(other)));
-    return items.filter((item) => round(left.get(item.id!)! - backOf(item, produtos), 3) < 0).map((item) => tooMuch(item, left.get(item.id!)!));
+    const left = leftOf(
+      context,
+      source,
+      returnsOf(context, source).filter((other) => other.id !== note.id && !mayChange(other)),
+    );
+    return items
+      .filter((item) => round(left.get(item.id!)! - backOf(item, produtos), 3) < 0)
+      .map((item) => tooMuch(item, left.get(item.id!)!));
   });
 }
 
@@ -66,7 +83,9 @@ function returnCfop(cfop = "", toSupplier: boolean): string {
   const isSubstituted = /^.(40\d|65\d)$/.test(cfop);
   // Sold as an own product, or bought to make something of it.
   const isIndustry = (toSupplier ? /^[123](101|116|120|401)$/ : /^.(101|103|105|109|401)$/).test(cfop);
-  const direction: Record<string, string> = toSupplier ? { "1": "5", "2": "6", "3": "7" } : { "5": "1", "6": "2", "7": "3" };
+  const direction: Record<string, string> = toSupplier
+    ? { "1": "5", "2": "6", "3": "7" }
+    : { "5": "1", "6": "2", "7": "3" };
   const first = direction[cfop[0] ?? ""] ?? cfop[0] ?? (toSupplier ? "5" : "1");
   if (isSubstituted) return `${first}${isIndustry ? "410" : "411"}`;
   return `${first}${isIndustry ? "201" : "202"}`;
@@ -78,7 +97,9 @@ function inProportion<T>(value: T, part: number): T {
   return Object.fromEntries(
     Object.entries(value).map(([name, inner]) => [
       name,
-      typeof inner === "number" && /valor|tributo|quantidade/i.test(name) ? round(inner * part, 2) : inProportion(inner, part),
+      typeof inner === "number" && /valor|tributo|quantidade/i.test(name)
+        ? round(inner * part, 2)
+        : inProportion(inner, part),
     ]),
   ) as T;
 }
@@ -86,11 +107,18 @@ function inProportion<T>(value: T, part: number): T {
 /** ICMS is charged for those who sell the goods on, and none by the issuer himself. */
 const onlySubstituted = new Set(["30", "201", "202", "203"]);
 
-/** The note's situation in the words of the company's regime of today: what was withheld, or is charged for others alone, stays so. All else is "others", which bears the same taxes. */
+/**
+ * The note's situation in the words of the company's regime of today: what was withheld, or is charged for others
+ * alone, stays so. All else is "others", which bears the same taxes.
+ */
 export function situationBack(cst = "", isSimples: boolean): string {
   const isOfSimples = cst.length === 3;
   if (!cst || isOfSimples === isSimples) return cst;
-  const [simples, normal] = withheld.has(cst) ? ["500", "60"] : onlySubstituted.has(cst) ? ["203", "30"] : ["900", "90"];
+  const [simples, normal] = withheld.has(cst)
+    ? ["500", "60"]
+    : onlySubstituted.has(cst)
+      ? ["203", "30"]
+      : ["900", "90"];
   return isSimples ? simples : normal;
 }
 
@@ -99,13 +127,20 @@ function substitutionOf({ impostos = {}, ...source }: NfeProdutoJson): ImpostoIc
   const { icms = {}, ipi } = impostos;
   const base = Number(icms.stBaseValor ?? 0);
   if (!base) return {};
-  const value = sum([source.total, -Number(source.descontoRateado ?? 0), source.valorFrete, source.valorSeguro, source.valorOutrasDespesas]);
+  const value = sum([
+    source.total,
+    -Number(source.descontoRateado ?? 0),
+    source.valorFrete,
+    source.valorSeguro,
+    source.valorOutrasDespesas,
+  ]);
   const margin = round((base / sum([value, ipi?.valor]) - 1) * 100, 4);
   // His own part is taken off, though he does not charge it.
   const own = (base * Number(icms.stAliquota ?? 0)) / 100 - Number(icms.stValor ?? 0);
   return {
     ...(!Number(icms.stMva) && { stMva: Math.max(0, margin), stReducaoBase: Math.max(0, -margin) }),
-    ...(onlySubstituted.has(icms.cst ?? "") && !Number(icms.aliquota) && { aliquota: Math.max(0, round((own / value) * 100, 4)) }),
+    ...(onlySubstituted.has(icms.cst ?? "") &&
+      !Number(icms.aliquota) && { aliquota: Math.max(0, round((own / value) * 100, 4)) }),
   };
 }
 
@@ -115,7 +150,13 @@ function lotsBack({ rastro = [] }: NfeProdutoJson, part: number, quantidade: num
   return part === 1 ? rastro : [];
 }
 
-function itemBack(note: NfeJson, source: NfeProdutoJson, wanted: ItemDevolucaoJson, taxation: TributacaoItensJson, isSimples: boolean): NfeProdutoJson {
+function itemBack(
+  note: NfeJson,
+  source: NfeProdutoJson,
+  wanted: ItemDevolucaoJson,
+  taxation: TributacaoItensJson,
+  isSimples: boolean,
+): NfeProdutoJson {
   const factor = unitsEach(source, wanted.un);
   const quantity = Number(wanted.quantidadeDevolver);
   const part = quantity / (Number(source.quantidade) * factor);
@@ -140,11 +181,18 @@ function itemBack(note: NfeJson, source: NfeProdutoJson, wanted: ItemDevolucaoJs
     // Boxes go back as boxes, and leave stock as the pieces that were in them.
     ...(factor === 1 && { conversaoUn: source.conversaoUn, conversaoFator: source.conversaoFator }),
     descontoValor: round(Number(source.descontoRateado ?? 0) * part),
-    ...(!isIncoming(note) && { adicionalTributado: round(sum([source.valorFrete, source.valorSeguro, source.valorOutrasDespesas]) / (Number(source.quantidade) * factor), 10) }),
+    ...(!isIncoming(note) && {
+      adicionalTributado: round(
+        sum([source.valorFrete, source.valorSeguro, source.valorOutrasDespesas]) / (Number(source.quantidade) * factor),
+        10,
+      ),
+    }),
     cfop: taxation.cfop || returnCfop(source.cfop, isIncoming(note)),
     rastro: lotsBack(source, part, quantity),
     // What had stayed in stock does not come back into it, and what never entered does not leave it.
-    skipStockDecrease: isIncoming(note) ? Boolean(motivoSemEstoque(source.naturezaOperacao || note.naturezaOperacao)) : source.skipStockDecrease && !note.origens?.length,
+    skipStockDecrease: isIncoming(note)
+      ? Boolean(motivoSemEstoque(source.naturezaOperacao || note.naturezaOperacao))
+      : source.skipStockDecrease && !note.origens?.length,
     cprodAnvisa: source.cprodAnvisa,
     motivoIsencaoAnvisa: source.motivoIsencaoAnvisa,
     vpmc: source.vpmc,
@@ -155,7 +203,11 @@ function itemBack(note: NfeJson, source: NfeProdutoJson, wanted: ItemDevolucaoJs
       manual: true,
       // A return bears the rates of the sale, whatever the new year or another regime has brought; also where it had none.
       ibsCbs: impostos.ibsCbs?.cbs ? { ...impostos.ibsCbs, aliquotasManuais: true } : (impostos.ibsCbs ?? {}),
-      icms: { ...icms, cst: taxation.icmsCst || situationBack(icms.cst, isSimples), aliquota: taxation.icmsAliquota ?? icms.aliquota },
+      icms: {
+        ...icms,
+        cst: taxation.icmsCst || situationBack(icms.cst, isSimples),
+        aliquota: taxation.icmsAliquota ?? icms.aliquota,
+      },
     },
   };
 }
@@ -191,14 +243,19 @@ export function makeReturn(context: Context, request: GerarDevolucaoNfeRequestJs
     const sources = sourcesOf(context, ids);
     const isSimples = issuerOf(context).regime !== "NORMAL";
     const open = sources.flatMap((note) => returnsOf(context, note)).find(({ id }) => id !== devolucaoId);
-    if (open && !force) throw invalid(`Esta nota já tem uma devolução (${labelOf(open)}, ${open.situacao}). Confirme para devolver mais itens.`, "force");
+    if (open && !force)
+      throw invalid(
+        `Esta nota já tem uma devolução (${labelOf(open)}, ${open.situacao}). Confirme para devolver mais itens.`,
+        "force",
+      );
     const items = sources.flatMap((note) => {
       const left = leftOf(context, note);
       return (note.produtos ?? []).flatMap((source) => {
         const wanted = itensADevolver.find(({ id }) => id === source.id);
         if (!wanted || !(Number(wanted.quantidadeDevolver) > 0)) return [];
         const most = left.get(source.id!)! * unitsEach(source, wanted.un);
-        if (Number(wanted.quantidadeDevolver) > round(most, 4)) throw invalid(tooMuch(source, most, wanted.un || source.un), "itensADevolver");
+        if (Number(wanted.quantidadeDevolver) > round(most, 4))
+          throw invalid(tooMuch(source, most, wanted.un || source.un), "itensADevolver");
         return itemBack(note, source, wanted, tributacaoItens, isSimples);
       });
     });
@@ -206,9 +263,14 @@ export function makeReturn(context: Context, request: GerarDevolucaoNfeRequestJs
     const referencias = sources.map(({ chave }) => ({ id: newId(), chave, createdAt: new Date().toISOString() }));
     if (devolucaoId) {
       return changeNote(context, devolucaoId, "nfe", (note) => {
-        if (note.finalidadeEmissao !== "dev") throw invalid("A nota escolhida não é uma devolução em digitação.", "devolucaoId");
+        if (note.finalidadeEmissao !== "dev")
+          throw invalid("A nota escolhida não é uma devolução em digitação.", "devolucaoId");
         const known = new Set(note.referencias?.map(({ chave }) => chave));
-        return { ...note, produtos: [...(note.produtos ?? []), ...items], referencias: [...(note.referencias ?? []), ...referencias.filter(({ chave }) => !known.has(chave))] };
+        return {
+          ...note,
+          produtos: [...(note.produtos ?? []), ...items],
+          referencias: [...(note.referencias ?? []), ...referencias.filter(({ chave }) => !known.has(chave))],
+        };
       });
     }
     const isToSupplier = isIncoming(sources[0]);

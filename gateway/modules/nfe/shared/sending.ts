@@ -41,10 +41,16 @@ const SENT = "fiscal.nota.emitida";
 
 /** "3051, 3052", or "3051 e mais 109 notas". */
 export const numbersOf = (list: readonly { numero?: string | number }[]): string =>
-  list.length > NOTES_APART ? `${list[0].numero} e mais ${list.length - 1} notas` : list.map(({ numero }) => numero).join(", ");
+  list.length > NOTES_APART
+    ? `${list[0].numero} e mais ${list.length - 1} notas`
+    : list.map(({ numero }) => numero).join(", ");
 
 /** What a message about them may name. */
-function valuesOf(context: Context, { numbers, total, customer = "", link }: SentDocuments, name = ""): Record<string, string> {
+function valuesOf(
+  context: Context,
+  { numbers, total, customer = "", link }: SentDocuments,
+  name = "",
+): Record<string, string> {
   const org = context.orgs.get(context.orgId);
   return {
     "cliente.nome": name || customer,
@@ -59,7 +65,12 @@ function valuesOf(context: Context, { numbers, total, customer = "", link }: Sen
 const AT_ONCE = 200;
 
 /** Sends a message, and leaves word of it in its documents; in the later ones of very many when others had their turn. */
-async function sendWithWord(context: Context, ids: string[], leaveWord: (id: string) => void, sendNow: () => void): Promise<void> {
+async function sendWithWord(
+  context: Context,
+  ids: string[],
+  leaveWord: (id: string) => void,
+  sendNow: () => void,
+): Promise<void> {
   context.transaction(() => {
     sendNow();
     ids.slice(0, AT_ONCE).forEach(leaveWord);
@@ -67,29 +78,64 @@ async function sendWithWord(context: Context, ids: string[], leaveWord: (id: str
   await inTurns(ids.slice(AT_ONCE), leaveWord, (turn) => context.transaction(turn));
 }
 
-async function sendByMail(context: Context, documents: SentDocuments, { email = "", messageTemplateId, emailIntegrationId }: Recipients): Promise<void> {
+async function sendByMail(
+  context: Context,
+  documents: SentDocuments,
+  { email = "", messageTemplateId, emailIntegrationId }: Recipients,
+): Promise<void> {
   const channel = "CHANNEL_EMAIL" as const;
   const template = await templateFor(context, { eventType: SENT, channel, id: messageTemplateId });
   const values = valuesOf(context, documents);
   const content = fillVariables(template.content ?? "", values, escapeHtml);
   const files = await documents.files();
   const message: MessageJson = {
-    channel, type: "MESSAGE_TYPE_NOTICE", participantIds: [email], title: fillVariables(template.subject ?? "", values), content,
-    integrationId: emailIntegrationId || template.integrationId, documentId: documents.ids[0],
+    channel,
+    type: "MESSAGE_TYPE_NOTICE",
+    participantIds: [email],
+    title: fillVariables(template.subject ?? "", values),
+    content,
+    integrationId: emailIntegrationId || template.integrationId,
+    documentId: documents.ids[0],
   };
-  await sendWithWord(context, documents.ids, (id) => documents.leaveWord(id, "EMAIL", email), () => void send(context, [message], undefined, files));
+  await sendWithWord(
+    context,
+    documents.ids,
+    (id) => documents.leaveWord(id, "EMAIL", email),
+    () => void send(context, [message], undefined, files),
+  );
 }
 
 /** Through one of the company's accounts; without one the answer is the text that the user sends himself. */
 async function sendByWhatsApp(context: Context, documents: SentDocuments, recipients: Recipients): Promise<string> {
-  const { whatsappNumero = "", whatsappNomeDestinatario, whatsappIntegrationId, messageTemplateId: id, whatsappTemplateName: name, whatsappTemplateLanguage: language } = recipients;
+  const {
+    whatsappNumero = "",
+    whatsappNomeDestinatario,
+    whatsappIntegrationId,
+    messageTemplateId: id,
+    whatsappTemplateName: name,
+    whatsappTemplateLanguage: language,
+  } = recipients;
   const channel = whatsAppOf(context, whatsappIntegrationId);
   const template = await templateFor(context, { eventType: SENT, channel, id, name, language });
   const content = fillVariables(template.content ?? "", valuesOf(context, documents, whatsappNomeDestinatario));
-  await sendWithWord(context, documents.ids, (id) => documents.leaveWord(id, "WHATSAPP", whatsappNumero), () => {
-    if (!whatsappIntegrationId) return;
-    send(context, [{ channel, type: "MESSAGE_TYPE_NOTICE", participantIds: [whatsappNumero], content, integrationId: whatsappIntegrationId, documentId: documents.ids[0] }]);
-  });
+  await sendWithWord(
+    context,
+    documents.ids,
+    (id) => documents.leaveWord(id, "WHATSAPP", whatsappNumero),
+    () => {
+      if (!whatsappIntegrationId) return;
+      send(context, [
+        {
+          channel,
+          type: "MESSAGE_TYPE_NOTICE",
+          participantIds: [whatsappNumero],
+          content,
+          integrationId: whatsappIntegrationId,
+          documentId: documents.ids[0],
+        },
+      ]);
+    },
+  );
   return whatsappIntegrationId ? "" : content;
 }
 
@@ -99,7 +145,11 @@ export function demandRecipient({ email = "", whatsappNumero = "" }: Recipients)
 }
 
 /** Sends them to whoever is named. The answer is the text for the user's own WhatsApp, where no account sends it. */
-export async function sendDocuments(context: Context, documents: SentDocuments, recipients: Recipients): Promise<string> {
+export async function sendDocuments(
+  context: Context,
+  documents: SentDocuments,
+  recipients: Recipients,
+): Promise<string> {
   demandRecipient(recipients);
   if (recipients.email) await sendByMail(context, documents, recipients);
   return recipients.whatsappNumero ? sendByWhatsApp(context, documents, recipients) : "";

@@ -27,7 +27,9 @@ export function signatureOf(canonical: string, id: string, { key, certificate }:
 /** The certificate that signed the element, or nothing when either was changed since. */
 export function signerOfXml(canonical: string, id: string, signature: XmlRead): X509Certificate | undefined {
   try {
-    const certificate = new X509Certificate(Buffer.from(textAt(signature, "KeyInfo.X509Data.X509Certificate"), "base64"));
+    const certificate = new X509Certificate(
+      Buffer.from(textAt(signature, "KeyInfo.X509Data.X509Certificate"), "base64"),
+    );
     const info = signedInfo(id, digestOf(canonical));
     const value = textAt(signature, "SignatureValue").replace(/\s/g, "");
     const isGenuine = createVerify("RSA-SHA1").update(info, "utf8").verify(certificate.publicKey, value, "base64");

@@ -8,7 +8,13 @@ import { noteKind } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import { stockQuantity } from "../../../../src/modules/nfe/shared/unitCost.ts";
 import type { Context } from "../../../core/context.ts";
 import { inParts } from "../../stock/shared/kits.ts";
-import { moveStock as move, movementOf, reverseStock, type StockDocument, type StockLine } from "../../stock/shared/moveStock.ts";
+import {
+  moveStock as move,
+  movementOf,
+  reverseStock,
+  type StockDocument,
+  type StockLine,
+} from "../../stock/shared/moveStock.ts";
 import { labelOf } from "./notes.ts";
 import { unitFault, unitsOf } from "../units.ts";
 
@@ -22,21 +28,35 @@ export const documentOf = (note: NfeJson): StockDocument => ({
 });
 
 /** A correction of values moves nothing, nor does a note that replaces consumer notes. */
-const isOnPaperOnly = ({ tipo, finalidadeEmissao = "nor", tipoNotaDebito, reimpressao, estoquePeloPedido }: NfeJson): boolean =>
-  Boolean(reimpressao || estoquePeloPedido) || !noteKind(tipo).movesGoods || !(["nor", "dev"].includes(finalidadeEmissao) || tipoNotaDebito === "07");
+const isOnPaperOnly = ({
+  tipo,
+  finalidadeEmissao = "nor",
+  tipoNotaDebito,
+  reimpressao,
+  estoquePeloPedido,
+}: NfeJson): boolean =>
+  Boolean(reimpressao || estoquePeloPedido) ||
+  !noteKind(tipo).movesGoods ||
+  !(["nor", "dev"].includes(finalidadeEmissao) || tipoNotaDebito === "07");
 
 /** Each lot that the item names moves for itself; what is beyond them moves without one. */
 function byLot(context: Context, { produtos = [] }: NfeJson, line: StockLine): StockLine[] {
   const item = produtos.find(({ id }) => id === line.lineId);
   const lots = (item?.rastro ?? []).filter(({ lote, quantidade }) => lote?.trim() && quantidade);
-  if (!lots.length || !context.records(ProdutoSchema).find(line.variationProductId || line.produtoId)?.hasBatchControl) return [line];
+  if (!lots.length || !context.records(ProdutoSchema).find(line.variationProductId || line.produtoId)?.hasBatchControl)
+    return [line];
   const sign = Math.sign(line.quantidade);
   let open = Math.abs(line.quantidade);
   const lines = lots.map(({ lote = "", quantidade = 0, fabricacao, validade }, index): StockLine => {
     const quantity = Math.min(open, round(quantidade * (Number(item!.conversaoFator) || 1), 6));
     open = round(open - quantity, 6);
     const [manufacturingDate, expirationDate] = [fabricacao, validade].map((day) => day && startOf(dayOf(day)));
-    return { ...line, lineId: `${line.lineId}/${index + 1}`, quantidade: sign * quantity, batch: { batchNumber: lote.trim(), manufacturingDate, expirationDate } };
+    return {
+      ...line,
+      lineId: `${line.lineId}/${index + 1}`,
+      quantidade: sign * quantity,
+      batch: { batchNumber: lote.trim(), manufacturingDate, expirationDate },
+    };
   });
   return [...lines, { ...line, quantidade: sign * open }];
 }
@@ -52,7 +72,9 @@ export function stockFaults(context: Context, note: NfeJson): string[] {
     const fault = note.tipoOperacao === "e" ? "" : unitFault(context, item, stockQuantity(item));
     return [
       ...(hasVariations ? [`Item ${index + 1} (${produtoNomeNfe}): escolha a variação do produto.`] : []),
-      ...(fault ? [`Item ${index + 1} (${produtoNomeNfe}): ${fault}. Corrija as informações do item, ou inclua-o de novo.`] : []),
+      ...(fault
+        ? [`Item ${index + 1} (${produtoNomeNfe}): ${fault}. Corrija as informações do item, ou inclua-o de novo.`]
+        : []),
     ];
   });
 }
@@ -63,7 +85,11 @@ const unitsWith = (context: Context, note: NfeJson, item: NfeProdutoJson, quanti
 
 function post(context: Context, note: NfeJson, lines: readonly StockLine[]): void {
   const document = documentOf(note);
-  move(context, document, lines.flatMap((line) => inParts(context, document, line)));
+  move(
+    context,
+    document,
+    lines.flatMap((line) => inParts(context, document, line)),
+  );
 }
 
 export function moveStock(context: Context, note: NfeJson): void {
@@ -73,15 +99,33 @@ export function moveStock(context: Context, note: NfeJson): void {
     if (!item.produtoId || item.skipStockDecrease) return [];
     const quantidade = sign * stockQuantity(item);
     const { produtoId, variationProductId, valorUnitario } = item;
-    return [{ lineId: item.id!, produtoId, variationProductId: variationProductId || undefined, quantidade, valorUnitario: Number(valorUnitario ?? 0), serial: unitsWith(context, note, item, quantidade) }];
+    return [
+      {
+        lineId: item.id!,
+        produtoId,
+        variationProductId: variationProductId || undefined,
+        quantidade,
+        valorUnitario: Number(valorUnitario ?? 0),
+        serial: unitsWith(context, note, item, quantidade),
+      },
+    ];
   });
-  post(context, note, lines.flatMap((line) => byLot(context, note, line)));
+  post(
+    context,
+    note,
+    lines.flatMap((line) => byLot(context, note, line)),
+  );
 }
 
 /** Goods that may come in another way before their note is accepted, such as by the receipt of an order. */
 export interface DeliveryFollower {
   /** The lines of the note without what has come in already, and what to tell people of it. `isSame` answers an earlier doubt. */
-  entering: (context: Context, note: NfeJson, lines: readonly StockLine[], isSame?: boolean) => { lines: StockLine[]; told: string[] };
+  entering: (
+    context: Context,
+    note: NfeJson,
+    lines: readonly StockLine[],
+    isSame?: boolean,
+  ) => { lines: StockLine[]; told: string[] };
   /** The note has given back what it brought in. */
   left: (context: Context, note: NfeJson) => void;
 }
@@ -98,7 +142,10 @@ export function returnStock(context: Context, note: NfeJson): void {
 export function receiveStock(context: Context, note: NfeJson, lines: StockLine[], isSame?: boolean): string[] {
   const told: string[] = [];
   const items = new Map(note.produtos?.map((item) => [item.id, item]));
-  const known = lines.map((line) => ({ ...line, serial: unitsWith(context, note, items.get(line.lineId) ?? {}, line.quantidade) }));
+  const known = lines.map((line) => ({
+    ...line,
+    serial: unitsWith(context, note, items.get(line.lineId) ?? {}, line.quantidade),
+  }));
   let entering = known.flatMap((line) => byLot(context, note, line));
   for (const follower of followers) {
     const rest = follower.entering(context, note, entering, isSame);

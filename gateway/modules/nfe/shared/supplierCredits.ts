@@ -7,7 +7,14 @@ import type { Context } from "../../../core/context.ts";
 import { isBooked } from "../../titles/shared/debt.ts";
 import { givenForTitle, inAll } from "../../titles/shared/given.ts";
 import { withSuccessors } from "../../titles/shared/successors.ts";
-import { cancelPayment, lowerPayable, makeTitles, takeBackTitles, titles, titlesOf } from "../../titles/shared/titles.ts";
+import {
+  cancelPayment,
+  lowerPayable,
+  makeTitles,
+  takeBackTitles,
+  titles,
+  titlesOf,
+} from "../../titles/shared/titles.ts";
 import { labelOf, noteEvent, notes, orNoted } from "./notes.ts";
 
 /** Origin of the payables that accepted notes make. */
@@ -18,30 +25,51 @@ const EVENT = "CONTAS_PAGAR";
 
 /** The notes with which the goods had come. */
 function purchasesOf(context: Context, { finalidadeEmissao, tipoOperacao, referencias = [] }: NfeJson): NfeJson[] {
-  const chave = finalidadeEmissao === "dev" && tipoOperacao !== "e" ? referencias.flatMap(({ chave = "" }) => chave || []) : [];
+  const chave =
+    finalidadeEmissao === "dev" && tipoOperacao !== "e" ? referencias.flatMap(({ chave = "" }) => chave || []) : [];
   return chave.length ? notes(context).list({ match: { tipo: "nfeentrada", chave } }) : [];
 }
 
-const payablesOf = (context: Context, purchases: readonly NfeJson[]): ContasJson[] => purchases.flatMap(({ id }) => titlesOf(context, PURCHASE, id!));
+const payablesOf = (context: Context, purchases: readonly NfeJson[]): ContasJson[] =>
+  purchases.flatMap(({ id }) => titlesOf(context, PURCHASE, id!));
 
 const paymentId = (note: NfeJson, title: ContasJson) => `${note.id}:${title.id}`;
 
 const inReais = (cents: Cents) => formataDinheiro(fromCents(cents));
 
 /** What a title over these goods has of the purchase. */
-const likePurchase = ({ numero, pessoa }: NfeJson, [{ planoContaId, planoContaNome, centroCustoId, centroCustoNome }]: readonly ContasJson[]): ContasJson => ({
-  numDocumento: String(numero), pessoaId: pessoa?.id, pessoaNome: pessoa?.nome, pessoaCpfCnpj: pessoa?.cpfCnpj, planoContaId, planoContaNome, centroCustoId, centroCustoNome,
+const likePurchase = (
+  { numero, pessoa }: NfeJson,
+  [{ planoContaId, planoContaNome, centroCustoId, centroCustoNome }]: readonly ContasJson[],
+): ContasJson => ({
+  numDocumento: String(numero),
+  pessoaId: pessoa?.id,
+  pessoaNome: pessoa?.nome,
+  pessoaCpfCnpj: pessoa?.cpfCnpj,
+  planoContaId,
+  planoContaNome,
+  centroCustoId,
+  centroCustoNome,
 });
 
 /** What the goods were worth in the end: of a debt that was let off in part, the supplier gives back less. */
 function worthOf(context: Context, { total }: NfeJson, purchases: readonly NfeJson[]): Cents {
   const owed = titles(context).list({ match: { origem: PURCHASE, origemId: purchases.map(({ id }) => id!) } });
   const { money, returned, owed: open } = inAll(owed.map((title) => givenForTitle(context, title)));
-  return proportion(toCents(total), Math.round(money + returned + open), owed.reduce((cents, { valor }) => cents + toCents(valor), 0));
+  return proportion(
+    toCents(total),
+    Math.round(money + returned + open),
+    owed.reduce((cents, { valor }) => cents + toCents(valor), 0),
+  );
 }
 
 /** Answers what became of the money, in words. */
-function settle(context: Context, note: NfeJson, purchases: readonly NfeJson[], payables: readonly ContasJson[]): string {
+function settle(
+  context: Context,
+  note: NfeJson,
+  purchases: readonly NfeJson[],
+  payables: readonly ContasJson[],
+): string {
   const told: string[] = [];
   let rest = worthOf(context, note, purchases);
   const living = withSuccessors(context, payables).filter(({ situacao }) => situacao === "PENDENTE");
@@ -54,7 +82,12 @@ function settle(context: Context, note: NfeJson, purchases: readonly NfeJson[], 
   }
   if (rest > 0) {
     const [made] = makeTitles(context, { tipo: "rec", origem: CREDIT, origemId: note.id! }, [
-      { ...likePurchase(note, payables), key: "credito", valor: fromCents(rest), descricao: `${labelOf(note)}: mercadorias devolvidas ao fornecedor` },
+      {
+        ...likePurchase(note, payables),
+        key: "credito",
+        valor: fromCents(rest),
+        descricao: `${labelOf(note)}: mercadorias devolvidas ao fornecedor`,
+      },
     ]);
     told.push(`${inReais(rest)} a receber do fornecedor na conta nº ${made.numero}`);
   }
@@ -76,7 +109,12 @@ function owe(context: Context, note: NfeJson, payables: readonly ContasJson[]): 
   else takeBackTitles(context, { origem: CREDIT, origemId: id }, reason);
   if (!rest) return "";
   const [made] = makeTitles(context, { tipo: "pag", origem: PURCHASE, origemId: payables[0].origemId! }, [
-    { ...likePurchase(note, payables), key: id, valor: fromCents(rest), descricao: `${reason}: mercadorias que ficaram` },
+    {
+      ...likePurchase(note, payables),
+      key: id,
+      valor: fromCents(rest),
+      descricao: `${reason}: mercadorias que ficaram`,
+    },
   ]);
   return `${inReais(rest)} de novo a pagar na conta nº ${made.numero}`;
 }
@@ -84,16 +122,22 @@ function owe(context: Context, note: NfeJson, payables: readonly ContasJson[]): 
 function told(context: Context, note: NfeJson, step: () => string, failure: string): NfeJson {
   let text = "";
   const kept = orNoted(context, note, () => void (text = step()), EVENT, failure);
-  return text ? { ...kept, eventos: [...(kept.eventos ?? []), noteEvent(context, EVENT, `Devolução: ${text}.`)] } : kept;
+  return text
+    ? { ...kept, eventos: [...(kept.eventos ?? []), noteEvent(context, EVENT, `Devolução: ${text}.`)] }
+    : kept;
 }
 
 export function withSupplierCredit(context: Context, note: NfeJson): NfeJson {
   const purchases = purchasesOf(context, note);
   const payables = payablesOf(context, purchases);
-  return payables.length ? told(context, note, () => settle(context, note, purchases, payables), "As contas a pagar ficaram como estavam: ") : note;
+  return payables.length
+    ? told(context, note, () => settle(context, note, purchases, payables), "As contas a pagar ficaram como estavam: ")
+    : note;
 }
 
 export function withoutSupplierCredit(context: Context, note: NfeJson): NfeJson {
   const payables = payablesOf(context, purchasesOf(context, note));
-  return payables.length ? told(context, note, () => owe(context, note, payables), "O valor devolvido não voltou às contas a pagar: ") : note;
+  return payables.length
+    ? told(context, note, () => owe(context, note, payables), "O valor devolvido não voltou às contas a pagar: ")
+    : note;
 }

@@ -21,7 +21,8 @@ function originOf(note: NfeJson): { origem: "NFE"; origemId: string } | undefine
   return origemId ? { origem: "NFE", origemId } : undefined;
 }
 
-const taxesOn = ({ impostos }: NfeProdutoJson): number => sum([impostos?.icms?.stValor, impostos?.icms?.stFcpValor, impostos?.ipi?.valor]);
+const taxesOn = ({ impostos }: NfeProdutoJson): number =>
+  sum([impostos?.icms?.stValor, impostos?.icms?.stFcpValor, impostos?.ipi?.valor]);
 
 /** What the note of a sale has charged on top of each of its lines. Who returns the goods gets it back, but not the insurance. */
 export function taxesByLine(context: Context, { nfeId }: PedidoJson): Map<string, Cents> {
@@ -37,7 +38,8 @@ export function taxesByLine(context: Context, { nfeId }: PedidoJson): Map<string
   // Older notes don't name the lines: each item is the next one of its product, in all sales of the note.
   const lines = ordersOf(note).flatMap((id) => orders(context).find(id)?.produtos ?? []);
   produtos.forEach((item, index) => {
-    const isSame = (line: PedidoProdutoJson) => line.produtoId === item.produtoId && (line.variationProductId ?? "") === (item.variationProductId ?? "");
+    const isSame = (line: PedidoProdutoJson) =>
+      line.produtoId === item.produtoId && (line.variationProductId ?? "") === (item.variationProductId ?? "");
     const place = item.vendaItemId ? -1 : lines.findIndex(isSame);
     const id = item.vendaItemId || (place < 0 ? "" : lines.splice(place, 1)[0].id!);
     result.set(id, (result.get(id) ?? 0) + shares[index]);
@@ -53,7 +55,10 @@ export function billedWithSurcharges(note: NfeJson): NfeDuplicataJson[] {
   // A note that is sent again has it already.
   const [first, ...others] = (note.duplicatas ?? []).filter(({ id }) => id !== BILLED);
   if (!first || !originOf(note) || toCents(valor) <= 0) return first ? [first, ...others] : [];
-  return [first, { id: BILLED, vencimento: first.vencimento, valor }, ...others].map((row, index) => ({ ...row, numero: String(index + 1) }));
+  return [first, { id: BILLED, vencimento: first.vencimento, valor }, ...others].map((row, index) => ({
+    ...row,
+    numero: String(index + 1),
+  }));
 }
 
 export function withSurcharges(context: Context, note: NfeJson): NfeJson {
@@ -61,10 +66,19 @@ export function withSurcharges(context: Context, note: NfeJson): NfeJson {
   const origin = originOf(note);
   const valor = surchargeOf(note);
   if (!origin || toCents(valor) <= 0) return note;
-  const makeTitle = () => makeTitles(context, { tipo: "rec", ...origin }, [{
-    key: BILLED, valor, vencimento: duplicatas[0]?.vencimento, descricao: `NF-e ${numero}: impostos e seguro somados à venda`, numDocumento: String(numero),
-    pessoaId: pessoa?.id, pessoaNome: pessoa?.nome, pessoaCpfCnpj: pessoa?.cpfCnpj,
-  }]);
+  const makeTitle = () =>
+    makeTitles(context, { tipo: "rec", ...origin }, [
+      {
+        key: BILLED,
+        valor,
+        vencimento: duplicatas[0]?.vencimento,
+        descricao: `NF-e ${numero}: impostos e seguro somados à venda`,
+        numDocumento: String(numero),
+        pessoaId: pessoa?.id,
+        pessoaNome: pessoa?.nome,
+        pessoaCpfCnpj: pessoa?.cpfCnpj,
+      },
+    ]);
   return orNoted(context, note, makeTitle, EVENT);
 }
 

@@ -7,7 +7,8 @@ export type XmlKind = "sent" | "authorised" | "cancelled" | "corrected" | "voide
 
 /** A folder for each month, by the year and month that the key tells. */
 function fileOf(store: Store, owner: string, kind: XmlKind, key: string): string {
-  if (!/^[\w-]+$/.test(key) || !/^[\w-]*$/.test(owner)) throw new Error(`No file can be named after "${owner} ${key}".`);
+  if (!/^[\w-]+$/.test(key) || !/^[\w-]*$/.test(owner))
+    throw new Error(`No file can be named after "${owner} ${key}".`);
   return join(store.folder, "notes", owner || "public", kind, key.slice(2, 6), `${key}.xml`);
 }
 

@@ -6,7 +6,8 @@ export const activities: Readonly<Record<string, string>> = {
   "4520002": "Serviços de lanternagem ou funilaria e pintura de veículos automotores",
   "4520003": "Serviços de manutenção e reparação elétrica de veículos automotores",
   "4520005": "Serviços de lavagem, lubrificação e polimento de veículos automotores",
-  "4712100": "Comércio varejista de mercadorias em geral, com predominância de produtos alimentícios - minimercados, mercearias e armazéns",
+  "4712100":
+    "Comércio varejista de mercadorias em geral, com predominância de produtos alimentícios - minimercados, mercearias e armazéns",
   "5223100": "Estacionamento de veículos",
   "5320202": "Serviços de entrega rápida",
   "5510801": "Hotéis",

@@ -8,8 +8,14 @@ const BUYER = "Domicílio principal do adquirente";
 const RECEIVER = "Domicílio principal do destinatário";
 const ABROAD = "Domicílio do destinatário, quando o adquirente está no exterior";
 /** Services on people and on things happen at one of four places, in this order. */
-const places = ["Estabelecimento do fornecedor", "Endereço do adquirente", "Endereço do destinatário", "Outro endereço"];
-const atPlaces = (code: string, descricao: string): Row[] => places.map((place, index) => [`${code}${index + 1}`, descricao, place]);
+const places = [
+  "Estabelecimento do fornecedor",
+  "Endereço do adquirente",
+  "Endereço do destinatário",
+  "Outro endereço",
+];
+const atPlaces = (code: string, descricao: string): Row[] =>
+  places.map((place, index) => [`${code}${index + 1}`, descricao, place]);
 
 type Row = [codigoIndop: string, descricao: string, localFornecimento: string];
 
@@ -18,7 +24,11 @@ const rows: Row[] = [
   ["020201", "Serviço prestado fisicamente sobre bem imóvel", "Onde o imóvel está"],
   ["020301", "Administração e intermediação de bem imóvel", "Onde o imóvel está"],
   ...atPlaces("03010", "Serviço prestado fisicamente sobre a pessoa, ou fruído por ela no local"),
-  ["040101", "Planejamento, organização e administração de feiras, exposições, congressos, espetáculos e congêneres", "Onde o evento acontece"],
+  [
+    "040101",
+    "Planejamento, organização e administração de feiras, exposições, congressos, espetáculos e congêneres",
+    "Onde o evento acontece",
+  ],
   ...atPlaces("05010", "Serviço prestado fisicamente sobre bem móvel material"),
   ["050201", "Serviços portuários", "Onde o serviço é prestado"],
   ["060101", "Transporte de passageiros", "Onde o transporte começa"],
@@ -36,4 +46,8 @@ const rows: Row[] = [
   ["100601", "Demais bens móveis imateriais e direitos, em operações não onerosas", RECEIVER],
 ];
 
-export const indicators: IndOperacaoJson[] = rows.map(([codigoIndop, descricao, localFornecimento]) => ({ codigoIndop, descricao, localFornecimento }));
+export const indicators: IndOperacaoJson[] = rows.map(([codigoIndop, descricao, localFornecimento]) => ({
+  codigoIndop,
+  descricao,
+  localFornecimento,
+}));

@@ -20,15 +20,30 @@ const rows: Row[] = [
   // --- Informática
   ["010101", "Análise e desenvolvimento de sistemas", "6201501"],
   ["010201", "Programação", "6201501"],
-  ["010301", "Processamento de dados, textos, imagens, vídeos, páginas eletrônicas, aplicativos e sistemas de informação", "6311900"],
-  ["010302", "Armazenamento ou hospedagem de dados, textos, imagens, vídeos, páginas eletrônicas, aplicativos e sistemas de informação", "6311900"],
+  [
+    "010301",
+    "Processamento de dados, textos, imagens, vídeos, páginas eletrônicas, aplicativos e sistemas de informação",
+    "6311900",
+  ],
+  [
+    "010302",
+    "Armazenamento ou hospedagem de dados, textos, imagens, vídeos, páginas eletrônicas, aplicativos e sistemas de informação",
+    "6311900",
+  ],
   ["010401", "Elaboração de programas de computadores, inclusive de jogos eletrônicos", "6201501 6202300"],
   ["010501", "Licenciamento ou cessão de direito de uso de programas de computação", "6202300 6203100"],
   ["010601", "Assessoria e consultoria em informática", "6204000"],
-  ["010701", "Suporte técnico em informática, inclusive instalação, configuração e manutenção de programas de computação e bancos de dados", "6209100"],
+  [
+    "010701",
+    "Suporte técnico em informática, inclusive instalação, configuração e manutenção de programas de computação e bancos de dados",
+    "6209100",
+  ],
   ["010801", "Planejamento, confecção, manutenção e atualização de páginas eletrônicas", "6201502"],
   ["010901", "Disponibilização, sem cessão definitiva, de conteúdos de áudio por meio da internet"],
-  ["010902", "Disponibilização, sem cessão definitiva, de conteúdos de vídeo, imagem e texto por meio da internet, exceto livros, jornais e periódicos"],
+  [
+    "010902",
+    "Disponibilização, sem cessão definitiva, de conteúdos de vídeo, imagem e texto por meio da internet, exceto livros, jornais e periódicos",
+  ],
 
   // --- Pesquisa
   ["020101", "Pesquisas e desenvolvimento de qualquer natureza"],
@@ -52,7 +67,12 @@ const rows: Row[] = [
   ["040202", "Patologia"],
   ["040203", "Eletricidade médica"],
   ["040204", "Radioterapia, quimioterapia e congêneres"],
-  ["040205", "Ultrassonografia, ressonância magnética, radiologia, tomografia e congêneres", "", ["1.2301.94.00", "Serviços de diagnóstico por imagem"]],
+  [
+    "040205",
+    "Ultrassonografia, ressonância magnética, radiologia, tomografia e congêneres",
+    "",
+    ["1.2301.94.00", "Serviços de diagnóstico por imagem"],
+  ],
   ["040301", "Hospitais"],
   ["040302", "Laboratórios", "", LABORATORY],
   ["040303", "Clínicas, sanatórios, manicômios, casas de saúde, prontos-socorros, ambulatórios e congêneres"],
@@ -76,11 +96,22 @@ const rows: Row[] = [
   ["041703", "Creches"],
   ["041704", "Asilos"],
   ["041801", "Inseminação artificial, fertilização in vitro e congêneres"],
-  ["041901", "Bancos de sangue, leite, pele, olhos, óvulos, sêmen e congêneres", "", ["1.2301.95.00", "Serviços de bancos de material biológico humano"]],
+  [
+    "041901",
+    "Bancos de sangue, leite, pele, olhos, óvulos, sêmen e congêneres",
+    "",
+    ["1.2301.95.00", "Serviços de bancos de material biológico humano"],
+  ],
   ["042001", "Coleta de sangue, leite, tecidos, sêmen, órgãos e materiais biológicos de qualquer espécie"],
   ["042101", "Unidade de atendimento, assistência ou tratamento móvel", "", ["1.2301.96.00", "Serviços de ambulância"]],
-  ["042201", "Planos de medicina de grupo ou individual e convênios para assistência médica, hospitalar, odontológica e congêneres"],
-  ["042301", "Outros planos de saúde, cumpridos por serviços de terceiros contratados, credenciados, cooperados ou apenas pagos pelo operador"],
+  [
+    "042201",
+    "Planos de medicina de grupo ou individual e convênios para assistência médica, hospitalar, odontológica e congêneres",
+  ],
+  [
+    "042301",
+    "Outros planos de saúde, cumpridos por serviços de terceiros contratados, credenciados, cooperados ou apenas pagos pelo operador",
+  ],
 
   // --- Veterinária
   ["050101", "Medicina veterinária", "7500100"],
@@ -110,15 +141,27 @@ const rows: Row[] = [
   ["070104", "Arquitetura e urbanismo", "7111100"],
   ["070105", "Geologia"],
   ["070106", "Paisagismo"],
-  ["070201", "Execução, por administração, de obras de construção civil, hidráulica ou elétrica e de outras obras semelhantes"],
-  ["070202", "Execução, por empreitada ou subempreitada, de obras de construção civil, hidráulica ou elétrica e de outras obras semelhantes"],
-  ["070301", "Elaboração de planos diretores, estudos de viabilidade, estudos organizacionais e outros, relacionados com obras e serviços de engenharia"],
+  [
+    "070201",
+    "Execução, por administração, de obras de construção civil, hidráulica ou elétrica e de outras obras semelhantes",
+  ],
+  [
+    "070202",
+    "Execução, por empreitada ou subempreitada, de obras de construção civil, hidráulica ou elétrica e de outras obras semelhantes",
+  ],
+  [
+    "070301",
+    "Elaboração de planos diretores, estudos de viabilidade, estudos organizacionais e outros, relacionados com obras e serviços de engenharia",
+  ],
   ["070302", "Elaboração de anteprojetos, projetos básicos e projetos executivos para trabalhos de engenharia"],
   ["070401", "Demolição"],
   ["070501", "Reparação, conservação e reforma de edifícios"],
   ["070502", "Reparação, conservação e reforma de estradas, pontes, portos e congêneres"],
   ["070601", "Colocação e instalação de tapetes, carpetes, cortinas e congêneres, com material fornecido pelo tomador"],
-  ["070602", "Colocação e instalação de assoalhos, revestimentos de parede, vidros, divisórias, placas de gesso e congêneres, com material fornecido pelo tomador"],
+  [
+    "070602",
+    "Colocação e instalação de assoalhos, revestimentos de parede, vidros, divisórias, placas de gesso e congêneres, com material fornecido pelo tomador",
+  ],
   ["070701", "Recuperação, raspagem, polimento e lustração de pisos"],
   ["070801", "Calafetação"],
   ["070901", "Varrição, coleta e remoção de lixo, rejeitos e outros resíduos"],
@@ -128,29 +171,58 @@ const rows: Row[] = [
   ["071101", "Decoração"],
   ["071102", "Jardinagem, inclusive corte e poda de árvores"],
   ["071201", "Controle e tratamento de efluentes de qualquer natureza e de agentes físicos, químicos e biológicos"],
-  ["071301", "Dedetização, desinfecção, desinsetização, imunização, higienização, desratização, pulverização e congêneres", "8122200"],
-  ["071601", "Florestamento, reflorestamento, semeadura, adubação, plantio, colheita, corte de árvores, silvicultura, exploração florestal e congêneres"],
+  [
+    "071301",
+    "Dedetização, desinfecção, desinsetização, imunização, higienização, desratização, pulverização e congêneres",
+    "8122200",
+  ],
+  [
+    "071601",
+    "Florestamento, reflorestamento, semeadura, adubação, plantio, colheita, corte de árvores, silvicultura, exploração florestal e congêneres",
+  ],
   ["071701", "Escoramento, contenção de encostas e congêneres"],
   ["071801", "Limpeza e dragagem de rios, portos, canais, baías, lagos, lagoas, represas, açudes e congêneres"],
   ["071901", "Acompanhamento e fiscalização da execução de obras de engenharia, arquitetura e urbanismo"],
   ["072001", "Aerofotogrametria, inclusive interpretação, cartografia, mapeamento e congêneres"],
   ["072002", "Levantamentos batimétricos, geográficos, geodésicos, geológicos, geofísicos e congêneres"],
   ["072003", "Levantamentos topográficos"],
-  ["072101", "Pesquisa, perfuração, cimentação, mergulho, perfilagem e outros serviços da exploração de petróleo, gás natural e outros recursos minerais"],
+  [
+    "072101",
+    "Pesquisa, perfuração, cimentação, mergulho, perfilagem e outros serviços da exploração de petróleo, gás natural e outros recursos minerais",
+  ],
   ["072201", "Nucleação e bombardeamento de nuvens"],
 
   // --- Ensino
   ["080101", "Ensino regular pré-escolar, fundamental e médio", "8512100 8513900 8520100"],
   ["080102", "Ensino regular superior", "8531700 8532500"],
-  ["080201", "Instrução, treinamento, orientação pedagógica e educacional, avaliação de conhecimentos de qualquer natureza", "8599604 8599699"],
+  [
+    "080201",
+    "Instrução, treinamento, orientação pedagógica e educacional, avaliação de conhecimentos de qualquer natureza",
+    "8599604 8599699",
+  ],
 
   // --- Hospedagem e turismo
   ["090101", "Hospedagem em hotéis e hotelaria marítima", "5510801"],
-  ["090102", "Hospedagem em pensões, albergues, pousadas, hospedarias e ocupação por temporada com fornecimento de serviço"],
+  [
+    "090102",
+    "Hospedagem em pensões, albergues, pousadas, hospedarias e ocupação por temporada com fornecimento de serviço",
+  ],
   ["090103", "Hospedagem em motéis", "5510803"],
-  ["090104", "Hospedagem em apart-service condominiais, flats, apart-hotéis, hotéis residência e congêneres", "5510802"],
-  ["090201", "Agenciamento e intermediação de programas de turismo, passeios, viagens, excursões, hospedagens e congêneres", "7911200"],
-  ["090202", "Organização, promoção e execução de programas de turismo, passeios, viagens, excursões, hospedagens e congêneres", "7912100"],
+  [
+    "090104",
+    "Hospedagem em apart-service condominiais, flats, apart-hotéis, hotéis residência e congêneres",
+    "5510802",
+  ],
+  [
+    "090201",
+    "Agenciamento e intermediação de programas de turismo, passeios, viagens, excursões, hospedagens e congêneres",
+    "7911200",
+  ],
+  [
+    "090202",
+    "Organização, promoção e execução de programas de turismo, passeios, viagens, excursões, hospedagens e congêneres",
+    "7912100",
+  ],
   ["090301", "Guias de turismo"],
 
   // --- Intermediação
@@ -180,7 +252,10 @@ const rows: Row[] = [
   ["110301", "Escolta, inclusive de veículos e cargas"],
   ["110401", "Armazenamento, depósito e guarda de bens de qualquer espécie"],
   ["110402", "Carga, descarga e arrumação de bens de qualquer espécie"],
-  ["110501", "Monitoramento e rastreamento a distância de veículos, cargas, pessoas e semoventes em circulação ou movimento"],
+  [
+    "110501",
+    "Monitoramento e rastreamento a distância de veículos, cargas, pessoas e semoventes em circulação ou movimento",
+  ],
 
   // --- Diversões e eventos
   ["120101", "Espetáculos teatrais"],
@@ -197,25 +272,50 @@ const rows: Row[] = [
   ["121001", "Corridas e competições de animais"],
   ["121101", "Competições esportivas ou de destreza física ou intelectual"],
   ["121201", "Execução de música"],
-  ["121301", "Produção de eventos, espetáculos, entrevistas, shows, ballet, danças, desfiles, bailes, teatros, óperas, concertos, recitais, festivais e congêneres"],
+  [
+    "121301",
+    "Produção de eventos, espetáculos, entrevistas, shows, ballet, danças, desfiles, bailes, teatros, óperas, concertos, recitais, festivais e congêneres",
+  ],
   ["121401", "Fornecimento de música para ambientes fechados ou não, mediante transmissão por qualquer processo"],
   ["121501", "Desfiles de blocos carnavalescos ou folclóricos, trios elétricos e congêneres"],
-  ["121601", "Exibição de filmes, entrevistas, musicais, espetáculos, shows, concertos, desfiles, óperas, competições esportivas e congêneres"],
+  [
+    "121601",
+    "Exibição de filmes, entrevistas, musicais, espetáculos, shows, concertos, desfiles, óperas, competições esportivas e congêneres",
+  ],
   ["121701", "Recreação e animação, inclusive em festas e eventos de qualquer natureza"],
 
   // --- Som, imagem e impressão
   ["130201", "Fonografia ou gravação de sons, inclusive trucagem, dublagem, mixagem e congêneres"],
-  ["130301", "Fotografia e cinematografia, inclusive revelação, ampliação, cópia, reprodução, trucagem e congêneres", "7420001"],
+  [
+    "130301",
+    "Fotografia e cinematografia, inclusive revelação, ampliação, cópia, reprodução, trucagem e congêneres",
+    "7420001",
+  ],
   ["130401", "Reprografia, microfilmagem e digitalização", "8219901"],
-  ["130501", "Composição gráfica, inclusive confecção de impressos gráficos, fotocomposição, clicheria, zincografia, litografia e fotolitografia"],
+  [
+    "130501",
+    "Composição gráfica, inclusive confecção de impressos gráficos, fotocomposição, clicheria, zincografia, litografia e fotolitografia",
+  ],
 
   // --- Bens de terceiros
-  ["140101", "Lubrificação, limpeza, lustração, revisão, carga e recarga, conserto, restauração, blindagem, manutenção e conservação de máquinas, veículos, aparelhos, equipamentos, motores, elevadores ou de qualquer objeto", "4520001 4520003 4520005 3314719 9521500", MAINTENANCE],
+  [
+    "140101",
+    "Lubrificação, limpeza, lustração, revisão, carga e recarga, conserto, restauração, blindagem, manutenção e conservação de máquinas, veículos, aparelhos, equipamentos, motores, elevadores ou de qualquer objeto",
+    "4520001 4520003 4520005 3314719 9521500",
+    MAINTENANCE,
+  ],
   ["140201", "Assistência técnica", "3314719 9511800", MAINTENANCE],
   ["140301", "Recondicionamento de motores"],
   ["140401", "Recauchutagem ou regeneração de pneus"],
-  ["140501", "Restauração, recondicionamento, acondicionamento, pintura, beneficiamento, lavagem, secagem, tingimento, corte, costura, acabamento, polimento e congêneres de objetos quaisquer"],
-  ["140601", "Instalação e montagem de aparelhos, máquinas e equipamentos, inclusive montagem industrial, prestados ao usuário final, exclusivamente com material por ele fornecido", "3321000"],
+  [
+    "140501",
+    "Restauração, recondicionamento, acondicionamento, pintura, beneficiamento, lavagem, secagem, tingimento, corte, costura, acabamento, polimento e congêneres de objetos quaisquer",
+  ],
+  [
+    "140601",
+    "Instalação e montagem de aparelhos, máquinas e equipamentos, inclusive montagem industrial, prestados ao usuário final, exclusivamente com material por ele fornecido",
+    "3321000",
+  ],
   ["140701", "Colocação de molduras"],
   ["140801", "Encadernação, gravação e douração de livros, revistas e congêneres"],
   ["140901", "Alfaiataria e costura, quando o material for fornecido pelo usuário final, exceto aviamento"],
@@ -279,7 +379,10 @@ const rows: Row[] = [
   ["151003", "Pagamentos em geral, por instituição financeira"],
   ["151004", "Fornecimento de posição de cobrança, recebimento ou pagamento"],
   ["151005", "Emissão de carnês, fichas de compensação, impressos e documentos em geral"],
-  ["151101", "Devolução, protesto, sustação de protesto, manutenção e reapresentação de títulos, e serviços relacionados"],
+  [
+    "151101",
+    "Devolução, protesto, sustação de protesto, manutenção e reapresentação de títulos, e serviços relacionados",
+  ],
   ["151201", "Custódia em geral, inclusive de títulos e valores mobiliários"],
   ["151301", "Operações de câmbio em geral"],
   ["151302", "Emissão de registro de exportação ou de crédito"],
@@ -292,7 +395,10 @@ const rows: Row[] = [
   ["151403", "Manutenção de cartão magnético, de crédito, de débito, salário e congêneres"],
   ["151501", "Compensação de cheques e títulos quaisquer"],
   ["151502", "Depósito, inclusive identificado, e saque de contas quaisquer, por qualquer meio ou processo"],
-  ["151601", "Emissão, reemissão, liquidação, alteração, cancelamento e baixa de ordens de pagamento, ordens de crédito e similares"],
+  [
+    "151601",
+    "Emissão, reemissão, liquidação, alteração, cancelamento e baixa de ordens de pagamento, ordens de crédito e similares",
+  ],
   ["151602", "Transferência de valores, dados, fundos, pagamentos e similares, inclusive entre contas em geral"],
   ["151701", "Emissão e fornecimento de cheques quaisquer, avulsos ou por talão"],
   ["151702", "Devolução de cheques quaisquer, avulsos ou por talão"],
@@ -312,7 +418,10 @@ const rows: Row[] = [
 
   // --- Apoio técnico, administrativo, jurídico, contábil e comercial
   ["170101", "Assessoria ou consultoria de qualquer natureza, não contida em outros itens desta lista", "7020400"],
-  ["170102", "Análise, exame, pesquisa, coleta, compilação e fornecimento de dados e informações de qualquer natureza, inclusive cadastro"],
+  [
+    "170102",
+    "Análise, exame, pesquisa, coleta, compilação e fornecimento de dados e informações de qualquer natureza, inclusive cadastro",
+  ],
   ["170201", "Datilografia, digitação, estenografia e congêneres"],
   ["170202", "Expediente, secretaria em geral, apoio e infraestrutura administrativa e congêneres", "8211300"],
   ["170203", "Resposta audível"],
@@ -322,8 +431,15 @@ const rows: Row[] = [
   ["170302", "Planejamento, coordenação, programação ou organização financeira"],
   ["170303", "Planejamento, coordenação, programação ou organização administrativa"],
   ["170401", "Recrutamento, agenciamento, seleção e colocação de mão de obra"],
-  ["170501", "Fornecimento de mão de obra, mesmo em caráter temporário, inclusive de empregados ou trabalhadores contratados pelo prestador"],
-  ["170601", "Propaganda e publicidade, inclusive promoção de vendas, planejamento de campanhas ou sistemas de publicidade, elaboração de desenhos, textos e demais materiais publicitários", "7311400"],
+  [
+    "170501",
+    "Fornecimento de mão de obra, mesmo em caráter temporário, inclusive de empregados ou trabalhadores contratados pelo prestador",
+  ],
+  [
+    "170601",
+    "Propaganda e publicidade, inclusive promoção de vendas, planejamento de campanhas ou sistemas de publicidade, elaboração de desenhos, textos e demais materiais publicitários",
+    "7311400",
+  ],
   ["170801", "Franquia (franchising)"],
   ["170901", "Perícias, laudos, exames técnicos e análises técnicas"],
   ["171001", "Planejamento, organização e administração de feiras, exposições e congêneres", "8230001"],
@@ -341,20 +457,35 @@ const rows: Row[] = [
   ["172001", "Consultoria e assessoria econômica ou financeira"],
   ["172101", "Estatística"],
   ["172201", "Cobrança em geral", "8291100"],
-  ["172301", "Assessoria, análise, cadastro, gerenciamento de informações e administração de contas, em operações de faturização (factoring)"],
+  [
+    "172301",
+    "Assessoria, análise, cadastro, gerenciamento de informações e administração de contas, em operações de faturização (factoring)",
+  ],
   ["172401", "Apresentação de palestras, conferências, seminários e congêneres"],
-  ["172501", "Inserção de textos, desenhos e outros materiais de propaganda e publicidade, em qualquer meio, exceto livros, jornais, periódicos, rádio e televisão abertos"],
+  [
+    "172501",
+    "Inserção de textos, desenhos e outros materiais de propaganda e publicidade, em qualquer meio, exceto livros, jornais, periódicos, rádio e televisão abertos",
+  ],
 
   // --- Seguros, loterias, terminais, cartórios e rodovias
   ["180101", "Regulação de sinistros vinculados a contratos de seguros"],
   ["180102", "Inspeção e avaliação de riscos para cobertura de contratos de seguros"],
   ["180103", "Prevenção e gerência de riscos seguráveis"],
-  ["190101", "Distribuição e venda de bilhetes e demais produtos de loteria, cartões, pules ou cupons de apostas, sorteios, prêmios e títulos de capitalização"],
+  [
+    "190101",
+    "Distribuição e venda de bilhetes e demais produtos de loteria, cartões, pules ou cupons de apostas, sorteios, prêmios e títulos de capitalização",
+  ],
   ["190102", "Distribuição e venda de bingos"],
   ["200101", "Serviços portuários e ferroportuários, prestados em terra"],
   ["200102", "Serviços portuários e ferroportuários, prestados em águas marinhas"],
-  ["200201", "Serviços aeroportuários, utilização de aeroporto, movimentação de passageiros, armazenagem, capatazia, movimentação de aeronaves e congêneres"],
-  ["200301", "Serviços de terminais rodoviários, ferroviários e metroviários, movimentação de passageiros e mercadorias, inclusive logística"],
+  [
+    "200201",
+    "Serviços aeroportuários, utilização de aeroporto, movimentação de passageiros, armazenagem, capatazia, movimentação de aeronaves e congêneres",
+  ],
+  [
+    "200301",
+    "Serviços de terminais rodoviários, ferroviários e metroviários, movimentação de passageiros e mercadorias, inclusive logística",
+  ],
   ["210101", "Registros públicos, cartorários e notariais"],
   ["220101", "Exploração de rodovia mediante cobrança de preço ou pedágio dos usuários"],
 
@@ -363,7 +494,12 @@ const rows: Row[] = [
   ["230102", "Desenho industrial"],
   ["240101", "Chaveiros, confecção de carimbos e congêneres", "9529102"],
   ["240102", "Placas, sinalização visual, banners, adesivos e congêneres"],
-  ["250101", "Funerais, inclusive fornecimento de caixão, urna ou esquife, aluguel de capela, transporte do corpo, flores, coroas e certidão de óbito", "9603304", FUNERAL],
+  [
+    "250101",
+    "Funerais, inclusive fornecimento de caixão, urna ou esquife, aluguel de capela, transporte do corpo, flores, coroas e certidão de óbito",
+    "9603304",
+    FUNERAL,
+  ],
   ["250201", "Translado intramunicipal de corpos e partes de corpos cadavéricos"],
   ["250202", "Cremação de corpos e partes de corpos cadavéricos", "", FUNERAL],
   ["250301", "Planos ou convênios funerários"],
@@ -408,6 +544,11 @@ export const serviceCodes: ServicoJson[] = rows.map(([national, nome, cnaes = ""
   codigoNacional: national,
   nome,
   cnaes: cnaes.split(" ").filter(Boolean),
-  listaNacional: { item: national.slice(0, 2), subitem: national.slice(2, 4), desdobroNacional: national.slice(4), codigoTributacaoNacional: national },
+  listaNacional: {
+    item: national.slice(0, 2),
+    subitem: national.slice(2, 4),
+    desdobroNacional: national.slice(4),
+    codigoTributacaoNacional: national,
+  },
   nbs: nbs ? { codigo: nbs[0], descricao: nbs[1] } : {},
 }));

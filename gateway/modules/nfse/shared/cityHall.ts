@@ -40,7 +40,8 @@ export interface CityHallVerdict {
   xml: string;
 }
 
-export type CityHallRequest = { kind: "note"; xml: string; at?: string } | { kind: "cancel"; chave: string; codigo: string; motivo: string };
+export type CityHallRequest =
+  { kind: "note"; xml: string; at?: string } | { kind: "cancel"; chave: string; codigo: string; motivo: string };
 
 const COUNTER = "gateway.CityHallNumber";
 
@@ -57,17 +58,21 @@ function keyOf(city: string, issuer: string, number: number, issuedAt: string): 
   return body + checkDigit(body.replace(/[A-Z]/g, (letter) => String(letter.charCodeAt(0) % 10)));
 }
 
-const between = (xml: string, element: string): string => new RegExp(`<${element}[ >][\\s\\S]*</${element}>`).exec(xml)?.[0] ?? "";
+const between = (xml: string, element: string): string =>
+  new RegExp(`<${element}[ >][\\s\\S]*</${element}>`).exec(xml)?.[0] ?? "";
 
 function faultOf(context: Context, xml: string, declaration: XmlRead): Code | undefined {
   const id = textAt(declaration, "@Id");
   const signed = between(xml, "infDPS").replace("<infDPS", `<infDPS xmlns="${NAMESPACE}"`);
   const certificate = signerOfXml(signed, id, at(readXml(xml), "DPS.Signature"));
   const issuer = textAt(declaration, "prest.CNPJ") || textAt(declaration, "prest.CPF");
-  if (!/^DPS\w{42}$/.test(id) || !certificate || factsOf(certificate).ownerDocument.slice(0, 8) !== issuer.slice(0, 8)) return "E1235";
-  if (!textAt(declaration, "serv.cServ.xDescServ") || !(numberAt(declaration, "valores.vServPrest.vServ") > 0)) return "E1235";
+  if (!/^DPS\w{42}$/.test(id) || !certificate || factsOf(certificate).ownerDocument.slice(0, 8) !== issuer.slice(0, 8))
+    return "E1235";
+  if (!textAt(declaration, "serv.cServ.xDescServ") || !(numberAt(declaration, "valores.vServPrest.vServ") > 0))
+    return "E1235";
   const code = textAt(declaration, "serv.cServ.cTribNac");
-  if (!serviceCodes.some(({ codigoNacional }) => codigoNacional === code) && !serviceCodeTable(context).find(code)) return "E0310";
+  if (!serviceCodes.some(({ codigoNacional }) => codigoNacional === code) && !serviceCodeTable(context).find(code))
+    return "E0310";
   return at(declaration, "IBSCBS") && !textAt(declaration, "serv.cServ.cNBS") ? "E0322" : undefined;
 }
 
@@ -87,27 +92,73 @@ export function judge(request: CityHallRequest & { kind: "note" }, context: Cont
   store.put(COUNTER, "", { id: issuer, data: { last: number } });
   const chave = keyOf(textAt(declaration, "cLocEmi"), issuer, number, receivedAt);
   const codigoVerificacao = chave.slice(-10, -1);
-  return { numero: String(number), chave, codigoVerificacao, at: receivedAt, url: publicAddress(`/consulta-nfse?chave=${chave}`), xml: noteXml(xml, declaration, { chave, number, at: receivedAt }) };
+  return {
+    numero: String(number),
+    chave,
+    codigoVerificacao,
+    at: receivedAt,
+    url: publicAddress(`/consulta-nfse?chave=${chave}`),
+    xml: noteXml(xml, declaration, { chave, number, at: receivedAt }),
+  };
 }
 
 /** The note: the declaration with what the city hall adds to it. */
-function noteXml(xml: string, declaration: XmlRead, { chave, number, at: receivedAt }: { chave: string; number: number; at: string }): string {
+function noteXml(
+  xml: string,
+  declaration: XmlRead,
+  { chave, number, at: receivedAt }: { chave: string; number: number; at: string },
+): string {
   const money = (value: number) => value.toFixed(2);
   const value = (path: string) => numberAt(declaration, `valores.${path}`);
   const discount = value("vDescCondIncond.vDescIncond");
   const total = value("vServPrest.vServ") - discount;
   const rate = value("trib.tribMun.pAliq");
-  const proven = sum(allAt(declaration, "valores.vDedRed.documentos.docDedRed").map((document) => numberAt(document, "vDeducaoReducao")));
-  const deducted = total - (proven || value("vDedRed.vDR") || fromCents(percentOf(toCents(total), value("vDedRed.pDR"))));
-  const base = Math.max(0, sum([deducted, -(value("trib.tribMun.BM.vRedBCBM") || fromCents(percentOf(toCents(deducted), value("trib.tribMun.BM.pRedBCBM"))))]));
+  const proven = sum(
+    allAt(declaration, "valores.vDedRed.documentos.docDedRed").map((document) => numberAt(document, "vDeducaoReducao")),
+  );
+  const deducted =
+    total - (proven || value("vDedRed.vDR") || fromCents(percentOf(toCents(total), value("vDedRed.pDR"))));
+  const base = Math.max(
+    0,
+    sum([
+      deducted,
+      -(
+        value("trib.tribMun.BM.vRedBCBM") || fromCents(percentOf(toCents(deducted), value("trib.tribMun.BM.pRedBCBM")))
+      ),
+    ]),
+  );
   const iss = fromCents(percentOf(toCents(base), rate));
-  const contributions = ["3", "4"].includes(textAt(declaration, "valores.trib.tribFed.piscofins.tpRetPisCofins")) ? value("trib.tribFed.piscofins.vPis") + value("trib.tribFed.piscofins.vCofins") : 0;
-  const withheld = sum([textAt(declaration, "valores.trib.tribMun.tpRetISSQN") === "1" ? 0 : iss, contributions, value("trib.tribFed.vRetCP"), value("trib.tribFed.vRetIRRF"), value("trib.tribFed.vRetCSLL")]);
+  const contributions = ["3", "4"].includes(textAt(declaration, "valores.trib.tribFed.piscofins.tpRetPisCofins"))
+    ? value("trib.tribFed.piscofins.vPis") + value("trib.tribFed.piscofins.vCofins")
+    : 0;
+  const withheld = sum([
+    textAt(declaration, "valores.trib.tribMun.tpRetISSQN") === "1" ? 0 : iss,
+    contributions,
+    value("trib.tribFed.vRetCP"),
+    value("trib.tribFed.vRetIRRF"),
+    value("trib.tribFed.vRetCSLL"),
+  ]);
   const head = writeXml("head", {
-    nNFSe: String(number), cLocIncid: textAt(declaration, "serv.locPrest.cLocPrestacao") || textAt(declaration, "cLocEmi"), verAplic: "Orbiva 1.0", ambGer: "2", tpEmis: "1", cStat: "100",
-    dhProc: localTime(receivedAt), nDFSe: String(number),
-    emit: { CNPJ: textAt(declaration, "prest.CNPJ"), CPF: textAt(declaration, "prest.CPF"), IM: textAt(declaration, "prest.IM") },
-    valores: { vBC: money(base), pAliqAplic: rate ? money(rate) : undefined, vISSQN: money(iss), vTotalRet: money(withheld), vLiq: money(total - withheld - value("vDescCondIncond.vDescCond")) },
+    nNFSe: String(number),
+    cLocIncid: textAt(declaration, "serv.locPrest.cLocPrestacao") || textAt(declaration, "cLocEmi"),
+    verAplic: "Orbiva 1.0",
+    ambGer: "2",
+    tpEmis: "1",
+    cStat: "100",
+    dhProc: localTime(receivedAt),
+    nDFSe: String(number),
+    emit: {
+      CNPJ: textAt(declaration, "prest.CNPJ"),
+      CPF: textAt(declaration, "prest.CPF"),
+      IM: textAt(declaration, "prest.IM"),
+    },
+    valores: {
+      vBC: money(base),
+      pAliqAplic: rate ? money(rate) : undefined,
+      vISSQN: money(iss),
+      vTotalRet: money(withheld),
+      vLiq: money(total - withheld - value("vDescCondIncond.vDescCond")),
+    },
   }).replace(/^<head>|<\/head>$/g, "");
   return `<NFSe xmlns="${NAMESPACE}" versao="1.01"><infNFSe Id="NFS${chave}">${head}${xml.replace(` xmlns="${NAMESPACE}"`, "")}</infNFSe></NFSe>`;
 }
@@ -121,7 +172,9 @@ export const cityHall = defineCounterpart<CityHallRequest, CityHallVerdict, Code
   refusals,
   timeoutSeconds,
   decide: (request, context) =>
-    request.kind === "note" ? judge(request, context) : { numero: "", chave: request.chave, codigoVerificacao: "", at: new Date().toISOString(), url: "", xml: "" },
+    request.kind === "note"
+      ? judge(request, context)
+      : { numero: "", chave: request.chave, codigoVerificacao: "", at: new Date().toISOString(), url: "", xml: "" },
 });
 
 // --- Cities
@@ -141,5 +194,12 @@ export function supportedCity(context: Context, code = ""): CidadeSuportadaJson 
   const city = cityOf(context, codigoMunicipio);
   if (!city) return undefined;
   const asks = codigoMunicipio === WITH_ACCOUNT;
-  return { codigoMunicipio, nome: city.nome, uf: city.uf, provedor: "nacional", exigeUsuarioWebservice: asks, exigeSenhaWebservice: asks };
+  return {
+    codigoMunicipio,
+    nome: city.nome,
+    uf: city.uf,
+    provedor: "nacional",
+    exigeUsuarioWebservice: asks,
+    exigeSenhaWebservice: asks,
+  };
 }

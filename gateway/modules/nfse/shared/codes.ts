@@ -8,8 +8,10 @@ import { indicators } from "../data/indicators.ts";
 import { serviceCodes } from "../data/serviceCodes.ts";
 import { fillNow, StandardTable } from "../../tax/shared/standard.ts";
 
-export const serviceCodeTable = (context: Context) => new StandardTable<ServicoJson>(context, ServicoSchema, "codigoNacional");
-export const indicatorTable = (context: Context) => new StandardTable<IndOperacaoJson>(context, IndOperacaoSchema, "codigoIndop");
+export const serviceCodeTable = (context: Context) =>
+  new StandardTable<ServicoJson>(context, ServicoSchema, "codigoNacional");
+export const indicatorTable = (context: Context) =>
+  new StandardTable<IndOperacaoJson>(context, IndOperacaoSchema, "codigoIndop");
 
 /** Grows when rows come into either table: companies that are at work already get them too. */
 const EDITION = 2;
@@ -25,7 +27,10 @@ export type ServiceCoding = NonNullable<ConfigNfseJson["servicoPadrao"]>;
 const digits = (text = "") => text.replace(/\D/g, "");
 
 /** The row that a coding means: the one that it names, else the only one of its code that fits its CNAE. */
-export function serviceCodeOf(context: Context, { codigoServicoId, codigoServicoCodigo, cnaeCodigo }: ServiceCoding): ServicoJson | undefined {
+export function serviceCodeOf(
+  context: Context,
+  { codigoServicoId, codigoServicoCodigo, cnaeCodigo }: ServiceCoding,
+): ServicoJson | undefined {
   const table = serviceCodeTable(context);
   const named = codigoServicoId ? table.find(codigoServicoId) : undefined;
   const codigo = digits(codigoServicoCodigo).padStart(4, "0");

@@ -39,12 +39,16 @@ export const fileKey = ({ id = "", dataHoraEmissao = "" }: NfseJson): string => 
   const day = dayOf(dataHoraEmissao || new Date());
   return `00${day.slice(2, 4)}${day.slice(5, 7)}-nfse-${id}`;
 };
-export const xmlOf = ({ store, orgId }: Context, note: NfseJson, kind: "sent" | "authorised" = "authorised"): string => readXmlFile(store, orgId, kind, fileKey(note));
+export const xmlOf = ({ store, orgId }: Context, note: NfseJson, kind: "sent" | "authorised" = "authorised"): string =>
+  readXmlFile(store, orgId, kind, fileKey(note));
 
 /** Services at a building, an event or the like are taxed where they are done; everything else where the company is. */
 const atPlace = /^(0305|0702|0704|0705|0709|071[0126789]|1101|1102|1104|120\d|121[0124567]|1601|1705|1710|200[123])/;
 
-function taxedAt(note: NfseJson, { uf, cidade, cidadeCodigo }: ReturnType<typeof issuerOf>): NfseJson["municipioIncidencia"] {
+function taxedAt(
+  note: NfseJson,
+  { uf, cidade, cidadeCodigo }: ReturnType<typeof issuerOf>,
+): NfseJson["municipioIncidencia"] {
   const place = note.localPrestacao;
   if (!owesIss(note)) return undefined;
   return place?.cidadeCodigo && atPlace.test(note.servicos?.[0]?.codigoTributacaoNacional ?? "")
@@ -62,10 +66,18 @@ function start(context: Context, id: string, at = new Date().toISOString(), city
     const issuer = issuerOf(context);
     const signer = signerOf(context);
     // What was missing at the first try may have been put right in the registers since.
-    const note = computed(context, { ...stored, tomador: completedCustomer(context, stored), dataCompetencia: stored.dataCompetencia || at });
+    const note = computed(context, {
+      ...stored,
+      tomador: completedCustomer(context, stored),
+      dataCompetencia: stored.dataCompetencia || at,
+    });
     const faults = faultsOf(context, note, issuer, Boolean(signer), city);
     if (faults.length) {
-      const kept = keepNote(context, { ...note, situacao: stored.rps?.numeroRps ? stored.situacao : "SITUACAO_INCONSISTENTE", rejeicoes: faults.map((fault) => rejection("", fault)) });
+      const kept = keepNote(context, {
+        ...note,
+        situacao: stored.rps?.numeroRps ? stored.situacao : "SITUACAO_INCONSISTENTE",
+        rejeicoes: faults.map((fault) => rejection("", fault)),
+      });
       tellOrders(context, kept);
       return { faults };
     }
@@ -74,8 +86,20 @@ function start(context: Context, id: string, at = new Date().toISOString(), city
     // A mended note keeps its number, and goes out as a matter of its own: the old refusal is no answer to it.
     const numeroLote = String(Number(note.rps?.numeroLote ?? 0) + 1);
     const ready: NfseJson = {
-      ...note, serie, situacao: "SITUACAO_PROCESSANDO", ambiente: "AMBIENTE_HOMOLOGACAO", dataHoraEmissao: at, municipioIncidencia: taxedAt(note, issuer),
-      rps: { ...note.rps, serie, numeroRps, numeroLote, dataHoraEnvio: at, protocolo: `${declarationId({ serie, rps: { numeroRps } }, issuer).slice(3)}-${numeroLote}` },
+      ...note,
+      serie,
+      situacao: "SITUACAO_PROCESSANDO",
+      ambiente: "AMBIENTE_HOMOLOGACAO",
+      dataHoraEmissao: at,
+      municipioIncidencia: taxedAt(note, issuer),
+      rps: {
+        ...note.rps,
+        serie,
+        numeroRps,
+        numeroLote,
+        dataHoraEnvio: at,
+        protocolo: `${declarationId({ serie, rps: { numeroRps } }, issuer).slice(3)}-${numeroLote}`,
+      },
       urlPdf: note.urlPdf || publicAddress(publicPath(context, [id])),
     };
     keepXml(context.store, context.orgId, "sent", fileKey(ready), signedXml(ready, issuer, signer!));
@@ -94,9 +118,23 @@ function settle(context: Context, id: string, { answer, refused }: Decision<City
     if (context.store.get(UNANSWERED, "", id)) context.store.remove(UNANSWERED, "", id);
     const rps = { ...note.rps, dataHoraProcessamento: answer?.at ?? new Date().toISOString() };
     let next: NfseJson = refused
-      ? { ...note, rps, situacao: "SITUACAO_REJEITADA", rejeicoes: [rejection(refused.code, refused.text, "TIPO_OPERACAO_REJEICAO_EMISSAO", corrections[refused.code])] }
+      ? {
+          ...note,
+          rps,
+          situacao: "SITUACAO_REJEITADA",
+          rejeicoes: [
+            rejection(refused.code, refused.text, "TIPO_OPERACAO_REJEICAO_EMISSAO", corrections[refused.code]),
+          ],
+        }
       : {
-          ...note, rps, situacao: "SITUACAO_AUTORIZADA", numero: answer.numero, chaveAcesso: answer.chave, codigoVerificacao: answer.codigoVerificacao, urlProvedor: answer.url, rejeicoes: [],
+          ...note,
+          rps,
+          situacao: "SITUACAO_AUTORIZADA",
+          numero: answer.numero,
+          chaveAcesso: answer.chave,
+          codigoVerificacao: answer.codigoVerificacao,
+          urlProvedor: answer.url,
+          rejeicoes: [],
         };
     if (answer) keepXml(context.store, context.orgId, "authorised", fileKey(next), answer.xml);
     for (const follow of followers) next = follow(context, next) ?? next;
@@ -120,7 +158,13 @@ async function pursue(context: Context, note: NfseJson): Promise<NfseJson> {
 
 async function issue(context: Context, id: string): Promise<NfseJson> {
   const begun = start(context, id);
-  if (begun.faults) throw new Refusal(400, "INCONSISTENT", begun.faults[0], begun.faults.map((reason) => ({ reason })));
+  if (begun.faults)
+    throw new Refusal(
+      400,
+      "INCONSISTENT",
+      begun.faults[0],
+      begun.faults.map((reason) => ({ reason })),
+    );
   const { note, isNew } = begun;
   if (note.situacao !== "SITUACAO_PROCESSANDO") return note;
   try {
@@ -136,8 +180,16 @@ export function issueSample(context: Context, id: string, at: string): NfseJson 
   // Samples are made before the register of cities is there.
   const begun = start(context, id, at, { provedor: "nacional" });
   if (begun.faults) return notes(context).get(id);
-  const verdict = context.transaction(() => judge({ kind: "note", xml: xmlOf(context, begun.note, "sent"), at }, context));
-  return settle(context, id, "refused" in verdict ? { refused: { code: verdict.refused, text: refusals[verdict.refused] } } : { answer: verdict });
+  const verdict = context.transaction(() =>
+    judge({ kind: "note", xml: xmlOf(context, begun.note, "sent"), at }, context),
+  );
+  return settle(
+    context,
+    id,
+    "refused" in verdict
+      ? { refused: { code: verdict.refused, text: refusals[verdict.refused] } }
+      : { answer: verdict },
+  );
 }
 
 const running = new Map<string, Promise<NfseJson>>();
@@ -164,9 +216,15 @@ export async function issueNote(context: Context, id: string): Promise<NfseJson>
   });
   if (note.situacao === "SITUACAO_REJEITADA") {
     const [{ codigo = "", mensagem = "", correcao = "" } = {}] = note.rejeicoes ?? [];
-    throw new Refusal(400, "REJECTED", [codigo, mensagem].filter(Boolean).join(": "), [mensagem, correcao].filter(Boolean).map((reason) => ({ reason })));
+    throw new Refusal(
+      400,
+      "REJECTED",
+      [codigo, mensagem].filter(Boolean).join(": "),
+      [mensagem, correcao].filter(Boolean).map((reason) => ({ reason })),
+    );
   }
-  if (note.situacao !== "SITUACAO_AUTORIZADA" && note.situacao !== "SITUACAO_PROCESSANDO") throw invalid(`A ${labelOf(note)} está ${situationLabel(note.situacao)}.`);
+  if (note.situacao !== "SITUACAO_AUTORIZADA" && note.situacao !== "SITUACAO_PROCESSANDO")
+    throw invalid(`A ${labelOf(note)} está ${situationLabel(note.situacao)}.`);
   return note;
 }
 
@@ -177,7 +235,12 @@ export const followUp = (context: Context, id: string): Promise<NfseJson> =>
     return note.situacao === "SITUACAO_PROCESSANDO" ? pursue(context, note) : note;
   });
 
-const answered = defineEvent({ key: "fiscal.nfse.resposta", name: "Resposta tardia da prefeitura", description: "A prefeitura decidiu uma NFS-e que esperava por ela", group: "fiscal" });
+const answered = defineEvent({
+  key: "fiscal.nfse.resposta",
+  name: "Resposta tardia da prefeitura",
+  description: "A prefeitura decidiu uma NFS-e que esperava por ela",
+  group: "fiscal",
+});
 
 /** The page follows a note for so long; an authorisation within that time is told there. */
 const FOLLOWED = 120_000;
@@ -189,12 +252,23 @@ function tellLate(context: Context, note: NfseJson, userId: string): void {
   const label = `${labelOf(note)}${note.tomador?.nome ? ` de ${note.tomador.nome}` : ""}`;
   const readers = userId ? [userId] : issuersOf(context);
   const [{ codigo = "", mensagem = "" } = {}] = note.rejeicoes ?? [];
-  notify(context, { event: answered, title: `${label} ${isRefused ? "recusada" : "autorizada"} pela prefeitura`, body: [codigo, mensagem].filter(Boolean).join(": "), actionUrl: `/nfse?id=${note.id}` }, readers);
+  notify(
+    context,
+    {
+      event: answered,
+      title: `${label} ${isRefused ? "recusada" : "autorizada"} pela prefeitura`,
+      body: [codigo, mensagem].filter(Boolean).join(": "),
+      actionUrl: `/nfse?id=${note.id}`,
+    },
+    readers,
+  );
 }
 
 /** Everybody who may issue notes of services. */
 export const issuersOf = (context: Context): string[] =>
-  members(context).filter((user) => new Context(context.store, { user, orgId: context.orgId }).can("fiscal.nfse.emite")).flatMap(({ id }) => id ?? []);
+  members(context)
+    .filter((user) => new Context(context.store, { user, orgId: context.orgId }).can("fiscal.nfse.emite"))
+    .flatMap(({ id }) => id ?? []);
 
 export async function settleNotes(store: Store): Promise<void> {
   for (const { id, data } of store.list(UNANSWERED, "")) {

@@ -21,27 +21,52 @@ import { tellOrders } from "./orders.ts";
 
 const gone = new Set<string | undefined>(["SITUACAO_CANCELADA", "SITUACAO_SUBSTITUIDA"]);
 
-type Line = Pick<PedidoServicoJson, "id" | "quantidade" | "valorUnitario" | "descontoValor" | "descontoRateado" | "acrescimoValor" | "un" | "obs">;
+type Line = Pick<
+  PedidoServicoJson,
+  "id" | "quantidade" | "valorUnitario" | "descontoValor" | "descontoRateado" | "acrescimoValor" | "un" | "obs"
+>;
 
 /** A surcharge is part of the price, as the customer pays it. */
 function itemOf(line: Line, extra: number, more: ServicoItemJson): ServicoItemJson {
   const quantidade = Number(line.quantidade ?? 0);
   const added = toCents(sum([line.acrescimoValor, fromCents(extra)]));
-  const valorUnitario = added && quantidade ? round(Number(line.valorUnitario ?? 0) + fromCents(added) / quantidade, 10) : Number(line.valorUnitario ?? 0);
+  const valorUnitario =
+    added && quantidade
+      ? round(Number(line.valorUnitario ?? 0) + fromCents(added) / quantidade, 10)
+      : Number(line.valorUnitario ?? 0);
   return {
-    id: newId(), vendaItemId: line.id, quantidade, valorUnitario, un: line.un, obs: line.obs?.slice(0, 500), descontoIncondicional: sum([line.descontoValor, line.descontoRateado]), ...more,
+    id: newId(),
+    vendaItemId: line.id,
+    quantidade,
+    valorUnitario,
+    un: line.un,
+    obs: line.obs?.slice(0, 500),
+    descontoIncondicional: sum([line.descontoValor, line.descontoRateado]),
+    ...more,
   };
 }
 
 function serviceOf(line: PedidoServicoJson, extra: number): ServicoItemJson {
-  const coding = line.nfse?.codigoServicoCodigo ? { codigoServico: line.nfse.codigoServicoCodigo.replace(/\D/g, ""), descricaoServico: line.nfse.codigoServicoNome, cnae: line.nfse.cnaeCodigo, codigoNbs: line.nfse.codigoNbs } : {};
+  const coding = line.nfse?.codigoServicoCodigo
+    ? {
+        codigoServico: line.nfse.codigoServicoCodigo.replace(/\D/g, ""),
+        descricaoServico: line.nfse.codigoServicoNome,
+        cnae: line.nfse.cnaeCodigo,
+        codigoNbs: line.nfse.codigoNbs,
+      }
+    : {};
   return itemOf(line, extra, { servicoId: line.servicoId, servicoNome: line.servicoNome, ...coding });
 }
 
 function productOf(context: Context, line: PedidoProdutoJson, extra: number): ServicoItemJson {
   const own = context.records(ProdutoSchema).find(line.produtoId ?? "")?.servicoNfse ?? {};
   return itemOf(line, extra, {
-    servicoNome: line.nome, codigoServicoId: own.codigoServicoId, codigoServico: own.codigoServicoCodigo?.replace(/\D/g, ""), descricaoServico: own.codigoServicoNome, cnae: own.cnaeCodigo, codigoNbs: own.codigoNbs,
+    servicoNome: line.nome,
+    codigoServicoId: own.codigoServicoId,
+    codigoServico: own.codigoServicoCodigo?.replace(/\D/g, ""),
+    descricaoServico: own.codigoServicoNome,
+    cnae: own.cnaeCodigo,
+    codigoNbs: own.codigoNbs,
   });
 }
 
@@ -53,7 +78,10 @@ function itemsOf(context: Context, order: PedidoJson): ServicoItemJson[] {
   const hasGoods = produtos.some((line) => !isServiceProduct(context, line) && !line.comodato);
   const weights = [...sold.map(({ total }) => total), ...products.map(({ valorTotal }) => valorTotal)];
   const extra = share(hasGoods || !weights.length ? 0 : toCents(acrescimoValor), weights);
-  return [...sold.map((line, place) => serviceOf(line, extra[place])), ...products.map((line, place) => productOf(context, line, extra[sold.length + place]))];
+  return [
+    ...sold.map((line, place) => serviceOf(line, extra[place])),
+    ...products.map((line, place) => productOf(context, line, extra[sold.length + place])),
+  ];
 }
 
 function customerFrom(context: Context, { pessoa = {} }: PedidoJson, pessoaId = ""): NfseJson["tomador"] {
@@ -62,11 +90,23 @@ function customerFrom(context: Context, { pessoa = {} }: PedidoJson, pessoaId = 
   const known = person ? customerOf(person) : { codigoPais: "1058" };
   const endereco = pessoa.endEndereco
     ? {
-        cep: pessoa.endCep, logradouro: pessoa.endEndereco, numero: pessoa.endNumero, bairro: pessoa.endBairro?.slice(0, 60), municipio: pessoa.endCidade, codigoMunicipio: pessoa.endCidadeCodigo, uf: pessoa.endUf,
+        cep: pessoa.endCep,
+        logradouro: pessoa.endEndereco,
+        numero: pessoa.endNumero,
+        bairro: pessoa.endBairro?.slice(0, 60),
+        municipio: pessoa.endCidade,
+        codigoMunicipio: pessoa.endCidadeCodigo,
+        uf: pessoa.endUf,
       }
     : known.endereco;
   return {
-    ...known, endereco, id: pessoa.id, nome: pessoa.nome?.slice(0, 150) || known.nome, cpfCnpj: onlyCpfCnpj(pessoa.cpfCnpj) || known.cpfCnpj, email: pessoa.email || known.email, fone: pessoa.telefone || known.fone,
+    ...known,
+    endereco,
+    id: pessoa.id,
+    nome: pessoa.nome?.slice(0, 150) || known.nome,
+    cpfCnpj: onlyCpfCnpj(pessoa.cpfCnpj) || known.cpfCnpj,
+    email: pessoa.email || known.email,
+    fone: pessoa.telefone || known.fone,
   };
 }
 
@@ -81,14 +121,21 @@ export function noteFromOrders(context: Context, { ids, pessoaId }: ServiceNoteR
   return context.transaction(() => {
     const sales = ids.map((id) => orders(context).get(id));
     if (!sales.length) throw invalid("Escolha os pedidos da nota.", "ids");
-    const living = sales.flatMap(({ nfseId, dfe }) => notes(context).find(nfseId || dfe?.nfse?.id || "") ?? []).find(({ situacao }) => !gone.has(situacao));
+    const living = sales
+      .flatMap(({ nfseId, dfe }) => notes(context).find(nfseId || dfe?.nfse?.id || "") ?? [])
+      .find(({ situacao }) => !gone.has(situacao));
     if (living) {
       const missing = sales.find(({ id }) => !living.origens?.includes(orderOrigin(id!)));
-      if (missing) throw invalid(`Um dos pedidos já tem uma NFS-e, sem ${documentLabel(missing)}. Gere as notas em separado.`, "ids");
+      if (missing)
+        throw invalid(
+          `Um dos pedidos já tem uma NFS-e, sem ${documentLabel(missing)}. Gere as notas em separado.`,
+          "ids",
+        );
       return living;
     }
     for (const order of sales) {
-      if (order.situacao === "CANCELADO" || documentType(order.tipo).isOffer) throw invalid(`${documentLabel(order)} não pode gerar uma nota.`, "ids");
+      if (order.situacao === "CANCELADO" || documentType(order.tipo).isOffer)
+        throw invalid(`${documentLabel(order)} não pode gerar uma nota.`, "ids");
     }
     if (!pessoaId) demandOneCustomer(sales);
     const servicos = sales.flatMap((order) => itemsOf(context, order));
@@ -96,7 +143,9 @@ export function noteFromOrders(context: Context, { ids, pessoaId }: ServiceNoteR
     const [first] = sales;
     const tomador = customerFrom(context, first, pessoaId);
     const note = makeNote(context, {
-      servicos, tomador, semTomador: !tomador?.nome,
+      servicos,
+      tomador,
+      semTomador: !tomador?.nome,
       informacoesComplementares: { numeroPedido: first.customerPurchase?.orderNumber },
       obs: `Ref. ${sales.map((order) => documentLabel(order)).join(", ")}`,
       origens: sales.map(({ id }) => orderOrigin(id!)),
@@ -107,12 +156,16 @@ export function noteFromOrders(context: Context, { ids, pessoaId }: ServiceNoteR
 }
 
 /** Makes the note and sends it, unless it is only to be made. While the city hall is silent the answer is PROCESSANDO. */
-export async function issueFromOrders(context: Context, request: ServiceNoteRequest & { apenasGerar?: boolean }): Promise<NfseJson> {
+export async function issueFromOrders(
+  context: Context,
+  request: ServiceNoteRequest & { apenasGerar?: boolean },
+): Promise<NfseJson> {
   const note = noteFromOrders(context, request);
   return request.apenasGerar ? note : issueNote(context, note.id!);
 }
 
-const servicesOf = (context: Context, order: PedidoJson): string => JSON.stringify(itemsOf(context, order).map(({ id: _, ...item }) => item));
+const servicesOf = (context: Context, order: PedidoJson): string =>
+  JSON.stringify(itemsOf(context, order).map(({ id: _, ...item }) => item));
 
 /**
  * A note that was not sent yet follows what changes in its sale: services, prices and customer. Under one that was sent,
@@ -123,19 +176,44 @@ export function followSale(context: Context, order: PedidoJson, before: PedidoJs
   if (!note || gone.has(note.situacao) || !note.servicos?.some(({ vendaItemId }) => vendaItemId)) return;
   const isOther = servicesOf(context, order) !== servicesOf(context, before);
   if (!mayChange(note)) {
-    if (isOther) throw new Refusal(409, "NOTA_VALIDA", `Os serviços não podem mais mudar: ${documentLabel(order)} tem a ${labelOf(note)} emitida. Cancele a nota antes.`);
+    if (isOther)
+      throw new Refusal(
+        409,
+        "NOTA_VALIDA",
+        `Os serviços não podem mais mudar: ${documentLabel(order)} tem a ${labelOf(note)} emitida. Cancele a nota antes.`,
+      );
     return;
   }
-  const isOtherCustomer = JSON.stringify(order.pessoa) !== JSON.stringify(before.pessoa) && (note.tomador?.id ?? "") === (before.pessoa?.id ?? "");
+  const isOtherCustomer =
+    JSON.stringify(order.pessoa) !== JSON.stringify(before.pessoa) &&
+    (note.tomador?.id ?? "") === (before.pessoa?.id ?? "");
   if (!isOther && !isOtherCustomer) return;
   const sales = ordersOf(note).map((id) => (id === order.id ? order : orders(context).get(id)));
   const known = new Map(note.servicos.map((item) => [item.vendaItemId, item]));
   // What somebody typed into a line's codes stays.
-  const fresh = sales.flatMap((sale) => itemsOf(context, sale)).map((item) => {
-    const own = known.get(item.vendaItemId);
-    return own ? { ...own, quantidade: item.quantidade, valorUnitario: item.valorUnitario, descontoIncondicional: item.descontoIncondicional, servicoNome: item.servicoNome } : item;
-  });
+  const fresh = sales
+    .flatMap((sale) => itemsOf(context, sale))
+    .map((item) => {
+      const own = known.get(item.vendaItemId);
+      return own
+        ? {
+            ...own,
+            quantidade: item.quantidade,
+            valorUnitario: item.valorUnitario,
+            descontoIncondicional: item.descontoIncondicional,
+            servicoNome: item.servicoNome,
+          }
+        : item;
+    });
   const added = note.servicos.filter(({ vendaItemId }) => !vendaItemId);
   const tomador = isOtherCustomer ? customerFrom(context, order) : note.tomador;
-  keepNote(context, computed(context, { ...note, tomador, semTomador: isOtherCustomer ? !tomador?.nome : note.semTomador, servicos: isOther ? [...fresh, ...added] : note.servicos }));
+  keepNote(
+    context,
+    computed(context, {
+      ...note,
+      tomador,
+      semTomador: isOtherCustomer ? !tomador?.nome : note.semTomador,
+      servicos: isOther ? [...fresh, ...added] : note.servicos,
+    }),
+  );
 }

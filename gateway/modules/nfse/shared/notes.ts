@@ -1,5 +1,13 @@
 /** Notes of services for everybody who makes them. What changes in one is worked out and stored here alone. */
-import { NfseSchema, type EventoJson, type Nfse_RejeicaoJson as RejeicaoJson, type NfseJson, type ServicoItemJson, type TipoOperacaoRejeicaoJson, type TomadorJson } from "#schema/nfse/nfse_pb.js";
+import {
+  NfseSchema,
+  type EventoJson,
+  type Nfse_RejeicaoJson as RejeicaoJson,
+  type NfseJson,
+  type ServicoItemJson,
+  type TipoOperacaoRejeicaoJson,
+  type TomadorJson,
+} from "#schema/nfse/nfse_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { partyOf } from "../../../../src/modules/people/shared/party.ts";
@@ -21,7 +29,8 @@ export const mayChange = ({ situacao }: NfseJson): boolean => open.has(situacao 
 export const labelOf = ({ numero }: NfseJson): string => `NFS-e${numero ? ` ${numero}` : ""}`;
 
 export function demandOpen(note: NfseJson): void {
-  if (!mayChange(note)) throw invalid(`A ${labelOf(note)} está ${situationLabel(note.situacao)} e não pode mais ser alterada.`);
+  if (!mayChange(note))
+    throw invalid(`A ${labelOf(note)} está ${situationLabel(note.situacao)} e não pode mais ser alterada.`);
 }
 
 const digits = (text = "") => text.replace(/\D/g, "");
@@ -32,7 +41,11 @@ function coded(context: Context, item: ServicoItemJson): ServicoItemJson {
   const table = serviceCodeTable(context);
   const row = item.codigoTributacaoNacional
     ? table.find(item.codigoTributacaoNacional)
-    : serviceCodeOf(context, { codigoServicoId: item.codigoServicoId, codigoServicoCodigo: item.codigoServico, cnaeCodigo: item.cnae });
+    : serviceCodeOf(context, {
+        codigoServicoId: item.codigoServicoId,
+        codigoServicoCodigo: item.codigoServico,
+        cnaeCodigo: item.cnae,
+      });
   if (!row) return { ...item, codigoNbs };
   return {
     ...item,
@@ -50,7 +63,12 @@ export function completed(context: Context, item: ServicoItemJson): ServicoItemJ
   const service = item.servicoId ? context.records(ServicoSchema).find(item.servicoId) : undefined;
   const usual = issuerOf(context).config.dfe?.nfseConfig?.servicoPadrao;
   const own = service?.tributacao;
-  const source = item.codigoServico || item.codigoTributacaoNacional ? undefined : !own?.codigoServicoCodigo && usual?.codigoServicoCodigo ? usual : own;
+  const source =
+    item.codigoServico || item.codigoTributacaoNacional
+      ? undefined
+      : !own?.codigoServicoCodigo && usual?.codigoServicoCodigo
+        ? usual
+        : own;
   return coded(context, {
     ...item,
     id: item.id || newId(),
@@ -70,7 +88,8 @@ export const computed = (context: Context, note: NfseJson): NfseJson =>
   withTaxes(context, { ...note, servicos: note.servicos?.map((item) => coded(context, item)) }, issuerOf(context));
 
 /** Items come and go one by one; only steps that people look for later make a version. */
-export const keepNote = (context: Context, note: NfseJson, { version = false } = {}): NfseJson => notes(context).update(note.id!, note, { version });
+export const keepNote = (context: Context, note: NfseJson, { version = false } = {}): NfseJson =>
+  notes(context).update(note.id!, note, { version });
 
 /** Changes a note that may still change, and stores it worked out anew. */
 export const changeNote = (context: Context, id: string | undefined, change: (note: NfseJson) => NfseJson): NfseJson =>
@@ -80,37 +99,101 @@ export const changeNote = (context: Context, id: string | undefined, change: (no
     return keepNote(context, computed(context, change(note)));
   });
 
-export const noteEvent = (context: Context, tipo: EventoJson["tipo"], destinatario = "", descricao = ""): EventoJson => ({
-  id: newId(), tipo, destinatario, descricao, dataHora: new Date().toISOString(), userName: context.caller.user?.name ?? "Sistema",
+export const noteEvent = (
+  context: Context,
+  tipo: EventoJson["tipo"],
+  destinatario = "",
+  descricao = "",
+): EventoJson => ({
+  id: newId(),
+  tipo,
+  destinatario,
+  descricao,
+  dataHora: new Date().toISOString(),
+  userName: context.caller.user?.name ?? "Sistema",
 });
 
-export const rejection = (codigo: string, mensagem: string, operacao: TipoOperacaoRejeicaoJson = "TIPO_OPERACAO_REJEICAO_EMISSAO", correcao = ""): RejeicaoJson => ({
-  id: newId(), dataHora: new Date().toISOString(), codigo, mensagem, correcao, operacao,
+export const rejection = (
+  codigo: string,
+  mensagem: string,
+  operacao: TipoOperacaoRejeicaoJson = "TIPO_OPERACAO_REJEICAO_EMISSAO",
+  correcao = "",
+): RejeicaoJson => ({
+  id: newId(),
+  dataHora: new Date().toISOString(),
+  codigo,
+  mensagem,
+  correcao,
+  operacao,
 });
 
 /** What people write into a note; everything else is the gateway's and the city hall's. */
 const typed = [
-  "naturezaOperacao", "incentivoCultural", "numeroNotaSubstituta", "optanteSimplesNacional", "regimeEspecial", "regApTribSn", "aliquotaSimplesNacional", "descontoCondicional", "descontoGeral",
-  "obs", "semTomador", "subempreitada", "comprovacaoMaterial", "ibsCbsHabilitado", "serie", "tomador", "intermediario", "localPrestacao", "impostos", "construcaoCivil", "dataCompetencia",
-  "tributacaoMunicipal", "pisCofins", "deducoes", "totalTributos", "informacoesComplementares", "atividadeEvento", "exploracaoRodoviaria", "ibscbs",
+  "naturezaOperacao",
+  "incentivoCultural",
+  "numeroNotaSubstituta",
+  "optanteSimplesNacional",
+  "regimeEspecial",
+  "regApTribSn",
+  "aliquotaSimplesNacional",
+  "descontoCondicional",
+  "descontoGeral",
+  "obs",
+  "semTomador",
+  "subempreitada",
+  "comprovacaoMaterial",
+  "ibsCbsHabilitado",
+  "serie",
+  "tomador",
+  "intermediario",
+  "localPrestacao",
+  "impostos",
+  "construcaoCivil",
+  "dataCompetencia",
+  "tributacaoMunicipal",
+  "pisCofins",
+  "deducoes",
+  "totalTributos",
+  "informacoesComplementares",
+  "atividadeEvento",
+  "exploracaoRodoviaria",
+  "ibscbs",
 ] as const satisfies (keyof NfseJson)[];
 
-export const headerOf = (note: NfseJson): NfseJson => Object.fromEntries(typed.flatMap((name) => (note[name] === undefined ? [] : [[name, note[name]]])));
+export const headerOf = (note: NfseJson): NfseJson =>
+  Object.fromEntries(typed.flatMap((name) => (note[name] === undefined ? [] : [[name, note[name]]])));
 
 /** The whole header: what the sender leaves out is empty. */
 export const withHeader = (note: NfseJson, sent: NfseJson): NfseJson => {
   const next = { ...note, ...Object.fromEntries(typed.map((name) => [name, sent[name]])) };
   // A number belongs to its series.
-  return { ...next, dataCompetencia: next.dataCompetencia || note.dataCompetencia, serie: note.rps?.numeroRps ? note.serie : next.serie || note.serie };
+  return {
+    ...next,
+    dataCompetencia: next.dataCompetencia || note.dataCompetencia,
+    serie: note.rps?.numeroRps ? note.serie : next.serie || note.serie,
+  };
 };
 
 /** A person of the register as the customer of a note. What he does not have is empty. */
 export function customerOf(person: PersonJson): TomadorJson {
   const party = partyOf(person);
   return {
-    id: party.id, nome: party.nome.slice(0, 150), cpfCnpj: party.cpfCnpj, im: person.inscricaoMunicipal ?? "", ie: party.ie, email: party.email, fone: party.telefone, codigoPais: "1058",
+    id: party.id,
+    nome: party.nome.slice(0, 150),
+    cpfCnpj: party.cpfCnpj,
+    im: person.inscricaoMunicipal ?? "",
+    ie: party.ie,
+    email: party.email,
+    fone: party.telefone,
+    codigoPais: "1058",
     endereco: {
-      cep: party.endCep, logradouro: party.endEndereco, numero: party.endNumero, bairro: party.endBairro.slice(0, 60), municipio: party.endCidade, codigoMunicipio: party.endCidadeCodigo, uf: party.endUf,
+      cep: party.endCep,
+      logradouro: party.endEndereco,
+      numero: party.endNumero,
+      bairro: party.endBairro.slice(0, 60),
+      municipio: party.endCidade,
+      codigoMunicipio: party.endCidadeCodigo,
+      uf: party.endUf,
     },
   };
 }
@@ -120,9 +203,13 @@ export function completedCustomer(context: Context, { tomador = {} }: NfseJson):
   const person = tomador.id ? context.records(PersonSchema).find(tomador.id) : undefined;
   if (!person) return tomador;
   const known = customerOf(person);
-  const filled = <T extends object>(own: T, other: T): T => ({ ...other, ...Object.fromEntries(Object.entries(own).filter(([, value]) => value)) }) as T;
+  const filled = <T extends object>(own: T, other: T): T =>
+    ({ ...other, ...Object.fromEntries(Object.entries(own).filter(([, value]) => value)) }) as T;
   const isHisAddress = !tomador.endereco?.logradouro || tomador.endereco.logradouro === known.endereco?.logradouro;
-  return { ...filled(tomador, known), endereco: isHisAddress ? filled(tomador.endereco ?? {}, known.endereco ?? {}) : tomador.endereco };
+  return {
+    ...filled(tomador, known),
+    endereco: isHisAddress ? filled(tomador.endereco ?? {}, known.endereco ?? {}) : tomador.endereco,
+  };
 }
 
 /** What a new note holds before anybody types. */
@@ -133,7 +220,10 @@ function usual(context: Context): NfseJson {
   return {
     naturezaOperacao: "NATUREZA_OPERACAO_TRIBUTACAO_NO_MUNICIPIO",
     optanteSimplesNacional: isSimples,
-    ...(isSimples && { regApTribSn: regimeApuracaoOf(settings?.regApTribSn), aliquotaSimplesNacional: settings?.aliquotaSimplesNacional ?? 0 }),
+    ...(isSimples && {
+      regApTribSn: regimeApuracaoOf(settings?.regApTribSn),
+      aliquotaSimplesNacional: settings?.aliquotaSimplesNacional ?? 0,
+    }),
     ...(regime === "INDIVIDUAL" && { regimeEspecial: "REGIME_ESPECIAL_MEI" }),
     serie: String(settings?.seriePadrao || 1),
     dataCompetencia: new Date().toISOString(),

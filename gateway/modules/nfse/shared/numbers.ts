@@ -7,7 +7,10 @@ const LAST = "gateway.NfseRps";
 
 function after(context: Context, serie: string, { nfseConfig }: Settings = {}, orgId = context.orgId): number {
   const last = Number(context.store.get(LAST, orgId, serie)?.data.last ?? 0);
-  return Math.max(last + 1, serie === String(nfseConfig?.seriePadrao || 1) ? Number(nfseConfig?.proximoNumero ?? 0) : 0);
+  return Math.max(
+    last + 1,
+    serie === String(nfseConfig?.seriePadrao || 1) ? Number(nfseConfig?.proximoNumero ?? 0) : 0,
+  );
 }
 
 /** Draws the number of a declaration that is about to be sent. */
@@ -19,4 +22,12 @@ export function nextRps(context: Context, serie: string): number {
 
 /** The settings as people read them: with the number that really comes next. */
 export const withNextRps = (context: Context, dfe: Settings, orgId = context.orgId): Settings =>
-  dfe.nfseConfig ? { ...dfe, nfseConfig: { ...dfe.nfseConfig, proximoNumero: after(context, String(dfe.nfseConfig.seriePadrao || 1), dfe, orgId) } } : dfe;
+  dfe.nfseConfig
+    ? {
+        ...dfe,
+        nfseConfig: {
+          ...dfe.nfseConfig,
+          proximoNumero: after(context, String(dfe.nfseConfig.seriePadrao || 1), dfe, orgId),
+        },
+      }
+    : dfe;

@@ -7,7 +7,8 @@ import type { Context } from "../../../core/context.ts";
 const withKey = new Set<string>(["AUTORIZADA", "CANCELADA", "SUBSTITUIDA"]);
 
 /** One that is to take the place of another stands aside until it does. */
-const isAside = ({ notaSubstituta, situacao }: NfseJson): boolean => Boolean(notaSubstituta?.eSubstituidora) && !withKey.has((situacao ?? "").replace("SITUACAO_", ""));
+const isAside = ({ notaSubstituta, situacao }: NfseJson): boolean =>
+  Boolean(notaSubstituta?.eSubstituidora) && !withKey.has((situacao ?? "").replace("SITUACAO_", ""));
 
 /** Writes the note's state into the sales that it was made from. Without an id the note is gone. */
 export function tellOrders(context: Context, note: NfseJson): void {
@@ -20,9 +21,16 @@ export function tellOrders(context: Context, note: NfseJson): void {
     ordersOf(note),
     (order) => ({
       ...order,
-      nfseId: id, nfseNumero: numero, nfseChave: chave, nfseSituacao: situacao, nfseUrlDanfe: urlDanfse,
+      nfseId: id,
+      nfseNumero: numero,
+      nfseChave: chave,
+      nfseSituacao: situacao,
+      nfseUrlDanfe: urlDanfse,
       dfe: { ...order.dfe, nfse: { ...order.dfe?.nfse, id, situacao, numero, chave, codigoVerificacao, urlDanfse } },
     }),
-    (order) => (situacao === "AUTORIZADA" && (order.nfseSituacao !== situacao || order.nfseId !== id) ? `NFS-e ${numero} autorizada` : undefined),
+    (order) =>
+      situacao === "AUTORIZADA" && (order.nfseSituacao !== situacao || order.nfseId !== id)
+        ? `NFS-e ${numero} autorizada`
+        : undefined,
   );
 }

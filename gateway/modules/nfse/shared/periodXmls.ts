@@ -33,7 +33,11 @@ export async function periodXmls(context: Context, first: Day, last: Day, tipoDo
       files[`${folder}/${danfeName(note)}.xml`] = strToU8(xml);
       const event = isCancelled && readXmlFile(context.store, context.orgId, "cancelled", note.chave ?? "");
       if (event) files[`${folder}/${danfeName(note)}-cancelamento.xml`] = strToU8(event);
-      for (let count = 1, letter; (letter = readXmlFile(context.store, context.orgId, "corrected", `${note.chave}-${count}`)); count++) {
+      for (
+        let count = 1, letter;
+        (letter = readXmlFile(context.store, context.orgId, "corrected", `${note.chave}-${count}`));
+        count++
+      ) {
         files[`${folder}/${danfeName(note)}-correcao-${count}.xml`] = strToU8(letter);
       }
       if (isCancelled) cancelled++;
@@ -43,7 +47,9 @@ export async function periodXmls(context: Context, first: Day, last: Day, tipoDo
   };
   const [qtdeNfe, qtdeNfce, qtdeNfeEntrada] = [count("nfe"), count("nfce"), count("nfeentrada")];
   let qtdeNfse = 0;
-  for (const note of !tipoDocumento || tipoDocumento === "nfse" ? serviceNotes(context).iterate({ conditions: during("dataHoraEmissao") }) : []) {
+  for (const note of !tipoDocumento || tipoDocumento === "nfse"
+    ? serviceNotes(context).iterate({ conditions: during("dataHoraEmissao") })
+    : []) {
     const xml = serviceXml(context, note);
     if (!xml) continue;
     const isCancelled = note.situacao !== "SITUACAO_AUTORIZADA";
@@ -64,5 +70,14 @@ export async function periodXmls(context: Context, first: Day, last: Day, tipoDo
   }
   if (!Object.keys(files).length) throw invalid("Não há XML de notas neste período.");
   const content = await zipInTurns(Object.entries(files), ([name, content]) => ({ name, content }));
-  return { content, name: `xmls_${first}_${last}.zip`, qtdeNfe, qtdeNfce, qtdeNfeEntrada, qtdeNfse, qtdeInutilizacao, cancelled };
+  return {
+    content,
+    name: `xmls_${first}_${last}.zip`,
+    qtdeNfe,
+    qtdeNfce,
+    qtdeNfeEntrada,
+    qtdeNfse,
+    qtdeInutilizacao,
+    cancelled,
+  };
 }

@@ -10,15 +10,35 @@ const DAY = 86_400_000;
 const decimal = (value: unknown) => (numero(value) ? numero(value).toLocaleString("pt-BR") : "");
 const signed = (value: unknown) => (numero(value) ? dioptrias(value) : "");
 
-const eyeRow = (olho: string, { esferico, cilindro, eixo, adicao, dnp, dnpPerto, prisma, basePrisma }: OticaFormulaJson = {}) => ({
-  olho, esferico: dioptrias(esferico), cilindro: signed(cilindro), eixo: numero(eixo) ? `${eixo}°` : "", adicao: signed(adicao), dnp: decimal(dnp), dnpPerto: decimal(dnpPerto),
+const eyeRow = (
+  olho: string,
+  { esferico, cilindro, eixo, adicao, dnp, dnpPerto, prisma, basePrisma }: OticaFormulaJson = {},
+) => ({
+  olho,
+  esferico: dioptrias(esferico),
+  cilindro: signed(cilindro),
+  eixo: numero(eixo) ? `${eixo}°` : "",
+  adicao: signed(adicao),
+  dnp: decimal(dnp),
+  dnpPerto: decimal(dnpPerto),
   prisma: [decimal(prisma), basePrisma].filter(Boolean).join(" "),
 });
 
 const measures: [keyof OticaMedidasJson, string][] = [
-  ["horizontal", "horizontal"], ["vertical", "vertical"], ["ponte", "ponte"], ["diagonal", "diagonal maior"], ["haste", "haste"], ["pantoscopico", "pantoscópico"], ["vertice", "vértice"], ["curvatura", "curvatura"],
+  ["horizontal", "horizontal"],
+  ["vertical", "vertical"],
+  ["ponte", "ponte"],
+  ["diagonal", "diagonal maior"],
+  ["haste", "haste"],
+  ["pantoscopico", "pantoscópico"],
+  ["vertice", "vértice"],
+  ["curvatura", "curvatura"],
 ];
-const listed = (parts: [string, unknown][]) => parts.filter(([, value]) => numero(value)).map(([name, value]) => `${name} ${decimal(value)}`).join(" · ");
+const listed = (parts: [string, unknown][]) =>
+  parts
+    .filter(([, value]) => numero(value))
+    .map(([name, value]) => `${name} ${decimal(value)}`)
+    .join(" · ");
 
 function pairOnPaper(par: OticaParJson, index: number) {
   const { lenteDescricao, armacaoDescricao, armacaoPropria, alturaOd, alturaOe, medidas = {}, laboratorio = {} } = par;
@@ -26,7 +46,10 @@ function pairOnPaper(par: OticaParJson, index: number) {
     titulo: tituloPar(par, index),
     lente: lenteDescricao,
     armacao: [armacaoDescricao, armacaoPropria && "do cliente"].filter(Boolean).join(", "),
-    alturas: listed([["OD", alturaOd], ["OE", alturaOe]]),
+    alturas: listed([
+      ["OD", alturaOd],
+      ["OE", alturaOe],
+    ]),
     medidas: listed(measures.map(([member, name]) => [name, medidas[member]])),
     laboratorio: laboratorio.pessoaNome,
     numeroOs: laboratorio.numeroOs,
@@ -35,7 +58,10 @@ function pairOnPaper(par: OticaParJson, index: number) {
 }
 
 /** What the laboratory makes the lenses from. */
-export function laboratoryOrder({ otica }: PedidoJson, { oticoResponsavelNome, oticoResponsavelRegistro }: OticaConfigJson = {}) {
+export function laboratoryOrder(
+  { otica }: PedidoJson,
+  { oticoResponsavelNome, oticoResponsavelRegistro }: OticaConfigJson = {},
+) {
   if (!otica?.receita?.tipo) return {};
   const { receita, od, oe, pares = [], lenteContato = {} } = otica;
   const isContact = receita.tipo === LENTE_CONTATO;
@@ -45,7 +71,11 @@ export function laboratoryOrder({ otica }: PedidoJson, { oticoResponsavelNome, o
     olhos: [eyeRow("Direito", od), eyeRow("Esquerdo", oe)],
     pares: isContact ? [] : pares.map(pairOnPaper),
     lentes: isContact ? [lens("Direito"), lens("Esquerdo", lenteContato.oe)] : [],
-    descarte: isContact ? [lenteContato.descarte, numero(lenteContato.caixas) && `${lenteContato.caixas} caixa(s)`].filter(Boolean).join(", ") : "",
+    descarte: isContact
+      ? [lenteContato.descarte, numero(lenteContato.caixas) && `${lenteContato.caixas} caixa(s)`]
+          .filter(Boolean)
+          .join(", ")
+      : "",
     optico: [oticoResponsavelNome, oticoResponsavelRegistro].filter(Boolean).join(", "),
   };
 }

@@ -7,7 +7,8 @@ import { changeOrder, type DocumentRight, salesSettings, withEvent } from "./ord
 import { CANCELLATION, demandSaleApproval } from "../releases.ts";
 
 /** A note that counts: neither cancelled nor voided. */
-const isValid = (id: unknown, situacao = "") => Boolean(id) && !/CANCELAD|INUTILIZAD|REJEITAD|DENEGAD|SUBSTITUID/.test(situacao);
+const isValid = (id: unknown, situacao = "") =>
+  Boolean(id) && !/CANCELAD|INUTILIZAD|REJEITAD|DENEGAD|SUBSTITUID/.test(situacao);
 
 const isUnsent = (situacao = "") => situacao === "DIGITADA" || situacao === "INCONSISTENTE";
 
@@ -17,7 +18,8 @@ export function validNotes(order: PedidoJson): string[] {
   return [
     isValid(order.nfeId, order.nfeSituacao) && `NF-e ${order.nfeNumero || ""}`.trim(),
     isValid(order.nfceId, order.nfceSituacao) && `NFC-e ${order.nfceNumero || ""}`.trim(),
-    isValid(nfse?.id || order.nfseId, nfse?.situacao || order.nfseSituacao) && `NFS-e ${nfse?.numero || order.nfseNumero || ""}`.trim(),
+    isValid(nfse?.id || order.nfseId, nfse?.situacao || order.nfseSituacao) &&
+      `NFS-e ${nfse?.numero || order.nfseNumero || ""}`.trim(),
   ].filter((note) => note !== false);
 }
 
@@ -39,7 +41,13 @@ const preparations: Preparation[] = [];
 export const beforeCancelling = (prepare: Preparation): void => void preparations.push(prepare);
 
 /** With the right `null` nobody asks: the company's own clock cancels what was not paid in time. */
-export function cancelOrder(context: Context, id: string, reason: string, onlyCheck = false, right: DocumentRight | null = "altera"): PedidoJson {
+export function cancelOrder(
+  context: Context,
+  id: string,
+  reason: string,
+  onlyCheck = false,
+  right: DocumentRight | null = "altera",
+): PedidoJson {
   const { user } = context.caller;
   const motivo = reason.trim();
   if (!motivo) throw invalid("Informe o motivo do cancelamento.", "reason");
@@ -50,9 +58,15 @@ export function cancelOrder(context: Context, id: string, reason: string, onlyCh
       // A repeated call finds the work done.
       if (stored.situacao === "CANCELADO") return stored;
       const label = documentLabel(stored);
-      if (stored.situacao === "USADO EM MESCLAGEM") throw invalid(`${label} foi usado em uma mesclagem. Cancele o documento que resultou dela.`);
+      if (stored.situacao === "USADO EM MESCLAGEM")
+        throw invalid(`${label} foi usado em uma mesclagem. Cancele o documento que resultou dela.`);
       if (stored.situacao === "FECHADO" && salesSettings(context).cancelamentoVendaFechadaExigeLiberacao) {
-        demandSaleApproval(context, CANCELLATION, stored, `Cancelar ${label}, que já está fechado, precisa de liberação.`);
+        demandSaleApproval(
+          context,
+          CANCELLATION,
+          stored,
+          `Cancelar ${label}, que já está fechado, precisa de liberação.`,
+        );
       }
       if (onlyCheck) return stored;
       const order = preparations.reduce((result, prepare) => prepare(context, result, motivo), stored);
@@ -68,7 +82,15 @@ export function cancelOrder(context: Context, id: string, reason: string, onlyCh
         dataHoraCancelamento: now,
         pagamentos: order.pagamentos?.map((payment) =>
           payment.situacao === "EFETIVADO" || payment.situacao === "LANCADO"
-            ? { ...payment, situacao: "CANCELADO", motivoCancelamento: motivo, dataHoraCancelamento: now, updatedAt: now, userUpdateId: user?.id, userUpdateNome: user?.name }
+            ? {
+                ...payment,
+                situacao: "CANCELADO",
+                motivoCancelamento: motivo,
+                dataHoraCancelamento: now,
+                updatedAt: now,
+                userUpdateId: user?.id,
+                userUpdateNome: user?.name,
+              }
             : payment,
         ),
       };

@@ -5,4 +5,5 @@ import type { Context } from "../../../core/context.ts";
 type Preparation = (context: Context, order: PedidoJson) => PedidoJson;
 const preparations: Preparation[] = [];
 export const beforeCopying = (prepare: Preparation): void => void preparations.push(prepare);
-export const toCopy: Preparation = (context, order) => preparations.reduce((result, prepare) => prepare(context, result), order);
+export const toCopy: Preparation = (context, order) =>
+  preparations.reduce((result, prepare) => prepare(context, result), order);

@@ -1,7 +1,14 @@
 /** The pipelines with which a company starts. Stages with a code are those into which the system moves documents. */
 import type { AcompanhamentoJson, StageJson } from "#schema/acompanhamento/acompanhamento_pb.js";
 
-const stage = (id: string, name: string, color: string, code = "", more: StageJson = {}): StageJson => ({ id, name, color, code, active: true, ...more });
+const stage = (id: string, name: string, color: string, code = "", more: StageJson = {}): StageJson => ({
+  id,
+  name,
+  color,
+  code,
+  active: true,
+  ...more,
+});
 
 /** Ids stay the same, so that documents keep their stage when a company goes back to these. */
 export const defaultPipelines: readonly AcompanhamentoJson[] = [

@@ -18,7 +18,9 @@ export function withoutShare<L extends Line>(line: L): L {
 
 export function withoutShares(order: PedidoJson): PedidoJson {
   const hasShares = [...(order.produtos ?? []), ...(order.servicos ?? [])].some(({ descontoRegras }) => descontoRegras);
-  return hasShares ? { ...order, produtos: order.produtos?.map(withoutShare), servicos: order.servicos?.map(withoutShare) } : order;
+  return hasShares
+    ? { ...order, produtos: order.produtos?.map(withoutShare), servicos: order.servicos?.map(withoutShare) }
+    : order;
 }
 
 /** `order` has its own discounts alone; `before` is the stored one, of a document that was stored. */
@@ -34,19 +36,40 @@ export const withDiscounts: Apply = (context, order, before) => apply(context, w
  * Who types a discount into a line means the whole of it. A rule that adds to nothing leaves such a line out, and its
  * share, which had been taken off, is then the seller's.
  */
-export function asTyped<L extends Line>(lines: readonly L[] | undefined, before: readonly L[] | undefined, id: string, sent: Line): L[] | undefined {
+export function asTyped<L extends Line>(
+  lines: readonly L[] | undefined,
+  before: readonly L[] | undefined,
+  id: string,
+  sent: Line,
+): L[] | undefined {
   const typed = toCents(sent.descontoValor);
   const known = before?.find((line) => line.id === id);
-  if (!sent.descontoRegras || typed <= toCents(sent.descontoRegras) || typed === toCents(known?.descontoValor)) return lines as L[] | undefined;
-  return lines?.map((line) => (line.id === id && !line.descontoRegras ? { ...line, descontoValor: fromCents(typed) } : line));
+  if (!sent.descontoRegras || typed <= toCents(sent.descontoRegras) || typed === toCents(known?.descontoValor))
+    return lines as L[] | undefined;
+  return lines?.map((line) =>
+    line.id === id && !line.descontoRegras ? { ...line, descontoValor: fromCents(typed) } : line,
+  );
 }
 
 /** A document made from another keeps what the first one gave; `to` has the same lines in the same order under new ids. */
-export function keptDiscounts(from: PedidoJson, to: PedidoJson): Pick<PedidoJson, "descontoAplicado" | "cupomAplicado" | "cupomCodigo" | "descontoAplicadosCaption" | "descontosAplicadosCaption"> {
+export function keptDiscounts(
+  from: PedidoJson,
+  to: PedidoJson,
+): Pick<
+  PedidoJson,
+  "descontoAplicado" | "cupomAplicado" | "cupomCodigo" | "descontoAplicadosCaption" | "descontosAplicadosCaption"
+> {
   const ids = new Map<string, string>();
-  for (const member of ["produtos", "servicos"] as const) from[member]?.forEach((line, index) => ids.set(line.id!, to[member]?.[index]?.id ?? ""));
+  for (const member of ["produtos", "servicos"] as const)
+    from[member]?.forEach((line, index) => ids.set(line.id!, to[member]?.[index]?.id ?? ""));
   const moved = <T extends { itens?: { itemId?: string }[] }>(given: T | undefined): T | undefined =>
     given && { ...given, itens: given.itens?.map((share) => ({ ...share, itemId: ids.get(share.itemId!) })) };
   const { cupomCodigo, descontoAplicadosCaption, descontosAplicadosCaption } = from;
-  return { cupomCodigo, descontoAplicadosCaption, descontosAplicadosCaption, descontoAplicado: moved(from.descontoAplicado), cupomAplicado: moved(from.cupomAplicado) };
+  return {
+    cupomCodigo,
+    descontoAplicadosCaption,
+    descontosAplicadosCaption,
+    descontoAplicado: moved(from.descontoAplicado),
+    cupomAplicado: moved(from.cupomAplicado),
+  };
 }

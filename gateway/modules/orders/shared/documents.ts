@@ -46,18 +46,35 @@ export const PRESCRIBE = "vendas.otica.altera";
 function withGlasses(stored: PedidoJson, sent: PedidoJson, parts: readonly string[]): PedidoJson {
   if (!parts.length) return stored;
   try {
-    return { ...stored, otica: withParts(stored.otica, sent.otica, parts.map((path) => path.slice(PART_OF_GLASSES.length))) };
+    return {
+      ...stored,
+      otica: withParts(
+        stored.otica,
+        sent.otica,
+        parts.map((path) => path.slice(PART_OF_GLASSES.length)),
+      ),
+    };
   } catch (failure) {
     if (!(failure instanceof PartGone)) throw failure;
-    throw new Refusal(409, "PAR_RETIRADO", "Outra pessoa retirou deste pedido um par ou retrabalho que você alterou. Atualize o pedido e confira.");
+    throw new Refusal(
+      409,
+      "PAR_RETIRADO",
+      "Outra pessoa retirou deste pedido um par ou retrabalho que você alterou. Atualize o pedido e confira.",
+    );
   }
 }
 
 export function headerChanges(stored: PedidoJson, sent: PedidoJson, paths: readonly string[]): PedidoJson {
-  const allowed = (paths.length ? paths : [...headerMembers, ...amountMembers]).filter((path) => isHeaderMember(memberOf(path.split(".")[0])));
+  const allowed = (paths.length ? paths : [...headerMembers, ...amountMembers]).filter((path) =>
+    isHeaderMember(memberOf(path.split(".")[0])),
+  );
   const parts = allowed.filter((path) => path.startsWith(PART_OF_GLASSES));
   const others = allowed.filter((path) => !parts.includes(path));
-  const next = withGlasses(others.length ? changed(PedidoSchema, stored, sent, { paths: others }) : stored, sent, parts);
+  const next = withGlasses(
+    others.length ? changed(PedidoSchema, stored, sent, { paths: others }) : stored,
+    sent,
+    parts,
+  );
   return withOwnNotes(sameRental(sameCycle(next, stored, stored.tipo || sent.tipo), stored, sent), stored);
 }
 
@@ -65,7 +82,10 @@ export function headerChanges(stored: PedidoJson, sent: PedidoJson, paths: reado
 function withOwnNotes(next: PedidoJson, stored: PedidoJson): PedidoJson {
   const emissaoAutomatica = next.dfe?.emissaoAutomatica;
   const { emissaoAutomatica: _, ...notes } = stored.dfe ?? {};
-  return { ...next, dfe: emissaoAutomatica || stored.dfe ? { ...notes, ...(emissaoAutomatica && { emissaoAutomatica }) } : undefined };
+  return {
+    ...next,
+    dfe: emissaoAutomatica || stored.dfe ? { ...notes, ...(emissaoAutomatica && { emissaoAutomatica }) } : undefined,
+  };
 }
 
 /** What a page may say about a contract depends on where its cycle stands, which the area of its type knows. */
@@ -106,29 +126,47 @@ function withDefaults(context: Context, order: PedidoJson): PedidoJson {
     tipo,
     acompanhamento: firstStage(context, tipo),
     ...(tipo === "orc" && days > 0 && !order.validade && { validade: end.toISOString() }),
-    ...(!order.qrCodeDocumento && { qrCodeDocumento: { ativo: sales.qrCodeDocumento, diasValidade: sales.qrCodeDocumentoDiasValidade } }),
+    ...(!order.qrCodeDocumento && {
+      qrCodeDocumento: { ativo: sales.qrCodeDocumento, diasValidade: sales.qrCodeDocumentoDiasValidade },
+    }),
   };
 }
 
 export function prepared(context: Context, asked: PedidoJson, source?: PedidoJson): PedidoJson {
   const sent = preparations.reduce((result, prepare) => prepare(context, result), asked);
   const own = <L extends PedidoProdutoJson | PedidoServicoJson>(line: L): L => (source ? line : withoutShare(line));
-  if (sent.tipo && !isDocumentType(sent.tipo)) throw invalid(`Não existe o tipo de documento "${sent.tipo}".`, "pedido.tipo");
+  if (sent.tipo && !isDocumentType(sent.tipo))
+    throw invalid(`Não existe o tipo de documento "${sent.tipo}".`, "pedido.tipo");
   const id = newId();
-  let order = withWholeDay(sealed(context, withDefaults(context, { ...headerChanges({}, sent, []), id, tipo: sent.tipo || "ped" })));
-  const produtos = (sent.produtos ?? []).map((line) => productLine(context, order, { ...own(line), id: line.id || newId(), stockDecreaseApplied: false }));
-  const servicos = (sent.servicos ?? []).map((line) => serviceLine(context, order, { ...own(line), id: line.id || newId() }));
-  for (const line of produtos) order = withAlteration(context, order, line.id!, ENTERED, line.nome, Number(line.quantidade));
-  for (const line of servicos) order = withAlteration(context, order, line.id!, ENTERED, line.servicoNome, Number(line.quantidade));
+  let order = withWholeDay(
+    sealed(context, withDefaults(context, { ...headerChanges({}, sent, []), id, tipo: sent.tipo || "ped" })),
+  );
+  const produtos = (sent.produtos ?? []).map((line) =>
+    productLine(context, order, { ...own(line), id: line.id || newId(), stockDecreaseApplied: false }),
+  );
+  const servicos = (sent.servicos ?? []).map((line) =>
+    serviceLine(context, order, { ...own(line), id: line.id || newId() }),
+  );
+  for (const line of produtos)
+    order = withAlteration(context, order, line.id!, ENTERED, line.nome, Number(line.quantidade));
+  for (const line of servicos)
+    order = withAlteration(context, order, line.id!, ENTERED, line.servicoNome, Number(line.quantidade));
   order = { ...order, produtos: numbered(produtos), servicos: numbered(servicos) };
-  return source ? { ...order, ...keptDiscounts(source, order), limites: source.limites } : withDiscounts(context, order, undefined);
+  return source
+    ? { ...order, ...keptDiscounts(source, order), limites: source.limites }
+    : withDiscounts(context, order, undefined);
 }
 
 /**
  * A new document, with the lines that it brings. One made from another may keep that one's discounts.
  * `typed`: its prices are the caller's, who needs the right to them.
  */
-export function newDocument(context: Context, sent: PedidoJson, source?: PedidoJson, { typed = !source } = {}): PedidoJson {
+export function newDocument(
+  context: Context,
+  sent: PedidoJson,
+  source?: PedidoJson,
+  { typed = !source } = {},
+): PedidoJson {
   demandRight(context, sent, "cria");
   const order = prepared(context, context.can(PRESCRIBE) ? sent : { ...sent, otica: undefined }, source);
   if (typed) for (const line of [...(order.produtos ?? []), ...(order.servicos ?? [])]) demandPriceRight(context, line);
@@ -140,7 +178,12 @@ export function newDocument(context: Context, sent: PedidoJson, source?: PedidoJ
 
 /** A customer takes it out by himself: at the company's prices, and nobody's right is asked for. */
 export function ownRequest(context: Context, sent: PedidoJson): PedidoJson {
-  const created = createOrder(context, { ...prepared(context, sent), contract: sent.contract, origem: sent.origem, origemId: sent.origemId });
+  const created = createOrder(context, {
+    ...prepared(context, sent),
+    contract: sent.contract,
+    origem: sent.origem,
+    origemId: sent.origemId,
+  });
   context.afterwards(() => tellPages(context, created));
   return created;
 }
@@ -159,7 +202,16 @@ export function copyOf(context: Context, original: PedidoJson, currentPrices: bo
     currentPrices ? { ...line, valorUnitario: 0 } : line;
   return {
     ...order,
-    produtos: order.produtos?.map((line) => price({ ...line, id: newId(), serial: undefined, batch: undefined, stockDecreaseApplied: false, skipStockDecrease: false })),
+    produtos: order.produtos?.map((line) =>
+      price({
+        ...line,
+        id: newId(),
+        serial: undefined,
+        batch: undefined,
+        stockDecreaseApplied: false,
+        skipStockDecrease: false,
+      }),
+    ),
     servicos: order.servicos?.map((line) => price({ ...line, id: newId() })),
     otica: oticaParaOutroPedido(order.otica),
     dataHoraEntrega: undefined,
@@ -168,7 +220,16 @@ export function copyOf(context: Context, original: PedidoJson, currentPrices: bo
     // Each sale uses a coupon of its own.
     cupomCodigo: "",
     // The part that came with a payment went with it; what an agreement pays is said when its authorization closes.
-    descontoValor: order.tipo === "TIPO_AUTHORIZATION" ? 0 : Math.max(0, Number(order.descontoValor ?? 0) - (order.pagamentos ?? []).filter(({ situacao }) => situacao === "EFETIVADO" || situacao === "LANCADO").reduce((sum, payment) => sum + Number(payment.descontoValor ?? 0), 0)),
+    descontoValor:
+      order.tipo === "TIPO_AUTHORIZATION"
+        ? 0
+        : Math.max(
+            0,
+            Number(order.descontoValor ?? 0) -
+              (order.pagamentos ?? [])
+                .filter(({ situacao }) => situacao === "EFETIVADO" || situacao === "LANCADO")
+                .reduce((sum, payment) => sum + Number(payment.descontoValor ?? 0), 0),
+          ),
   };
 }
 

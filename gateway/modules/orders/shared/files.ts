@@ -6,11 +6,42 @@ import { addOwnerFiles, type Owner } from "../../files/shared/ownerFiles.ts";
 
 export const ownerOf = (id: string): Owner => ({ resource: "pedidos", id, pathTable: "pedido" });
 
-export const entryOf = ({ id, name, fileName, fileExtension, contentType, fileSize, path, pathTable, link, createdAt, userName }: FileJson): PedidoFileJson =>
-  ({ id, name, fileName, fileExtension, contentType, fileSize, path, pathTable, link, createdAt, userName });
+export const entryOf = ({
+  id,
+  name,
+  fileName,
+  fileExtension,
+  contentType,
+  fileSize,
+  path,
+  pathTable,
+  link,
+  createdAt,
+  userName,
+}: FileJson): PedidoFileJson => ({
+  id,
+  name,
+  fileName,
+  fileExtension,
+  contentType,
+  fileSize,
+  path,
+  pathTable,
+  link,
+  createdAt,
+  userName,
+});
 
 /** The document with further files. What is uploaded may name its folder as `path`; where it lies is the store's to say. */
-export function withUploads(context: Context, order: PedidoJson, files: readonly FileJson[], skipUpload = false): PedidoJson {
+export function withUploads(
+  context: Context,
+  order: PedidoJson,
+  files: readonly FileJson[],
+  skipUpload = false,
+): PedidoJson {
   const placed = files.map((file) => ({ ...file, pathTable: file.pathTable || (skipUpload ? "" : file.path) }));
-  return { ...order, files: [...(order.files ?? []), ...addOwnerFiles(context, ownerOf(order.id!), placed, skipUpload).map(entryOf)] };
+  return {
+    ...order,
+    files: [...(order.files ?? []), ...addOwnerFiles(context, ownerOf(order.id!), placed, skipUpload).map(entryOf)],
+  };
 }

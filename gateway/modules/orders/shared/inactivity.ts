@@ -11,21 +11,37 @@ import { orders } from "./orders.ts";
 const sales = ["ped", "os", "TIPO_CONTRACT", "TIPO_AUTHORIZATION", "TIPO_RENT_CAR"];
 
 /** All of them, who bought longest ago first. Who never bought is no customer who stopped. */
-export async function customersWithoutSale(context: Context, { diasSemComprar: days = 0, filtroCliente, filtroVenda }: InactivityRuleJson): Promise<SimulaClienteSemComprarItemJson[]> {
+export async function customersWithoutSale(
+  context: Context,
+  { diasSemComprar: days = 0, filtroCliente, filtroVenda }: InactivityRuleJson,
+): Promise<SimulaClienteSemComprarItemJson[]> {
   const now = today();
   const found: SimulaClienteSemComprarItemJson[] = [];
   let looked = 0;
   for (const person of context.records(PersonSchema).iterate({ ...filtroCliente, limit: 0, page: 0, skip: 0 })) {
     if (person.status === "PERSON_STATUS_INACTIVE" || !hasRole(person, "customer")) continue;
     const sale = orders(context).first({
-      ...filtroVenda, page: 0, skip: 0, match: { "pessoa.id": person.id, tipo: sales, situacao: "FECHADO" }, orderBy: [{ fieldName: "dataHoraFechamento", direction: "DESC" }],
+      ...filtroVenda,
+      page: 0,
+      skip: 0,
+      match: { "pessoa.id": person.id, tipo: sales, situacao: "FECHADO" },
+      orderBy: [{ fieldName: "dataHoraFechamento", direction: "DESC" }],
     });
     // Others work on while many customers are looked at.
     if (++looked % 500 === 0) await new Promise((resolve) => setImmediate(resolve));
     if (!sale) continue;
     const ultimaVenda = sale.dataHoraFechamento ?? sale.createdAt!;
     const diasSemComprar = daysBetween(dayOf(ultimaVenda), now);
-    if (diasSemComprar >= days) found.push({ pessoaId: person.id, nome: person.name, pedidoId: sale.id, tipo: sale.tipo, numero: sale.numero, ultimaVenda, diasSemComprar });
+    if (diasSemComprar >= days)
+      found.push({
+        pessoaId: person.id,
+        nome: person.name,
+        pedidoId: sale.id,
+        tipo: sale.tipo,
+        numero: sale.numero,
+        ultimaVenda,
+        diasSemComprar,
+      });
   }
   return found.sort((a, b) => b.diasSemComprar! - a.diasSemComprar!);
 }

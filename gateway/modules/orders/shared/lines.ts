@@ -1,5 +1,11 @@
 /** Lines of products and services as they are stored: what the register knows is looked up here, never trusted. */
-import { PedidoProdutoSchema, PedidoServicoSchema, type PedidoProdutoJson, type PedidoServicoJson, type ItemComposicaoJson } from "#schema/pedido/items_pb.js";
+import {
+  PedidoProdutoSchema,
+  PedidoServicoSchema,
+  type PedidoProdutoJson,
+  type PedidoServicoJson,
+  type ItemComposicaoJson,
+} from "#schema/pedido/items_pb.js";
 import { PartnershipProfessionalSchema } from "#schema/partnershipprofessional/partnershipprofessional_pb.js";
 import { PartnershipServiceSchema } from "#schema/partnershipservice/partnershipservice_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -23,12 +29,24 @@ const day = 86_400_000;
 const later = (days: number) => new Date(Date.now() + days * day).toISOString();
 
 /** What the company charges for a product in this document. */
-export function listPrice(context: Context, order: PedidoJson, product: ProdutoJson, table = order.tabelaPreco || ""): number {
+export function listPrice(
+  context: Context,
+  order: PedidoJson,
+  product: ProdutoJson,
+  table = order.tabelaPreco || "",
+): number {
   // In the online store a typed CPF may be a stranger's, whose prices are nobody else's business.
   const isOnline = isFromStore(order);
-  const [canal, clienteId] = isOnline ? (["CANAL_LOJA_VIRTUAL", undefined] as const) : (["CANAL_LOJA_FISICA", order.pessoa?.id] as const);
+  const [canal, clienteId] = isOnline
+    ? (["CANAL_LOJA_VIRTUAL", undefined] as const)
+    : (["CANAL_LOJA_FISICA", order.pessoa?.id] as const);
   const list = table || (!isOnline && salesSettings(context).precoVendaPadrao) || "";
-  const [resolved] = resolvePrices(context, { tabelaId: table, clienteId, canal, produtos: [{ produtoId: product.id }] });
+  const [resolved] = resolvePrices(context, {
+    tabelaId: table,
+    clienteId,
+    canal,
+    produtos: [{ produtoId: product.id }],
+  });
   return Number(resolved?.preco || precoDeVenda(product, list, parentOf(context, product)));
 }
 
@@ -36,26 +54,44 @@ export function listPrice(context: Context, order: PedidoJson, product: ProdutoJ
 export function withCustomersPrices(context: Context, order: PedidoJson, before: PedidoJson): PedidoJson {
   const products = context.records(ProdutoSchema);
   const produtos = order.produtos?.map((line) => {
-    const product = line.produtoId && !line.comodato && !line.precoManual && !isPumped(line) ? products.find(line.variationProductId || line.produtoId) : undefined;
+    const product =
+      line.produtoId && !line.comodato && !line.precoManual && !isPumped(line)
+        ? products.find(line.variationProductId || line.produtoId)
+        : undefined;
     if (!product) return line;
     const [was, price] = [listPrice(context, before, product), listPrice(context, order, product)];
-    return price && price !== was && line.valorUnitario === was ? { ...line, valorUnitario: price, valorUnitarioOriginal: price } : line;
+    return price && price !== was && line.valorUnitario === was
+      ? { ...line, valorUnitario: price, valorUnitarioOriginal: price }
+      : line;
   });
   return { ...order, produtos };
 }
 
 function partsOf(product: ProdutoJson): ItemComposicaoJson[] {
   const yields = rendimentoDe(product);
-  return (product.composicao ?? []).map(({ itemId, tipo, nome, un, quantidade, valorUnitario, comprimento, largura, medida }) => {
-    const amount = round(Number(quantidade ?? 0) / yields, 6);
-    return {
-      id: newId(), produtoId: itemId, tipo, nome, un, quantidade: amount, valorUnitario, valorUnitarioOriginal: valorUnitario,
-      valorTotal: fromCents(lineTotal(valorUnitario, amount)), comprimento, largura, medida,
-    };
-  });
+  return (product.composicao ?? []).map(
+    ({ itemId, tipo, nome, un, quantidade, valorUnitario, comprimento, largura, medida }) => {
+      const amount = round(Number(quantidade ?? 0) / yields, 6);
+      return {
+        id: newId(),
+        produtoId: itemId,
+        tipo,
+        nome,
+        un,
+        quantidade: amount,
+        valorUnitario,
+        valorUnitarioOriginal: valorUnitario,
+        valorTotal: fromCents(lineTotal(valorUnitario, amount)),
+        comprimento,
+        largura,
+        medida,
+      };
+    },
+  );
 }
 
-const partsOfService = ({ composicao = [] }: ServicoJson): ItemComposicaoJson[] => composicao.map((part) => ({ ...part, id: newId() }));
+const partsOfService = ({ composicao = [] }: ServicoJson): ItemComposicaoJson[] =>
+  composicao.map((part) => ({ ...part, id: newId() }));
 
 /** Combos hold dishes, and those what they are cooked of; nothing goes deeper. */
 const DEPTH = 3;
@@ -65,9 +101,14 @@ function withInner(context: Context, part: ItemComposicaoJson, depth = 1): ItemC
   const id = part.produtoId || part.itemId;
   if (!id || part.composicao?.length || depth >= DEPTH) return part;
   const service = part.tipo === "SERVICO" ? context.records(ServicoSchema).find(id) : undefined;
-  if (service) return service.composto ? { ...part, composicao: partsOfService(service).map((inner) => withInner(context, inner, depth + 1)) } : part;
+  if (service)
+    return service.composto
+      ? { ...part, composicao: partsOfService(service).map((inner) => withInner(context, inner, depth + 1)) }
+      : part;
   const product = context.records(ProdutoSchema).find(id);
-  return product && isKit(product) ? { ...part, composicao: partsOf(product).map((inner) => withInner(context, inner, depth + 1)) } : part;
+  return product && isKit(product)
+    ? { ...part, composicao: partsOf(product).map((inner) => withInner(context, inner, depth + 1)) }
+    : part;
 }
 
 const settledPart = (part: ItemComposicaoJson): ItemComposicaoJson => {
@@ -80,17 +121,29 @@ const settledPart = (part: ItemComposicaoJson): ItemComposicaoJson => {
  * Refuses a price that somebody has typed without the right to it. What the register charges, and what the line cost
  * before, anybody may sell for; where the register has no price, somebody has to say one.
  */
-export function demandPriceRight(context: Context, line: PedidoProdutoJson | PedidoServicoJson, stored?: PedidoProdutoJson | PedidoServicoJson): void {
+export function demandPriceRight(
+  context: Context,
+  line: PedidoProdutoJson | PedidoServicoJson,
+  stored?: PedidoProdutoJson | PedidoServicoJson,
+): void {
   if ("comodato" in line && line.comodato) return;
-  const itemOf = (one: object) => ("variationProductId" in one && one.variationProductId) || ("produtoId" in one && one.produtoId) || ("servicoId" in one && one.servicoId) || "";
+  const itemOf = (one: object) =>
+    ("variationProductId" in one && one.variationProductId) ||
+    ("produtoId" in one && one.produtoId) ||
+    ("servicoId" in one && one.servicoId) ||
+    "";
   const isLent = stored && "comodato" in stored && stored.comodato;
   const [price, listed, item] = [toCents(line.valorUnitario), toCents(line.valorUnitarioOriginal), itemOf(line)];
   if (stored && !isLent && itemOf(stored) === item && toCents(stored.valorUnitario) === price) return;
   // A service that the register doesn't know has only the price that its caller says.
-  const isKnown = Boolean(item) && (!("servicoId" in line) || Boolean(context.records(ServicoSchema).find(String(item))));
+  const isKnown =
+    Boolean(item) && (!("servicoId" in line) || Boolean(context.records(ServicoSchema).find(String(item))));
   if ((isKnown && (!listed || price === listed)) || (context.caller.user && context.can(PRICE_RIGHT))) return;
   const name = "servicoNome" in line ? line.servicoNome : (line as PedidoProdutoJson).nome;
-  throw forbidden(`Você não pode alterar preços${isKnown ? `: "${name}" custa ${formataDinheiro(fromCents(listed))}` : ` nem vender "${name}", que não está no cadastro`}.`, PRICE_RIGHT);
+  throw forbidden(
+    `Você não pode alterar preços${isKnown ? `: "${name}" custa ${formataDinheiro(fromCents(listed))}` : ` nem vender "${name}", que não está no cadastro`}.`,
+    PRICE_RIGHT,
+  );
 }
 
 type LineCompletion = (context: Context, line: PedidoProdutoJson, order: PedidoJson) => PedidoProdutoJson;
@@ -100,10 +153,23 @@ const lineCompletions: LineCompletion[] = [];
 export const completeLines = (complete: LineCompletion): void => void lineCompletions.push(complete);
 
 /** A line as it is stored. `stored` is the line that it replaces. */
-export const productLine = (context: Context, order: PedidoJson, line: PedidoProdutoJson, stored?: PedidoProdutoJson): PedidoProdutoJson =>
-  lineCompletions.reduce((result, complete) => complete(context, result, order), registerLine(context, order, line, stored));
+export const productLine = (
+  context: Context,
+  order: PedidoJson,
+  line: PedidoProdutoJson,
+  stored?: PedidoProdutoJson,
+): PedidoProdutoJson =>
+  lineCompletions.reduce(
+    (result, complete) => complete(context, result, order),
+    registerLine(context, order, line, stored),
+  );
 
-function registerLine(context: Context, order: PedidoJson, line: PedidoProdutoJson, stored?: PedidoProdutoJson): PedidoProdutoJson {
+function registerLine(
+  context: Context,
+  order: PedidoJson,
+  line: PedidoProdutoJson,
+  stored?: PedidoProdutoJson,
+): PedidoProdutoJson {
   const { user } = context.caller;
   demandLimits(PedidoProdutoSchema, line, stored);
   const base: PedidoProdutoJson = {
@@ -125,19 +191,25 @@ function registerLine(context: Context, order: PedidoJson, line: PedidoProdutoJs
   };
   if (!line.produtoId) {
     if (!stored && !salesSettings(context).permiteProdutoAvulso) {
-      throw invalid("Selecione um produto do cadastro na consulta. Lançar produto avulso (sem cadastro) está desligado em Configurações › Vendas.");
+      throw invalid(
+        "Selecione um produto do cadastro na consulta. Lançar produto avulso (sem cadastro) está desligado em Configurações › Vendas.",
+      );
     }
     if (!line.nome?.trim()) throw invalid("Informe o nome do item.", "product.nome");
     return { ...base, valorUnitarioOriginal: stored?.valorUnitarioOriginal ?? line.valorUnitario, custoUnitario: 0 };
   }
-  const isSame = stored?.produtoId === line.produtoId && (stored.variationProductId ?? "") === (line.variationProductId ?? "");
+  const isSame =
+    stored?.produtoId === line.produtoId && (stored.variationProductId ?? "") === (line.variationProductId ?? "");
   const product = context.records(ProdutoSchema).find(line.variationProductId || line.produtoId);
   if (!product) {
     // It was deleted since: the line goes on as it was sold.
-    if (isSame) return { ...base, valorUnitarioOriginal: stored.valorUnitarioOriginal, custoUnitario: stored.custoUnitario };
+    if (isSame)
+      return { ...base, valorUnitarioOriginal: stored.valorUnitarioOriginal, custoUnitario: stored.custoUnitario };
     throw invalid("O produto não está mais no cadastro.", "product.produtoId");
   }
-  const original = isSame ? Number(stored.valorUnitarioOriginal ?? 0) : listPrice(context, order, product, line.tabelaPreco || undefined);
+  const original = isSame
+    ? Number(stored.valorUnitarioOriginal ?? 0)
+    : listPrice(context, order, product, line.tabelaPreco || undefined);
   const isFree = Boolean(line.comodato);
   // What was lent and is sold now has had no price yet.
   const price = isFree ? 0 : Number(line.valorUnitario ?? 0) || (isSame && !stored.comodato ? 0 : original);
@@ -156,7 +228,12 @@ function registerLine(context: Context, order: PedidoJson, line: PedidoProdutoJs
     imagemUrl: product.primaryMedia?.url || line.imagemUrl,
     pesoUnitario: product.pesoBruto,
     composto: product.composto,
-    composicao: (base.composicao?.length ? base.composicao : isKit(product) && !isSame ? partsOf(product) : base.composicao)?.map((part) => withInner(context, part)),
+    composicao: (base.composicao?.length
+      ? base.composicao
+      : isKit(product) && !isSame
+        ? partsOf(product)
+        : base.composicao
+    )?.map((part) => withInner(context, part)),
     valorUnitario: price,
     valorUnitarioOriginal: original,
     precoManual: !isFree && price !== original,
@@ -170,29 +247,47 @@ function registerLine(context: Context, order: PedidoJson, line: PedidoProdutoJs
 }
 
 /** What a benefit agreement charges for the service, and what of it goes on; a professional may have terms of his own. 0 is free. */
-function agreedTerms(context: Context, { partnership }: PedidoJson, serviceId: string | undefined): { amount: number; commission: number } | undefined {
+function agreedTerms(
+  context: Context,
+  { partnership }: PedidoJson,
+  serviceId: string | undefined,
+): { amount: number; commission: number } | undefined {
   const { partnershipId, professionalId } = partnership ?? {};
   if (!partnershipId || !serviceId) return undefined;
-  const professional = professionalId ? context.records(PartnershipProfessionalSchema).first({ match: { partnershipId, personId: professionalId } }) : undefined;
+  const professional = professionalId
+    ? context.records(PartnershipProfessionalSchema).first({ match: { partnershipId, personId: professionalId } })
+    : undefined;
   const own = professional?.prices?.find((price) => price.serviceId === serviceId);
   const agreed = context.records(PartnershipServiceSchema).first({ match: { partnershipId, serviceId } });
   if (!agreed && own?.amount === undefined) return undefined;
-  return { amount: Number(own?.amount ?? agreed?.amount ?? 0), commission: Number(own?.commission ?? agreed?.commission ?? 0) };
+  return {
+    amount: Number(own?.amount ?? agreed?.amount ?? 0),
+    commission: Number(own?.commission ?? agreed?.commission ?? 0),
+  };
 }
 
-export function serviceLine(context: Context, order: PedidoJson, line: PedidoServicoJson, stored?: PedidoServicoJson): PedidoServicoJson {
+export function serviceLine(
+  context: Context,
+  order: PedidoJson,
+  line: PedidoServicoJson,
+  stored?: PedidoServicoJson,
+): PedidoServicoJson {
   const { user } = context.caller;
   demandLimits(PedidoServicoSchema, line, stored);
   const service = line.servicoId ? context.records(ServicoSchema).find(line.servicoId) : undefined;
   const isSame = Boolean(stored) && stored!.servicoId === line.servicoId;
   if (!line.servicoNome?.trim() && !service) throw invalid("Informe o serviço.", "service.servicoNome");
   const agreed = isSame ? undefined : agreedTerms(context, order, line.servicoId);
-  const original = isSame ? Number(stored!.valorUnitarioOriginal ?? 0) : Number(agreed?.amount ?? service?.valorUnitario ?? line.valorUnitario ?? 0);
+  const original = isSame
+    ? Number(stored!.valorUnitarioOriginal ?? 0)
+    : Number(agreed?.amount ?? service?.valorUnitario ?? line.valorUnitario ?? 0);
   const price = Number(line.valorUnitario ?? 0) || (isSame ? 0 : original);
   const days = Number(line.recompraDias ?? 0);
   const quantidade = Number(line.quantidade ?? 0) > 0 ? line.quantidade : stored ? stored.quantidade : 1;
   // The share of one, times what is sold of it.
-  const share = isSame ? toCents(stored!.repasseValor) / Number(stored!.quantidade || 1) : agreed && toCents(agreed.commission);
+  const share = isSame
+    ? toCents(stored!.repasseValor) / Number(stored!.quantidade || 1)
+    : agreed && toCents(agreed.commission);
   return {
     ...line,
     pedidoId: order.id,
@@ -204,7 +299,10 @@ export function serviceLine(context: Context, order: PedidoJson, line: PedidoSer
     quantidade,
     repasseValor: share === undefined ? line.repasseValor : fromCents(Math.round(share * Number(quantidade))),
     composto: service ? service.composto : line.composto,
-    composicao: (line.composicao?.length || isSame || !service?.composto ? line.composicao : partsOfService(service))?.map((part) => withInner(context, settledPart(part))),
+    composicao: (line.composicao?.length || isSame || !service?.composto
+      ? line.composicao
+      : partsOfService(service)
+    )?.map((part) => withInner(context, settledPart(part))),
     valorUnitario: price,
     valorUnitarioOriginal: original,
     precoManual: price !== original,

@@ -7,7 +7,13 @@ import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import type { VendasJson } from "#schema/config/sales_pb.js";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import type { PedidoPagamentoJson, PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
-import { PedidoSchema, type PedidoAlteracaoJson, type PedidoEventJson, type PedidoEventTypeJson, type PedidoJson } from "#schema/pedido/pedido_pb.js";
+import {
+  PedidoSchema,
+  type PedidoAlteracaoJson,
+  type PedidoEventJson,
+  type PedidoEventTypeJson,
+  type PedidoJson,
+} from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { newConfig } from "../../../../src/core/config/model.ts";
 import { asPercent, fromCents, percentOf, toCents } from "../../../../src/core/money/money.ts";
@@ -65,13 +71,15 @@ export function demandOpen(order: PedidoJson): void {
 export const personOf = (context: Context, id: string | undefined): PersonJson | undefined =>
   id ? context.records(PersonSchema).find(id) : undefined;
 
-const rateOf = (context: Context, id: string | undefined): number => Number(personOf(context, id)?.vendedor?.comissao ?? 0);
+const rateOf = (context: Context, id: string | undefined): number =>
+  Number(personOf(context, id)?.vendedor?.comissao ?? 0);
 
 /** Who earns with a line other than the document's own seller. */
 const ownEarner = (line: PedidoProdutoJson | PedidoServicoJson): string =>
   ("vendedorId" in line ? line.vendedorId : "comissionadoId" in line ? line.comissionadoId : "") ?? "";
 
-export const earnerOf = (order: PedidoJson, line: PedidoProdutoJson | PedidoServicoJson): string => ownEarner(line) || (order.vendedor?.id ?? "");
+export const earnerOf = (order: PedidoJson, line: PedidoProdutoJson | PedidoServicoJson): string =>
+  ownEarner(line) || (order.vendedor?.id ?? "");
 
 /** What a closed sale earned stays, whatever its seller's rate is by now. */
 export const settled = (context: Context, order: PedidoJson): PedidoJson =>
@@ -83,7 +91,10 @@ export function withCommissions(context: Context, order: PedidoJson): PedidoJson
     if (!rates.has(id)) rates.set(id, rateOf(context, id));
     return rates.get(id)!;
   };
-  const servicos = order.servicos?.map((line) => ({ ...line, comissionadoId: rate(line.tecnicoId) ? line.tecnicoId : "" }));
+  const servicos = order.servicos?.map((line) => ({
+    ...line,
+    comissionadoId: rate(line.tecnicoId) ? line.tecnicoId : "",
+  }));
   return settleOrder({ ...order, servicos }, (line) => rate(earnerOf(order, line)));
 }
 
@@ -95,7 +106,13 @@ export function withSellersCommissions(context: Context, order: PedidoJson): Ped
 
 // --- What happened
 
-export function withEvent(context: Context, order: PedidoJson, type: PedidoEventTypeJson, description: string, details?: object): PedidoJson {
+export function withEvent(
+  context: Context,
+  order: PedidoJson,
+  type: PedidoEventTypeJson,
+  description: string,
+  details?: object,
+): PedidoJson {
   const { user } = context.caller;
   const event: PedidoEventJson = {
     id: newId(),
@@ -110,7 +127,14 @@ export function withEvent(context: Context, order: PedidoJson, type: PedidoEvent
 }
 
 /** `id` is the line's: what entered once does not enter again, even after it was taken out. */
-export function withAlteration(context: Context, order: PedidoJson, id: string, tipo: string, referencia = "", quantidade = 0): PedidoJson {
+export function withAlteration(
+  context: Context,
+  order: PedidoJson,
+  id: string,
+  tipo: string,
+  referencia = "",
+  quantidade = 0,
+): PedidoJson {
   const { user } = context.caller;
   const alteration: PedidoAlteracaoJson = {
     id,
@@ -155,7 +179,8 @@ const mergeFollowers: MergeFollower[] = [];
 
 /** What an area keeps for a document, such as the production orders that work for it, goes along in the same transaction. */
 export const followMerges = (follower: MergeFollower): void => void mergeFollowers.push(follower);
-export const tellMerged: MergeFollower = (context, sources, merged) => mergeFollowers.forEach((follow) => follow(context, sources, merged));
+export const tellMerged: MergeFollower = (context, sources, merged) =>
+  mergeFollowers.forEach((follow) => follow(context, sources, merged));
 
 function tellFollowers(context: Context, order: PedidoJson, before: PedidoJson | undefined): void {
   const known = new Map(before?.pagamentos?.map((payment) => [payment.id, payment.situacao]));
@@ -175,22 +200,35 @@ function checkOverpaid(order: PedidoJson): void {
   const [paid, total] = [paidCents(order), toCents(order.valorTotal)];
   if (paid <= total || cash) return;
   const money = (cents: number) => fromCents(cents).toLocaleString("pt-BR", { style: "currency", currency: "BRL" });
-  throw invalid(`O total ficaria em ${money(total)}, menos do que já foi pago (${money(paid)}). Cancele um pagamento antes.`);
+  throw invalid(
+    `O total ficaria em ${money(total)}, menos do que já foi pago (${money(paid)}). Cancele um pagamento antes.`,
+  );
 }
 
 /** A document that sells is closed while its payments cover it, and open again when one of them is gone. */
 function withSituation(context: Context, order: PedidoJson): PedidoJson {
   if (documentType(order.tipo).isOffer) return order;
   // What an agreement pays in full closes by its discount: nobody has anything to pay.
-  const isFree = order.tipo === "TIPO_AUTHORIZATION" && toCents(order.descontoValor) > 0 && toCents(order.valorTotal) === 0;
+  const isFree =
+    order.tipo === "TIPO_AUTHORIZATION" && toCents(order.descontoValor) > 0 && toCents(order.valorTotal) === 0;
   const isPaid = isCovered(order) && (isFree || Boolean(order.pagamentos?.some(isEffective)));
   if (order.situacao === "PENDENTE" && isPaid) {
     const closed = { ...order, situacao: "FECHADO", dataHoraFechamento: new Date().toISOString() };
-    return withEvent(context, closed, "PEDIDO_EVENT_TYPE_CLOSED", `${documentType(order.tipo).nome} fechad${documentType(order.tipo).artigo}`);
+    return withEvent(
+      context,
+      closed,
+      "PEDIDO_EVENT_TYPE_CLOSED",
+      `${documentType(order.tipo).nome} fechad${documentType(order.tipo).artigo}`,
+    );
   }
   if (order.situacao === "FECHADO" && !isPaid) {
     const { dataHoraFechamento: _1, ...open } = order;
-    return withEvent(context, { ...open, situacao: "PENDENTE" }, "PEDIDO_EVENT_TYPE_REOPENED", "Reaberto: os pagamentos não cobrem mais o total");
+    return withEvent(
+      context,
+      { ...open, situacao: "PENDENTE" },
+      "PEDIDO_EVENT_TYPE_REOPENED",
+      "Reaberto: os pagamentos não cobrem mais o total",
+    );
   }
   return order;
 }
@@ -212,14 +250,23 @@ export const followGoods = (follower: GoodsFollower): void => void goodsFollower
 /** A surcharge in percent, such as the service fee of a restaurant, grows with the items. */
 function withSurcharge(context: Context, order: PedidoJson, before: PedidoJson | undefined): PedidoJson {
   const { acrescimoPercentual, acrescimoValor, valorSubtotal } = order;
-  const isAsBefore = before && toCents(before.acrescimoValor) === toCents(acrescimoValor) && before.acrescimoPercentual === acrescimoPercentual;
+  const isAsBefore =
+    before &&
+    toCents(before.acrescimoValor) === toCents(acrescimoValor) &&
+    before.acrescimoPercentual === acrescimoPercentual;
   if (!acrescimoPercentual || !isAsBefore || toCents(before.valorSubtotal) === toCents(valorSubtotal)) return order;
-  return settled(context, { ...order, acrescimoValor: fromCents(percentOf(toCents(valorSubtotal), acrescimoPercentual)) });
+  return settled(context, {
+    ...order,
+    acrescimoValor: fromCents(percentOf(toCents(valorSubtotal), acrescimoPercentual)),
+  });
 }
 
 /** What a request brings for a document, or for a part of it, has to be within the limits of its fields. */
-export const demandLimits = <Desc extends DescMessage>(desc: Desc, next: MessageJsonType<Desc>, stored?: MessageJsonType<Desc>): void =>
-  checkChanges(desc, next as JsonObject, stored as JsonObject | undefined);
+export const demandLimits = <Desc extends DescMessage>(
+  desc: Desc,
+  next: MessageJsonType<Desc>,
+  stored?: MessageJsonType<Desc>,
+): void => checkChanges(desc, next as JsonObject, stored as JsonObject | undefined);
 
 type Line = PedidoProdutoJson | PedidoServicoJson;
 
@@ -229,7 +276,11 @@ function demandWorth(order: PedidoJson, before: PedidoJson | undefined): void {
     const stored = new Map(known.map((line) => [line.id, line]));
     for (const line of lines) {
       const was = stored.get(line.id);
-      if (toCents(line.descontoValor) <= Math.max(0, toCents(worth(line) as number)) || ("comodato" in line && line.comodato)) continue;
+      if (
+        toCents(line.descontoValor) <= Math.max(0, toCents(worth(line) as number)) ||
+        ("comodato" in line && line.comodato)
+      )
+        continue;
       if (was && was.descontoValor === line.descontoValor && worth(was) === worth(line)) continue;
       const name = "servicoNome" in line ? line.servicoNome : (line as PedidoProdutoJson).nome;
       throw invalid(`O desconto de "${name}" passa do valor do item.`, "descontoValor");
@@ -244,7 +295,8 @@ function withFittingPercent(order: PedidoJson, before: PedidoJson | undefined): 
   const { acrescimoPercentual = 0, acrescimoValor = 0, valorSubtotal } = order;
   const subtotal = toCents(valorSubtotal);
   if (!subtotal || !acrescimoPercentual) return order;
-  if (before && before.acrescimoPercentual === acrescimoPercentual && before.acrescimoValor === acrescimoValor) return order;
+  if (before && before.acrescimoPercentual === acrescimoPercentual && before.acrescimoValor === acrescimoValor)
+    return order;
   const surcharge = toCents(acrescimoValor);
   // Percentages have up to three decimals, and at least two.
   const isFitting = Math.abs(percentOf(subtotal, acrescimoPercentual) - surcharge) <= 1 + subtotal * 0.00005;
@@ -255,7 +307,12 @@ function withFittingPercent(order: PedidoJson, before: PedidoJson | undefined): 
  * Stores a document with all that follows from it. Only what the user wrote into its header makes a version: a version
  * for each of 500 lines would keep 500 whole documents.
  */
-export function storeOrder(context: Context, changed: PedidoJson, before: PedidoJson | undefined, action?: "CREATE" | "UPDATE"): PedidoJson {
+export function storeOrder(
+  context: Context,
+  changed: PedidoJson,
+  before: PedidoJson | undefined,
+  action?: "CREATE" | "UPDATE",
+): PedidoJson {
   const { store, orgId, caller } = context;
   return context.transaction(() => {
     demandLimits(PedidoSchema, changed, before);
@@ -278,15 +335,24 @@ export function storeOrder(context: Context, changed: PedidoJson, before: Pedido
 }
 
 /** Tells the pages that have the document open, and its buyer where he is paying. */
-export function tellPages({ orgId: org }: Context, { id = "", tipo = "", revisao = 0, situacao = "", convertidoDeId = "" }: PedidoJson): void {
+export function tellPages(
+  { orgId: org }: Context,
+  { id = "", tipo = "", revisao = 0, situacao = "", convertidoDeId = "" }: PedidoJson,
+): void {
   publish(channelAddress("orders", { org }), "changed", { id, tipo, revisao, situacao });
   // Who pays a cart knows it by its own id, also once it is an order.
   for (const pedidoId of tipo === "ped" && convertidoDeId ? [id, convertidoDeId] : [id]) {
-    publish(channelAddress("checkout", { org, pedidoId }), "changed", { pedidoSituacao: situacao, transactionStatus: situacao === "FECHADO" ? "TRANSACTION_STATUS_AUTHORIZED" : "" });
+    publish(channelAddress("checkout", { org, pedidoId }), "changed", {
+      pedidoSituacao: situacao,
+      transactionStatus: situacao === "FECHADO" ? "TRANSACTION_STATUS_AUTHORIZED" : "",
+    });
   }
 }
 
-/** Changes a stored document; an answer that is the document itself changes nothing. With the right `null` nobody asks: the system does it by itself. */
+/**
+ * Changes a stored document; an answer that is the document itself changes nothing. With the right `null` nobody asks:
+ * the system does it by itself.
+ */
 export function changeOrder(
   context: Context,
   id: string,
@@ -326,12 +392,21 @@ export function createOrder(context: Context, order: PedidoJson): PedidoJson {
       produtos: order.produtos?.map((line) => ({ ...line, pedidoId: id })),
       servicos: order.servicos?.map((line) => ({ ...line, pedidoId: id })),
     };
-    const created = withEvent(context, fresh, "PEDIDO_EVENT_TYPE_CREATED", `${documentLabel(fresh)} criad${documentType(tipo).artigo}`);
+    const created = withEvent(
+      context,
+      fresh,
+      "PEDIDO_EVENT_TYPE_CREATED",
+      `${documentLabel(fresh)} criad${documentType(tipo).artigo}`,
+    );
     return storeOrder(context, created, undefined, "CREATE");
   });
 }
 
-export function findLine<Line extends { id?: string }>(lines: readonly Line[] | undefined, id: string, what: string): Line {
+export function findLine<Line extends { id?: string }>(
+  lines: readonly Line[] | undefined,
+  id: string,
+  what: string,
+): Line {
   const line = lines?.find((candidate) => candidate.id === id);
   if (!line) throw notFound(`${what} não está mais neste documento. Outra pessoa pode ter tirado.`);
   return line;

@@ -13,19 +13,28 @@ export function changeSale(
   finish: (order: PedidoJson, before: PedidoJson) => PedidoJson = (order) => order,
   right: DocumentRight | null = "altera",
 ): PedidoJson {
-  return changeOrder(context, id, (order) => {
-    const own = withoutShares(order);
-    const result = change(own);
-    if (result === own) return order;
-    demandOpen(order);
-    demandNoPendingRelease(context, order);
-    if (order.acompanhamento?.id && isLocked(context, order)) {
-      throw new Refusal(409, "ETAPA_TRAVADA", `A etapa "${order.acompanhamento.name}" trava o documento. Mude a etapa para alterar itens e valores.`);
-    }
-    const changed = finish(withDiscounts(context, result, order), order);
-    if (asksAtEntry(context)) demandRelease(context, settled(context, changed), order);
-    return changed;
-  }, { right });
+  return changeOrder(
+    context,
+    id,
+    (order) => {
+      const own = withoutShares(order);
+      const result = change(own);
+      if (result === own) return order;
+      demandOpen(order);
+      demandNoPendingRelease(context, order);
+      if (order.acompanhamento?.id && isLocked(context, order)) {
+        throw new Refusal(
+          409,
+          "ETAPA_TRAVADA",
+          `A etapa "${order.acompanhamento.name}" trava o documento. Mude a etapa para alterar itens e valores.`,
+        );
+      }
+      const changed = finish(withDiscounts(context, result, order), order);
+      if (asksAtEntry(context)) demandRelease(context, settled(context, changed), order);
+      return changed;
+    },
+    { right },
+  );
 }
 
 /** Filled by the stages of this area. */

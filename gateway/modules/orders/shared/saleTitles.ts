@@ -19,7 +19,8 @@ function givenWith(context: Context, order: PedidoJson, payment: PedidoPagamento
     const match = { origem: SALE, origemId };
     const own = titles(context).list({ match });
     // Who has deleted a debt has let it off.
-    if (own.length || titles(context).hidden({ match, limit: 1 }).length) return inAll(own.map((title) => givenForTitle(context, title)));
+    if (own.length || titles(context).hidden({ match, limit: 1 }).length)
+      return inAll(own.map((title) => givenForTitle(context, title)));
   }
   const isCredit = payment.tipoPagamento === "CARTA CREDITO" || payment.usarCarteiraCashback;
   const cents = keptCents(order, payment);
@@ -29,5 +30,8 @@ function givenWith(context: Context, order: PedidoJson, payment: PedidoPagamento
 /** By the customer: cards are owed by their acquirers. With what the sale's note has charged on top. */
 export function givenFor(context: Context, order: PedidoJson): Given {
   const payments = (order.pagamentos ?? []).filter(isEffective);
-  return inAll([...payments.map((payment) => givenWith(context, order, payment)), ...titlesOf(context, "NFE", order.id!).map((title) => givenForTitle(context, title))]);
+  return inAll([
+    ...payments.map((payment) => givenWith(context, order, payment)),
+    ...titlesOf(context, "NFE", order.id!).map((title) => givenForTitle(context, title)),
+  ]);
 }

@@ -1,5 +1,9 @@
 /** Stages of the pipelines through which documents pass. */
-import { AcompanhamentoSchema, type AcompanhamentoJson, type StageJson } from "#schema/acompanhamento/acompanhamento_pb.js";
+import {
+  AcompanhamentoSchema,
+  type AcompanhamentoJson,
+  type StageJson,
+} from "#schema/acompanhamento/acompanhamento_pb.js";
 import type { OrderAcompanhamentoJson, PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { EtapaPublicaJson } from "#schema/pedido/public_pb.js";
 import { documentType, pipelineTypeOf } from "../../../../src/modules/orders/shared/documentTypes.ts";
@@ -8,14 +12,18 @@ import { notFound } from "../../../core/errors.ts";
 import { withEvent } from "./orders.ts";
 
 /** The oldest first: another pipeline beside it does not draw the new documents to itself. */
-const pipelines = (context: Context): AcompanhamentoJson[] => context.records(AcompanhamentoSchema).list({ orderBy: [{ fieldName: "fields.createdAt" }] });
+const pipelines = (context: Context): AcompanhamentoJson[] =>
+  context.records(AcompanhamentoSchema).list({ orderBy: [{ fieldName: "fields.createdAt" }] });
 
 export function pipelinesFor(context: Context, tipo: string | undefined): AcompanhamentoJson[] {
   const { pipeline } = documentType(tipo);
   return pipeline ? pipelines(context).filter(({ active, type }) => active && type === pipeline) : [];
 }
 
-const asStage = ({ id, code, name, color }: StageJson, enteredAt = new Date().toISOString()): OrderAcompanhamentoJson => ({ id, code, name, color, enteredAt });
+const asStage = (
+  { id, code, name, color }: StageJson,
+  enteredAt = new Date().toISOString(),
+): OrderAcompanhamentoJson => ({ id, code, name, color, enteredAt });
 
 /** New documents start at the first stage that is in use. None starts where only a step of its own leads, such as the laboratory. */
 export function firstStage(context: Context, tipo: string | undefined): OrderAcompanhamentoJson | undefined {
@@ -25,10 +33,18 @@ export function firstStage(context: Context, tipo: string | undefined): OrderAco
 }
 
 export const storedStage = (context: Context, id: string | undefined): StageJson | undefined =>
-  id ? pipelines(context).flatMap(({ etapas = [] }) => etapas).find((stage) => stage.id === id) : undefined;
+  id
+    ? pipelines(context)
+        .flatMap(({ etapas = [] }) => etapas)
+        .find((stage) => stage.id === id)
+    : undefined;
 
 /** Several pipelines may end in "ENTREGUE": the one in which the document stands comes first. */
-function stageByCode(own: readonly AcompanhamentoJson[], current: string | undefined, code: string): StageJson | undefined {
+function stageByCode(
+  own: readonly AcompanhamentoJson[],
+  current: string | undefined,
+  code: string,
+): StageJson | undefined {
   const holds = ({ etapas = [] }: AcompanhamentoJson) => etapas.some(({ id }) => id === current);
   const ordered = [...own.filter(holds), ...own.filter((pipeline) => pipeline.active && !holds(pipeline))];
   return ordered.flatMap(({ etapas = [] }) => etapas).find((stage) => stage.active && stage.code === code);
@@ -39,10 +55,16 @@ const makers: ((context: Context, order: PedidoJson, code: string) => void)[] = 
 export const makeStages = (maker: (typeof makers)[number]): void => void makers.push(maker);
 
 /** The document in another stage, named by its id or by its code. A stage of delivery says when it was delivered. */
-export function inStage(context: Context, order: PedidoJson, { id = "", code = "" }: { id?: string; code?: string }): PedidoJson {
+export function inStage(
+  context: Context,
+  order: PedidoJson,
+  { id = "", code = "" }: { id?: string; code?: string },
+): PedidoJson {
   const find = () => {
     const own = pipelines(context).filter(({ type }) => type === pipelineTypeOf(order.tipo));
-    return id ? own.flatMap(({ etapas = [] }) => etapas).find((candidate) => candidate.id === id) : stageByCode(own, order.acompanhamento?.id, code);
+    return id
+      ? own.flatMap(({ etapas = [] }) => etapas).find((candidate) => candidate.id === id)
+      : stageByCode(own, order.acompanhamento?.id, code);
   };
   let stage = find();
   if (!stage && !id) {
@@ -57,21 +79,37 @@ export function inStage(context: Context, order: PedidoJson, { id = "", code = "
   if (isDelivered) moved.dataHoraEntrega ??= acompanhamento.enteredAt;
   // Back from there it was not delivered after all; a time that somebody typed stays.
   else if (order.acompanhamento?.code === "ENTREGUE") delete moved.dataHoraEntrega;
-  return withEvent(context, moved, isDelivered ? "PEDIDO_EVENT_TYPE_DELIVERED" : "PEDIDO_EVENT_TYPE_STAGE_CHANGED", `Etapa: ${stage.name}`, { etapa: stage.id });
+  return withEvent(
+    context,
+    moved,
+    isDelivered ? "PEDIDO_EVENT_TYPE_DELIVERED" : "PEDIDO_EVENT_TYPE_STAGE_CHANGED",
+    `Etapa: ${stage.name}`,
+    { etapa: stage.id },
+  );
 }
 
 /** The stages of the pipeline in which the document stands, as its customer may follow them. */
-export function publicStages(context: Context, { acompanhamento, events = [], createdAt }: PedidoJson): EtapaPublicaJson[] {
-  const { etapas = [] } = pipelines(context).find((pipeline) => pipeline.etapas?.some(({ id }) => id === acompanhamento?.id)) ?? {};
+export function publicStages(
+  context: Context,
+  { acompanhamento, events = [], createdAt }: PedidoJson,
+): EtapaPublicaJson[] {
+  const { etapas = [] } =
+    pipelines(context).find((pipeline) => pipeline.etapas?.some(({ id }) => id === acompanhamento?.id)) ?? {};
   const shown = etapas.filter(({ id, active }) => active || id === acompanhamento?.id);
   const place = shown.findIndex(({ id }) => id === acompanhamento?.id);
-  const entered = (stage: StageJson) => events.findLast(({ details }) => details?.includes(`"etapa":"${stage.id}"`))?.createdAt;
+  const entered = (stage: StageJson) =>
+    events.findLast(({ details }) => details?.includes(`"etapa":"${stage.id}"`))?.createdAt;
   return shown.map((stage, index) => ({
     name: stage.name,
     color: stage.color,
     concluida: index < place,
     atual: index === place,
     // What the document left again did not happen.
-    enteredAt: index > place ? undefined : index === place ? acompanhamento?.enteredAt : (entered(stage) ?? (index === 0 ? createdAt : undefined)),
+    enteredAt:
+      index > place
+        ? undefined
+        : index === place
+          ? acompanhamento?.enteredAt
+          : (entered(stage) ?? (index === 0 ? createdAt : undefined)),
   }));
 }

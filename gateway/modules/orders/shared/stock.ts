@@ -7,7 +7,13 @@ import { isPumped } from "../../../../src/modules/orders/shared/pumped.ts";
 import { documentLabel, documentType, isFromStore } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { stockParts, type Part } from "../../../../src/modules/products/shared/composition.ts";
 import type { Context } from "../../../core/context.ts";
-import { moveStock, nameParty, reverseStock, type StockDocument, type StockLine } from "../../stock/shared/moveStock.ts";
+import {
+  moveStock,
+  nameParty,
+  reverseStock,
+  type StockDocument,
+  type StockLine,
+} from "../../stock/shared/moveStock.ts";
 import { salesSettings } from "./orders.ts";
 
 const SALE = "VENDA";
@@ -38,25 +44,50 @@ function partsOf(context: Context, order: PedidoJson, line: PedidoProdutoJson): 
     quantidade: -quantidade,
     estoqueId: order.estoqueId || undefined,
     valorUnitario: Number(line.valorUnitario ?? 0),
-    ...(!partId && { batch: line.batch?.id ? { id: line.batch.id, batchNumber: line.batch.batchNumber } : undefined, serial: line.serial }),
+    ...(!partId && {
+      batch: line.batch?.id ? { id: line.batch.id, batchNumber: line.batch.batchNumber } : undefined,
+      serial: line.serial,
+    }),
   }));
 }
 
 /** What so much of a sold line brings back, into the place and the batches from which it was taken. */
-export const partsBack = (context: Context, order: PedidoJson, line: PedidoProdutoJson, quantidade: number): StockLine[] =>
-  partsOf(context, order, { ...line, quantidade }).map(({ lineId, produtoId, variationProductId, quantidade: out, valorUnitario }) => ({
-    lineId, produtoId, variationProductId, quantidade: -out, valorUnitario, returnOf: { origem: SALE, origemId: order.id!, lineId },
-  }));
+export const partsBack = (
+  context: Context,
+  order: PedidoJson,
+  line: PedidoProdutoJson,
+  quantidade: number,
+): StockLine[] =>
+  partsOf(context, order, { ...line, quantidade }).map(
+    ({ lineId, produtoId, variationProductId, quantidade: out, valorUnitario }) => ({
+      lineId,
+      produtoId,
+      variationProductId,
+      quantidade: -out,
+      valorUnitario,
+      returnOf: { origem: SALE, origemId: order.id!, lineId },
+    }),
+  );
 
 /** What decides where a line's goods are. */
 const stateOf = ({ produtoId, variationProductId, quantidade, composicao, batch, serial }: PedidoProdutoJson) =>
-  JSON.stringify([produtoId, variationProductId, quantidade, composicao?.map((part) => [part.id, part.produtoId, part.quantidade]), batch?.id, serial?.ids]);
+  JSON.stringify([
+    produtoId,
+    variationProductId,
+    quantidade,
+    composicao?.map((part) => [part.id, part.produtoId, part.quantidade]),
+    batch?.id,
+    serial?.ids,
+  ]);
 
 /** What is lent stays with the customer when a cycle is cancelled: it comes back by its custody. */
-const isLent = ({ tipo, situacao }: PedidoJson, { comodato }: PedidoProdutoJson): boolean => tipo === "TIPO_CONTRACT" && situacao === "CANCELADO" && Boolean(comodato);
+const isLent = ({ tipo, situacao }: PedidoJson, { comodato }: PedidoProdutoJson): boolean =>
+  tipo === "TIPO_CONTRACT" && situacao === "CANCELADO" && Boolean(comodato);
 
-const isInRegister = (context: Context, { produtoId = "", variationProductId }: Pick<PedidoProdutoJson, "produtoId" | "variationProductId">): boolean =>
-  context.records(ProdutoSchema).find(variationProductId || produtoId) !== undefined;
+const isInRegister = (
+  context: Context,
+  { produtoId = "", variationProductId }: Pick<PedidoProdutoJson, "produtoId" | "variationProductId">,
+): boolean => context.records(ProdutoSchema).find(variationProductId || produtoId) !== undefined;
 
 /** The products that services use up, such as the shampoo of a bath, also within the services that one is made of. */
 function usedUp({ servicos = [], estoqueId }: PedidoJson): StockLine[] {
@@ -68,17 +99,26 @@ function usedUp({ servicos = [], estoqueId }: PedidoJson): StockLine[] {
       const produtoId = part.produtoId || (tipo === "PRODUTO" && itemId);
       return produtoId ? [{ lineId, produtoId, quantidade: -amount, estoqueId: estoqueId || undefined }] : [];
     });
-  return servicos.flatMap(({ id = "", quantidade, composicao = [] }) => linesOf(composicao, Number(quantidade ?? 0), id));
+  return servicos.flatMap(({ id = "", quantidade, composicao = [] }) =>
+    linesOf(composicao, Number(quantidade ?? 0), id),
+  );
 }
 
 /** A document that was done before keeps what it has moved; only what differs since moves. */
-function settleMaterials(context: Context, order: PedidoJson, before: PedidoJson | undefined, isOut: (order: PedidoJson) => boolean): void {
+function settleMaterials(
+  context: Context,
+  order: PedidoJson,
+  before: PedidoJson | undefined,
+  isOut: (order: PedidoJson) => boolean,
+): void {
   const took = before && isOut(before) ? usedUp(before) : [];
   const takes = isOut(order) && !order.importado ? usedUp(order) : [];
   const [known, wanted] = [took, takes].map((lines) => new Map(lines.map((line) => [line.lineId, line])));
   const gone = took.filter(({ lineId }) => !wanted!.has(lineId)).map(({ lineId }) => lineId);
   if (gone.length) reverseStock(context, documentOf(order), gone);
-  const changed = takes.filter((line) => !isDeepStrictEqual(line, known!.get(line.lineId)) && isInRegister(context, line));
+  const changed = takes.filter(
+    (line) => !isDeepStrictEqual(line, known!.get(line.lineId)) && isInRegister(context, line),
+  );
   if (changed.length) moveStock(context, documentOf(order, isOwed(context, order)), changed);
 }
 
@@ -88,10 +128,13 @@ export function settleStock(context: Context, order: PedidoJson, before: PedidoJ
   const isSale = !documentType(order.tipo).isOffer;
   // With an authorised note goods are on their way, whether they are paid or not.
   const hasLeft = ({ situacao, nfeSituacao, nfceSituacao }: PedidoJson) =>
-    isSale && (situacao === "FECHADO" || (situacao === "PENDENTE" && (atOnce || nfeSituacao === "AUTORIZADA" || nfceSituacao === "AUTORIZADA")));
+    isSale &&
+    (situacao === "FECHADO" ||
+      (situacao === "PENDENTE" && (atOnce || nfeSituacao === "AUTORIZADA" || nfceSituacao === "AUTORIZADA")));
   const isDone = hasLeft(order);
   // A unit or batch that was named is taken at once: nobody else may choose it, and no payment finds it gone.
-  const isOut = ({ batch, serial }: PedidoProdutoJson) => isDone || (isSale && order.situacao === "PENDENTE" && Boolean(batch?.id || serial?.ids?.length));
+  const isOut = ({ batch, serial }: PedidoProdutoJson) =>
+    isDone || (isSale && order.situacao === "PENDENTE" && Boolean(batch?.id || serial?.ids?.length));
   settleMaterials(context, order, before, hasLeft);
   const known = new Map(before?.produtos?.map((line) => [line.id, line]));
   const document = documentOf(order, isOwed(context, order));
@@ -102,20 +145,30 @@ export function settleStock(context: Context, order: PedidoJson, before: PedidoJ
     known.delete(line.id);
     const isKnown = Boolean(stored?.stockDecreaseApplied);
     // A sale is finished also when a product was deleted since: there is no stock left to take it from.
-    const leaves = (isOut(line) || (isKnown && isLent(order, line))) && Boolean(line.produtoId) && !line.skipStockDecrease && (isKnown || isInRegister(context, line));
+    const leaves =
+      (isOut(line) || (isKnown && isLent(order, line))) &&
+      Boolean(line.produtoId) &&
+      !line.skipStockDecrease &&
+      (isKnown || isInRegister(context, line));
     if (isKnown && (!leaves || !isSamePlace || stateOf(stored!) !== stateOf(line))) takeBack(context, order, stored!);
     else if (isKnown) return line;
-    if (leaves) moveStock(context, isPumped(line) ? { ...document, isOwed: true } : document, partsOf(context, order, line));
+    if (leaves)
+      moveStock(context, isPumped(line) ? { ...document, isOwed: true } : document, partsOf(context, order, line));
     return leaves === Boolean(line.stockDecreaseApplied) ? line : { ...line, stockDecreaseApplied: leaves };
   });
   // Lines that were taken out.
   for (const line of known.values()) if (line.stockDecreaseApplied) takeBack(context, order, line);
-  if (before && before.pessoa?.id !== order.pessoa?.id && before.produtos?.some((line) => line.stockDecreaseApplied)) nameParty(context, document);
+  if (before && before.pessoa?.id !== order.pessoa?.id && before.produtos?.some((line) => line.stockDecreaseApplied))
+    nameParty(context, document);
   return { ...order, produtos };
 }
 
 function takeBack(context: Context, order: PedidoJson, line: PedidoProdutoJson): void {
-  const ids = [line.id!, ...partsOf(context, order, line).map(({ lineId }) => lineId), ...(line.composicao ?? []).map((part) => `${line.id}/${part.id}`)];
+  const ids = [
+    line.id!,
+    ...partsOf(context, order, line).map(({ lineId }) => lineId),
+    ...(line.composicao ?? []).map((part) => `${line.id}/${part.id}`),
+  ];
   reverseStock(context, documentOf(order), [...new Set(ids)]);
 }
 

@@ -3,6 +3,8 @@ import type { Store } from "../../../core/store.ts";
 
 const KIND = "gateway.XmlDelivery";
 
-export const noteXmlDelivery = (store: Store, orgId: string, competencia: string): void => store.put(KIND, orgId, { id: competencia, data: { at: new Date().toISOString() } });
+export const noteXmlDelivery = (store: Store, orgId: string, competencia: string): void =>
+  store.put(KIND, orgId, { id: competencia, data: { at: new Date().toISOString() } });
 
-export const xmlDeliveredAt = (store: Store, orgId: string, competencia: string): string | undefined => store.get(KIND, orgId, competencia)?.data.at as string | undefined;
+export const xmlDeliveredAt = (store: Store, orgId: string, competencia: string): string | undefined =>
+  store.get(KIND, orgId, competencia)?.data.at as string | undefined;

@@ -14,7 +14,8 @@ import { publish } from "../../../core/realtime.ts";
 
 export const plainEmail = (email = ""): string => email.trim().toLowerCase();
 
-export const accountantOf = (context: Context, orgId: string): ContadorJson => context.records(ConfigSchema, orgId).find(orgId)?.dfe?.contador ?? {};
+export const accountantOf = (context: Context, orgId: string): ContadorJson =>
+  context.records(ConfigSchema, orgId).find(orgId)?.dfe?.contador ?? {};
 
 const isFollowedBy = ({ email, acompanhamento }: ContadorJson, user: UserJson): boolean =>
   acompanhamento?.situacao === "CONTADOR_ACOMPANHAMENTO_SITUACAO_ATIVO" &&
@@ -27,10 +28,18 @@ const links = (context: Context) => context.records(VinculoSchema, "");
 
 /** Companies that have ever said yes to the address: what holds of it now, `accountantOf` tells. */
 export const orgsNaming = (context: Context, email: string | undefined): OrgJson[] =>
-  plainEmail(email) ? links(context).list({ match: { email: plainEmail(email) } }).flatMap(({ orgId }) => context.orgs.find(orgId!) ?? []).filter((org) => !closedBecause(org)) : [];
+  plainEmail(email)
+    ? links(context)
+        .list({ match: { email: plainEmail(email) } })
+        .flatMap(({ orgId }) => context.orgs.find(orgId!) ?? [])
+        .filter((org) => !closedBecause(org))
+    : [];
 
 /** For calls of the partners' portal. */
-export const followedOrgs = (context: Context): OrgJson[] => orgsNaming(context, context.partner.email).filter(({ id }) => isFollowedBy(accountantOf(context, id!), context.partner));
+export const followedOrgs = (context: Context): OrgJson[] =>
+  orgsNaming(context, context.partner.email).filter(({ id }) =>
+    isFollowedBy(accountantOf(context, id!), context.partner),
+  );
 
 export function follows(context: Context, orgId: string): boolean {
   const org = orgId ? context.orgs.find(orgId) : undefined;
@@ -44,7 +53,11 @@ export function clientOf(context: Context, orgId = ""): Context {
 }
 
 /** Writes what a company keeps of its accountant; its open pages take it over. */
-export function saveAccountant(context: Context, orgId: string, change: (contador: ContadorJson) => ContadorJson): ContadorJson {
+export function saveAccountant(
+  context: Context,
+  orgId: string,
+  change: (contador: ContadorJson) => ContadorJson,
+): ContadorJson {
   return context.transaction(() => {
     const configs = context.records(ConfigSchema, orgId);
     const config = configs.get(orgId);
@@ -59,13 +72,17 @@ export function saveAccountant(context: Context, orgId: string, change: (contado
 }
 
 /** An invitation and an access belong to one address: with another one there is neither. */
-export function forAddress(loaded: ConfigJson | undefined, { email, acompanhamento }: ContadorJson): ContadorAcompanhamentoJson | undefined {
+export function forAddress(
+  loaded: ConfigJson | undefined,
+  { email, acompanhamento }: ContadorJson,
+): ContadorAcompanhamentoJson | undefined {
   return plainEmail(loaded?.dfe?.contador?.email) === plainEmail(email) ? acompanhamento : undefined;
 }
 
 /** Whoever has a new address begins anew, also should he take the old one back; `user` still has the old one. */
 export function endFollowing(context: Context, { id, email }: UserJson): void {
   for (const { orgId = "" } of links(context).list({ match: { email: plainEmail(email) } })) {
-    if (accountantOf(context, orgId).acompanhamento?.parceiroId === id) saveAccountant(context, orgId, (contador) => ({ ...contador, acompanhamento: undefined }));
+    if (accountantOf(context, orgId).acompanhamento?.parceiroId === id)
+      saveAccountant(context, orgId, (contador) => ({ ...contador, acompanhamento: undefined }));
   }
 }

@@ -1,6 +1,12 @@
 /** Goods that come back from closed sales: never more than was sold, at what was paid for them. */
 import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
-import { DevolucaoSchema, type DevolucaoJson, type DevolucaoProdutoJson, type ItemPedidoJson, type PessoaJson } from "#schema/devolucao/devolucao_pb.js";
+import {
+  DevolucaoSchema,
+  type DevolucaoJson,
+  type DevolucaoProdutoJson,
+  type ItemPedidoJson,
+  type PessoaJson,
+} from "#schema/devolucao/devolucao_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson, PedidoPessoaJson } from "#schema/pedido/pedido_pb.js";
@@ -31,14 +37,21 @@ export interface TakenBack {
 }
 
 const within = (fieldName: string, from: string, to: string) =>
-  [["GTE", from], ["LTE", to]].map(([operator, value]) => ({ fieldName, fieldType: "DATE_TIME", operator, value }) as FilterConditionJson);
-const withSale = (context: Context, record: DevolucaoJson) => ({ record, sale: record.vendaId ? orders(context).find(record.vendaId) : undefined });
+  [
+    ["GTE", from],
+    ["LTE", to],
+  ].map(([operator, value]) => ({ fieldName, fieldType: "DATE_TIME", operator, value }) as FilterConditionJson);
+const withSale = (context: Context, record: DevolucaoJson) => ({
+  record,
+  sale: record.vendaId ? orders(context).find(record.vendaId) : undefined,
+});
 const finishedIn = (context: Context, from: string, to: string) =>
   returns(context).iterate({ match: { situacao: "FINALIZADA" }, conditions: within("dataHoraFinalizacao", from, to) });
 
 /** The goods that came back, at once and whole: nobody has sold them any more, whatever the customer does with his letter. */
 export function* broughtBack(context: Context, from: string, to: string): Generator<TakenBack> {
-  for (const record of finishedIn(context, from, to)) yield { at: record.dataHoraFinalizacao!, cents: toCents(record.total), ...withSale(context, record) };
+  for (const record of finishedIn(context, from, to))
+    yield { at: record.dataHoraFinalizacao!, cents: toCents(record.total), ...withSale(context, record) };
 }
 
 /**
@@ -55,7 +68,10 @@ export function* takenBack(context: Context, from: string, to: string): Generato
     const cents = atOnce(record);
     if (cents) yield { at: record.dataHoraFinalizacao!, cents, ...withSale(context, record) };
   }
-  for (const { origemId = "", historico = [] } of letters.iterate({ match: { origem: "DEVOLUCAO" }, conditions: within("updatedAt", from, to).slice(0, 1) })) {
+  for (const { origemId = "", historico = [] } of letters.iterate({
+    match: { origem: "DEVOLUCAO" },
+    conditions: within("updatedAt", from, to).slice(0, 1),
+  })) {
     const record = returns(context).find(origemId);
     if (!record) continue;
     // Taxes that its note had added are in the letter too, but sales do not count them.
@@ -85,7 +101,10 @@ export function refundOf(context: Context, order: PedidoJson | undefined, value:
   const [money, owed, all] = [given.money, given.owed, given.money + given.credit + given.owed].map(Math.round);
   const others = finishedReturnsOf(context, order.id!).filter(({ id }) => id !== except);
   const cashBack = toCents(sum(others.map(({ valorDinheiro }) => valorDinheiro)));
-  const lettersBack = others.reduce((cents, { cartaCreditoId }) => cents + (cartaCreditoId ? valueOfLetter(context, cartaCreditoId) : 0), 0);
+  const lettersBack = others.reduce(
+    (cents, { cartaCreditoId }) => cents + (cartaCreditoId ? valueOfLetter(context, cartaCreditoId) : 0),
+    0,
+  );
   const whole = Math.max(0, Math.min(value, all - cashBack - lettersBack));
   return { cash: Math.max(0, Math.min(whole, money - cashBack)), whole, owed };
 }
@@ -94,10 +113,12 @@ export const pendingReturnOf = (context: Context, orderId: string): DevolucaoJso
   returns(context).first({ match: { vendaId: orderId, situacao: "PENDENTE" } });
 
 /** Lent and hired things are not sold, so they are not returned as sold ones. */
-const isSold = ({ comodato, locacao, quantidade }: PedidoProdutoJson) => !comodato && !locacao && Number(quantidade) > 0;
+const isSold = ({ comodato, locacao, quantidade }: PedidoProdutoJson) =>
+  !comodato && !locacao && Number(quantidade) > 0;
 
 /** What the customer paid for the whole line. */
-const paidFor = ({ valorTotal, descontoRateado }: PedidoProdutoJson): Cents => Math.max(0, toCents(valorTotal) - toCents(descontoRateado));
+const paidFor = ({ valorTotal, descontoRateado }: PedidoProdutoJson): Cents =>
+  Math.max(0, toCents(valorTotal) - toCents(descontoRateado));
 
 interface Left {
   line: PedidoProdutoJson;
@@ -124,7 +145,9 @@ function backByNotes(context: Context, order: PedidoJson): Map<string, number> {
 
 /** What is left of each line: goods count as returned once their return is finished. `except` names a return that does not count. */
 export function leftOf(context: Context, order: PedidoJson, except = ""): Map<string, Left> {
-  const back = finishedReturnsOf(context, order.id!).flatMap(({ id, produtos = [] }) => (id === except ? [] : produtos));
+  const back = finishedReturnsOf(context, order.id!).flatMap(({ id, produtos = [] }) =>
+    id === except ? [] : produtos,
+  );
   const byNotes = backByNotes(context, order);
   const taxes = taxesByLine(context, order);
   let surplus = 0;
@@ -136,7 +159,8 @@ export function leftOf(context: Context, order: PedidoJson, except = ""): Map<st
       const noted = Math.min(kept, byNotes.get(product) ?? 0);
       if (noted) byNotes.set(product, byNotes.get(product)! - noted);
       const quantity = round(kept - noted, 6);
-      const restOf = (whole: Cents, returned: Cents) => (quantity ? Math.max(0, whole - returned - proportion(whole, noted, line.quantidade)) : 0);
+      const restOf = (whole: Cents, returned: Cents) =>
+        quantity ? Math.max(0, whole - returned - proportion(whole, noted, line.quantidade)) : 0;
       const cents = restOf(paidFor(line), toCents(sum(mine.map(({ total }) => total))));
       const taxed = taxes.get(line.id!) ?? 0;
       const taxesBack = toCents(sum(mine.map(({ valorImpostos }) => valorImpostos)));
@@ -167,9 +191,16 @@ export function withLateNote(context: Context, record: DevolucaoJson): Devolucao
   const left = leftOf(context, order, record.id);
   const produtos = (record.produtos ?? []).map((item): DevolucaoProdutoJson => {
     const line = left.get(item.vendaItemId ?? "");
-    return line ? { ...item, valorImpostos: fromCents(worth(line, Number(item.quantidade), line.taxes.whole, line.taxes.cents)) } : item;
+    return line
+      ? { ...item, valorImpostos: fromCents(worth(line, Number(item.quantidade), line.taxes.whole, line.taxes.cents)) }
+      : item;
   });
-  return { ...record, chaveNfeOrigem: record.chaveNfeOrigem || saleKey(order), produtos, valorImpostos: sum(produtos.map(({ valorImpostos }) => valorImpostos)) };
+  return {
+    ...record,
+    chaveNfeOrigem: record.chaveNfeOrigem || saleKey(order),
+    produtos,
+    valorImpostos: sum(produtos.map(({ valorImpostos }) => valorImpostos)),
+  };
 }
 
 const unitPrice = (line: PedidoProdutoJson) => round(fromCents(paidFor(line)) / Number(line.quantidade), 4);
@@ -194,8 +225,38 @@ export const offeredItems = (context: Context, order: PedidoJson): ItemPedidoJso
   });
 
 export function customerOf({ pessoa = {} }: { pessoa?: PedidoPessoaJson }): PessoaJson {
-  const { id, nome, nome2, cpfCnpj, ie, telefone, email, endCep, endCidade, endCidadeCodigo, endNumero, endEndereco, endUf, endBairro } = pessoa;
-  return { id, nome, nome2, cpfCnpj, ie, telefone, email, endCep, endCidade, endCidadeCodigo, endNumero, endEndereco, endUf, endBairro };
+  const {
+    id,
+    nome,
+    nome2,
+    cpfCnpj,
+    ie,
+    telefone,
+    email,
+    endCep,
+    endCidade,
+    endCidadeCodigo,
+    endNumero,
+    endEndereco,
+    endUf,
+    endBairro,
+  } = pessoa;
+  return {
+    id,
+    nome,
+    nome2,
+    cpfCnpj,
+    ie,
+    telefone,
+    email,
+    endCep,
+    endCidade,
+    endCidadeCodigo,
+    endNumero,
+    endEndereco,
+    endUf,
+    endBairro,
+  };
 }
 
 /** The sale of a return, as long as goods can come back from it. */
@@ -204,7 +265,10 @@ export function saleOf(context: Context, id: string): PedidoJson {
   if (!order) throw notFound("O pedido desta devolução não existe mais.");
   const { isOffer } = documentType(order.tipo);
   if (isOffer || order.situacao !== "FECHADO") {
-    throw invalid(`Só é possível devolver itens de uma venda fechada. ${documentLabel(order)} está ${isOffer ? "em orçamento" : order.situacao}.`, "devolucao.vendaId");
+    throw invalid(
+      `Só é possível devolver itens de uma venda fechada. ${documentLabel(order)} está ${isOffer ? "em orçamento" : order.situacao}.`,
+      "devolucao.vendaId",
+    );
   }
   return order;
 }
@@ -215,12 +279,15 @@ const amount = (value: number) => value.toLocaleString("pt-BR", { maximumFractio
 function serialsBack({ line, quantity, serials }: Left, wanted: number, chosen: readonly string[] = []): string[] {
   if (!serials.length || wanted === quantity) return serials;
   const pieces = serials.filter((id) => chosen.includes(id));
-  if (pieces.length !== wanted) throw invalid(`Escolha os números de série de "${line.nome}" que voltaram.`, "devolucao.produtos");
+  if (pieces.length !== wanted)
+    throw invalid(`Escolha os números de série de "${line.nome}" que voltaram.`, "devolucao.produtos");
   return pieces;
 }
 
 function itemOfSale(left: Map<string, Left>, item: DevolucaoProdutoJson): DevolucaoProdutoJson {
-  const found = left.get(item.vendaItemId ?? "") ?? [...left.values()].find(({ line }) => !item.vendaItemId && line.produtoId === item.produtoId && line.produtoId);
+  const found =
+    left.get(item.vendaItemId ?? "") ??
+    [...left.values()].find(({ line }) => !item.vendaItemId && line.produtoId === item.produtoId && line.produtoId);
   if (!found) throw invalid(`"${item.produtoNome}" não faz parte deste pedido.`, "devolucao.produtos");
   const { line, quantity } = found;
   const wanted = round(item.quantidade, 6);
@@ -233,7 +300,10 @@ function itemOfSale(left: Map<string, Left>, item: DevolucaoProdutoJson): Devolu
   const serialIds = serialsBack(found, wanted, item.serialIds);
   // A further entry of the same line gets what this one leaves.
   left.set(line.id!, {
-    line, quantity: round(quantity - wanted, 6), cents: found.cents - cents, taxes: { ...found.taxes, cents: found.taxes.cents - taxes },
+    line,
+    quantity: round(quantity - wanted, 6),
+    cents: found.cents - cents,
+    taxes: { ...found.taxes, cents: found.taxes.cents - taxes },
     serials: found.serials.filter((id) => !serialIds.includes(id)),
   });
   return {
@@ -254,7 +324,12 @@ function itemOfSale(left: Map<string, Left>, item: DevolucaoProdutoJson): Devolu
 
 function withBarcode(context: Context, item: DevolucaoProdutoJson): DevolucaoProdutoJson {
   const product = context.records(ProdutoSchema).find(item.variationProductId || item.produtoId || "");
-  return { ...item, codigo: item.codigo || product?.codigoProduto, codigoBarra: product?.codigoBarra, un: item.un || product?.un };
+  return {
+    ...item,
+    codigo: item.codigo || product?.codigoProduto,
+    codigoBarra: product?.codigoBarra,
+    un: item.un || product?.un,
+  };
 }
 
 /** A pending return with its prices and totals as they follow from the sale. */
@@ -264,13 +339,24 @@ export function completed(context: Context, record: DevolucaoJson): DevolucaoJso
   const now = new Date().toISOString();
   let items = record.produtos ?? [];
   if (order && left && record.importarDadosOrigem && !items.length) {
-    items = [...left.values()].filter(({ quantity }) => quantity > 0).map(({ line, quantity }) => ({ vendaItemId: line.id, quantidade: quantity }));
+    items = [...left.values()]
+      .filter(({ quantity }) => quantity > 0)
+      .map(({ line, quantity }) => ({ vendaItemId: line.id, quantidade: quantity }));
   }
   const produtos = items.map((item): DevolucaoProdutoJson => {
     // Rows of a page are numbered; two pages would give the same number.
-    const base = { ...item, id: item.id && item.id.length > 8 ? item.id : newId(), createdAt: item.createdAt || now, updatedAt: now };
+    const base = {
+      ...item,
+      id: item.id && item.id.length > 8 ? item.id : newId(),
+      createdAt: item.createdAt || now,
+      updatedAt: now,
+    };
     if (left) return withBarcode(context, itemOfSale(left, base));
-    return withBarcode(context, { ...base, total: fromCents(lineTotal(item.valorUnitario, item.quantidade)), valorImpostos: 0 });
+    return withBarcode(context, {
+      ...base,
+      total: fromCents(lineTotal(item.valorUnitario, item.quantidade)),
+      valorImpostos: 0,
+    });
   });
   const isImported = order && record.importarDadosOrigem;
   return {

@@ -16,14 +16,19 @@ export function personId(context: Context): string {
 /** Merged ones live on in the document that they became. */
 const shown = ["PENDENTE", "FECHADO", "CANCELADO"];
 
-export const ownDocuments = (context: Context, tipo: string) => ({ match: { tipo, "pessoa.id": personId(context), situacao: shown } });
+export const ownDocuments = (context: Context, tipo: string) => ({
+  match: { tipo, "pessoa.id": personId(context), situacao: shown },
+});
 
 export function ownDocument(context: Context, id: string | undefined, tipo: string): PedidoJson {
   const order = id ? orders(context).find(id) : undefined;
-  if (!order || order.tipo !== tipo || order.pessoa?.id !== personId(context) || !shown.includes(order.situacao ?? "")) throw notFound("Documento não encontrado.");
+  if (!order || order.tipo !== tipo || order.pessoa?.id !== personId(context) || !shown.includes(order.situacao ?? ""))
+    throw notFound("Documento não encontrado.");
   return order;
 }
 
 /** Whether the company shows an area, and in it what is over. */
-export const hasArea = (context: Context, area: string): boolean => isAreaOpen(openPortal(context.store, context.orgId), area);
-export const hasHistory = (context: Context, area: string): boolean => showsHistory(openPortal(context.store, context.orgId), area);
+export const hasArea = (context: Context, area: string): boolean =>
+  isAreaOpen(openPortal(context.store, context.orgId), area);
+export const hasHistory = (context: Context, area: string): boolean =>
+  showsHistory(openPortal(context.store, context.orgId), area);

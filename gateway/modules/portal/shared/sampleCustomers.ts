@@ -15,7 +15,11 @@ function openFleet(context: Context): void {
   if (!owner || accounts(context).exists({ match: { personId: owner.id } })) return;
   const config = context.records(ConfigSchema).find(context.orgId) ?? newConfig();
   if (!config.portalSettings?.enabled) {
-    const settings = { ...config.portalSettings, enabled: true, loginMessage: "Acompanhe os abastecimentos da sua frota." };
+    const settings = {
+      ...config.portalSettings,
+      enabled: true,
+      loginMessage: "Acompanhe os abastecimentos da sua frota.",
+    };
     if (config.id) context.records(ConfigSchema).update(context.orgId, { ...config, portalSettings: settings });
     else context.records(ConfigSchema).create({ ...config, portalSettings: settings }, context.orgId);
   }
@@ -26,6 +30,7 @@ export function openSampleCustomers(store: Store, credential: Credential): void 
   for (const { id: orgId } of new Context(store).orgs.list()) {
     const context = new Context(store, { orgId });
     openFleet(context);
-    for (const { id = "" } of accounts(context).list({ match: { status: "active" } })) setPassword(context, id, credential);
+    for (const { id = "" } of accounts(context).list({ match: { status: "active" } }))
+      setPassword(context, id, credential);
   }
 }

@@ -3,7 +3,17 @@ import type { PortalSettingsJson } from "#schema/config/portal_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
-import type { PortalAddressJson, PortalCompanyJson, PortalContractJson, PortalItemJson, PortalOrderJson, PortalPersonJson, PortalReceiptJson, PortalTitleJson, PublicRequestViewJson } from "#schema/portal/portal_pb.js";
+import type {
+  PortalAddressJson,
+  PortalCompanyJson,
+  PortalContractJson,
+  PortalItemJson,
+  PortalOrderJson,
+  PortalPersonJson,
+  PortalReceiptJson,
+  PortalTitleJson,
+  PublicRequestViewJson,
+} from "#schema/portal/portal_pb.js";
 import type { PortalUserJson } from "#schema/portal/users_pb.js";
 import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
 import type { Day } from "../../../../src/core/money/dueDates.ts";
@@ -20,26 +30,70 @@ export function companyView(context: Context, settings: PortalSettingsJson): Por
   const org = context.orgs.get(context.orgId);
   const name = org.orgCodinome || org.name2 || org.name;
   return {
-    orgId: context.orgId, name, appName: settings.brandingAppName || name, logoUrl: settings.brandingLogoUrl || org.logoLink, phone: org.telefone,
-    primaryColor: settings.brandingPrimaryColor, secondaryColor: settings.brandingSecondaryColor, titleBarBackgroundColor: settings.titleBarBackgroundColor, titleBarTextColor: settings.titleBarTextColor,
-    loginMessage: settings.loginMessage, allowSelfRegistration: settings.allowSelfRegistration, hidePlatformBrand: settings.hidePlatformBrand, installMode: settings.installMode, socialLinks: settings.socialLinks, googleAnalyticsId: settings.googleAnalyticsId,
+    orgId: context.orgId,
+    name,
+    appName: settings.brandingAppName || name,
+    logoUrl: settings.brandingLogoUrl || org.logoLink,
+    phone: org.telefone,
+    primaryColor: settings.brandingPrimaryColor,
+    secondaryColor: settings.brandingSecondaryColor,
+    titleBarBackgroundColor: settings.titleBarBackgroundColor,
+    titleBarTextColor: settings.titleBarTextColor,
+    loginMessage: settings.loginMessage,
+    allowSelfRegistration: settings.allowSelfRegistration,
+    hidePlatformBrand: settings.hidePlatformBrand,
+    installMode: settings.installMode,
+    socialLinks: settings.socialLinks,
+    googleAnalyticsId: settings.googleAnalyticsId,
   };
 }
 
 export const mainContact = ({ contacts = [] }: PersonJson) => contacts[0];
 
-export function personView(context: Context, { id, personId, name, email, cpfCnpj }: PortalUserJson, person?: PersonJson): PortalPersonJson {
-  return { id, personId, name: person?.name || name, email, cpfCnpj: person?.cpfCnpj || cpfCnpj, phone: person && mainContact(person)?.phone, orgId: context.orgId };
+export function personView(
+  context: Context,
+  { id, personId, name, email, cpfCnpj }: PortalUserJson,
+  person?: PersonJson,
+): PortalPersonJson {
+  return {
+    id,
+    personId,
+    name: person?.name || name,
+    email,
+    cpfCnpj: person?.cpfCnpj || cpfCnpj,
+    phone: person && mainContact(person)?.phone,
+    orgId: context.orgId,
+  };
 }
 
 export function addressView({ address = [] }: PersonJson): PortalAddressJson {
-  const { zipCode: cep, address: logradouro, number: numero, complement: complemento, neighborhood: bairro, city: cidade, state: uf } = address[0] ?? {};
+  const {
+    zipCode: cep,
+    address: logradouro,
+    number: numero,
+    complement: complemento,
+    neighborhood: bairro,
+    city: cidade,
+    state: uf,
+  } = address[0] ?? {};
   return { cep, logradouro, numero, complemento, bairro, cidade, uf };
 }
 
 const itemsOf = ({ produtos = [], servicos = [] }: PedidoJson): PortalItemJson[] => [
-  ...produtos.map(({ nome, quantidade, un, valorUnitario, valorTotal, ...line }) => ({ descricao: [nome, measuresText(line)].filter(Boolean).join(" · "), quantidade, unidade: un, valorUnitario, valorTotal })),
-  ...servicos.map(({ servicoNome, quantidade, un, valorUnitario, total }) => ({ descricao: servicoNome, quantidade, unidade: un, valorUnitario, valorTotal: total })),
+  ...produtos.map(({ nome, quantidade, un, valorUnitario, valorTotal, ...line }) => ({
+    descricao: [nome, measuresText(line)].filter(Boolean).join(" · "),
+    quantidade,
+    unidade: un,
+    valorUnitario,
+    valorTotal,
+  })),
+  ...servicos.map(({ servicoNome, quantidade, un, valorUnitario, total }) => ({
+    descricao: servicoNome,
+    quantidade,
+    unidade: un,
+    valorUnitario,
+    valorTotal: total,
+  })),
 ];
 
 /** Where he pays what is open, and where he goes on from there; empty where nothing is, or where the company takes no payments from afar. */
@@ -50,15 +104,48 @@ export function payAddress(context: Context, order: PedidoJson, back: "portal" |
 }
 
 export function orderView(context: Context, order: PedidoJson): PortalOrderJson {
-  const { id, tipo, numero, situacao, createdAt, previsaoEntrega, dataHoraEntrega, vendedor, valorTotal, valorTotalPago, divida, pagamentos = [] } = order;
+  const {
+    id,
+    tipo,
+    numero,
+    situacao,
+    createdAt,
+    previsaoEntrega,
+    dataHoraEntrega,
+    vendedor,
+    valorTotal,
+    valorTotalPago,
+    divida,
+    pagamentos = [],
+  } = order;
   const hasNote = Boolean(order.nfeNumero) && order.nfeSituacao !== "CANCELADA";
   return {
-    id, tipo, numero, situacao, data: createdAt, previsaoEntrega, dataEntrega: dataHoraEntrega, vendedor: vendedor?.nome, valor: valorTotal, valorTotal, valorPago: valorTotalPago, divida,
+    id,
+    tipo,
+    numero,
+    situacao,
+    data: createdAt,
+    previsaoEntrega,
+    dataEntrega: dataHoraEntrega,
+    vendedor: vendedor?.nome,
+    valor: valorTotal,
+    valorTotal,
+    valorPago: valorTotalPago,
+    divida,
     items: itemsOf(order),
-    pagamentos: pagamentos.filter((payment) => payment.situacao === "EFETIVADO").map(({ formaPagamentoNome, valorPago, createdAt: data }) => ({ forma: formaPagamentoNome, valor: valorPago, data })),
+    pagamentos: pagamentos
+      .filter((payment) => payment.situacao === "EFETIVADO")
+      .map(({ formaPagamentoNome, valorPago, createdAt: data }) => ({
+        forma: formaPagamentoNome,
+        valor: valorPago,
+        data,
+      })),
     checkoutUrl: payAddress(context, order),
     ...(hasNote && { nfeNumero: order.nfeNumero, nfeChaveAcesso: order.nfeChave, nfeUrlDanfe: order.nfeUrlDanfe }),
-    observacao: [order.os?.defeitoReclamado, order.obs].filter(Boolean).join("\n"), etapa: order.acompanhamento?.name, objeto: objectOf(order.os), recebimentoConfirmadoEm: order.confirmationReceipt?.dateTime,
+    observacao: [order.os?.defeitoReclamado, order.obs].filter(Boolean).join("\n"),
+    etapa: order.acompanhamento?.name,
+    objeto: objectOf(order.os),
+    recebimentoConfirmadoEm: order.confirmationReceipt?.dateTime,
     ...(situacao === "PENDENTE" && { paymentDeadline: order.transactionsOnline?.paymentLinkExpirationDate }),
   };
 }
@@ -69,7 +156,14 @@ const momentOf = (day: Day | ""): string | undefined => (day ? startOf(day) : un
 function cardView(card: PedidoJson): PortalContractJson {
   const { podeRenovar, renovacaoDisponivelEm } = cardFacts(card);
   const photo = photoOf(card);
-  return { carteirinha: true, podeRenovar, renovacaoDisponivelEm: momentOf(renovacaoDisponivelEm), fotoUrl: photo?.link, fotoStatus: photo?.approvalStatus, fotoObservacao: photo?.approvalNote };
+  return {
+    carteirinha: true,
+    podeRenovar,
+    renovacaoDisponivelEm: momentOf(renovacaoDisponivelEm),
+    fotoUrl: photo?.link,
+    fotoStatus: photo?.approvalStatus,
+    fotoObservacao: photo?.approvalNote,
+  };
 }
 
 export function contractView(context: Context, order: PedidoJson): PortalContractJson {
@@ -77,28 +171,79 @@ export function contractView(context: Context, order: PedidoJson): PortalContrac
   const isCard = order.tipo === CARD;
   const { validade, prazoPagamento, renovacaoId } = isCard ? cardFacts(order) : cycleView(order);
   return {
-    id, numero, numeroContrato: contract.number, titular: pessoa?.nome, situacao, status: contract.status ?? "CONTRACT_STATUS_ACTIVE", dataInicio: contract.startDate ?? order.createdAt,
-    validade: momentOf(validade), prazoPagamento: momentOf(prazoPagamento),
-    valor: valorTotal, valorTotal, divida, descricao: servicos.map(({ servicoNome }) => servicoNome).join(", "), items: itemsOf(order), checkoutUrl: payAddress(context, order), renovacaoId,
+    id,
+    numero,
+    numeroContrato: contract.number,
+    titular: pessoa?.nome,
+    situacao,
+    status: contract.status ?? "CONTRACT_STATUS_ACTIVE",
+    dataInicio: contract.startDate ?? order.createdAt,
+    validade: momentOf(validade),
+    prazoPagamento: momentOf(prazoPagamento),
+    valor: valorTotal,
+    valorTotal,
+    divida,
+    descricao: servicos.map(({ servicoNome }) => servicoNome).join(", "),
+    items: itemsOf(order),
+    checkoutUrl: payAddress(context, order),
+    renovacaoId,
     ...(isCard && cardView(order)),
   };
 }
 
 /** What whoever asks without an account reads of what he asked for. */
 export const publicView = (context: Context, order: PedidoJson): PublicRequestViewJson => ({
-  id: order.id, numero: order.numero, valorTotal: order.valorTotal, checkoutUrl: payAddress(context, order, "convenios"), carteirinha: order.tipo === CARD, paymentDeadline: order.transactionsOnline?.paymentLinkExpirationDate,
+  id: order.id,
+  numero: order.numero,
+  valorTotal: order.valorTotal,
+  checkoutUrl: payAddress(context, order, "convenios"),
+  carteirinha: order.tipo === CARD,
+  paymentDeadline: order.transactionsOnline?.paymentLinkExpirationDate,
 });
 
 export function titleView(title: ContasJson): PortalTitleJson {
-  const { id, numero, descricao, parcela, vencimento, valor, divida, situacao, boletoLinhaDigitavel, boletoVencimento } = settled(title);
+  const {
+    id,
+    numero,
+    descricao,
+    parcela,
+    vencimento,
+    valor,
+    divida,
+    situacao,
+    boletoLinhaDigitavel,
+    boletoVencimento,
+  } = settled(title);
   // A boleto of another day no longer says what is owed.
   const hasBoleto = Boolean(boletoVencimento) && dayOf(boletoVencimento!) >= today();
-  return { id, numero, descricao, parcela, vencimento, valor, divida, situacao, vencida: Boolean(vencimento) && dayOf(vencimento!) < today(), boletoLinhaDigitavel: hasBoleto ? boletoLinhaDigitavel : "" };
+  return {
+    id,
+    numero,
+    descricao,
+    parcela,
+    vencimento,
+    valor,
+    divida,
+    situacao,
+    vencida: Boolean(vencimento) && dayOf(vencimento!) < today(),
+    boletoLinhaDigitavel: hasBoleto ? boletoLinhaDigitavel : "",
+  };
 }
 
 export function receiptView(title: ContasJson): PortalReceiptJson {
   const { id, numero, descricao, parcela, vencimento, valor, situacao, origemId, pagamentos = [] } = title;
   const booked = pagamentos.filter(isBooked);
   const last = booked.reduce((latest, { dataHora = "" }) => (dataHora > latest ? dataHora : latest), "");
-  return { id, numero, descricao, parcela, vencimento, valor, situacao, origemId, valorRecebido: fromCents(booked.reduce((sum, payment) => sum + toCents(payment.valor), 0)), dataRecebimento: last || undefined };
+  return {
+    id,
+    numero,
+    descricao,
+    parcela,
+    vencimento,
+    valor,
+    situacao,
+    origemId,
+    valorRecebido: fromCents(booked.reduce((sum, payment) => sum + toCents(payment.valor), 0)),
+    dataRecebimento: last || undefined,
+  };
 }

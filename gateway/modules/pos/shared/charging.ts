@@ -35,10 +35,16 @@ const USUAL_DAYS = 3;
 const LINK_DAYS = 7;
 const PIX_SECONDS = 600;
 
-export function methodFor(context: Context, { transactionsOnline }: PedidoJson, id: string, type: "BOLETO" | "CARTAO CREDITO" | "PIX"): PaymentMethodJson {
+export function methodFor(
+  context: Context,
+  { transactionsOnline }: PedidoJson,
+  id: string,
+  type: "BOLETO" | "CARTAO CREDITO" | "PIX",
+): PaymentMethodJson {
   const method = context.records(PaymentMethodSchema).find(id);
   const allowed = transactionsOnline?.paymentMethods ?? [];
-  if (allowed.length && !allowed.some(({ paymentMethodId }) => paymentMethodId === id)) throw invalid("Este documento não aceita esta forma de pagamento on-line.", "paymentMethodId");
+  if (allowed.length && !allowed.some(({ paymentMethodId }) => paymentMethodId === id))
+    throw invalid("Este documento não aceita esta forma de pagamento on-line.", "paymentMethodId");
   if (method?.tipoPagamento === type) return method;
   throw invalid(`Escolha uma forma de pagamento do tipo "${paymentTypeText(type)}".`, "paymentMethodId");
 }
@@ -47,7 +53,9 @@ export function methodFor(context: Context, { transactionsOnline }: PedidoJson, 
 export function amountFor(context: Context, order: PedidoJson, method: PaymentMethodJson, part?: number): Cents {
   const open = openCents(order, { withEntered: true });
   if (open <= 0) throw new Refusal(409, "NADA_A_PAGAR", `${documentLabel(order)} não tem valor a receber.`);
-  const [share] = discountsOfForms(open, [{ valor: fromCents(open), tipoPagamento: method.tipoPagamento, descontoPercentual: method.descontoPercentual }]);
+  const [share] = discountsOfForms(open, [
+    { valor: fromCents(open), tipoPagamento: method.tipoPagamento, descontoPercentual: method.descontoPercentual },
+  ]);
   const whole = open - share.discount;
   const amount = part ? toCents(part) : whole;
   if (amount <= 0 || amount > whole) throw invalid("O valor da cobrança não confere com o que falta pagar.", "value");
@@ -74,34 +82,88 @@ export interface Made {
 /** One that still says what is owed serves again: two of them could both be paid. */
 export function chargeFor(context: Context, { order, method, amount, until, more, isOnly = false }: Making): Made {
   return context.transaction(() => {
-    const match = { originId: order.id, status: "TRANSACTION_STATUS_PENDING" as const, ...(!isOnly && { paymentMethodId: method.id }) };
-    const known = charges(context).list({ match }).map((charge) => withExpiry(context, charge)).filter(isOpen);
+    const match = {
+      originId: order.id,
+      status: "TRANSACTION_STATUS_PENDING" as const,
+      ...(!isOnly && { paymentMethodId: method.id }),
+    };
+    const known = charges(context)
+      .list({ match })
+      .map((charge) => withExpiry(context, charge))
+      .filter(isOpen);
     const paid = known.find((charge) => charge.paid);
-    if (paid && isOnly) throw new Refusal(409, "PAGAMENTO_EM_ANALISE", "Já recebemos um pagamento, que está em análise. Não é preciso pagar de novo.");
-    const same = known.find(({ value, installments, url, pixDetails, paymentMethodId }) =>
-      (url || pixDetails) && paymentMethodId === method.id && toCents(value) === amount && installments === (more?.installments ?? 1));
+    if (paid && isOnly)
+      throw new Refusal(
+        409,
+        "PAGAMENTO_EM_ANALISE",
+        "Já recebemos um pagamento, que está em análise. Não é preciso pagar de novo.",
+      );
+    const same = known.find(
+      ({ value, installments, url, pixDetails, paymentMethodId }) =>
+        (url || pixDetails) &&
+        paymentMethodId === method.id &&
+        toCents(value) === amount &&
+        installments === (more?.installments ?? 1),
+    );
     const unsure = known.find(({ timeout }) => timeout);
     if (same && (!isOnly || !unsure)) {
-      for (const old of known) if (isOnly && old !== same) endCharge(context, old, "TRANSACTION_STATUS_CANCELED", "Substituída por outra cobrança");
+      for (const old of known)
+        if (isOnly && old !== same)
+          endCharge(context, old, "TRANSACTION_STATUS_CANCELED", "Substituída por outra cobrança");
       return { charge: same, order: orders(context).get(order.id!) };
     }
-    if (unsure && isOnly) throw new Refusal(409, "COBRANCA_SEM_RESPOSTA", "Um pagamento ainda está sendo confirmado. Não pague de novo: o resultado chega sozinho.");
-    if (unsure) throw new Refusal(409, "COBRANCA_SEM_RESPOSTA", `A cobrança Nº ${unsure.number} ainda espera a resposta do gateway. Sincronize antes de cobrar de novo.`);
+    if (unsure && isOnly)
+      throw new Refusal(
+        409,
+        "COBRANCA_SEM_RESPOSTA",
+        "Um pagamento ainda está sendo confirmado. Não pague de novo: o resultado chega sozinho.",
+      );
+    if (unsure)
+      throw new Refusal(
+        409,
+        "COBRANCA_SEM_RESPOSTA",
+        `A cobrança Nº ${unsure.number} ainda espera a resposta do gateway. Sincronize antes de cobrar de novo.`,
+      );
     for (const old of known) endCharge(context, old, "TRANSACTION_STATUS_CANCELED", "Substituída por outra cobrança");
     const { user } = context.caller;
     const key = randomBytes(18).toString("base64url");
     const facts = { value: fromCents(amount), installments: 1, paymentType: method.tipoPagamento, ...more };
-    const charge = charges(context).create({
-      manualReview: reviewFor(method, facts),
-      userId: user?.id, userName: user?.name, status: "TRANSACTION_STATUS_PENDING", number: charges(context).nextNumber("number"), paymentType: method.tipoPagamento, paymentMethodId: method.id,
-      paymentMethodName: method.nome, paymentGateway: method.integration?.gateway, transactionId: key, originId: order.id, originNumber: String(order.numero ?? ""), originType: order.tipo,
-      originDescription: documentLabel(order), currency: "BRL", value: fromCents(amount), installments: 1, testEnvironment: method.integration?.gatewayAmbiente !== "PRODUCAO", expiration: until,
-      // A Pix is paid in the payer's own bank.
-      ...(!more?.pixDetails && { url: publicAddress(`${CHARGE_PAGE}?c=${key}`) }), history: [{ dateTime: new Date().toISOString(), status: "TRANSACTION_STATUS_PENDING", description: "Cobrança criada" }], ...more,
-    }, newId());
+    const charge = charges(context).create(
+      {
+        manualReview: reviewFor(method, facts),
+        userId: user?.id,
+        userName: user?.name,
+        status: "TRANSACTION_STATUS_PENDING",
+        number: charges(context).nextNumber("number"),
+        paymentType: method.tipoPagamento,
+        paymentMethodId: method.id,
+        paymentMethodName: method.nome,
+        paymentGateway: method.integration?.gateway,
+        transactionId: key,
+        originId: order.id,
+        originNumber: String(order.numero ?? ""),
+        originType: order.tipo,
+        originDescription: documentLabel(order),
+        currency: "BRL",
+        value: fromCents(amount),
+        installments: 1,
+        testEnvironment: method.integration?.gatewayAmbiente !== "PRODUCAO",
+        expiration: until,
+        // A Pix is paid in the payer's own bank.
+        ...(!more?.pixDetails && { url: publicAddress(`${CHARGE_PAGE}?c=${key}`) }),
+        history: [
+          { dateTime: new Date().toISOString(), status: "TRANSACTION_STATUS_PENDING", description: "Cobrança criada" },
+        ],
+        ...more,
+      },
+      newId(),
+    );
     if (!charge.url) return { charge, order };
     context.store.put(CHARGE_KEYS, "", { id: key, data: { orgId: context.orgId, id: charge.id! } });
-    return { charge, order: changeOrder(context, order.id!, (stored) => withLink(stored, charge, "ABERTO"), { right: null }) };
+    return {
+      charge,
+      order: changeOrder(context, order.id!, (stored) => withLink(stored, charge, "ABERTO"), { right: null }),
+    };
   });
 }
 
@@ -113,16 +175,35 @@ interface Options {
   isOnly?: boolean;
 }
 
-export function chargeBoleto(context: Context, order: PedidoJson, method: PaymentMethodJson, cpfCnpj = "", { part, isOnly }: Options = {}): Made {
-  if (!(cpfCnpj || order.pessoa?.cpfCnpj)) throw invalid("Informe o CPF ou CNPJ do cliente para emitir o boleto.", "personData.cpfCnpj");
+export function chargeBoleto(
+  context: Context,
+  order: PedidoJson,
+  method: PaymentMethodJson,
+  cpfCnpj = "",
+  { part, isOnly }: Options = {},
+): Made {
+  if (!(cpfCnpj || order.pessoa?.cpfCnpj))
+    throw invalid("Informe o CPF ou CNPJ do cliente para emitir o boleto.", "personData.cpfCnpj");
   const amount = amountFor(context, order, method, part);
-  const { gatewayDiasValidade, diasPagamentoAposVencimento, convenioCobranca = "", carteiraCobranca = "" } = method.integration ?? {};
+  const {
+    gatewayDiasValidade,
+    diasPagamentoAposVencimento,
+    convenioCobranca = "",
+    carteiraCobranca = "",
+  } = method.integration ?? {};
   const wanted = order.transactionsOnline?.preferredDueDate ? dayOf(order.transactionsOnline.preferredDueDate) : "";
   const due = wanted >= today() ? wanted : addDays(today(), Number(gatewayDiasValidade) || USUAL_DAYS);
   const digits = (text: string, length: number) => text.replace(/\D/g, "").slice(-length).padStart(length, "0");
   const free = `${digits(convenioCobranca, 7)}${digits(String(Date.now()), 16)}${digits(carteiraCobranca || "17", 2)}`;
   const until = endOf(addDays(due, Number(diasPagamentoAposVencimento) || 0));
-  return chargeFor(context, { order, method, amount, until, isOnly, more: { gatewayCode: makeBoleto("001", due, amount, free).line, dueDate: startOf(due) } });
+  return chargeFor(context, {
+    order,
+    method,
+    amount,
+    until,
+    isOnly,
+    more: { gatewayCode: makeBoleto("001", due, amount, free).line, dueDate: startOf(due) },
+  });
 }
 
 /** In how many parts the document's payer may pay with this card method. */
@@ -130,12 +211,28 @@ export const cardInstalments = ({ transactionsOnline }: PedidoJson, { parcelas }
   transactionsOnline?.maxInstallments || parcelas?.length || 1;
 
 /** What a card will pay. It is charged by `authorize`, or on the page behind the charge's `url`. */
-export function chargeCard(context: Context, order: PedidoJson, method: PaymentMethodJson, wanted: number, { part, isOnly }: Options = {}): Made {
+export function chargeCard(
+  context: Context,
+  order: PedidoJson,
+  method: PaymentMethodJson,
+  wanted: number,
+  { part, isOnly }: Options = {},
+): Made {
   const most = cardInstalments(order, method);
   const installments = wanted || 1;
-  if (installments > most) throw invalid(`Esta cobrança aceita até ${most} ${most === 1 ? "parcela" : "parcelas"}.`, "cardData.installments");
-  const until = order.transactionsOnline?.paymentLinkExpirationDate || endOf(addDays(today(), Number(method.integration?.gatewayDiasValidade) || LINK_DAYS));
-  return chargeFor(context, { order, method, amount: amountFor(context, order, method, part), until, isOnly, more: { installments } });
+  if (installments > most)
+    throw invalid(`Esta cobrança aceita até ${most} ${most === 1 ? "parcela" : "parcelas"}.`, "cardData.installments");
+  const until =
+    order.transactionsOnline?.paymentLinkExpirationDate ||
+    endOf(addDays(today(), Number(method.integration?.gatewayDiasValidade) || LINK_DAYS));
+  return chargeFor(context, {
+    order,
+    method,
+    amount: amountFor(context, order, method, part),
+    until,
+    isOnly,
+    more: { installments },
+  });
 }
 
 interface PixFacts {
@@ -147,16 +244,41 @@ interface PixFacts {
 /** The code that the payer's bank reads. */
 export function pixFor(context: Context, method: PaymentMethodJson | undefined, amount: Cents): PixFacts {
   const { gatewayPix } = method?.integration ?? {};
-  if (method?.tipoPagamento !== "PIX" || !gatewayPix?.chavePix) throw invalid("Esta forma de pagamento não tem uma chave Pix. Complete o cadastro.", "paymentMethodId");
+  if (method?.tipoPagamento !== "PIX" || !gatewayPix?.chavePix)
+    throw invalid("Esta forma de pagamento não tem uma chave Pix. Complete o cadastro.", "paymentMethodId");
   const org = context.records(ConfigSchema).find(context.orgId);
-  const txid = newId().replace(/[^a-z\d]/gi, "").slice(0, 25);
-  const code = pixCode({ key: gatewayPix.chavePix, merchant: org?.nome2 || org?.nome || "Loja", city: org?.endCidade || "Brasil", amount, txid });
+  const txid = newId()
+    .replace(/[^a-z\d]/gi, "")
+    .slice(0, 25);
+  const code = pixCode({
+    key: gatewayPix.chavePix,
+    merchant: org?.nome2 || org?.nome || "Loja",
+    city: org?.endCidade || "Brasil",
+    amount,
+    txid,
+  });
   if (!code) throw invalid("A chave Pix do cadastro não é válida.", "paymentMethodId");
-  return { code, txid, expiration: new Date(Date.now() + (gatewayPix.segundosValidos || PIX_SECONDS) * 1000).toISOString() };
+  return {
+    code,
+    txid,
+    expiration: new Date(Date.now() + (gatewayPix.segundosValidos || PIX_SECONDS) * 1000).toISOString(),
+  };
 }
 
-export function chargePix(context: Context, order: PedidoJson, method: PaymentMethodJson, { part, isOnly }: Options = {}): Made {
+export function chargePix(
+  context: Context,
+  order: PedidoJson,
+  method: PaymentMethodJson,
+  { part, isOnly }: Options = {},
+): Made {
   const amount = amountFor(context, order, method, part);
   const { code, txid, expiration } = pixFor(context, method, amount);
-  return chargeFor(context, { order, method, amount, until: expiration, isOnly, more: { transactionId: txid, pixDetails: { id: txid, qrCodeString: code } } });
+  return chargeFor(context, {
+    order,
+    method,
+    amount,
+    until: expiration,
+    isOnly,
+    more: { transactionId: txid, pixDetails: { id: txid, qrCodeString: code } },
+  });
 }

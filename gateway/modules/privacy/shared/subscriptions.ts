@@ -68,7 +68,9 @@ export function setSubscription({ company, email, campaignId }: Reader, subscrib
   const { store, orgId } = company;
   store.transaction(() => {
     const before = refusalOf(company, email);
-    const now = subscribed ? undefined : { reason, at: new Date().toISOString(), campaignId: campaignId ?? before?.campaignId };
+    const now = subscribed
+      ? undefined
+      : { reason, at: new Date().toISOString(), campaignId: campaignId ?? before?.campaignId };
     if (now) store.put(REFUSALS, orgId, { id: email, data: now as unknown as JsonObject });
     else store.remove(REFUSALS, orgId, email);
     followers.forEach((follow) => follow(company, email, { before, now }));
@@ -77,5 +79,9 @@ export function setSubscription({ company, email, campaignId }: Reader, subscrib
 
 export function describe({ company, email }: Reader): SubscriptionJson {
   const { orgCodinome, name } = company.orgs.get(company.orgId);
-  return { email: email.replace(/(?<=^.{2}).*(?=@)/, "…"), companyName: orgCodinome || name, subscribed: !refusesMailings(company, email) };
+  return {
+    email: email.replace(/(?<=^.{2}).*(?=@)/, "…"),
+    companyName: orgCodinome || name,
+    subscribed: !refusesMailings(company, email),
+  };
 }

@@ -9,7 +9,8 @@ import { invalid } from "../../../core/errors.ts";
 /** A new version; whoever accepted the one before is asked again. */
 export function publishTerm(context: Context, term: TermJson, publishedAt = new Date()): TermJson {
   const { slug = "", version = "", content = "" } = term;
-  if (versionsOf(context, slug).some((known) => known.version === version)) throw invalid(`A versão ${version} já foi publicada.`, "term.version");
+  if (versionsOf(context, slug).some((known) => known.version === version))
+    throw invalid(`A versão ${version} já foi publicada.`, "term.version");
   const contentHash = createHash("sha256").update(content).digest("hex");
   return context.records(TermSchema).create({ ...term, contentHash, publishedAt: publishedAt.toISOString() });
 }
@@ -21,32 +22,55 @@ export const versionsOf = (context: Context, slug: string): TermJson[] =>
 
 export function termsInForce(context: Context): TermJson[] {
   const current = new Map<string, TermJson>();
-  for (const term of context.records(TermSchema, "").list().sort(newestFirst)) if (!current.has(term.slug!)) current.set(term.slug!, term);
+  for (const term of context.records(TermSchema, "").list().sort(newestFirst))
+    if (!current.has(term.slug!)) current.set(term.slug!, term);
   return [...current.values()];
 }
 
 /** What a person has accepted, newest first. */
 export const acceptancesOf = (context: Context, userId: string): AcceptanceJson[] =>
-  context.records(AcceptanceSchema, "").list({ match: { subjectId: userId }, orderBy: [{ fieldName: "acceptedAt", direction: "DESC" }] });
+  context
+    .records(AcceptanceSchema, "")
+    .list({ match: { subjectId: userId }, orderBy: [{ fieldName: "acceptedAt", direction: "DESC" }] });
 
 export function acceptTerm(context: Context, userId: string, term: TermJson, surface = ""): AcceptanceJson {
   const { slug: termSlug, version: termVersion, contentHash } = term;
   const known = acceptancesOf(context, userId).find(
     (acceptance) => acceptance.termSlug === termSlug && acceptance.contentHash === contentHash && !acceptance.revokedAt,
   );
-  const acceptance = { subjectId: userId, termSlug, termVersion, contentHash, surface, acceptedAt: new Date().toISOString(), ip: context.caller.ip };
+  const acceptance = {
+    subjectId: userId,
+    termSlug,
+    termVersion,
+    contentHash,
+    surface,
+    acceptedAt: new Date().toISOString(),
+    ip: context.caller.ip,
+  };
   return known ?? context.records(AcceptanceSchema, "").create(acceptance);
 }
 
 /** Whoever signs up or follows an invitation accepts all that a user has to accept. Answers the proof by text. */
-export function acceptRequiredTerms(context: Context, { id, name }: UserJson, surface?: string): Record<string, TermAcceptedJson> {
+export function acceptRequiredTerms(
+  context: Context,
+  { id, name }: UserJson,
+  surface?: string,
+): Record<string, TermAcceptedJson> {
   const accepted = termsInForce(context)
     .filter(({ optional }) => !optional)
     .map((term) => acceptTerm(context, id!, term, surface));
   return Object.fromEntries(
     accepted.map(({ termSlug, termVersion: version, contentHash, acceptedAt, ip }) => [
       termSlug!,
-      { version, contentHash, acceptedAt: String(Date.parse(acceptedAt!)), acceptedBy: id, acceptedByName: name, ip, surface },
+      {
+        version,
+        contentHash,
+        acceptedAt: String(Date.parse(acceptedAt!)),
+        acceptedBy: id,
+        acceptedByName: name,
+        ip,
+        surface,
+      },
     ]),
   );
 }

@@ -1,5 +1,9 @@
 /** What a product is made of, and for how much of it the stock is enough. */
-import type { EstimatedInputJson, EstimateResponseJson, ProductionInputJson } from "#schema/productionorder/productionorder_pb.js";
+import type {
+  EstimatedInputJson,
+  EstimateResponseJson,
+  ProductionInputJson,
+} from "#schema/productionorder/productionorder_pb.js";
 import { ProdutoSchema, type ComposicaoItemJson, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { round } from "../../../../src/core/money/money.ts";
 import { isKit, rendimentoDe } from "../../../../src/modules/products/shared/composition.ts";
@@ -16,16 +20,25 @@ import { usableStock } from "../../stock/shared/batches.ts";
 export function madeProduct(context: Context, productId = "", { withInputs = false } = {}): ProdutoJson {
   const product = productId ? context.records(ProdutoSchema).find(productId) : undefined;
   if (!product) throw invalid("Escolha o produto a produzir.", "productId");
-  if (!withInputs && !(product.composto && product.composicao?.length)) throw invalid(`${product.nome} não tem ficha técnica. Cadastre a composição do produto antes de produzi-lo.`, "productId");
+  if (!withInputs && !(product.composto && product.composicao?.length))
+    throw invalid(
+      `${product.nome} não tem ficha técnica. Cadastre a composição do produto antes de produzi-lo.`,
+      "productId",
+    );
   if (isKit(product)) {
-    throw invalid(`${product.nome} é montado em cada venda, e as partes saem do estoque nessa hora. Para produzi-lo antes, ligue "Ficha técnica fixa" na composição.`, "productId");
+    throw invalid(
+      `${product.nome} é montado em cada venda, e as partes saem do estoque nessa hora. Para produzi-lo antes, ligue "Ficha técnica fixa" na composição.`,
+      "productId",
+    );
   }
-  if (Object.values(product.variations ?? {}).some(({ active }) => active)) throw invalid(`${product.nome} tem variações. Produza uma delas.`, "productId");
+  if (Object.values(product.variations ?? {}).some(({ active }) => active))
+    throw invalid(`${product.nome} tem variações. Produza uma delas.`, "productId");
   return product;
 }
 
 /** How much of a part production takes, with what it loses of it. */
-export const withLoss = ({ quantidade = 0, perdaPercentual = 0 }: ComposicaoItemJson): number => quantidade * (1 + perdaPercentual / 100);
+export const withLoss = ({ quantidade = 0, perdaPercentual = 0 }: ComposicaoItemJson): number =>
+  quantidade * (1 + perdaPercentual / 100);
 
 /** What one unit is worth: its average cost, or what the register says where nothing has come in yet, or else its parts. */
 export function costOf(context: Context, product: ProdutoJson, path: readonly string[] = []): number {
@@ -42,7 +55,10 @@ export function costOf(context: Context, product: ProdutoJson, path: readonly st
 export function locationNamed(context: Context, name = "") {
   const wanted = name.trim().toUpperCase();
   if (!wanted || isStandard({ nome: wanted })) return stockLocation(context);
-  const found = context.records(EstoqueSchema).list().find(({ nome = "" }) => nome.toUpperCase() === wanted);
+  const found = context
+    .records(EstoqueSchema)
+    .list()
+    .find(({ nome = "" }) => nome.toUpperCase() === wanted);
   if (!found) throw invalid(`O local de estoque "${name}" não existe mais.`, "inputStockName");
   return found;
 }
@@ -53,16 +69,29 @@ interface Place {
   factor: number;
 }
 
-function collect(context: Context, product: ProdutoJson, explode: boolean, { path, factor }: Place, stockId: string | undefined): EstimatedInputJson[] {
+function collect(
+  context: Context,
+  product: ProdutoJson,
+  explode: boolean,
+  { path, factor }: Place,
+  stockId: string | undefined,
+): EstimatedInputJson[] {
   return (product.composicao ?? []).flatMap((part): EstimatedInputJson[] => {
     const { itemId = "", nome } = part;
     const input = itemId ? context.records(ProdutoSchema).find(itemId) : undefined;
-    if (!input) throw invalid(`${nome || "Um insumo"} não está mais no cadastro. Corrija a composição de ${product.nome}.`, "productId");
+    if (!input)
+      throw invalid(
+        `${nome || "Um insumo"} não está mais no cadastro. Corrija a composição de ${product.nome}.`,
+        "productId",
+      );
     const here = [...path, product];
-    if (here.some(({ id }) => id === input.id)) throw invalid(`A composição de ${input.nome} contém o próprio produto. Corrija a ficha técnica.`, "productId");
+    if (here.some(({ id }) => id === input.id))
+      throw invalid(`A composição de ${input.nome} contém o próprio produto. Corrija a ficha técnica.`, "productId");
     const quantityPerUnit = (factor * withLoss(part)) / rendimentoDe(product);
     // Walked in any case: a circle further down must not go unnoticed either.
-    const inner = input.composto ? collect(context, input, explode, { path: here, factor: quantityPerUnit }, stockId) : [];
+    const inner = input.composto
+      ? collect(context, input, explode, { path: here, factor: quantityPerUnit }, stockId)
+      : [];
     // A kit is never in stock itself.
     if (inner.length && (explode || !input.composicaoFixa)) return inner;
     return [
@@ -84,7 +113,11 @@ function collect(context: Context, product: ProdutoJson, explode: boolean, { pat
 }
 
 /** Without a location, what all of them hold counts. */
-export function estimate(context: Context, product: ProdutoJson, { explode = false, stockName = "" } = {}): Required<Pick<EstimateResponseJson, "inputs" | "maxQuantity">> {
+export function estimate(
+  context: Context,
+  product: ProdutoJson,
+  { explode = false, stockName = "" } = {},
+): Required<Pick<EstimateResponseJson, "inputs" | "maxQuantity">> {
   const stockId = stockName ? locationNamed(context, stockName).id : undefined;
   const inputs = collect(context, product, explode, { path: [], factor: 1 }, stockId);
   const needed = Map.groupBy(inputs, ({ productId }) => productId);
@@ -98,4 +131,9 @@ export function estimate(context: Context, product: ProdutoJson, { explode = fal
   return { inputs, maxQuantity };
 }
 
-export const asInput = ({ quantityPerUnit, ...input }: EstimatedInputJson): ProductionInputJson => ({ ...input, id: newId(), requiredQuantity: quantityPerUnit, lossPercent: 0 });
+export const asInput = ({ quantityPerUnit, ...input }: EstimatedInputJson): ProductionInputJson => ({
+  ...input,
+  id: newId(),
+  requiredQuantity: quantityPerUnit,
+  lossPercent: 0,
+});

@@ -17,9 +17,11 @@ export function findByOwnCode(context: Context, code: string): ProdutoJson[] {
 }
 
 /** What documents call a product by: a variation has a code of its own, such as "CAM01-2", so that sizes are told apart. */
-export const ownCode = ({ codigoProduto, variation }: ProdutoJson): string => codigoProduto || variation?.sku || variation?.code || "";
+export const ownCode = ({ codigoProduto, variation }: ProdutoJson): string =>
+  codigoProduto || variation?.sku || variation?.code || "";
 
-const furtherCodes = ({ codes = [], codigoReferencia, variation }: ProdutoJson) => [...codes, codigoReferencia, variation?.sku, variation?.code].map(clean);
+const furtherCodes = ({ codes = [], codigoReferencia, variation }: ProdutoJson) =>
+  [...codes, codigoReferencia, variation?.sku, variation?.code].map(clean);
 
 /** References are found by the main text, among products that only mention them. */
 const MOST_MENTIONS = 500;

@@ -27,7 +27,10 @@ export function tablesOf(context: Context, { tabelaId, tabela, clienteId = "", c
 }
 
 /** The price of each product; 0 where no table has one and the product's own stays. */
-export function resolvePrices(context: Context, { produtos = [], ...sale }: ResolvePrecosRequestJson): PrecoResolvidoJson[] {
+export function resolvePrices(
+  context: Context,
+  { produtos = [], ...sale }: ResolvePrecosRequestJson,
+): PrecoResolvidoJson[] {
   const tables = tablesOf(context, sale);
   const products = context.records(ProdutoSchema);
   return produtos.flatMap(({ produtoId = "", variationProductId }) => {

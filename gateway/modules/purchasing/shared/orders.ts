@@ -6,13 +6,21 @@ import {
 } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
-import { AWAITED, DRAFT, exactQuantity, openQuantity, vendorFields, withTotals } from "../../../../src/modules/purchasing/shared/orderRules.ts";
+import {
+  AWAITED,
+  DRAFT,
+  exactQuantity,
+  openQuantity,
+  vendorFields,
+  withTotals,
+} from "../../../../src/modules/purchasing/shared/orderRules.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { newId, type Records } from "../../../core/records.ts";
 import { ownCode } from "../../products/shared/find.ts";
 
-export const purchaseOrders = (context: Context): Records<typeof PurchaseOrderSchema> => context.records(PurchaseOrderSchema);
+export const purchaseOrders = (context: Context): Records<typeof PurchaseOrderSchema> =>
+  context.records(PurchaseOrderSchema);
 
 export const orderLabel = ({ number }: PurchaseOrderJson): string => `Pedido de compra ${number}`;
 
@@ -28,16 +36,24 @@ export interface PurchaseRow {
 }
 
 /** The product of an item, or why it cannot be bought so. */
-export function boughtProduct(context: Context, { productId = "", variationProductId, quantity = 0 }: Partial<PurchaseRow>): ProdutoJson {
+export function boughtProduct(
+  context: Context,
+  { productId = "", variationProductId, quantity = 0 }: Partial<PurchaseRow>,
+): ProdutoJson {
   const product = context.records(ProdutoSchema).find(variationProductId || productId);
   if (!product) throw invalid("Escolha um produto do cadastro.", "productId");
   if (!(quantity > 0)) throw invalid(`Informe a quantidade de ${product.nome}.`, "quantity");
-  if (Object.values(product.variations ?? {}).some(({ active }) => active)) throw invalid(`${product.nome} tem variações. Escolha uma delas.`, "productId");
+  if (Object.values(product.variations ?? {}).some(({ active }) => active))
+    throw invalid(`${product.nome} tem variações. Escolha uma delas.`, "productId");
   return product;
 }
 
 /** The item as it is kept: names and unit are the product's own, and what arrived is counted by receipts alone. */
-export function purchaseItem(context: Context, item: PurchaseOrderItemJson, stored?: PurchaseOrderItemJson): PurchaseOrderItemJson {
+export function purchaseItem(
+  context: Context,
+  item: PurchaseOrderItemJson,
+  stored?: PurchaseOrderItemJson,
+): PurchaseOrderItemJson {
   const { quantity = 0, unitPrice = 0 } = item;
   const product = boughtProduct(context, item);
   return {
@@ -67,12 +83,16 @@ function gathered(rows: readonly PurchaseRow[]): PurchaseRow[] {
 /** Refuses amounts that cannot be. */
 export function settledOrder(order: PurchaseOrderJson): PurchaseOrderJson {
   const settled = withTotals(order);
-  if (settled.items?.length && settled.totalAmount! < 0) throw invalid("O desconto é maior que o valor do pedido.", "discountAmount");
+  if (settled.items?.length && settled.totalAmount! < 0)
+    throw invalid("O desconto é maior que o valor do pedido.", "discountAmount");
   return settled;
 }
 
 /** A new order, as a draft. State, number and totals are its own; items may be rows of `PurchaseRow`. */
-export function createPurchaseOrder(context: Context, { items = [], ...order }: Omit<PurchaseOrderJson, "items"> & { items?: readonly PurchaseOrderItemJson[] }): PurchaseOrderJson {
+export function createPurchaseOrder(
+  context: Context,
+  { items = [], ...order }: Omit<PurchaseOrderJson, "items"> & { items?: readonly PurchaseOrderItemJson[] },
+): PurchaseOrderJson {
   const { user } = context.caller;
   return context.transaction(() => {
     const records = purchaseOrders(context);
@@ -98,12 +118,20 @@ export function createPurchaseOrder(context: Context, { items = [], ...order }: 
  * Draft orders from rows, one for each supplier; rows without one share an order that waits for its supplier. Runs in the
  * caller's transaction, if there is one.
  */
-export function makePurchaseOrders(context: Context, rows: readonly (PurchaseRow & { vendorId?: string })[], header: PurchaseOrderJson = {}): PurchaseOrderJson[] {
+export function makePurchaseOrders(
+  context: Context,
+  rows: readonly (PurchaseRow & { vendorId?: string })[],
+  header: PurchaseOrderJson = {},
+): PurchaseOrderJson[] {
   const people = context.records(PersonSchema);
   const byVendor = Map.groupBy(rows, ({ vendorId = "" }) => (people.find(vendorId) ? vendorId : ""));
   return context.transaction(() =>
     [...byVendor].map(([vendorId, own]) =>
-      createPurchaseOrder(context, { ...header, ...(vendorId && vendorFields(people.get(vendorId))), items: gathered(own) }),
+      createPurchaseOrder(context, {
+        ...header,
+        ...(vendorId && vendorFields(people.get(vendorId))),
+        items: gathered(own),
+      }),
     ),
   );
 }
@@ -114,7 +142,9 @@ export function makePurchaseOrders(context: Context, rows: readonly (PurchaseRow
  */
 export function quantitiesOnOrder(context: Context, { withDrafts = false } = {}): Map<string, number> {
   const quantities = new Map<string, number>();
-  for (const { items = [] } of purchaseOrders(context).iterate({ match: { status: withDrafts ? [DRAFT, ...AWAITED] : AWAITED } })) {
+  for (const { items = [] } of purchaseOrders(context).iterate({
+    match: { status: withDrafts ? [DRAFT, ...AWAITED] : AWAITED },
+  })) {
     for (const item of items) {
       const id = item.variationProductId || item.productId!;
       quantities.set(id, exactQuantity((quantities.get(id) ?? 0) + openQuantity(item)));
@@ -138,5 +168,10 @@ export function changePurchaseOrder(
 }
 
 export function demandDraft(order: PurchaseOrderJson): void {
-  if (order.status !== DRAFT) throw new Refusal(409, "ORDER_ISSUED", `${orderLabel(order)} já foi emitido: itens, fornecedor e valores não mudam mais.`);
+  if (order.status !== DRAFT)
+    throw new Refusal(
+      409,
+      "ORDER_ISSUED",
+      `${orderLabel(order)} já foi emitido: itens, fornecedor e valores não mudam mais.`,
+    );
 }

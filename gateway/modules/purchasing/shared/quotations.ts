@@ -1,5 +1,10 @@
 /** Quotations for everybody who makes them. */
-import { QuotationSchema, type GeneratedPurchaseOrderJson, type QuotationItemJson, type QuotationJson } from "#schema/apps/purchasing/quotation/quotation_pb.js";
+import {
+  QuotationSchema,
+  type GeneratedPurchaseOrderJson,
+  type QuotationItemJson,
+  type QuotationJson,
+} from "#schema/apps/purchasing/quotation/quotation_pb.js";
 import { proposalTotal } from "../../../../src/modules/purchasing/shared/comparison.ts";
 import { exactQuantity } from "../../../../src/modules/purchasing/shared/orderRules.ts";
 import type { Context } from "../../../core/context.ts";
@@ -11,7 +16,11 @@ export const quotations = (context: Context): Records<typeof QuotationSchema> =>
 
 export const quotationLabel = ({ number }: QuotationJson): string => `Cotação ${number}`;
 
-export function quotationItem(context: Context, item: QuotationItemJson, stored?: QuotationItemJson): QuotationItemJson {
+export function quotationItem(
+  context: Context,
+  item: QuotationItemJson,
+  stored?: QuotationItemJson,
+): QuotationItemJson {
   const { quantity = 0, specifications } = item;
   const product = boughtProduct(context, item);
   return {
@@ -40,7 +49,10 @@ export function settledQuotation(quotation: QuotationJson): QuotationJson {
   return { ...quotation, items, proposals, totalItems: items.length, totalProposals: proposals.length };
 }
 
-export function createQuotation(context: Context, { items = [], ...quotation }: Omit<QuotationJson, "items"> & { items?: readonly QuotationItemJson[] }): QuotationJson {
+export function createQuotation(
+  context: Context,
+  { items = [], ...quotation }: Omit<QuotationJson, "items"> & { items?: readonly QuotationItemJson[] },
+): QuotationJson {
   const { user } = context.caller;
   return context.transaction(() => {
     const records = quotations(context);
@@ -60,17 +72,31 @@ export function createQuotation(context: Context, { items = [], ...quotation }: 
 }
 
 /** A draft from rows. The same product in several rows is asked for once; runs in the caller's transaction, if there is one. */
-export function makeQuotation(context: Context, rows: readonly PurchaseRow[], header: QuotationJson = {}): QuotationJson {
+export function makeQuotation(
+  context: Context,
+  rows: readonly PurchaseRow[],
+  header: QuotationJson = {},
+): QuotationJson {
   const items = new Map<string, PurchaseRow>();
   for (const row of rows) {
     const id = row.variationProductId || row.productId;
     items.set(id, { ...row, quantity: row.quantity + (items.get(id)?.quantity ?? 0) });
   }
-  return createQuotation(context, { ...header, items: [...items.values()].map(({ productId, variationProductId, quantity }) => ({ productId, variationProductId, quantity })) });
+  return createQuotation(context, {
+    ...header,
+    items: [...items.values()].map(({ productId, variationProductId, quantity }) => ({
+      productId,
+      variationProductId,
+      quantity,
+    })),
+  });
 }
 
 /** Orders of the quotation that are neither cancelled nor deleted. */
-export const standingOrders = (context: Context, { generatedOrders = [] }: QuotationJson): GeneratedPurchaseOrderJson[] =>
+export const standingOrders = (
+  context: Context,
+  { generatedOrders = [] }: QuotationJson,
+): GeneratedPurchaseOrderJson[] =>
   generatedOrders.filter(({ orderId = "" }) => {
     const order = purchaseOrders(context).find(orderId);
     return order && order.status !== "PURCHASE_ORDER_STATUS_CANCELED";
@@ -82,5 +108,9 @@ export function shownQuotation(context: Context, quotation: QuotationJson): Quot
   if (generatedOrders.length === (quotation.generatedOrders?.length ?? 0)) return quotation;
   const { generatedOrderId: _1, generatedOrderNumber: _2, ...rest } = quotation;
   const [first] = generatedOrders;
-  return { ...rest, generatedOrders, ...(first && { generatedOrderId: first.orderId, generatedOrderNumber: first.orderNumber }) };
+  return {
+    ...rest,
+    generatedOrders,
+    ...(first && { generatedOrderId: first.orderId, generatedOrderNumber: first.orderNumber }),
+  };
 }

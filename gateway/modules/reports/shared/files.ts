@@ -44,7 +44,9 @@ function readPicture({ store }: Context, source: string): string | undefined {
   const id = /^\/api\/filemanager\/(\w+)$/.exec(source)?.[1];
   if (!id || !isOpenContent(store, id)) return undefined;
   const { bytes, type } = readContent(store, id);
-  return type === "image/png" || type === "image/jpeg" ? `data:${type};base64,${Buffer.from(bytes).toString("base64")}` : undefined;
+  return type === "image/png" || type === "image/jpeg"
+    ? `data:${type};base64,${Buffer.from(bytes).toString("base64")}`
+    : undefined;
 }
 
 const endings: Partial<Record<ReportFormatJson, [string, string]>> = {
@@ -76,32 +78,49 @@ export const headOf = (context: Context, title = ""): Record<string, unknown> =>
 });
 
 /** Beside the others: some pages of PDF take a second. */
-export const makeReportFile = beside("report file", async (context, { report, data, format, name }: FileRequest): Promise<ReportFile> => {
-  const write = async (): Promise<[ReportFormatJson, string | Uint8Array]> => {
-    const title = report?.descricao ?? "";
-    const print = openPrint({ template: report?.template, data, defaults: headOf(context, title) });
-    if (!print) throw invalid("O relatório não tem um modelo para ser desenhado.", "reportName");
-    // A finished page is handed over as it is; only blocks can become anything else.
-    if (print.kind === "page") return ["REPORT_FORMAT_HTML", print.html];
-    const { document } = print;
-    if (format === "REPORT_FORMAT_XLSX") return [format, writeWorkbook(document)];
-    if (format === "REPORT_FORMAT_CSV") return [format, writeTables(document)];
-    if (format === "REPORT_FORMAT_HTML") return [format, await writeHtml(document, { forPaper: true })];
-    if (countRows(document.content) > MAX_PDF_ROWS) {
-      throw invalid("Este relatório é longo demais para um PDF. Escolha a planilha, ou restrinja o filtro.", "format");
+export const makeReportFile = beside(
+  "report file",
+  async (context, { report, data, format, name }: FileRequest): Promise<ReportFile> => {
+    const write = async (): Promise<[ReportFormatJson, string | Uint8Array]> => {
+      const title = report?.descricao ?? "";
+      const print = openPrint({ template: report?.template, data, defaults: headOf(context, title) });
+      if (!print) throw invalid("O relatório não tem um modelo para ser desenhado.", "reportName");
+      // A finished page is handed over as it is; only blocks can become anything else.
+      if (print.kind === "page") return ["REPORT_FORMAT_HTML", print.html];
+      const { document } = print;
+      if (format === "REPORT_FORMAT_XLSX") return [format, writeWorkbook(document)];
+      if (format === "REPORT_FORMAT_CSV") return [format, writeTables(document)];
+      if (format === "REPORT_FORMAT_HTML") return [format, await writeHtml(document, { forPaper: true })];
+      if (countRows(document.content) > MAX_PDF_ROWS) {
+        throw invalid(
+          "Este relatório é longo demais para um PDF. Escolha a planilha, ou restrinja o filtro.",
+          "format",
+        );
+      }
+      return [
+        "REPORT_FORMAT_PDF",
+        await writePdf(document, { make: makePdf, readImage: async (source) => readPicture(context, source) }),
+      ];
+    };
+    try {
+      const [written, content] = await write();
+      const [ending, contentType] = endings[written]!;
+      const bare =
+        name
+          .replace(new RegExp(`\\.${ending}$`, "i"), "")
+          .replace(/[\\/:*?"<>|\x00-\x1f]/g, "-")
+          .trim() || "Relatorio";
+      return {
+        name: `${bare}.${ending}`,
+        contentType,
+        content: typeof content === "string" ? Buffer.from(content) : content,
+      };
+    } catch (error) {
+      if (error instanceof LayoutError || error instanceof SyntaxError) throw invalid(error.message, "template");
+      throw error;
     }
-    return ["REPORT_FORMAT_PDF", await writePdf(document, { make: makePdf, readImage: async (source) => readPicture(context, source) })];
-  };
-  try {
-    const [written, content] = await write();
-    const [ending, contentType] = endings[written]!;
-    const bare = name.replace(new RegExp(`\\.${ending}$`, "i"), "").replace(/[\\/:*?"<>|\x00-\x1f]/g, "-").trim() || "Relatorio";
-    return { name: `${bare}.${ending}`, contentType, content: typeof content === "string" ? Buffer.from(content) : content };
-  } catch (error) {
-    if (error instanceof LayoutError || error instanceof SyntaxError) throw invalid(error.message, "template");
-    throw error;
-  }
-});
+  },
+);
 
 export interface ReportMail {
   to: string;
@@ -128,7 +147,10 @@ export interface AnswerRequest {
 }
 
 /** What the report requests of all modules answer: the layout and its data, and the mail on its way. */
-export async function reportAnswer(context: Context, { name, modulo, data, filter = {}, mail }: AnswerRequest): Promise<ResponseJson> {
+export async function reportAnswer(
+  context: Context,
+  { name, modulo, data, filter = {}, mail }: AnswerRequest,
+): Promise<ResponseJson> {
   const report = findReport(context, { nome: name, modulo });
   const { datasource = "", descricao = "", template = "" } = report;
   const values = data ?? { data: datasource ? await readSource(context, datasource, filter) : [] };

@@ -16,7 +16,12 @@ export const PLAYED_REST = `https://${HOST}/resultados`;
 export const PLAYED_DATABASE = `postgres://leitura:teste@${HOST}/rede`;
 export const PLAYED_TOKEN = "Bearer teste";
 
-const lojas = [["Ouro Preto", 61_400], ["Mariana", 48_250], ["Nova Lima", 73_900], ["Itabirito", 39_180]].map(([cidade, base], index) => ({ id: index + 1, cidade, base: Number(base) }));
+const lojas = [
+  ["Ouro Preto", 61_400],
+  ["Mariana", 48_250],
+  ["Nova Lima", 73_900],
+  ["Itabirito", 39_180],
+].map(([cidade, base], index) => ({ id: index + 1, cidade, base: Number(base) }));
 
 /** The last twelve months, the running one among them. */
 function results() {
@@ -34,11 +39,17 @@ const network = defineCounterpart({
   name: "dados",
   title: "Fontes de dados de relatórios",
   timeoutSeconds: 10,
-  refusals: { ACESSO: "O acesso foi recusado. Confira o usuário e a senha, ou a chave.", ENDERECO: "Este servidor de demonstração não se conecta a este endereço." },
+  refusals: {
+    ACESSO: "O acesso foi recusado. Confira o usuário e a senha, ou a chave.",
+    ENDERECO: "Este servidor de demonstração não se conecta a este endereço.",
+  },
   decide: ({ type, rest, database }: DataSourceJson) => {
     const url = URL.parse((type === "DATA_SOURCE_TYPE_REST" ? rest?.url : database?.connectionString) ?? "");
     if (url?.hostname !== HOST) return { refused: "ENDERECO" as const };
-    const isKnown = type === "DATA_SOURCE_TYPE_REST" ? Object.values(rest?.headers ?? {}).includes(PLAYED_TOKEN) : url.password === "teste";
+    const isKnown =
+      type === "DATA_SOURCE_TYPE_REST"
+        ? Object.values(rest?.headers ?? {}).includes(PLAYED_TOKEN)
+        : url.password === "teste";
     return isKnown ? {} : { refused: "ACESSO" as const };
   },
 });
@@ -51,7 +62,9 @@ export async function reach(context: Context, source: DataSourceJson): Promise<v
     const { refused } = await network.ask(context, newId(), source);
     if (refused) throw failed(refused.text);
   } catch (error) {
-    throw error instanceof NoAnswer ? failed(`A fonte de dados "${source.name}" não respondeu. Tente de novo em instantes.`) : error;
+    throw error instanceof NoAnswer
+      ? failed(`A fonte de dados "${source.name}" não respondeu. Tente de novo em instantes.`)
+      : error;
   }
 }
 
@@ -62,7 +75,7 @@ const MAX_QUERY = 20_000;
 /** The query without its texts, quoted names and comments, which may hold any word; nothing when one of them has no end. */
 function bareQuery(query: string): string | undefined {
   let bare = "";
-  for (let place = 0; place < query.length; ) {
+  for (let place = 0; place < query.length;) {
     const pair = query.slice(place, place + 2);
     const end = pair[0] === "'" || pair[0] === '"' ? pair[0] : pair === "--" ? "\n" : pair === "/*" ? "*/" : undefined;
     if (!end) {
@@ -78,7 +91,8 @@ function bareQuery(query: string): string | undefined {
   return bare;
 }
 
-const writes = /\b(insert|update|delete|merge|drop|alter|create|truncate|grant|revoke|call|exec(ute)?|do|copy|into|replace|attach|pragma|set|lock|vacuum)\b/i;
+const writes =
+  /\b(insert|update|delete|merge|drop|alter|create|truncate|grant|revoke|call|exec(ute)?|do|copy|into|replace|attach|pragma|set|lock|vacuum)\b/i;
 
 /** One statement that only reads. */
 export function isReading(query: string): boolean {
@@ -91,19 +105,33 @@ const program = fileURLToPath(new URL("../outsideQuery.ts", import.meta.url));
 const runQuery = (question: Question, seconds: number): Promise<object[]> =>
   new Promise((resolve, reject) => {
     const options = { timeout: seconds * 1000, killSignal: "SIGKILL", maxBuffer: 50_000_000 } as const;
-    const run = execFile(process.execPath, ["--disable-warning=ExperimentalWarning", "--max-old-space-size=256", program], options, (error, output) => {
-      if (error) return reject(failed(run.killed ? "A consulta demorou demais ou trouxe dados demais. Deixe-a menor." : "A consulta não pôde ser feita."));
-      const answer = JSON.parse(output) as { records?: object[]; error?: string };
-      if (answer.records) resolve(answer.records);
-      else reject(failed(`O banco de dados recusou a consulta: ${answer.error}`));
-    });
+    const run = execFile(
+      process.execPath,
+      ["--disable-warning=ExperimentalWarning", "--max-old-space-size=256", program],
+      options,
+      (error, output) => {
+        if (error)
+          return reject(
+            failed(
+              run.killed
+                ? "A consulta demorou demais ou trouxe dados demais. Deixe-a menor."
+                : "A consulta não pôde ser feita.",
+            ),
+          );
+        const answer = JSON.parse(output) as { records?: object[]; error?: string };
+        if (answer.records) resolve(answer.records);
+        else reject(failed(`O banco de dados recusou a consulta: ${answer.error}`));
+      },
+    );
     run.stdin!.on("error", () => {}).end(JSON.stringify(question));
   });
 
 /** What a query may be; the text tells what is wrong with it. */
 export function faultOf({ type }: DataSourceJson, query: string): string {
   if (query.length > MAX_QUERY) return `A consulta passa do limite de ${MAX_QUERY.toLocaleString("pt-BR")} caracteres.`;
-  return type === "DATA_SOURCE_TYPE_DATABASE" && !isReading(query) ? "A consulta só pode ler dados: use um único SELECT." : "";
+  return type === "DATA_SOURCE_TYPE_DATABASE" && !isReading(query)
+    ? "A consulta só pode ler dados: use um único SELECT."
+    : "";
 }
 
 export interface Wanted {
@@ -114,18 +142,34 @@ export interface Wanted {
 }
 
 /** At most so many records as are wanted. */
-export async function readOutside(context: Context, source: DataSourceJson, { query, parameters = {}, limit }: Wanted): Promise<object[]> {
+export async function readOutside(
+  context: Context,
+  source: DataSourceJson,
+  { query, parameters = {}, limit }: Wanted,
+): Promise<object[]> {
   const fault = faultOf(source, query);
   if (fault) throw failed(fault);
   if (!source.active) throw failed(`A fonte de dados "${source.name}" está inativa.`);
   await reach(context, source);
   if (source.type === "DATA_SOURCE_TYPE_DATABASE") {
-    return runQuery({ tables: { resultados: results(), lojas }, query, parameters, limit }, source.database?.connectionTimeout || 10);
+    return runQuery(
+      { tables: { resultados: results(), lojas }, query, parameters, limit },
+      source.database?.connectionTimeout || 10,
+    );
   }
   const asked = Object.entries({ ...Object.fromEntries(new URLSearchParams(query)), ...parameters });
-  const answer: Record<string, unknown> = { resultados: results().filter((row) => asked.every(([name, value]) => String((row as Record<string, unknown>)[name] ?? value) === value)) };
+  const answer: Record<string, unknown> = {
+    resultados: results().filter((row) =>
+      asked.every(([name, value]) => String((row as Record<string, unknown>)[name] ?? value) === value),
+    ),
+  };
   const field = source.rest?.responseField ?? "";
-  const found = field ? field.split(".").reduce<unknown>((value, name) => (value as Record<string, unknown> | undefined)?.[name], answer) : answer;
-  if (!Array.isArray(found)) throw failed(`A resposta de "${source.name}" não tem uma lista${field ? ` em "${field}"` : ""}. Confira o campo da resposta.`);
+  const found = field
+    ? field.split(".").reduce<unknown>((value, name) => (value as Record<string, unknown> | undefined)?.[name], answer)
+    : answer;
+  if (!Array.isArray(found))
+    throw failed(
+      `A resposta de "${source.name}" não tem uma lista${field ? ` em "${field}"` : ""}. Confira o campo da resposta.`,
+    );
   return (found as object[]).slice(0, limit);
 }

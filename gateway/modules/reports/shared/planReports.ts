@@ -25,7 +25,8 @@ const reports = new Map<string, PlanReport>();
 /** Offers a report to the plans, such as a customer's purchases of the month. */
 export const definePlanReport = (report: PlanReport): void => void reports.set(report.chave, report);
 
-export const planReports = (): PlanReport[] => [...reports.values()].sort((a, b) => (a.nome ?? "").localeCompare(b.nome ?? "", "pt-BR"));
+export const planReports = (): PlanReport[] =>
+  [...reports.values()].sort((a, b) => (a.nome ?? "").localeCompare(b.nome ?? "", "pt-BR"));
 
 export const findPlanReport = (chave = ""): PlanReport | undefined => reports.get(chave);
 
@@ -33,12 +34,17 @@ export const findPlanReport = (chave = ""): PlanReport | undefined => reports.ge
 export function letterOfAmounts(
   context: Context,
   customer: PersonJson,
-  { subject, intro, lines }: { subject: string; intro: string; lines: { date?: string; text: string; amount?: number }[] },
+  {
+    subject,
+    intro,
+    lines,
+  }: { subject: string; intro: string; lines: { date?: string; text: string; amount?: number }[] },
 ): PlanMessage {
   const money = findFormat("moeda")!.write;
   const org = reportOrg(context).name ?? "";
   const rows = lines.map(
-    ({ date, text, amount }) => `<tr><td>${findFormat("data")!.write(date)}</td><td>${escapeXml(text)}</td><td align="right">${money(amount)}</td></tr>`,
+    ({ date, text, amount }) =>
+      `<tr><td>${findFormat("data")!.write(date)}</td><td>${escapeXml(text)}</td><td align="right">${money(amount)}</td></tr>`,
   );
   const total = fromCents(lines.reduce((sum, { amount = 0 }) => sum + toCents(amount), 0));
   return {

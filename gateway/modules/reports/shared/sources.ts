@@ -32,7 +32,10 @@ const whole = (filter: FilterJson): FilterJson => ({ ...filter, limit: 0, page: 
 function withCaptions(records: readonly object[], fields: readonly FilterFieldJson[]): object[] {
   const captions = fields
     .filter(({ fieldName = "", values }) => values?.length && /^\w+$/.test(fieldName))
-    .map(({ fieldName = "", values = [] }) => [fieldName, new Map(values.map(({ value, label }) => [value, label]))] as const);
+    .map(
+      ({ fieldName = "", values = [] }) =>
+        [fieldName, new Map(values.map(({ value, label }) => [value, label]))] as const,
+    );
   if (!captions.length) return [...records];
   return records.map((record) => {
     const copy = { ...record } as JsonObject;
@@ -52,20 +55,39 @@ async function listRegister(context: Context, resource: string, filter: FilterJs
   return (Object.values(answer).find(Array.isArray) ?? []) as object[];
 }
 
-async function listCatalog(context: Context, { record, fields, list, where }: Catalog, filter: FilterJson): Promise<object[]> {
+async function listCatalog(
+  context: Context,
+  { record, fields, list, where }: Catalog,
+  filter: FilterJson,
+): Promise<object[]> {
   const register = registerByRecord.get(record.typeName);
   if (register?.permission) context.demand(`${register.permission}.consulta`);
-  const asked = { ...whole(filter), conditions: [...(where?.(context, filter).conditions ?? []), ...(filter.conditions ?? [])] };
-  const own = list && applyFilter(record, list(context) as JsonObject[], asked).map((entry) => withoutSecrets(record, entry));
+  const asked = {
+    ...whole(filter),
+    conditions: [...(where?.(context, filter).conditions ?? []), ...(filter.conditions ?? [])],
+  };
+  const own =
+    list && applyFilter(record, list(context) as JsonObject[], asked).map((entry) => withoutSecrets(record, entry));
   return withCaptions(own ?? (await listRegister(context, register?.names[0] ?? "", asked)), fields);
 }
 
 /** Half of the records would give wrong totals: then it is none. */
-async function listOutside(context: Context, source: DataSourceJson, { conditions = [] }: FilterJson): Promise<object[]> {
+async function listOutside(
+  context: Context,
+  source: DataSourceJson,
+  { conditions = [] }: FilterJson,
+): Promise<object[]> {
   context.demand("relatorios.fonte.consulta");
   const parameters = Object.fromEntries(conditions.map(({ fieldName = "", value = "" }) => [fieldName, value]));
-  const records = await readOutside(context, source, { query: source.query ?? "", parameters, limit: MOST_RECORDS + 1 });
-  if (records.length > MOST_RECORDS) throw invalid(`A fonte de dados "${source.name}" traz mais de ${MOST_RECORDS.toLocaleString("pt-BR")} registros. Deixe a consulta dela menor.`);
+  const records = await readOutside(context, source, {
+    query: source.query ?? "",
+    parameters,
+    limit: MOST_RECORDS + 1,
+  });
+  if (records.length > MOST_RECORDS)
+    throw invalid(
+      `A fonte de dados "${source.name}" traz mais de ${MOST_RECORDS.toLocaleString("pt-BR")} registros. Deixe a consulta dela menor.`,
+    );
   return records;
 }
 
@@ -92,20 +114,40 @@ export async function readSource(context: Context, datasource: string, filter: F
   throw notFound(`A fonte de dados "${datasource}" não existe.`);
 }
 
-const operators: Record<string, string> = { GT: "acima de ", GTE: "a partir de ", LT: "abaixo de ", LTE: "até ", NOT_NULL: "preenchido", NULL: "vazio" };
+const operators: Record<string, string> = {
+  GT: "acima de ",
+  GTE: "a partir de ",
+  LT: "abaixo de ",
+  LTE: "até ",
+  NOT_NULL: "preenchido",
+  NULL: "vazio",
+};
 
-function conditionInWords({ fieldName, label, value = "", lookupValue, operator = "EQUALS", not }: FilterConditionJson, fields: readonly FilterFieldJson[]) {
+function conditionInWords(
+  { fieldName, label, value = "", lookupValue, operator = "EQUALS", not }: FilterConditionJson,
+  fields: readonly FilterFieldJson[],
+) {
   const field = fields.find((entry) => entry.fieldName === fieldName);
   const parts = value.split(",").map((part) => part.replace(/^'(.*)'$/, "$1"));
-  const captions = parts.map((part) => field?.values?.find((option) => option.value === part)?.label ?? (/^\d{4}-\d\d-\d\d/.test(part) ? formatDatetime(part.replace("Z", ""), "DD/MM/YYYY") : part));
+  const captions = parts.map(
+    (part) =>
+      field?.values?.find((option) => option.value === part)?.label ??
+      (/^\d{4}-\d\d-\d\d/.test(part) ? formatDatetime(part.replace("Z", ""), "DD/MM/YYYY") : part),
+  );
   return `${field?.label || label || fieldName}: ${not ? "exceto " : ""}${operators[operator] ?? ""}${lookupValue || captions.join(", ")}`;
 }
 
 /** The filter as it stands on paper: "Cidade: Ouro Preto; Cadastro: a partir de 01/01/2026". */
-export function filterInWords(context: Context, datasource: string, { main, conditions = [], orConditions = [] }: FilterJson): string {
+export function filterInWords(
+  context: Context,
+  datasource: string,
+  { main, conditions = [], orConditions = [] }: FilterJson,
+): string {
   const catalog = catalogs.get(datasource);
   const fields = catalog ? [...catalog.fields, ...(catalog.ownFields?.(context) ?? [])] : [];
-  const words = [...conditions, ...orConditions].filter(({ fieldName }) => fieldName).map((condition) => conditionInWords(condition, fields));
+  const words = [...conditions, ...orConditions]
+    .filter(({ fieldName }) => fieldName)
+    .map((condition) => conditionInWords(condition, fields));
   return [...(main ? [`"${main}"`] : []), ...words].join("; ");
 }
 

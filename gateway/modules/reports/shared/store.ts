@@ -7,7 +7,8 @@ import { systemReports } from "./definitions.ts";
 /** The chosen layout of each report key, by company. */
 const DEFAULTS = "reports.Defaults";
 
-const chosenDefaults = ({ store, orgId }: Context) => (store.get(DEFAULTS, orgId, "chosen")?.data ?? {}) as Record<string, string>;
+const chosenDefaults = ({ store, orgId }: Context) =>
+  (store.get(DEFAULTS, orgId, "chosen")?.data ?? {}) as Record<string, string>;
 
 export function chooseDefault(context: Context, modulo: string, id: string): void {
   const data = { ...chosenDefaults(context), [modulo]: id };
@@ -21,12 +22,16 @@ export function allReports(context: Context): ReportJson[] {
   const defaults = new Map<string, string>();
   // What was chosen and is gone since then leaves the place to the system's own.
   for (const { id = "", modulo = "" } of reports) if (chosen[modulo] === id) defaults.set(modulo, id);
-  for (const { id = "", modulo = "", padrao } of systemReports) if (padrao && !defaults.has(modulo)) defaults.set(modulo, id);
+  for (const { id = "", modulo = "", padrao } of systemReports)
+    if (padrao && !defaults.has(modulo)) defaults.set(modulo, id);
   return reports.map((report) => ({ ...report, padrao: defaults.get(report.modulo ?? "") === report.id }));
 }
 
 /** By id, else by name, else the default of the module. A layout that is gone leaves the place to the default as well. */
-export function findReport(context: Context, { id = "", nome = "", modulo = "" }: { id?: string; nome?: string; modulo?: string }): ReportJson {
+export function findReport(
+  context: Context,
+  { id = "", nome = "", modulo = "" }: { id?: string; nome?: string; modulo?: string },
+): ReportJson {
   const reports = allReports(context);
   const own = reports.filter((report) => report.modulo === modulo);
   const found =

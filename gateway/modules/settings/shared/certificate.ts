@@ -42,7 +42,9 @@ function open(file: Buffer, password: string): forge.pkcs12.Pkcs12Pfx {
     }
   } catch (error) {
     const isWrongPassword = /password|mac could not be verified|decrypt/i.test((error as Error).message);
-    throw invalid(isWrongPassword ? "A senha do certificado está incorreta." : "O arquivo não é um certificado A1 válido.");
+    throw invalid(
+      isWrongPassword ? "A senha do certificado está incorreta." : "O arquivo não é um certificado A1 válido.",
+    );
   }
 }
 
@@ -71,7 +73,8 @@ export function openSigner(file: Buffer, password: string): Signer {
 
 /** Refuses a certificate with which no document can be signed now. */
 export function demandValid({ certificate: { validFrom, validTo } }: Signer, now = new Date()): void {
-  if (new Date(validTo) < now) throw invalid(`O certificado venceu em ${dayText(new Date(validTo))}. Use o certificado renovado.`);
+  if (new Date(validTo) < now)
+    throw invalid(`O certificado venceu em ${dayText(new Date(validTo))}. Use o certificado renovado.`);
   if (new Date(validFrom) > now) throw invalid(`O certificado só vale a partir de ${dayText(new Date(validFrom))}.`);
 }
 

@@ -21,7 +21,12 @@ interface Wish {
   publicKey?: forge.pki.PublicKey;
 }
 
-export function issue({ name, from, until, publicKey = forge.pki.setRsaPublicKey(ownKey().n, ownKey().e) }: Wish = {}): forge.pki.Certificate {
+export function issue({
+  name,
+  from,
+  until,
+  publicKey = forge.pki.setRsaPublicKey(ownKey().n, ownKey().e),
+}: Wish = {}): forge.pki.Certificate {
   const certificate = forge.pki.createCertificate();
   certificate.publicKey = publicKey;
   certificate.serialNumber = "01";

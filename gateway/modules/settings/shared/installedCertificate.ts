@@ -8,7 +8,10 @@ const KIND = "gateway.Certificate";
 /** Refuses a file with which nothing can be signed. */
 export function installCertificate({ store, orgId }: Context, file: Buffer, password: string): CertificateFacts {
   const { certificate } = readSigner(file, password);
-  store.put(KIND, orgId, { id: orgId, data: { file: seal(store, file.toString("base64")), password: seal(store, password) } });
+  store.put(KIND, orgId, {
+    id: orgId,
+    data: { file: seal(store, file.toString("base64")), password: seal(store, password) },
+  });
   return factsOf(certificate);
 }
 

@@ -21,12 +21,23 @@ const day = (days: number) => new Date(new Date().setHours(0, 0, 0, 0) + days * 
 
 let turn = 0;
 let product: string;
-const line = (quantidade: number, more: Partial<StockLine> = {}): StockLine => ({ lineId: "1", produtoId: product, quantidade, ...more });
+const line = (quantidade: number, more: Partial<StockLine> = {}): StockLine => ({
+  lineId: "1",
+  produtoId: product,
+  quantidade,
+  ...more,
+});
 
 describe("batches", () => {
   const held = () =>
-    Object.fromEntries(context.records(BatchSchema).list({ match: { productId: product } }).map((batch) => [batch.batchNumber!, batch.quantity]));
-  const batch = (batchNumber: string): BatchJson => context.records(BatchSchema).first({ match: { productId: product, batchNumber } })!;
+    Object.fromEntries(
+      context
+        .records(BatchSchema)
+        .list({ match: { productId: product } })
+        .map((batch) => [batch.batchNumber!, batch.quantity]),
+    );
+  const batch = (batchNumber: string): BatchJson =>
+    context.records(BatchSchema).first({ match: { productId: product, batchNumber } })!;
 
   beforeEach(() => {
     product = products.create({ nome: `Queijo ${++turn}`, un: "KG", hasBatchControl: true }).id!;
@@ -41,7 +52,10 @@ describe("batches", () => {
     for (let i = 0; i < 2; i++) moveStock(context, sale(product), [line(-3.4)]);
     expect(held()).toEqual({ A: 0, B: 4, X: 9 });
     const { lotes, saldo } = movementOf(context, sale(product), "1")!;
-    expect(lotes?.map(({ batchNumber, quantidade, saldo }) => [batchNumber, quantidade, saldo])).toEqual([["A", 2.4, 0], ["B", 1, 4]]);
+    expect(lotes?.map(({ batchNumber, quantidade, saldo }) => [batchNumber, quantidade, saldo])).toEqual([
+      ["A", 2.4, 0],
+      ["B", 1, 4],
+    ]);
     expect(saldo).toBe(13);
     for (let i = 0; i < 2; i++) reverseStock(context, sale(product));
     expect(held()).toEqual({ A: 2.4, B: 5, X: 9 });
@@ -63,7 +77,9 @@ describe("batches", () => {
   it("are left alone by others when one was chosen", () => {
     moveStock(context, sale(product), [line(-0.35, { batch: { id: batch("B").id } })]);
     expect(held()).toEqual({ A: 2.4, B: 4.65, X: 9 });
-    expect(() => moveStock(context, sale("x"), [line(-1, { batch: { id: batch("X").id } })])).toThrow(/X .* está vencido/);
+    expect(() => moveStock(context, sale("x"), [line(-1, { batch: { id: batch("X").id } })])).toThrow(
+      /X .* está vencido/,
+    );
     expect(() => moveStock(context, sale("x"), [line(-3, { batch: { id: batch("A").id } })])).toThrow(/tem só 2,4 KG/);
     moveStock(context, { origem: "VENCIMENTO", origemId: product }, [line(-9, { batch: { id: batch("X").id } })]);
     expect(held()).toEqual({ A: 2.4, B: 4.65, X: 0 });
@@ -91,8 +107,13 @@ describe("batches", () => {
     const batches = context.records(BatchSchema);
     const { stockId } = batch("A");
     const { id } = batches.create({ batchNumber: "N", productId: product, stockId, quantity: 0 });
-    for (const [origemId, pessoaNome] of [["n1", "Fazenda"], ["n2", "Outro"]]) {
-      moveStock(context, { origem: "COMPRA", origemId: `${product} ${origemId}`, pessoaId: origemId, pessoaNome }, [line(1, { batch: { id } })]);
+    for (const [origemId, pessoaNome] of [
+      ["n1", "Fazenda"],
+      ["n2", "Outro"],
+    ]) {
+      moveStock(context, { origem: "COMPRA", origemId: `${product} ${origemId}`, pessoaId: origemId, pessoaNome }, [
+        line(1, { batch: { id } }),
+      ]);
     }
     expect(batches.get(id!)).toMatchObject({ quantity: 2, supplierId: "n1", supplierName: "Fazenda" });
   });
@@ -100,7 +121,9 @@ describe("batches", () => {
   it("take returned goods back, each share once", () => {
     moveStock(context, sale(product), [line(-3.4)]);
     const back = (id: string, quantity: number) =>
-      moveStock(context, { origem: "DEVOLUCAO", origemId: `${product} ${id}` }, [line(quantity, { returnOf: { ...sale(product), lineId: "1" } })]);
+      moveStock(context, { origem: "DEVOLUCAO", origemId: `${product} ${id}` }, [
+        line(quantity, { returnOf: { ...sale(product), lineId: "1" } }),
+      ]);
     for (let i = 0; i < 2; i++) back("a", 2);
     expect(held()).toEqual({ A: 2, B: 4, X: 9 });
     back("b", 1.4);
@@ -134,12 +157,19 @@ describe("batches", () => {
 
 describe("serial numbers", () => {
   const units = () =>
-    Object.fromEntries(context.records(SerialSchema).list({ match: { productId: product } }).map((unit) => [unit.serialNumber!, unit.status ?? "SERIAL_STATUS_AVAILABLE"]));
-  const id = (serialNumber: string) => context.records(SerialSchema).first({ match: { productId: product, serialNumber } })!.id!;
+    Object.fromEntries(
+      context
+        .records(SerialSchema)
+        .list({ match: { productId: product } })
+        .map((unit) => [unit.serialNumber!, unit.status ?? "SERIAL_STATUS_AVAILABLE"]),
+    );
+  const id = (serialNumber: string) =>
+    context.records(SerialSchema).first({ match: { productId: product, serialNumber } })!.id!;
 
   beforeEach(() => {
     product = products.create({ nome: `Moedor ${++turn}`, un: "UN", hasSerialControl: true }).id!;
-    for (let i = 0; i < 2; i++) moveStock(context, entry(product), [line(3, { serial: { serialNumbers: ["M 1", "M2", "M3"] } })]);
+    for (let i = 0; i < 2; i++)
+      moveStock(context, entry(product), [line(3, { serial: { serialNumbers: ["M 1", "M2", "M3"] } })]);
   });
 
   it("are taken once, and free again after a cancellation", () => {
@@ -152,14 +182,19 @@ describe("serial numbers", () => {
     expect(new Set(Object.values(units()))).toEqual(new Set(["SERIAL_STATUS_AVAILABLE"]));
     moveStock(context, sale(`${product} b`), [line(-1, one)]);
     expect(units().M1).toBe("SERIAL_STATUS_SOLD");
-    expect(() => moveStock(context, sale("c"), [line(-1, { serial: { ids: [id("M2"), id("M3")] } })])).toThrow(/há 2 para 1/);
+    expect(() => moveStock(context, sale("c"), [line(-1, { serial: { ids: [id("M2"), id("M3")] } })])).toThrow(
+      /há 2 para 1/,
+    );
   });
 
   it("come back with a return, and are lost when a count misses them", () => {
     moveStock(context, sale(product), [line(-2, { serial: { ids: [id("M1"), id("M2")] } })]);
     const returnOf = { ...sale(product), lineId: "1" };
-    moveStock(context, { origem: "DEVOLUCAO", origemId: `${product} a` }, [line(1, { returnOf, serial: { ids: [id("M2")] } })]);
-    for (let i = 0; i < 2; i++) moveStock(context, { origem: "DEVOLUCAO", origemId: `${product} b` }, [line(1, { returnOf })]);
+    moveStock(context, { origem: "DEVOLUCAO", origemId: `${product} a` }, [
+      line(1, { returnOf, serial: { ids: [id("M2")] } }),
+    ]);
+    for (let i = 0; i < 2; i++)
+      moveStock(context, { origem: "DEVOLUCAO", origemId: `${product} b` }, [line(1, { returnOf })]);
     moveStock(context, { origem: "AJUSTE", origemId: product }, [line(-1, { serial: { ids: [id("M3")] } })]);
     expect(units()).toEqual({ M1: "SERIAL_STATUS_AVAILABLE", M2: "SERIAL_STATUS_AVAILABLE", M3: "SERIAL_STATUS_LOST" });
     expect(context.records(MovimentoEstoqueSchema).list({ match: { produtoId: product } })).toHaveLength(5);

@@ -36,24 +36,40 @@ export const inBatches = (context: Context, productId: string, stockId: string):
 
 /** Batches that hold something nobody may sell or use: expired ones, and those that somebody has blocked. */
 const spoiledBatches = (context: Context, match: { productId?: string; stockId?: string }): BatchJson[] =>
-  context.records(BatchSchema).list({ match, conditions: [{ fieldName: "quantity", operator: "GT", value: "0" }], limit: 0 }).filter((batch) => !isUsable(batch));
+  context
+    .records(BatchSchema)
+    .list({ match, conditions: [{ fieldName: "quantity", operator: "GT", value: "0" }], limit: 0 })
+    .filter((batch) => !isUsable(batch));
 
 /** What is there of a product and cannot be sold or used, in one location or in all, but for batches that are `known` to be good. */
-export function spoiled(context: Context, { id: productId, hasBatchControl }: ProdutoJson, stockId?: string, known?: ReadonlySet<string>): { quantity: number; isBlocked: boolean } {
+export function spoiled(
+  context: Context,
+  { id: productId, hasBatchControl }: ProdutoJson,
+  stockId?: string,
+  known?: ReadonlySet<string>,
+): { quantity: number; isBlocked: boolean } {
   const found = hasBatchControl ? spoiledBatches(context, { productId, ...(stockId && { stockId }) }) : [];
   const batches = known ? found.filter(({ id }) => !known.has(id!)) : found;
-  return { quantity: exactly(batches.reduce((sum, { quantity = 0 }) => sum + quantity, 0)), isBlocked: batches.some(isBlocked) };
+  return {
+    quantity: exactly(batches.reduce((sum, { quantity = 0 }) => sum + quantity, 0)),
+    isBlocked: batches.some(isBlocked),
+  };
 }
 
 /** What people can count on: the balance without what is spoiled. */
 export const usableStock = (context: Context, product: ProdutoJson, stockId?: string): number =>
-  exactly(((stockId ? product.estoques?.[stockId]?.quantidade : product.quantidadeEstoqueTotal) ?? 0) - spoiled(context, product, stockId).quantity);
+  exactly(
+    ((stockId ? product.estoques?.[stockId]?.quantidade : product.quantidadeEstoqueTotal) ?? 0) -
+      spoiled(context, product, stockId).quantity,
+  );
 
 /** The same for many products at once. */
 export function usableStocks(context: Context): (product: ProdutoJson) => number {
   const gone = new Map<string, number>();
-  for (const { productId = "", quantity = 0 } of spoiledBatches(context, {})) gone.set(productId, (gone.get(productId) ?? 0) + quantity);
-  return ({ id = "", quantidadeEstoqueTotal = 0, hasBatchControl }) => exactly(quantidadeEstoqueTotal - (hasBatchControl ? (gone.get(id) ?? 0) : 0));
+  for (const { productId = "", quantity = 0 } of spoiledBatches(context, {}))
+    gone.set(productId, (gone.get(productId) ?? 0) + quantity);
+  return ({ id = "", quantidadeEstoqueTotal = 0, hasBatchControl }) =>
+    exactly(quantidadeEstoqueTotal - (hasBatchControl ? (gone.get(id) ?? 0) : 0));
 }
 
 /** What a product has in a location beyond its batches; below 0 where more has left than they held. */
@@ -61,7 +77,8 @@ export const besideBatches = (context: Context, { id = "", estoques = {} }: Prod
   exactly((estoques[stockId]?.quantidade ?? 0) - inBatches(context, id, stockId));
 
 /** What a product has in a location without belonging to any batch. */
-export const withoutBatch = (context: Context, product: ProdutoJson, stockId: string): number => Math.max(besideBatches(context, product, stockId), 0);
+export const withoutBatch = (context: Context, product: ProdutoJson, stockId: string): number =>
+  Math.max(besideBatches(context, product, stockId), 0);
 
 /** "L0001" and so on, for batches whose number nobody knows. */
 export function freeBatchNumber(context: Context): string {
@@ -73,21 +90,38 @@ export function freeBatchNumber(context: Context): string {
 }
 
 /** The batch that is meant, as it stands in the movement's location: an id may name the one that goods were moved from. */
-function batchThere(context: Context, { id = "", batchNumber }: BatchInfoJson, { produtoId, estoqueId }: MovimentoEstoqueJson) {
+function batchThere(
+  context: Context,
+  { id = "", batchNumber }: BatchInfoJson,
+  { produtoId, estoqueId }: MovimentoEstoqueJson,
+) {
   const batches = context.records(BatchSchema);
-  const named = id ? (context.store.get(BatchSchema.typeName, context.orgId, id)?.data as BatchJson | undefined) : undefined;
+  const named = id
+    ? (context.store.get(BatchSchema.typeName, context.orgId, id)?.data as BatchJson | undefined)
+    : undefined;
   const isHere = named?.productId === produtoId && named?.stockId === estoqueId;
   const number = named?.batchNumber ?? batchNumber;
-  const here = (isHere && batches.find(id)) || (number && batches.first({ match: { productId: produtoId, stockId: estoqueId, batchNumber: number } }));
+  const here =
+    (isHere && batches.find(id)) ||
+    (number && batches.first({ match: { productId: produtoId, stockId: estoqueId, batchNumber: number } }));
   return { here: here || undefined, named };
 }
 
 /** Who has sold what comes in. */
-const sellerOf = ({ origem, pessoaId, pessoaNome }: MovimentoEstoqueJson): Pick<BatchJson, "supplierId" | "supplierName"> =>
+const sellerOf = ({
+  origem,
+  pessoaId,
+  pessoaNome,
+}: MovimentoEstoqueJson): Pick<BatchJson, "supplierId" | "supplierName"> =>
   sourceFacts(origem).isPurchase && pessoaId ? { supplierId: pessoaId, supplierName: pessoaNome } : {};
 
 /** The same, made where it does not exist yet. */
-function batchFor(context: Context, info: BatchInfoJson, movement: MovimentoEstoqueJson, product: ProdutoJson | undefined): BatchJson {
+function batchFor(
+  context: Context,
+  info: BatchInfoJson,
+  movement: MovimentoEstoqueJson,
+  product: ProdutoJson | undefined,
+): BatchJson {
   const { here, named } = batchThere(context, info, movement);
   if (here) return here;
   const { quantity: _1, status: _2, id: _3, createdAt: _4, fields: _5, ...known } = named ?? {};
@@ -114,30 +148,40 @@ const sharesOf = (lotes: readonly MovedBatchJson[] = []): Share[] =>
   lotes.map(({ quantidade = 0, saldo: _, ...info }) => ({ info, quantity: quantidade }));
 
 /** What goes out: of the chosen batch, else of those that expire first. What none of them holds belongs to no batch. */
-function outgoing(context: Context, { nome, un, hasBatchControl }: ProdutoJson, movement: MovimentoEstoqueJson, known: ReadonlySet<string>): Share[] {
+function outgoing(
+  context: Context,
+  { nome, un, hasBatchControl }: ProdutoJson,
+  movement: MovimentoEstoqueJson,
+  known: ReadonlySet<string>,
+): Share[] {
   const { produtoId = "", estoqueId = "", estoqueNome, origem } = movement;
   // Batches from before the control was switched off are used up all the same, so that they never hold more than there is.
   const batch = hasBatchControl ? movement.batch : undefined;
   const wanted = -movement.quantidade!;
-  const isAllowed = (one: BatchJson) => !hasBatchControl || !wantsFresh(movement) || known.has(one.id!) || isUsable(one);
+  const isAllowed = (one: BatchJson) =>
+    !hasBatchControl || !wantsFresh(movement) || known.has(one.id!) || isUsable(one);
   const { here, named } = batch ? batchThere(context, batch, movement) : {};
   // A fiscal note has been issued already, and what a count missed is gone: their batch is followed as far as it goes.
   if ((batch?.id || batch?.batchNumber) && !sourceFacts(origem).isFact) {
     const number = here?.batchNumber ?? named?.batchNumber ?? batch.batchNumber;
-    const refuse = (reason: string) => new Refusal(409, "LOTE_INDISPONIVEL", `O lote ${number} de ${nome} ${reason} Escolha outro lote.`);
+    const refuse = (reason: string) =>
+      new Refusal(409, "LOTE_INDISPONIVEL", `O lote ${number} de ${nome} ${reason} Escolha outro lote.`);
     if (!here) throw refuse(`não está em ${estoqueNome}.`);
     if (!isAllowed(here)) throw refuse(isBlocked(here) ? "está bloqueado." : "está vencido.");
-    if ((here.quantity ?? 0) < wanted) throw refuse(`tem só ${quantityText(here.quantity ?? 0)} ${un} em ${estoqueNome}.`);
+    if ((here.quantity ?? 0) < wanted)
+      throw refuse(`tem só ${quantityText(here.quantity ?? 0)} ${un} em ${estoqueNome}.`);
     return [{ info: here, quantity: wanted }];
   }
   const held = heldBatches(context, produtoId, estoqueId).filter((one) => isAllowed(one));
   const rank = (one: BatchJson) => (one.id === here?.id ? 0 : isUsable(one) ? 1 : 2);
   let open = exactly(wanted);
-  return held.toSorted((a, b) => rank(a) - rank(b)).flatMap((one) => {
-    const quantity = Math.min(open, one.quantity!);
-    open = exactly(open - quantity);
-    return quantity > 0 ? [{ info: one, quantity }] : [];
-  });
+  return held
+    .toSorted((a, b) => rank(a) - rank(b))
+    .flatMap((one) => {
+      const quantity = Math.min(open, one.quantity!);
+      open = exactly(open - quantity);
+      return quantity > 0 ? [{ info: one, quantity }] : [];
+    });
 }
 
 /**
@@ -170,23 +214,38 @@ export function moveBatches(
     }
     // A batch that was made when it was chosen does not know yet who sold it.
     const seller = isOut || estornoDeId || target.supplierId ? {} : sellerOf(movement);
-    const { id, batchNumber, expirationDate } = context.records(BatchSchema).update(target.id!, settled({ ...target, ...seller, quantity: held }), { version: false });
+    const { id, batchNumber, expirationDate } = context
+      .records(BatchSchema)
+      .update(target.id!, settled({ ...target, ...seller, quantity: held }), { version: false });
     return { id, batchNumber, expirationDate, quantidade: quantity, saldo: held };
   });
 }
 
 /** A movement by batch. What moved without one comes under no number; it may be less than nothing when goods were put into a batch. */
-export function byBatch({ lotes = [], quantidade = 0 }: MovimentoEstoqueJson): { id?: string; batchNumber?: string; quantidade: number }[] {
-  const shares = lotes.map((share) => ({ id: share.id, batchNumber: share.batchNumber, quantidade: share.quantidade ?? 0 }));
+export function byBatch({
+  lotes = [],
+  quantidade = 0,
+}: MovimentoEstoqueJson): { id?: string; batchNumber?: string; quantidade: number }[] {
+  const shares = lotes.map((share) => ({
+    id: share.id,
+    batchNumber: share.batchNumber,
+    quantidade: share.quantidade ?? 0,
+  }));
   const rest = exactly(quantidade - shares.reduce((sum, share) => sum + share.quantidade, 0));
   return rest ? [...shares, { quantidade: rest }] : shares;
 }
 
 /** Of what a sale took from batches, the part that comes back: what earlier returns brought counts no more. */
-export function returnedBatches(sold: MovimentoEstoqueJson, earlier: readonly MovimentoEstoqueJson[], quantity: number): MovedBatchJson[] {
+export function returnedBatches(
+  sold: MovimentoEstoqueJson,
+  earlier: readonly MovimentoEstoqueJson[],
+  quantity: number,
+): MovedBatchJson[] {
   let open = quantity;
   return (sold.lotes ?? []).flatMap((share) => {
-    const back = earlier.flatMap(({ lotes = [] }) => lotes).filter(({ batchNumber }) => batchNumber === share.batchNumber);
+    const back = earlier
+      .flatMap(({ lotes = [] }) => lotes)
+      .filter(({ batchNumber }) => batchNumber === share.batchNumber);
     const left = exactly(share.quantidade! - back.reduce((sum, { quantidade = 0 }) => sum + quantidade, 0));
     const taken = Math.min(open, left);
     if (taken <= 0) return [];

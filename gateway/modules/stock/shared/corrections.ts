@@ -22,8 +22,12 @@ export interface GoodsPlace {
 }
 
 /** What of a movement still stands where it was posted. */
-export const correctable = ({ quantidade = 0, quantidadeCorrigida = 0, estornadoPorId, estornoDeId }: MovimentoEstoqueJson): number =>
-  estornadoPorId || estornoDeId ? 0 : round(quantidade - quantidadeCorrigida, 6);
+export const correctable = ({
+  quantidade = 0,
+  quantidadeCorrigida = 0,
+  estornadoPorId,
+  estornoDeId,
+}: MovimentoEstoqueJson): number => (estornadoPorId || estornoDeId ? 0 : round(quantidade - quantidadeCorrigida, 6));
 
 const isTracked = (context: Context, id: string): boolean => {
   const { hasBatchControl, hasSerialControl } = context.records(ProdutoSchema).find(id) ?? {};
@@ -33,7 +37,10 @@ const isTracked = (context: Context, id: string): boolean => {
 /** A batch belongs to its product, and so does a unit: they can go to another location, and nowhere else. */
 export function demandSameKind(context: Context, from: string, to: string): void {
   if (from !== to && [from, to].some((id) => isTracked(context, id))) {
-    throw invalid("Produtos com controle de lote ou de série só podem mudar de local, não de produto.", "correcaoMovimento.produtoDestinoId");
+    throw invalid(
+      "Produtos com controle de lote ou de série só podem mudar de local, não de produto.",
+      "correcaoMovimento.produtoDestinoId",
+    );
   }
 }
 
@@ -41,7 +48,19 @@ export function demandSameKind(context: Context, from: string, to: string): void
 export function changeOf(movement: MovimentoEstoqueJson): AlteracaoJson {
   const { id, createdAt, referencia, tipo, origem, origemId, origemNumero, pessoaId, pessoaNome } = movement;
   const quantidade = correctable(movement);
-  return { id, createdAt, referencia, tipo, origem, origemId, origemNumero, pessoaId, pessoaNome, quantidade, quantidadeMovimento: quantidade };
+  return {
+    id,
+    createdAt,
+    referencia,
+    tipo,
+    origem,
+    origemId,
+    origemNumero,
+    pessoaId,
+    pessoaNome,
+    quantidade,
+    quantidadeMovimento: quantidade,
+  };
 }
 
 interface Share {
@@ -52,7 +71,11 @@ interface Share {
 }
 
 /** The movement by batches; of units with numbers, nobody could say which part is meant. */
-function sharesOf({ id = "", lotes = [], serial, produtoNome }: MovimentoEstoqueJson, quantity: number, isWhole: boolean): Share[] {
+function sharesOf(
+  { id = "", lotes = [], serial, produtoNome }: MovimentoEstoqueJson,
+  quantity: number,
+  isWhole: boolean,
+): Share[] {
   if (serial?.ids?.length) {
     if (!isWhole) throw invalid(`${produtoNome} tem número de série: corrija o movimento inteiro.`, "alteracoes");
     return [{ key: id, quantidade: quantity, serial }];
@@ -87,14 +110,46 @@ export function correctMovements(
       demandSameKind(context, produtoId, to.produtoId);
       const sign = tipo === "SAIDA" ? -1 : 1;
       // Another product takes over what the goods have cost; to another location they go as they are.
-      const common = { corrigeId: id, ...(sign > 0 && produtoId !== to.produtoId && { custoUnitario: movement.custoUnitario }) };
-      const lines = sharesOf(movement, quantity, quantity === movement.quantidade).flatMap(({ key, quantidade: part, ...tracked }): StockLine[] => [
-        // Named like a variation, since goods may have moved on a product before it got variations.
-        { ...common, ...tracked, lineId: `${key} de`, produtoId: "", variationProductId: produtoId, estoqueId, quantidade: -sign * part },
-        { ...common, ...tracked, lineId: `${key} para`, produtoId: to.produtoId, estoqueId: to.estoqueId || estoqueId, quantidade: sign * part },
-      ]);
-      moveStock(context, { ...document, origem: CORRECTION, pessoaId: movement.pessoaId, pessoaNome: movement.pessoaNome }, lines);
-      movements.update(id, { ...movement, correcaoIds: [...correcaoIds, document.origemId], quantidadeCorrigida: round(quantidadeCorrigida + quantity, 6) }, { version: false });
+      const common = {
+        corrigeId: id,
+        ...(sign > 0 && produtoId !== to.produtoId && { custoUnitario: movement.custoUnitario }),
+      };
+      const lines = sharesOf(movement, quantity, quantity === movement.quantidade).flatMap(
+        ({ key, quantidade: part, ...tracked }): StockLine[] => [
+          // Named like a variation, since goods may have moved on a product before it got variations.
+          {
+            ...common,
+            ...tracked,
+            lineId: `${key} de`,
+            produtoId: "",
+            variationProductId: produtoId,
+            estoqueId,
+            quantidade: -sign * part,
+          },
+          {
+            ...common,
+            ...tracked,
+            lineId: `${key} para`,
+            produtoId: to.produtoId,
+            estoqueId: to.estoqueId || estoqueId,
+            quantidade: sign * part,
+          },
+        ],
+      );
+      moveStock(
+        context,
+        { ...document, origem: CORRECTION, pessoaId: movement.pessoaId, pessoaNome: movement.pessoaNome },
+        lines,
+      );
+      movements.update(
+        id,
+        {
+          ...movement,
+          correcaoIds: [...correcaoIds, document.origemId],
+          quantidadeCorrigida: round(quantidadeCorrigida + quantity, 6),
+        },
+        { version: false },
+      );
     }
   });
 }
@@ -116,20 +171,43 @@ export function correctDocument(
     .list({ match: { origemId, origem, produtoId: produtoOrigemId } })
     .filter(({ estornadoPorId, estornoDeId }) => !estornadoPorId && !estornoDeId);
   const { user } = context.caller;
-  const balance = (produtoId: string, estoqueId: string) => products.get(produtoId).estoques?.[estoqueId]?.quantidade ?? 0;
+  const balance = (produtoId: string, estoqueId: string) =>
+    products.get(produtoId).estoques?.[estoqueId]?.quantidade ?? 0;
   context.transaction(() => {
-    for (const [estoqueId, movements] of Map.groupBy(moved.filter((movement) => correctable(movement)), (movement) => movement.estoqueId!)) {
+    for (const [estoqueId, movements] of Map.groupBy(
+      moved.filter((movement) => correctable(movement)),
+      (movement) => movement.estoqueId!,
+    )) {
       const id = newId();
       const before = [balance(produtoOrigemId, estoqueId), balance(produtoDestinoId, estoqueId)];
       const alteracoes = movements.map(changeOf);
-      correctMovements(context, { origemId: id, referencia: "Correção de movimento", motivo }, movements.map((movement) => ({ id: movement.id! })), { produtoId: produtoDestinoId, estoqueId });
+      correctMovements(
+        context,
+        { origemId: id, referencia: "Correção de movimento", motivo },
+        movements.map((movement) => ({ id: movement.id! })),
+        { produtoId: produtoDestinoId, estoqueId },
+      );
       const kinds = [...new Set(movements.map(({ tipo }) => tipo))].map((nome) => ({ nome }));
       context.records(CorrecaoMovimentoSchema).create(
         {
-          motivo, alteracoes, tipoMovimento: kinds, situacao: "SITUACAO_EFETIVADA", estoqueOrigemId: estoqueId, estoqueDestinoId: estoqueId,
-          produtoOrigemId, produtoOrigemNome: from.nome, produtoOrigemQuantidadeInicial: before[0], produtoOrigemQuantidadeFinal: balance(produtoOrigemId, estoqueId),
-          produtoDestinoId, produtoDestinoNome: to.nome, produtoDestinoQuantidadeInicial: before[1], produtoDestinoQuantidadeFinal: balance(produtoDestinoId, estoqueId),
-          usuarioId: user?.id, usuarioNome: user?.name, usuarioEfetivarId: user?.id, usuarioEfetivarNome: user?.name,
+          motivo,
+          alteracoes,
+          tipoMovimento: kinds,
+          situacao: "SITUACAO_EFETIVADA",
+          estoqueOrigemId: estoqueId,
+          estoqueDestinoId: estoqueId,
+          produtoOrigemId,
+          produtoOrigemNome: from.nome,
+          produtoOrigemQuantidadeInicial: before[0],
+          produtoOrigemQuantidadeFinal: balance(produtoOrigemId, estoqueId),
+          produtoDestinoId,
+          produtoDestinoNome: to.nome,
+          produtoDestinoQuantidadeInicial: before[1],
+          produtoDestinoQuantidadeFinal: balance(produtoDestinoId, estoqueId),
+          usuarioId: user?.id,
+          usuarioNome: user?.name,
+          usuarioEfetivarId: user?.id,
+          usuarioEfetivarNome: user?.name,
         },
         id,
       );

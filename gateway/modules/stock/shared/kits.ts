@@ -8,7 +8,10 @@ import { movementOf, type StockDocument, type StockLine } from "./moveStock.ts";
 /** Who enters or counts goods by hand names those that stand on the shelf. */
 export function refuseKit(product: ProdutoJson | undefined, field: string): void {
   if (!product || !isKit(product) || !product.composicao?.length) return;
-  throw invalid(`"${product.nome}" é montado na venda e não tem estoque próprio. Lance os produtos de que ele é feito.`, field);
+  throw invalid(
+    `"${product.nome}" é montado na venda e não tem estoque próprio. Lance os produtos de que ele é feito.`,
+    field,
+  );
 }
 
 /**
@@ -27,7 +30,10 @@ export function inParts(context: Context, document: StockDocument, line: StockLi
   const pieces = parts.reduce((sum, { quantidade }) => sum + Math.abs(quantidade), 0);
   const total = (line.custoUnitario ?? 0) * Math.abs(line.quantidade);
   return parts.map(({ partId, produtoId, quantidade }, index) => ({
-    lineId: `${line.lineId}/${partId}`, produtoId, quantidade, estoqueId: line.estoqueId,
+    lineId: `${line.lineId}/${partId}`,
+    produtoId,
+    quantidade,
+    estoqueId: line.estoqueId,
     custoUnitario: planned ? (total * costs[index]!) / planned : pieces && total / pieces,
   }));
 }

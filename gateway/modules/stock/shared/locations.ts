@@ -16,5 +16,9 @@ export function stockLocation(context: Context, id = ""): EstoqueJson {
   if (id) return records.get(id);
   const locations = records.list().filter(isActive);
   const standard = locations.find(isStandard);
-  return standard ?? locations[0] ?? records.create({ nome: STANDARD, descricao: "Local usado quando nenhum outro é escolhido" });
+  return (
+    standard ??
+    locations[0] ??
+    records.create({ nome: STANDARD, descricao: "Local usado quando nenhum outro é escolhido" })
+  );
 }

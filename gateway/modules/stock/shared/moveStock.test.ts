@@ -25,9 +25,12 @@ const line = (produtoId: string, quantidade: number, more: Partial<StockLine> = 
 /** What the movements say that there is: in all, and by location. */
 function ledger(id: string): [number, Record<string, number>] {
   const places: Record<string, number> = {};
-  for (const { produtoId, produtoPaiId, tipo, quantidade = 0, estoqueId = "" } of context.records(MovimentoEstoqueSchema).list()) {
+  for (const { produtoId, produtoPaiId, tipo, quantidade = 0, estoqueId = "" } of context
+    .records(MovimentoEstoqueSchema)
+    .list()) {
     if (produtoId !== id && produtoPaiId !== id) continue;
-    places[estoqueId] = Math.round(((places[estoqueId] ?? 0) + (tipo === "SAIDA" ? -quantidade : quantidade)) * 1e6) / 1e6;
+    places[estoqueId] =
+      Math.round(((places[estoqueId] ?? 0) + (tipo === "SAIDA" ? -quantidade : quantidade)) * 1e6) / 1e6;
   }
   return [Math.round(Object.values(places).reduce((all, one) => all + one, 0) * 1e6) / 1e6, places];
 }
@@ -73,7 +76,9 @@ describe("a line moves once", () => {
   });
 
   it("and all lines of a call or none", () => {
-    expect(() => moveStock(context, sale(coffee), [line(coffee, -2), line("missing", -1, { lineId: "2" })])).toThrow(/não está mais/);
+    expect(() => moveStock(context, sale(coffee), [line(coffee, -2), line("missing", -1, { lineId: "2" })])).toThrow(
+      /não está mais/,
+    );
     expectBalance(coffee, 0);
   });
 });
@@ -95,14 +100,17 @@ it("a form that was open meanwhile puts no stock back", async () => {
 it.each([
   [20, 10, 9, 10],
   [10, 20, 5, 20],
-])("an entry at %i that is taken back after a sale leaves the goods at what they cost", (first, second, sold, average) => {
-  const id = products.create({ nome: "Café" }).id!;
-  moveStock(context, entry(`${id} a`), [line(id, 10, { custoUnitario: first })]);
-  moveStock(context, entry(`${id} b`), [line(id, 10, { custoUnitario: second })]);
-  moveStock(context, sale(id), [line(id, -sold)]);
-  reverseStock(context, entry(`${id} a`));
-  expect(products.get(id).custoMedio).toBe(average);
-});
+])(
+  "an entry at %i that is taken back after a sale leaves the goods at what they cost",
+  (first, second, sold, average) => {
+    const id = products.create({ nome: "Café" }).id!;
+    moveStock(context, entry(`${id} a`), [line(id, 10, { custoUnitario: first })]);
+    moveStock(context, entry(`${id} b`), [line(id, 10, { custoUnitario: second })]);
+    moveStock(context, sale(id), [line(id, -sold)]);
+    reverseStock(context, entry(`${id} a`));
+    expect(products.get(id).custoMedio).toBe(average);
+  },
+);
 
 it("averages what came in, and takes it out of the average again", () => {
   const average = () => products.get(coffee).custoMedio;
@@ -122,7 +130,10 @@ it("averages what came in, and takes it out of the average again", () => {
 
 it("moves the variation and shows the sum on its parent", () => {
   const child = (key: string): ProdutoJson =>
-    products.create({ nome: `Avental ${key}`, variation: { isVariationChild: true, variationKey: key, parentId: coffee } });
+    products.create({
+      nome: `Avental ${key}`,
+      variation: { isVariationChild: true, variationKey: key, parentId: coffee },
+    });
   const [blue, red] = [child("blue"), child("red")];
   products.update(coffee, {
     ...products.get(coffee),

@@ -4,8 +4,18 @@
  */
 import { BatchSchema, type BatchJson } from "#schema/batch/batch_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
-import { MovimentoEstoqueSchema, type MovedBatchJson, type MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
-import { ProdutoSchema, type BatchInfoJson, type EstoqueJson, type ProdutoJson, type SerialInfoJson } from "#schema/produto/produto_pb.js";
+import {
+  MovimentoEstoqueSchema,
+  type MovedBatchJson,
+  type MovimentoEstoqueJson,
+} from "#schema/movimentoestoque/movimentoestoque_pb.js";
+import {
+  ProdutoSchema,
+  type BatchInfoJson,
+  type EstoqueJson,
+  type ProdutoJson,
+  type SerialInfoJson,
+} from "#schema/produto/produto_pb.js";
 import { SerialSchema } from "#schema/serial/serial_pb.js";
 import { createHash } from "node:crypto";
 import { isDeepStrictEqual } from "node:util";
@@ -104,7 +114,8 @@ export const movementOf = (context: Context, document: Pick<StockDocument, "orig
 
 /** The line asks for the batch and the units that have moved. */
 function isSameChoice({ batch, serial }: MovimentoEstoqueJson, line: StockLine): boolean {
-  if ((line.batch?.id ?? "") !== (batch?.id ?? "") || (line.batch?.batchNumber ?? "") !== (batch?.batchNumber ?? "")) return false;
+  if ((line.batch?.id ?? "") !== (batch?.id ?? "") || (line.batch?.batchNumber ?? "") !== (batch?.batchNumber ?? ""))
+    return false;
   if (line.returnOf && !line.serial) return true;
   const { ids = [], serialNumbers = [] } = line.serial ?? {};
   const moved = (ids.length ? serial?.ids : serial?.serialNumbers) ?? [];
@@ -115,12 +126,20 @@ function isSameChoice({ batch, serial }: MovimentoEstoqueJson, line: StockLine):
  * Makes each line have moved what it says, and answers the movements that stand for the lines. A line that has moved
  * exactly that already does nothing; one that says something else now is taken back and moves anew.
  */
-export function moveStock(context: Context, document: StockDocument, lines: readonly StockLine[]): MovimentoEstoqueJson[] {
+export function moveStock(
+  context: Context,
+  document: StockDocument,
+  lines: readonly StockLine[],
+): MovimentoEstoqueJson[] {
   if (!document.origem || !document.origemId) throw new Error("A stock movement needs the document that causes it.");
   return context.transaction(() => lines.flatMap((line) => moveLine(context, document, line) ?? []));
 }
 
-function moveLine(context: Context, { isOwed, ...document }: StockDocument, line: StockLine): MovimentoEstoqueJson | undefined {
+function moveLine(
+  context: Context,
+  { isOwed, ...document }: StockDocument,
+  line: StockLine,
+): MovimentoEstoqueJson | undefined {
   const quantity = exactly(line.quantidade);
   const productId = line.variationProductId || line.produtoId;
   const { open, last } = stateOf(context, document, line.lineId);
@@ -165,7 +184,12 @@ function placeOf(context: Context, { batch, serial, returnOf }: StockLine): stri
 }
 
 /** What a return brings back of the sale's batches and units, unless it names others. */
-function returned(context: Context, { lineId, ...source }: NonNullable<StockLine["returnOf"]>, { batch, serial }: StockLine, quantity: number) {
+function returned(
+  context: Context,
+  { lineId, ...source }: NonNullable<StockLine["returnOf"]>,
+  { batch, serial }: StockLine,
+  quantity: number,
+) {
   const sold = movementOf(context, source, lineId);
   if (!sold) return {};
   const earlier = context
@@ -180,17 +204,43 @@ function returned(context: Context, { lineId, ...source }: NonNullable<StockLine
 }
 
 /** Gives goods that belong to no batch yet to one, without changing what there is of the product. */
-export function moveIntoBatch(context: Context, { id = "", productId = "", stockId, stockName, batchNumber }: BatchJson, quantity: number): void {
+export function moveIntoBatch(
+  context: Context,
+  { id = "", productId = "", stockId, stockName, batchNumber }: BatchJson,
+  quantity: number,
+): void {
   if (!(quantity > 0)) return;
   const place = { produtoId: productId, estoqueId: stockId, estoqueNome: stockName };
-  shareOut(context, idOf("lote", id, newId()), place, [{ id, batchNumber, quantidade: quantity }], "Mercadoria já em estoque");
+  shareOut(
+    context,
+    idOf("lote", id, newId()),
+    place,
+    [{ id, batchNumber, quantidade: quantity }],
+    "Mercadoria já em estoque",
+  );
 }
 
 /** Changes what batches hold, and not what there is of the product. */
-function shareOut(context: Context, id: string, place: MovimentoEstoqueJson, lotes: MovedBatchJson[], motivo: string): void {
+function shareOut(
+  context: Context,
+  id: string,
+  place: MovimentoEstoqueJson,
+  lotes: MovedBatchJson[],
+  motivo: string,
+): void {
   const { produtoId = "", estoqueId, estoqueNome } = place;
   const [{ id: origemId, batchNumber }] = lotes;
-  const movement = { origem: "LOTE", origemId, referencia: `Lote ${batchNumber}`, motivo, quantidade: 0, produtoId, estoqueId, estoqueNome, lotes };
+  const movement = {
+    origem: "LOTE",
+    origemId,
+    referencia: `Lote ${batchNumber}`,
+    motivo,
+    quantidade: 0,
+    produtoId,
+    estoqueId,
+    estoqueNome,
+    lotes,
+  };
   post(context, storedProduct(context, produtoId), id, movement);
 }
 
@@ -231,7 +281,11 @@ function checkVariation({ id, nome, variations = {} }: ProdutoJson, { produtoId 
  * What came in turned out to cost something else, as the supplier's note says later: the movements of these lines, and the
  * average cost of what of them can still be there, follow. Of several lines with the same goods, name the latest first.
  */
-export function recostStock(context: Context, document: StockDocument, costs: readonly Pick<StockLine, "lineId" | "custoUnitario">[]): void {
+export function recostStock(
+  context: Context,
+  document: StockDocument,
+  costs: readonly Pick<StockLine, "lineId" | "custoUnitario">[],
+): void {
   context.transaction(() => {
     /** By product: what the lines so far do not account for. */
     const held = new Map<string, number>();
@@ -246,7 +300,8 @@ export function recostStock(context: Context, document: StockDocument, costs: re
         held.set(id, exactly(left - there));
         correctAverage(context, id, there, custoUnitario - open.custoUnitario!);
       }
-      if (open.custoUnitario !== custoUnitario) context.records(MovimentoEstoqueSchema).update(open.id!, { ...open, custoUnitario });
+      if (open.custoUnitario !== custoUnitario)
+        context.records(MovimentoEstoqueSchema).update(open.id!, { ...open, custoUnitario });
     }
   });
 }
@@ -260,9 +315,14 @@ function correctAverage({ store, orgId }: Context, id: string, quantity: number,
 }
 
 /** Takes back what these lines of the document have moved; without their ids, everything that it has moved. */
-export function reverseStock(context: Context, document: StockDocument, lineIds?: readonly string[]): MovimentoEstoqueJson[] {
+export function reverseStock(
+  context: Context,
+  document: StockDocument,
+  lineIds?: readonly string[],
+): MovimentoEstoqueJson[] {
   return context.transaction(() => {
-    const open = lineIds?.flatMap((lineId) => stateOf(context, document, lineId).open ?? []) ?? openMovements(context, document);
+    const open =
+      lineIds?.flatMap((lineId) => stateOf(context, document, lineId).open ?? []) ?? openMovements(context, document);
     return open.map((movement) => takeBack(context, movement));
   });
 }
@@ -281,13 +341,22 @@ export function nameParty(context: Context, document: StockDocument): void {
     context.records(MovimentoEstoqueSchema).update(movement.id!, { ...movement, pessoaId, pessoaNome });
     for (const id of movement.serial?.ids ?? []) {
       const unit = serials.find(id);
-      if (unit?.document === movement.referencia) serials.update(id, { ...unit, personId: pessoaId, personName: pessoaNome });
+      if (unit?.document === movement.referencia)
+        serials.update(id, { ...unit, personId: pessoaId, personName: pessoaNome });
     }
   }
 }
 
 function takeBack(context: Context, movement: MovimentoEstoqueJson): MovimentoEstoqueJson {
-  const { id = "", createdAt: _1, fields: _2, saldo: _3, correcaoIds = [], quantidadeCorrigida: _4, ...same } = movement;
+  const {
+    id = "",
+    createdAt: _1,
+    fields: _2,
+    saldo: _3,
+    correcaoIds = [],
+    quantidadeCorrigida: _4,
+    ...same
+  } = movement;
   // First what has put it right: the goods are then where they came in, at what they cost.
   for (const origemId of correcaoIds) {
     const parts = openMovements(context, { origem: CORRECTION, origemId }).filter(({ corrigeId }) => corrigeId === id);
@@ -309,19 +378,42 @@ function takeBack(context: Context, movement: MovimentoEstoqueJson): MovimentoEs
  * What was sold since has taken a part of this entry's cost along, which the average cannot know: it is worked out from the
  * movements that remain, for the product and for its family.
  */
-function averageAnew(context: Context, { produtoId = "", produtoPaiId = "", createdAt = "" }: MovimentoEstoqueJson): void {
+function averageAnew(
+  context: Context,
+  { produtoId = "", produtoPaiId = "", createdAt = "" }: MovimentoEstoqueJson,
+): void {
   const movements = context.records(MovimentoEstoqueSchema);
-  for (const [field, id] of [["produtoId", produtoId], ["produtoPaiId", produtoPaiId]] as const) {
-    const hasSold = id && movements.exists({ match: { [field]: id, tipo: "SAIDA" }, conditions: [{ fieldName: "createdAt", operator: "GTE", value: createdAt }, { fieldName: "estornoDeId", value: "" }] });
+  for (const [field, id] of [
+    ["produtoId", produtoId],
+    ["produtoPaiId", produtoPaiId],
+  ] as const) {
+    const hasSold =
+      id &&
+      movements.exists({
+        match: { [field]: id, tipo: "SAIDA" },
+        conditions: [
+          { fieldName: "createdAt", operator: "GTE", value: createdAt },
+          { fieldName: "estornoDeId", value: "" },
+        ],
+      });
     const stored = hasSold && context.store.get(ProdutoSchema.typeName, context.orgId, id);
     if (!stored) continue;
-    const rest = movements.list({ match: { [field]: id }, orderBy: [{ fieldName: "createdAt" }], limit: 0 }).filter(({ estornadoPorId, estornoDeId }) => !estornadoPorId && !estornoDeId);
+    const rest = movements
+      .list({ match: { [field]: id }, orderBy: [{ fieldName: "createdAt" }], limit: 0 })
+      .filter(({ estornadoPorId, estornoDeId }) => !estornadoPorId && !estornoDeId);
     let product: ProdutoJson = { custoMedio: rest[0]?.custoMedioAnterior ?? 0, quantidadeEstoqueTotal: 0 };
     for (const movement of rest) {
       const quantidade = sizeOf(movement);
-      product = { custoMedio: averageCost(product, { ...movement, quantidade }), quantidadeEstoqueTotal: exactly(product.quantidadeEstoqueTotal! + quantidade) };
+      product = {
+        custoMedio: averageCost(product, { ...movement, quantidade }),
+        quantidadeEstoqueTotal: exactly(product.quantidadeEstoqueTotal! + quantidade),
+      };
     }
-    if (product.custoMedio) context.store.put(ProdutoSchema.typeName, context.orgId, { ...stored, data: { ...stored.data, custoMedio: product.custoMedio } });
+    if (product.custoMedio)
+      context.store.put(ProdutoSchema.typeName, context.orgId, {
+        ...stored,
+        data: { ...stored.data, custoMedio: product.custoMedio },
+      });
   }
 }
 
@@ -357,7 +449,8 @@ function post(
       produtoPaiId: product?.variation?.parentId,
       un: product?.un ?? movement.un,
       saldo: changed?.estoques?.[movement.estoqueId!]?.quantidade ?? 0,
-      custoUnitario: (takesCostAlong(movement) || quantity > 0) && movement.custoUnitario ? movement.custoUnitario : before,
+      custoUnitario:
+        (takesCostAlong(movement) || quantity > 0) && movement.custoUnitario ? movement.custoUnitario : before,
       custoMedioAnterior: movement.estornoDeId ? movement.custoMedioAnterior : before,
       userId: user?.id,
       userName: user?.name,
@@ -372,13 +465,24 @@ const arrivalFollowers: ArrivalFollower[] = [];
 export const followArrivals = (follower: ArrivalFollower): void => void arrivalFollowers.push(follower);
 
 /** The product with the movement in its balances. Its history keeps what people change, so this makes no version. */
-function settle(context: Context, product: ProdutoJson, movement: MovimentoEstoqueJson, { childKey = "", isOwed = false, known }: { childKey?: string; isOwed?: boolean; known?: ReadonlySet<string> } = {}): ProdutoJson {
+function settle(
+  context: Context,
+  product: ProdutoJson,
+  movement: MovimentoEstoqueJson,
+  { childKey = "", isOwed = false, known }: { childKey?: string; isOwed?: boolean; known?: ReadonlySet<string> } = {},
+): ProdutoJson {
   const { store, orgId } = context;
   const { estoqueId = "", estoqueNome = "", quantidade: quantity = 0 } = movement;
   const now = new Date().toISOString();
-  const held: EstoqueJson = product.estoques?.[estoqueId] ?? { id: estoqueId, estoqueId, quantidade: 0, createdAt: now };
+  const held: EstoqueJson = product.estoques?.[estoqueId] ?? {
+    id: estoqueId,
+    estoqueId,
+    quantidade: 0,
+    createdAt: now,
+  };
   const balance = { ...held, estoqueNome, quantidade: exactly(held.quantidade! + quantity), updatedAt: now };
-  if (!childKey && !isOwed && quantity < 0 && !movement.estornoDeId) checkEnough(context, product, held, movement, known);
+  if (!childKey && !isOwed && quantity < 0 && !movement.estornoDeId)
+    checkEnough(context, product, held, movement, known);
   const estoques = { ...product.estoques, [estoqueId]: balance };
   const total = exactly((product.quantidadeEstoqueTotal ?? 0) + quantity);
   const entry = product.variations?.[childKey];
@@ -389,7 +493,10 @@ function settle(context: Context, product: ProdutoJson, movement: MovimentoEstoq
     quantidadeEstoqueTotal: total,
     custoMedio: averageCost(product, movement),
     ...(entry && {
-      variations: { ...product.variations, [childKey]: { ...entry, quantity: exactly((entry.quantity ?? 0) + quantity) } },
+      variations: {
+        ...product.variations,
+        [childKey]: { ...entry, quantity: exactly((entry.quantity ?? 0) + quantity) },
+      },
     }),
   };
   const stored = store.get(ProdutoSchema.typeName, orgId, product.id!)!;
@@ -399,24 +506,42 @@ function settle(context: Context, product: ProdutoJson, movement: MovimentoEstoq
 }
 
 /** Who may not sell, or use up in production, what is not there is told what there is. */
-function checkEnough(context: Context, product: ProdutoJson, held: EstoqueJson, { origem, estoqueId, estoqueNome, quantidade = 0 }: MovimentoEstoqueJson, known?: ReadonlySet<string>): void {
+function checkEnough(
+  context: Context,
+  product: ProdutoJson,
+  held: EstoqueJson,
+  { origem, estoqueId, estoqueNome, quantidade = 0 }: MovimentoEstoqueJson,
+  known?: ReadonlySet<string>,
+): void {
   const { nome, un } = product;
   if (!sourceFacts(origem).takesFromShelf || (held.quantidade! + quantidade >= 0 && !product.hasBatchControl)) return;
   if (!context.records(ConfigSchema).find(context.orgId)?.vendas?.bloquearEstoqueNegativo) return;
   const gone = spoiled(context, product, estoqueId, known);
   const usable = exactly(held.quantidade! - gone.quantity);
   if (usable + quantidade >= 0) return;
-  const rest = gone.quantity ? `, e ${quantityText(gone.quantity)} ${un} ${gone.isBlocked ? "vencidas ou bloqueadas" : "vencidas"},` : "";
-  throw new Refusal(409, "ESTOQUE_INSUFICIENTE", `Estoque insuficiente de ${nome}: há ${quantityText(Math.max(usable, 0))} ${un}${rest} em ${estoqueNome}.`);
+  const rest = gone.quantity
+    ? `, e ${quantityText(gone.quantity)} ${un} ${gone.isBlocked ? "vencidas ou bloqueadas" : "vencidas"},`
+    : "";
+  throw new Refusal(
+    409,
+    "ESTOQUE_INSUFICIENTE",
+    `Estoque insuficiente de ${nome}: há ${quantityText(Math.max(usable, 0))} ${un}${rest} em ${estoqueNome}.`,
+  );
 }
 
 /** What should not have come in leaves at what it came in for. */
-const takesCostAlong = ({ estornoDeId, corrigeId, custoUnitario }: MovimentoEstoqueJson) => Boolean(estornoDeId || (corrigeId && custoUnitario));
+const takesCostAlong = ({ estornoDeId, corrigeId, custoUnitario }: MovimentoEstoqueJson) =>
+  Boolean(estornoDeId || (corrigeId && custoUnitario));
 
 /** What comes in at a cost of its own moves the average; what goes out leaves it alone. */
 function averageCost(product: ProdutoJson, movement: MovimentoEstoqueJson): number {
   const { custoMedio: average = 0, quantidadeEstoqueTotal: total = 0 } = product;
-  const { quantidade: quantity = 0, custoUnitario: cost = 0, estornoDeId, custoMedioAnterior = estornoDeId ? 0 : average } = movement;
+  const {
+    quantidade: quantity = 0,
+    custoUnitario: cost = 0,
+    estornoDeId,
+    custoMedioAnterior = estornoDeId ? 0 : average,
+  } = movement;
   if (quantity < 0) {
     if (!takesCostAlong(movement)) return average;
     const rest = total + quantity;

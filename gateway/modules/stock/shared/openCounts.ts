@@ -8,13 +8,20 @@ import { isCounted, lineOfGoods, saveLines } from "../countLines.ts";
 import { moveStock, type StockDocument, type StockLine } from "./moveStock.ts";
 
 /** What was booked of a line's goods: of its batch, or of what belongs to none. Units with numbers are compared one by one. */
-function bookedOf(context: Context, { produtoId = "", variationProductId, batch }: LineJson, moved: readonly MovimentoEstoqueJson[]): number {
+function bookedOf(
+  context: Context,
+  { produtoId = "", variationProductId, batch }: LineJson,
+  moved: readonly MovimentoEstoqueJson[],
+): number {
   const id = variationProductId || produtoId;
   const hasBatches = context.records(ProdutoSchema).find(id)?.hasBatchControl;
   let booked = 0;
   for (const { produtoId: movedId, tipo, quantidade = 0, lotes = [], serial } of moved) {
     if (movedId !== id || serial?.ids?.length) continue;
-    const inBatches = lotes.reduce((sum, share) => sum + (!batch?.id || batch.id === share.id ? share.quantidade! : 0), 0);
+    const inBatches = lotes.reduce(
+      (sum, share) => sum + (!batch?.id || batch.id === share.id ? share.quantidade! : 0),
+      0,
+    );
     const own = batch?.id ? inBatches : quantidade - (hasBatches ? inBatches : 0);
     booked += tipo === "SAIDA" ? -own : own;
   }
@@ -25,7 +32,12 @@ function bookedOf(context: Context, { produtoId = "", variationProductId, batch 
  * The lines were counted in a location, and have moved this. An open count that was made later would have found the stock
  * corrected, so it now compares with that. One that was made before knows less than what is booked, and corrects nothing.
  */
-export function tellOpenCounts(context: Context, { estoqueId, label }: { estoqueId?: string; label: string }, lines: readonly LineJson[], moved: readonly MovimentoEstoqueJson[]): void {
+export function tellOpenCounts(
+  context: Context,
+  { estoqueId, label }: { estoqueId?: string; label: string },
+  lines: readonly LineJson[],
+  moved: readonly MovimentoEstoqueJson[],
+): void {
   const adjustments = context.records(AjusteEstoqueSchema);
   for (const open of adjustments.list({ match: { situacao: "SITUACAO_PENDENTE", estoqueId } })) {
     const changed = lines.flatMap((line): LineJson[] => {
@@ -40,8 +52,15 @@ export function tellOpenCounts(context: Context, { estoqueId, label }: { estoque
 }
 
 /** The goods of a movement as counts name them. */
-function countedIn(context: Context, { produtoId = "", produtoPaiId, lotes = [] }: MovimentoEstoqueJson, contadoEm: string): LineJson[] {
-  const goods = { ...(produtoPaiId ? { produtoId: produtoPaiId, variationProductId: produtoId } : { produtoId }), contadoEm };
+function countedIn(
+  context: Context,
+  { produtoId = "", produtoPaiId, lotes = [] }: MovimentoEstoqueJson,
+  contadoEm: string,
+): LineJson[] {
+  const goods = {
+    ...(produtoPaiId ? { produtoId: produtoPaiId, variationProductId: produtoId } : { produtoId }),
+    contadoEm,
+  };
   const hasBatches = lotes.length && context.records(ProdutoSchema).find(produtoId)?.hasBatchControl;
   return hasBatches ? lotes.map(({ id }) => ({ ...goods, batch: { id } })) : [goods];
 }
@@ -50,14 +69,22 @@ function countedIn(context: Context, { produtoId = "", produtoPaiId, lotes = [] 
 export const COUNT_STOCK = "estoque.produto.movimentoestoque";
 
 /** Books the difference to what somebody has counted just now, outside of any adjustment: on a form, or in a file. */
-export function bookCounted(context: Context, document: StockDocument, label: string, lines: readonly StockLine[]): MovimentoEstoqueJson[] {
+export function bookCounted(
+  context: Context,
+  document: StockDocument,
+  label: string,
+  lines: readonly StockLine[],
+): MovimentoEstoqueJson[] {
   context.demand(COUNT_STOCK);
   const contadoEm = new Date().toISOString();
   return context.transaction(() => {
     const moved = moveStock(context, document, lines);
     for (const movement of moved) {
       // A repeated call has told it already.
-      if (movement.createdAt! >= contadoEm) tellOpenCounts(context, { estoqueId: movement.estoqueId, label }, countedIn(context, movement, contadoEm), [movement]);
+      if (movement.createdAt! >= contadoEm)
+        tellOpenCounts(context, { estoqueId: movement.estoqueId, label }, countedIn(context, movement, contadoEm), [
+          movement,
+        ]);
     }
     return moved;
   });

@@ -19,17 +19,35 @@ export function checkDays({ manufacturingDate, expirationDate }: BatchJson): voi
 }
 
 /** What somebody has counted comes into the batch, and into the stock, as the difference. */
-export function countBatch(context: Context, { id, batchNumber, productId = "", stockId, quantity = 0 }: BatchJson, counted: number): void {
+export function countBatch(
+  context: Context,
+  { id, batchNumber, productId = "", stockId, quantity = 0 }: BatchJson,
+  counted: number,
+): void {
   if (counted === quantity) return;
   if (counted < 0) throw invalid("A quantidade do lote não pode ser negativa.", "batch.quantity");
-  const document = { origem: "AJUSTE" as const, origemId: newId(), referencia: `Lote ${batchNumber}`, motivo: "Quantidade informada no lote" };
-  bookCounted(context, document, `lote ${batchNumber}`, [{ lineId: "1", produtoId: productId, estoqueId: stockId, quantidade: counted - quantity, batch: { id, batchNumber } }]);
+  const document = {
+    origem: "AJUSTE" as const,
+    origemId: newId(),
+    referencia: `Lote ${batchNumber}`,
+    motivo: "Quantidade informada no lote",
+  };
+  bookCounted(context, document, `lote ${batchNumber}`, [
+    {
+      lineId: "1",
+      produtoId: productId,
+      estoqueId: stockId,
+      quantidade: counted - quantity,
+      batch: { id, batchNumber },
+    },
+  ]);
 }
 
 /** A new batch of goods that are there. */
 export function openBatch(context: Context, product: ProdutoJson, batch: BatchJson): BatchJson {
   if (!product.hasBatchControl) throw invalid(`${product.nome} não controla lote.`, "batch.productId");
-  if (activeVariations(product).length) throw invalid(`Escolha a variação de ${product.nome}: o lote é de cada uma delas.`, "batch.productId");
+  if (activeVariations(product).length)
+    throw invalid(`Escolha a variação de ${product.nome}: o lote é de cada uma delas.`, "batch.productId");
   checkDays(batch);
   const location = stockLocation(context, batch.stockId);
   const batches = context.records(BatchSchema);

@@ -33,17 +33,23 @@ function unitsOf(context: Context, productId: string, { ids = [], serialNumbers 
     const known =
       (ids[index] ? serials.find(ids[index]) : undefined) ??
       (serialNumber ? serials.first({ match: { productId, serialNumber } }) : undefined);
-    if (known && known.productId !== productId) throw invalid(`A série ${known.serialNumber} é de outro produto.`, "serial");
+    if (known && known.productId !== productId)
+      throw invalid(`A série ${known.serialNumber} é de outro produto.`, "serial");
     if (!known && !serialNumber) throw refuse("Uma das séries escolhidas não está mais no cadastro. Escolha outra.");
     const key = known?.id ?? serialNumber.toLowerCase();
-    if (units.has(key)) throw refuse(`A série ${known?.serialNumber ?? serialNumber} foi informada duas vezes. Cada unidade tem a sua.`);
+    if (units.has(key))
+      throw refuse(`A série ${known?.serialNumber ?? serialNumber} foi informada duas vezes. Cada unidade tem a sua.`);
     units.set(key, known ?? { serialNumber });
   }
   return [...units.values()];
 }
 
 /** Marks the units of a movement, whose quantity bears its sign, and answers them with ids and numbers. */
-export function moveSerials(context: Context, product: ProdutoJson | undefined, movement: MovimentoEstoqueJson): SerialInfoJson | undefined {
+export function moveSerials(
+  context: Context,
+  product: ProdutoJson | undefined,
+  movement: MovimentoEstoqueJson,
+): SerialInfoJson | undefined {
   const { quantidade = 0, serial, estornoDeId, produtoId = "", estoqueId, estoqueNome, origem } = movement;
   if (!serial?.ids?.length && !serial?.serialNumbers?.length) return undefined;
   if (!estornoDeId && !product?.hasSerialControl) return undefined;
@@ -53,14 +59,18 @@ export function moveSerials(context: Context, product: ProdutoJson | undefined, 
   const size = Math.abs(quantidade);
   // What comes in may get the rest of its numbers later.
   if (units.length > size || (isOut && !estornoDeId && units.length < size)) {
-    throw invalid(`Informe um número de série para cada unidade de ${name}: há ${units.length} para ${size.toLocaleString("pt-BR")}.`, "serial");
+    throw invalid(
+      `Informe um número de série para cada unidade de ${name}: há ${units.length} para ${size.toLocaleString("pt-BR")}.`,
+      "serial",
+    );
   }
   const wayOut = estornoDeId ? ": a entrada dela não pode ser estornada." : ". Escolha outra.";
   const stored = units.map((unit) => {
     const { id, serialNumber, status = AVAILABLE } = unit;
     if (isOut && !id) throw refuse(`A série ${serialNumber} de ${name} não está no estoque.`);
     if (isOut && !isAvailable(unit)) throw refuse(`A série ${serialNumber} de ${name} ${whereabouts[status]}${wayOut}`);
-    if (isOut && unit.stockId !== estoqueId) throw refuse(`A série ${serialNumber} de ${name} está em ${unit.stockName}, não em ${estoqueNome}.`);
+    if (isOut && unit.stockId !== estoqueId)
+      throw refuse(`A série ${serialNumber} de ${name} está em ${unit.stockName}, não em ${estoqueNome}.`);
     if (!isOut && id && isAvailable(unit)) throw refuse(`A série ${serialNumber} de ${name} já está no estoque.`);
     const next: SerialJson = {
       ...unit,
@@ -88,7 +98,9 @@ export function returnedSerials(
   quantity: number,
 ): SerialInfoJson | undefined {
   const back = new Set(earlier.flatMap((movement) => movement.serial?.ids ?? []));
-  const out = (serial?.ids ?? []).map((id, index) => ({ id, number: serial!.serialNumbers![index] })).filter(({ id }) => !back.has(id));
+  const out = (serial?.ids ?? [])
+    .map((id, index) => ({ id, number: serial!.serialNumbers![index] }))
+    .filter(({ id }) => !back.has(id));
   if (!out.length || out.length > quantity) return undefined;
   return { ids: out.map(({ id }) => id), serialNumbers: out.map(({ number }) => number) };
 }
@@ -101,14 +113,21 @@ export function setSerialStatus(
   context: Context,
   ids: readonly string[],
   status: SerialStatusJson,
-  { from, document = "", personId = "", personName = "" }: { from?: SerialStatusJson; document?: string; personId?: string; personName?: string } = {},
+  {
+    from,
+    document = "",
+    personId = "",
+    personName = "",
+  }: { from?: SerialStatusJson; document?: string; personId?: string; personName?: string } = {},
 ): void {
   const serials = context.records(SerialSchema);
   context.transaction(() => {
     for (const unit of ids.map((id) => serials.get(id))) {
       const { status: now = AVAILABLE } = unit;
       if (from && now !== from) {
-        throw refuse(`A série ${unit.serialNumber} de ${unit.productName} ${whereabouts[now] ?? "está disponível no estoque"}.`);
+        throw refuse(
+          `A série ${unit.serialNumber} de ${unit.productName} ${whereabouts[now] ?? "está disponível no estoque"}.`,
+        );
       }
       serials.update(unit.id!, { ...unit, status, document, personId, personName, movedAt: new Date().toISOString() });
     }

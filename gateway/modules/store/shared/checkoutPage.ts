@@ -6,6 +6,9 @@ import { publicAddress } from "../../../core/pages.ts";
 /** Where a customer pays a document from afar; empty where the company offers him no way to. */
 export function checkoutPage(context: Context, { id, transactionsOnline }: PedidoJson): string {
   const chosen = transactionsOnline?.paymentMethods?.map(({ paymentMethodId }) => paymentMethodId) ?? [];
-  const isOffered = context.records(PaymentMethodSchema).list({ match: { disponivelCheckout: true } }).some((method) => !chosen.length || chosen.includes(method.id));
+  const isOffered = context
+    .records(PaymentMethodSchema)
+    .list({ match: { disponivelCheckout: true } })
+    .some((method) => !chosen.length || chosen.includes(method.id));
   return isOffered ? publicAddress(`/checkout/${context.orgId}/${id}`) : "";
 }

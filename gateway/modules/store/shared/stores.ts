@@ -37,4 +37,5 @@ export function findStoreBySlug(store: Store, slug = ""): StorePlace | undefined
   return undefined;
 }
 
-export const slugOfStore = (store: Store, orgId: string, id = ""): string => (id ? (liveRecord(store, orgId, id)?.storeSlug ?? "") : "");
+export const slugOfStore = (store: Store, orgId: string, id = ""): string =>
+  id ? (liveRecord(store, orgId, id)?.storeSlug ?? "") : "";

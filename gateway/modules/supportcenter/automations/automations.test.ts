@@ -5,7 +5,14 @@ import { AutoReplySchema } from "#schema/supportcenter/autoreply/autoreply_pb.js
 import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
 import { DepartmentSchema } from "#schema/supportcenter/department/department_pb.js";
 import { OperatorSchema } from "#schema/supportcenter/operator/operator_pb.js";
-import { actionOf, copiaRegra, fieldOf, regraInicial, type ActionName, type RegraAutomacao } from "../../../../src/modules/supportcenter/shared/automationRules.ts";
+import {
+  actionOf,
+  copiaRegra,
+  fieldOf,
+  regraInicial,
+  type ActionName,
+  type RegraAutomacao,
+} from "../../../../src/modules/supportcenter/shared/automationRules.ts";
 import { memberOf } from "../../../core/access/companies.ts";
 import type { Context } from "../../../core/context.ts";
 import * as realtime from "../../../core/realtime.ts";
@@ -36,10 +43,16 @@ beforeEach(async () => {
   vi.useFakeTimers({ toFake: ["Date"], now: Date.parse("2026-12-22T15:00:00Z") });
   companies = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   const { store, as } = companies;
-  system = Object.assign(Object.create(Object.getPrototypeOf(companies.system)) as Context, { store, caller: { orgId: "loja" } });
+  system = Object.assign(Object.create(Object.getPrototypeOf(companies.system)) as Context, {
+    store,
+    caller: { orgId: "loja" },
+  });
   for (const name of ["Camila Nogueira", "Bruno Cardoso"]) {
     const id = name.split(" ")[0].toLowerCase();
-    companies.system.users.create({ name, email: `${id}@x.example`, username: id, defaultOrgId: "loja", orgs: { loja: memberOf("loja", "admin") } }, id);
+    companies.system.users.create(
+      { name, email: `${id}@x.example`, username: id, defaultOrgId: "loja", orgs: { loja: memberOf("loja", "admin") } },
+      id,
+    );
     system.records(OperatorSchema).create({ userId: id, name }, `op-${id}`);
   }
   camila = as("camila", "loja");
@@ -47,7 +60,15 @@ beforeEach(async () => {
   system.records(AutoReplySchema).create({ name: "Recebido", message: "Recebemos." }, "recebido");
   const channels = system.records(SupportChannelSchema);
   channels.create({ name: "Balcão", type: "CHANNEL_WHATSAPP", operatorIds: ["op-camila"] }, "zap");
-  channels.create({ name: "Contato", type: "CHANNEL_EMAIL", operatorIds: ["op-camila"], autoReply: { enabled: true, autoReplyId: "recebido" } }, "mail");
+  channels.create(
+    {
+      name: "Contato",
+      type: "CHANNEL_EMAIL",
+      operatorIds: ["op-camila"],
+      autoReply: { enabled: true, autoReplyId: "recebido" },
+    },
+    "mail",
+  );
 });
 afterEach(() => {
   online.clear();
@@ -64,7 +85,10 @@ const later = (milliseconds: number) => {
 const present = async (...ids: string[]) => {
   for (const id of ids) {
     online.add(id);
-    await companies.call(companies.as(id, "loja"), "POST", "/supportcenter/operators/presence", { available: true, screenId: "s" });
+    await companies.call(companies.as(id, "loja"), "POST", "/supportcenter/operators/presence", {
+      available: true,
+      screenId: "s",
+    });
   }
 };
 const call = <T>(path: string, body: object = {}) => companies.call<T>(camila, "POST", `/supportcenter/${path}`, body);
@@ -74,8 +98,13 @@ const make = async (rule: Partial<RegraAutomacao>) => {
 };
 const act = (type: ActionName, ...params: string[]) => ({ type: actionOf(type), params });
 const each = "AUTOMATION_EVENT_MESSAGE_CREATED" as const;
-const rita = (content: string, more: Partial<Inbound> = {}) => receive(system, { channelId: "zap", address: "31991110001", name: "Rita", content, ...more }).case!;
-const said = (id = "") => messagesOf(system).list({ match: { caseId: id }, orderBy: [{ fieldName: "id" }] }).filter(({ isSystem }) => !isSystem).map(({ content }) => content);
+const rita = (content: string, more: Partial<Inbound> = {}) =>
+  receive(system, { channelId: "zap", address: "31991110001", name: "Rita", content, ...more }).case!;
+const said = (id = "") =>
+  messagesOf(system)
+    .list({ match: { caseId: id }, orderBy: [{ fieldName: "id" }] })
+    .filter(({ isSystem }) => !isSystem)
+    .map(({ content }) => content);
 const runs = async (id: string) => (await call<ListAutomationRunsResponseJson>(`automations/${id}/runs`)).runs ?? [];
 const item = (id = "") => casesOf(system).get(id);
 
@@ -86,8 +115,17 @@ it("does each action of a rule once, in its order, and notes what became of it",
     return { status: 200, text: "" };
   };
   const ruleId = await make({
-    runOnce: true, conditions: [{ field: fieldOf("AI_INTENT"), operator: "CONTAINS", values: ["boleto"] }], event: each,
-    actions: [act("ADD_TAG", "financeiro"), act("SET_PRIORITY", "3"), act("WEBHOOK", "https://x.example/aviso"), act("SEND_MESSAGE", "Já vamos ver o seu boleto."), act("CREATE_TASK", "Mandar boleto", "1d"), act("ASSIGN_OPERATOR", "op-bruno", "Bruno")],
+    runOnce: true,
+    conditions: [{ field: fieldOf("AI_INTENT"), operator: "CONTAINS", values: ["boleto"] }],
+    event: each,
+    actions: [
+      act("ADD_TAG", "financeiro"),
+      act("SET_PRIORITY", "3"),
+      act("WEBHOOK", "https://x.example/aviso"),
+      act("SEND_MESSAGE", "Já vamos ver o seu boleto."),
+      act("CREATE_TASK", "Mandar boleto", "1d"),
+      act("ASSIGN_OPERATOR", "op-bruno", "Bruno"),
+    ],
   });
   const { id } = rita("Oi");
   later(SECOND);
@@ -98,14 +136,23 @@ it("does each action of a rule once, in its order, and notes what became of it",
   await vi.waitFor(() => expect(item(id).operatorId).toBe("bruno"));
   rita("Do boleto de novembro");
   later(SECOND);
-  expect(said(id)).toEqual(["Oi", "Preciso da segunda via do boleto", "Já vamos ver o seu boleto.", "Do boleto de novembro"]);
+  expect(said(id)).toEqual([
+    "Oi",
+    "Preciso da segunda via do boleto",
+    "Já vamos ver o seu boleto.",
+    "Do boleto de novembro",
+  ]);
   expect(item(id)).toMatchObject({ tags: ["financeiro"], priority: "PRIORITY_HIGH", executedAutomationIds: [ruleId] });
   // The figures count answers of people.
   expect(item(id).firstResponseAt).toBeUndefined();
   expect(system.records(ActivitySchema).list()).toMatchObject([{ title: "Mandar boleto" }]);
   expect(calls).toHaveLength(1);
   const [run, ...others] = await runs(ruleId);
-  expect([run!.outcome, run!.steps!.map(({ error }) => error ?? ""), others]).toEqual(["success", Array(6).fill(""), []]);
+  expect([run!.outcome, run!.steps!.map(({ error }) => error ?? ""), others]).toEqual([
+    "success",
+    Array(6).fill(""),
+    [],
+  ]);
 });
 
 it("never answers for ever: not itself, not a system on the other side, and no contact more than five times an hour", async () => {
@@ -127,12 +174,22 @@ it("never answers for ever: not itself, not a system on the other side, and no c
 it("answers a mailbox that answers by itself once", async () => {
   await make({ actions: [act("SEND_MESSAGE", "Olá da regra")] });
   setHabits(system, "cliente-1", { reads: true, isAway: true });
-  const { id } = receive(system, { channelId: "mail", address: "rita.aguiar@correio.example", name: "Rita", content: "Orçamento?" }).case!;
+  const { id } = receive(system, {
+    channelId: "mail",
+    address: "rita.aguiar@correio.example",
+    name: "Rita",
+    content: "Orçamento?",
+  }).case!;
   for (let turn = 0; turn < 30; turn++) later(5 * SECOND);
   // The rule has said something; the channel's own reply would be a second one.
   expect(said(id).filter((text) => ["Recebemos.", "Olá da regra"].includes(text!))).toEqual(["Olá da regra"]);
   // Who begins with one gets nothing at all.
-  const other = receive(system, { channelId: "mail", address: "robo@x.example", content: "Não foi possível entregar", facts: { [BY_ITSELF]: "true" } }).case!;
+  const other = receive(system, {
+    channelId: "mail",
+    address: "robo@x.example",
+    content: "Não foi possível entregar",
+    facts: { [BY_ITSELF]: "true" },
+  }).case!;
   later(MINUTE);
   expect(said(other.id)).toEqual(["Não foi possível entregar"]);
 });
@@ -140,9 +197,20 @@ it("answers a mailbox that answers by itself once", async () => {
 it("says once that nobody is there, be it the channel's own reply or a rule", async () => {
   const isAway = [{ field: fieldOf("BUSINESS_HOURS"), operator: "EQ" as const, values: ["false"] }];
   const days = [{ weekday: 2, active: true, start: "0800", end: "0900" }];
-  await companies.call(camila, "PUT", "/supportcenter/config", { config: { businessHours: { timeZone: "America/Sao_Paulo", days } }, updateMask: { paths: ["business_hours"] } });
-  await make({ event: each, conditions: isAway, actions: [act("SEND_MESSAGE", "Estamos fora do expediente."), act("ADD_TAG", "noite")] });
-  await make({ event: each, conditions: [...isAway, { field: fieldOf("AI_INTENT"), operator: "CONTAINS", values: ["vazamento"] }], actions: [act("SEND_MESSAGE", "Feche o registro.")] });
+  await companies.call(camila, "PUT", "/supportcenter/config", {
+    config: { businessHours: { timeZone: "America/Sao_Paulo", days } },
+    updateMask: { paths: ["business_hours"] },
+  });
+  await make({
+    event: each,
+    conditions: isAway,
+    actions: [act("SEND_MESSAGE", "Estamos fora do expediente."), act("ADD_TAG", "noite")],
+  });
+  await make({
+    event: each,
+    conditions: [...isAway, { field: fieldOf("AI_INTENT"), operator: "CONTAINS", values: ["vazamento"] }],
+    actions: [act("SEND_MESSAGE", "Feche o registro.")],
+  });
   const byMail = receive(system, { channelId: "mail", address: "rita@x.example", content: "Oi" }).case!;
   const byPhone = rita("Oi");
   later(SECOND);
@@ -157,14 +225,25 @@ it("asks at night for the department first, and says that nobody is there once t
   system.records(DepartmentSchema).create({ name: "Vendas", isDefault: true });
   system.records(SupportChannelSchema).create({ name: "Geral", type: "CHANNEL_TELEGRAM" }, "geral");
   const days = [{ weekday: 2, active: true, start: "0800", end: "0900" }];
-  await companies.call(camila, "PUT", "/supportcenter/config", { config: { businessHours: { timeZone: "America/Sao_Paulo", days } }, updateMask: { paths: ["business_hours"] } });
+  await companies.call(camila, "PUT", "/supportcenter/config", {
+    config: { businessHours: { timeZone: "America/Sao_Paulo", days } },
+    updateMask: { paths: ["business_hours"] },
+  });
   const isAway = [{ field: fieldOf("BUSINESS_HOURS"), operator: "EQ" as const, values: ["false"] }];
-  await make({ event: each, conditions: isAway, runOnce: true, actions: [act("SEND_MESSAGE", "Estamos fora do expediente.")] });
+  await make({
+    event: each,
+    conditions: isAway,
+    runOnce: true,
+    actions: [act("SEND_MESSAGE", "Estamos fora do expediente.")],
+  });
   const write = (address: string, content: string) => receive(system, { channelId: "geral", address, content }).case!;
   const [rita, joao] = [write("rita", "Oi").id, write("joao", "Oi").id];
   later(HOUR);
   const question = expect.stringContaining("Com qual área");
-  expect([said(rita), said(joao)]).toEqual([["Oi", question], ["Oi", question]]);
+  expect([said(rita), said(joao)]).toEqual([
+    ["Oi", question],
+    ["Oi", question],
+  ]);
   write("rita", "2");
   write("joao", "Preciso de um orçamento");
   later(5 * MINUTE);
@@ -196,8 +275,16 @@ it("waits a minute for somebody to answer, and stays silent when somebody has", 
 
 it("waits for the business hours and repeats until somebody writes", async () => {
   const days = [1, 2, 3, 4, 5].map((weekday) => ({ weekday, active: true, start: "0800", end: "1800" }));
-  await companies.call(camila, "PUT", "/supportcenter/config", { config: { businessHours: { timeZone: "America/Sao_Paulo", days } }, updateMask: { paths: ["business_hours"] } });
-  await make({ delaySeconds: 7 * 3600, sendWindow: true, retryDelaysSeconds: [600, 600, 600], actions: [act("SEND_MESSAGE", "Ainda precisa de ajuda?")] });
+  await companies.call(camila, "PUT", "/supportcenter/config", {
+    config: { businessHours: { timeZone: "America/Sao_Paulo", days } },
+    updateMask: { paths: ["business_hours"] },
+  });
+  await make({
+    delaySeconds: 7 * 3600,
+    sendWindow: true,
+    retryDelaysSeconds: [600, 600, 600],
+    actions: [act("SEND_MESSAGE", "Ainda precisa de ajuda?")],
+  });
   const id = rita("Oi").id!;
   const asked = () => said(id).filter((text) => text === "Ainda precisa de ajuda?").length;
   later(8 * HOUR);
@@ -212,10 +299,23 @@ it("waits for the business hours and repeats until somebody writes", async () =>
 
 it("goes on as the reply says, once, and leaves the rest to people", async () => {
   const yes = { label: "Sim", words: ["sim", "quero"], actions: [act("ADD_TAG", "quer")] };
-  const rule = { event: each, actions: [act("SEND_MESSAGE", "Quer uma visita?")], waitReplySeconds: 3600, replyBranches: [yes], elseActions: [act("ADD_TAG", "sem visita")], runOnce: true };
+  const rule = {
+    event: each,
+    actions: [act("SEND_MESSAGE", "Quer uma visita?")],
+    waitReplySeconds: 3600,
+    replyBranches: [yes],
+    elseActions: [act("ADD_TAG", "sem visita")],
+    runOnce: true,
+  };
   await make(rule);
-  await make({ event: each, conditions: [{ field: fieldOf("AI_INTENT"), operator: "CONTAINS", values: ["boleto"] }], actions: [act("SEND_MESSAGE", "O boleto"), act("SEND_MESSAGE", "vai por e-mail")] });
-  const [one, two, three, four] = ["1", "2", "3", "4"].map((digit) => rita("Oi", { address: `3199111000${digit}` }).id!);
+  await make({
+    event: each,
+    conditions: [{ field: fieldOf("AI_INTENT"), operator: "CONTAINS", values: ["boleto"] }],
+    actions: [act("SEND_MESSAGE", "O boleto"), act("SEND_MESSAGE", "vai por e-mail")],
+  });
+  const [one, two, three, four] = ["1", "2", "3", "4"].map(
+    (digit) => rita("Oi", { address: `3199111000${digit}` }).id!,
+  );
   // Who got another answer was asked nothing.
   const other = rita("O boleto?", { address: "31991110005" }).id!;
   later(SECOND);
@@ -225,9 +325,17 @@ it("goes on as the reply says, once, and leaves the rest to people", async () =>
   await call(`cases/${three}/messages`, { content: "Eu cuido disso" });
   later(SECOND);
   later(2 * HOUR);
-  expect([one, two, three, four].map((id) => item(id).tags ?? [])).toEqual([["quer"], ["sem visita"], [], ["sem visita"]]);
+  expect([one, two, three, four].map((id) => item(id).tags ?? [])).toEqual([
+    ["quer"],
+    ["sem visita"],
+    [],
+    ["sem visita"],
+  ]);
   expect(said(one)).toEqual(["Oi", "Quer uma visita?", "Quero sim!"]);
-  expect([said(other), item(other).tags ?? []]).toEqual([["O boleto?", "O boleto", "vai por e-mail", "Quero sim!"], []]);
+  expect([said(other), item(other).tags ?? []]).toEqual([
+    ["O boleto?", "O boleto", "vai por e-mail", "Quero sim!"],
+    [],
+  ]);
 });
 
 it("leaves a task when the message does not arrive, whenever that shows", async () => {
@@ -242,12 +350,27 @@ it("leaves a task when the message does not arrive, whenever that shows", async 
 
 it("notes why an action failed, and does the others", async () => {
   outside.post = () => Promise.reject(new Error("sem rede"));
-  const ruleId = await make({ actions: [act("WEBHOOK", "https://x.example"), act("AI_MESSAGE"), act("ASSIGN_DEPARTMENT", "nenhum", "Extinto"), act("RESOLVE")] });
+  const ruleId = await make({
+    actions: [
+      act("WEBHOOK", "https://x.example"),
+      act("AI_MESSAGE"),
+      act("ASSIGN_DEPARTMENT", "nenhum", "Extinto"),
+      act("RESOLVE"),
+    ],
+  });
   const { id } = rita("Oi");
   later(SECOND);
   await vi.waitFor(() => expect(item(id).status).toBe("CASE_STATUS_RESOLVED"));
   const [run] = await runs(ruleId);
-  expect(run).toMatchObject({ outcome: "partial", steps: [{ error: "O webhook não respondeu: sem rede" }, { error: expect.stringContaining("assistente") }, { error: 'O departamento "Extinto" não existe mais.' }, { text: "Atendimento resolvido" }] });
+  expect(run).toMatchObject({
+    outcome: "partial",
+    steps: [
+      { error: "O webhook não respondeu: sem rede" },
+      { error: expect.stringContaining("assistente") },
+      { error: 'O departamento "Extinto" não existe mais.' },
+      { text: "Atendimento resolvido" },
+    ],
+  });
 });
 
 it("sends what an AI writes late once, in the name that the rule says, and only while nobody else has answered", async () => {
@@ -255,7 +378,9 @@ it("sends what an AI writes late once, in the name that the rule says, and only 
   outside.write = () => new Promise((done) => answers.push((text) => done({ text, name: "Aurora" })));
   const ruleId = await make({ event: each, sender: "RESPONSIBLE", actions: [act("AI_MESSAGE")] });
   await present("camila");
-  const [quiet, answered, taken, twice] = ["1", "2", "3", "4"].map((digit) => rita("Oi", { address: `3199111000${digit}` }).id!);
+  const [quiet, answered, taken, twice] = ["1", "2", "3", "4"].map(
+    (digit) => rita("Oi", { address: `3199111000${digit}` }).id!,
+  );
   later(SECOND);
   online.clear();
   const byMail = receive(system, { channelId: "mail", address: "rita@x.example", content: "Oi" }).case!.id!;
@@ -271,13 +396,22 @@ it("sends what an AI writes late once, in the name that the rule says, and only 
   expect(answers).toHaveLength(6);
   for (const [index, answer] of answers.entries()) answer(`IA ${index}`);
   await vi.waitFor(async () => expect((await runs(ruleId)).filter(({ endedAt }) => endedAt)).toHaveLength(6));
-  expect([quiet, answered, taken, twice, byMail].map(said)).toEqual([["Oi", "IA 0"], ["Oi", "Bom dia!"], ["Oi"], ["Oi", "Estão abertos?", "IA 5"], ["Oi", "Recebemos."]]);
+  expect([quiet, answered, taken, twice, byMail].map(said)).toEqual([
+    ["Oi", "IA 0"],
+    ["Oi", "Bom dia!"],
+    ["Oi"],
+    ["Oi", "Estão abertos?", "IA 5"],
+    ["Oi", "Recebemos."],
+  ]);
 
   // By now she is responsible for it.
   rita("E amanhã?", { address: "31991110003" });
   later(SECOND);
   answers[6]!("IA 6");
-  const sender = (id: string) => messagesOf(system).list({ match: { caseId: id }, orderBy: [{ fieldName: "id" }] }).at(-1)!.authorName;
+  const sender = (id: string) =>
+    messagesOf(system)
+      .list({ match: { caseId: id }, orderBy: [{ fieldName: "id" }] })
+      .at(-1)!.authorName;
   await vi.waitFor(() => expect([quiet, taken].map(sender)).toEqual(["Aurora", "Camila Nogueira"]));
 });
 
@@ -285,7 +419,13 @@ it("takes nothing for a reply that was written before the AI had asked", async (
   const answers: (() => void)[] = [];
   outside.write = () => new Promise((done) => answers.push(() => done({ text: "Quer uma visita?", name: "Aurora" })));
   const yes = { label: "Sim", words: ["sim", "quero"], actions: [act("ADD_TAG", "quer")] };
-  await make({ event: each, actions: [act("AI_MESSAGE")], waitReplySeconds: 3600, replyBranches: [yes], elseActions: [act("ADD_TAG", "sem visita")] });
+  await make({
+    event: each,
+    actions: [act("AI_MESSAGE")],
+    waitReplySeconds: 3600,
+    replyBranches: [yes],
+    elseActions: [act("ADD_TAG", "sem visita")],
+  });
   const id = rita("Oi").id!;
   later(SECOND);
   rita("Quero um orçamento");
@@ -301,10 +441,24 @@ it("takes nothing for a reply that was written before the AI had asked", async (
 it("refuses rules that could not act, and tells what a rule would do to a conversation", async () => {
   expect(await outcome(make({ actions: [] }))).toContain("inclua uma ação");
   expect(await outcome(make({ actions: [act("WEBHOOK", "http://10.0.0.1/x")] }))).toContain("https://");
-  expect(await outcome(make({ event: "AUTOMATION_EVENT_VISITOR_BROWSING", actions: [act("RESOLVE")] }))).toContain("não existe para");
+  expect(await outcome(make({ event: "AUTOMATION_EVENT_VISITOR_BROWSING", actions: [act("RESOLVE")] }))).toContain(
+    "não existe para",
+  );
   const { number } = rita("Quero cancelar");
-  const automation = copiaRegra({ name: "x", channelIds: ["zap"], matchAny: false, conditions: [{ field: fieldOf("AI_INTENT"), operator: "CONTAINS", values: ["cancelar"] }, { field: fieldOf("SECONDS_WAITING"), operator: "GTE", values: ["60"] }] });
-  const test = (changes: object) => call<{ runs?: boolean }>("automations/test", { automation: { ...automation, id: "", ...changes }, caseNumber: number });
+  const automation = copiaRegra({
+    name: "x",
+    channelIds: ["zap"],
+    matchAny: false,
+    conditions: [
+      { field: fieldOf("AI_INTENT"), operator: "CONTAINS", values: ["cancelar"] },
+      { field: fieldOf("SECONDS_WAITING"), operator: "GTE", values: ["60"] },
+    ],
+  });
+  const test = (changes: object) =>
+    call<{ runs?: boolean }>("automations/test", {
+      automation: { ...automation, id: "", ...changes },
+      caseNumber: number,
+    });
   expect(await test({})).toMatchObject({ runs: true, lines: [{ holds: true }, { waitSeconds: 60 }] });
   expect((await test({ channelIds: ["mail"] })).runs ?? false).toBe(false);
 });
@@ -319,7 +473,14 @@ it("invites a visitor once, after half a minute on one page, and nobody who talk
   guests.mockReturnValue([{ user: ana.id!, client: "1" }]);
   const look = (url: string) => {
     const startedAt = new Date().toISOString();
-    followVisit(system, visitorsOf(system).update(ana.id!, { ...ana, currentPage: url, sessionStartedAt: begin, sessionPages: [{ url, startedAt }] }, { version: false }));
+    followVisit(
+      system,
+      visitorsOf(system).update(
+        ana.id!,
+        { ...ana, currentPage: url, sessionStartedAt: begin, sessionPages: [{ url, startedAt }] },
+        { version: false },
+      ),
+    );
   };
   look("https://site/1");
   later(20 * SECOND);

@@ -1,11 +1,21 @@
 /** What automations do, one action after the other. Each refuses when it cannot be done; the run notes it and goes on. */
 import { PersonSchema } from "#schema/person/person_pb.js";
-import type { AutomationActionJson, AutomationJson, AutomationRunJson } from "#schema/supportcenter/automation/automation_pb.js";
+import type {
+  AutomationActionJson,
+  AutomationJson,
+  AutomationRunJson,
+} from "#schema/supportcenter/automation/automation_pb.js";
 import type { CaseJson } from "#schema/supportcenter/case/case_pb.js";
 import { DepartmentSchema } from "#schema/supportcenter/department/department_pb.js";
 import { OperatorSchema } from "#schema/supportcenter/operator/operator_pb.js";
 import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
-import { CONVITE, fieldOf, MESSAGE_FAILED, shortAction, type ActionName } from "../../../../src/modules/supportcenter/shared/automationRules.ts";
+import {
+  CONVITE,
+  fieldOf,
+  MESSAGE_FAILED,
+  shortAction,
+  type ActionName,
+} from "../../../../src/modules/supportcenter/shared/automationRules.ts";
 import { shortName } from "../../../../src/modules/supportcenter/shared/preview.ts";
 import { priorities } from "../../../../src/modules/supportcenter/shared/states.ts";
 import type { Context } from "../../../core/context.ts";
@@ -40,19 +50,36 @@ function caseOf({ item }: Subject): CaseJson {
 }
 
 /** In whose name it is said. With nobody responsible, the company speaks. */
-function voice(context: Context, { sender, senderOperatorId = "" }: AutomationJson, item: CaseJson): Pick<Answer, "author" | "bot"> {
+function voice(
+  context: Context,
+  { sender, senderOperatorId = "" }: AutomationJson,
+  item: CaseJson,
+): Pick<Answer, "author" | "bot"> {
   const id = sender === "OPERATOR" ? senderOperatorId : sender === "RESPONSIBLE" ? (item.operatorId ?? "") : "";
   const user = id ? members(context).find((member) => member.id === id) : undefined;
-  const author: Author | undefined = user && { authorType: "CASE_AUTHOR_TYPE_OPERATOR", authorId: user.id, authorName: user.name, authorAvatar: user.avatarLink };
+  const author: Author | undefined = user && {
+    authorType: "CASE_AUTHOR_TYPE_OPERATOR",
+    authorId: user.id,
+    authorName: user.name,
+    authorAvatar: user.avatarLink,
+  };
   return author ? { author } : { bot: "Resposta automática" };
 }
 
 /** On the way on which the customer wrote last. */
 export function say(context: Context, subject: Subject, content: string, as?: Pick<Answer, "bot">): void {
   const item = caseOf(subject);
-  const last = messagesOf(context).first({ match: { caseId: item.id, authorType: "CASE_AUTHOR_TYPE_VISITOR" }, orderBy: [{ fieldName: "id", direction: "DESC" }] });
+  const last = messagesOf(context).first({
+    match: { caseId: item.id, authorType: "CASE_AUTHOR_TYPE_VISITOR" },
+    orderBy: [{ fieldName: "id", direction: "DESC" }],
+  });
   const own = voice(context, subject.rule, item);
-  sayByItself(context, item, { content, channelId: last?.channelId || item.channelId, ...(own.author ? own : (as ?? own)), facts: { automation_run: subject.run.id!, ...((as || answersWords(subject.rule)) && { [ANSWERS]: "true" }) } });
+  sayByItself(context, item, {
+    content,
+    channelId: last?.channelId || item.channelId,
+    ...(own.author ? own : (as ?? own)),
+    facts: { automation_run: subject.run.id!, ...((as || answersWords(subject.rule)) && { [ANSWERS]: "true" }) },
+  });
 }
 
 const absence: (string | undefined)[] = [fieldOf("BUSINESS_HOURS"), fieldOf("OPERATORS_ONLINE")];
@@ -60,20 +87,24 @@ const anyQuestion: (string | undefined)[] = [...absence, fieldOf("CHANNEL"), fie
 
 /** Whether the rule only says that nobody is there now, whatever the customer has asked: the channel's own reply does the same. */
 export const saysAbsence = ({ conditions = [] }: AutomationJson): boolean =>
-  conditions.every(({ field }) => anyQuestion.includes(field)) && conditions.some(({ field, values }) => absence.includes(field) && values?.includes("false"));
+  conditions.every(({ field }) => anyQuestion.includes(field)) &&
+  conditions.some(({ field, values }) => absence.includes(field) && values?.includes("false"));
 
 const isForAbsence = ({ rule, run }: Subject): boolean => !run.branch && !run.repetition && saysAbsence(rule);
 
 /** It looks at what the customer has written, so that what it says is an answer to that. */
-export const answersWords = ({ conditions = [] }: AutomationJson): boolean => conditions.some(({ field }) => field === fieldOf("AI_INTENT"));
+export const answersWords = ({ conditions = [] }: AutomationJson): boolean =>
+  conditions.some(({ field }) => field === fieldOf("AI_INTENT"));
 
 /** It speaks to whoever has waited, not to what was just written. */
-export const isReminder = ({ conditions = [], delaySeconds }: AutomationJson): boolean => Boolean(delaySeconds) || conditions.some(({ field }) => field === fieldOf("SECONDS_WAITING"));
+export const isReminder = ({ conditions = [], delaySeconds }: AutomationJson): boolean =>
+  Boolean(delaySeconds) || conditions.some(({ field }) => field === fieldOf("SECONDS_WAITING"));
 
 const SAID = "Mensagem enviada";
 const UNSAID = "Mensagem não enviada:";
 /** What it had to ask was left unsaid, so that no reply to it can come. */
-export const wasSilent = ({ steps = [] }: AutomationRunJson): boolean => steps.some(({ text }) => text?.startsWith(UNSAID));
+export const wasSilent = ({ steps = [] }: AutomationRunJson): boolean =>
+  steps.some(({ text }) => text?.startsWith(UNSAID));
 
 /** An AI may still be writing the question, or nobody needed it: then what the customer writes is no reply to it. */
 export const hasAsked = ({ steps = [], actions = [] }: AutomationRunJson): boolean =>
@@ -85,15 +116,25 @@ export function whySilent(context: Context, { rule, run, item }: Subject, isByAi
   const isAnswer = !isByAi && answersWords(rule);
   if (item.botActive && !isAnswer) return `${UNSAID} um assistente está atendendo`;
   // The question for his department, or that nobody is there.
-  const isNoticed = [item.autoRepliedAt, isByAi ? undefined : item.triageAskedAt].some((time) => time && Date.parse(time) >= Date.parse(item.lastVisitorMessageAt ?? ""));
-  return hasHeardRule(context, item.id!, run.id) || (isNoticed && !isAnswer) ? `${UNSAID} o cliente já recebeu uma resposta automática` : "";
+  const isNoticed = [item.autoRepliedAt, isByAi ? undefined : item.triageAskedAt].some(
+    (time) => time && Date.parse(time) >= Date.parse(item.lastVisitorMessageAt ?? ""),
+  );
+  return hasHeardRule(context, item.id!, run.id) || (isNoticed && !isAnswer)
+    ? `${UNSAID} o cliente já recebeu uma resposta automática`
+    : "";
 }
 
 /** Why nobody needs any more what an AI was asked to write: it takes its time, and the conversation goes on. */
-export function whyTooLate(context: Context, { item: before }: Subject, { item, run, isOutrun }: Subject & { isOutrun: boolean }): string {
+export function whyTooLate(
+  context: Context,
+  { item: before }: Subject,
+  { item, run, isOutrun }: Subject & { isOutrun: boolean },
+): string {
   if (!before || !item) return "";
-  const isTaken = item.operatorId && item.operatorId !== before.operatorId && consoles.isOpen(context.orgId, item.operatorId);
-  if (isTaken || Date.parse(item.lastAnswerAt ?? "") >= Date.parse(run.startedAt!)) return `${UNSAID} o cliente já foi atendido`;
+  const isTaken =
+    item.operatorId && item.operatorId !== before.operatorId && consoles.isOpen(context.orgId, item.operatorId);
+  if (isTaken || Date.parse(item.lastAnswerAt ?? "") >= Date.parse(run.startedAt!))
+    return `${UNSAID} o cliente já foi atendido`;
   if (isOpen(before) && !isOpen(item)) return `${UNSAID} o atendimento já foi encerrado`;
   return isOutrun ? `${UNSAID} o cliente escreveu de novo, e a resposta é a isso` : "";
 }
@@ -121,7 +162,11 @@ const doings: Partial<Record<ActionName, Doing>> = {
   OPEN_CHAT(context, { visitor, rule }, [text = ""]) {
     if (!visitor) throw invalid("O visitante já saiu do site.");
     tellVisitor(context, visitor.id!, "invite", { text: text.trim() || CONVITE, automation_id: rule.id });
-    visitorsOf(context).update(visitor.id!, { ...visitorsOf(context).get(visitor.id!), inviteShownAt: now() }, { version: false });
+    visitorsOf(context).update(
+      visitor.id!,
+      { ...visitorsOf(context).get(visitor.id!), inviteShownAt: now() },
+      { version: false },
+    );
     return "Convite mostrado";
   },
   ASSIGN_DEPARTMENT(context, subject, [id = "", name = ""]) {
@@ -168,9 +213,21 @@ const doings: Partial<Record<ActionName, Doing>> = {
   NOTIFY_EMAIL(context, { rule, item, visitor }, params) {
     const addresses = [...new Set(params.map((address) => address.trim().toLowerCase()).filter(Boolean))];
     const who = item?.visitorName || visitor?.name || "Um visitante do site";
-    const text = item ? `${who}: ${item.lastMessagePreview ?? ""}` : `${who} está em ${visitor?.currentPageTitle || visitor?.currentPage || "uma página do site"}.`;
-    const action = item ? { text: "Abrir o atendimento", path: `/atendimentos/${item.number}` } : { text: "Ver os visitantes", path: "/atendimentos/visitantes" };
-    sendMail(context, ...addresses.map((to) => ({ to, subject: `${rule.name}${item ? ` (atendimento ${numberText(item)})` : ""}`, text, action })));
+    const text = item
+      ? `${who}: ${item.lastMessagePreview ?? ""}`
+      : `${who} está em ${visitor?.currentPageTitle || visitor?.currentPage || "uma página do site"}.`;
+    const action = item
+      ? { text: "Abrir o atendimento", path: `/atendimentos/${item.number}` }
+      : { text: "Ver os visitantes", path: "/atendimentos/visitantes" };
+    sendMail(
+      context,
+      ...addresses.map((to) => ({
+        to,
+        subject: `${rule.name}${item ? ` (atendimento ${numberText(item)})` : ""}`,
+        text,
+        action,
+      })),
+    );
     return `E-mail para ${addresses.join(", ")}`;
   },
   CREATE_TASK(context, subject, [title = "", due = ""]) {
@@ -178,7 +235,11 @@ const doings: Partial<Record<ActionName, Doing>> = {
     const operator = operatorId ? context.records(PersonSchema).first({ match: { usuarioId: operatorId } }) : undefined;
     const days = Number.parseInt(due, 10) || 0;
     createActivity(context, {
-      type: "ACTIVITY_TYPE_TASK", title: title.trim().slice(0, 200), personId, dueAt: new Date(Date.now() + days * DAY).toISOString(), responsibleId: operator?.id,
+      type: "ACTIVITY_TYPE_TASK",
+      title: title.trim().slice(0, 200),
+      personId,
+      dueAt: new Date(Date.now() + days * DAY).toISOString(),
+      responsibleId: operator?.id,
       content: `Atendimento #${number}${visitorName ? ` com ${visitorName}` : ""}`,
     });
     return `Tarefa: ${title}`;
@@ -187,7 +248,10 @@ const doings: Partial<Record<ActionName, Doing>> = {
 
 export const isOutside = ({ type }: AutomationActionJson): boolean => !doings[shortAction(type)];
 /** Waits for a message that does not arrive. */
-export const isForFailure = ({ type, params = [] }: AutomationActionJson): boolean => shortAction(type) === "CREATE_TASK" && params[2] === MESSAGE_FAILED;
-export const isMessage = ({ type }: { type?: string }): boolean => ["SEND_MESSAGE", "AI_MESSAGE"].includes(shortAction(type));
+export const isForFailure = ({ type, params = [] }: AutomationActionJson): boolean =>
+  shortAction(type) === "CREATE_TASK" && params[2] === MESSAGE_FAILED;
+export const isMessage = ({ type }: { type?: string }): boolean =>
+  ["SEND_MESSAGE", "AI_MESSAGE"].includes(shortAction(type));
 
-export const doHere = (context: Context, subject: Subject, { type, params = [] }: AutomationActionJson): string => doings[shortAction(type)]!(context, subject, params);
+export const doHere = (context: Context, subject: Subject, { type, params = [] }: AutomationActionJson): string =>
+  doings[shortAction(type)]!(context, subject, params);

@@ -5,7 +5,16 @@
 import type { AutomationConditionFieldJson, AutomationJson } from "#schema/supportcenter/automation/automation_pb.js";
 import type { CaseInteractionJson, CaseJson } from "#schema/supportcenter/case/case_pb.js";
 import { OperatorSchema } from "#schema/supportcenter/operator/operator_pb.js";
-import { esperaDaRegra, falaDe, fieldOf, podeUsarJanela, shortAction, shortField, type Fatos, type FieldName } from "../../../../src/modules/supportcenter/shared/automationRules.ts";
+import {
+  esperaDaRegra,
+  falaDe,
+  fieldOf,
+  podeUsarJanela,
+  shortAction,
+  shortField,
+  type Fatos,
+  type FieldName,
+} from "../../../../src/modules/supportcenter/shared/automationRules.ts";
 import { kindOfChannel } from "../../../../src/modules/supportcenter/shared/channelKinds.ts";
 import { priorityNumber, statusNumber } from "../../../../src/modules/supportcenter/shared/states.ts";
 import type { Context } from "../../../core/context.ts";
@@ -24,7 +33,10 @@ import { automations, begin, runsOf } from "./running.ts";
 const ofTheMoment: FieldName[] = ["CHANNEL", "DAY_OF_WEEK", "OPERATORS_ONLINE", "BUSINESS_HOURS", "AI_INTENT"];
 type Moment = Pick<Fatos, "values" | "text">;
 
-const presence = (context: Context) => ({ OPERATORS_ONLINE: String(availableCount(context) > 0), BUSINESS_HOURS: String(isWithinHours(context)) });
+const presence = (context: Context) => ({
+  OPERATORS_ONLINE: String(availableCount(context) > 0),
+  BUSINESS_HOURS: String(isWithinHours(context)),
+});
 
 export function momentOf(context: Context, text = "", channel?: string): Moment {
   const { timeZone = "America/Sao_Paulo" } = configOf(context).businessHours ?? {};
@@ -39,9 +51,17 @@ export function momentOf(context: Context, text = "", channel?: string): Moment 
   };
 }
 
-export function factsOf(context: Context, item: CaseJson, { values, text }: Moment, fields: readonly (AutomationConditionFieldJson | undefined)[]): Fatos {
+export function factsOf(
+  context: Context,
+  item: CaseJson,
+  { values, text }: Moment,
+  fields: readonly (AutomationConditionFieldJson | undefined)[],
+): Fatos {
   const asks = (name: FieldName) => fields.includes(fieldOf(name));
-  const operator = asks("OPERATOR_ID") && item.operatorId ? context.records(OperatorSchema).first({ match: { userId: item.operatorId } }) : undefined;
+  const operator =
+    asks("OPERATOR_ID") && item.operatorId
+      ? context.records(OperatorSchema).first({ match: { userId: item.operatorId } })
+      : undefined;
   return {
     text,
     values: {
@@ -57,8 +77,15 @@ export function factsOf(context: Context, item: CaseJson, { values, text }: Mome
 }
 
 /** Whether the rule can act on it at all, by what it is limited to. The department is looked at when it acts: it may still be asked for. */
-export const isWithin = ({ channelIds = [], channels = [], widgetConfigId }: AutomationJson, item: CaseJson, moment: Moment, channelId = item.channelId ?? ""): boolean =>
-  (!channelIds.length || channelIds.includes(channelId)) && (!channels.length || channels.map(String).includes(moment.values.CHANNEL!)) && (!widgetConfigId || widgetConfigId === item.widgetConfigId);
+export const isWithin = (
+  { channelIds = [], channels = [], widgetConfigId }: AutomationJson,
+  item: CaseJson,
+  moment: Moment,
+  channelId = item.channelId ?? "",
+): boolean =>
+  (!channelIds.length || channelIds.includes(channelId)) &&
+  (!channels.length || channels.map(String).includes(moment.values.CHANNEL!)) &&
+  (!widgetConfigId || widgetConfigId === item.widgetConfigId);
 
 interface Plan extends Moment {
   ruleId: string;
@@ -70,8 +97,12 @@ const ACT = "automation";
 const REPLY = "automation-reply";
 const BRANCH = "automation-branch";
 const keyOf = ({ ruleId, caseId }: Pick<Plan, "ruleId" | "caseId">) => `${ruleId} ${caseId}`;
-const plan = (context: Context, name: string, given: Partial<Plan> & Pick<Plan, "ruleId" | "caseId"> & { branch?: string }, seconds: number) =>
-  setAlarm(context, name, keyOf(given), Date.now() + seconds * 1000, given as unknown as JsonObject);
+const plan = (
+  context: Context,
+  name: string,
+  given: Partial<Plan> & Pick<Plan, "ruleId" | "caseId"> & { branch?: string },
+  seconds: number,
+) => setAlarm(context, name, keyOf(given), Date.now() + seconds * 1000, given as unknown as JsonObject);
 
 /** Seconds. */
 const AFTER_ANSWERS = 0.4;
@@ -81,7 +112,12 @@ const AI_PATIENCE = 20_000;
 function consider(context: Context, rule: AutomationJson, item: CaseJson, moment: Moment, channelId?: string): void {
   const { id: ruleId = "", conditions = [], actions = [], aiTakesOver, matchAny, runOnce, delaySeconds = 0 } = rule;
   const where = { ruleId, caseId: item.id! };
-  if (!isWithin(rule, item, moment, channelId) || (runOnce && item.executedAutomationIds?.includes(ruleId)) || hasAlarm(context, ACT, keyOf(where))) return;
+  if (
+    !isWithin(rule, item, moment, channelId) ||
+    (runOnce && item.executedAutomationIds?.includes(ruleId)) ||
+    hasAlarm(context, ACT, keyOf(where))
+  )
+    return;
   const early = conditions.filter(({ field }) => ofTheMoment.includes(shortField(field)));
   const holds = esperaDaRegra({ conditions: early, matchAny }, moment) === 0;
   if (matchAny ? early.length === conditions.length && !holds : !holds) return;
@@ -118,24 +154,36 @@ defineAlarm(ACT, (context, data) => {
 });
 
 /** The next repetition, and the end of waiting for a reply. */
-function goOnLater(context: Context, { retryDelaysSeconds = [], waitReplySeconds = 0 }: AutomationJson, given: Plan): void {
+function goOnLater(
+  context: Context,
+  { retryDelaysSeconds = [], waitReplySeconds = 0 }: AutomationJson,
+  given: Plan,
+): void {
   const next = retryDelaysSeconds[given.repetition];
   if (next) plan(context, ACT, { ...given, repetition: given.repetition + 1 }, next);
   else if (waitReplySeconds) plan(context, REPLY, given, waitReplySeconds);
   else return;
   const { automationFollowUps = [] } = casesOf(context).get(given.caseId);
-  if (!automationFollowUps.some(({ ruleId }) => ruleId === given.ruleId)) changeCase(context, given.caseId, { automationFollowUps: [...automationFollowUps, { ruleId: given.ruleId, since: now() }] });
+  if (!automationFollowUps.some(({ ruleId }) => ruleId === given.ruleId))
+    changeCase(context, given.caseId, {
+      automationFollowUps: [...automationFollowUps, { ruleId: given.ruleId, since: now() }],
+    });
 }
 
 /** Nobody waits any more: somebody wrote, or the time is over. */
 function stopWaiting(context: Context, caseId: string, ruleIds: readonly string[]): void {
   for (const ruleId of ruleIds) for (const name of [ACT, REPLY]) clearAlarm(context, name, keyOf({ ruleId, caseId }));
   const { automationFollowUps = [] } = casesOf(context).get(caseId);
-  changeCase(context, caseId, { automationFollowUps: automationFollowUps.filter(({ ruleId }) => !ruleIds.includes(ruleId!)) });
+  changeCase(context, caseId, {
+    automationFollowUps: automationFollowUps.filter(({ ruleId }) => !ruleIds.includes(ruleId!)),
+  });
 }
 
 const isAsked = (context: Context, automationId: string, caseId: string): boolean => {
-  const run = runsOf(context).first({ match: { automationId, caseId, branch: "" }, orderBy: [{ fieldName: "id", direction: "DESC" }] });
+  const run = runsOf(context).first({
+    match: { automationId, caseId, branch: "" },
+    orderBy: [{ fieldName: "id", direction: "DESC" }],
+  });
   return !run || hasAsked(run);
 };
 
@@ -146,7 +194,9 @@ defineAlarm(REPLY, (context, data) => {
   if (isAsked(context, ruleId, caseId)) follow(context, ruleId, caseId, "else");
 });
 
-defineAlarm(BRANCH, (context, { ruleId, caseId, branch }) => follow(context, String(ruleId), String(caseId), String(branch)));
+defineAlarm(BRANCH, (context, { ruleId, caseId, branch }) =>
+  follow(context, String(ruleId), String(caseId), String(branch)),
+);
 
 function follow(context: Context, ruleId: string, caseId: string, branch: string): void {
   const rule = automations(context).find(ruleId);
@@ -174,7 +224,9 @@ function takeReply(context: Context, { id = "", automationFollowUps = [] }: Case
 
 function fromCustomer(context: Context, item: CaseJson, message: CaseInteractionJson, isNew: boolean): void {
   const awaited = takeReply(context, item, message.content ?? "");
-  const events = isNew ? (["AUTOMATION_EVENT_CASE_CREATED", "AUTOMATION_EVENT_MESSAGE_CREATED"] as const) : (["AUTOMATION_EVENT_MESSAGE_CREATED"] as const);
+  const events = isNew
+    ? (["AUTOMATION_EVENT_CASE_CREATED", "AUTOMATION_EVENT_MESSAGE_CREATED"] as const)
+    : (["AUTOMATION_EVENT_MESSAGE_CREATED"] as const);
   const rules = automations(context).list({ match: { active: true, event: [...events] } });
   if (!rules.length) return;
   const moment = momentOf(context, message.content, message.channel);
@@ -192,4 +244,3 @@ followMessages((context, { item, message, isNew }) => {
   // A person goes on with the conversation.
   if (!isOwnWord && waiting.length) stopWaiting(context, item.id!, waiting);
 });
-

@@ -3,7 +3,14 @@
  * does it twice. What happens outside of this system is noted before it begins: nobody can tell afterwards whether it arrived.
  */
 import { AgentSchema } from "#schema/ai/agent/agent_pb.js";
-import { AutomationRunSchema, AutomationSchema, type AutomationActionJson, type AutomationJson, type AutomationRunJson, type AutomationStepJson } from "#schema/supportcenter/automation/automation_pb.js";
+import {
+  AutomationRunSchema,
+  AutomationSchema,
+  type AutomationActionJson,
+  type AutomationJson,
+  type AutomationRunJson,
+  type AutomationStepJson,
+} from "#schema/supportcenter/automation/automation_pb.js";
 import { CaseSchema, type CaseJson } from "#schema/supportcenter/case/case_pb.js";
 import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
 import { shortAction } from "../../../../src/modules/supportcenter/shared/automationRules.ts";
@@ -26,7 +33,12 @@ const OUTSIDE = "supportcenter.AutomationOutside";
 /** How an assistant writes and takes over; its own area says it. Tests play the outside. */
 export const outside: {
   post: typeof publicWeb.post;
-  write?: (context: Context, item: CaseJson, instruction: string, agentId: string) => Promise<{ text: string; name: string }>;
+  write?: (
+    context: Context,
+    item: CaseJson,
+    instruction: string,
+    agentId: string,
+  ) => Promise<{ text: string; name: string }>;
   takeOver?: (context: Context, item: CaseJson, agentId: string) => void;
 } = { post: publicWeb.post };
 
@@ -39,13 +51,29 @@ interface Beginning {
 }
 
 /** Answers the number of the run. */
-export function begin(context: Context, rule: AutomationJson, { item, visitor, actions = rule.actions ?? [], repetition, branch }: Beginning): string {
+export function begin(
+  context: Context,
+  rule: AutomationJson,
+  { item, visitor, actions = rule.actions ?? [], repetition, branch }: Beginning,
+): string {
   const run: AutomationRunJson = {
-    automationId: rule.id, automationName: rule.name, caseId: item?.id, caseNumber: item?.number, visitorId: item?.visitorId ?? visitor?.id, visitorName: item?.visitorName || visitor?.name, startedAt: now(),
-    steps: [], repetition, actions, branch,
+    automationId: rule.id,
+    automationName: rule.name,
+    caseId: item?.id,
+    caseNumber: item?.number,
+    visitorId: item?.visitorId ?? visitor?.id,
+    visitorName: item?.visitorName || visitor?.name,
+    startedAt: now(),
+    steps: [],
+    repetition,
+    actions,
+    branch,
   };
   const { id = "" } = runsOf(context).create(run, messageId());
-  if (item) changeCase(context, item.id!, { executedAutomationIds: [...new Set([...(item.executedAutomationIds ?? []), rule.id!])] });
+  if (item)
+    changeCase(context, item.id!, {
+      executedAutomationIds: [...new Set([...(item.executedAutomationIds ?? []), rule.id!])],
+    });
   goOn(context, id);
   return id;
 }
@@ -53,11 +81,20 @@ export function begin(context: Context, rule: AutomationJson, { item, visitor, a
 function subjectOf(context: Context, run: AutomationRunJson): Subject {
   const rule = automations(context).find(run.automationId!) ?? { id: run.automationId, name: run.automationName };
   const item = run.caseId ? context.records(CaseSchema).find(run.caseId) : undefined;
-  return { rule, run, item: item?.mergedIntoCaseId ? undefined : item, visitor: visitorsOf(context).find(run.visitorId ?? "") };
+  return {
+    rule,
+    run,
+    item: item?.mergedIntoCaseId ? undefined : item,
+    visitor: visitorsOf(context).find(run.visitorId ?? ""),
+  };
 }
 
 const noteStep = (context: Context, run: AutomationRunJson, step: AutomationStepJson): AutomationRunJson =>
-  runsOf(context).update(run.id!, { ...run, steps: [...(run.steps ?? []), { ...step, at: now() }] }, { version: false });
+  runsOf(context).update(
+    run.id!,
+    { ...run, steps: [...(run.steps ?? []), { ...step, at: now() }] },
+    { version: false },
+  );
 
 const reasonOf = (error: unknown): string => {
   if (error instanceof Refusal) return error.message;
@@ -67,7 +104,9 @@ const reasonOf = (error: unknown): string => {
 
 function attempt(context: Context, run: AutomationRunJson, action: AutomationActionJson): AutomationRunJson {
   try {
-    return context.transaction(() => noteStep(context, run, { type: action.type, text: doHere(context, subjectOf(context, run), action) }));
+    return context.transaction(() =>
+      noteStep(context, run, { type: action.type, text: doHere(context, subjectOf(context, run), action) }),
+    );
   } catch (error) {
     return noteStep(context, run, { type: action.type, error: reasonOf(error) });
   }
@@ -100,7 +139,8 @@ function end(context: Context, given: AutomationRunJson): void {
   const outcome = !failed ? "success" : failed < steps.length ? "partial" : "failed";
   runsOf(context).update(run.id!, { ...run, endedAt: now(), outcome }, { version: false });
   const stored = automations(context).find(run.automationId!);
-  if (stored) automations(context).update(stored.id!, { ...stored, lastRunAt: now(), lastOutcome: outcome }, { version: false });
+  if (stored)
+    automations(context).update(stored.id!, { ...stored, lastRunAt: now(), lastOutcome: outcome }, { version: false });
 }
 
 /** Tasks for the case that a message does not arrive, once. */
@@ -116,12 +156,18 @@ export function messageFailed(context: Context, runId: string): void {
   const run = runsOf(context).find(runId);
   if (!run?.endedAt) return;
   const made = makeUpFor(context, run);
-  if (made !== run || run.outcome === "success") runsOf(context).update(runId, { ...made, outcome: "partial" }, { version: false });
+  if (made !== run || run.outcome === "success")
+    runsOf(context).update(runId, { ...made, outcome: "partial" }, { version: false });
 }
 
 const TAKES_OVER = "AUTOMATION_ACTION_TYPE_UNSPECIFIED";
 
-function handOver(context: Context, run: AutomationRunJson, item: CaseJson, { agentId = "" }: AutomationJson): AutomationRunJson {
+function handOver(
+  context: Context,
+  run: AutomationRunJson,
+  item: CaseJson,
+  { agentId = "" }: AutomationJson,
+): AutomationRunJson {
   const step = { type: TAKES_OVER } as const;
   try {
     if (!outside.takeOver) throw invalid("Nenhum assistente pode continuar a conversa.");
@@ -136,16 +182,50 @@ function handOver(context: Context, run: AutomationRunJson, item: CaseJson, { ag
 
 /** What a webhook gets. The number of the run stands in the header, so that the other side can tell a repeated call. */
 function letter({ rule, run, item, visitor }: Subject): string {
-  const { id, number, title, status, priority, tags, departmentName, operatorName, visitorName, visitorEmail, visitorPhone, lastMessagePreview } = item ?? {};
+  const {
+    id,
+    number,
+    title,
+    status,
+    priority,
+    tags,
+    departmentName,
+    operatorName,
+    visitorName,
+    visitorEmail,
+    visitorPhone,
+    lastMessagePreview,
+  } = item ?? {};
   return JSON.stringify({
-    event: rule.event, automation: { id: rule.id, name: rule.name }, run: run.id,
-    ...(item && { case: { id, number, title, status, priority, tags, departmentName, operatorName, lastMessage: lastMessagePreview }, contact: { name: visitorName, email: visitorEmail, phone: visitorPhone } }),
-    ...(!item && visitor && { visitor: { id: visitor.id, name: visitor.name, page: visitor.currentPage, pageTitle: visitor.currentPageTitle } }),
+    event: rule.event,
+    automation: { id: rule.id, name: rule.name },
+    run: run.id,
+    ...(item && {
+      case: {
+        id,
+        number,
+        title,
+        status,
+        priority,
+        tags,
+        departmentName,
+        operatorName,
+        lastMessage: lastMessagePreview,
+      },
+      contact: { name: visitorName, email: visitorEmail, phone: visitorPhone },
+    }),
+    ...(!item &&
+      visitor && {
+        visitor: { id: visitor.id, name: visitor.name, page: visitor.currentPage, pageTitle: visitor.currentPageTitle },
+      }),
   });
 }
 
 async function call(subject: Subject, url: string): Promise<string> {
-  const headers = { "content-type": "application/json", "idempotency-key": `${subject.run.id}-${subject.run.steps?.length ?? 0}` };
+  const headers = {
+    "content-type": "application/json",
+    "idempotency-key": `${subject.run.id}-${subject.run.steps?.length ?? 0}`,
+  };
   const result = await outside.post(url, headers, Buffer.from(letter(subject))).catch((error: Error) => {
     throw invalid(`O webhook não respondeu: ${error.message}`);
   });
@@ -169,10 +249,15 @@ async function goOutside(store: Store, orgId: string, id: string): Promise<void>
       if (!outside.write) throw invalid("Nenhum assistente pode escrever esta mensagem.");
       const reason = whySilent(context, subject, true);
       const agentId = subject.rule.agentId || defaultAgent(context);
-      const { text, name } = reason ? { text: "", name: "" } : await outside.write(context, subject.item, first, agentId);
+      const { text, name } = reason
+        ? { text: "", name: "" }
+        : await outside.write(context, subject.item, first, agentId);
       finish = () => {
         const current = subjectOf(context, run);
-        const silence = reason || whySilent(context, current, true) || whyTooLate(context, subject, { ...current, isOutrun: isOutrun(context, run) });
+        const silence =
+          reason ||
+          whySilent(context, current, true) ||
+          whyTooLate(context, subject, { ...current, isOutrun: isOutrun(context, run) });
         if (silence) return silence;
         say(context, current, text, { bot: name });
         return "Mensagem da IA enviada";
@@ -190,11 +275,19 @@ const isPlain = ({ branch, repetition }: AutomationRunJson): boolean => !branch 
 /** The customer has written again, and the rule answers that. */
 const isOutrun = (context: Context, run: AutomationRunJson): boolean => {
   const { id, automationId, caseId } = run;
-  const since = runsOf(context).list({ match: { automationId, caseId }, conditions: [{ fieldName: "id", operator: "GT", value: id! }] });
-  return isPlain(run) && since.some((other) => isPlain(other) && !other.steps?.some((step) => isMessage(step) && step.error));
+  const since = runsOf(context).list({
+    match: { automationId, caseId },
+    conditions: [{ fieldName: "id", operator: "GT", value: id! }],
+  });
+  return (
+    isPlain(run) && since.some((other) => isPlain(other) && !other.steps?.some((step) => isMessage(step) && step.error))
+  );
 };
 
-const defaultAgent = (context: Context): string => context.records(AgentSchema).first({ match: { isActive: true, category: "AGENT_CATEGORY_SUPPORT" } })?.id ?? context.records(AgentSchema).first({ match: { isActive: true } })?.id ?? "";
+const defaultAgent = (context: Context): string =>
+  context.records(AgentSchema).first({ match: { isActive: true, category: "AGENT_CATEGORY_SUPPORT" } })?.id ??
+  context.records(AgentSchema).first({ match: { isActive: true } })?.id ??
+  "";
 
 function settle(context: Context, id: string, type: AutomationStepJson["type"], finish: () => string): void {
   context.transaction(() => {

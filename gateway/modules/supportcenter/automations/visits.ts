@@ -13,10 +13,16 @@ import { automations, begin } from "./running.ts";
 const LOOK = "automation-visit";
 const DONE = "supportcenter.AutomationVisit";
 
-function factsOf(context: Context, { currentPage = "", currentPageTitle = "", sessionPages = [], sessionStartedAt }: VisitorJson): Fatos {
+function factsOf(
+  context: Context,
+  { currentPage = "", currentPageTitle = "", sessionPages = [], sessionStartedAt }: VisitorJson,
+): Fatos {
   const since = sessionPages.findLast(({ url }) => url === currentPage)?.startedAt ?? sessionStartedAt;
   const { values } = momentOf(context);
-  return { values: { ...values, VISITOR_PAGE_URL: currentPage, VISITOR_PAGE_TITLE: currentPageTitle }, secondsOnPage: since ? (Date.now() - Date.parse(since)) / 1000 : 0 };
+  return {
+    values: { ...values, VISITOR_PAGE_URL: currentPage, VISITOR_PAGE_TITLE: currentPageTitle },
+    secondsOnPage: since ? (Date.now() - Date.parse(since)) / 1000 : 0,
+  };
 }
 
 const keyOf = (rule: AutomationJson, visitor: VisitorJson) => `${rule.id} ${visitor.id}`;
@@ -25,7 +31,10 @@ const isDone = ({ store, orgId }: Context, rule: AutomationJson, visitor: Visito
   return Boolean(done) && done!.data.visit === (visitor.sessionStartedAt ?? "");
 };
 /** Who talks with the company already needs no invitation. */
-const isTalking = (context: Context, { id }: VisitorJson) => casesOf(context).exists({ match: { visitorId: id, status: OPEN, channelOrigin: "CHANNEL_WEB", mergedIntoCaseId: "" } });
+const isTalking = (context: Context, { id }: VisitorJson) =>
+  casesOf(context).exists({
+    match: { visitorId: id, status: OPEN, channelOrigin: "CHANNEL_WEB", mergedIntoCaseId: "" },
+  });
 
 /** To be called when a visitor opens a page. */
 export function followVisit(context: Context, visitor: VisitorJson): void {
@@ -34,7 +43,11 @@ export function followVisit(context: Context, visitor: VisitorJson): void {
     if (rule.widgetConfigId && rule.widgetConfigId !== visitor.widgetConfigId) continue;
     if (isDone(context, rule, visitor)) continue;
     const wait = esperaDaRegra(rule, factsOf(context, visitor));
-    if (Number.isFinite(wait)) setAlarm(context, LOOK, keyOf(rule, visitor), Date.now() + wait * 1000, { ruleId: rule.id!, visitorId: visitor.id! });
+    if (Number.isFinite(wait))
+      setAlarm(context, LOOK, keyOf(rule, visitor), Date.now() + wait * 1000, {
+        ruleId: rule.id!,
+        visitorId: visitor.id!,
+      });
     else clearAlarm(context, LOOK, keyOf(rule, visitor));
   }
 }
@@ -42,9 +55,19 @@ export function followVisit(context: Context, visitor: VisitorJson): void {
 defineAlarm(LOOK, (context, { ruleId, visitorId }) => {
   const rule = automations(context).find(String(ruleId));
   const visitor = visitorsOf(context).find(String(visitorId));
-  if (!rule?.active || !visitor || isDone(context, rule, visitor) || !isOnSite(context, visitor.id!) || isTalking(context, visitor)) return;
+  if (
+    !rule?.active ||
+    !visitor ||
+    isDone(context, rule, visitor) ||
+    !isOnSite(context, visitor.id!) ||
+    isTalking(context, visitor)
+  )
+    return;
   const wait = esperaDaRegra(rule, factsOf(context, visitor));
-  if (wait) return Number.isFinite(wait) ? setAlarm(context, LOOK, keyOf(rule, visitor), Date.now() + wait * 1000, { ruleId, visitorId }) : undefined;
+  if (wait)
+    return Number.isFinite(wait)
+      ? setAlarm(context, LOOK, keyOf(rule, visitor), Date.now() + wait * 1000, { ruleId, visitorId })
+      : undefined;
   context.store.put(DONE, context.orgId, { id: keyOf(rule, visitor), data: { visit: visitor.sessionStartedAt ?? "" } });
   begin(context, rule, { visitor });
 });

@@ -11,17 +11,39 @@ import { callerOf } from "../contacts.ts";
 import { newCase } from "../inbound.ts";
 import { join, take } from "../routing.ts";
 import {
-  acceptAsOperator, addCallLine, beginCall, callsOf, claimCall, confirmCall, declineCall, endCall, facts, findCall, iceServers, interactionOf, isOnSite, newLine, ringAnew, RING_SECONDS, statusAtEnd, tellVisitor, type Call,
+  acceptAsOperator,
+  addCallLine,
+  beginCall,
+  callsOf,
+  claimCall,
+  confirmCall,
+  declineCall,
+  endCall,
+  facts,
+  findCall,
+  iceServers,
+  interactionOf,
+  isOnSite,
+  newLine,
+  ringAnew,
+  RING_SECONDS,
+  statusAtEnd,
+  tellVisitor,
+  type Call,
 } from "./calls.ts";
 import { askTelephone } from "./telephone.ts";
 
 const { method } = CaseCallService;
 
-rule(method.dismissSuspect, ({ caseId }, context) => ({ case: changeCase(context, getCase(context, caseId).id!, { suspect: false, suspectReason: "" }) }));
+rule(method.dismissSuspect, ({ caseId }, context) => ({
+  case: changeCase(context, getCase(context, caseId).id!, { suspect: false, suspectReason: "" }),
+}));
 
 /** What he dialled before and has no page for any more must not go on ringing beside the new one. */
 function dropOwnRings(context: Context): void {
-  for (const call of callsOf(context)) if (call.operatorId === context.user.id && call.startedBy === "operator" && !call.isAccepted) endCall(context, call, "CANCELLED");
+  for (const call of callsOf(context))
+    if (call.operatorId === context.user.id && call.startedBy === "operator" && !call.isAccepted)
+      endCall(context, call, "CANCELLED");
 }
 
 rule(method.startCall, ({ caseId, kind }, context) =>
@@ -31,14 +53,27 @@ rule(method.startCall, ({ caseId, kind }, context) =>
     if (!isOpen(item)) throw invalid("Este atendimento está encerrado. Reabra-o para chamar o cliente.", "caseId");
     if (kind === "CALL_KIND_PHONE") throw invalid("Ligações para um número passam pela linha telefônica.", "kind");
     const widget = context.records(WidgetConfigSchema).find(item.widgetConfigId ?? "");
-    if (item.channelOrigin !== "CHANNEL_WEB" || !widget?.allowVideoCalls) throw invalid("O chat do site deste cliente não permite chamadas.", "caseId");
-    if (!isOnSite(context, item.visitorId!)) throw invalid("O cliente não está no site agora. Escreva para ele.", "caseId");
+    if (item.channelOrigin !== "CHANNEL_WEB" || !widget?.allowVideoCalls)
+      throw invalid("O chat do site deste cliente não permite chamadas.", "caseId");
+    if (!isOnSite(context, item.visitorId!))
+      throw invalid("O cliente não está no site agora. Escreva para ele.", "caseId");
     dropOwnRings(context);
-    if (callsOf(context).some(({ visitorId }) => visitorId === item.visitorId)) throw invalid("O cliente já está em uma chamada.", "caseId");
+    if (callsOf(context).some(({ visitorId }) => visitorId === item.visitorId))
+      throw invalid("O cliente já está em uma chamada.", "caseId");
     const own = item.operatorId ? item : take(context, item, { id, name });
     if (!own.participantIds?.includes(id)) join(context, own, { id, name });
-    const call = beginCall(context, own, { kind: kind === "CALL_KIND_AUDIO" ? "audio" : "video", startedBy: "operator", operatorId: id });
-    tellVisitor(context, call.visitorId, "call_ring", { call_id: call.id, case_id: call.caseId, kind: call.kind, operator_name: name, ring_timeout_seconds: RING_SECONDS });
+    const call = beginCall(context, own, {
+      kind: kind === "CALL_KIND_AUDIO" ? "audio" : "video",
+      startedBy: "operator",
+      operatorId: id,
+    });
+    tellVisitor(context, call.visitorId, "call_ring", {
+      call_id: call.id,
+      case_id: call.caseId,
+      kind: call.kind,
+      operator_name: name,
+      ring_timeout_seconds: RING_SECONDS,
+    });
     return { interaction: interactionOf(context, call), iceServers };
   }),
 );
@@ -96,24 +131,45 @@ export function readSignal(signal: string): { type?: string; data?: unknown } {
 
 // Over the company's telephone line.
 
-export const phoneChannel = (context: Context) => context.records(SupportChannelSchema).list({ match: { type: "CHANNEL_PHONE" } }).find(isActive);
+export const phoneChannel = (context: Context) =>
+  context
+    .records(SupportChannelSchema)
+    .list({ match: { type: "CHANNEL_PHONE" } })
+    .find(isActive);
 
 rule(method.startPhoneCall, async ({ caseId, phone = "", sdp = "" }, context) => {
   const channel = phoneChannel(context);
-  if (!channel) throw invalid("Nenhuma linha telefônica está conectada. Crie um canal de telefone no atendimento.", "phone");
+  if (!channel)
+    throw invalid("Nenhuma linha telefônica está conectada. Crie um canal de telefone no atendimento.", "phone");
   const digits = phoneDigits(phone);
   if (digits.length < 8) throw invalid("Confira o número: faltam algarismos.", "phone");
   const given = caseId ? getCase(context, caseId) : undefined;
   context.transaction(() => dropOwnRings(context));
   const line = newLine();
-  const answer = await askTelephone("dial", { line, number: formatPhone(digits) || digits, company: channel.name ?? "", sdp });
+  const answer = await askTelephone("dial", {
+    line,
+    number: formatPhone(digits) || digits,
+    company: channel.name ?? "",
+    sdp,
+  });
   return context.transaction(() => {
     const { id = "", name = "" } = context.user;
     const visitor = given ? undefined : callerOf(context, digits);
-    const known = visitor && casesOf(context).first({ match: { visitorId: visitor.id, status: OPEN, mergedIntoCaseId: "" }, orderBy: [{ fieldName: "lastActivityAt", direction: "DESC" }] });
+    const known =
+      visitor &&
+      casesOf(context).first({
+        match: { visitorId: visitor.id, status: OPEN, mergedIntoCaseId: "" },
+        orderBy: [{ fieldName: "lastActivityAt", direction: "DESC" }],
+      });
     let item = given ?? known ?? take(context, newCase(context, visitor!, channel), { id, name }, "");
     if (isOpen(item) && !item.operatorId) item = take(context, item, { id, name });
-    const call = beginCall(context, item, { kind: "phone", startedBy: "operator", operatorId: id, number: digits, line });
+    const call = beginCall(context, item, {
+      kind: "phone",
+      startedBy: "operator",
+      operatorId: id,
+      number: digits,
+      line,
+    });
     return { interaction: interactionOf(context, call), sdp: answer };
   });
 });
@@ -135,6 +191,13 @@ rule(method.logPhoneCall, ({ caseId, phone = "", app = "PHONE_CALL_APP_UNSPECIFI
   const digits = phoneDigits(phone);
   if (digits.length < 8) throw invalid("Confira o número: faltam algarismos.", "phone");
   const { id = "" } = context.user;
-  const said = facts({ kind: "phone", startedBy: "operator", operatorId: id }, { call_status: "LOGGED", call_number: digits, ...(app !== "PHONE_CALL_APP_UNSPECIFIED" && { call_app: app.replace("PHONE_CALL_APP_", "") }) });
+  const said = facts(
+    { kind: "phone", startedBy: "operator", operatorId: id },
+    {
+      call_status: "LOGGED",
+      call_number: digits,
+      ...(app !== "PHONE_CALL_APP_UNSPECIFIED" && { call_app: app.replace("PHONE_CALL_APP_", "") }),
+    },
+  );
   return { interaction: addCallLine(context, getCase(context, caseId), said) };
 });

@@ -51,25 +51,34 @@ export interface Call {
 
 type CallStatus = "ENDED" | "MISSED" | "DECLINED" | "CANCELLED" | "BUSY";
 
-export const callsOf = ({ store, orgId }: Context): Call[] => store.list(KIND, orgId).map(({ data }) => data as unknown as Call);
-const keep = ({ store, orgId }: Context, call: Call) => store.put(KIND, orgId, { id: call.id, data: { ...call } as unknown as JsonObject });
-export const callById = ({ store, orgId }: Context, id: string): Call | undefined => store.get(KIND, orgId, id)?.data as Call | undefined;
-export const callOnLine = (context: Context, line: string): Call | undefined => callsOf(context).find((call) => call.line === line);
+export const callsOf = ({ store, orgId }: Context): Call[] =>
+  store.list(KIND, orgId).map(({ data }) => data as unknown as Call);
+const keep = ({ store, orgId }: Context, call: Call) =>
+  store.put(KIND, orgId, { id: call.id, data: { ...call } as unknown as JsonObject });
+export const callById = ({ store, orgId }: Context, id: string): Call | undefined =>
+  store.get(KIND, orgId, id)?.data as Call | undefined;
+export const callOnLine = (context: Context, line: string): Call | undefined =>
+  callsOf(context).find((call) => call.line === line);
 
 export function findCall(context: Context, caseId = "", callId = ""): Call {
   const call = callById(context, callId);
-  if (!call || getCase(context, call.caseId).id !== getCase(context, caseId).id) throw notFound("Esta chamada já terminou.");
+  if (!call || getCase(context, call.caseId).id !== getCase(context, caseId).id)
+    throw notFound("Esta chamada já terminou.");
   return call;
 }
 
-export const interactionOf = (context: Context, { id }: { id: string }): CaseInteractionJson => messagesOf(context).get(id);
+export const interactionOf = (context: Context, { id }: { id: string }): CaseInteractionJson =>
+  messagesOf(context).get(id);
 
 /** Both browsers run on this machine and find each other without help. */
 export const iceServers: IceServerJson[] = [];
 
 const visitorsChannel = ({ orgId }: Context) => channelAddress("supportcenter-visitors-presence", { org: orgId });
 /** Whether the visitor has a page of the company's sites open; tests say it themselves. */
-export const sites = { has: (context: Context, visitorId: string): boolean => guestsOn(visitorsChannel(context)).some(({ user }) => user === visitorId) };
+export const sites = {
+  has: (context: Context, visitorId: string): boolean =>
+    guestsOn(visitorsChannel(context)).some(({ user }) => user === visitorId),
+};
 export const isOnSite = (context: Context, visitorId: string): boolean => sites.has(context, visitorId);
 
 /** To the chat on the site, in every page that the visitor has open. */
@@ -80,11 +89,30 @@ export function tellVisitor(context: Context, visitorId: string, event: string, 
 /** The telephone hears what becomes of its calls. */
 export const telephones: { tell: (line: string, event: string, data?: object) => void } = { tell: () => undefined };
 
-export const facts = (call: Pick<Call, "kind" | "startedBy" | "operatorId">, more: Record<string, string> = {}): Record<string, string> =>
-  ({ signal: "true", call_kind: call.kind, call_started_by: call.startedBy, ...(call.operatorId && { call_operator_id: call.operatorId }), ...more });
+export const facts = (
+  call: Pick<Call, "kind" | "startedBy" | "operatorId">,
+  more: Record<string, string> = {},
+): Record<string, string> => ({
+  signal: "true",
+  call_kind: call.kind,
+  call_started_by: call.startedBy,
+  ...(call.operatorId && { call_operator_id: call.operatorId }),
+  ...more,
+});
 
-export function addCallLine(context: Context, item: CaseJson, channelMetadata: Record<string, string>): CaseInteractionJson {
-  return addMessage(context, item, { authorType: "CASE_AUTHOR_TYPE_SYSTEM", authorName: "Sistema", isSystem: true, isInternal: true, channel: item.channelOrigin, channelMetadata }).message;
+export function addCallLine(
+  context: Context,
+  item: CaseJson,
+  channelMetadata: Record<string, string>,
+): CaseInteractionJson {
+  return addMessage(context, item, {
+    authorType: "CASE_AUTHOR_TYPE_SYSTEM",
+    authorName: "Sistema",
+    isSystem: true,
+    isInternal: true,
+    channel: item.channelOrigin,
+    channelMetadata,
+  }).message;
 }
 
 interface Beginning {
@@ -96,10 +124,28 @@ interface Beginning {
   rung?: string[];
 }
 
-export function beginCall(context: Context, item: CaseJson, { kind, startedBy, operatorId = "", number = "", line = "", rung = [] }: Beginning): Call {
+export function beginCall(
+  context: Context,
+  item: CaseJson,
+  { kind, startedBy, operatorId = "", number = "", line = "", rung = [] }: Beginning,
+): Call {
   return context.transaction(() => {
-    const { id = "" } = addCallLine(context, item, facts({ kind, startedBy, operatorId }, { call_status: "RINGING", ...(number && { call_number: number }) }));
-    const call: Call = { id, caseId: item.id!, visitorId: item.visitorId ?? "", kind, startedBy, operatorId, isAccepted: false, rung, line };
+    const { id = "" } = addCallLine(
+      context,
+      item,
+      facts({ kind, startedBy, operatorId }, { call_status: "RINGING", ...(number && { call_number: number }) }),
+    );
+    const call: Call = {
+      id,
+      caseId: item.id!,
+      visitorId: item.visitorId ?? "",
+      kind,
+      startedBy,
+      operatorId,
+      isAccepted: false,
+      rung,
+      line,
+    };
     keep(context, call);
     limitRing(context, id);
     lookAfterCall(context, id, 0);
@@ -108,8 +154,10 @@ export function beginCall(context: Context, item: CaseJson, { kind, startedBy, o
   });
 }
 
-const limitRing = (context: Context, id: string) => setAlarm(context, "call-ring", id, Date.now() + (RING_SECONDS + 2) * 1000, { id });
-const lookAfterCall = (context: Context, id: string, misses: number) => setAlarm(context, "call-look", id, Date.now() + LOOK_EVERY, { id, misses });
+const limitRing = (context: Context, id: string) =>
+  setAlarm(context, "call-ring", id, Date.now() + (RING_SECONDS + 2) * 1000, { id });
+const lookAfterCall = (context: Context, id: string, misses: number) =>
+  setAlarm(context, "call-look", id, Date.now() + LOOK_EVERY, { id, misses });
 
 defineAlarm("call-look", (context, data) => {
   const { id, misses } = data as { id: string; misses: number };
@@ -122,21 +170,35 @@ defineAlarm("call-look", (context, data) => {
   else lookAfterCall(context, id, 1);
 });
 
-const expectSign = (context: Context, { id }: Call, side: Side, after: number) => setAlarm(context, "call-sign", `${id} ${side}`, Date.now() + after, { id });
+const expectSign = (context: Context, { id }: Call, side: Side, after: number) =>
+  setAlarm(context, "call-sign", `${id} ${side}`, Date.now() + after, { id });
 
 /** This side's page is still there. */
-export const confirmCall = (context: Context, call: Call, side: Side): void => expectSign(context, call, side, NEXT_SIGN);
+export const confirmCall = (context: Context, call: Call, side: Side): void =>
+  expectSign(context, call, side, NEXT_SIGN);
 
 /** For whom an incoming call rings: whoever has the conversation, else all who are free. */
 export function ringFor(context: Context, item: CaseJson): string[] {
-  const busy = new Set(callsOf(context).filter(({ isAccepted, startedBy }) => isAccepted || startedBy === "operator").map(({ operatorId }) => operatorId));
+  const busy = new Set(
+    callsOf(context)
+      .filter(({ isAccepted, startedBy }) => isAccepted || startedBy === "operator")
+      .map(({ operatorId }) => operatorId),
+  );
   const isFree = (userId = "") => userId !== "" && !busy.has(userId) && isAvailable(context, userId);
   if (isFree(item.operatorId)) return [item.operatorId!];
-  return isWithinHours(context) ? activeOperators(context).map(({ userId = "" }) => userId).filter(isFree) : [];
+  return isWithinHours(context)
+    ? activeOperators(context)
+        .map(({ userId = "" }) => userId)
+        .filter(isFree)
+    : [];
 }
 
 /** A call of the customer. With nobody there it is missed at once. */
-export function receiveCall(context: Context, item: CaseJson, beginning: Omit<Beginning, "startedBy" | "rung">): Call | undefined {
+export function receiveCall(
+  context: Context,
+  item: CaseJson,
+  beginning: Omit<Beginning, "startedBy" | "rung">,
+): Call | undefined {
   const rung = ringFor(context, item);
   const call = beginCall(context, item, { ...beginning, startedBy: "visitor", rung });
   if (!rung.length) {
@@ -150,13 +212,22 @@ export function receiveCall(context: Context, item: CaseJson, beginning: Omit<Be
 function tellRing(context: Context, call: Call, userIds = call.rung): void {
   const number = messagesOf(context).find(call.id)?.channelMetadata?.call_number ?? "";
   const name = casesOf(context).find(call.caseId)?.visitorName ?? "";
-  const ring = { call_id: call.id, case_id: call.caseId, kind: call.kind, visitor_name: name, number, ring_timeout_seconds: RING_SECONDS };
+  const ring = {
+    call_id: call.id,
+    case_id: call.caseId,
+    kind: call.kind,
+    visitor_name: name,
+    number,
+    ring_timeout_seconds: RING_SECONDS,
+  };
   for (const userId of userIds) tellOperator(context, userId, "call_ring", ring);
 }
 
 /** A console hears one call at a time: once that is over, the next one that waits for him. */
 function ringNext(context: Context, userIds: readonly string[]): void {
-  const waiting = callsOf(context).filter(({ isAccepted, claimedBy, startedBy }) => !isAccepted && !claimedBy && startedBy === "visitor");
+  const waiting = callsOf(context).filter(
+    ({ isAccepted, claimedBy, startedBy }) => !isAccepted && !claimedBy && startedBy === "visitor",
+  );
   for (const userId of userIds) {
     const next = waiting.find(({ rung }) => rung.includes(userId));
     if (next) tellRing(context, next, [userId]);
@@ -166,14 +237,29 @@ function ringNext(context: Context, userIds: readonly string[]): void {
 /** The others fall silent, and hear who it was. */
 function tellTaken(context: Context, call: Call): void {
   const { id = "", name = "" } = context.user;
-  for (const userId of call.rung) tellOperator(context, userId, "call_ended", { call_id: call.id, case_id: call.caseId, reason: "answered", by: shortName(name), operator_id: id });
-  ringNext(context, call.rung.filter((userId) => userId !== id));
+  for (const userId of call.rung)
+    tellOperator(context, userId, "call_ended", {
+      call_id: call.id,
+      case_id: call.caseId,
+      reason: "answered",
+      by: shortName(name),
+      operator_id: id,
+    });
+  ringNext(
+    context,
+    call.rung.filter((userId) => userId !== id),
+  );
 }
 
 function refuseTaken(context: Context, { isAccepted, operatorId, claimedBy }: Call): void {
   const taker = isAccepted ? operatorId : claimedBy;
   if (!taker || (taker === context.user.id && !isAccepted)) return;
-  throw invalid(taker === context.user.id ? "Você já atendeu esta chamada em outra janela." : `${context.users.find(taker)?.name ?? "Outra pessoa"} já atendeu esta chamada.`, "callId");
+  throw invalid(
+    taker === context.user.id
+      ? "Você já atendeu esta chamada em outra janela."
+      : `${context.users.find(taker)?.name ?? "Outra pessoa"} já atendeu esta chamada.`,
+    "callId",
+  );
 }
 
 /** He has said yes. Until his microphone is open, the call still rings at the other end, but for no colleague. */
@@ -257,7 +343,11 @@ export function endCall(context: Context, call: Call, status: CallStatus): void 
     for (const side of ["operator", "visitor"]) clearAlarm(context, "call-sign", `${call.id} ${side}`);
     const answered = messagesOf(context).find(call.id)?.channelMetadata?.call_answered_at;
     const seconds = answered ? Math.round((Date.now() - Date.parse(answered)) / 1000) : 0;
-    changeFacts(context, call, { call_status: status, call_ended_at: now(), ...(seconds && { call_duration_seconds: String(seconds) }) });
+    changeFacts(context, call, {
+      call_status: status,
+      call_ended_at: now(),
+      ...(seconds && { call_duration_seconds: String(seconds) }),
+    });
     const told = { call_id: call.id, case_id: call.caseId, status };
     const listeners = [...new Set([call.operatorId, ...(call.isAccepted ? [] : call.rung)])].filter(Boolean);
     for (const userId of listeners) tellOperator(context, userId, "call_ended", told);
@@ -278,7 +368,15 @@ function noteTalk(context: Context, call: Call, seconds: number): void {
   const at = now();
   const preview = `${names[call.kind]} (${durationText(seconds)})`;
   changeCase(context, item.id!, {
-    lastActivityAt: at, lastAnswerAt: at, firstResponseAt: item.firstResponseAt ?? at, waitingSince: undefined, unreadCount: 0, rescuing: false, autoRepliedAt: undefined, lastMessagePreview: preview, lastMessageInteractionId: call.id,
+    lastActivityAt: at,
+    lastAnswerAt: at,
+    firstResponseAt: item.firstResponseAt ?? at,
+    waitingSince: undefined,
+    unreadCount: 0,
+    rescuing: false,
+    autoRepliedAt: undefined,
+    lastMessagePreview: preview,
+    lastMessageInteractionId: call.id,
   });
 }
 
@@ -288,10 +386,17 @@ function noteMissed(context: Context, call: Call): void {
   if (!item) return;
   const at = now();
   const preview = `${names[call.kind]} não atendida`;
-  changeCase(context, item.id!, { lastActivityAt: at, waitingSince: item.waitingSince ?? at, unreadCount: (item.unreadCount ?? 0) + 1, lastMessagePreview: preview, lastMessageInteractionId: call.id });
+  changeCase(context, item.id!, {
+    lastActivityAt: at,
+    waitingSince: item.waitingSince ?? at,
+    unreadCount: (item.unreadCount ?? 0) + 1,
+    lastMessagePreview: preview,
+    lastMessageInteractionId: call.id,
+  });
 }
 
-export const statusAtEnd = ({ isAccepted }: Call, reason = ""): CallStatus => (isAccepted ? "ENDED" : reason === "no_answer" ? "MISSED" : "CANCELLED");
+export const statusAtEnd = ({ isAccepted }: Call, reason = ""): CallStatus =>
+  isAccepted ? "ENDED" : reason === "no_answer" ? "MISSED" : "CANCELLED";
 
 defineAlarm("call-ring", (context, { id }) => {
   const call = callById(context, String(id));

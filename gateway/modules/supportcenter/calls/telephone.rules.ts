@@ -16,22 +16,34 @@ import { PASS, takeAnswer, TELEPHONE_PATH } from "./telephone.ts";
 import { telephonePage } from "./telephonePage.ts";
 
 definePage(TELEPHONE_PATH, (_, { headers }) => {
-  if (headers.forwarded || headers["x-forwarded-for"] || headers.via) throw forbidden("O telefone de demonstração só aparece na própria máquina.");
+  if (headers.forwarded || headers["x-forwarded-for"] || headers.via)
+    throw forbidden("O telefone de demonstração só aparece na própria máquina.");
   return telephonePage;
 });
 clientSettings.telephoneUrl = TELEPHONE_PATH;
 
 const companies = ({ store }: Context): Context[] =>
-  (store.live(OrgSchema.typeName, "") as OrgJson[]).map(({ id = "" }) => new Context(store, { orgId: id })).filter((context) => phoneChannel(context));
+  (store.live(OrgSchema.typeName, "") as OrgJson[])
+    .map(({ id = "" }) => new Context(store, { orgId: id }))
+    .filter((context) => phoneChannel(context));
 
 const played = (name: string, run: (body: JsonObject, context: Context) => Json): void =>
-  path("POST", `/played-telephone/${name}`, (body, context) => {
-    if (body.pass !== PASS) throw forbidden("Abra a página do telefone de novo.");
-    return run(body, context);
-  }, { public: true });
+  path(
+    "POST",
+    `/played-telephone/${name}`,
+    (body, context) => {
+      if (body.pass !== PASS) throw forbidden("Abra a página do telefone de novo.");
+      return run(body, context);
+    },
+    { public: true },
+  );
 
 played("list", (_, context) => ({
-  companies: companies(context).map((own) => ({ id: own.orgId, name: own.orgs.find(own.orgId)?.name ?? "", line: phoneChannel(own)?.name ?? "" })),
+  companies: companies(context).map((own) => ({
+    id: own.orgId,
+    name: own.orgs.find(own.orgId)?.name ?? "",
+    line: phoneChannel(own)?.name ?? "",
+  })),
   people: playedCustomers.map(({ name, phone }) => ({ name, phone })),
 }));
 
@@ -61,7 +73,8 @@ played("hang-up", ({ line, status = "" }, context) => {
   const found = onLine(context, line);
   if (!found) return {};
   const { own, call } = found;
-  const refusal = call.startedBy === "operator" && !call.isAccepted ? (status === "busy" ? "BUSY" : "DECLINED") : undefined;
+  const refusal =
+    call.startedBy === "operator" && !call.isAccepted ? (status === "busy" ? "BUSY" : "DECLINED") : undefined;
   endCall(own, call, refusal ?? statusAtEnd(call));
   return {};
 });
@@ -76,8 +89,15 @@ played("call", ({ org, number = "" }, context) => {
     const name = playedCustomers.find(({ phone }) => phoneDigits(phone) === digits)?.name;
     const visitor = callerOf(own, digits, name);
     if (visitor.blocked) return { line: "" };
-    const known = casesOf(own).first({ match: { visitorId: visitor.id, status: OPEN, mergedIntoCaseId: "" }, orderBy: [{ fieldName: "lastActivityAt", direction: "DESC" }] });
-    const call = receiveCall(own, known ?? newCase(own, visitor, phoneChannel(own)), { kind: "phone", number: digits, line });
+    const known = casesOf(own).first({
+      match: { visitorId: visitor.id, status: OPEN, mergedIntoCaseId: "" },
+      orderBy: [{ fieldName: "lastActivityAt", direction: "DESC" }],
+    });
+    const call = receiveCall(own, known ?? newCase(own, visitor, phoneChannel(own)), {
+      kind: "phone",
+      number: digits,
+      line,
+    });
     return { line: call ? line : "" };
   });
 });

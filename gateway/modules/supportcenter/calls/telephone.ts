@@ -22,8 +22,15 @@ export const telephone = {
 };
 
 /** Hands over the browser's offer; the telephone's own answer connects the two. */
-export function askTelephone(event: "dial" | "answered", data: { line: string; sdp: string; number?: string; company?: string }): Promise<string> {
-  if (!telephone.isOpen()) throw invalid(`Ninguém pode atender: o telefone de demonstração está fechado. Abra a página ${TELEPHONE_PATH} nesta máquina.`, "phone");
+export function askTelephone(
+  event: "dial" | "answered",
+  data: { line: string; sdp: string; number?: string; company?: string },
+): Promise<string> {
+  if (!telephone.isOpen())
+    throw invalid(
+      `Ninguém pode atender: o telefone de demonstração está fechado. Abra a página ${TELEPHONE_PATH} nesta máquina.`,
+      "phone",
+    );
   return new Promise((resolve, reject) => {
     const timer = setTimeout(() => {
       waiting.delete(data.line);

@@ -136,7 +136,8 @@ const script = `
 
 const page = demoPage({
   title: "Telefone",
-  intro: "Um telefone fora da empresa. Ligações feitas no atendimento tocam aqui, para qualquer número, e daqui se liga para a empresa.",
+  intro:
+    "Um telefone fora da empresa. Ligações feitas no atendimento tocam aqui, para qualquer número, e daqui se liga para a empresa.",
   body,
   style,
   script,

@@ -6,7 +6,20 @@ import { NoAnswer } from "../../../core/counterparts.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { rule } from "../../../core/rules.ts";
 import { getCase, messagesOf, numberText } from "../cases.ts";
-import { ask, contextOf, drain, isLinked, keepConfig, keepLink, nameOf, storedConfig, submit, testWebhook, WEBHOOK, workingConnections } from "./handOff.ts";
+import {
+  ask,
+  contextOf,
+  drain,
+  isLinked,
+  keepConfig,
+  keepLink,
+  nameOf,
+  storedConfig,
+  submit,
+  testWebhook,
+  WEBHOOK,
+  workingConnections,
+} from "./handOff.ts";
 import { capabilitiesOf } from "./playedCrm.ts";
 
 const { method } = CrmService;
@@ -16,7 +29,15 @@ const providers = (context: Context): CrmProviderJson[] => [
   ...PROVIDERS.map((provider): CrmProviderJson => {
     const connections = workingConnections(context, provider).map(({ id, name }) => ({ id, name }));
     const available = connections.length > 0;
-    return { provider, name: nameOf(provider), available, unavailableReason: available ? "" : `Nenhuma conta de ${nameOf(provider)} está conectada. Conecte uma em Integrações.`, connections };
+    return {
+      provider,
+      name: nameOf(provider),
+      available,
+      unavailableReason: available
+        ? ""
+        : `Nenhuma conta de ${nameOf(provider)} está conectada. Conecte uma em Integrações.`,
+      connections,
+    };
   }),
   { provider: WEBHOOK, name: nameOf(WEBHOOK), available: true, connections: [] },
 ];
@@ -27,9 +48,11 @@ function check(context: Context, config: CrmConfigJson): void {
   const { provider = "", integrationId = "", webhookUrl = "" } = config;
   if (!provider) return;
   if (provider === WEBHOOK) {
-    if (!/^https:\/\/[^\s/]+\.[^\s/]+/i.test(webhookUrl)) throw invalid("Informe um endereço que comece com https://", "config.webhookUrl");
+    if (!/^https:\/\/[^\s/]+\.[^\s/]+/i.test(webhookUrl))
+      throw invalid("Informe um endereço que comece com https://", "config.webhookUrl");
   } else if (!PROVIDERS.includes(provider)) throw invalid("Escolha um CRM da lista.", "config.provider");
-  else if (!workingConnections(context, provider).some(({ id }) => id === integrationId)) throw invalid(`Escolha uma conta de ${nameOf(provider)} que esteja conectada.`, "config.integrationId");
+  else if (!workingConnections(context, provider).some(({ id }) => id === integrationId))
+    throw invalid(`Escolha uma conta de ${nameOf(provider)} que esteja conectada.`, "config.integrationId");
 }
 
 rule(method.updateConfig, ({ config = {} }, context) => {
@@ -52,7 +75,10 @@ rule(method.testConnection, async ({ config = {} }, context) => {
   }
   // What waits belongs to the CRM that is in use, and not to one that is only being looked at.
   const stored = storedConfig(context);
-  const isInUse = stored.provider === config.provider && stored.integrationId === config.integrationId && stored.webhookUrl === config.webhookUrl;
+  const isInUse =
+    stored.provider === config.provider &&
+    stored.integrationId === config.integrationId &&
+    stored.webhookUrl === config.webhookUrl;
   return { ok: true, message: "", pendingSent: isInUse ? await drain(context) : 0 };
 });
 
@@ -68,7 +94,9 @@ rule(method.getCatalog, async (_, context) => {
   }
 });
 
-rule(method.getContext, async ({ caseId }, context) => ({ context: await contextOf(context, getCase(context, caseId)) }));
+rule(method.getContext, async ({ caseId }, context) => ({
+  context: await contextOf(context, getCase(context, caseId)),
+}));
 
 rule(method.linkContact, async ({ caseId, contactId = "" }, context) => {
   const item = getCase(context, caseId);
@@ -84,7 +112,11 @@ rule(method.linkContact, async ({ caseId, contactId = "" }, context) => {
 
 rule(method.createContact, async ({ caseId, name = "", email = "", phone = "" }, context) => {
   const item = getCase(context, caseId);
-  const { queued } = await submit(context, item, "contact", { name: name.trim(), email: email.trim(), phone: phone.trim() });
+  const { queued } = await submit(context, item, "contact", {
+    name: name.trim(),
+    email: email.trim(),
+    phone: phone.trim(),
+  });
   return { queued, context: await contextOf(context, item) };
 });
 
@@ -95,20 +127,34 @@ const line = ({ createdAt, authorName, content, isInternal, attachments = [] }: 
 function transcript(context: Context, { id }: CaseJson): string {
   const { includeInternalNotes } = storedConfig(context);
   const messages = messagesOf(context).list({ match: { caseId: id }, orderBy: [{ fieldName: "id" }], limit: 2000 });
-  return messages.filter(({ isSystem, deleted, isInternal }) => !isSystem && !deleted && (!isInternal || includeInternalNotes)).map(line).join("\n").slice(-100_000);
+  return messages
+    .filter(({ isSystem, deleted, isInternal }) => !isSystem && !deleted && (!isInternal || includeInternalNotes))
+    .map(line)
+    .join("\n")
+    .slice(-100_000);
 }
 
 const caseText = (item: CaseJson) => `Atendimento ${numberText(item)}`;
 
 /** The CRM's user for whoever does it here: as the settings say, else the CRM finds him by his e-mail. */
-const ownUser = (context: Context): string => storedConfig(context).operatorUsers?.find(({ userId }) => userId === context.user.id)?.crmUserId || (context.user.email ?? "");
+const ownUser = (context: Context): string =>
+  storedConfig(context).operatorUsers?.find(({ userId }) => userId === context.user.id)?.crmUserId ||
+  (context.user.email ?? "");
 
 rule(method.logActivity, async ({ caseId, mode, text = "", result = "", dealId = "", stageId = "" }, context) => {
   const item = getCase(context, caseId);
   const isSummary = mode === "CRM_ACTIVITY_MODE_SUMMARY";
   if (isSummary && !text.trim()) throw invalid("Escreva o resumo, ou registre a conversa inteira.", "text");
   const said = isSummary ? text.trim() : [text.trim(), transcript(context, item)].filter(Boolean).join("\n\n");
-  const { queued } = await submit(context, item, "activity", { title: caseText(item), text: said, result: result.trim(), dealId, stageId, owner: ownUser(context), case: numberText(item) });
+  const { queued } = await submit(context, item, "activity", {
+    title: caseText(item),
+    text: said,
+    result: result.trim(),
+    dealId,
+    stageId,
+    owner: ownUser(context),
+    case: numberText(item),
+  });
   return { queued, context: await contextOf(context, item) };
 });
 
@@ -116,32 +162,86 @@ rule(method.createTask, async ({ caseId, title = "", dueAt, ownerId = "", dealId
   const item = getCase(context, caseId);
   if (!capabilitiesOf(storedConfig(context).provider).tasks) throw invalid("Este CRM não recebe tarefas.");
   if (!title.trim()) throw invalid("Escreva o título da tarefa.", "title");
-  const { queued } = await submit(context, item, "task", { title: title.trim(), due: dueAt ?? "", owner: ownerId || ownUser(context), dealId, case: numberText(item) });
+  const { queued } = await submit(context, item, "task", {
+    title: title.trim(),
+    due: dueAt ?? "",
+    owner: ownerId || ownUser(context),
+    dealId,
+    case: numberText(item),
+  });
   return { queued, context: await contextOf(context, item) };
 });
 
-rule(method.createDeal, async ({ caseId, title = "", amount = 0, closeDate, pipelineId = "", stageId = "", ownerId = "", customFields = {}, attachConversation }, context) => {
-  const item = getCase(context, caseId);
-  const { provider, departmentPipelines = [] } = storedConfig(context);
-  if (!capabilitiesOf(provider).deals) throw invalid("Este CRM não recebe negócios.");
-  if (!title.trim()) throw invalid("Escreva o título do negócio.", "title");
-  const pipeline = pipelineId || departmentPipelines.find(({ departmentId }) => departmentId === item.departmentId)?.pipelineId || "";
-  const data = { ...customFields, title: title.trim(), amount: String(amount), close: closeDate ?? "", pipelineId: pipeline, stageId, owner: ownerId || ownUser(context), case: numberText(item), ...(attachConversation && { text: transcript(context, item) }) };
-  const { id, queued } = await submit(context, item, "deal", data);
-  return { queued, deal: { id, title: data.title, amount: Number(amount), pipelineId: pipeline, stageId }, context: await contextOf(context, item) };
-});
+rule(
+  method.createDeal,
+  async (
+    {
+      caseId,
+      title = "",
+      amount = 0,
+      closeDate,
+      pipelineId = "",
+      stageId = "",
+      ownerId = "",
+      customFields = {},
+      attachConversation,
+    },
+    context,
+  ) => {
+    const item = getCase(context, caseId);
+    const { provider, departmentPipelines = [] } = storedConfig(context);
+    if (!capabilitiesOf(provider).deals) throw invalid("Este CRM não recebe negócios.");
+    if (!title.trim()) throw invalid("Escreva o título do negócio.", "title");
+    const pipeline =
+      pipelineId ||
+      departmentPipelines.find(({ departmentId }) => departmentId === item.departmentId)?.pipelineId ||
+      "";
+    const data = {
+      ...customFields,
+      title: title.trim(),
+      amount: String(amount),
+      close: closeDate ?? "",
+      pipelineId: pipeline,
+      stageId,
+      owner: ownerId || ownUser(context),
+      case: numberText(item),
+      ...(attachConversation && { text: transcript(context, item) }),
+    };
+    const { id, queued } = await submit(context, item, "deal", data);
+    return {
+      queued,
+      deal: { id, title: data.title, amount: Number(amount), pipelineId: pipeline, stageId },
+      context: await contextOf(context, item),
+    };
+  },
+);
 
 /** The last link that was sent to the customer, and the last price that was named. */
 rule(method.suggestDeal, ({ caseId }, context) => {
   const item = getCase(context, caseId);
-  const messages = messagesOf(context).list({ match: { caseId: item.id }, orderBy: [{ fieldName: "id", direction: "DESC" }], limit: 50 }).filter(({ isInternal, isSystem, deleted }) => !isInternal && !isSystem && !deleted);
+  const messages = messagesOf(context)
+    .list({ match: { caseId: item.id }, orderBy: [{ fieldName: "id", direction: "DESC" }], limit: 50 })
+    .filter(({ isInternal, isSystem, deleted }) => !isInternal && !isSystem && !deleted);
   const first = (pattern: RegExp) => messages.map(({ content = "" }) => pattern.exec(content)).find(Boolean);
   const link = first(/https?:\/\/[^\s<>"]+/i)?.[0] ?? "";
   const price = first(/R\$\s*(\d{1,3}(?:\.\d{3})*(?:,\d{2})?|\d+(?:,\d{2})?)/)?.[1] ?? "";
-  const words = decodeURIComponentSafe(link).replace(/[?#].*$/, "").split("/").filter(Boolean).slice(2).at(-1)?.replace(/\.\w+$/, "").replace(/[-_+]+/g, " ").trim() ?? "";
+  const words =
+    decodeURIComponentSafe(link)
+      .replace(/[?#].*$/, "")
+      .split("/")
+      .filter(Boolean)
+      .slice(2)
+      .at(-1)
+      ?.replace(/\.\w+$/, "")
+      .replace(/[-_+]+/g, " ")
+      .trim() ?? "";
   const { departmentPipelines = [] } = storedConfig(context);
   return {
-    title: item.title || (words ? words[0]!.toUpperCase() + words.slice(1) : `${item.visitorName || "Cliente"}, ${caseText(item).toLowerCase()}`),
+    title:
+      item.title ||
+      (words
+        ? words[0]!.toUpperCase() + words.slice(1)
+        : `${item.visitorName || "Cliente"}, ${caseText(item).toLowerCase()}`),
     amount: Number(price.replaceAll(".", "").replace(",", ".")) || 0,
     link,
     pipelineId: departmentPipelines.find(({ departmentId }) => departmentId === item.departmentId)?.pipelineId ?? "",

@@ -1,6 +1,13 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
-import type { CrmConfigJson, CrmContextJson, CrmDealJson, GetCrmConfigResponseJson, SuggestCrmDealResponseJson, TestCrmConnectionResponseJson } from "#schema/supportcenter/crm/crm_pb.js";
+import type {
+  CrmConfigJson,
+  CrmContextJson,
+  CrmDealJson,
+  GetCrmConfigResponseJson,
+  SuggestCrmDealResponseJson,
+  TestCrmConnectionResponseJson,
+} from "#schema/supportcenter/crm/crm_pb.js";
 import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
 import { memberOf } from "../../../core/access/companies.ts";
 import type { Context } from "../../../core/context.ts";
@@ -17,11 +24,33 @@ let item: string;
 
 beforeEach(async () => {
   companies = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
-  companies.system.users.create({ name: "Camila Nogueira", email: "c@x.example", username: "camila", defaultOrgId: "loja", orgs: { loja: memberOf("loja", "admin") } }, "camila");
+  companies.system.users.create(
+    {
+      name: "Camila Nogueira",
+      email: "c@x.example",
+      username: "camila",
+      defaultOrgId: "loja",
+      orgs: { loja: memberOf("loja", "admin") },
+    },
+    "camila",
+  );
   camila = companies.as("camila", "loja");
-  camila.records(IntegrationSchema).create({ name: "Conta", service: "pipedrive", status: "INTEGRATION_STATUS_CONNECTED", activationStatus: "INTEGRATION_ACTIVATION_STATUS_ACTIVE" }, "conta");
+  camila.records(IntegrationSchema).create(
+    {
+      name: "Conta",
+      service: "pipedrive",
+      status: "INTEGRATION_STATUS_CONNECTED",
+      activationStatus: "INTEGRATION_ACTIVATION_STATUS_ACTIVE",
+    },
+    "conta",
+  );
   camila.records(SupportChannelSchema).create({ name: "Balcão", type: "CHANNEL_WHATSAPP" }, "zap");
-  item = receive(camila, { channelId: "zap", address: "31991110001", name: "Rita Aguiar", content: "Quanto custa a cesta?" }).case!.id!;
+  item = receive(camila, {
+    channelId: "zap",
+    address: "31991110001",
+    name: "Rita Aguiar",
+    content: "Quanto custa a cesta?",
+  }).case!.id!;
   await configure({});
 });
 afterEach(() => {
@@ -29,29 +58,46 @@ afterEach(() => {
   companies.close();
 });
 
-const usual: CrmConfigJson = { provider: "pipedrive", integrationId: "conta", autoLink: true, operatorUsers: [{ userId: "camila", crmUserId: "crm-camila" }] };
-const call = <T>(verb: "GET" | "POST" | "PUT", path: string, body: object = {}) => companies.call<T>(camila, verb, `/supportcenter/crm/${path}`, body);
-const configure = (changes: CrmConfigJson) => call<{ config: CrmConfigJson }>("PUT", "config", { config: { ...usual, ...changes } });
-const act = (what: string, body: object = {}) => call<{ context: CrmContextJson; queued?: boolean; deal?: CrmDealJson }>("POST", `cases/${item}/${what}`, body);
+const usual: CrmConfigJson = {
+  provider: "pipedrive",
+  integrationId: "conta",
+  autoLink: true,
+  operatorUsers: [{ userId: "camila", crmUserId: "crm-camila" }],
+};
+const call = <T>(verb: "GET" | "POST" | "PUT", path: string, body: object = {}) =>
+  companies.call<T>(camila, verb, `/supportcenter/crm/${path}`, body);
+const configure = (changes: CrmConfigJson) =>
+  call<{ config: CrmConfigJson }>("PUT", "config", { config: { ...usual, ...changes } });
+const act = (what: string, body: object = {}) =>
+  call<{ context: CrmContextJson; queued?: boolean; deal?: CrmDealJson }>("POST", `cases/${item}/${what}`, body);
 const stateNow = async () => (await call<{ context: CrmContextJson }>("GET", `cases/${item}`)).context;
 const test = (config: CrmConfigJson = usual) => call<TestCrmConnectionResponseJson>("POST", "test", { config });
 const mode = (name: "ok" | "down" | "silent") => switchCounterpart(companies.store, "crm", { mode: name, seconds: 0 });
 const arrived = () => playedRecords(camila).map(({ kind, data }) => `${kind} ${data.title ?? data.name}`);
 
-it.each(["down", "silent"] as const)("lets activity and task wait while the CRM is %s; they arrive once, in their order", async (state) => {
-  expect(await stateNow()).toMatchObject({ state: "none", providerName: "Pipedrive", integrationId: "conta" });
-  expect((await act("contact")).context).toMatchObject({ state: "linked", contact: { name: "Rita Aguiar" } });
-  mode(state);
-  expect((await act("activity", { mode: "CRM_ACTIVITY_MODE_TRANSCRIPT" })).queued).toBe(true);
-  expect(await act("task", { title: "Ligar", dueAt: "2026-12-24T21:00:00Z" })).toMatchObject({ queued: true, context: { waiting: 2, state: "linked" } });
-  expect((await test()).ok ?? false).toBe(false);
-  mode("ok");
-  // What comes next does not overtake.
-  expect((await act("task", { title: "Escrever" })).queued ?? false).toBe(false);
-  expect(arrived()).toEqual(["contact Rita Aguiar", "activity Atendimento #1", "task Ligar", "task Escrever"]);
-  expect(await test()).toMatchObject({ ok: true, pendingSent: 0 });
-  expect(playedRecords(camila, "activity")[0]!.data).toMatchObject({ text: expect.stringMatching(/Rita Aguiar: Quanto custa a cesta\?$/), owner: "crm-camila" });
-});
+it.each(["down", "silent"] as const)(
+  "lets activity and task wait while the CRM is %s; they arrive once, in their order",
+  async (state) => {
+    expect(await stateNow()).toMatchObject({ state: "none", providerName: "Pipedrive", integrationId: "conta" });
+    expect((await act("contact")).context).toMatchObject({ state: "linked", contact: { name: "Rita Aguiar" } });
+    mode(state);
+    expect((await act("activity", { mode: "CRM_ACTIVITY_MODE_TRANSCRIPT" })).queued).toBe(true);
+    expect(await act("task", { title: "Ligar", dueAt: "2026-12-24T21:00:00Z" })).toMatchObject({
+      queued: true,
+      context: { waiting: 2, state: "linked" },
+    });
+    expect((await test()).ok ?? false).toBe(false);
+    mode("ok");
+    // What comes next does not overtake.
+    expect((await act("task", { title: "Escrever" })).queued ?? false).toBe(false);
+    expect(arrived()).toEqual(["contact Rita Aguiar", "activity Atendimento #1", "task Ligar", "task Escrever"]);
+    expect(await test()).toMatchObject({ ok: true, pendingSent: 0 });
+    expect(playedRecords(camila, "activity")[0]!.data).toMatchObject({
+      text: expect.stringMatching(/Rita Aguiar: Quanto custa a cesta\?$/),
+      owner: "crm-camila",
+    });
+  },
+);
 
 it("sends what waited when the connection is tested, and tells in the conversation what the CRM refused", async () => {
   mode("down");
@@ -61,7 +107,11 @@ it("sends what waited when the connection is tested, and tells in the conversati
   mode("ok");
   expect(await test()).toMatchObject({ ok: true, pendingSent: 2 });
   expect(arrived()).toEqual(["contact Rita Aguiar", "task Escrever"]);
-  const { interactions } = await companies.call<{ interactions: { content: string }[] }>(camila, "POST", `/supportcenter/cases/${item}/messages/list`);
+  const { interactions } = await companies.call<{ interactions: { content: string }[] }>(
+    camila,
+    "POST",
+    `/supportcenter/cases/${item}/messages/list`,
+  );
   expect(interactions.at(-1)!.content).toContain("O negócio não existe mais no CRM.");
 });
 
@@ -91,8 +141,14 @@ it("finds, once it is back, whom it knows already", async () => {
 });
 
 it("suggests a deal from the last link and price", async () => {
-  await companies.call(camila, "POST", `/supportcenter/cases/${item}/messages`, { content: "R$ 1.149,90: https://loja.example/p/cesta-de-natal?x=1" });
-  expect(await call<SuggestCrmDealResponseJson>("POST", `cases/${item}/suggest-deal`)).toMatchObject({ title: "Cesta de natal", amount: 1149.9, link: "https://loja.example/p/cesta-de-natal?x=1" });
+  await companies.call(camila, "POST", `/supportcenter/cases/${item}/messages`, {
+    content: "R$ 1.149,90: https://loja.example/p/cesta-de-natal?x=1",
+  });
+  expect(await call<SuggestCrmDealResponseJson>("POST", `cases/${item}/suggest-deal`)).toMatchObject({
+    title: "Cesta de natal",
+    amount: 1149.9,
+    link: "https://loja.example/p/cesta-de-natal?x=1",
+  });
 });
 
 it("signs what goes to a webhook, keeps the secret to itself, and gives it to no other address", async () => {
@@ -113,7 +169,9 @@ it("signs what goes to a webhook, keeps the secret to itself, and gives it to no
   expect(letters.every((headers) => headers["x-signature"]?.startsWith("sha256="))).toBe(true);
   await test({ ...usual, ...own, webhookUrl: "https://outro.example/in" });
   expect(letters.at(-1)!["x-signature"]).toBeUndefined();
-  expect((await configure({ ...own, webhookUrl: "https://outro.example/in" })).config.hasWebhookSecret ?? false).toBe(false);
+  expect((await configure({ ...own, webhookUrl: "https://outro.example/in" })).config.hasWebhookSecret ?? false).toBe(
+    false,
+  );
   expect(await outcome(configure({ ...own, webhookUrl: "http://10.0.0.1" }))).toContain("https://");
   vi.restoreAllMocks();
 });

@@ -40,7 +40,10 @@ const secretOf = ({ store, orgId }: Context): string => {
   return sealed ? unseal(store, String(sealed)) : "";
 };
 
-export function keepConfig(context: Context, { webhookSecret, hasWebhookSecret: _, ...config }: CrmConfigJson): CrmConfigJson {
+export function keepConfig(
+  context: Context,
+  { webhookSecret, hasWebhookSecret: _, ...config }: CrmConfigJson,
+): CrmConfigJson {
   const { store, orgId } = context;
   const before = store.get(CONFIG, orgId, "config")?.data;
   // A secret belongs to its address: another one must not learn it.
@@ -51,11 +54,17 @@ export function keepConfig(context: Context, { webhookSecret, hasWebhookSecret: 
 }
 
 export const nameOf = (provider = ""): string => (provider === WEBHOOK ? "CRM por webhook" : providerLabel(provider));
-export const workingConnections = (context: Context, provider: string) => connectionsOf(context, provider).filter(isOperational);
+export const workingConnections = (context: Context, provider: string) =>
+  connectionsOf(context, provider).filter(isOperational);
 
 /** Whether the company hands over at all now. */
-export const isLinked = (context: Context, { provider = "", integrationId = "", webhookUrl = "" }: CrmConfigJson): boolean =>
-  provider === WEBHOOK ? Boolean(webhookUrl) : Boolean(provider) && workingConnections(context, provider).some(({ id }) => id === integrationId);
+export const isLinked = (
+  context: Context,
+  { provider = "", integrationId = "", webhookUrl = "" }: CrmConfigJson,
+): boolean =>
+  provider === WEBHOOK
+    ? Boolean(webhookUrl)
+    : Boolean(provider) && workingConnections(context, provider).some(({ id }) => id === integrationId);
 
 // Whom a case is about, there.
 
@@ -79,23 +88,41 @@ export interface Action {
   at: number;
 }
 
-const queueOf = ({ store, orgId }: Context): Action[] => store.list(QUEUE, orgId).map(({ data }) => data as unknown as Action).sort((a, b) => a.at - b.at || a.id.localeCompare(b.id));
+const queueOf = ({ store, orgId }: Context): Action[] =>
+  store
+    .list(QUEUE, orgId)
+    .map(({ data }) => data as unknown as Action)
+    .sort((a, b) => a.at - b.at || a.id.localeCompare(b.id));
 
 // What is done there.
 
-async function callWebhook(context: Context, { webhookUrl = "" }: CrmConfigJson, { id, kind, data }: Action, secret = secretOf(context)): Promise<void> {
+async function callWebhook(
+  context: Context,
+  { webhookUrl = "" }: CrmConfigJson,
+  { id, kind, data }: Action,
+  secret = secretOf(context),
+): Promise<void> {
   const body = Buffer.from(JSON.stringify({ id, type: kind, ...data }));
-  const signature: Record<string, string> = secret ? { "x-signature": `sha256=${createHmac("sha256", secret).update(body).digest("hex")}` } : {};
+  const signature: Record<string, string> = secret
+    ? { "x-signature": `sha256=${createHmac("sha256", secret).update(body).digest("hex")}` }
+    : {};
   // Under the same number it is the same action: the other side can tell a repeated one.
-  const answer = await web.post(webhookUrl, { "content-type": "application/json", "idempotency-key": id, ...signature }, body).catch(() => {
-    throw new NoAnswer("CRM", "timeout");
-  });
+  const answer = await web
+    .post(webhookUrl, { "content-type": "application/json", "idempotency-key": id, ...signature }, body)
+    .catch(() => {
+      throw new NoAnswer("CRM", "timeout");
+    });
   if (answer.status >= 500) throw new NoAnswer("CRM", "down");
   if (answer.status >= 300) throw invalid(`O endereço do CRM respondeu com o erro ${answer.status}.`);
 }
 
 export const testWebhook = (context: Context, config: CrmConfigJson): Promise<void> =>
-  callWebhook(context, config, { id: newId(), caseId: "", kind: "activity", data: { test: "true" }, at: Date.now() }, config.webhookSecret || (storedConfig(context).webhookUrl === config.webhookUrl ? secretOf(context) : ""));
+  callWebhook(
+    context,
+    config,
+    { id: newId(), caseId: "", kind: "activity", data: { test: "true" }, at: Date.now() },
+    config.webhookSecret || (storedConfig(context).webhookUrl === config.webhookUrl ? secretOf(context) : ""),
+  );
 
 async function tell(context: Context, id: string, asked: Asked) {
   const { answer, refused } = await outsideCrm.askOnce(context, id, () => asked);
@@ -113,11 +140,28 @@ export async function ask(context: Context, what: "find" | "catalog", data: Reco
 const contactData = (context: Context, item: CaseJson, typed: Record<string, string> = {}): Record<string, string> => {
   const visitor = visitorsOf(context).find(item.visitorId ?? "") ?? {};
   const sources: Record<string, string | undefined> = {
-    name: item.visitorName, email: item.visitorEmail, phone: item.visitorPhone, company: item.visitorCompany, description: visitor.description, city: visitor.city, region: visitor.region, tags: item.tags?.join(", "), title: item.title, department: item.departmentName,
+    name: item.visitorName,
+    email: item.visitorEmail,
+    phone: item.visitorPhone,
+    company: item.visitorCompany,
+    description: visitor.description,
+    city: visitor.city,
+    region: visitor.region,
+    tags: item.tags?.join(", "),
+    title: item.title,
+    department: item.departmentName,
   };
-  const mapped = (storedConfig(context).fieldMappings ?? []).flatMap(({ source = "", target = "" }) => (target && sources[source] ? [[target, sources[source]!]] : []));
+  const mapped = (storedConfig(context).fieldMappings ?? []).flatMap(({ source = "", target = "" }) =>
+    target && sources[source] ? [[target, sources[source]!]] : [],
+  );
   const filled = Object.fromEntries(Object.entries(typed).filter(([, value]) => value));
-  return { name: sources.name ?? "", email: sources.email ?? "", phone: sources.phone ?? "", ...Object.fromEntries(mapped as [string, string][]), ...filled };
+  return {
+    name: sources.name ?? "",
+    email: sources.email ?? "",
+    phone: sources.phone ?? "",
+    ...Object.fromEntries(mapped as [string, string][]),
+    ...filled,
+  };
 };
 
 /** One action, with what hangs on it. Outside of transactions, since it waits for the CRM. */
@@ -126,13 +170,19 @@ async function perform(context: Context, action: Action): Promise<string> {
   const config = storedConfig(context);
   const item = casesOf(context).get(caseId);
   if (config.provider === WEBHOOK) {
-    await callWebhook(context, config, kind === "contact" ? { ...action, data: contactData(context, item, data) } : action);
+    await callWebhook(
+      context,
+      config,
+      kind === "contact" ? { ...action, data: contactData(context, item, data) } : action,
+    );
     return "";
   }
   if (kind === "contact") {
     const given = contactData(context, item, data);
     const made = await tell(context, id, { what: kind, data: given });
-    context.transaction(() => keepLink(context, item, { id: made.id, name: given.name, email: given.email, phone: given.phone }));
+    context.transaction(() =>
+      keepLink(context, item, { id: made.id, name: given.name, email: given.email, phone: given.phone }),
+    );
     return made.id ?? "";
   }
   let contact = linkOf(context, item) ?? (await findThere(context, item)).contact;
@@ -161,7 +211,8 @@ export function drain(context: Context): Promise<number> {
         if (!(error instanceof Refusal)) console.error(error);
         const item = casesOf(context).find(action.caseId);
         // Nobody stands at the screen any more: the conversation tells it.
-        if (item) addLine(context, item, `O CRM não aceitou o registro que estava na fila: ${(error as Error).message}`);
+        if (item)
+          addLine(context, item, `O CRM não aceitou o registro que estava na fila: ${(error as Error).message}`);
       }
       context.store.remove(QUEUE, context.orgId, action.id);
     }
@@ -178,14 +229,27 @@ everyMinute(async (store) => {
   }
 });
 
-const waitingFor = (context: Context, caseId: string) => queueOf(context).filter((action) => action.caseId === caseId).length;
+const waitingFor = (context: Context, caseId: string) =>
+  queueOf(context).filter((action) => action.caseId === caseId).length;
 
 /** Done at once, or behind what already waits for the CRM. A call that is repeated is the same action. */
-export async function submit(context: Context, item: CaseJson, kind: Kind, data: Record<string, string>): Promise<{ id: string; queued: boolean }> {
+export async function submit(
+  context: Context,
+  item: CaseJson,
+  kind: Kind,
+  data: Record<string, string>,
+): Promise<{ id: string; queued: boolean }> {
   const config = storedConfig(context);
-  if (!isLinked(context, config)) throw invalid("Nenhum CRM está conectado. Escolha um em Atendimento > Integração com CRM.");
+  if (!isLinked(context, config))
+    throw invalid("Nenhum CRM está conectado. Escolha um em Atendimento > Integração com CRM.");
   const { requestId } = context.caller;
-  const action: Action = { id: requestId ? `${context.user.id}-${requestId}` : newId(), caseId: item.id!, kind, data, at: Date.now() };
+  const action: Action = {
+    id: requestId ? `${context.user.id}-${requestId}` : newId(),
+    caseId: item.id!,
+    kind,
+    data,
+    at: Date.now(),
+  };
   const system = new Context(context.store, { orgId: context.orgId });
   if (waitingFor(system, item.id!)) await drain(system);
   if (!waitingFor(system, item.id!)) {
@@ -207,10 +271,15 @@ const identify: Record<string, (item: CaseJson) => Record<string, string>> = {
   name: ({ visitorName = "" }) => ({ name: visitorName.includes(" ") ? visitorName : "" }),
 };
 
-const dealsIn = (deals: { id: string; title: string; amount: string; pipelineId: string; stageId: string }[] = []): CrmDealJson[] => deals.map((deal) => ({ ...deal, amount: Number(deal.amount) || 0 }));
+const dealsIn = (
+  deals: { id: string; title: string; amount: string; pipelineId: string; stageId: string }[] = [],
+): CrmDealJson[] => deals.map((deal) => ({ ...deal, amount: Number(deal.amount) || 0 }));
 
 /** By what is known of him. Whoever is found for certain is linked; others may be meant. */
-async function findThere(context: Context, item: CaseJson): Promise<{ contact?: CrmContactJson; candidates?: CrmContactJson[]; deals?: CrmDealJson[] }> {
+async function findThere(
+  context: Context,
+  item: CaseJson,
+): Promise<{ contact?: CrmContactJson; candidates?: CrmContactJson[]; deals?: CrmDealJson[] }> {
   const { identifyOrder = [], autoLink = true } = storedConfig(context);
   for (const way of identifyOrder.length ? identifyOrder : Object.keys(identify)) {
     const data = identify[way]?.(item) ?? {};
@@ -227,10 +296,26 @@ async function findThere(context: Context, item: CaseJson): Promise<{ contact?: 
 
 export async function contextOf(context: Context, item: CaseJson): Promise<CrmContextJson> {
   const config = storedConfig(context);
-  const { provider = "", integrationId, includeInternalNotes = false, logOnResolve = true, confirmBeforeLog = true, autoCreate } = config;
+  const {
+    provider = "",
+    integrationId,
+    includeInternalNotes = false,
+    logOnResolve = true,
+    confirmBeforeLog = true,
+    autoCreate,
+  } = config;
   if (!isLinked(context, config)) return { state: "" };
   const common: CrmContextJson = {
-    capabilities: capabilitiesOf(provider), providerName: nameOf(provider), integrationId, rules: { includeInternalNotes, logOnResolve, confirmBeforeLog, createOnLog: autoCreate === "CRM_AUTO_CREATE_ON_LOG" }, waiting: waitingFor(context, item.id!),
+    capabilities: capabilitiesOf(provider),
+    providerName: nameOf(provider),
+    integrationId,
+    rules: {
+      includeInternalNotes,
+      logOnResolve,
+      confirmBeforeLog,
+      createOnLog: autoCreate === "CRM_AUTO_CREATE_ON_LOG",
+    },
+    waiting: waitingFor(context, item.id!),
   };
   if (provider === WEBHOOK) return { ...common, state: "send-only" };
   const known = linkOf(context, item);

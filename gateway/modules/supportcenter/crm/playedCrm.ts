@@ -1,5 +1,9 @@
 /** The CRM in which a company keeps its customers, outside of this system. Played here; the page "/crm-externo" shows what it has got. */
-import type { CrmCapabilitiesJson, CrmContactJson, GetCrmCatalogResponseJson } from "#schema/supportcenter/crm/crm_pb.js";
+import type {
+  CrmCapabilitiesJson,
+  CrmContactJson,
+  GetCrmCatalogResponseJson,
+} from "#schema/supportcenter/crm/crm_pb.js";
 import { OrgSchema, type OrgJson } from "#schema/org/org_pb.js";
 import type { Context } from "../../../core/context.ts";
 import { defineCounterpart } from "../../../core/counterparts.ts";
@@ -21,7 +25,10 @@ export interface PlayedRecord {
 const KIND = "supportcenter.PlayedCrm";
 
 export const playedRecords = ({ store, orgId }: Context, kind?: Kind): PlayedRecord[] =>
-  store.list(KIND, orgId).map(({ data }) => data as unknown as PlayedRecord).filter((record) => !kind || record.kind === kind);
+  store
+    .list(KIND, orgId)
+    .map(({ data }) => data as unknown as PlayedRecord)
+    .filter((record) => !kind || record.kind === kind);
 
 export function keepPlayed({ store, orgId }: Context, kind: Kind, data: Record<string, string>): PlayedRecord {
   const record: PlayedRecord = { id: `${kind}-${newId().slice(-8)}`, kind, at: new Date().toISOString(), data };
@@ -29,7 +36,12 @@ export function keepPlayed({ store, orgId }: Context, kind: Kind, data: Record<s
   return record;
 }
 
-export const contactFrom = ({ id, data }: PlayedRecord): CrmContactJson => ({ id, name: data.name, email: data.email, phone: data.phone });
+export const contactFrom = ({ id, data }: PlayedRecord): CrmContactJson => ({
+  id,
+  name: data.name,
+  email: data.email,
+  phone: data.phone,
+});
 
 export interface Asked {
   /** "find" and "catalog" only read. */
@@ -47,21 +59,40 @@ interface Answered {
 const all: CrmCapabilitiesJson = { deals: true, tasks: true, pipelines: true };
 /** What the providers can take; the others take everything. */
 const limited: Record<string, CrmCapabilitiesJson> = { rdstation: {}, apollo: {}, webhook: { tasks: true } };
-export const capabilitiesOf = (provider = ""): CrmCapabilitiesJson => ({ deals: false, tasks: false, pipelines: false, ...(limited[provider] ?? all) });
+export const capabilitiesOf = (provider = ""): CrmCapabilitiesJson => ({
+  deals: false,
+  tasks: false,
+  pipelines: false,
+  ...(limited[provider] ?? all),
+});
 
 const stages = (...names: string[]) => names.map((name, index) => ({ id: `etapa-${index + 1}`, name }));
 const pipelines = [
   {
-    id: "funil-vendas", name: "Vendas", stages: stages("Qualificação", "Proposta", "Negociação"),
-    fields: [{ key: "origem", label: "Origem", type: "select", options: ["Atendimento", "Indicação", "Anúncio"] }, { key: "entrega", label: "Entrega desejada", type: "date", options: [] }],
+    id: "funil-vendas",
+    name: "Vendas",
+    stages: stages("Qualificação", "Proposta", "Negociação"),
+    fields: [
+      { key: "origem", label: "Origem", type: "select", options: ["Atendimento", "Indicação", "Anúncio"] },
+      { key: "entrega", label: "Entrega desejada", type: "date", options: [] },
+    ],
   },
   { id: "funil-pos-venda", name: "Pós-venda", stages: stages("Aberto", "Em acompanhamento"), fields: [] },
 ];
 
-function find(context: Context, { email = "", phone = "", name = "", id = "" }: Record<string, string>): PlayedRecord[] {
+function find(
+  context: Context,
+  { email = "", phone = "", name = "", id = "" }: Record<string, string>,
+): PlayedRecord[] {
   const same = (a = "", b = "") => Boolean(a) && fold(a) === fold(b);
   const end = phone.replace(/\D/g, "").slice(-8);
-  return playedRecords(context, "contact").filter(({ id: own, data }) => same(id, own) || same(email, data.email) || (end.length === 8 && (data.phone ?? "").replace(/\D/g, "").endsWith(end)) || same(name, data.name));
+  return playedRecords(context, "contact").filter(
+    ({ id: own, data }) =>
+      same(id, own) ||
+      same(email, data.email) ||
+      (end.length === 8 && (data.phone ?? "").replace(/\D/g, "").endsWith(end)) ||
+      same(name, data.name),
+  );
 }
 
 /** The matter of all questions: each is answered anew. */
@@ -70,15 +101,29 @@ export const READ = "leitura";
 function decide({ what, data }: Asked, context: Context): Answered | { refused: "400" | "404" } {
   if (what === "find") {
     const found = find(context, data);
-    const deals = found.length === 1 ? playedRecords(context, "deal").filter((deal) => deal.data.contactId === found[0]!.id) : [];
+    const deals =
+      found.length === 1 ? playedRecords(context, "deal").filter((deal) => deal.data.contactId === found[0]!.id) : [];
     return {
       found: found.map(contactFrom),
-      deals: deals.map(({ id, data: deal }) => ({ id, title: deal.title ?? "", amount: deal.amount ?? "0", pipelineId: deal.pipelineId ?? "", stageId: deal.stageId ?? "" })),
+      deals: deals.map(({ id, data: deal }) => ({
+        id,
+        title: deal.title ?? "",
+        amount: deal.amount ?? "0",
+        pipelineId: deal.pipelineId ?? "",
+        stageId: deal.stageId ?? "",
+      })),
     };
   }
   if (what === "catalog") {
-    const team = members(context).slice(0, 3).map(({ id = "", name = "", email = "" }) => ({ id: `crm-${id}`, name, email }));
-    return { catalog: { pipelines, users: [...team, { id: "crm-marina", name: "Marina Duarte", email: "marina@crm.example" }] } };
+    const team = members(context)
+      .slice(0, 3)
+      .map(({ id = "", name = "", email = "" }) => ({ id: `crm-${id}`, name, email }));
+    return {
+      catalog: {
+        pipelines,
+        users: [...team, { id: "crm-marina", name: "Marina Duarte", email: "marina@crm.example" }],
+      },
+    };
   }
   if (what === "contact") {
     if (!data.name && !data.email && !data.phone) return { refused: "400" };
@@ -96,28 +141,54 @@ export const outsideCrm = defineCounterpart({
   refusals: { "400": "O CRM recusou os dados enviados.", "404": "O negócio não existe mais no CRM." },
   timeoutSeconds: 5,
   decide,
-  decideAgain: (asked: Asked, before: Answered, context) => (asked.what === "find" || asked.what === "catalog" ? decide(asked, context) : before),
+  decideAgain: (asked: Asked, before: Answered, context) =>
+    asked.what === "find" || asked.what === "catalog" ? decide(asked, context) : before,
 });
 
 const titles: Record<Kind, string> = { contact: "Contatos", activity: "Atividades", task: "Tarefas", deal: "Negócios" };
 const captions: Record<string, string> = {
-  name: "Nome", email: "E-mail", phone: "Telefone", title: "Título", text: "Texto", result: "Resultado", due: "Prazo", amount: "Valor", owner: "Responsável", case: "Atendimento", contactId: "Contato", dealId: "Negócio", pipelineId: "Funil", stageId: "Etapa", close: "Fechamento",
+  name: "Nome",
+  email: "E-mail",
+  phone: "Telefone",
+  title: "Título",
+  text: "Texto",
+  result: "Resultado",
+  due: "Prazo",
+  amount: "Valor",
+  owner: "Responsável",
+  case: "Atendimento",
+  contactId: "Contato",
+  dealId: "Negócio",
+  pipelineId: "Funil",
+  stageId: "Etapa",
+  close: "Fechamento",
 };
 
-const card = ({ kind, at, data }: PlayedRecord) => `<article><small>${titles[kind]} · ${escapeHtml(new Date(at).toLocaleString("pt-BR", { timeZone: "America/Sao_Paulo" }))}</small>
-  <dl>${Object.entries(data).filter(([, value]) => value).map(([key, value]) => `<dt>${escapeHtml(captions[key] ?? key)}</dt><dd>${escapeHtml(value)}</dd>`).join("")}</dl></article>`;
+const card = ({
+  kind,
+  at,
+  data,
+}: PlayedRecord) => `<article><small>${titles[kind]} · ${escapeHtml(new Date(at).toLocaleString("pt-BR", { timeZone: "America/Sao_Paulo" }))}</small>
+  <dl>${Object.entries(data)
+    .filter(([, value]) => value)
+    .map(([key, value]) => `<dt>${escapeHtml(captions[key] ?? key)}</dt><dd>${escapeHtml(value)}</dd>`)
+    .join("")}</dl></article>`;
 
 definePage("/crm-externo", (store, { headers }) => {
   // Names and conversations of customers stand here in the clear.
   const isHere = !(headers.forwarded || headers["x-forwarded-for"] || headers.via);
   const companies = isHere ? (store.live(OrgSchema.typeName, "") as OrgJson[]) : [];
   const parts = companies.flatMap(({ id = "", name = "" }) => {
-    const records = store.list(KIND, id).map(({ data }) => data as unknown as PlayedRecord).sort((a, b) => b.at.localeCompare(a.at));
+    const records = store
+      .list(KIND, id)
+      .map(({ data }) => data as unknown as PlayedRecord)
+      .sort((a, b) => b.at.localeCompare(a.at));
     return records.length ? [`<h2>${escapeHtml(name)}</h2>${records.slice(0, 100).map(card).join("")}`] : [];
   });
   return demoPage({
     title: "CRM externo",
-    intro: "Este servidor faz o papel do CRM em que a empresa guarda os clientes. Aqui está o que chegou a ele, o mais novo primeiro. Em /servicos-externos ele fica lento, mudo ou fora do ar.",
+    intro:
+      "Este servidor faz o papel do CRM em que a empresa guarda os clientes. Aqui está o que chegou a ele, o mais novo primeiro. Em /servicos-externos ele fica lento, mudo ou fora do ar.",
     body: parts.join("") || "<p>Nada chegou ainda.</p>",
     style: `h2 { margin-top: 24px; font-size: 16px; } article { margin-top: 12px; padding: 12px 16px; border: 1px solid var(--line); border-radius: 10px; background: var(--card); }
       small, dt { color: var(--muted); } dl { display: grid; grid-template-columns: 110px 1fr; gap: 2px 12px; margin: 8px 0 0; } dd { margin: 0; white-space: pre-wrap; overflow-wrap: anywhere; }`,

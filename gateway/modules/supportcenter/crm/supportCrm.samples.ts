@@ -11,17 +11,39 @@ export const demoOnly = true;
 const sample: Sample = (context, size) => {
   if (size !== "full") return;
   const integrations = context.records(IntegrationSchema);
-  const connected = { status: "INTEGRATION_STATUS_CONNECTED", activationStatus: "INTEGRATION_ACTIVATION_STATUS_ACTIVE", isDefault: true } as const;
-  const account = integrations.find("crm-vendas") ?? integrations.create({ ...connected, name: "Pipedrive da empresa", service: "pipedrive" }, "crm-vendas");
+  const connected = {
+    status: "INTEGRATION_STATUS_CONNECTED",
+    activationStatus: "INTEGRATION_ACTIVATION_STATUS_ACTIVE",
+    isDefault: true,
+  } as const;
+  const account =
+    integrations.find("crm-vendas") ??
+    integrations.create({ ...connected, name: "Pipedrive da empresa", service: "pipedrive" }, "crm-vendas");
   keepConfig(context, {
-    provider: "pipedrive", integrationId: account.id, identifyOrder: ["email", "phone", "name"], autoLink: true, rememberLink: true, autoCreate: "CRM_AUTO_CREATE_MANUAL", logOnResolve: false, confirmBeforeLog: true,
+    provider: "pipedrive",
+    integrationId: account.id,
+    identifyOrder: ["email", "phone", "name"],
+    autoLink: true,
+    rememberLink: true,
+    autoCreate: "CRM_AUTO_CREATE_MANUAL",
+    logOnResolve: false,
+    confirmBeforeLog: true,
     departmentPipelines: [{ departmentId: "vendas", pipelineId: "funil-vendas" }],
   });
-  const known = visitorsOf(context).list().filter(({ name, email, phone }) => name && (email || phone));
+  const known = visitorsOf(context)
+    .list()
+    .filter(({ name, email, phone }) => name && (email || phone));
   known.forEach(({ name = "", email = "", phone = "" }, index) => {
     if (index % 2) return;
     const { id } = keepPlayed(context, "contact", { name, email, phone });
-    if (index % 6 === 0) keepPlayed(context, "deal", { contactId: id, title: `Cesta para ${name.split(" ")[0]}`, amount: String(180 + index * 5), pipelineId: "funil-vendas", stageId: "etapa-2" });
+    if (index % 6 === 0)
+      keepPlayed(context, "deal", {
+        contactId: id,
+        title: `Cesta para ${name.split(" ")[0]}`,
+        amount: String(180 + index * 5),
+        pipelineId: "funil-vendas",
+        stageId: "etapa-2",
+      });
   });
 };
 export default sample;

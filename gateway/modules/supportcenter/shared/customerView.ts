@@ -1,5 +1,11 @@
 /** What a customer may see of his conversations with the company: no notes, nothing of the assistant's workings. */
-import { CaseInteractionSchema, CaseSchema, type CaseInteractionJson, type CaseJson, type VisitorOpenCaseJson } from "#schema/supportcenter/case/case_pb.js";
+import {
+  CaseInteractionSchema,
+  CaseSchema,
+  type CaseInteractionJson,
+  type CaseJson,
+  type VisitorOpenCaseJson,
+} from "#schema/supportcenter/case/case_pb.js";
 import type { Context } from "../../../core/context.ts";
 import { notFound } from "../../../core/errors.ts";
 import { signedAddress } from "../../files/shared/contents.ts";
@@ -26,7 +32,12 @@ const isOpen = ({ status }: CaseJson) => status === "CASE_STATUS_WAITING" || sta
 export const customerCases = (context: Context, customer: Customer, limit = 50): CustomerCase[] =>
   context
     .records(CaseSchema)
-    .list({ match: matchOf(customer), conditions: [{ fieldName: "spam", fieldType: "BOOLEAN", value: "false" }], orderBy: [{ fieldName: "lastActivityAt", direction: "DESC" }], limit })
+    .list({
+      match: matchOf(customer),
+      conditions: [{ fieldName: "spam", fieldType: "BOOLEAN", value: "false" }],
+      orderBy: [{ fieldName: "lastActivityAt", direction: "DESC" }],
+      limit,
+    })
     .map((item) => {
       const last = customerMessages(context, customer, item.id!, { limit: 1 }).messages.at(-1);
       return {
@@ -50,13 +61,47 @@ const outward = new Set(["delivery_status", "delivery_at", "forwarded", "gif", "
 
 /** The message as the customer may see it. */
 export function customerMessage(context: Context, message: CaseInteractionJson): CustomerMessage {
-  const { id, caseId, content, authorType, authorName, createdAt, editedAt, channel, deleted, attachments = [], replyToInteractionId, replyPreview, reactions, channelMetadata = {} } = message;
-  const metadata = Object.fromEntries(Object.entries(channelMetadata).filter(([key]) => outward.has(key) || key.startsWith("call_")));
+  const {
+    id,
+    caseId,
+    content,
+    authorType,
+    authorName,
+    createdAt,
+    editedAt,
+    channel,
+    deleted,
+    attachments = [],
+    replyToInteractionId,
+    replyPreview,
+    reactions,
+    channelMetadata = {},
+  } = message;
+  const metadata = Object.fromEntries(
+    Object.entries(channelMetadata).filter(([key]) => outward.has(key) || key.startsWith("call_")),
+  );
   return {
-    id, caseId, content, authorType, authorName, createdAt, editedAt, channel, deleted, replyToInteractionId, replyPreview, reactions,
+    id,
+    caseId,
+    content,
+    authorType,
+    authorName,
+    createdAt,
+    editedAt,
+    channel,
+    deleted,
+    replyToInteractionId,
+    replyPreview,
+    reactions,
     channelMetadata: metadata,
     own: authorType === "CASE_AUTHOR_TYPE_VISITOR",
-    attachments: attachments.map(({ fileId = "", name = "", contentType = "", size = "0" }) => ({ id: fileId, name, contentType, size: Number(size), link: signedAddress(context, fileId) })),
+    attachments: attachments.map(({ fileId = "", name = "", contentType = "", size = "0" }) => ({
+      id: fileId,
+      name,
+      contentType,
+      size: Number(size),
+      link: signedAddress(context, fileId),
+    })),
   };
 }
 
@@ -82,5 +127,11 @@ export function customerMessages(
   for (const message of context.records(CaseInteractionSchema).iterate(query)) {
     if (isForCustomer(message) && found.push(message) > limit) break;
   }
-  return { messages: found.slice(0, limit).reverse().map((message) => customerMessage(context, message)), hasMore: found.length > limit };
+  return {
+    messages: found
+      .slice(0, limit)
+      .reverse()
+      .map((message) => customerMessage(context, message)),
+    hasMore: found.length > limit,
+  };
 }

@@ -26,11 +26,16 @@ export interface WidgetPlace {
  * customer gets is his alone: who writes with it is known to the team, and it ends some days after his last visit.
  */
 export const widgetKey = (context: Context, id: string, personId = ""): string =>
-  personId ? makeLink(context, "site-chat", { id, personId }, { days: 7, same: `${id} ${personId}` }) : makeLink(context, "site-chat", { id }, { days: Infinity, same: id });
+  personId
+    ? makeLink(context, "site-chat", { id, personId }, { days: 7, same: `${id} ${personId}` })
+    : makeLink(context, "site-chat", { id }, { days: Infinity, same: id });
 
 /** The channel that takes what is written there; without one the chat is off. */
 export const channelOfWidget = (context: Context, id: string): SupportChannelJson | undefined =>
-  context.records(SupportChannelSchema).list({ match: { type: "CHANNEL_WEB" } }).find(({ widgetConfigId, active = true }) => widgetConfigId === id && active);
+  context
+    .records(SupportChannelSchema)
+    .list({ match: { type: "CHANNEL_WEB" } })
+    .find(({ widgetConfigId, active = true }) => widgetConfigId === id && active);
 
 export interface WidgetCode {
   /** One script element, to be pasted before the end of a page. */

@@ -18,7 +18,10 @@ const arrivals = [
 ];
 
 const pages = sampleSite
-  .map(({ path, title, text }) => `<article data-path="${path}" hidden><h1>${escapeHtml(title)}</h1>${text.map((line) => `<p>${escapeHtml(line)}</p>`).join("")}</article>`)
+  .map(
+    ({ path, title, text }) =>
+      `<article data-path="${path}" hidden><h1>${escapeHtml(title)}</h1>${text.map((line) => `<p>${escapeHtml(line)}</p>`).join("")}</article>`,
+  )
   .join("");
 
 const body = `<!doctype html>

@@ -13,7 +13,17 @@ import type { Context } from "../../../core/context.ts";
 import { invalid, notFound } from "../../../core/errors.ts";
 import { rule } from "../../../core/rules.ts";
 import { followVisit } from "../automations/visits.ts";
-import { accept, callsOf, confirmCall, endCall, iceServers, receiveCall, statusAtEnd, tellVisitor, type Call } from "../calls/calls.ts";
+import {
+  accept,
+  callsOf,
+  confirmCall,
+  endCall,
+  iceServers,
+  receiveCall,
+  statusAtEnd,
+  tellVisitor,
+  type Call,
+} from "../calls/calls.ts";
 import { readSignal } from "../calls/calls.rules.ts";
 import { casesOf, changeMessage, isOpen, messageId, messagesOf, now } from "../cases.ts";
 import { isWithinHours } from "../config.ts";
@@ -39,7 +49,12 @@ function placeOf({ store }: Context, key = ""): Place {
   const { context, data } = openLink<WidgetPlace>(store, "site-chat", key);
   const widget = context.records(WidgetConfigSchema).find(data.id);
   if (!widget) throw notFound("Este chat não existe mais.");
-  return { context, widget, channel: channelOfWidget(context, data.id), customer: data.personId ? context.records(PersonSchema).find(data.personId) : undefined };
+  return {
+    context,
+    widget,
+    channel: channelOfWidget(context, data.id),
+    customer: data.personId ? context.records(PersonSchema).find(data.personId) : undefined,
+  };
 }
 
 function visitorIn(context: Context, secret = ""): VisitorJson | undefined {
@@ -69,10 +84,14 @@ rule(method.track, (request, outer) => {
   return context.transaction(() => {
     const found = visitorIn(context, request.secret);
     if (!found) demandPace(`visitors ${outer.caller.ip}`, 120);
-    const visitor = found ?? visitorsOf(context).create({
-      channel: "CHANNEL_WEB", ip: outer.caller.ip, ...deviceOf(outer.caller.browser),
-      ...(customer && { name: customer.name, personId: customer.id, personName: customer.name }),
-    });
+    const visitor =
+      found ??
+      visitorsOf(context).create({
+        channel: "CHANNEL_WEB",
+        ip: outer.caller.ip,
+        ...deviceOf(outer.caller.browser),
+        ...(customer && { name: customer.name, personId: customer.id, personName: customer.name }),
+      });
     const secret = found ? request.secret : makeVisitorSecret(context, visitor.id!);
     const noted = noteVisit(context, visitor, request, widget.id!, !found);
     tellTeam(context, "visitor_updated", { visitor: noted });
@@ -90,7 +109,9 @@ rule(method.identify, ({ name = "", email = "", phone = "", ...request }, outer)
     // What the team knows of a person, and where it answers him, is no matter of what somebody types on a site.
     const isKnown = Boolean(visitor.personId || visitor.channelIdentities?.length);
     const typed = { name: name.trim(), email: visitor.emailVerified ? "" : email.trim().toLowerCase(), phone };
-    const given = Object.fromEntries(Object.entries(typed).filter(([member, text]) => text && !(isKnown && visitor[member as keyof typeof typed])));
+    const given = Object.fromEntries(
+      Object.entries(typed).filter(([member, text]) => text && !(isKnown && visitor[member as keyof typeof typed])),
+    );
     const stored = visitorsOf(context).update(visitor.id!, { ...visitor, ...given }, { version: false });
     copyToCases(context, stored);
     tellTeam(context, "visitor_updated", { visitor: stored });
@@ -98,29 +119,63 @@ rule(method.identify, ({ name = "", email = "", phone = "", ...request }, outer)
   });
 });
 
-const isCall = ({ channelMetadata }: CaseInteractionJson) => Boolean(channelMetadata?.call_status) && channelMetadata?.call_kind !== "phone";
+const isCall = ({ channelMetadata }: CaseInteractionJson) =>
+  Boolean(channelMetadata?.call_status) && channelMetadata?.call_kind !== "phone";
 /** On the site stands what was said there, also where an operator has joined several conversations of the person. */
-const isShown = (message: CaseInteractionJson) => isCall(message) || (isForCustomer(message) && message.channel === "CHANNEL_WEB");
+const isShown = (message: CaseInteractionJson) =>
+  isCall(message) || (isForCustomer(message) && message.channel === "CHANNEL_WEB");
 
 function shown(context: Context, message: CaseInteractionJson): SiteChatMessageJson {
-  const { id, caseId, content, own, isBot, authorName, createdAt, deleted, attachments, channelMetadata = {} } = { ...customerMessage(context, message), isBot: message.isBot };
+  const {
+    id,
+    caseId,
+    content,
+    own,
+    isBot,
+    authorName,
+    createdAt,
+    deleted,
+    attachments,
+    channelMetadata = {},
+  } = { ...customerMessage(context, message), isBot: message.isBot };
   return {
-    id, caseId, content, own, isBot, authorName, createdAt, deleted,
+    id,
+    caseId,
+    content,
+    own,
+    isBot,
+    authorName,
+    createdAt,
+    deleted,
     files: attachments.map(({ size, ...file }) => ({ ...file, size: String(size) })),
-    call: Object.fromEntries(Object.entries(channelMetadata).filter(([key]) => key.startsWith("call_") && key !== "call_operator_id")),
+    call: Object.fromEntries(
+      Object.entries(channelMetadata).filter(([key]) => key.startsWith("call_") && key !== "call_operator_id"),
+    ),
   };
 }
 
 /** His conversations on this site, the newest first. */
 const casesOn = (context: Context, visitor: VisitorJson): CaseJson[] =>
-  casesOf(context).list({ match: { visitorId: visitor.id, channelOrigin: "CHANNEL_WEB", mergedIntoCaseId: "" }, orderBy: [{ fieldName: "lastActivityAt", direction: "DESC" }], limit: 5 });
+  casesOf(context).list({
+    match: { visitorId: visitor.id, channelOrigin: "CHANNEL_WEB", mergedIntoCaseId: "" },
+    orderBy: [{ fieldName: "lastActivityAt", direction: "DESC" }],
+    limit: 5,
+  });
 
 const MOST_SHOWN = 100;
 
 const siteCall = (context: Context, call: Call | undefined): SiteCallJson | undefined =>
-  call && { callId: call.id, caseId: call.caseId, kind: call.kind, startedBy: call.startedBy, status: call.isAccepted ? "ACCEPTED" : "RINGING", operatorName: context.users.find(call.operatorId)?.name ?? "" };
+  call && {
+    callId: call.id,
+    caseId: call.caseId,
+    kind: call.kind,
+    startedBy: call.startedBy,
+    status: call.isAccepted ? "ACCEPTED" : "RINGING",
+    operatorName: context.users.find(call.operatorId)?.name ?? "",
+  };
 
-const callOf = (context: Context, { id }: VisitorJson) => callsOf(context).find(({ visitorId, kind }) => visitorId === id && kind !== "phone");
+const callOf = (context: Context, { id }: VisitorJson) =>
+  callsOf(context).find(({ visitorId, kind }) => visitorId === id && kind !== "phone");
 
 rule(method.read, ({ seen, ...request }, outer) => {
   const { context, visitor, widget } = known(outer, request);
@@ -128,14 +183,24 @@ rule(method.read, ({ seen, ...request }, outer) => {
   const open = cases.find(isOpen);
   const messages: CaseInteractionJson[] = [];
   for (const { id: caseId } of cases) {
-    for (const message of messagesOf(context).iterate({ match: { caseId }, orderBy: [{ fieldName: "id", direction: "DESC" }] })) {
+    for (const message of messagesOf(context).iterate({
+      match: { caseId },
+      orderBy: [{ fieldName: "id", direction: "DESC" }],
+    })) {
       if (messages.length >= MOST_SHOWN) break;
       if (isShown(message)) messages.push(message);
     }
   }
   if (seen) {
-    const unread = messages.filter(({ channelMetadata, authorType }) => authorType !== "CASE_AUTHOR_TYPE_VISITOR" && ["SENT", "DELIVERED"].includes(channelMetadata?.delivery_status ?? ""));
-    for (const message of unread) changeMessage(context, message, { channelMetadata: { ...message.channelMetadata, delivery_status: "READ", delivery_at: now() } });
+    const unread = messages.filter(
+      ({ channelMetadata, authorType }) =>
+        authorType !== "CASE_AUTHOR_TYPE_VISITOR" &&
+        ["SENT", "DELIVERED"].includes(channelMetadata?.delivery_status ?? ""),
+    );
+    for (const message of unread)
+      changeMessage(context, message, {
+        channelMetadata: { ...message.channelMetadata, delivery_status: "READ", delivery_at: now() },
+      });
   }
   return {
     messages: messages.sort((a, b) => a.id!.localeCompare(b.id!)).map((message) => shown(context, message)),
@@ -153,7 +218,8 @@ rule(method.send, ({ content = "", attachments = [], ...request }, outer) => {
   if (!content.trim() && !attachments.length) throw invalid("Escreva a mensagem.", "content");
   demandPace(`messages ${visitor.id}`, 40);
   // He is not told that nobody reads him.
-  if (visitor.blocked) return { message: { id: messageId(), content: content.trim(), own: true, createdAt: now(), files: [] } };
+  if (visitor.blocked)
+    return { message: { id: messageId(), content: content.trim(), own: true, createdAt: now(), files: [] } };
   return context.transaction(() => {
     const { interaction, case: item } = putInto(context, { visitor, channel, content, files: attachments });
     return { message: interaction && shown(context, interaction), caseId: item?.id };
@@ -163,7 +229,14 @@ rule(method.send, ({ content = "", attachments = [], ...request }, outer) => {
 rule(method.type, ({ typing, ...request }, outer) => {
   const { context, visitor } = known(outer, request);
   const open = casesOn(context, visitor).find(isOpen);
-  if (open && !visitor.blocked) tellTeam(context, "typing", { case_id: open.id, visitor_id: visitor.id, state: typing ? "typing" : "paused", channel: "CHANNEL_WEB", content: "" });
+  if (open && !visitor.blocked)
+    tellTeam(context, "typing", {
+      case_id: open.id,
+      visitor_id: visitor.id,
+      state: typing ? "typing" : "paused",
+      channel: "CHANNEL_WEB",
+      content: "",
+    });
   return {};
 });
 
@@ -171,12 +244,19 @@ rule(method.call, ({ callId = "", action = "", kind, signal = "", reason, ...req
   const { context, visitor, widget } = known(outer, request);
   if (action === "start") {
     const item = casesOn(context, visitor).find(isOpen);
-    if (!widget.allowVideoCalls || !item?.operatorId || visitor.blocked) throw invalid("Escreva a sua mensagem: a chamada fica disponível quando alguém estiver atendendo você.", "action");
+    if (!widget.allowVideoCalls || !item?.operatorId || visitor.blocked)
+      throw invalid(
+        "Escreva a sua mensagem: a chamada fica disponível quando alguém estiver atendendo você.",
+        "action",
+      );
     const going = callOf(context, visitor);
     if (going?.isAccepted) throw invalid("Você já está em uma chamada.", "action");
     return context.transaction(() => {
       if (going) endCall(context, going, "CANCELLED");
-      return { call: siteCall(context, receiveCall(context, item, { kind: kind === "audio" ? "audio" : "video" })), iceServers };
+      return {
+        call: siteCall(context, receiveCall(context, item, { kind: kind === "audio" ? "audio" : "video" })),
+        iceServers,
+      };
     });
   }
   const call = callOf(context, visitor);
@@ -185,7 +265,8 @@ rule(method.call, ({ callId = "", action = "", kind, signal = "", reason, ...req
     throw notFound("Esta chamada já terminou.");
   }
   if (action === "accept") {
-    if (call.isAccepted || call.startedBy !== "operator") throw invalid("Você já atendeu esta chamada em outra página.", "callId");
+    if (call.isAccepted || call.startedBy !== "operator")
+      throw invalid("Você já atendeu esta chamada em outra página.", "callId");
     return context.transaction(() => {
       const accepted = accept(context, call);
       confirmCall(context, accepted, "visitor");
@@ -198,7 +279,8 @@ rule(method.call, ({ callId = "", action = "", kind, signal = "", reason, ...req
   else if (action === "end") endCall(context, call, statusAtEnd(call, reason));
   else if (action === "signal") {
     confirmCall(context, call, "visitor");
-    if (readSignal(signal).type !== "alive") tellOperator(context, call.operatorId, "call_signal", { call_id: call.id, signal });
+    if (readSignal(signal).type !== "alive")
+      tellOperator(context, call.operatorId, "call_signal", { call_id: call.id, signal });
   } else throw invalid("A chamada não sabe o que fazer.", "action");
   return {};
 });
@@ -210,5 +292,6 @@ const tellNews = (context: Context, message: CaseInteractionJson, visitorId = ""
 followMessages((context, { item, message }) => tellNews(context, message, item.visitorId));
 followChanges((context, message, before) => {
   // That he has read it is no news for him.
-  if (message.channelMetadata?.delivery_status === before.channelMetadata?.delivery_status) tellNews(context, message, casesOf(context).find(message.caseId ?? "")?.visitorId);
+  if (message.channelMetadata?.delivery_status === before.channelMetadata?.delivery_status)
+    tellNews(context, message, casesOf(context).find(message.caseId ?? "")?.visitorId);
 });

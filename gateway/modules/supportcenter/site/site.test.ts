@@ -4,7 +4,11 @@ import type { StartCallResponseJson } from "#schema/supportcenter/case/calls_pb.
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
 import { OperatorSchema } from "#schema/supportcenter/operator/operator_pb.js";
-import type { ListSiteChatResponseJson, SiteCallResponseJson, TrackVisitorResponseJson } from "#schema/supportcenter/visitor/site_pb.js";
+import type {
+  ListSiteChatResponseJson,
+  SiteCallResponseJson,
+  TrackVisitorResponseJson,
+} from "#schema/supportcenter/visitor/site_pb.js";
 import type { VisitorStatsResponseJson } from "#schema/supportcenter/visitor/visitor_pb.js";
 import { WidgetConfigSchema } from "#schema/supportcenter/widget/widget_pb.js";
 import { memberOf } from "../../../core/access/companies.ts";
@@ -31,15 +35,26 @@ beforeEach(async () => {
   vi.useFakeTimers({ toFake: ["Date"], now: Date.parse("2026-12-22T15:00:00Z") });
   companies = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   const { store, as } = companies;
-  system = Object.assign(Object.create(Object.getPrototypeOf(companies.system)) as Context, { store, caller: { orgId: "loja" } });
+  system = Object.assign(Object.create(Object.getPrototypeOf(companies.system)) as Context, {
+    store,
+    caller: { orgId: "loja" },
+  });
   for (const name of ["Camila Nogueira", "Bruno Cardoso"]) {
     const id = name.split(" ")[0].toLowerCase();
-    companies.system.users.create({ name, email: `${id}@x.example`, username: id, defaultOrgId: "loja", orgs: { loja: memberOf("loja", "admin") } }, id);
+    companies.system.users.create(
+      { name, email: `${id}@x.example`, username: id, defaultOrgId: "loja", orgs: { loja: memberOf("loja", "admin") } },
+      id,
+    );
     system.records(OperatorSchema).create({ userId: id, name }, `op-${id}`);
   }
   [camila, bruno] = [as("camila", "loja"), as("bruno", "loja")];
   system.records(WidgetConfigSchema).create({ name: "Site", allowVideoCalls: true, allowFiles: true }, "site");
-  system.records(SupportChannelSchema).create({ name: "Site", type: "CHANNEL_WEB", widgetConfigId: "site", operatorIds: ["op-camila", "op-bruno"] }, "web");
+  system
+    .records(SupportChannelSchema)
+    .create(
+      { name: "Site", type: "CHANNEL_WEB", widgetConfigId: "site", operatorIds: ["op-camila", "op-bruno"] },
+      "web",
+    );
   key = widgetKey(system, "site");
   for (const context of [camila, bruno]) {
     online.add(context.user.id!);
@@ -56,10 +71,13 @@ const later = (milliseconds: number) => {
   vi.setSystemTime(Date.now() + milliseconds);
   runAlarms(companies.store);
 };
-const site = <T>(path: string, body: object) => companies.call<T>(companies.system, "POST", `/public/site-chat/${path}`, { widgetKey: key, ...body });
-const visit = async (url = "https://loja.example/", more = {}) => (await site<TrackVisitorResponseJson>("track", { url, title: "Início", isNewPage: true, ...more })).secret!;
+const site = <T>(path: string, body: object) =>
+  companies.call<T>(companies.system, "POST", `/public/site-chat/${path}`, { widgetKey: key, ...body });
+const visit = async (url = "https://loja.example/", more = {}) =>
+  (await site<TrackVisitorResponseJson>("track", { url, title: "Início", isNewPage: true, ...more })).secret!;
 const seen = (secret: string) => site<ListSiteChatResponseJson>("messages", { secret });
-const post = <T>(context: Context, path: string, body = {}) => companies.call<T>(context, "POST", `/supportcenter/cases/${path}`, body);
+const post = <T>(context: Context, path: string, body = {}) =>
+  companies.call<T>(context, "POST", `/supportcenter/cases/${path}`, body);
 const statusOf = (id: string) => messagesOf(system).get(id).channelMetadata?.call_status;
 
 /** Somebody on the site whom Camila serves. */
@@ -74,17 +92,27 @@ async function served(): Promise<{ secret: string; item: CaseJson }> {
 it("shows a visitor what was said to him, and nothing else", async () => {
   const { secret, item } = await served();
   await post(camila, `${item.id}/notes`, { content: "Cliente exigente" });
-  expect((await seen(secret)).messages!.map(({ content, own }) => [content, own ?? false])).toEqual([["Tem canastra?", true], ["Temos sim", false]]);
+  expect((await seen(secret)).messages!.map(({ content, own }) => [content, own ?? false])).toEqual([
+    ["Tem canastra?", true],
+    ["Temos sim", false],
+  ]);
   const other = await visit();
   expect((await seen(other)).messages ?? []).toEqual([]);
   expect(await outcome(seen("palpite"))).toContain("NOT_FOUND");
-  expect(await outcome(companies.call(companies.system, "POST", "/public/site-chat/messages", { widgetKey: "x", secret }))).toContain("NOT_FOUND");
+  expect(
+    await outcome(companies.call(companies.system, "POST", "/public/site-chat/messages", { widgetKey: "x", secret })),
+  ).toContain("NOT_FOUND");
 });
 
 it("drops what blocked visitors write, without telling them", async () => {
   const secret = await visit();
-  const [visitor] = (await companies.call<{ visitorList: { id: string }[] }>(camila, "POST", "/supportcenter/visitors/list", {})).visitorList;
-  await companies.call(camila, "PUT", `/supportcenter/visitors/${visitor.id}`, { visitor: { blocked: true }, updateMask: { paths: ["blocked"] } });
+  const [visitor] = (
+    await companies.call<{ visitorList: { id: string }[] }>(camila, "POST", "/supportcenter/visitors/list", {})
+  ).visitorList;
+  await companies.call(camila, "PUT", `/supportcenter/visitors/${visitor.id}`, {
+    visitor: { blocked: true },
+    updateMask: { paths: ["blocked"] },
+  });
   expect(await site("send", { secret, content: "oi" })).toMatchObject({ message: { content: "oi" } });
   expect(casesOf(system).count()).toBe(0);
 });
@@ -102,17 +130,25 @@ it("rings for all who are free; who says yes first has the call, the second one 
   expect(await outcome(post(camila, `${item.id}/calls/${video.id}/end`))).toContain("PERMISSION_DENIED");
   later(12 * SECOND);
   await post(bruno, `${item.id}/calls/${video.id}/end`);
-  expect(messagesOf(system).get(video.id).channelMetadata).toMatchObject({ call_status: "ENDED", call_duration_seconds: "12", call_operator_id: "bruno" });
+  expect(messagesOf(system).get(video.id).channelMetadata).toMatchObject({
+    call_status: "ENDED",
+    call_duration_seconds: "12",
+    call_operator_id: "bruno",
+  });
 });
 
 it("gives a telephone call to whoever clicks first, and lets it ring on if his microphone fails", async () => {
   const { item } = await served();
-  const { id = "" } = receiveCall(system, { ...item, operatorId: "" }, { kind: "phone", number: "31991110001", line: "linha" }) ?? {};
-  const click = (who: Context, data = true) => outcome(post(who, `${item.id}/calls/${id}/signal`, { signal: JSON.stringify({ type: "answering", data }) }));
+  const { id = "" } =
+    receiveCall(system, { ...item, operatorId: "" }, { kind: "phone", number: "31991110001", line: "linha" }) ?? {};
+  const click = (who: Context, data = true) =>
+    outcome(post(who, `${item.id}/calls/${id}/signal`, { signal: JSON.stringify({ type: "answering", data }) }));
   later(40 * SECOND);
   await click(bruno);
   expect(await click(camila)).toContain("Bruno Cardoso já atendeu");
-  expect(await outcome(post(camila, `${item.id}/calls/${id}/answer`, { sdp: "v=0" }))).toContain("Bruno Cardoso já atendeu");
+  expect(await outcome(post(camila, `${item.id}/calls/${id}/answer`, { sdp: "v=0" }))).toContain(
+    "Bruno Cardoso já atendeu",
+  );
   later(10 * SECOND);
   await click(bruno, false);
   await click(camila);
@@ -128,7 +164,8 @@ it("gives a telephone call to whoever clicks first, and lets it ring on if his m
 
 it("ends a call whose page never came back for it, and one that nobody takes", async () => {
   const { secret, item } = await served();
-  const start = async () => (await post<StartCallResponseJson>(camila, `${item.id}/calls`, { kind: "CALL_KIND_VIDEO" })).interaction!.id!;
+  const start = async () =>
+    (await post<StartCallResponseJson>(camila, `${item.id}/calls`, { kind: "CALL_KIND_VIDEO" })).interaction!.id!;
   const lost = await start();
   later(16 * SECOND);
   expect(statusOf(lost)).toBe("CANCELLED");
@@ -160,7 +197,10 @@ it("knows where visitors come from", () => {
     ["javascript:alert(1)", "data:x", "DIRECT", ""],
   ];
   for (const [landing, referrer, source, name] of table) {
-    expect(arrivalOf(landing, referrer)).toMatchObject({ trafficSource: `TRAFFIC_SOURCE_${source}`, trafficSourceName: name });
+    expect(arrivalOf(landing, referrer)).toMatchObject({
+      trafficSource: `TRAFFIC_SOURCE_${source}`,
+      trafficSourceName: name,
+    });
   }
 });
 
@@ -171,7 +211,10 @@ it("counts visits by the support's own days, and a return after half an hour as 
   later(31 * 60 * SECOND);
   await visit("https://loja.example/c", { secret });
   await visit();
-  const stats = await companies.call<VisitorStatsResponseJson>(camila, "POST", "/supportcenter/visitors/stats", { from: "2026-12-22T00:00:00-03:00", to: "2026-12-22T23:59:59-03:00" });
+  const stats = await companies.call<VisitorStatsResponseJson>(camila, "POST", "/supportcenter/visitors/stats", {
+    from: "2026-12-22T00:00:00-03:00",
+    to: "2026-12-22T23:59:59-03:00",
+  });
   expect(stats.totals).toMatchObject({ visits: 3, visitors: 2, newVisitors: 2 });
   expect(stats.days).toHaveLength(1);
   expect(stats.days![0].key).toBe("2026-12-22");
@@ -183,19 +226,36 @@ it("marks a stranger whose first word is a link, until somebody has looked", asy
   const [item] = (await post<ListCaseResponseJson>(camila, "list", {})).caseList!;
   expect(item).toMatchObject({ suspect: true });
   expect((await post<{ case: CaseJson }>(camila, `${item.id}/dismiss-suspect`)).case.suspect ?? false).toBe(false);
-  const { interaction } = await post<{ interaction: CaseInteractionJson }>(camila, `${item.id}/calls/log`, { phone: "(31) 99111-0001", app: "PHONE_CALL_APP_WHATSAPP" });
-  expect(interaction.channelMetadata).toMatchObject({ call_status: "LOGGED", call_app: "WHATSAPP", call_number: "31991110001" });
+  const { interaction } = await post<{ interaction: CaseInteractionJson }>(camila, `${item.id}/calls/log`, {
+    phone: "(31) 99111-0001",
+    app: "PHONE_CALL_APP_WHATSAPP",
+  });
+  expect(interaction.channelMetadata).toMatchObject({
+    call_status: "LOGGED",
+    call_app: "WHATSAPP",
+    call_number: "31991110001",
+  });
 });
 
 it("knows the customer who is signed in where the chat stands, and shows him nobody else's talk", async () => {
   const [ana, rui] = ["Ana Prado", "Rui Sá"].map((name) => system.records(PersonSchema).create({ name }).id!);
   expect(widgetKey(system, "site", ana)).not.toBe(widgetKey(system, "site", rui));
-  const track = async (personId: string, secret = "") => (await site<TrackVisitorResponseJson>("track", { widgetKey: widgetKey(system, "site", personId), url: "https://loja.example/portal", secret, isNewPage: true })).secret!;
+  const track = async (personId: string, secret = "") =>
+    (
+      await site<TrackVisitorResponseJson>("track", {
+        widgetKey: widgetKey(system, "site", personId),
+        url: "https://loja.example/portal",
+        secret,
+        isNewPage: true,
+      })
+    ).secret!;
   const secret = await track(ana);
   await site("send", { secret, content: "Quero a segunda via" });
   const [item] = (await post<ListCaseResponseJson>(camila, "list", {})).caseList!;
   expect(item).toMatchObject({ visitorName: "Ana Prado", personId: ana });
   expect((await seen(await track(rui))).messages ?? []).toEqual([]);
-  system.records(SupportChannelSchema).update("web", { ...system.records(SupportChannelSchema).get("web"), active: false });
+  system
+    .records(SupportChannelSchema)
+    .update("web", { ...system.records(SupportChannelSchema).get("web"), active: false });
   expect(customerChatCode(system, ana)).toBe("");
 });

@@ -1,6 +1,11 @@
 /** Where a visitor comes from, what he looks at, and what the company learns of all of them together. */
 import { SiteVisitSchema, type TrackVisitorRequestJson } from "#schema/supportcenter/visitor/site_pb.js";
-import type { TrafficSourceJson, VisitorJson, VisitorStatsGroupJson, VisitorStatsResponseJson } from "#schema/supportcenter/visitor/visitor_pb.js";
+import type {
+  TrafficSourceJson,
+  VisitorJson,
+  VisitorStatsGroupJson,
+  VisitorStatsResponseJson,
+} from "#schema/supportcenter/visitor/visitor_pb.js";
 import { channelAddress } from "../../../../src/core/realtime/channels.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
@@ -30,44 +35,92 @@ interface Arrival {
 /** How somebody reached the site, by the address he came to and the page he came from. */
 export function arrivalOf(landing: string, referrer: string): Arrival {
   const query = addressOf(landing)?.searchParams;
-  const [utmSource, utmMedium, utmCampaign] = ["source", "medium", "campaign"].map((name) => (query?.get(`utm_${name}`) ?? "").slice(0, 100));
+  const [utmSource, utmMedium, utmCampaign] = ["source", "medium", "campaign"].map((name) =>
+    (query?.get(`utm_${name}`) ?? "").slice(0, 100),
+  );
   const from = addressOf(referrer)?.hostname.replace(/^www\./, "") ?? "";
   const isOwn = from === addressOf(landing)?.hostname.replace(/^www\./, "");
-  const isPaid = /^(cpc|ppc|cpm|paid.*|display|ads?)$/i.test(utmMedium) || ["gclid", "fbclid", "msclkid"].some((name) => query?.has(name));
-  const kind: [TrafficSourceJson, string] =
-    isPaid ? ["TRAFFIC_SOURCE_ADVERTISEMENT", utmSource || from]
-    : /^e?-?mail$|^newsletter$/i.test(utmMedium) ? ["TRAFFIC_SOURCE_EMAIL", utmSource]
-    : engines.test(from) ? ["TRAFFIC_SOURCE_SEARCH", from]
-    : (from && !isOwn) || utmSource ? ["TRAFFIC_SOURCE_REFERRAL", from || utmSource]
-    : ["TRAFFIC_SOURCE_DIRECT", ""];
+  const isPaid =
+    /^(cpc|ppc|cpm|paid.*|display|ads?)$/i.test(utmMedium) ||
+    ["gclid", "fbclid", "msclkid"].some((name) => query?.has(name));
+  const kind: [TrafficSourceJson, string] = isPaid
+    ? ["TRAFFIC_SOURCE_ADVERTISEMENT", utmSource || from]
+    : /^e?-?mail$|^newsletter$/i.test(utmMedium)
+      ? ["TRAFFIC_SOURCE_EMAIL", utmSource]
+      : engines.test(from)
+        ? ["TRAFFIC_SOURCE_SEARCH", from]
+        : (from && !isOwn) || utmSource
+          ? ["TRAFFIC_SOURCE_REFERRAL", from || utmSource]
+          : ["TRAFFIC_SOURCE_DIRECT", ""];
   return { trafficSource: kind[0], trafficSourceName: kind[1], utmSource, utmMedium, utmCampaign };
 }
 
-const firstMatch = (text: string, table: [RegExp, string][]) => table.find(([pattern]) => pattern.test(text))?.[1] ?? "";
+const firstMatch = (text: string, table: [RegExp, string][]) =>
+  table.find(([pattern]) => pattern.test(text))?.[1] ?? "";
 
 export const deviceOf = (agent = ""): Pick<VisitorJson, "browser" | "os" | "device" | "userAgent"> => ({
   userAgent: agent.slice(0, 300),
-  browser: firstMatch(agent, [[/Edg\//, "Edge"], [/OPR\//, "Opera"], [/SamsungBrowser/, "Samsung Internet"], [/Firefox|FxiOS/, "Firefox"], [/Chrome|CriOS/, "Chrome"], [/Safari/, "Safari"]]),
-  os: firstMatch(agent, [[/Android/, "Android"], [/iPhone|iPad/, "iOS"], [/Windows/, "Windows"], [/Mac OS/, "macOS"], [/CrOS/, "ChromeOS"], [/Linux/, "Linux"]]),
+  browser: firstMatch(agent, [
+    [/Edg\//, "Edge"],
+    [/OPR\//, "Opera"],
+    [/SamsungBrowser/, "Samsung Internet"],
+    [/Firefox|FxiOS/, "Firefox"],
+    [/Chrome|CriOS/, "Chrome"],
+    [/Safari/, "Safari"],
+  ]),
+  os: firstMatch(agent, [
+    [/Android/, "Android"],
+    [/iPhone|iPad/, "iOS"],
+    [/Windows/, "Windows"],
+    [/Mac OS/, "macOS"],
+    [/CrOS/, "ChromeOS"],
+    [/Linux/, "Linux"],
+  ]),
   device: /iPad|Tablet/.test(agent) ? "Tablet" : /Mobi|Android|iPhone/.test(agent) ? "Celular" : "Computador",
 });
 
 /** The visitor as he is after this sign from his page. */
-export function noteVisit(context: Context, visitor: VisitorJson, sign: TrackVisitorRequestJson, widgetId: string, isNew: boolean): VisitorJson {
-  const { url = "", title = "", referrer = "", hidden = false, idleSeconds = 0, language, timezone, inviteShown, isNewPage } = sign;
+export function noteVisit(
+  context: Context,
+  visitor: VisitorJson,
+  sign: TrackVisitorRequestJson,
+  widgetId: string,
+  isNew: boolean,
+): VisitorJson {
+  const {
+    url = "",
+    title = "",
+    referrer = "",
+    hidden = false,
+    idleSeconds = 0,
+    language,
+    timezone,
+    inviteShown,
+    isNewPage,
+  } = sign;
   const time = Date.now();
   const at = new Date(time).toISOString();
   const isBack = !visitor.sessionStartedAt || time - Date.parse(visitor.lastActivity ?? "") > SESSION;
   const before = isBack ? [] : (visitor.sessionPages ?? []);
   const page = addressOf(url)?.href ?? visitor.currentPage ?? "";
   const hasMoved = isBack || isNewPage || before.at(-1)?.url !== page;
-  if (isBack) context.records(SiteVisitSchema).create({ visitorId: visitor.id, widgetConfigId: widgetId, startedAt: at, isNew });
+  if (isBack)
+    context.records(SiteVisitSchema).create({ visitorId: visitor.id, widgetConfigId: widgetId, startedAt: at, isNew });
   notePeak(context, time);
   const changes: VisitorJson = {
-    ...(isBack && { ...arrivalOf(page, referrer), sessionStartedAt: at, landingPage: page, referrer: addressOf(referrer)?.href ?? "", visitCount: (visitor.visitCount ?? 0) + 1, inviteShownAt: undefined }),
+    ...(isBack && {
+      ...arrivalOf(page, referrer),
+      sessionStartedAt: at,
+      landingPage: page,
+      referrer: addressOf(referrer)?.href ?? "",
+      visitCount: (visitor.visitCount ?? 0) + 1,
+      inviteShownAt: undefined,
+    }),
     currentPage: page,
     currentPageTitle: title.trim(),
-    sessionPages: hasMoved ? [...before, { url: page, title: title.trim(), startedAt: at }].slice(-MOST_PAGES) : before.with(-1, { ...before.at(-1), title: title.trim() }),
+    sessionPages: hasMoved
+      ? [...before, { url: page, title: title.trim(), startedAt: at }].slice(-MOST_PAGES)
+      : before.with(-1, { ...before.at(-1), title: title.trim() }),
     pageViews: (visitor.pageViews ?? 0) + (hasMoved ? 1 : 0),
     pageHidden: hidden,
     widgetConfigId: widgetId,
@@ -88,9 +141,12 @@ const HOUR = 3_600_000;
 /** The most visitors at once in each hour. */
 function notePeak(context: Context, time: number): void {
   const { store, orgId } = context;
-  const online = new Set(guestsOn(channelAddress("supportcenter-visitors-presence", { org: orgId })).map(({ user }) => user)).size || 1;
+  const online =
+    new Set(guestsOn(channelAddress("supportcenter-visitors-presence", { org: orgId })).map(({ user }) => user)).size ||
+    1;
   const id = new Date(Math.floor(time / HOUR) * HOUR).toISOString();
-  if (Number(store.get(PEAK, orgId, id)?.data.count ?? 0) < online) store.put(PEAK, orgId, { id, data: { count: online, at: new Date(time).toISOString() } });
+  if (Number(store.get(PEAK, orgId, id)?.data.count ?? 0) < online)
+    store.put(PEAK, orgId, { id, data: { count: online, at: new Date(time).toISOString() } });
 }
 
 const LONGEST = 366 * 24 * HOUR;
@@ -119,11 +175,18 @@ export function visitorStats(context: Context, from: string, to: string): Visito
   const [days, hours, widgets] = [new Map<string, Count>(), new Map<string, Count>(), new Map<string, Count>()];
   const countIn = (map: Map<string, Count>, key: string) => map.get(key) ?? map.set(key, empty()).get(key)!;
   const records = { byDay: new Map<string, Count>(), since: undefined as string | undefined };
-  for (const { startedAt = "", visitorId = "", isNew, widgetConfigId = "" } of context.records(SiteVisitSchema).iterate({ orderBy: [{ fieldName: "startedAt" }] })) {
+  for (const { startedAt = "", visitorId = "", isNew, widgetConfigId = "" } of context
+    .records(SiteVisitSchema)
+    .iterate({ orderBy: [{ fieldName: "startedAt" }] })) {
     const { day, hour } = placeOf(startedAt);
     records.since ??= startedAt;
     const time = Date.parse(startedAt);
-    const counts = [countIn(records.byDay, day), ...(time >= begin && time < end ? [totals, countIn(days, day), countIn(hours, hour), countIn(widgets, widgetConfigId)] : [])];
+    const counts = [
+      countIn(records.byDay, day),
+      ...(time >= begin && time < end
+        ? [totals, countIn(days, day), countIn(hours, hour), countIn(widgets, widgetConfigId)]
+        : []),
+    ];
     for (const count of counts) {
       count.visits++;
       count.visitors.add(visitorId);
@@ -136,17 +199,34 @@ export function visitorStats(context: Context, from: string, to: string): Visito
     if (count > peak.count) peak = { count, at };
     if (Date.parse(id) < begin - HOUR || Date.parse(at) >= end || Date.parse(at) < begin) continue;
     const { day, hour } = placeOf(at);
-    for (const group of [totals, countIn(days, day), countIn(hours, hour)]) if (count > group.peakOnline) Object.assign(group, { peakOnline: count, peakOnlineAt: at });
+    for (const group of [totals, countIn(days, day), countIn(hours, hour)])
+      if (count > group.peakOnline) Object.assign(group, { peakOnline: count, peakOnlineAt: at });
   }
-  const group = (key: string, label: string, { visitors, ...count }: Count): VisitorStatsGroupJson => ({ key, label, ...count, visitors: visitors.size });
-  const sorted = (map: Map<string, Count>, labelOf: (key: string) => string) => [...map].sort(([a], [b]) => a.localeCompare(b)).map(([key, count]) => group(key, labelOf(key), count));
+  const group = (key: string, label: string, { visitors, ...count }: Count): VisitorStatsGroupJson => ({
+    key,
+    label,
+    ...count,
+    visitors: visitors.size,
+  });
+  const sorted = (map: Map<string, Count>, labelOf: (key: string) => string) =>
+    [...map].sort(([a], [b]) => a.localeCompare(b)).map(([key, count]) => group(key, labelOf(key), count));
   const names = new Map(widgetsOf(context).map(({ id = "", name = "" }) => [id, name]));
-  const [bestDay, best] = [...records.byDay].reduce((top, one) => (one[1].visits > top[1].visits ? one : top), ["", empty()] as [string, Count]);
+  const [bestDay, best] = [...records.byDay].reduce((top, one) => (one[1].visits > top[1].visits ? one : top), [
+    "",
+    empty(),
+  ] as [string, Count]);
   return {
     totals: group("", "", totals),
     days: sorted(days, (day) => day.split("-").reverse().join("/")),
     hours: sorted(hours, (hour) => `${Number(hour)}h`),
     connections: sorted(widgets, (id) => names.get(id) ?? "Chat excluído"),
-    records: { bestDay, bestDayVisitors: best.visitors.size, bestDayVisits: best.visits, peakOnline: peak.count, peakOnlineAt: peak.at, since: records.since },
+    records: {
+      bestDay,
+      bestDayVisitors: best.visitors.size,
+      bestDayVisits: best.visits,
+      peakOnline: peak.count,
+      peakOnlineAt: peak.at,
+      since: records.since,
+    },
   };
 }

@@ -6,7 +6,13 @@ import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { TributacaoSchema, type TributacaoJson } from "#schema/tributacao/tributacao_pb.js";
 import type { Day } from "../../../../src/core/money/dueDates.ts";
 import { saleCfop } from "../../../../src/modules/tax/shared/cfops.ts";
-import { itemTaxes, regimeOf, type ItemTaxes, type TaxBuyer, type TaxIssuer } from "../../../../src/modules/tax/shared/itemTaxes.ts";
+import {
+  itemTaxes,
+  regimeOf,
+  type ItemTaxes,
+  type TaxBuyer,
+  type TaxIssuer,
+} from "../../../../src/modules/tax/shared/itemTaxes.ts";
 import { standardRate } from "../../../../src/modules/tax/shared/states.ts";
 import type { Context } from "../../../core/context.ts";
 import { fuelsOn } from "./fuels.ts";
@@ -28,7 +34,11 @@ export interface TaxedNoteItem extends ItemTaxes {
 }
 
 /** The profile of a product: its own, else its category's, else the company's. */
-export function profileOf(context: Context, product: Pick<ProdutoJson, "tributacaoId" | "categoriaId">, { revenda = false } = {}): TributacaoJson | undefined {
+export function profileOf(
+  context: Context,
+  product: Pick<ProdutoJson, "tributacaoId" | "categoriaId">,
+  { revenda = false } = {},
+): TributacaoJson | undefined {
   const profiles = context.records(TributacaoSchema);
   const found = (id: string | undefined) => (id ? profiles.find(id) : undefined);
   const category = () => (product.categoriaId ? context.records(CategoriaSchema).find(product.categoriaId) : undefined);
@@ -45,7 +55,9 @@ const charging = new Set(["00", "10", "20", "70", "90"]);
 /** ICMS on a sale within the company's own state, by profile: what its prices have to earn. */
 export function saleIcms(context: Context): (profile: TributacaoJson) => number {
   const { endUf: uf = "", simples } = context.orgs.get(context.orgId);
-  const regime = regimeOf(context.records(ConfigSchema).find(context.orgId)?.dfe?.regimeTributario || (simples ? "SIMPLES" : "NORMAL"));
+  const regime = regimeOf(
+    context.records(ConfigSchema).find(context.orgId)?.dfe?.regimeTributario || (simples ? "SIMPLES" : "NORMAL"),
+  );
   return ({ icmsPorUf, icmsPorRegime }) => {
     const own = icmsPorUf?.[uf];
     const cst = own?.cst || icmsPorRegime?.[regime]?.cst || "00";
@@ -57,7 +69,10 @@ export function saleIcms(context: Context): (profile: TributacaoJson) => number 
  * Computes the taxes of items, one after the other: `const taxes = taxesFor(context, terms); taxes(item).impostos`.
  * They follow the product as it is now; an item whose taxes somebody typed keeps its own `tributacaoId`. `faltas` says why the note cannot be issued.
  */
-export function taxesFor(context: Context, { issuer, buyer, date }: NoteTerms): (item: NfeProdutoJson) => TaxedNoteItem {
+export function taxesFor(
+  context: Context,
+  { issuer, buyer, date }: NoteTerms,
+): (item: NfeProdutoJson) => TaxedNoteItem {
   const products = context.records(ProdutoSchema);
   const ncms = ncmTable(context);
   const rates = ratesOn(date);
@@ -65,17 +80,33 @@ export function taxesFor(context: Context, { issuer, buyer, date }: NoteTerms): 
   return (item) => {
     const product: ProdutoJson = (item.produtoId && products.find(item.produtoId)) || {};
     const [first, second] = product.id && !item.impostos?.manual ? [product, {}] : [item, product];
-    const profile = profileOf(context, { tributacaoId: first.tributacaoId || second.tributacaoId, categoriaId: first.categoriaId || second.categoriaId }, buyer);
+    const profile = profileOf(
+      context,
+      { tributacaoId: first.tributacaoId || second.tributacaoId, categoriaId: first.categoriaId || second.categoriaId },
+      buyer,
+    );
     const ncm = item.ncm || product.ncm;
     const taxes = itemTaxes({
-      date, issuer, buyer, item, rates,
+      date,
+      issuer,
+      buyer,
+      item,
+      rates,
       profile: profile ?? {},
       product: product.dadosFiscais,
       fuelIcms: fuels.get(item.codigoAnp || product.codigoAnp || "")?.icmsMonofasico as number | undefined,
       ncm: ncm ? ncms.find(ncm) : undefined,
     });
     const name = item.produtoNomeNfe || item.produtoNome || product.nome || "sem nome";
-    const faltas = profile || item.impostos?.manual ? taxes.faltas : [`O produto "${name}" não tem tributação, nem a categoria dele ou a empresa.`];
-    return { ...taxes, faltas, profile, cfop: saleCfop(profile?.cfopSaida, issuer.uf, buyer, taxes.impostos.icms?.cst) };
+    const faltas =
+      profile || item.impostos?.manual
+        ? taxes.faltas
+        : [`O produto "${name}" não tem tributação, nem a categoria dele ou a empresa.`];
+    return {
+      ...taxes,
+      faltas,
+      profile,
+      cfop: saleCfop(profile?.cfopSaida, issuer.uf, buyer, taxes.impostos.icms?.cst),
+    };
   };
 }

@@ -26,7 +26,9 @@ export function ratesOn(day: Day): ReformRates | undefined {
 
 /** From which day companies of the normal regime cannot issue notes, because the year's CBS is unknown; looks a month ahead. */
 export const firstDayWithoutCbs = (today: Day): Day | undefined =>
-  [today, addDays(today, 30)].map((day) => `${day.slice(0, 4)}-01-01`).find((day) => {
-    const rates = ratesOn(day);
-    return rates && rates.cbs === undefined;
-  });
+  [today, addDays(today, 30)]
+    .map((day) => `${day.slice(0, 4)}-01-01`)
+    .find((day) => {
+      const rates = ratesOn(day);
+      return rates && rates.cbs === undefined;
+    });

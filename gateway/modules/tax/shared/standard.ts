@@ -70,7 +70,11 @@ export class StandardTable<Row extends object> {
   }
 
   private *merged(query: Query<Row>): Generator<Row & { padrao: boolean }> {
-    const orders = ordersOf(this.desc, query.orderBy ?? []).map(({ path, isDown }) => ({ path, key: keyOf(path.field), sign: isDown ? -1 : 1 }));
+    const orders = ordersOf(this.desc, query.orderBy ?? []).map(({ path, isDown }) => ({
+      path,
+      key: keyOf(path.field),
+      sign: isDown ? -1 : 1,
+    }));
     const isBefore = (a: Row, b: Row) => {
       for (const { path, key, sign } of orders) {
         const [first, second] = [key(path.read(a as JsonObject)[0]), key(path.read(b as JsonObject)[0])];
@@ -117,7 +121,11 @@ export class StandardTable<Row extends object> {
   /** A row from a file: only what it says changes, and what says nothing new leaves the row as it is. */
   take(row: Row): "created" | "updated" | "unchanged" {
     const before = this.find(this.codeOf(row));
-    const isNew = !before || Object.entries(row).some(([member, value]) => !isDeepStrictEqual(value, before[member as keyof Row] ?? emptyOf(value)));
+    const isNew =
+      !before ||
+      Object.entries(row).some(
+        ([member, value]) => !isDeepStrictEqual(value, before[member as keyof Row] ?? emptyOf(value)),
+      );
     if (!isNew) return "unchanged";
     this.save({ ...before, ...row });
     return before ? "updated" : "created";
@@ -135,7 +143,12 @@ export class StandardTable<Row extends object> {
 const FILLED = "gateway.FiscalTables";
 
 /** Rows that the maker removed stay away: each table is filled once. */
-export async function fillTable(store: Store, desc: DescMessage, code: string, read: () => Promise<readonly object[]>): Promise<void> {
+export async function fillTable(
+  store: Store,
+  desc: DescMessage,
+  code: string,
+  read: () => Promise<readonly object[]>,
+): Promise<void> {
   if (!store.get(FILLED, "", desc.typeName)) fillNow(store, desc, code, await read());
 }
 

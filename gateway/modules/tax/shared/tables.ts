@@ -6,7 +6,8 @@ import type { Context } from "../../../core/context.ts";
 import { StandardTable } from "./standard.ts";
 
 export const cfopTable = (context: Context) => new StandardTable<CfopJson>(context, CfopSchema, "codigo");
-export const entryTable = (context: Context) => new StandardTable<CfopEntradaJson>(context, CfopEntradaSchema, "sufixo");
+export const entryTable = (context: Context) =>
+  new StandardTable<CfopEntradaJson>(context, CfopEntradaSchema, "sufixo");
 export const ncmTable = (context: Context) => new StandardTable<NcmJson>(context, NcmSchema, "codigo");
 
 export interface EntryOperation extends Pick<CfopEntradaJson, "icmsCst" | "icmsCsosn"> {

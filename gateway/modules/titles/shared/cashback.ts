@@ -20,12 +20,15 @@ const SOON_DAYS = 30;
 
 const isLive = ({ status }: CreditJson) => status === "ATIVO";
 const isAvailable = (credit: CreditJson, now: string) => isLive(credit) && (credit.availableAt ?? "") <= now;
-const sum = (credits: readonly CreditJson[]): Cents => credits.reduce((total, { balance }) => total + toCents(balance), 0);
+const sum = (credits: readonly CreditJson[]): Cents =>
+  credits.reduce((total, { balance }) => total + toCents(balance), 0);
 
 /** The account with what follows from its credits at this moment. */
 export function settledAccount(account: CashbackJson, now = new Date().toISOString()): CashbackJson {
   const credits = (account.credits ?? []).map((credit) =>
-    isLive(credit) && credit.expiresAt && credit.expiresAt <= now ? { ...credit, status: "EXPIRADO", balance: 0 } : credit,
+    isLive(credit) && credit.expiresAt && credit.expiresAt <= now
+      ? { ...credit, status: "EXPIRADO", balance: 0 }
+      : credit,
   );
   const live = credits.filter((credit) => isAvailable(credit, now));
   const ending = live.filter(({ expiresAt }) => expiresAt).toSorted((a, b) => a.expiresAt!.localeCompare(b.expiresAt!));
@@ -46,7 +49,10 @@ export const findAccount = (context: Context, personId: string): CashbackJson | 
 
 function accountFor(context: Context, holder: Holder): CashbackJson {
   if (!holder.personId) throw invalid("Escolha o cliente da conta de cashback.", "cashbackTransaction.personId");
-  return findAccount(context, holder.personId) ?? context.records(CashbackSchema).create({ ...holder, credits: [], history: [], usages: [] });
+  return (
+    findAccount(context, holder.personId) ??
+    context.records(CashbackSchema).create({ ...holder, credits: [], history: [], usages: [] })
+  );
 }
 
 const keep = (context: Context, account: CashbackJson) =>
@@ -61,11 +67,17 @@ export interface Movement {
 }
 
 /** Credits what a sale earned. The settings say from which day it can be spent, and when it ends. */
-export function creditCashback(context: Context, holder: Holder, { originId, amount, description = "", isReturned }: Movement, now = new Date()): CashbackJson {
+export function creditCashback(
+  context: Context,
+  holder: Holder,
+  { originId, amount, description = "", isReturned }: Movement,
+  now = new Date(),
+): CashbackJson {
   if (amount <= 0) throw invalid("Informe o valor do cashback.", "cashbackTransaction.value");
   return context.transaction(() => {
     const account = accountFor(context, holder);
-    if (originId && account.credits?.some((credit) => credit.originId === originId && credit.status !== "CANCELADO")) return settledAccount(account);
+    if (originId && account.credits?.some((credit) => credit.originId === originId && credit.status !== "CANCELADO"))
+      return settledAccount(account);
     const { financeiro } = context.records(ConfigSchema).find(context.orgId) ?? {};
     const from = dayOf(now);
     const availableAfter = isReturned ? 0 : (financeiro?.cashbackDiasCredito ?? 0);
@@ -92,15 +104,22 @@ export function cancelCashback(context: Context, holder: Holder, originId: strin
   return context.transaction(() => {
     const account = accountFor(context, holder);
     const isMeant = (credit: CreditJson) => credit.originId === originId && credit.status !== "CANCELADO";
-    if (!originId || !account.credits?.some(isMeant)) throw invalid("Este documento não gerou cashback para o cliente.", "cashbackTransaction.originId");
-    return keep(context, { ...account, credits: account.credits.map((credit) => (isMeant(credit) ? { ...credit, status: "CANCELADO", balance: 0 } : credit)) });
+    if (!originId || !account.credits?.some(isMeant))
+      throw invalid("Este documento não gerou cashback para o cliente.", "cashbackTransaction.originId");
+    return keep(context, {
+      ...account,
+      credits: account.credits.map((credit) =>
+        isMeant(credit) ? { ...credit, status: "CANCELADO", balance: 0 } : credit,
+      ),
+    });
   });
 }
 
 /** Goods came back, or are sold after all: the sale has earned `amount` less. What was spent already is not asked back. */
 export function takeBackCashback(context: Context, personId: string, originId: string, amount: Cents): void {
   const account = findAccount(context, personId);
-  const isMeant = ({ originId: origin, status }: CreditJson) => origin === originId && status !== "CANCELADO" && status !== "EXPIRADO";
+  const isMeant = ({ originId: origin, status }: CreditJson) =>
+    origin === originId && status !== "CANCELADO" && status !== "EXPIRADO";
   if (!account?.credits?.some(isMeant)) return;
   const credits = account.credits.map((credit): CreditJson => {
     if (!isMeant(credit)) return credit;
@@ -112,16 +131,23 @@ export function takeBackCashback(context: Context, personId: string, originId: s
   keep(context, { ...account, credits });
 }
 
-export function spendCashback(context: Context, holder: Holder, { originId, amount, description = "" }: Movement): CashbackJson {
+export function spendCashback(
+  context: Context,
+  holder: Holder,
+  { originId, amount, description = "" }: Movement,
+): CashbackJson {
   if (amount <= 0) throw invalid("Informe o valor a usar do cashback.", "cashbackTransaction.value");
   return context.transaction(() => {
     const account = settledAccount(accountFor(context, holder));
     if (originId && account.usages?.some((usage) => usage.originId === originId)) return account;
-    if (toCents(account.balance) < amount) throw invalid(`O cliente tem ${formataDinheiro(account.balance)} de cashback.`, "cashbackTransaction.value");
+    if (toCents(account.balance) < amount)
+      throw invalid(`O cliente tem ${formataDinheiro(account.balance)} de cashback.`, "cashbackTransaction.value");
     let left = amount;
     const now = new Date().toISOString();
     const taken = new Map<string, number>();
-    for (const credit of account.credits!.filter((candidate) => isAvailable(candidate, now)).toSorted((a, b) => a.createdAt!.localeCompare(b.createdAt!))) {
+    for (const credit of account
+      .credits!.filter((candidate) => isAvailable(candidate, now))
+      .toSorted((a, b) => a.createdAt!.localeCompare(b.createdAt!))) {
       const part = Math.min(left, toCents(credit.balance));
       if (part > 0) taken.set(credit.id!, part);
       left -= part;
@@ -136,14 +162,23 @@ export function spendCashback(context: Context, holder: Holder, { originId, amou
   });
 }
 
-function withUse(context: Context, account: CashbackJson, { originId, amount, description = "" }: Movement): CashbackJson {
+function withUse(
+  context: Context,
+  account: CashbackJson,
+  { originId, amount, description = "" }: Movement,
+): CashbackJson {
   const { balance } = settledAccount(account);
   return {
     ...account,
     usages: [...(account.usages ?? []), { originId, value: fromCents(amount), description }],
     history: [
       ...(account.history ?? []),
-      { createdAt: new Date().toISOString(), user: context.caller.user?.name ?? "Sistema", valueUsed: fromCents(amount), remainingBalance: balance },
+      {
+        createdAt: new Date().toISOString(),
+        user: context.caller.user?.name ?? "Sistema",
+        valueUsed: fromCents(amount),
+        remainingBalance: balance,
+      },
     ],
   };
 }
@@ -151,5 +186,11 @@ function withUse(context: Context, account: CashbackJson, { originId, amount, de
 /** A payment that used cashback was taken back: the customer has it again, as a new credit of that payment. */
 export function returnCashback(context: Context, holder: Holder, originId: string): void {
   const use = findAccount(context, holder.personId)?.usages?.find((usage) => usage.originId === originId);
-  if (use) creditCashback(context, holder, { originId: `${originId}-estorno`, amount: toCents(use.value), description: `Devolução: ${use.description}`.slice(0, 200), isReturned: true });
+  if (use)
+    creditCashback(context, holder, {
+      originId: `${originId}-estorno`,
+      amount: toCents(use.value),
+      description: `Devolução: ${use.description}`.slice(0, 200),
+      isReturned: true,
+    });
 }

@@ -16,7 +16,8 @@ const newCode = () => Array.from({ length: 10 }, () => SIGNS[randomInt(SIGNS.len
 function acceptLetters(context: Context): void {
   const methods = context.records(PaymentMethodSchema);
   const tipoPagamento = "CARTA CREDITO";
-  if (methods.exists() && !methods.exists({ match: { tipoPagamento } })) methods.create({ nome: "Carta de crédito", tipoPagamento, disponivelVenda: true });
+  if (methods.exists() && !methods.exists({ match: { tipoPagamento } }))
+    methods.create({ nome: "Carta de crédito", tipoPagamento, disponivelVenda: true });
 }
 
 /** Stores a new letter. With an origin (a return) there is one letter for it, whoever asks again. */
@@ -63,12 +64,18 @@ export function findLetter(context: Context, reference: string): CartaCreditoJso
 /** The letter of somebody who pays without naming one: his only one that still has a balance. */
 export function ownLetter(context: Context, { id, nome = "O cliente" }: { id?: string; nome?: string } = {}): string {
   if (!id) return "";
-  const conditions = [{ fieldName: "pessoa.id", value: id }, { fieldName: "situacao", value: "ABERTA" }];
+  const conditions = [
+    { fieldName: "pessoa.id", value: id },
+    { fieldName: "situacao", value: "ABERTA" },
+  ];
   const letters = context.records(CartaCreditoSchema).list({ conditions, orderBy: [{ fieldName: "numero" }] });
   if (letters.length === 1) return letters[0].id!;
   if (!letters.length) throw invalid(`${nome} não tem carta de crédito com saldo.`, "cartaCreditoId");
   const named = letters.map(({ numero, saldo }) => `nº ${numero} com ${formataDinheiro(saldo)}`).join(", ");
-  throw invalid(`${nome} tem ${letters.length} cartas de crédito: ${named}. Informe o número de uma.`, "cartaCreditoId");
+  throw invalid(
+    `${nome} tem ${letters.length} cartas de crédito: ${named}. Informe o número de uma.`,
+    "cartaCreditoId",
+  );
 }
 
 export interface LetterUse {
@@ -81,7 +88,10 @@ export interface LetterUse {
   key?: string;
 }
 
-export function spendLetter(context: Context, { reference, amount, personId, key = newId() }: LetterUse): CartaCreditoJson {
+export function spendLetter(
+  context: Context,
+  { reference, amount, personId, key = newId() }: LetterUse,
+): CartaCreditoJson {
   if (amount <= 0) throw invalid("Informe o valor a usar da carta de crédito.", "valor");
   return context.transaction(() => {
     const letter = findLetter(context, reference);
@@ -91,8 +101,13 @@ export function spendLetter(context: Context, { reference, amount, personId, key
     }
     if (letter.historico?.some(({ id }) => id === key)) return letter;
     const left = toCents(letter.saldo) - amount;
-    if (letter.situacao === "CANCELADA") throw invalid(`A carta de crédito nº ${letter.numero} foi cancelada.`, "cartaCreditoId");
-    if (left < 0) throw invalid(`A carta de crédito nº ${letter.numero} tem ${formataDinheiro(letter.saldo)} de saldo.`, "cartaCreditoId");
+    if (letter.situacao === "CANCELADA")
+      throw invalid(`A carta de crédito nº ${letter.numero} foi cancelada.`, "cartaCreditoId");
+    if (left < 0)
+      throw invalid(
+        `A carta de crédito nº ${letter.numero} tem ${formataDinheiro(letter.saldo)} de saldo.`,
+        "cartaCreditoId",
+      );
     return keep(context, letter, left, { id: key, valorUtilizado: fromCents(amount) });
   });
 }
@@ -101,7 +116,10 @@ export function spendLetter(context: Context, { reference, amount, personId, key
 export function raiseLetter(context: Context, id: string, amount: Cents): void {
   const letter = context.records(CartaCreditoSchema).find(id);
   if (!letter || letter.situacao === "CANCELADA") return;
-  keep(context, { ...letter, valor: fromCents(toCents(letter.valor) + amount) }, toCents(letter.saldo) + amount, { id: newId(), valorUtilizado: 0 });
+  keep(context, { ...letter, valor: fromCents(toCents(letter.valor) + amount) }, toCents(letter.saldo) + amount, {
+    id: newId(),
+    valorUtilizado: 0,
+  });
 }
 
 /** The reason for the letter has gone; what was spent of it stays spent, so it must not have been. */
@@ -109,7 +127,10 @@ export function cancelLetter(context: Context, id: string): void {
   const letter = context.records(CartaCreditoSchema).find(id);
   if (!letter || letter.situacao === "CANCELADA") return;
   if (toCents(letter.saldo) !== toCents(letter.valor)) {
-    throw invalid(`A carta de crédito nº ${letter.numero} já foi usada. Cancele antes o pagamento que a usou.`, "cartaCreditoId");
+    throw invalid(
+      `A carta de crédito nº ${letter.numero} já foi usada. Cancele antes o pagamento que a usou.`,
+      "cartaCreditoId",
+    );
   }
   context.records(CartaCreditoSchema).update(id, { ...letter, saldo: 0, situacao: "CANCELADA" });
 }
@@ -123,8 +144,18 @@ export function returnToLetter(context: Context, reference: string, key: string)
   keep(context, letter, toCents(letter.saldo) + amount, { id: `${key}-estorno`, valorUtilizado: fromCents(-amount) });
 }
 
-function keep(context: Context, letter: CartaCreditoJson, left: Cents, use: { id: string; valorUtilizado: number }): CartaCreditoJson {
-  const entry = { ...use, createdAt: new Date().toISOString(), usuario: context.caller.user?.name ?? "Sistema", saldoRestante: fromCents(left) };
+function keep(
+  context: Context,
+  letter: CartaCreditoJson,
+  left: Cents,
+  use: { id: string; valorUtilizado: number },
+): CartaCreditoJson {
+  const entry = {
+    ...use,
+    createdAt: new Date().toISOString(),
+    usuario: context.caller.user?.name ?? "Sistema",
+    saldoRestante: fromCents(left),
+  };
   return context.records(CartaCreditoSchema).update(letter.id!, {
     ...letter,
     saldo: fromCents(left),

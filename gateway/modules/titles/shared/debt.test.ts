@@ -5,12 +5,21 @@ import { startOf } from "../../../../src/core/money/days.ts";
 import { toCents } from "../../../../src/core/money/money.ts";
 import { debtOn, divide, settled } from "./debt.ts";
 
-const title = (members: ContasJson = {}): ContasJson => ({ valor: 300, vencimento: startOf("2026-11-10"), multaPercentual: 2, jurosMesPercentual: 1, ...members });
+const title = (members: ContasJson = {}): ContasJson => ({
+  valor: 300,
+  vencimento: startOf("2026-11-10"),
+  multaPercentual: 2,
+  jurosMesPercentual: 1,
+  ...members,
+});
 
 /** The title after a payment on a day, as the gateway books it. */
 const paid = (before: ContasJson, valor: number, day: string): ContasJson => ({
   ...before,
-  pagamentos: [...(before.pagamentos ?? []), { valor, dataHora: startOf(day), situacao: "LANCADO", ...divide(toCents(valor), debtOn(before, day)) }],
+  pagamentos: [
+    ...(before.pagamentos ?? []),
+    { valor, dataHora: startOf(day), situacao: "LANCADO", ...divide(toCents(valor), debtOn(before, day)) },
+  ],
 });
 
 const owed = (record: ContasJson, day: string) => {
@@ -24,7 +33,12 @@ it("charges fine and interest, covers them first, and goes on with what is open"
   expect(owed(part, "2026-11-20")).toEqual([200, 0, 0, 200]);
   expect(owed(part, "2026-11-21")).toEqual([200, 0, 0.07, 200.07]);
   const rest = paid(part, 200.07, "2026-11-21");
-  expect(settled(rest, "2026-12-30")).toMatchObject({ situacao: "QUITADO", divida: 0, totalPago: 307.07, situacaoDias: "Quitada" });
+  expect(settled(rest, "2026-12-30")).toMatchObject({
+    situacao: "QUITADO",
+    divida: 0,
+    totalPago: 307.07,
+    situacaoDias: "Quitada",
+  });
 });
 
 it.each([
@@ -33,7 +47,12 @@ it.each([
   ["due on a Saturday, paid on Tuesday: three days", { vencimento: startOf("2026-11-14") }, "2026-11-17", 306.3],
   ["the daily amount goes before the rates", { jurosDiaValor: 0.5, jurosDiaPercentual: 9 }, "2026-11-20", 311],
   ["the daily rate goes before the monthly one", { jurosDiaPercentual: 0.1 }, "2026-11-20", 309],
-  ["interest from the fifth day, fine from the tenth", { jurosDiasAposVencimento: 5, multaDiasAposVencimento: 10 }, "2026-11-18", 300.4],
+  [
+    "interest from the fifth day, fine from the tenth",
+    { jurosDiasAposVencimento: 5, multaDiasAposVencimento: 10 },
+    "2026-11-18",
+    300.4,
+  ],
   ["a discount until two days before", { descontoDiaPercentual: 5, descontoDiasAteVencimento: 2 }, "2026-11-08", 285],
   ["and no longer", { descontoDiaPercentual: 5, descontoDiasAteVencimento: 2 }, "2026-11-09", 300],
 ])("%s", (_, members, day, total) => expect(debtOn(title(members), day).total / 100).toBe(total));

@@ -3,12 +3,21 @@ import type { ContasJson, PagamentoJson } from "#schema/contas/contas_pb.js";
 import { isBusinessDay } from "../../../../src/core/brazil/holidays.ts";
 import { dayOf, today } from "../../../../src/core/money/days.ts";
 import { addDays, daysBetween, toBusinessDay, type Day } from "../../../../src/core/money/dueDates.ts";
-import { fromCents, multiply, percentOf, proportion, round, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import {
+  fromCents,
+  multiply,
+  percentOf,
+  proportion,
+  round,
+  toCents,
+  type Cents,
+} from "../../../../src/core/money/money.ts";
 
 export const isBooked = ({ situacao }: PagamentoJson): boolean => situacao !== "CANCELADO";
 
 /** Nobody paid: goods went back. */
-export const isReturn = ({ valor, valorDesconto }: PagamentoJson): boolean => !toCents(valor) && toCents(valorDesconto) > 0;
+export const isReturn = ({ valor, valorDesconto }: PagamentoJson): boolean =>
+  !toCents(valor) && toCents(valorDesconto) > 0;
 
 /** What a payment took off the title's amount: not fine nor interest, but what was let off. */
 export const principalOf = ({ valor, valorMulta, valorJuros, valorDesconto }: PagamentoJson): Cents =>
@@ -31,7 +40,12 @@ export interface Debt {
 const dueDay = ({ vencimento }: ContasJson, day: Day): Day => (vencimento ? dayOf(vencimento) : day);
 
 /** The amount that was open on each day since the due date: amount × days, and how many days something was open. */
-function openSince(amount: Cents, payments: readonly PagamentoJson[], from: Day, to: Day): { centDays: Cents; days: number } {
+function openSince(
+  amount: Cents,
+  payments: readonly PagamentoJson[],
+  from: Day,
+  to: Day,
+): { centDays: Cents; days: number } {
   let open = amount;
   let [centDays, days] = [0, 0];
   let start = from;
@@ -55,7 +69,10 @@ function fineOf(title: ContasJson, amount: Cents, payments: readonly PagamentoJs
   const inTime = payments.filter(({ dataHora }) => dataHora && dayOf(dataHora) <= lastFreeDay);
   const late = amount - inTime.reduce((sum, payment) => sum + principalOf(payment), 0);
   if (late <= 0) return 0;
-  return percentOf(late, Number(title.multaPercentual ?? 0) + Number(title.multaDiaPercentual ?? 0)) + toCents(title.multaDiaValor);
+  return (
+    percentOf(late, Number(title.multaPercentual ?? 0) + Number(title.multaDiaPercentual ?? 0)) +
+    toCents(title.multaDiaValor)
+  );
 }
 
 /** Simple interest: the daily amount, else the daily rate, else a thirtieth of the monthly one. */
@@ -73,11 +90,13 @@ export function debtOn(title: ContasJson, day: Day = today()): Debt {
   const due = dueDay(title, day);
   const daysLate = open > 0 ? Math.max(0, daysBetween(due, day)) : 0;
   const debt: Debt = { open, discount: 0, fine: 0, interest: 0, total: open, daysLate };
-  if (!open || title.baixadoSistema || title.situacao === "CANCELADO") return { ...debt, open: 0, total: 0, daysLate: 0 };
+  if (!open || title.baixadoSistema || title.situacao === "CANCELADO")
+    return { ...debt, open: 0, total: 0, daysLate: 0 };
 
   const lastFreeDay = toBusinessDay(due, isBusinessDay);
   if (day > lastFreeDay) {
-    const paid = (member: "valorMulta" | "valorJuros") => payments.reduce((sum, payment) => sum + toCents(payment[member]), 0);
+    const paid = (member: "valorMulta" | "valorJuros") =>
+      payments.reduce((sum, payment) => sum + toCents(payment[member]), 0);
     if (daysLate >= (title.multaDiasAposVencimento || 1)) {
       debt.fine = Math.max(0, fineOf(title, amount, payments, lastFreeDay) - paid("valorMulta"));
     }
@@ -94,7 +113,11 @@ export function debtOn(title: ContasJson, day: Day = today()): Debt {
 export function divide(paid: Cents, debt: Debt): Pick<PagamentoJson, "valorMulta" | "valorJuros" | "valorDesconto"> {
   const fine = Math.min(paid, debt.fine);
   const interest = Math.min(paid - fine, debt.interest);
-  return { valorMulta: fromCents(fine), valorJuros: fromCents(interest), valorDesconto: paid === debt.total ? fromCents(debt.discount) : 0 };
+  return {
+    valorMulta: fromCents(fine),
+    valorJuros: fromCents(interest),
+    valorDesconto: paid === debt.total ? fromCents(debt.discount) : 0,
+  };
 }
 
 const plural = (count: number) => `${count} ${count === 1 ? "dia" : "dias"}`;
@@ -133,6 +156,8 @@ export function settled(title: ContasJson, day: Day = today()): ContasJson {
     valorMulta: fromCents(debt.fine),
     valorJuros: fromCents(debt.interest),
     diasAtraso: debt.daysLate,
-    valorCotacao: rate ? round(title.tipoMoeda === "USD" ? Number(title.valor ?? 0) * rate : Number(title.valor ?? 0) / rate) : 0,
+    valorCotacao: rate
+      ? round(title.tipoMoeda === "USD" ? Number(title.valor ?? 0) * rate : Number(title.valor ?? 0) / rate)
+      : 0,
   };
 }

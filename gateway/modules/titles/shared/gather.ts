@@ -20,15 +20,20 @@ export const MERGE = "MESCLAGEM";
 /** Says which one stands in the way of work on many. */
 export function demandOpen(list: readonly ContasJson[]): void {
   const blocked = list.find(({ situacao }) => situacao !== "PENDENTE");
-  if (blocked) throw invalid(`Nada foi feito: ${titleLabel(blocked)} ${blocked.situacao === "QUITADO" ? "já está quitada" : "foi cancelada"}.`);
+  if (blocked)
+    throw invalid(
+      `Nada foi feito: ${titleLabel(blocked)} ${blocked.situacao === "QUITADO" ? "já está quitada" : "foi cancelada"}.`,
+    );
 }
 
 function demandAlike(list: readonly ContasJson[]): void {
   const [first] = list;
   const differs = (member: keyof ContasJson) => list.some((title) => (title[member] || "") !== (first[member] || ""));
   if (differs("tipo")) throw invalid("Escolha só contas a pagar ou só contas a receber.");
-  if (differs("pessoaId") || (!first.pessoaId && differs("pessoaNome"))) throw invalid("As contas devem ser todas da mesma pessoa.");
-  if (list.some(({ tipoMoeda }) => (tipoMoeda || "BRL") !== (first.tipoMoeda || "BRL"))) throw invalid("As contas devem ser todas na mesma moeda.");
+  if (differs("pessoaId") || (!first.pessoaId && differs("pessoaNome")))
+    throw invalid("As contas devem ser todas da mesma pessoa.");
+  if (list.some(({ tipoMoeda }) => (tipoMoeda || "BRL") !== (first.tipoMoeda || "BRL")))
+    throw invalid("As contas devem ser todas na mesma moeda.");
 }
 
 const debtOf = (list: readonly ContasJson[]) => list.reduce((sum, title) => sum + debtOn(title).total, 0);
@@ -37,8 +42,12 @@ const debtOf = (list: readonly ContasJson[]) => list.reduce((sum, title) => sum 
 function dividedLike(list: readonly ContasJson[]): ContasJson {
   const { rateioContaId, rateioContaNome } = list.find((title) => title.rateioContaId) ?? {};
   if (!rateioContaId) return {};
-  const cents = (titles: readonly ContasJson[], partOf: (title: ContasJson) => number) => titles.reduce((sum, title) => sum + principalLeft(title) * partOf(title), 0);
-  const there = cents(list.filter((title) => title.rateioContaId === rateioContaId), ({ rateioPercentual = 0 }) => rateioPercentual);
+  const cents = (titles: readonly ContasJson[], partOf: (title: ContasJson) => number) =>
+    titles.reduce((sum, title) => sum + principalLeft(title) * partOf(title), 0);
+  const there = cents(
+    list.filter((title) => title.rateioContaId === rateioContaId),
+    ({ rateioPercentual = 0 }) => rateioPercentual,
+  );
   return { rateioContaId, rateioContaNome, rateioPercentual: there / cents(list, () => 1) };
 }
 
@@ -48,21 +57,37 @@ function inherited(list: readonly ContasJson[]): ContasJson {
   const same = (member: keyof ContasJson) => list.every((title) => title[member] === first[member]);
   return {
     tipo: first.tipo,
-    pessoaId: first.pessoaId, pessoaNome: first.pessoaNome, pessoaCpfCnpj: first.pessoaCpfCnpj,
-    tipoMoeda: first.tipoMoeda, cotacaoMoeda: first.cotacaoMoeda,
-    ...(same("planoContaId") && { planoContaId: first.planoContaId, planoContaNome: first.planoContaNome, ...dividedLike(list) }),
+    pessoaId: first.pessoaId,
+    pessoaNome: first.pessoaNome,
+    pessoaCpfCnpj: first.pessoaCpfCnpj,
+    tipoMoeda: first.tipoMoeda,
+    cotacaoMoeda: first.cotacaoMoeda,
+    ...(same("planoContaId") && {
+      planoContaId: first.planoContaId,
+      planoContaNome: first.planoContaNome,
+      ...dividedLike(list),
+    }),
     ...(same("centroCustoId") && { centroCustoId: first.centroCustoId, centroCustoNome: first.centroCustoNome }),
     ...(same("multaPercentual") && { multaPercentual: first.multaPercentual }),
     ...(same("jurosMesPercentual") && { jurosMesPercentual: first.jurosMesPercentual }),
     ...(same("tipoPagamento") && { tipoPagamento: first.tipoPagamento }),
-    orgId: first.orgId, orgNome: first.orgNome,
+    orgId: first.orgId,
+    orgNome: first.orgNome,
     pagamentos: [],
   };
 }
 
 function replaceTitles(context: Context, list: readonly ContasJson[], faturaId: string): void {
-  const gone = { situacao: "QUITADO", baixadoSistema: true, faturaId, boletoUrl: "", boletoLinhaDigitavel: "", boletoVencimento: undefined };
-  for (const title of list) keepTitle(context, { ...title, ...gone, dataHoraQuitacao: new Date().toISOString() }, title);
+  const gone = {
+    situacao: "QUITADO",
+    baixadoSistema: true,
+    faturaId,
+    boletoUrl: "",
+    boletoLinhaDigitavel: "",
+    boletoVencimento: undefined,
+  };
+  for (const title of list)
+    keepTitle(context, { ...title, ...gone, dataHoraQuitacao: new Date().toISOString() }, title);
 }
 
 export interface Agreement {
@@ -75,13 +100,21 @@ export interface Agreement {
 }
 
 /** Old debts become new instalments. The accounts of their sales no longer hold them: these stand for themselves. */
-export function renegotiateTitles(context: Context, list: readonly ContasJson[], { count, firstDay, total, debt }: Agreement): ContasJson[] {
+export function renegotiateTitles(
+  context: Context,
+  list: readonly ContasJson[],
+  { count, firstDay, total, debt }: Agreement,
+): ContasJson[] {
   demandOpen(list);
   demandAlike(list);
   const card = list.find(({ tipoPagamento }) => isCard(tipoPagamento));
   if (card) throw invalid(`Nada foi feito: ${titleLabel(card)} é da operadora do cartão, que paga nos seus dias.`);
   const owed = debtOf(list);
-  if (debt && debt !== owed) throw invalid(`A dívida mudou e agora soma ${formataDinheiro(fromCents(owed), list[0].tipoMoeda)}. Abra a renegociação de novo.`, "divida");
+  if (debt && debt !== owed)
+    throw invalid(
+      `A dívida mudou e agora soma ${formataDinheiro(fromCents(owed), list[0].tipoMoeda)}. Abra a renegociação de novo.`,
+      "divida",
+    );
   const amounts = split(total || owed, count, "first");
   if (amounts.some((cents) => cents <= 0)) throw invalid("O valor não chega para tantas parcelas.", "parcelas");
   const numbers = list.map(({ numero }) => numero).join(", ");
@@ -105,7 +138,11 @@ export function renegotiateTitles(context: Context, list: readonly ContasJson[],
   });
 }
 
-export function gatherTitles(context: Context, list: readonly ContasJson[], further: ContasJson & { origem: typeof INVOICE | typeof MERGE; dueDay?: Day }): ContasJson {
+export function gatherTitles(
+  context: Context,
+  list: readonly ContasJson[],
+  further: ContasJson & { origem: typeof INVOICE | typeof MERGE; dueDay?: Day },
+): ContasJson {
   demandOpen(list);
   demandAlike(list);
   const { dueDay, ...own } = further;

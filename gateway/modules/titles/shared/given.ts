@@ -19,7 +19,15 @@ export interface Given {
 const nothing: Given = { money: 0, credit: 0, returned: 0, owed: 0 };
 
 export const inAll = (parts: readonly Given[]): Given =>
-  parts.reduce((sum, { money, credit, returned, owed }) => ({ money: sum.money + money, credit: sum.credit + credit, returned: sum.returned + returned, owed: sum.owed + owed }), nothing);
+  parts.reduce(
+    (sum, { money, credit, returned, owed }) => ({
+      money: sum.money + money,
+      credit: sum.credit + credit,
+      returned: sum.returned + returned,
+      owed: sum.owed + owed,
+    }),
+    nothing,
+  );
 
 function givenWith(context: Context, payment: PagamentoJson): Given {
   if (isReturn(payment)) return { ...nothing, returned: principalOf(payment) };
@@ -32,11 +40,23 @@ function givenWith(context: Context, payment: PagamentoJson): Given {
 export function givenForTitle(context: Context, title: ContasJson): Given {
   const payments = (title.pagamentos ?? []).filter(isBooked).map((payment) => givenWith(context, payment));
   const successors = title.baixadoSistema ? successorsOf(context, title) : [];
-  if (!successors.length) return inAll([...payments, { ...nothing, owed: title.situacao === "PENDENTE" ? toCents(title.valorAberto) : 0 }]);
+  if (!successors.length)
+    return inAll([...payments, { ...nothing, owed: title.situacao === "PENDENTE" ? toCents(title.valorAberto) : 0 }]);
   const later = inAll(successors.map((successor) => givenForTitle(context, successor)));
   const replaced = replacedBy(context, successors[0]).reduce((sum, part) => sum + principalLeft(part), 0);
   // Late charges may have gone into them; or they were agreed on for less.
-  const whole = Math.max(replaced, successors.reduce((sum, { valor }) => sum + toCents(valor), 0));
+  const whole = Math.max(
+    replaced,
+    successors.reduce((sum, { valor }) => sum + toCents(valor), 0),
+  );
   const shareOf = (cents: Cents) => (cents * principalLeft(title)) / whole;
-  return inAll([...payments, { money: shareOf(later.money), credit: shareOf(later.credit), returned: shareOf(later.returned), owed: shareOf(later.owed) }]);
+  return inAll([
+    ...payments,
+    {
+      money: shareOf(later.money),
+      credit: shareOf(later.credit),
+      returned: shareOf(later.returned),
+      owed: shareOf(later.owed),
+    },
+  ]);
 }

@@ -9,7 +9,10 @@ import { visibleKinds } from "../rights.ts";
 export const boundDay = (bound: string): string => namedDay(bound) ?? dayOf(bound);
 
 const days: [member: keyof ListContasRequestJson, field: string][] = [
-  ["emissao", "createdAt"], ["vencimento", "vencimento"], ["quitacao", "dataHoraQuitacao"], ["importadaEm", "importadaEm"],
+  ["emissao", "createdAt"],
+  ["vencimento", "vencimento"],
+  ["quitacao", "dataHoraQuitacao"],
+  ["importadaEm", "importadaEm"],
 ].map(([member, field]) => [member as keyof ListContasRequestJson, field]);
 
 const equals = ["numDocumento", "pessoaId", "pessoaReferenciaId", "planoContaId", "centroCustoId"] as const;
@@ -19,7 +22,12 @@ const lists = ["situacao", "tipoMoeda", "origem", "origemId"] as const;
 /** The request's own members. Empty, 0 and false restrict nothing. */
 export function titleConditions(request: ListContasRequestJson): FilterConditionJson[] {
   const conditions: FilterConditionJson[] = [];
-  const add = (fieldName: string, operator: FilterConditionJson["operator"], value: unknown, further: FilterConditionJson = {}) => {
+  const add = (
+    fieldName: string,
+    operator: FilterConditionJson["operator"],
+    value: unknown,
+    further: FilterConditionJson = {},
+  ) => {
     if (value) conditions.push({ fieldName, operator, value: String(value), ...further });
   };
   for (const [member, field] of days) {
@@ -44,14 +52,21 @@ export function titleConditions(request: ListContasRequestJson): FilterCondition
 export function titleFilter(context: Context, request: ListContasRequestJson): FilterJson {
   const { filter = {}, ids = [], orderBy = [], orderDirection = [] } = request;
   const wanted = [...new Set([...(filter.ids ?? []), ...ids])];
-  const named = orderBy.map((order, index) => ({ ...order, ...(/^desc$/i.test(orderDirection[index] ?? "") && { direction: "DESC" as const }) }));
+  const named = orderBy.map((order, index) => ({
+    ...order,
+    ...(/^desc$/i.test(orderDirection[index] ?? "") && { direction: "DESC" as const }),
+  }));
   const order = [...(filter.orderBy ?? []), ...named].filter(({ fieldName }) => fieldName);
   return {
     ...filter,
     ids: wanted,
     // Who names titles gets all of them.
     ...(wanted.length && { limit: 0, page: 0, skip: 0 }),
-    conditions: [{ fieldName: "tipo", operator: "IN", value: visibleKinds(context, request.tipo).join(",") }, ...(filter.conditions ?? []), ...titleConditions(request)],
+    conditions: [
+      { fieldName: "tipo", operator: "IN", value: visibleKinds(context, request.tipo).join(",") },
+      ...(filter.conditions ?? []),
+      ...titleConditions(request),
+    ],
     // What has waited longest comes first.
     orderBy: order.length ? order : [{ fieldName: "vencimento" }],
   };

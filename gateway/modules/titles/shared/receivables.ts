@@ -26,16 +26,24 @@ const FEE = "TAXA";
 const lineOf = ({ origemChave = "" }: ContasJson) => origemChave.split(":")[2] ?? "";
 const paymentOf = (title: ContasJson) => lineOf(title).replace(/-\d+$/, "");
 
-/** What was sold, and is to be received with this title. Older ones don't tell it: they are given their shares for good, so that these still add up when one changes. */
+/**
+ * What was sold, and is to be received with this title. Older ones don't tell it: they are given their shares for
+ * good, so that these still add up when one changes.
+ */
 function grossOf(context: Context, title: ContasJson, sold: Cents): Cents {
   const { origem, parcelas = 1, valorVendido } = title;
   if (valorVendido) return toCents(valorVendido);
   const origemId = Array.from({ length: parcelas }, (_, index) => `${paymentOf(title)}-${index + 1}`);
   const all = context.records(ContasSchema).list({ match: { origem, origemId } });
   // What was given up left the account with its own title, and the others share the rest.
-  const [parts, others] = [true, false].map((counts) => all.filter(({ id, situacao }) => (situacao !== "CANCELADO" || id === title.id) === counts));
+  const [parts, others] = [true, false].map((counts) =>
+    all.filter(({ id, situacao }) => (situacao !== "CANCELADO" || id === title.id) === counts),
+  );
   const gone = others.reduce((sum, other) => sum + released(context, other, [SOURCE, FEE]), 0);
-  const shares = share(sold - gone, parts.map(({ valor }) => valor));
+  const shares = share(
+    sold - gone,
+    parts.map(({ valor }) => valor),
+  );
   for (const [index, part] of parts.entries()) {
     const data = { ...part, valorVendido: fromCents(shares[index]) } as JsonObject;
     context.store.put(ContasSchema.typeName, context.orgId, { id: part.id!, data });
@@ -51,7 +59,9 @@ function soldBy(context: Context, title: ContasJson): { sale?: MovimentoCaixaJso
     return { sale, sold: toCents(sale?.valor) };
   }
   const settled = heldBy === "cardSale" ? context.records(VendaCartaoSchema).find(paymentOf(title)) : undefined;
-  const sale = settled?.movimentoCaixaId ? context.records(MovimentoCaixaSchema).find(settled.movimentoCaixaId) : undefined;
+  const sale = settled?.movimentoCaixaId
+    ? context.records(MovimentoCaixaSchema).find(settled.movimentoCaixaId)
+    : undefined;
   return { sale, sold: toCents(settled?.valorBruto) };
 }
 
@@ -67,23 +77,66 @@ function drawerOf(context: Context, { turnoId: sold, tipoPagamento }: MovimentoC
   return turn && turnIds(turn).includes(turnoId) ? turn.id! : "";
 }
 
-const detailsOf = ({ caixa, tipoPagamento, formaPagamentoId, formaPagamentoNome, pessoaId, pessoaNome, docNumber }: MovimentoCaixaJson) =>
-  ({ account: caixa, tipoPagamento, formaPagamentoId, formaPagamentoNome, pessoaId, pessoaNome, docNumber });
+const detailsOf = ({
+  caixa,
+  tipoPagamento,
+  formaPagamentoId,
+  formaPagamentoNome,
+  pessoaId,
+  pessoaNome,
+  docNumber,
+}: MovimentoCaixaJson) => ({
+  account: caixa,
+  tipoPagamento,
+  formaPagamentoId,
+  formaPagamentoNome,
+  pessoaId,
+  pessoaNome,
+  docNumber,
+});
 
 /** `short` is what an acquirer kept beyond the fees that were expected of it. */
-function release(context: Context, title: ContasJson, paymentId: string, paid: Cents, isSettled: boolean, turnoId: string, short: Cents = 0): void {
+function release(
+  context: Context,
+  title: ContasJson,
+  paymentId: string,
+  paid: Cents,
+  isSettled: boolean,
+  turnoId: string,
+  short: Cents = 0,
+): void {
   const { sale, sold } = soldBy(context, title);
   if (!sale || sale.reversedById) return;
   const gross = grossOf(context, title, sold);
   const gone = (source: string | string[]) => released(context, title, source);
   const left = gross - gone([SOURCE, FEE]);
-  const amount = isSettled ? left : Math.min(left, isCard(title.tipoPagamento) ? proportion(gross, paid / 100, title.valor) : paid);
+  const amount = isSettled
+    ? left
+    : Math.min(left, isCard(title.tipoPagamento) ? proportion(gross, paid / 100, title.valor) : paid);
   if (amount <= 0) return;
   const fees = isCard(title.tipoPagamento) ? Math.max(0, gross - toCents(title.valor) + short) : 0;
   const fee = Math.min(amount, isSettled ? fees - gone(FEE) : proportion(amount, fees / 100, gross / 100));
-  const posting = { ...detailsOf(sale), turnoId: drawerOf(context, sale, turnoId), sourceId: title.id!, key: `${paymentId}:${title.id}` };
-  if (amount > fee) postMovement(context, { ...posting, amount: fee - amount, source: SOURCE, descricao: `A receber que foi recebido: ${sale.descricao}`.slice(0, 200) });
-  if (fee > 0) postMovement(context, { ...posting, ...placesOf(accountCalled(context, CARD_FEES), usualPlaces(context, false)), amount: -fee, source: FEE, descricao: `Taxa da adquirente: ${sale.descricao}`.slice(0, 200) });
+  const posting = {
+    ...detailsOf(sale),
+    turnoId: drawerOf(context, sale, turnoId),
+    sourceId: title.id!,
+    key: `${paymentId}:${title.id}`,
+  };
+  if (amount > fee)
+    postMovement(context, {
+      ...posting,
+      amount: fee - amount,
+      source: SOURCE,
+      descricao: `A receber que foi recebido: ${sale.descricao}`.slice(0, 200),
+    });
+  if (fee > 0)
+    postMovement(context, {
+      ...posting,
+      ...placesOf(accountCalled(context, CARD_FEES), usualPlaces(context, false)),
+      amount: -fee,
+      source: FEE,
+      descricao: `Taxa da adquirente: ${sale.descricao}`.slice(0, 200),
+    });
 }
 
 /** Makes the account of the title's sale hold `owed` for it. */
@@ -93,7 +146,15 @@ function stand(context: Context, title: ContasJson, owed: Cents, turnoId: string
   const amount = released(context, title, SOURCE) + (sale.reversedById ? 0 : owed - grossOf(context, title, sold));
   if (!amount) return;
   const what = amount < 0 ? "A receber que foi baixado" : "A receber de novo";
-  postMovement(context, { ...detailsOf(sale), turnoId: drawerOf(context, sale, turnoId), sourceId: title.id!, key: newId(), amount, source: SOURCE, descricao: `${what}: ${sale.descricao}`.slice(0, 200) });
+  postMovement(context, {
+    ...detailsOf(sale),
+    turnoId: drawerOf(context, sale, turnoId),
+    sourceId: title.id!,
+    key: newId(),
+    amount,
+    source: SOURCE,
+    descricao: `${what}: ${sale.descricao}`.slice(0, 200),
+  });
 }
 
 /**
@@ -102,17 +163,27 @@ function stand(context: Context, title: ContasJson, owed: Cents, turnoId: string
  */
 export function followSale(context: Context, title: ContasJson, turnoId = ""): void {
   if (title.baixadoSistema) return;
-  const parts = soldWith(context, title).filter(({ origem, tipoPagamento }) => origem === "PEDIDO" && !isCard(tipoPagamento));
+  const parts = soldWith(context, title).filter(
+    ({ origem, tipoPagamento }) => origem === "PEDIDO" && !isCard(tipoPagamento),
+  );
   const owed = title.situacao === "PENDENTE" ? toCents(title.valorAberto) : 0;
   if (parts[0] === title) return stand(context, title, owed, turnoId);
   const open = parts.map(principalLeft);
-  const shares = share(Math.min(owed, open.reduce((sum, cents) => sum + cents, 0)), open);
+  const shares = share(
+    Math.min(
+      owed,
+      open.reduce((sum, cents) => sum + cents, 0),
+    ),
+    open,
+  );
   for (const [index, part] of parts.entries()) stand(context, part, shares[index], turnoId);
 }
 
 /** The payment's own title, or those that it settles as an invoice. What was renegotiated may be so again. */
 function soldWith(context: Context, title: ContasJson): ContasJson[] {
-  const parts = titleSourceFacts(title.origem).heldBy ? [] : context.records(ContasSchema).list({ match: { faturaId: title.id } });
+  const parts = titleSourceFacts(title.origem).heldBy
+    ? []
+    : context.records(ContasSchema).list({ match: { faturaId: title.id } });
   return parts.length ? parts.flatMap((part) => soldWith(context, part)) : [title];
 }
 
@@ -128,10 +199,18 @@ export function releaseSales(context: Context, title: ContasJson, payment: Pagam
   const turnoId = turnOfPayment(context, payment);
   const parts = soldWith(context, title);
   // Receivables that were paid ahead of time come to less than they were worth.
-  const short = Math.max(0, parts.reduce((total, { valor, totalPago }) => total + toCents(valor) - toCents(totalPago), 0) - toCents(title.valor));
-  const shorts = share(short, parts.map(({ valor }) => valor));
+  const short = Math.max(
+    0,
+    parts.reduce((total, { valor, totalPago }) => total + toCents(valor) - toCents(totalPago), 0) -
+      toCents(title.valor),
+  );
+  const shorts = share(
+    short,
+    parts.map(({ valor }) => valor),
+  );
   for (const [index, part] of parts.entries()) {
-    if (part === title || isSettled) release(context, part, payment.id!, principalOf(payment), isSettled, turnoId, shorts[index]);
+    if (part === title || isSettled)
+      release(context, part, payment.id!, principalOf(payment), isSettled, turnoId, shorts[index]);
   }
   if (!isSettled && parts[0] !== title) followSale(context, title, turnoId);
 }

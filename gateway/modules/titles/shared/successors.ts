@@ -5,7 +5,8 @@ import type { Context } from "../../../core/context.ts";
 export const RENEGOTIATION = "RENEGOCIACAO";
 
 /** Under which the titles that it stands for name it in `faturaId`. */
-export const successorId = ({ id = "", origem, origemId }: ContasJson): string => (origem === RENEGOTIATION && origemId) || id;
+export const successorId = ({ id = "", origem, origemId }: ContasJson): string =>
+  (origem === RENEGOTIATION && origemId) || id;
 
 export const replacedBy = (context: Context, title: ContasJson): ContasJson[] =>
   context.records(ContasSchema).list({ match: { faturaId: successorId(title) } });
@@ -14,7 +15,9 @@ export const replacedBy = (context: Context, title: ContasJson): ContasJson[] =>
 export function successorsOf(context: Context, { faturaId = "" }: ContasJson): ContasJson[] {
   const titles = context.records(ContasSchema);
   const gathered = titles.find(faturaId);
-  return gathered ? [gathered] : titles.list({ match: { origem: RENEGOTIATION, origemId: faturaId }, orderBy: [{ fieldName: "numero" }] });
+  return gathered
+    ? [gathered]
+    : titles.list({ match: { origem: RENEGOTIATION, origemId: faturaId }, orderBy: [{ fieldName: "numero" }] });
 }
 
 /** The titles, and all that have taken their place one after the other. */

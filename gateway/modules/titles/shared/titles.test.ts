@@ -43,8 +43,13 @@ it("moves money once for each payment, and back when it is cancelled", () => {
   expect(Number(balance()) - Number(before)).toBe(40);
   expect(context.records(MovimentoCaixaSchema).count({ match: { sourceId: title.id } })).toBe(1);
   expect(outstandingBalance(context, person.id!)).toBe(110.5);
-  expect(context.records(PersonSchema).get(person.id!).cliente).toMatchObject({ saldoDevedor: 110.5, creditoDisponivel: 389.5 });
-  expect(() => takeBackTitles(context, { origem: "PEDIDO", origemId: "p2" }, "Venda cancelada")).toThrow("tem pagamentos");
+  expect(context.records(PersonSchema).get(person.id!).cliente).toMatchObject({
+    saldoDevedor: 110.5,
+    creditoDisponivel: 389.5,
+  });
+  expect(() => takeBackTitles(context, { origem: "PEDIDO", origemId: "p2" }, "Venda cancelada")).toThrow(
+    "tem pagamentos",
+  );
   expect(titles(context).get(later.id!).situacao).toBe("PENDENTE");
 
   expect(() => bookPayment(context, title.id!, { valor: 60.01 })).toThrow("passa da dívida de R$ 60,00");
@@ -58,22 +63,39 @@ it("moves money once for each payment, and back when it is cancelled", () => {
 
 it("counts what the acquirer of a card or voucher owes as nobody's own debt", () => {
   const acquirer = newPerson("Adquirente");
-  const rows = ["CARTAO CREDITO", "VALE REFEICAO", "BOLETO", "OUTROS"].map((tipoPagamento) => ({ key: tipoPagamento, descricao: "Venda", valor: 100, pessoaId: acquirer.id, tipoPagamento }));
+  const rows = ["CARTAO CREDITO", "VALE REFEICAO", "BOLETO", "OUTROS"].map((tipoPagamento) => ({
+    key: tipoPagamento,
+    descricao: "Venda",
+    valor: 100,
+    pessoaId: acquirer.id,
+    tipoPagamento,
+  }));
   makeTitles(context, { tipo: "rec", origem: "PEDIDO", origemId: "acquired" }, rows);
   expect(outstandingBalance(context, acquirer.id!)).toBe(200);
 });
 
 it("spends a credit letter up to its balance, for its holder alone, and gives back what a cancelled payment took", () => {
   const [ana, bia] = [newPerson("Ana"), newPerson("Bia")];
-  const letter = issueLetter(context, { pessoa: { id: ana.id, nome: "Ana" }, valor: 150, origem: "DEVOLUCAO", origemId: "d1" });
-  expect(issueLetter(context, { pessoa: { id: ana.id }, valor: 150, origem: "DEVOLUCAO", origemId: "d1" }).id).toBe(letter.id);
+  const letter = issueLetter(context, {
+    pessoa: { id: ana.id, nome: "Ana" },
+    valor: 150,
+    origem: "DEVOLUCAO",
+    origemId: "d1",
+  });
+  expect(issueLetter(context, { pessoa: { id: ana.id }, valor: 150, origem: "DEVOLUCAO", origemId: "d1" }).id).toBe(
+    letter.id,
+  );
   const [hers] = sale("p3", ana.id);
   const [other] = sale("p4", bia.id);
   const before = balance();
-  expect(() => bookPayment(context, other.id!, { valor: 10, cartaCreditoId: String(letter.numero) })).toThrow("não é deste cliente");
+  expect(() => bookPayment(context, other.id!, { valor: 10, cartaCreditoId: String(letter.numero) })).toThrow(
+    "não é deste cliente",
+  );
   const { payment } = bookPayment(context, hers.id!, { valor: 60, cartaCreditoId: letter.codigo });
   expect(findLetter(context, letter.id!)).toMatchObject({ saldo: 90, situacao: "ABERTA" });
-  const [more] = makeTitles(context, { tipo: "rec", origem: "PEDIDO", origemId: "p5" }, [{ key: "1", descricao: "Venda", valor: 91, pessoaId: ana.id }]);
+  const [more] = makeTitles(context, { tipo: "rec", origem: "PEDIDO", origemId: "p5" }, [
+    { key: "1", descricao: "Venda", valor: 91, pessoaId: ana.id },
+  ]);
   expect(() => bookPayment(context, more.id!, { cartaCreditoId: letter.id })).toThrow("R$ 90,00 de saldo");
   expect(titles(context).get(more.id!).pagamentos ?? []).toEqual([]);
   cancelPayment(context, hers.id!, payment.id!, "Engano");
@@ -83,7 +105,12 @@ it("spends a credit letter up to its balance, for its holder alone, and gives ba
 
 it("cashback can be spent until the end of the day on which it expires", () => {
   context.records(ConfigSchema).create({ nome: "Loja", financeiro: { cashbackDiasExpira: 10 } }, "loja");
-  const { personId } = creditCashback(context, { personId: newPerson("Nina").id! }, { originId: "v1", amount: 1000 }, new Date("2040-12-21T21:30:00-03:00"));
+  const { personId } = creditCashback(
+    context,
+    { personId: newPerson("Nina").id! },
+    { originId: "v1", amount: 1000 },
+    new Date("2040-12-21T21:30:00-03:00"),
+  );
   const { credits, ...account } = findAccount(context, personId!)!;
   const at = (time: string) => settledAccount({ ...account, credits }, new Date(time).toISOString());
   expect(at("2040-12-31T23:59:00-03:00")).toMatchObject({ balance: 10 });

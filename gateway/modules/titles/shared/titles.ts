@@ -47,14 +47,27 @@ const ownDebt = { fieldName: "tipoPagamento", operator: "IN", value: cardTypes.j
 
 /** What the customer owes himself, in reais. */
 export const outstandingBalance = (context: Context, pessoaId: string): number =>
-  pessoaId ? fromCents(toCents(titles(context).sum("valorAberto", { match: { tipo: "rec", situacao: "PENDENTE", pessoaId }, conditions: [ownDebt] }))) : 0;
+  pessoaId
+    ? fromCents(
+        toCents(
+          titles(context).sum("valorAberto", {
+            match: { tipo: "rec", situacao: "PENDENTE", pessoaId },
+            conditions: [ownDebt],
+          }),
+        ),
+      )
+    : 0;
 
 export function tellPerson(context: Context, pessoaId = ""): void {
   const person = pessoaId ? context.records(PersonSchema).find(pessoaId) : undefined;
   if (!person) return;
   const saldoDevedor = outstandingBalance(context, pessoaId);
   if (toCents(person.cliente?.saldoDevedor) === toCents(saldoDevedor)) return;
-  const cliente = { ...person.cliente, saldoDevedor, creditoDisponivel: Number(person.cliente?.limiteCredito ?? 0) - saldoDevedor };
+  const cliente = {
+    ...person.cliente,
+    saldoDevedor,
+    creditoDisponivel: Number(person.cliente?.limiteCredito ?? 0) - saldoDevedor,
+  };
   // No version of its history: the person did not change by anybody's hand.
   context.store.put(PersonSchema.typeName, context.orgId, { id: pessoaId, data: { ...person, cliente } as JsonObject });
 }
@@ -98,7 +111,11 @@ export const describe = (text: string): string => {
   return trimmed.length < 5 ? `Conta ${trimmed}`.trim().padEnd(5, ".") : trimmed;
 };
 
-export function makeTitles(context: Context, { tipo, origem, origemId }: TitleOrigin, lines: readonly TitleLine[]): ContasJson[] {
+export function makeTitles(
+  context: Context,
+  { tipo, origem, origemId }: TitleOrigin,
+  lines: readonly TitleLine[],
+): ContasJson[] {
   const org = context.orgs.find(context.orgId);
   const usual = usualPlaces(context, tipo === "rec");
   return context.transaction(() =>
@@ -139,7 +156,12 @@ export const titlesOf = (context: Context, origem: TitleSource, origemId: string
  * The document was cancelled or undone: its titles are cancelled, or with `remove` deleted. One with payments stands in
  * the way, since money would be left without a reason. Afterwards the document may make them again.
  */
-export function takeBackTitles(context: Context, origin: { origem: TitleSource; origemId: string; keys?: readonly string[] }, motivo: string, { remove = false } = {}): void {
+export function takeBackTitles(
+  context: Context,
+  origin: { origem: TitleSource; origemId: string; keys?: readonly string[] },
+  motivo: string,
+  { remove = false } = {},
+): void {
   const { origem, origemId, keys } = origin;
   const wanted = keys && new Set(keys.map((key) => `${origem}:${origemId}:${key}`));
   context.transaction(() => {
@@ -152,8 +174,14 @@ export function takeBackTitles(context: Context, origin: { origem: TitleSource; 
 }
 
 function demandNoPayments(context: Context, title: ContasJson, done: string): void {
-  if (title.pagamentos?.some(isBooked)) throw invalid(`${capital(titleLabel(title))} tem pagamentos. Cancele-os antes: assim o dinheiro também é estornado.`);
-  if (title.faturaId) throw invalid(`${capital(titleLabel(title))} ${replacementText(context, title)} e não pode ser ${done} sozinha. Cancele essa outra conta.`);
+  if (title.pagamentos?.some(isBooked))
+    throw invalid(
+      `${capital(titleLabel(title))} tem pagamentos. Cancele-os antes: assim o dinheiro também é estornado.`,
+    );
+  if (title.faturaId)
+    throw invalid(
+      `${capital(titleLabel(title))} ${replacementText(context, title)} e não pode ser ${done} sozinha. Cancele essa outra conta.`,
+    );
 }
 
 /** Cancels it, and all instalments of a renegotiation together; those that it stood for are open again. */
@@ -163,19 +191,34 @@ export function cancelTitle(context: Context, title: ContasJson, motivo: string)
   for (const one of all) demandNoPayments(context, one, "cancelada");
   const { user } = context.caller;
   const cancelled: ContasJson = {
-    situacao: "CANCELADO", motivoCancelamento: motivo, cancelamentoPessoaId: user?.id, cancelamentoPessoa: user?.name ?? "Sistema",
-    boletoUrl: "", boletoLinhaDigitavel: "", boletoVencimento: undefined, checkoutUrl: "",
+    situacao: "CANCELADO",
+    motivoCancelamento: motivo,
+    cancelamentoPessoaId: user?.id,
+    cancelamentoPessoa: user?.name ?? "Sistema",
+    boletoUrl: "",
+    boletoLinhaDigitavel: "",
+    boletoVencimento: undefined,
+    checkoutUrl: "",
   };
   return context.transaction(() => {
     for (const part of replacedBy(context, title)) {
-      keepTitle(context, { ...part, baixadoSistema: false, faturaId: "", situacao: "PENDENTE", dataHoraQuitacao: undefined }, part);
+      keepTitle(
+        context,
+        { ...part, baixadoSistema: false, faturaId: "", situacao: "PENDENTE", dataHoraQuitacao: undefined },
+        part,
+      );
     }
     const kept = all.map((one) => keepTitle(context, { ...one, ...cancelled }, titles(context).get(one.id!)));
     return kept[all.indexOf(title)];
   });
 }
 
-export const withoutBoleto: ContasJson = { boletoUrl: "", boletoLinhaDigitavel: "", boletoVencimento: undefined, boletoFormaPagamentoId: "" };
+export const withoutBoleto: ContasJson = {
+  boletoUrl: "",
+  boletoLinhaDigitavel: "",
+  boletoVencimento: undefined,
+  boletoFormaPagamentoId: "",
+};
 
 // --- Paying
 
@@ -188,15 +231,23 @@ export interface Payment extends PagamentoJson {
   fixedFeeOn?: string;
 }
 
-export const methodOf = (context: Context, id = ""): PaymentMethodJson | undefined => (id ? context.records(PaymentMethodSchema).find(id) : undefined);
+export const methodOf = (context: Context, id = ""): PaymentMethodJson | undefined =>
+  id ? context.records(PaymentMethodSchema).find(id) : undefined;
 
 /** What it costs to pay the method's titles late. */
-export const lateCharges = ({ juros, multa }: PaymentMethodJson): Pick<ContasJson, "jurosMesPercentual" | "multaPercentual"> => ({ jurosMesPercentual: juros, multaPercentual: multa });
+export const lateCharges = ({
+  juros,
+  multa,
+}: PaymentMethodJson): Pick<ContasJson, "jurosMesPercentual" | "multaPercentual"> => ({
+  jurosMesPercentual: juros,
+  multaPercentual: multa,
+});
 
 function demandPayable(context: Context, title: ContasJson): void {
   const name = capital(titleLabel(title));
   if (title.situacao === "CANCELADO") throw invalid(`${name} foi cancelada.`);
-  if (title.baixadoSistema && title.faturaId) throw invalid(`${name} ${replacementText(context, title)}. Pague essa outra conta.`);
+  if (title.baixadoSistema && title.faturaId)
+    throw invalid(`${name} ${replacementText(context, title)}. Pague essa outra conta.`);
   if (title.situacao === "QUITADO") throw invalid(`${name} já está quitada.`);
 }
 
@@ -212,7 +263,11 @@ function paidAt(dataHora = new Date().toISOString()): string {
  * stored together or not at all. Without an amount it pays what is owed on its day. A payment that comes with an id is
  * booked once under it.
  */
-export function bookPayment(context: Context, titleId: string, { fixedFeeOn = titleId, ...payment }: Payment): { title: ContasJson; payment: PagamentoJson } {
+export function bookPayment(
+  context: Context,
+  titleId: string,
+  { fixedFeeOn = titleId, ...payment }: Payment,
+): { title: ContasJson; payment: PagamentoJson } {
   return context.transaction(() => {
     const title = titles(context).get(titleId);
     const known = payment.id ? title.pagamentos?.find(({ id }) => id === payment.id) : undefined;
@@ -223,12 +278,19 @@ export function bookPayment(context: Context, titleId: string, { fixedFeeOn = ti
     const amount = payment.valor == null ? debt.total : toCents(payment.valor);
     if (amount <= 0) throw invalid("Informe o valor do pagamento.", "pagamento.valor");
     if (amount > debt.total) {
-      const hint = title.tipo === "rec" ? " Receba a dívida, e deixe o que sobrou em uma carta de crédito do cliente." : "";
-      throw invalid(`O valor (${formataDinheiro(fromCents(amount), title.tipoMoeda)}) passa da dívida de ${formataDinheiro(fromCents(debt.total), title.tipoMoeda)}.${hint}`, "pagamento.valor");
+      const hint =
+        title.tipo === "rec" ? " Receba a dívida, e deixe o que sobrou em uma carta de crédito do cliente." : "";
+      throw invalid(
+        `O valor (${formataDinheiro(fromCents(amount), title.tipoMoeda)}) passa da dívida de ${formataDinheiro(fromCents(debt.total), title.tipoMoeda)}.${hint}`,
+        "pagamento.valor",
+      );
     }
     const method = methodOf(context, payment.formaPagamentoId);
     if (method && payment.situacao !== "EFETIVADO" && !settlesTitles(title.tipo === "rec")(method)) {
-      throw invalid(`${method.nome} não quita uma conta. Escolha a forma em que o dinheiro chega.`, "pagamento.formaPagamentoId");
+      throw invalid(
+        `${method.nome} não quita uma conta. Escolha a forma em que o dinheiro chega.`,
+        "pagamento.formaPagamentoId",
+      );
     }
     const booked: PagamentoJson = {
       ...payment,
@@ -246,9 +308,14 @@ export function bookPayment(context: Context, titleId: string, { fixedFeeOn = ti
     const moved = moveMoney(context, title, booked, amount, method);
     // A boleto over what was owed before would be paid too high.
     const isPart = amount < debt.total;
-    const kept = keepTitle(context, { ...title, ...(isPart && withoutBoleto), pagamentos: [...(title.pagamentos ?? []), moved] }, title);
+    const kept = keepTitle(
+      context,
+      { ...title, ...(isPart && withoutBoleto), pagamentos: [...(title.pagamentos ?? []), moved] },
+      title,
+    );
     releaseSales(context, kept, moved);
-    if (isOwedByAcquirer(title, payment, method)) oweByAcquirer(context, title, moved, fixedFeeOn === titleId ? method! : { ...method, taxaValorFixo: 0 });
+    if (isOwedByAcquirer(title, payment, method))
+      oweByAcquirer(context, title, moved, fixedFeeOn === titleId ? method! : { ...method, taxaValorFixo: 0 });
     return { title: kept, payment: kept.pagamentos!.find(({ id }) => id === booked.id)! };
   });
 }
@@ -259,47 +326,98 @@ const CARD_PAYMENT = "TITULO" as const;
 const acquirersTitle = (paymentId = "") => ({ origem: CARD_PAYMENT, origemId: `${paymentId}-1` });
 
 /** The money comes later, from the acquirer. What he owes himself ends with his money. */
-const isOwedByAcquirer = ({ tipo, tipoPagamento }: ContasJson, { movimentoCaixaId }: PagamentoJson, method?: PaymentMethodJson): boolean =>
-  tipo === "rec" && !movimentoCaixaId && Boolean(method?.lancarContasReceber) && isCard(method?.tipoPagamento) && !isCard(tipoPagamento);
+const isOwedByAcquirer = (
+  { tipo, tipoPagamento }: ContasJson,
+  { movimentoCaixaId }: PagamentoJson,
+  method?: PaymentMethodJson,
+): boolean =>
+  tipo === "rec" &&
+  !movimentoCaixaId &&
+  Boolean(method?.lancarContasReceber) &&
+  isCard(method?.tipoPagamento) &&
+  !isCard(tipoPagamento);
 
 /** As in a sale that is paid by card: what was paid, less the fee. */
 function oweByAcquirer(context: Context, title: ContasJson, payment: PagamentoJson, method: PaymentMethodJson): void {
-  const { numero, pessoaId, pessoaNome, pessoaCpfCnpj, planoContaId, planoContaNome, centroCustoId, centroCustoNome } = title;
+  const { numero, pessoaId, pessoaNome, pessoaCpfCnpj, planoContaId, planoContaNome, centroCustoId, centroCustoNome } =
+    title;
   const [part] = instalmentsOf(toCents(inReais(title, Number(payment.valor))), 1, dayOf(payment.dataHora!), method);
   const valor = toCents(part.valor) - toCents(part.taxaAdmValor) - toCents(part.taxaValorFixo);
   if (valor <= 0) return;
   const { origem, origemId } = acquirersTitle(payment.id);
-  makeTitles(context, { tipo: "rec", origem, origemId }, [{
-    key: origemId, descricao: `Conta nº ${numero} ${method.nome}`, valor: fromCents(valor), valorVendido: part.valor, vencimento: part.vencimento, parcelas: 1,
-    tipoPagamento: method.tipoPagamento, numDocumento: String(numero ?? ""), planoContaId, planoContaNome, centroCustoId, centroCustoNome,
-    pessoaId: method.adquirenteId, pessoaNome: method.adquirenteNome || method.nome, pessoaCpfCnpj: method.adquirenteCnpj,
-    pessoaReferenciaId: pessoaId, pessoaReferenciaNome: pessoaNome, pessoaReferenciaCpfCnpj: pessoaCpfCnpj,
-    formaPagamentoPadrao: { formaPagamentoId: method.id, formaPagamentoNome: method.nome, caixaId: method.caixaId, caixaNome: method.caixaNome },
-  }]);
+  makeTitles(context, { tipo: "rec", origem, origemId }, [
+    {
+      key: origemId,
+      descricao: `Conta nº ${numero} ${method.nome}`,
+      valor: fromCents(valor),
+      valorVendido: part.valor,
+      vencimento: part.vencimento,
+      parcelas: 1,
+      tipoPagamento: method.tipoPagamento,
+      numDocumento: String(numero ?? ""),
+      planoContaId,
+      planoContaNome,
+      centroCustoId,
+      centroCustoNome,
+      pessoaId: method.adquirenteId,
+      pessoaNome: method.adquirenteNome || method.nome,
+      pessoaCpfCnpj: method.adquirenteCnpj,
+      pessoaReferenciaId: pessoaId,
+      pessoaReferenciaNome: pessoaNome,
+      pessoaReferenciaCpfCnpj: pessoaCpfCnpj,
+      formaPagamentoPadrao: {
+        formaPagamentoId: method.id,
+        formaPagamentoNome: method.nome,
+        caixaId: method.caixaId,
+        caixaNome: method.caixaNome,
+      },
+    },
+  ]);
 }
 
 /** Takes off a payable what is no longer owed though nobody paid it, such as goods that went back. Booked once under its id. */
-export function lowerPayable(context: Context, titleId: string, { id, amount, reason }: { id: string; amount: Cents; reason: string }): ContasJson {
+export function lowerPayable(
+  context: Context,
+  titleId: string,
+  { id, amount, reason }: { id: string; amount: Cents; reason: string },
+): ContasJson {
   return context.transaction(() => {
     const title = titles(context).get(titleId);
     if (title.pagamentos?.some((payment) => payment.id === id)) return title;
     demandPayable(context, title);
     const { user } = context.caller;
     const now = new Date().toISOString();
-    const payment: PagamentoJson = { id, situacao: "EFETIVADO", valorDesconto: fromCents(amount), formaPagamentoNome: reason, dataHora: now, createdAt: now, userId: user?.id, userName: user?.name };
+    const payment: PagamentoJson = {
+      id,
+      situacao: "EFETIVADO",
+      valorDesconto: fromCents(amount),
+      formaPagamentoNome: reason,
+      dataHora: now,
+      createdAt: now,
+      userId: user?.id,
+      userName: user?.name,
+    };
     return keepTitle(context, { ...title, pagamentos: [...(title.pagamentos ?? []), payment] }, title);
   });
 }
 
 /** A bill paid by Pix or card passes no till: whoever closes one finds nothing of it to count. */
-const turnOf = ({ tipo }: ContasJson, { tipoPagamento = "DINHEIRO" }: PagamentoJson) => (tipo === "pag" && tipoPagamento !== "DINHEIRO" ? "" : undefined);
+const turnOf = ({ tipo }: ContasJson, { tipoPagamento = "DINHEIRO" }: PagamentoJson) =>
+  tipo === "pag" && tipoPagamento !== "DINHEIRO" ? "" : undefined;
 
-function moveMoney(context: Context, title: ContasJson, payment: PagamentoJson, amount: Cents, method?: PaymentMethodJson): PagamentoJson {
+function moveMoney(
+  context: Context,
+  title: ContasJson,
+  payment: PagamentoJson,
+  amount: Cents,
+  method?: PaymentMethodJson,
+): PagamentoJson {
   if (payment.movimentoCaixaId) return payment;
   const reais = toCents(inReais(title, fromCents(amount)));
   const holder = { personId: title.pessoaId ?? "", personName: title.pessoaNome, personCpfCnpj: title.pessoaCpfCnpj };
   if (payment.cartaCreditoId || payment.tipoPagamento === "CARTA CREDITO") {
-    if (title.tipo === "pag") throw invalid("Uma carta de crédito só paga contas a receber.", "pagamento.cartaCreditoId");
+    if (title.tipo === "pag")
+      throw invalid("Uma carta de crédito só paga contas a receber.", "pagamento.cartaCreditoId");
     const reference = payment.cartaCreditoId || ownLetter(context, { id: title.pessoaId, nome: title.pessoaNome });
     const letter = spendLetter(context, { reference, amount: reais, personId: holder.personId, key: payment.id });
     return { ...payment, cartaCreditoId: letter.id, caixaId: "", caixaNome: "" };
@@ -311,7 +429,9 @@ function moveMoney(context: Context, title: ContasJson, payment: PagamentoJson, 
   if (method?.naoMovimentaCaixa) return { ...payment, caixaId: "", caixaNome: "" };
 
   const place = payment.caixaId || method?.caixaId || title.formaPagamentoPadrao?.caixaId;
-  const account = isOwedByAcquirer(title, payment, method) ? accountUntilPaid(context, place) : accountOf(context, place);
+  const account = isOwedByAcquirer(title, payment, method)
+    ? accountUntilPaid(context, place)
+    : accountOf(context, place);
   const isForeign = title.tipoMoeda === "USD" && account.tipoMoeda === "USD";
   const signed = (isForeign ? amount : reais) * (title.tipo === "pag" ? -1 : 1);
   const movement = postMovement(context, {
@@ -323,7 +443,11 @@ function moveMoney(context: Context, title: ContasJson, payment: PagamentoJson, 
     competence: payment.dataHora,
     createdAt: payment.dataHora,
     turnoId: turnOf(title, payment),
-    descricao: `${title.tipo === "pag" ? "Pagamento" : "Recebimento"} da conta nº ${title.numero}: ${title.descricao}`.slice(0, 200),
+    descricao:
+      `${title.tipo === "pag" ? "Pagamento" : "Recebimento"} da conta nº ${title.numero}: ${title.descricao}`.slice(
+        0,
+        200,
+      ),
     pessoaId: title.pessoaId,
     pessoaNome: title.pessoaNome,
     planoContaId: title.planoContaId,
@@ -339,19 +463,40 @@ function moveMoney(context: Context, title: ContasJson, payment: PagamentoJson, 
 }
 
 /** Takes a payment back, with a counter-movement. One that was typed here leaves the title when it is removed. */
-export function cancelPayment(context: Context, titleId: string, paymentId: string, motivo: string, { remove = false } = {}): ContasJson {
+export function cancelPayment(
+  context: Context,
+  titleId: string,
+  paymentId: string,
+  motivo: string,
+  { remove = false } = {},
+): ContasJson {
   return context.transaction(() => {
     const title = titles(context).get(titleId);
     const payment = title.pagamentos?.find(({ id }) => id === paymentId);
     // Another user, or a first try whose answer was lost, has taken it back.
     if (!payment || !isBooked(payment)) return title;
-    if (title.faturaId) throw invalid(`${capital(titleLabel(title))} ${replacementText(context, title)}. Cancele essa outra conta antes.`);
-    const counter = payment.movimentoCaixaId ? reverseMovement(context, payment.movimentoCaixaId, motivo, turnOf(title, payment)) : undefined;
+    if (title.faturaId)
+      throw invalid(
+        `${capital(titleLabel(title))} ${replacementText(context, title)}. Cancele essa outra conta antes.`,
+      );
+    const counter = payment.movimentoCaixaId
+      ? reverseMovement(context, payment.movimentoCaixaId, motivo, turnOf(title, payment))
+      : undefined;
     takeBackTitles(context, acquirersTitle(paymentId), motivo);
     holdSales(context, title, paymentId, motivo);
     if (payment.cartaCreditoId) returnToLetter(context, payment.cartaCreditoId, paymentId);
-    returnCashback(context, { personId: title.pessoaId ?? "", personName: title.pessoaNome, personCpfCnpj: title.pessoaCpfCnpj }, paymentId);
-    const cancelled = { ...payment, situacao: "CANCELADO", motivoCancelamento: motivo, canceladoEm: new Date().toISOString(), canceladoPor: context.caller.user?.name ?? "Sistema" };
+    returnCashback(
+      context,
+      { personId: title.pessoaId ?? "", personName: title.pessoaNome, personCpfCnpj: title.pessoaCpfCnpj },
+      paymentId,
+    );
+    const cancelled = {
+      ...payment,
+      situacao: "CANCELADO",
+      motivoCancelamento: motivo,
+      canceladoEm: new Date().toISOString(),
+      canceladoPor: context.caller.user?.name ?? "Sistema",
+    };
     const pagamentos = title.pagamentos!.flatMap((other) => (other !== payment ? other : remove ? [] : cancelled));
     const kept = keepTitle(context, { ...title, pagamentos }, title);
     followSale(context, kept, counter ? counter.turnoId : turnOfPayment(context, payment));
@@ -382,13 +527,22 @@ export function demandCredit(context: Context, personId: string, amount: Cents, 
   const used = usedCredit(context, person);
   const left = limit - used;
   if (amount > left) {
-    const others = used > toCents(outstandingBalance(context, personId)) ? ", descontado o que deve nas outras empresas do grupo" : "";
-    throw invalid(`O cliente tem ${formataDinheiro(fromCents(Math.max(0, left)))} de crédito disponível${others}, e esta venda pede ${formataDinheiro(fromCents(amount))}.`, "formaPagamentoId");
+    const others =
+      used > toCents(outstandingBalance(context, personId))
+        ? ", descontado o que deve nas outras empresas do grupo"
+        : "";
+    throw invalid(
+      `O cliente tem ${formataDinheiro(fromCents(Math.max(0, left)))} de crédito disponível${others}, e esta venda pede ${formataDinheiro(fromCents(amount))}.`,
+      "formaPagamentoId",
+    );
   }
 }
 
 /** Refuses a sale by an agreement whose customer is late for more days than it allows. What waits for its invoice is not late. */
-export function demandPunctuality(context: Context, { pessoaId, formaPagamentoId, bloqueiaAtrasoDias = 0 }: ConvenioJson): void {
+export function demandPunctuality(
+  context: Context,
+  { pessoaId, formaPagamentoId, bloqueiaAtrasoDias = 0 }: ConvenioJson,
+): void {
   if (bloqueiaAtrasoDias <= 0) return;
   const late = titles(context).first({
     match: { tipo: "rec", situacao: "PENDENTE", pessoaId },
@@ -399,8 +553,13 @@ export function demandPunctuality(context: Context, { pessoaId, formaPagamentoId
     ],
     orderBy: [{ fieldName: "vencimento" }],
   });
-  if (late) throw invalid(`O convênio do cliente está bloqueado: ${titleLabel(late)} está atrasada há mais de ${countText(bloqueiaAtrasoDias, "dia", "dias")}.`, "formaPagamentoId");
+  if (late)
+    throw invalid(
+      `O convênio do cliente está bloqueado: ${titleLabel(late)} está atrasada há mais de ${countText(bloqueiaAtrasoDias, "dia", "dias")}.`,
+      "formaPagamentoId",
+    );
 }
 
 /** The account's name, where a title proposes one. */
-export const accountName = (context: Context, id = ""): string => (id && context.records(CaixaSchema).find(id)?.nome) || "";
+export const accountName = (context: Context, id = ""): string =>
+  (id && context.records(CaixaSchema).find(id)?.nome) || "";

@@ -11,21 +11,38 @@ type Kind = "cteConfig" | "mdfeConfig";
 const seriesOf = (dfe: Settings, kind: Kind): number => Number(dfe[kind]?.seriePadrao || 1);
 
 /** That of the settings, where it is ahead of what was issued. */
-const notBelow = (number: number, dfe: Settings, kind: Kind, serie: number): number => Math.max(number, serie === seriesOf(dfe, kind) ? Number(dfe[kind]?.proximoNumero ?? 0) : 0);
+const notBelow = (number: number, dfe: Settings, kind: Kind, serie: number): number =>
+  Math.max(number, serie === seriesOf(dfe, kind) ? Number(dfe[kind]?.proximoNumero ?? 0) : 0);
 
 /** What both kinds of records have in common here. */
-const records = (context: Context, kind: Kind, orgId = context.orgId): Pick<Records<typeof CteSchema>, "lastNumber" | "nextNumber"> =>
-  (kind === "cteConfig" ? context.records(CteSchema, orgId) : context.records(MdfeSchema, orgId)) as Records<typeof CteSchema>;
+const records = (
+  context: Context,
+  kind: Kind,
+  orgId = context.orgId,
+): Pick<Records<typeof CteSchema>, "lastNumber" | "nextNumber"> =>
+  (kind === "cteConfig" ? context.records(CteSchema, orgId) : context.records(MdfeSchema, orgId)) as Records<
+    typeof CteSchema
+  >;
 
 /** Draws the number of a document that is about to be sent. */
 export const nextNumber = (context: Context, kind: Kind, serie: number): number =>
-  notBelow(records(context, kind).nextNumber("numero", { serie }), context.records(ConfigSchema).find(context.orgId)?.dfe ?? {}, kind, serie);
+  notBelow(
+    records(context, kind).nextNumber("numero", { serie }),
+    context.records(ConfigSchema).find(context.orgId)?.dfe ?? {},
+    kind,
+    serie,
+  );
 
 /** The settings as people read them: with the numbers that really come next. */
 export function withNextTransportNumbers(context: Context, dfe: Settings, orgId = context.orgId): Settings {
   const shown = <Member extends Kind>(kind: Member): Settings[Member] => {
     const serie = seriesOf(dfe, kind);
-    return dfe[kind] && { ...dfe[kind], proximoNumero: notBelow(records(context, kind, orgId).lastNumber("numero", { serie }) + 1, dfe, kind, serie) };
+    return (
+      dfe[kind] && {
+        ...dfe[kind],
+        proximoNumero: notBelow(records(context, kind, orgId).lastNumber("numero", { serie }) + 1, dfe, kind, serie),
+      }
+    );
   };
   return { ...dfe, cteConfig: shown("cteConfig"), mdfeConfig: shown("mdfeConfig") };
 }

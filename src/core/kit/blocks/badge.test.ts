@@ -8,4 +8,6 @@ it.each([
   [0, 7, undefined, "7"],
   [undefined, 0, undefined, "0"],
   [undefined, undefined, 99, ""],
-])("value %s, modelValue %s, max %s: %s", (value, modelValue, max, text) => expect(badgeText(value, modelValue, max)).toBe(text));
+])("value %s, modelValue %s, max %s: %s", (value, modelValue, max, text) =>
+  expect(badgeText(value, modelValue, max)).toBe(text),
+);

@@ -22,7 +22,10 @@ describe("Alert", () => {
   });
 
   it("lists messages by kind, and nothing for empty lists", () => {
-    const texts = (props: object) => mount(AlertBlock, { props }).findAll(".f-alert").map((alert) => alert.text());
+    const texts = (props: object) =>
+      mount(AlertBlock, { props })
+        .findAll(".f-alert")
+        .map((alert) => alert.text());
     expect(texts({ info: ["c"], errors: ["b", "b2"], success: ["a"] })).toEqual(["- a", "- b- b2", "- c"]);
     expect(texts({ showDivider: true, success: [] })).toEqual([]);
   });
@@ -44,7 +47,11 @@ describe("DashboardFrame", () => {
     vi.spyOn(console, "error").mockImplementation(() => {});
     const answers: PromiseWithResolvers<string[]>[] = [];
     const dashboard = useDashboard(() => (answers.push(Promise.withResolvers()), answers.at(-1)!.promise), []);
-    const frame = mount(DashboardFrame, { props: { dashboard }, slots: { default: "Nenhuma venda" }, attachTo: document.body });
+    const frame = mount(DashboardFrame, {
+      props: { dashboard },
+      slots: { default: "Nenhuma venda" },
+      attachTo: document.body,
+    });
     const claims = () => frame.find(".dash__panels").isVisible();
     void dashboard.load();
     answers[0]!.reject(new Error("down"));

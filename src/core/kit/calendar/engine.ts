@@ -11,7 +11,12 @@ import "fullcalendar/themes/classic/palette.css";
 import "fullcalendar/themes/classic/theme.css";
 import type { CalendarEntry, CalendarMove, CalendarRange, CalendarView } from "./types";
 
-const views: Record<CalendarView, string> = { day: "timeGridDay", week: "timeGridWeek", month: "dayGridMonth", list: "listWeek" };
+const views: Record<CalendarView, string> = {
+  day: "timeGridDay",
+  week: "timeGridWeek",
+  month: "dayGridMonth",
+  list: "listWeek",
+};
 
 interface Settings {
   view: CalendarView;
@@ -25,8 +30,26 @@ interface Settings {
   onMove: (move: CalendarMove) => void;
 }
 
-const toInput = ({ id, title, start, end, allDay, color, lines = [], state = "", isFixed, startsOn, endsOn }: CalendarEntry): EventInput => ({
-  id, title, allDay, color, className: `cal-entry ${state && `is-${state}`}`, ...(isFixed && { editable: false }), extendedProps: { lines },
+const toInput = ({
+  id,
+  title,
+  start,
+  end,
+  allDay,
+  color,
+  lines = [],
+  state = "",
+  isFixed,
+  startsOn,
+  endsOn,
+}: CalendarEntry): EventInput => ({
+  id,
+  title,
+  allDay,
+  color,
+  className: `cal-entry ${state && `is-${state}`}`,
+  ...(isFixed && { editable: false }),
+  extendedProps: { lines },
   // Days are days in every zone.
   start: allDay && startsOn ? startsOn : start,
   end: allDay && endsOn ? endsOn : end,
@@ -59,13 +82,29 @@ export function createCalendar(element: HTMLElement, settings: Settings) {
       jsEvent.preventDefault();
       settings.onOpen(event.id);
     },
-    dateClick: ({ date, allDay, dateStr }) => settings.onPick({ start: allDay ? dateStr : stamp(date), end: "", allDay, title: "" }),
-    select: ({ start, end, startStr, endStr, allDay }) => settings.onPick({ start: allDay ? startStr : stamp(start), end: allDay ? endStr : stamp(end), allDay, title: "" }),
+    dateClick: ({ date, allDay, dateStr }) =>
+      settings.onPick({ start: allDay ? dateStr : stamp(date), end: "", allDay, title: "" }),
+    select: ({ start, end, startStr, endStr, allDay }) =>
+      settings.onPick({
+        start: allDay ? startStr : stamp(start),
+        end: allDay ? endStr : stamp(end),
+        allDay,
+        title: "",
+      }),
     eventDrop: moved,
     eventResize: moved,
-    eventContent: ({ event, timeText, view }: { event: { title: string; extendedProps: { lines?: string[] } }; timeText: string; view: { type: string } }) => {
+    eventContent: ({
+      event,
+      timeText,
+      view,
+    }: {
+      event: { title: string; extendedProps: { lines?: string[] } };
+      timeText: string;
+      view: { type: string };
+    }) => {
       const isMonth = view.type === views.month;
-      if (view.type === views.list) return [timeText, event.title, ...(event.extendedProps.lines ?? [])].filter(Boolean).join(" · ");
+      if (view.type === views.list)
+        return [timeText, event.title, ...(event.extendedProps.lines ?? [])].filter(Boolean).join(" · ");
       const holder = document.createElement("div");
       holder.className = "cal-entry__text";
       if (isMonth) {
@@ -84,7 +123,13 @@ export function createCalendar(element: HTMLElement, settings: Settings) {
   });
 
   /** It stays where it was until its owner has stored the change. */
-  function moved({ event, revert }: { event: { id: string; start: Date | null; end: Date | null; startStr: string; endStr: string; allDay: boolean }; revert: () => void }) {
+  function moved({
+    event,
+    revert,
+  }: {
+    event: { id: string; start: Date | null; end: Date | null; startStr: string; endStr: string; allDay: boolean };
+    revert: () => void;
+  }) {
     const { id, start, end, startStr, endStr, allDay } = event;
     const move = { id, allDay, start: allDay ? startStr : stamp(start), end: allDay ? endStr : end ? stamp(end) : "" };
     revert();

@@ -106,13 +106,16 @@ describe("CPF/CNPJ field", () => {
     expect(field.emitted("dados")).toHaveLength(2);
   });
 
-  it.each(["\t12.345.678/0001-95 ", "CNPJ: 12.345.678/0001-95", "12.345.678/0001-957"])("takes the CNPJ out of the pasted %o", async (text) => {
-    get.mockResolvedValue(answer("SERRA LTDA"));
-    const { field, type } = open();
-    await type(text);
-    expect(field.emitted("update:modelValue")).toEqual([[CNPJ]]);
-    expect(field.find("input").element.value).toBe("12.345.678/0001-95");
-  });
+  it.each(["\t12.345.678/0001-95 ", "CNPJ: 12.345.678/0001-95", "12.345.678/0001-957"])(
+    "takes the CNPJ out of the pasted %o",
+    async (text) => {
+      get.mockResolvedValue(answer("SERRA LTDA"));
+      const { field, type } = open();
+      await type(text);
+      expect(field.emitted("update:modelValue")).toEqual([[CNPJ]]);
+      expect(field.find("input").element.value).toBe("12.345.678/0001-95");
+    },
+  );
 
   it("drops the answer for a CNPJ that was replaced", async () => {
     let late!: (value: object) => void;
@@ -126,7 +129,13 @@ describe("CPF/CNPJ field", () => {
   });
 
   it.each([
-    ["does not ask again for an unknown company", 404, "Não encontrado", 1, { "nao-encontrado": [[true]], dados: [[{ cnpj: CNPJ }]] }],
+    [
+      "does not ask again for an unknown company",
+      404,
+      "Não encontrado",
+      1,
+      { "nao-encontrado": [[true]], dados: [[{ cnpj: CNPJ }]] },
+    ],
     ["asks again after another failure", 500, "Fora do ar", 2, { error: [["Fora do ar"], ["Fora do ar"]] }],
     ["asks again after no answer", 500, undefined, 2, {}],
   ])("%s", async (_, status, detalhes, calls, events) => {
@@ -143,7 +152,9 @@ describe("CPF/CNPJ field", () => {
   it("says so when the service's limit is reached", async () => {
     get.mockRejectedValue(refusal(429, "limite"));
     await open().type(CNPJ);
-    expect(useNoticeStore().notices).toMatchObject([{ message: expect.stringContaining("máximo de 3 consultas"), time: 5000 }]);
+    expect(useNoticeStore().notices).toMatchObject([
+      { message: expect.stringContaining("máximo de 3 consultas"), time: 5000 },
+    ]);
   });
 
   it("hands the company over once the user has agreed", async () => {

@@ -33,7 +33,11 @@ const focused = () => document.activeElement?.id;
 describe("focus of an opening dialog", () => {
   it.each([
     ["the first field", `<input id="a"><input id="b">`, "a"],
-    ["past a read-only, a locked and a skipped one", `<input readonly id="a"><input disabled id="b"><input tabindex="-1" id="c"><textarea id="d"></textarea>`, "d"],
+    [
+      "past a read-only, a locked and a skipped one",
+      `<input readonly id="a"><input disabled id="b"><input tabindex="-1" id="c"><textarea id="d"></textarea>`,
+      "d",
+    ],
     ["past a field in a locked frame", `<div class="is-readonly"><input id="a"></div><input id="b">`, "b"],
     ["the one that is marked", `<input id="a"><div data-first-focus><input class="lookup-input" id="b"></div>`, "b"],
     ["one that only guards against autofill", `<input readonly data-guarded id="a">`, "a"],
@@ -43,7 +47,10 @@ describe("focus of an opening dialog", () => {
   });
 
   it("selects a number, which the next digit replaces, and leaves a text as it is", async () => {
-    for (const [content, marked] of [[`<div class="f-number"><input id="a" value="312,90"></div>`, "312,90"], [`<input id="a" value="Café">`, ""]]) {
+    for (const [content, marked] of [
+      [`<div class="f-number"><input id="a" value="312,90"></div>`, "312,90"],
+      [`<input id="a" value="Café">`, ""],
+    ]) {
       await open(content!);
       const { value, selectionStart, selectionEnd } = document.activeElement as HTMLInputElement;
       expect(value.slice(selectionStart!, selectionEnd!)).toBe(marked);
@@ -81,8 +88,14 @@ it("asks the screen inside before it closes, once, and stays on a no", async () 
   const confirmLeave = () => new Promise<boolean>((resolve) => answers.push(resolve));
   const Screen = { setup: () => (usePage()!.guard({ hasChanges: () => true, confirmLeave }), () => h("input")) };
   const around = { org: "1", guard: () => () => {}, setTitle() {}, close: async () => true };
-  const render = () => h(Dialog, { modelValue: isOpen.value, "onUpdate:modelValue": (open: boolean) => (isOpen.value = open) }, () => h(Screen));
-  page = mount({ render }, { attachTo: document.body, global: { stubs: { transition: false }, provide: { [pageKey]: around } } });
+  const render = () =>
+    h(Dialog, { modelValue: isOpen.value, "onUpdate:modelValue": (open: boolean) => (isOpen.value = open) }, () =>
+      h(Screen),
+    );
+  page = mount(
+    { render },
+    { attachTo: document.body, global: { stubs: { transition: false }, provide: { [pageKey]: around } } },
+  );
   await vi.waitFor(() => expect(document.querySelector(".f-dialog__content input")).toBeTruthy());
   const close = () => document.querySelector<HTMLElement>(".el-dialog__headerbtn")!.click();
   for (const leaves of [false, true]) {

@@ -28,5 +28,6 @@ export function focusFirstField(dialog: HTMLElement, body: HTMLElement, entersLo
   const first = [...body.querySelectorAll<HTMLElement>(FIELDS)].find(isEditable);
   if (!first) body.focus({ preventScroll: true });
   else if (entersLookup || !first.classList.contains("lookup-input")) first.focus();
-  if (first instanceof HTMLInputElement && first === document.activeElement && first.closest(".f-number")) first.select();
+  if (first instanceof HTMLInputElement && first === document.activeElement && first.closest(".f-number"))
+    first.select();
 }

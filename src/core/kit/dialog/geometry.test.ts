@@ -7,7 +7,11 @@ describe("position of a dialog", () => {
 
   it.each([
     [{ offset: { x: 10 } }, undefined, { my: "center", at: "center", of: "window", offset: "10 0" }],
-    [{ at: "right bottom", of: "#button", offset: "5 6" }, base, { my: "left top", at: "right bottom", of: "window", offset: "5 6" }],
+    [
+      { at: "right bottom", of: "#button", offset: "5 6" },
+      base,
+      { my: "left top", at: "right bottom", of: "window", offset: "5 6" },
+    ],
     ["center", base, base],
     [undefined, undefined, undefined],
   ])("%o over %o is %o", (position, own, result) => expect(windowPosition(position, own)).toEqual(result));

@@ -54,7 +54,8 @@ const text = (value: unknown) => (typeof value === "string" && value ? value : u
 function inSight(position: DialogPosition | undefined, width = "", height = ""): DialogPosition | undefined {
   if (position?.at !== "left top" || typeof position.offset !== "string") return position;
   const [x = 0, y = 0] = position.offset.split(" ").map(Number);
-  const keep = (corner: number, size: string, room: number) => Math.max(0, Math.min(corner, room - (Number.parseInt(size) || 0)));
+  const keep = (corner: number, size: string, room: number) =>
+    Math.max(0, Math.min(corner, room - (Number.parseInt(size) || 0)));
   return cornerAt({ left: keep(x, width, window.innerWidth), top: keep(y, height, window.innerHeight) });
 }
 
@@ -83,7 +84,10 @@ export function saveGeometry(key: string, rect: Rect): void {
   const { width, height } = rect;
   if (!width || !height) return;
   try {
-    localStorage.setItem(key, JSON.stringify({ position: cornerAt(rect), width: `${Math.round(width)}px`, height: `${Math.round(height)}px` }));
+    localStorage.setItem(
+      key,
+      JSON.stringify({ position: cornerAt(rect), width: `${Math.round(width)}px`, height: `${Math.round(height)}px` }),
+    );
   } catch (error) {
     // A full or locked storage costs the memory of the place, not the dialog.
     console.warn("Posição da janela não guardada:", error);

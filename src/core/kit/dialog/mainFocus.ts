@@ -4,7 +4,10 @@ import { openWindows } from "./topWindow";
 const MAIN_FIELDS = "input[data-main-field], [data-main-field] input";
 const MAIN_BUTTONS = ".f-button.is-primary.is-contained";
 
-const usable = (place: Element, selector: string) => [...place.querySelectorAll<HTMLElement>(selector)].filter((element) => !element.matches(":disabled") && isShown(element));
+const usable = (place: Element, selector: string) =>
+  [...place.querySelectorAll<HTMLElement>(selector)].filter(
+    (element) => !element.matches(":disabled") && isShown(element),
+  );
 
 /** The field in which the work of a screen goes on, such as that of the next item: it, or what is around it, is marked `data-main-field`. */
 export function mainField(place: Element): HTMLElement | undefined {
@@ -12,7 +15,10 @@ export function mainField(place: Element): HTMLElement | undefined {
   return matchMedia("(pointer: coarse)").matches ? undefined : usable(place, MAIN_FIELDS)[0];
 }
 
-/** Puts the focus where people go on: into the main field, else on the main button, in the window in front or on the page. `closing`: a window that is on its way out. */
+/**
+ * Puts the focus where people go on: into the main field, else on the main button, in the window in front or on the
+ * page. `closing`: a window that is on its way out.
+ */
 export function focusMain(closing?: Element | null): void {
   const windows = openWindows().filter((frame) => frame !== closing && !closing?.contains(frame));
   const place = windows.at(-1) ?? document.getElementById("content");
@@ -26,7 +32,8 @@ export function focusMain(closing?: Element | null): void {
 const CELLS = "[role=row], [role=gridcell], [role=columnheader]";
 
 /** It was removed, hidden, or is a button that can no longer be pressed. Fields that wait for an answer come back. */
-const isGone = (element: HTMLElement) => !element.matches(CELLS) && (!element.isConnected || !isShown(element) || element.matches("button:disabled"));
+const isGone = (element: HTMLElement) =>
+  !element.matches(CELLS) && (!element.isConnected || !isShown(element) || element.matches("button:disabled"));
 
 /**
  * When the element that had the focus is gone, what is typed or scanned next would reach nobody. Whoever clicks beside a

@@ -1,7 +1,8 @@
 import { isShown } from "./focus";
 
 /** Open windows, the one in front last. */
-export const openWindows = (): HTMLElement[] => [...document.querySelectorAll<HTMLElement>("[data-overlay-role=dialog], dialog[open]")].filter(isShown);
+export const openWindows = (): HTMLElement[] =>
+  [...document.querySelectorAll<HTMLElement>("[data-overlay-role=dialog], dialog[open]")].filter(isShown);
 
 /** Closes the window in front as its own button does; false when none is open. A question stays until it is answered. */
 export function closeTopWindow(): boolean {

@@ -25,7 +25,11 @@ const look = EditorView.theme({
   "&.cm-focused": { outline: "none" },
   ".cm-content": { caretColor: "var(--text)" },
   ".cm-cursor": { borderLeftColor: "var(--text)" },
-  ".cm-gutters": { color: "var(--text-faint)", backgroundColor: "var(--surface-sunken)", borderRight: "1px solid var(--line)" },
+  ".cm-gutters": {
+    color: "var(--text-faint)",
+    backgroundColor: "var(--surface-sunken)",
+    borderRight: "1px solid var(--line)",
+  },
 });
 
 interface Options {

@@ -1,7 +1,8 @@
 import StarterKit from "@tiptap/starter-kit";
 import { Editor } from "@tiptap/vue-3";
 
-export type Command = "undo" | "redo" | "bold" | "italic" | "underline" | "strike" | "bulletList" | "orderedList" | "blockquote" | "clear";
+export type Command =
+  "undo" | "redo" | "bold" | "italic" | "underline" | "strike" | "bulletList" | "orderedList" | "blockquote" | "clear";
 
 /** 0: a paragraph. */
 export type Level = 0 | 1 | 2 | 3;
@@ -43,7 +44,9 @@ export function createEditor(element: HTMLElement, options: Options) {
         trailingNode: false,
       }),
     ],
-    editorProps: { attributes: { role: "textbox", "aria-multiline": "true", class: "html-editor__text", ...options.label } },
+    editorProps: {
+      attributes: { role: "textbox", "aria-multiline": "true", class: "html-editor__text", ...options.label },
+    },
     onUpdate: () => options.onEdit(read()),
     onTransaction: () => options.onMarks(marks()),
     onFocus: ({ event }) => options.onFocus(event),

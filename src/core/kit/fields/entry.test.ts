@@ -51,7 +51,12 @@ describe("number box", () => {
     field.unmount();
   });
 
-  it.each([[1234.56, "1.99", 1.99], [12345, "12.90", 12.9], [1500, "1.5", 1.5], [1234.56, "1.234,50", 1234.5]])("over %d, a pasted %s is %d", async (modelValue, text, amount) => {
+  it.each([
+    [1234.56, "1.99", 1.99],
+    [12345, "12.90", 12.9],
+    [1500, "1.5", 1.5],
+    [1234.56, "1.234,50", 1234.5],
+  ])("over %d, a pasted %s is %d", async (modelValue, text, amount) => {
     const field = mount(NumberBox, { props: { modelValue, format: "currency" }, attachTo: document.body });
     const input = field.find("input");
     input.element.select();
@@ -123,7 +128,11 @@ describe("date box", () => {
 });
 
 describe("select box", () => {
-  const options = [{ value: 1, text: "Cartão de crédito" }, { value: 2, text: "Cartão de débito" }, { value: 3, text: "Pix" }];
+  const options = [
+    { value: 1, text: "Cartão de crédito" },
+    { value: 2, text: "Cartão de débito" },
+    { value: 3, text: "Pix" },
+  ];
 
   it.each([
     ["deb", "Cartão de débito", 2],
@@ -192,7 +201,11 @@ it.each([
   ["novo", ["NOVO", "CLIENTE NOVO"], "NOVO"],
   ["varejo", ["VAREJO"], "VAREJO"],
 ])("tag box with free texts offers %s as a new one too", async (typed, offered, taken) => {
-  const props = { options: ["CLIENTE NOVO", "VAREJO"], allowEdit: true, normalize: (text: string) => text.toUpperCase() };
+  const props = {
+    options: ["CLIENTE NOVO", "VAREJO"],
+    allowEdit: true,
+    normalize: (text: string) => text.toUpperCase(),
+  };
   const field = mount(TagBox, { props });
   await field.find("input").setValue(typed);
   expect(field.findAll("[role=option]").map((option) => option.text())).toEqual(offered);
@@ -202,11 +215,19 @@ it.each([
 
 it("shows an option by its caption, text, label or value", () => {
   const options = [{ value: 3 }, { value: 4, label: "L" }, { value: 5, text: "T", caption: "C" }];
-  expect(mount(OptionRadioGroup, { props: { options } }).findAll("label").map((label) => label.text())).toEqual(["3", "L", "C"]);
+  expect(
+    mount(OptionRadioGroup, { props: { options } })
+      .findAll("label")
+      .map((label) => label.text()),
+  ).toEqual(["3", "L", "C"]);
 });
 
 it("shows a tag by its name", () => {
-  expect(mount(TagList, { props: { items: [{ name: "A" }, 7] } }).findAll(".f-tag").map((tag) => tag.text())).toEqual(["A", "7"]);
+  expect(
+    mount(TagList, { props: { items: [{ name: "A" }, 7] } })
+      .findAll(".f-tag")
+      .map((tag) => tag.text()),
+  ).toEqual(["A", "7"]);
 });
 
 it("makes the help icon's id from the editor's", () => {

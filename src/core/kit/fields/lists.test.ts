@@ -9,8 +9,14 @@ describe("options", () => {
     expect(toOptions(["UN"])[0]).toMatchObject({ value: "UN", text: "UN" });
     expect(toOptions([{ value: 1, text: "Um" }])[0]).toMatchObject({ value: 1, text: "Um" });
     const records = [{ id: "7", pessoa: { nome: "Ana" } }];
-    expect(toOptions(records, { valueExpr: "id", displayExpr: "pessoa.nome" })[0]).toMatchObject({ value: "7", text: "Ana" });
-    expect(toOptions([{ key: "Sul", items: ["RS", "SC"] }], { grouped: true })).toMatchObject([{ text: "RS", group: "Sul" }, { text: "SC", group: "Sul" }]);
+    expect(toOptions(records, { valueExpr: "id", displayExpr: "pessoa.nome" })[0]).toMatchObject({
+      value: "7",
+      text: "Ana",
+    });
+    expect(toOptions([{ key: "Sul", items: ["RS", "SC"] }], { grouped: true })).toMatchObject([
+      { text: "RS", group: "Sul" },
+      { text: "SC", group: "Sul" },
+    ]);
   });
 
   it("finds without case and accents, beginnings first", () => {

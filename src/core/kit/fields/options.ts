@@ -21,7 +21,9 @@ const TEXT_MEMBERS = ["text", "caption", "label", "name", "nome"];
 
 function optionOf(item: unknown, valueExpr?: MemberExpr, displayExpr?: MemberExpr, group?: string): ListOption {
   if (!isObject(item)) return { value: item, text: String(item ?? ""), item, group };
-  const text = displayExpr ? memberOf(item, displayExpr) : TEXT_MEMBERS.map((key) => item[key]).find((value) => value != null);
+  const text = displayExpr
+    ? memberOf(item, displayExpr)
+    : TEXT_MEMBERS.map((key) => item[key]).find((value) => value != null);
   const value = memberOf(item, valueExpr ?? "value");
   return { value, text: String(text ?? value ?? ""), item, group };
 }
@@ -42,7 +44,10 @@ export function toOptions(
 export const plainText = (text: string) => text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase().trim();
 
 /** The entries that hold every word typed; those that begin with the text come first. */
-export function searchOptions<Option extends { text: string; group?: string }>(options: Option[], typed: string): Option[] {
+export function searchOptions<Option extends { text: string; group?: string }>(
+  options: Option[],
+  typed: string,
+): Option[] {
   const wanted = plainText(typed);
   if (!wanted) return options;
   const words = wanted.split(/\s+/);

@@ -2,7 +2,11 @@ import { formatBytes } from "@/core/format/text";
 
 /** Whether a file is of the kinds in `accept` (".csv", "image/*", "text/xml"), as a file dialog reads them. */
 export function isAccepted({ name, type }: Pick<File, "name" | "type">, accept?: string): boolean {
-  const kinds = (accept ?? "").toLowerCase().split(",").map((kind) => kind.trim()).filter(Boolean);
+  const kinds = (accept ?? "")
+    .toLowerCase()
+    .split(",")
+    .map((kind) => kind.trim())
+    .filter(Boolean);
   return (
     kinds.length === 0 ||
     kinds.some((kind) => {
@@ -13,7 +17,11 @@ export function isAccepted({ name, type }: Pick<File, "name" | "type">, accept?:
 }
 
 /** Why a file cannot be taken, in the user's words; nothing when it can. `maxSize` counts kilobytes. */
-export function refusal(file: Pick<File, "name" | "type" | "size">, accept?: string, maxSize?: number): string | undefined {
+export function refusal(
+  file: Pick<File, "name" | "type" | "size">,
+  accept?: string,
+  maxSize?: number,
+): string | undefined {
   if (!isAccepted(file, accept)) return `“${file.name}” não é do tipo esperado (${accept}).`;
   if (maxSize && file.size > maxSize * 1024) {
     return `“${file.name}” tem ${formatBytes(file.size)}; o limite é ${formatBytes(maxSize * 1024)}.`;

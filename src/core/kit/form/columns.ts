@@ -13,7 +13,12 @@ export function positive(value: unknown): number | undefined {
 
 export const requestedColumns = (count: unknown): ColumnCount => Math.floor(positive(count) ?? 0) || "auto";
 
-export function columnsFor(requested: ColumnCount, width: number | undefined, minColWidth: unknown, gap: unknown): ColumnCount {
+export function columnsFor(
+  requested: ColumnCount,
+  width: number | undefined,
+  minColWidth: unknown,
+  gap: unknown,
+): ColumnCount {
   if (requested === "auto" || !width) return requested;
   const space = gap === undefined ? 12 : Number.parseFloat(String(gap)) || 0;
   const fitting = Math.floor((width + space) / ((positive(minColWidth) ?? DEFAULT_MIN_WIDTH) + space));
@@ -57,7 +62,9 @@ export function computeResponsiveColumns(
     { immediate: true, flush: "post" },
   );
   onScopeDispose(() => observer?.disconnect());
-  return computed(() => columnsFor(requestedColumns(toValue(colCount)), width.value, toValue(minColWidth), toValue(gap)));
+  return computed(() =>
+    columnsFor(requestedColumns(toValue(colCount)), width.value, toValue(minColWidth), toValue(gap)),
+  );
 }
 
 /** Equal columns, or as many of the least width as fit. */

@@ -2,7 +2,8 @@ import { onBeforeUnmount, onMounted, onUpdated, toValue, type Directive, type Ma
 import { isShown } from "@/core/kit/dialog/focus";
 
 /** Elements that use Enter themselves: new lines, clicks, and the choice in an open list. */
-const KEEPS_ENTER = "textarea, button, a[href], [contenteditable]:not([contenteditable=false]), [data-enter-action], [popover]";
+const KEEPS_ENTER =
+  "textarea, button, a[href], [contenteditable]:not([contenteditable=false]), [data-enter-action], [popover]";
 const FIELDS = "input:not([type=hidden], [type=file]), textarea, select";
 
 export function keepsEnter(event: KeyboardEvent): boolean {

@@ -19,5 +19,8 @@ export function useFieldGrid(
   const minWidth = computed(() => positive(props.minColWidth) ?? defaultMinWidth?.() ?? (isPhone.value ? 320 : 160));
   const columns = computeResponsiveColumns(element, colCount, minWidth, () => props.gap);
   provide("formGridCols", columns);
-  return computed(() => ({ gridTemplateColumns: gridTemplate(columns.value, minWidth.value), columnGap: cssLength(props.gap) }));
+  return computed(() => ({
+    gridTemplateColumns: gridTemplate(columns.value, minWidth.value),
+    columnGap: cssLength(props.gap),
+  }));
 }

@@ -47,7 +47,10 @@ describe("f-form", () => {
   });
 
   it("submits on Enter in a field, and leaves it to text areas and buttons", async () => {
-    const form = mount(FForm, { slots: { default: () => [h(TextBox), h(TextArea), h("button")] }, attachTo: document.body });
+    const form = mount(FForm, {
+      slots: { default: () => [h(TextBox), h(TextArea), h("button")] },
+      attachTo: document.body,
+    });
     const press = (selector: string) => {
       const event = new KeyboardEvent("keydown", { key: "Enter", bubbles: true, cancelable: true });
       form.find(selector).element.dispatchEvent(event);
@@ -67,7 +70,9 @@ describe("f-form", () => {
     form.vm.validate();
     await nextTick();
     expect(input.attributes("aria-invalid")).toBe("true");
-    expect(document.getElementById(input.attributes("aria-describedby")!) ?? form.find(".f-field__error").text()).toBe("Email inválido");
+    expect(document.getElementById(input.attributes("aria-describedby")!) ?? form.find(".f-field__error").text()).toBe(
+      "Email inválido",
+    );
     form.vm.reset();
     await nextTick();
     expect([input.element.value, input.attributes("aria-invalid")]).toEqual(["ana", undefined]);
@@ -112,7 +117,11 @@ describe("fields", () => {
 
   it("guard against saved sign-ins until the user enters", async () => {
     const [guarded, open] = [mount(TextBox), mount(TextBox, { props: { autocomplete: true } })];
-    expect(guarded.find("input").attributes()).toMatchObject({ readonly: "", autocomplete: "new-password", "data-lpignore": "true" });
+    expect(guarded.find("input").attributes()).toMatchObject({
+      readonly: "",
+      autocomplete: "new-password",
+      "data-lpignore": "true",
+    });
     expect(open.find("input").attributes("readonly")).toBeUndefined();
     await guarded.find("input").trigger("focus");
     expect(guarded.find("input").attributes("readonly")).toBeUndefined();
@@ -128,7 +137,9 @@ describe("Enter", () => {
     ["goes on where a form does nothing with it", {}, 1],
     ["stays where a form submits", { onSubmit: () => {} }, 0],
   ])("%s", (_, props, expected) => {
-    const form = mount(() => h(FormView, () => h(FForm, props, () => [h(TextBox), h(TextBox)])), { attachTo: document.body });
+    const form = mount(() => h(FormView, () => h(FForm, props, () => [h(TextBox), h(TextBox)])), {
+      attachTo: document.body,
+    });
     const fields = form.findAll<HTMLInputElement>("input").map(({ element }) => element);
     fields[0]!.focus();
     fields[0]!.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true, cancelable: true }));
@@ -140,7 +151,9 @@ describe("Enter", () => {
     const form = mount(Fields, { attachTo: document.body });
     const fields = form.findAll<HTMLInputElement>("input, textarea").map(({ element }) => element);
     const press = (options: KeyboardEventInit = {}) =>
-      document.activeElement!.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true, cancelable: true, ...options }));
+      document.activeElement!.dispatchEvent(
+        new KeyboardEvent("keydown", { key: "Enter", bubbles: true, cancelable: true, ...options }),
+      );
     const at = () => fields.indexOf(document.activeElement as HTMLInputElement);
     fields[0]!.focus();
     press({ shiftKey: true });
@@ -166,14 +179,20 @@ describe("Form", () => {
   it("writes into the data and tells the item", async () => {
     const onValueChanged = vi.fn();
     const formData: Record<string, unknown> = { nome: "a" };
-    const form = mount(Form, { props: { formData, items: [{ dataField: "nome", editorOptions: { onValueChanged } }] } });
+    const form = mount(Form, {
+      props: { formData, items: [{ dataField: "nome", editorOptions: { onValueChanged } }] },
+    });
     await form.find("input").setValue("b");
     expect(formData.nome).toBe("b");
     expect(onValueChanged).toHaveBeenCalledExactlyOnceWith({ value: "b" });
   });
 
   it("gives number boxes two decimals, unless the item says otherwise", () => {
-    expect(prepareItem({ editorType: "NumberBox", editorOptions: { format: "#0" } }).props).toMatchObject({ format: "#0", step: 0.01, showSpinButtons: false });
+    expect(prepareItem({ editorType: "NumberBox", editorOptions: { format: "#0" } }).props).toMatchObject({
+      format: "#0",
+      step: 0.01,
+      showSpinButtons: false,
+    });
     expect(prepareItem({ editorType: "NumberBox" }).props).toMatchObject({ format: { precision: 2 } });
   });
 });

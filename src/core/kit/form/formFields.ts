@@ -18,7 +18,9 @@ export const UNREGISTER_INPUT = "unregisterInput";
 /** How long a save waits for a look-up that a field has asked for. */
 const PATIENCE_MS = 4000;
 export const whenAnswered = (answer: Promise<unknown> | undefined): Promise<void> =>
-  Promise.race([answer?.catch(() => {}), new Promise((resolve) => setTimeout(resolve, answer ? PATIENCE_MS : 0))]).then(() => {});
+  Promise.race([answer?.catch(() => {}), new Promise((resolve) => setTimeout(resolve, answer ? PATIENCE_MS : 0))]).then(
+    () => {},
+  );
 
 /** Whether the dialog around a field is open. */
 export const DIALOG_OPEN: InjectionKey<Readonly<Ref<boolean>>> = Symbol("dialogOpen");

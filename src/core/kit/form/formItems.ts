@@ -8,7 +8,10 @@ export interface FormItemDescription {
   /** Name of a control: "NumberBox". */
   editorType?: string;
   /** Props of the control; `autocomplete` lifts the autofill guard. */
-  editorOptions?: Record<string, unknown> & { format?: NumberFormat; onValueChanged?: (event: { value: unknown }) => void };
+  editorOptions?: Record<string, unknown> & {
+    format?: NumberFormat;
+    onValueChanged?: (event: { value: unknown }) => void;
+  };
   validationRules?: Validations;
   helpText?: string;
   /** Name of the slot that draws the editor. */
@@ -21,7 +24,16 @@ export interface FormItemDescription {
   items?: FormItemDescription[];
 }
 
-export type EditorName = "TextBox" | "TextArea" | "NumberBox" | "DateTimeBox" | "SelectBox" | "TagBox" | "CheckboxField" | "Switch" | "RadioGroup";
+export type EditorName =
+  | "TextBox"
+  | "TextArea"
+  | "NumberBox"
+  | "DateTimeBox"
+  | "SelectBox"
+  | "TagBox"
+  | "CheckboxField"
+  | "Switch"
+  | "RadioGroup";
 
 const ALIASES: Record<string, EditorName> = {
   DateBox: "DateTimeBox",

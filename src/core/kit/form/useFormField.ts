@@ -164,7 +164,9 @@ export function useFormField<Value>(
     },
   };
 
-  const isRequired = computed(() => entriesOf(props.validations).some((rule) => rule.required || rule.type === "required"));
+  const isRequired = computed(() =>
+    entriesOf(props.validations).some((rule) => rule.required || rule.type === "required"),
+  );
   const errorId = `${data.id}-error`;
 
   const computedProps = reactive({

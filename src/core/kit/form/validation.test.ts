@@ -1,7 +1,8 @@
 import { describe, expect, it, vi } from "vitest";
 import { buildValidationRules, checkRules, firstMessages, type RuleEntry } from "./validation";
 
-const messages = (entry: RuleEntry, value: unknown, caption = "Nome") => checkRules(buildValidationRules([entry], caption), value);
+const messages = (entry: RuleEntry, value: unknown, caption = "Nome") =>
+  checkRules(buildValidationRules([entry], caption), value);
 
 describe("messages", () => {
   it.each<[RuleEntry, unknown, string[]]>([

@@ -60,7 +60,9 @@ export function entriesOf(validations: Validations | undefined | null): RuleEntr
 const isNumeric = (entry: RuleEntry) => entry.type === "number" || entry.numeric === true;
 
 function boundsMessage(subject: string, entry: RuleEntry, numeric: boolean): string {
-  const [min, max] = [entry.min, entry.max].map((bound) => (isGiven(bound) ? String(bound).replace(".", ",") : undefined));
+  const [min, max] = [entry.min, entry.max].map((bound) =>
+    isGiven(bound) ? String(bound).replace(".", ",") : undefined,
+  );
   const unit = numeric ? "" : " caracteres";
   if (isGiven(min) && isGiven(max)) return `${subject} deve ${numeric ? "estar" : "ter"} entre ${min} e ${max}${unit}`;
   if (isGiven(min)) return `${subject} deve ${numeric ? "ser maior ou igual a" : "ter pelo menos"} ${min}${unit}`;

@@ -33,14 +33,20 @@ async function show(props: Record<string, unknown> = {}, slots = {}) {
   await vi.waitFor(() => expect(wrapper!.emitted("dataBound")).toBeTruthy());
   return wrapper;
 }
-const cell = (key: string, column: string) => document.querySelector<HTMLElement>(`.ag-row[row-id="${key}"] [col-id="${column}"]`)!;
-const header = (column: string) => document.querySelector<HTMLElement>(`.ag-header-cell[col-id="${column}"] .ag-header-cell-label`)!;
+const cell = (key: string, column: string) =>
+  document.querySelector<HTMLElement>(`.ag-row[row-id="${key}"] [col-id="${column}"]`)!;
+const header = (column: string) =>
+  document.querySelector<HTMLElement>(`.ag-header-cell[col-id="${column}"] .ag-header-cell-label`)!;
 const emitted = (event: string) => (wrapper!.emitted(event) ?? []).map(([payload]) => payload);
 
 describe("cells", () => {
   it("shows formatted values, the screen's clean markup and its styles", async () => {
     const styleCell = (field: string, row: Row) =>
-      field === "total" ? { color: "red", fontWeight: 600 } : row.id === "1" ? `<b>${row.nome}</b><script>y()</script>` : {};
+      field === "total"
+        ? { color: "red", fontWeight: 600 }
+        : row.id === "1"
+          ? `<b>${row.nome}</b><script>y()</script>`
+          : {};
     await show({ styleCell });
     expect(cell("2", "total").textContent).toBe("R$ 1.234,50");
     expect(cell("2", "total").style).toMatchObject({ color: "red", fontWeight: "600" });
@@ -52,7 +58,10 @@ describe("cells", () => {
     const data = [...rows(), { nome: "Nova" }];
     const styleCell = (_field: string, row: Row) => (row.id === "1" ? `<a data-action="ver">Bia</a>` : {});
     await show({ data, styleCell, autoOpenLinkField: "nome" });
-    expect(cell("2", "nome").querySelector("a")).toMatchObject({ className: "open-record-link", dataset: { action: "open-record-link", id: "2" } });
+    expect(cell("2", "nome").querySelector("a")).toMatchObject({
+      className: "open-record-link",
+      dataset: { action: "open-record-link", id: "2" },
+    });
     expect(cell("1", "nome").querySelectorAll("a")).toHaveLength(1);
     expect(cell("1", "nome").querySelector("a")!.dataset.action).toBe("ver");
     expect(document.querySelectorAll("a.open-record-link")).toHaveLength(1);
@@ -70,7 +79,9 @@ describe("cells", () => {
     await vi.waitFor(() => expect(cell("1", "acao").querySelector("em")!.textContent).toBe("Bia"));
     await new Promise((resolve) => setTimeout(resolve, 200));
     data[0]!.nome = "Beatriz";
-    await vi.waitFor(() => expect([cell("1", "acao").textContent, cell("1", "nome").textContent]).toEqual(["Beatriz", "Beatriz"]));
+    await vi.waitFor(() =>
+      expect([cell("1", "acao").textContent, cell("1", "nome").textContent]).toEqual(["Beatriz", "Beatriz"]),
+    );
   });
 
   it("writes an edited value into the row", async () => {
@@ -109,7 +120,10 @@ describe("cells", () => {
 
 describe("fields in cells", () => {
   const field = () => document.activeElement as HTMLInputElement;
-  const place = () => [field().closest("[row-id]")?.getAttribute("row-id"), field().closest("[col-id]")?.getAttribute("col-id")];
+  const place = () => [
+    field().closest("[row-id]")?.getAttribute("row-id"),
+    field().closest("[col-id]")?.getAttribute("col-id"),
+  ];
   const press = (key: string, init: KeyboardEventInit = {}) => {
     const event = new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true, ...init });
     field().dispatchEvent(event);
@@ -124,7 +138,11 @@ describe("fields in cells", () => {
       allowAdding: true,
       allowDeleting: true,
       onRowAdd: () => data.push({ id: "3", nome: "" }),
-      onRowDelete: (row: Row) => data.splice(data.findIndex(({ id }) => id === row.id), 1),
+      onRowDelete: (row: Row) =>
+        data.splice(
+          data.findIndex(({ id }) => id === row.id),
+          1,
+        ),
     });
     cell("1", "total").querySelector("input")!.focus();
     press("Tab");
@@ -170,7 +188,11 @@ describe("order, selection and pages", () => {
     };
     await click("total");
     for (let turn = 0; turn < 3; turn++) await click("nome");
-    expect(emitted("grid-sort")).toEqual([{ field: "nome", direction: "ASC" }, { field: "nome", direction: "DESC" }, undefined]);
+    expect(emitted("grid-sort")).toEqual([
+      { field: "nome", direction: "ASC" },
+      { field: "nome", direction: "DESC" },
+      undefined,
+    ]);
   });
 
   it("selects by key, and reports what the user selects", async () => {
@@ -183,36 +205,42 @@ describe("order, selection and pages", () => {
     await vi.waitFor(() => expect(emitted("change")).toMatchObject([[{ id: "1" }]]));
   });
 
-  it.each([true, false, undefined])("folds groups, whose lines are no rows (single selection: %s)", async (selecionSingle) => {
-    const styleRow = vi.fn();
-    const list = await show({ data: [...rows(), { id: "3", nome: "Ana", total: 5 }], selecionSingle, styleRow });
-    const grid = list.vm as unknown as GridHandle<Row>;
-    const order = () =>
-      [...document.querySelectorAll<HTMLElement>(".ag-row[row-id]")]
-        .toSorted((a, b) => Number(a.getAttribute("row-index")) - Number(b.getAttribute("row-index")))
-        .map((row) => (row.matches(".ag-full-width-row") ? row.textContent : row.getAttribute("row-id")));
-    await list.setProps({ columns: [{ ...columns[0], groupIndex: 0 }, columns[1]] });
-    await vi.waitFor(() => expect(order()).toEqual(["Nome: Ana (2)", "2", "3", "Nome: Bia (1)", "1"]));
-    expect(header("nome")).toBeNull();
-    header("total").click();
-    await vi.waitFor(() => expect(order()).toEqual(["Nome: Ana (2)", "3", "2", "Nome: Bia (1)", "1"]));
+  it.each([true, false, undefined])(
+    "folds groups, whose lines are no rows (single selection: %s)",
+    async (selecionSingle) => {
+      const styleRow = vi.fn();
+      const list = await show({ data: [...rows(), { id: "3", nome: "Ana", total: 5 }], selecionSingle, styleRow });
+      const grid = list.vm as unknown as GridHandle<Row>;
+      const order = () =>
+        [...document.querySelectorAll<HTMLElement>(".ag-row[row-id]")]
+          .toSorted((a, b) => Number(a.getAttribute("row-index")) - Number(b.getAttribute("row-index")))
+          .map((row) => (row.matches(".ag-full-width-row") ? row.textContent : row.getAttribute("row-id")));
+      await list.setProps({ columns: [{ ...columns[0], groupIndex: 0 }, columns[1]] });
+      await vi.waitFor(() => expect(order()).toEqual(["Nome: Ana (2)", "2", "3", "Nome: Bia (1)", "1"]));
+      expect(header("nome")).toBeNull();
+      header("total").click();
+      await vi.waitFor(() => expect(order()).toEqual(["Nome: Ana (2)", "3", "2", "Nome: Bia (1)", "1"]));
 
-    grid.selectRowsByKeys(["2"]);
-    document.querySelector<HTMLElement>(".ag-full-width-row")!.click();
-    await vi.waitFor(() => expect(order()).toEqual(["Nome: Ana (2)", "Nome: Bia (1)", "1"]));
-    expect(grid.getSelectedRowsData()).toMatchObject([{ id: "2" }]);
-    expect([emitted("change"), emitted("rowClick")]).toEqual([[], []]);
-    expect(styleRow.mock.calls.every(([row]) => "nome" in row)).toBe(true);
-    await list.setProps({ columns });
-    await vi.waitFor(() => expect(order()).toEqual(["3", "1", "2"]));
-  });
+      grid.selectRowsByKeys(["2"]);
+      document.querySelector<HTMLElement>(".ag-full-width-row")!.click();
+      await vi.waitFor(() => expect(order()).toEqual(["Nome: Ana (2)", "Nome: Bia (1)", "1"]));
+      expect(grid.getSelectedRowsData()).toMatchObject([{ id: "2" }]);
+      expect([emitted("change"), emitted("rowClick")]).toEqual([[], []]);
+      expect(styleRow.mock.calls.every(([row]) => "nome" in row)).toBe(true);
+      await list.setProps({ columns });
+      await vi.waitFor(() => expect(order()).toEqual(["3", "1", "2"]));
+    },
+  );
 
   it("asks for more rows near the end of the list", async () => {
     await show({ data: Array.from({ length: 50 }, (_, index) => ({ id: String(index), nome: "x" })), height: 300 });
     const view = document.querySelector<HTMLElement>(".ag-grid-viewport")!;
     const hasAsked = () => emitted("scroll-to-end").length > 0;
     const scrollTo = async (top: number) => {
-      Object.defineProperties(view, { clientHeight: { value: 300, configurable: true }, scrollHeight: { value: 1500, configurable: true } });
+      Object.defineProperties(view, {
+        clientHeight: { value: 300, configurable: true },
+        scrollHeight: { value: 1500, configurable: true },
+      });
       view.scrollTop = top;
       view.dispatchEvent(new Event("scroll"));
       await new Promise((resolve) => setTimeout(resolve, 260));

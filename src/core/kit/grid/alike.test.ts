@@ -2,8 +2,19 @@ import { expect, test } from "vitest";
 import { beginsAlike, splitEnd } from "./alike";
 
 test("texts that begin alike are found, equal and short ones are left alone", () => {
-  const isAlike = beginsAlike(["Queijo Canastra curado kg", "Queijo Canastra curado peça", "Queijo coalho com ervas finas", "Azeite", "Doce de leite cremoso 400 g", "Doce de leite cremoso 400 g"]);
-  expect(["Queijo Canastra curado kg", "Queijo coalho com ervas finas", "Azeite", "Doce de leite cremoso 400 g"].map(isAlike)).toEqual([true, false, false, false]);
+  const isAlike = beginsAlike([
+    "Queijo Canastra curado kg",
+    "Queijo Canastra curado peça",
+    "Queijo coalho com ervas finas",
+    "Azeite",
+    "Doce de leite cremoso 400 g",
+    "Doce de leite cremoso 400 g",
+  ]);
+  expect(
+    ["Queijo Canastra curado kg", "Queijo coalho com ervas finas", "Azeite", "Doce de leite cremoso 400 g"].map(
+      isAlike,
+    ),
+  ).toEqual([true, false, false, false]);
 });
 
 test.each([

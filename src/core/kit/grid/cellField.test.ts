@@ -13,4 +13,6 @@ it.each([
   ["31/12/24", { type: "date" }, new Date(2024, 4, 10).getTime(), new Date(2024, 11, 31).getTime()],
   ["31/12/24", { type: "date", valueFormat: "YYYY-MM-DD" }, null, "2024-12-31"],
   ["hoje", { type: "date" }, "2024-05-10", undefined],
-])("%o in a cell of %o after %o is %o", (text, column, before, value) => expect(readCell(text, column, before)).toEqual(value));
+])("%o in a cell of %o after %o is %o", (text, column, before, value) =>
+  expect(readCell(text, column, before)).toEqual(value),
+);

@@ -158,7 +158,10 @@ export class CellField {
       event.stopPropagation();
       this.undo();
       this.input.select();
-    } else if (/^(Enter|ArrowUp|ArrowDown|F\d+)$/.test(key) || ((event.ctrlKey || event.metaKey) && key.toLowerCase() === "s")) {
+    } else if (
+      /^(Enter|ArrowUp|ArrowDown|F\d+)$/.test(key) ||
+      ((event.ctrlKey || event.metaKey) && key.toLowerCase() === "s")
+    ) {
       // Keys of the screen around the list, such as the one that saves, find the typed value in its row.
       if (!this.take()) event.preventDefault();
     } else if (isNumber) typeDecimalComma(event);

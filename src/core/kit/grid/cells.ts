@@ -32,7 +32,11 @@ type Params = ICellRendererParams & { column: GridColumn; host: CellHost };
 
 const isFilled = (value: unknown): value is string => typeof value === "string" && value !== "";
 
-function element<Tag extends keyof HTMLElementTagNameMap>(tag: Tag, className: string, text = ""): HTMLElementTagNameMap[Tag] {
+function element<Tag extends keyof HTMLElementTagNameMap>(
+  tag: Tag,
+  className: string,
+  text = "",
+): HTMLElementTagNameMap[Tag] {
   const created = document.createElement(tag);
   created.className = className;
   created.textContent = text;
@@ -43,7 +47,12 @@ function element<Tag extends keyof HTMLElementTagNameMap>(tag: Tag, className: s
 export function belongsToField({ target, key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
   const element = target as HTMLElement;
   if (element.matches("input, textarea, select")) return true;
-  const field = (key === "Enter" || key.length === 1) && !ctrlKey && !altKey && !metaKey && element.querySelector<HTMLElement>(".f-cell__field");
+  const field =
+    (key === "Enter" || key.length === 1) &&
+    !ctrlKey &&
+    !altKey &&
+    !metaKey &&
+    element.querySelector<HTMLElement>(".f-cell__field");
   if (field) field.focus();
   return Boolean(field);
 }
@@ -161,7 +170,8 @@ export class GridCell implements ICellRendererComp {
 
   /** Markup that brings a link of its own keeps it. */
   private link(field: string, row: object, host: CellHost) {
-    const link = this.gui.hasChildNodes() && !this.gui.querySelector("a") ? this.recordLink(field, row, host) : undefined;
+    const link =
+      this.gui.hasChildNodes() && !this.gui.querySelector("a") ? this.recordLink(field, row, host) : undefined;
     if (!link) return;
     link.append(...this.gui.childNodes);
     this.gui.append(link);

@@ -10,13 +10,20 @@ export interface ColumnFormat {
   isNumber?: boolean;
 }
 
-const SYNONYMS: Record<string, string> = { money: "currency", float: "number", int: "number", integer: "number", percent: "%" };
+const SYNONYMS: Record<string, string> = {
+  money: "currency",
+  float: "number",
+  int: "number",
+  integer: "number",
+  percent: "%",
+};
 
 /** Column of the buttons at the end of each row. */
 export const ROW_ACTIONS = "__row_actions__";
 
 export const columnName = (column: Pick<GridColumn, "field" | "name">): string => column.field || column.name || "";
-export const columnTitle = (column: Pick<GridColumn, "title" | "caption">): string => column.title ?? column.caption ?? "";
+export const columnTitle = (column: Pick<GridColumn, "title" | "caption">): string =>
+  column.title ?? column.caption ?? "";
 
 /** The columns as a list; they may come as an object whose values are the entries. */
 export function listColumns<Row extends object>(
@@ -25,7 +32,11 @@ export function listColumns<Row extends object>(
   return Object.values(columns ?? {});
 }
 
-export function columnFormat({ type = "", format, decimals = 0 }: Pick<GridColumn, "type" | "format" | "decimals">): ColumnFormat {
+export function columnFormat({
+  type = "",
+  format,
+  decimals = 0,
+}: Pick<GridColumn, "type" | "format" | "decimals">): ColumnFormat {
   const places = decimals > 2 ? "0".repeat(decimals) : "00";
   switch (SYNONYMS[type] ?? type) {
     case "currency":
@@ -51,7 +62,16 @@ export function columnFormat({ type = "", format, decimals = 0 }: Pick<GridColum
 
 const WITH_SECONDS = 155;
 /** Room for the longest usual value, so that texts get the rest. */
-const USUAL_WIDTHS: Record<string, number> = { date: 100, datetime: 160, boolean: 84, currency: 130, money: 130, "unit-price": 120, "currency-no-symbol": 110, number: 100 };
+const USUAL_WIDTHS: Record<string, number> = {
+  date: 100,
+  datetime: 160,
+  boolean: 84,
+  currency: 130,
+  money: 130,
+  "unit-price": 120,
+  "currency-no-symbol": 110,
+  number: 100,
+};
 
 /** Pixels of a column; nothing for one that shares the rest. */
 function fixedWidth({ width, type = "", isSized, ...column }: GridColumn): number | undefined {
@@ -71,7 +91,11 @@ let pen: CanvasRenderingContext2D | null | undefined;
 /** Pixels that a caption needs on two lines, or on one where it is a single word. */
 function captionWidth(title: string): number {
   const words = title.split(" ");
-  const breaks = words.slice(1).map((_, index) => Math.max(lineWidth(words.slice(0, index + 1).join(" ")), lineWidth(words.slice(index + 1).join(" "))));
+  const breaks = words
+    .slice(1)
+    .map((_, index) =>
+      Math.max(lineWidth(words.slice(0, index + 1).join(" ")), lineWidth(words.slice(index + 1).join(" "))),
+    );
   return Math.min(lineWidth(title), ...breaks);
 }
 
@@ -82,7 +106,8 @@ function lineWidth(title: string): number {
   if (known !== undefined) return known;
   if (pen === undefined) {
     pen = document.createElement("canvas").getContext("2d");
-    if (pen) pen.font = `600 13px ${getComputedStyle(document.documentElement).getPropertyValue("--font") || "sans-serif"}`;
+    if (pen)
+      pen.font = `600 13px ${getComputedStyle(document.documentElement).getPropertyValue("--font") || "sans-serif"}`;
   }
   const width = pen ? Math.ceil(pen.measureText(title).width) + CAPTION_SPACE : 0;
   captionWidths.set(title, width);
@@ -154,5 +179,7 @@ export function formatValue(value: unknown, format: ColumnFormat["display"]): st
 /** Member at a path; a member whose name is the whole path wins. */
 export function valueAt(row: object, path: string): unknown {
   if (path in row) return (row as Record<string, unknown>)[path];
-  return path.split(".").reduce<unknown>((value, member) => (value as Record<string, unknown> | null | undefined)?.[member], row);
+  return path
+    .split(".")
+    .reduce<unknown>((value, member) => (value as Record<string, unknown> | null | undefined)?.[member], row);
 }

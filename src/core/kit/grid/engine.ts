@@ -44,37 +44,34 @@ ModuleRegistry.registerModules([
   ...(import.meta.env.DEV ? [ValidationModule] : []),
 ]);
 
-const theme = createTheme()
-  .withPart(iconSetQuartzRegular)
-  .withPart(checkboxStyleDefault)
-  .withParams({
-    accentColor: "var(--accent)",
-    backgroundColor: "var(--surface)",
-    foregroundColor: "var(--text)",
-    borderColor: "var(--line)",
-    browserColorScheme: "inherit",
-    fontFamily: "var(--font)",
-    fontSize: 13,
-    spacing: 6,
-    autoHeightMinBodyHeight: 64,
-    cellHorizontalPadding: 8,
-    headerBackgroundColor: "var(--surface-sunken)",
-    headerTextColor: "var(--text-muted)",
-    headerFontWeight: 600,
-    headerColumnBorder: false,
-    headerColumnResizeHandleColor: "var(--line-strong)",
-    rowHoverColor: "color-mix(in srgb, var(--accent) 6%, transparent)",
-    selectedRowBackgroundColor: "color-mix(in srgb, var(--accent) 14%, transparent)",
-    pinnedRowBackgroundColor: "var(--surface-sunken)",
-    pinnedRowFontWeight: 600,
-    wrapperBorder: "1px solid var(--line)",
-    wrapperBorderRadius: "var(--radius)",
-    checkboxCheckedBackgroundColor: "var(--accent)",
-    checkboxCheckedShapeColor: "var(--on-accent)",
-    checkboxUncheckedBorderColor: "var(--line-strong)",
-    checkboxUncheckedBackgroundColor: "var(--surface)",
-    focusShadow: "0 0 0 2px var(--accent)",
-  });
+const theme = createTheme().withPart(iconSetQuartzRegular).withPart(checkboxStyleDefault).withParams({
+  accentColor: "var(--accent)",
+  backgroundColor: "var(--surface)",
+  foregroundColor: "var(--text)",
+  borderColor: "var(--line)",
+  browserColorScheme: "inherit",
+  fontFamily: "var(--font)",
+  fontSize: 13,
+  spacing: 6,
+  autoHeightMinBodyHeight: 64,
+  cellHorizontalPadding: 8,
+  headerBackgroundColor: "var(--surface-sunken)",
+  headerTextColor: "var(--text-muted)",
+  headerFontWeight: 600,
+  headerColumnBorder: false,
+  headerColumnResizeHandleColor: "var(--line-strong)",
+  rowHoverColor: "color-mix(in srgb, var(--accent) 6%, transparent)",
+  selectedRowBackgroundColor: "color-mix(in srgb, var(--accent) 14%, transparent)",
+  pinnedRowBackgroundColor: "var(--surface-sunken)",
+  pinnedRowFontWeight: 600,
+  wrapperBorder: "1px solid var(--line)",
+  wrapperBorderRadius: "var(--radius)",
+  checkboxCheckedBackgroundColor: "var(--accent)",
+  checkboxCheckedShapeColor: "var(--on-accent)",
+  checkboxUncheckedBorderColor: "var(--line-strong)",
+  checkboxUncheckedBackgroundColor: "var(--surface)",
+  focusShadow: "0 0 0 2px var(--accent)",
+});
 
 const localeText: Record<string, string> = {
   ariaChecked: "marcado",
@@ -125,22 +122,33 @@ export function buildColumns(columns: readonly GridColumn[], rules: ColumnRules)
   return columnLayouts(columns, rules.isNarrow).map((layout, index) => buildColumn(layout, rules, index));
 }
 
-function buildColumn({ column, name, side, isNumber, display, width, minWidth, takesRest }: ColumnLayout, rules: ColumnRules, index: number): ColDef {
+function buildColumn(
+  { column, name, side, isNumber, display, width, minWidth, takesRest }: ColumnLayout,
+  rules: ColumnRules,
+  index: number,
+): ColDef {
   const isActions = name === ROW_ACTIONS;
   return {
     colId: name || `column-${index}`,
     headerName: columnTitle(column),
     headerClass: `is-${side}`,
-    headerComponentParams: column.helpMessage ? { innerHeaderComponent: HelpHeader, innerHeaderComponentParams: column } : undefined,
+    headerComponentParams: column.helpMessage
+      ? { innerHeaderComponent: HelpHeader, innerHeaderComponentParams: column }
+      : undefined,
     cellClass: [`is-${side}`, column.cssClass ?? "", isNumber ? "is-number" : ""],
-    valueGetter: ({ data }) => (!data ? undefined : column.calculateCellValue ? column.calculateCellValue(data) : valueAt(data, name)),
+    valueGetter: ({ data }) =>
+      !data ? undefined : column.calculateCellValue ? column.calculateCellValue(data) : valueAt(data, name),
     valueFormatter: ({ value }) => {
       const valueText = formatValue(value, display);
       return column.customizeText?.({ value, valueText }) ?? valueText;
     },
     cellRenderer: GridCell,
     cellRendererParams: { column, host: rules.host },
-    comparator: rules.remoteSort ? () => 0 : isNumber ? (a, b) => Number(a ?? -Infinity) - Number(b ?? -Infinity) : compareValues,
+    comparator: rules.remoteSort
+      ? () => 0
+      : isNumber
+        ? (a, b) => Number(a ?? -Infinity) - Number(b ?? -Infinity)
+        : compareValues,
     sortable: !isActions && rules.allowSorting && column.allowSorting !== false,
     resizable: !isActions && rules.allowResizing,
     suppressMovable: isActions || !rules.allowReordering || column.allowReordering === false,

@@ -20,7 +20,10 @@ const isOpen = (element: HTMLElement) => !element.matches(":disabled, [readonly]
 
 /** Cells that may hold a field: editable ones, and slots with controls of their own. */
 function mayHoldField(column: Column): boolean {
-  const { column: described, host } = (column.getColDef().cellRendererParams ?? {}) as { column?: GridColumn; host?: CellHost };
+  const { column: described, host } = (column.getColDef().cellRendererParams ?? {}) as {
+    column?: GridColumn;
+    host?: CellHost;
+  };
   if (!described || !host || column.getColId() === ROW_ACTIONS) return false;
   return host.isEditable(described) || typeof (described.cellTemplate ?? described.template) === "string";
 }
@@ -126,7 +129,8 @@ export function useFieldMoves<Row extends object>({ api, frame, add, remove }: O
     const onward = (step: 1 | -1) => seek(grid, index, at + step, step);
     const isLast = index === grid.getDisplayedRowCount() - 1;
     const isNew = isLast && isBlank(grid.getDisplayedRowAtIndex(index)?.data);
-    const isWhole = field.type === "checkbox" || (field.selectionStart === 0 && field.selectionEnd === field.value.length);
+    const isWhole =
+      field.type === "checkbox" || (field.selectionStart === 0 && field.selectionEnd === field.value.length);
     switch (key) {
       case "Tab":
         return onward(shiftKey ? -1 : 1) || leave(shiftKey);
@@ -177,7 +181,8 @@ export function useFieldMoves<Row extends object>({ api, frame, add, remove }: O
     const field = event.target as HTMLInputElement;
     if (!place || !field.matches(FIELDS)) return;
     if (event.defaultPrevented || event.altKey || event.metaKey) return;
-    if (event.key === "Tab" ? event.ctrlKey : field.matches("textarea, select") || field.ariaExpanded === "true") return;
+    if (event.key === "Tab" ? event.ctrlKey : field.matches("textarea, select") || field.ariaExpanded === "true")
+      return;
 
     if (!go(event, place)) return;
     event.preventDefault();
@@ -192,7 +197,9 @@ export function useFieldMoves<Row extends object>({ api, frame, add, remove }: O
     enterList(fromBottom = false, index = 0): boolean {
       const grid = api();
       if (!grid) return false;
-      return fromBottom ? seek(grid, grid.getDisplayedRowCount() - 1, columnsOf(grid).length - 1, -1) : seek(grid, index, 0, 1);
+      return fromBottom
+        ? seek(grid, grid.getDisplayedRowCount() - 1, columnsOf(grid).length - 1, -1)
+        : seek(grid, index, 0, 1);
     },
     /** The rows have changed and are drawn. */
     onRows() {

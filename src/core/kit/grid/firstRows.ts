@@ -68,12 +68,18 @@ export function drawFirstRows<Row extends object>(frame: HTMLElement, options: F
   };
 
   const head = create("f-first__head", "row", ...(options.hasCheckBoxes ? [checkBox()] : []));
-  for (const layout of layouts) head.append(place(create("f-first__cell", "columnheader", document.createTextNode(columnTitle(layout.column))), layout));
+  for (const layout of layouts)
+    head.append(
+      place(create("f-first__cell", "columnheader", document.createTextNode(columnTitle(layout.column))), layout),
+    );
 
   // One line is made, and the others are its copies: that is quicker than to give each cell its place.
   const pattern = create("f-first__row", "row", ...(options.hasCheckBoxes ? [checkBox()] : []));
   for (const layout of layouts) {
-    const cell = place(create(`f-first__cell ${layout.column.cssClass ?? ""}${layout.isNumber ? " is-number" : ""}`, "gridcell"), layout);
+    const cell = place(
+      create(`f-first__cell ${layout.column.cssClass ?? ""}${layout.isNumber ? " is-number" : ""}`, "gridcell"),
+      layout,
+    );
     // So that the keys after a click come here.
     cell.tabIndex = -1;
     pattern.append(cell);
@@ -91,7 +97,15 @@ export function drawFirstRows<Row extends object>(frame: HTMLElement, options: F
     for (const [index, { column }] of layouts.entries()) {
       const eGridCell = line.children[before + index] as HTMLElement;
       const cell = new GridCell();
-      cell.init({ column, host, data, node: { rowIndex }, eGridCell, value: cellValue(data, column), valueFormatted: shownText(data, column) } as never);
+      cell.init({
+        column,
+        host,
+        data,
+        node: { rowIndex },
+        eGridCell,
+        value: cellValue(data, column),
+        valueFormatted: shownText(data, column),
+      } as never);
       cells.push(cell);
       eGridCell.append(cell.getGui());
     }
@@ -99,7 +113,8 @@ export function drawFirstRows<Row extends object>(frame: HTMLElement, options: F
     height += options.rowHeight(data);
   }
   function fill(room: number) {
-    for (let next = body.childElementCount; next < rows.length && (next === 0 || height <= room); next++) draw(rows[next]!, next);
+    for (let next = body.childElementCount; next < rows.length && (next === 0 || height <= room); next++)
+      draw(rows[next]!, next);
   }
   fill(innerHeight - around.pixels);
   const layer = create("f-first", "grid", head, body);
@@ -113,11 +128,16 @@ export function drawFirstRows<Row extends object>(frame: HTMLElement, options: F
     // The same list may have had less room the last time, such as in a window.
     fill(room);
     if (!options.restWidth) return;
-    const taken = layouts.reduce((sum, { width = 0, takesRest }) => sum + (takesRest ? 0 : width), options.hasCheckBoxes ? 50 : 0);
+    const taken = layouts.reduce(
+      (sum, { width = 0, takesRest }) => sum + (takesRest ? 0 : width),
+      options.hasCheckBoxes ? 50 : 0,
+    );
     const elastic = layouts.filter(({ takesRest }) => takesRest);
     if (layer.clientWidth - taken <= elastic.length * options.restWidth) return;
     layer.style.setProperty("--enough", `0 0 ${options.restWidth}px`);
-    const isCut = [...body.querySelectorAll(".is-elastic :is(.f-cell, .f-ends__start)")].some((cell) => cell.scrollWidth > cell.clientWidth);
+    const isCut = [...body.querySelectorAll(".is-elastic :is(.f-cell, .f-ends__start)")].some(
+      (cell) => cell.scrollWidth > cell.clientWidth,
+    );
     if (isCut) layer.style.removeProperty("--enough");
   });
   measure.observe(layer);
@@ -140,7 +160,8 @@ export function drawFirstRows<Row extends object>(frame: HTMLElement, options: F
 
   /** Commands of the whole page, such as deleting what is selected, must not run before the click that selects it. */
   let isRepeating = false;
-  const isOurs = (target: EventTarget | null) => layer.contains(target as Node) || (isRepeating && (target === document.body || frame.contains(target as Node)));
+  const isOurs = (target: EventTarget | null) =>
+    layer.contains(target as Node) || (isRepeating && (target === document.body || frame.contains(target as Node)));
   const keepKey = (event: KeyboardEvent) => void (!repeated.has(event) && isOurs(event.target) && keep(event));
   addEventListener("keydown", keepKey, true);
   layer.addEventListener("wheel", (event) => void (scrolled += event.deltaY), { passive: true });
@@ -151,9 +172,12 @@ export function drawFirstRows<Row extends object>(frame: HTMLElement, options: F
     if (!cell) return null;
     const row = cell.parentElement!.dataset.row;
     const column = `[col-id="${CSS.escape(cell.dataset.col!)}"]`;
-    const own = frame.querySelector<HTMLElement>(row ? `.ag-row[row-id="${CSS.escape(row)}"] ${column}` : `.ag-header-cell${column}`);
+    const own = frame.querySelector<HTMLElement>(
+      row ? `.ag-row[row-id="${CSS.escape(row)}"] ${column}` : `.ag-header-cell${column}`,
+    );
     const control = target.closest(CONTROLS);
-    const inside = control && own?.querySelectorAll<HTMLElement>(CONTROLS)[[...cell.querySelectorAll(CONTROLS)].indexOf(control)];
+    const inside =
+      control && own?.querySelectorAll<HTMLElement>(CONTROLS)[[...cell.querySelectorAll(CONTROLS)].indexOf(control)];
     return inside || own?.querySelector<HTMLElement>(".ag-header-cell-label") || own;
   }
 

@@ -23,9 +23,18 @@ describe("groups of rows", () => {
   it("follow the group columns and keep the order of the rows inside", () => {
     const grouping = groupRows(rows, by, new Set());
     expect(grouping.rows.map(label)).toEqual([
-      "Cidade: não informado (1)", "Pago: Sim (1)", "e",
-      "Cidade: Bauru (1)", "Pago: Não (1)", "b",
-      "Cidade: Santos (3)", "Pago: Não (1)", "c", "Pago: Sim (2)", "a", "d",
+      "Cidade: não informado (1)",
+      "Pago: Sim (1)",
+      "e",
+      "Cidade: Bauru (1)",
+      "Pago: Não (1)",
+      "b",
+      "Cidade: Santos (3)",
+      "Pago: Não (1)",
+      "c",
+      "Pago: Sim (2)",
+      "a",
+      "d",
     ]);
     const places = grouping.rows.map((row) => grouping.places.get(row)!);
     expect(places).toEqual(places.toSorted((a, b) => a - b));
@@ -33,7 +42,9 @@ describe("groups of rows", () => {
   });
 
   it("hide what is inside a folded group, but hold it", () => {
-    const santos = groupRows(rows, by, new Set()).rows.find((row) => label(row).startsWith("Cidade: Santos")) as GroupRow;
+    const santos = groupRows(rows, by, new Set()).rows.find((row) =>
+      label(row).startsWith("Cidade: Santos"),
+    ) as GroupRow;
     const grouping = groupRows(rows, by, new Set([santos.groupKey]));
     expect(grouping.rows).toHaveLength(12);
     expect([...grouping.places.keys()].map(label).slice(-2)).toEqual(["b", "Cidade: Santos (3)"]);

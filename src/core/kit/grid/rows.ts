@@ -47,7 +47,8 @@ export function filterRows<Row extends object>(
   const active = columns.filter((column) => filters[columnName(column)]?.trim());
   if (!words.length && !active.length) return rows;
   return rows.filter((row) => {
-    if (!active.every((column) => cellText(row, column).includes(plainText(filters[columnName(column)].trim())))) return false;
+    if (!active.every((column) => cellText(row, column).includes(plainText(filters[columnName(column)].trim()))))
+      return false;
     if (!words.length) return true;
     const text = columns.map((column) => cellText(row, column)).join("\n");
     return words.every((word) => text.includes(word));

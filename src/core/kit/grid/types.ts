@@ -20,7 +20,10 @@ export interface GridColumn<Row extends object = object> {
   title?: string;
   /** Second name of `title`. */
   caption?: string;
-  /** "date", "datetime", "currency" ("money"), "currency-no-symbol", "unit-price" (up to four decimals), "%", "number" ("float"), "boolean", else text. */
+  /**
+   * "date", "datetime", "currency" ("money"), "currency-no-symbol", "unit-price" (up to four decimals), "%", "number"
+   * ("float"), "boolean", else text.
+   */
   type?: string;
   decimals?: number;
   /** Pattern such as "dd/MM/yyyy HH:mm" or "#,##0.000", or a function of the value. */

@@ -20,11 +20,18 @@ interface Limits {
 const STEPS = 5;
 
 /** The picture within the limits: made smaller step by step, or refused with the reason. */
-export async function fitImageFile(file: File, { maxSize, compress = true, quality, maxWidth, maxHeight }: Limits): Promise<File> {
+export async function fitImageFile(
+  file: File,
+  { maxSize, compress = true, quality, maxWidth, maxHeight }: Limits,
+): Promise<File> {
   let result = file;
   for (let step = 0; compress && step < STEPS && (step === 0 || result.size > maxSize); step++) {
     const scale = 0.75 ** step;
-    result = await compressImageFile(file, { quality: quality * 0.9 ** step, maxWidth: maxWidth * scale, maxHeight: maxHeight * scale });
+    result = await compressImageFile(file, {
+      quality: quality * 0.9 ** step,
+      maxWidth: maxWidth * scale,
+      maxHeight: maxHeight * scale,
+    });
   }
   if (result.size > maxSize) {
     throw new Error(`A imagem tem ${formatBytes(result.size)}, e o limite é ${formatBytes(maxSize)}.`);

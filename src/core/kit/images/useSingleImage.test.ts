@@ -14,7 +14,11 @@ function open(start = "antiga.png") {
   let image!: ReturnType<typeof useSingleImage>;
   mount({
     setup: () => {
-      image = useSingleImage({ pathTable: "org_logo", isPublic: true }, () => value, (address) => (value = address));
+      image = useSingleImage(
+        { pathTable: "org_logo", isPublic: true },
+        () => value,
+        (address) => (value = address),
+      );
       return () => null;
     },
   });
@@ -32,13 +36,21 @@ describe("upload", () => {
     const { image, value } = open();
     await image.upload(file(type));
     expect(value()).toBe(address);
-    expect(upload).toHaveBeenCalledWith("eA==", { fileName: "foto", contentType: type, pathTable: "org_logo", isPublic: true });
+    expect(upload).toHaveBeenCalledWith("eA==", {
+      fileName: "foto",
+      contentType: type,
+      pathTable: "org_logo",
+      isPublic: true,
+    });
   });
 
   it.each(["application/pdf", "image/svg+xml", ""])("refuses %o and sends nothing", async (type) => {
     const { image, value } = open();
     await image.upload(file(type));
-    expect([image.failure.value, value()]).toEqual(["Selecione um arquivo de imagem (jpg, png, webp, gif).", "antiga.png"]);
+    expect([image.failure.value, value()]).toEqual([
+      "Selecione um arquivo de imagem (jpg, png, webp, gif).",
+      "antiga.png",
+    ]);
     expect(upload).not.toHaveBeenCalled();
   });
 
@@ -46,7 +58,11 @@ describe("upload", () => {
     const { image, value } = open();
     upload.mockResolvedValueOnce({});
     await image.upload(file("image/png"));
-    expect([image.failure.value, image.busy.value, value()]).toEqual(["Resposta do FileManager sem link.", false, "antiga.png"]);
+    expect([image.failure.value, image.busy.value, value()]).toEqual([
+      "Resposta do FileManager sem link.",
+      false,
+      "antiga.png",
+    ]);
     upload.mockRejectedValueOnce({});
     await image.upload(file("image/png"));
     expect(image.failure.value).toBe("Falha ao enviar a imagem.");
@@ -68,7 +84,12 @@ describe("upload", () => {
 describe("external media", () => {
   it.each([
     ["a reference is registered", { item: { url: "https://m/1" } }, { link: "https://x/1" }, "https://x/1"],
-    ["a registration that fails changes nothing", { mode: "reference" as const, item: { url: "https://m/1" } }, null, "https://m/1"],
+    [
+      "a registration that fails changes nothing",
+      { mode: "reference" as const, item: { url: "https://m/1" } },
+      null,
+      "https://m/1",
+    ],
     ["an import is stored already", { mode: "import" as const, file: { id: "9" } }, null, "/api/filemanager/9"],
     ["an import without an address is no choice", { mode: "import" as const, file: {} }, null, "antiga.png"],
   ])("%s", async (_, choice, answer, address) => {

@@ -10,6 +10,7 @@ export function longPress(onHold: (index: number, event: PointerEvent) => void) 
   return (event: PointerEvent, index: number) => {
     end();
     timer = setTimeout(() => onHold(index, event), HOLD_TIME);
-    for (const type of ["pointerup", "pointercancel", "pointermove"]) window.addEventListener(type, end, { once: true });
+    for (const type of ["pointerup", "pointercancel", "pointermove"])
+      window.addEventListener(type, end, { once: true });
   };
 }

@@ -14,5 +14,7 @@ it.each([
 });
 
 it("counts the gap that the entry itself leaves", () => {
-  expect([indexAfterMove(0, 3), indexAfterMove(2, 0), indexAfterMove(1, 1), indexAfterMove(1, 2)]).toEqual([2, 0, 1, 1]);
+  expect([indexAfterMove(0, 3), indexAfterMove(2, 0), indexAfterMove(1, 1), indexAfterMove(1, 2)]).toEqual([
+    2, 0, 1, 1,
+  ]);
 });

@@ -36,7 +36,9 @@ interface Span {
 /** The place for a pointer among entries that follow each other along one axis. */
 export function dropPlace(entries: readonly Span[], pointer: number, allowInside = false): DropPlace {
   if (allowInside) {
-    const index = entries.findIndex(({ start, end }) => pointer > start + (end - start) / 4 && pointer < end - (end - start) / 4);
+    const index = entries.findIndex(
+      ({ start, end }) => pointer > start + (end - start) / 4 && pointer < end - (end - start) / 4,
+    );
     if (index >= 0) return { index, inside: true };
   }
   return { index: entries.filter(({ start, end }) => pointer > (start + end) / 2).length, inside: false };

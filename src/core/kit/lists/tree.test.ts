@@ -5,11 +5,22 @@ interface Account {
   id: string;
   parent?: string;
 }
-const shape = (accounts: Account[]) => treeFromParents(accounts, ({ id }) => id, ({ parent }) => parent);
+const shape = (accounts: Account[]) =>
+  treeFromParents(
+    accounts,
+    ({ id }) => id,
+    ({ parent }) => parent,
+  );
 const sight = (accounts: Account[], open: string[], compare?: (a: Account, b: Account) => number) =>
   visibleRows(shape(accounts), (key) => open.includes(key), compare).map(({ key, level }) => "-".repeat(level) + key);
 
-const accounts = [{ id: "1" }, { id: "1.1", parent: "1" }, { id: "1.1.1", parent: "1.1" }, { id: "2" }, { id: "9.1", parent: "9" }];
+const accounts = [
+  { id: "1" },
+  { id: "1.1", parent: "1" },
+  { id: "1.1.1", parent: "1.1" },
+  { id: "2" },
+  { id: "9.1", parent: "9" },
+];
 
 describe("rows in sight of a tree", () => {
   it("shows the children of open rows only", () => {
@@ -39,6 +50,12 @@ it.each<[moved: string, target: string, zone: DropZone, place?: string]>([
   ["1", "1", "into"],
 ])("drops %s on %s, %s", (moved, target, zone, place) => {
   const tree = shape(accounts);
-  const found = dropPlace(tree, visibleRows(tree, () => true), moved, target, zone);
+  const found = dropPlace(
+    tree,
+    visibleRows(tree, () => true),
+    moved,
+    target,
+    zone,
+  );
   expect(found && `${found.parentKey} after ${found.afterKey}`).toBe(place);
 });

@@ -14,7 +14,11 @@ export interface TreeShape<Item> {
 }
 
 /** The tree of a flat list whose rows name their parent. A row whose parent is not in the list stands at the first level. */
-export function treeFromParents<Item>(items: readonly Item[], keyOf: (item: Item) => string, parentOf: (item: Item) => unknown): TreeShape<Item> {
+export function treeFromParents<Item>(
+  items: readonly Item[],
+  keyOf: (item: Item) => string,
+  parentOf: (item: Item) => unknown,
+): TreeShape<Item> {
   const keys = new Set(items.map(keyOf));
   const children = new Map<string, Item[]>();
   const roots: Item[] = [];
@@ -55,12 +59,19 @@ export interface TreePlace {
 }
 
 /** Where a row comes that is dropped on another one in sight; nothing where it would stand below itself. */
-export function dropPlace<Item>({ keyOf, roots, childrenOf }: TreeShape<Item>, rows: readonly TreeRow<Item>[], moved: string, target: string, zone: DropZone): TreePlace | undefined {
+export function dropPlace<Item>(
+  { keyOf, roots, childrenOf }: TreeShape<Item>,
+  rows: readonly TreeRow<Item>[],
+  moved: string,
+  target: string,
+  zone: DropZone,
+): TreePlace | undefined {
   const parentOf = (key: string): TreeRow<Item> | undefined => {
     const at = rows.findIndex((row) => row.key === key);
     return rows.slice(0, at).findLast(({ level }) => level === rows[at]!.level - 1);
   };
-  for (let above = rows.find(({ key }) => key === target); above; above = parentOf(above.key)) if (above.key === moved) return undefined;
+  for (let above = rows.find(({ key }) => key === target); above; above = parentOf(above.key))
+    if (above.key === moved) return undefined;
   const row = rows.find(({ key }) => key === target);
   if (!row) return undefined;
   const family = (items: readonly Item[]) => items.map(keyOf).filter((key) => key !== moved);
@@ -69,5 +80,8 @@ export function dropPlace<Item>({ keyOf, roots, childrenOf }: TreeShape<Item>, r
   if (zone === "after" && row.isOpen) return { parentKey: target, afterKey: "" };
   const parent = parentOf(target);
   const siblings = family(parent ? childrenOf(parent.item) : roots);
-  return { parentKey: parent?.key ?? "", afterKey: zone === "after" ? target : (siblings[siblings.indexOf(target) - 1] ?? "") };
+  return {
+    parentKey: parent?.key ?? "",
+    afterKey: zone === "after" ? target : (siblings[siblings.indexOf(target) - 1] ?? ""),
+  };
 }

@@ -35,13 +35,23 @@ export function useTreeDrag({ root, isOn, canDrop, drop }: TreeDrag): void {
     const frame = root()!;
     const [box, outer] = [row.getBoundingClientRect(), frame.getBoundingClientRect()];
     mark.classList.toggle("is-into", zone === "into");
-    Object.assign(mark.style, { top: `${(zone === "after" ? box.bottom : box.top) - outer.top}px`, height: zone === "into" ? `${box.height}px` : "0" });
+    Object.assign(mark.style, {
+      top: `${(zone === "after" ? box.bottom : box.top) - outer.top}px`,
+      height: zone === "into" ? `${box.height}px` : "0",
+    });
     frame.append(mark);
   }
 
   function begin(event: PointerEvent) {
     const row = event.target instanceof Element ? rowAt(event.target) : undefined;
-    if (!isOn() || !row || event.button !== 0 || event.pointerType !== "mouse" || (event.target as Element).closest("[data-action], a, input, button")) return;
+    if (
+      !isOn() ||
+      !row ||
+      event.button !== 0 ||
+      event.pointerType !== "mouse" ||
+      (event.target as Element).closest("[data-action], a, input, button")
+    )
+      return;
     const moved = row.getAttribute("row-id")!;
     let place: ReturnType<typeof placeAt>;
     let isDragging = false;

@@ -19,7 +19,10 @@ const find = vi.fn(async ({ main = "" }: AnyRecord) =>
   people.filter((person) => Object.values(person).some((value) => value.toLowerCase().includes(main.toLowerCase()))),
 );
 const service = { find, findGridColumns: [{ name: "nome" }, { name: "cidade" }, { name: "total", type: "number" }] };
-registerScreen("Pessoa", async () => ({ default: { render: () => null }, lookupService: () => service as unknown as AnyService }));
+registerScreen("Pessoa", async () => ({
+  default: { render: () => null },
+  lookupService: () => service as unknown as AnyService,
+}));
 
 beforeEach(() => {
   setActivePinia(createPinia());
@@ -59,7 +62,10 @@ describe("lookup", () => {
     await input.setValue("ana");
     await input.trigger("keydown", { key: "Enter" });
     await flushPromises();
-    expect([...document.querySelectorAll(".f-lookup__row > :first-child")].map((row) => row.textContent)).toEqual(["Ana Souza", "Ana Lima"]);
+    expect([...document.querySelectorAll(".f-lookup__row > :first-child")].map((row) => row.textContent)).toEqual([
+      "Ana Souza",
+      "Ana Lima",
+    ]);
     field.unmount();
   });
 
@@ -101,7 +107,10 @@ describe("lookup", () => {
   });
 
   it("is ready for a save as soon as its search has ended, though nobody left the field", async () => {
-    const form = mount(FForm, { slots: { default: () => h(Lookup, { component: "Pessoa", caption: "Cliente" }) }, attachTo: document.body });
+    const form = mount(FForm, {
+      slots: { default: () => h(Lookup, { component: "Pessoa", caption: "Cliente" }) },
+      attachTo: document.body,
+    });
     await form.find("input").trigger("focus");
     await form.find("input").setValue("bruno");
     await form.vm.settle();
@@ -110,7 +119,10 @@ describe("lookup", () => {
   });
 
   it("asks again once the filters or the register have changed", async () => {
-    registerScreen("Grupo", async () => ({ default: { render: () => null }, lookupService: () => ({ find: async () => [{ id: "9", nome: "Bares" }] }) as unknown as AnyService }));
+    registerScreen("Grupo", async () => ({
+      default: { render: () => null },
+      lookupService: () => ({ find: async () => [{ id: "9", nome: "Bares" }] }) as unknown as AnyService,
+    }));
     const { field, input } = open({ filters: { type: "customer" } });
     const list = async () => {
       await input.trigger("keydown", { key: "ArrowDown" });
@@ -175,8 +187,14 @@ describe("lookup", () => {
   });
 
   it("belongs to its form, the fields of its search screen don't", async () => {
-    registerScreen("ComCampo", async () => ({ default: { render: () => h(Lookup, { validations: [{ required: true }] }) } }));
-    const form = mount(FForm, { slots: { default: () => h(Lookup, { component: "ComCampo", caption: "Cliente", validations: [{ required: true }] }) } });
+    registerScreen("ComCampo", async () => ({
+      default: { render: () => h(Lookup, { validations: [{ required: true }] }) },
+    }));
+    const form = mount(FForm, {
+      slots: {
+        default: () => h(Lookup, { component: "ComCampo", caption: "Cliente", validations: [{ required: true }] }),
+      },
+    });
     await form.find("[aria-label='Procurar no cadastro']").trigger("click");
     await flushPromises();
     vi.spyOn(console, "log").mockImplementation(() => {});

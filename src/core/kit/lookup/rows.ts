@@ -25,20 +25,33 @@ export const textOf = (record: AnyRecord, fieldName?: string): string =>
 const EXTRA_COLUMNS = 2;
 
 /** The columns asked for; without any, the first plain columns of the register beside the shown text. */
-export function columnsOf(given: readonly ColumnGiven[] | undefined, register: readonly GridColumn[] = [], fieldName?: string): LookupColumn[] {
+export function columnsOf(
+  given: readonly ColumnGiven[] | undefined,
+  register: readonly GridColumn[] = [],
+  fieldName?: string,
+): LookupColumn[] {
   if (given?.length) {
     return given
-      .map((column) => (typeof column === "string" ? { name: column } : { ...column, name: column.name ?? column.dataField ?? "" }))
+      .map((column) =>
+        typeof column === "string" ? { name: column } : { ...column, name: column.name ?? column.dataField ?? "" },
+      )
       .filter(({ name }) => name);
   }
   const own = fieldName ? [fieldName] : ["nome", "name", "descricao"];
   const isPlain = ({ name, type, visible, cellTemplate, template }: GridColumn) =>
-    !own.includes(name) && name !== "id" && visible !== false && !cellTemplate && !template && (!type || type === "string" || type === "text");
+    !own.includes(name) &&
+    name !== "id" &&
+    visible !== false &&
+    !cellTemplate &&
+    !template &&
+    (!type || type === "string" || type === "text");
   return register.filter(isPlain).slice(0, EXTRA_COLUMNS);
 }
 
 export const toRow = (record: AnyRecord, columns: LookupColumn[], fieldName?: string): LookupRow => ({
   text: textOf(record, fieldName),
-  cells: columns.map(({ name, calculateCellValue }) => String((calculateCellValue ? calculateCellValue(record) : memberOf(record, name)) ?? "")),
+  cells: columns.map(({ name, calculateCellValue }) =>
+    String((calculateCellValue ? calculateCellValue(record) : memberOf(record, name)) ?? ""),
+  ),
   record,
 });

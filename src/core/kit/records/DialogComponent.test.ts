@@ -8,7 +8,10 @@ import DialogComponent from "./DialogComponent.vue";
 
 const opened: string[] = [];
 registerScreen("TestOrder", async () => ({
-  default: { template: `<p class="form">Pedido</p>`, created: () => void opened.push(useAppStore().takeCrudFormLookup()) },
+  default: {
+    template: `<p class="form">Pedido</p>`,
+    created: () => void opened.push(useAppStore().takeCrudFormLookup()),
+  },
 }));
 
 let wrapper: ReturnType<typeof mount<typeof DialogComponent>>;

@@ -19,12 +19,19 @@ export type Given = { id?: string | null; codigo?: string | null; nome?: string 
 export function withNew<Row extends { id: string }>(known: readonly Row[], rows: readonly Row[]) {
   const ids = new Set(known.map(({ id }) => id));
   const added = rows.filter(({ id }) => !ids.has(id) && ids.add(id));
-  return { list: [...known, ...added], adicionados: added.length, ignorados: rows.length - added.length, totalRecebido: rows.length };
+  return {
+    list: [...known, ...added],
+    adicionados: added.length,
+    ignorados: rows.length - added.length,
+    totalRecebido: rows.length,
+  };
 }
 
 /** Records as rows; what has no id is none. */
 export const toListed = (records: readonly Given[]): Listed[] =>
-  records.flatMap((record) => (record?.id ? [{ id: record.id, codigo: record.codigo ?? "", nome: record.nome || record.id }] : []));
+  records.flatMap((record) =>
+    record?.id ? [{ id: record.id, codigo: record.codigo ?? "", nome: record.nome || record.id }] : [],
+  );
 
 export const bulkTitle = ({ many }: Noun): string => `Alteração conjunta de ${many}`;
 
@@ -35,5 +42,9 @@ export function additionNotice(noun: Noun, { adicionados, ignorados }: { adicion
     ignorados && countText(ignorados, "ignorado por já estar na lista", "ignorados por já estarem na lista"),
   ].filter(Boolean);
   if (!parts.length) return undefined;
-  return { title: bulkTitle(noun), type: adicionados ? ("success" as const) : ("warning" as const), message: parts.join(". ") };
+  return {
+    title: bulkTitle(noun),
+    type: adicionados ? ("success" as const) : ("warning" as const),
+    message: parts.join(". "),
+  };
 }

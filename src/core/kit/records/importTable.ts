@@ -44,16 +44,21 @@ function readPageRows(text: string): string[][] {
   const tables = [...new DOMParser().parseFromString(text, "text/html").querySelectorAll("table")];
   const longest = tables.sort((a, b) => b.rows.length - a.rows.length)[0];
   if (!longest) throw new Error("O arquivo não tem uma tabela. Salve a planilha como .xlsx ou .csv.");
-  return [...longest.rows].map(({ cells }) => [...cells].map(({ textContent }) => (textContent ?? "").replace(/\s+/g, " ").trim()));
+  return [...longest.rows].map(({ cells }) =>
+    [...cells].map(({ textContent }) => (textContent ?? "").replace(/\s+/g, " ").trim()),
+  );
 }
 
 /** Rows and cells of a workbook or of a CSV file, whatever its name ends in. */
 export async function readFileRows(file: Blob): Promise<string[][]> {
   const bytes = new Uint8Array(await file.arrayBuffer());
-  if (begins(bytes, 0xd0, 0xcf, 0x11, 0xe0)) throw new Error("Este formato do Excel é antigo. Salve a planilha como .xlsx ou .csv.");
+  if (begins(bytes, 0xd0, 0xcf, 0x11, 0xe0))
+    throw new Error("Este formato do Excel é antigo. Salve a planilha como .xlsx ou .csv.");
   if (!begins(bytes, 0x50, 0x4b)) {
     const text = decodeText(bytes);
-    return /^\s*<(!doctype|html|table|meta|head|style)\b/i.test(text.replace(/^\uFEFF/, "")) ? readPageRows(text) : parseCsvText(text);
+    return /^\s*<(!doctype|html|table|meta|head|style)\b/i.test(text.replace(/^\uFEFF/, ""))
+      ? readPageRows(text)
+      : parseCsvText(text);
   }
   const { readWorkbook } = await import("@/core/format/readWorkbook");
   return readWorkbook(bytes);
@@ -63,7 +68,10 @@ const LINES_IN_PART = 500;
 const MOST_PARTS = 40;
 
 /** The lines as they travel: some hundred at a time, and together what shares its key, wherever it stands (the items of an order). */
-export function partsOf(lines: readonly ImportLine[], keyOf?: (record: Record<string, unknown>) => unknown): ImportLine[][] {
+export function partsOf(
+  lines: readonly ImportLine[],
+  keyOf?: (record: Record<string, unknown>) => unknown,
+): ImportLine[][] {
   const size = Math.max(LINES_IN_PART, Math.ceil(lines.length / MOST_PARTS));
   const parts: ImportLine[][] = [];
   for (const group of Map.groupBy(lines, (line) => keyOf?.(line.record) || line).values()) {
@@ -75,7 +83,11 @@ export function partsOf(lines: readonly ImportLine[], keyOf?: (record: Record<st
 }
 
 /** The CSV text of some lines. Empty ones before them keep each where it stands in the file. */
-export function partText(lines: readonly ImportLine[], found: readonly (ImportColumn | undefined)[], cellsOf: (line: number) => readonly string[]): string {
+export function partText(
+  lines: readonly ImportLine[],
+  found: readonly (ImportColumn | undefined)[],
+  cellsOf: (line: number) => readonly string[],
+): string {
   const known = found.flatMap((column, at) => (column ? [{ column, at }] : []));
   const rows: string[][] = [known.map(({ column }) => column.caption)];
   for (const { line } of lines) {

@@ -18,9 +18,27 @@ it("shows the last day of an all-day event, and stores the midnight after it", (
 });
 
 it("knows a move from another change, and moves a series by as much as its day", () => {
-  const day = { id: "s_20270308T140000Z", seriesId: "s", title: "Aula", startTime: "2027-03-08T14:00:00Z", endTime: "2027-03-08T15:00:00Z" };
+  const day = {
+    id: "s_20270308T140000Z",
+    seriesId: "s",
+    title: "Aula",
+    startTime: "2027-03-08T14:00:00Z",
+    endTime: "2027-03-08T15:00:00Z",
+  };
   const moved = { ...day, startTime: "2027-03-08T16:00:00Z", endTime: "2027-03-08T16:30:00Z" };
   expect([isMoveOnly(day, moved), isMoveOnly(day, { ...moved, title: "Prova" })]).toEqual([true, false]);
-  const series = { id: "s", title: "Aula", recurrenceRule: "FREQ=WEEKLY", startTime: "2027-03-01T14:00:00Z", endTime: "2027-03-01T15:00:00Z" };
-  expect(forSeries(series, day, { ...moved, title: "Prova", recurrenceRule: "" })).toMatchObject({ id: "s", title: "Prova", recurrenceRule: "FREQ=WEEKLY", startTime: "2027-03-01T16:00:00.000Z", endTime: "2027-03-01T16:30:00.000Z" });
+  const series = {
+    id: "s",
+    title: "Aula",
+    recurrenceRule: "FREQ=WEEKLY",
+    startTime: "2027-03-01T14:00:00Z",
+    endTime: "2027-03-01T15:00:00Z",
+  };
+  expect(forSeries(series, day, { ...moved, title: "Prova", recurrenceRule: "" })).toMatchObject({
+    id: "s",
+    title: "Prova",
+    recurrenceRule: "FREQ=WEEKLY",
+    startTime: "2027-03-01T16:00:00.000Z",
+    endTime: "2027-03-01T16:30:00.000Z",
+  });
 });

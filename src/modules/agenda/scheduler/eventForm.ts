@@ -21,7 +21,12 @@ export function timesOf({ startTime, endTime, allDay }: Evento, zone: string): E
 
 export function withTimes(event: Evento, { day, start, endDay, end }: EventTimes, zone: string): Evento {
   const stamp = (moment: number) => new Date(moment).toISOString();
-  if (event.allDay) return { ...event, startTime: stamp(momentOf(day, "00:00", zone)), endTime: stamp(momentOf(addDay(endDay || day), "00:00", zone)) };
+  if (event.allDay)
+    return {
+      ...event,
+      startTime: stamp(momentOf(day, "00:00", zone)),
+      endTime: stamp(momentOf(addDay(endDay || day), "00:00", zone)),
+    };
   const from = momentOf(day, start, zone);
   let to = end ? momentOf(endDay || day, end, zone) : undefined;
   // From 23:00 to 1:00 ends on the next day.
@@ -31,12 +36,20 @@ export function withTimes(event: Evento, { day, start, endDay, end }: EventTimes
 
 /** Name, e-mail and phone of a person, as an event keeps them. */
 export const customerOf = ({ id = "", name = "", contacts = [] }: PersonJson = {}) => ({
-  customerId: id, customerName: name, customerEmail: contacts[0]?.email ?? "", customerPhone: contacts[0]?.phone ?? "",
+  customerId: id,
+  customerName: name,
+  customerEmail: contacts[0]?.email ?? "",
+  customerPhone: contacts[0]?.phone ?? "",
 });
 
 /** Only these differ where somebody has dragged an event. */
 export const isMoveOnly = (before: Evento, after: Evento): boolean =>
-  Object.keys({ ...before, ...after }).every((name) => name === "startTime" || name === "endTime" || JSON.stringify(before[name as keyof Evento]) === JSON.stringify(after[name as keyof Evento]));
+  Object.keys({ ...before, ...after }).every(
+    (name) =>
+      name === "startTime" ||
+      name === "endTime" ||
+      JSON.stringify(before[name as keyof Evento]) === JSON.stringify(after[name as keyof Evento]),
+  );
 
 /** A change of one day, meant for its whole series: all days move by as much as this one did. */
 export function forSeries(series: Evento, before: Evento, after: Evento): Evento {
@@ -44,6 +57,22 @@ export function forSeries(series: Evento, before: Evento, after: Evento): Evento
   const shift = time(after.startTime) - time(before.startTime);
   const start = time(series.startTime) + shift;
   const length = time(after.endTime) - time(after.startTime);
-  const { id: _1, seriesId: _2, originalStart: _3, startTime: _4, endTime: _5, status: _6, cancelReason: _7, recurrenceRule: _8, ...common } = after;
-  return { ...series, ...common, id: series.id, startTime: new Date(start).toISOString(), endTime: new Date(start + length).toISOString() };
+  const {
+    id: _1,
+    seriesId: _2,
+    originalStart: _3,
+    startTime: _4,
+    endTime: _5,
+    status: _6,
+    cancelReason: _7,
+    recurrenceRule: _8,
+    ...common
+  } = after;
+  return {
+    ...series,
+    ...common,
+    id: series.id,
+    startTime: new Date(start).toISOString(),
+    endTime: new Date(start + length).toISOString(),
+  };
 }

@@ -11,7 +11,9 @@ export function useAgendas() {
   const currentAgenda = shallowRef<ScheduleJson>();
   const loading = ref(false);
   const error = ref("");
-  const agendaOptions = computed(() => agendasAtivas.value.map(({ id = "", name = "", color = "" }) => ({ value: id, label: name, color })));
+  const agendaOptions = computed(() =>
+    agendasAtivas.value.map(({ id = "", name = "", color = "" }) => ({ value: id, label: name, color })),
+  );
 
   async function run<Result>(log: string, work: () => Promise<Result>): Promise<Result> {
     loading.value = true;
@@ -28,9 +30,15 @@ export function useAgendas() {
   }
   const quietly = <Result>(log: string, work: () => Promise<Result>) => run(log, work).catch(() => undefined);
 
-  const loadAgendas = () => quietly("Erro ao carregar agendas:", async () => void (agendas.value = await service.crudList!({})));
-  const loadAgendasAtivas = () => quietly("Erro ao carregar agendas ativas:", async () => void (agendasAtivas.value = await service.crudListAtivas()));
-  const getAgenda = (id: string) => quietly("Erro ao buscar agenda:", async () => (currentAgenda.value = (await service.crudGet!(id)) as ScheduleJson));
+  const loadAgendas = () =>
+    quietly("Erro ao carregar agendas:", async () => void (agendas.value = await service.crudList!({})));
+  const loadAgendasAtivas = () =>
+    quietly(
+      "Erro ao carregar agendas ativas:",
+      async () => void (agendasAtivas.value = await service.crudListAtivas()),
+    );
+  const getAgenda = (id: string) =>
+    quietly("Erro ao buscar agenda:", async () => (currentAgenda.value = (await service.crudGet!(id)) as ScheduleJson));
 
   const createAgenda = (agenda: ScheduleJson) =>
     run("Erro ao criar agenda:", async () => {
@@ -53,5 +61,19 @@ export function useAgendas() {
       await loadAgendasAtivas();
     });
 
-  return { agendas, agendasAtivas, currentAgenda, loading, error, agendaOptions, loadAgendas, loadAgendasAtivas, getAgenda, createAgenda, updateAgenda, deleteAgenda, getNewAgenda: () => service.getModel() };
+  return {
+    agendas,
+    agendasAtivas,
+    currentAgenda,
+    loading,
+    error,
+    agendaOptions,
+    loadAgendas,
+    loadAgendasAtivas,
+    getAgenda,
+    createAgenda,
+    updateAgenda,
+    deleteAgenda,
+    getNewAgenda: () => service.getModel(),
+  };
 }

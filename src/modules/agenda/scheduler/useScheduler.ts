@@ -30,7 +30,11 @@ export function useScheduler({ created, updated, reload }: Follower) {
 
   function send({ type, evento, stored }: PendingChange, ignoreConflicts: boolean) {
     if (type === "create") return service.createEvento(evento, { ignoreConflicts, once: keys.of("create") });
-    if (type === "move") return service.moveEvento(evento.id!, evento.startTime!, evento.endTime!, { ignoreConflicts, once: keys.of("move", evento.id) });
+    if (type === "move")
+      return service.moveEvento(evento.id!, evento.startTime!, evento.endTime!, {
+        ignoreConflicts,
+        once: keys.of("move", evento.id),
+      });
     return service.updateEvento(evento, { ignoreConflicts, stored });
   }
 
@@ -50,14 +54,24 @@ export function useScheduler({ created, updated, reload }: Follower) {
       void reload();
       return evento;
     } catch (failure) {
-      $showMessage({ title: "Agenda", type: "error", message: getErrorMessage(failure, "Não foi possível salvar o compromisso."), messageList: messageListOf(failure) });
+      $showMessage({
+        title: "Agenda",
+        type: "error",
+        message: getErrorMessage(failure, "Não foi possível salvar o compromisso."),
+        messageList: messageListOf(failure),
+      });
       return undefined;
     } finally {
       isBusy.value = false;
     }
   }
 
-  const save = (evento: Evento, stored?: Evento) => change(evento.id ? { type: stored && isMoveOnly(stored, evento) ? "move" : "update", evento, stored } : { type: "create", evento });
+  const save = (evento: Evento, stored?: Evento) =>
+    change(
+      evento.id
+        ? { type: stored && isMoveOnly(stored, evento) ? "move" : "update", evento, stored }
+        : { type: "create", evento },
+    );
 
   /** In spite of the others. */
   async function goAhead(): Promise<Evento | undefined> {
@@ -88,8 +102,21 @@ export function useScheduler({ created, updated, reload }: Follower) {
     }
   }
   const confirm = (id: string) => step(() => service.confirmEvento(id), "Não foi possível confirmar o compromisso.");
-  const cancel = (id: string, reason: string) => step(() => service.cancelEvento(id, reason), "Não foi possível cancelar o compromisso.");
+  const cancel = (id: string, reason: string) =>
+    step(() => service.cancelEvento(id, reason), "Não foi possível cancelar o compromisso.");
   const remove = (id: string) => step(() => service.deleteEvento(id), "Não foi possível excluir o compromisso.");
 
-  return { service, conflicts, isConflictOpen, isBusy, save, goAhead, giveUp, confirm, cancel, remove, newEvent: () => keys.of("create").renew() };
+  return {
+    service,
+    conflicts,
+    isConflictOpen,
+    isBusy,
+    save,
+    goAhead,
+    giveUp,
+    confirm,
+    cancel,
+    remove,
+    newEvent: () => keys.of("create").renew(),
+  };
 }

@@ -14,7 +14,12 @@ export class AgendaService extends BaseService<ScheduleJson> {
   override fields = scheduleFields;
   override findGridColumns: GridColumn[] = [
     { name: "color", caption: "", width: 40, allowSorting: false, cellTemplate: "custom-column-color" },
-    ...gridColumns(scheduleFields, { name: { width: "*" }, description: { width: 280 }, "config.timezone": { width: 180 }, active: { width: 90 } }),
+    ...gridColumns(scheduleFields, {
+      name: { width: "*" },
+      description: { width: 280 },
+      "config.timezone": { width: 180 },
+      active: { width: 90 },
+    }),
   ];
   override findFilters = [{ name: "main", label: "Buscar agenda", type: "textbox" }];
 
@@ -24,14 +29,24 @@ export class AgendaService extends BaseService<ScheduleJson> {
   }
 
   override getModel(): ScheduleJson {
-    const hours = [["08:00", "12:00"], ["13:00", "18:00"]] as const;
+    const hours = [
+      ["08:00", "12:00"],
+      ["13:00", "18:00"],
+    ] as const;
     return {
       name: "",
       color: "#0f766e",
       active: true,
       config: { defaultEventDuration: 60, slotInterval: 30, timezone: "", closedOnNationalHolidays: true },
       googleCalendar: { enabled: false, integrationId: "", calendarId: "" },
-      availability: workdays.flatMap((day) => hours.map(([startTime, endTime]) => ({ dayOfWeek: `DAY_OF_WEEK_${day}` as const, startTime, endTime, active: true }))),
+      availability: workdays.flatMap((day) =>
+        hours.map(([startTime, endTime]) => ({
+          dayOfWeek: `DAY_OF_WEEK_${day}` as const,
+          startTime,
+          endTime,
+          active: true,
+        })),
+      ),
       exceptions: [],
     };
   }

@@ -1,6 +1,10 @@
 import { EventService } from "#schema/agenda/event/event_calls.js";
 import type {
-  CheckAvailabilityRequestJson, ConflictPeriodJson, EventJson, GetAvailableSlotsRequestJson, ListEventRequestJson,
+  CheckAvailabilityRequestJson,
+  ConflictPeriodJson,
+  EventJson,
+  GetAvailableSlotsRequestJson,
+  ListEventRequestJson,
 } from "#schema/agenda/event/event_pb.js";
 import { BaseService } from "@/core/services/BaseService";
 import { type ErrorRecord, hasErrorCode } from "@/core/services/errors";
@@ -34,7 +38,8 @@ const fieldOf = (member: string) => member.replace(/[A-Z]/g, (letter) => `_${let
 
 /** Appointments; other areas read one with `crudGet` to tell when it is and whether it was cancelled. */
 export class EventoService extends BaseService<Evento> {
-  override crudGet = async (id: string): Promise<Evento | undefined> => toEvento((await this.call(EventService.getEvent, { id })).event);
+  override crudGet = async (id: string): Promise<Evento | undefined> =>
+    toEvento((await this.call(EventService.getEvent, { id })).event);
 
   listEventos = async (request: ListEventRequestJson): Promise<Evento[]> =>
     ((await this.call(EventService.listEvent, request)).eventList ?? []).map((event) => toEvento(event));
@@ -45,7 +50,9 @@ export class EventoService extends BaseService<Evento> {
       return this.taken(await this.call(EventService.createEvent, { event, ignoreConflicts }, { once }), once);
     } catch (failure) {
       // An earlier try has come through, though its answer was lost; what was typed since then is still to be stored.
-      const answer = hasErrorCode(failure, "ALREADY_DONE") && ((failure as ErrorRecord).body as { answer?: { event?: EventJson } }).answer;
+      const answer =
+        hasErrorCode(failure, "ALREADY_DONE") &&
+        ((failure as ErrorRecord).body as { answer?: { event?: EventJson } }).answer;
       if (!answer) throw failure;
       once?.renew();
       if (!answer.event?.id) return this.createEvento(evento, { ignoreConflicts, once });
@@ -55,25 +62,46 @@ export class EventoService extends BaseService<Evento> {
   }
 
   /** `stored` is the event as it was loaded: only what differs is sent, so that others' changes stay. */
-  async updateEvento(evento: Evento, { ignoreConflicts = false, stored }: ChangeOptions & { stored?: Evento } = {}): Promise<EventoResult> {
+  async updateEvento(
+    evento: Evento,
+    { ignoreConflicts = false, stored }: ChangeOptions & { stored?: Evento } = {},
+  ): Promise<EventoResult> {
     const paths = stored ? changedMembers(evento, stored).map(fieldOf) : [];
     if (stored && !paths.length) return { evento, conflicts: [] };
-    const request = { id: evento.id, event: toEvent(evento), ignoreConflicts, ...(paths.length && { updateMask: { paths } }) };
+    const request = {
+      id: evento.id,
+      event: toEvent(evento),
+      ignoreConflicts,
+      ...(paths.length && { updateMask: { paths } }),
+    };
     return this.taken(await this.call(EventService.updateEvent, request));
   }
 
-  async moveEvento(id: string, newStartTime: string, newEndTime: string, { ignoreConflicts = false, once }: ChangeOptions = {}): Promise<EventoResult> {
-    return this.taken(await this.call(EventService.moveEvent, { id, newStartTime, newEndTime, ignoreConflicts }, { once }), once);
+  async moveEvento(
+    id: string,
+    newStartTime: string,
+    newEndTime: string,
+    { ignoreConflicts = false, once }: ChangeOptions = {},
+  ): Promise<EventoResult> {
+    return this.taken(
+      await this.call(EventService.moveEvent, { id, newStartTime, newEndTime, ignoreConflicts }, { once }),
+      once,
+    );
   }
 
   /** After an answer with conflicts, going ahead is new work. */
-  private taken({ event, conflicts = [] }: { event?: EventJson; conflicts?: ConflictPeriodJson[] }, once?: OnceKey): EventoResult {
+  private taken(
+    { event, conflicts = [] }: { event?: EventJson; conflicts?: ConflictPeriodJson[] },
+    once?: OnceKey,
+  ): EventoResult {
     if (conflicts.length) once?.renew();
     return { evento: toEvento(event), conflicts };
   }
 
-  confirmEvento = async (id: string): Promise<Evento | undefined> => toEvento((await this.call(EventService.confirmEvent, { id })).event);
-  cancelEvento = async (id: string, reason: string): Promise<Evento | undefined> => toEvento((await this.call(EventService.cancelEvent, { id, reason })).event);
+  confirmEvento = async (id: string): Promise<Evento | undefined> =>
+    toEvento((await this.call(EventService.confirmEvent, { id })).event);
+  cancelEvento = async (id: string, reason: string): Promise<Evento | undefined> =>
+    toEvento((await this.call(EventService.cancelEvent, { id, reason })).event);
   deleteEvento = async (id: string): Promise<void> => void (await this.call(EventService.deleteEvent, { id }));
   checkAvailability = (request: CheckAvailabilityRequestJson) => this.call(EventService.checkAvailability, request);
   availableSlots = (request: GetAvailableSlotsRequestJson) => this.call(EventService.getAvailableSlots, request);

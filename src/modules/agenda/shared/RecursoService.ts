@@ -7,10 +7,17 @@ import { resourceFields } from "./fields";
 export const ResourceType = { UNSPECIFIED: 0, PROFESSIONAL: 1, ROOM: 2, EQUIPMENT: 3 } as const;
 export type ResourceTypeNumber = (typeof ResourceType)[keyof typeof ResourceType];
 
-export const resourceTypeLabels: Record<ResourceTypeNumber, string> = { 0: "Não especificado", 1: "Profissional", 2: "Sala", 3: "Equipamento" };
+export const resourceTypeLabels: Record<ResourceTypeNumber, string> = {
+  0: "Não especificado",
+  1: "Profissional",
+  2: "Sala",
+  3: "Equipamento",
+};
 
 /** Those that people choose from. */
-export const resourceTypeOptions = ([ResourceType.PROFESSIONAL, ResourceType.ROOM, ResourceType.EQUIPMENT] as const).map((value) => ({ value, text: resourceTypeLabels[value] }));
+export const resourceTypeOptions = (
+  [ResourceType.PROFESSIONAL, ResourceType.ROOM, ResourceType.EQUIPMENT] as const
+).map((value) => ({ value, text: resourceTypeLabels[value] }));
 
 const PREFIX = "RESOURCE_TYPE_";
 export function resourceTypeNumber(type: unknown): ResourceTypeNumber {
@@ -26,7 +33,13 @@ export class RecursoService extends BaseService<ResourceJson> {
   override entityKey = "resource";
   override filterModule = "agenda.resource";
   override fields = resourceFields;
-  override findGridColumns = gridColumns(resourceFields, { name: { width: "*" }, type: { width: 150 }, personName: { width: 220 }, scheduleName: { width: 200 }, inactive: { width: 90 } });
+  override findGridColumns = gridColumns(resourceFields, {
+    name: { width: "*" },
+    type: { width: 150 },
+    personName: { width: 220 },
+    scheduleName: { width: 200 },
+    inactive: { width: 90 },
+  });
   override findFilters = [{ name: "main", label: "Buscar nome ou pessoa", type: "textbox" }];
 
   constructor() {
@@ -35,7 +48,14 @@ export class RecursoService extends BaseService<ResourceJson> {
   }
 
   override getModel(): ResourceJson {
-    return { name: "", type: "RESOURCE_TYPE_PROFESSIONAL", color: "#0891b2", inactive: false, availability: [], exceptions: [] };
+    return {
+      name: "",
+      type: "RESOURCE_TYPE_PROFESSIONAL",
+      color: "#0891b2",
+      inactive: false,
+      availability: [],
+      exceptions: [],
+    };
   }
 
   override setModel(resource: ResourceJson): void {

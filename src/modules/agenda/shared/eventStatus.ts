@@ -1,5 +1,12 @@
 /** By these numbers screens test how an event stands. */
-export const EventoStatus = { UNSPECIFIED: 0, PENDING: 1, CONFIRMED: 2, IN_PROGRESS: 3, COMPLETED: 4, CANCELLED: 5 } as const;
+export const EventoStatus = {
+  UNSPECIFIED: 0,
+  PENDING: 1,
+  CONFIRMED: 2,
+  IN_PROGRESS: 3,
+  COMPLETED: 4,
+  CANCELLED: 5,
+} as const;
 export type EventoStatusNumber = (typeof EventoStatus)[keyof typeof EventoStatus];
 
 export const eventoStatusLabels: Record<EventoStatusNumber, string> = {
@@ -16,7 +23,9 @@ const PREFIX = "EVENT_STATUS_";
 /** The number of a status that came by its name; numbers stay. */
 export function statusNumber(status: unknown): EventoStatusNumber {
   if (typeof status === "number") return status as EventoStatusNumber;
-  return EventoStatus[String(status ?? "").replace(PREFIX, "") as keyof typeof EventoStatus] ?? EventoStatus.UNSPECIFIED;
+  return (
+    EventoStatus[String(status ?? "").replace(PREFIX, "") as keyof typeof EventoStatus] ?? EventoStatus.UNSPECIFIED
+  );
 }
 
 export const statusName = (status: EventoStatusNumber | undefined) =>

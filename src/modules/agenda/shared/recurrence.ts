@@ -23,7 +23,10 @@ export const frequencies: { value: Frequency; text: string; many: string }[] = [
 const own = new Set(["FREQ", "INTERVAL", "COUNT", "UNTIL"]);
 
 export function readRecurrence(rule = ""): Recurrence {
-  const parts = rule.split(";").filter(Boolean).map((part) => part.split("=") as [string, string]);
+  const parts = rule
+    .split(";")
+    .filter(Boolean)
+    .map((part) => part.split("=") as [string, string]);
   const value = Object.fromEntries(parts);
   const until = /^(\d{4})(\d\d)(\d\d)/.exec(value.UNTIL ?? "");
   return {
@@ -32,7 +35,10 @@ export function readRecurrence(rule = ""): Recurrence {
     ends: value.COUNT ? "count" : until ? "until" : "never",
     count: Number(value.COUNT ?? 10),
     until: until ? until.slice(1).join("-") : "",
-    rest: parts.filter(([name]) => !own.has(name)).map((part) => part.join("=")).join(";"),
+    rest: parts
+      .filter(([name]) => !own.has(name))
+      .map((part) => part.join("="))
+      .join(";"),
   };
 }
 
@@ -45,7 +51,9 @@ export function writeRecurrence({ frequency, interval, ends, count, until, rest 
     // The last day belongs to it until its evening at Greenwich.
     ends === "until" && until ? `UNTIL=${until.replaceAll("-", "")}T235959Z` : "",
     rest,
-  ].filter(Boolean).join(";");
+  ]
+    .filter(Boolean)
+    .join(";");
 }
 
 /** "A cada 2 semanas, 6 vezes" */
@@ -54,5 +62,9 @@ export function recurrenceText(rule = ""): string {
   const kind = frequencies.find(({ value }) => value === frequency);
   if (!frequency || !kind) return "";
   const often = interval > 1 ? `A cada ${interval} ${kind.many}` : kind.text;
-  return ends === "count" ? `${often}, ${count} vezes` : ends === "until" ? `${often}, até ${until.split("-").reverse().join("/")}` : often;
+  return ends === "count"
+    ? `${often}, ${count} vezes`
+    : ends === "until"
+      ? `${often}, até ${until.split("-").reverse().join("/")}`
+      : often;
 }

@@ -3,5 +3,7 @@ export function readTime(text: string): string | undefined {
   const digits = text.replace(/\D/g, "");
   if (!digits) return text.trim() ? undefined : "";
   const [hours = "", minutes = ""] = digits.length <= 2 ? [digits, "00"] : [digits.slice(0, -2), digits.slice(-2)];
-  return Number(hours) <= 23 && Number(minutes) <= 59 && digits.length <= 4 ? `${hours.padStart(2, "0")}:${minutes}` : undefined;
+  return Number(hours) <= 23 && Number(minutes) <= 59 && digits.length <= 4
+    ? `${hours.padStart(2, "0")}:${minutes}`
+    : undefined;
 }

@@ -10,7 +10,14 @@ function clockOf(zone: string): Intl.DateTimeFormat {
   const known = clocks.get(zone);
   if (known) return known;
   const clock = new Intl.DateTimeFormat("en-CA", {
-    timeZone: zone, hourCycle: "h23", year: "numeric", month: "2-digit", day: "2-digit", hour: "2-digit", minute: "2-digit", second: "2-digit",
+    timeZone: zone,
+    hourCycle: "h23",
+    year: "numeric",
+    month: "2-digit",
+    day: "2-digit",
+    hour: "2-digit",
+    minute: "2-digit",
+    second: "2-digit",
   });
   clocks.set(zone, clock);
   return clock;
@@ -33,7 +40,11 @@ export interface Wall {
 
 /** What clock and calendar of a place show at a moment. */
 export function wallOf(moment: number | string, zone = ""): Wall {
-  const parts = Object.fromEntries(clockOf(zone || USUAL_ZONE).formatToParts(new Date(moment)).map(({ type, value }) => [type, value]));
+  const parts = Object.fromEntries(
+    clockOf(zone || USUAL_ZONE)
+      .formatToParts(new Date(moment))
+      .map(({ type, value }) => [type, value]),
+  );
   return { day: `${parts.year}-${parts.month}-${parts.day}`, time: `${parts.hour}:${parts.minute}` };
 }
 
@@ -46,7 +57,8 @@ export const minutesOf = (time: string): number => {
   return hours * 60 + minutes;
 };
 
-export const timeText = (minutes: number): string => `${String(Math.floor(minutes / 60)).padStart(2, "0")}:${String(minutes % 60).padStart(2, "0")}`;
+export const timeText = (minutes: number): string =>
+  `${String(Math.floor(minutes / 60)).padStart(2, "0")}:${String(minutes % 60).padStart(2, "0")}`;
 
 /** The moment at which a place shows this. A time that the change of clocks leaves out counts from before the change. */
 export function momentOf(day: string, time = "00:00", zone = ""): number {
@@ -57,7 +69,8 @@ export function momentOf(day: string, time = "00:00", zone = ""): number {
   return plain(wallOf(moment, zone)) === wanted ? moment : Math.max(guess, moment);
 }
 
-export const addDay = (day: string, days = 1): string => new Date(Date.parse(`${day}T00:00:00Z`) + days * DAY).toISOString().slice(0, 10);
+export const addDay = (day: string, days = 1): string =>
+  new Date(Date.parse(`${day}T00:00:00Z`) + days * DAY).toISOString().slice(0, 10);
 
 /** Monday is 1, Sunday 7. */
 export const weekdayOf = (day: string): number => new Date(`${day}T00:00:00Z`).getUTCDay() || 7;

@@ -11,8 +11,20 @@ it("keeps what was written unless everything is to be replaced", () => {
 });
 
 it("starts from the model's settings, with usual ones where it has none", () => {
-  expect(proposalFrom({ isActive: true }, { id: "m", temperature: 0, category: "AGENT_CATEGORY_SALES" }, "Vendas", "Casa Ipê")).toMatchObject({
-    name: "Agente de Vendas", companyName: "Casa Ipê", temperature: 0.8, maxTokens: 4096, sourceAgentId: "m", isActive: true,
+  expect(
+    proposalFrom(
+      { isActive: true },
+      { id: "m", temperature: 0, category: "AGENT_CATEGORY_SALES" },
+      "Vendas",
+      "Casa Ipê",
+    ),
+  ).toMatchObject({
+    name: "Agente de Vendas",
+    companyName: "Casa Ipê",
+    temperature: 0.8,
+    maxTokens: 4096,
+    sourceAgentId: "m",
+    isActive: true,
   });
 });
 
@@ -20,7 +32,9 @@ it("words the order for a new description", () => {
   expect(rewriteInstruction({ description: " Atende. " }, "mais curto", "vende pão")).toBe(
     "Reescreva mais curto a descrição abaixo, de um agente de IA.\n\nDescrição: Atende.\nO que o agente faz, nas palavras de quem o criou: vende pão\n\nResponda só com o novo texto, em português, na terceira pessoa, com até 300 caracteres.",
   );
-  expect(rewriteInstruction({ name: "Bia" }, "", "")).toMatch(/^Escreva a descrição de um agente de IA chamado Bia\.\n\nResponda/);
+  expect(rewriteInstruction({ name: "Bia" }, "", "")).toMatch(
+    /^Escreva a descrição de um agente de IA chamado Bia\.\n\nResponda/,
+  );
   expect(withoutQuotes("“Atende bem.”")).toBe("Atende bem.");
 });
 

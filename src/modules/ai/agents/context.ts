@@ -2,13 +2,29 @@
 import type { AgentJson, BusinessContextJson } from "#schema/ai/agent/agent_pb.js";
 import { type ErrorRecord, getErrorMessage } from "@/core/services/errors";
 
-export const contextFields = ["segment", "targetAudience", "toneOfVoice", "valueProposition", "productsServices", "differentials", "contentTopics"] as const;
+export const contextFields = [
+  "segment",
+  "targetAudience",
+  "toneOfVoice",
+  "valueProposition",
+  "productsServices",
+  "differentials",
+  "contentTopics",
+] as const;
 
 export const hasContext = (agent: AgentJson): boolean => contextFields.some((field) => agent[field]?.trim());
 
 /** What the suggestion brings for the fields; those with a text of their own only where all are to be replaced. */
-export const suggestedFields = (agent: AgentJson, suggestion: BusinessContextJson, replacesAll: boolean): Partial<AgentJson> =>
-  Object.fromEntries(contextFields.filter((field) => suggestion[field]?.trim() && (replacesAll || !agent[field]?.trim())).map((field) => [field, suggestion[field]]));
+export const suggestedFields = (
+  agent: AgentJson,
+  suggestion: BusinessContextJson,
+  replacesAll: boolean,
+): Partial<AgentJson> =>
+  Object.fromEntries(
+    contextFields
+      .filter((field) => suggestion[field]?.trim() && (replacesAll || !agent[field]?.trim()))
+      .map((field) => [field, suggestion[field]]),
+  );
 
 /** The server's own words, else what a time-out or another failure means here. */
 export function failureText(error: unknown, { late, other }: { late: string; other: string }): string {
@@ -29,12 +45,18 @@ export const rewriteStyles = [
 export const DESCRIPTION_LIMIT = 300;
 
 export function rewriteInstruction({ name = "", description = "" }: AgentJson, words: string, brief: string): string {
-  const task = description.trim() ? `Reescreva ${words} a descrição abaixo, de um agente de IA.\n\nDescrição: ${description.trim()}` : `Escreva a descrição de um agente de IA chamado ${name}.`;
+  const task = description.trim()
+    ? `Reescreva ${words} a descrição abaixo, de um agente de IA.\n\nDescrição: ${description.trim()}`
+    : `Escreva a descrição de um agente de IA chamado ${name}.`;
   const told = brief.trim() ? `\nO que o agente faz, nas palavras de quem o criou: ${brief.trim()}` : "";
   return `${task}${told}\n\nResponda só com o novo texto, em português, na terceira pessoa, com até ${DESCRIPTION_LIMIT} caracteres.`;
 }
 
-export const withoutQuotes = (text: string): string => text.trim().replace(/^["“”]/, "").replace(/["“”]$/, "");
+export const withoutQuotes = (text: string): string =>
+  text
+    .trim()
+    .replace(/^["“”]/, "")
+    .replace(/["“”]$/, "");
 
 /** A new agent as its model has it. */
 export const proposalFrom = (fresh: AgentJson, model: AgentJson, label: string, companyName: string): AgentJson => ({

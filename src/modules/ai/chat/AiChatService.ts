@@ -25,19 +25,29 @@ export class AiChatService extends BaseService<ChatSessionJson> {
   }
 
   /** After a lost answer the same message is the same work; a new text is new work. */
-  async sendMessage(sessionId: string, content: string, attachments: ChatAttachmentJson[] = []): Promise<SendMessageResponseJson> {
+  async sendMessage(
+    sessionId: string,
+    content: string,
+    attachments: ChatAttachmentJson[] = [],
+  ): Promise<SendMessageResponseJson> {
     const once = this.once.of(sessionId, content);
-    const answer = await this.call(calls.sendMessage, { sessionId, content, attachments, integrationId: getSelectedAiIntegrationId(), enableTools: true }, { once, timeout: 60_000 });
+    const answer = await this.call(
+      calls.sendMessage,
+      { sessionId, content, attachments, integrationId: getSelectedAiIntegrationId(), enableTools: true },
+      { once, timeout: 60_000 },
+    );
     once.renew();
     return answer;
   }
 
   async rename(id: string, title: string) {
-    return (await this.call(calls.update, { id, chatSession: { id, title }, updateMask: { paths: ["title"] } })).chatSession;
+    return (await this.call(calls.update, { id, chatSession: { id, title }, updateMask: { paths: ["title"] } }))
+      .chatSession;
   }
 
   async pin(id: string, pinned: boolean) {
-    return (await this.call(calls.update, { id, chatSession: { id, pinned }, updateMask: { paths: ["pinned"] } })).chatSession;
+    return (await this.call(calls.update, { id, chatSession: { id, pinned }, updateMask: { paths: ["pinned"] } }))
+      .chatSession;
   }
 
   generateTitle(id: string) {

@@ -6,7 +6,9 @@ import type { DocumentReference } from "./markdown";
 const cell = (text: string) => `"${(/^-?[\d.,]+$/.test(text) ? text : harmless(text)).replace(/"/g, '""')}"`;
 
 export const tableCsv = (table: HTMLTableElement): string =>
-  [...table.rows].map((row) => [...row.cells].map(({ textContent }) => cell((textContent ?? "").trim())).join(";")).join("\r\n");
+  [...table.rows]
+    .map((row) => [...row.cells].map(({ textContent }) => cell((textContent ?? "").trim())).join(";"))
+    .join("\r\n");
 
 export function exportTableToCsv(table: HTMLTableElement): void {
   const address = URL.createObjectURL(new Blob(["\uFEFF", tableCsv(table)], { type: "text/csv;charset=utf-8" }));
@@ -14,15 +16,31 @@ export function exportTableToCsv(table: HTMLTableElement): void {
   URL.revokeObjectURL(address);
 }
 
-export async function printDanfeFromAnswer({ document_type: type, id, access_key: key }: DocumentReference): Promise<void> {
+export async function printDanfeFromAnswer({
+  document_type: type,
+  id,
+  access_key: key,
+}: DocumentReference): Promise<void> {
   const kind = type.toLowerCase().includes("nfce") ? "nfce" : "nfe";
   try {
-    const [{ NfeService }, { $showReport }, { nomeArquivoPorChave }] = await Promise.all([import("@/modules/nfe/shared/NfeService"), import("@/core/dialogs"), import("@/modules/reports/shared/fileNames")]);
+    const [{ NfeService }, { $showReport }, { nomeArquivoPorChave }] = await Promise.all([
+      import("@/modules/nfe/shared/NfeService"),
+      import("@/core/dialogs"),
+      import("@/modules/reports/shared/fileNames"),
+    ]);
     const service = new NfeService(kind);
     service.record.id = id;
     const { danfeResponseList = [] } = await service.imprimir();
     const [first] = danfeResponseList;
-    if (first) $showReport(kind === "nfce" ? "nfce_impressao_danfe" : "nfe_impressao_danfe", first.danfeData, null, null, undefined, nomeArquivoPorChave(key, kind));
+    if (first)
+      $showReport(
+        kind === "nfce" ? "nfce_impressao_danfe" : "nfe_impressao_danfe",
+        first.danfeData,
+        null,
+        null,
+        undefined,
+        nomeArquivoPorChave(key, kind),
+      );
   } catch (error) {
     void $alert({ title: "Impressão do DANFE", text: (error as Error).message || String(error), icon: "error" });
   }

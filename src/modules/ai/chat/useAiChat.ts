@@ -20,7 +20,8 @@ export interface ReplyState {
   autoTitle: boolean;
 }
 
-const isRole = (role: unknown, name: "USER" | "ASSISTANT") => [`MESSAGE_ROLE_${name}`, name, name === "USER" ? 2 : 3].includes(role as string);
+const isRole = (role: unknown, name: "USER" | "ASSISTANT") =>
+  [`MESSAGE_ROLE_${name}`, name, name === "USER" ? 2 : 3].includes(role as string);
 export const isUser = ({ role }: ChatMessageJson) => isRole(role, "USER");
 export const isAssistant = ({ role }: ChatMessageJson) => isRole(role, "ASSISTANT");
 
@@ -58,7 +59,8 @@ export function useAiChat(conversation: () => Conversation | null | undefined, s
   const processingIds = computed(() => [...states].filter(([, { streaming }]) => streaming).map(([id]) => id));
 
   const replace = (session?: ChatSessionJson) => {
-    if (session?.id) sessions.value = sessions.value.map((one) => (one.id === session.id ? { ...one, ...session } : one));
+    if (session?.id)
+      sessions.value = sessions.value.map((one) => (one.id === session.id ? { ...one, ...session } : one));
   };
 
   async function loadSessions() {
@@ -128,7 +130,12 @@ export function useAiChat(conversation: () => Conversation | null | undefined, s
     // Set before the call: a quick reply may end before its answer comes.
     own.autoTitle ||= messages.value.length === 0;
     Object.assign(own, { error: "", streaming: true });
-    const typed: ChatMessageJson = { id: `local-${Date.now()}`, role: "MESSAGE_ROLE_USER", content, attachments: anexos.map(({ name }) => ({ name })) };
+    const typed: ChatMessageJson = {
+      id: `local-${Date.now()}`,
+      role: "MESSAGE_ROLE_USER",
+      content,
+      attachments: anexos.map(({ name }) => ({ name })),
+    };
     if (id === currentId.value) messages.value = [...messages.value, typed];
     clearTimeout(own.timeout);
     own.timeout = setTimeout(() => {
@@ -160,7 +167,14 @@ export function useAiChat(conversation: () => Conversation | null | undefined, s
 
   async function nameSession(id: string, stored: ChatMessageJson[]) {
     const session = sessions.value.find((one) => one.id === id);
-    if (!session || !untitled.has(session.title ?? "") || stored.length < 2 || !stored.some(isUser) || !stored.some(isAssistant)) return;
+    if (
+      !session ||
+      !untitled.has(session.title ?? "") ||
+      stored.length < 2 ||
+      !stored.some(isUser) ||
+      !stored.some(isAssistant)
+    )
+      return;
     try {
       const { title } = await service.generateTitle(id);
       if (title) await saveTitle(id, title);
@@ -228,7 +242,9 @@ export function useAiChat(conversation: () => Conversation | null | undefined, s
   async function pin(id: string) {
     const session = sessions.value.find((one) => one.id === id);
     replace(await service.pin(id, !session?.pinned));
-    sessions.value = [...sessions.value].sort((one, other) => Number(other.pinned ?? false) - Number(one.pinned ?? false));
+    sessions.value = [...sessions.value].sort(
+      (one, other) => Number(other.pinned ?? false) - Number(one.pinned ?? false),
+    );
   }
 
   const answering = ref("");
@@ -247,5 +263,25 @@ export function useAiChat(conversation: () => Conversation | null | undefined, s
     }
   }
 
-  return { sessions, currentId, current, messages, notice, search, focusTrigger, isLoading, state, processingIds, answering, loadSessions, select, create, send, saveTitle, remove, pin, answerAction };
+  return {
+    sessions,
+    currentId,
+    current,
+    messages,
+    notice,
+    search,
+    focusTrigger,
+    isLoading,
+    state,
+    processingIds,
+    answering,
+    loadSessions,
+    select,
+    create,
+    send,
+    saveTitle,
+    remove,
+    pin,
+    answerAction,
+  };
 }

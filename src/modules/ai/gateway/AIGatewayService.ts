@@ -13,10 +13,17 @@ export interface IntegrationOption extends Omit<AiIntegrationJson, "id" | "name"
 }
 
 export const functionTypeOptions = [
-  { value: "text", text: "Texto" }, { value: "image", text: "Imagem" }, { value: "image_with_text", text: "Imagem com texto" },
-  { value: "voice_cloning", text: "Clonagem de voz" }, { value: "video_generation", text: "Geração de vídeo" }, { value: "music_generation", text: "Geração de música" },
+  { value: "text", text: "Texto" },
+  { value: "image", text: "Imagem" },
+  { value: "image_with_text", text: "Imagem com texto" },
+  { value: "voice_cloning", text: "Clonagem de voz" },
+  { value: "video_generation", text: "Geração de vídeo" },
+  { value: "music_generation", text: "Geração de música" },
 ];
-export const statusOptions = [{ value: "GATEWAY_STATUS_ACTIVE", text: "Ativo" }, { value: "GATEWAY_STATUS_INACTIVE", text: "Inativo" }];
+export const statusOptions = [
+  { value: "GATEWAY_STATUS_ACTIVE", text: "Ativo" },
+  { value: "GATEWAY_STATUS_INACTIVE", text: "Inativo" },
+];
 
 export const aiErrorOf = (error: unknown): string => {
   const { response, message } = (error ?? {}) as { response?: { data?: { message?: string } }; message?: string };
@@ -34,10 +41,16 @@ export class AIGatewayService extends BaseCrudService<AiGatewayJson> {
 
   constructor() {
     super({
-      calls, entityKey: "aiGateway", filterModule: "ai-gateway",
+      calls,
+      entityKey: "aiGateway",
+      filterModule: "ai-gateway",
       findGridColumns: [
-        { caption: "Função", name: "functionId", width: 200 }, { caption: "Nome", name: "displayName", width: "*" }, { caption: "Tipo", name: "functionType", width: 150 },
-        { caption: "Integração", name: "integrationId", width: 220 }, { caption: "Modelo", name: "primaryModel", width: 200 }, { caption: "Status", name: "status", width: 100 },
+        { caption: "Função", name: "functionId", width: 200 },
+        { caption: "Nome", name: "displayName", width: "*" },
+        { caption: "Tipo", name: "functionType", width: 150 },
+        { caption: "Integração", name: "integrationId", width: 220 },
+        { caption: "Modelo", name: "primaryModel", width: 200 },
+        { caption: "Status", name: "status", width: 100 },
       ],
       findFilters: [
         { label: "Buscar por nome ou funcao", name: "main", type: "textbox", width: "300px" },
@@ -49,8 +62,20 @@ export class AIGatewayService extends BaseCrudService<AiGatewayJson> {
 
   override getModel(): AiGatewayJson {
     return {
-      id: null as unknown as string, functionId: "", displayName: "", functionType: "text", integrationId: "", integrationName: "", primaryModel: "",
-      fallbackIntegrationId: "", fallbackIntegrationName: "", fallbackModel: "", temperature: 0.7, maxTokens: 4096, status: "GATEWAY_STATUS_ACTIVE", description: "",
+      id: null as unknown as string,
+      functionId: "",
+      displayName: "",
+      functionType: "text",
+      integrationId: "",
+      integrationName: "",
+      primaryModel: "",
+      fallbackIntegrationId: "",
+      fallbackIntegrationName: "",
+      fallbackModel: "",
+      temperature: 0.7,
+      maxTokens: 4096,
+      status: "GATEWAY_STATUS_ACTIVE",
+      description: "",
     };
   }
 
@@ -60,7 +85,11 @@ export class AIGatewayService extends BaseCrudService<AiGatewayJson> {
 
   override prepareRecord(record: AiGatewayJson): AnyRecord {
     const { integrationId, integrationName, fallbackIntegrationId, fallbackIntegrationName } = record;
-    return { ...record, integrationName: this.nameOf(integrationId, integrationName), fallbackIntegrationName: this.nameOf(fallbackIntegrationId, fallbackIntegrationName) };
+    return {
+      ...record,
+      integrationName: this.nameOf(integrationId, integrationName),
+      fallbackIntegrationName: this.nameOf(fallbackIntegrationId, fallbackIntegrationName),
+    };
   }
 
   getIntegrationOptionById(id?: string): IntegrationOption | undefined {
@@ -68,11 +97,16 @@ export class AIGatewayService extends BaseCrudService<AiGatewayJson> {
   }
 
   async listAIIntegrations(functionType = ""): Promise<IntegrationOption[]> {
-    const { items = [] } = await this.integrationCatalogService.call(catalog.listIntegrations, functionType ? { functionType } : {});
-    return items.filter(({ id }) => id).map((raw) => {
-      const { id = "", name, service = "", provider = "", selectionPriority = 0, ...rest } = raw;
-      return { ...rest, text: name || service || id, value: id, service, provider, selectionPriority, raw };
-    });
+    const { items = [] } = await this.integrationCatalogService.call(
+      catalog.listIntegrations,
+      functionType ? { functionType } : {},
+    );
+    return items
+      .filter(({ id }) => id)
+      .map((raw) => {
+        const { id = "", name, service = "", provider = "", selectionPriority = 0, ...rest } = raw;
+        return { ...rest, text: name || service || id, value: id, service, provider, selectionPriority, raw };
+      });
   }
 
   async sincronizaFuncoesPadrao() {
@@ -84,7 +118,13 @@ export class AIGatewayService extends BaseCrudService<AiGatewayJson> {
   }
 
   async testaNaEmpresa(functionId: string, integrationId: string, model: string, prompt: string) {
-    const { content = "", model: used = model, inputTokens = 0, outputTokens = 0, latencyMs = 0 } = await this.call(catalog.test, { functionId, integrationId, model, prompt }, { timeout: TEST_TIMEOUT });
+    const {
+      content = "",
+      model: used = model,
+      inputTokens = 0,
+      outputTokens = 0,
+      latencyMs = 0,
+    } = await this.call(catalog.test, { functionId, integrationId, model, prompt }, { timeout: TEST_TIMEOUT });
     return { content, model: used, inputTokens, outputTokens, latencyMs };
   }
 
@@ -110,11 +150,15 @@ export class AIGatewayService extends BaseCrudService<AiGatewayJson> {
   renderIntegrationCell(id?: string): string {
     if (!id) return "-";
     const option = this.getIntegrationOptionById(id);
-    if (!option) return `<span style="font-family:monospace;font-size:11px;color:var(--text-muted)">${escapeHtml(id)}</span>`;
+    if (!option)
+      return `<span style="font-family:monospace;font-size:11px;color:var(--text-muted)">${escapeHtml(id)}</span>`;
     const { text, service, isOperational } = option;
     const name = text || service || id;
     const dot = `<span style="display:inline-block;width:8px;height:8px;margin-right:6px;border-radius:50%;background:var(${isOperational ? "--success" : "--text-muted"})"></span>`;
-    const extra = service && text && service !== text ? ` <span style="font-size:11px;color:var(--text-muted)">(${escapeHtml(service)})</span>` : "";
+    const extra =
+      service && text && service !== text
+        ? ` <span style="font-size:11px;color:var(--text-muted)">(${escapeHtml(service)})</span>`
+        : "";
     return `<span style="white-space:nowrap">${dot}${escapeHtml(name)}${extra}</span>`;
   }
 
@@ -123,7 +167,10 @@ export class AIGatewayService extends BaseCrudService<AiGatewayJson> {
       const isOn = row.status === "GATEWAY_STATUS_ACTIVE";
       return `<i class="${isOn ? "ri-checkbox-circle-fill" : "ri-close-circle-line"}" style="color:var(${isOn ? "--success" : "--text-muted"})"></i> ${isOn ? "Ativo" : "Inativo"}`;
     }
-    if (column === "functionType") return escapeHtml(functionTypeOptions.find(({ value }) => value === row.functionType)?.text || row.functionType || "-");
+    if (column === "functionType")
+      return escapeHtml(
+        functionTypeOptions.find(({ value }) => value === row.functionType)?.text || row.functionType || "-",
+      );
     return column === "integrationId" ? this.renderIntegrationCell(row.integrationId) : {};
   }
 }

@@ -1,5 +1,11 @@
 import { AgentService as calls } from "#schema/ai/agent/agent_calls.js";
-import type { AgentJson, BusinessContextJson, CheckSiteResponseJson, TestMessageJson, TestResponseJson } from "#schema/ai/agent/agent_pb.js";
+import type {
+  AgentJson,
+  BusinessContextJson,
+  CheckSiteResponseJson,
+  TestMessageJson,
+  TestResponseJson,
+} from "#schema/ai/agent/agent_pb.js";
 import { gridColumns } from "@/core/fields/columns";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { agentCategories, agentFields } from "./agentFields";
@@ -12,9 +18,17 @@ const THINKING = 60_000;
 export class AgentService extends BaseCrudService<AgentJson> {
   constructor() {
     super({
-      calls, entityKey: "agent", filterModule: "ai.agent", fields: agentFields,
+      calls,
+      entityKey: "agent",
+      filterModule: "ai.agent",
+      fields: agentFields,
       findFilters: [{ type: "textbox", width: "400px", name: "main", label: "Buscar agente" }],
-      findGridColumns: gridColumns(agentFields, { name: { width: 260 }, category: { width: 140 }, description: { width: "*" }, isActive: { width: 90 } }),
+      findGridColumns: gridColumns(agentFields, {
+        name: { width: 260 },
+        category: { width: 140 },
+        description: { width: "*" },
+        isActive: { width: 90 },
+      }),
     });
     this.resourceUrl = "/ai/agents";
     this.setRecord();
@@ -22,10 +36,31 @@ export class AgentService extends BaseCrudService<AgentJson> {
 
   override getModel(): AgentJson {
     return {
-      code: "", name: "", description: "", category: "AGENT_CATEGORY_GENERAL", isActive: true, integrationId: "",
-      companyName: "", segment: "", targetAudience: "", toneOfVoice: "", valueProposition: "", productsServices: "", differentials: "", contentTopics: "",
-      model: "", temperature: 0.8, maxTokens: 4096, capabilities: [], imageModel: "", imageStyle: "", avatarUrl: "",
-      promptTemplate: "", systemPrompt: "", sourceAgentId: "", knowledgeSources: [],
+      code: "",
+      name: "",
+      description: "",
+      category: "AGENT_CATEGORY_GENERAL",
+      isActive: true,
+      integrationId: "",
+      companyName: "",
+      segment: "",
+      targetAudience: "",
+      toneOfVoice: "",
+      valueProposition: "",
+      productsServices: "",
+      differentials: "",
+      contentTopics: "",
+      model: "",
+      temperature: 0.8,
+      maxTokens: 4096,
+      capabilities: [],
+      imageModel: "",
+      imageStyle: "",
+      avatarUrl: "",
+      promptTemplate: "",
+      systemPrompt: "",
+      sourceAgentId: "",
+      knowledgeSources: [],
     };
   }
 
@@ -54,13 +89,25 @@ export class AgentService extends BaseCrudService<AgentJson> {
     return (await this.call(calls.listTemplates, {})).agentList ?? [];
   }
 
-  async suggestBusinessContext(companyName: string, category: AgentJson["category"], brief: string): Promise<BusinessContextJson> {
+  async suggestBusinessContext(
+    companyName: string,
+    category: AgentJson["category"],
+    brief: string,
+  ): Promise<BusinessContextJson> {
     const request = { companyName, category, brief, integrationId: getSelectedAiIntegrationId() };
     return (await this.call(calls.suggestContext, request, { timeout: THINKING })).context ?? {};
   }
 
   async rewriteText(instruction: string, maxCharacters: number): Promise<string> {
-    return (await this.call(calls.rewriteText, { instruction, maxCharacters, integrationId: getSelectedAiIntegrationId() }, { timeout: THINKING })).text ?? "";
+    return (
+      (
+        await this.call(
+          calls.rewriteText,
+          { instruction, maxCharacters, integrationId: getSelectedAiIntegrationId() },
+          { timeout: THINKING },
+        )
+      ).text ?? ""
+    );
   }
 
   confereSite(url: string): Promise<CheckSiteResponseJson> {

@@ -14,7 +14,11 @@ export class AiTextGeneratorService extends BaseService {
   /** The company's agents that are switched on. */
   async loadAgents(category: AgentJson["category"] = "AGENT_CATEGORY_UNSPECIFIED"): Promise<AgentJson[]> {
     try {
-      const { agentList = [] } = await this.call(agents.list, { category, agentType: "AGENT_TYPE_UNSPECIFIED", filter: {} });
+      const { agentList = [] } = await this.call(agents.list, {
+        category,
+        agentType: "AGENT_TYPE_UNSPECIFIED",
+        filter: {},
+      });
       return agentList.filter(({ isActive }) => isActive);
     } catch (error) {
       console.error("Erro ao carregar agentes:", error);
@@ -22,9 +26,24 @@ export class AiTextGeneratorService extends BaseService {
     }
   }
 
-  async generateText({ keywords = [], language, ...wish }: TextWish): Promise<GenerateResponseJson & { content: string }> {
-    const words = typeof keywords === "string" ? keywords.split(",").map((word) => word.trim()).filter(Boolean) : keywords;
-    const request: GenerateRequestJson = { ...wish, keywords: words, language: language || "pt-BR", integrationId: getSelectedAiIntegrationId() };
+  async generateText({
+    keywords = [],
+    language,
+    ...wish
+  }: TextWish): Promise<GenerateResponseJson & { content: string }> {
+    const words =
+      typeof keywords === "string"
+        ? keywords
+            .split(",")
+            .map((word) => word.trim())
+            .filter(Boolean)
+        : keywords;
+    const request: GenerateRequestJson = {
+      ...wish,
+      keywords: words,
+      language: language || "pt-BR",
+      integrationId: getSelectedAiIntegrationId(),
+    };
     try {
       // The time-out belongs to this call alone: two texts may be written at once.
       const answer = await this.call(calls.generate, request, { timeout: TIMEOUT });

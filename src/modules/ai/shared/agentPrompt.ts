@@ -1,7 +1,13 @@
 import type { AgentJson } from "#schema/ai/agent/agent_pb.js";
 import { agentTones } from "./agentFields.ts";
 
-const shown = (value: unknown): string => (Array.isArray(value) ? value.join(", ") : typeof value === "string" || typeof value === "number" ? String(value) : "").trim();
+const shown = (value: unknown): string =>
+  (Array.isArray(value)
+    ? value.join(", ")
+    : typeof value === "string" || typeof value === "number"
+      ? String(value)
+      : ""
+  ).trim();
 
 /** The template with the agent's own texts in place of "{companyName}" and its like. A line without any of its texts is left out. */
 export function fillPrompt(template: string, agent: AgentJson): string {
@@ -16,5 +22,8 @@ export function fillPrompt(template: string, agent: AgentJson): string {
     });
     return places > 0 && filled === 0 ? [] : [written.trimEnd()];
   });
-  return lines.join("\n").replace(/\n{3,}/g, "\n\n").trim();
+  return lines
+    .join("\n")
+    .replace(/\n{3,}/g, "\n\n")
+    .trim();
 }

@@ -11,7 +11,11 @@ interface Failure {
 export function getAiErrorMessage(error: unknown, fallback = "Erro ao processar com IA."): string {
   const { response, body, message } = (error ?? {}) as Failure;
   const data = (response?.data ?? body ?? {}) as Record<string, unknown>;
-  return [data.message, data.error, data.error_description, message].find((text): text is string => typeof text === "string" && text !== "") ?? fallback;
+  return (
+    [data.message, data.error, data.error_description, message].find(
+      (text): text is string => typeof text === "string" && text !== "",
+    ) ?? fallback
+  );
 }
 
 /** True once it has told the user that no AI is connected, and offered the way there. Other failures are the caller's. */
@@ -19,9 +23,13 @@ export function handleAiFailure(error: unknown): boolean {
   if (!hasErrorCode(error, "AI_NOT_CONFIGURED")) return false;
   void useAlertStore().show({
     title: "Nenhuma IA conectada",
-    message: "Para usar este recurso, conecte uma conta de inteligência artificial à sua empresa. Leva um minuto: basta a chave do provedor.",
+    message:
+      "Para usar este recurso, conecte uma conta de inteligência artificial à sua empresa. Leva um minuto: basta a chave do provedor.",
     type: "info",
-    action: { text: "Conectar uma IA", onClick: () => void import("@/modules/integrations/shared/openHub").then(({ openHub }) => openHub("AI")) },
+    action: {
+      text: "Conectar uma IA",
+      onClick: () => void import("@/modules/integrations/shared/openHub").then(({ openHub }) => openHub("AI")),
+    },
   });
   return true;
 }

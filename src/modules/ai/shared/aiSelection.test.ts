@@ -8,7 +8,9 @@ import { getSelectedAiIntegrationId, useAiModelSelection } from "./aiSelection";
 it("forgets the choice with its company, and with its connection", async () => {
   setActivePinia(createPinia());
   const app = useAppStore();
-  const offered = vi.spyOn(BaseService.prototype, "call").mockResolvedValue({ models: [{ integrationId: "a" }, { integrationId: "b" }] });
+  const offered = vi
+    .spyOn(BaseService.prototype, "call")
+    .mockResolvedValue({ models: [{ integrationId: "a" }, { integrationId: "b" }] });
   const { load, select, options } = useAiModelSelection();
   app.currentOrg = { id: "loja" };
   await load();

@@ -12,10 +12,14 @@ let stop: (() => void) | undefined;
 
 /** The choice of one company is unknown in the next. */
 function follow(): void {
-  stop ??= watch(() => useAppStore().currentOrg?.id, (id) => {
-    if (org !== undefined && id !== org) [options.value, selectedId.value] = [[], ""];
-    org = id;
-  }, { immediate: true, flush: "sync" });
+  stop ??= watch(
+    () => useAppStore().currentOrg?.id,
+    (id) => {
+      if (org !== undefined && id !== org) [options.value, selectedId.value] = [[], ""];
+      org = id;
+    },
+    { immediate: true, flush: "sync" },
+  );
 }
 
 const select = (id: string): void => void (selectedId.value = id);

@@ -1,5 +1,9 @@
 /** What both sides know of the lessons of an agent. */
-import type { AgentLessonJson, AgentLessonOriginJson, AgentLessonStatusJson } from "#schema/ai/agent/lesson/lesson_pb.js";
+import type {
+  AgentLessonJson,
+  AgentLessonOriginJson,
+  AgentLessonStatusJson,
+} from "#schema/ai/agent/lesson/lesson_pb.js";
 
 const statuses = [
   { status: "AGENT_LESSON_STATUS_SUGGESTED", label: "Aguardando revisão", tab: "Aguardando revisão" },
@@ -16,9 +20,11 @@ const origins: Partial<Record<AgentLessonOriginJson, string>> = {
 
 export const SHORTEST_LESSON = 3;
 
-export const rotuloStatusLicao = (status?: string): string => statuses.find((one) => one.status === status)?.label ?? "";
+export const rotuloStatusLicao = (status?: string): string =>
+  statuses.find((one) => one.status === status)?.label ?? "";
 export const rotuloOrigemLicao = (origin?: string): string => origins[origin as AgentLessonOriginJson] ?? "";
-export const abasLicoes = (): { status: AgentLessonStatusJson; label: string }[] => statuses.map(({ status, tab }) => ({ status, label: tab }));
+export const abasLicoes = (): { status: AgentLessonStatusJson; label: string }[] =>
+  statuses.map(({ status, tab }) => ({ status, label: tab }));
 
 export function contaPorStatus(lessons: readonly AgentLessonJson[]): Map<AgentLessonStatusJson, number> {
   const counts = new Map<AgentLessonStatusJson, number>();
@@ -26,12 +32,26 @@ export function contaPorStatus(lessons: readonly AgentLessonJson[]): Map<AgentLe
   return counts;
 }
 
-export const linhasLicoes = (text = ""): string[] => text.split(/\r?\n/).map((line) => line.trim()).filter(Boolean);
+export const linhasLicoes = (text = ""): string[] =>
+  text
+    .split(/\r?\n/)
+    .map((line) => line.trim())
+    .filter(Boolean);
 
 /** A lesson stands in one line; those of a JSON file may have several. */
 const textOf = (entry: unknown): string => {
-  const { content, licao } = (entry && typeof entry === "object" ? entry : {}) as { content?: unknown; licao?: unknown };
-  const text = typeof entry === "string" ? entry : typeof content === "string" && content ? content : typeof licao === "string" ? licao : "";
+  const { content, licao } = (entry && typeof entry === "object" ? entry : {}) as {
+    content?: unknown;
+    licao?: unknown;
+  };
+  const text =
+    typeof entry === "string"
+      ? entry
+      : typeof content === "string" && content
+        ? content
+        : typeof licao === "string"
+          ? licao
+          : "";
   return text.replace(/\s*\r?\n\s*/g, " ").trim();
 };
 
@@ -40,7 +60,9 @@ export function textoImportacao(fileName: string, text: string): string {
   try {
     const document = JSON.parse(text) as unknown;
     const { agentLessonList, lessons, licoes } = (document ?? {}) as Record<string, unknown>;
-    const list = Array.isArray(document) ? (document as unknown[]) : [agentLessonList, lessons, licoes].find(Array.isArray) ?? [];
+    const list = Array.isArray(document)
+      ? (document as unknown[])
+      : ([agentLessonList, lessons, licoes].find(Array.isArray) ?? []);
     return list.map(textOf).filter(Boolean).join("\n");
   } catch {
     return text;

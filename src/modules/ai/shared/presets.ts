@@ -13,17 +13,31 @@ export interface Preset {
 export const MOST_PRESETS = 8;
 
 const normalised = (params: TextWish): TextWish =>
-  Object.fromEntries(Object.entries(params).filter(([, value]) => value !== "" && value != null && !(Array.isArray(value) && !value.length)).sort(([one], [other]) => one.localeCompare(other)));
+  Object.fromEntries(
+    Object.entries(params)
+      .filter(([, value]) => value !== "" && value != null && !(Array.isArray(value) && !value.length))
+      .sort(([one], [other]) => one.localeCompare(other)),
+  );
 const canonical = (params: TextWish) => JSON.stringify(normalised(params));
 
-const nameOf = ({ subject = "", tone = "", length = "" }: TextWish): string => [subject.slice(0, 40), tone, length].filter(Boolean).join(" · ") || "Texto";
+const nameOf = ({ subject = "", tone = "", length = "" }: TextWish): string =>
+  [subject.slice(0, 40), tone, length].filter(Boolean).join(" · ") || "Texto";
 
 /** Those that the user has named stay; of the others, the ones used last. */
 export function remember(history: readonly Preset[], params: TextWish, now = Date.now()): Preset[] {
   const same = history.find((preset) => canonical(preset.params) === canonical(params));
   const all = same
     ? history.map((preset) => (preset === same ? { ...preset, usedAt: now } : preset))
-    : [...history, { id: `${now}-${history.length}`, name: nameOf(params), renamed: false, usedAt: now, params: normalised(params) }];
+    : [
+        ...history,
+        {
+          id: `${now}-${history.length}`,
+          name: nameOf(params),
+          renamed: false,
+          usedAt: now,
+          params: normalised(params),
+        },
+      ];
   const latest = all.toSorted((one, other) => other.usedAt - one.usedAt);
   let room = Math.max(0, MOST_PRESETS - latest.filter(({ renamed }) => renamed).length);
   return latest.filter(({ renamed }) => renamed || room-- > 0);
@@ -37,4 +51,5 @@ export function readPresets(key: string): Preset[] {
     return [];
   }
 }
-export const storePresets = (key: string, history: Preset[]): void => localStorage.setItem(place(key), JSON.stringify(history));
+export const storePresets = (key: string, history: Preset[]): void =>
+  localStorage.setItem(place(key), JSON.stringify(history));

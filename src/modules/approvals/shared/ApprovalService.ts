@@ -24,7 +24,9 @@ export class ApprovalService extends BaseService<ApprovalJson> {
     return super.getGrpcOption(this.orgId ? { ...options, HEADERS: { org: this.orgId } } : options);
   }
 
-  async solicitar(approval: Pick<ApprovalJson, "type" | "text" | "recordId" | "recordLabel" | "scope">): Promise<ApprovalJson> {
+  async solicitar(
+    approval: Pick<ApprovalJson, "type" | "text" | "recordId" | "recordLabel" | "scope">,
+  ): Promise<ApprovalJson> {
     return (await this.call(calls.create, { approval })).approval!;
   }
 

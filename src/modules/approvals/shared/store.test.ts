@@ -7,7 +7,12 @@ import { askForApprovals, useApprovalStore } from "./store";
 
 let isGranted: boolean;
 let server: Awaited<ReturnType<typeof startTestServer>>;
-const metadata = { type: "vendas.pedido.desconto", recordId: "7", recordLabel: "Pedido 7", scope: '{"percentual":15,"limite":10}' };
+const metadata = {
+  type: "vendas.pedido.desconto",
+  recordId: "7",
+  recordLabel: "Pedido 7",
+  scope: '{"percentual":15,"limite":10}',
+};
 let refusal: object;
 
 beforeAll(() => askForApprovals());
@@ -33,13 +38,21 @@ it("asks once for several refused calls and sends each again unchanged", async (
   const calls = [service.POST("/a", { n: 1 }, { HEADERS: { Token: "t" } }), service.PUT("/b", { n: 2 })];
   const store = await opened();
   await expect.poll(() => server.requests.length).toBe(2);
-  expect(store).toMatchObject({ texto: "Desconto acima do limite", recordId: "7", scope: { percentual: 15, limite: 10 } });
+  expect(store).toMatchObject({
+    texto: "Desconto acima do limite",
+    recordId: "7",
+    scope: { percentual: 15, limite: 10 },
+  });
   isGranted = true;
   // The second refusal may still be on its way to the dialog.
   await new Promise((resolve) => setTimeout(resolve, 20));
   store.responder(true);
   expect((await Promise.all(calls)).map(({ data }) => data)).toEqual([{ ok: true }, { ok: true }]);
-  const sent = (from: number) => server.requests.slice(from, from + 2).map(({ url, body, headers }) => [url, body, headers.token]).sort();
+  const sent = (from: number) =>
+    server.requests
+      .slice(from, from + 2)
+      .map(({ url, body, headers }) => [url, body, headers.token])
+      .sort();
   expect(sent(2)).toEqual(sent(0));
 });
 

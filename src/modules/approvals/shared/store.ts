@@ -55,7 +55,10 @@ export const useApprovalStore = defineStore("approval", () => {
   }
 
   /** Asks for the consent that a refused call needs, and sends the call again once it is given. */
-  async function retryAfterAuthorization(failure: AxiosError, body: { details?: ErrorDetail[] }): Promise<AxiosResponse> {
+  async function retryAfterAuthorization(
+    failure: AxiosError,
+    body: { details?: ErrorDetail[] },
+  ): Promise<AxiosResponse> {
     const { reason, metadata = {} } = body.details?.[0] ?? {};
     // The call may come from a page whose company is not the one in front.
     const { headers } = failure.config!;

@@ -32,7 +32,20 @@ export class BillingPlanService extends BaseCrudService<BillingPlanJson> {
   };
 
   override getModel(): BillingPlanJson {
-    return { name: "", situacao: "SITUACAO_ATIVO", tipoDocumento: "TIPO_CONTRACT", tipoGrupo: "TIPO_GRUPO_CLIENTE", agenda: "AGENDA_RELATIVA", destinatario: "DESTINATARIO_DOCUMENTO", canais: ["CANAL_EMAIL"], diasDeEnvio: [-3, 0, 5], diasDoMes: [], hora: 10, pularFimDeSemana: true, pularFeriados: true };
+    return {
+      name: "",
+      situacao: "SITUACAO_ATIVO",
+      tipoDocumento: "TIPO_CONTRACT",
+      tipoGrupo: "TIPO_GRUPO_CLIENTE",
+      agenda: "AGENDA_RELATIVA",
+      destinatario: "DESTINATARIO_DOCUMENTO",
+      canais: ["CANAL_EMAIL"],
+      diasDeEnvio: [-3, 0, 5],
+      diasDoMes: [],
+      hora: 10,
+      pularFimDeSemana: true,
+      pularFeriados: true,
+    };
   }
 
   override setModel(plan: BillingPlanJson): void {

@@ -16,13 +16,16 @@ export const canais: Record<string, string> = { email: "E-mail", whatsapp: "What
 const origins = ["TIPO_CONTRACT", "ped", "os", "TIPO_RENT_CAR", "contareceber"];
 
 /** The kind of document that a charge is about, the word for it, and the screen that shows it; nothing for others. */
-export function originOf({ originType = "" }: BillingJson): { tipo: string; label: string; screen: string } | undefined {
+export function originOf({
+  originType = "",
+}: BillingJson): { tipo: string; label: string; screen: string } | undefined {
   if (!origins.includes(originType)) return undefined;
   if (originType === "contareceber") return { tipo: originType, label: "Conta a Receber", screen: "ContasReceber" };
   const { nome, screen = "Pedido" } = documentType(originType);
   return { tipo: originType, label: nome, screen };
 }
-export const originText = (billing: BillingJson): string => `${originOf(billing)?.label ?? "Documento"}${billing.originNumber ? ` nº ${billing.originNumber}` : ""}`;
+export const originText = (billing: BillingJson): string =>
+  `${originOf(billing)?.label ?? "Documento"}${billing.originNumber ? ` nº ${billing.originNumber}` : ""}`;
 
 export class BillingService extends BaseCrudService<BillingJson> {
   constructor() {
@@ -42,7 +45,16 @@ export class BillingService extends BaseCrudService<BillingJson> {
       ],
       findFilters: [
         { name: "main", label: "Cliente, CPF/CNPJ, e-mail ou documento", type: "textbox", width: 360 },
-        { name: "status", label: "Situação", type: "combobox", pin: true, options: [{ text: "Todas", value: "" }, ...Object.entries(statusCobranca).map(([value, { text }]) => ({ value, text }))] },
+        {
+          name: "status",
+          label: "Situação",
+          type: "combobox",
+          pin: true,
+          options: [
+            { text: "Todas", value: "" },
+            ...Object.entries(statusCobranca).map(([value, { text }]) => ({ value, text })),
+          ],
+        },
         { name: "createdAtGte", label: "Enviada de", type: "date" },
         { name: "createdAtLte", label: "Enviada até", type: "date" },
       ],
@@ -52,7 +64,10 @@ export class BillingService extends BaseCrudService<BillingJson> {
 
   styleCell = (field: string, billing: BillingJson): string | undefined => {
     if (field === "status") return statusPill(billing.status);
-    if (field === "originNumber") return originOf(billing) && billing.originId ? recordLinkHtml(originText(billing), billing.id, "origin") : escapeHtml(originText(billing));
+    if (field === "originNumber")
+      return originOf(billing) && billing.originId
+        ? recordLinkHtml(originText(billing), billing.id, "origin")
+        : escapeHtml(originText(billing));
     if (field === "channel") return escapeHtml(canais[billing.channel ?? ""] ?? billing.channel);
     if (field === "destino") return escapeHtml(billing.contact?.email || billing.contact?.phone);
     return undefined;

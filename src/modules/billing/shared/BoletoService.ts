@@ -8,12 +8,23 @@ import { bancoIcone } from "./bancoIcone";
 import { situacoesBoleto as situacoes } from "./vocabulary";
 
 /** Tone and icon of each status. */
-export const boletoStatusBadges = Object.fromEntries(Object.entries(situacoes).map(([status, { tone, icon }]) => [status, { tone, icon }]));
+export const boletoStatusBadges = Object.fromEntries(
+  Object.entries(situacoes).map(([status, { tone, icon }]) => [status, { tone, icon }]),
+);
 export const situacaoBoletoTexto = (status = ""): string => situacoes[status as BoletoSituacaoJson]?.text ?? status;
-export const origemBoletoTexto = (origin = ""): string => ({ CONTAS_RECEBER: "Contas a receber", AVULSO: "Avulso" })[origin] ?? origin;
+export const origemBoletoTexto = (origin = ""): string =>
+  ({ CONTAS_RECEBER: "Contas a receber", AVULSO: "Avulso" })[origin] ?? origin;
 export const boletosAtivos: readonly string[] = ["EMITIDO", "REMESSA_GERADA", "REGISTRADO", "PAGO"];
 
-const drawn: Record<string, string> = { "fa-file": "ri-file-line", "fa-upload": "ri-upload-2-line", "fa-check": "ri-check-line", "fa-check-double": "ri-check-double-line", "fa-ban": "ri-forbid-line", "fa-times": "ri-close-line", "fa-exclamation": "ri-error-warning-line" };
+const drawn: Record<string, string> = {
+  "fa-file": "ri-file-line",
+  "fa-upload": "ri-upload-2-line",
+  "fa-check": "ri-check-line",
+  "fa-check-double": "ri-check-double-line",
+  "fa-ban": "ri-forbid-line",
+  "fa-times": "ri-close-line",
+  "fa-exclamation": "ri-error-warning-line",
+};
 export const boletoBadge = (status = ""): string => {
   const { tone = "info" as const, icon = "fa-file" } = situacoes[status as BoletoSituacaoJson] ?? {};
   return statusBadgeHtml(situacaoBoletoTexto(status), tone, drawn[icon]);
@@ -46,10 +57,25 @@ export class BoletoService extends BaseCrudService<BoletoJson> {
       calls,
       entityKey: "boleto",
       filterModule: "boleto",
-      findGridColumns: [...boletoColumns.slice(0, 2), { name: "pessoaNome", caption: "Cliente", width: "*", minWidth: 160 }, ...boletoColumns.slice(2), { name: "origem", caption: "Origem", width: 140 }, { name: "remessaNumero", caption: "Remessa", width: 90 }],
+      findGridColumns: [
+        ...boletoColumns.slice(0, 2),
+        { name: "pessoaNome", caption: "Cliente", width: "*", minWidth: 160 },
+        ...boletoColumns.slice(2),
+        { name: "origem", caption: "Origem", width: 140 },
+        { name: "remessaNumero", caption: "Remessa", width: 90 },
+      ],
       findFilters: [
         { name: "main", label: "Cliente, número ou nosso número", type: "textbox", width: 340 },
-        { name: "situacao", label: "Situação", type: "combobox", pin: true, options: [{ text: "Todos", value: "" }, ...Object.entries(situacoes).map(([value, { text }]) => ({ value, text }))] },
+        {
+          name: "situacao",
+          label: "Situação",
+          type: "combobox",
+          pin: true,
+          options: [
+            { text: "Todos", value: "" },
+            ...Object.entries(situacoes).map(([value, { text }]) => ({ value, text })),
+          ],
+        },
         { name: "vencimentoGte", label: "Vence de", type: "date" },
         { name: "vencimentoLte", label: "Vence até", type: "date" },
       ],
@@ -79,7 +105,13 @@ export class BoletoService extends BaseCrudService<BoletoJson> {
     return this.call(calls.gerar, { carteiraId, contaIds }, { once: this.keys.of("issue", ...contaIds) });
   }
 
-  async gerarAvulso(request: { carteiraId: string; pessoaId: string; valor: number; vencimento: string; descricao: string }): Promise<BoletoJson> {
+  async gerarAvulso(request: {
+    carteiraId: string;
+    pessoaId: string;
+    valor: number;
+    vencimento: string;
+    descricao: string;
+  }): Promise<BoletoJson> {
     return (await this.call(calls.gerarAvulso, request, { once: this.keys.of("single") })).boleto!;
   }
 

@@ -11,8 +11,12 @@ export class CarteiraService extends BaseCrudService<CarteiraJson> {
       entityKey: "carteira",
       filterModule: "carteira",
       findGridColumns: [
-        { name: "nome", caption: "Carteira", width: "*", minWidth: 160 }, { name: "banco", caption: "Banco", width: 120 }, { name: "agencia", caption: "Agência", width: 100 }, { name: "conta", caption: "Conta", width: 130 },
-        { name: "convenio", caption: "Convênio", width: 120 }, { name: "inativa", caption: "Situação", width: 150 },
+        { name: "nome", caption: "Carteira", width: "*", minWidth: 160 },
+        { name: "banco", caption: "Banco", width: 120 },
+        { name: "agencia", caption: "Agência", width: 100 },
+        { name: "conta", caption: "Conta", width: 130 },
+        { name: "convenio", caption: "Convênio", width: 120 },
+        { name: "inativa", caption: "Situação", width: 150 },
       ],
       findFilters: [{ name: "main", label: "Buscar carteira", type: "textbox" }],
     });
@@ -21,7 +25,10 @@ export class CarteiraService extends BaseCrudService<CarteiraJson> {
 
   styleCell = (field: string, { banco, inativa, padrao }: CarteiraJson): string | undefined => {
     if (field === "banco") return bancoIcone(banco, banco);
-    if (field === "inativa") return inativa ? statusBadgeHtml("Inativa") : `${statusBadgeHtml("Ativa", "success")}${padrao ? ` ${statusBadgeHtml("Padrão", "info")}` : ""}`;
+    if (field === "inativa")
+      return inativa
+        ? statusBadgeHtml("Inativa")
+        : `${statusBadgeHtml("Ativa", "success")}${padrao ? ` ${statusBadgeHtml("Padrão", "info")}` : ""}`;
     return undefined;
   };
 

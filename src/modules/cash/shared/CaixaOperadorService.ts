@@ -1,6 +1,10 @@
 import { CaixaOperadorService as calls } from "#schema/fechamentocaixa/fechamento_caixa_calls.js";
 import type {
-  FechamentoCaixaRapidoRequestJson, FechamentoCaixaRapidoResponseJson, OperacaoCaixaRequestJson, OperacaoCaixaResponseJson, SituacaoCaixaResponseJson,
+  FechamentoCaixaRapidoRequestJson,
+  FechamentoCaixaRapidoResponseJson,
+  OperacaoCaixaRequestJson,
+  OperacaoCaixaResponseJson,
+  SituacaoCaixaResponseJson,
 } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { BaseService } from "@/core/services/BaseService";
 import type { OnceKey } from "@/core/services/once";
@@ -14,11 +18,18 @@ export class CaixaOperadorService extends BaseService {
   }
 
   /** The key makes sure that a second try after a lost answer moves nothing more. */
-  operate(operation: TillOperation, request: OperacaoCaixaRequestJson, once: OnceKey): Promise<OperacaoCaixaResponseJson> {
+  operate(
+    operation: TillOperation,
+    request: OperacaoCaixaRequestJson,
+    once: OnceKey,
+  ): Promise<OperacaoCaixaResponseJson> {
     return this.call(calls[operation], request, { once });
   }
 
-  fechamentoRapido(counted: FechamentoCaixaRapidoRequestJson, once: OnceKey): Promise<FechamentoCaixaRapidoResponseJson> {
+  fechamentoRapido(
+    counted: FechamentoCaixaRapidoRequestJson,
+    once: OnceKey,
+  ): Promise<FechamentoCaixaRapidoResponseJson> {
     return this.call(calls.rapido, counted, { once });
   }
 }

@@ -8,8 +8,11 @@ export interface MonthBudget {
 export const isMonth = (month = ""): boolean => /^\d{4}-(0[1-9]|1[0-2])$/.test(month);
 
 /** What applies in a month. */
-export const budgetOf = (month: string, usual: number | string | undefined, overrides: readonly MonthBudget[] = []): number =>
-  Number(overrides.find((one) => one.month === month)?.budget ?? usual ?? 0);
+export const budgetOf = (
+  month: string,
+  usual: number | string | undefined,
+  overrides: readonly MonthBudget[] = [],
+): number => Number(overrides.find((one) => one.month === month)?.budget ?? usual ?? 0);
 
 export function monthText(month: string): string {
   const [year, number] = month.split("-").map(Number);
@@ -32,5 +35,7 @@ export function budgetProblem(overrides: readonly MonthBudget[] = []): string | 
   if (!months.every(isMonth)) return "Escolha o mês de cada orçamento.";
   const twice = months.find((month, index) => months.indexOf(month) !== index);
   if (twice) return `${monthText(twice)} tem mais de um orçamento.`;
-  return overrides.some(({ budget }) => Number(budget ?? 0) < 0) ? "O orçamento de um mês não pode ser negativo." : undefined;
+  return overrides.some(({ budget }) => Number(budget ?? 0) < 0)
+    ? "O orçamento de um mês não pode ser negativo."
+    : undefined;
 }

@@ -13,7 +13,10 @@ import { isCard, paymentTypeOptions, type PaymentType } from "../../titles/share
 /** What is paid at card machines, as the payment methods name it. */
 export const cardTypes = paymentTypeOptions
   .filter(({ value }) => isCard(value) || value === "PIX")
-  .map(({ value, label }) => ({ value, label: label.replace(/^Cartão de (.)/, (_, first: string) => first.toUpperCase()) }));
+  .map(({ value, label }) => ({
+    value,
+    label: label.replace(/^Cartão de (.)/, (_, first: string) => first.toUpperCase()),
+  }));
 
 export const cardTypeText = (type = ""): string => cardTypes.find(({ value }) => value === type)?.label ?? type;
 
@@ -68,7 +71,8 @@ export function cardTypeOf(text: string): PaymentType | undefined {
   return /aliment|voucher|vale/.test(word) ? "VALE ALIMENTACAO" : undefined;
 }
 
-export const isCancelledText = (text = ""): boolean => /cancel|estorn|desfeit|negad|recusad|refund|void/.test(plainWord(text));
+export const isCancelledText = (text = ""): boolean =>
+  /cancel|estorn|desfeit|negad|recusad|refund|void/.test(plainWord(text));
 
 /** A line of an acquirer's file. */
 export interface CardSaleLine extends Omit<VendaCartaoJson, "situacao"> {
@@ -80,25 +84,47 @@ export interface CardSaleLine extends Omit<VendaCartaoJson, "situacao"> {
 }
 
 /** Portals write a fee with a minus or without. */
-const amount = (key: "valorBruto" | "valorTaxa" | "valorLiquido", aliases: string[], required = false): [TableColumn<CardSaleLine>] => {
+const amount = (
+  key: "valorBruto" | "valorTaxa" | "valorLiquido",
+  aliases: string[],
+  required = false,
+): [TableColumn<CardSaleLine>] => {
   const [column] = tableColumns<CardSaleLine, typeof cardSaleFields>(cardSaleFields, { [key]: { aliases, required } });
-  return [{
-    ...column!,
-    write(record, text) {
-      const problem = column!.write!(record, text.replace(/R\$/i, "").trim());
-      if (!problem && record[key]) record[key] = Math.abs(Number(record[key]));
-      return problem;
+  return [
+    {
+      ...column!,
+      write(record, text) {
+        const problem = column!.write!(record, text.replace(/R\$/i, "").trim());
+        if (!problem && record[key]) record[key] = Math.abs(Number(record[key]));
+        return problem;
+      },
     },
-  }];
+  ];
 };
 
-const texts = (chosen: Parameters<typeof tableColumns<CardSaleLine, typeof cardSaleFields>>[1]) => tableColumns<CardSaleLine, typeof cardSaleFields>(cardSaleFields, chosen);
+const texts = (chosen: Parameters<typeof tableColumns<CardSaleLine, typeof cardSaleFields>>[1]) =>
+  tableColumns<CardSaleLine, typeof cardSaleFields>(cardSaleFields, chosen);
 
 /** Columns of the acquirers' sales files, known by their headings. */
 export const cardSaleColumns: readonly TableColumn<CardSaleLine>[] = [
-  ...texts({ dataHora: { required: true, aliases: ["Data", "Data venda", "Data e hora", "Data/hora", "Data da transação", "Data e hora da venda", "Data da autorização"] } }),
+  ...texts({
+    dataHora: {
+      required: true,
+      aliases: [
+        "Data",
+        "Data venda",
+        "Data e hora",
+        "Data/hora",
+        "Data da transação",
+        "Data e hora da venda",
+        "Data da autorização",
+      ],
+    },
+  }),
   {
-    key: "hora", caption: "Hora da venda", aliases: ["Hora", "Horário", "Hora da transação"],
+    key: "hora",
+    caption: "Hora da venda",
+    aliases: ["Hora", "Horário", "Hora da transação"],
     read: ({ hora }) => hora,
     write(record, text) {
       if (!readDate(`01/01/2020 ${text}`, true)) return `Hora da venda: "${text}" não é uma hora`;
@@ -106,7 +132,9 @@ export const cardSaleColumns: readonly TableColumn<CardSaleLine>[] = [
     },
   },
   {
-    key: "tipoPagamento", caption: cardSaleFields.tipoPagamento.caption, required: true,
+    key: "tipoPagamento",
+    caption: cardSaleFields.tipoPagamento.caption,
+    required: true,
     aliases: ["Forma de pagamento", "Modalidade", "Tipo", "Tipo da venda", "Tipo de transação", "Meio de pagamento"],
     read: ({ tipoPagamento }) => cardTypeText(tipoPagamento),
     write(record, text) {
@@ -132,7 +160,9 @@ export const cardSaleColumns: readonly TableColumn<CardSaleLine>[] = [
     adquirenteCnpj: {},
   }),
   {
-    key: "previsao", caption: "Previsão de pagamento", aliases: ["Data prevista", "Data de recebimento", "Previsão de recebimento", "Data do pagamento"],
+    key: "previsao",
+    caption: "Previsão de pagamento",
+    aliases: ["Data prevista", "Data de recebimento", "Previsão de recebimento", "Data do pagamento"],
     read: ({ previsao }) => previsao,
     write(record, text) {
       const date = readDate(text);
@@ -140,13 +170,22 @@ export const cardSaleColumns: readonly TableColumn<CardSaleLine>[] = [
       record.previsao = toDayTimestamp(date);
     },
   },
-  { key: "situacao", caption: "Situação", aliases: ["Status", "Status da venda", "Situação da venda"], read: ({ situacao }) => situacao, write: (record, text) => void (record.situacao = text) },
+  {
+    key: "situacao",
+    caption: "Situação",
+    aliases: ["Status", "Status da venda", "Situação da venda"],
+    read: ({ situacao }) => situacao,
+    write: (record, text) => void (record.situacao = text),
+  },
 ];
 
 type Terms = Pick<PaymentMethodJson, "parcelas" | "taxaAdm" | "taxaValorFixo" | "adquirenteDiasRecebimentoTotal">;
 
 /** What the acquirer keeps: what it says, else what the payment method expects. */
-export function feeOf({ valorBruto, valorTaxa, valorLiquido }: VendaCartaoJson, { taxaAdm, taxaValorFixo }: Terms = {}): number {
+export function feeOf(
+  { valorBruto, valorTaxa, valorLiquido }: VendaCartaoJson,
+  { taxaAdm, taxaValorFixo }: Terms = {},
+): number {
   const gross = toCents(valorBruto);
   if (toCents(valorTaxa)) return Math.min(gross, toCents(valorTaxa));
   if (toCents(valorLiquido)) return Math.max(0, gross - toCents(valorLiquido));
@@ -156,11 +195,16 @@ export function feeOf({ valorBruto, valorTaxa, valorLiquido }: VendaCartaoJson, 
 /** When the acquirer pays how much: as it announced, else by the payment method's days, else monthly. */
 export function scheduleOf(sale: VendaCartaoJson, method: Terms = {}): Required<RecebimentoJson>[] {
   const gross = toCents(sale.valorBruto);
-  const announced = (sale.recebimentos ?? []).filter(({ valorLiquido, dataPrevista }) => toCents(valorLiquido) > 0 && dataPrevista);
+  const announced = (sale.recebimentos ?? []).filter(
+    ({ valorLiquido, dataPrevista }) => toCents(valorLiquido) > 0 && dataPrevista,
+  );
   const isWhole = announced.length > 0 && announced.length >= (sale.parcelas || 1);
   if (isWhole) {
     return announced.map(({ parcela, valorBruto, valorLiquido, dataPrevista }, index) => ({
-      parcela: parcela || index + 1, valorBruto: Number(valorBruto || valorLiquido), valorLiquido: Number(valorLiquido), dataPrevista: dataPrevista!,
+      parcela: parcela || index + 1,
+      valorBruto: Number(valorBruto || valorLiquido),
+      valorLiquido: Number(valorLiquido),
+      dataPrevista: dataPrevista!,
     }));
   }
   const count = Math.max(1, sale.parcelas ?? 1);
@@ -169,8 +213,14 @@ export function scheduleOf(sale: VendaCartaoJson, method: Terms = {}): Required<
   const first = announced[0]?.dataPrevista ? dayOf(announced[0].dataPrevista) : undefined;
   return split(gross, count, "first").map((part, index) => {
     const usual = sale.tipoPagamento === "CARTAO CREDITO" ? 30 * (index + 1) : 1;
-    const days = method.parcelas?.[index]?.dias ?? (count === 1 ? method.adquirenteDiasRecebimentoTotal || usual : usual);
+    const days =
+      method.parcelas?.[index]?.dias ?? (count === 1 ? method.adquirenteDiasRecebimentoTotal || usual : usual);
     const due = first ? addDays(first, 30 * index) : addDays(day, Number(days));
-    return { parcela: index + 1, valorBruto: fromCents(part), valorLiquido: fromCents(net[index]!), dataPrevista: new Date(`${due}T12:00:00`).toISOString() };
+    return {
+      parcela: index + 1,
+      valorBruto: fromCents(part),
+      valorLiquido: fromCents(net[index]!),
+      dataPrevista: new Date(`${due}T12:00:00`).toISOString(),
+    };
   });
 }

@@ -1,7 +1,12 @@
 /** What is counted when a till is closed, and how it compares with what the turn's movements add up to. */
 import type { ApuracaoJson, FechamentoCaixaRapidoRequestJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { fromCents, toCents, type Cents } from "../../../core/money/money.ts";
-import { paymentTypeFacts, paymentTypeText, type CountedAs, type PaymentType } from "../../titles/shared/paymentTypes.ts";
+import {
+  paymentTypeFacts,
+  paymentTypeText,
+  type CountedAs,
+  type PaymentType,
+} from "../../titles/shared/paymentTypes.ts";
 
 export interface CountedKind {
   field: keyof FechamentoCaixaRapidoRequestJson;
@@ -19,7 +24,10 @@ const kinds: Record<CountedAs, Omit<CountedKind, "modalidade">> = {
   DUPLICATA: { field: "duplicata", caption: "Duplicata (crediário e boleto)", type: "CREDIARIO" },
   CHEQUE: { field: "cheque", caption: "Cheque", type: "CHEQUE" },
 };
-export const countedKinds: readonly CountedKind[] = Object.entries(kinds).map(([modalidade, kind]) => ({ modalidade: modalidade as CountedAs, ...kind }));
+export const countedKinds: readonly CountedKind[] = Object.entries(kinds).map(([modalidade, kind]) => ({
+  modalidade: modalidade as CountedAs,
+  ...kind,
+}));
 
 const kindOf = (modalidade: string) => countedKinds.find((kind) => kind.modalidade === modalidade);
 
@@ -29,13 +37,18 @@ export const modalityText = (modalidade = ""): string => kindOf(modalidade)?.cap
 export const typeOfModality = (modalidade = ""): string => kindOf(modalidade)?.type ?? modalidade;
 
 /** One line for each kind that moved or was counted; kinds that nobody counts are taken as found. */
-export function compareCounted(found: ReadonlyMap<string, Cents>, counted: FechamentoCaixaRapidoRequestJson): ApuracaoJson[] {
+export function compareCounted(
+  found: ReadonlyMap<string, Cents>,
+  counted: FechamentoCaixaRapidoRequestJson,
+): ApuracaoJson[] {
   const sums = new Map<string, Cents>();
   for (const [type, cents] of found) {
     const modalidade = paymentTypeFacts(type).countedAs || type;
     sums.set(modalidade, (sums.get(modalidade) ?? 0) + cents);
   }
-  const fixed = countedKinds.map(({ field, modalidade }) => line(modalidade, sums.get(modalidade) ?? 0, toCents(counted[field])));
+  const fixed = countedKinds.map(({ field, modalidade }) =>
+    line(modalidade, sums.get(modalidade) ?? 0, toCents(counted[field])),
+  );
   const others = [...sums].filter(([modalidade]) => !kindOf(modalidade));
   return [...fixed, ...others.map(([modalidade, cents]) => line(modalidade, cents, cents))].filter(
     ({ modalidade, apurado, informado }) => modalidade === "DINHEIRO" || apurado || informado,

@@ -18,7 +18,8 @@ export interface Posting {
 export const OUTSIDE = "F";
 
 const natural = new Intl.Collator("pt-BR", { numeric: true });
-export const byCode = (a: { codigo?: string }, b: { codigo?: string }): number => natural.compare(a.codigo ?? "", b.codigo ?? "");
+export const byCode = (a: { codigo?: string }, b: { codigo?: string }): number =>
+  natural.compare(a.codigo ?? "", b.codigo ?? "");
 
 export function addUp(postings: Iterable<Posting>, chart: readonly PlanoContaJson[]): DreJson {
   const accounts = new Map(chart.map((account) => [account.id!, account]));
@@ -46,27 +47,46 @@ export function addUp(postings: Iterable<Posting>, chart: readonly PlanoContaJso
     const sum = sums.get(id);
     if (!sum) return [];
     const { codigo = "", nome = "" } = account;
-    return [{
-      id: id || "none", chartOfAccountId: id, chartOfAccountCode: codigo, chartOfAccountName: nome, count: sum.count, realized: fromCents(sum.cents),
-      group: Boolean(id) && parents.has(id), level: codigo ? codigo.split(".").length - 1 : 0,
-    }];
+    return [
+      {
+        id: id || "none",
+        chartOfAccountId: id,
+        chartOfAccountCode: codigo,
+        chartOfAccountName: nome,
+        count: sum.count,
+        realized: fromCents(sum.cents),
+        group: Boolean(id) && parents.has(id),
+        level: codigo ? codigo.split(".").length - 1 : 0,
+      },
+    ];
   };
   return {
-    items: [...chart.toSorted(byCode).flatMap((account) => item(account.id!, account)), ...item("", { nome: "Sem categoria" })],
-    warnings: sums.has("") ? ["Há lançamentos sem conta do plano. Eles estão na linha \"Sem categoria\"."] : [],
+    items: [
+      ...chart.toSorted(byCode).flatMap((account) => item(account.id!, account)),
+      ...item("", { nome: "Sem categoria" }),
+    ],
+    warnings: sums.has("") ? ['Há lançamentos sem conta do plano. Eles estão na linha "Sem categoria".'] : [],
     income: fromCents(income),
     result: fromCents(result),
   };
 }
 
 /** The line's share of all income. */
-export const shareText = ({ realized }: DreItemJson, { income }: DreJson): string => `${formataNumero(asPercent(toCents(realized), toCents(income)), 2)}%`;
+export const shareText = ({ realized }: DreItemJson, { income }: DreJson): string =>
+  `${formataNumero(asPercent(toCents(realized), toCents(income)), 2)}%`;
 
-const decimals = (value: unknown) => fromCents(toCents(toNumber(value))).toFixed(2).replace(".", ",");
+const decimals = (value: unknown) =>
+  fromCents(toCents(toNumber(value)))
+    .toFixed(2)
+    .replace(".", ",");
 
 export function statementCsv(dre: DreJson): string {
   const rows = (dre.items ?? []).map((item) => [
-    harmless(item.chartOfAccountCode ?? ""), harmless(item.chartOfAccountName ?? ""), String(item.count ?? 0), shareText(item, dre), decimals(item.realized),
+    harmless(item.chartOfAccountCode ?? ""),
+    harmless(item.chartOfAccountName ?? ""),
+    String(item.count ?? 0),
+    shareText(item, dre),
+    decimals(item.realized),
   ]);
   const cell = (text: string) => `"${text.replaceAll('"', '""')}"`;
   return `\uFEFF${[["Código", "Conta", "Lançamentos", "AV %", "Valor"], ...rows].map((row) => row.map(cell).join(";")).join("\n")}`;

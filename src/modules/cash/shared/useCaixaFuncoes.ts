@@ -11,7 +11,12 @@ export type CaixaFuncoes = ReturnType<typeof useCaixaFuncoes>;
 
 /** The till functions of a sale screen: entries for its options menu, and which dialog is open (`<CaixaFuncoes>` shows them). */
 export function useCaixaFuncoes() {
-  const open = reactive({ mostraAberturaCaixa: false, mostraSuprimentoCaixa: false, mostraSangriaCaixa: false, mostraFechamentoCaixa: false });
+  const open = reactive({
+    mostraAberturaCaixa: false,
+    mostraSuprimentoCaixa: false,
+    mostraSangriaCaixa: false,
+    mostraFechamentoCaixa: false,
+  });
 
   const dropdownItems = [
     { cmd: "_header_caixa", text: "Funções de Caixa", header: true },

@@ -17,13 +17,40 @@ import { documentFields } from "@/modules/orders/shared/fields";
 import { orderColumns } from "@/modules/orders/shared/orderLists";
 import { PedidoService } from "@/modules/orders/shared/PedidoService";
 import { CONTRACT, firstCycle } from "./cycles";
-import { contractPaymentBadge, contractStates, recurrenceLabel, tipoContratoOpcoes, tipoRecorrenciaOpcoes } from "./contractRules";
+import {
+  contractPaymentBadge,
+  contractStates,
+  recurrenceLabel,
+  tipoContratoOpcoes,
+  tipoRecorrenciaOpcoes,
+} from "./contractRules";
 
 export { contractPaymentBadge, nextRecurrenceDate, tipoContratoOpcoes, tipoRecorrenciaOpcoes } from "./contractRules";
 
-const months = ["Janeiro", "Fevereiro", "Março", "Abril", "Maio", "Junho", "Julho", "Agosto", "Setembro", "Outubro", "Novembro", "Dezembro"];
+const months = [
+  "Janeiro",
+  "Fevereiro",
+  "Março",
+  "Abril",
+  "Maio",
+  "Junho",
+  "Julho",
+  "Agosto",
+  "Setembro",
+  "Outubro",
+  "Novembro",
+  "Dezembro",
+];
 
-const person = (name: string, label: string, type: string): FindFilter => ({ name, type: "lookup", label, tela: "Person", lookupFieldName: "name", width: 200, lookupFilter: { type } });
+const person = (name: string, label: string, type: string): FindFilter => ({
+  name,
+  type: "lookup",
+  label,
+  tela: "Person",
+  lookupFieldName: "name",
+  width: 200,
+  lookupFilter: { type },
+});
 const date = (name: string, label: string): FindFilter => ({ name, type: "date", label, extraFilter: true });
 const amount = (name: string, label: string): FindFilter => ({ name, type: "currency", label, extraFilter: true });
 
@@ -31,14 +58,33 @@ export function getFiltersContract(): FindFilter[] {
   return [
     { name: "main", type: "textbox", label: "Busca por Número, Nome ou Cpf/Cnpj do cliente", width: 400 },
     {
-      name: "status", type: "combobox", label: "Situação", default: "", pin: true,
-      options: [{ text: "Todos", value: "" }, { text: "Pendente", value: "PENDENTE" }, { text: "Fechado", value: "FECHADO" }, { text: "Cancelado", value: "CANCELADO" }],
+      name: "status",
+      type: "combobox",
+      label: "Situação",
+      default: "",
+      pin: true,
+      options: [
+        { text: "Todos", value: "" },
+        { text: "Pendente", value: "PENDENTE" },
+        { text: "Fechado", value: "FECHADO" },
+        { text: "Cancelado", value: "CANCELADO" },
+      ],
     },
     person("personId", "Cliente", "customer"),
     person("sellerId", "Vendedor", "salesman"),
     { name: "contractNumber", type: "textbox", label: "Número Contrato" },
-    { name: "recurrenceType", type: "combobox", label: "Tipo Recorrência", options: [{ text: "Todos", value: "" }, ...tipoRecorrenciaOpcoes] },
-    { name: "contractType", type: "combobox", label: "Tipo de Contrato", options: [{ text: "Todos", value: "" }, ...tipoContratoOpcoes] },
+    {
+      name: "recurrenceType",
+      type: "combobox",
+      label: "Tipo Recorrência",
+      options: [{ text: "Todos", value: "" }, ...tipoRecorrenciaOpcoes],
+    },
+    {
+      name: "contractType",
+      type: "combobox",
+      label: "Tipo de Contrato",
+      options: [{ text: "Todos", value: "" }, ...tipoContratoOpcoes],
+    },
     { name: "recurrenceIncrement", type: "number", label: "Intervalo" },
     date("recurrenceDateGte", "Vencimento (A partir) "),
     date("recurrenceDateLte", "Vencimento (Até) "),
@@ -51,10 +97,29 @@ export function getFiltersContract(): FindFilter[] {
   ];
 }
 
-const requestMembers = ["contractNumber", "sellerId", "personId", "recurrenceType", "recurrenceIncrement", "contractType", "ids", "totalGte", "totalLte"] as const;
-const bounds = ["createdAtGte", "createdAtLte", "recurrenceDateGte", "recurrenceDateLte", "closeDateGte", "closeDateLte"] as const;
+const requestMembers = [
+  "contractNumber",
+  "sellerId",
+  "personId",
+  "recurrenceType",
+  "recurrenceIncrement",
+  "contractType",
+  "ids",
+  "totalGte",
+  "totalLte",
+] as const;
+const bounds = [
+  "createdAtGte",
+  "createdAtLte",
+  "recurrenceDateGte",
+  "recurrenceDateLte",
+  "closeDateGte",
+  "closeDateLte",
+] as const;
 
-const drawn = (html: (order: PedidoJson) => string): Pick<GridColumn, "cellTemplate"> => ({ cellTemplate: (_cell, { data }) => html(data) });
+const drawn = (html: (order: PedidoJson) => string): Pick<GridColumn, "cellTemplate"> => ({
+  cellTemplate: (_cell, { data }) => html(data),
+});
 
 /** The state of the contract where it is no longer running, else that of the payment. */
 export function contractBadge(order: PedidoJson): string {
@@ -67,26 +132,105 @@ export function contractBadge(order: PedidoJson): string {
 function contractColumns(): GridColumn[] {
   const known = new Map(orderColumns(CONTRACT).map((column) => [column.name, column]));
   const own: Record<string, GridColumn> = {
-    contractStatus: { name: "contractStatus", caption: "Contrato", width: 158, allowSorting: false, ...drawn(contractBadge) },
-    "contract.startDate": { name: "contract.startDate", caption: "Contrato desde", type: "date", width: 120, visible: false },
-    "contract.recurrenceType": { name: "contract.recurrenceType", caption: "Recorrência", width: 92, ...drawn(({ contract }) => escapeHtml(recurrenceLabel(contract?.recurrenceType))) },
-    mesReajuste: {
-      name: "mesReajuste", caption: "Mês de reajuste", width: 118, allowSorting: false, visible: false,
-      ...drawn(({ contract }) => (contract?.startDate ? months[Number(dayOf(contract.startDate).slice(5, 7)) - 1]! : "")),
+    contractStatus: {
+      name: "contractStatus",
+      caption: "Contrato",
+      width: 158,
+      allowSorting: false,
+      ...drawn(contractBadge),
     },
-    contato: { name: "contato", caption: "Contato", width: 170, allowSorting: false, visible: false, ...drawn(({ pessoa }) => escapeHtml([pessoa?.telefone, pessoa?.email].filter(Boolean).join(" · "))) },
-    endereco: { name: "endereco", caption: "Endereço", width: 200, allowSorting: false, visible: false, ...drawn(({ pessoa }) => escapeHtml([pessoa?.endEndereco, pessoa?.endNumero, pessoa?.endCidade].filter(Boolean).join(", "))) },
-    nf: { name: "nf", caption: "NF", width: 90, allowSorting: false, visible: false, ...drawn((order) => escapeHtml([order.nfeNumero, order.nfceNumero, order.dfe?.nfse?.numero || order.nfseNumero].filter(Boolean).join(", "))) },
+    "contract.startDate": {
+      name: "contract.startDate",
+      caption: "Contrato desde",
+      type: "date",
+      width: 120,
+      visible: false,
+    },
+    "contract.recurrenceType": {
+      name: "contract.recurrenceType",
+      caption: "Recorrência",
+      width: 92,
+      ...drawn(({ contract }) => escapeHtml(recurrenceLabel(contract?.recurrenceType))),
+    },
+    mesReajuste: {
+      name: "mesReajuste",
+      caption: "Mês de reajuste",
+      width: 118,
+      allowSorting: false,
+      visible: false,
+      ...drawn(({ contract }) =>
+        contract?.startDate ? months[Number(dayOf(contract.startDate).slice(5, 7)) - 1]! : "",
+      ),
+    },
+    contato: {
+      name: "contato",
+      caption: "Contato",
+      width: 170,
+      allowSorting: false,
+      visible: false,
+      ...drawn(({ pessoa }) => escapeHtml([pessoa?.telefone, pessoa?.email].filter(Boolean).join(" · "))),
+    },
+    endereco: {
+      name: "endereco",
+      caption: "Endereço",
+      width: 200,
+      allowSorting: false,
+      visible: false,
+      ...drawn(({ pessoa }) =>
+        escapeHtml([pessoa?.endEndereco, pessoa?.endNumero, pessoa?.endCidade].filter(Boolean).join(", ")),
+      ),
+    },
+    nf: {
+      name: "nf",
+      caption: "NF",
+      width: 90,
+      allowSorting: false,
+      visible: false,
+      ...drawn((order) =>
+        escapeHtml(
+          [order.nfeNumero, order.nfceNumero, order.dfe?.nfse?.numero || order.nfseNumero].filter(Boolean).join(", "),
+        ),
+      ),
+    },
   };
-  const names = ["situacao", "contractStatus", "contract.startDate", "createdAt", "numero", "contract.number", "pessoa.nome", "contract.recurrenceType", "mesReajuste", "contato", "endereco", "vendedor.nome", "servicos", "valorTotal", "pagamentos", "nf"];
-  const [recurs] = gridColumns(documentFields, { "contract.recurrenceDueDate": { width: 106, caption: "Cobertura até", ...drawn(({ contract }) => (contract?.recurrenceDueDate ? formatDatetime(new Date(Date.parse(contract.recurrenceDueDate) - 86_400_000), "DD/MM/YYYY") : "")) } });
+  const names = [
+    "situacao",
+    "contractStatus",
+    "contract.startDate",
+    "createdAt",
+    "numero",
+    "contract.number",
+    "pessoa.nome",
+    "contract.recurrenceType",
+    "mesReajuste",
+    "contato",
+    "endereco",
+    "vendedor.nome",
+    "servicos",
+    "valorTotal",
+    "pagamentos",
+    "nf",
+  ];
+  const [recurs] = gridColumns(documentFields, {
+    "contract.recurrenceDueDate": {
+      width: 106,
+      caption: "Cobertura até",
+      ...drawn(({ contract }) =>
+        contract?.recurrenceDueDate
+          ? formatDatetime(new Date(Date.parse(contract.recurrenceDueDate) - 86_400_000), "DD/MM/YYYY")
+          : "",
+      ),
+    },
+  });
   const hidden = new Set(["createdAt", "vendedor.nome"]);
   return names.flatMap((name) => {
     const column = own[name] ?? known.get(name);
     if (!column) return [];
     if (name === "contract.number") return [{ ...column, width: 118 }];
     if (name === "pessoa.nome") return [{ ...column, minWidth: 140, onCard: true }];
-    return name === "servicos" ? [{ ...column, width: 140, allowSorting: false }, recurs!] : [hidden.has(name) ? { ...column, visible: false } : column];
+    return name === "servicos"
+      ? [{ ...column, width: 140, allowSorting: false }, recurs!]
+      : [hidden.has(name) ? { ...column, visible: false } : column];
   });
 }
 
@@ -94,7 +238,10 @@ function contractColumns(): GridColumn[] {
 const lentWarning = (orders: readonly PedidoJson[]): string => {
   const lent = orders.flatMap(({ produtos = [] }) => produtos.filter(({ comodato }) => comodato));
   if (!lent.length) return "";
-  return `Há equipamento em comodato (${lent.map(({ nome }) => nome).slice(0, 3).join(", ")}${lent.length > 3 ? "…" : ""}): confira antes a custódia dele.`;
+  return `Há equipamento em comodato (${lent
+    .map(({ nome }) => nome)
+    .slice(0, 3)
+    .join(", ")}${lent.length > 3 ? "…" : ""}): confira antes a custódia dele.`;
 };
 
 /** Contracts: each record is one cycle. */
@@ -110,8 +257,14 @@ export class ContractService extends PedidoService {
     super(CONTRACT);
     this.findGridColumns = contractColumns();
     this.findFilters = getFiltersContract();
-    const lines = this.produtosSchema as unknown as { findGridColumns?: GridColumn[]; deleteWarning?: (rows: object[]) => string };
-    lines.findGridColumns = [...(lines.findGridColumns ?? []), { name: "comodato", caption: "Comodato", type: "checkbox", width: 90 }];
+    const lines = this.produtosSchema as unknown as {
+      findGridColumns?: GridColumn[];
+      deleteWarning?: (rows: object[]) => string;
+    };
+    lines.findGridColumns = [
+      ...(lines.findGridColumns ?? []),
+      { name: "comodato", caption: "Comodato", type: "checkbox", width: 90 },
+    ];
     lines.deleteWarning = (rows) => lentWarning([{ produtos: rows }]);
   }
 
@@ -124,7 +277,13 @@ export class ContractService extends PedidoService {
   override getFormConfig() {
     const fields = [
       { name: "contract.number", caption: "Número do Contrato", type: "text", required: true, maxLength: 50 },
-      { name: "contract.recurrenceType", caption: "Tipo de Recorrência", type: "select", required: true, options: tipoRecorrenciaOpcoes },
+      {
+        name: "contract.recurrenceType",
+        caption: "Tipo de Recorrência",
+        type: "select",
+        required: true,
+        options: tipoRecorrenciaOpcoes,
+      },
       { name: "contract.recurrenceIncrement", caption: "Intervalo", type: "number", required: true, min: 1 },
       { name: "contract.dueDate", caption: "Data de Vencimento", type: "date", required: true },
       { name: "contract.recurrenceCreatedId", caption: "Recorrência Criada", type: "checkbox", readOnly: true },
@@ -133,14 +292,25 @@ export class ContractService extends PedidoService {
   }
 
   override getModel(): PedidoJson {
-    const contract: ContractJson = { type: "CONTRACT_TYPE_PRE_PAID", recurrenceType: "MONTHLY", recurrenceIncrement: 1, startDate: startOf(today()), readjustment: { planId: "", planName: "" } };
+    const contract: ContractJson = {
+      type: "CONTRACT_TYPE_PRE_PAID",
+      recurrenceType: "MONTHLY",
+      recurrenceIncrement: 1,
+      startDate: startOf(today()),
+      readjustment: { planId: "", planName: "" },
+    };
     return { ...super.getModel(), billing: { history: [] }, origemId: newUuid(), contract: firstCycle({ contract }) };
   }
 
   /** The dates of a contract that is being made follow its terms. */
   proposeDates(startDate?: string): void {
     const { contract = {} } = this.record;
-    this.record.contract = { ...contract, ...firstCycle({ contract: { ...contract, ...(startDate && { startDate }), recurrenceDueDate: undefined, dueDate: undefined } }) };
+    this.record.contract = {
+      ...contract,
+      ...firstCycle({
+        contract: { ...contract, ...(startDate && { startDate }), recurrenceDueDate: undefined, dueDate: undefined },
+      }),
+    };
   }
 
   override buildListRequest(params: ListParams): ListPedidoRequestJson {
@@ -174,7 +344,11 @@ export class ContractService extends PedidoService {
       { fieldName: "recurrenceView", value: "all" },
       ...(contractNumber ? [{ fieldName: "contract.number", value: contractNumber }] : []),
     ];
-    const filter = { limit: 1, conditions, orderBy: [{ fieldName: "contract.recurrenceDueDate", direction: "DESC" as const }] };
+    const filter = {
+      limit: 1,
+      conditions,
+      orderBy: [{ fieldName: "contract.recurrenceDueDate", direction: "DESC" as const }],
+    };
     const { pedidoList = [] } = await this.call(calls.list, { types: [CONTRACT], filter });
     const found = new Date(pedidoList[0]?.contract?.recurrenceDueDate ?? "");
     return Number.isNaN(found.getTime()) ? null : found;
@@ -184,7 +358,9 @@ export class ContractService extends PedidoService {
   override async setPessoa(chosen: PersonJson): Promise<void> {
     const number = this.record.contract?.number?.trim();
     if (!this.record.id && number) {
-      const last = await this.findLastDueDateForPerson(chosen.id, number).catch((failure: unknown) => void console.error("Erro ao buscar último vencimento do cliente:", failure));
+      const last = await this.findLastDueDateForPerson(chosen.id, number).catch(
+        (failure: unknown) => void console.error("Erro ao buscar último vencimento do cliente:", failure),
+      );
       if (last && dayOf(last) > today()) this.proposeDates(startOf(dayOf(last)));
     }
     await super.setPessoa(chosen);
@@ -199,7 +375,13 @@ export class ContractService extends PedidoService {
   /** With `preview` it says what the change would come to. */
   async changeServices(services: PedidoServicoJson[], preview: boolean, recurrenceType = "", recurrenceIncrement = 1) {
     const { id = "" } = this.record;
-    const request = { id, services, preview, ...(recurrenceType && { recurrenceType: recurrenceType as RecurrenceTypeJson }), recurrenceIncrement: Math.max(1, recurrenceIncrement) };
+    const request = {
+      id,
+      services,
+      preview,
+      ...(recurrenceType && { recurrenceType: recurrenceType as RecurrenceTypeJson }),
+      recurrenceIncrement: Math.max(1, recurrenceIncrement),
+    };
     return this.call(calls.changeContractServices, request, { skipDedup: true });
   }
 
@@ -212,7 +394,11 @@ export class ContractService extends PedidoService {
   }
 
   async regerarCustodia(contratoId: string) {
-    return this.call(custodyCalls.createCustodiaFromContrato, { contratoId }, { once: this.keys.of("custody", contratoId) });
+    return this.call(
+      custodyCalls.createCustodiaFromContrato,
+      { contratoId },
+      { once: this.keys.of("custody", contratoId) },
+    );
   }
 
   /** The plan that new contracts follow, or nothing. */

@@ -21,7 +21,12 @@ export const tipoContratoOpcoes = [
 export function nextRecurrenceDate(from?: unknown, type = "YEARLY", count = 1): string {
   const start = dayOf(from instanceof Date && !Number.isNaN(from.getTime()) ? from : new Date());
   const steps = count > 0 ? count : 1;
-  const next = type === "DAILY" ? addDays(start, steps) : type === "WEEKLY" ? addDays(start, 7 * steps) : addMonths(start, type === "YEARLY" ? 12 * steps : steps);
+  const next =
+    type === "DAILY"
+      ? addDays(start, steps)
+      : type === "WEEKLY"
+        ? addDays(start, 7 * steps)
+        : addMonths(start, type === "YEARLY" ? 12 * steps : steps);
   const [year = 0, month = 1, day = 1] = next.split("-").map(Number);
   return new Date(year, month - 1, day).toISOString();
 }
@@ -34,7 +39,12 @@ export function recurrenceLabel(type: unknown): string {
   return tipoRecorrenciaOpcoes.find(({ value }) => value === name)?.text ?? "";
 }
 
-const periodNames: Record<string, [one: string, several: string]> = { DAILY: ["dia", "dias"], WEEKLY: ["semana", "semanas"], MONTHLY: ["mês", "meses"], YEARLY: ["ano", "anos"] };
+const periodNames: Record<string, [one: string, several: string]> = {
+  DAILY: ["dia", "dias"],
+  WEEKLY: ["semana", "semanas"],
+  MONTHLY: ["mês", "meses"],
+  YEARLY: ["ano", "anos"],
+};
 
 /** "a cada mês", "a cada 3 meses". */
 export function rhythmText({ recurrenceType = "MONTHLY", recurrenceIncrement = 1 }: ContractJson): string {
@@ -46,7 +56,14 @@ const shortDay = (day: string) => `${day.slice(8, 10)}/${day.slice(5, 7)}`;
 
 /** The day on which the cycle was paid in full. */
 export function paidOn({ pagamentos = [], dataHoraFechamento, situacao }: PedidoJson): string | undefined {
-  const last = pagamentos.filter(isEffective).map(({ dataHoraRegistro, createdAt }: { dataHoraRegistro?: string; createdAt?: string }) => dataHoraRegistro ?? createdAt ?? "").sort().at(-1);
+  const last = pagamentos
+    .filter(isEffective)
+    .map(
+      ({ dataHoraRegistro, createdAt }: { dataHoraRegistro?: string; createdAt?: string }) =>
+        dataHoraRegistro ?? createdAt ?? "",
+    )
+    .sort()
+    .at(-1);
   return situacao === "FECHADO" ? last || dataHoraFechamento : undefined;
 }
 
@@ -68,12 +85,30 @@ export function contractPaymentBadge(cycle: PedidoJson): PaymentBadge | undefine
   if (cycle.situacao === "FECHADO") {
     const paid = paidOn(cycle);
     const early = paid && daysDiff < 0 ? daysBetween(dayOf(paid), day) : undefined;
-    const label = early === undefined ? "Pago" : early === 0 ? "Pago no prazo" : `Pago ${dayCount(Math.abs(early))} ${early > 0 ? "antes" : "depois"}`;
+    const label =
+      early === undefined
+        ? "Pago"
+        : early === 0
+          ? "Pago no prazo"
+          : `Pago ${dayCount(Math.abs(early))} ${early > 0 ? "antes" : "depois"}`;
     return { label, detail: shortDay(day), type: "success", icon: "fa-circle-check", ...rest };
   }
   if (daysDiff === 0) return { label: "Pagar hoje", detail: shortDay(day), type: "warning", icon: "fa-clock", ...rest };
-  if (daysDiff > 0) return { label: `Pagar até ${shortDay(day)}`, detail: dayCount(daysDiff), type: "info", icon: "fa-calendar-day", ...rest };
-  return { label: `Pagamento atrasado há ${dayCount(-daysDiff)}`, detail: shortDay(day), type: "danger", icon: "fa-exclamation-circle", ...rest };
+  if (daysDiff > 0)
+    return {
+      label: `Pagar até ${shortDay(day)}`,
+      detail: dayCount(daysDiff),
+      type: "info",
+      icon: "fa-calendar-day",
+      ...rest,
+    };
+  return {
+    label: `Pagamento atrasado há ${dayCount(-daysDiff)}`,
+    detail: shortDay(day),
+    type: "danger",
+    icon: "fa-exclamation-circle",
+    ...rest,
+  };
 }
 
 export const contractStates: Partial<Record<NonNullable<ContractJson["status"]>, { text: string; kind: BadgeKind }>> = {

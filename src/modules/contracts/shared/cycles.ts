@@ -31,7 +31,8 @@ export const costOf = (full: Cents, days: number, { days: all }: Pick<Period, "d
   Math.sign(full * days) * Math.round(Math.abs(full * days) / Math.max(1, all)) || 0;
 
 /** What the days are worth that a moved due date has added to the period, or taken from it. */
-export const shiftCost = (full: Cents, { start, end, days }: Period, more = 0): Cents => costOf(full, daysBetween(start, end) + more - days, { days });
+export const shiftCost = (full: Cents, { start, end, days }: Period, more = 0): Cents =>
+  costOf(full, daysBetween(start, end) + more - days, { days });
 
 /** Paid before the period or after it. */
 export const dueDayOf = ({ type }: ContractJson, start: Day, end: Day): Day => (type === POST_PAID ? end : start);
@@ -39,7 +40,8 @@ export const dueDayOf = ({ type }: ContractJson, start: Day, end: Day): Day => (
 export const fullCents = ({ contract }: PedidoJson): Cents => toCents(contract?.fullPeriodTotal);
 
 /** Neither renewed nor charged. */
-export const isHalted = ({ status }: ContractJson): boolean => status === "CONTRACT_STATUS_SUSPENDED" || status === "CONTRACT_STATUS_CANCELED";
+export const isHalted = ({ status }: ContractJson): boolean =>
+  status === "CONTRACT_STATUS_SUSPENDED" || status === "CONTRACT_STATUS_CANCELED";
 
 /** What customers see of a cycle, and what they may do with it. */
 export interface CycleView {

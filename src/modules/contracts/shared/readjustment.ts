@@ -1,6 +1,11 @@
 /** By how much a contract's prices rise, and when: its plan, with what the contract has of its own. */
 import type { ContractReadjustmentJson } from "#schema/pedido/contract_pb.js";
-import type { ContratoRefJson, IndiceJson, ReadjustmentPlanJson, TipoReajusteJson } from "#schema/readjustmentplan/readjustmentplan_pb.js";
+import type {
+  ContratoRefJson,
+  IndiceJson,
+  ReadjustmentPlanJson,
+  TipoReajusteJson,
+} from "#schema/readjustmentplan/readjustmentplan_pb.js";
 
 export interface EffectiveReadjustment {
   type: TipoReajusteJson | undefined;
@@ -12,7 +17,10 @@ export interface EffectiveReadjustment {
   teto: number;
 }
 
-export function effectiveReadjustment(plan: ReadjustmentPlanJson | null | undefined, own: ContractReadjustmentJson = {}): EffectiveReadjustment | undefined {
+export function effectiveReadjustment(
+  plan: ReadjustmentPlanJson | null | undefined,
+  own: ContractReadjustmentJson = {},
+): EffectiveReadjustment | undefined {
   if (!plan || plan.situacao === "SITUACAO_INATIVO") return undefined;
   const hasOwn = own.type && own.type !== "TIPO_REAJUSTE_UNSPECIFIED";
   return {

@@ -17,7 +17,15 @@ it.each([
 });
 
 it("sorts by time within a group", () => {
-  expect(bucketActivities([{ title: "b", dueAt: at(0, 12) }, { title: "a", dueAt: at(0, 9) }], now)[0]!.activities.map(({ title }) => title)).toEqual(["a", "b"]);
+  expect(
+    bucketActivities(
+      [
+        { title: "b", dueAt: at(0, 12) },
+        { title: "a", dueAt: at(0, 9) },
+      ],
+      now,
+    )[0]!.activities.map(({ title }) => title),
+  ).toEqual(["a", "b"]);
 });
 
 it.each([
@@ -28,7 +36,9 @@ it.each([
   [{ dueAtGte: "2026-12-24", dueAtLte: "2026-12-24" }, true],
   [{ dueAtLte: "2026-12-23" }, false],
 ])("filters by %o", (filters, shown) => {
-  expect(matchesActivityFilters({ title: "Visitar", personLabel: "PADARIA SOL", type: 1, dueAt: at(0, 9) }, filters)).toBe(shown);
+  expect(
+    matchesActivityFilters({ title: "Visitar", personLabel: "PADARIA SOL", type: 1, dueAt: at(0, 9) }, filters),
+  ).toBe(shown);
 });
 
 it("shows what is done when asked, and nothing without a day where a day is asked for", () => {

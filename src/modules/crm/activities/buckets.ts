@@ -11,11 +11,16 @@ export interface ActivityFilters {
   dueAtLte?: string | Date | null;
 }
 
-const dayOf = (value: string | Date): Date => (typeof value === "string" && /^\d{4}-\d\d-\d\d$/.test(value) ? new Date(`${value}T00:00`) : new Date(value));
+const dayOf = (value: string | Date): Date =>
+  typeof value === "string" && /^\d{4}-\d\d-\d\d$/.test(value) ? new Date(`${value}T00:00`) : new Date(value);
 const startOf = (value: string | Date) => dayOf(value).setHours(0, 0, 0, 0);
 const endOf = (value: string | Date) => dayOf(value).setHours(23, 59, 59, 999);
 
-export function matchesActivityFilters(activity: Activity, filters: ActivityFilters, further: (activity: Activity) => boolean = () => true): boolean {
+export function matchesActivityFilters(
+  activity: Activity,
+  filters: ActivityFilters,
+  further: (activity: Activity) => boolean = () => true,
+): boolean {
   const { showCompleted, q = "", type = 0, dueAtGte, dueAtLte } = filters;
   if (!showCompleted && activity.completedAt) return false;
   const text = [activity.title ?? "", activity.dealLabel ?? "", activity.personLabel ?? ""].join(" ").toLowerCase();
@@ -63,6 +68,8 @@ export function bucketActivities(activities: readonly Activity[], now = new Date
   const groups = Map.groupBy(activities, (activity) => bucketOf(activity, now));
   return kinds.flatMap((kind) => {
     const found = groups.get(kind.id);
-    return found ? [{ ...kind, activities: found.toSorted((a, b) => (dueTime(a) === dueTime(b) ? 0 : dueTime(a) - dueTime(b))) }] : [];
+    return found
+      ? [{ ...kind, activities: found.toSorted((a, b) => (dueTime(a) === dueTime(b) ? 0 : dueTime(a) - dueTime(b))) }]
+      : [];
   });
 }

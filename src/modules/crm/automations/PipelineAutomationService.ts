@@ -5,7 +5,17 @@ import { statusBadgeHtml } from "@/core/format/html";
 import type { AnyRecord } from "@/core/services/BaseService";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import {
-  type AutomationRule, type AutomationTemplate, automationStatuses, computeRunStats, newAction, normalizeActions, normalizeRules, type RunRow, type RunStats, statusLabel, triggerLabel,
+  type AutomationRule,
+  type AutomationTemplate,
+  automationStatuses,
+  computeRunStats,
+  newAction,
+  normalizeActions,
+  normalizeRules,
+  type RunRow,
+  type RunStats,
+  statusLabel,
+  triggerLabel,
 } from "./automations";
 
 export interface Automation extends Omit<PipelineAutomationJson, "rules" | "updatedAt" | "sendWindow"> {
@@ -38,7 +48,15 @@ export class PipelineAutomationService extends BaseCrudService<Automation> {
       findGridColumns: [
         { name: "name", caption: "Automação", width: 240 },
         { name: "pipelineName", caption: "Pipeline", width: 180 },
-        { name: "statusLabel", caption: "Status", width: 110, alignment: "center", allowSorting: false, cellTemplate: (_cell, { data }) => statusBadgeHtml(data.statusLabel, automationStatuses.find(({ value }) => value === data.status)?.tone) },
+        {
+          name: "statusLabel",
+          caption: "Status",
+          width: 110,
+          alignment: "center",
+          allowSorting: false,
+          cellTemplate: (_cell, { data }) =>
+            statusBadgeHtml(data.statusLabel, automationStatuses.find(({ value }) => value === data.status)?.tone),
+        },
         { name: "rulesCount", caption: "Regras", width: 80, alignment: "center", allowSorting: false },
         { name: "triggersSummary", caption: "Gatilhos", width: 200, allowSorting: false },
         { name: "runs30dFormatted", caption: "Execuções (30d)", width: 130, alignment: "center", allowSorting: false },
@@ -63,12 +81,26 @@ export class PipelineAutomationService extends BaseCrudService<Automation> {
   newAction = newAction;
 
   override getModel(): Automation {
-    return { name: "", pipelineId: "", pipelineName: "", status: "draft", rules: [], sendWindow: { startTime: "", endTime: "", weekdays: [] } };
+    return {
+      name: "",
+      pipelineId: "",
+      pipelineName: "",
+      status: "draft",
+      rules: [],
+      sendWindow: { startTime: "", endTime: "", weekdays: [] },
+    };
   }
 
   override mapRecord(automation: AnyRecord): Automation {
     const { startTime = "", endTime = "", weekdays = [] } = (automation.sendWindow ?? {}) as SendWindowJson;
-    return { ...this.getModel(), ...automation, status: automation.status || "draft", rules: normalizeRules(automation.rules ?? []), sendWindow: { startTime, endTime, weekdays }, updatedAt: toDate(automation.updatedAt) };
+    return {
+      ...this.getModel(),
+      ...automation,
+      status: automation.status || "draft",
+      rules: normalizeRules(automation.rules ?? []),
+      sendWindow: { startTime, endTime, weekdays },
+      updatedAt: toDate(automation.updatedAt),
+    };
   }
 
   override mapList(automations: AnyRecord[]): Automation[] {
@@ -78,9 +110,12 @@ export class PipelineAutomationService extends BaseCrudService<Automation> {
         ...automation,
         statusLabel: statusLabel(automation.status),
         rulesCount: automation.rules.length,
-        triggersSummary: [...new Set(automation.rules.map(({ trigger }) => triggerLabel(trigger.type)))].join(", ") || "-",
+        triggersSummary:
+          [...new Set(automation.rules.map(({ trigger }) => triggerLabel(trigger.type)))].join(", ") || "-",
         updatedAtFormatted: this.formatTimestamp(automation.updatedAt),
-        runs30dFormatted: WAITING, successRateFormatted: WAITING, lastRunFormatted: WAITING,
+        runs30dFormatted: WAITING,
+        successRateFormatted: WAITING,
+        lastRunFormatted: WAITING,
         ...this.figures.get(automation.id ?? ""),
       };
     });
@@ -93,13 +128,20 @@ export class PipelineAutomationService extends BaseCrudService<Automation> {
     const answers = await Promise.allSettled(ids.map((automationId) => this.listRuns({ automationId, pageSize: 100 })));
     const known = new Map<string, { stats: RunStats; last?: Date | null }>();
     answers.forEach((answer, place) => {
-      if (answer.status === "fulfilled") known.set(ids[place]!, { stats: computeRunStats(answer.value, windowDays), last: answer.value[0]?.triggeredAt });
+      if (answer.status === "fulfilled")
+        known.set(ids[place]!, {
+          stats: computeRunStats(answer.value, windowDays),
+          last: answer.value[0]?.triggeredAt,
+        });
     });
     return rows.map((row) => {
       const found = known.get(row.id ?? "");
       const { total = 0, successRate = 0 } = found?.stats ?? {};
       const figures = {
-        runs30d: total, successRate: total ? successRate : null, runs30dFormatted: total ? String(total) : NONE, successRateFormatted: total ? `${successRate.toFixed(1)}%` : NONE,
+        runs30d: total,
+        successRate: total ? successRate : null,
+        runs30dFormatted: total ? String(total) : NONE,
+        successRateFormatted: total ? `${successRate.toFixed(1)}%` : NONE,
         lastRunFormatted: found?.last ? this.formatTimestamp(found.last) : NONE,
       };
       this.figures.set(row.id ?? "", figures);
@@ -108,7 +150,11 @@ export class PipelineAutomationService extends BaseCrudService<Automation> {
   }
 
   mapRun(run: RunJson): RunRow {
-    return { ...run, triggeredAt: toDate(run.triggeredAt), triggeredAtFormatted: this.formatTimestamp(run.triggeredAt) };
+    return {
+      ...run,
+      triggeredAt: toDate(run.triggeredAt),
+      triggeredAtFormatted: this.formatTimestamp(run.triggeredAt),
+    };
   }
 
   async listRuns({ automationId, pageSize }: { automationId: string; pageSize: number }): Promise<RunRow[]> {
@@ -118,9 +164,23 @@ export class PipelineAutomationService extends BaseCrudService<Automation> {
 
   override prepareRecord({ id, name, pipelineId, pipelineName, status, rules, sendWindow }: Automation): AnyRecord {
     return {
-      id: id ?? "", name: name?.trim() ?? "", pipelineId: pipelineId ?? "", pipelineName: pipelineName ?? "", status: status || "draft",
-      rules: rules.map(({ actions, ...rule }) => ({ ...rule, actions: actions.map(({ type, config, configuration }) => ({ type, configuration: config ? JSON.stringify(config) : configuration || "{}" })) })),
-      sendWindow: { startTime: sendWindow?.startTime ?? "", endTime: sendWindow?.endTime ?? "", weekdays: sendWindow?.weekdays ?? [] },
+      id: id ?? "",
+      name: name?.trim() ?? "",
+      pipelineId: pipelineId ?? "",
+      pipelineName: pipelineName ?? "",
+      status: status || "draft",
+      rules: rules.map(({ actions, ...rule }) => ({
+        ...rule,
+        actions: actions.map(({ type, config, configuration }) => ({
+          type,
+          configuration: config ? JSON.stringify(config) : configuration || "{}",
+        })),
+      })),
+      sendWindow: {
+        startTime: sendWindow?.startTime ?? "",
+        endTime: sendWindow?.endTime ?? "",
+        weekdays: sendWindow?.weekdays ?? [],
+      },
     };
   }
 

@@ -37,7 +37,8 @@ export const automationStatuses = [
   { value: "paused", text: "Pausada", tone: "warning" },
 ] as const;
 
-const labelIn = (options: readonly { value: string; text: string }[], value = "") => options.find((option) => option.value === value)?.text ?? value;
+const labelIn = (options: readonly { value: string; text: string }[], value = "") =>
+  options.find((option) => option.value === value)?.text ?? value;
 export const triggerLabel = (type?: string) => labelIn(triggerTypes, type);
 export const actionLabel = (type?: string) => labelIn(actionTypes, type);
 export const statusLabel = (status?: string) => labelIn(automationStatuses, status || "draft");
@@ -63,15 +64,26 @@ function readConfiguration(text?: string): Record<string, unknown> {
 }
 
 export const normalizeActions = (actions: readonly AutomationAction[] = []): AutomationAction[] =>
-  actions.map(({ type = "", config, configuration }) => ({ type, config: config ?? readConfiguration(configuration), configuration: configuration ?? "" }));
+  actions.map(({ type = "", config, configuration }) => ({
+    type,
+    config: config ?? readConfiguration(configuration),
+    configuration: configuration ?? "",
+  }));
 
-type LooseRule = Partial<Omit<AutomationRule, "trigger" | "enabled">> & { trigger?: { type?: string; days?: unknown; sendAtTime?: unknown }; enabled?: boolean | null };
+type LooseRule = Partial<Omit<AutomationRule, "trigger" | "enabled">> & {
+  trigger?: { type?: string; days?: unknown; sendAtTime?: unknown };
+  enabled?: boolean | null;
+};
 
 export const normalizeRules = (rules: readonly LooseRule[] = []): AutomationRule[] =>
   rules.map(({ id, stageId, trigger = {}, actions, runOnEveryEntry, enabled }) => ({
     id: id || "",
     stageId: stageId || "",
-    trigger: { type: trigger.type || "entered_stage", days: Number(trigger.days ?? 0) || 0, sendAtTime: String(trigger.sendAtTime ?? "") },
+    trigger: {
+      type: trigger.type || "entered_stage",
+      days: Number(trigger.days ?? 0) || 0,
+      sendAtTime: String(trigger.sendAtTime ?? ""),
+    },
     actions: normalizeActions(actions),
     runOnEveryEntry: Boolean(runOnEveryEntry),
     enabled: enabled !== false,
@@ -92,7 +104,8 @@ interface CountedRun {
   status?: string;
 }
 
-const timeOf = (value: CountedRun["triggeredAt"]): number => (value instanceof Date ? value.getTime() : value ? new Date(value).getTime() : 0);
+const timeOf = (value: CountedRun["triggeredAt"]): number =>
+  value instanceof Date ? value.getTime() : value ? new Date(value).getTime() : 0;
 
 export function computeRunStats(runs: readonly CountedRun[], windowDays = 30, now = Date.now()): RunStats {
   const cutOff = windowDays > 0 ? now - windowDays * 86_400_000 : undefined;
@@ -142,37 +155,89 @@ export interface AutomationTemplate {
 
 export const automationTemplates: AutomationTemplate[] = [
   {
-    id: "follow-up", icon: "ri-phone-line", name: "Não deixar esfriar", badge: "Mais usado", description: "Cria uma ligação quando a oportunidade entra na etapa e avisa o responsável se ela parar por três dias.",
+    id: "follow-up",
+    icon: "ri-phone-line",
+    name: "Não deixar esfriar",
+    badge: "Mais usado",
+    description:
+      "Cria uma ligação quando a oportunidade entra na etapa e avisa o responsável se ela parar por três dias.",
     template: {
       name: "Não deixar esfriar",
       rules: [
         { actions: [{ type: "create_activity", config: { type: "CALL", title: "Ligar para {{person.first_name}}" } }] },
-        { trigger: { type: "stuck_in_stage_days", days: 3 }, actions: [{ type: "notify", config: { title: "{{deal.title}} está parada em {{deal.stage}}", only_responsible: true } }] },
+        {
+          trigger: { type: "stuck_in_stage_days", days: 3 },
+          actions: [
+            {
+              type: "notify",
+              config: { title: "{{deal.title}} está parada em {{deal.stage}}", only_responsible: true },
+            },
+          ],
+        },
       ],
     },
   },
   {
-    id: "welcome", icon: "ri-mail-send-line", name: "Boas-vindas ao lead", description: "Escreve ao cliente assim que ele chega e marca o próximo contato.",
+    id: "welcome",
+    icon: "ri-mail-send-line",
+    name: "Boas-vindas ao lead",
+    description: "Escreve ao cliente assim que ele chega e marca o próximo contato.",
     template: {
       name: "Boas-vindas ao lead",
-      rules: [{ actions: [
-        { type: "send_email", config: { subject: "Recebemos seu contato", body: "Olá, {{person.first_name}}!\n\nRecebemos seu contato e logo falamos com você.\n\n{{company.name}}" } },
-        { type: "create_activity", config: { type: "WHATSAPP", title: "Primeiro contato com {{person.first_name}}" } },
-      ] }],
+      rules: [
+        {
+          actions: [
+            {
+              type: "send_email",
+              config: {
+                subject: "Recebemos seu contato",
+                body: "Olá, {{person.first_name}}!\n\nRecebemos seu contato e logo falamos com você.\n\n{{company.name}}",
+              },
+            },
+            {
+              type: "create_activity",
+              config: { type: "WHATSAPP", title: "Primeiro contato com {{person.first_name}}" },
+            },
+          ],
+        },
+      ],
     },
   },
   {
-    id: "proposal", icon: "ri-file-text-line", name: "Acompanhar a proposta", description: "Lembra da proposta enviada depois de dois e de sete dias.",
+    id: "proposal",
+    icon: "ri-file-text-line",
+    name: "Acompanhar a proposta",
+    description: "Lembra da proposta enviada depois de dois e de sete dias.",
     template: {
       name: "Acompanhar a proposta",
       rules: [
-        { trigger: { type: "stuck_in_stage_days", days: 2 }, actions: [{ type: "create_activity", config: { type: "WHATSAPP", title: "Saber se a proposta chegou" } }] },
-        { trigger: { type: "stuck_in_stage_days", days: 7 }, actions: [{ type: "create_activity", config: { type: "CALL", title: "Negociar {{deal.title}}" } }, { type: "notify", config: { title: "{{deal.title}}: proposta sem resposta há 7 dias" } }] },
+        {
+          trigger: { type: "stuck_in_stage_days", days: 2 },
+          actions: [{ type: "create_activity", config: { type: "WHATSAPP", title: "Saber se a proposta chegou" } }],
+        },
+        {
+          trigger: { type: "stuck_in_stage_days", days: 7 },
+          actions: [
+            { type: "create_activity", config: { type: "CALL", title: "Negociar {{deal.title}}" } },
+            { type: "notify", config: { title: "{{deal.title}}: proposta sem resposta há 7 dias" } },
+          ],
+        },
       ],
     },
   },
   {
-    id: "clean", icon: "ri-delete-bin-line", name: "Encerrar o que parou", description: "Marca como perdida a oportunidade que ficou 60 dias sem sair do lugar.",
-    template: { name: "Encerrar o que parou", rules: [{ trigger: { type: "stuck_in_stage_days", days: 60 }, actions: [{ type: "mark_outcome", config: { outcome: "LOST" } }] }] },
+    id: "clean",
+    icon: "ri-delete-bin-line",
+    name: "Encerrar o que parou",
+    description: "Marca como perdida a oportunidade que ficou 60 dias sem sair do lugar.",
+    template: {
+      name: "Encerrar o que parou",
+      rules: [
+        {
+          trigger: { type: "stuck_in_stage_days", days: 60 },
+          actions: [{ type: "mark_outcome", config: { outcome: "LOST" } }],
+        },
+      ],
+    },
   },
 ];

@@ -1,7 +1,11 @@
 import { expect, it } from "vitest";
 import { keyFigures } from "./keyFigures.ts";
 
-const month = (anoMes: string, won: number, lost: number) => ({ anoMes, ganho: { qtde: won }, perdido: { qtde: lost } });
+const month = (anoMes: string, won: number, lost: number) => ({
+  anoMes,
+  ganho: { qtde: won },
+  perdido: { qtde: lost },
+});
 
 it.each([
   ["after a month of 50 %", [month("a", 1, 1), month("b", 3, 1)], 75, 25],
@@ -14,6 +18,9 @@ it.each([
 });
 
 it("bears missing parts and an unknown month", () => {
-  expect(keyFigures([{ anoMes: "a", aberto: { qtde: 2, total: 30 } }], "a")).toMatchObject({ ganhoQtde: 0, totalMes: 30 });
+  expect(keyFigures([{ anoMes: "a", aberto: { qtde: 2, total: 30 } }], "a")).toMatchObject({
+    ganhoQtde: 0,
+    totalMes: 30,
+  });
   expect([keyFigures([], ""), keyFigures([{ anoMes: "a" }], "b")]).toEqual([undefined, undefined]);
 });

@@ -31,7 +31,12 @@ export function keyFigures(months: readonly DashboardMesJson[], chosen: string):
   const taxaConversao = winRate(month);
   const before = place > 0 ? winRate(months[place - 1]!) : 0;
   return {
-    abertoValor: sumOf(aberto), abertoQtde: countOf(aberto), ganhoValor: sumOf(ganho), ganhoQtde: countOf(ganho), perdidoValor: sumOf(perdido), perdidoQtde: countOf(perdido),
+    abertoValor: sumOf(aberto),
+    abertoQtde: countOf(aberto),
+    ganhoValor: sumOf(ganho),
+    ganhoQtde: countOf(ganho),
+    perdidoValor: sumOf(perdido),
+    perdidoQtde: countOf(perdido),
     totalMes: sumOf(aberto) + sumOf(ganho) + sumOf(perdido),
     taxaConversao,
     taxaVariacao: before > 0 ? taxaConversao - before : 0,

@@ -39,7 +39,10 @@ const USUAL_DAYS = 2;
 export const suggestedDays = (days: unknown): number => Math.min(MOST_DAYS, Math.max(1, Number(days) || USUAL_DAYS));
 
 /** The stage that a record has in a funnel that was chosen for it. */
-export function placeIn(pipeline: PipelineJson, stageId: string | undefined): Pick<Deal, "stageId" | "stageName"> | undefined {
+export function placeIn(
+  pipeline: PipelineJson,
+  stageId: string | undefined,
+): Pick<Deal, "stageId" | "stageName"> | undefined {
   if (!stageId) return undefined;
   const stage = pipeline.stages?.find(({ id }) => id === stageId) ?? pipeline.stages?.[0];
   return { stageId: stage?.id ?? "", stageName: stage?.name ?? "" };
@@ -52,12 +55,21 @@ export function useDeal(service: DealService, around: Surroundings) {
   const pipeline = computed(() => pipelines.value.find(({ id }) => id === deal.value.pipelineId));
   const isOpen = computed(() => isOpenDeal({ dealData: { outcome: outcomeOf(deal.value.outcome) } }));
 
-  const loadPipelines = () => loadOrTell("funis", () => new PipelineService().crudList({}), (found) => (pipelines.value = found));
+  const loadPipelines = () =>
+    loadOrTell(
+      "funis",
+      () => new PipelineService().crudList({}),
+      (found) => (pipelines.value = found),
+    );
 
   function choosePipeline(id: string) {
     const chosen = pipelines.value.find((entry) => entry.id === id);
     if (!chosen) return;
-    Object.assign(deal.value, { pipelineId: chosen.id, pipelineName: chosen.name }, placeIn(chosen, deal.value.stageId));
+    Object.assign(
+      deal.value,
+      { pipelineId: chosen.id, pipelineName: chosen.name },
+      placeIn(chosen, deal.value.stageId),
+    );
   }
 
   /** For a new record: the funnel and stage asked for, else the first ones. */
@@ -73,7 +85,11 @@ export function useDeal(service: DealService, around: Surroundings) {
   /** Of a new record; a stored one moves by a step of its own. */
   function chooseStage(id: string) {
     const stage = pipeline.value?.stages?.find((entry) => entry.id === id);
-    Object.assign(deal.value, { stageId: stage?.id ?? "", stageName: stage?.name ?? "", ...(stage?.probability && { probability: stage.probability }) });
+    Object.assign(deal.value, {
+      stageId: stage?.id ?? "",
+      stageName: stage?.name ?? "",
+      ...(stage?.probability && { probability: stage.probability }),
+    });
   }
 
   // --- The customer
@@ -91,10 +107,15 @@ export function useDeal(service: DealService, around: Surroundings) {
   function choosePerson(item: (PersonJson & { nome?: string }) | null) {
     Object.assign(deal.value, { personId: item?.id ?? "", personName: item?.name ?? item?.nome ?? "" });
     if (item?.contacts) person.value = item;
-    else if (item?.id && person.value?.id === item.id) person.value = { ...person.value, ...item, name: item.name ?? person.value.name };
+    else if (item?.id && person.value?.id === item.id)
+      person.value = { ...person.value, ...item, name: item.name ?? person.value.name };
     else void loadPerson(item?.id);
   }
-  watch(() => deal.value.personId, (id) => id !== person.value?.id && loadPerson(id), { immediate: true });
+  watch(
+    () => deal.value.personId,
+    (id) => id !== person.value?.id && loadPerson(id),
+    { immediate: true },
+  );
 
   // --- Steps
 
@@ -124,7 +145,11 @@ export function useDeal(service: DealService, around: Surroundings) {
     try {
       take(id, await service.moveStage(id, stageId, pipelineId));
     } catch (failure) {
-      $showMessage({ title: "Mudar etapa", type: "error", message: getErrorMessage(failure, "Não foi possível mudar a etapa.") });
+      $showMessage({
+        title: "Mudar etapa",
+        type: "error",
+        message: getErrorMessage(failure, "Não foi possível mudar a etapa."),
+      });
     } finally {
       movingTo.value = "";
     }
@@ -138,7 +163,12 @@ export function useDeal(service: DealService, around: Surroundings) {
       take(id, await service.closeDeal(id, outcome, lossReasonId, notes, closeDate));
       isCloseOpen.value = false;
     } catch (failure) {
-      $showMessage({ title: "Fechar oportunidade", type: "error", message: getErrorMessage(failure, "Não foi possível fechar a oportunidade."), messageList: messageListOf(failure) });
+      $showMessage({
+        title: "Fechar oportunidade",
+        type: "error",
+        message: getErrorMessage(failure, "Não foi possível fechar a oportunidade."),
+        messageList: messageListOf(failure),
+      });
     } finally {
       isClosing.value = false;
     }
@@ -151,7 +181,12 @@ export function useDeal(service: DealService, around: Surroundings) {
     try {
       take(id, await service.reopenDeal(id));
     } catch (failure) {
-      $showMessage({ title: "Reabrir oportunidade", type: "error", message: getErrorMessage(failure, "Não foi possível reabrir a oportunidade."), messageList: messageListOf(failure) });
+      $showMessage({
+        title: "Reabrir oportunidade",
+        type: "error",
+        message: getErrorMessage(failure, "Não foi possível reabrir a oportunidade."),
+        messageList: messageListOf(failure),
+      });
     } finally {
       movingTo.value = "";
     }
@@ -160,7 +195,12 @@ export function useDeal(service: DealService, around: Surroundings) {
   // --- What stands out
 
   const activities = shallowRef<Activity[]>([]);
-  const nextActivity = computed(() => activities.value.filter(({ completedAt }) => !completedAt).toSorted((a, b) => (a.dueAt ?? "9").localeCompare(b.dueAt ?? "9"))[0]);
+  const nextActivity = computed(
+    () =>
+      activities.value
+        .filter(({ completedAt }) => !completedAt)
+        .toSorted((a, b) => (a.dueAt ?? "9").localeCompare(b.dueAt ?? "9"))[0],
+  );
   const coolingLabel = computed(() => {
     if (!deal.value.id || !isOpen.value) return "";
     const { level, label } = freshnessOf(deal.value, pipeline.value?.stages);
@@ -171,11 +211,14 @@ export function useDeal(service: DealService, around: Surroundings) {
   const suggestion = shallowRef<AiSuggestNextStepResponseJson>();
   const isSummarizing = ref(false);
   const isSuggesting = ref(false);
-  watch(() => deal.value.id, () => {
-    summary.value = suggestion.value = undefined;
-    activities.value = [];
-    isSummarizing.value = isSuggesting.value = false;
-  });
+  watch(
+    () => deal.value.id,
+    () => {
+      summary.value = suggestion.value = undefined;
+      activities.value = [];
+      isSummarizing.value = isSuggesting.value = false;
+    },
+  );
 
   async function summarize() {
     const { id } = deal.value;
@@ -185,7 +228,8 @@ export function useDeal(service: DealService, around: Surroundings) {
       const answer = await service.aiSummarize(id, "");
       if (deal.value.id === id) summary.value = answer;
     } catch (failure) {
-      if (deal.value.id === id) $showMessage({ type: "error", message: getErrorMessage(failure, "Erro ao gerar resumo.") });
+      if (deal.value.id === id)
+        $showMessage({ type: "error", message: getErrorMessage(failure, "Erro ao gerar resumo.") });
     } finally {
       if (deal.value.id === id) isSummarizing.value = false;
     }
@@ -199,7 +243,8 @@ export function useDeal(service: DealService, around: Surroundings) {
       const answer = await service.aiSuggestNextStep(id, "");
       if (deal.value.id === id) suggestion.value = answer;
     } catch (failure) {
-      if (deal.value.id === id) $showMessage({ type: "error", message: getErrorMessage(failure, "Erro ao sugerir próximo passo.") });
+      if (deal.value.id === id)
+        $showMessage({ type: "error", message: getErrorMessage(failure, "Erro ao sugerir próximo passo.") });
     } finally {
       if (deal.value.id === id) isSuggesting.value = false;
     }
@@ -212,7 +257,12 @@ export function useDeal(service: DealService, around: Surroundings) {
     due.setDate(due.getDate() + suggestedDays(dueInDays));
     around.showActivities();
     await nextTick();
-    around.activities()?.openCreateDialogFromDraft({ type: activityTypeNumber(activityType), title, dueAt: due.toISOString(), content: messageDraft || reasoning || "" });
+    around.activities()?.openCreateDialogFromDraft({
+      type: activityTypeNumber(activityType),
+      title,
+      dueAt: due.toISOString(),
+      content: messageDraft || reasoning || "",
+    });
   }
 
   async function copyMessage() {
@@ -233,7 +283,9 @@ export function useDeal(service: DealService, around: Surroundings) {
     const now = new Date().toISOString();
     const title = app === "WHATSAPP" ? `WhatsApp para ${formatPhone(number)}` : `Ligação para ${formatPhone(number)}`;
     try {
-      await service.call(activityCalls.create, { activity: { dealId: id, personId, type: "ACTIVITY_TYPE_CALL", title, dueAt: now, completedAt: now } });
+      await service.call(activityCalls.create, {
+        activity: { dealId: id, personId, type: "ACTIVITY_TYPE_CALL", title, dueAt: now, completedAt: now },
+      });
       around.activities()?.loadActivities();
     } catch {
       // The call itself matters, not the note of it.
@@ -241,7 +293,34 @@ export function useDeal(service: DealService, around: Surroundings) {
   }
 
   return {
-    deal, pipelines, pipeline, isOpen, loadPipelines, choosePipeline, chooseStage, startIn, phone, choosePerson, noteCall, stageDays, movingTo, move, isClosing, isCloseOpen, close, reopen,
-    activities, nextActivity, coolingLabel, summary, suggestion, isSummarizing, isSuggesting, summarize, suggest, applySuggestion, copyMessage,
+    deal,
+    pipelines,
+    pipeline,
+    isOpen,
+    loadPipelines,
+    choosePipeline,
+    chooseStage,
+    startIn,
+    phone,
+    choosePerson,
+    noteCall,
+    stageDays,
+    movingTo,
+    move,
+    isClosing,
+    isCloseOpen,
+    close,
+    reopen,
+    activities,
+    nextActivity,
+    coolingLabel,
+    summary,
+    suggestion,
+    isSummarizing,
+    isSuggesting,
+    summarize,
+    suggest,
+    applySuggestion,
+    copyMessage,
   };
 }

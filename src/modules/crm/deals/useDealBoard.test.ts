@@ -9,11 +9,17 @@ vi.stubGlobal("localStorage", { getItem: () => null });
 /** A card in the first of four columns, and a server that answers when told to. */
 function board() {
   const calls: { stageId: string; answer: (deal: Deal) => void; fail: (reason: Error) => void }[] = [];
-  const moveStage = (_id: string, stageId: string) => new Promise<Deal>((answer, fail) => void calls.push({ stageId, answer, fail }));
+  const moveStage = (_id: string, stageId: string) =>
+    new Promise<Deal>((answer, fail) => void calls.push({ stageId, answer, fail }));
   const state = useDealBoard({ moveStage } as unknown as DealService, () => ({}));
   state.pipelines.value = [{ id: "vendas", stages: ["a", "b", "c", "d"].map((id) => ({ id, name: id })) }];
   state.deals.value = [{ id: "1", stageId: "a" }];
-  return { ...state, calls, push: (stageId: string) => state.move({ id: "1" }, stageId), place: () => state.deals.value[0]!.stageId };
+  return {
+    ...state,
+    calls,
+    push: (stageId: string) => state.move({ id: "1" }, stageId),
+    place: () => state.deals.value[0]!.stageId,
+  };
 }
 
 it("takes a card on in order on a slow line, without the stages it has left again", async () => {

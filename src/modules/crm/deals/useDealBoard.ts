@@ -15,7 +15,16 @@ import { type ActivityCount, countActivities } from "../shared/freshness";
 const REMEMBERED = "crm-board-pipeline";
 const FEED = 20;
 /** No card shows them. */
-const LEFT_OUT = ["interactions", "content", "changeHistory", "trackingEvents", "participantNames", "roleAccess", "starredBy", "likedBy"];
+const LEFT_OUT = [
+  "interactions",
+  "content",
+  "changeHistory",
+  "trackingEvents",
+  "participantNames",
+  "roleAccess",
+  "starredBy",
+  "likedBy",
+];
 
 export interface DealColumn {
   key: string;
@@ -40,8 +49,15 @@ export function useDealBoard(service: DealService, search: () => ListParams) {
   const pipeline = computed(() => pipelines.value.find(({ id }) => id === chosenId.value) ?? pipelines.value[0]);
   const columns = computed<DealColumn[]>(() => {
     const stages = pipeline.value?.stages ?? [];
-    const byStage = Map.groupBy(deals.value, ({ stageId }) => (stages.some(({ id }) => id === stageId) ? stageId! : (stages[0]?.id ?? "")));
-    return stages.map(({ id = "", name = "", probability = 0 }) => ({ key: id, title: name, probability: Number(probability), items: byStage.get(id) ?? [] }));
+    const byStage = Map.groupBy(deals.value, ({ stageId }) =>
+      stages.some(({ id }) => id === stageId) ? stageId! : (stages[0]?.id ?? ""),
+    );
+    return stages.map(({ id = "", name = "", probability = 0 }) => ({
+      key: id,
+      title: name,
+      probability: Number(probability),
+      items: byStage.get(id) ?? [],
+    }));
   });
 
   async function load(): Promise<void> {
@@ -52,14 +68,24 @@ export function useDealBoard(service: DealService, search: () => ListParams) {
       if (run !== newest) return;
       pipelines.value = funnels;
       const { id = "" } = pipeline.value ?? {};
-      const found = id ? await service.crudList({ ...search(), limit: 0, page: 1, pipelineId: id, outcome: "DEAL_OUTCOME_OPEN", excludeFields: LEFT_OUT }) : [];
+      const found = id
+        ? await service.crudList({
+            ...search(),
+            limit: 0,
+            page: 1,
+            pipelineId: id,
+            outcome: "DEAL_OUTCOME_OPEN",
+            excludeFields: LEFT_OUT,
+          })
+        : [];
       if (run !== newest) return;
       // A card on its way keeps the place to which it was dragged.
       deals.value = found.map((deal) => (moving.has(deal.id!) ? { ...deal, stageId: moving.get(deal.id!) } : deal));
       hasLoaded.value = true;
       await Promise.all([loadCounts(run), loadAvatars(run), loadFeed(run)]);
     } catch (failure) {
-      if (run === newest) $showMessage({ type: "error", message: getErrorMessage(failure, "Não foi possível carregar o quadro.") });
+      if (run === newest)
+        $showMessage({ type: "error", message: getErrorMessage(failure, "Não foi possível carregar o quadro.") });
     } finally {
       if (run === newest) isLoading.value = false;
     }
@@ -73,7 +99,12 @@ export function useDealBoard(service: DealService, search: () => ListParams) {
     if (run !== newest) return;
     // With more activities than that, a deal without one among them may still have some.
     isPartial.value = activities?.length === MOST_ACTIVITIES;
-    counts.value = activities && countActivities(activities.map(({ type: _, ...activity }) => activity), ids);
+    counts.value =
+      activities &&
+      countActivities(
+        activities.map(({ type: _, ...activity }) => activity),
+        ids,
+      );
   }
   const MOST_ACTIVITIES = 500;
   const isPartial = ref(false);
@@ -118,14 +149,18 @@ export function useDealBoard(service: DealService, search: () => ListParams) {
     /** As the server has it. */
     let stored: Deal = before;
     try {
-      for (let target = ""; target !== moving.get(id); ) {
+      for (let target = ""; target !== moving.get(id);) {
         target = moving.get(id)!;
         stored = await service.moveStage(id, target, pipelineId);
       }
       put(id, stored);
     } catch (failure) {
       put(id, { stageId: stored.stageId, stageName: stored.stageName, probability: stored.probability });
-      $showMessage({ title: "Não foi possível mudar a etapa", type: "error", message: getErrorMessage(failure, "A oportunidade voltou para a etapa em que estava.") });
+      $showMessage({
+        title: "Não foi possível mudar a etapa",
+        type: "error",
+        message: getErrorMessage(failure, "A oportunidade voltou para a etapa em que estava."),
+      });
     } finally {
       moving.delete(id);
     }
@@ -133,7 +168,8 @@ export function useDealBoard(service: DealService, search: () => ListParams) {
 
   /** What a colleague did, or an automation: the card follows without a new search. */
   function take({ event, deal, change }: { event: DealEventJson; deal: MessageJson; change: string }) {
-    if (event.pipelineId === pipeline.value?.id) feed.value = [event, ...feed.value.filter(({ id }) => id !== event.id)].slice(0, FEED);
+    if (event.pipelineId === pipeline.value?.id)
+      feed.value = [event, ...feed.value.filter(({ id }) => id !== event.id)].slice(0, FEED);
     const id = deal.id!;
     if (moving.has(id)) return;
     const isHere = deals.value.some((known) => known.id === id);
@@ -144,5 +180,21 @@ export function useDealBoard(service: DealService, search: () => ListParams) {
     else if (belongs) void load();
   }
 
-  return { pipelines, pipeline, columns, counts, isPartial, avatars, feed, deals, isLoading, hasLoaded, load, loadCounts, choose, move, take };
+  return {
+    pipelines,
+    pipeline,
+    columns,
+    counts,
+    isPartial,
+    avatars,
+    feed,
+    deals,
+    isLoading,
+    hasLoaded,
+    load,
+    loadCounts,
+    choose,
+    move,
+    take,
+  };
 }

@@ -4,12 +4,20 @@ import { PedidoToolsService } from "#schema/pedido/tools_calls.js";
 import { statusBadgeHtml } from "@/core/format/html";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 
-export const situacoes = [{ value: "SITUACAO_ATIVO", text: "Ativa" }, { value: "SITUACAO_INATIVO", text: "Inativa" }];
-export const destinatarios = [{ value: "DESTINATARIO_TODOS", text: "Todos" }, { value: "DESTINATARIO_VENDEDOR", text: "Vendedor do cliente" }];
+export const situacoes = [
+  { value: "SITUACAO_ATIVO", text: "Ativa" },
+  { value: "SITUACAO_INATIVO", text: "Inativa" },
+];
+export const destinatarios = [
+  { value: "DESTINATARIO_TODOS", text: "Todos" },
+  { value: "DESTINATARIO_VENDEDOR", text: "Vendedor do cliente" },
+];
 
-const labelIn = (options: { value: string; text: string }[], value?: string) => (options.find((option) => option.value === value) ?? options[0]!).text;
+const labelIn = (options: { value: string; text: string }[], value?: string) =>
+  (options.find((option) => option.value === value) ?? options[0]!).text;
 
-export const situacaoBadge = (situacao?: string): string => statusBadgeHtml(labelIn(situacoes, situacao).toUpperCase(), situacao === "SITUACAO_INATIVO" ? "danger" : "success");
+export const situacaoBadge = (situacao?: string): string =>
+  statusBadgeHtml(labelIn(situacoes, situacao).toUpperCase(), situacao === "SITUACAO_INATIVO" ? "danger" : "success");
 
 export const PAGE = 50;
 
@@ -23,9 +31,24 @@ export class InactivityRuleService extends BaseCrudService<InactivityRuleJson> {
       findGridColumns: [
         { name: "name", caption: "Regra", width: "*", minWidth: 220 },
         { name: "diasSemComprar", caption: "Dias sem comprar", type: "number", width: 150 },
-        { name: "destinatario", caption: "Quem é avisado", width: 180, calculateCellValue: ({ destinatario }) => labelIn(destinatarios, destinatario) },
-        { name: "avisaCliente", caption: "Avisa o cliente", width: 130, calculateCellValue: ({ avisaCliente }) => (avisaCliente ? "Sim" : "Não") },
-        { name: "situacao", caption: "Situação", width: 110, cellTemplate: (_cell, { data }) => situacaoBadge(data.situacao) },
+        {
+          name: "destinatario",
+          caption: "Quem é avisado",
+          width: 180,
+          calculateCellValue: ({ destinatario }) => labelIn(destinatarios, destinatario),
+        },
+        {
+          name: "avisaCliente",
+          caption: "Avisa o cliente",
+          width: 130,
+          calculateCellValue: ({ avisaCliente }) => (avisaCliente ? "Sim" : "Não"),
+        },
+        {
+          name: "situacao",
+          caption: "Situação",
+          width: 110,
+          cellTemplate: (_cell, { data }) => situacaoBadge(data.situacao),
+        },
       ],
       findFilters: [{ name: "main", label: "Buscar regra", type: "textbox" }],
     });
@@ -33,7 +56,13 @@ export class InactivityRuleService extends BaseCrudService<InactivityRuleJson> {
   }
 
   override getModel(): InactivityRuleJson {
-    return { name: "", situacao: "SITUACAO_ATIVO", destinatario: "DESTINATARIO_VENDEDOR", avisaCliente: false, diasSemComprar: 60 };
+    return {
+      name: "",
+      situacao: "SITUACAO_ATIVO",
+      destinatario: "DESTINATARIO_VENDEDOR",
+      avisaCliente: false,
+      diasSemComprar: 60,
+    };
   }
 
   /** One page of what the rule has told, from an offset on. */
@@ -42,5 +71,6 @@ export class InactivityRuleService extends BaseCrudService<InactivityRuleJson> {
   }
 
   /** Whom the rule would reach today, also before it is saved. */
-  simulate = (inactivityRule: InactivityRuleJson) => this.call(PedidoToolsService.simulaClienteSemComprar, { inactivityRule });
+  simulate = (inactivityRule: InactivityRuleJson) =>
+    this.call(PedidoToolsService.simulaClienteSemComprar, { inactivityRule });
 }

@@ -5,7 +5,11 @@ import { useAvisos } from "./useAvisos";
 it("asks for the next page from where the list ends, and drops what belongs to another rule", async () => {
   const answers: ((page: { id: string }[]) => void)[] = [];
   const offsets: number[] = [];
-  const service = { record: { id: "a" } as { id?: string }, avisos: (_: string, offset: number) => new Promise<{ id: string }[]>((done) => void (offsets.push(offset), answers.push(done))) };
+  const service = {
+    record: { id: "a" } as { id?: string },
+    avisos: (_: string, offset: number) =>
+      new Promise<{ id: string }[]>((done) => void (offsets.push(offset), answers.push(done))),
+  };
   const { avisos, temMais, carregaAvisos } = useAvisos(service, 2);
   const first = carregaAvisos();
   answers[0]!([{ id: "1" }, { id: "2" }]);

@@ -54,8 +54,17 @@ export class ProspectService extends BaseService {
     return this.call(calls.revealPerson, { name, companyName, ...(companyDomain && { companyDomain }) });
   }
 
-  async saveAsLeads(prospects: readonly ProspectRow[], options: SaveOptions, once: OnceKey): Promise<SaveAsLeadsResponseJson> {
-    const send = () => this.call(calls.saveAsLeads, { prospects: prospects.map(({ sent: _, ...prospect }) => prospect), ...options }, { once });
+  async saveAsLeads(
+    prospects: readonly ProspectRow[],
+    options: SaveOptions,
+    once: OnceKey,
+  ): Promise<SaveAsLeadsResponseJson> {
+    const send = () =>
+      this.call(
+        calls.saveAsLeads,
+        { prospects: prospects.map(({ sent: _, ...prospect }) => prospect), ...options },
+        { once },
+      );
     try {
       return await send();
     } catch (failure) {

@@ -28,18 +28,29 @@ export class ActivityService extends BaseCrudService<Activity> {
   /** By deal, person and due time besides the usual filter. */
   override buildListRequest({ dealId, personId, dueAtGte, dueAtLte, ...params }: ListParams): AnyRecord {
     const own = { dealId, personId, dueAtGte, dueAtLte };
-    return { ...super.buildListRequest(params), ...Object.fromEntries(Object.entries(own).filter(([, value]) => value)) };
+    return {
+      ...super.buildListRequest(params),
+      ...Object.fromEntries(Object.entries(own).filter(([, value]) => value)),
+    };
   }
 
   /** Ticks it off, or takes the tick back; what else is being typed into it stays out. */
   async setCompleted(activity: Activity, isCompleted: boolean): Promise<Activity> {
     const completedAt = isCompleted ? new Date().toISOString() : undefined;
-    const answer = await this.call(calls.update, { id: activity.id, activity: { completedAt }, updateMask: { paths: ["completed_at"] } });
+    const answer = await this.call(calls.update, {
+      id: activity.id,
+      activity: { completedAt },
+      updateMask: { paths: ["completed_at"] },
+    });
     return this.mapRecord(answer.activity!);
   }
 
   async postpone(activity: Activity, dueAt: string): Promise<Activity> {
-    const answer = await this.call(calls.update, { id: activity.id, activity: { dueAt }, updateMask: { paths: ["due_at"] } });
+    const answer = await this.call(calls.update, {
+      id: activity.id,
+      activity: { dueAt },
+      updateMask: { paths: ["due_at"] },
+    });
     return this.mapRecord(answer.activity!);
   }
 }

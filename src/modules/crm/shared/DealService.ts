@@ -1,5 +1,12 @@
 import { DealService as calls } from "#schema/crm_deal/crm_deal_calls.js";
-import type { ChannelJson, DealDataJson, DealOutcomeJson, InteractionJson, MessageJson, PriorityJson } from "#schema/apps/message/message_pb.js";
+import type {
+  ChannelJson,
+  DealDataJson,
+  DealOutcomeJson,
+  InteractionJson,
+  MessageJson,
+  PriorityJson,
+} from "#schema/apps/message/message_pb.js";
 import type { AiSuggestNextStepResponseJson, AiSummarizeResponseJson } from "#schema/crm_deal/crm_deal_pb.js";
 import { toDate, toTimestamp } from "@/core/format/dates";
 import { toNumber } from "@/core/format/numbers";
@@ -36,9 +43,26 @@ export interface DealInteraction extends Omit<InteractionJson, "createdAt" | "up
   isInternal: boolean;
 }
 
-const emptyData = (): Required<Omit<DealDataJson, "closeForecast" | "stageEnteredAt">> & Pick<DealDataJson, "closeForecast"> => ({
-  personId: "", personName: "", pipelineId: "", pipelineName: "", stageId: "", stageName: "", probability: 0, amount: 0, currency: "BRL", closeForecast: undefined,
-  responsibleId: "", responsibleName: "", outcome: "DEAL_OUTCOME_OPEN", lossReasonId: "", lossReasonName: "", campaignId: "", campaignName: "", sequence: 0,
+const emptyData = (): Required<Omit<DealDataJson, "closeForecast" | "stageEnteredAt">> &
+  Pick<DealDataJson, "closeForecast"> => ({
+  personId: "",
+  personName: "",
+  pipelineId: "",
+  pipelineName: "",
+  stageId: "",
+  stageName: "",
+  probability: 0,
+  amount: 0,
+  currency: "BRL",
+  closeForecast: undefined,
+  responsibleId: "",
+  responsibleName: "",
+  outcome: "DEAL_OUTCOME_OPEN",
+  lossReasonId: "",
+  lossReasonName: "",
+  campaignId: "",
+  campaignName: "",
+  sequence: 0,
 });
 
 const ids = ["personId", "pipelineId", "stageId", "responsibleId", "lossReasonId", "campaignId"] as const;
@@ -73,7 +97,14 @@ export class DealService extends BaseCrudService<Deal> {
         { name: "personLabel", caption: "Cliente", width: 200, allowSorting: false, onCard: true },
         { name: "pipelineLabel", caption: "Funil", width: 150, allowSorting: false, visible: false },
         { name: "stageLabel", caption: "Etapa", width: 140, allowSorting: false },
-        { name: "amountFormatted", caption: "Valor", width: 120, alignment: "right", allowSorting: false, onCard: true },
+        {
+          name: "amountFormatted",
+          caption: "Valor",
+          width: 120,
+          alignment: "right",
+          allowSorting: false,
+          onCard: true,
+        },
         { name: "outcomeLabel", caption: "Resultado", width: 120, allowSorting: false },
         { name: "responsibleLabel", caption: "Responsável", width: 160, allowSorting: false },
         { name: "closeForecastFormatted", caption: "Previsão", width: 110, allowSorting: false },
@@ -87,7 +118,9 @@ export class DealService extends BaseCrudService<Deal> {
     this.setRecord();
   }
 
-  extraFindViewModes: FindView[] = [{ id: "kanban", icon: "ri-kanban-view", hint: "Quadro por etapa", keepToolbar: true }];
+  extraFindViewModes: FindView[] = [
+    { id: "kanban", icon: "ri-kanban-view", hint: "Quadro por etapa", keepToolbar: true },
+  ];
   defaultFindViewMode = "kanban";
   historyTexts = ownTexts;
   getReportConfig = () => [{ grpcReportCategory: "crm_deal_relatorios" }];
@@ -95,8 +128,21 @@ export class DealService extends BaseCrudService<Deal> {
 
   override getModel(): Deal {
     return {
-      id: "", type: "MESSAGE_TYPE_DEAL", title: "", content: "", creatorId: "", creatorName: "", participantIds: [], status: "STATUS_OPEN", priority: "PRIORITY_MEDIUM", tags: [],
-      customFields: {}, channel: "CHANNEL_WEB", interactions: [], ...emptyData(), dealData: emptyData(),
+      id: "",
+      type: "MESSAGE_TYPE_DEAL",
+      title: "",
+      content: "",
+      creatorId: "",
+      creatorName: "",
+      participantIds: [],
+      status: "STATUS_OPEN",
+      priority: "PRIORITY_MEDIUM",
+      tags: [],
+      customFields: {},
+      channel: "CHANNEL_WEB",
+      interactions: [],
+      ...emptyData(),
+      dealData: emptyData(),
     };
   }
 
@@ -159,10 +205,23 @@ export class DealService extends BaseCrudService<Deal> {
   /** Two people may change different things of one deal. */
   override changedParts(member: string, deal: AnyRecord, stored: AnyRecord): string[] | undefined {
     if (member !== "dealData") return undefined;
-    return changedMembers(deal.dealData, stored.dealData ?? {}).map((name) => `deal_data.${name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`)}`);
+    return changedMembers(deal.dealData, stored.dealData ?? {}).map(
+      (name) => `deal_data.${name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`)}`,
+    );
   }
 
-  override buildListRequest({ pipelineId, stageId, personId, lossReasonId, campaignId, outcome, closeForecastGte, closeForecastLte, excludeFields, ...params }: ListParams): AnyRecord {
+  override buildListRequest({
+    pipelineId,
+    stageId,
+    personId,
+    lossReasonId,
+    campaignId,
+    outcome,
+    closeForecastGte,
+    closeForecastLte,
+    excludeFields,
+    ...params
+  }: ListParams): AnyRecord {
     const request = super.buildListRequest({ ...params, ...(excludeFields ? { excludeFields } : {}) });
     const texts = { pipelineId, stageId, personId, lossReasonId, campaignId };
     for (const [name, value] of Object.entries(texts)) if (value) request[name] = value;
@@ -174,15 +233,28 @@ export class DealService extends BaseCrudService<Deal> {
 
   mapInteraction({ createdAt, updatedAt, ...interaction }: InteractionJson): DealInteraction {
     const { is_internal: one, isInternal: other } = (interaction.channelMetadata ?? {}) as Record<string, unknown>;
-    return { ...interaction, createdAt: toDate(createdAt), updatedAt: toDate(updatedAt), isInternal: [one, other].some((value) => value === true || value === "true") };
+    return {
+      ...interaction,
+      createdAt: toDate(createdAt),
+      updatedAt: toDate(updatedAt),
+      isInternal: [one, other].some((value) => value === true || value === "true"),
+    };
   }
 
   async moveStage(id: string, stageId: string, pipelineId = ""): Promise<Deal> {
     return this.mapRecord((await this.call(calls.moveStage, { id, pipelineId, stageId })).deal!);
   }
 
-  async closeDeal(id: string, outcome: DealOutcomeJson, lossReasonId = "", closeNotes = "", closeDate?: string): Promise<Deal> {
-    return this.mapRecord((await this.call(calls.closeDeal, { id, outcome, lossReasonId, closeNotes, closeDate })).deal!);
+  async closeDeal(
+    id: string,
+    outcome: DealOutcomeJson,
+    lossReasonId = "",
+    closeNotes = "",
+    closeDate?: string,
+  ): Promise<Deal> {
+    return this.mapRecord(
+      (await this.call(calls.closeDeal, { id, outcome, lossReasonId, closeNotes, closeDate })).deal!,
+    );
   }
 
   async reopenDeal(id: string): Promise<Deal> {
@@ -194,11 +266,15 @@ export class DealService extends BaseCrudService<Deal> {
   }
 
   async addInteraction(dealId: string, content: string, isInternal: boolean, once: OnceKey): Promise<DealInteraction> {
-    return this.mapInteraction((await this.call(calls.addInteraction, { dealId, content, isInternal }, { once })).interaction!);
+    return this.mapInteraction(
+      (await this.call(calls.addInteraction, { dealId, content, isInternal }, { once })).interaction!,
+    );
   }
 
   async listInteractions(dealId: string): Promise<DealInteraction[]> {
-    return ((await this.call(calls.listInteractions, { dealId })).interactions ?? []).map((interaction) => this.mapInteraction(interaction));
+    return ((await this.call(calls.listInteractions, { dealId })).interactions ?? []).map((interaction) =>
+      this.mapInteraction(interaction),
+    );
   }
 
   async stageDays(id: string): Promise<Map<string, number>> {
@@ -227,9 +303,36 @@ const AI_TIMEOUT = 60_000;
 /** How the history writes what stands in no column; an empty text leaves it out. */
 const ownTexts = {
   ...historyTexts,
-  title: "Oportunidade", content: "Descrição", status: "Situação", priority: "Prioridade", tags: "Tags",
-  dealData: "Negócio", personName: "Cliente", pipelineName: "Funil", stageName: "Etapa", responsibleName: "Responsável", lossReasonName: "Motivo da perda", campaignName: "Campanha", currency: "Moeda",
-  sequence: "Número", outcome: "Resultado", interactions: "Anotações", resolvedAt: "Fechada em", creatorName: "Criada por",
-  type: "", stageEnteredAt: "", personId: "", pipelineId: "", stageId: "", responsibleId: "", lossReasonId: "", campaignId: "", creatorId: "",
-  STATUS_OPEN: "Em andamento", STATUS_CLOSED: "Fechada", DEAL_OUTCOME_OPEN: "Em andamento", DEAL_OUTCOME_CONCLUDED: "Ganha", DEAL_OUTCOME_LOST: "Perdida",
+  title: "Oportunidade",
+  content: "Descrição",
+  status: "Situação",
+  priority: "Prioridade",
+  tags: "Tags",
+  dealData: "Negócio",
+  personName: "Cliente",
+  pipelineName: "Funil",
+  stageName: "Etapa",
+  responsibleName: "Responsável",
+  lossReasonName: "Motivo da perda",
+  campaignName: "Campanha",
+  currency: "Moeda",
+  sequence: "Número",
+  outcome: "Resultado",
+  interactions: "Anotações",
+  resolvedAt: "Fechada em",
+  creatorName: "Criada por",
+  type: "",
+  stageEnteredAt: "",
+  personId: "",
+  pipelineId: "",
+  stageId: "",
+  responsibleId: "",
+  lossReasonId: "",
+  campaignId: "",
+  creatorId: "",
+  STATUS_OPEN: "Em andamento",
+  STATUS_CLOSED: "Fechada",
+  DEAL_OUTCOME_OPEN: "Em andamento",
+  DEAL_OUTCOME_CONCLUDED: "Ganha",
+  DEAL_OUTCOME_LOST: "Perdida",
 };

@@ -4,12 +4,18 @@ import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { type ListCell, listCellHtml } from "../pipelines/listCell";
 
 const stagesCell: ListCell<StageJson> = {
-  one: "etapa", many: "etapas", empty: "Nenhuma etapa cadastrada", accent: "var(--accent)",
+  one: "etapa",
+  many: "etapas",
+  empty: "Nenhuma etapa cadastrada",
+  accent: "var(--accent)",
   label: ({ name }, place) => name?.trim() || `Etapa ${place + 1}`,
   badge: ({ probability }) => (Number(probability) > 0 ? `${Number(probability)}%` : ""),
 };
 const reasonsCell: ListCell<LossReasonJson> = {
-  one: "motivo", many: "motivos", empty: "Nenhum motivo cadastrado", accent: "var(--danger)",
+  one: "motivo",
+  many: "motivos",
+  empty: "Nenhum motivo cadastrado",
+  accent: "var(--danger)",
   label: ({ name }, place) => name?.trim() || `Motivo ${place + 1}`,
 };
 
@@ -22,8 +28,21 @@ export class PipelineService extends BaseCrudService<PipelineJson> {
       filterModule: "crm.pipeline",
       findGridColumns: [
         { name: "name", caption: "Funil", width: 220 },
-        { name: "stages", caption: "Etapas", width: "*", minWidth: 320, allowSorting: false, cellTemplate: (_cell, { data }) => listCellHtml(stagesCell, data.stages) },
-        { name: "lossReasons", caption: "Motivos de perda", width: 320, allowSorting: false, cellTemplate: (_cell, { data }) => listCellHtml(reasonsCell, data.lossReasons) },
+        {
+          name: "stages",
+          caption: "Etapas",
+          width: "*",
+          minWidth: 320,
+          allowSorting: false,
+          cellTemplate: (_cell, { data }) => listCellHtml(stagesCell, data.stages),
+        },
+        {
+          name: "lossReasons",
+          caption: "Motivos de perda",
+          width: 320,
+          allowSorting: false,
+          cellTemplate: (_cell, { data }) => listCellHtml(reasonsCell, data.lossReasons),
+        },
         { name: "description", caption: "Descrição", width: 260 },
       ],
       findFilters: [{ name: "main", label: "Buscar funil", type: "textbox" }],

@@ -25,7 +25,13 @@ const PREFIX = "ACTIVITY_TYPE_";
 /** The number of a type that came by its name, with or without its prefix. */
 export function activityTypeNumber(type: unknown): ActivityTypeNumber {
   if (typeof type === "number") return type as ActivityTypeNumber;
-  return ActivityType[String(type ?? "").toUpperCase().replace(PREFIX, "") as keyof typeof ActivityType] ?? 0;
+  return (
+    ActivityType[
+      String(type ?? "")
+        .toUpperCase()
+        .replace(PREFIX, "") as keyof typeof ActivityType
+    ] ?? 0
+  );
 }
 
 export const activityTypeName = (type: unknown): ActivityTypeJson => {
@@ -33,9 +39,13 @@ export const activityTypeName = (type: unknown): ActivityTypeJson => {
   return `${PREFIX}${(Object.keys(ActivityType) as (keyof typeof ActivityType)[]).find((name) => ActivityType[name] === number)!}`;
 };
 
-export const typeOption = (type: unknown): ActivityTypeOption => activityTypes.find(({ value }) => value === activityTypeNumber(type)) ?? activityTypes[0]!;
+export const typeOption = (type: unknown): ActivityTypeOption =>
+  activityTypes.find(({ value }) => value === activityTypeNumber(type)) ?? activityTypes[0]!;
 
 /** An activity as screens hold it: its type is the number. */
 export type Activity = Omit<ActivityJson, "type"> & { type?: ActivityTypeNumber; completed?: boolean };
 
-export const isOverdue = ({ completedAt, dueAt }: Pick<ActivityJson, "completedAt" | "dueAt">, now = Date.now()): boolean => !completedAt && Boolean(dueAt) && Date.parse(dueAt!) < now;
+export const isOverdue = (
+  { completedAt, dueAt }: Pick<ActivityJson, "completedAt" | "dueAt">,
+  now = Date.now(),
+): boolean => !completedAt && Boolean(dueAt) && Date.parse(dueAt!) < now;

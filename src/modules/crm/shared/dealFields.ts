@@ -16,7 +16,10 @@ export const dealFields = {
   "dealData.amount": { caption: "Valor", type: "currency" },
   "dealData.probability": { caption: "Probabilidade", type: "%" },
   "dealData.outcome": { caption: "Resultado", options: dealOutcomes },
-  "dealData.responsibleId": { caption: "Responsável", lookup: { screen: "Person", name: "name", filter: { type: "salesman" } } },
+  "dealData.responsibleId": {
+    caption: "Responsável",
+    lookup: { screen: "Person", name: "name", filter: { type: "salesman" } },
+  },
   "dealData.closeForecast": { caption: "Previsão de fechamento", type: "date" },
   "dealData.lossReasonName": { caption: "Motivo da perda" },
   "dealData.campaignName": { caption: "Campanha" },

@@ -41,7 +41,11 @@ export interface ActivityCount {
 }
 
 /** By the deals on the board; an overdue activity is pending as well. */
-export function countActivities(activities: readonly ActivityJson[], dealIds: ReadonlySet<string>, now = Date.now()): Map<string, ActivityCount> {
+export function countActivities(
+  activities: readonly ActivityJson[],
+  dealIds: ReadonlySet<string>,
+  now = Date.now(),
+): Map<string, ActivityCount> {
   const counts = new Map<string, ActivityCount>();
   for (const { dealId = "", completedAt, dueAt } of activities) {
     if (!dealIds.has(dealId)) continue;
@@ -62,15 +66,21 @@ export interface ActivityTag {
   tone: "danger" | "warning" | "success";
 }
 
-export function activityTag({ pending, overdue, completed }: ActivityCount = { pending: 0, overdue: 0, completed: 0 }): ActivityTag {
-  if (overdue) return { label: `${overdue} atrasada${overdue > 1 ? "s" : ""}`, icon: "ri-error-warning-line", tone: "danger" };
+export function activityTag(
+  { pending, overdue, completed }: ActivityCount = { pending: 0, overdue: 0, completed: 0 },
+): ActivityTag {
+  if (overdue)
+    return { label: `${overdue} atrasada${overdue > 1 ? "s" : ""}`, icon: "ri-error-warning-line", tone: "danger" };
   if (pending) return { label: `${pending} ativ.`, icon: "ri-calendar-line", tone: "warning" };
   if (completed) return { label: `${completed} concl.`, icon: "ri-check-line", tone: "success" };
   return { label: "Sem atividade", icon: "ri-error-warning-line", tone: "danger" };
 }
 
 /** One line of the board's news; `titleOf` knows the deals on the board. */
-export function feedSentence({ dealId = "", title, userName, eventType, outcome, stageName }: DealEventJson, titleOf: (id: string) => string | undefined = () => undefined): string {
+export function feedSentence(
+  { dealId = "", title, userName, eventType, outcome, stageName }: DealEventJson,
+  titleOf: (id: string) => string | undefined = () => undefined,
+): string {
   const name = title || titleOf(dealId) || "uma oportunidade";
   const actor = userName ? `${userName} ` : "";
   switch (eventType) {

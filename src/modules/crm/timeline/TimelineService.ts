@@ -15,10 +15,20 @@ export class TimelineService extends BaseService<TimelineEntry> {
     const idsOf = (values: (string | undefined)[]) => [...new Set(values.filter((id): id is string => Boolean(id)))];
     const [people, ...references] = await Promise.all([
       this.fetchNames("/pessoas", "personList", idsOf(events.map(({ personId }) => personId))),
-      ...Object.entries(origins).map(([origin, { path, listKey }]) => this.fetchNames(path, listKey, idsOf(events.filter((event) => event.origin === origin).map(({ referenceId }) => referenceId)))),
+      ...Object.entries(origins).map(([origin, { path, listKey }]) =>
+        this.fetchNames(
+          path,
+          listKey,
+          idsOf(events.filter((event) => event.origin === origin).map(({ referenceId }) => referenceId)),
+        ),
+      ),
     ]);
     const names = new Map(references.flatMap((found) => [...found]));
-    return events.map((event) => ({ ...event, personName: people!.get(event.personId ?? "") ?? "", referenceLabel: names.get(event.referenceId ?? "") ?? "" }));
+    return events.map((event) => ({
+      ...event,
+      personName: people!.get(event.personId ?? "") ?? "",
+      referenceLabel: names.get(event.referenceId ?? "") ?? "",
+    }));
   }
 
   async fetchNames(path: string, listKey: string, ids: string[]): Promise<Map<string, string>> {
@@ -26,7 +36,9 @@ export class TimelineService extends BaseService<TimelineEntry> {
     try {
       const { data } = await this.POST(`${path}/list`, { ids, filter: { limit: ids.length } });
       const records = ((data as AnyRecord | undefined)?.[listKey] ?? []) as AnyRecord[];
-      return new Map(records.flatMap(({ id, name, title }) => (id ? [[String(id), String(name || title || "")] as const] : [])));
+      return new Map(
+        records.flatMap(({ id, name, title }) => (id ? [[String(id), String(name || title || "")] as const] : [])),
+      );
     } catch (failure) {
       console.warn(`[CRM/Timeline] não foi possível resolver os nomes de ${path}`, failure);
       return new Map();
@@ -38,6 +50,11 @@ export class TimelineService extends BaseService<TimelineEntry> {
     if (!kind || !referenceId) return undefined;
     const { data } = await this.GET(`${kind.path}/${encodeURIComponent(referenceId)}`);
     const record = (data as AnyRecord | undefined)?.[kind.entityKey] as AnyRecord | undefined;
-    return record && { typeLabel: kind.label, ...(kind.entityKey === "deal" ? mapDealReference(record) : mapActivityReference(record)) };
+    return (
+      record && {
+        typeLabel: kind.label,
+        ...(kind.entityKey === "deal" ? mapDealReference(record) : mapActivityReference(record)),
+      }
+    );
   }
 }

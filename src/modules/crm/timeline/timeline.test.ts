@@ -3,7 +3,11 @@ import { formatRelativeTime, joinNote, mapDealReference, splitNote } from "./tim
 
 const now = +new Date(2026, 11, 24, 15);
 it.each([
-  [0.5, "agora"], [-60, "agora"], [59, "59min atrás"], [23 * 60, "23h atrás"], [6 * 1440, "6d atrás"],
+  [0.5, "agora"],
+  [-60, "agora"],
+  [59, "59min atrás"],
+  [23 * 60, "23h atrás"],
+  [6 * 1440, "6d atrás"],
 ])("%i minutes ago is %s", (minutes, text) => {
   expect(formatRelativeTime(new Date(now - minutes * 60_000), now)).toBe(text);
 });
@@ -21,6 +25,12 @@ it("keeps a note as it was typed", () => {
 });
 
 it("tells of a deal only what it has", () => {
-  expect(mapDealReference({ dealData: { amount: 0, stageName: "Proposta" } })).toMatchObject({ title: "Oportunidade sem título", code: "", fields: [{ label: "Etapa", value: "Proposta" }] });
-  expect(mapDealReference({ title: "Bar", dealData: { sequence: 12, amount: 5, outcome: "DEAL_OUTCOME_LOST" } })).toMatchObject({ code: "#12", status: { label: "Perdida" }, fields: [{ label: "Valor" }] });
+  expect(mapDealReference({ dealData: { amount: 0, stageName: "Proposta" } })).toMatchObject({
+    title: "Oportunidade sem título",
+    code: "",
+    fields: [{ label: "Etapa", value: "Proposta" }],
+  });
+  expect(
+    mapDealReference({ title: "Bar", dealData: { sequence: 12, amount: 5, outcome: "DEAL_OUTCOME_LOST" } }),
+  ).toMatchObject({ code: "#12", status: { label: "Perdida" }, fields: [{ label: "Valor" }] });
 });

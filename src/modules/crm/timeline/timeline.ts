@@ -19,7 +19,8 @@ export const origins = {
   "crm.activity": { path: "/crm/activities", listKey: "activityList", entityKey: "activity", label: "Atividade" },
 } as const;
 
-const filled = (fields: [label: string, value: string | undefined][]) => fields.flatMap(([label, value]) => (value ? [{ label, value }] : []));
+const filled = (fields: [label: string, value: string | undefined][]) =>
+  fields.flatMap(([label, value]) => (value ? [{ label, value }] : []));
 
 export function mapDealReference(deal: MessageJson & { outcome?: unknown }): Omit<Reference, "typeLabel"> {
   const data = deal.dealData ?? {};
@@ -30,18 +31,31 @@ export function mapDealReference(deal: MessageJson & { outcome?: unknown }): Omi
     code: Number(data.sequence) > 0 ? `#${data.sequence}` : "",
     status: status && { label: status.label, tone: status.tone },
     fields: filled([
-      ["Funil", data.pipelineName], ["Etapa", data.stageName], ["Valor", Number(data.amount) > 0 ? moneyText(data.amount, data.currency) : ""], ["Responsável", data.responsibleName], ["Motivo da perda", data.lossReasonName],
+      ["Funil", data.pipelineName],
+      ["Etapa", data.stageName],
+      ["Valor", Number(data.amount) > 0 ? moneyText(data.amount, data.currency) : ""],
+      ["Responsável", data.responsibleName],
+      ["Motivo da perda", data.lossReasonName],
     ]),
   };
 }
 
 export function mapActivityReference(activity: ActivityJson): Omit<Reference, "typeLabel"> {
-  const status = activity.completedAt ? { label: "Concluída", tone: "success" } : isOverdue(activity) ? { label: "Atrasada", tone: "danger" } : { label: "Pendente", tone: "warning" };
+  const status = activity.completedAt
+    ? { label: "Concluída", tone: "success" }
+    : isOverdue(activity)
+      ? { label: "Atrasada", tone: "danger" }
+      : { label: "Pendente", tone: "warning" };
   return {
     title: activity.title || "Atividade sem título",
     code: "",
     status,
-    fields: filled([["Tipo", typeOption(activity.type).text], ["Prazo", activity.dueAt ? formatDatetime(activity.dueAt, "DD/MM/YYYY HH:mm") : ""], ["Responsável", activity.responsibleName], ["Detalhes", activity.content]]),
+    fields: filled([
+      ["Tipo", typeOption(activity.type).text],
+      ["Prazo", activity.dueAt ? formatDatetime(activity.dueAt, "DD/MM/YYYY HH:mm") : ""],
+      ["Responsável", activity.responsibleName],
+      ["Detalhes", activity.content],
+    ]),
   };
 }
 
@@ -57,15 +71,25 @@ export function formatRelativeTime(value: DateValue, now = Date.now()): string {
   const days = Math.trunc(hours / 24);
   if (days < 7) return `${days}d atrás`;
   const isThisYear = time.getFullYear() === new Date(now).getFullYear();
-  return time.toLocaleDateString("pt-BR", { day: "2-digit", month: "short", ...(!isThisYear && { year: "numeric" }), hour: "2-digit", minute: "2-digit" });
+  return time.toLocaleDateString("pt-BR", {
+    day: "2-digit",
+    month: "short",
+    ...(!isThisYear && { year: "numeric" }),
+    hour: "2-digit",
+    minute: "2-digit",
+  });
 }
 
 /** The first line is the title, the rest the detail: joined again, the text is as it was typed. */
 export function splitNote(text: string): { title: string; detail: string } {
   const [title = "", ...rest] = text.trim().split("\n");
-  return { title: title.trim().slice(0, 500), detail: [title.trim().slice(500), rest.join("\n").trim()].filter(Boolean).join("\n") };
+  return {
+    title: title.trim().slice(0, 500),
+    detail: [title.trim().slice(500), rest.join("\n").trim()].filter(Boolean).join("\n"),
+  };
 }
-export const joinNote = ({ title = "", detail = "" }: { title?: string; detail?: string }): string => [title, detail].filter(Boolean).join("\n");
+export const joinNote = ({ title = "", detail = "" }: { title?: string; detail?: string }): string =>
+  [title, detail].filter(Boolean).join("\n");
 
 export const eventTypes = [
   { value: "NOTE", text: "Anotação", icon: "ri-sticky-note-line" },

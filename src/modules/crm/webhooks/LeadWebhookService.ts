@@ -21,7 +21,9 @@ export function providerBadge(type?: string): string {
 }
 
 export const activeBadge = (isActive?: boolean): string =>
-  isActive ? '<span class="status-badge status-badge--success"><i class="lead-dot"></i>Ativo</span>' : '<span class="status-badge status-badge--default is-dimmed">Inativo</span>';
+  isActive
+    ? '<span class="status-badge status-badge--success"><i class="lead-dot"></i>Ativo</span>'
+    : '<span class="status-badge status-badge--default is-dimmed">Inativo</span>';
 
 /** Addresses for leads from outside. */
 export class LeadWebhookService extends BaseCrudService<LeadWebhookJson> {
@@ -32,11 +34,23 @@ export class LeadWebhookService extends BaseCrudService<LeadWebhookJson> {
       filterModule: "crm.leadwebhook",
       findGridColumns: [
         { name: "name", caption: "Nome", width: "*", minWidth: 200 },
-        { name: "providerType", caption: "Origem", width: 190, allowSorting: false, cellTemplate: (_cell, { data }) => providerBadge(data.providerType) },
+        {
+          name: "providerType",
+          caption: "Origem",
+          width: 190,
+          allowSorting: false,
+          cellTemplate: (_cell, { data }) => providerBadge(data.providerType),
+        },
         { name: "pipelineName", caption: "Funil", width: 200 },
         { name: "receivedCount", caption: "Leads recebidos", type: "number", width: 130 },
         { name: "lastReceivedAt", caption: "Último lead", type: "datetime", width: 150 },
-        { name: "active", caption: "Situação", width: 110, allowSorting: false, cellTemplate: (_cell, { data }) => activeBadge(data.active) },
+        {
+          name: "active",
+          caption: "Situação",
+          width: 110,
+          allowSorting: false,
+          cellTemplate: (_cell, { data }) => activeBadge(data.active),
+        },
       ],
       findFilters: [{ name: "main", label: "Buscar nome", type: "textbox" }],
     });

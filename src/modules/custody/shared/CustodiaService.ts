@@ -32,13 +32,23 @@ export class CustodiaService extends BaseCrudService<CustodiaJson> {
       ],
       findFilters: [
         { name: "main", label: "Equipamento, série, cliente ou contrato", type: "textbox", width: 360 },
-        { name: "status", label: "Situação", type: "combobox", pin: true, options: [{ text: "Todas", value: "" }, ...Object.entries(situacaoCustodia).map(([value, { text }]) => ({ value, text }))] },
+        {
+          name: "status",
+          label: "Situação",
+          type: "combobox",
+          pin: true,
+          options: [
+            { text: "Todas", value: "" },
+            ...Object.entries(situacaoCustodia).map(([value, { text }]) => ({ value, text })),
+          ],
+        },
       ],
     });
     this.setRecord();
   }
 
-  styleCell = (field: string, { status }: CustodiaJson): string | undefined => (field === "status" ? custodiaBadge(status) : undefined);
+  styleCell = (field: string, { status }: CustodiaJson): string | undefined =>
+    field === "status" ? custodiaBadge(status) : undefined;
 
   override getModel(): CustodiaJson {
     return { quantidade: 1, valorReposicao: 0 };
@@ -49,11 +59,19 @@ export class CustodiaService extends BaseCrudService<CustodiaJson> {
   }
 
   marcarPerdido(id: string, motivo: string, gerarContasReceber: boolean, valorCobradoReposicao: number) {
-    return this.call(calls.marcarPerdido, { id, motivo, gerarContasReceber, valorCobradoReposicao }, { once: this.keys.of("lost", id) });
+    return this.call(
+      calls.marcarPerdido,
+      { id, motivo, gerarContasReceber, valorCobradoReposicao },
+      { once: this.keys.of("lost", id) },
+    );
   }
 
   marcarDanificado(id: string, motivo: string, gerarContasReceber: boolean, valorCobradoReposicao: number) {
-    return this.call(calls.marcarDanificado, { id, motivo, gerarContasReceber, valorCobradoReposicao }, { once: this.keys.of("broken", id) });
+    return this.call(
+      calls.marcarDanificado,
+      { id, motivo, gerarContasReceber, valorCobradoReposicao },
+      { once: this.keys.of("broken", id) },
+    );
   }
 
   substituir(id: string, serialId: string, motivo: string) {
@@ -65,7 +83,11 @@ export class CustodiaService extends BaseCrudService<CustodiaJson> {
   }
 
   emitirNota(id: string, isReturn: boolean) {
-    return this.call(isReturn ? calls.emitirNfRetorno : calls.emitirNfPerda, { id, apenasGerar: true }, { once: this.keys.of("note", id) });
+    return this.call(
+      isReturn ? calls.emitirNfRetorno : calls.emitirNfPerda,
+      { id, apenasGerar: true },
+      { once: this.keys.of("note", id) },
+    );
   }
 
   async imprimir(ids: string[]): Promise<{ modulo: string; data: string }> {

@@ -24,8 +24,18 @@ export class CustomFieldService extends BaseCrudService<CustomFieldJson> {
       entityKey: "customField",
       findGridColumns: [
         { name: "label", caption: "Campo", width: "*", minWidth: 200 },
-        { name: "entityType", caption: "Aparece em", width: 290, calculateCellValue: ({ entityType }) => this.entityName(entityType) },
-        { name: "type", caption: "Tipo", width: 190, calculateCellValue: ({ type }) => customFieldTypes.find(({ value }) => value === type)?.label },
+        {
+          name: "entityType",
+          caption: "Aparece em",
+          width: 290,
+          calculateCellValue: ({ entityType }) => this.entityName(entityType),
+        },
+        {
+          name: "type",
+          caption: "Tipo",
+          width: 190,
+          calculateCellValue: ({ type }) => customFieldTypes.find(({ value }) => value === type)?.label,
+        },
         { name: "required", caption: "Obrigatório", type: "boolean", width: 110 },
         { name: "active", caption: "Ativo", type: "boolean", width: 90 },
         { name: "position", caption: "Ordem", type: "number", width: 80 },
@@ -36,7 +46,15 @@ export class CustomFieldService extends BaseCrudService<CustomFieldJson> {
   }
 
   override getModel(): CustomFieldJson {
-    return { entityType: "person", label: "", type: "STRING", options: [], defaultValue: "", required: false, active: true };
+    return {
+      entityType: "person",
+      label: "",
+      type: "STRING",
+      options: [],
+      defaultValue: "",
+      required: false,
+      active: true,
+    };
   }
 
   entityName(type?: string): string {

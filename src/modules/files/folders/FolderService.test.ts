@@ -3,7 +3,9 @@ import { FolderService } from "./FolderService";
 
 function service(area?: string) {
   const made = new FolderService(area);
-  const call = vi.spyOn(made, "call").mockResolvedValue({ folderList: [{ area: "marketing.creative" }, { area: "x" }, {}], folder: { id: "1" } });
+  const call = vi
+    .spyOn(made, "call")
+    .mockResolvedValue({ folderList: [{ area: "marketing.creative" }, { area: "x" }, {}], folder: { id: "1" } });
   return { made, call };
 }
 
@@ -22,5 +24,10 @@ it("lists and stores within its area unless told another", async () => {
     { filter: {}, area: "marketing.segment" },
     { folder: expect.objectContaining({ area: "marketing.campaign", active: true }) },
   ]);
-  expect("area" in (await service().made.crudList().then(() => ({})))).toBe(false);
+  expect(
+    "area" in
+      (await service()
+        .made.crudList()
+        .then(() => ({}))),
+  ).toBe(false);
 });

@@ -17,7 +17,10 @@ export interface ListedFolder extends FolderJson {
   areaLabel?: string;
 }
 
-const listed = (folder: FolderJson): ListedFolder => ({ ...folder, areaLabel: folderAreaLabels[folder.area ?? ""] || folder.area || "-" });
+const listed = (folder: FolderJson): ListedFolder => ({
+  ...folder,
+  areaLabel: folderAreaLabels[folder.area ?? ""] || folder.area || "-",
+});
 
 /** The folders of one area, such as the campaigns; without an area, of all. */
 export class FolderService extends BaseService<ListedFolder> {
@@ -36,7 +39,14 @@ export class FolderService extends BaseService<ListedFolder> {
   }
 
   override getModel(): ListedFolder {
-    return { id: null as unknown as string, area: this.area || "", name: "", color: "", active: true, fields: null as unknown as undefined };
+    return {
+      id: null as unknown as string,
+      area: this.area || "",
+      name: "",
+      color: "",
+      active: true,
+      fields: null as unknown as undefined,
+    };
   }
 
   override async crudList({ ids, ...filter }: ListParams = {}): Promise<ListedFolder[]> {
@@ -51,7 +61,9 @@ export class FolderService extends BaseService<ListedFolder> {
   }
 
   override async crudCreate(): Promise<{ record: ListedFolder }> {
-    return this.taken(await this.call(calls.create, { folder: { ...this.sent(), area: this.record.area || this.area } }));
+    return this.taken(
+      await this.call(calls.create, { folder: { ...this.sent(), area: this.record.area || this.area } }),
+    );
   }
 
   override async crudUpdate(): Promise<{ record: ListedFolder }> {

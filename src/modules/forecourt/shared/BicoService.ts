@@ -19,13 +19,23 @@ export class BicoService extends BaseCrudService<BicoJson> {
         precoAvista: { width: 120 },
         precoAprazo: { width: 120 },
       }),
-      findFilters: [{ name: "main", label: "Consulta por combustível, bomba ou tanque", type: "textbox", width: "400px" }],
+      findFilters: [
+        { name: "main", label: "Consulta por combustível, bomba ou tanque", type: "textbox", width: "400px" },
+      ],
     });
     this.setRecord();
   }
 
   override getModel(): BicoJson {
-    return { numBomba: "", numTanque: "", produtoId: "", produtoNome: "", tipoPreco: "avista", precoAvista: 0, precoAprazo: 0 };
+    return {
+      numBomba: "",
+      numTanque: "",
+      produtoId: "",
+      produtoNome: "",
+      tipoPreco: "avista",
+      precoAvista: 0,
+      precoAprazo: 0,
+    };
   }
 
   /** Every registered nozzle. */

@@ -11,7 +11,12 @@ export class BombaService extends BaseCrudService<BombaJson> {
       entityKey: "bomba",
       filterModule: "bomba",
       fields: pumpFields,
-      findGridColumns: gridColumns(pumpFields, { numero: { width: 120 }, modelo: { width: "*", minWidth: 160 }, fabricante: { width: 200 }, numeroSerie: { width: 180 } }),
+      findGridColumns: gridColumns(pumpFields, {
+        numero: { width: 120 },
+        modelo: { width: "*", minWidth: 160 },
+        fabricante: { width: 200 },
+        numeroSerie: { width: 180 },
+      }),
       findFilters: [{ name: "main", label: "Consulta por número ou modelo", type: "textbox", width: "400px" }],
     });
     this.setRecord();

@@ -12,7 +12,12 @@ export class FrentistaService extends BaseCrudService<FrentistaJson> {
       entityKey: "frentista",
       filterModule: "frentista",
       fields: attendantFields,
-      findGridColumns: gridColumns(attendantFields, { pessoaNome: { caption: "Frentista", width: "*", minWidth: 200 }, codigo: { width: 160 }, temCredencial: { width: 130 }, inativo: { width: 100 } }),
+      findGridColumns: gridColumns(attendantFields, {
+        pessoaNome: { caption: "Frentista", width: "*", minWidth: 200 },
+        codigo: { width: 160 },
+        temCredencial: { width: 130 },
+        inativo: { width: 100 },
+      }),
       findFilters: [{ name: "main", label: "Consulta por nome ou código", type: "textbox", width: "400px" }],
     });
     this.setRecord();
@@ -24,6 +29,9 @@ export class FrentistaService extends BaseCrudService<FrentistaJson> {
 
   /** Whose credential it is. */
   identifica(credencial: string): Promise<FrentistaJson | undefined> {
-    return worded("Falha ao identificar o frentista", async () => (await this.call(calls.identifica, { credencial })).frentista);
+    return worded(
+      "Falha ao identificar o frentista",
+      async () => (await this.call(calls.identifica, { credencial })).frentista,
+    );
   }
 }

@@ -24,16 +24,26 @@ export class PistaService {
 
   /** The fill-up as it stands once it is the caller's to sell. */
   reserva(id: string, frentistaId = ""): Promise<AbastecimentoJson> {
-    return worded("Falha ao levar o abastecimento para a venda", async () => (await this.server.call(AbastecimentoService.reserva, { id, frentistaId })).abastecimento!);
+    return worded(
+      "Falha ao levar o abastecimento para a venda",
+      async () => (await this.server.call(AbastecimentoService.reserva, { id, frentistaId })).abastecimento!,
+    );
   }
 
   afericao(id: string): Promise<AbastecimentoJson> {
-    return worded("Falha ao registrar a aferição", async () => (await this.server.call(AbastecimentoService.afericao, { id })).abastecimento!);
+    return worded(
+      "Falha ao registrar a aferição",
+      async () => (await this.server.call(AbastecimentoService.afericao, { id })).abastecimento!,
+    );
   }
 
   resumoPorBico(inicio: string | number | Date, fim: string | number | Date): Promise<ResumoPorBicoResponseJson> {
     return worded("Falha ao montar o quadro por bico", () =>
-      this.server.call(AbastecimentoService.resumoPorBico, { dataHoraInicial: new Date(inicio).toISOString(), dataHoraFinal: new Date(fim).toISOString() }));
+      this.server.call(AbastecimentoService.resumoPorBico, {
+        dataHoraInicial: new Date(inicio).toISOString(),
+        dataHoraFinal: new Date(fim).toISOString(),
+      }),
+    );
   }
 
   /** Whether a program at the station is paired, for the till. */

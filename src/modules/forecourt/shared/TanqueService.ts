@@ -15,7 +15,12 @@ export class TanqueService extends BaseCrudService<TanqueJson> {
       entityKey: "tanque",
       filterModule: "tanque",
       fields: tankFields,
-      findGridColumns: gridColumns(tankFields, { numero: { width: 100 }, nome: { width: "*", minWidth: 180 }, produtoNome: { width: 240 }, capacidade: { ...counted, width: 150 } }),
+      findGridColumns: gridColumns(tankFields, {
+        numero: { width: 100 },
+        nome: { width: "*", minWidth: 180 },
+        produtoNome: { width: 240 },
+        capacidade: { ...counted, width: 150 },
+      }),
       findFilters: [{ name: "main", label: "Consulta por nome", type: "textbox", width: "400px" }],
     });
     this.setRecord();
@@ -29,7 +34,10 @@ export class TanqueService extends BaseCrudService<TanqueJson> {
   override buildListRequest(criteria: ListParams = {}): AnyRecord {
     const { main, conditions, ids, orderBy } = criteria;
     const filter = { ...(main && { main }), ...(conditions && { conditions }), ...(orderBy && { orderBy }) };
-    const request: ListRequestJson = { ...(Object.keys(filter).length > 0 && { filter: filter as ListRequestJson["filter"] }), ...(ids && { ids: Object.values(ids) }) };
+    const request: ListRequestJson = {
+      ...(Object.keys(filter).length > 0 && { filter: filter as ListRequestJson["filter"] }),
+      ...(ids && { ids: Object.values(ids) }),
+    };
     return request as AnyRecord;
   }
 

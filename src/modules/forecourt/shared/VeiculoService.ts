@@ -30,8 +30,20 @@ export class VeiculoService extends BaseCrudService<VeiculoJson> {
 
   override getModel(): VeiculoJson {
     return {
-      placa: "", descricao: "", pessoaId: "", pessoaNome: "", motoristas: [], produtosPermitidos: [], tag: "", nivelPreco: 0, inativo: false, obs: "",
-      limiteLitrosAbastecimento: 0, limiteValorAbastecimento: 0, limiteLitrosDia: 0, limiteLitrosMes: 0,
+      placa: "",
+      descricao: "",
+      pessoaId: "",
+      pessoaNome: "",
+      motoristas: [],
+      produtosPermitidos: [],
+      tag: "",
+      nivelPreco: 0,
+      inativo: false,
+      obs: "",
+      limiteLitrosAbastecimento: 0,
+      limiteValorAbastecimento: 0,
+      limiteLitrosDia: 0,
+      limiteLitrosMes: 0,
     };
   }
 
@@ -59,7 +71,16 @@ export class VeiculoService extends BaseCrudService<VeiculoJson> {
 
   /** The latest sales to a vehicle that were closed. */
   async vendas(veiculoId: string): Promise<PedidoJson[]> {
-    const conditions = [{ fieldName: "postoVeiculoId", value: veiculoId }, { fieldName: "situacao", value: "FECHADO" }];
-    return (await this.call(sales.list, { filter: { conditions, orderBy: [{ fieldName: "createdAt", direction: "DESC" }], limit: 200 } })).pedidoList ?? [];
+    const conditions = [
+      { fieldName: "postoVeiculoId", value: veiculoId },
+      { fieldName: "situacao", value: "FECHADO" },
+    ];
+    return (
+      (
+        await this.call(sales.list, {
+          filter: { conditions, orderBy: [{ fieldName: "createdAt", direction: "DESC" }], limit: 200 },
+        })
+      ).pedidoList ?? []
+    );
   }
 }

@@ -164,5 +164,11 @@ export const sheetFields = {
   "entradas[*].volumeRecebido": { caption: "Volume (L)" },
 } satisfies Fields<LmcJson>;
 
-export const commandRequestFields = { limiteValor: { caption: "Limite" }, nivelPreco: { caption: "Nível de preço" } } satisfies Fields<EnviaRequestJson>;
-export const priceChangeFields = { precoAvista: { caption: "Preço à vista" }, precoAprazo: { caption: "Preço a prazo" } } satisfies Fields<TrocaPrecoRequestJson>;
+export const commandRequestFields = {
+  limiteValor: { caption: "Limite" },
+  nivelPreco: { caption: "Nível de preço" },
+} satisfies Fields<EnviaRequestJson>;
+export const priceChangeFields = {
+  precoAvista: { caption: "Preço à vista" },
+  precoAprazo: { caption: "Preço a prazo" },
+} satisfies Fields<TrocaPrecoRequestJson>;

@@ -4,7 +4,13 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { AutorizaResponseJson, VeiculoJson } from "#schema/veiculo/veiculo_pb.js";
 import { formataDinheiro, quantityText, toNumber } from "../../../core/format/numbers.ts";
 
-export const limitKeys = ["limiteLitrosAbastecimento", "limiteValorAbastecimento", "limiteLitrosDia", "limiteLitrosMes", "limiteValorFatura"] as const;
+export const limitKeys = [
+  "limiteLitrosAbastecimento",
+  "limiteValorAbastecimento",
+  "limiteLitrosDia",
+  "limiteLitrosMes",
+  "limiteValorFatura",
+] as const;
 export type Limits = Record<(typeof limitKeys)[number], number>;
 
 const litres = (value: unknown) => `${quantityText(toNumber(value))} L`;
@@ -12,11 +18,16 @@ const litres = (value: unknown) => `${quantityText(toNumber(value))} L`;
 /** The vehicle's own limits, and the agreement's where it has none; 0 is no limit. */
 export function limitesDoVeiculo(veiculo?: object | null, convenio?: ConvenioJson | null): Limits {
   const own = (veiculo ?? {}) as Partial<Record<keyof Limits, unknown>>;
-  return Object.fromEntries(limitKeys.map((key) => [key, toNumber(own[key]) > 0 ? toNumber(own[key]) : toNumber(convenio?.[key])])) as Limits;
+  return Object.fromEntries(
+    limitKeys.map((key) => [key, toNumber(own[key]) > 0 ? toNumber(own[key]) : toNumber(convenio?.[key])]),
+  ) as Limits;
 }
 
 export function textosDosLimites(veiculo?: object | null, convenio?: ConvenioJson | null): string[] {
-  const { limiteLitrosAbastecimento, limiteValorAbastecimento, limiteLitrosDia, limiteLitrosMes } = limitesDoVeiculo(veiculo, convenio);
+  const { limiteLitrosAbastecimento, limiteValorAbastecimento, limiteLitrosDia, limiteLitrosMes } = limitesDoVeiculo(
+    veiculo,
+    convenio,
+  );
   return [
     ...(limiteLitrosAbastecimento > 0 ? [`${litres(limiteLitrosAbastecimento)} por abastecimento`] : []),
     ...(limiteValorAbastecimento > 0 ? [`${formataDinheiro(limiteValorAbastecimento)} por abastecimento`] : []),
@@ -37,7 +48,10 @@ interface Link {
 
 /** Why the vehicle can't be linked to the sale; empty when it can. */
 export function validaVinculo({ convenio, veiculo, km: typed, motorista }: Link): string[] {
-  if (!convenio) return [`${veiculo?.pessoaNome || "O cliente do veículo"} não tem convênio: cadastre em Posto › Convênios de frota.`];
+  if (!convenio)
+    return [
+      `${veiculo?.pessoaNome || "O cliente do veículo"} não tem convênio: cadastre em Posto › Convênios de frota.`,
+    ];
   const km = toNumber(typed);
   const last = toNumber(veiculo?.ultimoKm);
   return [

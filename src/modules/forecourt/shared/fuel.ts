@@ -9,13 +9,20 @@ export const litres3 = (value: number): number => Math.round(value * 1000) / 100
 export const soldBy = ({ abertura, fechamento, viradaEncerrante, afericao }: LmcVendaJson): number =>
   litres3(Number(fechamento ?? 0) - Number(abertura ?? 0) + Number(viradaEncerrante ?? 0) - Number(afericao ?? 0));
 
-export const isFuelLine = ({ postoNumBico, codigoAnp }: PedidoProdutoJson): boolean => Boolean(postoNumBico || codigoAnp);
+export const isFuelLine = ({ postoNumBico, codigoAnp }: PedidoProdutoJson): boolean =>
+  Boolean(postoNumBico || codigoAnp);
 
 export const fuelLitres = ({ produtos = [] }: PedidoJson): number =>
   litres3(produtos.filter(isFuelLine).reduce((sum, { quantidade }) => sum + Number(quantidade ?? 0), 0));
 
 /** Upper-case letters and digits: "abc-1d23" is "ABC1D23". */
-export const plateOf = (typed: unknown): string => String(typed ?? "").toUpperCase().replace(/[^A-Z\d]/g, "");
+export const plateOf = (typed: unknown): string =>
+  String(typed ?? "")
+    .toUpperCase()
+    .replace(/[^A-Z\d]/g, "");
 
 /** Gauges and pumps write tank 1 as "01". Pumps keep their zeros: 01 and 1 may be two of them. */
-export const tankNumber = (given: unknown): string => String(given ?? "").trim().replace(/^0+(?=\d)/, "");
+export const tankNumber = (given: unknown): string =>
+  String(given ?? "")
+    .trim()
+    .replace(/^0+(?=\d)/, "");

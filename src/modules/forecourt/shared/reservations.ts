@@ -9,4 +9,6 @@ export const isForgotten = ({ situacao, pedidoId, reservaEm }: AbastecimentoJson
   situacao === "SITUACAO_EM_VENDA" && !pedidoId && now - Date.parse(reservaEm ?? "") >= RESERVED_FOR;
 
 export const asOfNow = (fillUp: AbastecimentoJson, now = Date.now()): AbastecimentoJson =>
-  isForgotten(fillUp, now) ? { ...fillUp, situacao: "SITUACAO_PENDENTE", reservaUserId: "", reservaUserName: "" } : fillUp;
+  isForgotten(fillUp, now)
+    ? { ...fillUp, situacao: "SITUACAO_PENDENTE", reservaUserId: "", reservaUserName: "" }
+    : fillUp;

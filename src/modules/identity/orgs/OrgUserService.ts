@@ -33,7 +33,12 @@ export class OrgUserService extends BaseService<OrgUserRow> {
   orgId = "";
   model: OrgUserRow;
   override findGridColumns: GridColumn[] = [
-    { name: "status", caption: "Status", width: 130, cellTemplate: (_cell, { data }) => (data.status ? userStatusBadgeHtml(data.status) : "") },
+    {
+      name: "status",
+      caption: "Status",
+      width: 130,
+      cellTemplate: (_cell, { data }) => (data.status ? userStatusBadgeHtml(data.status) : ""),
+    },
     { name: "name", caption: "Nome usuário", width: "*" },
     { name: "email", caption: "E-mail", width: "*" },
     { name: "joinTime", caption: "Criado em", type: "datetime", width: 175 },
@@ -61,7 +66,10 @@ export class OrgUserService extends BaseService<OrgUserRow> {
   }
 
   override async crudList(params: ListParams = {}): Promise<OrgUserRow[]> {
-    const { userList = [] } = await this.call(calls.listUser, { ...this.buildListRequest(params), orgsIdentification: [this.orgId] });
+    const { userList = [] } = await this.call(calls.listUser, {
+      ...this.buildListRequest(params),
+      orgsIdentification: [this.orgId],
+    });
     return userList.map((user) => toRow(this.getModel(), user));
   }
 

@@ -15,13 +15,15 @@ export const operations = [
   { value: "company", text: "Nova empresa" },
 ];
 
-const operationText = (operation?: string): string => operations.find(({ value }) => value === operation)?.text ?? operation ?? "";
+const operationText = (operation?: string): string =>
+  operations.find(({ value }) => value === operation)?.text ?? operation ?? "";
 
 /** The company as questions and messages name it. */
 export const companyOf = ({ companyName, email = "" }: SignupAttemptJson): string => companyName || email;
 
 /** Held and not let through yet. */
-export const isWaiting = ({ result, released }: SignupAttemptJson): boolean => result === "SIGNUP_ATTEMPT_RESULT_HELD" && !released;
+export const isWaiting = ({ result, released }: SignupAttemptJson): boolean =>
+  result === "SIGNUP_ATTEMPT_RESULT_HELD" && !released;
 
 const cut = "overflow:hidden;text-overflow:ellipsis";
 
@@ -46,7 +48,8 @@ function stateBadgesHtml({ result, released, orgBlocked, userBlocked }: SignupAt
 /** The cells that show two values. */
 export function attemptCellHtml(column: string, attempt: SignupAttemptJson): string | undefined {
   const { companyName, cpfCnpj, email, ip, reasons = [], operation } = attempt;
-  if (column === "createdAt") return twoLinesHtml(formatDatetime(attempt.createdAt, "DD/MM/YYYY HH:mm"), operationText(operation));
+  if (column === "createdAt")
+    return twoLinesHtml(formatDatetime(attempt.createdAt, "DD/MM/YYYY HH:mm"), operationText(operation));
   if (column === "companyName") return twoLinesHtml(`<b>${escapeHtml(companyName)}</b>`, formatDocument(cpfCnpj ?? ""));
   if (column === "email") return twoLinesHtml(escapeHtml(email), ip);
   if (column === "result") return twoLinesHtml(stateBadgesHtml(attempt), reasons.join("; "));

@@ -9,13 +9,22 @@ import type {
 import type { OrgRecord } from "@/core/stores/app";
 
 export const collections: { value: OrgGroupCollectionJson; text: string; hint: string }[] = [
-  { value: "ORG_GROUP_COLLECTION_PESSOA", text: "Pessoas", hint: "Clientes, fornecedores, vendedores e transportadoras" },
-  { value: "ORG_GROUP_COLLECTION_PRODUTO", text: "Produtos", hint: "Preços e dados fiscais; o estoque é de cada empresa" },
+  {
+    value: "ORG_GROUP_COLLECTION_PESSOA",
+    text: "Pessoas",
+    hint: "Clientes, fornecedores, vendedores e transportadoras",
+  },
+  {
+    value: "ORG_GROUP_COLLECTION_PRODUTO",
+    text: "Produtos",
+    hint: "Preços e dados fiscais; o estoque é de cada empresa",
+  },
   { value: "ORG_GROUP_COLLECTION_CATEGORIA", text: "Categorias", hint: "Compartilhe junto com os produtos" },
   { value: "ORG_GROUP_COLLECTION_FABRICANTE", text: "Fabricantes", hint: "Compartilhe junto com os produtos" },
 ];
 
-export const collectionName = (collection?: string): string => collections.find(({ value }) => value === collection)?.text ?? "";
+export const collectionName = (collection?: string): string =>
+  collections.find(({ value }) => value === collection)?.text ?? "";
 
 export interface GroupForm {
   /** Empty while the group is not saved yet. */
@@ -61,7 +70,11 @@ export function summaryOf({ verificados = 0, corrigidas = 0, divergencias = [] }
  * The session's companies after a group was saved, or undone (no group). A company that left it, or whose group is
  * gone, still carries the group's id from before.
  */
-export function orgsInGroup(orgs: readonly OrgRecord[], group: OrgGroupJson | undefined, formerId: string): OrgRecord[] {
+export function orgsInGroup(
+  orgs: readonly OrgRecord[],
+  group: OrgGroupJson | undefined,
+  formerId: string,
+): OrgRecord[] {
   return orgs.map((org) => {
     if (group?.orgIds?.includes(org.id)) return { ...org, groupId: group.id, groupName: group.name };
     const hasLeft = org.groupId && [group?.id, formerId].includes(org.groupId);

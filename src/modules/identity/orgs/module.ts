@@ -37,7 +37,12 @@ export default defineModule({
       component: () => import("./MyOrgs.vue"),
       meta: { title: "Minhas empresas", iconClass: "ri-building-line" },
     },
-    { path: "/org/new", name: "OrgNew", component: () => import("./OrgNew.vue"), meta: { title: "Nova empresa", iconClass: "ri-add-line", permission: "sistema.config.altera" } },
+    {
+      path: "/org/new",
+      name: "OrgNew",
+      component: () => import("./OrgNew.vue"),
+      meta: { title: "Nova empresa", iconClass: "ri-add-line", permission: "sistema.config.altera" },
+    },
     {
       path: "/grupo-empresas",
       name: "OrgGroup",
@@ -48,7 +53,12 @@ export default defineModule({
       path: "/tentativas-cadastro",
       name: "TentativasCadastro",
       component: () => import("./TentativasCadastro.vue"),
-      meta: { title: "Tentativas e bloqueios", iconClass: "ri-user-forbid-line", permission: "sistema.config.consulta", makerOnly: true },
+      meta: {
+        title: "Tentativas e bloqueios",
+        iconClass: "ri-user-forbid-line",
+        permission: "sistema.config.consulta",
+        makerOnly: true,
+      },
     },
   ],
   menu: {

@@ -44,7 +44,10 @@ export function takeCompany(org: OrgJson, found: FoundCompany): void {
     name2: (found.nomeFantasia ?? found.nome2) || null,
   });
   if (typeof found.simples === "boolean") org.simples = found.simples;
-  brought.set(org, Object.fromEntries(Object.entries({ ...filled, name: org.name, name2: org.name2 }).filter(([, value]) => value)));
+  brought.set(
+    org,
+    Object.fromEntries(Object.entries({ ...filled, name: org.name, name2: org.name2 }).filter(([, value]) => value)),
+  );
 }
 
 /** The user's company with the same CNPJ or CPF. */

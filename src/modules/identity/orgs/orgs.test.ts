@@ -10,12 +10,32 @@ describe("a company found by its CNPJ", () => {
   it("fills in the record, with codes as texts and without punctuation", () => {
     const org: OrgJson = { email: "eu@loja.example", simples: true, ie: "1" };
     takeCompany(org, {
-      cnpj: "12.abc.345/01de-35", razaoSocial: "Loja Ltda", nomeFantasia: "", nome2: "Outra", email: "", ie: "2",
-      cep: "30.112-010", numero: 850, cidadeCodigo: 3106200, rua: "Rua Pernambuco", uf: "MG", telefone1: "3132215500",
+      cnpj: "12.abc.345/01de-35",
+      razaoSocial: "Loja Ltda",
+      nomeFantasia: "",
+      nome2: "Outra",
+      email: "",
+      ie: "2",
+      cep: "30.112-010",
+      numero: 850,
+      cidadeCodigo: 3106200,
+      rua: "Rua Pernambuco",
+      uf: "MG",
+      telefone1: "3132215500",
     });
     expect(org).toEqual({
-      cpfCnpj: "12ABC34501DE35", name: "Loja Ltda", name2: null, email: "eu@loja.example", simples: true, ie: "2",
-      endCep: "30112010", endNumero: "850", endCidadeCodigo: "3106200", endEndereco: "Rua Pernambuco", endUf: "MG", telefone: "3132215500",
+      cpfCnpj: "12ABC34501DE35",
+      name: "Loja Ltda",
+      name2: null,
+      email: "eu@loja.example",
+      simples: true,
+      ie: "2",
+      endCep: "30112010",
+      endNumero: "850",
+      endCidadeCodigo: "3106200",
+      endEndereco: "Rua Pernambuco",
+      endUf: "MG",
+      telefone: "3132215500",
     });
   });
 
@@ -33,7 +53,12 @@ describe("a company found by its CNPJ", () => {
 });
 
 describe("the form of a group", () => {
-  const stored: OrgGroupJson = { id: "g", name: "Grupo", orgIds: ["a", "b"], sync: [{ collection: "ORG_GROUP_COLLECTION_PRODUTO" }] };
+  const stored: OrgGroupJson = {
+    id: "g",
+    name: "Grupo",
+    orgIds: ["a", "b"],
+    sync: [{ collection: "ORG_GROUP_COLLECTION_PRODUTO" }],
+  };
 
   it("knows what the group does not say, and sends no more than the group shares", () => {
     const form = formOf({ ...stored, sync: [...stored.sync!, { collection: "ORG_GROUP_COLLECTION_UNSPECIFIED" }] });
@@ -43,10 +68,20 @@ describe("the form of a group", () => {
       creditLimit: "ORG_GROUP_CREDIT_LIMIT_PER_COMPANY",
       sync: [{ collection: "ORG_GROUP_COLLECTION_PRODUTO", onDelete: "ORG_GROUP_DELETE_PROPAGATE" }],
     });
-    expect(groupOf(formOf())).toEqual({ name: "", orgIds: [], creditLimit: "ORG_GROUP_CREDIT_LIMIT_PER_COMPANY", sync: [] });
+    expect(groupOf(formOf())).toEqual({
+      name: "",
+      orgIds: [],
+      creditLimit: "ORG_GROUP_CREDIT_LIMIT_PER_COMPANY",
+      sync: [],
+    });
   });
 
-  const orgs = [{ id: "a", groupId: "g", groupName: "Velho" }, { id: "b", groupId: "g" }, { id: "c", groupId: "outro" }, { id: "d" }];
+  const orgs = [
+    { id: "a", groupId: "g", groupName: "Velho" },
+    { id: "b", groupId: "g" },
+    { id: "c", groupId: "outro" },
+    { id: "d" },
+  ];
   it.each([
     ["saved without one of its companies", { ...stored, orgIds: ["a", "d"] }, "g", ["g", "", "outro", "g"]],
     ["left by the current company", { ...stored, orgIds: ["b", "d"] }, "g", ["", "g", "outro", "g"]],

@@ -21,16 +21,33 @@ export class OrgService extends BaseCrudService<OrgJson> {
 
   constructor() {
     super({
-      calls: { list: calls.listOrg, get: calls.getOrg, create: calls.createOrg, update: calls.updateOrg, delete: calls.deleteOrg },
+      calls: {
+        list: calls.listOrg,
+        get: calls.getOrg,
+        create: calls.createOrg,
+        update: calls.updateOrg,
+        delete: calls.deleteOrg,
+      },
       entityKey: "org",
       filterModule: "org",
       findGridColumns: [
         { name: "name", caption: "Razão Social", width: "*", minWidth: 220 },
         { name: "name2", caption: "Nome Fantasia", width: 220 },
-        { name: "cpfCnpj", caption: "CNPJ/CPF", width: 160, calculateCellValue: ({ cpfCnpj }) => formatDocument(cpfCnpj ?? "") },
+        {
+          name: "cpfCnpj",
+          caption: "CNPJ/CPF",
+          width: 160,
+          calculateCellValue: ({ cpfCnpj }) => formatDocument(cpfCnpj ?? ""),
+        },
         { name: "endCidade", caption: "Cidade", width: 160 },
         { name: "endUf", caption: "UF", width: 60 },
-        { name: "status", caption: "Status", width: 110, alignment: "center", calculateCellValue: ({ status }) => orgStatusText(status) },
+        {
+          name: "status",
+          caption: "Status",
+          width: 110,
+          alignment: "center",
+          calculateCellValue: ({ status }) => orgStatusText(status),
+        },
         { name: "createdAt", caption: "Criado em", type: "date", width: 110 },
       ],
       findFilters: [{ name: "main", label: "Buscar nome, CNPJ ou código", type: "textbox" }],

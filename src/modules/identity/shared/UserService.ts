@@ -1,7 +1,13 @@
 import { SecurityService } from "#schema/user/security_calls.js";
 import type { SessionJson, SetDevicePasskeyRequestJson } from "#schema/user/security_pb.js";
 import { UserService as calls } from "#schema/user/user_calls.js";
-import type { DeviceJson, EmailChangeConfirmationTargetJson, SessaoDoTerminalJson, UserJson, UserStatusJson } from "#schema/user/user_pb.js";
+import type {
+  DeviceJson,
+  EmailChangeConfirmationTargetJson,
+  SessaoDoTerminalJson,
+  UserJson,
+  UserStatusJson,
+} from "#schema/user/user_pb.js";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { getDeviceId } from "@/core/session/device";
 
@@ -19,7 +25,13 @@ export class UserService extends BaseCrudService<UserJson> {
 
   constructor() {
     super({
-      calls: { list: calls.listUser, get: calls.getUser, create: calls.createUser, update: calls.updateUser, delete: calls.deleteUser },
+      calls: {
+        list: calls.listUser,
+        get: calls.getUser,
+        create: calls.createUser,
+        update: calls.updateUser,
+        delete: calls.deleteUser,
+      },
       entityKey: "user",
       filterModule: "user",
       findGridColumns: [
@@ -34,7 +46,15 @@ export class UserService extends BaseCrudService<UserJson> {
   }
 
   override getModel(): UserJson {
-    return { name: "", email: "", phone: "", designation: "", avatarLink: "", org: {}, settings: { disableAutoFind: false } };
+    return {
+      name: "",
+      email: "",
+      phone: "",
+      designation: "",
+      avatarLink: "",
+      org: {},
+      settings: { disableAutoFind: false },
+    };
   }
 
   override setModel(user: UserJson): void {

@@ -6,7 +6,10 @@ import AccessScheduleGrid from "./AccessScheduleGrid.vue";
 it("reports what a click on a day or a preset changes, and nothing while it is disabled", async () => {
   const grid = mount(AccessScheduleGrid, { props: { modelValue: [] } });
   const use = async () => {
-    await grid.findAll(".asg__day").find((label) => label.text() === "Segunda")!.trigger("click");
+    await grid
+      .findAll(".asg__day")
+      .find((label) => label.text() === "Segunda")!
+      .trigger("click");
     await grid.find(".asg__preset").trigger("click");
     await grid.find("[data-day='2'][data-cell='20']").trigger("keydown", { key: " " });
   };

@@ -19,7 +19,10 @@ export interface DeviceRow extends DeviceJson {
 
 export type BadgeColors = Record<"background" | "color", string>;
 
-const colors = (kind: "success" | "warning" | "danger"): BadgeColors => ({ background: `var(--${kind}-soft)`, color: `var(--${kind})` });
+const colors = (kind: "success" | "warning" | "danger"): BadgeColors => ({
+  background: `var(--${kind}-soft)`,
+  color: `var(--${kind})`,
+});
 const neutral: BadgeColors = { background: "var(--surface-sunken)", color: "var(--text-muted)" };
 
 const at = (moment?: string) => formatDatetime(moment, "DD/MM/YYYY HH:mm");
@@ -39,7 +42,12 @@ export function toDeviceRow(device: DeviceJson): DeviceRow {
   }
   if (revokedAt) {
     const reason = revokeReason ? `: ${revokeReason}` : "";
-    return { ...base, revokedAt, statusLabel: "Revogado", statusDetail: `Por ${revokedBy} em ${at(revokedAt)}${reason}` };
+    return {
+      ...base,
+      revokedAt,
+      statusLabel: "Revogado",
+      statusDetail: `Por ${revokedBy} em ${at(revokedAt)}${reason}`,
+    };
   }
   return { ...base, statusLabel: "Sem decisão", statusDetail: "" };
 }
@@ -69,7 +77,11 @@ export class DeviceService extends BaseCrudService<DeviceRow> {
 
   override async crudList(params: ListParams = {}): Promise<DeviceRow[]> {
     const { devices = [] } = await this.call(SecurityService.listOrgDevices, this.buildListRequest(params));
-    return devices.map((device) => ({ ...toDeviceRow(device), deviceId: device.id, id: `${device.userId}/${device.id}` }));
+    return devices.map((device) => ({
+      ...toDeviceRow(device),
+      deviceId: device.id,
+      id: `${device.userId}/${device.id}`,
+    }));
   }
 
   /** The server knows a machine, not the pair that a row stands for. */

@@ -28,7 +28,14 @@ export class GroupService extends BaseCrudService<UserGroupJson> {
   }
 
   override getModel(): UserGroupJson {
-    return { name: "", description: "", administrator: false, permissions: {}, accessSchedule: { enabled: false, ranges: [] }, users: [] };
+    return {
+      name: "",
+      description: "",
+      administrator: false,
+      permissions: {},
+      accessSchedule: { enabled: false, ranges: [] },
+      users: [],
+    };
   }
 
   override setModel(group: UserGroupJson): void {

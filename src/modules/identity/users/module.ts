@@ -33,10 +33,30 @@ const entries = [
 export default defineModule({
   key: "users",
   routes: [
-    { path: "/usuarios", name: "User", component: User, meta: { title: "Usuários", iconClass: "ri-user-settings-line" } },
-    { path: "/grupos", name: "Group", component: Group, meta: { title: "Grupos de usuários", iconClass: "ri-group-line" } },
-    { path: "/acessos", name: "Acessos", component: Acessos, meta: { title: "Acessos", iconClass: "ri-login-circle-line" } },
-    { path: "/dispositivos", name: "Device", component: Device, meta: { title: "Dispositivos", iconClass: "ri-device-line" } },
+    {
+      path: "/usuarios",
+      name: "User",
+      component: User,
+      meta: { title: "Usuários", iconClass: "ri-user-settings-line" },
+    },
+    {
+      path: "/grupos",
+      name: "Group",
+      component: Group,
+      meta: { title: "Grupos de usuários", iconClass: "ri-group-line" },
+    },
+    {
+      path: "/acessos",
+      name: "Acessos",
+      component: Acessos,
+      meta: { title: "Acessos", iconClass: "ri-login-circle-line" },
+    },
+    {
+      path: "/dispositivos",
+      name: "Device",
+      component: Device,
+      meta: { title: "Dispositivos", iconClass: "ri-device-line" },
+    },
     {
       path: "/perfil",
       name: "UserProfile",
@@ -51,5 +71,6 @@ export default defineModule({
     }),
   },
   screens: { User, Group, Acessos, Device },
-  onOrg: ({ id }) => followLater(async () => (await import("@/modules/identity/users/followPermissions")).followPermissions(id)),
+  onOrg: ({ id }) =>
+    followLater(async () => (await import("@/modules/identity/users/followPermissions")).followPermissions(id)),
 });

@@ -1,7 +1,13 @@
 import { describe, expect, it } from "vitest";
 import { conditionOf, grant, grantAll, permissionTree, setCondition, shareOf } from "./permissions";
 
-const entry = (code: string, groupName: string, resource: string, name: string) => ({ code, groupName, resource, name, description: "" });
+const entry = (code: string, groupName: string, resource: string, name: string) => ({
+  code,
+  groupName,
+  resource,
+  name,
+  description: "",
+});
 const catalog = [
   entry("cadastros.tag.consulta", "Cadastros", "Tags", "Consultar"),
   entry("cadastros.tag.altera", "Cadastros", "Tags", "Alterar"),
@@ -14,12 +20,24 @@ const [tags] = permissionTree(catalog)[0].resources;
 
 describe("the tree", () => {
   it("puts modules and resources together", () => {
-    const names = permissionTree(catalog).map(({ name, resources }) => [name, resources.map((resource) => resource.name)]);
-    expect(names).toEqual([["Cadastros", ["Tags", "Cidades"]], ["Sistema", ["Configurações"]]]);
+    const names = permissionTree(catalog).map(({ name, resources }) => [
+      name,
+      resources.map((resource) => resource.name),
+    ]);
+    expect(names).toEqual([
+      ["Cadastros", ["Tags", "Cidades"]],
+      ["Sistema", ["Configurações"]],
+    ]);
   });
 
-  it.each([["configuracoes", 1], ["alterar tag", 1], ["alterar", 2], ["nada", 0]])("finds %s", (search, count) =>
-    expect(permissionTree(catalog, search).flatMap(({ resources }) => resources)).toHaveLength(count));
+  it.each([
+    ["configuracoes", 1],
+    ["alterar tag", 1],
+    ["alterar", 2],
+    ["nada", 0],
+  ])("finds %s", (search, count) =>
+    expect(permissionTree(catalog, search).flatMap(({ resources }) => resources)).toHaveLength(count),
+  );
 });
 
 describe("granting", () => {

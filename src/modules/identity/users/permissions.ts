@@ -63,7 +63,16 @@ export function grant(grants: Grants, resource: ResourceNode, codes: readonly st
 }
 
 export const grantAll = (grants: Grants, resources: readonly ResourceNode[], isOn: boolean): Grants =>
-  resources.reduce((next, resource) => grant(next, resource, resource.actions.map(({ code }) => code!), isOn), grants);
+  resources.reduce(
+    (next, resource) =>
+      grant(
+        next,
+        resource,
+        resource.actions.map(({ code }) => code!),
+        isOn,
+      ),
+    grants,
+  );
 
 /** The condition under which a resource is open; all that is granted of it shares one. */
 export const conditionOf = (grants: Grants, { actions }: ResourceNode): PermissionConditionJson =>
@@ -78,7 +87,11 @@ const dayNames = ["dom", "seg", "ter", "qua", "qui", "sex", "sáb"];
 
 /** "seg, ter" or "até 31/01/2026"; empty while the permission always holds. */
 export function conditionText({ conditionType, day = "", timeFrom, timeTo }: PermissionConditionJson): string {
-  if (conditionType === "WEEKDAY") return day.split(",").map((number) => dayNames[Number(number)]).join(", ");
+  if (conditionType === "WEEKDAY")
+    return day
+      .split(",")
+      .map((number) => dayNames[Number(number)])
+      .join(", ");
   if (conditionType !== "PERIOD") return "";
   const [from, to] = [timeFrom, timeTo].map((moment) => formatDatetime(moment, "DD/MM/YYYY HH:mm"));
   return [from && `de ${from}`, to && `até ${to}`].filter(Boolean).join(" ");

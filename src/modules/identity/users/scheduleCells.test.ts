@@ -13,15 +13,23 @@ describe("windows and cells", () => {
   ])("%s", (_what, ranges, expected) => expect(rangesOf(weekOf(ranges))).toEqual(expected));
 
   it("come back from every preset as they went in", () => {
-    for (const { ranges } of presets) expect(rangesOf(weekOf(ranges))).toEqual([...ranges].sort((a, b) => a.weekday! - b.weekday!));
+    for (const { ranges } of presets)
+      expect(rangesOf(weekOf(ranges))).toEqual([...ranges].sort((a, b) => a.weekday! - b.weekday!));
   });
 });
 
-const run = (from: number, to: number, isOn: boolean) => ({ start: { weekday: 1, cell: from }, end: { weekday: 1, cell: to }, isOn });
+const run = (from: number, to: number, isOn: boolean) => ({
+  start: { weekday: 1, cell: from },
+  end: { weekday: 1, cell: to },
+  isOn,
+});
 
 describe("painting", () => {
   it("from the first to the second cell of an hour covers that hour, in either direction", () => {
-    for (const [from, to] of [[16, 17], [17, 16]]) {
+    for (const [from, to] of [
+      [16, 17],
+      [17, 16],
+    ]) {
       expect(rangesOf(paint(weekOf([]), run(from, to, true)))).toEqual([monday("08:00", "09:00")]);
     }
   });

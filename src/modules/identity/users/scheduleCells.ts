@@ -16,7 +16,8 @@ export const cellTime = (cell: number): string =>
 /** A window that starts or ends inside a cell fills it: nobody loses minutes by a look at the grid. */
 export function weekOf(ranges: readonly AccessScheduleRangeJson[]): Week {
   const week: Week = Array.from({ length: 7 }, () => Array<boolean>(CELLS).fill(false));
-  for (const { weekday = 0, timeFrom, timeTo } of ranges) week[weekday]?.fill(true, toCell(timeFrom, Math.floor), toCell(timeTo, Math.ceil));
+  for (const { weekday = 0, timeFrom, timeTo } of ranges)
+    week[weekday]?.fill(true, toCell(timeFrom, Math.floor), toCell(timeTo, Math.ceil));
   return week;
 }
 
@@ -40,7 +41,11 @@ export function daySummary(day: boolean[]): string {
   if (day.every(Boolean)) return "Dia inteiro";
   // Short, so that a day with a break fits: "8–12, 13:30–18".
   const short = (cell: number) => cellTime(cell).replace(/^0/, "").replace(":00", "");
-  return windowsOfDay(day).map(([from, to]) => `${short(from)}–${short(to)}`).join(", ") || "Sem acesso";
+  return (
+    windowsOfDay(day)
+      .map(([from, to]) => `${short(from)}–${short(to)}`)
+      .join(", ") || "Sem acesso"
+  );
 }
 
 export interface Cell {
@@ -77,7 +82,11 @@ export function toggleHour(week: Week, hour: number): Week {
 }
 
 const WORKDAYS = [1, 2, 3, 4, 5];
-const range = (weekday: number, timeFrom: string, timeTo: string): AccessScheduleRangeJson => ({ weekday, timeFrom, timeTo });
+const range = (weekday: number, timeFrom: string, timeTo: string): AccessScheduleRangeJson => ({
+  weekday,
+  timeFrom,
+  timeTo,
+});
 
 export const alwaysOpen = [0, 1, 2, 3, 4, 5, 6].map((day) => range(day, "00:00", "24:00"));
 

@@ -51,7 +51,12 @@ export function useUserCommands(service: UserService, screen: UserScreen) {
     const { id } = user;
     if (!id) return fail("Usuário não encontrado");
     const { verb, question } = statusChange(status);
-    const options = { title: `${verb} usuário`, confirmButtonText: "Sim", cancelButtonText: "Não", type: "warning" } as const;
+    const options = {
+      title: `${verb} usuário`,
+      confirmButtonText: "Sim",
+      cancelButtonText: "Não",
+      type: "warning",
+    } as const;
     const answer = await $confirm(question, options).catch(() => "cancel");
     if (answer !== "confirm") return;
     const change = async () => {
@@ -78,7 +83,8 @@ export function useUserCommands(service: UserService, screen: UserScreen) {
       await service.setUserGroup(id, groupId, org?.orgId);
       return "Grupo do usuário alterado com sucesso";
     };
-    if (await run(user, change, "Erro ao alterar grupo")) Object.assign(groupChange, { isOpen: false, groupId: "", search: "" });
+    if (await run(user, change, "Erro ao alterar grupo"))
+      Object.assign(groupChange, { isOpen: false, groupId: "", search: "" });
   }
 
   /** Whose profile stands open over the list. */
@@ -99,7 +105,12 @@ export function useUserCommands(service: UserService, screen: UserScreen) {
 
   async function removeAccessCode(user: UserJson): Promise<void> {
     const question = `${user.name} deixa de se identificar com o código nos terminais. Remover o código de acesso?`;
-    const options = { title: "Remover código de acesso", confirmButtonText: "Remover", cancelButtonText: "Cancelar", type: "warning" } as const;
+    const options = {
+      title: "Remover código de acesso",
+      confirmButtonText: "Remover",
+      cancelButtonText: "Cancelar",
+      type: "warning",
+    } as const;
     const answer = await $confirm(question, options).catch(() => "cancel");
     if (answer !== "confirm") return;
     const remove = async () => {
@@ -112,7 +123,10 @@ export function useUserCommands(service: UserService, screen: UserScreen) {
   const unlock = (user: UserJson) =>
     run(
       user,
-      async () => ((await service.desbloquearLogin(user.id!)) ? "Login desbloqueado" : "O login deste usuário não estava bloqueado"),
+      async () =>
+        (await service.desbloquearLogin(user.id!))
+          ? "Login desbloqueado"
+          : "O login deste usuário não estava bloqueado",
       "Erro ao desbloquear o login",
     );
 
@@ -154,11 +168,18 @@ export function useUserCommands(service: UserService, screen: UserScreen) {
       ["bloquear", "Bloquear", "ri-forbid-line", !isPending && status !== "USER_STATUS_BLOCKED"],
       ["alterarGrupo", "Alterar grupo", "ri-group-line", true],
       ["abrirPerfil", "Perfil e senha", "ri-user-line", !isPending],
-      ["gerarCodigoAcesso", hasAccessCode ? "Gerar novo código de acesso" : "Gerar código de acesso", "ri-key-2-line", !isPending],
+      [
+        "gerarCodigoAcesso",
+        hasAccessCode ? "Gerar novo código de acesso" : "Gerar código de acesso",
+        "ri-key-2-line",
+        !isPending,
+      ],
       ["removerCodigoAcesso", "Remover código de acesso", "ri-delete-bin-line", Boolean(hasAccessCode)],
       ["desbloquearLogin", "Desbloquear login", "ri-lock-unlock-line", !isPending],
     ];
-    return offered.filter(([, , , isOffered]) => !id || isOffered).map(([command, text, icon]) => ({ command, text, icon }));
+    return offered
+      .filter(([, , , isOffered]) => !id || isOffered)
+      .map(([command, text, icon]) => ({ command, text, icon }));
   });
 
   return { actions, groupChange, accessCode, profileOf, onUserAction, changeStatus, confirmUserGroupChange };

@@ -16,31 +16,46 @@ beforeEach(() => {
   vi.resetAllMocks();
 });
 
-const user = (id: string, status: NonNullable<UserJson["org"]>["status"] = "USER_STATUS_ACTIVE"): UserJson => ({ id, name: id, org: { orgId: "loja", status } });
+const user = (id: string, status: NonNullable<UserJson["org"]>["status"] = "USER_STATUS_ACTIVE"): UserJson => ({
+  id,
+  name: id,
+  org: { orgId: "loja", status },
+});
 
 describe("cells", () => {
   it.each([
     ["", "AS"],
     ["https://www.gravatar.com/avatar/1", "AS"],
   ])("show initials for the picture %j", (avatarLink, initials) =>
-    expect(userCellHtml("name", { name: "Ana Souza", email: "a@x.example", avatarLink })).toContain(`>${initials}</span>`));
+    expect(userCellHtml("name", { name: "Ana Souza", email: "a@x.example", avatarLink })).toContain(
+      `>${initials}</span>`,
+    ),
+  );
 
   it("hold data as text", () => {
-    const html = userCellHtml("name", { name: "<img src=x onerror=alert(1)>", email: '"><b>', avatarLink: '/a"onerror="x' })!;
+    const html = userCellHtml("name", {
+      name: "<img src=x onerror=alert(1)>",
+      email: '"><b>',
+      avatarLink: '/a"onerror="x',
+    })!;
     const cell = document.createElement("div");
     cell.innerHTML = html;
     expect(cell.querySelectorAll("[onerror], b b, img[src=x]")).toHaveLength(0);
   });
 
   it("tell since when somebody is in, where that is known", () => {
-    expect(userCellHtml("org.status", { org: { status: "USER_STATUS_ACTIVE", join_time: "2026-03-02T12:00:00Z" } })).toContain("Ingressou em: 02/03/2026");
+    expect(
+      userCellHtml("org.status", { org: { status: "USER_STATUS_ACTIVE", join_time: "2026-03-02T12:00:00Z" } }),
+    ).toContain("Ingressou em: 02/03/2026");
     expect(userCellHtml("org.status", { org: {} })).not.toContain("Ingressou");
     expect(userCellHtml("email", {})).toBeUndefined();
   });
 
   it("show a status that nobody knows as it comes", () => {
     expect(userStatusBadgeHtml("NOVO")).toMatch(/title="Desconhecido".*NOVO/);
-    expect(userStatusBadgeHtml("USER_STATUS_PENDING", true)).toContain('title="PENDENTE: Aguardando confirmação do convite"');
+    expect(userStatusBadgeHtml("USER_STATUS_PENDING", true)).toContain(
+      'title="PENDENTE: Aguardando confirmação do convite"',
+    );
   });
 });
 
@@ -86,10 +101,16 @@ describe("commands", () => {
     const { change, onUserAction, service } = open([user("a")]);
     change.mockRejectedValue({ message: "Sem permissão" });
     await onUserAction("inativar");
-    expect(dialogs.$showMessage).toHaveBeenCalledWith({ message: "Erro ao alterar status: Sem permissão", type: "error" });
+    expect(dialogs.$showMessage).toHaveBeenCalledWith({
+      message: "Erro ao alterar status: Sem permissão",
+      type: "error",
+    });
     expect(service.loading).toBe(false);
     await open([]).onUserAction("alterarGrupo");
-    expect(dialogs.$showMessage).toHaveBeenLastCalledWith({ message: "Selecione um usuário para realizar a operação", type: "warning" });
+    expect(dialogs.$showMessage).toHaveBeenLastCalledWith({
+      message: "Selecione um usuário para realizar a operação",
+      type: "warning",
+    });
   });
 
   it("change the group in the company of the membership, and keep the dialog after a failure", async () => {
@@ -100,7 +121,10 @@ describe("commands", () => {
     expect(setGroup).not.toHaveBeenCalled();
     groupChange.groupId = "vendas";
     await confirmUserGroupChange();
-    expect(dialogs.$showMessage).toHaveBeenLastCalledWith({ message: "Erro ao alterar grupo: Erro desconhecido", type: "error" });
+    expect(dialogs.$showMessage).toHaveBeenLastCalledWith({
+      message: "Erro ao alterar grupo: Erro desconhecido",
+      type: "error",
+    });
     expect(groupChange).toMatchObject({ isOpen: true, groupId: "vendas" });
     await confirmUserGroupChange();
     expect(setGroup).toHaveBeenLastCalledWith("a", "vendas", "loja");

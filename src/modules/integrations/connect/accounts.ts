@@ -33,11 +33,15 @@ export interface Account {
 export const shortId = (id = ""): string => (id.length > 12 ? `…${id.slice(-8)}` : id);
 
 /** The first six and the last four characters; of a short one next to nothing. */
-export const masked = (value: string): string => (value.length > 10 ? `${value.slice(0, 6)}…${value.slice(-4)}` : "••••");
+export const masked = (value: string): string =>
+  value.length > 10 ? `${value.slice(0, 6)}…${value.slice(-4)}` : "••••";
 
 const first = (...values: (string | undefined)[]): string => values.map((value) => value?.trim()).find(Boolean) ?? "";
 
-function detailsFor(integration: IntegrationJson, { phone: live }: RuntimeState): Pick<Account, "alias" | "connectionDetail" | "subtitle" | "icon" | "profilePictureUrl"> {
+function detailsFor(
+  integration: IntegrationJson,
+  { phone: live }: RuntimeState,
+): Pick<Account, "alias" | "connectionDetail" | "subtitle" | "icon" | "profilePictureUrl"> {
   const { id, name, clientId, connectionFieldValues: values = {}, providerInfo, tokenInfo, accessToken } = integration;
   const alias = accountAlias(integration);
   const identifier = `Identificador: ${shortId(id)}`;
@@ -47,19 +51,37 @@ function detailsFor(integration: IntegrationJson, { phone: live }: RuntimeState)
     const account = values.whatsapp_account_name ?? "";
     const number = phone.replace(/@.*$/, "").replace(/^55(?=\d{10,11}$)/, "");
     const shownAlias = first(alias, account) || "WhatsApp";
-    return { alias: shownAlias, connectionDetail: phone ? `Telefone: ${formatPhone(number)}` : identifier, subtitle: account && account !== shownAlias ? `Conta: ${account}` : "", icon: "ri-whatsapp-line", profilePictureUrl: "" };
+    return {
+      alias: shownAlias,
+      connectionDetail: phone ? `Telefone: ${formatPhone(number)}` : identifier,
+      subtitle: account && account !== shownAlias ? `Conta: ${account}` : "",
+      icon: "ri-whatsapp-line",
+      profilePictureUrl: "",
+    };
   }
   if (service === "whatsapp") {
     const phoneId = first(providerInfo?.configWhatsapp?.phoneNumberId, values.phoneNumberId, values.phone_number_id);
-    const businessId = first(providerInfo?.configWhatsapp?.businessAccountId, values.businessAccountId, values.business_account_id);
+    const businessId = first(
+      providerInfo?.configWhatsapp?.businessAccountId,
+      values.businessAccountId,
+      values.business_account_id,
+    );
     const detail = phoneId ? `Phone Number ID: ${phoneId}` : businessId ? `WABA ID: ${businessId}` : identifier;
-    return { alias: first(alias, phoneId, shortId(id)), connectionDetail: detail, subtitle: businessId ? `WABA ID: ${businessId}` : "", icon: "ri-whatsapp-line", profilePictureUrl: "" };
+    return {
+      alias: first(alias, phoneId, shortId(id)),
+      connectionDetail: detail,
+      subtitle: businessId ? `WABA ID: ${businessId}` : "",
+      icon: "ri-whatsapp-line",
+      profilePictureUrl: "",
+    };
   }
   if (service === "instagram") {
     const user = first(values.instagramUsername).replace(/^@/, "");
     return {
       alias: user ? `@${user}` : first(alias, shortId(id)),
-      connectionDetail: values.instagramName ? `Conta: ${values.instagramName}` : `Client ID: ${shortId(clientId || id)}`,
+      connectionDetail: values.instagramName
+        ? `Conta: ${values.instagramName}`
+        : `Client ID: ${shortId(clientId || id)}`,
       subtitle: values.instagramFollowersCount ? `${values.instagramFollowersCount} seguidores` : "",
       icon: "ri-instagram-line",
       profilePictureUrl: values.instagramProfilePictureUrl ?? "",
@@ -67,19 +89,37 @@ function detailsFor(integration: IntegrationJson, { phone: live }: RuntimeState)
   }
   const token = tokenInfo?.accessToken || accessToken;
   const publicKey = providerInfo?.configPayment?.publicKey;
-  const detail = clientId ? `Client ID: ${shortId(clientId)}` : token ? `Token: ${masked(token)}` : publicKey ? `Key: ${masked(publicKey)}` : identifier;
-  return { alias: first(alias, name, shortId(id)), connectionDetail: detail, subtitle: "", icon: "ri-link", profilePictureUrl: "" };
+  const detail = clientId
+    ? `Client ID: ${shortId(clientId)}`
+    : token
+      ? `Token: ${masked(token)}`
+      : publicKey
+        ? `Key: ${masked(publicKey)}`
+        : identifier;
+  return {
+    alias: first(alias, name, shortId(id)),
+    connectionDetail: detail,
+    subtitle: "",
+    icon: "ri-link",
+    profilePictureUrl: "",
+  };
 }
 
 export function accountOf(integration: IntegrationJson, runtime: RuntimeState = {}): Account | undefined {
   if (!integration.id) return undefined;
-  const status = runtime.status ? (["", "INTEGRATION_STATUS_CONNECTED", "", "INTEGRATION_STATUS_ERROR"] as const)[runtime.status] : integration.status;
+  const status = runtime.status
+    ? (["", "INTEGRATION_STATUS_CONNECTED", "", "INTEGRATION_STATUS_ERROR"] as const)[runtime.status]
+    : integration.status;
   const isOn = isActiveStatus(integration.activationStatus);
   return {
     id: integration.id,
     ...detailsFor(integration, runtime),
     statusLabel: labelOf(integrationFields.status, status) || "Desconectada",
-    statusVariant: isConnectedStatus(status) ? "success" : status === "INTEGRATION_STATUS_ERROR" || String(status) === "3" ? "danger" : "neutral",
+    statusVariant: isConnectedStatus(status)
+      ? "success"
+      : status === "INTEGRATION_STATUS_ERROR" || String(status) === "3"
+        ? "danger"
+        : "neutral",
     secondaryBadgeLabel: integration.activationStatus ? (isOn ? "Ativa" : "Inativa") : "",
     secondaryBadgeVariant: isOn ? "info" : "neutral",
     canVerifyStatus: true,

@@ -10,7 +10,13 @@ const textOf = (source: ProviderProfile | undefined, ...names: string[]): string
 const camel = (name: string) => name.replace(/_([a-z])/g, (_, letter: string) => letter.toUpperCase());
 
 /** Under both ways of writing its name. */
-const both = (values: Values): Values => Object.fromEntries(Object.entries(values).flatMap(([name, value]) => [[name, value], [camel(name), value]]));
+const both = (values: Values): Values =>
+  Object.fromEntries(
+    Object.entries(values).flatMap(([name, value]) => [
+      [name, value],
+      [camel(name), value],
+    ]),
+  );
 
 interface Outcome {
   values: Values;
@@ -25,67 +31,144 @@ function apply(integration: IntegrationJson, { values, name, clientId, token = "
   integration.connectionFieldValues = { ...integration.connectionFieldValues, ...values };
   if (name) integration.name = name;
   if (clientId) integration.clientId = clientId;
-  if (token || alsoEmpty) integration.tokenInfo = { ...integration.tokenInfo, tokenType: "Bearer", accessToken: token.trim() };
+  if (token || alsoEmpty)
+    integration.tokenInfo = { ...integration.tokenInfo, tokenType: "Bearer", accessToken: token.trim() };
 }
 
-const picture = (source: ProviderProfile, ...names: string[]) => both({ profile_image_url: textOf(source, ...(names.length ? names : ["profileImageUrl", "profile_image_url"])) });
+const picture = (source: ProviderProfile, ...names: string[]) =>
+  both({ profile_image_url: textOf(source, ...(names.length ? names : ["profileImageUrl", "profile_image_url"])) });
 
 export function applyGoogleAnalytics(integration: IntegrationJson, property: ProviderProfile, token = ""): void {
-  const [measurement, propertyName, streamName] = [textOf(property, "measurementId"), textOf(property, "propertyDisplayName"), textOf(property, "streamDisplayName")];
-  const values = both({ measurement_id: measurement, property_id: textOf(property, "propertyId"), property_name: propertyName, stream_id: String(property.streamId ?? ""), stream_name: streamName });
+  const [measurement, propertyName, streamName] = [
+    textOf(property, "measurementId"),
+    textOf(property, "propertyDisplayName"),
+    textOf(property, "streamDisplayName"),
+  ];
+  const values = both({
+    measurement_id: measurement,
+    property_id: textOf(property, "propertyId"),
+    property_name: propertyName,
+    stream_id: String(property.streamId ?? ""),
+    stream_name: streamName,
+  });
   apply(integration, { values, name: streamName || propertyName, clientId: measurement, token, alsoEmpty: true });
 }
 
 export function applyMetaPixel(integration: IntegrationJson, pixel: ProviderProfile, token = ""): void {
   const [id, name, business] = [textOf(pixel, "pixelId"), textOf(pixel, "pixelName"), textOf(pixel, "businessName")];
-  const values = both({ pixel_id: id, pixel_name: name, business_id: textOf(pixel, "businessId"), business_name: business });
-  apply(integration, { values, name: name || (business && `${business} — Pixel`), clientId: id, token, alsoEmpty: true });
+  const values = both({
+    pixel_id: id,
+    pixel_name: name,
+    business_id: textOf(pixel, "businessId"),
+    business_name: business,
+  });
+  apply(integration, {
+    values,
+    name: name || (business && `${business} — Pixel`),
+    clientId: id,
+    token,
+    alsoEmpty: true,
+  });
 }
 
 export function applyFacebookPage(integration: IntegrationJson, page: ProviderProfile, userToken = ""): void {
   const [id, name] = [textOf(page, "id"), textOf(page, "name")];
   const token = textOf(page, "access_token") || userToken.trim();
-  apply(integration, { values: both({ page_id: id, page_name: name, page_access_token: token }), name, clientId: id, token, alsoEmpty: true });
+  apply(integration, {
+    values: both({ page_id: id, page_name: name, page_access_token: token }),
+    name,
+    clientId: id,
+    token,
+    alsoEmpty: true,
+  });
 }
 
 export function applyThreads(integration: IntegrationJson, profile: ProviderProfile, token = ""): void {
   const [id, username] = [textOf(profile, "profileId", "id"), textOf(profile, "username")];
   const name = username ? `@${username}` : textOf(profile, "profileName", "name");
-  apply(integration, { values: { ...both({ threads_user_id: id }), username, ...picture(profile) }, name, clientId: id, token });
+  apply(integration, {
+    values: { ...both({ threads_user_id: id }), username, ...picture(profile) },
+    name,
+    clientId: id,
+    token,
+  });
 }
 
 export function applyTikTok(integration: IntegrationJson, profile: ProviderProfile, token = ""): void {
   const name = textOf(profile, "profileName");
-  apply(integration, { values: { ...both({ tiktok_open_id: textOf(profile, "profileId") }), display_name: name, displayName: name, ...picture(profile) }, name, token });
+  apply(integration, {
+    values: {
+      ...both({ tiktok_open_id: textOf(profile, "profileId") }),
+      display_name: name,
+      displayName: name,
+      ...picture(profile),
+    },
+    name,
+    token,
+  });
 }
 
 export function applyX(integration: IntegrationJson, profile: ProviderProfile, token = ""): void {
-  const [id, name, username] = [textOf(profile, "profileId", "id"), textOf(profile, "profileName", "name"), textOf(profile, "username")];
-  const values = { ...both({ x_profile_id: id, x_profile_name: name }), username, screen_name: username, ...picture(profile) };
+  const [id, name, username] = [
+    textOf(profile, "profileId", "id"),
+    textOf(profile, "profileName", "name"),
+    textOf(profile, "username"),
+  ];
+  const values = {
+    ...both({ x_profile_id: id, x_profile_name: name }),
+    username,
+    screen_name: username,
+    ...picture(profile),
+  };
   apply(integration, { values, name: name || (username && `@${username}`), clientId: id, token });
 }
 
 export function applyLinkedIn(integration: IntegrationJson, profile: ProviderProfile, token = ""): void {
   const id = textOf(profile, "profileId", "sub", "id");
-  const [given, family, email] = [textOf(profile, "givenName", "given_name"), textOf(profile, "familyName", "family_name"), textOf(profile, "email")];
+  const [given, family, email] = [
+    textOf(profile, "givenName", "given_name"),
+    textOf(profile, "familyName", "family_name"),
+    textOf(profile, "email"),
+  ];
   const name = textOf(profile, "profileName", "name") || [given, family].filter(Boolean).join(" ");
-  const values = both({ linkedin_profile_id: id, linkedin_profile_name: name, linkedin_given_name: given, linkedin_family_name: family, linkedin_email: email });
-  apply(integration, { values: { ...values, ...picture(profile, "profileImageUrl", "picture") }, name: name || email, clientId: id, token });
+  const values = both({
+    linkedin_profile_id: id,
+    linkedin_profile_name: name,
+    linkedin_given_name: given,
+    linkedin_family_name: family,
+    linkedin_email: email,
+  });
+  apply(integration, {
+    values: { ...values, ...picture(profile, "profileImageUrl", "picture") },
+    name: name || email,
+    clientId: id,
+    token,
+  });
 }
 
 /** Where posts go: the member's own profile (no id), or a page. */
-export function applyLinkedInPage(integration: IntegrationJson, { id = "", name = "" }: { id?: string; name?: string }): void {
+export function applyLinkedInPage(
+  integration: IntegrationJson,
+  { id = "", name = "" }: { id?: string; name?: string },
+): void {
   apply(integration, { values: both({ linkedin_organization_id: id, linkedin_organization_name: name }), name });
 }
 
 /** Of the other providers: who said yes, and what he is called there. */
 export function applyProfile(integration: IntegrationJson, profile: ProviderProfile, token = ""): void {
-  const texts = Object.fromEntries(Object.entries(profile).filter((entry): entry is [string, string] => typeof entry[1] === "string" && entry[0].startsWith("instagram")));
+  const texts = Object.fromEntries(
+    Object.entries(profile).filter(
+      (entry): entry is [string, string] => typeof entry[1] === "string" && entry[0].startsWith("instagram"),
+    ),
+  );
   const user = textOf(profile, "instagramUsername");
   apply(integration, { values: texts, name: user ? `@${user}` : textOf(profile, "profileName", "name"), token });
 }
 
-export const appliers: Record<string, (integration: IntegrationJson, profile: ProviderProfile, token?: string) => void> = {
+export const appliers: Record<
+  string,
+  (integration: IntegrationJson, profile: ProviderProfile, token?: string) => void
+> = {
   googleanalytics: applyGoogleAnalytics,
   metapixel: applyMetaPixel,
   facebook: applyFacebookPage,

@@ -1,12 +1,31 @@
 /** The form of one connection: what a provider asks for, what stands in it at first, and the record that comes of it. */
-import type { AuthOptionJson, IntegrationConnectionFieldJson, IntegrationJson } from "#schema/integrations/integrations_pb.js";
+import type {
+  AuthOptionJson,
+  IntegrationConnectionFieldJson,
+  IntegrationJson,
+} from "#schema/integrations/integrations_pb.js";
 import { formatDatetime } from "@/core/format/dates";
 import { cloneDeep, readPath, writePath } from "@/core/services/records";
 import { labelOf } from "@/core/fields/fields";
 import { providerOf, serviceKey } from "../shared/catalog";
 import { integrationFields } from "../shared/fields";
-import { categoryNames, categoryNumber, environmentNumber, isActiveStatus, isConnectedStatus, isTestEnvironment } from "../shared/integrationEnums";
-import { AUTHENTICATION, authenticationName, authenticationNumber, OAUTH2, oauth2Name, oauth2Number, type ProviderEntry } from "../shared/providerEntry";
+import {
+  categoryNames,
+  categoryNumber,
+  environmentNumber,
+  isActiveStatus,
+  isConnectedStatus,
+  isTestEnvironment,
+} from "../shared/integrationEnums";
+import {
+  AUTHENTICATION,
+  authenticationName,
+  authenticationNumber,
+  OAUTH2,
+  oauth2Name,
+  oauth2Number,
+  type ProviderEntry,
+} from "../shared/providerEntry";
 
 export interface ConnectOption {
   key: string;
@@ -65,46 +84,72 @@ const normaliseOption = (option: AuthOptionJson, index: number): ConnectOption =
 
 export function authOptionsOf(provider: ProviderEntry): ConnectOption[] {
   if (provider.authOptions?.length) return provider.authOptions.map(normaliseOption);
-  const { integration, endpoint, primaryFieldLabel, secretFieldLabel, paymentPublicKeyLabel, secretRequired } = provider;
-  const only = normaliseOption({ key: "default", primaryFieldLabel, secretFieldLabel, paymentPublicKeyLabel, secretRequired }, 0);
-  return [{
-    ...only,
-    authenticationType: authenticationNumber(provider.authenticationType || integration?.authenticationType),
-    oauth2Type: oauth2Number(provider.oauth2Type || integration?.oauth2Type),
-    authUrl: provider.authUrl || endpoint?.authUrl || "",
-    tokenUrl: provider.tokenUrl || endpoint?.tokenUrl || "",
-  }];
+  const { integration, endpoint, primaryFieldLabel, secretFieldLabel, paymentPublicKeyLabel, secretRequired } =
+    provider;
+  const only = normaliseOption(
+    { key: "default", primaryFieldLabel, secretFieldLabel, paymentPublicKeyLabel, secretRequired },
+    0,
+  );
+  return [
+    {
+      ...only,
+      authenticationType: authenticationNumber(provider.authenticationType || integration?.authenticationType),
+      oauth2Type: oauth2Number(provider.oauth2Type || integration?.oauth2Type),
+      authUrl: provider.authUrl || endpoint?.authUrl || "",
+      tokenUrl: provider.tokenUrl || endpoint?.tokenUrl || "",
+    },
+  ];
 }
 
 const fieldTypes: Record<string, ConnectField["type"]> = {
-  2: "secret", secret: "secret", integration_connection_field_type_secret: "secret",
-  3: "combobox", combobox: "combobox", integration_connection_field_type_combobox: "combobox",
-  4: "url", url: "url", integration_connection_field_type_url: "url",
+  2: "secret",
+  secret: "secret",
+  integration_connection_field_type_secret: "secret",
+  3: "combobox",
+  combobox: "combobox",
+  integration_connection_field_type_combobox: "combobox",
+  4: "url",
+  url: "url",
+  integration_connection_field_type_url: "url",
 };
 
 export const connectionFieldsOf = ({ connectionFields = [] }: ProviderEntry): ConnectField[] =>
   connectionFields.map((field: IntegrationConnectionFieldJson, index) => ({
     key: field.key?.trim() || `connection-field-${index}`,
     label: field.label || "Campo",
-    type: fieldTypes[String(field.type ?? "").trim().toLowerCase()] ?? "textbox",
+    type:
+      fieldTypes[
+        String(field.type ?? "")
+          .trim()
+          .toLowerCase()
+      ] ?? "textbox",
     placeholder: field.placeholder ?? "",
     helpText: field.helpText ?? "",
     required: Boolean(field.required),
     defaultValue: field.defaultValue ?? "",
     options: (field.options ?? []).map(({ label = "", value = "" }) => ({ label: label || value, value })),
-    binding: { target: field.binding?.target ?? "", mirrors: (field.binding?.mirrors ?? []).filter((path) => path.trim()) },
+    binding: {
+      target: field.binding?.target ?? "",
+      mirrors: (field.binding?.mirrors ?? []).filter((path) => path.trim()),
+    },
   }));
 
 /** The option with which the form starts. */
 export function startingOption(options: ConnectOption[], connection?: IntegrationJson | null): string {
   if (connection?.id) {
-    const same = options.filter((option) =>
-      option.authenticationType === authenticationNumber(connection.authenticationType) && option.oauth2Type === oauth2Number(connection.oauth2Type));
+    const same = options.filter(
+      (option) =>
+        option.authenticationType === authenticationNumber(connection.authenticationType) &&
+        option.oauth2Type === oauth2Number(connection.oauth2Type),
+    );
     const isTest = environmentNumber(connection.environment) === 2;
     const found = same.find((option) => isSandbox(option) === isTest) ?? same[0];
     if (found) return found.key;
   }
-  return (options.find(({ oauth2Type, preferred }) => oauth2Type === OAUTH2.AUTHORIZATION_CODE || preferred) ?? options[0])?.key ?? "";
+  return (
+    (options.find(({ oauth2Type, preferred }) => oauth2Type === OAUTH2.AUTHORIZATION_CODE || preferred) ?? options[0])
+      ?.key ?? ""
+  );
 }
 
 /** Older names of what the AI providers keep. */
@@ -121,14 +166,29 @@ function initialField(field: ConnectField, provider: ProviderEntry, connection?:
   if (own) return own;
   const { target } = field.binding;
   const [, member] = /^endpoint\.(authUrl|tokenUrl)$/.exec(target) ?? [];
-  const bound = (target && readPath(connection, target)) || (member && (provider[member as "authUrl"] || provider.endpoint?.[member as "authUrl"]));
-  const isUsable = typeof bound === "string" && !(field.type === "combobox" && target.startsWith("endpoint.") && !/^https?:/i.test(bound));
+  const bound =
+    (target && readPath(connection, target)) ||
+    (member && (provider[member as "authUrl"] || provider.endpoint?.[member as "authUrl"]));
+  const isUsable =
+    typeof bound === "string" &&
+    !(field.type === "combobox" && target.startsWith("endpoint.") && !/^https?:/i.test(bound));
   return (isUsable && bound) || (typeof bound === "number" && bound ? String(bound) : "") || field.defaultValue;
 }
 
 /** Where it matters whether the provider's test environment is meant. */
 const withEnvironments = new Set(["PAYMENT", "BANKING", "ANTIFRAUD", "FISCAL"]);
-const withCertificate = new Set(["efipay", "gerencianet", "bb", "bradesco", "itau", "inter", "sicredi", "sicoob", "c6bank", "bancocora"]);
+const withCertificate = new Set([
+  "efipay",
+  "gerencianet",
+  "bb",
+  "bradesco",
+  "itau",
+  "inter",
+  "sicredi",
+  "sicoob",
+  "c6bank",
+  "bancocora",
+]);
 const withKeyFile = new Set(["inter", "bancocora", "itau"]);
 
 /** Which inputs the form shows. */
@@ -143,18 +203,24 @@ export function inputsOf(provider: ProviderEntry, option: ConnectOption | undefi
     isConsent,
     isToken,
     ownApp,
-    clientId: !isConsent || ownApp ? option?.primaryFieldLabel || (isToken ? "Chave de API" : "Identificador do cliente") : "",
+    clientId:
+      !isConsent || ownApp ? option?.primaryFieldLabel || (isToken ? "Chave de API" : "Identificador do cliente") : "",
     secretId: (!isConsent && !isToken) || ownApp ? option?.secretFieldLabel || "Segredo" : "",
     publicKey: option?.paymentPublicKeyLabel ?? "",
     certificate: withCertificate.has(service),
     keyFile: withKeyFile.has(service),
-    environment: withEnvironments.has(categoryNames[categoryNumber(provider.category)] ?? "") && !options.some(isSandbox),
+    environment:
+      withEnvironments.has(categoryNames[categoryNumber(provider.category)] ?? "") && !options.some(isSandbox),
   };
 }
 
 export const nameFor = ({ name = "" }: ProviderEntry): string => name || "Nova conexão";
 
-export function loadValues(provider: ProviderEntry, fields: ConnectField[], connection?: IntegrationJson | null): ConnectValues {
+export function loadValues(
+  provider: ProviderEntry,
+  fields: ConnectField[],
+  connection?: IntegrationJson | null,
+): ConnectValues {
   // What secrets hold never comes back: their fields start empty, and empty keeps what is stored.
   return {
     connectionName: connection?.name || nameFor(provider),
@@ -176,8 +242,19 @@ export interface CertificateState {
   expired: boolean;
 }
 
-export function certificateState({ certificateSubject: subject = "", certificateExpiresAt: end = "" }: NonNullable<IntegrationJson["certificateConfig"]> = {}, now = new Date()): CertificateState {
-  return { saved: Boolean(subject || end), subject, expiresAt: end ? formatDatetime(end, "DD/MM/YYYY") : "", expired: Boolean(end) && new Date(end) < now };
+export function certificateState(
+  {
+    certificateSubject: subject = "",
+    certificateExpiresAt: end = "",
+  }: NonNullable<IntegrationJson["certificateConfig"]> = {},
+  now = new Date(),
+): CertificateState {
+  return {
+    saved: Boolean(subject || end),
+    subject,
+    expiresAt: end ? formatDatetime(end, "DD/MM/YYYY") : "",
+    expired: Boolean(end) && new Date(end) < now,
+  };
 }
 
 export interface RecordSource {
@@ -190,7 +267,14 @@ export interface RecordSource {
   activationStatus?: IntegrationJson["activationStatus"];
 }
 
-export function buildRecord({ provider, option, fields, values, base, activationStatus }: RecordSource): IntegrationJson {
+export function buildRecord({
+  provider,
+  option,
+  fields,
+  values,
+  base,
+  activationStatus,
+}: RecordSource): IntegrationJson {
   const service = serviceKey(provider.service);
   const inputs = inputsOf(provider, option, provider.authOptions?.length ? authOptionsOf(provider) : []);
   const info = base?.providerInfo ?? {};
@@ -198,7 +282,15 @@ export function buildRecord({ provider, option, fields, values, base, activation
   const publicKey = values.publicKey.trim() || info.configPayment?.publicKey;
   const description = base?.description ?? provider.description ?? "";
   const isTest = option && isSandbox(option);
-  const environment = isTest ? "ENVIRONMENT_TEST" : inputs.environment ? (values.environment === "sandbox" ? "ENVIRONMENT_TEST" : "ENVIRONMENT_PRODUCTION") : (option && provider.authOptions?.some(({ key = "" }) => key.endsWith(SANDBOX)) ? "ENVIRONMENT_PRODUCTION" : base?.environment);
+  const environment = isTest
+    ? "ENVIRONMENT_TEST"
+    : inputs.environment
+      ? values.environment === "sandbox"
+        ? "ENVIRONMENT_TEST"
+        : "ENVIRONMENT_PRODUCTION"
+      : option && provider.authOptions?.some(({ key = "" }) => key.endsWith(SANDBOX))
+        ? "ENVIRONMENT_PRODUCTION"
+        : base?.environment;
   const record: IntegrationJson = {
     ...(base ? cloneDeep(base) : {}),
     name: values.connectionName.trim() || nameFor(provider),
@@ -211,7 +303,10 @@ export function buildRecord({ provider, option, fields, values, base, activation
     integrationType: "INTEGRATION_TYPE_COMPANY",
     authenticationType: authenticationName(option?.authenticationType ?? 0),
     oauth2Type: oauth2Name(option?.oauth2Type ?? 0),
-    activationStatus: isConnectedStatus(base?.status ?? provider.status) && activationStatus ? activationStatus : "INTEGRATION_ACTIVATION_STATUS_ACTIVE",
+    activationStatus:
+      isConnectedStatus(base?.status ?? provider.status) && activationStatus
+        ? activationStatus
+        : "INTEGRATION_ACTIVATION_STATUS_ACTIVE",
     ...(environment && { environment }),
     providerInfo: {
       ...info,
@@ -219,7 +314,10 @@ export function buildRecord({ provider, option, fields, values, base, activation
       category: category ? (`PROVIDER_CATEGORY_${categoryNames[category]}` as never) : info.category,
       ...(publicKey && { configPayment: { ...info.configPayment, publicKey } }),
     },
-    endpoint: { authUrl: option?.authUrl || provider.endpoint?.authUrl || "", tokenUrl: option?.tokenUrl || provider.endpoint?.tokenUrl || "" },
+    endpoint: {
+      authUrl: option?.authUrl || provider.endpoint?.authUrl || "",
+      tokenUrl: option?.tokenUrl || provider.endpoint?.tokenUrl || "",
+    },
     // Whatever the form does not show, such as the page behind the account, stays.
     connectionFieldValues: { ...base?.connectionFieldValues },
   };
@@ -234,16 +332,29 @@ export function buildRecord({ provider, option, fields, values, base, activation
   return record;
 }
 
-const eventLabels: Record<number, string> = { 1: "Criada", 2: "Alterada", 3: "Ativada", 4: "Inativada", 5: "Aprovado", 6: "Falhou", 7: "Acesso renovado" };
+const eventLabels: Record<number, string> = {
+  1: "Criada",
+  2: "Alterada",
+  3: "Ativada",
+  4: "Inativada",
+  5: "Aprovado",
+  6: "Falhou",
+  7: "Acesso renovado",
+};
 
 /** What the panel of a connection tells, without what is not known. */
 export function detailsOf(connection: IntegrationJson): { label: string; value: string }[] {
-  const history = (connection.history ?? []).toSorted((one, other) => String(one.createdAt ?? "").localeCompare(String(other.createdAt ?? "")));
+  const history = (connection.history ?? []).toSorted((one, other) =>
+    String(one.createdAt ?? "").localeCompare(String(other.createdAt ?? "")),
+  );
   const test = history.findLast(({ action }) => action === 5 || action === 6);
   const time = (value?: string) => (value ? formatDatetime(value, "DD/MM/YYYY HH:mm") : "");
   const environment = ["", "Produção", "Homologação"][environmentNumber(connection.environment)] ?? "";
   const rows = [
-    { label: "Situação", value: `${labelOf(integrationFields.status, connection.status)}${isActiveStatus(connection.activationStatus) ? "" : " (inativa)"}` },
+    {
+      label: "Situação",
+      value: `${labelOf(integrationFields.status, connection.status)}${isActiveStatus(connection.activationStatus) ? "" : " (inativa)"}`,
+    },
     { label: "Ambiente", value: environment },
     { label: "Conectada em", value: time(connection.basicFields?.createdAt) },
     { label: "Conectada por", value: history.find(({ action }) => action === 1)?.triggeredByUserName ?? "" },

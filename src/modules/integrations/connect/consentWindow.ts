@@ -29,7 +29,12 @@ export class ConsentWindow {
         this.stop = reject;
         this.channel.onmessage = ({ data }: MessageEvent<Outcome>) => {
           if (data?.state !== state) return;
-          if (data.error) reject(new ConsentRefused(data.error === "access_denied" ? "A autorização foi recusada na página do provedor." : data.error));
+          if (data.error)
+            reject(
+              new ConsentRefused(
+                data.error === "access_denied" ? "A autorização foi recusada na página do provedor." : data.error,
+              ),
+            );
           else resolve(data);
         };
       });

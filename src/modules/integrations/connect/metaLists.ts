@@ -9,7 +9,9 @@ interface Answer {
 }
 
 async function ask(path: string, fields: string, token: string): Promise<{ ok: boolean; body: Answer }> {
-  const answer = await fetch(`${settings.metaGraphUrl}/${path}?fields=${fields}&access_token=${encodeURIComponent(token)}`);
+  const answer = await fetch(
+    `${settings.metaGraphUrl}/${path}?fields=${fields}&access_token=${encodeURIComponent(token)}`,
+  );
   return { ok: answer.ok, body: (await answer.json().catch(() => ({}))) as Answer };
 }
 
@@ -19,14 +21,16 @@ export async function listMetaPixels(token: string): Promise<{ pixels: ProviderP
   if (!token) return { pixels: [], error: "" };
   try {
     const businesses = await ask("me/businesses", "id,name", token);
-    if (!businesses.ok) return { pixels: [], error: reasonOf(businesses.body) || "Falha ao listar Business Managers da Meta" };
+    if (!businesses.ok)
+      return { pixels: [], error: reasonOf(businesses.body) || "Falha ao listar Business Managers da Meta" };
     const pixels: ProviderProfile[] = [];
     for (const { id, name } of businesses.body.data ?? []) {
       if (!id) continue;
       try {
         const { ok, body } = await ask(`${String(id)}/adspixels`, "id,name", token);
         if (!ok) continue;
-        for (const pixel of body.data ?? []) if (pixel.id) pixels.push({ pixelId: pixel.id, pixelName: pixel.name, businessId: id, businessName: name });
+        for (const pixel of body.data ?? [])
+          if (pixel.id) pixels.push({ pixelId: pixel.id, pixelName: pixel.name, businessId: id, businessName: name });
       } catch (failure) {
         console.error("Meta Pixel: falha ao listar pixels do business", id, failure);
       }

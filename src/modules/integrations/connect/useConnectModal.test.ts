@@ -31,20 +31,48 @@ function open(provider: ProviderEntry, ...answers: ((integration: IntegrationJso
   vi.spyOn(service, "call").mockImplementation(async (method, request, options) => {
     if (method.verb === "GET") return { integration: kept.at(-1) ?? provider.integration };
     const { integration, updateMask } = request as { integration: IntegrationJson; updateMask?: { paths: string[] } };
-    requests.push({ path: method.path, integration: cloneDeep(integration), paths: updateMask?.paths, once: (options?.once as { id: string } | undefined)?.id });
+    requests.push({
+      path: method.path,
+      integration: cloneDeep(integration),
+      paths: updateMask?.paths,
+      once: (options?.once as { id: string } | undefined)?.id,
+    });
     const answer = answers.shift()!(integration);
     if (answer instanceof Error) throw answer;
     kept.push(answer);
     return { integration: answer };
   });
   const events: ConnectedEvent[] = [];
-  return { modal: useConnectModal(() => provider, (event) => events.push(event), service), requests, events, kept };
+  return {
+    modal: useConnectModal(
+      () => provider,
+      (event) => events.push(event),
+      service,
+    ),
+    requests,
+    events,
+    kept,
+  };
 }
-const connected = (one: IntegrationJson): IntegrationJson => ({ ...one, id: one.id || "1", status: "INTEGRATION_STATUS_CONNECTED" });
-const refused = (one: IntegrationJson): IntegrationJson => ({ ...one, id: one.id || "1", status: "INTEGRATION_STATUS_ERROR", history: [{ action: 6, description: "A chave não foi aceita." }] });
+const connected = (one: IntegrationJson): IntegrationJson => ({
+  ...one,
+  id: one.id || "1",
+  status: "INTEGRATION_STATUS_CONNECTED",
+});
+const refused = (one: IntegrationJson): IntegrationJson => ({
+  ...one,
+  id: one.id || "1",
+  status: "INTEGRATION_STATUS_ERROR",
+  history: [{ action: 6, description: "A chave não foi aceita." }],
+});
 
 it("makes one connection of all tries, after a lost answer and after a refused key", async () => {
-  const { modal, requests, events } = open(catalogEntry("openai")!, () => new Error("A conexão caiu."), refused, connected);
+  const { modal, requests, events } = open(
+    catalogEntry("openai")!,
+    () => new Error("A conexão caiu."),
+    refused,
+    connected,
+  );
   modal.values.value.clientId = "errada";
   await modal.save();
   expect(modal.error.value).toBe("A conexão caiu.");
@@ -54,13 +82,27 @@ it("makes one connection of all tries, after a lost answer and after a refused k
   await modal.save();
   expect(requests[0].once).toBeTruthy();
   expect(requests[1].once).toBe(requests[0].once);
-  expect(requests[2]).toMatchObject({ path: "/integrations/{id}", integration: { id: "1", tokenInfo: { accessToken: "certa" } } });
+  expect(requests[2]).toMatchObject({
+    path: "/integrations/{id}",
+    integration: { id: "1", tokenInfo: { accessToken: "certa" } },
+  });
   expect(events).toMatchObject([{ action: "updated", integrationId: "1" }]);
 });
 
 it("starts a further account without anything of the first one", async () => {
-  const first: IntegrationJson = { id: "a", service: "mercadopago", name: "Loja 1", status: "INTEGRATION_STATUS_CONNECTED", environment: "ENVIRONMENT_TEST", providerInfo: { configPayment: { publicKey: "pk-1" } }, connectionFieldValues: { user_id: "7" } };
-  const { modal, requests } = open({ ...catalogEntry("mercadopago")!, integration: first, allIntegrations: [first] }, connected);
+  const first: IntegrationJson = {
+    id: "a",
+    service: "mercadopago",
+    name: "Loja 1",
+    status: "INTEGRATION_STATUS_CONNECTED",
+    environment: "ENVIRONMENT_TEST",
+    providerInfo: { configPayment: { publicKey: "pk-1" } },
+    connectionFieldValues: { user_id: "7" },
+  };
+  const { modal, requests } = open(
+    { ...catalogEntry("mercadopago")!, integration: first, allIntegrations: [first] },
+    connected,
+  );
   modal.startNew();
   modal.values.value.clientId = "chave";
   await modal.save();
@@ -69,25 +111,56 @@ it("starts a further account without anything of the first one", async () => {
 });
 
 it("sends a certificate by itself, and what else was typed after it", async () => {
-  const bank: IntegrationJson = { id: "b", service: "inter", name: "Inter", status: "INTEGRATION_STATUS_CONNECTED", connectionFieldValues: { conta: "1" } };
-  const { modal, requests } = open({ ...catalogEntry("inter")!, integration: bank, allIntegrations: [bank] }, connected, connected);
+  const bank: IntegrationJson = {
+    id: "b",
+    service: "inter",
+    name: "Inter",
+    status: "INTEGRATION_STATUS_CONNECTED",
+    connectionFieldValues: { conta: "1" },
+  };
+  const { modal, requests } = open(
+    { ...catalogEntry("inter")!, integration: bank, allIntegrations: [bank] },
+    connected,
+    connected,
+  );
   modal.edit("b");
-  Object.assign(modal.values.value, { certificate: [new File(["x"], "banco.pfx")], certificatePassword: "senha", connectionName: "Inter matriz" });
+  Object.assign(modal.values.value, {
+    certificate: [new File(["x"], "banco.pfx")],
+    certificatePassword: "senha",
+    connectionName: "Inter matriz",
+  });
   await modal.save();
   expect(requests.map(({ paths }) => paths)).toEqual([["certificate_config.certificate"], undefined]);
-  expect(requests[0].integration.certificateConfig).toMatchObject({ certificatePassword: "senha", certificateType: "pfx" });
+  expect(requests[0].integration.certificateConfig).toMatchObject({
+    certificatePassword: "senha",
+    certificateType: "pfx",
+  });
   expect(requests[1].integration.name).toBe("Inter matriz");
 });
 
 it("asks before renewed access turns a connection into somebody else's account", async () => {
-  const mine: IntegrationJson = { id: "x", service: "x", name: "Loja", status: "INTEGRATION_STATUS_ERROR", connectionFieldValues: { x_profile_id: "1001" } };
-  const { modal, requests } = open({ ...catalogEntry("x")!, integration: mine, allIntegrations: [mine] }, connected, connected);
+  const mine: IntegrationJson = {
+    id: "x",
+    service: "x",
+    name: "Loja",
+    status: "INTEGRATION_STATUS_ERROR",
+    connectionFieldValues: { x_profile_id: "1001" },
+  };
+  const { modal, requests } = open(
+    { ...catalogEntry("x")!, integration: mine, allIntegrations: [mine] },
+    connected,
+    connected,
+  );
   vi.spyOn(IntegrationsService.prototype, "startOAuth").mockResolvedValue({ authUrl: "/entrar", state: "s" });
   const finish = vi.spyOn(IntegrationsService.prototype, "finishOAuth");
   vi.spyOn(window, "open").mockReturnValue(null);
   const provider = new BroadcastChannel(OAUTH_CHANNEL);
   const signInAs = async (id: string, answer?: "confirm" | "cancel") => {
-    finish.mockResolvedValue({ receipt: "recibo", profile: { id, name: "Caio", values: { profileId: id, username: "caio" } }, accounts: [] });
+    finish.mockResolvedValue({
+      receipt: "recibo",
+      profile: { id, name: "Caio", values: { profileId: id, username: "caio" } },
+      accounts: [],
+    });
     modal.edit("x");
     const done = modal.connect();
     await vi.waitFor(() => expect(modal.consentUrl.value).toBe("/entrar"));
@@ -108,11 +181,25 @@ it("asks before renewed access turns a connection into somebody else's account",
 });
 
 it("keeps what a colleague has changed since the form was opened", async () => {
-  const mine: IntegrationJson = { id: "m", service: "mailgun", name: "Envio", status: "INTEGRATION_STATUS_CONNECTED", connectionFieldValues: { domain: "a.example" } };
-  const { modal, requests, kept } = open({ ...catalogEntry("mailgun")!, integration: mine, allIntegrations: [mine] }, connected);
+  const mine: IntegrationJson = {
+    id: "m",
+    service: "mailgun",
+    name: "Envio",
+    status: "INTEGRATION_STATUS_CONNECTED",
+    connectionFieldValues: { domain: "a.example" },
+  };
+  const { modal, requests, kept } = open(
+    { ...catalogEntry("mailgun")!, integration: mine, allIntegrations: [mine] },
+    connected,
+  );
   modal.edit("m");
   kept.push({ ...mine, isDefault: true, name: "Outro", activationStatus: "INTEGRATION_ACTIVATION_STATUS_INACTIVE" });
   modal.values.value.connectionFields.domain = "b.example";
   await modal.save();
-  expect(requests[0].integration).toMatchObject({ isDefault: true, name: "Outro", activationStatus: "INTEGRATION_ACTIVATION_STATUS_INACTIVE", connectionFieldValues: { domain: "b.example" } });
+  expect(requests[0].integration).toMatchObject({
+    isDefault: true,
+    name: "Outro",
+    activationStatus: "INTEGRATION_ACTIVATION_STATUS_INACTIVE",
+    connectionFieldValues: { domain: "b.example" },
+  });
 });

@@ -12,7 +12,17 @@ import { aplicaResultadoEmbeddedSignup, carregaMetaSdk, normalizaConfigEmbeddedS
 import type { ConnectedEvent, ProviderEntry } from "../shared/providerEntry";
 import { type Account, accountsOf, type RuntimeState } from "./accounts";
 import { appliers, applyLinkedInPage, applyProfile, type ProviderProfile } from "./appliers";
-import { authOptionsOf, buildRecord, certificateState, connectionFieldsOf, failureOf, inputsOf, loadValues, nameFor, startingOption } from "./connectForm";
+import {
+  authOptionsOf,
+  buildRecord,
+  certificateState,
+  connectionFieldsOf,
+  failureOf,
+  inputsOf,
+  loadValues,
+  nameFor,
+  startingOption,
+} from "./connectForm";
 import { ConsentRefused, ConsentWindow } from "./consentWindow";
 import { listFacebookPages, listMetaPixels } from "./metaLists";
 
@@ -24,14 +34,27 @@ export interface Choice {
 
 /** The id of the profile behind an account, whatever its provider calls it. */
 const profileIdOf = ({ connectionFieldValues: values = {} }: IntegrationJson) =>
-  values.profile_id || values.x_profile_id || values.linkedin_profile_id || values.threads_user_id || values.tiktok_open_id || "";
+  values.profile_id ||
+  values.x_profile_id ||
+  values.linkedin_profile_id ||
+  values.threads_user_id ||
+  values.tiktok_open_id ||
+  "";
 
-const activationOf = (connection?: IntegrationJson) => (isActiveStatus(connection?.activationStatus) ? "INTEGRATION_ACTIVATION_STATUS_ACTIVE" : "INTEGRATION_ACTIVATION_STATUS_INACTIVE");
+const activationOf = (connection?: IntegrationJson) =>
+  isActiveStatus(connection?.activationStatus)
+    ? "INTEGRATION_ACTIVATION_STATUS_ACTIVE"
+    : "INTEGRATION_ACTIVATION_STATUS_INACTIVE";
 
 /** What is said where the server says nothing. */
 const usualWords = { refused: "", failed: "Erro ao conectar. Verifique as credenciais e tente novamente." };
 
-export function useConnectModal(provider: () => ProviderEntry, emit: (event: ConnectedEvent) => void, service = new IntegrationsService(), words = usualWords) {
+export function useConnectModal(
+  provider: () => ProviderEntry,
+  emit: (event: ConnectedEvent) => void,
+  service = new IntegrationsService(),
+  words = usualWords,
+) {
   const view = ref<"connections" | "form">("connections");
   /** An id, "new", or nothing. */
   const selected = ref("");
@@ -67,7 +90,12 @@ export function useConnectModal(provider: () => ProviderEntry, emit: (event: Con
   };
 
   /** One piece of work at a time; a second click meanwhile does nothing. */
-  async function attempt(kind: typeof busy.value, fallback: string, label: string, work: () => Promise<void>): Promise<void> {
+  async function attempt(
+    kind: typeof busy.value,
+    fallback: string,
+    label: string,
+    work: () => Promise<void>,
+  ): Promise<void> {
     if (busy.value) return;
     busy.value = kind;
     error.value = "";
@@ -112,15 +140,20 @@ export function useConnectModal(provider: () => ProviderEntry, emit: (event: Con
   function begin() {
     const { integration } = provider();
     if (connections.value.length === 0) startNew();
-    else if (integration?.id && connections.value.length === 1 && !isConnectedStatus(integration.status)) edit(integration.id);
+    else if (integration?.id && connections.value.length === 1 && !isConnectedStatus(integration.status))
+      edit(integration.id);
     else showList();
   }
 
   // Another provider begins anew; the same one with news from the server keeps what is being typed.
-  watch(provider, (entry, before) => {
-    connections.value = entry.allIntegrations ?? (entry.integration?.id ? [entry.integration] : []);
-    if (!before || before.key !== entry.key || serviceKey(before.service) !== serviceKey(entry.service)) begin();
-  }, { immediate: true });
+  watch(
+    provider,
+    (entry, before) => {
+      connections.value = entry.allIntegrations ?? (entry.integration?.id ? [entry.integration] : []);
+      if (!before || before.key !== entry.key || serviceKey(before.service) !== serviceKey(entry.service)) begin();
+    },
+    { immediate: true },
+  );
 
   /** After a refused test the connection is stored: the next try goes on with it, and makes no second one. */
   function keep(stored: IntegrationJson) {
@@ -145,33 +178,54 @@ export function useConnectModal(provider: () => ProviderEntry, emit: (event: Con
       publicKey: newer(typed.publicKey, before.publicKey, now.publicKey),
       environment: newer(typed.environment, before.environment, now.environment),
       connectionFields: Object.fromEntries(
-        Object.entries(typed.connectionFields).map(([key, value]) => [key, newer(value, before.connectionFields[key], now.connectionFields[key])])),
+        Object.entries(typed.connectionFields).map(([key, value]) => [
+          key,
+          newer(value, before.connectionFields[key], now.connectionFields[key]),
+        ]),
+      ),
     };
     loaded.value = now;
     activation.value = activationOf(stored);
     keep(stored);
   }
 
-  const record = () => buildRecord({ provider: provider(), option: option.value, fields: fields.value, values: values.value, base: base(), activationStatus: activation.value });
+  const record = () =>
+    buildRecord({
+      provider: provider(),
+      option: option.value,
+      fields: fields.value,
+      values: values.value,
+      base: base(),
+      activationStatus: activation.value,
+    });
 
   async function store(integration: IntegrationJson, updateMaskPaths?: string[]): Promise<IntegrationJson> {
     // Not as another record: a second try after a lost answer is still the same connection.
     service.record = integration;
-    const { record: stored } = integration.id ? await service.crudUpdate({ updateMaskPaths }) : await service.crudCreate();
+    const { record: stored } = integration.id
+      ? await service.crudUpdate({ updateMaskPaths })
+      : await service.crudCreate();
     return stored;
   }
 
   const kindOf = ({ name }: File) => (/\.(pfx|p12)$/i.test(name) ? "pfx" : "pem");
 
   async function withFiles(integration: IntegrationJson): Promise<{ integration: IntegrationJson; paths: string[] }> {
-    const { certificate: [file], privateKey: [keyFile], certificatePassword } = values.value;
+    const {
+      certificate: [file],
+      privateKey: [keyFile],
+      certificatePassword,
+    } = values.value;
     if (!inputs.value.certificate || (!file && !keyFile)) return { integration, paths: [] };
     const certificateConfig = {
       ...integration.certificateConfig,
       ...(file && { certificate: await getBase64(file), certificatePassword, certificateType: kindOf(file) }),
       ...(keyFile && inputs.value.keyFile && { privateKey: await getBase64(keyFile) }),
     };
-    const paths = [file && "certificate_config.certificate", keyFile && inputs.value.keyFile && "certificate_config.private_key"].filter((path): path is string => Boolean(path));
+    const paths = [
+      file && "certificate_config.certificate",
+      keyFile && inputs.value.keyFile && "certificate_config.private_key",
+    ].filter((path): path is string => Boolean(path));
     return { integration: { ...integration, certificateConfig }, paths };
   }
 
@@ -193,12 +247,15 @@ export function useConnectModal(provider: () => ProviderEntry, emit: (event: Con
       const built = await withFiles(record());
       let stored = await store(built.integration, isNew ? undefined : built.paths);
       // The upload goes by itself; whatever else was changed follows, and its answer counts.
-      if (!isNew && built.paths.length && isChangedBeyondFiles()) stored = await store({ ...record(), id: stored.id, certificateConfig: stored.certificateConfig });
+      if (!isNew && built.paths.length && isChangedBeyondFiles())
+        stored = await store({ ...record(), id: stored.id, certificateConfig: stored.certificateConfig });
       settle(stored, isNew);
     });
 
   function isChangedBeyondFiles() {
-    const [now, before] = [values.value, loaded.value].map(({ certificate: _file, privateKey: _key, certificatePassword: _password, ...rest }) => rest);
+    const [now, before] = [values.value, loaded.value].map(
+      ({ certificate: _file, privateKey: _key, certificatePassword: _password, ...rest }) => rest,
+    );
     return !isSameData(now, before);
   }
 
@@ -209,26 +266,69 @@ export function useConnectModal(provider: () => ProviderEntry, emit: (event: Con
 
   // --- Signing in at the provider
 
-  async function chosenProfile(integration: IntegrationJson, receipt: string, profile: OAuthAccountJson, accounts: OAuthAccountJson[]): Promise<void> {
+  async function chosenProfile(
+    integration: IntegrationJson,
+    receipt: string,
+    profile: OAuthAccountJson,
+    accounts: OAuthAccountJson[],
+  ): Promise<void> {
     const name = serviceKey(provider().service);
-    const pick = async (title: string, description: string, found: ProviderProfile[], idName: string, nameName: string): Promise<ProviderProfile> => {
+    const pick = async (
+      title: string,
+      description: string,
+      found: ProviderProfile[],
+      idName: string,
+      nameName: string,
+    ): Promise<ProviderProfile> => {
       if (found.length < 2) return found[0];
-      const key = await ask(title, description, found.map((one) => ({ key: String(one[idName]), title: String(one[nameName] ?? one[idName]), subtitle: one.businessName as string })));
+      const key = await ask(
+        title,
+        description,
+        found.map((one) => ({
+          key: String(one[idName]),
+          title: String(one[nameName] ?? one[idName]),
+          subtitle: one.businessName as string,
+        })),
+      );
       if (!key) throw new ConsentRefused("A escolha foi cancelada.");
       return found.find((one) => String(one[idName]) === key)!;
     };
     if (name === "facebook") {
       const pages = await listFacebookPages(receipt);
       if (!pages.length) throw new Error("Esta conta não administra nenhuma página do Facebook.");
-      appliers.facebook(integration, await pick("Qual página?", "Os posts sairão pela página escolhida.", pages, "id", "name"), receipt);
+      appliers.facebook(
+        integration,
+        await pick("Qual página?", "Os posts sairão pela página escolhida.", pages, "id", "name"),
+        receipt,
+      );
     } else if (name === "metapixel") {
       const { pixels, error: reason } = await listMetaPixels(receipt);
       if (!pixels.length) throw new Error(reason || "Esta conta não tem nenhum pixel.");
-      appliers.metapixel(integration, await pick("Qual pixel?", "A loja avisará este pixel das visitas e das vendas.", pixels, "pixelId", "pixelName"), receipt);
+      appliers.metapixel(
+        integration,
+        await pick(
+          "Qual pixel?",
+          "A loja avisará este pixel das visitas e das vendas.",
+          pixels,
+          "pixelId",
+          "pixelName",
+        ),
+        receipt,
+      );
     } else if (name === "googleanalytics") {
       const properties = accounts.map(({ values = {} }) => values);
       if (!properties.length) throw new Error("Esta conta não tem nenhuma propriedade do Google Analytics.");
-      appliers.googleanalytics(integration, await pick("Qual propriedade?", "As visitas da loja serão medidas nela.", properties, "measurementId", "streamDisplayName"), receipt);
+      appliers.googleanalytics(
+        integration,
+        await pick(
+          "Qual propriedade?",
+          "As visitas da loja serão medidas nela.",
+          properties,
+          "measurementId",
+          "streamDisplayName",
+        ),
+        receipt,
+      );
     } else {
       (appliers[name] ?? applyProfile)(integration, profile.values ?? {}, receipt);
       if (name === "linkedin") await chooseLinkedInPage(integration, accounts);
@@ -243,7 +343,11 @@ export function useConnectModal(provider: () => ProviderEntry, emit: (event: Con
       { key: "member", title: integration.name || "Meu perfil", subtitle: "Perfil pessoal" },
       ...organizations.map(({ id, name }) => ({ key: `org-${id}`, title: name || id!, subtitle: "Página da empresa" })),
     ];
-    const key = await ask("Onde publicar no LinkedIn", "Escolha se os posts sairão no seu perfil ou em uma das páginas que você administra.", choices);
+    const key = await ask(
+      "Onde publicar no LinkedIn",
+      "Escolha se os posts sairão no seu perfil ou em uma das páginas que você administra.",
+      choices,
+    );
     if (!key) throw new ConsentRefused("Seleção da conta do LinkedIn cancelada.");
     applyLinkedInPage(integration, organizations.find(({ id }) => key === `org-${id}`) ?? {});
   }
@@ -254,35 +358,51 @@ export function useConnectModal(provider: () => ProviderEntry, emit: (event: Con
     if (busy.value) return Promise.resolve();
     // Browsers open a window on the click only.
     const page = (consent = new ConsentWindow());
-    return attempt("consent", "Erro ao conectar. Verifique as credenciais e tente novamente.", "Erro ao autorizar no provedor:", async () => {
-      try {
-        const isNew = selected.value === "new";
-        if (inputs.value.ownApp && !(await saveApp())) return;
-        const { authUrl = "", state = "" } = await service.startOAuth(serviceKey(provider().service), isNew ? "" : selected.value);
-        if (!page.isOpen) consentUrl.value = authUrl;
-        const { code } = await page.ask(authUrl, state);
-        const { receipt = "", profile = {}, accounts: found = [] } = await service.finishOAuth(state, code);
-        await catchUp();
-        const before = base();
-        const known = before ? profileIdOf(before) : "";
-        if (known && profile.id && known !== profile.id && !(await isOtherWanted(before!, profile))) throw new ConsentRefused("A conexão ficou como estava: a conta autorizada era outra.");
-        const integration = record();
-        // A name that somebody gave to the connection stays.
-        const ownName = before?.name && before.name !== nameFor(provider()) ? before.name : "";
-        await chosenProfile(integration, receipt, profile, found);
-        if (ownName && known === profile.id) integration.name = ownName;
-        settle(await store(integration), isNew);
-      } finally {
-        page.cancel();
-        consentUrl.value = "";
-        consent = undefined;
-      }
-    });
+    return attempt(
+      "consent",
+      "Erro ao conectar. Verifique as credenciais e tente novamente.",
+      "Erro ao autorizar no provedor:",
+      async () => {
+        try {
+          const isNew = selected.value === "new";
+          if (inputs.value.ownApp && !(await saveApp())) return;
+          const { authUrl = "", state = "" } = await service.startOAuth(
+            serviceKey(provider().service),
+            isNew ? "" : selected.value,
+          );
+          if (!page.isOpen) consentUrl.value = authUrl;
+          const { code } = await page.ask(authUrl, state);
+          const { receipt = "", profile = {}, accounts: found = [] } = await service.finishOAuth(state, code);
+          await catchUp();
+          const before = base();
+          const known = before ? profileIdOf(before) : "";
+          if (known && profile.id && known !== profile.id && !(await isOtherWanted(before!, profile)))
+            throw new ConsentRefused("A conexão ficou como estava: a conta autorizada era outra.");
+          const integration = record();
+          // A name that somebody gave to the connection stays.
+          const ownName = before?.name && before.name !== nameFor(provider()) ? before.name : "";
+          await chosenProfile(integration, receipt, profile, found);
+          if (ownName && known === profile.id) integration.name = ownName;
+          settle(await store(integration), isNew);
+        } finally {
+          page.cancel();
+          consentUrl.value = "";
+          consent = undefined;
+        }
+      },
+    );
   }
 
   const isOtherWanted = async ({ name }: IntegrationJson, profile: OAuthAccountJson): Promise<boolean> => {
     const text = `Você entrou como ${profile.name}, e não com a conta de "${name}". O que está programado passará a sair por ela. Trocar a conta?`;
-    return (await $confirm(text, { title: "Outra conta", confirmButtonText: "Trocar a conta", cancelButtonText: "Manter a atual", type: "warning" }).catch(() => "")) === "confirm";
+    return (
+      (await $confirm(text, {
+        title: "Outra conta",
+        confirmButtonText: "Trocar a conta",
+        cancelButtonText: "Manter a atual",
+        type: "warning",
+      }).catch(() => "")) === "confirm"
+    );
   };
 
   /** The user's own application has to be known before anybody can sign in through it. */
@@ -304,35 +424,58 @@ export function useConnectModal(provider: () => ProviderEntry, emit: (event: Con
 
   /** Meta's guided connection of an official WhatsApp number. */
   const signUp = () =>
-    attempt("consent", "Erro ao concluir onboarding do WhatsApp Business.", "Erro ao concluir onboarding do WhatsApp Business:", async () => {
-      const { appId, configId, apiVersion, configured, message } = normalizaConfigEmbeddedSignup(await service.getWhatsAppEmbeddedSignupConfig());
-      if (!configured || !appId || !configId) {
-        error.value = message || "O onboarding guiado do WhatsApp Business não está configurado neste ambiente.";
-        return;
-      }
-      const sdk = await carregaMetaSdk(appId, apiVersion);
-      const code = await new Promise<string>((resolve) =>
-        sdk.login(({ authResponse }) => resolve(authResponse?.code ?? ""), { config_id: configId, response_type: "code", override_default_response_type: true }));
-      if (!code) throw new ConsentRefused("A autorização foi recusada na página do provedor.");
-      const isNew = selected.value === "new";
-      let stored: IntegrationJson | undefined;
-      try {
-        const exchanged = await service.exchangeWhatsAppEmbeddedSignupCode({ code });
-        const integration = record();
-        aplicaResultadoEmbeddedSignup(integration, { code, ...exchanged });
-        stored = await store(integration);
-        if (!stored.id) throw new Error("A integração foi salva sem retornar o ID necessário para finalizar o onboarding.");
-        keep(stored);
-        const finished = await service.finalizeWhatsAppOnboarding(stored.id);
-        emit({ action: isNew ? "created" : "updated", integration: finished.integration ?? stored, integrationId: stored.id });
-      } catch (failure) {
-        // Stored, and yet not ready: the opener shows it, with the reason.
-        const named = (failure as { body?: { integration?: IntegrationJson } }).body?.integration;
-        const left = named?.id ? named : stored;
-        if (left?.id) emit({ action: "failed", integration: left, integrationId: left.id, message: getErrorMessage(failure, "Erro ao concluir onboarding do WhatsApp Business.") });
-        throw failure;
-      }
-    });
+    attempt(
+      "consent",
+      "Erro ao concluir onboarding do WhatsApp Business.",
+      "Erro ao concluir onboarding do WhatsApp Business:",
+      async () => {
+        const { appId, configId, apiVersion, configured, message } = normalizaConfigEmbeddedSignup(
+          await service.getWhatsAppEmbeddedSignupConfig(),
+        );
+        if (!configured || !appId || !configId) {
+          error.value = message || "O onboarding guiado do WhatsApp Business não está configurado neste ambiente.";
+          return;
+        }
+        const sdk = await carregaMetaSdk(appId, apiVersion);
+        const code = await new Promise<string>((resolve) =>
+          sdk.login(({ authResponse }) => resolve(authResponse?.code ?? ""), {
+            config_id: configId,
+            response_type: "code",
+            override_default_response_type: true,
+          }),
+        );
+        if (!code) throw new ConsentRefused("A autorização foi recusada na página do provedor.");
+        const isNew = selected.value === "new";
+        let stored: IntegrationJson | undefined;
+        try {
+          const exchanged = await service.exchangeWhatsAppEmbeddedSignupCode({ code });
+          const integration = record();
+          aplicaResultadoEmbeddedSignup(integration, { code, ...exchanged });
+          stored = await store(integration);
+          if (!stored.id)
+            throw new Error("A integração foi salva sem retornar o ID necessário para finalizar o onboarding.");
+          keep(stored);
+          const finished = await service.finalizeWhatsAppOnboarding(stored.id);
+          emit({
+            action: isNew ? "created" : "updated",
+            integration: finished.integration ?? stored,
+            integrationId: stored.id,
+          });
+        } catch (failure) {
+          // Stored, and yet not ready: the opener shows it, with the reason.
+          const named = (failure as { body?: { integration?: IntegrationJson } }).body?.integration;
+          const left = named?.id ? named : stored;
+          if (left?.id)
+            emit({
+              action: "failed",
+              integration: left,
+              integrationId: left.id,
+              message: getErrorMessage(failure, "Erro ao concluir onboarding do WhatsApp Business."),
+            });
+          throw failure;
+        }
+      },
+    );
 
   // --- What is done with a stored connection
 
@@ -346,22 +489,28 @@ export function useConnectModal(provider: () => ProviderEntry, emit: (event: Con
     });
 
   const setActive = (active: boolean) =>
-    attempt("activation", "Erro ao atualizar ativação da integração.", "Erro ao atualizar ativação da integração:", async () => {
-      const connection = current.value;
-      if (!connection?.id) return;
-      const before = activation.value;
-      activation.value = active ? "INTEGRATION_ACTIVATION_STATUS_ACTIVE" : "INTEGRATION_ACTIVATION_STATUS_INACTIVE";
-      try {
-        const stored = await service.updateIntegrationActivation(connection, active);
-        activation.value = activationOf(stored);
-        keep(stored);
-      } catch (failure) {
-        activation.value = before;
-        throw failure;
-      }
-    });
+    attempt(
+      "activation",
+      "Erro ao atualizar ativação da integração.",
+      "Erro ao atualizar ativação da integração:",
+      async () => {
+        const connection = current.value;
+        if (!connection?.id) return;
+        const before = activation.value;
+        activation.value = active ? "INTEGRATION_ACTIVATION_STATUS_ACTIVE" : "INTEGRATION_ACTIVATION_STATUS_INACTIVE";
+        try {
+          const stored = await service.updateIntegrationActivation(connection, active);
+          activation.value = activationOf(stored);
+          keep(stored);
+        } catch (failure) {
+          activation.value = before;
+          throw failure;
+        }
+      },
+    );
 
-  const replace = (change: (one: IntegrationJson) => IntegrationJson) => (connections.value = connections.value.map(change));
+  const replace = (change: (one: IntegrationJson) => IntegrationJson) =>
+    (connections.value = connections.value.map(change));
 
   const rename = ({ id }: Account, name: string) =>
     attempt("rename", "Erro ao renomear a conexão.", "Erro ao renomear a conexão:", async () => {
@@ -400,7 +549,12 @@ export function useConnectModal(provider: () => ProviderEntry, emit: (event: Con
   const remove = ({ id, alias }: Account) =>
     attempt("delete", "Erro ao excluir a conexão.", "Erro ao excluir a conexão:", async () => {
       const text = `Excluir a conexão "${alias}"? O que usa esta conta deixa de funcionar na hora.`;
-      const answer = await $confirm(text, { title: "Excluir conexão", confirmButtonText: "Excluir", cancelButtonText: "Cancelar", type: "warning" }).catch(() => "");
+      const answer = await $confirm(text, {
+        title: "Excluir conexão",
+        confirmButtonText: "Excluir",
+        cancelButtonText: "Cancelar",
+        type: "warning",
+      }).catch(() => "");
       if (answer !== "confirm") return;
       await service.crudDelete(id);
       connections.value = connections.value.filter((one) => one.id !== id);
@@ -409,7 +563,39 @@ export function useConnectModal(provider: () => ProviderEntry, emit: (event: Con
     });
 
   return {
-    view, selected, accounts, connections, current, options, option, optionKey, fields, inputs, values, isChanged, savedSecrets, certificate, activation, error, busy, verifying, choice, consentUrl,
-    begin, edit, startNew, showList, save, connect, cancelConsent, signUp, retest, setActive, rename, makeDefault, verify, remove,
+    view,
+    selected,
+    accounts,
+    connections,
+    current,
+    options,
+    option,
+    optionKey,
+    fields,
+    inputs,
+    values,
+    isChanged,
+    savedSecrets,
+    certificate,
+    activation,
+    error,
+    busy,
+    verifying,
+    choice,
+    consentUrl,
+    begin,
+    edit,
+    startNew,
+    showList,
+    save,
+    connect,
+    cancelConsent,
+    signUp,
+    retest,
+    setActive,
+    rename,
+    makeDefault,
+    verify,
+    remove,
   };
 }

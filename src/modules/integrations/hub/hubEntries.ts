@@ -13,27 +13,51 @@ export interface HubEntry extends ProviderEntry {
 }
 
 const regions = [
-  ["America", "/api/"], ["America 3", "/api-america-3/"], ["America West", "/api-america-west/"], ["America Miami", "/api-america-miami/"],
-  ["Europe", "/api-europe/"], ["Asia", "/api-asia/"],
+  ["America", "/api/"],
+  ["America 3", "/api-america-3/"],
+  ["America West", "/api-america-west/"],
+  ["America Miami", "/api-america-miami/"],
+  ["Europe", "/api-europe/"],
+  ["Asia", "/api-asia/"],
 ] as const;
 
 export const regionalEndpoints = () =>
-  regions.map(([label, path]) => ({ label: `${label} (${settings.rentalApiUrl}${path})`, value: `${settings.rentalApiUrl}${path}` }));
+  regions.map(([label, path]) => ({
+    label: `${label} (${settings.rentalApiUrl}${path})`,
+    value: `${settings.rentalApiUrl}${path}`,
+  }));
 
 /** What is known better here than in the catalogue, by provider. */
 const overrides = (): Record<string, Partial<ProviderEntry>> => ({
   hqrental: {
-    connectionFields: [{ key: "api_url", label: "Região", type: "INTEGRATION_CONNECTION_FIELD_TYPE_COMBOBOX", required: true, options: regionalEndpoints(), binding: { target: "endpoint.authUrl", mirrors: [] } }],
-    credentialInstructions: "Peça ao suporte do HQ Rental o identificador e o segredo da API, e em qual região a sua conta está.",
+    connectionFields: [
+      {
+        key: "api_url",
+        label: "Região",
+        type: "INTEGRATION_CONNECTION_FIELD_TYPE_COMBOBOX",
+        required: true,
+        options: regionalEndpoints(),
+        binding: { target: "endpoint.authUrl", mirrors: [] },
+      },
+    ],
+    credentialInstructions:
+      "Peça ao suporte do HQ Rental o identificador e o segredo da API, e em qual região a sua conta está.",
   },
 });
 
 /** A number for each provider, in the order of the catalogue's names. */
 const providerKey = (value: unknown): string => (value && value !== "PROVIDER_UNSPECIFIED" ? String(value) : "");
 
-export function applyOverride(entry: ProviderEntry, own: Partial<ProviderEntry> | undefined = overrides()[serviceKey(entry.service)]): ProviderEntry {
+export function applyOverride(
+  entry: ProviderEntry,
+  own: Partial<ProviderEntry> | undefined = overrides()[serviceKey(entry.service)],
+): ProviderEntry {
   if (!own) return { ...entry };
-  const fields = entry.connectionFields?.some(({ options, type }) => type !== "INTEGRATION_CONNECTION_FIELD_TYPE_COMBOBOX" || options?.length) ? entry.connectionFields : undefined;
+  const fields = entry.connectionFields?.some(
+    ({ options, type }) => type !== "INTEGRATION_CONNECTION_FIELD_TYPE_COMBOBOX" || options?.length,
+  )
+    ? entry.connectionFields
+    : undefined;
   return {
     ...entry,
     ...own,
@@ -45,14 +69,22 @@ export function applyOverride(entry: ProviderEntry, own: Partial<ProviderEntry> 
 
 const isEmpty = (value: unknown) => value == null || value === "" || (Array.isArray(value) && value.length === 0);
 /** What a server leaves empty changes nothing. */
-const filled = <T extends object>(item: T): Partial<T> => Object.fromEntries(Object.entries(item).filter(([, value]) => !isEmpty(value))) as Partial<T>;
+const filled = <T extends object>(item: T): Partial<T> =>
+  Object.fromEntries(Object.entries(item).filter(([, value]) => !isEmpty(value))) as Partial<T>;
 
-export function mergeCatalog(served: AvailableIntegrationJson[], builtIn: ProviderEntry[] = providerCatalog): ProviderEntry[] {
+export function mergeCatalog(
+  served: AvailableIntegrationJson[],
+  builtIn: ProviderEntry[] = providerCatalog,
+): ProviderEntry[] {
   const entries = builtIn.map((entry) => applyOverride(entry));
   const byProvider = new Map(entries.map(({ provider }, index) => [providerKey(provider), index]));
   const byService = new Map(entries.map(({ service }, index) => [serviceKey(service), index]));
   for (const sent of served) {
-    const item: ProviderEntry = { ...sent, provider: sent.provider ?? sent.providerInfo?.provider, category: sent.category ?? categoryNumber(sent.providerInfo?.category) };
+    const item: ProviderEntry = {
+      ...sent,
+      provider: sent.provider ?? sent.providerInfo?.provider,
+      category: sent.category ?? categoryNumber(sent.providerInfo?.category),
+    };
     const place = byProvider.get(providerKey(item.provider) || "-") ?? byService.get(serviceKey(item.service));
     if (place === undefined) {
       entries.push(applyOverride(item));
@@ -73,9 +105,15 @@ export function mergeCatalog(served: AvailableIntegrationJson[], builtIn: Provid
 const keywords: [CategoryName, RegExp][] = [
   ["CLOUD_STORAGE", /google\s*drive|onedrive|dropbox|drive|documentos|arquivos|storage/],
   ["CLOUD", /cloud|dns|cdn|worker|tunnel/],
-  ["STOCK_IMAGES", /pexels|shutterstock|unsplash|getty|stock image|banco de imagen|mídia|midia|imagem|imagens|vídeo|video|media processing|edição de vídeo|tratamento de imagem/],
+  [
+    "STOCK_IMAGES",
+    /pexels|shutterstock|unsplash|getty|stock image|banco de imagen|mídia|midia|imagem|imagens|vídeo|video|media processing|edição de vídeo|tratamento de imagem/,
+  ],
   ["DESIGN", /canva|design|imagem|imagens|social post/],
-  ["SOCIAL", /instagram|facebook|linkedin|tiktok|youtube|pinterest|threads|twitter|x |meta ads|google ads|social|posts sociais|marketing/],
+  [
+    "SOCIAL",
+    /instagram|facebook|linkedin|tiktok|youtube|pinterest|threads|twitter|x |meta ads|google ads|social|posts sociais|marketing/,
+  ],
   ["CRM", /crm|lead|leads|pipeline|vendas/],
   ["COMMUNICATION", /whatsapp|email|e-mail|mail|sms|chat|slack|mensagen/],
   ["MARKETPLACE", /marketplace|amazon|mercado livre|shopee|magalu|americanas|casas bahia/],
@@ -87,16 +125,23 @@ const keywords: [CategoryName, RegExp][] = [
 export function inferCategory(entry: ProviderEntry): number {
   const own = categoryNumber(entry.category) || categoryNumber(entry.providerInfo?.category);
   if (own) return own;
-  const text = [entry.service, entry.name, entry.description, entry.longDescription, ...(entry.modules ?? [])].filter(Boolean).join(" ").toLowerCase();
+  const text = [entry.service, entry.name, entry.description, entry.longDescription, ...(entry.modules ?? [])]
+    .filter(Boolean)
+    .join(" ")
+    .toLowerCase();
   return categoryNames.indexOf(keywords.find(([, words]) => words.test(text))?.[0] ?? "CLOUD");
 }
 
 /** The usual connection comes first, then one that works. Whether it is switched on does not count: the switch would jump to another one. */
-const rankOf = ({ isDefault, status }: IntegrationJson): number => (isDefault ? 2 : 0) + (isConnectedStatus(status) ? 1 : 0);
+const rankOf = ({ isDefault, status }: IntegrationJson): number =>
+  (isDefault ? 2 : 0) + (isConnectedStatus(status) ? 1 : 0);
 const timeOf = ({ basicFields }: IntegrationJson): number => Date.parse(basicFields?.updatedAt ?? "") || 0;
 
 export const primaryOf = (connections: IntegrationJson[]): IntegrationJson | undefined =>
-  connections.toSorted((one, other) => rankOf(other) - rankOf(one) || timeOf(other) - timeOf(one) || ((one.id ?? "") < (other.id ?? "") ? 1 : -1))[0];
+  connections.toSorted(
+    (one, other) =>
+      rankOf(other) - rankOf(one) || timeOf(other) - timeOf(one) || ((one.id ?? "") < (other.id ?? "") ? 1 : -1),
+  )[0];
 
 const group = (connections: IntegrationJson[], keyOf: (one: IntegrationJson) => string) => {
   const found = Map.groupBy(connections, keyOf);
@@ -109,7 +154,10 @@ export function buildEntries(connections: IntegrationJson[], served: AvailableIn
   const byService = group(connections, ({ service }) => serviceKey(service));
   const claimed = new Set<string>();
   const entries = mergeCatalog(served).map((entry): HubEntry => {
-    const both = [...(byProvider.get(providerKey(entry.provider)) ?? []), ...(byService.get(serviceKey(entry.service)) ?? [])].filter(({ id }) => id);
+    const both = [
+      ...(byProvider.get(providerKey(entry.provider)) ?? []),
+      ...(byService.get(serviceKey(entry.service)) ?? []),
+    ].filter(({ id }) => id);
     const own = [...new Map(both.map((one) => [one.id!, one])).values()];
     for (const { id } of own) claimed.add(id!);
     const primary = primaryOf(own);
@@ -143,23 +191,49 @@ export function buildEntries(connections: IntegrationJson[], served: AvailableIn
     });
   }
   const isFirst = ({ totalConnections }: HubEntry) => Number(totalConnections > 0);
-  return entries.sort((one, other) => isFirst(other) - isFirst(one) || other.totalConnections - one.totalConnections || (one.name ?? "").localeCompare(other.name ?? "", "pt-BR"));
+  return entries.sort(
+    (one, other) =>
+      isFirst(other) - isFirst(one) ||
+      other.totalConnections - one.totalConnections ||
+      (one.name ?? "").localeCompare(other.name ?? "", "pt-BR"),
+  );
 }
 
 export function searchEntries(entries: HubEntry[], search: string): HubEntry[] {
   const text = search.trim().toLowerCase();
   if (!text) return entries;
-  return entries.filter(({ name, connectionAlias: alias, service, description, longDescription, modules = [], allIntegrations }) =>
-    [name, alias, service, description, longDescription, ...modules, ...allIntegrations.map(connectionAlias)].some((part) => part?.toLowerCase().includes(text)));
+  return entries.filter(
+    ({ name, connectionAlias: alias, service, description, longDescription, modules = [], allIntegrations }) =>
+      [name, alias, service, description, longDescription, ...modules, ...allIntegrations.map(connectionAlias)].some(
+        (part) => part?.toLowerCase().includes(text),
+      ),
+  );
 }
 
 /** What the hub tells of an event of the connect modal. */
-export function messageOf({ action, result, message }: { action: string; result?: { success?: boolean; message?: string }; message?: string }): { type: "success" | "error"; text: string } {
+export function messageOf({
+  action,
+  result,
+  message,
+}: {
+  action: string;
+  result?: { success?: boolean; message?: string };
+  message?: string;
+}): { type: "success" | "error"; text: string } {
   if (action === "retest") {
     const { success } = result ?? {};
-    return { type: success ? "success" : "error", text: result?.message || (success ? "Teste de conexão executado com sucesso." : "Falha ao testar conexão da integração.") };
+    return {
+      type: success ? "success" : "error",
+      text:
+        result?.message ||
+        (success ? "Teste de conexão executado com sucesso." : "Falha ao testar conexão da integração."),
+    };
   }
-  if (action === "failed") return { type: "error", text: message || "A integração foi salva, mas o onboarding do WhatsApp Business não foi concluído." };
+  if (action === "failed")
+    return {
+      type: "error",
+      text: message || "A integração foi salva, mas o onboarding do WhatsApp Business não foi concluído.",
+    };
   const texts: Record<string, string> = {
     updated: "Integração atualizada e retestada com sucesso.",
     disconnected: "Conexão excluída.",

@@ -1,10 +1,22 @@
 import { IntegrationsService as calls } from "#schema/integrations/integrations_calls.js";
 import type {
-  ExchangeEmbeddedSignupCodeRequestJson, IntegrationJson, IntegrationStatusJson, ListRequestJson, WebhookJson, WhatsAppConfigJson, WhatsAppTemplateJson,
+  ExchangeEmbeddedSignupCodeRequestJson,
+  IntegrationJson,
+  IntegrationStatusJson,
+  ListRequestJson,
+  WebhookJson,
+  WhatsAppConfigJson,
+  WhatsAppTemplateJson,
 } from "#schema/integrations/integrations_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { gridColumns } from "@/core/fields/columns";
-import { type AnyRecord, BaseService, type DeleteResult, type FindFilter, type ListParams } from "@/core/services/BaseService";
+import {
+  type AnyRecord,
+  BaseService,
+  type DeleteResult,
+  type FindFilter,
+  type ListParams,
+} from "@/core/services/BaseService";
 import { errorRecord, hasErrorCode } from "@/core/services/errors";
 import { cloneDeep } from "@/core/services/records";
 import { categoryLabel, integrationFields } from "./fields";
@@ -12,24 +24,53 @@ import { categoryNames, categoryNumber, environmentNumber, isActiveStatus, isOpe
 
 export { isOperational };
 
-export const environmentLabel = ({ environment }: IntegrationJson): string => ["", "Produção", "Homologação"][environmentNumber(environment)] ?? "";
+export const environmentLabel = ({ environment }: IntegrationJson): string =>
+  ["", "Produção", "Homologação"][environmentNumber(environment)] ?? "";
 
 /** A test at the provider may take its time on top of the save. */
 const UPDATE_TIMEOUT = 45_000;
 
 const filterCategories = [
-  "PAYMENT", "BANKING", "ECOMMERCE", "CRM", "COMMUNICATION", "FISCAL", "LOGISTICS", "ACCOUNTING", "MARKETPLACE", "SOCIAL", "CLOUD", "RENTAL", "MONITORING", "ANTIFRAUD", "ADS",
+  "PAYMENT",
+  "BANKING",
+  "ECOMMERCE",
+  "CRM",
+  "COMMUNICATION",
+  "FISCAL",
+  "LOGISTICS",
+  "ACCOUNTING",
+  "MARKETPLACE",
+  "SOCIAL",
+  "CLOUD",
+  "RENTAL",
+  "MONITORING",
+  "ANTIFRAUD",
+  "ADS",
 ] as const;
 
 const findFilters: FindFilter[] = [
   { label: "Consulta por nome ou serviço", name: "main", width: "400px", type: "textbox" },
   {
-    label: "Status", name: "status", width: "200px", type: "tagbox", pin: true,
-    options: [{ text: "Conectada", value: "INTEGRATION_STATUS_CONNECTED" }, { text: "Erro", value: "INTEGRATION_STATUS_ERROR" }],
+    label: "Status",
+    name: "status",
+    width: "200px",
+    type: "tagbox",
+    pin: true,
+    options: [
+      { text: "Conectada", value: "INTEGRATION_STATUS_CONNECTED" },
+      { text: "Erro", value: "INTEGRATION_STATUS_ERROR" },
+    ],
   },
   {
-    label: "Categoria", name: "category", width: "200px", type: "tagbox", pin: true,
-    options: filterCategories.map((name) => ({ text: categoryLabel(categoryNames.indexOf(name)), value: categoryNames.indexOf(name) })),
+    label: "Categoria",
+    name: "category",
+    width: "200px",
+    type: "tagbox",
+    pin: true,
+    options: filterCategories.map((name) => ({
+      text: categoryLabel(categoryNames.indexOf(name)),
+      value: categoryNames.indexOf(name),
+    })),
   },
 ];
 
@@ -89,25 +130,71 @@ export class IntegrationsService extends BaseService<IntegrationJson> {
   override getModel(): IntegrationJson {
     return {
       id: null as unknown as string,
-      name: "", service: "", description: "", logoUrl: "", clientId: "", secretId: "",
+      name: "",
+      service: "",
+      description: "",
+      logoUrl: "",
+      clientId: "",
+      secretId: "",
       connectionFieldValues: {},
-      status: "INTEGRATION_STATUS_UNSPECIFIED", authenticationType: "AUTHENTICATION_TYPE_UNSPECIFIED", oauth2Type: "OAUTH2_TYPE_UNSPECIFIED",
+      status: "INTEGRATION_STATUS_UNSPECIFIED",
+      authenticationType: "AUTHENTICATION_TYPE_UNSPECIFIED",
+      oauth2Type: "OAUTH2_TYPE_UNSPECIFIED",
       integrationType: "INTEGRATION_TYPE_UNSPECIFIED",
       activationStatus: "INTEGRATION_ACTIVATION_STATUS_ACTIVE",
       environment: "ENVIRONMENT_PRODUCTION",
-      providerInfo: { provider: "PROVIDER_UNSPECIFIED", category: "PROVIDER_CATEGORY_UNSPECIFIED", configPayment: { publicKey: "" } },
+      providerInfo: {
+        provider: "PROVIDER_UNSPECIFIED",
+        category: "PROVIDER_CATEGORY_UNSPECIFIED",
+        configPayment: { publicKey: "" },
+      },
       endpoint: { authUrl: "", tokenUrl: "" },
-      certificateConfig: { certificate: null as unknown as string, privateKey: null as unknown as string, certificatePassword: "", certificateType: "" },
-      tokenInfo: { accessToken: "", tokenType: "", scope: "", refreshToken: "", expiresIn: 0, expiresAt: null as unknown as string },
-      history: [], scopes: [], webhooks: [],
-      basicFields: { createdAt: null as unknown as string, updatedAt: null as unknown as string, createdBy: "", updatedBy: "" },
+      certificateConfig: {
+        certificate: null as unknown as string,
+        privateKey: null as unknown as string,
+        certificatePassword: "",
+        certificateType: "",
+      },
+      tokenInfo: {
+        accessToken: "",
+        tokenType: "",
+        scope: "",
+        refreshToken: "",
+        expiresIn: 0,
+        expiresAt: null as unknown as string,
+      },
+      history: [],
+      scopes: [],
+      webhooks: [],
+      basicFields: {
+        createdAt: null as unknown as string,
+        updatedAt: null as unknown as string,
+        createdBy: "",
+        updatedBy: "",
+      },
     };
   }
 
   override async crudList(params: IntegrationListParams = {}): Promise<IntegrationJson[]> {
-    const { main, orConditions, limit, page, name, service, serviceName, ids, channels, status, integrationStatus, onlyOperational, excludeIds } = params;
+    const {
+      main,
+      orConditions,
+      limit,
+      page,
+      name,
+      service,
+      serviceName,
+      ids,
+      channels,
+      status,
+      integrationStatus,
+      onlyOperational,
+      excludeIds,
+    } = params;
     const categories = wantedCategories(params);
-    const conditions = ((params.conditions ?? []) as FilterConditionJson[]).filter(({ fieldName }) => fieldName !== "category");
+    const conditions = ((params.conditions ?? []) as FilterConditionJson[]).filter(
+      ({ fieldName }) => fieldName !== "category",
+    );
     const request: ListRequestJson = {
       filter: {
         ...(main && { main }),
@@ -128,12 +215,20 @@ export class IntegrationsService extends BaseService<IntegrationJson> {
     const excluded = new Set(excludeIds);
     return found.filter((one) => {
       const category = listedCategory(one.providerInfo?.category ?? (one as AnyRecord).category);
-      return (categories.size === 0 || categories.has(category)) && (!onlyOperational || isOperational(one)) && !excluded.has(one.id ?? "");
+      return (
+        (categories.size === 0 || categories.has(category)) &&
+        (!onlyOperational || isOperational(one)) &&
+        !excluded.has(one.id ?? "")
+      );
     });
   }
 
   /** The connections that serve one of the channels, those that do not work now among them. */
-  listAll({ main, channels, includeAvailable }: { main?: string } & Pick<ListRequestJson, "channels" | "includeAvailable"> = {}): Promise<IntegrationJson[]> {
+  listAll({
+    main,
+    channels,
+    includeAvailable,
+  }: { main?: string } & Pick<ListRequestJson, "channels" | "includeAvailable"> = {}): Promise<IntegrationJson[]> {
     return this.listed({
       filter: { ...(main && { main }) },
       ...(channels?.length && { channels }),
@@ -159,7 +254,9 @@ export class IntegrationsService extends BaseService<IntegrationJson> {
       this.setRecord(answer.integration);
       return { record: this.record };
     } catch (failure) {
-      const stored = hasErrorCode(failure, "ALREADY_DONE") ? (failure as { body?: { answer?: { integration?: IntegrationJson } } }).body?.answer?.integration : undefined;
+      const stored = hasErrorCode(failure, "ALREADY_DONE")
+        ? (failure as { body?: { answer?: { integration?: IntegrationJson } } }).body?.answer?.integration
+        : undefined;
       if (!stored?.id) throw failure;
       this.setRecord({ ...record, id: stored.id });
       const saved = await this.crudUpdate();
@@ -168,7 +265,9 @@ export class IntegrationsService extends BaseService<IntegrationJson> {
     }
   }
 
-  override async crudUpdate({ updateMaskPaths }: { updateMaskPaths?: string[] } = {}): Promise<{ record: IntegrationJson }> {
+  override async crudUpdate({ updateMaskPaths }: { updateMaskPaths?: string[] } = {}): Promise<{
+    record: IntegrationJson;
+  }> {
     try {
       this.setRecord(await this.store(this.record, updateMaskPaths, UPDATE_TIMEOUT));
       return { record: this.record };
@@ -180,7 +279,11 @@ export class IntegrationsService extends BaseService<IntegrationJson> {
 
   private async store(integration: IntegrationJson, paths?: string[], timeout?: number): Promise<IntegrationJson> {
     const id = integration.id!;
-    const answer = await this.call(calls.update, { id, integration, ...(paths?.length && { updateMask: { paths } }) }, { timeout });
+    const answer = await this.call(
+      calls.update,
+      { id, integration, ...(paths?.length && { updateMask: { paths } }) },
+      { timeout },
+    );
     return answer.integration ?? integration;
   }
 
@@ -191,7 +294,13 @@ export class IntegrationsService extends BaseService<IntegrationJson> {
     return integration;
   }
 
-  private async change(integration: IntegrationJson, changes: IntegrationJson, path: string, task: string, label: string): Promise<IntegrationJson> {
+  private async change(
+    integration: IntegrationJson,
+    changes: IntegrationJson,
+    path: string,
+    task: string,
+    label: string,
+  ): Promise<IntegrationJson> {
     if (!integration?.id) throw errorRecord(`ID da integração não informado para ${task}`);
     try {
       return await this.store({ ...integration, ...changes }, [path]);
@@ -208,28 +317,53 @@ export class IntegrationsService extends BaseService<IntegrationJson> {
 
   async updateWhatsAppPacing(id: string, values: WhatsAppConfigJson): Promise<void> {
     const integration = await this.stored(id);
-    const providerInfo = { ...integration.providerInfo, configWhatsapp: { ...integration.providerInfo?.configWhatsapp, ...values } };
+    const providerInfo = {
+      ...integration.providerInfo,
+      configWhatsapp: { ...integration.providerInfo?.configWhatsapp, ...values },
+    };
     await this.store({ ...integration, providerInfo }, ["provider_info.config_whatsapp"]);
   }
 
   updateIntegrationStatus(integration: IntegrationJson, status: IntegrationStatusJson) {
-    return this.change(integration, { status }, "status", "atualização de status", "Erro ao atualizar status da integração");
+    return this.change(
+      integration,
+      { status },
+      "status",
+      "atualização de status",
+      "Erro ao atualizar status da integração",
+    );
   }
 
   updateIntegrationActivation(integration: IntegrationJson, active: boolean) {
     const activationStatus = active ? "INTEGRATION_ACTIVATION_STATUS_ACTIVE" : "INTEGRATION_ACTIVATION_STATUS_INACTIVE";
-    return this.change(integration, { activationStatus }, "activation_status", "atualização de ativação", "Erro ao atualizar ativação da integração");
+    return this.change(
+      integration,
+      { activationStatus },
+      "activation_status",
+      "atualização de ativação",
+      "Erro ao atualizar ativação da integração",
+    );
   }
 
   setDefaultIntegration(integration: IntegrationJson) {
-    return this.change(integration, { isDefault: true }, "is_default", "definir a conta padrão", "Erro ao definir a conta padrão");
+    return this.change(
+      integration,
+      { isDefault: true },
+      "is_default",
+      "definir a conta padrão",
+      "Erro ao definir a conta padrão",
+    );
   }
 
   override async crudDelete(id = this.record.id): Promise<DeleteResult> {
     if (!id) throw errorRecord("ID da integração não informado para exclusão");
     try {
-      const answer = (await this.DELETE(calls.delete.path.replace("{id}", encodeURIComponent(id)))) as { data?: unknown } | undefined;
-      if (!answer) throw errorRecord("Já existe outra requisição em andamento para esta integração. Tente novamente em instantes.");
+      const answer = (await this.DELETE(calls.delete.path.replace("{id}", encodeURIComponent(id)))) as
+        { data?: unknown } | undefined;
+      if (!answer)
+        throw errorRecord(
+          "Já existe outra requisição em andamento para esta integração. Tente novamente em instantes.",
+        );
       return (answer.data as { success?: boolean } | null)?.success ?? true;
     } catch (failure) {
       console.error("Erro ao excluir integração:", failure);
@@ -311,7 +445,12 @@ export class IntegrationsService extends BaseService<IntegrationJson> {
 export class IntegrationsWebhookService extends BaseService<WebhookJson> {
   override findGridColumns = [
     { caption: "Endereço", name: "url", width: "*" },
-    { caption: "Situação", name: "status", width: 130, calculateCellValue: ({ status }: AnyRecord) => webhookStates[String(status ?? "")] ?? "Não sincronizado" },
+    {
+      caption: "Situação",
+      name: "status",
+      width: 130,
+      calculateCellValue: ({ status }: AnyRecord) => webhookStates[String(status ?? "")] ?? "Não sincronizado",
+    },
   ];
 
   constructor(parent: IntegrationsService) {
@@ -323,12 +462,17 @@ export class IntegrationsWebhookService extends BaseService<WebhookJson> {
   }
 }
 
-const webhookStates: Record<string, string> = { WEBHOOK_STATUS_ACTIVE: "Ativo", WEBHOOK_STATUS_PENDING: "Pendente", WEBHOOK_STATUS_ERROR: "Erro" };
+const webhookStates: Record<string, string> = {
+  WEBHOOK_STATUS_ACTIVE: "Ativo",
+  WEBHOOK_STATUS_PENDING: "Pendente",
+  WEBHOOK_STATUS_ERROR: "Erro",
+};
 
 /** Switched on, as people see it. */
 export const isSwitchedOn = ({ activationStatus }: IntegrationJson): boolean => isActiveStatus(activationStatus);
 
-export const categoryOf = (one: IntegrationJson & { category?: unknown }): number => categoryNumber(one.providerInfo?.category ?? one.category);
+export const categoryOf = (one: IntegrationJson & { category?: unknown }): number =>
+  categoryNumber(one.providerInfo?.category ?? one.category);
 
 /** A copy that a form may change. */
 export const editable = (integration: IntegrationJson): IntegrationJson => cloneDeep(integration);

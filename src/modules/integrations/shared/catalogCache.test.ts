@@ -22,7 +22,17 @@ it("asks once for one connection within five minutes, and never shows another on
 });
 
 it("keeps neither a failure nor an empty answer", async () => {
-  const crm = { getCatalog: vi.fn<() => Promise<string | null>>().mockRejectedValueOnce(new Error("fora")).mockResolvedValueOnce(null).mockResolvedValue("cheio") };
+  const crm = {
+    getCatalog: vi
+      .fn<() => Promise<string | null>>()
+      .mockRejectedValueOnce(new Error("fora"))
+      .mockResolvedValueOnce(null)
+      .mockResolvedValue("cheio"),
+  };
   await expect(obtemCatalogo(crm, "loja")).rejects.toThrow("fora");
-  expect([await obtemCatalogo(crm, "loja"), await obtemCatalogo(crm, "loja"), await obtemCatalogo(crm, "loja")]).toEqual([null, "cheio", "cheio"]);
+  expect([
+    await obtemCatalogo(crm, "loja"),
+    await obtemCatalogo(crm, "loja"),
+    await obtemCatalogo(crm, "loja"),
+  ]).toEqual([null, "cheio", "cheio"]);
 });

@@ -21,7 +21,11 @@ let entry = empty();
 
 export const limpaCacheCatalogo = (): void => void (entry = empty());
 
-export function obtemCatalogo<Catalog>(service: CatalogSource<Catalog>, key: string, { forca = false } = {}): Promise<Catalog> {
+export function obtemCatalogo<Catalog>(
+  service: CatalogSource<Catalog>,
+  key: string,
+  { forca = false } = {},
+): Promise<Catalog> {
   if (!forca && entry.key === key) {
     if (entry.data && Date.now() - entry.time < LIFETIME) return Promise.resolve(entry.data as Catalog);
     if (entry.pending) return entry.pending as Promise<Catalog>;

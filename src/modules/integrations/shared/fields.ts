@@ -4,19 +4,41 @@ import { providerCatalog } from "./catalog.ts";
 import { categoryNames, type CategoryName } from "./integrationEnums.ts";
 
 const categoryLabels: Partial<Record<CategoryName, string>> = {
-  PAYMENT: "Pagamentos", BANKING: "Bancos", ECOMMERCE: "E-commerce", CRM: "CRM", COMMUNICATION: "Comunicação", FISCAL: "Fiscal",
-  LOGISTICS: "Logística", ACCOUNTING: "Contabilidade", MARKETPLACE: "Marketplace", SOCIAL: "Redes Sociais", CLOUD: "Nuvem", RENTAL: "Locação",
-  MONITORING: "Monitoramento", ANTIFRAUD: "Antifraude", ADS: "Anúncios", AI: "Inteligência artificial", AI_TOOLS: "Ferramentas de IA",
-  CLOUD_STORAGE: "Arquivos na nuvem", STOCK_IMAGES: "Bancos de imagens", DESIGN: "Design",
+  PAYMENT: "Pagamentos",
+  BANKING: "Bancos",
+  ECOMMERCE: "E-commerce",
+  CRM: "CRM",
+  COMMUNICATION: "Comunicação",
+  FISCAL: "Fiscal",
+  LOGISTICS: "Logística",
+  ACCOUNTING: "Contabilidade",
+  MARKETPLACE: "Marketplace",
+  SOCIAL: "Redes Sociais",
+  CLOUD: "Nuvem",
+  RENTAL: "Locação",
+  MONITORING: "Monitoramento",
+  ANTIFRAUD: "Antifraude",
+  ADS: "Anúncios",
+  AI: "Inteligência artificial",
+  AI_TOOLS: "Ferramentas de IA",
+  CLOUD_STORAGE: "Arquivos na nuvem",
+  STOCK_IMAGES: "Bancos de imagens",
+  DESIGN: "Design",
 };
 
 export const categoryLabel = (number: number): string => categoryLabels[categoryNames[number] as CategoryName] ?? "";
 
-const categoryOptions = Object.entries(categoryLabels).map(([name, label]) => ({ value: `PROVIDER_CATEGORY_${name}`, label }));
+const categoryOptions = Object.entries(categoryLabels).map(([name, label]) => ({
+  value: `PROVIDER_CATEGORY_${name}`,
+  label,
+}));
 
 export const integrationFields = {
   name: { caption: "Nome" },
-  service: { caption: "Serviço", options: providerCatalog.map(({ service = "", name = "" }) => ({ value: service, label: name })) },
+  service: {
+    caption: "Serviço",
+    options: providerCatalog.map(({ service = "", name = "" }) => ({ value: service, label: name })),
+  },
   description: { caption: "Descrição" },
   status: {
     caption: "Status",

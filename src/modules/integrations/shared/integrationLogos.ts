@@ -63,21 +63,89 @@ const drawn: Record<string, Logo> = {
 };
 
 const lettered: Record<string, string> = {
-  apollo: "Ap", asaas: "As", bancocora: "Co", bb: "BB", bling: "Bl", bradesco: "Br", brazilpays: "BP", c6bank: "C6", cielo: "Ci", cloudflare: "Cf", contaazul: "CA", correios: "Cr", fortes: "Fo", efipay: "Ef", hikvision: "Hk", hqrental: "HQ", hubspot: "Hs", inter: "In", itau: "It", lojaintegrada: "LI", magento: "Ma", mailgun: "Mg", resend: "Re", mercadolivre: "ML", mercadopago: "MP", nupay: "Nu", nuvemfiscal: "NF", pagarme: "Pg", paghiper: "PH", pexels: "Px", pixabay: "Pb", pipedrive: "Pd", rdcrm: "RD", salesforce: "Sf", infinitepay: "IP", rede: "Rd", moonshot: "Mo", sendgrid: "SG", shopify: "Sh", sicredi: "Si", sicoob: "Sc", stripe: "St", transfeera: "Tf", vtex: "VT", woocommerce: "Wo", twilio: "Tw", smtp: "@", canva: "Ca", clearsale: "CS", konduto: "Ko", riskified: "Ri", signifyd: "Sg", shopee: "Se", magalu: "Mu", americanas: "Am", casasbahia: "CB",
+  apollo: "Ap",
+  asaas: "As",
+  bancocora: "Co",
+  bb: "BB",
+  bling: "Bl",
+  bradesco: "Br",
+  brazilpays: "BP",
+  c6bank: "C6",
+  cielo: "Ci",
+  cloudflare: "Cf",
+  contaazul: "CA",
+  correios: "Cr",
+  fortes: "Fo",
+  efipay: "Ef",
+  hikvision: "Hk",
+  hqrental: "HQ",
+  hubspot: "Hs",
+  inter: "In",
+  itau: "It",
+  lojaintegrada: "LI",
+  magento: "Ma",
+  mailgun: "Mg",
+  resend: "Re",
+  mercadolivre: "ML",
+  mercadopago: "MP",
+  nupay: "Nu",
+  nuvemfiscal: "NF",
+  pagarme: "Pg",
+  paghiper: "PH",
+  pexels: "Px",
+  pixabay: "Pb",
+  pipedrive: "Pd",
+  rdcrm: "RD",
+  salesforce: "Sf",
+  infinitepay: "IP",
+  rede: "Rd",
+  moonshot: "Mo",
+  sendgrid: "SG",
+  shopify: "Sh",
+  sicredi: "Si",
+  sicoob: "Sc",
+  stripe: "St",
+  transfeera: "Tf",
+  vtex: "VT",
+  woocommerce: "Wo",
+  twilio: "Tw",
+  smtp: "@",
+  canva: "Ca",
+  clearsale: "CS",
+  konduto: "Ko",
+  riskified: "Ri",
+  signifyd: "Sg",
+  shopee: "Se",
+  magalu: "Mu",
+  americanas: "Am",
+  casasbahia: "CB",
 };
 
 /** Two keys of one house. */
 const sameAs: Record<string, string> = {
-  metapixel: "facebook", gerencianet: "efipay", linkedinad: "linkedin", rdstation: "rdcrm", tiktokads: "tiktok", x: "twitterx",
+  metapixel: "facebook",
+  gerencianet: "efipay",
+  linkedinad: "linkedin",
+  rdstation: "rdcrm",
+  tiktokads: "tiktok",
+  x: "twitterx",
 };
 
 const aliases: Record<string, string> = {
-  linkedinads: "linkedinad", xtwitter: "twitterx", twitter: "twitterx", transfera: "transfeera", wooocommerce: "woocommerce", efi: "efipay",
-  whatsappweb: "whatsapp", uazapi: "whatsapp", velquor: "whatsapp",
+  linkedinads: "linkedinad",
+  xtwitter: "twitterx",
+  twitter: "twitterx",
+  transfera: "transfeera",
+  wooocommerce: "woocommerce",
+  efi: "efipay",
+  whatsappweb: "whatsapp",
+  uazapi: "whatsapp",
+  velquor: "whatsapp",
 };
 
 const colours = ["#0f766e", "#1d4ed8", "#7c3aed", "#b45309", "#be123c", "#15803d", "#0e7490", "#4338ca"];
-const colourOf = (text: string) => colours[[...text].reduce((sum, letter) => sum + letter.charCodeAt(0), 0) % colours.length];
+const colourOf = (text: string) =>
+  colours[[...text].reduce((sum, letter) => sum + letter.charCodeAt(0), 0) % colours.length];
 
 function draw({ colour, mark }: Logo): string {
   const inner = mark.startsWith("<svg")
@@ -96,7 +164,11 @@ for (const [key, other] of Object.entries(sameAs)) images.set(key, images.get(ot
 export const defaultIntegrationLogo = draw({ colour: "#64748b", mark: "•••" });
 
 const normalise = (value: unknown): string =>
-  String(value ?? "").trim().toLowerCase().replace(/\.[^.]*$/, "").replace(/[^a-z\d]/g, "");
+  String(value ?? "")
+    .trim()
+    .toLowerCase()
+    .replace(/\.[^.]*$/, "")
+    .replace(/[^a-z\d]/g, "");
 
 function find(value: unknown): string | undefined {
   const key = normalise(value);
@@ -105,5 +177,6 @@ function find(value: unknown): string | undefined {
 
 /** Of a connection, a provider of the catalogue or a card; the address of a logo elsewhere is never answered. */
 export const resolveIntegrationLogo = (
-  item: { service?: string; logoFile?: string; logoUrl?: string } | null | undefined, fallback: string | undefined = defaultIntegrationLogo,
+  item: { service?: string; logoFile?: string; logoUrl?: string } | null | undefined,
+  fallback: string | undefined = defaultIntegrationLogo,
 ): string | undefined => find(item?.service) ?? find(item?.logoFile || item?.logoUrl) ?? (fallback || undefined);

@@ -34,7 +34,12 @@ function load(page: MetaWindow): Promise<void> {
       earlier?.();
       finish();
     };
-    const script = Object.assign(document.createElement("script"), { id: SCRIPT_ID, src: SCRIPT_URL, async: true, defer: true });
+    const script = Object.assign(document.createElement("script"), {
+      id: SCRIPT_ID,
+      src: SCRIPT_URL,
+      async: true,
+      defer: true,
+    });
     script.addEventListener("error", () => {
       // A later try loads it anew.
       script.remove();
@@ -45,7 +50,8 @@ function load(page: MetaWindow): Promise<void> {
 }
 
 export async function carregaMetaSdk(appId: string, version: string): Promise<MetaSdk> {
-  if (typeof window === "undefined") throw errorRecord("A janela do navegador não está disponível para iniciar a Meta SDK.");
+  if (typeof window === "undefined")
+    throw errorRecord("A janela do navegador não está disponível para iniciar a Meta SDK.");
   const page = window as MetaWindow;
   if (!page.FB?.login) {
     attempt ??= load(page).finally(() => (attempt = undefined));
@@ -57,7 +63,10 @@ export async function carregaMetaSdk(appId: string, version: string): Promise<Me
 
 type Answer = Record<string, unknown> | null | undefined;
 
-const textOf = (...values: unknown[]): string => values.map((value) => (typeof value === "string" || typeof value === "number" ? String(value).trim() : "")).find(Boolean) ?? "";
+const textOf = (...values: unknown[]): string =>
+  values
+    .map((value) => (typeof value === "string" || typeof value === "number" ? String(value).trim() : ""))
+    .find(Boolean) ?? "";
 
 export interface EmbeddedSignupConfig {
   appId: string;
@@ -68,7 +77,8 @@ export interface EmbeddedSignupConfig {
 }
 
 export function normalizaConfigEmbeddedSignup(config?: object | null): EmbeddedSignupConfig {
-  const { appId, app_id, configId, config_id, apiVersion, api_version, configured, message } = (config ?? {}) as NonNullable<Answer>;
+  const { appId, app_id, configId, config_id, apiVersion, api_version, configured, message } = (config ??
+    {}) as NonNullable<Answer>;
   return {
     appId: textOf(appId, app_id),
     configId: textOf(configId, config_id),
@@ -105,7 +115,10 @@ export function aplicaResultadoEmbeddedSignup(integration: IntegrationJson, resu
   if (!integration || typeof integration !== "object") return;
   const { tokenInfo, phoneNumberId, businessAccountId, businessId } = normalizaResultadoEmbeddedSignup(result);
   const { providerInfo } = integration;
-  integration.providerInfo = { ...providerInfo, configWhatsapp: { ...providerInfo?.configWhatsapp, phoneNumberId, businessAccountId } };
+  integration.providerInfo = {
+    ...providerInfo,
+    configWhatsapp: { ...providerInfo?.configWhatsapp, phoneNumberId, businessAccountId },
+  };
   integration.connectionFieldValues = {
     ...integration.connectionFieldValues,
     phone_number_id: phoneNumberId,

@@ -11,7 +11,11 @@ export type PhoneOutcome = "qr" | "expired" | "refused" | "unlinked" | "none";
 
 /** What an answer means while the phone is not connected, given what the screen waits for. */
 export function phoneOutcome(
-  { qr_code: code, last_disconnect_reason: reason }: Pick<WhatsAppWebStatusResponseJson, "qr_code" | "last_disconnect_reason">, { hasCode, isReconnecting }: { hasCode: boolean; isReconnecting: boolean },
+  {
+    qr_code: code,
+    last_disconnect_reason: reason,
+  }: Pick<WhatsAppWebStatusResponseJson, "qr_code" | "last_disconnect_reason">,
+  { hasCode, isReconnecting }: { hasCode: boolean; isReconnecting: boolean },
 ): PhoneOutcome {
   if (reason === UNLINKED) return "unlinked";
   if (isReconnecting) return reason ? "refused" : "none";

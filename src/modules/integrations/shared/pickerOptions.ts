@@ -29,20 +29,39 @@ export const isOffered = (one: IntegrationJson): boolean => one.id === SYSTEM_SE
  * What stands in a field for which nobody has chosen, out of all that serve the purpose. A connection that is down for a moment
  * stays chosen: with another in its place, payments would go elsewhere for good.
  */
-export function automaticChoice(found: readonly IntegrationJson[], chosen?: string | null, preferredId?: string): string | undefined {
+export function automaticChoice(
+  found: readonly IntegrationJson[],
+  chosen?: string | null,
+  preferredId?: string,
+): string | undefined {
   if (chosen && found.some(({ id }) => id === chosen)) return undefined;
   const working = found.filter(isOffered);
   const own =
-    working.find(({ id }) => id === preferredId) ?? working.find(({ isDefault }) => isDefault) ?? working.find(({ id }) => id === SYSTEM_SENDER.id) ??
+    working.find(({ id }) => id === preferredId) ??
+    working.find(({ isDefault }) => isDefault) ??
+    working.find(({ id }) => id === SYSTEM_SENDER.id) ??
     (working.length === 1 ? working[0] : undefined);
   return own?.id;
 }
 
 export function toOption(integration: IntegrationJson & { label?: string }): IntegrationOption {
-  const { id = "", name = "", service = "", environment, isDefault, connectionFieldValues, label, logoUrl } = integration;
+  const {
+    id = "",
+    name = "",
+    service = "",
+    environment,
+    isDefault,
+    connectionFieldValues,
+    label,
+    logoUrl,
+  } = integration;
   const category = categoryOf(integration);
   const provider = label || providerLabel(serviceKey(service));
-  const place = withEnvironments.has(categoryNames[category] ?? "") ? (isTestEnvironment(environment) ? "Homologação" : "Produção") : "";
+  const place = withEnvironments.has(categoryNames[category] ?? "")
+    ? isTestEnvironment(environment)
+      ? "Homologação"
+      : "Produção"
+    : "";
   return {
     id,
     displayName: provider && provider !== name ? `${name} - ${provider}` : name,

@@ -1,4 +1,9 @@
-import type { AuthOptionJson, IntegrationConnectionFieldJson, IntegrationJson, ProviderInfoJson } from "#schema/integrations/integrations_pb.js";
+import type {
+  AuthOptionJson,
+  IntegrationConnectionFieldJson,
+  IntegrationJson,
+  ProviderInfoJson,
+} from "#schema/integrations/integrations_pb.js";
 
 /** A provider as the hub and the connect modal know it; from the catalogue alone, members may be missing. */
 export interface ProviderEntry {
@@ -45,10 +50,20 @@ export interface ConnectedEvent {
 export const AUTHENTICATION = { OAUTH2: 1, BASIC: 2, BEARER: 3 } as const;
 export const OAUTH2 = { UNSPECIFIED: 0, CLIENT_CREDENTIALS: 1, AUTHORIZATION_CODE: 2 } as const;
 
-const authenticationNames = ["AUTHENTICATION_TYPE_UNSPECIFIED", "AUTHENTICATION_TYPE_OAUTH2", "AUTHENTICATION_TYPE_BASIC", "AUTHENTICATION_TYPE_BEARER"] as const;
-const oauth2Names = ["OAUTH2_TYPE_UNSPECIFIED", "OAUTH2_TYPE_CLIENT_CREDENTIALS", "OAUTH2_TYPE_AUTHORIZATION_CODE"] as const;
+const authenticationNames = [
+  "AUTHENTICATION_TYPE_UNSPECIFIED",
+  "AUTHENTICATION_TYPE_OAUTH2",
+  "AUTHENTICATION_TYPE_BASIC",
+  "AUTHENTICATION_TYPE_BEARER",
+] as const;
+const oauth2Names = [
+  "OAUTH2_TYPE_UNSPECIFIED",
+  "OAUTH2_TYPE_CLIENT_CREDENTIALS",
+  "OAUTH2_TYPE_AUTHORIZATION_CODE",
+] as const;
 
-const numberIn = (names: readonly string[], value: unknown) => (typeof value === "number" ? value : Math.max(0, names.indexOf(String(value))));
+const numberIn = (names: readonly string[], value: unknown) =>
+  typeof value === "number" ? value : Math.max(0, names.indexOf(String(value)));
 
 export const authenticationNumber = (value: unknown): number => numberIn(authenticationNames, value);
 export const oauth2Number = (value: unknown): number => numberIn(oauth2Names, value);

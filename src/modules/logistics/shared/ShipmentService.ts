@@ -1,4 +1,9 @@
-import type { AddOrderItemInputJson, InvoiceOrdersResponseJson, OrderDeliveryStatusJson, ShipmentJson } from "#schema/shipment/shipment_pb.js";
+import type {
+  AddOrderItemInputJson,
+  InvoiceOrdersResponseJson,
+  OrderDeliveryStatusJson,
+  ShipmentJson,
+} from "#schema/shipment/shipment_pb.js";
 import { ShipmentService as calls } from "#schema/shipment/shipment_calls.js";
 import type { ResponseJson } from "#schema/report/report_pb.js";
 import { gridColumns } from "@/core/fields/columns";
@@ -8,7 +13,8 @@ import { OnceKeys } from "@/core/services/once";
 import { shipmentFields } from "./fields";
 import { dispatchStatuses, dispatchText } from "./statuses";
 
-export const dispatchBadge = (status?: ShipmentJson["dispatchStatus"]): string => statusBadgeHtml(dispatchText(status), (status && dispatchStatuses[status]?.kind) || "default");
+export const dispatchBadge = (status?: ShipmentJson["dispatchStatus"]): string =>
+  statusBadgeHtml(dispatchText(status), (status && dispatchStatuses[status]?.kind) || "default");
 
 type StepCall = typeof calls.check | typeof calls.startTransit | typeof calls.complete;
 
@@ -23,7 +29,13 @@ export class ShipmentService extends BaseCrudService<ShipmentJson> {
       filterModule: "shipment",
       fields: shipmentFields,
       findGridColumns: gridColumns(shipmentFields, {
-        number: { width: 80, alignment: "right" }, dispatchStatus: { width: 125 }, carrierName: { width: "*", minWidth: 160 }, driverName: { width: 180 }, vehiclePlate: { width: 100 }, orderCount: { width: 85, alignment: "right" }, dispatchedAt: { width: 150 },
+        number: { width: 80, alignment: "right" },
+        dispatchStatus: { width: 125 },
+        carrierName: { width: "*", minWidth: 160 },
+        driverName: { width: 180 },
+        vehiclePlate: { width: 100 },
+        orderCount: { width: 85, alignment: "right" },
+        dispatchedAt: { width: 150 },
         completedAt: { width: 150 },
       }),
       findFilters: [{ name: "main", label: "Número, transportadora, motorista ou placa", type: "textbox", width: 360 }],
@@ -31,10 +43,19 @@ export class ShipmentService extends BaseCrudService<ShipmentJson> {
     this.setRecord();
   }
 
-  styleCell = (field: string, { dispatchStatus }: ShipmentJson): string | undefined => (field === "dispatchStatus" ? dispatchBadge(dispatchStatus) : undefined);
+  styleCell = (field: string, { dispatchStatus }: ShipmentJson): string | undefined =>
+    field === "dispatchStatus" ? dispatchBadge(dispatchStatus) : undefined;
 
   override getModel(): ShipmentJson {
-    return { carrierPersonId: "", carrierName: "", driverPersonId: "", driverName: "", vehiclePlate: "", externalShipmentCode: "", notes: "" };
+    return {
+      carrierPersonId: "",
+      carrierName: "",
+      driverPersonId: "",
+      driverName: "",
+      vehiclePlate: "",
+      externalShipmentCode: "",
+      notes: "",
+    };
   }
 
   private take(shipment: ShipmentJson | undefined): ShipmentJson {
@@ -56,7 +77,15 @@ export class ShipmentService extends BaseCrudService<ShipmentJson> {
   }
 
   async cutProduct({ id = "", productId = "", quantity = 0 }): Promise<void> {
-    this.take((await this.call(calls.cutProduct, { id, productId, quantity }, { once: this.keys.of("cut", id, productId, String(quantity)) })).shipment);
+    this.take(
+      (
+        await this.call(
+          calls.cutProduct,
+          { id, productId, quantity },
+          { once: this.keys.of("cut", id, productId, String(quantity)) },
+        )
+      ).shipment,
+    );
   }
 
   async settlementReport(detailed: boolean): Promise<ResponseJson | undefined> {
@@ -65,16 +94,30 @@ export class ShipmentService extends BaseCrudService<ShipmentJson> {
 
   /** Many orders take their time. */
   invoiceOrders(): Promise<InvoiceOrdersResponseJson> {
-    return this.call(calls.invoiceOrders, { id: this.record.id }, { once: this.keys.of("invoice", this.record.id), timeout: 300_000 });
+    return this.call(
+      calls.invoiceOrders,
+      { id: this.record.id },
+      { once: this.keys.of("invoice", this.record.id), timeout: 300_000 },
+    );
   }
 
   async synchronizeOrder(): Promise<void> {
     this.take((await this.call(calls.synchronizeOrder, { id: this.record.id }, { skipDedup: true })).shipment);
   }
 
-  async updateOrderDeliveryStatus(given: { orderId: string; newStatus: OrderDeliveryStatusJson; recipientName?: string; failureReason?: string; seenAttempts: number }): Promise<void> {
+  async updateOrderDeliveryStatus(given: {
+    orderId: string;
+    newStatus: OrderDeliveryStatusJson;
+    recipientName?: string;
+    failureReason?: string;
+    seenAttempts: number;
+  }): Promise<void> {
     const { id } = this.record;
-    await this.call(calls.updateOrderDeliveryStatus, { id, ...given }, { once: this.keys.of("delivery", id, given.orderId, given.newStatus) });
+    await this.call(
+      calls.updateOrderDeliveryStatus,
+      { id, ...given },
+      { once: this.keys.of("delivery", id, given.orderId, given.newStatus) },
+    );
   }
 
   async cancelDispatch(reason: string): Promise<void> {

@@ -5,7 +5,12 @@ export const shipmentFields = {
   number: { caption: "Número" },
   dispatchStatus: {
     caption: "Despacho",
-    options: [{ value: "CHECKED", label: "Conferido" }, { value: "IN_TRANSIT", label: "Em trânsito" }, { value: "COMPLETED", label: "Concluído" }, { value: "CANCELLED", label: "Cancelado" }],
+    options: [
+      { value: "CHECKED", label: "Conferido" },
+      { value: "IN_TRANSIT", label: "Em trânsito" },
+      { value: "COMPLETED", label: "Concluído" },
+      { value: "CANCELLED", label: "Cancelado" },
+    ],
   },
   carrierName: { caption: "Transportadora" },
   driverName: { caption: "Motorista" },

@@ -15,14 +15,22 @@ function sums(entries: Iterable<[key: string, quantity: number]>): Map<string, n
 }
 
 /** What other shipments hold, by item. Goods that came back may leave again. */
-export const shippedElsewhere = (shipments: readonly (ShipmentJson | null | undefined)[], ownId?: string): Map<string, number> =>
+export const shippedElsewhere = (
+  shipments: readonly (ShipmentJson | null | undefined)[],
+  ownId?: string,
+): Map<string, number> =>
   sums(
     shipments.flatMap((shipment) =>
       !shipment || shipment.status === "CANCELLED" || (ownId && shipment.id === ownId)
         ? []
         : (shipment.orders ?? [])
             .filter(({ deliveryStatus }) => deliveryStatus !== "RETURNED")
-            .flatMap(({ orderId, items = [] }) => items.map(({ orderItemId, quantity }): [string, number] => [itemKey(orderId, orderItemId), numberOf(quantity)])),
+            .flatMap(({ orderId, items = [] }) =>
+              items.map(({ orderItemId, quantity }): [string, number] => [
+                itemKey(orderId, orderItemId),
+                numberOf(quantity),
+              ]),
+            ),
     ),
   );
 
@@ -34,7 +42,10 @@ const produced = (orders: readonly ProductionOrderJson[]): Map<string, number> =
         ? []
         : demands
             .filter(({ fulfilledQuantity }) => numberOf(fulfilledQuantity))
-            .map(({ saleOrderId, saleOrderItemId, quantity, fulfilledQuantity }): [string, number] => [itemKey(saleOrderId, saleOrderItemId), Math.min(numberOf(fulfilledQuantity), numberOf(quantity))]),
+            .map(({ saleOrderId, saleOrderItemId, quantity, fulfilledQuantity }): [string, number] => [
+              itemKey(saleOrderId, saleOrderItemId),
+              Math.min(numberOf(fulfilledQuantity), numberOf(quantity)),
+            ]),
     ),
   );
 
@@ -54,7 +65,12 @@ export interface LoadRow {
 }
 
 /** One row for each item of the picked orders, in their order. */
-export function loadRows(orders: readonly PedidoJson[], shipments: readonly ShipmentJson[], productionOrders: readonly ProductionOrderJson[], ownId?: string): LoadRow[] {
+export function loadRows(
+  orders: readonly PedidoJson[],
+  shipments: readonly ShipmentJson[],
+  productionOrders: readonly ProductionOrderJson[],
+  ownId?: string,
+): LoadRow[] {
   const shipped = shippedElsewhere(shipments, ownId);
   const made = produced(productionOrders);
   return orders.flatMap(({ id: orderId = "", numero: orderNumber = 0, produtos = [] }) =>
@@ -65,7 +81,19 @@ export function loadRows(orders: readonly PedidoJson[], shipments: readonly Ship
       const temProducao = made.has(key);
       const left = temProducao ? Math.min(pedida - expedida, made.get(key)! - expedida) : pedida - expedida;
       const disponivel = Math.max(0, rounded(left));
-      return { id: key, orderId, orderNumber, orderItemId, nome, un, pedida, expedida, disponivel, temProducao, quantity: disponivel };
+      return {
+        id: key,
+        orderId,
+        orderNumber,
+        orderItemId,
+        nome,
+        un,
+        pedida,
+        expedida,
+        disponivel,
+        temProducao,
+        quantity: disponivel,
+      };
     }),
   );
 }

@@ -9,7 +9,8 @@ export const dispatchStatuses: Partial<Record<DispatchStatusJson, { text: string
   COMPLETED: { text: "Concluído", kind: "success" },
   CANCELLED: { text: "Cancelado", kind: "danger" },
 };
-export const dispatchText = (status?: DispatchStatusJson | ""): string => (status && dispatchStatuses[status]?.text) || "Rascunho";
+export const dispatchText = (status?: DispatchStatusJson | ""): string =>
+  (status && dispatchStatuses[status]?.text) || "Rascunho";
 
 export const deliveryStatuses: Record<OrderDeliveryStatusJson, { text: string; kind: Tone; icon: string }> = {
   PENDING: { text: "Pendente", kind: "default", icon: "ri-time-line" },
@@ -27,4 +28,5 @@ export const orderStatuses: Record<string, { text: string; kind: Tone; icon: str
 };
 
 /** Not delivered yet, and still on the road. */
-export const isOpenDelivery = (status?: OrderDeliveryStatusJson): boolean => !status || status === "PENDING" || status === "OUT_FOR_DELIVERY" || status === "DELIVERY_FAILED";
+export const isOpenDelivery = (status?: OrderDeliveryStatusJson): boolean =>
+  !status || status === "PENDING" || status === "OUT_FOR_DELIVERY" || status === "DELIVERY_FAILED";

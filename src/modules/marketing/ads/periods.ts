@@ -17,9 +17,16 @@ export interface Days {
 }
 
 /** First and last day of a period ("2026-03-31"); nothing while the user's own lacks one of them. */
-export function daysOf(period: AdsPeriod, custom: { start?: string | null; end?: string | null } = {}, now = new Date()): Days | undefined {
+export function daysOf(
+  period: AdsPeriod,
+  custom: { start?: string | null; end?: string | null } = {},
+  now = new Date(),
+): Days | undefined {
   const [year, month, day] = [now.getFullYear(), now.getMonth(), now.getDate()];
-  const span = (start: Date, end = new Date(year, month, day)): Days => ({ start: calendarDay(start), end: calendarDay(end) });
+  const span = (start: Date, end = new Date(year, month, day)): Days => ({
+    start: calendarDay(start),
+    end: calendarDay(end),
+  });
   switch (period) {
     case "today":
       return span(new Date(year, month, day));

@@ -4,7 +4,9 @@ import type { CampaignRecord, CampaignService } from "../shared/CampaignService"
 
 /** The accounts by which a campaign of this channel can leave. */
 export const accountChannel = (channel = ""): ChannelJson | undefined =>
-  (({ email: "CHANNEL_EMAIL", sms: "CHANNEL_SMS", whatsapp: "CHANNEL_WHATSAPP" }) as Record<string, ChannelJson>)[channel];
+  (({ email: "CHANNEL_EMAIL", sms: "CHANNEL_SMS", whatsapp: "CHANNEL_WHATSAPP" }) as Record<string, ChannelJson>)[
+    channel
+  ];
 
 export interface Reach {
   total: number;
@@ -13,9 +15,19 @@ export interface Reach {
 }
 
 /** Whom a campaign would reach, in words; asked before its last click. */
-export async function reachOf(service: CampaignService, { segmentId, channel, integrationId }: CampaignRecord): Promise<Reach> {
-  const { totalRecipients: total = 0, totalLeftOut = 0, totalRefused = 0, refusal = "" } = await service.countAudience(segmentId, channel, integrationId);
-  const left = totalLeftOut ? ` ${countText(totalLeftOut, "contato fica", "contatos ficam")} de fora: sem endereço, repetidos ou descadastrados.` : "";
+export async function reachOf(
+  service: CampaignService,
+  { segmentId, channel, integrationId }: CampaignRecord,
+): Promise<Reach> {
+  const {
+    totalRecipients: total = 0,
+    totalLeftOut = 0,
+    totalRefused = 0,
+    refusal = "",
+  } = await service.countAudience(segmentId, channel, integrationId);
+  const left = totalLeftOut
+    ? ` ${countText(totalLeftOut, "contato fica", "contatos ficam")} de fora: sem endereço, repetidos ou descadastrados.`
+    : "";
   return {
     total,
     text: `${countText(total, "destinatário", "destinatários")}.${left}`,

@@ -10,7 +10,7 @@ import { blockLabels, buttonTitles } from "./emailEditorWords";
 export type { Editor };
 
 /** Its package wraps it once more than the build expects. */
-const newsletter = ((newsletterPreset as unknown as { default?: typeof newsletterPreset }).default ?? newsletterPreset);
+const newsletter = (newsletterPreset as unknown as { default?: typeof newsletterPreset }).default ?? newsletterPreset;
 
 const variableBlock = ({ label, value }: { label: string; value: string }) => ({
   id: `var-${value}`,
@@ -36,7 +36,9 @@ export function createEmailEditor(container: HTMLElement): Editor {
     deviceManager: { devices },
     i18n: { locale: "pt", detectLocale: false, messages: { pt: portuguese } },
     panels: { defaults: [] },
-    canvas: { frameStyle: `@font-face { font-family: "Inter"; font-weight: 400 700; src: url("${fontRegular}") format("woff2"); } body { background: #fff; }` },
+    canvas: {
+      frameStyle: `@font-face { font-family: "Inter"; font-weight: 400 700; src: url("${fontRegular}") format("woff2"); } body { background: #fff; }`,
+    },
     plugins: [
       (instance) =>
         newsletter(instance, {
@@ -64,7 +66,11 @@ export function settle(editor: Editor, askLink: () => void): void {
     }
   }
   editor.RichTextEditor.remove("link");
-  editor.RichTextEditor.add("link", { icon: '<i class="ri-link"></i>', attributes: { title: "Link" }, result: askLink });
+  editor.RichTextEditor.add("link", {
+    icon: '<i class="ri-link"></i>',
+    attributes: { title: "Link" },
+    result: askLink,
+  });
   for (const name of ["preview", "fullscreen"]) editor.Panels.removeButton("options", name);
   const blocks = editor.Panels.getButton("views", "open-blocks");
   if (blocks && !blocks.get("active")) blocks.set("active", true);
@@ -81,7 +87,8 @@ const elementOf = (component: Component) => component.view?.el as HTMLElement | 
 
 function nodeWith(element: HTMLElement, text: string): Text | undefined {
   const walker = element.ownerDocument.createTreeWalker(element, 4);
-  for (let node = walker.nextNode(); node; node = walker.nextNode()) if (node.textContent?.includes(text)) return node as Text;
+  for (let node = walker.nextNode(); node; node = walker.nextNode())
+    if (node.textContent?.includes(text)) return node as Text;
   return undefined;
 }
 
@@ -145,7 +152,12 @@ export function insertToken(editor: Editor, token: string): void {
   const view = editor.getEditing()?.view?.el as HTMLElement | undefined;
   const page = view?.ownerDocument;
   const selection = page?.getSelection();
-  if (page && selection?.rangeCount && page.activeElement instanceof (page.defaultView as unknown as typeof globalThis).HTMLElement && page.activeElement.isContentEditable) {
+  if (
+    page &&
+    selection?.rangeCount &&
+    page.activeElement instanceof (page.defaultView as unknown as typeof globalThis).HTMLElement &&
+    page.activeElement.isContentEditable
+  ) {
     const range = selection.getRangeAt(0);
     range.deleteContents();
     const text = page.createTextNode(token);

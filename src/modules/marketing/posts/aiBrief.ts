@@ -33,10 +33,34 @@ export interface AiBrief {
 }
 
 export const newBrief = (): AiBrief => ({
-  agentId: "", agentName: "", postCount: 1, areaOfOperation: "", objective: "", targetAudience: "", tone: "Profissional", platforms: [], size: "Medio",
-  includeEmojis: true, includeHashtags: true, generateImage: false, imageStyle: "", hashtagsCount: 5, keywords: "", language: "pt-BR",
-  callToAction: "", additionalInstructions: "", productOrService: "", intelligenceGoal: "engajamento", intelligenceScore: 0, performanceLevel: "", scoreReasons: [], recommendations: [], scoreSummary: "",
-  autoSchedule: false, scheduleStartDate: null, scheduleInterval: 1,
+  agentId: "",
+  agentName: "",
+  postCount: 1,
+  areaOfOperation: "",
+  objective: "",
+  targetAudience: "",
+  tone: "Profissional",
+  platforms: [],
+  size: "Medio",
+  includeEmojis: true,
+  includeHashtags: true,
+  generateImage: false,
+  imageStyle: "",
+  hashtagsCount: 5,
+  keywords: "",
+  language: "pt-BR",
+  callToAction: "",
+  additionalInstructions: "",
+  productOrService: "",
+  intelligenceGoal: "engajamento",
+  intelligenceScore: 0,
+  performanceLevel: "",
+  scoreReasons: [],
+  recommendations: [],
+  scoreSummary: "",
+  autoSchedule: false,
+  scheduleStartDate: null,
+  scheduleInterval: 1,
 });
 
 export const tones = ["Descontraido", "Profissional", "Inspirador", "Humoristico"] as const;
@@ -57,8 +81,13 @@ export function withAgent(brief: AiBrief, agent?: Agent | null): AiBrief {
   const or = (typed: string, known = "") => (!typed && known.trim() ? known : typed);
   const tone = !brief.tone && tones.some((one) => one === agent.toneOfVoice) ? agent.toneOfVoice! : brief.tone;
   return {
-    ...brief, tone, agentId: agent.id ?? "", agentName: agent.name ?? "",
-    areaOfOperation: or(brief.areaOfOperation, agent.segment), targetAudience: or(brief.targetAudience, agent.targetAudience), productOrService: or(brief.productOrService, agent.productsServices),
+    ...brief,
+    tone,
+    agentId: agent.id ?? "",
+    agentName: agent.name ?? "",
+    areaOfOperation: or(brief.areaOfOperation, agent.segment),
+    targetAudience: or(brief.targetAudience, agent.targetAudience),
+    productOrService: or(brief.productOrService, agent.productsServices),
   };
 }
 
@@ -66,17 +95,36 @@ function shortened(text = ""): string {
   const [sentence = ""] = text.trim().toLowerCase().split(/[.;]/, 1);
   const [part = ""] = sentence.split(",", 1);
   const short = part.trim().replace(/\s+/g, " ");
-  return short.length > 36 ? short.slice(0, 36).replace(/\s+\S*$/, "").trim() : short;
+  return short.length > 36
+    ? short
+        .slice(0, 36)
+        .replace(/\s+\S*$/, "")
+        .trim()
+    : short;
 }
 
 /** The post's internal tags that tell which brief it came from. */
 export function buildTagsFromAiForm({ objective, areaOfOperation, tone, size, platforms }: AiBrief): string[] {
-  const networks = platforms.map((network) => network.replace("SOCIAL_NETWORK_", "").toLowerCase()).filter((name) => name !== "unspecified");
-  const tags = [shortened(objective), shortened(areaOfOperation), tone.trim().toLowerCase(), size ? `tamanho:${size.toLowerCase()}` : "", ...networks];
+  const networks = platforms
+    .map((network) => network.replace("SOCIAL_NETWORK_", "").toLowerCase())
+    .filter((name) => name !== "unspecified");
+  const tags = [
+    shortened(objective),
+    shortened(areaOfOperation),
+    tone.trim().toLowerCase(),
+    size ? `tamanho:${size.toLowerCase()}` : "",
+    ...networks,
+  ];
   return [...new Set(tags.filter(Boolean))];
 }
 
-export function generationSummaryLabel({ objective, areaOfOperation, productOrService, tone, postCount }: AiBrief): string {
+export function generationSummaryLabel({
+  objective,
+  areaOfOperation,
+  productOrService,
+  tone,
+  postCount,
+}: AiBrief): string {
   const [aim, area, product, voice] = [objective, areaOfOperation, productOrService, tone].map((text) => text.trim());
   const parts = [aim, area || product].filter(Boolean);
   const isBatch = postCount > 1;

@@ -5,7 +5,12 @@ import { isOperational as normalizeIntegrationConnectedStatus } from "@/modules/
 /** The LinkedIn profiles that stand with the company's connections, for when the list of accounts does not name them. */
 export function buildLinkedInFallbackAccounts(integrations: readonly IntegrationJson[]): SocialAccountJson[] {
   return integrations
-    .filter((integration) => integration.id && integration.service?.trim().toLowerCase() === "linkedin" && normalizeIntegrationConnectedStatus(integration))
+    .filter(
+      (integration) =>
+        integration.id &&
+        integration.service?.trim().toLowerCase() === "linkedin" &&
+        normalizeIntegrationConnectedStatus(integration),
+    )
     .map(({ id, name, clientId, connectionFieldValues: fields = {} }) => ({
       integrationId: id,
       network: "SOCIAL_NETWORK_LINKEDIN",

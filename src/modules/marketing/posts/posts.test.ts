@@ -32,31 +32,70 @@ it("says in links where visitors come from", () => {
 });
 
 it("counts a caption with its hashtags: 2,190 characters and two tags are four too many", () => {
-  const post = { content: "a".repeat(2190), hashtags: ["cafe", "#serra"], publications: [{ network: "SOCIAL_NETWORK_INSTAGRAM" as const }] };
-  expect(contentCounters(post, post.publications, null)).toMatchObject([{ overLimit: true, valueLabel: "4 acima do limite", ringDashArray: "94.25 0.00" }]);
-  expect([stripCharOverflow(post), stripCharOverflow({ ...post, content: "a".repeat(2210) })]).toEqual(["", "10 acima do Instagram"]);
+  const post = {
+    content: "a".repeat(2190),
+    hashtags: ["cafe", "#serra"],
+    publications: [{ network: "SOCIAL_NETWORK_INSTAGRAM" as const }],
+  };
+  expect(contentCounters(post, post.publications, null)).toMatchObject([
+    { overLimit: true, valueLabel: "4 acima do limite", ringDashArray: "94.25 0.00" },
+  ]);
+  expect([stripCharOverflow(post), stripCharOverflow({ ...post, content: "a".repeat(2210) })]).toEqual([
+    "",
+    "10 acima do Instagram",
+  ]);
   expect(getCompareContentParts("a".repeat(282), "SOCIAL_NETWORK_X").map(({ text }) => text.length)).toEqual([280, 2]);
 });
 
 it("copies a post as a draft without dates and figures, and leaves the open one alone", async () => {
   const service = new SocialPostService();
   service.setRecord({ ...service.getModel(), id: "open", content: "digitado" });
-  const publication = { id: "p", network: "SOCIAL_NETWORK_X" as const, accountName: "@a", status: "PUBLICATION_STATUS_PUBLISHED" as const, scheduledAt: "2026-01-01T00:00:00Z", likes: 9 };
-  vi.spyOn(service, "crudGet").mockResolvedValue({ id: "a", title: "x".repeat(100), approvalStatus: "APPROVAL_STATUS_APPROVED", publications: [publication], medias: [{ id: "m", url: "u" }] });
+  const publication = {
+    id: "p",
+    network: "SOCIAL_NETWORK_X" as const,
+    accountName: "@a",
+    status: "PUBLICATION_STATUS_PUBLISHED" as const,
+    scheduledAt: "2026-01-01T00:00:00Z",
+    likes: 9,
+  };
+  vi.spyOn(service, "crudGet").mockResolvedValue({
+    id: "a",
+    title: "x".repeat(100),
+    approvalStatus: "APPROVAL_STATUS_APPROVED",
+    publications: [publication],
+    medias: [{ id: "m", url: "u" }],
+  });
   const call = vi.spyOn(service, "call").mockResolvedValue({ socialPost: {} } as never);
   await service.clonaPost("a");
   const { socialPost } = call.mock.lastCall![1] as { socialPost: Record<string, unknown> };
-  expect(socialPost).toMatchObject({ title: `${"x".repeat(92)} (cópia)`, approvalStatus: "APPROVAL_STATUS_PENDING", medias: [{ id: "", url: "u", position: 1 }], publications: [{ accountName: "@a", status: "PUBLICATION_STATUS_DRAFT", likes: 0, scheduledAt: undefined }] });
+  expect(socialPost).toMatchObject({
+    title: `${"x".repeat(92)} (cópia)`,
+    approvalStatus: "APPROVAL_STATUS_PENDING",
+    medias: [{ id: "", url: "u", position: 1 }],
+    publications: [{ accountName: "@a", status: "PUBLICATION_STATUS_DRAFT", likes: 0, scheduledAt: undefined }],
+  });
   expect(service.record).toMatchObject({ id: "open", content: "digitado" });
 });
 
 it("keeps what is typed when a newer state of the post comes", () => {
   const service = new SocialPostService();
-  const publications = [{ id: "p", network: "SOCIAL_NETWORK_X" as const, status: "PUBLICATION_STATUS_SCHEDULED" as const }];
+  const publications = [
+    { id: "p", network: "SOCIAL_NETWORK_X" as const, status: "PUBLICATION_STATUS_SCHEDULED" as const },
+  ];
   service.setRecord({ ...service.getModel(), id: "a", content: "antes", publications });
   service.record.content = "digitado";
-  service.take({ id: "a", content: "antes", status: "POST_STATUS_PUBLISHED", engagementRate: 0.06, publications: [{ ...publications[0], status: "PUBLICATION_STATUS_PUBLISHED" }] });
-  expect(service.record).toMatchObject({ content: "digitado", engagementRate: 0.06, publications: [{ status: "PUBLICATION_STATUS_PUBLISHED" }] });
+  service.take({
+    id: "a",
+    content: "antes",
+    status: "POST_STATUS_PUBLISHED",
+    engagementRate: 0.06,
+    publications: [{ ...publications[0], status: "PUBLICATION_STATUS_PUBLISHED" }],
+  });
+  expect(service.record).toMatchObject({
+    content: "digitado",
+    engagementRate: 0.06,
+    publications: [{ status: "PUBLICATION_STATUS_PUBLISHED" }],
+  });
   expect(service.recordChanged()).toBe(true);
   service.take({ id: "other", content: "de outro" });
   expect(service.record.content).toBe("digitado");
@@ -70,34 +109,75 @@ it("edits media in the post, each with an id of its own", async () => {
     Object.assign(mediaSchema.record, { url, mediaType: "VIDEO" });
     await mediaSchema.crudCreate();
   }
-  expect(service.record.medias).toMatchObject([{ url: "a", thumbnailUrl: "a", mediaType: 2, type: "MEDIA_TYPE_VIDEO", position: 1 }, { url: "b", position: 2 }]);
+  expect(service.record.medias).toMatchObject([
+    { url: "a", thumbnailUrl: "a", mediaType: 2, type: "MEDIA_TYPE_VIDEO", position: 1 },
+    { url: "b", position: 2 },
+  ]);
   mediaSchema.setRecord(service.record.medias![0]);
   await mediaSchema.crudDelete();
   expect(service.record.medias!.map(({ url }) => url)).toEqual(["b"]);
 });
 
 it("tells a brief in short", () => {
-  expect(buildTagsFromAiForm(brief({ objective: "Aumentar as vendas de verão; foco em jovens, com humor", platforms: ["SOCIAL_NETWORK_UNSPECIFIED", "SOCIAL_NETWORK_X"] }))).toEqual([
-    "aumentar as vendas de verão", "profissional", "tamanho:medio", "x",
-  ]);
-  expect(buildTagsFromAiForm(brief({ objective: "Aumentar muito as vendas de todas as lojas", tone: "", size: "" }))).toEqual(["aumentar muito as vendas de todas"]);
-  expect([generationSummaryLabel(brief({ productOrService: "Queijo" })), generationSummaryLabel(brief({ tone: "" })), generationSummaryLabel(brief({ objective: "Vender", areaOfOperation: "Empório", postCount: 3 }))]).toEqual([
-    "Queijo", "Geração com IA", "Vender · Empório · Lote (3 posts)",
-  ]);
+  expect(
+    buildTagsFromAiForm(
+      brief({
+        objective: "Aumentar as vendas de verão; foco em jovens, com humor",
+        platforms: ["SOCIAL_NETWORK_UNSPECIFIED", "SOCIAL_NETWORK_X"],
+      }),
+    ),
+  ).toEqual(["aumentar as vendas de verão", "profissional", "tamanho:medio", "x"]);
+  expect(
+    buildTagsFromAiForm(brief({ objective: "Aumentar muito as vendas de todas as lojas", tone: "", size: "" })),
+  ).toEqual(["aumentar muito as vendas de todas"]);
+  expect([
+    generationSummaryLabel(brief({ productOrService: "Queijo" })),
+    generationSummaryLabel(brief({ tone: "" })),
+    generationSummaryLabel(brief({ objective: "Vender", areaOfOperation: "Empório", postCount: 3 })),
+  ]).toEqual(["Queijo", "Geração com IA", "Vender · Empório · Lote (3 posts)"]);
 });
 
 it("takes an agent's tone only where none is chosen", () => {
   const agent = { id: "1", name: "Ana", segment: "Empório", toneOfVoice: "Inspirador" };
-  expect(withAgent(brief({ areaOfOperation: "Loja" }), agent)).toMatchObject({ tone: "Profissional", areaOfOperation: "Loja", agentName: "Ana" });
-  expect([withAgent(brief({ tone: "" }), agent).tone, withAgent(brief({ tone: "" }), { ...agent, toneOfVoice: "Seco" }).tone]).toEqual(["Inspirador", ""]);
+  expect(withAgent(brief({ areaOfOperation: "Loja" }), agent)).toMatchObject({
+    tone: "Profissional",
+    areaOfOperation: "Loja",
+    agentName: "Ana",
+  });
+  expect([
+    withAgent(brief({ tone: "" }), agent).tone,
+    withAgent(brief({ tone: "" }), { ...agent, toneOfVoice: "Seco" }).tone,
+  ]).toEqual(["Inspirador", ""]);
 });
 
 it("finds the LinkedIn profiles among the connections, and only those that work", () => {
   const one = { id: "a", service: " LinkedIn ", status: "INTEGRATION_STATUS_CONNECTED", name: "Conta" } as const;
-  const found = buildLinkedInFallbackAccounts([{ ...one, connectionFieldValues: { linkedin_profile_id: "77", linkedinProfileName: "Serra Azul" } }, { ...one, id: "" }, { ...one, id: "b", status: "INTEGRATION_STATUS_DISCONNECTED" as never }, { ...one, id: "c", service: "x" }]);
-  expect(found).toEqual([{ integrationId: "a", network: "SOCIAL_NETWORK_LINKEDIN", accountId: "77", accountName: "Serra Azul", isActive: true, avatarUrl: "" }]);
+  const found = buildLinkedInFallbackAccounts([
+    { ...one, connectionFieldValues: { linkedin_profile_id: "77", linkedinProfileName: "Serra Azul" } },
+    { ...one, id: "" },
+    { ...one, id: "b", status: "INTEGRATION_STATUS_DISCONNECTED" as never },
+    { ...one, id: "c", service: "x" },
+  ]);
+  expect(found).toEqual([
+    {
+      integrationId: "a",
+      network: "SOCIAL_NETWORK_LINKEDIN",
+      accountId: "77",
+      accountName: "Serra Azul",
+      isActive: true,
+      avatarUrl: "",
+    },
+  ]);
 });
 
-it.each([["0001-01-01T00:00:00Z", ""], [{ seconds: 0 }, ""], ["", ""], [undefined, ""], ["1999-05-01T12:00:00Z", ""], [{ seconds: "1766577600" }, "24/12/2025"], [Date.UTC(2026, 11, 24, 15), "24/12/2026"]])("tells when %j was", (value, day) => {
+it.each([
+  ["0001-01-01T00:00:00Z", ""],
+  [{ seconds: 0 }, ""],
+  ["", ""],
+  [undefined, ""],
+  ["1999-05-01T12:00:00Z", ""],
+  [{ seconds: "1766577600" }, "24/12/2025"],
+  [Date.UTC(2026, 11, 24, 15), "24/12/2026"],
+])("tells when %j was", (value, day) => {
   expect(formatAuditTimestamp(value).slice(0, 10)).toBe(day);
 });

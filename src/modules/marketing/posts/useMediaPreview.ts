@@ -23,7 +23,11 @@ export function useMediaPreview(find: (id: string) => SocialPostJson | undefined
     if (!post?.medias?.length) return false;
     const { bottom, left } = marker.getBoundingClientRect();
     const isLow = bottom + 230 > innerHeight;
-    mediaPreview.value = { post, top: isLow ? Math.max(8, bottom - 250) : bottom + 4, left: Math.max(8, Math.min(left, innerWidth - 310)) };
+    mediaPreview.value = {
+      post,
+      top: isLow ? Math.max(8, bottom - 250) : bottom + 4,
+      left: Math.max(8, Math.min(left, innerWidth - 310)),
+    };
     mediaPreviewFixo.value = pinned;
     anchor = marker;
     return true;
@@ -47,19 +51,28 @@ export function useMediaPreview(find: (id: string) => SocialPostJson | undefined
   }
   function onOut(event: MouseEvent) {
     const marker = markerOf(event.target);
-    if (!marker || mediaPreviewFixo.value || (event.relatedTarget instanceof Node && marker.contains(event.relatedTarget))) return;
+    if (
+      !marker ||
+      mediaPreviewFixo.value ||
+      (event.relatedTarget instanceof Node && marker.contains(event.relatedTarget))
+    )
+      return;
     clearTimeout(opening);
     clearTimeout(closing);
-    if (mediaPreview.value) closing = setTimeout(() => !mediaPreviewSobreCard.value && !mediaPreviewFixo.value && close(), 150);
+    if (mediaPreview.value)
+      closing = setTimeout(() => !mediaPreviewSobreCard.value && !mediaPreviewFixo.value && close(), 150);
   }
   function onClick(event: Event) {
-    const marker = event.target instanceof Element && event.target.matches(`img${MARKER}, i${MARKER}`) ? event.target : null;
+    const marker =
+      event.target instanceof Element && event.target.matches(`img${MARKER}, i${MARKER}`) ? event.target : null;
     if (marker && show(marker, true)) {
       event.preventDefault();
       event.stopPropagation();
-    } else if (mediaPreview.value && !(event.target instanceof Element && event.target.closest(".sp__media-preview"))) close();
+    } else if (mediaPreview.value && !(event.target instanceof Element && event.target.closest(".sp__media-preview")))
+      close();
   }
-  const onKey = (event: KeyboardEvent) => void (event.key === "Escape" && mediaPreview.value && (event.stopPropagation(), close()));
+  const onKey = (event: KeyboardEvent) =>
+    void (event.key === "Escape" && mediaPreview.value && (event.stopPropagation(), close()));
 
   onMounted(() => {
     document.addEventListener("pointerover", onOver);

@@ -1,5 +1,12 @@
 import { computed, ref } from "vue";
-import type { GeneratedPostJson, PublicationJson, SocialAccountJson, SocialMediaJson, SocialNetworkJson, SocialPostJson } from "#schema/socialpost/socialpost_pb.js";
+import type {
+  GeneratedPostJson,
+  PublicationJson,
+  SocialAccountJson,
+  SocialMediaJson,
+  SocialNetworkJson,
+  SocialPostJson,
+} from "#schema/socialpost/socialpost_pb.js";
 import { getErrorMessage } from "@/core/services/errors";
 import { getAiErrorMessage, handleAiFailure } from "@/modules/ai/shared/aiErrors";
 import type { GeneratedImage } from "@/modules/products/shared/gallery";
@@ -37,7 +44,16 @@ export function usePostAi({ service, notify, accounts, selectedNetwork, reload }
   const getDefaultStart = () => new Date(new Date(Date.now() + 86_400_000).setHours(10, 0, 0, 0)).toISOString();
 
   function open(fromList: boolean) {
-    const { language, intelligenceGoal, intelligenceScore, performanceLevel = "", scoreReasons = [], recommendations = [], scoreSummary = "", publications = [] } = service.record;
+    const {
+      language,
+      intelligenceGoal,
+      intelligenceScore,
+      performanceLevel = "",
+      scoreReasons = [],
+      recommendations = [],
+      scoreSummary = "",
+      publications = [],
+    } = service.record;
     aiFromList.value = fromList;
     const networks = fromList ? [] : publications.flatMap(({ network }) => network ?? []);
     const selected = selectedNetwork() as SocialNetworkJson | null;
@@ -46,7 +62,10 @@ export function usePostAi({ service, notify, accounts, selectedNetwork, reload }
       ...(language && { language }),
       intelligenceGoal: intelligenceGoal || "engajamento",
       intelligenceScore: Number(intelligenceScore ?? 0) || 0,
-      performanceLevel, scoreReasons: [...scoreReasons], recommendations: [...recommendations], scoreSummary,
+      performanceLevel,
+      scoreReasons: [...scoreReasons],
+      recommendations: [...recommendations],
+      scoreSummary,
       platforms: networks.length || fromList ? networks : selected ? [selected] : [],
     });
     owner = fromList ? "" : (service.record.id ?? "");
@@ -67,7 +86,8 @@ export function usePostAi({ service, notify, accounts, selectedNetwork, reload }
     const { autoSchedule: _1, scheduleStartDate: _2, scheduleInterval: _3, ...brief } = aiForm.value;
     const request = { ...brief, platform: brief.platforms.length === 1 ? brief.platforms[0] : "" };
     try {
-      const posts = brief.postCount > 1 ? await service.generateBatchAIPosts(request) : [await service.generateAIPost(request)];
+      const posts =
+        brief.postCount > 1 ? await service.generateBatchAIPosts(request) : [await service.generateAIPost(request)];
       if (current !== turn) return;
       if (!posts.some(({ content }) => content)) return notify("A IA não retornou texto. Tente de novo.", "warning");
       batchPosts.value = posts.map((post, index) => ({ ...post, _selected: aiFromList.value || index === 0 }));
@@ -81,19 +101,42 @@ export function usePostAi({ service, notify, accounts, selectedNetwork, reload }
 
   const accountMembers = (network: string): PublicationJson => {
     const account = accounts().find((one) => one.network === network);
-    return account ? { integrationId: account.integrationId, accountName: account.accountName, accountAvatar: account.avatarUrl ?? "" } : {};
+    return account
+      ? {
+          integrationId: account.integrationId,
+          accountName: account.accountName,
+          accountAvatar: account.avatarUrl ?? "",
+        }
+      : {};
   };
 
-  async function storedImage({ imageBase64 = "", imageMimeType }: GeneratedPostJson, position: number): Promise<SocialMediaJson[]> {
+  async function storedImage(
+    { imageBase64 = "", imageMimeType }: GeneratedPostJson,
+    position: number,
+  ): Promise<SocialMediaJson[]> {
     if (!imageBase64) return [];
     const { fileId, url, fileName, fileSize } = await service.uploadAIImage(imageBase64, imageMimeType || "image/png");
-    return [{ ...service.getMediaModel(), id: fileId, type: "MEDIA_TYPE_IMAGE", fileId, url, thumbnailUrl: url, fileName, fileSize, mediaOrigin: "ai_generated", position }];
+    return [
+      {
+        ...service.getMediaModel(),
+        id: fileId,
+        type: "MEDIA_TYPE_IMAGE",
+        fileId,
+        url,
+        thumbnailUrl: url,
+        fileName,
+        fileSize,
+        mediaOrigin: "ai_generated",
+        position,
+      },
+    ];
   }
 
   async function applySelectedBatchPost() {
     const chosen = batchPosts.value.find(({ _selected }) => _selected);
     if (!chosen) return;
-    if (owner !== (service.record.id ?? "")) return notify("Outro post está aberto agora. Abra o post para o qual o texto foi pedido.", "warning");
+    if (owner !== (service.record.id ?? ""))
+      return notify("Outro post está aberto agora. Abra o post para o qual o texto foi pedido.", "warning");
     const post = service.record;
     if (chosen.content) post.content = chosen.content;
     if (Array.isArray(chosen.hashtags)) post.hashtags = SocialPostService.normalizeTagStringArray(chosen.hashtags);
@@ -103,7 +146,11 @@ export function usePostAi({ service, notify, accounts, selectedNetwork, reload }
     post.medias = [...medias, ...added];
     for (const network of aiForm.value.platforms) {
       const known = post.publications?.find((publication) => publication.network === network);
-      if (!known) post.publications = [...(post.publications ?? []), { ...service.getPublicationModel(), network, ...accountMembers(network) }];
+      if (!known)
+        post.publications = [
+          ...(post.publications ?? []),
+          { ...service.getPublicationModel(), network, ...accountMembers(network) },
+        ];
       else if (!known.integrationId) Object.assign(known, accountMembers(network));
     }
     post.aiGenerated = true;
@@ -123,12 +170,27 @@ export function usePostAi({ service, notify, accounts, selectedNetwork, reload }
     try {
       for (const entry of chosen) {
         if (!entry._draft) {
-          const date = autoSchedule && scheduleStartDate ? new Date(+new Date(scheduleStartDate) + done() * Math.max(1, scheduleInterval) * 86_400_000).toISOString() : undefined;
+          const date =
+            autoSchedule && scheduleStartDate
+              ? new Date(
+                  +new Date(scheduleStartDate) + done() * Math.max(1, scheduleInterval) * 86_400_000,
+                ).toISOString()
+              : undefined;
           entry._draft = {
             ...service.getModel(),
-            title: (entry.content ?? "").slice(0, 60), content: entry.content ?? "", hashtags: entry.hashtags ?? [], tags: buildTagsFromAiForm(aiForm.value), status: "POST_STATUS_DRAFT", aiGenerated: true,
+            title: (entry.content ?? "").slice(0, 60),
+            content: entry.content ?? "",
+            hashtags: entry.hashtags ?? [],
+            tags: buildTagsFromAiForm(aiForm.value),
+            status: "POST_STATUS_DRAFT",
+            aiGenerated: true,
             medias: await storedImage(entry, 1),
-            publications: platforms.map((network) => ({ ...service.getPublicationModel(), network, ...accountMembers(network), scheduledAt: date })),
+            publications: platforms.map((network) => ({
+              ...service.getPublicationModel(),
+              network,
+              ...accountMembers(network),
+              scheduledAt: date,
+            })),
           };
         }
         await service.createPost(entry._draft);
@@ -145,18 +207,29 @@ export function usePostAi({ service, notify, accounts, selectedNetwork, reload }
     }
   }
 
-  async function onMediaAiGenerate({ applyImage, done }: { applyImage: (image: GeneratedImage) => Promise<void>; done: () => void }) {
+  async function onMediaAiGenerate({
+    applyImage,
+    done,
+  }: {
+    applyImage: (image: GeneratedImage) => Promise<void>;
+    done: () => void;
+  }) {
     try {
       const { content = "", hashtags = [], language } = service.record;
       if (!content.trim()) return notify("Escreva o conteúdo do post antes de gerar imagem.", "warning");
       const { imageBase64, imageMimeType } = await service.generateAIImage({
-        content: content.trim(), imageStyle: aiImageStyle.value, hashtags: hashtags.join(", "), language: language || "pt-BR", withText: aiWithTextInImage.value,
+        content: content.trim(),
+        imageStyle: aiImageStyle.value,
+        hashtags: hashtags.join(", "),
+        language: language || "pt-BR",
+        withText: aiWithTextInImage.value,
       });
       if (!imageBase64) return notify("A IA não retornou imagem.", "warning");
       await applyImage(await service.uploadAIImage(imageBase64, imageMimeType || "image/png"));
       notify("Imagem gerada com IA.", "success");
     } catch (error) {
-      if (!handleAiFailure(error)) notify(`Erro ao gerar imagem: ${getErrorMessage(error, "erro inesperado")}`, "error");
+      if (!handleAiFailure(error))
+        notify(`Erro ao gerar imagem: ${getErrorMessage(error, "erro inesperado")}`, "error");
     } finally {
       done();
     }
@@ -169,11 +242,23 @@ export function usePostAi({ service, notify, accounts, selectedNetwork, reload }
   }
 
   return {
-    aiForm, showAIDialog, aiFromList, showBatchResults, generatingAI, creatingDrafts, batchPosts, aiMenuItems,
+    aiForm,
+    showAIDialog,
+    aiFromList,
+    showBatchResults,
+    generatingAI,
+    creatingDrafts,
+    batchPosts,
+    aiMenuItems,
     openAIGenerator: () => open(false),
     openAIGeneratorFromList: () => open(true),
     onAgentSelected: (agent?: Agent | null) => (aiForm.value = withAgent(aiForm.value, agent)),
     generationSummaryLabel: computed(() => generationSummaryLabel(aiForm.value)),
-    generate, close, applySelectedBatchPost, createDraftsFromBatch, onMediaAiGenerate, chooseAiOption,
+    generate,
+    close,
+    applySelectedBatchPost,
+    createDraftsFromBatch,
+    onMediaAiGenerate,
+    chooseAiOption,
   };
 }

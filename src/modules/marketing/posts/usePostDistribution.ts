@@ -46,9 +46,14 @@ export function usePostDistribution(service: SocialPostService, notify: Notify) 
   const publications = () => service.record.publications ?? [];
   const order = (network?: string) => service.networkOptions.findIndex(({ value }) => value === network);
   const orderedPublications = computed(() => publications().toSorted((a, b) => order(a.network) - order(b.network)));
-  const getPublicationByNetwork = (network?: string | null) => publications().find((publication) => publication.network === network);
+  const getPublicationByNetwork = (network?: string | null) =>
+    publications().find((publication) => publication.network === network);
   const accountsOf = (network: string) => connectedAccounts.value.filter((account) => account.network === network);
-  const getAccountsForNetwork = (network: string) => accountsOf(network).map(({ integrationId = "", accountName = "" }) => ({ value: integrationId, text: accountName }));
+  const getAccountsForNetwork = (network: string) =>
+    accountsOf(network).map(({ integrationId = "", accountName = "" }) => ({
+      value: integrationId,
+      text: accountName,
+    }));
   const isPublicationLocked = (publication: PublicationJson) => isLocked(publication);
   const canRemove = (publication: PublicationJson) => !isLocked(publication);
   const labelOf = (network: string) => service.getNetworkInfo(network).text;
@@ -58,7 +63,8 @@ export function usePostDistribution(service: SocialPostService, notify: Notify) 
       const accounts = await service.listAccounts();
       connectedAccounts.value = accounts;
       const hasLinkedIn = accounts.some(({ network }) => network === "SOCIAL_NETWORK_LINKEDIN");
-      if (!hasLinkedIn) connectedAccounts.value = [...accounts, ...buildLinkedInFallbackAccounts(await integrationsService.listAll())];
+      if (!hasLinkedIn)
+        connectedAccounts.value = [...accounts, ...buildLinkedInFallbackAccounts(await integrationsService.listAll())];
     } catch (error) {
       notify(getErrorMessage(error, "As contas conectadas não puderam ser carregadas."), "error");
     }
@@ -66,9 +72,15 @@ export function usePostDistribution(service: SocialPostService, notify: Notify) 
 
   /** Without an answer Canva would look as if it had to be connected anew. */
   const refreshMediaIntegrations = () =>
-    loadOrTell("conexão com o Canva", () => integrationsService.listAll(), (all) => {
-      mediaIntegrations.value.canvaConnected = all.some(({ service: key, status }) => key?.toLowerCase() === "canva" && status === "INTEGRATION_STATUS_CONNECTED");
-    });
+    loadOrTell(
+      "conexão com o Canva",
+      () => integrationsService.listAll(),
+      (all) => {
+        mediaIntegrations.value.canvaConnected = all.some(
+          ({ service: key, status }) => key?.toLowerCase() === "canva" && status === "INTEGRATION_STATUS_CONNECTED",
+        );
+      },
+    );
 
   const getNetworkAccountsLabel = (count: number) => (count ? countText(count, "conta", "contas") : "Conectar");
 
@@ -77,10 +89,13 @@ export function usePostDistribution(service: SocialPostService, notify: Notify) 
       const accounts = getAccountsForNetwork(value);
       const publication = getPublicationByNetwork(value);
       return {
-        value, text, iconClass: icon,
+        value,
+        text,
+        iconClass: icon,
         selected: Boolean(publication),
         disabled: !publication && !accounts.length,
-        accounts, accountsCount: accounts.length,
+        accounts,
+        accountsCount: accounts.length,
         accountsLabel: getNetworkAccountsLabel(accounts.length),
         selectedIntegrationId: publication?.integrationId ?? "",
       };
@@ -94,14 +109,22 @@ export function usePostDistribution(service: SocialPostService, notify: Notify) 
 
   const timing = (): Pick<PublicationJson, "publishNow" | "scheduledAt" | "scheduleMode"> => {
     if (scheduleMode.value === "now") return { publishNow: true, scheduledAt: undefined, scheduleMode: "" };
-    if (scheduleMode.value !== "schedule") return { publishNow: false, scheduledAt: undefined, scheduleMode: scheduleMode.value };
+    if (scheduleMode.value !== "schedule")
+      return { publishNow: false, scheduledAt: undefined, scheduleMode: scheduleMode.value };
     return { publishNow: false, scheduledAt: globalScheduledAt.value ?? getDefaultSchedule(), scheduleMode: "" };
   };
 
-  const accountMembers = ({ integrationId, accountName, avatarUrl = "" }: SocialAccountJson): PublicationJson => ({ integrationId, accountName, accountAvatar: avatarUrl });
+  const accountMembers = ({ integrationId, accountName, avatarUrl = "" }: SocialAccountJson): PublicationJson => ({
+    integrationId,
+    accountName,
+    accountAvatar: avatarUrl,
+  });
 
   function addPublication(network: SocialNetworkJson, members: PublicationJson = {}) {
-    service.record.publications = [...publications(), { ...service.getPublicationModel(), network, ...timing(), ...members }];
+    service.record.publications = [
+      ...publications(),
+      { ...service.getPublicationModel(), network, ...timing(), ...members },
+    ];
   }
 
   function selectNetworkWithAccount(network: SocialNetworkJson, integrationId: string) {
@@ -109,7 +132,8 @@ export function usePostDistribution(service: SocialPostService, notify: Notify) 
     if (!account) return notify("Conta não encontrada. Atualize as conexões e tente novamente.", "warning");
     const publication = getPublicationByNetwork(network);
     accountPickerNetwork.value = null;
-    if (publication && isPublicationLocked(publication)) return notify("Essa publicação não pode ser alterada porque já foi publicada.", "warning");
+    if (publication && isPublicationLocked(publication))
+      return notify("Essa publicação não pode ser alterada porque já foi publicada.", "warning");
     if (publication) Object.assign(publication, accountMembers(account));
     else addPublication(network, accountMembers(account));
     selectedNetwork.value = network;
@@ -118,7 +142,10 @@ export function usePostDistribution(service: SocialPostService, notify: Notify) 
 
   async function removePublication(publication: PublicationJson) {
     if (!publications().includes(publication)) return;
-    const drop = () => (service.record.publications = publications().filter((one) => one !== publication && (!publication.id || one.id !== publication.id)));
+    const drop = () =>
+      (service.record.publications = publications().filter(
+        (one) => one !== publication && (!publication.id || one.id !== publication.id),
+      ));
     if (!service.record.id || !publication.id) return void drop();
     try {
       const post = await service.removePublication(service.record.id, publication.id);
@@ -133,13 +160,15 @@ export function usePostDistribution(service: SocialPostService, notify: Notify) 
   async function togglePublicationNetwork(network: SocialNetworkJson) {
     const publication = getPublicationByNetwork(network);
     if (publication) {
-      if (!canRemove(publication)) return notify("Essa publicação não pode ser removida porque já foi publicada.", "warning");
+      if (!canRemove(publication))
+        return notify("Essa publicação não pode ser removida porque já foi publicada.", "warning");
       await removePublication(publication);
       selectedNetwork.value = publications()[0]?.network ?? null;
       return;
     }
     const accounts = accountsOf(network);
-    if (!accounts.length) return notify(`Conecte uma conta do ${labelOf(network)} antes de selecionar essa rede.`, "warning");
+    if (!accounts.length)
+      return notify(`Conecte uma conta do ${labelOf(network)} antes de selecionar essa rede.`, "warning");
     addPublication(network, accounts.length === 1 ? accountMembers(accounts[0]!) : {});
     selectedNetwork.value = network;
   }
@@ -153,7 +182,12 @@ export function usePostDistribution(service: SocialPostService, notify: Notify) 
       return void $alert({ title: "Não foi possível remover", text, icon: "warning" });
     }
     const question = `Tem certeza que quer remover ${label} deste post? A publicação agendada/rascunho dessa rede sera apagada.`;
-    const options = { title: "Remover rede", type: "warning" as const, confirmButtonText: "Remover", cancelButtonText: "Cancelar" };
+    const options = {
+      title: "Remover rede",
+      type: "warning" as const,
+      confirmButtonText: "Remover",
+      cancelButtonText: "Cancelar",
+    };
     if ((await $confirm(question, options).catch(() => "")) === "confirm") await togglePublicationNetwork(network);
   }
 
@@ -161,10 +195,16 @@ export function usePostDistribution(service: SocialPostService, notify: Notify) 
     accountPickerNetwork.value = null;
     if (!key) return;
     try {
-      const [catalog, own] = await Promise.all([integrationsService.listAvailableIntegrations(), integrationsService.listAll()]);
+      const [catalog, own] = await Promise.all([
+        integrationsService.listAvailableIntegrations(),
+        integrationsService.listAll(),
+      ]);
       const entry = catalog.find((one) => one.service?.toLowerCase() === key);
       if (!entry) return notify("Integração não encontrada no catalogo.", "warning");
-      integrationProvider.value = { ...(entry as ProviderEntry), integration: own.find((one) => one.service?.toLowerCase() === key) ?? null };
+      integrationProvider.value = {
+        ...(entry as ProviderEntry),
+        integration: own.find((one) => one.service?.toLowerCase() === key) ?? null,
+      };
       showIntegrationModal.value = true;
     } catch (error) {
       console.error("Erro ao carregar provider:", error);
@@ -180,7 +220,8 @@ export function usePostDistribution(service: SocialPostService, notify: Notify) 
       accountPickerNetwork.value = null;
       return void goToConnectNetwork(card.value);
     }
-    if (card.accountsCount === 1 && !card.selected) return selectNetworkWithAccount(card.value, card.accounts[0]!.value);
+    if (card.accountsCount === 1 && !card.selected)
+      return selectNetworkWithAccount(card.value, card.accounts[0]!.value);
     const isOpen = accountPickerNetwork.value === card.value;
     accountPickerNetwork.value = isOpen ? null : card.value;
     if (!isOpen) void loadAccounts();
@@ -227,15 +268,42 @@ export function usePostDistribution(service: SocialPostService, notify: Notify) 
   }
 
   const nextScheduleLabel = computed(() => {
-    const dates = unlocked().flatMap(({ scheduledAt }) => toTimestamp(scheduledAt) ?? []).toSorted();
+    const dates = unlocked()
+      .flatMap(({ scheduledAt }) => toTimestamp(scheduledAt) ?? [])
+      .toSorted();
     const next = dates[0] ?? globalScheduledAt.value;
     return next ? formatDatetime(next, "DD/MM HH:mm") : "—";
   });
 
   return {
-    connectedAccounts, selectedNetwork, previewNetwork, accountPickerNetwork, scheduleMode, perNetworkSchedule, globalScheduledAt, mediaIntegrations, expandedPubs, showIntegrationModal, integrationProvider,
-    orderedPublications, networkCards, nextScheduleLabel, getPublicationByNetwork, getAccountsForNetwork, isPublicationLocked, canRemove,
-    loadAccounts, refreshMediaIntegrations, selectNetworkWithAccount, togglePublicationNetwork, confirmRemoveNetwork, openIntegrationByService, onNetworkChannelClick,
-    syncScheduleFromRecord, begin, applySchedule, getPublicationSummaryText,
+    connectedAccounts,
+    selectedNetwork,
+    previewNetwork,
+    accountPickerNetwork,
+    scheduleMode,
+    perNetworkSchedule,
+    globalScheduledAt,
+    mediaIntegrations,
+    expandedPubs,
+    showIntegrationModal,
+    integrationProvider,
+    orderedPublications,
+    networkCards,
+    nextScheduleLabel,
+    getPublicationByNetwork,
+    getAccountsForNetwork,
+    isPublicationLocked,
+    canRemove,
+    loadAccounts,
+    refreshMediaIntegrations,
+    selectNetworkWithAccount,
+    togglePublicationNetwork,
+    confirmRemoveNetwork,
+    openIntegrationByService,
+    onNetworkChannelClick,
+    syncScheduleFromRecord,
+    begin,
+    applySchedule,
+    getPublicationSummaryText,
   };
 }

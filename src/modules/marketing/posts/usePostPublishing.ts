@@ -28,7 +28,8 @@ export function usePostPublishing({ service, notify, settle, selected, reload }:
   const showChangesDialog = ref(false);
   const changesNote = ref("");
 
-  const alert = (title: string, message: string, html?: string) => useAlertStore().show({ title, message: html ? undefined : message, html, type: "warning" });
+  const alert = (title: string, message: string, html?: string) =>
+    useAlertStore().show({ title, message: html ? undefined : message, html, type: "warning" });
   const labelOf = ({ network }: PublicationJson) => service.getNetworkInfo(network).text;
   const publications = () => service.record.publications ?? [];
 
@@ -45,7 +46,10 @@ export function usePostPublishing({ service, notify, settle, selected, reload }:
     return { count, limit, over: count > limit };
   };
   const contentLimitStatus = (publication: PublicationJson) => {
-    const [used, limit] = [service.publishedContentFor(service.record, publication).length, service.getCharacterLimit(publication.network)];
+    const [used, limit] = [
+      service.publishedContentFor(service.record, publication).length,
+      service.getCharacterLimit(publication.network),
+    ];
     return { used, limit, over: used > limit };
   };
 
@@ -53,19 +57,28 @@ export function usePostPublishing({ service, notify, settle, selected, reload }:
     const { count, limit, over } = mediaLimitStatus(publication);
     const label = labelOf(publication);
     const most = limit === 1 ? "1 imagem" : `${limit} imagens`;
-    if (over) void alert(`Limite de mídias do ${label}`, `O ${label} aceita no máximo ${most} por post, mas este post tem ${count}. Remova mídias ou tire o ${label} da distribuição para publicar.`);
+    if (over)
+      void alert(
+        `Limite de mídias do ${label}`,
+        `O ${label} aceita no máximo ${most} por post, mas este post tem ${count}. Remova mídias ou tire o ${label} da distribuição para publicar.`,
+      );
     return over;
   }
 
   function blockIfContentOverLimit(publication: PublicationJson): boolean {
     const { used, limit, over } = contentLimitStatus(publication);
     const label = labelOf(publication);
-    if (over) void alert(`Limite de caracteres do ${label}`, `O texto tem ${used} caracteres já contando as hashtags, e o ${label} aceita no máximo ${limit}. Reduza o texto ou tire o ${label} da distribuição para publicar.`);
+    if (over)
+      void alert(
+        `Limite de caracteres do ${label}`,
+        `O texto tem ${used} caracteres já contando as hashtags, e o ${label} aceita no máximo ${limit}. Reduza o texto ou tire o ${label} da distribuição para publicar.`,
+      );
     return over;
   }
 
   /** The publication as the stored post has it: saving may have given it its id. */
-  const current = ({ id, network }: PublicationJson) => publications().find((one) => (id ? one.id === id : one.network === network));
+  const current = ({ id, network }: PublicationJson) =>
+    publications().find((one) => (id ? one.id === id : one.network === network));
 
   async function publishNow(asked: PublicationJson) {
     if (busy.value) return;
@@ -123,7 +136,11 @@ export function usePostPublishing({ service, notify, settle, selected, reload }:
       const blockers = publishBlockers(targets);
       if (blockers.length) {
         const list = blockers.map((blocker) => `<li>${escapeHtml(blocker)}</li>`).join("");
-        return void alert("Publicação bloqueada", "", `<p>Nenhuma rede foi publicada. Antes de publicar:</p><ul>${list}</ul>`);
+        return void alert(
+          "Publicação bloqueada",
+          "",
+          `<p>Nenhuma rede foi publicada. Antes de publicar:</p><ul>${list}</ul>`,
+        );
       }
       const { id } = service.record;
       const failures: string[] = [];
@@ -146,8 +163,14 @@ export function usePostPublishing({ service, notify, settle, selected, reload }:
   }
 
   async function confirmUnpublish(question: string): Promise<boolean> {
-    const warning = " O post sai do ar na rede e não tem como voltar atrás: publicar de novo cria uma publicação nova, sem os comentários e curtidas atuais.";
-    const options = { title: "Despublicar", type: "warning" as const, confirmButtonText: "Despublicar", cancelButtonText: "Cancelar" };
+    const warning =
+      " O post sai do ar na rede e não tem como voltar atrás: publicar de novo cria uma publicação nova, sem os comentários e curtidas atuais.";
+    const options = {
+      title: "Despublicar",
+      type: "warning" as const,
+      confirmButtonText: "Despublicar",
+      cancelButtonText: "Cancelar",
+    };
     return (await $confirm(question + warning, options).catch(() => "")) === "confirm";
   }
 
@@ -172,10 +195,14 @@ export function usePostPublishing({ service, notify, settle, selected, reload }:
   async function unpublishAll() {
     const targets = publications().filter(canUnpublish);
     if (!targets.length) return notify("Nenhuma publicação no ar para despublicar.", "warning");
-    if (unpublishingAll.value || !(await confirmUnpublish(`Apagar o post de ${targets.map(labelOf).join(", ")}?`))) return;
+    if (unpublishingAll.value || !(await confirmUnpublish(`Apagar o post de ${targets.map(labelOf).join(", ")}?`)))
+      return;
     unpublishingAll.value = true;
     const failures: string[] = [];
-    for (const { id } of targets) await applyUnpublish(id!).catch((error) => failures.push(getErrorMessage(error, `Erro ao despublicar pub=${id}`)));
+    for (const { id } of targets)
+      await applyUnpublish(id!).catch((error) =>
+        failures.push(getErrorMessage(error, `Erro ao despublicar pub=${id}`)),
+      );
     unpublishingAll.value = false;
     if (failures.length) notify(`Despublicação concluída com falhas: ${failures.join(" | ")}`, "warning");
     else notify("Post apagado das redes selecionadas.", "success");
@@ -183,7 +210,9 @@ export function usePostPublishing({ service, notify, settle, selected, reload }:
 
   // --- Review
 
-  const approvalTargets = computed<SocialPostJson[]>(() => (selected().length ? selected() : service.record.id ? [service.record] : []));
+  const approvalTargets = computed<SocialPostJson[]>(() =>
+    selected().length ? selected() : service.record.id ? [service.record] : [],
+  );
 
   async function applyReview(approvalStatus: ApprovalStatusJson, note = ""): Promise<boolean> {
     const targets = [...approvalTargets.value];
@@ -196,11 +225,14 @@ export function usePostPublishing({ service, notify, settle, selected, reload }:
     const failures: string[] = [];
     try {
       // Whoever approves the open post approves what he sees.
-      if (targets.some(({ id }) => id === service.record.id) && service.recordChanged() && !(await settle())) return false;
+      if (targets.some(({ id }) => id === service.record.id) && service.recordChanged() && !(await settle()))
+        return false;
       for (const { id = "", number, revision } of targets) {
         const isOpen = id === service.record.id;
         try {
-          service.take(await service.review(id, approvalStatus, note, (isOpen ? service.record.revision : revision) ?? 0));
+          service.take(
+            await service.review(id, approvalStatus, note, (isOpen ? service.record.revision : revision) ?? 0),
+          );
         } catch (error) {
           failures.push(`#${number || id}: ${getErrorMessage(error, "erro inesperado")}`);
           // Somebody else may have changed it.
@@ -216,7 +248,10 @@ export function usePostPublishing({ service, notify, settle, selected, reload }:
     }
     const [{ number } = {}] = targets;
     const subject = targets.length > 1 ? `${targets.length} posts` : `Post${number ? ` nº ${number}` : ""}`;
-    notify(`${subject} ${approvalStatus === "APPROVAL_STATUS_APPROVED" ? "aprovado(s)" : "devolvido(s) para ajustes"}.`, "success");
+    notify(
+      `${subject} ${approvalStatus === "APPROVAL_STATUS_APPROVED" ? "aprovado(s)" : "devolvido(s) para ajustes"}.`,
+      "success",
+    );
     await reload();
     return true;
   }
@@ -231,12 +266,39 @@ export function usePostPublishing({ service, notify, settle, selected, reload }:
   const approvalInfo = computed(() => {
     const { approvalStatus = "", approvalByName, approvalBy, approvalAt, approvalNote = "" } = service.record;
     const who = [approvalByName || approvalBy, service.formatApprovedAt(approvalAt)].filter(Boolean).join(" · ");
-    const color = approvalStatus === "APPROVAL_STATUS_APPROVED" ? "var(--success)" : approvalStatus === "APPROVAL_STATUS_CHANGES_REQUESTED" ? "var(--danger)" : "var(--warning)";
-    return { label: [service.getApprovalInfo(approvalStatus).label, who].filter(Boolean).join(" · "), note: approvalNote, color };
+    const color =
+      approvalStatus === "APPROVAL_STATUS_APPROVED"
+        ? "var(--success)"
+        : approvalStatus === "APPROVAL_STATUS_CHANGES_REQUESTED"
+          ? "var(--danger)"
+          : "var(--warning)";
+    return {
+      label: [service.getApprovalInfo(approvalStatus).label, who].filter(Boolean).join(" · "),
+      note: approvalNote,
+      color,
+    };
   });
 
   return {
-    publishingNowAll, unpublishingAll, approving, busy, showChangesDialog, changesNote, postApproved, approvalBlocker, approvalInfo, approvalTargets, canPublishNow, canUnpublish,
-    publishNow, publishNowAll, unpublish, unpublishAll, applyReview, sendBack, look, publishBlockers,
+    publishingNowAll,
+    unpublishingAll,
+    approving,
+    busy,
+    showChangesDialog,
+    changesNote,
+    postApproved,
+    approvalBlocker,
+    approvalInfo,
+    approvalTargets,
+    canPublishNow,
+    canUnpublish,
+    publishNow,
+    publishNowAll,
+    unpublish,
+    unpublishAll,
+    applyReview,
+    sendBack,
+    look,
+    publishBlockers,
   };
 }

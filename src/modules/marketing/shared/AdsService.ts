@@ -46,8 +46,10 @@ export const paymentKindLabels: Record<string, string> = {
 
 const platforms = ["UNSPECIFIED", "META", "GOOGLE"];
 const statuses = ["UNSPECIFIED", "ACTIVE", "PAUSED", "COMPLETED", "REMOVED", "ARCHIVED"];
-export const platformOf = (value: unknown) => platformDisplay[enumNumber(value, "ADS_PLATFORM_", platforms)] ?? platformDisplay[0]!;
-export const adsStatusOf = (value: unknown) => adsStatusDisplay[enumNumber(value, "ADS_STATUS_", statuses)] ?? adsStatusDisplay[0]!;
+export const platformOf = (value: unknown) =>
+  platformDisplay[enumNumber(value, "ADS_PLATFORM_", platforms)] ?? platformDisplay[0]!;
+export const adsStatusOf = (value: unknown) =>
+  adsStatusDisplay[enumNumber(value, "ADS_STATUS_", statuses)] ?? adsStatusDisplay[0]!;
 
 /** Paid campaigns as the ad networks report them. */
 export class AdsService extends BaseCrudService<AdsCampaignJson> {
@@ -61,6 +63,13 @@ export class AdsService extends BaseCrudService<AdsCampaignJson> {
 
   getROI(request: Omit<GetROIRequestJson, "platform"> & { platform?: number | string }) {
     const { platform, ...rest } = request;
-    return this.call(calls.getROI, { ...rest, ...(platform && { platform: `ADS_PLATFORM_${platforms[Number(platform)]}` as GetROIRequestJson["platform"] }) }, { timeout: 60_000 });
+    return this.call(
+      calls.getROI,
+      {
+        ...rest,
+        ...(platform && { platform: `ADS_PLATFORM_${platforms[Number(platform)]}` as GetROIRequestJson["platform"] }),
+      },
+      { timeout: 60_000 },
+    );
   }
 }

@@ -15,7 +15,11 @@ const statuses: Record<string, { label: string; color: string; icon: string }> =
 /** The cells of the register's list that are more than text. */
 export function automationCell(column: string, row: AutomationJson): string | undefined {
   if (column === "statusLabel") {
-    const { label, color, icon } = statuses[row.status ?? ""] ?? { label: row.statusLabel || "-", color: "var(--text-muted)", icon: "ri-question-line" };
+    const { label, color, icon } = statuses[row.status ?? ""] ?? {
+      label: row.statusLabel || "-",
+      color: "var(--text-muted)",
+      icon: "ri-question-line",
+    };
     return `<span style="display:inline-flex;align-items:center;gap:4px;padding:1px 10px;border:1px solid currentColor;border-radius:10px;color:${color};font-size:12px;font-weight:600"><i class="${icon}"></i>${escapeHtml(label)}</span>`;
   }
   if (column !== "channelsSummary" && column !== "stepSummary") return undefined;

@@ -1,19 +1,43 @@
 import { CampaignService as calls } from "#schema/marketing/campaign/campaign_calls.js";
-import type { CampaignJson, CampaignPreviewJson, CampaignSendJson, CampaignSettingsJson, ClickedLinkJson, DispatchEventJson, UnsubscribeReasonJson } from "#schema/marketing/campaign/campaign_pb.js";
+import type {
+  CampaignJson,
+  CampaignPreviewJson,
+  CampaignSendJson,
+  CampaignSettingsJson,
+  ClickedLinkJson,
+  DispatchEventJson,
+  UnsubscribeReasonJson,
+} from "#schema/marketing/campaign/campaign_pb.js";
 import { type DateValue, dayBound, formatDatetime, toDate, toTimestamp } from "@/core/format/dates";
 import { escapeHtml } from "@/core/format/html";
 import { countText } from "@/core/format/numbers";
 import type { AnyRecord, ListParams } from "@/core/services/BaseService";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { OnceKeys } from "@/core/services/once";
-import { normalizeCampaignSendStatus, normalizeCampaignStatus, sendStatusRow, type StatusInfo, statusRow } from "./constants";
+import {
+  normalizeCampaignSendStatus,
+  normalizeCampaignStatus,
+  sendStatusRow,
+  type StatusInfo,
+  statusRow,
+} from "./constants";
 import { creativeChannels } from "./CreativeService";
 import { campaignFields } from "./fields";
 
-const dates = ["createdAt", "updatedAt", "scheduledAt", "sentAt", "completedAt", "dispatchStartedAt", "dispatchFinishedAt"] as const;
+const dates = [
+  "createdAt",
+  "updatedAt",
+  "scheduledAt",
+  "sentAt",
+  "completedAt",
+  "dispatchStartedAt",
+  "dispatchFinishedAt",
+] as const;
 type DateName = (typeof dates)[number];
 
-export type CampaignRecord = Omit<CampaignJson, "status" | DateName> & { status?: number } & { [Name in DateName]?: Date | null } & {
+export type CampaignRecord = Omit<CampaignJson, "status" | DateName> & { status?: number } & {
+  [Name in DateName]?: Date | null;
+} & {
   deliveryDisplay?: string;
   senderDisplay?: string;
   dispatchModeLabel?: string;
@@ -21,7 +45,16 @@ export type CampaignRecord = Omit<CampaignJson, "status" | DateName> & { status?
 };
 
 const sendDates = [
-  "sentAt", "deliveredAt", "firstOpenedAt", "lastOpenedAt", "firstClickedAt", "lastClickedAt", "failedAt", "bouncedAt", "unsubscribedAt", "complainedAt",
+  "sentAt",
+  "deliveredAt",
+  "firstOpenedAt",
+  "lastOpenedAt",
+  "firstClickedAt",
+  "lastClickedAt",
+  "failedAt",
+  "bouncedAt",
+  "unsubscribedAt",
+  "complainedAt",
 ] as const;
 type SendDate = (typeof sendDates)[number];
 export type CampaignSend = Omit<CampaignSendJson, "status" | SendDate> & { [Name in SendDate]?: Date | null } & {
@@ -88,12 +121,21 @@ interface PreviewOptions {
 }
 
 const EPOCH = "1970-01-01T00:00:00Z";
-const dispatchModes: Record<string, string> = { manual: "Envio manual", scheduled: "Envio programado", automation: "Automação" };
+const dispatchModes: Record<string, string> = {
+  manual: "Envio manual",
+  scheduled: "Envio programado",
+  automation: "Automação",
+};
 
-export const defaultSettings = (): CampaignSettingsJson => ({ utm: { source: "", medium: "", campaign: "", content: "", term: "" } });
-const normalizeSettings = (settings?: CampaignSettingsJson): CampaignSettingsJson => ({ utm: { ...defaultSettings().utm, ...settings?.utm } });
+export const defaultSettings = (): CampaignSettingsJson => ({
+  utm: { source: "", medium: "", campaign: "", content: "", term: "" },
+});
+const normalizeSettings = (settings?: CampaignSettingsJson): CampaignSettingsJson => ({
+  utm: { ...defaultSettings().utm, ...settings?.utm },
+});
 
-const percent = (part: number, whole: number): string => `${((part / whole) * 100).toLocaleString("pt-BR", { maximumFractionDigits: 1 })} %`;
+const percent = (part: number, whole: number): string =>
+  `${((part / whole) * 100).toLocaleString("pt-BR", { maximumFractionDigits: 1 })} %`;
 
 /** A count with its share, and how often it happened where that differs. */
 export function metricCell(value = 0, base?: number, events?: number): string {
@@ -104,7 +146,13 @@ export function metricCell(value = 0, base?: number, events?: number): string {
   }</span>`;
 }
 
-const colors: Record<StatusInfo["type"], string> = { default: "var(--text)", info: "var(--info)", warning: "var(--warning)", success: "var(--success)", danger: "var(--danger)" };
+const colors: Record<StatusInfo["type"], string> = {
+  default: "var(--text)",
+  info: "var(--info)",
+  warning: "var(--warning)",
+  success: "var(--success)",
+  danger: "var(--danger)",
+};
 
 /** Name and state in two lines. */
 export function campaignNameCell(row: CampaignRecord): string {
@@ -116,8 +164,11 @@ export function campaignNameCell(row: CampaignRecord): string {
     status === 2 && row.scheduledAt && `Sai em ${formatDatetime(row.scheduledAt, "DD/MM HH:mm")}`,
     row.number && `#${row.number}`,
   ].filter(Boolean);
-  const dot = '<span style="display:inline-block;width:7px;height:7px;margin-right:5px;border-radius:50%;background:currentColor"></span>';
-  const rest = details.length ? `<span style="color:var(--text-muted);font-weight:400"> · ${escapeHtml(details.join(" · "))}</span>` : "";
+  const dot =
+    '<span style="display:inline-block;width:7px;height:7px;margin-right:5px;border-radius:50%;background:currentColor"></span>';
+  const rest = details.length
+    ? `<span style="color:var(--text-muted);font-weight:400"> · ${escapeHtml(details.join(" · "))}</span>`
+    : "";
   return `<span style="display:inline-flex;flex-direction:column;line-height:1.35"><b>${escapeHtml(row.name || "Campanha")}</b><span style="color:${colors[type]};font-size:12px">${dot}${escapeHtml(label)}${rest}</span></span>`;
 }
 
@@ -127,7 +178,8 @@ const toPreviewContact = (contact: AnyRecord): PreviewContact => ({
   recipientDisplay: contact.recipientValue || contact.email || contact.phone || "-",
 });
 
-export const getChannelLabel = (channel?: string): string => creativeChannels.find(({ value }) => value === channel)?.text ?? channel ?? "";
+export const getChannelLabel = (channel?: string): string =>
+  creativeChannels.find(({ value }) => value === channel)?.text ?? channel ?? "";
 
 /** Campaigns: one creative for the contacts of one segment. */
 export class CampaignService extends BaseCrudService<CampaignRecord> {
@@ -143,18 +195,61 @@ export class CampaignService extends BaseCrudService<CampaignRecord> {
       findViewModes: ["list", "report", { id: "mkt-dashboard", icon: "ri-pie-chart-2-line", hint: "Dashboard" }],
       findGridColumns: [
         { name: "name", caption: "Campanha", width: 280, cellTemplate: (_cell, { data }) => campaignNameCell(data) },
-        { name: "channelLabel", caption: "Canal", width: 100, cellTemplate: "custom-column-channel", calculateCellValue: ({ channel }) => getChannelLabel(channel) },
+        {
+          name: "channelLabel",
+          caption: "Canal",
+          width: 100,
+          cellTemplate: "custom-column-channel",
+          calculateCellValue: ({ channel }) => getChannelLabel(channel),
+        },
         { name: "folderName", caption: "Pasta", width: 150 },
-        { name: "totalRecipients", caption: "Destinatários", width: 110, alignment: "center", cellTemplate: (_cell, { data }) => metricCell(data.totalRecipients) },
-        { name: "totalOpened", caption: "Abriram", width: 100, alignment: "center", cellTemplate: (_cell, { data }) => metricCell(data.totalOpened, data.totalSent, data.totalOpenEvents) },
-        { name: "totalClicked", caption: "Clicaram", width: 100, alignment: "center", cellTemplate: (_cell, { data }) => metricCell(data.totalClicked, data.totalSent, data.totalClickEvents) },
-        { name: "totalUnsubscribed", caption: "Descadastros", width: 120, alignment: "center", cellTemplate: (_cell, { data }) => metricCell(data.totalUnsubscribed, data.totalSent) },
+        {
+          name: "totalRecipients",
+          caption: "Destinatários",
+          width: 110,
+          alignment: "center",
+          cellTemplate: (_cell, { data }) => metricCell(data.totalRecipients),
+        },
+        {
+          name: "totalOpened",
+          caption: "Abriram",
+          width: 100,
+          alignment: "center",
+          cellTemplate: (_cell, { data }) => metricCell(data.totalOpened, data.totalSent, data.totalOpenEvents),
+        },
+        {
+          name: "totalClicked",
+          caption: "Clicaram",
+          width: 100,
+          alignment: "center",
+          cellTemplate: (_cell, { data }) => metricCell(data.totalClicked, data.totalSent, data.totalClickEvents),
+        },
+        {
+          name: "totalUnsubscribed",
+          caption: "Descadastros",
+          width: 120,
+          alignment: "center",
+          cellTemplate: (_cell, { data }) => metricCell(data.totalUnsubscribed, data.totalSent),
+        },
         { name: "segmentName", caption: "Segmento", width: 160 },
       ],
       findFilters: [
         { name: "main", type: "textbox", width: 340, label: "Buscar por número, campanha, segmento ou criativo" },
-        { name: "channel", type: "combobox", label: "Canal", options: [{ value: "", text: "Todos" }, ...creativeChannels] },
-        { name: "status", type: "combobox", label: "Status", options: [{ value: "", text: "Todos" }, ...[1, 2, 3, 4, 5, 6].map((value) => ({ value: String(value), text: statusRow(value).label }))] },
+        {
+          name: "channel",
+          type: "combobox",
+          label: "Canal",
+          options: [{ value: "", text: "Todos" }, ...creativeChannels],
+        },
+        {
+          name: "status",
+          type: "combobox",
+          label: "Status",
+          options: [
+            { value: "", text: "Todos" },
+            ...[1, 2, 3, 4, 5, 6].map((value) => ({ value: String(value), text: statusRow(value).label })),
+          ],
+        },
         { name: "scheduledAtGte", type: "date", label: "Agendada de" },
         { name: "scheduledAtLte", type: "date", label: "Agendada ate" },
       ],
@@ -164,13 +259,59 @@ export class CampaignService extends BaseCrudService<CampaignRecord> {
 
   override getModel(): CampaignRecord {
     return {
-      id: "", number: 0, name: "", segmentId: "", segmentName: "", folderId: "", folderName: "", channel: "", creativeId: "", creativeName: "", integrationId: "", integrationName: "",
-      status: 1, subject: "", senderName: "", senderEmail: "", trackOpens: true, cost: 0,
-      totalRecipients: 0, totalSent: 0, totalDelivered: 0, totalBounced: 0, totalOpened: 0, totalOpenEvents: 0, totalClicked: 0, totalClickEvents: 0, totalFailed: 0, totalUnsubscribed: 0, totalComplained: 0,
-      clickedLinks: [], unsubscribeReasons: [], avgTimeToFirstOpenSeconds: 0, sentBy: "", sentByName: "", dispatchMode: "", errorMessage: "",
-      createdAt: null, updatedAt: null, scheduledAt: null, sentAt: null, completedAt: null, automationId: "", settings: defaultSettings(),
-      dispatchExecutionId: "", dispatchMonitorUrl: "", dispatchStartedAt: null, dispatchFinishedAt: null,
-      dispatchProgressTotal: 0, dispatchProgressProcessed: 0, dispatchProgressSent: 0, dispatchProgressFailed: 0, dispatchLastError: "", sendHistory: [],
+      id: "",
+      number: 0,
+      name: "",
+      segmentId: "",
+      segmentName: "",
+      folderId: "",
+      folderName: "",
+      channel: "",
+      creativeId: "",
+      creativeName: "",
+      integrationId: "",
+      integrationName: "",
+      status: 1,
+      subject: "",
+      senderName: "",
+      senderEmail: "",
+      trackOpens: true,
+      cost: 0,
+      totalRecipients: 0,
+      totalSent: 0,
+      totalDelivered: 0,
+      totalBounced: 0,
+      totalOpened: 0,
+      totalOpenEvents: 0,
+      totalClicked: 0,
+      totalClickEvents: 0,
+      totalFailed: 0,
+      totalUnsubscribed: 0,
+      totalComplained: 0,
+      clickedLinks: [],
+      unsubscribeReasons: [],
+      avgTimeToFirstOpenSeconds: 0,
+      sentBy: "",
+      sentByName: "",
+      dispatchMode: "",
+      errorMessage: "",
+      createdAt: null,
+      updatedAt: null,
+      scheduledAt: null,
+      sentAt: null,
+      completedAt: null,
+      automationId: "",
+      settings: defaultSettings(),
+      dispatchExecutionId: "",
+      dispatchMonitorUrl: "",
+      dispatchStartedAt: null,
+      dispatchFinishedAt: null,
+      dispatchProgressTotal: 0,
+      dispatchProgressProcessed: 0,
+      dispatchProgressSent: 0,
+      dispatchProgressFailed: 0,
+      dispatchLastError: "",
+      sendHistory: [],
     };
   }
 
@@ -192,22 +333,44 @@ export class CampaignService extends BaseCrudService<CampaignRecord> {
     return {
       ...record,
       deliveryDisplay: [getChannelLabel(record.channel), record.integrationName].filter(Boolean).join(" · ") || "-",
-      senderDisplay: [record.senderName, record.senderEmail && `<${record.senderEmail}>`].filter(Boolean).join(" ") || "-",
+      senderDisplay:
+        [record.senderName, record.senderEmail && `<${record.senderEmail}>`].filter(Boolean).join(" ") || "-",
       dispatchModeLabel: dispatchModes[record.dispatchMode ?? ""] ?? record.dispatchMode ?? "",
       sentByDisplay: record.sentByName || record.sentBy || "-",
     };
   }
 
   override prepareRecord(record: CampaignRecord): AnyRecord {
-    const { id = "", segmentId = "", folderId = "", folderName = "", channel = "", creativeId = "", integrationId = "", integrationName = "", creativeName = "", segmentName = "", automationId = "" } = record;
+    const {
+      id = "",
+      segmentId = "",
+      folderId = "",
+      folderName = "",
+      channel = "",
+      creativeId = "",
+      integrationId = "",
+      integrationName = "",
+      creativeName = "",
+      segmentName = "",
+      automationId = "",
+    } = record;
     return {
-      id, name: record.name?.trim() ?? "", segmentId, folderId, folderName, channel, creativeId, integrationId, integrationName,
+      id,
+      name: record.name?.trim() ?? "",
+      segmentId,
+      folderId,
+      folderName,
+      channel,
+      creativeId,
+      integrationId,
+      integrationName,
       status: normalizeCampaignStatus(record.status) || 1,
       subject: record.subject?.trim() ?? "",
       senderName: record.senderName?.trim() ?? "",
       senderEmail: record.senderEmail?.trim() ?? "",
       trackOpens: record.trackOpens !== false,
-      creativeName, segmentName,
+      creativeName,
+      segmentName,
       scheduledAt: toTimestamp(record.scheduledAt),
       automationId,
       settings: normalizeSettings(record.settings),
@@ -218,7 +381,18 @@ export class CampaignService extends BaseCrudService<CampaignRecord> {
   getCampaignSendStatusInfo = sendStatusRow;
 
   mapDispatchProgress(payload: AnyRecord = {}): DispatchProgress {
-    return { campaignId: "", executionId: "", stage: "", processed: 0, total: 0, sent: 0, failed: 0, message: "", timestamp: 0, ...payload };
+    return {
+      campaignId: "",
+      executionId: "",
+      stage: "",
+      processed: 0,
+      total: 0,
+      sent: 0,
+      failed: 0,
+      message: "",
+      timestamp: 0,
+      ...payload,
+    };
   }
 
   // --- Sending. Each carries a key of its own: whatever is pressed twice or answered late, it goes out once.
@@ -278,12 +452,32 @@ export class CampaignService extends BaseCrudService<CampaignRecord> {
     };
   }
 
-  async listCampaignSends(campaignId = "", { limit, skip = 0, metric = "all", channel = "", status, sentAtGte, sentAtLte, main = "" }: SendFilters = {}): Promise<{ items: CampaignSend[]; hasNextPage: boolean }> {
+  async listCampaignSends(
+    campaignId = "",
+    { limit, skip = 0, metric = "all", channel = "", status, sentAtGte, sentAtLte, main = "" }: SendFilters = {},
+  ): Promise<{ items: CampaignSend[]; hasNextPage: boolean }> {
     if (!campaignId) return { items: [], hasNextPage: false };
     const size = Math.min(Math.max(limit || 50, 1), 100);
-    const bounds = { ...(sentAtGte && { sentAtGte: toTimestamp(sentAtGte) }), ...(sentAtLte && { sentAtLte: dayBound(sentAtLte, "to") }) };
-    const byMetric = { all: {}, sent: { sentAtGte: EPOCH }, opened: { openedAtGte: EPOCH }, clicked: { clickedAtGte: EPOCH }, unsubscribed: { status: 8 }, failed: { status: 7 } }[metric];
-    const request: AnyRecord = { campaignId, channel, status: normalizeCampaignSendStatus(status), ...bounds, filter: { limit: size + 1, skip: Math.max(0, skip), main: main.trim() }, ...byMetric };
+    const bounds = {
+      ...(sentAtGte && { sentAtGte: toTimestamp(sentAtGte) }),
+      ...(sentAtLte && { sentAtLte: dayBound(sentAtLte, "to") }),
+    };
+    const byMetric = {
+      all: {},
+      sent: { sentAtGte: EPOCH },
+      opened: { openedAtGte: EPOCH },
+      clicked: { clickedAtGte: EPOCH },
+      unsubscribed: { status: 8 },
+      failed: { status: 7 },
+    }[metric];
+    const request: AnyRecord = {
+      campaignId,
+      channel,
+      status: normalizeCampaignSendStatus(status),
+      ...bounds,
+      filter: { limit: size + 1, skip: Math.max(0, skip), main: main.trim() },
+      ...byMetric,
+    };
     const answer: AnyRecord = await this.call(calls.listSends, request);
     const list: AnyRecord[] = answer.campaignSendList ?? answer.campaign_send_list ?? [];
     return { items: list.slice(0, size).map((item) => this.mapCampaignSend(item)), hasNextPage: list.length > size };
@@ -293,30 +487,59 @@ export class CampaignService extends BaseCrudService<CampaignRecord> {
 
   mapCampaignPreview(answer: CampaignPreviewJson = {}): CampaignPreview {
     return {
-      missingVariables: [], renderedSubject: "", renderedHtml: "", renderedText: "", recipientValue: "", channel: "",
+      missingVariables: [],
+      renderedSubject: "",
+      renderedHtml: "",
+      renderedText: "",
+      recipientValue: "",
+      channel: "",
       ...answer,
       selectedContact: answer.selectedContact ? toPreviewContact(answer.selectedContact) : null,
       contacts: (answer.contacts ?? []).map(toPreviewContact),
     };
   }
 
-  async getCreativePreview(creativeId = "", segmentId = "", { limit, contactId, htmlContent, textContent }: PreviewOptions = {}): Promise<CampaignPreview> {
+  async getCreativePreview(
+    creativeId = "",
+    segmentId = "",
+    { limit, contactId, htmlContent, textContent }: PreviewOptions = {},
+  ): Promise<CampaignPreview> {
     if (!creativeId || !segmentId) return this.mapCampaignPreview();
-    const given = { ...(contactId && { contactId }), ...(htmlContent && { htmlContent }), ...(textContent && { textContent }) };
-    return this.mapCampaignPreview(await this.call(calls.previewCreative, { creativeId, segmentId, filter: { limit: limit || 20 }, ...given }));
+    const given = {
+      ...(contactId && { contactId }),
+      ...(htmlContent && { htmlContent }),
+      ...(textContent && { textContent }),
+    };
+    return this.mapCampaignPreview(
+      await this.call(calls.previewCreative, { creativeId, segmentId, filter: { limit: limit || 20 }, ...given }),
+    );
   }
 
-  async getCampaignPreview(id = this.record.id, { contactId, limit = 20 }: PreviewOptions = {}): Promise<CampaignPreview> {
+  async getCampaignPreview(
+    id = this.record.id,
+    { contactId, limit = 20 }: PreviewOptions = {},
+  ): Promise<CampaignPreview> {
     return this.mapCampaignPreview(await this.call(calls.preview, { id, limit, ...(contactId && { contactId }) }));
   }
 
-  async simulateCreativeSend(creativeId = "", segmentId = "", { destination = "", contactId, htmlContent, textContent }: PreviewOptions & { destination?: string } = {}): Promise<{ message?: string; destination?: string }> {
+  async simulateCreativeSend(
+    creativeId = "",
+    segmentId = "",
+    { destination = "", contactId, htmlContent, textContent }: PreviewOptions & { destination?: string } = {},
+  ): Promise<{ message?: string; destination?: string }> {
     if (!creativeId || !segmentId) return {};
-    const given = { ...(contactId && { contactId }), ...(htmlContent && { htmlContent }), ...(textContent && { textContent }) };
+    const given = {
+      ...(contactId && { contactId }),
+      ...(htmlContent && { htmlContent }),
+      ...(textContent && { textContent }),
+    };
     return this.call(calls.simulateCreativeSend, { creativeId, segmentId, destination: destination.trim(), ...given });
   }
 
-  simulateCampaignSend(id = this.record.id, { destination = "", contactId }: { destination?: string; contactId?: string } = {}): Promise<{ message?: string; destination?: string }> {
+  simulateCampaignSend(
+    id = this.record.id,
+    { destination = "", contactId }: { destination?: string; contactId?: string } = {},
+  ): Promise<{ message?: string; destination?: string }> {
     return this.call(calls.simulate, { id, destination: destination.trim(), ...(contactId && { contactId }) });
   }
 
@@ -332,6 +555,9 @@ export class CampaignService extends BaseCrudService<CampaignRecord> {
   override buildListRequest(params: ListParams): AnyRecord {
     // "Todos" asks for nothing. The last campaigns are those that people look for.
     const asked = Object.fromEntries(Object.entries(params).filter(([, value]) => value !== ""));
-    return super.buildListRequest({ ...asked, ...(!params.ids && !params.orderBy?.length && { orderBy: [{ fieldName: "number", direction: "DESC" }] }) });
+    return super.buildListRequest({
+      ...asked,
+      ...(!params.ids && !params.orderBy?.length && { orderBy: [{ fieldName: "number", direction: "DESC" }] }),
+    });
   }
 }

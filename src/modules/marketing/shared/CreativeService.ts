@@ -34,25 +34,55 @@ export class CreativeService extends BaseCrudService<CreativeJson> {
       fields: creativeFields,
       findGridColumns: [
         { name: "name", caption: "Criativo", width: 280 },
-        { name: "templateType", caption: "Canal", width: 100, calculateCellValue: ({ templateType }) => creativeChannels.find(({ value }) => value === templateType)?.text ?? "" },
-        { name: "folderName", caption: "Pasta", width: 150 },
-        { name: "tags", caption: "Tags", width: 220, cellTemplate: (cell, { data }) => setCellHtml(cell, renderChipsHtml(data.tags)) },
         {
-          name: "variables", caption: "Variáveis", width: 260,
-          cellTemplate: (cell, { data }) => setCellHtml(cell, renderChipsHtml(data.variables, { max: 2, mono: true, wrap: (name) => `{{${name}}}` })),
+          name: "templateType",
+          caption: "Canal",
+          width: 100,
+          calculateCellValue: ({ templateType }) =>
+            creativeChannels.find(({ value }) => value === templateType)?.text ?? "",
+        },
+        { name: "folderName", caption: "Pasta", width: 150 },
+        {
+          name: "tags",
+          caption: "Tags",
+          width: 220,
+          cellTemplate: (cell, { data }) => setCellHtml(cell, renderChipsHtml(data.tags)),
+        },
+        {
+          name: "variables",
+          caption: "Variáveis",
+          width: 260,
+          cellTemplate: (cell, { data }) =>
+            setCellHtml(cell, renderChipsHtml(data.variables, { max: 2, mono: true, wrap: (name) => `{{${name}}}` })),
         },
         { name: "updatedAt", caption: "Alterado em", type: "datetime", width: 150 },
       ],
       findFilters: [
         { name: "main", type: "textbox", width: 340, label: "Buscar por nome" },
-        { name: "templateType", type: "combobox", label: "Canal", options: [{ value: "", text: "Todos" }, ...creativeChannels] },
+        {
+          name: "templateType",
+          type: "combobox",
+          label: "Canal",
+          options: [{ value: "", text: "Todos" }, ...creativeChannels],
+        },
       ],
     });
     this.setRecord();
   }
 
   override getModel(): CreativeJson {
-    return { id: "", name: "", templateType: "email", htmlContent: "", textContent: "", tags: [], variables: [], folderId: "", folderName: "", source: "" };
+    return {
+      id: "",
+      name: "",
+      templateType: "email",
+      htmlContent: "",
+      textContent: "",
+      tags: [],
+      variables: [],
+      folderId: "",
+      folderName: "",
+      source: "",
+    };
   }
 
   override async save(params?: Parameters<BaseCrudService<CreativeJson>["save"]>[0]) {

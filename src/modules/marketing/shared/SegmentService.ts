@@ -1,5 +1,10 @@
 import { SegmentService as calls } from "#schema/marketing/segment/segment_calls.js";
-import type { ContactJson, CriterionJson, FieldDefinitionJson, SegmentJson } from "#schema/marketing/segment/segment_pb.js";
+import type {
+  ContactJson,
+  CriterionJson,
+  FieldDefinitionJson,
+  SegmentJson,
+} from "#schema/marketing/segment/segment_pb.js";
 import type { Criterion } from "@/core/filters/criteria";
 import { formatDatetime, toDate } from "@/core/format/dates";
 import { escapeHtml } from "@/core/format/html";
@@ -38,16 +43,63 @@ const isActive = ({ status }: { status?: string }) => status !== "unsubscribed";
 const isBlank = (value: unknown) => value == null || value === 0 || value === false || String(value).trim() === "";
 
 const contactModel = (): SegmentContact => ({
-  id: "", name: "", company: "", email: "", phone: "", attributes: {}, status: "active", unsubscribeToken: "", subscribedAt: "", unsubscribedAt: "", unsubscribeReason: "",
+  id: "",
+  name: "",
+  company: "",
+  email: "",
+  phone: "",
+  attributes: {},
+  status: "active",
+  unsubscribeToken: "",
+  subscribedAt: "",
+  unsubscribedAt: "",
+  unsubscribeReason: "",
 });
 
-const normalizeCriteria = ({ module = "", field = "", operator, filterOperator = "", label = "", fieldType, value, lookupValue = "" }: Criterion | CriterionJson): CriterionJson => ({
-  module, field, operator, filterOperator, label, fieldType, value: String(value ?? ""), lookupValue,
+const normalizeCriteria = ({
+  module = "",
+  field = "",
+  operator,
+  filterOperator = "",
+  label = "",
+  fieldType,
+  value,
+  lookupValue = "",
+}: Criterion | CriterionJson): CriterionJson => ({
+  module,
+  field,
+  operator,
+  filterOperator,
+  label,
+  fieldType,
+  value: String(value ?? ""),
+  lookupValue,
 });
 
-const normalizeDefinition = ({ name = "", label = "", type, defaultValue = "", options }: FieldDefinitionJson): FieldDefinitionJson => ({ name, label, type: type || "text", defaultValue, options: options ?? [] });
+const normalizeDefinition = ({
+  name = "",
+  label = "",
+  type,
+  defaultValue = "",
+  options,
+}: FieldDefinitionJson): FieldDefinitionJson => ({
+  name,
+  label,
+  type: type || "text",
+  defaultValue,
+  options: options ?? [],
+});
 
-const words: Record<string, string> = { EQUALS: "", IN: "", CONTAINS: "contém", GTE: "a partir de", LTE: "até", GT: "mais de", LT: "menos de", BETWEEN: "no período" };
+const words: Record<string, string> = {
+  EQUALS: "",
+  IN: "",
+  CONTAINS: "contém",
+  GTE: "a partir de",
+  LTE: "até",
+  GT: "mais de",
+  LT: "menos de",
+  BETWEEN: "no período",
+};
 
 /** "Cidade contém Ouro Preto" */
 export function criterionLabel({ label, field, operator, value, lookupValue }: CriterionJson): string {
@@ -86,7 +138,9 @@ export function criteriaCell({ criteriaLabels = [] }: SegmentRecord): string {
   const chip = (text: string, style: string) =>
     `<span style="display:inline-block;margin:1px 4px 1px 0;padding:1px 8px;border-radius:10px;font-size:11px;line-height:16px;white-space:normal;${style}">${escapeHtml(text)}</span>`;
   const info = "background:color-mix(in srgb, var(--info) 14%, transparent);color:var(--info)";
-  return criteriaLabels.length ? criteriaLabels.map((label) => chip(label, info)).join("") : chip("Manual", "background:var(--surface-sunken);color:var(--text-muted)");
+  return criteriaLabels.length
+    ? criteriaLabels.map((label) => chip(label, info)).join("")
+    : chip("Manual", "background:var(--surface-sunken);color:var(--text-muted)");
 }
 
 /** The contacts of one list; they are stored with it. */
@@ -98,7 +152,12 @@ export class SegmentContactService extends BaseService<SegmentContact> {
       { name: "name", caption: "Contato", width: 200 },
       { name: "email", caption: "Email", width: 220 },
       { name: "phone", caption: "Telefone", width: 140 },
-      { name: "status", caption: "Status", width: 100, customizeText: ({ value }) => (value === "unsubscribed" ? "Saiu" : "Ativo") },
+      {
+        name: "status",
+        caption: "Status",
+        width: 100,
+        customizeText: ({ value }) => (value === "unsubscribed" ? "Saiu" : "Ativo"),
+      },
     ];
   }
 
@@ -128,8 +187,22 @@ export class SegmentService extends BaseCrudService<SegmentRecord> {
 
   override getModel(): SegmentRecord {
     return {
-      id: "", kind: this.kind || "list", name: "", description: "", filters: [], tags: [], criteria: [], contacts: [], contactCount: 0, contactIds: [], customAttributes: {}, fieldDefinitions: [],
-      folderId: "", folderName: "", createdAt: null, updatedAt: null,
+      id: "",
+      kind: this.kind || "list",
+      name: "",
+      description: "",
+      filters: [],
+      tags: [],
+      criteria: [],
+      contacts: [],
+      contactCount: 0,
+      contactIds: [],
+      customAttributes: {},
+      fieldDefinitions: [],
+      folderId: "",
+      folderName: "",
+      createdAt: null,
+      updatedAt: null,
     };
   }
 
@@ -179,10 +252,31 @@ export class SegmentService extends BaseCrudService<SegmentRecord> {
   }
 
   override prepareRecord(record: SegmentRecord): AnyRecord {
-    const contacts = (record.contacts ?? []).map(({ id, name, email, phone, attributes, status, unsubscribeToken, subscribedAt, unsubscribedAt, unsubscribeReason }) => ({
-      id: id ?? "", name: name ?? "", email: email ?? "", phone: phone ?? "", attributes: attributes ?? {}, status: status || "active",
-      unsubscribeToken: unsubscribeToken ?? "", subscribedAt: subscribedAt ?? "", unsubscribedAt: unsubscribedAt ?? "", unsubscribeReason: unsubscribeReason ?? "",
-    }));
+    const contacts = (record.contacts ?? []).map(
+      ({
+        id,
+        name,
+        email,
+        phone,
+        attributes,
+        status,
+        unsubscribeToken,
+        subscribedAt,
+        unsubscribedAt,
+        unsubscribeReason,
+      }) => ({
+        id: id ?? "",
+        name: name ?? "",
+        email: email ?? "",
+        phone: phone ?? "",
+        attributes: attributes ?? {},
+        status: status || "active",
+        unsubscribeToken: unsubscribeToken ?? "",
+        subscribedAt: subscribedAt ?? "",
+        unsubscribedAt: unsubscribedAt ?? "",
+        unsubscribeReason: unsubscribeReason ?? "",
+      }),
+    );
     return {
       id: record.id || "",
       kind: record.kind || this.kind,
@@ -204,9 +298,13 @@ export class SegmentService extends BaseCrudService<SegmentRecord> {
   /** Others may work on the same list: a save brings only the contacts that were added, changed or removed here. */
   override changedParts(member: string, record: AnyRecord, stored: AnyRecord): string[] | undefined {
     if (member !== "contacts") return undefined;
-    const [now, before] = [record, stored].map(({ contacts }) => new Map((contacts as ContactJson[]).map((contact) => [contact.id!, JSON.stringify(contact)])));
+    const [now, before] = [record, stored].map(
+      ({ contacts }) => new Map((contacts as ContactJson[]).map((contact) => [contact.id!, JSON.stringify(contact)])),
+    );
     const ids = new Set([...now!.keys(), ...before!.keys()]);
-    return ids.has("") ? undefined : [...ids].filter((id) => now!.get(id) !== before!.get(id)).map((id) => `contacts[${id}]`);
+    return ids.has("")
+      ? undefined
+      : [...ids].filter((id) => now!.get(id) !== before!.get(id)).map((id) => `contacts[${id}]`);
   }
 
   // --- Contacts, in memory until the list is saved
@@ -219,7 +317,9 @@ export class SegmentService extends BaseCrudService<SegmentRecord> {
   }
 
   private add(contact: ContactJson): SegmentContact {
-    const attributes = Object.fromEntries((this.record.fieldDefinitions ?? []).map(({ name = "", defaultValue = "" }) => [name, defaultValue]));
+    const attributes = Object.fromEntries(
+      (this.record.fieldDefinitions ?? []).map(({ name = "", defaultValue = "" }) => [name, defaultValue]),
+    );
     const added = this.normalizeContact({ ...contact, id: contact.id || newUuid(), attributes, status: "active" });
     this.setContacts([...(this.record.contacts ?? []), added]);
     return added;
@@ -241,7 +341,8 @@ export class SegmentService extends BaseCrudService<SegmentRecord> {
   _findDuplicate(id: string, email: string, phone: string): string | null {
     for (const contact of this.record.contacts ?? []) {
       if (id && contact.id === id) return "Contato já existe na lista";
-      if (email && contact.email.toLowerCase() === email.toLowerCase()) return `Contato com email "${email}" já existe na lista`;
+      if (email && contact.email.toLowerCase() === email.toLowerCase())
+        return `Contato com email "${email}" já existe na lista`;
       if (phone && contact.phone === phone) return `Contato com telefone "${phone}" já existe na lista`;
     }
     return null;
@@ -252,7 +353,9 @@ export class SegmentService extends BaseCrudService<SegmentRecord> {
     if (!contacts.some((contact) => contact.id === id)) return;
     const now = new Date().toISOString();
     const toggled = (contact: SegmentContact): SegmentContact =>
-      isActive(contact) ? { ...contact, status: "unsubscribed", unsubscribedAt: now } : { ...contact, status: "active", subscribedAt: now, unsubscribedAt: "" };
+      isActive(contact)
+        ? { ...contact, status: "unsubscribed", unsubscribedAt: now }
+        : { ...contact, status: "active", subscribedAt: now, unsubscribedAt: "" };
     this.setContacts(contacts.map((contact) => (contact.id === id ? toggled(contact) : contact)));
   }
 
@@ -260,7 +363,11 @@ export class SegmentService extends BaseCrudService<SegmentRecord> {
     const contacts = this.record.contacts ?? [];
     const unsubscribedAt = new Date().toISOString();
     const unsubscribeReason = "Desinscrição em massa pelo administrador";
-    this.setContacts(contacts.map((contact) => (isActive(contact) ? { ...contact, status: "unsubscribed", unsubscribedAt, unsubscribeReason } : contact)));
+    this.setContacts(
+      contacts.map((contact) =>
+        isActive(contact) ? { ...contact, status: "unsubscribed", unsubscribedAt, unsubscribeReason } : contact,
+      ),
+    );
     return contacts.filter(isActive).length;
   }
 

@@ -1,5 +1,13 @@
 import { SocialPostService as calls } from "#schema/socialpost/socialpost_calls.js";
-import type { ApprovalStatusJson, GenerateImageRequestJson, GenerateRequestJson, PublicationJson, PublicationStatusJson, SocialMediaJson, SocialPostJson } from "#schema/socialpost/socialpost_pb.js";
+import type {
+  ApprovalStatusJson,
+  GenerateImageRequestJson,
+  GenerateRequestJson,
+  PublicationJson,
+  PublicationStatusJson,
+  SocialMediaJson,
+  SocialPostJson,
+} from "#schema/socialpost/socialpost_pb.js";
 import { fileAddress, FileManagerService } from "@/core/files/FileManagerService";
 import { type DateValue, formatDatetime, toTimestamp } from "@/core/format/dates";
 import { escapeHtml, statusBadgeHtml } from "@/core/format/html";
@@ -10,7 +18,13 @@ import { newUuid } from "@/core/services/records";
 import { getSelectedAiIntegrationId } from "@/modules/ai/shared/aiSelection";
 import { sendHeldFiles } from "@/modules/products/shared/heldFiles";
 import { socialPostFields } from "./fields";
-import { getCharacterLimit, getNetworkInfo, networkOptions, normalizeTagStringArray, publishedContentFor } from "./networks";
+import {
+  getCharacterLimit,
+  getNetworkInfo,
+  networkOptions,
+  normalizeTagStringArray,
+  publishedContentFor,
+} from "./networks";
 
 type Tone = "default" | "info" | "success" | "warning" | "danger";
 
@@ -42,16 +56,56 @@ const approvals: Record<string, string> = {
 };
 
 const splitWords = (value: unknown): string[] =>
-  typeof value === "string" ? value.split(",").map((word) => word.trim()).filter(Boolean) : Array.isArray(value) ? (value as string[]) : [];
+  typeof value === "string"
+    ? value
+        .split(",")
+        .map((word) => word.trim())
+        .filter(Boolean)
+    : Array.isArray(value)
+      ? (value as string[])
+      : [];
 
-const look = (type: Tone) => ({ type, color: type === "default" ? "var(--text-muted)" : `var(--${type})`, bg: type === "default" ? "var(--page)" : `var(--${type}-soft)` });
+const look = (type: Tone) => ({
+  type,
+  color: type === "default" ? "var(--text-muted)" : `var(--${type})`,
+  bg: type === "default" ? "var(--page)" : `var(--${type}-soft)`,
+});
 
 /** What of a post is the server's alone. */
 const serverMembers = [
-  "status", "number", "createdBy", "updatedBy", "nextScheduledAt", "approvalStatus", "approvalBy", "approvalByName", "approvalAt", "approvalNote", "revision", "createdAt", "updatedAt",
-  "totalInteractions", "totalImpressions", "totalReach", "totalViews", "totalFollows", "totalClicks", "totalSaves", "engagementRate", "clickThroughRate",
-  "intelligenceScore", "performanceLevel", "scoreSummary", "scoreReasons", "recommendations",
-  "totalPaidSpend", "totalPaidImpressions", "totalPaidClicks", "totalPaidConversions", "totalPaidRevenue", "paidRoi",
+  "status",
+  "number",
+  "createdBy",
+  "updatedBy",
+  "nextScheduledAt",
+  "approvalStatus",
+  "approvalBy",
+  "approvalByName",
+  "approvalAt",
+  "approvalNote",
+  "revision",
+  "createdAt",
+  "updatedAt",
+  "totalInteractions",
+  "totalImpressions",
+  "totalReach",
+  "totalViews",
+  "totalFollows",
+  "totalClicks",
+  "totalSaves",
+  "engagementRate",
+  "clickThroughRate",
+  "intelligenceScore",
+  "performanceLevel",
+  "scoreSummary",
+  "scoreReasons",
+  "recommendations",
+  "totalPaidSpend",
+  "totalPaidImpressions",
+  "totalPaidClicks",
+  "totalPaidConversions",
+  "totalPaidRevenue",
+  "paidRoi",
 ] as const;
 
 /** The media of the open post. Nothing goes to the server until the post is saved. */
@@ -67,8 +121,19 @@ export class SocialPostMediaService extends BaseService<SocialMediaJson> {
 
   override getModel(): SocialMediaJson {
     return {
-      id: "", mediaType: 1, url: "", thumbnailUrl: "", fileId: "", fileName: "", displayName: "", fileExtension: "", fileSize: 0,
-      mediaOrigin: "upload", canvaDesignId: "", type: "MEDIA_TYPE_IMAGE", position: 0,
+      id: "",
+      mediaType: 1,
+      url: "",
+      thumbnailUrl: "",
+      fileId: "",
+      fileName: "",
+      displayName: "",
+      fileExtension: "",
+      fileSize: 0,
+      mediaOrigin: "upload",
+      canvaDesignId: "",
+      type: "MEDIA_TYPE_IMAGE",
+      position: 0,
     };
   }
 
@@ -101,7 +166,11 @@ export class SocialPostMediaService extends BaseService<SocialMediaJson> {
 
   override crudUpdate = () => {
     const built = this.built();
-    return this.answer((this.owner.medias ?? []).map((media) => (media.id === built.id ? { ...media, ...built, updatedAt: new Date().toISOString() } : media)));
+    return this.answer(
+      (this.owner.medias ?? []).map((media) =>
+        media.id === built.id ? { ...media, ...built, updatedAt: new Date().toISOString() } : media,
+      ),
+    );
   };
 
   override crudDelete = async () => {
@@ -116,7 +185,12 @@ export class SocialPostService extends BaseService<SocialPostJson> {
   private readonly once = new OnceKeys();
   readonly mediaSchema: SocialPostMediaService;
   readonly networkOptions = networkOptions;
-  readonly findViewModes = ["list", "report", { id: "agenda", icon: "ri-calendar-line", hint: "Agenda" }, { id: "mkt-dashboard", icon: "ri-pie-chart-2-line", hint: "Dashboard" }];
+  readonly findViewModes = [
+    "list",
+    "report",
+    { id: "agenda", icon: "ri-calendar-line", hint: "Agenda" },
+    { id: "mkt-dashboard", icon: "ri-pie-chart-2-line", hint: "Dashboard" },
+  ];
 
   constructor() {
     super();
@@ -127,18 +201,55 @@ export class SocialPostService extends BaseService<SocialPostJson> {
     this.findGridColumns = [
       { name: "number", caption: "Nº", width: 60, alignment: "right" },
       { name: "title", caption: "Post", width: "*", minWidth: 260, cellTemplate: "custom-column-post" },
-      { name: "publications", caption: "Redes", width: 130, allowSorting: false, cellTemplate: "custom-column-networks" },
+      {
+        name: "publications",
+        caption: "Redes",
+        width: 130,
+        allowSorting: false,
+        cellTemplate: "custom-column-networks",
+      },
       { name: "status", caption: "Situação", width: 190, cellTemplate: (_cell, { data }) => this.situationHtml(data) },
-      { name: "approvalStatus", caption: "Aprovação", width: 170, customizeText: ({ value }) => this.getApprovalInfo(String(value)).label },
-      { name: "nextScheduledAt", caption: "Próxima saída", width: 150, customizeText: ({ value }) => (value ? formatDatetime(String(value), "DD/MM/YYYY HH:mm") : "") },
-      { name: "engagementRate", caption: "Engajamento", width: 110, alignment: "right", customizeText: ({ value }) => (Number(value) ? `${(Number(value) * 100).toLocaleString("pt-BR", { maximumFractionDigits: 1 })} %` : "") },
+      {
+        name: "approvalStatus",
+        caption: "Aprovação",
+        width: 170,
+        customizeText: ({ value }) => this.getApprovalInfo(String(value)).label,
+      },
+      {
+        name: "nextScheduledAt",
+        caption: "Próxima saída",
+        width: 150,
+        customizeText: ({ value }) => (value ? formatDatetime(String(value), "DD/MM/YYYY HH:mm") : ""),
+      },
+      {
+        name: "engagementRate",
+        caption: "Engajamento",
+        width: 110,
+        alignment: "right",
+        customizeText: ({ value }) =>
+          Number(value) ? `${(Number(value) * 100).toLocaleString("pt-BR", { maximumFractionDigits: 1 })} %` : "",
+      },
     ];
     this.findFilters = [
       { name: "main", type: "textbox", width: 340, label: "Buscar por título ou legenda" },
-      { name: "network", type: "combobox", label: "Rede", options: [{ value: "", text: "Todas" }, ...networkOptions.map(({ value, text }) => ({ value, text }))] },
       {
-        name: "status", type: "combobox", label: "Situação",
-        options: [["", "Todas"], ["POST_STATUS_DRAFT", "Rascunho"], ["POST_STATUS_SCHEDULED", "Agendado"], ["POST_STATUS_PARTIALLY_PUBLISHED", "Parcialmente publicado"], ["POST_STATUS_PUBLISHED", "Publicado"], ["POST_STATUS_FAILED", "Falhou"]].map(([value, text]) => ({ value, text })),
+        name: "network",
+        type: "combobox",
+        label: "Rede",
+        options: [{ value: "", text: "Todas" }, ...networkOptions.map(({ value, text }) => ({ value, text }))],
+      },
+      {
+        name: "status",
+        type: "combobox",
+        label: "Situação",
+        options: [
+          ["", "Todas"],
+          ["POST_STATUS_DRAFT", "Rascunho"],
+          ["POST_STATUS_SCHEDULED", "Agendado"],
+          ["POST_STATUS_PARTIALLY_PUBLISHED", "Parcialmente publicado"],
+          ["POST_STATUS_PUBLISHED", "Publicado"],
+          ["POST_STATUS_FAILED", "Falhou"],
+        ].map(([value, text]) => ({ value, text })),
       },
     ];
     this.mediaSchema = new SocialPostMediaService(this);
@@ -154,19 +265,82 @@ export class SocialPostService extends BaseService<SocialPostJson> {
 
   override getModel(): SocialPostJson {
     return {
-      id: "", content: "", hashtags: [], medias: [], publications: [], status: "POST_STATUS_DRAFT", title: "", number: 0, createdBy: "", updatedBy: "", language: "pt-BR", tags: [],
-      aiGenerated: false, aiProvider: "", aiModel: "", approvalStatus: "APPROVAL_STATUS_PENDING", approvalBy: "", approvalByName: "", approvalNote: "", intelligenceGoal: "engajamento",
-      totalInteractions: 0, totalImpressions: 0, totalReach: 0, totalViews: 0, totalFollows: 0, totalClicks: 0, totalSaves: 0, engagementRate: 0, clickThroughRate: 0,
-      intelligenceScore: 0, performanceLevel: "", scoreSummary: "", scoreReasons: [], recommendations: [],
-      totalPaidSpend: 0, totalPaidImpressions: 0, totalPaidClicks: 0, totalPaidConversions: 0, totalPaidRevenue: 0, paidRoi: 0,
+      id: "",
+      content: "",
+      hashtags: [],
+      medias: [],
+      publications: [],
+      status: "POST_STATUS_DRAFT",
+      title: "",
+      number: 0,
+      createdBy: "",
+      updatedBy: "",
+      language: "pt-BR",
+      tags: [],
+      aiGenerated: false,
+      aiProvider: "",
+      aiModel: "",
+      approvalStatus: "APPROVAL_STATUS_PENDING",
+      approvalBy: "",
+      approvalByName: "",
+      approvalNote: "",
+      intelligenceGoal: "engajamento",
+      totalInteractions: 0,
+      totalImpressions: 0,
+      totalReach: 0,
+      totalViews: 0,
+      totalFollows: 0,
+      totalClicks: 0,
+      totalSaves: 0,
+      engagementRate: 0,
+      clickThroughRate: 0,
+      intelligenceScore: 0,
+      performanceLevel: "",
+      scoreSummary: "",
+      scoreReasons: [],
+      recommendations: [],
+      totalPaidSpend: 0,
+      totalPaidImpressions: 0,
+      totalPaidClicks: 0,
+      totalPaidConversions: 0,
+      totalPaidRevenue: 0,
+      paidRoi: 0,
     };
   }
 
   getPublicationModel(): PublicationJson {
     return {
-      id: "", integrationId: "", accountName: "", accountAvatar: "", publishNow: false, status: "PUBLICATION_STATUS_DRAFT", externalPostId: "", externalUrl: "", errorMessage: "",
-      customContent: "", customHashtags: [], likes: 0, commentsCount: 0, shares: 0, impressions: 0, reach: 0, views: 0, saves: 0, clicks: 0, profileVisits: 0, follows: 0, videoWatchTimeSeconds: 0,
-      adsCampaignId: "", adsCampaignName: "", paidSpend: 0, paidImpressions: 0, paidClicks: 0, paidConversions: 0, paidRevenue: 0, paidRoi: 0, boostSource: "",
+      id: "",
+      integrationId: "",
+      accountName: "",
+      accountAvatar: "",
+      publishNow: false,
+      status: "PUBLICATION_STATUS_DRAFT",
+      externalPostId: "",
+      externalUrl: "",
+      errorMessage: "",
+      customContent: "",
+      customHashtags: [],
+      likes: 0,
+      commentsCount: 0,
+      shares: 0,
+      impressions: 0,
+      reach: 0,
+      views: 0,
+      saves: 0,
+      clicks: 0,
+      profileVisits: 0,
+      follows: 0,
+      videoWatchTimeSeconds: 0,
+      adsCampaignId: "",
+      adsCampaignName: "",
+      paidSpend: 0,
+      paidImpressions: 0,
+      paidClicks: 0,
+      paidConversions: 0,
+      paidRevenue: 0,
+      paidRoi: 0,
+      boostSource: "",
     };
   }
 
@@ -192,17 +366,28 @@ export class SocialPostService extends BaseService<SocialPostJson> {
       intelligenceGoal: record.intelligenceGoal || "engajamento",
       performanceLevel: record.performanceLevel ?? "",
       scoreSummary: record.scoreSummary ?? "",
-      intelligenceScore: number(record.intelligenceScore), engagementRate: number(record.engagementRate), clickThroughRate: number(record.clickThroughRate),
-      totalPaidSpend: number(record.totalPaidSpend), totalPaidRevenue: number(record.totalPaidRevenue), paidRoi: number(record.paidRoi),
+      intelligenceScore: number(record.intelligenceScore),
+      engagementRate: number(record.engagementRate),
+      clickThroughRate: number(record.clickThroughRate),
+      totalPaidSpend: number(record.totalPaidSpend),
+      totalPaidRevenue: number(record.totalPaidRevenue),
+      paidRoi: number(record.paidRoi),
     };
   }
 
   override async crudList(params: ListParams = {}): Promise<SocialPostJson[]> {
-    const { ids, ...filter } = params as ListParams & { status?: string; network?: string; scheduledFrom?: DateValue; scheduledTo?: DateValue };
+    const { ids, ...filter } = params as ListParams & {
+      status?: string;
+      network?: string;
+      scheduledFrom?: DateValue;
+      scheduledTo?: DateValue;
+    };
     const { status, network, scheduledFrom, scheduledTo } = filter;
     const top = {
-      ...(status && { status }), ...(network && { network }),
-      ...(scheduledFrom && { scheduledFrom: toTimestamp(scheduledFrom) }), ...(scheduledTo && { scheduledTo: toTimestamp(scheduledTo) }),
+      ...(status && { status }),
+      ...(network && { network }),
+      ...(scheduledFrom && { scheduledFrom: toTimestamp(scheduledFrom) }),
+      ...(scheduledTo && { scheduledTo: toTimestamp(scheduledTo) }),
     };
     try {
       return (await this.call(calls.list, { filter, ...(ids && { ids }), ...top } as never)).socialPostList ?? [];
@@ -231,7 +416,16 @@ export class SocialPostService extends BaseService<SocialPostJson> {
       if (!now) return publication;
       return now.status === "PUBLICATION_STATUS_PUBLISHED" || now.status === "PUBLICATION_STATUS_PUBLISHING"
         ? now
-        : { ...now, scheduledAt: publication.scheduledAt, publishNow: publication.publishNow, integrationId: publication.integrationId, accountName: publication.accountName, accountAvatar: publication.accountAvatar, customContent: publication.customContent, customHashtags: publication.customHashtags };
+        : {
+            ...now,
+            scheduledAt: publication.scheduledAt,
+            publishNow: publication.publishNow,
+            integrationId: publication.integrationId,
+            accountName: publication.accountName,
+            accountAvatar: publication.accountAvatar,
+            customContent: publication.customContent,
+            customHashtags: publication.customHashtags,
+          };
     });
     const medias = typed.medias;
     this.setRecord(post);
@@ -246,23 +440,51 @@ export class SocialPostService extends BaseService<SocialPostJson> {
     const copy: SocialPostJson = {
       ...this.getModel(),
       title: `${(source.title ?? "").trim().slice(0, 92)} (cópia)`.trim(),
-      content: source.content ?? "", hashtags: [...(source.hashtags ?? [])], tags: [...(source.tags ?? [])], language: source.language || "pt-BR", aiGenerated: source.aiGenerated === true,
-      medias: (source.medias ?? []).map((media, index) => ({ ...this.getMediaModel(), ...media, id: "", position: index + 1 })),
-      publications: (source.publications ?? []).map(({ network, integrationId, accountName, accountAvatar, customContent = "", customHashtags = [] }) => ({
-        ...this.getPublicationModel(), network, integrationId, accountName, accountAvatar, customContent, customHashtags: [...customHashtags],
+      content: source.content ?? "",
+      hashtags: [...(source.hashtags ?? [])],
+      tags: [...(source.tags ?? [])],
+      language: source.language || "pt-BR",
+      aiGenerated: source.aiGenerated === true,
+      medias: (source.medias ?? []).map((media, index) => ({
+        ...this.getMediaModel(),
+        ...media,
+        id: "",
+        position: index + 1,
       })),
+      publications: (source.publications ?? []).map(
+        ({ network, integrationId, accountName, accountAvatar, customContent = "", customHashtags = [] }) => ({
+          ...this.getPublicationModel(),
+          network,
+          integrationId,
+          accountName,
+          accountAvatar,
+          customContent,
+          customHashtags: [...customHashtags],
+        }),
+      ),
     };
     return this.createPost(copy, this.once.of("clone", id));
   }
 
-  async createPost(post: SocialPostJson, once = this.once.of("create", JSON.stringify([post.title, post.content]))): Promise<{ record: SocialPostJson }> {
+  async createPost(
+    post: SocialPostJson,
+    once = this.once.of("create", JSON.stringify([post.title, post.content])),
+  ): Promise<{ record: SocialPostJson }> {
     const { socialPost = {} } = await this.call(calls.create, { socialPost: this.prepareRecord(post) }, { once });
     return { record: socialPost };
   }
 
   /** Writes the dates of a post that is not open. */
   async updatePost(post: SocialPostJson): Promise<SocialPostJson> {
-    return (await this.call(calls.update, { id: post.id, socialPost: this.prepareRecord(post), updateMask: { paths: ["publications"] } })).socialPost ?? {};
+    return (
+      (
+        await this.call(calls.update, {
+          id: post.id,
+          socialPost: this.prepareRecord(post),
+          updateMask: { paths: ["publications"] },
+        })
+      ).socialPost ?? {}
+    );
   }
 
   // --- Steps on the server
@@ -272,7 +494,11 @@ export class SocialPostService extends BaseService<SocialPostJson> {
   }
 
   publishNow(id: string, publicationId: string) {
-    return this.call(calls.publish, { id, publicationId }, { timeout: 60_000, once: this.once.of("publish", id, publicationId) });
+    return this.call(
+      calls.publish,
+      { id, publicationId },
+      { timeout: 60_000, once: this.once.of("publish", id, publicationId) },
+    );
   }
 
   unpublish(id: string, publicationId: string) {
@@ -284,7 +510,12 @@ export class SocialPostService extends BaseService<SocialPostJson> {
   }
 
   /** `revision`: what the reviewer has looked at; what was changed since is refused. */
-  async review(id: string, approvalStatus: ApprovalStatusJson, note = "", revision?: number): Promise<SocialPostJson | undefined> {
+  async review(
+    id: string,
+    approvalStatus: ApprovalStatusJson,
+    note = "",
+    revision?: number,
+  ): Promise<SocialPostJson | undefined> {
     return (await this.call(calls.review, { id, approvalStatus, note, revision }, { timeout: 60_000 })).socialPost;
   }
 
@@ -312,7 +543,9 @@ export class SocialPostService extends BaseService<SocialPostJson> {
 
   // --- AI
 
-  private asked(request: Omit<GenerateRequestJson, "keywords" | "platform"> & { keywords?: string | string[]; platform?: string }): GenerateRequestJson {
+  private asked(
+    request: Omit<GenerateRequestJson, "keywords" | "platform"> & { keywords?: string | string[]; platform?: string },
+  ): GenerateRequestJson {
     return {
       ...request,
       integrationId: getSelectedAiIntegrationId(),
@@ -340,16 +573,30 @@ export class SocialPostService extends BaseService<SocialPostJson> {
   }
 
   generateAIImage(request: Omit<GenerateImageRequestJson, "integrationId">) {
-    return this.call(calls.generateAiImage, { ...request, integrationId: getSelectedAiIntegrationId() }, { timeout: 60_000 });
+    return this.call(
+      calls.generateAiImage,
+      { ...request, integrationId: getSelectedAiIntegrationId() },
+      { timeout: 60_000 },
+    );
   }
 
   /** Keeps an AI's picture among the company's files. */
   async uploadAIImage(data: string, contentType = "image/png") {
     const generated = `ai-image-${Date.now()}.${contentType === "image/png" ? "png" : "jpg"}`;
     const payload = data.includes(",") ? data.slice(data.indexOf(",") + 1) : data;
-    const file = await new FileManagerService().uploadBase64(payload, { fileName: generated, contentType, pathTable: "social_post_media", isPublic: true });
+    const file = await new FileManagerService().uploadBase64(payload, {
+      fileName: generated,
+      contentType,
+      pathTable: "social_post_media",
+      isPublic: true,
+    });
     if (!file.id) throw errorRecord("Upload da imagem falhou — resposta incompleta do FileManager");
-    return { fileId: file.id, url: fileAddress(file) || file.link || "", fileName: file.fileName || generated, fileSize: Number(file.fileSize ?? 0) };
+    return {
+      fileId: file.id,
+      url: fileAddress(file) || file.link || "",
+      fileName: file.fileName || generated,
+      fileSize: Number(file.fileSize ?? 0),
+    };
   }
 
   // --- Words
@@ -362,20 +609,33 @@ export class SocialPostService extends BaseService<SocialPostJson> {
   getPublicationStatusColor = (status?: PublicationStatusJson): string => stateOf(status)?.color ?? "var(--text-muted)";
   getPublicationStatusClass = (status?: PublicationStatusJson): Tone => stateOf(status)?.type ?? "default";
   getPublicationBorder = (status?: PublicationStatusJson): string => stateOf(status)?.border ?? "var(--line)";
-  getApprovalInfo = (status = ""): { label: string } => ({ label: approvals[status] ?? approvals.APPROVAL_STATUS_PENDING! });
+  getApprovalInfo = (status = ""): { label: string } => ({
+    label: approvals[status] ?? approvals.APPROVAL_STATUS_PENDING!,
+  });
   formatApprovedAt = (at?: DateValue): string => (at ? formatDatetime(at, "DD/MM/YYYY HH:mm") : "");
 
   getPostSituation({ publications = [] }: SocialPostJson): Situation {
-    const names = publications.map(({ status = "" }) => status.replace("PUBLICATION_STATUS_", "")).filter((name) => name !== "CANCELLED" && name !== "UNPUBLISHED");
+    const names = publications
+      .map(({ status = "" }) => status.replace("PUBLICATION_STATUS_", ""))
+      .filter((name) => name !== "CANCELLED" && name !== "UNPUBLISHED");
     const count = (...wanted: string[]) => names.filter((name) => wanted.includes(name)).length;
-    const [all, published, failed, publishing, scheduled] = [names.length, count("PUBLISHED"), count("FAILED", "REMOVED"), count("PUBLISHING"), count("SCHEDULED")];
+    const [all, published, failed, publishing, scheduled] = [
+      names.length,
+      count("PUBLISHED"),
+      count("FAILED", "REMOVED"),
+      count("PUBLISHING"),
+      count("SCHEDULED"),
+    ];
     const draft = { key: "draft", label: "Rascunho", ...look("default"), icon: "ri-draft-line" };
     if (!all) return draft;
-    if (published === all) return { key: "published", label: "Publicado", ...look("success"), icon: "ri-checkbox-circle-line" };
+    if (published === all)
+      return { key: "published", label: "Publicado", ...look("success"), icon: "ri-checkbox-circle-line" };
     if (failed === all) return { key: "failed", label: "Falhou", ...look("danger"), icon: "ri-close-circle-line" };
-    if (failed) return { key: "partial", label: "Parcialmente publicado", ...look("warning"), icon: "ri-error-warning-line" };
+    if (failed)
+      return { key: "partial", label: "Parcialmente publicado", ...look("warning"), icon: "ri-error-warning-line" };
     if (publishing) return { key: "publishing", label: "Publicando", ...look("info"), icon: "ri-send-plane-line" };
-    if (published && scheduled) return { key: "publishing", label: `Publicado em ${published} de ${all}`, ...look("info"), icon: "ri-time-line" };
+    if (published && scheduled)
+      return { key: "publishing", label: `Publicado em ${published} de ${all}`, ...look("info"), icon: "ri-time-line" };
     return scheduled ? { key: "scheduled", label: "Agendado", ...look("info"), icon: "ri-time-line" } : draft;
   }
 
@@ -389,7 +649,14 @@ export class SocialPostService extends BaseService<SocialPostJson> {
     const link = new URL(url);
     link.searchParams.set("utm_source", "orbiva");
     link.searchParams.set("utm_medium", "social");
-    if (title) link.searchParams.set("utm_campaign", title.toLowerCase().replace(/[^a-z0-9]+/g, "-").replace(/^-|-$/g, ""));
+    if (title)
+      link.searchParams.set(
+        "utm_campaign",
+        title
+          .toLowerCase()
+          .replace(/[^a-z0-9]+/g, "-")
+          .replace(/^-|-$/g, ""),
+      );
     if (network) link.searchParams.set("utm_content", network.replace("SOCIAL_NETWORK_", "").toLowerCase());
     return link.toString();
   }

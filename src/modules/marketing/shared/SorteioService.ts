@@ -31,12 +31,32 @@ export class SorteioService extends BaseService<SorteioJson> {
   }
 
   override getModel(): SorteioJson {
-    return { id: null, createdAt: null, updatedAt: null, nome: null, aCada: null, cupomImpressao: null } as unknown as SorteioJson;
+    return {
+      id: null,
+      createdAt: null,
+      updatedAt: null,
+      nome: null,
+      aCada: null,
+      cupomImpressao: null,
+    } as unknown as SorteioJson;
   }
 
-  override async crudList({ ids, main = "", conditions = [], orConditions = [], limit, page }: ListParams = {}): Promise<SorteioJson[]> {
+  override async crudList({
+    ids,
+    main = "",
+    conditions = [],
+    orConditions = [],
+    limit,
+    page,
+  }: ListParams = {}): Promise<SorteioJson[]> {
     if (ids) return this.crudListByIds(ids);
-    const filter = { main, conditions: [...conditions], orConditions: [...orConditions], ...(limit && { limit }), ...(page && { page }) };
+    const filter = {
+      main,
+      conditions: [...conditions],
+      orConditions: [...orConditions],
+      ...(limit && { limit }),
+      ...(page && { page }),
+    };
     return (await told("Erro ao listar sorteios:", this.call(calls.list, { filter }))).sorteioList ?? [];
   }
 
@@ -54,7 +74,9 @@ export class SorteioService extends BaseService<SorteioJson> {
   }
 
   override async crudUpdate() {
-    return this.taken(await told("Erro ao atualizar sorteio:", this.call(calls.update, { id: this.record.id, sorteio: this.record })));
+    return this.taken(
+      await told("Erro ao atualizar sorteio:", this.call(calls.update, { id: this.record.id, sorteio: this.record })),
+    );
   }
 
   override async crudDelete(id = this.record.id): Promise<boolean> {

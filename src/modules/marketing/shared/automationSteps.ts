@@ -18,7 +18,8 @@ export const stepTypes: readonly StepType[] = [
   { value: "WEBHOOK", label: "Webhook", icon: "ri-global-line" },
 ];
 
-export const stepType = (type = ""): StepType => stepTypes.find(({ value }) => value === type) ?? { value: type, label: type || "Etapa", icon: "ri-circle-line" };
+export const stepType = (type = ""): StepType =>
+  stepTypes.find(({ value }) => value === type) ?? { value: type, label: type || "Etapa", icon: "ri-circle-line" };
 
 /** What the text `configuration` of a step holds, as JSON. */
 export interface StepConfiguration {
@@ -65,7 +66,10 @@ export function stepTimes(steps: readonly AutomationStepJson[], start: number): 
 
 export function waitText(step: AutomationStepJson): string {
   const { days = 0, hours = 0 } = readConfiguration(step);
-  return [days && `${days} ${Number(days) === 1 ? "dia" : "dias"}`, hours && `${hours} h`].filter(Boolean).join(" e ") || "sem espera";
+  return (
+    [days && `${days} ${Number(days) === 1 ? "dia" : "dias"}`, hours && `${hours} h`].filter(Boolean).join(" e ") ||
+    "sem espera"
+  );
 }
 
 /** What a step still lacks, or nothing. */
@@ -73,7 +77,8 @@ export function stepFault(step: AutomationStepJson): string {
   const { channel, label } = stepType(step.type);
   const { creativeId, text, integrationId, subject, url, days = 0, hours = 0 } = readConfiguration(step);
   if (step.type === "WAIT") return Number(days) || Number(hours) ? "" : "Informe quanto tempo esperar.";
-  if (step.type === "WEBHOOK") return /^https:\/\/\S+$/.test(url ?? "") ? "" : "Informe um endereço que comece com https.";
+  if (step.type === "WEBHOOK")
+    return /^https:\/\/\S+$/.test(url ?? "") ? "" : "Informe um endereço que comece com https.";
   if (!channel) return `Escolha o tipo da etapa "${label}".`;
   if (!creativeId && !text?.trim()) return "Escolha um criativo ou escreva a mensagem.";
   if (!integrationId) return "Escolha a conta de envio.";

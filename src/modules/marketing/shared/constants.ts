@@ -29,7 +29,17 @@ export const campaignSendStatusInfo: Record<number, StatusInfo> = {
 };
 
 const campaignStates = ["UNSPECIFIED", "DRAFT", "SCHEDULED", "SENDING", "PAUSED", "COMPLETED", "FAILED"];
-const sendStates = ["UNSPECIFIED", "PENDING", "SENT", "DELIVERED", "OPENED", "CLICKED", "BOUNCED", "FAILED", "UNSUBSCRIBED"];
+const sendStates = [
+  "UNSPECIFIED",
+  "PENDING",
+  "SENT",
+  "DELIVERED",
+  "OPENED",
+  "CLICKED",
+  "BOUNCED",
+  "FAILED",
+  "UNSUBSCRIBED",
+];
 
 /** The number of a coded value that may come as number, as text or by its name; 0 for everything else. */
 export function enumNumber(value: unknown, prefix: string, names: readonly string[]): number {
@@ -37,14 +47,23 @@ export function enumNumber(value: unknown, prefix: string, names: readonly strin
   const text = typeof value === "string" ? value.trim() : "";
   if (!text) return 0;
   const number = Number(text);
-  return Number.isNaN(number) ? Math.max(0, names.findIndex((name) => prefix + name === text)) : number;
+  return Number.isNaN(number)
+    ? Math.max(
+        0,
+        names.findIndex((name) => prefix + name === text),
+      )
+    : number;
 }
 
-export const normalizeCampaignStatus = (value: unknown): number => enumNumber(value, "CAMPAIGN_STATUS_", campaignStates);
-export const normalizeCampaignSendStatus = (value: unknown): number => enumNumber(value, "CAMPAIGN_SEND_STATUS_", sendStates);
+export const normalizeCampaignStatus = (value: unknown): number =>
+  enumNumber(value, "CAMPAIGN_STATUS_", campaignStates);
+export const normalizeCampaignSendStatus = (value: unknown): number =>
+  enumNumber(value, "CAMPAIGN_SEND_STATUS_", sendStates);
 
-export const statusRow = (status: unknown): StatusInfo => campaignStatusInfo[normalizeCampaignStatus(status)] ?? campaignStatusInfo[0]!;
-export const sendStatusRow = (status: unknown): StatusInfo => campaignSendStatusInfo[normalizeCampaignSendStatus(status)] ?? campaignSendStatusInfo[0]!;
+export const statusRow = (status: unknown): StatusInfo =>
+  campaignStatusInfo[normalizeCampaignStatus(status)] ?? campaignStatusInfo[0]!;
+export const sendStatusRow = (status: unknown): StatusInfo =>
+  campaignSendStatusInfo[normalizeCampaignSendStatus(status)] ?? campaignSendStatusInfo[0]!;
 
 /** Variables of creatives and subjects; the server fills them in for each recipient. */
 export const campaignTemplateVariables = [

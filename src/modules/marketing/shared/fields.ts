@@ -9,7 +9,14 @@ import type { Fields } from "../../../core/fields/fields.ts";
 
 export const campaignFields = {
   name: { caption: "Nome" },
-  channel: { caption: "Canal", options: [{ value: "email", label: "E-mail" }, { value: "whatsapp", label: "WhatsApp" }, { value: "sms", label: "SMS" }] },
+  channel: {
+    caption: "Canal",
+    options: [
+      { value: "email", label: "E-mail" },
+      { value: "whatsapp", label: "WhatsApp" },
+      { value: "sms", label: "SMS" },
+    ],
+  },
   segmentName: { caption: "Lista ou segmento" },
   creativeName: { caption: "Criativo" },
   integrationName: { caption: "Conta de envio" },
@@ -34,7 +41,13 @@ export const creativeFields = {
 
 export const segmentFields = {
   name: { caption: "Nome" },
-  kind: { caption: "Tipo", options: [{ value: "segment", label: "Segmento" }, { value: "list", label: "Lista" }] },
+  kind: {
+    caption: "Tipo",
+    options: [
+      { value: "segment", label: "Segmento" },
+      { value: "list", label: "Lista" },
+    ],
+  },
   description: { caption: "Descrição" },
   criteria: { caption: "Critérios" },
   contacts: { caption: "Contatos" },
@@ -57,7 +70,14 @@ export const socialPostFields = {
 export const automationFields = {
   name: { caption: "Nome" },
   description: { caption: "Descrição" },
-  status: { caption: "Situação", options: [{ value: "draft", label: "Rascunho" }, { value: "active", label: "Ativa" }, { value: "paused", label: "Pausada" }] },
+  status: {
+    caption: "Situação",
+    options: [
+      { value: "draft", label: "Rascunho" },
+      { value: "active", label: "Ativa" },
+      { value: "paused", label: "Pausada" },
+    ],
+  },
   segmentName: { caption: "Quem passa" },
   startsAt: { caption: "Começa em", type: "datetime" },
   steps: { caption: "Etapas" },

@@ -4,7 +4,8 @@
 export const shareText = (part = 0, whole = 0): string => (whole ? percentText(part / whole) : "");
 
 /** A share of one. */
-export const percentText = (share = 0): string => `${(share * 100).toLocaleString("pt-BR", { maximumFractionDigits: 1 })} %`;
+export const percentText = (share = 0): string =>
+  `${(share * 100).toLocaleString("pt-BR", { maximumFractionDigits: 1 })} %`;
 
 /** "3 min", "2 h 5 min" */
 export function durationText(seconds: number): string {

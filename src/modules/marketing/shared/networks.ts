@@ -1,5 +1,10 @@
 /** What the social networks take, and how a post reads there. One file for client and gateway. */
-import type { PublicationJson, PublicationStatusJson, SocialNetworkJson, SocialPostJson } from "#schema/socialpost/socialpost_pb.js";
+import type {
+  PublicationJson,
+  PublicationStatusJson,
+  SocialNetworkJson,
+  SocialPostJson,
+} from "#schema/socialpost/socialpost_pb.js";
 
 export interface NetworkInfo {
   text: string;
@@ -18,12 +23,60 @@ interface Network extends NetworkInfo {
 }
 
 export const networkOptions: readonly Network[] = [
-  { value: "SOCIAL_NETWORK_INSTAGRAM", text: "Instagram", icon: "ri-instagram-line", color: "#E4405F", service: "instagram", characters: 2200, media: 10 },
-  { value: "SOCIAL_NETWORK_FACEBOOK", text: "Facebook", icon: "ri-facebook-circle-fill", color: "#1877F2", service: "facebook", characters: 63_206, media: 10 },
-  { value: "SOCIAL_NETWORK_LINKEDIN", text: "LinkedIn", icon: "ri-linkedin-box-fill", color: "#0A66C2", service: "linkedin", characters: 3000, media: 20 },
-  { value: "SOCIAL_NETWORK_X", text: "X", icon: "ri-twitter-x-line", color: "#000000", service: "x", characters: 280, media: 4 },
-  { value: "SOCIAL_NETWORK_TIKTOK", text: "TikTok", icon: "ri-tiktok-line", color: "#000000", service: "tiktok", characters: 2200, media: 35 },
-  { value: "SOCIAL_NETWORK_THREADS", text: "Threads", icon: "ri-threads-line", color: "#000000", service: "threads", characters: 500, media: 20 },
+  {
+    value: "SOCIAL_NETWORK_INSTAGRAM",
+    text: "Instagram",
+    icon: "ri-instagram-line",
+    color: "#E4405F",
+    service: "instagram",
+    characters: 2200,
+    media: 10,
+  },
+  {
+    value: "SOCIAL_NETWORK_FACEBOOK",
+    text: "Facebook",
+    icon: "ri-facebook-circle-fill",
+    color: "#1877F2",
+    service: "facebook",
+    characters: 63_206,
+    media: 10,
+  },
+  {
+    value: "SOCIAL_NETWORK_LINKEDIN",
+    text: "LinkedIn",
+    icon: "ri-linkedin-box-fill",
+    color: "#0A66C2",
+    service: "linkedin",
+    characters: 3000,
+    media: 20,
+  },
+  {
+    value: "SOCIAL_NETWORK_X",
+    text: "X",
+    icon: "ri-twitter-x-line",
+    color: "#000000",
+    service: "x",
+    characters: 280,
+    media: 4,
+  },
+  {
+    value: "SOCIAL_NETWORK_TIKTOK",
+    text: "TikTok",
+    icon: "ri-tiktok-line",
+    color: "#000000",
+    service: "tiktok",
+    characters: 2200,
+    media: 35,
+  },
+  {
+    value: "SOCIAL_NETWORK_THREADS",
+    text: "Threads",
+    icon: "ri-threads-line",
+    color: "#000000",
+    service: "threads",
+    characters: 500,
+    media: 20,
+  },
 ];
 
 const byValue = new Map<string, Network>(networkOptions.map((network) => [network.value, network]));
@@ -50,9 +103,14 @@ export const normalizeTagStringArray = (list: readonly unknown[] | null | undefi
 const withSign = (tag: string) => `#${tag.replace(/^#+/, "").replace(/\s+/g, "")}`;
 
 /** The caption as it goes out on a network, with its hashtags. */
-export function publishedContentFor({ content = "", hashtags = [] }: Pick<SocialPostJson, "content" | "hashtags">, publication?: Pick<PublicationJson, "customContent" | "customHashtags">): string {
+export function publishedContentFor(
+  { content = "", hashtags = [] }: Pick<SocialPostJson, "content" | "hashtags">,
+  publication?: Pick<PublicationJson, "customContent" | "customHashtags">,
+): string {
   const text = publication?.customContent?.trim() ? publication.customContent : (content ?? "");
-  const tags = normalizeTagStringArray(publication?.customHashtags?.length ? publication.customHashtags : hashtags).map(withSign);
+  const tags = normalizeTagStringArray(publication?.customHashtags?.length ? publication.customHashtags : hashtags).map(
+    withSign,
+  );
   return tags.length ? `${text}\n\n${tags.join(" ")}` : text;
 }
 
@@ -60,19 +118,25 @@ const states = (...names: string[]) => new Set(names.map((name) => `PUBLICATION_
 const pending = states("UNSPECIFIED", "DRAFT", "SCHEDULED", "FAILED");
 const locked = states("PUBLISHING", "PUBLISHED");
 
-export const isPending = ({ status = "PUBLICATION_STATUS_DRAFT" }: { status?: PublicationStatusJson }): boolean => pending.has(status);
-export const isLive = ({ status }: { status?: PublicationStatusJson }): boolean => status === "PUBLICATION_STATUS_PUBLISHED";
+export const isPending = ({ status = "PUBLICATION_STATUS_DRAFT" }: { status?: PublicationStatusJson }): boolean =>
+  pending.has(status);
+export const isLive = ({ status }: { status?: PublicationStatusJson }): boolean =>
+  status === "PUBLICATION_STATUS_PUBLISHED";
 /** It keeps its account, its text and its date. */
 export const isLocked = ({ status = "" }: { status?: string }): boolean => locked.has(status);
-export const isApproved = ({ approvalStatus }: { approvalStatus?: string }): boolean => approvalStatus === "APPROVAL_STATUS_APPROVED";
+export const isApproved = ({ approvalStatus }: { approvalStatus?: string }): boolean =>
+  approvalStatus === "APPROVAL_STATUS_APPROVED";
 
 /** What a network refuses before anything is sent to it, or nothing. */
 export function faultFor(post: SocialPostJson, publication: PublicationJson): string {
   const { text } = getNetworkInfo(publication.network);
   const media = post.medias?.length ?? 0;
-  if (publication.network === "SOCIAL_NETWORK_INSTAGRAM" && !post.medias?.some(({ url, fileId }) => url || fileId)) return `${text} requer pelo menos uma mídia (imagem ou vídeo) para publicar.`;
-  if (media > getMediaLimit(publication.network)) return `${text}: ${media} mídias, o limite é ${getMediaLimit(publication.network)}`;
+  if (publication.network === "SOCIAL_NETWORK_INSTAGRAM" && !post.medias?.some(({ url, fileId }) => url || fileId))
+    return `${text} requer pelo menos uma mídia (imagem ou vídeo) para publicar.`;
+  if (media > getMediaLimit(publication.network))
+    return `${text}: ${media} mídias, o limite é ${getMediaLimit(publication.network)}`;
   const used = publishedContentFor(post, publication).length;
-  if (used > getCharacterLimit(publication.network)) return `${text}: ${used} caracteres, o limite é ${getCharacterLimit(publication.network)}`;
+  if (used > getCharacterLimit(publication.network))
+    return `${text}: ${used} caracteres, o limite é ${getCharacterLimit(publication.network)}`;
   return "";
 }

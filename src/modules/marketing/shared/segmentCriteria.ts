@@ -15,8 +15,18 @@ const modules: { module: string; group: string; permission: string }[] = [
 export let segmentCriteriaFields: CriteriaField[] = [];
 let loading: { org: string; fields: Promise<CriteriaField[]> } | undefined;
 
-const toCriteriaField = (module: string, group: string, { fieldName, label, fieldType, values, lookupComponent }: FilterCatalogField): CriteriaField => ({
-  module, group, field: fieldName ?? "", label: label || fieldName, fieldType, values, lookupComponent,
+const toCriteriaField = (
+  module: string,
+  group: string,
+  { fieldName, label, fieldType, values, lookupComponent }: FilterCatalogField,
+): CriteriaField => ({
+  module,
+  group,
+  field: fieldName ?? "",
+  label: label || fieldName,
+  fieldType,
+  values,
+  lookupComponent,
 });
 
 const isTags = ({ module, field }: CriteriaField) => module === "person" && field === "tags[*].value";
@@ -24,20 +34,43 @@ const isTags = ({ module, field }: CriteriaField) => module === "person" && fiel
 async function load(): Promise<CriteriaField[]> {
   const store = useAppStore();
   const lists = await Promise.all(
-    modules.filter(({ permission }) => store.hasPermission(permission)).map(async ({ module, group }) => {
-      const catalog = await loadFilterFields(module);
-      if (!catalog) throw new Error("Os campos para critérios não puderam ser carregados.");
-      return catalog.conditions.filter(({ viewOnly }) => !viewOnly).map((field) => toCriteriaField(module, group, field));
-    }),
+    modules
+      .filter(({ permission }) => store.hasPermission(permission))
+      .map(async ({ module, group }) => {
+        const catalog = await loadFilterFields(module);
+        if (!catalog) throw new Error("Os campos para critérios não puderam ser carregados.");
+        return catalog.conditions
+          .filter(({ viewOnly }) => !viewOnly)
+          .map((field) => toCriteriaField(module, group, field));
+      }),
   );
   const fields = lists.flat();
   const tags = fields.find(isTags);
   // A date that moves along: "há mais de 90 dias" is true of others tomorrow.
-  const passed = fields.filter(({ fieldType }) => isDateType(fieldType)).map((field): CriteriaField => ({
-    module: field.module, group: field.group, field: daysPassed(field.field), label: `${field.label} há mais de … dias`, fieldType: "INT", operators: ["GT"],
-  }));
-  const lost: CriteriaField = { module: SALES, group: "Vendas", field: WITHOUT_SALE, label: "Sem comprar há mais de … dias", fieldType: "INT", operators: ["GT"] };
-  return [...(tags ? [{ ...tags, label: "Tags" }] : []), ...fields.filter((field) => !isTags(field)), ...(fields.some(({ module }) => module === SALES) ? [lost] : []), ...passed];
+  const passed = fields
+    .filter(({ fieldType }) => isDateType(fieldType))
+    .map((field): CriteriaField => ({
+      module: field.module,
+      group: field.group,
+      field: daysPassed(field.field),
+      label: `${field.label} há mais de … dias`,
+      fieldType: "INT",
+      operators: ["GT"],
+    }));
+  const lost: CriteriaField = {
+    module: SALES,
+    group: "Vendas",
+    field: WITHOUT_SALE,
+    label: "Sem comprar há mais de … dias",
+    fieldType: "INT",
+    operators: ["GT"],
+  };
+  return [
+    ...(tags ? [{ ...tags, label: "Tags" }] : []),
+    ...fields.filter((field) => !isTags(field)),
+    ...(fields.some(({ module }) => module === SALES) ? [lost] : []),
+    ...passed,
+  ];
 }
 
 /** Loaded once for each company; a failure is forgotten, so that the next call tries again. */

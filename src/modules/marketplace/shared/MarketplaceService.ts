@@ -15,11 +15,25 @@ export default class MarketplaceService extends BaseCrudService<ListingJson> {
 
   constructor() {
     super({
-      calls, entityKey: "listing", filterModule: "marketplace", fields: listingFields,
+      calls,
+      entityKey: "listing",
+      filterModule: "marketplace",
+      fields: listingFields,
       findGridColumns: [
         { name: "photo", caption: "", width: 52, cellTemplate: "custom-column-photo", allowSorting: false },
-        ...gridColumns(listingFields, { title: { width: "*", minWidth: 220 }, produtoNome: { width: 200, visible: false }, publishedPrice: { width: 110 } }),
-        { name: "stock", caption: "Estoque", width: 90, alignment: "right", cellTemplate: "custom-column-stock", allowSorting: false },
+        ...gridColumns(listingFields, {
+          title: { width: "*", minWidth: 220 },
+          produtoNome: { width: 200, visible: false },
+          publishedPrice: { width: 110 },
+        }),
+        {
+          name: "stock",
+          caption: "Estoque",
+          width: 90,
+          alignment: "right",
+          cellTemplate: "custom-column-stock",
+          allowSorting: false,
+        },
         ...gridColumns(listingFields, { publishedQuantity: { width: 100, onCard: true } }),
         { name: "status", caption: "Situação", width: 130, cellTemplate: "custom-column-status", onCard: true },
         ...gridColumns(listingFields, { lastError: { width: 240, onCard: true }, lastSyncAt: { width: 150 } }),
@@ -29,7 +43,17 @@ export default class MarketplaceService extends BaseCrudService<ListingJson> {
   }
 
   override getModel(): ListingJson {
-    return { id: "", channel: "mercadolivre", produtoId: "", title: "", condition: "new", listingTypeId: "gold_special", attributes: {}, freeShipping: false, status: "DRAFT" };
+    return {
+      id: "",
+      channel: "mercadolivre",
+      produtoId: "",
+      title: "",
+      condition: "new",
+      listingTypeId: "gold_special",
+      attributes: {},
+      freeShipping: false,
+      status: "DRAFT",
+    };
   }
 
   readonly getReportConfig = () => [{ grpcReportCategory: "marketplace_relatorios" }];

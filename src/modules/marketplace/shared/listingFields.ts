@@ -7,8 +7,12 @@ export const listingFields = {
   status: {
     caption: "Situação",
     options: [
-      { value: "DRAFT", label: "Rascunho" }, { value: "ACTIVE", label: "No ar" }, { value: "PAUSED", label: "Pausado" },
-      { value: "UNDER_REVIEW", label: "Em análise" }, { value: "CLOSED", label: "Encerrado" }, { value: "ERROR", label: "Com erro" },
+      { value: "DRAFT", label: "Rascunho" },
+      { value: "ACTIVE", label: "No ar" },
+      { value: "PAUSED", label: "Pausado" },
+      { value: "UNDER_REVIEW", label: "Em análise" },
+      { value: "CLOSED", label: "Encerrado" },
+      { value: "ERROR", label: "Com erro" },
     ],
   },
   publishedPrice: { caption: "Preço", type: "currency" },

@@ -8,5 +8,7 @@ it.each([
   [{ service: "openai", category: 14 }, ""],
   [{ service: "shopee" }, ""],
 ])("%o: %s", (provider, notice) => {
-  expect(marketplaceGate(provider).startsWith(notice) && Boolean(marketplaceGate(provider)) === Boolean(notice)).toBe(true);
+  expect(marketplaceGate(provider).startsWith(notice) && Boolean(marketplaceGate(provider)) === Boolean(notice)).toBe(
+    true,
+  );
 });

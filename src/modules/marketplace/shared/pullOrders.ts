@@ -12,7 +12,12 @@ export async function pullMarketplaceOrders(): Promise<boolean> {
     const { default: MarketplaceService } = await import("./MarketplaceService");
     const { imported = 0, skipped = 0, failed = 0, errors = [] } = await new MarketplaceService().pullOrders();
     const told = `${imported} importado(s), ${skipped} já existente(s)`;
-    if (failed > 0) void $alert({ title: TITLE, text: [`${told}, ${failed} com erro.`, ...errors.map(({ message = "" }) => message)].join("\n\n"), icon: "warning" });
+    if (failed > 0)
+      void $alert({
+        title: TITLE,
+        text: [`${told}, ${failed} com erro.`, ...errors.map(({ message = "" }) => message)].join("\n\n"),
+        icon: "warning",
+      });
     else $showMessage({ title: TITLE, message: `${told}.`, type: "success" });
     return imported > 0;
   } catch (failure) {

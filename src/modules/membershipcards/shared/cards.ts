@@ -15,7 +15,10 @@ export const PHOTO_FOLDER = "carteirinhas";
 export const RENEWAL_DAYS = 30;
 
 /** A card lasts a year, unless it says otherwise. */
-export const cycleOf = ({ recurrenceType, recurrenceIncrement }: ContractJson): Required<Pick<ContractJson, "recurrenceType" | "recurrenceIncrement">> => ({
+export const cycleOf = ({
+  recurrenceType,
+  recurrenceIncrement,
+}: ContractJson): Required<Pick<ContractJson, "recurrenceType" | "recurrenceIncrement">> => ({
   recurrenceType: recurrenceType && recurrenceType !== "RECURRENCE_UNSPECIFIED" ? recurrenceType : "YEARLY",
   recurrenceIncrement: recurrenceIncrement || 1,
 });
@@ -34,11 +37,14 @@ export function nextPeriod(contract: ContractJson, lastDue?: string | null, now 
 }
 
 /** Also when it costs nothing. */
-export const isPaid = ({ situacao, divida }: PedidoJson): boolean => situacao === "FECHADO" || (situacao === "PENDENTE" && toCents(divida) <= 0);
+export const isPaid = ({ situacao, divida }: PedidoJson): boolean =>
+  situacao === "FECHADO" || (situacao === "PENDENTE" && toCents(divida) <= 0);
 
-export const isValid = (card: PedidoJson, now = today()): boolean => isPaid(card) && Boolean(card.contract?.recurrenceDueDate) && dayOf(card.contract!.recurrenceDueDate!) >= now;
+export const isValid = (card: PedidoJson, now = today()): boolean =>
+  isPaid(card) && Boolean(card.contract?.recurrenceDueDate) && dayOf(card.contract!.recurrenceDueDate!) >= now;
 
-export const photoOf = ({ files = [] }: PedidoJson): PedidoFileJson | undefined => files.filter(({ pathTable }) => pathTable === PHOTO_FOLDER).at(-1);
+export const photoOf = ({ files = [] }: PedidoJson): PedidoFileJson | undefined =>
+  files.filter(({ pathTable }) => pathTable === PHOTO_FOLDER).at(-1);
 
 export interface CardFacts {
   /** The last day on which it is good. */
@@ -54,7 +60,10 @@ export function cardFacts(card: PedidoJson, now = today()): CardFacts {
   const validade = recurrenceDueDate ? dayOf(recurrenceDueDate) : "";
   const opens = validade && addDays(validade, -RENEWAL_DAYS);
   return {
-    validade, prazoPagamento: dueDate ? dayOf(dueDate) : "", renovacaoId: recurrenceCreatedId, renovacaoDisponivelEm: opens,
+    validade,
+    prazoPagamento: dueDate ? dayOf(dueDate) : "",
+    renovacaoId: recurrenceCreatedId,
+    renovacaoDisponivelEm: opens,
     podeRenovar: Boolean(opens) && isPaid(card) && !recurrenceCreatedId && now >= opens,
   };
 }

@@ -1,10 +1,27 @@
 import { expect, it, vi } from "vitest";
 import { faultOf, htmlOf, type QuickSend, type QuickSendServices, runQuickSend } from "./quickSend";
 
-vi.mock("@/modules/marketing/shared/CreativeService", () => ({ creativeChannels: [{ value: "email", text: "E-mail" }] }));
+vi.mock("@/modules/marketing/shared/CreativeService", () => ({
+  creativeChannels: [{ value: "email", text: "E-mail" }],
+}));
 
-const contact = (id: string, more = {}) => ({ id, name: id, email: `${id}@x.example`, phone: "", status: "active", _kept: true, ...more });
-const base: QuickSend = { channel: "email", subject: "Oferta", content: "Oi", integrationId: "conta", contacts: [], recipients: "a@x.example" };
+const contact = (id: string, more = {}) => ({
+  id,
+  name: id,
+  email: `${id}@x.example`,
+  phone: "",
+  status: "active",
+  _kept: true,
+  ...more,
+});
+const base: QuickSend = {
+  channel: "email",
+  subject: "Oferta",
+  content: "Oi",
+  integrationId: "conta",
+  contacts: [],
+  recipients: "a@x.example",
+};
 const segment = { id: "s", name: "Clientes" };
 
 it.each<[string, Partial<QuickSend>, string | undefined]>([
@@ -12,8 +29,16 @@ it.each<[string, Partial<QuickSend>, string | undefined]>([
   ["an e-mail without a subject", { subject: " ", content: "" }, "Informe o assunto do e-mail."],
   ["nothing to say", { content: " ", integrationId: "" }, "Escolha um criativo ou escreva o conteúdo da mensagem."],
   ["no account", { integrationId: "", recipients: "" }, "Selecione a conta remetente para o envio."],
-  ["contacts without an e-mail", { segment, contacts: [contact("a", { email: "" }), contact("b", { _kept: false })] }, "Nenhum contato selecionado possui e-mail."],
-  ["contacts without a phone", { channel: "sms", segment, contacts: [contact("a")] }, "Nenhum contato selecionado possui telefone."],
+  [
+    "contacts without an e-mail",
+    { segment, contacts: [contact("a", { email: "" }), contact("b", { _kept: false })] },
+    "Nenhum contato selecionado possui e-mail.",
+  ],
+  [
+    "contacts without a phone",
+    { channel: "sms", segment, contacts: [contact("a")] },
+    "Nenhum contato selecionado possui telefone.",
+  ],
   ["no recipient", { recipients: " \n " }, "Escolha uma lista ou segmento, ou informe os destinatários manualmente."],
   ["wrong addresses", { recipients: "a@x.example\nb@\nc" }, "Destinatários inválidos: b@, c"],
   ["wrong numbers", { channel: "whatsapp", recipients: "(31) 98888-7777; 123" }, "Destinatários inválidos: 123"],
@@ -46,11 +71,24 @@ function fakeServices({ refuse = "" } = {}) {
 it("makes a creative, a list and a campaign of a typed text, and starts it", async () => {
   const { made, services } = fakeServices();
   await runQuickSend({ ...base, recipients: "a@x.example\n\n b@x.example " }, services, "agora");
-  expect(made.creative).toEqual({ name: "Envio rápido agora", templateType: "email", tags: ["envio-rapido"], htmlContent: "<p>Oi</p>" });
+  expect(made.creative).toEqual({
+    name: "Envio rápido agora",
+    templateType: "email",
+    tags: ["envio-rapido"],
+    htmlContent: "<p>Oi</p>",
+  });
   expect(made.segment).toMatchObject({
     kind: "list",
     description: "Criado pelo envio rápido com destinatários manuais",
-    contacts: [{ id: expect.stringMatching(/^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/), name: "a@x.example", email: "a@x.example", phone: "" }, { name: "b@x.example" }],
+    contacts: [
+      {
+        id: expect.stringMatching(/^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/),
+        name: "a@x.example",
+        email: "a@x.example",
+        phone: "",
+      },
+      { name: "b@x.example" },
+    ],
   });
   expect(made.campaign).toEqual({
     name: "Envio rápido — Envio rápido agora — agora",
@@ -71,13 +109,22 @@ it("uses a whole segment as it is, and makes a list of what is left of it", asyn
   await runQuickSend({ ...base, creative, segment, contacts: [contact("a")] }, whole.services, "agora");
   expect([whole.made.segment, whole.made.creative, whole.made.campaign.segmentId]).toEqual([undefined, undefined, "s"]);
   const part = fakeServices();
-  await runQuickSend({ ...base, creative, segment, contacts: [contact("a"), contact("b", { _kept: false })] }, part.services, "agora");
-  expect(part.made.segment).toMatchObject({ description: "Criado pelo envio rápido a partir do segmento Clientes", contacts: [{ id: "a" }] });
+  await runQuickSend(
+    { ...base, creative, segment, contacts: [contact("a"), contact("b", { _kept: false })] },
+    part.services,
+    "agora",
+  );
+  expect(part.made.segment).toMatchObject({
+    description: "Criado pelo envio rápido a partir do segmento Clientes",
+    contacts: [{ id: "a" }],
+  });
   expect(JSON.stringify(part.made.segment)).not.toContain("_kept");
 });
 
 it("stops when the server creates nothing", async () => {
   const { made, services } = fakeServices({ refuse: "segment" });
-  await expect(runQuickSend(base, services, "agora")).rejects.toMatchObject({ message: "Não foi possível criar a lista do envio rápido." });
+  await expect(runQuickSend(base, services, "agora")).rejects.toMatchObject({
+    message: "Não foi possível criar a lista do envio rápido.",
+  });
   expect(made.campaign).toBeUndefined();
 });

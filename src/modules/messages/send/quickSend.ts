@@ -35,7 +35,8 @@ export const ACCOUNT_LABEL = "Conta remetente";
 const isMail = ({ channel }: QuickSend) => channel === "email";
 const keptContacts = ({ contacts }: QuickSend) => contacts.filter(({ _kept }) => _kept);
 
-export const hasAddress = (contact: ContactJson, channel: string): boolean => Boolean(channel === "email" ? contact.email : contact.phone);
+export const hasAddress = (contact: ContactJson, channel: string): boolean =>
+  Boolean(channel === "email" ? contact.email : contact.phone);
 
 const typedRecipients = ({ recipients }: Pick<QuickSend, "recipients">): string[] =>
   recipients
@@ -44,9 +45,12 @@ const typedRecipients = ({ recipients }: Pick<QuickSend, "recipients">): string[
     .filter(Boolean);
 
 export const recipientCount = (send: QuickSend): number =>
-  send.segment ? keptContacts(send).filter((contact) => hasAddress(contact, send.channel)).length : typedRecipients(send).length;
+  send.segment
+    ? keptContacts(send).filter((contact) => hasAddress(contact, send.channel)).length
+    : typedRecipients(send).length;
 
-export const channelLabel = (channel: string): string => creativeChannels.find(({ value }) => value === channel)?.text ?? channel;
+export const channelLabel = (channel: string): string =>
+  creativeChannels.find(({ value }) => value === channel)?.text ?? channel;
 
 /** What is missing or wrong, or nothing. */
 export function faultOf(send: QuickSend): string | undefined {
@@ -111,10 +115,18 @@ async function create<Sent extends { id?: string }>(service: AnyService, record:
 }
 
 /** Makes what is missing, and starts the campaign. What was made before a failure stays on the server. */
-export async function runQuickSend(send: QuickSend, { creatives, segments, campaigns }: QuickSendServices, stamp: string): Promise<CampaignJson> {
-  const creative = send.creative ?? (await create(creatives, newCreative(send, stamp), "Não foi possível criar o criativo do envio rápido."));
+export async function runQuickSend(
+  send: QuickSend,
+  { creatives, segments, campaigns }: QuickSendServices,
+  stamp: string,
+): Promise<CampaignJson> {
+  const creative =
+    send.creative ??
+    (await create(creatives, newCreative(send, stamp), "Não foi possível criar o criativo do envio rápido."));
   const isWhole = send.segment && send.contacts.every(({ _kept }) => _kept);
-  const segment = isWhole ? send.segment! : await create(segments, newList(send, stamp), "Não foi possível criar a lista do envio rápido.");
+  const segment = isWhole
+    ? send.segment!
+    : await create(segments, newList(send, stamp), "Não foi possível criar a lista do envio rápido.");
   const campaign = await create<CampaignJson>(
     campaigns,
     {

@@ -26,5 +26,8 @@ it("asks once for each variable, by its name for people", () => {
 
 it("puts typed values into an e-mail as text, and leaves what is missing to be seen", () => {
   const template = { channel: "CHANNEL_EMAIL", subject: "{{a}}", content: "<p>{{a}} {{b}}</p>" };
-  expect(fillTemplate(template, { a: "<b>\n2" })).toEqual({ subject: "<b>\n2", content: "<p>&lt;b&gt;<br>2 {{b}}</p>" });
+  expect(fillTemplate(template, { a: "<b>\n2" })).toEqual({
+    subject: "<b>\n2",
+    content: "<p>&lt;b&gt;<br>2 {{b}}</p>",
+  });
 });

@@ -25,7 +25,10 @@ export interface TemplateField {
 }
 
 /** The variables that a template asks for. */
-export function fieldsOf({ eventType, subject = "", content = "" }: MessageTemplateJson, events: readonly EventTypeJson[]): TemplateField[] {
+export function fieldsOf(
+  { eventType, subject = "", content = "" }: MessageTemplateJson,
+  events: readonly EventTypeJson[],
+): TemplateField[] {
   const known = events.find(({ id }) => id === eventType)?.variables ?? [];
   return variablesIn(`${subject}\n${content}`).map((name) => ({
     name,

@@ -24,7 +24,9 @@ function summaryOf({ participantIds = [], participantNames = [] }: MessageJson):
 }
 
 const failureOf = ({ status, trackingEvents = [] }: MessageJson): string =>
-  status === "STATUS_FAILED" ? (trackingEvents.findLast(({ type }) => type === "TRACKING_EVENT_TYPE_FAILED")?.detail ?? "") : "";
+  status === "STATUS_FAILED"
+    ? (trackingEvents.findLast(({ type }) => type === "TRACKING_EVENT_TYPE_FAILED")?.detail ?? "")
+    : "";
 
 /** What a message says, in one line. Its greeting says least. */
 export const headlineOf = ({ title, content = "", channel }: MessageJson): string =>
@@ -50,7 +52,14 @@ export class MessageService extends BaseCrudService<MessageRow> {
       filterModule: "message",
       findGridColumns: [
         { name: "createdAt", caption: "Data", type: "datetime", format: "dd/MM/yyyy HH:mm", width: 140 },
-        { name: "title", caption: "Mensagem", width: "*", minWidth: 220, openRecordLink: true, calculateCellValue: headlineOf },
+        {
+          name: "title",
+          caption: "Mensagem",
+          width: "*",
+          minWidth: 220,
+          openRecordLink: true,
+          calculateCellValue: headlineOf,
+        },
         { name: "recipientsSummary", caption: "Destinatário", width: 200, allowSorting: false },
         { name: "status", caption: "Situação", width: 100 },
         { name: "channel", caption: "Canal", width: 140 },
@@ -82,7 +91,15 @@ export class MessageService extends BaseCrudService<MessageRow> {
   }
 
   /** The messages of a period, newest first. Bounds are date-times; an empty one leaves the period open. */
-  async listForDashboard({ from = "", to = "", limit }: { from?: string; to?: string; limit: number }): Promise<MessageRow[]> {
+  async listForDashboard({
+    from = "",
+    to = "",
+    limit,
+  }: {
+    from?: string;
+    to?: string;
+    limit: number;
+  }): Promise<MessageRow[]> {
     const bounds = [
       { fieldName: "createdAt", fieldType: "DATE_TIME", operator: "GTE", value: from },
       { fieldName: "createdAt", fieldType: "DATE_TIME", operator: "LTE", value: to },
@@ -105,7 +122,10 @@ export class MessageService extends BaseCrudService<MessageRow> {
   /** Adds an interaction to the message that is open. */
   async addInteraction(text: string): Promise<void> {
     const message = this.record;
-    const { interaction } = await this.call(calls.addInteraction, { messageId: message.id, interaction: { content: text } });
+    const { interaction } = await this.call(calls.addInteraction, {
+      messageId: message.id,
+      interaction: { content: text },
+    });
     // Meanwhile another message may have been opened.
     if (this.record.id !== message.id || !interaction) return;
     this.record.interactions = [...(this.record.interactions ?? []), interaction];

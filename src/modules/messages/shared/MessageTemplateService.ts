@@ -31,7 +31,12 @@ export class MessageTemplateService extends BaseService<MessageTemplateJson> {
   override findGridColumns: GridColumn[] = [
     { name: "name", caption: "Modelo", width: "*", minWidth: 220 },
     { name: "eventType", caption: "Quando é enviado", width: 200, calculateCellValue: eventName },
-    { name: "channel", caption: "Canal", width: 160, customizeText: ({ value }) => templateChannelLabel(value as string) },
+    {
+      name: "channel",
+      caption: "Canal",
+      width: 160,
+      customizeText: ({ value }) => templateChannelLabel(value as string),
+    },
     { name: "isDefault", caption: "Texto", width: 380, calculateCellValue: templateKindLabel },
   ];
   override findFilters = [{ name: "main", label: "Buscar modelo", type: "textbox" }];

@@ -10,8 +10,18 @@ it.each([
 });
 
 it.each([
-  ["a rendered e-mail", { channel: "email", renderedSubject: "A", renderedHtml: "<p>b</p>" }, {}, { isEmail: true, subject: "A", html: "<p>b</p>" }],
-  ["a message of the register", {}, { channel: "CHANNEL_EMAIL", title: "A", content: "<p>b</p>" }, { isEmail: true, subject: "A", html: "<p>b</p>", text: "" }],
+  [
+    "a rendered e-mail",
+    { channel: "email", renderedSubject: "A", renderedHtml: "<p>b</p>" },
+    {},
+    { isEmail: true, subject: "A", html: "<p>b</p>" },
+  ],
+  [
+    "a message of the register",
+    {},
+    { channel: "CHANNEL_EMAIL", title: "A", content: "<p>b</p>" },
+    { isEmail: true, subject: "A", html: "<p>b</p>", text: "" },
+  ],
   ["a text message", {}, { channel: "CHANNEL_SMS", content: "b" }, { isEmail: false, html: "", text: "b" }],
   ["a creative", {}, { templateType: "whatsapp", textContent: "b" }, { isEmail: false, text: "b" }],
 ])("shows %s", (_, preview, source, expected) => {

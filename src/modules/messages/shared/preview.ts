@@ -35,7 +35,13 @@ const isMail = (channel?: string) => /^(channel_)?email$/i.test(channel ?? "");
 export function shownMessage(preview: MessagePreviewData = {}, source: PreviewSource = {}): ShownMessage {
   const isEmail = isMail(preview.channel ?? source.templateType ?? source.channel);
   const isRendered = Boolean(preview.renderedHtml || preview.renderedText || preview.renderedSubject);
-  const { title, subject = title, content = "", htmlContent = isEmail ? content : "", textContent = isEmail ? "" : content } = source;
+  const {
+    title,
+    subject = title,
+    content = "",
+    htmlContent = isEmail ? content : "",
+    textContent = isEmail ? "" : content,
+  } = source;
   return {
     isEmail,
     subject: (isRendered ? preview.renderedSubject : subject) ?? "",
@@ -54,6 +60,10 @@ const marks: [mark: string, tag: string][] = [
 /** A chat text with the marks that WhatsApp knows: *bold*, _italic_ and ~struck out~. */
 export const chatHtml = (text: string): string =>
   marks.reduce(
-    (html, [mark, tag]) => html.replace(new RegExp(`(?<![\\p{L}\\d])${mark}(?=\\S)([^\\n]*?\\S)${mark}(?![\\p{L}\\d])`, "gu"), `<${tag}>$1</${tag}>`),
+    (html, [mark, tag]) =>
+      html.replace(
+        new RegExp(`(?<![\\p{L}\\d])${mark}(?=\\S)([^\\n]*?\\S)${mark}(?![\\p{L}\\d])`, "gu"),
+        `<${tag}>$1</${tag}>`,
+      ),
     escapeHtml(text),
   );

@@ -10,7 +10,12 @@ export interface TemplateChannel extends ChannelMeta {
 export const WHATSAPP_OFFICIAL = "CHANNEL_WHATSAPP_OFFICIAL";
 
 export const TEMPLATE_CHANNELS: TemplateChannel[] = [
-  { value: WHATSAPP_OFFICIAL, text: "WhatsApp oficial", subText: "API da Meta, com aprovação", icon: "ri-whatsapp-fill" },
+  {
+    value: WHATSAPP_OFFICIAL,
+    text: "WhatsApp oficial",
+    subText: "API da Meta, com aprovação",
+    icon: "ri-whatsapp-fill",
+  },
   { value: "CHANNEL_WHATSAPP", text: "WhatsApp", subText: "Número conectado por QR Code", icon: "ri-whatsapp-line" },
   { value: "CHANNEL_EMAIL", text: "E-mail", subText: "Assunto e corpo", icon: "ri-mail-line" },
   { value: "CHANNEL_SMS", text: "SMS", subText: "Texto curto, sem formatação", icon: "ri-message-2-line" },
@@ -37,9 +42,15 @@ export const templateChannelLabel = (value?: string): string => channelOf(value)
 export const templateChannelIcon = (value?: string): string => channelOf(value)?.icon ?? "ri-send-plane-line";
 
 /** The view in which the preview shows a channel. */
-export const templatePreviewKind = (value?: string): "email" | "whatsapp" => (value === "CHANNEL_EMAIL" ? "email" : "whatsapp");
+export const templatePreviewKind = (value?: string): "email" | "whatsapp" =>
+  value === "CHANNEL_EMAIL" ? "email" : "whatsapp";
 
-export function templateKindLabel({ channel, systemDefault, isDefault, whatsappOfficial }: MessageTemplateJson): string {
+export function templateKindLabel({
+  channel,
+  systemDefault,
+  isDefault,
+  whatsappOfficial,
+}: MessageTemplateJson): string {
   const isOfficial = channel === WHATSAPP_OFFICIAL;
   const kind = systemDefault ? "Padrão do sistema" : "Personalizado";
   const use = isDefault ? " (em uso)" : "";

@@ -85,11 +85,16 @@ const badgeStyles: Record<Tone, BadgeStyle> = {
 
 export const badgeStyle = (tone?: string): BadgeStyle => badgeStyles[tone as Tone] ?? badgeStyles.neutral;
 
-const texts = (table: Record<string, { text: string }>) => Object.entries(table).map(([value, { text }]) => [value, text]);
+const texts = (table: Record<string, { text: string }>) =>
+  Object.entries(table).map(([value, { text }]) => [value, text]);
 
 /** How the history of a message or a template writes its fields and coded values. */
 export const historyTexts: Record<string, string> = {
-  ...Object.fromEntries([...texts(statuses), ...texts(channels), ...[...typeOptions, ...priorityOptions].map(({ value, text }) => [value, text])]),
+  ...Object.fromEntries([
+    ...texts(statuses),
+    ...texts(channels),
+    ...[...typeOptions, ...priorityOptions].map(({ value, text }) => [value, text]),
+  ]),
   title: "Assunto",
   subject: "Assunto",
   content: "Texto",

@@ -1,8 +1,12 @@
 /** Taking over a template that the company's account already has at Meta. */
-import type { ImportWhatsAppOfficialRequestJson, MetaTemplateJson } from "#schema/message_template/message_template_pb.js";
+import type {
+  ImportWhatsAppOfficialRequestJson,
+  MetaTemplateJson,
+} from "#schema/message_template/message_template_pb.js";
 import { metaStatusLabel } from "@/modules/messages/shared/templateTexts";
 
-export const metaTemplateText = ({ name, language, status }: MetaTemplateJson): string => `${name} (${language}) · ${metaStatusLabel(status)}`;
+export const metaTemplateText = ({ name, language, status }: MetaTemplateJson): string =>
+  `${name} (${language}) · ${metaStatusLabel(status)}`;
 
 /** The numbered parameters of a text, in their order: "{{1}}", "{{2}}". */
 export const bodyParameters = ({ body = "" }: MetaTemplateJson): string[] =>

@@ -9,7 +9,10 @@ beforeEach(() => notices.$showMessage.mockClear());
 it("drops the account of a channel that is no longer chosen", async () => {
   const answer = Promise.withResolvers<string>();
   const template: MessageTemplateJson = { eventType: "a", channel: "CHANNEL_SMS" };
-  const { account, load } = useSendingAccount({ contaDeEnvio: () => answer.promise, setIntegration: vi.fn() }, () => template);
+  const { account, load } = useSendingAccount(
+    { contaDeEnvio: () => answer.promise, setIntegration: vi.fn() },
+    () => template,
+  );
   const loading = load();
   template.channel = "CHANNEL_EMAIL";
   answer.resolve("sms");
@@ -19,7 +22,10 @@ it("drops the account of a channel that is no longer chosen", async () => {
 
 it("saves a new choice once, and keeps the old one when that fails", async () => {
   const setIntegration = vi.fn().mockResolvedValueOnce({}).mockRejectedValueOnce(new Error("Sem conexão"));
-  const { account, change, load } = useSendingAccount({ contaDeEnvio: async () => "a", setIntegration }, () => ({ eventType: "x", channel: "y" }));
+  const { account, change, load } = useSendingAccount({ contaDeEnvio: async () => "a", setIntegration }, () => ({
+    eventType: "x",
+    channel: "y",
+  }));
   await load();
   await change("a");
   expect(setIntegration).not.toHaveBeenCalled();
@@ -27,5 +33,8 @@ it("saves a new choice once, and keeps the old one when that fails", async () =>
   expect(setIntegration).toHaveBeenCalledWith({ eventType: "x", channel: "y", integrationId: "b" });
   await change("");
   expect(account.value).toBe("b");
-  expect(notices.$showMessage.mock.calls.map(([{ message }]) => message)).toEqual(["Conta de envio atualizada.", "Sem conexão"]);
+  expect(notices.$showMessage.mock.calls.map(([{ message }]) => message)).toEqual([
+    "Conta de envio atualizada.",
+    "Sem conexão",
+  ]);
 });

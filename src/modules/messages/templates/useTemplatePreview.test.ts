@@ -13,7 +13,10 @@ it("shows the last text only, whichever answer comes last", async () => {
   void refresh();
   answers[1].resolve({ html: "<p>2</p>" });
   await settle();
-  expect([preview.value, isLoading.value]).toEqual([{ channel: "email", renderedSubject: "", renderedHtml: "<p>2</p>", renderedText: "" }, false]);
+  expect([preview.value, isLoading.value]).toEqual([
+    { channel: "email", renderedSubject: "", renderedHtml: "<p>2</p>", renderedText: "" },
+    false,
+  ]);
   answers[0].reject(new Error("late"));
   await settle();
   expect([preview.value.renderedHtml, error.value]).toEqual(["<p>2</p>", ""]);

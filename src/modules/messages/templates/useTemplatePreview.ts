@@ -5,7 +5,10 @@ import type { MessagePreviewData } from "@/modules/messages/shared/preview";
 import { templatePreviewKind } from "@/modules/messages/shared/templateTexts";
 
 /** The template as a customer would get it. Only the answer to the latest text is shown. */
-export function useTemplatePreview(service: Pick<MessageTemplateService, "preview">, template: () => MessageTemplateJson) {
+export function useTemplatePreview(
+  service: Pick<MessageTemplateService, "preview">,
+  template: () => MessageTemplateJson,
+) {
   const preview = shallowRef<MessagePreviewData>({});
   const error = ref("");
   const isLoading = ref(false);
@@ -21,9 +24,18 @@ export function useTemplatePreview(service: Pick<MessageTemplateService, "previe
       return;
     }
     try {
-      const { subject: renderedSubject = "", html = "", text = "" } = await service.preview({ eventType, channel, subject, content });
+      const {
+        subject: renderedSubject = "",
+        html = "",
+        text = "",
+      } = await service.preview({ eventType, channel, subject, content });
       if (current !== lastRefresh) return;
-      preview.value = { channel: templatePreviewKind(channel), renderedSubject, renderedHtml: html, renderedText: text };
+      preview.value = {
+        channel: templatePreviewKind(channel),
+        renderedSubject,
+        renderedHtml: html,
+        renderedText: text,
+      };
     } catch (failure) {
       if (current !== lastRefresh) return;
       preview.value = {};

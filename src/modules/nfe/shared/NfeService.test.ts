@@ -27,7 +27,11 @@ it("a note that is begun after a lost answer is a note of its own", async () => 
 
 it.each([
   ["CANCELADA", (cancelled: Promise<unknown>) => expect(cancelled).resolves.toMatchObject({ situacao: "CANCELADA" })],
-  ["AUTORIZADA", (cancelled: Promise<unknown>) => expect(cancelled).rejects.toMatchObject({ message: expect.stringContaining("continua AUTORIZADA") })],
+  [
+    "AUTORIZADA",
+    (cancelled: Promise<unknown>) =>
+      expect(cancelled).rejects.toMatchObject({ message: expect.stringContaining("continua AUTORIZADA") }),
+  ],
 ])("after a lost answer to a cancellation the note tells that it is %s", async (situacao, expectation) => {
   const service = new NfeService("nfe");
   service.setRecord({ id: "n" });

@@ -2,15 +2,34 @@ import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { NfceService as nfce, NfeEntradaService as entrada, NfeService as nfe } from "#schema/nfe/service_calls.js";
 import type {
-  AceitaNotaEntradaRequestJson, ConsultaSituacaoResponseJson, DanfeResponseJson, ExplainRejectionResponseJson, ItemDevolucaoJson, ListNfeRequestJson, NfeEnviaXmlRequestJson, NfeEnviaXmlResponseJson,
+  AceitaNotaEntradaRequestJson,
+  ConsultaSituacaoResponseJson,
+  DanfeResponseJson,
+  ExplainRejectionResponseJson,
+  ItemDevolucaoJson,
+  ListNfeRequestJson,
+  NfeEnviaXmlRequestJson,
+  NfeEnviaXmlResponseJson,
   TributacaoItensJson,
 } from "#schema/nfe/service_pb.js";
-import { type AnyRecord, BaseService, type FindFilter, type GridColumn, type ListParams } from "@/core/services/BaseService";
+import {
+  type AnyRecord,
+  BaseService,
+  type FindFilter,
+  type GridColumn,
+  type ListParams,
+} from "@/core/services/BaseService";
 import { errorRecord, orAsItStands } from "@/core/services/errors";
 import { OnceKeys } from "@/core/services/once";
 import { getSelectedAiIntegrationId } from "@/modules/ai/shared/aiSelection";
 import { noteKinds, type TipoDocumento, tipoDocumentoOf } from "./noteKinds";
-import { NfeDuplicataService, NfePagamentoService, NfeProdutoService, NfeReferenciaService, NfeVolumeService } from "../noteChildren";
+import {
+  NfeDuplicataService,
+  NfePagamentoService,
+  NfeProdutoService,
+  NfeReferenciaService,
+  NfeVolumeService,
+} from "../noteChildren";
 import { noteFields } from "./fields";
 import { foreignSituations, noteColumns, situationsOf } from "../noteLists";
 import { headerOf, initializeImpostosSubcampos, newNote } from "../noteModel";
@@ -112,7 +131,15 @@ export class NfeService extends BaseService<NfeJson> {
 
   override buildListRequest(query: ListParams & AnyRecord): ListNfeRequestJson {
     const { filter: given, limit } = query as AnyRecord;
-    const { ids: _1, inNfeOrigens: _2, page_size: _3, situacao: _4, situacoes: _5, tipoDocumento: _6, ...plain } = query as AnyRecord;
+    const {
+      ids: _1,
+      inNfeOrigens: _2,
+      page_size: _3,
+      situacao: _4,
+      situacoes: _5,
+      tipoDocumento: _6,
+      ...plain
+    } = query as AnyRecord;
     const filter = { ...(given ?? plain), ...(limit && { limit }) };
     const bound = (time: unknown, clock: string) => (time ? String(time).replace("03:00:00", clock) : undefined);
     const situacoes = query.situacoes ?? (query.situacao ? [query.situacao] : undefined);
@@ -152,7 +179,10 @@ export class NfeService extends BaseService<NfeJson> {
       { fieldName: "finalidadeEmissao", operator: "EQUALS", value: "dev" } as const,
       { fieldName: "pessoa.cpfCnpj", operator: "EQUALS", value: cpfCnpj } as const,
     ];
-    return this.listOf("nfe", { situacoes: ["DIGITADA"], filter: { conditions, orderBy: [{ fieldName: "createdAt", direction: "DESC" }], limit: 50 } });
+    return this.listOf("nfe", {
+      situacoes: ["DIGITADA"],
+      filter: { conditions, orderBy: [{ fieldName: "createdAt", direction: "DESC" }], limit: 50 },
+    });
   }
 
   async listNotasParaDevolver(segment: string, cpfCnpj?: string): Promise<NfeJson[]> {
@@ -160,7 +190,10 @@ export class NfeService extends BaseService<NfeJson> {
     const tipo = tipoDocumentoOf(segment);
     const conditions = [{ fieldName: "pessoa.cpfCnpj", operator: "EQUALS", value: cpfCnpj } as const];
     const situacoes = [noteKinds[tipo].isIncoming ? "ACEITA" : "AUTORIZADA"];
-    return this.listOf(tipo, { situacoes, filter: { conditions, orderBy: [{ fieldName: "dataHoraEmissao", direction: "DESC" }], limit: 100 } });
+    return this.listOf(tipo, {
+      situacoes,
+      filter: { conditions, orderBy: [{ fieldName: "dataHoraEmissao", direction: "DESC" }], limit: 100 },
+    });
   }
 
   listByChaves(kind: string, chaves: string[]): Promise<NfeJson[]> {
@@ -203,7 +236,14 @@ export class NfeService extends BaseService<NfeJson> {
     this.produtosSchema.newRecord();
     const { id, nome, variationProductId, quantidade, valorUnitario, descontoValor, un, cfop, obs, lineId } = product;
     Object.assign(this.produtosSchema.record, {
-      produtoId: id, produtoNome: nome, variationProductId: variationProductId || "", quantidade, valorUnitario, un, cfop, obs: obs ?? null,
+      produtoId: id,
+      produtoNome: nome,
+      variationProductId: variationProductId || "",
+      quantidade,
+      valorUnitario,
+      un,
+      cfop,
+      obs: obs ?? null,
       ...(Number(descontoValor) && { descontoValor }),
     });
     this.produtosSchema.lineId = lineId as string | undefined;
@@ -221,17 +261,23 @@ export class NfeService extends BaseService<NfeJson> {
   private async reaching(situacao: string, id: string, work: () => Promise<{ nfe?: NfeJson }>): Promise<NfeJson> {
     const { data } = await this.surely(id, work);
     if (data.nfe.situacao === situacao) return data.nfe;
-    throw errorRecord(`O servidor não respondeu a tempo, e a nota continua ${data.nfe.situacao}. Tente novamente: nada é feito duas vezes.`);
+    throw errorRecord(
+      `O servidor não respondeu a tempo, e a nota continua ${data.nfe.situacao}. Tente novamente: nada é feito duas vezes.`,
+    );
   }
 
   envia(_tipoDocumento: string = this.tipoDocumento) {
     const { id = "" } = this.record;
-    return this.surely(id, () => this.call(this.own.emitir, { id, idempotencyKey: id }, { timeout: LONG, skipDedup: true }));
+    return this.surely(id, () =>
+      this.call(this.own.emitir, { id, idempotencyKey: id }, { timeout: LONG, skipDedup: true }),
+    );
   }
 
   cancelar(motivoCancelamento: string): Promise<NfeJson> {
     const { id = "" } = this.record;
-    return this.reaching("CANCELADA", id, () => this.call(this.own.cancelar, { id, motivoCancelamento }, { timeout: LONG }));
+    return this.reaching("CANCELADA", id, () =>
+      this.call(this.own.cancelar, { id, motivoCancelamento }, { timeout: LONG }),
+    );
   }
 
   /** Cancels, or makes a return where the time for cancelling is over. */
@@ -246,7 +292,8 @@ export class NfeService extends BaseService<NfeJson> {
   }
 
   async clona(): Promise<NfeJson> {
-    return (await this.call(this.own.duplica, { id: this.record.id }, { once: this.once.of("copy", this.record.id) })).nfe!;
+    return (await this.call(this.own.duplica, { id: this.record.id }, { once: this.once.of("copy", this.record.id) }))
+      .nfe!;
   }
 
   async imprimir(): Promise<DanfeResponseJson> {
@@ -261,14 +308,29 @@ export class NfeService extends BaseService<NfeJson> {
   }
 
   async imprimirAlteracoesPreco() {
-    const { response } = await this.call(nfe.report, { tipoRelatorio: "NfeAlteracaoPreco", listRequest: { ids: [this.record.id!] } });
+    const { response } = await this.call(nfe.report, {
+      tipoRelatorio: "NfeAlteracaoPreco",
+      listRequest: { ids: [this.record.id!] },
+    });
     return { result: { data: response?.data ?? "" } };
   }
 
-  async gerarDevolucao({ force = false, ids, itensADevolver, destinatarioId = "", devolucaoId = "", segment, tributacao = {} }: ReturnRequest) {
+  async gerarDevolucao({
+    force = false,
+    ids,
+    itensADevolver,
+    destinatarioId = "",
+    devolucaoId = "",
+    segment,
+    tributacao = {},
+  }: ReturnRequest) {
     const items = itensADevolver.map((item) => ({ ...item, quantidadeDevolver: item.quantidadeDevolver || 0 }));
     const request = { force, ids, itensADevolver: items, destinatarioId, devolucaoId, tributacaoItens: tributacao };
-    return { data: await this.call(methodsOf[tipoDocumentoOf(segment ?? this.tipoDocumento)].gerarDevolucao, request, { once: this.once.of("return", ...ids) }) };
+    return {
+      data: await this.call(methodsOf[tipoDocumentoOf(segment ?? this.tipoDocumento)].gerarDevolucao, request, {
+        once: this.once.of("return", ...ids),
+      }),
+    };
   }
 
   /** What has not gone back yet of the items of notes, by their ids and in the unit of the note. */
@@ -278,11 +340,20 @@ export class NfeService extends BaseService<NfeJson> {
   }
 
   async geraNfReimpressao(ids: string[], pessoaCpfCnpj?: string): Promise<NfeJson> {
-    return (await this.call(nfce.gerarReimpressao, { ids, pessoaCpfCnpj: pessoaCpfCnpj ?? "" }, { once: this.once.of("replace", ...ids) })).nfe!;
+    return (
+      await this.call(
+        nfce.gerarReimpressao,
+        { ids, pessoaCpfCnpj: pessoaCpfCnpj ?? "" },
+        { once: this.once.of("replace", ...ids) },
+      )
+    ).nfe!;
   }
 
   async alteraItens(itemIds: string[], tributacao: TributacaoItensJson): Promise<number> {
-    return (await this.call(this.methods.alteracaoConjuntaItens, { nfeId: this.record.id, itemIds, tributacao })).itensAlterados ?? 0;
+    return (
+      (await this.call(this.methods.alteracaoConjuntaItens, { nfeId: this.record.id, itemIds, tributacao }))
+        .itensAlterados ?? 0
+    );
   }
 
   explicaRejeicao(aiIntegrationId = getSelectedAiIntegrationId()): Promise<ExplainRejectionResponseJson> {
@@ -291,11 +362,36 @@ export class NfeService extends BaseService<NfeJson> {
 
   // --- XML
 
-  async importaXml(file: { arquivoBase64: string; extensao?: string; nomeArquivo?: string; importaCliente?: boolean; importaTransportador?: boolean; importaProdutos?: boolean; geraPedidos?: boolean }) {
+  async importaXml(file: {
+    arquivoBase64: string;
+    extensao?: string;
+    nomeArquivo?: string;
+    importaCliente?: boolean;
+    importaTransportador?: boolean;
+    importaProdutos?: boolean;
+    geraPedidos?: boolean;
+  }) {
     try {
-      const { arquivoBase64, extensao = "", nomeArquivo = "", importaCliente, importaTransportador, importaProdutos, geraPedidos } = file;
-      const flags = { importaCliente: Boolean(importaCliente), importaTransportador: Boolean(importaTransportador), importaProdutos: Boolean(importaProdutos), geraPedidos: Boolean(geraPedidos) };
-      const { nfe: notes } = await this.call(this.methods.importaXml, { file: arquivoBase64, extensao, nomeArquivo, ...flags }, { timeout: LONG });
+      const {
+        arquivoBase64,
+        extensao = "",
+        nomeArquivo = "",
+        importaCliente,
+        importaTransportador,
+        importaProdutos,
+        geraPedidos,
+      } = file;
+      const flags = {
+        importaCliente: Boolean(importaCliente),
+        importaTransportador: Boolean(importaTransportador),
+        importaProdutos: Boolean(importaProdutos),
+        geraPedidos: Boolean(geraPedidos),
+      };
+      const { nfe: notes } = await this.call(
+        this.methods.importaXml,
+        { file: arquivoBase64, extensao, nomeArquivo, ...flags },
+        { timeout: LONG },
+      );
       const record = Array.isArray(notes) ? notes[0] : (notes as NfeJson | undefined);
       if (record) this.setRecord(record);
       return { record };
@@ -306,13 +402,24 @@ export class NfeService extends BaseService<NfeJson> {
 
   async enviarXml(request: NfeEnviaXmlRequestJson): Promise<NfeEnviaXmlResponseJson> {
     const texts = [
-      "email", "whatsappNumero", "whatsappNomeDestinatario", "whatsappIntegrationId", "emailIntegrationId", "whatsappTemplateName", "whatsappTemplateLanguage", "messageTemplateId",
+      "email",
+      "whatsappNumero",
+      "whatsappNomeDestinatario",
+      "whatsappIntegrationId",
+      "emailIntegrationId",
+      "whatsappTemplateName",
+      "whatsappTemplateLanguage",
+      "messageTemplateId",
     ] as const;
     try {
       const full = Object.fromEntries(texts.map((name) => [name, request[name] ?? ""]));
       // A second try after a lost answer must not reach the customer twice.
       const once = this.once.of("send", ...Object.values(full), ...(request.ids ?? []));
-      return await this.call(this.methods.enviaXml, { ids: request.ids, tipoDocumento: this.tipoDocumento, ...full }, { timeout: LONG, once });
+      return await this.call(
+        this.methods.enviaXml,
+        { ids: request.ids, tipoDocumento: this.tipoDocumento, ...full },
+        { timeout: LONG, once },
+      );
     } catch (failure) {
       throw new Error((failure as Error).message || "Falha ao enviar XML", { cause: failure });
     }
@@ -326,7 +433,11 @@ export class NfeService extends BaseService<NfeJson> {
 
   async importacaoChave(chave: string) {
     const { id, motivoCancelamento } = this.record;
-    const data = await this.call(entrada.importaPelaChave, { chave, id: id ?? "", motivoCancelamento: motivoCancelamento ?? "" }, { timeout: LONG });
+    const data = await this.call(
+      entrada.importaPelaChave,
+      { chave, id: id ?? "", motivoCancelamento: motivoCancelamento ?? "" },
+      { timeout: LONG },
+    );
     if (!data.nfe) throw errorRecord("Nota não encontrada ou não disponível. Tente novamente em alguns instantes.");
     this.setRecord(data.nfe);
     return { data };
@@ -342,7 +453,13 @@ export class NfeService extends BaseService<NfeJson> {
 
   async aceitaNotaEntrada(request: Omit<AceitaNotaEntradaRequestJson, "id">) {
     const { id = "" } = this.record;
-    const note = await this.reaching("ACEITA", id, () => this.call(entrada.aceitar, { id, reativaProdutosInativos: false, ...request }, { timeout: LONG, skipDedup: true }));
+    const note = await this.reaching("ACEITA", id, () =>
+      this.call(
+        entrada.aceitar,
+        { id, reativaProdutosInativos: false, ...request },
+        { timeout: LONG, skipDedup: true },
+      ),
+    );
     this.setRecord(note);
     return { data: { nfe: note } };
   }
@@ -353,7 +470,13 @@ export class NfeService extends BaseService<NfeJson> {
 
   async rejeitaNotaEntrada(motivo: string, desconhecimento: boolean, naoRealizada: boolean) {
     const { id = "" } = this.record;
-    return { data: { nfe: await this.reaching("REJEITADA", id, () => this.call(entrada.rejeitar, { id, motivo, desconhecimento, naoRealizada }, { timeout: LONG })) } };
+    return {
+      data: {
+        nfe: await this.reaching("REJEITADA", id, () =>
+          this.call(entrada.rejeitar, { id, motivo, desconhecimento, naoRealizada }, { timeout: LONG }),
+        ),
+      },
+    };
   }
 
   confirmarOperacao(id: string) {
@@ -365,11 +488,19 @@ export class NfeService extends BaseService<NfeJson> {
   }
 
   async desconhecimentoOperacao(id: string) {
-    return { nfe: await this.reaching("MANIFESTADA", id, () => this.call(entrada.desconheceOperacao, { id }, { timeout: LONG })) };
+    return {
+      nfe: await this.reaching("MANIFESTADA", id, () =>
+        this.call(entrada.desconheceOperacao, { id }, { timeout: LONG }),
+      ),
+    };
   }
 
   async operacaoNaoRealizada(id: string, motivo: string) {
-    return { nfe: await this.reaching("MANIFESTADA", id, () => this.call(entrada.operacaoNaoRealizada, { id, motivo }, { timeout: LONG })) };
+    return {
+      nfe: await this.reaching("MANIFESTADA", id, () =>
+        this.call(entrada.operacaoNaoRealizada, { id, motivo }, { timeout: LONG }),
+      ),
+    };
   }
 
   async importaImagemComIa(imagem: string, aiIntegrationId = getSelectedAiIntegrationId()) {
@@ -381,6 +512,8 @@ export class NfeService extends BaseService<NfeJson> {
   }
 
   async sugerePrecosComIa(aiIntegrationId = getSelectedAiIntegrationId()) {
-    return (await this.call(entrada.sugerePrecosIa, { id: this.record.id, aiIntegrationId }, { timeout: LONG })).itens ?? [];
+    return (
+      (await this.call(entrada.sugerePrecosIa, { id: this.record.id, aiIntegrationId }, { timeout: LONG })).itens ?? []
+    );
   }
 }

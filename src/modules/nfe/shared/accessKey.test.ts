@@ -1,11 +1,20 @@
 import { expect, it } from "vitest";
 import { parseChaveAcesso, tipoDocumentoPorChave } from "./accessKey.ts";
 
-const key = (cnpj: string, model = "55", series = "010", number = "000001234") => `310524${cnpj}${model}${series}${number}1148213907`;
+const key = (cnpj: string, model = "55", series = "010", number = "000001234") =>
+  `310524${cnpj}${model}${series}${number}1148213907`;
 const own = key("12345678000195").replace("310524", "312405");
 
 it("takes a key apart, also one typed with blanks or copied out of an XML", () => {
-  const parts = { uf: "31", competencia: "05/2024", cpfCnpj: "12345678000195", modelo: "55", modeloNome: "NF-e", serie: "10", numero: "1234" };
+  const parts = {
+    uf: "31",
+    competencia: "05/2024",
+    cpfCnpj: "12345678000195",
+    modelo: "55",
+    modeloNome: "NF-e",
+    serie: "10",
+    numero: "1234",
+  };
   expect(parseChaveAcesso(own)).toEqual(parts);
   expect(parseChaveAcesso(own.replace(/(.{4})/g, "$1 "))).toEqual(parts);
   expect(parseChaveAcesso(`NFe${own}`)).toEqual(parts);

@@ -45,7 +45,10 @@ export function parseChaveAcesso(text: string | null | undefined): ChaveAcesso |
 }
 
 /** The path segment of the family that the key belongs to; nothing for keys of other documents. */
-export function tipoDocumentoPorChave(key: string | null | undefined, ownCnpj: string | null | undefined): "nfe" | "nfce" | "nfe-entrada" | null {
+export function tipoDocumentoPorChave(
+  key: string | null | undefined,
+  ownCnpj: string | null | undefined,
+): "nfe" | "nfce" | "nfe-entrada" | null {
   const parts = parseChaveAcesso(key);
   if (parts?.modelo === noteKinds.nfce.model) return "nfce";
   if (parts?.modelo !== noteKinds.nfe.model) return null;

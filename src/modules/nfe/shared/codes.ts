@@ -48,7 +48,8 @@ const withoutStock: [name: string, pattern: RegExp][] = [
   ["Despesa", /despesa/i],
   [SALE_RETURN, /^devolução de venda$/i],
 ];
-export const motivoSemEstoque = (natureza = ""): string => withoutStock.find(([, pattern]) => pattern.test(natureza))?.[0] ?? "";
+export const motivoSemEstoque = (natureza = ""): string =>
+  withoutStock.find(([, pattern]) => pattern.test(natureza))?.[0] ?? "";
 
 export const isStockLoss = (note: { finalidadeEmissao?: string; tipoNotaDebito?: string }): boolean =>
   note.finalidadeEmissao === "deb" && note.tipoNotaDebito === "07";
@@ -60,7 +61,15 @@ export const emissionForms: Record<string, string> = {
 };
 
 /** "1" contributes to ICMS, "2" is exempt from registration, "9" does not contribute. */
-export function taxpayerKind({ contribuinte, isentoIe, ie = "" }: { contribuinte?: string; isentoIe?: boolean; ie?: string }): string {
+export function taxpayerKind({
+  contribuinte,
+  isentoIe,
+  ie = "",
+}: {
+  contribuinte?: string;
+  isentoIe?: boolean;
+  ie?: string;
+}): string {
   if (contribuinte) return contribuinte;
   if (isentoIe || /^isent[oa]$/i.test(ie.trim())) return "2";
   return ie.trim() ? "1" : "9";

@@ -38,28 +38,112 @@ interface Facts {
 
 const kinds = {
   nfe: {
-    nome: "NF-e", titulo: "NF-e", plural: "NF-e emitidas", permission: "fiscal.nfe", path: "nfe", screen: "Nfe", filterModule: "nfe", model: "55", layout: "NFe", file: "nfe", report: "nfe_impressao_danfe",
-    isIncoming: false, isConsumerNote: false, isOfSales: true, movesGoods: true, cancelHours: 24,
+    nome: "NF-e",
+    titulo: "NF-e",
+    plural: "NF-e emitidas",
+    permission: "fiscal.nfe",
+    path: "nfe",
+    screen: "Nfe",
+    filterModule: "nfe",
+    model: "55",
+    layout: "NFe",
+    file: "nfe",
+    report: "nfe_impressao_danfe",
+    isIncoming: false,
+    isConsumerNote: false,
+    isOfSales: true,
+    movesGoods: true,
+    cancelHours: 24,
   },
   nfce: {
-    nome: "NFC-e", titulo: "NFC-e", plural: "NFC-e emitidas", permission: "fiscal.nfce", path: "nfce", screen: "Nfce", filterModule: "nfce", model: "65", layout: "NFe", file: "nfce", report: "nfce_impressao_danfe",
-    isIncoming: false, isConsumerNote: true, isOfSales: true, movesGoods: true, cancelHours: 0.5,
+    nome: "NFC-e",
+    titulo: "NFC-e",
+    plural: "NFC-e emitidas",
+    permission: "fiscal.nfce",
+    path: "nfce",
+    screen: "Nfce",
+    filterModule: "nfce",
+    model: "65",
+    layout: "NFe",
+    file: "nfce",
+    report: "nfce_impressao_danfe",
+    isIncoming: false,
+    isConsumerNote: true,
+    isOfSales: true,
+    movesGoods: true,
+    cancelHours: 0.5,
   },
   nfeentrada: {
-    nome: "NF-e", titulo: "NF-e de entrada", plural: "NF-e de entrada", permission: "fiscal.nfe_entrada", path: "nfe-entrada", screen: "NfeEntrada", filterModule: "nfe_entrada", model: "55", layout: "NFe",
-    file: "nfe", report: "nfe_impressao_danfe", isIncoming: true, isConsumerNote: false, isOfSales: false, movesGoods: true, cancelHours: 0,
+    nome: "NF-e",
+    titulo: "NF-e de entrada",
+    plural: "NF-e de entrada",
+    permission: "fiscal.nfe_entrada",
+    path: "nfe-entrada",
+    screen: "NfeEntrada",
+    filterModule: "nfe_entrada",
+    model: "55",
+    layout: "NFe",
+    file: "nfe",
+    report: "nfe_impressao_danfe",
+    isIncoming: true,
+    isConsumerNote: false,
+    isOfSales: false,
+    movesGoods: true,
+    cancelHours: 0,
   },
   nfse: {
-    nome: "NFS-e", titulo: "NFS-e", plural: "NFS-e emitidas", permission: "fiscal.nfse", path: "nfse", screen: "Nfse", filterModule: "nfse", model: "", layout: "NFSe", file: "nfse", report: "nfse_impressao_danfse",
-    isIncoming: false, isConsumerNote: false, isOfSales: true, movesGoods: false, cancelHours: 0,
+    nome: "NFS-e",
+    titulo: "NFS-e",
+    plural: "NFS-e emitidas",
+    permission: "fiscal.nfse",
+    path: "nfse",
+    screen: "Nfse",
+    filterModule: "nfse",
+    model: "",
+    layout: "NFSe",
+    file: "nfse",
+    report: "nfse_impressao_danfse",
+    isIncoming: false,
+    isConsumerNote: false,
+    isOfSales: true,
+    movesGoods: false,
+    cancelHours: 0,
   },
   cte: {
-    nome: "CT-e", titulo: "CT-e", plural: "CT-e emitidos", permission: "fiscal.cte", path: "cte", screen: "Cte", filterModule: "cte", model: "57", layout: "CTe", file: "cte", report: "cte_impressao_dacte",
-    isIncoming: false, isConsumerNote: false, isOfSales: false, movesGoods: false, cancelHours: 168,
+    nome: "CT-e",
+    titulo: "CT-e",
+    plural: "CT-e emitidos",
+    permission: "fiscal.cte",
+    path: "cte",
+    screen: "Cte",
+    filterModule: "cte",
+    model: "57",
+    layout: "CTe",
+    file: "cte",
+    report: "cte_impressao_dacte",
+    isIncoming: false,
+    isConsumerNote: false,
+    isOfSales: false,
+    movesGoods: false,
+    cancelHours: 168,
   },
   mdfe: {
-    nome: "MDF-e", titulo: "MDF-e", plural: "Manifestos", permission: "fiscal.mdfe", path: "mdfe", screen: "Mdfe", filterModule: "mdfe", model: "58", layout: "MDFe", file: "mdfe", report: "mdfe_impressao_damdfe",
-    isIncoming: false, isConsumerNote: false, isOfSales: false, movesGoods: false, cancelHours: 24,
+    nome: "MDF-e",
+    titulo: "MDF-e",
+    plural: "Manifestos",
+    permission: "fiscal.mdfe",
+    path: "mdfe",
+    screen: "Mdfe",
+    filterModule: "mdfe",
+    model: "58",
+    layout: "MDFe",
+    file: "mdfe",
+    report: "mdfe_impressao_damdfe",
+    isIncoming: false,
+    isConsumerNote: false,
+    isOfSales: false,
+    movesGoods: false,
+    cancelHours: 24,
   },
 } as const satisfies Record<string, Facts>;
 
@@ -84,18 +168,35 @@ export const isOwnNote = (tipo: unknown): tipo is OwnNote => ownNotes.includes(t
 
 /** Of a kind that this version does not know, nothing moves, and nobody has a right to it. */
 const unknown: Facts = {
-  nome: "Documento fiscal", titulo: "Documento fiscal", plural: "Documentos fiscais", permission: "fiscal.outros", path: "", screen: "", filterModule: "", model: "", layout: "NFe", file: "documento", report: "",
-  isIncoming: false, isConsumerNote: false, isOfSales: false, movesGoods: false, cancelHours: 0,
+  nome: "Documento fiscal",
+  titulo: "Documento fiscal",
+  plural: "Documentos fiscais",
+  permission: "fiscal.outros",
+  path: "",
+  screen: "",
+  filterModule: "",
+  model: "",
+  layout: "NFe",
+  file: "documento",
+  report: "",
+  isIncoming: false,
+  isConsumerNote: false,
+  isOfSales: false,
+  movesGoods: false,
+  cancelHours: 0,
 };
 
 /** What holds for a stored document. A draft that says no kind yet is an NF-e. */
-export const noteKind = (tipo?: string): Facts => (isNoteKind(tipo || "nfe") ? kinds[(tipo || "nfe") as NoteKind] : unknown);
+export const noteKind = (tipo?: string): Facts =>
+  isNoteKind(tipo || "nfe") ? kinds[(tipo || "nfe") as NoteKind] : unknown;
 
 /** The kind that records, paths or menus mean; whoever names none means NF-e. */
-export const tipoDocumentoOf = (word?: string): TipoDocumento => tiposDocumento.find((name) => name === word || kinds[name].path === word) ?? "nfe";
+export const tipoDocumentoOf = (word?: string): TipoDocumento =>
+  tiposDocumento.find((name) => name === word || kinds[name].path === word) ?? "nfe";
 
 /** With what the names of its files begin. */
 export const fileLabel = (tipo?: string): string => noteKind(tipo).file;
 
 /** What the model in an access key says of a document that the company issued. */
-export const kindOfModel = (model: string): NoteKind | undefined => names.find((name) => model && kinds[name].model === model && !kinds[name].isIncoming);
+export const kindOfModel = (model: string): NoteKind | undefined =>
+  names.find((name) => model && kinds[name].model === model && !kinds[name].isIncoming);

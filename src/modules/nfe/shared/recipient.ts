@@ -5,7 +5,10 @@ import { partyOf } from "../../people/shared/party.ts";
 
 /** At the address in the given state, else at his first one. */
 export function recipientFrom(person: PersonJson, uf = ""): NfePessoaJson {
-  const { endCidadeCodigo: endCidadeCod, ...party } = partyOf(person, person.address?.find(({ state }) => uf && state === uf));
+  const { endCidadeCodigo: endCidadeCod, ...party } = partyOf(
+    person,
+    person.address?.find(({ state }) => uf && state === uf),
+  );
   return {
     ...party,
     nome: party.nome.slice(0, 60),

@@ -9,5 +9,7 @@ it.each([
   ["FARINHA TRIGO SC 25KG", "SC", "UN", 0],
   ["OVO BRANCO CX 30 DZ", "CX", "KG", 0],
 ])("%s, sold by %s and kept in %s, counts %d", (produtoNomeNfe, un, stockUnit, factor) => {
-  expect(stockFactor({ produtoNomeNfe, un, quantidade: 4, unTribNfe: un, quantidadeTribNfe: 4 }, stockUnit)).toBe(factor);
+  expect(stockFactor({ produtoNomeNfe, un, quantidade: 4, unTribNfe: un, quantidadeTribNfe: 4 }, stockUnit)).toBe(
+    factor,
+  );
 });

@@ -7,11 +7,20 @@ const unitOf = (un = "") => un.trim().toUpperCase().replace("²", "2").replace("
 export const isOtherUnit = (un?: string, other?: string): boolean => unitOf(un) !== unitOf(other);
 
 /** How many of the stock's unit are in one of what was sold, when the note tells: a box of tiles is taxed as its 1.44 m². */
-export function piecesEach({ un, quantidade, unTribNfe, quantidadeTribNfe }: NfeProdutoJson, stockUnit?: string): number | undefined {
+export function piecesEach(
+  { un, quantidade, unTribNfe, quantidadeTribNfe }: NfeProdutoJson,
+  stockUnit?: string,
+): number | undefined {
   const pieces = round(Number(quantidadeTribNfe) / Number(quantidade), 6);
   if (!(pieces > 0 && Number.isFinite(pieces)) || isOtherUnit(unTribNfe, stockUnit)) return undefined;
   // Many issuers repeat the quantity whatever the unit.
-  return isOtherUnit(un, unTribNfe) ? (pieces === 1 ? undefined : pieces) : Number.isInteger(pieces) ? pieces : undefined;
+  return isOtherUnit(un, unTribNfe)
+    ? pieces === 1
+      ? undefined
+      : pieces
+    : Number.isInteger(pieces)
+      ? pieces
+      : undefined;
 }
 
 /** Many issuers say what a bag weighs in the name alone: "FARINHA SC 25KG", "ARROZ FD 6X5 KG". */

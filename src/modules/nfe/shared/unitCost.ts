@@ -3,26 +3,42 @@ import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { round, sum } from "../../../core/money/money.ts";
 
 /** How much an item is in the product's own unit: 5 bags of 25 kg are 125. */
-export const stockQuantity = ({ quantidade, conversaoFator }: NfeProdutoJson): number => Number(quantidade ?? 0) * (Number(conversaoFator) || 1);
+export const stockQuantity = ({ quantidade, conversaoFator }: NfeProdutoJson): number =>
+  Number(quantidade ?? 0) * (Number(conversaoFator) || 1);
 
 /** What one unit in stock costs, with all that the buyer pays for it. */
 export function unitCost(item: NfeProdutoJson): number {
   const { impostos: { icms, ipi } = {} } = item;
   const paid = sum([
-    item.total, -Number(item.descontoRateado ?? 0), item.valorFrete, item.valorSeguro, item.valorOutrasDespesas, ipi?.valor, icms?.stValor, icms?.stFcpValor,
+    item.total,
+    -Number(item.descontoRateado ?? 0),
+    item.valorFrete,
+    item.valorSeguro,
+    item.valorOutrasDespesas,
+    ipi?.valor,
+    icms?.stValor,
+    icms?.stFcpValor,
   ]);
   const quantity = stockQuantity(item);
   return quantity > 0 ? round(paid / quantity, 4) : 0;
 }
 
-const prices = ["custo", "custoUnitario", "vendaPrecoAvista", "vendaPrecoAprazo", "vendaPrecoAtacado"] as const satisfies (keyof NfeProdutoJson)[];
+const prices = [
+  "custo",
+  "custoUnitario",
+  "vendaPrecoAvista",
+  "vendaPrecoAprazo",
+  "vendaPrecoAtacado",
+] as const satisfies (keyof NfeProdutoJson)[];
 
 /**
  * Costs and prices belong to the unit and the product for which they were found: when one of these has changed, they are
  * worked out anew. One that was typed along with the change stays.
  */
 export function withFreshCosts(item: NfeProdutoJson, before: NfeProdutoJson): NfeProdutoJson {
-  const isOtherProduct = (item.produtoId ?? "") !== (before.produtoId ?? "") || (item.variationProductId ?? "") !== (before.variationProductId ?? "");
+  const isOtherProduct =
+    (item.produtoId ?? "") !== (before.produtoId ?? "") ||
+    (item.variationProductId ?? "") !== (before.variationProductId ?? "");
   if (!isOtherProduct && (Number(item.conversaoFator) || 1) === (Number(before.conversaoFator) || 1)) return item;
   const names = [...prices, ...(isOtherProduct ? (["margemLucro", "vendaMargemAprazo"] as const) : [])];
   const stale = names.filter((name) => Number(item[name] ?? 0) === Number(before[name] ?? 0));

@@ -4,7 +4,11 @@
  */
 const LABEL = "Nº de série";
 
-export const unitsText = (serialNumbers: readonly string[] = []): string => (serialNumbers.length ? `${LABEL} ${serialNumbers.join(", ")}` : "");
+export const unitsText = (serialNumbers: readonly string[] = []): string =>
+  serialNumbers.length ? `${LABEL} ${serialNumbers.join(", ")}` : "";
 
 export const unitsIn = (text = ""): string[] =>
-  (new RegExp(`${LABEL} (.+?)(?:\\. |\\n|$)`, "i").exec(text)?.[1] ?? "").split(",").map((number) => number.replace(/\s/g, "")).filter(Boolean);
+  (new RegExp(`${LABEL} (.+?)(?:\\. |\\n|$)`, "i").exec(text)?.[1] ?? "")
+    .split(",")
+    .map((number) => number.replace(/\s/g, ""))
+    .filter(Boolean);

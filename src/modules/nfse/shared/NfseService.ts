@@ -1,11 +1,29 @@
 import type { SituacaoJson, NfseJson, ServicoItemJson } from "#schema/nfse/nfse_pb.js";
 import { NfseService as calls } from "#schema/nfse/service_calls.js";
 import type {
-  CancelarNfseRequestJson, CidadeSuportadaJson, ConsultarLoteResponseJson, DownloadXmlCompetenciaResponseJson, EnviaXmlCompetenciaResponseJson, EnviaXmlNfseResponseJson, ExplainRejectionResponseJson,
-  FormatoXmlCompetenciaJson, ImportaXmlRequestJson, ImportaXmlResponseJson, ListNfseRequestJson, SubstituirNfseRequestJson, SubstituirNfseResponseJson,
+  CancelarNfseRequestJson,
+  CidadeSuportadaJson,
+  ConsultarLoteResponseJson,
+  DownloadXmlCompetenciaResponseJson,
+  EnviaXmlCompetenciaResponseJson,
+  EnviaXmlNfseResponseJson,
+  ExplainRejectionResponseJson,
+  FormatoXmlCompetenciaJson,
+  ImportaXmlRequestJson,
+  ImportaXmlResponseJson,
+  ListNfseRequestJson,
+  SubstituirNfseRequestJson,
+  SubstituirNfseResponseJson,
 } from "#schema/nfse/service_pb.js";
 import { onlyNumber } from "@/core/format/text";
-import { type AnyRecord, BaseService, type CallOptions, type FindFilter, type GridColumn, type ListParams } from "@/core/services/BaseService";
+import {
+  type AnyRecord,
+  BaseService,
+  type CallOptions,
+  type FindFilter,
+  type GridColumn,
+  type ListParams,
+} from "@/core/services/BaseService";
 import { errorRecord } from "@/core/services/errors";
 import { type OnceKey, OnceKeys } from "@/core/services/once";
 import { daysText, rpsHtml, situationHtml } from "../cells";
@@ -26,24 +44,43 @@ export interface ChosenService {
   quantidade?: number;
   valorUnitario?: number;
   un?: string;
-  tributacao?: { cnaeCodigo?: string; codigoServicoCodigo?: string; codigoServicoNome?: string; codigoServicoId?: string; codigoNbs?: string };
+  tributacao?: {
+    cnaeCodigo?: string;
+    codigoServicoCodigo?: string;
+    codigoServicoNome?: string;
+    codigoServicoId?: string;
+    codigoNbs?: string;
+  };
 }
 
 const situations: [text: string, value: string][] = [
-  ["Todos", ""], ["Digitada", "SITUACAO_DIGITADA"], ["Rejeitada", "SITUACAO_REJEITADA"], ["Processando", "SITUACAO_PROCESSANDO"], ["Autorizadas", "SITUACAO_AUTORIZADA"],
-  ["Canceladas", "SITUACAO_CANCELADA"], ["Inconsistente", "SITUACAO_INCONSISTENTE"], ["Substituída", "SITUACAO_SUBSTITUIDA"],
+  ["Todos", ""],
+  ["Digitada", "SITUACAO_DIGITADA"],
+  ["Rejeitada", "SITUACAO_REJEITADA"],
+  ["Processando", "SITUACAO_PROCESSANDO"],
+  ["Autorizadas", "SITUACAO_AUTORIZADA"],
+  ["Canceladas", "SITUACAO_CANCELADA"],
+  ["Inconsistente", "SITUACAO_INCONSISTENTE"],
+  ["Substituída", "SITUACAO_SUBSTITUIDA"],
 ];
 
-const drawn = (html: (note: ShownNfse) => string): Pick<GridColumn, "cellTemplate"> => ({ cellTemplate: (_cell, { data }) => html(data as ShownNfse) });
+const drawn = (html: (note: ShownNfse) => string): Pick<GridColumn, "cellTemplate"> => ({
+  cellTemplate: (_cell, { data }) => html(data as ShownNfse),
+});
 
 /** Codes that follow from a row of the table of service codes; empty where it has none. */
-export async function codesOf(codigoServicoId: string, codigoNbs = ""): Promise<Pick<ServicoItemJson, "codigoTributacaoNacional" | "codigoTributacaoMunicipal" | "codigoNbs"> | undefined> {
+export async function codesOf(
+  codigoServicoId: string,
+  codigoNbs = "",
+): Promise<Pick<ServicoItemJson, "codigoTributacaoNacional" | "codigoTributacaoMunicipal" | "codigoNbs"> | undefined> {
   const [entry] = await new NfseServicoService().crudListByIds([codigoServicoId]);
-  return entry && {
-    codigoTributacaoNacional: entry.listaNacional?.codigoTributacaoNacional ?? "",
-    codigoTributacaoMunicipal: entry.codigoTributacaoMunicipal ?? "",
-    codigoNbs: onlyNumber(codigoNbs) || onlyNumber(entry.nbs?.codigo),
-  };
+  return (
+    entry && {
+      codigoTributacaoNacional: entry.listaNacional?.codigoTributacaoNacional ?? "",
+      codigoTributacaoMunicipal: entry.codigoTributacaoMunicipal ?? "",
+      codigoNbs: onlyNumber(codigoNbs) || onlyNumber(entry.nbs?.codigo),
+    }
+  );
 }
 
 /** The services of a note. Each has calls of its own, which answer with the whole note as it then stands. */
@@ -94,10 +131,17 @@ export class NfseServicoItemService extends BaseService<ServicoItemJson> {
   override async crudCreate() {
     const servico = { ...this.record };
     if (this.note.isDraft) {
-      this.draft([...(this.note.record.servicos ?? []), { ...servico, id: nextLocalId(this.note.record.servicos ?? []) }]);
+      this.draft([
+        ...(this.note.record.servicos ?? []),
+        { ...servico, id: nextLocalId(this.note.record.servicos ?? []) },
+      ]);
       return { record: servico };
     }
-    const { nfse } = await this.call(calls.addServico, { nfseId: this.nfseId, servico }, { ...EACH, once: this.creation });
+    const { nfse } = await this.call(
+      calls.addServico,
+      { nfseId: this.nfseId, servico },
+      { ...EACH, once: this.creation },
+    );
     this.take(nfse);
     return { record: nfse?.servicos?.at(-1) ?? servico };
   }
@@ -108,7 +152,11 @@ export class NfseServicoItemService extends BaseService<ServicoItemJson> {
       this.draft((this.note.record.servicos ?? []).map((row) => (row.id === record.id ? { ...record } : row)));
       return { record };
     }
-    const { servico, nfse } = await this.call(calls.updateServico, { nfseId: this.nfseId, id: record.id!, servico: { ...record } }, EACH);
+    const { servico, nfse } = await this.call(
+      calls.updateServico,
+      { nfseId: this.nfseId, id: record.id!, servico: { ...record } },
+      EACH,
+    );
     this.take(nfse);
     return { record: servico ?? record };
   }
@@ -136,7 +184,14 @@ export class NfseService extends BaseService<ShownNfse> {
     { name: "situacao", caption: "Situação", width: 180, minWidth: 178, ...drawn((note) => situationHtml(note)) },
     { name: "numero", caption: "Número", width: 70 },
     { name: "rpsInfo", caption: "RPS", width: 104, minWidth: 100, allowSorting: false, ...drawn(rpsHtml) },
-    { name: "datasInfo", caption: "Datas", width: 138, minWidth: 132, allowSorting: false, calculateCellValue: (note) => daysText(note as ShownNfse) },
+    {
+      name: "datasInfo",
+      caption: "Datas",
+      width: 138,
+      minWidth: 132,
+      allowSorting: false,
+      calculateCellValue: (note) => daysText(note as ShownNfse),
+    },
     { name: "tomador.nome", caption: "Tomador", width: "*", minWidth: 130, onCard: true },
     { name: "quantidadeServicos", caption: "Serviços/Itens", width: 74, type: "text", allowSorting: false },
     { name: "issValor", caption: "ISS", width: 80, type: "currency", allowSorting: false },
@@ -146,8 +201,19 @@ export class NfseService extends BaseService<ShownNfse> {
   ];
 
   override findFilters: FindFilter[] = [
-    { name: "main", label: "Consulta por Número, Nome, Cpf/Cnpj, IM, Email ou Serviço", type: "textbox", width: "400px" },
-    { name: "situacao", label: "Situação", type: "combobox", default: "", options: situations.map(([text, value]) => ({ text, value })) },
+    {
+      name: "main",
+      label: "Consulta por Número, Nome, Cpf/Cnpj, IM, Email ou Serviço",
+      type: "textbox",
+      width: "400px",
+    },
+    {
+      name: "situacao",
+      label: "Situação",
+      type: "combobox",
+      default: "",
+      options: situations.map(([text, value]) => ({ text, value })),
+    },
     { name: "dataHoraEmissaoGte", label: "Emissão (A partir)", type: "date" },
     { name: "dataHoraEmissaoLte", label: "Emissão (Até)", type: "date" },
     { name: "dataCompetenciaGte", label: "Competência (A partir)", type: "date" },
@@ -183,11 +249,39 @@ export class NfseService extends BaseService<ShownNfse> {
   // --- Lists
 
   override buildListRequest(query: ListParams & AnyRecord): ListNfseRequestJson {
-    const { main, conditions = [], orConditions = [], limit, page, ids, orderBy, situacao, dataHoraEmissaoGte, dataHoraEmissaoLte, dataCompetenciaGte, dataCompetenciaLte, totalGte, totalLte } = query as AnyRecord;
+    const {
+      main,
+      conditions = [],
+      orConditions = [],
+      limit,
+      page,
+      ids,
+      orderBy,
+      situacao,
+      dataHoraEmissaoGte,
+      dataHoraEmissaoLte,
+      dataCompetenciaGte,
+      dataCompetenciaLte,
+      totalGte,
+      totalLte,
+    } = query as AnyRecord;
     return {
-      filter: { main: String(main ?? ""), conditions: [...(conditions as [])], orConditions: [...(orConditions as [])], limit, page, ids, orderBy },
+      filter: {
+        main: String(main ?? ""),
+        conditions: [...(conditions as [])],
+        orConditions: [...(orConditions as [])],
+        limit,
+        page,
+        ids,
+        orderBy,
+      },
       situacao: situacao ? [situacao as SituacaoJson] : [],
-      dataHoraEmissaoGte, dataHoraEmissaoLte, dataCompetenciaGte, dataCompetenciaLte, totalGte, totalLte,
+      dataHoraEmissaoGte,
+      dataHoraEmissaoLte,
+      dataCompetenciaGte,
+      dataCompetenciaLte,
+      totalGte,
+      totalLte,
     } as ListNfseRequestJson;
   }
 
@@ -247,7 +341,13 @@ export class NfseService extends BaseService<ShownNfse> {
     rows.newRecord();
     Object.assign(rows.record, { servicoId: id, servicoNome: nome, quantidade, valorUnitario, un });
     if (tributacao) {
-      const { cnaeCodigo: cnae, codigoServicoCodigo: codigoServico, codigoServicoNome: descricaoServico, codigoServicoId, codigoNbs } = tributacao;
+      const {
+        cnaeCodigo: cnae,
+        codigoServicoCodigo: codigoServico,
+        codigoServicoNome: descricaoServico,
+        codigoServicoId,
+        codigoNbs,
+      } = tributacao;
       Object.assign(rows.record, { cnae, codigoServico, descricaoServico, codigoServicoId });
       if (codigoServicoId) {
         try {
@@ -261,9 +361,21 @@ export class NfseService extends BaseService<ShownNfse> {
     return { record: this.record };
   }
 
-  async updateServico({ id, nome, quantidade, valorUnitario, un }: ChosenService, itemId = this.servicos.record.id): Promise<ServicoItemJson> {
+  async updateServico(
+    { id, nome, quantidade, valorUnitario, un }: ChosenService,
+    itemId = this.servicos.record.id,
+  ): Promise<ServicoItemJson> {
     const known = this.record.servicos?.find((row) => row.id === itemId);
-    this.servicos.setRecord({ ...newItem(), ...known, id: itemId, servicoId: id, servicoNome: nome, quantidade, valorUnitario, un });
+    this.servicos.setRecord({
+      ...newItem(),
+      ...known,
+      id: itemId,
+      servicoId: id,
+      servicoNome: nome,
+      quantidade,
+      valorUnitario,
+      un,
+    });
     return (await this.servicos.crudUpdate()).record;
   }
 
@@ -309,28 +421,91 @@ export class NfseService extends BaseService<ShownNfse> {
 
   /** Only what is given goes along. */
   enviarXml(
-    ids: string[], email = "", whatsappNumero = "", whatsappNomeDestinatario = "", whatsappIntegrationId = "", emailIntegrationId = "", canal = "", whatsappTemplateName = "",
-    whatsappTemplateLanguage = "", messageTemplateId = "",
+    ids: string[],
+    email = "",
+    whatsappNumero = "",
+    whatsappNomeDestinatario = "",
+    whatsappIntegrationId = "",
+    emailIntegrationId = "",
+    canal = "",
+    whatsappTemplateName = "",
+    whatsappTemplateLanguage = "",
+    messageTemplateId = "",
   ): Promise<EnviaXmlNfseResponseJson> {
-    const given = { email, whatsappNumero, whatsappNomeDestinatario, whatsappIntegrationId, emailIntegrationId, canal, whatsappTemplateName, whatsappTemplateLanguage, messageTemplateId };
+    const given = {
+      email,
+      whatsappNumero,
+      whatsappNomeDestinatario,
+      whatsappIntegrationId,
+      emailIntegrationId,
+      canal,
+      whatsappTemplateName,
+      whatsappTemplateLanguage,
+      messageTemplateId,
+    };
     const request = { ids, ...Object.fromEntries(Object.entries(given).filter(([, value]) => value)) };
     return this.sent(JSON.stringify(request), (once) => this.call(calls.enviaXml, request, { timeout: LONG, once }));
   }
 
   enviarXmlCompetencia(
-    mes: number, ano: number, options: { formato?: FormatoXmlCompetenciaJson; incluirPdf?: boolean; email?: string; whatsappNumero?: string; nomeDestinatario?: string } = {},
+    mes: number,
+    ano: number,
+    options: {
+      formato?: FormatoXmlCompetenciaJson;
+      incluirPdf?: boolean;
+      email?: string;
+      whatsappNumero?: string;
+      nomeDestinatario?: string;
+    } = {},
   ): Promise<EnviaXmlCompetenciaResponseJson> {
     const { formato, incluirPdf = true, email, whatsappNumero, nomeDestinatario } = options;
-    const request = { mes, ano, formato: formOf(formato), incluirPdf, ...(email && { email }), ...(whatsappNumero && { whatsappNumero }), ...(nomeDestinatario && { nomeDestinatario }) };
-    return this.sent(JSON.stringify(request), (once) => this.call(calls.enviaXmlCompetencia, request, { timeout: LONG, once }));
+    const request = {
+      mes,
+      ano,
+      formato: formOf(formato),
+      incluirPdf,
+      ...(email && { email }),
+      ...(whatsappNumero && { whatsappNumero }),
+      ...(nomeDestinatario && { nomeDestinatario }),
+    };
+    return this.sent(JSON.stringify(request), (once) =>
+      this.call(calls.enviaXmlCompetencia, request, { timeout: LONG, once }),
+    );
   }
 
-  downloadXmlCompetencia(mes: number, ano: number, formato: FormatoXmlCompetenciaJson = "FORMATO_XML_COMPETENCIA_ZIP", incluirPdf = true): Promise<DownloadXmlCompetenciaResponseJson> {
-    return this.call(calls.downloadXmlCompetencia, { mes, ano, formato: formOf(formato), incluirPdf }, { timeout: LONG });
+  downloadXmlCompetencia(
+    mes: number,
+    ano: number,
+    formato: FormatoXmlCompetenciaJson = "FORMATO_XML_COMPETENCIA_ZIP",
+    incluirPdf = true,
+  ): Promise<DownloadXmlCompetenciaResponseJson> {
+    return this.call(
+      calls.downloadXmlCompetencia,
+      { mes, ano, formato: formOf(formato), incluirPdf },
+      { timeout: LONG },
+    );
   }
 
-  importaXml({ arquivoBase64, extensao, nomeArquivo, importaTomador = false, importaServicos = false, modoAtualizacao = "IMPORTA_XML_MODO_MESCLAR" }: ImportaXmlRequestJson): Promise<ImportaXmlResponseJson> {
-    return this.call(calls.importaXml, { arquivoBase64, ...(extensao && { extensao }), ...(nomeArquivo && { nomeArquivo }), importaTomador, importaServicos, modoAtualizacao }, { timeout: LONG });
+  importaXml({
+    arquivoBase64,
+    extensao,
+    nomeArquivo,
+    importaTomador = false,
+    importaServicos = false,
+    modoAtualizacao = "IMPORTA_XML_MODO_MESCLAR",
+  }: ImportaXmlRequestJson): Promise<ImportaXmlResponseJson> {
+    return this.call(
+      calls.importaXml,
+      {
+        arquivoBase64,
+        ...(extensao && { extensao }),
+        ...(nomeArquivo && { nomeArquivo }),
+        importaTomador,
+        importaServicos,
+        modoAtualizacao,
+      },
+      { timeout: LONG },
+    );
   }
 
   async downloadLinkXml(id: string): Promise<{ url: string }> {

@@ -16,20 +16,44 @@ export class NfseServicoService extends StandardService<ServicoJson> {
       filterModule: "nfse_servico",
       fields: serviceCodeFields,
       findGridColumns: [
-        ...gridColumns(serviceCodeFields, { codigo: { width: 90 }, nome: { width: "*", minWidth: 300 }, codigoNacional: { width: 130 }, "nbs.codigo": { width: 130 } }),
-        { name: "cnaes", caption: "CNAEs", width: 180, calculateCellValue: ({ cnaes }) => ((cnaes as string[] | undefined) ?? []).join(", ") },
+        ...gridColumns(serviceCodeFields, {
+          codigo: { width: 90 },
+          nome: { width: "*", minWidth: 300 },
+          codigoNacional: { width: 130 },
+          "nbs.codigo": { width: 130 },
+        }),
+        {
+          name: "cnaes",
+          caption: "CNAEs",
+          width: 180,
+          calculateCellValue: ({ cnaes }) => ((cnaes as string[] | undefined) ?? []).join(", "),
+        },
       ],
       findFilters: [{ name: "main", label: "Buscar por código, nome ou CNAE", type: "textbox" }],
     });
   }
 
   override getModel(): ServicoJson {
-    return { codigo: "", nome: "", cnaes: [], codigoTributacaoMunicipal: "", listaNacional: { item: "", subitem: "", desdobroNacional: "", codigoTributacaoNacional: "" }, nbs: { codigo: "", descricao: "" } };
+    return {
+      codigo: "",
+      nome: "",
+      cnaes: [],
+      codigoTributacaoMunicipal: "",
+      listaNacional: { item: "", subitem: "", desdobroNacional: "", codigoTributacaoNacional: "" },
+      nbs: { codigo: "", descricao: "" },
+    };
   }
 
   override setRecord(record?: ServicoJson): void {
     const model = this.getModel();
-    super.setRecord(record && { ...model, ...record, listaNacional: { ...model.listaNacional, ...record.listaNacional }, nbs: { ...model.nbs, ...record.nbs } });
+    super.setRecord(
+      record && {
+        ...model,
+        ...record,
+        listaNacional: { ...model.listaNacional, ...record.listaNacional },
+        nbs: { ...model.nbs, ...record.nbs },
+      },
+    );
   }
 
   /** Answers the server's report. */

@@ -33,14 +33,22 @@ const padded = (text: string | undefined, length: number) => digits(text) && dig
 /** The row with its codes whole: any of them says what the others are. */
 export function wholeServiceCode(row: ServicoJson): ServicoJson {
   const { item, subitem, desdobroNacional, codigoTributacaoNacional } = row.listaNacional ?? {};
-  const parts = padded(item, 2) && padded(subitem, 2) ? padded(item, 2) + padded(subitem, 2) + (padded(desdobroNacional, 2) || "01") : "";
+  const parts =
+    padded(item, 2) && padded(subitem, 2)
+      ? padded(item, 2) + padded(subitem, 2) + (padded(desdobroNacional, 2) || "01")
+      : "";
   const codigo = padded(row.codigo, 4);
   const national = padded(codigoTributacaoNacional, 6) || parts || (codigo && `${codigo}01`);
   return {
     ...row,
     codigo: codigo || national.slice(0, 4),
     codigoNacional: national,
-    listaNacional: { item: national.slice(0, 2), subitem: national.slice(2, 4), desdobroNacional: national.slice(4), codigoTributacaoNacional: national },
+    listaNacional: {
+      item: national.slice(0, 2),
+      subitem: national.slice(2, 4),
+      desdobroNacional: national.slice(4),
+      codigoTributacaoNacional: national,
+    },
   };
 }
 
@@ -48,38 +56,56 @@ const part = (name: "listaNacional" | "nbs", key: string): Partial<TableColumn<S
   write: (row, text) => void (row[name] = { ...row[name], [key]: text }),
 });
 
-export const serviceCodeColumns: TableColumn<ServicoJson>[] = tableColumns<ServicoJson, typeof serviceCodeFields>(serviceCodeFields, {
-  codigo: { caption: "CODIGO", required: true, write: (row, text) => (digits(text) ? void (row.codigo = padded(text, 4)) : `o código "${text}" não tem dígitos`) },
-  nome: { caption: "NOME", required: true },
-  cnaes: {
-    caption: "CNAES",
-    write: (row, text) => {
-      const codes = text.split(/[|,;\s]+/).filter(Boolean).map((code) => padded(code, 7));
-      if (codes.some((code) => code.length !== 7)) return `os CNAEs "${text}" precisam ter 7 dígitos, com | entre eles`;
-      row.cnaes = codes;
+export const serviceCodeColumns: TableColumn<ServicoJson>[] = tableColumns<ServicoJson, typeof serviceCodeFields>(
+  serviceCodeFields,
+  {
+    codigo: {
+      caption: "CODIGO",
+      required: true,
+      write: (row, text) => (digits(text) ? void (row.codigo = padded(text, 4)) : `o código "${text}" não tem dígitos`),
     },
+    nome: { caption: "NOME", required: true },
+    cnaes: {
+      caption: "CNAES",
+      write: (row, text) => {
+        const codes = text
+          .split(/[|,;\s]+/)
+          .filter(Boolean)
+          .map((code) => padded(code, 7));
+        if (codes.some((code) => code.length !== 7))
+          return `os CNAEs "${text}" precisam ter 7 dígitos, com | entre eles`;
+        row.cnaes = codes;
+      },
+    },
+    "listaNacional.item": { caption: "ITEM", ...part("listaNacional", "item") },
+    "listaNacional.subitem": { caption: "SUBITEM", ...part("listaNacional", "subitem") },
+    "listaNacional.desdobroNacional": { caption: "DESDOBRO_NACIONAL", ...part("listaNacional", "desdobroNacional") },
+    "listaNacional.codigoTributacaoNacional": {
+      caption: "CODIGO_TRIBUTACAO_NACIONAL",
+      ...part("listaNacional", "codigoTributacaoNacional"),
+    },
+    "nbs.codigo": { caption: "CODIGO_NBS", ...part("nbs", "codigo") },
+    "nbs.descricao": { caption: "DESCRICAO_NBS", ...part("nbs", "descricao") },
+    codigoTributacaoMunicipal: { caption: "CODIGO_TRIBUTACAO_MUNICIPAL" },
   },
-  "listaNacional.item": { caption: "ITEM", ...part("listaNacional", "item") },
-  "listaNacional.subitem": { caption: "SUBITEM", ...part("listaNacional", "subitem") },
-  "listaNacional.desdobroNacional": { caption: "DESDOBRO_NACIONAL", ...part("listaNacional", "desdobroNacional") },
-  "listaNacional.codigoTributacaoNacional": { caption: "CODIGO_TRIBUTACAO_NACIONAL", ...part("listaNacional", "codigoTributacaoNacional") },
-  "nbs.codigo": { caption: "CODIGO_NBS", ...part("nbs", "codigo") },
-  "nbs.descricao": { caption: "DESCRICAO_NBS", ...part("nbs", "descricao") },
-  codigoTributacaoMunicipal: { caption: "CODIGO_TRIBUTACAO_MUNICIPAL" },
-});
+);
 
-export const indicatorColumns: TableColumn<IndOperacaoJson>[] = tableColumns<IndOperacaoJson, typeof indicatorFields>(indicatorFields, {
-  codigoIndop: {
-    required: true, aliases: ["cIndOp", "Código do indicador", "CODIGO_INDOP"],
-    write: (row, text) => {
-      const code = padded(text, 6);
-      if (code.length !== 6) return `o código "${text}" não tem 6 dígitos`;
-      row.codigoIndop = code;
+export const indicatorColumns: TableColumn<IndOperacaoJson>[] = tableColumns<IndOperacaoJson, typeof indicatorFields>(
+  indicatorFields,
+  {
+    codigoIndop: {
+      required: true,
+      aliases: ["cIndOp", "Código do indicador", "CODIGO_INDOP"],
+      write: (row, text) => {
+        const code = padded(text, 6);
+        if (code.length !== 6) return `o código "${text}" não tem 6 dígitos`;
+        row.codigoIndop = code;
+      },
     },
+    descricao: { required: true, aliases: ["Tipo de operação", "Nome"] },
+    localFornecimento: { aliases: ["Local do fornecimento", "Local"] },
   },
-  descricao: { required: true, aliases: ["Tipo de operação", "Nome"] },
-  localFornecimento: { aliases: ["Local do fornecimento", "Local"] },
-});
+);
 
 export const SERVICE_TABLE_FILE = "modelo_servicos_unificados.csv";
 

@@ -1,17 +1,71 @@
 /** Notes of services as screens hold them: the situation in words, every group there, and a few members for lists. */
-import type { Nfse_IBSCBS_Imovel_UnidadeJson as UnitJson, NfseJson, ServicoItemJson, TomadorJson } from "#schema/nfse/nfse_pb.js";
+import type {
+  Nfse_IBSCBS_Imovel_UnidadeJson as UnitJson,
+  NfseJson,
+  ServicoItemJson,
+  TomadorJson,
+} from "#schema/nfse/nfse_pb.js";
 import { situationLabel } from "./situations.ts";
 
-export type ShownNfse = Omit<NfseJson, "situacao"> & { situacao?: string; isHomologacao?: boolean; quantidadeServicos?: number; issValor?: number };
+export type ShownNfse = Omit<NfseJson, "situacao"> & {
+  situacao?: string;
+  isHomologacao?: boolean;
+  quantidadeServicos?: number;
+  issValor?: number;
+};
 
-const emptyAddress = () => ({ logradouro: "", numero: "", bairro: "", codigoMunicipio: "", municipio: "", uf: "", cep: "", complemento: "" });
-export const newCustomer = (): TomadorJson => ({ id: "", cpfCnpj: "", nome: "", im: "", email: "", fone: "", nif: "", codigoPais: "1058", endereco: emptyAddress() });
+const emptyAddress = () => ({
+  logradouro: "",
+  numero: "",
+  bairro: "",
+  codigoMunicipio: "",
+  municipio: "",
+  uf: "",
+  cep: "",
+  complemento: "",
+});
+export const newCustomer = (): TomadorJson => ({
+  id: "",
+  cpfCnpj: "",
+  nome: "",
+  im: "",
+  email: "",
+  fone: "",
+  nif: "",
+  codigoPais: "1058",
+  endereco: emptyAddress(),
+});
 
 export const newNfse = (): ShownNfse => ({
-  fields: {}, tomador: newCustomer(), cancelamento: {}, localPrestacao: {}, impostos: {}, rps: {}, intermediario: {}, notaSubstituta: {}, municipioIncidencia: {}, construcaoCivil: { endereco: {} },
-  servicos: [], rejeicoes: [], eventos: [], subempreitada: false, comprovacaoMaterial: false, ibsCbsHabilitado: false,
-  pisCofins: {}, deducoes: { documentos: [] }, totalTributos: {}, tributacaoMunicipal: { beneficioMunicipal: {} }, informacoesComplementares: {}, atividadeEvento: { endereco: {} }, exploracaoRodoviaria: {},
-  ibscbs: { imovel: { endereco: emptyAddress(), locacao: {}, unidades: [] }, adquirente: { endereco: emptyAddress() }, bemMovel: {}, valores: { trib: { gTribRegular: {}, gDif: {} }, gReeRepRes: { documentos: [] } } },
+  fields: {},
+  tomador: newCustomer(),
+  cancelamento: {},
+  localPrestacao: {},
+  impostos: {},
+  rps: {},
+  intermediario: {},
+  notaSubstituta: {},
+  municipioIncidencia: {},
+  construcaoCivil: { endereco: {} },
+  servicos: [],
+  rejeicoes: [],
+  eventos: [],
+  subempreitada: false,
+  comprovacaoMaterial: false,
+  ibsCbsHabilitado: false,
+  pisCofins: {},
+  deducoes: { documentos: [] },
+  totalTributos: {},
+  tributacaoMunicipal: { beneficioMunicipal: {} },
+  informacoesComplementares: {},
+  atividadeEvento: { endereco: {} },
+  exploracaoRodoviaria: {},
+  ibscbs: {
+    imovel: { endereco: emptyAddress(), locacao: {}, unidades: [] },
+    adquirente: { endereco: emptyAddress() },
+    bemMovel: {},
+    valores: { trib: { gTribRegular: {}, gDif: {} }, gReeRepRes: { documentos: [] } },
+  },
 });
 
 function complete<T extends object>(target: T, model: T): T {
@@ -43,8 +97,24 @@ export function output(note: NfseJson): ShownNfse {
 
 /** What goes back to the server: what it says itself, and what is only shown, stays here. */
 export function input(note: ShownNfse): NfseJson {
-  const { situacao: _1, isHomologacao: _2, quantidadeServicos: _3, issValor: _4, xmlAutorizacao: _5, xmlLoteEnvio: _6, eventos: _7, rejeicoes: _8, ...sent } = note;
+  const {
+    situacao: _1,
+    isHomologacao: _2,
+    quantidadeServicos: _3,
+    issValor: _4,
+    xmlAutorizacao: _5,
+    xmlLoteEnvio: _6,
+    eventos: _7,
+    rejeicoes: _8,
+    ...sent
+  } = note;
   return sent;
 }
 
-export const newItem = (): ServicoItemJson => ({ quantidade: 1, un: "UN", valorUnitario: 0, descontoIncondicional: 0, impostos: { valorDeducoes: 0 } });
+export const newItem = (): ServicoItemJson => ({
+  quantidade: 1,
+  un: "UN",
+  valorUnitario: 0,
+  descontoIncondicional: 0,
+  impostos: { valorDeducoes: 0 },
+});

@@ -6,7 +6,12 @@ import { situationLabels } from "./situations.ts";
 const money = (caption: string) => ({ caption, type: "currency" }) as const;
 
 export const nfseFields = {
-  situacao: { caption: "Situação", options: Object.entries(situationLabels).filter(([value]) => value !== "SITUACAO_NAO_ESPECIFICADA").map(([value, label]) => ({ value, label })) },
+  situacao: {
+    caption: "Situação",
+    options: Object.entries(situationLabels)
+      .filter(([value]) => value !== "SITUACAO_NAO_ESPECIFICADA")
+      .map(([value, label]) => ({ value, label })),
+  },
   numero: { caption: "Número" },
   serie: { caption: "Série" },
   "tomador.id": { caption: "Tomador" },

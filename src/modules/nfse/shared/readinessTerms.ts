@@ -6,7 +6,10 @@ import { NfseService } from "./NfseService";
 /** What the company's city asks for, and how many services have no code of their own. */
 export async function serviceNoteTerms({ endCidadeCodigo }: ConfigJson): Promise<ReadinessOptions> {
   const service = new NfseService();
-  const [city, { servicoList = [] }] = await Promise.all([service.verificaCidadeSuportada(endCidadeCodigo), service.call(services.list, { filter: { limit: 500 } })]);
+  const [city, { servicoList = [] }] = await Promise.all([
+    service.verificaCidadeSuportada(endCidadeCodigo),
+    service.call(services.list, { filter: { limit: 500 } }),
+  ]);
   return {
     provedor: city?.provedor ?? (endCidadeCodigo ? "nao_suportado" : undefined),
     exigeUsuario: Boolean(city?.exigeUsuarioWebservice),

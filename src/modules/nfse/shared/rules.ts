@@ -11,7 +11,8 @@ export const isIssNoSimples = (nfse?: NfseJson | null): boolean =>
   Boolean(nfse?.optanteSimplesNacional) && !isMei(nfse) && !nfse?.impostos?.issReter && within.has(nfse?.regApTribSn);
 
 export const regimeApuracaoOf = (code?: number): NonNullable<NfseJson["regApTribSn"]> =>
-  ({ 2: "REGIME_APURACAO_SN_ISSQN_FORA", 3: "REGIME_APURACAO_SN_TODOS_FORA" } as const)[code ?? 1] ?? "REGIME_APURACAO_SN_COMPLETO";
+  (({ 2: "REGIME_APURACAO_SN_ISSQN_FORA", 3: "REGIME_APURACAO_SN_TODOS_FORA" }) as const)[code ?? 1] ??
+  "REGIME_APURACAO_SN_COMPLETO";
 
 /** While somebody types: total, base and taxes of a service. The server's values take their place. */
 export function recompute(item: ServicoItemJson): void {
@@ -19,7 +20,11 @@ export function recompute(item: ServicoItemJson): void {
   item.total = number(item.quantidade) * number(item.valorUnitario);
   const taxes = item.impostos;
   if (!taxes) return;
-  const base = number(item.total) - number(item.descontoIncondicional) - number(item.descontoRateado) - number(taxes.valorDeducoes);
+  const base =
+    number(item.total) -
+    number(item.descontoIncondicional) -
+    number(item.descontoRateado) -
+    number(taxes.valorDeducoes);
   taxes.baseCalculo = base;
   taxes.valorIss = (base * number(taxes.aliquotaIss)) / 100;
   taxes.valorCbs = (base * number(taxes.aliquotaCbs)) / 100;
@@ -35,4 +40,6 @@ const withholdings: Record<string, { pisCofins: boolean; csll: boolean }> = {
 };
 export const withholdsPisCofins = (code = "0"): boolean => Boolean(withholdings[code]?.pisCofins);
 export const withholdingCode = (pisCofins: boolean, csll: boolean): string =>
-  Object.keys(withholdings).find((code) => withholdings[code]!.pisCofins === pisCofins && withholdings[code]!.csll === csll)!;
+  Object.keys(withholdings).find(
+    (code) => withholdings[code]!.pisCofins === pisCofins && withholdings[code]!.csll === csll,
+  )!;

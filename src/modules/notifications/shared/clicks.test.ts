@@ -39,7 +39,11 @@ it("opens the notice's page, in the company that it comes from", async () => {
 it.each([
   ["a screen claims the click", { url: "/tags" }, true],
   ["the address is on another site", { url: "https://other.test/tags" }, false],
-  ["the action works in the background", { url: "/tags", action: "ignore", data: { backgroundActions: ["ignore"] } }, false],
+  [
+    "the action works in the background",
+    { url: "/tags", action: "ignore", data: { backgroundActions: ["ignore"] } },
+    false,
+  ],
 ])("opens nothing when %s", async (_, click, claimed) => {
   vi.mocked(handOverNotificationClick).mockResolvedValueOnce(claimed);
   await openNotification(click);

@@ -22,14 +22,22 @@ export const mayNotify = (): boolean => globalThis.Notification?.permission === 
 const worker = () => navigator.serviceWorker?.getRegistration();
 
 /** Never fails: a notice is no reason to stop. */
-export async function notifyDesktop(title: string, { body = "", tag, actions = [], backgroundActions = [], requireInteraction = false, data = {} }: DesktopNotice = {}): Promise<void> {
+export async function notifyDesktop(
+  title: string,
+  { body = "", tag, actions = [], backgroundActions = [], requireInteraction = false, data = {} }: DesktopNotice = {},
+): Promise<void> {
   if (!mayNotify()) return;
   const pageUrl = location.href;
   const common = { body, icon: ICON, requireInteraction, ...(tag && { tag, renotify: true }) };
   try {
     const registration = await worker();
     if (registration?.active) {
-      await registration.showNotification(title, { ...common, badge: ICON, actions, data: { ...data, relayToPage: true, pageUrl, backgroundActions } } as NotificationOptions);
+      await registration.showNotification(title, {
+        ...common,
+        badge: ICON,
+        actions,
+        data: { ...data, relayToPage: true, pageUrl, backgroundActions },
+      } as NotificationOptions);
       return;
     }
     const notice = new Notification(title, common);

@@ -14,7 +14,8 @@ export const tiposReceita: Option[] = [
   { value: OCULOS, text: "Óculos" },
   { value: LENTE_CONTATO, text: "Lente de contato" },
 ];
-export const tipoReceita = (tipo: string | undefined): string => tiposReceita.find(({ value }) => value === tipo)?.text ?? "";
+export const tipoReceita = (tipo: string | undefined): string =>
+  tiposReceita.find(({ value }) => value === tipo)?.text ?? "";
 
 export const EXAME_LOJA = "EXAME_LOJA";
 export const REPOSICAO = "REPOSICAO_MESMO_GRAU";
@@ -47,8 +48,11 @@ export const tituloPar = ({ uso }: OticaParJson, index: number): string => {
 
 /** Lens and frame that are sold and stand in no pair yet. Their fiscal classes tell them from cases and sprays. */
 export function pecasVendidas({ produtos = [], otica }: PedidoJson): OticaParJson {
-  const used = new Set(otica?.pares?.flatMap(({ lenteProdutoId, armacaoProdutoId }) => [lenteProdutoId, armacaoProdutoId]));
-  const find = (classes: RegExp) => produtos.find(({ ncm = "", produtoId }) => classes.test(ncm.replace(/\D/g, "")) && !used.has(produtoId));
+  const used = new Set(
+    otica?.pares?.flatMap(({ lenteProdutoId, armacaoProdutoId }) => [lenteProdutoId, armacaoProdutoId]),
+  );
+  const find = (classes: RegExp) =>
+    produtos.find(({ ncm = "", produtoId }) => classes.test(ncm.replace(/\D/g, "")) && !used.has(produtoId));
   const [lens, frame] = [find(/^9001[45]/), find(/^9003/)];
   return {
     ...(lens && { lenteProdutoId: lens.produtoId, lenteDescricao: lens.nome }),
@@ -117,18 +121,31 @@ export function aplicaReceitaBase(otica: OticaJson, base: OticaJson): void {
   otica.receita = { ...otica.receita, ...(tipo && { tipo }), medicoId, medicoNome, medicoRegistro };
   otica.od = copied<OticaFormulaJson>(base.od);
   otica.oe = copied<OticaFormulaJson>(base.oe);
-  otica.lenteContato = { ...emptyLens(), ...base.lenteContato, od: copied(base.lenteContato?.od), oe: copied(base.lenteContato?.oe) };
+  otica.lenteContato = {
+    ...emptyLens(),
+    ...base.lenteContato,
+    od: copied(base.lenteContato?.od),
+    oe: copied(base.lenteContato?.oe),
+  };
 }
 
 /** For another sale with the same glasses: what became of the first ones stays with them. */
 export function oticaParaOutroPedido(otica: OticaJson | undefined): OticaJson | undefined {
   if (!otica) return undefined;
-  return { ...otica, ocorrencias: [], pares: otica.pares?.map((par) => ({ ...par, laboratorio: {}, conferencia: {} })) };
+  return {
+    ...otica,
+    ocorrencias: [],
+    pares: otica.pares?.map((par) => ({ ...par, laboratorio: {}, conferencia: {} })),
+  };
 }
 
 /** What lists and boards may tell: where the glasses are, and nothing of the eyes that they are for. */
 export const resumoOtica = ({ receita, pares = [], ocorrencias = [] }: OticaJson): OticaJson => ({
   receita: { tipo: receita?.tipo },
-  pares: pares.map(({ id, laboratorio, conferencia }) => ({ id, laboratorio, conferencia: { conferidoEm: conferencia?.conferidoEm } })),
+  pares: pares.map(({ id, laboratorio, conferencia }) => ({
+    id,
+    laboratorio,
+    conferencia: { conferidoEm: conferencia?.conferidoEm },
+  })),
   ocorrencias: ocorrencias.map(({ id, parId, resolvidaEm }) => ({ id, parId, resolvidaEm })),
 });

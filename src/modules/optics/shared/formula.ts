@@ -55,12 +55,14 @@ export function validaFormula(formula: OticaFormulaJson | undefined | null, olho
     if (!Number.isInteger(numero(formula[campo]) * 4)) add(campo, `${steps[campo]} ${olho}: use passos de 0,25.`);
   }
   const [axis, addition] = [numero(formula.eixo), numero(formula.adicao)];
-  if (numero(formula.cilindro) && !(axis >= 1 && axis <= 180)) add("eixo", `Eixo ${olho} é obrigatório quando há cilindro (1 a 180).`);
+  if (numero(formula.cilindro) && !(axis >= 1 && axis <= 180))
+    add("eixo", `Eixo ${olho} é obrigatório quando há cilindro (1 a 180).`);
   if (addition && (addition < 0.75 || addition > 4)) add("adicao", `Adição ${olho} deve estar entre +0,75 e +4,00.`);
   const distances = { dnp: "DNP", dnpPerto: "DNP de perto" } as const;
   for (const campo of Object.keys(distances) as (keyof typeof distances)[]) {
     const distance = numero(formula[campo]);
-    if (distance && (distance < 20 || distance > 40)) add(campo, `${distances[campo]} ${olho} deve estar entre 20 e 40 mm.`);
+    if (distance && (distance < 20 || distance > 40))
+      add(campo, `${distances[campo]} ${olho} deve estar entre 20 e 40 mm.`);
   }
   if (numero(formula.prisma) && !formula.basePrisma) add("basePrisma", `Informe a base do prisma ${olho}.`);
   return problems;
@@ -71,7 +73,8 @@ export function validaReceita(receita: OticaReceitaJson | undefined | null, sett
   const texts: string[] = [];
   if (origem === EXAME_LOJA) {
     if (!medicoNome || !medicoRegistro) texts.push("Exame na loja: informe o profissional com o registro.");
-    if (!settings?.permiteExameLoja) texts.push("Receita de exame na loja não está habilitada nas configurações de vendas.");
+    if (!settings?.permiteExameLoja)
+      texts.push("Receita de exame na loja não está habilitada nas configurações de vendas.");
   } else if (origem === REPOSICAO) {
     if (!pedidoOrigemNumero) texts.push("Reposição: informe o nº do pedido de origem.");
   } else {
@@ -89,7 +92,8 @@ export function validaPar(par: OticaParJson, number: number, { od, oe }: OticaJs
   if (par.uso === "PERTO") {
     if (!both(od?.dnpPerto, oe?.dnpPerto)) texts.push("informe a DNP de perto de OD e OE.");
   } else if (!both(od?.dnp, oe?.dnp)) texts.push("informe a DNP de OD e OE.");
-  if (usoDoPar(par.uso)?.hasHeight && !both(par.alturaOd, par.alturaOe)) texts.push("informe a altura de montagem de OD e OE.");
+  if (usoDoPar(par.uso)?.hasHeight && !both(par.alturaOd, par.alturaOe))
+    texts.push("informe a altura de montagem de OD e OE.");
   return texts.map((text) => `Par ${number}: ${text}`);
 }
 
@@ -111,7 +115,9 @@ export function validaOtica(otica: OticaJson | undefined | null, settings?: Otic
   const problems = validaFormula(otica.od, "OD").length + validaFormula(otica.oe, "OE").length;
   if (problems) texts.push(problems === 1 ? "Corrija o erro da fórmula." : `Corrija os ${problems} erros da fórmula.`);
   const { pares = [] } = otica;
-  return pares.length ? [...texts, ...pares.flatMap((par, index) => validaPar(par, index + 1, otica))] : [...texts, "Inclua ao menos um par."];
+  return pares.length
+    ? [...texts, ...pares.flatMap((par, index) => validaPar(par, index + 1, otica))]
+    : [...texts, "Inclua ao menos um par."];
 }
 
 // --- The finished lenses
@@ -125,7 +131,8 @@ export interface Verificacao {
 }
 
 /** Both sides of a comparison are written with minus cylinder. */
-const withMinusCylinder = (formula: OticaFormulaJson): OticaFormulaJson => (numero(formula.cilindro) > 0 ? transpoeFormula(formula) : formula);
+const withMinusCylinder = (formula: OticaFormulaJson): OticaFormulaJson =>
+  numero(formula.cilindro) > 0 ? transpoeFormula(formula) : formula;
 
 /** The share of the addition that a lens with one power has in all of it. */
 const additionInSphere: Record<string, number> = { LONGE: 0, PERTO: 1, MEIA_DISTANCIA: 0.5 };
@@ -133,7 +140,9 @@ const additionInSphere: Record<string, number> = { LONGE: 0, PERTO: 1, MEIA_DIST
 /** What the lens of such a pair must measure: one for reading has the addition in its sphere. */
 export function formulaDoUso(formula: OticaFormulaJson, uso = ""): OticaFormulaJson {
   const share = additionInSphere[uso];
-  return share === undefined ? formula : { ...formula, esferico: numero(formula.esferico) + numero(formula.adicao) * share, adicao: 0 };
+  return share === undefined
+    ? formula
+    : { ...formula, esferico: numero(formula.esferico) + numero(formula.adicao) * share, adicao: 0 };
 }
 
 /** Axes are directions: from 178 to 2 degrees it is 4. */
@@ -142,7 +151,11 @@ function betweenAxes(one: number, other: number): number {
   return Math.min(distance, 180 - distance);
 }
 
-export function comparaFormula(ordered: OticaFormulaJson | undefined | null, measured: OticaFormulaJson | undefined | null, uso?: string): Verificacao[] {
+export function comparaFormula(
+  ordered: OticaFormulaJson | undefined | null,
+  measured: OticaFormulaJson | undefined | null,
+  uso?: string,
+): Verificacao[] {
   const [asked, found] = [withMinusCylinder(formulaDoUso(ordered ?? {}, uso)), withMinusCylinder(measured ?? {})];
   const tolerances = toleranciasConferencia(asked, uso);
   const values = (read: (formula: OticaFormulaJson) => number) => ({ pedido: read(asked), medido: read(found) });
@@ -154,18 +167,35 @@ export function comparaFormula(ordered: OticaFormulaJson | undefined | null, mea
   };
   compare("esferico", tolerances.meridiano, ({ esferico }) => numero(esferico));
   if (numero(asked.cilindro) || numero(found.cilindro)) {
-    compare("meridiano", tolerances.meridiano, ({ esferico, cilindro }) => (fold(numero(esferico)) + fold(numero(cilindro))) / 100);
+    compare(
+      "meridiano",
+      tolerances.meridiano,
+      ({ esferico, cilindro }) => (fold(numero(esferico)) + fold(numero(cilindro))) / 100,
+    );
     compare("cilindro", tolerances.cilindro, ({ cilindro }) => numero(cilindro));
   }
   if (tolerances.eixo !== null) {
     const { pedido, medido } = values(({ eixo }) => numero(eixo));
-    checks.push({ campo: "eixo", pedido, medido, tolerancia: tolerances.eixo, ok: medido > 0 && betweenAxes(pedido, medido) <= tolerances.eixo });
+    checks.push({
+      campo: "eixo",
+      pedido,
+      medido,
+      tolerancia: tolerances.eixo,
+      ok: medido > 0 && betweenAxes(pedido, medido) <= tolerances.eixo,
+    });
   }
-  if (numero(asked.adicao) || numero(found.adicao)) compare("adicao", tolerances.adicao, ({ adicao }) => numero(adicao));
+  if (numero(asked.adicao) || numero(found.adicao))
+    compare("adicao", tolerances.adicao, ({ adicao }) => numero(adicao));
   return checks;
 }
 
-const quantities: Record<Verificacao["campo"], string> = { esferico: "esférico", meridiano: "segundo meridiano", cilindro: "cilindro", eixo: "eixo", adicao: "adição" };
+const quantities: Record<Verificacao["campo"], string> = {
+  esferico: "esférico",
+  meridiano: "segundo meridiano",
+  cilindro: "cilindro",
+  eixo: "eixo",
+  adicao: "adição",
+};
 
 function divergenceText(olho: string, { campo, pedido, medido, tolerancia }: Verificacao): string {
   const write = (value: number) => (campo === "eixo" ? `${value}°` : dioptrias(value));
@@ -173,27 +203,48 @@ function divergenceText(olho: string, { campo, pedido, medido, tolerancia }: Ver
   return `${olho} ${quantities[campo]}: pedido ${write(pedido)}, medido ${write(medido)} (tolerância ${allowed}).`;
 }
 
-export function resultadoConferencia({ od, oe }: OticaJson, par: OticaParJson): { conferido: boolean; divergencias: string[] } {
+export function resultadoConferencia(
+  { od, oe }: OticaJson,
+  par: OticaParJson,
+): { conferido: boolean; divergencias: string[] } {
   const { conferencia = {}, uso } = par;
   const conferido = Boolean(conferencia?.conferidoEm);
-  if (!conferido && isEmptyPart(conferencia?.od) && isEmptyPart(conferencia?.oe)) return { conferido, divergencias: [] };
+  if (!conferido && isEmptyPart(conferencia?.od) && isEmptyPart(conferencia?.oe))
+    return { conferido, divergencias: [] };
   const failures = (olho: string, ordered: OticaFormulaJson | undefined, measured: OticaFormulaJson | undefined) =>
-    comparaFormula(ordered, measured, uso).filter(({ ok }) => !ok).map((check) => divergenceText(olho, check));
+    comparaFormula(ordered, measured, uso)
+      .filter(({ ok }) => !ok)
+      .map((check) => divergenceText(olho, check));
   return { conferido, divergencias: [...failures("OD", od, conferencia?.od), ...failures("OE", oe, conferencia?.oe)] };
 }
 
 // --- The way of the glasses
 
 export type AcaoOtica =
-  | "enviarLaboratorio" | "montarNaLoja" | "imprimirOs" | "receber" | "dadosLaboratorio" | "avisarNovoPrazo"
-  | "marcarPronto" | "entregar" | "avisarPronto" | "emitirNota" | "imprimirTermo" | "retrabalho";
+  | "enviarLaboratorio"
+  | "montarNaLoja"
+  | "imprimirOs"
+  | "receber"
+  | "dadosLaboratorio"
+  | "avisarNovoPrazo"
+  | "marcarPronto"
+  | "entregar"
+  | "avisarPronto"
+  | "emitirNota"
+  | "imprimirTermo"
+  | "retrabalho";
 
 export function acoesEtapaOtica(code: string | undefined | null, { podeGerarNota = false } = {}): AcaoOtica[] {
   switch (code) {
-    case "NO_LABORATORIO": return ["receber", "imprimirOs", "dadosLaboratorio", "avisarNovoPrazo", "retrabalho"];
-    case "MONTAGEM": return ["marcarPronto", "imprimirOs", "retrabalho"];
-    case "PRONTO_RETIRADA": return ["entregar", "avisarPronto", "retrabalho"];
-    case "ENTREGUE": return [...(podeGerarNota ? ["emitirNota" as const] : []), "imprimirTermo", "retrabalho"];
-    default: return ["enviarLaboratorio", "montarNaLoja", "imprimirOs"];
+    case "NO_LABORATORIO":
+      return ["receber", "imprimirOs", "dadosLaboratorio", "avisarNovoPrazo", "retrabalho"];
+    case "MONTAGEM":
+      return ["marcarPronto", "imprimirOs", "retrabalho"];
+    case "PRONTO_RETIRADA":
+      return ["entregar", "avisarPronto", "retrabalho"];
+    case "ENTREGUE":
+      return [...(podeGerarNota ? ["emitirNota" as const] : []), "imprimirTermo", "retrabalho"];
+    default:
+      return ["enviarLaboratorio", "montarNaLoja", "imprimirOs"];
   }
 }

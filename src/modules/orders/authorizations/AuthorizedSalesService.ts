@@ -3,11 +3,23 @@ import type { GridColumn } from "@/core/services/BaseService";
 import { orderColumns, situationBadge } from "@/modules/orders/shared/orderLists";
 import { PedidoService } from "@/modules/orders/shared/PedidoService";
 
-const origins: Record<string, string> = { "": "Balcão", portal: "Portal do cliente", agenda: "Agenda", orcamento: "Orçamento", "crm.deal": "CRM", api: "Integração" };
+const origins: Record<string, string> = {
+  "": "Balcão",
+  portal: "Portal do cliente",
+  agenda: "Agenda",
+  orcamento: "Orçamento",
+  "crm.deal": "CRM",
+  api: "Integração",
+};
 export const originText = (origem = ""): string => (Object.hasOwn(origins, origem) ? origins[origem]! : origem);
 
 const columns = (): GridColumn[] => [
-  { name: "situacao", caption: "Situação", width: 114, cellTemplate: (_cell, { data }) => situationBadge((data as PedidoJson).situacao) },
+  {
+    name: "situacao",
+    caption: "Situação",
+    width: 114,
+    cellTemplate: (_cell, { data }) => situationBadge((data as PedidoJson).situacao),
+  },
   { name: "createdAt", caption: "Data/Hora Criação", type: "datetime", format: "dd/MM/yyyy HH:mm", width: 142 },
   { name: "numero", caption: "Número", width: 78, alignment: "right" },
   { name: "origem", caption: "Origem", width: 120, calculateCellValue: ({ origem }) => originText(origem as string) },

@@ -24,7 +24,9 @@ it("the agreement chosen last decides whom and what is offered, however late the
   const request = vi.spyOn(httpClient, "request").mockImplementation(async ({ url = "", data }) => {
     const { partnershipId } = data as { partnershipId: string };
     if (partnershipId === "a") await slow;
-    const rows = url.includes("servicos") ? { partnershipServiceList: [{ id: "r", serviceId: `service ${partnershipId}` }] } : { partnershipProfessionalList: [] };
+    const rows = url.includes("servicos")
+      ? { partnershipServiceList: [{ id: "r", serviceId: `service ${partnershipId}` }] }
+      : { partnershipProfessionalList: [] };
     return { data: rows, headers: {} } as never;
   });
   const first = choose({ id: "a", name: "A" });
@@ -35,5 +37,9 @@ it("the agreement chosen last decides whom and what is offered, however late the
   const calls = request.mock.calls.length;
   service.record.partnership!.titularName = "Rita";
   await choose();
-  expect([request.mock.calls.length, service.servicosIdsFilter, service.record.partnership!.titularName]).toEqual([calls, [], ""]);
+  expect([request.mock.calls.length, service.servicosIdsFilter, service.record.partnership!.titularName]).toEqual([
+    calls,
+    [],
+    "",
+  ]);
 });

@@ -3,7 +3,11 @@ import type { PedidoPartnershipJson } from "#schema/pedido/pedido_pb.js";
 import { $showMessage } from "@/core/dialogs";
 import { getErrorMessage } from "@/core/services/errors";
 import { useConfigStore } from "@/core/stores/config";
-import { PartnershipContactService, PartnershipProfessionalService, PartnershipServiceLookupService } from "@/modules/partnerships/shared/agreementLists";
+import {
+  PartnershipContactService,
+  PartnershipProfessionalService,
+  PartnershipServiceLookupService,
+} from "@/modules/partnerships/shared/agreementLists";
 import type { AuthorizedSalesService } from "./AuthorizedSalesService";
 
 interface Person {
@@ -30,7 +34,8 @@ export function useAgreement(service: AuthorizedSalesService) {
     for (const list of [services, professionals, holders]) list.partnershipId = "";
   }
 
-  const personsOf = (rows: { personId?: string; personName?: string }[]): Person[] => rows.map(({ personId = "", personName = "" }) => ({ id: personId, name: personName }));
+  const personsOf = (rows: { personId?: string; personName?: string }[]): Person[] =>
+    rows.map(({ personId = "", personName = "" }) => ({ id: personId, name: personName }));
 
   /** Asks what the agreement allows; the answers for one that was chosen before say nothing any more. */
   async function load(partnershipId = ""): Promise<void> {
@@ -56,7 +61,11 @@ export function useAgreement(service: AuthorizedSalesService) {
       console.error("Error fetching partnership details", failure);
       loaded = "";
       state.failure = getErrorMessage(failure);
-      $showMessage({ title: "Convênio", type: "error", message: `Os dados do convênio não foram carregados: ${state.failure}` });
+      $showMessage({
+        title: "Convênio",
+        type: "error",
+        message: `Os dados do convênio não foram carregados: ${state.failure}`,
+      });
     } finally {
       if (run === newest) state.isLoading = false;
     }
@@ -65,7 +74,13 @@ export function useAgreement(service: AuthorizedSalesService) {
   /** Whom and what the one before allowed does not go with the new one. */
   function choose({ id = "", name = "" }: Partial<Person> = {}): Promise<void> {
     const nobody: PedidoPartnershipJson = {
-      titularId: "", titularName: "", titularCpfCnpj: "", dependentId: "", dependentName: "", professionalId: "", professionalName: "",
+      titularId: "",
+      titularName: "",
+      titularCpfCnpj: "",
+      dependentId: "",
+      dependentName: "",
+      professionalId: "",
+      professionalName: "",
     };
     service.record.partnership = { ...service.record.partnership, ...nobody, partnershipId: id, partnershipName: name };
     forget();

@@ -33,13 +33,16 @@ export const compactMoney = (value: number): string =>
 const MONTHS = ["jan", "fev", "mar", "abr", "mai", "jun", "jul", "ago", "set", "out", "nov", "dez"];
 const shortMonth = ({ anoMes = "", mes = "" }: DashboardMesJson) => MONTHS[Number(mes.slice(5, 7)) - 1] ?? anoMes;
 
-const amounts = ({ faturado, pendente, cancelado }: DashboardMesJson) => [faturado, pendente, cancelado].map((state) => toNumber(state?.total));
+const amounts = ({ faturado, pendente, cancelado }: DashboardMesJson) =>
+  [faturado, pendente, cancelado].map((state) => toNumber(state?.total));
 const add = (values: readonly number[]) => values.reduce((sum, value) => sum + value, 0);
 
 /** By what each document brought in, closed and pending; the largest first. */
 export function documentsOf(months: readonly DashboardMesJson[]): DocumentOption[] {
   const totals = new Map<string, { text: string; total: number }>();
-  for (const { documento = "", nome = "", faturado, pendente } of months.flatMap(({ porDocumento = [] }) => porDocumento)) {
+  for (const { documento = "", nome = "", faturado, pendente } of months.flatMap(
+    ({ porDocumento = [] }) => porDocumento,
+  )) {
     const known = totals.get(documento) ?? { text: nome, total: 0 };
     known.total += toNumber(faturado?.total) + toNumber(pendente?.total);
     totals.set(documento, known);
@@ -47,11 +50,26 @@ export function documentsOf(months: readonly DashboardMesJson[]): DocumentOption
   return [...totals].toSorted((a, b) => b[1].total - a[1].total).map(([value, { text }]) => ({ text, value }));
 }
 
-export function salesChart({ meses, documentos, view, documento, nomeDocumento, offersFilter, mediaMensal, height }: SalesChartInput) {
+export function salesChart({
+  meses,
+  documentos,
+  view,
+  documento,
+  nomeDocumento,
+  offersFilter,
+  mediaMensal,
+  height,
+}: SalesChartInput) {
   const byDocument = view === "documento";
-  const series = byDocument ? documentos.map(({ text }, index) => ({ name: text, color: COLORS[index % COLORS.length]! })) : STATES;
+  const series = byDocument
+    ? documentos.map(({ text }, index) => ({ name: text, color: COLORS[index % COLORS.length]! }))
+    : STATES;
   const valuesOf = (month: DashboardMesJson): number[] =>
-    byDocument ? documentos.map(({ value }) => toNumber(month.porDocumento?.find((entry) => entry.documento === value)?.faturado?.total)) : amounts(month);
+    byDocument
+      ? documentos.map(({ value }) =>
+          toNumber(month.porDocumento?.find((entry) => entry.documento === value)?.faturado?.total),
+        )
+      : amounts(month);
   const values = meses.map(valuesOf);
   const scale = Math.max(1, mediaMensal, ...values.map(add)) * 1.12;
   // More came back than was sold: no bar.
@@ -67,7 +85,11 @@ export function salesChart({ meses, documentos, view, documento, nomeDocumento, 
         : offersFilter
           ? "Todos os documentos · use o filtro acima para ver só um"
           : "Todas as vendas",
-    legend: series.map(({ name, color }, index) => ({ name, color, value: compactMoney(add(values.map((month) => month[index]!))) })),
+    legend: series.map(({ name, color }, index) => ({
+      name,
+      color,
+      value: compactMoney(add(values.map((month) => month[index]!))),
+    })),
     average: { text: compactMoney(mediaMensal), height: heightOf(mediaMensal) },
     bars: meses.map((month, index) => {
       const [closed = 0, pending = 0, cancelled = 0] = amounts(month);
@@ -78,8 +100,13 @@ export function salesChart({ meses, documentos, view, documento, nomeDocumento, 
         value: closed > 0 ? compactMoney(closed) : "0",
         extra: !byDocument && open > 0 ? `+${compactMoney(open)}` : "",
         hasNoSale: closed <= 0,
-        segments: series.map(({ name, color }, place) => ({ name, color, height: heightOf(values[index]![place]!) })).reverse(),
-        tooltip: [month.anoMes, ...series.map(({ name }, place) => `${name}: ${formataDinheiro(values[index]![place])}`)].join("\n"),
+        segments: series
+          .map(({ name, color }, place) => ({ name, color, height: heightOf(values[index]![place]!) }))
+          .reverse(),
+        tooltip: [
+          month.anoMes,
+          ...series.map(({ name }, place) => `${name}: ${formataDinheiro(values[index]![place])}`),
+        ].join("\n"),
       };
     }),
   };

@@ -1,5 +1,10 @@
 import { nextTick, ref, shallowRef } from "vue";
-import type { CurvaAbcItemJson, DashboardMesJson, DashboardTotalJson, DashboardVendasResponseJson } from "#schema/pedido/tools_pb.js";
+import type {
+  CurvaAbcItemJson,
+  DashboardMesJson,
+  DashboardTotalJson,
+  DashboardVendasResponseJson,
+} from "#schema/pedido/tools_pb.js";
 import { PedidoToolsService as tools } from "#schema/pedido/tools_calls.js";
 import { getErrorMessage } from "@/core/services/errors";
 import { BaseService } from "@/core/services/BaseService";
@@ -12,7 +17,9 @@ export class DashboardVendasService extends BaseService {
 }
 
 /** Twelve months of sales. Only the latest question counts, however late the earlier ones are answered. */
-export function useSalesSummary(service: { resumo: (mes: string, documento: string) => Promise<DashboardVendasResponseJson | DashboardMesJson[]> }) {
+export function useSalesSummary(service: {
+  resumo: (mes: string, documento: string) => Promise<DashboardVendasResponseJson | DashboardMesJson[]>;
+}) {
   const meses = shallowRef<DashboardMesJson[]>([]);
   const known = new Map<string, DashboardMesJson>();
   const opcoesMes = shallowRef<DocumentOption[]>([]);
@@ -47,7 +54,10 @@ export function useSalesSummary(service: { resumo: (mes: string, documento: stri
       });
       if (opcoesMes.value.length) {
         await nextTick();
-        if (own === sequence) mes.value = (opcoesMes.value.find(({ value }) => known.get(value)?.mes === wanted) ?? opcoesMes.value[0]!).value;
+        if (own === sequence)
+          mes.value = (
+            opcoesMes.value.find(({ value }) => known.get(value)?.mes === wanted) ?? opcoesMes.value[0]!
+          ).value;
       }
     } catch (error) {
       if (own === sequence) failure.value = getErrorMessage(error);

@@ -13,13 +13,18 @@ export interface Notice {
   channel: NoticeChannel;
 }
 
-/** Each message that the pipeline sends to customers, by each of its channels. Those of quotes are not asked for: whoever sends a quote chooses its account. */
+/**
+ * Each message that the pipeline sends to customers, by each of its channels. Those of quotes are not asked for:
+ * whoever sends a quote chooses its account.
+ */
 export function noticesOf({ type, etapas = [] }: EditedPipeline): Notice[] {
   if (type === "QUOTE") return [];
   const rules = etapas.flatMap(({ regras = [] }) => regras).filter(({ avisaCliente }) => avisaCliente);
   return rules.flatMap((rule) => {
     const { value, evento } = customerMessage(rule.mensagem);
-    return noticeChannels.filter(({ flag }) => rule[flag]).map((channel) => ({ key: `${value}|${channel.flag}`, evento, channel }));
+    return noticeChannels
+      .filter(({ flag }) => rule[flag])
+      .map((channel) => ({ key: `${value}|${channel.flag}`, evento, channel }));
   });
 }
 
@@ -31,10 +36,17 @@ export interface Outcome {
 export function outcomeOf(isWhatsapp: boolean, integrationId: string, accounts: readonly IntegrationJson[]): Outcome {
   const chosen = accounts.find(({ id }) => id === integrationId);
   if (chosen) return { text: `Sai por ${chosen.name}`, isProblem: false };
-  if (integrationId && (isWhatsapp || integrationId !== "system_smtp")) return { text: "A conta escolhida no modelo de mensagem está desconectada: o aviso não sai", isProblem: true };
+  if (integrationId && (isWhatsapp || integrationId !== "system_smtp"))
+    return { text: "A conta escolhida no modelo de mensagem está desconectada: o aviso não sai", isProblem: true };
   const usual = integrationId ? undefined : (accounts.find(({ isDefault }) => isDefault) ?? accounts[0]);
-  if (usual) return { text: accounts.length > 1 ? `Sai por ${usual.name}, a conta padrão` : `Sai por ${usual.name}`, isProblem: false };
-  return isWhatsapp ? { text: "Nenhuma conta de WhatsApp conectada: o aviso não sai", isProblem: true } : { text: "Sai pelo e-mail do sistema", isProblem: false };
+  if (usual)
+    return {
+      text: accounts.length > 1 ? `Sai por ${usual.name}, a conta padrão` : `Sai por ${usual.name}`,
+      isProblem: false,
+    };
+  return isWhatsapp
+    ? { text: "Nenhuma conta de WhatsApp conectada: o aviso não sai", isProblem: true }
+    : { text: "Sai pelo e-mail do sistema", isProblem: false };
 }
 
 /** Asks once for each notice, until the editor is shown anew. */
@@ -52,7 +64,11 @@ export function useNoticeAccounts() {
         templates.listFor({ eventType: evento, channel: channel.channel }),
         integrations.listAll({ channels: [channel.channel] }),
       ]);
-      if (own === round) entries.set(key, outcomeOf(channel.flag === "porWhatsapp", template?.integrationId ?? "", accounts.filter(isOperational)));
+      if (own === round)
+        entries.set(
+          key,
+          outcomeOf(channel.flag === "porWhatsapp", template?.integrationId ?? "", accounts.filter(isOperational)),
+        );
     } catch (failure) {
       console.error("Erro ao consultar a conta de envio da regra:", failure);
     }

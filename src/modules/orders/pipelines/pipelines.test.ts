@@ -5,12 +5,28 @@ import { modelosPipeline, segmentos } from "./modelosPipeline";
 import { noticesOf, outcomeOf } from "./noticeAccounts";
 import { moveStage, stageKeys, targetsOf } from "./stageList";
 
-const rule = (more = {}) => ({ ...editedRule({}), avisaCliente: true, mensagem: "vendas.pedido.pronto", porEmail: true, porWhatsapp: true, ...more });
-const keys = (type: string, more?: object) => noticesOf({ type, etapas: [{ regras: [rule(more)] }] }).map(({ key }) => key);
+const rule = (more = {}) => ({
+  ...editedRule({}),
+  avisaCliente: true,
+  mensagem: "vendas.pedido.pronto",
+  porEmail: true,
+  porWhatsapp: true,
+  ...more,
+});
+const keys = (type: string, more?: object) =>
+  noticesOf({ type, etapas: [{ regras: [rule(more)] }] }).map(({ key }) => key);
 
 it("the actions of a rule come back as they were", () => {
-  const actions = [{ type: "NOTIFY", message: "vendas.pedido.pronto", channels: ["CHANNEL_WHATSAPP"] }, { type: "NOTIFY", onlySeller: true }, { type: "MOVE", stageId: "b" }];
-  expect(storedRule(editedRule({ id: "1", trigger: "ON_ENTER", actions }))).toEqual({ id: "1", trigger: "ON_ENTER", actions });
+  const actions = [
+    { type: "NOTIFY", message: "vendas.pedido.pronto", channels: ["CHANNEL_WHATSAPP"] },
+    { type: "NOTIFY", onlySeller: true },
+    { type: "MOVE", stageId: "b" },
+  ];
+  expect(storedRule(editedRule({ id: "1", trigger: "ON_ENTER", actions }))).toEqual({
+    id: "1",
+    trigger: "ON_ENTER",
+    actions,
+  });
 });
 
 describe("notices whose account is looked up", () => {
@@ -26,7 +42,9 @@ describe("notices whose account is looked up", () => {
     [true, "", [{ id: "a", name: "Loja" }], /por Loja/],
     [true, "gone", [{ id: "a", name: "Loja" }], /desconectada/],
     [false, "", [], /e-mail do sistema/],
-  ])("whatsapp %s, account %j of %j", (isWhatsapp, id, accounts, text) => expect(outcomeOf(isWhatsapp, id, accounts).text).toMatch(text));
+  ])("whatsapp %s, account %j of %j", (isWhatsapp, id, accounts, text) =>
+    expect(outcomeOf(isWhatsapp, id, accounts).text).toMatch(text),
+  );
 });
 
 it("stages keep their keys while they are sorted, and lead only to other saved ones", () => {
@@ -40,5 +58,9 @@ it("stages keep their keys while they are sorted, and lead only to other saved o
 });
 
 it("each line of business has its models", () => {
-  for (const { key } of segmentos.slice(1)) expect(modelosPipeline.some(({ segmento }) => segmento === key), key).toBe(true);
+  for (const { key } of segmentos.slice(1))
+    expect(
+      modelosPipeline.some(({ segmento }) => segmento === key),
+      key,
+    ).toBe(true);
 });

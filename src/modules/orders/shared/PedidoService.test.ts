@@ -24,10 +24,22 @@ beforeEach(() => {
 const open = (order: PedidoJson) => service.setRecord({ id: "1", revisao: 1, situacao: "PENDENTE", ...order });
 
 it("asks the list for what the filters say", async () => {
-  const filter = { main: "x", situacao: "PENDENTE", tags: " vip ", createdAtGte: "2026-01-02T03:00:00.000Z", createdAtLte: "2026-01-05T03:00:00.000Z", closeDateLte: "2026-01-05T23:59:59.000Z", conditions: [{ fieldName: "a" }] };
+  const filter = {
+    main: "x",
+    situacao: "PENDENTE",
+    tags: " vip ",
+    createdAtGte: "2026-01-02T03:00:00.000Z",
+    createdAtLte: "2026-01-05T03:00:00.000Z",
+    closeDateLte: "2026-01-05T23:59:59.000Z",
+    conditions: [{ fieldName: "a" }],
+  };
   await service.crudList(filter);
   expect(sent[0]!.body).toMatchObject({
-    types: ["ped"], status: ["PENDENTE"], createdAtGte: "2026-01-02T00:00:00.000Z", createdAtLte: "2026-01-05T23:59:59.000Z", closeDateLte: "2026-01-05T23:59:59.000Z",
+    types: ["ped"],
+    status: ["PENDENTE"],
+    createdAtGte: "2026-01-02T00:00:00.000Z",
+    createdAtLte: "2026-01-05T23:59:59.000Z",
+    closeDateLte: "2026-01-05T23:59:59.000Z",
     filter: { conditions: [{ fieldName: "a" }, { fieldName: "tags[*].value", operator: "EQUALS", value: "VIP" }] },
   });
   // A second search starts from the caller's own conditions.
@@ -40,7 +52,10 @@ it("asks the list for what the filters say", async () => {
 it("keeps what was typed when an item is added, and drops answers that were overtaken", async () => {
   open({ obs: "", produtos: [] });
   service.record.obs = "Entregar cedo";
-  answers = [() => ({ pedido: { id: "1", revisao: 3, produtos: [{ id: "b" }, { id: "a" }] } }), () => ({ pedido: { id: "1", revisao: 2, produtos: [{ id: "b" }] } })];
+  answers = [
+    () => ({ pedido: { id: "1", revisao: 3, produtos: [{ id: "b" }, { id: "a" }] } }),
+    () => ({ pedido: { id: "1", revisao: 2, produtos: [{ id: "b" }] } }),
+  ];
   await service.addProduto({ id: "p", nome: "Café" });
   expect(service.record).toMatchObject({ obs: "Entregar cedo", revisao: 3, produtos: [{ id: "b" }, { id: "a" }] });
   await service.addProduto({ id: "q" });
@@ -62,8 +77,15 @@ it("two people in the same glasses: what one typed stands beside what the other 
   open({ otica: { od: { esferico: -1, cilindro: 0 }, pares } });
   expect(service.recordChanged()).toBe(false);
   service.record.otica!.acuidadeVisual!.sc!.olhoDireito!.longe = "20/30";
-  service.take({ id: "1", revisao: 2, otica: { od: { esferico: -1 }, pares: [{ ...pares[0], conferencia: { conferidoPor: "Davi" } }] } });
-  expect(service.record.otica).toMatchObject({ acuidadeVisual: { sc: { olhoDireito: { longe: "20/30" } } }, pares: [{ uso: "LONGE", conferencia: { conferidoPor: "Davi", od: {} } }] });
+  service.take({
+    id: "1",
+    revisao: 2,
+    otica: { od: { esferico: -1 }, pares: [{ ...pares[0], conferencia: { conferidoPor: "Davi" } }] },
+  });
+  expect(service.record.otica).toMatchObject({
+    acuidadeVisual: { sc: { olhoDireito: { longe: "20/30" } } },
+    pares: [{ uso: "LONGE", conferencia: { conferidoPor: "Davi", od: {} } }],
+  });
   answers = [() => ({ pedido: { id: "1", revisao: 3 } })];
   await service.save();
   expect(sent[0]!.body.updateMask).toEqual({ paths: ["otica.acuidadeVisual.sc.olhoDireito.longe"] });
@@ -89,29 +111,43 @@ it("asks the sale for payments that got no answer, before it speaks of a failure
 });
 
 it("stores a new sale with its first product, and once, though the answer is lost and the quantity changed", async () => {
-  const stored = (id: string, quantidade: number) => ({ pedido: { id: "9", revisao: 1, produtos: [{ id, quantidade }] } });
+  const stored = (id: string, quantidade: number) => ({
+    pedido: { id: "9", revisao: 1, produtos: [{ id, quantidade }] },
+  });
   const item: ItemModel = { id: "p", nome: "Café", quantidade: 1 };
   answers = [() => stored(item.lineId!, 1), () => Promise.reject(errorRecord("lost"))];
   expect(await service.addProduto(item)).toMatchObject({ quantidade: 1 });
-  expect(sent).toMatchObject([{ path: "/pedidos", body: { pedido: { tipo: "ped", produtos: [{ id: item.lineId, produtoId: "p" }] } } }]);
+  expect(sent).toMatchObject([
+    { path: "/pedidos", body: { pedido: { tipo: "ped", produtos: [{ id: item.lineId, produtoId: "p" }] } } },
+  ]);
 
   service.newRecord();
   const next: ItemModel = { ...item, lineId: undefined };
   await expect(service.addProduto(next)).rejects.toThrow("lost");
   expect(service.record.produtos).toEqual([]);
   next.quantidade = 3;
-  const known = () => Promise.reject(errorRecord("done", { code: "ALREADY_DONE", body: { answer: stored(next.lineId!, 1) } }));
+  const known = () =>
+    Promise.reject(errorRecord("done", { code: "ALREADY_DONE", body: { answer: stored(next.lineId!, 1) } }));
   answers = [known, () => stored(next.lineId!, 1), () => stored(next.lineId!, 3)];
   await service.addProduto(next);
-  expect(sent.at(-1)).toMatchObject({ path: "/pedidos/9/produtos", body: { productId: next.lineId, product: { quantidade: 3 } } });
+  expect(sent.at(-1)).toMatchObject({
+    path: "/pedidos/9/produtos",
+    body: { productId: next.lineId, product: { quantidade: 3 } },
+  });
   expect(sent.filter(({ verb, path }) => verb === "POST" && path === "/pedidos")).toHaveLength(3);
 });
 
 it("stores a new sale before a product whose price somebody may have to approve", async () => {
-  for (const typed of [{ valorUnitario: 5, valorUnitarioOriginal: 10 }, { valorUnitario: 10, valorUnitarioOriginal: 10, descontoValor: 4 }]) {
+  for (const typed of [
+    { valorUnitario: 5, valorUnitarioOriginal: 10 },
+    { valorUnitario: 10, valorUnitarioOriginal: 10, descontoValor: 4 },
+  ]) {
     sent = [];
     service.newRecord();
-    answers = [() => ({ pedido: { id: "9", revisao: 1 } }), () => Promise.reject(errorRecord("approve", { code: "APPROVAL_REQUIRED" }))];
+    answers = [
+      () => ({ pedido: { id: "9", revisao: 1 } }),
+      () => Promise.reject(errorRecord("approve", { code: "APPROVAL_REQUIRED" })),
+    ];
     await expect(service.addProduto({ id: "p", nome: "Café", quantidade: 1, ...typed })).rejects.toThrow("approve");
     expect(sent.map(({ path }) => path)).toEqual(["/pedidos", "/pedidos/9/produtos"]);
     expect((sent[0]!.body.pedido as PedidoJson).produtos ?? []).toEqual([]);
@@ -120,7 +156,11 @@ it("stores a new sale before a product whose price somebody may have to approve"
 
 it("enters services one after the other", async () => {
   open({});
-  answers = [() => new Promise((resolve) => setTimeout(resolve, 5, { pedido: { id: "1", revisao: 2, servicos: [{ id: "a" }] } })), () => ({ pedido: { id: "1", revisao: 3, servicos: [{ id: "a" }, { id: "b" }] } })];
+  answers = [
+    () =>
+      new Promise((resolve) => setTimeout(resolve, 5, { pedido: { id: "1", revisao: 2, servicos: [{ id: "a" }] } })),
+    () => ({ pedido: { id: "1", revisao: 3, servicos: [{ id: "a" }, { id: "b" }] } }),
+  ];
   await Promise.all([service.addServico({ id: "s" }), service.addServico({ id: "s" })]);
   expect(service.record.servicos).toHaveLength(2);
 });
@@ -129,19 +169,28 @@ it("turns the dialog's entries into payments", async () => {
   open({});
   answers = [() => ({ pedido: { id: "1", revisao: 2 } })];
   await service.addPagamento([{ id: "f", tipoPagamento: "CARTA CREDITO", codigoTransacao: " 77 ", valor: 10 }]);
-  expect(sent[0]).toMatchObject({ path: "/pedidos/1/payments", body: { payments: [{ cartaCreditoId: "77", cartaoCodigoAutorizacao: "", numeroParcelas: 1, valorPago: 10 }] } });
+  expect(sent[0]).toMatchObject({
+    path: "/pedidos/1/payments",
+    body: { payments: [{ cartaCreditoId: "77", cartaoCodigoAutorizacao: "", numeroParcelas: 1, valorPago: 10 }] },
+  });
 });
 
 it("starts a customer from nothing", async () => {
   open({ pessoa: { id: "old", endCidade: "Ouro Preto", email: "a@x.example" } });
   answers = [() => ({ pedido: { id: "1", revisao: 2, pessoa: { id: "new", nome: "Rita" } } })];
   await service.setPessoa({ id: "new", name: "Rita" });
-  expect(sent[0]!.body).toMatchObject({ updateMask: { paths: ["pessoa"] }, pedido: { pessoa: { id: "new", endCidade: "", email: "" } } });
+  expect(sent[0]!.body).toMatchObject({
+    updateMask: { paths: ["pessoa"] },
+    pedido: { pessoa: { id: "new", endCidade: "", email: "" } },
+  });
 });
 
 it("gives the sale to the customer's seller, unless another one was named", async () => {
   const person = { id: "p", name: "Mercado", cliente: { vendedorId: "rita", vendedorNome: "Rita" } };
-  for (const [before, after] of [["", "rita"], ["jonas", "jonas"]]) {
+  for (const [before, after] of [
+    ["", "rita"],
+    ["jonas", "jonas"],
+  ]) {
     open({ vendedor: { id: before } });
     answers = [() => Promise.reject(new Error("lost"))];
     await expect(service.setPessoa(person)).rejects.toThrow("lost");
@@ -152,7 +201,12 @@ it("gives the sale to the customer's seller, unless another one was named", asyn
 it("completes a record without its blocks", () => {
   const order = { pagamentosOnlineMaximoParcela: 3, checkoutUrl: "javascript:alert(1)" } as PedidoJson;
   service.setModel(order);
-  expect(order).toMatchObject({ pessoa: {}, pagamentos: [], billing: { history: [] }, transactionsOnline: { maxInstallments: 3, checkoutUrl: "" } });
+  expect(order).toMatchObject({
+    pessoa: {},
+    pagamentos: [],
+    billing: { history: [] },
+    transactionsOnline: { maxInstallments: 3, checkoutUrl: "" },
+  });
   expect(order.qrCodeDocumento).toBeUndefined();
   useConfigStore().setConfig({ vendas: { qrCodeDocumento: true, qrCodeDocumentoDiasValidade: 30 } });
   service.setModel(order);
@@ -160,9 +214,15 @@ it("completes a record without its blocks", () => {
 });
 
 it("refuses what makes no sense before it asks", async () => {
-  await expect(service.sincronizaPessoa()).rejects.toMatchObject({ message: "Salve o registro antes de sincronizar os dados da pessoa" });
-  await expect(service.vincularNfManualmente("1", "nfe")).rejects.toMatchObject({ message: "Salve o pedido antes de vincular uma NF" });
-  await expect(service.recalcularComissao([null, ""])).rejects.toMatchObject({ message: "Nenhum pedido informado para recalcular" });
+  await expect(service.sincronizaPessoa()).rejects.toMatchObject({
+    message: "Salve o registro antes de sincronizar os dados da pessoa",
+  });
+  await expect(service.vincularNfManualmente("1", "nfe")).rejects.toMatchObject({
+    message: "Salve o pedido antes de vincular uma NF",
+  });
+  await expect(service.recalcularComissao([null, ""])).rejects.toMatchObject({
+    message: "Nenhum pedido informado para recalcular",
+  });
   expect(sent).toEqual([]);
 });
 

@@ -5,8 +5,19 @@ import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { PedidoService as calls } from "#schema/pedido/service_calls.js";
 import { PedidoToolsService as tools } from "#schema/pedido/tools_calls.js";
 import type { PedidoPagamentoJson, PedidoProdutoJson } from "#schema/pedido/items_pb.js";
-import type { AddPaymentResponseJson, ListPedidoRequestJson, OrcamentoItemSerialJson, SendByEmailResponseJson } from "#schema/pedido/service_pb.js";
-import type { OrderAcompanhamentoJson, PedidoJson, PedidoPessoaJson, TipoMovimentacaoJson, TransactionsOnlineJson } from "#schema/pedido/pedido_pb.js";
+import type {
+  AddPaymentResponseJson,
+  ListPedidoRequestJson,
+  OrcamentoItemSerialJson,
+  SendByEmailResponseJson,
+} from "#schema/pedido/service_pb.js";
+import type {
+  OrderAcompanhamentoJson,
+  PedidoJson,
+  PedidoPessoaJson,
+  TipoMovimentacaoJson,
+  TransactionsOnlineJson,
+} from "#schema/pedido/pedido_pb.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
 import type { ResponseJson as ReportAnswer } from "#schema/report/report_pb.js";
 import type { FindView } from "@/core/crud/service";
@@ -22,7 +33,13 @@ import { historyTexts } from "../historyTexts";
 import { customerOf } from "./customer";
 import { documentType, documentTypes } from "./documentTypes";
 import { isHeaderMember } from "./header";
-import { PedidoAlteracaoService, PedidoPagamentoService, PedidoProdutoService, PedidoServicoService, PedidoVinculadoService } from "../lineServices";
+import {
+  PedidoAlteracaoService,
+  PedidoPagamentoService,
+  PedidoProdutoService,
+  PedidoServicoService,
+  PedidoVinculadoService,
+} from "../lineServices";
 import { changedParts, withParts } from "./parts";
 import { documentFields } from "./fields";
 import { authorizationFilters, defaultFilters, orderColumns, osFilters } from "./orderLists";
@@ -42,7 +59,16 @@ const IMPORT_TIMEOUT = 5 * 60_000;
 const BASE = "/pedidos";
 /** In the glasses of an order, on the machine of a service order and in a rental, two people work at once. */
 const sharedBlocks = ["otica", "os", "rentCar"] as const;
-const dates = ["createdAtGte", "createdAtLte", "dueDateGte", "dueDateLte", "closeDateGte", "closeDateLte", "previsaoEntregaGte", "previsaoEntregaLte"] as const;
+const dates = [
+  "createdAtGte",
+  "createdAtLte",
+  "dueDateGte",
+  "dueDateLte",
+  "closeDateGte",
+  "closeDateLte",
+  "previsaoEntregaGte",
+  "previsaoEntregaLte",
+] as const;
 
 /** What the item entry hands over. */
 export interface ItemModel {
@@ -77,7 +103,8 @@ export interface PaymentEntry {
 }
 
 /** The address of the payment page, if it is one: nothing else becomes a link. */
-export const normalizeCheckoutUrl = (url: unknown): string => (/^https?:\/\//i.test(String(url ?? "")) ? String(url) : "");
+export const normalizeCheckoutUrl = (url: unknown): string =>
+  /^https?:\/\//i.test(String(url ?? "")) ? String(url) : "";
 
 /** Members under which older documents carry their online payment. */
 interface OlderOrder extends PedidoJson {
@@ -102,7 +129,9 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   reportHelpMessage = "Abre a tela de relatórios de vendas, pedidos e ordem de serviços";
   /** Reports are made of orders; the other documents have none of their own. */
   getReportConfig = () => (this.tipoDocumento === "ped" ? [{ grpcReportCategory: "pedido_relatorios" }] : []);
-  extraFindViewModes: FindView[] = [{ id: "kanban", icon: "ri-kanban-view", hint: "Kanban por etapa", keepToolbar: true, component: PedidoKanban }];
+  extraFindViewModes: FindView[] = [
+    { id: "kanban", icon: "ri-kanban-view", hint: "Kanban por etapa", keepToolbar: true, component: PedidoKanban },
+  ];
   defaultFindViewMode = "list";
   /** Codes of the stages that the board shows as its columns; missing: all of the chosen pipeline. */
   kanbanEtapas?: string[];
@@ -111,7 +140,11 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   /** Services that the service lookup may offer; empty: all. */
   servicosIdsFilter: string[] = [];
   tipoPeriodicidadeopcoes = [
-    { value: "", text: "" }, { value: "DIA", text: "Por dia" }, { value: "SEMANA", text: "Por semana" }, { value: "MES", text: "Por mês" }, { value: "ANO", text: "Por ano" },
+    { value: "", text: "" },
+    { value: "DIA", text: "Por dia" },
+    { value: "SEMANA", text: "Por semana" },
+    { value: "MES", text: "Por mês" },
+    { value: "ANO", text: "Por ano" },
   ];
   readonly historyTexts = historyTexts;
   readonly produtosSchema: PedidoProdutoService;
@@ -139,7 +172,10 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
     this.pedidosVinculadosSchema = new PedidoVinculadoService(this);
     this.alteracoesSchema = new PedidoAlteracaoService(this);
     const base = this.getApiBaseUrl();
-    if (base !== BASE) this.calls = Object.fromEntries(Object.entries(calls).map(([name, call]) => [name, this.routed(call as Call<object, object>)]));
+    if (base !== BASE)
+      this.calls = Object.fromEntries(
+        Object.entries(calls).map(([name, call]) => [name, this.routed(call as Call<object, object>)]),
+      );
     this.setRecord();
   }
 
@@ -152,10 +188,16 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
 
   routed<Request, Answer>(method: Call<Request, Answer>): Call<Request, Answer> {
     const base = this.getApiBaseUrl();
-    return base === BASE || !method.path.startsWith(BASE) ? method : { ...method, path: base + method.path.slice(BASE.length) };
+    return base === BASE || !method.path.startsWith(BASE)
+      ? method
+      : { ...method, path: base + method.path.slice(BASE.length) };
   }
 
-  override call<Request extends object, Answer>(method: Call<Request, Answer>, request: NoInfer<Request>, options?: CallOptions) {
+  override call<Request extends object, Answer>(
+    method: Call<Request, Answer>,
+    request: NoInfer<Request>,
+    options?: CallOptions,
+  ) {
     return super.call(this.routed(method), request, options);
   }
 
@@ -193,7 +235,13 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
 
   getFormConfig() {
     const { nome, plural, artigo, permission } = documentType(this.tipoDocumento);
-    return { nomeDocumento: nome, nomeDocumentoPlural: plural, documentoArtigo: artigo, permissao: permission, tituloCancelamento: "Cancelamento de pedido" };
+    return {
+      nomeDocumento: nome,
+      nomeDocumentoPlural: plural,
+      documentoArtigo: artigo,
+      permissao: permission,
+      tituloCancelamento: "Cancelamento de pedido",
+    };
   }
 
   customizeFilterConditions(conditions: FilterConditionJson[]): FilterConditionJson[] {
@@ -210,8 +258,15 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
     if (this.tipoDocumento) request.types = [this.tipoDocumento];
     if (params.osNumeroSerie) request.contractNumber = String(params.osNumeroSerie);
     if (params.vendedorId) request.sellerId = String(params.vendedorId);
-    if (params.profissionalId) conditions.push({ fieldName: "partnership.professionalId", operator: "EQUALS", value: String(params.profissionalId) });
-    const tag = String(params.tags ?? "").trim().toUpperCase();
+    if (params.profissionalId)
+      conditions.push({
+        fieldName: "partnership.professionalId",
+        operator: "EQUALS",
+        value: String(params.profissionalId),
+      });
+    const tag = String(params.tags ?? "")
+      .trim()
+      .toUpperCase();
     if (tag) conditions.push({ fieldName: "tags[*].value", operator: "EQUALS", value: tag });
     for (const name of dates) {
       const bound = params[name];
@@ -222,11 +277,17 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
     if (params.sourceId) request.sourceId = String(params.sourceId);
     // The caller's own filter stays as it is: a second search must not add to the first one's conditions.
     const { ids: _1, ...filter } = params;
-    return { ...request, filter: { ...filter, ...(conditions.length && { conditions }) } as ListPedidoRequestJson["filter"] };
+    return {
+      ...request,
+      filter: { ...filter, ...(conditions.length && { conditions }) } as ListPedidoRequestJson["filter"],
+    };
   }
 
   override async crudList(params: ListParams = {}): Promise<PedidoJson[]> {
-    const { pedidoList = [] } = await this.told("Erro ao listar pedidos:", this.call(calls.list, this.buildListRequest(params)));
+    const { pedidoList = [] } = await this.told(
+      "Erro ao listar pedidos:",
+      this.call(calls.list, this.buildListRequest(params)),
+    );
     return pedidoList;
   }
 
@@ -258,7 +319,11 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
 
   /** The person's last cycle of a document that comes back, of this service's own type. */
   async getLastContract(personId: string): Promise<PedidoJson | undefined> {
-    const request = { personId, types: [this.tipoDocumento || "TIPO_CONTRACT"], filter: { limit: 1, orderBy: [{ fieldName: "createdAt", direction: "DESC" as const }] } };
+    const request = {
+      personId,
+      types: [this.tipoDocumento || "TIPO_CONTRACT"],
+      filter: { limit: 1, orderBy: [{ fieldName: "createdAt", direction: "DESC" as const }] },
+    };
     return (await this.call(calls.list, request)).pedidoList?.[0];
   }
 
@@ -266,16 +331,32 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   kanbanCardInfo({ previsaoEntrega, dataHoraEntrega, situacao }: PedidoJson): CardLine[] {
     if (!previsaoEntrega || dataHoraEntrega) return [];
     const isLate = situacao === "PENDENTE" && Date.parse(previsaoEntrega) < Date.now();
-    return [{ texto: `${isLate ? "Entrega atrasada" : "Entrega"}: ${formatDatetime(previsaoEntrega, "DD/MM")}`, tom: isLate ? "danger" : "" }];
+    return [
+      {
+        texto: `${isLate ? "Entrega atrasada" : "Entrega"}: ${formatDatetime(previsaoEntrega, "DD/MM")}`,
+        tom: isLate ? "danger" : "",
+      },
+    ];
   }
 
   // --- The open document
 
   override getModel(): PedidoJson {
-    const lembreteCliente = this.tipoDocumento === "orc" && Boolean(useConfigStore().config?.vendas?.orcamentoLembreteCliente);
-    const contract: PedidoJson["contract"] = { type: "CONTRACT_TYPE_PRE_PAID", recurrenceType: "MONTHLY", recurrenceIncrement: 1 };
+    const lembreteCliente =
+      this.tipoDocumento === "orc" && Boolean(useConfigStore().config?.vendas?.orcamentoLembreteCliente);
+    const contract: PedidoJson["contract"] = {
+      type: "CONTRACT_TYPE_PRE_PAID",
+      recurrenceType: "MONTHLY",
+      recurrenceIncrement: 1,
+    };
     return {
-      tipo: this.tipoDocumento, situacao: "", pessoa: {}, vendedor: {}, produtos: [], servicos: [], pagamentos: [],
+      tipo: this.tipoDocumento,
+      situacao: "",
+      pessoa: {},
+      vendedor: {},
+      produtos: [],
+      servicos: [],
+      pagamentos: [],
       ...(lembreteCliente && { lembreteCliente }),
       ...(this.tipoDocumento === "TIPO_CONTRACT" && { contract }),
     };
@@ -293,13 +374,17 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
       paymentMethods: methodsOf(online ? online.paymentMethods : order.pagamentosOnlineFormasPagamentos),
       links: online?.links ?? [],
     } satisfies TransactionsOnlineJson;
-    for (const block of ["pessoa", "os", "vendedor", "customerPurchase", "contract", "origin", "delivery"] as const) order[block] ??= {};
+    for (const block of ["pessoa", "os", "vendedor", "customerPurchase", "contract", "origin", "delivery"] as const)
+      order[block] ??= {};
     for (const list of ["produtos", "servicos", "pagamentos", "pedidosVinculados"] as const) order[list] ??= [];
     // Before the baseline is taken, so that a document just opened counts as unchanged.
     if (order.otica) normalizaOtica(order.otica);
     const sales = useConfigStore().config?.vendas;
     if (!order.qrCodeDocumento && sales) {
-      order.qrCodeDocumento = { ativo: Boolean(sales.qrCodeDocumento), diasValidade: Number(sales.qrCodeDocumentoDiasValidade ?? 0) };
+      order.qrCodeDocumento = {
+        ativo: Boolean(sales.qrCodeDocumento),
+        diasValidade: Number(sales.qrCodeDocumentoDiasValidade ?? 0),
+      };
     }
   }
 
@@ -322,12 +407,18 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
     // Only the header is typed here. A cell in which somebody writes must not bring an old list of lines back.
     const { record, oldRecord }: { record: AnyRecord; oldRecord: AnyRecord } = this;
     for (const name of Object.keys(record)) if (!isHeaderMember(name)) record[name] = oldRecord[name];
-    const typed = sharedBlocks.map((name) => ({ name, block: record[name], paths: changedParts(oldRecord[name], record[name]) }));
+    const typed = sharedBlocks.map((name) => ({
+      name,
+      block: record[name],
+      paths: changedParts(oldRecord[name], record[name]),
+    }));
     super.mergeRecord(order, savedList);
     // What a colleague did in the same block stands beside what is typed here.
     const stored: AnyRecord = this.oldRecord;
     for (const { name, block, paths } of typed) {
-      (this.record as AnyRecord)[name] = cloneDeep(paths.length ? withParts(stored[name], block, paths, () => undefined) : stored[name]);
+      (this.record as AnyRecord)[name] = cloneDeep(
+        paths.length ? withParts(stored[name], block, paths, () => undefined) : stored[name],
+      );
     }
     if (this.record.otica) normalizaOtica(this.record.otica);
   }
@@ -392,8 +483,29 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   /** Another address of the customer, in the members that address pickers hand over. */
   async setEndereco(address: AnyRecord): Promise<void> {
     const before = cloneDeep(this.record.pessoa);
-    const { id = "", cep = "", endereco = "", numero = "", complemento = "", bairro = "", cidade = "", cidadeCodigo = "", uf = "", ie } = address;
-    const block: PedidoPessoaJson = { endId: id, endCep: cep, endEndereco: endereco, endNumero: numero, endComplemento: complemento, endBairro: bairro, endCidade: cidade, endCidadeCodigo: cidadeCodigo, endUf: uf };
+    const {
+      id = "",
+      cep = "",
+      endereco = "",
+      numero = "",
+      complemento = "",
+      bairro = "",
+      cidade = "",
+      cidadeCodigo = "",
+      uf = "",
+      ie,
+    } = address;
+    const block: PedidoPessoaJson = {
+      endId: id,
+      endCep: cep,
+      endEndereco: endereco,
+      endNumero: numero,
+      endComplemento: complemento,
+      endBairro: bairro,
+      endCidade: cidade,
+      endCidadeCodigo: cidadeCodigo,
+      endUf: uf,
+    };
     this.record.pessoa = { ...this.record.pessoa, ...block, ...(ie && { ie }) };
     await this.saveHeader().catch((failure: unknown) => {
       this.record.pessoa = before;
@@ -430,7 +542,19 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
 
   async addProduto(item: ItemModel): Promise<PedidoProdutoJson | undefined> {
     item.lineId ??= newUuid();
-    const { id, lineId, nome, numBico, numBomba, total: _1, variation: _2, variationProductId, batch, serial, ...members } = item;
+    const {
+      id,
+      lineId,
+      nome,
+      numBico,
+      numBomba,
+      total: _1,
+      variation: _2,
+      variationProductId,
+      batch,
+      serial,
+      ...members
+    } = item;
     const product = {
       ...members,
       id: lineId,
@@ -450,7 +574,11 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
     const first = isFirst ? await this.createWith(product) : await this.ensureCreated();
     if (first) return first;
     const type = this.getTipoMovimentacaoByTipo(this.tipoDocumento);
-    const answer = await this.call(calls.addProduct, { parentId: this.record.id, type, productId: lineId, product }, { skipDedup: true });
+    const answer = await this.call(
+      calls.addProduct,
+      { parentId: this.record.id, type, productId: lineId, product },
+      { skipDedup: true },
+    );
     this.take(answer.pedido!);
     return answer.product;
   }
@@ -460,13 +588,27 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
     const enter = async () => {
       await this.ensureCreated();
       item.lineId ??= newUuid();
-      const { id, nome, quantidade, valorUnitario, descontoValor, pessoaId, pessoaNome, un, recompraDias, codigo } = item;
+      const { id, nome, quantidade, valorUnitario, descontoValor, pessoaId, pessoaNome, un, recompraDias, codigo } =
+        item;
       const service = {
-        id: item.lineId, servicoId: id ?? "", servicoNome: nome ?? "", codigo: codigo ?? "", quantidade: quantidade ?? 1, valorUnitario: valorUnitario ?? 0, descontoValor: descontoValor ?? 0,
-        tecnicoId: pessoaId ?? "", tecnicoNome: pessoaNome ?? "", un: un ?? "", ...(recompraDias && { recompraDias }),
+        id: item.lineId,
+        servicoId: id ?? "",
+        servicoNome: nome ?? "",
+        codigo: codigo ?? "",
+        quantidade: quantidade ?? 1,
+        valorUnitario: valorUnitario ?? 0,
+        descontoValor: descontoValor ?? 0,
+        tecnicoId: pessoaId ?? "",
+        tecnicoNome: pessoaNome ?? "",
+        un: un ?? "",
+        ...(recompraDias && { recompraDias }),
       };
       const type = this.getTipoMovimentacaoByTipo(this.tipoDocumento);
-      const answer = await this.call(calls.addService, { parentId: this.record.id, type, serviceId: item.lineId, service }, { skipDedup: true });
+      const answer = await this.call(
+        calls.addService,
+        { parentId: this.record.id, type, serviceId: item.lineId, service },
+        { skipDedup: true },
+      );
       this.take(answer.pedido!);
       return answer.service;
     };
@@ -482,25 +624,38 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
 
   async aplicaTabelaPreco() {
     const { id: pedidoId, tabelaPreco } = this.record;
-    const answer = await this.told("Erro ao aplicar tabela de preço:", this.call(calls.aplicaTabelaPreco, { pedidoId, tabelaPreco }));
+    const answer = await this.told(
+      "Erro ao aplicar tabela de preço:",
+      this.call(calls.aplicaTabelaPreco, { pedidoId, tabelaPreco }),
+    );
     this.take(answer.pedido!);
     return answer;
   }
 
   // --- Payments
 
-  async addPagamento(entries: PaymentEntry[] | Record<string, PaymentEntry>, skipFinancialPostings = false, parentIds: string[] = []) {
+  async addPagamento(
+    entries: PaymentEntry[] | Record<string, PaymentEntry>,
+    skipFinancialPostings = false,
+    parentIds: string[] = [],
+  ) {
     const payments = Object.values(entries).map(paymentOf);
     const work = async () => {
-      if (parentIds.length) return this.call(calls.addSharedPayment, { payments, skipFinancialPostings, parentIds }, { skipDedup: true });
+      if (parentIds.length)
+        return this.call(calls.addSharedPayment, { payments, skipFinancialPostings, parentIds }, { skipDedup: true });
       await this.ensureCreated();
-      return this.call(calls.addPayment, { parentId: this.record.id, payments, skipFinancialPostings }, { skipDedup: true });
+      return this.call(
+        calls.addPayment,
+        { parentId: this.record.id, payments, skipFinancialPostings },
+        { skipDedup: true },
+      );
     };
     try {
       const answer: AddPaymentResponseJson = await this.told("Erro ao adicionar pagamento ao pedido:", work());
       return parentIds.length ? answer : this.take(answer.pedido!);
     } catch (failure) {
-      if (parentIds.length || !hasErrorCode(failure, "NO_RESPONSE") || !(await this.hasPayments(payments))) throw failure;
+      if (parentIds.length || !hasErrorCode(failure, "NO_RESPONSE") || !(await this.hasPayments(payments)))
+        throw failure;
       return this.record;
     }
   }
@@ -538,9 +693,16 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   private readonly once = new OnceKeys();
 
   async criarRegistroByOrcamento(id: string, tipo?: string, itensSerial: OrcamentoItemSerialJson[] = []) {
-    const request = { id, ...(tipo && { type: this.getTipoMovimentacaoByTipo(tipo) }), ...(itensSerial.length && { itensSerial }) };
+    const request = {
+      id,
+      ...(tipo && { type: this.getTipoMovimentacaoByTipo(tipo) }),
+      ...(itensSerial.length && { itensSerial }),
+    };
     const once = this.once.of("convert", id, tipo);
-    const { pedido } = await this.told("Erro ao converter orçamento para pedido:", this.call(calls.generateFromOrcamento, request, { once }));
+    const { pedido } = await this.told(
+      "Erro ao converter orçamento para pedido:",
+      this.call(calls.generateFromOrcamento, request, { once }),
+    );
     return { record: this.take(pedido!) };
   }
 
@@ -551,7 +713,11 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   async setAcompanhamento(acompanhamentoId = "", code = ""): Promise<OrderAcompanhamentoJson | null> {
     const answer = await this.call(calls.setAcompanhamento, { id: this.record.id, acompanhamentoId, code });
     const none = null as unknown as undefined;
-    const stage = { acompanhamento: answer.acompanhamento ?? none, dataHoraEntrega: answer.dataHoraEntrega ?? none, ...(answer.situacao && { situacao: answer.situacao }) };
+    const stage = {
+      acompanhamento: answer.acompanhamento ?? none,
+      dataHoraEntrega: answer.dataHoraEntrega ?? none,
+      ...(answer.situacao && { situacao: answer.situacao }),
+    };
     // The server has it already, so it is no unsaved change.
     Object.assign(this.record, stage);
     Object.assign(this.oldRecord, cloneDeep(stage));
@@ -579,14 +745,24 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   async vincularNfManualmente(note: string | { nfeId?: string; nfeTipo?: string }, tipo = "") {
     const { nfeId, nfeTipo } = typeof note === "string" ? { nfeId: note, nfeTipo: tipo } : note;
     if (!this.record.id) throw errorRecord("Salve o pedido antes de vincular uma NF");
-    const { pedido } = await this.told("Erro ao vincular NF manualmente:", this.call(calls.vinculoNfManual, { id: this.record.id, nfeId, nfeTipo }));
+    const { pedido } = await this.told(
+      "Erro ao vincular NF manualmente:",
+      this.call(calls.vinculoNfManual, { id: this.record.id, nfeId, nfeTipo }),
+    );
     return { record: this.take(pedido!) };
   }
 
-  async recalcularComissao(ids: string | (string | null | undefined)[], sobrescreverManuais = false, incluirFechados = false) {
+  async recalcularComissao(
+    ids: string | (string | null | undefined)[],
+    sobrescreverManuais = false,
+    incluirFechados = false,
+  ) {
     const wanted = [ids].flat().filter((id): id is string => Boolean(id));
     if (!wanted.length) throw errorRecord("Nenhum pedido informado para recalcular");
-    const answer = await this.told("Erro ao recalcular comissão:", this.call(tools.recalcularComissao, { ids: wanted, sobrescreverManuais, incluirFechados }));
+    const answer = await this.told(
+      "Erro ao recalcular comissão:",
+      this.call(tools.recalcularComissao, { ids: wanted, sobrescreverManuais, incluirFechados }),
+    );
     const own = answer.pedidos?.find(({ id }) => id === this.record.id);
     if (own) this.take(own);
     return answer;
@@ -594,17 +770,45 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
 
   importaPedido(data: string, fileName: string, options: AnyRecord = {}) {
     const unlessRefused = ["importPedido", "importCliente", "importVendedor", "importProduto", "importServico"];
-    const whenAsked = ["validateOnly", "updateIfExists", "importFormasPagamento", "importConta", "baixaEstoque", "lancaCaixa", "overwriteExistingFields"];
-    const flags = Object.fromEntries([...unlessRefused.map((name) => [name, options[name] !== false]), ...whenAsked.map((name) => [name, options[name] === true])]);
+    const whenAsked = [
+      "validateOnly",
+      "updateIfExists",
+      "importFormasPagamento",
+      "importConta",
+      "baixaEstoque",
+      "lancaCaixa",
+      "overwriteExistingFields",
+    ];
+    const flags = Object.fromEntries([
+      ...unlessRefused.map((name) => [name, options[name] !== false]),
+      ...whenAsked.map((name) => [name, options[name] === true]),
+    ]);
     const once = this.once.of("import", fileName, String(data.length), Object.values(flags).join());
-    return this.told("Erro ao importar pedido:", this.call(tools.import, { data, fileName, tipo: this.tipoDocumento, ...flags }, { timeout: IMPORT_TIMEOUT, once }));
+    return this.told(
+      "Erro ao importar pedido:",
+      this.call(
+        tools.import,
+        { data, fileName, tipo: this.tipoDocumento, ...flags },
+        { timeout: IMPORT_TIMEOUT, once },
+      ),
+    );
   }
 
   // --- Notes and prints
 
-  async gerarNfeNfce(tipo: SaleNote, ids: string[], pessoaId: string | null = null, apenasGerar = false, timeout?: number) {
+  async gerarNfeNfce(
+    tipo: SaleNote,
+    ids: string[],
+    pessoaId: string | null = null,
+    apenasGerar = false,
+    timeout?: number,
+  ) {
     try {
-      const { pedido } = await this.call(calls.enviaNFe, { ids, tipo, pessoaId: pessoaId ?? "", apenasGerar }, { skipDedup: true, ...(timeout && { timeout }) });
+      const { pedido } = await this.call(
+        calls.enviaNFe,
+        { ids, tipo, pessoaId: pessoaId ?? "", apenasGerar },
+        { skipDedup: true, ...(timeout && { timeout }) },
+      );
       return { record: pedido ? this.take(pedido) : this.record };
     } catch (failure) {
       if (tipo === "nfse" || (failure as ErrorRecord).code !== "NO_RESPONSE") throw failure;
@@ -615,8 +819,17 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
     }
   }
 
-  async imprimir(mostraComposicao = false, mostraMedidas = false, modelo = "", ids: string[] = [this.record.id!], incluirImagens = false) {
-    return (await this.call(calls.printPedido, { ids, modelo, mostraComposicao, mostraMedidas, incluirImagens })).response ?? {};
+  async imprimir(
+    mostraComposicao = false,
+    mostraMedidas = false,
+    modelo = "",
+    ids: string[] = [this.record.id!],
+    incluirImagens = false,
+  ) {
+    return (
+      (await this.call(calls.printPedido, { ids, modelo, mostraComposicao, mostraMedidas, incluirImagens })).response ??
+      {}
+    );
   }
 
   /** The printed note, as data of its layout or as a finished page. */
@@ -645,8 +858,13 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
 
   /** The coupons of one raffle that the sale earned. */
   async imprimirCupomSorteio(raffleId = this.record.cuponsSorteios?.[0]?.id ?? "") {
-    const cuponsIds = (this.record.cuponsSorteios ?? []).flatMap(({ id, cupomId }) => (id === raffleId && cupomId) || []);
-    const { data } = await this.told("Erro ao imprimir sorteio:", this.POST("/sorteios/imprimir", { id: raffleId, cuponsIds }));
+    const cuponsIds = (this.record.cuponsSorteios ?? []).flatMap(
+      ({ id, cupomId }) => (id === raffleId && cupomId) || [],
+    );
+    const { data } = await this.told(
+      "Erro ao imprimir sorteio:",
+      this.POST("/sorteios/imprimir", { id: raffleId, cuponsIds }),
+    );
     const { data: dados = "", htmlContent = "" } = (data?.response ?? {}) as ReportAnswer;
     return { result: { dados, htmlContent } };
   }
@@ -654,11 +872,37 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   // --- Messages
 
   async enviaPorEmail(to: {
-    email?: string; emailIntegrationId?: string; whatsappNumero?: string; whatsappNomeDestinatario?: string; whatsappIntegrationId?: string; messageTemplateId?: string; eventType?: string;
+    email?: string;
+    emailIntegrationId?: string;
+    whatsappNumero?: string;
+    whatsappNomeDestinatario?: string;
+    whatsappIntegrationId?: string;
+    messageTemplateId?: string;
+    eventType?: string;
   }): Promise<SendByEmailResponseJson> {
-    const { email = "", emailIntegrationId = "", whatsappNumero = "", whatsappNomeDestinatario = "", whatsappIntegrationId = "", messageTemplateId = "", eventType = "" } = to;
-    const request = { id: this.record.id, destEmail: email, emailIntegrationId, whatsappNumero, whatsappNomeDestinatario, whatsappIntegrationId, messageTemplateId, eventType };
-    return this.told("Erro ao enviar pedido por email:", this.call(calls.sendByEmail, request, { once: this.once.of("send", JSON.stringify(request)) }));
+    const {
+      email = "",
+      emailIntegrationId = "",
+      whatsappNumero = "",
+      whatsappNomeDestinatario = "",
+      whatsappIntegrationId = "",
+      messageTemplateId = "",
+      eventType = "",
+    } = to;
+    const request = {
+      id: this.record.id,
+      destEmail: email,
+      emailIntegrationId,
+      whatsappNumero,
+      whatsappNomeDestinatario,
+      whatsappIntegrationId,
+      messageTemplateId,
+      eventType,
+    };
+    return this.told(
+      "Erro ao enviar pedido por email:",
+      this.call(calls.sendByEmail, request, { once: this.once.of("send", JSON.stringify(request)) }),
+    );
   }
 
   async enviaLembrete() {
@@ -671,19 +915,36 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
     return this.call(calls.sendReviewEmail, { id }, { once: this.once.of("review", id) });
   }
 
-  async sendPaymentLink(orders: (string | PedidoJson)[] = [], email = "", channel = "", emailIntegrationId = "", options: AnyRecord = {}, messageTemplateId = "") {
+  async sendPaymentLink(
+    orders: (string | PedidoJson)[] = [],
+    email = "",
+    channel = "",
+    emailIntegrationId = "",
+    options: AnyRecord = {},
+    messageTemplateId = "",
+  ) {
     const isRecords = typeof orders[0] === "object";
     const request = {
-      ...(isRecords ? { pedidos: orders as PedidoJson[] } : { ids: orders.length ? (orders as string[]) : [this.record.id!] }),
+      ...(isRecords
+        ? { pedidos: orders as PedidoJson[] }
+        : { ids: orders.length ? (orders as string[]) : [this.record.id!] }),
       ...(email && { email }),
       ...(channel && { channel }),
       ...(emailIntegrationId && { emailIntegrationId }),
       ...(options.integrationId && { whatsappIntegrationId: options.integrationId }),
-      ...(options.templateName && { whatsappTemplateName: options.templateName, whatsappTemplateLanguage: options.templateLanguage || "" }),
-      ...((options.messageTemplateId || messageTemplateId) && { messageTemplateId: options.messageTemplateId || messageTemplateId }),
+      ...(options.templateName && {
+        whatsappTemplateName: options.templateName,
+        whatsappTemplateLanguage: options.templateLanguage || "",
+      }),
+      ...((options.messageTemplateId || messageTemplateId) && {
+        messageTemplateId: options.messageTemplateId || messageTemplateId,
+      }),
       ...(options.smsIntegrationId && { smsIntegrationId: options.smsIntegrationId }),
     };
-    const { pedidos = [], whatsappWeb = [] } = await this.told("Erro ao enviar link de pagamento:", this.call(calls.sendPaymentLink, request, { once: this.once.of("charge", JSON.stringify(request)) }));
+    const { pedidos = [], whatsappWeb = [] } = await this.told(
+      "Erro ao enviar link de pagamento:",
+      this.call(calls.sendPaymentLink, request, { once: this.once.of("charge", JSON.stringify(request)) }),
+    );
     // Only its own newer state may take the place of the open document.
     const own = pedidos.find(({ id }) => id === this.record.id);
     if (own) this.take(own);

@@ -8,7 +8,8 @@ import { addDays, addMonths, type Day, dayInMonth, toBusinessDay } from "../../.
 export const DEFAULT_LIMIT = 60;
 
 /** These are charged around their due date; others have none, and count from the day on which they were made. */
-export const countsFromDue = (tipoDocumento = ""): boolean => ["", "TIPO_CONTRACT", "contareceber"].includes(tipoDocumento);
+export const countsFromDue = (tipoDocumento = ""): boolean =>
+  ["", "TIPO_CONTRACT", "contareceber"].includes(tipoDocumento);
 
 const limitOf = ({ diasLimite = 0 }: BillingPlanJson) => diasLimite || DEFAULT_LIMIT;
 
@@ -46,6 +47,8 @@ function monthDays({ diasDoMes = [] }: BillingPlanJson, from: Day, until: Day): 
 export function chargeDays(plan: BillingPlanJson, date: Day): Day[] {
   if (plan.cobrarAPartirDe && date < dayOf(plan.cobrarAPartirDe)) return [];
   const days =
-    plan.agenda === "AGENDA_DIA_DO_MES" ? monthDays(plan, date, addDays(date, limitOf(plan))) : chargeOffsets(plan).map((offset) => addDays(date, offset));
+    plan.agenda === "AGENDA_DIA_DO_MES"
+      ? monthDays(plan, date, addDays(date, limitOf(plan)))
+      : chargeOffsets(plan).map((offset) => addDays(date, offset));
   return [...new Set(days.map((day) => shifted(plan, day)))];
 }

@@ -20,6 +20,14 @@ export function customerOf(person: PersonJson, addressId = ""): PedidoPessoaJson
 /** All addresses of a person in the members that address pickers take, each with the state registration that goes with it. */
 export const addressesOf = (person: PersonJson) =>
   (person.address ?? []).map((address) => ({
-    id: address.id ?? "", cep: address.zipCode ?? "", endereco: address.address ?? "", numero: address.number ?? "", complemento: address.complement ?? "", bairro: address.neighborhood ?? "",
-    cidade: address.city ?? "", cidadeCodigo: address.cityCode ?? "", uf: address.state ?? "", ie: resolveIe(person, address.state ?? ""),
+    id: address.id ?? "",
+    cep: address.zipCode ?? "",
+    endereco: address.address ?? "",
+    numero: address.number ?? "",
+    complemento: address.complement ?? "",
+    bairro: address.neighborhood ?? "",
+    cidade: address.city ?? "",
+    cidadeCodigo: address.cityCode ?? "",
+    uf: address.state ?? "",
+    ie: resolveIe(person, address.state ?? ""),
   }));

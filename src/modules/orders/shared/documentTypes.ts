@@ -23,14 +23,91 @@ export interface DocumentType {
 }
 
 export const documentTypes: readonly DocumentType[] = [
-  { tipo: "ped", nome: "Pedido", plural: "Pedidos", artigo: "o", permission: "vendas.pedido", screen: "Pedido", filterModule: "pedido", movimentacao: "TIPO_MOVIMENTACAO_PEDIDO", pipeline: "ORDER" },
-  { tipo: "os", nome: "Ordem de Serviço", plural: "Ordens de Serviço", artigo: "a", permission: "vendas.os", screen: "OrdemServico", filterModule: "os", movimentacao: "TIPO_MOVIMENTACAO_OS", pipeline: "SERVICE_ORDER" },
-  { tipo: "orc", nome: "Orçamento", plural: "Orçamentos", artigo: "o", permission: "vendas.orcamento", screen: "Orcamento", filterModule: "orcamento", movimentacao: "TIPO_MOVIMENTACAO_ORCAMENTO", pipeline: "QUOTE", isOffer: true },
-  { tipo: "cart", nome: "Carrinho", plural: "Carrinhos", artigo: "o", permission: "vendas.carrinho", screen: "Carrinho", filterModule: "cart", movimentacao: "TIPO_MOVIMENTACAO_CARRINHO", isOffer: true },
-  { tipo: "TIPO_CONTRACT", nome: "Contrato", plural: "Contratos", artigo: "o", permission: "vendas.contrato", screen: "Contract", filterModule: "contrato", movimentacao: "TIPO_MOVIMENTACAO_CONTRATO" },
-  { tipo: "TIPO_CONTRACTSALES", nome: "Carteirinha", plural: "Carteirinhas", artigo: "a", permission: "vendas.carteirinha", screen: "Carteirinha", filterModule: "carteirinha", movimentacao: "TIPO_MOVIMENTACAO_CONTRATO" },
-  { tipo: "TIPO_AUTHORIZATION", nome: "Autorização", plural: "Autorizações", artigo: "a", permission: "vendas.autorizacao", screen: "Autorizacao", filterModule: "pedido", movimentacao: "TIPO_MOVIMENTACAO_AUTORIZACAO" },
-  { tipo: "TIPO_RENT_CAR", nome: "Locação", plural: "Locações", artigo: "a", permission: "vendas.rentcar", screen: "RentCar", filterModule: "rentcar", movimentacao: "TIPO_MOVIMENTACAO_LOCACAO" },
+  {
+    tipo: "ped",
+    nome: "Pedido",
+    plural: "Pedidos",
+    artigo: "o",
+    permission: "vendas.pedido",
+    screen: "Pedido",
+    filterModule: "pedido",
+    movimentacao: "TIPO_MOVIMENTACAO_PEDIDO",
+    pipeline: "ORDER",
+  },
+  {
+    tipo: "os",
+    nome: "Ordem de Serviço",
+    plural: "Ordens de Serviço",
+    artigo: "a",
+    permission: "vendas.os",
+    screen: "OrdemServico",
+    filterModule: "os",
+    movimentacao: "TIPO_MOVIMENTACAO_OS",
+    pipeline: "SERVICE_ORDER",
+  },
+  {
+    tipo: "orc",
+    nome: "Orçamento",
+    plural: "Orçamentos",
+    artigo: "o",
+    permission: "vendas.orcamento",
+    screen: "Orcamento",
+    filterModule: "orcamento",
+    movimentacao: "TIPO_MOVIMENTACAO_ORCAMENTO",
+    pipeline: "QUOTE",
+    isOffer: true,
+  },
+  {
+    tipo: "cart",
+    nome: "Carrinho",
+    plural: "Carrinhos",
+    artigo: "o",
+    permission: "vendas.carrinho",
+    screen: "Carrinho",
+    filterModule: "cart",
+    movimentacao: "TIPO_MOVIMENTACAO_CARRINHO",
+    isOffer: true,
+  },
+  {
+    tipo: "TIPO_CONTRACT",
+    nome: "Contrato",
+    plural: "Contratos",
+    artigo: "o",
+    permission: "vendas.contrato",
+    screen: "Contract",
+    filterModule: "contrato",
+    movimentacao: "TIPO_MOVIMENTACAO_CONTRATO",
+  },
+  {
+    tipo: "TIPO_CONTRACTSALES",
+    nome: "Carteirinha",
+    plural: "Carteirinhas",
+    artigo: "a",
+    permission: "vendas.carteirinha",
+    screen: "Carteirinha",
+    filterModule: "carteirinha",
+    movimentacao: "TIPO_MOVIMENTACAO_CONTRATO",
+  },
+  {
+    tipo: "TIPO_AUTHORIZATION",
+    nome: "Autorização",
+    plural: "Autorizações",
+    artigo: "a",
+    permission: "vendas.autorizacao",
+    screen: "Autorizacao",
+    filterModule: "pedido",
+    movimentacao: "TIPO_MOVIMENTACAO_AUTORIZACAO",
+  },
+  {
+    tipo: "TIPO_RENT_CAR",
+    nome: "Locação",
+    plural: "Locações",
+    artigo: "a",
+    permission: "vendas.rentcar",
+    screen: "RentCar",
+    filterModule: "rentcar",
+    movimentacao: "TIPO_MOVIMENTACAO_LOCACAO",
+  },
 ];
 
 const byTipo = new Map(documentTypes.map((type) => [type.tipo, type]));
@@ -52,8 +129,13 @@ export const documentLabel = ({ tipo, numero }: { tipo?: string; numero?: number
   `${documentType(tipo).nome}${numero ? ` Nº ${numero}` : ""}`;
 
 /** "Celular Samsung Galaxy A54" */
-export const objectOf = ({ tipoObjetoNome, marcaNome, modelo }: { tipoObjetoNome?: string; marcaNome?: string; modelo?: string } = {}): string =>
+export const objectOf = ({
+  tipoObjetoNome,
+  marcaNome,
+  modelo,
+}: { tipoObjetoNome?: string; marcaNome?: string; modelo?: string } = {}): string =>
   [tipoObjetoNome, marcaNome, modelo].filter(Boolean).join(" ");
 
 /** What everybody must read who holds a paper or link of the document: nobody can claim goods or money with it. */
-export const voidText = (situacao = ""): string => (situacao === "CANCELADO" || situacao === "USADO EM MESCLAGEM" ? situacao : "");
+export const voidText = (situacao = ""): string =>
+  situacao === "CANCELADO" || situacao === "USADO EM MESCLAGEM" ? situacao : "";

@@ -3,7 +3,13 @@ import type { Fields } from "../../../core/fields/fields.ts";
 
 /** What the fields of sales documents of every type are called. */
 export const documentFields = {
-  tipo: { caption: "Tipo", options: [{ value: "ped", label: "Pedido" }, { value: "orc", label: "Orçamento" }] },
+  tipo: {
+    caption: "Tipo",
+    options: [
+      { value: "ped", label: "Pedido" },
+      { value: "orc", label: "Orçamento" },
+    ],
+  },
   situacao: {
     caption: "Situação",
     options: ["PENDENTE", "FECHADO", "CANCELADO", "USADO EM MESCLAGEM"].map((value) => ({ value, label: value })),

@@ -5,17 +5,58 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
  * fiscal notes have operations of their own, so that nobody overwrites what a colleague did meanwhile.
  */
 export const headerMembers = [
-  "tags", "tipoMoeda", "tipoMoedaCotacao", "previsaoEntregaDescricao", "obs", "consiguinacao", "diasGarantia", "externalReference",
-  "agendaEventId", "lembreteCliente", "postoVeiculoId", "postoPlaca", "postoKm", "postoMotoristaNome", "postoSemEncerranteNota", "estoqueId",
-  "pessoa", "vendedor", "os", "customerPurchase", "contract", "origin", "qrCodeDocumento", "transactionsOnline", "dataFimGarantia",
-  "previsaoEntrega", "dataHoraEntrega", "validade", "delivery", "consumptionControl", "partnership", "otica", "rentCar", "farmacia", "customFields",
-  "tabelaPreco", "origem", "origemId", "localId", "deviceInfo",
+  "tags",
+  "tipoMoeda",
+  "tipoMoedaCotacao",
+  "previsaoEntregaDescricao",
+  "obs",
+  "consiguinacao",
+  "diasGarantia",
+  "externalReference",
+  "agendaEventId",
+  "lembreteCliente",
+  "postoVeiculoId",
+  "postoPlaca",
+  "postoKm",
+  "postoMotoristaNome",
+  "postoSemEncerranteNota",
+  "estoqueId",
+  "pessoa",
+  "vendedor",
+  "os",
+  "customerPurchase",
+  "contract",
+  "origin",
+  "qrCodeDocumento",
+  "transactionsOnline",
+  "dataFimGarantia",
+  "previsaoEntrega",
+  "dataHoraEntrega",
+  "validade",
+  "delivery",
+  "consumptionControl",
+  "partnership",
+  "otica",
+  "rentCar",
+  "farmacia",
+  "customFields",
+  "tabelaPreco",
+  "origem",
+  "origemId",
+  "localId",
+  "deviceInfo",
   // Of it, only when notes are issued by themselves: see `headerChanges` of the gateway.
   "dfe",
 ] as const satisfies (keyof PedidoJson)[];
 
 /** These change what is to be paid, so a document that is done keeps them. */
-export const amountMembers = ["descontoValor", "acrescimoValor", "acrescimoPercentual", "valorFrete", "cupomCodigo"] as const satisfies (keyof PedidoJson)[];
+export const amountMembers = [
+  "descontoValor",
+  "acrescimoValor",
+  "acrescimoPercentual",
+  "valorFrete",
+  "cupomCodigo",
+] as const satisfies (keyof PedidoJson)[];
 
 const writable = new Set<string>([...headerMembers, ...amountMembers]);
 export const isHeaderMember = (name: string): boolean => writable.has(name);

@@ -1,17 +1,44 @@
 import { expect, it } from "vitest";
 import { hhmmParaMinutos, minutosParaHHMM, minutosTrabalhados, totaisDaEquipe } from "./horas";
 
-it.each([[0, "00:00"], [90, "01:30"], [-45, "-00:45"], [6000, "100:00"], ["oito", "00:00"]])("writes %s minutes as %s", (minutes, text) => {
+it.each([
+  [0, "00:00"],
+  [90, "01:30"],
+  [-45, "-00:45"],
+  [6000, "100:00"],
+  ["oito", "00:00"],
+])("writes %s minutes as %s", (minutes, text) => {
   expect(minutosParaHHMM(minutes)).toBe(text);
 });
 
-it.each([["8h30 8:30 8 h 30 8H30 8,5 8.5", 510], ["8h 8: 8 0800", 480], ["8:75", 555], ["1000:00 -1 abc ", 0]])("reads %s", (texts, minutes) => {
-  for (const text of texts.replaceAll(" h ", "_h_").split(" ")) expect(hhmmParaMinutos(text.replaceAll("_", " ")), text).toBe(minutes);
+it.each([
+  ["8h30 8:30 8 h 30 8H30 8,5 8.5", 510],
+  ["8h 8: 8 0800", 480],
+  ["8:75", 555],
+  ["1000:00 -1 abc ", 0],
+])("reads %s", (texts, minutes) => {
+  for (const text of texts.replaceAll(" h ", "_h_").split(" "))
+    expect(hhmmParaMinutos(text.replaceAll("_", " ")), text).toBe(minutes);
 });
 
 it("counts what was worked, and never less than nothing", () => {
-  const day = (entrada: string, saida: string, intervaloMinutos = 0) => ({ entrada: entrada && `2026-03-10T${entrada}:00`, saida: saida && `2026-03-10T${saida}:00`, intervaloMinutos });
-  expect([day("08:00", "17:30", 60), day("08:00", "08:00"), day("08:00", "09:00", 90), day("08:00", "")].map(minutosTrabalhados)).toEqual([510, 0, 0, 0]);
-  expect(totaisDaEquipe([{ ...day("08:00", "13:00"), horas50Minutos: 400 }, {}])).toEqual({ pessoas: 2, total: 300, normais: 0, horas50: 400, horas100: 0, noturno: 0 });
+  const day = (entrada: string, saida: string, intervaloMinutos = 0) => ({
+    entrada: entrada && `2026-03-10T${entrada}:00`,
+    saida: saida && `2026-03-10T${saida}:00`,
+    intervaloMinutos,
+  });
+  expect(
+    [day("08:00", "17:30", 60), day("08:00", "08:00"), day("08:00", "09:00", 90), day("08:00", "")].map(
+      minutosTrabalhados,
+    ),
+  ).toEqual([510, 0, 0, 0]);
+  expect(totaisDaEquipe([{ ...day("08:00", "13:00"), horas50Minutos: 400 }, {}])).toEqual({
+    pessoas: 2,
+    total: 300,
+    normais: 0,
+    horas50: 400,
+    horas100: 0,
+    noturno: 0,
+  });
   expect(totaisDaEquipe()).toMatchObject({ pessoas: 0, total: 0 });
 });

@@ -22,7 +22,8 @@ export const situacoesServico = [
   { value: "SITUACAO_SERVICO_IMPEDIDO", text: "Impedido" },
 ];
 
-export const rotuloSituacaoServico = (value?: string | null): string => situacoesServico.find((option) => option.value === value)?.text ?? "Em andamento";
+export const rotuloSituacaoServico = (value?: string | null): string =>
+  situacoesServico.find((option) => option.value === value)?.text ?? "Em andamento";
 
 const minutesOf = (value: unknown): number => Number(value) || 0;
 const two = (amount: number) => String(amount).padStart(2, "0");
@@ -51,7 +52,11 @@ export function minutosTrabalhados({ entrada, saida, intervaloMinutos }: TeamRow
 export function totaisDaEquipe(rows: readonly TeamRow[] = []) {
   const totals = { pessoas: rows.length, total: 0, normais: 0, horas50: 0, horas100: 0, noturno: 0 };
   for (const row of rows) {
-    const [worked, at50, at100] = [minutosTrabalhados(row), minutesOf(row.horas50Minutos), minutesOf(row.horas100Minutos)];
+    const [worked, at50, at100] = [
+      minutosTrabalhados(row),
+      minutesOf(row.horas50Minutos),
+      minutesOf(row.horas100Minutos),
+    ];
     totals.total += worked;
     totals.horas50 += at50;
     totals.horas100 += at100;

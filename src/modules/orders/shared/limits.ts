@@ -24,19 +24,30 @@ export function limitsOf(sales: VendasJson | undefined, seller: VendedorJson | u
   return {
     desconto: own(seller?.descontoMaximo, sales?.descontoMaximo),
     abaixo: sales?.variacaoPrecoExigeLiberacao ? own(seller?.limiteVariacaoPrecoMin, sales.limiteVariacaoPrecoMin) : 0,
-    acima: sales?.variacaoPrecoMaxExigeLiberacao ? own(seller?.limiteVariacaoPrecoMax, sales.limiteVariacaoPrecoMax) : 0,
+    acima: sales?.variacaoPrecoMaxExigeLiberacao
+      ? own(seller?.limiteVariacaoPrecoMax, sales.limiteVariacaoPrecoMax)
+      : 0,
   };
 }
 
 const stricter = (a: number, b: number): number => (a > 0 && b > 0 ? Math.min(a, b) : Math.max(a, b));
 
 /** The stricter of what two people may do. */
-export const lowerOf = (a: PriceLimits, b: PriceLimits): PriceLimits =>
-  ({ desconto: stricter(a.desconto, b.desconto), abaixo: stricter(a.abaixo, b.abaixo), acima: stricter(a.acima, b.acima) });
+export const lowerOf = (a: PriceLimits, b: PriceLimits): PriceLimits => ({
+  desconto: stricter(a.desconto, b.desconto),
+  abaixo: stricter(a.abaixo, b.abaixo),
+  acima: stricter(a.acima, b.acima),
+});
 
 /** The limits that a document keeps, else those of the company. */
 export const limitsOfOrder = ({ limites }: PedidoJson, sales: VendasJson | undefined): PriceLimits =>
-  limites ? { desconto: Number(limites.desconto ?? 0), abaixo: Number(limites.abaixo ?? 0), acima: Number(limites.acima ?? 0) } : limitsOf(sales, undefined);
+  limites
+    ? {
+        desconto: Number(limites.desconto ?? 0),
+        abaixo: Number(limites.abaixo ?? 0),
+        acima: Number(limites.acima ?? 0),
+      }
+    : limitsOf(sales, undefined);
 
 type WithShares = Pick<PedidoJson, "descontoAplicado" | "cupomAplicado">;
 
@@ -54,10 +65,14 @@ function ownDiscount(line: PedidoProdutoJson, order: WithShares): Cents {
 const percentCut = (part: Cents, whole: Cents): number => (whole ? Math.floor((part * 10000) / whole) / 100 : 0);
 
 /** The same in percent of the line. */
-export const descontoManual = (line: PedidoProdutoJson, order: WithShares): number => percentCut(ownDiscount(line, order), toCents(line.valorSubtotal));
+export const descontoManual = (line: PedidoProdutoJson, order: WithShares): number =>
+  percentCut(ownDiscount(line, order), toCents(line.valorSubtotal));
 
 /** By how many percent a price lies off that of the table. */
-export function variacaoDePreco({ valorUnitario = 0, valorUnitarioOriginal = 0 }: Pick<PedidoProdutoJson, "valorUnitario" | "valorUnitarioOriginal">): number {
+export function variacaoDePreco({
+  valorUnitario = 0,
+  valorUnitarioOriginal = 0,
+}: Pick<PedidoProdutoJson, "valorUnitario" | "valorUnitarioOriginal">): number {
   const table = Number(valorUnitarioOriginal);
   return table > 0 ? round(((Number(valorUnitario) - table) / table) * 100) : 0;
 }
@@ -78,20 +93,34 @@ export interface Excess {
 }
 
 const none: Excess = { desconto: 0, abaixo: 0, acima: 0 };
-const largestOf = (a: Excess, b: Excess): Excess => ({ desconto: Math.max(a.desconto, b.desconto), abaixo: Math.max(a.abaixo, b.abaixo), acima: Math.max(a.acima, b.acima) });
+const largestOf = (a: Excess, b: Excess): Excess => ({
+  desconto: Math.max(a.desconto, b.desconto),
+  abaixo: Math.max(a.abaixo, b.abaixo),
+  acima: Math.max(a.acima, b.acima),
+});
 const beyond = (percent: number, limit: number): number => (limit > 0 && percent > limit ? percent : 0);
 
 function excessOfLine(line: PedidoProdutoJson, order: WithShares, limits: PriceLimits): Excess {
   if (isPumped(line)) return none;
   const deviation = desvioDePreco(line, limits);
-  return { desconto: beyond(descontoManual(line, order), limits.desconto), abaixo: Math.max(0, -deviation), acima: Math.max(0, deviation) };
+  return {
+    desconto: beyond(descontoManual(line, order), limits.desconto),
+    abaixo: Math.max(0, -deviation),
+    acima: Math.max(0, deviation),
+  };
 }
 
 /** The discount on the whole document, as far as the seller gave it. */
-const general = (order: PedidoJson) => ({ cents: sellersDiscount(order), percent: percentCut(sellersDiscount(order), toCents(order.valorSubtotal)) });
+const general = (order: PedidoJson) => ({
+  cents: sellersDiscount(order),
+  percent: percentCut(sellersDiscount(order), toCents(order.valorSubtotal)),
+});
 
 export const excessOf = (order: PedidoJson, limits: PriceLimits): Excess =>
-  (order.produtos ?? []).reduce((excess, line) => largestOf(excess, excessOfLine(line, order, limits)), { ...none, desconto: beyond(general(order).percent, limits.desconto) });
+  (order.produtos ?? []).reduce((excess, line) => largestOf(excess, excessOfLine(line, order, limits)), {
+    ...none,
+    desconto: beyond(general(order).percent, limits.desconto),
+  });
 
 export const exceeds = ({ desconto, abaixo, acima }: Excess): boolean => desconto > 0 || abaixo > 0 || acima > 0;
 
@@ -99,16 +128,26 @@ export const exceeds = ({ desconto, abaixo, acima }: Excess): boolean => descont
 
 /** A line with all that is given away of it. */
 const offerOf = (line: PedidoProdutoJson, order: WithShares): LinhaLiberadaJson => ({
-  id: line.id, produtoId: line.variationProductId || line.produtoId || "", nome: line.nome, quantidade: Number(line.quantidade ?? 0),
-  valorUnitario: Number(line.valorUnitario ?? 0), valorUnitarioOriginal: Number(line.valorUnitarioOriginal ?? 0), descontoValor: fromCents(ownDiscount(line, order)),
+  id: line.id,
+  produtoId: line.variationProductId || line.produtoId || "",
+  nome: line.nome,
+  quantidade: Number(line.quantidade ?? 0),
+  valorUnitario: Number(line.valorUnitario ?? 0),
+  valorUnitarioOriginal: Number(line.valorUnitarioOriginal ?? 0),
+  descontoValor: fromCents(ownDiscount(line, order)),
 });
 
 /** The lines that are sold for less or more than the table says. */
 export const offersOf = (order: PedidoJson): LinhaLiberadaJson[] =>
-  (order.produtos ?? []).filter((line) => !line.comodato).map((line) => offerOf(line, order)).filter((offer) => offer.descontoValor || variacaoDePreco(offer));
+  (order.produtos ?? [])
+    .filter((line) => !line.comodato)
+    .map((line) => offerOf(line, order))
+    .filter((offer) => offer.descontoValor || variacaoDePreco(offer));
 
 /** The terms of a release for the document as it stands. */
-export function termsOf(order: PedidoJson): Pick<LiberacaoJson, "porItem" | "linhas" | "geralValor" | "geralPercentual"> {
+export function termsOf(
+  order: PedidoJson,
+): Pick<LiberacaoJson, "porItem" | "linhas" | "geralValor" | "geralPercentual"> {
   const { cents, percent } = general(order);
   return { porItem: true, linhas: offersOf(order), geralValor: fromCents(cents), geralPercentual: percent };
 }
@@ -119,13 +158,15 @@ function isWithin(offer: LinhaLiberadaJson, known: LinhaLiberadaJson): boolean {
   if (!isSame || Number(offer.quantidade) > Number(known.quantidade)) return false;
   const [discount, agreed] = [toCents(offer.descontoValor), toCents(known.descontoValor)];
   const worth = ({ valorUnitario, quantidade }: LinhaLiberadaJson) => lineTotal(valorUnitario, quantidade);
-  const below = ({ valorUnitarioOriginal, quantidade, ...line }: LinhaLiberadaJson) => Math.max(0, lineTotal(valorUnitarioOriginal, quantidade) - worth({ quantidade, ...line }));
+  const below = ({ valorUnitarioOriginal, quantidade, ...line }: LinhaLiberadaJson) =>
+    Math.max(0, lineTotal(valorUnitarioOriginal, quantidade) - worth({ quantidade, ...line }));
   const [deviation, agreedDeviation] = [variacaoDePreco(offer), variacaoDePreco(known)];
   return (
     // A share of the same percentage may be rounded up.
     (discount - 1) * worth(known) <= agreed * worth(offer) &&
     discount + below(offer) <= agreed + below(known) + 1 &&
-    deviation >= Math.min(0, agreedDeviation) && deviation <= Math.max(0, agreedDeviation)
+    deviation >= Math.min(0, agreedDeviation) &&
+    deviation <= Math.max(0, agreedDeviation)
   );
 }
 
@@ -136,8 +177,10 @@ export function releasedLines(order: PedidoJson): Set<string | undefined> {
   if (!liberacao.porItem) {
     for (const line of produtos) {
       const deviation = line.composto ? 0 : variacaoDePreco(line);
-      const isCovered = descontoManual(line, order) <= Number(liberacao.descontoPercentual ?? 0)
-        && -deviation <= Number(liberacao.precoAbaixoPercentual ?? 0) && deviation <= Number(liberacao.precoAcimaPercentual ?? 0);
+      const isCovered =
+        descontoManual(line, order) <= Number(liberacao.descontoPercentual ?? 0) &&
+        -deviation <= Number(liberacao.precoAbaixoPercentual ?? 0) &&
+        deviation <= Number(liberacao.precoAcimaPercentual ?? 0);
       if (isCovered) covered.add(line.id);
     }
     return covered;
@@ -161,11 +204,16 @@ export function unreleased(order: PedidoJson, limits: PriceLimits): Excess {
   if (!exceeds(excess) || !order.liberacao) return excess;
   const { porItem, geralValor, geralPercentual, descontoPercentual } = order.liberacao;
   const { cents, percent } = general(order);
-  const isCovered = porItem ? cents <= toCents(geralValor) && percent <= Number(geralPercentual ?? 0) : percent <= Number(descontoPercentual ?? 0);
+  const isCovered = porItem
+    ? cents <= toCents(geralValor) && percent <= Number(geralPercentual ?? 0)
+    : percent <= Number(descontoPercentual ?? 0);
   const covered = releasedLines(order);
   return (order.produtos ?? [])
     .filter(({ id }) => !covered.has(id))
-    .reduce((rest, line) => largestOf(rest, excessOfLine(line, order, limits)), { ...none, desconto: isCovered ? 0 : beyond(percent, limits.desconto) });
+    .reduce((rest, line) => largestOf(rest, excessOfLine(line, order, limits)), {
+      ...none,
+      desconto: isCovered ? 0 : beyond(percent, limits.desconto),
+    });
 }
 
 /** Whether more or something else is given away than before, or another one answers for it. */
@@ -179,6 +227,9 @@ export function givesOtherwise(order: PedidoJson, before: PedidoJson): boolean {
 
 /** "desconto acima do limite e preço fora da variação permitida" */
 export function fraseDosMotivos({ desconto, abaixo, acima }: Excess): string {
-  const reasons = [desconto > 0 && "desconto acima do limite", (abaixo > 0 || acima > 0) && "preço fora da variação permitida"];
+  const reasons = [
+    desconto > 0 && "desconto acima do limite",
+    (abaixo > 0 || acima > 0) && "preço fora da variação permitida",
+  ];
   return reasons.filter(Boolean).join(" e ");
 }

@@ -6,7 +6,8 @@ import { noteKinds } from "@/modules/nfe/shared/noteKinds";
 import { documentType } from "./documentTypes";
 
 const ofSales = Object.values(noteKinds).filter(({ isOfSales }) => isOfSales);
-export const mayOnNotes = (action: "cria" | "consulta"): boolean => ofSales.some(({ permission }) => useAppStore().hasPermission(`${permission}.${action}`));
+export const mayOnNotes = (action: "cria" | "consulta"): boolean =>
+  ofSales.some(({ permission }) => useAppStore().hasPermission(`${permission}.${action}`));
 
 const replaceable = ["CANCELADA", "INUTILIZADA"];
 

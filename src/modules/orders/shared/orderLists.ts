@@ -8,22 +8,39 @@ import { infoHtml, timeOpenHtml } from "../listCells";
 import { objectOf } from "./documentTypes";
 import { documentFields } from "./fields";
 
-const situations = { PENDENTE: "warning", FECHADO: "success", CANCELADO: "danger", "USADO EM MESCLAGEM": "default" } as const;
+const situations = {
+  PENDENTE: "warning",
+  FECHADO: "success",
+  CANCELADO: "danger",
+  "USADO EM MESCLAGEM": "default",
+} as const;
 export const situationBadge = (situacao = ""): string =>
-  situacao ? statusBadgeHtml(situacao === "USADO EM MESCLAGEM" ? "MESCLADO" : situacao, situations[situacao as keyof typeof situations] ?? "default") : "";
+  situacao
+    ? statusBadgeHtml(
+        situacao === "USADO EM MESCLAGEM" ? "MESCLADO" : situacao,
+        situations[situacao as keyof typeof situations] ?? "default",
+      )
+    : "";
 
 /** The first line, and how many more there are. */
 function linesHtml<Line extends object>(lines: readonly Line[] = [], textOf: (line: Line) => string): string {
   if (!lines.length) return "";
-  const others = lines.length > 1 ? `<small class="order-more" title="${escapeHtml(lines.slice(1).map(textOf).join("\n"))}">+${lines.length - 1}</small>` : "";
+  const others =
+    lines.length > 1
+      ? `<small class="order-more" title="${escapeHtml(lines.slice(1).map(textOf).join("\n"))}">+${lines.length - 1}</small>`
+      : "";
   return `<span class="order-lines-cell"><span>${escapeHtml(textOf(lines[0]!))}</span>${others}</span>`;
 }
-const counted = (quantity: unknown, name = "") => (Number(quantity) === 1 ? name : `${quantityText(quantity)} × ${name}`);
+const counted = (quantity: unknown, name = "") =>
+  Number(quantity) === 1 ? name : `${quantityText(quantity)} × ${name}`;
 
-const drawn = (html: (order: PedidoJson) => string): Pick<GridColumn, "cellTemplate"> => ({ cellTemplate: (_cell, { data }) => html(data) });
+const drawn = (html: (order: PedidoJson) => string): Pick<GridColumn, "cellTemplate"> => ({
+  cellTemplate: (_cell, { data }) => html(data),
+});
 
 /** Their documents are about services in the first place. */
-export const sellsServices = (tipo = ""): boolean => tipo === "os" || tipo === "TIPO_CONTRACT" || tipo === "TIPO_CONTRACTSALES" || tipo === "TIPO_RENT_CAR";
+export const sellsServices = (tipo = ""): boolean =>
+  tipo === "os" || tipo === "TIPO_CONTRACT" || tipo === "TIPO_CONTRACTSALES" || tipo === "TIPO_RENT_CAR";
 
 const minutes = "dd/MM/yyyy HH:mm";
 
@@ -34,15 +51,43 @@ export const orderColumns = (tipo = ""): GridColumn[] => [
     localId: { width: 130, visible: false },
     createdAt: { format: minutes, width: 134 },
     "pessoa.nome": { width: "*", minWidth: 200 },
-    ...(tipo === "TIPO_CONTRACT" && { "contract.number": { width: 130 }, "contract.recurrenceDueDate": { width: 110 } }),
-    ...(tipo === "os" && { "os.tipoObjetoNome": { caption: "Equipamento", width: 170, ...drawn(({ os }) => escapeHtml(objectOf(os) || os?.numeroSerie || "")) } }),
+    ...(tipo === "TIPO_CONTRACT" && {
+      "contract.number": { width: 130 },
+      "contract.recurrenceDueDate": { width: 110 },
+    }),
+    ...(tipo === "os" && {
+      "os.tipoObjetoNome": {
+        caption: "Equipamento",
+        width: 170,
+        ...drawn(({ os }) => escapeHtml(objectOf(os) || os?.numeroSerie || "")),
+      },
+    }),
     "vendedor.nome": { width: 124 },
     "origin.name": { width: 110, visible: false },
-    produtos: { width: 176, allowSorting: false, visible: !sellsServices(tipo), ...drawn(({ produtos }) => linesHtml(produtos, ({ quantidade, nome }) => counted(quantidade, nome))) },
-    servicos: { width: 176, allowSorting: false, visible: sellsServices(tipo), ...drawn(({ servicos }) => linesHtml(servicos, ({ quantidade, servicoNome }) => counted(quantidade, servicoNome))) },
+    produtos: {
+      width: 176,
+      allowSorting: false,
+      visible: !sellsServices(tipo),
+      ...drawn(({ produtos }) => linesHtml(produtos, ({ quantidade, nome }) => counted(quantidade, nome))),
+    },
+    servicos: {
+      width: 176,
+      allowSorting: false,
+      visible: sellsServices(tipo),
+      ...drawn(({ servicos }) =>
+        linesHtml(servicos, ({ quantidade, servicoNome }) => counted(quantidade, servicoNome)),
+      ),
+    },
     pagamentos: {
-      width: 220, allowSorting: false, visible: false,
-      ...drawn(({ pagamentos = [] }) => linesHtml(pagamentos.filter(({ situacao }) => situacao !== "CANCELADO"), ({ formaPagamentoNome, valorPago }) => `${formaPagamentoNome} ${formataDinheiro(valorPago)}`)),
+      width: 220,
+      allowSorting: false,
+      visible: false,
+      ...drawn(({ pagamentos = [] }) =>
+        linesHtml(
+          pagamentos.filter(({ situacao }) => situacao !== "CANCELADO"),
+          ({ formaPagamentoNome, valorPago }) => `${formaPagamentoNome} ${formataDinheiro(valorPago)}`,
+        ),
+      ),
     },
     valorTotal: { width: 108 },
     valorTotalPago: { width: 115, visible: false },
@@ -55,7 +100,11 @@ export const orderColumns = (tipo = ""): GridColumn[] => [
 /** For companies that promise a delivery with their sales. */
 export const withDelivery = (columns: readonly GridColumn[]): GridColumn[] => {
   const place = columns.findIndex(({ name }) => name === "pessoa.nome");
-  return columns.toSpliced(place, 0, ...gridColumns(documentFields, { previsaoEntrega: { format: minutes, width: 146 } }));
+  return columns.toSpliced(
+    place,
+    0,
+    ...gridColumns(documentFields, { previsaoEntrega: { format: minutes, width: 146 } }),
+  );
 };
 
 const pending = { text: "Pendentes", value: "PENDENTE" };
@@ -65,13 +114,28 @@ const all = { text: "Todos", value: "" };
 
 const main = (label: string): FindFilter => ({ name: "main", type: "textbox", label, width: 400 });
 const situation = (...further: { text: string; value: string }[]): FindFilter => ({
-  name: "situacao", type: "combobox", label: "Situação", default: "", options: [all, pending, closed, cancelled, ...further],
+  name: "situacao",
+  type: "combobox",
+  label: "Situação",
+  default: "",
+  options: [all, pending, closed, cancelled, ...further],
 });
 const person = (name: string, label: string, type?: string): FindFilter => ({
-  name, type: "lookup", label, tela: "Person", lookupFieldName: "name", width: 200, ...(type && { lookupFilter: { type } }),
+  name,
+  type: "lookup",
+  label,
+  tela: "Person",
+  lookupFieldName: "name",
+  width: 200,
+  ...(type && { lookupFilter: { type } }),
 });
 const tag: FindFilter = { name: "tags", type: "textbox", label: "Tag", width: 220, extraFilter: true };
-const date = (name: string, label: string, more: Partial<FindFilter> = {}): FindFilter => ({ name, type: "date", label, ...more });
+const date = (name: string, label: string, more: Partial<FindFilter> = {}): FindFilter => ({
+  name,
+  type: "date",
+  label,
+  ...more,
+});
 
 export const defaultFilters = (showDelivery: boolean): FindFilter[] => [
   main("Busca por Número, Nome ou Cpf/Cnpj do cliente"),
@@ -82,13 +146,22 @@ export const defaultFilters = (showDelivery: boolean): FindFilter[] => [
   date("createdAtLte", "Emissão (Até) ", { extraFilter: true }),
   date("closeDateGte", "Fechamento (A partir) ", { extraFilter: true }),
   date("closeDateLte", "Fechamento (Até) ", { extraFilter: true }),
-  date("previsaoEntregaGte", "Prev. Entrega (A partir) ", { type: "datetime", extraFilter: true, visible: showDelivery }),
+  date("previsaoEntregaGte", "Prev. Entrega (A partir) ", {
+    type: "datetime",
+    extraFilter: true,
+    visible: showDelivery,
+  }),
   date("previsaoEntregaLte", "Prev. Entrega  (Até) ", { type: "datetime", extraFilter: true, visible: showDelivery }),
 ];
 
 export const osFilters = (segment = ""): FindFilter[] => [
   main("Consulta por Número da OS, Nome ou Cpf/Cnpj do cliente"),
-  { name: "osNumeroSerie", type: "textbox", label: segment === "oficinaveiculo" ? "Placa" : "Número de série", width: 400 },
+  {
+    name: "osNumeroSerie",
+    type: "textbox",
+    label: segment === "oficinaveiculo" ? "Placa" : "Número de série",
+    width: 400,
+  },
   situation(),
   tag,
   date("createdAtGte", "Emissão (A partir) "),

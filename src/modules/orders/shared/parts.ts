@@ -24,7 +24,8 @@ function isBlank(value: unknown): boolean {
 
 function isSame(one: unknown, other: unknown): boolean {
   if (one === other || (isBlank(one) && isBlank(other))) return true;
-  if (isRows(one) && isRows(other)) return one.length === other.length && one.every((row, index) => isSame(row, other[index]));
+  if (isRows(one) && isRows(other))
+    return one.length === other.length && one.every((row, index) => isSame(row, other[index]));
   if (!isPart(one) || !isPart(other)) return false;
   return Object.keys({ ...one, ...other }).every((name) => isSame(one[name], other[name]));
 }
@@ -56,7 +57,10 @@ export class PartGone extends Error {}
 function mergeRows(rows: unknown, sent: Part[]): Part[] {
   const stored = isRows(rows) ? rows : [];
   const known = new Set(idsOf(stored));
-  return [...stored.map((row) => ({ ...row, ...rowOf(sent, String(row.id)) })), ...sent.filter(({ id }) => !known.has(String(id)))];
+  return [
+    ...stored.map((row) => ({ ...row, ...rowOf(sent, String(row.id)) })),
+    ...sent.filter(({ id }) => !known.has(String(id))),
+  ];
 }
 
 function withPart(target: unknown, source: unknown, path: readonly string[]): unknown {
@@ -80,14 +84,22 @@ function withPart(target: unknown, source: unknown, path: readonly string[]): un
 }
 
 /** The target with the source's values at these paths. With `onGone`, what belonged to a pair that is gone is left out. */
-export function withParts<Block extends object = OticaJson>(target: Block | undefined | null, source: Block | undefined | null, paths: readonly string[], onGone?: () => void): Block {
-  return paths.reduce<Block>((result, path) => {
-    try {
-      return withPart(result, source ?? {}, path.split(".")) as Block;
-    } catch (failure) {
-      if (!onGone || !(failure instanceof PartGone)) throw failure;
-      onGone();
-      return result;
-    }
-  }, target ?? ({} as Block));
+export function withParts<Block extends object = OticaJson>(
+  target: Block | undefined | null,
+  source: Block | undefined | null,
+  paths: readonly string[],
+  onGone?: () => void,
+): Block {
+  return paths.reduce<Block>(
+    (result, path) => {
+      try {
+        return withPart(result, source ?? {}, path.split(".")) as Block;
+      } catch (failure) {
+        if (!onGone || !(failure instanceof PartGone)) throw failure;
+        onGone();
+        return result;
+      }
+    },
+    target ?? ({} as Block),
+  );
 }

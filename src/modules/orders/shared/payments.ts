@@ -44,12 +44,16 @@ export function discountsOfForms(open: Cents, forms: readonly PaidForm[]): FormS
 }
 
 /** In how many parts a payment method lets its customers pay. */
-export const mostInstalments = ({ parcelas }: Pick<PaymentMethodJson, "parcelas">): number => parcelas?.length || MOST_INSTALMENTS;
+export const mostInstalments = ({ parcelas }: Pick<PaymentMethodJson, "parcelas">): number =>
+  parcelas?.length || MOST_INSTALMENTS;
 
 /** Forms as they are counted: cash that is more than the others leave comes last, since it alone gives change. */
 export function inOrderOfCounting<T extends PaidForm>(forms: readonly T[], open: Cents): T[] {
   const sum = (some: readonly PaidForm[]) => some.reduce((total, { valor }) => total + toCents(valor), 0);
-  const [cash, others] = [forms.filter(({ tipoPagamento }) => tipoPagamento === "DINHEIRO"), forms.filter(({ tipoPagamento }) => tipoPagamento !== "DINHEIRO")];
+  const [cash, others] = [
+    forms.filter(({ tipoPagamento }) => tipoPagamento === "DINHEIRO"),
+    forms.filter(({ tipoPagamento }) => tipoPagamento !== "DINHEIRO"),
+  ];
   return sum(cash) > open - sum(others) ? [...others, ...cash] : [...forms];
 }
 
@@ -64,5 +68,7 @@ function wayBack({ pagamentoOnlineId, cartaoComprovante, tipoPagamento = "" }: P
 export const givenBack = (order: PedidoJson, payments = order.pagamentos ?? []): string[] =>
   payments.filter(isEffective).flatMap((payment) => {
     const kept = keptCents(order, payment);
-    return kept > 0 ? [`${formataDinheiro(fromCents(kept))} em ${payment.formaPagamentoNome}: ${wayBack(payment)}`] : [];
+    return kept > 0
+      ? [`${formataDinheiro(fromCents(kept))} em ${payment.formaPagamentoNome}: ${wayBack(payment)}`]
+      : [];
   });

@@ -30,7 +30,8 @@ function detailsOf({ details }: PedidoEventJson): Record<string, string> {
   }
 }
 
-const eventsOf = ({ events = [] }: PedidoJson, type: PedidoEventJson["type"]) => events.filter((event) => event.type === type);
+const eventsOf = ({ events = [] }: PedidoJson, type: PedidoEventJson["type"]) =>
+  events.filter((event) => event.type === type);
 
 /** Where the customer was reached before, the last address of each channel; else his e-mail, else his phone. */
 export function reminderDestinations(order: PedidoJson): Destination[] {
@@ -47,9 +48,11 @@ export function reminderDestinations(order: PedidoJson): Destination[] {
 }
 
 export const destinationText = ({ canal, destino }: Destination): string => `o ${wordOf(canal)} ${destino}`;
-export const destinosLembreteOrcamento = (order: PedidoJson): string[] => reminderDestinations(order).map(destinationText);
+export const destinosLembreteOrcamento = (order: PedidoJson): string[] =>
+  reminderDestinations(order).map(destinationText);
 
-const validityOf = ({ validade }: PedidoJson): Day | undefined => (validade && !Number.isNaN(Date.parse(validade)) ? dayOf(validade) : undefined);
+const validityOf = ({ validade }: PedidoJson): Day | undefined =>
+  validade && !Number.isNaN(Date.parse(validade)) ? dayOf(validade) : undefined;
 
 export const isPastValidity = (order: PedidoJson, now = new Date()): boolean => {
   const day = validityOf(order);
@@ -63,7 +66,11 @@ const remindersOf = (order: PedidoJson) => {
 };
 
 /** What comes next and on which day, if its round is still to come at `now`. */
-export function nextReminder(order: PedidoJson, { orcamentoDiasAvisoValidade }: VendasJson, now: Date): { moment: Moment; day: Day } | undefined {
+export function nextReminder(
+  order: PedidoJson,
+  { orcamentoDiasAvisoValidade }: VendasJson,
+  now: Date,
+): { moment: Moment; day: Day } | undefined {
   const validity = validityOf(order);
   if (!validity) return undefined;
   const lead = Math.max(0, Math.trunc(Number(orcamentoDiasAvisoValidade) || 0));
@@ -95,12 +102,20 @@ export interface StatusLine {
 
 const momentText = (at?: string) => `${formatDatetime(at, "DD/MM/YYYY")} às ${formatDatetime(at, "HH:mm")}`;
 
-export function statusLembreteOrcamento(order: PedidoJson, sales: VendasJson = {}, now = new Date()): StatusLine[] | undefined {
+export function statusLembreteOrcamento(
+  order: PedidoJson,
+  sales: VendasJson = {},
+  now = new Date(),
+): StatusLine[] | undefined {
   if (!order.lembreteCliente || order.situacao !== "PENDENTE") return undefined;
   const sent = remindersOf(order);
   const viewed = eventsOf(order, "PEDIDO_EVENT_TYPE_CUSTOMER_VIEWED").at(-1);
-  const lines = sent.map(({ description, createdAt }) => ({ texto: `${description} em ${momentText(createdAt)}.`, alerta: false }));
-  if (viewed) lines.push({ texto: `Cliente abriu o orçamento pelo link em ${momentText(viewed.createdAt)}.`, alerta: false });
+  const lines = sent.map(({ description, createdAt }) => ({
+    texto: `${description} em ${momentText(createdAt)}.`,
+    alerta: false,
+  }));
+  if (viewed)
+    lines.push({ texto: `Cliente abriu o orçamento pelo link em ${momentText(viewed.createdAt)}.`, alerta: false });
   const blocked = (reason: string) => [...lines, { texto: `Lembrete automático não sai: ${reason}.`, alerta: true }];
 
   const problem = reminderProblem(order, sales);
@@ -108,5 +123,11 @@ export function statusLembreteOrcamento(order: PedidoJson, sales: VendasJson = {
   const next = nextReminder(order, sales, now);
   if (!next) return sent.length ? lines : blocked("o orçamento venceu há mais de uma semana");
   const what = next.moment === "antes" ? "Lembrete da validade" : "Aviso de vencido";
-  return [...lines, { texto: `${what} sai em ${dayText(next.day)} às ${REMINDER_HOUR}h para ${destinosLembreteOrcamento(order).join(" e ")}.`, alerta: false }];
+  return [
+    ...lines,
+    {
+      texto: `${what} sai em ${dayText(next.day)} às ${REMINDER_HOUR}h para ${destinosLembreteOrcamento(order).join(" e ")}.`,
+      alerta: false,
+    },
+  ];
 }

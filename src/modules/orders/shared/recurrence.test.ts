@@ -11,4 +11,6 @@ it.each<[ContractJson, string, string]>([
   [{ startDate: "2026-01-31T12:00:00Z" }, "2026-02-28", "2026-03-31"],
   [{ startDate: "2026-01-30T12:00:00Z" }, "2026-02-28", "2026-03-30"],
   [{ startDate: "2026-01-05T12:00:00Z" }, "2026-02-28", "2026-03-28"],
-])("the cycle %o that ends on %s goes on until %s", (contract, due, next) => expect(nextCycleDay(contract, due)).toBe(next));
+])("the cycle %o that ends on %s goes on until %s", (contract, due, next) =>
+  expect(nextCycleDay(contract, due)).toBe(next),
+);

@@ -6,7 +6,10 @@ import { addDays, addMonths, type Day } from "../../../core/money/dueDates.ts";
 const lastOfMonth = (day: Day) => addDays(addMonths(`${day.slice(0, 7)}-01`, 1), -1);
 
 /** A contract that began on the 31st falls due on the last day of shorter months, and on the 31st again after them. */
-export function nextCycleDay({ recurrenceType = "MONTHLY", recurrenceIncrement = 1, startDate }: ContractJson, due: Day): Day {
+export function nextCycleDay(
+  { recurrenceType = "MONTHLY", recurrenceIncrement = 1, startDate }: ContractJson,
+  due: Day,
+): Day {
   const count = Math.max(1, recurrenceIncrement);
   if (recurrenceType === "DAILY") return addDays(due, count);
   if (recurrenceType === "WEEKLY") return addDays(due, 7 * count);

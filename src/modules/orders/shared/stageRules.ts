@@ -7,9 +7,14 @@ export const customerMessages = [
   { value: "vendas.pedido.pronto", evento: "vendas.pedido.pronto", text: "Pronto para retirar" },
   { value: "vendas.pedido.enviado", evento: "vendas.pedido.enviado", text: "Saiu para entrega" },
   { value: "vendas.pedido.novo_prazo", evento: "vendas.pedido.novo_prazo", text: "Novo prazo de entrega" },
-  { value: "vendas.orcamento.enviado", evento: "vendas.orcamento.enviado", text: "Orçamento com o link para responder" },
+  {
+    value: "vendas.orcamento.enviado",
+    evento: "vendas.orcamento.enviado",
+    text: "Orçamento com o link para responder",
+  },
 ];
-export const customerMessage = (value = "") => customerMessages.find((option) => option.value === value) ?? customerMessages[0];
+export const customerMessage = (value = "") =>
+  customerMessages.find((option) => option.value === value) ?? customerMessages[0];
 
 export const noticeChannels = [
   { flag: "porEmail", label: "E-mail", channel: "CHANNEL_EMAIL", integrationChannel: 4 },
@@ -49,7 +54,15 @@ export function editedRule(rule: StageRuleJson): EditedRule {
 }
 
 /** People are told first: what they read names the stage that the document has reached. */
-export function storedRule({ avisaCliente, mensagem, porEmail, porWhatsapp, avisaVendedor, moverPara, ...rule }: EditedRule): StageRuleJson {
+export function storedRule({
+  avisaCliente,
+  mensagem,
+  porEmail,
+  porWhatsapp,
+  avisaVendedor,
+  moverPara,
+  ...rule
+}: EditedRule): StageRuleJson {
   const flags = { porEmail, porWhatsapp };
   const channels = noticeChannels.filter(({ flag }) => flags[flag]).map(({ channel }) => channel);
   const actions: StageActionJson[] = [];

@@ -1,6 +1,14 @@
 import { expect, it } from "vitest";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { changeCents, isCovered, keptCents, openCents, sellersDiscount, settleOrder, totaisPorNatureza } from "./totals.ts";
+import {
+  changeCents,
+  isCovered,
+  keptCents,
+  openCents,
+  sellersDiscount,
+  settleOrder,
+  totaisPorNatureza,
+} from "./totals.ts";
 
 const coffee = { id: "1", quantidade: 3, valorUnitario: 18.9, descontoValor: 1.7 };
 const cheese = { id: "2", quantidade: 1.25, valorUnitario: 64 };
@@ -15,21 +23,38 @@ it("adds up lines, discount, surcharge and freight, and shares the discount over
 
 it("closes with the cash that covers the rest, and knows the change", () => {
   const card = { valorPago: 60, situacao: "EFETIVADO" };
-  const half = settleOrder({ produtos: [coffee, cheese], descontoValor: 13.5, pagamentos: [card, { valorPago: 500, situacao: "LANCADO" }] });
+  const half = settleOrder({
+    produtos: [coffee, cheese],
+    descontoValor: 13.5,
+    pagamentos: [card, { valorPago: 500, situacao: "LANCADO" }],
+  });
   expect([half.divida, isCovered(half), openCents(half, { withEntered: true })]).toEqual([61.5, false, 0]);
   const paid = settleOrder({ ...half, pagamentos: [card, { valorPago: 100, situacao: "EFETIVADO" }] });
   expect([isCovered(paid), changeCents(paid), paid.divida]).toEqual([true, 3850, 0]);
-  const cash = [20, 100].map((valorPago) => ({ id: String(valorPago), valorPago, tipoPagamento: "DINHEIRO", situacao: "EFETIVADO" }));
+  const cash = [20, 100].map((valorPago) => ({
+    id: String(valorPago),
+    valorPago,
+    tipoPagamento: "DINHEIRO",
+    situacao: "EFETIVADO",
+  }));
   const sold = { valorTotal: 71.44, pagamentos: cash };
   expect(cash.map((payment) => keptCents(sold, payment))).toEqual([2000, 5144]);
   expect(isCovered(settleOrder({}))).toBe(false);
 });
 
 it("shares 9,95 over 500 equal items in whole cents", () => {
-  const produtos = Array.from({ length: 500 }, (_, index) => ({ id: String(index), quantidade: 1, valorUnitario: 1.99 }));
+  const produtos = Array.from({ length: 500 }, (_, index) => ({
+    id: String(index),
+    quantidade: 1,
+    valorUnitario: 1.99,
+  }));
   const order = settleOrder({ produtos, descontoValor: 9.95 });
   const shares = order.produtos!.map(({ descontoRateado }) => descontoRateado);
-  expect([order.valorSubtotal, shares.filter((value) => value === 0.02).length, shares.filter((value) => value === 0.01).length]).toEqual([995, 495, 5]);
+  expect([
+    order.valorSubtotal,
+    shares.filter((value) => value === 0.02).length,
+    shares.filter((value) => value === 0.01).length,
+  ]).toEqual([995, 495, 5]);
 });
 
 it("pays commission on what the customer pays, and leaves typed commissions alone", () => {
@@ -41,12 +66,21 @@ it("pays commission on what the customer pays, and leaves typed commissions alon
 });
 
 it("charges nothing for what is lent, and never less than nothing", () => {
-  const order: PedidoJson = { produtos: [{ ...cheese, comodato: true }, { ...coffee, descontoValor: 99 }], descontoValor: 5 };
+  const order: PedidoJson = {
+    produtos: [
+      { ...cheese, comodato: true },
+      { ...coffee, descontoValor: 99 },
+    ],
+    descontoValor: 5,
+  };
   expect(settleOrder(order)).toMatchObject({ valorSubtotal: 0, valorTotal: 0 });
 });
 
 it("leaves the discounts of payment methods out of the seller's", () => {
-  const pagamentos = [{ situacao: "EFETIVADO", descontoValor: 5 }, { situacao: "CANCELADO", descontoValor: 9 }];
+  const pagamentos = [
+    { situacao: "EFETIVADO", descontoValor: 5 },
+    { situacao: "CANCELADO", descontoValor: 9 },
+  ];
   expect(sellersDiscount({ descontoValor: 20, pagamentos })).toBe(1500);
 });
 

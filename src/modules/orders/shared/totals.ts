@@ -8,7 +8,8 @@ type Line = PedidoProdutoJson | PedidoServicoJson;
 /** Money that has been received. Entered without postings ("LANCADO"), cancelled or failed payments are none. */
 export const isEffective = ({ situacao }: PedidoPagamentoJson): boolean => situacao === "EFETIVADO";
 
-const isService = (line: Line): line is PedidoServicoJson => "servicoNome" in line || "servicoId" in line || "subtotal" in line;
+const isService = (line: Line): line is PedidoServicoJson =>
+  "servicoNome" in line || "servicoId" in line || "subtotal" in line;
 
 const amounts = (line: Line): { subtotal: Cents; total: Cents } => {
   // What is lent costs nothing.
@@ -39,7 +40,8 @@ function withCommission<L extends Line>(line: L, total: Cents, rate: CommissionR
 }
 
 /** What the customer had paid for the goods that came back. */
-export const returnedCents = ({ valorDevolvido = {} }: PedidoJson): Cents => Object.values(valorDevolvido).reduce((cents, value) => cents + toCents(value), 0);
+export const returnedCents = ({ valorDevolvido = {} }: PedidoJson): Cents =>
+  Object.values(valorDevolvido).reduce((cents, value) => cents + toCents(value), 0);
 
 /** Nobody earns with what came back. */
 export function earned({ valorDevolvido }: PedidoJson, line: Line, total: Cents): Cents {
@@ -68,9 +70,19 @@ export function settleOrder(order: PedidoJson, rate?: CommissionRate): PedidoJso
     produtos: produtos.map(shared),
     servicos: servicos.map((line, index) => shared(line, produtos.length + index)),
   };
-  const total = Math.max(0, subtotal - discount + toCents(order.acrescimoValor) + toCents(order.valorFrete) + toCents(order.contract?.proporcional));
+  const total = Math.max(
+    0,
+    subtotal -
+      discount +
+      toCents(order.acrescimoValor) +
+      toCents(order.valorFrete) +
+      toCents(order.contract?.proporcional),
+  );
   const paid = paidCents(order);
-  const commission = [...lines.produtos, ...lines.servicos].reduce((sum, line, index) => sum + earned(order, line, totals[index]), 0);
+  const commission = [...lines.produtos, ...lines.servicos].reduce(
+    (sum, line, index) => sum + earned(order, line, totals[index]),
+    0,
+  );
   return {
     ...order,
     ...lines,
@@ -80,7 +92,10 @@ export function settleOrder(order: PedidoJson, rate?: CommissionRate): PedidoJso
     valorTotal: fromCents(total),
     valorTotalPago: fromCents(paid),
     // Nobody owes anything for what was cancelled, or is paid with another document.
-    divida: order.situacao === "CANCELADO" || order.situacao === "USADO EM MESCLAGEM" ? 0 : fromCents(Math.max(0, total - paid)),
+    divida:
+      order.situacao === "CANCELADO" || order.situacao === "USADO EM MESCLAGEM"
+        ? 0
+        : fromCents(Math.max(0, total - paid)),
     comissaoValor: fromCents(commission),
   };
 }
@@ -98,7 +113,8 @@ export function openCents(order: PedidoJson, { withEntered = false } = {}): Cent
 /** Handed over in cash beyond the total, and given back. */
 export const changeCents = (order: PedidoJson): Cents => Math.max(0, paidCents(order) - toCents(order.valorTotal));
 
-export const isCash = (payment: PedidoPagamentoJson): boolean => payment.tipoPagamento === "DINHEIRO" && isEffective(payment);
+export const isCash = (payment: PedidoPagamentoJson): boolean =>
+  payment.tipoPagamento === "DINHEIRO" && isEffective(payment);
 
 /** What stays in the till of a payment: the change is given back from the cash that came last. */
 export function keptCents(order: PedidoJson, payment: PedidoPagamentoJson): Cents {
@@ -118,7 +134,10 @@ export const isCovered = (order: PedidoJson): boolean =>
 /** The part of the whole discount that the seller gave: those that came with payment methods are not his. */
 export function sellersDiscount(order: PedidoJson): Cents {
   const paid = (order.pagamentos ?? []).filter(({ situacao }) => situacao === "EFETIVADO" || situacao === "LANCADO");
-  return Math.max(0, toCents(order.descontoValor) - paid.reduce((sum, payment) => sum + toCents(payment.descontoValor), 0));
+  return Math.max(
+    0,
+    toCents(order.descontoValor) - paid.reduce((sum, payment) => sum + toCents(payment.descontoValor), 0),
+  );
 }
 
 /** Sum of a service order's lines by their nature, in the order in which they are shown. */

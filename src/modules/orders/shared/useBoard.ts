@@ -30,7 +30,9 @@ export function useBoard(service: PedidoService, search: () => ListParams) {
 
   const usable = computed(() => pipelinesOf(pipelines.value, service.kanbanEtapas));
   const pipeline = computed(() => usable.value.find(({ id }) => id === chosenId.value) ?? usable.value[0]);
-  const columns = computed<BoardColumn[]>(() => boardColumns(pipeline.value, pipelines.value, orders.value, service.kanbanEtapas));
+  const columns = computed<BoardColumn[]>(() =>
+    boardColumns(pipeline.value, pipelines.value, orders.value, service.kanbanEtapas),
+  );
 
   function choose(id: string) {
     chosenId.value = id;
@@ -41,17 +43,24 @@ export function useBoard(service: PedidoService, search: () => ListParams) {
   async function load(): Promise<void> {
     const run = ++newest;
     isLoading.value = true;
-    const request = boardParameters(search(), Boolean(documentType(service.tipoDocumento).isOffer), service.kanbanEtapas);
+    const request = boardParameters(
+      search(),
+      Boolean(documentType(service.tipoDocumento).isOffer),
+      service.kanbanEtapas,
+    );
     try {
       const [found, cards] = await Promise.all([stages.listActive(type), service.crudList(request)]);
       if (run !== newest) return;
       pipelines.value = found;
       // A card on its way keeps the place to which it was dragged.
-      orders.value = cards.map((card) => (moving.has(card.id!) ? { ...card, acompanhamento: moving.get(card.id!) } : card));
+      orders.value = cards.map((card) =>
+        moving.has(card.id!) ? { ...card, acompanhamento: moving.get(card.id!) } : card,
+      );
       refreshedAt.value = new Date();
       await Promise.all([countDelivered(run), countHidden(run, request)]);
     } catch (failure) {
-      if (run === newest) $showMessage({ type: "error", message: getErrorMessage(failure, "Não foi possível carregar o kanban.") });
+      if (run === newest)
+        $showMessage({ type: "error", message: getErrorMessage(failure, "Não foi possível carregar o kanban.") });
     } finally {
       if (run === newest) isLoading.value = false;
     }
@@ -62,7 +71,8 @@ export function useBoard(service: PedidoService, search: () => ListParams) {
     const filter = { main, conditions, orConditions } as FilterJson;
     const answer = await filterService.fetchFacets({ module: service.filterModule, filter }).catch(() => undefined);
     // Without a count it is known that there are more, and no number.
-    if (run === newest) hidden.value = answer ? Number(answer.filteredTotal ?? 0) - orders.value.length : Number.POSITIVE_INFINITY;
+    if (run === newest)
+      hidden.value = answer ? Number(answer.filteredTotal ?? 0) - orders.value.length : Number.POSITIVE_INFINITY;
   }
 
   async function countDelivered(run: number) {
@@ -109,7 +119,11 @@ export function useBoard(service: PedidoService, search: () => ListParams) {
     } catch (failure) {
       // Unless it was dragged on meanwhile.
       if (moving.get(id) === stage) put(before);
-      $showMessage({ title: "Não foi possível mudar a etapa", type: "error", message: getErrorMessage(failure, "Não foi possível mover o documento.") });
+      $showMessage({
+        title: "Não foi possível mudar a etapa",
+        type: "error",
+        message: getErrorMessage(failure, "Não foi possível mover o documento."),
+      });
     } finally {
       if (moving.get(id) === stage) moving.delete(id);
     }

@@ -44,7 +44,14 @@ const isRejection = (failure: unknown) => getErrorMessage(failure).includes("Rej
 
 const DECIMALS = 3;
 
-export function useOrderForm({ service, frame, selected = () => [], settled, imprimir, finalizaPedidoComNfce }: OrderFormOptions) {
+export function useOrderForm({
+  service,
+  frame,
+  selected = () => [],
+  settled,
+  imprimir,
+  finalizaPedidoComNfce,
+}: OrderFormOptions) {
   const state = reactive({
     mostraPagamento: false,
     mostraCancelamento: false,
@@ -73,7 +80,8 @@ export function useOrderForm({ service, frame, selected = () => [], settled, imp
 
   function onLoadRecord() {
     const { valorSubtotal, descontoValor, acrescimoValor } = service.record;
-    const percent = (value: unknown) => (Number(valorSubtotal) > 0 ? round((Number(value ?? 0) / Number(valorSubtotal)) * 100, DECIMALS) : 0);
+    const percent = (value: unknown) =>
+      Number(valorSubtotal) > 0 ? round((Number(value ?? 0) / Number(valorSubtotal)) * 100, DECIMALS) : 0;
     state.descontoP = percent(descontoValor);
     state.acrescimoP = percent(acrescimoValor);
   }
@@ -86,7 +94,12 @@ export function useOrderForm({ service, frame, selected = () => [], settled, imp
       await stored(() => service.setPessoa(person));
       tellNewPrices(service, before);
     } catch (failure) {
-      $showMessage({ title: "Erro ao informar cliente.", type: "error", message: `ERRO: ${getErrorMessage(failure)}`, messageList: messageListOf(failure) });
+      $showMessage({
+        title: "Erro ao informar cliente.",
+        type: "error",
+        message: `ERRO: ${getErrorMessage(failure)}`,
+        messageList: messageListOf(failure),
+      });
       if (service.record.id) await reload();
       else service.record.pessoa = service.getModel().pessoa;
     }
@@ -95,9 +108,18 @@ export function useOrderForm({ service, frame, selected = () => [], settled, imp
   async function sincronizaPessoa() {
     try {
       await stored(() => service.sincronizaPessoa());
-      $showMessage({ title: "Sincronizar pessoa", type: "success", message: "Dados da pessoa atualizados a partir do cadastro." });
+      $showMessage({
+        title: "Sincronizar pessoa",
+        type: "success",
+        message: "Dados da pessoa atualizados a partir do cadastro.",
+      });
     } catch (failure) {
-      $showMessage({ title: "Sincronizar pessoa", type: "error", message: getErrorMessage(failure), messageList: messageListOf(failure) });
+      $showMessage({
+        title: "Sincronizar pessoa",
+        type: "error",
+        message: getErrorMessage(failure),
+        messageList: messageListOf(failure),
+      });
     }
   }
 
@@ -106,9 +128,12 @@ export function useOrderForm({ service, frame, selected = () => [], settled, imp
   function abrirPagamento(semEfetivar = false) {
     const refuse = (text: string) => void $alert({ title: "Pagamento", text, icon: "warning" });
     if (state.recebeDaListagem && !state.pedidosParaReceber.length) {
-      return refuse(`Selecione na listagem ${names.value.nomeDocumentoPlural.toLowerCase()} PENDENTES com saldo a receber.`);
+      return refuse(
+        `Selecione na listagem ${names.value.nomeDocumentoPlural.toLowerCase()} PENDENTES com saldo a receber.`,
+      );
     }
-    if (semEfetivar && recebimentoMultiplo.value) return refuse("O lançamento sem efetivação financeira só vale para um documento por vez.");
+    if (semEfetivar && recebimentoMultiplo.value)
+      return refuse("O lançamento sem efetivação financeira só vale para um documento por vez.");
     state.skipFinancialPostings = semEfetivar;
     state.mostraPagamento = true;
   }
@@ -116,7 +141,9 @@ export function useOrderForm({ service, frame, selected = () => [], settled, imp
   /** Payment of what is chosen in the list. */
   function receberDaListagem() {
     state.recebeDaListagem = true;
-    state.pedidosParaReceber = selected().filter(({ situacao, divida }) => situacao === "PENDENTE" && Number(divida) > 0);
+    state.pedidosParaReceber = selected().filter(
+      ({ situacao, divida }) => situacao === "PENDENTE" && Number(divida) > 0,
+    );
     abrirPagamento();
   }
 
@@ -138,7 +165,9 @@ export function useOrderForm({ service, frame, selected = () => [], settled, imp
       } else if ((answer as PedidoJson).situacao === "FECHADO") announceClosed();
       return answer;
     } catch (failure) {
-      const list = (messageListOf(failure) ?? []).map((entry) => (typeof entry === "string" ? entry : getErrorMessage(entry)));
+      const list = (messageListOf(failure) ?? []).map((entry) =>
+        typeof entry === "string" ? entry : getErrorMessage(entry),
+      );
       const text = list.length ? list.join(" • ") : getErrorMessage(failure);
       void $alert({ title: "Pagamento", text, icon: "error" });
       if (hasErrorCode(failure, "NO_RESPONSE")) unanswered = { text, ids: payments.map(({ paymentId }) => paymentId) };
@@ -163,7 +192,11 @@ export function useOrderForm({ service, frame, selected = () => [], settled, imp
       await stored(() => service.effectuatePayments());
       $showMessage({ title: "Pagamento", type: "success", message: "Pagamentos efetivados com sucesso!" });
     } catch (failure) {
-      $showMessage({ title: "Pagamento", type: "error", message: `Falha ao efetivar pagamentos: ${getErrorMessage(failure)}` });
+      $showMessage({
+        title: "Pagamento",
+        type: "error",
+        message: `Falha ao efetivar pagamentos: ${getErrorMessage(failure)}`,
+      });
       throw failure;
     }
   }
@@ -171,7 +204,11 @@ export function useOrderForm({ service, frame, selected = () => [], settled, imp
   async function vendaFinalizada() {
     state.mostraPagamento = false;
     if (useConfigStore().config?.vendas?.perguntaImprimirPosVenda && imprimir) {
-      const answer = await $confirm(`Imprimir ${names.value.nomeDocumento}?`, `Imprimir ${names.value.nomeDocumento}?`, { confirmButtonText: "Sim", cancelButtonText: "Não", type: "question" }).catch(() => "cancel");
+      const answer = await $confirm(
+        `Imprimir ${names.value.nomeDocumento}?`,
+        `Imprimir ${names.value.nomeDocumento}?`,
+        { confirmButtonText: "Sim", cancelButtonText: "Não", type: "question" },
+      ).catch(() => "cancel");
       if (answer === "confirm") await imprimir();
     }
     await reload();
@@ -189,7 +226,9 @@ export function useOrderForm({ service, frame, selected = () => [], settled, imp
   // --- Discount and surcharge on the whole document
 
   async function applyAmounts(changes: PedidoJson, failed: string) {
-    const before = Object.fromEntries(Object.keys(changes).map((name) => [name, service.record[name as keyof PedidoJson]]));
+    const before = Object.fromEntries(
+      Object.keys(changes).map((name) => [name, service.record[name as keyof PedidoJson]]),
+    );
     Object.assign(service.record, changes);
     try {
       await stored(() => service.save() as Promise<unknown>);
@@ -197,7 +236,12 @@ export function useOrderForm({ service, frame, selected = () => [], settled, imp
     } catch (failure) {
       Object.assign(service.record, before);
       onLoadRecord();
-      $showMessage({ title: failed, type: "error", message: `${failed}: ${getErrorMessage(failure)}`, messageList: messageListOf(failure) });
+      $showMessage({
+        title: failed,
+        type: "error",
+        message: `${failed}: ${getErrorMessage(failure)}`,
+        messageList: messageListOf(failure),
+      });
       throw failure;
     }
     if (service.record.situacao !== "FECHADO") return;
@@ -206,7 +250,8 @@ export function useOrderForm({ service, frame, selected = () => [], settled, imp
     if (!frame()) await finalizaPedidoComNfce?.();
   }
 
-  const aplicaDesconto = (value: number) => applyAmounts({ descontoValor: fromCents(toCents(value)) }, "Erro ao aplicar desconto");
+  const aplicaDesconto = (value: number) =>
+    applyAmounts({ descontoValor: fromCents(toCents(value)) }, "Erro ao aplicar desconto");
 
   function aplicaAcrescimo(value: number) {
     const subtotal = Number(service.record.valorSubtotal ?? 0);
@@ -214,13 +259,15 @@ export function useOrderForm({ service, frame, selected = () => [], settled, imp
     return applyAmounts({ acrescimoValor: fromCents(toCents(value)), ...percent }, "Erro ao aplicar acréscimo");
   }
 
-  const aplicaFrete = (value: number) => applyAmounts({ valorFrete: fromCents(toCents(value)) }, "Erro ao aplicar frete");
+  const aplicaFrete = (value: number) =>
+    applyAmounts({ valorFrete: fromCents(toCents(value)) }, "Erro ao aplicar frete");
 
   // --- Cancelling
 
   /** Card transactions that the terminal has undone: a second try must not ask it again. */
   const refunded = new Set<string>();
-  const hasReceipt = ({ id = "", cartaoComprovante, situacao }: PedidoPagamentoJson) => Boolean(cartaoComprovante) && situacao !== "CANCELADO" && !refunded.has(id);
+  const hasReceipt = ({ id = "", cartaoComprovante, situacao }: PedidoPagamentoJson) =>
+    Boolean(cartaoComprovante) && situacao !== "CANCELADO" && !refunded.has(id);
 
   async function refundAtTerminal(payments: PedidoPagamentoJson[]) {
     for (const payment of payments.filter(hasReceipt)) {
@@ -236,15 +283,31 @@ export function useOrderForm({ service, frame, selected = () => [], settled, imp
   }
 
   /** A sale whose note stands cannot be cancelled. The note goes first, before anybody gets money back. */
-  async function cancelsNotes({ nfceId, nfceNumero, nfceSituacao, nfeId, nfeNumero, nfeSituacao, nfseId, nfseNumero, nfseSituacao }: PedidoJson, reason: string) {
-    const notes = [["nfce", "NFC-e", nfceId, nfceNumero, nfceSituacao], ["nfe", "NF-e", nfeId, nfeNumero, nfeSituacao], ["nfse", "NFS-e", nfseId, nfseNumero, nfseSituacao]] as const;
+  async function cancelsNotes(
+    { nfceId, nfceNumero, nfceSituacao, nfeId, nfeNumero, nfeSituacao, nfseId, nfseNumero, nfseSituacao }: PedidoJson,
+    reason: string,
+  ) {
+    const notes = [
+      ["nfce", "NFC-e", nfceId, nfceNumero, nfceSituacao],
+      ["nfe", "NF-e", nfeId, nfeNumero, nfeSituacao],
+      ["nfse", "NFS-e", nfseId, nfseNumero, nfseSituacao],
+    ] as const;
     for (const [type, name, id, number, situation] of notes) {
       if (!id || situation !== "AUTORIZADA" || !useAppStore().hasPermission(`fiscal.${type}.cancela`)) continue;
       const question = `A ${name} ${number} desta venda também é cancelada na ${type === "nfse" ? "prefeitura" : "SEFAZ"}, o que não pode ser desfeito.`;
-      await $confirm(question, { title: `Cancelar venda e ${name}`, type: "warning", confirmButtonText: "Cancelar as duas", cancelButtonText: "Voltar" });
+      await $confirm(question, {
+        title: `Cancelar venda e ${name}`,
+        type: "warning",
+        confirmButtonText: "Cancelar as duas",
+        cancelButtonText: "Voltar",
+      });
       if (type === "nfse") {
         const { NfseService } = await import("@/modules/nfse/shared/NfseService");
-        await new NfseService().cancelar({ id, codigoCancelamento: "CODIGO_CANCELAMENTO_SERVICO_NAO_PRESTADO", motivoCancelamento: `Venda cancelada: ${reason}` });
+        await new NfseService().cancelar({
+          id,
+          codigoCancelamento: "CODIGO_CANCELAMENTO_SERVICO_NAO_PRESTADO",
+          motivoCancelamento: `Venda cancelada: ${reason}`,
+        });
         continue;
       }
       const { NfeService } = await import("@/modules/nfe/shared/NfeService");
@@ -260,13 +323,19 @@ export function useOrderForm({ service, frame, selected = () => [], settled, imp
     try {
       await service.mayCancel(reason);
     } catch (failure) {
-      $showMessage({ title: "Cancelamento de pedido", type: "error", message: getErrorMessage(failure), messageList: messageListOf(failure) });
+      $showMessage({
+        title: "Cancelamento de pedido",
+        type: "error",
+        message: getErrorMessage(failure),
+        messageList: messageListOf(failure),
+      });
       throw failure;
     }
     try {
       await cancelsNotes(record, reason);
     } catch (failure) {
-      if (failure !== "cancel") $showMessage({ title: "Nota não cancelada", type: "error", message: getErrorMessage(failure) });
+      if (failure !== "cancel")
+        $showMessage({ title: "Nota não cancelada", type: "error", message: getErrorMessage(failure) });
       throw failure;
     }
     const payments = record.pagamentos ?? [];
@@ -280,11 +349,18 @@ export function useOrderForm({ service, frame, selected = () => [], settled, imp
   async function cancelaPedidoSistema() {
     const { record } = service;
     const cash = (record.pagamentos ?? []).filter(isCash).reduce((sum, payment) => sum + keptCents(record, payment), 0);
-    const refund = cash ? { text: ` Devolva ${formataDinheiro(fromCents(cash))} em dinheiro ao cliente.`, time: 10_000 } : undefined;
+    const refund = cash
+      ? { text: ` Devolva ${formataDinheiro(fromCents(cash))} em dinheiro ao cliente.`, time: 10_000 }
+      : undefined;
     const title = names.value.tituloCancelamento;
     await orTellRefusal(title, () => service.cancelarPedido(record.id));
     const { nomeDocumento, documentoArtigo } = names.value;
-    $showMessage({ title, type: "success", message: `${nomeDocumento} cancelad${documentoArtigo} com sucesso!${refund?.text ?? ""}`, time: refund?.time });
+    $showMessage({
+      title,
+      type: "success",
+      message: `${nomeDocumento} cancelad${documentoArtigo} com sucesso!${refund?.text ?? ""}`,
+      time: refund?.time,
+    });
   }
 
   /** After a rejection by the authority the document is shown as it stands. */
@@ -316,7 +392,11 @@ export function useOrderForm({ service, frame, selected = () => [], settled, imp
       $showMessage({ title: "Exclusão de pagamento", type: "success", message: "Pagamento excluído com sucesso!" });
     } else {
       await orTellRefusal("Cancelamento de pagamento", () => payments.cancelarPagamento(motivo));
-      $showMessage({ title: "Cancelamento de pagamento", type: "success", message: "Pagamento cancelado com sucesso!" });
+      $showMessage({
+        title: "Cancelamento de pagamento",
+        type: "success",
+        message: "Pagamento cancelado com sucesso!",
+      });
     }
   }
 
@@ -326,7 +406,11 @@ export function useOrderForm({ service, frame, selected = () => [], settled, imp
   async function clonaPedido(place: "find" | "detail" = "detail"): Promise<boolean> {
     const { nomeDocumento: nome, documentoArtigo: artigo } = names.value;
     const question = `Clonar ${artigo === "a" ? "esta" : "este"} ${nome.toLowerCase()}?`;
-    const answer = await $confirm(question, `Clonagem de ${nome}`, { confirmButtonText: "Sim", cancelButtonText: "Não", type: "info" }).catch(() => "cancel");
+    const answer = await $confirm(question, `Clonagem de ${nome}`, {
+      confirmButtonText: "Sim",
+      cancelButtonText: "Não",
+      type: "info",
+    }).catch(() => "cancel");
     if (answer !== "confirm") return false;
     try {
       await stored(() => service.clonaPedido());
@@ -335,14 +419,37 @@ export function useOrderForm({ service, frame, selected = () => [], settled, imp
       else onLoadRecord();
       return true;
     } catch (failure) {
-      $showMessage({ title: "Clonando pedido", type: "error", message: `${nome} não clonad${artigo} : ${getErrorMessage(failure)}`, messageList: messageListOf(failure) });
+      $showMessage({
+        title: "Clonando pedido",
+        type: "error",
+        message: `${nome} não clonad${artigo} : ${getErrorMessage(failure)}`,
+        messageList: messageListOf(failure),
+      });
       return false;
     }
   }
 
   return {
-    state, names, recebimentoMultiplo, stored, onLoadRecord, setPessoa, sincronizaPessoa, abrirPagamento, receberDaListagem, receberAberto, addPagamento,
-    effectuatePayments, vendaFinalizada, onPagamentoConcluido, aplicaDesconto, aplicaAcrescimo, aplicaFrete, cancelarPedido, cancelarPagamentoItem, clonaPedido,
+    state,
+    names,
+    recebimentoMultiplo,
+    stored,
+    onLoadRecord,
+    setPessoa,
+    sincronizaPessoa,
+    abrirPagamento,
+    receberDaListagem,
+    receberAberto,
+    addPagamento,
+    effectuatePayments,
+    vendaFinalizada,
+    onPagamentoConcluido,
+    aplicaDesconto,
+    aplicaAcrescimo,
+    aplicaFrete,
+    cancelarPedido,
+    cancelarPagamentoItem,
+    clonaPedido,
     enviarLembrete: async () => (await import("../sendReminder")).enviarLembrete(service, stored),
   };
 }

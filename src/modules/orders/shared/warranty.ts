@@ -5,7 +5,10 @@ import { dayOf, dayText, startOf } from "../../../core/money/days.ts";
 import { addDays, type Day, daysBetween } from "../../../core/money/dueDates.ts";
 import { type Cents, fromCents, toCents } from "../../../core/money/money.ts";
 
-export type WarrantyStatus = { status: "active"; end: Day; daysLeft: number } | { status: "expired"; end: Day; daysOver: number } | { status: "none" };
+export type WarrantyStatus =
+  | { status: "active"; end: Day; daysLeft: number }
+  | { status: "expired"; end: Day; daysOver: number }
+  | { status: "none" };
 
 interface Terms {
   /** An end that was fixed. */
@@ -15,8 +18,15 @@ interface Terms {
   diasGarantia?: number;
 }
 
-export function warrantyStatus({ dataFimGarantia, dataHoraFechamento, diasGarantia = 0 }: Terms, now = new Date()): WarrantyStatus {
-  const end = dataFimGarantia ? dayOf(dataFimGarantia) : dataHoraFechamento && diasGarantia > 0 ? addDays(dayOf(dataHoraFechamento), diasGarantia) : "";
+export function warrantyStatus(
+  { dataFimGarantia, dataHoraFechamento, diasGarantia = 0 }: Terms,
+  now = new Date(),
+): WarrantyStatus {
+  const end = dataFimGarantia
+    ? dayOf(dataFimGarantia)
+    : dataHoraFechamento && diasGarantia > 0
+      ? addDays(dayOf(dataHoraFechamento), diasGarantia)
+      : "";
   if (!end) return { status: "none" };
   const days = daysBetween(dayOf(now), end);
   return days >= 0 ? { status: "active", end, daysLeft: days } : { status: "expired", end, daysOver: -days };
@@ -36,13 +46,19 @@ const count = (days: number) => `${days} ${days === 1 ? "dia" : "dias"}`;
 
 function labelOf(warranty: WarrantyStatus, days: number): string {
   if (warranty.status === "active") return `Em garantia — faltam ${count(warranty.daysLeft)}`;
-  return warranty.status === "expired" ? `Expirada há ${count(warranty.daysOver)}` : `${count(days)} a partir do fechamento`;
+  return warranty.status === "expired"
+    ? `Expirada há ${count(warranty.daysOver)}`
+    : `${count(days)} a partir do fechamento`;
 }
 
 type Item = Pick<PedidoProdutoJson | PedidoServicoJson, "diasGarantia"> & { dataFimGarantia?: string };
 
 /** The warranty that covers an item: the document's own hides that of its items. */
-export function warrantySummary(order: PedidoJson | null | undefined, item: Item | null | undefined, now = new Date()): WarrantySummary {
+export function warrantySummary(
+  order: PedidoJson | null | undefined,
+  item: Item | null | undefined,
+  now = new Date(),
+): WarrantySummary {
   if (!order || !item) return { show: false };
   const ofOrder = Number(order.diasGarantia ?? 0);
   const ofItem = Number(item.diasGarantia ?? 0);
@@ -50,7 +66,14 @@ export function warrantySummary(order: PedidoJson | null | undefined, item: Item
   if (!isOrders && ofItem <= 0 && !item.dataFimGarantia) return { show: false };
   const { dataHoraFechamento } = order;
   const days = isOrders ? ofOrder : ofItem;
-  const warranty = warrantyStatus({ dataFimGarantia: isOrders ? order.dataFimGarantia : item.dataFimGarantia, dataHoraFechamento, diasGarantia: days }, now);
+  const warranty = warrantyStatus(
+    {
+      dataFimGarantia: isOrders ? order.dataFimGarantia : item.dataFimGarantia,
+      dataHoraFechamento,
+      diasGarantia: days,
+    },
+    now,
+  );
   if (isOrders && warranty.status === "none") return { show: false };
   return {
     show: true,
@@ -64,7 +87,10 @@ export function warrantySummary(order: PedidoJson | null | undefined, item: Item
 
 /** The items that the customer has kept. */
 function keptItems({ produtos = [], servicos = [], valorDevolvido }: PedidoJson) {
-  const items = [...produtos.map((line) => ({ line, total: line.valorTotal })), ...servicos.map((line) => ({ line, total: line.total }))];
+  const items = [
+    ...produtos.map((line) => ({ line, total: line.valorTotal })),
+    ...servicos.map((line) => ({ line, total: line.total })),
+  ];
   return items.filter(({ line, total }) => {
     const returned = toCents(valorDevolvido?.[line.id ?? ""]);
     return !returned || returned < toCents(total) - toCents(line.descontoRateado);
@@ -85,13 +111,22 @@ export function coveredItems(order: PedidoJson): { end: Day; cents: Cents }[] {
 export function warrantyOf(order: PedidoJson): WarrantyJson | undefined {
   const items = order.situacao === "FECHADO" ? coveredItems(order) : [];
   if (!items.length) return undefined;
-  const last = items.map(({ end }) => end).toSorted().at(-1)!;
-  return { activeUntil: startOf(last), itemsCount: items.length, value: fromCents(items.reduce((sum, { cents }) => sum + cents, 0)) };
+  const last = items
+    .map(({ end }) => end)
+    .toSorted()
+    .at(-1)!;
+  return {
+    activeUntil: startOf(last),
+    itemsCount: items.length,
+    value: fromCents(items.reduce((sum, { cents }) => sum + cents, 0)),
+  };
 }
 
 /** Of the items' warranties the one that ends last, for a line of a list. */
 export function orderWarranty(order: PedidoJson, now = new Date()): WarrantySummary {
-  const ends = keptItems(order).map(({ line }) => warrantySummary(order, line, now)).filter(({ show, status }) => show && status !== "none");
+  const ends = keptItems(order)
+    .map(({ line }) => warrantySummary(order, line, now))
+    .filter(({ show, status }) => show && status !== "none");
   const day = ({ dataFim = "" }: WarrantySummary) => dataFim.split("/").reverse().join("");
   return ends.toSorted((a, b) => day(b).localeCompare(day(a)))[0] ?? { show: false };
 }

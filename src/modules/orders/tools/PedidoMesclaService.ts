@@ -28,8 +28,20 @@ export class PedidoMesclaService extends BaseService<PedidoJson> {
     }
   }
 
-  async getPedidosByFilter({ pessoaId, vendedorId }: { pessoaId?: string | null; vendedorId?: string | null }): Promise<PedidoJson[]> {
-    const request = { filter: {}, types: [this.tipoDocumento], status: ["PENDENTE"], personId: pessoaId || "", sellerId: vendedorId || "" };
+  async getPedidosByFilter({
+    pessoaId,
+    vendedorId,
+  }: {
+    pessoaId?: string | null;
+    vendedorId?: string | null;
+  }): Promise<PedidoJson[]> {
+    const request = {
+      filter: {},
+      types: [this.tipoDocumento],
+      status: ["PENDENTE"],
+      personId: pessoaId || "",
+      sellerId: vendedorId || "",
+    };
     return (await this.call(calls.list, request)).pedidoList ?? [];
   }
 }

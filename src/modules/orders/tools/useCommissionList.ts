@@ -8,7 +8,10 @@ import type { PedidoService } from "@/modules/orders/shared/PedidoService";
 const isEligible = ({ situacao }: PedidoJson) => situacao === "PENDENTE" || situacao === "FECHADO";
 
 /** The documents whose commissions are to be computed again. */
-export function useCommissionList(service: Pick<PedidoService, "crudListByIds" | "recalcularComissao">, onDone: (answer: RecalcularComissaoResponseJson) => void) {
+export function useCommissionList(
+  service: Pick<PedidoService, "crudListByIds" | "recalcularComissao">,
+  onDone: (answer: RecalcularComissaoResponseJson) => void,
+) {
   const list = shallowRef<PedidoJson[]>([]);
   const sobrescreverManuais = ref(false);
   const incluirFechados = ref(false);
@@ -31,7 +34,12 @@ export function useCommissionList(service: Pick<PedidoService, "crudListByIds" |
       const eligible = found.filter(isEligible);
       append(eligible);
       const left = found.length - eligible.length;
-      if (left) $showMessage({ title: "Atenção", type: "warning", message: `${left} pedido(s) ignorado(s) (situação não elegível)` });
+      if (left)
+        $showMessage({
+          title: "Atenção",
+          type: "warning",
+          message: `${left} pedido(s) ignorado(s) (situação não elegível)`,
+        });
     } catch (failure) {
       $showMessage({ title: "Erro", type: "error", message: getErrorMessage(failure) || "Erro ao carregar pedidos" });
     } finally {
@@ -45,7 +53,12 @@ export function useCommissionList(service: Pick<PedidoService, "crudListByIds" |
       const [order] = await service.crudListByIds([id]);
       if (!order) return;
       if (isEligible(order)) append([order]);
-      else $showMessage({ title: "Atenção", type: "warning", message: `Este pedido não pode ser recalculado (situação: ${order.situacao})` });
+      else
+        $showMessage({
+          title: "Atenção",
+          type: "warning",
+          message: `Este pedido não pode ser recalculado (situação: ${order.situacao})`,
+        });
     } catch (failure) {
       $showMessage({ title: "Erro", type: "error", message: getErrorMessage(failure) || "Erro ao buscar pedido" });
     }
@@ -57,12 +70,24 @@ export function useCommissionList(service: Pick<PedidoService, "crudListByIds" |
     if (!list.value.length || isBusy.value) return;
     isBusy.value = true;
     try {
-      const answer = await service.recalcularComissao(list.value.map(({ id }) => id), sobrescreverManuais.value, incluirFechados.value);
+      const answer = await service.recalcularComissao(
+        list.value.map(({ id }) => id),
+        sobrescreverManuais.value,
+        incluirFechados.value,
+      );
       const ignored = answer.ignorados ? `, ${answer.ignorados} ignorado(s)` : "";
-      $showMessage({ title: "Comissão recalculada", type: "success", message: `${answer.recalculados ?? 0} pedido(s) recalculado(s)${ignored}` });
+      $showMessage({
+        title: "Comissão recalculada",
+        type: "success",
+        message: `${answer.recalculados ?? 0} pedido(s) recalculado(s)${ignored}`,
+      });
       onDone(answer);
     } catch (failure) {
-      $showMessage({ title: "Erro", type: "error", message: getErrorMessage(failure) || "Erro ao recalcular comissão" });
+      $showMessage({
+        title: "Erro",
+        type: "error",
+        message: getErrorMessage(failure) || "Erro ao recalcular comissão",
+      });
     } finally {
       isBusy.value = false;
     }

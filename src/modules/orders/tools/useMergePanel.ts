@@ -19,11 +19,18 @@ const empty = () => ({
   pessoaFilterNome: null as string | null,
   vendedorFilterId: null as string | null,
   vendedorFilterNome: null as string | null,
-  pedidoSelecionado: { ...nothing } as { [Name in keyof typeof nothing]: Name extends "pedidoNumero" | "pedidoTotal" ? number | null : string | null },
+  pedidoSelecionado: { ...nothing } as {
+    [Name in keyof typeof nothing]: Name extends "pedidoNumero" | "pedidoTotal" ? number | null : string | null;
+  },
   list: [] as MergeRow[],
 });
 
-const rowOf = ({ id = "", numero, pessoa, valorTotal }: PedidoJson): MergeRow => ({ id, numero, nome: pessoa?.nome ?? "", total: Number(valorTotal ?? 0) });
+const rowOf = ({ id = "", numero, pessoa, valorTotal }: PedidoJson): MergeRow => ({
+  id,
+  numero,
+  nome: pessoa?.nome ?? "",
+  total: Number(valorTotal ?? 0),
+});
 
 /** The list of documents to be merged, and what may enter it. */
 export function useMergePanel(service: PedidoMesclaService, onSuccess: () => void) {
@@ -41,17 +48,28 @@ export function useMergePanel(service: PedidoMesclaService, onSuccess: () => voi
     const problem = mergeProblem(order, state.pessoaFilterId);
     if (problem) return refuse(problem);
     const { id, numero = null, pessoa, valorTotal } = order;
-    state.pedidoSelecionado = { pedidoId: id, pedidoNumero: numero, pessoaId: pessoa?.id || null, pessoaNome: pessoa?.nome || null, pedidoTotal: Number(valorTotal ?? 0) };
+    state.pedidoSelecionado = {
+      pedidoId: id,
+      pedidoNumero: numero,
+      pessoaId: pessoa?.id || null,
+      pessoaNome: pessoa?.nome || null,
+      pedidoTotal: Number(valorTotal ?? 0),
+    };
   }
 
   function addPedido(): void {
     const { pedidoId, pedidoNumero, pessoaId, pessoaNome, pedidoTotal } = state.pedidoSelecionado;
     if (!pedidoId) return;
-    if (!state.pessoaFilterId && pessoaId) Object.assign(state, { pessoaFilterId: pessoaId, pessoaFilterNome: pessoaNome });
+    if (!state.pessoaFilterId && pessoaId)
+      Object.assign(state, { pessoaFilterId: pessoaId, pessoaFilterNome: pessoaNome });
     clearPick();
-    if (pessoaId && pessoaId !== state.pessoaFilterId) return refuse(`${Singular} a ser adicionad${a} deve pertencer ao mesmo cliente d${a}s demais`);
+    if (pessoaId && pessoaId !== state.pessoaFilterId)
+      return refuse(`${Singular} a ser adicionad${a} deve pertencer ao mesmo cliente d${a}s demais`);
     if (ids.value.includes(pedidoId)) return refuse(`${Singular} já está na lista!`);
-    state.list = [...state.list, { id: pedidoId, numero: pedidoNumero ?? undefined, nome: pessoaNome ?? "", total: pedidoTotal ?? 0 }];
+    state.list = [
+      ...state.list,
+      { id: pedidoId, numero: pedidoNumero ?? undefined, nome: pessoaNome ?? "", total: pedidoTotal ?? 0 },
+    ];
   }
 
   async function getPedidosByFilter(): Promise<void> {
@@ -60,7 +78,10 @@ export function useMergePanel(service: PedidoMesclaService, onSuccess: () => voi
     isBusy.value = true;
     service.loading = true;
     try {
-      const found = await service.getPedidosByFilter({ pessoaId: state.pessoaFilterId, vendedorId: state.vendedorFilterId });
+      const found = await service.getPedidosByFilter({
+        pessoaId: state.pessoaFilterId,
+        vendedorId: state.vendedorFilterId,
+      });
       $showMessage({ title, type: "success", message: `Sucesso ao buscar ${plural}!` });
       // What could not be picked is not merged either.
       state.list = found.filter((order) => !mergeProblem(order, state.pessoaFilterId)).map(rowOf);
@@ -83,7 +104,11 @@ export function useMergePanel(service: PedidoMesclaService, onSuccess: () => voi
     isBusy.value = true;
     try {
       const question = `Mesclar est${a === "a" ? "a" : "e"}s ${plural}?`;
-      const answer = await $confirm(question, titulo, { confirmButtonText: "Sim", cancelButtonText: "Não", type: "info" }).catch(() => "cancel");
+      const answer = await $confirm(question, titulo, {
+        confirmButtonText: "Sim",
+        cancelButtonText: "Não",
+        type: "info",
+      }).catch(() => "cancel");
       if (answer !== "confirm") return;
       if (state.list.length < 2) return refuse(`Adicione pelo menos ${a === "a" ? "duas" : "dois"} ${plural} à lista.`);
       await service.mesclaPedido(ids.value, state.pessoaFilterId);
@@ -92,11 +117,26 @@ export function useMergePanel(service: PedidoMesclaService, onSuccess: () => voi
       onSuccess();
     } catch (failure) {
       const { messageList } = (failure ?? {}) as Partial<ErrorRecord>;
-      $showMessage({ title: titulo, type: "error", message: `${Plural} não foram mesclad${a}s : ${getErrorMessage(failure)}`, messageList });
+      $showMessage({
+        title: titulo,
+        type: "error",
+        message: `${Plural} não foram mesclad${a}s : ${getErrorMessage(failure)}`,
+        messageList,
+      });
     } finally {
       isBusy.value = false;
     }
   }
 
-  return { ...toRefs(state), ids, selectedRecords, isBusy, selectPedido, addPedido, getPedidosByFilter, removePedidos, mesclaPedido };
+  return {
+    ...toRefs(state),
+    ids,
+    selectedRecords,
+    isBusy,
+    selectPedido,
+    addPedido,
+    getPedidosByFilter,
+    removePedidos,
+    mesclaPedido,
+  };
 }

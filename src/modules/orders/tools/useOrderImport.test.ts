@@ -13,7 +13,9 @@ it("warns of failures, tells the list only of what was stored, and asks for the 
   const pages: string[] = [];
   vi.spyOn(URL, "createObjectURL").mockImplementation(() => (pages.push("made"), "blob:1"));
   const revoked = vi.spyOn(URL, "revokeObjectURL").mockImplementation(() => void pages.push("released"));
-  const importaPedido = vi.fn().mockResolvedValue({ report: { success: 2, failed: 1, htmlReport: "<p>x</p><script>alert(1)</script>" } });
+  const importaPedido = vi
+    .fn()
+    .mockResolvedValue({ report: { success: 2, failed: 1, htmlReport: "<p>x</p><script>alert(1)</script>" } });
   const onSuccess = vi.fn();
   const scope = effectScope();
   const tool = scope.run(() => useOrderImport({ importaPedido }, "Pedidos", onSuccess))!;
@@ -33,7 +35,11 @@ it("warns of failures, tells the list only of what was stored, and asks for the 
   expect([tool.content.value.includes("Número"), tool.isBusy.value]).toEqual([true, false]);
   await tool.run();
   expect(onSuccess).toHaveBeenCalledOnce();
-  expect(useNoticeStore().notices.at(-1)).toMatchObject({ title: "Importação de Pedidos", type: "warning", message: "Arquivo importado: 2 importado(s), 1 falha(s)." });
+  expect(useNoticeStore().notices.at(-1)).toMatchObject({
+    title: "Importação de Pedidos",
+    type: "warning",
+    message: "Arquivo importado: 2 importado(s), 1 falha(s).",
+  });
   expect(pages).toEqual(["made", "released", "made"]);
   scope.stop();
   expect(revoked).toHaveBeenCalledTimes(2);

@@ -17,11 +17,25 @@ async function textOf(file: File): Promise<string> {
 }
 
 /** Sends a file of documents, and keeps what the server says about it. */
-export function useOrderImport(service: Pick<PedidoService, "importaPedido">, nomePlural: string, onSuccess: () => void) {
+export function useOrderImport(
+  service: Pick<PedidoService, "importaPedido">,
+  nomePlural: string,
+  onSuccess: () => void,
+) {
   const title = `Importação de ${nomePlural}`;
   const options = reactive({
-    validateOnly: false, importPedido: true, updateIfExists: false, importCliente: true, importVendedor: true, importProduto: true, importServico: true,
-    importFormasPagamento: false, importConta: false, baixaEstoque: false, lancaCaixa: false, overwriteExistingFields: false,
+    validateOnly: false,
+    importPedido: true,
+    updateIfExists: false,
+    importCliente: true,
+    importVendedor: true,
+    importProduto: true,
+    importServico: true,
+    importFormasPagamento: false,
+    importConta: false,
+    baixaEstoque: false,
+    lancaCaixa: false,
+    overwriteExistingFields: false,
   });
   const content = ref("");
   const fileName = ref("");
@@ -58,9 +72,17 @@ export function useOrderImport(service: Pick<PedidoService, "importaPedido">, no
       const answer = await service.importaPedido(content.value, fileName.value, { ...options });
       const { success = 0, failed = 0, htmlReport = "" } = (report.value = answer.report ?? {});
       // Names in it come from the file.
-      if (htmlReport) reportUrl.value = URL.createObjectURL(new Blob([sanitizeHtml(htmlReport)], { type: "text/html;charset=utf-8" }));
+      if (htmlReport)
+        reportUrl.value = URL.createObjectURL(
+          new Blob([sanitizeHtml(htmlReport)], { type: "text/html;charset=utf-8" }),
+        );
       const prefix = isTrial ? "Conferência, nada foi gravado:" : "Arquivo importado:";
-      $showMessage({ title, type: failed > 0 ? "warning" : "success", time: 8000, message: `${prefix} ${success} importado(s), ${failed} falha(s).` });
+      $showMessage({
+        title,
+        type: failed > 0 ? "warning" : "success",
+        time: 8000,
+        message: `${prefix} ${success} importado(s), ${failed} falha(s).`,
+      });
       if (!isTrial && success > 0) onSuccess();
       content.value = fileName.value = "";
       round.value++;

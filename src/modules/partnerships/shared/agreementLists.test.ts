@@ -1,7 +1,14 @@
 import { beforeEach, expect, it, vi } from "vitest";
-import { PartnershipContactService, PartnershipServiceLookupService, PartnershipServiceService } from "./agreementLists";
+import {
+  PartnershipContactService,
+  PartnershipServiceLookupService,
+  PartnershipServiceService,
+} from "./agreementLists";
 
-const rows = [{ id: "r1", serviceId: "s1", serviceName: "Consulta", amount: 120 }, { id: "r2", serviceId: "s2", serviceName: "Exame", inactive: true }];
+const rows = [
+  { id: "r1", serviceId: "s1", serviceName: "Consulta", amount: 120 },
+  { id: "r2", serviceId: "s2", serviceName: "Exame", inactive: true },
+];
 const sent: { path: string; body: object }[] = [];
 beforeEach(() => {
   sent.length = 0;
@@ -27,9 +34,18 @@ it("asks nothing before it knows the agreement, and then for its first twenty ro
 it("offers the services in use as items at the agreement's price, once each", async () => {
   const lookup = new PartnershipServiceLookupService();
   lookup.partnershipId = "a";
-  const item = { id: "s1", partnershipServiceRowId: "r1", nome: "Consulta", valorUnitario: 120, un: "UN", serviceName: "Consulta" };
+  const item = {
+    id: "s1",
+    partnershipServiceRowId: "r1",
+    nome: "Consulta",
+    valorUnitario: 120,
+    un: "UN",
+    serviceName: "Consulta",
+  };
   expect(await lookup.crudList()).toEqual([expect.objectContaining(item)]);
   expect(await lookup.crudListByIds(["r1"])).toEqual([expect.objectContaining(item)]);
   expect(await lookup.crudList({ situacao: "all" })).toHaveLength(2);
-  expect(await lookup.crudList({ conditions: [{ fieldName: "situacao", value: "inactive" }] })).toMatchObject([{ id: "s2", valorUnitario: 0 }]);
+  expect(await lookup.crudList({ conditions: [{ fieldName: "situacao", value: "inactive" }] })).toMatchObject([
+    { id: "s2", valorUnitario: 0 },
+  ]);
 });

@@ -40,7 +40,11 @@ class AgreementList<Row extends { id?: string; partnershipId?: string }> extends
 
 export class PartnershipContactService extends AgreementList<PartnershipContactJson> {
   constructor() {
-    super({ calls: contactCalls, entityKey: "partnershipContact", findGridColumns: [{ name: "personName", caption: "Titular" }] });
+    super({
+      calls: contactCalls,
+      entityKey: "partnershipContact",
+      findGridColumns: [{ name: "personName", caption: "Titular" }],
+    });
   }
 
   override getModel(): PartnershipContactJson {
@@ -51,7 +55,11 @@ export class PartnershipContactService extends AgreementList<PartnershipContactJ
 
 export class PartnershipProfessionalService extends AgreementList<PartnershipProfessionalJson> {
   constructor() {
-    super({ calls: professionalCalls, entityKey: "partnershipProfessional", findGridColumns: [{ name: "personName", caption: "Profissional" }] });
+    super({
+      calls: professionalCalls,
+      entityKey: "partnershipProfessional",
+      findGridColumns: [{ name: "personName", caption: "Profissional" }],
+    });
   }
 }
 
@@ -80,7 +88,11 @@ export class PartnershipServiceService extends AgreementList<PartnershipServiceJ
   override async crudList(params: ListParams = {}): Promise<PartnershipServiceJson[]> {
     const rows = await super.crudList(params);
     const situation = this.situacaoDoFiltro(params);
-    return situation === "active" ? rows.filter(({ inactive }) => !inactive) : situation === "inactive" ? rows.filter(({ inactive }) => inactive) : rows;
+    return situation === "active"
+      ? rows.filter(({ inactive }) => !inactive)
+      : situation === "inactive"
+        ? rows.filter(({ inactive }) => inactive)
+        : rows;
   }
 }
 
@@ -89,7 +101,16 @@ export class PartnershipServiceLookupService extends PartnershipServiceService {
   override internalFilters = [{ name: "partnershipId", type: "textbox" }];
 
   mapForServicoLookup(row: PartnershipServiceJson) {
-    return row && { ...row, partnershipServiceRowId: row.id, id: row.serviceId ?? "", nome: row.serviceName ?? "", valorUnitario: Number(row.amount ?? 0), un: "UN" };
+    return (
+      row && {
+        ...row,
+        partnershipServiceRowId: row.id,
+        id: row.serviceId ?? "",
+        nome: row.serviceName ?? "",
+        valorUnitario: Number(row.amount ?? 0),
+        un: "UN",
+      }
+    );
   }
 
   /** Also what `crudListByIds` answers. */

@@ -17,7 +17,9 @@ const cityOf = ({ address = [] }: PersonJson) => [address[0]?.city, address[0]?.
 
 /** A row in which nobody wrote anything, or from which everything was taken. */
 const isBlank = (row: object) =>
-  !Object.entries(row).some(([member, value]) => typeof value === "string" && value.trim() !== "" && !/^id$|At$/.test(member));
+  !Object.entries(row).some(
+    ([member, value]) => typeof value === "string" && value.trim() !== "" && !/^id$|At$/.test(member),
+  );
 
 /** The register of everyone a company deals with. */
 export class PersonService extends BaseCrudService<PersonJson> {
@@ -38,7 +40,12 @@ export class PersonService extends BaseCrudService<PersonJson> {
         name: { width: "*", minWidth: 240 },
         name2: { width: 190 },
         cpfCnpj: { width: 160 },
-        tags: { caption: "Tipo", width: 150, allowSorting: false, calculateCellValue: (person) => roleNames(person).join(", ") },
+        tags: {
+          caption: "Tipo",
+          width: 150,
+          allowSorting: false,
+          calculateCellValue: (person) => roleNames(person).join(", "),
+        },
         "contacts[*].phone": { width: 140, onCard: true, allowSorting: false },
         "address[*].city": { width: 170, allowSorting: false, calculateCellValue: cityOf },
         grupoNome: { width: 160, visible: false },
@@ -64,7 +71,17 @@ export class PersonService extends BaseCrudService<PersonJson> {
   /** Somebody like this one, at the same place and on the same terms: documents, debts and the user stay with their owner. */
   override cloneRecord(): void {
     super.cloneRecord();
-    const own = { codigo: "", cpfCnpj: "", ident: "", identFree: false, ies: {}, inscricaoMunicipal: "", usuarioId: "", usuarioNome: "", photoUrl: "" };
+    const own = {
+      codigo: "",
+      cpfCnpj: "",
+      ident: "",
+      identFree: false,
+      ies: {},
+      inscricaoMunicipal: "",
+      usuarioId: "",
+      usuarioNome: "",
+      photoUrl: "",
+    };
     Object.assign(this.record, own);
     Object.assign(this.record.cliente!, { saldoDevedor: 0 });
     for (const row of this.record.address!) row.stateIdent = "";
@@ -114,8 +131,17 @@ export class PersonService extends BaseCrudService<PersonJson> {
   }
 
   /** Some lines of a file; what is said of them again changes nothing. */
-  async importPart({ text, fileName }: ImportPart, roles: Pick<ImportRequestJson, "cliente" | "fornecedor">): Promise<ImportAnswer> {
-    const { error, successCount = 0, createdCount = 0, updatedCount: updated = 0, validationErrors = [] } = await this.importFile({
+  async importPart(
+    { text, fileName }: ImportPart,
+    roles: Pick<ImportRequestJson, "cliente" | "fornecedor">,
+  ): Promise<ImportAnswer> {
+    const {
+      error,
+      successCount = 0,
+      createdCount = 0,
+      updatedCount: updated = 0,
+      validationErrors = [],
+    } = await this.importFile({
       fileString: text,
       fileName,
       ...roles,

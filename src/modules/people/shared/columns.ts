@@ -38,7 +38,18 @@ const columns: TableColumn<PersonJson>[] = tableColumns(personFields, {
       person.cpfCnpj = document;
     },
   },
-  name: { required: true, aliases: ["Razão social", "Nome completo", "Nome/Razão social", "Cliente", "Fornecedor", "Nome do cliente", "Nome do fornecedor"] },
+  name: {
+    required: true,
+    aliases: [
+      "Razão social",
+      "Nome completo",
+      "Nome/Razão social",
+      "Cliente",
+      "Fornecedor",
+      "Nome do cliente",
+      "Nome do fornecedor",
+    ],
+  },
   name2: { aliases: ["Apelido", "Fantasia"] },
   "tags[*].value": {
     key: "roles",
@@ -46,11 +57,18 @@ const columns: TableColumn<PersonJson>[] = tableColumns(personFields, {
     aliases: ["Papel", "Papéis"],
     read: (person) => roleNames(person).join(", "),
     write: (person, text) => {
-      const words = text.toLowerCase().split(/[,;/]/).map((word) => word.trim()).filter(Boolean);
+      const words = text
+        .toLowerCase()
+        .split(/[,;/]/)
+        .map((word) => word.trim())
+        .filter(Boolean);
       const roles = words.map((word) => roleWords.find(({ label }) => label === word));
       const unknown = words[roles.indexOf(undefined)];
       if (unknown) return `o tipo "${unknown}" não existe; use ${personRoles.map(({ label }) => label).join(", ")}`;
-      person.tags = joinTags(roles.map((role) => role!.value), freeTags(person));
+      person.tags = joinTags(
+        roles.map((role) => role!.value),
+        freeTags(person),
+      );
     },
   },
   ident: {
@@ -64,7 +82,15 @@ const columns: TableColumn<PersonJson>[] = tableColumns(personFields, {
   inscricaoMunicipal: {},
   "contacts[*].name": { aliases: ["Nome do contato"] },
   "contacts[*].phone": {
-    aliases: ["Celular", "WhatsApp", "Fone", "Telefone 1", "Telefone comercial", "Telefone celular", "Telefone/Celular"],
+    aliases: [
+      "Celular",
+      "WhatsApp",
+      "Fone",
+      "Telefone 1",
+      "Telefone comercial",
+      "Telefone celular",
+      "Telefone/Celular",
+    ],
     write: (person, text) => {
       const phone = readPhone(text);
       if (!phone) return `o telefone "${text}" não tem DDD e número`;
@@ -93,13 +119,23 @@ const columns: TableColumn<PersonJson>[] = tableColumns(personFields, {
   "address[*].state": { aliases: ["Estado"] },
   grupoNome: {},
   "cliente.vendedorNome": {},
-  "cliente.limiteCredito": { aliases: ["Limite"], read: (person) => Number(person.cliente?.limiteCredito) || undefined },
+  "cliente.limiteCredito": {
+    aliases: ["Limite"],
+    read: (person) => Number(person.cliente?.limiteCredito) || undefined,
+  },
   "cliente.saldoDevedor": { read: (person) => Number(person.cliente?.saldoDevedor) || undefined, write: undefined },
   tags: {
     caption: "Tags",
-    read: (person) => freeTags(person).map(({ value }) => value).join(", "),
+    read: (person) =>
+      freeTags(person)
+        .map(({ value }) => value)
+        .join(", "),
     write: (person, text) => {
-      const tags = text.toUpperCase().split(/[,;]/).map((tag) => tag.trim()).filter(Boolean);
+      const tags = text
+        .toUpperCase()
+        .split(/[,;]/)
+        .map((tag) => tag.trim())
+        .filter(Boolean);
       person.tags = [...(person.tags ?? []), ...tags.map((value) => ({ value, color: "" }))];
     },
   },
@@ -117,7 +153,9 @@ const ofMainAddress = (column: TableColumn<PersonJson>): TableColumn<PersonJson>
 });
 
 /** A person as one line of a table: what imports read and exports write, under the same captions. */
-export const personColumns = columns.map((column) => (column.key.startsWith("address[*]") ? ofMainAddress(column) : column));
+export const personColumns = columns.map((column) =>
+  column.key.startsWith("address[*]") ? ofMainAddress(column) : column,
+);
 
 /** A column for each of the company's own fields. */
 export const customColumns = (fields: readonly CustomFieldJson[]): TableColumn<PersonJson>[] =>

@@ -37,7 +37,12 @@ export function reportContactAction(event: Event, contact: ContactJson, personNa
   if (!button) return;
   event.stopPropagation();
   const action = button.dataset.action as ContactAction;
-  const detail: ContactActionDetail = { action, personName, personEmail: contact.email ?? "", personPhone: contact.phone ?? "" };
+  const detail: ContactActionDetail = {
+    action,
+    personName,
+    personEmail: contact.email ?? "",
+    personPhone: contact.phone ?? "",
+  };
   button.dispatchEvent(new CustomEvent(CONTACT_ACTION, { bubbles: true, detail }));
 }
 

@@ -61,7 +61,10 @@ export const personFields = {
   "dependents[*].personName": { caption: "Nome" },
 
   cliente: { caption: "Cliente" },
-  "cliente.vendedorId": { caption: "Vendedor", lookup: { screen: "Person", name: "name", filter: { type: "salesman" } } },
+  "cliente.vendedorId": {
+    caption: "Vendedor",
+    lookup: { screen: "Person", name: "name", filter: { type: "salesman" } },
+  },
   "cliente.vendedorNome": { caption: "Vendedor" },
   "cliente.limiteCredito": { caption: "Limite de crédito", type: "currency" },
   "cliente.saldoDevedor": { caption: "Saldo devedor", type: "currency" },

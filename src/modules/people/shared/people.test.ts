@@ -36,7 +36,15 @@ describe("state registration of a document", () => {
 });
 
 describe("a new person takes from the company register", () => {
-  const found = { razaoSocial: "A LTDA", nomeFantasia: "A", ie: " 12 ", uf: "sp", rua: "Rua B", cep: "01001000", telefone1: "1130000000" };
+  const found = {
+    razaoSocial: "A LTDA",
+    nomeFantasia: "A",
+    ie: " 12 ",
+    uf: "sp",
+    rua: "Rua B",
+    cep: "01001000",
+    telefone1: "1130000000",
+  };
 
   it("names, registration, address and contact", () => {
     const person: PersonJson = { ies: { RJ: "9" } };
@@ -61,7 +69,13 @@ describe("a new person takes from the company register", () => {
     fillFromCompany(person, { ...found, email: "a@b.example" });
     person.contacts![0]!.phone = "1130000001";
     fillFromCompany(person, { razaoSocial: "C LTDA", uf: "MG", rua: "Rua D", telefone1: "3130000000" });
-    expect(person).toMatchObject({ name: "C LTDA", name2: "", ident: "", ies: { RJ: "9" }, address: [{ address: "Rua D" }] });
+    expect(person).toMatchObject({
+      name: "C LTDA",
+      name2: "",
+      ident: "",
+      ies: { RJ: "9" },
+      address: [{ address: "Rua D" }],
+    });
     expect(person.contacts).toMatchObject([{ phone: "1130000001", email: "a@b.example" }]);
   });
 
@@ -97,16 +111,33 @@ describe("contacts", () => {
 it("copies a person without what identifies him", () => {
   const service = new PersonService();
   const address = [{ id: "1", city: "Belo Horizonte", stateIdent: "5" }];
-  service.setRecord({ ...company, id: "9", name: "Ipê", ident: "1", ies: { SP: "1" }, address, cliente: { limiteCredito: 500, saldoDevedor: 80 } });
+  service.setRecord({
+    ...company,
+    id: "9",
+    name: "Ipê",
+    ident: "1",
+    ies: { SP: "1" },
+    address,
+    cliente: { limiteCredito: 500, saldoDevedor: 80 },
+  });
   service.cloneRecord();
-  expect(service.record).toMatchObject({ name: "Ipê", cpfCnpj: "", ies: {}, cliente: { limiteCredito: 500, saldoDevedor: 0 } });
+  expect(service.record).toMatchObject({
+    name: "Ipê",
+    cpfCnpj: "",
+    ies: {},
+    cliente: { limiteCredito: 500, saldoDevedor: 0 },
+  });
   expect(resolveIe({ ...service.record, ...company }, "SP")).toBe("");
   expect(service.addressSchema.list).toMatchObject([{ city: "Belo Horizonte", stateIdent: "" }]);
 });
 
 it("keeps roles and free tags apart", () => {
   const person = { tags: joinTags(["vendor", "customer"], [{ value: "VIP", color: "#fff" }]) };
-  expect([roleNames(person), freeTags(person), hasRole(person, "driver")]).toEqual([["Cliente", "Fornecedor"], [{ value: "VIP", color: "#fff" }], false]);
+  expect([roleNames(person), freeTags(person), hasRole(person, "driver")]).toEqual([
+    ["Cliente", "Fornecedor"],
+    [{ value: "VIP", color: "#fff" }],
+    false,
+  ]);
 });
 
 describe("a line of a file", () => {
@@ -119,13 +150,21 @@ describe("a line of a file", () => {
     ["1,12223E+13", undefined],
   ])("reads the document %s as %s", (text, document) => expect(readDocument(text)).toBe(document));
 
-  it.each([["+55 (31) 99876-5432", "31998765432"], ["031 3221-5500", "3132215500"], ["0800 123 4567", "08001234567"], ["123", undefined]])(
-    "reads the phone %s as %s",
-    (text, phone) => expect(readPhone(text)).toBe(phone),
-  );
+  it.each([
+    ["+55 (31) 99876-5432", "31998765432"],
+    ["031 3221-5500", "3132215500"],
+    ["0800 123 4567", "08001234567"],
+    ["123", undefined],
+  ])("reads the phone %s as %s", (text, phone) => expect(readPhone(text)).toBe(phone));
 
   it("comes back as it was written", () => {
-    const columns = [...personColumns, ...customColumns([{ key: "n", label: "N", type: "FLOAT" }, { key: "d", label: "D", type: "DATE" }])];
+    const columns = [
+      ...personColumns,
+      ...customColumns([
+        { key: "n", label: "N", type: "FLOAT" },
+        { key: "d", label: "D", type: "DATE" },
+      ]),
+    ];
     const person: PersonJson = {
       name: "A Ltda",
       cpfCnpj: "11222333000181",
@@ -140,7 +179,8 @@ describe("a line of a file", () => {
     const back: PersonJson = {};
     for (const { read, write } of columns) {
       const value = read(person);
-      if (value && write) expect(write(back, typeof value === "number" ? String(value).replace(".", ",") : value)).toBeUndefined();
+      if (value && write)
+        expect(write(back, typeof value === "number" ? String(value).replace(".", ",") : value)).toBeUndefined();
     }
     expect(back).toEqual(person);
   });

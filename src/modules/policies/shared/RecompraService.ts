@@ -1,6 +1,12 @@
 import { QuoteService as quotes } from "#schema/pedido/quotes_calls.js";
 import { RecompraService as calls } from "#schema/pedido/repurchase_calls.js";
-import type { PreviewRepurchaseReminderResponseJson, RepurchaseJson, RepurchaseStatusJson, SendRepurchaseReminderResponseJson, SuggestRepurchaseDaysResponseJson } from "#schema/pedido/repurchase_pb.js";
+import type {
+  PreviewRepurchaseReminderResponseJson,
+  RepurchaseJson,
+  RepurchaseStatusJson,
+  SendRepurchaseReminderResponseJson,
+  SuggestRepurchaseDaysResponseJson,
+} from "#schema/pedido/repurchase_pb.js";
 import type { DateValue } from "@/core/format/dates";
 import { BaseService } from "@/core/services/BaseService";
 import type { ErrorRecord } from "@/core/services/errors";
@@ -35,15 +41,37 @@ export class RecompraService extends BaseService<RepurchaseJson> {
   private readonly begun = new Map<string, { id: string; numero: number; line: string }>();
   private readonly making = new Map<string, OnceKey>();
 
-  async lista({ de, ate, situacao }: { de?: DateValue; ate?: DateValue; situacao?: RepurchaseStatusJson | "" }): Promise<RepurchaseJson[]> {
-    const { repurchases } = await this.call(calls.listRepurchases, { from: this.toTimestamp(de), to: this.toTimestamp(ate), statuses: situacao ? [situacao] : [] });
+  async lista({
+    de,
+    ate,
+    situacao,
+  }: {
+    de?: DateValue;
+    ate?: DateValue;
+    situacao?: RepurchaseStatusJson | "";
+  }): Promise<RepurchaseJson[]> {
+    const { repurchases } = await this.call(calls.listRepurchases, {
+      from: this.toTimestamp(de),
+      to: this.toTimestamp(ate),
+      statuses: situacao ? [situacao] : [],
+    });
     return repurchases ?? [];
   }
 
-  async envia(reminders: readonly RepurchaseJson[], { canal = "", destino = "", contaId = "", modeloId = "", appLocal = false }: SendOptions = {}): Promise<SendResult> {
+  async envia(
+    reminders: readonly RepurchaseJson[],
+    { canal = "", destino = "", contaId = "", modeloId = "", appLocal = false }: SendOptions = {},
+  ): Promise<SendResult> {
     const result: SendResult = { enviados: [], falhas: [] };
     for (const group of byOrder(reminders)) {
-      const request = { ...group, channel: canal, destination: destino, integrationId: contaId, messageTemplateId: modeloId, localApp: Boolean(appLocal) };
+      const request = {
+        ...group,
+        channel: canal,
+        destination: destino,
+        integrationId: contaId,
+        messageTemplateId: modeloId,
+        localApp: Boolean(appLocal),
+      };
       const key = JSON.stringify(request);
       const once = this.sendings.get(key) ?? new OnceKey();
       this.sendings.set(key, once);
@@ -51,7 +79,10 @@ export class RecompraService extends BaseService<RepurchaseJson> {
         result.enviados.push((await this.call(calls.sendReminder, request, { once })) ?? {});
         this.sendings.delete(key);
       } catch (failure) {
-        result.falhas.push({ orderId: group.orderId, motivo: (failure as Partial<ErrorRecord> | undefined)?.message || String(failure) });
+        result.falhas.push({
+          orderId: group.orderId,
+          motivo: (failure as Partial<ErrorRecord> | undefined)?.message || String(failure),
+        });
       }
     }
     return result;
@@ -59,7 +90,8 @@ export class RecompraService extends BaseService<RepurchaseJson> {
 
   async adia(reminders: readonly RepurchaseJson[], days: number): Promise<RepurchaseJson[]> {
     const moved: RepurchaseJson[] = [];
-    for (const group of byOrder(reminders)) moved.push(...((await this.call(calls.postpone, { ...group, days })).repurchases ?? []));
+    for (const group of byOrder(reminders))
+      moved.push(...((await this.call(calls.postpone, { ...group, days })).repurchases ?? []));
     return moved;
   }
 
@@ -72,7 +104,10 @@ export class RecompraService extends BaseService<RepurchaseJson> {
   }
 
   /** Further lines of the same order go out in the same message. */
-  async previa({ orderId, lineId = "" }: RepurchaseJson, lineIds = [lineId]): Promise<PreviewRepurchaseReminderResponseJson> {
+  async previa(
+    { orderId, lineId = "" }: RepurchaseJson,
+    lineIds = [lineId],
+  ): Promise<PreviewRepurchaseReminderResponseJson> {
     return (await this.call(calls.preview, { orderId, lineIds })) ?? {};
   }
 
@@ -84,19 +119,43 @@ export class RecompraService extends BaseService<RepurchaseJson> {
     if (!quote) {
       const once = this.making.get(key) ?? new OnceKey();
       this.making.set(key, once);
-      const { pedido } = await this.call(quotes.createQuote, { pedido: { tipo: "orc", pessoa: { id: customerId, nome: customerName, telefone: customerPhone, email: customerEmail } } }, { once });
+      const { pedido } = await this.call(
+        quotes.createQuote,
+        {
+          pedido: {
+            tipo: "orc",
+            pessoa: { id: customerId, nome: customerName, telefone: customerPhone, email: customerEmail },
+          },
+        },
+        { once },
+      );
       quote = { id: pedido!.id!, numero: pedido!.numero!, line: newUuid() };
       this.begun.set(key, quote);
     }
     const { id, numero, line } = quote;
     const quantidade = Number(reminder.quantity ?? 0) || 1;
-    if (service) await this.call(quotes.addQuoteService, { parentId: id, serviceId: line, service: { servicoId: itemId, quantidade } });
-    else await this.call(quotes.addQuoteProduct, { parentId: id, productId: line, product: { produtoId: itemId, quantidade } });
+    if (service)
+      await this.call(quotes.addQuoteService, {
+        parentId: id,
+        serviceId: line,
+        service: { servicoId: itemId, quantidade },
+      });
+    else
+      await this.call(quotes.addQuoteProduct, {
+        parentId: id,
+        productId: line,
+        product: { produtoId: itemId, quantidade },
+      });
     this.begun.delete(key);
     return { id, numero };
   }
 
-  sugere(customerId: string, itemId: string, quantity: number, service = false): Promise<SuggestRepurchaseDaysResponseJson> {
+  sugere(
+    customerId: string,
+    itemId: string,
+    quantity: number,
+    service = false,
+  ): Promise<SuggestRepurchaseDaysResponseJson> {
     return this.call(calls.suggestDays, { customerId, itemId, service, quantity });
   }
 }

@@ -4,5 +4,13 @@ export function inLaterMonth(date: Date, months = 1): Date {
   const target = date.getMonth() + months;
   const isLast = date.getDate() === lastOf(date.getMonth());
   const day = isLast ? lastOf(target) : Math.min(date.getDate(), lastOf(target));
-  return new Date(date.getFullYear(), target, day, date.getHours(), date.getMinutes(), date.getSeconds(), date.getMilliseconds());
+  return new Date(
+    date.getFullYear(),
+    target,
+    day,
+    date.getHours(),
+    date.getMinutes(),
+    date.getSeconds(),
+    date.getMilliseconds(),
+  );
 }

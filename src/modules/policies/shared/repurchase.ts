@@ -6,7 +6,11 @@ import { formatDatetime } from "../../../core/format/dates.ts";
 const day = (value: Date | string) => formatDatetime(value, "DD/MM/YYYY");
 
 /** "(recompra em 30 dias, 05/04/2026)" */
-export function textoRecompra(line: Pick<PedidoProdutoJson | PedidoServicoJson, "recompraDias" | "recompraEm">, order: PedidoJson, now = new Date()): string {
+export function textoRecompra(
+  line: Pick<PedidoProdutoJson | PedidoServicoJson, "recompraDias" | "recompraEm">,
+  order: PedidoJson,
+  now = new Date(),
+): string {
   const days = Number(line.recompraDias ?? 0);
   if (days <= 0) return "";
   const { id, cpfCnpj, nome = "" } = order.pessoa ?? {};

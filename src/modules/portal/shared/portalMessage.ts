@@ -27,7 +27,13 @@ export const usePortalMessageStore = defineStore("portalMessage", {
     show({ title, message, type = "info", confirmLabel = "OK" }: Message): Promise<boolean> {
       return this._open({ title, message, type, confirmLabel, cancelLabel: "" });
     },
-    confirm({ title, message, type = "warning", confirmLabel = "Confirmar", cancelLabel = "Cancelar" }: Message & { cancelLabel?: string }): Promise<boolean> {
+    confirm({
+      title,
+      message,
+      type = "warning",
+      confirmLabel = "Confirmar",
+      cancelLabel = "Cancelar",
+    }: Message & { cancelLabel?: string }): Promise<boolean> {
       return this._open({ title, message, type, confirmLabel, cancelLabel });
     },
     _open(options: Required<Message> & { cancelLabel: string }): Promise<boolean> {

@@ -8,7 +8,13 @@ import ConsultaItem from "./ConsultaItem.vue";
 
 enableAutoUnmount(afterEach);
 const coffee: ProdutoJson = { id: "c", nome: "Café", valorUnitario: 20, un: "UN" };
-const shirt: ProdutoJson = { id: "s", nome: "Camiseta", valorUnitario: 50, un: "UN", variations: { m: { id: "s-m", displayName: "M", attributes: { Tamanho: "M" } } } };
+const shirt: ProdutoJson = {
+  id: "s",
+  nome: "Camiseta",
+  valorUnitario: 50,
+  un: "UN",
+  variations: { m: { id: "s-m", displayName: "M", attributes: { Tamanho: "M" } } },
+};
 /** What the price table says; 0: nothing. */
 let tablePrice: number;
 
@@ -17,8 +23,13 @@ beforeEach(() => {
   tablePrice = 0;
   vi.spyOn(httpClient, "request").mockImplementation(async ({ url = "", data }) => {
     const { filter } = (data ?? {}) as { filter?: { main?: string } };
-    const produtoList = [coffee, shirt].filter(({ nome = "" }) => nome.toLowerCase().includes((filter?.main ?? "").toLowerCase()));
-    return { data: url.includes("tabelas-preco") ? { precos: [{ preco: tablePrice }] } : { produtoList }, headers: {} } as never;
+    const produtoList = [coffee, shirt].filter(({ nome = "" }) =>
+      nome.toLowerCase().includes((filter?.main ?? "").toLowerCase()),
+    );
+    return {
+      data: url.includes("tabelas-preco") ? { precos: [{ preco: tablePrice }] } : { produtoList },
+      headers: {},
+    } as never;
   });
 });
 
@@ -55,14 +66,19 @@ it.each([
   await confirm();
   await enter("café");
   await confirm();
-  expect(add.mock.calls.map(([item]) => item)).toMatchObject([{ id: "c", ...expected }, { id: "c", quantidade: 1, valorUnitario: 20 }]);
+  expect(add.mock.calls.map(([item]) => item)).toMatchObject([
+    { id: "c", ...expected },
+    { id: "c", quantidade: 1, valorUnitario: 20 },
+  ]);
 });
 
 it("keeps the price that was typed when the variation is chosen afterwards", async () => {
   const { add, entry, enter, confirm, wait } = await show();
   tablePrice = 45;
   await enter("39$", "camiseta");
-  entry.findComponent({ name: "SelectVariationDialog" }).vm.$emit("selected", { id: "s-m", displayName: "M", valorUnitario: 50 });
+  entry
+    .findComponent({ name: "SelectVariationDialog" })
+    .vm.$emit("selected", { id: "s-m", displayName: "M", valorUnitario: 50 });
   await wait();
   await confirm();
   expect(add.mock.calls[0]![0]).toMatchObject({ variationProductId: "s-m", valorUnitario: 39 });
@@ -73,10 +89,23 @@ it("an order takes a run of sizes at once, each at the customer's price; the til
   tablePrice = 45;
   await enter("camiseta");
   await wait();
-  entry.findComponent({ name: "VariationGridDialog" }).vm.$emit("selected", [["s-m", "M", 12], ["s-g", "G", 6]].map(([id, displayName, quantity]) => ({ id, displayName, quantity, valorUnitario: 50 })));
+  entry.findComponent({ name: "VariationGridDialog" }).vm.$emit(
+    "selected",
+    [
+      ["s-m", "M", 12],
+      ["s-g", "G", 6],
+    ].map(([id, displayName, quantity]) => ({ id, displayName, quantity, valorUnitario: 50 })),
+  );
   await vi.waitFor(() => expect(add).toHaveBeenCalledTimes(2), 10_000);
   expect(add.mock.calls.map(([item]) => item)).toMatchObject([
-    { id: "s", nome: "Camiseta - M", variationProductId: "s-m", quantidade: 12, valorUnitario: 45, valorUnitarioOriginal: 45 },
+    {
+      id: "s",
+      nome: "Camiseta - M",
+      variationProductId: "s-m",
+      quantidade: 12,
+      valorUnitario: 45,
+      valorUnitarioOriginal: 45,
+    },
     { id: "s", nome: "Camiseta - G", variationProductId: "s-g", quantidade: 6 },
   ]);
   await entry.setProps({ kind: "till" });
@@ -92,7 +121,9 @@ it("a stock document takes each size at what that one has cost, also where the c
   vi.spyOn(httpClient, "request").mockImplementation(({ data }) => {
     const { ids } = (data ?? {}) as { ids?: string[] };
     if (!ids) return Promise.resolve({ data: { produtoList: [own] }, headers: {} } as never);
-    return new Promise((resolve) => (answer = (produtoList) => resolve({ data: { produtoList }, headers: {} } as never)));
+    return new Promise(
+      (resolve) => (answer = (produtoList) => resolve({ data: { produtoList }, headers: {} } as never)),
+    );
   });
   await enter("camiseta");
   entry.findComponent({ name: "VariationGridDialog" }).vm.$emit("selected", run);
@@ -105,7 +136,10 @@ it("a stock document takes each size at what that one has cost, also where the c
 
 it("what is described at each sale is asked for one by one, also where it has sizes", async () => {
   const { entry, enter } = await show({ kind: "sale", venda: { id: "v" } });
-  vi.spyOn(httpClient, "request").mockResolvedValue({ data: { produtoList: [{ ...shirt, descricaoAdicionalVenda: true }] }, headers: {} } as never);
+  vi.spyOn(httpClient, "request").mockResolvedValue({
+    data: { produtoList: [{ ...shirt, descricaoAdicionalVenda: true }] },
+    headers: {},
+  } as never);
   await enter("camiseta");
   expect(entry.findComponent({ name: "SelectVariationDialog" }).props("modelValue")).toBe(true);
 });
@@ -150,7 +184,10 @@ it("a barcode scanned where the table is said sells both at the counter", async 
 it("says nothing of services before the agreement is chosen", async () => {
   const { entry, field, enter } = await show({ kind: "service", partnershipLookup: true, lookupDisabled: true });
   await enter();
-  expect([entry.emitted("concluido"), field.attributes("placeholder")]).toEqual([undefined, "Selecione o convênio antes de consultar serviços"]);
+  expect([entry.emitted("concluido"), field.attributes("placeholder")]).toEqual([
+    undefined,
+    "Selecione o convênio antes de consultar serviços",
+  ]);
 });
 
 /** A product with a code, found and added over a line that answers when it is told to. */
@@ -171,7 +208,10 @@ async function showOnSlowLine() {
     if (url.includes("tabelas-preco")) return { data: { precos: [] }, headers: {} } as never;
     const code = (data as { filter: { main: string } }).filter.main;
     await new Promise<void>((resolve) => answers.push(resolve));
-    return { data: { produtoList: [{ id: code, nome: `Caixa ${code}`, codigoProduto: code, valorUnitario: 10, un: "UN" }] }, headers: {} } as never;
+    return {
+      data: { produtoList: [{ id: code, nome: `Caixa ${code}`, codigoProduto: code, valorUnitario: 10, un: "UN" }] },
+      headers: {},
+    } as never;
   });
   const quantity = shown.entry.find<HTMLInputElement>(".item-entry__quantity input");
   return { ...shown, add, answer, answerAll, quantity };
@@ -190,7 +230,10 @@ it("on a slow line, code and quantity are typed without waiting for either", asy
   await confirm();
   expect([document.activeElement, add.mock.calls.length]).toEqual([shown.field.element, 0]);
   await answerAll();
-  expect(add.mock.calls.map(([item]) => item)).toMatchObject([{ id: "1001", quantidade: 12 }, { id: "1002", quantidade: 3 }]);
+  expect(add.mock.calls.map(([item]) => item)).toMatchObject([
+    { id: "1001", quantidade: 12 },
+    { id: "1002", quantidade: 3 },
+  ]);
   // So does one that was found and confirmed while another is on its way: the entry is free for what is typed next.
   await enter("1004");
   await answerAll();
@@ -201,9 +244,15 @@ it("on a slow line, code and quantity are typed without waiting for either", asy
   await confirm();
   expect([shown.field.element.value, document.activeElement]).toEqual(["", shown.field.element]);
   await answerAll();
-  expect(add.mock.calls.slice(2).map(([item]) => item)).toMatchObject([{ id: "1004", quantidade: 1 }, { id: "1005", quantidade: 7 }]);
+  expect(add.mock.calls.slice(2).map(([item]) => item)).toMatchObject([
+    { id: "1004", quantidade: 1 },
+    { id: "1005", quantidade: 7 },
+  ]);
   // Whoever waits finds one chosen, which the next digit replaces; whoever types already keeps what he has.
-  for (const [typed, selected] of [["", "1"], ["4", ""]]) {
+  for (const [typed, selected] of [
+    ["", "1"],
+    ["4", ""],
+  ]) {
     await enter("1003");
     if (typed) await quantity.setValue(typed);
     quantity.element.setSelectionRange(typed.length, typed.length);
@@ -248,7 +297,10 @@ it("pays nothing before what was confirmed is in, and gives back what was refuse
   await quantity.setValue("5");
   await confirm();
   await answerAll();
-  expect([vm.stuck.length, add.mock.calls.map(([item]) => (item as { quantidade: number }).quantidade)]).toEqual([0, [2, 50, 5]]);
+  expect([vm.stuck.length, add.mock.calls.map(([item]) => (item as { quantidade: number }).quantidade)]).toEqual([
+    0,
+    [2, 50, 5],
+  ]);
 });
 
 it("leaves the quantity of the next item alone, which is typed while the price of this one is being asked for", async () => {
@@ -288,7 +340,13 @@ it("what a nozzle has given enters with its price; of one that was only chosen t
   const { add, entry, confirm, wait } = await show({ kind: "till" });
   tablePrice = 5;
   await entry.vm.vendaPorBico({ produtoId: "c", numero: 3, preco: 6.19, quantidade: 20, abastecimentoIds: ["f1"] });
-  expect(add.mock.calls[0]![0]).toMatchObject({ id: "c", postoNumBico: 3, quantidade: 20, valorUnitario: 6.19, postoAbastecimentoIds: ["f1"] });
+  expect(add.mock.calls[0]![0]).toMatchObject({
+    id: "c",
+    postoNumBico: 3,
+    quantidade: 20,
+    valorUnitario: 6.19,
+    postoAbastecimentoIds: ["f1"],
+  });
   await entry.vm.vendaPorBico({ produtoId: "c", numero: 4, preco: 6.19 });
   await wait();
   const quantity = entry.find<HTMLInputElement>(".item-entry__quantity input");

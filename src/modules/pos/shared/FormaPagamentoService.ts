@@ -18,7 +18,13 @@ export class FormaPagamentoService extends BaseCrudService<PaymentMethodJson> {
 
   constructor() {
     super({
-      calls: { list: calls.listPaymentMethod, get: calls.getPaymentMethod, create: calls.createPaymentMethod, update: calls.updatePaymentMethod, delete: calls.deletePaymentMethod },
+      calls: {
+        list: calls.listPaymentMethod,
+        get: calls.getPaymentMethod,
+        create: calls.createPaymentMethod,
+        update: calls.updatePaymentMethod,
+        delete: calls.deletePaymentMethod,
+      },
       entityKey: "paymentMethod",
       filterModule: "formapagamento",
       fields: paymentMethodFields,
@@ -27,7 +33,8 @@ export class FormaPagamentoService extends BaseCrudService<PaymentMethodJson> {
         tipoPagamento: { width: 200 },
         "integration.gateway": {
           width: 160,
-          calculateCellValue: ({ integration: { gateway = "" } = {} }: PaymentMethodJson) => gateway && (gateways.find(({ value }) => value === gateway)?.text ?? gateway),
+          calculateCellValue: ({ integration: { gateway = "" } = {} }: PaymentMethodJson) =>
+            gateway && (gateways.find(({ value }) => value === gateway)?.text ?? gateway),
         },
       }),
       findFilters: [],
@@ -56,13 +63,24 @@ export class FormaPagamentoService extends BaseCrudService<PaymentMethodJson> {
       else if (condition.fieldName) conditions.push(condition);
     }
     if (isGiven(params.checkoutAvailable)) request.checkoutAvailable = Boolean(params.checkoutAvailable);
-    for (const name of ["disponivelCheckout", "disponivelVenda"] as const) if (isGiven(params[name])) ask(name, params[name]);
-    if (params.tipoPagamento) conditions.push({ fieldName: "tipoPagamento", operator: "EQUALS", value: String(params.tipoPagamento) });
+    for (const name of ["disponivelCheckout", "disponivelVenda"] as const)
+      if (isGiven(params[name])) ask(name, params[name]);
+    if (params.tipoPagamento)
+      conditions.push({ fieldName: "tipoPagamento", operator: "EQUALS", value: String(params.tipoPagamento) });
     const { main, orderBy, limit, page, ids, orConditions } = params;
     return {
       ...request,
       ...(ids && { ids }),
-      filter: Object.fromEntries(Object.entries({ main, conditions: conditions.length && conditions, orConditions, orderBy, limit, page }).filter(([, value]) => value)),
+      filter: Object.fromEntries(
+        Object.entries({
+          main,
+          conditions: conditions.length && conditions,
+          orConditions,
+          orderBy,
+          limit,
+          page,
+        }).filter(([, value]) => value),
+      ),
     };
   }
 
@@ -81,15 +99,22 @@ export class FormaPagamentoService extends BaseCrudService<PaymentMethodJson> {
 
   async formasPagamentoDisponivelVenda(): Promise<PaymentMethodJson[]> {
     const orderBy = [{ fieldName: "padrao", direction: "DESC" as const }, { fieldName: "nome" }];
-    const methods = await this.listed("Erro ao buscar formas de pagamento disponíveis para venda:", { disponivelVenda: true, filter: { limit: 200, orderBy } });
+    const methods = await this.listed("Erro ao buscar formas de pagamento disponíveis para venda:", {
+      disponivelVenda: true,
+      filter: { limit: 200, orderBy },
+    });
     // The company's usual one comes first, else cash: the first field gets what the cashier types.
     const isCash = ({ tipoPagamento }: PaymentMethodJson) => tipoPagamento === "DINHEIRO";
     return methods[0]?.padrao ? methods : [...methods.filter(isCash), ...methods.filter((method) => !isCash(method))];
   }
 
   async formasPagamentoDisponivelCheckout(): Promise<{ text: string; value: string }[]> {
-    const methods = await this.listed("Erro ao buscar formas de pagamento disponíveis para checkout:", { filter: { limit: 500 } });
-    return methods.filter(({ disponivelCheckout, integration }) => disponivelCheckout || integration?.id).map(({ id, nome }) => ({ text: nome ?? "", value: id ?? "" }));
+    const methods = await this.listed("Erro ao buscar formas de pagamento disponíveis para checkout:", {
+      filter: { limit: 500 },
+    });
+    return methods
+      .filter(({ disponivelCheckout, integration }) => disponivelCheckout || integration?.id)
+      .map(({ id, nome }) => ({ text: nome ?? "", value: id ?? "" }));
   }
 
   async clonaFormaPagamento(): Promise<PaymentMethodJson> {

@@ -7,13 +7,25 @@ import Pagamento from "./Pagamento.vue";
 
 const found = (selector: string) => document.body.querySelector<HTMLElement>(selector);
 
-it.each([["TRANSACTION_STATUS_AUTHORIZED", 1], ["TRANSACTION_STATUS_CANCELED", 0]])("closed with the X while the customer pays, a Pix that is %s ends %i sale", async (status, ended) => {
+it.each([
+  ["TRANSACTION_STATUS_AUTHORIZED", 1],
+  ["TRANSACTION_STATUS_CANCELED", 0],
+])("closed with the X while the customer pays, a Pix that is %s ends %i sale", async (status, ended) => {
   setActivePinia(createPinia());
   const asked: string[] = [];
   vi.spyOn(httpClient, "request").mockImplementation(async ({ url = "" }) => {
     asked.push(url);
-    const pix = { id: "pix", nome: "Pix", tipoPagamento: "PIX", situacao: "ATIVO", disponivelVenda: true, integration: { gatewayPix: { cobrancaPresencial: true } } };
-    const answer = url.includes("cancel") ? { status } : { transactionId: "t", qrCodeString: "0002", status: "TRANSACTION_STATUS_PENDING", paymentMethodList: [pix] };
+    const pix = {
+      id: "pix",
+      nome: "Pix",
+      tipoPagamento: "PIX",
+      situacao: "ATIVO",
+      disponivelVenda: true,
+      integration: { gatewayPix: { cobrancaPresencial: true } },
+    };
+    const answer = url.includes("cancel")
+      ? { status }
+      : { transactionId: "t", qrCodeString: "0002", status: "TRANSACTION_STATUS_PENDING", paymentMethodList: [pix] };
     return { data: answer, headers: {} } as never;
   });
   const wrapper = mount(Pagamento, {
@@ -28,6 +40,9 @@ it.each([["TRANSACTION_STATUS_AUTHORIZED", 1], ["TRANSACTION_STATUS_CANCELED", 0
   found("[aria-label=Fechar]")!.click();
   found("[aria-label=Fechar]")!.click();
   await flushPromises();
-  expect([wrapper.emitted("concluido")?.length ?? 0, asked.filter((url) => url.includes("cancel")).length]).toEqual([ended, 1]);
+  expect([wrapper.emitted("concluido")?.length ?? 0, asked.filter((url) => url.includes("cancel")).length]).toEqual([
+    ended,
+    1,
+  ]);
   wrapper.unmount();
 });

@@ -12,18 +12,45 @@ export const chargeStatuses = {
   TRANSACTION_STATUS_ERROR: ["Erro", "danger"],
 } as const;
 
-export const chargeStatus = ({ status = "TRANSACTION_STATUS_PENDING" }: TransactionJson) => chargeStatuses[status as keyof typeof chargeStatuses] ?? (["", "default"] as const);
+export const chargeStatus = ({ status = "TRANSACTION_STATUS_PENDING" }: TransactionJson) =>
+  chargeStatuses[status as keyof typeof chargeStatuses] ?? (["", "default"] as const);
 
-const moment = (value?: string) => (value ? new Date(value).toLocaleString("pt-BR", { dateStyle: "short", timeStyle: "short" }) : "");
+const moment = (value?: string) =>
+  value ? new Date(value).toLocaleString("pt-BR", { dateStyle: "short", timeStyle: "short" }) : "";
 
 /** The rows of its receipt; what the gateway did not say is left out. */
 export function receiptLines(charge: TransactionJson): { label: string; value: string }[] {
-  const { number, createdAt, originDescription, paymentMethodName, installments = 1, value, descontoValor, encargosValor, autorizationCode, nsu, tid, transactionId, cancelDetails } = charge;
+  const {
+    number,
+    createdAt,
+    originDescription,
+    paymentMethodName,
+    installments = 1,
+    value,
+    descontoValor,
+    encargosValor,
+    autorizationCode,
+    nsu,
+    tid,
+    transactionId,
+    cancelDetails,
+  } = charge;
   const rows: [string, unknown][] = [
-    ["Transação", number], ["Data", moment(createdAt)], ["Documento", originDescription], ["Forma de pagamento", paymentMethodName],
-    ["Parcelas", installments > 1 ? installments : ""], ["Desconto", Number(descontoValor) ? formataDinheiro(descontoValor) : ""], ["Encargos", Number(encargosValor) ? formataDinheiro(encargosValor) : ""],
-    ["Valor", formataDinheiro(value)], ["Situação", chargeStatus(charge)[0]], ["Autorização", autorizationCode], ["NSU", nsu], ["TID", tid], ["Identificador", transactionId],
-    ["Cancelada em", moment(cancelDetails?.dateTime)], ["Motivo", cancelDetails?.reason],
+    ["Transação", number],
+    ["Data", moment(createdAt)],
+    ["Documento", originDescription],
+    ["Forma de pagamento", paymentMethodName],
+    ["Parcelas", installments > 1 ? installments : ""],
+    ["Desconto", Number(descontoValor) ? formataDinheiro(descontoValor) : ""],
+    ["Encargos", Number(encargosValor) ? formataDinheiro(encargosValor) : ""],
+    ["Valor", formataDinheiro(value)],
+    ["Situação", chargeStatus(charge)[0]],
+    ["Autorização", autorizationCode],
+    ["NSU", nsu],
+    ["TID", tid],
+    ["Identificador", transactionId],
+    ["Cancelada em", moment(cancelDetails?.dateTime)],
+    ["Motivo", cancelDetails?.reason],
   ];
   return rows.flatMap(([label, text]) => (text ? [{ label, value: String(text) }] : []));
 }

@@ -3,7 +3,10 @@ import { CupomEscPos, geraComprovanteVenda, geraCupomNfce, geraTesteImpressao, l
 import { plain } from "../escPos";
 
 const read = (bytes: Uint8Array | number[]) => [...bytes].map((byte) => String.fromCharCode(byte)).join("");
-const lines = (bytes: Uint8Array) => read(bytes).replace(/\x1b@|\x1ba[\0\x01]|\x1bE[\0\x01]/g, "").split("\n");
+const lines = (bytes: Uint8Array) =>
+  read(bytes)
+    .replace(/\x1b@|\x1ba[\0\x01]|\x1bE[\0\x01]/g, "")
+    .split("\n");
 const inner = (cupom: CupomEscPos) => read(cupom.bytes.slice(2)).replace("\n", "");
 
 it("writes one printable byte for each character, and no commands out of names", () => {
@@ -25,14 +28,28 @@ it("tells the printer how long a QR code is", () => {
 
 it("prints a sale whose lines add up", () => {
   const sale = {
-    numero: 7, createdAt: "2026-05-01T12:00:00Z", valorTotal: 94.6, acrescimoValor: 8.6,
-    produtos: [{ codigo: "10", nome: "Pizza", un: "UN", quantidade: 1, valorUnitario: 80, valorTotal: 80 }], servicos: [{ servicoNome: "Entrega", quantidade: 1, un: "UN", valorUnitario: 6, total: 6 }],
-    pagamentos: [{ formaPagamentoNome: "Pix", valorPago: 50, situacao: "CANCELADO" }, { formaPagamentoNome: "Dinheiro", valorPago: 100, situacao: "EFETIVADO" }],
+    numero: 7,
+    createdAt: "2026-05-01T12:00:00Z",
+    valorTotal: 94.6,
+    acrescimoValor: 8.6,
+    produtos: [{ codigo: "10", nome: "Pizza", un: "UN", quantidade: 1, valorUnitario: 80, valorTotal: 80 }],
+    servicos: [{ servicoNome: "Entrega", quantidade: 1, un: "UN", valorUnitario: 6, total: 6 }],
+    pagamentos: [
+      { formaPagamentoNome: "Pix", valorPago: 50, situacao: "CANCELADO" },
+      { formaPagamentoNome: "Dinheiro", valorPago: 100, situacao: "EFETIVADO" },
+    ],
   };
   const text = lines(geraComprovanteVenda(sale, { name: "Cantina" }, 32));
-  const amounts = text.flatMap((line) => /^(QTD|DESC|ACRES|TOTAL|Pix|Dinheiro|TROCO).*?([\d.,]+)$/.exec(line)?.slice(1) ?? []);
+  const amounts = text.flatMap(
+    (line) => /^(QTD|DESC|ACRES|TOTAL|Pix|Dinheiro|TROCO).*?([\d.,]+)$/.exec(line)?.slice(1) ?? [],
+  );
   expect(amounts).toEqual(["QTD", "2", "ACRES", "8,60", "TOTAL", "94,60", "Dinheiro", "100,00", "TROCO", "5,40"]);
-  expect([text.includes("CANCELADO"), lines(geraComprovanteVenda({ ...sale, situacao: "CANCELADO" }, { name: "Cantina" }, 32)).some((line) => line.trim() === "CANCELADO")]).toEqual([false, true]);
+  expect([
+    text.includes("CANCELADO"),
+    lines(geraComprovanteVenda({ ...sale, situacao: "CANCELADO" }, { name: "Cantina" }, 32)).some(
+      (line) => line.trim() === "CANCELADO",
+    ),
+  ]).toEqual([false, true]);
 });
 
 it("reads a note by the exact names of its elements", () => {
@@ -41,7 +58,12 @@ it("reads a note by the exact names of its elements", () => {
     <dest><CPF></CPF><CNPJ>12345678000195</CNPJ></dest><det nItem="1"><prod><cProd>10</cProd><xProd><![CDATA[Café <500 g>]]></xProd><qCom>2.0000</qCom><vProd>20.00</vProd></prod></det>
     <total><ICMSTot><vProd>20.00</vProd><vNF>20.00</vNF></ICMSTot></total><pag><detPag><tPag>77</tPag><vPag>20.00</vPag></detPag></pag></infNFe></NFe></nfeProc>`;
   expect(leXmlNfce(xml)).toMatchObject({
-    chave: key, contingencia: true, emitente: { nome: "Serra & Azul" }, consumidor: { documento: "12345678000195" }, itens: [{ descricao: "Café <500 g>", quantidade: 2 }], pagamentos: [{ forma: "Outros", valor: 20 }],
+    chave: key,
+    contingencia: true,
+    emitente: { nome: "Serra & Azul" },
+    consumidor: { documento: "12345678000195" },
+    itens: [{ descricao: "Café <500 g>", quantidade: 2 }],
+    pagamentos: [{ forma: "Outros", valor: 20 }],
   });
   const coupon = lines(geraCupomNfce(xml));
   expect(coupon).toEqual(expect.arrayContaining(["EMITIDA EM CONTINGENCIA", "Pendente de autorizacao"]));

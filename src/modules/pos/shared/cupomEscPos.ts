@@ -13,13 +13,30 @@ import { CupomEscPos } from "../escPos";
 
 export { CupomEscPos } from "../escPos";
 
-const money = (value: unknown) => Number(value ?? 0).toLocaleString("pt-BR", { minimumFractionDigits: 2, maximumFractionDigits: 2 });
-const unitPrice = (value: unknown) => Number(value ?? 0).toLocaleString("pt-BR", { minimumFractionDigits: 2, maximumFractionDigits: 4 });
+const money = (value: unknown) =>
+  Number(value ?? 0).toLocaleString("pt-BR", { minimumFractionDigits: 2, maximumFractionDigits: 2 });
+const unitPrice = (value: unknown) =>
+  Number(value ?? 0).toLocaleString("pt-BR", { minimumFractionDigits: 2, maximumFractionDigits: 4 });
 
 const paymentNames: Record<string, string> = {
-  "01": "Dinheiro", "02": "Cheque", "03": "Cartao de Credito", "04": "Cartao de Debito", "05": "Credito Loja", "10": "Vale Alimentacao", "11": "Vale Refeicao", "12": "Vale Presente",
-  "13": "Vale Combustivel", "14": "Duplicata Mercantil", "15": "Boleto Bancario", "16": "Deposito Bancario", "17": "PIX", "18": "Transferencia bancaria, Carteira Digital", "19": "Cashback",
-  "20": "PIX Estatico", "21": "Credito em Loja", "90": "Sem Pagamento",
+  "01": "Dinheiro",
+  "02": "Cheque",
+  "03": "Cartao de Credito",
+  "04": "Cartao de Debito",
+  "05": "Credito Loja",
+  "10": "Vale Alimentacao",
+  "11": "Vale Refeicao",
+  "12": "Vale Presente",
+  "13": "Vale Combustivel",
+  "14": "Duplicata Mercantil",
+  "15": "Boleto Bancario",
+  "16": "Deposito Bancario",
+  "17": "PIX",
+  "18": "Transferencia bancaria, Carteira Digital",
+  "19": "Cashback",
+  "20": "PIX Estatico",
+  "21": "Credito em Loja",
+  "90": "Sem Pagamento",
 };
 
 // --- Reading the note
@@ -33,7 +50,9 @@ const unescape = (text: string) =>
 
 /** The inner text of every element of exactly this name. */
 function elements(xml: string, name: string): string[] {
-  return [...xml.matchAll(new RegExp(`<(?:\\w+:)?${name}(?:\\s[^>]*)?>([\\s\\S]*?)</(?:\\w+:)?${name}>`, "g"))].map(([, inner = ""]) => inner);
+  return [...xml.matchAll(new RegExp(`<(?:\\w+:)?${name}(?:\\s[^>]*)?>([\\s\\S]*?)</(?:\\w+:)?${name}>`, "g"))].map(
+    ([, inner = ""]) => inner,
+  );
 }
 
 function textAt(xml: string, ...path: string[]): string {
@@ -56,20 +75,41 @@ export function leXmlNfce(xml: string) {
       razaoSocial: at("emit", "xNome"),
       cnpj: at("emit", "CNPJ"),
       ie: at("emit", "IE"),
-      endereco: joined(" - ", joined(", ", place("xLgr"), place("nro")), place("xBairro"), joined("/", place("xMun"), place("UF"))),
+      endereco: joined(
+        " - ",
+        joined(", ", place("xLgr"), place("nro")),
+        place("xBairro"),
+        joined("/", place("xMun"), place("UF")),
+      ),
     },
-    consumidor: dest === undefined ? undefined : { documento: textAt(dest, "CPF") || textAt(dest, "CNPJ") || textAt(dest, "idEstrangeiro"), nome: textAt(dest, "xNome") },
+    consumidor:
+      dest === undefined
+        ? undefined
+        : {
+            documento: textAt(dest, "CPF") || textAt(dest, "CNPJ") || textAt(dest, "idEstrangeiro"),
+            nome: textAt(dest, "xNome"),
+          },
     itens: elements(xml, "det").map((item) => {
       const product = elements(item, "prod")[0] ?? "";
       const value = (name: string) => Number(textAt(product, name)) || 0;
-      return { codigo: textAt(product, "cProd"), descricao: textAt(product, "xProd"), quantidade: value("qCom"), un: textAt(product, "uCom"), valorUnitario: value("vUnCom"), total: value("vProd") };
+      return {
+        codigo: textAt(product, "cProd"),
+        descricao: textAt(product, "xProd"),
+        quantidade: value("qCom"),
+        un: textAt(product, "uCom"),
+        valorUnitario: value("vUnCom"),
+        total: value("vProd"),
+      };
     }),
     totalProdutos: numberAt("ICMSTot", "vProd"),
     desconto: numberAt("ICMSTot", "vDesc"),
     acrescimos: numberAt("ICMSTot", "vOutro") + numberAt("ICMSTot", "vFrete") + numberAt("ICMSTot", "vSeg"),
     total: numberAt("ICMSTot", "vNF"),
     tributos: numberAt("ICMSTot", "vTotTrib"),
-    pagamentos: elements(xml, "detPag").map((payment) => ({ forma: paymentNames[textAt(payment, "tPag")] ?? "Outros", valor: Number(textAt(payment, "vPag")) || 0 })),
+    pagamentos: elements(xml, "detPag").map((payment) => ({
+      forma: paymentNames[textAt(payment, "tPag")] ?? "Outros",
+      valor: Number(textAt(payment, "vPag")) || 0,
+    })),
     troco: numberAt("pag", "vTroco"),
     numero: numberAt("ide", "nNF"),
     serie: numberAt("ide", "serie"),
@@ -103,24 +143,43 @@ export function geraCupomNfce(xml: string, colunas = 48): Uint8Array {
   }
   coupon.separador().texto("CODIGO DESCRICAO").colunado("QTD UN x VL UNIT", "VL TOTAL");
   for (const item of note.itens) {
-    coupon.paragrafo(`${item.codigo} ${item.descricao}`).colunado(`  ${amountText(item.quantidade, item.un)} ${item.un} x ${unitPrice(item.valorUnitario)}`, money(item.total));
+    coupon
+      .paragrafo(`${item.codigo} ${item.descricao}`)
+      .colunado(
+        `  ${amountText(item.quantidade, item.un)} ${item.un} x ${unitPrice(item.valorUnitario)}`,
+        money(item.total),
+      );
   }
-  coupon.separador().colunado("QTD. TOTAL DE ITENS", String(note.itens.length)).colunado("VALOR TOTAL R$", money(note.totalProdutos));
+  coupon
+    .separador()
+    .colunado("QTD. TOTAL DE ITENS", String(note.itens.length))
+    .colunado("VALOR TOTAL R$", money(note.totalProdutos));
   if (note.desconto > 0) coupon.colunado("DESCONTO R$", money(note.desconto));
   if (note.acrescimos > 0) coupon.colunado("ACRESCIMOS R$", money(note.acrescimos));
   coupon.colunado("VALOR A PAGAR R$", money(note.total), true).colunado("FORMA DE PAGAMENTO", "VALOR PAGO R$");
   for (const { forma, valor } of note.pagamentos) coupon.colunado(forma, money(valor));
   if (note.troco > 0) coupon.colunado("TROCO R$", money(note.troco));
-  coupon.separador().centro("Consulte pela Chave de Acesso em", true).centro(note.urlConsulta).centro(note.chave.replace(/(\d{4})(?=\d)/g, "$1 "));
+  coupon
+    .separador()
+    .centro("Consulte pela Chave de Acesso em", true)
+    .centro(note.urlConsulta)
+    .centro(note.chave.replace(/(\d{4})(?=\d)/g, "$1 "));
   coupon.separador();
   if (consumidor?.documento) {
     coupon.centro(`CONSUMIDOR - CPF/CNPJ ${formatDocument(consumidor.documento)}`, true);
     if (consumidor.nome) coupon.centro(consumidor.nome);
   } else coupon.centro("CONSUMIDOR NAO IDENTIFICADO", true);
-  coupon.centro(`NFC-e n ${String(note.numero).padStart(9, "0")} Serie ${String(note.serie).padStart(3, "0")} ${formatDatetime(note.emissao)}`, true);
-  if (note.protocolo) coupon.centro(`Protocolo de autorizacao: ${note.protocolo}`).centro(`Data de autorizacao: ${formatDatetime(note.autorizacao)}`);
+  coupon.centro(
+    `NFC-e n ${String(note.numero).padStart(9, "0")} Serie ${String(note.serie).padStart(3, "0")} ${formatDatetime(note.emissao)}`,
+    true,
+  );
+  if (note.protocolo)
+    coupon
+      .centro(`Protocolo de autorizacao: ${note.protocolo}`)
+      .centro(`Data de autorizacao: ${formatDatetime(note.autorizacao)}`);
   coupon.qrcode(note.qrcode);
-  if (note.tributos > 0) coupon.centro(`Tributos Totais Incidentes (Lei Federal 12.741/2012): R$ ${money(note.tributos)}`);
+  if (note.tributos > 0)
+    coupon.centro(`Tributos Totais Incidentes (Lei Federal 12.741/2012): R$ ${money(note.tributos)}`);
   if (note.informacoes) coupon.separador().paragrafo(note.informacoes);
   return coupon.fim();
 }
@@ -137,7 +196,9 @@ export function geraComprovanteVenda(sale: PedidoJson, org: ReceiptOrg, colunas 
   if (org.cpfCnpj) receipt.centro(`CNPJ/CPF ${formatDocument(org.cpfCnpj)}`);
   if (voidText(sale.situacao)) receipt.separador().centro(voidText(sale.situacao), true);
   receipt.separador().centro("COMPROVANTE DE VENDA - NAO E DOCUMENTO FISCAL", true);
-  receipt.centro(`Venda ${sale.numero ?? ""}${sale.localId ? ` (${sale.localId})` : ""} ${formatDatetime(sale.createdAt)}`);
+  receipt.centro(
+    `Venda ${sale.numero ?? ""}${sale.localId ? ` (${sale.localId})` : ""} ${formatDatetime(sale.createdAt)}`,
+  );
   if (sale.pessoa?.nome) receipt.centro(`Cliente: ${sale.pessoa.nome}`);
   receipt.separador().colunado("ITEM", "TOTAL");
   const lines = [
@@ -146,7 +207,9 @@ export function geraComprovanteVenda(sale: PedidoJson, org: ReceiptOrg, colunas 
   ];
   for (const line of lines) {
     const { codigo, nome, quantidade, un, valorUnitario, valorTotal } = line;
-    receipt.paragrafo(joined(" ", codigo ?? "", nome ?? "")).colunado(`  ${amountText(quantidade, un)} ${un ?? ""} x ${unitPrice(valorUnitario)}`, money(valorTotal));
+    receipt
+      .paragrafo(joined(" ", codigo ?? "", nome ?? ""))
+      .colunado(`  ${amountText(quantidade, un)} ${un ?? ""} x ${unitPrice(valorUnitario)}`, money(valorTotal));
     const nozzle = descricaoDoBico(line as PedidoProdutoJson).replaceAll(" · ", " - ");
     if (nozzle) receipt.paragrafo(`  ${nozzle}`);
   }
@@ -155,13 +218,18 @@ export function geraComprovanteVenda(sale: PedidoJson, org: ReceiptOrg, colunas 
   const surcharge = toCents(sale.acrescimoValor) + toCents(sale.valorFrete);
   if (surcharge > 0) receipt.colunado("ACRESCIMO R$", money(surcharge / 100));
   receipt.colunado("TOTAL R$", money(sale.valorTotal), true);
-  for (const payment of (sale.pagamentos ?? []).filter(isEffective)) receipt.colunado(payment.formaPagamentoNome || "Pagamento", money(payment.valorPago));
+  for (const payment of (sale.pagamentos ?? []).filter(isEffective))
+    receipt.colunado(payment.formaPagamentoNome || "Pagamento", money(payment.valorPago));
   const change = changeCents(sale);
   if (change > 0) receipt.colunado("TROCO R$", money(change / 100));
   return receipt.fim();
 }
 
-export function geraComandaProducao({ mesaCartao, setor, dataHora, itens = [] }: ProducaoJobJson, colunas = 48, isReprint = false): Uint8Array {
+export function geraComandaProducao(
+  { mesaCartao, setor, dataHora, itens = [] }: ProducaoJobJson,
+  colunas = 48,
+  isReprint = false,
+): Uint8Array {
   const ticket = new CupomEscPos(colunas).centro(mesaCartao || "BALCAO", true);
   // Nobody shall cook it a second time.
   if (isReprint) ticket.centro("SEGUNDA VIA - JA PEDIDO ANTES", true);

@@ -84,7 +84,8 @@ function readKept(name: string): Kept[] {
 
 const later = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 /** Without a connection, or while the server is starting after a power cut. */
-export const isOffline = (failure: unknown): boolean => hasErrorCode(failure, "NO_RESPONSE") || hasErrorCode(failure, "UNAVAILABLE");
+export const isOffline = (failure: unknown): boolean =>
+  hasErrorCode(failure, "NO_RESPONSE") || hasErrorCode(failure, "UNAVAILABLE");
 
 /** Of an entry widget: what is on its way, and what waits for the user. */
 export interface Arrivals {
@@ -101,13 +102,17 @@ export async function allEntered(entry: Arrivals | null | undefined, upToNow = f
   await (upToNow ? entry?.passed() : entry?.idle());
   const stuck = entry?.stuck.length ?? 0;
   if (!stuck) return true;
-  const text = stuck === 1 ? "Um item lido não entrou no documento. Complete-o ou tire-o antes de continuar." : `${stuck} itens lidos não entraram no documento. Complete-os ou tire-os antes de continuar.`;
+  const text =
+    stuck === 1
+      ? "Um item lido não entrou no documento. Complete-o ou tire-o antes de continuar."
+      : `${stuck} itens lidos não entraram no documento. Complete-os ou tire-os antes de continuar.`;
   await $alert({ title: "Itens pendentes", text, icon: "warning" });
   return false;
 }
 
 const isSame = (one: Stored, other: Stored) =>
-  one.entry.text === other.entry.text || Boolean(one.item && one.item.id === other.item?.id && one.item.variationProductId === other.item?.variationProductId);
+  one.entry.text === other.entry.text ||
+  Boolean(one.item && one.item.id === other.item?.id && one.item.variationProductId === other.item?.variationProductId);
 
 export function useEntryQueue({ find, take, onStuck, atOnce = 1, retryMs = 500, keepAs }: QueueOptions) {
   const entries = ref<Entry[]>([]);
@@ -167,13 +172,19 @@ export function useEntryQueue({ find, take, onStuck, atOnce = 1, retryMs = 500, 
       }
       if (!known.has(entry.key)) return true;
       entry.nome = stored.item.nome;
-      entry.valor = entry.total ?? fromCents(lineTotal(entry.valorUnitario ?? stored.item.valorUnitario, entry.quantidade ?? stored.item.quantidade ?? 1));
+      entry.valor =
+        entry.total ??
+        fromCents(
+          lineTotal(entry.valorUnitario ?? stored.item.valorUnitario, entry.quantidade ?? stored.item.quantidade ?? 1),
+        );
       const taken = take(stored.item, entry);
       keep();
       stored.send?.();
       await taken;
       remove(entry);
-      const before = stored.refused.find((other) => known.get(other.entry.key) === other && other.entry.state === "stuck" && isSame(other, stored));
+      const before = stored.refused.find(
+        (other) => known.get(other.entry.key) === other && other.entry.state === "stuck" && isSame(other, stored),
+      );
       if (before) remove(before.entry);
       return true;
     } catch (failure) {
@@ -206,7 +217,12 @@ export function useEntryQueue({ find, take, onStuck, atOnce = 1, retryMs = 500, 
   /** `item`: it was found already. */
   function push(text: string, typed: Typed = {}, item?: Hit) {
     const entry = reactive<Entry>({ ...typed, key: newUuid(), text, nome: text, state: "working", message: "" });
-    const stored: Stored = { entry, item, failures: 0, refused: [...known.values()].filter((other) => other.entry.state === "stuck") };
+    const stored: Stored = {
+      entry,
+      item,
+      failures: 0,
+      refused: [...known.values()].filter((other) => other.entry.state === "stuck"),
+    };
     entries.value.push(entry);
     known.set(entry.key, stored);
     keep();

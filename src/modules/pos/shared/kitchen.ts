@@ -9,4 +9,5 @@ export function toldQuantity({ quantidade, producaoEnviada, producaoQuantidade }
 }
 
 /** How much of it the kitchen has not heard of yet. */
-export const untoldQuantity = (line: PedidoProdutoJson): number => round(Number(line.quantidade ?? 0) - toldQuantity(line), 4);
+export const untoldQuantity = (line: PedidoProdutoJson): number =>
+  round(Number(line.quantidade ?? 0) - toldQuantity(line), 4);

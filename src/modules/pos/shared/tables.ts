@@ -2,7 +2,13 @@
 import type { ConsumptionControlJson, ConsumptionSectorJson } from "#schema/config/sales_pb.js";
 
 export const ConsumptionType = { TABLE: "table", CARD: "consumption_card" } as const;
-export const ConsumptionStatus = { FREE: "FREE", OCCUPIED: "OCCUPIED", RESERVED: "RESERVED", BLOCKED: "BLOCKED", CLOSING: "CLOSING" } as const;
+export const ConsumptionStatus = {
+  FREE: "FREE",
+  OCCUPIED: "OCCUPIED",
+  RESERVED: "RESERVED",
+  BLOCKED: "BLOCKED",
+  CLOSING: "CLOSING",
+} as const;
 export type ConsumptionStatus = keyof typeof ConsumptionStatus;
 
 export const MAIN_SECTOR = { code: "PRINCIPAL", name: "Principal" };
@@ -12,12 +18,27 @@ export const unitLabel = (type = ""): string => (type === ConsumptionType.CARD ?
 export const unitName = (type: string | undefined, number: number): string => `${unitLabel(type)} ${number}`;
 
 const words: Record<string, ConsumptionStatus> = {
-  "2": "OCCUPIED", OCCUPIED: "OCCUPIED", OCUPADA: "OCCUPIED", "3": "RESERVED", RESERVED: "RESERVED", RESERVADA: "RESERVED",
-  "4": "BLOCKED", BLOCKED: "BLOCKED", BLOQUEADA: "BLOCKED", "5": "CLOSING", CLOSING: "CLOSING", FECHAMENTO: "CLOSING",
+  "2": "OCCUPIED",
+  OCCUPIED: "OCCUPIED",
+  OCUPADA: "OCCUPIED",
+  "3": "RESERVED",
+  RESERVED: "RESERVED",
+  RESERVADA: "RESERVED",
+  "4": "BLOCKED",
+  BLOCKED: "BLOCKED",
+  BLOQUEADA: "BLOCKED",
+  "5": "CLOSING",
+  CLOSING: "CLOSING",
+  FECHAMENTO: "CLOSING",
 };
 
 /** Names of several generations and numbers; everything else reads as free. */
-export const readStatus = (status: unknown): ConsumptionStatus => words[String(status ?? "").toUpperCase().replace("CONSUMPTION_STATUS_", "")] ?? "FREE";
+export const readStatus = (status: unknown): ConsumptionStatus =>
+  words[
+    String(status ?? "")
+      .toUpperCase()
+      .replace("CONSUMPTION_STATUS_", "")
+  ] ?? "FREE";
 
 export interface Sector {
   code: string;
@@ -81,7 +102,8 @@ interface Loose {
   vendedor?: { nome?: string };
   produtos?: readonly unknown[];
 }
-const first = (...values: unknown[]) => values.find((value) => value !== undefined && value !== null && value !== "") ?? null;
+const first = (...values: unknown[]) =>
+  values.find((value) => value !== undefined && value !== null && value !== "") ?? null;
 
 function filled(cell: UnitCell, entry: Loose, control: Loose): UnitCell {
   const order_id = first(entry.id, entry.order_id) as string | null;
@@ -95,11 +117,30 @@ function filled(cell: UnitCell, entry: Loose, control: Loose): UnitCell {
     order_total: Number(first(entry.valorTotal, entry.orderTotal, entry.order_total, 0)),
     items_count: Number(first(entry.produtos?.length, entry.itemsCount, entry.items_count, 0)),
     guests_count: Number(first(control.guestsCount, control.guests_count, entry.guestsCount, entry.guests_count, 0)),
-    openedAt: first(control.openedAt, control.opened_at, entry.openedAt, entry.createdAt, entry.opened_at, entry.created_at, entry.data_hora_registro, entry.dataHoraRegistro),
-    elapsedTime: first(control.elapsedTime, control.elapsed_time, entry.elapsed_time, entry.elapsedTime, entry.tempo_decorrido, entry.tempoDecorrido),
-    customer_name: first(entry.pessoa?.nome, entry.customerName, entry.customer_name, entry.pessoa_nome) as string | null,
+    openedAt: first(
+      control.openedAt,
+      control.opened_at,
+      entry.openedAt,
+      entry.createdAt,
+      entry.opened_at,
+      entry.created_at,
+      entry.data_hora_registro,
+      entry.dataHoraRegistro,
+    ),
+    elapsedTime: first(
+      control.elapsedTime,
+      control.elapsed_time,
+      entry.elapsed_time,
+      entry.elapsedTime,
+      entry.tempo_decorrido,
+      entry.tempoDecorrido,
+    ),
+    customer_name: first(entry.pessoa?.nome, entry.customerName, entry.customer_name, entry.pessoa_nome) as
+      string | null,
     seller_name: first(entry.vendedor?.nome, entry.sellerName, entry.seller_name) as string | null,
-    closing_requested: Boolean(first(control.closingRequested, control.closing_requested, entry.closingRequested, entry.closing_requested)),
+    closing_requested: Boolean(
+      first(control.closingRequested, control.closing_requested, entry.closingRequested, entry.closing_requested),
+    ),
     reserved_by: String(first(entry.reservedBy, "") ?? ""),
   };
 }
@@ -107,18 +148,35 @@ function filled(cell: UnitCell, entry: Loose, control: Loose): UnitCell {
 /** The sector's own numbers, with what the server tells of them. */
 export function cellsOf(sector: Sector, type: string | undefined, entries: readonly object[]): UnitCell[] {
   const cells = Array.from({ length: sector.end - sector.start + 1 }, (_, index): UnitCell => ({
-    number: sector.start + index, sector: sector.code, sector_name: sector.name, display_name: unitName(type, sector.start + index), status: "FREE", order_id: null, order_number: null,
-    order_total: 0, items_count: 0, guests_count: 0, openedAt: null, elapsedTime: null, customer_name: null, seller_name: null, closing_requested: false, reserved_by: "",
+    number: sector.start + index,
+    sector: sector.code,
+    sector_name: sector.name,
+    display_name: unitName(type, sector.start + index),
+    status: "FREE",
+    order_id: null,
+    order_number: null,
+    order_total: 0,
+    items_count: 0,
+    guests_count: 0,
+    openedAt: null,
+    elapsedTime: null,
+    customer_name: null,
+    seller_name: null,
+    closing_requested: false,
+    reserved_by: "",
   }));
   for (const entry of entries as readonly Loose[]) {
     const control = (entry.consumptionControl ?? entry.consumption_control ?? {}) as Loose;
     const number = Number.parseInt(String(first(control.number, entry.number)), 10);
     const place = String(first(control.sector, entry.sector, MAIN_SECTOR.code)).toUpperCase();
-    const at = cells.findIndex((cell) => cell.number === number && (place === MAIN_SECTOR.code || place === cell.sector));
+    const at = cells.findIndex(
+      (cell) => cell.number === number && (place === MAIN_SECTOR.code || place === cell.sector),
+    );
     if (at >= 0) cells[at] = filled(cells[at]!, entry, control);
   }
   return cells;
 }
 
 /** The whole bill in whole cents among so many; the first ones take the odd cents. */
-export const perPerson = (total: number, people: number): number => Math.ceil(Math.round(total * 100) / Math.max(1, people)) / 100;
+export const perPerson = (total: number, people: number): number =>
+  Math.ceil(Math.round(total * 100) / Math.max(1, people)) / 100;

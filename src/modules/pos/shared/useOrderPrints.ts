@@ -15,7 +15,6 @@ import { nomeArquivoPorChave } from "@/modules/reports/shared/fileNames";
 import { ReportService } from "@/modules/reports/shared/ReportService";
 import { imprimeNaImpressoraBluetooth, readReceiptPrinter } from "./receiptPrinter";
 
-
 export interface OrderPrintOptions {
   service: PedidoService;
   /** The documents chosen in the list, or the open one. */
@@ -26,7 +25,8 @@ export interface OrderPrintOptions {
 const printsOpen = ({ tipo, situacao }: PedidoJson) => situacao === "FECHADO" || documentType(tipo).isOffer;
 
 const temComposicao = ({ produtos }: PedidoJson) => produtos?.some(({ composicao }) => composicao?.length);
-const temMedidas = ({ produtos }: PedidoJson) => produtos?.some(({ comprimento, largura }) => Number(comprimento) || Number(largura));
+const temMedidas = ({ produtos }: PedidoJson) =>
+  produtos?.some(({ comprimento, largura }) => Number(comprimento) || Number(largura));
 
 export function useOrderPrints({ service, registrosParaImprimir }: OrderPrintOptions) {
   const state = reactive({
@@ -44,16 +44,19 @@ export function useOrderPrints({ service, registrosParaImprimir }: OrderPrintOpt
   const names = () => documentType(service.tipoDocumento);
 
   /** Gets the data for the layout that is chosen in the print window; a failure is shown and leaves the window empty. */
-  const loader = (ids: string[], onFailure: (failure: unknown) => void, images = false) => async (layout: ReportJson) => {
-    try {
-      return (await service.imprimir(false, false, layout.nome, ids, images)).data ?? "";
-    } catch (failure) {
-      onFailure(failure);
-      return "";
-    }
-  };
+  const loader =
+    (ids: string[], onFailure: (failure: unknown) => void, images = false) =>
+    async (layout: ReportJson) => {
+      try {
+        return (await service.imprimir(false, false, layout.nome, ids, images)).data ?? "";
+      } catch (failure) {
+        onFailure(failure);
+        return "";
+      }
+    };
 
-  const layoutKey = (orders: readonly PedidoJson[]) => (orders.some((order) => temComposicao(order) || temMedidas(order)) ? "pedido_impressao_medidas" : "pedido_impressao");
+  const layoutKey = (orders: readonly PedidoJson[]) =>
+    orders.some((order) => temComposicao(order) || temMedidas(order)) ? "pedido_impressao_medidas" : "pedido_impressao";
 
   function imprimir(): void {
     const { nome, plural, artigo } = names();
@@ -68,8 +71,22 @@ export function useOrderPrints({ service, registrosParaImprimir }: OrderPrintOpt
     const several = orders.length > 1;
     const relatorioTitulo = several ? `Impressão de ${orders.length} ${plural}` : `Impressão de ${nome} Nº ${numero}`;
     const onFailure = (failure: unknown) =>
-      $showMessage({ title: "Impressão de pedido", type: "error", message: `${nome} não impress${artigo} : ${getErrorMessage(failure)}` });
-    $showReport(layoutKey(orders), null, null, relatorioTitulo, loader(orders.map(({ id }) => id!), onFailure), several ? plural : `${nome} ${numero}`);
+      $showMessage({
+        title: "Impressão de pedido",
+        type: "error",
+        message: `${nome} não impress${artigo} : ${getErrorMessage(failure)}`,
+      });
+    $showReport(
+      layoutKey(orders),
+      null,
+      null,
+      relatorioTitulo,
+      loader(
+        orders.map(({ id }) => id!),
+        onFailure,
+      ),
+      several ? plural : `${nome} ${numero}`,
+    );
   }
 
   function imprimirDocumentoOs(key: string, title: string, images = false): void {
@@ -77,7 +94,14 @@ export function useOrderPrints({ service, registrosParaImprimir }: OrderPrintOpt
     if (!id) return;
     const document = service.tipoDocumento === "os" ? "OS" : names().nome;
     const onFailure = (failure: unknown) => $showMessage({ title, type: "error", message: getErrorMessage(failure) });
-    $showReport(key, null, null, `${title} — ${document} Nº ${numero}`, loader([id], onFailure, images), `${title} ${numero}`);
+    $showReport(
+      key,
+      null,
+      null,
+      `${title} — ${document} Nº ${numero}`,
+      loader([id], onFailure, images),
+      `${title} ${numero}`,
+    );
   }
 
   async function imprimirCupomSorteio(): Promise<void> {
@@ -89,7 +113,11 @@ export function useOrderPrints({ service, registrosParaImprimir }: OrderPrintOpt
         if (content) $showReport("", content, null, "Cupons de sorteio");
       }
     } catch (failure) {
-      $showMessage({ title: "Impressão de cupons de sorteio", type: "error", message: `Cupom não impresso : ${getErrorMessage(failure)}` });
+      $showMessage({
+        title: "Impressão de cupons de sorteio",
+        type: "error",
+        message: `Cupom não impresso : ${getErrorMessage(failure)}`,
+      });
     }
   }
 
@@ -97,15 +125,31 @@ export function useOrderPrints({ service, registrosParaImprimir }: OrderPrintOpt
     const title = "Link do QR code";
     const { record } = service;
     try {
-      const { reportList = [] } = await new ReportService().listReports({ modulo: layoutKey([record]), tipo: "REPORT", filter: { limit: 100 } });
+      const { reportList = [] } = await new ReportService().listReports({
+        modulo: layoutKey([record]),
+        tipo: "REPORT",
+        filter: { limit: 100 },
+      });
       const layout = reportList.find(({ padrao }) => padrao) ?? reportList[0];
       if (!layout) throw new Error("Nenhum layout de impressão disponível.");
       const { data } = await service.imprimir(false, false, layout.nome, [record.id!]);
       const url = (JSON.parse(data || "{}") as { data?: { linkDocumento?: string }[] }).data?.[0]?.linkDocumento;
-      if (!url) return void $alert({ title, text: "Salve o documento com o QR code ligado para gerar o link.", icon: "warning" });
+      if (!url)
+        return void $alert({
+          title,
+          text: "Salve o documento com o QR code ligado para gerar o link.",
+          icon: "warning",
+        });
       state.linkDocumento = { id: record.id!, url };
-      const copied = await navigator.clipboard.writeText(url).then(() => true, () => false);
-      $showMessage({ title, type: copied ? "success" : "info", message: copied ? "Link copiado. O cliente abre sem login." : "Copie o link que apareceu abaixo do botão." });
+      const copied = await navigator.clipboard.writeText(url).then(
+        () => true,
+        () => false,
+      );
+      $showMessage({
+        title,
+        type: copied ? "success" : "info",
+        message: copied ? "Link copiado. O cliente abre sem login." : "Copie o link que apareceu abaixo do botão.",
+      });
     } catch (failure) {
       void $alert({ title, text: getErrorMessage(failure), icon: "error" });
     }
@@ -123,7 +167,8 @@ export function useOrderPrints({ service, registrosParaImprimir }: OrderPrintOpt
 
   /** A connector that is opened later is found at the next note; one that stops answering is left alone until the form opens again. */
   async function verificaImpressaoDireta(connector: CorvaneService): Promise<boolean> {
-    if (!state.impressaoDiretaVerificada) state.impressaoDireta = state.impressaoDiretaVerificada = await connector.verificaConexao();
+    if (!state.impressaoDiretaVerificada)
+      state.impressaoDireta = state.impressaoDiretaVerificada = await connector.verificaConexao();
     return state.impressaoDireta;
   }
 
@@ -146,7 +191,12 @@ export function useOrderPrints({ service, registrosParaImprimir }: OrderPrintOpt
       if ((failure as Partial<ErrorRecord>).code === "NO_RESPONSE") {
         state.impressaoDireta = false;
         console.warn("Corvane indisponível, imprimindo pelo navegador:", message);
-      } else $showMessage({ title: "Impressão direta", type: "warning", message: `${message}. Abrindo o cupom no navegador.` });
+      } else
+        $showMessage({
+          title: "Impressão direta",
+          type: "warning",
+          message: `${message}. Abrindo o cupom no navegador.`,
+        });
       return false;
     }
   }
@@ -156,12 +206,23 @@ export function useOrderPrints({ service, registrosParaImprimir }: OrderPrintOpt
       if (kind === "nfse") {
         const nfse = order.dfe?.nfse;
         const id = nfse?.id || order.nfseId;
-        if (!id) return $showMessage({ title: "Impressão", type: "warning", message: "NFS-e não encontrada para impressão." });
+        if (!id)
+          return $showMessage({ title: "Impressão", type: "warning", message: "NFS-e não encontrada para impressão." });
         const data = await service.danfse([id]);
-        const name = nomeArquivoPorChave(nfse?.chave || order.nfseChave, "nfse") || `NFSe ${nfse?.numero || order.nfseNumero || ""}`;
-        return $showReport(noteKinds.nfse.report, data, null, `Impressão de DANFSE para o pedido Nº ${order.numero ?? ""}`, null, name);
+        const name =
+          nomeArquivoPorChave(nfse?.chave || order.nfseChave, "nfse") ||
+          `NFSe ${nfse?.numero || order.nfseNumero || ""}`;
+        return $showReport(
+          noteKinds.nfse.report,
+          data,
+          null,
+          `Impressão de DANFSE para o pedido Nº ${order.numero ?? ""}`,
+          null,
+          name,
+        );
       }
-      if (kind === "nfce" && readReceiptPrinter()) return await imprimeNaImpressoraBluetooth((colunas) => cupomNfceDaVenda(order, colunas));
+      if (kind === "nfce" && readReceiptPrinter())
+        return await imprimeNaImpressoraBluetooth((colunas) => cupomNfceDaVenda(order, colunas));
       if (kind === "nfce" && (await impressaoDiretaDanfe(order))) return;
       const { data, htmlContent } = await service.danfe(order, kind);
       const name = nomeArquivoPorChave(kind === "nfce" ? order.nfceChave : order.nfeChave, kind);
@@ -183,7 +244,12 @@ export function useOrderPrints({ service, registrosParaImprimir }: OrderPrintOpt
     try {
       ({ record: order } = await service.gerarNfeNfce(kind, [service.record.id!], null, false, state.timeoutEnvioNf));
     } catch (failure) {
-      $showMessage({ title: `Emissão de ${label}`, type: "error", message: `${label} não emitida: ${getErrorMessage(failure)}`, messageList: messageListOf(failure) });
+      $showMessage({
+        title: `Emissão de ${label}`,
+        type: "error",
+        message: `${label} não emitida: ${getErrorMessage(failure)}`,
+        messageList: messageListOf(failure),
+      });
       throw failure;
     } finally {
       service.loadingMessage = loadingMessage;
@@ -203,7 +269,16 @@ export function useOrderPrints({ service, registrosParaImprimir }: OrderPrintOpt
     return false;
   }
 
-  return { state, imprimir, imprimirDocumentoOs, imprimirCupomSorteio, copiarLinkDocumento, enviaNfeNfce, imprimirDanfeNfe, impressaoDiretaDanfe };
+  return {
+    state,
+    imprimir,
+    imprimirDocumentoOs,
+    imprimirCupomSorteio,
+    copiarLinkDocumento,
+    enviaNfeNfce,
+    imprimirDanfeNfe,
+    impressaoDiretaDanfe,
+  };
 }
 
 export type OrderPrints = ReturnType<typeof useOrderPrints>;

@@ -19,15 +19,37 @@ export function useProducao(service: PedidoService, stored: Stored = (step) => s
     const { id } = service.record;
     if (isBusy.value) return false;
     if (!id) {
-      void $alert({ title: TITLE, text: "Lance os itens e salve o cartão antes de enviar para a produção.", icon: "warning" });
+      void $alert({
+        title: TITLE,
+        text: "Lance os itens e salve o cartão antes de enviar para a produção.",
+        icon: "warning",
+      });
       return false;
     }
     isBusy.value = true;
     try {
-      const { semItens, falhas } = await enviaParaProducao(service, id, { reimprimir: reprint.length > 0, itemIds: reprint });
-      if (falhas.length) void $alert({ title: "Falha na impressão de produção", text: falhas.map(({ impressora, erro }) => `${impressora}: ${erro}`).join("\n"), icon: "error" });
-      else if (semItens) $showMessage({ title: "Produção", type: "info", message: reprint.length ? "Estes itens não vão para nenhuma impressora." : "Nenhum item novo para enviar." });
-      else $showMessage({ title: "Produção", type: "success", message: reprint.length ? "Segunda via impressa." : "Itens enviados para produção." });
+      const { semItens, falhas } = await enviaParaProducao(service, id, {
+        reimprimir: reprint.length > 0,
+        itemIds: reprint,
+      });
+      if (falhas.length)
+        void $alert({
+          title: "Falha na impressão de produção",
+          text: falhas.map(({ impressora, erro }) => `${impressora}: ${erro}`).join("\n"),
+          icon: "error",
+        });
+      else if (semItens)
+        $showMessage({
+          title: "Produção",
+          type: "info",
+          message: reprint.length ? "Estes itens não vão para nenhuma impressora." : "Nenhum item novo para enviar.",
+        });
+      else
+        $showMessage({
+          title: "Produção",
+          type: "success",
+          message: reprint.length ? "Segunda via impressa." : "Itens enviados para produção.",
+        });
       await renew();
       return !falhas.length;
     } catch (failure) {
@@ -44,7 +66,9 @@ export function useProducao(service: PedidoService, stored: Stored = (step) => s
     if (!id || !producaoRetirada.length) return;
     const tell = (text: string) => void $alert({ title: "Avise a cozinha do cancelamento", text, icon: "error" });
     try {
-      const { falhas } = await enviaParaProducao(service, id, { itemIds: producaoRetirada.flatMap((line) => line.id || []) });
+      const { falhas } = await enviaParaProducao(service, id, {
+        itemIds: producaoRetirada.flatMap((line) => line.id || []),
+      });
       if (falhas.length) tell(falhas.map(({ impressora, erro }) => `${impressora}: ${erro}`).join("\n"));
       await renew();
     } catch (failure) {

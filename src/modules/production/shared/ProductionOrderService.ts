@@ -52,13 +52,44 @@ export const filtroProdutoFabricado = { composto: true, composicaoFixa: true, si
 
 const SALE_NUMBER = "demands[*].saleOrderNumber";
 const ORDER_NUMBERS = [
-  "plannedQuantity", "producedQuantity", "lostQuantity", "lossPercentage", "inputCost", "laborCost", "otherCost", "totalCost", "unitCost", "plannedTotalCost", "plannedUnitCost",
+  "plannedQuantity",
+  "producedQuantity",
+  "lostQuantity",
+  "lossPercentage",
+  "inputCost",
+  "laborCost",
+  "otherCost",
+  "totalCost",
+  "unitCost",
+  "plannedTotalCost",
+  "plannedUnitCost",
   "saleOrderNumber",
 ];
-const ORDER_DATES = ["expectedDate", "startDate", "finishDate", "batchManufactureDate", "batchExpirationDate", "createdAt", "updatedAt"];
-const INPUT_NUMBERS = ["requiredQuantity", "totalQuantity", "consumedQuantity", "lossPercent", "unitCost", "totalCost", "availableStock", "minStock", "level"];
+const ORDER_DATES = [
+  "expectedDate",
+  "startDate",
+  "finishDate",
+  "batchManufactureDate",
+  "batchExpirationDate",
+  "createdAt",
+  "updatedAt",
+];
+const INPUT_NUMBERS = [
+  "requiredQuantity",
+  "totalQuantity",
+  "consumedQuantity",
+  "lossPercent",
+  "unitCost",
+  "totalCost",
+  "availableStock",
+  "minStock",
+  "level",
+];
 
-const withNumbers = (record: AnyRecord, names: readonly string[]): AnyRecord => ({ ...record, ...Object.fromEntries(names.map((name) => [name, toNumber(record[name])])) });
+const withNumbers = (record: AnyRecord, names: readonly string[]): AnyRecord => ({
+  ...record,
+  ...Object.fromEntries(names.map((name) => [name, toNumber(record[name])])),
+});
 
 /** The inputs live in their order's record. */
 class ProductionInputService extends BaseService<ProductionInputJson & AnyRecord> {
@@ -76,7 +107,21 @@ class ProductionInputService extends BaseService<ProductionInputJson & AnyRecord
 
   override getModel(): ProductionInputJson & AnyRecord {
     const empty = Object.fromEntries(
-      ["id", "productId", "productName", "productCode", "unit", "requiredQuantity", "totalQuantity", "consumedQuantity", "unitCost", "totalCost", "availableStock", "parentProductId", "parentProductName"].map((name) => [name, null]),
+      [
+        "id",
+        "productId",
+        "productName",
+        "productCode",
+        "unit",
+        "requiredQuantity",
+        "totalQuantity",
+        "consumedQuantity",
+        "unitCost",
+        "totalCost",
+        "availableStock",
+        "parentProductId",
+        "parentProductName",
+      ].map((name) => [name, null]),
     );
     return { ...empty, lossPercent: 0, minStock: 0, level: 0, consumedBatches: [], consumedSerials: [] };
   }
@@ -96,12 +141,21 @@ export class ProductionOrderService extends BaseCrudService<ProductionOrder> {
       fields: orderFields,
       findGridColumns: [
         ...gridColumns(orderFields, {
-          number: { type: "text", width: 80 }, productName: { type: "text", width: 220, minWidth: 220, openRecordLink: true }, productCode: { type: "text", width: 100 },
+          number: { type: "text", width: 80 },
+          productName: { type: "text", width: 220, minWidth: 220, openRecordLink: true },
+          productCode: { type: "text", width: 100 },
         }),
         { name: "statusLabel", caption: "Situação", type: "text", width: 130 },
         ...gridColumns(orderFields, {
-          plannedQuantity: { width: 110 }, producedQuantity: { width: 110 }, lossPercentage: { width: 90 }, totalCost: { width: 120 }, unitCost: { width: 110 },
-          tags: { type: "text", width: 180 }, batchCode: { type: "text", width: 150 }, expectedDate: { width: 110 }, finishDate: { width: 150 },
+          plannedQuantity: { width: 110 },
+          producedQuantity: { width: 110 },
+          lossPercentage: { width: 90 },
+          totalCost: { width: 120 },
+          unitCost: { width: 110 },
+          tags: { type: "text", width: 180 },
+          batchCode: { type: "text", width: 150 },
+          expectedDate: { width: 110 },
+          finishDate: { width: 150 },
         }),
         { name: "pedidos", caption: "Pedidos", type: "text", width: 140 },
         ...gridColumns(orderFields, { createdAt: { width: 150 } }),
@@ -120,11 +174,44 @@ export class ProductionOrderService extends BaseCrudService<ProductionOrder> {
       { name: "status", label: "Situação", type: "combobox", default: "", options: this.getStatusOptions() },
       { name: "number", label: "Número", type: "number", width: 120 },
       { name: "saleOrderNumber", label: "Pedido", type: "number", width: 120, campoFiltro: SALE_NUMBER },
-      { name: "productId", label: "Produto", type: "lookup", width: 250, tela: "estoque/produto_servico/Produto", lookupFieldName: "nome", lookupFilter: { composto: true } },
-      { name: "tags", label: "Tag", type: "combobox", width: 200, default: "", options: [{ value: "", text: "Todas" }], extraFilter },
+      {
+        name: "productId",
+        label: "Produto",
+        type: "lookup",
+        width: 250,
+        tela: "estoque/produto_servico/Produto",
+        lookupFieldName: "nome",
+        lookupFilter: { composto: true },
+      },
+      {
+        name: "tags",
+        label: "Tag",
+        type: "combobox",
+        width: 200,
+        default: "",
+        options: [{ value: "", text: "Todas" }],
+        extraFilter,
+      },
       { name: "batchCode", label: "Lote", type: "textbox", width: 180, extraFilter },
-      { name: "consumedBatchNumber", label: "Lote do Insumo", type: "textbox", width: 180, extraFilter, campoFiltro: "inputs[*].consumedBatches[*].batchNumber" },
-      { name: "onlyLate", label: "Somente atrasadas", type: "combobox", default: "", options: [{ value: "", text: "Todas" }, { value: "true", text: "Somente atrasadas" }], extraFilter },
+      {
+        name: "consumedBatchNumber",
+        label: "Lote do Insumo",
+        type: "textbox",
+        width: 180,
+        extraFilter,
+        campoFiltro: "inputs[*].consumedBatches[*].batchNumber",
+      },
+      {
+        name: "onlyLate",
+        label: "Somente atrasadas",
+        type: "combobox",
+        default: "",
+        options: [
+          { value: "", text: "Todas" },
+          { value: "true", text: "Somente atrasadas" },
+        ],
+        extraFilter,
+      },
       { name: "expectedDateGte", label: "Data Prevista (De)", type: "date", extraFilter },
       { name: "expectedDateLte", label: "Data Prevista (Até)", type: "date", extraFilter },
       { name: "createdAtGte", label: "Criada em (De)", type: "date", extraFilter },
@@ -144,21 +231,59 @@ export class ProductionOrderService extends BaseCrudService<ProductionOrder> {
     }
   }
 
-  getStatusLabel = (status: string | undefined): string => orderStatuses.find(({ value }) => value === status)?.label ?? status ?? "";
+  getStatusLabel = (status: string | undefined): string =>
+    orderStatuses.find(({ value }) => value === status)?.label ?? status ?? "";
 
-  getStatusOptions = () => [{ value: "", text: "Todas" }, ...orderStatuses.map(({ value, label }) => ({ value, text: label }))];
+  getStatusOptions = () => [
+    { value: "", text: "Todas" },
+    ...orderStatuses.map(({ value, label }) => ({ value, text: label })),
+  ];
 
   styleCell = (column: string, row: ProductionOrder): string | object => {
-    if (column === "statusLabel") return statusBadgeHtml(row.statusLabel, orderStatuses.find(({ value }) => value === row.status)?.kind ?? "default");
+    if (column === "statusLabel")
+      return statusBadgeHtml(
+        row.statusLabel,
+        orderStatuses.find(({ value }) => value === row.status)?.kind ?? "default",
+      );
     return column === "expectedDate" && row.isLate ? { color: "var(--danger)", fontWeight: 600 } : {};
   };
 
   override getModel(): ProductionOrder {
     const empty = [
-      "id", "number", "productId", "productName", "productUnit", "productCode", "plannedQuantity", "producedQuantity", "expectedDate", "startDate", "finishDate", "batchCode", "batchId",
-      "batchManufactureDate", "batchExpirationDate", "notes", "saleOrderId", "saleOrderNumber", "createdAt", "updatedAt", "userId", "userName",
+      "id",
+      "number",
+      "productId",
+      "productName",
+      "productUnit",
+      "productCode",
+      "plannedQuantity",
+      "producedQuantity",
+      "expectedDate",
+      "startDate",
+      "finishDate",
+      "batchCode",
+      "batchId",
+      "batchManufactureDate",
+      "batchExpirationDate",
+      "notes",
+      "saleOrderId",
+      "saleOrderNumber",
+      "createdAt",
+      "updatedAt",
+      "userId",
+      "userName",
     ];
-    const zero = ["lostQuantity", "lossPercentage", "inputCost", "laborCost", "otherCost", "totalCost", "unitCost", "plannedTotalCost", "plannedUnitCost"];
+    const zero = [
+      "lostQuantity",
+      "lossPercentage",
+      "inputCost",
+      "laborCost",
+      "otherCost",
+      "totalCost",
+      "unitCost",
+      "plannedTotalCost",
+      "plannedUnitCost",
+    ];
     return {
       ...Object.fromEntries([...empty.map((name) => [name, null]), ...zero.map((name) => [name, 0])]),
       status: PENDING,
@@ -166,7 +291,11 @@ export class ProductionOrderService extends BaseCrudService<ProductionOrder> {
       outputStockName: "PADRAO",
       isLate: false,
       explodeSubAssemblies: false,
-      extraCosts: [], tags: [], inputs: [], demands: [], entries: [],
+      extraCosts: [],
+      tags: [],
+      inputs: [],
+      demands: [],
+      entries: [],
     };
   }
 
@@ -175,14 +304,37 @@ export class ProductionOrderService extends BaseCrudService<ProductionOrder> {
     super.cloneRecord();
     const { inputs = [] } = this.record;
     const fresh = this.getModel();
-    const kept = ["productId", "productName", "productUnit", "productCode", "plannedQuantity", "laborCost", "extraCosts", "inputStockName", "outputStockName", "explodeSubAssemblies", "tags", "notes"];
+    const kept = [
+      "productId",
+      "productName",
+      "productUnit",
+      "productCode",
+      "plannedQuantity",
+      "laborCost",
+      "extraCosts",
+      "inputStockName",
+      "outputStockName",
+      "explodeSubAssemblies",
+      "tags",
+      "notes",
+    ];
     this.record = { ...fresh, ...Object.fromEntries(kept.map((name) => [name, (this.record as AnyRecord)[name]])) };
-    this.record.inputs = inputs.map((input) => ({ ...input, consumedQuantity: 0, consumedCost: 0, consumedBatches: [], consumedSerials: [] }));
+    this.record.inputs = inputs.map((input) => ({
+      ...input,
+      consumedQuantity: 0,
+      consumedCost: 0,
+      consumedBatches: [],
+      consumedSerials: [],
+    }));
     this.selectChildrenData();
   }
 
   enrichRecord(order: ProductionOrderJson): ProductionOrder {
-    const numbers = new Set([order.saleOrderNumber, ...(order.demands ?? []).map(({ saleOrderNumber }) => saleOrderNumber)].filter((number) => Number(number)));
+    const numbers = new Set(
+      [order.saleOrderNumber, ...(order.demands ?? []).map(({ saleOrderNumber }) => saleOrderNumber)].filter((number) =>
+        Number(number),
+      ),
+    );
     return { ...order, statusLabel: this.getStatusLabel(order.status), pedidos: [...numbers].join(", ") };
   }
 
@@ -204,7 +356,7 @@ export class ProductionOrderService extends BaseCrudService<ProductionOrder> {
   }
 
   override async crudCreate(): Promise<{ record: ProductionOrder }> {
-    for (let last; last !== this.filling; ) {
+    for (let last; last !== this.filling;) {
       last = this.filling;
       await last;
     }
@@ -217,19 +369,32 @@ export class ProductionOrderService extends BaseCrudService<ProductionOrder> {
 
   listRequest(params: ListParams): ListRequestJson {
     const take = (names: readonly string[], read: (value: unknown) => unknown = (value) => value) =>
-      Object.fromEntries(names.flatMap((name) => (params[name] && read(params[name]) ? [[name, read(params[name])]] : [])));
+      Object.fromEntries(
+        names.flatMap((name) => (params[name] && read(params[name]) ? [[name, read(params[name])]] : [])),
+      );
     const { tags, onlyLate } = params;
     // A range of numbers is a condition; its lower bound alone would ask for that one number.
     const ranges = new Set(((params.conditions ?? []) as FilterConditionJson[]).map(({ fieldName }) => fieldName));
     return {
       filter: take(["main", "conditions", "orConditions", "orderBy", "limit", "page"]),
-      ...take(["status", "productId", "productName", "batchCode", "consumedBatchNumber", "saleOrderId", "saleOrderIds", "ids"]),
+      ...take([
+        "status",
+        "productId",
+        "productName",
+        "batchCode",
+        "consumedBatchNumber",
+        "saleOrderId",
+        "saleOrderIds",
+        "ids",
+      ]),
       ...(!ranges.has("number") && take(["number"], toNumber)),
       ...(!ranges.has(SALE_NUMBER) && take(["saleOrderNumber"], toNumber)),
       ...(Array.isArray(tags) ? { tags } : tags ? { tags: [String(tags).toUpperCase()] } : {}),
       ...(params.withFulfilledDemands ? { withFulfilledDemands: true } : {}),
       ...(onlyLate === "true" || onlyLate === true ? { onlyLate: true } : {}),
-      ...take(["expectedDateGte", "expectedDateLte", "createdAtGte", "createdAtLte"], (value) => this.toTimestamp(value as DateValue)),
+      ...take(["expectedDateGte", "expectedDateLte", "createdAtGte", "createdAtLte"], (value) =>
+        this.toTimestamp(value as DateValue),
+      ),
     };
   }
 
@@ -263,7 +428,11 @@ export class ProductionOrderService extends BaseCrudService<ProductionOrder> {
       productId: values.productId ?? "",
       quantity: toNumber(values.quantity),
       lostQuantity: toNumber(values.lostQuantity),
-      inputs: (values.inputs ?? []).map(({ productId, productName, requiredQuantity }) => ({ productId, productName, requiredQuantity: toNumber(requiredQuantity) })),
+      inputs: (values.inputs ?? []).map(({ productId, productName, requiredQuantity }) => ({
+        productId,
+        productName,
+        requiredQuantity: toNumber(requiredQuantity),
+      })),
       laborCost: toNumber(values.laborCost),
       batchCode: values.batchCode ?? "",
       batchManufactureDate: this.toTimestamp(values.batchManufactureDate),
@@ -273,16 +442,39 @@ export class ProductionOrderService extends BaseCrudService<ProductionOrder> {
       notes: values.notes ?? "",
       ...(values.serial && { serial: values.serial }),
       ...(values.usedUnits?.length && { usedUnits: values.usedUnits }),
-      ...(toNumber(values.otherCost) > 0 && { extraCosts: [{ description: "OUTROS CUSTOS", value: toNumber(values.otherCost) }] }),
+      ...(toNumber(values.otherCost) > 0 && {
+        extraCosts: [{ description: "OUTROS CUSTOS", value: toNumber(values.otherCost) }],
+      }),
     };
     return this.enrichRecord((await this.call(calls.quick, request, { once })).productionOrder ?? {});
   }
 
-  async addEntry(id: string, { goodQuantity = 0, lostQuantity = 0, allocations, prioritizeStock = false, notes = "", serial, usedUnits }: EntryValues, once?: OnceKey) {
-    const rows = (allocations ?? []).map(({ demandId, quantity }) => ({ demandId: demandId ?? "", quantity: toNumber(quantity) }));
+  async addEntry(
+    id: string,
+    {
+      goodQuantity = 0,
+      lostQuantity = 0,
+      allocations,
+      prioritizeStock = false,
+      notes = "",
+      serial,
+      usedUnits,
+    }: EntryValues,
+    once?: OnceKey,
+  ) {
+    const rows = (allocations ?? []).map(({ demandId, quantity }) => ({
+      demandId: demandId ?? "",
+      quantity: toNumber(quantity),
+    }));
     const request = {
-      id, goodQuantity: toNumber(goodQuantity), lostQuantity: toNumber(lostQuantity), prioritizeStock, notes,
-      ...(rows.length && { allocations: rows }), ...(serial && { serial }), ...(usedUnits?.length && { usedUnits }),
+      id,
+      goodQuantity: toNumber(goodQuantity),
+      lostQuantity: toNumber(lostQuantity),
+      prioritizeStock,
+      notes,
+      ...(rows.length && { allocations: rows }),
+      ...(serial && { serial }),
+      ...(usedUnits?.length && { usedUnits }),
     };
     const { productionOrder, entry } = await this.call(calls.addEntry, request, { once });
     return { order: this.enrichRecord(productionOrder ?? {}), entry };
@@ -295,9 +487,15 @@ export class ProductionOrderService extends BaseCrudService<ProductionOrder> {
       expectedDate: this.toTimestamp(expectedDate),
       inputStockName: inputStockName ?? "",
       outputStockName: outputStockName ?? "",
-      demands: (demands ?? []).map(({ saleOrderId, saleOrderItemId, quantity }) => ({ saleOrderId, saleOrderItemId, quantity: toNumber(quantity) })),
+      demands: (demands ?? []).map(({ saleOrderId, saleOrderItemId, quantity }) => ({
+        saleOrderId,
+        saleOrderItemId,
+        quantity: toNumber(quantity),
+      })),
     }));
-    return ((await this.call(calls.generate, { orders }, { once })).productionOrders ?? []).map((order) => this.enrichRecord(order));
+    return ((await this.call(calls.generate, { orders }, { once })).productionOrders ?? []).map((order) =>
+      this.enrichRecord(order),
+    );
   }
 
   /** Without a location, the stock of all of them counts. */
@@ -307,8 +505,15 @@ export class ProductionOrderService extends BaseCrudService<ProductionOrder> {
 
   // --- Sales that wait
 
-  async addDemands(id: string, demands: NewDemandJson[], increasePlannedQuantity = false, once?: OnceKey): Promise<ProductionOrder> {
-    return this.enrichRecord((await this.call(calls.addDemands, { id, demands, increasePlannedQuantity }, { once })).productionOrder ?? {});
+  async addDemands(
+    id: string,
+    demands: NewDemandJson[],
+    increasePlannedQuantity = false,
+    once?: OnceKey,
+  ): Promise<ProductionOrder> {
+    return this.enrichRecord(
+      (await this.call(calls.addDemands, { id, demands, increasePlannedQuantity }, { once })).productionOrder ?? {},
+    );
   }
 
   async removeDemand(id: string, demandId: string): Promise<ProductionOrder> {
@@ -316,7 +521,9 @@ export class ProductionOrderService extends BaseCrudService<ProductionOrder> {
   }
 
   async listBySaleOrder(saleOrderId: string): Promise<ProductionOrder[]> {
-    return ((await this.call(calls.listBySaleOrder, { saleOrderId })).productionOrders ?? []).map((order) => this.enrichRecord(order));
+    return ((await this.call(calls.listBySaleOrder, { saleOrderId })).productionOrders ?? []).map((order) =>
+      this.enrichRecord(order),
+    );
   }
 
   /** Items of open sales that nobody makes yet; of one sale, all its items that are made here. */

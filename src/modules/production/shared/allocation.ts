@@ -7,7 +7,8 @@ import { round } from "../../../core/money/money.ts";
 export const exactQuantity = (quantity: unknown): number => round(toNumber(quantity), 5);
 
 /** What a sale still waits for. */
-export const openQuantity = ({ quantity, fulfilledQuantity }: DemandJson): number => Math.max(0, exactQuantity(toNumber(quantity) - toNumber(fulfilledQuantity)));
+export const openQuantity = ({ quantity, fulfilledQuantity }: DemandJson): number =>
+  Math.max(0, exactQuantity(toNumber(quantity) - toNumber(fulfilledQuantity)));
 
 /** What is still to be made of an order; a lost piece counts as done. */
 export const restOf = ({ plannedQuantity, producedQuantity, lostQuantity }: ProductionOrderJson): number =>
@@ -22,11 +23,17 @@ export const byUrgency = (a: Pick<DemandJson, "deliveryDate" | "orderDate">, b: 
   compare(moment(a.deliveryDate), moment(b.deliveryDate)) || compare(moment(a.orderDate), moment(b.orderDate));
 
 /** The sales that are due first get theirs; what remains goes into stock, as the last row. */
-export function suggestAllocations(order: Pick<ProductionOrderJson, "demands">, quantity: unknown, prioritizeStock = false): AllocationJson[] {
+export function suggestAllocations(
+  order: Pick<ProductionOrderJson, "demands">,
+  quantity: unknown,
+  prioritizeStock = false,
+): AllocationJson[] {
   let rest = exactQuantity(quantity);
   if (rest <= 0) return [];
   const rows: AllocationJson[] = [];
-  const waiting = prioritizeStock ? [] : (order.demands ?? []).filter((demand) => demand && openQuantity(demand) > 0).sort(byUrgency);
+  const waiting = prioritizeStock
+    ? []
+    : (order.demands ?? []).filter((demand) => demand && openQuantity(demand) > 0).sort(byUrgency);
   for (const demand of waiting) {
     if (rest <= 0) break;
     const { id: demandId, saleOrderNumber, customerName } = demand;

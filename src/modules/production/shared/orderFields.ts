@@ -15,7 +15,8 @@ export const orderStatuses = [
 ] as const;
 
 /** Something can still be made of it. */
-export const isOpen = ({ status = PENDING }: ProductionOrderJson): boolean => status === PENDING || status === IN_PROGRESS;
+export const isOpen = ({ status = PENDING }: ProductionOrderJson): boolean =>
+  status === PENDING || status === IN_PROGRESS;
 
 export const orderFields = {
   number: { caption: "Número" },

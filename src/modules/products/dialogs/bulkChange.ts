@@ -58,16 +58,28 @@ const margins = [
 ] as const;
 
 /** The changes in words, one line each. */
-export function getResumoAlteracoes({ fabricante, categoria, unidade, situacao, fracionavel, naoFracionavel, reprecificacao }: Alteracoes): string[] {
+export function getResumoAlteracoes({
+  fabricante,
+  categoria,
+  unidade,
+  situacao,
+  fracionavel,
+  naoFracionavel,
+  reprecificacao,
+}: Alteracoes): string[] {
   const { margemLucro, margemSobreVenda, reajusteCustoPercentual, recalcularPrecos } = reprecificacao;
   return [
     fabricante.id && `Fabricante: ${fabricante.nome}`,
     categoria.id && `Categoria: ${categoria.nome}`,
     unidade && `Unidade: ${unidade}`,
     situacao && `Situação: ${situacao === "ATIVO" ? "Ativo" : "Inativo"}`,
-    margemLucro ? `Margem de lucro: ${quantityText(margemLucro, 4)}%` : margemSobreVenda && `Margem sobre a venda: ${quantityText(margemSobreVenda, 4)}%`,
+    margemLucro
+      ? `Margem de lucro: ${quantityText(margemLucro, 4)}%`
+      : margemSobreVenda && `Margem sobre a venda: ${quantityText(margemSobreVenda, 4)}%`,
     reajusteCustoPercentual && `Reajuste no custo: ${quantityText(reajusteCustoPercentual, 4)}%`,
-    ...margins.map(([label, member]) => isSet(reprecificacao[member]) && `${label}: ${quantityText(reprecificacao[member], 4)}%`),
+    ...margins.map(
+      ([label, member]) => isSet(reprecificacao[member]) && `${label}: ${quantityText(reprecificacao[member], 4)}%`,
+    ),
     recalcularPrecos && "Recalcular os preços de venda",
     fracionavel && "Tornar fracionável",
     naoFracionavel && "Tornar não fracionável",
@@ -83,7 +95,10 @@ export function pedidoDeAlteracao(changes: Alteracoes) {
     margemSobreVenda: margemLucro ? null : margemSobreVenda || null,
     reajusteCustoPercentual: reajusteCustoPercentual || null,
   };
-  const given = Object.fromEntries(Object.entries(percents).filter(([, value]) => isSet(value))) as Record<string, number>;
+  const given = Object.fromEntries(Object.entries(percents).filter(([, value]) => isSet(value))) as Record<
+    string,
+    number
+  >;
   const named = ({ id, nome }: Alteracoes["fabricante"]) => ({ id: id ?? "", nome: nome ?? "" });
   return {
     ...changes,
@@ -103,7 +118,10 @@ export function avisoSemAlteracao(changed = 0, refused: readonly string[] = []) 
   return {
     title: "Produtos sem alteração",
     message: `${countText(changed, "produto alterado", "produtos alterados")}. ${countText(refused.length, "ficou como estava", "ficaram como estavam")}:`,
-    messageList: [...refused.slice(0, MOST_NAMED), ...(others > 0 ? [`e mais ${countText(others, "produto", "produtos")}`] : [])],
+    messageList: [
+      ...refused.slice(0, MOST_NAMED),
+      ...(others > 0 ? [`e mais ${countText(others, "produto", "produtos")}`] : []),
+    ],
     type: "warning" as const,
   };
 }

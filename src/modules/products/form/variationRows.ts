@@ -44,7 +44,10 @@ export function toVariationRows(children: readonly ProdutoJson[], attributes: re
   return children
     .filter(({ variation }) => variation?.isVariationChild)
     .map(toRow)
-    .sort((a, b) => compare(a.attributes, b.attributes) || a.displayName!.localeCompare(b.displayName!, "pt-BR", { numeric: true }));
+    .sort(
+      (a, b) =>
+        compare(a.attributes, b.attributes) || a.displayName!.localeCompare(b.displayName!, "pt-BR", { numeric: true }),
+    );
 }
 
 /** In what a product varies, as its own combinations tell it. */
@@ -69,17 +72,26 @@ interface Saving {
 }
 
 /** The combinations with the typed row in them, or why it cannot be. */
-export function withRow({ key, row, attributes, variations = {}, rows }: Saving): Record<string, VariationEntryJson> | string {
+export function withRow({
+  key,
+  row,
+  attributes,
+  variations = {},
+  rows,
+}: Saving): Record<string, VariationEntryJson> | string {
   const values = Object.fromEntries(attributes.map((name) => [name, (row.attributes[name] ?? "").trim()]));
   if (!attributes.length || Object.values(values).some((value) => !value)) return MISSING;
   const next = combinationKey(values);
   const loaded = rows.find((known) => known.key === key);
   // Somebody may have renamed it since it was loaded.
   const place = (loaded?.id && Object.keys(variations).find((known) => variations[known].id === loaded.id)) || key;
-  const existing: VariationEntryJson | undefined = place ? (variations[place] ?? (loaded && entryOf(loaded))) : undefined;
+  const existing: VariationEntryJson | undefined = place
+    ? (variations[place] ?? (loaded && entryOf(loaded)))
+    : undefined;
   if (next !== place && variations[next]) return TWICE;
   const text = (member: "sku" | "code" | "barcode") => row[member]?.trim() || existing?.[member] || "";
-  const price = (member: "valorUnitario" | "precoVendaAprazo" | "precoVendaAtacado") => row[member] ?? existing?.[member] ?? 0;
+  const price = (member: "valorUnitario" | "precoVendaAprazo" | "precoVendaAtacado") =>
+    row[member] ?? existing?.[member] ?? 0;
   const entry: VariationEntryJson = {
     ...existing,
     attributes: values,
@@ -115,17 +127,30 @@ interface Grid {
 export function newCombinations({ chosen, variations = {}, code }: Grid): Record<string, VariationEntryJson> {
   const names = Object.keys(chosen);
   const all = names.reduce<Record<string, string>[]>(
-    (combinations, name) => combinations.flatMap((values) => chosen[name].map((value) => ({ ...values, [name]: value.trim() }))),
+    (combinations, name) =>
+      combinations.flatMap((values) => chosen[name].map((value) => ({ ...values, [name]: value.trim() }))),
     names.length ? [{}] : [],
   );
   const isNew = (attributes: Record<string, string>) => !variations[combinationKey(attributes)];
-  const numbers = Object.values(variations).map(({ sku = "" }) => (code && sku.startsWith(`${code}-`) ? Number(sku.slice(code.length + 1)) || 0 : 0));
+  const numbers = Object.values(variations).map(({ sku = "" }) =>
+    code && sku.startsWith(`${code}-`) ? Number(sku.slice(code.length + 1)) || 0 : 0,
+  );
   const last = Math.max(0, ...numbers);
   const entry = (attributes: Record<string, string>, index: number): VariationEntryJson => ({
-    attributes, displayName: combinationName(attributes, names), active: true, ...(code && { sku: `${code}-${last + index + 1}` }),
+    attributes,
+    displayName: combinationName(attributes, names),
+    active: true,
+    ...(code && { sku: `${code}-${last + index + 1}` }),
   });
-  return Object.fromEntries(all.filter(isNew).map((attributes, index) => [combinationKey(attributes), entry(attributes, index)]));
+  return Object.fromEntries(
+    all.filter(isNew).map((attributes, index) => [combinationKey(attributes), entry(attributes, index)]),
+  );
 }
 
-const entryOf = ({ key: _key, produto: _produto, quantity: _sold, active, ...entry }: VariationRow): VariationEntryJson =>
-  ({ ...entry, active: active ?? true }) as VariationEntryJson;
+const entryOf = ({
+  key: _key,
+  produto: _produto,
+  quantity: _sold,
+  active,
+  ...entry
+}: VariationRow): VariationEntryJson => ({ ...entry, active: active ?? true }) as VariationEntryJson;

@@ -5,17 +5,32 @@ import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { AnyRecord, ListParams } from "@/core/services/BaseService";
 
 const members = [
-  "id", "createdAt", "updatedAt", "registroPadrao", "disponivel", "nome", "descricao", "modulo", "tipoImpressora", "fotoPreview", "template",
-  "dadosTeste", "colunas",
+  "id",
+  "createdAt",
+  "updatedAt",
+  "registroPadrao",
+  "disponivel",
+  "nome",
+  "descricao",
+  "modulo",
+  "tipoImpressora",
+  "fotoPreview",
+  "template",
+  "dadosTeste",
+  "colunas",
 ] as const satisfies (keyof EtiquetaJson)[];
 
 const MOST_LETTERS = 120;
-export const printerCaption = (kind?: string): string => (kind === "comum" ? "Impressora comum" : "Impressora de etiquetas");
+export const printerCaption = (kind?: string): string =>
+  kind === "comum" ? "Impressora comum" : "Impressora de etiquetas";
 
 /** The server's words, else the failure's own, else ours. */
 function worded(failure: unknown, text: string): Error {
   const { body, message } = (failure ?? {}) as { body?: { message?: string }; message?: string };
-  return Object.assign(new Error(body?.message || message || text, { cause: failure }), { ...(failure as object), message: body?.message || message || text });
+  return Object.assign(new Error(body?.message || message || text, { cause: failure }), {
+    ...(failure as object),
+    message: body?.message || message || text,
+  });
 }
 
 async function orSay<T>(text: string, work: Promise<T>): Promise<T> {
@@ -38,10 +53,18 @@ export class EtiquetaService extends BaseCrudService<EtiquetaJson> {
       findGridColumns: [
         { name: "nome", caption: "Nome", width: "*", minWidth: 220 },
         { name: "descricao", caption: "Descrição", width: 260 },
-        { name: "tipoImpressora", caption: "Impressora", width: 180, calculateCellValue: ({ tipoImpressora }) => printerCaption(tipoImpressora) },
         {
-          name: "disponivel", caption: "Disponível", width: 120,
-          cellTemplate: (_cell, { data }) => (data.disponivel ? statusBadgeHtml("Disponível", "success") : statusBadgeHtml("Guardado")),
+          name: "tipoImpressora",
+          caption: "Impressora",
+          width: 180,
+          calculateCellValue: ({ tipoImpressora }) => printerCaption(tipoImpressora),
+        },
+        {
+          name: "disponivel",
+          caption: "Disponível",
+          width: 120,
+          cellTemplate: (_cell, { data }) =>
+            data.disponivel ? statusBadgeHtml("Disponível", "success") : statusBadgeHtml("Guardado"),
         },
         { name: "registroPadrao", caption: "Do sistema", type: "boolean", width: 110 },
       ],
@@ -59,11 +82,29 @@ export class EtiquetaService extends BaseCrudService<EtiquetaJson> {
     const copy: AnyRecord = structuredClone({ ...this.record });
     this.newRecord();
     const nome = copy.nome ? `CÓPIA DE ${copy.nome}`.slice(0, MOST_LETTERS) : copy.nome;
-    this.record = { ...copy, nome, id: null, createdAt: null, updatedAt: null, registroPadrao: false, fields: undefined } as unknown as EtiquetaJson;
+    this.record = {
+      ...copy,
+      nome,
+      id: null,
+      createdAt: null,
+      updatedAt: null,
+      registroPadrao: false,
+      fields: undefined,
+    } as unknown as EtiquetaJson;
   }
 
-  private async list_(text: string, { main = "", conditions = [], orConditions = [], limit, page, modulo, ids, ...more }: ListParams) {
-    const filter = { ...more, main, conditions: [...conditions], orConditions: [...orConditions], ...(limit && { limit }), ...(page && { page }) };
+  private async list_(
+    text: string,
+    { main = "", conditions = [], orConditions = [], limit, page, modulo, ids, ...more }: ListParams,
+  ) {
+    const filter = {
+      ...more,
+      main,
+      conditions: [...conditions],
+      orConditions: [...orConditions],
+      ...(limit && { limit }),
+      ...(page && { page }),
+    };
     const request = { filter, ...(modulo ? { modulo: String(modulo) } : {}), ...(ids && { ids: Object.values(ids) }) };
     return (await orSay(text, this.call(calls.list, request))).etiquetaList ?? [];
   }
@@ -90,12 +131,17 @@ export class EtiquetaService extends BaseCrudService<EtiquetaJson> {
   }
 
   override async crudCreate() {
-    return this.take((await orSay("Falha ao criar etiqueta", this.call(calls.create, { etiqueta: this.record }))).etiqueta);
+    return this.take(
+      (await orSay("Falha ao criar etiqueta", this.call(calls.create, { etiqueta: this.record }))).etiqueta,
+    );
   }
 
   override async crudUpdate() {
     const { record } = this;
-    return this.take((await orSay("Falha ao atualizar etiqueta", this.call(calls.update, { id: record.id, etiqueta: record }))).etiqueta);
+    return this.take(
+      (await orSay("Falha ao atualizar etiqueta", this.call(calls.update, { id: record.id, etiqueta: record })))
+        .etiqueta,
+    );
   }
 
   /** Offers the model when labels are printed, or puts it away; the current record stays as it is. */

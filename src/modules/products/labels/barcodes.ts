@@ -8,7 +8,8 @@ export async function drawLabels(html: string): Promise<string> {
   if (!html.trim()) return "";
   const { default: JsBarcode } = await import("jsbarcode");
   const page = new DOMParser().parseFromString(html, "text/html");
-  for (const element of page.querySelectorAll("script, link, iframe, object, embed, base, meta[http-equiv]")) element.remove();
+  for (const element of page.querySelectorAll("script, link, iframe, object, embed, base, meta[http-equiv]"))
+    element.remove();
   for (const element of page.querySelectorAll("*")) {
     for (const { name, value } of [...element.attributes]) {
       if (/^on/i.test(name) || /^\s*javascript:/i.test(value)) element.removeAttribute(name);
@@ -26,7 +27,13 @@ export async function drawLabels(html: string): Promise<string> {
     }
     // Drawn in this document, which can measure texts.
     const drawing = document.createElementNS("http://www.w3.org/2000/svg", "svg");
-    JsBarcode(drawing, code, { format: isEan13(code) ? "EAN13" : "CODE128", textMargin: 0, fontOptions: "bold", margin: 0, height: 60 });
+    JsBarcode(drawing, code, {
+      format: isEan13(code) ? "EAN13" : "CODE128",
+      textMargin: 0,
+      fontOptions: "bold",
+      margin: 0,
+      height: 60,
+    });
     const { width, height } = { width: drawing.getAttribute("width"), height: drawing.getAttribute("height") };
     drawing.setAttribute("viewBox", `0 0 ${Number.parseFloat(width ?? "0")} ${Number.parseFloat(height ?? "0")}`);
     drawing.removeAttribute("width");

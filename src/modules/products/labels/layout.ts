@@ -32,14 +32,20 @@ export const newLayout = (): LabelLayout => ({
   campos: [
     { tipo: "texto", src: "Nome", cfg: { horizontal: 2, vertical: 2, numeroFonte: 2, multiplicadorVertical: 2 } },
     { tipo: "barra", src: "Codigo", cfg: { horizontal: 4, vertical: 8, alturaCodBarras: 10 } },
-    { tipo: "texto", src: "PrecoAvista", cfg: { horizontal: 30, vertical: 21, numeroFonte: 3, multiplicadorVertical: 2 } },
+    {
+      tipo: "texto",
+      src: "PrecoAvista",
+      cfg: { horizontal: 30, vertical: 21, numeroFonte: 3, multiplicadorVertical: 2 },
+    },
   ],
 });
 
 export function readLayout(template = ""): LabelLayout | undefined {
   try {
     const layout = JSON.parse(template) as LabelLayout;
-    return Array.isArray(layout?.campos) ? { ...layout, largura: positive(layout.largura, 60), altura: positive(layout.altura, 30) } : undefined;
+    return Array.isArray(layout?.campos)
+      ? { ...layout, largura: positive(layout.largura, 60), altura: positive(layout.altura, 30) }
+      : undefined;
   } catch {
     return undefined;
   }
@@ -49,5 +55,8 @@ export function readLayout(template = ""): LabelLayout | undefined {
 export function fieldStyle({ tipo, cfg = {} }: LayoutField, scale = SCALE) {
   const at = { left: `${(Number(cfg.horizontal) || 0) * scale}px`, top: `${(Number(cfg.vertical) || 0) * scale}px` };
   if (tipo !== "texto") return { ...at, height: `${positive(cfg.alturaCodBarras, 10) * scale}px` };
-  return { ...at, fontSize: `${Math.max(9, 3 * positive(cfg.numeroFonte, 2) * positive(cfg.multiplicadorVertical, 1))}px` };
+  return {
+    ...at,
+    fontSize: `${Math.max(9, 3 * positive(cfg.numeroFonte, 2) * positive(cfg.multiplicadorVertical, 1))}px`,
+  };
 }

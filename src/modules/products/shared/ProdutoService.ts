@@ -43,7 +43,11 @@ const columns: GridColumn[] = [
     precoVendaAprazo: { width: 160, visible: false },
     precoVendaAtacado: { width: 170, visible: false },
     precoCusto: { width: 130, visible: false },
-    quantidadeMinima: { width: 130, visible: false, calculateCellValue: ({ quantidadeMinima }) => formataNumero(quantidadeMinima) },
+    quantidadeMinima: {
+      width: 130,
+      visible: false,
+      calculateCellValue: ({ quantidadeMinima }) => formataNumero(quantidadeMinima),
+    },
     ncm: { width: 100, visible: false },
     situacao: { width: 100, visible: false },
   }),
@@ -100,14 +104,28 @@ export class ProdutoService extends BaseCrudService<ProdutoJson> {
     super.cloneRecord();
     const { variation } = newProduct();
     Object.assign(this.record, {
-      codigoProduto: "", codigoBarra: "", codes: [], quantidadeEstoqueTotal: 0, estoques: {}, estoquesList: [], localizacoes: [],
-      custoMedio: 0, historicoPreco: [], variation, variations: {}, media: [], primaryMedia: undefined,
+      codigoProduto: "",
+      codigoBarra: "",
+      codes: [],
+      quantidadeEstoqueTotal: 0,
+      estoques: {},
+      estoquesList: [],
+      localizacoes: [],
+      custoMedio: 0,
+      historicoPreco: [],
+      variation,
+      variations: {},
+      media: [],
+      primaryMedia: undefined,
     });
     this.selectChildrenData();
   }
 
   /** Takes a bare filter too, as the register screen hands it over. */
-  override async crudList(options: ProductListOptions | ProductFilter | ListParams = {}, page?: number): Promise<ListedProduct[]> {
+  override async crudList(
+    options: ProductListOptions | ProductFilter | ListParams = {},
+    page?: number,
+  ): Promise<ListedProduct[]> {
     const request = productListRequest(options as ProductListOptions, page);
     rememberDirection(request.orderByDirection);
     try {
@@ -149,10 +167,25 @@ export class ProdutoService extends BaseCrudService<ProdutoJson> {
     return { record: await this.call(calls.alteracoesConjuntas, changes, { timeout: LONG_TIMEOUT, once }) };
   }
 
-  async importaPorArquivo(fileString: string, fileName: string, options: Omit<ImportRequestJson, "fileString" | "fileName"> = {}, once?: OnceKey) {
-    const flags = { importCategoria: true, importFabricante: true, updateIfExists: false, overwriteIfExists: false, validateOnly: false };
+  async importaPorArquivo(
+    fileString: string,
+    fileName: string,
+    options: Omit<ImportRequestJson, "fileString" | "fileName"> = {},
+    once?: OnceKey,
+  ) {
+    const flags = {
+      importCategoria: true,
+      importFabricante: true,
+      updateIfExists: false,
+      overwriteIfExists: false,
+      validateOnly: false,
+    };
     try {
-      return await this.call(calls.import, { fileString, fileName, ...flags, ...options }, { timeout: LONG_TIMEOUT, once });
+      return await this.call(
+        calls.import,
+        { fileString, fileName, ...flags, ...options },
+        { timeout: LONG_TIMEOUT, once },
+      );
     } catch (failure) {
       console.error("Erro ao importar produtos:", failure);
       throw new Error((failure as Error).message, { cause: failure });
@@ -176,15 +209,29 @@ export class ProdutoService extends BaseCrudService<ProdutoJson> {
   }
 
   async consultaDadosPublicos({ codigoBarra = "", nome = "" }: { codigoBarra?: string; nome?: string }) {
-    return (await this.call(calls.consultaDadosPublicos, { codigoBarra, nome: codigoBarra ? "" : nome })).produtos ?? [];
+    return (
+      (await this.call(calls.consultaDadosPublicos, { codigoBarra, nome: codigoBarra ? "" : nome })).produtos ?? []
+    );
   }
 
   async sugereFiscalComIa(request: { ids?: string[]; produto?: ProdutoJson; aiIntegrationId?: string }) {
-    return (await this.call(calls.sugereFiscalIa, { aiIntegrationId: getSelectedAiIntegrationId(), ...request }, { timeout: LONG_TIMEOUT })).sugestoes ?? [];
+    return (
+      (
+        await this.call(
+          calls.sugereFiscalIa,
+          { aiIntegrationId: getSelectedAiIntegrationId(), ...request },
+          { timeout: LONG_TIMEOUT },
+        )
+      ).sugestoes ?? []
+    );
   }
 
   geraSeoComIa(request: { id: string; additionalInstructions?: string; aiIntegrationId?: string }) {
-    return this.call(calls.generateSeoMeta, { aiIntegrationId: getSelectedAiIntegrationId(), ...request }, { timeout: LONG_TIMEOUT });
+    return this.call(
+      calls.generateSeoMeta,
+      { aiIntegrationId: getSelectedAiIntegrationId(), ...request },
+      { timeout: LONG_TIMEOUT },
+    );
   }
 
   /** What a part costs is sent where somebody typed it: the cost may have followed its product since the record was read. */
@@ -192,7 +239,8 @@ export class ProdutoService extends BaseCrudService<ProdutoJson> {
     const { id, composicao: received = [] } = this.receivedRecord;
     if (!id || id !== product.id) return product;
     const costs = new Map(received.map((part) => [part.id, part.valorUnitario]));
-    const withoutKnown = (part: ComposicaoItemJson) => (costs.get(part.id) === part.valorUnitario ? { ...part, valorUnitario: undefined } : part);
+    const withoutKnown = (part: ComposicaoItemJson) =>
+      costs.get(part.id) === part.valorUnitario ? { ...part, valorUnitario: undefined } : part;
     return { ...product, composicao: product.composicao?.map(withoutKnown) };
   }
 

@@ -18,14 +18,25 @@ export class TabelaPrecoService extends BaseCrudService<TabelaPrecoJson> {
       findGridColumns: [
         { name: "nome", caption: "Nome", width: "*", minWidth: 200 },
         { name: "situacaoCaption", caption: "Situação", width: 110 },
-        { name: "base", caption: "Base", width: 160, calculateCellValue: ({ base }: TabelaPrecoJson) => baseCaptions[base!] ?? "" },
-        { name: "aplicacao", caption: "Aplicação", width: 120, calculateCellValue: ({ aplicacao }) => aplicacaoCaption(aplicacao) },
+        {
+          name: "base",
+          caption: "Base",
+          width: 160,
+          calculateCellValue: ({ base }: TabelaPrecoJson) => baseCaptions[base!] ?? "",
+        },
+        {
+          name: "aplicacao",
+          caption: "Aplicação",
+          width: 120,
+          calculateCellValue: ({ aplicacao }) => aplicacaoCaption(aplicacao),
+        },
         {
           name: "clientes",
           caption: "Clientes",
           width: 220,
           allowSorting: false,
-          calculateCellValue: ({ clientes = [] }: TabelaPrecoJson) => clientes.map(({ clienteNome }) => clienteNome).join(", "),
+          calculateCellValue: ({ clientes = [] }: TabelaPrecoJson) =>
+            clientes.map(({ clienteNome }) => clienteNome).join(", "),
         },
         {
           name: "grupos",

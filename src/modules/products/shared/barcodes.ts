@@ -9,4 +9,5 @@ export function eanDigit(digits: string): string {
 export const isEan13 = (code: string): boolean => /^\d{13}$/.test(code) && eanDigit(code.slice(0, -1)) === code.at(-1);
 
 /** A code that a scanner of goods reads, of whatever length. */
-export const isGtin = (code: string): boolean => /^(\d{8}|\d{12,14})$/.test(code) && eanDigit(code.slice(0, -1)) === code.at(-1);
+export const isGtin = (code: string): boolean =>
+  /^(\d{8}|\d{12,14})$/.test(code) && eanDigit(code.slice(0, -1)) === code.at(-1);

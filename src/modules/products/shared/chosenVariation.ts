@@ -13,7 +13,8 @@ export interface ChosenVariation {
 }
 
 export function chosenVariation(product: ProdutoJson, entry: VariationEntryJson = {}): ChosenVariation {
-  const price = (member: "valorUnitario" | "precoVendaAprazo" | "precoVendaAtacado") => entry[member] || product[member] || 0;
+  const price = (member: "valorUnitario" | "precoVendaAprazo" | "precoVendaAtacado") =>
+    entry[member] || product[member] || 0;
   return {
     id: entry.id ?? product.id ?? "",
     displayName: entry.displayName ?? "",

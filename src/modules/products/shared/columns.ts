@@ -10,10 +10,29 @@ import { productFields } from "./fields.ts";
 
 type ProductColumn = TableColumn<ProdutoJson>;
 
-type TextMember = "nome" | "codigoProduto" | "un" | "descricao" | "aplicacao" | "categoriaNome" | "fabricanteNome" | "tributacaoNome" | "ncm" | "cest" | "registroMs";
+type TextMember =
+  | "nome"
+  | "codigoProduto"
+  | "un"
+  | "descricao"
+  | "aplicacao"
+  | "categoriaNome"
+  | "fabricanteNome"
+  | "tributacaoNome"
+  | "ncm"
+  | "cest"
+  | "registroMs";
 type NumberMember =
-  | "valorUnitario" | "precoVendaAprazo" | "precoVendaAtacado" | "precoCusto" | "margemLucro" | "quantidadeMinima" | "quantidadeMaxima"
-  | "pesoLiquido" | "pesoBruto" | "quantidadeEstoqueTotal";
+  | "valorUnitario"
+  | "precoVendaAprazo"
+  | "precoVendaAtacado"
+  | "precoCusto"
+  | "margemLucro"
+  | "quantidadeMinima"
+  | "quantidadeMaxima"
+  | "pesoLiquido"
+  | "pesoBruto"
+  | "quantidadeEstoqueTotal";
 
 const text = (member: TextMember, example = "", aliases: string[] = []): ProductColumn => ({
   key: member,
@@ -57,14 +76,20 @@ const taxCode = (member: "ncm" | "cest", length: number, example = "", aliases: 
 };
 
 /** By its name, or by its number in the list, as other programs write it; 0 is none. */
-const choice = (member: "classeTerapeutica" | "tipoReceituario", options: readonly { value: number; text: string }[]): ProductColumn => ({
+const choice = (
+  member: "classeTerapeutica" | "tipoReceituario",
+  options: readonly { value: number; text: string }[],
+): ProductColumn => ({
   key: member,
   caption: productFields[member].caption,
   read: (product) => options.find(({ value }) => value === product[member])?.text,
   write(product, value) {
     const word = plainWord(value);
-    const chosen = ["0", "nenhuma", "nao"].includes(word) ? 0 : options.find((option) => [String(option.value), plainWord(option.text)].includes(word))?.value;
-    if (chosen === undefined) return `"${value}" não é uma opção de "${productFields[member].caption}" (${options.map(({ text }) => text).join(", ")})`;
+    const chosen = ["0", "nenhuma", "nao"].includes(word)
+      ? 0
+      : options.find((option) => [String(option.value), plainWord(option.text)].includes(word))?.value;
+    if (chosen === undefined)
+      return `"${value}" não é uma opção de "${productFields[member].caption}" (${options.map(({ text }) => text).join(", ")})`;
     product[member] = chosen;
     return undefined;
   },
@@ -77,9 +102,16 @@ const shelves: ProductColumn = {
   aliases: ["Localização no estoque", "Prateleira", "Endereço no estoque", "Local"],
   example: "A-12",
   read: ({ localizacoes = [] }) =>
-    localizacoes.map(({ estoqueNome, localizacao }) => (estoqueNome === "PADRAO" ? localizacao : `${estoqueNome}: ${localizacao}`)).join("; "),
+    localizacoes
+      .map(({ estoqueNome, localizacao }) =>
+        estoqueNome === "PADRAO" ? localizacao : `${estoqueNome}: ${localizacao}`,
+      )
+      .join("; "),
   write(product, value) {
-    const places = value.split(";").map((place) => place.trim()).filter(Boolean);
+    const places = value
+      .split(";")
+      .map((place) => place.trim())
+      .filter(Boolean);
     const long = places.find((place) => place.length > 60);
     if (long) return `a localização "${long}" tem mais de 60 letras`;
     product.localizacoes = places.map((localizacao) => ({ localizacao }));
@@ -90,7 +122,17 @@ const shelves: ProductColumn = {
 const counted = ["Contado", "Contagem", "Quantidade contada"];
 
 export const productColumns: ProductColumn[] = [
-  { ...text("nome", "Queijo Canastra meia cura", ["Produto", "Nome do produto", "Descrição do produto", "Mercadoria", "Descrição"]), required: true, unless: ["codigoProduto", "codigoBarra"] },
+  {
+    ...text("nome", "Queijo Canastra meia cura", [
+      "Produto",
+      "Nome do produto",
+      "Descrição do produto",
+      "Mercadoria",
+      "Descrição",
+    ]),
+    required: true,
+    unless: ["codigoProduto", "codigoBarra"],
+  },
   text("codigoProduto", "1001", ["Código", "Código do produto", "Código interno", "SKU"]),
   {
     key: "codigoBarra",
@@ -100,7 +142,8 @@ export const productColumns: ProductColumn[] = [
     read: ({ codigoBarra }) => codigoBarra,
     write(product, value) {
       // A spreadsheet that takes the code for a number writes 7,89E+12, and the last digits are gone.
-      if (/e\+/i.test(value)) return `o código de barras "${value}" perdeu dígitos na planilha: formate a coluna como texto`;
+      if (/e\+/i.test(value))
+        return `o código de barras "${value}" perdeu dígitos na planilha: formate a coluna como texto`;
       const code = value.trim();
       if (/^\d{13}$/.test(code) && !isGtin(code)) return `o código de barras "${code}" tem um dígito errado`;
       product.codigoBarra = code;
@@ -112,18 +155,37 @@ export const productColumns: ProductColumn[] = [
     caption: productFields.codes.caption,
     aliases: ["Referências", "Referência", "Código de referência"],
     read: ({ codes = [] }) => codes.join(", "),
-    write: (product, value) => void (product.codes = value.split(",").map((code) => code.trim()).filter(Boolean)),
+    write: (product, value) =>
+      void (product.codes = value
+        .split(",")
+        .map((code) => code.trim())
+        .filter(Boolean)),
   },
   text("categoriaNome", "Queijos", ["Grupo", "Departamento", "Seção"]),
   text("fabricanteNome", "Queijaria Boa Vista", ["Marca"]),
   text("un", "KG", ["Unidade de medida"]),
-  number("valorUnitario", "74,90", ["Preço à vista", "Preço", "Preço de venda", "Valor", "Valor de venda", "Valor unitário", "Preço unitário"]),
+  number("valorUnitario", "74,90", [
+    "Preço à vista",
+    "Preço",
+    "Preço de venda",
+    "Valor",
+    "Valor de venda",
+    "Valor unitário",
+    "Preço unitário",
+  ]),
   number("precoVendaAprazo", "", ["Preço a prazo"]),
   number("precoVendaAtacado", "", ["Preço de atacado"]),
   number("precoCusto", "52,00", ["Preço de custo", "Custo", "Valor de custo", "Preço de compra"]),
   number("margemLucro", "", ["Margem de lucro", "Margem", "Markup"]),
   {
-    ...number("quantidadeEstoqueTotal", "12", ["Quantidade", "Estoque atual", "Quantidade em estoque", "Saldo", "Saldo em estoque", ...counted]),
+    ...number("quantidadeEstoqueTotal", "12", [
+      "Quantidade",
+      "Estoque atual",
+      "Quantidade em estoque",
+      "Saldo",
+      "Saldo em estoque",
+      ...counted,
+    ]),
     rather: counted,
   },
   number("quantidadeMinima", "", ["Quantidade mínima"]),
@@ -142,7 +204,8 @@ export const productColumns: ProductColumn[] = [
     write(product, value) {
       const word = value.trim().toLowerCase();
       const isActive = ["ativo", "a", "sim", "s", "1"].includes(word);
-      if (!isActive && !["inativo", "i", "não", "nao", "n", "0"].includes(word)) return `a situação "${value}" não é "Ativo" nem "Inativo"`;
+      if (!isActive && !["inativo", "i", "não", "nao", "n", "0"].includes(word))
+        return `a situação "${value}" não é "Ativo" nem "Inativo"`;
       product.situacao = isActive ? "ATIVO" : "INATIVO";
       return undefined;
     },
@@ -184,7 +247,10 @@ export function checkTwins(lines: readonly TableLine<ImportedProduct>[]): void {
   for (const { line, record, problems } of lines) {
     const { nome = "", codigoBarra, codigoProduto, batch } = record;
     const placeOf = (...marks: string[]) => [...marks, batch?.batchNumber, batch?.expirationDate].join("|");
-    for (const [code, name] of [[codigoBarra, "código de barras"], [codigoProduto, "código"]] as const) {
+    for (const [code, name] of [
+      [codigoBarra, "código de barras"],
+      [codigoProduto, "código"],
+    ] as const) {
       if (!code) continue;
       const first = places.get(placeOf(name, code));
       if (first) problems.push(`o ${name} ${code} já está na linha ${first}`);
@@ -194,6 +260,7 @@ export function checkTwins(lines: readonly TableLine<ImportedProduct>[]): void {
     const name = placeOf(plainText(nome));
     const namesake = names.get(name);
     if (!namesake) names.set(name, { line, isCoded });
-    else if (nome && !(isCoded && namesake.isCoded)) problems.push(`o nome é o mesmo da linha ${namesake.line}; se forem dois produtos, dê um código a cada um`);
+    else if (nome && !(isCoded && namesake.isCoded))
+      problems.push(`o nome é o mesmo da linha ${namesake.line}; se forem dois produtos, dê um código a cada um`);
   }
 }

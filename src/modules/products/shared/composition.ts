@@ -16,10 +16,12 @@ export interface Part {
 }
 
 /** For how many units a composition is written; without a yield, for one. */
-export const rendimentoDe = ({ rendimento }: ProdutoJson): number => (toNumber(rendimento) > 0 ? toNumber(rendimento) : 1);
+export const rendimentoDe = ({ rendimento }: ProdutoJson): number =>
+  toNumber(rendimento) > 0 ? toNumber(rendimento) : 1;
 
 /** Put together at the sale, from parts that leave stock in its place; a recipe was produced before. */
-export const isKit = ({ composto, composicaoFixa }: Pick<ProdutoJson, "composto" | "composicaoFixa">): boolean => Boolean(composto && !composicaoFixa);
+export const isKit = ({ composto, composicaoFixa }: Pick<ProdutoJson, "composto" | "composicaoFixa">): boolean =>
+  Boolean(composto && !composicaoFixa);
 
 export interface StockPart {
   /** Tells the parts of one line apart; empty for the product itself. */
@@ -41,9 +43,16 @@ export function stockParts(product: ProdutoJson, quantity: number, parts?: reado
   const taken = list.flatMap((part, index) => {
     const produtoId = part.produtoId || part.itemId;
     if (!produtoId) return [];
-    const own = { partId: part.id || String(index + 1), produtoId, quantidade: round((toNumber(part.quantidade) / yields) * quantity, 6) };
+    const own = {
+      partId: part.id || String(index + 1),
+      produtoId,
+      quantidade: round((toNumber(part.quantidade) / yields) * quantity, 6),
+    };
     if (!part.composicao?.length) return own;
-    return stockParts({ id: produtoId, composto: true }, own.quantidade, part.composicao).map((inner) => ({ ...inner, partId: `${own.partId}/${inner.partId}` }));
+    return stockParts({ id: produtoId, composto: true }, own.quantidade, part.composicao).map((inner) => ({
+      ...inner,
+      partId: `${own.partId}/${inner.partId}`,
+    }));
   });
   return taken.length ? taken : [own];
 }

@@ -53,7 +53,12 @@ export function calculaPrecos(inputs: PriceInputs): Prices {
 }
 
 /** The sale price on top of a cost that is complete already, as incoming notes ask for it. */
-export function precoPeloCusto(custo: Amount, margemLucro: Amount, icms?: Amount, ipi?: Amount): { preco: number; lucro: number } {
+export function precoPeloCusto(
+  custo: Amount,
+  margemLucro: Amount,
+  icms?: Amount,
+  ipi?: Amount,
+): { preco: number; lucro: number } {
   const preco = calculaPrecos({ custo, margemLucro, icms, ipi }).avista;
   return { preco, lucro: round(preco - toNumber(custo)) };
 }
@@ -71,14 +76,17 @@ type Costs = Pick<
 
 /** The cost of a product as its record holds it. */
 export const custoComMargem = (product: { [member in keyof Costs]?: Amount }, digits = 2): number =>
-  calculaCusto({
-    custo: toNumber(product.precoCusto) || product.precoUltimaCompra,
-    frete: product.custoFrete,
-    diferencaAliquota: product.custoDiferencaAliquota,
-    outrosValores: product.custoComissao,
-    outrasDespesas: product.margemOutrasDespesas,
-    margemCusto: product.margemCusto,
-  }, digits);
+  calculaCusto(
+    {
+      custo: toNumber(product.precoCusto) || product.precoUltimaCompra,
+      frete: product.custoFrete,
+      diferencaAliquota: product.custoDiferencaAliquota,
+      outrosValores: product.custoComissao,
+      outrasDespesas: product.margemOutrasDespesas,
+      margemCusto: product.margemCusto,
+    },
+    digits,
+  );
 
 /** The same for recipes: a gram of flour costs less than a cent. */
 export const custoNaReceita = (product: { [member in keyof Costs]?: Amount }): number => custoComMargem(product, 4);

@@ -4,7 +4,13 @@ import type { Fields } from "../../../core/fields/fields.ts";
 /** What a product's fields are called: in its list, filters, files, form and history, and in what the gateway refuses. */
 export const productFields = {
   nome: { caption: "Nome" },
-  situacao: { caption: "Situação", options: [{ value: "ATIVO", label: "Ativo" }, { value: "INATIVO", label: "Inativo" }] },
+  situacao: {
+    caption: "Situação",
+    options: [
+      { value: "ATIVO", label: "Ativo" },
+      { value: "INATIVO", label: "Inativo" },
+    ],
+  },
   codigoProduto: { caption: "Código do Produto" },
   codigoBarra: { caption: "Código de Barras" },
   codes: { caption: "Códigos de Referência" },

@@ -27,5 +27,6 @@ export interface GeneratedImage {
 }
 
 export const extensionOf = (name = ""): string => /\.([^.]+)$/.exec(name)?.[1] ?? "";
-export const isFilmAddress = (address = ""): boolean => /\.(mp4|webm|mov)(\?|$)|youtube\.com|youtu\.be|vimeo\.com/i.test(address);
+export const isFilmAddress = (address = ""): boolean =>
+  /\.(mp4|webm|mov)(\?|$)|youtube\.com|youtu\.be|vimeo\.com/i.test(address);
 export const getMediaType = (address = ""): "VIDEO" | "IMAGE" => (isFilmAddress(address) ? "VIDEO" : "IMAGE");

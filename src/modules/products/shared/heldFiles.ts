@@ -17,17 +17,25 @@ export function holdFile(uploadFile: File): string {
 }
 
 /** Sends them with the record that shows them. What is there already is not sent again when the record is refused. */
-export async function sendHeldFiles(media: readonly (GalleryMedia | null | undefined)[], pathTable: string): Promise<void> {
+export async function sendHeldFiles(
+  media: readonly (GalleryMedia | null | undefined)[],
+  pathTable: string,
+): Promise<void> {
   for (const entry of media) {
     if (!entry?.url?.startsWith("blob:")) continue;
     const found = held.get(entry.url);
-    if (!found) throw new Error(`Escolha de novo o arquivo "${entry.displayName || "sem nome"}": ele não está mais à mão.`);
+    if (!found)
+      throw new Error(`Escolha de novo o arquivo "${entry.displayName || "sem nome"}": ele não está mais à mão.`);
     found.stored ??= new FileManagerService().upload(found.uploadFile, { pathTable, isPublic: true });
     try {
       const file = await found.stored;
       const url = fileAddress(file);
       if (!url) throw new Error("Resposta do FileManager sem link.");
-      Object.assign(entry, { url, fileId: file.id, fileExtension: file.fileExtension || extensionOf(found.uploadFile.name) }, "thumbnailUrl" in entry && { thumbnailUrl: url });
+      Object.assign(
+        entry,
+        { url, fileId: file.id, fileExtension: file.fileExtension || extensionOf(found.uploadFile.name) },
+        "thumbnailUrl" in entry && { thumbnailUrl: url },
+      );
     } catch (error) {
       found.stored = undefined;
       throw error;

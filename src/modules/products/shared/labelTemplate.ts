@@ -19,7 +19,14 @@ export interface LabelPage {
 }
 
 /** Font sizes by name. */
-export const labelSizes: Record<string, string> = { xs: "8px", sm: "10px", md: "12px", lg: "16px", xl: "22px", xxl: "30px" };
+export const labelSizes: Record<string, string> = {
+  xs: "8px",
+  sm: "10px",
+  md: "12px",
+  lg: "16px",
+  xl: "22px",
+  xxl: "30px",
+};
 
 const MARK = "<!--ETQ-CONFIG:";
 
@@ -28,7 +35,8 @@ export const columnCount = (columns: unknown): number => {
   return count >= 1 ? count : 1;
 };
 
-export const labelWidth = ({ width, colunas }: Pick<LabelPage, "width" | "colunas">): string => (width / columnCount(colunas)).toFixed(1);
+export const labelWidth = ({ width, colunas }: Pick<LabelPage, "width" | "colunas">): string =>
+  (width / columnCount(colunas)).toFixed(1);
 
 /** The members in one order, so that the same fields always give the same text. */
 const ordered = ({ src, tipo, align, size, bold }: LabelField) => ({ src, tipo, align, size, bold });

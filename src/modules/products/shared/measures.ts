@@ -14,7 +14,9 @@ export interface Measured {
 
 /** "2 peças de 1,2 × 0,8 m"; empty for what has no sides. */
 export function measuresText({ comprimento, largura, profundidade, pecas }: Measured): string {
-  const sides = [comprimento, largura, profundidade].filter((side) => toNumber(side)).map((side) => quantityText(side, 4));
+  const sides = [comprimento, largura, profundidade]
+    .filter((side) => toNumber(side))
+    .map((side) => quantityText(side, 4));
   if (!sides.length) return "";
   const size = `${sides.join(" × ")} m`;
   return toNumber(pecas) > 1 ? `${countText(toNumber(pecas), "peça", "peças")} de ${size}` : size;

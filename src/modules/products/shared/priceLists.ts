@@ -13,5 +13,8 @@ export async function choosablePrices(): Promise<{ value: string; text: string }
   if (!useAppStore().hasPermission("estoque.tabela_preco.consulta")) return priceLists;
   const conditions = [{ fieldName: "aplicacao", value: "APLICACAO_MANUAL" }];
   const tables = await new TabelaPrecoService().crudList({ conditions, limit: 200 });
-  return [...priceLists, ...tables.filter(({ inativa }) => !inativa).map(({ id = "", nome = "" }) => ({ value: id, text: nome }))];
+  return [
+    ...priceLists,
+    ...tables.filter(({ inativa }) => !inativa).map(({ id = "", nome = "" }) => ({ value: id, text: nome })),
+  ];
 }

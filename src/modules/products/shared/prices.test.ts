@@ -5,14 +5,25 @@ import { precoDeVenda, resolvePreco, tabelasDaVenda, type Buyer } from "./prices
 
 describe("costs and prices", () => {
   it("counts everything that comes on top of what was paid", () => {
-    const product = { precoCusto: 100, custoFrete: 5, custoComissao: 3, margemOutrasDespesas: 2, custoDiferencaAliquota: 4, margemCusto: 10 };
+    const product = {
+      precoCusto: 100,
+      custoFrete: 5,
+      custoComissao: 3,
+      margemOutrasDespesas: 2,
+      custoDiferencaAliquota: 4,
+      margemCusto: 10,
+    };
     expect(custoComMargem(product)).toBe(125.4);
     expect(custoComMargem({ precoCusto: 0, precoUltimaCompra: 80, custoFrete: 2 })).toBe(82);
     expect(custoComMargem({ custoFrete: 5, margemCusto: null })).toBe(0);
   });
 
   it.each([
-    [{ custo: 48, frete: 1.2, comissao: 3, margemLucro: 30, margemAprazo: 5, descontoAtacado: 10 }, 50.64, [65.83, 69.12, 59.25]],
+    [
+      { custo: 48, frete: 1.2, comissao: 3, margemLucro: 30, margemAprazo: 5, descontoAtacado: 10 },
+      50.64,
+      [65.83, 69.12, 59.25],
+    ],
     [{ custo: 100, margemLucro: 30, icms: 18 }, 100, [136.59, 136.59, 136.59]],
     [{ custo: 100, margemLucro: 0, icms: 18 }, 100, [100, 100, 100]],
     [{ custo: 10.5, margemLucro: 35 }, 10.5, [14.18, 14.18, 14.18]],
@@ -31,7 +42,10 @@ describe("costs and prices", () => {
 
 describe("the price of a sale", () => {
   const coffee = { id: "coffee", fabricanteId: "serra", valorUnitario: 32.9, precoVendaAtacado: 29, precoCusto: 20 };
-  const table = (more: TabelaPrecoJson): TabelaPrecoJson => ({ itens: [{ fabricanteId: "serra", percentual: -8 }], ...more });
+  const table = (more: TabelaPrecoJson): TabelaPrecoJson => ({
+    itens: [{ fabricanteId: "serra", percentual: -8 }],
+    ...more,
+  });
   const restaurants = table({ id: "restaurants", grupos: [{ grupoId: "bars" }] });
   const price = (tables: TabelaPrecoJson[], buyer: Buyer = {}, named?: TabelaPrecoJson) =>
     resolvePreco(tabelasDaVenda(tables, buyer, named), coffee).preco;
@@ -43,10 +57,20 @@ describe("the price of a sale", () => {
   });
 
   it("takes the table named, else the closest one that has a price", () => {
-    const own = table({ clientes: [{ clienteId: "ana" }], itens: [{ produtoId: "coffee", preco: 25 }, { fabricanteId: "serra", percentual: 50 }] });
+    const own = table({
+      clientes: [{ clienteId: "ana" }],
+      itens: [
+        { produtoId: "coffee", preco: 25 },
+        { fabricanteId: "serra", percentual: 50 },
+      ],
+    });
     const silent = table({ clientes: [{ clienteId: "ana" }], itens: [{ produtoId: "tea", preco: 5 }] });
     const store = table({ canal: "CANAL_LOJA_VIRTUAL", itens: [{ produtoId: "coffee", preco: 31 }] });
-    const manual = table({ aplicacao: "APLICACAO_MANUAL", base: "BASE_CUSTO", itens: [{ produtoId: "coffee", percentual: 10 }] });
+    const manual = table({
+      aplicacao: "APLICACAO_MANUAL",
+      base: "BASE_CUSTO",
+      itens: [{ produtoId: "coffee", percentual: 10 }],
+    });
     const ana: Buyer = { clienteId: "ana", grupoId: "bars", canal: "CANAL_LOJA_VIRTUAL" };
     const all = [store, restaurants, manual, silent, own];
     expect(price(all, ana)).toBe(25);

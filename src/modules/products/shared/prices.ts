@@ -23,7 +23,10 @@ export interface Buyer {
 }
 
 /** How close an automatic table is to the buyer: 0 his own, 1 his group's, 2 the channel's, 3 everybody's. */
-function closeness({ clientes = [], grupos = [], canal = "CANAL_UNSPECIFIED" }: TabelaPrecoJson, buyer: Buyer): number | undefined {
+function closeness(
+  { clientes = [], grupos = [], canal = "CANAL_UNSPECIFIED" }: TabelaPrecoJson,
+  buyer: Buyer,
+): number | undefined {
   const isEveryChannel = canal === "CANAL_UNSPECIFIED";
   if (!isEveryChannel && canal !== buyer.canal) return undefined;
   if (buyer.clienteId && clientes.some(({ clienteId }) => clienteId === buyer.clienteId)) return 0;
@@ -33,7 +36,11 @@ function closeness({ clientes = [], grupos = [], canal = "CANAL_UNSPECIFIED" }: 
 }
 
 /** The tables that count for a sale, the first one first: the table that it names, else the automatic ones. */
-export function tabelasDaVenda(tables: readonly TabelaPrecoJson[], buyer: Buyer, named?: TabelaPrecoJson): TabelaPrecoJson[] {
+export function tabelasDaVenda(
+  tables: readonly TabelaPrecoJson[],
+  buyer: Buyer,
+  named?: TabelaPrecoJson,
+): TabelaPrecoJson[] {
   if (named) return named.inativa ? [] : [named];
   return tables
     .filter(({ inativa, aplicacao }) => !inativa && aplicacao !== "APLICACAO_MANUAL")
@@ -83,7 +90,11 @@ export function precoDaTabela(table: TabelaPrecoJson, product: ProdutoJson, pare
 }
 
 /** The price by the first of the sale's tables that has one. */
-export function resolvePreco(tables: readonly TabelaPrecoJson[], product: ProdutoJson, parent?: ProdutoJson): ResolvedPrice {
+export function resolvePreco(
+  tables: readonly TabelaPrecoJson[],
+  product: ProdutoJson,
+  parent?: ProdutoJson,
+): ResolvedPrice {
   for (const table of tables) {
     const found = precoDaTabela(table, product, parent);
     if (found.preco > 0) return found;

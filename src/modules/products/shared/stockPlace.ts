@@ -6,7 +6,9 @@ const placesOf = ({ localizacoes = [] }: ProdutoJson) => localizacoes.filter(({ 
 /** "A-12", or in which stock location it stands where. */
 export function textoLocalizacao(product: ProdutoJson): string {
   const places = placesOf(product);
-  return places.length > 1 ? places.map(({ estoqueNome, localizacao }) => `${estoqueNome}: ${localizacao}`).join(" · ") : (places[0]?.localizacao ?? "");
+  return places.length > 1
+    ? places.map(({ estoqueNome, localizacao }) => `${estoqueNome}: ${localizacao}`).join(" · ")
+    : (places[0]?.localizacao ?? "");
 }
 
 /** Where the product stands, as a small mark for a cell of the list. */

@@ -5,7 +5,12 @@ import type { VariationJson } from "#schema/variation/variation_pb.js";
 type Attributes = Record<string, string>;
 
 const plain = (text: string) =>
-  text.trim().normalize("NFD").replace(/\p{M}/gu, "").toLowerCase().replace(/[%|=.]/g, (sign) => `%${sign.charCodeAt(0).toString(16)}`);
+  text
+    .trim()
+    .normalize("NFD")
+    .replace(/\p{M}/gu, "")
+    .toLowerCase()
+    .replace(/[%|=.]/g, (sign) => `%${sign.charCodeAt(0).toString(16)}`);
 
 /** Equal combinations have equal keys, however they are written and in whatever order they stand. */
 export const combinationKey = (attributes: Attributes): string =>
@@ -36,7 +41,9 @@ export function byTemplate(rows: readonly AttributeRow[]) {
   return (a: Attributes = {}, b: Attributes = {}): number => {
     for (const { name, values } of rows) {
       const [one = "", other = ""] = [a[name], b[name]];
-      const [place, otherPlace] = [one, other].map((value) => (values.includes(value) ? values.indexOf(value) : values.length)) as [number, number];
+      const [place, otherPlace] = [one, other].map((value) =>
+        values.includes(value) ? values.indexOf(value) : values.length,
+      ) as [number, number];
       const order = place - otherPlace || (place === values.length ? collator.compare(one, other) : 0);
       if (order) return order;
     }
@@ -45,8 +52,12 @@ export function byTemplate(rows: readonly AttributeRow[]) {
 }
 
 /** How documents name the line of a variation. */
-export const variationLineName = (parentName = "", displayName = ""): string => (displayName ? `${parentName} - ${displayName}` : parentName);
+export const variationLineName = (parentName = "", displayName = ""): string =>
+  displayName ? `${parentName} - ${displayName}` : parentName;
 
 /** The combinations on sale. */
-export const activeVariations = ({ variations }: { variations?: Record<string, VariationEntryJson> }): VariationEntryJson[] =>
-  Object.values(variations ?? {}).filter(({ id, active }) => id && active !== false);
+export const activeVariations = ({
+  variations,
+}: {
+  variations?: Record<string, VariationEntryJson>;
+}): VariationEntryJson[] => Object.values(variations ?? {}).filter(({ id, active }) => id && active !== false);

@@ -1,11 +1,18 @@
 /** Proposals beside each other: who is cheapest, as a whole and item by item. */
-import type { ComparisonItemJson, ProposalComparisonJson, ProposalItemJson, ProposalJson, QuotationJson } from "#schema/apps/purchasing/quotation/quotation_pb.js";
+import type {
+  ComparisonItemJson,
+  ProposalComparisonJson,
+  ProposalItemJson,
+  ProposalJson,
+  QuotationJson,
+} from "#schema/apps/purchasing/quotation/quotation_pb.js";
 import { fromCents, lineTotal, sum } from "../../../core/money/money.ts";
 
 /** A price of 0 is none: the line was left empty. */
 export const isQuoted = ({ unitPrice = 0 }: ProposalItemJson): boolean => unitPrice > 0;
 
-const priceOf = ({ items = [] }: ProposalJson, itemId?: string) => items.find((line) => line.quotationItemId === itemId && isQuoted(line));
+const priceOf = ({ items = [] }: ProposalJson, itemId?: string) =>
+  items.find((line) => line.quotationItemId === itemId && isQuoted(line));
 
 /** What the proposal asks for all that it quotes, with its freight. */
 export function proposalTotal({ items: asked = [] }: QuotationJson, proposal: ProposalJson): number {
@@ -16,11 +23,16 @@ export function proposalTotal({ items: asked = [] }: QuotationJson, proposal: Pr
   return lines.length ? sum([...lines, proposal.freightAmount]) : 0;
 }
 
-export const isComplete = ({ items = [] }: QuotationJson, proposal: ProposalJson): boolean => items.length > 0 && items.every(({ id }) => priceOf(proposal, id));
+export const isComplete = ({ items = [] }: QuotationJson, proposal: ProposalJson): boolean =>
+  items.length > 0 && items.every(({ id }) => priceOf(proposal, id));
 
 /** At the same price the shorter delivery wins, then the earlier answer. Who tells no time of delivery comes last. */
 function best<Offer extends { proposal: ProposalJson; amount: number }>(offers: readonly Offer[]): Offer | undefined {
-  const order = ({ amount, proposal }: Offer) => [amount, proposal.deliveryDays || Infinity, Date.parse(proposal.receivedDate ?? "") || Infinity];
+  const order = ({ amount, proposal }: Offer) => [
+    amount,
+    proposal.deliveryDays || Infinity,
+    Date.parse(proposal.receivedDate ?? "") || Infinity,
+  ];
   const [first] = offers.toSorted((a, b) => {
     const [mine, other] = [order(a), order(b)];
     const place = mine.findIndex((value, index) => value !== other[index]);
@@ -49,7 +61,10 @@ export function compareProposals(quotation: QuotationJson): ProposalComparisonJs
       });
       const cheapest = best(offers);
       return {
-        itemId: id, productName, unit, quantity,
+        itemId: id,
+        productName,
+        unit,
+        quantity,
         pricesByProposal: offers.map((offer) => ({
           proposalId: offer.proposal.id,
           unitPrice: offer.amount,
@@ -58,7 +73,10 @@ export function compareProposals(quotation: QuotationJson): ProposalComparisonJs
         })),
       };
     }),
-    ...(winner && { bestProposalId: winner.proposal.id, bestProposalName: winner.proposal.vendorName, bestProposalAmount: winner.amount }),
+    ...(winner && {
+      bestProposalId: winner.proposal.id,
+      bestProposalName: winner.proposal.vendorName,
+      bestProposalAmount: winner.amount,
+    }),
   };
 }
-

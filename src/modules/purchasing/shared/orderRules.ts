@@ -1,5 +1,9 @@
 /** What page and gateway know alike of an order to a supplier. */
-import type { PurchaseOrderItemJson, PurchaseOrderJson, PurchaseOrderStatusJson } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
+import type {
+  PurchaseOrderItemJson,
+  PurchaseOrderJson,
+  PurchaseOrderStatusJson,
+} from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
 import { fromCents, lineTotal, round, sum } from "../../../core/money/money.ts";
@@ -18,13 +22,18 @@ export const CLOSABLE: PurchaseOrderStatusJson[] = [status("PARTIAL"), status("R
 export const exactQuantity = (quantity: number): number => round(quantity, 6);
 
 /** What is still to come of an item. */
-export const openQuantity = ({ quantity = 0, receivedQuantity = 0 }: PurchaseOrderItemJson): number => Math.max(0, exactQuantity(quantity - receivedQuantity));
+export const openQuantity = ({ quantity = 0, receivedQuantity = 0 }: PurchaseOrderItemJson): number =>
+  Math.max(0, exactQuantity(quantity - receivedQuantity));
 
 /** "000.123/1" is note 123; a text without digits names none. */
-export const noteNumber = (text: string | number = ""): number => Number(/^\D*([\d.]+)/.exec(String(text))?.[1].replaceAll(".", "") ?? 0);
+export const noteNumber = (text: string | number = ""): number =>
+  Number(/^\D*([\d.]+)/.exec(String(text))?.[1].replaceAll(".", "") ?? 0);
 
 /** What the supplier's note brings of each item; nothing while it has goods that nobody has linked to a product yet. */
-export function quantitiesOfNote(items: readonly PurchaseOrderItemJson[], goods: readonly NfeProdutoJson[]): Record<string, number> | undefined {
+export function quantitiesOfNote(
+  items: readonly PurchaseOrderItemJson[],
+  goods: readonly NfeProdutoJson[],
+): Record<string, number> | undefined {
   if (!goods.length || goods.some(({ produtoId }) => !produtoId)) return undefined;
   const brought = new Map<string, number>();
   for (const item of goods) {
@@ -47,9 +56,19 @@ export function quantitiesOfNote(items: readonly PurchaseOrderItemJson[], goods:
 
 /** Items with their amounts and places, and what the order comes to. Freight counts whoever bears it: it was typed because it is paid. */
 export function withTotals(order: PurchaseOrderJson): PurchaseOrderJson {
-  const items = (order.items ?? []).map((item, index) => ({ ...item, sequence: index + 1, totalAmount: fromCents(lineTotal(item.unitPrice, item.quantity)) }));
+  const items = (order.items ?? []).map((item, index) => ({
+    ...item,
+    sequence: index + 1,
+    totalAmount: fromCents(lineTotal(item.unitPrice, item.quantity)),
+  }));
   const subtotalAmount = sum(items.map(({ totalAmount }) => totalAmount));
-  const totalAmount = sum([subtotalAmount, order.freightAmount, order.insuranceAmount, order.otherAmount, -Number(order.discountAmount ?? 0)]);
+  const totalAmount = sum([
+    subtotalAmount,
+    order.freightAmount,
+    order.insuranceAmount,
+    order.otherAmount,
+    -Number(order.discountAmount ?? 0),
+  ]);
   return { ...order, items, subtotalAmount, totalAmount };
 }
 

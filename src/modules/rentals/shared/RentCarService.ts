@@ -25,7 +25,10 @@ const TYPE = "TIPO_RENT_CAR";
 export const IMPORT_TIMEOUT = 5 * 60_000;
 
 export const statusOptions = [
-  { text: "Todos", value: "" }, { text: "Pendente", value: "PENDENTE" }, { text: "Fechado", value: "FECHADO" }, { text: "Cancelado", value: "CANCELADO" },
+  { text: "Todos", value: "" },
+  { text: "Pendente", value: "PENDENTE" },
+  { text: "Fechado", value: "FECHADO" },
+  { text: "Cancelado", value: "CANCELADO" },
 ];
 const situations: Record<string, BadgeKind> = { FECHADO: "success", CANCELADO: "danger", PENDENTE: "pending" };
 
@@ -36,19 +39,49 @@ const columns: GridColumn[] = [
   { name: "rentCar.vehicleMake", caption: "Marca", width: 92 },
   { name: "rentCar.vehicleModel", caption: "Modelo", width: 84 },
   { name: "rentCar.vehicleLicensePlate", caption: "Placa", width: 88, onCard: true },
-  { name: "rentCar.startDate", caption: "Retirada", type: "date", format: "dd/MM/yyyy HH:mm", width: 138, onCard: true },
+  {
+    name: "rentCar.startDate",
+    caption: "Retirada",
+    type: "date",
+    format: "dd/MM/yyyy HH:mm",
+    width: 138,
+    onCard: true,
+  },
   { name: "rentCar.endDate", caption: "Devolução", type: "date", format: "dd/MM/yyyy HH:mm", width: 138 },
   { name: "valorTotal", caption: "Total", type: "currency", width: 98 },
   { name: "valorTotalPago", caption: "Pago", type: "currency", width: 98 },
 ];
 
-const bounds = [["rentCar.startDate", "Gte"], ["rentCar.startDate", "Lte"], ["rentCar.endDate", "Gte"], ["rentCar.endDate", "Lte"]] as const;
-const texts = ["rentCar.vehicleId", "rentCar.vehicleMake", "rentCar.vehicleModel", "rentCar.vehicleLicensePlate"] as const;
+const bounds = [
+  ["rentCar.startDate", "Gte"],
+  ["rentCar.startDate", "Lte"],
+  ["rentCar.endDate", "Gte"],
+  ["rentCar.endDate", "Lte"],
+] as const;
+const texts = [
+  "rentCar.vehicleId",
+  "rentCar.vehicleMake",
+  "rentCar.vehicleModel",
+  "rentCar.vehicleLicensePlate",
+] as const;
 
 const none = null as unknown as undefined;
 const newRental = (): RentCarJson => ({
-  reservationNumber: none, reference: none, startDate: none, endDate: none, pickupTime: none, returnTime: none, pickupLocation: none, returnLocation: none,
-  ...licenceOf(), ...noCar(), vehicleOdometer: none, extras: [], charges: [], hqRentalId: none, lastSyncAt: none,
+  reservationNumber: none,
+  reference: none,
+  startDate: none,
+  endDate: none,
+  pickupTime: none,
+  returnTime: none,
+  pickupLocation: none,
+  returnLocation: none,
+  ...licenceOf(),
+  ...noCar(),
+  vehicleOdometer: none,
+  extras: [],
+  charges: [],
+  hqRentalId: none,
+  lastSyncAt: none,
 });
 
 export interface Period {
@@ -77,7 +110,12 @@ export class RentCarService extends PedidoService {
     const date = (name: string, label: string): FindFilter => ({ name, label, type: "date", extraFilter: true });
     const text = (name: string, label: string): FindFilter => ({ name, label, type: "textbox", extraFilter: true });
     return [
-      { name: "main", label: "Busca por Nº Reserva, Nome, CPF/CNPJ, Placa, Marca ou Modelo", type: "textbox", width: "400px" },
+      {
+        name: "main",
+        label: "Busca por Nº Reserva, Nome, CPF/CNPJ, Placa, Marca ou Modelo",
+        type: "textbox",
+        width: "400px",
+      },
       { name: "situacao", label: "Situação", type: "combobox", default: "", options: statusOptions },
       date("rentCar.startDateGte", "Retirada (A partir)"),
       date("rentCar.startDateLte", "Retirada (Até)"),
@@ -96,7 +134,12 @@ export class RentCarService extends PedidoService {
     const conditions: FilterConditionJson[] = [...((params.conditions as FilterConditionJson[] | undefined) ?? [])];
     for (const [fieldName, side] of bounds) {
       const bound = params[fieldName + side];
-      if (bound) conditions.push({ fieldName, operator: side === "Gte" ? "GTE" : "LTE", value: String(bound).replace("03:00:00", side === "Gte" ? "00:00:00" : "23:59:59") });
+      if (bound)
+        conditions.push({
+          fieldName,
+          operator: side === "Gte" ? "GTE" : "LTE",
+          value: String(bound).replace("03:00:00", side === "Gte" ? "00:00:00" : "23:59:59"),
+        });
     }
     for (const fieldName of texts) {
       const value = String(params[fieldName] ?? "").trim();
@@ -117,7 +160,10 @@ export class RentCarService extends PedidoService {
   }
 
   override async crudList(params: ListParams = {}): Promise<PedidoJson[]> {
-    return (await this.noted("Erro ao listar reservas:", this.call(orderCalls.list, this.buildListRequest(params)))).pedidoList ?? [];
+    return (
+      (await this.noted("Erro ao listar reservas:", this.call(orderCalls.list, this.buildListRequest(params))))
+        .pedidoList ?? []
+    );
   }
 
   override crudCreate(record?: PedidoJson) {
@@ -135,7 +181,9 @@ export class RentCarService extends PedidoService {
   styleCell = (column: string, row: PedidoJson): string | { color: string } | undefined => {
     if (column === "situacao") return statusBadgeHtml(row.situacao, situations[row.situacao ?? ""] ?? "info");
     if (column === "pessoa.nome") {
-      const phone = row.pessoa?.telefone ? `<span class="rental-phone">Tel: ${escapeHtml(row.pessoa.telefone)}</span>` : "";
+      const phone = row.pessoa?.telefone
+        ? `<span class="rental-phone">Tel: ${escapeHtml(row.pessoa.telefone)}</span>`
+        : "";
       return `<span class="rental-renter"><span>${escapeHtml(row.pessoa?.nome)}</span>${phone}</span>`;
     }
     if (column !== "valorTotal" && column !== "valorTotalPago") return undefined;
@@ -169,10 +217,20 @@ export class RentCarService extends PedidoService {
   }
 
   /** Whether the car is free; nothing is asked before car and period are known. */
-  async checkVehicleAvailability({ vehicleId, vehicleName, startDate, endDate, currentOrderId }: Period): Promise<boolean> {
+  async checkVehicleAvailability({
+    vehicleId,
+    vehicleName,
+    startDate,
+    endDate,
+    currentOrderId,
+  }: Period): Promise<boolean> {
     if (!vehicleId || !startDate || !endDate) return true;
     const { data } = await this.POST("/reservations/check-availability", {
-      excludeSourceId: currentOrderId || "", entity: { id: vehicleId, name: vehicleName || "", type: "vehicle" }, startDate, endDate, blockingStatus: ["PENDING", "CONFIRMED"],
+      excludeSourceId: currentOrderId || "",
+      entity: { id: vehicleId, name: vehicleName || "", type: "vehicle" },
+      startDate,
+      endDate,
+      blockingStatus: ["PENDING", "CONFIRMED"],
     });
     return data?.available === true;
   }
@@ -190,7 +248,14 @@ export class RentCarService extends PedidoService {
 
   async listVehicles(): Promise<RentableVehicleJson[]> {
     const { startDate, endDate } = this.block;
-    return (await this.call(calls.listVehicles, { ...(startDate && endDate && { startDate, endDate }), reservationId: this.record.id ?? "" })).vehicles ?? [];
+    return (
+      (
+        await this.call(calls.listVehicles, {
+          ...(startDate && endDate && { startDate, endDate }),
+          reservationId: this.record.id ?? "",
+        })
+      ).vehicles ?? []
+    );
   }
 
   // --- What it costs. Extras and charges bear ids, so that a second try is still the same one.
@@ -218,33 +283,53 @@ export class RentCarService extends PedidoService {
   }
 
   removeCharge(chargeId: string): Promise<PedidoJson> {
-    return this.changed(this.call(calls.removeCharge, { reservationId: this.record.id, chargeId }, { skipDedup: true }));
+    return this.changed(
+      this.call(calls.removeCharge, { reservationId: this.record.id, chargeId }, { skipDedup: true }),
+    );
   }
 
   complete(finalOdometer: number, finalFuelLevel: string, notes: string): Promise<PedidoJson> {
     const request = { id: this.record.id, finalOdometer, finalFuelLevel, notes };
-    return this.changed(this.call(calls.completeReservation, request, { once: this.keys.of("return", JSON.stringify(request)) }));
+    return this.changed(
+      this.call(calls.completeReservation, request, { once: this.keys.of("return", JSON.stringify(request)) }),
+    );
   }
 
   /** Makes the services of rentals that the company lacks, so that their taxes can be set before the first one. */
   async syncDefaultServices(): Promise<{ total: number; created: number }> {
-    const { totalDefaultServices: total = 0, createdCount: created = 0 } = await this.call(calls.syncDefaultServices, { orgId: useAppStore().currentOrg.id });
+    const { totalDefaultServices: total = 0, createdCount: created = 0 } = await this.call(calls.syncDefaultServices, {
+      orgId: useAppStore().currentOrg.id,
+    });
     return { total, created };
   }
 
   // --- The outside system
 
   syncWithHQRental(): Promise<PedidoJson> {
-    return this.changed(this.call(calls.syncWithHQRental, { id: this.record.id, hqRentalId: this.block.hqRentalId ?? "" }, { timeout: IMPORT_TIMEOUT, skipDedup: true }));
+    return this.changed(
+      this.call(
+        calls.syncWithHQRental,
+        { id: this.record.id, hqRentalId: this.block.hqRentalId ?? "" },
+        { timeout: IMPORT_TIMEOUT, skipDedup: true },
+      ),
+    );
   }
 
   /** Takes one reservation over, by its number or by criteria, and opens it. */
-  async importFromHQ(criteria: string | Pick<ImportRequestJson, "reservationNumber" | "startDate" | "endDate">): Promise<{ record: PedidoJson; importedList: PedidoJson[] }> {
+  async importFromHQ(
+    criteria: string | Pick<ImportRequestJson, "reservationNumber" | "startDate" | "endDate">,
+  ): Promise<{ record: PedidoJson; importedList: PedidoJson[] }> {
     const isText = typeof criteria === "string";
     const reservationNumber = isText ? criteria : criteria.reservationNumber;
-    const dates = isText ? { startDate: null, endDate: null } : { startDate: criteria.startDate ?? null, endDate: criteria.endDate ?? null };
+    const dates = isText
+      ? { startDate: null, endDate: null }
+      : { startDate: criteria.startDate ?? null, endDate: criteria.endDate ?? null };
     const bring = async () => {
-      const { data } = await this.POST("/rentcar/integration/import", { reservationNumber, ...dates, forceUpdate: true }, { timeout: IMPORT_TIMEOUT });
+      const { data } = await this.POST(
+        "/rentcar/integration/import",
+        { reservationNumber, ...dates, forceUpdate: true },
+        { timeout: IMPORT_TIMEOUT },
+      );
       const { pedidoList: importedList = [], failures = [] } = (data ?? {}) as ImportResponseJson;
       const [first] = importedList;
       if (!first && failures.length) throw errorRecord(failures[0]!.message ?? "");

@@ -17,7 +17,15 @@ export class VehicleService extends BaseCrudService<VehicleJson> {
       filterModule: "fleet",
       fields: vehicleFields,
       findGridColumns: gridColumns(vehicleFields, {
-        licensePlate: { width: 100 }, model: { width: "*", minWidth: 150 }, make: { width: 130 }, year: { width: 70 }, type: { width: 120 }, status: { width: 140 }, odometer: { width: 125, alignment: "right" }, location: { width: 140 }, dailyRate: { width: 105 },
+        licensePlate: { width: 100 },
+        model: { width: "*", minWidth: 150 },
+        make: { width: 130 },
+        year: { width: 70 },
+        type: { width: 120 },
+        status: { width: 140 },
+        odometer: { width: 125, alignment: "right" },
+        location: { width: 140 },
+        dailyRate: { width: 105 },
       }),
       findFilters: [{ name: "main", label: "Placa, marca ou modelo", type: "textbox", width: 360 }],
     });
@@ -25,11 +33,29 @@ export class VehicleService extends BaseCrudService<VehicleJson> {
   }
 
   styleCell = (field: string, { status = 0, type }: VehicleJson): string | undefined => {
-    if (field === "status") return statusBadgeHtml(codeText(vehicleStatuses, status) || "Sem situação", kinds[status] ?? "default");
+    if (field === "status")
+      return statusBadgeHtml(codeText(vehicleStatuses, status) || "Sem situação", kinds[status] ?? "default");
     return field === "type" ? escapeHtml(codeText(vehicleTypes, type)) : undefined;
   };
 
   override getModel(): VehicleJson {
-    return { make: "", model: "", licensePlate: "", type: 1, fuelType: 1, fuelLevel: "8/8", status: 1, seats: 5, doors: 4, currency: "BRL", dailyRate: 0, weeklyRate: 0, monthlyRate: 0, odometer: 0, features: [], maintenanceHistory: [] };
+    return {
+      make: "",
+      model: "",
+      licensePlate: "",
+      type: 1,
+      fuelType: 1,
+      fuelLevel: "8/8",
+      status: 1,
+      seats: 5,
+      doors: 4,
+      currency: "BRL",
+      dailyRate: 0,
+      weeklyRate: 0,
+      monthlyRate: 0,
+      odometer: 0,
+      features: [],
+      maintenanceHistory: [],
+    };
   }
 }

@@ -22,16 +22,22 @@ export interface RateLine {
 const totalOf = (lines: readonly RateLine[]) => lines.reduce((sum, { quantity, cents }) => sum + quantity * cents, 0);
 
 /** The cheapest way to cover the days by the car's rates; nothing where it has none that cover them. */
-export function ratesFor({ dailyRate, weeklyRate, monthlyRate }: Pick<VehicleJson, "dailyRate" | "weeklyRate" | "monthlyRate">, days: number): RateLine[] {
+export function ratesFor(
+  { dailyRate, weeklyRate, monthlyRate }: Pick<VehicleJson, "dailyRate" | "weeklyRate" | "monthlyRate">,
+  days: number,
+): RateLine[] {
   const [day, week, month] = [toCents(dailyRate), toCents(weeklyRate), toCents(monthlyRate)];
-  const whole = (rest: number, length: number, cents: number) => (cents > 0 ? [0, Math.floor(rest / length), Math.ceil(rest / length)] : [0]);
+  const whole = (rest: number, length: number, cents: number) =>
+    cents > 0 ? [0, Math.floor(rest / length), Math.ceil(rest / length)] : [0];
   const choices = whole(days, MONTH, month).flatMap((months) => {
     const rest = Math.max(0, days - months * MONTH);
     return whole(rest, WEEK, week).flatMap((weeks): RateLine[][] => {
       const single = Math.max(0, rest - weeks * WEEK);
       if (single && !day) return [];
       const lines: RateLine[] = [
-        { id: "mensal", unit: "mês", quantity: months, cents: month }, { id: "semanal", unit: "semana", quantity: weeks, cents: week }, { id: "diaria", unit: "diária", quantity: single, cents: day },
+        { id: "mensal", unit: "mês", quantity: months, cents: month },
+        { id: "semanal", unit: "semana", quantity: weeks, cents: week },
+        { id: "diaria", unit: "diária", quantity: single, cents: day },
       ];
       return [lines.filter(({ quantity }) => quantity)];
     });

@@ -5,7 +5,17 @@ import { codeText, vehicleTypes } from "./tables.ts";
 
 const orNull = <T>(value: T): T | undefined => value || (null as unknown as undefined);
 
-export const carOf = ({ id, make, model, year, type, licensePlate, vin, odometer, fuelLevel }: VehicleJson): RentCarJson => ({
+export const carOf = ({
+  id,
+  make,
+  model,
+  year,
+  type,
+  licensePlate,
+  vin,
+  odometer,
+  fuelLevel,
+}: VehicleJson): RentCarJson => ({
   vehicleId: orNull(id),
   vehicleMake: orNull(make),
   vehicleModel: orNull(model),
@@ -19,4 +29,5 @@ export const carOf = ({ id, make, model, year, type, licensePlate, vin, odometer
 
 export const noCar = (): RentCarJson => ({ ...carOf({}), vehicleType: null as unknown as undefined });
 
-export const carName = ({ vehicleMake, vehicleModel, vehicleLicensePlate }: RentCarJson = {}): string => [vehicleMake, vehicleModel, vehicleLicensePlate].filter(Boolean).join(" ");
+export const carName = ({ vehicleMake, vehicleModel, vehicleLicensePlate }: RentCarJson = {}): string =>
+  [vehicleMake, vehicleModel, vehicleLicensePlate].filter(Boolean).join(" ");

@@ -8,14 +8,24 @@ it("every new block is known again and can be drawn", () => {
     const block = make();
     expect(kindOf(block)).toBe(kind as BlockKind);
     const layout = readLayout(JSON.stringify({ content: [block] }));
-    expect(() => buildDocument(layout, { data: [{ nome: "A" }], itens: [{ nome: "B" }], org: { logo: "/x" } })).not.toThrow();
+    expect(() =>
+      buildDocument(layout, { data: [{ nome: "A" }], itens: [{ nome: "B" }], org: { logo: "/x" } }),
+    ).not.toThrow();
   }
 });
 
 it("offers what the data hold", () => {
-  const data = { data: [{ nome: "A", valorTotal: 2, pessoa: { cpfCnpj: "1" }, tags: [{ value: "x" }] }], org: { name: "Loja" } };
+  const data = {
+    data: [{ nome: "A", valorTotal: 2, pessoa: { cpfCnpj: "1" }, tags: [{ value: "x" }] }],
+    org: { name: "Loja" },
+  };
   expect(listsOf(data)).toEqual(["data"]);
-  expect(fieldsOf(data.data).map(({ value }) => value)).toEqual(["{nome}", "{valorTotal|moeda}", "{pessoa.cpfCnpj|cpfCnpj}", "{tags.value}"]);
+  expect(fieldsOf(data.data).map(({ value }) => value)).toEqual([
+    "{nome}",
+    "{valorTotal|moeda}",
+    "{pessoa.cpfCnpj|cpfCnpj}",
+    "{tags.value}",
+  ]);
 });
 
 it("moves within the list", () => {

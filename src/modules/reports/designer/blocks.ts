@@ -2,7 +2,19 @@
 import type { Block, Layout } from "../shared/layout";
 import { openData } from "../document";
 
-export type BlockKind = "text" | "columns" | "table" | "each" | "content" | "image" | "qrcode" | "barcode" | "line" | "pageBreak" | "card" | "chart";
+export type BlockKind =
+  | "text"
+  | "columns"
+  | "table"
+  | "each"
+  | "content"
+  | "image"
+  | "qrcode"
+  | "barcode"
+  | "line"
+  | "pageBreak"
+  | "card"
+  | "chart";
 
 interface KindInfo {
   text: string;
@@ -12,21 +24,54 @@ interface KindInfo {
 
 export const kinds: Record<BlockKind, KindInfo> = {
   text: { text: "Texto", icon: "ri-text", make: () => ({ text: "Novo texto" }) },
-  columns: { text: "Colunas", icon: "ri-layout-column-line", make: () => ({ columns: [{ text: "Esquerda" }, { text: "Direita", align: "right" }] }) },
-  table: { text: "Tabela", icon: "ri-table-line", make: () => ({ table: { rows: "data", columns: [{ title: "Nome", value: "{nome}" }] } }) },
+  columns: {
+    text: "Colunas",
+    icon: "ri-layout-column-line",
+    make: () => ({ columns: [{ text: "Esquerda" }, { text: "Direita", align: "right" }] }),
+  },
+  table: {
+    text: "Tabela",
+    icon: "ri-table-line",
+    make: () => ({ table: { rows: "data", columns: [{ title: "Nome", value: "{nome}" }] } }),
+  },
   each: { text: "Repetição", icon: "ri-repeat-line", make: () => ({ each: "itens", content: [{ text: "{nome}" }] }) },
   content: { text: "Grupo", icon: "ri-folder-line", make: () => ({ content: [{ text: "Novo texto" }] }) },
   image: { text: "Imagem", icon: "ri-image-line", make: () => ({ image: "{org.logo}", height: 14 }) },
   qrcode: { text: "QR Code", icon: "ri-qr-code-line", make: () => ({ qrcode: "{id}", width: 30 }) },
-  barcode: { text: "Código de barras", icon: "ri-barcode-line", make: () => ({ barcode: "{codigo}", width: 60, height: 12 }) },
+  barcode: {
+    text: "Código de barras",
+    icon: "ri-barcode-line",
+    make: () => ({ barcode: "{codigo}", width: 60, height: 12 }),
+  },
   line: { text: "Linha", icon: "ri-separator", make: () => ({ line: true }) },
   pageBreak: { text: "Quebra de página", icon: "ri-file-transfer-line", make: () => ({ pageBreak: true }) },
-  card: { text: "Indicador", icon: "ri-number-1", make: () => ({ card: { title: "Registros", value: "{data.length|numero:0}" } }) },
-  chart: { text: "Gráfico", icon: "ri-bar-chart-line", make: () => ({ chart: { type: "bar", title: "Novo gráfico", rows: "data", label: "nome", value: "#" } }) },
+  card: {
+    text: "Indicador",
+    icon: "ri-number-1",
+    make: () => ({ card: { title: "Registros", value: "{data.length|numero:0}" } }),
+  },
+  chart: {
+    text: "Gráfico",
+    icon: "ri-bar-chart-line",
+    make: () => ({ chart: { type: "bar", title: "Novo gráfico", rows: "data", label: "nome", value: "#" } }),
+  },
 };
 
 // "content" comes last: repetitions have one too.
-const order: BlockKind[] = ["each", "table", "columns", "image", "qrcode", "barcode", "line", "pageBreak", "card", "chart", "content", "text"];
+const order: BlockKind[] = [
+  "each",
+  "table",
+  "columns",
+  "image",
+  "qrcode",
+  "barcode",
+  "line",
+  "pageBreak",
+  "card",
+  "chart",
+  "content",
+  "text",
+];
 
 export const kindOf = (block: Block): BlockKind => order.find((kind) => block[kind] !== undefined) ?? "text";
 
@@ -38,7 +83,13 @@ export function summaryOf(block: Block): string {
   const kind = kindOf(block);
   if (kind === "text") return block.text || block.label || kinds.text.text;
   const detail =
-    block.table?.columns.map(({ title, value }) => title || value).join(", ") ?? block.chart?.title ?? block.card?.title ?? block.each ?? block.image ?? block.qrcode ?? block.barcode;
+    block.table?.columns.map(({ title, value }) => title || value).join(", ") ??
+    block.chart?.title ??
+    block.card?.title ??
+    block.each ??
+    block.image ??
+    block.qrcode ??
+    block.barcode;
   return detail ? `${kinds[kind].text}: ${detail}` : kinds[kind].text;
 }
 
@@ -82,12 +133,15 @@ export function fieldsOf(value: unknown, prefix = "", depth = 0): FieldOption[] 
 /** The lists in the data, from which tables and repetitions take their rows. */
 export function listsOf(value: unknown, prefix = "", depth = 0): string[] {
   if (typeof value !== "object" || value === null || Array.isArray(value) || depth > 2) return [];
-  return Object.entries(value).flatMap(([name, inner]) => (Array.isArray(inner) ? [prefix + name] : listsOf(inner, `${prefix}${name}.`, depth + 1)));
+  return Object.entries(value).flatMap(([name, inner]) =>
+    Array.isArray(inner) ? [prefix + name] : listsOf(inner, `${prefix}${name}.`, depth + 1),
+  );
 }
 
 /** The entries of a list by its path, as a layout finds it. */
 export function entriesAt(data: unknown, path: string): unknown {
   const { value, outer } = openData(data);
-  const read = (root: unknown) => path.split(".").reduce<unknown>((place, name) => (place as Record<string, unknown> | undefined)?.[name], root);
+  const read = (root: unknown) =>
+    path.split(".").reduce<unknown>((place, name) => (place as Record<string, unknown> | undefined)?.[name], root);
   return read(value) ?? read(outer?.value);
 }

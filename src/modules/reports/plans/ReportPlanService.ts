@@ -20,13 +20,24 @@ export class ReportPlanService extends BaseCrudService<ReportPlanJson> {
 
   constructor() {
     super({
-      calls: { list: calls.listReportPlan, get: calls.getReportPlan, create: calls.createReportPlan, update: calls.updateReportPlan, delete: calls.deleteReportPlan },
+      calls: {
+        list: calls.listReportPlan,
+        get: calls.getReportPlan,
+        create: calls.createReportPlan,
+        update: calls.updateReportPlan,
+        delete: calls.deleteReportPlan,
+      },
       entityKey: "reportPlan",
       filterModule: "reportplan",
       findGridColumns: [
         { name: "name", caption: "Plano", width: 240 },
         { name: "situacao", caption: "Situação", width: 100, cellTemplate: "custom-column-situacao" },
-        { name: "relatorio", caption: "Relatório", width: 200, calculateCellValue: (plan) => reportLabel(plan, this.reports) },
+        {
+          name: "relatorio",
+          caption: "Relatório",
+          width: 200,
+          calculateCellValue: (plan) => reportLabel(plan, this.reports),
+        },
         { name: "agenda", caption: "Agenda", width: "*", allowSorting: false, calculateCellValue: scheduleText },
         { name: "canais", caption: "Canais", width: 140, allowSorting: false, calculateCellValue: channelsLabel },
         { name: "ultimoEnvio", caption: "Último envio", width: 160, calculateCellValue: lastSendLabel },

@@ -14,7 +14,9 @@ export const reportLabel = ({ relatorio = "" }: ReportPlanJson, reports: readonl
   reports.find(({ chave }) => chave === relatorio)?.nome || relatorio;
 
 export const channelsLabel = ({ canais = [] }: ReportPlanJson): string =>
-  (canais.length ? canais : ["CANAL_EMAIL"]).map((canal) => planChannels.find(({ value }) => value === canal)?.text ?? canal).join(" + ");
+  (canais.length ? canais : ["CANAL_EMAIL"])
+    .map((canal) => planChannels.find(({ value }) => value === canal)?.text ?? canal)
+    .join(" + ");
 
 export const sendTime = (value: DateValue): string => formatDatetime(value, "DD/MM/YYYY HH:mm");
 

@@ -3,7 +3,11 @@ import { $alert, $confirm, $showMessage } from "@/core/dialogs";
 import { getErrorMessage } from "@/core/services/errors";
 import type { ReportPlanService } from "./ReportPlanService";
 
-const agrees = (...question: Parameters<typeof $confirm>) => $confirm(...question).then((answer) => answer === "confirm", () => false);
+const agrees = (...question: Parameters<typeof $confirm>) =>
+  $confirm(...question).then(
+    (answer) => answer === "confirm",
+    () => false,
+  );
 
 /** Sends a plan's last closed period at once; one that went out already only when the user says so. */
 export function useSendNow(service: ReportPlanService) {
@@ -15,7 +19,9 @@ export function useSendNow(service: ReportPlanService) {
     } catch (error) {
       const message = getErrorMessage(error);
       if (!/já foi enviado/i.test(message)) throw error;
-      const again = await agrees(`${message}. Enviar de novo?`, "Período já enviado", { confirmButtonText: "Enviar de novo" });
+      const again = await agrees(`${message}. Enviar de novo?`, "Período já enviado", {
+        confirmButtonText: "Enviar de novo",
+      });
       return again ? service.envia(id, true) : undefined;
     }
   }

@@ -58,7 +58,12 @@ export class ReportService extends BaseService<ReportJson> {
   }
 
   /** The data of a report under a filter, as JSON text for the viewer. */
-  async getReportData(datasource: string, filter: FilterJson | undefined, report: ReportJson, sample = false): Promise<string> {
+  async getReportData(
+    datasource: string,
+    filter: FilterJson | undefined,
+    report: ReportJson,
+    sample = false,
+  ): Promise<string> {
     const request = { datasource, reportName: report.nome, ...(filter && { filter }), ...(sample && { sample }) };
     const { reportData } = await this.call(calls.getReportData, request, { timeout: PATIENCE });
     if (!reportData?.data) return "";

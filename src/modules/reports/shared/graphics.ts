@@ -46,14 +46,36 @@ export async function drawBarcode(text: string): Promise<Drawing> {
     }
     return found.encodings?.map(({ data }) => data).join("");
   };
-  const bits = (/^\d{13}$/.test(value) && encode("EAN13")) || ((GUIDE.test(value) || value !== text) && encode("ITF")) || encode("CODE128") || "";
+  const bits =
+    (/^\d{13}$/.test(value) && encode("EAN13")) ||
+    ((GUIDE.test(value) || value !== text) && encode("ITF")) ||
+    encode("CODE128") ||
+    "";
   const height = 40;
-  const bars = [...bits.matchAll(/1+/g)].map(({ index, 0: run }) => `M${index + 5} 0h${run.length}v${height}h-${run.length}z`);
+  const bars = [...bits.matchAll(/1+/g)].map(
+    ({ index, 0: run }) => `M${index + 5} 0h${run.length}v${height}h-${run.length}z`,
+  );
   const width = bits.length + 10;
-  return { svg: svg(width, height, `<path d="${bars.join("")}" fill="#000" shape-rendering="crispEdges"/>`), ratio: width / height };
+  return {
+    svg: svg(width, height, `<path d="${bars.join("")}" fill="#000" shape-rendering="crispEdges"/>`),
+    ratio: width / height,
+  };
 }
 
-const COLORS = ["#2563eb", "#059669", "#d97706", "#7c3aed", "#dc2626", "#0891b2", "#65a30d", "#db2777", "#475569", "#ca8a04", "#4f46e5", "#0d9488"];
+const COLORS = [
+  "#2563eb",
+  "#059669",
+  "#d97706",
+  "#7c3aed",
+  "#dc2626",
+  "#0891b2",
+  "#65a30d",
+  "#db2777",
+  "#475569",
+  "#ca8a04",
+  "#4f46e5",
+  "#0d9488",
+];
 const WIDTH = 480;
 
 const text = (x: number, y: number, content: string, more = "") =>
@@ -61,7 +83,8 @@ const text = (x: number, y: number, content: string, more = "") =>
 
 const short = (content: string, most: number) => (content.length > most ? `${content.slice(0, most - 1)}…` : content);
 
-const amount = (value: number, format = "quantidade") => (findFormat(format) ?? findFormat("quantidade")!).write(Math.round(value * 100) / 100);
+const amount = (value: number, format = "quantidade") =>
+  (findFormat(format) ?? findFormat("quantidade")!).write(Math.round(value * 100) / 100);
 
 function drawBars({ entries, format }: Chart): [number, string] {
   const most = Math.max(...entries.map(({ value }) => value), 0) || 1;
@@ -89,7 +112,8 @@ function drawLine({ entries, format }: Chart): [number, string] {
   const captions = entries.map(({ label, value }, index) =>
     index % every
       ? ""
-      : text(x(index), 185, short(label, 10), ' text-anchor="middle"') + text(x(index), y(value) - 8, amount(value, format), ' text-anchor="middle"'),
+      : text(x(index), 185, short(label, 10), ' text-anchor="middle"') +
+        text(x(index), y(value) - 8, amount(value, format), ' text-anchor="middle"'),
   );
   const line = `<polyline points="${points.join(" ")}" fill="none" stroke="${COLORS[0]}" stroke-width="2"/>`;
   return [height, `<path d="M20 ${y(0).toFixed(1)}H${WIDTH - 20}" stroke="#cbd5e1"/>${line}${captions.join("")}`];

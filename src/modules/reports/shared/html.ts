@@ -24,7 +24,8 @@ export async function drawAll(document: PrintDocument): Promise<Drawings> {
   const drawings: Drawings = new Map();
   const visit = async (nodes: Node[]): Promise<void> => {
     for (const node of nodes) {
-      if (node.kind === "code") drawings.set(node, await (node.type === "qrcode" ? drawQrcode : drawBarcode)(node.value));
+      if (node.kind === "code")
+        drawings.set(node, await (node.type === "qrcode" ? drawQrcode : drawBarcode)(node.value));
       else if (node.kind === "chart") drawings.set(node, drawChart(node.chart));
       else if (node.kind === "group") await visit(node.nodes);
       else if (node.kind === "columns") for (const { nodes: inner } of node.cells) await visit(inner);
@@ -56,7 +57,8 @@ function writeLine(line: Line, columns: Column[], sides: string[]): string {
   if (line.kind === "group") {
     return `<tr class="g l${Math.min(line.level, 3)}"><th colspan="${columns.length}">${textOf(line.text)}</th></tr>`;
   }
-  if (line.kind === "row") return `<tr>${line.cells.map(({ text }, index) => `<td${sides[index]}>${textOf(text)}</td>`).join("")}</tr>`;
+  if (line.kind === "row")
+    return `<tr>${line.cells.map(({ text }, index) => `<td${sides[index]}>${textOf(text)}</td>`).join("")}</tr>`;
   const first = line.cells.findIndex(Boolean);
   const head = first > 0 ? `<th colspan="${first}">${textOf(line.text)}</th>` : "";
   const cells = line.cells.slice(Math.max(first, 0)).map((cell) => `<td>${cell ? textOf(cell.text) : ""}</td>`);
@@ -73,7 +75,9 @@ function writeTable(node: Node & { kind: "table" }, forPaper: boolean): string {
   const widths = columns.map(({ width }) => `<col style="width:${(width * 100).toFixed(2)}%">`).join("");
   const sides = columns.map(sideOf);
   const hasHead = columns.some(({ title }) => title);
-  const head = hasHead ? `<thead><tr>${columns.map(({ title }, index) => `<th${sides[index]}>${textOf(title)}</th>`).join("")}</tr></thead>` : "";
+  const head = hasHead
+    ? `<thead><tr>${columns.map(({ title }, index) => `<th${sides[index]}>${textOf(title)}</th>`).join("")}</tr></thead>`
+    : "";
   const name = `t${ruled ? " ruled" : ""}`;
   const body = lines.map((line) => writeLine(line, columns, sides));
   if (forPaper || body.length <= 3 * CHUNK) {
@@ -82,7 +86,9 @@ function writeTable(node: Node & { kind: "table" }, forPaper: boolean): string {
   const chunks: string[] = [];
   for (let start = 0; start < body.length; start += CHUNK) {
     const rows = body.slice(start, start + CHUNK);
-    chunks.push(`<div class="chunk"><table class="${name}"><colgroup>${widths}</colgroup><tbody>${rows.join("")}</tbody></table></div>`);
+    chunks.push(
+      `<div class="chunk"><table class="${name}"><colgroup>${widths}</colgroup><tbody>${rows.join("")}</tbody></table></div>`,
+    );
   }
   const caption = head && `<table class="${name} captions"><colgroup>${widths}</colgroup>${head}</table>`;
   return `<div${attributes(style, "long")}>${caption}${chunks.join("")}</div>`;
@@ -111,7 +117,9 @@ function writeNode(node: Node, writer: Writer): string {
     case "table":
       return writeTable(node, writer.forPaper);
     case "image": {
-      const size = [node.width && `width:${Number(node.width)}mm`, node.height && `height:${Number(node.height)}mm`].filter(Boolean).join(";");
+      const size = [node.width && `width:${Number(node.width)}mm`, node.height && `height:${Number(node.height)}mm`]
+        .filter(Boolean)
+        .join(";");
       return `<div${attributes(style, "i")}><img src="${escapeXml(node.source)}" alt="" style="${size}"></div>`;
     }
     case "code": {
@@ -176,7 +184,8 @@ function pageRules(page: Page, { forPaper, length, fluid }: PageOptions): string
   const { width, height, margin } = sheetOf(page);
   const fontSize = Number(page.fontSize) || (isRoll(page) ? 8.5 : 9);
   const font = `body{font-size:${fontSize}pt}`;
-  if (fluid) return `${font}body{padding:12px}@media(max-width:700px){.c{flex-wrap:wrap}.c>div{flex-basis:220px!important}}`;
+  if (fluid)
+    return `${font}body{padding:12px}@media(max-width:700px){.c{flex-wrap:wrap}.c>div{flex-basis:220px!important}}`;
   if (!forPaper) return `${font}${onSheet}body{width:${width}mm;min-height:${height ?? 0}mm;padding:${margin}mm}`;
   if (isRoll(page)) {
     // Without a length of its own a roll would be cut at the printer's page.

@@ -96,7 +96,18 @@ export interface Layout {
 }
 
 export const blockKinds = [
-  "text", "columns", "table", "each", "content", "image", "qrcode", "barcode", "line", "pageBreak", "card", "chart",
+  "text",
+  "columns",
+  "table",
+  "each",
+  "content",
+  "image",
+  "qrcode",
+  "barcode",
+  "line",
+  "pageBreak",
+  "card",
+  "chart",
 ] as const;
 
 export const isRoll = (page: Page = {}): boolean => page.size === "80mm" || page.size === "58mm";
@@ -113,7 +124,10 @@ function faultOf(block: unknown, place: string): string | undefined {
   if (isObject(block.table)) {
     const { rows, columns } = block.table;
     if (typeof rows !== "string") return `A tabela em ${place} não diz de que lista vêm as linhas ("rows").`;
-    const isWhole = Array.isArray(columns) && columns.length > 0 && columns.every((column) => isObject(column) && typeof column.value === "string");
+    const isWhole =
+      Array.isArray(columns) &&
+      columns.length > 0 &&
+      columns.every((column) => isObject(column) && typeof column.value === "string");
     if (!isWhole) return `A tabela em ${place} precisa de "columns", cada uma com "value".`;
   } else if ("table" in block) return `A tabela em ${place} deve ser um objeto.`;
   return faultIn(block.columns, `${place}.columns`) ?? faultIn(block.content, `${place}.content`);
@@ -141,7 +155,8 @@ export function readLayout(template: string): Layout {
   }
   if (!isObject(layout)) throw new LayoutError("O modelo deve ser um objeto JSON.");
   if (!Array.isArray(layout.content)) throw new LayoutError('O modelo não tem "content", a lista de blocos da página.');
-  const fault = faultIn(layout.header, "header") ?? faultIn(layout.content, "content") ?? faultIn(layout.footer, "footer");
+  const fault =
+    faultIn(layout.header, "header") ?? faultIn(layout.content, "content") ?? faultIn(layout.footer, "footer");
   if (fault) throw new LayoutError(fault);
   return layout as unknown as Layout;
 }

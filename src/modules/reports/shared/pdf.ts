@@ -23,7 +23,9 @@ export function countRows(nodes: readonly Node[]): number {
   return nodes.reduce((sum, node) => {
     if (node.kind === "table") return sum + node.lines.length;
     if (node.kind === "group") return sum + countRows(node.nodes);
-    return node.kind === "columns" ? sum + node.cells.reduce((inner, { nodes: own }) => inner + countRows(own), 0) : sum;
+    return node.kind === "columns"
+      ? sum + node.cells.reduce((inner, { nodes: own }) => inner + countRows(own), 0)
+      : sum;
   }, 0);
 }
 
@@ -50,7 +52,11 @@ const PIECE = 2000;
 /** For each line the library goes through what is left of its text: long ones are handed over in pieces. */
 function flowing(text: string): { text: string } | { stack: Content[] } {
   if (text.length <= PIECE) return { text };
-  return { stack: (text.match(/[^]{1,2000}(?=\s|$)|[^]{1,2000}/g) ?? []).map((piece) => ({ text: piece.replace(/^[^\S\n]+/, "") })) };
+  return {
+    stack: (text.match(/[^]{1,2000}(?=\s|$)|[^]{1,2000}/g) ?? []).map((piece) => ({
+      text: piece.replace(/^[^\S\n]+/, ""),
+    })),
+  };
 }
 
 /** A frame is a table of one row. */
@@ -67,21 +73,31 @@ function boxed(cells: { width: number; content: Content }[]): Content {
     paddingBottom: () => 2,
   };
   return {
-    table: { widths: cells.map(({ width }) => `${(100 * width) / sum}%`), body: [cells.map(({ content }) => content as TableCell)] },
+    table: {
+      widths: cells.map(({ width }) => `${(100 * width) / sum}%`),
+      body: [cells.map(({ content }) => content as TableCell)],
+    },
     layout,
   };
 }
 
 function tableRow(line: Line, columns: Column[]): TableCell[] {
   const rest = (count: number): TableCell[] => Array.from({ length: count }, () => ({}));
-  if (line.kind === "row") return line.cells.map(({ text }, index) => ({ ...flowing(text), alignment: columns[index]!.align }));
+  if (line.kind === "row")
+    return line.cells.map(({ text }, index) => ({ ...flowing(text), alignment: columns[index]!.align }));
   if (line.kind === "group") {
     const indent = (line.level - 1) * 8;
-    return [{ text: line.text, bold: true, colSpan: columns.length, margin: [indent, 4, 0, 0] }, ...rest(columns.length - 1)];
+    return [
+      { text: line.text, bold: true, colSpan: columns.length, margin: [indent, 4, 0, 0] },
+      ...rest(columns.length - 1),
+    ];
   }
   const first = Math.max(line.cells.findIndex(Boolean), 0);
   const label: TableCell[] = first ? [{ text: line.text, bold: true, colSpan: first }, ...rest(first - 1)] : [];
-  return [...label, ...line.cells.slice(first).map((cell): TableCell => ({ text: cell?.text ?? "", bold: true, alignment: "right" }))];
+  return [
+    ...label,
+    ...line.cells.slice(first).map((cell): TableCell => ({ text: cell?.text ?? "", bold: true, alignment: "right" })),
+  ];
 }
 
 function writeTable({ columns, lines, ruled, style }: Node & { kind: "table" }): Content {
@@ -91,7 +107,12 @@ function writeTable({ columns, lines, ruled, style }: Node & { kind: "table" }):
   const isTotal = (row: number) => lines[row - (hasHead ? 1 : 0)]?.kind === "total";
   return {
     ...textStyle(style),
-    table: { headerRows: hasHead ? 1 : 0, dontBreakRows: true, widths: columns.map(({ width }) => `${100 * width}%`), body },
+    table: {
+      headerRows: hasHead ? 1 : 0,
+      dontBreakRows: true,
+      widths: columns.map(({ width }) => `${100 * width}%`),
+      body,
+    },
     layout: {
       hLineWidth: (row) => ((hasHead && row === 1) || isTotal(row) ? 0.7 : ruled && row > 1 ? 0.25 : 0),
       vLineWidth: () => 0,
@@ -125,38 +146,64 @@ function writeNode(node: Node, pictures: Pictures): Content[] {
     case "group":
       return [framed({ ...style, stack: inside(node.nodes) })];
     case "columns": {
-      if (node.style.box) return [boxed(node.cells.map(({ width, nodes }) => ({ width, content: { stack: inside(nodes) } })))];
+      if (node.style.box)
+        return [boxed(node.cells.map(({ width, nodes }) => ({ width, content: { stack: inside(nodes) } })))];
       const sum = node.cells.reduce((whole, { width }) => whole + width, 0);
-      const columns = node.cells.map(({ width, nodes }) => ({ width: `${(100 * width) / sum}%`, stack: inside(nodes) }));
+      const columns = node.cells.map(({ width, nodes }) => ({
+        width: `${(100 * width) / sum}%`,
+        stack: inside(nodes),
+      }));
       return [{ ...style, columns }];
     }
     case "table":
       return [writeTable(node)];
     case "image": {
       const image = pictures.images.get(node.source);
-      const size = { width: node.width ? points(node.width) : undefined, height: node.height ? points(node.height) : undefined };
+      const size = {
+        width: node.width ? points(node.width) : undefined,
+        height: node.height ? points(node.height) : undefined,
+      };
       // A picture without a size takes a modest one, not that of its pixels.
       return image ? [{ ...style, image, fit: [size.width ?? 400, size.height ?? points(25)] }] : [];
     }
     case "code":
-      return node.type === "qrcode" ? drawing(Number(node.width) || 30) : drawing(Number(node.width) || 60, Number(node.height) || 12);
+      return node.type === "qrcode"
+        ? drawing(Number(node.width) || 30)
+        : drawing(Number(node.width) || 60, Number(node.height) || 12);
     case "chart":
-      return [...(node.chart.title ? [{ text: node.chart.title, bold: true, margin: [0, 6, 0, 4] } as Content] : []), ...drawing(node.width ?? 120)];
+      return [
+        ...(node.chart.title ? [{ text: node.chart.title, bold: true, margin: [0, 6, 0, 4] } as Content] : []),
+        ...drawing(node.width ?? 120),
+      ];
     case "card":
-      return [boxed([{ width: 1, content: { text: [{ text: `${node.title}\n`, fontSize: 7, color: "#555555" }, { text: node.value, fontSize: 14, bold: true }] } }])];
+      return [
+        boxed([
+          {
+            width: 1,
+            content: {
+              text: [
+                { text: `${node.title}\n`, fontSize: 7, color: "#555555" },
+                { text: node.value, fontSize: 14, bold: true },
+              ],
+            },
+          },
+        ]),
+      ];
     case "line":
-      return [{
-        table: { widths: ["*"], body: [[""]] },
-        layout: {
-          hLineWidth: (row) => (row ? 0 : 0.7),
-          vLineWidth: () => 0,
-          hLineStyle: () => (node.dashed ? { dash: { length: 2, space: 2 } } : null),
-          paddingTop: () => 0,
-          paddingBottom: () => 0,
+      return [
+        {
+          table: { widths: ["*"], body: [[""]] },
+          layout: {
+            hLineWidth: (row) => (row ? 0 : 0.7),
+            vLineWidth: () => 0,
+            hLineStyle: () => (node.dashed ? { dash: { length: 2, space: 2 } } : null),
+            paddingTop: () => 0,
+            paddingBottom: () => 0,
+          },
+          fontSize: 2,
+          margin: [0, 3, 0, 1],
         },
-        fontSize: 2,
-        margin: [0, 3, 0, 1],
-      }];
+      ];
     case "pageBreak":
       return [{ text: "", pageBreak: "after" }];
   }
@@ -188,7 +235,10 @@ export async function writePdf(document: PrintDocument, options: PdfOptions): Pr
   const side = points(margin);
   const pictures = await readPictures(document, options);
   const write = (nodes: Node[]) => nodes.flatMap((node) => writeNode(node, pictures));
-  const common = { info: { title }, defaultStyle: { fontSize: Number(page.fontSize) || (isRoll(page) ? 8.5 : 9), lineHeight: 1.1 } };
+  const common = {
+    info: { title },
+    defaultStyle: { fontSize: Number(page.fontSize) || (isRoll(page) ? 8.5 : 9), lineHeight: 1.1 },
+  };
   if (!height) {
     const content = [...write(document.header), ...write(document.content), ...write(document.footer)];
     return options.make({ ...common, pageSize: { width: points(width), height: "auto" }, pageMargins: side, content });
@@ -196,7 +246,12 @@ export async function writePdf(document: PrintDocument, options: PdfOptions): Pr
   /** How much room blocks take: as high as a page of their own that is cut to fit. */
   const heightOf = async (nodes: Node[]) => {
     if (!nodes.length) return 0;
-    const file = await options.make({ ...common, pageSize: { width: points(width), height: "auto" }, pageMargins: [side, 0], content: write(nodes) });
+    const file = await options.make({
+      ...common,
+      pageSize: { width: points(width), height: "auto" },
+      pageMargins: [side, 0],
+      content: write(nodes),
+    });
     return Number(FIRST_PAGE.exec(new TextDecoder("latin1").decode(file))?.[1] ?? 60);
   };
   const [above, below] = [await heightOf(document.header), await heightOf(document.footer)];
@@ -208,7 +263,10 @@ export async function writePdf(document: PrintDocument, options: PdfOptions): Pr
     header: () => ({ margin: [side, side, side, 0], stack: write(document.header) }),
     footer: (current, count) => ({
       margin: [side, 4, side, 0],
-      stack: [...write(document.footer), { text: `Página ${current} de ${count}`, alignment: "right", fontSize: 7, color: "#666666" }],
+      stack: [
+        ...write(document.footer),
+        { text: `Página ${current} de ${count}`, alignment: "right", fontSize: 7, color: "#666666" },
+      ],
     }),
     content: write(document.content),
   });

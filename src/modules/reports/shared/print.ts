@@ -6,7 +6,8 @@ import { fill, inMeasure, isEmpty, readValue, type Scope } from "./values.ts";
 
 export type Print = { kind: "page"; html: string } | { kind: "document"; document: PrintDocument };
 
-const isMarkup = (text: unknown): text is string => typeof text === "string" && /^\s*<(!doctype|!--|\??[a-z])/i.test(text);
+const isMarkup = (text: unknown): text is string =>
+  typeof text === "string" && /^\s*<(!doctype|!--|\??[a-z])/i.test(text);
 
 const MARK = /\{([#^/])([\p{L}\d_.$-]+)\}/gu;
 const DEEPEST = 50;
@@ -15,7 +16,12 @@ type Piece = string | { path: string; isElse: boolean; inner: Piece[] };
 
 /** Reads a page once, from its beginning to its end. A section ends at the first mark that names its end. */
 function readPage(template: string): Piece[] {
-  const marks = [...template.matchAll(MARK)].map(({ 0: whole, 1: kind, 2: path = "", index }) => ({ kind, path, index, end: index + whole.length }));
+  const marks = [...template.matchAll(MARK)].map(({ 0: whole, 1: kind, 2: path = "", index }) => ({
+    kind,
+    path,
+    index,
+    end: index + whole.length,
+  }));
   const next = new Map<string, number>();
   // For each beginning the next end with its name, found from behind.
   const ends = marks.map(() => -1);
@@ -32,7 +38,11 @@ function readPage(template: string): Piece[] {
       const close = ends[place]!;
       if (close < 0 || close >= last) continue;
       const { kind, path, index, end: inside } = marks[place]!;
-      pieces.push(template.slice(text, index), { path, isElse: kind === "^", inner: read(place + 1, close, inside, marks[close]!.index, depth + 1) });
+      pieces.push(template.slice(text, index), {
+        path,
+        isElse: kind === "^",
+        inner: read(place + 1, close, inside, marks[close]!.index, depth + 1),
+      });
       text = marks[close]!.end;
       place = close;
     }
@@ -83,7 +93,8 @@ export function openPrint({ template = "", data, title = "", defaults = {} }: Pr
   const values = Array.isArray(given) ? { ...defaults, data: given } : { ...defaults, ...(given as object) };
   // Print data without a report key bring their layout along.
   const own = (values as { template?: unknown }).template;
-  const layout = template || (typeof own === "object" && own ? JSON.stringify(own) : typeof own === "string" ? own : "");
+  const layout =
+    template || (typeof own === "object" && own ? JSON.stringify(own) : typeof own === "string" ? own : "");
   if (!layout) return undefined;
   return inMeasure(values, () =>
     isMarkup(layout)

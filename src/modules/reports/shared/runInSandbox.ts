@@ -41,7 +41,9 @@ function makeFrame(): HTMLIFrameElement {
 /** From another host name, the addresses of pictures still lead here. */
 const withBase = (html: string) => {
   const base = `<base href="${location.origin}/">`;
-  return /<head[^>]*>/i.test(html) ? html.replace(/<head[^>]*>/i, (head) => head + base) : html.replace(/^(\s*<!doctype[^>]*>)?/i, (start) => start + base);
+  return /<head[^>]*>/i.test(html)
+    ? html.replace(/<head[^>]*>/i, (head) => head + base)
+    : html.replace(/^(\s*<!doctype[^>]*>)?/i, (start) => start + base);
 };
 
 const closingScript = (title?: string) => `<script>

@@ -3,7 +3,11 @@ import { closedPeriod, lastDue, nextSend, periodText, type Schedule, scheduleTex
 
 const daily: Schedule = { periodicidade: "PERIODICIDADE_DIARIA", hora: 7 };
 const weekly: Schedule = { periodicidade: "PERIODICIDADE_SEMANAL" };
-const monthly = (diaDoMes?: number, hora?: number): Schedule => ({ periodicidade: "PERIODICIDADE_MENSAL", diaDoMes, hora });
+const monthly = (diaDoMes?: number, hora?: number): Schedule => ({
+  periodicidade: "PERIODICIDADE_MENSAL",
+  diaDoMes,
+  hora,
+});
 const moment = (date: Date) => `${date.toLocaleDateString("sv-SE")} ${date.getHours()}h`;
 
 it.each([
@@ -25,9 +29,15 @@ describe("on Wednesday, 23 December 2026, at nine", () => {
     [monthly(31), "2026-11-30 8h", "2026-12-31 8h", "01/11/2026 a 30/11/2026"],
     [monthly(5), "2026-12-05 8h", "2027-01-05 8h", "01/11/2026 a 30/11/2026"],
   ])("%o was due %s and sends next %s, with %s", (schedule, due, next, period) => {
-    expect([moment(lastDue(schedule, now)), moment(nextSend(schedule, now)), periodText(closedPeriod(schedule, now))]).toEqual([due, next, period]);
+    expect([
+      moment(lastDue(schedule, now)),
+      moment(nextSend(schedule, now)),
+      periodText(closedPeriod(schedule, now)),
+    ]).toEqual([due, next, period]);
   });
   it("days 29 to 31 mean the last of a short month", () => {
-    expect([29, 30, 31].map((day) => moment(nextSend(monthly(day), new Date(2027, 1, 1))))).toEqual(Array(3).fill("2027-02-28 8h"));
+    expect([29, 30, 31].map((day) => moment(nextSend(monthly(day), new Date(2027, 1, 1))))).toEqual(
+      Array(3).fill("2027-02-28 8h"),
+    );
   });
 });

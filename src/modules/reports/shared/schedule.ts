@@ -9,9 +9,15 @@ export interface Schedule {
   diaDoMes?: number;
 }
 
-export const weekdays = ["Segunda-feira", "Terça-feira", "Quarta-feira", "Quinta-feira", "Sexta-feira", "Sábado", "Domingo"].map(
-  (text, index) => ({ value: index + 1, text }),
-);
+export const weekdays = [
+  "Segunda-feira",
+  "Terça-feira",
+  "Quarta-feira",
+  "Quinta-feira",
+  "Sexta-feira",
+  "Sábado",
+  "Domingo",
+].map((text, index) => ({ value: index + 1, text }));
 
 export const periodicities: { value: PeriodicidadeJson; text: string }[] = [
   { value: "PERIODICIDADE_DIARIA", text: "Diária" },
@@ -44,7 +50,8 @@ function sendOn(schedule: Schedule, year: number, month: number, day: number): D
   const moment = new Date(year, month, day, hourOf(schedule));
   const { periodicidade, diaDaSemana, diaDoMes } = schedule;
   if (periodicidade === "PERIODICIDADE_DIARIA") return moment;
-  if (periodicidade === "PERIODICIDADE_SEMANAL") return (moment.getDay() || 7) === (diaDaSemana || 1) ? moment : undefined;
+  if (periodicidade === "PERIODICIDADE_SEMANAL")
+    return (moment.getDay() || 7) === (diaDaSemana || 1) ? moment : undefined;
   const last = new Date(moment.getFullYear(), moment.getMonth() + 1, 0).getDate();
   return moment.getDate() === Math.min(diaDoMes || 1, last) ? moment : undefined;
 }

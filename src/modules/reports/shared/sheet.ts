@@ -36,7 +36,9 @@ function sideBySide(columns: SheetLine[][]): SheetLine[] {
 function linesOf(node: Node): SheetLine[] {
   switch (node.kind) {
     case "text":
-      return node.text ? [{ cells: [{ text: node.label ? `${node.label}: ${node.text}` : node.text }], bold: node.style.bold }] : [];
+      return node.text
+        ? [{ cells: [{ text: node.label ? `${node.label}: ${node.text}` : node.text }], bold: node.style.bold }]
+        : [];
     case "group":
       return node.nodes.flatMap(linesOf);
     case "columns":
@@ -46,7 +48,10 @@ function linesOf(node: Node): SheetLine[] {
     case "card":
       return [{ cells: [{ text: node.title }, { text: node.value }] }];
     case "chart":
-      return [heading(node.chart.title), ...node.chart.entries.map(({ label, value }) => ({ cells: [{ text: label }, { number: value }] }))];
+      return [
+        heading(node.chart.title),
+        ...node.chart.entries.map(({ label, value }) => ({ cells: [{ text: label }, { number: value }] })),
+      ];
     case "code":
       return [{ cells: [{ text: node.value }] }];
     default:
@@ -73,14 +78,21 @@ const tablesIn = (nodes: readonly Node[]): Table[] =>
 
 /** The bare rows, each with the names of its groups in front: nothing above it tells whose it is. */
 function bareRows(table: Table): SheetLine[] {
-  const levels = Math.max(0, ...table.lines.map((line) => (line.kind === "group" && line.name !== undefined ? line.level : 0)));
+  const levels = Math.max(
+    0,
+    ...table.lines.map((line) => (line.kind === "group" && line.name !== undefined ? line.level : 0)),
+  );
   const [head, ...rest] = tableLines({ ...table, lines: table.lines.filter(({ kind }) => kind === "row") });
   if (!head || !levels) return head ? [head, ...rest] : [];
-  const titles = Array.from({ length: levels }, (_, index) => ({ text: levels === 1 ? "Grupo" : `Grupo ${index + 1}` }));
+  const titles = Array.from({ length: levels }, (_, index) => ({
+    text: levels === 1 ? "Grupo" : `Grupo ${index + 1}`,
+  }));
   const names: string[] = [];
   const rows = table.lines.flatMap((line) => {
     if (line.kind === "group") names[line.level - 1] = line.name ?? "";
-    return line.kind === "row" ? [{ cells: [...names.slice(0, levels).map((text) => ({ text })), ...tableLine(line, table).cells] }] : [];
+    return line.kind === "row"
+      ? [{ cells: [...names.slice(0, levels).map((text) => ({ text })), ...tableLine(line, table).cells] }]
+      : [];
   });
   return table.columns.some(({ title }) => title) ? [{ ...head, cells: [...titles, ...head.cells] }, ...rows] : rows;
 }

@@ -42,7 +42,10 @@ export function inMeasure<Result>(data: unknown, write: () => Result): Result {
 
 export function spend(pieces: number): void {
   left -= pieces;
-  if (left < 0) throw new LayoutError("O modelo repete demais os dados, e a página ficaria longa demais. Confira as listas dentro de outras listas.");
+  if (left < 0)
+    throw new LayoutError(
+      "O modelo repete demais os dados, e a página ficaria longa demais. Confira as listas dentro de outras listas.",
+    );
 }
 
 const isObject = (value: unknown): value is Record<string, unknown> => typeof value === "object" && value !== null;
@@ -84,7 +87,12 @@ export function readValue(path: string, scope: Scope): unknown {
 }
 
 export const isEmpty = (value: unknown): boolean =>
-  value === undefined || value === null || value === "" || value === false || value === 0 || value === "0" ||
+  value === undefined ||
+  value === null ||
+  value === "" ||
+  value === false ||
+  value === 0 ||
+  value === "0" ||
   (isObject(value) && !(value instanceof Date) && Object.keys(value).length === 0);
 
 /** The number behind a value; texts of whole numbers, as 64-bit fields travel, count too. */
@@ -106,7 +114,9 @@ const writers = new Map<string, Intl.NumberFormat>();
 /** Making a writer takes longer than a thousand numbers with it. */
 function writerOf(decimals: number, least: number): Intl.NumberFormat {
   const key = `${decimals} ${least}`;
-  const known = writers.get(key) ?? new Intl.NumberFormat("pt-BR", { minimumFractionDigits: least, maximumFractionDigits: decimals });
+  const known =
+    writers.get(key) ??
+    new Intl.NumberFormat("pt-BR", { minimumFractionDigits: least, maximumFractionDigits: decimals });
   writers.set(key, known);
   return known;
 }

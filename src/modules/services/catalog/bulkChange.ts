@@ -23,14 +23,26 @@ export const newAlteracoes = (): Alteracoes => ({
   cnaeCodigo: "",
 });
 
-export const buildAddServicosFeedback = ({ silent, ...counts }: { adicionados: number; ignorados: number; silent?: boolean }) =>
-  silent ? undefined : additionNotice(SERVICO, counts);
+export const buildAddServicosFeedback = ({
+  silent,
+  ...counts
+}: {
+  adicionados: number;
+  ignorados: number;
+  silent?: boolean;
+}) => (silent ? undefined : additionNotice(SERVICO, counts));
 
 /** The changes in words, one line each. */
-export function getResumoAlteracoes({ tributacao, codigoServico, codigoServicoCodigo, cnaeCodigo }: Alteracoes): string[] {
+export function getResumoAlteracoes({
+  tributacao,
+  codigoServico,
+  codigoServicoCodigo,
+  cnaeCodigo,
+}: Alteracoes): string[] {
   return [
     tributacao.id && `Tributação: ${tributacao.nome}`,
     cnaeCodigo && `CNAE: ${cnaeCodigo}`,
-    codigoServico.id && `Código NFS-e: ${codigoServicoCodigo ? `${codigoServicoCodigo} - ` : ""}${codigoServico.nome ?? ""}`,
+    codigoServico.id &&
+      `Código NFS-e: ${codigoServicoCodigo ? `${codigoServicoCodigo} - ` : ""}${codigoServico.nome ?? ""}`,
   ].filter((line): line is string => Boolean(line));
 }

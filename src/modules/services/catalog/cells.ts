@@ -9,8 +9,12 @@ const tag = (text: string) =>
 export function servicoCell(column: string, { nome, composto, tributacao }: ServicoJson): string | undefined {
   if (column === "servicoNFse" && tributacao) {
     const { codigoServicoNome, codigoServicoCodigo, cnaeCodigo } = tributacao;
-    const tags = [codigoServicoNome, codigoServicoCodigo, cnaeCodigo && `CNAE: ${cnaeCodigo}`].filter(Boolean) as string[];
-    return tags.length ? `<span style="display: flex; flex-wrap: wrap; gap: 2px 4px">${tags.map(tag).join("")}</span>` : "";
+    const tags = [codigoServicoNome, codigoServicoCodigo, cnaeCodigo && `CNAE: ${cnaeCodigo}`].filter(
+      Boolean,
+    ) as string[];
+    return tags.length
+      ? `<span style="display: flex; flex-wrap: wrap; gap: 2px 4px">${tags.map(tag).join("")}</span>`
+      : "";
   }
   if (column === "tributacao") return escapeHtml(tributacao?.tributacaoNome);
   if (column === "nome" && composto) {

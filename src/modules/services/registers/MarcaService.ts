@@ -9,7 +9,11 @@ export class MarcaService extends CatalogService<MarcaJson> {
       entityKey: "marca",
       findGridColumns: [{ name: "nome", caption: "Nome" }],
       findFilters: [{ label: "Consulta por nome", name: "main", width: "400px", type: "textbox" }],
-      failureTexts: { create: "Erro ao criar Marca:", update: "Erro ao atualizar Marca:", delete: "Erro ao excluir Marca:" },
+      failureTexts: {
+        create: "Erro ao criar Marca:",
+        update: "Erro ao atualizar Marca:",
+        delete: "Erro ao excluir Marca:",
+      },
     });
   }
 

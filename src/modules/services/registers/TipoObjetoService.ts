@@ -9,7 +9,11 @@ export class TipoObjetoService extends CatalogService<TipoObjetoJson> {
       entityKey: "tipoObjeto",
       findGridColumns: [{ name: "nome", caption: "Nome" }],
       findFilters: [{ label: "Consulta por nome", name: "main", width: "400px", type: "textbox" }],
-      failureTexts: { create: "Erro ao criar TipoObjeto:", update: "Erro ao atualizar TipoObjeto:", delete: "Erro ao excluir TipoObjeto:" },
+      failureTexts: {
+        create: "Erro ao criar TipoObjeto:",
+        update: "Erro ao atualizar TipoObjeto:",
+        delete: "Erro ao excluir TipoObjeto:",
+      },
     });
   }
 

@@ -1,5 +1,9 @@
 import { ServicoService as calls } from "#schema/servico/servico_calls.js";
-import type { AlteracoesConjuntasServicoResponseJson, ListServicoRequestJson, ServicoJson } from "#schema/servico/servico_pb.js";
+import type {
+  AlteracoesConjuntasServicoResponseJson,
+  ListServicoRequestJson,
+  ServicoJson,
+} from "#schema/servico/servico_pb.js";
 import { gridColumns } from "@/core/fields/columns";
 import type { ImportAnswer, ImportPart } from "@/core/kit/records/importTable";
 import { readRefusal } from "@/core/kit/records/importTable";
@@ -81,7 +85,10 @@ export class ServicoService extends BaseService<ServicoJson> {
     const ids = named && Object.values(named);
     const filter = { ...given, ...(page && { page }), ...(!given.limit && !ids?.length && { limit: 50 }) };
     const request = { filter, ids: ids ?? [], ignoreSituacaoPadrao: false } as ListServicoRequestJson;
-    return this.told("Falha ao listar serviços", async () => (await this.call(calls.list, request)).servicoList?.map((row) => this.mapRecord(row)) ?? []);
+    return this.told(
+      "Falha ao listar serviços",
+      async () => (await this.call(calls.list, request)).servicoList?.map((row) => this.mapRecord(row)) ?? [],
+    );
   }
 
   override mapRecord(row: AnyRecord): ServicoJson {
@@ -102,21 +109,34 @@ export class ServicoService extends BaseService<ServicoJson> {
   }
 
   override crudCreate() {
-    return this.told("Falha ao criar serviço", async () => this.take(await this.call(calls.create, { servico: this.record })));
+    return this.told("Falha ao criar serviço", async () =>
+      this.take(await this.call(calls.create, { servico: this.record })),
+    );
   }
 
   override crudUpdate() {
     const { record } = this;
-    return this.told("Falha ao atualizar serviço", async () => this.take(await this.call(calls.update, { id: record.id, servico: record })));
+    return this.told("Falha ao atualizar serviço", async () =>
+      this.take(await this.call(calls.update, { id: record.id, servico: record })),
+    );
   }
 
   async clona(id: string): Promise<ServicoJson> {
     return (await this.call(calls.clone, { id })).servico ?? {};
   }
 
-  alteraServicos({ filtro, tributacao, codigoServico, codigoServicoCodigo, cnaeCodigo }: AlteracoesServico): Promise<AlteracoesConjuntasServicoResponseJson> {
+  alteraServicos({
+    filtro,
+    tributacao,
+    codigoServico,
+    codigoServicoCodigo,
+    cnaeCodigo,
+  }: AlteracoesServico): Promise<AlteracoesConjuntasServicoResponseJson> {
     const ids = filtro?.ids ?? [];
-    const named = (entry: { id?: string | null; nome?: string | null }) => ({ id: entry.id ?? "", nome: entry.nome ?? "" });
+    const named = (entry: { id?: string | null; nome?: string | null }) => ({
+      id: entry.id ?? "",
+      nome: entry.nome ?? "",
+    });
     const request = {
       filtro: { ids },
       tributacao: tributacao?.id ? named(tributacao) : null,
@@ -138,7 +158,9 @@ export class ServicoService extends BaseService<ServicoJson> {
   async importPart({ lines }: ImportPart, updateIfExists: boolean): Promise<ImportAnswer> {
     const servicos = lines.map(({ record }) => record as ServicoJson);
     const { report = {} } = await this.call(calls.import, { servicos, updateIfExists }, { timeout: LONG_TIMEOUT });
-    const refused = (report.validationErrors ?? []).map(readRefusal).map(({ line, message }) => ({ line: line && lines[line - 1]?.line, message }));
+    const refused = (report.validationErrors ?? [])
+      .map(readRefusal)
+      .map(({ line, message }) => ({ line: line && lines[line - 1]?.line, message }));
     return { created: report.createdCount, updated: report.updatedCount, unchanged: report.unchangedCount, refused };
   }
 }

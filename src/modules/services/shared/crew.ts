@@ -15,12 +15,14 @@ export function erroDaLinha(row: RdoEquipeJson): string {
   if (span > DAY) return `A saída de ${name} está mais de 24 horas depois da entrada.`;
   const worked = minutosTrabalhados(row);
   if (!worked) return `O intervalo de ${name} toma todo o tempo trabalhado.`;
-  if (Number(horas50Minutos) + Number(horas100Minutos) > worked) return `As horas extras de ${name} passam do tempo trabalhado.`;
+  if (Number(horas50Minutos) + Number(horas100Minutos) > worked)
+    return `As horas extras de ${name} passam do tempo trabalhado.`;
   return Number(noturnoMinutos) > worked ? `As horas noturnas de ${name} passam do tempo trabalhado.` : "";
 }
 
 /** Names are the same whatever their case, accents and blanks. */
-export const mesmoNome = (name?: string | null): string => (name ?? "").normalize("NFD").replace(/\p{M}/gu, "").replace(/\s+/g, " ").trim().toLowerCase();
+export const mesmoNome = (name?: string | null): string =>
+  (name ?? "").normalize("NFD").replace(/\p{M}/gu, "").replace(/\s+/g, " ").trim().toLowerCase();
 
 const isSamePerson = (a: RdoEquipeJson, b: RdoEquipeJson) =>
   a.pessoaId && b.pessoaId ? a.pessoaId === b.pessoaId : mesmoNome(a.pessoaNome) === mesmoNome(b.pessoaNome);
@@ -48,12 +50,17 @@ const isSameRow = (a: RdoEquipeJson, b: RdoEquipeJson) =>
   (Object.keys({ ...a, ...b }) as (keyof RdoEquipeJson)[]).every((key) => (a[key] || "") === (b[key] || ""));
 
 const isSameWork = (a: RdoEquipeJson, b: RdoEquipeJson) => {
-  const isApart = (first: RdoEquipeJson, then: RdoEquipeJson) => Boolean(first.saida && then.entrada) && +new Date(first.saida!) <= +new Date(then.entrada!);
+  const isApart = (first: RdoEquipeJson, then: RdoEquipeJson) =>
+    Boolean(first.saida && then.entrada) && +new Date(first.saida!) <= +new Date(then.entrada!);
   return isSamePerson(a, b) && !isApart(a, b) && !isApart(b, a);
 };
 
 /** The crew as somebody saves it, with what colleagues did to the stored one since he opened it. */
-export function equipeConjunta(gravada: readonly RdoEquipeJson[], aberta: readonly RdoEquipeJson[], enviada: readonly RdoEquipeJson[]): RdoEquipeJson[] {
+export function equipeConjunta(
+  gravada: readonly RdoEquipeJson[],
+  aberta: readonly RdoEquipeJson[],
+  enviada: readonly RdoEquipeJson[],
+): RdoEquipeJson[] {
   const byId = (rows: readonly RdoEquipeJson[]) => new Map(rows.map((row) => [row.id, row]));
   const [stored, opened, sent] = [byId(gravada), byId(aberta), byId(enviada)];
   const own = enviada.flatMap((row) => {
@@ -61,18 +68,32 @@ export function equipeConjunta(gravada: readonly RdoEquipeJson[], aberta: readon
     return before && isSameRow(row, before) ? (stored.get(row.id) ?? []) : row;
   });
   // A save whose answer was lost is repeated with rows that are stored by now.
-  const added = gravada.filter((row) => !opened.has(row.id) && !sent.has(row.id) && !own.some((other) => isSameWork(row, other)));
+  const added = gravada.filter(
+    (row) => !opened.has(row.id) && !sent.has(row.id) && !own.some((other) => isSameWork(row, other)),
+  );
   return [...own, ...added];
 }
 
 export const newRow = (): RdoEquipeJson =>
   ({
-    id: "", pessoaId: "", pessoaNome: "", funcao: "", entrada: null, saida: null,
-    intervaloMinutos: 0, horas50Minutos: 0, horas100Minutos: 0, noturnoMinutos: 0, observacao: "",
+    id: "",
+    pessoaId: "",
+    pessoaNome: "",
+    funcao: "",
+    entrada: null,
+    saida: null,
+    intervaloMinutos: 0,
+    horas50Minutos: 0,
+    horas100Minutos: 0,
+    noturnoMinutos: 0,
+    observacao: "",
   }) as unknown as RdoEquipeJson;
 
 /** The crew with those of an earlier report that it lacks; their hours are still to be told. */
-export function comEquipeAnterior(equipe: readonly RdoEquipeJson[], anterior: readonly RdoEquipeJson[]): RdoEquipeJson[] {
+export function comEquipeAnterior(
+  equipe: readonly RdoEquipeJson[],
+  anterior: readonly RdoEquipeJson[],
+): RdoEquipeJson[] {
   const joined = [...equipe];
   for (const { pessoaId, pessoaNome, funcao } of anterior) {
     const isThere = joined.some((row) => (pessoaId && row.pessoaId === pessoaId) || row.pessoaNome === pessoaNome);
@@ -86,7 +107,10 @@ const joinTexts = (own?: string | null, further?: string | null): string => {
   return texts[1] && texts[0].includes(texts[1]) ? texts[0] : texts.join("\n");
 };
 
-export function mesclaEquipe(equipe: readonly RdoEquipeJson[] = [], rascunho: readonly RdoEquipeJson[] = []): RdoEquipeJson[] {
+export function mesclaEquipe(
+  equipe: readonly RdoEquipeJson[] = [],
+  rascunho: readonly RdoEquipeJson[] = [],
+): RdoEquipeJson[] {
   const merged = equipe.map((row) => ({ ...row }));
   for (const draft of rascunho) {
     const { horas50Minutos = 0, horas100Minutos = 0, noturnoMinutos = 0, intervaloMinutos = 0 } = draft;

@@ -8,7 +8,13 @@ export const servicoFields = {
   codigo: { caption: "Código" },
   un: { caption: "UN" },
   valorUnitario: { caption: "Valor Unitário", type: "currency" },
-  situacao: { caption: "Situação", options: [{ value: "ATIVO", label: "Ativo" }, { value: "INATIVO", label: "Inativo" }] },
+  situacao: {
+    caption: "Situação",
+    options: [
+      { value: "ATIVO", label: "Ativo" },
+      { value: "INATIVO", label: "Inativo" },
+    ],
+  },
   categoriaNome: { caption: "Categoria" },
   especialidadeNome: { caption: "Especialidade" },
   diasValidade: { caption: "Validade (dias)", type: "number" },
@@ -29,7 +35,8 @@ export const servicoFields = {
 /** Files write a code with its signs, or as a number that has lost its zeros. */
 const code = (member: "cnaeCodigo" | "codigoNbs", length: number) => (record: ServicoJson, text: string) => {
   const digits = text.replace(/[.\-/\s]/g, "").padStart(length, "0");
-  if (!/^\d+$/.test(digits) || digits.length > length) return `${servicoFields[`tributacao.${member}`].caption}: "${text}" não tem ${length} dígitos`;
+  if (!/^\d+$/.test(digits) || digits.length > length)
+    return `${servicoFields[`tributacao.${member}`].caption}: "${text}" não tem ${length} dígitos`;
   record.tributacao = { ...record.tributacao, [member]: digits };
 };
 /** In a sheet "14.10" easily becomes the number 14,1. */
@@ -61,7 +68,8 @@ export function checkTwins(lines: readonly TableLine<ServicoJson>[]): void {
     const [code, name] = [plainText(record.codigo ?? ""), plainText(record.nome ?? "")];
     const [bearer, namesake] = [codes.get(code), names.get(name)];
     if (code && bearer) problems.push(`o código ${record.codigo} já está na linha ${bearer}`);
-    else if (name && namesake && !(code && namesake.isCoded)) problems.push(`o nome é o mesmo da linha ${namesake.line}; se forem dois serviços, dê um código a cada um`);
+    else if (name && namesake && !(code && namesake.isCoded))
+      problems.push(`o nome é o mesmo da linha ${namesake.line}; se forem dois serviços, dê um código a cada um`);
     if (!bearer) codes.set(code, line);
     if (!namesake) names.set(name, { line, isCoded: Boolean(code) });
   }

@@ -9,7 +9,10 @@ export const rdoFields = {
   unidade: { caption: "Unidade" },
   servicoRealizado: { caption: "Serviço realizado" },
   impedimentos: { caption: "Impedimentos" },
-  situacaoServico: { caption: "Situação", options: situacoesServico.map(({ value, text }) => ({ value, label: text })) },
+  situacaoServico: {
+    caption: "Situação",
+    options: situacoesServico.map(({ value, text }) => ({ value, label: text })),
+  },
   status: { caption: "Estado", options: Object.entries(rotulosStatusRdo).map(([value, label]) => ({ value, label })) },
   equipe: { caption: "Equipe" },
 } satisfies Fields<RdoJson>;

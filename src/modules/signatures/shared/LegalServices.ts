@@ -1,10 +1,19 @@
-import { LegalDocumentService as documentCalls, LegalTemplateService as templateCalls } from "#schema/legaldocs/documents_calls.js";
+import {
+  LegalDocumentService as documentCalls,
+  LegalTemplateService as templateCalls,
+} from "#schema/legaldocs/documents_calls.js";
 import type { LegalDocumentJson, LegalTemplateJson } from "#schema/legaldocs/documents_pb.js";
 import { LegalClauseService as clauseCalls } from "#schema/legaldocs/text_calls.js";
 import type { LegalBlockJson, LegalClauseJson } from "#schema/legaldocs/text_pb.js";
 import { escapeHtml, statusBadgeHtml } from "@/core/format/html";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
-import { documentKindLabel, documentStatusColor, documentStatuses, documentStatusLabel, sourceTypeLabel } from "./legalLabels";
+import {
+  documentKindLabel,
+  documentStatusColor,
+  documentStatuses,
+  documentStatusLabel,
+  sourceTypeLabel,
+} from "./legalLabels";
 
 const MOST = 140;
 /** The beginning of a clause, for lists. */
@@ -19,16 +28,27 @@ export class LegalClauseService extends BaseCrudService<LegalClauseJson> {
       calls: clauseCalls,
       entityKey: "legalClause",
       filterModule: "legaldocs_clause",
-      findGridColumns: [{ name: "title", caption: "Cláusula", width: 260 }, { name: "category", caption: "Categoria", width: 200 }, { name: "preview", caption: "Texto", width: "*", minWidth: 200, allowSorting: false }],
+      findGridColumns: [
+        { name: "title", caption: "Cláusula", width: 260 },
+        { name: "category", caption: "Categoria", width: 200 },
+        { name: "preview", caption: "Texto", width: "*", minWidth: 200, allowSorting: false },
+      ],
       findFilters: [],
     });
     this.setRecord();
   }
 
-  styleCell = (field: string, { block }: LegalClauseJson): string | undefined => (field === "preview" ? `<span>${escapeHtml(clausePreview(block))}</span>` : undefined);
+  styleCell = (field: string, { block }: LegalClauseJson): string | undefined =>
+    field === "preview" ? `<span>${escapeHtml(clausePreview(block))}</span>` : undefined;
 
   override getModel(): LegalClauseJson {
-    return { id: null as unknown as undefined, title: "", category: "", inactive: false, block: { id: "", type: "BLOCK_TYPE_CLAUSE", title: "", text: "", children: [], rows: [] } };
+    return {
+      id: null as unknown as undefined,
+      title: "",
+      category: "",
+      inactive: false,
+      block: { id: "", type: "BLOCK_TYPE_CLAUSE", title: "", text: "", children: [], rows: [] },
+    };
   }
 
   override setModel(clause: LegalClauseJson): void {
@@ -47,14 +67,25 @@ export class LegalTemplateService extends BaseCrudService<LegalTemplateJson> {
       calls: templateCalls,
       entityKey: "legalTemplate",
       filterModule: "legaldocs_template",
-      findGridColumns: [{ name: "name", caption: "Modelo", width: "*" }, { name: "kind", caption: "Tipo", width: 130 }, { name: "sourceType", caption: "Dados de", width: 190 }, { name: "inactive", caption: "Situação", width: 110 }],
+      findGridColumns: [
+        { name: "name", caption: "Modelo", width: "*" },
+        { name: "kind", caption: "Tipo", width: 130 },
+        { name: "sourceType", caption: "Dados de", width: 190 },
+        { name: "inactive", caption: "Situação", width: 110 },
+      ],
       findFilters: [{ name: "main", label: "Buscar modelo", type: "textbox" }],
     });
     this.setRecord();
   }
 
   styleCell = (field: string, { kind, sourceType, inactive }: LegalTemplateJson): string | undefined =>
-    (({ kind: () => escapeHtml(documentKindLabel(kind)), sourceType: () => escapeHtml(sourceTypeLabel(sourceType)), inactive: () => (inactive ? statusBadgeHtml("Inativo") : statusBadgeHtml("Ativo", "success")) }) as Record<string, () => string>)[field]?.();
+    (
+      ({
+        kind: () => escapeHtml(documentKindLabel(kind)),
+        sourceType: () => escapeHtml(sourceTypeLabel(sourceType)),
+        inactive: () => (inactive ? statusBadgeHtml("Inativo") : statusBadgeHtml("Ativo", "success")),
+      }) as Record<string, () => string>
+    )[field]?.();
 
   override getModel(): LegalTemplateJson {
     return { name: "", kind: "DOCUMENT_KIND_CONTRACT", sourceType: "contrato", blocks: [] };
@@ -72,22 +103,49 @@ export class LegalDocumentService extends BaseCrudService<LegalDocumentJson> {
       entityKey: "legalDocument",
       filterModule: "legaldocs",
       findGridColumns: [
-        { name: "status", caption: "Situação", width: 170 }, { name: "number", caption: "Número", width: 85, alignment: "right" }, { name: "kind", caption: "Tipo", width: 100 }, { name: "title", caption: "Título", width: "*", minWidth: 180 },
-        { name: "source.name", caption: "Origem", width: 200 }, { name: "value", caption: "Valor", type: "currency", width: 120 }, { name: "endDate", caption: "Até", type: "date", width: 105 },
+        { name: "status", caption: "Situação", width: 170 },
+        { name: "number", caption: "Número", width: 85, alignment: "right" },
+        { name: "kind", caption: "Tipo", width: 100 },
+        { name: "title", caption: "Título", width: "*", minWidth: 180 },
+        { name: "source.name", caption: "Origem", width: 200 },
+        { name: "value", caption: "Valor", type: "currency", width: 120 },
+        { name: "endDate", caption: "Até", type: "date", width: 105 },
       ],
       findFilters: [
         { name: "main", label: "Número ou título", type: "textbox" },
-        { name: "status", label: "Situação", type: "combobox", pin: true, options: [{ text: "Todas", value: "" }, ...documentStatuses.map(({ value, label }) => ({ value, text: label }))] },
+        {
+          name: "status",
+          label: "Situação",
+          type: "combobox",
+          pin: true,
+          options: [
+            { text: "Todas", value: "" },
+            ...documentStatuses.map(({ value, label }) => ({ value, text: label })),
+          ],
+        },
       ],
     });
     this.setRecord();
   }
 
   styleCell = (field: string, { status, kind }: LegalDocumentJson): string | undefined =>
-    field === "status" ? statusBadgeHtml(documentStatusLabel(status), documentStatusColor(status)) : field === "kind" ? escapeHtml(documentKindLabel(kind)) : undefined;
+    field === "status"
+      ? statusBadgeHtml(documentStatusLabel(status), documentStatusColor(status))
+      : field === "kind"
+        ? escapeHtml(documentKindLabel(kind))
+        : undefined;
 
   override getModel(): LegalDocumentJson {
-    return { title: "", kind: "DOCUMENT_KIND_CONTRACT", status: "DOCUMENT_STATUS_DRAFT", source: { type: "contrato", id: "", name: "" }, blocks: [], values: {}, parties: [], summary: "" };
+    return {
+      title: "",
+      kind: "DOCUMENT_KIND_CONTRACT",
+      status: "DOCUMENT_STATUS_DRAFT",
+      source: { type: "contrato", id: "", name: "" },
+      blocks: [],
+      values: {},
+      parties: [],
+      summary: "",
+    };
   }
 
   override setModel(document: LegalDocumentJson): void {

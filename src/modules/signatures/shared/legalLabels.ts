@@ -8,14 +8,16 @@ export const legalSourceTypes = [
   { value: "os", label: "Ordem de serviço", lookup: "vendas/ordemservico/OrdemServico" },
   { value: "contrato", label: "Contrato recorrente", lookup: "vendas/contract/Contract" },
 ];
-export const sourceTypeLabel = (value = ""): string => legalSourceTypes.find((type) => type.value === value)?.label ?? value;
+export const sourceTypeLabel = (value = ""): string =>
+  legalSourceTypes.find((type) => type.value === value)?.label ?? value;
 
 export const documentKinds = [
   { value: "DOCUMENT_KIND_CONTRACT", label: "Contrato" },
   { value: "DOCUMENT_KIND_AMENDMENT", label: "Aditivo" },
   { value: "DOCUMENT_KIND_TERMINATION", label: "Distrato" },
 ];
-export const documentKindLabel = (value = ""): string => documentKinds.find((kind) => kind.value === value)?.label ?? "Contrato";
+export const documentKindLabel = (value = ""): string =>
+  documentKinds.find((kind) => kind.value === value)?.label ?? "Contrato";
 
 interface Status {
   value: string;
@@ -30,8 +32,10 @@ export const documentStatuses: Status[] = [
   { value: "DOCUMENT_STATUS_TERMINATED", label: "Encerrado", color: "default" },
   { value: "DOCUMENT_STATUS_CANCELED", label: "Cancelado", color: "danger" },
 ];
-export const documentStatusLabel = (value = ""): string => documentStatuses.find((status) => status.value === value)?.label ?? "Rascunho";
-export const documentStatusColor = (value = ""): BadgeKind => documentStatuses.find((status) => status.value === value)?.color ?? "default";
+export const documentStatusLabel = (value = ""): string =>
+  documentStatuses.find((status) => status.value === value)?.label ?? "Rascunho";
+export const documentStatusColor = (value = ""): BadgeKind =>
+  documentStatuses.find((status) => status.value === value)?.color ?? "default";
 
 export const partyRoles = [
   { value: "PARTY_ROLE_CONTRACTOR", label: "Contratante" },
@@ -47,7 +51,8 @@ export const noteSeverities: Status[] = [
 ];
 
 /** As selection fields take them. */
-export const asOptions = (list: readonly { value: string; label: string }[]) => list.map(({ value, label }) => ({ value, text: label }));
+export const asOptions = (list: readonly { value: string; label: string }[]) =>
+  list.map(({ value, label }) => ({ value, text: label }));
 
 export const blockTypes = [
   { value: "BLOCK_TYPE_CLAUSE", label: "Cláusula", help: "Numerada, com título" },

@@ -1,6 +1,16 @@
 import { LegalTextService as calls } from "#schema/legaldocs/text_calls.js";
 import type {
-  DraftRequestJson, DraftResponseJson, ImportTextRequestJson, ImportTextResponseJson, PreviewRequestJson, PreviewResponseJson, ReviewNoteJson, ReviewRequestJson, SuggestClausesRequestJson, ClauseSuggestionJson, SummarizeRequestJson,
+  DraftRequestJson,
+  DraftResponseJson,
+  ImportTextRequestJson,
+  ImportTextResponseJson,
+  PreviewRequestJson,
+  PreviewResponseJson,
+  ReviewNoteJson,
+  ReviewRequestJson,
+  SuggestClausesRequestJson,
+  ClauseSuggestionJson,
+  SummarizeRequestJson,
   VariablesResponseJson,
 } from "#schema/legaldocs/text_pb.js";
 import { BaseService } from "@/core/services/BaseService";
@@ -14,8 +24,23 @@ class LegalTextOperations extends BaseService {
     return { groups: [], formats: [], ...(await this.call(calls.variables, { sourceType }, { timeout: SHORT })) };
   }
 
-  async preview({ blocks, sourceType, recordId = "", values = {}, parties = [], documentId = "" }: PreviewRequestJson): Promise<Required<PreviewResponseJson>> {
-    return { html: "", issues: [], ...(await this.call(calls.preview, { blocks, sourceType, recordId, values, parties, documentId }, { timeout: SHORT, skipDedup: true })) };
+  async preview({
+    blocks,
+    sourceType,
+    recordId = "",
+    values = {},
+    parties = [],
+    documentId = "",
+  }: PreviewRequestJson): Promise<Required<PreviewResponseJson>> {
+    return {
+      html: "",
+      issues: [],
+      ...(await this.call(
+        calls.preview,
+        { blocks, sourceType, recordId, values, parties, documentId },
+        { timeout: SHORT, skipDedup: true },
+      )),
+    };
   }
 
   async importText(request: ImportTextRequestJson): Promise<Required<ImportTextResponseJson>> {

@@ -38,18 +38,35 @@ export class BatchControlService extends CatalogService<BatchJson> {
 
   override getModel(): BatchJson {
     const empty = {
-      id: null, batchNumber: null, productId: null, productName: null, stockId: null, stockName: null, manufacturingDate: null,
-      expirationDate: null, supplierId: null, supplierName: null, createdAt: null, updatedAt: null, userId: null, userName: null,
+      id: null,
+      batchNumber: null,
+      productId: null,
+      productName: null,
+      stockId: null,
+      stockName: null,
+      manufacturingDate: null,
+      expirationDate: null,
+      supplierId: null,
+      supplierName: null,
+      createdAt: null,
+      updatedAt: null,
+      userId: null,
+      userName: null,
     };
     return { ...empty, quantity: 0, status: "BATCH_STATUS_ACTIVE" } as unknown as BatchJson;
   }
 
   override buildListRequest(params: ListParams): AnyRecord {
-    const { ids, productId, productIds, stockId, status, expirationDateStart, expirationDateEnd, emUso, ...filter } = params;
+    const { ids, productId, productIds, stockId, status, expirationDateStart, expirationDateEnd, emUso, ...filter } =
+      params;
     const conditions = (filter.conditions ?? []) as FilterConditionJson[];
     // Used-up ones are shown to who asks for them.
     const isWide = emUso && !ids && !filter.main && !conditions.some(({ fieldName }) => fieldName === "status");
-    const inUse = { fieldName: "status", operator: "IN", value: "'BATCH_STATUS_ACTIVE','BATCH_STATUS_EXPIRED','BATCH_STATUS_BLOCKED'" };
+    const inUse = {
+      fieldName: "status",
+      operator: "IN",
+      value: "'BATCH_STATUS_ACTIVE','BATCH_STATUS_EXPIRED','BATCH_STATUS_BLOCKED'",
+    };
     return {
       filter: isWide ? { ...filter, conditions: [...conditions, inUse] } : filter,
       ...(ids && { ids }),
@@ -67,8 +84,13 @@ export class BatchControlService extends CatalogService<BatchJson> {
 
   /** What has moved of the batch, wherever it lay, the latest first. */
   async movements({ productId, batchNumber }: BatchJson): Promise<MovimentoEstoqueJson[]> {
-    const conditions = [{ fieldName: "produtoId", value: productId }, { fieldName: "lotes[*].batchNumber", value: batchNumber }];
-    const { movimentoEstoqueList = [] } = await this.call(MovimentoEstoqueService.list, { filter: { conditions, limit: 1000, orderBy: [{ fieldName: "createdAt", direction: "DESC" }] } });
+    const conditions = [
+      { fieldName: "produtoId", value: productId },
+      { fieldName: "lotes[*].batchNumber", value: batchNumber },
+    ];
+    const { movimentoEstoqueList = [] } = await this.call(MovimentoEstoqueService.list, {
+      filter: { conditions, limit: 1000, orderBy: [{ fieldName: "createdAt", direction: "DESC" }] },
+    });
     return movimentoEstoqueList;
   }
 

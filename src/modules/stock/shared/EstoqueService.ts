@@ -25,7 +25,15 @@ export class EstoqueService extends CatalogService<StockLocation> {
   }
 
   override getModel(): StockLocation {
-    const empty = { id: null, nome: null, descricao: null, createdAt: null, updatedAt: null, userId: null, userName: null };
+    const empty = {
+      id: null,
+      nome: null,
+      descricao: null,
+      createdAt: null,
+      updatedAt: null,
+      userId: null,
+      userName: null,
+    };
     return { ...empty, situacao: "ESTOQUE_SITUACAO_ATIVO" } as unknown as StockLocation;
   }
 

@@ -10,7 +10,11 @@ const product = { screen: "Produto", name: "nome" };
 export const movementFields = {
   situacao: {
     caption: "Situação",
-    options: [{ value: "PENDENTE", label: "Pendente" }, { value: "FINALIZADA", label: "Finalizada" }, { value: "CANCELADA", label: "Cancelada" }],
+    options: [
+      { value: "PENDENTE", label: "Pendente" },
+      { value: "FINALIZADA", label: "Finalizada" },
+      { value: "CANCELADA", label: "Cancelada" },
+    ],
   },
   numero: { caption: "Número", type: "number" },
   createdAt: { caption: "Data/Hora Criação", type: "datetime" },
@@ -31,7 +35,13 @@ export const movementFields = {
 
 /** Those of counts. */
 export const adjustmentFields = {
-  situacao: { caption: "Situação", options: [{ value: "SITUACAO_PENDENTE", label: "Em contagem" }, { value: "SITUACAO_FINALIZADO", label: "Finalizado" }] },
+  situacao: {
+    caption: "Situação",
+    options: [
+      { value: "SITUACAO_PENDENTE", label: "Em contagem" },
+      { value: "SITUACAO_FINALIZADO", label: "Finalizado" },
+    ],
+  },
   numero: { caption: "Número", type: "number" },
   createdAt: { caption: "Criado em", type: "datetime" },
   motivo: { caption: "Motivo" },
@@ -46,7 +56,13 @@ export const adjustmentFields = {
 
 /** Those of corrections, which put movements on the right product or in the right location. */
 export const correctionFields = {
-  situacao: { caption: "Situação", options: [{ value: "SITUACAO_PENDENTE", label: "Pendente" }, { value: "SITUACAO_EFETIVADA", label: "Efetivada" }] },
+  situacao: {
+    caption: "Situação",
+    options: [
+      { value: "SITUACAO_PENDENTE", label: "Pendente" },
+      { value: "SITUACAO_EFETIVADA", label: "Efetivada" },
+    ],
+  },
   createdAt: { caption: "Criada em", type: "datetime" },
   produtoOrigemId: { caption: "Produto de origem", lookup: product },
   produtoOrigemNome: { caption: "Produto de origem" },

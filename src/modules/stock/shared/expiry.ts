@@ -11,7 +11,8 @@ export function daysLeft(expirationDate: string | undefined, now = new Date()): 
   return last && today ? Math.round((last.getTime() - today.getTime()) / DAY_MS) : undefined;
 }
 
-export const hasExpired = ({ expirationDate }: BatchJson, now?: Date): boolean => (daysLeft(expirationDate, now) ?? 0) < 0;
+export const hasExpired = ({ expirationDate }: BatchJson, now?: Date): boolean =>
+  (daysLeft(expirationDate, now) ?? 0) < 0;
 
 export const isBlocked = ({ status }: BatchJson): boolean => status === "BATCH_STATUS_BLOCKED";
 

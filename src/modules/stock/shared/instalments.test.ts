@@ -3,7 +3,8 @@ import { toDayText } from "@/core/format/dates";
 import { makeInstalments, sumOfInstalments } from "./instalments";
 
 const first = "2027-01-31";
-const values = (total: number | null, count: unknown) => makeInstalments({ total, count, first }).map(({ valor }) => valor);
+const values = (total: number | null, count: unknown) =>
+  makeInstalments({ total, count, first }).map(({ valor }) => valor);
 const days = (interval?: number | string | null) =>
   makeInstalments({ total: 90, count: 3, first, interval }).map(({ vencimento }) => toDayText(vencimento));
 

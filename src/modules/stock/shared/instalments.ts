@@ -22,7 +22,11 @@ export function makeInstalments({ total, count, first, interval = 30 }: Instalme
   return Array.from({ length: number }, (_, index) => {
     const due = new Date(start);
     due.setDate(due.getDate() + index * days);
-    return { numero: "", vencimento: toDayTimestamp(due), valor: fromCents(index === number - 1 ? cents - share * (number - 1) : share) };
+    return {
+      numero: "",
+      vencimento: toDayTimestamp(due),
+      valor: fromCents(index === number - 1 ? cents - share * (number - 1) : share),
+    };
   });
 }
 

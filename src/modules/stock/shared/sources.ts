@@ -23,41 +23,108 @@ interface Facts {
   document: "order" | "note" | "named" | { label: string; screen: string; permission: string };
 }
 
-const no = { isConsumption: false, isSale: false, isPurchase: false, bringsGoods: false, takesFromShelf: false, isFact: false } as const;
+const no = {
+  isConsumption: false,
+  isSale: false,
+  isPurchase: false,
+  bringsGoods: false,
+  takesFromShelf: false,
+  isFact: false,
+} as const;
 
 const facts = {
   VENDA: {
-    word: "Venda", plural: "Vendas", isConsumption: true, isSale: true, isPurchase: false, bringsGoods: false, takesFromShelf: true, isFact: false,
+    word: "Venda",
+    plural: "Vendas",
+    isConsumption: true,
+    isSale: true,
+    isPurchase: false,
+    bringsGoods: false,
+    takesFromShelf: true,
+    isFact: false,
     document: "order",
   },
   DEVOLUCAO: {
-    word: "Devolução", plural: "Devoluções", isConsumption: false, isSale: false, isPurchase: false, bringsGoods: false, takesFromShelf: false, isFact: false,
+    word: "Devolução",
+    plural: "Devoluções",
+    isConsumption: false,
+    isSale: false,
+    isPurchase: false,
+    bringsGoods: false,
+    takesFromShelf: false,
+    isFact: false,
     document: { label: "Devolução", screen: "Devolucao", permission: "vendas.devolucao.consulta" },
   },
   NFE: {
-    word: "Nota emitida", plural: "Notas emitidas", isConsumption: true, isSale: true, isPurchase: false, bringsGoods: false, takesFromShelf: false, isFact: true,
+    word: "Nota emitida",
+    plural: "Notas emitidas",
+    isConsumption: true,
+    isSale: true,
+    isPurchase: false,
+    bringsGoods: false,
+    takesFromShelf: false,
+    isFact: true,
     document: "note",
   },
   NFE_ENTRADA: {
-    word: "Nota de entrada", plural: "Notas de entrada", isConsumption: false, isSale: false, isPurchase: true, bringsGoods: true, takesFromShelf: false, isFact: false,
+    word: "Nota de entrada",
+    plural: "Notas de entrada",
+    isConsumption: false,
+    isSale: false,
+    isPurchase: true,
+    bringsGoods: true,
+    takesFromShelf: false,
+    isFact: false,
     document: "note",
   },
   COMPRA: {
-    word: "Compra", plural: "Compras", isConsumption: false, isSale: false, isPurchase: true, bringsGoods: true, takesFromShelf: false, isFact: false,
+    word: "Compra",
+    plural: "Compras",
+    isConsumption: false,
+    isSale: false,
+    isPurchase: true,
+    bringsGoods: true,
+    takesFromShelf: false,
+    isFact: false,
     document: { label: "Pedido de compra", screen: "PedidoCompra", permission: "compras.pedido.consulta" },
   },
   MANUAL: {
-    word: "Manual", plural: "Entradas e saídas manuais", isConsumption: false, isSale: false, isPurchase: true, bringsGoods: true, takesFromShelf: false, isFact: false, document: "named",
+    word: "Manual",
+    plural: "Entradas e saídas manuais",
+    isConsumption: false,
+    isSale: false,
+    isPurchase: true,
+    bringsGoods: true,
+    takesFromShelf: false,
+    isFact: false,
+    document: "named",
   },
   AJUSTE: { word: "Ajuste", plural: "Ajustes", ...no, isFact: true, document: "named" },
-  CORRECAO: { word: "Correção", plural: "Correções", ...no, document: { label: "Correção de movimento", screen: "CorrecaoMovimento", permission: "estoque.correcao.consulta" } },
+  CORRECAO: {
+    word: "Correção",
+    plural: "Correções",
+    ...no,
+    document: { label: "Correção de movimento", screen: "CorrecaoMovimento", permission: "estoque.correcao.consulta" },
+  },
   VENCIMENTO: { word: "Baixa de lote", plural: "Baixas de lote", ...no, document: "named" },
   PRODUCAO: {
-    word: "Produção", plural: "Produção", isConsumption: true, isSale: false, isPurchase: false, bringsGoods: true, takesFromShelf: true, isFact: false,
+    word: "Produção",
+    plural: "Produção",
+    isConsumption: true,
+    isSale: false,
+    isPurchase: false,
+    bringsGoods: true,
+    takesFromShelf: true,
+    isFact: false,
     document: { label: "Ordem de produção", screen: "ProductionOrder", permission: "producao.ordem.consulta" },
   },
   /** Lent equipment that customers give back, or take again. */
-  CUSTODIA: { word: "Comodato", plural: "Comodatos", ...no, document: { label: "Custódia", screen: "Custodia", permission: "estoque.custodia.consulta" } },
+  CUSTODIA: {
+    word: "Comodato",
+    plural: "Comodatos",
+    ...no,
+    document: { label: "Custódia", screen: "Custodia", permission: "estoque.custodia.consulta" },
+  },
   /** Shares among batches what is there. */
   LOTE: { word: "Lote", plural: "", ...no, document: "named" },
 } as const satisfies Record<string, Facts>;
@@ -66,7 +133,8 @@ export type StockSource = keyof typeof facts;
 export const stockSources = Object.keys(facts) as StockSource[];
 
 /** Of a source that this version does not know, nothing is concluded. */
-export const sourceFacts = (origem = ""): Facts => (Object.hasOwn(facts, origem) ? facts[origem as StockSource] : { word: origem, plural: "", ...no, document: "named" });
+export const sourceFacts = (origem = ""): Facts =>
+  Object.hasOwn(facts, origem) ? facts[origem as StockSource] : { word: origem, plural: "", ...no, document: "named" };
 
 type Fact = keyof typeof no;
 /** The sources of which it is true, for queries. */

@@ -7,10 +7,17 @@ import { situationBadge } from "@/modules/orders/shared/orderLists";
 import { PedidoService } from "@/modules/orders/shared/PedidoService";
 import { deliveryMethodLabel, itemChips, openSince, storeLinksHtml } from "./cartCells";
 
-const drawn = (html: (cart: PedidoJson) => string): Pick<GridColumn, "cellTemplate" | "allowSorting"> => ({ allowSorting: false, cellTemplate: (_cell, { data }) => html(data) });
+const drawn = (html: (cart: PedidoJson) => string): Pick<GridColumn, "cellTemplate" | "allowSorting"> => ({
+  allowSorting: false,
+  cellTemplate: (_cell, { data }) => html(data),
+});
 const minutes = "dd/MM/yyyy HH:mm";
 const shown = (text: unknown) => escapeHtml(String(text || "—"));
-const count = (cart: PedidoJson) => [...(cart.produtos ?? []), ...(cart.servicos ?? [])].reduce((sum, { quantidade }) => sum + Number(quantidade ?? 0), 0);
+const count = (cart: PedidoJson) =>
+  [...(cart.produtos ?? []), ...(cart.servicos ?? [])].reduce(
+    (sum, { quantidade }) => sum + Number(quantidade ?? 0),
+    0,
+  );
 
 /** The carts of the store's visitors. */
 export class CartAdminService extends PedidoService {
@@ -26,8 +33,16 @@ export class CartAdminService extends PedidoService {
     return [
       { name: "main", label: "Busca por Número, Nome ou Cpf/Cnpj do cliente", type: "textbox", width: 400 },
       {
-        name: "situacao", label: "Situação", type: "combobox", value: "PENDENTE",
-        options: [{ text: "Todos", value: "" }, { text: "Pendente", value: "PENDENTE" }, { text: "Fechado", value: "FECHADO" }, { text: "Cancelado", value: "CANCELADO" }],
+        name: "situacao",
+        label: "Situação",
+        type: "combobox",
+        value: "PENDENTE",
+        options: [
+          { text: "Todos", value: "" },
+          { text: "Pendente", value: "PENDENTE" },
+          { text: "Fechado", value: "FECHADO" },
+          { text: "Cancelado", value: "CANCELADO" },
+        ],
       },
       { name: "createdAtGte", label: "Emissão (A partir)", type: "date", extraFilter: true },
       { name: "createdAtLte", label: "Emissão (Até)", type: "date", extraFilter: true },
@@ -38,16 +53,82 @@ export class CartAdminService extends PedidoService {
     return [
       { name: "situacao", caption: "Situação", width: 110, ...drawn(({ situacao }) => situationBadge(situacao)) },
       { name: "numero", caption: "Número", width: 80, alignment: "right" },
-      { name: "lojaLinks", caption: "Links da loja", width: 240, isSized: true, hint: "Links públicos do carrinho e do checkout na loja virtual. Clique para abrir ou no ícone para copiar.", ...drawn(({ id }) => storeLinksHtml(this.storeSlug, id)) },
+      {
+        name: "lojaLinks",
+        caption: "Links da loja",
+        width: 240,
+        isSized: true,
+        hint: "Links públicos do carrinho e do checkout na loja virtual. Clique para abrir ou no ícone para copiar.",
+        ...drawn(({ id }) => storeLinksHtml(this.storeSlug, id)),
+      },
       { name: "createdAt", caption: "Criado em", type: "datetime", format: minutes, width: 142 },
       { name: "pessoa.nome", caption: "Cliente", width: "*", minWidth: 150, onCard: true },
-      { name: "cartInformacoes", caption: "Informações", width: 168, hint: "Resumo do carrinho (tempo em aberto; espaço para outras métricas no futuro).", ...drawn(({ situacao, createdAt }) => (situacao === "PENDENTE" ? shown(openSince(createdAt)) : "—")) },
+      {
+        name: "cartInformacoes",
+        caption: "Informações",
+        width: 168,
+        hint: "Resumo do carrinho (tempo em aberto; espaço para outras métricas no futuro).",
+        ...drawn(({ situacao, createdAt }) => (situacao === "PENDENTE" ? shown(openSince(createdAt)) : "—")),
+      },
       { name: "cartItensQty", caption: "Itens", width: 130, ...drawn((cart) => quantityText(count(cart))) },
-      { name: "valorTotalProduto", caption: "Produtos", width: 260, ...drawn(({ produtos = [], valorTotalProduto }) => itemChips(produtos.map(({ nome }) => nome), valorTotalProduto, "product")) },
-      { name: "valorTotalServico", caption: "Serviços", width: 260, ...drawn(({ servicos = [], valorTotalServico }) => itemChips(servicos.map(({ servicoNome }) => servicoNome), valorTotalServico, "service")) },
-      { name: "deliveryResumo", caption: "Entrega / frete", width: 230, ...drawn(({ delivery }) => shown([deliveryMethodLabel(delivery?.deliveryMethod) || delivery?.deliveryZoneName, Number(delivery?.shippingFee) > 0 && formataDinheiro(Number(delivery?.shippingFee))].filter(Boolean).join(" · "))) },
-      { name: "pagamentos", caption: "Pagamentos", width: 210, ...drawn(({ pagamentos = [] }) => shown(pagamentos.filter(({ situacao }) => situacao !== "CANCELADO").map(({ formaPagamentoNome }) => formaPagamentoNome).join(", "))) },
-      { name: "descontosAplicadosCaption", caption: "Cupom / desconto", width: 160, ...drawn(({ cupomCodigo, descontosAplicadosCaption }) => shown(cupomCodigo || descontosAplicadosCaption)) },
+      {
+        name: "valorTotalProduto",
+        caption: "Produtos",
+        width: 260,
+        ...drawn(({ produtos = [], valorTotalProduto }) =>
+          itemChips(
+            produtos.map(({ nome }) => nome),
+            valorTotalProduto,
+            "product",
+          ),
+        ),
+      },
+      {
+        name: "valorTotalServico",
+        caption: "Serviços",
+        width: 260,
+        ...drawn(({ servicos = [], valorTotalServico }) =>
+          itemChips(
+            servicos.map(({ servicoNome }) => servicoNome),
+            valorTotalServico,
+            "service",
+          ),
+        ),
+      },
+      {
+        name: "deliveryResumo",
+        caption: "Entrega / frete",
+        width: 230,
+        ...drawn(({ delivery }) =>
+          shown(
+            [
+              deliveryMethodLabel(delivery?.deliveryMethod) || delivery?.deliveryZoneName,
+              Number(delivery?.shippingFee) > 0 && formataDinheiro(Number(delivery?.shippingFee)),
+            ]
+              .filter(Boolean)
+              .join(" · "),
+          ),
+        ),
+      },
+      {
+        name: "pagamentos",
+        caption: "Pagamentos",
+        width: 210,
+        ...drawn(({ pagamentos = [] }) =>
+          shown(
+            pagamentos
+              .filter(({ situacao }) => situacao !== "CANCELADO")
+              .map(({ formaPagamentoNome }) => formaPagamentoNome)
+              .join(", "),
+          ),
+        ),
+      },
+      {
+        name: "descontosAplicadosCaption",
+        caption: "Cupom / desconto",
+        width: 160,
+        ...drawn(({ cupomCodigo, descontosAplicadosCaption }) => shown(cupomCodigo || descontosAplicadosCaption)),
+      },
       { name: "valorTotalPago", caption: "Total pago", type: "currency", width: 110 },
       { name: "valorTotal", caption: "Total", type: "currency", width: 110 },
       { name: "updatedAt", caption: "Atualizado em", type: "datetime", format: minutes, width: 142 },

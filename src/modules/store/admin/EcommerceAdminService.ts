@@ -14,7 +14,11 @@ export type ListedStore = EcommerceJson & { domain?: DomainJson; domainHostname?
 
 /** "Minha Loja" → "loja-minha-loja-2025-03-05.json" */
 export function exportFileName(name = "", now = new Date()): string {
-  const part = (name || "loja").toLowerCase().replace(/[^a-z0-9]+/g, "-").replace(/^-+|-+$/g, "") || "loja";
+  const part =
+    (name || "loja")
+      .toLowerCase()
+      .replace(/[^a-z0-9]+/g, "-")
+      .replace(/^-+|-+$/g, "") || "loja";
   return `loja-${part}-${now.toISOString().slice(0, 10)}.json`;
 }
 
@@ -26,12 +30,27 @@ export class EcommerceAdminService extends BaseCrudService<EcommerceJson> {
       filterModule: "ecommerce",
       fields: storeFields,
       findGridColumns: gridColumns(storeFields, {
-        "storeInfo.storeName": { width: "*", minWidth: 180 }, enabled: { width: 100, cellTemplate: "custom-column-enabled" }, storeSlug: { width: 260, cellTemplate: "custom-column-links" }, itemDisplayMode: { width: 170 },
-        "catalogFilter.mode": { width: 190 }, "checkout.allowGuestCheckout": { width: 130, cellTemplate: "custom-column-guests" }, usePageBuilder: { width: 130, cellTemplate: "custom-column-look" },
+        "storeInfo.storeName": { width: "*", minWidth: 180 },
+        enabled: { width: 100, cellTemplate: "custom-column-enabled" },
+        storeSlug: { width: 260, cellTemplate: "custom-column-links" },
+        itemDisplayMode: { width: 170 },
+        "catalogFilter.mode": { width: 190 },
+        "checkout.allowGuestCheckout": { width: 130, cellTemplate: "custom-column-guests" },
+        usePageBuilder: { width: 130, cellTemplate: "custom-column-look" },
       }),
       findFilters: [
         { name: "main", label: "Busca (nome da loja ou slug)", type: "textbox", width: 400 },
-        { name: "enabled", label: "Ativa", type: "combobox", value: "", options: [{ value: "", text: "Todas" }, { value: "true", text: "Sim" }, { value: "false", text: "Não" }] },
+        {
+          name: "enabled",
+          label: "Ativa",
+          type: "combobox",
+          value: "",
+          options: [
+            { value: "", text: "Todas" },
+            { value: "true", text: "Sim" },
+            { value: "false", text: "Não" },
+          ],
+        },
       ],
     });
     this.setRecord();
@@ -48,11 +67,32 @@ export class EcommerceAdminService extends BaseCrudService<EcommerceJson> {
     return sanitizedStore(JSON.parse(JSON.stringify(record)) as EcommerceJson);
   }
 
-  override async crudList({ main = "", conditions = [], orConditions = [], limit, page, ids, enabled, ...rest }: ListParams = {}): Promise<ListedStore[]> {
-    const own = enabled ? [{ fieldName: "enabled", fieldType: "BOOLEAN", operator: "EQUALS", value: String(enabled) }] : [];
+  override async crudList({
+    main = "",
+    conditions = [],
+    orConditions = [],
+    limit,
+    page,
+    ids,
+    enabled,
+    ...rest
+  }: ListParams = {}): Promise<ListedStore[]> {
+    const own = enabled
+      ? [{ fieldName: "enabled", fieldType: "BOOLEAN", operator: "EQUALS", value: String(enabled) }]
+      : [];
     try {
-      const filter = { ...rest, main, conditions: [...(conditions as object[]), ...own], orConditions, ...(limit && { limit }), ...(page && { page }) };
-      const { ecommerceList = [] } = await this.call(calls.list, { filter: filter as object, ...(ids?.length && { ids }) });
+      const filter = {
+        ...rest,
+        main,
+        conditions: [...(conditions as object[]), ...own],
+        orConditions,
+        ...(limit && { limit }),
+        ...(page && { page }),
+      };
+      const { ecommerceList = [] } = await this.call(calls.list, {
+        filter: filter as object,
+        ...(ids?.length && { ids }),
+      });
       return await this.withDomains(ecommerceList);
     } catch (failure) {
       console.error("Erro ao listar lojas virtuais:", failure);
@@ -68,7 +108,13 @@ export class EcommerceAdminService extends BaseCrudService<EcommerceJson> {
     const byId = new Map(domainList.map((domain) => [String(domain.id ?? "").trim(), domain]));
     return stores.map((store: ListedStore) => {
       const domain = byId.get(idOf(store));
-      return domain ? { ...store, domain: store.domain ?? domain, domainHostname: (store.domainHostname || domain.hostname || "").trim().toLowerCase() } : store;
+      return domain
+        ? {
+            ...store,
+            domain: store.domain ?? domain,
+            domainHostname: (store.domainHostname || domain.hostname || "").trim().toLowerCase(),
+          }
+        : store;
     });
   }
 
@@ -76,11 +122,17 @@ export class EcommerceAdminService extends BaseCrudService<EcommerceJson> {
     const wanted = normalizeSlug(String(slug ?? ""));
     if (!wanted) return { available: false, reason: "Slug é obrigatório" };
     try {
-      const answer = (await this.call(calls.slugAvailable, { slug: wanted, ...(exclude && { exclude }) }, { skipDedup: true })) as { available?: unknown; reason?: string; data?: { available?: unknown; reason?: string } };
+      const answer = (await this.call(
+        calls.slugAvailable,
+        { slug: wanted, ...(exclude && { exclude }) },
+        { skipDedup: true },
+      )) as { available?: unknown; reason?: string; data?: { available?: unknown; reason?: string } };
       const facts = answer.data ?? answer;
       // The server leaves out what is false.
       if (facts.available === undefined && facts.reason) return { available: false, reason: facts.reason };
-      return typeof facts.available === "boolean" ? (facts as { available: boolean; reason?: string }) : { available: false, reason: "Resposta inválida" };
+      return typeof facts.available === "boolean"
+        ? (facts as { available: boolean; reason?: string })
+        : { available: false, reason: "Resposta inválida" };
     } catch (failure) {
       console.error("Erro ao verificar slug:", failure);
       return { available: false, reason: "Erro ao verificar disponibilidade" };
@@ -93,9 +145,19 @@ export class EcommerceAdminService extends BaseCrudService<EcommerceJson> {
     if (!id) return null;
     const source = JSON.parse(JSON.stringify(this.record)) as EcommerceJson;
     let storeSlug = nextSlug(source.storeSlug || "loja");
-    for (let tries = 0; tries < 20 && !(await this.checkSlugAvailable(storeSlug)).available; tries++) storeSlug = nextSlug(storeSlug);
+    for (let tries = 0; tries < 20 && !(await this.checkSlugAvailable(storeSlug)).available; tries++)
+      storeSlug = nextSlug(storeSlug);
     const merged = { ...newStore(), ...source };
-    const copy = { ...merged, id: "", isDefault: false, domainId: "", storeSlug, sections: Array.isArray(merged.sections) ? merged.sections.map((section) => ({ ...section, id: newSectionId() })) : merged.sections };
+    const copy = {
+      ...merged,
+      id: "",
+      isDefault: false,
+      domainId: "",
+      storeSlug,
+      sections: Array.isArray(merged.sections)
+        ? merged.sections.map((section) => ({ ...section, id: newSectionId() }))
+        : merged.sections,
+    };
     return (await this.call(calls.create, { ecommerce: copy }, { once })).ecommerce ?? null;
   }
 
@@ -103,7 +165,10 @@ export class EcommerceAdminService extends BaseCrudService<EcommerceJson> {
     const { ecommerce } = await this.call(calls.export, { id });
     if (!ecommerce) throw new Error("Resposta de exportação inválida");
     const address = URL.createObjectURL(new Blob([JSON.stringify(ecommerce, null, 2)], { type: "application/json" }));
-    const link = Object.assign(document.createElement("a"), { href: address, download: exportFileName(ecommerce.storeInfo?.storeName) });
+    const link = Object.assign(document.createElement("a"), {
+      href: address,
+      download: exportFileName(ecommerce.storeInfo?.storeName),
+    });
     document.body.append(link);
     link.click();
     link.remove();
@@ -111,8 +176,21 @@ export class EcommerceAdminService extends BaseCrudService<EcommerceJson> {
     return ecommerce;
   }
 
-  async importStore({ payload, mode = "IMPORT_MODE_CREATE", targetSlug = "", targetId = "" }: { payload?: unknown; mode?: ImportModeJson; targetSlug?: string; targetId?: string }, once = new OnceKey()): Promise<{ ecommerce?: EcommerceJson; dropped?: string[] }> {
-    if (!payload || typeof payload !== "object" || Array.isArray(payload)) throw new Error("Arquivo inválido: payload da loja ausente");
-    return this.call(calls.import, { ecommerce: payload, mode, targetSlug: targetSlug.trim(), targetId: targetId.trim() }, { once });
+  async importStore(
+    {
+      payload,
+      mode = "IMPORT_MODE_CREATE",
+      targetSlug = "",
+      targetId = "",
+    }: { payload?: unknown; mode?: ImportModeJson; targetSlug?: string; targetId?: string },
+    once = new OnceKey(),
+  ): Promise<{ ecommerce?: EcommerceJson; dropped?: string[] }> {
+    if (!payload || typeof payload !== "object" || Array.isArray(payload))
+      throw new Error("Arquivo inválido: payload da loja ausente");
+    return this.call(
+      calls.import,
+      { ecommerce: payload, mode, targetSlug: targetSlug.trim(), targetId: targetId.trim() },
+      { once },
+    );
   }
 }

@@ -5,8 +5,13 @@ import { formataDinheiro } from "@/core/format/numbers";
 import { cartAddress, checkoutAddress } from "./storeLinks";
 
 const methods: [code: number, names: string[], label: string][] = [
-  [3, ["PICKUP"], "Retirada na loja"], [1, ["STANDARD"], "Entrega"], [2, ["EXPRESS"], "Expressa"], [4, ["CORREIOS_PAC", "_PAC"], "PAC"],
-  [6, ["SEDEX10", "SEDEX_10"], "SEDEX 10"], [5, ["SEDEX"], "SEDEX"], [7, ["CUSTOM"], "Frete personalizado"],
+  [3, ["PICKUP"], "Retirada na loja"],
+  [1, ["STANDARD"], "Entrega"],
+  [2, ["EXPRESS"], "Expressa"],
+  [4, ["CORREIOS_PAC", "_PAC"], "PAC"],
+  [6, ["SEDEX10", "SEDEX_10"], "SEDEX 10"],
+  [5, ["SEDEX"], "SEDEX"],
+  [7, ["CUSTOM"], "Frete personalizado"],
 ];
 export function deliveryMethodLabel(method: unknown): string {
   const text = String(method ?? "").toUpperCase();
@@ -14,18 +19,26 @@ export function deliveryMethodLabel(method: unknown): string {
 }
 
 /** The first two names as chips, how many more there are, and the amount. */
-export function itemChips(names: readonly (string | undefined)[], amount: unknown, kind: "product" | "service"): string {
+export function itemChips(
+  names: readonly (string | undefined)[],
+  amount: unknown,
+  kind: "product" | "service",
+): string {
   const known = names.filter((name): name is string => Boolean(name));
   const value = amount == null || amount === "" ? Number.NaN : Number(amount);
-  const chips = known.slice(0, 2).map((name) => `<span class="cart-chip is-${kind}" title="${escapeHtml(name)}">${escapeHtml(name)}</span>`);
+  const chips = known
+    .slice(0, 2)
+    .map((name) => `<span class="cart-chip is-${kind}" title="${escapeHtml(name)}">${escapeHtml(name)}</span>`);
   if (known.length > 2) chips.push(`<span class="cart-chip">+${known.length - 2}</span>`);
   if (Number.isFinite(value)) chips.push(`<b>${escapeHtml(formataDinheiro(value))}</b>`);
   return chips.length ? `<span class="cart-chips">${chips.join("")}</span>` : "—";
 }
 
 const link = (address: string, text: string) =>
-  address && `<span class="cart-link"><a href="${escapeHtml(address)}" target="_blank" rel="noopener">${text}</a><button type="button" data-copy="${escapeHtml(address)}" aria-label="Copiar o link: ${text}"><i class="ri-file-copy-line"></i></button></span>`;
-export const storeLinksHtml = (slug: string, id = ""): string => (slug ? link(cartAddress(slug), "Carrinho") + link(checkoutAddress(slug, id), "Checkout") : "—");
+  address &&
+  `<span class="cart-link"><a href="${escapeHtml(address)}" target="_blank" rel="noopener">${text}</a><button type="button" data-copy="${escapeHtml(address)}" aria-label="Copiar o link: ${text}"><i class="ri-file-copy-line"></i></button></span>`;
+export const storeLinksHtml = (slug: string, id = ""): string =>
+  slug ? link(cartAddress(slug), "Carrinho") + link(checkoutAddress(slug, id), "Checkout") : "—";
 
 type Loose = Record<string, unknown>;
 const MARK = "__ECO_CHECKOUT__";
@@ -36,7 +49,14 @@ const snake = (name: string) => name.replace(/[A-Z]/g, (letter) => `_${letter.to
 function addressText(address: Loose = {}): string {
   const own = (...names: string[]) => names.map((name) => address[name]).find(Boolean);
   const cep = text(own("cep", "postalCode", "zipCode"));
-  return joined([joined([own("street", "endereco", "address"), own("number", "numero")], ", "), joined([own("neighborhood", "bairro"), own("city", "cidade"), own("state", "uf")], " — "), cep && `CEP ${cep}`], " · ");
+  return joined(
+    [
+      joined([own("street", "endereco", "address"), own("number", "numero")], ", "),
+      joined([own("neighborhood", "bairro"), own("city", "cidade"), own("state", "uf")], " — "),
+      cep && `CEP ${cep}`,
+    ],
+    " · ",
+  );
 }
 
 export function deliveryRows(delivery?: PedidoDeliveryJson): { label: string; value: string }[] {
@@ -57,7 +77,8 @@ export function deliveryRows(delivery?: PedidoDeliveryJson): { label: string; va
     }
     instructions = "";
   }
-  const price = Number(fee ?? 0) > 0 ? formataDinheiro(Number(fee)) : fee != null && Number(fee) === 0 && zone ? "Grátis" : "";
+  const price =
+    Number(fee ?? 0) > 0 ? formataDinheiro(Number(fee)) : fee != null && Number(fee) === 0 && zone ? "Grátis" : "";
   return [
     { label: "Modalidade", value: deliveryMethodLabel(own("deliveryMethod")) },
     { label: "Retirada em", value: text(own("pickupLocationName")) },

@@ -19,7 +19,10 @@ export function withHours(schedule: ScheduleJson, hours: readonly DayHours[]): S
     slots[day]!.push({ openTime: from, closeTime: LAST });
     if (to > MIDNIGHT) slots[(day + 1) % 7]!.unshift({ openTime: MIDNIGHT, closeTime: to });
   });
-  return { ...schedule, days: slots.map((timeSlots, dayOfWeek) => ({ dayOfWeek, isOpen: timeSlots.length > 0, timeSlots })) };
+  return {
+    ...schedule,
+    days: slots.map((timeSlots, dayOfWeek) => ({ dayOfWeek, isOpen: timeSlots.length > 0, timeSlots })),
+  };
 }
 
 export function hoursOf({ days = [] }: ScheduleJson): DayHours[] {
@@ -28,7 +31,8 @@ export function hoursOf({ days = [] }: ScheduleJson): DayHours[] {
     return entry?.isOpen ? (entry.timeSlots ?? []) : [];
   };
   /** The rest of the evening before. */
-  const isRest = (slot: TimeSlotJson | undefined, day: number) => slot?.openTime === MIDNIGHT && slotsOf(day + 6).some(({ closeTime }) => closeTime === LAST);
+  const isRest = (slot: TimeSlotJson | undefined, day: number) =>
+    slot?.openTime === MIDNIGHT && slotsOf(day + 6).some(({ closeTime }) => closeTime === LAST);
   return Array.from({ length: 7 }, (_, day) => {
     const own = slotsOf(day).filter((slot) => !isRest(slot, day));
     if (!own.length) return { isOpen: false, from: "08:00", to: "18:00" };

@@ -3,7 +3,8 @@ const origin = () => globalThis.location?.origin ?? "";
 
 export const storeAddress = (slug = ""): string => (slug ? `${origin()}/loja/${slug}` : "");
 export const cartAddress = (slug = ""): string => (slug ? `${storeAddress(slug)}/carrinho` : "");
-export const checkoutAddress = (slug = "", id = ""): string => (slug && id ? `${storeAddress(slug)}/checkout/${id}` : "");
+export const checkoutAddress = (slug = "", id = ""): string =>
+  slug && id ? `${storeAddress(slug)}/checkout/${id}` : "";
 
 /** Through the clipboard, else through a hidden text that the browser copies. */
 export async function copyText(text: string): Promise<boolean> {

@@ -8,7 +8,9 @@ interface SlugStatus {
 const WAIT_MS = 400;
 
 /** Tells while an address is typed whether it is free. Only the last text is asked for, and only its answer counts. */
-export function useSlugCheck(check: (slug: string, exclude: string) => Promise<{ available: boolean; reason?: string }>) {
+export function useSlugCheck(
+  check: (slug: string, exclude: string) => Promise<{ available: boolean; reason?: string }>,
+) {
   const status = reactive<SlugStatus>({ state: "idle", message: "" });
   let loaded = "";
   let clock: ReturnType<typeof setTimeout> | undefined;

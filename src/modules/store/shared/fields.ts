@@ -5,15 +5,24 @@ import type { ReviewJson } from "#schema/review/review_pb.js";
 import type { Fields } from "../../../core/fields/fields.ts";
 
 export const displayModes = [
-  { value: "ITEM_DISPLAY_MODE_PRODUCT_AND_SERVICE", label: "Produtos e serviços" }, { value: "ITEM_DISPLAY_MODE_PRODUCT", label: "Só produtos" }, { value: "ITEM_DISPLAY_MODE_SERVICE", label: "Só serviços" },
+  { value: "ITEM_DISPLAY_MODE_PRODUCT_AND_SERVICE", label: "Produtos e serviços" },
+  { value: "ITEM_DISPLAY_MODE_PRODUCT", label: "Só produtos" },
+  { value: "ITEM_DISPLAY_MODE_SERVICE", label: "Só serviços" },
 ];
 export const catalogModes = [
-  { value: "CATALOG_FILTER_MODE_ALL", label: "Todos os itens on-line" }, { value: "CATALOG_FILTER_MODE_FILTERED", label: "Os que passam pelo filtro" }, { value: "CATALOG_FILTER_MODE_SELECTED", label: "Só os escolhidos" },
+  { value: "CATALOG_FILTER_MODE_ALL", label: "Todos os itens on-line" },
+  { value: "CATALOG_FILTER_MODE_FILTERED", label: "Os que passam pelo filtro" },
+  { value: "CATALOG_FILTER_MODE_SELECTED", label: "Só os escolhidos" },
 ];
 export const reviewStates = [
-  { value: "REVIEW_STATUS_PENDING", label: "Aguardando" }, { value: "REVIEW_STATUS_APPROVED", label: "Aprovada" }, { value: "REVIEW_STATUS_REJECTED", label: "Rejeitada" },
+  { value: "REVIEW_STATUS_PENDING", label: "Aguardando" },
+  { value: "REVIEW_STATUS_APPROVED", label: "Aprovada" },
+  { value: "REVIEW_STATUS_REJECTED", label: "Rejeitada" },
 ];
-export const itemKinds = [{ value: "product", label: "Produto" }, { value: "service", label: "Serviço" }];
+export const itemKinds = [
+  { value: "product", label: "Produto" },
+  { value: "service", label: "Serviço" },
+];
 
 export const storeFields = {
   "storeInfo.storeName": { caption: "Loja" },

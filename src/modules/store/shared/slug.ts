@@ -1,5 +1,8 @@
 /** The name of a store in its address. */
-export const normalizeSlug = (text?: string | null): string => String(text ?? "").trim().toLowerCase();
+export const normalizeSlug = (text?: string | null): string =>
+  String(text ?? "")
+    .trim()
+    .toLowerCase();
 
 /** Why a name cannot be one; empty: it can. */
 export function slugFault(slug: string): string {
@@ -10,7 +13,13 @@ export function slugFault(slug: string): string {
 
 /** "Café da Vila" → "cafe-da-vila" */
 export const slugFrom = (name: string): string =>
-  normalizeSlug(name).normalize("NFD").replace(/\p{M}/gu, "").replace(/[^a-z0-9]+/g, "-").replace(/^-+|-+$/g, "").slice(0, 50).replace(/-+$/, "");
+  normalizeSlug(name)
+    .normalize("NFD")
+    .replace(/\p{M}/gu, "")
+    .replace(/[^a-z0-9]+/g, "-")
+    .replace(/^-+|-+$/g, "")
+    .slice(0, 50)
+    .replace(/-+$/, "");
 
 /** "loja" → "loja-2" → "loja-3" */
 export function nextSlug(slug: string): string {

@@ -1,5 +1,13 @@
 /** What the checkout asks of the server. `standalone`: a document outside a store, under its company's own address. */
-import type { CheckoutDataJson, CheckoutPaymentRequestJson, CheckoutPaymentResponseJson, CheckoutPersonJson, DeliveryChoiceJson, PaymentSelectionJson, PrepareRequestJson } from "#schema/ecommerce/checkout_pb.js";
+import type {
+  CheckoutDataJson,
+  CheckoutPaymentRequestJson,
+  CheckoutPaymentResponseJson,
+  CheckoutPersonJson,
+  DeliveryChoiceJson,
+  PaymentSelectionJson,
+  PrepareRequestJson,
+} from "#schema/ecommerce/checkout_pb.js";
 import { StoreCheckoutService as calls } from "#schema/ecommerce/checkout_calls.js";
 import type { ShippingOptionJson } from "#schema/ecommerce/store_pb.js";
 import type { OnceKey } from "@/core/services/once";
@@ -21,31 +29,66 @@ export class StoreCheckoutService {
     return { org: standalone ? org : useStoreConfigStore().orgId, pedidoId, deviceId: getOrCreateDeviceId() };
   }
 
-  getCheckoutData = (pedidoId: string): Promise<CheckoutDataJson> => ask(calls.data, this.address(pedidoId, false, ""), { skipDedup: true });
-  getStandaloneCheckoutData = (org: string, pedidoId: string): Promise<CheckoutDataJson> => ask(calls.data, this.address(pedidoId, true, org), { skipDedup: true });
+  getCheckoutData = (pedidoId: string): Promise<CheckoutDataJson> =>
+    ask(calls.data, this.address(pedidoId, false, ""), { skipDedup: true });
+  getStandaloneCheckoutData = (org: string, pedidoId: string): Promise<CheckoutDataJson> =>
+    ask(calls.data, this.address(pedidoId, true, org), { skipDedup: true });
 
-  saveProgress = (pedidoId: string, step: number, typed: { pessoa?: CheckoutPersonJson; delivery?: DeliveryChoiceJson; paymentSelection?: PaymentSelectionJson }, standalone: boolean, org: string): Promise<CheckoutDataJson> =>
-    ask(calls.progress, { ...this.address(pedidoId, standalone, org), step, ...typed });
+  saveProgress = (
+    pedidoId: string,
+    step: number,
+    typed: { pessoa?: CheckoutPersonJson; delivery?: DeliveryChoiceJson; paymentSelection?: PaymentSelectionJson },
+    standalone: boolean,
+    org: string,
+  ): Promise<CheckoutDataJson> => ask(calls.progress, { ...this.address(pedidoId, standalone, org), step, ...typed });
 
-  validateCoupon = (pedidoId: string, code: string, cpfCnpj: string, standalone: boolean, org: string) => ask(calls.coupon, { ...this.address(pedidoId, standalone, org), code, cpfCnpj }, { skipDedup: true });
+  validateCoupon = (pedidoId: string, code: string, cpfCnpj: string, standalone: boolean, org: string) =>
+    ask(calls.coupon, { ...this.address(pedidoId, standalone, org), code, cpfCnpj }, { skipDedup: true });
 
-  calculateShipping = async (pedidoId: string, cep: string, standalone: boolean, org: string): Promise<{ options: ShippingOptionJson[]; message: string }> => {
-    const { options = [], message = "" } = await ask(calls.shipping, { ...this.address(pedidoId, standalone, org), cep });
+  calculateShipping = async (
+    pedidoId: string,
+    cep: string,
+    standalone: boolean,
+    org: string,
+  ): Promise<{ options: ShippingOptionJson[]; message: string }> => {
+    const { options = [], message = "" } = await ask(calls.shipping, {
+      ...this.address(pedidoId, standalone, org),
+      cep,
+    });
     return { options, message };
   };
 
-  private pay(method: typeof calls.pix, pedidoId: string, payment: CheckoutPaymentRequestJson, standalone: boolean, org: string, once: OnceKey): Promise<CheckoutPaymentResponseJson> {
+  private pay(
+    method: typeof calls.pix,
+    pedidoId: string,
+    payment: CheckoutPaymentRequestJson,
+    standalone: boolean,
+    org: string,
+    once: OnceKey,
+  ): Promise<CheckoutPaymentResponseJson> {
     return ask(method, { ...payment, ...this.address(pedidoId, standalone, org) }, { once, timeout: PATIENCE });
   }
-  checkoutPix = (...given: [string, CheckoutPaymentRequestJson, boolean, string, OnceKey]) => this.pay(calls.pix, ...given);
-  checkoutBoleto = (...given: [string, CheckoutPaymentRequestJson, boolean, string, OnceKey]) => this.pay(calls.boleto, ...given);
-  checkoutCard = (...given: [string, CheckoutPaymentRequestJson, boolean, string, OnceKey]) => this.pay(calls.card, ...given);
-  confirmOfflineOrder = (...given: [string, CheckoutPaymentRequestJson, boolean, string, OnceKey]) => this.pay(calls.offline, ...given);
+  checkoutPix = (...given: [string, CheckoutPaymentRequestJson, boolean, string, OnceKey]) =>
+    this.pay(calls.pix, ...given);
+  checkoutBoleto = (...given: [string, CheckoutPaymentRequestJson, boolean, string, OnceKey]) =>
+    this.pay(calls.boleto, ...given);
+  checkoutCard = (...given: [string, CheckoutPaymentRequestJson, boolean, string, OnceKey]) =>
+    this.pay(calls.card, ...given);
+  confirmOfflineOrder = (...given: [string, CheckoutPaymentRequestJson, boolean, string, OnceKey]) =>
+    this.pay(calls.offline, ...given);
 
-  forgetCard = (pedidoId: string, cardId: string, standalone: boolean, org: string): Promise<CheckoutDataJson> => ask(calls.forgetCard, { ...this.address(pedidoId, standalone, org), cardId });
+  forgetCard = (pedidoId: string, cardId: string, standalone: boolean, org: string): Promise<CheckoutDataJson> =>
+    ask(calls.forgetCard, { ...this.address(pedidoId, standalone, org), cardId });
 
   /** Follows the payments of one document until the answered call is made. The hub's client comes late: few visitors get here. */
-  createPaymentRealtime(pedidoId: string, onEvent: (event: PaymentEvent) => void, onReconnect: () => void, mayReconnect: () => boolean, standalone: boolean, org: string): () => void {
+  createPaymentRealtime(
+    pedidoId: string,
+    onEvent: (event: PaymentEvent) => void,
+    onReconnect: () => void,
+    mayReconnect: () => boolean,
+    standalone: boolean,
+    org: string,
+  ): () => void {
     let [leave, isOver]: [(() => void) | undefined, boolean] = [undefined, false];
     void import("@/core/realtime/hub")
       .then(({ subscribeRealtime }) => {
@@ -64,5 +107,6 @@ export class StoreCheckoutService {
     };
   }
 
-  prepareCheckout = (orgId: string, payload: PrepareRequestJson, once: OnceKey) => ask(calls.prepare, { ...payload, orgId, deviceId: getOrCreateDeviceId() }, { once });
+  prepareCheckout = (orgId: string, payload: PrepareRequestJson, once: OnceKey) =>
+    ask(calls.prepare, { ...payload, orgId, deviceId: getOrCreateDeviceId() }, { once });
 }

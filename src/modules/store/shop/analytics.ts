@@ -17,7 +17,16 @@ interface Ids {
   googleAnalyticsId: string;
   facebookPixelId: string;
 }
-type Page = Window & { dataLayer?: unknown[]; gtag?: (...args: unknown[]) => void; fbq?: ((...args: unknown[]) => void) & { queue?: unknown[]; loaded?: boolean; version?: string; callMethod?: (...args: unknown[]) => void } };
+type Page = Window & {
+  dataLayer?: unknown[];
+  gtag?: (...args: unknown[]) => void;
+  fbq?: ((...args: unknown[]) => void) & {
+    queue?: unknown[];
+    loaded?: boolean;
+    version?: string;
+    callMethod?: (...args: unknown[]) => void;
+  };
+};
 
 const page = globalThis.window as Page | undefined;
 let wanted: Ids | undefined;
@@ -48,7 +57,8 @@ function start(): void {
   }
   if (facebookPixelId) {
     const queue: unknown[] = [];
-    const fbq: NonNullable<Page["fbq"]> = (...args) => void (fbq.callMethod ? fbq.callMethod(...args) : queue.push(args));
+    const fbq: NonNullable<Page["fbq"]> = (...args) =>
+      void (fbq.callMethod ? fbq.callMethod(...args) : queue.push(args));
     Object.assign(fbq, { queue, loaded: true, version: "2.0" });
     page.fbq = fbq;
     fbq("init", facebookPixelId);
@@ -78,7 +88,12 @@ export function answerConsent(answer: "yes" | "no"): void {
   else waiting.length = 0;
 }
 
-const pixelNames: Record<string, string> = { page_view: "PageView", add_to_cart: "AddToCart", begin_checkout: "InitiateCheckout", purchase: "Purchase" };
+const pixelNames: Record<string, string> = {
+  page_view: "PageView",
+  add_to_cart: "AddToCart",
+  begin_checkout: "InitiateCheckout",
+  purchase: "Purchase",
+};
 
 /** What fails here is nobody's business but the analytics'. */
 export function track(event: string, facts: Record<string, unknown> = {}): void {

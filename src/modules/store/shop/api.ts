@@ -13,10 +13,14 @@ const visitor = new ServiceTransport({
 });
 
 /** An answer may come wrapped in `data`. */
-const unwrapped = <Answer>(answer: Answer): Answer => ((answer as { data?: Answer } | undefined)?.data ?? answer) as Answer;
+const unwrapped = <Answer>(answer: Answer): Answer =>
+  ((answer as { data?: Answer } | undefined)?.data ?? answer) as Answer;
 
-export const ask = async <Request extends object, Answer>(method: Call<Request, Answer>, request: NoInfer<Request>, options?: CallOptions): Promise<Answer> =>
-  unwrapped(await visitor.call(method, request, options));
+export const ask = async <Request extends object, Answer>(
+  method: Call<Request, Answer>,
+  request: NoInfer<Request>,
+  options?: CallOptions,
+): Promise<Answer> => unwrapped(await visitor.call(method, request, options));
 
 interface Failure {
   message?: string;

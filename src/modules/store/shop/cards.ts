@@ -19,19 +19,44 @@ export interface CardForm {
   deviceId: string;
 }
 
-export const emptyCard = (): CardForm => ({ nome: "", numero: "", codigo: "", vencimento: "", parcelas: 1, salvarCartao: false, savedId: "", token: "", lastFourDigits: "", brand: "", expMonth: 0, expYear: 0, deviceId: "" });
+export const emptyCard = (): CardForm => ({
+  nome: "",
+  numero: "",
+  codigo: "",
+  vencimento: "",
+  parcelas: 1,
+  salvarCartao: false,
+  savedId: "",
+  token: "",
+  lastFourDigits: "",
+  brand: "",
+  expMonth: 0,
+  expYear: 0,
+  deviceId: "",
+});
 
 export const isCardComplete = ({ nome, numero, codigo, vencimento, savedId }: CardForm): boolean =>
-  savedId ? /^\d{3,4}$/.test(codigo) : Boolean(nome.trim()) && numero.replace(/\D/g, "").length >= 13 && /^\d{3,4}$/.test(codigo) && /^(0[1-9]|1[0-2])\/\d{2}$/.test(vencimento);
+  savedId
+    ? /^\d{3,4}$/.test(codigo)
+    : Boolean(nome.trim()) &&
+      numero.replace(/\D/g, "").length >= 13 &&
+      /^\d{3,4}$/.test(codigo) &&
+      /^(0[1-9]|1[0-2])\/\d{2}$/.test(vencimento);
 
 type Token = Pick<CardForm, "token" | "lastFourDigits" | "brand"> & Partial<Pick<CardForm, "expMonth" | "expYear">>;
 
 async function post<Answer>(address: string, body: unknown, contentType: string): Promise<Answer> {
   try {
-    const answer = await fetch(address, { method: "POST", headers: { "Content-Type": contentType }, body: JSON.stringify(body) });
+    const answer = await fetch(address, {
+      method: "POST",
+      headers: { "Content-Type": contentType },
+      body: JSON.stringify(body),
+    });
     return (await answer.json()) as Answer;
   } catch (failure) {
-    throw new Error("O serviço de cartões não respondeu, e nada foi cobrado. Confira a conexão e tente de novo.", { cause: failure });
+    throw new Error("O serviço de cartões não respondeu, e nada foi cobrado. Confira a conexão e tente de novo.", {
+      cause: failure,
+    });
   }
 }
 
@@ -42,16 +67,36 @@ async function byMercadoPago(card: CardForm, key: string, cpfCnpj: string): Prom
   if (!key) throw new Error("Chave pública do Mercado Pago não configurada");
   const [month = "", year = ""] = card.vencimento.split("/");
   const number = cpfCnpj.replace(/\W/g, "");
-  const answer = await post<{ id: string; error?: string; message?: string; last_four_digits?: string; payment_method_id?: string; brand?: string; expiration_month: number; expiration_year: number }>(
+  const answer = await post<{
+    id: string;
+    error?: string;
+    message?: string;
+    last_four_digits?: string;
+    payment_method_id?: string;
+    brand?: string;
+    expiration_month: number;
+    expiration_year: number;
+  }>(
     `${settings.mercadoPagoUrl}/v1/card_tokens?public_key=${encodeURIComponent(key)}`,
-    card.savedId ? { card_id: card.savedId, security_code: card.codigo } : {
-      card_number: card.numero.replace(/\D/g, ""), cardholder: { name: card.nome, identification: { type: documentType(cpfCnpj), number } }, security_code: card.codigo,
-      expiration_month: month, expiration_year: Math.trunc(Number(year)) + 2000,
-    },
+    card.savedId
+      ? { card_id: card.savedId, security_code: card.codigo }
+      : {
+          card_number: card.numero.replace(/\D/g, ""),
+          cardholder: { name: card.nome, identification: { type: documentType(cpfCnpj), number } },
+          security_code: card.codigo,
+          expiration_month: month,
+          expiration_year: Math.trunc(Number(year)) + 2000,
+        },
     "application/json",
   );
   if (answer.error) throw new Error(answer.message || "Erro ao tokenizar cartão no Mercado Pago");
-  return { token: answer.id, lastFourDigits: answer.last_four_digits ?? "", brand: answer.payment_method_id || answer.brand || "", expMonth: answer.expiration_month, expYear: answer.expiration_year };
+  return {
+    token: answer.id,
+    lastFourDigits: answer.last_four_digits ?? "",
+    brand: answer.payment_method_id || answer.brand || "",
+    expMonth: answer.expiration_month,
+    expYear: answer.expiration_year,
+  };
 }
 
 async function byPagarme(card: CardForm, key: string): Promise<Token> {
@@ -59,15 +104,35 @@ async function byPagarme(card: CardForm, key: string): Promise<Token> {
   const [month = "", year = ""] = card.vencimento.split("/");
   const answer = await post<{ id: string; message?: string; card?: { last_four_digits?: string; brand?: string } }>(
     `${settings.pagarmeUrl}/core/v5/tokens?appId=${encodeURIComponent(key)}`,
-    { type: "card", card: card.savedId ? { id: card.savedId, cvv: card.codigo } : { number: card.numero.replace(/\D/g, ""), holder_name: card.nome, exp_month: month, exp_year: year, cvv: card.codigo } },
+    {
+      type: "card",
+      card: card.savedId
+        ? { id: card.savedId, cvv: card.codigo }
+        : {
+            number: card.numero.replace(/\D/g, ""),
+            holder_name: card.nome,
+            exp_month: month,
+            exp_year: year,
+            cvv: card.codigo,
+          },
+    },
     "application/json;charset=UTF-8",
   );
   if (answer.message) throw new Error(answer.message);
-  return { token: answer.id, lastFourDigits: answer.card?.last_four_digits ?? "", brand: answer.card?.brand ?? "", ...(!card.savedId && { expMonth: Number(month), expYear: Number(year) + 2000 }) };
+  return {
+    token: answer.id,
+    lastFourDigits: answer.card?.last_four_digits ?? "",
+    brand: answer.card?.brand ?? "",
+    ...(!card.savedId && { expMonth: Number(month), expYear: Number(year) + 2000 }),
+  };
 }
 
 /** Other gateways take no token: their card is typed on a page of their own. */
-export async function tokenize(card: CardForm, { gateway = "", integrationPublicKey = "" }: CheckoutMethodJson, cpfCnpj: string): Promise<Token | undefined> {
+export async function tokenize(
+  card: CardForm,
+  { gateway = "", integrationPublicKey = "" }: CheckoutMethodJson,
+  cpfCnpj: string,
+): Promise<Token | undefined> {
   if (gateway === "MERCADOPAGO") return byMercadoPago(card, integrationPublicKey, cpfCnpj);
   return gateway === "PAGARME" ? byPagarme(card, integrationPublicKey) : undefined;
 }

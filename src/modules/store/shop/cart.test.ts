@@ -18,7 +18,9 @@ beforeEach(() => {
 test("a change whose answer was lost is the same change when it is tried again", async () => {
   const cart = useCartStore();
   cart.setStoreSlug("emporio");
-  const held = { cart: { id: "c1", situacao: "PENDENTE", produtos: [{ id: "1", produtoId: "mel", quantidade: 1, imageUrl: "x" }] } };
+  const held = {
+    cart: { id: "c1", situacao: "PENDENTE", produtos: [{ id: "1", produtoId: "mel", quantidade: 1, imageUrl: "x" }] },
+  };
   asked.mockRejectedValueOnce(new Error("lost")).mockResolvedValue(held);
   expect([(await cart.addItem("mel")).success, (await cart.addItem("mel")).success]).toEqual([false, true]);
   await cart.addItem("cera");

@@ -3,7 +3,13 @@ import { defineStore } from "pinia";
 import { computed, reactive, ref, shallowRef } from "vue";
 import type { RouteLocationRaw } from "vue-router";
 import { StoreService as calls } from "#schema/ecommerce/store_calls.js";
-import type { CartJson, CartLineJson, CartSelectionJson, ShippingOptionJson, StoreItemJson } from "#schema/ecommerce/store_pb.js";
+import type {
+  CartJson,
+  CartLineJson,
+  CartSelectionJson,
+  ShippingOptionJson,
+  StoreItemJson,
+} from "#schema/ecommerce/store_pb.js";
 import { OnceKeys } from "@/core/services/once";
 import { track } from "./analytics";
 import { ask, codeOf, failureText } from "./api";
@@ -18,7 +24,8 @@ export interface ItemOptions {
   color?: string;
   size?: string;
 }
-type Result<More = object> = ({ success: true; error?: undefined } & More) | ({ success: false; error: string } & Partial<More>);
+type Result<More = object> =
+  ({ success: true; error?: undefined } & More) | ({ success: false; error: string } & Partial<More>);
 /** What the delivery form needs of a cart store. */
 export interface FreightCart {
   shippingOptions?: readonly ShippingOptionJson[];
@@ -27,20 +34,33 @@ export interface FreightCart {
 const fail = (error: string) => ({ success: false as const, error });
 const DAYS = 30;
 
-const isOver = ({ situacao }: CartJson) => !["", "PENDENTE"].includes(String(situacao ?? "").trim().toUpperCase());
+const isOver = ({ situacao }: CartJson) =>
+  !["", "PENDENTE"].includes(
+    String(situacao ?? "")
+      .trim()
+      .toUpperCase(),
+  );
 
 /** Pictures of the catalogue for the lines that bring none. */
-export function mergeCartProductImages<Cart extends CartJson>(cart: Cart, products = new Map<string, StoreItemJson>(), services = new Map<string, StoreItemJson>()): Cart {
-  const withImage = (line: CartLineJson, item: StoreItemJson | undefined): CartLineJson => (line.imageUrl || !item?.primaryMedia?.url ? line : { ...line, imageUrl: item.primaryMedia.url });
+export function mergeCartProductImages<Cart extends CartJson>(
+  cart: Cart,
+  products = new Map<string, StoreItemJson>(),
+  services = new Map<string, StoreItemJson>(),
+): Cart {
+  const withImage = (line: CartLineJson, item: StoreItemJson | undefined): CartLineJson =>
+    line.imageUrl || !item?.primaryMedia?.url ? line : { ...line, imageUrl: item.primaryMedia.url };
   return Object.assign(cart, {
-    produtos: cart.produtos?.map((line) => withImage(line, products.get(line.produtoId ?? ""))), servicos: cart.servicos?.map((line) => withImage(line, services.get(line.servicoId ?? ""))),
+    produtos: cart.produtos?.map((line) => withImage(line, products.get(line.produtoId ?? ""))),
+    servicos: cart.servicos?.map((line) => withImage(line, services.get(line.servicoId ?? ""))),
   });
 }
 
 /** Why nothing went into the cart, for the visitor. */
 export function cartFault(error: string): string {
   if (!/OrgId|No cart/.test(error)) return error;
-  return useProductsStore().previewMode ? t("Esta é uma prévia: nada vai para o carrinho.") : t("Não foi possível colocar no carrinho. Recarregue a página.");
+  return useProductsStore().previewMode
+    ? t("Esta é uma prévia: nada vai para o carrinho.")
+    : t("Não foi possível colocar no carrinho. Recarregue a página.");
 }
 
 export const useCartStore = defineStore("storeCart", () => {
@@ -66,7 +86,8 @@ export const useCartStore = defineStore("storeCart", () => {
     const found = document.cookie.split("; ").find((part) => part.startsWith(`${cookieName()}=`));
     return found ? decodeURIComponent(found.slice(cookieName().length + 1)) || null : null;
   };
-  const write = (value: string, seconds: number) => void (document.cookie = `${cookieName()}=${encodeURIComponent(value)}; path=/; max-age=${seconds}; SameSite=Lax`);
+  const write = (value: string, seconds: number) =>
+    void (document.cookie = `${cookieName()}=${encodeURIComponent(value)}; path=/; max-age=${seconds}; SameSite=Lax`);
   const setCartCookie = (id: string) => write(id, DAYS * 86_400);
   const clearCartCookie = () => write("", 0);
   function forget(): void {
@@ -83,22 +104,37 @@ export const useCartStore = defineStore("storeCart", () => {
     const missing = [...(given.produtos ?? []), ...(given.servicos ?? [])].some(({ imageUrl }) => !imageUrl);
     if (!missing || !storeSlug.value) return given;
     const known = useProductsStore();
-    const byId = (items: readonly StoreItemJson[]) => new Map([...items, ...lookedUp.values()].map((item) => [item.id!, item]));
+    const byId = (items: readonly StoreItemJson[]) =>
+      new Map([...items, ...lookedUp.values()].map((item) => [item.id!, item]));
     const wanted = [
-      ...(given.produtos ?? []).map(({ imageUrl, produtoId }) => (imageUrl ? undefined : ([calls.product, produtoId, byId([...known.products, ...known._featuredProducts])] as const))),
-      ...(given.servicos ?? []).map(({ imageUrl, servicoId }) => (imageUrl ? undefined : ([calls.service, servicoId, byId([...known.services, ...known._featuredServices])] as const))),
+      ...(given.produtos ?? []).map(({ imageUrl, produtoId }) =>
+        imageUrl
+          ? undefined
+          : ([calls.product, produtoId, byId([...known.products, ...known._featuredProducts])] as const),
+      ),
+      ...(given.servicos ?? []).map(({ imageUrl, servicoId }) =>
+        imageUrl
+          ? undefined
+          : ([calls.service, servicoId, byId([...known.services, ...known._featuredServices])] as const),
+      ),
     ];
     try {
-      await Promise.all(wanted.map(async (one) => {
-        if (!one?.[1] || one[2].has(one[1])) return;
-        const item = await ask(one[0], { slug: storeSlug.value, id: one[1] });
-        lookedUp.set(one[1], { ...item, id: one[1] });
-      }));
+      await Promise.all(
+        wanted.map(async (one) => {
+          if (!one?.[1] || one[2].has(one[1])) return;
+          const item = await ask(one[0], { slug: storeSlug.value, id: one[1] });
+          lookedUp.set(one[1], { ...item, id: one[1] });
+        }),
+      );
     } catch (failure) {
       console.warn("Error enriching cart item images:", failure);
       return given;
     }
-    return mergeCartProductImages(given, byId([...known.products, ...known._featuredProducts]), byId([...known.services, ...known._featuredServices]));
+    return mergeCartProductImages(
+      given,
+      byId([...known.products, ...known._featuredProducts]),
+      byId([...known.services, ...known._featuredServices]),
+    );
   }
 
   async function setCartData(given: CartJson): Promise<CartJson> {
@@ -110,7 +146,8 @@ export const useCartStore = defineStore("storeCart", () => {
   }
 
   const keyOf = (itemId: string, itemType: string) => `${itemType}:${itemId}`;
-  const setItemLoading = (itemId: string, itemType: string, flag: boolean) => void (itemLoadingMap[keyOf(itemId, itemType)] = flag);
+  const setItemLoading = (itemId: string, itemType: string, flag: boolean) =>
+    void (itemLoadingMap[keyOf(itemId, itemType)] = flag);
 
   /** Two quick taps are two changes: the second one waits, and finds what the first has made. */
   let last: Promise<unknown> = Promise.resolve();
@@ -122,7 +159,12 @@ export const useCartStore = defineStore("storeCart", () => {
 
   const factsOf = (itemId: string, given = cart.value) => {
     const line = cartLines(given).find((one) => [one.id, one.produtoId, one.servicoId].includes(itemId));
-    return { id: line?.produtoId || line?.servicoId || itemId, name: line?.nome ?? "", price: Number(line?.valorUnitario) || 0, quantidade: Number(line?.quantidade) || 1 };
+    return {
+      id: line?.produtoId || line?.servicoId || itemId,
+      name: line?.nome ?? "",
+      price: Number(line?.valorUnitario) || 0,
+      quantidade: Number(line?.quantidade) || 1,
+    };
   };
 
   const fetchCart = ({ silent = false } = {}): Promise<void> =>
@@ -148,14 +190,28 @@ export const useCartStore = defineStore("storeCart", () => {
   /** What is tried again after a lost answer is still the same change: nothing is taken twice, and no split is lost. */
   const keys = new OnceKeys();
 
-  const addItem = (itemId: string, itemType = "product", quantity = 1, options: ItemOptions = {}): Promise<Result<{ cart: CartJson | null }>> => {
+  const addItem = (
+    itemId: string,
+    itemType = "product",
+    quantity = 1,
+    options: ItemOptions = {},
+  ): Promise<Result<{ cart: CartJson | null }>> => {
     const once = keys.of("add", itemId, itemType, String(quantity), options.variationProductId);
     return inTurn(async () => {
       if (!storeSlug.value) return fail((error.value = "OrgId not configured"));
       setItemLoading(itemId, itemType, true);
       error.value = null;
       try {
-        const request = { slug: storeSlug.value, cartId: cartId.value ?? "", itemId, itemType, quantity, ...options, deviceId: getOrCreateDeviceId(), tracking: trackingOfVisit() };
+        const request = {
+          slug: storeSlug.value,
+          cartId: cartId.value ?? "",
+          itemId,
+          itemType,
+          quantity,
+          ...options,
+          deviceId: getOrCreateDeviceId(),
+          tracking: trackingOfVisit(),
+        };
         const answer = await ask(calls.addToCart, request, { once });
         if (answer.cart) {
           const stored = await setCartData(answer.cart);
@@ -174,13 +230,21 @@ export const useCartStore = defineStore("storeCart", () => {
     });
   };
 
-  const removeItem = (itemId: string, itemType = "product", removeAll = false): Promise<Result<{ cart: CartJson | null }>> =>
+  const removeItem = (
+    itemId: string,
+    itemType = "product",
+    removeAll = false,
+  ): Promise<Result<{ cart: CartJson | null }>> =>
     inTurn(async () => {
       if (!storeSlug.value || !cartId.value) return fail("No cart to modify");
       setItemLoading(itemId, itemType, true);
       const { quantidade, ...facts } = factsOf(itemId);
       try {
-        const { cart: rest } = await ask(calls.removeFromCart, { slug: storeSlug.value, cartId: cartId.value, itemId, itemType, removeAll }, { once: keys.of("remove", itemId, itemType, String(removeAll)) });
+        const { cart: rest } = await ask(
+          calls.removeFromCart,
+          { slug: storeSlug.value, cartId: cartId.value, itemId, itemType, removeAll },
+          { once: keys.of("remove", itemId, itemType, String(removeAll)) },
+        );
         if (rest && cartLines(rest).length) await setCartData(rest);
         else forget();
         track("remove_from_cart", { ...facts, quantity: removeAll ? quantidade : 1 });
@@ -193,14 +257,24 @@ export const useCartStore = defineStore("storeCart", () => {
       }
     });
 
-  const updateItemQuantity = (itemId: string, itemType: string, quantity: number): Promise<Result<{ cart: CartJson | null }>> => {
+  const updateItemQuantity = (
+    itemId: string,
+    itemType: string,
+    quantity: number,
+  ): Promise<Result<{ cart: CartJson | null }>> => {
     if (quantity <= 0) return removeItem(itemId, itemType, true);
     return inTurn(async () => {
       if (!storeSlug.value || !cartId.value) return fail("No cart to modify");
       setItemLoading(itemId, itemType, true);
       error.value = null;
       try {
-        const answer = await ask(calls.cartQuantity, { slug: storeSlug.value, cartId: cartId.value, itemId, itemType, quantity });
+        const answer = await ask(calls.cartQuantity, {
+          slug: storeSlug.value,
+          cartId: cartId.value,
+          itemId,
+          itemType,
+          quantity,
+        });
         if (answer.cart) await setCartData(answer.cart);
         return { success: true as const, cart: cart.value };
       } catch (failure) {
@@ -230,7 +304,9 @@ export const useCartStore = defineStore("storeCart", () => {
       return { success: true as const };
     });
 
-  const splitCheckoutSelection = (selections: CartSelectionJson[]): Promise<Result<{ checkoutCartId: string; newCart?: CartJson; remaining?: CartJson }>> => {
+  const splitCheckoutSelection = (
+    selections: CartSelectionJson[],
+  ): Promise<Result<{ checkoutCartId: string; newCart?: CartJson; remaining?: CartJson }>> => {
     const once = keys.of("split", ...selections.map(({ lineId }) => lineId));
     return inTurn(async () => {
       if (!storeSlug.value) return fail("Loja não configurada");
@@ -238,7 +314,11 @@ export const useCartStore = defineStore("storeCart", () => {
       if (!id || !selections.length) return fail("Seleção inválida");
       loading.value = true;
       try {
-        const { newCart, remainingCart } = await ask(calls.splitCart, { slug: storeSlug.value, cartId: id, selections }, { once });
+        const { newCart, remainingCart } = await ask(
+          calls.splitCart,
+          { slug: storeSlug.value, cartId: id, selections },
+          { once },
+        );
         if (remainingCart?.id) {
           await setCartData(remainingCart);
           setCartCookie(remainingCart.id);
@@ -253,9 +333,13 @@ export const useCartStore = defineStore("storeCart", () => {
     });
   };
 
-  async function applyCoupon(code: string, cpfCnpj = ""): Promise<Result<{ coupon: { code: string; discount: number }; cart?: CartJson }>> {
+  async function applyCoupon(
+    code: string,
+    cpfCnpj = "",
+  ): Promise<Result<{ coupon: { code: string; discount: number }; cart?: CartJson }>> {
     if (!storeSlug.value || !cartId.value) return fail("No cart to apply coupon");
-    if (!useStoreConfigStore().enableCoupons) return fail((couponError.value = "Cupons de desconto não estão habilitados nesta loja"));
+    if (!useStoreConfigStore().enableCoupons)
+      return fail((couponError.value = "Cupons de desconto não estão habilitados nesta loja"));
     couponLoading.value = true;
     couponError.value = null;
     try {
@@ -312,12 +396,46 @@ export const useCartStore = defineStore("storeCart", () => {
     }
   }
 
-  const goToCheckoutWithPedidoId = (id: string | null): RouteLocationRaw | false => (id && storeSlug.value ? { name: "StoreCheckout", params: { slug: storeSlug.value, pedidoId: id } } : false);
+  const goToCheckoutWithPedidoId = (id: string | null): RouteLocationRaw | false =>
+    id && storeSlug.value ? { name: "StoreCheckout", params: { slug: storeSlug.value, pedidoId: id } } : false;
   return {
-    storeSlug, orgId, cart, cartId, loading, error, sidebarOpen, itemLoadingMap, coupon, couponLoading, couponError, shippingCep, shippingOptions, shippingLoading, selectedShipping,
-    allItems: computed(() => cartLines(cart.value)), itemCount: computed(() => cartLines(cart.value).reduce((count, line) => count + (Number(line.quantidade) || 1), 0)),
-    setStoreSlug: (slug: string) => void (storeSlug.value = slug), setOrgId: (id: string) => void (orgId.value = id), isItemLoading: (itemId: string, itemType: string) => Boolean(itemLoadingMap[keyOf(itemId, itemType)]),
-    loadCartFromCookie, setCartCookie, clearCartCookie, forget, setCartData, setItemLoading, enrichCartImages, fetchCart, addItem, removeItem, updateItemQuantity, clearCart, splitCheckoutSelection,
-    applyCoupon, removeCoupon, calculateShipping, goToCheckout: () => goToCheckoutWithPedidoId(cartId.value), goToCheckoutWithPedidoId,
+    storeSlug,
+    orgId,
+    cart,
+    cartId,
+    loading,
+    error,
+    sidebarOpen,
+    itemLoadingMap,
+    coupon,
+    couponLoading,
+    couponError,
+    shippingCep,
+    shippingOptions,
+    shippingLoading,
+    selectedShipping,
+    allItems: computed(() => cartLines(cart.value)),
+    itemCount: computed(() => cartLines(cart.value).reduce((count, line) => count + (Number(line.quantidade) || 1), 0)),
+    setStoreSlug: (slug: string) => void (storeSlug.value = slug),
+    setOrgId: (id: string) => void (orgId.value = id),
+    isItemLoading: (itemId: string, itemType: string) => Boolean(itemLoadingMap[keyOf(itemId, itemType)]),
+    loadCartFromCookie,
+    setCartCookie,
+    clearCartCookie,
+    forget,
+    setCartData,
+    setItemLoading,
+    enrichCartImages,
+    fetchCart,
+    addItem,
+    removeItem,
+    updateItemQuantity,
+    clearCart,
+    splitCheckoutSelection,
+    applyCoupon,
+    removeCoupon,
+    calculateShipping,
+    goToCheckout: () => goToCheckoutWithPedidoId(cartId.value),
+    goToCheckoutWithPedidoId,
   };
 });

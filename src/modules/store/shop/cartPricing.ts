@@ -14,13 +14,18 @@ export function firstPresentNumber(...values: unknown[]): number {
   return 0;
 }
 
-export const toCents = (amount: unknown): number => Math.round((Number(amount) || 0) * 100 + Number.EPSILON * 100) / 100;
+export const toCents = (amount: unknown): number =>
+  Math.round((Number(amount) || 0) * 100 + Number.EPSILON * 100) / 100;
 
-const of = (line: Line | null | undefined, ...names: string[]): unknown[] => names.map((name) => (line as Loose | null | undefined)?.[name]);
+const of = (line: Line | null | undefined, ...names: string[]): unknown[] =>
+  names.map((name) => (line as Loose | null | undefined)?.[name]);
 
-export const lineQuantity = (line?: Line | null): number => firstPresentNumber(...of(line, "quantidade", "Quantidade")) || 1;
-export const lineUnitPrice = (line?: Line | null): number => toCents(firstPresentNumber(...of(line, "valorUnitario", "ValorUnitario")));
-export const lineUnitPriceOriginal = (line?: Line | null): number => toCents(firstPresentNumber(...of(line, "valorUnitarioOriginal", "ValorUnitarioOriginal")));
+export const lineQuantity = (line?: Line | null): number =>
+  firstPresentNumber(...of(line, "quantidade", "Quantidade")) || 1;
+export const lineUnitPrice = (line?: Line | null): number =>
+  toCents(firstPresentNumber(...of(line, "valorUnitario", "ValorUnitario")));
+export const lineUnitPriceOriginal = (line?: Line | null): number =>
+  toCents(firstPresentNumber(...of(line, "valorUnitarioOriginal", "ValorUnitarioOriginal")));
 
 export function lineSubtotal(line?: Line | null): number {
   const given = firstPresentNumber(...of(line, "valorSubtotal", "ValorSubtotal", "subtotal", "Subtotal"));
@@ -53,7 +58,8 @@ export function lineEffectiveUnitPrice(line?: Line | null): number {
   return lineUnitPriceOriginal(line) > price && !(ownDiscount(line) > 0) ? price : toCents(lineTotal(line) / quantity);
 }
 
-const linesOf = (cart: Loose, ...names: string[]) => (names.map((name) => cart[name]).find(Array.isArray) ?? []) as CartLineJson[];
+const linesOf = (cart: Loose, ...names: string[]) =>
+  (names.map((name) => cart[name]).find(Array.isArray) ?? []) as CartLineJson[];
 
 export const cartLines = (cart?: CartJson | null): TaggedLine[] =>
   cart
@@ -66,13 +72,23 @@ export const cartLines = (cart?: CartJson | null): TaggedLine[] =>
 const sum = (amounts: readonly number[]) => toCents(amounts.reduce((total, amount) => total + amount, 0));
 
 export const cartItemsDiscount = (cart?: CartJson | null): number => sum(cartLines(cart).map(lineDiscount));
-export const cartLevelDiscount = (cart?: CartJson | null): number => toCents(firstPresentNumber(...of(cart, "descontoValor", "DescontoValor")));
-export const cartTotalDiscount = (cart?: CartJson | null): number => sum([cartItemsDiscount(cart), cartLevelDiscount(cart)]);
+export const cartLevelDiscount = (cart?: CartJson | null): number =>
+  toCents(firstPresentNumber(...of(cart, "descontoValor", "DescontoValor")));
+export const cartTotalDiscount = (cart?: CartJson | null): number =>
+  sum([cartItemsDiscount(cart), cartLevelDiscount(cart)]);
 
 export const cartListSubtotal = (cart?: CartJson | null): number =>
-  sum(cartLines(cart).map((line) => (lineUnitPriceOriginal(line) > lineUnitPrice(line) ? toCents(lineUnitPriceOriginal(line) * lineQuantity(line)) : lineSubtotal(line))));
+  sum(
+    cartLines(cart).map((line) =>
+      lineUnitPriceOriginal(line) > lineUnitPrice(line)
+        ? toCents(lineUnitPriceOriginal(line) * lineQuantity(line))
+        : lineSubtotal(line),
+    ),
+  );
 
 /** What the items come to, as the server worked it out. */
-export const cartItemsTotal = (cart?: CartJson | null): number => toCents(sum(cartLines(cart).map(lineTotal)) - cartLevelDiscount(cart));
+export const cartItemsTotal = (cart?: CartJson | null): number =>
+  toCents(sum(cartLines(cart).map(lineTotal)) - cartLevelDiscount(cart));
 /** What the buyer saves: offers, rules and coupon together, so that the sums on the page agree. */
-export const cartSaved = (cart?: CartJson | null): number => Math.max(0, toCents(cartListSubtotal(cart) - cartItemsTotal(cart)));
+export const cartSaved = (cart?: CartJson | null): number =>
+  Math.max(0, toCents(cartListSubtotal(cart) - cartItemsTotal(cart)));

@@ -1,13 +1,26 @@
 /** The chat of the store's own provider, on its own domain alone: what it runs shares that address with nothing else. */
 const PLACE = "store-chat-widget";
 
-type Page = Window & { jivo_api?: { open?: () => void }; Tawk_API?: { maximize?: () => void }; $crisp?: unknown; siteChat?: { open: () => void } };
+type Page = Window & {
+  jivo_api?: { open?: () => void };
+  Tawk_API?: { maximize?: () => void };
+  $crisp?: unknown;
+  siteChat?: { open: () => void };
+};
 
 function clearChatWidget(): void {
   document.getElementById(PLACE)?.remove();
 }
 
-export function embedChatWidget({ isOwnDomain, enableChat, chatEmbedCode }: { isOwnDomain: boolean; enableChat: boolean; chatEmbedCode: string }): void {
+export function embedChatWidget({
+  isOwnDomain,
+  enableChat,
+  chatEmbedCode,
+}: {
+  isOwnDomain: boolean;
+  enableChat: boolean;
+  chatEmbedCode: string;
+}): void {
   clearChatWidget();
   if (!isOwnDomain || !enableChat || !chatEmbedCode) return;
   const place = document.createElement("div");
@@ -17,7 +30,8 @@ export function embedChatWidget({ isOwnDomain, enableChat, chatEmbedCode }: { is
   // Scripts that came as markup do not run by themselves.
   for (const old of place.querySelectorAll("script")) {
     const script = document.createElement("script");
-    for (const { name, value } of old.attributes) script.setAttribute(name, name === "src" && value.startsWith("//") ? `https:${value}` : value);
+    for (const { name, value } of old.attributes)
+      script.setAttribute(name, name === "src" && value.startsWith("//") ? `https:${value}` : value);
     if (!old.src) script.textContent = old.textContent;
     old.replaceWith(script);
   }

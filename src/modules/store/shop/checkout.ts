@@ -1,7 +1,13 @@
 /** The payment of one document, from its data to the moment in which it is paid. */
 import { computed, onScopeDispose, reactive, ref, shallowRef } from "vue";
 import { useRoute, useRouter } from "vue-router";
-import type { CheckoutDataJson, CheckoutMethodJson, CheckoutPaymentRequestJson, CheckoutPersonJson, DeliveryChoiceJson } from "#schema/ecommerce/checkout_pb.js";
+import type {
+  CheckoutDataJson,
+  CheckoutMethodJson,
+  CheckoutPaymentRequestJson,
+  CheckoutPersonJson,
+  DeliveryChoiceJson,
+} from "#schema/ecommerce/checkout_pb.js";
 import type { CartLineJson, ShippingOptionJson } from "#schema/ecommerce/store_pb.js";
 import { OnceKey } from "@/core/services/once";
 import { settings } from "@/core/settings";
@@ -33,7 +39,8 @@ const OBSTACLE_MS = 15_000;
 
 /** What the form holds stays; empty members take what the document says. */
 function fill<T extends object>(form: T, values: Partial<Record<keyof T, unknown>>): void {
-  for (const [name, value] of Object.entries(values)) if (value && !form[name as keyof T]) form[name as keyof T] = value as T[keyof T];
+  for (const [name, value] of Object.entries(values))
+    if (value && !form[name as keyof T]) form[name as keyof T] = value as T[keyof T];
 }
 
 /** What the customer typed in the fields of an address. */
@@ -41,7 +48,13 @@ export async function lookupCep(form: Address): Promise<void> {
   const cep = form.cep.replace(/\D/g, "");
   if (cep.length !== 8) return;
   try {
-    const found = (await (await fetch(settings.cepLookupUrl.replace("{cep}", cep))).json()) as { erro?: unknown; logradouro?: string; bairro?: string; localidade?: string; uf?: string };
+    const found = (await (await fetch(settings.cepLookupUrl.replace("{cep}", cep))).json()) as {
+      erro?: unknown;
+      logradouro?: string;
+      bairro?: string;
+      localidade?: string;
+      uf?: string;
+    };
     // Another postcode was typed meanwhile.
     if (found.erro || form.cep.replace(/\D/g, "") !== cep) return;
     if (found.logradouro) form.endereco = found.logradouro;
@@ -68,7 +81,11 @@ export function useCheckout(service = new StoreCheckoutService()) {
   const customer = reactive({ nome: "", email: "", cpfCnpj: "", telefone: "" });
   const address = reactive(emptyAddress());
   const deliveryAddress = reactive(emptyAddress());
-  const deliveryState = reactive({ selectedType: "" as "" | "delivery" | "pickup", sameAsBilling: true, selectedShipping: null as Shipping | null });
+  const deliveryState = reactive({
+    selectedType: "" as "" | "delivery" | "pickup",
+    sameAsBilling: true,
+    selectedShipping: null as Shipping | null,
+  });
   const card = reactive(emptyCard());
   const selectedFormaPagamento = shallowRef<CheckoutMethodJson | null>(null);
   const partialValue = ref(0);
@@ -84,7 +101,11 @@ export function useCheckout(service = new StoreCheckoutService()) {
 
   const hasDelivery = computed(() => Boolean(data.value?.hasDeliveryStep) && !isOver(order.value));
   /** Whoever did not type them does not see the customer's data, and is not asked for them. */
-  const steps = computed(() => [...(data.value?.isMasked ? [] : ["customer"]), ...(hasDelivery.value && !data.value?.isMasked ? ["delivery"] : []), "payment"]);
+  const steps = computed(() => [
+    ...(data.value?.isMasked ? [] : ["customer"]),
+    ...(hasDelivery.value && !data.value?.isMasked ? ["delivery"] : []),
+    "payment",
+  ]);
   const deliveryStep = computed(() => steps.value.indexOf("delivery"));
   const stepName = computed(() => steps.value[Math.min(currentStep.value, steps.value.length - 1)]);
   const nextStep = () => void (currentStep.value = Math.min(currentStep.value + 1, steps.value.length - 1));
@@ -92,7 +113,9 @@ export function useCheckout(service = new StoreCheckoutService()) {
   const selectedTipoPagamento = computed(() => selectedFormaPagamento.value?.tipoPagamento ?? "");
   const isOfflinePayment = computed(() => Boolean(selectedFormaPagamento.value?.offline));
   /** A boleto bears the payer's document. */
-  const paymentFields = computed(() => (selectedTipoPagamento.value === "BOLETO" && !data.value?.isMasked && !customer.cpfCnpj ? ["document"] : []));
+  const paymentFields = computed(() =>
+    selectedTipoPagamento.value === "BOLETO" && !data.value?.isMasked && !customer.cpfCnpj ? ["document"] : [],
+  );
 
   // --- Loading
 
@@ -109,7 +132,9 @@ export function useCheckout(service = new StoreCheckoutService()) {
       loadError.value = "";
     }
     try {
-      const answer = standalone.value ? await service.getStandaloneCheckoutData(org.value, routeId.value) : await service.getCheckoutData(routeId.value);
+      const answer = standalone.value
+        ? await service.getStandaloneCheckoutData(org.value, routeId.value)
+        : await service.getCheckoutData(routeId.value);
       if (!silent && mine !== latestVisible && turn > mine) return;
       apply(answer);
       if (!silent && mine === latestVisible) checkoutActionError.value = "";
@@ -121,7 +146,12 @@ export function useCheckout(service = new StoreCheckoutService()) {
   }
 
   const linesOf = ({ produtos = [], servicos = [] }: { produtos?: CartLineJson[]; servicos?: CartLineJson[] } = {}) =>
-    [...produtos, ...servicos].map(({ produtoId, servicoId, id, nome, valorUnitario, quantidade }) => ({ id: produtoId || servicoId || id, name: nome ?? "", price: Number(valorUnitario) || 0, quantity: Number(quantidade) || 1 }));
+    [...produtos, ...servicos].map(({ produtoId, servicoId, id, nome, valorUnitario, quantidade }) => ({
+      id: produtoId || servicoId || id,
+      name: nome ?? "",
+      price: Number(valorUnitario) || 0,
+      quantity: Number(quantidade) || 1,
+    }));
 
   function report(answer: CheckoutDataJson): void {
     const { pedido = {} } = answer;
@@ -131,7 +161,13 @@ export function useCheckout(service = new StoreCheckoutService()) {
       tracked.add(event);
     };
     const facts = { items, value: Number(pedido.valorTotal) || 0, currency: pedido.tipoMoeda || "BRL" };
-    if (pedido.situacao === "FECHADO") once("purchase", { ...facts, transaction_id: pedido.id || routeId.value, shipping: Number(pedido.valorFrete) || 0, coupon: pedido.cupomCodigo ?? "" });
+    if (pedido.situacao === "FECHADO")
+      once("purchase", {
+        ...facts,
+        transaction_id: pedido.id || routeId.value,
+        shipping: Number(pedido.valorFrete) || 0,
+        coupon: pedido.cupomCodigo ?? "",
+      });
     else if (items.length) once("begin_checkout", facts);
   }
 
@@ -149,20 +185,49 @@ export function useCheckout(service = new StoreCheckoutService()) {
     if (isOver(next)) awaitingConfirmation.value = false;
     if (next?.situacao === "FECHADO" || data.value.offlineConfirmation) afterPayment();
     if (next?.id && next.id !== routeId.value) {
-      void router.replace(standalone.value ? { name: "OrgCheckout", params: { org: org.value, pedidoId: next.id } } : { name: "StoreCheckout", params: { slug: route.params.slug, pedidoId: next.id } });
+      void router.replace(
+        standalone.value
+          ? { name: "OrgCheckout", params: { org: org.value, pedidoId: next.id } }
+          : { name: "StoreCheckout", params: { slug: route.params.slug, pedidoId: next.id } },
+      );
     }
     report(answer);
     if (!answer.isMasked) {
-      const { nome, email, cpfCnpj, telefone, endCep, endEndereco, endNumero, endBairro, endCidade, endUf } = next?.pessoa ?? {};
+      const { nome, email, cpfCnpj, telefone, endCep, endEndereco, endNumero, endBairro, endCidade, endUf } =
+        next?.pessoa ?? {};
       fill(customer, { nome, email, cpfCnpj, telefone });
-      fill(address, { cep: endCep, endereco: endEndereco, numero: endNumero, bairro: endBairro, cidade: endCidade, uf: endUf });
+      fill(address, {
+        cep: endCep,
+        endereco: endEndereco,
+        numero: endNumero,
+        bairro: endBairro,
+        cidade: endCidade,
+        uf: endUf,
+      });
       const { account = {} } = answer;
-      fill(customer, { nome: account.nome, email: account.email, cpfCnpj: account.cpfCnpj, telefone: account.telefone });
-      if (!address.cep && !address.endereco) fill(address, { cep: account.endCep, endereco: account.endEndereco, numero: account.endNumero, bairro: account.endBairro, cidade: account.endCidade, uf: account.endUf });
+      fill(customer, {
+        nome: account.nome,
+        email: account.email,
+        cpfCnpj: account.cpfCnpj,
+        telefone: account.telefone,
+      });
+      if (!address.cep && !address.endereco)
+        fill(address, {
+          cep: account.endCep,
+          endereco: account.endEndereco,
+          numero: account.endNumero,
+          bairro: account.endBairro,
+          cidade: account.endCidade,
+          uf: account.endUf,
+        });
       restoreDelivery(answer);
     }
     const methods = answer.paymentMethods ?? [];
-    selectedFormaPagamento.value = methods.find(({ formaPagamentoId }) => formaPagamentoId === (selectedFormaPagamento.value ?? answer.paymentSelection)?.formaPagamentoId) ?? (methods.length === 1 ? methods[0]! : null);
+    selectedFormaPagamento.value =
+      methods.find(
+        ({ formaPagamentoId }) =>
+          formaPagamentoId === (selectedFormaPagamento.value ?? answer.paymentSelection)?.formaPagamentoId,
+      ) ?? (methods.length === 1 ? methods[0]! : null);
     if (answer.cardPending || answer.pixPending || answer.boletoPending) follow();
     // What stands in the way may go by itself, such as another buyer whose card was refused.
     clearTimeout(obstacleClock);
@@ -173,7 +238,8 @@ export function useCheckout(service = new StoreCheckoutService()) {
     const delivery = pedido?.delivery;
     if (!hasDeliveryStep) return;
     if (!delivery?.deliveryMethod) {
-      if (!deliveryState.selectedType && mayDeliver !== mayPickUp) deliveryState.selectedType = mayDeliver ? "delivery" : "pickup";
+      if (!deliveryState.selectedType && mayDeliver !== mayPickUp)
+        deliveryState.selectedType = mayDeliver ? "delivery" : "pickup";
       return;
     }
     const method: unknown = delivery.deliveryMethod;
@@ -197,7 +263,12 @@ export function useCheckout(service = new StoreCheckoutService()) {
     }
     const { deliveryZoneId, deliveryZoneName, shippingFee, estimatedDays } = delivery;
     if (deliveryZoneId || deliveryZoneName || Number(shippingFee) > 0 || Number(estimatedDays) > 0) {
-      deliveryState.selectedShipping = { id: deliveryZoneId ?? "", name: deliveryZoneName ?? "", fee: Number(shippingFee) || 0, days: Number(estimatedDays) || 0 };
+      deliveryState.selectedShipping = {
+        id: deliveryZoneId ?? "",
+        name: deliveryZoneName ?? "",
+        fee: Number(shippingFee) || 0,
+        days: Number(estimatedDays) || 0,
+      };
     }
   }
 
@@ -206,24 +277,42 @@ export function useCheckout(service = new StoreCheckoutService()) {
   const personPayload = (): CheckoutPersonJson | undefined =>
     data.value?.isMasked
       ? undefined
-      : { ...customer, endCep: address.cep, endEndereco: address.endereco, endNumero: address.numero, endBairro: address.bairro, endCidade: address.cidade, endUf: address.uf };
+      : {
+          ...customer,
+          endCep: address.cep,
+          endEndereco: address.endereco,
+          endNumero: address.numero,
+          endBairro: address.bairro,
+          endCidade: address.cidade,
+          endUf: address.uf,
+        };
 
   function deliveryPayload(): DeliveryChoiceJson | undefined {
     if (!hasDelivery.value || data.value?.isMasked || !deliveryState.selectedType) return undefined;
     const target = deliveryState.sameAsBilling ? address : deliveryAddress;
-    return { type: deliveryState.selectedType, sameAsBilling: deliveryState.sameAsBilling, address: { ...target }, shipping: deliveryState.selectedShipping ?? undefined };
+    return {
+      type: deliveryState.selectedType,
+      sameAsBilling: deliveryState.sameAsBilling,
+      address: { ...target },
+      shipping: deliveryState.selectedShipping ?? undefined,
+    };
   }
 
   async function persistCheckoutProgress(step: number): Promise<void> {
     const delivery = step >= 1 ? deliveryPayload() : undefined;
     const formaPagamentoId = selectedFormaPagamento.value?.formaPagamentoId;
-    const typed = { pessoa: personPayload(), ...(delivery && { delivery }), ...(formaPagamentoId && { paymentSelection: { formaPagamentoId } }) };
+    const typed = {
+      pessoa: personPayload(),
+      ...(delivery && { delivery }),
+      ...(formaPagamentoId && { paymentSelection: { formaPagamentoId } }),
+    };
     apply(await service.saveProgress(documentId.value, step, typed, standalone.value, org.value));
   }
 
   /** What the customer's account filled in goes with him. */
   function forgetCustomer(): void {
-    for (const form of [customer, address] as Record<string, string>[]) for (const name of Object.keys(form)) form[name] = "";
+    for (const form of [customer, address] as Record<string, string>[])
+      for (const name of Object.keys(form)) form[name] = "";
     Object.assign(card, emptyCard());
   }
 
@@ -238,7 +327,13 @@ export function useCheckout(service = new StoreCheckoutService()) {
     couponLoading.value = true;
     couponError.value = "";
     try {
-      const answer = await service.validateCoupon(documentId.value, code, customer.cpfCnpj, standalone.value, org.value);
+      const answer = await service.validateCoupon(
+        documentId.value,
+        code,
+        customer.cpfCnpj,
+        standalone.value,
+        org.value,
+      );
       if (answer.valid) {
         await load();
         return true;
@@ -260,7 +355,12 @@ export function useCheckout(service = new StoreCheckoutService()) {
       const mine = ++freightTurn;
       documentCart.shippingOptions = [];
       try {
-        const { options, message } = await service.calculateShipping(documentId.value, cep, standalone.value, org.value);
+        const { options, message } = await service.calculateShipping(
+          documentId.value,
+          cep,
+          standalone.value,
+          org.value,
+        );
         if (mine === freightTurn) documentCart.shippingOptions = options;
         return { success: true, options, message };
       } catch (failure) {
@@ -275,10 +375,30 @@ export function useCheckout(service = new StoreCheckoutService()) {
   const once = new OnceKey();
 
   const paymentPayload = (more: CheckoutPaymentRequestJson["card"] = {}): CheckoutPaymentRequestJson => ({
-    pedidoId: documentId.value, formaPagamentoId: selectedFormaPagamento.value?.formaPagamentoId, paymentMethodName: selectedFormaPagamento.value?.nome ?? "", tipoPagamento: selectedTipoPagamento.value,
-    chargeMode: partialValue.value ? "PARTIAL" : "FULL", paymentContext: deliveryState.selectedType === "pickup" ? "PICKUP" : "DELIVERY", note: "", value: partialValue.value || 0, tracking: trackingOfVisit(), pessoa: personPayload(),
-    card: { holderName: card.nome, expiration: card.vencimento, installments: Number(card.parcelas) || 1, token: card.token, lastFourDigits: card.lastFourDigits, brand: card.brand, expMonth: card.expMonth, expYear: card.expYear, deviceId: card.deviceId, ...more },
-    delivery: deliveryPayload(), expectedValue: partialValue.value || selectedFormaPagamento.value?.value || 0,
+    pedidoId: documentId.value,
+    formaPagamentoId: selectedFormaPagamento.value?.formaPagamentoId,
+    paymentMethodName: selectedFormaPagamento.value?.nome ?? "",
+    tipoPagamento: selectedTipoPagamento.value,
+    chargeMode: partialValue.value ? "PARTIAL" : "FULL",
+    paymentContext: deliveryState.selectedType === "pickup" ? "PICKUP" : "DELIVERY",
+    note: "",
+    value: partialValue.value || 0,
+    tracking: trackingOfVisit(),
+    pessoa: personPayload(),
+    card: {
+      holderName: card.nome,
+      expiration: card.vencimento,
+      installments: Number(card.parcelas) || 1,
+      token: card.token,
+      lastFourDigits: card.lastFourDigits,
+      brand: card.brand,
+      expMonth: card.expMonth,
+      expYear: card.expYear,
+      deviceId: card.deviceId,
+      ...more,
+    },
+    delivery: deliveryPayload(),
+    expectedValue: partialValue.value || selectedFormaPagamento.value?.value || 0,
   });
 
   async function run(message: string, fallback: string, work: () => Promise<void>): Promise<void> {
@@ -318,7 +438,8 @@ export function useCheckout(service = new StoreCheckoutService()) {
       const [id, isOwn, company] = place();
       try {
         const answer = await service.checkoutBoleto(id, paymentPayload(), isOwn, company, once);
-        if (answer.status !== "success" && answer.status !== "pending") return refuse(answer.message || "Erro ao gerar boleto");
+        if (answer.status !== "success" && answer.status !== "pending")
+          return refuse(answer.message || "Erro ao gerar boleto");
         if (answer.url && tab) tab.location.href = answer.url;
         else tab?.close();
         // It may be paid days later, and keeps its cart; the visitor begins a new one.
@@ -336,7 +457,13 @@ export function useCheckout(service = new StoreCheckoutService()) {
     run(t("Abrindo a página de pagamento..."), "Erro ao abrir a página de pagamento", async () => {
       const [id, isOwn, company] = place();
       const { pedidoId, card: _1, ...payment } = paymentPayload();
-      const answer = await service.checkoutCard(id, { ...payment, pedidoId, card: { installments: Number(card.parcelas) || 1 } }, isOwn, company, once);
+      const answer = await service.checkoutCard(
+        id,
+        { ...payment, pedidoId, card: { installments: Number(card.parcelas) || 1 } },
+        isOwn,
+        company,
+        once,
+      );
       if (!answer.url) return refuse(answer.message || "O gateway não devolveu a página de pagamento");
       window.location.assign(answer.url);
     });
@@ -351,9 +478,14 @@ export function useCheckout(service = new StoreCheckoutService()) {
       if (token) Object.assign(card, token);
       const [month = "", year = ""] = card.vencimento.split("/");
       const [id, isOwn, company] = place();
-      const more = { expMonth: card.expMonth || Number(month), expYear: card.expYear || Number(year) + 2000, saveCard: Boolean(data.value?.account) && !card.savedId && card.salvarCartao };
+      const more = {
+        expMonth: card.expMonth || Number(month),
+        expYear: card.expYear || Number(year) + 2000,
+        saveCard: Boolean(data.value?.account) && !card.savedId && card.salvarCartao,
+      };
       const answer = await service.checkoutCard(id, paymentPayload(more), isOwn, company, once);
-      if (answer.status !== "pending" && answer.status !== "success") return refuse(answer.message || "Erro ao processar cartão");
+      if (answer.status !== "pending" && answer.status !== "success")
+        return refuse(answer.message || "Erro ao processar cartão");
       afterPayment(id);
       Object.assign(card, emptyCard());
       follow();
@@ -365,9 +497,15 @@ export function useCheckout(service = new StoreCheckoutService()) {
     run(t("Confirmando pedido..."), "Erro ao confirmar pedido", async () => {
       const [id, isOwn, company] = place();
       const answer = await service.confirmOfflineOrder(id, paymentPayload(), isOwn, company, once);
-      if (answer.status !== "offline_confirmed" && answer.status !== "success") return refuse(answer.message || "Erro ao confirmar pedido");
+      if (answer.status !== "offline_confirmed" && answer.status !== "success")
+        return refuse(answer.message || "Erro ao confirmar pedido");
       afterPayment(id);
-      data.value = { ...data.value, offlineConfirmation: { description: answer.message || "Pedido confirmado. O pagamento será realizado na retirada ou na entrega." } };
+      data.value = {
+        ...data.value,
+        offlineConfirmation: {
+          description: answer.message || "Pedido confirmado. O pagamento será realizado na retirada ou na entrega.",
+        },
+      };
       await load();
     });
 
@@ -399,7 +537,8 @@ export function useCheckout(service = new StoreCheckoutService()) {
   }
 
   function onEvent({ transactionStatus, status, pedidoSituacao }: PaymentEvent): void {
-    if ((transactionStatus || status) === "TRANSACTION_STATUS_AUTHORIZED" || pedidoSituacao === "FECHADO") awaitClosing();
+    if ((transactionStatus || status) === "TRANSACTION_STATUS_AUTHORIZED" || pedidoSituacao === "FECHADO")
+      awaitClosing();
     void load(true);
   }
 
@@ -408,12 +547,20 @@ export function useCheckout(service = new StoreCheckoutService()) {
     if (!id || followed === id) return;
     leave?.();
     followed = id;
-    leave = service.createPaymentRealtime(id, onEvent, () => void load(true), () => Boolean(documentId.value) && !isOver(order.value), standalone.value, org.value);
+    leave = service.createPaymentRealtime(
+      id,
+      onEvent,
+      () => void load(true),
+      () => Boolean(documentId.value) && !isOver(order.value),
+      standalone.value,
+      org.value,
+    );
   }
 
   /** Back from the bank's page or app: the payment may be there, and the phone may have closed the connection meanwhile. */
   const onReturn = () => {
-    if (document.visibilityState === "visible" && data.value && !isOver(order.value) && !processing.value) void load(true);
+    if (document.visibilityState === "visible" && data.value && !isOver(order.value) && !processing.value)
+      void load(true);
   };
   document.addEventListener("visibilitychange", onReturn);
   window.addEventListener("pageshow", onReturn);
@@ -428,8 +575,44 @@ export function useCheckout(service = new StoreCheckoutService()) {
   });
 
   return {
-    data, order, documentId, routeId, standalone, org, customer, address, deliveryAddress, deliveryState, card, selectedFormaPagamento, selectedTipoPagamento, isOfflinePayment, paymentFields, partialValue,
-    loading, loadError, processing, couponLoading, couponError, checkoutActionError, awaitingConfirmation, currentStep, steps, stepName, deliveryStep, CUSTOMER_STEP, nextStep, load, apply, persistCheckoutProgress, forgetCustomer, forgetCard, applyCoupon, submitPayment, payWithBoleto, follow,
+    data,
+    order,
+    documentId,
+    routeId,
+    standalone,
+    org,
+    customer,
+    address,
+    deliveryAddress,
+    deliveryState,
+    card,
+    selectedFormaPagamento,
+    selectedTipoPagamento,
+    isOfflinePayment,
+    paymentFields,
+    partialValue,
+    loading,
+    loadError,
+    processing,
+    couponLoading,
+    couponError,
+    checkoutActionError,
+    awaitingConfirmation,
+    currentStep,
+    steps,
+    stepName,
+    deliveryStep,
+    CUSTOMER_STEP,
+    nextStep,
+    load,
+    apply,
+    persistCheckoutProgress,
+    forgetCustomer,
+    forgetCard,
+    applyCoupon,
+    submitPayment,
+    payWithBoleto,
+    follow,
     documentCart,
   };
 }

@@ -14,7 +14,8 @@ export interface LinkCustomer {
 }
 
 type Value = LocationQueryValue | LocationQueryValue[] | undefined;
-const listOf = (value: Value): string[] => (value === undefined ? [] : [value].flat().map((entry) => String(entry ?? "")));
+const listOf = (value: Value): string[] =>
+  value === undefined ? [] : [value].flat().map((entry) => String(entry ?? ""));
 const textOf = (value: Value): string => (listOf(value)[0] ?? "").trim();
 
 export function parseCheckoutLink({ produto, servico, qtd }: LocationQuery): LinkItem[] {
@@ -27,5 +28,7 @@ export function parseCheckoutLink({ produto, servico, qtd }: LocationQuery): Lin
 }
 
 export const parseCheckoutLinkCustomer = ({ cpfCnpj, cnpj, callback, ref }: LocationQuery): LinkCustomer => ({
-  cpfCnpj: textOf(cpfCnpj) || textOf(cnpj), callbackUrl: textOf(callback), externalReference: textOf(ref),
+  cpfCnpj: textOf(cpfCnpj) || textOf(cnpj),
+  callbackUrl: textOf(callback),
+  externalReference: textOf(ref),
 });

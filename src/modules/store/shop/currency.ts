@@ -7,7 +7,8 @@ const KEY = "ecommerce_currency";
 const SYSTEM_CURRENCY = "BRL";
 
 /** "CURRENCY_CODE_BRL" → "BRL" */
-export const currencyCode = (value: unknown): string => /([A-Z]{3})$/.exec(String(value ?? "").toUpperCase())?.[1] ?? "";
+export const currencyCode = (value: unknown): string =>
+  /([A-Z]{3})$/.exec(String(value ?? "").toUpperCase())?.[1] ?? "";
 const normal = (name = "") => name.trim().replace("_", "-").toLowerCase();
 
 const read = (): string => {
@@ -33,7 +34,9 @@ let follows = false;
 export function useStoreCurrency() {
   const store = useStoreConfigStore();
   const baseCurrency = computed(() => currencyCode(store.baseCurrency) || SYSTEM_CURRENCY);
-  const rates = computed(() => store.currencyRates.map((rate) => ({ ...rate, code: currencyCode(rate.currency) || String(rate.currency ?? "") })));
+  const rates = computed(() =>
+    store.currencyRates.map((rate) => ({ ...rate, code: currencyCode(rate.currency) || String(rate.currency ?? "") })),
+  );
   const supportedCurrencies = computed(() => {
     const codes = [...new Set(rates.value.map(({ code }) => code).filter(Boolean))];
     return codes.length ? codes : [baseCurrency.value];
@@ -47,7 +50,10 @@ export function useStoreCurrency() {
     // Without a choice the store's own standard holds again.
     if (!code || supportedCurrencies.value.includes(code)) remember(code);
   };
-  const currentCurrency = computed({ get: () => (supportedCurrencies.value.includes(chosen.value) ? chosen.value : localeDefault.value), set: setCurrency });
+  const currentCurrency = computed({
+    get: () => (supportedCurrencies.value.includes(chosen.value) ? chosen.value : localeDefault.value),
+    set: setCurrency,
+  });
   if (!follows) {
     follows = true;
     watch(supportedCurrencies, (codes) => {
@@ -56,21 +62,35 @@ export function useStoreCurrency() {
   }
   const rateOf = (code: string): number => {
     if (code === baseCurrency.value) return 1;
-    const rate = rates.value.find((entry) => entry.code === code) as { rateToBase?: unknown; rate_to_base?: unknown } | undefined;
+    const rate = rates.value.find((entry) => entry.code === code) as
+      { rateToBase?: unknown; rate_to_base?: unknown } | undefined;
     return Number(rate?.rateToBase ?? rate?.rate_to_base) || 1;
   };
   const convert = (amount: unknown, code = currentCurrency.value): number => (Number(amount) || 0) * rateOf(code);
   const format = (amount: unknown, { currency = currentCurrency.value, convert: isConverting = true } = {}): string =>
-    new Intl.NumberFormat(locale.value || "pt-BR", { style: "currency", currency }).format(isConverting ? convert(amount, currency) : Number(amount) || 0);
+    new Intl.NumberFormat(locale.value || "pt-BR", { style: "currency", currency }).format(
+      isConverting ? convert(amount, currency) : Number(amount) || 0,
+    );
   const isConverted = computed(() => currentCurrency.value !== baseCurrency.value);
   return {
-    baseCurrency, supportedCurrencies, currentCurrency, chosen, setCurrency, convert, format, isConverted,
+    baseCurrency,
+    supportedCurrencies,
+    currentCurrency,
+    chosen,
+    setCurrency,
+    convert,
+    format,
+    isConverted,
     currentRate: computed(() => rateOf(currentCurrency.value)),
     showConversionNotice: computed(() => store.showConversionNotice && isConverted.value),
     conversionNoticeText: computed(() => {
       const codes = { display_currency: currentCurrency.value, base_currency: baseCurrency.value };
       const own = store.conversionNoticeText.trim();
-      return own ? own.replaceAll("{display_currency}", codes.display_currency).replaceAll("{base_currency}", codes.base_currency) : t("store.currency.conversionNoticeDefault", codes);
+      return own
+        ? own
+            .replaceAll("{display_currency}", codes.display_currency)
+            .replaceAll("{base_currency}", codes.base_currency)
+        : t("store.currency.conversionNoticeDefault", codes);
     }),
   };
 }

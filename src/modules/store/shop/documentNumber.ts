@@ -6,4 +6,5 @@ const keys: Readonly<Record<string, string>> = {
 };
 
 /** Under which words a document's number stands. */
-export const documentNumberLabelKey = ({ tipo = "" }: { tipo?: string } = {}): string => keys[tipo] ?? "store.checkout.orderNumber";
+export const documentNumberLabelKey = ({ tipo = "" }: { tipo?: string } = {}): string =>
+  keys[tipo] ?? "store.checkout.orderNumber";

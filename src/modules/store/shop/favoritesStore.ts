@@ -26,16 +26,43 @@ export interface Favorite {
 type Loose = Partial<Favorite> & { priceWhenAdded?: number };
 
 export function normalizeFavorite(record: Loose | StoreFavoriteJson): Favorite {
-  const { id = "", productId = "", productName = "", productImage = "", productPrice, priceWhenAdded, favoritedAt, addedAt, active, email = "", phone = "" } = record as Loose;
+  const {
+    id = "",
+    productId = "",
+    productName = "",
+    productImage = "",
+    productPrice,
+    priceWhenAdded,
+    favoritedAt,
+    addedAt,
+    active,
+    email = "",
+    phone = "",
+  } = record as Loose;
   const at = favoritedAt ?? addedAt ?? null;
-  return { id, productId, productName, productImage, productPrice: Number(productPrice ?? priceWhenAdded) || 0, favoritedAt: at, addedAt: at, active: active !== false, email, phone };
+  return {
+    id,
+    productId,
+    productName,
+    productImage,
+    productPrice: Number(productPrice ?? priceWhenAdded) || 0,
+    favoritedAt: at,
+    addedAt: at,
+    active: active !== false,
+    email,
+    phone,
+  };
 }
 
 type Product = StoreItemJson & { Id?: string; name?: string; price?: number };
 
 export const favoriteFromProduct = (product: Product): Favorite =>
   normalizeFavorite({
-    productId: product.id ?? product.Id, productName: product.nome ?? product.name, productImage: product.primaryMedia?.url, productPrice: Number(product.valorUnitario ?? product.price) || 0, favoritedAt: new Date().toISOString(),
+    productId: product.id ?? product.Id,
+    productName: product.nome ?? product.name,
+    productImage: product.primaryMedia?.url,
+    productPrice: Number(product.valorUnitario ?? product.price) || 0,
+    favoritedAt: new Date().toISOString(),
   });
 
 export function formatPhoneMask(text: string): string {
@@ -94,7 +121,11 @@ export const useFavoritesStore = defineStore("storeFavorites", () => {
 
   /** One after the other: a heart that is touched twice ends as it was touched last. */
   let queue: Promise<unknown> = Promise.resolve();
-  function send(productId: string, active: boolean, given?: { email: string; phone: string }): Promise<FavoritesResponseJson> {
+  function send(
+    productId: string,
+    active: boolean,
+    given?: { email: string; phone: string },
+  ): Promise<FavoritesResponseJson> {
     const place = { slug: storeSlug.value, deviceId: customerId.value };
     const sent = queue.then(async () => {
       const { email, phone } = given ?? (contact.value.orgId === orgId.value ? contact.value : noContact);
@@ -111,7 +142,9 @@ export const useFavoritesStore = defineStore("storeFavorites", () => {
     const before = favorites.value;
     const active = !ids.value.has(product.id!);
     const mine = ++turn;
-    favorites.value = active ? [favoriteFromProduct(product), ...before] : before.filter(({ productId }) => productId !== product.id);
+    favorites.value = active
+      ? [favoriteFromProduct(product), ...before]
+      : before.filter(({ productId }) => productId !== product.id);
     items.value = new Map(items.value).set(product.id!, product);
     if (!storeSlug.value) return;
     try {
@@ -140,8 +173,20 @@ export const useFavoritesStore = defineStore("storeFavorites", () => {
     if (mine === turn) take(answer);
   }
   return {
-    storeSlug, orgId, customerId, favorites, items, error, contact, loadFavorites, shareContact, toggle, setContact, isFavorite: (id = "") => ids.value.has(id),
-    setStoreSlug: (slug: string) => void (storeSlug.value = slug), setOrgId: (id: string) => void (orgId.value = id),
+    storeSlug,
+    orgId,
+    customerId,
+    favorites,
+    items,
+    error,
+    contact,
+    loadFavorites,
+    shareContact,
+    toggle,
+    setContact,
+    isFavorite: (id = "") => ids.value.has(id),
+    setStoreSlug: (slug: string) => void (storeSlug.value = slug),
+    setOrgId: (id: string) => void (orgId.value = id),
     setCustomerId: async (id: string) => void (customerId.value = id),
   };
 });

@@ -13,6 +13,16 @@ const isKnown = (name: string): boolean => {
 /** A store may have chosen icons that no page of ours names: then all of them come. */
 export function loadIcons(): void {
   const store = useStoreConfigStore();
-  const chosen = () => [`ri-${store.config?.storeInfo?.itemIcon || "store-2-line"}`, store.noPhotoProductIconClass, store.noPhotoServiceIconClass, ...(store.config?.benefitItems ?? []).map(({ icon }) => icon ?? "")].filter(Boolean);
-  watch(() => chosen().join(" "), () => void (chosen().every(isKnown) || import("virtual:icons/others.css")), { immediate: true });
+  const chosen = () =>
+    [
+      `ri-${store.config?.storeInfo?.itemIcon || "store-2-line"}`,
+      store.noPhotoProductIconClass,
+      store.noPhotoServiceIconClass,
+      ...(store.config?.benefitItems ?? []).map(({ icon }) => icon ?? ""),
+    ].filter(Boolean);
+  watch(
+    () => chosen().join(" "),
+    () => void (chosen().every(isKnown) || import("virtual:icons/others.css")),
+    { immediate: true },
+  );
 }

@@ -8,12 +8,21 @@ export function isStoreOpenNow(schedule: ScheduleJson, now = new Date()): boolea
   let parts: Intl.DateTimeFormatPart[];
   try {
     const timeZone = schedule.timezone || "America/Sao_Paulo";
-    parts = new Intl.DateTimeFormat("en-US", { timeZone, weekday: "short", hour: "2-digit", minute: "2-digit", hourCycle: "h23" }).formatToParts(now);
+    parts = new Intl.DateTimeFormat("en-US", {
+      timeZone,
+      weekday: "short",
+      hour: "2-digit",
+      minute: "2-digit",
+      hourCycle: "h23",
+    }).formatToParts(now);
   } catch {
     return false;
   }
   const part = (type: string) => parts.find((one) => one.type === type)?.value ?? "";
   const time = `${part("hour")}:${part("minute")}`;
   const today = schedule.days?.find(({ dayOfWeek = 0 }) => dayOfWeek === weekdays.indexOf(part("weekday")));
-  return Boolean(today?.isOpen && today.timeSlots?.some(({ openTime = "", closeTime = "" }) => openTime <= time && time <= closeTime));
+  return Boolean(
+    today?.isOpen &&
+    today.timeSlots?.some(({ openTime = "", closeTime = "" }) => openTime <= time && time <= closeTime),
+  );
 }

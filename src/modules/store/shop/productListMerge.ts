@@ -10,7 +10,11 @@ const idOf = ({ id, Id, ID }: Item): string => String(id ?? Id ?? ID ?? "").trim
 export const coletaIdsProdutos = (...lists: unknown[]): Set<string> =>
   new Set(lists.flatMap((list) => (Array.isArray(list) ? (list as Item[]).map(idOf) : [])).filter(Boolean));
 
-export function completaListaProdutos<T extends Item>(list: readonly T[] | null | undefined, shown: ReadonlySet<string> | readonly string[], limit?: number): T[] {
+export function completaListaProdutos<T extends Item>(
+  list: readonly T[] | null | undefined,
+  shown: ReadonlySet<string> | readonly string[],
+  limit?: number,
+): T[] {
   if (!list?.length) return [];
   const most = Number.isFinite(limit) && Math.trunc(limit!) > 0 ? Math.trunc(limit!) : list.length;
   const known = new Set(shown);

@@ -20,9 +20,12 @@ export interface Filters {
 
 /** Without what is empty, zero or off. */
 const filled = (query: ItemsRequestJson): ItemsRequestJson =>
-  Object.fromEntries(Object.entries(query).filter(([, value]) => (Array.isArray(value) ? value.length : value))) as ItemsRequestJson;
+  Object.fromEntries(
+    Object.entries(query).filter(([, value]) => (Array.isArray(value) ? value.length : value)),
+  ) as ItemsRequestJson;
 
-export const itemId = (item: StoreItemJson | { Id?: string }): string => String(("id" in item ? item.id : undefined) ?? (item as { Id?: string }).Id ?? "");
+export const itemId = (item: StoreItemJson | { Id?: string }): string =>
+  String(("id" in item ? item.id : undefined) ?? (item as { Id?: string }).Id ?? "");
 
 type Kind = "product" | "service";
 
@@ -33,16 +36,36 @@ export const useProductsStore = defineStore("storeProducts", () => {
   const searchQuery = ref("");
   const sortBy = ref("relevance");
   const error = ref<string | null>(null);
-  const filters = reactive<Filters>({ categoryIds: [], categoryId: "", brandId: null, minPrice: null, maxPrice: null, onlyInStock: false, onlyFeatured: false, onSale: false, minRating: null });
+  const filters = reactive<Filters>({
+    categoryIds: [],
+    categoryId: "",
+    brandId: null,
+    minPrice: null,
+    maxPrice: null,
+    onlyInStock: false,
+    onlyFeatured: false,
+    onSale: false,
+    minRating: null,
+  });
 
   const makeList = () => reactive({ items: [] as StoreItemJson[], loading: false, hasMore: false, page: 1, turn: 0 });
   const lists = { product: makeList(), service: makeList() };
 
   const queryOf = (kind: Kind, page: number): ItemsRequestJson =>
     filled({
-      limit: pageSize.value, page, search: searchQuery.value.trim(), categoryIds: filters.categoryIds, categoryId: filters.categoryIds.length ? "" : filters.categoryId,
-      ...(kind === "product" && { brandId: filters.brandId ?? "" }), minPrice: filters.minPrice ?? 0, maxPrice: filters.maxPrice ?? 0, ...(kind === "product" && { inStock: filters.onlyInStock }),
-      featured: filters.onlyFeatured, orderBy: sortBy.value, onSale: filters.onSale, minRating: filters.minRating ?? 0,
+      limit: pageSize.value,
+      page,
+      search: searchQuery.value.trim(),
+      categoryIds: filters.categoryIds,
+      categoryId: filters.categoryIds.length ? "" : filters.categoryId,
+      ...(kind === "product" && { brandId: filters.brandId ?? "" }),
+      minPrice: filters.minPrice ?? 0,
+      maxPrice: filters.maxPrice ?? 0,
+      ...(kind === "product" && { inStock: filters.onlyInStock }),
+      featured: filters.onlyFeatured,
+      orderBy: sortBy.value,
+      onSale: filters.onSale,
+      minRating: filters.minRating ?? 0,
     });
 
   const askFor = async (kind: Kind, query: ItemsRequestJson): Promise<{ items: StoreItemJson[]; hasMore: boolean }> => {
@@ -116,7 +139,12 @@ export const useProductsStore = defineStore("storeProducts", () => {
   const brands = shallowRef<StoreBrandJson[]>([]);
   const categoriesLoading = ref(false);
   const brandsLoading = ref(false);
-  async function fetchOnce<T>(list: { value: T[] }, loading: { value: boolean }, force: boolean, load: () => Promise<T[]>): Promise<void> {
+  async function fetchOnce<T>(
+    list: { value: T[] },
+    loading: { value: boolean },
+    force: boolean,
+    load: () => Promise<T[]>,
+  ): Promise<void> {
     if (!isReady() || (!force && (loading.value || list.value.length))) return;
     loading.value = true;
     try {
@@ -127,7 +155,8 @@ export const useProductsStore = defineStore("storeProducts", () => {
       loading.value = false;
     }
   }
-  const listOf = <T>(answer: unknown, name: string): T[] => (Array.isArray(answer) ? answer : ((answer as Record<string, T[]> | undefined)?.[name] ?? [])) as T[];
+  const listOf = <T>(answer: unknown, name: string): T[] =>
+    (Array.isArray(answer) ? answer : ((answer as Record<string, T[]> | undefined)?.[name] ?? [])) as T[];
 
   // --- One item
   const current = reactive<Record<Kind, StoreItemJson | null>>({ product: null, service: null });
@@ -165,17 +194,47 @@ export const useProductsStore = defineStore("storeProducts", () => {
   }
 
   const part = <K extends "items" | "loading" | "hasMore">(kind: Kind, name: K) =>
-    computed({ get: () => lists[kind][name], set: (value) => void ((lists[kind] as Record<string, unknown>)[name] = value) });
+    computed({
+      get: () => lists[kind][name],
+      set: (value) => void ((lists[kind] as Record<string, unknown>)[name] = value),
+    });
   return {
-    storeSlug, previewMode, pageSize, searchQuery, sortBy, filters, error,
-    products: part("product", "items"), productsLoading: part("product", "loading"), productsHasMore: part("product", "hasMore"), productsTotal: computed(() => lists.product.items.length), productsRequestId: computed(() => lists.product.turn),
-    services: part("service", "items"), servicesLoading: part("service", "loading"), servicesHasMore: part("service", "hasMore"), servicesTotal: computed(() => lists.service.items.length),
-    _featuredProducts: computed({ get: () => featured.product.items, set: (items) => void (featured.product.items = items) }),
-    _featuredServices: computed({ get: () => featured.service.items, set: (items) => void (featured.service.items = items) }),
-    featuredLoading, featuredProductsLimit: computed(() => featured.product.limit), featuredServicesLimit: computed(() => featured.service.limit),
-    featuredProductsRequestId: computed(() => featured.product.turn), featuredServicesRequestId: computed(() => featured.service.turn),
-    categories, categoriesLoading, brands, brandsLoading, detailLoading,
-    currentProduct: computed(() => current.product), currentService: computed(() => current.service),
+    storeSlug,
+    previewMode,
+    pageSize,
+    searchQuery,
+    sortBy,
+    filters,
+    error,
+    products: part("product", "items"),
+    productsLoading: part("product", "loading"),
+    productsHasMore: part("product", "hasMore"),
+    productsTotal: computed(() => lists.product.items.length),
+    productsRequestId: computed(() => lists.product.turn),
+    services: part("service", "items"),
+    servicesLoading: part("service", "loading"),
+    servicesHasMore: part("service", "hasMore"),
+    servicesTotal: computed(() => lists.service.items.length),
+    _featuredProducts: computed({
+      get: () => featured.product.items,
+      set: (items) => void (featured.product.items = items),
+    }),
+    _featuredServices: computed({
+      get: () => featured.service.items,
+      set: (items) => void (featured.service.items = items),
+    }),
+    featuredLoading,
+    featuredProductsLimit: computed(() => featured.product.limit),
+    featuredServicesLimit: computed(() => featured.service.limit),
+    featuredProductsRequestId: computed(() => featured.product.turn),
+    featuredServicesRequestId: computed(() => featured.service.turn),
+    categories,
+    categoriesLoading,
+    brands,
+    brandsLoading,
+    detailLoading,
+    currentProduct: computed(() => current.product),
+    currentService: computed(() => current.service),
     setStoreSlug: (slug: string) => void (storeSlug.value = slug),
     setFilters: (values: Partial<Filters>) => void Object.assign(filters, values),
     setSortBy: (key: string) => void (sortBy.value = key),
@@ -184,8 +243,14 @@ export const useProductsStore = defineStore("storeProducts", () => {
     fetchServices: (append = false) => fetchList("service", append),
     fetchFeaturedProducts: (count = 6) => fetchFeatured("product", count),
     fetchFeaturedServices: (count = 4) => fetchFeatured("service", count),
-    fetchCategories: (force = false) => fetchOnce(categories, categoriesLoading, force, async () => listOf(await ask(calls.categories, { slug: storeSlug.value }), "categories")),
-    fetchBrands: (force = false) => fetchOnce(brands, brandsLoading, force, async () => listOf(await ask(calls.brands, { slug: storeSlug.value }), "brands")),
+    fetchCategories: (force = false) =>
+      fetchOnce(categories, categoriesLoading, force, async () =>
+        listOf(await ask(calls.categories, { slug: storeSlug.value }), "categories"),
+      ),
+    fetchBrands: (force = false) =>
+      fetchOnce(brands, brandsLoading, force, async () =>
+        listOf(await ask(calls.brands, { slug: storeSlug.value }), "brands"),
+      ),
     fetchProductDetail: (id: string) => fetchDetail("product", id),
     fetchServiceDetail: (id: string) => fetchDetail("service", id),
   };

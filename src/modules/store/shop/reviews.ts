@@ -16,11 +16,21 @@ interface NewReview {
   reviewToken?: string;
 }
 
-const target = (targetId: string, targetType: ItemType) => ({ slug: useStoreConfigStore().storeSlug, targetId, targetType });
+const target = (targetId: string, targetType: ItemType) => ({
+  slug: useStoreConfigStore().storeSlug,
+  targetId,
+  targetType,
+});
 
-export async function getProductReviews(id: string, { page, pageSize }: { page: number; pageSize: number }, type: ItemType = "product"): Promise<{ reviews: StoreReviewJson[]; hasMore: boolean }> {
+export async function getProductReviews(
+  id: string,
+  { page, pageSize }: { page: number; pageSize: number },
+  type: ItemType = "product",
+): Promise<{ reviews: StoreReviewJson[]; hasMore: boolean }> {
   const { reviews = [], hasMore = false } = await ask(calls.reviews, { ...target(id, type), page, pageSize });
   return { reviews, hasMore };
 }
-export const getProductReviewSummary = (id: string, type: ItemType = "product"): Promise<ReviewSummaryJson> => ask(calls.reviewSummary, target(id, type));
-export const createReview = (id: string, review: NewReview, once: OnceKey, type: ItemType = "product") => ask(calls.writeReview, { ...target(id, type), ...review }, { once });
+export const getProductReviewSummary = (id: string, type: ItemType = "product"): Promise<ReviewSummaryJson> =>
+  ask(calls.reviewSummary, target(id, type));
+export const createReview = (id: string, review: NewReview, once: OnceKey, type: ItemType = "product") =>
+  ask(calls.writeReview, { ...target(id, type), ...review }, { once });

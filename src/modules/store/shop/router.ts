@@ -26,7 +26,12 @@ const pages: RouteRecordRaw[] = [
 
 export function createShopRouter(): Router {
   const isOwnDomain = window.__ORG_DOMAIN_RESOLUTION__?.usage === "DOMAIN_USAGE_TYPE_STORE";
-  const store: RouteRecordRaw = { path: isOwnDomain ? "/" : "/loja/:slug", component: StoreLayout, meta: { isCustomDomainStore: isOwnDomain }, children: pages };
+  const store: RouteRecordRaw = {
+    path: isOwnDomain ? "/" : "/loja/:slug",
+    component: StoreLayout,
+    meta: { isCustomDomainStore: isOwnDomain },
+    children: pages,
+  };
   const router = createRouter({
     history: createWebHistory(),
     routes: [
@@ -37,6 +42,8 @@ export function createShopRouter(): Router {
     scrollBehavior: (to, from, saved) => saved ?? (to.path === from.path ? false : { top: 0 }),
   });
   // What is being designed stays a preview, wherever its links lead.
-  router.beforeEach((to, from) => (from.query.preview === "1" && to.query.preview !== "1" ? { ...to, query: { ...to.query, preview: "1" } } : true));
+  router.beforeEach((to, from) =>
+    from.query.preview === "1" && to.query.preview !== "1" ? { ...to, query: { ...to.query, preview: "1" } } : true,
+  );
   return router;
 }

@@ -1,5 +1,14 @@
 import { expect, test } from "vitest";
-import { cartItemsTotal, cartLines, cartListSubtotal, cartSaved, cartTotalDiscount, lineDiscount, lineEffectiveUnitPrice, lineTotal } from "./cartPricing";
+import {
+  cartItemsTotal,
+  cartLines,
+  cartListSubtotal,
+  cartSaved,
+  cartTotalDiscount,
+  lineDiscount,
+  lineEffectiveUnitPrice,
+  lineTotal,
+} from "./cartPricing";
 import { isSameQuery, readState, writeState } from "./catalogFilters";
 import { parseCheckoutLink, parseCheckoutLinkCustomer } from "./checkoutLink";
 import { documentNumberLabelKey } from "./documentNumber";
@@ -16,29 +25,58 @@ test("a cart's amounts agree with each other, however its members are written", 
   expect([lineTotal(reduced), lineDiscount(reduced), lineEffectiveUnitPrice(reduced)]).toEqual([29, 1, 9.67]);
   const cart = { produtos: [offer], servicos: [{ quantidade: 1, valorUnitario: 30 }], descontoValor: 4 };
   expect(cartLines(cart).map(({ itemType }) => itemType)).toEqual(["product", "service"]);
-  expect([cartListSubtotal(cart), cartTotalDiscount(cart), cartItemsTotal(cart), cartSaved(cart)]).toEqual([55, 9, 46, 9]);
+  expect([cartListSubtotal(cart), cartTotalDiscount(cart), cartItemsTotal(cart), cartSaved(cart)]).toEqual([
+    55, 9, 46, 9,
+  ]);
   expect([cartLines(undefined), cartItemsTotal(null)]).toEqual([[], 0]);
 });
 
 test("a filtered catalogue is told by its address, and foreign keys stay", () => {
-  const categories = [{ id: "c1", slug: "cafes", nome: "Cafés" }, { id: "c2", slug: "doces", nome: "Doces" }];
-  const { state, sort } = readState({ cats: "doces", priceMin: "10", onSale: "1", utm_source: "x" }, categories, { category: "cafes" });
-  expect([state.categories, state.priceMin, state.priceMax, state.onSale, sort]).toEqual([["c1", "c2"], 10, null, true, "relevance"]);
-  const query = writeState({ utm_source: "x", page: "2", brands: "old" }, state, "price_asc", categories, { category: "cafes" });
+  const categories = [
+    { id: "c1", slug: "cafes", nome: "Cafés" },
+    { id: "c2", slug: "doces", nome: "Doces" },
+  ];
+  const { state, sort } = readState({ cats: "doces", priceMin: "10", onSale: "1", utm_source: "x" }, categories, {
+    category: "cafes",
+  });
+  expect([state.categories, state.priceMin, state.priceMax, state.onSale, sort]).toEqual([
+    ["c1", "c2"],
+    10,
+    null,
+    true,
+    "relevance",
+  ]);
+  const query = writeState({ utm_source: "x", page: "2", brands: "old" }, state, "price_asc", categories, {
+    category: "cafes",
+  });
   expect(query).toEqual({ utm_source: "x", page: "2", cats: "doces", priceMin: "10", onSale: "1", sort: "price_asc" });
   expect([isSameQuery(query, { ...query }), isSameQuery(query, { ...query, brands: "b" })]).toEqual([true, false]);
 });
 
 test("an address brings items and the customer's document along", () => {
-  expect(parseCheckoutLink({ produto: ["1001", " "], servico: "S1", qtd: ["2", "1", "3"] })).toEqual([{ productCode: "1001", quantity: 2 }, { serviceCode: "S1", quantity: 3 }]);
+  expect(parseCheckoutLink({ produto: ["1001", " "], servico: "S1", qtd: ["2", "1", "3"] })).toEqual([
+    { productCode: "1001", quantity: 2 },
+    { serviceCode: "S1", quantity: 3 },
+  ]);
   expect(parseCheckoutLink({ produto: "7", qtd: "none" })).toEqual([{ productCode: "7", quantity: 1 }]);
-  expect(parseCheckoutLinkCustomer({ cnpj: "12", ref: "A-1" })).toEqual({ cpfCnpj: "12", callbackUrl: "", externalReference: "A-1" });
-  expect([documentNumberLabelKey(), documentNumberLabelKey({ tipo: "os" })]).toEqual(["store.checkout.orderNumber", "store.checkout.serviceOrderNumber"]);
+  expect(parseCheckoutLinkCustomer({ cnpj: "12", ref: "A-1" })).toEqual({
+    cpfCnpj: "12",
+    callbackUrl: "",
+    externalReference: "A-1",
+  });
+  expect([documentNumberLabelKey(), documentNumberLabelKey({ tipo: "os" })]).toEqual([
+    "store.checkout.orderNumber",
+    "store.checkout.serviceOrderNumber",
+  ]);
 });
 
 test("links within a store stay below its address", () => {
   const within = { params: { slug: "serra" }, meta: {} };
-  expect(["/carrinho", "produto/7", "/loja/outra", "https://x.com", "#topo", ""].map((link) => resolveStoreLink(link, within))).toEqual(["/loja/serra/carrinho", "/loja/serra/produto/7", "/loja/outra", "https://x.com", "#topo", ""]);
+  expect(
+    ["/carrinho", "produto/7", "/loja/outra", "https://x.com", "#topo", ""].map((link) =>
+      resolveStoreLink(link, within),
+    ),
+  ).toEqual(["/loja/serra/carrinho", "/loja/serra/produto/7", "/loja/outra", "https://x.com", "#topo", ""]);
   expect(resolveStoreLink("/carrinho", { params: {}, meta: { isCustomDomainStore: true } })).toBe("/carrinho");
 });
 
@@ -49,7 +87,10 @@ test("a short list is filled with what was not shown yet, then with the rest", (
 });
 
 test("a store is open by its own clock", () => {
-  const schedule = { timezone: "America/Sao_Paulo", days: [{ dayOfWeek: 1, isOpen: true, timeSlots: [{ openTime: "08:00", closeTime: "12:00" }] }] };
+  const schedule = {
+    timezone: "America/Sao_Paulo",
+    days: [{ dayOfWeek: 1, isOpen: true, timeSlots: [{ openTime: "08:00", closeTime: "12:00" }] }],
+  };
   const at = (time: string) => isStoreOpenNow(schedule, new Date(`2026-03-02T${time}:00-03:00`));
   expect([at("07:59"), at("08:00"), at("12:00"), at("12:01")]).toEqual([false, true, true, false]);
   expect(isStoreOpenNow({ ...schedule, timezone: "Nowhere/City" })).toBe(false);
@@ -58,10 +99,21 @@ test("a store is open by its own clock", () => {
 test("the checkout says what is missing, and asks only for what it needs", () => {
   const nowhere = { cep: "", endereco: "", numero: "", bairro: "", cidade: "", uf: "" };
   const person = { nome: "Ana", cpfCnpj: "111.111.111-11", email: "ana@", telefone: "" };
-  expect(customerFaults(person, nowhere, ["name", "document", "email", "phone"])).toEqual({ cpfCnpj: "CPF/CNPJ inválido", email: "Informe um e-mail válido", telefone: "Telefone é obrigatório" });
+  expect(customerFaults(person, nowhere, ["name", "document", "email", "phone"])).toEqual({
+    cpfCnpj: "CPF/CNPJ inválido",
+    email: "Informe um e-mail válido",
+    telefone: "Telefone é obrigatório",
+  });
   expect(customerFaults(person, nowhere, ["name"])).toEqual({});
-  expect(deliveryFaults({ selectedType: "", sameAsBilling: false }, nowhere)).toEqual({ type: "Selecione o tipo de entrega" });
+  expect(deliveryFaults({ selectedType: "", sameAsBilling: false }, nowhere)).toEqual({
+    type: "Selecione o tipo de entrega",
+  });
   expect(deliveryFaults({ selectedType: "delivery", sameAsBilling: true }, nowhere)).toEqual({});
   expect(Object.keys(deliveryFaults({ selectedType: "delivery", sameAsBilling: false }, nowhere))).toHaveLength(6);
-  expect([formatPhoneMask("31987654321"), isValidPhone("3198765432"), isValidPhone("319876"), isValidEmail("a@b.co")]).toEqual(["(31) 98765-4321", true, false, true]);
+  expect([
+    formatPhoneMask("31987654321"),
+    isValidPhone("3198765432"),
+    isValidPhone("319876"),
+    isValidEmail("a@b.co"),
+  ]).toEqual(["(31) 98765-4321", true, false, true]);
 });

@@ -3,7 +3,13 @@ import { defineStore } from "pinia";
 import { computed, ref, shallowRef } from "vue";
 import type { EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
 import { StoreService as calls } from "#schema/ecommerce/store_calls.js";
-import type { PaymentDiscountJson, StoreBrandJson, StoreCategoryJson, StoreConfigResponseJson, StoreItemJson } from "#schema/ecommerce/store_pb.js";
+import type {
+  PaymentDiscountJson,
+  StoreBrandJson,
+  StoreCategoryJson,
+  StoreConfigResponseJson,
+  StoreItemJson,
+} from "#schema/ecommerce/store_pb.js";
 import { defaultColors, defaultFont, displayConfigOf, localizationOf } from "../shared/model";
 import { ask, codeOf, failureText } from "./api";
 
@@ -24,7 +30,9 @@ export function readWritten(): Written | undefined {
 
 /** Dark words on light colours, and light ones on dark. */
 export function readableOn(color: string): string {
-  const [red = 0, green = 0, blue = 0] = (/^#?(..)(..)(..)$/.exec(color) ?? []).slice(1).map((part) => Number.parseInt(part, 16));
+  const [red = 0, green = 0, blue = 0] = (/^#?(..)(..)(..)$/.exec(color) ?? [])
+    .slice(1)
+    .map((part) => Number.parseInt(part, 16));
   return (red * 299 + green * 587 + blue * 114) / 1000 > 150 ? "#111827" : "#FFFFFF";
 }
 
@@ -41,7 +49,9 @@ export const useStoreConfigStore = defineStore("storeConfig", () => {
   const categories = shallowRef<StoreCategoryJson[]>([]);
   const brands = shallowRef<StoreBrandJson[]>([]);
   const paymentDiscount = shallowRef<PaymentDiscountJson | null>(null);
-  const company = shallowRef<Pick<StoreConfigResponseJson, "companyName" | "companyDocument" | "companyAddress" | "hostname">>({});
+  const company = shallowRef<
+    Pick<StoreConfigResponseJson, "companyName" | "companyDocument" | "companyAddress" | "hostname">
+  >({});
 
   const getApiUrl = () => `/api/public/loja/${encodeURIComponent(storeSlug.value)}`;
   let latest = 0;
@@ -56,7 +66,8 @@ export const useStoreConfigStore = defineStore("storeConfig", () => {
     configLoaded.value = false;
     try {
       const known = readWritten();
-      const answer = known?.slug === storeSlug.value ? known.config : await ask(calls.config, { slug: storeSlug.value });
+      const answer =
+        known?.slug === storeSlug.value ? known.config : await ask(calls.config, { slug: storeSlug.value });
       if (turn !== latest) return;
       if (answer.ecommerce) config.value = answer.ecommerce;
       if (answer.orgId) orgId.value = answer.orgId;
@@ -83,10 +94,21 @@ export const useStoreConfigStore = defineStore("storeConfig", () => {
     const color = (name: keyof typeof defaultColors) => textOf(colors[name], defaultColors[name]);
     const font = textOf(typography.fontFamily, defaultFont);
     return {
-      "--store-primary-color": color("primary"), "--store-secondary-color": color("secondary"), "--store-accent-color": color("accent"), "--store-background-color": color("background"),
-      "--store-surface-color": color("surface"), "--store-text-color": color("text"), "--store-promotion-color": color("promotion"), "--store-promotion-text-color": readableOn(color("promotion")),
-      "--store-featured-color": color("featured"), "--store-featured-text-color": readableOn(color("featured")), "--store-new-color": color("newItem"), "--store-new-text-color": readableOn(color("newItem")),
-      "--store-font-family": font, "--store-heading-font": textOf(typography.headingFont, font), "--store-primary-text-color": readableOn(color("primary")),
+      "--store-primary-color": color("primary"),
+      "--store-secondary-color": color("secondary"),
+      "--store-accent-color": color("accent"),
+      "--store-background-color": color("background"),
+      "--store-surface-color": color("surface"),
+      "--store-text-color": color("text"),
+      "--store-promotion-color": color("promotion"),
+      "--store-promotion-text-color": readableOn(color("promotion")),
+      "--store-featured-color": color("featured"),
+      "--store-featured-text-color": readableOn(color("featured")),
+      "--store-new-color": color("newItem"),
+      "--store-new-text-color": readableOn(color("newItem")),
+      "--store-font-family": font,
+      "--store-heading-font": textOf(typography.headingFont, font),
+      "--store-primary-text-color": readableOn(color("primary")),
     };
   }
 
@@ -94,7 +116,21 @@ export const useStoreConfigStore = defineStore("storeConfig", () => {
   const display = computed(() => displayConfigOf(config.value?.catalogDisplayConfig));
   const icon = (name: string, fallback: string) => `ri-${name || fallback}`;
   return {
-    storeSlug, loading, error, notFound, config, configLoaded, orgId, categories, brands, paymentDiscount, company, getApiUrl, fetchConfig, getThemeCssVars, display,
+    storeSlug,
+    loading,
+    error,
+    notFound,
+    config,
+    configLoaded,
+    orgId,
+    categories,
+    brands,
+    paymentDiscount,
+    company,
+    getApiUrl,
+    fetchConfig,
+    getThemeCssVars,
+    display,
     setStoreSlug: (slug: string) => void (storeSlug.value = slug),
     isEnabled: computed(() => config.value?.enabled !== false),
     storeName: computed(() => config.value?.storeInfo?.storeName ?? ""),
@@ -114,7 +150,15 @@ export const useStoreConfigStore = defineStore("storeConfig", () => {
     localeCurrencyDefaults: computed(() => localization.value.localeCurrencyDefaults ?? []),
     showConversionNotice: computed(() => localization.value.showConversionNotice !== false),
     conversionNoticeText: computed(() => localization.value.conversionNoticeText ?? ""),
-    showsProducts: computed(() => config.value?.itemDisplayMode !== "ITEM_DISPLAY_MODE_SERVICE" && config.value?.catalogFilter?.itemTypes !== "CATALOG_ITEM_TYPES_SERVICES"),
-    showsServices: computed(() => config.value?.itemDisplayMode !== "ITEM_DISPLAY_MODE_PRODUCT" && config.value?.catalogFilter?.itemTypes !== "CATALOG_ITEM_TYPES_PRODUCTS"),
+    showsProducts: computed(
+      () =>
+        config.value?.itemDisplayMode !== "ITEM_DISPLAY_MODE_SERVICE" &&
+        config.value?.catalogFilter?.itemTypes !== "CATALOG_ITEM_TYPES_SERVICES",
+    ),
+    showsServices: computed(
+      () =>
+        config.value?.itemDisplayMode !== "ITEM_DISPLAY_MODE_PRODUCT" &&
+        config.value?.catalogFilter?.itemTypes !== "CATALOG_ITEM_TYPES_PRODUCTS",
+    ),
   };
 });

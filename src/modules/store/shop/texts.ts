@@ -6,7 +6,8 @@ const table = shallowRef<Readonly<Record<string, string>>>({});
 
 /** Those that are named instead of written: several places choose among them. */
 const named: Readonly<Record<string, string>> = {
-  "store.currency.conversionNoticeDefault": "Valores em {display_currency} são aproximados. A cobrança é feita em {base_currency}.",
+  "store.currency.conversionNoticeDefault":
+    "Valores em {display_currency} são aproximados. A cobrança é feita em {base_currency}.",
   "store.checkout.serviceOrderNumber": "Ordem de serviço Nº",
   "store.checkout.authorizationNumber": "Autorização Nº",
   "store.checkout.contractNumber": "Contrato Nº",
@@ -21,13 +22,25 @@ export function t(text: string, parameters: Readonly<Record<string, string | num
 /** "1 item", "2 itens" */
 export const tn = (count: number, one: string, many: string): string => t(count === 1 ? one : many, { count });
 
-const languages: Record<string, () => Promise<{ default: Record<string, string> }>> = { "en-US": () => import("./texts.en-US") };
+const languages: Record<string, () => Promise<{ default: Record<string, string> }>> = {
+  "en-US": () => import("./texts.en-US"),
+};
 const normal = (name = "") => name.replace("_", "-").toLowerCase();
 
 /** The visitor's own language where the store speaks it, else the store's first one. */
-export async function initLocale(offered: readonly string[] = [], wanted: readonly string[] = navigator.languages): Promise<void> {
+export async function initLocale(
+  offered: readonly string[] = [],
+  wanted: readonly string[] = navigator.languages,
+): Promise<void> {
   const known = offered.length ? offered : ["pt-BR"];
-  const found = wanted.map((name) => known.find((one) => normal(one) === normal(name)) ?? known.find((one) => normal(one).split("-")[0] === normal(name).split("-")[0])).find(Boolean) ?? known[0];
+  const found =
+    wanted
+      .map(
+        (name) =>
+          known.find((one) => normal(one) === normal(name)) ??
+          known.find((one) => normal(one).split("-")[0] === normal(name).split("-")[0]),
+      )
+      .find(Boolean) ?? known[0];
   locale.value = found;
   document.documentElement.lang = found;
   table.value = (await languages[found]?.().catch(() => undefined))?.default ?? {};

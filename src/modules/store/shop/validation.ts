@@ -11,8 +11,11 @@ const isBlank = (text?: string) => !text?.trim();
 export function addressFaults({ cep, endereco, numero, bairro, cidade, uf }: Address): Faults {
   return filled({
     cep: cep.replace(/\D/g, "").length === 8 ? "" : "CEP inválido",
-    endereco: isBlank(endereco) ? "Endereço é obrigatório" : "", numero: isBlank(numero) ? "Número é obrigatório" : "", bairro: isBlank(bairro) ? "Bairro é obrigatório" : "",
-    cidade: isBlank(cidade) ? "Cidade é obrigatória" : "", uf: isBlank(uf) ? "UF é obrigatória" : "",
+    endereco: isBlank(endereco) ? "Endereço é obrigatório" : "",
+    numero: isBlank(numero) ? "Número é obrigatório" : "",
+    bairro: isBlank(bairro) ? "Bairro é obrigatório" : "",
+    cidade: isBlank(cidade) ? "Cidade é obrigatória" : "",
+    uf: isBlank(uf) ? "UF é obrigatória" : "",
   });
 }
 
@@ -32,13 +35,23 @@ interface Customer {
   telefone: string;
 }
 
-export function customerFaults({ nome, cpfCnpj, email, telefone }: Customer, address: Address, groups: readonly Group[]): Faults {
+export function customerFaults(
+  { nome, cpfCnpj, email, telefone }: Customer,
+  address: Address,
+  groups: readonly Group[],
+): Faults {
   const asks = (group: Group) => groups.includes(group);
   return {
     ...filled({
       nome: asks("name") && isBlank(nome) ? "Nome é obrigatório" : "",
       cpfCnpj: asks("document") ? documentFault(cpfCnpj) : "",
-      email: !asks("email") ? "" : isBlank(email) ? "E-mail é obrigatório" : isValidEmail(email) ? "" : "Informe um e-mail válido",
+      email: !asks("email")
+        ? ""
+        : isBlank(email)
+          ? "E-mail é obrigatório"
+          : isValidEmail(email)
+            ? ""
+            : "Informe um e-mail válido",
       telefone: asks("phone") && isBlank(telefone) ? "Telefone é obrigatório" : "",
     }),
     ...(asks("address") ? addressFaults(address) : {}),

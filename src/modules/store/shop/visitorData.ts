@@ -18,17 +18,32 @@ export function getOrCreateDeviceId(): string {
 }
 
 const VISIT = "ecommerce_tracking";
-const names = { utm_source: "utmSource", utm_medium: "utmMedium", utm_campaign: "utmCampaign", utm_content: "utmContent", utm_term: "utmTerm", campaign_id: "campaignId" } as const;
+const names = {
+  utm_source: "utmSource",
+  utm_medium: "utmMedium",
+  utm_campaign: "utmCampaign",
+  utm_content: "utmContent",
+  utm_term: "utmTerm",
+  campaign_id: "campaignId",
+} as const;
 
 /** Where this visit came from; a newer campaign takes the place of an older one. */
 export function trackingOfVisit(): PedidoTrackingJson {
   const query = new URLSearchParams(location.search);
-  const own = Object.fromEntries(Object.entries(names).flatMap(([name, member]) => (query.get(name) ? [[member, query.get(name)!.slice(0, 200)]] : [])));
+  const own = Object.fromEntries(
+    Object.entries(names).flatMap(([name, member]) =>
+      query.get(name) ? [[member, query.get(name)!.slice(0, 200)]] : [],
+    ),
+  );
   try {
     const known = JSON.parse(sessionStorage.getItem(VISIT) ?? "null") as PedidoTrackingJson | null;
     if (known && !Object.keys(own).length) return known;
     const isOutside = document.referrer && new URL(document.referrer).host !== location.host;
-    const tracking = { ...own, ...(isOutside && { referrer: document.referrer.slice(0, 500) }), landingPage: location.pathname.slice(0, 500) };
+    const tracking = {
+      ...own,
+      ...(isOutside && { referrer: document.referrer.slice(0, 500) }),
+      landingPage: location.pathname.slice(0, 500),
+    };
     sessionStorage.setItem(VISIT, JSON.stringify(tracking));
     return tracking;
   } catch {

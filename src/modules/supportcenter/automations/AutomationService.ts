@@ -19,17 +19,25 @@ export class AutomationService extends BaseService<RegraAutomacao> {
 
   /** In the order in which people see them. */
   async listar(widgetConfigId = ""): Promise<RegraAutomacao[]> {
-    const { automationList = [] } = await this.call(calls.list, { filter: {}, ...(widgetConfigId && { widgetConfigId }) }, { skipDedup: true });
+    const { automationList = [] } = await this.call(
+      calls.list,
+      { filter: {}, ...(widgetConfigId && { widgetConfigId }) },
+      { skipDedup: true },
+    );
     return automationList.map((rule) => copiaRegra(rule));
   }
 
   /** Of a known rule only what was changed: somebody may have switched it off meanwhile. */
   async salvar(rule: RegraAutomacao, before?: RegraAutomacao): Promise<RegraAutomacao> {
     if (rule.id) {
-      const names = (Object.keys(rule) as (keyof RegraAutomacao)[]).filter((name) => JSON.stringify(rule[name]) !== JSON.stringify(before?.[name]));
+      const names = (Object.keys(rule) as (keyof RegraAutomacao)[]).filter(
+        (name) => JSON.stringify(rule[name]) !== JSON.stringify(before?.[name]),
+      );
       if (!names.length) return rule;
       const paths = names.map((name) => name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`));
-      return copiaRegra((await this.call(calls.update, { id: rule.id, automation: sent(rule), updateMask: { paths } })).automation!);
+      return copiaRegra(
+        (await this.call(calls.update, { id: rule.id, automation: sent(rule), updateMask: { paths } })).automation!,
+      );
     }
     const { automation } = await this.call(calls.create, { automation: sent(rule) }, { once: this.once });
     this.once.renew();
@@ -46,12 +54,20 @@ export class AutomationService extends BaseService<RegraAutomacao> {
   }
 
   async execucoes(automationId: string, beforeId = "") {
-    const { runs = [], hasMore = false } = await this.call(calls.pageRuns, { automationId, beforeId }, { skipDedup: true });
+    const { runs = [], hasMore = false } = await this.call(
+      calls.pageRuns,
+      { automationId, beforeId },
+      { skipDedup: true },
+    );
     return { runs, hasMore };
   }
 
   async testar(rule: RegraAutomacao, caseNumber: number) {
-    const { runs = false, lines = [] } = await this.call(calls.test, { automation: sent(rule), caseNumber: String(caseNumber) }, { skipDedup: true });
+    const { runs = false, lines = [] } = await this.call(
+      calls.test,
+      { automation: sent(rule), caseNumber: String(caseNumber) },
+      { skipDedup: true },
+    );
     return { runs, lines };
   }
 }

@@ -78,7 +78,16 @@ export function clearCall(): void {
   old?.close();
   [early, earlySignals] = [[], []];
   Object.assign(callStreams, { local: undefined, remote: undefined, screen: undefined });
-  Object.assign(callState, { call: undefined, isOpen: false, notice: "", seconds: 0, isMicOn: true, isCameraOn: false, isSharing: false, isAnswering: false });
+  Object.assign(callState, {
+    call: undefined,
+    isOpen: false,
+    notice: "",
+    seconds: 0,
+    isMicOn: true,
+    isCameraOn: false,
+    isSharing: false,
+    isAnswering: false,
+  });
   follow();
 }
 
@@ -127,7 +136,13 @@ export async function endCall(reason = ""): Promise<void> {
   } catch (error) {
     console.warn("[call] O fim da chamada não chegou ao servidor:", error);
     // Without signs of life it ends there by itself, but the customer need not wait for that.
-    setTimeout(() => void server().endCall(caseId, callId, reason).catch(() => undefined), 3000);
+    setTimeout(
+      () =>
+        void server()
+          .endCall(caseId, callId, reason)
+          .catch(() => undefined),
+      3000,
+    );
   }
 }
 
@@ -135,7 +150,9 @@ export async function declineCall(): Promise<void> {
   const { call } = callState;
   if (call?.status !== "ringing-in") return;
   clearCall();
-  await server().rejectCall(call.caseId, call.callId).catch((error: unknown) => console.warn("[call] Falha ao recusar a chamada:", error));
+  await server()
+    .rejectCall(call.caseId, call.callId)
+    .catch((error: unknown) => console.warn("[call] Falha ao recusar a chamada:", error));
 }
 
 async function startMedia(isInitiator: boolean) {
@@ -164,11 +181,16 @@ async function startMedia(isInitiator: boolean) {
     await own.start(isInitiator);
     if (media !== own) return;
     callState.isCameraOn = own.cameraOn;
-    if (own.cameraError) warn(`${cameraText(own.cameraError) || "Não foi possível abrir a câmera."} A chamada segue só com áudio.`);
+    if (own.cameraError)
+      warn(`${cameraText(own.cameraError) || "Não foi possível abrir a câmera."} A chamada segue só com áudio.`);
   } catch (error) {
     if (media !== own) return;
     console.warn("[call] falha ao abrir a mídia:", error);
-    warn(isUnsupported(error) ? "Este navegador não suporta chamadas de vídeo." : microphoneText(error) || "Não foi possível acessar a câmera ou o microfone.");
+    warn(
+      isUnsupported(error)
+        ? "Este navegador não suporta chamadas de vídeo."
+        : microphoneText(error) || "Não foi possível acessar a câmera ou o microfone.",
+    );
     await endCall();
   }
 }
@@ -177,7 +199,10 @@ let isStarting = false;
 /** What was told of a call to a visitor before the answer brought its id. */
 let untimely: [event: string, data: Data][] = [];
 /** Calls the visitor of the open conversation. */
-export async function startCall({ id, visitorName, visitorAvatarUrl }: { id: string; visitorName?: string; visitorAvatarUrl?: string }, kind: "video" | "audio" = "video"): Promise<void> {
+export async function startCall(
+  { id, visitorName, visitorAvatarUrl }: { id: string; visitorName?: string; visitorAvatarUrl?: string },
+  kind: "video" | "audio" = "video",
+): Promise<void> {
   if (!id || callState.call || isStarting) return;
   if (!supportsCalls()) return void warn("Este navegador não suporta chamadas de vídeo.");
   isStarting = true;
@@ -185,9 +210,23 @@ export async function startCall({ id, visitorName, visitorAvatarUrl }: { id: str
     const { interaction, iceServers = [] } = await server().startCall(id, kind, new OnceKey());
     if (!interaction?.id) throw new Error("chamada sem id");
     const callId = interaction.id;
-    begin({ callId, caseId: interaction.caseId || id, kind, status: "ringing-out", peerName: visitorName || "Cliente", peerAvatar: visitorAvatarUrl ?? "", number: "", startedBy: "operator", iceServers });
+    begin({
+      callId,
+      caseId: interaction.caseId || id,
+      kind,
+      status: "ringing-out",
+      peerName: visitorName || "Cliente",
+      peerAvatar: visitorAvatarUrl ?? "",
+      number: "",
+      startedBy: "operator",
+      iceServers,
+    });
     giveSigns(callState.call!);
-    ring("ringback", RING_MS, () => isCurrent(callId) && callState.call?.status === "ringing-out" && void endCall("no_answer"));
+    ring(
+      "ringback",
+      RING_MS,
+      () => isCurrent(callId) && callState.call?.status === "ringing-out" && void endCall("no_answer"),
+    );
     isStarting = false;
     for (const [event, data] of untimely.splice(0)) callEvents[event](data);
   } catch (error) {
@@ -245,7 +284,10 @@ export async function acceptCall(): Promise<void> {
 }
 
 /** He gave up while the server was still connecting him. */
-const hangUpUnheard = (caseId: string, callId: string) => server().endCall(caseId, callId, "").catch(() => undefined);
+const hangUpUnheard = (caseId: string, callId: string) =>
+  server()
+    .endCall(caseId, callId, "")
+    .catch(() => undefined);
 
 /**
  * The click itself silences his colleagues; opening the microphone takes a while. If it fails, the caller must still find
@@ -254,7 +296,8 @@ const hangUpUnheard = (caseId: string, callId: string) => server().endCall(caseI
 async function answerPhone({ caseId, callId }: CurrentCall) {
   const own = makePhoneMedia();
   const isOver = () => media !== own;
-  const tell = (isAnswering: boolean) => server().callSignal(caseId, callId, JSON.stringify({ type: "answering", data: isAnswering }));
+  const tell = (isAnswering: boolean) =>
+    server().callSignal(caseId, callId, JSON.stringify({ type: "answering", data: isAnswering }));
   const fail = (error: unknown) => isOver() || phoneFailure(error, "Não foi possível atender a ligação.");
   // Where the answer is lost, the next step tells whose call it is.
   const claim = tell(true).catch((error: unknown) => isLost(error) || fail(error));
@@ -269,10 +312,13 @@ async function answerPhone({ caseId, callId }: CurrentCall) {
   }
   const once = new OnceKey();
   try {
-    const { sdp = "" } = await insist(async () => {
-      if (isOver()) throw new Error("closed");
-      return server().answerPhoneCall(caseId, callId, offer, once);
-    }, () => undefined);
+    const { sdp = "" } = await insist(
+      async () => {
+        if (isOver()) throw new Error("closed");
+        return server().answerPhoneCall(caseId, callId, offer, once);
+      },
+      () => undefined,
+    );
     if (isOver()) return void hangUpUnheard(caseId, callId);
     callState.call!.status = "connecting";
     giveSigns(callState.call!);
@@ -288,7 +334,17 @@ export async function startPhoneCall(number: string, caseId = "", name = ""): Pr
   if (!number) return;
   if (callState.call) return void warn("Encerre a chamada em andamento antes de ligar.");
   if (!supportsCalls()) return void warn("Este navegador não faz ligações.");
-  begin({ callId: "", caseId, kind: "phone", status: "ringing-out", peerName: name || formatPhone(number) || number, peerAvatar: "", number, startedBy: "operator", iceServers: [] });
+  begin({
+    callId: "",
+    caseId,
+    kind: "phone",
+    status: "ringing-out",
+    peerName: name || formatPhone(number) || number,
+    peerAvatar: "",
+    number,
+    startedBy: "operator",
+    iceServers: [],
+  });
   const own = makePhoneMedia();
   const call = callState.call as CurrentCall | undefined;
   try {
@@ -297,7 +353,9 @@ export async function startPhoneCall(number: string, caseId = "", name = ""): Pr
     const callId = interaction.id ?? "";
     if (media !== own) {
       // He has given up meanwhile.
-      await server().endCall(interaction.caseId || caseId, callId, "").catch(() => undefined);
+      await server()
+        .endCall(interaction.caseId || caseId, callId, "")
+        .catch(() => undefined);
       return;
     }
     Object.assign(call!, { callId, caseId: interaction.caseId || caseId });
@@ -308,7 +366,8 @@ export async function startPhoneCall(number: string, caseId = "", name = ""): Pr
     const ended = told.find(({ kind }) => kind === "ended");
     if (ended) return ended.status ? tellEnd(ended.status) : clearCall();
     if (told.length) connected();
-    else ring("ringback", RING_MS, () => isCurrent(callId) && call!.status === "ringing-out" && void endCall("no_answer"));
+    else
+      ring("ringback", RING_MS, () => isCurrent(callId) && call!.status === "ringing-out" && void endCall("no_answer"));
     openCase(call!.caseId);
   } catch (error) {
     if (media === own) phoneFailure(error, "Não foi possível ligar.");
@@ -317,7 +376,11 @@ export async function startPhoneCall(number: string, caseId = "", name = ""): Pr
 
 const openCase = (caseId: string) => void (caseId && host?.open(caseId));
 
-const endings: Record<string, string> = { BUSY: "A linha está ocupada.", DECLINED: "A chamada foi recusada.", MISSED: "Ninguém atendeu." };
+const endings: Record<string, string> = {
+  BUSY: "A linha está ocupada.",
+  DECLINED: "A chamada foi recusada.",
+  MISSED: "Ninguém atendeu.",
+};
 function tellEnd(status: string) {
   const { call } = callState;
   if (call?.startedBy === "operator" && endings[status]) $showMessage({ type: "info", message: endings[status] });
@@ -333,14 +396,30 @@ export const callEvents: Record<string, (data: Data) => void> = {
     const person = host?.personOf(caseId);
     const kind = data.kind === "audio" || data.kind === "phone" ? data.kind : "video";
     begin({
-      callId, caseId, kind, status: "ringing-in", peerName: data.visitor_name || person?.name || (data.number && formatPhone(data.number)) || "Cliente", peerAvatar: person?.avatar ?? "", number: data.number ?? "", startedBy: "visitor", iceServers: [],
+      callId,
+      caseId,
+      kind,
+      status: "ringing-in",
+      peerName: data.visitor_name || person?.name || (data.number && formatPhone(data.number)) || "Cliente",
+      peerAvatar: person?.avatar ?? "",
+      number: data.number ?? "",
+      startedBy: "visitor",
+      iceServers: [],
     });
     // He may be looking at another window.
     if (document.visibilityState === "hidden" || !document.hasFocus()) {
       const { currentOrg } = useAppStore();
-      void notifyDesktop(`${callState.call!.peerName} está ligando`, { tag: noticeTag(callId), requireInteraction: true, data: { scope: "supportcenter", org: currentOrg.id, caseId } });
+      void notifyDesktop(`${callState.call!.peerName} está ligando`, {
+        tag: noticeTag(callId),
+        requireInteraction: true,
+        data: { scope: "supportcenter", org: currentOrg.id, caseId },
+      });
     }
-    ring("ring", Number(data.ring_timeout_seconds) * 1000 || RING_MS, () => isCurrent(callId) && callState.call?.status === "ringing-in" && clearCall());
+    ring(
+      "ring",
+      Number(data.ring_timeout_seconds) * 1000 || RING_MS,
+      () => isCurrent(callId) && callState.call?.status === "ringing-in" && clearCall(),
+    );
   },
   call_accepted({ call_id: callId = "" }) {
     const { call } = callState;
@@ -357,7 +436,8 @@ export const callEvents: Record<string, (data: Data) => void> = {
     if (!call || !isCurrent(callId)) return;
     if (reason === "answered") {
       // This very page has just said yes.
-      if (call.status !== "ringing-in" || (callState.isAnswering && operatorId === useAppStore().infoLogin.userId)) return;
+      if (call.status !== "ringing-in" || (callState.isAnswering && operatorId === useAppStore().infoLogin.userId))
+        return;
       if (by) $showMessage({ type: "info", message: `${by} atendeu a chamada` });
       return clearCall();
     }

@@ -15,5 +15,18 @@ export interface CurrentCall {
   iceServers: readonly IceServer[];
 }
 
-export const callState = reactive({ call: undefined as CurrentCall | undefined, isOpen: false, notice: "", seconds: 0, isMicOn: true, isCameraOn: false, isSharing: false, isAnswering: false });
-export const callStreams = shallowReactive({ local: undefined as MediaStream | undefined, remote: undefined as MediaStream | undefined, screen: undefined as MediaStream | undefined });
+export const callState = reactive({
+  call: undefined as CurrentCall | undefined,
+  isOpen: false,
+  notice: "",
+  seconds: 0,
+  isMicOn: true,
+  isCameraOn: false,
+  isSharing: false,
+  isAnswering: false,
+});
+export const callStreams = shallowReactive({
+  local: undefined as MediaStream | undefined,
+  remote: undefined as MediaStream | undefined,
+  screen: undefined as MediaStream | undefined,
+});

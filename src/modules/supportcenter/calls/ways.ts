@@ -5,11 +5,17 @@ import { WidgetConfigService } from "../shared/WidgetConfigService";
 
 const PHONE = 5;
 
-export const callWays = shallowReactive({ widgets: {} as Record<string, { allowVideoCalls?: boolean }>, hasLine: false });
+export const callWays = shallowReactive({
+  widgets: {} as Record<string, { allowVideoCalls?: boolean }>,
+  hasLine: false,
+});
 
 export async function loadCallWays(): Promise<void> {
   try {
-    const [widgets, lines] = await Promise.all([new WidgetConfigService().listAll(), new SupportChannelService().crudList({ type: PHONE, onlyActive: true })]);
+    const [widgets, lines] = await Promise.all([
+      new WidgetConfigService().listAll(),
+      new SupportChannelService().crudList({ type: PHONE, onlyActive: true }),
+    ]);
     callWays.widgets = Object.fromEntries(widgets.map((widget) => [widget.id!, widget]));
     callWays.hasLine = lines.length > 0;
   } catch (error) {

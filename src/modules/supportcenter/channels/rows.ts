@@ -13,16 +13,35 @@ export interface ChannelRow {
   semWidget: boolean;
 }
 
-export function buildChannelRows(widgets: readonly WidgetConfigJson[], channels: readonly SupportChannel[]): ChannelRow[] {
+export function buildChannelRows(
+  widgets: readonly WidgetConfigJson[],
+  channels: readonly SupportChannel[],
+): ChannelRow[] {
   const known = new Set(widgets.map(({ id }) => id));
   const ofWidgets = widgets.map((widget): ChannelRow => ({
-    key: `w:${widget.id}`, type: WEB_CHANNEL_TYPE, name: widget.name || "Chat do site", widget, channel: widgetChannel([...channels], widget.id!), semWidget: false,
+    key: `w:${widget.id}`,
+    type: WEB_CHANNEL_TYPE,
+    name: widget.name || "Chat do site",
+    widget,
+    channel: widgetChannel([...channels], widget.id!),
+    semWidget: false,
   }));
   const others = channels
     .filter(({ type, widgetConfigId }) => type !== WEB_CHANNEL_TYPE || !known.has(widgetConfigId))
-    .map((channel): ChannelRow => ({ key: `c:${channel.id}`, type: channel.type, name: channel.name ?? "", widget: null, channel, semWidget: channel.type === WEB_CHANNEL_TYPE }));
-  return [...ofWidgets, ...others].sort((a, b) => channelKindOrder(a.type) - channelKindOrder(b.type) || a.name.localeCompare(b.name, "pt-BR"));
+    .map((channel): ChannelRow => ({
+      key: `c:${channel.id}`,
+      type: channel.type,
+      name: channel.name ?? "",
+      widget: null,
+      channel,
+      semWidget: channel.type === WEB_CHANNEL_TYPE,
+    }));
+  return [...ofWidgets, ...others].sort(
+    (a, b) => channelKindOrder(a.type) - channelKindOrder(b.type) || a.name.localeCompare(b.name, "pt-BR"),
+  );
 }
 
 export const channelSubtitle = ({ type, channel, semWidget }: ChannelRow): string =>
-  semWidget ? "Chat do site cujo widget foi excluído" : [kindOfChannel(type)?.label, channel?.integrationName, channel?.departmentName].filter(Boolean).join(" · ");
+  semWidget
+    ? "Chat do site cujo widget foi excluído"
+    : [kindOfChannel(type)?.label, channel?.integrationName, channel?.departmentName].filter(Boolean).join(" · ");

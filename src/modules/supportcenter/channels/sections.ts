@@ -6,5 +6,7 @@ const other: Record<string, string> = { ia: "chatbot" };
 export async function showSection(root: HTMLElement | null | undefined, name: unknown): Promise<void> {
   if (!name) return;
   await nextTick();
-  root?.querySelector(`[data-section="${CSS.escape(other[String(name)] ?? String(name))}"]`)?.scrollIntoView({ block: "start" });
+  root
+    ?.querySelector(`[data-section="${CSS.escape(other[String(name)] ?? String(name))}"]`)
+    ?.scrollIntoView({ block: "start" });
 }

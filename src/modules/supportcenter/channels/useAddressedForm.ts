@@ -38,7 +38,8 @@ export function useAddressedForm(keys: readonly string[], snapshot: () => string
   let query = { ...route.query };
   watch(address, async (now) => {
     if (now === shown) return;
-    if (hasChanges() && !(await askToLeave(question, title, "Descartar"))) return void router.replace({ path: route.path, query });
+    if (hasChanges() && !(await askToLeave(question, title, "Descartar")))
+      return void router.replace({ path: route.path, query });
     shown = now;
     query = { ...route.query };
     void reload();

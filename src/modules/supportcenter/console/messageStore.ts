@@ -35,7 +35,11 @@ export function useMessageStore() {
     /** Whether the conversation is held at all: a single new message is no conversation. */
     has: (caseId: string) => lists.has(caseId),
     change(caseId: string, id: string, changes: Partial<ChatMessage>) {
-      if (lists.has(caseId)) replace(caseId, get(caseId).map((message) => (message.id === id ? { ...message, ...changes } : message)));
+      if (lists.has(caseId))
+        replace(
+          caseId,
+          get(caseId).map((message) => (message.id === id ? { ...message, ...changes } : message)),
+        );
     },
     forget: (caseId: string) => void lists.delete(caseId),
   };

@@ -36,18 +36,29 @@ export function ringFromEvent(data: any, now: number): Ring | undefined {
 }
 
 /** One for each case: the newest counts. */
-export const addRing = (rings: readonly Ring[], ring: Ring): Ring[] => [...rings.filter(({ caseId }) => caseId !== ring.caseId), ring];
+export const addRing = (rings: readonly Ring[], ring: Ring): Ring[] => [
+  ...rings.filter(({ caseId }) => caseId !== ring.caseId),
+  ring,
+];
 
-export const isTransfer = ({ pendingOperatorId, pendingDepartmentId }: CaseRow): boolean => Boolean(pendingOperatorId || pendingDepartmentId);
+export const isTransfer = ({ pendingOperatorId, pendingDepartmentId }: CaseRow): boolean =>
+  Boolean(pendingOperatorId || pendingDepartmentId);
 
-export const takesPart = ({ operatorId, joinedOperators = [] }: Pick<CaseRow, "operatorId" | "joinedOperators">, userId: string): boolean =>
-  operatorId === userId || joinedOperators.some(({ id }) => id === userId);
+export const takesPart = (
+  { operatorId, joinedOperators = [] }: Pick<CaseRow, "operatorId" | "joinedOperators">,
+  userId: string,
+): boolean => operatorId === userId || joinedOperators.some(({ id }) => id === userId);
 
 /** The rings as the cases tell them; those of cases that are not listed stay until they end. */
 export function rebuildRings(rings: readonly Ring[], cases: readonly CaseRow[], userId: string, now: number): Ring[] {
   const byId = new Map(cases.map((item) => [item.id, item]));
   const listed = cases
-    .filter((item) => item.ringOperatorId === userId && (!item.operatorId || isTransfer(item)) && Date.parse(item.ringExpiresAt ?? "") > now)
+    .filter(
+      (item) =>
+        item.ringOperatorId === userId &&
+        (!item.operatorId || isTransfer(item)) &&
+        Date.parse(item.ringExpiresAt ?? "") > now,
+    )
     .map((item): Ring => ({
       caseId: item.id,
       title: item.title ?? "",

@@ -23,7 +23,8 @@ export interface SoundContext {
 export function shouldSound(message: ChatMessage | undefined, context: SoundContext): boolean {
   const { caseId, userId, operatorId, joinedOperatorIds, seen } = context;
   if (!message || message.isBot || message.signal || (message.isSystem && !message.isNote)) return false;
-  if (message.isNote ? !message.senderId || message.senderId === userId : message.senderType !== "visitor") return false;
+  if (message.isNote ? !message.senderId || message.senderId === userId : message.senderType !== "visitor")
+    return false;
   const key = `${caseId} ${message.id}`;
   if (seen.has(key)) return false;
   seen.add(key);

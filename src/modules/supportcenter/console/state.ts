@@ -1,6 +1,6 @@
 /** What the parts of the console share. One console has one of these. */
 import { computed, reactive, shallowReactive, shallowRef } from "vue";
-import type { OperatorJson, OperatorPreferencesJson, } from "#schema/supportcenter/operator/operator_pb.js";
+import type { OperatorJson, OperatorPreferencesJson } from "#schema/supportcenter/operator/operator_pb.js";
 import type { QuickReplyJson } from "#schema/supportcenter/quickreply/quickreply_pb.js";
 import type { CaseReplyChannelJson } from "#schema/supportcenter/case/case_pb.js";
 import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
@@ -116,7 +116,13 @@ export function makeConsoleState() {
       map.delete(from);
       if (!own || !hasContent(own)) continue;
       if (!other || !hasContent(other)) map.set(to, own);
-      else Object.assign(other, { ...own, ...other, text: [other.text, own.text].filter(Boolean).join("\n"), attachments: [...other.attachments, ...own.attachments] });
+      else
+        Object.assign(other, {
+          ...own,
+          ...other,
+          text: [other.text, own.text].filter(Boolean).join("\n"),
+          attachments: [...other.attachments, ...own.attachments],
+        });
     }
   }
 
@@ -133,11 +139,14 @@ export function makeConsoleState() {
 
   /** The same case in a newer state; what only its visitor's record told stays. */
   function updateRow(id: string, changes: Partial<CaseRow>) {
-    if (cases.value.some((item) => item.id === id)) cases.value = cases.value.map((item) => (item.id === id ? { ...item, ...changes } : item));
+    if (cases.value.some((item) => item.id === id))
+      cases.value = cases.value.map((item) => (item.id === id ? { ...item, ...changes } : item));
     if (selected.value?.id === id) selected.value = { ...selected.value, ...changes };
   }
 
-  const isFiltered = computed(() => Boolean(state.search || advanced.value.conditions?.length || advanced.value.orConditions?.length));
+  const isFiltered = computed(() =>
+    Boolean(state.search || advanced.value.conditions?.length || advanced.value.orConditions?.length),
+  );
   const belongs = (item: CaseRow) => !item.mergedIntoCaseId && belongsTo[state.tab](item, user.id);
   const isInView = () => state.isActive && document.visibilityState === "visible" && document.hasFocus();
 
@@ -145,7 +154,22 @@ export function makeConsoleState() {
     service,
     visitors: new VisitorService(),
     messages: useMessageStore(),
-    state, cases, selected, rings, operators, channels, quickReplies, replyChannels, visitor, advanced, drafts, notes, chosenChannels, keptDetails, typing, user,
+    state,
+    cases,
+    selected,
+    rings,
+    operators,
+    channels,
+    quickReplies,
+    replyChannels,
+    visitor,
+    advanced,
+    drafts,
+    notes,
+    chosenChannels,
+    keptDetails,
+    typing,
+    user,
     draftOf: (id: string) => draftIn(drafts, id),
     noteOf: (id: string) => draftIn(notes, id),
     hasDraft: (id: string) => [drafts.get(id), notes.get(id)].some((draft) => draft && hasContent(draft)),

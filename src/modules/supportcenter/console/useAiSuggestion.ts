@@ -25,13 +25,22 @@ export function useAiSuggestion(desk: Console, conversation: Conversation) {
   /** Suggestions that were taken into the field to be changed, by case. */
   const taken = new Map<string, string>();
 
-  const question = computed(() => conversation.shown.value.findLast(({ senderType, deleted }) => senderType === "visitor" && !deleted));
+  const question = computed(() =>
+    conversation.shown.value.findLast(({ senderType, deleted }) => senderType === "visitor" && !deleted),
+  );
   /** The customer waits for an answer; what went out by itself is none. */
-  const isOpen = computed(() => Boolean(selected.value && selected.value.status <= 2 && selected.value.waitingSince && question.value));
+  const isOpen = computed(() =>
+    Boolean(selected.value && selected.value.status <= 2 && selected.value.waitingSince && question.value),
+  );
   /** A newer message of the customer makes it old. */
   const suggestion = computed((): CaseAiSuggestionJson | undefined => {
     const found = selected.value?.aiSuggestion;
-    return isOpen.value && found?.text && found.interactionId === question.value?.id && !setAside.has(found.interactionId!) ? found : undefined;
+    return isOpen.value &&
+      found?.text &&
+      found.interactionId === question.value?.id &&
+      !setAside.has(found.interactionId!)
+      ? found
+      : undefined;
   });
   const isLoading = computed(() => bar.isLoading && bar.loadingFor === state.selectedId);
   const error = computed(() => errors.get(state.selectedId) ?? "");

@@ -12,36 +12,82 @@ import type { CaseList } from "./useCaseList";
 import type { Conversation } from "./useConversation";
 import type { Console } from "./state";
 
-const yes = (question: Promise<unknown>) => question.then(() => true, () => false);
+const yes = (question: Promise<unknown>) =>
+  question.then(
+    () => true,
+    () => false,
+  );
 
 /** Members of a visitor, and where his cases repeat them. */
 const copies: Partial<Record<keyof VisitorJson, keyof CaseRow>> = {
-  name: "visitorName", email: "visitorEmail", emailVerified: "visitorEmailVerified", phone: "visitorPhone", company: "company", description: "description", personId: "personId", personName: "personName", avatarUrl: "avatarUrl",
-  city: "city", region: "region", country: "country", ip: "ip",
+  name: "visitorName",
+  email: "visitorEmail",
+  emailVerified: "visitorEmailVerified",
+  phone: "visitorPhone",
+  company: "company",
+  description: "description",
+  personId: "personId",
+  personName: "personName",
+  avatarUrl: "avatarUrl",
+  city: "city",
+  region: "region",
+  country: "country",
+  ip: "ip",
 };
 
 /** The server leaves out what is empty: a telephone that was deleted must not stay on the screen. */
 const emptyVisitor: VisitorJson = {
-  name: "", email: "", emailVerified: false, phone: "", company: "", description: "", personId: "", personName: "", avatarUrl: "", city: "", region: "", country: "", ip: "", customFields: {},
+  name: "",
+  email: "",
+  emailVerified: false,
+  phone: "",
+  company: "",
+  description: "",
+  personId: "",
+  personName: "",
+  avatarUrl: "",
+  city: "",
+  region: "",
+  country: "",
+  ip: "",
+  customFields: {},
 };
 
 /** The rows with the visitor's news; those of others stay the same objects. */
 export function withVisitor<Row extends CaseRow>(row: Row, visitor: VisitorJson): Row {
   if (!visitor.id || row.visitorId !== visitor.id) return row;
   const changes: Partial<Record<keyof CaseRow, unknown>> = {};
-  for (const [from, to] of Object.entries(copies) as [keyof VisitorJson, keyof CaseRow][]) if (visitor[from] !== undefined) changes[to] = visitor[from];
-  if (visitor.email !== undefined && visitor.email !== row.visitorEmail && visitor.emailVerified === undefined) changes.visitorEmailVerified = false;
-  if (visitor.currentPage !== undefined) Object.assign(changes, { currentPage: visitor.currentPage, currentPageTitle: visitor.currentPageTitle });
-  return { ...row, ...changes, visitorBlocked: visitor.blocked ?? false, visitorSkipTriageAndCsat: visitor.skipTriageAndCsat ?? false };
+  for (const [from, to] of Object.entries(copies) as [keyof VisitorJson, keyof CaseRow][])
+    if (visitor[from] !== undefined) changes[to] = visitor[from];
+  if (visitor.email !== undefined && visitor.email !== row.visitorEmail && visitor.emailVerified === undefined)
+    changes.visitorEmailVerified = false;
+  if (visitor.currentPage !== undefined)
+    Object.assign(changes, { currentPage: visitor.currentPage, currentPageTitle: visitor.currentPageTitle });
+  return {
+    ...row,
+    ...changes,
+    visitorBlocked: visitor.blocked ?? false,
+    visitorSkipTriageAndCsat: visitor.skipTriageAndCsat ?? false,
+  };
 }
 
 export function useCaseActions(desk: Console, list: CaseList, conversation: Conversation) {
   const { service, visitors, state, cases, selected, user, updateRow } = desk;
   /** What is under way in each conversation: who goes on to the next one need not wait for the last. */
   const steps = shallowReactive(new Map<string, string>());
-  const busy = reactive({ link: false, merge: false, dismiss: false, mergeVisitor: false, triage: false, transfer: false, suspect: false, step: computed(() => steps.get(state.selectedId) ?? "") });
+  const busy = reactive({
+    link: false,
+    merge: false,
+    dismiss: false,
+    mergeVisitor: false,
+    triage: false,
+    transfer: false,
+    suspect: false,
+    step: computed(() => steps.get(state.selectedId) ?? ""),
+  });
   const keys = new OnceKeys();
-  const tell = (title: string, error: unknown, fallback: string, icon: "error" | "warning" = "error") => void $alert({ title, text: getErrorMessage(error, fallback), icon });
+  const tell = (title: string, error: unknown, fallback: string, icon: "error" | "warning" = "error") =>
+    void $alert({ title, text: getErrorMessage(error, fallback), icon });
 
   function apply(id: string, answer: CaseJson | undefined, status = 0): CaseRow | undefined {
     if (!answer) return undefined;
@@ -64,7 +110,9 @@ export function useCaseActions(desk: Console, list: CaseList, conversation: Conv
 
   async function askToTake(item: Pick<CaseRow, "operatorId" | "operatorName">): Promise<boolean> {
     if (!item.operatorId || item.operatorId === user.id) return true;
-    return yes($confirm(`Este atendimento está com ${item.operatorName || "outro operador"}. Assumir?`, "Assumir atendimento"));
+    return yes(
+      $confirm(`Este atendimento está com ${item.operatorName || "outro operador"}. Assumir?`, "Assumir atendimento"),
+    );
   }
 
   async function take(item: CaseRow): Promise<void> {
@@ -88,16 +136,24 @@ export function useCaseActions(desk: Console, list: CaseList, conversation: Conv
   }
 
   const assume = (given?: CaseRow) =>
-    step("assume", async (item) => {
-      try {
-        await take(item);
-      } catch (error) {
-        console.warn("[SupportCenter Chat] Falha ao assumir conversa:", error);
-        tell("Assumir atendimento", error, "Não foi possível assumir o atendimento.");
-      }
-    }, given);
+    step(
+      "assume",
+      async (item) => {
+        try {
+          await take(item);
+        } catch (error) {
+          console.warn("[SupportCenter Chat] Falha ao assumir conversa:", error);
+          tell("Assumir atendimento", error, "Não foi possível assumir o atendimento.");
+        }
+      },
+      given,
+    );
 
-  async function transfer(item: CaseRow, target: { operatorId?: string; departmentId?: string }, reason: string): Promise<boolean> {
+  async function transfer(
+    item: CaseRow,
+    target: { operatorId?: string; departmentId?: string },
+    reason: string,
+  ): Promise<boolean> {
     if (!target.operatorId && !target.departmentId) return false;
     busy.transfer = true;
     const once = keys.of("transfer", item.id, target.operatorId, target.departmentId);
@@ -125,20 +181,28 @@ export function useCaseActions(desk: Console, list: CaseList, conversation: Conv
 
   /** The open conversation, or the one that was recorded meanwhile. */
   const resolve = (note = "", given?: CaseRow) =>
-    step("resolve", async (item) => {
-      const { visible } = list.list.value;
-      const next = visible[visible.findIndex(({ id }) => id === item.id) + 1];
-      try {
-        // If the answer was lost and the customer has written since, a second try must not end what nobody has read.
-        apply(item.id, await service.resolve(item.id, note, keys.of("resolve", item.id, item.lastMessageInteractionId)), 3);
-        await list.reload();
-        if (!state.preferences.openNextOnResolve || state.selectedId !== item.id || !next) return;
-        list.select(cases.value.find(({ id }) => id === next.id) ?? next);
-      } catch (error) {
-        console.warn("[SupportCenter Chat] Falha ao resolver conversa:", error);
-        tell("Resolver atendimento", error, "Não foi possível resolver o atendimento.");
-      }
-    }, given);
+    step(
+      "resolve",
+      async (item) => {
+        const { visible } = list.list.value;
+        const next = visible[visible.findIndex(({ id }) => id === item.id) + 1];
+        try {
+          // If the answer was lost and the customer has written since, a second try must not end what nobody has read.
+          apply(
+            item.id,
+            await service.resolve(item.id, note, keys.of("resolve", item.id, item.lastMessageInteractionId)),
+            3,
+          );
+          await list.reload();
+          if (!state.preferences.openNextOnResolve || state.selectedId !== item.id || !next) return;
+          list.select(cases.value.find(({ id }) => id === next.id) ?? next);
+        } catch (error) {
+          console.warn("[SupportCenter Chat] Falha ao resolver conversa:", error);
+          tell("Resolver atendimento", error, "Não foi possível resolver o atendimento.");
+        }
+      },
+      given,
+    );
 
   const close = (options: { spam?: boolean; block?: boolean } = {}) =>
     step("close", async (item) => {
@@ -159,7 +223,8 @@ export function useCaseActions(desk: Console, list: CaseList, conversation: Conv
         apply(item.id, await service.reopen(item.id));
         await list.reload();
         // Only if he is still there: whoever writes elsewhere by now goes on in peace.
-        if (state.selectedId === item.id) list.select(cases.value.find(({ id }) => id === item.id) ?? selected.value!, false);
+        if (state.selectedId === item.id)
+          list.select(cases.value.find(({ id }) => id === item.id) ?? selected.value!, false);
       } catch (error) {
         tell("Não foi possível reabrir", error, "Falha ao reabrir o atendimento. Tente novamente.");
       }
@@ -168,7 +233,11 @@ export function useCaseActions(desk: Console, list: CaseList, conversation: Conv
   const toggleSuggestions = () =>
     step("suggestions", async (item) => {
       try {
-        apply(item.id, await service.updateCase(item.id, { aiSuggestionOff: !item.aiSuggestionOff }, ["ai_suggestion_off"]), item.status);
+        apply(
+          item.id,
+          await service.updateCase(item.id, { aiSuggestionOff: !item.aiSuggestionOff }, ["ai_suggestion_off"]),
+          item.status,
+        );
       } catch (error) {
         tell("Sugestões da IA", error, "Não foi possível alterar o atendimento.");
       }
@@ -180,7 +249,11 @@ export function useCaseActions(desk: Console, list: CaseList, conversation: Conv
       try {
         const { agentName, lessons = [] } = await service.sugereLicoesIa(item.id);
         const count = `${lessons.length} ${lessons.length === 1 ? "lição espera" : "lições esperam"}`;
-        $showMessage(lessons.length ? { type: "success", message: `${count} revisão em ${agentName}` } : { type: "info", message: "A IA não achou nada novo para aprender nesta conversa." });
+        $showMessage(
+          lessons.length
+            ? { type: "success", message: `${count} revisão em ${agentName}` }
+            : { type: "info", message: "A IA não achou nada novo para aprender nesta conversa." },
+        );
       } catch (error) {
         if (!handleAiFailure(error)) tell("Ensinar a IA", error, "A IA não conseguiu ler a conversa. Tente de novo.");
       }
@@ -189,7 +262,15 @@ export function useCaseActions(desk: Console, list: CaseList, conversation: Conv
   const remove = () =>
     step("delete", async (item) => {
       const label = caseLabel(item) && ` ${caseLabel(item)}`;
-      if (!(await yes($confirm(`Excluir o atendimento${label}? Ele sai da lista de toda a equipe e vai para a Lixeira.`, "Excluir atendimento")))) return;
+      if (
+        !(await yes(
+          $confirm(
+            `Excluir o atendimento${label}? Ele sai da lista de toda a equipe e vai para a Lixeira.`,
+            "Excluir atendimento",
+          ),
+        ))
+      )
+        return;
       try {
         await service.deleteCase(item.id);
         gone(item.id);
@@ -228,7 +309,10 @@ export function useCaseActions(desk: Console, list: CaseList, conversation: Conv
   }
 
   /** Of the contact only what was changed: what had not loaded yet must not be emptied. */
-  async function saveDetails(item: CaseRow, { caseTitle, own, ...contact }: VisitorJson & { caseTitle?: string; own?: CaseJson }): Promise<boolean> {
+  async function saveDetails(
+    item: CaseRow,
+    { caseTitle, own, ...contact }: VisitorJson & { caseTitle?: string; own?: CaseJson },
+  ): Promise<boolean> {
     if (!item.visitorId) return false;
     try {
       if (caseTitle !== undefined && caseTitle.trim() !== (item.title ?? "").trim()) {
@@ -236,7 +320,16 @@ export function useCaseActions(desk: Console, list: CaseList, conversation: Conv
         updateRow(item.id, { title });
       }
       const paths = Object.keys(own ?? {});
-      if (paths.length) apply(item.id, await service.updateCase(item.id, own!, paths.map((path) => path.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`))), item.status);
+      if (paths.length)
+        apply(
+          item.id,
+          await service.updateCase(
+            item.id,
+            own!,
+            paths.map((path) => path.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`)),
+          ),
+          item.status,
+        );
       if (Object.keys(contact).length) applyVisitor(await visitors.updateVisitor({ id: item.visitorId, ...contact }));
       return true;
     } catch (error) {
@@ -276,20 +369,28 @@ export function useCaseActions(desk: Console, list: CaseList, conversation: Conv
     });
 
   const invite = (operator: { userId?: string; name?: string }, given?: CaseRow) =>
-    step("invite", async (item) => {
-      if (!operator.userId) return;
-      try {
-        const answer = await service.inviteOperator(item.id, operator.userId);
-        if (answer?.id) apply(item.id, answer, item.status);
-        $showMessage({ type: "success", message: `${operator.name || "Operador"} entrou na conversa` });
-      } catch (error) {
-        tell("Adicionar operador", error, "Não foi possível adicionar o operador.");
-      }
-    }, given);
+    step(
+      "invite",
+      async (item) => {
+        if (!operator.userId) return;
+        try {
+          const answer = await service.inviteOperator(item.id, operator.userId);
+          if (answer?.id) apply(item.id, answer, item.status);
+          $showMessage({ type: "success", message: `${operator.name || "Operador"} entrou na conversa` });
+        } catch (error) {
+          tell("Adicionar operador", error, "Não foi possível adicionar o operador.");
+        }
+      },
+      given,
+    );
 
   const removeOperator = (participant: { id: string; nome: string }) =>
     step("remove", async (item) => {
-      if (!participant.id || !(await yes($confirm(`Tirar ${participant.nome} da conversa? O atendimento continua.`, "Tirar da conversa")))) return;
+      if (
+        !participant.id ||
+        !(await yes($confirm(`Tirar ${participant.nome} da conversa? O atendimento continua.`, "Tirar da conversa")))
+      )
+        return;
       try {
         const answer = await service.removeOperator(item.id, participant.id);
         if (answer?.id) apply(item.id, answer, item.status);
@@ -347,12 +448,21 @@ export function useCaseActions(desk: Console, list: CaseList, conversation: Conv
   async function reloadMessages(id: string) {
     desk.messages.forget(id);
     conversation.hasMore.delete(id);
-    if (selected.value?.id === id) await Promise.all([conversation.load(selected.value), conversation.loadReplyChannels(selected.value)]);
+    if (selected.value?.id === id)
+      await Promise.all([conversation.load(selected.value), conversation.loadReplyChannels(selected.value)]);
   }
 
   async function undoMerge(auditId: string) {
     const id = state.selectedId;
-    if (!(await yes($confirm("Desfazer a mesclagem? As mensagens voltam ao atendimento de onde vieram; as escritas depois ficam aqui.", "Desfazer mesclagem")))) return;
+    if (
+      !(await yes(
+        $confirm(
+          "Desfazer a mesclagem? As mensagens voltam ao atendimento de onde vieram; as escritas depois ficam aqui.",
+          "Desfazer mesclagem",
+        ),
+      ))
+    )
+      return;
     try {
       await service.revertMerge(auditId);
       await list.reload();
@@ -424,8 +534,35 @@ export function useCaseActions(desk: Console, list: CaseList, conversation: Conv
   }
 
   return {
-    toggleSuggestions, teach,
-    busy, apply, assume, take, transfer, cancelTransfer, resolve, close, reopen, remove, gone, applyVisitor, saveTitle, saveDetails, toggleTriage, join, leave, invite, removeOperator, link, unlink, merge, undoMerge, mergeVisitor, dismiss, dismissSuspect, setBlocked,
+    toggleSuggestions,
+    teach,
+    busy,
+    apply,
+    assume,
+    take,
+    transfer,
+    cancelTransfer,
+    resolve,
+    close,
+    reopen,
+    remove,
+    gone,
+    applyVisitor,
+    saveTitle,
+    saveDetails,
+    toggleTriage,
+    join,
+    leave,
+    invite,
+    removeOperator,
+    link,
+    unlink,
+    merge,
+    undoMerge,
+    mergeVisitor,
+    dismiss,
+    dismissSuspect,
+    setBlocked,
   };
 }
 

@@ -43,10 +43,19 @@ export function useCaseList(desk: Console, hooks: Hooks) {
     const field = state.groupField;
     if (!field || state.tab !== "all") return void (facetValues.value = []);
     const { conditions = [], orConditions = [] } = advanced.value;
-    const filter = { ...(state.search && { main: state.search }), ...(conditions.length && { conditions }), ...(orConditions.length && { orConditions }) };
+    const filter = {
+      ...(state.search && { main: state.search }),
+      ...(conditions.length && { conditions }),
+      ...(orConditions.length && { orConditions }),
+    };
     try {
-      const { fields = [] } = await filterService.fetchFacets({ module: "supportcenter.case", filter, facetFields: [field] });
-      if (field === state.groupField) facetValues.value = fields.find(({ fieldName }) => fieldName === field)?.values ?? [];
+      const { fields = [] } = await filterService.fetchFacets({
+        module: "supportcenter.case",
+        filter,
+        facetFields: [field],
+      });
+      if (field === state.groupField)
+        facetValues.value = fields.find(({ fieldName }) => fieldName === field)?.values ?? [];
     } catch (error) {
       console.warn("[SupportCenter Chat] Falha ao carregar a contagem por grupo:", error);
       facetValues.value = [];
@@ -71,7 +80,10 @@ export function useCaseList(desk: Console, hooks: Hooks) {
           operatorId: tab === "mine" ? user.id : "",
           queue: tab,
           limit,
-          orderBy: order === "aguardando" ? [{ fieldName: "waitingSince", direction: "ASC" }] : [{ fieldName: "lastActivityAt", direction: "DESC" }],
+          orderBy:
+            order === "aguardando"
+              ? [{ fieldName: "waitingSince", direction: "ASC" }]
+              : [{ fieldName: "lastActivityAt", direction: "DESC" }],
         }),
       );
       if (own !== sequence) return;
@@ -80,7 +92,8 @@ export function useCaseList(desk: Console, hooks: Hooks) {
       state.totalCount = service.totalCount;
       state.hasMore = rows.length >= limit;
       const open = selected.value;
-      if (open && !rows.some(({ id }) => id === open.id) && !desk.isFiltered.value && desk.belongs(open)) rows.push(open);
+      if (open && !rows.some(({ id }) => id === open.id) && !desk.isFiltered.value && desk.belongs(open))
+        rows.push(open);
       cases.value = rows;
       const fresh = open && rows.find(({ id }) => id === open.id);
       if (fresh && selected.value?.id === fresh.id) selected.value = { ...selected.value, ...fresh };
@@ -105,13 +118,23 @@ export function useCaseList(desk: Console, hooks: Hooks) {
   }
 
   const list = computed(() => {
-    const built = buildConversationList(cases.value, { limit: state.limit, now: now.value, selectedId: state.selectedId, ordem: state.order, fixadas: state.preferences.pinnedCaseIds });
+    const built = buildConversationList(cases.value, {
+      limit: state.limit,
+      now: now.value,
+      selectedId: state.selectedId,
+      ordem: state.order,
+      fixadas: state.preferences.pinnedCaseIds,
+    });
     const number = /^\s*#?0*(\d+)\s*$/.exec(state.search)?.[1];
     const asked = number && built.visible.find((card) => card.number === number);
     // Whoever types a number wants this case, whatever else holds the digits.
     return asked ? { ...built, visible: [asked, ...built.visible.filter((card) => card !== asked)] } : built;
   });
-  const groups = computed(() => (state.groupField && state.tab === "all" ? groupConversations(list.value.visible, state.groupField, facetValues.value) : []));
+  const groups = computed(() =>
+    state.groupField && state.tab === "all"
+      ? groupConversations(list.value.visible, state.groupField, facetValues.value)
+      : [],
+  );
 
   async function updateAddress(isByOperator: boolean) {
     if (!state.isActive || route.name !== "SupportCenterChat") return;
@@ -119,8 +142,11 @@ export function useCaseList(desk: Console, hooks: Hooks) {
     const { caseId, conversationId, org, ...query } = route.query;
     if ((route.params.number ?? "") === number && !caseId && !conversationId && !org) return;
     const target = { name: "SupportCenterChat", params: number ? { number } : {}, query };
-    const failure = await (isByOperator && number ? router.push(target) : router.replace(target)).catch((error: unknown) => error);
-    if (failure && !isNavigationFailure(failure, 16)) console.warn("[SupportCenter Chat] Endereço do atendimento não atualizado:", failure);
+    const failure = await (isByOperator && number ? router.push(target) : router.replace(target)).catch(
+      (error: unknown) => error,
+    );
+    if (failure && !isNavigationFailure(failure, 16))
+      console.warn("[SupportCenter Chat] Endereço do atendimento não atualizado:", failure);
   }
 
   async function loadHistory(item: CaseRow) {
@@ -238,7 +264,11 @@ export function useCaseList(desk: Console, hooks: Hooks) {
       await operatorService.updateMyPreferences({ pinnedCaseIds }, ["pinned_case_ids"]);
     } catch (error) {
       state.preferences.pinnedCaseIds = before;
-      void $alert({ title: "Fixar atendimento", text: getErrorMessage(error, "Não foi possível fixar o atendimento."), icon: "error" });
+      void $alert({
+        title: "Fixar atendimento",
+        text: getErrorMessage(error, "Não foi possível fixar o atendimento."),
+        icon: "error",
+      });
     }
   }
 
@@ -250,11 +280,17 @@ export function useCaseList(desk: Console, hooks: Hooks) {
   }
 
   let typed: ReturnType<typeof setTimeout> | undefined;
-  watch(() => [state.tab, state.order, state.limit, state.groupField, advanced.value], () => void reload());
-  watch(() => state.search, () => {
-    clearTimeout(typed);
-    typed = setTimeout(() => void reload(), 300);
-  });
+  watch(
+    () => [state.tab, state.order, state.limit, state.groupField, advanced.value],
+    () => void reload(),
+  );
+  watch(
+    () => state.search,
+    () => {
+      clearTimeout(typed);
+      typed = setTimeout(() => void reload(), 300);
+    },
+  );
 
   /** The case that the address names: when the console opens, and when somebody goes back in it. */
   function followAddress() {
@@ -276,7 +312,24 @@ export function useCaseList(desk: Console, hooks: Hooks) {
     clearTimeout(typed);
   };
 
-  return { list, groups, history, focus: hooks.focus, reload, reloadSoon, select, unselect, openById, openByNumber, togglePin, setTab, followAddress, more: () => void (state.limit += PAGE), loadHistory, stop };
+  return {
+    list,
+    groups,
+    history,
+    focus: hooks.focus,
+    reload,
+    reloadSoon,
+    select,
+    unselect,
+    openById,
+    openByNumber,
+    togglePin,
+    setTab,
+    followAddress,
+    more: () => void (state.limit += PAGE),
+    loadHistory,
+    stop,
+  };
 }
 
 export type CaseList = ReturnType<typeof useCaseList>;

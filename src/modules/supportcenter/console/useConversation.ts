@@ -52,7 +52,8 @@ export function useConversation(desk: Console, hooks: Hooks) {
   const queues = new Map<string, Promise<unknown>>();
 
   const readerOf = (item?: CaseRow) => ({ userId: user.id, userName: user.name, visitorId: item?.visitorId });
-  const toMessages = (list: readonly CaseInteractionJson[], item?: CaseRow) => list.map((message) => fromInteraction(message, readerOf(item)));
+  const toMessages = (list: readonly CaseInteractionJson[], item?: CaseRow) =>
+    list.map((message) => fromInteraction(message, readerOf(item)));
   const shown = computed(() => (state.selectedId ? messages.get(state.selectedId) : []));
 
   /** Read is what somebody has before his eyes who takes part; a colleague who looks on has read it for nobody. */
@@ -74,7 +75,12 @@ export function useConversation(desk: Console, hooks: Hooks) {
     } catch (error) {
       console.warn("[SupportCenter Chat] Falha ao carregar mensagens:", error);
       unread.add(item.id);
-      if (state.selectedId === item.id && !messages.has(item.id)) void $alert({ title: "Conversa", text: getErrorMessage(error, "Não foi possível carregar a conversa."), icon: "error" });
+      if (state.selectedId === item.id && !messages.has(item.id))
+        void $alert({
+          title: "Conversa",
+          text: getErrorMessage(error, "Não foi possível carregar a conversa."),
+          icon: "error",
+        });
     } finally {
       if (state.selectedId === item.id) isLoading.value = false;
     }
@@ -128,14 +134,35 @@ export function useConversation(desk: Console, hooks: Hooks) {
 
   function localMessage(content: string, channel: number, target?: ChatMessage): ChatMessage {
     const now = new Date();
-    const message = fromInteraction({ id: String(+now), content, createdAt: now.toISOString(), authorType: "CASE_AUTHOR_TYPE_OPERATOR", authorId: user.id, authorName: user.name }, readerOf());
-    const replyPreview = target && { interactionId: target.id, authorName: target.senderName, content: target.content, channel: target.channel };
+    const message = fromInteraction(
+      {
+        id: String(+now),
+        content,
+        createdAt: now.toISOString(),
+        authorType: "CASE_AUTHOR_TYPE_OPERATOR",
+        authorId: user.id,
+        authorName: user.name,
+      },
+      readerOf(),
+    );
+    const replyPreview = target && {
+      interactionId: target.id,
+      authorName: target.senderName,
+      content: target.content,
+      channel: target.channel,
+    };
     return { ...message, channel, replyToInteractionId: target?.id ?? "", replyPreview };
   }
 
   function take(caseId: string, message: ChatMessage) {
     messages.append(caseId, message);
-    updateRow(caseId, { lastMessagePreview: listPreview(message), lastMessageChannel: message.channel, lastActivityAt: message.createdAt, unreadCount: 0, waitingSince: undefined });
+    updateRow(caseId, {
+      lastMessagePreview: listPreview(message),
+      lastMessageChannel: message.channel,
+      lastActivityAt: message.createdAt,
+      unreadCount: 0,
+      waitingSince: undefined,
+    });
   }
 
   interface Sent {
@@ -150,7 +177,13 @@ export function useConversation(desk: Console, hooks: Hooks) {
 
   function send(input: string | Sent) {
     const item = selected.value;
-    const { attachments = [], aiSuggestionUse = 0, asAssistant = false, isApart = false, ...given } = typeof input === "string" ? { content: input } : input;
+    const {
+      attachments = [],
+      aiSuggestionUse = 0,
+      asAssistant = false,
+      isApart = false,
+      ...given
+    } = typeof input === "string" ? { content: input } : input;
     const content = (given.content ?? given.message?.text ?? "").trim();
     if (!item || (!content && !attachments.length)) return;
     const caseId = item.id;
@@ -164,9 +197,27 @@ export function useConversation(desk: Console, hooks: Hooks) {
     for (const [index, message] of takeMessages(isApart ? emptyDraft() : draft, content, attachments).entries()) {
       const quoted = index ? undefined : target;
       void dispatch(caseId, message, {
-        send: (what) => service.sendMessage(caseId, what.content, channelNumber(channel), what.attachments, quoted?.id ?? "", null, sign, aiSuggestionUse, asAssistant, channelId, what.once),
+        send: (what) =>
+          service.sendMessage(
+            caseId,
+            what.content,
+            channelNumber(channel),
+            what.attachments,
+            quoted?.id ?? "",
+            null,
+            sign,
+            aiSuggestionUse,
+            asAssistant,
+            channelId,
+            what.once,
+          ),
         take: (stored, what) => {
-          take(caseId, stored ? fromInteraction(stored, readerOf(item)) : localMessage(what.content, channelNumber(channel), quoted));
+          take(
+            caseId,
+            stored
+              ? fromInteraction(stored, readerOf(item))
+              : localMessage(what.content, channelNumber(channel), quoted),
+          );
           if (!asAssistant) state.phrases = rememberPhrase(state.phrases, what.content);
           if (isFirst) hooks.firstAnswer(caseId);
           hooks.sent(caseId, what.content);
@@ -175,7 +226,11 @@ export function useConversation(desk: Console, hooks: Hooks) {
           console.warn("[SupportCenter Chat] Falha ao enviar mensagem:", error);
           giveBack(draft, message);
           if (quoted && !replyTargets.has(caseId)) replyTargets.set(caseId, quoted);
-          void $alert({ title: "Não foi possível enviar", text: getErrorMessage(error, "Falha ao enviar a mensagem. Tente novamente."), icon: "error" });
+          void $alert({
+            title: "Não foi possível enviar",
+            text: getErrorMessage(error, "Falha ao enviar a mensagem. Tente novamente."),
+            icon: "error",
+          });
         },
       });
     }
@@ -191,11 +246,22 @@ export function useConversation(desk: Console, hooks: Hooks) {
   /** Shown at once, and sent when those before it have gone. */
   function dispatch(caseId: string, message: OutgoingMessage, { isNote = false, failed, ...steps }: Dispatch) {
     const list = outgoing.get(caseId) ?? outgoing.set(caseId, []).get(caseId)!;
-    list.push({ id: message.once.id, content: message.content, files: message.attachments.length, note: isNote ? "Salvando…" : "Enviando…", isNote, after: messages.get(caseId).at(-1)?.id ?? "" });
+    list.push({
+      id: message.once.id,
+      content: message.content,
+      files: message.attachments.length,
+      note: isNote ? "Salvando…" : "Enviando…",
+      isNote,
+      after: messages.get(caseId).at(-1)?.id ?? "",
+    });
     const own = list.at(-1)!;
     return inTurn(caseId, async () => {
       try {
-        await post(message, { ...steps, read: ({ interaction }: { interaction?: CaseInteractionJson }) => interaction, told: (note) => (own.note = note) });
+        await post(message, {
+          ...steps,
+          read: ({ interaction }: { interaction?: CaseInteractionJson }) => interaction,
+          told: (note) => (own.note = note),
+        });
       } catch (error) {
         failed(error);
       } finally {
@@ -205,15 +271,36 @@ export function useConversation(desk: Console, hooks: Hooks) {
   }
 
   /** To whom and through what it goes is settled when the template is looked for: another conversation may open meanwhile. */
-  async function sendTemplate({ item, channelId }: TemplateTarget, text: string, template: OutgoingTemplate, once: OnceKey): Promise<boolean> {
+  async function sendTemplate(
+    { item, channelId }: TemplateTarget,
+    text: string,
+    template: OutgoingTemplate,
+    once: OnceKey,
+  ): Promise<boolean> {
     try {
-      const stored = await service.sendMessage(item.id, text, 1, [], "", template, undefined, 0, false, channelId, once);
+      const stored = await service.sendMessage(
+        item.id,
+        text,
+        1,
+        [],
+        "",
+        template,
+        undefined,
+        0,
+        false,
+        channelId,
+        once,
+      );
       if (stored) take(item.id, fromInteraction(stored, readerOf(item)));
       if (!item.operatorId) hooks.firstAnswer(item.id);
       return true;
     } catch (error) {
       console.warn("[SupportCenter Chat] Falha ao enviar modelo:", error);
-      void $alert({ title: "Enviar modelo", text: getErrorMessage(error, "Não foi possível enviar o modelo."), icon: "error" });
+      void $alert({
+        title: "Enviar modelo",
+        text: getErrorMessage(error, "Não foi possível enviar o modelo."),
+        icon: "error",
+      });
       return false;
     }
   }
@@ -227,13 +314,22 @@ export function useConversation(desk: Console, hooks: Hooks) {
         isNote: true,
         send: ({ content, once }) => service.addNote(item.id, content, once),
         take: (stored, { content }) => {
-          const local = (): ChatMessage => ({ ...localMessage(content, 0), senderType: "system", senderName: "Nota interna", isNote: true });
+          const local = (): ChatMessage => ({
+            ...localMessage(content, 0),
+            senderType: "system",
+            senderName: "Nota interna",
+            isNote: true,
+          });
           messages.append(item.id, stored ? fromInteraction(stored, readerOf(item)) : local());
         },
         failed: (error) => {
           console.warn("[SupportCenter Chat] Falha ao adicionar nota:", error);
           giveBack(draft, message);
-          void $alert({ title: "Nota interna", text: getErrorMessage(error, "Não foi possível adicionar a nota."), icon: "error" });
+          void $alert({
+            title: "Nota interna",
+            text: getErrorMessage(error, "Não foi possível adicionar a nota."),
+            icon: "error",
+          });
         },
       });
     }
@@ -245,23 +341,37 @@ export function useConversation(desk: Console, hooks: Hooks) {
     const draft = desk.draftOf(caseId);
     try {
       const changed = await service.editMessage(caseId, message.id, content);
-      messages.change(caseId, message.id, { content: changed?.content ?? content, editedAt: changed?.editedAt ?? new Date().toISOString() });
+      messages.change(caseId, message.id, {
+        content: changed?.content ?? content,
+        editedAt: changed?.editedAt ?? new Date().toISOString(),
+      });
     } catch (error) {
       draft.edit ??= { id: message.id, text: content };
-      void $alert({ title: "Não foi possível editar", text: getErrorMessage(error, "Falha ao editar a mensagem. Tente novamente."), icon: "error" });
+      void $alert({
+        title: "Não foi possível editar",
+        text: getErrorMessage(error, "Falha ao editar a mensagem. Tente novamente."),
+        icon: "error",
+      });
     }
   }
 
   async function remove(message: ChatMessage) {
     const caseId = state.selectedId;
-    const isSure = await $confirm("Apagar esta mensagem? O conteúdo é removido para todos.", "Apagar mensagem").then(() => true, () => false);
+    const isSure = await $confirm("Apagar esta mensagem? O conteúdo é removido para todos.", "Apagar mensagem").then(
+      () => true,
+      () => false,
+    );
     if (!isSure) return;
     try {
       await service.deleteMessage(caseId, message.id);
       forget(caseId, message.id);
     } catch (error) {
       console.warn("[SupportCenter Chat] Falha ao apagar mensagem:", error);
-      void $alert({ title: "Apagar mensagem", text: getErrorMessage(error, "Não foi possível apagar a mensagem."), icon: "error" });
+      void $alert({
+        title: "Apagar mensagem",
+        text: getErrorMessage(error, "Não foi possível apagar a mensagem."),
+        icon: "error",
+      });
     }
   }
 
@@ -269,9 +379,18 @@ export function useConversation(desk: Console, hooks: Hooks) {
   function forget(caseId: string, id: string) {
     const draft = desk.draftOf(caseId);
     if (draft.edit?.id === id) draft.edit = undefined;
-    messages.change(caseId, id, { deleted: true, content: "", attachments: [], sharedContacts: [], pix: undefined, reactions: [], linkPreview: undefined });
+    messages.change(caseId, id, {
+      deleted: true,
+      content: "",
+      attachments: [],
+      sharedContacts: [],
+      pix: undefined,
+      reactions: [],
+      linkPreview: undefined,
+    });
     for (const quoting of messages.get(caseId)) {
-      if (quoting.replyToInteractionId === id && quoting.replyPreview) messages.change(caseId, quoting.id, { replyPreview: { ...quoting.replyPreview, content: "" } });
+      if (quoting.replyToInteractionId === id && quoting.replyPreview)
+        messages.change(caseId, quoting.id, { replyPreview: { ...quoting.replyPreview, content: "" } });
     }
   }
 
@@ -280,9 +399,14 @@ export function useConversation(desk: Console, hooks: Hooks) {
     if (!item) return;
     try {
       const changed = await service.reactToMessage(item.id, message.id, emoji);
-      if (changed) messages.change(item.id, message.id, { reactions: fromInteraction(changed, readerOf(item)).reactions });
+      if (changed)
+        messages.change(item.id, message.id, { reactions: fromInteraction(changed, readerOf(item)).reactions });
     } catch (error) {
-      void $alert({ title: "Reagir", text: getErrorMessage(error, "Não foi possível reagir à mensagem."), icon: "error" });
+      void $alert({
+        title: "Reagir",
+        text: getErrorMessage(error, "Não foi possível reagir à mensagem."),
+        icon: "error",
+      });
     }
   }
 
@@ -294,7 +418,10 @@ export function useConversation(desk: Console, hooks: Hooks) {
     try {
       const transcription = await service.transcribeMessageAudio(caseId, message.id, attachment.id);
       const held = messages.get(caseId).find(({ id }) => id === message.id);
-      if (held) messages.change(caseId, message.id, { attachments: held.attachments.map((file) => (file.id === attachment.id ? { ...file, transcription } : file)) });
+      if (held)
+        messages.change(caseId, message.id, {
+          attachments: held.attachments.map((file) => (file.id === attachment.id ? { ...file, transcription } : file)),
+        });
     } catch (error) {
       void $alert({ title: "Não foi possível transcrever o áudio", text: getErrorMessage(error), icon: "error" });
     } finally {
@@ -306,7 +433,10 @@ export function useConversation(desk: Console, hooks: Hooks) {
   const files = {
     async baixaAnexo(attachment: ChatAttachment): Promise<Blob> {
       const { link = "", headerName, headerValue = "" } = await service.linkDoAnexo(state.selectedId, attachment.id);
-      const response = await fetch(service.fileAddress(link), headerName ? { headers: { [headerName]: headerValue } } : undefined);
+      const response = await fetch(
+        service.fileAddress(link),
+        headerName ? { headers: { [headerName]: headerValue } } : undefined,
+      );
       if (!response.ok) throw new Error(`resposta ${response.status}`);
       return response.blob();
     },
@@ -324,7 +454,30 @@ export function useConversation(desk: Console, hooks: Hooks) {
   const isSending = computed(() => [...outgoing.values()].some((list) => list.length > 0));
 
   return {
-    shown, hasMore, unread, replyTargets, waiting, transcribing, isLoading, isLoadingOlder, isSending, way, files, readerOf, load, markRead, loadOlder, loadReplyChannels, send, sendTemplate, addNote, edit, remove, forget, react, transcribe,
+    shown,
+    hasMore,
+    unread,
+    replyTargets,
+    waiting,
+    transcribing,
+    isLoading,
+    isLoadingOlder,
+    isSending,
+    way,
+    files,
+    readerOf,
+    load,
+    markRead,
+    loadOlder,
+    loadReplyChannels,
+    send,
+    sendTemplate,
+    addNote,
+    edit,
+    remove,
+    forget,
+    react,
+    transcribe,
     quoteText: (message: ChatMessage) => previewText(message),
   };
 }

@@ -40,7 +40,13 @@ export function useCrm(desk: Console, actions: CaseActions) {
   /** A link in what was sent is often an offer. */
   async function sent(id: string, text: string) {
     const { capabilities, state = "" } = contexts.get(id) ?? {};
-    if (!/https?:\/\//i.test(text) || !capabilities?.deals || made.get(id)?.length || !["linked", "none", "suggest"].includes(state)) return;
+    if (
+      !/https?:\/\//i.test(text) ||
+      !capabilities?.deals ||
+      made.get(id)?.length ||
+      !["linked", "none", "suggest"].includes(state)
+    )
+      return;
     try {
       suggestions.set(id, await service.suggestDeal(id));
     } catch (error) {
@@ -65,12 +71,23 @@ export function useCrm(desk: Console, actions: CaseActions) {
     take(id, next);
     dialogs.value.deal = false;
     const name = next.providerName || "CRM";
-    if (contatoNaFila) return $showMessage({ type: "warning", message: "Sem conexão com o CRM: o contato entrou na fila. Crie o negócio depois de reconectar" });
+    if (contatoNaFila)
+      return $showMessage({
+        type: "warning",
+        message: "Sem conexão com o CRM: o contato entrou na fila. Crie o negócio depois de reconectar",
+      });
     made.set(id, [...(made.get(id) ?? []), deal?.id ?? ""]);
     const shown = suggestions.get(id);
     if (shown) suggestions.set(id, { ...shown, usedIn: name });
-    if (queued) return $showMessage({ type: "warning", message: "Sem conexão com o CRM: o negócio entrou na fila e sai ao reconectar" });
-    $showMessage({ type: "success", message: comContato ? `Contato e negócio criados no ${name}` : `Negócio criado no ${name}` });
+    if (queued)
+      return $showMessage({
+        type: "warning",
+        message: "Sem conexão com o CRM: o negócio entrou na fila e sai ao reconectar",
+      });
+    $showMessage({
+      type: "success",
+      message: comContato ? `Contato e negócio criados no ${name}` : `Negócio criado no ${name}`,
+    });
   }
 
   /** With the choices of last time, and whatever the CRM says. */
@@ -78,8 +95,14 @@ export function useCrm(desk: Console, actions: CaseActions) {
     const own = contexts.get(item.id) ?? {};
     const { escolhas = {} } = lembradas;
     const choices: EscolhasAoResolver = {
-      registrarAtividade: true, modo: escolhas.modo ?? "transcricao", resultado: escolhas.resultado ?? "", associarNegocio: false,
-      criarTarefa: Boolean(escolhas.criarTarefa && own.capabilities?.tasks && own.state !== "send-only"), prazo: escolhas.prazo ?? PRAZO, responsavel: escolhas.responsavel ?? "", tituloTarefa: `Follow-up do atendimento ${caseLabel(item)}`.trim(),
+      registrarAtividade: true,
+      modo: escolhas.modo ?? "transcricao",
+      resultado: escolhas.resultado ?? "",
+      associarNegocio: false,
+      criarTarefa: Boolean(escolhas.criarTarefa && own.capabilities?.tasks && own.state !== "send-only"),
+      prazo: escolhas.prazo ?? PRAZO,
+      responsavel: escolhas.responsavel ?? "",
+      tituloTarefa: `Follow-up do atendimento ${caseLabel(item)}`.trim(),
     };
     if (choices.modo === "resumo") {
       try {
@@ -94,7 +117,10 @@ export function useCrm(desk: Console, actions: CaseActions) {
       if (contexto) take(item.id, contexto);
       if (naFila) $showMessage({ type: "warning", message: "Sem conexão com o CRM: o registro entrou na fila" });
     } catch (error) {
-      $showMessage({ type: "warning", message: `Atendimento resolvido sem registro no CRM: ${getErrorMessage(error)}` });
+      $showMessage({
+        type: "warning",
+        message: `Atendimento resolvido sem registro no CRM: ${getErrorMessage(error)}`,
+      });
     }
     await actions.resolve(choices.resultado, item);
   }
@@ -114,7 +140,11 @@ export function useCrm(desk: Console, actions: CaseActions) {
     if (!isRecorded) return actions.resolve("", item);
     if (asks || rules?.confirmBeforeLog) {
       // A question about somebody else would catch what he types by now.
-      if (desk.state.selectedId !== item.id) return $showMessage({ type: "warning", message: `O atendimento ${caseLabel(item)} ainda não foi resolvido: falta confirmar o registro no CRM` });
+      if (desk.state.selectedId !== item.id)
+        return $showMessage({
+          type: "warning",
+          message: `O atendimento ${caseLabel(item)} ainda não foi resolvido: falta confirmar o registro no CRM`,
+        });
       caseId.value = item.id;
       dialogs.value.resolve = true;
       return;
@@ -127,7 +157,15 @@ export function useCrm(desk: Console, actions: CaseActions) {
     }
   }
 
-  async function resolved({ resultado, contexto, naFila }: { resultado: string; contexto: CrmContextJson | null; naFila: boolean }) {
+  async function resolved({
+    resultado,
+    contexto,
+    naFila,
+  }: {
+    resultado: string;
+    contexto: CrmContextJson | null;
+    naFila: boolean;
+  }) {
     const id = caseId.value;
     if (contexto) take(id, contexto);
     if (naFila) $showMessage({ type: "warning", message: "Sem conexão com o CRM: o registro entrou na fila" });
@@ -136,7 +174,18 @@ export function useCrm(desk: Console, actions: CaseActions) {
   }
 
   return {
-    context, suggestion, dialogs, caseId, isBusy, load, sent, openDeal, created, resolve, resolved, take,
+    context,
+    suggestion,
+    dialogs,
+    caseId,
+    isBusy,
+    load,
+    sent,
+    openDeal,
+    created,
+    resolve,
+    resolved,
+    take,
     /** Whether "Resolver" can record at all. */
     mayRecord: computed(() => recorded.includes(context.value.state ?? "")),
     contextOf: (id: string): CrmContextJson => contexts.get(id) ?? {},

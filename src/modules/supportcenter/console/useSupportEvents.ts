@@ -39,7 +39,8 @@ export function useSupportEvents(desk: Console, list: CaseList, conversation: Co
     if (!state.preferences.muteSound) playTone(tone, state.preferences.soundVolume);
   }
 
-  const rowOf = (caseId: string) => cases.value.find(({ id }) => id === caseId) ?? (selected.value?.id === caseId ? selected.value : undefined);
+  const rowOf = (caseId: string) =>
+    cases.value.find(({ id }) => id === caseId) ?? (selected.value?.id === caseId ? selected.value : undefined);
   const notice = (caseId: string) => ({ tag: noticeTag(caseId), data: { scope: "supportcenter", org, caseId } });
 
   function noticeMessage(caseId: string, message: ReturnType<typeof fromEvent>) {
@@ -51,7 +52,12 @@ export function useSupportEvents(desk: Console, list: CaseList, conversation: Co
     void notifyDesktop(row?.visitorName || row?.title || "Nova mensagem no atendimento", {
       ...notice(caseId),
       body: message.isNote ? `Nota de ${message.senderName}: ${text}` : text,
-      actions: isFree ? [{ action: "assume", title: "Aceitar" }, { action: "ignore", title: "Ignorar" }] : [],
+      actions: isFree
+        ? [
+            { action: "assume", title: "Aceitar" },
+            { action: "ignore", title: "Ignorar" },
+          ]
+        : [],
       backgroundActions: ["ignore"],
     });
   }
@@ -88,8 +94,17 @@ export function useSupportEvents(desk: Console, list: CaseList, conversation: Co
     }
     if (message.call) return;
     const isHeard = shouldSound(message, {
-      caseId, userId: user.id, operatorId: data.operator_id ?? "", joinedOperatorIds: data.joined_operator_ids ?? [], withAi: Boolean(data.with_ai), alertTeamOnAiCases: state.alertTeamOnAiCases,
-      openCaseId: state.isActive ? state.selectedId : "", inView: desk.isInView(), seen, lastSound, now: Date.now(),
+      caseId,
+      userId: user.id,
+      operatorId: data.operator_id ?? "",
+      joinedOperatorIds: data.joined_operator_ids ?? [],
+      withAi: Boolean(data.with_ai),
+      alertTeamOnAiCases: state.alertTeamOnAiCases,
+      openCaseId: state.isActive ? state.selectedId : "",
+      inView: desk.isInView(),
+      seen,
+      lastSound,
+      now: Date.now(),
     });
     if (!isHeard) return;
     sound(data.operator_id ? state.preferences.messageTone : state.preferences.ringTone);
@@ -101,16 +116,25 @@ export function useSupportEvents(desk: Console, list: CaseList, conversation: Co
     if (!caseId || !data.interaction_id) return;
     conversation.forget(caseId, data.interaction_id);
     updateRow(caseId, {
-      lastMessagePreview: data.last_message_preview ?? "", lastMessageInteractionId: data.last_message_interaction_id ?? "", lastMessageDeliveryStatus: data.last_message_delivery_status ?? "",
+      lastMessagePreview: data.last_message_preview ?? "",
+      lastMessageInteractionId: data.last_message_interaction_id ?? "",
+      lastMessageDeliveryStatus: data.last_message_delivery_status ?? "",
     });
   }
 
   function onTyping(data: Data) {
     if (data.operator_id) return;
-    const caseId: string = data.case_id || data.conversation_id || cases.value.find((row) => data.visitor_id && row.visitorId === data.visitor_id && row.status !== 4)?.id;
+    const caseId: string =
+      data.case_id ||
+      data.conversation_id ||
+      cases.value.find((row) => data.visitor_id && row.visitorId === data.visitor_id && row.status !== 4)?.id;
     if (!caseId) return;
     if (data.state !== "typing") return void typing.delete(caseId);
-    typing.set(caseId, { state: data.state, channel: channelNumber(data.channel) || (rowOf(caseId)?.channelOrigin ?? 0), until: Date.now() + TYPING_MS });
+    typing.set(caseId, {
+      state: data.state,
+      channel: channelNumber(data.channel) || (rowOf(caseId)?.channelOrigin ?? 0),
+      until: Date.now() + TYPING_MS,
+    });
   }
 
   function onCase({ case: item, case_id: id, deleted }: { case?: CaseJson; case_id?: string; deleted?: boolean }) {
@@ -124,9 +148,11 @@ export function useSupportEvents(desk: Console, list: CaseList, conversation: Co
       if (state.selectedId === item.id) void list.openById(item.mergedIntoCaseId);
     } else if (known.id) {
       updateRow(item.id, row);
-      if (!desk.belongs(row) && state.selectedId !== item.id) cases.value = cases.value.filter((one) => one.id !== item.id);
+      if (!desk.belongs(row) && state.selectedId !== item.id)
+        cases.value = cases.value.filter((one) => one.id !== item.id);
     } else if (!desk.isFiltered.value && desk.belongs(row)) cases.value = [row, ...cases.value];
-    if (row.operatorId || row.ringOperatorId !== user.id) dropRings(({ caseId, rescue }) => caseId === item.id && !rescue && !(row.ringOperatorId === user.id));
+    if (row.operatorId || row.ringOperatorId !== user.id)
+      dropRings(({ caseId, rescue }) => caseId === item.id && !rescue && !(row.ringOperatorId === user.id));
     if (!row.rescuing) dropRings(({ caseId, rescue }) => caseId === item.id && rescue);
     list.reloadSoon();
   }
@@ -149,7 +175,12 @@ export function useSupportEvents(desk: Console, list: CaseList, conversation: Co
     void notifyDesktop(ring.rescue ? "Cliente sem resposta" : "Atendimento chamando você", {
       ...notice(ring.caseId),
       body: ring.preview ? `${name}: ${ring.preview}` : name,
-      actions: ring.rescue ? [{ action: "join", title: "Entrar na conversa" }] : [{ action: "accept-ring", title: "Aceitar" }, { action: "reject-ring", title: "Recusar" }],
+      actions: ring.rescue
+        ? [{ action: "join", title: "Entrar na conversa" }]
+        : [
+            { action: "accept-ring", title: "Aceitar" },
+            { action: "reject-ring", title: "Recusar" },
+          ],
       backgroundActions: ["reject-ring"],
       requireInteraction: true,
     });
@@ -166,16 +197,23 @@ export function useSupportEvents(desk: Console, list: CaseList, conversation: Co
       if (state.tab === "inbox") list.setTab("mine");
       // Whoever went on writing meanwhile would end his sentence in front of another customer.
       if (state.selectedId === before && desk.draftOf(before).text === text) await list.openById(caseId);
-      else $showMessage({ type: "success", message: `${ring?.visitorName || "O cliente"} está entre as suas conversas` });
+      else
+        $showMessage({ type: "success", message: `${ring?.visitorName || "O cliente"} está entre as suas conversas` });
     } catch (error) {
-      void $alert({ title: "Atender", text: getErrorMessage(error, "Não foi possível aceitar o atendimento."), icon: "warning" });
+      void $alert({
+        title: "Atender",
+        text: getErrorMessage(error, "Não foi possível aceitar o atendimento."),
+        icon: "warning",
+      });
       void list.reload();
     }
   }
 
   async function reject(caseId: string) {
     dropRings((one) => one.caseId === caseId);
-    await desk.service.rejectRing(caseId).catch((error: unknown) => console.warn("[SupportCenter Chat] Falha ao recusar o atendimento:", error));
+    await desk.service
+      .rejectRing(caseId)
+      .catch((error: unknown) => console.warn("[SupportCenter Chat] Falha ao recusar o atendimento:", error));
   }
 
   /** A click on a notice, or on one of its buttons. */
@@ -252,8 +290,15 @@ export function useSupportEvents(desk: Console, list: CaseList, conversation: Co
     const { getPushDeviceState, usePushNotifications } = await import("@/modules/notifications/shared/device");
     const { isPhoneApp } = await import("@/core/phoneApp");
     if (isPhoneApp() && (await getPushDeviceState()) === "no-permission") {
-      const question = "Permitir as notificações para receber as chamadas e as mensagens novas, também com o aplicativo fechado?";
-      if (!(await $confirm(question, "Avisos do atendimento").then(() => true, () => false))) return;
+      const question =
+        "Permitir as notificações para receber as chamadas e as mensagens novas, também com o aplicativo fechado?";
+      if (
+        !(await $confirm(question, "Avisos do atendimento").then(
+          () => true,
+          () => false,
+        ))
+      )
+        return;
       await usePushNotifications().enable();
     }
     await prepareNotices();

@@ -1,7 +1,16 @@
 import { CaseAssistanceService as assistance } from "#schema/supportcenter/case/assistance_calls.js";
 import { CrmService as calls } from "#schema/supportcenter/crm/crm_calls.js";
 import type {
-  CreateCrmDealRequestJson, CreateCrmTaskRequestJson, CrmConfigJson, CrmContactJson, CrmContextJson, CrmDealJson, CrmProviderJson, GetCrmCatalogResponseJson, LogCrmActivityRequestJson, SuggestCrmDealResponseJson,
+  CreateCrmDealRequestJson,
+  CreateCrmTaskRequestJson,
+  CrmConfigJson,
+  CrmContactJson,
+  CrmContextJson,
+  CrmDealJson,
+  CrmProviderJson,
+  GetCrmCatalogResponseJson,
+  LogCrmActivityRequestJson,
+  SuggestCrmDealResponseJson,
 } from "#schema/supportcenter/crm/crm_pb.js";
 import { BaseService } from "@/core/services/BaseService";
 import type { OnceKey } from "@/core/services/once";
@@ -15,7 +24,10 @@ export interface Feito {
   queued: boolean;
 }
 
-const done = ({ context = {}, queued = false }: { context?: CrmContextJson; queued?: boolean }): Feito => ({ context, queued });
+const done = ({ context = {}, queued = false }: { context?: CrmContextJson; queued?: boolean }): Feito => ({
+  context,
+  queued,
+});
 
 /** A CRM answers in its own time. */
 const PATIENCE = 30_000;
@@ -32,7 +44,11 @@ export class CrmHandOffService extends BaseService {
   }
 
   async testConnection(config: CrmConfigJson) {
-    const { ok = false, message = "", pendingSent = 0 } = await this.call(calls.testConnection, { config }, { timeout: PATIENCE });
+    const {
+      ok = false,
+      message = "",
+      pendingSent = 0,
+    } = await this.call(calls.testConnection, { config }, { timeout: PATIENCE });
     return { ok, message, pendingSent };
   }
 
@@ -52,7 +68,11 @@ export class CrmHandOffService extends BaseService {
     return done(await this.call(calls.createContact, { caseId, ...contact }, { once, timeout: PATIENCE }));
   }
 
-  async logActivity(caseId: string, activity: Omit<LogCrmActivityRequestJson, "caseId">, once?: OnceKey): Promise<Feito> {
+  async logActivity(
+    caseId: string,
+    activity: Omit<LogCrmActivityRequestJson, "caseId">,
+    once?: OnceKey,
+  ): Promise<Feito> {
     return done(await this.call(calls.logActivity, { caseId, ...activity }, { once, timeout: PATIENCE }));
   }
 
@@ -60,7 +80,11 @@ export class CrmHandOffService extends BaseService {
     return done(await this.call(calls.createTask, { caseId, ...task }, { once, timeout: PATIENCE }));
   }
 
-  async createDeal(caseId: string, deal: Omit<CreateCrmDealRequestJson, "caseId">, once?: OnceKey): Promise<Feito & { deal: CrmDealJson }> {
+  async createDeal(
+    caseId: string,
+    deal: Omit<CreateCrmDealRequestJson, "caseId">,
+    once?: OnceKey,
+  ): Promise<Feito & { deal: CrmDealJson }> {
     const answer = await this.call(calls.createDeal, { caseId, ...deal }, { once, timeout: PATIENCE });
     return { ...done(answer), deal: answer.deal ?? {} };
   }
@@ -71,6 +95,9 @@ export class CrmHandOffService extends BaseService {
 
   /** What an AI makes of the conversation. */
   async resumeIa(caseId: string, excludeInternal: boolean): Promise<string> {
-    return (await this.call(assistance.summarize, { caseId, excludeInternal }, { timeout: 90_000, skipDedup: true })).resumo ?? "";
+    return (
+      (await this.call(assistance.summarize, { caseId, excludeInternal }, { timeout: 90_000, skipDedup: true }))
+        .resumo ?? ""
+    );
   }
 }

@@ -20,7 +20,13 @@ export interface EscolhasAoResolver {
 }
 
 export const PRAZO = "2d";
-export const prazos = [{ value: "0d", text: "Hoje" }, { value: "1d", text: "Amanhã" }, { value: "2d", text: "Em 2 dias" }, { value: "7d", text: "Em uma semana" }, { value: "30d", text: "Em 30 dias" }];
+export const prazos = [
+  { value: "0d", text: "Hoje" },
+  { value: "1d", text: "Amanhã" },
+  { value: "2d", text: "Em 2 dias" },
+  { value: "7d", text: "Em uma semana" },
+  { value: "30d", text: "Em 30 dias" },
+];
 
 /** "2d": in two days, at the end of the working day. */
 export function vencimento(prazo = PRAZO, now = new Date()): string {
@@ -31,7 +37,9 @@ export function vencimento(prazo = PRAZO, now = new Date()): string {
 }
 
 /** What operators keep from one conversation to the next, while the page is open. */
-export const lembradas = reactive<{ escolhas?: Omit<EscolhasAoResolver, "texto" | "dealId" | "stageId" | "tituloTarefa"> }>({});
+export const lembradas = reactive<{
+  escolhas?: Omit<EscolhasAoResolver, "texto" | "dealId" | "stageId" | "tituloTarefa">;
+}>({});
 
 /** How far the recording of one conversation has come: a second try goes on with the step that failed. */
 export interface Andamento {
@@ -56,8 +64,25 @@ async function passo(step: Andamento["atividade"], work: (once: OnceKey) => Prom
 
 type Service = Pick<CrmHandOffService, "logActivity" | "createTask">;
 
-export async function registraNoCrmAoResolver(service: Service, caseId: string, escolhas: EscolhasAoResolver, andamento = novoAndamento()): Promise<{ contexto: CrmContextJson | null; naFila: boolean }> {
-  const { resultado = "", registrarAtividade, modo, texto = "", associarNegocio, dealId = "", stageId = "", criarTarefa, tituloTarefa = "", prazo, responsavel = "" } = escolhas;
+export async function registraNoCrmAoResolver(
+  service: Service,
+  caseId: string,
+  escolhas: EscolhasAoResolver,
+  andamento = novoAndamento(),
+): Promise<{ contexto: CrmContextJson | null; naFila: boolean }> {
+  const {
+    resultado = "",
+    registrarAtividade,
+    modo,
+    texto = "",
+    associarNegocio,
+    dealId = "",
+    stageId = "",
+    criarTarefa,
+    tituloTarefa = "",
+    prazo,
+    responsavel = "",
+  } = escolhas;
   let contexto: CrmContextJson | null = null;
   let naFila = false;
   const take = ({ context, queued }: Feito) => {
@@ -67,10 +92,22 @@ export async function registraNoCrmAoResolver(service: Service, caseId: string, 
   const deal = associarNegocio ? { dealId, stageId } : { dealId: "", stageId: "" };
   if (registrarAtividade) {
     const mode = modo === "transcricao" ? "CRM_ACTIVITY_MODE_TRANSCRIPT" : "CRM_ACTIVITY_MODE_SUMMARY";
-    take(await passo(andamento.atividade, (once) => service.logActivity(caseId, { mode, text: texto, result: resultado, ...deal, onResolve: true }, once)));
+    take(
+      await passo(andamento.atividade, (once) =>
+        service.logActivity(caseId, { mode, text: texto, result: resultado, ...deal, onResolve: true }, once),
+      ),
+    );
   }
   if (criarTarefa) {
-    take(await passo(andamento.tarefa, (once) => service.createTask(caseId, { title: tituloTarefa, dueAt: vencimento(prazo), ownerId: responsavel, dealId: deal.dealId }, once)));
+    take(
+      await passo(andamento.tarefa, (once) =>
+        service.createTask(
+          caseId,
+          { title: tituloTarefa, dueAt: vencimento(prazo), ownerId: responsavel, dealId: deal.dealId },
+          once,
+        ),
+      ),
+    );
   }
   return { contexto, naFila };
 }

@@ -2,8 +2,14 @@
 import type { ExportResultJson } from "#schema/exports/exports_pb.js";
 import { downloadFile, fromBase64 } from "@/core/format/files";
 
-export const baixaArquivoExportado = ({ fileContent = "", contentType, fileName }: ExportResultJson, defaultName = "atendimentos.json"): void =>
-  downloadFile(new Blob([fromBase64(fileContent)], { type: contentType || "application/octet-stream" }), fileName || defaultName);
+export const baixaArquivoExportado = (
+  { fileContent = "", contentType, fileName }: ExportResultJson,
+  defaultName = "atendimentos.json",
+): void =>
+  downloadFile(
+    new Blob([fromBase64(fileContent)], { type: contentType || "application/octet-stream" }),
+    fileName || defaultName,
+  );
 
 /** So many cases go in one request, and so many letters: pictures and recordings are long. */
 export const PORTION = 200;
@@ -42,6 +48,14 @@ export interface Outcome {
 
 /** What became of all portions together. */
 export function joined(parts: readonly Outcome[]): Outcome {
-  const sum = (name: "success" | "failed" | "skipped" | "total") => parts.reduce((total, part) => total + part[name], 0);
-  return { success: sum("success"), failed: sum("failed"), skipped: sum("skipped"), total: sum("total"), errors: parts.flatMap(({ errors }) => errors), result: parts.length === 1 ? parts[0]!.result : "" };
+  const sum = (name: "success" | "failed" | "skipped" | "total") =>
+    parts.reduce((total, part) => total + part[name], 0);
+  return {
+    success: sum("success"),
+    failed: sum("failed"),
+    skipped: sum("skipped"),
+    total: sum("total"),
+    errors: parts.flatMap(({ errors }) => errors),
+    result: parts.length === 1 ? parts[0]!.result : "",
+  };
 }

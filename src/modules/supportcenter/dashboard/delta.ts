@@ -21,7 +21,17 @@ const read = (value: unknown): number => {
   return Number.isFinite(number) ? number : 0;
 };
 
-export function compareWithPrevious(now: unknown, before: unknown, { percent = true, lowerIsBetter = false, format = (value) => quantityText(value, 1), neutral = false, isComparing = true }: Options = {}): Delta | undefined {
+export function compareWithPrevious(
+  now: unknown,
+  before: unknown,
+  {
+    percent = true,
+    lowerIsBetter = false,
+    format = (value) => quantityText(value, 1),
+    neutral = false,
+    isComparing = true,
+  }: Options = {},
+): Delta | undefined {
   const [current, previous] = [read(now), read(before)];
   if (!isComparing || (!current && !previous)) return undefined;
   const ref = `vs. anterior (${format(previous)})`;
@@ -32,7 +42,11 @@ export function compareWithPrevious(now: unknown, before: unknown, { percent = t
   const difference = percent ? `${Math.round((distance / Math.abs(previous)) * 100)}%` : format(distance);
   if (!/[1-9]/.test(difference)) return same;
   const isGood = current > previous !== lowerIsBetter;
-  return { text: `${current > previous ? "▲" : "▼"} ${difference}`, tone: neutral ? "neutral" : isGood ? "good" : "bad", ref };
+  return {
+    text: `${current > previous ? "▲" : "▼"} ${difference}`,
+    tone: neutral ? "neutral" : isGood ? "good" : "bad",
+    ref,
+  };
 }
 
 /** "45 min", "3 h 20 min", "2 dias 4 h". */
@@ -56,6 +70,11 @@ export function periodBefore({ from, to }: { from: string; to: string }): { from
 /** Every day from the first to the last one, also those on which nothing happened. */
 export function daysWithin(first: string, last: string): string[] {
   const days: string[] = [];
-  for (let time = Date.parse(`${first}T12:00:00Z`); time <= Date.parse(`${last}T12:00:00Z`) && days.length < 800; time += 86_400_000) days.push(new Date(time).toISOString().slice(0, 10));
+  for (
+    let time = Date.parse(`${first}T12:00:00Z`);
+    time <= Date.parse(`${last}T12:00:00Z`) && days.length < 800;
+    time += 86_400_000
+  )
+    days.push(new Date(time).toISOString().slice(0, 10));
   return days;
 }

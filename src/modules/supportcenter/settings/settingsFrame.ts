@@ -22,7 +22,11 @@ export function settingsFrame(service: ConfigService, fields: readonly (keyof Su
         await service.saveFields(fields);
       } catch (error) {
         console.error("[SupportCenter Config] Falha ao salvar as configurações:", error);
-        void $alert({ title, text: getErrorMessage(error, "Não foi possível salvar as configurações."), icon: "warning" });
+        void $alert({
+          title,
+          text: getErrorMessage(error, "Não foi possível salvar as configurações."),
+          icon: "warning",
+        });
         return undefined;
       }
       saved = text();

@@ -6,7 +6,13 @@ import { CaseCallService as phones } from "#schema/supportcenter/case/calls_call
 import { CaseFileService as caseFiles } from "#schema/supportcenter/case/casefile_calls.js";
 import type { ExportCasesRequestJson, ImportCasesRequestJson } from "#schema/supportcenter/case/casefile_pb.js";
 import { CaseMergeService as merges } from "#schema/supportcenter/case/merge_calls.js";
-import type { CaseAttachmentLinkJson, CaseInteractionJson, CaseJson, CaseReplyChannelJson, CreateCaseRequestJson } from "#schema/supportcenter/case/case_pb.js";
+import type {
+  CaseAttachmentLinkJson,
+  CaseInteractionJson,
+  CaseJson,
+  CaseReplyChannelJson,
+  CreateCaseRequestJson,
+} from "#schema/supportcenter/case/case_pb.js";
 import { uploadTimeout } from "@/core/files/FileManagerService";
 import { BaseService, type ListParams, serverUrl } from "@/core/services/BaseService";
 import type { OnceKey } from "@/core/services/once";
@@ -46,7 +52,10 @@ export interface OutgoingTemplate {
   templateParams?: string[];
 }
 
-const filled = (members: Record<string, unknown>) => Object.fromEntries(Object.entries(members).filter(([, value]) => value && (!Array.isArray(value) || value.length > 0)));
+const filled = (members: Record<string, unknown>) =>
+  Object.fromEntries(
+    Object.entries(members).filter(([, value]) => value && (!Array.isArray(value) || value.length > 0)),
+  );
 
 /** Conversations with customers, and everything that operators do in them. */
 export class ChatService extends BaseService<CaseRow> {
@@ -63,13 +72,24 @@ export class ChatService extends BaseService<CaseRow> {
     { caption: "Status", name: "statusLabel", width: 120 },
     { caption: "Operador", name: "operatorName", width: 150 },
     { caption: "Departamento", name: "departmentName", width: 150 },
-    { caption: "Canal", name: "lastMessageChannel", width: 100, customizeText: ({ value }: { value: unknown }) => kindOfChannel(value)?.label ?? "" },
+    {
+      caption: "Canal",
+      name: "lastMessageChannel",
+      width: 100,
+      customizeText: ({ value }: { value: unknown }) => kindOfChannel(value)?.label ?? "",
+    },
     { caption: "Ultima mensagem", name: "lastMessagePreview", width: 250 },
     { caption: "Atualizado", name: "updatedAtFormatted", width: 160 },
   ];
   override findFilters = [
     { type: "textbox", width: "320px", label: "Buscar por visitante", name: "main" },
-    { type: "combobox", label: "Status", name: "status", default: 0, options: [{ text: "Todos", value: 0 }, ...ChatService.statusOptions] },
+    {
+      type: "combobox",
+      label: "Status",
+      name: "status",
+      default: 0,
+      options: [{ text: "Todos", value: 0 }, ...ChatService.statusOptions],
+    },
   ];
 
   private readonly loadLinks = batchedAttachmentLoader<CaseAttachmentLinkJson>(async (caseId, fileIds) => {
@@ -84,8 +104,28 @@ export class ChatService extends BaseService<CaseRow> {
 
   override getModel(): CaseRow {
     const model = {
-      id: "", visitorId: "", visitorName: "", visitorEmail: "", visitorPhone: "", personId: "", operatorId: "", operatorName: "", departmentId: "", departmentName: "", status: 1, channelOrigin: 0, priority: 0, tags: [],
-      customFields: {}, messageId: "", visitorMetadata: {}, unreadCount: 0, interactionCount: 0, lastMessagePreview: "", lastMessageChannel: "", widgetConfigId: "",
+      id: "",
+      visitorId: "",
+      visitorName: "",
+      visitorEmail: "",
+      visitorPhone: "",
+      personId: "",
+      operatorId: "",
+      operatorName: "",
+      departmentId: "",
+      departmentName: "",
+      status: 1,
+      channelOrigin: 0,
+      priority: 0,
+      tags: [],
+      customFields: {},
+      messageId: "",
+      visitorMetadata: {},
+      unreadCount: 0,
+      interactionCount: 0,
+      lastMessagePreview: "",
+      lastMessageChannel: "",
+      widgetConfigId: "",
     };
     return model as unknown as CaseRow;
   }
@@ -94,13 +134,51 @@ export class ChatService extends BaseService<CaseRow> {
     return statusLabel(status);
   }
 
-  override async crudList({ main, ids, conditions, orConditions, advanced = { conditions, orConditions }, limit, orderBy, status, operatorId, departmentId, channel, queue, visitorId, personId, unassigned }: CaseListParams = {}): Promise<CaseRow[]> {
-    const filter = filled({ main, conditions: advanced.conditions, orConditions: advanced.orConditions, limit, orderBy, ids });
-    const members = filled({ status, operatorId, departmentId, channel, queue, visitorId, personId, unassigned: unassigned === true });
+  override async crudList({
+    main,
+    ids,
+    conditions,
+    orConditions,
+    advanced = { conditions, orConditions },
+    limit,
+    orderBy,
+    status,
+    operatorId,
+    departmentId,
+    channel,
+    queue,
+    visitorId,
+    personId,
+    unassigned,
+  }: CaseListParams = {}): Promise<CaseRow[]> {
+    const filter = filled({
+      main,
+      conditions: advanced.conditions,
+      orConditions: advanced.orConditions,
+      limit,
+      orderBy,
+      ids,
+    });
+    const members = filled({
+      status,
+      operatorId,
+      departmentId,
+      channel,
+      queue,
+      visitorId,
+      personId,
+      unassigned: unassigned === true,
+    });
     const answer = await this.call(calls.list, { filter, ...members });
     const { caseList = [], sameContactCounts = {} } = answer;
     const { inboxCount = 0, mineCount = 0, mineUnreadCount = 0, aiCount = 0, triageCount = 0, totalCount = 0 } = answer;
-    this.tabTotals = { inbox: Number(inboxCount), mine: Number(mineCount), mineUnread: Number(mineUnreadCount), ai: Number(aiCount), triage: Number(triageCount) };
+    this.tabTotals = {
+      inbox: Number(inboxCount),
+      mine: Number(mineCount),
+      mineUnread: Number(mineUnreadCount),
+      ai: Number(aiCount),
+      triage: Number(triageCount),
+    };
     this.totalCount = Number(totalCount);
     return caseList.map((item) => toRow(item, Number(sameContactCounts[item.id!] ?? 0)));
   }
@@ -124,7 +202,11 @@ export class ChatService extends BaseService<CaseRow> {
     channelId = "",
     once?: OnceKey,
   ): Promise<CaseInteractionJson | undefined> {
-    const files = attachments.map(({ name, contentType, format, base64Content, data }) => ({ name, contentType: contentType || format || "", base64Content: base64Content || data || "" }));
+    const files = attachments.map(({ name, contentType, format, base64Content, data }) => ({
+      name,
+      contentType: contentType || format || "",
+      base64Content: base64Content || data || "",
+    }));
     const request = {
       caseId,
       content,
@@ -135,14 +217,22 @@ export class ChatService extends BaseService<CaseRow> {
       ...(aiSuggestionUse && { aiSuggestionUse }),
       ...(asAssistant && { asAssistant }),
       ...(channelId && { channelId }),
-      ...(template?.templateName && { templateName: template.templateName, templateLanguage: template.templateLanguage || "pt_BR", templateParams: template.templateParams ?? [] }),
+      ...(template?.templateName && {
+        templateName: template.templateName,
+        templateLanguage: template.templateLanguage || "pt_BR",
+        templateParams: template.templateParams ?? [],
+      }),
     };
     const size = files.reduce((sum, { base64Content }) => sum + base64Content.length * 0.75, 0);
     return (await this.call(calls.sendMessage, request, { once, timeout: uploadTimeout(size) })).interaction;
   }
 
   async getMessages(caseId: string, { beforeId = "", limit = 0, markRead = false } = {}) {
-    const { interactions = [], hasMore = false } = await this.call(calls.pageMessages, { caseId, beforeId, limit, markRead }, { skipDedup: true });
+    const { interactions = [], hasMore = false } = await this.call(
+      calls.pageMessages,
+      { caseId, beforeId, limit, markRead },
+      { skipDedup: true },
+    );
     return { interactions, hasMore };
   }
 
@@ -161,7 +251,10 @@ export class ChatService extends BaseService<CaseRow> {
   }
 
   async transcribeMessageAudio(caseId: string, interactionId: string, attachmentId: string) {
-    return (await this.call(calls.transcribeAudio, { caseId, interactionId, attachmentId }, { timeout: THINKING })).attachment?.transcription ?? "";
+    return (
+      (await this.call(calls.transcribeAudio, { caseId, interactionId, attachmentId }, { timeout: THINKING }))
+        .attachment?.transcription ?? ""
+    );
   }
 
   async addNote(caseId: string, content: string, once?: OnceKey) {
@@ -173,8 +266,19 @@ export class ChatService extends BaseService<CaseRow> {
     return (await this.call(calls.assign, { caseId, operatorId, expectedOperatorId })).case;
   }
 
-  async transfer(caseId: string, { operatorId = "", departmentId = "" }: { operatorId?: string; departmentId?: string }, reason = "", once?: OnceKey) {
-    return (await this.call(calls.transfer, { caseId, targetOperatorId: operatorId, targetDepartmentId: departmentId, reason }, { once })).case;
+  async transfer(
+    caseId: string,
+    { operatorId = "", departmentId = "" }: { operatorId?: string; departmentId?: string },
+    reason = "",
+    once?: OnceKey,
+  ) {
+    return (
+      await this.call(
+        calls.transfer,
+        { caseId, targetOperatorId: operatorId, targetDepartmentId: departmentId, reason },
+        { once },
+      )
+    ).case;
   }
 
   async cancelTransfer(caseId: string) {
@@ -224,7 +328,10 @@ export class ChatService extends BaseService<CaseRow> {
   }
 
   async resumeIa(caseId: string, { excludeInternal = false } = {}) {
-    return (await this.call(assistance.summarize, { caseId, excludeInternal }, { skipDedup: true, timeout: THINKING })).resumo ?? "";
+    return (
+      (await this.call(assistance.summarize, { caseId, excludeInternal }, { skipDedup: true, timeout: THINKING }))
+        .resumo ?? ""
+    );
   }
 
   /** Stored at the agent, where they wait for review. */
@@ -299,7 +406,11 @@ export class ChatService extends BaseService<CaseRow> {
 
   /** "video" or "audio", with the visitor of a site. */
   async startCall(caseId: string, kind = "video", once?: OnceKey) {
-    return this.call(phones.startCall, { caseId, kind: kind === "audio" ? "CALL_KIND_AUDIO" : "CALL_KIND_VIDEO" }, { once });
+    return this.call(
+      phones.startCall,
+      { caseId, kind: kind === "audio" ? "CALL_KIND_AUDIO" : "CALL_KIND_VIDEO" },
+      { once },
+    );
   }
 
   async acceptCall(caseId: string, callId: string, once?: OnceKey) {
@@ -328,7 +439,8 @@ export class ChatService extends BaseService<CaseRow> {
 
   /** A call made with a telephone of one's own. */
   async logPhoneCall(caseId: string, phone: string, app: "WHATSAPP" | "CELL_PHONE", once?: OnceKey) {
-    return (await this.call(phones.logPhoneCall, { caseId, phone, app: `PHONE_CALL_APP_${app}` }, { once })).interaction;
+    return (await this.call(phones.logPhoneCall, { caseId, phone, app: `PHONE_CALL_APP_${app}` }, { once }))
+      .interaction;
   }
 
   async dismissSuspect(caseId: string) {
@@ -337,12 +449,29 @@ export class ChatService extends BaseService<CaseRow> {
 
   /** A year of conversations takes its time. */
   async exportCases(request: ExportCasesRequestJson) {
-    return (await this.call(caseFiles.export, { format: "EXPORT_FORMAT_JSON", ...request }, { timeout: 120_000 })).export ?? {};
+    return (
+      (await this.call(caseFiles.export, { format: "EXPORT_FORMAT_JSON", ...request }, { timeout: 120_000 })).export ??
+      {}
+    );
   }
 
   /** Cases that are here already are skipped, so the same file may be sent again. */
   async importCases(request: ImportCasesRequestJson) {
-    const { result = "", errors = [], success, failed, total, skipped } = await this.call(caseFiles.import, request, { timeout: 120_000, skipDedup: true });
-    return { result, errors, success: Number(success ?? 0), failed: Number(failed ?? 0), total: Number(total ?? 0), skipped: Number(skipped ?? 0) };
+    const {
+      result = "",
+      errors = [],
+      success,
+      failed,
+      total,
+      skipped,
+    } = await this.call(caseFiles.import, request, { timeout: 120_000, skipDedup: true });
+    return {
+      result,
+      errors,
+      success: Number(success ?? 0),
+      failed: Number(failed ?? 0),
+      total: Number(total ?? 0),
+      skipped: Number(skipped ?? 0),
+    };
   }
 }

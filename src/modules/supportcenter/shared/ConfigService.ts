@@ -2,7 +2,15 @@ import { SupportConfigService as calls } from "#schema/supportcenter/config/conf
 import type { BusinessDayJson, SupportConfigJson } from "#schema/supportcenter/config/config_pb.js";
 import { BaseService } from "@/core/services/BaseService";
 
-export const WEEKDAY_NAMES = ["Domingo", "Segunda-feira", "Terca-feira", "Quarta-feira", "Quinta-feira", "Sexta-feira", "Sabado"];
+export const WEEKDAY_NAMES = [
+  "Domingo",
+  "Segunda-feira",
+  "Terca-feira",
+  "Quarta-feira",
+  "Quinta-feira",
+  "Sexta-feira",
+  "Sabado",
+];
 
 export const SUPPORT_TIME_ZONES = [
   { value: "America/Sao_Paulo", text: "Brasília (GMT-3)" },
@@ -31,7 +39,13 @@ export class ConfigService extends BaseService<SupportConfigJson> {
 
   override getModel(): SupportConfigJson {
     return {
-      autoCloseTimeoutMinutes: 0, alertTeamOnAiCases: false, rescueMinutes: 0, resolvedNotice: false, csat: false, aiLearning: false, signWithName: false,
+      autoCloseTimeoutMinutes: 0,
+      alertTeamOnAiCases: false,
+      rescueMinutes: 0,
+      resolvedNotice: false,
+      csat: false,
+      aiLearning: false,
+      signWithName: false,
       businessHours: { timeZone: SUPPORT_TIME_ZONES[0].value, days: days() },
     };
   }
@@ -39,7 +53,11 @@ export class ConfigService extends BaseService<SupportConfigJson> {
   async loadConfig(): Promise<SupportConfigJson> {
     const { config = {} } = await this.call(calls.get, {});
     const { timeZone, days: stored } = config.businessHours ?? {};
-    this.record = { ...this.getModel(), ...config, businessHours: { timeZone: timeZone || SUPPORT_TIME_ZONES[0].value, days: days(stored) } };
+    this.record = {
+      ...this.getModel(),
+      ...config,
+      businessHours: { timeZone: timeZone || SUPPORT_TIME_ZONES[0].value, days: days(stored) },
+    };
     return this.record;
   }
 

@@ -32,12 +32,29 @@ export class SupportChannelService extends BaseService<SupportChannel> {
 
   override getModel(): SupportChannel {
     return {
-      id: "", name: "", type: 0, integrationId: "", integrationName: "", widgetConfigId: "", departmentId: "", departmentName: "", operatorIds: [], deviceReplyUserId: "", active: true, inboundAddress: "",
-      resolvedNotice: 0, csat: 0, aiLearning: 0, autoReply: undefined, botPolicy: undefined,
+      id: "",
+      name: "",
+      type: 0,
+      integrationId: "",
+      integrationName: "",
+      widgetConfigId: "",
+      departmentId: "",
+      departmentName: "",
+      operatorIds: [],
+      deviceReplyUserId: "",
+      active: true,
+      inboundAddress: "",
+      resolvedNotice: 0,
+      csat: 0,
+      aiLearning: 0,
+      autoReply: undefined,
+      botPolicy: undefined,
     };
   }
 
-  override async crudList({ type = 0, onlyActive = false }: { type?: number; onlyActive?: boolean } = {}): Promise<SupportChannel[]> {
+  override async crudList({ type = 0, onlyActive = false }: { type?: number; onlyActive?: boolean } = {}): Promise<
+    SupportChannel[]
+  > {
     const request = { filter: {}, ...(type && { type: type as never }), ...(onlyActive && { onlyActive }) };
     return ((await this.call(calls.list, request)).supportChannelList ?? []).map(normal);
   }
@@ -71,12 +88,17 @@ export class SupportChannelService extends BaseService<SupportChannel> {
 
   /** What hung on a deleted connection goes on with this one, if it is of the same kind. */
   async moveCasesFromDeletedIntegration(toIntegrationId: string) {
-    const { movedCases = 0, movedChannels = 0 } = await this.call(cases.moveFromDeletedIntegration, { toIntegrationId });
+    const { movedCases = 0, movedChannels = 0 } = await this.call(cases.moveFromDeletedIntegration, {
+      toIntegrationId,
+    });
     return { movedCases, movedChannels };
   }
 
   /** Keeps the site chat channel of a widget: its name is the widget's. Nothing is written when nothing changes. */
-  async salvaCanalDoWidget(widget: { id: string; name: string }, rules: Partial<SupportChannel> | null = null): Promise<SupportChannel> {
+  async salvaCanalDoWidget(
+    widget: { id: string; name: string },
+    rules: Partial<SupportChannel> | null = null,
+  ): Promise<SupportChannel> {
     const main = widgetChannel(await this.crudList({ type: WEB_CHANNEL_TYPE }), widget.id);
     if (main && !rules && main.name === widget.name) return main;
     const base = main ?? { ...this.getModel(), type: WEB_CHANNEL_TYPE, widgetConfigId: widget.id };

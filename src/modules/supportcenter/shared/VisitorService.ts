@@ -21,8 +21,18 @@ export class VisitorService extends BaseService<VisitorJson> {
   override filterModule = "supportcenter.visitor";
   onlineCount?: number;
 
-  override async crudList({ main, ids, limit, status, trafficSource, widgetConfigId, onlyBlocked }: VisitorListParams = {}): Promise<VisitorJson[]> {
-    const given = Object.fromEntries(Object.entries({ status, trafficSource, widgetConfigId, onlyBlocked }).filter(([, value]) => value));
+  override async crudList({
+    main,
+    ids,
+    limit,
+    status,
+    trafficSource,
+    widgetConfigId,
+    onlyBlocked,
+  }: VisitorListParams = {}): Promise<VisitorJson[]> {
+    const given = Object.fromEntries(
+      Object.entries({ status, trafficSource, widgetConfigId, onlyBlocked }).filter(([, value]) => value),
+    );
     const { visitorList = [], onlineCount } = await this.call(calls.list, { filter: { main, ids, limit }, ...given });
     this.onlineCount = onlineCount;
     return visitorList;
@@ -33,12 +43,16 @@ export class VisitorService extends BaseService<VisitorJson> {
   }
 
   async presence() {
-    return ((await this.call(calls.presence, {}, { skipDedup: true })).visitors ?? []).map(({ visitorId = "", connections = [] }) => ({ visitorId, connections }));
+    return ((await this.call(calls.presence, {}, { skipDedup: true })).visitors ?? []).map(
+      ({ visitorId = "", connections = [] }) => ({ visitorId, connections }),
+    );
   }
 
   /** Changes the given fields and no others. */
   async updateVisitor({ id, ...changes }: VisitorJson): Promise<VisitorJson | undefined> {
-    return (await this.call(calls.update, { id, visitor: changes, updateMask: { paths: Object.keys(changes).map(snake) } })).visitor;
+    return (
+      await this.call(calls.update, { id, visitor: changes, updateMask: { paths: Object.keys(changes).map(snake) } })
+    ).visitor;
   }
 
   setBlocked(id: string, blocked: boolean) {

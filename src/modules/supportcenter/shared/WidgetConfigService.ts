@@ -23,9 +23,19 @@ export class WidgetConfigService extends BaseService<WidgetConfigJson> {
 
   override getModel(): WidgetConfigJson {
     return {
-      id: "", name: "", allowVideoCalls: false, color: "#0f766e", position: "WIDGET_POSITION_RIGHT", title: "Fale com a gente", greeting: "Olá! Como podemos ajudar?",
-      outsideHoursText: "Agora estamos fora do horário de atendimento. Deixe a sua mensagem: respondemos assim que voltarmos.",
-      askName: "WIDGET_QUESTION_OPTIONAL", askEmail: "WIDGET_QUESTION_NONE", allowFiles: true, invitation: { enabled: false, afterSeconds: 30, text: "Posso ajudar?", page: "" },
+      id: "",
+      name: "",
+      allowVideoCalls: false,
+      color: "#0f766e",
+      position: "WIDGET_POSITION_RIGHT",
+      title: "Fale com a gente",
+      greeting: "Olá! Como podemos ajudar?",
+      outsideHoursText:
+        "Agora estamos fora do horário de atendimento. Deixe a sua mensagem: respondemos assim que voltarmos.",
+      askName: "WIDGET_QUESTION_OPTIONAL",
+      askEmail: "WIDGET_QUESTION_NONE",
+      allowFiles: true,
+      invitation: { enabled: false, afterSeconds: 30, text: "Posso ajudar?", page: "" },
     };
   }
 
@@ -54,7 +64,11 @@ export class WidgetConfigService extends BaseService<WidgetConfigJson> {
 
   async saveRecord(once?: OnceKey): Promise<void> {
     const { id } = this.record;
-    this.take(id ? await this.call(calls.update, { id, widgetConfig: this.record }) : await this.call(calls.create, { widgetConfig: this.record }, { once }));
+    this.take(
+      id
+        ? await this.call(calls.update, { id, widgetConfig: this.record })
+        : await this.call(calls.create, { widgetConfig: this.record }, { once }),
+    );
   }
 
   async saveConfig(once?: OnceKey): Promise<void> {

@@ -19,7 +19,16 @@ export const caseAttachmentPolicy: AttachmentPolicy = { ...usual, maxTotalBytes:
 const megabytes = (bytes: number) => String(Math.round((bytes / MB) * 10) / 10).replace(".", ",");
 
 function isAllowed({ name, type }: PickedFile, allowed: readonly string[]): boolean {
-  return allowed.length === 0 || allowed.some((entry) => (entry.startsWith(".") ? name.toLowerCase().endsWith(entry.toLowerCase()) : entry.endsWith("/*") ? type.startsWith(entry.slice(0, -1)) : entry === type));
+  return (
+    allowed.length === 0 ||
+    allowed.some((entry) =>
+      entry.startsWith(".")
+        ? name.toLowerCase().endsWith(entry.toLowerCase())
+        : entry.endsWith("/*")
+          ? type.startsWith(entry.slice(0, -1))
+          : entry === type,
+    )
+  );
 }
 
 export interface PickedFile {
@@ -28,7 +37,12 @@ export interface PickedFile {
   type: string;
 }
 
-export function admitAttachments<Picked extends PickedFile>(files: readonly Picked[], attached: number, policy: AttachmentPolicy = {}, attachedBytes = 0): { aceitos: Picked[]; erros: string[] } {
+export function admitAttachments<Picked extends PickedFile>(
+  files: readonly Picked[],
+  attached: number,
+  policy: AttachmentPolicy = {},
+  attachedBytes = 0,
+): { aceitos: Picked[]; erros: string[] } {
   const most = policy.maxSizeBytes || usual.maxSizeBytes;
   const count = policy.maxAttachmentsPerMessage || usual.maxAttachmentsPerMessage;
   const aceitos: Picked[] = [];
@@ -41,7 +55,9 @@ export function admitAttachments<Picked extends PickedFile>(files: readonly Pick
       erros.push(`Máximo de ${count} anexos por mensagem`);
       break;
     } else if (policy.maxTotalBytes && total + file.size > policy.maxTotalBytes) {
-      erros.push(`Os arquivos da mensagem passam de ${Math.round(policy.maxTotalBytes / MB)} MB juntos. Envie ${file.name} em outra mensagem`);
+      erros.push(
+        `Os arquivos da mensagem passam de ${Math.round(policy.maxTotalBytes / MB)} MB juntos. Envie ${file.name} em outra mensagem`,
+      );
     } else {
       aceitos.push(file);
       total += file.size;

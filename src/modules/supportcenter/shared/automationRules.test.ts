@@ -1,23 +1,59 @@
 import { expect, it } from "vitest";
 import {
-  comparaRegras, copiaRegra, esperaDaRegra, falaDe, fieldOf, mudaEvento, actionOf, eventos, modelosDeRegra, nomeDoWidget, novaRegraAutomacao, regraDoModelo, regraInicial, regraUsaIa, resumoAcao, resumoAlcance, resumoRegra,
-  resumoValoresCondicao, rotuloExecucao, segundosDe, textoDuracao, textoHa, type RegraAutomacao,
+  comparaRegras,
+  copiaRegra,
+  esperaDaRegra,
+  falaDe,
+  fieldOf,
+  mudaEvento,
+  actionOf,
+  eventos,
+  modelosDeRegra,
+  nomeDoWidget,
+  novaRegraAutomacao,
+  regraDoModelo,
+  regraInicial,
+  regraUsaIa,
+  resumoAcao,
+  resumoAlcance,
+  resumoRegra,
+  resumoValoresCondicao,
+  rotuloExecucao,
+  segundosDe,
+  textoDuracao,
+  textoHa,
+  type RegraAutomacao,
 } from "./automationRules.ts";
 
 const rule = (given: Partial<RegraAutomacao> = {}): RegraAutomacao => ({ ...novaRegraAutomacao(), ...given });
 const send = (...params: string[]) => ({ type: actionOf("SEND_MESSAGE"), params });
-const two = [{ field: fieldOf("CHANNEL"), operator: "EQ", values: ["1", "4"] }, { field: fieldOf("SECONDS_WAITING"), operator: "GT", values: ["60"] }] as RegraAutomacao["conditions"];
+const two = [
+  { field: fieldOf("CHANNEL"), operator: "EQ", values: ["1", "4"] },
+  { field: fieldOf("SECONDS_WAITING"), operator: "GT", values: ["60"] },
+] as RegraAutomacao["conditions"];
 
 it("tells a rule in one line", () => {
   const start = "Quando um cliente abre um atendimento";
   expect(resumoRegra(rule())).toBe(`${start} → nenhuma ação`);
-  expect(resumoRegra(rule({ conditions: two, matchAny: true, actions: [send("Oi"), { type: actionOf("RESOLVE"), params: [] }] }))).toBe(
-    `${start} · Canal: WhatsApp, E-mail ou Segundos sem resposta mais de 60 → mensagem "Oi" · resolver`,
-  );
+  expect(
+    resumoRegra(
+      rule({ conditions: two, matchAny: true, actions: [send("Oi"), { type: actionOf("RESOLVE"), params: [] }] }),
+    ),
+  ).toBe(`${start} · Canal: WhatsApp, E-mail ou Segundos sem resposta mais de 60 → mensagem "Oi" · resolver`);
   const whole = rule({
-    retryDelaysSeconds: [3600, 7200], aiTakesOver: true, sender: "OPERATOR", senderOperatorId: "u1", waitReplySeconds: 86_400, replyBranches: [{ label: "Sim", words: [], actions: [] }, { label: "", words: [], actions: [] }], elseActions: [send("x")],
+    retryDelaysSeconds: [3600, 7200],
+    aiTakesOver: true,
+    sender: "OPERATOR",
+    senderOperatorId: "u1",
+    waitReplySeconds: 86_400,
+    replyBranches: [
+      { label: "Sim", words: [], actions: [] },
+      { label: "", words: [], actions: [] },
+    ],
+    elseActions: [send("x")],
   });
-  const end = " · repete 2x (1 hora, 2 horas) · a IA continua a conversa · em nome de Ana · aguarda 1 dia → Sim / senão";
+  const end =
+    " · repete 2x (1 hora, 2 horas) · a IA continua a conversa · em nome de Ana · aguarda 1 dia → Sim / senão";
   expect(resumoRegra(whole, { senders: { u1: "Ana" } })).toBe(`${start} → nenhuma ação${end}`);
   expect(resumoRegra({ ...whole, waitReplySeconds: 0 })).not.toContain("Sim");
 });
@@ -34,20 +70,37 @@ it.each([
 
 it("names values, scope and widgets as far as it knows them", () => {
   expect(resumoValoresCondicao({ field: fieldOf("OPERATORS_ONLINE"), values: [] })).toBe("sim");
-  expect(resumoValoresCondicao({ field: fieldOf("DEPARTMENT_ID"), values: ["a", "b"] }, { departments: { a: "Vendas" } })).toBe("Vendas, b");
-  expect(resumoAlcance(rule({ channelIds: ["c", "d"], departmentIds: ["a"] }), { channels: { c: "Balcão" } })).toBe("Balcão, conexão");
+  expect(
+    resumoValoresCondicao({ field: fieldOf("DEPARTMENT_ID"), values: ["a", "b"] }, { departments: { a: "Vendas" } }),
+  ).toBe("Vendas, b");
+  expect(resumoAlcance(rule({ channelIds: ["c", "d"], departmentIds: ["a"] }), { channels: { c: "Balcão" } })).toBe(
+    "Balcão, conexão",
+  );
   expect(resumoAlcance(rule({ widgetConfigId: "w" }))).toBe("Widget Nome não carregado");
   expect(resumoAlcance(rule({ widgetConfigId: "w" }), { widgets: {} })).toBe("Widget Widget não encontrado");
   expect([nomeDoWidget(undefined), resumoAlcance(rule())]).toEqual(["Todos os widgets", "Todos os canais"]);
-  expect([rotuloExecucao("partial"), rotuloExecucao("parou")]).toEqual([{ text: "parcial", tone: "warning" }, { text: "parou", tone: "default" }]);
+  expect([rotuloExecucao("partial"), rotuloExecucao("parou")]).toEqual([
+    { text: "parcial", tone: "warning" },
+    { text: "parou", tone: "default" },
+  ]);
   expect([segundosDe(2.6, 3600), segundosDe(-4, 60), segundosDe(null, 60)]).toEqual([10_800, 0, undefined]);
-  expect(["11:59:40", "11:01:00", "09:10:00"].map((time) => textoHa(`2026-12-22T${time}Z`, Date.parse("2026-12-22T12:00:00Z")))).toEqual(["agora", "há 59 minutos", "há 2 horas"]);
+  expect(
+    ["11:59:40", "11:01:00", "09:10:00"].map((time) =>
+      textoHa(`2026-12-22T${time}Z`, Date.parse("2026-12-22T12:00:00Z")),
+    ),
+  ).toEqual(["agora", "há 59 minutos", "há 2 horas"]);
   expect([textoDuracao(90), textoDuracao(60), textoDuracao(172_800)]).toEqual(["90 segundos", "1 minuto", "2 dias"]);
 });
 
 it("lists rules by their place, those about pages first, then by name", () => {
   const page = [{ field: fieldOf("VISITOR_PAGE_URL"), operator: "EQ", values: [] }] as RegraAutomacao["conditions"];
-  const list = [{ name: "b" }, { name: "á" }, { name: "z", conditions: page }, { name: "x", position: 5 }, { name: "y", position: 2 }];
+  const list = [
+    { name: "b" },
+    { name: "á" },
+    { name: "z", conditions: page },
+    { name: "x", position: 5 },
+    { name: "y", position: 2 },
+  ];
   expect(list.toSorted(comparaRegras).map(({ name }) => name)).toEqual(["y", "x", "z", "á", "b"]);
 });
 
@@ -67,7 +120,15 @@ it("hands out rules that change nobody else's", () => {
 });
 
 it("keeps of a rule what its new event allows", () => {
-  const changed = rule({ actions: [send("Oi")], departmentIds: ["a"], sender: "RESPONSIBLE", delaySeconds: 60, sendWindow: true, elseActions: [send("x")], conditions: two });
+  const changed = rule({
+    actions: [send("Oi")],
+    departmentIds: ["a"],
+    sender: "RESPONSIBLE",
+    delaySeconds: 60,
+    sendWindow: true,
+    elseActions: [send("x")],
+    conditions: two,
+  });
   mudaEvento(changed, "AUTOMATION_EVENT_VISITOR_BROWSING");
   expect(changed).toEqual(rule({ event: "AUTOMATION_EVENT_VISITOR_BROWSING" }));
   mudaEvento(changed, "AUTOMATION_EVENT_MESSAGE_CREATED", { ...eventos[1]!, mayActAtOnce: false });
@@ -81,6 +142,12 @@ it("knows in how many seconds the conditions hold", () => {
   expect(wait({ conditions: two, matchAny: true })).toBe(0);
   expect(wait({ conditions: two }, { secondsWaiting: undefined })).toBe(Infinity);
   expect(wait({ conditions: [{ ...two[0]!, operator: "NEQ" }] })).toBe(Infinity);
-  expect(wait({ conditions: [{ field: fieldOf("VISITOR_PAGE_URL"), operator: "CONTAINS", values: ["precos"] }] })).toBe(0);
-  expect([falaDe("Quero CANCELAR os meus pedidos!", "cancelar pedido"), falaDe("a cancela da garagem", "cancelar pedido"), falaDe("Segunda via dos boletos", "boleto")]).toEqual([true, false, true]);
+  expect(wait({ conditions: [{ field: fieldOf("VISITOR_PAGE_URL"), operator: "CONTAINS", values: ["precos"] }] })).toBe(
+    0,
+  );
+  expect([
+    falaDe("Quero CANCELAR os meus pedidos!", "cancelar pedido"),
+    falaDe("a cancela da garagem", "cancelar pedido"),
+    falaDe("Segunda via dos boletos", "boleto"),
+  ]).toEqual([true, false, true]);
 });

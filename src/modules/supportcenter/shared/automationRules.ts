@@ -3,7 +3,14 @@
  * what each event allows, and when conditions hold; for both sides.
  */
 import type {
-  AutomationActionJson, AutomationActionTypeJson, AutomationConditionFieldJson, AutomationConditionJson, AutomationEventJson, AutomationJson, AutomationOperatorJson, AutomationReplyBranchJson,
+  AutomationActionJson,
+  AutomationActionTypeJson,
+  AutomationConditionFieldJson,
+  AutomationConditionJson,
+  AutomationEventJson,
+  AutomationJson,
+  AutomationOperatorJson,
+  AutomationReplyBranchJson,
 } from "#schema/supportcenter/automation/automation_pb.js";
 import { isEmailAddress } from "../../messages/shared/addresses.ts";
 import { CHANNEL_KINDS } from "./channelKinds.ts";
@@ -33,7 +40,10 @@ export interface RespostaEsperada {
 }
 
 type Lists = "conditions" | "actions" | "replyBranches" | "elseActions";
-export interface RegraAutomacao extends Omit<Required<AutomationJson>, "id" | Lists | "createdAt" | "updatedAt" | "lastRunAt" | "lastOutcome"> {
+export interface RegraAutomacao extends Omit<
+  Required<AutomationJson>,
+  "id" | Lists | "createdAt" | "updatedAt" | "lastRunAt" | "lastOutcome"
+> {
   id: string | null;
   conditions: Condicao[];
   actions: Acao[];
@@ -69,18 +79,28 @@ export const shortAction = (type = ""): ActionName => type.replace(ACTION, "") a
 
 export const MESSAGE_FAILED = "ON_FAILURE";
 export const CONVITE = "Olá! Posso ajudar você a encontrar alguma coisa?";
-export const SEM_RESPOSTA = "Obrigado por esperar! Todos os nossos atendentes estão ocupados, e um deles responde em instantes.";
+export const SEM_RESPOSTA =
+  "Obrigado por esperar! Todos os nossos atendentes estão ocupados, e um deles responde em instantes.";
 
 // --- Options
 
-const yesNo: Opcao[] = [{ value: "true", text: "sim" }, { value: "false", text: "não" }];
-const fromTable = (table: readonly { value: number; text: string }[]): Opcao[] => table.map(({ value, text }) => ({ value: String(value), text }));
+const yesNo: Opcao[] = [
+  { value: "true", text: "sim" },
+  { value: "false", text: "não" },
+];
+const fromTable = (table: readonly { value: number; text: string }[]): Opcao[] =>
+  table.map(({ value, text }) => ({ value: String(value), text }));
 export const opcoesCanal: Opcao[] = CHANNEL_KINDS.map(({ value, label }) => ({ value: String(value), text: label }));
 export const opcoesPrioridade = fromTable(priorities);
 export const opcoesStatus = fromTable(statuses);
-export const opcoesDiaSemana: Opcao[] = ["domingo", "segunda", "terça", "quarta", "quinta", "sexta", "sábado"].map((text, day) => ({ value: String(day), text }));
+export const opcoesDiaSemana: Opcao[] = ["domingo", "segunda", "terça", "quarta", "quinta", "sexta", "sábado"].map(
+  (text, day) => ({ value: String(day), text }),
+);
 export const opcoesSimNao = yesNo;
-export const opcoesHorario: Opcao[] = [{ value: "true", text: "dentro do expediente" }, { value: "false", text: "fora do expediente" }];
+export const opcoesHorario: Opcao[] = [
+  { value: "true", text: "dentro do expediente" },
+  { value: "false", text: "fora do expediente" },
+];
 
 type Kind = "choice" | "id" | "seconds" | "text" | "words";
 interface FieldTraits {
@@ -106,10 +126,27 @@ export const camposCondicao: Record<FieldName, FieldTraits> = {
   SECONDS_WAITING: { text: "Segundos sem resposta", kind: "seconds" },
 };
 
-const operatorTexts: Record<AutomationOperatorJson, string> = { EQ: "é", NEQ: "não é", GT: "mais de", GTE: "a partir de", LT: "menos de", LTE: "até", CONTAINS: "contém" };
-const operatorsOf: Record<Kind, AutomationOperatorJson[]> = { choice: ["EQ", "NEQ"], id: ["EQ", "NEQ"], seconds: ["GT", "GTE", "LT", "LTE"], text: ["CONTAINS", "EQ", "NEQ"], words: ["CONTAINS"] };
+const operatorTexts: Record<AutomationOperatorJson, string> = {
+  EQ: "é",
+  NEQ: "não é",
+  GT: "mais de",
+  GTE: "a partir de",
+  LT: "menos de",
+  LTE: "até",
+  CONTAINS: "contém",
+};
+const operatorsOf: Record<Kind, AutomationOperatorJson[]> = {
+  choice: ["EQ", "NEQ"],
+  id: ["EQ", "NEQ"],
+  seconds: ["GT", "GTE", "LT", "LTE"],
+  text: ["CONTAINS", "EQ", "NEQ"],
+  words: ["CONTAINS"],
+};
 export const operadoresDoCampo = (field: string): { value: AutomationOperatorJson; text: string }[] =>
-  operatorsOf[camposCondicao[shortField(field)]?.kind ?? "text"].map((value) => ({ value, text: operatorTexts[value] }));
+  operatorsOf[camposCondicao[shortField(field)]?.kind ?? "text"].map((value) => ({
+    value,
+    text: operatorTexts[value],
+  }));
 
 export const tiposAcao: { value: AutomationActionTypeJson; text: string; icon: string }[] = (
   [
@@ -128,8 +165,32 @@ export const tiposAcao: { value: AutomationActionTypeJson; text: string; icon: s
   ] as const
 ).map(([name, text, icon]) => ({ value: actionOf(name), text, icon }));
 
-const onCases: FieldName[] = ["CHANNEL", "AI_INTENT", "BUSINESS_HOURS", "OPERATORS_ONLINE", "SECONDS_WAITING", "DAY_OF_WEEK", "DEPARTMENT_ID", "OPERATOR_ID", "STATUS", "PRIORITY", "OPEN_DEAL"];
-const toCases: ActionName[] = ["SEND_MESSAGE", "AI_MESSAGE", "ASSIGN_DEPARTMENT", "ASSIGN_OPERATOR", "SET_PRIORITY", "ADD_TAG", "REMOVE_TAG", "RESOLVE", "CREATE_TASK", "NOTIFY_EMAIL", "WEBHOOK"];
+const onCases: FieldName[] = [
+  "CHANNEL",
+  "AI_INTENT",
+  "BUSINESS_HOURS",
+  "OPERATORS_ONLINE",
+  "SECONDS_WAITING",
+  "DAY_OF_WEEK",
+  "DEPARTMENT_ID",
+  "OPERATOR_ID",
+  "STATUS",
+  "PRIORITY",
+  "OPEN_DEAL",
+];
+const toCases: ActionName[] = [
+  "SEND_MESSAGE",
+  "AI_MESSAGE",
+  "ASSIGN_DEPARTMENT",
+  "ASSIGN_OPERATOR",
+  "SET_PRIORITY",
+  "ADD_TAG",
+  "REMOVE_TAG",
+  "RESOLVE",
+  "CREATE_TASK",
+  "NOTIFY_EMAIL",
+  "WEBHOOK",
+];
 
 export interface Evento {
   value: AutomationEventJson;
@@ -143,12 +204,37 @@ export interface Evento {
 }
 
 export const eventos: Evento[] = [
-  { value: eventName("CASE_CREATED"), text: "Quando um cliente abre um atendimento", conditions: onCases, actions: toCases, takesDelay: true, mayActAtOnce: true, takesRetries: true, isVisit: false },
-  { value: eventName("MESSAGE_CREATED"), text: "Quando um cliente escreve", conditions: onCases, actions: toCases, takesDelay: true, mayActAtOnce: true, takesRetries: true, isVisit: false },
+  {
+    value: eventName("CASE_CREATED"),
+    text: "Quando um cliente abre um atendimento",
+    conditions: onCases,
+    actions: toCases,
+    takesDelay: true,
+    mayActAtOnce: true,
+    takesRetries: true,
+    isVisit: false,
+  },
+  {
+    value: eventName("MESSAGE_CREATED"),
+    text: "Quando um cliente escreve",
+    conditions: onCases,
+    actions: toCases,
+    takesDelay: true,
+    mayActAtOnce: true,
+    takesRetries: true,
+    isVisit: false,
+  },
   {
     value: eventName("VISITOR_BROWSING"),
     text: "Quando alguém navega no site",
-    conditions: ["VISITOR_SECONDS_ON_PAGE", "VISITOR_PAGE_URL", "VISITOR_PAGE_TITLE", "OPERATORS_ONLINE", "BUSINESS_HOURS", "DAY_OF_WEEK"],
+    conditions: [
+      "VISITOR_SECONDS_ON_PAGE",
+      "VISITOR_PAGE_URL",
+      "VISITOR_PAGE_TITLE",
+      "OPERATORS_ONLINE",
+      "BUSINESS_HOURS",
+      "DAY_OF_WEEK",
+    ],
     actions: ["OPEN_CHAT", "NOTIFY_EMAIL", "WEBHOOK"],
     takesDelay: false,
     mayActAtOnce: true,
@@ -156,21 +242,52 @@ export const eventos: Evento[] = [
     isVisit: true,
   },
 ];
-export const eventoDaRegra = ({ event }: { event?: string }): Evento => eventos.find(({ value }) => value === event) ?? eventos[0]!;
+export const eventoDaRegra = ({ event }: { event?: string }): Evento =>
+  eventos.find(({ value }) => value === event) ?? eventos[0]!;
 
 /** Waiting for the business hours makes sense for what waits anyway; an answer to "good evening" comes at once or never. */
-export const podeUsarJanela = (rule: { event?: string; delaySeconds?: number }): boolean => eventoDaRegra(rule).takesDelay && (rule.delaySeconds ?? 0) > 0;
+export const podeUsarJanela = (rule: { event?: string; delaySeconds?: number }): boolean =>
+  eventoDaRegra(rule).takesDelay && (rule.delaySeconds ?? 0) > 0;
 
 // --- Rules
 
 export const novaRegraAutomacao = (): RegraAutomacao => ({
-  id: null, name: "", description: "", active: true, position: 0, event: eventName("CASE_CREATED"), conditions: [], matchAny: false, runOnce: false, actions: [], widgetConfigId: "", channels: [], channelIds: [],
-  departmentIds: [], delaySeconds: 0, retryDelaysSeconds: [], sendWindow: false, agentId: "", aiTakesOver: false, sender: "COMPANY", senderOperatorId: "", waitReplySeconds: 0, replyBranches: [], elseActions: [],
+  id: null,
+  name: "",
+  description: "",
+  active: true,
+  position: 0,
+  event: eventName("CASE_CREATED"),
+  conditions: [],
+  matchAny: false,
+  runOnce: false,
+  actions: [],
+  widgetConfigId: "",
+  channels: [],
+  channelIds: [],
+  departmentIds: [],
+  delaySeconds: 0,
+  retryDelaysSeconds: [],
+  sendWindow: false,
+  agentId: "",
+  aiTakesOver: false,
+  sender: "COMPANY",
+  senderOperatorId: "",
+  waitReplySeconds: 0,
+  replyBranches: [],
+  elseActions: [],
 });
 
-const copyActions = (actions: readonly AutomationActionJson[] = []): Acao[] => actions.map(({ type = actionOf("SEND_MESSAGE"), params = [] }) => ({ type, params: [...params] }));
-const copyConditions = (conditions: readonly AutomationConditionJson[] = []): Condicao[] => conditions.map(({ field = fieldOf("CHANNEL"), operator = "EQ", values = [] }) => ({ field, operator, values: [...values] }));
-const copyBranches = (branches: readonly AutomationReplyBranchJson[] = []): RespostaEsperada[] => branches.map(({ label = "", words = [], actions }) => ({ label, words: [...words], actions: copyActions(actions) }));
+const copyActions = (actions: readonly AutomationActionJson[] = []): Acao[] =>
+  actions.map(({ type = actionOf("SEND_MESSAGE"), params = [] }) => ({ type, params: [...params] }));
+const copyConditions = (conditions: readonly AutomationConditionJson[] = []): Condicao[] =>
+  conditions.map(({ field = fieldOf("CHANNEL"), operator = "EQ", values = [] }) => ({
+    field,
+    operator,
+    values: [...values],
+  }));
+const copyBranches = (branches: readonly AutomationReplyBranchJson[] = []): RespostaEsperada[] =>
+  branches.map(({ label = "", words = [], actions }) => ({ label, words: [...words], actions: copyActions(actions) }));
 
 /** A record of its own; what a stored one leaves out gets its default. */
 export function copiaRegra(rule: Partial<RegraAutomacao> | AutomationJson): RegraAutomacao {
@@ -190,7 +307,11 @@ export function copiaRegra(rule: Partial<RegraAutomacao> | AutomationJson): Regr
   };
 }
 
-const condition = (field: FieldName, operator: AutomationOperatorJson, ...values: string[]): Condicao => ({ field: fieldOf(field), operator, values });
+const condition = (field: FieldName, operator: AutomationOperatorJson, ...values: string[]): Condicao => ({
+  field: fieldOf(field),
+  operator,
+  values,
+});
 const action = (type: ActionName, ...params: string[]): Acao => ({ type: actionOf(type), params });
 
 export function regraInicial(kind: string, widgetConfigId = ""): RegraAutomacao {
@@ -226,45 +347,131 @@ export interface ModeloDeRegra {
   usesAi: boolean;
 }
 
-const model = (id: string, category: string, icon: string, description: string, rule: Partial<RegraAutomacao>): ModeloDeRegra => {
+const model = (
+  id: string,
+  category: string,
+  icon: string,
+  description: string,
+  rule: Partial<RegraAutomacao>,
+): ModeloDeRegra => {
   const whole = copiaRegra({ active: true, ...rule });
   return { id, name: whole.name, category, description, icon, rule: whole, usesAi: regraUsaIa(whole) };
 };
 const DAY = 86_400;
 
 export const modelosDeRegra: readonly ModeloDeRegra[] = [
-  model("convite", "Site", "ri-chat-smile-2-line", "Chama para conversar quem já está há meio minuto na mesma página.", regraInicial("convite")),
+  model(
+    "convite",
+    "Site",
+    "ri-chat-smile-2-line",
+    "Chama para conversar quem já está há meio minuto na mesma página.",
+    regraInicial("convite"),
+  ),
   model("preco", "Site", "ri-money-dollar-circle-line", "Ajuda quem compara preços antes que ele saia do site.", {
-    name: "Ajuda na página de preços", event: eventName("VISITOR_BROWSING"), conditions: [condition("VISITOR_PAGE_URL", "CONTAINS", "precos"), condition("VISITOR_SECONDS_ON_PAGE", "GTE", "20")],
+    name: "Ajuda na página de preços",
+    event: eventName("VISITOR_BROWSING"),
+    conditions: [
+      condition("VISITOR_PAGE_URL", "CONTAINS", "precos"),
+      condition("VISITOR_SECONDS_ON_PAGE", "GTE", "20"),
+    ],
     actions: [action("OPEN_CHAT", "Ficou com alguma dúvida sobre os preços? Pergunte por aqui.")],
   }),
-  model("sem-resposta", "Espera", "ri-timer-line", "Avisa o cliente que ainda espera depois de um minuto.", regraInicial("sem-resposta")),
+  model(
+    "sem-resposta",
+    "Espera",
+    "ri-timer-line",
+    "Avisa o cliente que ainda espera depois de um minuto.",
+    regraInicial("sem-resposta"),
+  ),
   model("fora-do-expediente", "Espera", "ri-moon-line", "Diz à noite e no fim de semana quando alguém vai responder.", {
-    name: "Resposta fora do expediente", conditions: [condition("BUSINESS_HOURS", "EQ", "false")], runOnce: true,
-    actions: [action("SEND_MESSAGE", "Recebemos a sua mensagem! Estamos fora do expediente e respondemos assim que voltarmos."), action("ADD_TAG", "fora do expediente")],
+    name: "Resposta fora do expediente",
+    conditions: [condition("BUSINESS_HOURS", "EQ", "false")],
+    runOnce: true,
+    actions: [
+      action("SEND_MESSAGE", "Recebemos a sua mensagem! Estamos fora do expediente e respondemos assim que voltarmos."),
+      action("ADD_TAG", "fora do expediente"),
+    ],
   }),
-  model("espera-longa", "Espera", "ri-alarm-warning-line", "Dá prioridade a quem espera há dez minutos e avisa a gerência.", {
-    name: "Espera longa vira urgente", event: eventName("MESSAGE_CREATED"), conditions: [condition("SECONDS_WAITING", "GTE", "600")], runOnce: true, actions: [action("SET_PRIORITY", "4"), action("NOTIFY_EMAIL")],
-  }),
-  model("boleto", "Organização", "ri-file-list-3-line", "Quem fala de boleto, nota ou pagamento vai direto para o financeiro.", {
-    name: "Boletos para o financeiro", event: eventName("MESSAGE_CREATED"), conditions: [condition("AI_INTENT", "CONTAINS", "boleto", "nota fiscal", "pagamento")], runOnce: true,
-    actions: [action("ASSIGN_DEPARTMENT"), action("ADD_TAG", "financeiro")],
-  }),
-  model("cancelamento", "Organização", "ri-error-warning-line", "Marca quem quer cancelar, para que um responsável fale com ele logo.", {
-    name: "Pedido de cancelamento", event: eventName("MESSAGE_CREATED"), conditions: [condition("AI_INTENT", "CONTAINS", "cancelar", "reclamação")], runOnce: true,
-    actions: [action("SET_PRIORITY", "3"), action("ADD_TAG", "cancelamento"), action("CREATE_TASK", "Ligar para o cliente que quer cancelar", "0d")],
-  }),
+  model(
+    "espera-longa",
+    "Espera",
+    "ri-alarm-warning-line",
+    "Dá prioridade a quem espera há dez minutos e avisa a gerência.",
+    {
+      name: "Espera longa vira urgente",
+      event: eventName("MESSAGE_CREATED"),
+      conditions: [condition("SECONDS_WAITING", "GTE", "600")],
+      runOnce: true,
+      actions: [action("SET_PRIORITY", "4"), action("NOTIFY_EMAIL")],
+    },
+  ),
+  model(
+    "boleto",
+    "Organização",
+    "ri-file-list-3-line",
+    "Quem fala de boleto, nota ou pagamento vai direto para o financeiro.",
+    {
+      name: "Boletos para o financeiro",
+      event: eventName("MESSAGE_CREATED"),
+      conditions: [condition("AI_INTENT", "CONTAINS", "boleto", "nota fiscal", "pagamento")],
+      runOnce: true,
+      actions: [action("ASSIGN_DEPARTMENT"), action("ADD_TAG", "financeiro")],
+    },
+  ),
+  model(
+    "cancelamento",
+    "Organização",
+    "ri-error-warning-line",
+    "Marca quem quer cancelar, para que um responsável fale com ele logo.",
+    {
+      name: "Pedido de cancelamento",
+      event: eventName("MESSAGE_CREATED"),
+      conditions: [condition("AI_INTENT", "CONTAINS", "cancelar", "reclamação")],
+      runOnce: true,
+      actions: [
+        action("SET_PRIORITY", "3"),
+        action("ADD_TAG", "cancelamento"),
+        action("CREATE_TASK", "Ligar para o cliente que quer cancelar", "0d"),
+      ],
+    },
+  ),
   model("oportunidade", "Vendas", "ri-hand-coin-line", "Cliente com oportunidade aberta não espera na fila.", {
-    name: "Cliente com oportunidade aberta", conditions: [condition("OPEN_DEAL", "EQ", "true")], actions: [action("SET_PRIORITY", "3"), action("ADD_TAG", "oportunidade")],
+    name: "Cliente com oportunidade aberta",
+    conditions: [condition("OPEN_DEAL", "EQ", "true")],
+    actions: [action("SET_PRIORITY", "3"), action("ADD_TAG", "oportunidade")],
   }),
-  model("retomada", "Vendas", "ri-history-line", "Pergunta no dia seguinte se ficou alguma dúvida, e resolve o que já está claro.", {
-    name: "Retomada no dia seguinte", delaySeconds: DAY, sendWindow: true, runOnce: true, conditions: [condition("STATUS", "EQ", "2")], sender: "RESPONSIBLE",
-    actions: [action("SEND_MESSAGE", "Olá! Ficou alguma dúvida sobre o que conversamos?")], waitReplySeconds: DAY,
-    replyBranches: [{ label: "Tudo certo", words: ["não", "tudo certo", "obrigado", "obrigada"], actions: [action("RESOLVE")] }],
-  }),
-  model("ia-primeira", "Vendas", "ri-sparkling-line", "O assistente responde primeiro e passa para a equipe o que não sabe.", {
-    name: "A IA atende primeiro", conditions: [condition("OPERATORS_ONLINE", "EQ", "false")], runOnce: true, actions: [action("AI_MESSAGE", "Cumprimente o cliente e responda à pergunta dele.")], aiTakesOver: true,
-  }),
+  model(
+    "retomada",
+    "Vendas",
+    "ri-history-line",
+    "Pergunta no dia seguinte se ficou alguma dúvida, e resolve o que já está claro.",
+    {
+      name: "Retomada no dia seguinte",
+      delaySeconds: DAY,
+      sendWindow: true,
+      runOnce: true,
+      conditions: [condition("STATUS", "EQ", "2")],
+      sender: "RESPONSIBLE",
+      actions: [action("SEND_MESSAGE", "Olá! Ficou alguma dúvida sobre o que conversamos?")],
+      waitReplySeconds: DAY,
+      replyBranches: [
+        { label: "Tudo certo", words: ["não", "tudo certo", "obrigado", "obrigada"], actions: [action("RESOLVE")] },
+      ],
+    },
+  ),
+  model(
+    "ia-primeira",
+    "Vendas",
+    "ri-sparkling-line",
+    "O assistente responde primeiro e passa para a equipe o que não sabe.",
+    {
+      name: "A IA atende primeiro",
+      conditions: [condition("OPERATORS_ONLINE", "EQ", "false")],
+      runOnce: true,
+      actions: [action("AI_MESSAGE", "Cumprimente o cliente e responda à pergunta dele.")],
+      aiTakesOver: true,
+    },
+  ),
 ];
 
 export const regraDoModelo = (id: string): RegraAutomacao => {
@@ -282,13 +489,26 @@ export function mudaEvento(rule: RegraAutomacao, event: AutomationEventJson, nex
   if (!next.takesRetries) rule.retryDelaysSeconds = [];
   if (!next.takesDelay || !podeUsarJanela(rule)) rule.sendWindow = false;
   if (!next.isVisit) return;
-  Object.assign(rule, { departmentIds: [], agentId: "", channels: [], replyBranches: [], elseActions: [], aiTakesOver: false, matchAny: false, runOnce: false, waitReplySeconds: 0, sender: "COMPANY", senderOperatorId: "" });
+  Object.assign(rule, {
+    departmentIds: [],
+    agentId: "",
+    channels: [],
+    replyBranches: [],
+    elseActions: [],
+    aiTakesOver: false,
+    matchAny: false,
+    runOnce: false,
+    waitReplySeconds: 0,
+    sender: "COMPANY",
+    senderOperatorId: "",
+  });
 }
 
 // --- What a rule still lacks
 
 const MOST = 20;
-const isWebAddress = (text: string) => /^https:\/\/[^\s/]+\.[^\s/]+/i.test(text) || /^https:\/\/[^\s/]+\.localhost/i.test(text);
+const isWebAddress = (text: string) =>
+  /^https:\/\/[^\s/]+\.[^\s/]+/i.test(text) || /^https:\/\/[^\s/]+\.localhost/i.test(text);
 
 function actionFault({ type, params = [] }: AutomationActionJson): string {
   const [first = ""] = params;
@@ -321,35 +541,67 @@ function actionFault({ type, params = [] }: AutomationActionJson): string {
 
 /** In words for the user, and the field; nothing when the rule can act. */
 export function falhaDaRegra(rule: AutomationJson): { text: string; field: string } | undefined {
-  const { name = "", conditions = [], actions = [], replyBranches = [], elseActions = [], retryDelaysSeconds = [], waitReplySeconds = 0 } = rule;
+  const {
+    name = "",
+    conditions = [],
+    actions = [],
+    replyBranches = [],
+    elseActions = [],
+    retryDelaysSeconds = [],
+    waitReplySeconds = 0,
+  } = rule;
   const event = eventoDaRegra(rule);
   if (!name.trim()) return { text: "Dê um nome à automação.", field: "name" };
-  if (Math.max(conditions.length, actions.length, elseActions.length, replyBranches.length, retryDelaysSeconds.length) > MOST) return { text: `Uma automação tem até ${MOST} condições, ações, respostas e repetições.`, field: "actions" };
+  if (
+    Math.max(conditions.length, actions.length, elseActions.length, replyBranches.length, retryDelaysSeconds.length) >
+    MOST
+  )
+    return { text: `Uma automação tem até ${MOST} condições, ações, respostas e repetições.`, field: "actions" };
   for (const { field, values = [] } of conditions) {
     const traits = camposCondicao[shortField(field)];
-    if (!traits || !event.conditions.includes(shortField(field))) return { text: `"${traits?.text ?? "Esta condição"}" não existe para "${event.text}".`, field: "conditions" };
-    if (traits.kind === "seconds" ? !(Number(values[0]) >= 0 && values[0]?.trim()) : !traits.options && !values.some((value) => value.trim())) return { text: `Complete a condição "${traits.text}".`, field: "conditions" };
+    if (!traits || !event.conditions.includes(shortField(field)))
+      return { text: `"${traits?.text ?? "Esta condição"}" não existe para "${event.text}".`, field: "conditions" };
+    if (
+      traits.kind === "seconds"
+        ? !(Number(values[0]) >= 0 && values[0]?.trim())
+        : !traits.options && !values.some((value) => value.trim())
+    )
+      return { text: `Complete a condição "${traits.text}".`, field: "conditions" };
   }
-  if (!actions.length && !rule.aiTakesOver) return { text: "Diga o que a automação faz: inclua uma ação.", field: "actions" };
-  const lists: [string, AutomationActionJson[]][] = [["actions", actions], ["elseActions", elseActions], ...replyBranches.map(({ actions: own = [] }): [string, AutomationActionJson[]] => ["replyBranches", own])];
+  if (!actions.length && !rule.aiTakesOver)
+    return { text: "Diga o que a automação faz: inclua uma ação.", field: "actions" };
+  const lists: [string, AutomationActionJson[]][] = [
+    ["actions", actions],
+    ["elseActions", elseActions],
+    ...replyBranches.map(({ actions: own = [] }): [string, AutomationActionJson[]] => ["replyBranches", own]),
+  ];
   for (const [field, list] of lists) {
     for (const entry of list) {
       const kind = tiposAcao.find(({ value }) => value === entry.type);
-      if (!kind || !event.actions.includes(shortAction(entry.type))) return { text: `"${kind?.text ?? "Esta ação"}" não existe para "${event.text}".`, field };
+      if (!kind || !event.actions.includes(shortAction(entry.type)))
+        return { text: `"${kind?.text ?? "Esta ação"}" não existe para "${event.text}".`, field };
       const fault = actionFault(entry);
       if (fault) return { text: `${kind.text}: ${fault}.`, field };
     }
   }
-  if (retryDelaysSeconds.some((seconds) => seconds < 60)) return { text: "Entre uma repetição e outra passa pelo menos um minuto.", field: "retryDelaysSeconds" };
-  if (waitReplySeconds && replyBranches.some(({ words = [] }) => !words.some((word) => word.trim()))) return { text: "Diga com que palavras o cliente escolhe cada resposta.", field: "replyBranches" };
+  if (retryDelaysSeconds.some((seconds) => seconds < 60))
+    return { text: "Entre uma repetição e outra passa pelo menos um minuto.", field: "retryDelaysSeconds" };
+  if (waitReplySeconds && replyBranches.some(({ words = [] }) => !words.some((word) => word.trim())))
+    return { text: "Diga com que palavras o cliente escolhe cada resposta.", field: "replyBranches" };
   return undefined;
 }
 
 // --- In words
 
-export const unidades = [{ value: 1, text: "segundos", one: "segundo" }, { value: 60, text: "minutos", one: "minuto" }, { value: 3600, text: "horas", one: "hora" }, { value: DAY, text: "dias", one: "dia" }];
+export const unidades = [
+  { value: 1, text: "segundos", one: "segundo" },
+  { value: 60, text: "minutos", one: "minuto" },
+  { value: 3600, text: "horas", one: "hora" },
+  { value: DAY, text: "dias", one: "dia" },
+];
 /** The largest unit in which the time is a whole number. */
-export const unidadeDe = (seconds: number): number => (seconds ? unidades.findLast(({ value }) => seconds % value === 0)!.value : 60);
+export const unidadeDe = (seconds: number): number =>
+  seconds ? unidades.findLast(({ value }) => seconds % value === 0)!.value : 60;
 export function textoDuracao(seconds: number): string {
   const unit = unidades.find(({ value }) => value === (seconds ? unidadeDe(seconds) : 1))!;
   const count = seconds / unit.value;
@@ -357,7 +609,8 @@ export function textoDuracao(seconds: number): string {
 }
 
 /** What somebody types as an amount in a unit; nothing typed is nothing said. */
-export const segundosDe = (amount: number | null | undefined, unit: number): number | undefined => (typeof amount === "number" && unit ? Math.max(0, Math.round(amount)) * unit : undefined);
+export const segundosDe = (amount: number | null | undefined, unit: number): number | undefined =>
+  typeof amount === "number" && unit ? Math.max(0, Math.round(amount)) * unit : undefined;
 
 export function textoHa(time: string | undefined, now = Date.now()): string {
   const minutes = time ? Math.max(0, Math.floor((now - Date.parse(time)) / 60_000)) : -1;
@@ -365,7 +618,8 @@ export function textoHa(time: string | undefined, now = Date.now()): string {
   return `há ${textoDuracao((minutes < 60 ? minutes : minutes < 1440 ? Math.floor(minutes / 60) * 60 : Math.floor(minutes / 1440) * 1440) * 60)}`;
 }
 
-const textIn = (options: readonly Opcao[], value: string) => options.find((option) => option.value === value)?.text ?? value;
+const textIn = (options: readonly Opcao[], value: string) =>
+  options.find((option) => option.value === value)?.text ?? value;
 const CUT = 40;
 const cut = (text: string) => (text.length > CUT ? `${text.slice(0, CUT)}…` : text);
 
@@ -419,14 +673,28 @@ export function resumoCondicao(given: AutomationConditionJson, names: Nomes = {}
   return `${traits?.text ?? ""}${between}${values}`;
 }
 
-export const resumoEvento = (rule: { event?: string; delaySeconds?: number }): string => `${eventoDaRegra(rule).text}${rule.delaySeconds ? `, depois de ${textoDuracao(rule.delaySeconds)}` : ""}`;
+export const resumoEvento = (rule: { event?: string; delaySeconds?: number }): string =>
+  `${eventoDaRegra(rule).text}${rule.delaySeconds ? `, depois de ${textoDuracao(rule.delaySeconds)}` : ""}`;
 
 export function resumoRegra(rule: RegraAutomacao, names: Nomes = {}): string {
-  const { conditions, matchAny, actions, retryDelaysSeconds, aiTakesOver, sender, senderOperatorId, waitReplySeconds, replyBranches, elseActions } = rule;
+  const {
+    conditions,
+    matchAny,
+    actions,
+    retryDelaysSeconds,
+    aiTakesOver,
+    sender,
+    senderOperatorId,
+    waitReplySeconds,
+    replyBranches,
+    elseActions,
+  } = rule;
   const parts = [resumoEvento(rule)];
-  if (conditions.length) parts.push(" · ", conditions.map((entry) => resumoCondicao(entry, names)).join(matchAny ? " ou " : " · "));
+  if (conditions.length)
+    parts.push(" · ", conditions.map((entry) => resumoCondicao(entry, names)).join(matchAny ? " ou " : " · "));
   parts.push(" → ", actions.map(resumoAcao).join(" · ") || "nenhuma ação");
-  if (retryDelaysSeconds.length) parts.push(` · repete ${retryDelaysSeconds.length}x (${retryDelaysSeconds.map(textoDuracao).join(", ")})`);
+  if (retryDelaysSeconds.length)
+    parts.push(` · repete ${retryDelaysSeconds.length}x (${retryDelaysSeconds.map(textoDuracao).join(", ")})`);
   if (aiTakesOver) parts.push(" · a IA continua a conversa");
   if (sender === "RESPONSIBLE") parts.push(" · em nome do responsável");
   if (sender === "OPERATOR") parts.push(` · em nome de ${names.senders?.[senderOperatorId] ?? "operador"}`);
@@ -444,7 +712,10 @@ export function nomeDoWidget(widgets: Record<string, string> | undefined, id = "
   return widgets ? (widgets[id] ?? "Widget não encontrado") : "Nome não carregado";
 }
 
-export function resumoAlcance({ channelIds, channels, departmentIds, widgetConfigId }: RegraAutomacao, names: Nomes = {}): string {
+export function resumoAlcance(
+  { channelIds, channels, departmentIds, widgetConfigId }: RegraAutomacao,
+  names: Nomes = {},
+): string {
   if (channelIds.length) return channelIds.map((id) => names.channels?.[id] ?? "conexão").join(", ");
   if (channels.length) return channels.map((value) => textIn(opcoesCanal, String(value))).join(", ");
   if (departmentIds.length) return departmentIds.map((id) => names.departments?.[id] ?? "departamento").join(", ");
@@ -453,11 +724,17 @@ export function resumoAlcance({ channelIds, channels, departmentIds, widgetConfi
 
 export function regraUsaIa({ conditions, actions, elseActions, replyBranches, aiTakesOver }: RegraAutomacao): boolean {
   const all = [...actions, ...elseActions, ...replyBranches.flatMap((branch) => branch.actions)];
-  return aiTakesOver || replyBranches.length > 0 || conditions.some(({ field }) => field === fieldOf("AI_INTENT")) || all.some(({ type }) => type === actionOf("AI_MESSAGE"));
+  return (
+    aiTakesOver ||
+    replyBranches.length > 0 ||
+    conditions.some(({ field }) => field === fieldOf("AI_INTENT")) ||
+    all.some(({ type }) => type === actionOf("AI_MESSAGE"))
+  );
 }
 
 type Listed = Partial<Pick<RegraAutomacao, "position" | "conditions" | "name">>;
-const aboutPages = ({ conditions = [] }: Listed) => conditions.some(({ field }) => field === fieldOf("VISITOR_PAGE_URL") || field === fieldOf("VISITOR_PAGE_TITLE"));
+const aboutPages = ({ conditions = [] }: Listed) =>
+  conditions.some(({ field }) => field === fieldOf("VISITOR_PAGE_URL") || field === fieldOf("VISITOR_PAGE_TITLE"));
 
 export function comparaRegras(a: Listed, b: Listed): number {
   const [first, second] = [a.position ?? 0, b.position ?? 0];
@@ -466,9 +743,12 @@ export function comparaRegras(a: Listed, b: Listed): number {
 }
 
 const outcomes: Record<string, { text: string; tone: "success" | "warning" | "danger" }> = {
-  success: { text: "concluída", tone: "success" }, partial: { text: "parcial", tone: "warning" }, failed: { text: "falhou", tone: "danger" },
+  success: { text: "concluída", tone: "success" },
+  partial: { text: "parcial", tone: "warning" },
+  failed: { text: "falhou", tone: "danger" },
 };
-export const rotuloExecucao = (outcome = ""): { text: string; tone: "success" | "warning" | "danger" | "default" } => outcomes[outcome] ?? { text: outcome, tone: "default" };
+export const rotuloExecucao = (outcome = ""): { text: string; tone: "success" | "warning" | "danger" | "default" } =>
+  outcomes[outcome] ?? { text: outcome, tone: "default" };
 
 // --- When conditions hold
 
@@ -489,13 +769,19 @@ export function falaDe(text: string, phrase: string): boolean {
   const said = wordsIn(text);
   const wanted = wordsIn(phrase);
   const stem = (word: string) => (word.length > 5 ? word.slice(0, -2) : word);
-  return wanted.length > 0 && wanted.every((word) => said.some((one) => one === word || (word.length > 3 && one.startsWith(stem(word)))));
+  return (
+    wanted.length > 0 &&
+    wanted.every((word) => said.some((one) => one === word || (word.length > 3 && one.startsWith(stem(word)))))
+  );
 }
 
 const NEVER = Infinity;
 
 /** In how many seconds the condition holds: 0 now, Infinity never. */
-export function esperaDaCondicao({ field, operator = "EQ", values = [] }: AutomationConditionJson, { values: facts, text = "", secondsWaiting, secondsOnPage }: Fatos): number {
+export function esperaDaCondicao(
+  { field, operator = "EQ", values = [] }: AutomationConditionJson,
+  { values: facts, text = "", secondsWaiting, secondsOnPage }: Fatos,
+): number {
   const name = shortField(field);
   const traits = camposCondicao[name];
   const given = values.length ? values : traits?.kind === "choice" ? ["true"] : [];
@@ -510,12 +796,17 @@ export function esperaDaCondicao({ field, operator = "EQ", values = [] }: Automa
   }
   if (traits?.kind === "words") return given.some((phrase) => falaDe(text, phrase)) ? 0 : NEVER;
   const fact = fold(facts[name] ?? "");
-  const fits = given.some((value) => (operator === "CONTAINS" ? Boolean(value) && fact.includes(fold(value)) : fact === fold(value)));
+  const fits = given.some((value) =>
+    operator === "CONTAINS" ? Boolean(value) && fact.includes(fold(value)) : fact === fold(value),
+  );
   return fits === (operator !== "NEQ") ? 0 : NEVER;
 }
 
 /** The same for all conditions of a rule. */
-export function esperaDaRegra({ conditions = [], matchAny }: Pick<AutomationJson, "conditions" | "matchAny">, facts: Fatos): number {
+export function esperaDaRegra(
+  { conditions = [], matchAny }: Pick<AutomationJson, "conditions" | "matchAny">,
+  facts: Fatos,
+): number {
   if (!conditions.length) return 0;
   const waits = conditions.map((entry) => esperaDaCondicao(entry, facts));
   return matchAny ? Math.min(...waits) : Math.max(...waits);

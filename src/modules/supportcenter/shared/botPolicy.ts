@@ -17,8 +17,14 @@ export interface AgentOption {
   integrationId: string;
 }
 
-export const agentOption = ({ id = "", name, code, integrationId = "" }: AgentJson): AgentOption => ({ id, name: name || code || id, integrationId });
+export const agentOption = ({ id = "", name, code, integrationId = "" }: AgentJson): AgentOption => ({
+  id,
+  name: name || code || id,
+  integrationId,
+});
 
 /** With the chosen agent, also where it is not among those that were loaded. */
 export const withChosen = (options: readonly AgentOption[], chosen = ""): AgentOption[] =>
-  !chosen || options.some(({ id }) => id === chosen) ? [...options] : [{ id: chosen, name: "Agente escolhido", integrationId: "" }, ...options];
+  !chosen || options.some(({ id }) => id === chosen)
+    ? [...options]
+    : [{ id: chosen, name: "Agente escolhido", integrationId: "" }, ...options];

@@ -24,10 +24,14 @@ export interface CallMediaOptions {
   onState?: (state: RTCPeerConnectionState) => void;
 }
 
-export const supportsCalls = (): boolean => Boolean(globalThis.RTCPeerConnection && navigator.mediaDevices?.getUserMedia);
+export const supportsCalls = (): boolean =>
+  Boolean(globalThis.RTCPeerConnection && navigator.mediaDevices?.getUserMedia);
 
 const reasons: Record<string, [camera: string, microphone: string]> = {
-  NotAllowedError: ["O navegador não tem permissão para usar a câmera.", "O navegador não tem permissão para usar o microfone."],
+  NotAllowedError: [
+    "O navegador não tem permissão para usar a câmera.",
+    "O navegador não tem permissão para usar o microfone.",
+  ],
   NotFoundError: ["Nenhuma câmera foi encontrada.", "Nenhum microfone foi encontrado."],
   NotReadableError: ["A câmera está em uso por outro programa.", "O microfone está em uso por outro programa."],
 };
@@ -89,9 +93,11 @@ export class CallMedia {
   /** One after the other: a candidate that overtakes its offer is lost. Over a line that is down they wait. */
   private signal(signal: CallSignal): void {
     const send = async () => (this.isClosed ? undefined : this.options.send(JSON.stringify(signal)));
-    this.sending = this.sending.then(() => insist(send, () => undefined)).catch((error: unknown) => {
-      if (!this.isClosed) console.warn("[call] Um sinal da chamada se perdeu:", error);
-    });
+    this.sending = this.sending
+      .then(() => insist(send, () => undefined))
+      .catch((error: unknown) => {
+        if (!this.isClosed) console.warn("[call] Um sinal da chamada se perdeu:", error);
+      });
   }
 
   async start(isInitiator: boolean, isFresh = false): Promise<void> {
@@ -120,7 +126,9 @@ export class CallMedia {
 
   private connect(): RTCPeerConnection {
     this.peer?.close();
-    const peer = new RTCPeerConnection({ iceServers: (this.options.iceServers ?? []).filter(({ urls }) => urls?.length) as RTCIceServer[] });
+    const peer = new RTCPeerConnection({
+      iceServers: (this.options.iceServers ?? []).filter(({ urls }) => urls?.length) as RTCIceServer[],
+    });
     this.peer = peer;
     const remote: MediaStreamTrack[] = [];
     peer.onicecandidate = ({ candidate }) => candidate && this.signal({ type: "candidate", data: candidate.toJSON() });
@@ -133,7 +141,8 @@ export class CallMedia {
     peer.onconnectionstatechange = () => {
       if (this.peer !== peer) return;
       this.options.onState?.(peer.connectionState);
-      if (peer.connectionState === "failed" && this.isInitiator) void this.offer({ iceRestart: true }).catch(() => undefined);
+      if (peer.connectionState === "failed" && this.isInitiator)
+        void this.offer({ iceRestart: true }).catch(() => undefined);
     };
     if (this.isInitiator) {
       for (const kind of ["audio", "video", "video"]) peer.addTransceiver(kind, { direction: "sendrecv" });
@@ -167,7 +176,9 @@ export class CallMedia {
   }
 
   private take(signal: CallSignal): void {
-    this.receiving = this.receiving.then(() => this.apply(signal)).catch((error: unknown) => console.warn("[call] Um sinal não pôde ser usado:", error));
+    this.receiving = this.receiving
+      .then(() => this.apply(signal))
+      .catch((error: unknown) => console.warn("[call] Um sinal não pôde ser usado:", error));
   }
 
   private async apply({ type, data }: CallSignal): Promise<void> {
@@ -197,7 +208,8 @@ export class CallMedia {
   }
 
   private async addCandidates(): Promise<void> {
-    for (const candidate of this.candidates.splice(0)) await this.peer?.addIceCandidate(candidate).catch(() => undefined);
+    for (const candidate of this.candidates.splice(0))
+      await this.peer?.addIceCandidate(candidate).catch(() => undefined);
   }
 
   toggleMic(): boolean {

@@ -52,7 +52,10 @@ export function phoneCallEventText(call: CallRecord, { visitorName = "", operato
   const number = formatPhone(call.number) || call.number;
   const other = visitorName || number || "o cliente";
   const byStatus: Record<string, string> = {
-    RINGING: call.startedBy === "visitor" ? `${other} está ligando…` : `${operatorName || "A equipe"} está ligando para ${other}…`,
+    RINGING:
+      call.startedBy === "visitor"
+        ? `${other} está ligando…`
+        : `${operatorName || "A equipe"} está ligando para ${other}…`,
     ACCEPTED: "Ligação em andamento",
     ENDED: `Ligação (${durationText(call.durationSeconds)})`,
     MISSED: "Ligação não atendida",
@@ -69,7 +72,10 @@ export function callEventText(call: CallRecord, names: Names = {}): string {
   const { visitorName, operatorName } = names;
   const name = call.kind === "audio" ? "Chamada de áudio" : "Chamada de vídeo";
   const byStatus: Record<string, string> = {
-    RINGING: call.startedBy === "visitor" ? `${visitorName || "O cliente"} está chamando…` : `${operatorName || "A equipe"} está chamando ${visitorName || "o cliente"}…`,
+    RINGING:
+      call.startedBy === "visitor"
+        ? `${visitorName || "O cliente"} está chamando…`
+        : `${operatorName || "A equipe"} está chamando ${visitorName || "o cliente"}…`,
     ACCEPTED: `${name} em andamento`,
     ENDED: `${name} (${durationText(call.durationSeconds)})`,
     MISSED: `${name} não atendida`,
@@ -87,9 +93,18 @@ interface VideoCallState {
   emChamada?: boolean;
 }
 
-export function canStartVideoCall({ conversation, widgets = {}, naConversa, encerrado, emChamada }: VideoCallState): boolean {
+export function canStartVideoCall({
+  conversation,
+  widgets = {},
+  naConversa,
+  encerrado,
+  emChamada,
+}: VideoCallState): boolean {
   if (!conversation?.operatorId || encerrado || emChamada || !naConversa) return false;
   const { channelOrigin, widgetConfigId = "" } = conversation;
   if (channelOrigin !== 3 && !widgetConfigId) return false;
-  return Boolean(widgets[widgetConfigId]?.allowVideoCalls) || Object.values(widgets).some(({ allowVideoCalls }) => allowVideoCalls);
+  return (
+    Boolean(widgets[widgetConfigId]?.allowVideoCalls) ||
+    Object.values(widgets).some(({ allowVideoCalls }) => allowVideoCalls)
+  );
 }

@@ -97,10 +97,18 @@ export const toAttachment = (file: any): ChatAttachment => ({
 // eslint-disable-next-line @typescript-eslint/no-explicit-any
 const toQuote = (quote: any): ReplyPreview | undefined =>
   quote && (quote.interactionId || quote.content)
-    ? { interactionId: quote.interactionId ?? "", authorName: quote.authorName ?? "", content: quote.content ?? "", channel: channelNumber(quote.channel) }
+    ? {
+        interactionId: quote.interactionId ?? "",
+        authorName: quote.authorName ?? "",
+        content: quote.content ?? "",
+        channel: channelNumber(quote.channel),
+      }
     : undefined;
 
-function senderOf({ authorType = "CASE_AUTHOR_TYPE_UNSPECIFIED", isSystem, authorId }: CaseInteractionJson, visitorId = ""): ChatMessage["senderType"] {
+function senderOf(
+  { authorType = "CASE_AUTHOR_TYPE_UNSPECIFIED", isSystem, authorId }: CaseInteractionJson,
+  visitorId = "",
+): ChatMessage["senderType"] {
   if (authorType.includes("VISITOR")) return "visitor";
   if (authorType.includes("SYSTEM")) return "system";
   if (authorType.includes("OPERATOR") || authorType.includes("BOT")) return "operator";
@@ -145,7 +153,10 @@ export function fromInteraction(message: CaseInteractionJson, reader: Reader): C
     replyToInteractionId: message.replyToInteractionId ?? "",
     replyPreview: toQuote(message.replyPreview),
     reactions: (message.reactions ?? []).map(({ emoji = "", authorName = "", authorId: autorId = "", authorType }) => ({
-      emoji, autor: authorName, autorId, daEquipe: !authorType?.includes("VISITOR"),
+      emoji,
+      autor: authorName,
+      autorId,
+      daEquipe: !authorType?.includes("VISITOR"),
     })),
     linkPreview: message.linkPreview,
     deliveryStatus: facts.delivery_status ?? "",

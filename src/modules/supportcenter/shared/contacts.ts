@@ -23,7 +23,10 @@ const isPhone = (text: string) => /^\+?[\d\s().-]+$/.test(text) && onlyNumber(te
 
 /** Nothing when any line is something else: then it is an ordinary text. */
 export function parseSharedContacts(content: string, photosText = ""): SharedContact[] {
-  const lines = content.split("\n").map((line) => line.trim()).filter(Boolean);
+  const lines = content
+    .split("\n")
+    .map((line) => line.trim())
+    .filter(Boolean);
   // Trimming takes the blank of an empty name away.
   if (!lines.length || !lines.every((line) => `${line} `.startsWith(START))) return [];
   const photos = readPhotos(photosText);

@@ -7,9 +7,23 @@ import { channelName as nameOfChannel, channelNumber, kindOfChannel, WEB_CHANNEL
 import type { ChatMessage } from "./chatMessage";
 import { canEditAt } from "./editing";
 
-type Timed = { createdAt?: string; created_at?: string; timestamp?: string; senderId?: string; senderType?: string; isSystem?: boolean; isNote?: boolean; call?: unknown };
+type Timed = {
+  createdAt?: string;
+  created_at?: string;
+  timestamp?: string;
+  senderId?: string;
+  senderType?: string;
+  isSystem?: boolean;
+  isNote?: boolean;
+  call?: unknown;
+};
 
-export type DayMessage<Message> = Message & { createdAtLabel: string; createdAtDateLabel: string; createdAtTitle: string; continuacao: boolean };
+export type DayMessage<Message> = Message & {
+  createdAtLabel: string;
+  createdAtDateLabel: string;
+  createdAtTitle: string;
+  continuacao: boolean;
+};
 
 export interface DayGroup<Message> {
   dateKey: string;
@@ -33,17 +47,27 @@ function dayLabel(time: string, now: number): string {
 
 function continues(previous: Timed | undefined, message: Timed, time: string): boolean {
   if (!previous || previous.isSystem || message.isSystem || previous.call || message.call) return false;
-  const isSame = previous.senderId === message.senderId && previous.senderType === message.senderType && Boolean(previous.isNote) === Boolean(message.isNote);
-  return isSame && Date.parse(time) - Date.parse(previous.createdAt ?? previous.created_at ?? previous.timestamp ?? "") < CONTINUES;
+  const isSame =
+    previous.senderId === message.senderId &&
+    previous.senderType === message.senderType &&
+    Boolean(previous.isNote) === Boolean(message.isNote);
+  return (
+    isSame &&
+    Date.parse(time) - Date.parse(previous.createdAt ?? previous.created_at ?? previous.timestamp ?? "") < CONTINUES
+  );
 }
 
-export function groupMessagesByDay<Message extends Timed>(messages: readonly Message[], now = Date.now()): DayGroup<Message>[] {
+export function groupMessagesByDay<Message extends Timed>(
+  messages: readonly Message[],
+  now = Date.now(),
+): DayGroup<Message>[] {
   const groups: DayGroup<Message>[] = [];
   for (const message of messages) {
     const time = message.createdAt || message.created_at || message.timestamp || "";
     const dateKey = time ? formatDatetime(time, "YYYY-MM-DD") : "";
     let group = groups.at(-1);
-    if (group?.dateKey !== dateKey || !group) groups.push((group = { dateKey, label: time ? dayLabel(time, now) : "Sem data", messages: [] }));
+    if (group?.dateKey !== dateKey || !group)
+      groups.push((group = { dateKey, label: time ? dayLabel(time, now) : "Sem data", messages: [] }));
     group.messages.push({
       ...message,
       createdAtLabel: time ? formatDatetime(time, "HH:mm") : "-",
@@ -69,7 +93,12 @@ const deliveries: Record<string, DeliveryBadge> = {
   FAILED: { tipo: "failed", titulo: "Não foi entregue", icon: "ri-error-warning-line" },
 };
 
-export function deliveryBadge({ senderType, deliveryStatus = "", deliveryDetail, deliveryAt }: Partial<ChatMessage>): DeliveryBadge | null {
+export function deliveryBadge({
+  senderType,
+  deliveryStatus = "",
+  deliveryDetail,
+  deliveryAt,
+}: Partial<ChatMessage>): DeliveryBadge | null {
   const badge = senderType === "visitor" ? undefined : deliveries[deliveryStatus];
   if (!badge) return null;
   const at = deliveryAt && formatDatetime(deliveryAt, "HH:mm");
@@ -87,7 +116,10 @@ interface ChannelContext {
   widgets?: Record<string, { name?: string }>;
 }
 
-export function channelDisplayName(channel: unknown, { channelId, integrationId, widgetConfigId = "", channels = {}, widgets = {} }: ChannelContext = {}): string {
+export function channelDisplayName(
+  channel: unknown,
+  { channelId, integrationId, widgetConfigId = "", channels = {}, widgets = {} }: ChannelContext = {},
+): string {
   const kind = kindOfChannel(channel);
   const own = Object.values(channels).filter(({ type }) => kind && kindOfChannel(type) === kind);
   const found =
@@ -106,12 +138,19 @@ export interface ContactIdentity {
 
 export type ReachableChannel = SupportChannelJson & { recipient: string };
 
-export function reachableChannels(channels: readonly SupportChannelJson[], identities: readonly ContactIdentity[]): ReachableChannel[] {
-  const phones = [...identities.filter(({ byWhatsApp }) => byWhatsApp), ...identities].map(({ phone }) => phone?.trim() ?? "");
+export function reachableChannels(
+  channels: readonly SupportChannelJson[],
+  identities: readonly ContactIdentity[],
+): ReachableChannel[] {
+  const phones = [...identities.filter(({ byWhatsApp }) => byWhatsApp), ...identities].map(
+    ({ phone }) => phone?.trim() ?? "",
+  );
   const phone = phones.find((text) => text.replace(/\D/g, "").length >= 10) ?? "";
   const email = identities.map((identity) => identity.email?.trim() ?? "").find((text) => text.includes("@")) ?? "";
   const recipientOf = (key?: string) => (key === "whatsapp" ? phone : key === "email" ? email : "");
-  return channels.map((channel) => ({ ...channel, recipient: recipientOf(kindOfChannel(channel.type)?.key) })).filter(({ active, recipient }) => active !== false && recipient);
+  return channels
+    .map((channel) => ({ ...channel, recipient: recipientOf(kindOfChannel(channel.type)?.key) }))
+    .filter(({ active, recipient }) => active !== false && recipient);
 }
 
 export interface Participant {
@@ -131,21 +170,45 @@ export interface PeopleOptions {
   euId?: string;
 }
 
-export function conversationParticipants(item: CaseRow, { operadores = {}, vendo = {}, euId }: PeopleOptions = {}): Participant[] {
+export function conversationParticipants(
+  item: CaseRow,
+  { operadores = {}, vendo = {}, euId }: PeopleOptions = {},
+): Participant[] {
   const operator = (id: string, name: string | undefined, papel: Participant["papel"]): Participant => {
     const nome = name || "Operador";
     const isLooking = id !== euId && Boolean(item.id) && Boolean(vendo[id]?.includes(item.id));
-    return { id, nome, papel, cliente: false, foto: operadores[id]?.avatarLink ?? "", vendo: isLooking, iniciais: initials(nome) };
+    return {
+      id,
+      nome,
+      papel,
+      cliente: false,
+      foto: operadores[id]?.avatarLink ?? "",
+      vendo: isLooking,
+      iniciais: initials(nome),
+    };
   };
   const name = item.visitorName?.trim() || "Visitante";
   return [
-    { id: item.visitorId || "cliente", nome: name, papel: "Cliente", cliente: true, foto: item.avatarUrl, vendo: false, iniciais: initials(name) },
+    {
+      id: item.visitorId || "cliente",
+      nome: name,
+      papel: "Cliente",
+      cliente: true,
+      foto: item.avatarUrl,
+      vendo: false,
+      iniciais: initials(name),
+    },
     ...(item.operatorId ? [operator(item.operatorId, item.operatorName, "Responsável")] : []),
-    ...(item.joinedOperators ?? []).filter(({ id }) => id && id !== item.operatorId).map(({ id, name: nome }) => operator(id!, nome, "Na conversa")),
+    ...(item.joinedOperators ?? [])
+      .filter(({ id }) => id && id !== item.operatorId)
+      .map(({ id, name: nome }) => operator(id!, nome, "Na conversa")),
   ];
 }
 
-export function conversationViewers(item: CaseRow, { operadores = {}, vendo = {}, euId }: PeopleOptions = {}): Pick<Participant, "id" | "nome" | "iniciais" | "foto">[] {
+export function conversationViewers(
+  item: CaseRow,
+  { operadores = {}, vendo = {}, euId }: PeopleOptions = {},
+): Pick<Participant, "id" | "nome" | "iniciais" | "foto">[] {
   if (!item.id) return [];
   const part = new Set([euId, item.operatorId, ...(item.joinedOperators ?? []).map(({ id }) => id)]);
   return Object.entries(vendo)
@@ -158,19 +221,36 @@ export function conversationViewers(item: CaseRow, { operadores = {}, vendo = {}
 }
 
 /** `official` names the channels that run through Meta, where nothing can be changed. */
-export function canEditMessage(message: ChatMessage, myId?: string, now = Date.now(), official: readonly string[] = []): boolean {
-  if (!message.id || message.isNote || message.isSystem || message.isBot || message.senderType !== "operator") return false;
+export function canEditMessage(
+  message: ChatMessage,
+  myId?: string,
+  now = Date.now(),
+  official: readonly string[] = [],
+): boolean {
+  if (!message.id || message.isNote || message.isSystem || message.isBot || message.senderType !== "operator")
+    return false;
   if (myId && message.authorId !== myId) return false;
   const channel = nameOfChannel(channelNumber(message.channel));
-  const facts = { ...message, channel, authorType: "CASE_AUTHOR_TYPE_OPERATOR", isOfficial: official.includes(message.channelId) };
+  const facts = {
+    ...message,
+    channel,
+    authorType: "CASE_AUTHOR_TYPE_OPERATOR",
+    isOfficial: official.includes(message.channelId),
+  };
   return canEditAt(facts, now) === undefined;
 }
 
 /** Where the assistant of a conversation's channel is set up. */
-export function botSettingsRoute(item: Pick<CaseRow, "channelOrigin" | "widgetConfigId">, message?: { channel?: number; channelId?: string }): string {
+export function botSettingsRoute(
+  item: Pick<CaseRow, "channelOrigin" | "widgetConfigId">,
+  message?: { channel?: number; channelId?: string },
+): string {
   const kind = kindOfChannel(message?.channel || item.channelOrigin);
-  if (kind?.value === WEB_CHANNEL_TYPE && item.widgetConfigId) return `/atendimentos/widget?id=${encodeURIComponent(item.widgetConfigId)}&secao=chatbot`;
-  return message?.channelId ? `/atendimentos/canal?id=${encodeURIComponent(message.channelId)}&secao=ia` : "/atendimentos/canais";
+  if (kind?.value === WEB_CHANNEL_TYPE && item.widgetConfigId)
+    return `/atendimentos/widget?id=${encodeURIComponent(item.widgetConfigId)}&secao=chatbot`;
+  return message?.channelId
+    ? `/atendimentos/canal?id=${encodeURIComponent(message.channelId)}&secao=ia`
+    : "/atendimentos/canais";
 }
 
 interface CrmOperator {
@@ -182,7 +262,11 @@ interface CrmOperator {
 }
 
 /** Which user of the outside CRM each operator is: as saved, else by his e-mail. */
-export function mapOperatorsToCrmUsers(operators: readonly CrmOperator[], users: readonly { id: string; email?: string }[], saved: readonly { userId: string; crmUserId: string }[]) {
+export function mapOperatorsToCrmUsers(
+  operators: readonly CrmOperator[],
+  users: readonly { id: string; email?: string }[],
+  saved: readonly { userId: string; crmUserId: string }[],
+) {
   const fold = (email?: string) => email?.trim().toLowerCase() ?? "";
   const byMail = new Map(users.filter(({ email }) => fold(email)).map(({ id, email }) => [fold(email), id]));
   const known = new Map(saved.map(({ userId, crmUserId }) => [userId, crmUserId]));
@@ -190,6 +274,11 @@ export function mapOperatorsToCrmUsers(operators: readonly CrmOperator[], users:
     const user = userId || id || "";
     const chosen = known.get(user);
     const guessed = byMail.get(fold(email)) ?? "";
-    return { userId: user, nome: name || nome || "", crmUserId: chosen || guessed, automatico: !chosen && Boolean(guessed) };
+    return {
+      userId: user,
+      nome: name || nome || "",
+      crmUserId: chosen || guessed,
+      automatico: !chosen && Boolean(guessed),
+    };
   });
 }

@@ -9,7 +9,8 @@ const write = (draft: Draft, text: string, ...files: ReturnType<typeof file>[]) 
   draft.attachments.push(...files);
   return takeMessages(draft, text, [...draft.attachments]);
 };
-const shown = (messages: OutgoingMessage[]) => messages.map(({ content, attachments }) => [content, ...attachments.map(({ name }) => name)]);
+const shown = (messages: OutgoingMessage[]) =>
+  messages.map(({ content, attachments }) => [content, ...attachments.map(({ name }) => name)]);
 
 it("sends what came back as the messages that they were, in their order and under their keys", () => {
   const draft = emptyDraft();
@@ -47,7 +48,11 @@ it.each([
   for (const message of write(draft, text, ...files)) {
     await post(message, {
       send: async (what) => {
-        if (what.once === lost.once) throw errorRecord("", { code: "ALREADY_DONE", body: { answer: { content: "Bom dia", attachments: [{ size: "1" }] } } });
+        if (what.once === lost.once)
+          throw errorRecord("", {
+            code: "ALREADY_DONE",
+            body: { answer: { content: "Bom dia", attachments: [{ size: "1" }] } },
+          });
         sent.push({ ...what });
         return { content: what.content };
       },

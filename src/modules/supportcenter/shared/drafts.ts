@@ -32,7 +32,8 @@ export interface Draft {
 
 export const emptyDraft = (): Draft => ({ text: "", attachments: [] });
 
-export const hasContent = ({ text, attachments, recording, isRecording, edit }: Draft): boolean => Boolean(text.trim() || attachments.length || recording || isRecording || edit);
+export const hasContent = ({ text, attachments, recording, isRecording, edit }: Draft): boolean =>
+  Boolean(text.trim() || attachments.length || recording || isRecording || edit);
 
 export interface OutgoingMessage {
   content: string;
@@ -48,18 +49,24 @@ const isAtStart = (text: string, start: string) => !start || text === start || t
  */
 export function takeMessages(draft: Draft, content: string, attachments: PendingAttachment[]): OutgoingMessage[] {
   // A recording leaves alone: what stands in the field is another message.
-  if (!content && !attachments.some((file) => draft.attachments.includes(file))) return [{ content, attachments, once: new OnceKey() }];
+  if (!content && !attachments.some((file) => draft.attachments.includes(file)))
+    return [{ content, attachments, once: new OnceKey() }];
   const messages: OutgoingMessage[] = [];
   const returned = [...(draft.returned ?? [])];
   let [text, files] = [content, attachments];
-  while (returned.length && isAtStart(text, returned[0].content) && returned[0].attachments.every((file) => files.includes(file))) {
+  while (
+    returned.length &&
+    isAtStart(text, returned[0].content) &&
+    returned[0].attachments.every((file) => files.includes(file))
+  ) {
     const message = returned.shift()!;
     messages.push(message);
     text = text.slice(message.content.length).trimStart();
     files = files.filter((file) => !message.attachments.includes(file));
   }
   // One that was changed keeps its key, by which the server tells whether the first had arrived.
-  if (text || files.length) messages.push({ content: text, attachments: files, once: returned[0]?.once ?? new OnceKey() });
+  if (text || files.length)
+    messages.push({ content: text, attachments: files, once: returned[0]?.once ?? new OnceKey() });
   draft.text = "";
   draft.attachments = draft.attachments.filter((file) => !attachments.includes(file));
   draft.returned = undefined;
@@ -69,20 +76,34 @@ export function takeMessages(draft: Draft, content: string, attachments: Pending
 /** Puts back what did not go: behind what came back before it, and before what was written since. */
 export function giveBack(draft: Draft, message: OutgoingMessage): void {
   const returned = draft.returned ?? [];
-  const before = returned.map(({ content }) => content).filter(Boolean).join("\n");
+  const before = returned
+    .map(({ content }) => content)
+    .filter(Boolean)
+    .join("\n");
   const isUntouched = isAtStart(draft.text, before);
   const [first, rest] = isUntouched ? [before, draft.text.slice(before.length).replace(/^\n/, "")] : ["", draft.text];
   draft.text = [first, message.content, rest].filter(Boolean).join("\n");
   const files = returned.flatMap(({ attachments }) => attachments);
-  draft.attachments = [...draft.attachments.filter((file) => files.includes(file)), ...message.attachments, ...draft.attachments.filter((file) => !files.includes(file))];
+  draft.attachments = [
+    ...draft.attachments.filter((file) => files.includes(file)),
+    ...message.attachments,
+    ...draft.attachments.filter((file) => !files.includes(file)),
+  ];
   draft.returned = isUntouched ? [...returned, message] : [message, ...returned];
 }
 
 /** The first try had arrived after all: what was added since is a message of its own. */
-export function withoutSent({ content, attachments }: OutgoingMessage, { content: sent = "", attachments: files = [] }: SentMessage): OutgoingMessage {
+export function withoutSent(
+  { content, attachments }: OutgoingMessage,
+  { content: sent = "", attachments: files = [] }: SentMessage,
+): OutgoingMessage {
   const added = content.startsWith(sent) ? content.slice(sent.length) : content;
   const sizes = files.map(({ size }) => Number(size));
-  return { content: /^\S/.test(added) ? content : added.trimStart(), attachments: attachments.filter(({ size }) => !sizes.includes(size)), once: new OnceKey() };
+  return {
+    content: /^\S/.test(added) ? content : added.trimStart(),
+    attachments: attachments.filter(({ size }) => !sizes.includes(size)),
+    once: new OnceKey(),
+  };
 }
 
 export interface SentMessage {

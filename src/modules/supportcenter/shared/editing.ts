@@ -21,11 +21,18 @@ export interface EditedMessage {
 /** Why the message stays as it is, or nothing. */
 export function canEditAt(message: EditedMessage, now = Date.now()): string | undefined {
   const { channel, content = "", createdAt = "", attachments = [], isOfficial } = message;
-  if (message.deleted || message.isInternal || message.isSystem || message.isBot || message.authorType !== "CASE_AUTHOR_TYPE_OPERATOR") {
+  if (
+    message.deleted ||
+    message.isInternal ||
+    message.isSystem ||
+    message.isBot ||
+    message.authorType !== "CASE_AUTHOR_TYPE_OPERATOR"
+  ) {
     return "Esta mensagem não pode ser alterada.";
   }
   if (channel === "CHANNEL_WEB") return undefined;
-  if (channel === "CHANNEL_TELEGRAM") return attachments.length ? "No Telegram, mensagens com anexo não podem ser alteradas." : undefined;
+  if (channel === "CHANNEL_TELEGRAM")
+    return attachments.length ? "No Telegram, mensagens com anexo não podem ser alteradas." : undefined;
   if (channel !== "CHANNEL_WHATSAPP") return "Neste canal, mensagens enviadas não podem ser alteradas.";
   if (isOfficial) return "A conta oficial do WhatsApp não altera mensagens já enviadas.";
   if (attachments.length && !content.trim()) return "Mensagens só com anexo não podem ser alteradas.";

@@ -6,7 +6,8 @@ import type { QuickReplyJson } from "#schema/supportcenter/quickreply/quickreply
 import { CHANNEL_KINDS, channelName } from "./channelKinds.ts";
 import { priorities, statuses } from "./states.ts";
 
-const options = (table: readonly { name: string; text: string }[]) => table.map(({ name, text }) => ({ value: name, label: text }));
+const options = (table: readonly { name: string; text: string }[]) =>
+  table.map(({ name, text }) => ({ value: name, label: text }));
 const channels = CHANNEL_KINDS.map(({ value, label }) => ({ value: channelName(value)!, label }));
 
 export const caseFields = {

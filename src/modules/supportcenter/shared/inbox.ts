@@ -41,9 +41,14 @@ export function agoText(time: string | undefined, now = Date.now()): string {
 }
 
 /** Visitors of a site may have no name yet. */
-export const visitorDisplayName = ({ visitorName, visitorPhone, visitorEmail }: Partial<CaseRow>): string => visitorName?.trim() || formatPhone(visitorPhone) || visitorEmail || "";
+export const visitorDisplayName = ({ visitorName, visitorPhone, visitorEmail }: Partial<CaseRow>): string =>
+  visitorName?.trim() || formatPhone(visitorPhone) || visitorEmail || "";
 
-export function buildConversationCard(item: CaseRow, activityTimestamp: string | undefined, now = Date.now()): ConversationCard {
+export function buildConversationCard(
+  item: CaseRow,
+  activityTimestamp: string | undefined,
+  now = Date.now(),
+): ConversationCard {
   const { createdAt: startedAt, closedAt, resolvedAt } = item;
   const contact = visitorDisplayName(item);
   const title = item.title?.trim() ?? "";
@@ -70,7 +75,8 @@ export function buildConversationCard(item: CaseRow, activityTimestamp: string |
 }
 
 /** Who waits for us is ordered by his waiting; the others come after them. */
-const activityOf = (item: CaseRow, order: ListOrder): string | undefined => (order === "aguardando" ? item.waitingSince : (item.lastActivityAt ?? item.updatedAt ?? item.createdAt));
+const activityOf = (item: CaseRow, order: ListOrder): string | undefined =>
+  order === "aguardando" ? item.waitingSince : (item.lastActivityAt ?? item.updatedAt ?? item.createdAt);
 
 export interface ListOptions {
   limit?: number;
@@ -122,17 +128,42 @@ interface GroupField {
 }
 
 const numberKey = (table: readonly { value: number; name: string }[]) => (value: unknown) =>
-  String(typeof value === "string" && Number.isNaN(Number(value)) ? (table.find(({ name }) => name === value)?.value ?? "") : value || "");
+  String(
+    typeof value === "string" && Number.isNaN(Number(value))
+      ? (table.find(({ name }) => name === value)?.value ?? "")
+      : value || "",
+  );
 
 /** By which fields the list can be grouped. */
 export const groupFields: Record<string, GroupField & { caption: string }> = {
-  status: { caption: "Situação", key: numberKey(statuses), label: (key) => statuses.find(({ value }) => String(value) === key)?.text ?? "", defaultLabel: "Situação", emptyLabel: "Sem situação" },
-  operatorId: { caption: "Operador", nameField: "operatorName", defaultLabel: "Operador", emptyLabel: "Sem operador" },
-  departmentId: { caption: "Departamento", nameField: "departmentName", defaultLabel: "Departamento", emptyLabel: "Sem departamento" },
-  lastMessageChannel: {
-    caption: "Canal", key: (value) => String(kindOfChannel(value)?.value ?? ""), label: (key) => CHANNEL_KINDS.find(({ value }) => String(value) === key)?.label ?? "", defaultLabel: "Canal", emptyLabel: "Sem canal",
+  status: {
+    caption: "Situação",
+    key: numberKey(statuses),
+    label: (key) => statuses.find(({ value }) => String(value) === key)?.text ?? "",
+    defaultLabel: "Situação",
+    emptyLabel: "Sem situação",
   },
-  priority: { caption: "Prioridade", key: numberKey(priorities), label: (key) => priorities.find(({ value }) => String(value) === key)?.text ?? "", defaultLabel: "Prioridade", emptyLabel: "Sem prioridade" },
+  operatorId: { caption: "Operador", nameField: "operatorName", defaultLabel: "Operador", emptyLabel: "Sem operador" },
+  departmentId: {
+    caption: "Departamento",
+    nameField: "departmentName",
+    defaultLabel: "Departamento",
+    emptyLabel: "Sem departamento",
+  },
+  lastMessageChannel: {
+    caption: "Canal",
+    key: (value) => String(kindOfChannel(value)?.value ?? ""),
+    label: (key) => CHANNEL_KINDS.find(({ value }) => String(value) === key)?.label ?? "",
+    defaultLabel: "Canal",
+    emptyLabel: "Sem canal",
+  },
+  priority: {
+    caption: "Prioridade",
+    key: numberKey(priorities),
+    label: (key) => priorities.find(({ value }) => String(value) === key)?.text ?? "",
+    defaultLabel: "Prioridade",
+    emptyLabel: "Sem prioridade",
+  },
 };
 
 export interface FacetValue {
@@ -149,10 +180,15 @@ export interface ConversationGroup<Item extends CaseRow = CaseRow> {
   channel: number;
 }
 
-export function groupConversations<Item extends CaseRow>(cases: readonly Item[], field: string, values: readonly FacetValue[] = []): ConversationGroup<Item>[] {
+export function groupConversations<Item extends CaseRow>(
+  cases: readonly Item[],
+  field: string,
+  values: readonly FacetValue[] = [],
+): ConversationGroup<Item>[] {
   const config = groupFields[field];
   if (!config) return [];
-  const keyOf = (value: unknown) => (value === EMPTY_GROUP || value == null || value === "" ? "" : (config.key ?? String)(value));
+  const keyOf = (value: unknown) =>
+    value === EMPTY_GROUP || value == null || value === "" ? "" : (config.key ?? String)(value);
   const items = new Map<string, Item[]>();
   for (const item of cases) {
     const key = keyOf(config.value ? config.value(item) : item[field as keyof CaseRow]);
@@ -169,15 +205,32 @@ export function groupConversations<Item extends CaseRow>(cases: readonly Item[],
     const count = Math.max(facets.get(key)?.count ?? 0, own.length);
     if (!count) return [];
     const name = config.nameField ? String(own[0]?.[config.nameField] ?? "").trim() : "";
-    const label = key ? config.label?.(key) || facets.get(key)?.label || name || config.defaultLabel : config.emptyLabel;
-    return [{ key: key || EMPTY_GROUP, label, count, items: own, channel: field === "lastMessageChannel" && key ? Number(key) : 0 }];
+    const label = key
+      ? config.label?.(key) || facets.get(key)?.label || name || config.defaultLabel
+      : config.emptyLabel;
+    return [
+      {
+        key: key || EMPTY_GROUP,
+        label,
+        count,
+        items: own,
+        channel: field === "lastMessageChannel" && key ? Number(key) : 0,
+      },
+    ];
   });
 }
 
 /** Cases that can be linked to this one or merged with it, the likely ones first. */
-export function linkCandidates<Item extends Pick<CaseRow, "id"> & Partial<CaseRow>>(item: Pick<CaseRow, "id" | "linkedCases">, suggested: readonly Item[], searched: readonly Item[]): (Item & { sugerido: boolean })[] {
+export function linkCandidates<Item extends Pick<CaseRow, "id"> & Partial<CaseRow>>(
+  item: Pick<CaseRow, "id" | "linkedCases">,
+  suggested: readonly Item[],
+  searched: readonly Item[],
+): (Item & { sugerido: boolean })[] {
   const taken = new Set<string | undefined>([item.id, ...(item.linkedCases ?? []).map(({ id }) => id)]);
-  const all = [...suggested.map((one) => ({ ...one, sugerido: true })), ...searched.map((one) => ({ ...one, sugerido: false }))];
+  const all = [
+    ...suggested.map((one) => ({ ...one, sugerido: true })),
+    ...searched.map((one) => ({ ...one, sugerido: false })),
+  ];
   return all.filter(({ id, mergedIntoCaseId }) => {
     if (!id || mergedIntoCaseId || taken.has(id)) return false;
     taken.add(id);

@@ -2,7 +2,14 @@ import { expect, it } from "vitest";
 import { type ChatTextToken, messageTokens, parseChatMarkup, parseIconClass, splitMentions } from "./markup";
 
 const told = (tokens: ChatTextToken[]) =>
-  tokens.map(({ texto, link, marca, ...flags }) => [texto, ...Object.keys(flags).filter((key) => key !== "href" && key !== "mencaoId"), ...(link ? ["link"] : []), ...(marca ? ["marca"] : [])].join("|"));
+  tokens.map(({ texto, link, marca, ...flags }) =>
+    [
+      texto,
+      ...Object.keys(flags).filter((key) => key !== "href" && key !== "mencaoId"),
+      ...(link ? ["link"] : []),
+      ...(marca ? ["marca"] : []),
+    ].join("|"),
+  );
 const parse = (text: string, keep = false) => {
   const tokens: ChatTextToken[] = [];
   parseChatMarkup(text, {}, tokens, keep);
@@ -34,18 +41,39 @@ it("reads a text of thousands of styled words at once", () => {
 });
 
 it("finds addresses within styles, and leads nowhere but to the web", () => {
-  expect(told(messageTokens("*Veja https://x.example/_a_b_?c=*1.* agora"))).toEqual(["Veja |negrito", "https://x.example/_a_b_?c=*1|negrito|link", ".|negrito", " agora"]);
-  expect(told(messageTokens("javascript:alert(1) ```http://a.b```"))).toEqual(["javascript:alert(1) ", "http://a.b|mono"]);
-  expect(messageTokens("www.loja.example!")[0]).toMatchObject({ texto: "www.loja.example", href: "https://www.loja.example" });
+  expect(told(messageTokens("*Veja https://x.example/_a_b_?c=*1.* agora"))).toEqual([
+    "Veja |negrito",
+    "https://x.example/_a_b_?c=*1|negrito|link",
+    ".|negrito",
+    " agora",
+  ]);
+  expect(told(messageTokens("javascript:alert(1) ```http://a.b```"))).toEqual([
+    "javascript:alert(1) ",
+    "http://a.b|mono",
+  ]);
+  expect(messageTokens("www.loja.example!")[0]).toMatchObject({
+    texto: "www.loja.example",
+    href: "https://www.loja.example",
+  });
 });
 
 it("marks the longest name that is mentioned, and none within a link", () => {
-  const people = [{ texto: "@Ana", id: "1" }, { texto: "@Ana Lima", id: "2" }];
+  const people = [
+    { texto: "@Ana", id: "1" },
+    { texto: "@Ana Lima", id: "2" },
+  ];
   expect(splitMentions([{ texto: "Oi @Ana Lima, @ana", link: false }], people)).toEqual([
-    { texto: "Oi ", link: false }, { texto: "@Ana Lima", link: false, mencao: true, mencaoId: "2" }, { texto: ", @ana", link: false },
+    { texto: "Oi ", link: false },
+    { texto: "@Ana Lima", link: false, mencao: true, mencaoId: "2" },
+    { texto: ", @ana", link: false },
   ]);
   const link = [{ texto: "http://x/@Ana", link: true }];
   expect(splitMentions(link, people)).toEqual(link);
 });
 
-it.each([["ri-line ri-image ri-file", ["line", "image"]], ["ri-file", ["fill", "file"]], ["ri-line", undefined], ["  ", undefined]])("takes %j for an icon", (text, pair) => expect(parseIconClass(text)).toEqual(pair));
+it.each([
+  ["ri-line ri-image ri-file", ["line", "image"]],
+  ["ri-file", ["fill", "file"]],
+  ["ri-line", undefined],
+  ["  ", undefined],
+])("takes %j for an icon", (text, pair) => expect(parseIconClass(text)).toEqual(pair));

@@ -19,7 +19,11 @@ type Style = "mono" | "negrito" | "italico" | "riscado";
 type Flags = Partial<Record<Style, true>>;
 
 /** A sign counts where no letter or digit touches it from outside, and no blank from inside. */
-const around = (sign: string) => new RegExp(`(^|[^\\p{L}\\d${sign}])${sign}(?![\\s${sign}])([^\\n]*?[^\\s${sign}])${sign}(?![\\p{L}\\d${sign}])`, "gu");
+const around = (sign: string) =>
+  new RegExp(
+    `(^|[^\\p{L}\\d${sign}])${sign}(?![\\s${sign}])([^\\n]*?[^\\s${sign}])${sign}(?![\\p{L}\\d${sign}])`,
+    "gu",
+  );
 
 const styles: [Style, RegExp][] = [
   ["mono", /```([^]+?)```/g],
@@ -100,11 +104,21 @@ const hrefOf = (link: string) => (/^www\./i.test(link) ? `https://${link}` : lin
 function putLinksBack(tokens: ChatTextToken[], links: string[]): ChatTextToken[] {
   if (!links.length) return tokens;
   return tokens.flatMap((token) => {
-    if (token.mono) return [{ ...token, texto: token.texto.replace(new RegExp(placeholder, "g"), (_, place: string) => links[Number(place)]) }];
+    if (token.mono)
+      return [
+        {
+          ...token,
+          texto: token.texto.replace(new RegExp(placeholder, "g"), (_, place: string) => links[Number(place)]),
+        },
+      ];
     // Split by a group, every second piece is the number of a link.
     return token.texto
       .split(placeholder)
-      .map((texto, index) => (index % 2 ? { ...token, texto: links[Number(texto)], link: true, href: hrefOf(links[Number(texto)]) } : { ...token, texto }))
+      .map((texto, index) =>
+        index % 2
+          ? { ...token, texto: links[Number(texto)], link: true, href: hrefOf(links[Number(texto)]) }
+          : { ...token, texto },
+      )
       .filter(({ texto }) => texto);
   });
 }
@@ -117,7 +131,9 @@ export interface MentionCandidate {
 export function splitMentions(tokens: ChatTextToken[], candidates: MentionCandidate[]): ChatTextToken[] {
   const ids = new Map(candidates.filter(({ texto }) => texto).map(({ texto, id = "" }) => [texto, id]));
   if (!ids.size) return tokens;
-  const words = [...ids.keys()].sort((a, b) => b.length - a.length).map((text) => text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&"));
+  const words = [...ids.keys()]
+    .sort((a, b) => b.length - a.length)
+    .map((text) => text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&"));
   const pattern = new RegExp(`(${words.join("|")})`, "g");
   return tokens.flatMap((token) =>
     token.link
@@ -125,7 +141,9 @@ export function splitMentions(tokens: ChatTextToken[], candidates: MentionCandid
       : token.texto
           .split(pattern)
           .filter(Boolean)
-          .map((texto) => (ids.has(texto) ? { ...token, texto, mencao: true, mencaoId: ids.get(texto) } : { ...token, texto })),
+          .map((texto) =>
+            ids.has(texto) ? { ...token, texto, mencao: true, mencaoId: ids.get(texto) } : { ...token, texto },
+          ),
   );
 }
 
@@ -137,7 +155,12 @@ export function messageTokens(content: string, mentions: MentionCandidate[] = []
   return splitMentions(putLinksBack(tokens, links), mentions);
 }
 
-const iconStyles: Record<string, "line" | "fill"> = { "ri-line": "line", line: "line", "ri-fill": "fill", fill: "fill" };
+const iconStyles: Record<string, "line" | "fill"> = {
+  "ri-line": "line",
+  line: "line",
+  "ri-fill": "fill",
+  fill: "fill",
+};
 
 /** "ri-fill ri-mail" → ["fill", "mail"]; without an icon's name nothing. */
 export function parseIconClass(text: string): ["line" | "fill", string] | undefined {

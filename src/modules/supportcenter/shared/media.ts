@@ -10,7 +10,8 @@ export interface ChatFiles {
 }
 
 const isProtected = ({ url, data }: ChatAttachment) => !url && !data;
-const contentOf = ({ data = "", format }: ChatAttachment, usual: string) => new Blob([fromBase64(data)], { type: format || usual });
+const contentOf = ({ data = "", format }: ChatAttachment, usual: string) =>
+  new Blob([fromBase64(data)], { type: format || usual });
 
 export function useAttachments(files: () => ChatFiles) {
   const addresses = reactive(new Map<string, string>());

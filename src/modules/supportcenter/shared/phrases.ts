@@ -10,7 +10,8 @@ const LONGEST = 300;
 const SHORTEST_QUERY = 3;
 
 /** As phrases are compared: without case, accents and double blanks. */
-export const phraseKey = (text: string): string => text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase().replace(/\s+/g, " ").trim();
+export const phraseKey = (text: string): string =>
+  text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase().replace(/\s+/g, " ").trim();
 
 /** The list with one more use of the phrase; the most used first, and of equals the one used last. */
 export function remember(phrases: PhraseJson[], sent: string): PhraseJson[] {
@@ -23,7 +24,10 @@ export function remember(phrases: PhraseJson[], sent: string): PhraseJson[] {
   return others.toSpliced(place < 0 ? others.length : place, 0, { text, uses, chave });
 }
 
-export const rememberPhrase = (memory: PhraseMemory, sent: string): PhraseMemory => ({ ...memory, minhas: remember(memory.minhas, sent) });
+export const rememberPhrase = (memory: PhraseMemory, sent: string): PhraseMemory => ({
+  ...memory,
+  minhas: remember(memory.minhas, sent),
+});
 
 export interface PhraseSuggestion {
   chave: string;
@@ -37,10 +41,14 @@ export function suggestPhrases({ minhas, equipe }: PhraseMemory, typed: string, 
   const begin = phraseKey(typed);
   if (begin.replaceAll(" ", "").length < SHORTEST_QUERY) return [];
   const found = new Map<string, PhraseSuggestion>();
-  for (const [phrases, daEquipe] of [[minhas, false], [equipe, true]] as const) {
+  for (const [phrases, daEquipe] of [
+    [minhas, false],
+    [equipe, true],
+  ] as const) {
     for (const { chave = "", text: texto = "", uses: usos = 0 } of phrases) {
       if (found.size >= limit) return [...found.values()];
-      if (chave.startsWith(begin) && chave !== begin && !found.has(chave)) found.set(chave, { chave, texto, usos, daEquipe });
+      if (chave.startsWith(begin) && chave !== begin && !found.has(chave))
+        found.set(chave, { chave, texto, usos, daEquipe });
     }
   }
   return [...found.values()];

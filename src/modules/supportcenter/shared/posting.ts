@@ -13,7 +13,10 @@ interface Posting<Stored> {
 }
 
 /** After a failure `message` holds what has not gone. */
-export async function post<Stored extends SentMessage>(message: OutgoingMessage, { send, read, take, told }: Posting<Stored>): Promise<void> {
+export async function post<Stored extends SentMessage>(
+  message: OutgoingMessage,
+  { send, read, take, told }: Posting<Stored>,
+): Promise<void> {
   const attempt = async () => take(await insist(() => send(message), told), { ...message });
   try {
     await attempt();

@@ -13,7 +13,12 @@ export interface TrackerOptions {
   cancela?: (handle: never) => void;
 }
 
-export function criaRastreadorPresenca({ aoMudar = () => undefined, esperaDaSaida = 10_000, agenda = setTimeout, cancela = clearTimeout }: TrackerOptions = {}) {
+export function criaRastreadorPresenca({
+  aoMudar = () => undefined,
+  esperaDaSaida = 10_000,
+  agenda = setTimeout,
+  cancela = clearTimeout,
+}: TrackerOptions = {}) {
   let live = new Map<string, Set<string>>();
   const leaving = new Map<string, unknown>();
   let buffer: [kind: "entra" | "sai", event: PresenceEvent][] | undefined;
@@ -36,10 +41,13 @@ export function criaRastreadorPresenca({ aoMudar = () => undefined, esperaDaSaid
     connections.delete(client);
     if (connections.size) return;
     live.delete(user);
-    leaving.set(user, agenda(() => {
-      leaving.delete(user);
-      aoMudar();
-    }, esperaDaSaida));
+    leaving.set(
+      user,
+      agenda(() => {
+        leaving.delete(user);
+        aoMudar();
+      }, esperaDaSaida),
+    );
   }
 
   const apply = (kind: "entra" | "sai", event: PresenceEvent) => (kind === "entra" ? join(event) : leave(event));

@@ -27,7 +27,8 @@ function fileText({ name = "", contentType, format }: PreviewedFile): string {
 export function previewText({ content = "", attachments = [], deleted, gif, sharedContacts = [] }: Previewed): string {
   if (deleted) return "Mensagem apagada";
   const text = content.replace(/\s+/g, " ").trim();
-  if (sharedContacts.length || /^Contato: /.test(text)) return text.replace(/^Contato: /, "Contato de ").slice(0, LENGTH);
+  if (sharedContacts.length || /^Contato: /.test(text))
+    return text.replace(/^Contato: /, "Contato de ").slice(0, LENGTH);
   if (text) return text.length > LENGTH ? `${text.slice(0, LENGTH - 1).trimEnd()}…` : text;
   if (attachments.length > 1) return `${attachments.length} arquivos`;
   return attachments.length ? (gif ? "GIF" : fileText(attachments[0])) : "";

@@ -8,7 +8,9 @@ const PEAKS = 48;
 
 const peaksOf = (samples: Float32Array): number[] => {
   const step = Math.max(1, Math.floor(samples.length / PEAKS));
-  const peaks = Array.from({ length: PEAKS }, (_, index) => samples.subarray(index * step, (index + 1) * step).reduce((most, value) => Math.max(most, Math.abs(value)), 0));
+  const peaks = Array.from({ length: PEAKS }, (_, index) =>
+    samples.subarray(index * step, (index + 1) * step).reduce((most, value) => Math.max(most, Math.abs(value)), 0),
+  );
   const highest = Math.max(...peaks) || 1;
   return peaks.map((peak) => peak / highest);
 };
@@ -38,12 +40,18 @@ export function useRecording() {
   }
 
   async function prepareRecordingPreview(draft: Draft, blob: Blob, counted: number) {
-    const preview: RecordingPreview = { blob, url: URL.createObjectURL(blob), duracao: counted, picos: Array.from({ length: PEAKS }, () => 0) };
+    const preview: RecordingPreview = {
+      blob,
+      url: URL.createObjectURL(blob),
+      duracao: counted,
+      picos: Array.from({ length: PEAKS }, () => 0),
+    };
     draft.recording = preview;
     const decoder = new AudioContext();
     try {
       const sound = await decoder.decodeAudioData(await blob.arrayBuffer());
-      if (draft.recording?.url === preview.url) draft.recording = { ...preview, duracao: sound.duration, picos: peaksOf(sound.getChannelData(0)) };
+      if (draft.recording?.url === preview.url)
+        draft.recording = { ...preview, duracao: sound.duration, picos: peaksOf(sound.getChannelData(0)) };
     } catch (error) {
       console.warn("[ChatComposer] Falha ao decodificar o áudio gravado:", error);
     } finally {
@@ -61,7 +69,9 @@ export function useRecording() {
     microphones.value = [];
     isStarting = true;
     try {
-      const stream = await navigator.mediaDevices.getUserMedia({ audio: microphoneId.value ? { deviceId: { exact: microphoneId.value } } : true });
+      const stream = await navigator.mediaDevices.getUserMedia({
+        audio: microphoneId.value ? { deviceId: { exact: microphoneId.value } } : true,
+      });
       // Allowed only after he had gone on to somebody else: nobody could turn it off again.
       if (isGone) {
         for (const track of stream.getTracks()) track.stop();
@@ -79,7 +89,12 @@ export function useRecording() {
         clearInterval(clock);
         isRecording.value = draft.isRecording = false;
         seconds.value = 0;
-        if (!isCancelled && chunks.length) void prepareRecordingPreview(draft, new Blob(chunks, { type: (own.mimeType || type || "audio/webm").split(";")[0] }), counted);
+        if (!isCancelled && chunks.length)
+          void prepareRecordingPreview(
+            draft,
+            new Blob(chunks, { type: (own.mimeType || type || "audio/webm").split(";")[0] }),
+            counted,
+          );
       };
       own.start();
       isRecording.value = draft.isRecording = true;
@@ -114,5 +129,10 @@ export function discardRecording(draft: Draft): void {
 
 export async function recordingFile({ blob }: RecordingPreview, now = Date.now()): Promise<PendingAttachment> {
   const format = blob.type || "audio/webm";
-  return { name: `audio-${now}.${format.includes("mp4") ? "m4a" : "webm"}`, format, size: blob.size, data: await getBase64(blob) };
+  return {
+    name: `audio-${now}.${format.includes("mp4") ? "m4a" : "webm"}`,
+    format,
+    size: blob.size,
+    data: await getBase64(blob),
+  };
 }

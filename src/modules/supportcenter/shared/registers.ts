@@ -15,7 +15,15 @@ import { autoReplyFields, departmentFields, quickReplyFields } from "./fields";
 const search = (label: string) => [{ type: "textbox", width: "400px", name: "main", label }];
 
 /** The filter always travels whole. */
-const listRequest = ({ ids, main = "", conditions = [], orConditions = [], limit, page, orderBy }: ListParams): AnyRecord => ({
+const listRequest = ({
+  ids,
+  main = "",
+  conditions = [],
+  orConditions = [],
+  limit,
+  page,
+  orderBy,
+}: ListParams): AnyRecord => ({
   filter: { main, conditions, orConditions, limit, page, ...(orderBy && { orderBy }) },
   ...(ids?.length && { ids }),
 });
@@ -23,8 +31,17 @@ const listRequest = ({ ids, main = "", conditions = [], orConditions = [], limit
 export class DepartmentService extends BaseCrudService<DepartmentJson> {
   constructor() {
     super({
-      calls: departments, entityKey: "department", filterModule: "supportcenter.department", fields: departmentFields, findFilters: search("Consulta por nome"),
-      findGridColumns: gridColumns(departmentFields, { name: {}, description: {}, email: {}, isDefault: { width: 80 } }),
+      calls: departments,
+      entityKey: "department",
+      filterModule: "supportcenter.department",
+      fields: departmentFields,
+      findFilters: search("Consulta por nome"),
+      findGridColumns: gridColumns(departmentFields, {
+        name: {},
+        description: {},
+        email: {},
+        isDefault: { width: 80 },
+      }),
     });
     this.resourceUrl = "/supportcenter/departments";
     this.setRecord();
@@ -42,7 +59,11 @@ export class DepartmentService extends BaseCrudService<DepartmentJson> {
 export class QuickReplyService extends BaseCrudService<QuickReplyJson> {
   constructor() {
     super({
-      calls: quickReplies, entityKey: "quickReply", filterModule: "supportcenter.quickreply", fields: quickReplyFields, findFilters: search("Consulta por atalho ou frase"),
+      calls: quickReplies,
+      entityKey: "quickReply",
+      filterModule: "supportcenter.quickreply",
+      fields: quickReplyFields,
+      findFilters: search("Consulta por atalho ou frase"),
       findGridColumns: gridColumns(quickReplyFields, { shortcut: { width: 200 }, message: { width: "*" } }),
     });
     this.resourceUrl = "/supportcenter/quickreplies";
@@ -70,7 +91,11 @@ export class QuickReplyService extends BaseCrudService<QuickReplyJson> {
 export class AutoReplyService extends BaseCrudService<AutoReplyJson> {
   constructor() {
     super({
-      calls: autoReplies, entityKey: "autoReply", filterModule: "supportcenter.autoreply", fields: autoReplyFields, findFilters: search("Consulta por nome"),
+      calls: autoReplies,
+      entityKey: "autoReply",
+      filterModule: "supportcenter.autoreply",
+      fields: autoReplyFields,
+      findFilters: search("Consulta por nome"),
       findGridColumns: gridColumns(autoReplyFields, { name: { width: 220 }, message: { width: "*" } }),
     });
     this.resourceUrl = "/supportcenter/autoreplies";
@@ -97,7 +122,11 @@ export class OperatorService extends BaseService<OperatorJson> {
   }
 
   override async crudList({ onlyActive = false }: { onlyActive?: boolean } = {}): Promise<OperatorJson[]> {
-    const { operatorList = [], onlineUserIds = [] } = await this.call(operators.list, { filter: {}, ...(onlyActive && { onlyActive }) }, { skipDedup: true });
+    const { operatorList = [], onlineUserIds = [] } = await this.call(
+      operators.list,
+      { filter: {}, ...(onlyActive && { onlyActive }) },
+      { skipDedup: true },
+    );
     this.onlineUserIds = onlineUserIds;
     return operatorList;
   }
@@ -119,8 +148,14 @@ export class OperatorService extends BaseService<OperatorJson> {
     return (await this.call(operators.myPreferences, {})).preferences ?? {};
   }
 
-  async updateMyPreferences(preferences: OperatorPreferencesJson, paths: string[] = []): Promise<OperatorPreferencesJson> {
-    return (await this.call(operators.updateMyPreferences, { preferences, ...(paths.length && { updateMask: { paths } }) })).preferences ?? {};
+  async updateMyPreferences(
+    preferences: OperatorPreferencesJson,
+    paths: string[] = [],
+  ): Promise<OperatorPreferencesJson> {
+    return (
+      (await this.call(operators.updateMyPreferences, { preferences, ...(paths.length && { updateMask: { paths } }) }))
+        .preferences ?? {}
+    );
   }
 
   listMyPhrases() {

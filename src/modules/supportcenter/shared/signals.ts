@@ -13,14 +13,23 @@ export type Availability = "AVAILABLE" | "AWAY" | "UNAVAILABLE";
 /** An emoji of several parts stays whole. */
 const startingEmoji = /^\p{Extended_Pictographic}(?:\uFE0F|\u200D\p{Extended_Pictographic})*/u;
 
-export function presenceLabel(isOnline: boolean, { availability = "AVAILABLE", message = "" }: { availability?: Availability; message?: string } = {}): PresenceRecord {
+export function presenceLabel(
+  isOnline: boolean,
+  { availability = "AVAILABLE", message = "" }: { availability?: Availability; message?: string } = {},
+): PresenceRecord {
   const [cor, rotulo] = ((): [PresenceRecord["cor"], string] => {
     if (availability === "UNAVAILABLE") return ["offline", "Indisponível"];
     if (!isOnline) return ["offline", "Offline"];
     return availability === "AWAY" ? ["ausente", "Ausente"] : ["online", "Disponível"];
   })();
   const mensagem = message.trim();
-  return { cor, rotulo, mensagem, emoji: startingEmoji.exec(mensagem)?.[0] ?? "", titulo: mensagem ? `${rotulo}: ${mensagem}` : rotulo };
+  return {
+    cor,
+    rotulo,
+    mensagem,
+    emoji: startingEmoji.exec(mensagem)?.[0] ?? "",
+    titulo: mensagem ? `${rotulo}: ${mensagem}` : rotulo,
+  };
 }
 
 const shortName = (nome: string) => nome.trim().split(/\s+/)[0];
@@ -32,6 +41,7 @@ export function typingText(typists: readonly { nome: string }[], isNamed = false
   if (!typists.length) return null;
   const names = typists.map(({ nome }) => shortName(nome));
   if (names.length === 1) return { texto: isNamed ? `${names[0]} está digitando…` : "digitando…" };
-  const all = names.length > MOST_NAMES ? `${names.slice(0, 2).join(", ")} e mais ${names.length - 2}` : list.format(names);
+  const all =
+    names.length > MOST_NAMES ? `${names.slice(0, 2).join(", ")} e mais ${names.length - 2}` : list.format(names);
   return { texto: `${all} estão digitando…` };
 }

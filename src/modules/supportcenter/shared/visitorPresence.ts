@@ -22,7 +22,9 @@ let shown = "";
 let service: VisitorService | undefined;
 
 function follow(org: string): Follower {
-  const tracker = criaRastreadorPresenca({ aoMudar: () => shown === org && (presencaVisitantes.online = tracker.online()) });
+  const tracker = criaRastreadorPresenca({
+    aoMudar: () => shown === org && (presencaVisitantes.online = tracker.online()),
+  });
   let newest = 0;
   const tiraRetratoPresenca = async () => {
     const own = ++newest;
@@ -92,7 +94,11 @@ function makeOperators() {
     timer = undefined;
     if (!screen) return;
     try {
-      const { viewing, availableOperatorCount } = await service.updatePresence({ available: screen.available, viewingCaseId: screen.caseId, screenId });
+      const { viewing, availableOperatorCount } = await service.updatePresence({
+        available: screen.available,
+        viewingCaseId: screen.caseId,
+        screenId,
+      });
       take(viewing, availableOperatorCount);
     } catch {
       timer ??= setTimeout(() => void send(), TRY_AGAIN);
@@ -113,7 +119,11 @@ function makeOperators() {
     const org = currentOrg.id;
     ends = [
       // Only who is connected here counts as being there.
-      subscribeRealtime("supportcenter-operator", { params: { org, user: infoLogin.userId }, onMessage: (data, event) => onOwn(event, data), onConnect: () => void send() }),
+      subscribeRealtime("supportcenter-operator", {
+        params: { org, user: infoLogin.userId },
+        onMessage: (data, event) => onOwn(event, data),
+        onConnect: () => void send(),
+      }),
       subscribeRealtime("supportcenter-operators", {
         params: { org },
         onMessage: (data) => {

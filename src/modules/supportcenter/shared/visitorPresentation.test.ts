@@ -1,6 +1,12 @@
 import { afterEach, expect, it } from "vitest";
 import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
-import { apresentaVisitante, estadoDoVisitante, filtraVisitantes, origemDoTrafego, resumoVisitantes } from "./visitorPresentation";
+import {
+  apresentaVisitante,
+  estadoDoVisitante,
+  filtraVisitantes,
+  origemDoTrafego,
+  resumoVisitantes,
+} from "./visitorPresentation";
 import { presencaVisitantes } from "./visitorPresence";
 
 const now = Date.parse("2026-12-22T15:00:00Z");
@@ -11,7 +17,10 @@ afterEach(() => online());
 it("tells what a visitor does, the most telling first", () => {
   online("a");
   const states: [VisitorJson, string][] = [
-    [{ id: "a", openCaseId: "c", openCaseNumber: "9007199254740993", pageHidden: true }, "Em conversa · #9007199254740993"],
+    [
+      { id: "a", openCaseId: "c", openCaseNumber: "9007199254740993", pageHidden: true },
+      "Em conversa · #9007199254740993",
+    ],
     [{ id: "a", openCaseId: "c" }, "Em conversa"],
     [{ id: "b" }, "Saiu do site"],
     [{ id: "a", pageHidden: true, inviteShownAt: ago(1) }, "Em segundo plano"],
@@ -24,8 +33,14 @@ it("tells what a visitor does, the most telling first", () => {
 });
 
 it("names sources by number or name, and leaves unknown ones open", () => {
-  expect(origemDoTrafego({ trafficSource: 2 as never, utmCampaign: "Natal" })).toEqual({ kind: "anuncio", label: "Anúncio", sub: "Anúncio · Natal" });
-  expect(origemDoTrafego({ trafficSource: "TRAFFIC_SOURCE_SEARCH", trafficSourceName: "busca.example" }).label).toBe("busca.example");
+  expect(origemDoTrafego({ trafficSource: 2 as never, utmCampaign: "Natal" })).toEqual({
+    kind: "anuncio",
+    label: "Anúncio",
+    sub: "Anúncio · Natal",
+  });
+  expect(origemDoTrafego({ trafficSource: "TRAFFIC_SOURCE_SEARCH", trafficSourceName: "busca.example" }).label).toBe(
+    "busca.example",
+  );
   expect(origemDoTrafego({ trafficSource: 9 as never }).label).toBe("—");
 });
 
@@ -36,7 +51,15 @@ it("counts and finds those who are on the site, whatever was stored", () => {
     { id: "b", status: "VISITOR_STATUS_OFFLINE", sessionStartedAt: ago(1) },
     { id: "c", name: "Caio", status: "VISITOR_STATUS_ONLINE" },
   ];
-  expect(resumoVisitantes(list, { now })).toEqual({ online: 2, identified: 1, hot: 1, withoutCase: 1, inConversation: 1, operators: 1, avgSiteSeconds: 210 });
+  expect(resumoVisitantes(list, { now })).toEqual({
+    online: 2,
+    identified: 1,
+    hot: 1,
+    withoutCase: 1,
+    inConversation: 1,
+    operators: 1,
+    avgSiteSeconds: 210,
+  });
   expect(resumoVisitantes(undefined).avgSiteSeconds).toBeNull();
   expect(filtraVisitantes(list, { status: 1 }).map(({ id }) => id)).toEqual(["a", "b"]);
   expect(filtraVisitantes(list, { status: 2, searchTerm: " CAIO" }).map(({ id }) => id)).toEqual(["c"]);
@@ -45,7 +68,12 @@ it("counts and finds those who are on the site, whatever was stored", () => {
 it("offers a conversation to whoever has none, was not just invited and is not blocked", () => {
   online("a");
   const can = (more: VisitorJson) => apresentaVisitante({ id: "a", ...more }, { now }).canStart;
-  expect([can({}), can({ openCaseId: "c" }), can({ inviteShownAt: ago(1) }), can({ blocked: true })]).toEqual([true, false, false, false]);
+  expect([can({}), can({ openCaseId: "c" }), can({ inviteShownAt: ago(1) }), can({ blocked: true })]).toEqual([
+    true,
+    false,
+    false,
+    false,
+  ]);
   expect(apresentaVisitante({ id: "0123456789" }).displayName).toBe("Visitante 01234567");
   // A site may tell any address; none but web pages become links.
   expect(apresentaVisitante({ id: "a", currentPage: "javascript:alert(1)" }).currentPageLink).toBe("");

@@ -20,12 +20,26 @@ const IDLE = 5 * MINUTE;
 const HOT_PAGES = 5;
 
 const statuses = ["VISITOR_STATUS_UNSPECIFIED", "VISITOR_STATUS_ONLINE", "VISITOR_STATUS_OFFLINE"];
-const statusLabels: Record<string, string> = { VISITOR_STATUS_ONLINE: "No site", VISITOR_STATUS_OFFLINE: "Fora do site", 1: "No site", 2: "Fora do site" };
-const sources = ["TRAFFIC_SOURCE_UNSPECIFIED", "TRAFFIC_SOURCE_SEARCH", "TRAFFIC_SOURCE_ADVERTISEMENT", "TRAFFIC_SOURCE_REFERRAL", "TRAFFIC_SOURCE_EMAIL", "TRAFFIC_SOURCE_DIRECT"];
-const numberIn = (names: string[], value: unknown): number => (typeof value === "number" ? value : Math.max(0, names.indexOf(String(value))));
+const statusLabels: Record<string, string> = {
+  VISITOR_STATUS_ONLINE: "No site",
+  VISITOR_STATUS_OFFLINE: "Fora do site",
+  1: "No site",
+  2: "Fora do site",
+};
+const sources = [
+  "TRAFFIC_SOURCE_UNSPECIFIED",
+  "TRAFFIC_SOURCE_SEARCH",
+  "TRAFFIC_SOURCE_ADVERTISEMENT",
+  "TRAFFIC_SOURCE_REFERRAL",
+  "TRAFFIC_SOURCE_EMAIL",
+  "TRAFFIC_SOURCE_DIRECT",
+];
+const numberIn = (names: string[], value: unknown): number =>
+  typeof value === "number" ? value : Math.max(0, names.indexOf(String(value)));
 
 const timeOf = (value?: string): number => Date.parse(value ?? "") || 0;
-const secondsSince = (start: number, end: number): number | undefined => (start ? Math.max(0, Math.floor((end - start) / 1000)) : undefined);
+const secondsSince = (start: number, end: number): number | undefined =>
+  start ? Math.max(0, Math.floor((end - start) / 1000)) : undefined;
 
 /** "40 s", "12 min", "2 h 05 min" */
 export function stayText(seconds?: number): string {
@@ -47,7 +61,8 @@ const linkOf = (address = ""): string => (/^https?:\/\//i.test(address) ? addres
 
 export const estaOnline = ({ id = "" }: VisitorJson): boolean => presencaVisitantes.online.has(id);
 export const emConversa = ({ openCaseId }: VisitorJson): boolean => Boolean(openCaseId);
-export const visitanteConhecido = ({ name, email, personId }: VisitorJson): boolean => Boolean(name || email || personId);
+export const visitanteConhecido = ({ name, email, personId }: VisitorJson): boolean =>
+  Boolean(name || email || personId);
 export const inicioDaSessao = ({ sessionStartedAt }: VisitorJson): string | undefined => sessionStartedAt;
 
 export function statusEfetivo(visitor: VisitorJson): number {
@@ -58,13 +73,27 @@ export function statusEfetivo(visitor: VisitorJson): number {
 
 export function visitanteQuente(visitor: VisitorJson, { now = Date.now() }: VisitorOptions = {}): boolean {
   const start = timeOf(inicioDaSessao(visitor));
-  return (visitor.sessionPages?.length ?? 0) >= HOT_PAGES || (start > 0 && (estaOnline(visitor) ? now : timeOf(visitor.lastActivity)) - start >= IDLE);
+  return (
+    (visitor.sessionPages?.length ?? 0) >= HOT_PAGES ||
+    (start > 0 && (estaOnline(visitor) ? now : timeOf(visitor.lastActivity)) - start >= IDLE)
+  );
 }
 
-export const atendentesDoVisitante = ({ openCaseOperatorId, openCaseOperatorName = "", openCaseJoinedOperators = [] }: VisitorJson): { name: string }[] =>
-  [...(openCaseOperatorId ? [{ name: openCaseOperatorName }] : []), ...openCaseJoinedOperators.map(({ name = "" }) => ({ name }))].filter(({ name }) => name);
+export const atendentesDoVisitante = ({
+  openCaseOperatorId,
+  openCaseOperatorName = "",
+  openCaseJoinedOperators = [],
+}: VisitorJson): { name: string }[] =>
+  [
+    ...(openCaseOperatorId ? [{ name: openCaseOperatorName }] : []),
+    ...openCaseJoinedOperators.map(({ name = "" }) => ({ name })),
+  ].filter(({ name }) => name);
 
-export function origemDoTrafego({ trafficSource, trafficSourceName = "", utmCampaign = "" }: VisitorJson): { kind: string; label: string; sub: string } {
+export function origemDoTrafego({ trafficSource, trafficSourceName = "", utmCampaign = "" }: VisitorJson): {
+  kind: string;
+  label: string;
+  sub: string;
+} {
   const value = numberIn(sources, trafficSource);
   const known: Record<number, [kind: string, label: string, sub: string]> = {
     1: ["busca", trafficSourceName || "Busca", "Busca orgânica"],
@@ -83,15 +112,26 @@ export interface VisitorState {
   caseNumber?: string;
 }
 
-export function estadoDoVisitante(visitor: VisitorJson, { now = Date.now(), formatCaseNumber = String }: VisitorOptions = {}): VisitorState {
-  const { openCaseNumber = "0", pageHidden, inviteShownAt, sessionStartedAt, lastInteractionAt, lastActivity } = visitor;
+export function estadoDoVisitante(
+  visitor: VisitorJson,
+  { now = Date.now(), formatCaseNumber = String }: VisitorOptions = {},
+): VisitorState {
+  const {
+    openCaseNumber = "0",
+    pageHidden,
+    inviteShownAt,
+    sessionStartedAt,
+    lastInteractionAt,
+    lastActivity,
+  } = visitor;
   if (emConversa(visitor)) {
     const caseNumber = Number(openCaseNumber) ? formatCaseNumber(openCaseNumber) : "";
     return { kind: "conversa", label: caseNumber ? `Em conversa · #${caseNumber}` : "Em conversa", caseNumber };
   }
   if (!estaOnline(visitor)) return { kind: "saiu", label: "Saiu do site" };
   if (pageHidden) return { kind: "segundo-plano", label: "Em segundo plano" };
-  if (inviteShownAt && (!sessionStartedAt || timeOf(inviteShownAt) >= timeOf(sessionStartedAt))) return { kind: "convite", label: "Convite enviado" };
+  if (inviteShownAt && (!sessionStartedAt || timeOf(inviteShownAt) >= timeOf(sessionStartedAt)))
+    return { kind: "convite", label: "Convite enviado" };
   if (lastInteractionAt && lastActivity && timeOf(lastActivity) - timeOf(lastInteractionAt) >= IDLE) {
     return { kind: "ocioso", label: `Ocioso há ${Math.floor((now - timeOf(lastInteractionAt)) / MINUTE)} min` };
   }
@@ -122,7 +162,8 @@ export function resumoVisitantes(list: readonly VisitorJson[] | undefined, { now
   };
 }
 
-const displayName = ({ name, email, city, externalId, id = "" }: VisitorJson) => name || email || city || externalId || `Visitante ${id.slice(0, 8)}`.trim();
+const displayName = ({ name, email, city, externalId, id = "" }: VisitorJson) =>
+  name || email || city || externalId || `Visitante ${id.slice(0, 8)}`.trim();
 
 export function detalhesDoVisitante(visitor: VisitorJson, options: VisitorOptions = {}) {
   const { now = Date.now(), widgetNames = {} } = options;
@@ -158,11 +199,22 @@ export function detalhesDoVisitante(visitor: VisitorJson, options: VisitorOption
     sourceSub: source.sub,
     campaignLabel: utmCampaign ? `${utmCampaign}${utmMedium ? ` (${utmMedium})` : ""}` : "—",
     referrerLabel: shortAddress(visitor.referrer) || "—",
-    historyLabel: [countText(visitCount, "visita", "visitas"), countText(conversationCount, "conversa", "conversas")].join(" · "),
+    historyLabel: [
+      countText(visitCount, "visita", "visitas"),
+      countText(conversationCount, "conversa", "conversas"),
+    ].join(" · "),
     trail: sessionPages.map(({ url = "", title, startedAt }, index) => {
       const end = sessionPages[index + 1]?.startedAt;
       const isHere = online && index === sessionPages.length - 1;
-      return { url: linkOf(url), title: title || shortAddress(url), at: formatDatetime(startedAt, "HH:mm"), stay: stayText(secondsSince(timeOf(startedAt), end ? timeOf(end) : isHere ? now : timeOf(visitor.lastActivity))), isHere };
+      return {
+        url: linkOf(url),
+        title: title || shortAddress(url),
+        at: formatDatetime(startedAt, "HH:mm"),
+        stay: stayText(
+          secondsSince(timeOf(startedAt), end ? timeOf(end) : isHere ? now : timeOf(visitor.lastActivity)),
+        ),
+        isHere,
+      };
     }),
     canStart: !emConversa(visitor) && state.kind !== "convite" && !visitor.blocked,
   };
@@ -170,9 +222,14 @@ export function detalhesDoVisitante(visitor: VisitorJson, options: VisitorOption
 
 export function apresentaVisitante(visitor: VisitorJson, options: VisitorOptions = {}) {
   const { now = Date.now() } = options;
-  const page = timeOf(visitor.sessionPages?.at(-1)?.startedAt) || timeOf(visitor.basicFields?.updatedAt) || timeOf(visitor.lastActivity) || timeOf(visitor.createdAt);
+  const page =
+    timeOf(visitor.sessionPages?.at(-1)?.startedAt) ||
+    timeOf(visitor.basicFields?.updatedAt) ||
+    timeOf(visitor.lastActivity) ||
+    timeOf(visitor.createdAt);
   const effective = statusEfetivo(visitor);
-  const key = typeof visitor.status === "string" ? (statuses[effective] ?? visitor.status) : effective || visitor.status;
+  const key =
+    typeof visitor.status === "string" ? (statuses[effective] ?? visitor.status) : effective || visitor.status;
   return {
     ...visitor,
     displayName: displayName(visitor),
@@ -191,12 +248,24 @@ export function apresentaVisitante(visitor: VisitorJson, options: VisitorOptions
 
 export type ShownVisitor = ReturnType<typeof apresentaVisitante>;
 
-export function filtraVisitantes<One extends VisitorJson>(list: readonly One[] | undefined, options: VisitorOptions = {}): One[] {
-  const term = String(options.searchTerm ?? "").trim().toLowerCase();
+export function filtraVisitantes<One extends VisitorJson>(
+  list: readonly One[] | undefined,
+  options: VisitorOptions = {},
+): One[] {
+  const term = String(options.searchTerm ?? "")
+    .trim()
+    .toLowerCase();
   const status = Number(options.status) || 0;
   return (Array.isArray(list) ? (list as One[]) : []).filter((visitor) => {
     if (status === 1 ? !estaOnline(visitor) : status > 1 && statusEfetivo(visitor) !== status) return false;
     const { displayName: name, currentPageDisplay } = apresentaVisitante(visitor, options);
-    return !term || [name, currentPageDisplay, visitor.email, visitor.externalId, visitor.currentPage].filter(Boolean).join(" ").toLowerCase().includes(term);
+    return (
+      !term ||
+      [name, currentPageDisplay, visitor.email, visitor.externalId, visitor.currentPage]
+        .filter(Boolean)
+        .join(" ")
+        .toLowerCase()
+        .includes(term)
+    );
   });
 }

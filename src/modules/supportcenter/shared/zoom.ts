@@ -34,8 +34,13 @@ export function useZoom(image: Ref<HTMLElement | null | undefined>, frame: Ref<H
     const container = frame.value;
     if (!container) return void (zoom.value = clamp(level));
     const view = container.getBoundingClientRect();
-    const anchor = pointer ? { x: pointer.x - view.left, y: pointer.y - view.top } : { x: view.width / 2, y: view.height / 2 };
-    const share = { x: (container.scrollLeft + anchor.x) / container.scrollWidth, y: (container.scrollTop + anchor.y) / container.scrollHeight };
+    const anchor = pointer
+      ? { x: pointer.x - view.left, y: pointer.y - view.top }
+      : { x: view.width / 2, y: view.height / 2 };
+    const share = {
+      x: (container.scrollLeft + anchor.x) / container.scrollWidth,
+      y: (container.scrollTop + anchor.y) / container.scrollHeight,
+    };
     zoom.value = clamp(level);
     await nextTick();
     container.scrollTo(share.x * container.scrollWidth - anchor.x, share.y * container.scrollHeight - anchor.y);

@@ -9,8 +9,22 @@ import { type CallEvent, keepCall, keptCall, type SiteChatState } from "./useSit
 type Action = SiteChatState["callAction"];
 
 export function useSiteCall(act: () => Action) {
-  const call = reactive({ id: "", kind: "video" as "audio" | "video", status: "" as "" | "ringing-in" | "ringing-out" | "connecting" | "connected", name: "", notice: "", since: 0, isMicOn: true, isCameraOn: false, isSharing: false });
-  const streams = shallowReactive({ local: undefined as MediaStream | undefined, remote: undefined as MediaStream | undefined, screen: undefined as MediaStream | undefined });
+  const call = reactive({
+    id: "",
+    kind: "video" as "audio" | "video",
+    status: "" as "" | "ringing-in" | "ringing-out" | "connecting" | "connected",
+    name: "",
+    notice: "",
+    since: 0,
+    isMicOn: true,
+    isCameraOn: false,
+    isSharing: false,
+  });
+  const streams = shallowReactive({
+    local: undefined as MediaStream | undefined,
+    remote: undefined as MediaStream | undefined,
+    screen: undefined as MediaStream | undefined,
+  });
   let media: CallMedia | undefined;
   let ringing: ReturnType<typeof setInterval> | undefined;
   let ringEnd: ReturnType<typeof setTimeout> | undefined;
@@ -62,7 +76,8 @@ export function useSiteCall(act: () => Action) {
       onScreen: (stream) => media === own && (streams.screen = stream),
       onState: (state) => {
         if (media !== own) return;
-        if (state === "connected") Object.assign(call, { status: "connected", notice: "", since: call.since || Date.now() });
+        if (state === "connected")
+          Object.assign(call, { status: "connected", notice: "", since: call.since || Date.now() });
         else if (state === "failed") call.notice = "Não foi possível conectar. Verifique a rede.";
         else if (state === "disconnected") call.notice = "Conexão instável…";
       },
@@ -74,7 +89,8 @@ export function useSiteCall(act: () => Action) {
       await own.start(isInitiator, isFresh);
       if (media !== own) return;
       call.isCameraOn = own.cameraOn;
-      if (own.cameraError) call.notice = `${cameraText(own.cameraError) || "Não foi possível abrir a câmera."} A chamada segue só com áudio.`;
+      if (own.cameraError)
+        call.notice = `${cameraText(own.cameraError) || "Não foi possível abrir a câmera."} A chamada segue só com áudio.`;
     } catch (error) {
       if (media !== own) return;
       const text = microphoneText(error) || "Não foi possível acessar a câmera ou o microfone.";
@@ -130,13 +146,24 @@ export function useSiteCall(act: () => Action) {
     if (call.status === "ringing-out" && !call.id) return void untimely.push([event, data]);
     if (event === "call_ring") {
       if (call.status) return;
-      Object.assign(call, { id, kind: data.kind === "audio" ? "audio" : "video", status: "ringing-in", name: data.operator_name, notice: "" });
+      Object.assign(call, {
+        id,
+        kind: data.kind === "audio" ? "audio" : "video",
+        status: "ringing-in",
+        name: data.operator_name,
+        notice: "",
+      });
       ring("ring");
       ringEnd = setTimeout(() => call.id === id && call.status === "ringing-in" && clear(), 47_000);
     } else if (event === "call_accepted") {
       if (data.again && !call.status && keptCall() === id) {
         // He has gone to another page of the site, and the call with him.
-        Object.assign(call, { id, kind: data.kind === "audio" ? "audio" : "video", status: "connecting", name: data.operator_name });
+        Object.assign(call, {
+          id,
+          kind: data.kind === "audio" ? "audio" : "video",
+          status: "connecting",
+          name: data.operator_name,
+        });
         giveSigns();
         void open(true, true);
       } else if (call.id === id && call.status === "ringing-out") {
@@ -157,7 +184,12 @@ export function useSiteCall(act: () => Action) {
   }
 
   return {
-    call, streams, start, accept, end, take,
+    call,
+    streams,
+    start,
+    accept,
+    end,
+    take,
     toggleMic: () => void (call.isMicOn = media?.toggleMic() ?? true),
     toggleCamera: async () => {
       try {

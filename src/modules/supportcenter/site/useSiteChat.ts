@@ -90,9 +90,19 @@ export function useSiteChat(onCall: (event: CallEvent, data: Record<string, stri
       if (!page) return;
       const isFirst = !secret;
       try {
-        const answer = await server.call(calls.track, {
-          ...own(), ...page, isNewPage, inviteShown, idleSeconds: Math.max(0, Math.round((Date.now() - moved) / 1000)), language: navigator.language, timezone: Intl.DateTimeFormat().resolvedOptions().timeZone,
-        }, { skipDedup: true });
+        const answer = await server.call(
+          calls.track,
+          {
+            ...own(),
+            ...page,
+            isNewPage,
+            inviteShown,
+            idleSeconds: Math.max(0, Math.round((Date.now() - moved) / 1000)),
+            language: navigator.language,
+            timezone: Intl.DateTimeFormat().resolvedOptions().timeZone,
+          },
+          { skipDedup: true },
+        );
         state.me = answer.visitor ?? {};
         if (answer.secret && answer.secret !== secret) {
           secret = answer.secret;
@@ -109,7 +119,9 @@ export function useSiteChat(onCall: (event: CallEvent, data: Record<string, stri
   // What is said.
 
   const isTheirs = ({ own: isOwn, call }: SiteChatMessageJson) => !isOwn && !call?.call_status;
-  const unread = computed(() => state.messages.filter((message) => isTheirs(message) && message.id! > state.seenId).length);
+  const unread = computed(
+    () => state.messages.filter((message) => isTheirs(message) && message.id! > state.seenId).length,
+  );
 
   function markSeen() {
     const last = state.messages.at(-1)?.id ?? "";
@@ -137,10 +149,16 @@ export function useSiteChat(onCall: (event: CallEvent, data: Record<string, stri
     if (!secret) return;
     const turn = ++reading;
     try {
-      const answer = await server.call(calls.read, { ...own(), seen: state.isOpen && !document.hidden }, { skipDedup: true });
+      const answer = await server.call(
+        calls.read,
+        { ...own(), seen: state.isOpen && !document.hidden },
+        { skipDedup: true },
+      );
       if (turn !== reading) return;
       const known = new Set(state.messages.map(({ id }) => id));
-      const fresh = (answer.messages ?? []).filter((message) => isTheirs(message) && !known.has(message.id) && message.id! > state.seenId);
+      const fresh = (answer.messages ?? []).filter(
+        (message) => isTheirs(message) && !known.has(message.id) && message.id! > state.seenId,
+      );
       const isFirst = !known.size;
       state.messages = (answer.messages ?? []).map(withKnownLinks);
       state.operatorName = answer.operatorName ?? "";
@@ -175,8 +193,20 @@ export function useSiteChat(onCall: (event: CallEvent, data: Record<string, stri
     sending = sending.then(async () => {
       try {
         if (!secret) await track(true);
-        const files = message.attachments.map(({ name, format, data }) => ({ name, contentType: format, base64Content: data }));
-        const answer = await insist(() => server.call(calls.send, { ...own(), content: message.content, attachments: files }, { once: message.once, timeout: 60_000 }), () => undefined);
+        const files = message.attachments.map(({ name, format, data }) => ({
+          name,
+          contentType: format,
+          base64Content: data,
+        }));
+        const answer = await insist(
+          () =>
+            server.call(
+              calls.send,
+              { ...own(), content: message.content, attachments: files },
+              { once: message.once, timeout: 60_000 },
+            ),
+          () => undefined,
+        );
         const stored = answer.message;
         if (stored && !state.messages.some(({ id }) => id === stored.id)) state.messages = [...state.messages, stored];
         const at = outgoing.findIndex(({ id }) => id === message.id);
@@ -233,7 +263,8 @@ export function useSiteChat(onCall: (event: CallEvent, data: Record<string, stri
     else if (call.status === "ACCEPTED") onCall("call_accepted", { ...data, again: "true" });
   };
 
-  const callAction = (action: string, more: object = {}) => server.call(calls.call, { ...own(), action, ...more }, { skipDedup: true });
+  const callAction = (action: string, more: object = {}) =>
+    server.call(calls.call, { ...own(), action, ...more }, { skipDedup: true });
 
   // The site around.
 
@@ -260,14 +291,21 @@ export function useSiteChat(onCall: (event: CallEvent, data: Record<string, stri
     if (!enabled || !text || kept(`${place}.invited`, session)) return;
     const began = Number(kept(`${place}.since`, session)) || Date.now();
     keep(`${place}.since`, String(began), session);
-    setTimeout(() => {
-      if (!part || page?.url.includes(part)) showInvitation(text);
-    }, Math.max(0, began + afterSeconds * 1000 - Date.now()));
+    setTimeout(
+      () => {
+        if (!part || page?.url.includes(part)) showInvitation(text);
+      },
+      Math.max(0, began + afterSeconds * 1000 - Date.now()),
+    );
   }
 
   addEventListener("message", ({ source, data }) => {
     if (source !== parent || !data?.siteChat) return;
-    const { page: now, moved: lately, open } = data.siteChat as { page?: PageSign & { moved: number }; moved?: number; open?: boolean };
+    const {
+      page: now,
+      moved: lately,
+      open,
+    } = data.siteChat as { page?: PageSign & { moved: number }; moved?: number; open?: boolean };
     if (lately || now) moved = lately ?? now!.moved;
     if (typeof open === "boolean") setOpen(open);
     if (now) {
@@ -281,7 +319,12 @@ export function useSiteChat(onCall: (event: CallEvent, data: Record<string, stri
 
   async function begin() {
     try {
-      const { widget, companyName = "", isOpen = false, orgId: org = "" } = await server.call(calls.open, { widgetKey });
+      const {
+        widget,
+        companyName = "",
+        isOpen = false,
+        orgId: org = "",
+      } = await server.call(calls.open, { widgetKey });
       Object.assign(state, { widget, companyName, isOpenNow: isOpen });
       orgId = org;
       if (kept(`${place}.open`, session)) state.isOpen = true;
@@ -295,7 +338,21 @@ export function useSiteChat(onCall: (event: CallEvent, data: Record<string, stri
   }
   void begin();
 
-  return { state, draft, outgoing, unread, send, deliver, identify, tellTyping, setOpen, tellSite, callAction, hasConversation: computed(() => state.messages.length > 0 || outgoing.length > 0), isIdentifying: ref(false) };
+  return {
+    state,
+    draft,
+    outgoing,
+    unread,
+    send,
+    deliver,
+    identify,
+    tellTyping,
+    setOpen,
+    tellSite,
+    callAction,
+    hasConversation: computed(() => state.messages.length > 0 || outgoing.length > 0),
+    isIdentifying: ref(false),
+  };
 }
 
 export type SiteChatState = ReturnType<typeof useSiteChat>;

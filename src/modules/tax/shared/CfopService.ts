@@ -1,5 +1,9 @@
 import { CfopService as calls } from "#schema/cfop/cfop_calls.js";
-import type { CfopJson, FindByOperacaoResponse_CfopValidoJson, ImportaTabelaResponseJson } from "#schema/cfop/cfop_pb.js";
+import type {
+  CfopJson,
+  FindByOperacaoResponse_CfopValidoJson,
+  ImportaTabelaResponseJson,
+} from "#schema/cfop/cfop_pb.js";
 import { operations } from "./cfops";
 import { StandardService } from "./StandardService";
 import { cfopFields } from "./tableFields";
@@ -16,7 +20,12 @@ export class CfopService extends StandardService<CfopJson> {
       fields: cfopFields,
       findGridColumns: [
         { name: "codigo", caption: "Código", width: 90 },
-        { name: "tipoOperacao", caption: "Tipo Operação", width: 140, calculateCellValue: ({ tipoOperacao }) => operationText(tipoOperacao) },
+        {
+          name: "tipoOperacao",
+          caption: "Tipo Operação",
+          width: 140,
+          calculateCellValue: ({ tipoOperacao }) => operationText(tipoOperacao),
+        },
         { name: "foraDoEstado", caption: "Fora do estado?", width: "30px", minWidth: 130, type: "boolean" },
         { name: "descricao", caption: "Descrição", minWidth: 300 },
       ],

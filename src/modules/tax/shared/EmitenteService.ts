@@ -12,7 +12,10 @@ export const issuerFields = {
   cnpj: { caption: "CNPJ", show: formatDocument },
   inscricaoEstadual: { caption: "Inscrição estadual" },
   inscricaoMunicipal: { caption: "Inscrição municipal" },
-  regimeTributario: { caption: "Regime tributário", options: taxRegimes.map(({ value, text }) => ({ value, label: text })) },
+  regimeTributario: {
+    caption: "Regime tributário",
+    options: taxRegimes.map(({ value, text }) => ({ value, label: text })),
+  },
   cidade: { caption: "Cidade" },
   uf: { caption: "UF" },
   nfeHabilitado: { caption: "NF-e", type: "boolean" },
@@ -42,6 +45,15 @@ export class EmitenteService extends BaseCrudService<EmitenteJson> {
   }
 
   override getModel(): EmitenteJson {
-    return { razaoSocial: "", cnpj: "", regimeTributario: "SIMPLES", pais: "Brasil", codigoPais: "1058", nfeHabilitado: true, cnaePrincipal: {}, cnaeSecundarios: [] };
+    return {
+      razaoSocial: "",
+      cnpj: "",
+      regimeTributario: "SIMPLES",
+      pais: "Brasil",
+      codigoPais: "1058",
+      nfeHabilitado: true,
+      cnaePrincipal: {},
+      cnaeSecundarios: [],
+    };
   }
 }

@@ -42,7 +42,8 @@ export function describeCfop(codigo: string, descricao: string): CfopJson {
     validoCte: isTransportSale,
     validoCteOs: isTransportSale,
     validoServicoComunicacao: isCommunication,
-    validoRetencaoIcmsTransporte: /contribuinte substituto em relação ao serviço de transporte|retenção do imposto/i.test(descricao),
+    validoRetencaoIcmsTransporte:
+      /contribuinte substituto em relação ao serviço de transporte|retenção do imposto/i.test(descricao),
     validoDevolucao: kind === "devolucao",
     validoRetornoMercadoria: kind === "retorno",
     validoTransferencia: kind === "transferencia",
@@ -58,7 +59,13 @@ const elsewhere: Record<string, string> = { "5405": "6404", "5667": "6656" };
 const toConsumers: Record<string, string> = { "5101": "6107", "5102": "6108" };
 /** Goods whose tax is charged in full, though it is withheld or substituted within the state. */
 const taxedToConsumers: Record<string, string> = { "5401": "6107", "5403": "6108", "5405": "6108" };
-const abroad: Record<string, string> = { "5401": "7101", "5403": "7102", "5405": "7102", "5655": "7654", "5656": "7654" };
+const abroad: Record<string, string> = {
+  "5401": "7101",
+  "5403": "7102",
+  "5405": "7102",
+  "5655": "7654",
+  "5656": "7654",
+};
 
 /** The CFOP of a sale, from the one that the profile names for sales within the state, and the code under which ICMS is charged. */
 export function saleCfop(within: string | undefined, uf: string, buyer: TaxBuyer, icmsCst = ""): string {

@@ -20,8 +20,14 @@ interface Sale {
 }
 
 /** A sale's prescriptions: one for each kind that its medicines ask for, without `receita` while it is missing. */
-export function prescriptionsOf({ farmacia = {}, produtos = [] }: Sale): { tipo: number; medicines: string[]; receita?: ReceitaJson }[] {
-  const byType = Map.groupBy(produtos.filter(({ tipoReceituario }) => Number(tipoReceituario) > 0), ({ tipoReceituario }) => Number(tipoReceituario));
+export function prescriptionsOf({
+  farmacia = {},
+  produtos = [],
+}: Sale): { tipo: number; medicines: string[]; receita?: ReceitaJson }[] {
+  const byType = Map.groupBy(
+    produtos.filter(({ tipoReceituario }) => Number(tipoReceituario) > 0),
+    ({ tipoReceituario }) => Number(tipoReceituario),
+  );
   const { receita: first, outrasReceitas = [] } = farmacia;
   return [...byType].map(([tipo, lines], index) => {
     const exact = [first, ...outrasReceitas].find((receita) => receita?.tipo === tipo);
@@ -59,5 +65,6 @@ export const statuses: Status[] = [
   { value: "INVALIDO", label: "Inválido", isRefused: true },
 ];
 
-export const isRefused = (status?: string): boolean => statuses.some(({ value, isRefused }) => value === status && isRefused);
+export const isRefused = (status?: string): boolean =>
+  statuses.some(({ value, isRefused }) => value === status && isRefused);
 export const rotuloStatus = (status = ""): string => statuses.find(({ value }) => value === status)?.label ?? status;

@@ -7,7 +7,11 @@ import { itemTaxes, type ItemTaxes, type TaxCase } from "./itemTaxes.ts";
 const normal: TributacaoJson = {
   icmsPorUf: { MG: { aliquota: 18, stAliquota: 18 } },
   icmsPorRegime: { NORMAL: { cst: "00" }, SIMPLES: { cst: "102" }, INDIVIDUAL: { cst: "102" } },
-  pisCofinsPorRegime: { NORMAL: { cst: "01", pisAliquota: 1.65, cofinsAliquota: 7.6 }, SIMPLES: { cst: "49" }, INDIVIDUAL: { cst: "49" } },
+  pisCofinsPorRegime: {
+    NORMAL: { cst: "01", pisAliquota: 1.65, cofinsAliquota: 7.6 },
+    SIMPLES: { cst: "49" },
+    INDIVIDUAL: { cst: "49" },
+  },
   classificacaoTributaria: "000001",
 };
 const coded = (cst: string, more: TributacaoJson = {}): TributacaoJson => ({
@@ -32,9 +36,16 @@ const consumer = (uf: string) => ({ uf, revenda: false, contribuinte: "9" });
 function amounts({ impostos, total }: ItemTaxes): Record<string, number> {
   const { icms = {}, ipi, pis, cofins, ibsCbs } = impostos;
   const all = {
-    icms: icms.valor, st: icms.stValor, difal: icms.interestadualValorDestino, mono: icms.monofasicoValor, ipi: ipi?.valor,
-    pis: pis?.valor, cofins: cofins?.valor,
-    ibsUf: ibsCbs?.ibsUf?.valor, ibsMun: ibsCbs?.ibsMunicipio?.valor, cbs: ibsCbs?.cbs?.valor,
+    icms: icms.valor,
+    st: icms.stValor,
+    difal: icms.interestadualValorDestino,
+    mono: icms.monofasicoValor,
+    ipi: ipi?.valor,
+    pis: pis?.valor,
+    cofins: cofins?.valor,
+    ibsUf: ibsCbs?.ibsUf?.valor,
+    ibsMun: ibsCbs?.ibsMunicipio?.valor,
+    cbs: ibsCbs?.cbs?.valor,
   };
   const some = Object.entries(all).filter((entry): entry is [string, number] => Boolean(entry[1]));
   return { ...Object.fromEntries(some), total };
@@ -43,40 +54,121 @@ function amounts({ impostos, total }: ItemTaxes): Record<string, number> {
 /** What somebody has typed into an item of 1,000.00 each. */
 const reformed = (ibsCbs: ImpostoIbsCbsJson, quantidade = 1): TaxCase => ({
   ...sale(0, { issuer: { ...simples, destacaIbsCbs: true } }),
-  item: { quantidade, valorUnitario: 1000, impostos: { manual: true, icms: { cst: "102" }, ibsCbs: { cClassTrib: "000001", aliquotasManuais: true, ...ibsCbs } } },
+  item: {
+    quantidade,
+    valorUnitario: 1000,
+    impostos: {
+      manual: true,
+      icms: { cst: "102" },
+      ibsCbs: { cClassTrib: "000001", aliquotasManuais: true, ...ibsCbs },
+    },
+  },
 });
 
 const substitution = coded("10", { ipiAliquota: 10, icmsStMargemValorAdicional: 40 });
 
 const cases: [string, TaxCase, Record<string, number>][] = [
   ["taxed", sale(1000), { icms: 180, pis: 13.53, cofins: 62.32, ibsUf: 0.74, cbs: 6.7, total: 1000 }],
-  ["in 2027, without PIS and COFINS", sale(1000, { date: "2027-01-04" }), { icms: 180, ibsUf: 0.41, ibsMun: 0.41, total: 1000 }],
-  ["before the reform", sale(1000, { date: "2025-12-31" }), { icms: 180, pis: 13.53, cofins: 62.32, total: 1000 }],
-  ["substitution", sale(500, { profile: substitution }), { icms: 90, st: 48.6, ipi: 50, pis: 6.77, cofins: 31.16, ibsUf: 0.37, cbs: 3.35, total: 598.6 }],
   [
-    "what the product says wins",
-    sale(500, { profile: coded("10"), product: { ipiAliquota: 10, icmsStMargemValorAdicional: 40, icmsStAliquota: 18 } }),
+    "in 2027, without PIS and COFINS",
+    sale(1000, { date: "2027-01-04" }),
+    { icms: 180, ibsUf: 0.41, ibsMun: 0.41, total: 1000 },
+  ],
+  ["before the reform", sale(1000, { date: "2025-12-31" }), { icms: 180, pis: 13.53, cofins: 62.32, total: 1000 }],
+  [
+    "substitution",
+    sale(500, { profile: substitution }),
     { icms: 90, st: 48.6, ipi: 50, pis: 6.77, cofins: 31.16, ibsUf: 0.37, cbs: 3.35, total: 598.6 },
   ],
-  ["a consumer pays ICMS on IPI too", sale(500, { profile: coded("00", { ipiAliquota: 10 }), buyer: consumer("MG") }), { icms: 99, ipi: 50, pis: 6.62, cofins: 30.48, ibsUf: 0.36, cbs: 3.28, total: 550 }],
+  [
+    "what the product says wins",
+    sale(500, {
+      profile: coded("10"),
+      product: { ipiAliquota: 10, icmsStMargemValorAdicional: 40, icmsStAliquota: 18 },
+    }),
+    { icms: 90, st: 48.6, ipi: 50, pis: 6.77, cofins: 31.16, ibsUf: 0.37, cbs: 3.35, total: 598.6 },
+  ],
+  [
+    "a consumer pays ICMS on IPI too",
+    sale(500, { profile: coded("00", { ipiAliquota: 10 }), buyer: consumer("MG") }),
+    { icms: 99, ipi: 50, pis: 6.62, cofins: 30.48, ibsUf: 0.36, cbs: 3.28, total: 550 },
+  ],
   ["Simples", sale(1000, { issuer: simples }), { total: 1000 }],
-  ["Simples that shows IBS and CBS", sale(1000, { issuer: { ...simples, destacaIbsCbs: true } }), { ibsUf: 1, cbs: 9, total: 1000 }],
+  [
+    "Simples that shows IBS and CBS",
+    sale(1000, { issuer: { ...simples, destacaIbsCbs: true } }),
+    { ibsUf: 1, cbs: 9, total: 1000 },
+  ],
   // 500 × 1,4 × 18 % − 500 × 18 %
-  ["Simples with substitution", sale(500, { issuer: simples, profile: coded("202", { icmsStMargemValorAdicional: 40 }) }), { st: 36, total: 536 }],
+  [
+    "Simples with substitution",
+    sale(500, { issuer: simples, profile: coded("202", { icmsStMargemValorAdicional: 40 }) }),
+    { st: 36, total: 536 },
+  ],
   // From 12 % to 18 %, a margin of 40 % becomes 50.24 %: 500 × 1.5024 × 18 % − 500 × 12 %
-  ["substitution in São Paulo", sale(500, { profile: coded("10", { icmsStMargemValorAdicional: 40 }), buyer: { uf: "SP", revenda: true, contribuinte: "1" } }), { icms: 60, st: 75.22, pis: 7.26, cofins: 33.44, ibsUf: 0.4, cbs: 3.59, total: 575.22 }],
-  ["Simples with substitution in São Paulo", sale(500, { issuer: simples, profile: coded("202", { icmsStMargemValorAdicional: 40 }), buyer: { uf: "SP", revenda: true, contribuinte: "1" } }), { st: 66, total: 566 }],
-  ["half the base", sale(1000, { profile: coded("00", { icmsPorUf: { MG: { aliquota: 18, reducaoBase: 50 } } }) }), { icms: 90, pis: 15.02, cofins: 69.16, ibsUf: 0.83, cbs: 7.43, total: 1000 }],
+  [
+    "substitution in São Paulo",
+    sale(500, {
+      profile: coded("10", { icmsStMargemValorAdicional: 40 }),
+      buyer: { uf: "SP", revenda: true, contribuinte: "1" },
+    }),
+    { icms: 60, st: 75.22, pis: 7.26, cofins: 33.44, ibsUf: 0.4, cbs: 3.59, total: 575.22 },
+  ],
+  [
+    "Simples with substitution in São Paulo",
+    sale(500, {
+      issuer: simples,
+      profile: coded("202", { icmsStMargemValorAdicional: 40 }),
+      buyer: { uf: "SP", revenda: true, contribuinte: "1" },
+    }),
+    { st: 66, total: 566 },
+  ],
+  [
+    "half the base",
+    sale(1000, { profile: coded("00", { icmsPorUf: { MG: { aliquota: 18, reducaoBase: 50 } } }) }),
+    { icms: 90, pis: 15.02, cofins: 69.16, ibsUf: 0.83, cbs: 7.43, total: 1000 },
+  ],
   ["exempt", sale(1000, { profile: coded("40") }), { pis: 16.5, cofins: 76, ibsUf: 0.91, cbs: 8.17, total: 1000 }],
-  ["to a reseller in Bahia", sale(1000, { buyer: { uf: "BA", revenda: true, contribuinte: "1" } }), { icms: 70, pis: 15.35, cofins: 70.68, ibsUf: 0.84, cbs: 7.6, total: 1000 }],
-  ["foreign goods to São Paulo", sale(1000, { buyer: { uf: "SP", revenda: true }, product: { icmsOrigem: "1" } }), { icms: 40, pis: 15.84, cofins: 72.96, ibsUf: 0.87, cbs: 7.84, total: 1000 }],
-  ["to a consumer in São Paulo", sale(1000, { buyer: consumer("SP") }), { icms: 120, difal: 60, pis: 14.52, cofins: 66.88, ibsUf: 0.74, cbs: 6.65, total: 1000 }],
+  [
+    "to a reseller in Bahia",
+    sale(1000, { buyer: { uf: "BA", revenda: true, contribuinte: "1" } }),
+    { icms: 70, pis: 15.35, cofins: 70.68, ibsUf: 0.84, cbs: 7.6, total: 1000 },
+  ],
+  [
+    "foreign goods to São Paulo",
+    sale(1000, { buyer: { uf: "SP", revenda: true }, product: { icmsOrigem: "1" } }),
+    { icms: 40, pis: 15.84, cofins: 72.96, ibsUf: 0.87, cbs: 7.84, total: 1000 },
+  ],
+  [
+    "to a consumer in São Paulo",
+    sale(1000, { buyer: consumer("SP") }),
+    { icms: 120, difal: 60, pis: 14.52, cofins: 66.88, ibsUf: 0.74, cbs: 6.65, total: 1000 },
+  ],
   // Nobody sells the goods on: his state gets the difference, not the substitution as well.
-  ["substituted goods to a consumer in São Paulo", sale(1000, { profile: coded("10", { icmsStMargemValorAdicional: 40 }), buyer: consumer("SP") }), { icms: 120, difal: 60, pis: 14.52, cofins: 66.88, ibsUf: 0.74, cbs: 6.65, total: 1000 }],
-  ["at the counter", sale(1000, { buyer: {} }), { icms: 180, pis: 13.53, cofins: 62.32, ibsUf: 0.74, cbs: 6.7, total: 1000 }],
+  [
+    "substituted goods to a consumer in São Paulo",
+    sale(1000, { profile: coded("10", { icmsStMargemValorAdicional: 40 }), buyer: consumer("SP") }),
+    { icms: 120, difal: 60, pis: 14.52, cofins: 66.88, ibsUf: 0.74, cbs: 6.65, total: 1000 },
+  ],
+  [
+    "at the counter",
+    sale(1000, { buyer: {} }),
+    { icms: 180, pis: 13.53, cofins: 62.32, ibsUf: 0.74, cbs: 6.7, total: 1000 },
+  ],
   ["abroad", sale(1000, { buyer: { uf: "EX" } }), { total: 1000 }],
-  ["basic food", sale(1000, { profile: coded("40", { classificacaoTributaria: "200003" }) }), { pis: 16.5, cofins: 76, total: 1000 }],
-  ["60 % less", sale(1000, { issuer: { ...simples, destacaIbsCbs: true }, profile: coded("102", { classificacaoTributaria: "200034" }) }), { ibsUf: 0.4, cbs: 3.6, total: 1000 }],
+  [
+    "basic food",
+    sale(1000, { profile: coded("40", { classificacaoTributaria: "200003" }) }),
+    { pis: 16.5, cofins: 76, total: 1000 },
+  ],
+  [
+    "60 % less",
+    sale(1000, {
+      issuer: { ...simples, destacaIbsCbs: true },
+      profile: coded("102", { classificacaoTributaria: "200034" }),
+    }),
+    { ibsUf: 0.4, cbs: 3.6, total: 1000 },
+  ],
   [
     "fuel, charged by the litre before",
     sale(6, { issuer: simples, profile: coded("61"), fuelIcms: 1.47, item: { quantidade: 40, valorUnitario: 5.999 } }),
@@ -84,22 +176,48 @@ const cases: [string, TaxCase, Record<string, number>][] = [
   ],
   [
     "discounts and additions count",
-    sale(0, { item: { quantidade: 3, valorUnitario: 100, descontoRateado: 30, valorFrete: 20, valorSeguro: 5, valorOutrasDespesas: 5 } }),
+    sale(0, {
+      item: {
+        quantidade: 3,
+        valorUnitario: 100,
+        descontoRateado: 30,
+        valorFrete: 20,
+        valorSeguro: 5,
+        valorOutrasDespesas: 5,
+      },
+    }),
     { icms: 54, pis: 4.06, cofins: 18.7, ibsUf: 0.22, cbs: 2.01, total: 300 },
   ],
   [
     "taxes on freight come back with the goods, the freight does not",
-    sale(0, { profile: coded("00", { ipiAliquota: 10 }), item: { quantidade: 2, valorUnitario: 100, adicionalTributado: 5 } }),
+    sale(0, {
+      profile: coded("00", { ipiAliquota: 10 }),
+      item: { quantidade: 2, valorUnitario: 100, adicionalTributado: 5 },
+    }),
     { icms: 37.8, ipi: 21, pis: 2.84, cofins: 13.09, ibsUf: 0.16, cbs: 1.41, total: 221 },
   ],
   [
     "typed codes and rates stay",
-    sale(0, { item: { quantidade: 1, valorUnitario: 1000, impostos: { manual: true, icms: { cst: "00", aliquota: 12 } } } }),
+    sale(0, {
+      item: { quantidade: 1, valorUnitario: 1000, impostos: { manual: true, icms: { cst: "00", aliquota: 12 } } },
+    }),
     { icms: 120, pis: 14.52, cofins: 66.88, ibsUf: 0.8, cbs: 7.19, total: 1000 },
   ],
-  ["typed rates of IBS and CBS count", reformed({ ibsUf: { aliquota: 2 }, ibsMunicipio: { aliquota: 1.5 }, cbs: { aliquota: 10, reducao: { percentual: 60 } } }), { ibsUf: 20, ibsMun: 15, cbs: 40, total: 1000 }],
+  [
+    "typed rates of IBS and CBS count",
+    reformed({
+      ibsUf: { aliquota: 2 },
+      ibsMunicipio: { aliquota: 1.5 },
+      cbs: { aliquota: 10, reducao: { percentual: 60 } },
+    }),
+    { ibsUf: 20, ibsMun: 15, cbs: 40, total: 1000 },
+  ],
   ["also in reais for each unit", reformed({ cbs: { aliquotaProporcional: 0.25 } }, 40), { cbs: 10, total: 40000 }],
-  ["without the mark they are those of the day", reformed({ aliquotasManuais: false, cbs: { aliquota: 5 } }), { ibsUf: 1, cbs: 9, total: 1000 }],
+  [
+    "without the mark they are those of the day",
+    reformed({ aliquotasManuais: false, cbs: { aliquota: 5 } }),
+    { ibsUf: 1, cbs: 9, total: 1000 },
+  ],
 ];
 
 describe("taxes of an item", () => {
@@ -118,13 +236,18 @@ describe("taxes of an item", () => {
     const { impostos, total } = itemTaxes(sale(100, { profile: coded("10", { icmsStMargemValorAdicional: 40 }) }));
     expect(total).toBe(107.2);
     const typed = { ...impostos, manual: true, icms: { ...impostos.icms, cst: "60" } };
-    expect(itemTaxes(sale(100, { item: { quantidade: 1, valorUnitario: 100, impostos: typed } }))).toMatchObject({ total: 100, impostos: { icms: { baseValor: 0, valor: 0 } } });
+    expect(itemTaxes(sale(100, { item: { quantidade: 1, valorUnitario: 100, impostos: typed } }))).toMatchObject({
+      total: 100,
+      impostos: { icms: { baseValor: 0, valor: 0 } },
+    });
   });
 
   it("names the rate that it does not know", () => {
     expect(itemTaxes(sale(10, { date: "2027-01-04" })).faltas).toHaveLength(1);
     expect(itemTaxes(sale(10, { date: "2027-01-04", issuer: simples })).faltas).toEqual([]);
-    const { faltas, impostos } = itemTaxes(sale(10, { date: "2027-01-04", issuer: { ...simples, destacaIbsCbs: true } }));
+    const { faltas, impostos } = itemTaxes(
+      sale(10, { date: "2027-01-04", issuer: { ...simples, destacaIbsCbs: true } }),
+    );
     expect([faltas, impostos.ibsCbs]).toEqual([[], undefined]);
   });
 });

@@ -3,12 +3,37 @@
  * the note is issued.
  */
 import type { ImpostoIbsCbsJson } from "#schema/nfe/reform_pb.js";
-import type { AliquotasNacionaisJson, ImpostoIcmsJson, ImpostoIpiJson, ImpostoPisJson, ImpostosJson, NfeProdutoJson, PerfilMonofasicoJson } from "#schema/nfe/item_pb.js";
+import type {
+  AliquotasNacionaisJson,
+  ImpostoIcmsJson,
+  ImpostoIpiJson,
+  ImpostoPisJson,
+  ImpostosJson,
+  NfeProdutoJson,
+  PerfilMonofasicoJson,
+} from "#schema/nfe/item_pb.js";
 import type { Produto_DadosFiscaisJson } from "#schema/produto/produto_pb.js";
 import type { TributacaoJson } from "#schema/tributacao/tributacao_pb.js";
 import type { Day } from "../../../core/money/dueDates.ts";
-import { fromCents, lineTotal, percentOf, round, toCents, type Cents, type Decimal, multiply } from "../../../core/money/money.ts";
-import { classificationOf, EXPORT, FULLY_TAXED, missingCbs, PIS_COFINS_END, reformRates, type ReformRates } from "./reform.ts";
+import {
+  fromCents,
+  lineTotal,
+  percentOf,
+  round,
+  toCents,
+  type Cents,
+  type Decimal,
+  multiply,
+} from "../../../core/money/money.ts";
+import {
+  classificationOf,
+  EXPORT,
+  FULLY_TAXED,
+  missingCbs,
+  PIS_COFINS_END,
+  reformRates,
+  type ReformRates,
+} from "./reform.ts";
 import { internalRate, isImported, standardRate } from "./states.ts";
 
 export type Regime = "INDIVIDUAL" | "SIMPLES" | "NORMAL";
@@ -32,7 +57,13 @@ export interface TaxBuyer {
 /** What an item is worth: `descontoRateado` holds all its discounts. */
 export type TaxedItem = Pick<
   NfeProdutoJson,
-  "quantidade" | "valorUnitario" | "descontoRateado" | "valorFrete" | "valorSeguro" | "valorOutrasDespesas" | "adicionalTributado"
+  | "quantidade"
+  | "valorUnitario"
+  | "descontoRateado"
+  | "valorFrete"
+  | "valorSeguro"
+  | "valorOutrasDespesas"
+  | "adicionalTributado"
 > & {
   /** With `manual`, its codes and rates count instead of the profile's. */
   impostos?: ImpostosJson;
@@ -50,7 +81,12 @@ export interface TaxCase {
   /** ICMS in reais for each unit of a fuel. */
   fuelIcms?: number;
   /** What prices hold in taxes, about, by the product's NCM. */
-  ncm?: { aliquotaFederal?: Decimal; aliquotaFederalImportados?: Decimal; aliquotaEstadual?: Decimal; aliquotaMunicipal?: Decimal };
+  ncm?: {
+    aliquotaFederal?: Decimal;
+    aliquotaFederalImportados?: Decimal;
+    aliquotaEstadual?: Decimal;
+    aliquotaMunicipal?: Decimal;
+  };
   /** In place of the published ones. */
   rates?: ReformRates;
 }
@@ -82,7 +118,14 @@ const others = new Set(["90", "900"]);
 /** ICMS was withheld when the goods came in. */
 export const withheld = new Set(["60", "500"]);
 /** Nobody sells on what a consumer in another state buys: there is nothing to substitute, and his state gets its difference. */
-const toConsumer: Record<string, string> = { "10": "00", "30": "40", "70": "20", "201": "101", "202": "102", "203": "103" };
+const toConsumer: Record<string, string> = {
+  "10": "00",
+  "30": "40",
+  "70": "20",
+  "201": "101",
+  "202": "102",
+  "203": "103",
+};
 const fuelCodes: Record<string, PerfilMonofasicoJson> = {
   "02": "PERFIL_MONOFASICO_PADRAO",
   "15": "PERFIL_MONOFASICO_SUBSTITUTO",
@@ -101,7 +144,9 @@ const reduced = (amount: Cents, percent: Decimal): Cents => amount - percentOf(a
  */
 function marginTo(margin: number, regime: Regime, own: Decimal, final: Decimal): number {
   const [charged, atTheEnd] = [Number(own), Number(final)];
-  return margin && regime === "NORMAL" && charged < atTheEnd ? round(((100 + margin) * (100 - charged)) / (100 - atTheEnd) - 100) : margin;
+  return margin && regime === "NORMAL" && charged < atTheEnd
+    ? round(((100 + margin) * (100 - charged)) / (100 - atTheEnd) - 100)
+    : margin;
 }
 
 /** Codes and rates as the profile says them. */
@@ -113,15 +158,24 @@ function rulesOf({ issuer, buyer, profile, product = {} }: TaxCase): ImpostosJso
   const origem = product.icmsOrigem || "0";
   const reducaoBase = above0(product.icmsReducaoBase, state?.reducaoBase);
   const codeOfRegime = profile.icmsPorRegime?.[regime]?.cst;
-  let cst = regime === "NORMAL" ? state?.cst || (isExport ? "41" : codeOfRegime) || "00" : isExport ? "300" : codeOfRegime || "102";
+  let cst =
+    regime === "NORMAL"
+      ? state?.cst || (isExport ? "41" : codeOfRegime) || "00"
+      : isExport
+        ? "300"
+        : codeOfRegime || "102";
   if (isConsumerIn(uf, issuer.uf, buyer)) cst = toConsumer[cst] ?? cst;
   // A reduced base has codes of its own.
   if (reducaoBase && cst === "00") cst = "20";
   if (reducaoBase && cst === "10") cst = "70";
   const contributions = profile.pisCofinsPorRegime?.[regime];
-  const contributionCode = isExport && regime === "NORMAL" ? "08" : contributions?.cst || (regime === "NORMAL" ? "01" : "49");
+  const contributionCode =
+    isExport && regime === "NORMAL" ? "08" : contributions?.cst || (regime === "NORMAL" ? "01" : "49");
   const ipi = regime === "NORMAL" && !isExport ? above0(product.ipiAliquota, profile.ipiAliquota) : 0;
-  const aliquota = charging.has(cst) && cst !== "900" || substituting.has(cst) ? state?.aliquota || standardRate(issuer.uf, uf, origem) : 0;
+  const aliquota =
+    (charging.has(cst) && cst !== "900") || substituting.has(cst)
+      ? state?.aliquota || standardRate(issuer.uf, uf, origem)
+      : 0;
   const stAliquota = above0(product.icmsStAliquota, state?.stAliquota, internalRate(uf));
   const stMva = above0(product.icmsStMargemValorAdicional, profile.icmsStMargemValorAdicional);
   return {
@@ -145,12 +199,29 @@ function rulesOf({ issuer, buyer, profile, product = {} }: TaxCase): ImpostosJso
 
 /** What was worked out earlier: with another code or buyer some of it is no longer charged. */
 const icmsResults = [
-  "baseValor", "valor", "fcpValor", "diferimentoValor", "creditoValor", "stBaseValor", "stValor", "stFcpValor", "monofasicoValor",
-  "interestadualBaseValor", "interestadualAliquota", "interestadualAliquotaDestino", "interestadualValorDestino", "interestadualValorOrigem",
+  "baseValor",
+  "valor",
+  "fcpValor",
+  "diferimentoValor",
+  "creditoValor",
+  "stBaseValor",
+  "stValor",
+  "stFcpValor",
+  "monofasicoValor",
+  "interestadualBaseValor",
+  "interestadualAliquota",
+  "interestadualAliquotaDestino",
+  "interestadualValorDestino",
+  "interestadualValorOrigem",
 ] satisfies (keyof ImpostoIcmsJson)[];
 
 /** ICMS of the issuer, of the buyer's state, and of those who sell the goods on. */
-function icmsOf(given: ImpostoIcmsJson, value: Cents, ipi: Cents, { issuer, buyer, item, fuelIcms }: TaxCase): ImpostoIcmsJson {
+function icmsOf(
+  given: ImpostoIcmsJson,
+  value: Cents,
+  ipi: Cents,
+  { issuer, buyer, item, fuelIcms }: TaxCase,
+): ImpostoIcmsJson {
   const rules = { ...given };
   for (const result of icmsResults) delete rules[result];
   const { cst = "", aliquota = 0, reducaoBase = 0 } = rules;
@@ -159,7 +230,15 @@ function icmsOf(given: ImpostoIcmsJson, value: Cents, ipi: Cents, { issuer, buye
     const monofasicoAliquota = Number(rules.monofasicoAliquota || fuelIcms || 0);
     const monofasicoQuantidade = Number(rules.monofasicoQuantidade || item.quantidade || 0);
     const valor = multiply(monofasicoAliquota, monofasicoQuantidade);
-    return { ...rules, aliquota: 0, reducaoBase: 0, perfilMonofasico: profile, monofasicoAliquota, monofasicoQuantidade, monofasicoValor: valor };
+    return {
+      ...rules,
+      aliquota: 0,
+      reducaoBase: 0,
+      perfilMonofasico: profile,
+      monofasicoAliquota,
+      monofasicoQuantidade,
+      monofasicoValor: valor,
+    };
   }
   // What the consumer pays for IPI is part of what ICMS is charged on.
   const base = reduced(value + (buyer.revenda ? 0 : ipi), reducaoBase);
@@ -174,7 +253,11 @@ function icmsOf(given: ImpostoIcmsJson, value: Cents, ipi: Cents, { issuer, buye
       own = whole - later;
       Object.assign(taxes, { diferimentoPercentual, diferimentoValor: fromCents(later) });
     }
-    Object.assign(taxes, { modalidadeCalculo: rules.modalidadeCalculo || "3", baseValor: fromCents(base), valor: fromCents(own) });
+    Object.assign(taxes, {
+      modalidadeCalculo: rules.modalidadeCalculo || "3",
+      baseValor: fromCents(base),
+      valor: fromCents(own),
+    });
     // The note's layout has no such part for companies of the Simples.
     if (Number(rules.fcpAliquota) && cst !== "900") taxes.fcpValor = fromCents(percentOf(base, rules.fcpAliquota));
   }
@@ -185,7 +268,11 @@ function icmsOf(given: ImpostoIcmsJson, value: Cents, ipi: Cents, { issuer, buye
     const stBase = reduced(atTheEnd + percentOf(atTheEnd, rules.stMva), rules.stReducaoBase);
     // Companies of the Simples do not charge their own part, but it is taken off all the same.
     const stValor = Math.max(0, percentOf(stBase, rules.stAliquota) - whole);
-    Object.assign(taxes, { stModalidadeCalculo: rules.stModalidadeCalculo || "4", stBaseValor: fromCents(stBase), stValor: fromCents(stValor) });
+    Object.assign(taxes, {
+      stModalidadeCalculo: rules.stModalidadeCalculo || "4",
+      stBaseValor: fromCents(stBase),
+      stValor: fromCents(stValor),
+    });
     if (Number(rules.stFcpAliquota)) taxes.stFcpValor = fromCents(percentOf(stBase, rules.stFcpAliquota));
   }
 
@@ -213,9 +300,15 @@ function contribution(rules: ImpostoPisJson = {}, base: Cents): ImpostoPisJson {
 }
 
 /** The state's IBS, the city's, or the CBS: by the rate in percent, or in reais for each unit where one was typed. */
-function reformTax({ aliquota = 0, aliquotaProporcional, reducao }: ReformTax, base: Cents, quantity: Decimal): ReformTax {
+function reformTax(
+  { aliquota = 0, aliquotaProporcional, reducao }: ReformTax,
+  base: Cents,
+  quantity: Decimal,
+): ReformTax {
   const percentual = Number(reducao?.percentual ?? 0);
-  const whole = Number(aliquotaProporcional) ? toCents(multiply(aliquotaProporcional, quantity)) : percentOf(base, aliquota);
+  const whole = Number(aliquotaProporcional)
+    ? toCents(multiply(aliquotaProporcional, quantity))
+    : percentOf(base, aliquota);
   const percentualEfetivo = round(Number(aliquota) * (1 - percentual / 100), 4);
   const cents = Number(aliquotaProporcional) ? reduced(whole, percentual) : percentOf(base, percentualEfetivo);
   return {
@@ -232,12 +325,25 @@ function reformOf(rules: ImpostoIbsCbsJson, base: Cents, rates: ReformRates, qua
   const found = classificationOf(cClassTrib);
   if (!found?.exigeTributacao) return { cst, cClassTrib, baseValor: 0, valorIbs: 0 };
   const part = (name: "ibsUf" | "ibsMunicipio" | "cbs", percentual = 0) =>
-    reformTax(aliquotasManuais ? (rules[name] ?? {}) : { aliquota: rates[name] ?? 0, reducao: { percentual } }, base, quantity);
+    reformTax(
+      aliquotasManuais ? (rules[name] ?? {}) : { aliquota: rates[name] ?? 0, reducao: { percentual } },
+      base,
+      quantity,
+    );
   const ibsUf = part("ibsUf", found.reducaoIbs as number);
   const ibsMunicipio = part("ibsMunicipio", found.reducaoIbs as number);
   const cbs = part("cbs", found.reducaoCbs as number);
   const valorIbs = fromCents(toCents(ibsUf.valor) + toCents(ibsMunicipio.valor));
-  return { cst, cClassTrib, ...(aliquotasManuais && { aliquotasManuais }), baseValor: fromCents(base), valorIbs, ibsUf, ibsMunicipio, cbs };
+  return {
+    cst,
+    cClassTrib,
+    ...(aliquotasManuais && { aliquotasManuais }),
+    baseValor: fromCents(base),
+    valorIbs,
+    ibsUf,
+    ibsMunicipio,
+    cbs,
+  };
 }
 
 function burden(value: Cents, origem: string | undefined, ncm: NonNullable<TaxCase["ncm"]>): AliquotasNacionaisJson {
@@ -246,8 +352,12 @@ function burden(value: Cents, origem: string | undefined, ncm: NonNullable<TaxCa
   const aliquotaMunicipal = Number(ncm.aliquotaMunicipal ?? 0);
   const of = (rate: number) => fromCents(percentOf(value, rate));
   return {
-    aliquotaFederal, aliquotaEstadual, aliquotaMunicipal,
-    tributoFederal: of(aliquotaFederal), tributoEstadual: of(aliquotaEstadual), tributoMunicipal: of(aliquotaMunicipal),
+    aliquotaFederal,
+    aliquotaEstadual,
+    aliquotaMunicipal,
+    tributoFederal: of(aliquotaFederal),
+    tributoEstadual: of(aliquotaEstadual),
+    tributoMunicipal: of(aliquotaMunicipal),
   };
 }
 
@@ -255,7 +365,10 @@ export function itemTaxes(given: TaxCase): ItemTaxes {
   const { date, issuer, item, ncm } = given;
   const value =
     lineTotal(item.valorUnitario, item.quantidade) -
-    toCents(item.descontoRateado) + toCents(item.valorFrete) + toCents(item.valorSeguro) + toCents(item.valorOutrasDespesas);
+    toCents(item.descontoRateado) +
+    toCents(item.valorFrete) +
+    toCents(item.valorSeguro) +
+    toCents(item.valorOutrasDespesas);
   const base = value + lineTotal(item.adicionalTributado, item.quantidade);
   const typed = item.impostos?.manual ? item.impostos : undefined;
   const own = rulesOf(given);

@@ -48,16 +48,31 @@ export function withRegimes(profile: TributacaoJson): TributacaoJson {
 }
 
 export const newProfile = (): TributacaoJson =>
-  withRegimes({ nome: "", cfopSaida: "5102", informacoesComplementares: "", classificacaoTributaria: FULLY_TAXED, icmsPorUf: {} });
+  withRegimes({
+    nome: "",
+    cfopSaida: "5102",
+    informacoesComplementares: "",
+    classificacaoTributaria: FULLY_TAXED,
+    icmsPorUf: {},
+  });
 
 /** The classifications with the rates of a day. */
 export function classificationsOn(day: Day, rates = reformRates(day)): ListClassificacaoTributariaResponseJson {
   const { ibsUf = 0, ibsMunicipio = 0, cbs = 0 } = rates ?? {};
-  return { classificacoes: [...classifications], ibsAliquotaUf: ibsUf, ibsAliquotaMunicipio: ibsMunicipio, cbsAliquota: cbs };
+  return {
+    classificacoes: [...classifications],
+    ibsAliquotaUf: ibsUf,
+    ibsAliquotaMunicipio: ibsMunicipio,
+    cbsAliquota: cbs,
+  };
 }
 
 /** Takes rates and reductions from the last list of classifications; one that is not taxed, or not in it, has none. */
-export function chooseClassification(profile: TributacaoJson, codigo: string, known: ListClassificacaoTributariaResponseJson): void {
+export function chooseClassification(
+  profile: TributacaoJson,
+  codigo: string,
+  known: ListClassificacaoTributariaResponseJson,
+): void {
   const found = known.classificacoes?.find((entry) => entry.codigo === codigo);
   const taxed = found?.exigeTributacao ? found : undefined;
   Object.assign(profile, {

@@ -4,16 +4,32 @@ import { conferenciaEmissao, mensagemContador, type ReadinessOptions } from "./r
 
 const hoje = new Date("2026-06-15T12:00:00Z");
 const ready: ConfigJson = {
-  cpfCnpj: "12.ABC.345/01DE-35", nome: "Loja", im: "1", ie: "2", endCep: "3", endEndereco: "R", endNumero: "4", endBairro: "B", endCidade: "BH", endCidadeCodigo: "5", endUf: "MG",
+  cpfCnpj: "12.ABC.345/01DE-35",
+  nome: "Loja",
+  im: "1",
+  ie: "2",
+  endCep: "3",
+  endEndereco: "R",
+  endNumero: "4",
+  endBairro: "B",
+  endCidade: "BH",
+  endCidadeCodigo: "5",
+  endUf: "MG",
   dfe: {
-    regimeTributario: "NORMAL", cnaePrincipal: { codigo: "4712-1/00" }, tributacaoId: "t", tributacaoNome: "Tributada",
+    regimeTributario: "NORMAL",
+    cnaePrincipal: { codigo: "4712-1/00" },
+    tributacaoId: "t",
+    tributacaoNome: "Tributada",
     certificado: { arquivoNome: "a.pfx", validade: "2027-01-01T00:00:00Z" },
-    nfceConfig: { cscCadastrado: true }, nfseConfig: { iss: 5 },
+    nfceConfig: { cscCadastrado: true },
+    nfseConfig: { iss: 5 },
   },
 };
 const withDfe = (dfe: ConfigJson["dfe"]): ConfigJson => ({ ...ready, dfe: { ...ready.dfe, ...dfe } });
 const missing = (config: ConfigJson, tipo: string, options: ReadinessOptions = {}) =>
-  conferenciaEmissao(config, tipo, { hoje, ...options }).filter(({ ok }) => !ok).map(({ texto }) => texto);
+  conferenciaEmissao(config, tipo, { hoje, ...options })
+    .filter(({ ok }) => !ok)
+    .map(({ texto }) => texto);
 
 const city = { provedor: "nao_suportado" };
 const service = { codigoServicoCodigo: "1.01", cnaeCodigo: "6201501", codigoNbs: "115013000" };
@@ -22,15 +38,45 @@ const cases: [string, ConfigJson, string, ReadinessOptions, string[]][] = [
   ["ready for NFS-e", ready, "nfse", {}, []],
   ["a CPF", { ...ready, cpfCnpj: "12345678909" }, "nfce", {}, ["CNPJ"]],
   ["no CSC", withDfe({ nfceConfig: {} }), "nfce", {}, ["CSC e ID do token da NFC-e"]],
-  ["a certificate without date", withDfe({ certificado: { arquivoNome: "a" } }), "nfce", {}, ["Certificado digital A1"]],
-  ["one that ended yesterday", withDfe({ certificado: { arquivoNome: "a", validade: "2026-06-14T12:00:00Z" } }), "nfce", {}, ["Certificado digital vencido em 14/06/2026"]],
+  [
+    "a certificate without date",
+    withDfe({ certificado: { arquivoNome: "a" } }),
+    "nfce",
+    {},
+    ["Certificado digital A1"],
+  ],
+  [
+    "one that ended yesterday",
+    withDfe({ certificado: { arquivoNome: "a", validade: "2026-06-14T12:00:00Z" } }),
+    "nfce",
+    {},
+    ["Certificado digital vencido em 14/06/2026"],
+  ],
   ["a city without service", ready, "nfse", city, ["Prefeitura do município atendida pelo sistema"]],
   ["the same in the Simples", withDfe({ regimeTributario: "SIMPLES" }), "nfse", city, []],
-  ["ISS apart from the Simples", withDfe({ regimeTributario: "SIMPLES", nfseConfig: { regApTribSn: 2 } }), "nfse", {}, ["Alíquota do ISS"]],
+  [
+    "ISS apart from the Simples",
+    withDfe({ regimeTributario: "SIMPLES", nfseConfig: { regApTribSn: 2 } }),
+    "nfse",
+    {},
+    ["Alíquota do ISS"],
+  ],
   ["a service without code", ready, "nfse", { servicosSemCodigo: 1 }, ["Código de serviço padrão, com CNAE e NBS"]],
   ["a whole code", withDfe({ nfseConfig: { iss: 5, servicoPadrao: service } }), "nfse", { servicosSemCodigo: 1 }, []],
-  ["a short NBS", withDfe({ nfseConfig: { iss: 5, servicoPadrao: { ...service, codigoNbs: "11501300" } } }), "nfse", {}, ["Código de serviço padrão, com CNAE e NBS"]],
-  ["what the city asks for", ready, "nfse", { exigeUsuario: true, exigeSenha: true }, ["Usuário do webservice da prefeitura", "Senha do webservice da prefeitura"]],
+  [
+    "a short NBS",
+    withDfe({ nfseConfig: { iss: 5, servicoPadrao: { ...service, codigoNbs: "11501300" } } }),
+    "nfse",
+    {},
+    ["Código de serviço padrão, com CNAE e NBS"],
+  ],
+  [
+    "what the city asks for",
+    ready,
+    "nfse",
+    { exigeUsuario: true, exigeSenha: true },
+    ["Usuário do webservice da prefeitura", "Senha do webservice da prefeitura"],
+  ],
 ];
 
 describe("readiness", () => {
@@ -39,7 +85,8 @@ describe("readiness", () => {
   });
 
   it("writes to the accountant", () => {
-    expect(mensagemContador(withDfe({ contador: { nome: "Otávio" } }), "nfce", { cnpj: "12.ABC.345/01DE-35" })).toBe(`Olá, Otávio!
+    expect(mensagemContador(withDfe({ contador: { nome: "Otávio" } }), "nfce", { cnpj: "12.ABC.345/01DE-35" }))
+      .toBe(`Olá, Otávio!
 
 Estou configurando a emissão de NFC-e (cupom fiscal eletrônico) da Loja, CNPJ 12.ABC.345/01DE-35 e preciso que você confirme estes dados:
 
@@ -50,7 +97,13 @@ Estou configurando a emissão de NFC-e (cupom fiscal eletrônico) da Loja, CNPJ 
 
 Se algum estiver errado, me passe o certo. Obrigado!`);
     const unknown = mensagemContador({}, "nfse", { exigeSenha: true }).split("\n");
-    expect(unknown.slice(0, 3)).toEqual(["Olá!", "", "Estou configurando a emissão de NFS-e (nota fiscal de serviço) e preciso que você confirme estes dados:"]);
-    expect(unknown.at(-3)).toBe("6. A prefeitura exige usuário e senha do webservice: você tem esse acesso ou sabe onde cadastrar?");
+    expect(unknown.slice(0, 3)).toEqual([
+      "Olá!",
+      "",
+      "Estou configurando a emissão de NFS-e (nota fiscal de serviço) e preciso que você confirme estes dados:",
+    ]);
+    expect(unknown.at(-3)).toBe(
+      "6. A prefeitura exige usuário e senha do webservice: você tem esse acesso ou sabe onde cadastrar?",
+    );
   });
 });

@@ -43,7 +43,8 @@ export function situacaoCertificado({ dfe = {} }: ConfigJson, hoje = new Date())
 
 /** In the Simples the city's tax has a rate of its own only where it is assessed apart. */
 export const paysIss = ({ dfe = {} }: ConfigJson): boolean =>
-  dfe.regimeTributario === "NORMAL" || (dfe.regimeTributario === "SIMPLES" && isOneOf(dfe.nfseConfig?.regApTribSn, 2, 3));
+  dfe.regimeTributario === "NORMAL" ||
+  (dfe.regimeTributario === "SIMPLES" && isOneOf(dfe.nfseConfig?.regApTribSn, 2, 3));
 
 const hasAddress = ({ endCep, endEndereco, endNumero, endBairro, endCidade, endCidadeCodigo, endUf }: ConfigJson) =>
   [endCep, endEndereco, endNumero, endBairro, endCidade, endCidadeCodigo, endUf].every(isFilled);
@@ -54,7 +55,11 @@ function hasServiceCode({ dfe = {} }: ConfigJson, servicosSemCodigo: number): bo
   return digits(cnaeCodigo).length === 7 && digits(codigoNbs).length === 9;
 }
 
-export function conferenciaEmissao(config: ConfigJson, tipo: DocumentKind, options: ReadinessOptions = {}): ChecklistItem[] {
+export function conferenciaEmissao(
+  config: ConfigJson,
+  tipo: DocumentKind,
+  options: ReadinessOptions = {},
+): ChecklistItem[] {
   const { hoje, provedor, exigeUsuario, exigeSenha, servicosSemCodigo = 0 } = options;
   const { dfe = {} } = config;
   const { nfseConfig = {}, nfceConfig = {} } = dfe;
@@ -71,8 +76,18 @@ export function conferenciaEmissao(config: ConfigJson, tipo: DocumentKind, optio
     ["certificado", certificado.texto, certificado.ok, true],
     ["impostos", "Regime tributário", isFilled(dfe.regimeTributario), true],
     ["impostos", "Alíquota do ISS", Number(nfseConfig.iss) > 0, isNfse && paysIss(config)],
-    ["prefeitura", "Prefeitura do município atendida pelo sistema", false, isNfse && provedor === "nao_suportado" && dfe.regimeTributario !== "SIMPLES"],
-    ["prefeitura", "Usuário do webservice da prefeitura", isFilled(nfseConfig.webserviceUsuario), isNfse && Boolean(exigeUsuario)],
+    [
+      "prefeitura",
+      "Prefeitura do município atendida pelo sistema",
+      false,
+      isNfse && provedor === "nao_suportado" && dfe.regimeTributario !== "SIMPLES",
+    ],
+    [
+      "prefeitura",
+      "Usuário do webservice da prefeitura",
+      isFilled(nfseConfig.webserviceUsuario),
+      isNfse && Boolean(exigeUsuario),
+    ],
     [
       "prefeitura",
       "Senha do webservice da prefeitura",
@@ -88,11 +103,16 @@ export function conferenciaEmissao(config: ConfigJson, tipo: DocumentKind, optio
 
 /** "123456789" as "1.2345.67.89". */
 const nbsText = (code?: string) => digits(code).replace(/^(\d)(\d{4})(\d{2})(\d{2})$/, "$1.$2.$3.$4");
-const percentText = (value: unknown) => (Number(value) > 0 ? Number(value).toLocaleString("pt-BR", { maximumFractionDigits: 4 }) : "");
+const percentText = (value: unknown) =>
+  Number(value) > 0 ? Number(value).toLocaleString("pt-BR", { maximumFractionDigits: 4 }) : "";
 const yesNo = (value?: boolean) => (value === true ? "Sim" : "Não");
 const SHOWS_REFORM = "Destacar IBS e CBS na nota (opcional no Simples até 2026)";
 
-export function mensagemContador(config: ConfigJson, tipo: DocumentKind, { cnpj, exigeUsuario, exigeSenha }: ReadinessOptions = {}): string {
+export function mensagemContador(
+  config: ConfigJson,
+  tipo: DocumentKind,
+  { cnpj, exigeUsuario, exigeSenha }: ReadinessOptions = {},
+): string {
   const { dfe = {}, nome } = config;
   const { nfseConfig = {}, nfceConfig = {} } = dfe;
   const isSimples = dfe.regimeTributario === "SIMPLES";
@@ -101,9 +121,17 @@ export function mensagemContador(config: ConfigJson, tipo: DocumentKind, { cnpj,
 
   ask("Regime tributário", taxRegimes.find(({ value }) => value === dfe.regimeTributario)?.text);
   if (tipo === "nfse") {
-    const { codigoServicoCodigo: code, codigoServicoNome: name, cnaeCodigo, codigoNbs } = nfseConfig.servicoPadrao ?? {};
+    const {
+      codigoServicoCodigo: code,
+      codigoServicoNome: name,
+      cnaeCodigo,
+      codigoNbs,
+    } = nfseConfig.servicoPadrao ?? {};
     if (isSimples) {
-      ask("Como o Simples é apurado", simplesAssessments.find(({ value }) => value === Number(nfseConfig.regApTribSn))?.text);
+      ask(
+        "Como o Simples é apurado",
+        simplesAssessments.find(({ value }) => value === Number(nfseConfig.regApTribSn))?.text,
+      );
       ask("Alíquota do Simples Nacional (%)", percentText(nfseConfig.aliquotaSimplesNacional));
       ask(SHOWS_REFORM, yesNo(dfe.destacaIbsCbs));
     }
@@ -119,7 +147,10 @@ export function mensagemContador(config: ConfigJson, tipo: DocumentKind, { cnpj,
     ask("Inscrição estadual", config.ie);
     ask("Tributação padrão dos produtos (CST ou CSOSN)", dfe.tributacaoNome);
     if (isSimples) ask(SHOWS_REFORM, yesNo(dfe.destacaIbsCbs));
-    ask("CSC e ID do token da NFC-e (gerados no portal da SEFAZ do estado)", nfceConfig.cscCadastrado === true || isFilled(nfceConfig.csc) ? "já cadastrados" : "");
+    ask(
+      "CSC e ID do token da NFC-e (gerados no portal da SEFAZ do estado)",
+      nfceConfig.cscCadastrado === true || isFilled(nfceConfig.csc) ? "já cadastrados" : "",
+    );
   }
 
   const accountant = dfe.contador?.nome;

@@ -25,10 +25,25 @@ export const missingCbs = (day: Day): string =>
 /** From this day on, CBS stands in the place of PIS and COFINS. */
 export const PIS_COFINS_END: Day = "2027-01-01";
 
-const taxed = (codigo: string, descricao: string, reducaoIbs = 0, reducaoCbs = reducaoIbs): ClassificacaoTributariaJson => ({
-  codigo, descricao, exigeTributacao: true, reducaoIbs, reducaoCbs,
+const taxed = (
+  codigo: string,
+  descricao: string,
+  reducaoIbs = 0,
+  reducaoCbs = reducaoIbs,
+): ClassificacaoTributariaJson => ({
+  codigo,
+  descricao,
+  exigeTributacao: true,
+  reducaoIbs,
+  reducaoCbs,
 });
-const untaxed = (codigo: string, descricao: string): ClassificacaoTributariaJson => ({ codigo, descricao, exigeTributacao: false, reducaoIbs: 0, reducaoCbs: 0 });
+const untaxed = (codigo: string, descricao: string): ClassificacaoTributariaJson => ({
+  codigo,
+  descricao,
+  exigeTributacao: false,
+  reducaoIbs: 0,
+  reducaoCbs: 0,
+});
 
 export const FULLY_TAXED = "000001";
 export const EXPORT = "410004";
@@ -60,7 +75,11 @@ export const classifications: readonly ClassificacaoTributariaJson[] = [
   taxed("200036", "Produtos agropecuários in natura (redução de 60%)", 60),
   taxed("200037", "Serviços ambientais em vegetação nativa (redução de 60%)", 60),
   taxed("200038", "Insumos agropecuários (redução de 60%)", 60),
-  taxed("200039", "Produções artísticas, culturais, de eventos, jornalísticas e audiovisuais nacionais (redução de 60%)", 60),
+  taxed(
+    "200039",
+    "Produções artísticas, culturais, de eventos, jornalísticas e audiovisuais nacionais (redução de 60%)",
+    60,
+  ),
   taxed("200040", "Comunicação institucional para a administração pública (redução de 60%)", 60),
   taxed("200041", "Atividades desportivas (redução de 60%)", 60),
   taxed("200042", "Educação desportiva (redução de 60%)", 60),
@@ -78,7 +97,10 @@ export const classifications: readonly ClassificacaoTributariaJson[] = [
   untaxed(EXPORT, "Exportação"),
   untaxed("410005", "Fornecimento pela União, estados e municípios"),
   untaxed("410006", "Fornecimento por entidades religiosas e templos"),
-  untaxed("410007", "Fornecimento por partidos, sindicatos e instituições de educação e assistência social sem fins lucrativos"),
+  untaxed(
+    "410007",
+    "Fornecimento por partidos, sindicatos e instituições de educação e assistência social sem fins lucrativos",
+  ),
   untaxed("410008", "Livros, jornais, periódicos e o papel para a sua impressão"),
   untaxed("410009", "Fonogramas e videofonogramas musicais de autores ou intérpretes brasileiros"),
   untaxed("410012", "Fornecimento por condomínio edilício fora do regime regular"),

@@ -2,8 +2,33 @@
 
 /** Without the addition that some states collect for their poverty fund. */
 const internal: Record<string, number> = {
-  AC: 19, AL: 19, AM: 20, AP: 18, BA: 20.5, CE: 20, DF: 20, ES: 17, GO: 19, MA: 23, MG: 18, MS: 17, MT: 17, PA: 19,
-  PB: 20, PE: 20.5, PI: 22.5, PR: 19.5, RJ: 20, RN: 20, RO: 19.5, RR: 20, RS: 17, SC: 17, SE: 19, SP: 18, TO: 20,
+  AC: 19,
+  AL: 19,
+  AM: 20,
+  AP: 18,
+  BA: 20.5,
+  CE: 20,
+  DF: 20,
+  ES: 17,
+  GO: 19,
+  MA: 23,
+  MG: 18,
+  MS: 17,
+  MT: 17,
+  PA: 19,
+  PB: 20,
+  PE: 20.5,
+  PI: 22.5,
+  PR: 19.5,
+  RJ: 20,
+  RN: 20,
+  RO: 19.5,
+  RR: 20,
+  RS: 17,
+  SC: 17,
+  SE: 19,
+  SP: 18,
+  TO: 20,
 };
 
 export const ufs: readonly string[] = Object.keys(internal);

@@ -62,7 +62,8 @@ function codeColumn<Row extends { codigo?: string }>(length: number): Partial<Ta
     required: true,
     write: (row, text) => {
       const code = digits(text).padStart(length, "0");
-      if (!digits(text) || code.length !== length || /[a-z]/i.test(text)) return `o código "${text}" não tem ${length} dígitos`;
+      if (!digits(text) || code.length !== length || /[a-z]/i.test(text))
+        return `o código "${text}" não tem ${length} dígitos`;
       row.codigo = code;
     },
   };
@@ -74,7 +75,11 @@ export const cfopColumns: TableColumn<CfopJson>[] = tableColumns(cfopFields, {
   aplicacao: {},
   categoria: {},
   tipoOperacao: {},
-  ...Object.fromEntries(Object.keys(cfopFields).filter((name) => name === "foraDoEstado" || name.startsWith("valido") || name.startsWith("operacao")).map((name) => [name, {}])),
+  ...Object.fromEntries(
+    Object.keys(cfopFields)
+      .filter((name) => name === "foraDoEstado" || name.startsWith("valido") || name.startsWith("operacao"))
+      .map((name) => [name, {}]),
+  ),
 });
 
 export const ncmColumns: TableColumn<NcmJson>[] = tableColumns(ncmFields, {
@@ -101,7 +106,13 @@ export interface CestRow {
 }
 
 export const cestColumns: TableColumn<CestRow>[] = [
-  { key: "codigo", caption: "NCM", aliases: ["Código NCM", "NCM/SH"], read: ({ codigo }) => codigo, ...codeColumn<CestRow>(8) },
+  {
+    key: "codigo",
+    caption: "NCM",
+    aliases: ["Código NCM", "NCM/SH"],
+    read: ({ codigo }) => codigo,
+    ...codeColumn<CestRow>(8),
+  },
   {
     key: "cest",
     caption: "CEST",

@@ -1,7 +1,13 @@
 import type { ContasJson, PagamentoJson } from "#schema/contas/contas_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type {
-  ExportRequestJson, ImportRequestJson, ImportResponseJson, ListContasRequestJson, MesclaContasRequestJson, SendPaymentLinkRequestJson, WhatsappWebEnvioJson,
+  ExportRequestJson,
+  ImportRequestJson,
+  ImportResponseJson,
+  ListContasRequestJson,
+  MesclaContasRequestJson,
+  SendPaymentLinkRequestJson,
+  WhatsappWebEnvioJson,
 } from "#schema/contas/operations_pb.js";
 import { CobrancaService as chargeCalls, ContasService as calls } from "#schema/contas/service_calls.js";
 import type { LeDocumentoIaRequestJson } from "#schema/contas/summaries_pb.js";
@@ -47,7 +53,10 @@ export interface JointSettlement {
   faturamento: { formaPagamento?: Named; caixa?: Named | null; cartaCreditoId?: string; valorParcial?: number | null };
 }
 
-export type Renegotiation = Required<Pick<MesclaContasRequestJson, "parcelas" | "vencimento">> & { valor: number; divida: number };
+export type Renegotiation = Required<Pick<MesclaContasRequestJson, "parcelas" | "vencimento">> & {
+  valor: number;
+  divida: number;
+};
 
 /** A title as the dialog that sends charges lists it. */
 export interface ChargeRow {
@@ -88,7 +97,16 @@ export interface ImportOptions {
   validateOnly?: boolean;
 }
 
-const stamped = new Set([calls.create, calls.update, calls.alteracaoConjunta, calls.faturamentoConjunto, calls.addPagamento, calls.import].map(({ verb, path }) => `${verb} ${path}`));
+const stamped = new Set(
+  [
+    calls.create,
+    calls.update,
+    calls.alteracaoConjunta,
+    calls.faturamentoConjunto,
+    calls.addPagamento,
+    calls.import,
+  ].map(({ verb, path }) => `${verb} ${path}`),
+);
 
 /** Tells developers what failed, and hands the failure on. */
 async function noted<T>(text: string, work: () => Promise<T>): Promise<T> {
@@ -101,7 +119,8 @@ async function noted<T>(text: string, work: () => Promise<T>): Promise<T> {
 }
 
 /** A list filter's own bounds are days by the clock. */
-const clockBound = (bound: unknown, time: string) => (typeof bound === "string" && bound ? bound.replace("03:00:00", time) : undefined);
+const clockBound = (bound: unknown, time: string) =>
+  typeof bound === "string" && bound ? bound.replace("03:00:00", time) : undefined;
 
 /** The payments of the current title. */
 export class PagamentosSchema extends BaseService<PagamentoJson> {
@@ -117,25 +136,36 @@ export class PagamentosSchema extends BaseService<PagamentoJson> {
   async adicionaPagamento(pagamento: PagamentoJson): Promise<ContasJson | undefined> {
     const { id } = this.parent.record;
     try {
-      const { contas } = await this.parent.call(calls.addPagamento, { id, pagamento }, { once: this.once.of("pay", id) });
+      const { contas } = await this.parent.call(
+        calls.addPagamento,
+        { id, pagamento },
+        { once: this.once.of("pay", id) },
+      );
       return this.take(contas);
     } catch (error) {
       // The first try was booked after all: the form shows it beside the message.
       const { code, body } = error as ErrorRecord;
-      if (code === "ALREADY_DONE") this.take((body as { answer?: { contas?: ContasJson } } | undefined)?.answer?.contas);
+      if (code === "ALREADY_DONE")
+        this.take((body as { answer?: { contas?: ContasJson } } | undefined)?.answer?.contas);
       throw error;
     }
   }
 
   async deletarPagamento(): Promise<ContasJson | undefined> {
-    const { contas } = await this.parent.call(calls.deletePagamento, { id: this.parent.record.id, pagamentoId: this.record.id }, { once: this.once.of("delete", this.record.id) });
+    const { contas } = await this.parent.call(
+      calls.deletePagamento,
+      { id: this.parent.record.id, pagamentoId: this.record.id },
+      { once: this.once.of("delete", this.record.id) },
+    );
     return this.take(contas);
   }
 
   async cancelarPagamento(motivo: string): Promise<ContasJson | undefined> {
     const pagamento = { situacao: "CANCELADO", motivoCancelamento: motivo };
     const request = { id: this.parent.record.id, pagamentoId: this.record.id, pagamento };
-    const { contas } = await this.parent.call(calls.updatePagamento, request, { once: this.once.of("cancel", this.record.id) });
+    const { contas } = await this.parent.call(calls.updatePagamento, request, {
+      once: this.once.of("cancel", this.record.id),
+    });
     return this.take(contas);
   }
 
@@ -150,7 +180,14 @@ export class ContaService extends BaseCrudService<ContasJson> {
   readonly tipo: TitleKind;
   readonly moduleBasePath = "contas";
   readonly usualFilter: FilterConditionJson[] = [
-    { fieldName: "situacao", fieldType: "MULTI_SELECT", operator: "IN", label: titleFields.situacao.caption, value: "PENDENTE", values: [] },
+    {
+      fieldName: "situacao",
+      fieldType: "MULTI_SELECT",
+      operator: "IN",
+      label: titleFields.situacao.caption,
+      value: "PENDENTE",
+      values: [],
+    },
   ];
   readonly pagamentosSchema: PagamentosSchema;
 
@@ -188,19 +225,61 @@ export class ContaService extends BaseCrudService<ContasJson> {
   getReportConfig = () => [{ grpcReportCategory: `contas_${this.tipo}_relatorios` }];
 
   /** Every request that creates or changes titles says of which kind they are. */
-  override call<Request extends object, Answer>(method: Call<Request, Answer>, request: NoInfer<Request>, options?: CallOptions): Promise<Answer> {
+  override call<Request extends object, Answer>(
+    method: Call<Request, Answer>,
+    request: NoInfer<Request>,
+    options?: CallOptions,
+  ): Promise<Answer> {
     const isStamped = stamped.has(`${method.verb} ${method.path}`);
     return super.call(method, isStamped ? { ...request, tipo: this.tipo } : request, options);
   }
 
   override getModel(): ContasJson {
     const empty = [
-      "id", "numero", "createdAt", "updatedAt", "situacao", "situacaoDias", "baixaAutomatica", "baixadoSistema", "pessoaId", "pessoaNome",
-      "pessoaCpfCnpj", "pessoaReferenciaId", "pessoaReferenciaNome", "pessoaReferenciaCpfCnpj", "planoContaNome", "planoContaId",
-      "centroCustoNome", "centroCustoId", "vencimento", "previsaoPagamento", "parcela", "parcelas", "periodicidade",
-      "periodicidadeQuantidade", "tipoMoeda", "valorCotacao", "cotacaoMoeda", "descricao", "obs", "valor", "taxaAdm", "taxaValorFixo",
-      "jurosMesPercentual", "multaPercentual", "diasPagamentoAposVencimento", "diasAtraso", "valorJuros", "valorMulta", "divida", "totalPago",
-      "dataHoraQuitacao", "checkoutUrl", "boletoUrl", "boletoVencimento",
+      "id",
+      "numero",
+      "createdAt",
+      "updatedAt",
+      "situacao",
+      "situacaoDias",
+      "baixaAutomatica",
+      "baixadoSistema",
+      "pessoaId",
+      "pessoaNome",
+      "pessoaCpfCnpj",
+      "pessoaReferenciaId",
+      "pessoaReferenciaNome",
+      "pessoaReferenciaCpfCnpj",
+      "planoContaNome",
+      "planoContaId",
+      "centroCustoNome",
+      "centroCustoId",
+      "vencimento",
+      "previsaoPagamento",
+      "parcela",
+      "parcelas",
+      "periodicidade",
+      "periodicidadeQuantidade",
+      "tipoMoeda",
+      "valorCotacao",
+      "cotacaoMoeda",
+      "descricao",
+      "obs",
+      "valor",
+      "taxaAdm",
+      "taxaValorFixo",
+      "jurosMesPercentual",
+      "multaPercentual",
+      "diasPagamentoAposVencimento",
+      "diasAtraso",
+      "valorJuros",
+      "valorMulta",
+      "divida",
+      "totalPago",
+      "dataHoraQuitacao",
+      "checkoutUrl",
+      "boletoUrl",
+      "boletoVencimento",
     ];
     return {
       ...Object.fromEntries(empty.map((member) => [member, null])),
@@ -225,7 +304,13 @@ export class ContaService extends BaseCrudService<ContasJson> {
         request[`${member}Gte`] = clockBound(filter[`${member}Gte`], "00:00:00");
         request[`${member}Lte`] = clockBound(filter[`${member}Lte`], "23:59:59");
       }
-      for (const member of ["descricao", "planoContaNome", "centroCustoNome", "numDocumento", "pessoaReferenciaId"] as const) {
+      for (const member of [
+        "descricao",
+        "planoContaNome",
+        "centroCustoNome",
+        "numDocumento",
+        "pessoaReferenciaId",
+      ] as const) {
         if (filter[member]) request[member] = String(filter[member]);
       }
       if (filter.ids) request.ids = filter.ids;
@@ -249,7 +334,11 @@ export class ContaService extends BaseCrudService<ContasJson> {
   atualizaComprovante() {
     return noted("Erro ao atualizar comprovante:", async () => {
       const { id: pagamentoId, comprovante } = this.pagamentosSchema.record;
-      const answer = await this.call(calls.atualizaComprovante, { id: this.record.id, pagamentoId, base64: comprovante?.base64 });
+      const answer = await this.call(calls.atualizaComprovante, {
+        id: this.record.id,
+        pagamentoId,
+        base64: comprovante?.base64,
+      });
       if (answer.contas) this.mergeRecord(answer.contas);
       return answer;
     });
@@ -270,12 +359,22 @@ export class ContaService extends BaseCrudService<ContasJson> {
   private readonly charges = new OnceKeys();
 
   async sendPaymentLink(
-    items: (string | ChargeRow)[] = [], email = "", channel = "", emailIntegrationId = "", whatsapp: ChannelOptions = {}, messageTemplateId = "",
+    items: (string | ChargeRow)[] = [],
+    email = "",
+    channel = "",
+    emailIntegrationId = "",
+    whatsapp: ChannelOptions = {},
+    messageTemplateId = "",
   ): Promise<SentCharges> {
     const rows = items.filter((item): item is ChargeRow => typeof item === "object");
     const request: Required<SendPaymentLinkRequestJson> = {
       ids: rows.length ? rows.map(({ id }) => id) : (items as string[]),
-      destinatarios: rows.map(({ id, pessoa }) => ({ contaId: id, nome: pessoa?.nome ?? "", email: pessoa?.email ?? "", telefone: pessoa?.telefone ?? "" })),
+      destinatarios: rows.map(({ id, pessoa }) => ({
+        contaId: id,
+        nome: pessoa?.nome ?? "",
+        email: pessoa?.email ?? "",
+        telefone: pessoa?.telefone ?? "",
+      })),
       email,
       channel,
       emailIntegrationId,
@@ -286,7 +385,9 @@ export class ContaService extends BaseCrudService<ContasJson> {
       smsIntegrationId: whatsapp.smsIntegrationId ?? "",
       together: false,
     };
-    const { contasList = [], whatsappWeb = [] } = await this.call(chargeCalls.sendPaymentLink, request, { once: this.charges.of(channel, ...request.ids) });
+    const { contasList = [], whatsappWeb = [] } = await this.call(chargeCalls.sendPaymentLink, request, {
+      once: this.charges.of(channel, ...request.ids),
+    });
     return { records: contasList, whatsappWeb };
   }
 
@@ -295,19 +396,21 @@ export class ContaService extends BaseCrudService<ContasJson> {
     const personIds = [...new Set(titles.flatMap(({ pessoaId }) => pessoaId || []))];
     const people = personIds.length ? await new PersonService().crudListByIds(personIds) : [];
     const contacts = new Map(people.map(({ id, contacts: [first] = [] }) => [id, first]));
-    return titles.map(({ id = "", numDocumento, parcela, situacao, descricao, divida, valor, checkoutUrl, pessoaId, pessoaNome }) => {
-      const contact = contacts.get(pessoaId);
-      return {
-        id,
-        numero: numDocumento || parcela || "",
-        situacao,
-        descricao,
-        valorTotal: Number(divida || valor || 0),
-        checkoutUrl,
-        transactionsOnline: { checkoutUrl },
-        pessoa: { id: pessoaId, nome: pessoaNome ?? "", email: contact?.email ?? "", telefone: contact?.phone ?? "" },
-      };
-    });
+    return titles.map(
+      ({ id = "", numDocumento, parcela, situacao, descricao, divida, valor, checkoutUrl, pessoaId, pessoaNome }) => {
+        const contact = contacts.get(pessoaId);
+        return {
+          id,
+          numero: numDocumento || parcela || "",
+          situacao,
+          descricao,
+          valorTotal: Number(divida || valor || 0),
+          checkoutUrl,
+          transactionsOnline: { checkoutUrl },
+          pessoa: { id: pessoaId, nome: pessoaNome ?? "", email: contact?.email ?? "", telefone: contact?.phone ?? "" },
+        };
+      },
+    );
   }
 
   executaAlteracaoConjunta({ filtro, alteracoes }: JointChange, once?: OnceKey) {
@@ -328,7 +431,9 @@ export class ContaService extends BaseCrudService<ContasJson> {
       ...(valor != null && { valor }),
       ...(vencimento && { vencimento }),
     };
-    return noted("Erro ao executar alteração conjunta:", () => this.call(calls.alteracaoConjunta, { listContasRequest, alteracao }, { once }));
+    return noted("Erro ao executar alteração conjunta:", () =>
+      this.call(calls.alteracaoConjunta, { listContasRequest, alteracao }, { once }),
+    );
   }
 
   executaFaturamentoConjunto({ filtro, faturamento }: JointSettlement, once = new OnceKey()) {
@@ -340,7 +445,9 @@ export class ContaService extends BaseCrudService<ContasJson> {
       ...(caixa?.id && { caixaId: caixa.id, caixaNome: caixa.nome ?? "" }),
       cartaCreditoId,
     };
-    return noted("Erro ao executar faturamento conjunto:", () => this.call(calls.faturamentoConjunto, request, { once }));
+    return noted("Erro ao executar faturamento conjunto:", () =>
+      this.call(calls.faturamentoConjunto, request, { once }),
+    );
   }
 
   recebeParcial({ filtro, faturamento }: JointSettlement, once = new OnceKey()) {
@@ -361,7 +468,10 @@ export class ContaService extends BaseCrudService<ContasJson> {
       const own = this.record.id ? [this.record.id] : [];
       const wanted = (ids.length ? ids : own).filter(Boolean);
       if (!wanted.length) throw errorRecord("Nenhuma conta informada para impressão do recibo");
-      const { response } = await this.call(calls.imprimirRecibo, { ids: wanted, pagamentoId: pagamentoId && wanted.length === 1 ? pagamentoId : "" });
+      const { response } = await this.call(calls.imprimirRecibo, {
+        ids: wanted,
+        pagamentoId: pagamentoId && wanted.length === 1 ? pagamentoId : "",
+      });
       return { template: response?.template ?? "", dados: response?.data ?? "" };
     });
   }
@@ -373,17 +483,34 @@ export class ContaService extends BaseCrudService<ContasJson> {
     });
   }
 
-  importaPorArquivo(fileContent: string, fileName: string, options: ImportOptions = {}, once?: OnceKey): Promise<ImportResponseJson> {
+  importaPorArquivo(
+    fileContent: string,
+    fileName: string,
+    options: ImportOptions = {},
+    once?: OnceKey,
+  ): Promise<ImportResponseJson> {
     return noted("Erro ao importar arquivo:", () => this.importa({ fileContent, fileName }, options, once));
   }
 
   private importa(content: ImportRequestJson, options: ImportOptions, once?: OnceKey): Promise<ImportResponseJson> {
-    const usual = { importAccount: true, importPerson: true, importChartOfAccounts: true, importCostCenter: true, updateIfExists: false, validateOnly: false };
+    const usual = {
+      importAccount: true,
+      importPerson: true,
+      importChartOfAccounts: true,
+      importCostCenter: true,
+      updateIfExists: false,
+      validateOnly: false,
+    };
     return this.call(calls.import, { ...content, ...usual, ...options }, { timeout: IMPORT_TIMEOUT, once });
   }
 
   async importaContasLidas(contas: ContasJson[]) {
-    const { total = 0, success = 0, failed = 0, errosByCategory = {} } = await this.importa({ contas, fileName: "" }, {});
+    const {
+      total = 0,
+      success = 0,
+      failed = 0,
+      errosByCategory = {},
+    } = await this.importa({ contas, fileName: "" }, {});
     return { total, success, failed, errosByCategory };
   }
 
@@ -429,7 +556,11 @@ export class ContaService extends BaseCrudService<ContasJson> {
 
   /** Accounts of the chart for titles that have none: of these, or of all. */
   sugerePlanoConta(ids: string[], aiIntegrationId = "") {
-    return this.call(calls.sugerePlanoContaIa, { listContasRequest: { tipo: this.tipo, ids, semPlanoConta: true }, aiIntegrationId }, { timeout: IMPORT_TIMEOUT });
+    return this.call(
+      calls.sugerePlanoContaIa,
+      { listContasRequest: { tipo: this.tipo, ids, semPlanoConta: true }, aiIntegrationId },
+      { timeout: IMPORT_TIMEOUT },
+    );
   }
 
   exporta(request: ExportRequestJson) {

@@ -34,7 +34,12 @@ export class ConvenioService extends BaseCrudService<ConvenioJson> {
       fields: agreementFields,
       findGridColumns: gridColumns(agreementFields, {
         pessoaNome: { width: "*", minWidth: 200 },
-        fechamento: { caption: "Fatura", width: 420, allowSorting: false, calculateCellValue: (row) => fraseFatura(row) },
+        fechamento: {
+          caption: "Fatura",
+          width: 420,
+          allowSorting: false,
+          calculateCellValue: (row) => fraseFatura(row),
+        },
         formaPagamentoNome: { width: 180 },
         ativo: { width: 80 },
       }),
@@ -42,7 +47,15 @@ export class ConvenioService extends BaseCrudService<ConvenioJson> {
   }
 
   override getModel(): ConvenioJson {
-    return { pessoaId: "", pessoaNome: "", ativo: true, fechamento: MONTHLY, diaFechamento: 1, prazoVencimentoDias: 10, viasComprovante: 1 };
+    return {
+      pessoaId: "",
+      pessoaNome: "",
+      ativo: true,
+      fechamento: MONTHLY,
+      diaFechamento: 1,
+      prazoVencimentoDias: 10,
+      viasComprovante: 1,
+    };
   }
 
   /** Invoices the agreement's open titles now. */
@@ -57,7 +70,9 @@ export class ConvenioService extends BaseCrudService<ConvenioJson> {
   /** The agreement of a customer, also an inactive one, or nothing. */
   async doCliente(personId: string): Promise<ConvenioJson | undefined> {
     if (!personId) return undefined;
-    const { convenioList = [] } = await this.call(calls.list, { filter: { conditions: [{ fieldName: "pessoaId", value: personId }], limit: 1 } });
+    const { convenioList = [] } = await this.call(calls.list, {
+      filter: { conditions: [{ fieldName: "pessoaId", value: personId }], limit: 1 },
+    });
     return convenioList[0];
   }
 }

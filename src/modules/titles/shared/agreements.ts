@@ -12,7 +12,15 @@ export const closings = [
   { value: MONTHLY, text: "Todo mês" },
 ];
 
-export const weekdays = ["segunda-feira", "terça-feira", "quarta-feira", "quinta-feira", "sexta-feira", "sábado", "domingo"];
+export const weekdays = [
+  "segunda-feira",
+  "terça-feira",
+  "quarta-feira",
+  "quinta-feira",
+  "sexta-feira",
+  "sábado",
+  "domingo",
+];
 
 const litres = (amount: number) => `${amount.toLocaleString("pt-BR", { maximumFractionDigits: 3 })} litros`;
 
@@ -60,10 +68,20 @@ export function fraseNotaFiscal({ emiteNfe, nfeNaFatura }: ConvenioJson): string
   return emiteNfe ? "Emite uma NF-e em cada venda." : "Emite o cupom fiscal em cada venda.";
 }
 
-export function fraseEnvioConsumo({ envioConsumo, envioConsumoEmail, envioConsumoWhatsapp, envioConsumoPeriodo }: ConvenioJson): string {
+export function fraseEnvioConsumo({
+  envioConsumo,
+  envioConsumoEmail,
+  envioConsumoWhatsapp,
+  envioConsumoPeriodo,
+}: ConvenioJson): string {
   const ways = [...(envioConsumoEmail ? ["e-mail"] : []), ...(envioConsumoWhatsapp ? ["WhatsApp"] : [])];
   if (!envioConsumo || !ways.length) return "Não envia o consumo.";
-  const when = envioConsumo === 1 ? "Depois de cada abastecimento" : envioConsumoPeriodo === "SEMANAL" ? "Toda semana" : "Todo mês";
+  const when =
+    envioConsumo === 1
+      ? "Depois de cada abastecimento"
+      : envioConsumoPeriodo === "SEMANAL"
+        ? "Toda semana"
+        : "Todo mês";
   return `${when}, por ${ways.join(" e ")}.`;
 }
 
@@ -107,10 +125,15 @@ function findClosing(convenio: ConvenioJson, from: Date, step: 1 | -1): Date | u
 }
 
 const withDue = (convenio: ConvenioJson, fecha?: Date) =>
-  fecha && { fecha, vence: new Date(fecha.getFullYear(), fecha.getMonth(), fecha.getDate() + toNumber(convenio.prazoVencimentoDias)) };
+  fecha && {
+    fecha,
+    vence: new Date(fecha.getFullYear(), fecha.getMonth(), fecha.getDate() + toNumber(convenio.prazoVencimentoDias)),
+  };
 
 /** The next closing, which may be the day itself, and when its invoice falls due. */
-export const proximoFechamento = (convenio: ConvenioJson, hoje = new Date()) => withDue(convenio, findClosing(convenio, hoje, 1));
+export const proximoFechamento = (convenio: ConvenioJson, hoje = new Date()) =>
+  withDue(convenio, findClosing(convenio, hoje, 1));
 
 /** The last closing that has come, the day itself included. */
-export const ultimoFechamento = (convenio: ConvenioJson, hoje = new Date()) => withDue(convenio, findClosing(convenio, hoje, -1));
+export const ultimoFechamento = (convenio: ConvenioJson, hoje = new Date()) =>
+  withDue(convenio, findClosing(convenio, hoje, -1));

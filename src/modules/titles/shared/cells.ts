@@ -10,7 +10,8 @@ const situationKinds: Record<string, BadgeKind> = { QUITADO: "success", CANCELAD
 /** The colour of a title's situation, wherever titles are shown. */
 export const situationKind = (situacao = ""): BadgeKind => situationKinds[situacao] ?? "warning";
 
-export const hasProof = ({ pagamentos = [] }: ContasJson): boolean => pagamentos.some(({ comprovante }) => comprovante?.urlDownload);
+export const hasProof = ({ pagamentos = [] }: ContasJson): boolean =>
+  pagamentos.some(({ comprovante }) => comprovante?.urlDownload);
 
 const clip = '<i class="ri-attachment-2" title="Possui comprovante" role="img" aria-label="Possui comprovante"></i>';
 
@@ -25,7 +26,8 @@ function dueCell(text: string): string | object {
 }
 
 function descriptionCell(title: ContasJson): string {
-  const { id, descricao, periodicidade, periodicidadeIndeterminada, pessoaNome, pessoaReferenciaNome, pessoaCpfCnpj } = title;
+  const { id, descricao, periodicidade, periodicidadeIndeterminada, pessoaNome, pessoaReferenciaNome, pessoaCpfCnpj } =
+    title;
   const period = periods.find(({ value }) => value === periodicidade)?.value ?? periodicidade;
   const hint = `Conta fixa (${period}${periodicidadeIndeterminada ? " · indeterminado" : ""})`;
   const faint = (text: string) => `<span class="title-cell__faint">${escapeHtml(text)}</span>`;
@@ -35,7 +37,9 @@ function descriptionCell(title: ContasJson): string {
     pessoaCpfCnpj && faint(`· ${formatDocument(pessoaCpfCnpj)}`),
   ].filter(Boolean);
   return [
-    isRecurring(title) ? `<i class="ri-loop-left-line title-cell__fixed" title="${escapeHtml(hint)}" role="img" aria-label="${escapeHtml(hint)}"></i> ` : "",
+    isRecurring(title)
+      ? `<i class="ri-loop-left-line title-cell__fixed" title="${escapeHtml(hint)}" role="img" aria-label="${escapeHtml(hint)}"></i> `
+      : "",
     descricao ? recordLinkHtml(descricao, id, "open-conta") : "",
     person.length ? ` <small class="title-cell__person">${person.join(" ")}</small>` : "",
   ].join("");
@@ -54,7 +58,12 @@ function debtCell({ divida = 0, totalPago = 0, tipoMoeda }: ContasJson): string 
 export function styleCell(field: string, title: ContasJson): string | object {
   switch (field) {
     case "situacao":
-      return statusBadgeHtml(labelOf(titleFields.situacao, title.situacao), situationKind(title.situacao), false, hasProof(title) ? ` ${clip}` : "");
+      return statusBadgeHtml(
+        labelOf(titleFields.situacao, title.situacao),
+        situationKind(title.situacao),
+        false,
+        hasProof(title) ? ` ${clip}` : "",
+      );
     case "situacaoDias":
       return title.situacaoDias ? dueCell(title.situacaoDias) : {};
     case "descricao":

@@ -2,7 +2,16 @@ import { expect, it, vi } from "vitest";
 import { type Card, type Charged, chargeByEmail, chargeBySms, chargeByWhatsApp, hasSeveralCustomers } from "./charging";
 
 const card: Card = {
-  email: "", nome: "", telefone: "", emailIntegrationId: "e", whatsappIntegrationId: "w", smsIntegrationId: "s", templateName: "", templateLanguage: "", messageTemplateId: "m", isLocalApp: false,
+  email: "",
+  nome: "",
+  telefone: "",
+  emailIntegrationId: "e",
+  whatsappIntegrationId: "w",
+  smsIntegrationId: "s",
+  templateName: "",
+  templateLanguage: "",
+  messageTemplateId: "m",
+  isLocalApp: false,
 };
 const rows: Charged[] = [
   { id: "1", pessoa: { id: "a", nome: "Ana", email: "ana@x.example", telefone: "1" } },
@@ -27,13 +36,23 @@ it("sends all to a typed address, by id", async () => {
   await chargeByEmail(service, rows, { ...card, email: " x@x.example " }, false, "conta");
   expect(service.sendPaymentLink.mock.calls[0]!.slice(0, 2)).toEqual([["1", "2", "3"], "x@x.example"]);
   await chargeBySms(service, rows, { ...card, email: "x@x.example" });
-  expect(service.sendPaymentLink.mock.calls[1]!.slice(0, 5)).toEqual([["1", "2", "3"], "", "sms", "", { smsIntegrationId: "s", messageTemplateId: "m" }]);
+  expect(service.sendPaymentLink.mock.calls[1]!.slice(0, 5)).toEqual([
+    ["1", "2", "3"],
+    "",
+    "sms",
+    "",
+    { smsIntegrationId: "s", messageTemplateId: "m" },
+  ]);
 });
 
 it("needs a name with a typed phone, and opens messages only in the user's own app", async () => {
   const service = setUp({ whatsappWeb: [{ numero: "1", mensagem: "Oi" }] });
-  expect((await chargeByWhatsApp(service, rows, { ...card, telefone: "31999990000" }, false, "conta")).whatsappWeb).toEqual([]);
+  expect(
+    (await chargeByWhatsApp(service, rows, { ...card, telefone: "31999990000" }, false, "conta")).whatsappWeb,
+  ).toEqual([]);
   expect(service.sendPaymentLink.mock.calls[0]![0]).toEqual([rows[0]]);
-  expect((await chargeByWhatsApp(service, rows, { ...card, isLocalApp: true }, false, "conta")).whatsappWeb).toHaveLength(1);
+  expect(
+    (await chargeByWhatsApp(service, rows, { ...card, isLocalApp: true }, false, "conta")).whatsappWeb,
+  ).toHaveLength(1);
   await expect(chargeByWhatsApp(service, [rows[1]!], card, true, "conta")).rejects.toThrow("Preencha nome e telefone");
 });

@@ -11,7 +11,12 @@ export interface ChargingService<Row extends Charged = Charged> {
   record?: Partial<Charged>;
   crudListByIds?: (ids: string[]) => Promise<Row[]>;
   sendPaymentLink: (
-    items: (string | Row)[], email: string, channel: string, emailIntegrationId: string, options: ChannelOptions, messageTemplateId?: string,
+    items: (string | Row)[],
+    email: string,
+    channel: string,
+    emailIntegrationId: string,
+    options: ChannelOptions,
+    messageTemplateId?: string,
   ) => Promise<{ records?: object[]; whatsappWeb?: { numero?: string; mensagem?: string }[] }>;
 }
 
@@ -38,7 +43,8 @@ export interface Outcome {
 
 export class NobodyToCharge extends Error {}
 
-const customerOf = ({ pessoa, id }: Charged) => pessoa?.id || `${pessoa?.nome ?? ""} ${pessoa?.email ?? ""}`.trim() || id;
+const customerOf = ({ pessoa, id }: Charged) =>
+  pessoa?.id || `${pessoa?.nome ?? ""} ${pessoa?.email ?? ""}`.trim() || id;
 
 /** One customer must not read what the others owe. */
 export const hasSeveralCustomers = (rows: readonly Charged[]): boolean => new Set(rows.map(customerOf)).size > 1;
@@ -46,38 +52,95 @@ export const hasSeveralCustomers = (rows: readonly Charged[]): boolean => new Se
 const report = (sent: number, all: number, label: string, way: string, lack: string) =>
   `${sent} ${label}(s) enviado(s) para o ${way} de cada cliente${all > sent ? `. ${all - sent} sem ${lack} cadastrado, não enviado(s)` : ""}`;
 
-export async function chargeByEmail<Row extends Charged>(service: ChargingService<Row>, rows: Row[], card: Card, perClient: boolean, label: string): Promise<Outcome> {
+export async function chargeByEmail<Row extends Charged>(
+  service: ChargingService<Row>,
+  rows: Row[],
+  card: Card,
+  perClient: boolean,
+  label: string,
+): Promise<Outcome> {
   const address = perClient ? "" : card.email.trim();
   const { emailIntegrationId, messageTemplateId } = card;
   if (address) {
-    const { records = [] } = await service.sendPaymentLink(rows.map(({ id }) => id), address, "email", emailIntegrationId, {}, messageTemplateId);
-    return { title: "E-mail enviado!", text: `Cobrança enviada para ${address}`, sent: records.length ? records : rows, whatsappWeb: [] };
+    const { records = [] } = await service.sendPaymentLink(
+      rows.map(({ id }) => id),
+      address,
+      "email",
+      emailIntegrationId,
+      {},
+      messageTemplateId,
+    );
+    return {
+      title: "E-mail enviado!",
+      text: `Cobrança enviada para ${address}`,
+      sent: records.length ? records : rows,
+      whatsappWeb: [],
+    };
   }
   const reachable = rows.filter(({ pessoa }) => pessoa?.email?.trim());
   if (!reachable.length) throw new NobodyToCharge("Preencha o e-mail no card ou o e-mail nas linhas da lista");
   await service.sendPaymentLink(reachable, "", "email", emailIntegrationId, {}, messageTemplateId);
-  return { title: "E-mails enviados!", text: report(reachable.length, rows.length, label, "e-mail", "e-mail"), sent: reachable, whatsappWeb: [] };
+  return {
+    title: "E-mails enviados!",
+    text: report(reachable.length, rows.length, label, "e-mail", "e-mail"),
+    sent: reachable,
+    whatsappWeb: [],
+  };
 }
 
-export async function chargeByWhatsApp<Row extends Charged>(service: ChargingService<Row>, rows: Row[], card: Card, perClient: boolean, label: string): Promise<Outcome> {
+export async function chargeByWhatsApp<Row extends Charged>(
+  service: ChargingService<Row>,
+  rows: Row[],
+  card: Card,
+  perClient: boolean,
+  label: string,
+): Promise<Outcome> {
   const { messageTemplateId, whatsappIntegrationId, templateName, templateLanguage, isLocalApp } = card;
-  if (!isLocalApp && !whatsappIntegrationId) throw new NobodyToCharge("Nenhuma conta de WhatsApp está conectada. Use o WhatsApp deste aparelho.");
-  const options = isLocalApp ? { messageTemplateId } : { integrationId: whatsappIntegrationId, templateName, templateLanguage, messageTemplateId };
+  if (!isLocalApp && !whatsappIntegrationId)
+    throw new NobodyToCharge("Nenhuma conta de WhatsApp está conectada. Use o WhatsApp deste aparelho.");
+  const options = isLocalApp
+    ? { messageTemplateId }
+    : { integrationId: whatsappIntegrationId, templateName, templateLanguage, messageTemplateId };
   const [nome, telefone] = perClient ? ["", ""] : [card.nome.trim(), card.telefone.trim()];
   const own = (web: Outcome["whatsappWeb"] = []) => (isLocalApp ? web : []);
   if (nome && telefone) {
     const addressed = rows.map((row) => ({ ...row, pessoa: { ...row.pessoa, nome, telefone } }));
     const { records = [], whatsappWeb } = await service.sendPaymentLink(addressed, "", "whatsapp", "", options);
-    return { title: "WhatsApp enviado!", text: "Cobrança enviada", sent: records.length ? records : addressed, whatsappWeb: own(whatsappWeb) };
+    return {
+      title: "WhatsApp enviado!",
+      text: "Cobrança enviada",
+      sent: records.length ? records : addressed,
+      whatsappWeb: own(whatsappWeb),
+    };
   }
   const reachable = rows.filter(({ pessoa }) => pessoa?.telefone?.trim());
   if (!reachable.length) throw new NobodyToCharge("Preencha nome e telefone no card ou o telefone nas linhas da lista");
   const { whatsappWeb } = await service.sendPaymentLink(reachable, "", "whatsapp", "", options);
-  return { title: "WhatsApp enviado!", text: report(reachable.length, rows.length, label, "telefone", "telefone"), sent: reachable, whatsappWeb: own(whatsappWeb) };
+  return {
+    title: "WhatsApp enviado!",
+    text: report(reachable.length, rows.length, label, "telefone", "telefone"),
+    sent: reachable,
+    whatsappWeb: own(whatsappWeb),
+  };
 }
 
-export async function chargeBySms<Row extends Charged>(service: ChargingService<Row>, rows: Row[], card: Card): Promise<Outcome> {
+export async function chargeBySms<Row extends Charged>(
+  service: ChargingService<Row>,
+  rows: Row[],
+  card: Card,
+): Promise<Outcome> {
   const { smsIntegrationId, messageTemplateId } = card;
-  const { records = [] } = await service.sendPaymentLink(rows.map(({ id }) => id), "", "sms", "", { smsIntegrationId, messageTemplateId });
-  return { title: "SMS enviado!", text: "Cobrança enviada por SMS", sent: records.length ? records : rows, whatsappWeb: [] };
+  const { records = [] } = await service.sendPaymentLink(
+    rows.map(({ id }) => id),
+    "",
+    "sms",
+    "",
+    { smsIntegrationId, messageTemplateId },
+  );
+  return {
+    title: "SMS enviado!",
+    text: "Cobrança enviada por SMS",
+    sent: records.length ? records : rows,
+    whatsappWeb: [],
+  };
 }

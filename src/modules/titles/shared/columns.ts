@@ -13,7 +13,10 @@ export interface ImportedTitle extends ContasJson {
 export const titleColumns: TableColumn<ContasJson>[] = tableColumns<ContasJson, typeof titleFields>(titleFields, {
   numero: { write: undefined },
   descricao: { aliases: ["Histórico", "Título"] },
-  pessoaNome: { required: true, aliases: ["Cliente", "Fornecedor", "Nome", "Nome do cliente", "Nome do fornecedor", "Sacado", "Razão social"] },
+  pessoaNome: {
+    required: true,
+    aliases: ["Cliente", "Fornecedor", "Nome", "Nome do cliente", "Nome do fornecedor", "Sacado", "Razão social"],
+  },
   pessoaCpfCnpj: {
     aliases: ["CPF", "CNPJ", "Documento da pessoa"],
     write: (title, text) => {
@@ -22,7 +25,10 @@ export const titleColumns: TableColumn<ContasJson>[] = tableColumns<ContasJson, 
       title.pessoaCpfCnpj = document;
     },
   },
-  valor: { required: true, aliases: ["Valor da conta", "Valor da parcela", "Valor do documento", "Total", "Saldo", "Valor em aberto"] },
+  valor: {
+    required: true,
+    aliases: ["Valor da conta", "Valor da parcela", "Valor do documento", "Total", "Saldo", "Valor em aberto"],
+  },
   createdAt: { aliases: ["Data de emissão", "Data da venda", "Data da compra", "Data do documento"] },
   vencimento: { required: true, aliases: ["Data de vencimento", "Vence em", "Data"] },
   numDocumento: { aliases: ["Nº documento", "Duplicata", "Nota", "Nota fiscal"] },

@@ -53,7 +53,13 @@ export const titleFields = {
   obs: { caption: "Observação" },
   motivoCancelamento: { caption: "Motivo do cancelamento" },
   origem: { caption: "Origem", options: titleSourceOptions },
-  tipoMoeda: { caption: "Moeda", options: [{ value: "BRL", label: "Real" }, { value: "USD", label: "Dólar" }] },
+  tipoMoeda: {
+    caption: "Moeda",
+    options: [
+      { value: "BRL", label: "Real" },
+      { value: "USD", label: "Dólar" },
+    ],
+  },
   pagamentos: { caption: "Pagamentos" },
   "pagamentos[*].caixaNome": { caption: "Conta" },
   "pagamentos[*].formaPagamentoNome": { caption: "Forma de pagamento" },

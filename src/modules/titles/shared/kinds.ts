@@ -4,8 +4,22 @@ import { isCard } from "./paymentTypes.ts";
 export type TitleKind = "pag" | "rec";
 
 export const titleKinds = {
-  pag: { permission: "financeiro.contas_pagar", name: "Conta a pagar", plural: "Contas a pagar", screen: "ContasPagar", lookup: "ContaPagarLookup", path: "/contas-pagar" },
-  rec: { permission: "financeiro.contas_receber", name: "Conta a receber", plural: "Contas a receber", screen: "ContasReceber", lookup: "ContaReceberLookup", path: "/contas-receber" },
+  pag: {
+    permission: "financeiro.contas_pagar",
+    name: "Conta a pagar",
+    plural: "Contas a pagar",
+    screen: "ContasPagar",
+    lookup: "ContaPagarLookup",
+    path: "/contas-pagar",
+  },
+  rec: {
+    permission: "financeiro.contas_receber",
+    name: "Conta a receber",
+    plural: "Contas a receber",
+    screen: "ContasReceber",
+    lookup: "ContaReceberLookup",
+    path: "/contas-receber",
+  },
 } as const;
 
 export const isTitleKind = (kind: unknown): kind is TitleKind => kind === "pag" || kind === "rec";

@@ -13,7 +13,11 @@ export function usePaymentMethods(isOffered: (method: PaymentMethodJson) => bool
       const { paymentMethodList = [] } = await new BaseService().call(calls.listPaymentMethod, {});
       methods.value = paymentMethodList.filter(isOffered);
     } catch (error) {
-      $showMessage(getErrorMessage(error, "As formas de pagamento não foram carregadas."), "Formas de pagamento", "error");
+      $showMessage(
+        getErrorMessage(error, "As formas de pagamento não foram carregadas."),
+        "Formas de pagamento",
+        "error",
+      );
     }
   };
   /** `arrived`: once the first answer is there, or has failed. */

@@ -17,21 +17,119 @@ interface Facts {
 }
 
 const facts = {
-  DINHEIRO: { label: "Dinheiro", owedBy: "customer", paidLater: false, bringsMoney: true, noteCode: "01", countedAs: "DINHEIRO" },
-  "CARTAO CREDITO": { label: "Cartão de crédito", owedBy: "acquirer", paidLater: false, bringsMoney: true, noteCode: "03", countedAs: "CARTAO CREDITO" },
-  "CARTAO DEBITO": { label: "Cartão de débito", owedBy: "acquirer", paidLater: false, bringsMoney: true, noteCode: "04", countedAs: "CARTAO DEBITO" },
+  DINHEIRO: {
+    label: "Dinheiro",
+    owedBy: "customer",
+    paidLater: false,
+    bringsMoney: true,
+    noteCode: "01",
+    countedAs: "DINHEIRO",
+  },
+  "CARTAO CREDITO": {
+    label: "Cartão de crédito",
+    owedBy: "acquirer",
+    paidLater: false,
+    bringsMoney: true,
+    noteCode: "03",
+    countedAs: "CARTAO CREDITO",
+  },
+  "CARTAO DEBITO": {
+    label: "Cartão de débito",
+    owedBy: "acquirer",
+    paidLater: false,
+    bringsMoney: true,
+    noteCode: "04",
+    countedAs: "CARTAO DEBITO",
+  },
   PIX: { label: "Pix", owedBy: "customer", paidLater: false, bringsMoney: true, noteCode: "17", countedAs: "PIX" },
-  BOLETO: { label: "Boleto", owedBy: "customer", paidLater: true, bringsMoney: true, noteCode: "15", countedAs: "DUPLICATA" },
-  CREDIARIO: { label: "Crediário", owedBy: "customer", paidLater: true, bringsMoney: false, noteCode: "05", countedAs: "DUPLICATA" },
-  "VALE ALIMENTACAO": { label: "Vale-alimentação", owedBy: "acquirer", paidLater: false, bringsMoney: true, noteCode: "10", countedAs: "" },
-  "VALE COMBUSTIVEL": { label: "Vale-combustível", owedBy: "acquirer", paidLater: false, bringsMoney: true, noteCode: "13", countedAs: "" },
-  "VALE REFEICAO": { label: "Vale-refeição", owedBy: "acquirer", paidLater: false, bringsMoney: true, noteCode: "11", countedAs: "" },
-  "VALE PRESENTE": { label: "Vale-presente", owedBy: "acquirer", paidLater: false, bringsMoney: true, noteCode: "12", countedAs: "" },
-  "DEPOSITO BANCARIO": { label: "Depósito bancário", owedBy: "customer", paidLater: false, bringsMoney: true, noteCode: "16", countedAs: "" },
-  "TRANSFERENCIA BANCARIA": { label: "Transferência bancária", owedBy: "customer", paidLater: false, bringsMoney: true, noteCode: "18", countedAs: "" },
-  "CARTEIRA DIGITAL": { label: "Carteira digital", owedBy: "customer", paidLater: false, bringsMoney: true, noteCode: "18", countedAs: "" },
-  CHEQUE: { label: "Cheque", owedBy: "customer", paidLater: true, bringsMoney: true, noteCode: "02", countedAs: "CHEQUE" },
-  "CARTA CREDITO": { label: "Carta de crédito", owedBy: "customer", paidLater: false, bringsMoney: false, noteCode: "21", countedAs: "" },
+  BOLETO: {
+    label: "Boleto",
+    owedBy: "customer",
+    paidLater: true,
+    bringsMoney: true,
+    noteCode: "15",
+    countedAs: "DUPLICATA",
+  },
+  CREDIARIO: {
+    label: "Crediário",
+    owedBy: "customer",
+    paidLater: true,
+    bringsMoney: false,
+    noteCode: "05",
+    countedAs: "DUPLICATA",
+  },
+  "VALE ALIMENTACAO": {
+    label: "Vale-alimentação",
+    owedBy: "acquirer",
+    paidLater: false,
+    bringsMoney: true,
+    noteCode: "10",
+    countedAs: "",
+  },
+  "VALE COMBUSTIVEL": {
+    label: "Vale-combustível",
+    owedBy: "acquirer",
+    paidLater: false,
+    bringsMoney: true,
+    noteCode: "13",
+    countedAs: "",
+  },
+  "VALE REFEICAO": {
+    label: "Vale-refeição",
+    owedBy: "acquirer",
+    paidLater: false,
+    bringsMoney: true,
+    noteCode: "11",
+    countedAs: "",
+  },
+  "VALE PRESENTE": {
+    label: "Vale-presente",
+    owedBy: "acquirer",
+    paidLater: false,
+    bringsMoney: true,
+    noteCode: "12",
+    countedAs: "",
+  },
+  "DEPOSITO BANCARIO": {
+    label: "Depósito bancário",
+    owedBy: "customer",
+    paidLater: false,
+    bringsMoney: true,
+    noteCode: "16",
+    countedAs: "",
+  },
+  "TRANSFERENCIA BANCARIA": {
+    label: "Transferência bancária",
+    owedBy: "customer",
+    paidLater: false,
+    bringsMoney: true,
+    noteCode: "18",
+    countedAs: "",
+  },
+  "CARTEIRA DIGITAL": {
+    label: "Carteira digital",
+    owedBy: "customer",
+    paidLater: false,
+    bringsMoney: true,
+    noteCode: "18",
+    countedAs: "",
+  },
+  CHEQUE: {
+    label: "Cheque",
+    owedBy: "customer",
+    paidLater: true,
+    bringsMoney: true,
+    noteCode: "02",
+    countedAs: "CHEQUE",
+  },
+  "CARTA CREDITO": {
+    label: "Carta de crédito",
+    owedBy: "customer",
+    paidLater: false,
+    bringsMoney: false,
+    noteCode: "21",
+    countedAs: "",
+  },
 } as const satisfies Record<string, Facts>;
 
 export type PaymentType = keyof typeof facts;
@@ -41,12 +139,20 @@ export type CountedAs = Exclude<Facts["countedAs"], "">;
 export const paymentTypes = Object.keys(facts) as PaymentType[];
 
 /** What stored data call otherwise ("OUTROS") is money that the customer owes until it is there. */
-const other: Facts = { label: "", owedBy: "customer", paidLater: false, bringsMoney: true, noteCode: "99", countedAs: "" };
+const other: Facts = {
+  label: "",
+  owedBy: "customer",
+  paidLater: false,
+  bringsMoney: true,
+  noteCode: "99",
+  countedAs: "",
+};
 
 export const paymentTypeFacts = (type = ""): Facts => (Object.hasOwn(facts, type) ? facts[type as PaymentType] : other);
 
 /** "Cartão de crédito" */
-export const paymentTypeText = (type = ""): string => paymentTypeFacts(type).label || (type === "OUTROS" ? "Outros" : type);
+export const paymentTypeText = (type = ""): string =>
+  paymentTypeFacts(type).label || (type === "OUTROS" ? "Outros" : type);
 
 export const paymentTypeOptions = paymentTypes.map((value) => ({ value, label: facts[value].label }));
 
@@ -58,5 +164,7 @@ export const cardTypes = paymentTypes.filter(isCard);
 export const isOnCredit = (type?: string): boolean => paymentTypeFacts(type).paidLater;
 
 /** Whether a title can be settled with it; letters are the customers'. */
-export const settlesTitles = (isReceivable: boolean) => ({ tipoPagamento }: { tipoPagamento?: string }): boolean =>
-  paymentTypeFacts(tipoPagamento).bringsMoney || (isReceivable && tipoPagamento === "CARTA CREDITO");
+export const settlesTitles =
+  (isReceivable: boolean) =>
+  ({ tipoPagamento }: { tipoPagamento?: string }): boolean =>
+    paymentTypeFacts(tipoPagamento).bringsMoney || (isReceivable && tipoPagamento === "CARTA CREDITO");

@@ -41,7 +41,8 @@ export const titleSources = Object.keys(facts) as TitleSource[];
 /** A title that somebody typed, or that came from elsewhere, is a debt that nothing else counts. */
 const typed: Facts = { word: "", countsItself: true, heldBy: "", gathers: false };
 
-export const titleSourceFacts = (origem = ""): Facts => (Object.hasOwn(facts, origem) ? facts[origem as TitleSource] : { ...typed, word: origem });
+export const titleSourceFacts = (origem = ""): Facts =>
+  Object.hasOwn(facts, origem) ? facts[origem as TitleSource] : { ...typed, word: origem };
 
 export const titleSourceOptions = titleSources.map((value) => ({ value, label: facts[value].word }));
 

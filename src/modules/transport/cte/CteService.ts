@@ -1,20 +1,43 @@
 import { CteService as calls } from "#schema/cte/service_calls.js";
 import type { ComponenteVprestJson, CteJson, DocReferenciadoJson, ParteJson, TomadorJson } from "#schema/cte/cte_pb.js";
-import type { CancelarCteResponseJson, EmitirCteResponseJson, ExplainRejectionResponseJson, GetWsStatusResponseJson, ListCteRequestJson } from "#schema/cte/service_pb.js";
+import type {
+  CancelarCteResponseJson,
+  EmitirCteResponseJson,
+  ExplainRejectionResponseJson,
+  GetWsStatusResponseJson,
+  ListCteRequestJson,
+} from "#schema/cte/service_pb.js";
 import { gridColumns } from "@/core/fields/columns";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
-import { type AnyRecord, BaseService, type CallOptions, type GridColumn, type ListParams } from "@/core/services/BaseService";
+import {
+  type AnyRecord,
+  BaseService,
+  type CallOptions,
+  type GridColumn,
+  type ListParams,
+} from "@/core/services/BaseService";
 import { errorRecord, orAsItStands } from "@/core/services/errors";
 import { getSelectedAiIntegrationId } from "@/modules/ai/shared/aiSelection";
 import {
-  normalizaEnum, normalizaTipoComponente, optionsModal, optionsTipoAmbiente, optionsTipoComponente, optionsTipoCte, optionsTipoServico, optionsTomadorServico, STATE,
+  normalizaEnum,
+  normalizaTipoComponente,
+  optionsModal,
+  optionsTipoAmbiente,
+  optionsTipoComponente,
+  optionsTipoCte,
+  optionsTipoServico,
+  optionsTomadorServico,
+  STATE,
 } from "../shared/ladingCodes";
 import { ladingFields } from "../shared/ladingFields";
 
 /** Codes are numbers here, as their option lists have them. */
 export type ShownTomador = Omit<TomadorJson, "servico"> & { servico?: number };
 export type ShownComponente = Omit<ComponenteVprestJson, "tipo"> & { tipo?: number };
-export type ShownCte = Omit<CteJson, "tomador" | "componentesPrestacao"> & { tomador?: ShownTomador; componentesPrestacao?: ShownComponente[] };
+export type ShownCte = Omit<CteJson, "tomador" | "componentesPrestacao"> & {
+  tomador?: ShownTomador;
+  componentesPrestacao?: ShownComponente[];
+};
 
 /** Longer than the authority takes, on a busy day too. */
 const LONG = 60_000;
@@ -22,7 +45,20 @@ const LONG = 60_000;
 const EACH: CallOptions = { skipDedup: true };
 
 export const getParteModel = (): ParteJson => ({
-  id: "", nome: "", documento: "", ie: "", fone: "", email: "", endereco: "", numero: "", complemento: "", bairro: "", cidade: "", cidadeCodigo: 0, uf: "", cep: "",
+  id: "",
+  nome: "",
+  documento: "",
+  ie: "",
+  fone: "",
+  email: "",
+  endereco: "",
+  numero: "",
+  complemento: "",
+  bairro: "",
+  cidade: "",
+  cidadeCodigo: 0,
+  uf: "",
+  cep: "",
 });
 
 /** A list inside a CT-e. Its rows are stored one by one; each answer is the whole CT-e, in which the row is found by its id. */
@@ -71,11 +107,19 @@ export class CteDocumentoReferenciadoService extends CteListService<DocReferenci
   }
 
   override crudCreate() {
-    return this.told(this.call(calls.addDocumentoReferenciado, { cteId: this.cteId, documento: { ...this.record } }, this.once));
+    return this.told(
+      this.call(calls.addDocumentoReferenciado, { cteId: this.cteId, documento: { ...this.record } }, this.once),
+    );
   }
 
   override crudUpdate() {
-    return this.told(this.call(calls.updateDocumentoReferenciado, { cteId: this.cteId, id: this.record.id, documento: { ...this.record } }, EACH));
+    return this.told(
+      this.call(
+        calls.updateDocumentoReferenciado,
+        { cteId: this.cteId, id: this.record.id, documento: { ...this.record } },
+        EACH,
+      ),
+    );
   }
 
   override crudDelete(id = this.record.id) {
@@ -102,11 +146,19 @@ export class CteComponentePrestacaoService extends CteListService<ShownComponent
   }
 
   override crudCreate() {
-    return this.told(this.call(calls.addComponentePrestacao, { cteId: this.cteId, componente: this.componente }, this.once));
+    return this.told(
+      this.call(calls.addComponentePrestacao, { cteId: this.cteId, componente: this.componente }, this.once),
+    );
   }
 
   override crudUpdate() {
-    return this.told(this.call(calls.updateComponentePrestacao, { cteId: this.cteId, id: this.record.id, componente: this.componente }, EACH));
+    return this.told(
+      this.call(
+        calls.updateComponentePrestacao,
+        { cteId: this.cteId, id: this.record.id, componente: this.componente },
+        EACH,
+      ),
+    );
   }
 
   override crudDelete(id = this.record.id) {
@@ -149,19 +201,57 @@ export class CteService extends BaseCrudService<ShownCte> {
 
   override getModel(): ShownCte {
     const texts = [
-      "id", "chave", "protocolo", "operacao", "cfop", "naturezaOperacao", "rntrc", "municipioInicioNome", "ufInicio", "municipioFimNome", "ufFim", "produtoPredominante", "produtoPredominanteId", "icmsCst",
-      "observacao", "xml",
+      "id",
+      "chave",
+      "protocolo",
+      "operacao",
+      "cfop",
+      "naturezaOperacao",
+      "rntrc",
+      "municipioInicioNome",
+      "ufInicio",
+      "municipioFimNome",
+      "ufFim",
+      "produtoPredominante",
+      "produtoPredominanteId",
+      "icmsCst",
+      "observacao",
+      "xml",
     ];
     const numbers = [
-      "numero", "municipioInicioCodigo", "municipioFimCodigo", "valorPrestacao", "valorReceber", "valorPedagio", "valorTributos", "valorCarga", "pesoTotal", "quantidadeCarga", "icmsVBc", "icmsPIcms",
-      "icmsVIcms", "icmsPRedBc",
+      "numero",
+      "municipioInicioCodigo",
+      "municipioFimCodigo",
+      "valorPrestacao",
+      "valorReceber",
+      "valorPedagio",
+      "valorTributos",
+      "valorCarga",
+      "pesoTotal",
+      "quantidadeCarga",
+      "icmsVBc",
+      "icmsPIcms",
+      "icmsVIcms",
+      "icmsPRedBc",
     ];
     return {
-      ...Object.fromEntries(texts.map((name) => [name, ""])), ...Object.fromEntries(numbers.map((name) => [name, 0])),
-      ambiente: 1, serie: 1, situacao: 1, tipoCte: 1, tipoServico: 1, modal: 1, cteGlobalizado: false,
+      ...Object.fromEntries(texts.map((name) => [name, ""])),
+      ...Object.fromEntries(numbers.map((name) => [name, 0])),
+      ambiente: 1,
+      serie: 1,
+      situacao: 1,
+      tipoCte: 1,
+      tipoServico: 1,
+      modal: 1,
+      cteGlobalizado: false,
       tomador: { servico: 1, documento: "", nome: "", ie: "", id: "" },
-      remetente: getParteModel(), destinatario: getParteModel(), expedidor: getParteModel(), recebedor: getParteModel(),
-      documentosReferenciados: [], componentesPrestacao: [], dataEmissao: null,
+      remetente: getParteModel(),
+      destinatario: getParteModel(),
+      expedidor: getParteModel(),
+      recebedor: getParteModel(),
+      documentosReferenciados: [],
+      componentesPrestacao: [],
+      dataEmissao: null,
     } as unknown as ShownCte;
   }
 
@@ -232,15 +322,19 @@ export class CteService extends BaseCrudService<ShownCte> {
 
   /** Sends the stored CT-e. Nothing was typed since: the screen sees to that. */
   async emitir(): Promise<EmitirCteResponseJson> {
-    const answer = this.take(await this.surely(() => this.call(calls.emitir, { id: this.id }, { timeout: LONG, ...EACH })));
+    const answer = this.take(
+      await this.surely(() => this.call(calls.emitir, { id: this.id }, { timeout: LONG, ...EACH })),
+    );
     const { situacao } = answer.cte ?? {};
-    if (situacao !== STATE.authorised && situacao !== STATE.pending) throw errorRecord("O servidor não respondeu a tempo. Emita de novo para saber: o CT-e não é emitido duas vezes.");
+    if (situacao !== STATE.authorised && situacao !== STATE.pending)
+      throw errorRecord("O servidor não respondeu a tempo. Emita de novo para saber: o CT-e não é emitido duas vezes.");
     return answer;
   }
 
   async cancelar(motivo: string): Promise<CancelarCteResponseJson> {
     const answer = await this.surely(() => this.call(calls.cancelar, { id: this.id, motivo }, { timeout: LONG }));
-    if (answer.cte?.situacao !== STATE.cancelled) throw errorRecord("O servidor não respondeu a tempo. Tente novamente: o cancelamento não é feito duas vezes.");
+    if (answer.cte?.situacao !== STATE.cancelled)
+      throw errorRecord("O servidor não respondeu a tempo. Tente novamente: o cancelamento não é feito duas vezes.");
     return answer;
   }
 

@@ -14,22 +14,32 @@ function numberCell(row: Row): string {
   const number = read(row, "numero");
   const series = read(row, "serie");
   const key = String(read(row, "chave") ?? "").slice(0, 44);
-  const words = [number && `Nº: ${escapeHtml(number)}`, series && `Série: ${escapeHtml(series)}`].filter(Boolean).join(" ");
-  return two(words && `<span>${words}</span>`, key && `<small class="transport-key" title="${escapeHtml(key)}">${escapeHtml(key)}</small>`);
+  const words = [number && `Nº: ${escapeHtml(number)}`, series && `Série: ${escapeHtml(series)}`]
+    .filter(Boolean)
+    .join(" ");
+  return two(
+    words && `<span>${words}</span>`,
+    key && `<small class="transport-key" title="${escapeHtml(key)}">${escapeHtml(key)}</small>`,
+  );
 }
 
 function personCell(row: Row, name: string): string | undefined {
   const person = read(row, name) as Row | undefined;
   if (!person) return undefined;
   const [nome, documento] = [read(person, "nome"), read(person, "documento")];
-  return two(nome ? `<span>${escapeHtml(nome)}</span>` : "", documento ? `<small>${escapeHtml(formatDocument(String(documento)))}</small>` : "");
+  return two(
+    nome ? `<span>${escapeHtml(nome)}</span>` : "",
+    documento ? `<small>${escapeHtml(formatDocument(String(documento)))}</small>` : "",
+  );
 }
 
 function stateCell(row: Row): string | undefined {
   const key = String(read(row, "situacao") ?? "");
   if (!key) return undefined;
   const state = stateOf(key);
-  return state ? statusBadgeHtml(state.label, state.tone, state.icon) : statusBadgeHtml(key, "default", "ri-question-line");
+  return state
+    ? statusBadgeHtml(state.label, state.tone, state.icon)
+    : statusBadgeHtml(key, "default", "ri-question-line");
 }
 
 export function styleCell(column: string, row?: object): string | undefined {
@@ -37,10 +47,13 @@ export function styleCell(column: string, row?: object): string | undefined {
   const data = row as Row;
   if (column === "situacao") return stateCell(data);
   if (column === "numero") return numberCell(data);
-  if (column === "tomador.nome" || column === "remetente.nome" || column === "destinatario.nome") return personCell(data, column.slice(0, -5));
+  if (column === "tomador.nome" || column === "remetente.nome" || column === "destinatario.nome")
+    return personCell(data, column.slice(0, -5));
   if (column === "protocolo") {
     const protocol = read(data, "protocolo");
-    return protocol ? `<code class="transport-chip">${escapeHtml(protocol)}</code>` : '<span class="transport-none">-</span>';
+    return protocol
+      ? `<code class="transport-chip">${escapeHtml(protocol)}</code>`
+      : '<span class="transport-none">-</span>';
   }
   return undefined;
 }

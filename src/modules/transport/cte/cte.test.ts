@@ -5,7 +5,12 @@ import { CteService, getParteModel } from "./CteService";
 import { partyFrom, takerFrom } from "./parties";
 
 const shop: PersonJson = {
-  id: "1", name: "Loja <b>A</b>", cpfCnpj: "11444777000161", ident: "0623079040081", contacts: [{ phone: "3133334444", email: "a@a.example" }], address: [{ address: "Rua A", city: "Belo Horizonte", cityCode: "3106200", state: "MG" }],
+  id: "1",
+  name: "Loja <b>A</b>",
+  cpfCnpj: "11444777000161",
+  ident: "0623079040081",
+  contacts: [{ phone: "3133334444", email: "a@a.example" }],
+  address: [{ address: "Rua A", city: "Belo Horizonte", cityCode: "3106200", state: "MG" }],
 };
 
 it("never puts one company at the address of another", () => {
@@ -22,14 +27,36 @@ it("never puts one company at the address of another", () => {
 it("asks for lists and completes what comes back", async () => {
   const service = new CteService();
   const call = vi.spyOn(service, "call").mockResolvedValue({} as never);
-  expect(await service.crudList({ situacao: 2, createdAtGte: "2024-05-01T03:00:00.000Z", createdAtLte: "2024-05-31T03:00:00.000Z" })).toEqual([]);
-  expect(call.mock.lastCall![1]).toEqual({ main: "", situacao: [2], createdAtGte: "2024-05-01T00:00:00.000Z", createdAtLte: "2024-05-31T23:59:59.000Z" });
+  expect(
+    await service.crudList({
+      situacao: 2,
+      createdAtGte: "2024-05-01T03:00:00.000Z",
+      createdAtLte: "2024-05-31T03:00:00.000Z",
+    }),
+  ).toEqual([]);
+  expect(call.mock.lastCall![1]).toEqual({
+    main: "",
+    situacao: [2],
+    createdAtGte: "2024-05-01T00:00:00.000Z",
+    createdAtLte: "2024-05-31T23:59:59.000Z",
+  });
   const key = "1".repeat(44);
   await service.crudList({ filter: { main: key }, main: key });
   expect(call.mock.lastCall![1]).toEqual({ filter: { main: key }, main: key });
 
-  service.setRecord({ id: "9", componentesPrestacao: [{ tipo: "TIPO_COMPONENTE_VPREST_OUTROS" as never }], tomador: { servico: "TOMADOR_SERVICO_DESTINATARIO" as never } });
-  expect(service.record).toMatchObject({ tipoCte: 1, ambiente: 1, tomador: { servico: 4, ie: "" }, componentesPrestacao: [{ tipo: 99 }], remetente: getParteModel(), documentosReferenciados: [] });
+  service.setRecord({
+    id: "9",
+    componentesPrestacao: [{ tipo: "TIPO_COMPONENTE_VPREST_OUTROS" as never }],
+    tomador: { servico: "TOMADOR_SERVICO_DESTINATARIO" as never },
+  });
+  expect(service.record).toMatchObject({
+    tipoCte: 1,
+    ambiente: 1,
+    tomador: { servico: 4, ie: "" },
+    componentesPrestacao: [{ tipo: 99 }],
+    remetente: getParteModel(),
+    documentosReferenciados: [],
+  });
   service.setRecord({ id: "9" });
   expect(service.record.tomador).toEqual({ servico: 1, documento: "", nome: "", ie: "" });
   expect(service.getModel().remetente).not.toBe(service.getModel().remetente);
@@ -41,5 +68,9 @@ it("writes cells without the markup of names", () => {
   expect(styleCell("numero", { numero: 0, serie: 0, chave: "9".repeat(50) })).toContain(`>${"9".repeat(44)}<`);
   expect(styleCell("numero", { numero: 7, serie: 2 })).toContain("Nº: 7 Série: 2");
   expect(styleCell("protocolo", {})).toContain(">-<");
-  expect([styleCell("situacao"), styleCell("tomador.nome", {}), styleCell("cfop", { cfop: "5353" })]).toEqual([undefined, undefined, undefined]);
+  expect([styleCell("situacao"), styleCell("tomador.nome", {}), styleCell("cfop", { cfop: "5353" })]).toEqual([
+    undefined,
+    undefined,
+    undefined,
+  ]);
 });

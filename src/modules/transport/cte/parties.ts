@@ -4,7 +4,12 @@ import type { PersonJson } from "#schema/person/person_pb.js";
 import { resolveIe } from "@/modules/people/shared/stateRegistration";
 import { getParteModel, type ShownTomador } from "./CteService";
 
-const identityOf = (person: PersonJson) => ({ id: person.id ?? "", nome: person.name ?? "", documento: person.cpfCnpj || person.ident || "", ie: resolveIe(person, person.address?.[0]?.state) });
+const identityOf = (person: PersonJson) => ({
+  id: person.id ?? "",
+  nome: person.name ?? "",
+  documento: person.cpfCnpj || person.ident || "",
+  ie: resolveIe(person, person.address?.[0]?.state),
+});
 
 export const takerFrom = (taker: ShownTomador | undefined, person: PersonJson | null): ShownTomador => ({
   servico: taker?.servico ?? 1,
@@ -25,7 +30,13 @@ export function partyFrom(party: ParteJson | undefined, person: PersonJson | nul
     ...identityOf(person),
     ...(contact && { fone: contact.phone ?? "", email: contact.email ?? "" }),
     ...(place && {
-      endereco: place.address ?? "", numero: place.number ?? "", complemento: place.complement ?? "", bairro: place.neighborhood ?? "", cidade: place.city ?? "", uf: place.state ?? "", cep: place.zipCode ?? "",
+      endereco: place.address ?? "",
+      numero: place.number ?? "",
+      complemento: place.complement ?? "",
+      bairro: place.neighborhood ?? "",
+      cidade: place.city ?? "",
+      uf: place.state ?? "",
+      cep: place.zipCode ?? "",
       cidadeCodigo: Number(place.cityCode) || 0,
     }),
   };

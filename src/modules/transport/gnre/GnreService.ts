@@ -1,5 +1,12 @@
 import { GnreService as calls } from "#schema/gnre/gnre_calls.js";
-import type { ConfigUfJson, ConsultaReciboResponseJson, EmitirResponseJson, GeraDeNfeResponseJson, GnreJson, ItemJson } from "#schema/gnre/gnre_pb.js";
+import type {
+  ConfigUfJson,
+  ConsultaReciboResponseJson,
+  EmitirResponseJson,
+  GeraDeNfeResponseJson,
+  GnreJson,
+  ItemJson,
+} from "#schema/gnre/gnre_pb.js";
 import { gridColumns } from "@/core/fields/columns";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { AnyRecord, CallOptions } from "@/core/services/BaseService";
@@ -9,7 +16,13 @@ import { guideFields, guideStates, TAX_VALUE } from "../shared/guideFields";
 const LONG = 60_000;
 const EACH: CallOptions = { skipDedup: true };
 
-export const newItem = (): ItemJson => ({ receita: "", documentoOrigem: { tipo: "10", numero: "" }, valores: [{ tipo: TAX_VALUE, valor: 0 }], camposExtras: [], contribuinteDestinatario: {} });
+export const newItem = (): ItemJson => ({
+  receita: "",
+  documentoOrigem: { tipo: "10", numero: "" },
+  valores: [{ tipo: TAX_VALUE, valor: 0 }],
+  camposExtras: [],
+  contribuinteDestinatario: {},
+});
 
 /** Guides for taxes of other states. */
 export class GnreService extends BaseCrudService<GnreJson> {
@@ -49,7 +62,13 @@ export class GnreService extends BaseCrudService<GnreJson> {
 
   /** An origin that names nothing is none. */
   override prepareRecord({ xmlEnvio: _1, xmlRetorno: _2, ...guide }: GnreJson): AnyRecord {
-    return { ...guide, itens: guide.itens?.map((item) => ({ ...item, documentoOrigem: item.documentoOrigem?.numero ? item.documentoOrigem : undefined })) };
+    return {
+      ...guide,
+      itens: guide.itens?.map((item) => ({
+        ...item,
+        documentoOrigem: item.documentoOrigem?.numero ? item.documentoOrigem : undefined,
+      })),
+    };
   }
 
   private take<Answer extends { gnre?: GnreJson }>(answer: Answer): Answer {
@@ -60,8 +79,12 @@ export class GnreService extends BaseCrudService<GnreJson> {
   /** Sends the stored guide. What the portal said is in the guide, a rejection too. */
   async emitir(): Promise<EmitirResponseJson> {
     const { id } = this.record;
-    const answer: EmitirResponseJson = await orAsItStands(() => this.call(calls.emitir, { id }, { timeout: LONG, ...EACH }), () => this.call(calls.consultaRecibo, { id }, EACH));
-    if (!answer.gnre || answer.gnre.situacao === "SITUACAO_DIGITADA") throw errorRecord("O servidor não respondeu a tempo. Emita de novo para saber: a guia não é emitida duas vezes.");
+    const answer: EmitirResponseJson = await orAsItStands(
+      () => this.call(calls.emitir, { id }, { timeout: LONG, ...EACH }),
+      () => this.call(calls.consultaRecibo, { id }, EACH),
+    );
+    if (!answer.gnre || answer.gnre.situacao === "SITUACAO_DIGITADA")
+      throw errorRecord("O servidor não respondeu a tempo. Emita de novo para saber: a guia não é emitida duas vezes.");
     return this.take(answer);
   }
 
@@ -82,4 +105,5 @@ export class GnreService extends BaseCrudService<GnreJson> {
   }
 }
 
-export const stateLabel = (situacao?: string): string => guideStates.find(({ value }) => value === situacao)?.label ?? "Digitada";
+export const stateLabel = (situacao?: string): string =>
+  guideStates.find(({ value }) => value === situacao)?.label ?? "Digitada";

@@ -1,7 +1,11 @@
 import { MdfeService as calls } from "#schema/mdfe/service_calls.js";
 import type { MdfeJson, RodoviarioJson } from "#schema/mdfe/mdfe_pb.js";
 import type {
-  EnviaEmailWhatsappRequestJson, EnviaEmailWhatsappResponseJson, ExplainRejectionResponseJson, GetDefaultValuesResponseJson, ListMdfeRequestJson,
+  EnviaEmailWhatsappRequestJson,
+  EnviaEmailWhatsappResponseJson,
+  ExplainRejectionResponseJson,
+  GetDefaultValuesResponseJson,
+  ListMdfeRequestJson,
 } from "#schema/mdfe/service_pb.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
 import { gridColumns } from "@/core/fields/columns";
@@ -10,7 +14,12 @@ import type { AnyRecord, CallOptions, ListParams } from "@/core/services/BaseSer
 import { errorRecord, orAsItStands } from "@/core/services/errors";
 import { OnceKeys } from "@/core/services/once";
 import { getSelectedAiIntegrationId } from "@/modules/ai/shared/aiSelection";
-import { CONTINGENCY_EMISSION, optionsTipoCarroceria, optionsTipoProprietario, optionsTipoRodado } from "../shared/manifestCodes";
+import {
+  CONTINGENCY_EMISSION,
+  optionsTipoCarroceria,
+  optionsTipoProprietario,
+  optionsTipoRodado,
+} from "../shared/manifestCodes";
 import { manifestFields } from "../shared/manifestFields";
 
 /** Longer than the authority takes, on a busy day too. */
@@ -20,7 +29,8 @@ const EACH: CallOptions = { skipDedup: true };
 /** The authority has it and has not answered yet: no failure, and no success either. */
 export const WAITING = "AGUARDA_SEFAZ";
 
-const nothing = <Name extends string>(names: string): Record<Name, null> => Object.fromEntries(names.split(" ").map((name) => [name, null])) as Record<Name, null>;
+const nothing = <Name extends string>(names: string): Record<Name, null> =>
+  Object.fromEntries(names.split(" ").map((name) => [name, null])) as Record<Name, null>;
 
 const parts = () => ({
   seguro: nothing("responsavelTipo responsavelCnpj seguradora seguradoraCnpj numApolice averbacoes"),
@@ -30,8 +40,18 @@ const parts = () => ({
       "tracaoProprietarioNome tracaoProprietarioCpfCnpj tracaoProprietarioIe tracaoProprietarioUf tracaoProprietarioTipo tracaoProprietarioRntrc",
   ),
   pagamento: {
-    responsavelPagamentoId: null, responsavelPagamentoNome: "", responsavelPagamentoCpfCnpj: "", formaPagamento: "", numeroBanco: "", numeroAgencia: "", cnpjInstituicaoPagamentoEletronico: "", chavePix: "",
-    valorContrato: 0, valorAdiantamento: 0, parcelamentos: [], componentesPagamento: [],
+    responsavelPagamentoId: null,
+    responsavelPagamentoNome: "",
+    responsavelPagamentoCpfCnpj: "",
+    formaPagamento: "",
+    numeroBanco: "",
+    numeroAgencia: "",
+    cnpjInstituicaoPagamentoEletronico: "",
+    chavePix: "",
+    valorContrato: 0,
+    valorAdiantamento: 0,
+    parcelamentos: [],
+    componentesPagamento: [],
   },
 });
 
@@ -52,13 +72,29 @@ export class MdfeService extends BaseCrudService<MdfeJson> {
       filterModule: "mdfe",
       fields: manifestFields,
       findGridColumns: [
-        ...gridColumns(manifestFields, { situacao: { width: 168, minWidth: 150 }, numero: { width: 74, alignment: "left" }, dataHoraEmissao: { width: 150, minWidth: 148 } }),
+        ...gridColumns(manifestFields, {
+          situacao: { width: 168, minWidth: 150 },
+          numero: { width: 74, alignment: "left" },
+          dataHoraEmissao: { width: 150, minWidth: 148 },
+        }),
         { name: "veiculo", caption: "Veículo", width: 176, minWidth: 150, allowSorting: false, onCard: true },
         { name: "condutores", caption: "Condutores", width: "*", minWidth: 140, allowSorting: false },
-        { name: "trajeto", caption: "Trajeto", width: 90, allowSorting: false, calculateCellValue: (row) => [row.ufCarregamento, row.ufDescarregamento].filter(Boolean).join(" → ") },
+        {
+          name: "trajeto",
+          caption: "Trajeto",
+          width: 90,
+          allowSorting: false,
+          calculateCellValue: (row) => [row.ufCarregamento, row.ufDescarregamento].filter(Boolean).join(" → "),
+        },
         { name: "documentos", caption: "Documentos", width: 108, allowSorting: false },
         ...gridColumns(manifestFields, { valorCarga: { width: 104 } }),
-        { name: "formaEmissaoDescricao", caption: "Forma", width: 84, allowSorting: false, calculateCellValue: (row) => (row.formaEmissao === CONTINGENCY_EMISSION ? "Contingência" : "Normal") },
+        {
+          name: "formaEmissaoDescricao",
+          caption: "Forma",
+          width: 84,
+          allowSorting: false,
+          calculateCellValue: (row) => (row.formaEmissao === CONTINGENCY_EMISSION ? "Contingência" : "Normal"),
+        },
       ],
     });
     this.setRecord();
@@ -88,7 +124,17 @@ export class MdfeService extends BaseCrudService<MdfeJson> {
   // --- Lists
 
   override buildListRequest(params: ListParams & AnyRecord): ListMdfeRequestJson {
-    const { placa, chave, situacao, createdAtGte, createdAtLte, ids, limit, filter: given, ...plain } = params as AnyRecord;
+    const {
+      placa,
+      chave,
+      situacao,
+      createdAtGte,
+      createdAtLte,
+      ids,
+      limit,
+      filter: given,
+      ...plain
+    } = params as AnyRecord;
     const filter = { ...((given ?? plain) as object), ...(limit && { limit }) };
     return {
       filter,
@@ -141,7 +187,9 @@ export class MdfeService extends BaseCrudService<MdfeJson> {
 
   setResponsavelPagamento(person?: PersonJson | null): void {
     Object.assign(this.record.pagamento!, {
-      responsavelPagamentoId: person?.id ?? null, responsavelPagamentoNome: person?.name ?? "", responsavelPagamentoCpfCnpj: person?.cpfCnpj ?? "",
+      responsavelPagamentoId: person?.id ?? null,
+      responsavelPagamentoNome: person?.name ?? "",
+      responsavelPagamentoCpfCnpj: person?.cpfCnpj ?? "",
     });
   }
 
@@ -159,11 +207,23 @@ export class MdfeService extends BaseCrudService<MdfeJson> {
     const road = this.record.rodoviario!;
     if (!veiculo || this.record !== record || road.tracaoPlaca !== placa) return;
     const known: RodoviarioJson = {
-      tracaoRenavam: veiculo.renavam, tracaoUf: veiculo.uf, tracaoTipoRodado: veiculo.tipoRodado, tracaoTipoCarroceria: veiculo.tipoCarroceria, tracaoTara: Number(veiculo.tara), tracaoCapacidadeKg: Number(veiculo.capacidadeKg),
-      tracaoCapacidadeM3: Number(veiculo.capacidadeM3), rntrc, tracaoProprietarioNome: owner.nome, tracaoProprietarioCpfCnpj: owner.cnpj, tracaoProprietarioIe: owner.ie, tracaoProprietarioUf: owner.uf,
-      tracaoProprietarioRntrc: owner.rntrc, tracaoProprietarioTipo: owner.tracaoProprietarioTipo,
+      tracaoRenavam: veiculo.renavam,
+      tracaoUf: veiculo.uf,
+      tracaoTipoRodado: veiculo.tipoRodado,
+      tracaoTipoCarroceria: veiculo.tipoCarroceria,
+      tracaoTara: Number(veiculo.tara),
+      tracaoCapacidadeKg: Number(veiculo.capacidadeKg),
+      tracaoCapacidadeM3: Number(veiculo.capacidadeM3),
+      rntrc,
+      tracaoProprietarioNome: owner.nome,
+      tracaoProprietarioCpfCnpj: owner.cnpj,
+      tracaoProprietarioIe: owner.ie,
+      tracaoProprietarioUf: owner.uf,
+      tracaoProprietarioRntrc: owner.rntrc,
+      tracaoProprietarioTipo: owner.tracaoProprietarioTipo,
     };
-    for (const [name, value] of Object.entries(known)) if (value && !(road as AnyRecord)[name]) (road as AnyRecord)[name] = value;
+    for (const [name, value] of Object.entries(known))
+      if (value && !(road as AnyRecord)[name]) (road as AnyRecord)[name] = value;
   }
 
   async listaVeiculosDoHistorico(): Promise<RodoviarioJson[]> {
@@ -188,19 +248,34 @@ export class MdfeService extends BaseCrudService<MdfeJson> {
    */
   async enviar(): Promise<MdfeJson> {
     const { id = "" } = this.record;
-    const { mdfe } = await this.surely(id, () => this.call(calls.emitir, { mdfe: this.prepareRecord(this.record) }, { timeout: LONG, once: id ? undefined : this.creation, ...EACH }));
+    const { mdfe } = await this.surely(id, () =>
+      this.call(
+        calls.emitir,
+        { mdfe: this.prepareRecord(this.record) },
+        { timeout: LONG, once: id ? undefined : this.creation, ...EACH },
+      ),
+    );
     if (!mdfe) throw errorRecord("Resposta inválida do servidor");
     this.take(mdfe);
     const { situacao, formaEmissao } = mdfe;
     if (situacao === "AUTORIZADO" || (situacao === "PENDENTE" && formaEmissao === CONTINGENCY_EMISSION)) return mdfe;
-    if (situacao === "PENDENTE") throw errorRecord("A SEFAZ ainda não respondeu. O sistema consulta sozinho, e o MDF-e não é emitido duas vezes.", { code: WAITING });
-    throw errorRecord("O servidor não respondeu a tempo. Transmita de novo para saber: o MDF-e não é emitido duas vezes.");
+    if (situacao === "PENDENTE")
+      throw errorRecord(
+        "A SEFAZ ainda não respondeu. O sistema consulta sozinho, e o MDF-e não é emitido duas vezes.",
+        { code: WAITING },
+      );
+    throw errorRecord(
+      "O servidor não respondeu a tempo. Transmita de novo para saber: o MDF-e não é emitido duas vezes.",
+    );
   }
 
   async cancelar(motivoCancelamento: string): Promise<void> {
     const { id = "" } = this.record;
-    const { mdfe } = await this.surely(id, () => this.call(calls.cancelar, { id, motivoCancelamento }, { timeout: LONG }));
-    if (mdfe?.situacao !== "CANCELADO") throw errorRecord("O servidor não respondeu a tempo. Tente novamente: o cancelamento não é feito duas vezes.");
+    const { mdfe } = await this.surely(id, () =>
+      this.call(calls.cancelar, { id, motivoCancelamento }, { timeout: LONG }),
+    );
+    if (mdfe?.situacao !== "CANCELADO")
+      throw errorRecord("O servidor não respondeu a tempo. Tente novamente: o cancelamento não é feito duas vezes.");
     this.take(mdfe);
   }
 
@@ -208,7 +283,8 @@ export class MdfeService extends BaseCrudService<MdfeJson> {
   async encerrar(other?: { chave: string; protocolo: string }): Promise<MdfeJson> {
     const { id = "" } = other ? {} : this.record;
     const { mdfe } = await this.surely(id, () => this.call(calls.encerrar, other ?? { id }, { timeout: LONG }));
-    if (mdfe?.situacao !== "ENCERRADO") throw errorRecord("O servidor não respondeu a tempo. Tente novamente: o encerramento não é feito duas vezes.");
+    if (mdfe?.situacao !== "ENCERRADO")
+      throw errorRecord("O servidor não respondeu a tempo. Tente novamente: o encerramento não é feito duas vezes.");
     return this.take(mdfe);
   }
 

@@ -5,7 +5,11 @@ import { CONTINGENCY_EMISSION } from "../shared/manifestCodes";
 import { manifestStates } from "../shared/manifestFields";
 
 const badges: Record<string, [tone: BadgeKind, icon: string]> = {
-  DIGITADO: ["info", "ri-pencil-line"], PENDENTE: ["pending", "ri-time-line"], AUTORIZADO: ["success", "ri-truck-line"], REJEITADO: ["warning", "ri-error-warning-line"], ENCERRADO: ["default", "ri-flag-line"],
+  DIGITADO: ["info", "ri-pencil-line"],
+  PENDENTE: ["pending", "ri-time-line"],
+  AUTORIZADO: ["success", "ri-truck-line"],
+  REJEITADO: ["warning", "ri-error-warning-line"],
+  ENCERRADO: ["default", "ri-flag-line"],
   CANCELADO: ["danger", "ri-close-circle-line"],
 };
 
@@ -27,11 +31,16 @@ function vehicleCell({ rodoviario, rodoviarioReboques = [] }: MdfeJson): string 
   return `<b>${escapeHtml(rodoviario.tracaoPlaca)}</b>${uf}${count ? ` +${count} ${count === 1 ? "reboque" : "reboques"}` : ""}`;
 }
 
-const driversCell = ({ condutores = [] }: MdfeJson): string => (condutores.length ? escapeHtml(condutores[0]!.nome) + (condutores.length > 1 ? ` +${condutores.length - 1}` : "") : "");
+const driversCell = ({ condutores = [] }: MdfeJson): string =>
+  condutores.length
+    ? escapeHtml(condutores[0]!.nome) + (condutores.length > 1 ? ` +${condutores.length - 1}` : "")
+    : "";
 
 function documentsCell({ descarregamentos = [] }: MdfeJson): string {
-  const count = (member: "nfes" | "ctes") => descarregamentos.reduce((total, place) => total + (place[member]?.length ?? 0), 0);
-  const badge = (number: number, name: string, tone: string) => (number ? `<span class="transport-count is-${tone}">${number} ${name}</span>` : "");
+  const count = (member: "nfes" | "ctes") =>
+    descarregamentos.reduce((total, place) => total + (place[member]?.length ?? 0), 0);
+  const badge = (number: number, name: string, tone: string) =>
+    number ? `<span class="transport-count is-${tone}">${number} ${name}</span>` : "";
   return badge(count("nfes"), "NF-e", "nfe") + badge(count("ctes"), "CT-e", "cte");
 }
 
@@ -41,6 +50,10 @@ export function styleCell(column: string, row: object): string | Record<string, 
   if (column === "veiculo") return vehicleCell(mdfe);
   if (column === "condutores") return driversCell(mdfe);
   if (column === "documentos") return documentsCell(mdfe);
-  const isContingency = [mdfe.formaEmissao, mdfe.formaEmissaoDescricao].some((form) => form === "CONTINGENCIA" || form === CONTINGENCY_EMISSION);
-  return column === "formaEmissaoDescricao" && isContingency ? { backgroundColor: "var(--info-soft)", color: "var(--warning)" } : undefined;
+  const isContingency = [mdfe.formaEmissao, mdfe.formaEmissaoDescricao].some(
+    (form) => form === "CONTINGENCIA" || form === CONTINGENCY_EMISSION,
+  );
+  return column === "formaEmissaoDescricao" && isContingency
+    ? { backgroundColor: "var(--info-soft)", color: "var(--warning)" }
+    : undefined;
 }

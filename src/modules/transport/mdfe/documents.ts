@@ -14,9 +14,11 @@ export const documentsAt = (place: DescarregamentoJson): LinkedDocument[] => [
 ];
 
 /** The document itself, with what its goods travel in. */
-export const documentOf = (place: DescarregamentoJson, { tipo, chave }: LinkedDocument): CteJson | undefined => (tipo === "NF-e" ? place.nfes : place.ctes)?.find((document) => document.chave === chave);
+export const documentOf = (place: DescarregamentoJson, { tipo, chave }: LinkedDocument): CteJson | undefined =>
+  (tipo === "NF-e" ? place.nfes : place.ctes)?.find((document) => document.chave === chave);
 
-export const setUnits = (document: CteJson, units: UnidadeTransporteJson[]): void => void (document.unidadesTransporte = units);
+export const setUnits = (document: CteJson, units: UnidadeTransporteJson[]): void =>
+  void (document.unidadesTransporte = units);
 
 /** In groups of four, as it stands on paper. */
 export const keyText = (chave: string): string => chave.replace(/(.{4})(?=.)/g, "$1 ");

@@ -7,14 +7,30 @@ import { MdfeService } from "./MdfeService";
 import { useMdfe } from "./useMdfe";
 
 const notices = vi.hoisted(() => [] as { title: string; message: string }[]);
-vi.mock("@/core/dialogs", () => ({ $showMessage: (notice: { title: string; message: string }) => notices.push(notice), $confirm: async () => "confirm" }));
+vi.mock("@/core/dialogs", () => ({
+  $showMessage: (notice: { title: string; message: string }) => notices.push(notice),
+  $confirm: async () => "confirm",
+}));
 
 function open(record?: MdfeJson) {
   const service = new MdfeService();
   service.setRecord(record);
   const call = vi.spyOn(service, "call").mockResolvedValue({} as never);
-  const screen = { find: vi.fn(), newRecord: async () => service.newRecord(), formDetail: { confirmLeaveIfPending: async () => true, absorb: async (step: () => unknown) => void (await step()) } };
-  return { service, call, screen, flows: useMdfe(service, () => screen as never, async () => undefined) };
+  const screen = {
+    find: vi.fn(),
+    newRecord: async () => service.newRecord(),
+    formDetail: { confirmLeaveIfPending: async () => true, absorb: async (step: () => unknown) => void (await step()) },
+  };
+  return {
+    service,
+    call,
+    screen,
+    flows: useMdfe(
+      service,
+      () => screen as never,
+      async () => undefined,
+    ),
+  };
 }
 
 beforeEach(() => {
@@ -25,18 +41,29 @@ beforeEach(() => {
 describe("a manifest on the screen", () => {
   it("takes each driver, place and component once", () => {
     const { service, flows } = open();
-    const driver = (nome: string, cpf: string) => (Object.assign(flows.novoCondutor, { nome, cpf }), flows.adicionaCondutor());
+    const driver = (nome: string, cpf: string) => (
+      Object.assign(flows.novoCondutor, { nome, cpf }),
+      flows.adicionaCondutor()
+    );
     driver("Ana", "529.982.247-25");
     driver("Ana", "52998224725");
     driver("Bia", "111");
     expect(service.record.condutores).toMatchObject([{ nome: "Ana", cpf: "52998224725" }]);
-    const load = (uf: string) => (Object.assign(flows.novoCarregamento, { uf, municipio: "Bom Jesus" }), flows.adicionaCarregamento());
+    const load = (uf: string) => (
+      Object.assign(flows.novoCarregamento, { uf, municipio: "Bom Jesus" }),
+      flows.adicionaCarregamento()
+    );
     for (const uf of ["SC", "PI", "PI"]) load(uf);
     expect(service.record.carregamentos).toHaveLength(2);
     flows.adicionaComponente();
     Object.assign(flows.novoComponente, { tipo: "99", valor: 5 });
     flows.adicionaComponente();
-    expect(notices.map(({ title }) => title)).toEqual(["Condutor duplicado", "CPF inválido", "Carregamento duplicado", "Descrição obrigatória"]);
+    expect(notices.map(({ title }) => title)).toEqual([
+      "Condutor duplicado",
+      "CPF inválido",
+      "Carregamento duplicado",
+      "Descrição obrigatória",
+    ]);
   });
 
   it("looks a typed plate up, fills what is empty, and lets a late answer go", async () => {
@@ -58,11 +85,31 @@ describe("a manifest on the screen", () => {
   it("clones the chosen row for the next trip, without what belonged to the last one", async () => {
     const { service, call, flows } = open({ id: "open", condutores: [{ nome: "Outro" }] });
     const source: MdfeJson = {
-      id: "chosen", situacao: "AUTORIZADO", numero: 7, chave: "x", protocolo: "1", valorCarga: 10, serie: 2, condutores: [{ nome: "Ana" }], descarregamentos: [{ uf: "SP" }], rodoviario: { tracaoPlaca: "ABC1D23", ciot: "1" }, informadoExternamente: true,
+      id: "chosen",
+      situacao: "AUTORIZADO",
+      numero: 7,
+      chave: "x",
+      protocolo: "1",
+      valorCarga: 10,
+      serie: 2,
+      condutores: [{ nome: "Ana" }],
+      descarregamentos: [{ uf: "SP" }],
+      rodoviario: { tracaoPlaca: "ABC1D23", ciot: "1" },
+      informadoExternamente: true,
     };
     call.mockResolvedValue({ mdfe: source } as never);
     await flows.clonarMdfe("chosen");
-    expect(service.record).toMatchObject({ situacao: "DIGITADO", numero: 0, chave: "", valorCarga: 0, serie: 2, condutores: [{ nome: "Ana" }], descarregamentos: [], rodoviario: { tracaoPlaca: "ABC1D23", ciot: "1" }, informadoExternamente: false });
+    expect(service.record).toMatchObject({
+      situacao: "DIGITADO",
+      numero: 0,
+      chave: "",
+      valorCarga: 0,
+      serie: 2,
+      condutores: [{ nome: "Ana" }],
+      descarregamentos: [],
+      rodoviario: { tracaoPlaca: "ABC1D23", ciot: "1" },
+      informadoExternamente: false,
+    });
     expect(service.record.id).toBeFalsy();
   });
 
@@ -71,7 +118,10 @@ describe("a manifest on the screen", () => {
     call.mockResolvedValue({ mdfe: { id: "1", situacao: "PENDENTE", numero: 3, chave: "k" } } as never);
     await flows.enviar();
     expect(service.record).toMatchObject({ situacao: "PENDENTE", numero: 3, chave: "k" });
-    expect(notices.at(-1)).toMatchObject({ type: "info", message: expect.stringMatching(/ainda não respondeu/) as unknown });
+    expect(notices.at(-1)).toMatchObject({
+      type: "info",
+      message: expect.stringMatching(/ainda não respondeu/) as unknown,
+    });
     call.mockResolvedValue({ mdfe: { id: "1", situacao: "AUTORIZADO", numero: 3, chave: "k" } } as never);
     await flows.enviar();
     expect(notices.at(-1)).toMatchObject({ title: "Envio de MDFe", message: "MDF-e autorizado com sucesso!" });
@@ -83,7 +133,11 @@ describe("a manifest on the screen", () => {
     expect(call.mock.lastCall![1]).toMatchObject({ placa: "", chave: "", situacao: ["AUTORIZADO"] });
     service.setRecord({ id: "1", seguro: { seguradora: "S" }, pagamento: { chavePix: "p" } });
     expect(service.record.seguro).toMatchObject({ seguradora: "S", averbacoes: null });
-    expect(service.record.pagamento).toMatchObject({ chavePix: "p", responsavelPagamentoId: null, componentesPagamento: [] });
+    expect(service.record.pagamento).toMatchObject({
+      chavePix: "p",
+      responsavelPagamentoId: null,
+      componentesPagamento: [],
+    });
     vi.spyOn(console, "error").mockImplementation(() => undefined);
     await expect(service.crudUpdate()).rejects.toThrow("Resposta inválida do servidor");
   });
@@ -92,13 +146,23 @@ describe("a manifest on the screen", () => {
 it("knows a key whichever way it was typed", () => {
   const key = "31261211444777000161570010000001231123456789";
   const place = {};
-  expect([linkDocument(place, "CT-e", key.replace(/(....)/g, "$1 ")), linkDocument(place, "NF-e", key)]).toEqual([true, false]);
+  expect([linkDocument(place, "CT-e", key.replace(/(....)/g, "$1 ")), linkDocument(place, "NF-e", key)]).toEqual([
+    true,
+    false,
+  ]);
   expect(documentsAt(place)).toEqual([{ tipo: "CT-e", chave: key }]);
   expect([kindOfKey(key), kindOfKey("123")]).toEqual(["CT-e", undefined]);
 });
 
 it("draws cells without the markup of names", () => {
-  const row: MdfeJson = { rodoviario: { tracaoPlaca: "<i>", tracaoUf: "MG" }, rodoviarioReboques: [{}, {}], condutores: [{ nome: "A & B" }, {}], descarregamentos: [{ nfes: [{}], ctes: [{}, {}] }], informadoExternamente: true, formaEmissao: "2" };
+  const row: MdfeJson = {
+    rodoviario: { tracaoPlaca: "<i>", tracaoUf: "MG" },
+    rodoviarioReboques: [{}, {}],
+    condutores: [{ nome: "A & B" }, {}],
+    descarregamentos: [{ nfes: [{}], ctes: [{}, {}] }],
+    informadoExternamente: true,
+    formaEmissao: "2",
+  };
   expect(styleCell("veiculo", row)).toMatch(/^<b>&lt;i&gt;<\/b>.*\+2 reboques$/);
   expect(styleCell("veiculo", { ...row, rodoviarioReboques: [{}] })).toMatch(/\+1 reboque$/);
   expect(styleCell("condutores", row)).toBe("A &amp; B +1");

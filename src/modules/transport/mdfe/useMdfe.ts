@@ -27,7 +27,8 @@ export interface Owner {
   tipoDescricao: string;
 }
 
-export const descricaoOpcao = (options: readonly { value: unknown; text: string }[], code: unknown): string => options.find(({ value }) => value === code)?.text ?? "";
+export const descricaoOpcao = (options: readonly { value: unknown; text: string }[], code: unknown): string =>
+  options.find(({ value }) => value === code)?.text ?? "";
 
 /** The single messages of a failure, else its own. */
 export function mensagensDoErro(failure: unknown): string[] {
@@ -36,7 +37,20 @@ export function mensagensDoErro(failure: unknown): string[] {
   return listed.length ? listed : [message || String(failure)];
 }
 
-const copied = ["tracaoPlaca", "tracaoRenavam", "tracaoUf", "tracaoCodInternoVeiculo", "tracaoTipoCarroceria", "tracaoTipoRodado", "rntrc", "tracaoProprietarioCpfCnpj", "tracaoProprietarioNome", "tracaoProprietarioIe", "tracaoProprietarioUf", "tracaoProprietarioRntrc"] as const;
+const copied = [
+  "tracaoPlaca",
+  "tracaoRenavam",
+  "tracaoUf",
+  "tracaoCodInternoVeiculo",
+  "tracaoTipoCarroceria",
+  "tracaoTipoRodado",
+  "rntrc",
+  "tracaoProprietarioCpfCnpj",
+  "tracaoProprietarioNome",
+  "tracaoProprietarioIe",
+  "tracaoProprietarioUf",
+  "tracaoProprietarioRntrc",
+] as const;
 const counted = ["tracaoTara", "tracaoCapacidadeKg", "tracaoCapacidadeM3", "tracaoProprietarioTipo"] as const;
 
 export function useMdfe(service: MdfeService, screen: () => Screen, imprimir: (mdfe: MdfeJson) => Promise<unknown>) {
@@ -54,7 +68,8 @@ export function useMdfe(service: MdfeService, screen: () => Screen, imprimir: (m
   /** What is being done with the open manifest; empty: nothing. */
   const busy = ref("");
 
-  const notice = (title: string, type: "success" | "error" | "warning" | "info", message: string, more: object = {}) => $showMessage({ title, type, message, ...more });
+  const notice = (title: string, type: "success" | "error" | "warning" | "info", message: string, more: object = {}) =>
+    $showMessage({ title, type, message, ...more });
   const avisa = (title: string, text: string) => notice(title, "warning", text);
   const textOf = (failure: unknown) => getErrorMessage(failure, String(failure));
 
@@ -70,8 +85,15 @@ export function useMdfe(service: MdfeService, screen: () => Screen, imprimir: (m
     abaAtual.value = 0;
     errosEnvio.value = [];
     Object.assign(service.record, {
-      numero: 0, serie: mdfeConfig?.seriePadrao || 1, formaEmissao: formaEmissao || NORMAL_EMISSION, tipoAmbiente: mdfeConfig?.ambientePadrao === "h" ? "2" : "1", tipoEmitente: tipoEmitente || undefined,
-      modalidade: modalidade || 1, ufCarregamento: ufCarregamento || "", codigoUnidade: codigoUnidade || "01", tipoTransportador: tipoTransportador || 0,
+      numero: 0,
+      serie: mdfeConfig?.seriePadrao || 1,
+      formaEmissao: formaEmissao || NORMAL_EMISSION,
+      tipoAmbiente: mdfeConfig?.ambientePadrao === "h" ? "2" : "1",
+      tipoEmitente: tipoEmitente || undefined,
+      modalidade: modalidade || 1,
+      ufCarregamento: ufCarregamento || "",
+      codigoUnidade: codigoUnidade || "01",
+      tipoTransportador: tipoTransportador || 0,
     });
     service.record.produtoPredominante!.tipoCarga = "05";
   }
@@ -82,8 +104,10 @@ export function useMdfe(service: MdfeService, screen: () => Screen, imprimir: (m
     const cpf = onlyNumber(novoCondutor.cpf);
     if (!novoCondutor.nome || !cpf) return;
     const { condutores = [] } = service.record;
-    if (!isValidCpf(cpf)) return void avisa("CPF inválido", `O CPF ${cpf} não é válido. Confira os dígitos antes de adicionar o condutor.`);
-    if (condutores.some((driver) => onlyNumber(driver.cpf) === cpf)) return void avisa("Condutor duplicado", `O CPF ${cpf} já está informado neste MDF-e.`);
+    if (!isValidCpf(cpf))
+      return void avisa("CPF inválido", `O CPF ${cpf} não é válido. Confira os dígitos antes de adicionar o condutor.`);
+    if (condutores.some((driver) => onlyNumber(driver.cpf) === cpf))
+      return void avisa("Condutor duplicado", `O CPF ${cpf} já está informado neste MDF-e.`);
     service.record.condutores = [...condutores, { id: null as unknown as string, nome: novoCondutor.nome, cpf }];
     Object.assign(novoCondutor, { nome: "", cpf: "" });
   }
@@ -92,17 +116,25 @@ export function useMdfe(service: MdfeService, screen: () => Screen, imprimir: (m
     const { uf, municipio, municipioCodigo } = novoCarregamento;
     if (!uf || !municipio) return;
     const { carregamentos = [] } = service.record;
-    if (carregamentos.some((place) => place.uf === uf && place.municipio === municipio)) return void avisa("Carregamento duplicado", `${municipio}/${uf} já está informado neste MDF-e.`);
-    service.record.carregamentos = [...carregamentos, { id: null as unknown as string, uf, municipio, municipioCodigo }];
+    if (carregamentos.some((place) => place.uf === uf && place.municipio === municipio))
+      return void avisa("Carregamento duplicado", `${municipio}/${uf} já está informado neste MDF-e.`);
+    service.record.carregamentos = [
+      ...carregamentos,
+      { id: null as unknown as string, uf, municipio, municipioCodigo },
+    ];
     Object.assign(novoCarregamento, { municipio: "", municipioCodigo: "" });
   }
 
   function adicionaComponente() {
     const { tipo, valor, descricaoOutros } = novoComponente;
     if (!tipo || !Number(valor)) return;
-    if (tipo === OTHER_COMPONENT && !descricaoOutros) return void avisa("Descrição obrigatória", 'Componente do tipo "Outros" precisa de descrição.');
+    if (tipo === OTHER_COMPONENT && !descricaoOutros)
+      return void avisa("Descrição obrigatória", 'Componente do tipo "Outros" precisa de descrição.');
     const { pagamento } = service.record;
-    pagamento!.componentesPagamento = [...(pagamento!.componentesPagamento ?? []), { id: null as unknown as string, tipo, valor, descricaoOutros }];
+    pagamento!.componentesPagamento = [
+      ...(pagamento!.componentesPagamento ?? []),
+      { id: null as unknown as string, tipo, valor, descricaoOutros },
+    ];
     Object.assign(novoComponente, { tipo: "", valor: 0, descricaoOutros: "" });
   }
 
@@ -125,7 +157,9 @@ export function useMdfe(service: MdfeService, screen: () => Screen, imprimir: (m
     try {
       const vehicles = await service.listaVeiculosDoHistorico();
       veiculosHistorico.value = vehicles.map((vehicle) => ({
-        ...vehicle, tipoRodadoDescricao: descricaoOpcao(service.optionsTipoRodado, vehicle.tracaoTipoRodado), tipoCarroceriaDescricao: descricaoOpcao(service.optionsTipoCarroceria, vehicle.tracaoTipoCarroceria),
+        ...vehicle,
+        tipoRodadoDescricao: descricaoOpcao(service.optionsTipoRodado, vehicle.tracaoTipoRodado),
+        tipoCarroceriaDescricao: descricaoOpcao(service.optionsTipoCarroceria, vehicle.tracaoTipoCarroceria),
       }));
       historicoVeiculosCarregado.value = true;
       return true;
@@ -144,7 +178,13 @@ export function useMdfe(service: MdfeService, screen: () => Screen, imprimir: (m
       if (!nome || owners.has(key)) continue;
       const tipo = vehicle.tracaoProprietarioTipo ?? 0;
       owners.set(key, {
-        nome, cpfCnpj, ie: vehicle.tracaoProprietarioIe ?? "", uf: vehicle.tracaoProprietarioUf ?? "", rntrc: vehicle.tracaoProprietarioRntrc ?? "", tipo, tipoDescricao: descricaoOpcao(service.optionsTipoProprietario, tipo),
+        nome,
+        cpfCnpj,
+        ie: vehicle.tracaoProprietarioIe ?? "",
+        uf: vehicle.tracaoProprietarioUf ?? "",
+        rntrc: vehicle.tracaoProprietarioRntrc ?? "",
+        tipo,
+        tipoDescricao: descricaoOpcao(service.optionsTipoProprietario, tipo),
       });
     }
     return [...owners.values()];
@@ -152,7 +192,11 @@ export function useMdfe(service: MdfeService, screen: () => Screen, imprimir: (m
 
   function preencheVeiculo(vehicle?: RodoviarioJson | null) {
     if (!vehicle) return;
-    Object.assign(service.record.rodoviario!, Object.fromEntries(copied.map((name) => [name, vehicle[name] ?? ""])), Object.fromEntries(counted.map((name) => [name, vehicle[name] ?? 0])));
+    Object.assign(
+      service.record.rodoviario!,
+      Object.fromEntries(copied.map((name) => [name, vehicle[name] ?? ""])),
+      Object.fromEntries(counted.map((name) => [name, vehicle[name] ?? 0])),
+    );
   }
 
   // --- At the authority
@@ -181,13 +225,20 @@ export function useMdfe(service: MdfeService, screen: () => Screen, imprimir: (m
         errosEnvio.value = [];
         await refresh();
         if (mdfe.situacao === "AUTORIZADO") notice("Envio de MDFe", "success", "MDF-e autorizado com sucesso!");
-        else notice("Envio de MDFe", "info", "MDF-e emitido em contingência: o veículo pode sair com o DAMDFE. O sistema transmite o manifesto assim que a SEFAZ responder.");
+        else
+          notice(
+            "Envio de MDFe",
+            "info",
+            "MDF-e emitido em contingência: o veículo pode sair com o DAMDFE. O sistema transmite o manifesto assim que a SEFAZ responder.",
+          );
         if (service.record.id === id) await imprimir(mdfe);
       } catch (failure) {
         await refresh();
         const isWaiting = (failure as ErrorRecord).code === WAITING;
         if (!isWaiting) errosEnvio.value = mensagensDoErro(failure);
-        notice("Envio de MDFe!", isWaiting ? "info" : "error", (failure as Error).message || String(failure), { messageList: (failure as ErrorRecord).messageList });
+        notice("Envio de MDFe!", isWaiting ? "info" : "error", (failure as Error).message || String(failure), {
+          messageList: (failure as ErrorRecord).messageList,
+        });
       }
       void screen()?.find();
     });
@@ -209,7 +260,11 @@ export function useMdfe(service: MdfeService, screen: () => Screen, imprimir: (m
   const encerrar = () =>
     once("encerrar", async () => {
       const title = "Encerramento de MDFe";
-      const answer = await $confirm("A viagem terminou e a carga foi entregue? O encerramento não pode ser desfeito.", title, { confirmButtonText: "Encerrar", cancelButtonText: "Voltar", type: "info" }).catch(() => "cancel");
+      const answer = await $confirm(
+        "A viagem terminou e a carga foi entregue? O encerramento não pode ser desfeito.",
+        title,
+        { confirmButtonText: "Encerrar", cancelButtonText: "Voltar", type: "info" },
+      ).catch(() => "cancel");
       if (answer !== "confirm") return;
       try {
         await service.encerrar();
@@ -226,8 +281,24 @@ export function useMdfe(service: MdfeService, screen: () => Screen, imprimir: (m
   /** What belongs to the old trip; vehicle, crew and places of loading stay. */
   function limpaDadosDoClone() {
     Object.assign(service.record, {
-      situacao: "DIGITADO", numero: 0, chave: "", protocolo: "", protocoloEncerramento: "", protocoloCancelamento: "", motivoCancelamento: "", xmlAutorizacao: "", xmlCancelamento: "",
-      dataHoraEmissao: null, dataHoraAutorizacao: null, dataHoraEncerramento: null, dataHoraCancelamento: null, descarregamentos: [], rejeicoes: [], documentosSemCadastro: [], valorCarga: 0, pesoBrutoTotal: 0,
+      situacao: "DIGITADO",
+      numero: 0,
+      chave: "",
+      protocolo: "",
+      protocoloEncerramento: "",
+      protocoloCancelamento: "",
+      motivoCancelamento: "",
+      xmlAutorizacao: "",
+      xmlCancelamento: "",
+      dataHoraEmissao: null,
+      dataHoraAutorizacao: null,
+      dataHoraEncerramento: null,
+      dataHoraCancelamento: null,
+      descarregamentos: [],
+      rejeicoes: [],
+      documentosSemCadastro: [],
+      valorCarga: 0,
+      pesoBrutoTotal: 0,
       informadoExternamente: false,
     });
   }
@@ -235,7 +306,11 @@ export function useMdfe(service: MdfeService, screen: () => Screen, imprimir: (m
   /** From the list it is the chosen row, not the manifest that was open last. */
   async function clonarMdfe(id = service.record.id) {
     if (!id) return;
-    const answer = await $confirm("Deseja mesmo clonar este MDF-e?", "Clonagem de MDF-e", { confirmButtonText: "Sim", cancelButtonText: "Não", type: "info" }).catch(() => "cancel");
+    const answer = await $confirm("Deseja mesmo clonar este MDF-e?", "Clonagem de MDF-e", {
+      confirmButtonText: "Sim",
+      cancelButtonText: "Não",
+      type: "info",
+    }).catch(() => "cancel");
     if (answer !== "confirm") return;
     try {
       const [source] = await service.getRecordsByIds([id]);
@@ -250,7 +325,11 @@ export function useMdfe(service: MdfeService, screen: () => Screen, imprimir: (m
       errosEnvio.value = [];
       notice("MDF-e clonado", "success", "Informe a carga e o descarregamento desta viagem e salve.", { time: 6000 });
     } catch (failure) {
-      notice("Falha ao clonar MDF-e!", "error", `MDF-e não foi clonado: ${(failure as Error).message || String(failure)}`);
+      notice(
+        "Falha ao clonar MDF-e!",
+        "error",
+        `MDF-e não foi clonado: ${(failure as Error).message || String(failure)}`,
+      );
     }
   }
 
@@ -285,9 +364,37 @@ export function useMdfe(service: MdfeService, screen: () => Screen, imprimir: (m
     });
 
   return {
-    novoCondutor, novoCarregamento, novoComponente, errosEnvio, veiculosHistorico, historicoVeiculosCarregado, abaAtual, mostrarTelaCancelamento, mostraUploadXML, nomeArquivoXml, conteudoUploadXml, busy,
-    loadDefaults, newRecord, adicionaCondutor, adicionaCarregamento, adicionaComponente, digitaPlaca, carregaHistoricoVeiculos, proprietariosHistorico, preencheVeiculo, enviar, cancelar, encerrar, refresh,
-    clonarMdfe, limpaDadosDoClone, selecionaArquivoXml, importarXml, resetUploadXml, avisa,
+    novoCondutor,
+    novoCarregamento,
+    novoComponente,
+    errosEnvio,
+    veiculosHistorico,
+    historicoVeiculosCarregado,
+    abaAtual,
+    mostrarTelaCancelamento,
+    mostraUploadXML,
+    nomeArquivoXml,
+    conteudoUploadXml,
+    busy,
+    loadDefaults,
+    newRecord,
+    adicionaCondutor,
+    adicionaCarregamento,
+    adicionaComponente,
+    digitaPlaca,
+    carregaHistoricoVeiculos,
+    proprietariosHistorico,
+    preencheVeiculo,
+    enviar,
+    cancelar,
+    encerrar,
+    refresh,
+    clonarMdfe,
+    limpaDadosDoClone,
+    selecionaArquivoXml,
+    importarXml,
+    resetUploadXml,
+    avisa,
   };
 }
 

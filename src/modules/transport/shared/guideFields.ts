@@ -9,7 +9,8 @@ export const guideStates = [
 ];
 
 /** Not taken by the portal: it may still change. */
-export const openGuide = (situacao?: string | null): boolean => !situacao || !["SITUACAO_PROCESSANDO", "SITUACAO_EMITIDA"].includes(situacao);
+export const openGuide = (situacao?: string | null): boolean =>
+  !situacao || !["SITUACAO_PROCESSANDO", "SITUACAO_EMITIDA"].includes(situacao);
 
 /** The tax itself; "12" is the share of the fund against poverty. */
 export const TAX_VALUE = "11";

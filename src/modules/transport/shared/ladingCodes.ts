@@ -65,7 +65,9 @@ export const optionsTipoComponente: NamedOption<TipoComponenteVprestJson>[] = [
 
 /** The value of its list that is meant, whether the number, its text or the name came; the first where it is none of them. */
 export function normalizaEnum(value: unknown, options: readonly (NumberOption & { name?: string })[]): number {
-  const found = options.find((option) => option.value === Number(value) || (option.name !== undefined && option.name === value));
+  const found = options.find(
+    (option) => option.value === Number(value) || (option.name !== undefined && option.name === value),
+  );
   return (found ?? options[0]!).value;
 }
 
@@ -94,8 +96,10 @@ const states: LadingState[] = [
   { key: "5", label: "Cancelado", tone: "danger", icon: "ri-close-circle-line" },
 ];
 export const STATE = { typed: 1, pending: 2, authorised: 3, rejected: 4, cancelled: 5 } as const;
-export const stateOf = (situacao: unknown): LadingState | undefined => states.find(({ key }) => key === String(situacao ?? ""));
+export const stateOf = (situacao: unknown): LadingState | undefined =>
+  states.find(({ key }) => key === String(situacao ?? ""));
 export const ladingStates = states;
 
 /** The authority has not taken it: it may still change. */
-export const openLading = (situacao: unknown): boolean => !situacao || situacao === STATE.typed || situacao === STATE.rejected;
+export const openLading = (situacao: unknown): boolean =>
+  !situacao || situacao === STATE.typed || situacao === STATE.rejected;

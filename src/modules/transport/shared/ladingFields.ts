@@ -6,7 +6,13 @@ export const ladingFields = {
   serie: { caption: "Série", type: "number" },
   situacao: {
     caption: "Situação",
-    options: [{ value: "1", label: "Digitado" }, { value: "2", label: "Aguarda a SEFAZ" }, { value: "3", label: "Autorizado" }, { value: "4", label: "Rejeitado" }, { value: "5", label: "Cancelado" }],
+    options: [
+      { value: "1", label: "Digitado" },
+      { value: "2", label: "Aguarda a SEFAZ" },
+      { value: "3", label: "Autorizado" },
+      { value: "4", label: "Rejeitado" },
+      { value: "5", label: "Cancelado" },
+    ],
   },
   chave: { caption: "Chave de acesso" },
   protocolo: { caption: "Protocolo" },

@@ -6,7 +6,16 @@ import { isValidCpf, onlyCpfCnpj, onlyNumber } from "../../../core/format/text.t
 import { cleanKey } from "../../nfe/shared/accessKey.ts";
 import { MOST_TRAILERS, OTHER_COMPONENT, TRACTOR } from "./manifestCodes.ts";
 
-export type Section = "identificacao" | "rodoviario" | "reboques" | "condutores" | "carregamentos" | "descarregamentos" | "percursos" | "pagamento" | "seguro";
+export type Section =
+  | "identificacao"
+  | "rodoviario"
+  | "reboques"
+  | "condutores"
+  | "carregamentos"
+  | "descarregamentos"
+  | "percursos"
+  | "pagamento"
+  | "seguro";
 export interface Issue {
   text: string;
   section: Section;
@@ -19,7 +28,8 @@ const isGiven = (value: unknown): boolean => Boolean(value);
 /** 0 where nothing stands there. */
 const asNumber = (value: unknown): number => Number(value ?? 0);
 const isMissing = (value: unknown): boolean => !asNumber(value);
-const isWholeUpTo = (value: unknown, most: number): boolean => Number.isInteger(asNumber(value)) && asNumber(value) <= most;
+const isWholeUpTo = (value: unknown, most: number): boolean =>
+  Number.isInteger(asNumber(value)) && asNumber(value) <= most;
 
 const TAC = 2;
 const COMPANIES = [1, 3];
@@ -51,23 +61,37 @@ interface Vehicle {
 export function validaVeiculo(label: string, section: Section, vehicle: Vehicle, report: Report): void {
   const plate = String(vehicle.tracaoPlaca ?? "");
   if (!plate) report(`Placa do ${label} não informada`, section);
-  else if (!/^[A-Z0-9]{7}$/.test(plate.toUpperCase())) report(`Placa do ${label} ("${plate}") precisa ter 7 caracteres, só letras e números`, section);
+  else if (!/^[A-Z0-9]{7}$/.test(plate.toUpperCase()))
+    report(`Placa do ${label} ("${plate}") precisa ter 7 caracteres, só letras e números`, section);
   if (isMissing(vehicle.tracaoTara)) report(`Tara do ${label} não informada`, section);
-  else if (!isWholeUpTo(vehicle.tracaoTara, 999_999)) report(`Tara do ${label} precisa ser um número inteiro de até 6 dígitos`, section);
-  if (!isWholeUpTo(vehicle.tracaoCapacidadeKg, 999_999)) report(`Capacidade em KG do ${label} precisa ser um número inteiro de até 6 dígitos`, section);
-  if (!isWholeUpTo(vehicle.tracaoCapacidadeM3, 999)) report(`Capacidade em M³ do ${label} precisa ser um número inteiro de até 3 dígitos`, section);
+  else if (!isWholeUpTo(vehicle.tracaoTara, 999_999))
+    report(`Tara do ${label} precisa ser um número inteiro de até 6 dígitos`, section);
+  if (!isWholeUpTo(vehicle.tracaoCapacidadeKg, 999_999))
+    report(`Capacidade em KG do ${label} precisa ser um número inteiro de até 6 dígitos`, section);
+  if (!isWholeUpTo(vehicle.tracaoCapacidadeM3, 999))
+    report(`Capacidade em M³ do ${label} precisa ser um número inteiro de até 3 dígitos`, section);
   if (!isGiven(vehicle.tracaoTipoCarroceria)) report(`Tipo de carroceria do ${label} não informado`, section);
 }
 
-export function validaProprietario(label: string, section: Section, owner: ProprietarioJson, carrierType: number, report: Report): void {
+export function validaProprietario(
+  label: string,
+  section: Section,
+  owner: ProprietarioJson,
+  carrierType: number,
+  report: Report,
+): void {
   const document = onlyCpfCnpj(owner.cnpj);
   if (!owner.nome && !document && !owner.ie) return;
   if (!owner.nome) report(`Nome do proprietário do ${label} não informado`, section);
-  if (document.length !== 11 && document.length !== 14) report(`CPF/CNPJ do proprietário do ${label} não informado`, section);
-  else if (carrierType === TAC && document.length !== 11) report(`Transportador autônomo (TAC): o proprietário do ${label} precisa ser informado com CPF`, section);
-  else if (COMPANIES.includes(carrierType) && document.length !== 14) report(`Transportador ETC/CTC: o proprietário do ${label} precisa ser informado com CNPJ`, section);
+  if (document.length !== 11 && document.length !== 14)
+    report(`CPF/CNPJ do proprietário do ${label} não informado`, section);
+  else if (carrierType === TAC && document.length !== 11)
+    report(`Transportador autônomo (TAC): o proprietário do ${label} precisa ser informado com CPF`, section);
+  else if (COMPANIES.includes(carrierType) && document.length !== 14)
+    report(`Transportador ETC/CTC: o proprietário do ${label} precisa ser informado com CNPJ`, section);
   if (onlyNumber(owner.rntrc).length !== 8) report(`RNTRC do proprietário do ${label} precisa ter 8 dígitos`, section);
-  if (owner.ie && !isUf(owner.uf)) report(`UF do proprietário do ${label} não informada (obrigatória junto com a IE)`, section);
+  if (owner.ie && !isUf(owner.uf))
+    report(`UF do proprietário do ${label} não informada (obrigatória junto com a IE)`, section);
 }
 
 export function validaRodoviario(mdfe: MdfeJson, report: Report): void {
@@ -90,12 +114,18 @@ export function validaRodoviario(mdfe: MdfeJson, report: Report): void {
     if (maker.length !== 11 && maker.length !== 14) report("CPF/CNPJ de quem gerou o CIOT não informado", "rodoviario");
   }
   const owner = {
-    nome: road.tracaoProprietarioNome, cnpj: road.tracaoProprietarioCpfCnpj, ie: road.tracaoProprietarioIe, uf: road.tracaoProprietarioUf, rntrc: road.tracaoProprietarioRntrc,
+    nome: road.tracaoProprietarioNome,
+    cnpj: road.tracaoProprietarioCpfCnpj,
+    ie: road.tracaoProprietarioIe,
+    uf: road.tracaoProprietarioUf,
+    rntrc: road.tracaoProprietarioRntrc,
   };
   validaProprietario(traction, "rodoviario", owner, carrierType, report);
 
-  if (road.tracaoTipoRodado === TRACTOR && !trailers.length) report("Cavalo mecânico exige ao menos um reboque", "reboques");
-  if (trailers.length > MOST_TRAILERS) report(`O MDF-e aceita no máximo ${MOST_TRAILERS} reboques (${trailers.length} informados)`, "reboques");
+  if (road.tracaoTipoRodado === TRACTOR && !trailers.length)
+    report("Cavalo mecânico exige ao menos um reboque", "reboques");
+  if (trailers.length > MOST_TRAILERS)
+    report(`O MDF-e aceita no máximo ${MOST_TRAILERS} reboques (${trailers.length} informados)`, "reboques");
   for (const trailer of trailers) {
     const label = trailer.tracaoPlaca ? `reboque ${trailer.tracaoPlaca}` : "reboque";
     validaVeiculo(label, "reboques", trailer, report);
@@ -139,17 +169,28 @@ export function validaCarregamentos({ carregamentos = [] }: MdfeJson, report: Re
 
 interface Linked {
   chave?: string;
-  unidadesTransporte?: readonly { tipo?: string; idUnidade?: string; unidadesCarga?: readonly { tipo?: string; idUnidade?: string }[] }[];
+  unidadesTransporte?: readonly {
+    tipo?: string;
+    idUnidade?: string;
+    unidadesCarga?: readonly { tipo?: string; idUnidade?: string }[];
+  }[];
 }
 
 /** The keys linked to one place; one key may stand at two places. */
-export function validaDocumentosVinculados(kind: string, models: readonly string[], documents: readonly Linked[], report: Report): void {
+export function validaDocumentosVinculados(
+  kind: string,
+  models: readonly string[],
+  documents: readonly Linked[],
+  report: Report,
+): void {
   for (const { chave = "", unidadesTransporte = [] } of documents) {
     const units = unidadesTransporte.flatMap((unit) => [unit, ...(unit.unidadesCarga ?? [])]);
-    if (units.some(({ tipo, idUnidade }) => !tipo || !idUnidade?.trim())) report(`Unidade de transporte ou de carga da ${kind} ${chave} sem tipo ou identificação`, "descarregamentos");
+    if (units.some(({ tipo, idUnidade }) => !tipo || !idUnidade?.trim()))
+      report(`Unidade de transporte ou de carga da ${kind} ${chave} sem tipo ou identificação`, "descarregamentos");
     const key = cleanKey(chave);
     if (key.length !== 44) report(`Chave de ${kind} "${chave}" precisa ter 44 caracteres`, "descarregamentos");
-    else if (!isValidAccessKey(key)) report(`Chave de ${kind} ${key} é inválida: confira os números`, "descarregamentos");
+    else if (!isValidAccessKey(key))
+      report(`Chave de ${kind} ${key} é inválida: confira os números`, "descarregamentos");
     else if (!models.includes(key.slice(20, 22))) report(`A chave ${key} não é de ${kind}`, "descarregamentos");
   }
 }
@@ -161,7 +202,10 @@ export function validaDescarregamentos({ descarregamentos = [] }: MdfeJson, repo
     check(place);
     const { nfes = [], ctes = [] } = place;
     if (!nfes.length && !ctes.length) {
-      report(`Nenhuma NF-e ou CT-e vinculada em ${place.municipio || "descarregamento sem município"}`, "descarregamentos");
+      report(
+        `Nenhuma NF-e ou CT-e vinculada em ${place.municipio || "descarregamento sem município"}`,
+        "descarregamentos",
+      );
       continue;
     }
     validaDocumentosVinculados("NF-e", NFE_MODELS, nfes, report);
@@ -170,7 +214,8 @@ export function validaDescarregamentos({ descarregamentos = [] }: MdfeJson, repo
 }
 
 export function validaPercursos({ percursos = [], ufCarregamento, ufDescarregamento }: MdfeJson, report: Report): void {
-  if (percursos.length && ufCarregamento === ufDescarregamento) return report("Transporte dentro do mesmo estado não deve informar percurso", "percursos");
+  if (percursos.length && ufCarregamento === ufDescarregamento)
+    return report("Transporte dentro do mesmo estado não deve informar percurso", "percursos");
   const known = new Set<string>();
   for (const { uf = "" } of percursos) {
     if (!isUf(uf)) report("Percurso com UF inválida", "percursos");
@@ -188,11 +233,15 @@ export function validaPagamento({ pagamento = {} }: MdfeJson, report: Report): v
   if (isMissing(pagamento.valorContrato)) say("Valor total do contrato de frete não informado");
   const components = pagamento.componentesPagamento ?? [];
   if (!components.length) say("Informe ao menos um componente do pagamento do frete");
-  for (const { tipo, descricaoOutros } of components) if (tipo === OTHER_COMPONENT && !descricaoOutros) say('Componente do tipo "Outros" precisa de descrição');
-  if (asNumber(pagamento.valorAdiantamento) > 0 && pagamento.formaPagamento === "0") say("Adiantamento só pode ser informado em pagamento a prazo");
+  for (const { tipo, descricaoOutros } of components)
+    if (tipo === OTHER_COMPONENT && !descricaoOutros) say('Componente do tipo "Outros" precisa de descrição');
+  if (asNumber(pagamento.valorAdiantamento) > 0 && pagamento.formaPagamento === "0")
+    say("Adiantamento só pode ser informado em pagamento a prazo");
   const { numeroBanco, numeroAgencia, chavePix } = pagamento;
-  if (!numeroBanco && !numeroAgencia && !chavePix) say("Informe como o responsável recebe o frete: banco e agência, ou a chave PIX");
-  else if (chavePix && (numeroBanco || numeroAgencia)) say("Informe os dados bancários (banco e agência) OU a chave PIX, não os dois");
+  if (!numeroBanco && !numeroAgencia && !chavePix)
+    say("Informe como o responsável recebe o frete: banco e agência, ou a chave PIX");
+  else if (chavePix && (numeroBanco || numeroAgencia))
+    say("Informe os dados bancários (banco e agência) OU a chave PIX, não os dois");
   else if (numeroBanco && !numeroAgencia) say("Informe também o número da agência");
   else if (numeroAgencia && !numeroBanco) say("Informe também o número do banco");
 }
@@ -205,7 +254,16 @@ export function validaSeguro({ seguro = {}, tipoEmitente }: MdfeJson, report: Re
   if (!seguro.averbacoes) report("Averbações do seguro não informadas", "seguro");
 }
 
-const checks = [validaIdentificacao, validaRodoviario, validaCondutores, validaCarregamentos, validaDescarregamentos, validaPercursos, validaPagamento, validaSeguro];
+const checks = [
+  validaIdentificacao,
+  validaRodoviario,
+  validaCondutores,
+  validaCarregamentos,
+  validaDescarregamentos,
+  validaPercursos,
+  validaPagamento,
+  validaSeguro,
+];
 
 /** Everything that is missing or wrong, in the order of the form. */
 export function validaMdfe(mdfe: MdfeJson): Issue[] {

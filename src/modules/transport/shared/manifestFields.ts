@@ -11,7 +11,8 @@ export const manifestStates = [
 ];
 
 /** Of manifests that the authority has not taken: they may still change. */
-export const openManifest = (situacao?: string | null): boolean => !situacao || situacao === "DIGITADO" || situacao === "REJEITADO";
+export const openManifest = (situacao?: string | null): boolean =>
+  !situacao || situacao === "DIGITADO" || situacao === "REJEITADO";
 
 export const manifestFields = {
   numero: { caption: "Número", type: "number", show: (value) => (value === "0" ? "" : value) },
@@ -19,8 +20,20 @@ export const manifestFields = {
   situacao: { caption: "Situação", options: manifestStates },
   chave: { caption: "Chave de acesso" },
   protocolo: { caption: "Protocolo" },
-  tipoAmbiente: { caption: "Ambiente", options: [{ value: "1", label: "Produção" }, { value: "2", label: "Homologação" }] },
-  formaEmissao: { caption: "Emissão", options: [{ value: "1", label: "Normal" }, { value: "2", label: "Contingência" }] },
+  tipoAmbiente: {
+    caption: "Ambiente",
+    options: [
+      { value: "1", label: "Produção" },
+      { value: "2", label: "Homologação" },
+    ],
+  },
+  formaEmissao: {
+    caption: "Emissão",
+    options: [
+      { value: "1", label: "Normal" },
+      { value: "2", label: "Contingência" },
+    ],
+  },
   dataHoraEmissao: { caption: "Emissão", type: "datetime" },
   dataHoraAutorizacao: { caption: "Autorizado em", type: "datetime" },
   dataHoraEncerramento: { caption: "Encerrado em", type: "datetime" },
@@ -31,7 +44,13 @@ export const manifestFields = {
   tipoTransportador: { caption: "Tipo de transportador", type: "number" },
   modalidade: { caption: "Modalidade", type: "number" },
   valorCarga: { caption: "Valor da carga", type: "currency" },
-  codigoUnidade: { caption: "Unidade do peso", options: [{ value: "01", label: "KG" }, { value: "02", label: "TON" }] },
+  codigoUnidade: {
+    caption: "Unidade do peso",
+    options: [
+      { value: "01", label: "KG" },
+      { value: "02", label: "TON" },
+    ],
+  },
   pesoBrutoTotal: { caption: "Peso bruto total", type: "number", decimals: 4 },
   calculaTotalBaseadoNotas: { caption: "Somar valor e peso dos documentos vinculados", type: "boolean" },
   infAdicionalFisco: { caption: "Informações ao fisco" },

@@ -24,7 +24,9 @@ beforeEach(() => {
 /** As the screen opens it: the picture's preview goes with its screen. */
 function openProfile(options: Partial<ProfileOptions> = {}) {
   let profile!: ReturnType<typeof useProfile>;
-  createApp({ setup: () => ((profile = useProfile({ service, ...options })), () => null) }).mount(document.createElement("div"));
+  createApp({ setup: () => ((profile = useProfile({ service, ...options })), () => null) }).mount(
+    document.createElement("div"),
+  );
   return profile;
 }
 
@@ -32,7 +34,10 @@ describe("the profile", () => {
   it("of another user leaves the session's own name alone", async () => {
     vi.spyOn(service, "crudGet").mockResolvedValue({ id: "bruno", name: "Bruno" });
     vi.spyOn(service, "crudUpdate").mockImplementation(async () => ({ record: service.record }));
-    for (const [userId, shown] of [["bruno", "Helena"], [undefined, "Bruno"]] as const) {
+    for (const [userId, shown] of [
+      ["bruno", "Helena"],
+      [undefined, "Bruno"],
+    ] as const) {
       const profile = openProfile({ userId });
       await profile.getUserData();
       await profile.save();
@@ -76,7 +81,10 @@ describe("the second factor", () => {
   });
 
   it("is switched off with the password only; a wrong one leaves the dialog open", async () => {
-    const set = vi.spyOn(service, "setTwoFactor").mockRejectedValueOnce({ message: "Senha incorreta." }).mockResolvedValue({});
+    const set = vi
+      .spyOn(service, "setTwoFactor")
+      .mockRejectedValueOnce({ message: "Senha incorreta." })
+      .mockResolvedValue({});
     const factor = useSecondFactor(service, vi.fn());
     factor.takeSettings({ securitySettings: { twoFactorAuthEnabled: true } });
     await factor.onToggleTwoFactor(false);
@@ -90,7 +98,10 @@ describe("the second factor", () => {
   });
 
   it("by app: a failed start closes the dialog, a wrong code keeps it with what was typed", async () => {
-    const setup = vi.spyOn(service, "setupTotp").mockRejectedValueOnce({}).mockResolvedValue({ secret: "ABC", url: "otpauth://totp/x?secret=ABC" });
+    const setup = vi
+      .spyOn(service, "setupTotp")
+      .mockRejectedValueOnce({})
+      .mockResolvedValue({ secret: "ABC", url: "otpauth://totp/x?secret=ABC" });
     const confirm = vi.spyOn(service, "confirmTotp").mockRejectedValue({ message: "Código incorreto." });
     const factor = useSecondFactor(service, vi.fn());
     await factor.onToggleTotp(true);
@@ -127,7 +138,10 @@ describe("devices", () => {
 
     await devices.confirmRevokeSelectedDevices();
     expect(dialogs.$confirm.mock.lastCall![0]).toMatch(/^Remover 2 dispositivo\(s\), incluindo este/);
-    expect(dialogs.$showMessage).toHaveBeenLastCalledWith({ message: "1 removido(s); 1 não: Sem conexão", type: "error" });
+    expect(dialogs.$showMessage).toHaveBeenLastCalledWith({
+      message: "1 removido(s); 1 não: Sem conexão",
+      type: "error",
+    });
     expect([devices.ticked.value.length, list.mock.calls.length]).toEqual([0, 2]);
   });
 

@@ -59,5 +59,13 @@ export function useOwnDevices(service: UserService) {
     await loadDevices();
   }
 
-  return { devices, deviceSelection, loadingDevices, ticked, loadDevices, confirmRevokeDevice, confirmRevokeSelectedDevices };
+  return {
+    devices,
+    deviceSelection,
+    loadingDevices,
+    ticked,
+    loadDevices,
+    confirmRevokeDevice,
+    confirmRevokeSelectedDevices,
+  };
 }

@@ -3,7 +3,12 @@ import type { UserJson } from "#schema/user/user_pb.js";
 import { $showMessage } from "@/core/dialogs";
 import { useAppStore } from "@/core/stores/app";
 import { AuthService } from "@/modules/identity/AuthService";
-import { getStoredPasskey, isPasskeySupported, registerPasskey, removeDevicePasskey } from "@/modules/identity/passkeys";
+import {
+  getStoredPasskey,
+  isPasskeySupported,
+  registerPasskey,
+  removeDevicePasskey,
+} from "@/modules/identity/passkeys";
 import type { UserService } from "@/modules/identity/shared/UserService";
 
 /** Sign-in with this device's fingerprint, face or screen lock. */

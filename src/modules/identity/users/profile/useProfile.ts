@@ -30,7 +30,13 @@ export function useProfile({ service, userId, confirmationCode, onLoaded, onSave
   /** What the session knows serves until the server answers. */
   function fillFromSession() {
     const { userId: id, name, email, avatarLink, settings } = store.infoLogin;
-    service.setRecord({ id, name, email, avatarLink, settings: { disableAutoFind: settings?.disableAutoFind ?? false } });
+    service.setRecord({
+      id,
+      name,
+      email,
+      avatarLink,
+      settings: { disableAutoFind: settings?.disableAutoFind ?? false },
+    });
   }
 
   const hasFailed = ref(false);

@@ -15,7 +15,10 @@ it("sends a contact once, however often it is sent off, and after a failure agai
   const send = () => button.find("form").trigger("submit");
   await button.find("input").setValue("ana@");
   await send();
-  expect([button.find("[role=alert]").text(), vi.mocked(ask).mock.calls.length]).toEqual(["Informe um e-mail válido", 0]);
+  expect([button.find("[role=alert]").text(), vi.mocked(ask).mock.calls.length]).toEqual([
+    "Informe um e-mail válido",
+    0,
+  ]);
   await button.find("input").setValue(" ana@exemplo.com ");
   await send();
   await send();
@@ -25,5 +28,7 @@ it("sends a contact once, however often it is sent off, and after a failure agai
   await send();
   await flushPromises();
   expect(button.find("[role=status]").text()).toContain("Combinado!");
-  expect(vi.mocked(ask).mock.calls.map(([, request]) => request)).toEqual(Array(2).fill({ slug: "", productId: "p1", email: "ana@exemplo.com" }));
+  expect(vi.mocked(ask).mock.calls.map(([, request]) => request)).toEqual(
+    Array(2).fill({ slug: "", productId: "p1", email: "ana@exemplo.com" }),
+  );
 });
