@@ -10,7 +10,7 @@ main(() =>
       "node_modules/prettier/bin/prettier.cjs",
       mode,
       "--cache",
-      "--cache-location=node_modules/.cache/prettier",
+      "--cache-location=node_modules/.cache/formatted",
       "--log-level=warn",
       ".",
     ],

@@ -1,9 +1,11 @@
 // Types of the client, checked as vue-tsc does it, but in pieces: what is learnt about the types of the whole client takes
 // more memory than Node gives itself on an ordinary machine. A piece reads what its files import, and checks its own files
 // alone. The pieces follow from the size of the files, so a new area falls into one by itself.
+// `node scripts/types.js src/a.ts src/b.vue` checks these files only, which is quicker while one works on them.
 import { readFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import { availableParallelism, totalmem } from "node:os";
+import { resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { Failure, main, node, root, runAside } from "./project.js";
 
@@ -48,10 +50,13 @@ function piecesOf(files) {
   return { pieces, everywhere };
 }
 
-function check(index) {
+/** Checks the piece with this number, or the named files. */
+function check(names) {
   const config = readConfig();
   const { pieces, everywhere } = piecesOf(config.fileNames);
-  const own = pieces[index];
+  const isPiece = /^\d+$/.test(names[0]);
+  const wanted = names.map((name) => resolve(name).replaceAll("\\", "/"));
+  const own = isPiece ? pieces[names[0]] : config.fileNames.filter((file) => wanted.includes(file));
   const options = { ...config.options, allowNonTsExtensions: true };
   const { vueOptions } = vue.createParsedCommandLine(ts, ts.sys, configFile);
   const createProgram = proxyCreateProgram(ts, ts.createProgram, () => [
@@ -86,4 +91,5 @@ async function checkAll() {
   if (failed) throw new Failure("The types of the client have faults.");
 }
 
-main(() => (process.argv[2] ? check(Number(process.argv[2])) : checkAll()));
+const names = process.argv.slice(2);
+main(() => (names.length ? check(names) : checkAll()));

@@ -1,21 +1,33 @@
 import type { GridColumn } from "@/core/services/BaseService";
-import { type Chosen, chosenFields, type FieldTable, showField, valueAt } from "./fields";
+import { type Chosen, chosenFields, type Field, type FieldTable, showField, valueAt } from "./fields";
 
-/** Columns of a list: `gridColumns(tagFields, { name: { width: "*" }, type: { width: 200 } })`. */
+/** How the list reads and writes the field's own value. */
+function cellOf(path: string, field: Field): Partial<GridColumn> {
+  const { type, decimals } = field;
+  const isCoded = field.options || field.show || path.includes("[*]");
+  return {
+    ...(type && { type }),
+    ...(decimals !== undefined && { decimals }),
+    ...(isCoded && { calculateCellValue: (row: object) => showField(field, valueAt(row, path)) }),
+  };
+}
+
+/**
+ * Columns of a list: `gridColumns(tagFields, { name: { width: "*" }, type: { width: 200 } })`. One that shows a text made
+ * for the list is sorted by its field all the same: `gridColumns(costFields, { value: { name: "valorLabel" } })`.
+ */
 export const gridColumns = <Table extends FieldTable>(
   fields: Table,
-  chosen: Chosen<Table, Partial<GridColumn>>,
+  chosen: Chosen<Table, Partial<GridColumn> & { sortBy?: keyof Table & string }>,
 ): GridColumn[] =>
   chosenFields(fields, chosen).map(([path, field, own]) => {
-    const { caption, type, decimals } = field;
-    const isCoded = field.options || field.show || path.includes("[*]");
+    // The grid knows a list inside the record by the list's name.
+    const name = own.name ?? path.replace(/\[\*\].*/, "");
     return {
-      // The grid knows a list inside the record by the list's name.
-      name: path.replace(/\[\*\].*/, ""),
-      caption,
-      ...(type && { type }),
-      ...(decimals !== undefined && { decimals }),
-      ...(isCoded && { calculateCellValue: (row: object) => showField(field, valueAt(row, path)) }),
+      name,
+      caption: field.caption,
+      ...(name !== path && { sortBy: path }),
+      ...(!own.name && cellOf(path, field)),
       ...own,
     };
   });

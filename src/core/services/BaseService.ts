@@ -66,6 +66,8 @@ export interface GridColumn {
   max?: number;
   visible?: boolean;
   allowSorting?: boolean;
+  /** The record's field by which it is sorted, where it shows a text made for the list. */
+  sortBy?: string;
   openRecordLink?: boolean;
   /** A phone shows it in any case, such as whom the record is about where many names come before. */
   onCard?: boolean;

@@ -1,5 +1,6 @@
 import { ProductionCostService as calls } from "#schema/productioncost/productioncost_calls.js";
 import type { ProductionCostJson } from "#schema/productioncost/productioncost_pb.js";
+import { gridColumns } from "@/core/fields/columns";
 import { formataDinheiro } from "@/core/format/numbers";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { AnyRecord, DeleteResult, ListParams } from "@/core/services/BaseService";
@@ -25,14 +26,14 @@ export class ProductionCostService extends BaseCrudService<ProductionCost> {
       filterModule: "productionCost",
       fields: costFields,
       findFilters: [],
-      findGridColumns: [
-        { name: "name", caption: "Custo", width: 260, openRecordLink: true },
-        { name: "tipoLabel", caption: "Cobrança", width: 200 },
-        { name: "valorLabel", caption: "Valor", width: 120, alignment: "right" },
-        { name: "padraoLabel", caption: "Lança sozinho", width: 130 },
-        { name: "perfilLabel", caption: "Perfil (categorias)", width: 240 },
-        { name: "description", caption: "Observação", width: "*", minWidth: 160 },
-      ],
+      findGridColumns: gridColumns(costFields, {
+        name: { width: 260, openRecordLink: true },
+        type: { name: "tipoLabel", width: 200 },
+        value: { name: "valorLabel", width: 120, alignment: "right" },
+        applyByDefault: { name: "padraoLabel", width: 130 },
+        categoryNames: { name: "perfilLabel", caption: "Perfil (categorias)", width: 240 },
+        description: { width: "*", minWidth: 160 },
+      }),
     });
     this.setRecord();
   }

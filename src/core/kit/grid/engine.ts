@@ -146,9 +146,11 @@ function buildColumn(
     cellRendererParams: { column, host: rules.host },
     comparator: rules.remoteSort
       ? () => 0
-      : isNumber
-        ? (a, b) => Number(a ?? -Infinity) - Number(b ?? -Infinity)
-        : compareValues,
+      : column.sortBy
+        ? (_a, _b, one, other) => compareValues(valueAt(one.data, column.sortBy!), valueAt(other.data, column.sortBy!))
+        : isNumber
+          ? (a, b) => Number(a ?? -Infinity) - Number(b ?? -Infinity)
+          : compareValues,
     sortable: !isActions && rules.allowSorting && column.allowSorting !== false,
     resizable: !isActions && rules.allowResizing,
     suppressMovable: isActions || !rules.allowReordering || column.allowReordering === false,

@@ -44,6 +44,8 @@ export interface GridColumn<Row extends object = object> {
   calculateCellValue?: (row: Row) => unknown;
   customizeText?: (cell: { value: unknown; valueText: string }) => string;
   allowSorting?: boolean;
+  /** Record member by which it is sorted, also a path, where it is not the one shown. */
+  sortBy?: string;
   allowFiltering?: boolean;
   allowReordering?: boolean;
   allowGrouping?: boolean;

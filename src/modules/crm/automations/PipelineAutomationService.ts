@@ -53,7 +53,7 @@ export class PipelineAutomationService extends BaseCrudService<Automation> {
           caption: "Status",
           width: 110,
           alignment: "center",
-          allowSorting: false,
+          sortBy: "status",
           cellTemplate: (_cell, { data }) =>
             statusBadgeHtml(data.statusLabel, automationStatuses.find(({ value }) => value === data.status)?.tone),
         },
@@ -62,7 +62,7 @@ export class PipelineAutomationService extends BaseCrudService<Automation> {
         { name: "runs30dFormatted", caption: "Execuções (30d)", width: 130, alignment: "center", allowSorting: false },
         { name: "successRateFormatted", caption: "Sucesso", width: 110, alignment: "center", allowSorting: false },
         { name: "lastRunFormatted", caption: "Última execução", width: 160, alignment: "center", allowSorting: false },
-        { name: "updatedAtFormatted", caption: "Atualizada em", width: 160, alignment: "center", allowSorting: false },
+        { name: "updatedAtFormatted", caption: "Atualizada em", width: 160, alignment: "center", sortBy: "updatedAt" },
       ],
       findFilters: [
         { name: "main", label: "Buscar por nome da automação", type: "textbox", width: "340px" },

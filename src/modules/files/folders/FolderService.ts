@@ -32,7 +32,7 @@ export class FolderService extends BaseService<ListedFolder> {
     this.filterModule = "folder";
     this.findGridColumns = [
       { name: "name", caption: "Pasta", width: 320 },
-      { name: "areaLabel", caption: "Usada em", width: 200 },
+      { name: "areaLabel", sortBy: "area", caption: "Usada em", width: 200 },
     ];
     this.findFilters = [];
     this.setRecord();

@@ -35,13 +35,14 @@ export class OrgUserService extends BaseService<OrgUserRow> {
   override findGridColumns: GridColumn[] = [
     {
       name: "status",
+      sortBy: "org.status",
       caption: "Status",
       width: 130,
       cellTemplate: (_cell, { data }) => (data.status ? userStatusBadgeHtml(data.status) : ""),
     },
     { name: "name", caption: "Nome usuário", width: "*" },
     { name: "email", caption: "E-mail", width: "*" },
-    { name: "joinTime", caption: "Criado em", type: "datetime", width: 175 },
+    { name: "joinTime", sortBy: "org.joinTime", caption: "Criado em", type: "datetime", width: 175 },
     { name: "lastAccess", caption: "Último acesso", type: "datetime", width: 175 },
     { name: "detalhes", caption: "", width: 110, cellTemplate: "custom-column-detalhes", allowSorting: false },
   ];

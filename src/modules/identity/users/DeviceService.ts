@@ -66,10 +66,22 @@ export class DeviceService extends BaseCrudService<DeviceRow> {
   constructor() {
     super({
       findGridColumns: [
-        { name: "displayName", caption: "Dispositivo", width: "*" },
+        { name: "displayName", sortBy: "name", caption: "Dispositivo", width: "*" },
         { name: "userName", caption: "Usuário", width: 180 },
-        { name: "twoFactorLabel", caption: "Segundo fator", width: 150, cellTemplate: "custom-column-two-factor" },
-        { name: "statusLabel", caption: "Situação", width: 300, cellTemplate: "custom-column-status" },
+        {
+          name: "twoFactorLabel",
+          sortBy: "trusted",
+          caption: "Segundo fator",
+          width: 150,
+          cellTemplate: "custom-column-two-factor",
+        },
+        {
+          name: "statusLabel",
+          caption: "Situação",
+          allowSorting: false,
+          width: 300,
+          cellTemplate: "custom-column-status",
+        },
         { name: "lastAccess", caption: "Último acesso", type: "datetime", width: 170 },
       ],
     });

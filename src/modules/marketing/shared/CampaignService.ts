@@ -197,6 +197,7 @@ export class CampaignService extends BaseCrudService<CampaignRecord> {
         { name: "name", caption: "Campanha", width: 280, cellTemplate: (_cell, { data }) => campaignNameCell(data) },
         {
           name: "channelLabel",
+          sortBy: "channel",
           caption: "Canal",
           width: 100,
           cellTemplate: "custom-column-channel",

@@ -111,25 +111,42 @@ export function criterionLabel({ label, field, operator, value, lookupValue }: C
   return `${label || field}${word ? ` ${word}` : ":"} ${shown}`;
 }
 
+const criteriaColumn = (width: number): GridColumn => ({
+  name: "criteriaLabels",
+  caption: "Critérios",
+  width,
+  allowSorting: false,
+  cellTemplate: (_cell, { data }) => criteriaCell(data),
+});
+const contactsColumn: GridColumn = {
+  name: "contactsLabel",
+  sortBy: "contactCount",
+  caption: "Contatos",
+  width: 110,
+  alignment: "right",
+};
+const changedColumn: GridColumn = {
+  name: "updatedAtFormatted",
+  sortBy: "updatedAt",
+  caption: "Alterado em",
+  width: 140,
+};
+
 const columns: Record<SegmentKind, GridColumn[]> = {
   "": [
     { name: "name", caption: "Nome", width: 260 },
-    { name: "kindLabel", caption: "Tipo", width: 100 },
-    { name: "criteriaLabels", caption: "Critérios", width: 340, cellTemplate: (_cell, { data }) => criteriaCell(data) },
-    { name: "contactsLabel", caption: "Contatos", width: 110, alignment: "right" },
+    { name: "kindLabel", sortBy: "kind", caption: "Tipo", width: 100 },
+    criteriaColumn(340),
+    contactsColumn,
     { name: "folderName", caption: "Pasta", width: 140 },
-    { name: "updatedAtFormatted", caption: "Alterado em", width: 140, allowSorting: false },
+    changedColumn,
   ],
-  segment: [
-    { name: "name", caption: "Segmento", width: 260 },
-    { name: "criteriaLabels", caption: "Critérios", width: 420, cellTemplate: (_cell, { data }) => criteriaCell(data) },
-    { name: "updatedAtFormatted", caption: "Alterado em", width: 140, allowSorting: false },
-  ],
+  segment: [{ name: "name", caption: "Segmento", width: 260 }, criteriaColumn(420), changedColumn],
   list: [
     { name: "name", caption: "Lista", width: 260 },
     { name: "description", caption: "Descrição", width: 300 },
-    { name: "contactsLabel", caption: "Contatos", width: 110, alignment: "right" },
-    { name: "updatedAtFormatted", caption: "Alterado em", width: 140, allowSorting: false },
+    contactsColumn,
+    changedColumn,
   ],
 };
 

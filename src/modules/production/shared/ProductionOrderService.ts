@@ -144,9 +144,7 @@ export class ProductionOrderService extends BaseCrudService<ProductionOrder> {
           number: { type: "text", width: 80 },
           productName: { type: "text", width: 220, minWidth: 220, openRecordLink: true },
           productCode: { type: "text", width: 100 },
-        }),
-        { name: "statusLabel", caption: "Situação", type: "text", width: 130 },
-        ...gridColumns(orderFields, {
+          status: { name: "statusLabel", type: "text", width: 130 },
           plannedQuantity: { width: 110 },
           producedQuantity: { width: 110 },
           lossPercentage: { width: 90 },
@@ -157,7 +155,7 @@ export class ProductionOrderService extends BaseCrudService<ProductionOrder> {
           expectedDate: { width: 110 },
           finishDate: { width: 150 },
         }),
-        { name: "pedidos", caption: "Pedidos", type: "text", width: 140 },
+        { name: "pedidos", sortBy: SALE_NUMBER, caption: "Pedidos", type: "text", width: 140 },
         ...gridColumns(orderFields, { createdAt: { width: 150 } }),
       ],
     });

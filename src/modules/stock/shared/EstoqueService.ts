@@ -17,7 +17,7 @@ export class EstoqueService extends CatalogService<StockLocation> {
         { name: "id", caption: "ID", type: "text", width: 110 },
         { name: "nome", caption: "Nome", type: "text", width: 220 },
         { name: "descricao", caption: "Descrição", width: "*", minWidth: 220 },
-        { name: "situacaoLabel", caption: "Situação", width: 110 },
+        { name: "situacaoLabel", sortBy: "situacao", caption: "Situação", width: 110 },
       ],
       findFilters: [{ name: "main", label: "Consulta por nome", type: "textbox" }],
       failureTexts: { update: "Erro ao atualizar:" },

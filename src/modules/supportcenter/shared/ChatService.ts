@@ -69,7 +69,7 @@ export class ChatService extends BaseService<CaseRow> {
 
   override findGridColumns = [
     { caption: "Visitante", name: "visitorName", width: 200 },
-    { caption: "Status", name: "statusLabel", width: 120 },
+    { caption: "Status", name: "statusLabel", sortBy: "status", width: 120 },
     { caption: "Operador", name: "operatorName", width: 150 },
     { caption: "Departamento", name: "departmentName", width: 150 },
     {
@@ -79,7 +79,7 @@ export class ChatService extends BaseService<CaseRow> {
       customizeText: ({ value }: { value: unknown }) => kindOfChannel(value)?.label ?? "",
     },
     { caption: "Ultima mensagem", name: "lastMessagePreview", width: 250 },
-    { caption: "Atualizado", name: "updatedAtFormatted", width: 160 },
+    { caption: "Atualizado", name: "updatedAtFormatted", sortBy: "updatedAt", width: 160 },
   ];
   override findFilters = [
     { type: "textbox", width: "320px", label: "Buscar por visitante", name: "main" },
