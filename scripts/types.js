@@ -12,6 +12,7 @@ import { Failure, main, node, root, runAside } from "./project.js";
 /** Letters in the files of a piece, for about 1.4 GB of memory. */
 const PIECE = 2_500_000;
 const MEMORY_FOR_ONE = 4e9;
+const MEMORY_TO_BEGIN = 2e9;
 
 const require = createRequire(import.meta.url);
 const vueTsc = createRequire(require.resolve("vue-tsc"));
@@ -77,7 +78,9 @@ function check(names) {
 
 async function checkAll() {
   const waiting = piecesOf(readConfig().fileNames).pieces.map((_piece, index) => index);
-  const atOnce = Math.max(1, Math.min(availableParallelism(), Math.floor(totalmem() / MEMORY_FOR_ONE)));
+  // What others work with on this machine is not to be pushed out.
+  const places = Math.min(totalmem() / MEMORY_FOR_ONE, process.availableMemory() / MEMORY_TO_BEGIN);
+  const atOnce = Math.max(1, Math.min(availableParallelism(), Math.floor(places)));
   let failed = false;
   const work = async () => {
     for (let index = waiting.shift(); index !== undefined; index = waiting.shift()) {

@@ -183,7 +183,7 @@ it("what was sold by hand takes its fill-up when the pump reports it, once", asy
   const until = new Date(Date.now() + 3_600_000).toISOString();
   const value = async () => {
     const { bicos = [] } = await post<ResumoPorBicoResponseJson>(ana, "/posto/abastecimentos/resumo-por-bico", {
-      dataHoraInicial: "2026-01-01T00:00:00Z",
+      dataHoraInicial: new Date(Date.now() - 3_600_000).toISOString(),
       dataHoraFinal: until,
     });
     return toCents(bicos[0]!.valorVendido);
@@ -364,7 +364,7 @@ it("what was paid at the attendant's card machine is sold, unless two could be m
 });
 
 it("the book closes a day once, with what pumps, gauges and readings say", async () => {
-  const day = "2026-03-10";
+  const day = "2025-03-10";
   const at = (time: string, date = day) => `${date}T${time}:00-03:00`;
   const ethanol = ana.records(ProdutoSchema).create({
     nome: "Etanol",
@@ -380,7 +380,7 @@ it("the book closes a day once, with what pumps, gauges and readings say", async
     tanque: { numero: 9, nome: "T9", produtoId: ethanol, capacidade: 30_000 },
   });
   for (const [dataHora, volume] of [
-    [at("23:00", "2026-03-09"), 12_000],
+    [at("23:00", "2025-03-09"), 12_000],
     [at("23:30"), 17_742],
   ] as const)
     await post(agent, "/posto/medicoes/recebe", { leituras: [{ tanqueNumero: 9, volume, dataHora }] });
@@ -417,7 +417,7 @@ it("the book closes a day once, with what pumps, gauges and readings say", async
 
   // Without a program that reads the pumps, somebody types what the totaliser shows in the evening.
   const { lmc: next } = await post<{ lmc: LmcJson }>(ana, "/posto/lmc/preenche", {
-    data: "2026-03-11",
+    data: "2025-03-11",
     produtoId: ethanol,
   });
   expect(next).toMatchObject({

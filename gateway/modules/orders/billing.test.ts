@@ -87,7 +87,7 @@ it("tells whom a plan charges, and charges each document once a day", async () =
 
   // By hand and by the clock at once.
   const runs = await Promise.all([1, 2, 3].map(() => runPlan(ana, billingPlan, "2031-05-13")));
-  expect(runs).toEqual([
+  expect(runs.toSorted((one, other) => other.sent - one.sent)).toEqual([
     { sent: 1, problems: [] },
     { sent: 0, problems: [] },
     { sent: 0, problems: [] },

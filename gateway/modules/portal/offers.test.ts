@@ -1,5 +1,5 @@
 import "../../core/zone.ts";
-import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import type { DayOfWeekJson } from "#schema/agenda/common/common_pb.js";
 import { EventSchema } from "#schema/agenda/event/event_pb.js";
 import { ResourceSchema } from "#schema/agenda/resource/resource_pb.js";
@@ -234,7 +234,9 @@ describe("a membership card", () => {
 });
 
 describe("an authorization", () => {
-  const tomorrow = new Date(Date.now() + 86_400_000).toISOString().slice(0, 10);
+  // The cards of the customers are good then.
+  beforeEach(() => void at("2027-01-05T15:00:00Z"));
+  const tomorrow = "2027-01-06";
   const time = (clock: string) => new Date(`${tomorrow}T${clock}:00-03:00`).toISOString();
   const wish = (clock?: string) => ({
     partnershipId: ids.partnership,

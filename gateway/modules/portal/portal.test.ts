@@ -83,7 +83,7 @@ beforeAll(async () => {
         key: "1",
         descricao: "Parcela",
         valor: 80,
-        vencimento: "2026-01-05T03:00:00.000Z",
+        vencimento: new Date(Date.now() - 300 * 86_400_000).toISOString(),
         pessoaId: id,
         pessoaNome: person.name,
       },

@@ -1,5 +1,5 @@
 import "../../core/zone.ts";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -14,6 +14,7 @@ import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/test
 let shop: TestCompanies;
 let ana: Context;
 beforeAll(async () => {
+  vi.useFakeTimers({ now: new Date("2027-01-04T15:00:00Z"), toFake: ["Date"] });
   shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   ana = shop.as("loja.admin");
   const cars = ana.records(VehicleSchema);
@@ -38,7 +39,10 @@ beforeAll(async () => {
   );
   ana.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
 });
-afterAll(() => shop.close());
+afterAll(() => {
+  vi.useRealTimers();
+  return shop.close();
+});
 
 const post = <T = { reservation: PedidoJson }>(path: string, body: object = {}, who = ana) =>
   shop.call<T>(who, "POST", path, body);

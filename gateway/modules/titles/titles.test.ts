@@ -377,7 +377,7 @@ it("takes open instalments of another system: what is left of them, to the right
   );
   const fileContent = [
     "Nº Doc.;Parcela;Cód. Cliente;Cliente;Vencto;Valor;Saldo;Dt. Emissão",
-    "V1;1/2;902;José Dois Santos;10/02/2027;R$ 1.234,56;R$ 234,56;03/11/2025",
+    "V1;1/2;902;José Dois Santos;10/02/2027;R$ 1.234,56;R$ 234,56;03/11/2023",
     "V1;2/2;902;José Dois Santos;10/03/2027;R$ 100,00;R$ 102,30",
     "V2;;901;José Dois Santos;10/03/2027;50;0",
     "V3;;;José Dois Santos;10/03/2027;50;50",
@@ -397,7 +397,7 @@ it("takes open instalments of another system: what is left of them, to the right
   expect(titles(admin).count({ match: { pessoaId: first!.id } })).toBe(0);
   expect(titles(admin).list({ match: { pessoaId: second!.id }, orderBy: [{ fieldName: "vencimento" }] })).toMatchObject(
     [
-      { descricao: "Documento V1", parcela: "1/2", valor: 234.56, createdAt: "2025-11-03T03:00:00.000Z" },
+      { descricao: "Documento V1", parcela: "1/2", valor: 234.56, createdAt: "2023-11-03T03:00:00.000Z" },
       { parcela: "2/2", valor: 100 },
     ],
   );

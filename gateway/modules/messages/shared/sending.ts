@@ -219,19 +219,22 @@ export function followUp(context: Context): number {
       const { events = [] } = data as MessageCourseJson;
       const due = events.filter(isDue);
       const entry = store.get(MessageSchema.typeName, orgId, id);
-      if (entry) {
-        const message = entry.data as MessageJson;
-        const last = due.at(-1)!;
+      const message = (entry?.data ?? {}) as MessageJson;
+      // Whose link somebody has followed has arrived.
+      const told =
+        message.status === "STATUS_READ" ? due.filter(({ type }) => type !== "TRACKING_EVENT_TYPE_FAILED") : due;
+      const last = told.at(-1);
+      if (entry && last) {
         const changed: MessageJson = {
           ...message,
           // Whoever has followed a link already has read it.
           status: message.status === "STATUS_READ" ? message.status : statusAfter[last.type!],
-          trackingEvents: [...(message.trackingEvents ?? []), ...due],
+          trackingEvents: [...(message.trackingEvents ?? []), ...told],
           updatedAt: last.occurredAt,
         };
         // No version of its history: the record did not change by anybody's hand.
         store.put(MessageSchema.typeName, orgId, { ...entry, data: changed as JsonObject });
-        news.push({ message: changed, events: due });
+        news.push({ message: changed, events: told });
       }
       if (due.length === events.length) store.remove(COURSE, orgId, id);
       else follow(context, id, events.slice(due.length));
