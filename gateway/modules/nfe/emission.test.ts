@@ -581,7 +581,10 @@ describe("returns", () => {
     const {
       nfe: { id = "" },
     } = await emit(await typed());
-    notes(admin()).update(id, { ...notes(admin()).get(id), dataHoraAutorizacao: new Date(Date.now() - 300 * 86_400_000).toISOString() });
+    notes(admin()).update(id, {
+      ...notes(admin()).get(id),
+      dataHoraAutorizacao: new Date(Date.now() - 300 * 86_400_000).toISOString(),
+    });
     const giveBack = async () =>
       (await ask("POST", `/nfe/${id}/cancelar-ou-devolver`, { motivo: "Cliente desistiu da compra" })).nfe;
     const first = await giveBack();
