@@ -12,6 +12,7 @@ import type { ListReportResponseJson } from "#schema/report/report_pb.js";
 import { ReportSubscriptionSchema, type CreateReportSubscriptionResponseJson } from "#schema/report/subscription_pb.js";
 import { TagSchema, type TagJson } from "#schema/tag/tag_pb.js";
 import { UserGroupSchema, type UserGroupJson } from "#schema/user_group/user_group_pb.js";
+import { effort } from "../src/core/services/effort.ts";
 import { memberOf } from "./core/access/companies.ts";
 import { Context } from "./core/context.ts";
 import { Refusal } from "./core/errors.ts";
@@ -342,17 +343,17 @@ describe("one request that stops everybody else", () => {
     ],
   ] as const)("is refused at once, or answered: %s", async (_, path, body, answer) => {
     const source = boss.records(DataSourceSchema).create({ name: "Vendas", type: "DATA_SOURCE_TYPE_DATABASE" });
-    const start = performance.now();
-    expect(await outcome(call(boss, "POST", path.replace("SOURCE", source.id!), body))).toContain(answer);
-    expect(performance.now() - start).toBeLessThan(1000);
+    const ask = async () =>
+      expect(await outcome(call(boss, "POST", path.replace("SOURCE", source.id!), body))).toContain(answer);
+    expect(await effort(ask)).toBeLessThan(100);
   });
 });
 
-it("a text of many pages is on paper within seconds", async () => {
-  const start = performance.now();
+it("a text of many pages is soon on paper", async () => {
   const data = JSON.stringify({ template: { content: [{ text: "{data.t}" }] }, data: { t: "ab ".repeat(60_000) } });
-  expect(await outcome(call(boss, "POST", "/reports/generate", { format: "REPORT_FORMAT_PDF", data }))).toBe("done");
-  expect(performance.now() - start).toBeLessThan(5000);
+  const print = async () =>
+    expect(await outcome(call(boss, "POST", "/reports/generate", { format: "REPORT_FORMAT_PDF", data }))).toBe("done");
+  expect(await effort(print)).toBeLessThan(500);
 }, 60_000);
 
 describe("stock without the right to it", () => {

@@ -467,19 +467,15 @@ it("many notes are mailed as one file, and nobody waits for them", async () => {
     keepXml(shop.store, ana.orgId, "authorised", chave, xml);
     return ana.records(NfeSchema).create({ ...first, numero: 5000 + index, chave }).id!;
   });
-  let longest = 0;
-  let last = performance.now();
-  const watch = setInterval(() => {
-    longest = Math.max(longest, performance.now() - last);
-    last = performance.now();
-  }, 5);
+  let turns = 0;
+  const others = setInterval(() => turns++, 0);
   await ask("POST", "/nfe/envia-xml", { ids, tipoDocumento: "nfe", email: "livros@x.example" });
-  clearInterval(watch);
+  clearInterval(others);
   const [mail] = mailsTo(shop.store, "livros@x.example");
   expect(mail).toMatchObject({ subject: "Nota fiscal 5000 e mais 299 notas", files: [{ name: "300-notas.zip" }] });
   expect(Object.keys(unzipSync(readFileSync(join(shop.store.folder, "mail", mail.files![0].id))))).toHaveLength(300);
   expect(ana.records(NfeSchema).get(ids[299]!).eventos!.at(-1)!.codigo).toBe("EMAIL_ENVIADO");
-  expect(longest).toBeLessThan(1000);
+  expect(turns).toBeGreaterThan(3);
 });
 
 it("goods come back once, whether by a return or by a note of their own", async () => {

@@ -10,6 +10,7 @@ import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { afterAll, describe, expect, it, vi } from "vitest";
+import { effort } from "../../../src/core/services/effort.ts";
 import { productColumns } from "../../../src/modules/products/shared/columns.ts";
 import { writeTemplate } from "../../../src/modules/products/shared/labelTemplate.ts";
 import { findRoute } from "../../core/routes.ts";
@@ -320,15 +321,16 @@ describe("label pages", () => {
     expect(() => fillTemplate(action, [{ Nome: "a" }], 1)).toThrow(/modelo/);
   });
 
-  it("refuse a page that repeats all labels for each of them, or has no end", () => {
+  it("refuse a page that repeats all labels for each of them, or has no end", async () => {
     const many = Array.from({ length: 70 }, () => ({ Nome: "a" }));
     const inEach = (ranges: number) =>
       `${"{{range $line := .}}"}${"{{range $etq := $line}}".repeat(ranges)}x${"{{end}}".repeat(ranges + 1)}`;
     expect(fillTemplate(inEach(2), many, 70)).toBe("x".repeat(70 ** 2));
-    const start = performance.now();
-    expect(() => fillTemplate(inEach(5), many, 70)).toThrow("repete demais");
-    expect(fillTemplate("{{".repeat(300_000), many, 70)).toHaveLength(600_000);
-    expect(performance.now() - start).toBeLessThan(500);
+    const fill = () => {
+      expect(() => fillTemplate(inEach(5), many, 70)).toThrow("repete demais");
+      expect(fillTemplate("{{".repeat(300_000), many, 70)).toHaveLength(600_000);
+    };
+    expect(await effort(fill)).toBeLessThan(50);
   });
 });
 

@@ -4,6 +4,7 @@ import type { CfopJson } from "#schema/cfop/cfop_pb.js";
 import type { NcmJson, SincronizaTabelaOficialResponseJson } from "#schema/ncm/ncm_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { TributacaoJson } from "#schema/tributacao/tributacao_pb.js";
+import { effort } from "../../../src/core/services/effort.ts";
 import { readReport } from "../../../src/modules/tax/shared/importReport.ts";
 import { Context } from "../../core/context.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
@@ -125,10 +126,8 @@ describe("NCM from a file", () => {
     expect(await send()).toMatchObject({ created: 0, unchanged: 10_499 });
 
     await ncms({ filter: { main: "café", limit: 50 } });
-    const start = performance.now();
-    const found = await ncms({ filter: { main: "café", limit: 50 } });
-    expect(performance.now() - start).toBeLessThan(2000);
-    expect(found).toHaveLength(50);
+    const search = async () => expect(await ncms({ filter: { main: "café", limit: 50 } })).toHaveLength(50);
+    expect(await effort(search)).toBeLessThan(50);
     expect((await ncms({}, "outra")).some(({ codigo }) => codigo === "10000000")).toBe(false);
   }, 60_000);
 

@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { effort } from "@/core/services/effort";
 import { withoutCode, withoutTags } from "./markup";
 
 it.each([
@@ -8,8 +9,6 @@ it.each([
   ["a < b", "a < b"],
 ])("leaves out what no reader sees: %s", (html, text) => expect(withoutCode(html)).toBe(text));
 
-it("reads markup without an end as fast as any other", () => {
-  const start = performance.now();
-  withoutTags(withoutCode("<script <a ".repeat(50_000)));
-  expect(performance.now() - start).toBeLessThan(300);
+it("reads markup without an end as fast as any other", async () => {
+  expect(await effort(() => withoutTags(withoutCode("<script <a ".repeat(50_000))))).toBeLessThan(20);
 });

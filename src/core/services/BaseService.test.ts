@@ -4,6 +4,7 @@ import { TagService as calls } from "#schema/tag/tag_calls.js";
 import type { TagJson } from "#schema/tag/tag_pb.js";
 import { BaseCrudService } from "./BaseCrudService";
 import { type AnyRecord, BaseService, type ServiceOptions } from "./BaseService";
+import { effort } from "./effort";
 
 class OrderService extends BaseService {
   items = new BaseService({ parent: this, parentField: "data.items" });
@@ -35,7 +36,7 @@ describe("what a screen sees", () => {
     expect(seen).toBe("1 b 1 Aguarde");
   });
 
-  it("is there at once with 10,000 rows", () => {
+  it("is there at once with 10,000 rows", async () => {
     const service = new BaseService();
     const rows = Array.from({ length: 10_000 }, (_, n) => ({
       id: String(n),
@@ -43,11 +44,12 @@ describe("what a screen sees", () => {
       tags: ["a"],
       fields: { userId: "1" },
     }));
-    const start = performance.now();
-    service.setList(rows);
-    service.select(service.getIndexByRecord({ id: "9999" }));
-    service.remove();
-    expect(performance.now() - start).toBeLessThan(3000);
+    const work = () => {
+      service.setList(rows);
+      service.select(service.getIndexByRecord({ id: "9999" }));
+      service.remove();
+    };
+    expect(await effort(work)).toBeLessThan(50);
     expect(service.list).toHaveLength(9999);
   });
 });

@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { effort } from "../services/effort";
 import { DEFAULT_TAG_COLOR, offeredEntries, offeredTexts, selectedEntries, type TagSources } from "./entries";
 
 const sources = (given: Partial<TagSources>): TagSources => ({
@@ -50,9 +51,8 @@ it("offers plain texts in the register's order, then what it lacks", () => {
   ]);
 });
 
-it("offers ten thousand tags at once", () => {
+it("offers ten thousand tags at once", async () => {
   const tags = Array.from({ length: 10_000 }, (_, at) => ({ name: `Tag ${at}`, color: "#222222" }));
-  const start = performance.now();
-  expect(offeredEntries(sources({ tags }))).toHaveLength(10_000);
-  expect(performance.now() - start).toBeLessThan(5000);
+  const offer = () => expect(offeredEntries(sources({ tags }))).toHaveLength(10_000);
+  expect(await effort(offer)).toBeLessThan(50);
 });

@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { effort } from "@/core/services/effort";
 import { type ChatTextToken, messageTokens, parseChatMarkup, parseIconClass, splitMentions } from "./markup";
 
 const told = (tokens: ChatTextToken[]) =>
@@ -33,11 +34,9 @@ it("keeps the signs when asked to", () => {
   expect(parse("```x```", true)).toEqual(["```|mono|marca", "x|mono", "```|mono|marca"]);
 });
 
-it("reads a text of thousands of styled words at once", () => {
+it("reads a text of thousands of styled words at once", async () => {
   const text = "*ok* ".repeat(20_000);
-  const start = performance.now();
-  expect(parse(text)).toHaveLength(40_000);
-  expect(performance.now() - start).toBeLessThan(1000);
+  expect(await effort(() => expect(parse(text)).toHaveLength(40_000))).toBeLessThan(50);
 });
 
 it("finds addresses within styles, and leads nowhere but to the web", () => {
