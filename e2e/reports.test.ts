@@ -101,3 +101,30 @@ describe("files", () => {
     assert.equal(await page.getByText("cnh.txt").count(), 0);
   });
 });
+
+it("every dashboard counts the days that one chooses oneself", async () => {
+  const page = await system.signIn(desktop);
+  for (const path of [
+    "/atendimentos/painel",
+    "/cobrancas/painel",
+    "/contratos/painel",
+    "/lojas/painel",
+    "/marketing",
+    "/mensagens/painel",
+    "/portal-uso",
+    "/rdo/painel",
+  ]) {
+    await page.goto(system.url + path);
+    await page.getByRole("button", { name: "Personalizado" }).click();
+    const apply = page.getByRole("button", { name: "Aplicar" });
+    await page.getByLabel("De", { exact: true }).fill("14/12/2025");
+    assert.ok(await apply.isDisabled(), `${path} waits for the second day`);
+    await page.getByLabel("Até", { exact: true }).fill("20/12/2025");
+    await page.locator(".kpi-card[aria-busy=true]").first().waitFor({ state: "detached" });
+    const answered = page.waitForResponse((response) => response.request().method() !== "OPTIONS");
+    await apply.click();
+    assert.ok((await answered).ok(), path);
+    await page.waitForLoadState("networkidle");
+    assert.equal(await page.getByText("Os números não puderam ser carregados.").count(), 0, path);
+  }
+});

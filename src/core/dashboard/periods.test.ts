@@ -12,7 +12,8 @@ it.each([
   expect(rangeOf(period, {}, now)).toEqual({ from, to });
 });
 
-it("takes chosen dates as they were picked", () => {
-  expect(rangeOf("custom", { from: "2026-01-02", to: null })).toEqual({ from: "2026-01-02", to: "" });
-  expect(rangeOf("custom", { to: new Date(2026, 0, 2) })).toEqual({ from: "", to: iso(2026, 0, 2) });
+it("takes chosen days whole, also when the last one was named first", () => {
+  const range = { from: iso(2026, 0, 2), to: iso(2026, 0, 5, 23, 59, 59, 999) };
+  expect(rangeOf("custom", { from: "2026-01-02", to: "2026-01-05" })).toEqual(range);
+  expect(rangeOf("custom", { from: "2026-01-05", to: new Date(2026, 0, 2) })).toEqual(range);
 });

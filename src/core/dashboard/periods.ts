@@ -1,3 +1,5 @@
+import { toDate } from "@/core/format/dates";
+
 export type PeriodId = "7d" | "30d" | "90d" | "mtd" | "custom";
 
 export const periods: { id: PeriodId; label: string; /** Before today. */ days?: number }[] = [
@@ -8,6 +10,7 @@ export const periods: { id: PeriodId; label: string; /** Before today. */ days?:
   { id: "custom", label: "Personalizado" },
 ];
 
+/** The days of a period of the user's own. */
 export interface CustomRange {
   from?: Date | string | null;
   to?: Date | string | null;
@@ -18,14 +21,19 @@ export interface Range {
   to: string;
 }
 
-const boundText = (value: Date | string | null | undefined) =>
-  value instanceof Date ? value.toISOString() : (value ?? "");
-
-/** First and last moment of a period. Dates that the user chose go as he picked them. */
+/** The first moment of the first day and the last one of the last, in local time; of chosen days, in either order. */
 export function rangeOf(period: string, custom: CustomRange = {}, now = new Date()): Range {
-  if (period === "custom") return { from: boundText(custom.from), to: boundText(custom.to) };
   const [year, month, day] = [now.getFullYear(), now.getMonth(), now.getDate()];
   const { days = 29 } = periods.find(({ id }) => id === period) ?? {};
-  const from = period === "mtd" ? new Date(year, month, 1) : new Date(year, month, day - days);
-  return { from: from.toISOString(), to: new Date(year, month, day, 23, 59, 59, 999).toISOString() };
+  let first = period === "mtd" ? new Date(year, month, 1) : new Date(year, month, day - days);
+  let last = now;
+  if (period === "custom") {
+    const chosen = [custom.from, custom.to].map(toDate).filter((date) => date !== null);
+    if (chosen.length < 2) throw new RangeError("A period of the user's own has a first and a last day");
+    [first, last] = chosen.toSorted((a, b) => a.getTime() - b.getTime()) as [Date, Date];
+  }
+  const [from, to] = [new Date(first), new Date(last)];
+  from.setHours(0, 0, 0, 0);
+  to.setHours(23, 59, 59, 999);
+  return { from: from.toISOString(), to: to.toISOString() };
 }

@@ -15,14 +15,19 @@ export function useDashboard<Data>(read: (range: Range) => Promise<Data>, empty:
   const hasFailed = ref(false);
   const data = shallowRef(empty);
   let lastLoad = 0;
+  /** What the figures stand for: a period of the user's own counts once it has both of its days. */
+  let applied: [PeriodId, CustomRange?] = [first];
 
   async function load(): Promise<void> {
+    const { from, to } = custom;
+    if (period.value !== "custom") applied = [period.value];
+    else if (from && to) applied = ["custom", { from, to }];
     const current = ++lastLoad;
     isLoading.value = true;
     let answer = empty;
     let failed = false;
     try {
-      answer = await read(rangeOf(period.value, custom));
+      answer = await read(rangeOf(...applied));
     } catch (error) {
       console.error("Erro ao buscar dados do dashboard:", error);
       failed = true;
