@@ -89,6 +89,22 @@ describe("accountants", () => {
   });
 });
 
+it("an accountant whose session has ended signs in again, and gets where he was going", async () => {
+  const page = await enter("otavio@rezendecontabil.example", password);
+  await page.evaluate(() =>
+    fetch("/api/parceiro/sair", {
+      method: "POST",
+      headers: { "Parceiro-Token": sessionStorage.getItem("parceiro_token")!, "content-type": "application/json" },
+      body: "{}",
+    }),
+  );
+  await page.getByRole("link", { name: "SPED" }).click();
+  await page.getByLabel("E-mail").fill("otavio@rezendecontabil.example");
+  await page.getByLabel("Senha").fill(password);
+  await page.getByRole("button", { name: "Entrar" }).click();
+  await page.waitForURL("**/parceiro/sped");
+});
+
 describe("benefit agreements", () => {
   it("keep what is passed on within the price; a professional has prices of his own", async () => {
     const page = await system.signIn({ ...desktop, path: "/convenios" });

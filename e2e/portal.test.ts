@@ -175,3 +175,17 @@ it("the staff refuses a photo with a reason, which its holder reads", async () =
   await page.goto(`${system.url}/portal/carteirinha`);
   await page.getByText("Tire o boné, por favor").waitFor();
 });
+
+it("a customer who is blocked while her page is open is led to the sign-in by her next click", async () => {
+  const page = await enter("helena.prado@cliente.example", phone);
+  const staff = await system.signIn({ ...desktop, path: "/portal-usuarios" });
+  await staff
+    .getByRole("row", { name: /Helena Prado/ })
+    .getByRole("button", { name: "Bloquear" })
+    .click();
+  await staff.getByText("Usuário bloqueado com sucesso.").waitFor();
+  await page.getByRole("button", { name: "Menu" }).click();
+  await page.getByRole("link", { name: "Pedidos" }).click();
+  await page.getByLabel("E-mail, CPF ou CNPJ").waitFor();
+  assert.equal(new URL(page.url()).searchParams.get("redirect"), "/portal/pedidos");
+});

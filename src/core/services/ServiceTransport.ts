@@ -50,7 +50,8 @@ const shared: { app?: App; store?: AppStore; router?: Router } = {};
 
 /** Gives every service the application, its store and its router. Start-up calls it once, before the first screen. */
 export function installServiceBase(app: App, store: AppStore, router: Router): void {
-  Object.assign(shared, { app, store, router });
+  // A service is reactive, and would hand out the router's refs as their values.
+  Object.assign(shared, { app, store, router: markRaw(router) });
   app.config.globalProperties.$utils = $utils;
 }
 

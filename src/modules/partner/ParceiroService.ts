@@ -12,8 +12,7 @@ import type { ContadorJson } from "#schema/config/fiscal_pb.js";
 import { calendarDay } from "@/core/filters/datePresets";
 import { formatDocument } from "@/core/format/text";
 import { addDays, addMonths } from "@/core/money/dueDates";
-import { BaseService } from "@/core/services/BaseService";
-import type { ErrorRecord } from "@/core/services/errors";
+import { PortalBaseService } from "@/core/services/PortalBaseService";
 import type { OnceKey } from "@/core/services/once";
 import { getDeviceId } from "@/core/session/device";
 import { useParceiroAuthStore } from "./session";
@@ -36,28 +35,11 @@ export const loginRoute = (redirect = "") => ({
 /** Packing the files of a month takes its time. */
 const LONG = 120_000;
 
-/** What an accounting office asks about the companies that it follows. It sends the accountant's token, never one of the staff. */
-export class ParceiroService extends BaseService {
+/** What an accounting office asks about the companies that it follows. */
+export class ParceiroService extends PortalBaseService {
   constructor() {
     const session = useParceiroAuthStore();
-    super({ getHeaders: () => (session.token ? { "Parceiro-Token": session.token } : ({} as Record<string, string>)) });
-  }
-
-  /** A session that has ended leads to the door, unless a newer one has begun meanwhile. */
-  override async _executeRequest(
-    ...given: Parameters<BaseService["_executeRequest"]>
-  ): ReturnType<BaseService["_executeRequest"]> {
-    const session = useParceiroAuthStore();
-    const { token } = session;
-    try {
-      return await super._executeRequest(...given);
-    } catch (failure) {
-      if ((failure as ErrorRecord).code === "SESSION_EXPIRED" && token && token === session.token) {
-        session.signOut();
-        void this.router?.push(loginRoute(this.router.currentRoute.value.fullPath));
-      }
-      throw failure;
-    }
+    super({ header: "Parceiro-Token", token: () => session.token, end: () => session.signOut(), loginRoute });
   }
 
   login = (email: string, senha: string, captchaToken = "") =>

@@ -13,7 +13,7 @@ import type {
   SaveDailyReportRequestJson,
 } from "#schema/portal/portal_pb.js";
 import { onlyCpfCnpj } from "@/core/format/text";
-import { BaseService } from "@/core/services/BaseService";
+import { PortalBaseService } from "@/core/services/PortalBaseService";
 import { OnceKeys } from "@/core/services/once";
 import { hasErrorCode, type ErrorRecord } from "@/core/services/errors";
 import {
@@ -60,27 +60,15 @@ function doneBefore<Answer>(failure: unknown): Answer {
   return answer;
 }
 
-/** How every page of the portal reaches the gateway. It sends the customer's token, never one of the staff. */
-class Portal extends BaseService {
+/** How every page of the portal reaches the gateway. */
+class Portal extends PortalBaseService {
   constructor() {
-    const session = usePortalSession();
-    super({ getHeaders: () => (session.token ? { "Portal-Token": session.token } : ({} as Record<string, string>)) });
-  }
-
-  /** A session that has ended leads to the door, unless a newer one has begun meanwhile. */
-  override async _executeRequest(
-    ...given: Parameters<BaseService["_executeRequest"]>
-  ): ReturnType<BaseService["_executeRequest"]> {
-    const { token } = usePortalSession();
-    try {
-      return await super._executeRequest(...given);
-    } catch (failure) {
-      if ((failure as ErrorRecord).code === "SESSION_EXPIRED" && token && token === usePortalSession().token) {
-        endPortalSession();
-        void this.router?.push(loginRoute(this.router.currentRoute.value.fullPath));
-      }
-      throw failure;
-    }
+    super({
+      header: "Portal-Token",
+      token: () => usePortalSession().token,
+      end: endPortalSession,
+      loginRoute,
+    });
   }
 
   async login(orgId: string, login: string, password: string, captchaToken = ""): Promise<Raw> {
