@@ -3,7 +3,8 @@ import type { DescField, DescMessage } from "@bufbuild/protobuf";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import type { Context } from "./context.ts";
 import { Refusal } from "./errors.ts";
-import type { JsonObject } from "./protoJson.ts";
+import { unknownField } from "./filter.ts";
+import type { Json, JsonObject } from "./protoJson.ts";
 import type { Register } from "./schema.ts";
 
 export type GuardedRight = "consulta" | "altera" | "exclui";
@@ -92,6 +93,62 @@ export function answerOpenTo(context: Context, { fields }: DescMessage, answer: 
     copy[jsonName] = Array.isArray(value)
       ? value.map((entry) => openTo(context, message, entry as JsonObject))
       : openTo(context, message, value as JsonObject);
+  }
+  return copy;
+}
+
+/**
+ * What an open register tells users who lack the right to read it. Forms of other areas choose among its records, and
+ * that takes a name or an id, not the credit limits of all customers.
+ */
+interface Glimpse {
+  /** Whoever holds one of them reads the whole records. */
+  permissions: readonly [string, ...string[]];
+  members: readonly string[];
+  /** What is left of further members. */
+  parts?: Record<string, (value: Json, data: JsonObject) => Json | undefined>;
+  /** Answered is only who asks about one value of it, such as the customer of a sale. */
+  about?: string;
+}
+
+const glimpses = new Map<string, Glimpse>();
+export const showOthers = (record: DescMessage, glimpse: Glimpse): void => void glimpses.set(record.typeName, glimpse);
+
+/** Nothing where the user reads all, or where a rule speaks for the company itself. */
+export function glimpseFor(context: Context, { typeName }: DescMessage): Glimpse | undefined {
+  const glimpse = glimpses.get(typeName);
+  return glimpse && context.caller.user && !glimpse.permissions.some((key) => context.can(key)) ? glimpse : undefined;
+}
+
+/** By filters and orders he would learn the rest. */
+export function checkGlimpse(context: Context, glimpse: Glimpse, { id, filter = {} }: JsonObject): void {
+  const { members, about, permissions } = glimpse;
+  const { conditions = [], orConditions = [], orderBy = [] } = filter as FilterJson;
+  for (const field of [...conditions, ...orConditions, ...orderBy])
+    if (!members.includes(/^\w*/.exec(field.fieldName ?? "")![0])) throw unknownField(field);
+  const isAbout = ({ fieldName, operator = "EQUALS", value }: FilterConditionJson) =>
+    fieldName === about && operator === "EQUALS" && Boolean(value);
+  if (about && (id || !conditions.some(isAbout))) context.demand(permissions[0]);
+}
+
+export function shortened(
+  { members, parts = {} }: Glimpse,
+  { typeName }: DescMessage,
+  answer: JsonObject,
+  { fields }: DescMessage,
+): JsonObject {
+  const short = (data: JsonObject): JsonObject =>
+    Object.fromEntries(
+      Object.entries(data).flatMap(([name, value]) => {
+        const left = members.includes(name) ? value : value == null ? undefined : parts[name]?.(value, data);
+        return left === undefined ? [] : [[name, left]];
+      }),
+    );
+  const copy = { ...answer };
+  for (const { message, jsonName } of fields) {
+    const value = copy[jsonName];
+    if (message?.typeName !== typeName || !value) continue;
+    copy[jsonName] = Array.isArray(value) ? value.map((data) => short(data as JsonObject)) : short(value as JsonObject);
   }
   return copy;
 }

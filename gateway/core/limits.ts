@@ -3,11 +3,39 @@ import { ScalarType, type DescField, type DescMessage } from "@bufbuild/protobuf
 import { limits } from "#schema/api/options_pb.js";
 import { captionOf } from "./captions.ts";
 import { invalid } from "./errors.ts";
-import type { JsonObject } from "./protoJson.ts";
+import { isObject, type Json, type JsonObject } from "./protoJson.ts";
 import { optionOf } from "./options.ts";
 
 /** Longest text where the schema says nothing. */
 const MAX_TEXT = 1_000_000;
+
+/** Most entries of a list that strangers send, where the schema says nothing. */
+const MAX_ITEMS = 1000;
+
+const demandShort = (list: Json[], most: number, caption: string, name: string): void => {
+  if (list.length > most) throw invalid(`O campo "${caption}" traz mais de ${most} itens.`, name);
+};
+
+/**
+ * Asked before anything is made of what a stranger has sent: a few bytes an entry become lines, look-ups and prices, and
+ * everybody else would wait for them.
+ */
+export function checkLists(desc: DescMessage, message: JsonObject, path = ""): void {
+  for (const field of desc.fields) {
+    const value = message[field.jsonName] ?? message[field.name];
+    if (typeof value !== "object" || value === null || field.message?.typeName.startsWith("google.")) continue;
+    const name = path + field.jsonName;
+    const items = field.fieldKind === "message" ? [value] : Object.values(value);
+    if (field.fieldKind !== "message")
+      demandShort(items as Json[], optionOf(field, limits).maxItems || MAX_ITEMS, captionOf(field), name);
+    if (field.message) for (const item of items) if (isObject(item)) checkLists(field.message, item, `${name}.`);
+  }
+}
+
+/** The same where the schema does not know the body. */
+export function checkPlainLists(body: JsonObject): void {
+  for (const [name, value] of Object.entries(body)) if (Array.isArray(value)) demandShort(value, MAX_ITEMS, name, name);
+}
 
 /** Refuses values outside the limits; unless told otherwise, also those of the messages inside. `record` is what a request asks for. */
 export function checkLimits(

@@ -115,3 +115,28 @@ it("after a stop, work that finds what is there is done again, and of work that 
   expect(await call("f", {}, work("twice"))).toEqual({ answer: "whole" });
   await expect(call("f", { other: 1 }, work("changed"))).rejects.toMatchObject({ code: "ALREADY_DONE" });
 });
+
+it("keeps no answer of what only reads, and few of those that visitors ask for", async () => {
+  const kept = (org: string) => store.list("gateway.once", org).length;
+  const before = kept("shop");
+  for (const mayWait of [false, true])
+    expect(
+      await call(`read ${mayWait}`, {}, mayWait ? async () => ({ n: stored() }) : () => ({ n: stored() }), mayWait),
+    ).toEqual({
+      n: stored(),
+    });
+  expect(kept("shop")).toBe(before);
+  const visit = (requestId: string) =>
+    once(new Context(store, { ip: "10.0.0.1", requestId }), {
+      content: ["Pay", {}],
+      run: work(requestId),
+      mayWait: false,
+      finish: (answer) => answer,
+    });
+  for (let n = 0; n < 203; n++) await visit(`v${n}`);
+  const payments = stored();
+  expect(kept("")).toBe(200);
+  // His last ones are still done once.
+  expect(await visit("v202")).toEqual({ answer: "v202" });
+  expect(stored()).toBe(payments);
+});

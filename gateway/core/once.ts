@@ -1,10 +1,11 @@
 /**
  * Work that must happen once, however often its call arrives: a caller who got no answer sends the same `requestId`
- * again, and gets the first answer instead of a second order, payment or note.
+ * again, and gets the first answer instead of a second order, payment or note. Answers are kept of work that has written
+ * something; what only reads may be read again, and would fill the disk.
  */
 import { AsyncLocalStorage } from "node:async_hooks";
 import { createHash } from "node:crypto";
-import type { Context } from "./context.ts";
+import type { Caller, Context } from "./context.ts";
 import { Refusal } from "./errors.ts";
 import type { JsonObject } from "./protoJson.ts";
 import type { Entry, Store } from "./store.ts";
@@ -32,6 +33,20 @@ type Rest = "ends" | "again";
 /** Calls under way; an equal one that arrives meanwhile waits for their end. */
 const running = new Map<string, Promise<unknown>>();
 const tidied = new Map<string, number>();
+
+/**
+ * Visitors need this as well: a lost answer would charge them twice. But they choose their ids themselves, so that of one
+ * network address only the last answers are kept.
+ */
+const MOST_OF_VISITORS = 200;
+const ofVisitors = new Map<string, string[]>();
+
+function keepFewOf(store: Store, { ip = "" }: Caller, org: string, id: string): void {
+  const ids = [...(ofVisitors.get(ip) ?? []).filter((known) => known !== id), id];
+  for (const old of ids.splice(0, Math.max(0, ids.length - MOST_OF_VISITORS))) store.remove(KIND, org, old);
+  ofVisitors.set(ip, ids);
+  if (ofVisitors.size > 10_000) ofVisitors.delete(ofVisitors.keys().next().value!);
+}
 
 /** Work that waits for something commits in several steps; each of them leaves word that it has begun. */
 const begun = new AsyncLocalStorage<{ key: string; note: () => void; noteRest: (rest: Rest) => void }>();
@@ -84,7 +99,7 @@ export interface Work {
 }
 
 async function runAndKeep(
-  store: Store,
+  { store, caller }: Context,
   [org, id]: [string, string],
   content: string,
   { run, mayWait, finish }: Work,
@@ -99,14 +114,20 @@ async function runAndKeep(
         ...(answer ? { sealed: seal(store, JSON.stringify(answer)) } : rest && { rest }),
       },
     });
-  const complete = (result: JsonObject) => {
+  const complete = (result: JsonObject, hasWritten: boolean) => {
     const answer = finish(result);
-    keep(answer);
+    if (!hasWritten) return answer;
+    store.transaction(() => {
+      keep(answer);
+      if (!caller.user && !caller.customer && !caller.partner) keepFewOf(store, caller, org, id);
+    });
     return answer;
   };
+  // Each step that was stored has left word of it.
+  const hasBegun = () => Boolean(store.get(KIND, org, id));
   const start = () => {
     const result = run();
-    return { result: result instanceof Promise ? result : complete(result) };
+    return { result: result instanceof Promise ? result : complete(result, store.hasWritten || hasBegun()) };
   };
   const note = () => void (store.get(KIND, org, id) ?? keep());
   const noteRest = (said: Rest) => {
@@ -116,7 +137,7 @@ async function runAndKeep(
   try {
     return await begun.run({ key: `${org} ${id}`, note, noteRest }, async () => {
       const { result } = mayWait ? start() : store.transaction(start);
-      return result instanceof Promise ? complete(await result) : result;
+      return result instanceof Promise ? complete(await result, hasBegun()) : result;
     });
   } catch (error) {
     // A refusal may be followed by a better attempt; after a fault of ours nobody knows how much was done.
@@ -126,7 +147,8 @@ async function runAndKeep(
 }
 
 /** Does the work of a call that carries a `requestId`, or repeats what it answered the first time. */
-export async function once({ store, caller }: Context, work: Work): Promise<JsonObject> {
+export async function once(context: Context, work: Work): Promise<JsonObject> {
+  const { store, caller } = context;
   const org = caller.orgId ?? "";
   const id = `${caller.user?.id ?? caller.customer?.id ?? caller.partner?.id ?? ""} ${caller.requestId}`;
   const key = `${org} ${id}`;
@@ -138,7 +160,7 @@ export async function once({ store, caller }: Context, work: Work): Promise<Json
   const kept = store.get(KIND, org, id)?.data as Kept | undefined;
   const isDoneAgain = kept?.rest === "again" && kept.content === content;
   if (kept && !isDoneAgain) return repeat(store, kept, content);
-  const result = runAndKeep(store, [org, id], content, work);
+  const result = runAndKeep(context, [org, id], content, work);
   running.set(
     key,
     result.catch(() => undefined),

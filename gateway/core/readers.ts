@@ -7,6 +7,7 @@ import { Worker } from "node:worker_threads";
 import { runners, works } from "./beside.ts";
 import { Context, type Caller } from "./context.ts";
 import { Refusal } from "./errors.ts";
+import { once as workOnce } from "./once.ts";
 import { sendMail, type Mail } from "./outbox.ts";
 import type { JsonObject } from "./protoJson.ts";
 import { TooMuch, type Store } from "./store.ts";
@@ -91,21 +92,35 @@ export class Readers {
     here: () => Promise<T>,
     reading: Reading = "much",
   ): Promise<T | Uint8Array> {
-    if (question.caller.requestId || !this.isWorthIt) return here();
+    if (!this.isWorthIt) return here();
     try {
       if (reading === "page") return await this.store.sparing(here);
     } catch (error) {
       if (!(error instanceof TooMuch)) throw error;
     }
-    return (await this.told(question, here, reading)) as T | Uint8Array;
+    // What only reads is read again when it is asked for again. What has to write after all is done here, and once.
+    const { caller, path, body } = question;
+    const send = (mails: Mail[]) => {
+      const context = new Context(this.store, caller);
+      const run = () => (sendMail(context, ...mails), {});
+      if (!caller.requestId) return run();
+      return workOnce(context, { content: [path, body], run, mayWait: false, finish: (answer) => answer });
+    };
+    const asked = { ...question, caller: { ...caller, requestId: undefined } };
+    return (await this.told(asked, here, reading, send)) as T | Uint8Array;
   }
 
-  private async told(question: Question, here: () => unknown, reading: Reading): Promise<unknown> {
+  private async told(
+    question: Question,
+    here: () => unknown,
+    reading: Reading,
+    send: (mails: Mail[]) => unknown = (mails) => sendMail(new Context(this.store, question.caller), ...mails),
+  ): Promise<unknown> {
     const { mustWrite, answer, mails = [], refusal, fault } = await this.ask(question, reading);
     if (mustWrite) return here();
     if (refusal) throw new Refusal(refusal.status, refusal.code, refusal.message, refusal.details, refusal.more);
     if (fault) throw new Error(fault);
-    if (mails.length) sendMail(new Context(this.store, question.caller), ...mails);
+    if (mails.length) await send(mails);
     return answer;
   }
 

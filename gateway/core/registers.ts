@@ -24,13 +24,14 @@ const permissionActions: Record<Action, string> = {
 export function accessOf(method: DescMethod): Access {
   const register = registers.get(method.parent);
   const action = register && actionOf(method, register.record);
-  const { public: isPublic, permission, makerOnly, aside, portal, partner } = routeOf(method);
+  const { public: isPublic, permission, makerOnly, aside, portal, partner, largestBody } = routeOf(method);
   const isRead = action === "list" || action === "get";
   return {
     public: isPublic,
     aside,
     portal,
     partner,
+    largestBody,
     // What all companies share is written by the maker.
     makerOnly: makerOnly || (register?.shared === true && !isRead),
     permission:

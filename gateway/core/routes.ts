@@ -3,8 +3,8 @@ import { ScalarType, type DescMessage, type DescMethod } from "@bufbuild/protobu
 import type { Content } from "./content.ts";
 import type { Context } from "./context.ts";
 import { decodePart, unavailable } from "./errors.ts";
-import { answerOpenTo } from "./guards.ts";
-import { checkLimits } from "./limits.ts";
+import { answerOpenTo, checkGlimpse, glimpseFor, shortened } from "./guards.ts";
+import { checkLimits, checkLists, checkPlainLists } from "./limits.ts";
 import { isObject, readMessage, withoutSecrets, type Json, type JsonObject } from "./protoJson.ts";
 import { once } from "./once.ts";
 import type { Reading } from "./readers.ts";
@@ -12,7 +12,7 @@ import { readsAll } from "./query.ts";
 import { accessOf, genericOperation } from "./registers.ts";
 import { pathAliases, pathRules, rules } from "./rules.ts";
 import type { Store } from "./store.ts";
-import { actionOf, registers, routeOf, services, type Access, type Verb } from "./schema.ts";
+import { actionOf, answersOthers, registers, routeOf, services, type Access, type Verb } from "./schema.ts";
 
 export interface Route extends Access {
   /** `texts` are the values of path and query. */
@@ -95,6 +95,7 @@ function methodRoute(method: DescMethod): Route {
   const run = rules.get(method);
   const generic = register && action && genericOperation(action, method, register);
   const { aside, ...access } = accessOf(method);
+  const isOpenRead = Boolean(register?.open) && (action === "list" || action === "get");
   return {
     ...access,
     reading(body, store) {
@@ -109,8 +110,11 @@ function methodRoute(method: DescMethod): Route {
       return /^(List|Get)/.test(method.name) ? "page" : undefined;
     },
     async run(body, texts, context) {
+      if (answersOthers(access)) checkLists(method.input, body);
       const request = namedOnce(method.input, readMessage(method.input, { ...body, ...typed(method.input, texts) }));
       checkLimits(method.input, request, { deep: false, record: register?.record });
+      const glimpse = isOpenRead ? glimpseFor(context, register!.record) : undefined;
+      if (glimpse) checkGlimpse(context, glimpse, request);
       const proceed = (changed: JsonObject) => {
         if (!generic) throw unavailable(`A operação ${method.parent.typeName}.${method.name}`);
         return generic(changed, context);
@@ -120,12 +124,14 @@ function methodRoute(method: DescMethod): Route {
         // Bytes come for calls without a `requestId` alone.
         run: () => (run ? run(request, context, proceed) : proceed(request)) as JsonObject | Promise<JsonObject>,
         mayWait: run?.constructor.name === "AsyncFunction",
-        finish: (answer: JsonObject) =>
-          answerOpenTo(
+        finish(answer: JsonObject) {
+          const open = answerOpenTo(
             context,
             method.output,
             withoutSecrets(method.output, run ? readMessage(method.output, answer) : answer),
-          ),
+          );
+          return glimpse ? shortened(glimpse, register!.record, open, method.output) : open;
+        },
       };
       if (context.caller.requestId) return once(context, work);
       const answer = await work.run();
@@ -139,7 +145,13 @@ for (const method of services.flatMap((service) => service.methods)) {
   add(verb, path, methodRoute(method));
 }
 for (const { verb, path, run, ...access } of pathRules) {
-  add(verb, path, { ...access, run: async (body, texts, context) => run({ ...body, ...texts }, context) });
+  add(verb, path, {
+    ...access,
+    run: async (body, texts, context) => {
+      if (answersOthers(access)) checkPlainLists(body);
+      return run({ ...body, ...texts }, context);
+    },
+  });
 }
 // Some services of the client put the id into the path of an update too.
 for (const method of services.flatMap((service) => service.methods)) {

@@ -29,7 +29,13 @@ export interface Access {
   partner?: boolean;
   /** Reads much: `readers.ts` runs it beside the others. */
   aside?: boolean;
+  /** Longest body in kB where it answers others than the staff. */
+  largestBody?: number;
 }
+
+/** Strangers, customers and accountants: whoever likes can become one of them, so the staff must not wait for what they send. */
+export const answersOthers = ({ public: isPublic, portal, partner }: Access): boolean =>
+  Boolean(isPublic || portal || partner);
 
 export interface MethodRoute extends Access {
   verb: Verb;
@@ -81,7 +87,16 @@ export function renew(kind: string, data: JsonObject): JsonObject {
 }
 
 export function routeOf(method: DescMethod): MethodRoute {
-  const { verb, public: isPublic, permission, makerOnly, aside, portal, partner } = optionOf(method, route);
+  const {
+    verb,
+    public: isPublic,
+    permission,
+    makerOnly,
+    aside,
+    portal,
+    partner,
+    largestBody,
+  } = optionOf(method, route);
   return {
     verb: verb.case!.toUpperCase() as Verb,
     path: verb.value!,
@@ -91,6 +106,7 @@ export function routeOf(method: DescMethod): MethodRoute {
     aside,
     portal,
     partner,
+    largestBody,
   };
 }
 

@@ -11,15 +11,18 @@ import { readCustomerSession } from "./access/customers.ts";
 import { readSession } from "./access/session.ts";
 import type { Readers } from "./readers.ts";
 import type { findRoute as FindRoute } from "./routes.ts";
-import type { Access } from "./schema.ts";
+import { answersOthers, type Access } from "./schema.ts";
 import type { Store } from "./store.ts";
 
 const MAX_BODY = 32 * 1024 * 1024;
 /** Files of 50 MB, which travel as base64 text. */
 const MAX_FILE_BODY = 70 * 1024 * 1024;
 const HEAVY_BODY = 4 * 1024 * 1024;
-/** Whoever signs what he sends sends little. */
-const MOST_SIGNED = 256 * 1024;
+/** What strangers, customers and accountants send, unless the schema allows a call more, such as for a picture. */
+const MAX_FOREIGN_BODY = 256 * 1024;
+/** A file is one long text. Millions of tiny members in as many bytes hold everybody up while they are read. */
+const MAX_PARTS = 2_000_000;
+const MAX_FOREIGN_PARTS = 300_000;
 const takesFiles = (path: string) => /^\/api\/filemanager(\/batch)?$|\/files$/.test(path);
 /** A large file over a slow line takes its time. */
 const PATIENCE = 20 * 60_000;
@@ -90,13 +93,15 @@ async function answer(request: IncomingMessage, response: ServerResponse, backen
   if (!found) throw notFound(`Este servidor não tem ${request.method} ${url.pathname}.`);
   const context = open(request, backend.store, found.route);
   if (!found.route.public) context.admit(found.route);
-  const texts = { ...Object.fromEntries(url.searchParams), ...found.parameters };
-  const body = await readBody(request, takesFiles(url.pathname) ? MAX_FILE_BODY : MAX_BODY, (text) => {
-    if (found.route.public && text.length <= MOST_SIGNED) context.caller.rawBody = text;
+  const body = await readBody(request, boundsOf(found.route, url.pathname), (text) => {
+    if (found.route.public) context.caller.rawBody = text;
   });
-  const run = () => found.route.run(body, texts, context);
-  const question = { verb: request.method!, path: url.pathname.slice(4), body, texts, caller: context.caller };
-  const reading = found.route.reading?.(body, backend.store);
+  // Beside a body the query counts for nothing: a signature covers the body alone, and logs keep addresses.
+  const texts = { ...(body ? {} : Object.fromEntries(url.searchParams)), ...found.parameters };
+  const content = body ?? {};
+  const run = () => found.route.run(content, texts, context);
+  const question = { verb: request.method!, path: url.pathname.slice(4), body: content, texts, caller: context.caller };
+  const reading = found.route.reading?.(content, backend.store);
   const result = reading ? await backend.readers.answer(question, run, reading) : await run();
   if (result instanceof Content) sendContent(response, result);
   else sendJson(response, 200, result);
@@ -135,7 +140,35 @@ function open(request: IncomingMessage, store: Store, { public: isPublic, portal
   });
 }
 
-async function readBody(request: IncomingMessage, most: number, keep: (text: string) => void): Promise<JsonObject> {
+interface Bounds {
+  bytes: number;
+  parts: number;
+}
+
+function boundsOf(route: Access, path: string): Bounds {
+  if (answersOthers(route))
+    return { bytes: route.largestBody ? route.largestBody * 1024 : MAX_FOREIGN_BODY, parts: MAX_FOREIGN_PARTS };
+  return { bytes: takesFiles(path) ? MAX_FILE_BODY : MAX_BODY, parts: MAX_PARTS };
+}
+
+/** Counted before they are read. Each member and entry but the first follows a comma. */
+function hasMoreParts(bytes: Buffer, most: number): boolean {
+  if (bytes.length <= most) return false;
+  let count = 0;
+  for (const sign of [",", "{", "["])
+    for (let place = bytes.indexOf(sign); place >= 0; place = bytes.indexOf(sign, place + 1))
+      if (++count > most) return true;
+  return false;
+}
+
+const tooLarge = () => new Refusal(413, "TOO_LARGE", "O conteúdo enviado é grande demais.");
+
+/** Nothing where the call brings no body. */
+async function readBody(
+  request: IncomingMessage,
+  { bytes: most, parts: mostParts }: Bounds,
+  keep: (text: string) => void,
+): Promise<JsonObject | undefined> {
   const parts: Buffer[] = [];
   let size = 0;
   for await (const part of request) {
@@ -144,11 +177,13 @@ async function readBody(request: IncomingMessage, most: number, keep: (text: str
     if (size > 4 * most) break;
     if (size <= most) parts.push(part);
   }
-  if (size > most) throw new Refusal(413, "TOO_LARGE", "O conteúdo enviado é grande demais.");
-  if (size === 0) return {};
+  if (size > most) throw tooLarge();
+  if (size === 0) return undefined;
+  const bytes = Buffer.concat(parts);
+  if (hasMoreParts(bytes, mostParts)) throw tooLarge();
   // Reading a large file takes long enough for others to get their turn between.
   const pause = () => (size > HEAVY_BODY ? breath() : undefined);
-  const text = Buffer.concat(parts).toString("utf8");
+  const text = bytes.toString("utf8");
   keep(text);
   await pause();
   let body: unknown;

@@ -114,7 +114,7 @@ export class Store {
   private unlearned = 0;
   private waiting: (() => void)[] = [];
 
-  /** Runs within each transaction, after its work. */
+  /** Runs within each transaction that has written something, after its work. */
   private readonly beforeCommit: () => void;
 
   constructor(folder: string, beforeCommit = () => {}, { readOnly = false } = {}) {
@@ -634,7 +634,7 @@ export class Store {
       const result = work();
       if (typeof (result as PromiseLike<unknown> | undefined)?.then === "function")
         throw new Error("A transaction's work must not be asynchronous.");
-      if (!isInner) this.beforeCommit();
+      if (!isInner && this.hasWritten) this.beforeCommit();
       this.run(isInner ? "RELEASE part" : "COMMIT").run();
       return result;
     } catch (error) {
@@ -646,6 +646,11 @@ export class Store {
       this.depth--;
       if (!isInner) this.settle();
     }
+  }
+
+  /** Whether the open transaction has changed anything so far. */
+  get hasWritten(): boolean {
+    return this.written.length > 0;
   }
 
   /** Lets go of the records that it keeps in memory. */

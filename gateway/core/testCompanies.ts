@@ -7,6 +7,7 @@ import { createCompany, memberOf } from "./access/companies.ts";
 import { collect } from "./collect.ts";
 import { Context } from "./context.ts";
 import type { Refusal } from "./errors.ts";
+import { noteCommit } from "./once.ts";
 import type { JsonObject } from "./protoJson.ts";
 import { Store } from "./store.ts";
 
@@ -21,7 +22,7 @@ export interface TestCompanies {
 
 export function makeTestCompanies(orgs: OrgJson[], findRoute: typeof import("./routes.ts").findRoute): TestCompanies {
   const folder = mkdtempSync(join(tmpdir(), "orbiva-companies-"));
-  const store = new Store(folder);
+  const store = new Store(folder, noteCommit);
   const system = new Context(store);
   for (const org of orgs) {
     const { id = "" } = createCompany(system, org);

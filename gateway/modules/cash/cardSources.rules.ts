@@ -148,7 +148,8 @@ path(
       return { recebidas: counts.created, repetidas: counts.repeated, canceladas: counts.cancelled + counts.settled };
     });
   },
-  { public: true },
+  // A machine sends the sales of a whole day.
+  { public: true, largestBody: 2048 },
 );
 
 const told = [

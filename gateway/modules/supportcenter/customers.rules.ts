@@ -150,7 +150,8 @@ const played = (name: string, run: (body: JsonObject, context: Context) => Json)
       if (body.pass !== PASS) throw forbidden("Abra a página dos clientes de novo.");
       return run(body, companyOf(context, body.org));
     },
-    { public: true },
+    // With photos and files, as the channels bring them.
+    { public: true, largestBody: 28_672 },
   );
 
 played("list", ({ customer, channel }, context) => {

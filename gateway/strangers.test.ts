@@ -1,0 +1,47 @@
+/** What strangers can do to everybody else with the body of a call, over the line as they send it. */
+import type { AddressInfo } from "node:net";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import type { Readers } from "./core/readers.ts";
+import { makeServer } from "./core/server.ts";
+import { makeWholeCompanies, type TestCompanies } from "./core/testCompanies.ts";
+
+let companies: TestCompanies;
+const { server, serve, close } = makeServer();
+let address: string;
+
+beforeAll(async () => {
+  companies = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
+  const { findRoute } = await import("./core/routes.ts");
+  serve({ store: companies.store, findRoute, serveFile: () => undefined, readers: {} as Readers });
+  await new Promise<void>((done) => server.listen(0, "127.0.0.1", done));
+  address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/api`;
+}, 60_000);
+afterAll(async () => {
+  await close(Promise.resolve());
+  companies.close();
+});
+
+const text = (length: number) => JSON.stringify({ widgetKey: "x", content: "a".repeat(length) });
+const empty = (count: number) => `{"x":[${Array(count).fill("{}").join(",")}]}`;
+
+it.each([
+  ["a usual one is looked at", "/public/site-chat/open", text(1000), /^4(00|04) /],
+  ["a long one is not", "/public/site-chat/open", text(300_000), /^413 /],
+  ["files may be longer", "/public/site-chat/send", text(300_000), /^4(00|04) /],
+  ["but hold no millions of parts", "/public/site-chat/send", empty(400_000), /^413 /],
+  [
+    "a list has its end",
+    "/public/loja/emporio/cart/split-selection",
+    JSON.stringify({ selections: Array(1001).fill({}) }),
+    /^400 .*1000 itens/,
+  ],
+  [
+    "also one that the schema does not know",
+    "/public/mercado",
+    JSON.stringify({ id: Array(1001).fill("x") }),
+    /^400 .*1000 itens/,
+  ],
+])("of the body of a stranger's call: %s", async (_, path, body, expected) => {
+  const answer = await fetch(`${address}${path}`, { method: "POST", body });
+  expect(`${answer.status} ${await answer.text()}`).toMatch(expected);
+});
