@@ -1,7 +1,7 @@
 /** Calls to addresses that users brought: they may lead to public sites only, never into this server's own network. */
 import { lookup } from "node:dns";
 import { request } from "node:https";
-import { BlockList, isIPv6, type LookupFunction } from "node:net";
+import { BlockList, isIP, isIPv6, type LookupFunction } from "node:net";
 
 const inside = new BlockList();
 for (const [net, bits] of [
@@ -45,24 +45,41 @@ interface Bounds {
   characters?: number;
 }
 
+interface Answer {
+  status: number;
+  text: string;
+}
+
+const call = (
+  url: URL,
+  headers: Record<string, string>,
+  body: Uint8Array,
+  { seconds = 10, characters = 2000 }: Bounds,
+): Promise<Answer> =>
+  new Promise((resolve, reject) => {
+    // A host that is a number is looked up nowhere.
+    const host = url.hostname.replace(/^\[|\]$/g, "");
+    if (isIP(host) && isInside(host)) throw new Error(`${host} is in a private network`);
+    const sent = request(url, { method: "POST", headers, lookup: publicLookup, timeout: seconds * 1000 }, (answer) => {
+      let text = "";
+      answer.setEncoding("utf8").on("data", (part: string) => (text = (text + part).slice(0, characters)));
+      answer.on("end", () => resolve({ status: answer.statusCode ?? 0, text })).on("error", reject);
+    });
+    sent.on("timeout", () => sent.destroy(new Error(`no answer in ${seconds} s`))).on("error", reject);
+    sent.end(body);
+  });
+
 export const publicWeb = {
-  post: (
-    url: string,
-    headers: Record<string, string>,
-    body: Uint8Array,
-    { seconds = 10, characters = 2000 }: Bounds = {},
-  ): Promise<{ status: number; text: string }> =>
-    new Promise((resolve, reject) => {
-      const call = request(
-        url,
-        { method: "POST", headers, lookup: publicLookup, timeout: seconds * 1000 },
-        (answer) => {
-          let text = "";
-          answer.setEncoding("utf8").on("data", (part: string) => (text = (text + part).slice(0, characters)));
-          answer.on("end", () => resolve({ status: answer.statusCode ?? 0, text })).on("error", reject);
-        },
-      );
-      call.on("timeout", () => call.destroy(new Error(`no answer in ${seconds} s`))).on("error", reject);
-      call.end(body);
-    }),
+  /**
+   * Every failure reads the same: by their reasons, whoever chooses the address would learn which machines and ports there
+   * are around this server. The log tells them to those who run it.
+   */
+  async post(url: string, headers: Record<string, string>, body: Uint8Array, bounds: Bounds = {}): Promise<Answer> {
+    try {
+      return await call(new URL(url), headers, body, bounds);
+    } catch (error) {
+      console.warn(`A call to ${URL.parse(url)?.origin ?? "no address"} failed: ${(error as Error).message}`);
+      throw new Error("O endereço não respondeu. Confira-o e tente de novo.");
+    }
+  },
 };

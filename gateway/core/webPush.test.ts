@@ -1,4 +1,6 @@
 import { createPublicKey, verify } from "node:crypto";
+import { once } from "node:events";
+import { createServer, type AddressInfo } from "node:net";
 import { afterEach, describe, expect, it, vi } from "vitest";
 import { isInside, publicWeb } from "./publicWeb.ts";
 import { encrypt, isPushService, makePushKeys, publicKeyOf, sendPush } from "./webPush.ts";
@@ -61,8 +63,21 @@ describe("web push", () => {
   ])("%s is a push service: %s", (endpoint, expected) => expect(isPushService(endpoint)).toBe(expected));
 });
 
-it("a name that leads into the own network is not called", async () => {
-  await expect(publicWeb.post("https://localhost/", {}, new Uint8Array())).rejects.toThrow("private network");
+it("an address in the own network is not called, however it is written", async () => {
+  const log = vi.spyOn(console, "warn").mockImplementation(() => undefined);
+  let calls = 0;
+  const inside = createServer((line) => (calls++, line.destroy())).listen(0, "127.0.0.1");
+  await once(inside, "listening");
+  const { port } = inside.address() as AddressInfo;
+  const reasons = new Set<string>();
+  for (const host of ["localhost", "127.0.0.1", "2130706433", "0x7f.1", "[::1]", "[::ffff:127.0.0.1]"])
+    await publicWeb
+      .post(`https://${host}:${port}/`, {}, new Uint8Array())
+      .catch(({ message }: Error) => reasons.add(message));
+  inside.close();
+  // The reason stands in the log alone.
+  expect([calls, reasons.size, log.mock.calls.length]).toEqual([0, 1, 6]);
+  log.mockRestore();
   const addresses = ["10.0.0.1", "192.168.1.1", "::1", "fd00::1", "::ffff:10.0.0.1", "8.8.8.8", "2001:4860:4860::8888"];
   expect(addresses.map(isInside)).toEqual([true, true, true, true, true, false, false]);
 });

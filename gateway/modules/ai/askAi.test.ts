@@ -1,6 +1,6 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import type { IntegrationJson } from "#schema/integrations/integrations_pb.js";
 import type { Context } from "../../core/context.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
@@ -62,16 +62,29 @@ it("speaks with a real model, and takes its answer as input", async () => {
   }).listen(0, "127.0.0.1");
   await new Promise((done) => server.once("listening", done));
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`;
-  const own = await connect({
+  const integration = {
     service: "zai",
     clientId: "chave-de-verdade",
     connectionFieldValues: { base_url: url, model: "grande" },
-  });
+  };
+  // What runs on the server itself is reached where the installation names it, and nowhere beside that.
+  vi.stubEnv("ORBIVA_LOCAL_AI", `${url}/outro`);
+  expect((await connect(integration)).status).toBe("INTEGRATION_STATUS_ERROR");
+  expect(asked).toEqual([]);
+  vi.stubEnv("ORBIVA_LOCAL_AI", url);
+  const own = await connect(integration);
   expect(own.status).toBe("INTEGRATION_STATUS_CONNECTED");
   expect(await write(ana, own.id)).toEqual({ content: "Do modelo" });
   expect(asked.at(-1)).toMatchObject({ headers: "Bearer chave-de-verdade", body: { model: "grande" } });
   server.close();
+  vi.unstubAllEnvs();
 });
+
+it("makes one blank of many before it looks for the parts of a line", () =>
+  // Tried from each blank on, the pattern would take days.
+  expect(readLines(`1 a${" ".repeat(200_000)}b\n2 x café ${"\t ".repeat(50_000)}`)).toMatchObject([
+    { quantidade: 2, nome: "café" },
+  ]));
 
 it("brings an answer into its shape", () => {
   const shape = { itens: [{ nome: "", valor: 0 }], certo: false };

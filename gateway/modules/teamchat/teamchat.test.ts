@@ -1,6 +1,6 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type {
   ListConversationsResponseJson,
   ListMessagesResponseJson,
@@ -123,12 +123,14 @@ it("writes down what a recording says, once for all", async () => {
       });
   }).listen(0, "127.0.0.1");
   await new Promise((done) => server.once("listening", done));
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`;
+  vi.stubEnv("ORBIVA_LOCAL_AI", url);
   const integration = {
     service: "zai",
     clientId: "chave-de-verdade",
     authenticationType: "AUTHENTICATION_TYPE_BEARER",
     connectionFieldValues: {
-      base_url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`,
+      base_url: url,
       model: "ouvinte",
     },
   };

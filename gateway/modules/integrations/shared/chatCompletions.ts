@@ -40,20 +40,27 @@ export function fieldOf(
   return [field, ...older].map((key) => values[key]?.trim()).find(Boolean) || usual || "";
 }
 
-const isThisMachine = ({ hostname }: URL) => /^(localhost|127\.0\.0\.1|\[::1\])$/.test(hostname);
+/**
+ * A model on the server itself is reached where the installation's settings name its address. What companies type must not
+ * open the other services there, whose answers would stand in the connection's history.
+ */
+const isOwnModel = ({ href }: URL): boolean =>
+  (process.env.ORBIVA_LOCAL_AI ?? "")
+    .split(/\s+/)
+    .filter(Boolean)
+    .some((address) => href === `${URL.parse(address)?.href.replace(/\/+$/, "")}/chat/completions`);
 
 function addressOf(integration: IntegrationJson): URL {
   const text = fieldOf(integration, "base_url");
   const url = URL.parse(`${text.replace(/\/+$/, "")}/chat/completions`);
-  if (!url || !(url.protocol === "https:" || (url.protocol === "http:" && isThisMachine(url)))) {
+  if (!url || !(url.protocol === "https:" || (url.protocol === "http:" && isOwnModel(url)))) {
     throw invalid("O endereço da IA precisa começar com https://.", "base_url");
   }
   return url;
 }
 
 async function post(url: URL, headers: Record<string, string>, body: string, seconds: number) {
-  if (!isThisMachine(url))
-    return publicWeb.post(url.href, headers, Buffer.from(body), { seconds, characters: 2_000_000 });
+  if (!isOwnModel(url)) return publicWeb.post(url.href, headers, Buffer.from(body), { seconds, characters: 2_000_000 });
   const answer = await fetch(url, {
     method: "POST",
     headers,
