@@ -73,6 +73,18 @@ it("takes a lead once, however often it is posted", async () => {
   });
 });
 
+it("leaves the addresses of people whom the register knows to the staff", async () => {
+  const { post } = await webhook();
+  ana.records(PersonSchema).create({ name: "Carla", cpfCnpj: "52998224725" });
+  const lead = { name: "x", cpf: "529.982.247-25", email: "outro@x.example" };
+  await post(lead);
+  expect([people()[0].contacts, people().length]).toEqual([[], 1]);
+  expect(deals()).toMatchObject([{ content: expect.stringContaining("outro@x.example") }]);
+  // Her deal is open already.
+  await post({ ...lead, email: "mais.um@x.example" });
+  expect(deals()).toMatchObject([{ interactions: [{ content: expect.stringContaining("mais.um@x.example") }] }]);
+});
+
 it("takes only what is signed, where there is a secret that is never told", async () => {
   const { made, post } = await webhook("segredo");
   expect(made).toMatchObject({ hasSecret: true });
@@ -90,8 +102,8 @@ it("takes only what is signed, where there is a secret that is never told", asyn
   await new Promise<void>((done) => server.listen(0, "127.0.0.1", done));
   const { port } = server.address() as AddressInfo;
   const body = JSON.stringify({ ...lead, name: "Túlio" });
-  const send = (secret: string) =>
-    fetch(`http://127.0.0.1:${port}${new URL(made.endpoint!).pathname}`, {
+  const send = (secret: string, query = "") =>
+    fetch(`http://127.0.0.1:${port}${new URL(made.endpoint!).pathname}${query}`, {
       method: "POST",
       body,
       headers: {
@@ -100,6 +112,8 @@ it("takes only what is signed, where there is a secret that is never told", asyn
       },
     });
   expect([(await send("outro")).status, (await send("segredo")).status]).toEqual([401, 200]);
+  // The signature covers the body: what stands in the address changes nothing of it.
+  expect(await (await send("segredo", "?lead_id=novo&name=Outro")).json()).toEqual({ received: true, duplicate: true });
   await close(Promise.resolve());
   expect(people()).toMatchObject([{ name: "Túlio" }]);
 });

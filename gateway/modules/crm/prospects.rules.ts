@@ -208,14 +208,9 @@ rule(
     for (const { id, name = "", companyName, cnpj, email, phone, cnaeDescription, city, state } of prospects) {
       try {
         context.transaction(() => {
-          const { person, isNew } = takeLead(context, {
-            name,
-            companyName,
-            document: cnpj,
-            email,
-            phone,
-            notes: [cnaeDescription, city && `${city}/${state}`].filter(Boolean).join(" · "),
-          });
+          const notes = [cnaeDescription, city && `${city}/${state}`].filter(Boolean).join(" · ");
+          const lead = { name, companyName, document: cnpj, email, phone, notes };
+          const { person, isNew } = takeLead(context, lead, { mayAdd: true });
           const hasDeal =
             createDeal &&
             dealForLead(context, person, {

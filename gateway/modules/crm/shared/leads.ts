@@ -40,8 +40,18 @@ function knownPerson(context: Context, { document = "", email = "", phone = "" }
   return undefined;
 }
 
-/** The person behind a lead; what the register did not know yet is added, and nothing is taken away. */
-export function takeLead(context: Context, lead: Lead): { person: PersonJson; isNew: boolean } {
+export interface TakenLead {
+  person: PersonJson;
+  isNew: boolean;
+  /** Addresses of the lead that his record does not have. */
+  untold: string;
+}
+
+/**
+ * The person behind a lead; nothing is taken away from one who is known. His addresses are those that the company knows:
+ * passwords and bills are sent to them. So only the staff adds one, and what strangers say of him is left to the deal.
+ */
+export function takeLead(context: Context, lead: Lead, { mayAdd = false } = {}): TakenLead {
   const name = (lead.companyName || lead.name).trim().slice(0, 120);
   const email = isEmailAddress(lead.email?.trim() ?? "") ? lead.email!.trim() : "";
   const phone = isPhoneNumber(lead.phone ?? "") ? phoneDigits(lead.phone) : "";
@@ -50,14 +60,18 @@ export function takeLead(context: Context, lead: Lead): { person: PersonJson; is
   const people = context.records(PersonSchema);
   const known = knownPerson(context, lead);
   if (known) {
-    const has = (member: "email" | "phone") => known.contacts?.some((contact) => contact[member]);
+    const { contacts = [] } = known;
+    const has = (member: "email" | "phone") => contacts.some((contact) => contact[member]);
     const isMore = (email && !has("email")) || (phone && !has("phone"));
-    if (!isMore) return { person: known, isNew: false };
+    if (!isMore || !mayAdd) {
+      const isKnown = (address: string) =>
+        contacts.some((one) => one.email?.trim().toLowerCase() === address || phoneDigits(one.phone) === address);
+      const untold = [email.toLowerCase(), phone].filter((address) => address && !isKnown(address)).join(", ");
+      return { person: known, isNew: false, untold };
+    }
     const contact = { id: newId(), name: lead.name.trim().slice(0, 120), email, phone };
-    return {
-      person: people.update(known.id!, { ...known, contacts: [...(known.contacts ?? []), contact] }),
-      isNew: false,
-    };
+    const person = people.update(known.id!, { ...known, contacts: [...contacts, contact] });
+    return { person, isNew: false, untold: "" };
   }
   const person = people.create({
     name: name || email || phone,
@@ -67,7 +81,7 @@ export function takeLead(context: Context, lead: Lead): { person: PersonJson; is
     obs: lead.notes?.slice(0, 1000),
     contacts: email || phone ? [{ id: newId(), name: lead.name.trim().slice(0, 120), email, phone }] : [],
   });
-  return { person, isNew: true };
+  return { person, isNew: true, untold: "" };
 }
 
 export interface DealWish {
