@@ -176,8 +176,10 @@ export function combine(
 }
 
 export function saleOf(context: Context, order: PedidoJson, rules: readonly DescontoJson[], at = new Date()): Sale {
+  // In a store anybody can type the CPF of somebody whose group pays less, or find out by the price who belongs to it.
+  const isKnown = order.pessoa?.identificado || !isFromStore(order);
   const person =
-    order.pessoa?.id && rules.some(({ tipoGrupo }) => tipoGrupo === "TIPO_GRUPO_PESSOAS")
+    isKnown && order.pessoa?.id && rules.some(({ tipoGrupo }) => tipoGrupo === "TIPO_GRUPO_PESSOAS")
       ? context.records(PersonSchema).find(order.pessoa.id)
       : undefined;
   return {

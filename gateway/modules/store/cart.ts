@@ -120,6 +120,26 @@ function noticed(cart: PedidoJson): string {
   ]);
 }
 
+/** Half a bottle is no sale; what is sold by weight or length may be divided. */
+function demandWhole(context: Context, count: number, productId = ""): void {
+  if (Number.isInteger(count) || context.records(ProdutoSchema).find(productId)?.isFracionavel) return;
+  throw invalid("Este item é vendido inteiro. Informe uma quantidade sem casas decimais.", "quantity");
+}
+
+/**
+ * Every change of a cart passes here, whatever it was asked for by: a part of a piece would be sold for a part of its
+ * price. Lines that stay as they were are left alone, so that what was right when it came in stops nobody.
+ */
+function demandPieces(context: Context, next: PedidoJson, before: PedidoJson): void {
+  const was = new Map(
+    [...(before.produtos ?? []), ...(before.servicos ?? [])].map((line) => [line.id, line.quantidade]),
+  );
+  for (const line of next.produtos ?? [])
+    if (was.get(line.id) !== line.quantidade) demandWhole(context, Number(line.quantidade), line.produtoId);
+  for (const line of next.servicos ?? [])
+    if (was.get(line.id) !== line.quantidade) demandWhole(context, Number(line.quantidade));
+}
+
 /** Changes a cart and works out prices, discounts and freight anew. What comes out as it was is not stored again. */
 export function changeCart(
   context: Context,
@@ -132,7 +152,9 @@ export function changeCart(
     id,
     (stored) => {
       if (stored.situacao !== "PENDENTE") throw gone();
-      const priced = withPrices(context, store, change(withoutShares(stored)));
+      const changed = change(withoutShares(stored));
+      demandPieces(context, changed, stored);
+      const priced = withPrices(context, store, changed);
       const discounted = settled(context, withDiscounts(context, priced, stored));
       const next = settled(context, withFreight(store, discounted));
       if (noticed(next) === noticed(stored)) return stored;
@@ -231,12 +253,6 @@ const cleanQuantity = (quantity: unknown): number => {
   return count;
 };
 
-/** Half a bottle is no sale; what is sold by weight or length may be divided. */
-function demandWhole(context: Context, count: number, productId = ""): void {
-  if (Number.isInteger(count) || context.records(ProdutoSchema).find(productId)?.isFracionavel) return;
-  throw invalid("Este item é vendido inteiro. Informe uma quantidade sem casas decimais.", "quantity");
-}
-
 /** The cart with some more of an item. Sizes and colours are lines of their own. */
 export function withItem(
   context: Context,
@@ -248,7 +264,6 @@ export function withItem(
   const isService = itemType === "service";
   const item = readItem(context, store, isService ? "service" : "product", itemId);
   if (!item) throw notFound("Este item não está mais à venda.");
-  demandWhole(context, count, itemId);
   const variation = item.variations?.find(({ productId }) => productId === variationProductId);
   if (item.variations?.length && !variation) throw invalid("Escolha uma opção antes de comprar.", "variationProductId");
   if (!(variation ?? item).available) throw new Refusal(409, "ESTOQUE_INSUFICIENTE", `${item.nome} está esgotado.`);
@@ -336,7 +351,6 @@ export function withQuantity(
   const count = cleanQuantity(quantity);
   const next = changeLine(cart, wanted, () => count);
   const line = next.produtos?.find((one) => isLine(one, wanted.itemId));
-  if (line) demandWhole(context, count, line.produtoId);
   const was = cart.produtos?.find((one) => isLine(one, wanted.itemId));
   // Fewer pieces are always a step forward.
   const short = line && count > Number(was?.quantidade) ? shortages(context, store, next).get(line.id!) : undefined;

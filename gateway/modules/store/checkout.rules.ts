@@ -122,12 +122,15 @@ function demandPerson({ nome = "", cpfCnpj = "", email = "" }: CheckoutPersonJso
   if (email && !isEmail(email.trim())) throw invalid("Informe um e-mail válido", "pessoa.email");
 }
 
-/** The customer as he typed himself. Somebody with his CPF may be in the register already: he is linked, and neither shown nor changed. */
+/**
+ * The customer as he typed himself. Somebody with his CPF may be in the register already: he is linked, and neither shown
+ * nor changed. Only who has signed in is sure to be that person.
+ */
 function typedPerson(
   context: Context,
   typed: CheckoutPersonJson,
   known: PedidoPessoaJson = {},
-  buyer?: PortalUserJson,
+  { buyer, sellsToAccounts }: { buyer?: PortalUserJson; sellsToAccounts: boolean },
 ): PedidoPessoaJson {
   const clean = Object.fromEntries(
     Object.entries(typed)
@@ -136,10 +139,11 @@ function typedPerson(
   );
   const person: PedidoPessoaJson = { ...known, ...clean };
   // A store that sells to its customers alone sells to the account.
-  if (buyer?.personId) return { ...person, cpfCnpj: buyer.cpfCnpj, id: buyer.personId, avulso: false };
+  if (sellsToAccounts && buyer?.personId)
+    return { ...person, cpfCnpj: buyer.cpfCnpj, id: buyer.personId, avulso: false, identificado: true };
   const cpfCnpj = onlyCpfCnpj(person.cpfCnpj);
   const id = cpfCnpj ? context.records(PersonSchema).first({ match: { cpfCnpj } })?.id : undefined;
-  return { ...person, cpfCnpj, id: id ?? "", avulso: !id };
+  return { ...person, cpfCnpj, id: id ?? "", avulso: !id, identificado: Boolean(id) && id === buyer?.personId };
 }
 
 const MARKER = "__ECO_CHECKOUT__";
@@ -212,7 +216,10 @@ function withTyped(
   if (hasPerson) demandPerson(pessoa);
   if (deviceId) keepVisit(context, order.id!, { deviceId });
   const person = hasPerson
-    ? typedPerson(context, pessoa, order.pessoa, needsAccount(context, store) ? buyerOf(context) : undefined)
+    ? typedPerson(context, pessoa, order.pessoa, {
+        buyer: buyerOf(context),
+        sellsToAccounts: needsAccount(context, store),
+      })
     : order.pessoa;
   if (order.tipo !== "cart" || !store) {
     return hasPerson
@@ -459,6 +466,8 @@ const sold = defineEvent({
   name: "Pedido da loja virtual",
   description: "Um cliente comprou na loja virtual",
   group: "Vendas",
+  permission: "vendas.pedido.consulta",
+  hasGroups: true,
 });
 
 /** Paid for, and not there: somebody has to call the customer or the supplier. */

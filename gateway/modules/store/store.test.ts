@@ -22,6 +22,7 @@ import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PortalUserSchema } from "#schema/portal/users_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { ReviewSchema, type ReviewJson } from "#schema/review/review_pb.js";
+import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { today } from "../../../src/core/money/days.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import { makeLink } from "../../core/access/links.ts";
@@ -224,6 +225,11 @@ it("keeps two sizes of one apron apart, whatever is asked for by line or product
   expect(
     await outcome(call("/cart/update-quantity", { cartId: cart.id, itemId: rest.produtos![0].id, quantity: 0.5 })),
   ).toMatch("vendido inteiro");
+  // Nor is a part of a service sold for a part of its price.
+  const service = { nome: "Montagem", situacao: "ATIVO", valorUnitario: 600, ecommerce: { availableOnline: true } };
+  const { id: itemId = "" } = ana.records(ServicoSchema).create(service);
+  const wanted = { cartId: (await add(itemId, { itemType: "service" })).id, itemId, itemType: "service" };
+  expect(await outcome(call("/cart/update-quantity", { ...wanted, quantity: 0.01 }))).toMatch("vendido inteiro");
 });
 
 it("tells the second buyer of the last piece before he is charged", async () => {
@@ -425,6 +431,36 @@ it("sells to customers with an account alone where the store wants that, and kee
   expect((await buy(next.id!, id, {}, one)).status).toBe("success");
   settings.update("loja", { ...settings.get("loja"), portalSettings: {} });
   await setGuests(true);
+});
+
+it("gives the price of a group to whoever has signed in as one of it, not to his CPF", async () => {
+  const cpfCnpj = "15350946056";
+  ana
+    .records(PersonSchema)
+    .create({ name: "Iara", cpfCnpj, status: "PERSON_STATUS_ACTIVE", grupoId: "equipe" }, "iara");
+  ana.records(PortalUserSchema).create({ name: "Iara", status: "active", personId: "iara", cpfCnpj }, "iara");
+  const rule = ana.records(DescontoSchema).create({
+    nome: "Equipe",
+    tipo: "TIPO_DESCONTO_AUTOMATICO",
+    tipoGrupo: "TIPO_GRUPO_PESSOAS",
+    grupoId: "equipe",
+    descontoPercentual: 40,
+    todosOsItens: true,
+  });
+  const settings = ana.records(ConfigSchema);
+  const before = settings.get("loja");
+  settings.update("loja", { ...before, portalSettings: { enabled: true }, modulosEmUso: { portal: true } });
+  const signedIn = new Context(shop.store, { token: openCustomerSession(shop.store, "loja", "iara") });
+  const totals: (number | undefined)[] = [];
+  for (const who of [visitor, signedIn]) {
+    const { id } = await add("vinho");
+    const typed = { deviceId: DEVICE, pessoa: { ...rita, cpfCnpj } };
+    const path = `/public/checkout/loja/${id}/progress`;
+    totals.push((await shop.call<CheckoutDataJson>(who, "POST", path, typed)).pedido?.valorTotal);
+  }
+  expect(totals).toEqual([58, 34.8]);
+  ana.records(DescontoSchema).remove(rule.id!);
+  settings.update("loja", before);
 });
 
 it("pays a part of a cart in three, and leaves the rest in it", async () => {
