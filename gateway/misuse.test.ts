@@ -1,11 +1,16 @@
 /** What the gateway answers to signed-in people who ask for what is not theirs, or for far too much. */
 import { ScalarType, type DescField, type DescMessage } from "@bufbuild/protobuf";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { CarteiraSchema } from "#schema/carteira/carteira_pb.js";
+import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
 import { DataSourceSchema } from "#schema/datasource/datasource_pb.js";
 import { FileSchema, type FileJson } from "#schema/filemanager/filemanager_pb.js";
+import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { OrgGroupSchema, type GetOrgGroupResponseJson } from "#schema/org/org_group_pb.js";
+import { PartnershipContactSchema } from "#schema/partnershipcontact/partnershipcontact_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson, type VariationEntryJson } from "#schema/produto/produto_pb.js";
 import type { ImportResponseJson } from "#schema/produto/service_pb.js";
 import type { ListReportResponseJson } from "#schema/report/report_pb.js";
@@ -16,8 +21,11 @@ import { effort } from "../src/core/services/effort.ts";
 import { memberOf } from "./core/access/companies.ts";
 import { Context } from "./core/context.ts";
 import { Refusal } from "./core/errors.ts";
+import { defineEvent, inboxOf, notify } from "./core/notifications.ts";
 import type { Json, JsonObject } from "./core/protoJson.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "./core/testCompanies.ts";
+import { knownPerson } from "./modules/ai/shared/documents.ts";
+import { valuesFor } from "./modules/signatures/texts.ts";
 
 let companies: TestCompanies;
 let boss: Context;
@@ -473,5 +481,74 @@ describe("reports and files of others", () => {
       });
     const [one, two] = [await make(), await make()];
     expect(one.subscription?.id).toBe(two.subscription?.id);
+  });
+});
+
+describe("a user without a single right", () => {
+  const clara = { name: "Clara Dias", cpfCnpj: "52998224725", contacts: [{ id: "1", email: "clara@x.example" }] };
+  let nobody: Context;
+  let personId = "";
+  beforeAll(() => {
+    nobody = someone("semdireito");
+    personId = boss.records(PersonSchema).create(clara).id!;
+  });
+
+  it("learns nothing of customers from documents that he writes himself", async () => {
+    const texto = "Cliente: Clara Dias\n1 x balde 10,00";
+    for (const path of ["/pedidos/le-documento-ia", "/contas/le-documento-ia"])
+      expect(await outcome(call(nobody, "POST", path, { texto }))).toContain("PERMISSION_DENIED");
+    const known = { nome: "Clara Dias", cpfCnpj: "", telefone: "", email: "" };
+    const seller = someone("vendesemclientes", "vendas.pedido.cria");
+    expect([boss, seller].map((context) => knownPerson(context, known)?.cpfCnpj)).toEqual([clara.cpfCnpj, undefined]);
+    const lawyer = someone("textos", "vendas.textojuridico.consulta");
+    const values = (context: Context) => valuesFor(context, { sourceType: "pessoa", recordId: personId });
+    expect([boss, lawyer].map((context) => values(context)["pessoa.nome"])).toEqual([clara.name, undefined]);
+  });
+
+  it("opens no drive of the company", async () => {
+    for (const path of ["list", "import"])
+      expect(await outcome(call(nobody, "POST", `/integrations/drives/${path}`, { integrationId: "x" }))).toContain(
+        "PERMISSION_DENIED",
+      );
+  });
+
+  it("gets of open registers what forms need, and finds nothing else by filters", async () => {
+    const agreement = { pessoaId: personId, pessoaNome: clara.name, ativo: true, limiteValorFatura: 5000 };
+    boss.records(ConvenioSchema).create(agreement);
+    boss.records(CarteiraSchema).create({ nome: "Banco", banco: "341", agencia: "1", conta: "777" });
+    boss.records(PartnershipContactSchema).create({ partnershipId: "a", personId, personName: clara.name });
+    boss.records(IntegrationSchema).create({
+      name: "Mensagens",
+      service: "whatsapp",
+      connectionFieldValues: { whatsapp_phone: "31988887777", base_url: "https://x.example" },
+      providerInfo: { provider: "PROVIDER_WHATSAPP", configWhatsapp: { sendDelayMinSeconds: 5 } },
+    });
+    const read = async (context: Context, path: string, filter: FilterJson = {}) =>
+      JSON.stringify(await call(context, "POST", path, { filter }));
+    const about = (value: string): FilterJson => ({ conditions: [{ fieldName: "pessoaId", value }] });
+    expect(await outcome(read(nobody, "/convenios-frota/list"))).toContain("PERMISSION_DENIED");
+    expect(await read(nobody, "/convenios-frota/list", about(personId))).toMatch(/"ativo":true(?!.*5000)/);
+    expect(await read(nobody, "/carteiras/list")).toMatch(/"nome":"Banco"(?!.*777)/);
+    expect(await read(nobody, "/convenios/contatos/list")).toMatch(new RegExp(`${personId}(?!.*Clara)`));
+    expect(await read(nobody, "/integrations/list")).toMatch(/^(?!.*(x\.example|configWhatsapp|history)).*31988887777/);
+    const byAccount: FilterJson = { conditions: [{ fieldName: "conta", value: "777" }] };
+    expect(await outcome(read(nobody, "/carteiras/list", byAccount))).toContain("não tem o campo");
+    for (const path of ["/convenios-frota/list", "/carteiras/list", "/convenios/contatos/list", "/integrations/list"])
+      expect(await read(boss, path)).toMatch(/5000|777|Clara|configWhatsapp/);
+  });
+
+  it("is told of nothing that he may not read", () => {
+    const event = defineEvent({
+      key: "x.venda",
+      name: "Venda",
+      description: "",
+      group: "x",
+      permission: "vendas.pedido.consulta",
+    });
+    const seller = someone("ouve", "vendas.pedido.consulta");
+    const notice = { event, title: "Clara comprou" };
+    expect(notify(boss, notice, [nobody.user.id!, seller.user.id!])).toBe(1);
+    notify(boss, notice);
+    expect([nobody, seller].map((context) => inboxOf(context, context.user.id!).length)).toEqual([0, 2]);
   });
 });

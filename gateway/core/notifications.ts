@@ -5,7 +5,7 @@
 import { type NotificationJson, NotificationSchema } from "#schema/notification/notification_pb.js";
 import { type UserJson, UserSchema } from "#schema/user/user_pb.js";
 import { channelAddress } from "../../src/core/realtime/channels.ts";
-import type { Context } from "./context.ts";
+import { Context } from "./context.ts";
 import type { JsonObject } from "./protoJson.ts";
 import { newId } from "./records.ts";
 import { publish } from "./realtime.ts";
@@ -25,6 +25,8 @@ export interface EventDefinition {
   description: string;
   /** Category of its notices. */
   group: string;
+  /** The right to what it tells: who lacks it would read here what the register refuses him. Of several, any will do. */
+  permission?: string;
   /** The company chooses the user groups that are told. Without it, `notify` always names the readers. */
   hasGroups?: boolean;
 }
@@ -83,8 +85,14 @@ export const members = (context: Context): UserJson[] =>
       return membership && (membership.status ?? "USER_STATUS_ACTIVE") === "USER_STATUS_ACTIVE";
     });
 
-/** Whether the company wants this user to hear of the event at all. */
+function mayHear({ store, orgId }: Context, { permission }: EventDefinition, user: UserJson): boolean {
+  const reader = new Context(store, { user, orgId });
+  return !permission || permission.split(" ").some((key) => reader.can(key));
+}
+
+/** Whether the user may hear of the event, and the company wants him to. */
 export function concerns(context: Context, event: EventDefinition, user: UserJson): boolean {
+  if (!mayHear(context, event, user)) return false;
   const { groupIds = [] } = companyChoice(context, event.key);
   return !event.hasGroups || groupIds.length === 0 || groupIds.includes(user.orgs?.[context.orgId]?.groupId ?? "");
 }
@@ -95,7 +103,7 @@ export function notify(context: Context, notice: Notice, userIds?: string[]): nu
   if (!event) throw new Error(`The event "${notice.event}" is not defined.`);
   const allowed = companyChoice(context, event.key).channels;
   const readers = members(context).filter((user) =>
-    userIds ? userIds.includes(user.id!) : concerns(context, event, user),
+    userIds ? userIds.includes(user.id!) && mayHear(context, event, user) : concerns(context, event, user),
   );
   let told = 0;
   for (const { id } of readers) {

@@ -21,12 +21,15 @@ import { callAsUser } from "./shared/asUser.ts";
 import { askAi, converse, defineAi } from "./shared/askAi.ts";
 import { chatConfig, maySeeTool } from "./shared/chatConfig.ts";
 import { argumentsIn, toolNamed, tools, type Tool } from "./shared/tools.ts";
+import { tidyText } from "./shared/words.ts";
 
 const chat = ChatService.method;
 const MOST_SESSIONS = 50;
 const MOST_FILES = 5;
 const MOST_BYTES = 20 * 1024 * 1024;
 const MOST_STEPS = 5;
+/** So much of a question the played model looks at. */
+const MOST_PLAYED = 5000;
 /** So many messages of a conversation are told to the model. */
 const MOST_LINES = 30;
 
@@ -142,8 +145,9 @@ function callIn(text: string): { tool: Tool; args: Record<string, string> } | un
 }
 
 /** The played model: a tool by the question's words, and then what the tool has to say. */
-function playTurn(question: string, told: string, open: Tool[], fileText: string, hasPicture: boolean): string {
+function playTurn(asked: string, told: string, open: Tool[], fileText: string, hasPicture: boolean): string {
   if (told) return told;
+  const question = tidyText(asked).slice(0, MOST_PLAYED);
   // Where several tools speak of the same, the one that says most of the question is meant.
   const said = ({ level, words }: Tool) =>
     (words.exec(question)?.[0].length ?? 0) + (level === "write" && words.test(question) ? 1000 : 0);

@@ -16,7 +16,7 @@ import { fromCents, sum, toCents } from "../../../src/core/money/money.ts";
 import { canCarryBoleto } from "../../../src/modules/titles/shared/kinds.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
-import { guardRecords } from "../../core/guards.ts";
+import { guardRecords, showOthers } from "../../core/guards.ts";
 import { definePage, demoPage } from "../../core/pages.ts";
 import { path, rule } from "../../core/rules.ts";
 import { debtOn } from "../titles/shared/debt.ts";
@@ -74,6 +74,12 @@ function kept(context: Context, wallet: CarteiraJson = {}): CarteiraJson {
       if (other.padrao && other.id !== wallet.id) wallets(context).update(other.id!, { ...other, padrao: false });
   return { ...wallet, banco };
 }
+// Forms that issue boletos choose among them by name.
+showOthers(CarteiraSchema, {
+  permissions: ["financeiro.carteira.consulta"],
+  members: ["id", "nome", "padrao", "inativa"],
+});
+
 rule(CarteiraService.method.create, ({ carteira }, context, generic) =>
   context.transaction(() => generic({ carteira: kept(context, carteira) })),
 );

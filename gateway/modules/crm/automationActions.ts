@@ -24,6 +24,7 @@ const notice = defineEvent({
   description: "Uma automação avisa sobre uma oportunidade",
   group: "CRM",
   hasGroups: true,
+  permission: "crm.deal.consulta",
 });
 
 type Parameters = Record<string, unknown>;

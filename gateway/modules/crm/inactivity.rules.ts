@@ -29,6 +29,7 @@ const inactive = defineEvent({
   description: "Um cliente está há muito tempo sem comprar",
   group: "CRM",
   hasGroups: true,
+  permission: "cadastros.pessoa.consulta",
 });
 
 function checked(entry: InactivityRuleJson): InactivityRuleJson {
@@ -102,11 +103,7 @@ function note(context: Context, entry: InactivityRuleJson, found: SimulaClienteS
   const told =
     entry.destinatario === "DESTINATARIO_VENDEDOR"
       ? members(context).filter(({ id }) => id && id === seller?.usuarioId)
-      : members(context).filter(
-          (user) =>
-            concerns(context, event, user) &&
-            new Context(context.store, { orgId: context.orgId, user }).can("cadastros.pessoa.consulta"),
-        );
+      : members(context).filter((user) => concerns(context, event, user));
   const title = `${person.name} está há ${found.diasSemComprar} dias sem comprar`;
   if (told.length)
     notify(

@@ -17,6 +17,7 @@ import { OrgSchema } from "#schema/org/org_pb.js";
 import { Context as Company } from "../../core/context.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { readLead } from "./readLead.ts";
+import { addInteraction, openDealsOf } from "./shared/deals.ts";
 import { dealForLead, takeLead } from "./shared/leads.ts";
 import { pipelines } from "./shared/pipelines.ts";
 
@@ -30,6 +31,7 @@ const arrived = defineEvent({
   description: "Um contato chegou por um site ou anúncio",
   group: "CRM",
   hasGroups: true,
+  permission: "crm.deal.consulta crm.webhook.consulta",
 });
 
 function prepared(context: Context, webhook: LeadWebhookJson): LeadWebhookJson {
@@ -118,13 +120,16 @@ path(
     const key = `${webhook.id}|${lead.id || createHash("sha256").update(text).digest("base64url")}`;
     return context.transaction(() => {
       if (store.get(POST, context.orgId, key)) return { received: true, duplicate: true };
-      const { person } = takeLead(context, lead);
+      const { person, untold } = takeLead(context, lead);
+      const told = untold && `Contato informado, que não está no cadastro: ${untold}`;
       const isNew = dealForLead(context, person, {
         pipelineId: webhook.pipelineId,
         title: lead.companyName || lead.name || person.name,
-        content: lead.message,
+        content: [lead.message, told].filter(Boolean).join("\n\n"),
         campaignName: lead.campaign,
       });
+      const open = openDealsOf(context, person.id!).find(({ dealData }) => dealData?.pipelineId === webhook.pipelineId);
+      if (!isNew && told && open) addInteraction(context, open.id!, { content: told, isInternal: true });
       store.put(POST, context.orgId, { id: key, data: { personId: person.id!, at: new Date().toISOString() } });
       count(context, webhook, true);
       if (isNew)

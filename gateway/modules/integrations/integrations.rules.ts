@@ -10,12 +10,14 @@ import {
 import { categoryNumber, isActiveStatus } from "../../../src/modules/integrations/shared/integrationEnums.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
+import { showOthers } from "../../core/guards.ts";
 import { keepReadOnly } from "../../core/records.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { openSigner } from "../settings/shared/certificate.ts";
 import { channelOf } from "./shared/channels.ts";
+import { fieldOf } from "./shared/chatCompletions.ts";
 import { checkConnection, checked, connectionsOf, event, makeUsual, withEvent } from "./shared/connections.ts";
 import {
   credentialsOf,
@@ -29,6 +31,39 @@ import { spendReceipt } from "./signIns.ts";
 const connections = IntegrationsService.method;
 
 // --- Finding
+
+/** Names and numbers under which the public knows an account. */
+const shownFields =
+  /^(whatsapp_phone|(linkedin_?profile_?(id|name)|profile_?image_?url|measurement_?id|pixel_?id|page_?name)$)/i;
+const onPages = new Set(["PROVIDER_GOOGLE_ANALYTICS", "PROVIDER_META_PIXEL"]);
+
+// Many forms choose a connection: an account to send from, a gateway, an AI.
+showOthers(IntegrationSchema, {
+  permissions: ["sistema.integracao.consulta"],
+  members: [
+    "id",
+    "name",
+    "service",
+    "channel",
+    "logoUrl",
+    "status",
+    "activationStatus",
+    "environment",
+    "integrationType",
+    "isDefault",
+  ],
+  parts: {
+    providerInfo: (info) => {
+      const { provider, category } = info as JsonObject;
+      return { provider, category };
+    },
+    connectionFieldValues: (values) =>
+      Object.fromEntries(Object.entries(values as JsonObject).filter(([name]) => shownFields.test(name))),
+    // These stand in every page that they count.
+    clientId: (id, { providerInfo }) =>
+      onPages.has(String((providerInfo as JsonObject | undefined)?.provider)) ? id : undefined,
+  },
+});
 
 rule(connections.list, ({ filter = {}, ids = [], channels = [], serviceName = [], status }, context) => {
   // The whole list stands on the first page: there are some hundred at most, and screens choose among all of them.
@@ -145,8 +180,11 @@ rule(connections.create, async ({ integration = {} }, context) => {
   });
 });
 
-/** Where the key goes. With another address it would reach somebody else. */
-const addressFields = ["base_url", "baseUrl", "host", "api_url"];
+/** Where the key goes, by whatever name the address is kept. With another one it would reach somebody else. */
+const addressesOf = (integration: IntegrationJson): string =>
+  [fieldOf(integration, "base_url"), ...["host", "api_url"].map((name) => integration.connectionFieldValues?.[name])]
+    .map((address) => address ?? "")
+    .join(" ");
 
 function demandKeyForNewAddress(
   before: IntegrationJson,
@@ -154,9 +192,7 @@ function demandKeyForNewAddress(
   kept: Credentials,
   brought: Credentials,
 ): void {
-  const isMoved = addressFields.some(
-    (name) => (before.connectionFieldValues?.[name] ?? "") !== (after.connectionFieldValues?.[name] ?? ""),
-  );
+  const isMoved = addressesOf(before) !== addressesOf({ ...after, service: before.service });
   const isHeld = Boolean(kept.accessToken || kept.secretId);
   if (isMoved && isHeld && !brought.accessToken && !brought.secretId) {
     throw invalid(

@@ -89,7 +89,8 @@ it("keeps a connection with a wrong key as failed, with the reason, and never an
 it("sends a kept key to no other address", async () => {
   const made = await make(openAi(playedKey(ana.store, "openai")));
   const moved = { ...made, connectionFieldValues: { base_url: "https://outro.example/v1" } };
-  await expect(change(made.id!, moved)).rejects.toThrow("Digite a chave de novo");
+  const older = { ...made, connectionFieldValues: { openaiBaseUrl: "https://outro.example/v1" } };
+  for (const next of [moved, older]) await expect(change(made.id!, next)).rejects.toThrow("Digite a chave de novo");
   await expect(change(made.id!, { ...moved, ...openAi(playedKey(ana.store, "openai")) })).resolves.toMatchObject({
     connectionFieldValues: moved.connectionFieldValues,
   });

@@ -17,6 +17,7 @@ import {
 } from "#schema/partnershipservice/partnershipservice_pb.js";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
+import { showOthers } from "../../core/guards.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 
@@ -68,6 +69,12 @@ function wholeList<Request extends ListRequest>(request: Request): Request {
   const { ids = [], pageSize = 0, filter = {} } = request;
   return ids.length || pageSize >= ALL ? { ...request, filter: { ...filter, limit: 0, page: 1 } } : request;
 }
+
+// An authorization is made for one of them; to others it says nothing who holds which benefit.
+showOthers(PartnershipContactSchema, {
+  permissions: ["vendas.convenio.consulta", "vendas.autorizacao.consulta", "vendas.autorizacao.cria"],
+  members: ["id", "partnershipId", "personId"],
+});
 
 rule(PartnershipContactService.method.list, (request, _context, generic) => generic(wholeList(request)));
 rule(PartnershipServiceService.method.list, (request, _context, generic) => generic(wholeList(request)));

@@ -270,6 +270,7 @@ const notice = defineEvent({
   name: "Clientes para recomprar",
   description: "O que um cliente comprou deve estar acabando",
   group: "vendas",
+  permission: "vendas.recompra.consulta",
   hasGroups: true,
 });
 

@@ -40,6 +40,8 @@ const waits = defineEvent({
   name: "Cliente pediu acesso ao portal",
   description: "Um acesso espera a sua aprovação, ou um cliente sem e-mail no cadastro pediu o dele",
   group: "Portal do cliente",
+  permission: "sistema.portal.consulta",
+  hasGroups: true,
 });
 
 const tellWaiting = (context: Context, { name }: { name?: string }) =>

@@ -26,6 +26,8 @@ const booked = defineEvent({
   name: "Cliente marcou um horário",
   description: "Um cliente agendou pelo portal",
   group: "Portal do cliente",
+  permission: "agenda.evento.consulta",
+  hasGroups: true,
 });
 
 /** Each professional with each of his services, or by himself. */

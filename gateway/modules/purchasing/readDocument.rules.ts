@@ -3,7 +3,7 @@ import { PurchaseOrderService } from "#schema/apps/purchasing/purchaseorder/purc
 import { partyOf } from "../../../src/modules/people/shared/party.ts";
 import { lineTotal, toCents, fromCents } from "../../../src/core/money/money.ts";
 import { rule } from "../../core/rules.ts";
-import { knownPerson, knownProduct, readDocument } from "../ai/shared/documents.ts";
+import { knownPerson, knownProduct, readDocument, seesPeople, seesProducts } from "../ai/shared/documents.ts";
 
 rule(PurchaseOrderService.method.leDocumentoIa, async (request, context) => {
   const { pessoa, itens, observacoes, frete, desconto, condicaoPagamento } = await readDocument(context, request);
@@ -28,10 +28,13 @@ rule(PurchaseOrderService.method.leDocumentoIa, async (request, context) => {
     items.reduce((sum, { totalAmount }) => sum + toCents(totalAmount), 0) + toCents(frete) - toCents(desconto);
   const avisos = [
     !vendor &&
+      seesPeople(context) &&
       (pessoa.nome
         ? `"${pessoa.nome}" não está no cadastro de fornecedores.`
         : "O documento não diz quem é o fornecedor."),
-    unknown.length && `Sem produto no cadastro, e por isso fora do pedido: ${unknown.join(", ")}.`,
+    unknown.length &&
+      seesProducts(context) &&
+      `Sem produto no cadastro, e por isso fora do pedido: ${unknown.join(", ")}.`,
   ].filter((text): text is string => Boolean(text));
   return {
     purchaseOrder: {

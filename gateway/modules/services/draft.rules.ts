@@ -6,7 +6,8 @@ import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { askAi, defineAi } from "../ai/shared/askAi.ts";
-import { knownPerson, textOfDocument } from "../ai/shared/documents.ts";
+import { knownPerson, seesPeople, textOfDocument } from "../ai/shared/documents.ts";
+import { tidyText } from "../ai/shared/words.ts";
 
 const shape = {
   dataExecucao: "",
@@ -27,7 +28,8 @@ const draft = defineAi({
   instruction:
     "Monte o relatório diário de serviço: o que foi feito, o que impediu o trabalho e a equipe com horários HH:MM. dataExecucao como AAAA-MM-DD, situacao EM_ANDAMENTO, PARCIAL, CONCLUIDO ou IMPEDIDO. O que não estiver no texto fica vazio.",
   shape,
-  play: ({ texto }: { texto: string }) => {
+  play: ({ texto: sent }: { texto: string }) => {
+    const texto = tidyText(sent);
     if (!texto.trim()) throw invalid("O modelo de demonstração não lê fotos de relatórios. Cole o texto.");
     const lines = texto
       .split(/\r?\n/)
@@ -92,7 +94,7 @@ rule(
       .filter(({ nome }) => nome)
       .map(({ nome, funcao, entrada, saida, intervaloMinutos, observacao }): RdoEquipeJson => {
         const person = knownPerson(context, { nome, cpfCnpj: "", telefone: "", email: "" });
-        if (!person) unknown.push(nome);
+        if (!person && seesPeople(context)) unknown.push(nome);
         const isNextDay = Boolean(saida) && saida < entrada;
         return {
           id: newId(),

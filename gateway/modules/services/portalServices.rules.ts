@@ -27,6 +27,8 @@ const asked = defineEvent({
   name: "Cliente pediu um serviço",
   description: "Um cliente abriu uma ordem de serviço pelo portal",
   group: "Portal do cliente",
+  permission: "vendas.os.consulta",
+  hasGroups: true,
 });
 
 const closed = () => new Refusal(403, "AREA_CLOSED", "Esta área do portal não está disponível.");

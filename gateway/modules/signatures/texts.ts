@@ -13,7 +13,7 @@ import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import { amountInWords } from "../../../src/core/money/words.ts";
 import type { Context } from "../../core/context.ts";
-import { orders } from "../orders/shared/orders.ts";
+import { orders, permittedTypes } from "../orders/shared/orders.ts";
 
 export type Values = Record<string, string>;
 
@@ -81,8 +81,11 @@ export function valuesFor(
   typed: Values = {},
 ): Values {
   const org = context.orgs.find(context.orgId);
-  const found = recordId && sourceType !== "pessoa" ? orders(context).find(recordId) : undefined;
-  const known = context.records(PersonSchema).find((sourceType === "pessoa" ? recordId : found?.pessoa?.id) || "");
+  const order = recordId && sourceType !== "pessoa" ? orders(context).find(recordId) : undefined;
+  const found = order && permittedTypes(context).includes(order.tipo ?? "") ? order : undefined;
+  const personId = sourceType === "pessoa" ? recordId : found?.pessoa?.id;
+  const known =
+    personId && context.can("cadastros.pessoa.consulta") ? context.records(PersonSchema).find(personId) : undefined;
   const [address] = known?.address ?? [];
   const place = found?.pessoa?.endEndereco
     ? [

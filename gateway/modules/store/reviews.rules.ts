@@ -180,6 +180,8 @@ const written = defineEvent({
   name: "Avaliação de um produto",
   description: "Um cliente avaliou um item da loja virtual",
   group: "Vendas",
+  permission: "vendas.avaliacao.consulta",
+  hasGroups: true,
 });
 const PURPOSE = "review";
 

@@ -14,6 +14,7 @@ import { fuelLitres } from "../../../src/modules/forecourt/shared/fuel.ts";
 import { ultimoFechamento } from "../../../src/modules/titles/shared/agreements.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
+import { showOthers } from "../../core/guards.ts";
 import { rule } from "../../core/rules.ts";
 import { issueNote } from "../nfe/shared/emission.ts";
 import { noteFromOrders } from "../nfe/shared/fromOrders.ts";
@@ -160,6 +161,26 @@ function demandOnly(context: Context, { id, pessoaId }: ConvenioJson): void {
   const other = context.records(ConvenioSchema).first({ match: { pessoaId } });
   if (other && other.id !== id) throw invalid(`${other.pessoaNome} já tem um convênio.`, "convenio.pessoaId");
 }
+
+// The till asks for the agreement of the sale's customer, and for what it demands and allows at the pump.
+showOthers(ConvenioSchema, {
+  permissions: ["posto.convenio.consulta"],
+  about: "pessoaId",
+  members: [
+    "id",
+    "pessoaId",
+    "pessoaNome",
+    "ativo",
+    "exigeKm",
+    "exigeMotorista",
+    "exigeVeiculoCadastrado",
+    "mensagemPdv",
+    "limiteLitrosAbastecimento",
+    "limiteValorAbastecimento",
+    "limiteLitrosDia",
+    "limiteLitrosMes",
+  ],
+});
 
 rule(ConvenioService.method.create, ({ convenio = {} }, context, generic) => {
   demandOnly(context, { pessoaId: convenio.pessoaId });

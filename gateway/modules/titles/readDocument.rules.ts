@@ -2,7 +2,7 @@
 import { ContasService } from "#schema/contas/service_pb.js";
 import { startOf } from "../../../src/core/money/days.ts";
 import { rule } from "../../core/rules.ts";
-import { knownPerson, readDocument } from "../ai/shared/documents.ts";
+import { knownPerson, readDocument, seesPeople } from "../ai/shared/documents.ts";
 
 rule(ContasService.method.leDocumentoIa, async (request, context) => {
   const { pessoa, contas } = await readDocument(context, request);
@@ -19,7 +19,7 @@ rule(ContasService.method.leDocumentoIa, async (request, context) => {
       pessoaCpfCnpj: person?.cpfCnpj ?? pessoa.cpfCnpj,
     }));
   const avisos =
-    titles.length && !person
+    titles.length && !person && seesPeople(context)
       ? [
           pessoa.nome
             ? `"${pessoa.nome}" não está no cadastro: a conta fica somente com o nome.`

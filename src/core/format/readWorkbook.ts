@@ -4,10 +4,49 @@ import { strFromU8, unzipSync } from "fflate";
 /** Content that unpacks to more than this is no list of records. */
 const MAX_BYTES = 300_000_000;
 
-const element = (name: string) =>
-  new RegExp(`<(?:\\w+:)?${name}\\b([^>]*?)(?:/>|>([\\s\\S]*?)</(?:\\w+:)?${name}>)`, "g");
-const elements = (xml: string, name: string) =>
-  Array.from(xml.matchAll(element(name)), ([, attributes = "", content = ""]) => ({ attributes, content }));
+interface Element {
+  attributes: string;
+  content: string;
+  from: number;
+  to: number;
+}
+
+/**
+ * In one pass: each end is looked for from the last one on, and where one is missing, no further one will come. A pattern
+ * for the whole element would look through the rest of the file anew for each that never ends.
+ */
+function* eachElement(xml: string, name: string): Generator<Element> {
+  const opening = new RegExp(`<(?:\\w+:)?${name}\\b([^<>]*)>`, "g");
+  const closing = new RegExp(`</(?:\\w+:)?${name}>`, "g");
+  for (let found = opening.exec(xml); found; found = opening.exec(xml)) {
+    const [whole, attributes = ""] = found;
+    const from = found.index;
+    const start = from + whole.length;
+    if (attributes.endsWith("/")) {
+      yield { attributes: attributes.slice(0, -1), content: "", from, to: start };
+      continue;
+    }
+    closing.lastIndex = start;
+    const end = closing.exec(xml);
+    if (!end) return;
+    opening.lastIndex = closing.lastIndex;
+    yield { attributes, content: xml.slice(start, end.index), from, to: closing.lastIndex };
+  }
+}
+const elements = (xml: string, name: string) => [...eachElement(xml, name)];
+const firstElement = (xml: string, name: string): Element | undefined =>
+  eachElement(xml, name).next().value ?? undefined;
+
+function without(xml: string, name: string): string {
+  let rest = "";
+  let at = 0;
+  for (const { from, to } of eachElement(xml, name)) {
+    rest += xml.slice(at, from);
+    at = to;
+  }
+  return at ? rest + xml.slice(at) : xml;
+}
+
 const attribute = (attributes: string, name: string) => new RegExp(`(?:^|\\s)${name}="([^"]*)"`).exec(attributes)?.[1];
 
 const names: Record<string, string> = { amp: "&", lt: "<", gt: ">", quot: '"', apos: "'" };
@@ -18,7 +57,7 @@ const decode = (text: string) =>
 
 /** The text of a string item; parts of it may look different. */
 const textOf = (xml: string) =>
-  elements(xml.replace(element("rPh"), ""), "t")
+  elements(without(xml, "rPh"), "t")
     .map(({ content }) => decode(content))
     .join("");
 
@@ -40,7 +79,7 @@ function stylesOf(xml: string): Kind[] {
       decode(attribute(attributes, "formatCode") ?? ""),
     ]),
   );
-  const formats = elements(xml, "cellXfs")[0]?.content ?? "";
+  const formats = firstElement(xml, "cellXfs")?.content ?? "";
   return elements(formats, "xf").map(({ attributes }) => {
     const id = attribute(attributes, "numFmtId") ?? "0";
     return kindOfFormat(Number(id), codes.get(id));
@@ -70,17 +109,27 @@ function numberText(text: string, kind: Kind, is1904: boolean): string {
   return plain.replace(".", ",") + (kind === "percent" ? "%" : "");
 }
 
+/** No sheet has more, and what a few letters name must not fill the memory. */
+const MAX_COLUMNS = 16_384;
+const MAX_ROWS = 1_048_576;
+
 /** "AB12" stands in column 27. */
 const columnOf = (place: string) =>
-  [.../^[A-Z]*/.exec(place)![0]].reduce((column, letter) => column * 26 + letter.charCodeAt(0) - 64, 0) - 1;
+  [.../^[A-Z]{0,3}/.exec(place)![0]].reduce((column, letter) => column * 26 + letter.charCodeAt(0) - 64, 0) - 1;
 
-export function readWorkbook(bytes: Uint8Array): string[][] {
+export class TooLong extends Error {}
+
+/** `bytes` is how much it may unpack to, `characters` how much there may be to read. */
+export function readWorkbook(
+  file: Uint8Array,
+  { bytes = MAX_BYTES, characters = Infinity }: { bytes?: number; characters?: number } = {},
+): string[][] {
   let total = 0;
-  const files = unzipSync(bytes, {
+  const files = unzipSync(file, {
     filter: ({ name, originalSize }) => {
       if (!/\.(xml|rels)$/.test(name) || /\/(theme|drawings|charts)\//.test(name)) return false;
       total += originalSize;
-      if (total > MAX_BYTES) throw new Error("A planilha é grande demais. Salve só a lista, como CSV.");
+      if (total > bytes) throw new TooLong("A planilha é grande demais. Salve só a lista, como CSV.");
       return true;
     },
   });
@@ -99,25 +148,31 @@ export function readWorkbook(bytes: Uint8Array): string[][] {
   const is1904 = /date1904="(1|true)"/.test(book);
 
   const rows: string[][] = [];
-  for (const { attributes, content } of elements(sheet, "row")) {
+  let length = 0;
+  for (const { attributes, content } of eachElement(sheet, "row")) {
     const row: string[] = [];
-    for (const cell of elements(content, "c")) {
+    for (const cell of eachElement(content, "c")) {
       const place = attribute(cell.attributes, "r");
       const at = place ? columnOf(place) : row.length;
+      if (at >= MAX_COLUMNS) continue;
       while (row.length < at) row.push("");
       const type = attribute(cell.attributes, "t") ?? "n";
-      const value = decode(elements(cell.content, "v")[0]?.content ?? "");
+      const value = decode(firstElement(cell.content, "v")?.content ?? "");
       if (type === "inlineStr") row[at] = textOf(cell.content);
       else if (type === "s") row[at] = shared[Number(value)] ?? "";
       else if (type === "b") row[at] = value === "1" ? "Sim" : "Não";
       else if (type === "n")
         row[at] = value && numberText(value, styles[Number(attribute(cell.attributes, "s") ?? 0)], is1904);
       else row[at] = type === "e" ? "" : value;
+      length += row[at]!.length;
+      if (length + row.length > characters) throw new TooLong("A planilha é grande demais. Envie uma parte dela.");
     }
     // Empty rows keep their place, so that an error names the line that the sheet shows.
-    const line = Number(attribute(attributes, "r")) || rows.length + 1;
+    const line = Math.min(Number(attribute(attributes, "r")) || rows.length + 1, MAX_ROWS);
     while (rows.length < line - 1) rows.push([]);
     rows.push(row);
+    length += row.length + 1;
+    if (length > characters) throw new TooLong("A planilha é grande demais. Envie uma parte dela.");
   }
   return rows;
 }

@@ -1,6 +1,6 @@
-import { strFromU8, unzipSync } from "fflate";
+import { strFromU8, strToU8, unzipSync, zipSync } from "fflate";
 import { expect, it } from "vitest";
-import { readWorkbook } from "./readWorkbook.ts";
+import { readWorkbook, TooLong } from "./readWorkbook.ts";
 import { writeSheet } from "./workbook.ts";
 
 it("writes days as days and numbers as numbers, in columns that are wide enough, and reads them again as they were", () => {
@@ -20,4 +20,18 @@ it("writes days as days and numbers as numbers, in columns that are wide enough,
   ]);
   expect(Number(/width="(\d+)"/.exec(sheet)![1])).toBeGreaterThanOrEqual("1.234.567,89".length);
   expect(readWorkbook(file)[0]!.slice(1)).toEqual(texts);
+});
+
+it("reads a damaged or boundless sheet in one pass", () => {
+  const book = (sheet: string) =>
+    zipSync({
+      "xl/workbook.xml": strToU8('<workbook><sheet name="A" r:id="1"/></workbook>'),
+      "xl/worksheets/sheet1.xml": strToU8(`<sheetData>${sheet}</sheetData>`),
+    });
+  const cell = '<c t="inlineStr"><is><t>a</t></is></c>';
+  // Gone through anew for each of them, this would take hours.
+  expect(readWorkbook(book(`<row r="2">${cell}</row>${"<row>".repeat(2_000_000)}`))).toEqual([[], ["a"]]);
+  expect(readWorkbook(book(`<row><c r="ZZZZZZZ1"/>${cell}</row>`))).toEqual([["a"]]);
+  expect(() => readWorkbook(book(`<row>${cell.repeat(50)}</row>`), { characters: 60 })).toThrow(TooLong);
+  expect(() => readWorkbook(book(" ".repeat(5000)), { bytes: 5000 })).toThrow(TooLong);
 });

@@ -86,10 +86,15 @@ const PERSON =
 const THANKS = /\b(obrigad[oa]|valeu|agradeco|brigad[oa])\b/;
 const GREETING = /\b(oi|ola|bom dia|boa tarde|boa noite|e ai|tudo bem|opa)\b/;
 
+/** Nobody asks more at once. What strangers write beyond that is not looked at: everybody else would wait for it. */
+const MOST_QUESTIONS = 20;
+const MOST_ASKED = 8000;
+
 /** The questions in what somebody wrote. "Quanto custa?" and "E em Goiás?" say nothing without what stands before them. */
 function questionsIn(text: string): string[] {
   const questions: string[] = [];
   for (const line of text.split("\n").filter((part) => termsOf(part).length)) {
+    if (questions.length === MOST_QUESTIONS) break;
     const isBare = (part: string) => termsOf(part).every((term) => term === "~preco");
     const before = questions.at(-1);
     if (before !== undefined && (isBare(line) || isBare(before) || /^e\s/.test(plain(line))))
@@ -132,8 +137,9 @@ export interface Inquiry {
 export async function answerAs(
   context: Context,
   agent: AgentJson,
-  { question, history = [], request = "", more = [], isPartial = false }: Inquiry,
+  { question: asked, history = [], request = "", more = [], isPartial = false }: Inquiry,
 ): Promise<AgentAnswer> {
+  const question = asked.slice(0, MOST_ASKED);
   const {
     name = "",
     companyName = "",

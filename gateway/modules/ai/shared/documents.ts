@@ -1,13 +1,13 @@
 /** Documents of others, such as a customer's wish or a supplier's bill, read by an AI and matched with what the company knows. */
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
-import { readWorkbook } from "../../../../src/core/format/readWorkbook.ts";
+import { readWorkbook, TooLong } from "../../../../src/core/format/readWorkbook.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { knownPicture } from "../../files/shared/knownPicture.ts";
 import { findByCode } from "../../products/shared/find.ts";
 import { askAi, defineAi, type AiImage } from "./askAi.ts";
-import { closest, readLines } from "./words.ts";
+import { closest, readLines, tidyText } from "./words.ts";
 
 export interface DocumentRequest {
   texto?: string;
@@ -20,15 +20,19 @@ export interface DocumentRequest {
 
 /** Longer texts are no document of goods or bills. */
 const MOST_CHARACTERS = 60_000;
+const MOST_UNPACKED = 20_000_000;
+const tooLong = () => invalid("O documento é longo demais para ser lido de uma vez. Envie uma parte dele.", "texto");
 
 function sheetText(file: string): string {
   const bytes = Buffer.from(file, "base64");
   if (bytes.subarray(0, 2).toString() !== "PK") return bytes.toString("utf8");
   try {
-    return readWorkbook(bytes)
+    // More than can be read anyway is not taken apart first.
+    return readWorkbook(bytes, { bytes: MOST_UNPACKED, characters: MOST_CHARACTERS })
       .map((row) => row.join(";"))
       .join("\n");
-  } catch {
+  } catch (error) {
+    if (error instanceof TooLong) throw tooLong();
     throw invalid("A planilha não pôde ser aberta. Salve-a como .xlsx ou .csv.", "planilha");
   }
 }
@@ -83,7 +87,8 @@ const reading = defineAi({
   instruction:
     "Leia o documento comercial. Em pessoa, quem o enviou ou pediu. Em itens, os produtos e serviços com quantidade e valor de cada unidade. Em contas, o que há a pagar ou a receber, com vencimento AAAA-MM-DD. O que não estiver no documento fica vazio.",
   shape: documentShape,
-  play: ({ texto }: { texto: string }, _context, image) => {
+  play: ({ texto: sent }: { texto: string }, _context, image) => {
+    const texto = tidyText(sent);
     if (!texto.trim() && image) {
       const picture = knownPicture(image.data);
       if (!picture)
@@ -120,8 +125,7 @@ const reading = defineAi({
 /** What was typed, and what stands in the spreadsheet. */
 export function textOfDocument({ texto = "", planilha }: Pick<DocumentRequest, "texto" | "planilha">): string {
   const text = [texto, planilha ? sheetText(planilha) : ""].filter(Boolean).join("\n");
-  if (text.length > MOST_CHARACTERS)
-    throw invalid("O documento é longo demais para ser lido de uma vez. Envie uma parte dele.", "texto");
+  if (text.length > MOST_CHARACTERS) throw tooLong();
   return text;
 }
 
@@ -142,7 +146,15 @@ export async function readDocument(
 
 const digits = (text = "") => text.replace(/\D/g, "");
 
+/**
+ * Whoever may not open these registers gets nothing out of them here either: a document that he wrote himself would answer
+ * him a customer's address. What it says stays as it stands there.
+ */
+export const seesPeople = (context: Context): boolean => context.can("cadastros.pessoa.consulta");
+export const seesProducts = (context: Context): boolean => context.can("estoque.produto.consulta");
+
 export function knownPerson(context: Context, { nome, cpfCnpj }: ReadDocument["pessoa"]): PersonJson | undefined {
+  if (!seesPeople(context)) return undefined;
   const people = context.records(PersonSchema);
   const number = digits(cpfCnpj);
   const [same] = number ? people.list({ match: { cpfCnpj: number }, limit: 1 }) : [];
@@ -155,6 +167,7 @@ export function knownProduct(
   context: Context,
   { nome, codigo }: { nome: string; codigo?: string },
 ): ProdutoJson | undefined {
+  if (!seesProducts(context)) return undefined;
   const [byCode] = codigo ? findByCode(context, codigo) : [];
   if (byCode) return byCode;
   const words = (nome.match(/[\p{L}\d]{3,}/gu) ?? []).sort((one, other) => other.length - one.length).slice(0, 4);

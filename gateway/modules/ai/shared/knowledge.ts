@@ -59,6 +59,23 @@ export const termsOf = (text: string): string[] =>
     .filter((word) => !little.has(word))
     .map((word) => alike.find(([, words]) => words.test(word))?.[0] ?? singular(word).slice(0, 5));
 
+interface Terms {
+  terms: ReadonlySet<string>;
+  own: ReadonlySet<string>;
+}
+
+/** A passage is taken apart once, however many questions are asked of it. */
+const known = new WeakMap<Passage, Terms>();
+
+function termsIn(passage: Passage): Terms {
+  let found = known.get(passage);
+  if (!found) {
+    found = { terms: new Set(termsOf(`${passage.title} ${passage.text}`)), own: new Set(termsOf(passage.text)) };
+    known.set(passage, found);
+  }
+  return found;
+}
+
 /** With 0 to 1: how much of the question it covers. */
 export type Found<Piece> = Piece & { score: number };
 
@@ -70,11 +87,7 @@ export function findPassages<Piece extends Passage>(
 ): Found<Piece>[] {
   const wanted = [...new Set(termsOf(question))];
   if (!wanted.length || !passages.length) return [];
-  const read = passages.map((passage) => ({
-    passage,
-    terms: new Set(termsOf(`${passage.title} ${passage.text}`)),
-    own: new Set(termsOf(passage.text)),
-  }));
+  const read = passages.map((passage) => ({ passage, ...termsIn(passage) }));
   const weights = new Map(
     wanted.map((term) => {
       const count = read.filter(({ terms }) => terms.has(term)).length;

@@ -20,8 +20,8 @@ import { invalid } from "../../../core/errors.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 import { localDay } from "../../../core/zone.ts";
 import { callAsUser } from "./asUser.ts";
-import { knownPerson, knownProduct } from "./documents.ts";
-import { readLines } from "./words.ts";
+import { knownPerson, knownProduct, seesPeople } from "./documents.ts";
+import { readLines, tidyText } from "./words.ts";
 
 export type ToolCategory =
   "financial" | "fiscal" | "message_template" | "person" | "product" | "report" | "posto" | "sales";
@@ -561,14 +561,20 @@ export const tools: readonly Tool[] = [
     parameters: { cliente: "nome do cliente", itens: 'um item por linha, como "3 x café 32,90"' },
     words: /(fa[çc]a|cri[ea]|prepare|monte|novo).*or[çc]amento/i,
     propose: (context, { cliente = "", itens = "" }) => {
+      context.demand("vendas.orcamento.cria");
       const customer = knownPerson(context, {
         nome: needed(cliente, "para qual cliente é o orçamento"),
         cpfCnpj: "",
         telefone: "",
         email: "",
       });
-      if (!customer) throw invalid(`Não achei o cliente "${cliente}". Cadastre-o ou diga o nome completo.`);
-      const lines = readLines(itens.replace(/,\s*(?=\d+\s*(?:x|un)?\s)/g, "\n").replace(/\s+e\s+(?=\d+\s)/g, "\n"));
+      if (!customer && seesPeople(context))
+        throw invalid(`Não achei o cliente "${cliente}". Cadastre-o ou diga o nome completo.`);
+      const lines = readLines(
+        tidyText(itens)
+          .replace(/,\s*(?=\d+\s*(?:x|un)?\s)/g, "\n")
+          .replace(/\s+e\s+(?=\d+\s)/g, "\n"),
+      );
       if (!lines.length) throw invalid('Diga os itens com a quantidade, como "3 café".');
       const produtos = lines.map(({ nome, quantidade, valor }) => {
         const product = knownProduct(context, { nome });
@@ -584,9 +590,11 @@ export const tools: readonly Tool[] = [
       return {
         verb: "POST",
         path: "/pedidos",
-        body: { pedido: { tipo: "orc", pessoa: partyOf(customer), produtos } },
+        body: {
+          pedido: { tipo: "orc", pessoa: customer ? partyOf(customer) : { nome: cliente, avulso: true }, produtos },
+        },
         values: [
-          { label: "Cliente", value: customer.name },
+          { label: "Cliente", value: customer?.name ?? cliente },
           ...produtos.map(({ nome, quantidade, valorUnitario }) => ({
             label: nome,
             value: `${quantityText(quantidade)} × ${money(valorUnitario)}`,

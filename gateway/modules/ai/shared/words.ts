@@ -7,6 +7,20 @@ export const sentence = (text: string): string => {
 
 export const listOfWords = (words: string[]): string => new Intl.ListFormat("pt-BR").format(words);
 
+/** A longer line is no item of a list. */
+const LONGEST_LINE = 500;
+
+/**
+ * One blank for a run of them, and no endless lines: the patterns of the played model go through such a run anew from each of
+ * its places, and everybody would wait for them.
+ */
+export const tidyText = (text: string): string =>
+  text
+    .replace(/\s+/g, (run) => (run.includes("\n") ? "\n" : run.includes("\t") ? "\t" : " "))
+    .split("\n")
+    .map((line) => line.slice(0, LONGEST_LINE))
+    .join("\n");
+
 export interface DocumentLine {
   quantidade: number;
   nome: string;
@@ -18,33 +32,35 @@ const numberOf = (text = ""): number => Number(text.replace(/\.(?=\d{3}(\D|$))/g
 
 /** "3 x café 32,90", "2 un Arroz 5kg R$ 28,00", "café;3;32,90". */
 export function readLines(text: string): DocumentLine[] {
-  return text.split(/\r?\n/).flatMap((line) => {
-    const bare = line.trim().replace(/^[-*•]\s*/, "");
-    const table = bare
-      .split(/[;\t|]/)
-      .map((cell) => cell.trim())
-      .filter(Boolean);
-    if (table.length >= 3) {
-      const numbers = table
-        .filter((cell) => /^(R\$\s*)?[\d.]+(,\d+)?$/.test(cell))
-        .map((cell) => numberOf(cell.replace(/^R\$\s*/, "")));
-      const name = table.find((cell) => /\p{L}{2}/u.test(cell) && !/^R\$/.test(cell));
-      return name && numbers.length >= 2 ? [{ nome: name, quantidade: numbers[0], valor: numbers[1] }] : [];
-    }
-    const [, quantity, name, price] =
-      /^(\d+(?:[.,]\d+)?)\s*(?:x|un\.?|cx\.?|kg|pc\.?|pç\.?)?\s+(.*?)(?:\s+(?:a|por|=|@|R\$|-)?\s*(?:R\$\s*)?(\d[\d.]*,\d{2}))?$/i.exec(
-        bare,
-      ) ?? [];
-    return name && /\p{L}{2}/u.test(name)
-      ? [
-          {
-            quantidade: numberOf(quantity),
-            nome: name.replace(/\s+(a|por|R\$|-|=|@)$/i, "").trim(),
-            valor: numberOf(price),
-          },
-        ]
-      : [];
-  });
+  return tidyText(text)
+    .split("\n")
+    .flatMap((line) => {
+      const bare = line.trim().replace(/^[-*•]\s*/, "");
+      const table = bare
+        .split(/[;\t|]/)
+        .map((cell) => cell.trim())
+        .filter(Boolean);
+      if (table.length >= 3) {
+        const numbers = table
+          .filter((cell) => /^(R\$\s*)?[\d.]+(,\d+)?$/.test(cell))
+          .map((cell) => numberOf(cell.replace(/^R\$\s*/, "")));
+        const name = table.find((cell) => /\p{L}{2}/u.test(cell) && !/^R\$/.test(cell));
+        return name && numbers.length >= 2 ? [{ nome: name, quantidade: numbers[0], valor: numbers[1] }] : [];
+      }
+      const [, quantity, name, price] =
+        /^(\d+(?:[.,]\d+)?)\s*(?:x|un\.?|cx\.?|kg|pc\.?|pç\.?)?\s+(.*?)(?:\s+(?:a|por|=|@|R\$|-)?\s*(?:R\$\s*)?(\d[\d.]*,\d{2}))?$/i.exec(
+          bare,
+        ) ?? [];
+      return name && /\p{L}{2}/u.test(name)
+        ? [
+            {
+              quantidade: numberOf(quantity),
+              nome: name.replace(/\s+(a|por|R\$|-|=|@)$/i, "").trim(),
+              valor: numberOf(price),
+            },
+          ]
+        : [];
+    });
 }
 
 export const plain = (text: string) => text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase();
