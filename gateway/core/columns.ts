@@ -137,6 +137,19 @@ export function indexesOf(kind: string, desc: DescMessage | undefined): Map<stri
 export function twinRefusal(desc: DescMessage, message: string, data: JsonObject): Refusal {
   const field = desc.fields.find(({ jsonName }) => message.includes(`'${desc.typeName} ${jsonName} unique'`))!;
   const fields = [field, ...optionOf(field, unique).with.map((name) => findPath(desc, { fieldName: name }).first)];
-  const values = fields.map((one) => `${captionOf(one)} "${data[one.jsonName] ?? ""}"`).join(" e ");
-  return invalid(`Já existe um registro com ${values}.`, field.jsonName);
+  const values = fields.flatMap((one) => {
+    const value = shownValue(one.jsonName, data);
+    return value ? [`${captionOf(one)} "${value}"`] : [];
+  });
+  return invalid(
+    `Já existe um registro com ${values.join(" e ") || `o mesmo valor em ${fields.map((one) => captionOf(one)).join(" e ")}`}.`,
+    field.jsonName,
+  );
+}
+
+/** A value as people write it. An id stands for a record: they know that by its name, which most records keep beside it. */
+function shownValue(member: string, data: JsonObject): string {
+  const stem = /^(.+)Id$/.exec(member)?.[1];
+  const value = String((stem ? (data[`${stem}Nome`] ?? data[`${stem}Name`]) : data[member]) ?? "");
+  return value.replace(/^(\d{4})-(\d\d)-(\d\d)$/, "$3/$2/$1");
 }

@@ -129,6 +129,8 @@ describe.each<[string, Find]>([
     it.each<[string, Query, string]>([
       ["values that must be there", { match: { name: "agua", number: [9, 0] } }, "1"],
       ["an empty value", { match: { subject: undefined } }, "12"],
+      ["a moment", { match: { sentAt: "2024-06-01T02:59:59.500Z" } }, "2"],
+      ["a moment in another zone", { match: { sentAt: "2024-05-31T00:00:00-03:00" } }, "1"],
       ["no value at all", { match: { name: [] } }, ""],
       ["a text with another order", { main: "agua", orderBy: [{ fieldName: "number", direction: "DESC" }] }, "21"],
       ["a text and a value", { main: "agua", match: { number: 10 } }, "2"],

@@ -338,11 +338,20 @@ export function searchWords(main: string): string[] {
   return words;
 }
 
+/** A moment as records keep it, however it was written. */
+function storedTime(value: Value): string {
+  const text = String(value ?? "");
+  if (text === "" || (text.length === 24 && text.endsWith("Z"))) return text;
+  const time = Date.parse(text);
+  return Number.isNaN(time) ? text : new Date(time).toISOString();
+}
+
 /** By what the values of a field are sorted and matched. A member that is missing has its default. */
 export function keyOf(field: DescField): (value: Value) => string | number {
   const isOptional = field.presence !== 2;
   if (numeric.has(field.scalar!)) return (value) => (value == null ? (isOptional ? -Infinity : 0) : Number(value));
   if (field.scalar === ScalarType.BOOL) return (value) => Number(value ?? false);
+  if (isTime(field)) return storedTime;
   const missing = field.enum && !isOptional ? field.enum.values[0].name : "";
   return (value) => textOf(value ?? missing);
 }

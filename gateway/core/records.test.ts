@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { CampaignSchema } from "#schema/marketing/campaign/campaign_pb.js";
 import { Context } from "./context.ts";
+import { followRecords } from "./records.ts";
 import { Store } from "./store.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "orbiva-records-"));
@@ -33,6 +34,19 @@ describe("what rules ask for", () => {
     expect(campaigns.sum("number", { match: { name: ["Natal", "Verão"] } })).toBe(5);
     expect([...campaigns.iterate()]).toHaveLength(3);
   });
+});
+
+it("are deleted for good, and what hangs on them sees them go", () => {
+  const seen: string[] = [];
+  followRecords((at, { typeName }, { org, id, action }) => {
+    const data = at.get(typeName, org, id)?.data;
+    if (org === "outra" && action !== "CREATE") seen.push(`${action} ${data?.name as string}`);
+  });
+  const others = new Context(store, { orgId: "outra" }).records(CampaignSchema);
+  const { id = "" } = others.create({ name: "Fim" });
+  others.delete(id, true);
+  expect(seen).toEqual(["DELETE Fim", "REMOVE undefined"]);
+  expect(() => others.restore(id)).toThrow("não encontrado");
 });
 
 describe("numbers", () => {

@@ -186,6 +186,14 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
     this.put(deleted, "DELETE");
   }
 
+  /** What a user's "delete" does. What hangs on the record sees it go in either case, with all that it held. */
+  delete(id: string, hard = false): void {
+    this.store.transaction(() => {
+      if (!hard || this.find(id)) this.hide(id);
+      if (hard) this.remove(id);
+    });
+  }
+
   /** The deleted records, the last one first. */
   hidden(query: Query<T> = {}): Entry<T>[] {
     return [...this.store.entries(this.desc, this.org, { ...this.open(query), hidden: true })] as Entry<T>[];
@@ -210,7 +218,7 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
 
   private write(id: string, record: JsonObject, before: JsonObject | undefined, action: string, version = true): T {
     checkLimits(this.desc, record);
-    const data = stamp(this.desc, { ...keepSecrets(this.desc, record, before), id }, before, this.author);
+    const data = stamp(this.desc, { ...keepSecrets(this.desc, record, before), id }, before, this.author, this.org);
     this.put({ id, data }, action, version);
     return data as T;
   }
@@ -230,9 +238,33 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
   }
 }
 
+const makers = new WeakMap<DescMessage, string[]>();
+
+/** A record's own members for who made it and in which company. They name something else where users may write them. */
+function makerMembers(desc: DescMessage): string[] {
+  let names = makers.get(desc);
+  if (!names) {
+    const own = desc.fields.filter((field) => optionOf(field, read_only)).map(({ jsonName }) => jsonName);
+    names = own.includes("userId") && own.includes("userName") ? ["userId", "userName"] : [];
+    if (own.includes("accountId")) names.push("accountId");
+    makers.set(desc, names);
+  }
+  return names;
+}
+
 /** Who made the record, when, and when it last changed, wherever its message has a place for it. */
-function stamp(desc: DescMessage, record: JsonObject, before: JsonObject | undefined, author: Author): JsonObject {
+function stamp(
+  desc: DescMessage,
+  record: JsonObject,
+  before: JsonObject | undefined,
+  author: Author,
+  org: string,
+): JsonObject {
   const now = new Date().toISOString();
+  if (!before && author.id) {
+    const made: JsonObject = { userId: author.id, userName: author.name, accountId: org };
+    for (const name of makerMembers(desc)) record[name] ||= made[name];
+  }
   for (const { jsonName, message } of desc.fields) {
     const old = before?.[jsonName];
     if (message?.typeName === "metadata.RecordFields") {

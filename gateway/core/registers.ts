@@ -77,9 +77,7 @@ export function genericOperation(action: Action, method: DescMethod, { record }:
     },
     delete: (request, context) => {
       const id = idOf(request);
-      const records = context.records(record);
-      if (request.hard) records.remove(id);
-      else records.hide(id);
+      context.records(record).delete(id, Boolean(request.hard));
       const warnings =
         output.fields.some((field) => field.name === "avisos") &&
         warningsAfterDelete(context.store, record, context.orgId, id);
@@ -96,6 +94,38 @@ function idOf(request: JsonObject): string {
 
 const paging = new Set(["pageSize", "pageToken"]);
 
+/**
+ * Other programs walk through a list with `pageSize` and the token of the last answer; screens have the page in their
+ * filter. The operation is asked by its filter for one record more than the page takes: it tells whether any are left.
+ */
+export function pageByPage(
+  { output }: DescMethod,
+  record: DescMessage,
+  request: JsonObject,
+): { request: JsonObject; cut: (answer: JsonObject) => JsonObject } | undefined {
+  const { pageSize, pageToken, ...rest } = request;
+  if (!(pageSize || pageToken) || !output.fields.some(({ name }) => name === "next_page_token")) return undefined;
+  const filter = (request.filter ?? {}) as FilterJson;
+  if (filter.limit && !pageToken) return undefined;
+  const size = Number(pageSize || filter.limit || 0);
+  if (size < 0) throw invalid("O tamanho da página não pode ser negativo.", "pageSize");
+  const start = Number(pageToken || size * (Math.max(filter.page ?? 1, 1) - 1) + (filter.skip ?? 0));
+  if (!Number.isSafeInteger(start) || start < 0) throw invalid("A página pedida não existe.", "pageToken");
+  const listed = recordField(output, record)!.jsonName;
+  return {
+    request: { ...rest, filter: { ...filter, page: 1, skip: start, limit: size && size + 1 } as JsonObject },
+    cut(answer) {
+      const found = (answer[listed] ?? []) as JsonObject[];
+      const isMore = size > 0 && found.length > size;
+      return {
+        ...answer,
+        [listed]: isMore ? found.slice(0, size) : found,
+        nextPageToken: isMore ? String(start + size) : "",
+      };
+    },
+  };
+}
+
 /** The request's own members (`type`, `uf`) join the filter as conditions. */
 function listFilter(input: DescMessage, record: DescMessage, request: JsonObject): FilterJson {
   const filter = (request.filter ?? {}) as FilterJson;
@@ -104,10 +134,15 @@ function listFilter(input: DescMessage, record: DescMessage, request: JsonObject
     const value = request[field.jsonName];
     if (field.fieldKind === "message" || paging.has(field.jsonName) || field.jsonName === "ids") continue;
     if (!value || value === "0" || (Array.isArray(value) && value.length === 0) || isFirstValue(field, value)) continue;
-    if (!record.fields.some((own) => own.name === field.name) || typeof value === "object") {
+    const own = record.fields.find(
+      ({ name }) => name === field.name || (field.fieldKind === "list" && `${name}s` === field.name),
+    );
+    if (!own || own.message || own.fieldKind === "map" || field.fieldKind === "map")
       throw unavailable(`A consulta por "${field.jsonName}"`);
-    }
-    conditions.push({ fieldName: field.jsonName, operator: "EQUALS", value: String(value) });
+    const values = [value].flat().map(String);
+    if (values.length === 1) conditions.push({ fieldName: own.jsonName, operator: "EQUALS", value: values[0] });
+    // One of them is enough.
+    else conditions.push({ fieldName: own.jsonName, operator: "IN", value: `'${values.join("','")}'` });
   }
   return {
     ...filter,

@@ -9,7 +9,7 @@ import { isObject, readMessage, withoutSecrets, type Json, type JsonObject } fro
 import { once } from "./once.ts";
 import type { Reading } from "./readers.ts";
 import { readsAll } from "./query.ts";
-import { accessOf, genericOperation } from "./registers.ts";
+import { accessOf, genericOperation, pageByPage } from "./registers.ts";
 import { pathAliases, pathRules, rules } from "./rules.ts";
 import type { Store } from "./store.ts";
 import { actionOf, answersOthers, registers, routeOf, services, type Access, type Verb } from "./schema.ts";
@@ -119,10 +119,17 @@ function methodRoute(method: DescMethod): Route {
         if (!generic) throw unavailable(`A operação ${method.parent.typeName}.${method.name}`);
         return generic(changed, context);
       };
+      const answerTo = (asked: JsonObject) =>
+        (run ? run(asked, context, proceed) : proceed(asked)) as JsonObject | Promise<JsonObject>;
+      const page = action === "list" ? pageByPage(method, register!.record, request) : undefined;
+      const pageOf = ({ request: asked, cut }: NonNullable<typeof page>) => {
+        const answer = answerTo(asked);
+        return answer instanceof Promise ? answer.then(cut) : cut(answer);
+      };
       const work = {
         content: [`${method.parent.typeName}.${method.name}`, request] satisfies [string, JsonObject],
         // Bytes come for calls without a `requestId` alone.
-        run: () => (run ? run(request, context, proceed) : proceed(request)) as JsonObject | Promise<JsonObject>,
+        run: () => (page ? pageOf(page) : answerTo(request)),
         mayWait: run?.constructor.name === "AsyncFunction",
         finish(answer: JsonObject) {
           const open = answerOpenTo(

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { afterAll, beforeEach, describe, expect, it, vi } from "vitest";
+import { LmcSchema } from "#schema/lmc/lmc_pb.js";
 import { CampaignSchema } from "#schema/marketing/campaign/campaign_pb.js";
 import { Context } from "./context.ts";
 import type { JsonObject } from "./protoJson.ts";
@@ -111,6 +112,14 @@ describe("unique values", () => {
     campaigns().create({ name: "A" });
     campaigns().create({ name: "B" });
     new Context(store, { orgId: "filial" }).records(CampaignSchema).create({ name: "Natal", number: 7 });
+  });
+
+  it("are told by names and days as people know them", () => {
+    const sheets = new Context(store, { orgId: "posto" }).records(LmcSchema);
+    const sheet = { produtoId: "6b2e60b8", produtoNome: "Diesel S10", data: "2026-12-24" };
+    sheets.create(sheet);
+    expect(() => sheets.create(sheet)).toThrow('com Combustível "Diesel S10" e Dia "24/12/2026".');
+    expect(() => sheets.create({ ...sheet, produtoNome: "" })).toThrow('com Dia "24/12/2026".');
   });
 });
 

@@ -97,7 +97,7 @@ rule(CaixaService.method.delete, ({ id = "", ...request }, context, generic) => 
   if (nome === SALES_ACCOUNT) throw invalid(`A conta "${SALES_ACCOUNT}" recebe as vendas e não pode ser excluída.`);
   if (balanceOf(context, id) !== 0)
     throw invalid(`A conta "${nome}" ainda tem saldo. Transfira o dinheiro antes de excluir.`);
-  return generic({ ...request, id, hard: false });
+  return generic({ ...request, id });
 });
 
 /** Of a card, nothing is kept with which somebody could pay. */

@@ -87,7 +87,7 @@ rule(method.delete, ({ id = "", ...request }, context, generic) => {
     throw invalid("Esta venda já foi acertada com o caixa. Desfaça o acerto antes.");
   if (origem === "ORIGEM_WEBHOOK" && situacao !== "SITUACAO_CANCELADA")
     throw invalid("A adquirente informou esta venda. Ela sai da conciliação quando a adquirente a cancela.");
-  return generic({ ...request, id, hard: false });
+  return generic({ ...request, id });
 });
 
 // --- A day

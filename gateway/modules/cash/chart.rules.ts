@@ -62,7 +62,7 @@ rule(method.delete, ({ id = "", ...request }, context, generic) => {
   }
   if (isUsed(context, { planoContaId: id }))
     throw invalid(`A conta ${codigo} ${nome} tem lançamentos e não pode ser excluída.`);
-  return generic({ ...request, id, hard: false });
+  return generic({ ...request, id });
 });
 
 rule(method.move, ({ id = "", parentId = "", afterId = "" }, context) =>
@@ -117,5 +117,5 @@ rule(CentroCustoService.method.delete, ({ id = "", ...request }, context, generi
   const { nome } = context.records(CentroCustoSchema).get(id);
   if (isUsed(context, { centroCustoId: id }))
     throw invalid(`O centro de custo "${nome}" tem lançamentos e não pode ser excluído.`);
-  return generic({ ...request, id, hard: false });
+  return generic({ ...request, id });
 });

@@ -96,20 +96,14 @@ rule(FileManagerService.method.get, ({ id = "" }, context) => {
 
 const tokenOf = (address: string) => new URL(address, "http://localhost").searchParams.get("token") ?? "";
 
-rule(FileManagerService.method.list, ({ ids = [], fileIds = [], filter = {}, pageSize = 0, pageToken }, context) => {
+rule(FileManagerService.method.list, ({ ids = [], fileIds = [], filter = {} }, context) => {
   const all = context.records(FileSchema).list();
   const wanted = all.filter((file) => {
     if (ids.length) return ids.includes(file.id!) && isKnown(context, file);
     if (fileIds.length && !fileIds.includes(file.ownerId!)) return false;
     return mayTouch(context, file, "consulta");
   });
-  const found = applyFilter(FileSchema, wanted as JsonObject[], filter) as FileJson[];
-  const start = Number(pageToken) || 0;
-  const page = pageSize ? found.slice(start, start + pageSize) : found;
-  return {
-    fileList: page.map(withLink),
-    nextPageToken: start + page.length < found.length ? String(start + page.length) : "",
-  };
+  return { fileList: (applyFilter(FileSchema, wanted as JsonObject[], filter) as FileJson[]).map(withLink) };
 });
 
 rule(FileManagerService.method.getSignedUrl, ({ ids = [], links = [] }, context) => {

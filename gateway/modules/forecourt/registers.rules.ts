@@ -22,16 +22,16 @@ const trimmed = (text: unknown) => String(text ?? "").trim();
 completeRegister<BicoJson>(BicoService, "bico", {
   order: "numero",
   take(context, bico, isNew) {
-    const taken: BicoJson = { ...bico };
-    if ("numBomba" in bico) taken.numBomba = trimmed(bico.numBomba);
-    if ("numTanque" in bico) taken.numTanque = tankNumber(bico.numTanque);
-    if (isNew || "produtoId" in bico) {
-      const fuel = demandFuel(context, bico.produtoId);
-      taken.produtoNome = fuel.nome;
-      // Without a price fuel would be given away.
-      if (!Number(bico.precoAvista) && (isNew || "precoAvista" in bico)) taken.precoAvista = fuel.valorUnitario;
-      if (isNew && !Number(bico.precoAvista) && !Number(bico.precoAprazo)) taken.precoAprazo = fuel.precoVendaAprazo;
-    }
+    const fuel = demandFuel(context, bico.produtoId);
+    const taken: BicoJson = {
+      ...bico,
+      numBomba: trimmed(bico.numBomba),
+      numTanque: tankNumber(bico.numTanque),
+      produtoNome: fuel.nome,
+    };
+    // Without a price fuel would be given away.
+    if (!Number(bico.precoAvista)) taken.precoAvista = fuel.valorUnitario;
+    if (isNew && !Number(bico.precoAvista) && !Number(bico.precoAprazo)) taken.precoAprazo = fuel.precoVendaAprazo;
     if (isNew) taken.tipoPreco ||= "avista";
     return taken;
   },
@@ -42,15 +42,14 @@ completeRegister<BombaJson>(BombaService, "bomba", {
   order: "numero",
   take: (_, bomba) => ({
     ...bomba,
-    ...("numero" in bomba && { numero: trimmed(bomba.numero) }),
+    numero: trimmed(bomba.numero),
     ...(bomba.intervencoes && { intervencoes: bomba.intervencoes.map((one) => ({ ...one, id: one.id || newId() })) }),
   }),
 });
 
 completeRegister<TanqueJson>(TanqueService, "tanque", {
   order: "numero",
-  take: (context, tanque, isNew) =>
-    isNew || "produtoId" in tanque ? { ...tanque, produtoNome: demandFuel(context, tanque.produtoId).nome } : tanque,
+  take: (context, tanque) => ({ ...tanque, produtoNome: demandFuel(context, tanque.produtoId).nome }),
   show: (context, tanque) => ({ ...tanque, ultima: lastMeasurement(context, tanque.numero!) }),
 });
 
@@ -65,19 +64,16 @@ const shownAttendant = (_: Context, frentista: FrentistaJson): FrentistaJson => 
 
 completeRegister<FrentistaJson>(FrentistaService, "frentista", {
   order: "pessoaNome",
-  take(context, frentista, isNew, id) {
-    const taken: FrentistaJson = { ...frentista };
-    if (isNew || "pessoaId" in frentista) {
-      const person = context.records(PersonSchema).find(frentista.pessoaId ?? "");
-      if (!person) throw invalid("Escolha a pessoa que é o frentista.", "pessoaId");
-      if (
-        attendants(context)
-          .list({ match: { pessoaId: person.id } })
-          .some((other) => other.id !== id)
-      )
-        throw invalid(`${person.name} já é frentista.`, "pessoaId");
-      taken.pessoaNome = person.name;
-    }
+  take(context, frentista, _isNew, id) {
+    const person = context.records(PersonSchema).find(frentista.pessoaId ?? "");
+    if (!person) throw invalid("Escolha a pessoa que é o frentista.", "pessoaId");
+    if (
+      attendants(context)
+        .list({ match: { pessoaId: person.id } })
+        .some((other) => other.id !== id)
+    )
+      throw invalid(`${person.name} já é frentista.`, "pessoaId");
+    const taken: FrentistaJson = { ...frentista, pessoaNome: person.name };
     const typed = trimmed(frentista.credencial);
     if (typed) {
       if (typed.length < 4) throw invalid("A credencial precisa ter pelo menos 4 caracteres.", "credencial");
@@ -115,19 +111,12 @@ rule(FrentistaService.method.identifica, ({ credencial = "" }, context) => {
 
 completeRegister<VeiculoJson>(VeiculoService, "veiculo", {
   order: "placa",
-  take(context, veiculo, isNew) {
-    const taken: VeiculoJson = { ...veiculo };
-    if (isNew || "placa" in veiculo) {
-      taken.placa = plateOf(veiculo.placa);
-      if (!taken.placa) throw invalid("Informe a placa.", "placa");
-    }
-    if ("tag" in veiculo) taken.tag = trimmed(veiculo.tag);
-    if (isNew || "pessoaId" in veiculo) {
-      const person = context.records(PersonSchema).find(veiculo.pessoaId ?? "");
-      if (!person) throw invalid("Escolha o cliente dono do veículo.", "pessoaId");
-      taken.pessoaNome = person.name;
-    }
-    return taken;
+  take(context, veiculo) {
+    const placa = plateOf(veiculo.placa);
+    if (!placa) throw invalid("Informe a placa.", "placa");
+    const person = context.records(PersonSchema).find(veiculo.pessoaId ?? "");
+    if (!person) throw invalid("Escolha o cliente dono do veículo.", "pessoaId");
+    return { ...veiculo, placa, tag: trimmed(veiculo.tag), pessoaNome: person.name };
   },
   show: withLastKm,
 });

@@ -7,6 +7,7 @@ import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
 import type { ReportResponseJson } from "#schema/financial/financial_pb.js";
 import type { LmcJson } from "#schema/lmc/lmc_pb.js";
+import { MedicaoSchema } from "#schema/medicao/medicao_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -456,6 +457,19 @@ it("the book closes a day once, with what pumps, gauges and readings say", async
       { chartOfAccountId: losses, realized: -93.5 },
     ],
   });
+});
+
+it("another program changes one member of a nozzle, and its reading of a tank counts once", async () => {
+  const nozzle = ana.records(BicoSchema).first({ match: { numero: 1 } })!;
+  const body = { id: nozzle.id, bico: { precoAvista: 5.99 }, updateMask: { paths: ["precoAvista"] } };
+  const { bico } = await station.call<{ bico: object }>(ana, "PUT", "/bicos/update", body);
+  expect(bico).toMatchObject({ numero: 1, produtoId: diesel, precoAvista: 5.99, userName: ana.user.name });
+  ana.records(BicoSchema).update(nozzle.id!, nozzle);
+
+  await post(ana, "/posto/tanques/create", { tanque: { numero: 31, produtoId: diesel } });
+  const reading = { tanqueNumero: 31, volume: 100, dataHora: new Date(Date.now() - 60_000).toISOString() };
+  for (let time = 0; time < 3; time++) await post(agent, "/posto/medicoes/recebe", { leituras: [reading] });
+  expect(ana.records(MedicaoSchema).count({ match: { tanqueNumero: 31 } })).toBe(1);
 });
 
 it("a measurement sets the stock to what all tanks held then, and leaves what was sold since", async () => {

@@ -303,7 +303,7 @@ rule(connections.update, async ({ id = "", integration, updateMask }, context) =
   });
 });
 
-rule(connections.delete, ({ id = "" }, context) =>
+rule(connections.delete, ({ id = "", hard }, context) =>
   context.transaction(() => {
     const records = context.records(IntegrationSchema);
     const gone = records.get(id);
@@ -314,7 +314,7 @@ rule(connections.delete, ({ id = "" }, context) =>
       { version: false },
     );
     dropCredentials(context, id);
-    records.hide(id);
+    records.delete(id, hard);
     const [next] = gone.isDefault ? connectionsOf(context, gone.service) : [];
     if (next) records.update(next.id!, { ...next, isDefault: true });
     return { id };

@@ -85,10 +85,10 @@ rule(method.update, (request, context, generic) => {
   const { listing } = generic(request);
   return { listing: listings(context).update(listing!.id!, completed(context, listing!), { version: false }) };
 });
-rule(method.delete, ({ id = "" }, context) => {
+rule(method.delete, ({ id = "", hard }, context) => {
   const { status } = listings(context).get(id);
   if (status === "ACTIVE") throw invalid("O anúncio está no ar. Encerre-o no canal antes de excluí-lo aqui.");
-  listings(context).hide(id);
+  listings(context).delete(id, hard);
   return { id };
 });
 

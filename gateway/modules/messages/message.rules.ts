@@ -52,12 +52,10 @@ export function listedMessages(context: Context): FilterJson {
 
 rule(MessageService.method.list, (request, context, generic) => {
   followUp(context);
-  const { type, ids = [], filter, pageSize, pageToken } = request;
+  const { type, ids = [], filter } = request;
   const isOpen = ids.length === 0 && (!type || type === "MESSAGE_TYPE_UNSPECIFIED");
   const conditions = [...(filter?.conditions ?? []), ...(isOpen || !context.can(SEE_DEALS) ? [notDeals] : [])];
-  const { messageList = [] } = generic({ ...request, filter: { ...filter, conditions } });
-  const { items, nextPageToken } = page(messageList, pageSize, pageToken);
-  return { messageList: items, nextPageToken };
+  return generic({ ...request, filter: { ...filter, conditions } });
 });
 
 rule(MessageService.method.get, ({ id = "" }, context) => {

@@ -204,20 +204,18 @@ export function listNotes(
   const wanted = (request.tipos ?? []).map((kind) => kinds[kind]);
   if (wanted.length && !wanted.includes(tipo)) return { list: [], next: "" };
   const filter: FilterJson = request.filter ?? {};
-  const size = Number(filter.limit || request.pageSize || 0);
-  const page = Number(request.pageToken) || Number(filter.page) || 1;
+  const { limit = 0, page = 1, skip = 0 } = filter;
   const main = filter.main?.trim() ?? "";
   const key = cleanKey(main);
   const list = notes(context).list({
     ...filter,
-    ...(size && { limit: size, page }),
     // A whole key finds its note through the index.
     main: key.length === 44 ? "" : main,
     match: { tipo, ...(key.length === 44 && { chave: key }) },
     ids: [...(filter.ids ?? []), ...(request.ids ?? [])],
     conditions: [...(filter.conditions ?? []), ...conditionsOf(request)],
   });
-  return { list, next: size && list.length === size ? String(page + 1) : "" };
+  return { list, next: limit && list.length === limit ? String(skip + limit * Math.max(page, 1)) : "" };
 }
 
 function demandOwnItems(tipo: TipoDocumento): void {
@@ -315,7 +313,7 @@ function serve(
   rule(method.update, ({ id, nfe = {} }, context) => ({
     nfe: change(context, id || nfe.id, (note) => withHeader(note, nfe)),
   }));
-  rule(method.delete, ({ id }, context) =>
+  rule(method.delete, ({ id, hard }, context) =>
     context.transaction(() => {
       const note = noteOf(context, id, tipo);
       if (note.numero && !isIncoming(note))
@@ -324,7 +322,7 @@ function serve(
         );
       demandOpen(note);
       tellOrders(context, { ...note, id: "", situacao: "", urlDanfe: "" });
-      notes(context).hide(id!);
+      notes(context).delete(id!, hard);
       return { id };
     }),
   );

@@ -77,14 +77,14 @@ rule(method.create, ({ nfse = {} }, context) => ({
 rule(method.update, ({ id, nfse = {}, updateMask }, context) => ({
   nfse: changeNote(context, id || nfse.id, (note) => withHeader(note, changed(NfseSchema, note, nfse, updateMask))),
 }));
-rule(method.delete, ({ id = "" }, context) =>
+rule(method.delete, ({ id = "", hard }, context) =>
   context.transaction(() => {
     const note = notes(context).find(id);
     // Done again after a lost answer, it finds nothing left to do.
     if (!note) return {};
     demandOpen(note);
     tellOrders(context, { ...note, id: "", numero: "" });
-    notes(context).hide(id);
+    notes(context).delete(id, hard);
     return {};
   }),
 );

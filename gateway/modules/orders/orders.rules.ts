@@ -281,7 +281,7 @@ rule(PedidoService.method.create, ({ pedido = {} }, context) => {
   return { pedido: opened(context, newDocument(context, { ...pedido, vendedor })) };
 });
 
-rule(PedidoService.method.delete, ({ id = "" }, context) => {
+rule(PedidoService.method.delete, ({ id = "", hard }, context) => {
   const order = readOrder(context, id, "exclui");
   const label = documentLabel(order);
   if (order.situacao === "FECHADO") throw invalid(`${label} está fechado. Cancele em vez de excluir.`);
@@ -292,7 +292,7 @@ rule(PedidoService.method.delete, ({ id = "" }, context) => {
   context.transaction(() => {
     // Its goods come back first: nobody would look for them in a deleted document. They leave again when it is restored.
     context.store.put(PedidoSchema.typeName, context.orgId, { id, data: returnStock(context, order) as JsonObject });
-    orders(context).hide(id);
+    orders(context).delete(id, hard);
   });
   return {};
 });

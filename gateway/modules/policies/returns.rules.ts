@@ -147,12 +147,12 @@ rule(DevolucaoService.method.update, ({ id = "", devolucao = {}, updateMask }, c
   }),
 }));
 
-rule(DevolucaoService.method.delete, ({ id = "" }, context) =>
+rule(DevolucaoService.method.delete, ({ id = "", hard }, context) =>
   context.transaction(() => {
     const record = returns(context).get(id);
     if (record.situacao === "FINALIZADA")
       throw invalid(`${labelOf(record)} está finalizada. Cancele em vez de excluir.`);
-    returns(context).hide(id);
+    returns(context).delete(id, hard);
     tellSale(context, record.vendaId);
     return { id };
   }),

@@ -155,8 +155,7 @@ rule(method.delete, ({ id = "", hard }, context) =>
       );
     // Restored, it begins without them: others may be making the same by then.
     changeProductionOrder(context, id, (stored) => ({ ...stored, demands: [] }), { anyState: true, version: false });
-    if (hard) records.remove(id);
-    else records.hide(id);
+    records.delete(id, hard);
     return {};
   }),
 );

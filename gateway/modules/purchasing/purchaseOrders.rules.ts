@@ -106,8 +106,7 @@ rule(method.delete, ({ id = "", hard }, context) => {
       `${orderLabel(order)} já foi emitido. ${order.receipts?.length ? "Ele fica no histórico." : "Cancele-o antes de excluir."}`,
     );
   }
-  if (order && hard) records.remove(id);
-  else if (order) records.hide(id);
+  if (order) records.delete(id, hard);
   return { success: true };
 });
 

@@ -77,8 +77,7 @@ rule(method.delete, ({ id = "", hard }, context) => {
   const quotation = quotations(context).find(id);
   if (quotation?.generatedOrders?.length)
     throw invalid(`${quotationLabel(quotation)} gerou pedidos de compra e fica no histórico.`);
-  if (quotation && hard) quotations(context).remove(id);
-  else if (quotation) quotations(context).hide(id);
+  if (quotation) quotations(context).delete(id, hard);
   return { success: true };
 });
 

@@ -73,10 +73,10 @@ rule(method.update, ({ id = "", rdo = {}, updateMask }, context) =>
   }),
 );
 
-rule(method.delete, ({ id = "" }, context) => {
+rule(method.delete, ({ id = "", hard }, context) => {
   context.transaction(() => {
     demandDraft(reports(context).get(id));
-    reports(context).hide(id);
+    reports(context).delete(id, hard);
   });
   return {};
 });

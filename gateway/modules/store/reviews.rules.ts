@@ -30,19 +30,6 @@ const APPROVED = { status: "REVIEW_STATUS_APPROVED" } as const;
 
 // --- The staff's side
 
-/** Pages of a list that is walked through from end to end. */
-rule(ReviewService.method.list, (request, _context, generic) => {
-  const { pageSize = 0, pageToken = "", filter = {}, ids } = request;
-  if (!pageSize) return generic(request);
-  const page = Math.max(1, Number(pageToken) || 1);
-  const { reviewList = [] } = generic({ ids, filter: { ...filter, limit: pageSize, page } });
-  const more =
-    reviewList.length === pageSize
-      ? generic({ ids, filter: { ...filter, limit: pageSize, page: page + 1 } }).reviewList?.length
-      : 0;
-  return { reviewList, nextPageToken: more ? String(page + 1) : "" };
-});
-
 const itemName = (context: Context, type = "", id = ""): string =>
   (type === "service"
     ? context.records(ServicoSchema).find(id)?.nome

@@ -91,7 +91,7 @@ rule(CartaCreditoService.method.delete, (request, context, generic) => {
     takeBackTitles(context, { origem: SOLD, origemId: letter.id! }, reason);
     // Restored, it is a gift: its price went back.
     context.records(CartaCreditoSchema).update(letter.id!, { ...letter, formaPagamentoId: "", formaPagamentoNome: "" });
-    return generic({ ...request, hard: false });
+    return generic(request);
   });
 });
 

@@ -144,13 +144,13 @@ rule(ContasService.method.update, ({ id = "", contas = {}, updateMask }, context
   return { contas: updateTitle(context, stored, changed(ContasSchema, stored, contas, updateMask)) };
 });
 
-rule(ContasService.method.delete, ({ id = "" }, context) => {
+rule(ContasService.method.delete, ({ id = "", hard }, context) => {
   const title = readTitle(context, id, "exclui");
   if (replacedBy(context, title).length)
     throw invalid(`A conta nº ${title.numero} reúne outras. Cancele-a, e elas ficam em aberto de novo.`);
   if (title.origemId && title.situacao !== "CANCELADO")
     throw invalid(`A conta nº ${title.numero} veio de outro documento. Cancele o documento, e a conta acompanha.`);
-  removeTitle(context, title);
+  removeTitle(context, title, hard);
   return { id };
 });
 

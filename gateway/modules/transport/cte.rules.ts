@@ -53,13 +53,13 @@ rule(method.update, ({ id, cte = {}, updateMask }, context) => {
   };
   return { cte: withXml(context, changeLading(context, id || cte.id, change, true)) };
 });
-rule(method.delete, ({ id = "" }, context) =>
+rule(method.delete, ({ id = "", hard }, context) =>
   context.transaction(() => {
     const cte = ladings(context).find(id);
     // Done again after a lost answer, it finds nothing left to do.
     if (!cte) return { success: true };
     demandOpen(cte);
-    ladings(context).hide(id);
+    ladings(context).delete(id, hard);
     return { success: true };
   }),
 );

@@ -56,12 +56,12 @@ rule(method.update, ({ id, gnre = {}, updateMask }, context) => ({
     return keepGuide(context, { ...completed(changed(GnreSchema, stored, gnre, updateMask)), id: stored.id });
   }),
 }));
-rule(method.delete, ({ id = "" }, context) =>
+rule(method.delete, ({ id = "", hard }, context) =>
   context.transaction(() => {
     const guide = guides(context).find(id);
     if (!guide) return { success: true };
     demandOpen(guide);
-    guides(context).hide(id);
+    guides(context).delete(id, hard);
     return { success: true };
   }),
 );

@@ -89,13 +89,13 @@ rule(method.create, ({ mdfe }, context) => {
 rule(method.update, ({ id, mdfe = {}, updateMask }, context) => ({
   mdfe: whole(context, change(context, id || mdfe.id || "", mdfe, updateMask)),
 }));
-rule(method.delete, ({ id = "" }, context) =>
+rule(method.delete, ({ id = "", hard }, context) =>
   context.transaction(() => {
     const mdfe = manifests(context).find(id);
     // Done again after a lost answer, it finds nothing left to do.
     if (!mdfe) return { id };
     demandOpen(mdfe);
-    manifests(context).hide(id);
+    manifests(context).delete(id, hard);
     return { id };
   }),
 );

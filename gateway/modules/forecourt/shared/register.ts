@@ -1,13 +1,16 @@
 import type { DescMethodUnary } from "@bufbuild/protobuf";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
+import type { FieldMaskJson } from "#schema/metadata/metadata_pb.js";
 import type { Context } from "../../../core/context.ts";
-import type { JsonObject } from "../../../core/protoJson.ts";
+import { withoutSecrets, type JsonObject } from "../../../core/protoJson.ts";
+import { changed } from "../../../core/registers.ts";
 import { rule } from "../../../core/rules.ts";
+import { registers } from "../../../core/schema.ts";
 
 interface Ways<RecordType> {
   /** The order of the list, where nobody asks for another. */
   order: keyof RecordType & string;
-  /** What is sent, as it is kept; an update may bring a part of the record. */
+  /** What is sent, as it is kept. */
   take?: (context: Context, record: RecordType, isNew: boolean, id: string) => RecordType;
   /** What each answer adds to the record. */
   show?: (context: Context, record: RecordType) => RecordType;
@@ -26,18 +29,24 @@ export function completeRegister<RecordType extends object>(
   const { create, update, get, list } = service.method as Register;
   const shown = (context: Context, answer: JsonObject) =>
     ({ ...answer, [key]: show(context, answer[key] as RecordType) }) as JsonObject;
-  for (const method of [create, update]) {
-    work(method, (request, context, generic) => {
-      const sent = request[key] as RecordType | undefined;
-      const id = String(request.id || (sent as { id?: string } | undefined)?.id || "");
-      return context.transaction(() =>
-        shown(
-          context,
-          generic({ ...request, ...(sent && { [key]: take(context, sent, method === create, id) as JsonObject }) }),
-        ),
-      );
+  work(create, (request, context, generic) => {
+    const sent = request[key] as RecordType | undefined;
+    return context.transaction(() =>
+      shown(context, generic({ ...request, ...(sent && { [key]: take(context, sent, true, "") as JsonObject }) })),
+    );
+  });
+  const { record } = registers.get(update.parent)!;
+  work(update, ({ updateMask, ...request }, context, generic) => {
+    const sent = request[key] as JsonObject | undefined;
+    const id = String(request.id || sent?.id || "");
+    return context.transaction(() => {
+      if (!sent || !id) return generic(request);
+      // What is named in the mask goes into the stored record first: the result is what must be right.
+      const stored = withoutSecrets(record, context.records(record).get(id) as JsonObject);
+      const next = changed(record, stored, sent, updateMask as FieldMaskJson | undefined) as RecordType;
+      return shown(context, generic({ ...request, id, [key]: take(context, next, false, id) as JsonObject }));
     });
-  }
+  });
   work(get, (request, context, generic) => shown(context, generic(request)));
   work(list, (request, context, generic) => {
     const filter = (request.filter ?? {}) as FilterJson;

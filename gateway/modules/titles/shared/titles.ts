@@ -84,10 +84,10 @@ export function keepTitle(context: Context, title: ContasJson, before?: ContasJs
   });
 }
 
-export function removeTitle(context: Context, title: ContasJson): void {
+export function removeTitle(context: Context, title: ContasJson, hard = false): void {
   demandNoPayments(context, title, "excluída");
   context.transaction(() => {
-    titles(context).hide(title.id!);
+    titles(context).delete(title.id!, hard);
     if (title.tipo === "rec") tellPerson(context, title.pessoaId);
   });
 }
