@@ -79,9 +79,15 @@ export interface Counterpart<Request, Answer extends object> {
   find: (context: Context, key: string) => Promise<Decision<Answer> | undefined>;
   /**
    * Brings up once what is registered once. What was decided counts, also when that answer was lost or went to somebody who
-   * asked at the same moment. `request` is made, and may refuse, while nothing is decided yet.
+   * asked at the same moment. `request` is made, and may refuse, while nothing is decided yet. With `isFirst` nobody has
+   * asked before, and it is brought up at once.
    */
-  askOnce: (context: Context, key: string, request: () => Request) => Promise<Decision<Answer>>;
+  askOnce: (
+    context: Context,
+    key: string,
+    request: () => Request,
+    options?: { isFirst?: boolean },
+  ) => Promise<Decision<Answer>>;
   /** What happens on its side afterwards, such as a customer paying his boleto. */
   amend: (context: Context, key: string, answer: Answer) => void;
 }
@@ -154,8 +160,8 @@ export function defineCounterpart<Request, Answer extends object, const Code ext
         }),
       ),
     find: (context, key) => call(context, () => stored(context, key)),
-    async askOnce(context, key, request) {
-      const before = await counterpart.find(context, key);
+    async askOnce(context, key, request, { isFirst = false } = {}) {
+      const before = isFirst ? undefined : await counterpart.find(context, key);
       if (before?.answer) return before;
       const decision = await counterpart.ask(context, key, request());
       // Refused as known already: somebody else was quicker, and got the answer that counts.

@@ -233,6 +233,15 @@ describe("issuing", () => {
     expect((await read(id, "nfce")).pessoa).toMatchObject({ cpfCnpj: "52998224725", email: "tereza@x.example" });
   });
 
+  it("keeps its sale from being cancelled while the authority has not answered yet", async () => {
+    const id = await typed();
+    const sale = orders(admin()).create({ tipo: "ped", numero: 8, situacao: "PENDENTE", nfeId: id });
+    notes(admin()).update(id, { ...notes(admin()).get(id), origens: [orderOrigin(sale.id!)] });
+    const issuing = emit(id);
+    expect(() => cancelOrder(admin(), sale.id!, "Desistiu")).toThrow("Cancele a nota antes");
+    expect((await issuing).nfe.situacao).toBe("AUTORIZADA");
+  });
+
   it("neither keeps a sale from being cancelled before it was sent, nor is sent afterwards", async () => {
     const id = await typed("nfce");
     const sale = orders(admin()).create({
@@ -336,8 +345,10 @@ describe("consumer notes", () => {
     const { nfe } = await emit(await sale(), "nfce");
     switchCounterpart(companies.store, "sefaz", { mode: "refusing", code: "778" });
     expect(await followUp(admin(), nfe.id!)).toMatchObject({ situacao: "REJEITADA" });
+    be("silent");
+    expect((await emit(nfe.id!, "nfce")).nfe).toMatchObject({ situacao: "PENDENTE", chave: nfe.chave });
     be("ok");
-    expect((await emit(nfe.id!, "nfce")).nfe).toMatchObject({
+    expect(await followUp(admin(), nfe.id!)).toMatchObject({
       situacao: "AUTORIZADA",
       chave: nfe.chave,
       dataHoraEmissao: nfe.dataHoraEmissao,

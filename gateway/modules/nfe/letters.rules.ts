@@ -3,7 +3,7 @@ import { CceSchema, CceService, type CceJson } from "#schema/cce/cce_pb.js";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { nomeArquivoPorChave } from "../../../src/modules/reports/shared/fileNames.ts";
 import type { Context } from "../../core/context.ts";
-import { NoAnswer } from "../../core/counterparts.ts";
+import { defineDispatch } from "../../core/dispatch.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { keepReadOnly } from "../../core/records.ts";
@@ -12,7 +12,8 @@ import { rule } from "../../core/rules.ts";
 import { findReport } from "../reports/shared/store.ts";
 import { mailReport, makeReportFile, reportAnswer } from "../reports/shared/files.ts";
 import { proofSigner, signerOf } from "../settings/shared/installedCertificate.ts";
-import { EVENT, sefaz, type Verdict } from "./shared/authority.ts";
+import { EVENT, sefaz, type AuthorityRequest, type Verdict } from "./shared/authority.ts";
+import { beforeCancellingNote, demandNoCancellation } from "./shared/cancellation.ts";
 import { danfeData } from "./danfe.ts";
 import { correctionXml, TERMS } from "./eventXml.ts";
 import { issuerOf } from "./shared/issuer.ts";
@@ -85,80 +86,90 @@ rule(CceService.method.list, ({ situacao, createdAtGte, createdAtLte, ...request
 // --- To the authority
 
 /** Its number stands before it is sent, so that a second try asks for the same letter. */
-const numbered = (context: Context, id: string): CceJson =>
-  context.transaction(() => {
-    const letter = letters(context).get(id);
-    if (letter.situacao !== "DIGITADA") return letter;
-    const { chave } = noteOfKey(context, letter.chave);
-    const others = letters(context)
-      .list({ match: { chave } })
-      .filter(({ situacao }) => situacao !== "DIGITADA");
-    if (others.some(({ situacao }) => situacao === "PENDENTE"))
-      throw invalid("Outra carta desta nota ainda espera a resposta da SEFAZ. Envie aquela de novo antes.");
-    const sequencia = 1 + Math.max(0, ...others.map((other) => other.sequencia ?? 0));
-    if (sequencia > MOST) throw invalid(`A SEFAZ aceita até ${MOST} cartas de correção por nota.`);
-    return letters(context).update(id, { ...letter, sequencia, situacao: "PENDENTE" });
-  });
+function start(context: Context, id: string): CceJson {
+  const letter = letters(context).get(id);
+  if (letter.situacao !== "DIGITADA") return letter;
+  // An expired certificate refuses before the authority is asked.
+  signerOf(context);
+  const note = noteOfKey(context, letter.chave);
+  demandNoCancellation(context, note);
+  const { chave } = note;
+  const others = letters(context)
+    .list({ match: { chave } })
+    .filter(({ situacao }) => situacao !== "DIGITADA");
+  if (others.some(({ situacao }) => situacao === "PENDENTE"))
+    throw invalid("Outra carta desta nota ainda espera a resposta da SEFAZ. Envie aquela de novo antes.");
+  const sequencia = 1 + Math.max(0, ...others.map((other) => other.sequencia ?? 0));
+  if (sequencia > MOST) throw invalid(`A SEFAZ aceita até ${MOST} cartas de correção por nota.`);
+  return letters(context).update(id, { ...letter, sequencia, situacao: "PENDENTE" });
+}
 
 const reopened = (context: Context, letter: CceJson, more: CceJson = {}) =>
   letters(context).update(letter.id!, { ...letter, ...more, situacao: "DIGITADA", sequencia: 0 });
 
-function authorised(context: Context, id: string, verdict: Verdict): CceJson {
-  return context.transaction(() => {
-    const letter = letters(context).get(id);
-    if (letter.situacao === "AUTORIZADA") return letter;
-    const { chave = "", sequencia = 1, correcao = "" } = letter;
-    const signer = proofSigner(context);
-    if (signer)
-      keepXml(
-        context.store,
-        context.orgId,
-        "corrected",
-        `${chave}-${sequencia}`,
-        correctionXml(chave, sequencia, correcao, issuerOf(context).cnpj, verdict, signer),
-      );
-    const note = notes(context).first({ match: { tipo: "nfe", chave } });
-    if (note) {
-      const event = noteEvent(context, EVENT.correct, `Carta de correção ${sequencia}: ${correcao}`, {
-        protocolo: verdict.protocol,
-        dataHoraEvento: verdict.at,
-      });
-      keepNote(context, { ...note, eventos: [...(note.eventos ?? []), event] });
-    }
-    return letters(context).update(id, {
-      ...letter,
-      situacao: "AUTORIZADA",
-      protocolo: verdict.protocol,
-      dataHoraEvento: verdict.at,
-    });
+function authorised(context: Context, letter: CceJson, { protocol: protocolo, ...verdict }: Verdict): CceJson {
+  const { chave = "", sequencia = 1, correcao = "" } = letter;
+  const signer = proofSigner(context);
+  if (signer)
+    keepXml(
+      context.store,
+      context.orgId,
+      "corrected",
+      `${chave}-${sequencia}`,
+      correctionXml(chave, sequencia, correcao, issuerOf(context).cnpj, { ...verdict, protocol: protocolo }, signer),
+    );
+  const note = notes(context).first({ match: { tipo: "nfe", chave } });
+  if (note) {
+    const text = `Carta de correção ${sequencia}: ${correcao}`;
+    const event = noteEvent(context, EVENT.correct, text, { protocolo, dataHoraEvento: verdict.at });
+    keepNote(context, { ...note, eventos: [...(note.eventos ?? []), event] });
+  }
+  return letters(context).update(letter.id!, {
+    ...letter,
+    situacao: "AUTORIZADA",
+    protocolo,
+    dataHoraEvento: verdict.at,
   });
 }
 
+const dispatch = defineDispatch<CceJson, AuthorityRequest, Verdict>({
+  name: "gateway.NfeLetter",
+  counterpart: () => sefaz,
+  find: (context, id) => letters(context).get(id),
+  isPending: ({ situacao }) => situacao === "PENDENTE",
+  start,
+  matterOf: ({ chave, sequencia }) => `${EVENT.correct} ${chave} ${sequencia}`,
+  requestOf: (context, { chave = "", correcao }) => ({
+    kind: "event",
+    type: EVENT.correct,
+    key: chave,
+    reason: correcao,
+    author: issuerOf(context).cnpj,
+  }),
+  settle(context, letter, { answer, refused }) {
+    if (answer) return authorised(context, letter, answer);
+    return reopened(context, letter, {
+      rejeicoes: [...(letter.rejeicoes ?? []), rejection(refused.code, refused.text)],
+    });
+  },
+  withoutAnswer: (context, letter, isUnseen) => (isUnseen ? reopened(context, letter) : letter),
+});
+
+export const { settleAll: settleLetters } = dispatch;
+
+/** A letter that is on its way may still reach the authority before the cancellation. */
+beforeCancellingNote((context, { chave }) => {
+  if (chave && letters(context).first({ match: { chave, situacao: "PENDENTE" } }))
+    throw invalid("Uma carta de correção desta nota ainda espera a resposta da SEFAZ. Tente em alguns instantes.");
+});
+
 async function send(context: Context, id: string): Promise<CceJson> {
-  const isFirstTry = letters(context).get(id).situacao === "DIGITADA";
-  // An expired certificate refuses before the authority is asked.
-  if (isFirstTry) signerOf(context);
-  const letter = numbered(context, id);
+  const before = letters(context).get(id).rejeicoes?.length ?? 0;
+  const letter = await dispatch.issue(context, id);
   if (letter.situacao === "AUTORIZADA") return letter;
-  const { chave = "", sequencia, correcao } = letter;
-  const key = `${EVENT.correct} ${chave} ${sequencia}`;
-  try {
-    const { answer, refused } = await sefaz.askOnce(context, key, () => ({
-      kind: "event",
-      type: EVENT.correct,
-      key: chave,
-      reason: correcao,
-      author: issuerOf(context).cnpj,
-    }));
-    if (answer) return authorised(context, id, answer);
-    reopened(context, letter, { rejeicoes: [...(letter.rejeicoes ?? []), rejection(refused.code, refused.text)] });
-    throw new Refusal(400, "REJECTED", `Rejeicao ${refused.code}: ${refused.text}`);
-  } catch (error) {
-    if (!(error instanceof NoAnswer)) throw error;
-    // Nothing went out: the text may still change.
-    if (isFirstTry && error.reason === "down") reopened(context, letter);
-    throw invalid("A SEFAZ não respondeu. Envie a carta de novo em alguns instantes: ela não é registrada duas vezes.");
-  }
+  const refusal = letter.rejeicoes?.[before];
+  if (refusal) throw new Refusal(400, "REJECTED", `Rejeicao ${refusal.cstat}: ${refusal.mensagem}`);
+  throw invalid("A SEFAZ não respondeu. Envie a carta de novo em alguns instantes: ela não é registrada duas vezes.");
 }
 
 rule(CceService.method.envia, async ({ id = "" }, context) => ({ cce: await send(context, id) }));

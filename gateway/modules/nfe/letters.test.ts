@@ -10,6 +10,7 @@ import { mailsTo } from "../../core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { issue, pack } from "../settings/shared/certificateSamples.ts";
 import { installCertificate } from "../settings/shared/installedCertificate.ts";
+import { settleLetters } from "./letters.rules.ts";
 import { readXmlFile } from "./shared/xmlFiles.ts";
 
 const address = {
@@ -109,6 +110,18 @@ it("letters of a note are counted, each registered once whatever gets lost", asy
   expect(await outcome(ask("DELETE", `/cce/${first}`))).toContain("não muda mais");
   await ask("POST", "/cce/envia-pdf-email", { id: second, email: "fiscal@mercearia.example" });
   expect(mailsTo(shop.as("loja.admin").store, "fiscal@mercearia.example")).toHaveLength(1);
+});
+
+it("a letter on its way keeps a cancellation out, until its answer is found by itself", async () => {
+  const cancel = () =>
+    outcome(ask("POST", `/nfe/${nfeId}/cancelar`, { motivoCancelamento: "Cliente desistiu da compra" }));
+  const id = await write("Espécie dos volumes: caixas");
+  sefaz("silent");
+  expect(await outcome(send(id))).toContain("não respondeu");
+  sefaz("ok");
+  expect(await cancel()).toContain("carta de correção desta nota ainda espera");
+  await settleLetters(shop.as("loja.admin").store);
+  expect((await ask("GET", `/cce/${id}`)).cce.situacao).toBe("AUTORIZADA");
 });
 
 it("a refused letter tells why and can be mended; a cancelled note takes none", async () => {

@@ -8,7 +8,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
-import { beforeCancellingNote } from "./shared/cancellation.ts";
+import { beforeCancellingNote, demandNoCancellation } from "./shared/cancellation.ts";
 import { labelOf, makeNote, noteOf, notes } from "./shared/notes.ts";
 import { leftOf, returnByNotes } from "./shared/returns.ts";
 
@@ -67,6 +67,7 @@ rule(NfceService.method.gerarReimpressao, ({ ids = [], pessoaCpfCnpj }, context)
     for (const source of sources) {
       const { numero, situacao, pessoa } = source;
       if (situacao !== "AUTORIZADA") throw invalid(`A NFC-e ${numero} está ${situacao}.`, "ids");
+      demandNoCancellation(context, source);
       const own = onlyCpfCnpj(pessoa?.cpfCnpj);
       if (own && buyer && own !== buyer) throw invalid(`A NFC-e ${numero} é de outro cliente.`, "ids");
       if (replacementOf(context, source)) throw invalid(`A NFC-e ${numero} já tem uma NF-e de reimpressão.`, "ids");

@@ -6,11 +6,11 @@ import { addDays, dayInMonth, type Day } from "../../../src/core/money/dueDates.
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import { Context } from "../../core/context.ts";
+import { quietly } from "../../core/dispatch.ts";
 import { Refusal } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { everyMinute } from "../../core/starting.ts";
 import type { Store } from "../../core/store.ts";
-import { quietly } from "../nfe/shared/emission.ts";
 import { followOrders, orders } from "../orders/shared/orders.ts";
 import { everyDay } from "../titles/shared/daily.ts";
 import { issuersOf } from "./shared/emission.ts";

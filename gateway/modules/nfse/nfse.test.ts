@@ -427,10 +427,10 @@ describe("at the city hall", () => {
   it("a cancellation whose answer was lost is found again, and nothing takes the note's place meanwhile", async () => {
     const { id = "", ...old } = await emit(await typed([{ quantidade: 1, valorUnitario: 150 }]));
     const context = companies.as("oficina.admin");
-    const cancelling = outcome(cancelNote(context, id, "CODIGO_CANCELAMENTO_OUTROS", "Emitida para o cliente errado"));
-    // The city hall was asked, nothing was known yet, and now the line breaks.
     be("silent");
-    expect(await cancelling).toContain("não respondeu ao cancelamento");
+    expect(
+      await outcome(cancelNote(context, id, "CODIGO_CANCELAMENTO_OUTROS", "Emitida para o cliente errado")),
+    ).toContain("não respondeu ao cancelamento");
     be("ok");
     const replacing = ask("POST", "/nfse/substituir", {
       nfseIdOriginal: id,
@@ -444,6 +444,41 @@ describe("at the city hall", () => {
       situacao: "SITUACAO_CANCELADA",
       cancelamento: { motivo: "Emitida para o cliente errado" },
     });
+  });
+
+  it.each(["replaced", "cancelled"])("two people at once: the note that is being %s first stays so", async (first) => {
+    const { id = "", ...old } = await emit(await typed([{ quantidade: 1, valorUnitario: 760 }]));
+    const steps = {
+      replaced: () =>
+        outcome(
+          ask("POST", "/nfse/substituir", {
+            nfseIdOriginal: id,
+            novaNfse: { ...old, servicos: [{ ...old.servicos![0], valorUnitario: 670 }] },
+            codigoMotivo: "CODIGO_MOTIVO_SUBSTITUICAO_OUTROS",
+            descricaoMotivo: "O preço estava errado",
+          }),
+        ),
+      cancelled: () =>
+        outcome(
+          ask("POST", "/nfse/cancelar", {
+            id,
+            codigoCancelamento: "CODIGO_CANCELAMENTO_OUTROS",
+            motivoCancelamento: "Emitida para o cliente errado",
+          }),
+        ),
+    };
+    const isReplaced = first === "replaced";
+    switchCounterpart(companies.store, "nfse", { mode: "slow", seconds: 0.05 });
+    const one = isReplaced ? steps.replaced() : steps.cancelled();
+    const other = isReplaced ? steps.cancelled() : steps.replaced();
+    expect([await one, await other]).toEqual([
+      "done",
+      expect.stringContaining(isReplaced ? "está sendo substituída" : "ainda espera a resposta"),
+    ]);
+    be("ok");
+    const state = isReplaced ? "SITUACAO_SUBSTITUIDA" : "SITUACAO_CANCELADA";
+    expect((await read(id)).situacao).toBe(state);
+    expect(await steps.cancelled()).toMatch(isReplaced ? /Só uma nota AUTORIZADA/ : /^done$/);
   });
 
   it("cancels with a reason, once", async () => {

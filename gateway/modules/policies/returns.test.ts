@@ -661,6 +661,9 @@ it("an older note, which names no lines, gives each line its own taxes, and each
 it("gives back taxes once where a return is finished before the answer to the note's cancellation is here", async () => {
   const id = await taxedSale();
   const note = noteOf(id);
+  const reason = "Cliente desistiu da compra";
+  // Asked for, and not answered yet.
+  ana.store.put("gateway.NfeCancellation", "", { id: note.id!, data: { orgId: ana.orgId, step: { reason } } });
   const { id: devolucaoId } = await back("/gera-from-pedido", {
     pedidoId: id,
     itens: [{ vendaItemId: "t", quantidade: 1 }],
@@ -672,7 +675,7 @@ it("gives back taxes once where a return is finished before the answer to the no
     protocol: "1",
     at: new Date().toISOString(),
   });
-  const { situacao, eventos } = await cancelNote(ana, note.id!, "Cliente desistiu da compra");
+  const { situacao, eventos } = await cancelNote(ana, note.id!, reason);
   expect([situacao, eventos?.map(({ descricao }) => descricao).join()]).toEqual([
     "CANCELADA",
     expect.stringContaining("já devolveu ao cliente impostos"),

@@ -191,6 +191,19 @@ describe("a bill of lading", () => {
     );
   });
 
+  it("is either corrected or cancelled by two people at once", async () => {
+    const { id } = await ready();
+    await ask("POST", `/cte/${id}/emitir`);
+    switchCounterpart(companies.store, "cte", { mode: "slow", seconds: 0.02 });
+    const both = await Promise.all([
+      outcome(ask("POST", `/cte/${id}/cancelar`, { motivo: "Frete desfeito pelo cliente" })),
+      outcome(ask("POST", `/cte/${id}/corrigir`, { correcao: "A placa do veículo é ABC1D23" })),
+    ]);
+    be("ok");
+    expect(both).toEqual(["done", expect.stringContaining("O cancelamento do CT-e")]);
+    expect((await ask("GET", `/cte/${id}`)).cte).toMatchObject({ situacao: 5 });
+  });
+
   it("is not cancelled while it travels in an open manifest", async () => {
     const { cte } = await ask("POST", `/cte/${(await ready()).id}/emitir`);
     const manifests = companies.as("frota.admin").records(MdfeSchema);

@@ -7,13 +7,14 @@ import { startOf, today } from "../../../src/core/money/days.ts";
 import { sum, toCents } from "../../../src/core/money/money.ts";
 import { FUND_VALUE, openGuide, TAX_VALUE } from "../../../src/modules/transport/shared/guideFields.ts";
 import type { Context } from "../../core/context.ts";
+import { defineDispatch } from "../../core/dispatch.ts";
 import { invalid } from "../../core/errors.ts";
 import { makeLink } from "../../core/access/links.ts";
 import { publicAddress } from "../../core/pages.ts";
 import { newId, type Records } from "../../core/records.ts";
 import { writeXml, type XmlObject } from "../../core/xml.ts";
+import { isNoteBeingCancelled } from "../nfe/shared/cancellation.ts";
 import { issuerOf, type Issuer } from "../nfe/shared/issuer.ts";
-import { defineDispatch } from "./dispatch.ts";
 import { gnrePortal, ESTIMATE, judgeGuide, PROCESSING, type PortalAnswer, type PortalRequest } from "./gnrePortal.ts";
 import { demandNone } from "./ladingEmission.ts";
 import { digits, documentOf, fixed, text } from "./layout.ts";
@@ -242,6 +243,11 @@ function demandNotes(context: Context, { nfeIds = [] }: GnreJson): void {
   const wrong = nfeIds.map((id) => context.records(NfeSchema).find(id)).find((note) => note?.situacao !== "AUTORIZADA");
   if (nfeIds.length && wrong)
     throw invalid(`A NF-e ${wrong.numero} está ${wrong.situacao}, e por ela não se paga imposto. Exclua esta guia.`);
+  const leaving = nfeIds.find((id) => isNoteBeingCancelled(context, id));
+  if (leaving)
+    throw invalid(
+      `A NF-e ${context.records(NfeSchema).get(leaving).numero} está sendo cancelada. Espere a resposta da SEFAZ.`,
+    );
 }
 
 /** Made some days ago, it is paid today at the earliest. */
@@ -269,8 +275,8 @@ function start(context: Context, id: string): GnreJson {
 }
 
 const dispatch = defineDispatch<GnreJson, PortalRequest, PortalAnswer>({
-  name: "gnre",
-  counterpart: gnrePortal,
+  name: "gateway.Transport.gnre",
+  counterpart: () => gnrePortal,
   find: (context, id) => guides(context).get(id),
   isPending: ({ situacao }) => situacao === "SITUACAO_PROCESSANDO",
   start,
@@ -305,8 +311,8 @@ const dispatch = defineDispatch<GnreJson, PortalRequest, PortalAnswer>({
       pdfLink: pdfAddress(context, guide.id!),
     });
   },
-  reopen: (context, guide) =>
-    keepGuide(context, { ...guide, situacao: "SITUACAO_DIGITADA", situacaoProcessamento: "" }),
+  withoutAnswer: (context, guide, isUnseen) =>
+    isUnseen ? keepGuide(context, { ...guide, situacao: "SITUACAO_DIGITADA", situacaoProcessamento: "" }) : guide,
 });
 
 export const { followUp, settleAll: settleGuides } = dispatch;

@@ -3,17 +3,14 @@ import type { CteJson } from "#schema/cte/cte_pb.js";
 import { MdfeSchema } from "#schema/mdfe/mdfe_pb.js";
 import { STATE, stateOf } from "../../../src/modules/transport/shared/ladingCodes.ts";
 import { noteKinds } from "../../../src/modules/nfe/shared/noteKinds.ts";
-import { Context } from "../../core/context.ts";
-import { NoAnswer } from "../../core/counterparts.ts";
+import type { Context } from "../../core/context.ts";
+import { defineDispatch, defineSteps } from "../../core/dispatch.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
-import { everyMinute } from "../../core/starting.ts";
-import type { Store } from "../../core/store.ts";
-import { quietly } from "../nfe/shared/emission.ts";
+import type { XmlObject } from "../../core/xml.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
 import { keepXml, readXmlFile } from "../nfe/shared/xmlFiles.ts";
 import { proofSigner, signerOf } from "../settings/shared/installedCertificate.ts";
-import { defineDispatch } from "./dispatch.ts";
 import { ladingAuthority, judgeLading, type LadingRequest } from "./ladingAuthority.ts";
 import { ladingFaults } from "./ladingChecks.ts";
 import { CTE, signedLading } from "./ladingDocument.ts";
@@ -56,8 +53,8 @@ function start(context: Context, id: string, at = new Date().toISOString()): Cte
 }
 
 const dispatch = defineDispatch<CteJson, LadingRequest, Verdict>({
-  name: "cte",
-  counterpart: ladingAuthority,
+  name: "gateway.Transport.cte",
+  counterpart: () => ladingAuthority,
   find: (context, id) => ladings(context).get(id),
   isPending: ({ situacao }) => situacao === STATE.pending,
   start,
@@ -88,8 +85,8 @@ const dispatch = defineDispatch<CteJson, LadingRequest, Verdict>({
       { version: true },
     );
   },
-  reopen: (context, cte) =>
-    keepLading(context, { ...cte, situacao: cte.rejeicoes?.length ? STATE.rejected : STATE.typed }),
+  withoutAnswer: (context, cte, isUnseen) =>
+    isUnseen ? keepLading(context, { ...cte, situacao: cte.rejeicoes?.length ? STATE.rejected : STATE.typed }) : cte,
 });
 
 export const { followUp, settleAll: settleLadings } = dispatch;
@@ -118,9 +115,8 @@ export function issueSampleLading(context: Context, id: string, at: string): Cte
 
 const CANCEL = "110111";
 const CORRECT = "110110";
-/** Cancellations on their way, by the record's id. */
-const ASKED = "gateway.Transport.cteCancellation";
-const forget = ({ store }: Context, id: string): void => void (store.get(ASKED, "", id) && store.remove(ASKED, "", id));
+
+type Step = { type: typeof CANCEL; motivo: string } | { type: typeof CORRECT; correcao: string; sequencia: number };
 
 function demandFree(context: Context, cte: CteJson): void {
   if (cte.correcoes?.length)
@@ -135,55 +131,62 @@ function demandFree(context: Context, cte: CteJson): void {
     );
 }
 
-function cancelled(context: Context, id: string, typed: string, verdict: Verdict): CteJson {
-  return context.transaction(() => {
-    // After a lost answer another reason may have been typed: the first one was filed.
-    const motivo = String(context.store.get(ASKED, "", id)?.data.motivo ?? typed);
-    forget(context, id);
-    const cte = ladings(context).get(id);
-    if (cte.situacao === STATE.cancelled) return cte;
-    const { chave = "", protocolo } = cte;
-    const signer = proofSigner(context);
-    const detail = { evCancCTe: { descEvento: "Cancelamento", nProt: protocolo, xJust: motivo } };
-    if (signer)
-      keepXml(
-        context.store,
-        context.orgId,
-        "cancelled",
-        chave,
-        eventXml(
-          { ...CTE, key: chave, type: CANCEL, sequence: 1, author: issuerOf(context).cnpj, detail },
-          verdict,
-          signer,
-        ),
-      );
-    return keepLading(
-      context,
-      {
-        ...cte,
-        situacao: STATE.cancelled,
-        cancelamento: { protocolo: verdict.protocol, motivo, dataHora: verdict.at },
-      },
-      { version: true },
-    );
-  });
+function keepEvent(
+  context: Context,
+  { chave = "" }: CteJson,
+  { type, sequence, detail }: { type: string; sequence: number; detail: XmlObject },
+  verdict: Verdict,
+): void {
+  const signer = proofSigner(context);
+  if (!signer) return;
+  const event = { ...CTE, key: chave, type, sequence, author: issuerOf(context).cnpj, detail };
+  const [kind, name] =
+    type === CANCEL ? (["cancelled", chave] as const) : (["corrected", `${chave}-${sequence}`] as const);
+  keepXml(context.store, context.orgId, kind, name, eventXml(event, verdict, signer));
 }
 
-const SILENT = "A SEFAZ não respondeu. Tente novamente em alguns instantes: nada é registrado duas vezes.";
-
-/** What was decided counts; without an answer the user is told that he may ask again. */
-async function ask(work: () => Promise<CteJson>): Promise<CteJson> {
-  try {
-    return await work();
-  } catch (error) {
-    if (error instanceof NoAnswer) throw invalid(SILENT);
-    throw error;
-  }
+function cancelled(context: Context, cte: CteJson, motivo: string, verdict: Verdict): CteJson {
+  const detail = { evCancCTe: { descEvento: "Cancelamento", nProt: cte.protocolo, xJust: motivo } };
+  keepEvent(context, cte, { type: CANCEL, sequence: 1, detail }, verdict);
+  const cancelamento = { protocolo: verdict.protocol, motivo, dataHora: verdict.at };
+  return keepLading(context, { ...cte, situacao: STATE.cancelled, cancelamento }, { version: true });
 }
 
-const refuse = ({ code, text }: { code: string; text: string }): never => {
-  throw new Refusal(400, "REJECTED", `Rejeicao ${code}: ${text}`);
-};
+function corrected(context: Context, cte: CteJson, correcao: string, sequencia: number, verdict: Verdict): CteJson {
+  const infCorrecao = { grupoAlterado: "compl", campoAlterado: "xObs", valorAlterado: correcao };
+  const detail = { evCCeCTe: { descEvento: "Carta de Correcao", infCorrecao } };
+  keepEvent(context, cte, { type: CORRECT, sequence: sequencia, detail }, verdict);
+  const row = { id: newId(), sequencia, correcao, protocolo: verdict.protocol, dataHora: verdict.at };
+  return keepLading(context, { ...cte, correcoes: [...(cte.correcoes ?? []), row] }, { version: true });
+}
+
+const steps = defineSteps<CteJson, Step, LadingRequest, Verdict>({
+  name: "gateway.Transport.cteStep",
+  counterpart: ladingAuthority,
+  find: (context, id) => ladings(context).get(id),
+  matterOf: ({ chave }, step) =>
+    step.type === CANCEL ? `${CANCEL} ${chave}` : `${CORRECT} ${chave} ${step.sequencia} ${step.correcao}`,
+  start(context, cte, step) {
+    demandAuthorised(cte, step.type === CANCEL ? "cancelado" : "corrigido");
+    // An expired certificate refuses before the authority is asked.
+    signerOf(context);
+    const key = cte.chave!;
+    if (step.type === CORRECT) return { kind: "correct", key, text: step.correcao, sequence: step.sequencia };
+    demandFree(context, cte);
+    return { kind: "cancel", key, text: step.motivo };
+  },
+  settle: (context, cte, step, verdict) =>
+    step.type === CANCEL
+      ? cancelled(context, cte, step.motivo, verdict)
+      : corrected(context, cte, step.correcao, step.sequencia, verdict),
+  busy: (cte, { type }) =>
+    `${type === CANCEL ? "O cancelamento" : "A correção"} do ${labelOf(cte)} ainda espera a resposta da SEFAZ. Tente novamente em alguns instantes.`,
+  silent: "A SEFAZ não respondeu. Tente novamente em alguns instantes: nada é registrado duas vezes.",
+});
+
+export const { settleAll: settleLadingSteps } = steps;
+export const isLadingBeingCancelled = (context: Context, id?: string): boolean =>
+  steps.underWay(context, id)?.type === CANCEL;
 
 export async function cancelLading(context: Context, id: string, reason: string): Promise<CteJson> {
   const cte = ladings(context).get(id);
@@ -191,31 +194,8 @@ export async function cancelLading(context: Context, id: string, reason: string)
   demandAuthorised(cte, "cancelado");
   const motivo = reason.trim().replace(/\s+/g, " ");
   if (motivo.length < 15) throw invalid("O motivo deve ter de 15 a 120 caracteres.", "motivo");
-  return ask(async () => {
-    const { answer, refused } = await ladingAuthority.askOnce(context, `${CANCEL} ${cte.chave}`, () => {
-      signerOf(context);
-      demandFree(context, cte);
-      context.store.put(ASKED, "", { id, data: { orgId: context.orgId, motivo } });
-      return { kind: "cancel", key: cte.chave!, text: motivo };
-    });
-    if (answer) return cancelled(context, id, motivo, answer);
-    forget(context, id);
-    return refuse(refused);
-  });
+  return steps.take(context, id, { type: CANCEL, motivo });
 }
-
-/** A cancellation whose answer was lost counts, though nobody asks for it again. */
-export async function settleLadingCancellations(store: Store): Promise<void> {
-  for (const { id, data } of store.list(ASKED, "")) {
-    const context = new Context(store, { orgId: String(data.orgId) });
-    await quietly(async () => {
-      const decision = await ladingAuthority.find(context, `${CANCEL} ${ladings(context).get(id).chave}`);
-      if (decision?.answer) cancelled(context, id, String(data.motivo), decision.answer);
-      else forget(context, id);
-    });
-  }
-}
-everyMinute(settleLadingCancellations);
 
 /** The last letter replaces those before it. Asked again with the same text after a lost answer, it is the same letter. */
 export async function correctLading(context: Context, id: string, text: string): Promise<CteJson> {
@@ -225,51 +205,5 @@ export async function correctLading(context: Context, id: string, text: string):
   if (correcao.length < 15) throw invalid("Escreva a correção com 15 caracteres ou mais.", "correcao");
   const last = cte.correcoes?.at(-1);
   if (last?.correcao === correcao) return cte;
-  const sequencia = (last?.sequencia ?? 0) + 1;
-  return ask(async () => {
-    const { answer, refused } = await ladingAuthority.askOnce(
-      context,
-      `${CORRECT} ${cte.chave} ${sequencia} ${correcao}`,
-      () => {
-        signerOf(context);
-        return { kind: "correct", key: cte.chave!, text: correcao, sequence: sequencia };
-      },
-    );
-    if (!answer) return refuse(refused);
-    return context.transaction(() => {
-      const current = ladings(context).get(id);
-      if (current.correcoes?.some((row) => row.protocolo === answer.protocol)) return current;
-      const { chave = "" } = current;
-      const signer = proofSigner(context);
-      const detail = {
-        evCCeCTe: {
-          descEvento: "Carta de Correcao",
-          infCorrecao: { grupoAlterado: "compl", campoAlterado: "xObs", valorAlterado: correcao },
-        },
-      };
-      if (signer)
-        keepXml(
-          context.store,
-          context.orgId,
-          "corrected",
-          `${chave}-${sequencia}`,
-          eventXml(
-            { ...CTE, key: chave, type: CORRECT, sequence: sequencia, author: issuerOf(context).cnpj, detail },
-            answer,
-            signer,
-          ),
-        );
-      return keepLading(
-        context,
-        {
-          ...current,
-          correcoes: [
-            ...(current.correcoes ?? []),
-            { id: newId(), sequencia, correcao, protocolo: answer.protocol, dataHora: answer.at },
-          ],
-        },
-        { version: true },
-      );
-    });
-  });
+  return steps.take(context, id, { type: CORRECT, correcao, sequencia: (last?.sequencia ?? 0) + 1 });
 }

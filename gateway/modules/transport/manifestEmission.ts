@@ -10,19 +10,16 @@ import { validaMdfe } from "../../../src/modules/transport/shared/manifestChecks
 import { STATE } from "../../../src/modules/transport/shared/ladingCodes.ts";
 import { CONTINGENCY_EMISSION, NORMAL_EMISSION } from "../../../src/modules/transport/shared/manifestCodes.ts";
 import { openManifest } from "../../../src/modules/transport/shared/manifestFields.ts";
-import { Context } from "../../core/context.ts";
+import type { Context } from "../../core/context.ts";
 import { NoAnswer } from "../../core/counterparts.ts";
+import { defineDispatch, defineSteps } from "../../core/dispatch.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
-import { everyMinute } from "../../core/starting.ts";
-import type { Store } from "../../core/store.ts";
-import { demandReason } from "../nfe/shared/cancellation.ts";
-import { quietly } from "../nfe/shared/emission.ts";
+import { demandReason, isNoteBeingCancelled } from "../nfe/shared/cancellation.ts";
 import { issuerOf, type Issuer } from "../nfe/shared/issuer.ts";
 import { keepXml, readXmlFile } from "../nfe/shared/xmlFiles.ts";
 import { proofSigner, signerOf } from "../settings/shared/installedCertificate.ts";
-import { defineDispatch } from "./dispatch.ts";
 import { companyFaults } from "./ladingChecks.ts";
-import { demandNone } from "./ladingEmission.ts";
+import { demandNone, isLadingBeingCancelled } from "./ladingEmission.ts";
 import { eventXml, keyOf, withProtocol, type Verdict } from "./layout.ts";
 import { judgeManifest, manifestAuthority, type ManifestRequest } from "./manifestAuthority.ts";
 import { documentsOf, MDFE, signedManifest } from "./manifestDocument.ts";
@@ -38,16 +35,21 @@ export const xmlOf = (
 /** Whoever is stopped on the road with a cancelled document is fined for it. */
 function cancelledOf(context: Context, mdfe: MdfeJson): string[] {
   const { nfes, ctes } = documentsOf(mdfe);
-  const notes = nfes.flatMap(
-    (chave) => context.records(NfeSchema).first({ match: { chave, situacao: "CANCELADA" } }) ?? [],
-  );
-  const ladings = ctes.flatMap(
-    (chave) => context.records(CteSchema).first({ match: { chave, situacao: STATE.cancelled } }) ?? [],
-  );
-  return [...notes.map(({ numero }) => `A NF-e ${numero}`), ...ladings.map(({ numero }) => `O CT-e ${numero}`)].map(
-    (name) =>
-      `${name} foi cancelad${name.startsWith("A") ? "a" : "o"} e não pode viajar. Tire o documento do manifesto`,
-  );
+  const notes = nfes.flatMap((chave) => context.records(NfeSchema).first({ match: { chave } }) ?? []);
+  const ladings = ctes.flatMap((chave) => context.records(CteSchema).first({ match: { chave } }) ?? []);
+  const gone = "e não pode viajar. Tire o documento do manifesto";
+  return [
+    ...notes.map(
+      ({ id, numero, situacao }) =>
+        (situacao === "CANCELADA" && `A NF-e ${numero} foi cancelada ${gone}`) ||
+        (isNoteBeingCancelled(context, id) && `A NF-e ${numero} está sendo cancelada ${gone}`),
+    ),
+    ...ladings.map(
+      ({ id, numero, situacao }) =>
+        (situacao === STATE.cancelled && `O CT-e ${numero} foi cancelado ${gone}`) ||
+        (isLadingBeingCancelled(context, id) && `O CT-e ${numero} está sendo cancelado ${gone}`),
+    ),
+  ].filter((fault) => fault !== false);
 }
 
 function faultsOf(mdfe: MdfeJson, issuer: Issuer, hasCertificate: boolean): string[] {
@@ -98,8 +100,8 @@ function start(context: Context, id: string, now = new Date().toISOString()): Md
 }
 
 const dispatch = defineDispatch<MdfeJson, ManifestRequest, Verdict>({
-  name: "mdfe",
-  counterpart: manifestAuthority,
+  name: "gateway.Transport.mdfe",
+  counterpart: () => manifestAuthority,
   find: (context, id) => manifests(context).get(id),
   isPending: ({ situacao }) => situacao === "PENDENTE",
   start,
@@ -129,9 +131,9 @@ const dispatch = defineDispatch<MdfeJson, ManifestRequest, Verdict>({
     });
   },
   /** A vehicle that leaves under contingency has its paper already: its manifest follows as soon as somebody takes it. */
-  reopen: (context, mdfe) =>
-    mdfe.formaEmissao === CONTINGENCY_EMISSION
-      ? undefined
+  withoutAnswer: (context, mdfe, isUnseen) =>
+    !isUnseen || mdfe.formaEmissao === CONTINGENCY_EMISSION
+      ? mdfe
       : keepManifest(context, { ...mdfe, situacao: mdfe.rejeicoes?.length ? "REJEITADO" : "DIGITADO" }),
 });
 
@@ -161,9 +163,6 @@ export function issueSampleManifest(context: Context, id: string, at: string): M
 
 const CANCEL = "110111";
 const CLOSE = "110112";
-/** Events on their way, by type and record; one list for the whole installation. */
-const ASKED = "gateway.Transport.mdfeEvent";
-
 interface Place {
   city: string;
   state: string;
@@ -207,84 +206,60 @@ function keepEvent(context: Context, type: string, mdfe: MdfeJson, verdict: Verd
   );
 }
 
-const taken = (context: Context, id: string, type: string, verdict: Verdict, typed = ""): MdfeJson =>
-  context.transaction(() => {
-    const name = `${type} ${id}`;
-    const asked = context.store.get(ASKED, "", name);
-    // After a lost answer another reason may have been typed: the first one was filed.
-    const motivo = String(asked?.data.motivo ?? typed);
-    if (asked) context.store.remove(ASKED, "", name);
-    const mdfe = manifests(context).get(id);
-    if (mdfe.situacao !== "AUTORIZADO") return mdfe;
-    keepEvent(context, type, mdfe, verdict, motivo);
-    return keepManifest(
-      context,
-      type === CLOSE
-        ? { ...mdfe, situacao: "ENCERRADO", protocoloEncerramento: verdict.protocol, dataHoraEncerramento: verdict.at }
-        : {
-            ...mdfe,
-            situacao: "CANCELADO",
-            protocoloCancelamento: verdict.protocol,
-            dataHoraCancelamento: verdict.at,
-            motivoCancelamento: motivo,
-          },
-    );
-  });
-
 const SILENT = "A SEFAZ não respondeu. Tente novamente em alguns instantes: nada é registrado duas vezes.";
-
-async function event(
-  context: Context,
-  mdfe: MdfeJson,
-  type: string,
-  request: () => ManifestRequest,
-  motivo = "",
-): Promise<MdfeJson> {
-  const id = mdfe.id!;
-  const name = `${type} ${id}`;
-  try {
-    const { answer, refused } = await manifestAuthority.askOnce(context, `${type} ${mdfe.chave}`, () => {
-      // An expired certificate refuses before the authority is asked.
-      signerOf(context);
-      context.store.put(ASKED, "", { id: name, data: { orgId: context.orgId, id, type, motivo, chave: mdfe.chave! } });
-      return request();
-    });
-    if (answer) return taken(context, id, type, answer, motivo);
-    context.store.remove(ASKED, "", name);
-    throw new Refusal(400, "REJECTED", `Rejeicao ${refused.code}: ${refused.text}`);
-  } catch (error) {
-    if (error instanceof NoAnswer) throw invalid(SILENT);
-    throw error;
-  }
-}
-
-/** An event whose answer was lost counts, though nobody asks for it again. */
-export async function settleManifestEvents(store: Store): Promise<void> {
-  for (const { id: name, data } of store.list(ASKED, "")) {
-    const context = new Context(store, { orgId: String(data.orgId) });
-    await quietly(async () => {
-      const decision = await manifestAuthority.find(context, `${data.type} ${data.chave}`);
-      if (decision?.answer) taken(context, String(data.id), String(data.type), decision.answer, String(data.motivo));
-      else if (store.get(ASKED, "", name)) store.remove(ASKED, "", name);
-    });
-  }
-}
-everyMinute(settleManifestEvents);
-
 const HOUR = 3_600_000;
+
+type Step = { type: typeof CANCEL | typeof CLOSE; motivo: string };
+
+function demandOnTheRoad(mdfe: MdfeJson, type: string): void {
+  const verb = type === CANCEL ? "cancelado" : "encerrado";
+  if (mdfe.situacao !== "AUTORIZADO")
+    throw invalid(`O ${labelOf(mdfe)} está ${mdfe.situacao}. Só um manifesto AUTORIZADO pode ser ${verb}.`);
+  const { cancelHours } = noteKinds.mdfe;
+  if (type === CANCEL && Date.now() - Date.parse(mdfe.dataHoraAutorizacao ?? "") > cancelHours * HOUR)
+    throw invalid(
+      `O ${labelOf(mdfe)} foi autorizado há mais de ${cancelHours} horas e não pode mais ser cancelado. Encerre-o.`,
+    );
+}
+
+const steps = defineSteps<MdfeJson, Step, ManifestRequest, Verdict>({
+  name: "gateway.Transport.mdfeStep",
+  counterpart: manifestAuthority,
+  find: (context, id) => manifests(context).get(id),
+  matterOf: ({ chave }, { type }) => `${type} ${chave}`,
+  start(context, mdfe, { type, motivo }) {
+    demandOnTheRoad(mdfe, type);
+    // An expired certificate refuses before the authority is asked.
+    signerOf(context);
+    const key = mdfe.chave!;
+    return type === CANCEL ? { kind: "cancel", key, text: motivo } : { kind: "close", key, ...endOf(context, mdfe) };
+  },
+  settle(context, mdfe, { type, motivo }, verdict) {
+    keepEvent(context, type, mdfe, verdict, motivo);
+    const { protocol, at } = verdict;
+    const end: MdfeJson =
+      type === CLOSE
+        ? { situacao: "ENCERRADO", protocoloEncerramento: protocol, dataHoraEncerramento: at }
+        : {
+            situacao: "CANCELADO",
+            protocoloCancelamento: protocol,
+            dataHoraCancelamento: at,
+            motivoCancelamento: motivo,
+          };
+    return keepManifest(context, { ...mdfe, ...end });
+  },
+  busy: (mdfe, { type }) =>
+    `O ${type === CANCEL ? "cancelamento" : "encerramento"} do ${labelOf(mdfe)} ainda espera a resposta da SEFAZ. Tente novamente em alguns instantes.`,
+  silent: SILENT,
+});
+
+export const { settleAll: settleManifestSteps } = steps;
 
 export async function cancelManifest(context: Context, id: string, reason?: string): Promise<MdfeJson> {
   const mdfe = manifests(context).get(id);
   if (mdfe.situacao === "CANCELADO") return mdfe;
-  if (mdfe.situacao !== "AUTORIZADO")
-    throw invalid(`O ${labelOf(mdfe)} está ${mdfe.situacao}. Só um manifesto AUTORIZADO pode ser cancelado.`);
   const motivo = demandReason(reason, "motivoCancelamento");
-  const { cancelHours } = noteKinds.mdfe;
-  if (Date.now() - Date.parse(mdfe.dataHoraAutorizacao ?? "") > cancelHours * HOUR)
-    throw invalid(
-      `O ${labelOf(mdfe)} foi autorizado há mais de ${cancelHours} horas e não pode mais ser cancelado. Encerre-o.`,
-    );
-  return event(context, mdfe, CANCEL, () => ({ kind: "cancel", key: mdfe.chave!, text: motivo }), motivo);
+  return steps.take(context, id, { type: CANCEL, motivo });
 }
 
 /** The key, where it is one of the company's own manifests; nobody closes those of others. */
@@ -308,9 +283,7 @@ export async function closeManifest(context: Context, { id, chave, protocolo = "
   const mdfe = id ? manifests(context).get(id) : manifests(context).first({ match: { chave: key } });
   if (mdfe) {
     if (mdfe.situacao === "ENCERRADO") return mdfe;
-    if (mdfe.situacao !== "AUTORIZADO")
-      throw invalid(`O ${labelOf(mdfe)} está ${mdfe.situacao}. Só um manifesto AUTORIZADO pode ser encerrado.`);
-    return event(context, mdfe, CLOSE, () => ({ kind: "close", key: mdfe.chave!, ...endOf(context, mdfe) }));
+    return steps.take(context, mdfe.id!, { type: CLOSE, motivo: "" });
   }
   if (!/^\d{15}$/.test(protocolo.trim()))
     throw invalid("Informe o protocolo de autorização, com 15 dígitos.", "protocolo");

@@ -9,7 +9,7 @@ import { switchCounterpart } from "../../core/counterparts.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { readXml, textAt } from "../../core/xml.ts";
-import { settleManifestEvents, settleManifests } from "./manifestEmission.ts";
+import { settleManifestSteps, settleManifests } from "./manifestEmission.ts";
 import { keyFor, makeCarriers } from "./testing.ts";
 
 let companies: TestCompanies;
@@ -161,27 +161,39 @@ describe("a manifest", () => {
       await outcome(ask("POST", `/mdfe/${mdfe.id}/cancelar`, { motivoCancelamento: "A viagem foi desmarcada" })),
     ).toMatch(/não respondeu/);
     be("ok");
-    await settleManifestEvents(companies.store);
-    expect((await ask("GET", `/mdfe/${mdfe.id}`)).mdfe.situacao).toBe("AUTORIZADO");
+    await settleManifestSteps(companies.store);
+    expect((await ask("GET", `/mdfe/${mdfe.id}`)).mdfe).toMatchObject({
+      situacao: "CANCELADO",
+      motivoCancelamento: "A viagem foi desmarcada",
+    });
     expect(
-      (await ask("POST", `/mdfe/${mdfe.id}/cancelar`, { motivoCancelamento: "A viagem foi desmarcada" })).mdfe,
-    ).toMatchObject({ situacao: "CANCELADO", motivoCancelamento: "A viagem foi desmarcada" });
+      (await ask("POST", `/mdfe/${mdfe.id}/cancelar`, { motivoCancelamento: "A viagem foi desmarcada" })).mdfe.situacao,
+    ).toBe("CANCELADO");
     expect(await outcome(ask("POST", "/mdfe/encerrar", { id: mdfe.id }))).toMatch(/CANCELADO/);
   });
 
   it("is cancelled for the reason that was filed, whatever is typed after a lost answer", async () => {
     const { mdfe } = await sent(await made("MOT1A23"));
     const cancel = (motivoCancelamento: string) => ask("POST", `/mdfe/${mdfe.id}/cancelar`, { motivoCancelamento });
-    switchCounterpart(companies.store, "mdfe", { mode: "slow", seconds: 0.05 });
-    const lost = outcome(cancel("A viagem foi desmarcada"));
-    await new Promise((resolve) => setTimeout(resolve, 10));
     be("silent");
-    expect(await lost).toMatch(/não respondeu/);
+    expect(await outcome(cancel("A viagem foi desmarcada"))).toMatch(/não respondeu/);
     be("ok");
     expect((await cancel("O motorista ficou doente")).mdfe).toMatchObject({
       situacao: "CANCELADO",
       motivoCancelamento: "A viagem foi desmarcada",
     });
+  });
+
+  it("is either cancelled or closed by two people at once", async () => {
+    const { mdfe } = await sent(await made("DOI1A23"));
+    switchCounterpart(companies.store, "mdfe", { mode: "slow", seconds: 0.02 });
+    const both = await Promise.all([
+      outcome(ask("POST", "/mdfe/encerrar", { id: mdfe.id })),
+      outcome(ask("POST", `/mdfe/${mdfe.id}/cancelar`, { motivoCancelamento: "A viagem foi desmarcada" })),
+    ]);
+    be("ok");
+    expect(both).toEqual(["done", expect.stringContaining("O encerramento do MDF-e")]);
+    expect((await ask("GET", `/mdfe/${mdfe.id}`)).mdfe.situacao).toBe("ENCERRADO");
   });
 
   it("comes in from its XML, and is closed by its key alone, if it is the company's own", async () => {

@@ -9,7 +9,8 @@ import { dayOf } from "../../../../src/core/money/days.ts";
 import { emissionForms, STOCK_EVENT } from "../../../../src/modules/nfe/shared/codes.ts";
 import { noteKind, type OwnNote } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import { Context } from "../../../core/context.ts";
-import { NoAnswer, type Counterpart, type Decision, type Objection } from "../../../core/counterparts.ts";
+import type { Objection } from "../../../core/counterparts.ts";
+import { defineDispatch, quietly } from "../../../core/dispatch.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { publicAddress } from "../../../core/pages.ts";
 import { everyMinute } from "../../../core/starting.ts";
@@ -43,15 +44,10 @@ import { billedWithSurcharges, withSurcharges } from "./surcharges.ts";
 import { taxFaults } from "../taxes.ts";
 import { keepXml, readXmlFile } from "./xmlFiles.ts";
 
-/** Notes that were sent, or are about to be, by their id; one list for the whole installation. */
-const UNANSWERED = "gateway.NfeUnanswered";
 /** Numbers of consumer notes that went on offline under another one; the authority may have taken them all the same. */
 const LEFT_BEHIND = "gateway.NfeLeftBehind";
 
 const UNUSED = "gateway.NfeUnusedNumber";
-
-const served = (note: NfeJson): Counterpart<AuthorityRequest, Verdict> =>
-  note.formaEmissao === "6" ? contingency : sefaz;
 
 /** The QR code on consumer notes, made with the company's security code. */
 function supplement(note: NfeJson, { csc, cscId }: Issuer, digest: string): string {
@@ -125,53 +121,59 @@ function prepare(
     formaEmissaoDescricao: emissionForms[note.formaEmissao || "1"],
   };
   keepXml(context.store, context.orgId, "sent", chave, signedXml(ready, issuer, signer));
-  context.store.put(UNANSWERED, "", { id: ready.id!, data: { orgId: context.orgId } });
-  return keepNote(
-    context,
-    { ...ready, urlDanfe: note.urlDanfe || publicAddress(publicPath(context, [ready.id!])) },
-    { version: true },
-  );
+  const urlDanfe = note.urlDanfe || publicAddress(publicPath(context, [ready.id!]));
+  return keepNote(context, { ...ready, urlDanfe }, { version: true });
 }
 
-type Start = { note: NfeJson; isNew: boolean; faults?: undefined } | { faults: string[] };
+/** Refuses with everything that is missing. */
+const inconsistent = (faults: readonly string[]): Refusal =>
+  new Refusal(
+    400,
+    "INCONSISTENT",
+    faults[0]!,
+    faults.map((fault) => ({ reason: fault })),
+  );
 
 /** Stores what is about to be sent, or says why nothing is. */
-function start(context: Context, id: string): Start {
-  return context.transaction(() => {
-    const stored = notes(context).get(id);
-    if (!mayChange(stored)) return { note: stored, isNew: false };
-    const issuer = issuerOf(context);
-    const signer = signerOf(context);
-    // What was wrong or missing at the first try may have been put right in the registers or in the settings.
-    const produtos = stored.produtos?.map((item) => corrected(context, item));
-    // One that was rejected last year goes out by the rules of today.
-    const { dataHoraEmissao } = printed(stored) ?? {};
-    const tried = (pessoa = stored.pessoa) => {
-      const note = computed(context, { ...stored, dataHoraEmissao, pessoa, produtos });
-      return {
-        note,
-        faults: [
-          ...cancelledSales(context, note),
-          ...faultsOf(note, issuer, Boolean(signer)),
-          ...returnFaults(context, note),
-          ...stockFaults(context, note),
-          ...taxFaults(context, note, issuer),
-        ],
-      };
+function start(context: Context, id: string): NfeJson | Refusal {
+  const stored = notes(context).get(id);
+  if (!mayChange(stored)) return stored;
+  const issuer = issuerOf(context);
+  const signer = signerOf(context);
+  // What was wrong or missing at the first try may have been put right in the registers or in the settings.
+  const produtos = stored.produtos?.map((item) => corrected(context, item));
+  // One that was rejected last year goes out by the rules of today.
+  const { dataHoraEmissao } = printed(stored) ?? {};
+  const tried = (pessoa = stored.pessoa) => {
+    const note = computed(context, { ...stored, dataHoraEmissao, pessoa, produtos });
+    return {
+      note,
+      faults: [
+        ...cancelledSales(context, note),
+        ...faultsOf(note, issuer, Boolean(signer)),
+        ...returnFaults(context, note),
+        ...stockFaults(context, note),
+        ...taxFaults(context, note, issuer),
+      ],
     };
-    let { note, faults } = tried(stored.rejeicoes?.length ? completedRecipient(context, stored) : undefined);
-    if (faults.length) ({ note, faults } = tried(completedRecipient(context, stored)));
-    if (!faults.length) return { note: prepare(context, note, issuer, signer!), isNew: true };
-    const rejeicoes = faults.map((fault) => rejection("", fault));
-    const kept = keepNote(context, {
-      ...note,
-      dataHoraEmissao: stored.dataHoraEmissao,
-      situacao: note.numero ? note.situacao : "INCONSISTENTE",
-      rejeicoes,
-    });
-    tellOrders(context, kept);
-    return { faults };
+  };
+  let { note, faults } = tried(stored.rejeicoes?.length ? completedRecipient(context, stored) : undefined);
+  if (faults.length) ({ note, faults } = tried(completedRecipient(context, stored)));
+  if (!faults.length) {
+    const ready = prepare(context, note, issuer, signer!);
+    // From now on its sale can't be cancelled without it.
+    tellOrders(context, ready);
+    return ready;
+  }
+  const rejeicoes = faults.map((fault) => rejection("", fault));
+  const kept = keepNote(context, {
+    ...note,
+    dataHoraEmissao: stored.dataHoraEmissao,
+    situacao: note.numero ? note.situacao : "INCONSISTENTE",
+    rejeicoes,
   });
+  tellOrders(context, kept);
+  return inconsistent(faults);
 }
 
 const withStockMoved = (context: Context, note: NfeJson): NfeJson =>
@@ -212,12 +214,38 @@ function rejected(context: Context, note: NfeJson, { code, text }: Objection): N
   return { ...note, situacao: "REJEITADA", numero: 0, chave: "", rejeicoes };
 }
 
-/** Takes the authority's answer into the note, once. */
-function settle(context: Context, id: string, chave: string, { answer, refused }: Decision<Verdict>): NfeJson {
-  return context.transaction(() => {
-    const note = notes(context).get(id);
-    if (note.situacao !== "PENDENTE" || note.chave !== chave) return note;
-    if (context.store.get(UNANSWERED, "", id)) context.store.remove(UNANSWERED, "", id);
+const reason = "Serviço da SEFAZ sem resposta";
+
+/** The same sale under another form of emission. */
+function switchTo(
+  context: Context,
+  note: NfeJson,
+  formaEmissao: "6" | "9",
+  { keepsNumber }: { keepsNumber: boolean },
+): NfeJson {
+  const { numero, serie, chave } = note;
+  if (!keepsNumber) context.store.put(LEFT_BEHIND, "", { id: chave!, data: { orgId: context.orgId } });
+  const changed: NfeJson = {
+    ...note,
+    formaEmissao,
+    contingenciaDataHora: new Date().toISOString(),
+    contingenciaMotivo: reason,
+    ...(!keepsNumber && { numero: 0, contingenciaNfeNumeroVinculada: numero, contingenciaNfeSerieVinculada: serie }),
+  };
+  const kept = prepare(context, changed, issuerOf(context), signerOf(context)!);
+  tellOrders(context, kept);
+  return kept;
+}
+
+const dispatch = defineDispatch<NfeJson, AuthorityRequest, Verdict>({
+  name: "gateway.NfeUnanswered",
+  counterpart: ({ formaEmissao }) => (formaEmissao === "6" ? contingency : sefaz),
+  find: (context, id) => notes(context).get(id),
+  isPending: ({ situacao }) => situacao === "PENDENTE",
+  start,
+  matterOf: ({ chave = "" }) => chave,
+  requestOf: ({ store, orgId }, { chave = "" }) => ({ kind: "note", xml: readXmlFile(store, orgId, "sent", chave) }),
+  settle(context, note, { answer, refused }) {
     const next: NfeJson = refused
       ? rejected(context, note, refused)
       : answer.cstat === "100"
@@ -231,125 +259,39 @@ function settle(context: Context, id: string, chave: string, { answer, refused }
     const kept = keepNote(context, next, { version: true });
     tellOrders(context, kept);
     return kept;
-  });
-}
+  },
+  withoutAnswer(context, note, isUnseen) {
+    // Printed before, and mended since: the number on paper stays.
+    if (note.formaEmissao === "9") return note;
+    // The customer stands at the counter: his note is printed now and sent later.
+    if (noteKind(note.tipo).isConsumerNote) return switchTo(context, note, "9", { keepsNumber: isUnseen });
+    return isUnseen ? switchTo(context, note, "6", { keepsNumber: true }) : note;
+  },
+  /** It is in the customer's hands. */
+  isOffline: ({ formaEmissao }) => formaEmissao === "9",
+});
 
-async function send(context: Context, note: NfeJson): Promise<NfeJson> {
-  const { chave = "" } = note;
-  const xml = readXmlFile(context.store, context.orgId, "sent", chave);
-  const decision = await served(note).ask(context, chave, { kind: "note", xml });
-  // It knows the note: an earlier answer was lost.
-  const isKnown = decision.refused?.code === "204";
-  return settle(
-    context,
-    note.id!,
-    chave,
-    isKnown ? await served(note).ask(context, `consulta ${chave}`, { kind: "query", key: chave }) : decision,
-  );
-}
-
-/** A note whose answer is missing: what was decided counts; only one that never arrived is sent again, unchanged. */
-async function pursue(context: Context, note: NfeJson): Promise<NfeJson> {
-  const decision = await served(note).find(context, note.chave!);
-  return decision ? settle(context, note.id!, note.chave!, decision) : send(context, note);
-}
-
-const reason = "Serviço da SEFAZ sem resposta";
-
-/** The same sale under another form of emission. */
-function switchTo(
-  context: Context,
-  id: string,
-  formaEmissao: "6" | "9",
-  { keepsNumber }: { keepsNumber: boolean },
-): NfeJson {
-  return context.transaction(() => {
-    const note = notes(context).get(id);
-    const { numero, serie, chave } = note;
-    if (!keepsNumber) context.store.put(LEFT_BEHIND, "", { id: chave!, data: { orgId: context.orgId } });
-    const changed: NfeJson = {
-      ...note,
-      formaEmissao,
-      contingenciaDataHora: new Date().toISOString(),
-      contingenciaMotivo: reason,
-      ...(!keepsNumber && { numero: 0, contingenciaNfeNumeroVinculada: numero, contingenciaNfeSerieVinculada: serie }),
-    };
-    const kept = prepare(context, changed, issuerOf(context), signerOf(context)!);
-    tellOrders(context, kept);
-    return kept;
-  });
-}
-
-/** No answer to the first sending. What a state of "down" says is sure: the authority has not seen the note. */
-async function withoutAnswer(context: Context, note: NfeJson, isUnseen: boolean): Promise<NfeJson> {
-  // The customer stands at the counter: his note is printed now and sent later.
-  if (noteKind(note.tipo).isConsumerNote) return switchTo(context, note.id!, "9", { keepsNumber: isUnseen });
-  if (!isUnseen) return waiting(context, note);
-  try {
-    return await send(context, switchTo(context, note.id!, "6", { keepsNumber: true }));
-  } catch (error) {
-    if (!(error instanceof NoAnswer)) throw error;
-    return waiting(context, notes(context).get(note.id!));
-  }
-}
-
-function waiting(context: Context, note: NfeJson): NfeJson {
-  context.transaction(() => tellOrders(context, note));
-  return note;
-}
-
-async function issue(context: Context, id: string): Promise<NfeJson> {
-  const begun = start(context, id);
-  if (begun.faults)
-    throw new Refusal(
-      400,
-      "INCONSISTENT",
-      begun.faults[0],
-      begun.faults.map((fault) => ({ reason: fault })),
-    );
-  const { note, isNew } = begun;
-  if (note.situacao !== "PENDENTE") return note;
-  // Offline notes are in the customer's hands; they are sent by themselves.
-  if (!isNew && note.formaEmissao === "9") return note;
-  try {
-    return await (isNew ? send(context, note) : pursue(context, note));
-  } catch (error) {
-    if (!(error instanceof NoAnswer)) throw error;
-    return isNew ? withoutAnswer(context, note, error.reason === "down") : waiting(context, note);
-  }
-}
+/** Asks how a note without an answer stands; others come back as they are. */
+export const { followUp } = dispatch;
 
 /** The whole way in one step, as of a day in the past: for sample data alone. */
 export const issueSample = (context: Context, note: NfeJson, at: string): NfeJson =>
   context.transaction(() => {
-    const sent = prepare(context, note, issuerOf(context), signerOf(context)!, at);
-    const verdict = judgeNote(readXmlFile(context.store, context.orgId, "sent", sent.chave!), context, at);
-    return settle(
-      context,
-      sent.id!,
-      sent.chave!,
-      "refused" in verdict ? { refused: { code: verdict.refused, text: verdict.detail ?? "" } } : { answer: verdict },
-    );
+    const { id } = prepare(context, note, issuerOf(context), signerOf(context)!, at);
+    return dispatch.issueAtOnce(context, id!, (request) => {
+      const verdict = judgeNote(request.kind === "note" ? request.xml : "", context, at);
+      return "refused" in verdict
+        ? { refused: { code: verdict.refused, text: verdict.detail ?? "" } }
+        : { answer: verdict };
+    });
   });
-
-const running = new Map<string, Promise<NfeJson>>();
-
-/** One at a time for each note: who clicks twice, or comes from another page, gets the same answer. */
-function alone(context: Context, id: string, work: () => Promise<NfeJson>): Promise<NfeJson> {
-  const key = `${context.orgId} ${id}`;
-  const known = running.get(key);
-  if (known) return known;
-  const started = work().finally(() => running.delete(key));
-  running.set(key, started);
-  return started;
-}
 
 /**
  * Sends a stored note to the authority. The answer is the note as it then stands: AUTORIZADA, PENDENTE when no answer
  * came, DENEGADA. A rejection is refused with "Rejeicao", its code and text; the note can be mended and sent again.
  */
 export async function issueNote(context: Context, id: string): Promise<NfeJson> {
-  const note = await alone(context, id, () => issue(context, id));
+  const note = await dispatch.issue(context, id);
   if (note.situacao === "REJEITADA") throw rejectedError(note);
   if (note.situacao === "CANCELADA" || note.situacao === "INUTILIZADA")
     throw invalid(`A ${labelOf(note)} está ${note.situacao}.`);
@@ -375,13 +317,6 @@ function rejectedError(note: NfeJson): Refusal {
     [...messages, wayOut(note, first)].filter(Boolean).map((reason) => ({ reason })),
   );
 }
-
-/** Asks how a note without an answer stands; others come back as they are. */
-export const followUp = (context: Context, id: string): Promise<NfeJson> =>
-  alone(context, id, async () => {
-    const note = notes(context).get(id);
-    return note.situacao === "PENDENTE" ? pursue(context, note) : note;
-  });
 
 /** What became of a number that a consumer note has left behind stands in the note that took its place. */
 function tellReplacement(context: Context, chave: string, descricao: string): void {
@@ -434,17 +369,4 @@ export async function clearNumbers(store: Store): Promise<void> {
 export const unusedNumbers = ({ store, orgId }: Context): string[] => store.list(UNUSED, orgId).map(({ id }) => id);
 export const forgetUnused = ({ store, orgId }: Context, chave: string): void => store.remove(UNUSED, orgId, chave);
 
-/** For work that nobody waits for: what gets no answer, or is refused, is tried at the next turn. */
-export async function quietly(work: () => Promise<unknown>): Promise<void> {
-  try {
-    await work();
-  } catch (error) {
-    if (!(error instanceof NoAnswer) && !(error instanceof Refusal)) console.error(error);
-  }
-}
-
-everyMinute(async (store) => {
-  for (const { id, data } of store.list(UNANSWERED, ""))
-    await quietly(() => followUp(new Context(store, { orgId: String(data.orgId) }), id));
-  await clearNumbers(store);
-});
+everyMinute(clearNumbers);

@@ -4,22 +4,15 @@ import type { CodigoMotivoSubstituicaoJson } from "#schema/nfse/service_pb.js";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import { situationLabel } from "../../../../src/modules/nfse/shared/situations.ts";
-import { Context } from "../../../core/context.ts";
-import { NoAnswer } from "../../../core/counterparts.ts";
-import { invalid, Refusal } from "../../../core/errors.ts";
-import { everyMinute } from "../../../core/starting.ts";
-import type { Store } from "../../../core/store.ts";
+import type { Context } from "../../../core/context.ts";
+import { defineSteps } from "../../../core/dispatch.ts";
+import { invalid } from "../../../core/errors.ts";
 import { demandReason } from "../../nfe/shared/cancellation.ts";
-import { quietly } from "../../nfe/shared/emission.ts";
 import { signerOf } from "../../settings/shared/installedCertificate.ts";
-import { cityHall, type CityHallVerdict } from "./cityHall.ts";
-import { afterDecision, issueNote } from "./emission.ts";
+import { cityHall, type CityHallRequest, type CityHallVerdict } from "./cityHall.ts";
+import { afterDecision, beforeSending, issueNote } from "./emission.ts";
 import { computed, keepNote, labelOf, makeNote, notes, withHeader, completed } from "./notes.ts";
 import { tellOrders } from "./orders.ts";
-
-/** Notes whose cancellation is on its way, by their id; one list for the whole installation. */
-const ASKED = "gateway.NfseCancellation";
-const forget = ({ store }: Context, id: string): void => void (store.get(ASKED, "", id) && store.remove(ASKED, "", id));
 
 export const cancellationCodes: Readonly<Record<CodigoCancelamentoJson, string>> = {
   CODIGO_CANCELAMENTO_NAO_ESPECIFICADO: "",
@@ -40,21 +33,36 @@ const afterCancelling: ((context: Context, note: NfseJson) => void)[] = [];
 export const followCancellations = (follow: (typeof afterCancelling)[number]): void =>
   void afterCancelling.push(follow);
 
-function cancelled(context: Context, id: string, { codigo, motivo }: Reason, verdict: CityHallVerdict): NfseJson {
-  return context.transaction(() => {
-    forget(context, id);
-    const note = notes(context).get(id);
-    if (note.situacao === "SITUACAO_CANCELADA") return note;
+const steps = defineSteps<NfseJson, Reason, CityHallRequest, CityHallVerdict>({
+  name: "gateway.NfseCancellation",
+  counterpart: cityHall,
+  find: (context, id) => notes(context).get(id),
+  matterOf: ({ chaveAcesso }) => `cancelamento ${chaveAcesso}`,
+  start(context, note, { codigo, motivo }) {
+    demandAuthorised(note, "cancelada");
+    // An expired certificate refuses before the city hall is asked.
+    signerOf(context);
+    if (replacementOf(context, note.id!)?.situacao === "SITUACAO_PROCESSANDO")
+      throw invalid(`A ${labelOf(note)} está sendo substituída. Espere a resposta da prefeitura.`);
+    return { kind: "cancel", chave: note.chaveAcesso!, codigo: cancellationCodes[codigo], motivo };
+  },
+  settle(context, note, { codigo, motivo }, { at: dataHora }) {
     const kept = keepNote(
       context,
-      { ...note, situacao: "SITUACAO_CANCELADA", cancelamento: { codigo, motivo, dataHora: verdict.at } },
+      { ...note, situacao: "SITUACAO_CANCELADA", cancelamento: { codigo, motivo, dataHora } },
       { version: true },
     );
     for (const follow of afterCancelling) follow(context, kept);
     tellOrders(context, kept);
     return kept;
-  });
-}
+  },
+  busy: (note) => `O cancelamento da ${labelOf(note)} ainda espera a resposta da prefeitura.`,
+  silent:
+    "A prefeitura não respondeu ao cancelamento. Tente novamente em alguns instantes: ele não é feito duas vezes.",
+  refusal: ({ code, text }) => `${code}: ${text}`,
+});
+
+export const { settleAll: settleCancellations } = steps;
 
 /** Cancels the note at the city hall. Asked again after a lost answer, it goes on. */
 export async function cancelNote(
@@ -67,39 +75,8 @@ export async function cancelNote(
   if (note.situacao === "SITUACAO_CANCELADA") return note;
   demandAuthorised(note, "cancelada");
   if (!codigo || !cancellationCodes[codigo]) throw invalid("Escolha o motivo do cancelamento.", "codigoCancelamento");
-  const motivo = demandReason(reason, "motivoCancelamento");
-  try {
-    const { answer, refused } = await cityHall.askOnce(context, `cancelamento ${note.chaveAcesso}`, () => {
-      // An expired certificate refuses before the city hall is asked.
-      signerOf(context);
-      if (replacementOf(context, id)?.situacao === "SITUACAO_PROCESSANDO")
-        throw invalid(`A ${labelOf(note)} está sendo substituída. Espere a resposta da prefeitura.`);
-      context.store.put(ASKED, "", { id, data: { orgId: context.orgId, codigo, motivo } });
-      return { kind: "cancel", chave: note.chaveAcesso!, codigo: cancellationCodes[codigo], motivo };
-    });
-    if (answer) return cancelled(context, id, { codigo, motivo }, answer);
-    forget(context, id);
-    throw new Refusal(400, "REJECTED", `${refused.code}: ${refused.text}`);
-  } catch (error) {
-    if (!(error instanceof NoAnswer)) throw error;
-    throw invalid(
-      "A prefeitura não respondeu ao cancelamento. Tente novamente em alguns instantes: ele não é feito duas vezes.",
-    );
-  }
+  return steps.take(context, id, { codigo, motivo: demandReason(reason, "motivoCancelamento") });
 }
-
-/** What the city hall did with a cancellation whose answer was lost counts, though nobody asks for it again. */
-export async function settleCancellations(store: Store): Promise<void> {
-  for (const { id, data } of store.list(ASKED, "")) {
-    const context = new Context(store, { orgId: String(data.orgId) });
-    await quietly(async () => {
-      const decision = await cityHall.find(context, `cancelamento ${notes(context).get(id).chaveAcesso}`);
-      if (decision?.answer) cancelled(context, id, data as unknown as Reason, decision.answer);
-      else forget(context, id);
-    });
-  }
-}
-everyMinute(settleCancellations);
 
 // --- Replacing
 
@@ -121,6 +98,17 @@ const replacementOf = (context: Context, id: string): NfseJson | undefined =>
       situacao: ["SITUACAO_DIGITADA", "SITUACAO_INCONSISTENTE", "SITUACAO_REJEITADA", "SITUACAO_PROCESSANDO"],
     },
   });
+
+function demandReplaceable(context: Context, original: NfseJson): void {
+  demandAuthorised(original, "substituída");
+  steps.demandNone(context, original.id!);
+}
+
+/** One that was refused and mended goes out from its own page as well, when the first may be gone. */
+beforeSending((context, { notaSubstituta: { eSubstituidora, nfseIdSubstituida = "" } = {} }) => {
+  const original = eSubstituidora ? notes(context).find(nfseIdSubstituida) : undefined;
+  if (original) demandReplaceable(context, original);
+});
 
 export interface Replacing {
   id: string;
@@ -170,9 +158,7 @@ export async function replaceNote(
         ? notes(context).find(original.notaSubstituida?.nfseIdSubstituta ?? "")
         : undefined;
     if (made && facts(computed(context, { ...withHeader(made, contents), servicos })) === facts(made)) return made;
-    demandAuthorised(original, "substituída");
-    if (context.store.get(ASKED, "", id))
-      throw invalid(`O cancelamento da ${labelOf(original)} ainda espera a resposta da prefeitura.`);
+    demandReplaceable(context, original);
     const notaSubstituta: NfseJson["notaSubstituta"] = {
       eSubstituidora: true,
       nfseIdSubstituida: id,

@@ -7,13 +7,10 @@ import type { CidadeSuportadaJson } from "#schema/nfse/service_pb.js";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import { situationLabel } from "../../../../src/modules/nfse/shared/situations.ts";
 import { Context } from "../../../core/context.ts";
-import { NoAnswer, type Decision } from "../../../core/counterparts.ts";
+import { defineDispatch } from "../../../core/dispatch.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { defineEvent, members, notify } from "../../../core/notifications.ts";
 import { publicAddress } from "../../../core/pages.ts";
-import { everyMinute } from "../../../core/starting.ts";
-import type { Store } from "../../../core/store.ts";
-import { quietly } from "../../nfe/shared/emission.ts";
 import { issuerOf } from "../../nfe/shared/issuer.ts";
 import { keepXml, readXmlFile } from "../../nfe/shared/xmlFiles.ts";
 import { signerOf } from "../../settings/shared/installedCertificate.ts";
@@ -21,18 +18,19 @@ import { faultsOf } from "../checks.ts";
 import { declarationId, signedXml } from "../document.ts";
 import { publicPath } from "../links.ts";
 import { owesIss } from "../taxes.ts";
-import { cityHall, corrections, judge, refusals, type CityHallVerdict } from "./cityHall.ts";
+import { cityHall, corrections, judge, refusals, type CityHallRequest, type CityHallVerdict } from "./cityHall.ts";
 import { completedCustomer, computed, keepNote, labelOf, mayChange, notes, rejection } from "./notes.ts";
 import { nextRps } from "./numbers.ts";
 import { tellOrders } from "./orders.ts";
-
-/** Notes that were sent, or are about to be, by their id; one list for the whole installation. */
-const UNANSWERED = "gateway.NfseUnanswered";
 
 /** What else changes with a note's fate, in the same transaction; such as the note that it replaces. */
 type Follower = (context: Context, note: NfseJson) => NfseJson | void;
 const followers: Follower[] = [];
 export const afterDecision = (follow: Follower): void => void followers.push(follow);
+
+const obstacles: ((context: Context, note: NfseJson) => void)[] = [];
+/** Refuses to send a note, such as one whose place another step has taken. */
+export const beforeSending = (check: (typeof obstacles)[number]): void => void obstacles.push(check);
 
 /** Files lie in the month of the declaration. */
 export const fileKey = ({ id = "", dataHoraEmissao = "" }: NfseJson): string => {
@@ -56,66 +54,75 @@ function taxedAt(
     : { uf, codigoMunicipio: cidadeCodigo, nomeMunicipio: cidade };
 }
 
-type Start = { note: NfseJson; isNew: boolean; faults?: undefined } | { faults: string[] };
-
 /** Stores what is about to be sent, or says why nothing is. */
-function start(context: Context, id: string, at = new Date().toISOString(), city?: CidadeSuportadaJson): Start {
-  return context.transaction(() => {
-    const stored = notes(context).get(id);
-    if (!mayChange(stored)) return { note: stored, isNew: false };
-    const issuer = issuerOf(context);
-    const signer = signerOf(context);
-    // What was missing at the first try may have been put right in the registers since.
-    const note = computed(context, {
-      ...stored,
-      tomador: completedCustomer(context, stored),
-      dataCompetencia: stored.dataCompetencia || at,
-    });
-    const faults = faultsOf(context, note, issuer, Boolean(signer), city);
-    if (faults.length) {
-      const kept = keepNote(context, {
-        ...note,
-        situacao: stored.rps?.numeroRps ? stored.situacao : "SITUACAO_INCONSISTENTE",
-        rejeicoes: faults.map((fault) => rejection("", fault)),
-      });
-      tellOrders(context, kept);
-      return { faults };
-    }
-    const serie = note.serie || "1";
-    const numeroRps = note.rps?.numeroRps || String(nextRps(context, serie));
-    // A mended note keeps its number, and goes out as a matter of its own: the old refusal is no answer to it.
-    const numeroLote = String(Number(note.rps?.numeroLote ?? 0) + 1);
-    const ready: NfseJson = {
-      ...note,
-      serie,
-      situacao: "SITUACAO_PROCESSANDO",
-      ambiente: "AMBIENTE_HOMOLOGACAO",
-      dataHoraEmissao: at,
-      municipioIncidencia: taxedAt(note, issuer),
-      rps: {
-        ...note.rps,
-        serie,
-        numeroRps,
-        numeroLote,
-        dataHoraEnvio: at,
-        protocolo: `${declarationId({ serie, rps: { numeroRps } }, issuer).slice(3)}-${numeroLote}`,
-      },
-      urlPdf: note.urlPdf || publicAddress(publicPath(context, [id])),
-    };
-    keepXml(context.store, context.orgId, "sent", fileKey(ready), signedXml(ready, issuer, signer!));
-    context.store.put(UNANSWERED, "", { id, data: { orgId: context.orgId, userId: context.caller.user?.id ?? "" } });
-    const kept = keepNote(context, ready, { version: true });
-    tellOrders(context, kept);
-    return { note: kept, isNew: true };
+function start(
+  context: Context,
+  id: string,
+  at = new Date().toISOString(),
+  city?: CidadeSuportadaJson,
+): NfseJson | Refusal {
+  const stored = notes(context).get(id);
+  if (!mayChange(stored)) return stored;
+  for (const check of obstacles) check(context, stored);
+  const issuer = issuerOf(context);
+  const signer = signerOf(context);
+  // What was missing at the first try may have been put right in the registers since.
+  const note = computed(context, {
+    ...stored,
+    tomador: completedCustomer(context, stored),
+    dataCompetencia: stored.dataCompetencia || at,
   });
+  const faults = faultsOf(context, note, issuer, Boolean(signer), city);
+  if (faults.length) {
+    const kept = keepNote(context, {
+      ...note,
+      situacao: stored.rps?.numeroRps ? stored.situacao : "SITUACAO_INCONSISTENTE",
+      rejeicoes: faults.map((fault) => rejection("", fault)),
+    });
+    tellOrders(context, kept);
+    return new Refusal(
+      400,
+      "INCONSISTENT",
+      faults[0]!,
+      faults.map((reason) => ({ reason })),
+    );
+  }
+  const serie = note.serie || "1";
+  const numeroRps = note.rps?.numeroRps || String(nextRps(context, serie));
+  // A mended note keeps its number, and goes out as a matter of its own: the old refusal is no answer to it.
+  const numeroLote = String(Number(note.rps?.numeroLote ?? 0) + 1);
+  const ready: NfseJson = {
+    ...note,
+    serie,
+    situacao: "SITUACAO_PROCESSANDO",
+    ambiente: "AMBIENTE_HOMOLOGACAO",
+    dataHoraEmissao: at,
+    municipioIncidencia: taxedAt(note, issuer),
+    rps: {
+      ...note.rps,
+      serie,
+      numeroRps,
+      numeroLote,
+      dataHoraEnvio: at,
+      protocolo: `${declarationId({ serie, rps: { numeroRps } }, issuer).slice(3)}-${numeroLote}`,
+    },
+    urlPdf: note.urlPdf || publicAddress(publicPath(context, [id])),
+  };
+  keepXml(context.store, context.orgId, "sent", fileKey(ready), signedXml(ready, issuer, signer!));
+  const kept = keepNote(context, ready, { version: true });
+  tellOrders(context, kept);
+  return kept;
 }
 
-/** Takes the city hall's answer into the note, once. */
-function settle(context: Context, id: string, { answer, refused }: Decision<CityHallVerdict>): NfseJson {
-  return context.transaction(() => {
-    const note = notes(context).get(id);
-    if (note.situacao !== "SITUACAO_PROCESSANDO") return note;
-    if (context.store.get(UNANSWERED, "", id)) context.store.remove(UNANSWERED, "", id);
+const dispatch = defineDispatch<NfseJson, CityHallRequest, CityHallVerdict>({
+  name: "gateway.NfseUnanswered",
+  counterpart: () => cityHall,
+  find: (context, id) => notes(context).get(id),
+  isPending: ({ situacao }) => situacao === "SITUACAO_PROCESSANDO",
+  start,
+  matterOf: ({ rps }) => rps?.protocolo ?? "",
+  requestOf: (context, note) => ({ kind: "note", xml: xmlOf(context, note, "sent") }),
+  settle(context, note, { answer, refused }) {
     const rps = { ...note.rps, dataHoraProcessamento: answer?.at ?? new Date().toISOString() };
     let next: NfseJson = refused
       ? {
@@ -141,67 +148,24 @@ function settle(context: Context, id: string, { answer, refused }: Decision<City
     const kept = keepNote(context, next, { version: true });
     tellOrders(context, kept);
     return kept;
-  });
-}
+  },
+  tellLate,
+});
 
-const matterOf = ({ rps }: NfseJson): string => rps?.protocolo ?? "";
-
-/** What was decided counts; only a declaration that never arrived is sent again, unchanged. */
-async function send(context: Context, note: NfseJson): Promise<NfseJson> {
-  const decision = await cityHall.ask(context, matterOf(note), { kind: "note", xml: xmlOf(context, note, "sent") });
-  return settle(context, note.id!, decision);
-}
-async function pursue(context: Context, note: NfseJson): Promise<NfseJson> {
-  const decision = await cityHall.find(context, matterOf(note));
-  return decision ? settle(context, note.id!, decision) : send(context, note);
-}
-
-async function issue(context: Context, id: string): Promise<NfseJson> {
-  const begun = start(context, id);
-  if (begun.faults)
-    throw new Refusal(
-      400,
-      "INCONSISTENT",
-      begun.faults[0],
-      begun.faults.map((reason) => ({ reason })),
-    );
-  const { note, isNew } = begun;
-  if (note.situacao !== "SITUACAO_PROCESSANDO") return note;
-  try {
-    return await (isNew ? send(context, note) : pursue(context, note));
-  } catch (error) {
-    if (!(error instanceof NoAnswer)) throw error;
-    return notes(context).get(id);
-  }
-}
+/** `followUp` asks how a note without an answer stands; others come back as they are. */
+export const { followUp, settleAll: settleNotes } = dispatch;
 
 /** The whole way in one step, as of a day in the past: for sample data alone. What is missing leaves the note as it is. */
 export function issueSample(context: Context, id: string, at: string): NfseJson {
   // Samples are made before the register of cities is there.
-  const begun = start(context, id, at, { provedor: "nacional" });
-  if (begun.faults) return notes(context).get(id);
-  const verdict = context.transaction(() =>
-    judge({ kind: "note", xml: xmlOf(context, begun.note, "sent"), at }, context),
-  );
-  return settle(
-    context,
-    id,
-    "refused" in verdict
+  const begun = context.transaction(() => start(context, id, at, { provedor: "nacional" }));
+  if (begun instanceof Refusal) return notes(context).get(id);
+  return dispatch.issueAtOnce(context, id, (request) => {
+    const verdict = judge({ ...request, at } as CityHallRequest & { kind: "note" }, context);
+    return "refused" in verdict
       ? { refused: { code: verdict.refused, text: refusals[verdict.refused] } }
-      : { answer: verdict },
-  );
-}
-
-const running = new Map<string, Promise<NfseJson>>();
-
-/** One at a time for each note: who clicks twice, or comes from another page, gets the same answer. */
-function alone(context: Context, id: string, work: () => Promise<NfseJson>): Promise<NfseJson> {
-  const key = `${context.orgId} ${id}`;
-  const known = running.get(key);
-  if (known) return known;
-  const started = work().finally(() => running.delete(key));
-  running.set(key, started);
-  return started;
+      : { answer: verdict };
+  });
 }
 
 /**
@@ -209,11 +173,7 @@ function alone(context: Context, id: string, work: () => Promise<NfseJson>): Pro
  * answer has come. A rejection is refused with its code and text; the note can be mended and sent again.
  */
 export async function issueNote(context: Context, id: string): Promise<NfseJson> {
-  const note = await alone(context, id, () => issue(context, id)).catch((error: unknown) => {
-    // Somebody may be asking for it already, and get no answer.
-    if (!(error instanceof NoAnswer)) throw error;
-    return notes(context).get(id);
-  });
+  const note = await dispatch.issue(context, id);
   if (note.situacao === "SITUACAO_REJEITADA") {
     const [{ codigo = "", mensagem = "", correcao = "" } = {}] = note.rejeicoes ?? [];
     throw new Refusal(
@@ -227,13 +187,6 @@ export async function issueNote(context: Context, id: string): Promise<NfseJson>
     throw invalid(`A ${labelOf(note)} está ${situationLabel(note.situacao)}.`);
   return note;
 }
-
-/** Asks how a note without an answer stands; others come back as they are. */
-export const followUp = (context: Context, id: string): Promise<NfseJson> =>
-  alone(context, id, async () => {
-    const note = notes(context).get(id);
-    return note.situacao === "SITUACAO_PROCESSANDO" ? pursue(context, note) : note;
-  });
 
 const answered = defineEvent({
   key: "fiscal.nfse.resposta",
@@ -269,14 +222,3 @@ export const issuersOf = (context: Context): string[] =>
   members(context)
     .filter((user) => new Context(context.store, { user, orgId: context.orgId }).can("fiscal.nfse.emite"))
     .flatMap(({ id }) => id ?? []);
-
-export async function settleNotes(store: Store): Promise<void> {
-  for (const { id, data } of store.list(UNANSWERED, "")) {
-    const context = new Context(store, { orgId: String(data.orgId) });
-    await quietly(async () => {
-      const note = await followUp(context, id);
-      if (note.situacao !== "SITUACAO_PROCESSANDO") tellLate(context, note, String(data.userId ?? ""));
-    });
-  }
-}
-everyMinute(settleNotes);

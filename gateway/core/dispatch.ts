@@ -1,0 +1,310 @@
+/**
+ * Documents on their way to an authority, each exactly once: what goes out is stored before it is sent, and from then on
+ * it waits for its answer, is asked for, and takes no changes. `defineDispatch` issues them; `defineSteps` does what comes
+ * afterwards, such as a cancellation, one step at a time.
+ */
+import { Context } from "./context.ts";
+import { NoAnswer, type Counterpart, type Decision, type Objection } from "./counterparts.ts";
+import { invalid, Refusal } from "./errors.ts";
+import type { JsonObject } from "./protoJson.ts";
+import { everyMinute } from "./starting.ts";
+import type { Store } from "./store.ts";
+
+/** For work that nobody waits for: what gets no answer, or is refused, is tried at the next turn. */
+export async function quietly(work: () => Promise<unknown>): Promise<void> {
+  try {
+    await work();
+  } catch (error) {
+    if (!(error instanceof NoAnswer) && !(error instanceof Refusal)) console.error(error);
+  }
+}
+
+/** Work that runs once at a time: who clicks twice, or comes from another page, gets the same answer. */
+function makeLanes<Result>() {
+  const running = new Map<string, Promise<Result>>();
+  return {
+    isBusy: (key: string): boolean => running.has(key),
+    alone(key: string, work: () => Promise<Result>): Promise<Result> {
+      const known = running.get(key);
+      if (known) return known;
+      const started = work().finally(() => running.delete(key));
+      running.set(key, started);
+      return started;
+    },
+  };
+}
+
+const removeIfThere = (store: Store, list: string, id: string): void =>
+  void (store.get(list, "", id) && store.remove(list, "", id));
+
+// --- Issuing
+
+export interface Dispatch<Document, Request, Answer extends object> {
+  /** Names the list of those that wait, one for the whole installation. */
+  name: string;
+  counterpart: (document: Document) => Counterpart<Request, Answer>;
+  find: (context: Context, id: string) => Document;
+  isPending: (document: Document) => boolean;
+  /**
+   * Stores it as one that waits, with its number; what was sent before comes back as it is. When something is missing, a
+   * refusal is thrown, or answered where what was stored beside it shall stay.
+   */
+  start: (context: Context, id: string) => Document | Refusal;
+  /** The matter for good: the same document asks for the same one. */
+  matterOf: (document: Document) => string;
+  requestOf: (context: Context, document: Document) => Request;
+  /** Takes the answer in. */
+  settle: (context: Context, document: Document, decision: Decision<Answer>) => Document;
+  /**
+   * How it goes on when the first sending gets no answer: open again, where the authority has surely not seen it, or as
+   * another matter, which is sent at once. Without this it waits.
+   */
+  withoutAnswer?: (context: Context, document: Document, isUnseen: boolean) => Document;
+  /** It counts already, and is sent by itself while nobody waits for it. */
+  isOffline?: (document: Document) => boolean;
+  /** It was decided when nobody waited for it any more. */
+  tellLate?: (context: Context, document: Document, senderId: string) => void;
+}
+
+export function defineDispatch<Document extends object, Request, Answer extends object>(
+  steps: Dispatch<Document, Request, Answer>,
+) {
+  const { name: waiting, isPending, matterOf } = steps;
+  const lanes = makeLanes<Document>();
+  const laneOf = ({ orgId }: Context, id: string) => `${orgId} ${id}`;
+
+  const settle = (context: Context, id: string, matter: string, decision: Decision<Answer>): Document =>
+    context.transaction(() => {
+      const document = steps.find(context, id);
+      // It went on as another matter, which has its own answer.
+      if (isPending(document) && matterOf(document) !== matter) return document;
+      removeIfThere(context.store, waiting, id);
+      return isPending(document) ? steps.settle(context, document, decision) : document;
+    });
+
+  async function send(context: Context, id: string, document: Document): Promise<Document> {
+    const matter = matterOf(document);
+    const request = steps.requestOf(context, document);
+    return settle(context, id, matter, await steps.counterpart(document).ask(context, matter, request));
+  }
+
+  /** What was decided counts; only what never arrived is sent again, unchanged. */
+  async function pursue(context: Context, id: string, document: Document): Promise<Document> {
+    const matter = matterOf(document);
+    const request = () => steps.requestOf(context, document);
+    return settle(context, id, matter, await steps.counterpart(document).askOnce(context, matter, request));
+  }
+
+  function begin(context: Context, id: string): Document {
+    const begun = context.transaction(() => {
+      const document = steps.start(context, id);
+      if (!(document instanceof Refusal) && isPending(document) && !context.store.get(waiting, "", id)) {
+        const data = { orgId: context.orgId, userId: context.caller.user?.id ?? "" };
+        context.store.put(waiting, "", { id, data });
+      }
+      return document;
+    });
+    if (begun instanceof Refusal) throw begun;
+    return begun;
+  }
+
+  const goOn = (context: Context, id: string, isUnseen: boolean): Document =>
+    context.transaction(() => {
+      const document = steps.find(context, id);
+      const next = steps.withoutAnswer?.(context, document, isUnseen) ?? document;
+      if (!isPending(next)) removeIfThere(context.store, waiting, id);
+      return next;
+    });
+
+  async function orWaiting(context: Context, id: string, work: () => Promise<Document>): Promise<Document> {
+    try {
+      return await work();
+    } catch (error) {
+      if (!(error instanceof NoAnswer)) throw error;
+      return steps.find(context, id);
+    }
+  }
+
+  async function issue(context: Context, id: string): Promise<Document> {
+    const isFirstTry = !isPending(steps.find(context, id));
+    const document = begin(context, id);
+    const isLeftAlone = (one: Document) => !isPending(one) || Boolean(steps.isOffline?.(one));
+    if (!isFirstTry)
+      return isLeftAlone(document) ? document : orWaiting(context, id, () => pursue(context, id, document));
+    if (!isPending(document)) return document;
+    try {
+      return await send(context, id, document);
+    } catch (error) {
+      if (!(error instanceof NoAnswer)) throw error;
+      const next = goOn(context, id, error.reason === "down");
+      const isSettled = isLeftAlone(next) || matterOf(next) === matterOf(document);
+      return isSettled ? next : orWaiting(context, id, () => send(context, id, next));
+    }
+  }
+
+  const followUp = (context: Context, id: string): Promise<Document> =>
+    lanes.alone(laneOf(context, id), async () => {
+      const document = steps.find(context, id);
+      return isPending(document) ? pursue(context, id, document) : document;
+    });
+
+  async function settleAll(store: Store): Promise<void> {
+    for (const { id, data } of store.list(waiting, "")) {
+      const context = new Context(store, { orgId: String(data.orgId) });
+      // Whoever is sending it right now hears the answer himself.
+      if (lanes.isBusy(laneOf(context, id))) continue;
+      await quietly(async () => {
+        const document = await followUp(context, id);
+        if (isPending(document)) return;
+        removeIfThere(store, waiting, id);
+        steps.tellLate?.(context, document, String(data.userId ?? ""));
+      });
+    }
+  }
+  everyMinute(settleAll);
+
+  return {
+    /** Sends it, and answers as it then stands: decided, or still waiting. */
+    issue: (context: Context, id: string): Promise<Document> =>
+      lanes
+        .alone(laneOf(context, id), () => issue(context, id))
+        .catch((error: unknown) => {
+          // Somebody was asking for it already, and got no answer.
+          if (!(error instanceof NoAnswer)) throw error;
+          return steps.find(context, id);
+        }),
+    /** Asks how it stands; throws `NoAnswer`. */
+    followUp,
+    settleAll,
+    /** The whole way in one step, for sample data alone. */
+    issueAtOnce(context: Context, id: string, judge: (request: Request) => Decision<Answer>): Document {
+      const document = begin(context, id);
+      if (!isPending(document)) return document;
+      const decision = context.transaction(() => judge(steps.requestOf(context, document)));
+      return settle(context, id, matterOf(document), decision);
+    },
+  };
+}
+
+// --- What comes afterwards
+
+export interface Steps<Document, Step, Request, Answer extends object> {
+  /** Names the list of steps under way, one for the whole installation. */
+  name: string;
+  counterpart: Counterpart<Request, Answer>;
+  find: (context: Context, id: string) => Document;
+  /** The matter for good: the same step asks for the same one. */
+  matterOf: (document: Document, step: Step) => string;
+  /** What is asked. Refuses a step that the document, as it stands now, does not allow. */
+  start: (context: Context, document: Document, step: Step) => Request;
+  /** Takes in that the step is done. */
+  settle: (context: Context, document: Document, step: Step, answer: Answer) => Document;
+  /** Why nothing else can happen to the document while this step is under way. */
+  busy: (document: Document, step: Step) => string;
+  /** What is told when no answer came. */
+  silent: string;
+  /** How a refusal of the authority is told. */
+  refusal?: (objection: Objection) => string;
+}
+
+/**
+ * Steps of a document that the authority has. The step is marked on the document before it is asked for, in the same
+ * transaction that tests whether it is allowed, and keeps every other one out until it is decided.
+ */
+export function defineSteps<Document extends object, Step extends object, Request, Answer extends object>(
+  steps: Steps<Document, Step, Request, Answer>,
+) {
+  const { name: marks, counterpart, matterOf, refusal = ({ code, text }) => `Rejeicao ${code}: ${text}` } = steps;
+  const lanes = makeLanes<Document>();
+
+  const underWay = ({ store }: Context, id = ""): Step | undefined =>
+    id ? (store.get(marks, "", id)?.data.step as unknown as Step | undefined) : undefined;
+
+  /** Refuses while a step is under way. */
+  function demandNone(context: Context, id: string): void {
+    const step = underWay(context, id);
+    if (step) throw invalid(steps.busy(steps.find(context, id), step));
+  }
+
+  /** Marks the step on the document. One whose answer was lost goes on as it was first asked for. */
+  const begin = (context: Context, id: string, wanted: Step) =>
+    context.transaction(() => {
+      const document = steps.find(context, id);
+      const marked = underWay(context, id);
+      if (marked) {
+        if (matterOf(document, marked) !== matterOf(document, wanted)) demandNone(context, id);
+        return { step: marked, matter: matterOf(document, marked) };
+      }
+      const request = steps.start(context, document, wanted);
+      context.store.put(marks, "", { id, data: { orgId: context.orgId, step: wanted as JsonObject } });
+      return { step: wanted, matter: matterOf(document, wanted), request };
+    });
+
+  /** It never arrived: it is asked for anew, if it is still allowed. */
+  function again(context: Context, id: string, step: Step): Request {
+    try {
+      return context.transaction(() => steps.start(context, steps.find(context, id), step));
+    } catch (error) {
+      removeIfThere(context.store, marks, id);
+      throw error;
+    }
+  }
+
+  const settle = (context: Context, id: string, step: Step, answer: Answer): Document =>
+    context.transaction(() => {
+      removeIfThere(context.store, marks, id);
+      return steps.settle(context, steps.find(context, id), step, answer);
+    });
+
+  async function take(context: Context, id: string, wanted: Step): Promise<Document> {
+    const { step, matter, request } = begin(context, id, wanted);
+    const isFirst = request !== undefined;
+    try {
+      const { answer, refused } = await counterpart.askOnce(
+        context,
+        matter,
+        () => request ?? again(context, id, step),
+        {
+          isFirst,
+        },
+      );
+      if (!refused) return settle(context, id, step, answer);
+      removeIfThere(context.store, marks, id);
+      throw new Refusal(400, "REJECTED", refusal(refused));
+    } catch (error) {
+      if (!(error instanceof NoAnswer)) throw error;
+      // Nothing went out.
+      if (isFirst && error.reason === "down") removeIfThere(context.store, marks, id);
+      throw invalid(steps.silent);
+    }
+  }
+
+  const laneOf = (context: Context, id: string, step: Step) =>
+    `${context.orgId} ${id} ${matterOf(steps.find(context, id), step)}`;
+
+  /** What the authority did counts, though nobody asks for it again; what it never saw is over. */
+  async function settleAll(store: Store): Promise<void> {
+    for (const { id, data } of store.list(marks, "")) {
+      const context = new Context(store, { orgId: String(data.orgId) });
+      await quietly(async () => {
+        const step = data.step as unknown as Step;
+        if (lanes.isBusy(laneOf(context, id, step))) return;
+        const decision = await counterpart.find(context, matterOf(steps.find(context, id), step));
+        // Meanwhile somebody may have asked again.
+        if (lanes.isBusy(laneOf(context, id, step))) return;
+        if (decision?.answer) settle(context, id, step, decision.answer);
+        else removeIfThere(store, marks, id);
+      });
+    }
+  }
+  everyMinute(settleAll);
+
+  return {
+    /** Asks for the step; answers with the document after it, or refuses. */
+    take: (context: Context, id: string, step: Step): Promise<Document> =>
+      lanes.alone(laneOf(context, id, step), () => take(context, id, step)),
+    underWay,
+    demandNone,
+    settleAll,
+  };
+}
