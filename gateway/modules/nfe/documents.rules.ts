@@ -15,6 +15,7 @@ import { publicAddress } from "../../core/pages.ts";
 import { rule } from "../../core/rules.ts";
 import { zipInTurns } from "../../core/zip.ts";
 import { periodXmls } from "../nfse/shared/periodXmls.ts";
+import { noteOn } from "../../../src/modules/orders/shared/notes.ts";
 import { readOrder } from "../orders/shared/orders.ts";
 import { noteXmlDelivery } from "../partner/shared/deliveries.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
@@ -171,7 +172,7 @@ rule(NfeService.method.abreLinkDownload, async ({ token = "", id, tipo }, { stor
 
 rule(PedidoService.method.dfeDanfe, async ({ id = "", tipo, format }, context) => {
   const order = readOrder(context, id);
-  const noteId = tipo === "nfce" ? order.nfceId : order.nfeId;
+  const noteId = noteOn(order, tipo === "nfce" ? "nfce" : "nfe").id;
   if (!noteId) throw invalid("Este pedido não tem nota para imprimir.");
   const note = notes(context).get(noteId);
   if (format === "DANFE_FORMAT_PDF")

@@ -1,6 +1,7 @@
 /** What sales documents ask about their notes. */
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { isNoteKind, noteKinds } from "../../../src/modules/nfe/shared/noteKinds.ts";
+import { noteOn } from "../../../src/modules/orders/shared/notes.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { followUp as followServices } from "../nfse/shared/emission.ts";
@@ -39,7 +40,7 @@ rule(PedidoService.method.vinculoNfManual, ({ id = "", nfeId = "", nfeTipo }, co
     const note = notes(context).get(nfeId);
     if (note.tipo !== nfeTipo) throw invalid("A nota escolhida é de outro tipo.", "nfeTipo");
     if (note.situacao === "CANCELADA") throw invalid(`A ${labelOf(note)} foi cancelada.`, "nfeId");
-    const current = nfeTipo === "nfce" ? order.nfceChave : order.nfeChave;
+    const current = noteOn(order, nfeTipo === "nfce" ? "nfce" : "nfe").chave;
     if (current && current !== note.chave) throw invalid("Este pedido já tem uma nota autorizada.", "nfeId");
     const [other] = ordersOf(note).filter((orderId) => orderId !== id);
     if (other) throw invalid(`A ${labelOf(note)} já é de outro pedido.`, "nfeId");

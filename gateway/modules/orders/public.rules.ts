@@ -13,7 +13,12 @@ import {
   type EventoPublicoJson,
   type ItemDocumentoPublicoJson,
 } from "#schema/pedido/public_pb.js";
-import { documentLabel, documentType, objectOf } from "../../../src/modules/orders/shared/documentTypes.ts";
+import {
+  documentLabel,
+  documentPath,
+  documentType,
+  objectOf,
+} from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isPastValidity, reminderDestinations } from "../../../src/modules/orders/shared/quoteReminders.ts";
 import { measuresText } from "../../../src/modules/products/shared/measures.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
@@ -27,7 +32,7 @@ import { whatsAppOf } from "../messages/shared/sending.ts";
 import { channelsByName, dispatch } from "./sending.rules.ts";
 import { openDocument } from "./links.ts";
 import { changeOrder, completeOrders, withEvent } from "./shared/orders.ts";
-import { pageOf, sellerOf } from "./seller.ts";
+import { sellerOf } from "./seller.ts";
 import { inStage, pipelinesFor, publicStages } from "./shared/stages.ts";
 
 const unknown = () => notFound("Documento não encontrado");
@@ -288,7 +293,7 @@ rule(
               event: answered,
               title,
               body: [stored.pessoa?.nome, details].filter(Boolean).join(" · "),
-              actionUrl: pageOf(stored),
+              actionUrl: documentPath(stored),
             },
             seller ? [seller] : undefined,
           );

@@ -4,7 +4,7 @@ import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type LiberacaoJson, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { toCents } from "../../../src/core/money/money.ts";
-import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
 import {
   descontoManual,
   exceeds,
@@ -196,15 +196,13 @@ defineApproval({
 
 const recordFacts = (order: PedidoJson) => ({
   recordLabel: documentLabel(order),
-  recordRoute: `${documentRoutes[documentType(order.tipo).tipo] ?? "/pedidos"}?id=${order.id}`,
+  recordRoute: documentPath(order),
   recordFields: [
     { label: "Cliente", value: order.pessoa?.nome ?? "" },
     { label: "Vendedor", value: order.vendedor?.nome ?? "" },
     { label: "Total", value: formataDinheiro(order.valorTotal) },
   ].filter(({ value }) => value),
 });
-
-const documentRoutes: Record<string, string> = { ped: "/pedidos", os: "/ordens-servico", orc: "/orcamentos" };
 
 const paidOf = ({ valorTotalPago }: PedidoJson) => ({ valor: Number(valorTotalPago ?? 0) });
 defineApproval({

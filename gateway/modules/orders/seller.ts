@@ -25,10 +25,3 @@ export function ownSeller(context: Context): PedidoJson["vendedor"] {
     .list({ match: { name, status: "PERSON_STATUS_ACTIVE" }, conditions, limit: 2 });
   return person && !other ? { id: person.id, nome: person.name } : undefined;
 }
-
-const pages: Record<string, string> = {
-  os: "/ordens-servico",
-  orc: "/orcamentos",
-  TIPO_AUTHORIZATION: "/autorizacoes",
-};
-export const pageOf = ({ tipo = "" }: PedidoJson): string => pages[tipo] ?? "/pedidos";

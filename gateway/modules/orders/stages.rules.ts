@@ -7,7 +7,7 @@ import {
 } from "#schema/acompanhamento/acompanhamento_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { documentLabel, pipelineTypeOf } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { documentLabel, documentPath, pipelineTypeOf } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { customerMessage, USUAL_TIME } from "../../../src/modules/orders/shared/stageRules.ts";
 import { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
@@ -17,7 +17,7 @@ import { localDay } from "../../core/zone.ts";
 import { whatsAppOf } from "../messages/shared/sending.ts";
 import { dispatch } from "./sending.rules.ts";
 import { changeOrder, completeOrders, orders, withEvent } from "./shared/orders.ts";
-import { pageOf, sellerOf } from "./seller.ts";
+import { sellerOf } from "./seller.ts";
 import { inStage } from "./shared/stages.ts";
 
 const DAY = 86_400_000;
@@ -103,7 +103,7 @@ async function act(context: Context, order: PedidoJson, { actions = [] }: StageR
             event: entered,
             title: `${label}: ${order.acompanhamento?.name}`,
             body: order.pessoa?.nome ?? "",
-            actionUrl: pageOf(order),
+            actionUrl: documentPath(order),
           },
           [seller],
         );

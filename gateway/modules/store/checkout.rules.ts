@@ -16,7 +16,12 @@ import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { isEmail, isValidCnpj, isValidCpf, onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
-import { documentLabel, documentType, isFromStore } from "../../../src/modules/orders/shared/documentTypes.ts";
+import {
+  documentLabel,
+  documentPath,
+  documentType,
+  isFromStore,
+} from "../../../src/modules/orders/shared/documentTypes.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
@@ -490,7 +495,7 @@ function tell(context: Context, id: string): void {
     event: sold,
     title: `${documentLabel(order)} chegou pela loja virtual`,
     body,
-    actionUrl: `/pedidos?id=${id}`,
+    actionUrl: documentPath(order),
     ...(missing.length && { priority: "PRIORITY_HIGH" as const }),
   });
   const { email, nome = "" } = order.pessoa ?? {};

@@ -11,7 +11,7 @@ import type {
 import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { fromCents, split, toCents, type Cents } from "../../../src/core/money/money.ts";
-import { isFromStore } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { documentType, isDocumentType, isFromStore } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { discountsOfForms } from "../../../src/modules/orders/shared/payments.ts";
 import { openCents } from "../../../src/modules/orders/shared/totals.ts";
 import { Context, type Caller } from "../../core/context.ts";
@@ -24,17 +24,6 @@ import { companyAddress } from "./address.ts";
 import { accountData } from "./buyers.ts";
 import { FROM_STORE, isBelowLeast, publicLines, shortages, shortageText } from "./cart.ts";
 import { delivers, handsOver } from "./shipping.ts";
-
-/** Sales that customers may pay from afar; quotes have to be agreed on first. */
-const payable = new Set([
-  "ped",
-  "os",
-  "cart",
-  "TIPO_AUTHORIZATION",
-  "TIPO_CONTRACT",
-  "TIPO_CONTRACTSALES",
-  "TIPO_RENT_CAR",
-]);
 
 // --- The visit
 
@@ -91,7 +80,7 @@ export function findCheckout(
   const known = orgId && id && context.orgs.find(orgId) ? orders(context).find(id) : undefined;
   const order =
     known?.convertidoParaId && known.tipo === "cart" ? (orders(context).find(known.convertidoParaId) ?? known) : known;
-  if (!order || !payable.has(order.tipo ?? "")) throw unknown();
+  if (!order || !isDocumentType(order.tipo ?? "") || !documentType(order.tipo).isPayable) throw unknown();
   return { context, order, store: storeOfOrder(context, order) };
 }
 

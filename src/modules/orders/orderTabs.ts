@@ -1,56 +1,15 @@
 /** How much stands on the tabs of a sales document. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { noteKinds, type SaleNote } from "@/modules/nfe/shared/noteKinds";
+import { noteKinds } from "@/modules/nfe/shared/noteKinds";
 import { documentType } from "./shared/documentTypes";
+import { type NoteOn, notesOn } from "./shared/notes";
 
-export interface IssuedNote {
-  kind: SaleNote;
+export interface IssuedNote extends NoteOn {
   label: string;
-  id: string;
-  numero: string;
-  situacao: string;
-  chave: string;
 }
 
-/** The fiscal notes of a document; an NFS-e stands on the document itself or among its notes. */
-export function notasEmitidas({
-  nfeId,
-  nfeNumero,
-  nfeSituacao,
-  nfeChave,
-  nfceId,
-  nfceNumero,
-  nfceSituacao,
-  nfceChave,
-  nfseId,
-  nfseNumero,
-  nfseSituacao,
-  nfseChave,
-  dfe,
-}: PedidoJson): IssuedNote[] {
-  const nfse = dfe?.nfse;
-  const notes = [
-    { kind: "nfe", id: nfeId, numero: nfeNumero, situacao: nfeSituacao, chave: nfeChave },
-    { kind: "nfce", id: nfceId, numero: nfceNumero, situacao: nfceSituacao, chave: nfceChave },
-    {
-      kind: "nfse",
-      id: nfse?.id || nfseId,
-      numero: nfse?.numero || nfseNumero,
-      situacao: nfse?.situacao || nfseSituacao,
-      chave: nfse?.chave || nfseChave,
-    },
-  ] as const;
-  return notes
-    .filter(({ id }) => id)
-    .map((note) => ({
-      ...note,
-      label: noteKinds[note.kind].nome,
-      id: note.id!,
-      numero: String(note.numero || ""),
-      situacao: note.situacao ?? "",
-      chave: note.chave ?? "",
-    }));
-}
+export const notasEmitidas = (order: PedidoJson): IssuedNote[] =>
+  notesOn(order).map((note) => ({ ...note, label: noteKinds[note.kind].nome }));
 
 export function contadorAba(caption: string, order: PedidoJson, captionTabArquivos = "Arquivos"): number {
   const linked = `${documentType(order.tipo).plural} Vinculados`;

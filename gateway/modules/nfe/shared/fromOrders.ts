@@ -16,6 +16,7 @@ import { descricaoDoBico, ehItemDaPista } from "../../../../src/modules/forecour
 import { recipientFrom } from "../../../../src/modules/nfe/shared/recipient.ts";
 import { unitsText } from "../../../../src/modules/nfe/shared/units.ts";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
+import { noteOn } from "../../../../src/modules/orders/shared/notes.ts";
 import { isEffective } from "../../../../src/modules/orders/shared/totals.ts";
 import { measuresText } from "../../../../src/modules/products/shared/measures.ts";
 import { isOnCredit } from "../../../../src/modules/titles/shared/paymentTypes.ts";
@@ -292,7 +293,7 @@ export function noteFromOrders(context: Context, { ids, tipo, pessoaId, serie }:
     const sales = ids.map((id) => orders(context).get(id));
     if (!sales.length) throw invalid("Escolha os pedidos da nota.", "ids");
     const known = sales
-      .map((order) => (tipo === "nfe" ? order.nfeId : order.nfceId))
+      .map((order) => noteOn(order, tipo).id)
       .flatMap((id) => (id ? (notes(context).find(id) ?? []) : []));
     const living = known.find(({ situacao = "" }) => !replaced.has(situacao));
     if (living) {

@@ -1,39 +1,31 @@
 /** A cancelled sale: its goods are back in stock and its payments are cancelled, all at once or not at all. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
+import { noteKinds } from "../../../../src/modules/nfe/shared/noteKinds.ts";
+import { type NoteOn, notesOn } from "../../../../src/modules/orders/shared/notes.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { changeOrder, type DocumentRight, salesSettings, withEvent } from "./orders.ts";
 import { CANCELLATION, demandSaleApproval } from "../releases.ts";
 
-/** A note that counts: neither cancelled nor voided. */
-const isValid = (id: unknown, situacao = "") =>
-  Boolean(id) && !/CANCELAD|INUTILIZAD|REJEITAD|DENEGAD|SUBSTITUID/.test(situacao);
-
-const isUnsent = (situacao = "") => situacao === "DIGITADA" || situacao === "INCONSISTENTE";
+/** A note that counts no more. */
+const isOver = /CANCELAD|INUTILIZAD|REJEITAD|DENEGAD|SUBSTITUID/;
+const isUnsent = ({ situacao }: NoteOn) => situacao === "DIGITADA" || situacao === "INCONSISTENTE";
 
 /** The fiscal notes of a document that still stand. */
-export function validNotes(order: PedidoJson): string[] {
-  const nfse = order.dfe?.nfse;
-  return [
-    isValid(order.nfeId, order.nfeSituacao) && `NF-e ${order.nfeNumero || ""}`.trim(),
-    isValid(order.nfceId, order.nfceSituacao) && `NFC-e ${order.nfceNumero || ""}`.trim(),
-    isValid(nfse?.id || order.nfseId, nfse?.situacao || order.nfseSituacao) &&
-      `NFS-e ${nfse?.numero || order.nfseNumero || ""}`.trim(),
-  ].filter((note) => note !== false);
-}
+const standingNotes = (order: PedidoJson) => notesOn(order).filter(({ situacao }) => !isOver.test(situacao));
+const nameOf = ({ kind, numero }: NoteOn) => `${noteKinds[kind].nome} ${numero}`.trim();
+
+export const validNotes = (order: PedidoJson): string[] => standingNotes(order).map(nameOf);
 
 /**
  * Those that the authority has, or may have. One that was never sent needs no cancelling, follows the sale's customer, and
  * can no longer be issued once the sale is gone.
  */
 export const sentNotes = (order: PedidoJson): string[] =>
-  validNotes({
-    ...order,
-    ...(isUnsent(order.nfeSituacao) && { nfeId: "" }),
-    ...(isUnsent(order.nfceSituacao) && { nfceId: "" }),
-    ...(isUnsent(order.dfe?.nfse?.situacao || order.nfseSituacao) && { nfseId: "", dfe: { ...order.dfe, nfse: {} } }),
-  });
+  standingNotes(order)
+    .filter((note) => !isUnsent(note))
+    .map(nameOf);
 
 /** Runs before a document is cancelled, such as the cancellation of its notes; what it throws stops everything. */
 type Preparation = (context: Context, order: PedidoJson, reason: string) => PedidoJson;

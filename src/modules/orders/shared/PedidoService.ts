@@ -32,6 +32,7 @@ import { normalizaOtica } from "@/modules/optics/shared/block";
 import { historyTexts } from "../historyTexts";
 import { customerOf } from "./customer";
 import { documentType, documentTypes } from "./documentTypes";
+import { noteOn } from "./notes";
 import { isHeaderMember } from "./header";
 import {
   PedidoAlteracaoService,
@@ -814,7 +815,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
       if (tipo === "nfse" || (failure as ErrorRecord).code !== "NO_RESPONSE") throw failure;
       // Only the answer may be lost: what became of the note stands in the document.
       const { pedido = {} } = await this.call(calls.get, { id: ids[0] }, { skipDedup: true });
-      if (!(tipo === "nfe" ? pedido.nfeId : pedido.nfceId)) throw failure;
+      if (!noteOn(pedido, tipo).id) throw failure;
       return { record: this.take(pedido) };
     }
   }

@@ -3,117 +3,165 @@ import type { TipoMovimentacaoJson } from "#schema/pedido/pedido_pb.js";
 
 export type PipelineType = "ORDER" | "SERVICE_ORDER" | "QUOTE";
 
-export interface DocumentType {
-  /** The value of `tipo`. */
-  tipo: string;
+/** A row a kind: one without a fact does not compile. */
+interface Facts {
   nome: string;
   plural: string;
   /** Ending of the words that go with the name: "Fechado", "Fechada". */
   artigo: "o" | "a";
   /** Prefix of the permission keys. */
   permission: string;
-  filterModule: string;
-  movimentacao: TipoMovimentacaoJson;
+  /** Of its page; "?id=…" behind it opens one document. */
+  path: string;
   /** Name under which lookups and dialogs open its form. */
   screen: string;
-  /** Type of the pipelines in which new ones start; missing: none, though they may be moved through those of orders. */
-  pipeline?: PipelineType;
+  filterModule: string;
+  movimentacao: TipoMovimentacaoJson;
+  /** Type of the pipelines in which new ones start; undefined: none, though they may be moved through those of orders. */
+  pipeline: PipelineType | undefined;
   /** Sells nothing yet: takes no goods out of stock, and is never invoiced. */
-  isOffer?: boolean;
+  isOffer: boolean;
+  /** It is about services in the first place. */
+  sellsServices: boolean;
+  /** Customers may pay it from afar; quotes have to be agreed on first. */
+  isPayable: boolean;
 }
 
-export const documentTypes: readonly DocumentType[] = [
-  {
-    tipo: "ped",
+const types = {
+  ped: {
     nome: "Pedido",
     plural: "Pedidos",
     artigo: "o",
     permission: "vendas.pedido",
+    path: "/pedidos",
     screen: "Pedido",
     filterModule: "pedido",
     movimentacao: "TIPO_MOVIMENTACAO_PEDIDO",
     pipeline: "ORDER",
+    isOffer: false,
+    sellsServices: false,
+    isPayable: true,
   },
-  {
-    tipo: "os",
+  os: {
     nome: "Ordem de Serviço",
     plural: "Ordens de Serviço",
     artigo: "a",
     permission: "vendas.os",
+    path: "/ordens-servico",
     screen: "OrdemServico",
     filterModule: "os",
     movimentacao: "TIPO_MOVIMENTACAO_OS",
     pipeline: "SERVICE_ORDER",
+    isOffer: false,
+    sellsServices: true,
+    isPayable: true,
   },
-  {
-    tipo: "orc",
+  orc: {
     nome: "Orçamento",
     plural: "Orçamentos",
     artigo: "o",
     permission: "vendas.orcamento",
+    path: "/orcamentos",
     screen: "Orcamento",
     filterModule: "orcamento",
     movimentacao: "TIPO_MOVIMENTACAO_ORCAMENTO",
     pipeline: "QUOTE",
     isOffer: true,
+    sellsServices: false,
+    isPayable: false,
   },
-  {
-    tipo: "cart",
+  cart: {
     nome: "Carrinho",
     plural: "Carrinhos",
     artigo: "o",
     permission: "vendas.carrinho",
+    path: "/carrinhos",
     screen: "Carrinho",
     filterModule: "cart",
     movimentacao: "TIPO_MOVIMENTACAO_CARRINHO",
+    pipeline: undefined,
     isOffer: true,
+    sellsServices: false,
+    isPayable: true,
   },
-  {
-    tipo: "TIPO_CONTRACT",
+  TIPO_CONTRACT: {
     nome: "Contrato",
     plural: "Contratos",
     artigo: "o",
     permission: "vendas.contrato",
+    path: "/contratos",
     screen: "Contract",
     filterModule: "contrato",
     movimentacao: "TIPO_MOVIMENTACAO_CONTRATO",
+    pipeline: undefined,
+    isOffer: false,
+    sellsServices: true,
+    isPayable: true,
   },
-  {
-    tipo: "TIPO_CONTRACTSALES",
+  TIPO_CONTRACTSALES: {
     nome: "Carteirinha",
     plural: "Carteirinhas",
     artigo: "a",
     permission: "vendas.carteirinha",
+    path: "/carteirinhas",
     screen: "Carteirinha",
     filterModule: "carteirinha",
     movimentacao: "TIPO_MOVIMENTACAO_CONTRATO",
+    pipeline: undefined,
+    isOffer: false,
+    sellsServices: true,
+    isPayable: true,
   },
-  {
-    tipo: "TIPO_AUTHORIZATION",
+  TIPO_AUTHORIZATION: {
     nome: "Autorização",
     plural: "Autorizações",
     artigo: "a",
     permission: "vendas.autorizacao",
+    path: "/autorizacoes",
     screen: "Autorizacao",
     filterModule: "pedido",
     movimentacao: "TIPO_MOVIMENTACAO_AUTORIZACAO",
+    pipeline: undefined,
+    isOffer: false,
+    sellsServices: false,
+    isPayable: true,
   },
-  {
-    tipo: "TIPO_RENT_CAR",
+  TIPO_RENT_CAR: {
     nome: "Locação",
     plural: "Locações",
     artigo: "a",
     permission: "vendas.rentcar",
+    path: "/locacoes",
     screen: "RentCar",
     filterModule: "rentcar",
     movimentacao: "TIPO_MOVIMENTACAO_LOCACAO",
+    pipeline: undefined,
+    isOffer: false,
+    sellsServices: true,
+    isPayable: true,
   },
-];
+} as const satisfies Record<string, Facts>;
 
-const byTipo = new Map(documentTypes.map((type) => [type.tipo, type]));
+/** The values of `tipo`. */
+export type SaleType = keyof typeof types;
+
+export interface DocumentType extends Facts {
+  tipo: SaleType;
+}
+
+export const documentTypes: readonly DocumentType[] = Object.entries(types).map(([tipo, facts]) => ({
+  tipo: tipo as SaleType,
+  ...facts,
+}));
+
+const byTipo = new Map<string, DocumentType>(documentTypes.map((type) => [type.tipo, type]));
 
 /** A document without a type, or with one that came later, is treated as an order. */
-export const documentType = (tipo = ""): DocumentType => byTipo.get(tipo) ?? documentTypes[0];
+export const documentType = (tipo = ""): DocumentType => byTipo.get(tipo) ?? documentTypes[0]!;
+
+/** The page that shows this document. */
+export const documentPath = ({ id, tipo }: { id?: string; tipo?: string }): string =>
+  `${documentType(tipo).path}?id=${id}`;
 
 /** The pipelines through which a document can be moved. */
 export const pipelineTypeOf = (tipo?: string): PipelineType => documentType(tipo).pipeline ?? "ORDER";

@@ -4,6 +4,7 @@ import { useAppStore } from "@/core/stores/app";
 import { useConfigStore } from "@/core/stores/config";
 import { noteKinds } from "@/modules/nfe/shared/noteKinds";
 import { documentType } from "./documentTypes";
+import { noteOn } from "./notes";
 
 const ofSales = Object.values(noteKinds).filter(({ isOfSales }) => isOfSales);
 export const mayOnNotes = (action: "cria" | "consulta"): boolean =>
@@ -12,15 +13,17 @@ export const mayOnNotes = (action: "cria" | "consulta"): boolean =>
 const replaceable = ["CANCELADA", "INUTILIZADA"];
 
 /** The services have no note yet. Companies without a municipal registration issue none, so mixed sales are done with that of the goods. */
-function isServiceNoteDue({ produtos, servicos, nfseSituacao, dfe }: PedidoJson): boolean {
+function isServiceNoteDue(order: PedidoJson): boolean {
+  const { produtos, servicos } = order;
   if (!servicos?.length || (produtos?.length && !useConfigStore().config?.im)) return false;
-  return !["AUTORIZADA", "PROCESSANDO"].includes(dfe?.nfse?.situacao || nfseSituacao || "");
+  return !["AUTORIZADA", "PROCESSANDO"].includes(noteOn(order, "nfse").situacao);
 }
 
 /** Whether the document can become a fiscal note now; a cancelled or voided note can be replaced. */
 export function mostraEmissaoNf(order: PedidoJson): boolean {
-  const { id, tipo, situacao, produtos, nfeChave, nfceChave, nfeSituacao = "", nfceSituacao = "" } = order;
-  if (replaceable.includes(nfeSituacao) || replaceable.includes(nfceSituacao)) return true;
+  const { id, tipo, situacao, produtos } = order;
+  const ofGoods = [noteOn(order, "nfe"), noteOn(order, "nfce")];
+  if (ofGoods.some((note) => replaceable.includes(note.situacao))) return true;
   if (!id || documentType(tipo).isOffer || (situacao !== "PENDENTE" && situacao !== "FECHADO")) return false;
-  return Boolean(produtos?.length && !nfeChave && !nfceChave) || isServiceNoteDue(order);
+  return Boolean(produtos?.length && !ofGoods.some(({ chave }) => chave)) || isServiceNoteDue(order);
 }

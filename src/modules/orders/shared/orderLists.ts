@@ -5,7 +5,7 @@ import { formataDinheiro, quantityText } from "@/core/format/numbers";
 import { escapeHtml, statusBadgeHtml } from "@/core/format/html";
 import type { FindFilter, GridColumn } from "@/core/services/BaseService";
 import { infoHtml, timeOpenHtml } from "../listCells";
-import { objectOf } from "./documentTypes";
+import { documentType, objectOf } from "./documentTypes";
 import { documentFields } from "./fields";
 
 const situations = {
@@ -38,10 +38,6 @@ const drawn = (html: (order: PedidoJson) => string): Pick<GridColumn, "cellTempl
   cellTemplate: (_cell, { data }) => html(data),
 });
 
-/** Their documents are about services in the first place. */
-export const sellsServices = (tipo = ""): boolean =>
-  tipo === "os" || tipo === "TIPO_CONTRACT" || tipo === "TIPO_CONTRACTSALES" || tipo === "TIPO_RENT_CAR";
-
 const minutes = "dd/MM/yyyy HH:mm";
 
 export const orderColumns = (tipo = ""): GridColumn[] => [
@@ -67,13 +63,13 @@ export const orderColumns = (tipo = ""): GridColumn[] => [
     produtos: {
       width: 176,
       allowSorting: false,
-      visible: !sellsServices(tipo),
+      visible: !documentType(tipo).sellsServices,
       ...drawn(({ produtos }) => linesHtml(produtos, ({ quantidade, nome }) => counted(quantidade, nome))),
     },
     servicos: {
       width: 176,
       allowSorting: false,
-      visible: sellsServices(tipo),
+      visible: documentType(tipo).sellsServices,
       ...drawn(({ servicos }) =>
         linesHtml(servicos, ({ quantidade, servicoNome }) => counted(quantidade, servicoNome)),
       ),

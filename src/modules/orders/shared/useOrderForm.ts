@@ -15,7 +15,9 @@ import { getErrorMessage, hasErrorCode, messageListOf } from "@/core/services/er
 import { useAlertStore } from "@/core/stores/alert";
 import { useAppStore } from "@/core/stores/app";
 import { useConfigStore } from "@/core/stores/config";
+import { noteKinds } from "@/modules/nfe/shared/noteKinds";
 import { tellNewPrices } from "./newPrices";
+import { notesOn } from "./notes";
 import type { PaymentEntry, PedidoService } from "./PedidoService";
 import { isCash, keptCents } from "./totals";
 
@@ -283,25 +285,18 @@ export function useOrderForm({
   }
 
   /** A sale whose note stands cannot be cancelled. The note goes first, before anybody gets money back. */
-  async function cancelsNotes(
-    { nfceId, nfceNumero, nfceSituacao, nfeId, nfeNumero, nfeSituacao, nfseId, nfseNumero, nfseSituacao }: PedidoJson,
-    reason: string,
-  ) {
-    const notes = [
-      ["nfce", "NFC-e", nfceId, nfceNumero, nfceSituacao],
-      ["nfe", "NF-e", nfeId, nfeNumero, nfeSituacao],
-      ["nfse", "NFS-e", nfseId, nfseNumero, nfseSituacao],
-    ] as const;
-    for (const [type, name, id, number, situation] of notes) {
-      if (!id || situation !== "AUTORIZADA" || !useAppStore().hasPermission(`fiscal.${type}.cancela`)) continue;
-      const question = `A ${name} ${number} desta venda também é cancelada na ${type === "nfse" ? "prefeitura" : "SEFAZ"}, o que não pode ser desfeito.`;
+  async function cancelsNotes(order: PedidoJson, reason: string) {
+    for (const { kind, id, numero, situacao } of notesOn(order)) {
+      const { nome: name, permission } = noteKinds[kind];
+      if (situacao !== "AUTORIZADA" || !useAppStore().hasPermission(`${permission}.cancela`)) continue;
+      const question = `A ${name} ${numero} desta venda também é cancelada na ${kind === "nfse" ? "prefeitura" : "SEFAZ"}, o que não pode ser desfeito.`;
       await $confirm(question, {
         title: `Cancelar venda e ${name}`,
         type: "warning",
         confirmButtonText: "Cancelar as duas",
         cancelButtonText: "Voltar",
       });
-      if (type === "nfse") {
+      if (kind === "nfse") {
         const { NfseService } = await import("@/modules/nfse/shared/NfseService");
         await new NfseService().cancelar({
           id,
@@ -311,7 +306,7 @@ export function useOrderForm({
         continue;
       }
       const { NfeService } = await import("@/modules/nfe/shared/NfeService");
-      const note = new NfeService(type);
+      const note = new NfeService(kind);
       note.setRecord({ id });
       // The authority wants 15 characters at least.
       await note.cancelar(`Venda cancelada: ${reason}`);

@@ -10,6 +10,7 @@ import { useConfigStore } from "@/core/stores/config";
 import { noteKinds, type OwnNote, type SaleNote } from "@/modules/nfe/shared/noteKinds";
 import { openDfeDetail } from "@/modules/nfe/shared/openDfeDetail";
 import { documentType } from "@/modules/orders/shared/documentTypes";
+import { noteOn } from "@/modules/orders/shared/notes";
 import type { PedidoService } from "@/modules/orders/shared/PedidoService";
 import { nomeArquivoPorChave } from "@/modules/reports/shared/fileNames";
 import { ReportService } from "@/modules/reports/shared/ReportService";
@@ -254,9 +255,8 @@ export function useOrderPrints({ service, registrosParaImprimir }: OrderPrintOpt
     } finally {
       service.loadingMessage = loadingMessage;
     }
-    const key = kind === "nfce" ? order.nfceChave : order.nfeChave;
-    const id = kind === "nfce" ? order.nfceId : order.nfeId;
-    if (key) {
+    const { id, chave } = noteOn(order, kind);
+    if (chave) {
       $showMessage({ title: `Emissão de ${label}`, type: "success", message: `${label} AUTORIZADA com sucesso!` });
       if (kind === "nfe") void imprimirDanfeNfe("nfe", order);
       else if (state.imprimeCupomAutomatico) await imprimirDanfeNfe("nfce", order);

@@ -1,0 +1,28 @@
+/** The fiscal notes that a sales document became. For client and gateway. */
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { noteKinds, type NoteKind, type SaleNote } from "../../nfe/shared/noteKinds.ts";
+
+export interface NoteOn {
+  kind: SaleNote;
+  id: string;
+  numero: string;
+  chave: string;
+  situacao: string;
+}
+
+/** The document's note of this kind; without an `id` it has none. An NFS-e stands on the document itself or in `dfe`. */
+export function noteOn(order: PedidoJson, kind: SaleNote): NoteOn {
+  const apart = kind === "nfse" ? order.dfe?.nfse : undefined;
+  return {
+    kind,
+    id: apart?.id || order[`${kind}Id` as const] || "",
+    numero: String(apart?.numero || order[`${kind}Numero` as const] || ""),
+    chave: apart?.chave || order[`${kind}Chave` as const] || "",
+    situacao: apart?.situacao || order[`${kind}Situacao` as const] || "",
+  };
+}
+
+const kinds = (Object.keys(noteKinds) as NoteKind[]).filter((kind): kind is SaleNote => noteKinds[kind].isOfSales);
+
+export const notesOn = (order: PedidoJson): NoteOn[] =>
+  kinds.map((kind) => noteOn(order, kind)).filter(({ id }) => id !== "");
