@@ -16,10 +16,11 @@ import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { AcertoSchema, VendaCartaoSchema } from "#schema/vendacartao/venda_cartao_pb.js";
 import { formataDinheiro } from "../src/core/format/numbers.ts";
+import { exchange, isForeign } from "../src/core/money/currencies.ts";
 import { fromCents, toCents, type Cents } from "../src/core/money/money.ts";
 import { Context } from "./core/context.ts";
 import { Store } from "./core/store.ts";
-import { inReais, isBooked, settled } from "./modules/titles/shared/debt.ts";
+import { isBooked, settled } from "./modules/titles/shared/debt.ts";
 import { successorId } from "./modules/titles/shared/successors.ts";
 import { outstandingBalance } from "./modules/titles/shared/titles.ts";
 
@@ -94,11 +95,15 @@ export function moneyFaults(context: Context): string[] {
         standing(movement) === isBooked(payment),
         `${name}: payment ${payment.id} is ${payment.situacao}, its movement is ${movement?.reversedById ? "taken back" : "booked"}`,
       );
-      const amount = movement?.caixaTipoMoeda === "USD" ? Number(payment.valor) : inReais(title, Number(payment.valor));
+      const rate = payment.cotacaoMoeda || title.cotacaoMoeda;
+      const rateOf = (currency?: string) => (isForeign(currency) ? Number(rate) : 1);
+      const isSame = isForeign(title.tipoMoeda) === isForeign(movement?.caixaTipoMoeda);
+      const cents = toCents(payment.valor);
+      const amount = isSame ? cents : exchange(cents, rateOf(title.tipoMoeda), rateOf(movement?.caixaTipoMoeda));
       same(
         `${name}, movement of payment ${payment.id}`,
         toCents(movement?.valor),
-        toCents(amount) * (title.tipo === "pag" ? -1 : 1),
+        amount * (title.tipo === "pag" ? -1 : 1),
       );
     }
     if (title.baixadoSistema && title.situacao === "QUITADO")

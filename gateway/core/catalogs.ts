@@ -38,6 +38,8 @@ export interface Catalog {
    * among them have a `filterOperator`, the first "AND_GROUP".
    */
   meaning?: (condition: FilterConditionJson) => FilterConditionJson[];
+  /** What records without a value in a field count as, such as reais; `meaning` finds them by it. */
+  emptyAs?: Readonly<Record<string, string>>;
   /** Asked by a list of its own, where the register names none. */
   permission?: string;
   /** The records themselves, where they come from elsewhere; it refuses users who may not see them. */

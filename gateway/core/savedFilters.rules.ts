@@ -82,7 +82,12 @@ const countsInList = (record: DescMessage, records: JsonObject[]): Counts => ({
 
 type Where = (filter: FilterJson) => FilterConditionJson[];
 
-function countsInRegister(record: DescMessage, context: Context, where: Where, meaning?: Catalog["meaning"]): Counts {
+function countsInRegister(
+  record: DescMessage,
+  context: Context,
+  where: Where,
+  { meaning, emptyAs = {} }: Partial<Catalog> = {},
+): Counts {
   const records = context.records(record);
   const all = (filter: FilterJson, shown = filter) => {
     const asked = understood(filter, meaning);
@@ -98,7 +103,14 @@ function countsInRegister(record: DescMessage, context: Context, where: Where, m
         ...filter,
         conditions: [...(filter.conditions ?? []), condition],
       });
-      if (!isOwnWord(field)) return records.countValues(field, all(filter, by({ fieldName: field.fieldName })));
+      if (!isOwnWord(field)) {
+        const counted = records.countValues(field, all(filter, by({ fieldName: field.fieldName })));
+        const same = emptyAs[field.fieldName ?? ""];
+        const empty = same ? count(by({ fieldName: field.fieldName, operator: "NULL" })) : 0;
+        return empty
+          ? new Map([[same!, empty + (counted.get(same!) ?? 0)], ...[...counted].filter(([value]) => value !== same)])
+          : counted;
+      }
       return new Map(["true", "false"].map((value) => [value, count(by({ fieldName: field.fieldName, value }))]));
     },
   };
@@ -115,7 +127,7 @@ function countsOf(module: string, context: Context, ownConditions: FilterConditi
   if (catalog?.list) return countsInList(catalog.record, catalog.list(context) as JsonObject[]);
   if (catalog?.where) {
     const where = (filter: FilterJson) => [...(catalog.where!(context, filter).conditions ?? []), ...ownConditions];
-    return countsInRegister(catalog.record, context, where, catalog.meaning);
+    return countsInRegister(catalog.record, context, where, catalog);
   }
   if (!found || hasOwnList(...found)) throw unavailable(`A contagem de registros de "${module}"`);
   return countsInRegister(found[1].record, context, () => ownConditions);

@@ -12,6 +12,7 @@ import {
 } from "#schema/vendacartao/venda_cartao_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { isForeign } from "../../../src/core/money/currencies.ts";
 import { dayOf, dayText } from "../../../src/core/money/days.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { cardTypeText, scheduleOf } from "../../../src/modules/cash/shared/cardSales.ts";
@@ -59,7 +60,7 @@ const cashAccount = (context: Context) => {
   const methods = context
     .records(PaymentMethodSchema)
     .list({ match: { tipoPagamento: "DINHEIRO" } })
-    .filter(({ naoMovimentaCaixa }) => !naoMovimentaCaixa);
+    .filter(({ naoMovimentaCaixa, tipoMoedaBaixa }) => !naoMovimentaCaixa && !isForeign(tipoMoedaBaixa));
   return accountOf(context, (methods.find(({ padrao }) => padrao) ?? methods[0])?.caixaId, "VENDAS");
 };
 

@@ -12,6 +12,7 @@ import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
+import { storedAs } from "../../../src/core/money/currencies.ts";
 import { dayOf, dayText, startOf } from "../../../src/core/money/days.ts";
 import { fromCents, percentOf, toCents, type Cents } from "../../../src/core/money/money.ts";
 import type { Posting } from "../../../src/modules/cash/shared/incomeStatement.ts";
@@ -60,7 +61,7 @@ const noEarnings = new Set(titleSources.filter((source) => !titleSourceFacts(sou
 
 /** Older titles in reais name no currency. */
 const titlesIn = (currency: string, centroCustoId?: string) => ({
-  tipoMoeda: currency === "BRL" ? ["BRL", ""] : currency,
+  tipoMoeda: storedAs(currency),
   ...(centroCustoId && { centroCustoId }),
 });
 
@@ -143,7 +144,7 @@ function partsOf(context: Context, { start, end, isCash, currency, centroCustoId
     return {
       records: titles as unknown as Part["records"],
       date: day,
-      match: { situacao: ["PENDENTE", "QUITADO"], tipoMoeda: currency === "BRL" ? ["BRL", ""] : currency, ...centre },
+      match: { situacao: ["PENDENTE", "QUITADO"], tipoMoeda: storedAs(currency), ...centre },
       conditions: [
         ...within(day),
         { fieldName: "periodicidade", value: "PERIODICIDADE_UNSPECIFIED", not: isRecurring },

@@ -13,6 +13,7 @@ import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { decodeText } from "../../../src/core/format/encoding.ts";
 import { countText } from "../../../src/core/format/numbers.ts";
+import { LOCAL, storedAs } from "../../../src/core/money/currencies.ts";
 import { dayOf, dayText } from "../../../src/core/money/days.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { isCard } from "../../../src/modules/titles/shared/paymentTypes.ts";
@@ -22,6 +23,7 @@ import { rule } from "../../core/rules.ts";
 import { daySpan } from "../../core/zone.ts";
 import { bookPayment, methodOf, titles } from "../titles/shared/titles.ts";
 import { candidatesFor, propose, type Counterpart, type OpenLine } from "./proposals.ts";
+import { accountOf } from "./shared/accounts.ts";
 import { balanceOf, during } from "./shared/balances.ts";
 import { findMovement, postMovement } from "./shared/movements.ts";
 import { readStatements, type Statement, type StatementLine } from "./statementFile.ts";
@@ -183,6 +185,8 @@ function* counterparts(
   const due: FilterConditionJson[] = around(near.title).map((condition) => ({ ...condition, fieldName: "vencimento" }));
   const isMatched = (movimentoCaixaId: string) =>
     lines(context).count({ match: { movimentoCaixaId, situacao: "CONCILIADO" } }) > 0;
+  // The bank says nothing of what a debt in another currency came to.
+  const currency = storedAs(accountOf(context, caixaId).tipoMoeda);
   const all = [...new Set(open.map(({ valor }) => toCents(valor)))];
   for (let start = 0; start < all.length; start += AMOUNTS) {
     const amounts = all.slice(start, start + AMOUNTS);
@@ -203,7 +207,7 @@ function* counterparts(
     const value = amounts.map((amount) => fromCents(Math.abs(amount))).join(",");
     const owed = ["divida", "valorAberto"].map((fieldName) => ({ fieldName, operator: "IN", value }) as const);
     for (const title of titles(context).iterate({
-      match: { situacao: "PENDENTE" },
+      match: { situacao: "PENDENTE", tipoMoeda: currency },
       conditions: due,
       orConditions: owed,
     })) {
@@ -308,6 +312,8 @@ function payTitle(context: Context, line: ExtratoLancamentoJson, contaId: string
     throw invalid(
       amount < 0 ? "A linha é uma saída, e a conta é a receber." : "A linha é uma entrada, e a conta é a pagar.",
     );
+  if ((title.tipoMoeda || LOCAL) !== (accountOf(context, line.caixaId).tipoMoeda || LOCAL))
+    throw invalid("A conta e o extrato são de moedas diferentes. Lance o pagamento na conta, e concilie o movimento.");
   const own = title.pagamentos?.filter(({ id }) => id?.startsWith(`extrato-${line.id}`)) ?? [];
   const booked = own.find(({ situacao }) => situacao !== "CANCELADO");
   if (booked?.movimentoCaixaId) return booked.movimentoCaixaId;

@@ -1,19 +1,29 @@
 /** Payments of sales documents: each is taken once, and money that was received is never forgotten. */
+import { ConfigSchema } from "#schema/config/config_pb.js";
 import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
+import { formataNumero } from "../../../src/core/format/numbers.ts";
 import { today } from "../../../src/core/money/days.ts";
 import { MOST_INSTALMENTS } from "../../../src/core/money/dueDates.ts";
-import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { currencyName, exchange, isForeign } from "../../../src/core/money/currencies.ts";
+import { fromCents, proportion, share, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
-import { discountsOfForms, inOrderOfCounting, mostInstalments } from "../../../src/modules/orders/shared/payments.ts";
+import {
+  discountsOfForms,
+  inOrderOfCounting,
+  mostInstalments,
+  receivedIn,
+} from "../../../src/modules/orders/shared/payments.ts";
 import { changeCents, isCash, isEffective, keptCents, openCents } from "../../../src/modules/orders/shared/totals.ts";
 import { instalmentsOf } from "../../../src/modules/titles/shared/instalments.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
+import { findAccount } from "../cash/shared/accounts.ts";
+import { demandRate, rateNow } from "../cash/shared/rates.ts";
 import { ownLetter } from "../titles/shared/creditLetters.ts";
 import { changeOrder, demandOpen, findLine, readOrder, settled, withEvent, salesSettings } from "./shared/orders.ts";
 import { demandRelease, demandSaleApproval, REFUND } from "./releases.ts";
@@ -33,6 +43,36 @@ function methodOf(
       "payments.formaPagamentoId",
     );
   return method;
+}
+
+/**
+ * What comes in as another currency, at the day's rate. A page that has shown another rate asks again. Money that was
+ * received elsewhere is kept in any case: without a rate, among the sales.
+ */
+function exchanged(
+  context: Context,
+  sent: PedidoPagamentoJson,
+  method: PaymentMethodJson,
+  paid: Cents,
+  isPaid: boolean,
+): PedidoPagamentoJson {
+  const caixaId = sent.caixaId || method.caixaId;
+  const caixaNome = sent.caixaNome || method.caixaNome;
+  const isNow = !method.lancarContasReceber && !method.naoMovimentaCaixa;
+  const general = context.records(ConfigSchema).find(context.orgId)?.geral;
+  const currency = receivedIn(method, general) || (isNow && findAccount(context, caixaId)?.tipoMoeda) || "";
+  if (!isForeign(currency)) return { caixaId, caixaNome, moedaTipoRecebimento: "", moedaCotacao: 0, valorTipoMoeda: 0 };
+  const rate = isPaid ? rateNow(context, currency) : demandRate(context, currency);
+  if (!rate) return { caixaId: "", caixaNome: "", moedaTipoRecebimento: "", moedaCotacao: 0, valorTipoMoeda: 0 };
+  if (sent.moedaCotacao && sent.moedaCotacao !== rate && !isPaid)
+    throw invalid(
+      `A cotação do ${currencyName(currency)} mudou para ${formataNumero(rate, 4)}. Confira o valor e finalize de novo.`,
+      "payments.moedaCotacao",
+    );
+  const [own, said] = [exchange(paid, 1, rate), toCents(sent.valorTipoMoeda)];
+  // Parts of one payment differ by the odd cent.
+  const amount = Math.abs(own - said) <= 1 ? said : own;
+  return { caixaId, caixaNome, moedaTipoRecebimento: currency, moedaCotacao: rate, valorTipoMoeda: fromCents(amount) };
 }
 
 /** A payment as it is stored: what the method says counts, not what the page sent. */
@@ -55,9 +95,16 @@ function paymentOf(
   ];
   if (count > most)
     throw invalid(`${method.nome} vai até ${most} ${most === 1 ? "parcela" : "parcelas"}.`, "payments.numeroParcelas");
-  const parcelas = instalmentsOf(paid, Number(sent.numeroParcelas || 1), today(), method, due).map((part) => ({
+  const received = exchanged(context, sent, method, paid, isPaid);
+  const plan = instalmentsOf(paid, Number(sent.numeroParcelas || 1), today(), method, due);
+  const amounts = share(
+    toCents(received.valorTipoMoeda),
+    plan.map(({ valor }) => valor),
+  );
+  const parcelas = plan.map((part, index) => ({
     ...part,
     id: `${id}-${part.numero}`,
+    valorTipoMoeda: fromCents(amounts[index]),
   }));
   // The acquirer takes its rate of each instalment, so the fees of the whole are their sum.
   const rated = parcelas.reduce((total, { taxaAdmValor }) => total + toCents(taxaAdmValor), 0);
@@ -78,8 +125,7 @@ function paymentOf(
     adquirenteTaxaValor: fromCents(rated),
     adquirenteTaxaPercentual: method.taxaAdm,
     adquirenteTaxaFixaValor: method.taxaValorFixo,
-    caixaId: sent.caixaId || method.caixaId,
-    caixaNome: sent.caixaNome || method.caixaNome,
+    ...received,
     numeroParcelas: parcelas.length,
     parcelas,
     descontoValor: fromCents(discount),
@@ -217,6 +263,8 @@ rule(
       const left = payments.map((payment) => ({
         payment,
         cents: toCents(payment.valorPago),
+        // What was given in another currency is shared out as well, to the last cent.
+        foreign: toCents(payment.valorTipoMoeda),
         isCash: methodOf(context, payment).tipoPagamento === "DINHEIRO",
       }));
       const total = open.reduce((sum, cents) => sum + cents, 0);
@@ -233,9 +281,12 @@ rule(
         const parts = purse.flatMap((entry) => {
           const cents = Math.min(rest, entry.cents);
           if (cents <= 0) return [];
+          const foreign = proportion(entry.foreign, cents, entry.cents);
           rest -= cents;
           entry.cents -= cents;
-          return [{ ...entry.payment, id: `${entry.payment.id || newId()}-${order.id}`, valorPago: fromCents(cents) }];
+          entry.foreign -= foreign;
+          const id = `${entry.payment.id || newId()}-${order.id}`;
+          return [{ ...entry.payment, id, valorPago: fromCents(cents), valorTipoMoeda: fromCents(foreign) }];
         });
         return parts.length
           ? changeOrder(context, order.id!, (stored) => withPayments(context, stored, parts, false, false))
@@ -252,11 +303,13 @@ function withoutChange(order: PedidoJson, except: PedidoPagamentoJson): PedidoJs
   const pagamentos = order.pagamentos!.map((payment) => {
     const kept = fromCents(keptCents(order, payment));
     if (payment === except || !isCash(payment) || kept === payment.valorPago) return payment;
+    const valorTipoMoeda = fromCents(proportion(toCents(payment.valorTipoMoeda), kept, payment.valorPago));
     return {
       ...payment,
       valorPago: kept,
       valorLiquido: kept,
-      parcelas: payment.parcelas?.map((part) => ({ ...part, valor: kept })),
+      valorTipoMoeda,
+      parcelas: payment.parcelas?.map((part) => ({ ...part, valor: kept, valorTipoMoeda })),
     };
   });
   return { ...order, pagamentos };

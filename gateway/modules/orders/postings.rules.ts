@@ -6,14 +6,16 @@ import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
 import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { fromCents, toCents } from "../../../src/core/money/money.ts";
+import { exchange, isForeign } from "../../../src/core/money/currencies.ts";
+import { type Cents, fromCents, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isCash, isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
 import { isCard } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
-import { accountUntilPaid } from "../cash/shared/accounts.ts";
+import { accountOf, accountUntilPaid } from "../cash/shared/accounts.ts";
 import { findMovement, postMovement, reverseMovement } from "../cash/shared/movements.ts";
+import { demandRate } from "../cash/shared/rates.ts";
 import { returnCashback, spendCashback } from "../titles/shared/cashback.ts";
 import { returnToLetter, spendLetter } from "../titles/shared/creditLetters.ts";
 import { followSale } from "../titles/shared/receivables.ts";
@@ -41,6 +43,14 @@ const holderOf = ({ pessoa = {} }: PedidoJson) => ({
 
 function demandCustomer(order: PedidoJson, { formaPagamentoNome }: PedidoPagamentoJson): void {
   if (!order.pessoa?.id) throw invalid(`Informe o cliente para receber em ${formaPagamentoNome}.`, "pedido.pessoa");
+}
+
+/** An amount of the payment in its account's currency: what came in as dollars stands there as dollars. */
+function inAccount(context: Context, payment: PedidoPagamentoJson, cents: Cents, currency?: string): Cents {
+  if (!isForeign(currency)) return cents;
+  const { moedaTipoRecebimento, moedaCotacao, valorPago, valorTipoMoeda } = payment;
+  if (moedaTipoRecebimento !== currency || !moedaCotacao) return exchange(cents, 1, demandRate(context, currency));
+  return cents === toCents(valorPago) ? toCents(valorTipoMoeda) : exchange(cents, 1, moedaCotacao);
 }
 
 /** What an imported payment moves: it came in long ago, and perhaps stands in the books already. */
@@ -78,12 +88,13 @@ export function post(
   const isOwed = Boolean(method?.lancarContasReceber) && !isReceived && past?.titles !== false;
   if (isOwed) owe(context, order, payment, method!, Boolean(past));
   if ((method?.naoMovimentaCaixa && !isReceived) || past?.till === false) return;
-  const account = payment.caixaId || method?.caixaId;
+  const named = payment.caixaId || method?.caixaId;
+  const account = isOwed ? accountUntilPaid(context, named) : accountOf(context, named);
   // The customer paid by a link, wherever he was.
   const isFromAfar = order.transactionsOnline?.links?.some(({ id }) => id && id === payment.pagamentoOnlineId);
   postMovement(context, {
-    account: isOwed ? accountUntilPaid(context, account).id : account,
-    amount,
+    account: account.id,
+    amount: inAccount(context, payment, amount, account.tipoMoeda),
     source: SALE,
     sourceId: order.id!,
     key: payment.id!,
@@ -197,8 +208,10 @@ followOrders((context, order) => {
   if (order.situacao !== "FECHADO") return;
   for (const payment of (order.pagamentos ?? []).filter(isCash)) {
     const movement = findMovement(context, SALE, payment.id!);
-    const surplus = toCents(movement?.valor) - keptCents(order, payment);
-    if (!movement || movement.reversedById || surplus <= 0) continue;
+    if (!movement || movement.reversedById) continue;
+    const kept = inAccount(context, payment, keptCents(order, payment), movement.caixaTipoMoeda);
+    const surplus = toCents(movement.valor) - kept;
+    if (surplus <= 0) continue;
     postMovement(context, {
       account: movement.caixa,
       amount: -surplus,

@@ -6,12 +6,14 @@ import {
   type ListGoalRequestJson,
 } from "#schema/salestarget/salestarget_pb.js";
 import { toCents } from "../../../src/core/money/money.ts";
+import { goalCurrency } from "../../../src/modules/policies/shared/goalCurrency.ts";
 import { inLaterMonth } from "../../../src/modules/policies/shared/months.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { localDay } from "../../core/zone.ts";
+import { demandRate } from "../cash/shared/rates.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { defineSource } from "../reports/shared/sources.ts";
@@ -67,7 +69,7 @@ function listed(
 rule(method.listGoal, (request, context) => ({ goalList: listed(context, request) }));
 rule(method.getGoal, ({ id = "" }, context) => ({ goal: withProgress(context, goals(context).get(id)) }));
 
-function checked(goal: GoalJson): GoalJson {
+function checked(context: Context, goal: GoalJson): GoalJson {
   const { name, startDate, endDate, teamConfiguration: targets = {}, salespeople = [] } = goal;
   if (!name?.trim()) throw invalid("Informe o nome da meta.", "goal.name");
   if (!startDate || !endDate) throw invalid("Informe o início e o fim da meta.", "goal.startDate");
@@ -82,6 +84,8 @@ function checked(goal: GoalJson): GoalJson {
       byValue ? "Informe ao menos uma meta em valor." : "Informe ao menos uma meta em quantidade de vendas.",
       "goal.teamConfiguration",
     );
+  // Without a rate nobody could say how far it is.
+  if (byValue) demandRate(context, goalCurrency(goal));
   const ids = salespeople.map(({ salespersonId }) => salespersonId);
   if (new Set(ids).size < ids.length) throw invalid("O mesmo vendedor está duas vezes na meta.", "goal.salespeople");
   // Progress is counted whenever it is asked for, so none is kept.
@@ -91,13 +95,13 @@ function checked(goal: GoalJson): GoalJson {
 
 rule(method.createGoal, ({ goal = {} }, context) => {
   const { id: userId, name: userName } = context.user;
-  const record = checked(changed(GoalSchema, {}, goal));
+  const record = checked(context, changed(GoalSchema, {}, goal));
   return { goal: withProgress(context, goals(context).create({ ...record, userId, userName })) };
 });
 
 rule(method.updateGoal, ({ id = "", goal = {}, updateMask }, context) => {
   const stored = goals(context).get(id || goal.id || "");
-  const next = checked(changed(GoalSchema, stored, goal, updateMask));
+  const next = checked(context, changed(GoalSchema, stored, goal, updateMask));
   // Whoever saves a goal that is over has not finished it by hand.
   const isOnlyOver = next.status === "GOAL_STATUS_FINISHED" && stored.status === "GOAL_STATUS_ACTIVE" && isOver(stored);
   return {

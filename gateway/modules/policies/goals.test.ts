@@ -210,3 +210,29 @@ it.each([
       .slice(0, 10),
   ).toBe(next);
 });
+
+it("counts sales in the goal's currency, by the rate of its last day once it is over", async () => {
+  at("2026-07-10T10:00");
+  const goal = (currencyType: GoalJson["currencyType"]) =>
+    post<{ goal: GoalJson }>("/sales/goals", {
+      goal: {
+        ...october,
+        startDate: "2026-07-01T03:00:00Z",
+        endDate: "2026-07-31T03:00:00Z",
+        name: `Julho ${currencyType}`,
+        currencyType,
+      },
+    });
+  expect(await outcome(goal("CURRENCY_TYPE_USD"))).toContain("Falta a cotação do dólar");
+  const cotacoes = [
+    { moeda: "USD", dia: "2026-07-01", valor: 5 },
+    { moeda: "USD", dia: "2026-08-01", valor: 8 },
+  ];
+  await post("/config", { config: { nome: "Loja", geral: { cotacoes } } });
+  const { goal: made } = await goal("CURRENCY_TYPE_USD");
+  await sell("bia", 1);
+  const { progress } = await read(made.id);
+  expect([progress?.achievedValue, progress?.achievedPercentage]).toEqual([2000, 4]);
+  at("2026-08-20T10:00");
+  expect((await read(made.id)).progress?.achievedValue).toBe(2000);
+});

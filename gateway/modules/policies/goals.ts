@@ -8,9 +8,13 @@ import type {
 } from "#schema/salestarget/salestarget_pb.js";
 import { TeamSchema } from "#schema/sales/team/team_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
+import { exchange, isForeign } from "../../../src/core/money/currencies.ts";
+import { dayOf, today } from "../../../src/core/money/days.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { goalCurrency } from "../../../src/modules/policies/shared/goalCurrency.ts";
 import type { Context } from "../../core/context.ts";
 import { localDay, type Span } from "../../core/zone.ts";
+import { rateNow } from "../cash/shared/rates.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { broughtBack, type TakenBack } from "./shared/returns.ts";
 
@@ -72,6 +76,18 @@ export function salesCounter(context: Context): (sellers: readonly string[] | un
         cents: 0,
         count: 0,
       });
+  };
+}
+
+/** The same in the goal's currency. Once the goal is over, the rate of its last day holds. */
+function inCurrencyOf(context: Context, goal: GoalJson, count: Counter): Counter {
+  const currency = goalCurrency(goal);
+  if (!isForeign(currency)) return count;
+  const last = dayOf(goal.endDate!);
+  const rate = rateNow(context, currency, last < today() ? last : today());
+  return (sellers, span) => {
+    const sold = count(sellers, span);
+    return { ...sold, cents: exchange(sold.cents, 1, rate) };
   };
 }
 
@@ -190,10 +206,11 @@ export const isOver = ({ endDate }: GoalJson, now = Date.now()): boolean =>
 export function withProgress(
   context: Context,
   goal: GoalJson,
-  count = salesCounter(context),
+  inReais = salesCounter(context),
   now = Date.now(),
 ): GoalJson {
   if (!goal.startDate || !goal.endDate) return goal;
+  const count = inCurrencyOf(context, goal, inReais);
   const sellers = sellersOf(context, goal);
   const salespeople = goal.salespeople?.map((seller): SalespersonJson => {
     const progress = progressOf(goal, seller, [seller.salespersonId ?? ""], count, now);

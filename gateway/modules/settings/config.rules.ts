@@ -6,7 +6,9 @@ import type { CertificadoModelJson } from "#schema/config/fiscal_pb.js";
 import type { OrgJson } from "#schema/org/org_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
+import { withRates } from "../../../src/core/money/currencies.ts";
 import { channelAddress } from "../../../src/core/realtime/channels.ts";
+import { tellRates } from "../cash/shared/rates.ts";
 import { forOtherSeries, withNextNumbers } from "../nfe/shared/numbers.ts";
 import { withNextRps } from "../nfse/shared/numbers.ts";
 import { forAddress } from "../partner/shared/followed.ts";
@@ -158,6 +160,9 @@ rule(ConfigService.method.set, ({ config }, context) => {
     const certificado = upload?.conteudoUpload ? takeCertificate(context, upload) : stored.dfe?.certificado;
     // The accountant's invitation and access hold for the address to which the company said yes.
     if (next.dfe?.contador) next.dfe.contador.acompanhamento = forAddress(stored, next.dfe.contador);
+    const cotacoes = withRates(stored.geral?.cotacoes, config.geral?.cotacoes);
+    const isNewRate = JSON.stringify(cotacoes) !== JSON.stringify(stored.geral?.cotacoes ?? []);
+    if (next.geral) next.geral = { ...next.geral, cotacoes };
     next.dfe = { ...forOtherSeries(next.dfe ?? {}, withComingNumbers(context, stored.dfe ?? {})), certificado };
     const org = context.orgs.get(orgId);
     if (onlyCpfCnpj(next.cpfCnpj) !== onlyCpfCnpj(org.cpfCnpj))
@@ -167,6 +172,7 @@ rule(ConfigService.method.set, ({ config }, context) => {
     if (records.find(orgId)) records.update(orgId, kept);
     else records.create(kept, orgId);
     context.orgs.update(orgId, orgWith(org, next));
+    if (isNewRate) tellRates(context);
     context.afterwards(() => publish(channelAddress("settings", { org: orgId }), "changed", {}));
     return { config: configOf(context) };
   });

@@ -1,9 +1,11 @@
 /** Both kinds are filtered by the same fields. */
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { filterFields } from "../../../src/core/fields/filters.ts";
+import { LOCAL } from "../../../src/core/money/currencies.ts";
 import { titleFields } from "../../../src/modules/titles/shared/fields.ts";
 import { titleKinds, type TitleKind } from "../../../src/modules/titles/shared/kinds.ts";
 import type { Catalog } from "../../core/catalogs.ts";
+import { currencyMeaning } from "./shared/queries.ts";
 
 const open = { fieldName: "situacao", fieldType: "MULTI_SELECT", operator: "IN", value: "PENDENTE" } as const;
 
@@ -15,6 +17,8 @@ export const titleCatalog = (kind: TitleKind): Catalog => ({
     context.demand(`${titleKinds[kind].permission}.consulta`);
     return { conditions: [{ fieldName: "tipo", value: kind }] };
   },
+  meaning: currencyMeaning,
+  emptyAs: { tipoMoeda: LOCAL },
   fields: filterFields(titleFields, {
     situacao: { pin: true, defaultValue: "PENDENTE" },
     vencimento: { pin: true },

@@ -9,6 +9,7 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { barcodeOfLine } from "../../../src/core/brazil/boleto.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
+import { isForeign } from "../../../src/core/money/currencies.ts";
 import { fromCents, sum } from "../../../src/core/money/money.ts";
 import { canCarryBoleto } from "../../../src/modules/titles/shared/kinds.ts";
 import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
@@ -31,15 +32,17 @@ import { isWorking, sendInTurn, whatsAppOf } from "../messages/shared/sending.ts
 import {
   BANK_PATH,
   boletoOf,
+  canBePaid,
   findCharge,
   keepBoleto,
   keyIn,
   PAY_PATH,
   payAtBank,
   pixOf,
+  toPay,
   withCheckout,
 } from "./checkout.ts";
-import { debtOn } from "./shared/debt.ts";
+import { debtOn, paidInReais } from "./shared/debt.ts";
 import { readTitle, readTitles } from "./rights.ts";
 import { lateCharges, titleLabel, titles } from "./shared/titles.ts";
 import { drawInterleaved } from "./shared/interleaved.ts";
@@ -191,7 +194,7 @@ rule(CobrancaService.method.sendPaymentLink, (request, context) => {
         originId: ready.id,
         originNumber: String(ready.numero || ready.numDocumento || ""),
         channel: name,
-        value: fromCents(debtOn(ready).total),
+        value: fromCents(toPay(ready)),
         dueDate: ready.vencimento,
         paymentLink: ready.checkoutUrl,
         contact: {
@@ -210,7 +213,7 @@ rule(CobrancaService.method.sendPaymentLink, (request, context) => {
         "cliente.nome": person,
         "empresa.nome": org?.orgCodinome || org?.name || "",
         "empresa.telefone": org?.telefone ?? "",
-        "cobranca.valor": formataDinheiro(sum(letter.map((part) => part.charge.value)), ready.tipoMoeda),
+        "cobranca.valor": formataDinheiro(sum(letter.map((part) => part.charge.value))),
         "cobranca.vencimento": dayText(letter.map((part) => dayOf(part.ready.vencimento!)).sort()[0]!),
         "cobranca.link": letter.length > 1 ? jointLink(context, charge.id) : ready.checkoutUrl!,
       };
@@ -268,10 +271,13 @@ path(
         debt.fine + debt.interest > 0 ? formataDinheiro(fromCents(debt.fine + debt.interest), title.tipoMoeda) : "",
     };
     if (title.situacao !== "PENDENTE") return facts;
+    if (!canBePaid(title)) return { ...facts, aviso: `Para pagar, fale com ${facts.empresa}.` };
+    const emReais = isForeign(title.tipoMoeda) ? formataDinheiro(fromCents(toPay(title))) : "";
     const pix = pixOf(context, title);
     const line = title.boletoLinhaDigitavel ?? "";
     return {
       ...facts,
+      emReais,
       pix,
       pixSvg: pix ? (await drawQrcode(pix)).svg : "",
       linha: line,
@@ -291,7 +297,7 @@ path(
     if (!charge) throw notFound("O banco não conhece este código. O boleto pode ter sido cancelado.");
     const paid = payAtBank(charge, /^[\d\s.]+$/.test(code) ? "BOLETO" : "PIX");
     return {
-      mensagem: `${formataDinheiro(paid.pagamentos!.at(-1)!.valor, paid.tipoMoeda)} pagos. A conta está quitada.`,
+      mensagem: `${formataDinheiro(paidInReais(paid, paid.pagamentos!.at(-1)!))} pagos. A conta está quitada.`,
     };
   },
   { public: true },
@@ -326,7 +332,9 @@ definePage(PAY_PATH, () =>
         add("strong", facts.empresa); add("p", facts.descricao, "muted");
         const closed = { QUITADO: "Esta conta está paga. Obrigado!", SUBSTITUIDO: "Esta cobrança foi substituída por outra. Peça o novo link à empresa." };
         if (facts.situacao !== "PENDENTE") return void add("p", closed[facts.situacao] ?? "Esta cobrança foi cancelada.", "value");
-        add("p", facts.valor, "value");
+        add("p", facts.emReais || facts.valor, "value");
+        if (facts.emReais) add("p", facts.valor + ", pela cotação de hoje", "muted");
+        if (facts.aviso) return void add("p", facts.aviso);
         add("p", "Vencimento: " + facts.vencimento + (facts.encargos ? " · inclui " + facts.encargos + " de multa e juros" : ""), "muted");
         if (facts.pix) { add("div", "", "qr").innerHTML = facts.pixSvg; copy("Pix copia e cola", facts.pix); }
         if (facts.linha) { copy("Linha digitável do boleto", facts.linha); add("div", "", "bars").innerHTML = facts.barrasSvg; }

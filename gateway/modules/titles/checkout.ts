@@ -4,13 +4,15 @@ import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { makeBoleto } from "../../../src/core/brazil/boleto.ts";
 import { pixCode } from "../../../src/core/brazil/pix.ts";
+import { isForeign } from "../../../src/core/money/currencies.ts";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
-import { fromCents, toCents } from "../../../src/core/money/money.ts";
+import { type Cents, fromCents, toCents } from "../../../src/core/money/money.ts";
 import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { publicAddress } from "../../core/pages.ts";
 import type { Store } from "../../core/store.ts";
+import { noRate } from "../cash/shared/rates.ts";
 import { debtOn, inReais } from "./shared/debt.ts";
 import { bookPayment, keepTitle, titles } from "./shared/titles.ts";
 
@@ -54,8 +56,14 @@ export function findCharge(store: Store, code: string): OpenCharge | undefined {
   return { context, title };
 }
 
-/** Banks here take reais. */
-const toPay = (title: ContasJson, day = today()) => toCents(inReais(title, fromCents(debtOn(title, day).total)));
+/** Banks here take reais: nobody is charged before it is known how many. */
+export const canBePaid = ({ tipoMoeda, cotacaoMoeda }: ContasJson): boolean =>
+  !isForeign(tipoMoeda) || Number(cotacaoMoeda) > 0;
+
+export function toPay(title: ContasJson, day = today()): Cents {
+  if (!canBePaid(title)) throw noRate(title.tipoMoeda);
+  return toCents(inReais(title, fromCents(debtOn(title, day).total)));
+}
 
 export function pixOf(context: Context, title: ContasJson): string {
   const org = context.orgs.find(context.orgId);
@@ -78,6 +86,8 @@ export function payAtBank({ context, title }: OpenCharge, way: "BOLETO" | "PIX")
   const days = title.diasPagamentoAposVencimento ?? 0;
   const last = title.vencimento && days > 0 ? addDays(dayOf(title.vencimento), days) : undefined;
   if (last && today() > last) throw invalid("O prazo para pagar esta cobrança terminou. Fale com a empresa.");
+  // What a bank takes are reais, whatever account they end in.
+  toPay(title);
   const method =
     (way === "BOLETO" &&
       title.boletoFormaPagamentoId &&

@@ -11,9 +11,10 @@ import { sendMail } from "../../core/outbox.ts";
 import { inTurns } from "../../core/pieces.ts";
 import { continueExample, keepNothingBy } from "../../core/samples/examples.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
+import { followRates } from "../cash/shared/rates.ts";
 import { everyDay } from "./shared/daily.ts";
 import { settled } from "./shared/debt.ts";
-import { bookPayment, keepTitle, titleLabel, titles } from "./shared/titles.ts";
+import { atDaysRate, bookPayment, keepTitle, tellPerson, titleLabel, titles } from "./shared/titles.ts";
 
 const onlyOpen = { situacao: "PENDENTE" } as const;
 
@@ -39,6 +40,18 @@ export async function renewDebts(context: Context): Promise<void> {
   await inTurns(await findOutdated(context, {}), renew, (turn) => context.transaction(turn));
 }
 everyDay(renewDebts);
+
+/** A new rate changes what is open in its currency, and what customers owe in all. */
+followRates((context) => {
+  const people = new Set<string>();
+  for (const title of titles(context).iterate({ match: { ...onlyOpen, tipoMoeda: "USD" } })) {
+    const now = atDaysRate(context, title);
+    if (now.cotacaoMoeda === title.cotacaoMoeda) continue;
+    context.store.put(ContasSchema.typeName, context.orgId, { id: title.id!, data: settled(now) as JsonObject });
+    if (title.tipo === "rec") people.add(title.pessoaId ?? "");
+  }
+  for (const id of people) tellPerson(context, id);
+});
 
 // --- Recurring titles
 

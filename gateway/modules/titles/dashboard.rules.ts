@@ -8,7 +8,7 @@ import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts
 import type { TitleKind } from "../../../src/modules/titles/shared/kinds.ts";
 import type { Context } from "../../core/context.ts";
 import { rule } from "../../core/rules.ts";
-import { inReais, isBooked, isReturn, settled } from "./shared/debt.ts";
+import { inReais, isBooked, isReturn, paidInReais, settled } from "./shared/debt.ts";
 import { visibleKinds } from "./rights.ts";
 import { titles } from "./shared/titles.ts";
 
@@ -64,7 +64,7 @@ function paidOn(context: Context, tipo: TitleKind, day: Day): ResumoDadosJson {
     const payments = (title.pagamentos ?? []).filter(
       (payment) => isBooked(payment) && !isReturn(payment) && payment.dataHora && dayOf(payment.dataHora) === day,
     );
-    for (const payment of payments) summary.add(title, toCents(inReais(title, Number(payment.valor))));
+    for (const payment of payments) summary.add(title, toCents(paidInReais(title, payment)));
   }
   return summary.result;
 }
@@ -131,17 +131,19 @@ rule(ContasService.method.dashboard, (_request, context) => {
         orderBy: [{ fieldName: "vencimento" }],
         limit: LATEST,
       })
-      .map((title) => settled(title))
-      .map(({ id, tipo, pessoaNome, descricao, planoContaNome, vencimento, diasAtraso, divida }) => ({
-        id,
-        tipo,
-        pessoaNome,
-        descricao,
-        planoContaNome,
-        vencimento: dayOf(vencimento!),
-        diasAtraso,
-        valor: divida,
-      })),
+      .map((title) => {
+        const { id, tipo, pessoaNome, descricao, planoContaNome, vencimento } = title;
+        return {
+          id,
+          tipo,
+          pessoaNome,
+          descricao,
+          planoContaNome,
+          vencimento: dayOf(vencimento!),
+          diasAtraso: settled(title).diasAtraso,
+          valor: fromCents(owedToday(title)),
+        };
+      }),
   };
   return answer;
 });

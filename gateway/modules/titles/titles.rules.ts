@@ -7,9 +7,11 @@ import {
   type PeriodicidadeJson,
 } from "#schema/contas/contas_pb.js";
 import { ContasService } from "#schema/contas/service_pb.js";
+import { isForeign } from "../../../src/core/money/currencies.ts";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { dueDates, MOST_INSTALMENTS } from "../../../src/core/money/dueDates.ts";
 import { fromCents, split, toCents } from "../../../src/core/money/money.ts";
+import { titleSourceFacts } from "../../../src/modules/titles/shared/titleSources.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { keepReadOnly, newId } from "../../core/records.ts";
@@ -129,6 +131,12 @@ export function updateTitle(context: Context, stored: ContasJson, next: ContasJs
   }
   const paid = toCents(stored.valor) - debtOn(stored).open;
   if (toCents(next.valor) < paid) throw invalid("O valor não pode ser menor do que o que já foi pago.", "contas.valor");
+  const { heldBy, gathers } = titleSourceFacts(stored.origem);
+  if ((heldBy || gathers) && isForeign(stored.tipoMoeda) !== isForeign(next.tipoMoeda))
+    throw invalid(
+      `A conta nº ${stored.numero} ${gathers ? "reúne outras" : "veio de uma venda"} e mantém a moeda.`,
+      "contas.tipoMoeda",
+    );
   if (stored.faturaId && moved.length)
     throw invalid(`A conta nº ${stored.numero} ${replacementText(context, stored)}.`);
   const isRebilled = stored.boletoUrl && moved.some(([member]) => member !== "pessoaId");

@@ -52,7 +52,11 @@ export const amountText = (value: unknown, un = ""): string => write(value, /^kg
 export const countText = (count: number, one: string, many: string): string =>
   `${quantityText(count)} ${count === 1 ? one : many}`;
 
-export const getCurrencySymbol = (code?: string): string => (code === "USD" ? "$" : "R$");
+const symbols: Record<string, string | undefined> = { USD: "$", EUR: "€" };
+export const getCurrencySymbol = (code = ""): string => symbols[code] ?? "R$";
+
+/** For fields that take an amount in that currency. */
+export const moneyFormat = (currency?: string): string => `${getCurrencySymbol(currency)} #,##0.00`;
 
 /** "R$ 1.234.567,89" */
 export const formataDinheiro = (value: unknown, currency?: string): string =>

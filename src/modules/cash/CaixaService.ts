@@ -1,5 +1,7 @@
 import { CaixaService as calls } from "#schema/caixa/caixa_calls.js";
 import type { CaixaJson } from "#schema/caixa/caixa_pb.js";
+import { escapeHtml } from "@/core/format/html";
+import { formataDinheiro } from "@/core/format/numbers";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { gridColumns } from "@/core/fields/columns";
 import type { Fields } from "@/core/fields/fields";
@@ -36,7 +38,11 @@ export class CaixaService extends BaseCrudService<CaixaJson> {
       findGridColumns: gridColumns(accountFields, {
         nome: { width: "*", minWidth: 200 },
         tipo: { width: 160 },
-        saldo: { width: 140 },
+        saldo: {
+          width: 140,
+          cellTemplate: (_cell: HTMLElement, { data }: { data: CaixaJson }) =>
+            escapeHtml(formataDinheiro(data.saldo, data.tipoMoeda)),
+        },
       }),
     });
   }

@@ -99,7 +99,7 @@ export class SalesTargetService extends BaseCrudService<GoalJson> {
     { value: "CURRENCY_TYPE_BRL", text: "Real (BRL)" },
     { value: "CURRENCY_TYPE_USD", text: "Dolar (USD)" },
     { value: "CURRENCY_TYPE_EUR", text: "Euro (EUR)" },
-  ];
+  ] as const;
   readonly rewardTypeOptions = rewardTypeOptions;
   getReportConfig = () => [{ grpcReportCategory: "salestarget_relatorios" }];
 

@@ -1,11 +1,14 @@
 /** The payment dialog's working copy of the payment methods, and how amounts move between them. */
+import type { ConfigJson } from "#schema/config/config_pb.js";
 import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { TefResult } from "@/core/connector/CorvaneService";
+import { dayRate } from "@/core/config/rates";
 import { today } from "@/core/money/days";
 import { addDays, addMonths, type Day } from "@/core/money/dueDates";
-import { fromCents, percentOf, type Cents } from "@/core/money/money";
+import { exchange } from "@/core/money/currencies";
+import { fromCents, percentOf, toCents, type Cents } from "@/core/money/money";
 import type { PaymentEntry } from "@/modules/orders/shared/PedidoService";
-import { discountsOfForms, inOrderOfCounting } from "@/modules/orders/shared/payments";
+import { discountsOfForms, inOrderOfCounting, receivedIn } from "@/modules/orders/shared/payments";
 
 export interface PaymentForm extends PaymentEntry {
   id: string;
@@ -30,6 +33,8 @@ export interface PaymentForm extends PaymentEntry {
   tabelaPreco: string;
   descontoPercentual: number;
   cobrancaPresencial: boolean;
+  /** The currency in which it receives; empty: reais. */
+  moeda: string;
   /** The card was charged, and the payment is not recorded yet. */
   aprovacao?: TefResult;
   /** What was asked of the terminal, once it was asked: another amount would be another charge. */
@@ -52,6 +57,8 @@ const untouched = () => ({
   paymentId: undefined,
   aprovacao: undefined,
   valorCobrado: undefined,
+  cotacao: undefined,
+  valorMoeda: null,
 });
 
 /** Whoever says more about a form means its amount: it does not move to the next one. */
@@ -76,7 +83,11 @@ export const firstDue = ({ vencimentos: [first], parcelasDias }: PaymentForm): D
 
 export const emptyForm = (form: PaymentForm): void => void Object.assign(form, untouched());
 
-export function formOf(method: PaymentMethodJson, tefOuPosPadrao: "tef" | "pos" = "pos"): PaymentForm {
+export function formOf(
+  method: PaymentMethodJson,
+  tefOuPosPadrao: "tef" | "pos" = "pos",
+  general: ConfigJson["geral"] = {},
+): PaymentForm {
   const { id = "", nome = "", tipoPagamento = "", parcelas = [], integration } = method;
   const cartao = tipoPagamento === "CARTAO CREDITO" || tipoPagamento === "CARTAO DEBITO";
   return {
@@ -95,7 +106,17 @@ export function formOf(method: PaymentMethodJson, tefOuPosPadrao: "tef" | "pos" 
     tabelaPreco: method.tabelaPreco ?? "",
     descontoPercentual: Number(method.descontoPercentual ?? 0),
     cobrancaPresencial: integration?.gatewayPix?.cobrancaPresencial === true,
+    moeda: receivedIn(method, general),
   };
+}
+
+/** What a form's amount is in the currency that it receives; typed there, the amount in reais follows. */
+export const inItsCurrency = ({ valor, moeda }: PaymentForm): number =>
+  fromCents(exchange(toCents(valor), 1, dayRate(moeda)));
+
+export function typeForeign(form: PaymentForm, amount: number | null): void {
+  keepAmount(form);
+  form.valor = amount ? fromCents(exchange(toCents(amount), dayRate(form.moeda), 1)) : null;
 }
 
 /** What the tab remembers of an earlier opening; a text that is no list remembers nothing. */
@@ -129,6 +150,7 @@ export const renewForms = (forms: readonly PaymentForm[], fresh: readonly Paymen
       cobrancaPresencial,
       lancarContasReceber,
       valorVendaMaiorQue,
+      moeda,
     } = form;
     return Object.assign(known, {
       descontoPercentual,
@@ -139,6 +161,7 @@ export const renewForms = (forms: readonly PaymentForm[], fresh: readonly Paymen
       cobrancaPresencial,
       lancarContasReceber,
       valorVendaMaiorQue,
+      moeda,
     });
   });
 

@@ -2,12 +2,14 @@
 import { computed, nextTick, reactive, ref, toRaw, watch } from "vue";
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import { CorvaneService, type TefResult } from "@/core/connector/CorvaneService";
+import { dayRate } from "@/core/config/rates";
 import { $alert, $showMessage } from "@/core/dialogs";
 import { formataDinheiro } from "@/core/format/numbers";
 import { asPercent, fromCents, percentOf, toCents } from "@/core/money/money";
 import { getErrorMessage, hasErrorCode } from "@/core/services/errors";
 import { newUuid } from "@/core/services/records";
 import { useAppStore } from "@/core/stores/app";
+import { useConfigStore } from "@/core/stores/config";
 import {
   busyCharges,
   type Charge,
@@ -22,6 +24,7 @@ import {
   countForms,
   emptyForm,
   formOf,
+  inItsCurrency,
   LARGEST_NOTE,
   type PaymentForm,
   placeRest,
@@ -85,7 +88,8 @@ function remember(forms: readonly PaymentForm[]): void {
 export async function fetchForms(): Promise<void> {
   if (remembered()) return;
   const methods = await new FormaPagamentoService().formasPagamentoDisponivelVenda().catch(() => []);
-  if (methods.length && !remembered()) remember(methods.map((method) => formOf(method, "pos")));
+  if (methods.length && !remembered())
+    remember(methods.map((method) => formOf(method, "pos", useConfigStore().config.geral)));
 }
 
 /** The host shows its own failure; this one was told here. */
@@ -163,7 +167,9 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
     isWaiting.value = !formasPagamentos.value.length;
     if (!isWaiting.value) void nextTick(() => focusForm(0));
     try {
-      const listed = (await methods.formasPagamentoDisponivelVenda()).map((method) => formOf(method, tefOuPosPadrao()));
+      const listed = (await methods.formasPagamentoDisponivelVenda()).map((method) =>
+        formOf(method, tefOuPosPadrao(), useConfigStore().config.geral),
+      );
       // A charge belongs to one stored sale, and is money at once.
       const mayCharge = props.pedidoIds?.length === 1 && !props.skipFinancialPostings;
       const fresh = mayCharge ? listed : listed.filter(({ cobrancaPresencial }) => !cobrancaPresencial);
@@ -322,7 +328,8 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
     const counted = new Map(descontoFormasInfo.value.map(({ form, paid }) => [toRaw(form), fromCents(paid)]));
     const sent = forms.map((form) => {
       form.paymentId ??= newUuid();
-      return { ...form, valor: form.valorCobrado ?? counted.get(toRaw(form)) ?? 0 };
+      const sent = { ...form, valor: form.valorCobrado ?? counted.get(toRaw(form)) ?? 0 };
+      return form.moeda ? { ...sent, cotacao: dayRate(form.moeda), valorMoeda: inItsCurrency(sent) } : sent;
     });
     const answer = await props.inserePagamentosCallback(sent, Boolean(props.skipFinancialPostings));
     forms.forEach(emptyForm);

@@ -1,4 +1,6 @@
 import type { ContasJson } from "#schema/contas/contas_pb.js";
+import { escapeHtml } from "@/core/format/html";
+import { formataDinheiro } from "@/core/format/numbers";
 import { withNew } from "@/core/kit/records/bulkChange";
 import type { JointChange } from "@/modules/titles/shared/ContaService";
 
@@ -9,7 +11,19 @@ export interface TitleRow {
   divida: number;
   vencimento?: string;
   situacao?: string;
+  tipoMoeda?: string;
+  cotacaoMoeda?: number;
 }
+
+/** Each debt in its own currency. */
+export const debtColumn = (caption: string) => ({
+  name: "divida",
+  caption,
+  type: "currency",
+  width: 120,
+  cellTemplate: (_cell: HTMLElement, { data }: { data: TitleRow }) =>
+    escapeHtml(formataDinheiro(data.divida, data.tipoMoeda)),
+});
 
 export const toTitleRow = ({
   id,
@@ -19,6 +33,8 @@ export const toTitleRow = ({
   valor,
   vencimento,
   situacao,
+  tipoMoeda,
+  cotacaoMoeda,
 }: ContasJson): TitleRow[] =>
   id
     ? [
@@ -28,6 +44,8 @@ export const toTitleRow = ({
           divida: Number(divida ?? (situacao === "QUITADO" ? 0 : valor) ?? 0),
           vencimento,
           situacao,
+          tipoMoeda,
+          cotacaoMoeda,
         },
       ]
     : [];

@@ -1,5 +1,6 @@
 /** The accounts through which money moves. Other records name them by id; "VENDAS" stands for the account of sales. */
 import { CaixaSchema, type CaixaJson } from "#schema/caixa/caixa_pb.js";
+import { isForeign } from "../../../../src/core/money/currencies.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 
@@ -27,8 +28,11 @@ export function accountOf(context: Context, idOrName = "", otherwise?: typeof SA
     : records.create({ nome: SALES_ACCOUNT, tipo: "TIPO_CAIXA_DINHEIRO", tipoMoeda: "BRL" });
 }
 
-/** Where a sale stands that is still to be received: the bank has the money only when it arrives there. */
+/**
+ * Where a sale stands that is still to be received: the bank has the money only when it arrives there, and an account in
+ * dollars only once they are.
+ */
 export function accountUntilPaid(context: Context, idOrName = "", otherwise?: typeof SALES_ACCOUNT): CaixaJson {
   const account = accountOf(context, idOrName, otherwise);
-  return account.tipo === "TIPO_CAIXA_BANCO" ? accountOf(context) : account;
+  return account.tipo === "TIPO_CAIXA_BANCO" || isForeign(account.tipoMoeda) ? accountOf(context) : account;
 }

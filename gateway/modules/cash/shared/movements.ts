@@ -5,6 +5,7 @@
 import type { CaixaJson } from "#schema/caixa/caixa_pb.js";
 import { ExtratoLancamentoSchema } from "#schema/conciliacao/conciliacao_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { isForeign } from "../../../../src/core/money/currencies.ts";
 import { dayOf, today } from "../../../../src/core/money/days.ts";
 import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
@@ -115,7 +116,11 @@ export function postMovement(context: Context, posting: Posting): MovimentoCaixa
     const account = accountOf(context, wanted);
     const { user } = context.caller;
     const moment = freeMoment(context, account.id!, createdAt);
-    const isOfTill = dayOf(moment) === today() && (account.nome === SALES_ACCOUNT || source === "PEDIDO");
+    // Nobody counts dollars at the end of a turn.
+    const isOfTill =
+      dayOf(moment) === today() &&
+      !isForeign(account.tipoMoeda) &&
+      (account.nome === SALES_ACCOUNT || source === "PEDIDO");
     // Without an id, since only the system may tell of an earlier time.
     const records = new Records(context.store, MovimentoCaixaSchema, context.orgId, {
       id: "",

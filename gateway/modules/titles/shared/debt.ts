@@ -1,6 +1,7 @@
 /** What is owed of a title on a day, and how a payment divides. Whole cents, halves up. */
 import type { ContasJson, PagamentoJson } from "#schema/contas/contas_pb.js";
 import { isBusinessDay } from "../../../../src/core/brazil/holidays.ts";
+import { isForeign } from "../../../../src/core/money/currencies.ts";
 import { dayOf, today } from "../../../../src/core/money/days.ts";
 import { addDays, daysBetween, toBusinessDay, type Day } from "../../../../src/core/money/dueDates.ts";
 import {
@@ -130,9 +131,13 @@ function dueText(title: ContasJson, day: Day): string {
   return days > 0 ? `Atrasada ${plural(days)}` : `A vencer em ${plural(-days)}`;
 }
 
-/** An amount of the title in reais. */
+/** An amount of the title in reais; 0 as long as nobody knows the rate of its currency. */
 export const inReais = ({ tipoMoeda, cotacaoMoeda }: ContasJson, amount: number): number =>
-  tipoMoeda === "USD" && cotacaoMoeda ? multiply(amount, cotacaoMoeda) : amount;
+  isForeign(tipoMoeda) ? multiply(amount, cotacaoMoeda) : amount;
+
+/** What a payment of the title came to in reais, on its day. */
+export const paidInReais = (title: ContasJson, { valor, cotacaoMoeda }: PagamentoJson): number =>
+  inReais(cotacaoMoeda ? { ...title, cotacaoMoeda } : title, Number(valor ?? 0));
 
 /** The title with everything that follows from its amount, its payments and the day. */
 export function settled(title: ContasJson, day: Day = today()): ContasJson {
@@ -157,7 +162,7 @@ export function settled(title: ContasJson, day: Day = today()): ContasJson {
     valorJuros: fromCents(debt.interest),
     diasAtraso: debt.daysLate,
     valorCotacao: rate
-      ? round(title.tipoMoeda === "USD" ? Number(title.valor ?? 0) * rate : Number(title.valor ?? 0) / rate)
+      ? round(isForeign(title.tipoMoeda) ? Number(title.valor ?? 0) * rate : Number(title.valor ?? 0) / rate)
       : 0,
   };
 }

@@ -1,8 +1,10 @@
 /** What a list request of titles asks for, as the store's filter. */
 import type { ListContasRequestJson } from "#schema/contas/operations_pb.js";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
+import { LOCAL } from "../../../../src/core/money/currencies.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import type { Context } from "../../../core/context.ts";
+import { readList } from "../../../core/filter.ts";
 import { namedDay } from "../../../core/zone.ts";
 import { visibleKinds } from "../rights.ts";
 
@@ -18,6 +20,14 @@ const days: [member: keyof ListContasRequestJson, field: string][] = [
 const equals = ["numDocumento", "pessoaId", "pessoaReferenciaId", "planoContaId", "centroCustoId"] as const;
 const contains = ["descricao", "planoContaNome", "centroCustoNome"] as const;
 const lists = ["situacao", "tipoMoeda", "origem", "origemId"] as const;
+
+/** Who asks for titles in reais also means those that name no currency. */
+export function currencyMeaning(condition: FilterConditionJson): FilterConditionJson[] {
+  const { fieldName, operator = "EQUALS", value = "" } = condition;
+  const values = readList(value);
+  if (fieldName !== "tipoMoeda" || !["EQUALS", "IN"].includes(operator) || !values.includes(LOCAL)) return [condition];
+  return [{ ...condition, operator: "IN", value: [...values, ""].join(",") }];
+}
 
 /** The request's own members. Empty, 0 and false restrict nothing. */
 export function titleConditions(request: ListContasRequestJson): FilterConditionJson[] {
@@ -64,8 +74,7 @@ export function titleFilter(context: Context, request: ListContasRequestJson): F
     ...(wanted.length && { limit: 0, page: 0, skip: 0 }),
     conditions: [
       { fieldName: "tipo", operator: "IN", value: visibleKinds(context, request.tipo).join(",") },
-      ...(filter.conditions ?? []),
-      ...titleConditions(request),
+      ...[...(filter.conditions ?? []), ...titleConditions(request)].flatMap(currencyMeaning),
     ],
     // What has waited longest comes first.
     orderBy: order.length ? order : [{ fieldName: "vencimento" }],

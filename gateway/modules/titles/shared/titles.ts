@@ -9,8 +9,9 @@ import type { ConvenioJson } from "#schema/convenio/convenio_pb.js";
 import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { countText, formataDinheiro } from "../../../../src/core/format/numbers.ts";
+import { exchange, isForeign, LOCAL } from "../../../../src/core/money/currencies.ts";
 import { dayOf, dayText, today } from "../../../../src/core/money/days.ts";
-import { addDays } from "../../../../src/core/money/dueDates.ts";
+import { addDays, type Day } from "../../../../src/core/money/dueDates.ts";
 import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { instalmentsOf } from "../../../../src/modules/titles/shared/instalments.ts";
 import type { TitleKind } from "../../../../src/modules/titles/shared/kinds.ts";
@@ -23,6 +24,7 @@ import type { JsonObject } from "../../../core/protoJson.ts";
 import { newId, type Records } from "../../../core/records.ts";
 import { accountOf, accountUntilPaid } from "../../cash/shared/accounts.ts";
 import { postMovement, reverseMovement } from "../../cash/shared/movements.ts";
+import { demandRate, noRate, rateNow } from "../../cash/shared/rates.ts";
 import { placesOf, usualPlaces } from "../../cash/shared/usualPlaces.ts";
 import { returnCashback, spendCashback } from "./cashback.ts";
 import { ownLetter, returnToLetter, spendLetter } from "./creditLetters.ts";
@@ -72,11 +74,19 @@ export function tellPerson(context: Context, pessoaId = ""): void {
   context.store.put(PersonSchema.typeName, context.orgId, { id: pessoaId, data: { ...person, cliente } as JsonObject });
 }
 
+/** As long as something is owed of it, a title in dollars goes by the day's rate. */
+export function atDaysRate(context: Context, title: ContasJson, before: ContasJson = title): ContasJson {
+  if (!isForeign(title.tipoMoeda)) return isForeign(before.tipoMoeda) ? { ...title, cotacaoMoeda: 0 } : title;
+  const rate = debtOn(title).open > 0 && rateNow(context, title.tipoMoeda);
+  return rate ? { ...title, cotacaoMoeda: rate } : title;
+}
+
 /** Stores a title with all that follows from it. */
 export function keepTitle(context: Context, title: ContasJson, before?: ContasJson): ContasJson {
   return context.transaction(() => {
     const isMoved = before && (before.planoContaId ?? "") !== (title.planoContaId ?? "");
-    const next = settled(isMoved ? { ...title, rateioContaId: "", rateioContaNome: "", rateioPercentual: 0 } : title);
+    const moved = isMoved ? { ...title, rateioContaId: "", rateioContaNome: "", rateioPercentual: 0 } : title;
+    const next = settled(atDaysRate(context, moved, before));
     const kept = before ? titles(context).update(before.id!, next) : titles(context).create(next, title.id || newId());
     if (kept.tipo === "rec") tellPerson(context, kept.pessoaId);
     if (before?.tipo === "rec" && before.pessoaId !== kept.pessoaId) tellPerson(context, before.pessoaId);
@@ -305,17 +315,18 @@ export function bookPayment(
       userName: context.caller.user?.name,
       createdAt: new Date().toISOString(),
     };
-    const moved = moveMoney(context, title, booked, amount, method);
+    const rated = atRateOf(context, title, dayOf(dataHora));
+    const moved = moveMoney(context, rated, booked, amount, method);
     // A boleto over what was owed before would be paid too high.
     const isPart = amount < debt.total;
     const kept = keepTitle(
       context,
-      { ...title, ...(isPart && withoutBoleto), pagamentos: [...(title.pagamentos ?? []), moved] },
+      { ...rated, ...(isPart && withoutBoleto), pagamentos: [...(title.pagamentos ?? []), moved] },
       title,
     );
     releaseSales(context, kept, moved);
     if (isOwedByAcquirer(title, payment, method))
-      oweByAcquirer(context, title, moved, fixedFeeOn === titleId ? method! : { ...method, taxaValorFixo: 0 });
+      oweByAcquirer(context, rated, moved, fixedFeeOn === titleId ? method! : { ...method, taxaValorFixo: 0 });
     return { title: kept, payment: kept.pagamentos!.find(({ id }) => id === booked.id)! };
   });
 }
@@ -405,6 +416,18 @@ export function lowerPayable(
 const turnOf = ({ tipo }: ContasJson, { tipoPagamento = "DINHEIRO" }: PagamentoJson) =>
   tipo === "pag" && tipoPagamento !== "DINHEIRO" ? "" : undefined;
 
+/** What it is worth in reais is decided on the day of its payment. */
+function atRateOf(context: Context, title: ContasJson, day: Day): ContasJson {
+  const cotacaoMoeda = isForeign(title.tipoMoeda) ? rateNow(context, title.tipoMoeda, day) : 0;
+  return cotacaoMoeda ? { ...title, cotacaoMoeda } : title;
+}
+
+/** Refuses where nobody knows what the title's currency is worth. */
+function demandReais(title: ContasJson, amount: Cents): Cents {
+  if (isForeign(title.tipoMoeda) && !title.cotacaoMoeda) throw noRate(title.tipoMoeda);
+  return toCents(inReais(title, fromCents(amount)));
+}
+
 function moveMoney(
   context: Context,
   title: ContasJson,
@@ -412,31 +435,42 @@ function moveMoney(
   amount: Cents,
   method?: PaymentMethodJson,
 ): PagamentoJson {
-  if (payment.movimentoCaixaId) return payment;
-  const reais = toCents(inReais(title, fromCents(amount)));
+  const { tipoMoeda, cotacaoMoeda } = title;
+  const rate = isForeign(tipoMoeda) && cotacaoMoeda ? { cotacaoMoeda } : {};
+  if (payment.movimentoCaixaId) return { ...payment, ...rate };
   const holder = { personId: title.pessoaId ?? "", personName: title.pessoaNome, personCpfCnpj: title.pessoaCpfCnpj };
   if (payment.cartaCreditoId || payment.tipoPagamento === "CARTA CREDITO") {
     if (title.tipo === "pag")
       throw invalid("Uma carta de crédito só paga contas a receber.", "pagamento.cartaCreditoId");
     const reference = payment.cartaCreditoId || ownLetter(context, { id: title.pessoaId, nome: title.pessoaNome });
-    const letter = spendLetter(context, { reference, amount: reais, personId: holder.personId, key: payment.id });
-    return { ...payment, cartaCreditoId: letter.id, caixaId: "", caixaNome: "" };
+    const letter = spendLetter(context, {
+      reference,
+      amount: demandReais(title, amount),
+      personId: holder.personId,
+      key: payment.id,
+    });
+    return { ...payment, ...rate, cartaCreditoId: letter.id, caixaId: "", caixaNome: "" };
   }
   if (method?.usarCarteiraCashback) {
-    spendCashback(context, holder, { originId: payment.id!, amount: reais, description: title.descricao });
-    return { ...payment, caixaId: "", caixaNome: "" };
+    spendCashback(context, holder, {
+      originId: payment.id!,
+      amount: demandReais(title, amount),
+      description: title.descricao,
+    });
+    return { ...payment, ...rate, caixaId: "", caixaNome: "" };
   }
-  if (method?.naoMovimentaCaixa) return { ...payment, caixaId: "", caixaNome: "" };
+  if (method?.naoMovimentaCaixa) return { ...payment, ...rate, caixaId: "", caixaNome: "" };
 
   const place = payment.caixaId || method?.caixaId || title.formaPagamentoPadrao?.caixaId;
   const account = isOwedByAcquirer(title, payment, method)
     ? accountUntilPaid(context, place)
     : accountOf(context, place);
-  const isForeign = title.tipoMoeda === "USD" && account.tipoMoeda === "USD";
-  const signed = (isForeign ? amount : reais) * (title.tipo === "pag" ? -1 : 1);
+  const isSame = (tipoMoeda || LOCAL) === (account.tipoMoeda || LOCAL);
+  const into = isSame ? 0 : demandRate(context, account.tipoMoeda, dayOf(payment.dataHora!));
+  const moved = isSame ? amount : exchange(demandReais(title, amount), 1, into);
   const movement = postMovement(context, {
     account: account.id,
-    amount: signed,
+    amount: title.tipo === "pag" ? -moved : moved,
     source: "TITULO",
     sourceId: title.id!,
     key: payment.id!,
@@ -459,7 +493,14 @@ function moveMoney(
     formaPagamentoNome: payment.formaPagamentoNome,
     docNumber: title.numDocumento,
   });
-  return { ...payment, caixaId: account.id, caixaNome: account.nome, movimentoCaixaId: movement.id };
+  return {
+    ...payment,
+    ...rate,
+    ...(isForeign(account.tipoMoeda) && into && { cotacaoMoeda: into }),
+    caixaId: account.id,
+    caixaNome: account.nome,
+    movimentoCaixaId: movement.id,
+  };
 }
 
 /** Takes a payment back, with a counter-movement. One that was typed here leaves the title when it is removed. */

@@ -101,6 +101,9 @@ export interface PaymentEntry {
   cartaCreditoId?: string;
   vencimentos?: (string | Date)[];
   paymentId?: string;
+  /** The rate at which another currency was counted, and how much of it was given. */
+  cotacao?: number;
+  valorMoeda?: number | null;
 }
 
 /** The address of the payment page, if it is one: nothing else becomes a link. */
@@ -967,6 +970,7 @@ function paymentOf(entry: PaymentEntry): PedidoPagamentoJson {
     cartaoRedeAdquirente: entry.redeAdquirente || "",
     numeroParcelas: entry.quantidadeParcelas || 1,
     cartaCreditoId: String(entry.cartaCreditoId || (isLetter && entry.codigoTransacao) || "").trim(),
+    ...(entry.cotacao && { moedaCotacao: entry.cotacao, valorTipoMoeda: entry.valorMoeda ?? 0 }),
     parcelas: (entry.vencimentos ?? []).map((due) => ({ vencimento: new Date(due).toISOString() })),
   };
 }

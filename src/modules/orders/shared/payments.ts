@@ -1,8 +1,10 @@
 /** How an amount is spread over payment methods. The payment dialog and the gateway agree by it. */
+import type { ConfigJson } from "#schema/config/config_pb.js";
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import { formataDinheiro } from "../../../core/format/numbers.ts";
+import { isForeign } from "../../../core/money/currencies.ts";
 import { MOST_INSTALMENTS } from "../../../core/money/dueDates.ts";
 import { fromCents, percentOf, proportion, toCents, type Cents, type Decimal } from "../../../core/money/money.ts";
 import { isCard, isOnCredit } from "../../titles/shared/paymentTypes.ts";
@@ -42,6 +44,12 @@ export function discountsOfForms(open: Cents, forms: readonly PaidForm[]): FormS
     return { discount, percent, paid: tipoPagamento === "DINHEIRO" ? given : Math.min(given, gross - discount) };
   });
 }
+
+/** The currency in which a method receives, where that is not the local one. What nobody sees any more in its form rests. */
+export const receivedIn = (
+  { tipoMoedaBaixa = "" }: Pick<PaymentMethodJson, "tipoMoedaBaixa">,
+  general: ConfigJson["geral"] = {},
+): string => (general.usaMultiMoeda && isForeign(tipoMoedaBaixa) ? tipoMoedaBaixa : "");
 
 /** In how many parts a payment method lets its customers pay. */
 export const mostInstalments = ({ parcelas }: Pick<PaymentMethodJson, "parcelas">): number =>

@@ -1,0 +1,180 @@
+import "../../core/zone.ts";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
+import type { ConfigJson } from "#schema/config/config_pb.js";
+import type { ContasJson } from "#schema/contas/contas_pb.js";
+import type { DashboardResponseJson } from "#schema/contas/summaries_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { startOf, today } from "../../../src/core/money/days.ts";
+import { addDays } from "../../../src/core/money/dueDates.ts";
+import { fromCents } from "../../../src/core/money/money.ts";
+import { moneyFaults } from "../../checkMoney.ts";
+import type { Context } from "../../core/context.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { accountOf } from "../cash/shared/accounts.ts";
+import { balanceOf } from "../cash/shared/balances.ts";
+import { currentTurn, totalsOf } from "../cash/shared/turns.ts";
+import { keyIn } from "./checkout.ts";
+
+let shop: TestCompanies;
+let ana: Context;
+let dollars: string;
+
+beforeAll(async () => {
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja", cpfCnpj: "11222333000181" }]);
+  ana = shop.as("loja.admin");
+  dollars = ana.records(CaixaSchema).create({ nome: "Cofre dólar", tipoMoeda: "USD" }).id!;
+  const methods = ana.records(PaymentMethodSchema);
+  methods.create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
+  methods.create(
+    { nome: "Dólar", tipoPagamento: "DINHEIRO", tipoMoedaBaixa: "USD", caixaId: dollars, caixaNome: "Cofre dólar" },
+    "notes",
+  );
+  ana.records(ProdutoSchema).create({ nome: "Café", un: "UN", valorUnitario: 54.9, situacao: "ATIVO" }, "cafe");
+  ana.records(PersonSchema).create({ name: "Rita" }, "rita");
+});
+afterAll(() => shop.close());
+
+const send = <T = { contas: ContasJson }>(verb: string, path: string, body: object = {}) =>
+  shop.call<T>(ana, verb, path, body);
+async function rate(valor: number, dia = today()) {
+  const { config } = await send<{ config: ConfigJson }>("GET", "/config");
+  const geral = { usaMultiMoeda: true, cotacoes: [{ moeda: "USD", dia, valor }] };
+  await send("POST", "/config", { config: { ...config, geral } });
+}
+const owe = async (members: ContasJson = {}) =>
+  (
+    await send("POST", "/contas", {
+      tipo: "rec",
+      contas: {
+        descricao: "Consultoria",
+        valor: 1000,
+        tipoMoeda: "USD",
+        pessoaId: "rita",
+        vencimento: startOf(today()),
+        ...members,
+      },
+    })
+  ).contas;
+const read = async ({ id }: ContasJson) => (await send("GET", `/contas/${id}`)).contas;
+const pay = async ({ id }: ContasJson, pagamento: object) =>
+  (await send("POST", "/contas/add-pagamento", { id, pagamento: { formaPagamentoId: "cash", ...pagamento } })).contas;
+const held = () => [accountOf(ana).id!, dollars].map((id) => fromCents(balanceOf(ana, id)));
+const sell = async () =>
+  (
+    await send<{ pedido: PedidoJson }>("POST", "/pedidos", {
+      pedido: { tipo: "ped", produtos: [{ produtoId: "cafe", quantidade: 1 }] },
+    })
+  ).pedido;
+const take = (order: PedidoJson, payment: object) =>
+  send<{ pedido: PedidoJson; troco: number }>("POST", `/pedidos/${order.id}/payments`, {
+    payments: [{ formaPagamentoId: "notes", ...payment }],
+  });
+
+it("takes no reais for dollars before there is a rate, and books dollars as dollars", async () => {
+  const title = await owe({ valor: 10 });
+  expect(await outcome(pay(title, { valor: 10 }))).toContain("Falta a cotação do dólar");
+  expect(await outcome(take(await sell(), { valorPago: 54.9 }))).toContain("Falta a cotação do dólar");
+  expect(await pay(title, { valor: 10, caixaId: dollars })).toMatchObject({ situacao: "QUITADO", totalPago: 10 });
+  expect(held()).toEqual([0, 10]);
+});
+
+it("owes what the day's rate says, and is paid by that of each payment's day", async () => {
+  await rate(5, addDays(today(), -10));
+  await rate(5.4321);
+  const title = await owe({ vencimento: startOf(addDays(today(), 5)) });
+  expect(title).toMatchObject({ cotacaoMoeda: 5.4321, valorCotacao: 5432.1, valorAberto: 5432.1 });
+  const [before] = held();
+  const late = { valor: 333.33, dataHora: startOf(addDays(today(), -3)) };
+  expect(await pay(title, late)).toMatchObject({ valorAberto: 3621.42 });
+  expect(held()[0]).toBe(before + 1666.65);
+  // What is still open follows a new rate; what was paid does not.
+  await rate(5.5);
+  const open = await read(title);
+  expect(open).toMatchObject({ divida: 666.67, valorAberto: 3666.69, cotacaoMoeda: 5.5 });
+  expect(ana.records(PersonSchema).get("rita").cliente?.saldoDevedor).toBe(3666.69);
+  const paid = await pay(title, { valor: 666.67 });
+  await rate(6);
+  expect(await read(title)).toMatchObject({ situacao: "QUITADO", cotacaoMoeda: 5.5 });
+  expect(held()[0]).toBe(before + 5333.34);
+  await send("POST", "/contas/delete-pagamento", { id: title.id, pagamentoId: paid.pagamentos![1].id });
+  expect(held()[0]).toBe(before + 1666.65);
+  expect(await read(title)).toMatchObject({ divida: 666.67, valorAberto: 4000.02 });
+  expect(moneyFaults(ana)).toEqual([]);
+});
+
+it("takes dollars for a sale, gives change, and gives them back, in the account and the till", async () => {
+  await rate(5.4321);
+  const [reais, before] = held();
+  const till = () => totalsOf(ana, currentTurn(ana)!).get("DINHEIRO") ?? 0;
+  const sale = await sell();
+  const stale = await outcome(take(sale, { valorPago: 54.9, moedaCotacao: 5.4 }));
+  expect(stale).toContain("A cotação do dólar mudou para 5,4321");
+  // In reais first, so that there is a turn; then a note of 20 dollars for the rest.
+  await take(sale, { id: "a", formaPagamentoId: "cash", valorPago: 10 });
+  const counted = till();
+  const note = { id: "b", valorPago: 108.64, valorTipoMoeda: 20, moedaCotacao: 5.4321 };
+  const { pedido, troco } = await take(sale, note);
+  expect([pedido.situacao, troco]).toEqual(["FECHADO", 63.74]);
+  expect(pedido.pagamentos![1]).toMatchObject({
+    moedaTipoRecebimento: "USD",
+    moedaCotacao: 5.4321,
+    valorTipoMoeda: 20,
+    parcelas: [{ valorTipoMoeda: 20 }],
+  });
+  expect([held(), till()]).toEqual([[reais + 10, before + 8.27], counted]);
+  await rate(6);
+  await send("POST", `/pedidos/${sale.id}/payments/b/cancel`, { reason: "Desistiu" });
+  expect([held(), till()]).toEqual([[reais + 10, before], counted]);
+  expect(moneyFaults(ana)).toEqual([]);
+});
+
+it("shares dollars out over several sales to the last cent", async () => {
+  await rate(5.4321);
+  const [, before] = held();
+  const sales = [await sell(), await sell(), await sell()];
+  const payments = [{ id: "c", formaPagamentoId: "notes", valorPago: 164.7, valorTipoMoeda: 30.32 }];
+  await send("POST", "/pedidos/payments", { parentIds: sales.map(({ id }) => id), payments });
+  expect(held()[1]).toBe(before + 30.32);
+});
+
+it("asks customers for reais at their bank, and says in the dashboard what is late in them", async () => {
+  await rate(5.4321);
+  const title = await owe({ vencimento: startOf(addDays(today(), -20)) });
+  const { contasList } = await send<{ contasList: ContasJson[] }>("POST", "/contas/send-payment-link", {
+    ids: [title.id],
+    channel: "email",
+    email: "rita@x.example",
+  });
+  const page = await send<{ emReais: string; pix: string }>(
+    "GET",
+    `/public/cobranca/${keyIn(contasList[0].checkoutUrl)}`,
+  );
+  expect([page.emReais, page.pix.includes("54075432.10")]).toEqual(["R$ 5.432,10", true]);
+  const { maioresAtrasos } = await send<DashboardResponseJson>("POST", "/contas/dashboard");
+  expect(maioresAtrasos?.find(({ id }) => id === title.id)?.valor).toBe(5432.1);
+});
+
+it("finds titles without a currency among those in reais", async () => {
+  await owe({ tipoMoeda: "", descricao: "Sem moeda" });
+  await owe({ tipoMoeda: "BRL", descricao: "Em reais" });
+  const conditions = [{ fieldName: "tipoMoeda", operator: "IN", value: "BRL" }];
+  const names = async (request: object) =>
+    (await send<{ contasList: ContasJson[] }>("POST", "/contas/list", { tipo: "rec", ...request })).contasList
+      .map(({ descricao }) => descricao)
+      .toSorted();
+  expect(await names({ tipoMoeda: ["BRL"] })).toEqual(["Em reais", "Sem moeda"]);
+  expect(await names({ filter: { conditions } })).toEqual(["Em reais", "Sem moeda"]);
+  const { fields } = await send<{ fields: { values: { value: string; count: string }[] }[] }>(
+    "POST",
+    "/filters/facets",
+    {
+      module: "contasreceber",
+      facetFields: ["tipoMoeda"],
+    },
+  );
+  expect(fields[0].values.find(({ value }) => value === "BRL")?.count).toBe("2");
+});
