@@ -213,15 +213,16 @@ export function readsAll(
 }
 
 export type StoredQuery = Query & {
-  /** The deleted records instead of those in use. */
-  hidden?: boolean;
+  /** The deleted records instead of those in use, or beside them. */
+  hidden?: boolean | "too";
 };
 
 export function compile(desc: DescMessage, org: string, query: StoredQuery): Compiled {
   const kind = desc.typeName;
   checkSize(query);
   const compiler = new Compiler(desc);
-  const scope = `org = ${compiler.bind(org)} AND live IS ${query.hidden ? "NULL" : "1"}`;
+  const live = query.hidden === "too" ? "" : ` AND live IS ${query.hidden ? "NULL" : "1"}`;
+  const scope = `org = ${compiler.bind(org)}${live}`;
   const terms = [
     ...Object.entries(query.match ?? {}).map(([name, wanted]) => compiler.match(name, wanted as Json | undefined)),
     ...(query.conditions ?? []).map((condition) => compiler.condition(condition)),
@@ -229,7 +230,7 @@ export function compile(desc: DescMessage, org: string, query: StoredQuery): Com
   ];
   if (query.ids?.length) terms.push(`id IN (SELECT value FROM json_each(${compiler.bind(JSON.stringify(query.ids))}))`);
   // What was deleted last is what people want back.
-  const isByDeletion = query.hidden && !query.orderBy?.length;
+  const isByDeletion = query.hidden === true && !query.orderBy?.length;
   const orders = isByDeletion ? [] : ordersOf(desc, query.orderBy ?? []);
   // With a plus SQLite sorts what it has found. Else it goes through all records in their order, which is worth it only
   // for a first page.

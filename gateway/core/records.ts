@@ -79,6 +79,13 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
     return [...this.iterate(query)];
   }
 
+  /** The same, with the deleted records among the others. */
+  listWithHidden(query: Query<T> = {}): T[] {
+    return [...this.store.entries(this.desc, this.org, { ...this.open(query), hidden: "too" })].map(
+      ({ data }) => data as T,
+    );
+  }
+
   /** One after the other, for work on more records than memory should hold. The work may change them. */
   iterate(query: Query<T> = {}): Generator<T> {
     return this.store.select(this.desc, this.org, this.open(query)) as Generator<T>;

@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { rmSync } from "node:fs";
 import { startGateway, type Gateway } from "../gateway.ts";
 import { copyOfSamples, password, user } from "../testData.ts";
+import { catalogs } from "./catalogs.ts";
 import type { JsonObject } from "./protoJson.ts";
 import { actionOf, recordField, registers, routeOf } from "./schema.ts";
 
@@ -53,4 +54,21 @@ it("answers every list page by page", async () => {
   }
   expect(wrong).toEqual([]);
   expect(tried).toBeGreaterThan(30);
+}, 60_000);
+
+it("counts what every list holds", async () => {
+  const wrong: string[] = [];
+  for (const { module, record, fields } of catalogs.values()) {
+    const [own, another] = [...registers.keys()].filter((service) => registers.get(service)!.record === record);
+    // Some modules list a part of a register: quotes, sales.
+    if (!own || another || [...catalogs.values()].filter((catalog) => catalog.record === record).length > 1) continue;
+    const method = own.methods.find((one) => actionOf(one, record) === "list")!;
+    const { verb, path, makerOnly, portal, partner } = routeOf(method);
+    if (verb !== "POST" || makerOnly || portal || partner) continue;
+    const facetFields = fields.flatMap(({ fieldName = "", fieldType }) => (fieldType === "SELECT" ? [fieldName] : []));
+    const { total, message } = await call("/filters/facets", { module, facetFields });
+    const list = (await call(path, {}))[recordField(method.output, record)!.jsonName] as JsonObject[] | undefined;
+    if (Number(total) !== (list ?? []).length) wrong.push(`${module}: ${String(message ?? total)}, ${list?.length}`);
+  }
+  expect(wrong).toEqual([]);
 }, 60_000);

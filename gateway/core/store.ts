@@ -339,7 +339,7 @@ export class Store {
     const rows = this.rowsOf(compiled, start, limit);
     for (const row of rows) {
       const entry = this.at(kind, row);
-      if (entry && Boolean(entry.deletedAt) === Boolean(query.hidden)) yield entry;
+      if (entry && (query.hidden === "too" || Boolean(entry.deletedAt) === Boolean(query.hidden))) yield entry;
     }
     // Sparing work that has waited for something meanwhile would take these for all.
     if (rows.length > left) throw new TooMuch();

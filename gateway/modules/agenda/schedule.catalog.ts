@@ -6,6 +6,7 @@ import type { Catalog } from "../../core/catalogs.ts";
 const catalog: Catalog = {
   module: "agenda.schedule",
   record: ScheduleSchema,
+  where: () => ({}),
   fields: filterFields(scheduleFields, { name: {}, active: { pin: true } }),
 };
 export default catalog;

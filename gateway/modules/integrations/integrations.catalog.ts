@@ -6,6 +6,7 @@ import type { Catalog } from "../../core/catalogs.ts";
 const catalog: Catalog = {
   module: "integrations",
   record: IntegrationSchema,
+  where: () => ({}),
   fields: filterFields(integrationFields, {
     name: {},
     service: {},

@@ -8,10 +8,9 @@ import {
   type CampaignSendJson,
   type CampaignStatusJson,
 } from "#schema/marketing/campaign/campaign_pb.js";
-import { CampaignStatus } from "#schema/marketing/campaign/campaign_pb.js";
 import { CreativeSchema, type CreativeJson } from "#schema/marketing/creative/creative_pb.js";
 import { SegmentSchema, type ContactJson } from "#schema/marketing/segment/segment_pb.js";
-import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
+import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import { toTimestampText } from "./times.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
@@ -20,6 +19,7 @@ import { rule } from "../../core/rules.ts";
 import { isWindowOpen } from "../messages/shared/lastWord.ts";
 import { followUp, OFFICIAL_REFUSAL, sendTest, whatsAppOf } from "../messages/shared/sending.ts";
 import { refusals } from "../privacy/shared/subscriptions.ts";
+import { withStatusName } from "./campaign.catalog.ts";
 import { addressOf, audienceOf } from "./audience.ts";
 import { channelOf, demandText, valuesIn, writer } from "./content.ts";
 import { keep, noted, seesOpens } from "./counters.ts";
@@ -30,22 +30,10 @@ const campaignsOf = (context: Context) => context.records(CampaignSchema);
 
 // --- The register
 
-/** Lists and filters name a state by its name or by its number. */
-const named = (condition: FilterConditionJson): FilterConditionJson =>
-  condition.fieldName === "status" && condition.value
-    ? {
-        ...condition,
-        value: condition.value
-          .split(",")
-          .map((value) => (CampaignStatus[Number(value)] ? `CAMPAIGN_STATUS_${CampaignStatus[Number(value)]}` : value))
-          .join(","),
-      }
-    : condition;
-
 rule(service.list, (request, context, generic) => {
   followUp(context);
   const { conditions = [] } = request.filter ?? {};
-  return generic({ ...request, filter: { ...request.filter, conditions: conditions.map(named) } });
+  return generic({ ...request, filter: { ...request.filter, conditions: conditions.map(withStatusName) } });
 });
 
 rule(service.get, (request, context, generic) => {

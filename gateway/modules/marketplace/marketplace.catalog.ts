@@ -6,6 +6,7 @@ import type { Catalog } from "../../core/catalogs.ts";
 const catalog: Catalog = {
   module: "marketplace",
   record: ListingSchema,
+  where: () => ({}),
   fields: filterFields(listingFields, {
     title: {},
     produtoNome: {},

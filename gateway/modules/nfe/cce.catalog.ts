@@ -6,6 +6,7 @@ import type { Catalog } from "../../core/catalogs.ts";
 const catalog: Catalog = {
   module: "cce",
   record: CceSchema,
+  where: () => ({}),
   fields: filterFields(letterFields, {
     situacao: { pin: true },
     createdAt: { pin: true },

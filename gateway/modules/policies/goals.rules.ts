@@ -17,13 +17,10 @@ import { demandRate } from "../cash/shared/rates.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { defineSource } from "../reports/shared/sources.ts";
-import { isOver, salesCounter, withProgress } from "./goals.ts";
+import { isOver, salesCounter, stateOf, withProgress } from "./goals.ts";
 
 const { method } = SalesTargetService;
 const goals = (context: Context) => context.records(GoalSchema);
-
-const stateOf = (goal: GoalJson) =>
-  goal.status === "GOAL_STATUS_ACTIVE" && isOver(goal) ? "GOAL_STATUS_FINISHED" : goal.status;
 
 /** A goal that is over is finished without anybody saying so, so its state is asked for here and not in the store. */
 function listed(

@@ -202,6 +202,9 @@ export function sellersOf(
 export const isOver = ({ endDate }: GoalJson, now = Date.now()): boolean =>
   Boolean(endDate) && localDay(Date.parse(endDate!)).end < now;
 
+export const stateOf = (goal: GoalJson) =>
+  goal.status === "GOAL_STATUS_ACTIVE" && isOver(goal) ? "GOAL_STATUS_FINISHED" : goal.status;
+
 /** The goal as it is answered. */
 export function withProgress(
   context: Context,

@@ -1,9 +1,16 @@
 import { GoalSchema } from "#schema/salestarget/salestarget_pb.js";
 import type { Catalog } from "../../core/catalogs.ts";
+import { stateOf } from "./goals.ts";
 
 const catalog: Catalog = {
   module: "salestarget",
   record: GoalSchema,
+  // Whether one still runs, only the day tells.
+  list: (context) =>
+    context
+      .records(GoalSchema)
+      .list()
+      .map((goal) => ({ ...goal, status: stateOf(goal) })),
   fields: [
     {
       fieldName: "status",

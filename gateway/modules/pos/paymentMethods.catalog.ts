@@ -6,6 +6,7 @@ import type { Catalog } from "../../core/catalogs.ts";
 const catalog: Catalog = {
   module: "formapagamento",
   record: PaymentMethodSchema,
+  where: () => ({}),
   fields: filterFields(paymentMethodFields, {
     nome: {},
     tipoPagamento: { pin: true },

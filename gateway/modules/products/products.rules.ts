@@ -89,13 +89,15 @@ export function listProducts(context: Context, request: ListProdutoRequestJson):
   const { includeVariationChildren, parentProductId, ignoreSituacaoPadrao, situacao, orderByDirection } = request;
   const filter = understood(request.filter ?? {}, kitMeaning);
   const records = context.records(ProdutoSchema);
+  const { includeDeleted } = request;
+  const read = (query: FilterJson) => (includeDeleted ? records.listWithHidden(query) : records.list(query));
   const ids = [...(request.ids ?? []), ...(filter.ids ?? [])];
   const wanted = conditionsOf(request);
   const tests = testsOf(request);
   const asksMore =
     wanted.length || tests.length || filter.main || filter.conditions?.length || filter.orConditions?.length;
   // Products that somebody names are wanted whatever their situation, and however many.
-  if (ids.length && !asksMore) return [...new Set(ids)].flatMap((id) => records.find(id) ?? []);
+  if (ids.length && !asksMore && !includeDeleted) return [...new Set(ids)].flatMap((id) => records.find(id) ?? []);
 
   const isEverySituation = ignoreSituacaoPadrao || situacao || ids.length || speaksOf(filter, "situacao");
   const conditions = [
@@ -111,10 +113,10 @@ export function listProducts(context: Context, request: ListProdutoRequestJson):
     : filter.orderBy;
   const search = (question: FilterJson): ProdutoJson[] => {
     const asked = { ...filter, ...question, conditions, orderBy };
-    if (!tests.length) return records.list(asked);
-    const found = records
-      .list({ ...asked, limit: 0, page: 0, skip: 0 })
-      .filter((product) => tests.every((test) => test(product)));
+    if (!tests.length) return read(asked);
+    const found = read({ ...asked, limit: 0, page: 0, skip: 0 }).filter((product) =>
+      tests.every((test) => test(product)),
+    );
     return [...pageOf(found, filter)];
   };
   // A code names one product; as a text it may also stand inside the codes of others. The code of a variation finds its family.
@@ -157,13 +159,7 @@ function bestFirst(context: Context, request: ListProdutoRequestJson): ProdutoJs
 
 rule(ProdutoService.method.list, (request, context) => {
   if (request.bestFirst) return { produtoList: bestFirst(context, request) };
-  const deleted = request.includeDeleted
-    ? context
-        .records(ProdutoSchema)
-        .hidden()
-        .map(({ data }) => data)
-    : [];
-  return { produtoList: [...listProducts(context, request), ...deleted] };
+  return { produtoList: listProducts(context, request) };
 });
 
 rule(ProdutoService.method.listCategories, ({ ids = [] }, context) => ({

@@ -61,6 +61,15 @@ describe("a product", () => {
     });
   });
 
+  it("comes among the others once it is deleted, where a list asks for that", async () => {
+    const [first] = [await create({ nome: "Queijo A" }), await create({ nome: "Queijo C" })];
+    for (const nome of ["Queijo B", "Vassoura velha"]) await call("DELETE", `/produtos/${(await create({ nome })).id}`);
+    const filter = { main: "queijo" };
+    expect(await list({ filter, includeDeleted: true })).toEqual(["Queijo A", "Queijo B", "Queijo C"]);
+    expect(await list({ filter: { ...filter, limit: 1, page: 2 }, includeDeleted: true })).toEqual(["Queijo B"]);
+    expect(await list({ filter })).toEqual([first!.nome, "Queijo C"]);
+  });
+
   it("shares its codes with no other, and remembers its prices", async () => {
     const coffee = await create({ nome: "Café", codigoBarra: "7891000000012", valorUnitario: 30 });
     expect(await outcome(create({ nome: "Outro", codigoBarra: "7891000000012" }))).toMatch(

@@ -6,6 +6,7 @@ import type { Catalog } from "../../core/catalogs.ts";
 const catalog: Catalog = {
   module: "batch",
   record: BatchSchema,
+  where: () => ({}),
   fields: filterFields(batchFields, {
     status: { pin: true },
     expirationDate: { pin: true },

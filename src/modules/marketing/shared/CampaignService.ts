@@ -15,6 +15,7 @@ import type { AnyRecord, ListParams } from "@/core/services/BaseService";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { OnceKeys } from "@/core/services/once";
 import {
+  campaignStates,
   normalizeCampaignSendStatus,
   normalizeCampaignStatus,
   sendStatusRow,
@@ -248,7 +249,9 @@ export class CampaignService extends BaseCrudService<CampaignRecord> {
           label: "Status",
           options: [
             { value: "", text: "Todos" },
-            ...[1, 2, 3, 4, 5, 6].map((value) => ({ value: String(value), text: statusRow(value).label })),
+            ...campaignStates
+              .slice(1)
+              .map((name, index) => ({ value: `CAMPAIGN_STATUS_${name}`, text: statusRow(index + 1).label })),
           ],
         },
         { name: "scheduledAtGte", type: "date", label: "Agendada de" },

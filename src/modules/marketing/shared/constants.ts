@@ -28,7 +28,7 @@ export const campaignSendStatusInfo: Record<number, StatusInfo> = {
   8: { label: "Descadastrou", type: "warning" },
 };
 
-const campaignStates = ["UNSPECIFIED", "DRAFT", "SCHEDULED", "SENDING", "PAUSED", "COMPLETED", "FAILED"];
+export const campaignStates = ["UNSPECIFIED", "DRAFT", "SCHEDULED", "SENDING", "PAUSED", "COMPLETED", "FAILED"];
 const sendStates = [
   "UNSPECIFIED",
   "PENDING",
