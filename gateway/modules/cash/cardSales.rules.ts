@@ -19,7 +19,7 @@ import type { JsonObject } from "../../core/protoJson.ts";
 import { keepReadOnly } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { colleagues } from "../identity/shared/members.ts";
-import { followPayments } from "../orders/shared/orders.ts";
+import { joinSales } from "../orders/shared/joining.ts";
 import {
   cardSales,
   keyOfTyped,
@@ -204,14 +204,16 @@ rule(method.desfazAcerto, ({ id = "" }, context) => ({ acerto: undoSettlement(co
 
 // --- Links to orders
 
-/** A payment that was cash, and is a card by now: taken back as cash, the same money would leave the till twice. */
-followPayments((context, _order, payment) => {
-  if (isEffective(payment)) return;
-  const settled = cardSales(context).first({ match: { pagamentoId: payment.id, situacao: "SITUACAO_ACERTADA" } });
-  if (settled)
-    throw invalid(
-      `O pagamento de ${formataDinheiro(payment.valorPago)} já foi acertado como venda em cartão. Desfaça antes o acerto, na conciliação de cartões.`,
-    );
+joinSales("cardSales", {
+  /** A payment that was cash, and is a card by now: taken back as cash, the same money would leave the till twice. */
+  paid: (context, _order, payment) => {
+    if (isEffective(payment)) return;
+    const settled = cardSales(context).first({ match: { pagamentoId: payment.id, situacao: "SITUACAO_ACERTADA" } });
+    if (settled)
+      throw invalid(
+        `O pagamento de ${formataDinheiro(payment.valorPago)} já foi acertado como venda em cartão. Desfaça antes o acerto, na conciliação de cartões.`,
+      );
+  },
 });
 
 rule(method.vincula, ({ id = "", pedidoId = "", pedidoNumero, pagamentoId = "" }, context) =>

@@ -15,8 +15,8 @@ import { defineJob } from "../../core/jobs.ts";
 import { inTurns } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
 import { cancelOrder } from "../orders/shared/cancel.ts";
-import { cloneBy, keepTermsBy } from "../orders/shared/documents.ts";
-import { changeOrder, completeOrders, demandRight, orders, readOrder, withEvent } from "../orders/shared/orders.ts";
+import { joinSales } from "../orders/shared/joining.ts";
+import { changeOrder, demandRight, orders, readOrder, withEvent } from "../orders/shared/orders.ts";
 import { everyDay } from "../titles/shared/daily.ts";
 import { adjustDueDate, changeServices } from "./changes.ts";
 import { cyclesOf, isLatest } from "./shared/cycles.ts";
@@ -65,39 +65,6 @@ const isBeingMade = (order: PedidoJson): boolean => {
 
 const sameDay = (a?: string, b?: string) => (a ? dayOf(a) : "") === (b ? dayOf(b) : "");
 
-keepTermsBy(CONTRACT, (next, stored) => {
-  const sent = next.contract!;
-  const known = stored.contract ?? {};
-  const contract: ContractJson = { ...sent, ...pick(known, ownMembers) };
-  if (!stored.id) return contract;
-  if (known.recurrenceDueDate) Object.assign(contract, pick(known, dates));
-  const hasNewRhythm =
-    (sent.recurrenceType ?? "") !== (known.recurrenceType ?? "") ||
-    (sent.recurrenceIncrement || 1) !== (known.recurrenceIncrement || 1) ||
-    !sameDay(sent.startDate, known.startDate);
-  if (isBeingMade(stored)) {
-    const isNew = hasNewRhythm || (sent.type ?? "") !== (known.type ?? "");
-    return isNew
-      ? firstCycle({
-          contract: { ...contract, recurrenceDueDate: undefined, dueDate: undefined },
-          createdAt: stored.createdAt,
-        })
-      : contract;
-  }
-  if (hasNewRhythm)
-    throw invalid(
-      'A recorrência deste contrato muda em "Alterar serviços", e o vencimento em "Alterar vencimento".',
-      "pedido.contract.recurrenceType",
-    );
-  const isOneOfSeveral = known.renewalNumber || known.recurrenceCreatedId;
-  if (isOneOfSeveral && sent.number !== known.number)
-    throw invalid(
-      "O número é o mesmo em todos os ciclos do contrato e não muda mais em um deles.",
-      "pedido.contract.number",
-    );
-  return contract;
-});
-
 /** A customer's contracts are told apart by their numbers. One that has ended may be taken up again under its own. */
 function demandOwnNumber(context: Context, { id, pessoa }: PedidoJson, number: string): void {
   const others = pessoa?.id
@@ -118,37 +85,74 @@ function demandOwnNumber(context: Context, { id, pessoa }: PedidoJson, number: s
     );
 }
 
-completeOrders((context, order, before) => {
-  if (order.tipo !== CONTRACT || !order.contract) return order;
-  const isFirst = !before && !order.contract.renewalNumber;
-  const contract = isFirst ? firstCycle(order) : order.contract;
-  if (isFirst && dayOf(contract.recurrenceDueDate!) <= dayOf(contract.startDate!))
-    throw invalid("O próximo ciclo precisa começar depois do início do contrato.", "pedido.contract.recurrenceDueDate");
-  const number = contract.number || String(order.numero);
-  const hasNewName = number !== before?.contract?.number || order.pessoa?.id !== before?.pessoa?.id;
-  const isOver = contract.status === "CONTRACT_STATUS_CANCELED" || contract.status === "CONTRACT_STATUS_INACTIVE";
-  if (hasNewName && !contract.renewalNumber && !isOver) demandOwnNumber(context, order, number);
-  const typed = contract.adjustmentsThisCycleOnly ? toCents(order.acrescimoValor) - toCents(order.descontoValor) : 0;
-  const full = fromCents(Math.max(0, toCents(order.valorTotal) - toCents(contract.proporcional) - typed));
-  return {
-    ...order,
-    contract: {
-      ...contract,
-      number,
-      status: contract.status ?? "CONTRACT_STATUS_ACTIVE",
-      firstId: contract.firstId || order.id,
-      fullPeriodTotal: full,
-    },
-  };
+joinSales("contracts", {
+  of: [CONTRACT],
+  terms: (next, stored) => {
+    const sent = next.contract!;
+    const known = stored.contract ?? {};
+    const contract: ContractJson = { ...sent, ...pick(known, ownMembers) };
+    if (!stored.id) return contract;
+    if (known.recurrenceDueDate) Object.assign(contract, pick(known, dates));
+    const hasNewRhythm =
+      (sent.recurrenceType ?? "") !== (known.recurrenceType ?? "") ||
+      (sent.recurrenceIncrement || 1) !== (known.recurrenceIncrement || 1) ||
+      !sameDay(sent.startDate, known.startDate);
+    if (isBeingMade(stored)) {
+      const isNew = hasNewRhythm || (sent.type ?? "") !== (known.type ?? "");
+      return isNew
+        ? firstCycle({
+            contract: { ...contract, recurrenceDueDate: undefined, dueDate: undefined },
+            createdAt: stored.createdAt,
+          })
+        : contract;
+    }
+    if (hasNewRhythm)
+      throw invalid(
+        'A recorrência deste contrato muda em "Alterar serviços", e o vencimento em "Alterar vencimento".',
+        "pedido.contract.recurrenceType",
+      );
+    const isOneOfSeveral = known.renewalNumber || known.recurrenceCreatedId;
+    if (isOneOfSeveral && sent.number !== known.number)
+      throw invalid(
+        "O número é o mesmo em todos os ciclos do contrato e não muda mais em um deles.",
+        "pedido.contract.number",
+      );
+    return contract;
+  },
+  complete: (context, order, before) => {
+    if (order.tipo !== CONTRACT || !order.contract) return order;
+    const isFirst = !before && !order.contract.renewalNumber;
+    const contract = isFirst ? firstCycle(order) : order.contract;
+    if (isFirst && dayOf(contract.recurrenceDueDate!) <= dayOf(contract.startDate!))
+      throw invalid(
+        "O próximo ciclo precisa começar depois do início do contrato.",
+        "pedido.contract.recurrenceDueDate",
+      );
+    const number = contract.number || String(order.numero);
+    const hasNewName = number !== before?.contract?.number || order.pessoa?.id !== before?.pessoa?.id;
+    const isOver = contract.status === "CONTRACT_STATUS_CANCELED" || contract.status === "CONTRACT_STATUS_INACTIVE";
+    if (hasNewName && !contract.renewalNumber && !isOver) demandOwnNumber(context, order, number);
+    const typed = contract.adjustmentsThisCycleOnly ? toCents(order.acrescimoValor) - toCents(order.descontoValor) : 0;
+    const full = fromCents(Math.max(0, toCents(order.valorTotal) - toCents(contract.proporcional) - typed));
+    return {
+      ...order,
+      contract: {
+        ...contract,
+        number,
+        status: contract.status ?? "CONTRACT_STATUS_ACTIVE",
+        firstId: contract.firstId || order.id,
+        fullPeriodTotal: full,
+      },
+    };
+  },
+  /** The next cycle is what "copy" means for a contract. */
+  clone: (context, order, useCurrentPrices) => {
+    demandRight(context, order, "cria");
+    return renew(context, order.id!, { useCurrentPrices });
+  },
 });
 
 // --- Commands
-
-/** The next cycle is what "copy" means for a contract. */
-cloneBy(CONTRACT, (context, order, useCurrentPrices) => {
-  demandRight(context, order, "cria");
-  return renew(context, order.id!, { useCurrentPrices });
-});
 
 rule(PedidoService.method.adjustDueDate, ({ id = "", dueDate }, context) => ({
   pedido: adjustDueDate(context, id, dueDate),

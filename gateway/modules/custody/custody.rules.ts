@@ -21,7 +21,8 @@ import { rule } from "../../core/rules.ts";
 import { firstIdOf } from "../contracts/shared/cycles.ts";
 import { issueNote } from "../nfe/shared/emission.ts";
 import { makeNote } from "../nfe/shared/notes.ts";
-import { followGoods, followOrders, orders, readOrder } from "../orders/shared/orders.ts";
+import { orders, readOrder } from "../orders/shared/orders.ts";
+import { joinSales } from "../orders/shared/joining.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { moveStock, reverseStock } from "../stock/shared/moveStock.ts";
 import { setSerialStatus } from "../stock/shared/serials.ts";
@@ -117,20 +118,23 @@ rule(method.createCustodiaFromContrato, ({ contratoId = "" }, context) => {
 });
 
 const lends = ({ tipo, produtos = [] }: PedidoJson) => tipo === CONTRACT && produtos.some(({ comodato }) => comodato);
-followOrders((context, order, before) => {
-  if (!before && lends(order)) fromContract(context, order);
-});
-followGoods((_context, order, before) => {
-  if (!lends(order) && !lends(before)) return undefined;
-  return () => {
-    const kept = new Set(order.produtos?.filter(({ comodato }) => comodato).map(lineOf));
-    // A line that was taken out again was never with the customer.
-    for (const line of (before.produtos ?? []).filter((one) => one.comodato && !kept.has(lineOf(one)))) {
-      for (const custody of custodies(_context).list({ match: { itemId: lineOf(line), status: ACTIVE } }))
-        end(_context, custody, "CUSTODIA_STATUS_DEVOLVIDA", { motivoBaixa: "Retirado do contrato" });
-    }
-    if (lends(order) && order.situacao !== "CANCELADO") fromContract(_context, order);
-  };
+
+joinSales("custody", {
+  changed: (context, order, before) => {
+    if (!before && lends(order)) fromContract(context, order);
+  },
+  goods: (context, order, before) => {
+    if (!lends(order) && !lends(before)) return undefined;
+    return () => {
+      const kept = new Set(order.produtos?.filter(({ comodato }) => comodato).map(lineOf));
+      // A line that was taken out again was never with the customer.
+      for (const line of (before.produtos ?? []).filter((one) => one.comodato && !kept.has(lineOf(one)))) {
+        for (const custody of custodies(context).list({ match: { itemId: lineOf(line), status: ACTIVE } }))
+          end(context, custody, "CUSTODIA_STATUS_DEVOLVIDA", { motivoBaixa: "Retirado do contrato" });
+      }
+      if (lends(order) && order.situacao !== "CANCELADO") fromContract(context, order);
+    };
+  },
 });
 
 // --- What becomes of them

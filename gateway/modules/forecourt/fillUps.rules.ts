@@ -10,9 +10,8 @@ import { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { newId, followRecords } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
-import { beforeCopying } from "../orders/shared/copies.ts";
-import { completeLines } from "../orders/shared/lines.ts";
-import { changeOrder, completeOrders } from "../orders/shared/orders.ts";
+import { joinSales } from "../orders/shared/joining.ts";
+import { changeOrder } from "../orders/shared/orders.ts";
 import { agentContext, agentOf, tellBoards } from "./agent.ts";
 import { changeFillUp, completed, demandFree, fillUps, followSale, release, releaseForgotten } from "./fillUps.ts";
 import { nozzlePrice, nozzles } from "./shared/fuels.ts";
@@ -242,24 +241,6 @@ function fromPump(context: Context, line: PedidoProdutoJson): PedidoProdutoJson 
   };
 }
 
-completeLines((context, line) => {
-  if (isPumped(line)) return fromPump(context, line);
-  const number = Number(line.postoNumBico);
-  if (!number) return line;
-  // Sold by hand: what the pump or the nozzle's register asks is the list price.
-  const nozzle = nozzles(context).find(({ numero, produtoId }) => numero === number && produtoId === line.produtoId);
-  const live = agentOf(context)?.pista?.bicos?.find(({ numero }) => numero === number)?.preco;
-  const prices = nozzle ? [nozzlePrice(nozzle), nozzle.precoAvista, nozzle.precoAprazo, live].map(Number) : [];
-  return line.valorUnitario && prices.includes(line.valorUnitario)
-    ? { ...line, valorUnitarioOriginal: line.valorUnitario, precoManual: false, diferencaValorVenda: 0 }
-    : line;
-});
-
-completeOrders((context, order, before) => {
-  followSale(context, order, before);
-  return order;
-});
-
 /** A deleted sale gives its fuel back; a restored one takes it again, when it is stored. */
 followRecords((store, { typeName }, { org, id, action }) => {
   if (typeName !== PedidoSchema.typeName || (action !== "DELETE" && action !== "REMOVE")) return;
@@ -269,20 +250,35 @@ followRecords((store, { typeName }, { org, id, action }) => {
   }
 });
 
-/** The copy of a sale sells other fuel. */
-beforeCopying((_, order: PedidoJson) => ({
-  ...order,
-  produtos: order.produtos?.map((line) =>
-    isPumped(line)
-      ? {
-          ...line,
-          postoAbastecimentoIds: [],
-          postoNumBico: "",
-          postoNumBomba: "",
-          postoNumTanque: "",
-          postoEncerranteInicial: 0,
-          postoEncerranteFinal: 0,
-        }
-      : line,
-  ),
-}));
+joinSales("fillUps", {
+  line: (context, line) => {
+    if (isPumped(line)) return fromPump(context, line);
+    const number = Number(line.postoNumBico);
+    if (!number) return line;
+    // Sold by hand: what the pump or the nozzle's register asks is the list price.
+    const nozzle = nozzles(context).find(({ numero, produtoId }) => numero === number && produtoId === line.produtoId);
+    const live = agentOf(context)?.pista?.bicos?.find(({ numero }) => numero === number)?.preco;
+    const prices = nozzle ? [nozzlePrice(nozzle), nozzle.precoAvista, nozzle.precoAprazo, live].map(Number) : [];
+    return line.valorUnitario && prices.includes(line.valorUnitario)
+      ? { ...line, valorUnitarioOriginal: line.valorUnitario, precoManual: false, diferencaValorVenda: 0 }
+      : line;
+  },
+  stored: followSale,
+  /** The copy of a sale sells other fuel. */
+  copy: (_, order: PedidoJson) => ({
+    ...order,
+    produtos: order.produtos?.map((line) =>
+      isPumped(line)
+        ? {
+            ...line,
+            postoAbastecimentoIds: [],
+            postoNumBico: "",
+            postoNumBomba: "",
+            postoNumTanque: "",
+            postoEncerranteInicial: 0,
+            postoEncerranteFinal: 0,
+          }
+        : line,
+    ),
+  }),
+});

@@ -9,7 +9,8 @@ import { limitesDoVeiculo } from "../../../src/modules/forecourt/shared/frotaPdv
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { rule } from "../../core/rules.ts";
-import { followOrders, followPayments, readOrder } from "../orders/shared/orders.ts";
+import { readOrder } from "../orders/shared/orders.ts";
+import { joinSales } from "../orders/shared/joining.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { agentContext } from "./agent.ts";
 import { agreementOf, authorise, consumptionOf, saleTime } from "./shared/fleet.ts";
@@ -21,18 +22,20 @@ const byAgreement = (context: Context, { pessoa }: PedidoJson, { formaPagamentoI
   return Boolean(agreement?.ativo) && Boolean(formaPagamentoId) && agreement!.formaPagamentoId === formaPagamentoId;
 };
 
-// Both in the transaction that stores the payment: of two tills that share a limit, the second one sees the sale of the first.
-followPayments((context, order, payment) => {
-  if (isEffective(payment) && order.situacao !== "FECHADO" && byAgreement(context, order, payment))
-    authorise(context, order);
-});
-followOrders((context, order) => {
-  if (
-    order.situacao === "FECHADO" &&
-    !order.importado &&
-    order.pagamentos?.some((payment) => isEffective(payment) && byAgreement(context, order, payment))
-  )
-    authorise(context, order);
+joinSales("fleet", {
+  // Both in the transaction that stores the payment: of two tills that share a limit, the second one sees the sale of the first.
+  paid: (context, order, payment) => {
+    if (isEffective(payment) && order.situacao !== "FECHADO" && byAgreement(context, order, payment))
+      authorise(context, order);
+  },
+  changed: (context, order) => {
+    if (
+      order.situacao === "FECHADO" &&
+      !order.importado &&
+      order.pagamentos?.some((payment) => isEffective(payment) && byAgreement(context, order, payment))
+    )
+      authorise(context, order);
+  },
 });
 
 rule(VeiculoService.method.comprovante, async ({ pedidoId = "" }, context) => {

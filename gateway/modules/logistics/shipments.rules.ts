@@ -15,7 +15,8 @@ import { makeLink } from "../../core/access/links.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
-import { changeOrder, followOrders, orders, readOrder } from "../orders/shared/orders.ts";
+import { changeOrder, orders, readOrder } from "../orders/shared/orders.ts";
+import { joinSales } from "../orders/shared/joining.ts";
 import { tellCustomer, wordsFor } from "./notices.ts";
 import {
   configOf,
@@ -438,10 +439,12 @@ rule(method.cancelDispatch, ({ id = "", reason = "" }, context) => ({
 
 const changedFacts = (order: PedidoJson, before: PedidoJson) =>
   JSON.stringify(factsOf(order)) !== JSON.stringify(factsOf(before));
-followOrders((context, order, before) => {
-  if (!before || !changedFacts(order, before)) return;
-  for (const shipment of shipmentsOf(context, [order.id!]))
-    shipments(context).update(shipment.id!, withFacts(context, shipment, [order]), { version: false });
+joinSales("shipments", {
+  changed: (context, order, before) => {
+    if (!before || !changedFacts(order, before)) return;
+    for (const shipment of shipmentsOf(context, [order.id!]))
+      shipments(context).update(shipment.id!, withFacts(context, shipment, [order]), { version: false });
+  },
 });
 
 /** Where it went stays as it was once the trip is over. */

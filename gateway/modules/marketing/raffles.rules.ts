@@ -10,7 +10,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
-import { completeOrders } from "../orders/shared/orders.ts";
+import { joinSales } from "../orders/shared/joining.ts";
 
 const service = SorteioService.method;
 const coupons = (context: Context) => context.records(CupomSchema);
@@ -50,14 +50,16 @@ function lose(context: Context, order: PedidoJson): PedidoJson {
   return { ...order, cuponsSorteios: [] };
 }
 
-// Runs at each change of a sale: only the moment of closing and that of its undoing count.
-completeOrders((context, order, before) => {
-  const [is, was] = [order.situacao === "FECHADO", before?.situacao === "FECHADO"];
-  if (is !== was && !documentType(order.tipo).isOffer) return is ? earn(context, order) : lose(context, order);
-  // A copy of a sale has not earned its coupons, and an old page does not take them away.
-  return order.cuponsSorteios || before?.cuponsSorteios
-    ? { ...order, cuponsSorteios: before?.cuponsSorteios ?? [] }
-    : order;
+joinSales("raffles", {
+  // Runs at each change of a sale: only the moment of closing and that of its undoing count.
+  complete: (context, order, before) => {
+    const [is, was] = [order.situacao === "FECHADO", before?.situacao === "FECHADO"];
+    if (is !== was && !documentType(order.tipo).isOffer) return is ? earn(context, order) : lose(context, order);
+    // A copy of a sale has not earned its coupons, and an old page does not take them away.
+    return order.cuponsSorteios || before?.cuponsSorteios
+      ? { ...order, cuponsSorteios: before?.cuponsSorteios ?? [] }
+      : order;
+  },
 });
 
 const demandDays = ({ inicio = "", fim = "" }: SorteioJson = {}) => {

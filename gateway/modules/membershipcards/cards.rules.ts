@@ -6,8 +6,8 @@ import { CARD, cycleOf, isPaid, nextPeriod } from "../../../src/modules/membersh
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { renewBy } from "../contracts/shared/renewal.ts";
-import { cloneBy, keepTermsBy } from "../orders/shared/documents.ts";
-import { changeOrder, completeOrders, demandRight, followOrders, orders } from "../orders/shared/orders.ts";
+import { joinSales } from "../orders/shared/joining.ts";
+import { changeOrder, demandRight, orders } from "../orders/shared/orders.ts";
 import { lastCardOf, renewCard } from "./shared/cards.ts";
 
 /** What the staff writes into a card; all else follows from its cycles. */
@@ -18,12 +18,6 @@ const typed = [
   "recurrenceDueDate",
   "dueDate",
 ] as const satisfies (keyof ContractJson)[];
-
-keepTermsBy(CARD, ({ contract = {} }, { id, situacao, contract: known = {} }) => {
-  // A card that is paid says what it said when it was paid.
-  if (id && situacao !== "PENDENTE") return known;
-  return { ...known, ...Object.fromEntries(typed.map((name) => [name, contract[name]])) };
-});
 
 /** Of two holders with one number nobody at a counter could tell who stands there. */
 const isTaken = (context: Context, { pessoa }: PedidoJson, number: string): boolean =>
@@ -39,63 +33,72 @@ function freeNumber(context: Context, order: PedidoJson): string {
   }
 }
 
-completeOrders((context, order, before) => {
-  if (order.tipo !== CARD || order.situacao === "CANCELADO") return order;
-  // Taken out in the portal and paid days later: the year begins with the payment.
-  const isLate =
-    Boolean(before) &&
-    order.origem === "portal" &&
-    !order.contract?.renewalNumber &&
-    !isPaid(before!) &&
-    isPaid(order) &&
-    dayOf(order.contract?.startDate ?? order.createdAt!) < today();
-  const sent: ContractJson = isLate
-    ? { ...order.contract, startDate: startOf(today()), recurrenceDueDate: undefined }
-    : (order.contract ?? {});
-  const personId = order.pessoa?.id ?? "";
-  const isOther = !before || before.pessoa?.id !== personId;
-  const last =
-    (isOther || isLate) && (!sent.number || !sent.recurrenceDueDate)
-      ? lastCardOf(context, personId, order.id)
-      : undefined;
-  const number =
-    sent.number?.trim() || last?.contract?.number || before?.contract?.number || freeNumber(context, order);
-  if ((isOther || number !== before?.contract?.number) && isTaken(context, order, number))
-    throw invalid(`A carteirinha nº ${number} é de outro titular.`, "pedido.contract.number");
-  const period = sent.recurrenceDueDate ? undefined : nextPeriod(sent, last?.contract?.recurrenceDueDate);
-  const contract: ContractJson = {
-    ...sent,
-    ...cycleOf(sent),
-    number,
-    recurrenceDueDate: sent.recurrenceDueDate ?? startOf(period!.end),
-    startDate: sent.startDate ?? order.createdAt,
-    status: sent.status ?? "CONTRACT_STATUS_ACTIVE",
-    firstId: sent.firstId || order.id,
-  };
-  return { ...order, contract };
-});
-
 /** A cycle that begins later is to be paid by then; one that begins late, today. */
 renewBy(CARD, (contract) => {
   const { begin, end } = nextPeriod(contract, contract.recurrenceDueDate);
   return { begin, end, due: begin > today() ? begin : today() };
 });
 
-cloneBy(CARD, (context, order, useCurrentPrices) => {
-  demandRight(context, order, "cria");
-  if (order.situacao === "CANCELADO") throw invalid("Esta carteirinha foi cancelada. Faça uma nova para o titular.");
-  return renewCard(context, order.id!, { useCurrentPrices });
-});
-
-/** A renewal that nobody wants any more leaves the card before it free to be renewed. */
-followOrders((context, { id, tipo, situacao, origemId = "", contract }) => {
-  const before =
-    tipo === CARD && situacao === "CANCELADO" && contract?.renewalNumber ? orders(context).find(origemId) : undefined;
-  if (before?.contract?.recurrenceCreatedId !== id) return;
-  changeOrder(
-    context,
-    origemId,
-    (stored) => ({ ...stored, contract: { ...stored.contract, recurrenceCreatedId: "", recurrenceCreatedNumber: "" } }),
-    { right: null },
-  );
+joinSales("membershipCards", {
+  of: [CARD],
+  terms: ({ contract = {} }, { id, situacao, contract: known = {} }) => {
+    // A card that is paid says what it said when it was paid.
+    if (id && situacao !== "PENDENTE") return known;
+    return { ...known, ...Object.fromEntries(typed.map((name) => [name, contract[name]])) };
+  },
+  complete: (context, order, before) => {
+    if (order.tipo !== CARD || order.situacao === "CANCELADO") return order;
+    // Taken out in the portal and paid days later: the year begins with the payment.
+    const isLate =
+      Boolean(before) &&
+      order.origem === "portal" &&
+      !order.contract?.renewalNumber &&
+      !isPaid(before!) &&
+      isPaid(order) &&
+      dayOf(order.contract?.startDate ?? order.createdAt!) < today();
+    const sent: ContractJson = isLate
+      ? { ...order.contract, startDate: startOf(today()), recurrenceDueDate: undefined }
+      : (order.contract ?? {});
+    const personId = order.pessoa?.id ?? "";
+    const isOther = !before || before.pessoa?.id !== personId;
+    const last =
+      (isOther || isLate) && (!sent.number || !sent.recurrenceDueDate)
+        ? lastCardOf(context, personId, order.id)
+        : undefined;
+    const number =
+      sent.number?.trim() || last?.contract?.number || before?.contract?.number || freeNumber(context, order);
+    if ((isOther || number !== before?.contract?.number) && isTaken(context, order, number))
+      throw invalid(`A carteirinha nº ${number} é de outro titular.`, "pedido.contract.number");
+    const period = sent.recurrenceDueDate ? undefined : nextPeriod(sent, last?.contract?.recurrenceDueDate);
+    const contract: ContractJson = {
+      ...sent,
+      ...cycleOf(sent),
+      number,
+      recurrenceDueDate: sent.recurrenceDueDate ?? startOf(period!.end),
+      startDate: sent.startDate ?? order.createdAt,
+      status: sent.status ?? "CONTRACT_STATUS_ACTIVE",
+      firstId: sent.firstId || order.id,
+    };
+    return { ...order, contract };
+  },
+  clone: (context, order, useCurrentPrices) => {
+    demandRight(context, order, "cria");
+    if (order.situacao === "CANCELADO") throw invalid("Esta carteirinha foi cancelada. Faça uma nova para o titular.");
+    return renewCard(context, order.id!, { useCurrentPrices });
+  },
+  /** A renewal that nobody wants any more leaves the card before it free to be renewed. */
+  changed: (context, { id, tipo, situacao, origemId = "", contract }) => {
+    const before =
+      tipo === CARD && situacao === "CANCELADO" && contract?.renewalNumber ? orders(context).find(origemId) : undefined;
+    if (before?.contract?.recurrenceCreatedId !== id) return;
+    changeOrder(
+      context,
+      origemId,
+      (stored) => ({
+        ...stored,
+        contract: { ...stored.contract, recurrenceCreatedId: "", recurrenceCreatedNumber: "" },
+      }),
+      { right: null },
+    );
+  },
 });

@@ -8,7 +8,8 @@ import { followUp as followServices } from "../nfse/shared/emission.ts";
 import { followSale, issueFromOrders as issueServices } from "../nfse/shared/fromOrders.ts";
 import { notes as serviceNotes } from "../nfse/shared/notes.ts";
 import { tellOrders as tellOfServices } from "../nfse/shared/orders.ts";
-import { followGoods, readOrder } from "../orders/shared/orders.ts";
+import { readOrder } from "../orders/shared/orders.ts";
+import { joinSales } from "../orders/shared/joining.ts";
 import { seriesOfTill } from "../pos/shared/terminals.ts";
 import { followUp } from "./shared/emission.ts";
 import { issueFromOrders, readdressNotes, updateNotes } from "./shared/fromOrders.ts";
@@ -66,9 +67,11 @@ rule(PedidoService.method.sincronizaNFe, async ({ id = "" }, context) => {
   return { pedido: readOrder(context, id) };
 });
 
-followGoods((context, order, before) => {
-  if (order.nfseId) followSale(context, order, before);
-  if (!(order.nfeId || order.nfceId)) return undefined;
-  if (JSON.stringify(order.pessoa) !== JSON.stringify(before.pessoa)) readdressNotes(context, order, before);
-  return updateNotes(context, order, before);
+joinSales("notes", {
+  goods: (context, order, before) => {
+    if (order.nfseId) followSale(context, order, before);
+    if (!(order.nfeId || order.nfceId)) return undefined;
+    if (JSON.stringify(order.pessoa) !== JSON.stringify(before.pessoa)) readdressNotes(context, order, before);
+    return updateNotes(context, order, before);
+  },
 });

@@ -11,7 +11,8 @@ import { Refusal } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { everyMinute } from "../../core/starting.ts";
 import type { Store } from "../../core/store.ts";
-import { followOrders, orders } from "../orders/shared/orders.ts";
+import { orders } from "../orders/shared/orders.ts";
+import { joinSales } from "../orders/shared/joining.ts";
 import { everyDay } from "../titles/shared/daily.ts";
 import { issuersOf } from "./shared/emission.ts";
 import { issueFromOrders } from "./shared/fromOrders.ts";
@@ -72,7 +73,9 @@ function remember(context: Context, order: PedidoJson): void {
     context.store.put(DUE, "", { id: order.id!, data: { orgId: context.orgId } });
 }
 
-followOrders((context, order) => remember(context, order));
+joinSales("serviceNotes", {
+  changed: (context, order) => remember(context, order),
+});
 
 everyDay((context) => {
   const conditions = [

@@ -4,7 +4,7 @@ import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { LENTE_CONTATO } from "../../../src/modules/optics/shared/block.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { closeMember } from "../../core/guards.ts";
-import { completeOrders } from "../orders/shared/orders.ts";
+import { joinSales } from "../orders/shared/joining.ts";
 import { makeStages } from "../orders/shared/stages.ts";
 import { ensureLaboratory, laboratoryCodes } from "./pipeline.ts";
 
@@ -16,7 +16,9 @@ makeStages((context, { otica }, code) => {
     throw invalid("As etapas do laboratório estão desativadas. Reative em Cadastros Gerais › Etapas.");
 });
 
-const isReady = ["PRONTO_RETIRADA", "ENTREGUE"];
+const ready = ["PRONTO_RETIRADA", "ENTREGUE"];
+const isNowReady = ({ acompanhamento }: PedidoJson, before: PedidoJson | undefined): boolean =>
+  Boolean(before) && acompanhamento?.id !== before?.acompanhamento?.id && ready.includes(acompanhamento?.code ?? "");
 
 /** Glasses that are ready have no rework left. */
 function withReworkDone(order: PedidoJson): PedidoJson {
@@ -32,18 +34,15 @@ function withReworkDone(order: PedidoJson): PedidoJson {
   };
 }
 
-completeOrders((context, order, before) => {
-  const { receita, pares = [] } = order.otica ?? {};
-  if (!receita?.tipo) return order;
-  if (
-    receita.tipo !== LENTE_CONTATO &&
-    pares.some(({ lenteProdutoId, lenteDescricao }) => lenteProdutoId || lenteDescricao)
-  )
-    ensureLaboratory(context);
-  const { id, code = "" } = order.acompanhamento ?? {};
-  if (!before || id === before.acompanhamento?.id || !isReady.includes(code)) return order;
-  if (code === "ENTREGUE" && Number(order.divida ?? 0) > 0) {
-    throw new Refusal(409, "FALTA_RECEBER", `Falta receber ${formataDinheiro(order.divida)} do cliente.`);
-  }
-  return withReworkDone(order);
+joinSales("laboratory", {
+  check(context, order, before) {
+    const { receita, pares = [] } = order.otica ?? {};
+    if (!receita?.tipo) return;
+    const hasLenses = pares.some(({ lenteProdutoId, lenteDescricao }) => lenteProdutoId || lenteDescricao);
+    if (receita.tipo !== LENTE_CONTATO && hasLenses) ensureLaboratory(context);
+    if (isNowReady(order, before) && order.acompanhamento?.code === "ENTREGUE" && Number(order.divida ?? 0) > 0)
+      throw new Refusal(409, "FALTA_RECEBER", `Falta receber ${formataDinheiro(order.divida)} do cliente.`);
+  },
+  complete: (_context, order, before) =>
+    order.otica?.receita?.tipo && isNowReady(order, before) ? withReworkDone(order) : order,
 });

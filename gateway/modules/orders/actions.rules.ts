@@ -10,10 +10,11 @@ import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { copyFiles, removeOwnerFiles } from "../files/shared/ownerFiles.ts";
 import { cancelOrder, sentNotes } from "./shared/cancel.ts";
-import { copyOf, newDocument, opened, ownClone } from "./shared/documents.ts";
+import { copyOf, newDocument, opened } from "./shared/documents.ts";
 import { ownerOf, withUploads } from "./shared/files.ts";
 import { linkTo } from "./linked.ts";
 import { changeOrder, orders, personOf, permittedTypes, readOrder, withEvent } from "./shared/orders.ts";
+import { stepsOf } from "./shared/joining.ts";
 
 rule(PedidoService.method.cancel, ({ id = "", reason = "", onlyCheck }, context) => ({
   pedido: cancelOrder(context, id, reason, onlyCheck),
@@ -23,8 +24,9 @@ rule(PedidoService.method.cancel, ({ id = "", reason = "", onlyCheck }, context)
 
 rule(PedidoService.method.clone, ({ id = "", useCurrentPrices = false }, context) => {
   const order = readOrder(context, id);
+  const [clone] = stepsOf("clone", order);
   const made =
-    ownClone(order)?.(context, order, useCurrentPrices) ??
+    clone?.(context, order, useCurrentPrices) ??
     newDocument(context, copyOf(context, opened(context, order), useCurrentPrices), undefined, { typed: false });
   return { pedido: opened(context, made) };
 });

@@ -13,7 +13,6 @@ import { takenOver } from "../contracts/shared/merged.ts";
 import { CREDIT } from "../nfe/shared/supplierCredits.ts";
 import { titles } from "../titles/shared/titles.ts";
 import { INVOICE } from "../titles/shared/gather.ts";
-import { openInvoices } from "./sellerInvoices.ts";
 import { orders } from "./shared/orders.ts";
 
 export interface Billable {
@@ -33,6 +32,12 @@ export interface Billable {
 
 export const TITLES = "contareceber";
 export const typeOf = ({ tipoDocumento }: BillingPlanJson): string => tipoDocumento || CONTRACT;
+
+/** Those of the plan that the sellers still owe: it reminds of them on its further days. */
+export const openInvoices = (context: Context, plan: BillingPlanJson): ContasJson[] =>
+  plan.id
+    ? titles(context).list({ match: { tipo: "rec", situacao: "PENDENTE", origem: INVOICE, origemId: plan.id } })
+    : [];
 
 /** Whether a plan for sellers reminds of this invoice itself: then no other charges it. */
 function isReminded(context: Context, { origem, origemId = "" }: ContasJson): boolean {

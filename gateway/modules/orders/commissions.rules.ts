@@ -11,14 +11,9 @@ import type { Context } from "../../core/context.ts";
 import { accountNamed } from "../cash/shared/usualPlaces.ts";
 import { isBooked } from "../titles/shared/debt.ts";
 import { cancelTitle, keepTitle, makeTitles, methodOf, titlesOf, type TitleLine } from "../titles/shared/titles.ts";
-import {
-  completeOrders,
-  earnerOf,
-  followOrders,
-  personOf,
-  salesSettings,
-  withSellersCommissions,
-} from "./shared/orders.ts";
+import { earnerOf, personOf, withSellersCommissions } from "./shared/orders.ts";
+import { salesSettings } from "./shared/settings.ts";
+import { joinSales } from "./shared/joining.ts";
 
 const SOURCE = "COMISSAO";
 
@@ -107,21 +102,22 @@ function settleCommissions(context: Context, order: PedidoJson): void {
   makeTitles(context, { tipo: "pag", origem: SOURCE, origemId: order.id! }, wanted);
 }
 
-followOrders((context, order, before) => {
-  if (order.situacao === "FECHADO" || before?.situacao === "FECHADO") settleCommissions(context, order);
-});
-
-/**
- * Goods that come back, rates that are counted again and another seller change what a closed sale earned. One that owes
- * nothing though it earned something, or was imported, is from before the company had commissions here: it makes none later.
- */
-completeOrders((context, order, before) => {
-  if (before?.situacao !== "FECHADO" || order.situacao !== "FECHADO") return order;
-  const hasOtherSeller = (before.vendedor?.id ?? "") !== (order.vendedor?.id ?? "");
-  const next = hasOtherSeller ? withSellersCommissions(context, order) : order;
-  const earnedBefore = toCents(before.comissaoValor);
-  const isChanged = hasOtherSeller || earnedBefore !== toCents(next.comissaoValor);
-  const isNewHere = !earnedBefore && !next.importado;
-  if (isChanged && (isNewHere || titlesOf(context, SOURCE, next.id!).length)) settleCommissions(context, next);
-  return next;
+joinSales("commissions", {
+  changed: (context, order, before) => {
+    if (order.situacao === "FECHADO" || before?.situacao === "FECHADO") settleCommissions(context, order);
+  },
+  /**
+   * Goods that come back, rates that are counted again and another seller change what a closed sale earned. One that owes
+   * nothing though it earned something, or was imported, is from before the company had commissions here: it makes none later.
+   */
+  complete: (context, order, before) => {
+    if (before?.situacao !== "FECHADO" || order.situacao !== "FECHADO") return order;
+    const hasOtherSeller = (before.vendedor?.id ?? "") !== (order.vendedor?.id ?? "");
+    const next = hasOtherSeller ? withSellersCommissions(context, order) : order;
+    const earnedBefore = toCents(before.comissaoValor);
+    const isChanged = hasOtherSeller || earnedBefore !== toCents(next.comissaoValor);
+    const isNewHere = !earnedBefore && !next.importado;
+    if (isChanged && (isNewHere || titlesOf(context, SOURCE, next.id!).length)) settleCommissions(context, next);
+    return next;
+  },
 });

@@ -13,7 +13,8 @@ import { rule } from "../../core/rules.ts";
 import { isExpired } from "../approvals/shared/approvals.ts";
 import { asTyped, withoutShare } from "./shared/discounts.ts";
 import { demandPriceRight, listPrice, numbered, productLine, serviceLine } from "./shared/lines.ts";
-import { changeOrder, ENTERED, findLine, hasEntered, orders, salesSettings, withAlteration } from "./shared/orders.ts";
+import { changeOrder, ENTERED, findLine, hasEntered, orders, withAlteration } from "./shared/orders.ts";
+import { salesSettings } from "./shared/settings.ts";
 import { DISCOUNT } from "./releases.ts";
 import { changeSale } from "./shared/sale.ts";
 

@@ -15,18 +15,10 @@ import { passFiles } from "../files/shared/ownerFiles.ts";
 import { sentNotes } from "./shared/cancel.ts";
 import { numbered } from "./shared/lines.ts";
 import { linkTo } from "./linked.ts";
-import {
-  changeOrder,
-  createOrder,
-  demandRight,
-  readOrder,
-  storeOrder,
-  tellMerged,
-  tellPages,
-  withEvent,
-} from "./shared/orders.ts";
+import { changeOrder, createOrder, demandRight, readOrder, storeOrder, tellPages, withEvent } from "./shared/orders.ts";
 import { demandNoPendingRelease, joined, releaseFor } from "./releases.ts";
 import { firstStage, storedStage } from "./shared/stages.ts";
+import { stepsOf } from "./shared/joining.ts";
 
 /** These name the one document that they came with: a payment link for a part would never close the whole. */
 const OWN = new Set([
@@ -237,7 +229,7 @@ rule(PedidoToolsService.method.mescla, ({ tipo = "", ids = [], pessoaId = "" }, 
     const text = `Mesclagem de ${sources.map((source) => documentLabel(source)).join(", ")}`;
     const files = sources.flatMap((source) => source.files ?? []);
     const merged = storeOrder(context, withEvent(context, { ...paid, files }, "PEDIDO_EVENT_TYPE_MERGED", text), paid);
-    tellMerged(context, sources, merged);
+    for (const follow of stepsOf("merged", merged)) follow(context, sources, merged);
     return merged;
   });
   tellPages(context, pedido);

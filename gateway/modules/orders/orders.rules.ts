@@ -15,7 +15,7 @@ import { followRecords } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { boundMoment } from "../../core/zone.ts";
 import { headerChanges, newDocument, opened, PRESCRIBE, sealed, withWholeDay } from "./shared/documents.ts";
-import { lockBy } from "./shared/sale.ts";
+import { joinSales } from "./shared/joining.ts";
 import { sentNotes, validNotes } from "./shared/cancel.ts";
 import { withDiscounts } from "./shared/discounts.ts";
 import { withCustomersPrices } from "./shared/lines.ts";
@@ -26,17 +26,19 @@ import {
   permittedTypes,
   personOf,
   readOrder,
-  salesSettings,
   settled,
   storeOrder,
 } from "./shared/orders.ts";
+import { salesSettings } from "./shared/settings.ts";
 import { asksAtEntry, demandNoPendingRelease, demandRelease } from "./releases.ts";
 import { withCharges } from "../billing/shared/charges.ts";
 import { returnStock } from "./shared/stock.ts";
 import { ownSeller } from "./seller.ts";
 import { inStage, storedStage } from "./shared/stages.ts";
 
-lockBy((context, { acompanhamento }) => Boolean(storedStage(context, acompanhamento?.id)?.locked));
+joinSales("stages", {
+  locks: (context, { acompanhamento }) => Boolean(storedStage(context, acompanhamento?.id)?.locked),
+});
 
 // --- Lists
 

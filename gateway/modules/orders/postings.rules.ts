@@ -30,7 +30,7 @@ import {
   titles,
   type TitleLine,
 } from "../titles/shared/titles.ts";
-import { followOrders, followPayments } from "./shared/orders.ts";
+import { joinSales } from "./shared/joining.ts";
 import { SALE, titleKey } from "./shared/saleTitles.ts";
 
 const changeKey = ({ id }: PedidoPagamentoJson) => `${id}:troco`;
@@ -198,29 +198,30 @@ function takeBack(context: Context, order: PedidoJson, payment: PedidoPagamentoJ
   }
 }
 
-followPayments((context, order, payment) => {
-  if (isEffective(payment)) post(context, order, payment, methodOf(context, payment.formaPagamentoId));
-  else takeBack(context, order, payment);
-});
-
-/** A discount after the cash came in makes change of what the till already holds. */
-followOrders((context, order) => {
-  if (order.situacao !== "FECHADO") return;
-  for (const payment of (order.pagamentos ?? []).filter(isCash)) {
-    const movement = findMovement(context, SALE, payment.id!);
-    if (!movement || movement.reversedById) continue;
-    const kept = inAccount(context, payment, keptCents(order, payment), movement.caixaTipoMoeda);
-    const surplus = toCents(movement.valor) - kept;
-    if (surplus <= 0) continue;
-    postMovement(context, {
-      account: movement.caixa,
-      amount: -surplus,
-      source: SALE,
-      sourceId: order.id!,
-      key: changeKey(payment),
-      descricao: `${documentLabel(order)}: troco`,
-      tipoPagamento: "DINHEIRO",
-      docNumber: String(order.numero ?? ""),
-    });
-  }
+joinSales("payments", {
+  paid: (context, order, payment) => {
+    if (isEffective(payment)) post(context, order, payment, methodOf(context, payment.formaPagamentoId));
+    else takeBack(context, order, payment);
+  },
+  /** A discount after the cash came in makes change of what the till already holds. */
+  changed: (context, order) => {
+    if (order.situacao !== "FECHADO") return;
+    for (const payment of (order.pagamentos ?? []).filter(isCash)) {
+      const movement = findMovement(context, SALE, payment.id!);
+      if (!movement || movement.reversedById) continue;
+      const kept = inAccount(context, payment, keptCents(order, payment), movement.caixaTipoMoeda);
+      const surplus = toCents(movement.valor) - kept;
+      if (surplus <= 0) continue;
+      postMovement(context, {
+        account: movement.caixa,
+        amount: -surplus,
+        source: SALE,
+        sourceId: order.id!,
+        key: changeKey(payment),
+        descricao: `${documentLabel(order)}: troco`,
+        tipoPagamento: "DINHEIRO",
+        docNumber: String(order.numero ?? ""),
+      });
+    }
+  },
 });

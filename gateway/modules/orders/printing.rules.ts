@@ -16,7 +16,8 @@ import { glassesUnderWarranty, laboratoryOrder } from "../optics/shared/print.ts
 import { reportAnswer } from "../reports/shared/files.ts";
 import { findReport } from "../reports/shared/store.ts";
 import { documentLink } from "./sending.rules.ts";
-import { readOrder, salesSettings } from "./shared/orders.ts";
+import { readOrder } from "./shared/orders.ts";
+import { salesSettings } from "./shared/settings.ts";
 
 const DAY = 86_400_000;
 const decimal = (value: unknown) => Number(value).toLocaleString("pt-BR");

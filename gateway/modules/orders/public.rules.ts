@@ -31,7 +31,8 @@ import type { Store } from "../../core/store.ts";
 import { whatsAppOf } from "../messages/shared/sending.ts";
 import { channelsByName, dispatch } from "./sending.rules.ts";
 import { openDocument } from "./links.ts";
-import { changeOrder, completeOrders, withEvent } from "./shared/orders.ts";
+import { changeOrder, withEvent } from "./shared/orders.ts";
+import { joinSales } from "./shared/joining.ts";
 import { sellerOf } from "./seller.ts";
 import { inStage, pipelinesFor, publicStages } from "./shared/stages.ts";
 
@@ -306,40 +307,43 @@ rule(
   },
 );
 
-/** Who asked for more time hears of the new date. */
-completeOrders((context, order, before) => {
-  const isExtended = order.tipo === "orc" && Date.parse(order.validade ?? "") > Date.parse(before?.validade ?? "");
-  if (
-    !isExtended ||
-    order.situacao !== "PENDENTE" ||
-    order.respostaCliente !== "RESPOSTA_CLIENTE_MAIS_PRAZO" ||
-    isPastValidity(order)
-  )
-    return order;
-  const own = new Context(context.store, { orgId: context.orgId });
-  const tell = async () => {
-    for (const { canal, destino } of reminderDestinations(order)) {
-      const channel = canal === "whatsapp" ? whatsAppOf(own) : channelsByName[canal];
-      let problem = "este canal não envia avisos";
-      try {
-        if (channel)
-          problem =
-            (await dispatch(own, { order, channel, to: destino, eventType: "vendas.orcamento.lembrete" })) &&
-            "nenhuma conta de envio está conectada";
-      } catch (failure) {
-        if (!(failure instanceof Refusal)) throw failure;
-        problem = failure.message;
+joinSales("extendedQuotes", {
+  /** Who asked for more time hears of the new date. */
+  stored: (context, order, before) => {
+    const isExtended = order.tipo === "orc" && Date.parse(order.validade ?? "") > Date.parse(before?.validade ?? "");
+    if (
+      !isExtended ||
+      order.situacao !== "PENDENTE" ||
+      order.respostaCliente !== "RESPOSTA_CLIENTE_MAIS_PRAZO" ||
+      isPastValidity(order)
+    )
+      return;
+    const own = new Context(context.store, { orgId: context.orgId });
+    const tell = async () => {
+      for (const { canal, destino } of reminderDestinations(order)) {
+        const channel = canal === "whatsapp" ? whatsAppOf(own) : channelsByName[canal];
+        let problem = "este canal não envia avisos";
+        try {
+          if (channel)
+            problem =
+              (await dispatch(own, { order, channel, to: destino, eventType: "vendas.orcamento.lembrete" })) &&
+              "nenhuma conta de envio está conectada";
+        } catch (failure) {
+          if (!(failure instanceof Refusal)) throw failure;
+          problem = failure.message;
+        }
+        const [type, text] = problem
+          ? (["PEDIDO_EVENT_TYPE_NOTICE_FAILED", `O aviso da nova validade não foi enviado: ${problem}`] as const)
+          : (["PEDIDO_EVENT_TYPE_SENT_TO_CUSTOMER", `Nova validade avisada para ${destino}`] as const);
+        changeOrder(own, order.id!, (stored) => withEvent(own, stored, type, text, { canal, destino }), {
+          right: null,
+        });
       }
-      const [type, text] = problem
-        ? (["PEDIDO_EVENT_TYPE_NOTICE_FAILED", `O aviso da nova validade não foi enviado: ${problem}`] as const)
-        : (["PEDIDO_EVENT_TYPE_SENT_TO_CUSTOMER", `Nova validade avisada para ${destino}`] as const);
-      changeOrder(own, order.id!, (stored) => withEvent(own, stored, type, text, { canal, destino }), { right: null });
-    }
-  };
-  context.afterwards(
-    () => void tell().catch((failure: unknown) => console.error("O aviso da nova validade falhou:", failure)),
-  );
-  return order;
+    };
+    context.afterwards(
+      () => void tell().catch((failure: unknown) => console.error("O aviso da nova validade falhou:", failure)),
+    );
+  },
 });
 
 // --- Where it stands

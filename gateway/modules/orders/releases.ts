@@ -33,7 +33,9 @@ import {
   type RecordFacts,
   type Word,
 } from "../approvals/shared/approvals.ts";
-import { completeOrders, orders, personOf, salesSettings, storeOrder, withEvent } from "./shared/orders.ts";
+import { orders, personOf, storeOrder, withEvent } from "./shared/orders.ts";
+import { salesSettings } from "./shared/settings.ts";
+import { joinSales } from "./shared/joining.ts";
 import { ownSeller } from "./seller.ts";
 
 export const DISCOUNT = "vendas.pedido.desconto_pedido";
@@ -178,10 +180,12 @@ export function demandNoPendingRelease(context: Context, order: PedidoJson): voi
 /** Whether the entry of an item asks at once, or the payment asks for the whole document. */
 export const asksAtEntry = (context: Context): boolean => !salesSettings(context).descontoLiberacaoPeloPedido;
 
-completeOrders((context, order, before) => {
-  const { next, excess } = judged(context, order, before);
-  const liberacaoNecessaria = exceeds(excess) && order.situacao !== "CANCELADO";
-  return { ...next, liberacaoNecessaria, liberacaoRecusada: Boolean(order.liberacaoRecusada) && liberacaoNecessaria };
+joinSales("releases", {
+  complete: (context, order, before) => {
+    const { next, excess } = judged(context, order, before);
+    const liberacaoNecessaria = exceeds(excess) && order.situacao !== "CANCELADO";
+    return { ...next, liberacaoNecessaria, liberacaoRecusada: Boolean(order.liberacaoRecusada) && liberacaoNecessaria };
+  },
 });
 
 defineApproval({

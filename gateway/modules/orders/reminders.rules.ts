@@ -21,7 +21,8 @@ import { rule } from "../../core/rules.ts";
 import { everyMinute } from "../../core/starting.ts";
 import { whatsAppOf } from "../messages/shared/sending.ts";
 import { channelsByName, dispatch } from "./sending.rules.ts";
-import { changeOrder, orders, readOrder, salesSettings, withEvent } from "./shared/orders.ts";
+import { changeOrder, orders, readOrder, withEvent } from "./shared/orders.ts";
+import { salesSettings } from "./shared/settings.ts";
 
 const kinds: Record<Moment, { eventType: string; name: string }> = {
   antes: { eventType: "vendas.orcamento.lembrete", name: "Lembrete da validade" },

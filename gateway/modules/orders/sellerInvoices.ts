@@ -109,9 +109,3 @@ export function invoiceSeller(
     };
   });
 }
-
-/** Those of the plan that the sellers still owe: it reminds of them on its further days. */
-export const openInvoices = (context: Context, plan: BillingPlanJson): ContasJson[] =>
-  plan.id
-    ? titles(context).list({ match: { tipo: "rec", situacao: "PENDENTE", origem: INVOICE, origemId: plan.id } })
-    : [];

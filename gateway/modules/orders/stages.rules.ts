@@ -16,7 +16,8 @@ import { everyMinute } from "../../core/starting.ts";
 import { localDay } from "../../core/zone.ts";
 import { whatsAppOf } from "../messages/shared/sending.ts";
 import { dispatch } from "./sending.rules.ts";
-import { changeOrder, completeOrders, orders, withEvent } from "./shared/orders.ts";
+import { changeOrder, orders, withEvent } from "./shared/orders.ts";
+import { joinSales } from "./shared/joining.ts";
 import { sellerOf } from "./seller.ts";
 import { inStage } from "./shared/stages.ts";
 
@@ -145,29 +146,30 @@ export async function stagesAtRest(): Promise<void> {
   while (running.size) await Promise.all(running);
 }
 
-completeOrders((context, order, before) => {
-  const { id, enteredAt } = order.acompanhamento ?? {};
-  const isEmpty = !order.produtos?.length && !order.servicos?.length;
-  if (!id || id === before?.acompanhamento?.id || (!before && isEmpty)) return order;
-  const { store, orgId } = context;
-  context.afterwards(() => {
-    const own = new Context(store, { orgId });
-    const found = [...stagesWith(own, "ON_ENTER")].find(({ stage }) => stage.id === id);
-    if (!found || isRunningInCircles(order.id!)) return;
-    const work = (async () => {
-      for (const entry of found.rules) {
-        const current = orders(own).find(order.id!);
-        // Somebody has moved it on already.
-        if (current?.acompanhamento?.id !== id || current.acompanhamento.enteredAt !== enteredAt) return;
-        await act(own, current, entry, { regra: entry.id });
-      }
-    })();
-    const kept = work
-      .catch((failure: unknown) => console.error("A automação da etapa falhou:", failure))
-      .finally(() => running.delete(kept));
-    running.add(kept);
-  });
-  return order;
+joinSales("stageAutomations", {
+  stored: (context, order, before) => {
+    const { id, enteredAt } = order.acompanhamento ?? {};
+    const isEmpty = !order.produtos?.length && !order.servicos?.length;
+    if (!id || id === before?.acompanhamento?.id || (!before && isEmpty)) return;
+    const { store, orgId } = context;
+    context.afterwards(() => {
+      const own = new Context(store, { orgId });
+      const found = [...stagesWith(own, "ON_ENTER")].find(({ stage }) => stage.id === id);
+      if (!found || isRunningInCircles(order.id!)) return;
+      const work = (async () => {
+        for (const entry of found.rules) {
+          const current = orders(own).find(order.id!);
+          // Somebody has moved it on already.
+          if (current?.acompanhamento?.id !== id || current.acompanhamento.enteredAt !== enteredAt) return;
+          await act(own, current, entry, { regra: entry.id });
+        }
+      })();
+      const kept = work
+        .catch((failure: unknown) => console.error("A automação da etapa falhou:", failure))
+        .finally(() => running.delete(kept));
+      running.add(kept);
+    });
+  },
 });
 
 // --- After some days

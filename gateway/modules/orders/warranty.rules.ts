@@ -5,13 +5,16 @@ import { addMonths } from "../../../src/core/money/dueDates.ts";
 import { fromCents } from "../../../src/core/money/money.ts";
 import { coveredItems, warrantyOf } from "../../../src/modules/orders/shared/warranty.ts";
 import { rule } from "../../core/rules.ts";
-import { completeOrders, orders, permittedTypes } from "./shared/orders.ts";
+import { orders, permittedTypes } from "./shared/orders.ts";
+import { joinSales } from "./shared/joining.ts";
 
 const MONTHS = 12;
 
-completeOrders((_context, order) => {
-  const warranty = warrantyOf(order);
-  return warranty || order.warranty ? { ...order, warranty } : order;
+joinSales("warranty", {
+  complete: (_context, order) => {
+    const warranty = warrantyOf(order);
+    return warranty || order.warranty ? { ...order, warranty } : order;
+  },
 });
 
 rule(PedidoToolsService.method.warrantyDashboard, (_request, context) => {

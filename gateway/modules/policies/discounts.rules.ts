@@ -20,8 +20,10 @@ import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { localDay } from "../../core/zone.ts";
 import { defineApproval, demandApproval, isExpired } from "../approvals/shared/approvals.ts";
-import { discountBy, withDiscounts } from "../orders/shared/discounts.ts";
-import { changeOrder, completeOrders, demandOpen, orders, salesSettings } from "../orders/shared/orders.ts";
+import { withDiscounts } from "../orders/shared/discounts.ts";
+import { joinSales } from "../orders/shared/joining.ts";
+import { changeOrder, demandOpen, orders } from "../orders/shared/orders.ts";
+import { salesSettings } from "../orders/shared/settings.ts";
 import {
   countUse,
   couponByCode,
@@ -42,8 +44,6 @@ import {
   firstPurchase,
   forCustomer,
 } from "./discounts.ts";
-
-discountBy(applyDiscounts);
 
 // --- The register
 
@@ -381,23 +381,25 @@ const counts = (order: PedidoJson | undefined) =>
 const returnsUse = ({ coupon }: DescontoJson, { tipo }: PedidoJson): boolean =>
   Boolean(coupon?.releaseOnCancel) || tipo === "orc";
 
-/** A use is counted with the document that carries the coupon, and is free again without it. */
-completeOrders((context, order, before) => {
-  const [now, known] = [counts(order), counts(before)];
-  if (!now && !known) return order;
-  if (known && known !== now) releaseUse(context, known, order.id!);
-  const coupon = now ? context.records(DescontoSchema).find(now) : undefined;
-  if (!coupon) return order;
-  if (order.situacao === "CANCELADO") {
-    if (before?.situacao !== "CANCELADO" && returnsUse(coupon, order)) releaseUse(context, now, order.id!);
-  } else if (order.situacao !== "USADO EM MESCLAGEM" && (now !== known || order.valorTotal !== before?.valorTotal)) {
-    countUse(context, coupon, buyerOf(context, order), {
-      orderNumber: String(order.numero ?? ""),
-      orderValue: order.valorTotal,
-      discountValue: order.cupomAplicado?.valor,
-    });
-  }
-  return order;
+joinSales("discounts", {
+  discount: applyDiscounts,
+  /** A use is counted with the document that carries the coupon, and is free again without it. */
+  stored: (context, order, before) => {
+    const [now, known] = [counts(order), counts(before)];
+    if (!now && !known) return;
+    if (known && known !== now) releaseUse(context, known, order.id!);
+    const coupon = now ? context.records(DescontoSchema).find(now) : undefined;
+    if (!coupon) return;
+    if (order.situacao === "CANCELADO") {
+      if (before?.situacao !== "CANCELADO" && returnsUse(coupon, order)) releaseUse(context, now, order.id!);
+    } else if (order.situacao !== "USADO EM MESCLAGEM" && (now !== known || order.valorTotal !== before?.valorTotal)) {
+      countUse(context, coupon, buyerOf(context, order), {
+        orderNumber: String(order.numero ?? ""),
+        orderValue: order.valorTotal,
+        discountValue: order.cupomAplicado?.valor,
+      });
+    }
+  },
 });
 
 followRecords((store, { typeName }, { org, id, action }) => {

@@ -16,16 +16,19 @@ import { callRule, rule } from "../../core/rules.ts";
 import { everyMinute } from "../../core/starting.ts";
 import { localDay } from "../../core/zone.ts";
 import { isWorking, send, whatsAppOf } from "../messages/shared/sending.ts";
-import { followOrders, salesSettings } from "../orders/shared/orders.ts";
+import { salesSettings } from "../orders/shared/settings.ts";
+import { joinSales } from "../orders/shared/joining.ts";
 import { forgetOrder, isOpen, keep, reminderId, reminders, remindOf, suggestDays } from "./reminders.ts";
 
 const EVENT = "vendas.pedido.recompra";
 const HOUR = 9;
 const DAY = 86_400_000;
 
-followOrders((context, order, before) => {
-  if (order.situacao === "FECHADO") remindOf(context, order);
-  else if (before?.situacao === "FECHADO") forgetOrder(context, order);
+joinSales("reminders", {
+  changed: (context, order, before) => {
+    if (order.situacao === "FECHADO") remindOf(context, order);
+    else if (before?.situacao === "FECHADO") forgetOrder(context, order);
+  },
 });
 
 // --- Lists

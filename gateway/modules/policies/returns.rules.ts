@@ -26,8 +26,9 @@ import { issuerOf } from "../nfe/shared/issuer.ts";
 import { mayChange, notes } from "../nfe/shared/notes.ts";
 import { ordersOf } from "../nfe/shared/orders.ts";
 import { beforeReturning } from "../nfe/shared/returns.ts";
-import { beforeCancelling } from "../orders/shared/cancel.ts";
-import { followOrders, orders, readOrder, salesSettings, storeOrder, tellPages } from "../orders/shared/orders.ts";
+import { joinSales } from "../orders/shared/joining.ts";
+import { orders, readOrder, storeOrder, tellPages } from "../orders/shared/orders.ts";
+import { salesSettings } from "../orders/shared/settings.ts";
 import { partsBack } from "../orders/shared/stock.ts";
 import { inParts } from "../stock/shared/kits.ts";
 import { moveStock, reverseStock, type StockDocument, type StockLine } from "../stock/shared/moveStock.ts";
@@ -526,19 +527,20 @@ function demandNoReturn(context: Context, order: PedidoJson): void {
     );
 }
 
-beforeCancelling((context, order) => {
-  demandNoReturn(context, order);
-  const pending = pendingReturnOf(context, order.id!);
-  if (!pending) return order;
-  returns(context).update(pending.id!, {
-    ...pending,
-    situacao: "CANCELADA",
-    cancelamentoMotivo: "A venda foi cancelada",
-  });
-  return { ...order, devolucaoId: "", devolucaoNumero: 0 };
-});
-
-/** Open again, its goods and its money could come back a second time. */
-followOrders((context, order, before) => {
-  if (before?.situacao === "FECHADO") demandNoReturn(context, order);
+joinSales("returns", {
+  cancel: (context, order) => {
+    demandNoReturn(context, order);
+    const pending = pendingReturnOf(context, order.id!);
+    if (!pending) return order;
+    returns(context).update(pending.id!, {
+      ...pending,
+      situacao: "CANCELADA",
+      cancelamentoMotivo: "A venda foi cancelada",
+    });
+    return { ...order, devolucaoId: "", devolucaoNumero: 0 };
+  },
+  /** Open again, its goods and its money could come back a second time. */
+  changed: (context, order, before) => {
+    if (before?.situacao === "FECHADO") demandNoReturn(context, order);
+  },
 });

@@ -16,7 +16,8 @@ import { book, changeEvent } from "../agenda/shared/bookings.ts";
 import { events } from "../agenda/shared/events.ts";
 import { cancelOrder } from "../orders/shared/cancel.ts";
 import { ownRequest } from "../orders/shared/documents.ts";
-import { changeOrder, followOrders, orders } from "../orders/shared/orders.ts";
+import { changeOrder, orders } from "../orders/shared/orders.ts";
+import { joinSales } from "../orders/shared/joining.ts";
 import {
   accessOf,
   agreementView,
@@ -119,24 +120,30 @@ everyMinute((store) => {
   }
 });
 
-/** The appointment follows its authorization, whoever cancels or receives it. */
-followOrders((context, { tipo, origem, situacao, agendaEventId = "" }) => {
-  const event =
-    tipo === AUTHORIZATION && origem === "portal" && agendaEventId ? events(context).find(agendaEventId) : undefined;
-  if (!event || event.status === "EVENT_STATUS_COMPLETED") return;
-  const status =
-    situacao === "CANCELADO" ? "EVENT_STATUS_CANCELLED" : situacao === "FECHADO" ? "EVENT_STATUS_CONFIRMED" : undefined;
-  if (status && event.status !== status)
-    changeEvent(
-      context,
-      agendaEventId,
-      (stored) => ({
-        ...stored,
-        status,
-        ...(situacao === "CANCELADO" && { cancelReason: "A autorização foi cancelada" }),
-      }),
-      { ignoreConflicts: true },
-    );
+joinSales("portalAuthorizations", {
+  /** The appointment follows its authorization, whoever cancels or receives it. */
+  changed: (context, { tipo, origem, situacao, agendaEventId = "" }) => {
+    const event =
+      tipo === AUTHORIZATION && origem === "portal" && agendaEventId ? events(context).find(agendaEventId) : undefined;
+    if (!event || event.status === "EVENT_STATUS_COMPLETED") return;
+    const status =
+      situacao === "CANCELADO"
+        ? "EVENT_STATUS_CANCELLED"
+        : situacao === "FECHADO"
+          ? "EVENT_STATUS_CONFIRMED"
+          : undefined;
+    if (status && event.status !== status)
+      changeEvent(
+        context,
+        agendaEventId,
+        (stored) => ({
+          ...stored,
+          status,
+          ...(situacao === "CANCELADO" && { cancelReason: "A autorização foi cancelada" }),
+        }),
+        { ignoreConflicts: true },
+      );
+  },
 });
 
 // --- Requests

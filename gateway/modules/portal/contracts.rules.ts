@@ -15,7 +15,8 @@ import { rule } from "../../core/rules.ts";
 import { cardsOf, renewCard } from "../membershipcards/shared/cards.ts";
 import { ownRequest } from "../orders/shared/documents.ts";
 import { withUploads } from "../orders/shared/files.ts";
-import { changeOrder, followOrders, withEvent } from "../orders/shared/orders.ts";
+import { changeOrder, withEvent } from "../orders/shared/orders.ts";
+import { joinSales } from "../orders/shared/joining.ts";
 import { agreements, contractsFor, isUnpaid, offerOf, shownAgreements } from "./agreements.ts";
 import { readPicture } from "./shared/pictures.ts";
 import { sellerOf } from "./sellers.ts";
@@ -117,17 +118,19 @@ rule(PortalService.method.createPublicContract, ({ orgId, contract = {}, custome
   };
 });
 
-/** Whoever has paid what an agreement asks for belongs to it. */
-followOrders((context, order) => {
-  const { id: personId, nome: personName } = order.pessoa ?? {};
-  if (!order.contract || !personId || !isPaid(order)) return;
-  for (const { partnership, person } of agreements(context)) {
-    if (!person.contractServiceId || !order.servicos?.some(({ servicoId }) => servicoId === person.contractServiceId))
-      continue;
-    const holder = { partnershipId: partnership.id, personId };
-    const holders = context.records(PartnershipContactSchema);
-    if (!holders.exists({ match: holder })) holders.create({ ...holder, personName });
-  }
+joinSales("portalAgreements", {
+  /** Whoever has paid what an agreement asks for belongs to it. */
+  changed: (context, order) => {
+    const { id: personId, nome: personName } = order.pessoa ?? {};
+    if (!order.contract || !personId || !isPaid(order)) return;
+    for (const { partnership, person } of agreements(context)) {
+      if (!person.contractServiceId || !order.servicos?.some(({ servicoId }) => servicoId === person.contractServiceId))
+        continue;
+      const holder = { partnershipId: partnership.id, personId };
+      const holders = context.records(PartnershipContactSchema);
+      if (!holders.exists({ match: holder })) holders.create({ ...holder, personName });
+    }
+  },
 });
 
 // --- The card

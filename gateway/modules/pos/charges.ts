@@ -9,7 +9,8 @@ import type { Store } from "../../core/store.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { orderFromCart } from "../orders/shared/carts.ts";
-import { changeOrder, completeOrders, followOrders, followPayments, orders } from "../orders/shared/orders.ts";
+import { changeOrder, orders } from "../orders/shared/orders.ts";
+import { joinSales } from "../orders/shared/joining.ts";
 import { methodOf } from "./policies.ts";
 import { giveBackPayment, receivePayments } from "../orders/shared/receiving.ts";
 
@@ -146,43 +147,6 @@ export function settleCharge(context: Context, id: string): TransactionJson {
   });
 }
 
-/** Once a document is paid or cancelled, nobody shall pay another charge of it. Those that hang in the air are settled when they are heard of. */
-followOrders((context, order) => {
-  if (order.situacao === "PENDENTE") return;
-  for (const charge of charges(context).list({ match: { originId: order.id, status: "TRANSACTION_STATUS_PENDING" } })) {
-    const isOwn = charge.paid || charge.timeout || order.pagamentos?.some(({ id }) => id === charge.id);
-    if (!isOwn)
-      changeCharge(
-        context,
-        charge,
-        { status: "TRANSACTION_STATUS_CANCELED" },
-        order.situacao === "FECHADO" ? "O documento foi pago de outra forma" : "O documento foi encerrado",
-      );
-  }
-});
-
-/** A cart that was changed is no longer what its charge asks for. One that was paid, or may have been, stays as it is. */
-completeOrders((context, order, before) => {
-  const isOther =
-    order.tipo === "cart" &&
-    order.situacao === "PENDENTE" &&
-    before &&
-    toCents(order.valorTotal) !== toCents(before.valorTotal);
-  if (!isOther) return order;
-  const open = charges(context).list({ match: { originId: order.id, status: "TRANSACTION_STATUS_PENDING" } });
-  return open
-    .filter(({ paid, timeout }) => !paid && !timeout)
-    .reduce(
-      (cart, charge) =>
-        withLink(
-          cart,
-          changeCharge(context, charge, { status: "TRANSACTION_STATUS_CANCELED" }, "O carrinho mudou"),
-          "ENCERRADO",
-        ),
-      order,
-    );
-});
-
 export function endCharge(
   context: Context,
   charge: TransactionJson,
@@ -216,10 +180,49 @@ function refund(context: Context, id: string, reason: string): TransactionJson |
   );
 }
 
-/** What no longer counts in a sale goes back to whoever paid it, however the payment came to be cancelled. */
-followPayments((context, _order, payment) => {
-  if (payment.pagamentoOnlineId && !isEffective(payment))
-    refund(context, payment.pagamentoOnlineId, payment.motivoCancelamento || "Pagamento cancelado");
+joinSales("charges", {
+  /** Once a document is paid or cancelled, nobody shall pay another charge of it. Those that hang in the air are settled when they are heard of. */
+  changed: (context, order) => {
+    if (order.situacao === "PENDENTE") return;
+    for (const charge of charges(context).list({
+      match: { originId: order.id, status: "TRANSACTION_STATUS_PENDING" },
+    })) {
+      const isOwn = charge.paid || charge.timeout || order.pagamentos?.some(({ id }) => id === charge.id);
+      if (!isOwn)
+        changeCharge(
+          context,
+          charge,
+          { status: "TRANSACTION_STATUS_CANCELED" },
+          order.situacao === "FECHADO" ? "O documento foi pago de outra forma" : "O documento foi encerrado",
+        );
+    }
+  },
+  /** A cart that was changed is no longer what its charge asks for. One that was paid, or may have been, stays as it is. */
+  complete: (context, order, before) => {
+    const isOther =
+      order.tipo === "cart" &&
+      order.situacao === "PENDENTE" &&
+      before &&
+      toCents(order.valorTotal) !== toCents(before.valorTotal);
+    if (!isOther) return order;
+    const open = charges(context).list({ match: { originId: order.id, status: "TRANSACTION_STATUS_PENDING" } });
+    return open
+      .filter(({ paid, timeout }) => !paid && !timeout)
+      .reduce(
+        (cart, charge) =>
+          withLink(
+            cart,
+            changeCharge(context, charge, { status: "TRANSACTION_STATUS_CANCELED" }, "O carrinho mudou"),
+            "ENCERRADO",
+          ),
+        order,
+      );
+  },
+  /** What no longer counts in a sale goes back to whoever paid it, however the payment came to be cancelled. */
+  paid: (context, _order, payment) => {
+    if (payment.pagamentoOnlineId && !isEffective(payment))
+      refund(context, payment.pagamentoOnlineId, payment.motivoCancelamento || "Pagamento cancelado");
+  },
 });
 
 /** The document that has the charge's payment: a merged one took it over. */

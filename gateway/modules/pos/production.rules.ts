@@ -21,7 +21,8 @@ import { Refusal } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
-import { changeOrder, completeOrders, readOrder } from "../orders/shared/orders.ts";
+import { changeOrder, readOrder } from "../orders/shared/orders.ts";
+import { joinSales } from "../orders/shared/joining.ts";
 
 const same = (a = "", b = "") => a.trim().toLowerCase() === b.trim().toLowerCase();
 
@@ -94,24 +95,26 @@ function ticketsOf(
   ];
 }
 
-// What is taken back after the kitchen had it, or one of those who prepare it, stays with the order until they know.
-completeOrders((context, order, before) => {
-  if (before?.situacao !== "PENDENTE" || order.situacao === "USADO EM MESCLAGEM") return order;
-  const left = new Map(
-    (order.situacao === "CANCELADO" ? [] : order.produtos)?.map((line) => [line.id, toldQuantity(line)]),
-  );
-  const withdrawn = (before.produtos ?? []).flatMap((line) => {
-    const { done = [], line: onTicket } = left.has(line.id) ? {} : printingOf(context, line.id);
-    const told = toldQuantity(line) + (done.length ? Number(onTicket?.quantidade ?? 0) : 0);
-    const less = round(told - (left.get(line.id) ?? 0), 4);
-    return less > 0 && !line.entregue ? withdraw(line, less) : [];
-  });
-  if (!withdrawn.length) return order;
-  // Whoever orders it once more means another one.
-  const produtos = order.produtos?.map((line) =>
-    line.producaoEnviada ? { ...line, producaoQuantidade: toldQuantity(line) } : line,
-  );
-  return { ...order, produtos, producaoRetirada: [...(order.producaoRetirada ?? []), ...withdrawn] };
+joinSales("kitchen", {
+  // What is taken back after the kitchen had it, or one of those who prepare it, stays with the order until they know.
+  complete: (context, order, before) => {
+    if (before?.situacao !== "PENDENTE" || order.situacao === "USADO EM MESCLAGEM") return order;
+    const left = new Map(
+      (order.situacao === "CANCELADO" ? [] : order.produtos)?.map((line) => [line.id, toldQuantity(line)]),
+    );
+    const withdrawn = (before.produtos ?? []).flatMap((line) => {
+      const { done = [], line: onTicket } = left.has(line.id) ? {} : printingOf(context, line.id);
+      const told = toldQuantity(line) + (done.length ? Number(onTicket?.quantidade ?? 0) : 0);
+      const less = round(told - (left.get(line.id) ?? 0), 4);
+      return less > 0 && !line.entregue ? withdraw(line, less) : [];
+    });
+    if (!withdrawn.length) return order;
+    // Whoever orders it once more means another one.
+    const produtos = order.produtos?.map((line) =>
+      line.producaoEnviada ? { ...line, producaoQuantidade: toldQuantity(line) } : line,
+    );
+    return { ...order, produtos, producaoRetirada: [...(order.producaoRetirada ?? []), ...withdrawn] };
+  },
 });
 
 const place = (order: PedidoJson) => order.consumptionControl?.displayName || documentLabel(order);

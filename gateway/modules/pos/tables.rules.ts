@@ -8,15 +8,9 @@ import { MAIN_SECTOR, sectorOf, sectorsOf, unitName } from "../../../src/modules
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
-import {
-  changeOrder,
-  completeOrders,
-  orders,
-  readOrder,
-  salesSettings,
-  tellMerged,
-  withEvent,
-} from "../orders/shared/orders.ts";
+import { changeOrder, orders, readOrder, withEvent } from "../orders/shared/orders.ts";
+import { salesSettings } from "../orders/shared/settings.ts";
+import { joinSales, stepsOf } from "../orders/shared/joining.ts";
 
 const PERMISSION = "vendas.mesa";
 const settings = (context: Context) => salesSettings(context).consumo;
@@ -53,29 +47,31 @@ function occupied(context: Context, order: PedidoJson): Refusal {
   return new Refusal(409, "MESA_OCUPADA", text, [], { orderId: order.id! });
 }
 
-// One order a unit, also when two waiters open it in the same second.
-completeOrders((context, order, before) => {
-  const control = order.consumptionControl;
-  if (!control?.number || control.released || order.situacao !== "PENDENTE") return order;
-  const known = before?.consumptionControl;
-  const isThere =
-    known && !known.released && known.number === control.number && code(known.sector) === code(control.sector);
-  if (isThere) return order;
-  const { sector, sectorName } = place(context, control.number, control.sector);
-  const other = openAt(context, control.number, sector);
-  if (other && other.id !== order.id) throw occupied(context, other);
-  const reservation = reservedAt(context, control.number, sector);
-  if (reservation) context.records(ReservationSchema).remove(reservation.id!);
-  return {
-    ...order,
-    consumptionControl: {
-      ...control,
-      sector,
-      sectorName,
-      status: "CONSUMPTION_STATUS_OCCUPIED",
-      openedAt: control.openedAt ?? new Date().toISOString(),
-    },
-  };
+joinSales("tables", {
+  // One order a unit, also when two waiters open it in the same second.
+  complete: (context, order, before) => {
+    const control = order.consumptionControl;
+    if (!control?.number || control.released || order.situacao !== "PENDENTE") return order;
+    const known = before?.consumptionControl;
+    const isThere =
+      known && !known.released && known.number === control.number && code(known.sector) === code(control.sector);
+    if (isThere) return order;
+    const { sector, sectorName } = place(context, control.number, control.sector);
+    const other = openAt(context, control.number, sector);
+    if (other && other.id !== order.id) throw occupied(context, other);
+    const reservation = reservedAt(context, control.number, sector);
+    if (reservation) context.records(ReservationSchema).remove(reservation.id!);
+    return {
+      ...order,
+      consumptionControl: {
+        ...control,
+        sector,
+        sectorName,
+        status: "CONSUMPTION_STATUS_OCCUPIED",
+        openedAt: control.openedAt ?? new Date().toISOString(),
+      },
+    };
+  },
 });
 
 function itemOf(order: PedidoJson): StatusItemJson {
@@ -239,7 +235,7 @@ rule(MesasService.method.merge, ({ sources = [], targetNumber = 0, targetSector 
         text,
       );
     });
-    tellMerged(context, others, merged);
+    for (const follow of stepsOf("merged", merged)) follow(context, others, merged);
     return { success: true, message: `Tudo está agora em ${merged.consumptionControl!.displayName}.` };
   });
 });

@@ -15,7 +15,8 @@ import { followRecords } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { localDay } from "../../core/zone.ts";
-import { completeOrders, followMerges, readOrder } from "../orders/shared/orders.ts";
+import { readOrder } from "../orders/shared/orders.ts";
+import { joinSales } from "../orders/shared/joining.ts";
 import { followMerge, followSale, moveSales, ordersForSale, withDemands } from "./demands.ts";
 import { addEntry, finishOrder, withFigures } from "./entries.ts";
 import { lateConditions } from "./late.ts";
@@ -305,11 +306,12 @@ rule(method.listBySaleOrder, ({ saleOrderId = "" }, context) => {
   };
 });
 
-completeOrders((context, sale, before) => {
-  if (before) followSale(context, sale);
-  return sale;
+joinSales("production", {
+  stored: (context, sale, before) => {
+    if (before) followSale(context, sale);
+  },
+  merged: followMerge,
 });
-followMerges(followMerge);
 followRecords((store, { typeName }, { org, id, action }) => {
   if (typeName === PedidoSchema.typeName && action === "DELETE")
     followSale(new Context(store, { orgId: org }), { id, situacao: "CANCELADO" });

@@ -14,11 +14,11 @@ import { followRecords, newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { cancelOrder, sentNotes } from "../orders/shared/cancel.ts";
 import { withoutShare } from "../orders/shared/discounts.ts";
-import { beforeMaking, cloneBy, copyOf, keepRentalBy, newDocument } from "../orders/shared/documents.ts";
+import { copyOf, newDocument } from "../orders/shared/documents.ts";
+import { joinSales } from "../orders/shared/joining.ts";
 import { numbered, serviceLine } from "../orders/shared/lines.ts";
 import {
   changeOrder,
-  completeOrders,
   demandOpen,
   ENTERED,
   hasEntered,
@@ -60,30 +60,6 @@ const ofCar = typed.filter((name) => name.startsWith("vehicle"));
 const pick = (block: RentCarJson, members: readonly (keyof RentCarJson)[]): RentCarJson =>
   Object.fromEntries(members.map((name) => [name, block[name]]));
 
-/** Extras and charges of a stored rental have operations of their own; a new one brings them along. */
-keepRentalBy((next = {}, { id, rentCar }) => ({
-  ...rentCar,
-  ...pick(next, [...typed, ...(id ? [] : (["extras", "charges"] as const))]),
-}));
-
-beforeMaking((context, sent) => {
-  const { extras = [], charges = [] } = sent.rentCar ?? {};
-  if (sent.tipo !== TYPE || !(extras.length || charges.length)) return sent;
-  const madeExtras = extras.map((extra) => extraOf(context, extra));
-  const madeCharges = charges.map((charge) => chargeOf(context, charge));
-  const lines = [...madeExtras, ...madeCharges].map(({ line }) => line);
-  const own = new Set(lines.map(({ id }) => id));
-  return {
-    ...sent,
-    servicos: [...(sent.servicos ?? []).filter(({ id }) => !id || !own.has(id)), ...lines],
-    rentCar: {
-      ...sent.rentCar,
-      extras: madeExtras.map(({ extra }) => extra),
-      charges: madeCharges.map(({ charge }) => charge),
-    },
-  };
-});
-
 const isSame = (a: RentCarJson, b: RentCarJson, members: readonly (keyof RentCarJson)[]) =>
   members.every((name) => (a[name] || "") === (b[name] || ""));
 
@@ -98,27 +74,6 @@ function chosenCar(context: Context, block: RentCarJson, before: RentCarJson): R
 
 const time = (date?: string) => (date ? formatDatetime(date, "HH:mm") : "");
 
-completeOrders((context, order, before) => {
-  if (order.tipo !== TYPE) return order;
-  const stored = before?.rentCar ?? {};
-  const block = order.rentCar ?? {};
-  const { startDate, endDate } = block;
-  const hasNewPeriod = !isSame(block, stored, ["startDate", "endDate"]);
-  if (hasNewPeriod && startDate && endDate && Date.parse(endDate) <= Date.parse(startDate))
-    throw invalid("A devolução precisa ser depois da retirada.", "rentCar.endDate");
-  const rentCar: RentCarJson = {
-    ...followLines(order),
-    ...chosenCar(context, block, stored),
-    chargedDays: (stored.vehicleId ?? "") === (block.vehicleId ?? "") || !before ? block.chargedDays : 0,
-    pickupTime: time(startDate),
-    returnTime: time(endDate),
-    reservationNumber: block.hqRentalId ? block.reservationNumber : String(order.numero ?? ""),
-  };
-  const next = { ...order, rentCar };
-  reserve(context, next);
-  return next;
-});
-
 // Restored, it is stored again, and needs its car to be free.
 followRecords((store, { typeName }, { org, id, action }) => {
   if (typeName !== PedidoSchema.typeName || (action !== "DELETE" && action !== "REMOVE")) return;
@@ -126,21 +81,66 @@ followRecords((store, { typeName }, { org, id, action }) => {
   if (records.find(id)) records.remove(id);
 });
 
-/** A copy is another rental: same renter and car, with neither its days nor what happened on the way. */
-cloneBy(TYPE, (context, order, useCurrentPrices) => {
-  const { extras = [], ...block } = order.rentCar ?? {};
-  const rentCar: RentCarJson = {
-    ...pick(block, typed),
-    startDate: undefined,
-    endDate: undefined,
-    extras: extras.map((extra) => ({ ...extra, id: newId() })),
-  };
-  return newDocument(
-    context,
-    copyOf(context, { ...order, servicos: withoutOwnLines(order), rentCar }, useCurrentPrices),
-    undefined,
-    { typed: false },
-  );
+joinSales("rentals", {
+  of: [TYPE],
+  /** Extras and charges of a stored rental have operations of their own; a new one brings them along. */
+  rental: (next = {}, { id, rentCar }) => ({
+    ...rentCar,
+    ...pick(next, [...typed, ...(id ? [] : (["extras", "charges"] as const))]),
+  }),
+  make: (context, sent) => {
+    const { extras = [], charges = [] } = sent.rentCar ?? {};
+    if (sent.tipo !== TYPE || !(extras.length || charges.length)) return sent;
+    const madeExtras = extras.map((extra) => extraOf(context, extra));
+    const madeCharges = charges.map((charge) => chargeOf(context, charge));
+    const lines = [...madeExtras, ...madeCharges].map(({ line }) => line);
+    const own = new Set(lines.map(({ id }) => id));
+    return {
+      ...sent,
+      servicos: [...(sent.servicos ?? []).filter(({ id }) => !id || !own.has(id)), ...lines],
+      rentCar: {
+        ...sent.rentCar,
+        extras: madeExtras.map(({ extra }) => extra),
+        charges: madeCharges.map(({ charge }) => charge),
+      },
+    };
+  },
+  complete: (context, order, before) => {
+    if (order.tipo !== TYPE) return order;
+    const stored = before?.rentCar ?? {};
+    const block = order.rentCar ?? {};
+    const { startDate, endDate } = block;
+    const hasNewPeriod = !isSame(block, stored, ["startDate", "endDate"]);
+    if (hasNewPeriod && startDate && endDate && Date.parse(endDate) <= Date.parse(startDate))
+      throw invalid("A devolução precisa ser depois da retirada.", "rentCar.endDate");
+    const rentCar: RentCarJson = {
+      ...followLines(order),
+      ...chosenCar(context, block, stored),
+      chargedDays: (stored.vehicleId ?? "") === (block.vehicleId ?? "") || !before ? block.chargedDays : 0,
+      pickupTime: time(startDate),
+      returnTime: time(endDate),
+      reservationNumber: block.hqRentalId ? block.reservationNumber : String(order.numero ?? ""),
+    };
+    const next = { ...order, rentCar };
+    reserve(context, next);
+    return next;
+  },
+  /** A copy is another rental: same renter and car, with neither its days nor what happened on the way. */
+  clone: (context, order, useCurrentPrices) => {
+    const { extras = [], ...block } = order.rentCar ?? {};
+    const rentCar: RentCarJson = {
+      ...pick(block, typed),
+      startDate: undefined,
+      endDate: undefined,
+      extras: extras.map((extra) => ({ ...extra, id: newId() })),
+    };
+    return newDocument(
+      context,
+      copyOf(context, { ...order, servicos: withoutOwnLines(order), rentCar }, useCurrentPrices),
+      undefined,
+      { typed: false },
+    );
+  },
 });
 
 // --- Lines that come and go

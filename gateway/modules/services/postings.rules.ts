@@ -4,9 +4,9 @@ import { fromCents, proportion, sum, toCents } from "../../../src/core/money/mon
 import { Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
-import { beforeCopying } from "../orders/shared/copies.ts";
+import { joinSales } from "../orders/shared/joining.ts";
 import { numbered } from "../orders/shared/lines.ts";
-import { completeOrders, withAlteration } from "../orders/shared/orders.ts";
+import { withAlteration } from "../orders/shared/orders.ts";
 import { changeSale } from "../orders/shared/sale.ts";
 import { postHours, postings } from "./postings.ts";
 import { reports } from "./reports.ts";
@@ -36,38 +36,38 @@ rule(method.desfazLancamento, ({ id = "" }, context) => {
   return {};
 });
 
-/** A line that is taken out by itself would leave hours that nobody pays and nobody can bill any more. */
-completeOrders((context, order, before) => {
-  const left = new Set(order.servicos?.map(({ id }) => id));
-  const gone = new Map(before?.servicos?.filter(({ id }) => !left.has(id)).map((line) => [line.id, line]));
-  if (order.tipo !== "os" || !gone.size) return order;
-  for (const { codigos = [], itens = [] } of postings(context).list({ match: { pedidoId: order.id! } })) {
-    const line = itens.map(({ id }) => gone.get(id)).find(Boolean);
-    if (!line) continue;
-    const text = `${line.servicoNome} de ${line.tecnicoNome} vem dos relatórios diários ${codigos.join(", ")}. Para tirar, desfaça o lançamento na aba "Relatórios diários".`;
-    throw new Refusal(409, "HORAS_LANCADAS", text);
-  }
-  return order;
-});
-
-/** A copy of the order would bill the hours a second time. Their share of its discount stays with them. */
-beforeCopying((context, order) => {
-  const { produtos = [], servicos = [], descontoValor } = order;
-  if (order.tipo !== "os" || !servicos.length) return order;
-  const posted = new Set(
-    postings(context)
-      .list({ match: { pedidoId: order.id! } })
-      .flatMap(({ itens = [] }) => itens.map(({ id }) => id)),
-  );
-  const left = servicos.filter(({ id }) => !posted.has(id));
-  if (left.length === servicos.length) return order;
-  const worth = (lines: typeof servicos) =>
-    sum([...produtos.map(({ valorTotal }) => valorTotal), ...lines.map(({ total }) => total)]);
-  return {
-    ...order,
-    servicos: left,
-    descontoValor: fromCents(proportion(toCents(descontoValor), worth(left), worth(servicos))),
-  };
+joinSales("postedHours", {
+  /** A line that is taken out by itself would leave hours that nobody pays and nobody can bill any more. */
+  check: (context, order, before) => {
+    const left = new Set(order.servicos?.map(({ id }) => id));
+    const gone = new Map(before?.servicos?.filter(({ id }) => !left.has(id)).map((line) => [line.id, line]));
+    if (order.tipo !== "os" || !gone.size) return;
+    for (const { codigos = [], itens = [] } of postings(context).list({ match: { pedidoId: order.id! } })) {
+      const line = itens.map(({ id }) => gone.get(id)).find(Boolean);
+      if (!line) continue;
+      const text = `${line.servicoNome} de ${line.tecnicoNome} vem dos relatórios diários ${codigos.join(", ")}. Para tirar, desfaça o lançamento na aba "Relatórios diários".`;
+      throw new Refusal(409, "HORAS_LANCADAS", text);
+    }
+  },
+  /** A copy of the order would bill the hours a second time. Their share of its discount stays with them. */
+  copy: (context, order) => {
+    const { produtos = [], servicos = [], descontoValor } = order;
+    if (order.tipo !== "os" || !servicos.length) return order;
+    const posted = new Set(
+      postings(context)
+        .list({ match: { pedidoId: order.id! } })
+        .flatMap(({ itens = [] }) => itens.map(({ id }) => id)),
+    );
+    const left = servicos.filter(({ id }) => !posted.has(id));
+    if (left.length === servicos.length) return order;
+    const worth = (lines: typeof servicos) =>
+      sum([...produtos.map(({ valorTotal }) => valorTotal), ...lines.map(({ total }) => total)]);
+    return {
+      ...order,
+      servicos: left,
+      descontoValor: fromCents(proportion(toCents(descontoValor), worth(left), worth(servicos))),
+    };
+  },
 });
 
 rule(method.listLancamentos, ({ pedidoId }, context) => ({

@@ -6,7 +6,8 @@ import { invalid } from "../../core/errors.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { filesOf, lockFiles } from "../files/shared/ownerFiles.ts";
-import { followMerges, readOrder } from "../orders/shared/orders.ts";
+import { readOrder } from "../orders/shared/orders.ts";
+import { joinSales } from "../orders/shared/joining.ts";
 import { postings } from "./postings.ts";
 import { suggestHours } from "./overtime.ts";
 import { createReport, demandDraft, demandFree, finished, reports, settled, shower } from "./reports.ts";
@@ -96,17 +97,19 @@ rule(method.reabre, ({ id = "" }, context) =>
 
 rule(method.sugereHoras, ({ equipe = [] }) => ({ itens: suggestHours(equipe) }));
 
-/** Service orders became one: their reports are its own now, so that hours which were not billed yet still can be. */
-followMerges((context, sources, { id: pedidoId }) => {
-  for (const { id } of sources) {
-    for (const rdo of reports(context).list({ match: { pedidoId: id }, orderBy: [{ fieldName: "sequencia" }] })) {
-      reports(context).update(
-        rdo.id!,
-        { ...rdo, pedidoId, sequencia: reports(context).nextNumber("sequencia", { pedidoId }) },
-        { version: false },
-      );
+joinSales("dailyReports", {
+  /** Service orders became one: their reports are its own now, so that hours which were not billed yet still can be. */
+  merged: (context, sources, { id: pedidoId }) => {
+    for (const { id } of sources) {
+      for (const rdo of reports(context).list({ match: { pedidoId: id }, orderBy: [{ fieldName: "sequencia" }] })) {
+        reports(context).update(
+          rdo.id!,
+          { ...rdo, pedidoId, sequencia: reports(context).nextNumber("sequencia", { pedidoId }) },
+          { version: false },
+        );
+      }
+      for (const posting of postings(context).list({ match: { pedidoId: id } }))
+        postings(context).update(posting.id!, { ...posting, pedidoId }, { version: false });
     }
-    for (const posting of postings(context).list({ match: { pedidoId: id } }))
-      postings(context).update(posting.id!, { ...posting, pedidoId }, { version: false });
-  }
+  },
 });

@@ -29,7 +29,8 @@ import { sendMail } from "../../core/outbox.ts";
 import { publicWeb } from "../../core/publicWeb.ts";
 import { rule } from "../../core/rules.ts";
 import { orderFromCart } from "../orders/shared/carts.ts";
-import { changeOrder, followOrders, orders, withEvent } from "../orders/shared/orders.ts";
+import { changeOrder, orders, withEvent } from "../orders/shared/orders.ts";
+import { joinSales } from "../orders/shared/joining.ts";
 import {
   amountFor,
   authorize,
@@ -513,32 +514,34 @@ function tell(context: Context, id: string): void {
   });
 }
 
-followOrders((context, order, before) => {
-  if (!isFromStore(order) || order.tipo === "cart") return;
-  if (!before && order.convertidoDeId) {
-    keepVisit(context, order.id!, visitOf(context, order.convertidoDeId));
-    context.afterwards(() => tell(new Context(context.store, { orgId: context.orgId }), order.id!));
-  }
-  const { callbackUrl } = visitOf(context, order.id);
-  if (order.situacao !== "FECHADO" || !callbackUrl) return;
-  keepVisit(context, order.id!, { callbackUrl: "" });
-  const body = JSON.stringify({
-    pedidoId: order.id,
-    cartId: order.convertidoDeId,
-    number: order.numero,
-    status: "PAID",
-    value: fromCents(toCents(order.valorTotal)),
-    externalReference: order.externalReference,
-  });
-  const own = new Context(context.store, { orgId: context.orgId });
-  const note = (text: string) =>
-    changeOrder(own, order.id!, (stored) => withEvent(own, stored, "PEDIDO_EVENT_TYPE_NOTICE_FAILED", text), {
-      right: null,
+joinSales("store", {
+  changed: (context, order, before) => {
+    if (!isFromStore(order) || order.tipo === "cart") return;
+    if (!before && order.convertidoDeId) {
+      keepVisit(context, order.id!, visitOf(context, order.convertidoDeId));
+      context.afterwards(() => tell(new Context(context.store, { orgId: context.orgId }), order.id!));
+    }
+    const { callbackUrl } = visitOf(context, order.id);
+    if (order.situacao !== "FECHADO" || !callbackUrl) return;
+    keepVisit(context, order.id!, { callbackUrl: "" });
+    const body = JSON.stringify({
+      pedidoId: order.id,
+      cartId: order.convertidoDeId,
+      number: order.numero,
+      status: "PAID",
+      value: fromCents(toCents(order.valorTotal)),
+      externalReference: order.externalReference,
     });
-  context.afterwards(
-    () =>
-      void publicWeb
-        .post(callbackUrl, { "Content-Type": "application/json" }, Buffer.from(body))
-        .catch(() => note("O aviso do pagamento não chegou ao sistema que criou o link")),
-  );
+    const own = new Context(context.store, { orgId: context.orgId });
+    const note = (text: string) =>
+      changeOrder(own, order.id!, (stored) => withEvent(own, stored, "PEDIDO_EVENT_TYPE_NOTICE_FAILED", text), {
+        right: null,
+      });
+    context.afterwards(
+      () =>
+        void publicWeb
+          .post(callbackUrl, { "Content-Type": "application/json" }, Buffer.from(body))
+          .catch(() => note("O aviso do pagamento não chegou ao sistema que criou o link")),
+    );
+  },
 });

@@ -14,7 +14,7 @@ import { Context } from "../../core/context.ts";
 import { escapeHtml } from "../../core/pages.ts";
 import { templateFor } from "../messages/shared/chosenTemplate.ts";
 import { isWorking, send } from "../messages/shared/sending.ts";
-import { followOrders } from "../orders/shared/orders.ts";
+import { joinSales } from "../orders/shared/joining.ts";
 import { everyDay } from "./shared/daily.ts";
 import { titles } from "./shared/titles.ts";
 
@@ -105,24 +105,26 @@ const sales = (context: Context, { pessoaId, formaPagamentoId }: ConvenioJson, f
 
 const report = (error: unknown) => console.error("The consumption of an agreement was not sent:", error);
 
-followOrders((context, order) => {
-  const pessoaId = order.pessoa?.id;
-  if (order.situacao !== "FECHADO" || !pessoaId) return;
-  const agreement = context.records(ConvenioSchema).first({ match: { pessoaId } });
-  if (!agreement?.ativo || agreement.envioConsumo !== EACH_SALE) return;
-  const paid = (order.pagamentos ?? []).filter(
-    ({ formaPagamentoId, situacao }) => formaPagamentoId === agreement.formaPagamentoId && situacao === "EFETIVADO",
-  );
-  const parts = paid.flatMap(({ id, parcelas = [] }) => parcelas.map(({ numero }) => `${id}-${numero}`));
-  // The sale is told of once it is stored.
-  const { store, orgId } = context;
-  context.afterwards(() => {
-    const own = new Context(store, { orgId });
-    const list = parts.length
-      ? titles(own).list({ match: { origem: "PEDIDO", origemId: parts, situacao: ["PENDENTE", "QUITADO"] } })
-      : [];
-    tell(own, agreement, list, dayText(today())).catch(report);
-  });
+joinSales("agreements", {
+  changed: (context, order) => {
+    const pessoaId = order.pessoa?.id;
+    if (order.situacao !== "FECHADO" || !pessoaId) return;
+    const agreement = context.records(ConvenioSchema).first({ match: { pessoaId } });
+    if (!agreement?.ativo || agreement.envioConsumo !== EACH_SALE) return;
+    const paid = (order.pagamentos ?? []).filter(
+      ({ formaPagamentoId, situacao }) => formaPagamentoId === agreement.formaPagamentoId && situacao === "EFETIVADO",
+    );
+    const parts = paid.flatMap(({ id, parcelas = [] }) => parcelas.map(({ numero }) => `${id}-${numero}`));
+    // The sale is told of once it is stored.
+    const { store, orgId } = context;
+    context.afterwards(() => {
+      const own = new Context(store, { orgId });
+      const list = parts.length
+        ? titles(own).list({ match: { origem: "PEDIDO", origemId: parts, situacao: ["PENDENTE", "QUITADO"] } })
+        : [];
+      tell(own, agreement, list, dayText(today())).catch(report);
+    });
+  },
 });
 
 /** The last week, from Monday to Sunday, or month that is over. */

@@ -18,7 +18,8 @@ import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { continueExample } from "../../../core/samples/examples.ts";
 import { continuedDocument, copyOf, opened } from "../../orders/shared/documents.ts";
-import { changeOrder, orders, salesSettings, withEvent } from "../../orders/shared/orders.ts";
+import { changeOrder, orders, withEvent } from "../../orders/shared/orders.ts";
+import { salesSettings } from "../../orders/shared/settings.ts";
 import { takenOver } from "./merged.ts";
 
 /** What the new cycle takes from elsewhere, such as prices that have risen. */

@@ -23,7 +23,8 @@ import { isOnCredit } from "../../../../src/modules/titles/shared/paymentTypes.t
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
-import { orders, salesSettings } from "../../orders/shared/orders.ts";
+import { orders } from "../../orders/shared/orders.ts";
+import { salesSettings } from "../../orders/shared/settings.ts";
 import { movementOf } from "../../stock/shared/moveStock.ts";
 import { issueNote } from "./emission.ts";
 import { issuerOf } from "./issuer.ts";

@@ -5,7 +5,9 @@ import { noteKinds } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import { type NoteOn, notesOn } from "../../../../src/modules/orders/shared/notes.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
-import { changeOrder, type DocumentRight, salesSettings, withEvent } from "./orders.ts";
+import { changeOrder, type DocumentRight, withEvent } from "./orders.ts";
+import { salesSettings } from "./settings.ts";
+import { stepsOf } from "./joining.ts";
 import { CANCELLATION, demandSaleApproval } from "../releases.ts";
 
 /** A note that counts no more. */
@@ -26,11 +28,6 @@ export const sentNotes = (order: PedidoJson): string[] =>
   standingNotes(order)
     .filter((note) => !isUnsent(note))
     .map(nameOf);
-
-/** Runs before a document is cancelled, such as the cancellation of its notes; what it throws stops everything. */
-type Preparation = (context: Context, order: PedidoJson, reason: string) => PedidoJson;
-const preparations: Preparation[] = [];
-export const beforeCancelling = (prepare: Preparation): void => void preparations.push(prepare);
 
 /** With the right `null` nobody asks: the company's own clock cancels what was not paid in time. */
 export function cancelOrder(
@@ -61,7 +58,7 @@ export function cancelOrder(
         );
       }
       if (onlyCheck) return stored;
-      const order = preparations.reduce((result, prepare) => prepare(context, result, motivo), stored);
+      const order = stepsOf("cancel", stored).reduce((result, prepare) => prepare(context, result, motivo), stored);
       const [note] = sentNotes(order);
       if (note) throw new Refusal(409, "NOTA_VALIDA", `${label} tem a ${note} emitida. Cancele a nota antes.`);
       const now = new Date().toISOString();

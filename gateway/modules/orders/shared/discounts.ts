@@ -6,6 +6,7 @@ import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { fromCents, toCents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
+import { stepsOf } from "./joining.ts";
 
 type Line = PedidoProdutoJson | PedidoServicoJson;
 
@@ -23,14 +24,9 @@ export function withoutShares(order: PedidoJson): PedidoJson {
     : order;
 }
 
-/** `order` has its own discounts alone; `before` is the stored one, of a document that was stored. */
-type Apply = (context: Context, order: PedidoJson, before: PedidoJson | undefined) => PedidoJson;
-let apply: Apply = (_context, order) => order;
-
-/** The area of the rules says here how they apply. */
-export const discountBy = (rules: Apply): void => void (apply = rules);
-
-export const withDiscounts: Apply = (context, order, before) => apply(context, withoutShares(order), before);
+/** With what the rules of today give. `before` is the stored one, of a document that was stored. */
+export const withDiscounts = (context: Context, order: PedidoJson, before: PedidoJson | undefined): PedidoJson =>
+  stepsOf("discount", order).reduce((result, apply) => apply(context, result, before), withoutShares(order));
 
 /**
  * Who types a discount into a line means the whole of it. A rule that adds to nothing leaves such a line out, and its

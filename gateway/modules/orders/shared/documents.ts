@@ -13,10 +13,11 @@ import { changed } from "../../../core/registers.ts";
 import { seal, unseal } from "../../../core/vault.ts";
 import { localDay } from "../../../core/zone.ts";
 import { asksAtEntry, demandRelease } from "../releases.ts";
-import { toCopy } from "./copies.ts";
+import { stepsOf } from "./joining.ts";
 import { keptDiscounts, withDiscounts, withoutShare } from "./discounts.ts";
 import { demandPriceRight, numbered, productLine, serviceLine } from "./lines.ts";
-import { createOrder, demandRight, ENTERED, salesSettings, settled, tellPages, withAlteration } from "./orders.ts";
+import { createOrder, demandRight, ENTERED, settled, tellPages, withAlteration } from "./orders.ts";
+import { salesSettings } from "./settings.ts";
 import { firstStage } from "./stages.ts";
 
 /** The password of a warranty provider is kept sealed, and read by whoever opens the document. */
@@ -89,30 +90,16 @@ function withOwnNotes(next: PedidoJson, stored: PedidoJson): PedidoJson {
 }
 
 /** What a page may say about a contract depends on where its cycle stands, which the area of its type knows. */
-type KeepTerms = (next: PedidoJson, stored: PedidoJson) => PedidoJson["contract"];
-const keepers = new Map<string, KeepTerms>();
-export const keepTermsBy = (tipo: string, keep: KeepTerms): void => void keepers.set(tipo, keep);
-
 function sameCycle(next: PedidoJson, stored: PedidoJson, tipo = ""): PedidoJson {
-  const keep = keepers.get(tipo) ?? keepers.get("TIPO_CONTRACT");
+  const [keep] = [...stepsOf("terms", { tipo }), ...stepsOf("terms", { tipo: "TIPO_CONTRACT" })];
   return next.contract && keep ? { ...next, contract: keep(next, stored) } : next;
 }
 
-/** Of a rental a page says when, where and which car; the rest follows, which the area of rentals knows. */
-type KeepRental = (next: PedidoJson["rentCar"], stored: PedidoJson) => PedidoJson["rentCar"];
-let keepRental: KeepRental = (_, { rentCar }) => rentCar;
-export const keepRentalBy = (keep: KeepRental): void => void (keepRental = keep);
-
 /** A page that knows nothing of the rental, such as that of an order, leaves it as it is. */
 function sameRental(next: PedidoJson, stored: PedidoJson, sent: PedidoJson): PedidoJson {
-  const isRental = (stored.tipo || sent.tipo) === "TIPO_RENT_CAR" && Boolean(sent.rentCar);
-  return { ...next, rentCar: isRental ? keepRental(next.rentCar, stored) : stored.rentCar };
+  const [keep] = sent.rentCar ? stepsOf("rental", { tipo: stored.tipo || sent.tipo }) : [];
+  return { ...next, rentCar: keep ? keep(next.rentCar, stored) : stored.rentCar };
 }
-
-/** Adds the lines that follow from what a new document says, before they are priced. */
-type Preparation = (context: Context, sent: PedidoJson) => PedidoJson;
-const preparations: Preparation[] = [];
-export const beforeMaking = (prepare: Preparation): void => void preparations.push(prepare);
 
 /** What the company's settings say about a new document. */
 function withDefaults(context: Context, order: PedidoJson): PedidoJson {
@@ -133,7 +120,7 @@ function withDefaults(context: Context, order: PedidoJson): PedidoJson {
 }
 
 export function prepared(context: Context, asked: PedidoJson, source?: PedidoJson): PedidoJson {
-  const sent = preparations.reduce((result, prepare) => prepare(context, result), asked);
+  const sent = stepsOf("make", asked).reduce((result, prepare) => prepare(context, result), asked);
   const own = <L extends PedidoProdutoJson | PedidoServicoJson>(line: L): L => (source ? line : withoutShare(line));
   if (sent.tipo && !isDocumentType(sent.tipo))
     throw invalid(`Não existe o tipo de documento "${sent.tipo}".`, "pedido.tipo");
@@ -197,7 +184,7 @@ export function continuedDocument(context: Context, sent: PedidoJson, source: Pe
 
 /** What a new document takes over; its number, stage, payments and notes are its own. */
 export function copyOf(context: Context, original: PedidoJson, currentPrices: boolean): PedidoJson {
-  const order = toCopy(context, original);
+  const order = stepsOf("copy", original).reduce((result, prepare) => prepare(context, result), original);
   const price = <Line extends { valorUnitario?: unknown; comodato?: boolean }>(line: Line): Line =>
     currentPrices ? { ...line, valorUnitario: 0 } : line;
   return {
@@ -232,9 +219,3 @@ export function copyOf(context: Context, original: PedidoJson, currentPrices: bo
           ),
   };
 }
-
-/** For documents of which a copy is something else, such as the next cycle of a contract. */
-type Clone = (context: Context, order: PedidoJson, useCurrentPrices: boolean) => PedidoJson;
-const clones = new Map<string, Clone>();
-export const cloneBy = (tipo: string, clone: Clone): void => void clones.set(tipo, clone);
-export const ownClone = ({ tipo = "" }: PedidoJson): Clone | undefined => clones.get(tipo);

@@ -22,8 +22,10 @@ import type { Context } from "../../../core/context.ts";
 import { forbidden, invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
 import { parentOf, resolvePrices } from "../../products/shared/prices.ts";
-import { demandLimits, salesSettings } from "./orders.ts";
+import { demandLimits } from "./orders.ts";
+import { salesSettings } from "./settings.ts";
 import { ownCode } from "../../products/shared/find.ts";
+import { stepsOf } from "./joining.ts";
 
 const day = 86_400_000;
 const later = (days: number) => new Date(Date.now() + days * day).toISOString();
@@ -146,12 +148,6 @@ export function demandPriceRight(
   );
 }
 
-type LineCompletion = (context: Context, line: PedidoProdutoJson, order: PedidoJson) => PedidoProdutoJson;
-const lineCompletions: LineCompletion[] = [];
-
-/** For an area that knows more of a line than the register does, such as what a pump has measured. */
-export const completeLines = (complete: LineCompletion): void => void lineCompletions.push(complete);
-
 /** A line as it is stored. `stored` is the line that it replaces. */
 export const productLine = (
   context: Context,
@@ -159,7 +155,7 @@ export const productLine = (
   line: PedidoProdutoJson,
   stored?: PedidoProdutoJson,
 ): PedidoProdutoJson =>
-  lineCompletions.reduce(
+  stepsOf("line", order).reduce(
     (result, complete) => complete(context, result, order),
     registerLine(context, order, line, stored),
   );

@@ -3,10 +3,8 @@
  * document and touches nothing else, so that people who work in one order at the same time lose nothing.
  */
 import type { DescMessage, MessageJsonType } from "@bufbuild/protobuf";
-import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
-import type { VendasJson } from "#schema/config/sales_pb.js";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
-import type { PedidoPagamentoJson, PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
+import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import {
   PedidoSchema,
   type PedidoAlteracaoJson,
@@ -15,7 +13,6 @@ import {
   type PedidoJson,
 } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
-import { newConfig } from "../../../../src/core/config/model.ts";
 import { asPercent, fromCents, percentOf, toCents } from "../../../../src/core/money/money.ts";
 import { channelAddress } from "../../../../src/core/realtime/channels.ts";
 import { documentLabel, documentType, documentTypes } from "../../../../src/modules/orders/shared/documentTypes.ts";
@@ -26,14 +23,12 @@ import { checkChanges } from "../../../core/limits.ts";
 import { readMessage, type JsonObject } from "../../../core/protoJson.ts";
 import { publish } from "../../../core/realtime.ts";
 import { newId } from "../../../core/records.ts";
+import { stepsOf } from "./joining.ts";
 import { settleStock } from "./stock.ts";
 
 export type DocumentRight = "consulta" | "cria" | "altera" | "exclui";
 
 export const orders = (context: Context) => context.records(PedidoSchema);
-
-export const salesSettings = (context: Context): VendasJson =>
-  (context.records(ConfigSchema).find(context.orgId) ?? (newConfig() as ConfigJson)).vendas ?? {};
 
 /** The right follows from the document itself: who sees quotes does not see sales. */
 export const demandRight = (context: Context, { tipo }: PedidoJson, right: DocumentRight): void =>
@@ -154,42 +149,15 @@ export const ENTERED = "Inclusão";
 export const hasEntered = ({ alteracoes = [] }: PedidoJson, id: string): boolean =>
   alteracoes.some((alteration) => alteration.id === id && alteration.tipo === ENTERED);
 
-// --- What others do when a document changes
-
-/** `payment` became effective or stopped being so; titles, tills and credit letters follow in the same transaction. */
-export type PaymentFollower = (context: Context, order: PedidoJson, payment: PedidoPagamentoJson) => void;
-/** The document changed its situation, or was made (then there is nothing before). */
-export type OrderFollower = (context: Context, order: PedidoJson, before: PedidoJson | undefined) => void;
-
-const paymentFollowers: PaymentFollower[] = [];
-const orderFollowers: OrderFollower[] = [];
-
-/**
- * Runs for each payment whose situation has changed, within the transaction that stores it: a follower that throws
- * refuses the payment. `payment.situacao` says what to post: "EFETIVADO" or "CANCELADO".
- */
-export const followPayments = (follower: PaymentFollower): void => void paymentFollowers.push(follower);
-
-/** Runs when a document is made and whenever its situation changes, within the same transaction. */
-export const followOrders = (follower: OrderFollower): void => void orderFollowers.push(follower);
-
-/** Documents became one; their lines kept their ids. */
-export type MergeFollower = (context: Context, sources: readonly PedidoJson[], merged: PedidoJson) => void;
-const mergeFollowers: MergeFollower[] = [];
-
-/** What an area keeps for a document, such as the production orders that work for it, goes along in the same transaction. */
-export const followMerges = (follower: MergeFollower): void => void mergeFollowers.push(follower);
-export const tellMerged: MergeFollower = (context, sources, merged) =>
-  mergeFollowers.forEach((follow) => follow(context, sources, merged));
-
 function tellFollowers(context: Context, order: PedidoJson, before: PedidoJson | undefined): void {
   const known = new Map(before?.pagamentos?.map((payment) => [payment.id, payment.situacao]));
   for (const payment of order.pagamentos ?? []) {
     const was = known.get(payment.id);
     const isNews = was !== payment.situacao && (isEffective(payment) || was === "EFETIVADO");
-    if (isNews) for (const follow of paymentFollowers) follow(context, order, payment);
+    if (isNews) for (const follow of stepsOf("paid", order)) follow(context, order, payment);
   }
-  if (order.situacao !== before?.situacao) for (const follow of orderFollowers) follow(context, order, before);
+  if (order.situacao !== before?.situacao)
+    for (const follow of stepsOf("changed", order)) follow(context, order, before);
 }
 
 // --- Closing
@@ -234,18 +202,6 @@ function withSituation(context: Context, order: PedidoJson): PedidoJson {
 }
 
 // --- Storing
-
-const listeners: ((context: Context, order: PedidoJson, before: PedidoJson | undefined) => PedidoJson)[] = [];
-
-/** Adds what follows from the whole document before it is stored, such as the need for a release. */
-export const completeOrders = (complete: (typeof listeners)[number]): void => void listeners.push(complete);
-
-/** What follows once the goods have moved; nothing where they are none of its business. */
-type GoodsFollower = (context: Context, order: PedidoJson, before: PedidoJson) => (() => void) | undefined;
-const goodsFollowers: GoodsFollower[] = [];
-
-/** Looks at each changed document while its goods are where they were before the change. */
-export const followGoods = (follower: GoodsFollower): void => void goodsFollowers.push(follower);
 
 /** A surcharge in percent, such as the service fee of a restaurant, grows with the items. */
 function withSurcharge(context: Context, order: PedidoJson, before: PedidoJson | undefined): PedidoJson {
@@ -320,14 +276,16 @@ export function storeOrder(
     demandWorth(order, before);
     if (order.situacao !== "CANCELADO") checkOverpaid(order);
     order = withSituation(context, order);
-    for (const complete of listeners) order = complete(context, order, before);
-    const following = before ? goodsFollowers.map((follow) => follow(context, order, before)) : [];
+    for (const check of stepsOf("check", order)) check(context, order, before);
+    for (const complete of stepsOf("complete", order)) order = complete(context, order, before);
+    const following = before ? stepsOf("goods", order).map((look) => look(context, order, before)) : [];
     order = settleStock(context, order, before);
     order = { ...order, revisao: (before?.revisao ?? 0) + 1, updatedAt: new Date().toISOString() };
     // Also leaves out what holds its default.
     const data = readMessage(PedidoSchema, order);
     const author = { id: caller.user?.id ?? "", name: caller.user?.name ?? "Sistema" };
     store.put(PedidoSchema.typeName, orgId, { id: order.id!, data }, action && { action, author });
+    for (const follow of stepsOf("stored", order)) follow(context, data as PedidoJson, before);
     for (const follow of following) follow?.();
     tellFollowers(context, data as PedidoJson, before);
     return data as PedidoJson;

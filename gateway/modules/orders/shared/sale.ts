@@ -2,6 +2,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { Context } from "../../../core/context.ts";
 import { Refusal } from "../../../core/errors.ts";
 import { withDiscounts, withoutShares } from "./discounts.ts";
+import { stepsOf } from "./joining.ts";
 import { changeOrder, demandOpen, type DocumentRight, settled } from "./orders.ts";
 import { asksAtEntry, demandNoPendingRelease, demandRelease } from "../releases.ts";
 
@@ -22,7 +23,7 @@ export function changeSale(
       if (result === own) return order;
       demandOpen(order);
       demandNoPendingRelease(context, order);
-      if (order.acompanhamento?.id && isLocked(context, order)) {
+      if (order.acompanhamento?.id && stepsOf("locks", order).some((isLocked) => isLocked(context, order))) {
         throw new Refusal(
           409,
           "ETAPA_TRAVADA",
@@ -36,7 +37,3 @@ export function changeSale(
     { right },
   );
 }
-
-/** Filled by the stages of this area. */
-let isLocked: (context: Context, order: PedidoJson) => boolean = () => false;
-export const lockBy = (test: typeof isLocked): void => void (isLocked = test);

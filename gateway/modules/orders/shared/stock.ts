@@ -14,7 +14,7 @@ import {
   type StockDocument,
   type StockLine,
 } from "../../stock/shared/moveStock.ts";
-import { salesSettings } from "./orders.ts";
+import { salesSettings } from "./settings.ts";
 
 const SALE = "VENDA";
 
