@@ -4,6 +4,7 @@ import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { writeCaptions } from "./captions.js";
+import { writePermissions } from "./permissions.js";
 import { kitDeclarations, root } from "./kit.js";
 
 export function generate() {
@@ -32,4 +33,5 @@ function plainNumbers(folder) {
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
   generate();
   await writeCaptions(root);
+  await writePermissions(root);
 }

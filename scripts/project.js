@@ -117,6 +117,11 @@ export function generate() {
     makes: ["schema/gen/captions.ts"],
     run: () => run(node, ["scripts/captions.js"], { what: "Reading the captions of fields" }),
   });
+  step("permissions", {
+    sources: ["gateway/modules", "scripts"],
+    makes: ["schema/gen/permissions.ts"],
+    run: () => run(node, ["scripts/permissions.js"], { what: "Reading the keys of permissions" }),
+  });
 }
 
 const protoFolders = () =>

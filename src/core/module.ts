@@ -1,7 +1,9 @@
+import type { RouteMeta, RouteRecordRaw } from "vue-router";
+import type { Permission, Resource } from "#schema/permissions.ts";
 import type { ScreenLoader } from "@/core/screens";
-import type { RouteRecordRaw } from "vue-router";
-import type { MenuBuilder } from "@/core/stores/menu";
+import type { MenuBuilder, MenuEntry } from "@/core/stores/menu";
 import type { OrgRecord } from "@/core/stores/app";
+import { menuGroups } from "./menu/groups";
 
 /** Something that a module adds to a named place of the shell or of another module's screen. */
 export interface Guest {
@@ -25,9 +27,37 @@ export interface NotificationClick {
   data?: Record<string, unknown>;
 }
 
+/** A screen, said once: from it follow its route, its entry in the menu and the name under which dialogs open it. */
+export interface Page {
+  name: string;
+  path: string;
+  title: string;
+  icon?: string;
+  /** Whoever may see it: the prefix of its permission keys, such as "estoque.inventario". */
+  right?: Resource;
+  /** In place of `right`, where another key than that of consulting decides, or one of several. */
+  permission?: Permission | readonly Permission[];
+  /** Group of the menu that shows it; missing: none does. */
+  group?: keyof typeof menuGroups;
+  /** Its caption there, where it is another than the title. */
+  menuTitle?: string;
+  description?: string;
+  searchText?: string;
+  order?: number;
+  badgeRoutes?: string[];
+  /** Whether the company's menu shows it; missing: always. */
+  when?: (org: OrgRecord) => boolean;
+  /** What else the router has to know. */
+  meta?: RouteMeta;
+  load: ScreenLoader;
+}
+
+export const screen = (name: string, page: Omit<Page, "name">): Page => ({ name, ...page });
+
 /** What the entry file of a module, `modules/<name>/module.ts`, brings. Every member is optional but the key. */
 export interface ModuleDefinition {
   key: string;
+  /** Routes that are more than a screen. */
   routes?: RouteRecordRaw[];
   /** Menu groups by key. Groups of the same `name` from several modules become one. */
   menu?: Record<string, MenuBuilder>;
@@ -44,4 +74,48 @@ export interface ModuleDefinition {
   onNotificationClick?: (click: NotificationClick) => boolean | Promise<boolean>;
 }
 
-export const defineModule = (definition: ModuleDefinition) => definition;
+const routeOf = ({ path, name, title, icon, right, permission, meta, load }: Page): RouteRecordRaw => ({
+  path,
+  name,
+  component: load as RouteRecordRaw["component"] & object,
+  meta: {
+    title,
+    ...(icon && { iconClass: icon }),
+    ...(right && { permission: `${right}.consulta` }),
+    ...(permission && { permission: [permission].flat().join(" ") }),
+    ...meta,
+  },
+});
+
+const entryOf = ({ path, menuTitle, description, searchText, order, badgeRoutes }: Page): MenuEntry => ({
+  // An entry leads to the screen itself, not to one of its records.
+  route: path.replace(/\/:[^/]*\?$/, ""),
+  ...(menuTitle && { text: menuTitle }),
+  ...(description && { description }),
+  ...(searchText && { searchText }),
+  ...(order !== undefined && { order }),
+  ...(badgeRoutes && { badgeRoutes }),
+});
+
+function menuOf(key: string, pages: readonly Page[]): Record<string, MenuBuilder> {
+  const groups = [...new Set(pages.flatMap(({ group }) => group ?? []))];
+  return Object.fromEntries(
+    groups.map((group) => [
+      `${key}:${group}`,
+      (org) => ({
+        ...menuGroups[group],
+        items: pages.filter((page) => page.group === group && (page.when?.(org) ?? true)).map(entryOf),
+      }),
+    ]),
+  );
+}
+
+export const defineModule = ({
+  pages = [],
+  ...definition
+}: ModuleDefinition & { pages?: readonly Page[] }): ModuleDefinition => ({
+  ...definition,
+  routes: [...pages.map(routeOf), ...(definition.routes ?? [])],
+  menu: { ...menuOf(definition.key, pages), ...definition.menu },
+  screens: { ...Object.fromEntries(pages.map(({ name, load }) => [name, load])), ...definition.screens },
+});

@@ -1,3 +1,4 @@
+import type { Resource } from "#schema/permissions.ts";
 import type { GridRowAction } from "@/core/kit/grid/types";
 import type { CrudViewMode } from "@/core/stores/app";
 import type { ValidatingForms } from "./detailValidation";
@@ -27,7 +28,7 @@ export interface CrudScreenProps {
   enableButtonDelete?: boolean;
   enableButtonClone?: boolean;
   /** Prefix of the permission keys, "vendas.os.marca". */
-  permissao?: string;
+  permissao?: Resource;
   readonly?: boolean;
   /** Fixed filter values. */
   filters?: AnyRecord;

@@ -49,6 +49,13 @@ export const menuGroups = {
     iconClass: "ri-money-dollar-circle-line",
     order: 40,
   },
+  legal: {
+    name: "juridico",
+    text: "Jurídico",
+    description: "Contratos gerados e assinaturas eletrônicas",
+    iconClass: "ri-scales-3-line",
+    order: 42,
+  },
   fiscal: {
     name: "fiscal",
     text: "DF-e",
@@ -135,4 +142,5 @@ export const menuGroups = {
     order: 86,
   },
   resellers: { name: "revenda", text: "Revenda", iconClass: "ri-building-2-line", order: 90 },
+  maintenance: { name: "manutencao", text: "Manutenção", iconClass: "ri-server-line", order: 95 },
 };

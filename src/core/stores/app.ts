@@ -1,7 +1,15 @@
 import { defineStore } from "pinia";
 import { computed, ref, shallowRef } from "vue";
+import type { Permission } from "#schema/permissions.ts";
 import { useNoticeStore } from "./notice";
 import type { FormDefaults } from "@/core/preferences/formDefaults";
+
+/** A key that can be granted, or several with spaces between them. Of a composed one, what stands in the code is checked. */
+type Granted<Keys extends string> = Keys extends `${infer One} ${infer More}`
+  ? Granted<One> & Granted<More>
+  : [Extract<Permission | "*", Keys>] extends [never]
+    ? never
+    : unknown;
 
 /** An organisation as the session knows it: the summary of the sign-in, or the full record once it was entered. */
 export interface OrgRecord {
@@ -193,7 +201,7 @@ export const useAppStore = defineStore("app", () => {
   }
 
   /** "*" answers for the keys that are not named, so that an administrator has those of new modules too. */
-  const hasPermission = (keys: string): boolean => {
+  const hasPermission = <Keys extends string>(keys: Keys & Granted<Keys>): boolean => {
     const { permissions = {} } = currentOrg.value;
     return keys.split(" ").some((key) => (permissions[key] ?? permissions["*"]) === true);
   };

@@ -1,69 +1,52 @@
-import { menuGroups } from "@/core/menu/groups";
-import { defineModule } from "@/core/module";
+import { defineModule, screen } from "@/core/module";
 
 const selector = { key: "model", component: () => import("./shared/AiModelSelector.vue") };
-const AIGateway = () => import("./gateway/AIGateway.vue");
-const AiExternal = () => import("./external/AiExternal.vue");
 const Agent = () => import("./agents/Agents.vue");
-const AssistantPage = () => import("./chat/AssistantPage.vue");
 
 export default defineModule({
   key: "ai",
-  routes: [
-    {
-      path: "/assistente",
-      name: "Assistente",
-      component: AssistantPage,
-      meta: { title: "Assistente", iconClass: "ri-sparkling-2-line", permission: "ia.assistente.consulta" },
-    },
-    {
-      path: "/ia",
-      name: "AIGateway",
-      component: AIGateway,
-      meta: { title: "Funções de IA", iconClass: "ri-cpu-line", permission: "sistema.integracao.consulta" },
-    },
-    {
-      path: "/ia/acesso-externo",
-      name: "AiExternal",
-      component: AiExternal,
-      meta: { title: "Aplicativos de IA", iconClass: "ri-robot-2-line", permission: "ia.acesso_externo.consulta" },
-    },
-    {
+  pages: [
+    screen("Agents", {
       path: "/agentes",
-      name: "Agents",
-      component: Agent,
-      meta: { title: "Agentes de IA", iconClass: "ri-robot-3-line", permission: "atendimento.agente.consulta" },
-    },
+      title: "Agentes de IA",
+      icon: "ri-robot-3-line",
+      right: "atendimento.agente",
+      group: "support",
+      order: 50,
+      description: "Quem responde por você: o que sabe, e como fala",
+      searchText: "ia robô bot assistente chatbot",
+      load: Agent,
+    }),
+    screen("Assistente", {
+      path: "/assistente",
+      title: "Assistente",
+      icon: "ri-sparkling-2-line",
+      right: "ia.assistente",
+      group: "company",
+      description: "Pergunte sobre vendas, estoque, clientes e contas",
+      searchText: "ia inteligência artificial chat perguntar",
+      load: () => import("./chat/AssistantPage.vue"),
+    }),
+    screen("AIGateway", {
+      path: "/ia",
+      title: "Funções de IA",
+      icon: "ri-cpu-line",
+      right: "sistema.integracao",
+      group: "company",
+      description: "Qual IA e qual modelo respondem em cada parte do sistema",
+      load: () => import("./gateway/AIGateway.vue"),
+    }),
+    screen("AiExternal", {
+      path: "/ia/acesso-externo",
+      title: "Aplicativos de IA",
+      icon: "ri-robot-2-line",
+      right: "ia.acesso_externo",
+      group: "company",
+      description: "Aplicativos de fora que trabalham com os dados da empresa",
+      searchText: "mcp conector",
+      load: () => import("./external/AiExternal.vue"),
+    }),
   ],
-  menu: {
-    agents: () => ({
-      ...menuGroups.support,
-      items: [
-        {
-          route: "/agentes",
-          order: 50,
-          description: "Quem responde por você: o que sabe, e como fala",
-          searchText: "ia robô bot assistente chatbot",
-        },
-      ],
-    }),
-    ai: () => ({
-      ...menuGroups.company,
-      items: [
-        {
-          route: "/assistente",
-          description: "Pergunte sobre vendas, estoque, clientes e contas",
-          searchText: "ia inteligência artificial chat perguntar",
-        },
-        { route: "/ia", description: "Qual IA e qual modelo respondem em cada parte do sistema" },
-        {
-          route: "/ia/acesso-externo",
-          description: "Aplicativos de fora que trabalham com os dados da empresa",
-          searchText: "mcp conector",
-        },
-      ],
-    }),
-  },
   screens: { Agent },
   guests: {
     topbar: [{ key: "assistant", component: () => import("./chat/AssistantAccess.vue"), order: 50 }],

@@ -1,81 +1,64 @@
-import { menuGroups } from "@/core/menu/groups";
-import { defineModule } from "@/core/module";
+import { defineModule, screen } from "@/core/module";
 
-const BillingPlan = () => import("./BillingPlan.vue");
-const Billings = () => import("./Billings.vue");
 const Boletos = () => import("./Boletos.vue");
-const Carteira = () => import("./Carteira.vue");
 
 export default defineModule({
   key: "billing",
-  routes: [
-    {
+  pages: [
+    screen("Billings", {
       path: "/cobrancas",
-      name: "Billings",
-      component: Billings,
-      meta: { title: "Cobranças enviadas", iconClass: "ri-mail-send-line" },
-    },
-    {
-      path: "/cobrancas/planos",
-      name: "BillingPlan",
-      component: BillingPlan,
-      meta: { title: "Planos de cobrança", iconClass: "ri-calendar-schedule-line" },
-    },
-    {
-      path: "/cobrancas/painel",
-      name: "DashboardCobrancas",
-      component: () => import("./DashboardCobrancas.vue"),
-      meta: { title: "Painel de cobranças", iconClass: "ri-pie-chart-line" },
-    },
-    { path: "/boletos", name: "Boletos", component: Boletos, meta: { title: "Boletos", iconClass: "ri-barcode-line" } },
-    {
-      path: "/boletos/carteiras",
-      name: "Carteira",
-      component: Carteira,
-      meta: { title: "Carteiras de cobrança", iconClass: "ri-bank-line" },
-    },
-  ],
-  menu: {
-    billing: () => ({
-      ...menuGroups.finance,
-      items: [
-        {
-          permission: "financeiro.cobranca.consulta",
-          description: "O que foi cobrado, e o que falhou",
-          route: "/cobrancas",
-          order: 70,
-        },
-        {
-          permission: "vendas.plano_cobranca.consulta",
-          description: "Cobranças que saem sozinhas",
-          route: "/cobrancas/planos",
-          searchText: "régua de cobrança",
-          order: 71,
-        },
-        {
-          permission: "financeiro.cobranca.consulta",
-          description: "Envios, leituras e pagamentos",
-          route: "/cobrancas/painel",
-          order: 72,
-        },
-        {
-          permission: "financeiro.boletos.consulta",
-          description: "Boletos, remessas e retornos do banco",
-          route: "/boletos",
-          searchText: "cnab remessa retorno",
-          order: 73,
-        },
-        {
-          permission: "financeiro.carteira.consulta",
-          description: "Convênios com os bancos para boletos",
-          route: "/boletos/carteiras",
-          order: 74,
-        },
-      ],
+      title: "Cobranças enviadas",
+      icon: "ri-mail-send-line",
+      right: "financeiro.cobranca",
+      group: "finance",
+      description: "O que foi cobrado, e o que falhou",
+      order: 70,
+      load: () => import("./Billings.vue"),
     }),
-  },
+    screen("BillingPlan", {
+      path: "/cobrancas/planos",
+      title: "Planos de cobrança",
+      icon: "ri-calendar-schedule-line",
+      right: "vendas.plano_cobranca",
+      group: "finance",
+      description: "Cobranças que saem sozinhas",
+      searchText: "régua de cobrança",
+      order: 71,
+      load: () => import("./BillingPlan.vue"),
+    }),
+    screen("DashboardCobrancas", {
+      path: "/cobrancas/painel",
+      title: "Painel de cobranças",
+      icon: "ri-pie-chart-line",
+      right: "financeiro.cobranca",
+      group: "finance",
+      description: "Envios, leituras e pagamentos",
+      order: 72,
+      load: () => import("./DashboardCobrancas.vue"),
+    }),
+    screen("Boletos", {
+      path: "/boletos",
+      title: "Boletos",
+      icon: "ri-barcode-line",
+      right: "financeiro.boletos",
+      group: "finance",
+      description: "Boletos, remessas e retornos do banco",
+      searchText: "cnab remessa retorno",
+      order: 73,
+      load: Boletos,
+    }),
+    screen("Carteira", {
+      path: "/boletos/carteiras",
+      title: "Carteiras de cobrança",
+      icon: "ri-bank-line",
+      right: "financeiro.carteira",
+      group: "finance",
+      description: "Convênios com os bancos para boletos",
+      order: 74,
+      load: () => import("./Carteira.vue"),
+    }),
+  ],
   guests: {
     "ContaReceber:tabs": [{ key: "boletos", text: "Boletos", component: () => import("./ContaBoletos.vue") }],
   },
-  screens: { BillingPlan, Billings, Boletos, Carteira },
 });

@@ -1,11 +1,13 @@
-import { defineModule } from "@/core/module";
-
-const Cidade = () => import("./Cidade.vue");
+import { defineModule, screen } from "@/core/module";
 
 export default defineModule({
   key: "cities",
-  routes: [
-    { path: "/cidades", name: "Cidade", component: Cidade, meta: { title: "Cidades", iconClass: "ri-map-pin-line" } },
+  pages: [
+    screen("Cidade", {
+      path: "/cidades",
+      title: "Cidades",
+      icon: "ri-map-pin-line",
+      load: () => import("./Cidade.vue"),
+    }),
   ],
-  screens: { Cidade },
 });

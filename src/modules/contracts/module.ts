@@ -1,60 +1,45 @@
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { menuGroups } from "@/core/menu/groups";
-import { defineModule } from "@/core/module";
+import { defineModule, screen } from "@/core/module";
 
 const Contract = () => import("./Contract.vue");
-const ReadjustmentPlan = () => import("./ReadjustmentPlan.vue");
 
 export default defineModule({
   key: "contracts",
-  routes: [
-    {
+  pages: [
+    screen("Contract", {
       path: "/contratos",
-      name: "Contract",
-      component: Contract,
-      meta: { title: "Contratos", iconClass: "ri-file-text-line" },
-    },
-    {
-      path: "/contratos/reajustes",
-      name: "ReadjustmentPlan",
-      component: ReadjustmentPlan,
-      meta: { title: "Planos de reajuste", iconClass: "ri-funds-line" },
-    },
-    {
-      path: "/contratos/painel",
-      name: "DashboardContratos",
-      component: () => import("./DashboardContratos.vue"),
-      meta: { title: "Painel de contratos", iconClass: "ri-line-chart-line" },
-    },
-  ],
-  menu: {
-    contracts: () => ({
-      ...menuGroups.sales,
-      items: [
-        {
-          permission: "vendas.contrato.consulta",
-          description: "Vendas que se repetem a cada período",
-          route: "/contratos",
-          searchText: "assinatura mensalidade recorrência",
-          order: 111,
-        },
-        {
-          permission: "vendas.contrato.consulta",
-          description: "Receita recorrente, perdas e pontualidade",
-          route: "/contratos/painel",
-          searchText: "mrr churn ltv",
-          order: 111.1,
-        },
-        {
-          permission: "vendas.reajuste.consulta",
-          description: "Quando e quanto os contratos sobem",
-          route: "/contratos/reajustes",
-          searchText: "ipca igpm índice",
-          order: 111.2,
-        },
-      ],
+      title: "Contratos",
+      icon: "ri-file-text-line",
+      right: "vendas.contrato",
+      group: "sales",
+      description: "Vendas que se repetem a cada período",
+      searchText: "assinatura mensalidade recorrência",
+      order: 111,
+      load: Contract,
     }),
-  },
+    screen("DashboardContratos", {
+      path: "/contratos/painel",
+      title: "Painel de contratos",
+      icon: "ri-line-chart-line",
+      right: "vendas.contrato",
+      group: "sales",
+      description: "Receita recorrente, perdas e pontualidade",
+      searchText: "mrr churn ltv",
+      order: 111.1,
+      load: () => import("./DashboardContratos.vue"),
+    }),
+    screen("ReadjustmentPlan", {
+      path: "/contratos/reajustes",
+      title: "Planos de reajuste",
+      icon: "ri-funds-line",
+      right: "vendas.reajuste",
+      group: "sales",
+      description: "Quando e quanto os contratos sobem",
+      searchText: "ipca igpm índice",
+      order: 111.2,
+      load: () => import("./ReadjustmentPlan.vue"),
+    }),
+  ],
   guests: {
     "Pedido:tabs": [
       {
@@ -66,5 +51,5 @@ export default defineModule({
       },
     ],
   },
-  screens: { Contract, "vendas/contract/Contract": Contract, ReadjustmentPlan },
+  screens: { "vendas/contract/Contract": Contract },
 });

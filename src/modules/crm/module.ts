@@ -1,123 +1,100 @@
-import { menuGroups } from "@/core/menu/groups";
-import { defineModule } from "@/core/module";
-import { isModuleEnabled } from "@/core/stores/app";
+import { defineModule, screen } from "@/core/module";
+import { isModuleEnabled, type OrgRecord } from "@/core/stores/app";
 
-const Deal = () => import("./deals/Deal.vue");
-const Pipeline = () => import("./pipelines/Pipeline.vue");
-const Activity = () => import("./activities/Activity.vue");
-
-const DashboardCrm = () => import("./dashboard/DashboardCrm.vue");
-
-const PipelineAutomation = () => import("./automations/PipelineAutomation.vue");
-const CrmLeadWebhookPage = () => import("./webhooks/CrmLeadWebhookPage.vue");
-const Prospect = () => import("./prospects/Prospect.vue");
-const InactivityRule = () => import("./inactivity/InactivityRule.vue");
-
-const entries = [
-  {
-    route: "/crm/indicadores",
-    permission: "crm.deal.consulta",
-    description: "Conversão, previsão de vendas e alertas",
-    searchText: "dashboard relatório metas",
-  },
-  {
-    route: "/oportunidades",
-    permission: "crm.deal.consulta",
-    description: "Vendas em andamento, por etapa do funil",
-    searchText: "negócios funil kanban deals",
-  },
-  {
-    route: "/atividades",
-    permission: "crm.activity.consulta",
-    description: "Tarefas, ligações e reuniões do time",
-    searchText: "tarefas lembretes follow-up",
-  },
-  {
-    route: "/prospeccao",
-    permission: "crm.prospect.consulta",
-    description: "Empresas que podem virar clientes",
-    searchText: "leads buscar empresas cnae",
-  },
-  {
-    route: "/entrada-leads",
-    permission: "crm.webhook.consulta",
-    description: "Contatos que chegam de sites e anúncios",
-    searchText: "webhook formulário facebook google",
-  },
-  {
-    route: "/automacoes-funil",
-    permission: "crm.automation.consulta",
-    description: "O que acontece sozinho em cada etapa",
-    searchText: "regras gatilhos e-mail automático",
-  },
-  {
-    route: "/clientes-inativos",
-    permission: "crm.inactivity.consulta",
-    description: "Avisos sobre quem parou de comprar",
-    searchText: "inatividade sem comprar reativar",
-  },
-  {
-    route: "/funis",
-    permission: "crm.pipeline.consulta",
-    description: "Etapas das vendas e motivos de perda",
-    searchText: "pipeline etapas",
-  },
-];
+const isOpen = (org: OrgRecord) => isModuleEnabled(org, "crm");
 
 export default defineModule({
   key: "crm",
-  routes: [
-    {
-      path: "/oportunidades",
-      name: "Deal",
-      component: Deal,
-      meta: { title: "Oportunidades", iconClass: "ri-hand-heart-line", permission: "crm.deal.consulta" },
-    },
-    {
+  pages: [
+    screen("DashboardCrm", {
       path: "/crm/indicadores",
-      name: "DashboardCrm",
-      component: DashboardCrm,
-      meta: { title: "Indicadores do CRM", iconClass: "ri-line-chart-line", permission: "crm.deal.consulta" },
-    },
-    {
+      title: "Indicadores do CRM",
+      icon: "ri-line-chart-line",
+      right: "crm.deal",
+      group: "crm",
+      description: "Conversão, previsão de vendas e alertas",
+      searchText: "dashboard relatório metas",
+      when: isOpen,
+      load: () => import("./dashboard/DashboardCrm.vue"),
+    }),
+    screen("Deal", {
+      path: "/oportunidades",
+      title: "Oportunidades",
+      icon: "ri-hand-heart-line",
+      right: "crm.deal",
+      group: "crm",
+      description: "Vendas em andamento, por etapa do funil",
+      searchText: "negócios funil kanban deals",
+      when: isOpen,
+      load: () => import("./deals/Deal.vue"),
+    }),
+    screen("CrmActivity", {
       path: "/atividades",
-      name: "CrmActivity",
-      component: Activity,
-      meta: { title: "Atividades", iconClass: "ri-task-line", permission: "crm.activity.consulta" },
-    },
-    {
-      path: "/funis",
-      name: "Pipeline",
-      component: Pipeline,
-      meta: { title: "Funis", iconClass: "ri-filter-3-line", permission: "crm.pipeline.consulta" },
-    },
-    {
+      title: "Atividades",
+      icon: "ri-task-line",
+      right: "crm.activity",
+      group: "crm",
+      description: "Tarefas, ligações e reuniões do time",
+      searchText: "tarefas lembretes follow-up",
+      when: isOpen,
+      load: () => import("./activities/Activity.vue"),
+    }),
+    screen("Prospect", {
       path: "/prospeccao",
-      name: "Prospect",
-      component: Prospect,
-      meta: { title: "Prospecção", iconClass: "ri-search-eye-line", permission: "crm.prospect.consulta" },
-    },
-    {
+      title: "Prospecção",
+      icon: "ri-search-eye-line",
+      right: "crm.prospect",
+      group: "crm",
+      description: "Empresas que podem virar clientes",
+      searchText: "leads buscar empresas cnae",
+      when: isOpen,
+      load: () => import("./prospects/Prospect.vue"),
+    }),
+    screen("CrmLeadWebhook", {
       path: "/entrada-leads",
-      name: "CrmLeadWebhook",
-      component: CrmLeadWebhookPage,
-      meta: { title: "Entrada de leads", iconClass: "ri-user-received-line", permission: "crm.webhook.consulta" },
-    },
-    {
+      title: "Entrada de leads",
+      icon: "ri-user-received-line",
+      right: "crm.webhook",
+      group: "crm",
+      description: "Contatos que chegam de sites e anúncios",
+      searchText: "webhook formulário facebook google",
+      when: isOpen,
+      load: () => import("./webhooks/CrmLeadWebhookPage.vue"),
+    }),
+    screen("PipelineAutomation", {
       path: "/automacoes-funil",
-      name: "PipelineAutomation",
-      component: PipelineAutomation,
-      meta: { title: "Automações do funil", iconClass: "ri-flow-chart", permission: "crm.automation.consulta" },
-    },
-    {
+      title: "Automações do funil",
+      icon: "ri-flow-chart",
+      right: "crm.automation",
+      group: "crm",
+      description: "O que acontece sozinho em cada etapa",
+      searchText: "regras gatilhos e-mail automático",
+      when: isOpen,
+      load: () => import("./automations/PipelineAutomation.vue"),
+    }),
+    screen("InactivityRule", {
       path: "/clientes-inativos",
-      name: "InactivityRule",
-      component: InactivityRule,
-      meta: { title: "Clientes inativos", iconClass: "ri-user-unfollow-line", permission: "crm.inactivity.consulta" },
-    },
+      title: "Clientes inativos",
+      icon: "ri-user-unfollow-line",
+      right: "crm.inactivity",
+      group: "crm",
+      description: "Avisos sobre quem parou de comprar",
+      searchText: "inatividade sem comprar reativar",
+      when: isOpen,
+      load: () => import("./inactivity/InactivityRule.vue"),
+    }),
+    screen("Pipeline", {
+      path: "/funis",
+      title: "Funis",
+      icon: "ri-filter-3-line",
+      right: "crm.pipeline",
+      group: "crm",
+      description: "Etapas das vendas e motivos de perda",
+      searchText: "pipeline etapas",
+      when: isOpen,
+      load: () => import("./pipelines/Pipeline.vue"),
+    }),
   ],
-  menu: { crm: (org) => ({ ...menuGroups.crm, items: isModuleEnabled(org, "crm") ? entries : [] }) },
-  screens: { Deal, Pipeline },
   guests: {
     "Person:tabs": [
       {

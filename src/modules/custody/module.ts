@@ -1,31 +1,18 @@
-import { menuGroups } from "@/core/menu/groups";
-import { defineModule } from "@/core/module";
-
-const Custodia = () => import("./Custodia.vue");
+import { defineModule, screen } from "@/core/module";
 
 export default defineModule({
   key: "custody",
-  routes: [
-    {
+  pages: [
+    screen("Custodia", {
       path: "/custodias",
-      name: "Custodia",
-      component: Custodia,
-      meta: { title: "Custódias", iconClass: "ri-hand-heart-line" },
-    },
-  ],
-  menu: {
-    custody: () => ({
-      ...menuGroups.stock,
-      items: [
-        {
-          permission: "estoque.custodia.consulta",
-          description: "Equipamentos emprestados a clientes",
-          route: "/custodias",
-          searchText: "comodato emprestado",
-          order: 190,
-        },
-      ],
+      title: "Custódias",
+      icon: "ri-hand-heart-line",
+      right: "estoque.custodia",
+      group: "stock",
+      description: "Equipamentos emprestados a clientes",
+      searchText: "comodato emprestado",
+      order: 190,
+      load: () => import("./Custodia.vue"),
     }),
-  },
-  screens: { Custodia },
+  ],
 });

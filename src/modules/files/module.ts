@@ -1,54 +1,31 @@
-import { menuGroups } from "@/core/menu/groups";
-import { defineModule } from "@/core/module";
+import { defineModule, screen } from "@/core/module";
 
-const FileManagerView = () => import("./shared/FileManagerView.vue");
-const Folder = () => import("./folders/Folder.vue");
 const CloudFilePicker = () => import("./shared/CloudFilePicker.vue");
 
 export default defineModule({
   key: "files",
-  routes: [
-    {
+  pages: [
+    screen("FileManagerView", {
       path: "/arquivos",
-      name: "FileManagerView",
-      component: FileManagerView,
-      meta: { title: "Arquivos", iconClass: "ri-folder-2-line" },
-    },
-    {
-      path: "/pastas",
-      name: "Folder",
-      component: Folder,
-      meta: { title: "Pastas", iconClass: "ri-folder-settings-line" },
-    },
-  ],
-  menu: {
-    files: () => ({
-      ...menuGroups.reports,
-      items: [
-        {
-          text: "Arquivos",
-          description: "Tudo o que a empresa guardou, por origem",
-          route: "/arquivos",
-          iconClass: "ri-folder-2-line",
-        },
-        {
-          text: "Pastas",
-          description: "Agrupam campanhas, criativos e segmentos",
-          route: "/pastas",
-          iconClass: "ri-folder-settings-line",
-        },
-      ],
+      title: "Arquivos",
+      icon: "ri-folder-2-line",
+      group: "reports",
+      description: "Tudo o que a empresa guardou, por origem",
+      load: () => import("./shared/FileManagerView.vue"),
     }),
-  },
+    screen("Folder", {
+      path: "/pastas",
+      title: "Pastas",
+      icon: "ri-folder-settings-line",
+      group: "reports",
+      description: "Agrupam campanhas, criativos e segmentos",
+      load: () => import("./folders/Folder.vue"),
+    }),
+  ],
   guests: {
     "Person:tabs": [
       { key: "arquivos", text: "Arquivos", icon: "ri-attachment-2", component: () => import("./PersonFiles.vue") },
     ],
   },
-  screens: {
-    FileManagerView,
-    Folder,
-    CloudFilePicker,
-    ExternalMediaPickerDialog: () => import("./shared/ExternalMediaPickerDialog.vue"),
-  },
+  screens: { CloudFilePicker, ExternalMediaPickerDialog: () => import("./shared/ExternalMediaPickerDialog.vue") },
 });

@@ -1,61 +1,40 @@
-import { menuGroups } from "@/core/menu/groups";
-import { defineModule } from "@/core/module";
-
-const IntegrationsHub = () => import("./hub/IntegrationsHub.vue");
-const Integrations = () => import("./Integrations.vue");
-const permission = "sistema.integracao.consulta";
+import { defineModule, screen } from "@/core/module";
 
 export default defineModule({
   key: "integrations",
-  routes: [
-    {
+  pages: [
+    screen("IntegrationsHub", {
       path: "/integracoes",
-      name: "IntegrationsHub",
-      component: IntegrationsHub,
-      meta: { title: "Integrações", iconClass: "ri-plug-line", permission },
-    },
-    {
-      path: "/integracoes/lista",
-      name: "Integrations",
-      component: Integrations,
-      meta: { title: "Conexões", iconClass: "ri-links-line", permission },
-    },
-    {
-      path: "/integracoes/celulares",
-      name: "WhatsAppInstances",
-      component: () => import("./whatsapp/WhatsAppInstances.vue"),
-      meta: { title: "Celulares com WhatsApp", iconClass: "ri-whatsapp-line", permission, makerOnly: true },
-    },
-  ],
-  menu: {
-    integrations: () => ({
-      ...menuGroups.company,
-      items: [
-        {
-          route: "/integracoes",
-          description: "WhatsApp, pagamentos, marketplaces, redes sociais e IA",
-          searchText: "conectar api chave token provedor",
-        },
-        { route: "/integracoes/lista", description: "Todas as contas conectadas, com seus avisos" },
-      ],
+      title: "Integrações",
+      icon: "ri-plug-line",
+      right: "sistema.integracao",
+      group: "company",
+      description: "WhatsApp, pagamentos, marketplaces, redes sociais e IA",
+      searchText: "conectar api chave token provedor",
+      load: () => import("./hub/IntegrationsHub.vue"),
     }),
-    // The numbers of all companies are the maker's business alone.
-    phones: ({ isTavensa }) =>
-      isTavensa
-        ? {
-            name: "manutencao",
-            text: "Manutenção",
-            iconClass: "ri-server-line",
-            order: 95,
-            items: [
-              { route: "/integracoes/celulares", description: "Os celulares que as empresas conectaram, e como estão" },
-            ],
-          }
-        : undefined,
-  },
+    screen("Integrations", {
+      path: "/integracoes/lista",
+      title: "Conexões",
+      icon: "ri-links-line",
+      right: "sistema.integracao",
+      group: "company",
+      description: "Todas as contas conectadas, com seus avisos",
+      load: () => import("./Integrations.vue"),
+    }),
+    screen("WhatsAppInstances", {
+      path: "/integracoes/celulares",
+      title: "Celulares com WhatsApp",
+      icon: "ri-whatsapp-line",
+      right: "sistema.integracao",
+      group: "maintenance",
+      description: "Os celulares que as empresas conectaram, e como estão",
+      when: ({ isTavensa }) => Boolean(isTavensa),
+      meta: { makerOnly: true },
+      load: () => import("./whatsapp/WhatsAppInstances.vue"),
+    }),
+  ],
   screens: {
-    Integrations,
-    IntegrationsHub,
     WhatsAppWebConfig: () => import("./whatsapp/WhatsAppWebConfig.vue"),
     WhatsAppBusinessConnectView: () => import("./whatsapp/WhatsAppBusinessConnectView.vue"),
   },

@@ -1,24 +1,48 @@
 import { menuGroups } from "@/core/menu/groups";
-import { defineModule } from "@/core/module";
+import { defineModule, screen } from "@/core/module";
 
-const Shipment = () => import("./Shipment.vue");
 const driver = { carregaApp: false, title: "Minhas entregas", iconClass: "ri-map-pin-user-line" };
 
 export default defineModule({
   key: "logistics",
-  routes: [
-    {
+  pages: [
+    screen("Shipment", {
       path: "/carregamentos",
-      name: "Shipment",
-      component: Shipment,
-      meta: { title: "Carregamentos", iconClass: "ri-truck-line" },
-    },
-    {
+      title: "Carregamentos",
+      icon: "ri-truck-line",
+      right: "logistica.carregamento",
+      group: "logistics",
+      description: "Pedidos que saem juntos e as suas entregas",
+      searchText: "despacho romaneio entrega rastreio",
+      order: 10,
+      load: () => import("./Shipment.vue"),
+    }),
+    screen("ShipmentConfig", {
       path: "/configuracoes-entrega",
-      name: "ShipmentConfig",
-      component: () => import("./ShipmentConfig.vue"),
-      meta: { title: "Configurações de entrega", iconClass: "ri-settings-3-line" },
-    },
+      title: "Configurações de entrega",
+      icon: "ri-settings-3-line",
+      permission: "logistica.carregamento.altera",
+      group: "logistics",
+      description: "Avisos ao cliente, comprovantes e prazos",
+      order: 90,
+      load: () => import("./ShipmentConfig.vue"),
+    }),
+  ],
+  menu: {
+    drivers: () => ({
+      ...menuGroups.logistics,
+      items: [
+        {
+          route: "/entregas",
+          permission: "logistica.entrega.consulta",
+          description: "O que o motorista entrega hoje",
+          searchText: "motorista",
+          order: 20,
+        },
+      ],
+    }),
+  },
+  routes: [
     {
       path: "/entregas",
       component: () => import("./DriverApp.vue"),
@@ -34,33 +58,4 @@ export default defineModule({
       ],
     },
   ],
-  menu: {
-    logistics: () => ({
-      ...menuGroups.logistics,
-      items: [
-        {
-          route: "/carregamentos",
-          permission: "logistica.carregamento.consulta",
-          description: "Pedidos que saem juntos e as suas entregas",
-          searchText: "despacho romaneio entrega rastreio",
-          order: 10,
-        },
-        {
-          route: "/entregas",
-          text: "Minhas entregas",
-          permission: "logistica.entrega.consulta",
-          description: "O que o motorista entrega hoje",
-          searchText: "motorista",
-          order: 20,
-        },
-        {
-          route: "/configuracoes-entrega",
-          permission: "logistica.carregamento.altera",
-          description: "Avisos ao cliente, comprovantes e prazos",
-          order: 90,
-        },
-      ],
-    }),
-  },
-  screens: { Shipment },
 });

@@ -1,117 +1,81 @@
-import { menuGroups } from "@/core/menu/groups";
-import { defineModule } from "@/core/module";
-
-const MarketingOverview = () => import("./MarketingOverview.vue");
-const SocialPost = () => import("./posts/SocialPost.vue");
-const Campaign = () => import("./campaigns/Campaign.vue");
-const Segment = () => import("./segments/Segment.vue");
-const Creative = () => import("./creatives/Creative.vue");
-const Automations = () => import("./automations/Automations.vue");
-const AdsDashboard = () => import("./ads/AdsDashboard.vue");
-const Sorteio = () => import("./raffles/Sorteio.vue");
+import { defineModule, screen } from "@/core/module";
 
 export default defineModule({
   key: "marketing",
-  routes: [
-    {
+  pages: [
+    screen("MarketingOverview", {
       path: "/marketing",
-      name: "MarketingOverview",
-      component: MarketingOverview,
-      meta: { title: "Visão geral", iconClass: "ri-dashboard-line" },
-    },
-    {
+      title: "Visão geral",
+      icon: "ri-dashboard-line",
+      right: "marketing.campanha",
+      group: "marketing",
+      description: "O que sai, o que saiu e o que espera por alguém",
+      load: () => import("./MarketingOverview.vue"),
+    }),
+    screen("SocialPost", {
       path: "/posts",
-      name: "SocialPost",
-      component: SocialPost,
-      meta: { title: "Publicações", iconClass: "ri-share-forward-line" },
-    },
-    {
+      title: "Publicações",
+      icon: "ri-share-forward-line",
+      right: "social.post",
+      group: "marketing",
+      description: "Posts para Instagram, Facebook e outras redes",
+      load: () => import("./posts/SocialPost.vue"),
+    }),
+    screen("Campaign", {
       path: "/campanhas",
-      name: "Campaign",
-      component: Campaign,
-      meta: { title: "Campanhas", iconClass: "ri-megaphone-line" },
-    },
-    {
+      title: "Campanhas",
+      icon: "ri-megaphone-line",
+      right: "marketing.campanha",
+      group: "marketing",
+      description: "E-mails, WhatsApp e SMS para muitos clientes de uma vez",
+      load: () => import("./campaigns/Campaign.vue"),
+    }),
+    screen("Segment", {
       path: "/segmentos",
-      name: "Segment",
-      component: Segment,
-      meta: { title: "Listas e segmentos", iconClass: "ri-group-line" },
-    },
-    {
+      title: "Listas e segmentos",
+      icon: "ri-group-line",
+      right: "marketing.segmento",
+      group: "marketing",
+      description: "Quem recebe as campanhas",
+      load: () => import("./segments/Segment.vue"),
+    }),
+    screen("Creative", {
       path: "/criativos",
-      name: "Creative",
-      component: Creative,
-      meta: { title: "Criativos", iconClass: "ri-brush-line" },
-    },
-    {
+      title: "Criativos",
+      icon: "ri-brush-line",
+      right: "marketing.criativo",
+      group: "marketing",
+      description: "Os textos das campanhas, prontos para usar de novo",
+      load: () => import("./creatives/Creative.vue"),
+    }),
+    screen("Automations", {
       path: "/automacoes",
-      name: "Automations",
-      component: Automations,
-      meta: { title: "Automações", iconClass: "ri-route-line" },
-    },
-    {
+      title: "Automações",
+      icon: "ri-route-line",
+      right: "marketing.automacao",
+      group: "marketing",
+      description: "Jornadas que viram campanhas",
+      load: () => import("./automations/Automations.vue"),
+    }),
+    screen("AdsDashboard", {
       path: "/anuncios",
-      name: "AdsDashboard",
-      component: AdsDashboard,
-      meta: { title: "Anúncios", iconClass: "ri-advertisement-line" },
-    },
-    {
+      title: "Anúncios",
+      icon: "ri-advertisement-line",
+      right: "marketing.anuncio",
+      group: "marketing",
+      description: "Quanto os anúncios custam e quanto trazem",
+      load: () => import("./ads/AdsDashboard.vue"),
+    }),
+    screen("Sorteio", {
       path: "/sorteios",
-      name: "Sorteio",
-      component: Sorteio,
-      meta: { title: "Sorteios", iconClass: "ri-coupon-line" },
-    },
+      title: "Sorteios",
+      icon: "ri-coupon-line",
+      right: "vendas.sorteio",
+      group: "sales",
+      order: 90,
+      description: "Compras rendem cupons",
+      load: () => import("./raffles/Sorteio.vue"),
+    }),
   ],
-  menu: {
-    marketing: () => ({
-      ...menuGroups.marketing,
-      items: [
-        {
-          permission: "marketing.campanha.consulta",
-          description: "O que sai, o que saiu e o que espera por alguém",
-          route: "/marketing",
-        },
-        {
-          permission: "social.post.consulta",
-          description: "Posts para Instagram, Facebook e outras redes",
-          route: "/posts",
-        },
-        {
-          permission: "marketing.campanha.consulta",
-          description: "E-mails, WhatsApp e SMS para muitos clientes de uma vez",
-          route: "/campanhas",
-        },
-        { permission: "marketing.segmento.consulta", description: "Quem recebe as campanhas", route: "/segmentos" },
-        {
-          permission: "marketing.criativo.consulta",
-          description: "Os textos das campanhas, prontos para usar de novo",
-          route: "/criativos",
-        },
-        {
-          permission: "marketing.automacao.consulta",
-          description: "Jornadas que viram campanhas",
-          route: "/automacoes",
-        },
-        {
-          permission: "marketing.anuncio.consulta",
-          description: "Quanto os anúncios custam e quanto trazem",
-          route: "/anuncios",
-        },
-      ],
-    }),
-    raffles: () => ({
-      ...menuGroups.sales,
-      items: [
-        { order: 90, permission: "vendas.sorteio.consulta", description: "Compras rendem cupons", route: "/sorteios" },
-      ],
-    }),
-  },
-  screens: {
-    SocialPost,
-    Campaign,
-    Segment,
-    Creative,
-    Automation: () => import("./automations/Automation.vue"),
-    Sorteio,
-  },
+  screens: { Automation: () => import("./automations/Automation.vue") },
 });

@@ -1,34 +1,24 @@
-import { menuGroups } from "@/core/menu/groups";
-import { defineModule } from "@/core/module";
+import { defineModule, screen } from "@/core/module";
 import { useAppStore } from "@/core/stores/app";
 
-const Marketplace = () => import("./Marketplace.vue");
 const permission = "vendas.marketplace.consulta";
 
 export default defineModule({
   key: "marketplace",
-  routes: [
-    {
+  pages: [
+    screen("Marketplace", {
       path: "/marketplace",
-      name: "Marketplace",
-      component: Marketplace,
-      meta: { title: "Marketplaces", iconClass: "ri-store-2-line", permission },
-    },
-  ],
-  menu: {
-    marketplace: () => ({
-      ...menuGroups.sales,
-      items: [
-        {
-          route: "/marketplace",
-          order: 95,
-          description: "Anúncios no Mercado Livre, com preço e estoque",
-          searchText: "anúncio mercado livre",
-        },
-      ],
+      title: "Marketplaces",
+      icon: "ri-store-2-line",
+      permission: permission,
+      group: "sales",
+      order: 95,
+      description: "Anúncios no Mercado Livre, com preço e estoque",
+      searchText: "anúncio mercado livre",
+      load: () => import("./Marketplace.vue"),
     }),
-  },
-  screens: { Marketplace, PublicarMarketplace: () => import("./MarketplaceWizard.vue") },
+  ],
+  screens: { PublicarMarketplace: () => import("./MarketplaceWizard.vue") },
   guests: {
     "Produto:tabs": [
       {

@@ -1,31 +1,18 @@
-import { menuGroups } from "@/core/menu/groups";
-import { defineModule } from "@/core/module";
-
-const Carteirinha = () => import("./Carteirinha.vue");
+import { defineModule, screen } from "@/core/module";
 
 export default defineModule({
   key: "membershipcards",
-  routes: [
-    {
+  pages: [
+    screen("Carteirinha", {
       path: "/carteirinhas",
-      name: "Carteirinha",
-      component: Carteirinha,
-      meta: { title: "Carteirinhas", iconClass: "ri-bank-card-line", permission: "vendas.carteirinha.consulta" },
-    },
-  ],
-  menu: {
-    membershipcards: () => ({
-      ...menuGroups.services,
-      items: [
-        {
-          permission: "vendas.carteirinha.consulta",
-          description: "Cartões dos titulares: foto, validade e renovação",
-          route: "/carteirinhas",
-          searchText: "convênio titular foto",
-          order: 61,
-        },
-      ],
+      title: "Carteirinhas",
+      icon: "ri-bank-card-line",
+      right: "vendas.carteirinha",
+      group: "services",
+      description: "Cartões dos titulares: foto, validade e renovação",
+      searchText: "convênio titular foto",
+      order: 61,
+      load: () => import("./Carteirinha.vue"),
     }),
-  },
-  screens: { Carteirinha },
+  ],
 });

@@ -1,59 +1,37 @@
-import { menuGroups } from "@/core/menu/groups";
-import { defineModule } from "@/core/module";
-
-const Message = () => import("./Message.vue");
-const MessageDashboard = () => import("./MessageDashboard.vue");
-const MessageTemplate = () => import("./templates/MessageTemplate.vue");
-
-const entries = [
-  {
-    permission: "comunicacao.mensagem.consulta",
-    description: "O que foi enviado, e se chegou",
-    route: "/mensagens",
-  },
-  {
-    permission: "comunicacao.mensagem.consulta",
-    description: "Enviadas, lidas e com falha por dia",
-    route: "/mensagens/painel",
-  },
-  {
-    permission: "comunicacao.modelo.consulta",
-    description: "Os textos que o sistema envia aos clientes",
-    route: "/modelos-mensagem",
-  },
-];
+import { defineModule, screen } from "@/core/module";
 
 export default defineModule({
   key: "messages",
-  routes: [
-    {
+  pages: [
+    screen("Message", {
       path: "/mensagens",
-      name: "Message",
-      component: Message,
-      meta: { title: "Mensagens", iconClass: "ri-send-plane-line" },
-    },
-    {
-      path: "/mensagens/painel",
-      name: "MessageDashboard",
-      component: MessageDashboard,
-      meta: { title: "Painel de mensagens", iconClass: "ri-bar-chart-2-line" },
-    },
-    {
-      path: "/modelos-mensagem",
-      name: "MessageTemplate",
-      component: MessageTemplate,
-      meta: { title: "Modelos de mensagem", iconClass: "ri-file-text-line" },
-    },
-  ],
-  menu: {
-    messages: () => ({
-      ...menuGroups.communication,
-      items: entries,
+      title: "Mensagens",
+      icon: "ri-send-plane-line",
+      right: "comunicacao.mensagem",
+      group: "communication",
+      description: "O que foi enviado, e se chegou",
+      load: () => import("./Message.vue"),
     }),
-  },
+    screen("MessageDashboard", {
+      path: "/mensagens/painel",
+      title: "Painel de mensagens",
+      icon: "ri-bar-chart-2-line",
+      right: "comunicacao.mensagem",
+      group: "communication",
+      description: "Enviadas, lidas e com falha por dia",
+      load: () => import("./MessageDashboard.vue"),
+    }),
+    screen("MessageTemplate", {
+      path: "/modelos-mensagem",
+      title: "Modelos de mensagem",
+      icon: "ri-file-text-line",
+      right: "comunicacao.modelo",
+      group: "communication",
+      description: "Os textos que o sistema envia aos clientes",
+      load: () => import("./templates/MessageTemplate.vue"),
+    }),
+  ],
   screens: {
-    Message,
-    MessageTemplate,
     QuickSendDialog: () => import("./send/QuickSendDialog.vue"),
     TemplateSendDialog: () => import("./send/TemplateSendDialog.vue"),
   },

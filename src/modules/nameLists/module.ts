@@ -1,23 +1,16 @@
-import { menuGroups } from "@/core/menu/groups";
-import { defineModule } from "@/core/module";
-
-const NameList = () => import("./NameList.vue");
+import { defineModule, screen } from "@/core/module";
 
 export default defineModule({
   key: "nameLists",
-  routes: [
-    {
+  pages: [
+    screen("NameList", {
       path: "/listas",
-      name: "NameList",
-      component: NameList,
-      meta: { title: "Listas de nomes", iconClass: "ri-list-unordered", permission: "cadastros.lista.consulta" },
-    },
-  ],
-  menu: {
-    nameLists: () => ({
-      ...menuGroups.registers,
-      items: [{ description: "Listas curtas usadas nos cadastros", route: "/listas" }],
+      title: "Listas de nomes",
+      icon: "ri-list-unordered",
+      right: "cadastros.lista",
+      group: "registers",
+      description: "Listas curtas usadas nos cadastros",
+      load: () => import("./NameList.vue"),
     }),
-  },
-  screens: { NameList },
+  ],
 });

@@ -1,11 +1,5 @@
-import { menuGroups } from "@/core/menu/groups";
-import { defineModule } from "@/core/module";
+import { defineModule, screen } from "@/core/module";
 
-const Nfe = () => import("./Nfe.vue");
-const Nfce = () => import("./Nfce.vue");
-const NfeEntrada = () => import("./NfeEntrada.vue");
-const Inutilizacao = () => import("./Inutilizacao.vue");
-const Cce = () => import("./Cce.vue");
 const icons = {
   inutilizacao: "ri-file-forbid-line",
   cce: "ri-edit-box-line",
@@ -16,76 +10,54 @@ const icons = {
 
 export default defineModule({
   key: "nfe",
-  routes: [
-    { path: "/nfe", name: "Nfe", component: Nfe, meta: { title: "NF-e", iconClass: icons.nfe } },
-    { path: "/nfce", name: "Nfce", component: Nfce, meta: { title: "NFC-e", iconClass: icons.nfce } },
-    {
-      path: "/inutilizacoes",
-      name: "Inutilizacao",
-      component: Inutilizacao,
-      meta: { title: "Inutilizações", iconClass: icons.inutilizacao },
-    },
-    {
-      path: "/nfe-entrada",
-      name: "NfeEntrada",
-      component: NfeEntrada,
-      meta: { title: "NF-e de entrada", iconClass: icons.entrada },
-    },
-    {
-      path: "/cartas-correcao",
-      name: "Cce",
-      component: Cce,
-      meta: { title: "Cartas de correção", permission: "fiscal.cce.consulta", iconClass: icons.cce },
-    },
-  ],
-  menu: {
-    notes: () => ({
-      ...menuGroups.fiscal,
-      items: [
-        {
-          permission: "fiscal.nfe.consulta",
-          text: "NF-e",
-          description: "Notas emitidas para empresas e pessoas",
-          route: "/nfe",
-          iconClass: icons.nfe,
-        },
-        {
-          permission: "fiscal.nfce.consulta",
-          text: "NFC-e",
-          description: "Notas de venda no balcão",
-          route: "/nfce",
-          iconClass: icons.nfce,
-        },
-        {
-          permission: "fiscal.nfe_entrada.consulta",
-          text: "NF-e de entrada",
-          description: "Notas de fornecedores, do aceite ao estoque",
-          route: "/nfe-entrada",
-          iconClass: icons.entrada,
-        },
-        {
-          permission: "fiscal.inutilizacao.consulta",
-          text: "Inutilizações",
-          description: "Números que nenhuma nota vai ter",
-          route: "/inutilizacoes",
-          iconClass: icons.inutilizacao,
-        },
-        {
-          permission: "fiscal.cce.consulta",
-          text: "Cartas de correção",
-          description: "O que estava errado em NF-e já autorizadas",
-          route: "/cartas-correcao",
-          iconClass: icons.cce,
-        },
-      ],
+  pages: [
+    screen("Nfe", {
+      path: "/nfe",
+      title: "NF-e",
+      icon: icons.nfe,
+      right: "fiscal.nfe",
+      group: "fiscal",
+      description: "Notas emitidas para empresas e pessoas",
+      load: () => import("./Nfe.vue"),
     }),
-  },
+    screen("Nfce", {
+      path: "/nfce",
+      title: "NFC-e",
+      icon: icons.nfce,
+      right: "fiscal.nfce",
+      group: "fiscal",
+      description: "Notas de venda no balcão",
+      load: () => import("./Nfce.vue"),
+    }),
+    screen("NfeEntrada", {
+      path: "/nfe-entrada",
+      title: "NF-e de entrada",
+      icon: icons.entrada,
+      right: "fiscal.nfe_entrada",
+      group: "fiscal",
+      description: "Notas de fornecedores, do aceite ao estoque",
+      load: () => import("./NfeEntrada.vue"),
+    }),
+    screen("Inutilizacao", {
+      path: "/inutilizacoes",
+      title: "Inutilizações",
+      icon: icons.inutilizacao,
+      right: "fiscal.inutilizacao",
+      group: "fiscal",
+      description: "Números que nenhuma nota vai ter",
+      load: () => import("./Inutilizacao.vue"),
+    }),
+    screen("Cce", {
+      path: "/cartas-correcao",
+      title: "Cartas de correção",
+      icon: icons.cce,
+      right: "fiscal.cce",
+      group: "fiscal",
+      description: "O que estava errado em NF-e já autorizadas",
+      load: () => import("./Cce.vue"),
+    }),
+  ],
   screens: {
-    Nfe,
-    Nfce,
-    NfeEntrada,
-    Inutilizacao,
-    Cce,
     GerarNfDialog: () => import("./dialogs/GerarNfDialog.vue"),
     VincularNf: () => import("./dialogs/VincularNf.vue"),
   },

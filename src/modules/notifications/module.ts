@@ -1,5 +1,5 @@
 import { watch } from "vue";
-import { defineModule } from "@/core/module";
+import { defineModule, screen } from "@/core/module";
 import { useAppStore } from "@/core/stores/app";
 
 /** The screen that the user waits for comes first. */
@@ -23,25 +23,25 @@ async function followSession() {
 
 export default defineModule({
   key: "notifications",
-  routes: [
-    {
+  pages: [
+    screen("Notifications", {
       path: "/notificacoes",
-      name: "Notifications",
-      component: () => import("./Notifications.vue"),
-      meta: { title: "Notificações", iconClass: "ri-notification-3-line" },
-    },
-    {
+      title: "Notificações",
+      icon: "ri-notification-3-line",
+      load: () => import("./Notifications.vue"),
+    }),
+    screen("NotificationSettings", {
       path: "/notificacoes/configurar",
-      name: "NotificationSettings",
-      component: () => import("./NotificationSettings.vue"),
-      meta: { title: "Configurar notificações", iconClass: "ri-notification-badge-line" },
-    },
-    {
+      title: "Configurar notificações",
+      icon: "ri-notification-badge-line",
+      load: () => import("./NotificationSettings.vue"),
+    }),
+    screen("NotificationBroadcast", {
       path: "/notificacoes/publicar",
-      name: "NotificationBroadcast",
-      component: () => import("./NotificationBroadcast.vue"),
-      meta: { title: "Publicar comunicado", iconClass: "ri-megaphone-line" },
-    },
+      title: "Publicar comunicado",
+      icon: "ri-megaphone-line",
+      load: () => import("./NotificationBroadcast.vue"),
+    }),
   ],
   guests: {
     topbar: [{ key: "notifications", component: () => import("./NotificationBell.vue"), order: 80 }],

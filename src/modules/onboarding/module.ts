@@ -1,14 +1,14 @@
-import { defineModule } from "@/core/module";
+import { defineModule, screen } from "@/core/module";
 
 export default defineModule({
   key: "onboarding",
-  routes: [
-    {
+  pages: [
+    screen("OnboardingPage", {
       path: "/primeiros-passos",
-      name: "OnboardingPage",
-      component: () => import("./OnboardingPage.vue"),
-      meta: { title: "Primeiros passos", iconClass: "ri-compass-3-line" },
-    },
+      title: "Primeiros passos",
+      icon: "ri-compass-3-line",
+      load: () => import("./OnboardingPage.vue"),
+    }),
   ],
   guests: {
     layout: [{ key: "firstSteps", component: () => import("./FirstSteps.vue") }],

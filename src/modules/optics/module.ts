@@ -1,7 +1,6 @@
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { usesModule } from "@/core/config/modulesInUse";
-import { menuGroups } from "@/core/menu/groups";
-import { defineModule } from "@/core/module";
+import { defineModule, screen } from "@/core/module";
 import { useAppStore } from "@/core/stores/app";
 import { useConfigStore } from "@/core/stores/config";
 
@@ -10,31 +9,20 @@ const isInUse = () => usesModule(useConfigStore().config, "otica");
 
 export default defineModule({
   key: "optics",
-  routes: [
-    {
+  pages: [
+    screen("Laboratorio", {
       path: "/laboratorio",
-      name: "Laboratorio",
-      component: () => import("./Laboratorio.vue"),
-      meta: { title: "Laboratório", iconClass: "ri-glasses-line", permission },
-    },
-  ],
-  menu: {
-    optics: () => ({
-      ...menuGroups.sales,
-      items: isInUse()
-        ? [
-            {
-              permission,
-              text: "Laboratório",
-              description: "Onde estão os óculos vendidos, do laboratório à retirada",
-              route: "/laboratorio",
-              searchText: "ótica lentes receita",
-              order: 113,
-            },
-          ]
-        : [],
+      title: "Laboratório",
+      icon: "ri-glasses-line",
+      permission: permission,
+      group: "sales",
+      description: "Onde estão os óculos vendidos, do laboratório à retirada",
+      searchText: "ótica lentes receita",
+      order: 113,
+      when: isInUse,
+      load: () => import("./Laboratorio.vue"),
     }),
-  },
+  ],
   guests: {
     "Pedido:tabs": [
       {

@@ -1,35 +1,22 @@
 import { usesModule } from "@/core/config/modulesInUse";
-import { menuGroups } from "@/core/menu/groups";
-import { defineModule } from "@/core/module";
+import { defineModule, screen } from "@/core/module";
 import { useAppStore } from "@/core/stores/app";
 import { useConfigStore } from "@/core/stores/config";
 
-const Partnership = () => import("./Partnership.vue");
-
 export default defineModule({
   key: "partnerships",
-  routes: [
-    {
+  pages: [
+    screen("Partnership", {
       path: "/convenios",
-      name: "Partnership",
-      component: Partnership,
-      meta: { title: "Convênios", iconClass: "ri-hand-heart-line", permission: "vendas.convenio.consulta" },
-    },
-  ],
-  menu: {
-    partnerships: () => ({
-      ...menuGroups.services,
-      items: [
-        {
-          permission: "vendas.convenio.consulta",
-          description: "Titulares, serviços e profissionais de cada convênio",
-          route: "/convenios",
-          order: 60,
-        },
-      ],
+      title: "Convênios",
+      icon: "ri-hand-heart-line",
+      right: "vendas.convenio",
+      group: "services",
+      description: "Titulares, serviços e profissionais de cada convênio",
+      order: 60,
+      load: () => import("./Partnership.vue"),
     }),
-  },
-  screens: { Partnership },
+  ],
   guests: {
     "Person:tabs": [
       {

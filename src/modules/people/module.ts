@@ -1,49 +1,38 @@
-import { menuGroups } from "@/core/menu/groups";
-import { defineModule } from "@/core/module";
-import { isModuleEnabled } from "@/core/stores/app";
+import { defineModule, screen } from "@/core/module";
+import { isModuleEnabled, type OrgRecord } from "@/core/stores/app";
 
-const Person = () => import("./Person.vue");
-const GrupoPessoa = () => import("./groups/GrupoPessoa.vue");
-const Teams = () => import("./teams/Teams.vue");
-
-const entries = [
-  {
-    description: "Como a empresa separa seus clientes e fornecedores",
-    route: "/grupos-pessoa",
-  },
-  {
-    description: "Vendedores, gerentes e regiões",
-    route: "/times",
-  },
-];
+const isOpen = (org: OrgRecord) => isModuleEnabled(org, "pessoa");
 
 export default defineModule({
   key: "people",
-  routes: [
-    {
-      path: "/pessoas",
-      name: "Person",
-      component: Person,
-      meta: { title: "Pessoas", iconClass: "ri-user-star-line", permission: "cadastros.pessoa.consulta" },
-    },
-    {
+  pages: [
+    screen("GrupoPessoa", {
       path: "/grupos-pessoa",
-      name: "GrupoPessoa",
-      component: GrupoPessoa,
-      meta: { title: "Grupos de pessoas", iconClass: "ri-group-line", permission: "cadastros.grupo_pessoa.consulta" },
-    },
-    {
-      path: "/times",
-      name: "Teams",
-      component: Teams,
-      meta: { title: "Times de vendas", iconClass: "ri-team-line", permission: "cadastros.time.consulta" },
-    },
-  ],
-  menu: {
-    people: (org) => ({
-      ...menuGroups.registers,
-      items: isModuleEnabled(org, "pessoa") ? entries : [],
+      title: "Grupos de pessoas",
+      icon: "ri-group-line",
+      right: "cadastros.grupo_pessoa",
+      group: "registers",
+      description: "Como a empresa separa seus clientes e fornecedores",
+      when: isOpen,
+      load: () => import("./groups/GrupoPessoa.vue"),
     }),
-  },
-  screens: { Person, GrupoPessoa, Teams, PessoaDependente: () => import("./PersonDependent.vue") },
+    screen("Teams", {
+      path: "/times",
+      title: "Times de vendas",
+      icon: "ri-team-line",
+      right: "cadastros.time",
+      group: "registers",
+      description: "Vendedores, gerentes e regiões",
+      when: isOpen,
+      load: () => import("./teams/Teams.vue"),
+    }),
+    screen("Person", {
+      path: "/pessoas",
+      title: "Pessoas",
+      icon: "ri-user-star-line",
+      right: "cadastros.pessoa",
+      load: () => import("./Person.vue"),
+    }),
+  ],
+  screens: { PessoaDependente: () => import("./PersonDependent.vue") },
 });

@@ -1,70 +1,50 @@
-import { menuGroups } from "@/core/menu/groups";
-import { defineModule } from "@/core/module";
+import { defineModule, screen } from "@/core/module";
 
-const Desconto = () => import("./Desconto.vue");
-const SalesTarget = () => import("./SalesTarget.vue");
-const Recompras = () => import("./Recompras.vue");
-const Devolucao = () => import("./Devolucao.vue");
 const DevolucaoGeraFromPedido = () => import("./shared/DevolucaoGeraFromPedido.vue");
 
 export default defineModule({
   key: "policies",
-  routes: [
-    {
+  pages: [
+    screen("Desconto", {
       path: "/descontos",
-      name: "Desconto",
-      component: Desconto,
-      meta: { title: "Descontos e cupons", iconClass: "ri-discount-percent-line" },
-    },
-    {
-      path: "/metas",
-      name: "SalesTarget",
-      component: SalesTarget,
-      meta: { title: "Metas de vendas", iconClass: "ri-trophy-line" },
-    },
-    {
-      path: "/devolucoes",
-      name: "Devolucao",
-      component: Devolucao,
-      meta: { title: "Devoluções", iconClass: "ri-arrow-go-back-line" },
-    },
-    {
-      path: "/recompras",
-      name: "Recompras",
-      component: Recompras,
-      meta: { title: "Recompras", iconClass: "ri-repeat-line", permission: "vendas.recompra.consulta" },
-    },
-  ],
-  menu: {
-    policies: () => ({
-      ...menuGroups.sales,
-      items: [
-        {
-          route: "/descontos",
-          permission: "vendas.desconto.consulta",
-          description: "Regras de desconto e cupons",
-          searchText: "promoção cupom oferta",
-        },
-        {
-          route: "/metas",
-          permission: "vendas.meta.consulta",
-          description: "O que o time quer vender, e quanto já vendeu",
-          searchText: "objetivo prêmio vendedores",
-        },
-        {
-          route: "/devolucoes",
-          permission: "vendas.devolucao.consulta",
-          description: "O que os clientes trazem de volta",
-          searchText: "troca carta de crédito",
-        },
-        {
-          route: "/recompras",
-          permission: "vendas.recompra.consulta",
-          description: "Clientes que devem precisar de novo do que compraram",
-          searchText: "lembrete repor comprar de novo",
-        },
-      ],
+      title: "Descontos e cupons",
+      icon: "ri-discount-percent-line",
+      right: "vendas.desconto",
+      group: "sales",
+      description: "Regras de desconto e cupons",
+      searchText: "promoção cupom oferta",
+      load: () => import("./Desconto.vue"),
     }),
-  },
-  screens: { Desconto, SalesTarget, Devolucao, DevolucaoGeraFromPedido, GerarDevolucao: DevolucaoGeraFromPedido },
+    screen("SalesTarget", {
+      path: "/metas",
+      title: "Metas de vendas",
+      icon: "ri-trophy-line",
+      right: "vendas.meta",
+      group: "sales",
+      description: "O que o time quer vender, e quanto já vendeu",
+      searchText: "objetivo prêmio vendedores",
+      load: () => import("./SalesTarget.vue"),
+    }),
+    screen("Devolucao", {
+      path: "/devolucoes",
+      title: "Devoluções",
+      icon: "ri-arrow-go-back-line",
+      right: "vendas.devolucao",
+      group: "sales",
+      description: "O que os clientes trazem de volta",
+      searchText: "troca carta de crédito",
+      load: () => import("./Devolucao.vue"),
+    }),
+    screen("Recompras", {
+      path: "/recompras",
+      title: "Recompras",
+      icon: "ri-repeat-line",
+      right: "vendas.recompra",
+      group: "sales",
+      description: "Clientes que devem precisar de novo do que compraram",
+      searchText: "lembrete repor comprar de novo",
+      load: () => import("./Recompras.vue"),
+    }),
+  ],
+  screens: { DevolucaoGeraFromPedido, GerarDevolucao: DevolucaoGeraFromPedido },
 });

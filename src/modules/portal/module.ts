@@ -1,59 +1,48 @@
 import { usesModule } from "@/core/config/modulesInUse";
-import { menuGroups } from "@/core/menu/groups";
-import { defineModule } from "@/core/module";
+import { defineModule, screen } from "@/core/module";
 import { useConfigStore } from "@/core/stores/config";
 
 /** What the staff does for the customers' portal; their own pages stand in `publicRoutes.ts`. */
+const isOpen = () => usesModule(useConfigStore().config, "portal");
+
 export default defineModule({
   key: "portal",
-  routes: [
-    {
-      path: "/portal-usuarios",
-      name: "PortalUsers",
-      component: () => import("./PortalUsers.vue"),
-      meta: { title: "Acessos ao portal", iconClass: "ri-user-shared-line", permission: "sistema.portal.consulta" },
-    },
-    {
-      path: "/portal-uso",
-      name: "PortalUsageDashboard",
-      component: () => import("./PortalUsageDashboard.vue"),
-      meta: { title: "Uso do portal", iconClass: "ri-line-chart-line", permission: "sistema.portal.consulta" },
-    },
-    {
+  pages: [
+    screen("PortalSettings", {
       path: "/portal-configuracoes",
-      name: "PortalSettings",
-      component: () => import("./PortalSettings.vue"),
-      meta: { title: "Portal do cliente", iconClass: "ri-door-open-line", permission: "sistema.config.altera" },
-    },
-  ],
-  menu: {
-    portal: () => ({
-      ...menuGroups.company,
-      items: usesModule(useConfigStore().config, "portal")
-        ? [
-            {
-              permission: "sistema.config.altera",
-              description: "Endereço, aparência e o que os clientes veem",
-              route: "/portal-configuracoes",
-              searchText: "portal cliente",
-              order: 60,
-            },
-            {
-              permission: "sistema.portal.consulta",
-              description: "Quais clientes entram no portal",
-              route: "/portal-usuarios",
-              searchText: "portal cliente convite",
-              order: 61,
-            },
-            {
-              permission: "sistema.portal.consulta",
-              description: "Quem usa o portal, e para quê",
-              route: "/portal-uso",
-              searchText: "portal cliente acessos",
-              order: 62,
-            },
-          ]
-        : [],
+      title: "Portal do cliente",
+      icon: "ri-door-open-line",
+      permission: "sistema.config.altera",
+      group: "company",
+      description: "Endereço, aparência e o que os clientes veem",
+      searchText: "portal cliente",
+      order: 60,
+      when: isOpen,
+      load: () => import("./PortalSettings.vue"),
     }),
-  },
+    screen("PortalUsers", {
+      path: "/portal-usuarios",
+      title: "Acessos ao portal",
+      icon: "ri-user-shared-line",
+      right: "sistema.portal",
+      group: "company",
+      description: "Quais clientes entram no portal",
+      searchText: "portal cliente convite",
+      order: 61,
+      when: isOpen,
+      load: () => import("./PortalUsers.vue"),
+    }),
+    screen("PortalUsageDashboard", {
+      path: "/portal-uso",
+      title: "Uso do portal",
+      icon: "ri-line-chart-line",
+      right: "sistema.portal",
+      group: "company",
+      description: "Quem usa o portal, e para quê",
+      searchText: "portal cliente acessos",
+      order: 62,
+      when: isOpen,
+      load: () => import("./PortalUsageDashboard.vue"),
+    }),
+  ],
 });

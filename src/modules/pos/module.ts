@@ -1,129 +1,94 @@
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { usesModule } from "@/core/config/modulesInUse";
-import { menuGroups } from "@/core/menu/groups";
-import { defineModule } from "@/core/module";
+import { defineModule, screen } from "@/core/module";
 import { useConfigStore } from "@/core/stores/config";
+import { isStation } from "@/modules/forecourt/shared/isStation";
 import { hasConsumption } from "@/modules/pos/shared/hasConsumption";
 
+/** A restaurant finds its tables before it has said how many there are. */
+function hasTables(): boolean {
+  const { config } = useConfigStore();
+  return hasConsumption(config.vendas?.consumo) || usesModule(config, "mesas");
+}
+
 const Pdv = () => import("./Pdv.vue");
-const MesasGrid = () => import("./MesasGrid.vue");
-const Transactions = () => import("./Transactions.vue");
-const Impressora = () => import("./Impressora.vue");
-const Terminal = () => import("./Terminal.vue");
-const FormaPagamento = () => import("./FormaPagamento.vue");
 
 export default defineModule({
   key: "pos",
-  routes: [
-    {
+  pages: [
+    screen("Pdv", {
       path: "/pdv",
-      name: "Pdv",
-      component: Pdv,
-      meta: { title: "Ponto de venda", iconClass: "ri-store-3-line", permission: "vendas.pdv.consulta" },
-    },
-    {
-      path: "/pdv/pista",
-      name: "PdvPista",
-      component: Pdv,
-      meta: {
-        title: "Venda na pista",
-        iconClass: "ri-gas-station-line",
-        permission: "vendas.pdv.consulta",
-        pistaMode: true,
-      },
-    },
-    { path: "/mesas", name: "Mesas", component: MesasGrid, meta: { title: "Mesas", iconClass: "ri-restaurant-line" } },
-    {
+      title: "Ponto de venda",
+      icon: "ri-store-3-line",
+      right: "vendas.pdv",
+      group: "sales",
+      description: "Ler, receber, dar o troco, próximo",
+      order: 10,
+      load: Pdv,
+    }),
+    screen("Transactions", {
       path: "/transacoes",
-      name: "Transactions",
-      component: Transactions,
-      meta: { title: "Transações on-line", iconClass: "ri-secure-payment-line" },
-    },
-    {
+      title: "Transações on-line",
+      icon: "ri-secure-payment-line",
+      right: "vendas.transacao",
+      group: "finance",
+      description: "Cobranças por Pix e gateway, e como estão",
+      load: () => import("./Transactions.vue"),
+    }),
+    screen("Impressora", {
       path: "/impressoras",
-      name: "Impressora",
-      component: Impressora,
-      meta: { title: "Impressoras de produção", iconClass: "ri-printer-line" },
-    },
-    {
+      title: "Impressoras de produção",
+      icon: "ri-printer-line",
+      right: "sistema.impressora",
+      group: "company",
+      description: "Para onde vão os itens da cozinha e do bar",
+      load: () => import("./Impressora.vue"),
+    }),
+    screen("Terminal", {
       path: "/terminais",
-      name: "Terminal",
-      component: Terminal,
-      meta: { title: "Terminais de venda", iconClass: "ri-computer-line" },
-    },
-    {
+      title: "Terminais de venda",
+      icon: "ri-computer-line",
+      right: "sistema.terminal",
+      group: "company",
+      description: "Os caixas e a série da NFC-e de cada um",
+      load: () => import("./Terminal.vue"),
+    }),
+    screen("FormaPagamento", {
       path: "/formas-pagamento",
-      name: "FormaPagamento",
-      component: FormaPagamento,
-      meta: { title: "Formas de pagamento", iconClass: "ri-bank-card-line" },
-    },
+      title: "Formas de pagamento",
+      icon: "ri-bank-card-line",
+      right: "cadastros.formapagamento",
+      group: "finance",
+      description: "Taxas, parcelas e descontos de cada forma",
+      load: () => import("./FormaPagamento.vue"),
+    }),
+    screen("PdvPista", {
+      path: "/pdv/pista",
+      title: "Venda na pista",
+      icon: "ri-gas-station-line",
+      right: "vendas.pdv",
+      group: "station",
+      description: "Receber os abastecimentos e vender pelo bico",
+      searchText: "caixa pdv combustível bomba",
+      order: 10,
+      when: isStation,
+      meta: { pistaMode: true },
+      load: Pdv,
+    }),
+    screen("Mesas", {
+      path: "/mesas",
+      title: "Mesas",
+      icon: "ri-restaurant-line",
+      right: "vendas.mesa",
+      group: "sales",
+      description: "Quem está em cada mesa; transferir, juntar, reservar",
+      order: 20,
+      when: hasTables,
+      load: () => import("./MesasGrid.vue"),
+    }),
   ],
   // The payment methods of one company are not those of the next.
   onOrg: () => () => sessionStorage.removeItem("formasPagamentoVenda"),
-  menu: {
-    pos: () => ({
-      ...menuGroups.sales,
-      items: [{ description: "Ler, receber, dar o troco, próximo", route: "/pdv", order: 10 }],
-    }),
-    tables: () => {
-      const { config } = useConfigStore();
-      // A restaurant finds its tables before it has said how many there are.
-      const hasTables = hasConsumption(config.vendas?.consumo) || usesModule(config, "mesas");
-      return {
-        ...menuGroups.sales,
-        items: hasTables
-          ? [
-              {
-                permission: "vendas.mesa.consulta",
-                description: "Quem está em cada mesa; transferir, juntar, reservar",
-                route: "/mesas",
-                order: 20,
-              },
-            ]
-          : [],
-      };
-    },
-    charges: () => ({
-      ...menuGroups.finance,
-      items: [
-        {
-          permission: "vendas.transacao.consulta",
-          description: "Cobranças por Pix e gateway, e como estão",
-          route: "/transacoes",
-        },
-      ],
-    }),
-    printers: () => ({
-      ...menuGroups.company,
-      items: [
-        {
-          permission: "sistema.impressora.consulta",
-          description: "Para onde vão os itens da cozinha e do bar",
-          route: "/impressoras",
-        },
-      ],
-    }),
-    terminals: () => ({
-      ...menuGroups.company,
-      items: [
-        {
-          permission: "sistema.terminal.consulta",
-          description: "Os caixas e a série da NFC-e de cada um",
-          route: "/terminais",
-        },
-      ],
-    }),
-    methods: () => ({
-      ...menuGroups.finance,
-      items: [
-        {
-          permission: "cadastros.formapagamento.consulta",
-          description: "Taxas, parcelas e descontos de cada forma",
-          route: "/formas-pagamento",
-        },
-      ],
-    }),
-  },
   guests: {
     "Config:panels": [{ key: "MesasConfig", text: "Mesas e comandas", component: () => import("./MesasConfig.vue") }],
     "Pedido:tabs": [
@@ -146,5 +111,4 @@ export default defineModule({
       },
     ],
   },
-  screens: { FormaPagamento, Impressora, Terminal },
 });

@@ -1,14 +1,14 @@
-import { defineModule } from "@/core/module";
+import { defineModule, screen } from "@/core/module";
 
 export default defineModule({
   key: "privacy",
-  routes: [
-    {
+  pages: [
+    screen("ConsentManagement", {
       path: "/privacidade",
-      name: "ConsentManagement",
-      component: () => import("./ConsentManagement.vue"),
-      meta: { title: "Privacidade e termos", iconClass: "ri-shield-user-line" },
-    },
+      title: "Privacidade e termos",
+      icon: "ri-shield-user-line",
+      load: () => import("./ConsentManagement.vue"),
+    }),
   ],
   guests: {
     layout: [{ key: "changedTerms", component: () => import("./ChangedTerms.vue") }],

@@ -1,102 +1,82 @@
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { menuGroups } from "@/core/menu/groups";
-import { defineModule } from "@/core/module";
+import { defineModule, screen } from "@/core/module";
 import { isModuleEnabled } from "@/core/stores/app";
 
-const ProductionOrder = () => import("./ProductionOrder.vue");
 const ProductionCost = () => import("./ProductionCost.vue");
-const EstimateProduction = () => import("./EstimateProduction.vue");
-const ShopFloor = () => import("./ShopFloor.vue");
-const PrepareProduction = () => import("./PrepareProduction.vue");
-const ProductionPanel = () => import("./ProductionPanel.vue");
-const ProductionShipping = () => import("./ProductionShipping.vue");
 
 const permission = "producao.ordem.consulta";
 
 export default defineModule({
   key: "production",
-  routes: [
-    {
+  pages: [
+    screen("ProductionPanel", {
       path: "/painel-producao",
-      name: "ProductionPanel",
-      component: ProductionPanel,
-      meta: { title: "Painel da produção", iconClass: "ri-dashboard-line", permission },
-    },
-    {
-      path: "/preparar-producao",
-      name: "PrepareProduction",
-      component: PrepareProduction,
-      meta: { title: "Preparar produção", iconClass: "ri-list-check-3", permission },
-    },
-    {
-      path: "/ordens-producao",
-      name: "ProductionOrder",
-      component: ProductionOrder,
-      meta: { title: "Ordens de produção", iconClass: "ri-hammer-line" },
-    },
-    {
-      path: "/chao-de-fabrica",
-      name: "ShopFloor",
-      component: ShopFloor,
-      meta: { title: "Chão de fábrica", iconClass: "ri-tools-line", permission },
-    },
-    {
-      path: "/expedicao-producao",
-      name: "ProductionShipping",
-      component: ProductionShipping,
-      meta: { title: "Expedição da produção", iconClass: "ri-truck-line", permission },
-    },
-    {
-      path: "/estimar-producao",
-      name: "EstimateProduction",
-      component: EstimateProduction,
-      meta: { title: "Estimar produção", iconClass: "ri-calculator-line", permission },
-    },
-    {
-      path: "/custos-producao",
-      name: "ProductionCost",
-      component: ProductionCost,
-      meta: { title: "Custos de produção", iconClass: "ri-money-dollar-circle-line" },
-    },
-  ],
-  menu: {
-    production: () => ({
-      ...menuGroups.production,
-      items: [
-        { route: "/painel-producao", permission, description: "O que está por fazer, em produção e pronto" },
-        {
-          route: "/preparar-producao",
-          permission,
-          description: "Pedidos em aberto viram ordens de produção",
-          searchText: "gerar ordens de pedidos",
-        },
-        {
-          route: "/ordens-producao",
-          permission,
-          description: "O que se produz, de quê e a que custo",
-          searchText: "OP fabricação ficha técnica insumos",
-        },
-        {
-          route: "/chao-de-fabrica",
-          permission,
-          description: "Apontar o que acabou de ser produzido",
-          searchText: "apontamento",
-        },
-        { route: "/expedicao-producao", permission, description: "O que foi produzido para pedidos e pode sair" },
-        { route: "/estimar-producao", permission, description: "Quanto o estoque de insumos permite produzir" },
-        {
-          route: "/custos-producao",
-          permission: "producao.custo.consulta",
-          description: "Energia, rótulos e outros custos das ordens",
-        },
-      ],
+      title: "Painel da produção",
+      icon: "ri-dashboard-line",
+      permission: permission,
+      group: "production",
+      description: "O que está por fazer, em produção e pronto",
+      load: () => import("./ProductionPanel.vue"),
     }),
-  },
-  screens: {
-    ProductionOrder,
-    CustoProducao: ProductionCost,
-    QuickProductionDialog: () => import("./QuickProductionDialog.vue"),
-  },
+    screen("PrepareProduction", {
+      path: "/preparar-producao",
+      title: "Preparar produção",
+      icon: "ri-list-check-3",
+      permission: permission,
+      group: "production",
+      description: "Pedidos em aberto viram ordens de produção",
+      searchText: "gerar ordens de pedidos",
+      load: () => import("./PrepareProduction.vue"),
+    }),
+    screen("ProductionOrder", {
+      path: "/ordens-producao",
+      title: "Ordens de produção",
+      icon: "ri-hammer-line",
+      permission: permission,
+      group: "production",
+      description: "O que se produz, de quê e a que custo",
+      searchText: "OP fabricação ficha técnica insumos",
+      load: () => import("./ProductionOrder.vue"),
+    }),
+    screen("ShopFloor", {
+      path: "/chao-de-fabrica",
+      title: "Chão de fábrica",
+      icon: "ri-tools-line",
+      permission: permission,
+      group: "production",
+      description: "Apontar o que acabou de ser produzido",
+      searchText: "apontamento",
+      load: () => import("./ShopFloor.vue"),
+    }),
+    screen("ProductionShipping", {
+      path: "/expedicao-producao",
+      title: "Expedição da produção",
+      icon: "ri-truck-line",
+      permission: permission,
+      group: "production",
+      description: "O que foi produzido para pedidos e pode sair",
+      load: () => import("./ProductionShipping.vue"),
+    }),
+    screen("EstimateProduction", {
+      path: "/estimar-producao",
+      title: "Estimar produção",
+      icon: "ri-calculator-line",
+      permission: permission,
+      group: "production",
+      description: "Quanto o estoque de insumos permite produzir",
+      load: () => import("./EstimateProduction.vue"),
+    }),
+    screen("ProductionCost", {
+      path: "/custos-producao",
+      title: "Custos de produção",
+      icon: "ri-money-dollar-circle-line",
+      right: "producao.custo",
+      group: "production",
+      description: "Energia, rótulos e outros custos das ordens",
+      load: ProductionCost,
+    }),
+  ],
+  screens: { CustoProducao: ProductionCost, QuickProductionDialog: () => import("./QuickProductionDialog.vue") },
   guests: {
     "Pedido:tabs": [
       {

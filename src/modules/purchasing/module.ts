@@ -1,45 +1,26 @@
-import { menuGroups } from "@/core/menu/groups";
-import { defineModule } from "@/core/module";
-
-const PurchaseOrder = () => import("./PurchaseOrder.vue");
-const Quotation = () => import("./Quotation.vue");
+import { defineModule, screen } from "@/core/module";
 
 export default defineModule({
   key: "purchasing",
-  routes: [
-    {
+  pages: [
+    screen("Cotacao", {
       path: "/cotacoes",
-      name: "Cotacao",
-      component: Quotation,
-      meta: { title: "Cotações", iconClass: "ri-scales-3-line" },
-    },
-    {
-      path: "/pedidos-compra",
-      name: "PedidoCompra",
-      component: PurchaseOrder,
-      meta: { title: "Pedidos de compra", iconClass: "ri-truck-line" },
-    },
-  ],
-  menu: {
-    purchasing: () => ({
-      ...menuGroups.purchasing,
-      items: [
-        {
-          permission: "compras.cotacao.consulta",
-          description: "Preços pedidos a vários fornecedores, lado a lado",
-          route: "/cotacoes",
-        },
-        {
-          permission: "compras.pedido.consulta",
-          description: "O que foi encomendado a fornecedores e o que já chegou",
-          route: "/pedidos-compra",
-        },
-      ],
+      title: "Cotações",
+      icon: "ri-scales-3-line",
+      right: "compras.cotacao",
+      group: "purchasing",
+      description: "Preços pedidos a vários fornecedores, lado a lado",
+      load: () => import("./Quotation.vue"),
     }),
-  },
-  screens: {
-    Cotacao: Quotation,
-    PedidoCompra: PurchaseOrder,
-    HistoricoCompras: () => import("./HistoricoCompras.vue"),
-  },
+    screen("PedidoCompra", {
+      path: "/pedidos-compra",
+      title: "Pedidos de compra",
+      icon: "ri-truck-line",
+      right: "compras.pedido",
+      group: "purchasing",
+      description: "O que foi encomendado a fornecedores e o que já chegou",
+      load: () => import("./PurchaseOrder.vue"),
+    }),
+  ],
+  screens: { HistoricoCompras: () => import("./HistoricoCompras.vue") },
 });

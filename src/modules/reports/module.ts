@@ -1,50 +1,35 @@
-import { menuGroups } from "@/core/menu/groups";
-import { defineModule } from "@/core/module";
-
-const Reports = () => import("./Reports.vue");
-const ReportView = () => import("./views/ReportView.vue");
-const ReportPlan = () => import("./plans/ReportPlan.vue");
+import { defineModule, screen } from "@/core/module";
 
 export default defineModule({
   key: "reports",
-  routes: [
-    {
+  pages: [
+    screen("Reports", {
       path: "/ui/reports",
-      name: "Reports",
-      component: Reports,
-      meta: { title: "Relatórios", iconClass: "ri-file-chart-line", singleTab: true },
-    },
-    {
-      path: "/planos-relatorio",
-      name: "ReportPlan",
-      component: ReportPlan,
-      meta: { title: "Planos de relatórios", iconClass: "ri-calendar-schedule-line" },
-    },
-    {
-      path: "/visoes-relatorio",
-      name: "ReportView",
-      component: ReportView,
-      meta: { title: "Visões de relatórios", iconClass: "ri-folder-chart-line" },
-    },
-  ],
-  menu: {
-    reports: () => ({
-      ...menuGroups.reports,
-      items: [
-        { description: "Listas e painéis de todos os cadastros", route: "/ui/reports" },
-        {
-          permission: "relatorios.visao.consulta",
-          description: "Seleções de relatórios abertas por um link",
-          route: "/visoes-relatorio",
-        },
-        {
-          permission: "relatorios.plano.consulta",
-          description: "Relatórios que os clientes recebem de tempos em tempos",
-          route: "/planos-relatorio",
-        },
-      ],
+      title: "Relatórios",
+      icon: "ri-file-chart-line",
+      group: "reports",
+      description: "Listas e painéis de todos os cadastros",
+      meta: { singleTab: true },
+      load: () => import("./Reports.vue"),
     }),
-  },
-  screens: { ReportView, ReportPlan },
+    screen("ReportView", {
+      path: "/visoes-relatorio",
+      title: "Visões de relatórios",
+      icon: "ri-folder-chart-line",
+      right: "relatorios.visao",
+      group: "reports",
+      description: "Seleções de relatórios abertas por um link",
+      load: () => import("./views/ReportView.vue"),
+    }),
+    screen("ReportPlan", {
+      path: "/planos-relatorio",
+      title: "Planos de relatórios",
+      icon: "ri-calendar-schedule-line",
+      right: "relatorios.plano",
+      group: "reports",
+      description: "Relatórios que os clientes recebem de tempos em tempos",
+      load: () => import("./plans/ReportPlan.vue"),
+    }),
+  ],
   guests: { "crud:reports": [{ key: "reports", component: () => import("./RegisterReports.vue") }] },
 });

@@ -1,28 +1,16 @@
-import { menuGroups } from "@/core/menu/groups";
-import { defineModule } from "@/core/module";
-
-const Sequencial = () => import("./Sequencial.vue");
+import { defineModule, screen } from "@/core/module";
 
 export default defineModule({
   key: "sequences",
-  routes: [
-    {
+  pages: [
+    screen("Sequencial", {
       path: "/sequenciais",
-      name: "Sequencial",
-      component: Sequencial,
-      meta: { title: "Sequenciais", iconClass: "ri-sort-number-asc", permission: "sistema.sequencial.consulta" },
-    },
-  ],
-  menu: {
-    sequences: () => ({
-      ...menuGroups.company,
-      items: [
-        {
-          description: "Numeração de documentos e controles",
-          route: "/sequenciais",
-        },
-      ],
+      title: "Sequenciais",
+      icon: "ri-sort-number-asc",
+      right: "sistema.sequencial",
+      group: "company",
+      description: "Numeração de documentos e controles",
+      load: () => import("./Sequencial.vue"),
     }),
-  },
-  screens: { Sequencial },
+  ],
 });

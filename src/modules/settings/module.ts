@@ -1,16 +1,19 @@
-import { menuGroups } from "@/core/menu/groups";
-import { defineModule } from "@/core/module";
+import { defineModule, screen } from "@/core/module";
 import { followLater } from "@/core/realtime/followLater";
 
 export default defineModule({
   key: "settings",
-  routes: [
-    {
+  pages: [
+    screen("Config", {
       path: "/configuracoes",
-      name: "Config",
-      component: () => import("./Config.vue"),
-      meta: { title: "Configurações", iconClass: "ri-settings-3-line", permission: "sistema.config.consulta" },
-    },
+      title: "Configurações",
+      icon: "ri-settings-3-line",
+      right: "sistema.config",
+      group: "company",
+      order: 1,
+      description: "Dados, regras e documentos da empresa",
+      load: () => import("./Config.vue"),
+    }),
   ],
   guests: {
     topbar: [
@@ -23,16 +26,4 @@ export default defineModule({
     ],
   },
   onOrg: ({ id }) => followLater(async () => (await import("./followSettings")).followSettings(id)),
-  menu: {
-    settings: () => ({
-      ...menuGroups.company,
-      items: [
-        {
-          order: 1,
-          description: "Dados, regras e documentos da empresa",
-          route: "/configuracoes",
-        },
-      ],
-    }),
-  },
 });

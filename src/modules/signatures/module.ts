@@ -1,72 +1,47 @@
-import { defineModule } from "@/core/module";
-
-const LegalDocuments = () => import("./LegalDocuments.vue");
-const LegalTemplate = () => import("./LegalTemplate.vue");
-const LegalClause = () => import("./LegalClause.vue");
-const Envelopes = () => import("./Envelopes.vue");
+import { defineModule, screen } from "@/core/module";
 
 export default defineModule({
   key: "signatures",
-  routes: [
-    {
+  pages: [
+    screen("LegalDocuments", {
       path: "/juridico/contratos",
-      name: "LegalDocuments",
-      component: LegalDocuments,
-      meta: { title: "Contratos gerados", iconClass: "ri-draft-line" },
-    },
-    {
-      path: "/juridico/modelos",
-      name: "LegalTemplate",
-      component: LegalTemplate,
-      meta: { title: "Modelos de contrato", iconClass: "ri-file-copy-2-line" },
-    },
-    {
-      path: "/juridico/clausulas",
-      name: "LegalClause",
-      component: LegalClause,
-      meta: { title: "Cláusulas", iconClass: "ri-book-2-line" },
-    },
-    {
-      path: "/assinaturas",
-      name: "Envelopes",
-      component: Envelopes,
-      meta: { title: "Assinaturas", iconClass: "ri-quill-pen-line" },
-    },
-  ],
-  menu: {
-    signatures: () => ({
-      name: "juridico",
-      text: "Jurídico",
-      description: "Contratos gerados e assinaturas eletrônicas",
-      iconClass: "ri-scales-3-line",
-      order: 42,
-      items: [
-        {
-          permission: "juridico.documento.consulta",
-          description: "Contratos, aditivos e distratos",
-          route: "/juridico/contratos",
-          order: 10,
-        },
-        {
-          permission: "juridico.assinatura.consulta",
-          description: "O que foi enviado, e quem já assinou",
-          route: "/assinaturas",
-          order: 20,
-        },
-        {
-          permission: "juridico.documento.consulta",
-          description: "Textos prontos para novos contratos",
-          route: "/juridico/modelos",
-          order: 30,
-        },
-        {
-          permission: "juridico.documento.consulta",
-          description: "Cláusulas para usar em qualquer texto",
-          route: "/juridico/clausulas",
-          order: 40,
-        },
-      ],
+      title: "Contratos gerados",
+      icon: "ri-draft-line",
+      right: "juridico.documento",
+      group: "legal",
+      description: "Contratos, aditivos e distratos",
+      order: 10,
+      load: () => import("./LegalDocuments.vue"),
     }),
-  },
-  screens: { LegalDocuments, LegalTemplate, LegalClause, Envelopes },
+    screen("Envelopes", {
+      path: "/assinaturas",
+      title: "Assinaturas",
+      icon: "ri-quill-pen-line",
+      right: "juridico.assinatura",
+      group: "legal",
+      description: "O que foi enviado, e quem já assinou",
+      order: 20,
+      load: () => import("./Envelopes.vue"),
+    }),
+    screen("LegalTemplate", {
+      path: "/juridico/modelos",
+      title: "Modelos de contrato",
+      icon: "ri-file-copy-2-line",
+      right: "juridico.documento",
+      group: "legal",
+      description: "Textos prontos para novos contratos",
+      order: 30,
+      load: () => import("./LegalTemplate.vue"),
+    }),
+    screen("LegalClause", {
+      path: "/juridico/clausulas",
+      title: "Cláusulas",
+      icon: "ri-book-2-line",
+      right: "juridico.documento",
+      group: "legal",
+      description: "Cláusulas para usar em qualquer texto",
+      order: 40,
+      load: () => import("./LegalClause.vue"),
+    }),
+  ],
 });

@@ -1,16 +1,14 @@
-import { defineModule } from "@/core/module";
-
-const Tag = () => import("./Tag.vue");
+import { defineModule, screen } from "@/core/module";
 
 export default defineModule({
   key: "tags",
-  routes: [
-    {
+  pages: [
+    screen("Tag", {
       path: "/tags",
-      name: "Tag",
-      component: Tag,
-      meta: { title: "Tags", iconClass: "ri-price-tag-3-line", permission: "cadastros.tag.consulta" },
-    },
+      title: "Tags",
+      icon: "ri-price-tag-3-line",
+      right: "cadastros.tag",
+      load: () => import("./Tag.vue"),
+    }),
   ],
-  screens: { Tag },
 });

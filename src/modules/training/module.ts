@@ -1,35 +1,25 @@
-import { menuGroups } from "@/core/menu/groups";
-import { defineModule } from "@/core/module";
+import { defineModule, screen } from "@/core/module";
 
 export default defineModule({
   key: "training",
-  routes: [
-    {
-      path: "/treinamento",
-      name: "Training",
-      component: () => import("./Training.vue"),
-      meta: { title: "Treinamento", iconClass: "ri-video-line" },
-    },
-    {
+  pages: [
+    screen("TrainingReport", {
       path: "/treinamento/equipe",
-      name: "TrainingReport",
-      component: () => import("./TrainingReport.vue"),
-      meta: { title: "Treinamento da equipe", iconClass: "ri-graduation-cap-line" },
-    },
+      title: "Treinamento da equipe",
+      icon: "ri-graduation-cap-line",
+      right: "sistema.usuario",
+      group: "team",
+      description: "O que cada usuário já aprendeu, e onde ficou dúvida",
+      load: () => import("./TrainingReport.vue"),
+    }),
+    screen("Training", {
+      path: "/treinamento",
+      title: "Treinamento",
+      icon: "ri-video-line",
+      load: () => import("./Training.vue"),
+    }),
   ],
   guests: {
     topbar: [{ key: "training", component: () => import("./TrainingAccess.vue"), order: 60 }],
-  },
-  menu: {
-    training: () => ({
-      ...menuGroups.team,
-      items: [
-        {
-          permission: "sistema.usuario.consulta",
-          description: "O que cada usuário já aprendeu, e onde ficou dúvida",
-          route: "/treinamento/equipe",
-        },
-      ],
-    }),
   },
 });

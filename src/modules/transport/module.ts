@@ -1,46 +1,37 @@
-import { menuGroups } from "@/core/menu/groups";
-import { defineModule } from "@/core/module";
+import { defineModule, screen } from "@/core/module";
 
-const Cte = () => import("./cte/Cte.vue");
-const Mdfe = () => import("./mdfe/Mdfe.vue");
-const Gnre = () => import("./gnre/Gnre.vue");
 const icons = { cte: "ri-truck-line", mdfe: "ri-road-map-line", gnre: "ri-bank-line" };
 
 export default defineModule({
   key: "transport",
-  routes: [
-    {
+  pages: [
+    screen("Mdfe", {
       path: "/mdfe",
-      name: "Mdfe",
-      component: Mdfe,
-      meta: { title: "MDF-e", permission: "fiscal.mdfe.consulta", iconClass: icons.mdfe },
-    },
-    {
-      path: "/cte",
-      name: "Cte",
-      component: Cte,
-      meta: { title: "CT-e", permission: "fiscal.cte.consulta", iconClass: icons.cte },
-    },
-    {
-      path: "/gnre",
-      name: "Gnre",
-      component: Gnre,
-      meta: { title: "GNRE", permission: "fiscal.gnre.consulta", iconClass: icons.gnre },
-    },
-  ],
-  menu: {
-    transportDocuments: () => ({
-      ...menuGroups.fiscal,
-      items: [
-        {
-          route: "/mdfe",
-          description: "Manifestos das viagens, da saída ao encerramento",
-          permission: "fiscal.mdfe.consulta",
-        },
-        { route: "/cte", description: "Fretes que a empresa faz para outros", permission: "fiscal.cte.consulta" },
-        { route: "/gnre", description: "Guias de ICMS devido a outros estados", permission: "fiscal.gnre.consulta" },
-      ],
+      title: "MDF-e",
+      icon: icons.mdfe,
+      right: "fiscal.mdfe",
+      group: "fiscal",
+      description: "Manifestos das viagens, da saída ao encerramento",
+      load: () => import("./mdfe/Mdfe.vue"),
     }),
-  },
-  screens: { Mdfe, Cte, Gnre, NfeGeraGnre: () => import("./gnre/NfeGeraGnre.vue") },
+    screen("Cte", {
+      path: "/cte",
+      title: "CT-e",
+      icon: icons.cte,
+      right: "fiscal.cte",
+      group: "fiscal",
+      description: "Fretes que a empresa faz para outros",
+      load: () => import("./cte/Cte.vue"),
+    }),
+    screen("Gnre", {
+      path: "/gnre",
+      title: "GNRE",
+      icon: icons.gnre,
+      right: "fiscal.gnre",
+      group: "fiscal",
+      description: "Guias de ICMS devido a outros estados",
+      load: () => import("./gnre/Gnre.vue"),
+    }),
+  ],
+  screens: { NfeGeraGnre: () => import("./gnre/NfeGeraGnre.vue") },
 });

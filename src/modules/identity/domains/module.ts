@@ -1,24 +1,16 @@
-import { menuGroups } from "@/core/menu/groups";
-import { defineModule } from "@/core/module";
-
-const Domain = () => import("./Domain.vue");
+import { defineModule, screen } from "@/core/module";
 
 export default defineModule({
   key: "domains",
-  routes: [
-    { path: "/dominios", name: "Domain", component: Domain, meta: { title: "Domínios", iconClass: "ri-global-line" } },
-  ],
-  menu: {
-    domains: () => ({
-      ...menuGroups.company,
-      items: [
-        {
-          permission: "sistema.dominio.consulta",
-          description: "Endereços próprios para a loja, os portais e o sistema",
-          route: "/dominios",
-        },
-      ],
+  pages: [
+    screen("Domain", {
+      path: "/dominios",
+      title: "Domínios",
+      icon: "ri-global-line",
+      right: "sistema.dominio",
+      group: "company",
+      description: "Endereços próprios para a loja, os portais e o sistema",
+      load: () => import("./Domain.vue"),
     }),
-  },
-  screens: { Domain },
+  ],
 });

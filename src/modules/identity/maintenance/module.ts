@@ -1,58 +1,39 @@
-import { menuGroups } from "@/core/menu/groups";
-import { defineModule } from "@/core/module";
-import { useAppStore } from "@/core/stores/app";
+import { defineModule, screen } from "@/core/module";
+import type { OrgRecord } from "@/core/stores/app";
+
+const isMaker = ({ isTavensa }: OrgRecord) => Boolean(isTavensa);
 
 export default defineModule({
   key: "maintenance",
-  routes: [
-    {
-      path: "/jobs",
-      name: "Jobs",
-      component: () => import("./Jobs.vue"),
-      meta: { title: "Jobs", iconClass: "ri-play-list-2-line" },
-    },
-    {
-      path: "/migracao",
-      name: "Migration",
-      component: () => import("./Migration.vue"),
-      meta: { title: "Migração", iconClass: "ri-database-2-line" },
-    },
-    {
+  pages: [
+    screen("ModulosEmUso", {
       path: "/modulos",
-      name: "ModulosEmUso",
-      component: () => import("./ModulosEmUso.vue"),
-      meta: { title: "Módulos em uso", iconClass: "ri-apps-2-line" },
-    },
-  ],
-  menu: {
-    modulesInUse: () => ({
-      ...menuGroups.company,
-      items: [
-        {
-          permission: "sistema.config.consulta",
-          description: "O que do sistema a empresa usa",
-          route: "/modulos",
-        },
-      ],
+      title: "Módulos em uso",
+      icon: "ri-apps-2-line",
+      right: "sistema.config",
+      group: "company",
+      description: "O que do sistema a empresa usa",
+      load: () => import("./ModulosEmUso.vue"),
     }),
-    maintenance: (org) =>
-      org.isTavensa && useAppStore().hasPermission("sistema.config.consulta")
-        ? {
-            name: "manutencao",
-            text: "Manutenção",
-            iconClass: "ri-server-line",
-            order: 95,
-            items: [
-              {
-                description: "Tarefas do servidor, com a última execução",
-                route: "/jobs",
-              },
-              {
-                description: "Situação dos dados guardados",
-                route: "/migracao",
-              },
-            ],
-          }
-        : null,
-  },
+    screen("Jobs", {
+      path: "/jobs",
+      title: "Jobs",
+      icon: "ri-play-list-2-line",
+      right: "sistema.config",
+      group: "maintenance",
+      description: "Tarefas do servidor, com a última execução",
+      when: isMaker,
+      load: () => import("./Jobs.vue"),
+    }),
+    screen("Migration", {
+      path: "/migracao",
+      title: "Migração",
+      icon: "ri-database-2-line",
+      right: "sistema.config",
+      group: "maintenance",
+      description: "Situação dos dados guardados",
+      when: isMaker,
+      load: () => import("./Migration.vue"),
+    }),
+  ],
 });

@@ -1,75 +1,56 @@
-import { menuGroups } from "@/core/menu/groups";
-import { defineModule } from "@/core/module";
-import { useAppStore } from "@/core/stores/app";
+import { defineModule, screen } from "@/core/module";
+import { type OrgRecord, useAppStore } from "@/core/stores/app";
 
-const Org = () => import("./Org.vue");
-
-const entries = [
-  {
-    description: "Trocar de empresa, adicionar outra e escolher a padrão",
-    route: "/minhas-empresas",
-  },
-  {
-    description: "Cadastros compartilhados entre empresas do mesmo dono",
-    route: "/grupo-empresas",
-  },
-];
-
-const makerEntries = [
-  {
-    text: "Cadastro de empresas",
-    description: "Dados, situação e código de todas as empresas",
-    route: "/empresas",
-  },
-  {
-    description: "Cadastros em análise, empresas e contas bloqueadas",
-    route: "/tentativas-cadastro",
-  },
-];
+const isMaker = ({ isTavensa }: OrgRecord) =>
+  Boolean(isTavensa) && useAppStore().hasPermission("sistema.config.consulta");
 
 export default defineModule({
   key: "orgs",
-  routes: [
-    { path: "/empresas", name: "Org", component: Org, meta: { title: "Empresas", iconClass: "ri-building-4-line" } },
-    {
+  pages: [
+    screen("MyOrgs", {
       path: "/minhas-empresas",
-      name: "MyOrgs",
-      component: () => import("./MyOrgs.vue"),
-      meta: { title: "Minhas empresas", iconClass: "ri-building-line" },
-    },
-    {
-      path: "/org/new",
-      name: "OrgNew",
-      component: () => import("./OrgNew.vue"),
-      meta: { title: "Nova empresa", iconClass: "ri-add-line", permission: "sistema.config.altera" },
-    },
-    {
-      path: "/grupo-empresas",
-      name: "OrgGroup",
-      component: () => import("./OrgGroup.vue"),
-      meta: { title: "Grupo de empresas", iconClass: "ri-links-line", permission: "sistema.config.altera" },
-    },
-    {
-      path: "/tentativas-cadastro",
-      name: "TentativasCadastro",
-      component: () => import("./TentativasCadastro.vue"),
-      meta: {
-        title: "Tentativas e bloqueios",
-        iconClass: "ri-user-forbid-line",
-        permission: "sistema.config.consulta",
-        makerOnly: true,
-      },
-    },
-  ],
-  menu: {
-    orgs: () => ({
-      ...menuGroups.company,
-      items: entries,
+      title: "Minhas empresas",
+      icon: "ri-building-line",
+      group: "company",
+      description: "Trocar de empresa, adicionar outra e escolher a padrão",
+      load: () => import("./MyOrgs.vue"),
     }),
-    allOrgs: ({ isTavensa }) =>
-      isTavensa && useAppStore().hasPermission("sistema.config.consulta")
-        ? { ...menuGroups.resellers, items: makerEntries }
-        : null,
-  },
-  screens: { Org },
+    screen("OrgGroup", {
+      path: "/grupo-empresas",
+      title: "Grupo de empresas",
+      icon: "ri-links-line",
+      permission: "sistema.config.altera",
+      group: "company",
+      description: "Cadastros compartilhados entre empresas do mesmo dono",
+      load: () => import("./OrgGroup.vue"),
+    }),
+    screen("Org", {
+      path: "/empresas",
+      title: "Empresas",
+      icon: "ri-building-4-line",
+      group: "resellers",
+      menuTitle: "Cadastro de empresas",
+      description: "Dados, situação e código de todas as empresas",
+      when: isMaker,
+      load: () => import("./Org.vue"),
+    }),
+    screen("OrgNew", {
+      path: "/org/new",
+      title: "Nova empresa",
+      icon: "ri-add-line",
+      permission: "sistema.config.altera",
+      load: () => import("./OrgNew.vue"),
+    }),
+    screen("TentativasCadastro", {
+      path: "/tentativas-cadastro",
+      title: "Tentativas e bloqueios",
+      icon: "ri-user-forbid-line",
+      right: "sistema.config",
+      group: "resellers",
+      description: "Cadastros em análise, empresas e contas bloqueadas",
+      when: isMaker,
+      meta: { makerOnly: true },
+      load: () => import("./TentativasCadastro.vue"),
+    }),
+  ],
 });

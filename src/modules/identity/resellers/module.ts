@@ -1,58 +1,36 @@
-import { menuGroups } from "@/core/menu/groups";
-import { defineModule } from "@/core/module";
+import { defineModule, screen } from "@/core/module";
 import { type OrgRecord, useAppStore } from "@/core/stores/app";
 import { followEndedSupport } from "./endedSupport";
 
 followEndedSupport();
-
-const OrgAdminConsole = () => import("./OrgAdminConsole.vue");
-const AcessosSuporte = () => import("./AcessosSuporte.vue");
 
 /** Companies that look after others. */
 const hasClients = ({ isRevenda, isTavensa }: OrgRecord) => Boolean(isRevenda || isTavensa);
 
 export default defineModule({
   key: "resellers",
-  routes: [
-    {
-      path: "/suporte/revendaclientes",
-      name: "OrgAdminConsole",
-      component: OrgAdminConsole,
-      meta: { title: "Empresas clientes", iconClass: "ri-building-2-line" },
-    },
-    {
+  pages: [
+    screen("AcessosSuporte", {
       path: "/acessos-suporte",
-      name: "AcessosSuporte",
-      component: AcessosSuporte,
-      meta: { title: "Acessos do suporte", iconClass: "ri-shield-user-line", singleTab: true },
-    },
+      title: "Acessos do suporte",
+      icon: "ri-shield-user-line",
+      group: "team",
+      description: "Quem do suporte entrou na empresa, quando e por quê",
+      meta: { singleTab: true },
+      load: () => import("./AcessosSuporte.vue"),
+    }),
+    screen("OrgAdminConsole", {
+      path: "/suporte/revendaclientes",
+      title: "Empresas clientes",
+      icon: "ri-building-2-line",
+      group: "resellers",
+      description: "Situação, último acesso, suporte e bloqueio das empresas atendidas",
+      when: (org) => hasClients(org) && useAppStore().hasPermission("sistema.config.consulta"),
+      load: () => import("./OrgAdminConsole.vue"),
+    }),
   ],
   guests: {
     topbar: [{ key: "clientChooser", component: () => import("./ClientChooser.vue"), order: 10, visible: hasClients }],
     layout: [{ key: "supportAccess", component: () => import("./SupportAccessHost.vue"), visible: hasClients }],
   },
-  menu: {
-    clients: (org) =>
-      hasClients(org) && useAppStore().hasPermission("sistema.config.consulta")
-        ? {
-            ...menuGroups.resellers,
-            items: [
-              {
-                description: "Situação, último acesso, suporte e bloqueio das empresas atendidas",
-                route: "/suporte/revendaclientes",
-              },
-            ],
-          }
-        : null,
-    supportAccesses: () => ({
-      ...menuGroups.team,
-      items: [
-        {
-          description: "Quem do suporte entrou na empresa, quando e por quê",
-          route: "/acessos-suporte",
-        },
-      ],
-    }),
-  },
-  screens: { OrgAdminConsole, AcessosSuporte },
 });

@@ -1,76 +1,53 @@
-import { menuGroups } from "@/core/menu/groups";
-import { defineModule } from "@/core/module";
+import { defineModule, screen } from "@/core/module";
 import { followLater } from "@/core/realtime/followLater";
-
-const User = () => import("./User.vue");
-const Group = () => import("./Group.vue");
-const Acessos = () => import("./Acessos.vue");
-const Device = () => import("./Device.vue");
-
-const entries = [
-  {
-    permission: "sistema.usuario.consulta",
-    description: "Quem entra na empresa, com que acesso e por quais dispositivos",
-    route: "/usuarios",
-  },
-  {
-    permission: "sistema.grupo.consulta",
-    description: "Permissões e horários de acesso",
-    route: "/grupos",
-  },
-  {
-    permission: "sistema.usuario.consulta",
-    description: "Quem entrou no sistema, quando e de onde",
-    route: "/acessos",
-  },
-  {
-    permission: "sistema.usuario.consulta",
-    description: "Computadores e celulares que entram no sistema, e quais foram liberados",
-    route: "/dispositivos",
-  },
-];
 
 export default defineModule({
   key: "users",
-  routes: [
-    {
+  pages: [
+    screen("User", {
       path: "/usuarios",
-      name: "User",
-      component: User,
-      meta: { title: "Usuários", iconClass: "ri-user-settings-line" },
-    },
-    {
-      path: "/grupos",
-      name: "Group",
-      component: Group,
-      meta: { title: "Grupos de usuários", iconClass: "ri-group-line" },
-    },
-    {
-      path: "/acessos",
-      name: "Acessos",
-      component: Acessos,
-      meta: { title: "Acessos", iconClass: "ri-login-circle-line" },
-    },
-    {
-      path: "/dispositivos",
-      name: "Device",
-      component: Device,
-      meta: { title: "Dispositivos", iconClass: "ri-device-line" },
-    },
-    {
-      path: "/perfil",
-      name: "UserProfile",
-      component: () => import("./profile/UserProfile.vue"),
-      meta: { title: "Meu perfil", iconClass: "ri-user-line", singleTab: true },
-    },
-  ],
-  menu: {
-    users: () => ({
-      ...menuGroups.team,
-      items: entries,
+      title: "Usuários",
+      icon: "ri-user-settings-line",
+      right: "sistema.usuario",
+      group: "team",
+      description: "Quem entra na empresa, com que acesso e por quais dispositivos",
+      load: () => import("./User.vue"),
     }),
-  },
-  screens: { User, Group, Acessos, Device },
+    screen("Group", {
+      path: "/grupos",
+      title: "Grupos de usuários",
+      icon: "ri-group-line",
+      right: "sistema.grupo",
+      group: "team",
+      description: "Permissões e horários de acesso",
+      load: () => import("./Group.vue"),
+    }),
+    screen("Acessos", {
+      path: "/acessos",
+      title: "Acessos",
+      icon: "ri-login-circle-line",
+      right: "sistema.usuario",
+      group: "team",
+      description: "Quem entrou no sistema, quando e de onde",
+      load: () => import("./Acessos.vue"),
+    }),
+    screen("Device", {
+      path: "/dispositivos",
+      title: "Dispositivos",
+      icon: "ri-device-line",
+      right: "sistema.usuario",
+      group: "team",
+      description: "Computadores e celulares que entram no sistema, e quais foram liberados",
+      load: () => import("./Device.vue"),
+    }),
+    screen("UserProfile", {
+      path: "/perfil",
+      title: "Meu perfil",
+      icon: "ri-user-line",
+      meta: { singleTab: true },
+      load: () => import("./profile/UserProfile.vue"),
+    }),
+  ],
   onOrg: ({ id }) =>
     followLater(async () => (await import("@/modules/identity/users/followPermissions")).followPermissions(id)),
 });

@@ -2,6 +2,8 @@
  * The kinds of fiscal documents: how they are called, where they are found, and what differs between them. A row a kind:
  * one without a fact does not compile. For client and gateway.
  */
+import type { Resource } from "#schema/permissions.ts";
+
 interface Facts {
   /** "NF-e" */
   nome: string;
@@ -9,8 +11,8 @@ interface Facts {
   titulo: string;
   /** Heading of its list. */
   plural: string;
-  /** Prefix of the permission keys. */
-  permission: string;
+  /** Prefix of the permission keys; nobody is granted the last one. */
+  permission: Resource | "fiscal.outros";
   /** Of its screen, without the slash. */
   path: string;
   /** Name under which lookups and dialogs open its form. */

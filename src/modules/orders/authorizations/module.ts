@@ -1,30 +1,17 @@
-import { menuGroups } from "@/core/menu/groups";
-import { defineModule } from "@/core/module";
-
-const Autorizacao = () => import("./Autorizacao.vue");
+import { defineModule, screen } from "@/core/module";
 
 export default defineModule({
   key: "authorizations",
-  routes: [
-    {
+  pages: [
+    screen("Autorizacao", {
       path: "/autorizacoes",
-      name: "Autorizacao",
-      component: Autorizacao,
-      meta: { title: "Autorizações", iconClass: "ri-shield-user-line", permission: "vendas.autorizacao.consulta" },
-    },
-  ],
-  menu: {
-    authorizations: () => ({
-      ...menuGroups.services,
-      items: [
-        {
-          permission: "vendas.autorizacao.consulta",
-          description: "Serviços por convênio, do titular ao profissional",
-          route: "/autorizacoes",
-          order: 50,
-        },
-      ],
+      title: "Autorizações",
+      icon: "ri-shield-user-line",
+      right: "vendas.autorizacao",
+      group: "services",
+      description: "Serviços por convênio, do titular ao profissional",
+      order: 50,
+      load: () => import("./Autorizacao.vue"),
     }),
-  },
-  screens: { Autorizacao },
+  ],
 });

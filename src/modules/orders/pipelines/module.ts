@@ -1,17 +1,15 @@
-import { defineModule } from "@/core/module";
-
-const PipelinesEtapas = () => import("./PipelinesEtapas.vue");
+import { defineModule, screen } from "@/core/module";
 
 // "Cadastros Gerais" shows its entry as soon as the route is there.
 export default defineModule({
   key: "pipelines",
-  routes: [
-    {
+  pages: [
+    screen("PipelinesEtapas", {
       path: "/acompanhamentos",
-      name: "PipelinesEtapas",
-      component: PipelinesEtapas,
-      meta: { title: "Etapas", iconClass: "ri-route-line", permission: "cadastros.acompanhamento.consulta" },
-    },
+      title: "Etapas",
+      icon: "ri-route-line",
+      right: "cadastros.acompanhamento",
+      load: () => import("./PipelinesEtapas.vue"),
+    }),
   ],
-  screens: { PipelinesEtapas },
 });

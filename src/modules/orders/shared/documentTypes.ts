@@ -1,4 +1,5 @@
 /** The kinds of sales documents: how they are called, and what differs between them. One file for client and gateway. */
+import type { Resource } from "#schema/permissions.ts";
 import type { TipoMovimentacaoJson } from "#schema/pedido/pedido_pb.js";
 
 export type PipelineType = "ORDER" | "SERVICE_ORDER" | "QUOTE";
@@ -10,7 +11,7 @@ interface Facts {
   /** Ending of the words that go with the name: "Fechado", "Fechada". */
   artigo: "o" | "a";
   /** Prefix of the permission keys. */
-  permission: string;
+  permission: Resource;
   /** Of its page; "?id=…" behind it opens one document. */
   path: string;
   /** Name under which lookups and dialogs open its form. */

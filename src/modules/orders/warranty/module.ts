@@ -1,27 +1,17 @@
-import { menuGroups } from "@/core/menu/groups";
-import { defineModule } from "@/core/module";
+import { defineModule, screen } from "@/core/module";
 
 export default defineModule({
   key: "warranties",
-  routes: [
-    {
+  pages: [
+    screen("Garantias", {
       path: "/garantias",
-      name: "Garantias",
-      component: () => import("./Garantias.vue"),
-      meta: { title: "Garantias", iconClass: "ri-shield-check-line", permission: "vendas.pedido.consulta" },
-    },
-  ],
-  menu: {
-    warranties: () => ({
-      ...menuGroups.sales,
-      items: [
-        {
-          permission: "vendas.pedido.consulta",
-          description: "O que foi vendido e ainda tem garantia",
-          route: "/garantias",
-          order: 115,
-        },
-      ],
+      title: "Garantias",
+      icon: "ri-shield-check-line",
+      right: "vendas.pedido",
+      group: "sales",
+      description: "O que foi vendido e ainda tem garantia",
+      order: 115,
+      load: () => import("./Garantias.vue"),
     }),
-  },
+  ],
 });

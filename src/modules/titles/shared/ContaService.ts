@@ -1,3 +1,4 @@
+import type { Resource } from "#schema/permissions.ts";
 import type { ContasJson, PagamentoJson } from "#schema/contas/contas_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type {
@@ -218,7 +219,7 @@ export class ContaService extends BaseCrudService<ContasJson> {
     this.pagamentosSchema = new PagamentosSchema(this);
   }
 
-  get codigoPermissao(): string {
+  get codigoPermissao(): Resource {
     return titleKinds[this.tipo].permission;
   }
 
