@@ -4,6 +4,7 @@ import { createApp } from "vue";
 import AppRoot from "./app/AppRoot.vue";
 import { dialogPlugin } from "@/core/dialogs";
 import { keepFocus } from "@/core/kit/dialog/mainFocus";
+import { useMainKeys } from "@/core/kit/dialog/mainKeys";
 import { enterAsTab } from "@/core/kit/form/enterNavigation";
 import { statusColors } from "@/core/kit/statusColors";
 import { followNewVersions } from "./app/newVersion";
@@ -41,6 +42,7 @@ const router = createAppRouter();
 installServiceBase(app, store, router);
 followEdgeChecks();
 keepFocus();
+useMainKeys();
 
 await loadSettings();
 app.use(router);

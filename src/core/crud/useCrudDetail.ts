@@ -3,7 +3,7 @@ import { $alert, $confirm, $showMessage } from "@/core/dialogs";
 import { isValidCnpj, isValidCpf, onlyCpfCnpj } from "@/core/format/text";
 import type { ValidationError } from "@/core/kit/form/validation";
 import { type ErrorRecord, errorRecord, getErrorMessage } from "@/core/services/errors";
-import { idOf } from "@/core/services/records";
+import { cloneDeep, idOf, isSameData } from "@/core/services/records";
 import { errorLines, formsOf, validateForms, type ValidatingForms } from "./detailValidation";
 import type { AnyRecord, CrudService } from "./service";
 
@@ -47,6 +47,8 @@ export interface DetailOptions {
 export interface SaveOptions {
   /** A record that was never stored and is not filled in yet stays as it is, without a word. */
   onlyIfComplete?: boolean;
+  /** Nobody asked for it, and somebody may be typing: the fields stay open, and keep what comes in meanwhile. */
+  inBackground?: boolean;
 }
 
 export interface DetailEvents {
@@ -156,6 +158,7 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
   let isMarked = false;
   /** The record is on its way to the server: what was typed now would be lost with the answer. */
   const isStoring = ref(false);
+  const isTypedOn = ref(false);
 
   const isNested = () => form.crudForm.isChild;
   const mayWrite = () => !form.readonly && form.crudForm.hasPermission(status.value === "new" ? "cria" : "altera");
@@ -264,12 +267,15 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
     if (schema.list[target]) schema.select(target);
   }
 
-  async function plainSave(): Promise<AnyRecord> {
+  async function plainSave(inBackground: boolean): Promise<AnyRecord> {
     const { schema, crudForm } = form;
     const isUnchanged = !hasUnsavedChanges();
+    const { record: written } = schema;
+    const sent = inBackground ? cloneDeep(written) : undefined;
     isStoring.value = true;
+    isTypedOn.value = inBackground;
     try {
-      await (isNested() ? storeRow() : schema.save({ isUnchanged }));
+      await (isNested() ? storeRow() : schema.save({ isUnchanged, isTypedOn: inBackground }));
     } catch (failure) {
       void holdUp(tellSaveFailure(failure));
       throw failure;
@@ -279,11 +285,12 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
     if (!isNested()) {
       $showMessage({ message: form.successMessage || "Registro salvo com sucesso!", type: "success", time: 2000 });
     }
-    settle("view");
+    const isTyped = sent !== undefined && !isSameData(written, sent);
+    settle(isTyped ? "edit" : "view");
     const id = idOf(schema.record);
     if (id && !loadedIds.includes(id)) loadedIds = [id];
     emit("save", schema.record);
-    void settleBaselineSoon();
+    if (!isTyped) void settleBaselineSoon();
     if (crudForm.lookupMode === "new" && !isNested()) crudForm.lookupRecordCreated?.(schema.record);
     return schema.record;
   }
@@ -300,7 +307,9 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
   /** Validates, asks and saves. Rejects when the record was not stored; the user knows why by then. */
   const save = (options?: SaveOptions) => holdUp(validatedSave(options));
 
-  async function validatedSave({ onlyIfComplete = false }: SaveOptions = {}): Promise<AnyRecord | undefined> {
+  async function validatedSave({ onlyIfComplete = false, inBackground = false }: SaveOptions = {}): Promise<
+    AnyRecord | undefined
+  > {
     const { schema, crudForm } = form;
     validationSummary.value = [];
     // Fields that only show their value are not checked.
@@ -317,7 +326,7 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
     if (crudForm.confirmSave && (await crudForm.confirmSave(schema.record)) === false) {
       throw silent("Salvamento cancelado pelo usuário");
     }
-    return plainSave();
+    return plainSave(inBackground);
   }
 
   /** The service may still be reading, such as the row that was saved just now. */
@@ -333,7 +342,7 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
   }
 
   /** The save of the button and of Ctrl+S: one at a time, and never an unhandled failure. True when it was stored. */
-  async function guardedSave(): Promise<boolean> {
+  async function guardedSave(options?: SaveOptions): Promise<boolean> {
     if (isChanging.value) return false;
     if (isSaving.value) {
       $showMessage({
@@ -349,7 +358,7 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
     try {
       await holdUp(untilIdle());
       emit("beforeSave", schema.record);
-      await save();
+      await save(options);
       return true;
     } catch (failure) {
       console.error("[crudform.save]", failure);
@@ -574,7 +583,7 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
     isChanging,
     isSaving,
     /** The fields take input. */
-    isEditing: computed(() => status.value !== "view" && !isStoring.value),
+    isEditing: computed(() => status.value !== "view" && (!isStoring.value || isTypedOn.value)),
     hasUnsavedChanges,
     mayWrite,
     settleBaseline,

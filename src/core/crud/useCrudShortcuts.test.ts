@@ -19,7 +19,7 @@ beforeEach(() => {
   const container = ref<HTMLElement | null>(null);
   const template =
     `<div ref="container" data-crud-screen><input id="field"><span data-enter-action="consulta"><input id="lookup"></span>` +
-    `<div data-overlay-role="menu"><input id="own-menu"></div><div data-crud-screen><input id="nested"></div></div>`;
+    `<div data-overlay-role="menu"><input id="own-menu"></div><div class="crud-screen"><input id="nested"></div></div>`;
   screen = mount(
     {
       template,

@@ -1,5 +1,6 @@
 import { type MaybeRefOrGetter, onActivated, onBeforeUnmount, onDeactivated, onMounted, toValue } from "vue";
 import { isShown } from "@/core/kit/dialog/focus";
+import { settleField } from "@/core/kit/dialog/mainKeys";
 
 export type CrudAction = "save" | "cancel" | "new" | "open" | "delete" | "options" | "print";
 type ShortcutAction = "new" | "openOrSave" | "delete" | "options" | "print";
@@ -29,6 +30,7 @@ const combination = (event: KeyboardEvent): string => {
   return [...modifiers.filter(Boolean), key].join("+");
 };
 
+const FIELDS = "input, textarea, select, [contenteditable]:not([contenteditable=false])";
 const OVERLAY = "[data-overlay-role], .el-popper";
 /** What dims the page below it and waits for an answer. */
 const SHADED = ".el-overlay";
@@ -44,20 +46,15 @@ function isForeign(target: Element | null, containers: readonly Element[]): bool
   return overlay.getAttribute("data-overlay-role") !== "toast" && !overlay.querySelector("[data-overlay-role=toast]");
 }
 
-/** True for keys from a list inside the record, which has commands of its own. The field of the next item has none. */
+/** True for keys from a register inside the record, which has commands of its own. Other parts of the page have none. */
 function isNested(target: Element | null, containers: readonly Element[]): boolean {
-  if (target?.matches("[data-main-field]")) return false;
-  const screen = target?.closest("[data-crud-screen]");
+  const screen = target?.closest(".crud-screen");
   return screen != null && containers.some((container) => container !== screen && container.contains(screen));
 }
 
-/** Takes what stands half typed in the field, a tag or a choice, as it happens before a click on a button. */
-function settleField(): void {
-  const field = document.activeElement;
-  if (!(field instanceof HTMLElement)) return;
-  field.blur();
-  field.focus();
-}
+/** A field that has nothing to do with the record, such as the search of the menu, keeps Escape for itself. */
+const isFieldElsewhere = (target: Element | null, containers: readonly Element[]) =>
+  Boolean(target?.matches(FIELDS)) && !containers.some((container) => container.contains(target));
 
 export interface CrudShortcutOptions {
   isActive: MaybeRefOrGetter<boolean>;
@@ -105,6 +102,7 @@ export function useCrudShortcuts({
     const own = isDetailShown() ? toValue(detailKeys)?.[keys] : undefined;
     if (own) {
       event.preventDefault();
+      settleField();
       own();
     } else if (keys === "Ctrl+S") {
       if (!isDetailShown() || !actions.save) return;
@@ -113,6 +111,7 @@ export function useCrudShortcuts({
       actions.save();
     } else if (keys === "Escape") {
       if (!isDetailShown() || !actions.cancel || isCovered() || target?.closest(OWN_ESCAPE)) return;
+      if (isFieldElsewhere(target, containers())) return;
       event.preventDefault();
       // The window around the screen must not close before the user was asked.
       event.stopPropagation();

@@ -29,10 +29,10 @@ export function useDocument(service: AnyService, screen: () => Screen) {
   }
 
   /** Stores what was typed. False when it was not stored; the user knows why by then. */
-  async function settle(): Promise<boolean> {
+  async function settle(inBackground = false): Promise<boolean> {
     const detail = screen()!.formDetail;
     if (service.record.id && !detail.hasUnsavedChanges()) return true;
-    return detail.guardedSave();
+    return detail.guardedSave({ inBackground });
   }
 
   return {
@@ -54,7 +54,9 @@ export function useDocument(service: AnyService, screen: () => Screen) {
       return isDone;
     },
     /** Never from within a `part` or a `step`, which wait for each other. */
-    settle: (): Promise<boolean> => inTurn(settle),
+    settle: (): Promise<boolean> => inTurn(() => settle()),
+    /** The same for a choice that is stored at once, while the user types on. */
+    keep: (): Promise<boolean> => inTurn(() => settle(true)),
   };
 }
 

@@ -337,14 +337,15 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
       if (!this.parentField) throw errorRecord("Este cadastro não permite gravar.");
       return this.saveLocally();
     }
-    const take = this.taker();
+    const take = this.taker(params?.isTypedOn);
     const result = updates ? await this.crudUpdate!(params) : await this.createRecord(take);
     take(result?.record ?? this.record);
     return result;
   }
 
   /** Makes the record that a save answers the current one, and gives it its place in the list as it was before. */
-  private taker(): (answered: RecordType) => void {
+  private taker(isTypedOn = false): (answered: RecordType) => void {
+    const sent = isTypedOn ? cloneDeep(this.record) : undefined;
     const id = idOf(this.record);
     const target = this.isNewRecord ? this.list.length : this.currentIndex;
     const known = new Set(toRaw(this.list).map(idOf));
@@ -357,12 +358,14 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
         this.select(places.find((place) => place >= 0) ?? Math.max(Math.min(target, this.list.length - 1), 0));
         return;
       }
+      const before: AnyRecord = this.record;
       this.setRecord(answered);
       // A record that was read on its own has no place in the list, and takes nobody's.
       const place = this.isNewRecord ? target : this.getIndexByRecord(this.record);
       if (place >= 0) this.list[place] = cloneDeep(this.record);
       this.currentIndex = place >= 0 ? place : target;
       this.isNewRecord = false;
+      for (const name of sent ? changedMembers(before, sent) : []) (this.record as AnyRecord)[name] = before[name];
       this.parent?.takeSavedList(this);
     };
   }

@@ -34,6 +34,8 @@ export interface UpdateParams {
   updateMaskPaths?: string[];
   /** The user saves without having changed anything: what others changed meanwhile must stand. */
   isUnchanged?: boolean;
+  /** Somebody types on while it is stored: what he changes until the answer comes stays on top of it. */
+  isTypedOn?: boolean;
 }
 
 export interface DeleteAnswer {

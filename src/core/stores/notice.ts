@@ -30,6 +30,10 @@ const MOST_AT_ONCE = 5;
 
 const contentOf = ({ title, message, messages, type }: Notice) => JSON.stringify([title, message, messages, type]);
 
+let successes = 0;
+/** Grows whenever people are told that something is done: what they typed before that is safe. */
+export const successCount = () => successes;
+
 /** Short notices that pass by themselves. */
 export const useNoticeStore = defineStore("notice", () => {
   const notices = ref<Notice[]>([]);
@@ -45,6 +49,7 @@ export const useNoticeStore = defineStore("notice", () => {
       time: time || (known === "error" || known === "warning" || action ? 6000 : 3500),
       action,
     };
+    if (known === "success") successes++;
     // The same once more takes the place of the first.
     const others = notices.value.filter((other) => contentOf(other) !== contentOf(notice));
     notices.value = [...others.slice(1 - MOST_AT_ONCE), notice];

@@ -2,7 +2,10 @@
 import { flushPromises, mount } from "@vue/test-utils";
 import { afterEach, describe, expect, it, vi } from "vitest";
 import { h, nextTick, ref } from "vue";
+import { createPinia, setActivePinia } from "pinia";
+import { $showMessage } from "@/core/dialogs";
 import { pageKey, usePage } from "@/core/pages/page";
+import { useConfirmStore } from "@/core/stores/confirm";
 import TextBox from "../fields/TextBox.vue";
 import FForm from "../form/FForm.vue";
 import Dialog from "./Dialog.vue";
@@ -122,4 +125,43 @@ it("keeps fields that nobody sees any more out of the checks of the form around"
   isOpen.value = false;
   await nextTick();
   expect(form.vm.validate()).toBe(true);
+});
+
+describe("a window in which something was typed", () => {
+  const dialog = (props: string, content: string) => ({
+    components: { Dialog },
+    template: `<Dialog v-model="isOpen" ${props}>${content}</Dialog>`,
+    data: () => ({ isOpen: true }),
+  });
+  /** Whether the cross asks before the window closes. */
+  async function asks(props: string, work: (field: HTMLInputElement) => unknown, content = `<input value="Café">`) {
+    setActivePinia(createPinia());
+    page = mount(dialog(props, content), { attachTo: document.body, global: { stubs: { transition: false } } });
+    await vi.waitFor(() => expect(document.querySelector(".f-dialog__content input")).toBeTruthy());
+    await work(document.querySelector<HTMLInputElement>(".f-dialog__content input")!);
+    document.querySelector<HTMLElement>(".el-dialog__headerbtn")!.click();
+    await new Promise((done) => setTimeout(done, 5));
+    return useConfirmStore().visible;
+  }
+  function type(field: HTMLInputElement, text: string) {
+    field.dispatchEvent(new InputEvent("beforeinput", { bubbles: true }));
+    field.value = text;
+    field.dispatchEvent(new InputEvent("input", { bubbles: true }));
+  }
+
+  it.each([
+    ["asks before the text is lost", "", (field: HTMLInputElement) => type(field, "Chá"), true],
+    ["asks nothing when nobody has typed", "", () => {}, false],
+    ["nor when it reads as before", "", (field: HTMLInputElement) => (type(field, "Chá"), type(field, "Café")), false],
+    ["nor when it was emptied by its screen", "", (field: HTMLInputElement) => (type(field, "Chá"), (field.value = "")), false],
+    [
+      "nor after the user was told that it is done",
+      "",
+      (field: HTMLInputElement) => (type(field, "Chá"), $showMessage({ message: "Enviada", type: "success" })),
+      false,
+    ],
+    ["nor where the screen says that nothing is lost", `unsaved=""`, (field: HTMLInputElement) => type(field, "Chá"), false],
+  ])("%s", async (_name, props, work, expected) => {
+    expect(await asks(props, work)).toBe(expected);
+  });
 });

@@ -4,7 +4,8 @@ import { isShown } from "@/core/kit/dialog/focus";
 /** Elements that use Enter themselves: new lines, clicks, and the choice in an open list. */
 const KEEPS_ENTER =
   "textarea, button, a[href], [contenteditable]:not([contenteditable=false]), [data-enter-action], [popover]";
-const FIELDS = "input:not([type=hidden], [type=file]), textarea, select";
+/** A button that most people need on their way, such as the one for the lines of a note, is marked `data-enter-stop`. */
+const FIELDS = "input:not([type=hidden], [type=file]), textarea, select, [data-enter-stop]";
 
 export function keepsEnter(event: KeyboardEvent): boolean {
   const target = event.target as Element;

@@ -212,6 +212,15 @@ export function useFormField<Value>(
     computedProps,
     validationRules,
     events,
-    methods: { updateValue, validate, validateLegacy, reset, getEditorValue, setEditorValid, focus },
+    methods: {
+      updateValue,
+      validate,
+      validateLegacy,
+      reset,
+      settle: field.settle!,
+      getEditorValue,
+      setEditorValid,
+      focus,
+    },
   };
 }

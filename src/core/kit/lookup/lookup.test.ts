@@ -77,12 +77,66 @@ describe("lookup", () => {
     expect(field.emitted("value")).toEqual([[null]]);
   });
 
-  it("lets go of the record with the first letter, before any answer", async () => {
+  it("says nothing to an owner that stores each change while somebody types, and lets go as soon as he leaves", async () => {
     const { field, input } = open({ modelValue: "Bruno", valueId: "3" });
-    await input.setValue("a");
-    await input.setValue("an");
+    await input.trigger("focus");
+    for (const text of ["a", "", "an"]) await input.setValue(text);
+    expect([field.emitted("value"), field.emitted("update:modelValue"), input.element.value]).toEqual([
+      undefined,
+      undefined,
+      "an",
+    ]);
+    // Before any answer: whoever goes on must not go on with the record that stood here.
+    void input.trigger("blur");
     expect(field.emitted("value")).toEqual([[null]]);
-    expect(input.element.value).toBe("an");
+    await flushPromises();
+    field.unmount();
+  });
+
+  describe("with something to type next", () => {
+    async function enter(text: string) {
+      const next = document.body.appendChild(document.createElement("input"));
+      const { field, input } = open({ goOn: () => next.focus() });
+      input.element.focus();
+      await input.setValue(text);
+      await input.trigger("keydown", { key: "Enter" });
+      return { field, input, next };
+    }
+
+    it("goes on at once, and the record comes with the answer", async () => {
+      const { field, next } = await enter("bruno");
+      expect([document.activeElement === next, field.emitted("value")]).toEqual([true, undefined]);
+      next.value = "1539";
+      await flushPromises();
+      expect(field.emitted("value")).toEqual([[expect.objectContaining({ nome: "Bruno" })]]);
+      expect([document.activeElement === next, next.value]).toEqual([true, "1539"]);
+      field.unmount();
+    });
+
+    it.each([
+      ["comes back to choose among several", "", true],
+      ["takes the cursor from nobody who has typed on, and shows what is missing", "15", false],
+    ])("%s", async (_name, typedOn, isBack) => {
+      const { field, input, next } = await enter("ana");
+      next.value = typedOn;
+      await flushPromises();
+      expect([document.activeElement === input.element, input.attributes("aria-expanded")]).toEqual([
+        isBack,
+        String(isBack),
+      ]);
+      expect(field.find(".f-field__error").text()).toBe(isBack ? "" : "Escolha um registro da lista");
+      field.unmount();
+    });
+  });
+
+  it("selects the chosen name where nothing follows, so that typing replaces it", async () => {
+    const { field, input } = open();
+    input.element.focus();
+    await input.setValue("bruno");
+    await input.trigger("keydown", { key: "Enter" });
+    await flushPromises();
+    const { value, selectionStart, selectionEnd } = input.element;
+    expect(value.slice(selectionStart!, selectionEnd!)).toBe("Bruno");
     field.unmount();
   });
 
@@ -152,6 +206,7 @@ describe("lookup", () => {
   it("clears the choice with its text", async () => {
     const { field, input } = open({ modelValue: "Bruno", valueId: "3" });
     await input.setValue("");
+    await input.trigger("blur");
     expect([field.emitted("update:modelValue"), field.emitted("value")]).toEqual([[[""]], [[null]]]);
   });
 

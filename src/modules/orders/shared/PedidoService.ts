@@ -459,7 +459,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   /** Saves what the user changed in the header, and nothing else. */
   private async saveHeader(): Promise<void> {
     if (!this.record.id) await this.ensureCreated();
-    if (this.recordChanged()) await this.save();
+    if (this.recordChanged()) await this.save({ isTypedOn: true });
   }
 
   async setPessoa(person: PersonJson): Promise<void> {
