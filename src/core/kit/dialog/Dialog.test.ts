@@ -153,14 +153,24 @@ describe("a window in which something was typed", () => {
     ["asks before the text is lost", "", (field: HTMLInputElement) => type(field, "Chá"), true],
     ["asks nothing when nobody has typed", "", () => {}, false],
     ["nor when it reads as before", "", (field: HTMLInputElement) => (type(field, "Chá"), type(field, "Café")), false],
-    ["nor when it was emptied by its screen", "", (field: HTMLInputElement) => (type(field, "Chá"), (field.value = "")), false],
+    [
+      "nor when it was emptied by its screen",
+      "",
+      (field: HTMLInputElement) => (type(field, "Chá"), (field.value = "")),
+      false,
+    ],
     [
       "nor after the user was told that it is done",
       "",
       (field: HTMLInputElement) => (type(field, "Chá"), $showMessage({ message: "Enviada", type: "success" })),
       false,
     ],
-    ["nor where the screen says that nothing is lost", `unsaved=""`, (field: HTMLInputElement) => type(field, "Chá"), false],
+    [
+      "nor where the screen says that nothing is lost",
+      `unsaved=""`,
+      (field: HTMLInputElement) => type(field, "Chá"),
+      false,
+    ],
   ])("%s", async (_name, props, work, expected) => {
     expect(await asks(props, work)).toBe(expected);
   });
