@@ -4,13 +4,18 @@ import { once } from "node:events";
 import type { Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { setTimeout as after } from "node:timers/promises";
+import { OrgSchema } from "#schema/org/org_pb.js";
+import { SupportAccessSchema } from "#schema/org/support_access_pb.js";
+import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
+import { UserSchema } from "#schema/user/user_pb.js";
+import { DEVICE } from "./core/access/devices.ts";
 import { collect } from "./core/collect.ts";
 import { Context, enterOrg } from "./core/context.ts";
 import "./core/counterparts.ts";
 import { Refusal, StartFailure } from "./core/errors.ts";
 import { distServer, sourceServer } from "./core/files.ts";
 import { noteCommit } from "./core/once.ts";
-import { attachRealtime, type RealtimeUser } from "./core/realtime.ts";
+import { attachRealtime, checkConnections, type RealtimeUser } from "./core/realtime.ts";
 import { setOrigin } from "./core/pages.ts";
 import { Readers } from "./core/readers.ts";
 import { makeServer } from "./core/server.ts";
@@ -89,6 +94,9 @@ export async function startGateway({
     const { findRoute } = await import("./core/routes.ts");
     const signIn = await setUp(data, firstUser);
     await prepareData(data);
+    // Whatever decides on who may enter a company, and what he may do there.
+    const deciding = [UserSchema, UserGroupSchema, OrgSchema, SupportAccessSchema].map(({ typeName }) => typeName);
+    data.follow([...deciding, DEVICE], checkConnections);
     const closeRealtime = attachRealtime(server, { authenticate: (token) => realtimeUser(data, token) });
     serve({
       store: data,

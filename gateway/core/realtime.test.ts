@@ -4,7 +4,7 @@ import { Centrifuge, type Subscription } from "centrifuge";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import WebSocket from "ws";
 import { channelAddress } from "../../src/core/realtime/channels.ts";
-import { attachRealtime, guestsOn, identifyGuests, presence, publish } from "./realtime.ts";
+import { attachRealtime, checkConnections, guestsOn, identifyGuests, presence, publish } from "./realtime.ts";
 
 const users: Record<string, { id: string; orgs: string[]; rights: string[] }> = {
   "token-ana": { id: "ana", orgs: ["loja"], rights: ["atendimento.conversa.consulta"] },
@@ -155,6 +155,17 @@ describe("realtime hub", () => {
     await client.ready(1000);
     ended.add("token-ana");
     expect(await state(client)).toBe(3500);
+  });
+
+  it("tells nothing more to whoever has just lost the right to it", async () => {
+    const channel = channelAddress("supportcenter", { org: "loja" });
+    await subscribe(connect("token-ana"), channel);
+    const { rights } = users["token-ana"]!;
+    users["token-ana"]!.rights = [];
+    // Not with the next ping, which may be a while.
+    checkConnections();
+    expect(presence(channel)).toEqual([]);
+    users["token-ana"]!.rights = rights;
   });
 
   it("lets pages come back after a restart and keeps the connection while they answer", async () => {

@@ -53,9 +53,12 @@ const refusals = {
 const subscribers = new Map<string, Set<Connection>>();
 const connections = new Set<Connection>();
 
-/** Lets go the pages whose session has ended. */
+/**
+ * Lets go the pages whose session has ended, and takes the others off the channels to which their users have lost the right:
+ * called at once when any of this changes, since each message that still came through would be read.
+ */
 export function checkConnections(): void {
-  for (const connection of connections) connection.renewUser();
+  for (const connection of connections) connection.renewRights();
 }
 
 /** Sends an event to everyone on the channel. The keys of `data` travel as they are. */
@@ -175,7 +178,7 @@ class Connection {
   }
 
   /** Reads the session again, so that one that has ended takes its connection with it. */
-  renewUser(): boolean {
+  private renewUser(): boolean {
     this.user = this.token ? this.options.authenticate(this.token) : undefined;
     if (this.token && !this.user) {
       this.close(INVALID_TOKEN);
@@ -185,13 +188,18 @@ class Connection {
     return true;
   }
 
+  renewRights(): boolean {
+    if (!this.renewUser()) return false;
+    for (const channel of this.channels) {
+      if (this.refusal(channel)) this.leave(channel, { code: 2000, reason: "permission denied" });
+    }
+    return true;
+  }
+
   private check(): void {
     if (!this.answered) {
       this.socket.terminate();
-    } else if (this.renewUser()) {
-      for (const channel of this.channels) {
-        if (this.refusal(channel)) this.leave(channel, { code: 2000, reason: "permission denied" });
-      }
+    } else if (this.renewRights()) {
       this.answered = false;
       this.sendText("{}");
     }

@@ -114,6 +114,7 @@ export class Store {
   private unlearned = 0;
   private waiting: (() => void)[] = [];
 
+  private readonly followers: { kinds: ReadonlySet<string>; work: () => void }[] = [];
   /** Runs within each transaction that has written something, after its work. */
   private readonly beforeCommit: () => void;
 
@@ -691,7 +692,14 @@ export class Store {
     if (this.madeTables) this.kinds.clear();
   }
 
+  /** The work runs after each transaction that has written a record of these kinds. */
+  follow(kinds: readonly string[], work: () => void): void {
+    this.followers.push({ kinds: new Set(kinds), work });
+  }
+
   private settle(): void {
+    for (const { kinds, work } of this.followers)
+      if (this.written.some(([kind]) => kinds.has(kind))) this.waiting.push(work);
     this.unlearned += this.written.length;
     if (this.unlearned > 5000) this.waiting.push(() => this.learn());
     this.written = [];

@@ -12,8 +12,9 @@ export interface XmlObject {
 }
 
 const escapes: Record<string, string> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", "\r": "&#xD;" };
-const escapeText = (text: string) => text.replace(/[&<>\r]/g, (sign) => escapes[sign]);
-const escapeValue = (text: string) => text.replace(/[&<"]/g, (sign) => (sign === '"' ? "&quot;" : escapes[sign]));
+export const escapeText = (text: string) => text.replace(/[&<>\r]/g, (sign) => escapes[sign]);
+export const escapeValue = (text: string) =>
+  text.replace(/[&<"]/g, (sign) => (sign === '"' ? "&quot;" : escapes[sign]));
 
 export function writeXml(name: string, value: Xml): string {
   if (value === undefined || value === "") return "";

@@ -6,7 +6,7 @@ import { newId } from "../records.ts";
 import type { Store } from "../store.ts";
 
 // One collection for each user.
-const DEVICE = "gateway.Device";
+export const DEVICE = "gateway.Device";
 const ACCESS = "gateway.Access";
 const KEPT_ACCESSES = 100;
 

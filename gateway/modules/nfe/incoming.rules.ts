@@ -17,6 +17,7 @@ import { acceptNote, undoAcceptance } from "./shared/acceptance.ts";
 import { EVENT, sefaz, waitingNotes } from "./shared/authority.ts";
 import { demandReason } from "./shared/cancellation.ts";
 import { fetchByKey, receiveNote } from "./shared/incoming.ts";
+import { demandGenuine } from "./shared/genuine.ts";
 import { issuerOf } from "./shared/issuer.ts";
 import { keepNote, noteEvent, noteOf, notes } from "./shared/notes.ts";
 import { readNote } from "./reading.ts";
@@ -63,6 +64,7 @@ function takeOwn(context: Context, tipo: OwnNote, xml: string): NfeJson {
   if (onlyCpfCnpj(issuer.cpfCnpj) !== issuerOf(context).cnpj)
     throw invalid("Esta nota não foi emitida pela empresa. Notas de fornecedores entram em NF-e de entrada.");
   if (model !== noteKinds[tipo].model) throw invalid("Esta nota é de outro modelo. Importe-a na tela dela.");
+  demandGenuine(xml, { root: "NFe", part: "infNFe", protocol: "nfeProc.protNFe" });
   return context.transaction(() => {
     const known = notes(context).first({ match: { tipo, chave: note.chave } });
     if (known) return known;

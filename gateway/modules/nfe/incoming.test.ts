@@ -933,3 +933,21 @@ it("an ingredient that is not sold stays without a price", async () => {
   const { precoCusto, valorUnitario = 0, quantidadeEstoqueTotal } = records.get(milk.id!);
   expect([precoCusto, valorUnitario, quantidadeEstoqueTotal]).toEqual([120, 0, 10]);
 });
+
+it("an own note of another system comes in as it was signed, however its XML is written, and not with another total", async () => {
+  const { id } = await sendNote();
+  const { xmlAutorizacao: xml = "" } = (await ask("maker", "GET", `/nfe/${id}`)).nfe;
+  companies.store.remove("nfe.Nfe", "maker", id!);
+  const take = (text: string) =>
+    ask<{ nfe: NfeJson[] }>("maker", "POST", "/nfe/importa-xml", {
+      file: Buffer.from(text).toString("base64"),
+      extensao: "xml",
+    });
+  expect(await outcome(take(xml.replace("<vNF>1200.00", "<vNF>1.00")))).toContain("alterado depois de assinado");
+  const alike = xml
+    .replace(/(<infNFe) (Id="\w+") (versao="[\d.]+")/, "$1  $3\n $2 ")
+    .replace("<Signature", "\n<Signature")
+    .replace("Queijo em caixa", "Queijo&#32;em caixa");
+  expect(alike.length).toBeGreaterThan(xml.length + 5);
+  expect((await take(alike)).nfe).toMatchObject([{ situacao: "AUTORIZADA", total: 1200 }]);
+});

@@ -232,6 +232,8 @@ describe("a bill of lading", () => {
       /não é o XML de um CT-e/,
     );
     companies.store.remove("cte.Cte", "frota", id!);
+    const forged = { xml: xml.replace("900.00", "90.00") };
+    expect(await outcome(ask("POST", "/cte/importa-xml", forged))).toMatch(/alterado depois de assinado/);
     expect((await ask("POST", "/cte/importa-xml", { xml })).cte).toMatchObject({
       chave: cte.chave,
       situacao: 3,

@@ -12,6 +12,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { allAt, at, numberAt, readXml, textAt, type XmlRead } from "../../core/xml.ts";
+import { demandGenuine } from "../nfe/shared/genuine.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
 import { keepXml } from "../nfe/shared/xmlFiles.ts";
 import { rememberLading } from "./ladingAuthority.ts";
@@ -64,6 +65,7 @@ export function importLading(context: Context, xml: string): CteJson {
     throw invalid("Este CT-e não é da empresa: o CNPJ do emitente é outro.", "xml");
   const { protocolo, at: authorisedAt } = authorisationAt(file, "cteProc.protCTe");
   if (!protocolo) throw invalid("O arquivo não traz a autorização da SEFAZ. Use o XML de um CT-e autorizado.", "xml");
+  demandGenuine(xml, { root: "CTe", part: "infCte", protocol: "cteProc.protCTe" });
   return context.transaction(() => {
     const known = ladings(context).first({ match: { chave } });
     if (known) throw invalid(`O ${labelOf(known)} já está no sistema.`, "xml");

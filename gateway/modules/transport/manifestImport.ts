@@ -6,6 +6,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { allAt, at, numberAt, readXml, textAt, type XmlRead } from "../../core/xml.ts";
+import { demandGenuine } from "../nfe/shared/genuine.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
 import { keepXml } from "../nfe/shared/xmlFiles.ts";
 import { authorisationAt } from "./ladingImport.ts";
@@ -61,6 +62,7 @@ export function importManifest(context: Context, arquivoBase64: string): MdfeJso
   const { protocolo, at: authorisedAt } = authorisationAt(file, "mdfeProc.protMDFe");
   if (!protocolo)
     throw invalid("O arquivo não traz a autorização da SEFAZ. Use o XML de um MDF-e autorizado.", "arquivoBase64");
+  demandGenuine(xml, { root: "MDFe", part: "infMDFe", protocol: "mdfeProc.protMDFe" });
 
   return context.transaction(() => {
     const known = manifests(context).first({ match: { chave } });

@@ -218,6 +218,14 @@ describe("a manifest", () => {
     expect(await outcome(ask("POST", "/mdfe/importa-xml", { arquivoBase64 }, "loja"))).toMatch(/não é da empresa/);
     expect(await outcome(ask("POST", "/mdfe/encerrar", { chave, protocolo }, "loja"))).toMatch(/outro CNPJ/);
     companies.store.remove("mdfe.Mdfe", "frota", mdfe.id!);
+    // Another plate, or the authorisation of another manifest.
+    for (const [from, to] of [
+      ["XML1A23", "XML9Z99"],
+      [`<chMDFe>${chave}`, `<chMDFe>${chave.slice(0, -2)}00`],
+    ]) {
+      const forged = Buffer.from(mdfe.xmlAutorizacao!.replace(from!, to!)).toString("base64");
+      expect(await outcome(ask("POST", "/mdfe/importa-xml", { arquivoBase64: forged }))).toMatch(/alterado depois/);
+    }
     const { mdfe: back } = await ask("POST", "/mdfe/importa-xml", { arquivoBase64 });
     expect(back).toMatchObject({
       informadoExternamente: true,
