@@ -20,6 +20,7 @@ import {
   WEBHOOK,
   workingConnections,
 } from "./handOff.ts";
+import { offerIn } from "./offers.ts";
 import { capabilitiesOf } from "./playedCrm.ts";
 
 const { method } = CrmService;
@@ -225,33 +226,12 @@ rule(method.suggestDeal, ({ caseId }, context) => {
   const first = (pattern: RegExp) => messages.map(({ content = "" }) => pattern.exec(content)).find(Boolean);
   const link = first(/https?:\/\/[^\s<>"]+/i)?.[0] ?? "";
   const price = first(/R\$\s*(\d{1,3}(?:\.\d{3})*(?:,\d{2})?|\d+(?:,\d{2})?)/)?.[1] ?? "";
-  const words =
-    decodeURIComponentSafe(link)
-      .replace(/[?#].*$/, "")
-      .split("/")
-      .filter(Boolean)
-      .slice(2)
-      .at(-1)
-      ?.replace(/\.\w+$/, "")
-      .replace(/[-_+]+/g, " ")
-      .trim() ?? "";
+  const offer = offerIn(context, link);
   const { departmentPipelines = [] } = storedConfig(context);
   return {
-    title:
-      item.title ||
-      (words
-        ? words[0]!.toUpperCase() + words.slice(1)
-        : `${item.visitorName || "Cliente"}, ${caseText(item).toLowerCase()}`),
-    amount: Number(price.replaceAll(".", "").replace(",", ".")) || 0,
+    title: item.title || offer.title || `${item.visitorName || "Cliente"}, ${caseText(item).toLowerCase()}`,
+    amount: offer.amount || Number(price.replaceAll(".", "").replace(",", ".")) || 0,
     link,
     pipelineId: departmentPipelines.find(({ departmentId }) => departmentId === item.departmentId)?.pipelineId ?? "",
   };
 });
-
-function decodeURIComponentSafe(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text;
-  }
-}

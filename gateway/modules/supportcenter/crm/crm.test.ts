@@ -10,8 +10,10 @@ import type {
 } from "#schema/supportcenter/crm/crm_pb.js";
 import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
 import { memberOf } from "../../../core/access/companies.ts";
+import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import type { Context } from "../../../core/context.ts";
 import { switchCounterpart } from "../../../core/counterparts.ts";
+import { documentToken } from "../../orders/links.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../../core/testCompanies.ts";
 import { receive } from "../inbound.ts";
 import { web } from "./handOff.ts";
@@ -149,6 +151,17 @@ it("suggests a deal from the last link and price", async () => {
     amount: 1149.9,
     link: "https://loja.example/p/cesta-de-natal?x=1",
   });
+  // A quote is opened by its link: its name and total say more, and nobody outside is to know the link.
+  const quote = camila.records(PedidoSchema).create({ tipo: "orc", numero: "12", valorTotal: 3410.4 });
+  const secret = documentToken(camila, quote);
+  const suggested = async (content: string) => {
+    await companies.call(camila, "POST", `/supportcenter/cases/${item}/messages`, { content });
+    return call<SuggestCrmDealResponseJson>("POST", `cases/${item}/suggest-deal`);
+  };
+  const offer = await suggested(`Veja: http://localhost:3000/documento/${secret}`);
+  expect(offer).toMatchObject({ title: "Orçamento Nº 12", amount: 3410.4 });
+  for (const address of [`/outra/${secret}`, "/p/6b2e79352240294513efad2a"])
+    expect((await suggested(`https://x.example${address}`)).title).toMatch(/^Rita Aguiar/);
 });
 
 it("signs what goes to a webhook, keeps the secret to itself, and gives it to no other address", async () => {
