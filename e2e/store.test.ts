@@ -39,6 +39,43 @@ test("a visitor buys by Pix on his phone, and the store loads nothing of the sys
   );
 });
 
+test("a visitor pays at the pickup, once he has confirmed the order by his e-mail", async () => {
+  const page = await system.open(STORE, phone);
+  const order = async (email: string) => {
+    await page.goto(`${system.url}${STORE}`);
+    await page
+      .getByRole("link", { name: /Mel de flor/ })
+      .first()
+      .click();
+    await page.getByRole("button", { name: "Comprar", exact: true }).first().click();
+    await page.getByLabel("Nome completo").fill("Rita Prado");
+    await page.getByLabel("CPF ou CNPJ").fill("529.982.247-25");
+    await page.getByLabel("Celular").fill("31999990000");
+    await page.getByLabel("E-mail").fill(email);
+    await page.getByRole("button", { name: "Continuar" }).click();
+    await page.getByRole("radio", { name: /Retirar na loja/ }).click();
+    await page.getByRole("button", { name: "Continuar" }).click();
+    await page.getByRole("radio", { name: /Pagar na retirada/ }).click();
+    await page.getByRole("button", { name: "Confirmar pedido" }).click();
+  };
+  await order("rita@exemplo.com");
+  await page.getByRole("heading", { name: "Confira o seu e-mail" }).waitFor();
+  const outbox = await page.context().newPage();
+  await outbox.goto(`${system.url}/caixa-de-saida`);
+  await outbox.getByRole("link", { name: "Confirmar o pedido" }).first().click();
+  await outbox.getByRole("heading", { name: "Pedido confirmado" }).waitFor();
+  await outbox
+    .getByText(/Pedido Nº \d+/)
+    .first()
+    .waitFor();
+
+  // A second one that nobody has paid is taken from people alone.
+  await order("rita@exemplo.com");
+  await page.getByLabel("Sou uma pessoa").check();
+  await page.getByRole("button", { name: "Confirmar pedido" }).click();
+  await page.getByRole("heading", { name: "Confira o seu e-mail" }).waitFor();
+});
+
 test("staff turn a cart into an order, and open the store that they manage", async () => {
   const page = await system.signIn({ ...desktop, path: "/carrinhos" });
   await page

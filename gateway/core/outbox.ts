@@ -51,6 +51,13 @@ interface SentMail extends Omit<Mail, "files"> {
 
 export const unsent: Mail[] = [];
 
+/**
+ * How a mail calls somebody who has typed his name himself, and maybe somebody else's address: cut at the first sign that no
+ * name has, so that no text or link of his reaches people in the company's name.
+ */
+export const calledName = (name = ""): string =>
+  /^(?:[\p{L}\p{M}'’ -]|\.(?=\s|$))*/u.exec(name.trim())![0].trim().slice(0, 80);
+
 const folderOf = (store: Store) => join(store.folder, "mail");
 
 function keepFile(store: Store, { name, contentType, content }: MailFile): KeptFile {

@@ -335,7 +335,9 @@ export class Store {
     const compiled = compile(desc, org, query);
     if (!this.has(kind)) return;
     const limit = query.limit && query.limit > 0 ? Math.trunc(query.limit) : Infinity;
-    const start = Math.trunc((query.skip ?? 0) + (query.limit ?? 0) * (Math.max(query.page ?? 1, 1) - 1));
+    const wanted = Math.trunc((query.skip ?? 0) + (query.limit ?? 0) * (Math.max(query.page ?? 1, 1) - 1));
+    // Beyond that a number is none for SQLite, and there is nothing in any case.
+    const start = Math.min(wanted, Number.MAX_SAFE_INTEGER);
     const { left } = this;
     const rows = this.rowsOf(compiled, start, limit);
     for (const row of rows) {

@@ -27,14 +27,20 @@ export const forgetAttempts = (name: string): void => void failures.delete(name)
 
 const MINUTE = 60_000;
 const lately = new Map<string, number[]>();
+/** Counts one more where there were fewer in these minutes. */
+export function isWithinPace(name: string, most: number, { minutes = 1 } = {}): boolean {
+  const times = (lately.get(name) ?? []).filter((time) => time > Date.now() - minutes * MINUTE);
+  if (times.length >= most) return false;
+  lately.set(name, [...times, Date.now()]);
+  if (lately.size > 10_000) lately.delete(lately.keys().next().value!);
+  return true;
+}
+
 /** A page for strangers must not fill the company's records: so many in these minutes, and the next one has to wait. */
 export function demandPace(
   name: string,
   most: number,
   { minutes = 1, text = "Muitas mensagens seguidas. Espere um minuto e tente de novo." } = {},
 ): void {
-  const times = (lately.get(name) ?? []).filter((time) => time > Date.now() - minutes * MINUTE);
-  if (times.length >= most) throw new Refusal(429, "TOO_MANY_ATTEMPTS", text);
-  lately.set(name, [...times, Date.now()]);
-  if (lately.size > 10_000) lately.delete(lately.keys().next().value!);
+  if (!isWithinPace(name, most, { minutes })) throw new Refusal(429, "TOO_MANY_ATTEMPTS", text);
 }

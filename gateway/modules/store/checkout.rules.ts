@@ -25,10 +25,9 @@ import {
 import { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
-import { sendMail } from "../../core/outbox.ts";
+import { calledName, sendMail } from "../../core/outbox.ts";
 import { publicWeb } from "../../core/publicWeb.ts";
 import { rule } from "../../core/rules.ts";
-import { orderFromCart } from "../orders/shared/carts.ts";
 import { changeOrder, orders, withEvent } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import {
@@ -60,6 +59,7 @@ import {
   type Checkout,
 } from "./checkout.ts";
 import { companyAddress } from "./address.ts";
+import { askBuyer, countUnpaid, openOrderLink, placeOrder } from "./unpaid.ts";
 import { cepDigits, delivers, handsOver, shippingOptions } from "./shipping.ts";
 import { newCart, shippingAnswer } from "./store.rules.ts";
 
@@ -402,18 +402,32 @@ checkoutRule(StoreCheckoutService.method.offline, (request, checkout) => {
   ) {
     throw invalid("Esta loja recebe o pagamento on-line.", "formaPagamentoId");
   }
-  const { offline } = visitOf(context, checkout.order.id);
+  const { offline, waitsFor } = visitOf(context, checkout.order.id);
   // A second tap, or a second try after a lost answer.
-  if (offline) return { status: "offline_confirmed", message: offline };
+  if (offline && !waitsFor) return { status: "offline_confirmed", message: offline };
   return context.transaction(() => {
     const cart = demandPayable(checkout, request);
     demandStock(context, store, cart);
-    const message = "Pedido confirmado. O pagamento será realizado na retirada ou na entrega.";
-    orderFromCart(context, cart.id!, (order) =>
-      keepVisit(context, order.id!, { ...visitOf(context, cart.id), offline: message }),
-    );
+    countUnpaid(context, cart.id!, request.captchaToken);
+    const message = buyerOf(context) ? placeOrder(context, cart.id!) : askBuyer(context, store, cart);
     return { status: "offline_confirmed", message };
   });
+});
+
+rule(StoreCheckoutService.method.confirm, ({ token, deviceId }, { store: db, caller }) => {
+  try {
+    const { orgId, id } = openOrderLink(db, token);
+    const { context, order, store } = findCheckout(db, orgId, id, caller);
+    // Opened again, the link shows the order that it has made.
+    if (order.tipo === "cart" && isPending(order) && store)
+      context.transaction(() => {
+        demandReady(context, order, store);
+        placeOrder(context, id);
+      });
+    return checkoutData(findCheckout(db, orgId, id, caller), deviceId);
+  } catch (failure) {
+    throw readable(failure);
+  }
 });
 
 // --- Addresses that bring their items along
@@ -505,7 +519,7 @@ function tell(context: Context, id: string): void {
     ...(order.produtos ?? []).map((line) => `${line.quantidade} × ${line.nome}`),
     ...(order.servicos ?? []).map((line) => `${line.quantidade} × ${line.servicoNome}`),
   ];
-  const text = `Olá, ${nome.split(" ")[0]}! Recebemos o seu pedido Nº ${order.numero}, de ${total}.\n\n${lines.join("\n")}\n\n${order.situacao === "FECHADO" ? "O pagamento foi confirmado." : "O pagamento será feito na retirada ou na entrega."}`;
+  const text = `Olá, ${calledName(nome).split(" ")[0]}! Recebemos o seu pedido Nº ${order.numero}, de ${total}.\n\n${lines.join("\n")}\n\n${order.situacao === "FECHADO" ? "O pagamento foi confirmado." : "O pagamento será feito na retirada ou na entrega."}`;
   sendMail(context, {
     to: email,
     subject: `${store.storeInfo?.storeName ?? "Loja"}: pedido Nº ${order.numero} recebido`,

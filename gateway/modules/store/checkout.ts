@@ -35,6 +35,8 @@ export interface Visit {
   deviceId?: string;
   /** He pays at the pickup or on delivery, and this he was told. */
   offline?: string;
+  /** The e-mail to which the link went that makes an order of it; until then it is a cart. */
+  waitsFor?: string;
   /** Where another system wants to hear of the payment. */
   callbackUrl?: string;
   /** The payment method that he has chosen. */
@@ -83,6 +85,10 @@ export function findCheckout(
   if (!order || !isDocumentType(order.tipo ?? "") || !documentType(order.tipo).isPayable) throw unknown();
   return { context, order, store: storeOfOrder(context, order) };
 }
+
+/** What the page says until its buyer has made an order of the cart. */
+export const waitingText = (address: string): string =>
+  `Falta confirmar: enviamos um link para ${address}. O pedido só vale, e os itens só ficam separados, depois que você o abrir.`;
 
 // --- The customer's data
 
@@ -314,7 +320,7 @@ export function checkoutData({ context, order, store }: Checkout, deviceId?: str
   const { methods, obstacle } = isPayable
     ? methodsFor(context, order, isCart ? store : undefined)
     : { methods: [], obstacle: "" };
-  const { offline, paymentId } = visitOf(context, order.id);
+  const { offline, waitsFor, paymentId } = visitOf(context, order.id);
   const hasGoods = Boolean(order.produtos?.length);
   return {
     pedido: publicOrder(order, isOwn, short),
@@ -322,7 +328,13 @@ export function checkoutData({ context, order, store }: Checkout, deviceId?: str
     ...pendingOf(context, order.id),
     paymentMethods: methods,
     paymentSelection: isOwn && paymentId ? { formaPagamentoId: paymentId } : undefined,
-    offlineConfirmation: offline && order.situacao === "PENDENTE" ? { description: offline } : undefined,
+    offlineConfirmation:
+      offline && order.situacao === "PENDENTE"
+        ? {
+            description: waitsFor ? waitingText(isOwn ? waitsFor : masked({ email: waitsFor }).email!) : offline,
+            waits: Boolean(waitsFor),
+          }
+        : undefined,
     company: {
       name: store?.storeInfo?.storeName || org?.orgCodinome || org?.name,
       phone: store?.storeInfo?.phone || org?.telefone,

@@ -18,7 +18,7 @@ import { makeLink, openLink } from "../../core/access/links.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
-import { sendMail } from "../../core/outbox.ts";
+import { calledName, sendMail } from "../../core/outbox.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { changeOrder, orders, readOrder, withEvent } from "../orders/shared/orders.ts";
@@ -267,6 +267,12 @@ storeRule(StoreService.method.voteReview, ({ id = "", like = false, deviceId = "
       count(review.dislikes, before === false, !like),
     ];
     if (before === like) return { likes: review.likes, dislikes: review.dislikes };
+    // Browsers name themselves, and one person could be hundreds of them.
+    if (before === undefined)
+      demandPace(`votes ${context.orgId} ${context.caller.ip}`, 10, {
+        minutes: 10,
+        text: "Recebemos vários votos seus em pouco tempo. Espere alguns minutos e vote de novo.",
+      });
     context.store.put(VOTE, context.orgId, { id: key, data: { like } });
     reviews(context).update(id, { ...review, likes, dislikes }, { version: false });
     return { likes, dislikes };
@@ -294,7 +300,7 @@ rule(PedidoService.method.sendReviewEmail, ({ id = "" }, context) => {
     .slice(0, MOST_MAILS);
   const token = makeLink(context, PURPOSE, { orderId: id, email } satisfies Bought, { days: 60, same: id });
   for (const item of distinct) {
-    const text = `Olá, ${nome.split(" ")[0]}! Você comprou ${item.nome}. Conte para outras pessoas o que achou: leva um minuto.`;
+    const text = `Olá, ${calledName(nome).split(" ")[0]}! Você comprou ${item.nome}. Conte para outras pessoas o que achou: leva um minuto.`;
     sendMail(context, {
       to: email,
       subject: `O que achou de ${item.nome}?`,

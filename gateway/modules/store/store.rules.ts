@@ -119,6 +119,10 @@ export function newCart(
   store: EcommerceJson,
   { deviceId = "", tracking, ...more }: { deviceId?: string; tracking?: PedidoTrackingJson } & PedidoJson,
 ): PedidoJson {
+  // Each has a number of its own, and stays in the list of the staff.
+  demandPace(`carts ${context.orgId} ${context.caller.ip}`, 60, {
+    text: "Muitos carrinhos em pouco tempo. Espere um minuto e tente de novo.",
+  });
   return createOrder(context, {
     ...more,
     tipo: "cart",

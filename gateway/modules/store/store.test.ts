@@ -29,8 +29,11 @@ import { makeLink } from "../../core/access/links.ts";
 import { openCustomerSession } from "../../core/access/customers.ts";
 import { Context } from "../../core/context.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
+import { mailsTo } from "../../core/outbox.ts";
 import { startClock } from "../../core/starting.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { audienceOf } from "../marketing/audience.ts";
+import { readerOf, setSubscription } from "../privacy/shared/subscriptions.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
 import { newStore } from "../../../src/modules/store/shared/model.ts";
 
@@ -482,9 +485,39 @@ it("takes an order that is paid at the pickup once, and leaves the money to the 
   const cart = await add("vinho");
   const confirm = () => pay(cart.id!, "/offline", { ...pickup, formaPagamentoId: "offline" });
   expect([(await confirm()).status, (await confirm()).status]).toEqual(["offline_confirmed", "offline_confirmed"]);
+  // Whoever has not signed in opens a link first: strangers would sell the store out without paying.
+  const waiting = await look(cart.id!);
+  expect([waiting.pedido!.tipo, waiting.offlineConfirmation!.waits]).toEqual(["cart", true]);
+  const [mail, ...others] = mailsTo(shop.store, rita.email).filter(({ subject }) => subject.includes("confirme"));
+  expect(others).toEqual([]);
+  const token = new URL(mail!.action!.path, "http://x").searchParams.get("confirma");
+  for (const _ of [1, 2]) await pay(cart.id!, "/confirm", { token });
   const { pedido, offlineConfirmation } = await look(cart.id!);
   expect([pedido!.situacao, pedido!.tipo, Boolean(offlineConfirmation)]).toEqual(["PENDENTE", "ped", true]);
   expect(await outcome(staff("POST", "/cart/convert-to-order", { cartId: cart.id }))).toMatch("não está pendente");
+});
+
+it("lets one network address hold few goods without paying, and calls nobody by a link", async () => {
+  const stranger = new Context(shop.store, { ip: "10.9.9.9" });
+  const [first, second, third, fourth] = await Promise.all(Array.from({ length: 4 }, () => add("mel")));
+  const nome = "Ana https://mal.example/premio";
+  const ask = (cart: CartJson, captchaToken = "") =>
+    outcome(
+      shop.call(stranger, "POST", `/public/checkout/loja/${cart.id}/offline`, {
+        deviceId: DEVICE,
+        ...pickup,
+        pessoa: { ...rita, nome, email: "ana@x.example" },
+        formaPagamentoId: "offline",
+        captchaToken,
+      }),
+    );
+  const human = async () => (await shop.call<{ token: string }>(stranger, "POST", "/public/human-check")).token;
+  expect([await ask(first!), await ask(second!)]).toEqual(["done", expect.stringContaining("CAPTCHA_REQUIRED")]);
+  expect([await ask(second!, await human()), await ask(third!, await human())]).toEqual(["done", "done"]);
+  expect(await ask(fourth!, await human())).toContain("sem pagamento");
+  expect(mailsTo(shop.store, "ana@x.example").map(({ text }) => text.split("\n")[0])).toEqual(
+    Array(3).fill("Olá, Ana!"),
+  );
 });
 
 it("shows a customer's data to his own browser alone, and never stores what it shortened", async () => {
@@ -573,6 +606,34 @@ it("puts who wants its news into a contact list of marketing, once", async () =>
       .list()
       .map(({ kind, name, contacts }) => [kind, name, contacts!.map((one) => [one.name, one.email, one.status])]),
   ).toEqual([["list", "Novidades Empório", [["Rita", "rita@exemplo.com", "active"]]]]);
+  // Somebody else types the address of one who has left.
+  const reader = { company: ana, email: "rita@exemplo.com" };
+  const reached = () => audienceOf(ana, ana.records(SegmentSchema).list()[0]!, "email").recipients.length;
+  setSubscription(reader, false);
+  for (const _ of [1, 2]) await call("/newsletter", { email: reader.email });
+  expect(reached()).toBe(0);
+  const invitations = mailsTo(shop.store, reader.email).filter(({ subject }) => subject.includes("voltar a receber"));
+  expect(invitations).toHaveLength(1);
+  setSubscription(readerOf(ana.store, invitations[0]!.action!.path.split("token=")[1]!), true);
+  expect(reached()).toBe(1);
+});
+
+it("takes few votes and carts from one network address", async () => {
+  const { id = "" } = ana
+    .records(ReviewSchema)
+    .create({ targetId: "mel", rating: 5, status: "REVIEW_STATUS_APPROVED" });
+  const one = new Context(shop.store, { ip: "10.7.7.7" });
+  const ask = (path: string, body: object) => outcome(shop.call(one, "POST", `/public/loja/emporio${path}`, body));
+  const votes = [...Array(11).keys()].map((n) => ask(`/reviews/${id}/vote`, { like: true, deviceId: `dev_${n}` }));
+  expect((await Promise.all(votes)).filter((said) => said !== "done")).toEqual([
+    expect.stringContaining("vários votos"),
+  ]);
+  ana.records(ReviewSchema).remove(id);
+  expect(await outcome(staff("POST", "/reviews/list", { pageSize: 5, pageToken: "9".repeat(30) }))).toContain(
+    "página que não existe",
+  );
+  const carts = [...Array(61).keys()].map(() => ask("/cart/add", { itemId: "mel", itemType: "product", quantity: 1 }));
+  expect((await Promise.all(carts)).filter((said) => said !== "done")).toEqual([expect.stringContaining("carrinhos")]);
 });
 
 it("slows a stranger's flood of reviews down, and takes those of buyers for what they bought", async () => {

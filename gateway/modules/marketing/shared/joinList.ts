@@ -1,5 +1,8 @@
 import { SegmentSchema, type ContactJson } from "#schema/marketing/segment/segment_pb.js";
+import { isWithinPace } from "../../../core/access/attempts.ts";
 import type { Context } from "../../../core/context.ts";
+import { sendMail } from "../../../core/outbox.ts";
+import { refusesMailings, unsubscribePath } from "../../privacy/shared/subscriptions.ts";
 
 interface Source {
   /** Tells the list again, also after somebody has renamed it. */
@@ -8,7 +11,24 @@ interface Source {
   description: string;
 }
 
-/** Somebody asks to hear from the company himself: he joins the contact list of this place, and is back in it if he had left. */
+const DAY_IN_MINUTES = 24 * 60;
+
+/** The page behind the link takes him in again; asked for again and again, it is sent once a day. */
+function inviteBack(context: Context, email: string): void {
+  if (!isWithinPace(`back to mailings ${context.orgId} ${email}`, 1, { minutes: DAY_IN_MINUTES })) return;
+  const { orgCodinome, name } = context.orgs.get(context.orgId);
+  sendMail(context, {
+    to: email,
+    subject: `Quer voltar a receber as novidades de ${orgCodinome || name}?`,
+    text: "Alguém pediu as nossas novidades para este e-mail, que tinha saído da lista. Se foi você, confirme na página abaixo. Se não foi, ignore esta mensagem: nada muda.",
+    action: { text: "Voltar a receber", path: unsubscribePath(context, email) },
+  });
+}
+
+/**
+ * Somebody asks to hear from the company himself: he joins the contact list of this place. Anybody can type an address, so
+ * whoever had left stays out until he has answered by a link that is sent to him.
+ */
 export function joinList(
   context: Context,
   { key, name: listName, description }: Source,
@@ -21,6 +41,9 @@ export function joinList(
   const list = found ?? lists.create({ kind: "list", name: listName, description, customAttributes: { source: key } });
   const isSame = (one: ContactJson) => one.email?.toLowerCase() === email.toLowerCase();
   const before = list.contacts?.find(isSame);
+  const hasLeft = refusesMailings(context, email);
+  if (hasLeft) inviteBack(context, email);
+  if (before?.status === "unsubscribed" || (before && hasLeft)) return;
   const contacts = [
     ...(list.contacts ?? []).filter((one) => !isSame(one)),
     {
@@ -29,7 +52,8 @@ export function joinList(
       email,
       name: name || before?.name,
       status: "active",
-      subscribedAt: new Date().toISOString(),
+      // Later than his leaving, it would count more.
+      subscribedAt: hasLeft ? "" : new Date().toISOString(),
     },
   ];
   lists.update(

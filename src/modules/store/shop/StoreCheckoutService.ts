@@ -77,6 +77,9 @@ export class StoreCheckoutService {
   confirmOfflineOrder = (...given: [string, CheckoutPaymentRequestJson, boolean, string, OnceKey]) =>
     this.pay(calls.offline, ...given);
 
+  confirmOrder = (pedidoId: string, token: string): Promise<CheckoutDataJson> =>
+    ask(calls.confirm, { ...this.address(pedidoId, false, ""), token });
+
   forgetCard = (pedidoId: string, cardId: string, standalone: boolean, org: string): Promise<CheckoutDataJson> =>
     ask(calls.forgetCard, { ...this.address(pedidoId, standalone, org), cardId });
 

@@ -97,6 +97,8 @@ export function useCheckout(service = new StoreCheckoutService()) {
   const couponError = ref("");
   const checkoutActionError = ref("");
   const awaitingConfirmation = ref(false);
+  /** Some requests are taken from people alone; a token of theirs serves once. */
+  const [needsCaptcha, captchaToken] = [ref(false), ref("")];
   const currentStep = ref(0);
 
   const hasDelivery = computed(() => Boolean(data.value?.hasDeliveryStep) && !isOver(order.value));
@@ -496,7 +498,13 @@ export function useCheckout(service = new StoreCheckoutService()) {
   const confirmOffline = () =>
     run(t("Confirmando pedido..."), "Erro ao confirmar pedido", async () => {
       const [id, isOwn, company] = place();
-      const answer = await service.confirmOfflineOrder(id, paymentPayload(), isOwn, company, once);
+      const payload = { ...paymentPayload(), captchaToken: captchaToken.value };
+      captchaToken.value = "";
+      const answer = await service.confirmOfflineOrder(id, payload, isOwn, company, once).catch((failure: unknown) => {
+        needsCaptcha.value ||= codeOf(failure) === "CAPTCHA_REQUIRED";
+        throw failure;
+      });
+      needsCaptcha.value = false;
       if (answer.status !== "offline_confirmed" && answer.status !== "success")
         return refuse(answer.message || "Erro ao confirmar pedido");
       afterPayment(id);
@@ -508,6 +516,16 @@ export function useCheckout(service = new StoreCheckoutService()) {
       };
       await load();
     });
+
+  /** The buyer has opened the link that was sent to him: only now the order counts. */
+  async function confirmByLink(token: string): Promise<void> {
+    loadError.value = "";
+    try {
+      apply(await service.confirmOrder(routeId.value, token));
+    } catch (failure) {
+      loadError.value = failureText(failure, "Erro ao confirmar pedido");
+    }
+  }
 
   async function submitPayment(): Promise<void> {
     if (!selectedFormaPagamento.value) return;
@@ -598,6 +616,8 @@ export function useCheckout(service = new StoreCheckoutService()) {
     couponError,
     checkoutActionError,
     awaitingConfirmation,
+    needsCaptcha,
+    captchaToken,
     currentStep,
     steps,
     stepName,
@@ -611,6 +631,7 @@ export function useCheckout(service = new StoreCheckoutService()) {
     forgetCard,
     applyCoupon,
     submitPayment,
+    confirmByLink,
     payWithBoleto,
     follow,
     documentCart,

@@ -59,11 +59,13 @@ export default {
   "Comprar só os marcados": "Buy only the checked ones",
   "Confira o endereço: uma letra a mais ou a menos leva a outro lugar.":
     "Check the address: one letter more or less leads elsewhere.",
+  "Confira o seu e-mail": "Check your e-mail",
   "Confirmando o pagamento": "Confirming the payment",
   "Confirmando pedido...": "Confirming the order...",
   "Confirmar pedido": "Confirm the order",
   Continuar: "Continue",
   "Continuar comprando": "Continue shopping",
+  "Corrigir o e-mail ou pagar agora": "Correct the e-mail or pay now",
   "Copiar código Pix": "Copy the Pix code",
   "Copiar linha digitável": "Copy the boleto's number",
   "Cupom de desconto": "Discount coupon",
