@@ -1,5 +1,6 @@
 /** What the gateway answers to signed-in people who ask for what is not theirs, or for far too much. */
 import { ScalarType, type DescField, type DescMessage } from "@bufbuild/protobuf";
+import { zipSync } from "fflate";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { CarteiraSchema } from "#schema/carteira/carteira_pb.js";
 import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
@@ -279,6 +280,18 @@ describe("one request that stops everybody else", () => {
   const generate = (template: unknown, org: object = lists) =>
     ["/reports/generate", { data: JSON.stringify({ org, template }) }] as const;
   const xml = "<a>".repeat(100_000) + "</a>".repeat(100_000);
+
+  it("files of notes are looked at before they are unpacked, and in one pass", async () => {
+    const take = (file: Uint8Array | string, extensao: string) =>
+      call<{ mensagens: string[] }>(boss, "POST", "/nfse/importa-xml", {
+        arquivoBase64: Buffer.from(file).toString("base64"),
+        extensao,
+      });
+    const large = zipSync({ "nota.xml": new Uint8Array(6 * 1024 * 1024) });
+    expect(await outcome(take(large, "zip"))).toContain("nota.xml do ZIP passa do limite");
+    // Gone through anew for each beginning, this would take hours.
+    expect((await take("<NFSe >".repeat(600_000), "xml")).mensagens).toEqual([expect.stringContaining("XML")]);
+  });
 
   it("a record that is named again and again counts once", async () => {
     const { produto } = await call<{ produto: ProdutoJson }>(boss, "POST", "/produtos", { produto: { nome: "Balde" } });

@@ -42,7 +42,7 @@ export function localTime(moment: string | Date): string {
 /** What was read: texts, objects, and lists where an element stands several times. */
 export type XmlRead = string | XmlRead[] | { [name: string]: XmlRead | undefined } | undefined;
 
-const MAX_SIZE = 5 * 1024 * 1024;
+export const MAX_XML = 5 * 1024 * 1024;
 
 const parser = new XMLParser({
   // Codes such as "0100" would lose their zeros.
@@ -58,7 +58,7 @@ const parser = new XMLParser({
 
 /** Refuses what is too long, broken, or brings a document type with entities of its own. */
 export function readXml(text: string): XmlRead {
-  if (text.length > MAX_SIZE) throw invalid("O arquivo XML passa do limite de 5 MB.");
+  if (text.length > MAX_XML) throw invalid("O arquivo XML passa do limite de 5 MB.");
   if (/<!(DOCTYPE|ENTITY)/i.test(text)) throw invalid("O arquivo XML traz definições próprias, que não são aceitas.");
   const clean = text.replace(/^\uFEFF/, "").trim();
   if (!clean || XMLValidator.validate(clean) !== true) throw invalid("O arquivo não é um XML válido.");

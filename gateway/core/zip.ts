@@ -2,6 +2,7 @@
 import { strFromU8, unzipSync, Zip, ZipDeflate } from "fflate";
 import { invalid } from "./errors.ts";
 import { inTurns } from "./pieces.ts";
+import { MAX_XML } from "./xml.ts";
 
 /** Each file is read when its turn comes. */
 export async function zipInTurns<Item>(
@@ -26,21 +27,29 @@ export async function zipInTurns<Item>(
 const MOST_FILES = 2000;
 const MOST_BYTES = 200 * 1024 * 1024;
 
-/** The XMLs that somebody sends in base64: a single one, or all of a ZIP file. */
-export function xmlsIn(file: string, extension = ""): { name: string; xml: string }[] {
+/** The XMLs that somebody sends in base64: a single one, or all of a ZIP file. Each is unpacked when it is read. */
+export function xmlsIn(file: string, extension = ""): { name: string; readonly xml: string }[] {
   const bytes = Buffer.from(file, "base64");
   if (!/zip/i.test(extension) && bytes.subarray(0, 2).toString() !== "PK")
     return [{ name: "", xml: bytes.toString("utf8") }];
   let size = 0;
-  let count = 0;
-  const entries = unzipSync(bytes, {
+  const names = new Set<string>();
+  // What it says of itself comes first: a few bytes may hold gigabytes.
+  unzipSync(bytes, {
     filter: ({ name, originalSize }) => {
       if (!/\.xml$/i.test(name)) return false;
+      if (originalSize > MAX_XML) throw invalid(`O arquivo ${name} do ZIP passa do limite de 5 MB.`);
       size += originalSize;
-      if (++count > MOST_FILES || size > MOST_BYTES)
+      names.add(name);
+      if (names.size > MOST_FILES || size > MOST_BYTES)
         throw invalid("O arquivo ZIP traz notas demais. Divida-o em partes.");
-      return true;
+      return false;
     },
   });
-  return Object.entries(entries).map(([name, entry]) => ({ name, xml: strFromU8(entry) }));
+  return [...names].map((name) => ({
+    name,
+    get xml() {
+      return strFromU8(unzipSync(bytes, { filter: (entry) => entry.name === name })[name]!);
+    },
+  }));
 }

@@ -216,6 +216,9 @@ it("reads tables and CNAB files, and names the lines that it cannot read", () =>
   expect(amounts(`<OFX>${row("DEBIT", "12.90")}${row("OTHER", "-5.00")}`).map(([, amount]) => amount)).toEqual([
     12_90, -5_00,
   ]);
+  // Counted from the top for each of them, the lines would take hours.
+  const many = readStatements(`<OFX>\n${`${row("OTHER", "1.00")}\n`.repeat(60_000)}`)[0]!.lines;
+  expect([many.length, many.at(-1)!.line]).toEqual([60_000, 60_001]);
   const cells = [...`00100013${"00001"}E`.padEnd(240)];
   const put = (at: number, text: string) => cells.splice(at - 1, text.length, ...text);
   put(59, "0000000258831");

@@ -63,7 +63,21 @@ const isMovement = ({ amount, text }: StatementLine) => amount !== 0 && !balance
 /** Types that take money out, for banks that write all amounts without a sign. */
 const exits = new Set(["DEBIT", "CHECK", "PAYMENT", "FEE", "SRVCHG", "ATM", "CASH", "DIRECTDEBIT", "REPEATPMT"]);
 
+/** Tells in which line a place stands, for places that come one after the other: each part of the text is gone through once. */
+function lineCounter(text: string): (place: number) => number {
+  let line = 1;
+  let counted = 0;
+  return (place) => {
+    for (let at = text.indexOf("\n", counted); at >= 0 && at < place; at = text.indexOf("\n", counted)) {
+      line++;
+      counted = at + 1;
+    }
+    return line;
+  };
+}
+
 function readOfx(text: string): Statement[] {
+  const lineAt = lineCounter(text);
   const valueOf = (part: string, tag: string) => plain(new RegExp(`<${tag}>([^<\r\n]*)`, "i").exec(part)?.[1] ?? "");
   const dayOfTag = (value: string) => dayFrom(value.slice(0, 4), value.slice(4, 6), value.slice(6, 8));
   // Some banks write a decimal comma.
@@ -72,9 +86,11 @@ function readOfx(text: string): Statement[] {
   // Each account begins by naming itself, behind its currency.
   const starts = [...text.matchAll(/<(?:BANK|CC)ACCTFROM>/gi)].map(({ index }) => index);
   const sections = starts.length ? starts : [0];
+  let currency: string | undefined;
   return sections.map((start, place) => {
     const section = text.slice(start, sections[place + 1]);
-    const currency = [...text.slice(0, start).matchAll(/<CURDEF>\s*(\w+)/gi)].at(-1)?.[1]?.toUpperCase();
+    const before = text.slice(place ? sections[place - 1] : 0, start);
+    currency = [...before.matchAll(/<CURDEF>\s*(\w+)/gi)].at(-1)?.[1]?.toUpperCase() ?? currency;
     const result: Statement = {
       origin: "ORIGEM_OFX",
       account: digits(valueOf(section, "ACCTID")),
@@ -84,7 +100,7 @@ function readOfx(text: string): Statement[] {
     };
     for (const match of section.matchAll(/<STMTTRN>([\s\S]*?)(?=<\/STMTTRN>|<STMTTRN>|<\/BANKTRANLIST>|$)/gi)) {
       const part = match[1];
-      const line = text.slice(0, start + match.index).split("\n").length;
+      const line = lineAt(start + match.index);
       const day = dayOfTag(valueOf(part, "DTPOSTED"));
       const amount = amountOf(valueOf(part, "TRNAMT"));
       const type = valueOf(part, "TRNTYPE").toUpperCase();

@@ -124,9 +124,22 @@ function take(
   });
 }
 
+/** In one pass: each end is looked for from the last one on, and where one is missing, no further one will come. */
+function elementsIn(xml: string): string[] {
+  const [opening, closing] = [/<(?:\w+:)?NFSe[\s>]/g, /<\/(?:\w+:)?NFSe>/g];
+  const texts: string[] = [];
+  for (let start = opening.exec(xml); start; start = opening.exec(xml)) {
+    closing.lastIndex = start.index;
+    if (!closing.exec(xml)) break;
+    texts.push(xml.slice(start.index, closing.lastIndex));
+    opening.lastIndex = closing.lastIndex;
+  }
+  return texts;
+}
+
 /** A file may hold several notes, as a month in one file does; each keeps its own text. */
 function notesIn(xml: string): { element: XmlRead; text: string }[] {
-  const texts = xml.match(/<(?:\w+:)?NFSe[\s>][\s\S]*?<\/(?:\w+:)?NFSe>/g) ?? [];
+  const texts = elementsIn(xml);
   if (!texts.length) readXml(xml);
   return texts.flatMap((text) => allAt(readXml(text), "NFSe.infNFSe").map((element) => ({ element, text })));
 }

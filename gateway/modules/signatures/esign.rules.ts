@@ -18,6 +18,7 @@ import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
 import { send, whatsAppOf } from "../messages/shared/sending.ts";
+import { readDrawing } from "./drawing.ts";
 import {
   cancelEnvelopesOf,
   current,
@@ -325,9 +326,8 @@ rule(method.sign, async (request, visitor) => {
     throw invalid("O termo mudou. Abra o link de novo e leia-o antes de assinar.", "termTextHash");
   const isDrawn = signatureType === "SIGNATURE_TYPE_DRAWN";
   const drawing = Buffer.from(signaturePngBase64.replace(/^data:image\/png;base64,/, ""), "base64");
-  const isPicture = drawing.subarray(0, 8).equals(Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]));
-  if (isDrawn && (!isPicture || drawing.length > MOST_DRAWING))
-    throw invalid("Desenhe a sua assinatura.", "signaturePngBase64");
+  const picture = isDrawn && drawing.length <= MOST_DRAWING ? readDrawing(drawing) : undefined;
+  if (isDrawn && !picture) throw invalid("Desenhe a sua assinatura.", "signaturePngBase64");
   if (!isDrawn && typedName.trim().length < 3) throw invalid("Escreva o seu nome.", "typedName");
 
   const signed = context.transaction(() => {
@@ -346,7 +346,7 @@ rule(method.sign, async (request, visitor) => {
             ...(geolocation && Number.isFinite(geolocation.latitude) && { geolocation }),
           },
     );
-    if (isDrawn) keepFile(context, `${now.id}-${signer.id}`, "drawn.png", drawing);
+    if (picture) keepFile(context, `${now.id}-${signer.id}`, "drawn.png", picture);
     const isDone = signers.every(({ signedAt }) => signedAt);
     const next = envelopes(context).update(now.id!, {
       ...now,

@@ -64,8 +64,9 @@ export async function sealed(
   for (const signer of envelope.signers ?? []) {
     if (y < 160) [page, y] = [document.addPage([595, 842]), 790];
     const drawing = drawings.get(signer.id!);
-    if (drawing) {
-      const picture = await document.embedPng(drawing);
+    // One that cannot be read is left out: the others, and the company, need their document.
+    const picture = drawing && (await document.embedPng(drawing).catch(() => undefined));
+    if (picture) {
       const { width, height } = picture.scaleToFit(180, 54);
       page.drawImage(picture, { x: 48, y: y - height + 8, width, height });
       y -= height + 6;

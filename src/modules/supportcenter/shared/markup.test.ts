@@ -46,6 +46,8 @@ it("finds addresses within styles, and leads nowhere but to the web", () => {
     ".|negrito",
     " agora",
   ]);
+  // Tried from each full stop on, the end of the address would take hours.
+  expect(messageTokens(`www.a${".".repeat(2_000_000)}x`)).toHaveLength(1);
   expect(told(messageTokens("javascript:alert(1) ```http://a.b```"))).toEqual([
     "javascript:alert(1) ",
     "http://a.b|mono",

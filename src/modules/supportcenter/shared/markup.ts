@@ -83,6 +83,13 @@ export function parseChatMarkup(text: string, active: Flags, output: ChatTextTok
   add(text.slice(place), active);
 }
 
+/** In one pass from the end: a pattern would be tried from each of the signs before the last letter. */
+function withoutEnd(link: string): string {
+  let end = link.length;
+  while (end > 0 && ".,;:!?)]}'*_~`".includes(link[end - 1]!)) end--;
+  return link.slice(0, end);
+}
+
 const address = /\b(?:https?:\/\/|www\.)[^\s<>"\uE000\uE001]+/gi;
 const placeholder = /\uE000(\d+)\uE001/;
 
@@ -91,7 +98,7 @@ function setLinksAside(content: string): { text: string; links: string[] } {
   const links: string[] = [];
   const text = content.replace(/[\uE000\uE001]/g, "").replace(address, (match) => {
     // The full stop after an address ends the sentence.
-    const link = match.replace(/[.,;:!?)\]}'*_~`]+$/, "");
+    const link = withoutEnd(match);
     const rest = match.slice(link.length);
     return URL.canParse(hrefOf(link)) ? `\uE000${links.push(link) - 1}\uE001${rest}` : match;
   });
