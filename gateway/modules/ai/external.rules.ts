@@ -5,7 +5,7 @@ import { McpService, type McpConfigJson } from "#schema/mcp/mcp_pb.js";
 import { Context, enterOrg } from "../../core/context.ts";
 import { forbidden, invalid, notFound, Refusal } from "../../core/errors.ts";
 import { demoPage, definePage, publicAddress } from "../../core/pages.ts";
-import type { JsonObject } from "../../core/protoJson.ts";
+import { isObject, type Json, type JsonObject } from "../../core/protoJson.ts";
 import { newId } from "../../core/records.ts";
 import { path, rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
@@ -123,23 +123,29 @@ async function callTool(store: Store, token: string, name: string, args: Record<
   return tool.done(await callAsUser(context, verb, target, body, `mcp-${newId()}`)).text;
 }
 
+/** Applications send what they like: all that a tool is asked with is a text. */
+function argumentsOf(sent: Json | undefined): Record<string, string> {
+  if (sent === undefined || sent === null) return {};
+  if (!isObject(sent)) throw invalid("Os argumentos da ferramenta devem ser um objeto.");
+  return Object.fromEntries(
+    Object.entries(sent).map(([name, value]) => {
+      if (typeof value === "object" && value !== null) throw invalid(`O argumento "${name}" deve ser um texto.`);
+      return [name, String(value ?? "")];
+    }),
+  );
+}
+
+const textOf = (value: Json | undefined) => (typeof value === "string" ? value : "");
+
 /** The protocol of such applications: JSON-RPC with the access in the header, or beside it. */
 path(
   "POST",
   "/public/mcp",
   async (body, context) => {
-    const {
-      id = null,
-      method = "",
-      params = {},
-      token = "",
-    } = body as {
-      id?: string | number | null;
-      method?: string;
-      params?: { name?: string; arguments?: Record<string, string> };
-      token?: string;
-    };
-    const access = token || context.caller.token || "";
+    const id = typeof body.id === "object" ? null : (body.id ?? null);
+    const method = textOf(body.method);
+    const params = isObject(body.params) ? body.params : {};
+    const access = textOf(body.token) || context.caller.token || "";
     const reply = (result: JsonObject) => ({ jsonrpc: "2.0", id, result }) as JsonObject;
     try {
       if (method === "initialize")
@@ -170,7 +176,10 @@ path(
         return { jsonrpc: "2.0", id, error: { code: -32601, message: `Método desconhecido: ${method}` } } as JsonObject;
       return reply({
         content: [
-          { type: "text", text: await callTool(context.store, access, params.name ?? "", params.arguments ?? {}) },
+          {
+            type: "text",
+            text: await callTool(context.store, access, textOf(params.name), argumentsOf(params.arguments)),
+          },
         ],
       });
     } catch (error) {

@@ -38,6 +38,9 @@ it("lets an application see what it was allowed, until that is taken back", asyn
   };
   expect(await use("busca_produto", "café")).toContain("R$ 34,50");
   expect(await use("busca_cliente", "Aurora")).toContain("não tem acesso");
+  const messageOf = async (params: object | null) => (await ask("tools/call", params!)).error!.message;
+  expect(await messageOf(null)).toContain("não existe");
+  expect(await messageOf({ name: "busca_produto", arguments: { busca: { de: 1 } } })).toContain("deve ser um texto");
   expect((await ask("tools/list")).result!.tools!.every(({ name }) => name.includes("produto"))).toBe(true);
   await shop.call(ana, "POST", "/mcp/config", { mcpConfig: { disabledTools: ["busca_produto"] } });
   expect(await use("busca_produto", "café")).toContain("desligada");

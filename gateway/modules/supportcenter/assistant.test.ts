@@ -14,11 +14,12 @@ import {
   fieldOf,
   type FieldName,
 } from "../../../src/modules/supportcenter/shared/automationRules.ts";
+import { isWithinPace } from "../../core/access/attempts.ts";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { playedKey } from "../integrations/shared/playedProviders.ts";
 import { runAlarms } from "./alarms.ts";
-import { MOST_ANSWERS, startAssistant } from "./assistant.ts";
+import { MOST_ANSWERS, MOST_IN_AN_HOUR, startAssistant } from "./assistant.ts";
 import { casesOf, messagesOf } from "./cases.ts";
 import { receive } from "./inbound.ts";
 import { consoles } from "./presence.ts";
@@ -256,4 +257,13 @@ it("sums cases up, draws lessons from them, and reports on them", async () => {
   expect(system.records(AgentLessonSchema).list()).toHaveLength(1);
   const { rows, total } = await post<CaseReportResponseJson>("report", { reportName: "AtendimentosPorCanal" });
   expect([rows, total]).toMatchObject([[{ name: "Chat do site", cases: 1 }], { cases: 1 }]);
+});
+
+// Last: the others are in the same hour.
+it("leaves the rest to the team once it has answered so often in an hour", async () => {
+  while (isWithinPace("assistant loja", MOST_IN_AN_HOUR, { minutes: 60 }));
+  const { id } = rita("Aceitam Pix?");
+  await later();
+  expect(item(id).botActive).toBeFalsy();
+  expect(said(id).filter((text) => text?.includes("Pix"))).toEqual([]);
 });

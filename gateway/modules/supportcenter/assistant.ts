@@ -4,6 +4,7 @@
  */
 import { AgentSchema, type AgentJson, type TestMessageJson } from "#schema/ai/agent/agent_pb.js";
 import type { CaseInteractionJson, CaseJson } from "#schema/supportcenter/case/case_pb.js";
+import { isWithinPace } from "../../core/access/attempts.ts";
 import { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import { answerAs, type AgentAnswer } from "../ai/shared/answering.ts";
@@ -17,6 +18,8 @@ import { answerCustomer } from "./sending.ts";
 
 /** Then a person has to look: two assistants would talk to each other for ever. */
 export const MOST_ANSWERS = 30;
+/** Of a company in an hour. Strangers decide how many there are, and each costs what the company has bought of its AI. */
+export const MOST_IN_AN_HOUR = 300;
 /** Customers write in several short messages. */
 const PAUSE = 1500;
 /** Longer than any AI may take: after that the question was lost in a stop, and is asked again. */
@@ -120,6 +123,8 @@ function think(
   if (!agent?.isActive) return handsOver("O agente foi desligado.");
   const question = asked.map(textOf).filter(Boolean).join("\n");
   if (!question) return handsOver("O cliente mandou um arquivo.");
+  if (!isWithinPace(`assistant ${context.orgId}`, MOST_IN_AN_HOUR, { minutes: 60 }))
+    return handsOver(`O assistente já deu ${MOST_IN_AN_HOUR} respostas nesta hora.`);
   return answerAs(context, agent, { question, history: asHistory(before) });
 }
 

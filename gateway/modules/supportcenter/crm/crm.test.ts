@@ -152,7 +152,7 @@ it("suggests a deal from the last link and price", async () => {
     link: "https://loja.example/p/cesta-de-natal?x=1",
   });
   // A quote is opened by its link: its name and total say more, and nobody outside is to know the link.
-  const quote = camila.records(PedidoSchema).create({ tipo: "orc", numero: "12", valorTotal: 3410.4 });
+  const quote = camila.records(PedidoSchema).create({ tipo: "orc", numero: 12, valorTotal: 3410.4 });
   const secret = documentToken(camila, quote);
   const suggested = async (content: string) => {
     await companies.call(camila, "POST", `/supportcenter/cases/${item}/messages`, { content });

@@ -33,6 +33,7 @@ import { putInto } from "../inbound.ts";
 import { customerMessage, isForCustomer } from "../shared/customerView.ts";
 import { channelOfWidget, type WidgetPlace } from "../shared/widgets.ts";
 import { makeVisitorSecret, visitorBySecret } from "../visitorSecrets.ts";
+import { countUploads } from "./uploads.ts";
 import { deviceOf, noteVisit } from "./visits.ts";
 
 const { method } = SiteChatService;
@@ -221,6 +222,7 @@ rule(method.send, ({ content = "", attachments = [], ...request }, outer) => {
   if (visitor.blocked)
     return { message: { id: messageId(), content: content.trim(), own: true, createdAt: now(), files: [] } };
   return context.transaction(() => {
+    countUploads(context, visitor.id!, attachments);
     const { interaction, case: item } = putInto(context, { visitor, channel, content, files: attachments });
     return { message: interaction && shown(context, interaction), caseId: item?.id };
   });

@@ -19,6 +19,7 @@ import { callsOf, receiveCall, sites } from "../calls/calls.ts";
 import { casesOf, messagesOf } from "../cases.ts";
 import { consoles } from "../presence.ts";
 import { customerChatCode, widgetKey } from "../shared/widgets.ts";
+import { countUploads, MOST_OF_ALL, MOST_OF_ONE } from "./uploads.ts";
 import { arrivalOf } from "./visits.ts";
 
 let companies: TestCompanies;
@@ -258,4 +259,24 @@ it("knows the customer who is signed in where the chat stands, and shows him nob
     .records(SupportChannelSchema)
     .update("web", { ...system.records(SupportChannelSchema).get("web"), active: false });
   expect(customerChatCode(system, ana)).toBe("");
+});
+
+it("takes so many files of one visitor in a day, and of all together", () => {
+  const send = (visitor: string, size: number) => {
+    try {
+      countUploads(system, visitor, [{ base64Content: "a".repeat((size / 3) * 4) }]);
+      return "taken";
+    } catch (error) {
+      return (error as Error).message;
+    }
+  };
+  expect([send("a", MOST_OF_ONE - 3), send("a", 6)]).toEqual([
+    "taken",
+    expect.stringContaining("muitos arquivos hoje"),
+  ]);
+  const others = [...Array(MOST_OF_ALL / MOST_OF_ONE).keys()].map((n) => send(`b${n}`, MOST_OF_ONE - 3));
+  expect(new Set(others.slice(0, -1))).toEqual(new Set(["taken"]));
+  expect(others.at(-1)).toContain("não recebe mais arquivos hoje");
+  vi.setSystemTime(Date.now() + 24 * 3600 * SECOND);
+  expect(send("a", 6)).toBe("taken");
 });
