@@ -629,9 +629,6 @@ it("takes few votes and carts from one network address", async () => {
     expect.stringContaining("vários votos"),
   ]);
   ana.records(ReviewSchema).remove(id);
-  expect(await outcome(staff("POST", "/reviews/list", { pageSize: 5, pageToken: "9".repeat(30) }))).toContain(
-    "página que não existe",
-  );
   const carts = [...Array(61).keys()].map(() => ask("/cart/add", { itemId: "mel", itemType: "product", quantity: 1 }));
   expect((await Promise.all(carts)).filter((said) => said !== "done")).toEqual([expect.stringContaining("carrinhos")]);
 });

@@ -11,26 +11,41 @@ interface Element {
   to: number;
 }
 
+const tags = new Map<string, { opening: RegExp; closing: RegExp }>();
+
+/** Made once: a sheet has hundreds of thousands of cells. */
+function tagsOf(name: string) {
+  let known = tags.get(name);
+  if (!known) {
+    const [opening, closing] = [`<(?:\\w+:)?${name}\\b([^<>]*)>`, `</(?:\\w+:)?${name}>`];
+    tags.set(name, (known = { opening: new RegExp(opening, "g"), closing: new RegExp(closing, "g") }));
+  }
+  return known;
+}
+
 /**
  * In one pass: each end is looked for from the last one on, and where one is missing, no further one will come. A pattern
  * for the whole element would look through the rest of the file anew for each that never ends.
  */
 function* eachElement(xml: string, name: string): Generator<Element> {
-  const opening = new RegExp(`<(?:\\w+:)?${name}\\b([^<>]*)>`, "g");
-  const closing = new RegExp(`</(?:\\w+:)?${name}>`, "g");
-  for (let found = opening.exec(xml); found; found = opening.exec(xml)) {
+  const { opening, closing } = tagsOf(name);
+  let at = 0;
+  const next = (pattern: RegExp) => {
+    pattern.lastIndex = at;
+    return pattern.exec(xml);
+  };
+  for (let found = next(opening); found; found = next(opening)) {
     const [whole, attributes = ""] = found;
     const from = found.index;
-    const start = from + whole.length;
+    const start = (at = from + whole.length);
     if (attributes.endsWith("/")) {
       yield { attributes: attributes.slice(0, -1), content: "", from, to: start };
       continue;
     }
-    closing.lastIndex = start;
-    const end = closing.exec(xml);
+    const end = next(closing);
     if (!end) return;
-    opening.lastIndex = closing.lastIndex;
-    yield { attributes, content: xml.slice(start, end.index), from, to: closing.lastIndex };
+    at = end.index + end[0].length;
+    yield { attributes, content: xml.slice(start, end.index), from, to: at };
   }
 }
 const elements = (xml: string, name: string) => [...eachElement(xml, name)];
@@ -143,7 +158,17 @@ export function readWorkbook(
   );
   const target = attribute(relation?.attributes ?? "", "Target") ?? "worksheets/sheet1.xml";
   const sheet = read(target.startsWith("/") ? target.slice(1) : `xl/${target}`);
-  const shared = elements(read("xl/sharedStrings.xml"), "si").map(({ content }) => textOf(content));
+  // Read as far as cells name them: books carry those of all their sheets.
+  const texts = eachElement(read("xl/sharedStrings.xml"), "si");
+  const shared: string[] = [];
+  const sharedText = (place: number) => {
+    while (shared.length <= place) {
+      const { value, done } = texts.next();
+      if (done) break;
+      shared.push(value.content);
+    }
+    return textOf(shared[place] ?? "");
+  };
   const styles = stylesOf(read("xl/styles.xml"));
   const is1904 = /date1904="(1|true)"/.test(book);
 
@@ -159,7 +184,7 @@ export function readWorkbook(
       const type = attribute(cell.attributes, "t") ?? "n";
       const value = decode(firstElement(cell.content, "v")?.content ?? "");
       if (type === "inlineStr") row[at] = textOf(cell.content);
-      else if (type === "s") row[at] = shared[Number(value)] ?? "";
+      else if (type === "s") row[at] = sharedText(Number(value));
       else if (type === "b") row[at] = value === "1" ? "Sim" : "Não";
       else if (type === "n")
         row[at] = value && numberText(value, styles[Number(attribute(cell.attributes, "s") ?? 0)], is1904);
