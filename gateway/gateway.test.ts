@@ -5,6 +5,9 @@ import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import type { ListDeletedResponseJson, ListResponseJson as History } from "#schema/audit/audit_pb.js";
 import type { CreateResponseJson, ListResponseJson, TagJson } from "#schema/tag/tag_pb.js";
 import type { AuthLoginResponseJson } from "#schema/user/auth_pb.js";
+import { genericOperation } from "./core/registers.ts";
+import { rules } from "./core/rules.ts";
+import { actionOf, registers, routeOf, services } from "./core/schema.ts";
 import { startGateway, type Gateway } from "./gateway.ts";
 import { copyOfSamples, password, user } from "./testData.ts";
 
@@ -96,8 +99,15 @@ describe("who may do what", () => {
     expect(answer.body).toEqual({ code: expect.any(String), message: expect.any(String), details: expect.any(Array) });
   });
 
-  it("says of an operation that nobody wrote that it is not available", async () => {
-    expect((await admin("POST", "/posto/comandos/registra", {})).status).toBe(501);
+  it("answers every operation that the schema names", () => {
+    const silent = services
+      .flatMap(({ methods }) => methods)
+      .filter((method) => {
+        const register = registers.get(method.parent);
+        const action = register && actionOf(method, register.record);
+        return routeOf(method) && !rules.has(method) && !(action && genericOperation(action, method, register));
+      });
+    expect(silent.map(({ parent, name }) => `${parent.typeName}.${name}`)).toEqual([]);
   });
 
   it("refuses a strange host name, which a browser could be led to", async () => {

@@ -132,3 +132,42 @@ rule(ComandoService.method.resultado, ({ id = "", executado = false, erro = "" }
     return { comando };
   });
 });
+
+/** Done at the pumps already: it joins the history, and the boards show it. Told again, it is the same command. */
+rule(ComandoService.method.registra, ({ comando: told = {} }, caller) => {
+  const context = agentContext(caller);
+  const { id = newId(), tipo, erro = "", numeroBico = 0, numeroBomba = "" } = told;
+  if (!tipo || tipo === "TIPO_UNSPECIFIED") throw invalid("Informe o comando.", "comando.tipo");
+  return context.transaction(() => {
+    const known = commands(context).find(id);
+    if (known) return { comando: known };
+    const nozzle = nozzles(context).find(({ numero }) => numero === numeroBico);
+    if (!nozzle && !numeroBomba.trim()) throw invalid("Informe o bico ou a bomba.", "comando.numeroBico");
+    const { limite, limiteValor, nivelPreco, precoAvista, precoAprazo } = told;
+    const comando = commands(context).create(
+      {
+        ...{ tipo, limite, limiteValor, nivelPreco, precoAvista, precoAprazo, numeroBico },
+        numeroBomba: numeroBomba.trim() || nozzle?.numBomba,
+        produtoId: nozzle?.produtoId,
+        produtoNome: nozzle?.produtoNome,
+        situacao: erro ? "SITUACAO_ERRO" : "SITUACAO_EXECUTADO",
+        erro: erro.slice(0, 300),
+        concluidoEm: new Date().toISOString(),
+      },
+      id,
+    );
+    tellBoards(context, "comando", comando);
+    return { comando };
+  });
+});
+
+rule(ComandoService.method.repassa, (_, caller) => {
+  const context = agentContext(caller);
+  endLate(context);
+  return {
+    comandos: commands(context).list({
+      match: { situacao: "SITUACAO_ENVIADO" },
+      orderBy: [{ fieldName: "createdAt" }],
+    }),
+  };
+});

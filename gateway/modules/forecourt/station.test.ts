@@ -2,7 +2,7 @@ import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import type { AbastecimentoJson, ResumoPorBicoResponseJson } from "#schema/abastecimento/abastecimento_pb.js";
 import { AgenteSchema } from "#schema/pista/pista_pb.js";
 import { BicoSchema } from "#schema/bico/bico_pb.js";
-import type { ComandoJson } from "#schema/comando/comando_pb.js";
+import { ComandoSchema, type ComandoJson } from "#schema/comando/comando_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
 import type { ReportResponseJson } from "#schema/financial/financial_pb.js";
@@ -259,8 +259,18 @@ it("a price waits for the agent, and a pump command does not", async () => {
   });
   expect(known.comandoList[0]).toMatchObject({ situacao: "SITUACAO_EXPIRADO" });
   const [good, bad] = due;
+  // Restarted, the program asks what it was at.
+  const { comandos: again } = await post<{ comandos: ComandoJson[] }>(agent, "/posto/comandos/repassa");
+  expect(again.map(({ id }) => id).toSorted()).toEqual(due.map(({ id }) => id).toSorted());
   await post(agent, "/posto/comandos/resultado", { id: good!.id, executado: true });
   await post(agent, "/posto/comandos/resultado", { id: bad!.id, executado: false, erro: "Bomba ocupada" });
+  expect(await post(agent, "/posto/comandos/repassa")).toEqual({ comandos: [] });
+  const byHand = { id: "65f000000000000000000001", tipo: "TIPO_LIBERA", numeroBico: 1 };
+  for (let time = 0; time < 2; time++) await post(agent, "/posto/comandos/registra", { comando: byHand });
+  expect(ana.records(ComandoSchema).list({ match: { tipo: "TIPO_LIBERA", situacao: "SITUACAO_EXECUTADO" } })).toEqual([
+    expect.objectContaining({ id: byHand.id, produtoId: diesel }),
+  ]);
+  expect(await outcome(post(ana, "/posto/comandos/registra", { comando: byHand }))).not.toBe("done");
   // A credit price of 0 is none: an older one would stay behind the new cash price.
   expect(ana.records(ProdutoSchema).get(diesel)).toMatchObject({ valorUnitario: 5.999, precoVendaAprazo: 0 });
   const prices = ana

@@ -121,6 +121,21 @@ rule(method.consultaSituacao, async ({ id }, context) => {
   return { consultado: true, cancelada, mensagem: `${answer.text}.${more}` };
 });
 
+/** Fetches the protocol of a note that came without it, such as one that was typed or read from a picture. */
+rule(method.consultaProtocoloByChave, async ({ id }, context) => {
+  const { chave = "" } = noteOf(context, id, "nfeentrada");
+  if (!chave) throw invalid("A nota não tem chave de acesso.", "chave");
+  const { answer, refused } = await asking(() =>
+    sefaz.ask(context, `consulta ${chave}`, { kind: "query", key: chave }),
+  );
+  if (!answer) throw new Refusal(400, "REJECTED", `Rejeicao ${refused.code}: ${refused.text}`);
+  const note = notes(context).get(id!);
+  const { protocol: protocolo, at: dataHoraAutorizacao } = answer;
+  return {
+    nfe: note.protocolo === protocolo ? note : keepNote(context, { ...note, protocolo, dataHoraAutorizacao }),
+  };
+});
+
 type EventName = Exclude<keyof typeof EVENT, "cancel" | "correct">;
 const eventTexts: Record<EventName, string> = {
   confirm: "Confirmação da Operação",

@@ -10,7 +10,7 @@ import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
-import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
@@ -113,6 +113,11 @@ it("a note goes from its issuer to the buyer's stock and payables, once, and all
     pessoa: { cpfCnpj: "12345678000195" },
     duplicatas: [{ valor: 600 }, { valor: 600 }],
   });
+  companies
+    .as("shop.admin")
+    .records(NfeSchema)
+    .update(note.id!, { ...note, protocolo: "" });
+  expect((await ask("shop", "POST", `/nfe-entrada/${note.id}/protocolo`, {})).nfe.protocolo).toBe(sent.protocolo);
 
   const shop = companies.as("shop.admin");
   const accept = {

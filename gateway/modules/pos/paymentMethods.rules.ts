@@ -1,11 +1,15 @@
-/** Payment methods: what lists ask of them, and copies. */
+/** Payment methods: what lists ask of them, copies and imports. */
 import {
   PaymentMethodSchema,
   PaymentMethodService,
   type PaymentMethodJson,
 } from "#schema/PaymentMethod/payment_method_pb.js";
+import { paymentTypes } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
+import { takeLines } from "../../core/imports.ts";
 import { publicAddress } from "../../core/pages.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
+import { keepReadOnly } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { replaceExamples } from "../../core/samples/examples.ts";
 
@@ -66,4 +70,38 @@ rule(PaymentMethodService.method.clonePaymentMethod, ({ id = "" }, context) => {
   const records = context.records(PaymentMethodSchema);
   const { id: _1, padrao: _2, createdAt: _3, ...copy } = records.get(id);
   return { paymentMethod: records.create({ ...copy, nome: `${copy.nome} (cópia)`.slice(0, 50) }) };
+});
+
+/** A method is known by its id, else by its name. */
+rule(PaymentMethodService.method.importPaymentMethod, ({ paymentMethods = [], updateIfExists }, context) => {
+  if (updateIfExists) context.demand("cadastros.formapagamento.altera");
+  const records = context.records(PaymentMethodSchema);
+  const taken: PaymentMethodJson[] = [];
+  const lines = paymentMethods.map((record, index) => ({ line: index + 1, record, problems: [] as string[] }));
+  const { created, updated, refused } = takeLines(context, lines, ({ id = "", padrao, ...brought }, problems) => {
+    const nome = brought.nome?.trim() ?? "";
+    if (nome.length < 3) problems.push("o nome precisa de pelo menos 3 letras");
+    if (!paymentTypes.some((type) => type === brought.tipoPagamento)) problems.push("o tipo de pagamento não existe");
+    if (problems.length) return undefined;
+    const stored = records.find(id) ?? records.first({ match: { nome } });
+    if (stored && !updateIfExists) {
+      taken.push(stored);
+      return "unchanged";
+    }
+    const own = keepReadOnly(PaymentMethodSchema, { ...brought, nome } as JsonObject, stored as JsonObject | undefined);
+    // The company has chosen its usual one.
+    const isUsual = stored ? stored.padrao : padrao && !records.exists({ match: { padrao: true } });
+    const next = { ...stored, ...own, padrao: isUsual } as PaymentMethodJson;
+    taken.push(stored ? records.update(stored.id!, next) : records.create(next));
+    return stored ? "updated" : "created";
+  });
+  return {
+    paymentMethods: taken.map(withNotices),
+    importedCount: created,
+    updatedCount: updated,
+    errorCount: refused.length,
+    errors: refused.map(
+      ({ line, record, message }) => `Linha ${line}${record.nome ? ` (${record.nome})` : ""}: ${message}`,
+    ),
+  };
 });

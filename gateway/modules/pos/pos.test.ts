@@ -4,7 +4,7 @@ import type { TransactionJson } from "#schema/checkout/checkout_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { ImpressoraSchema } from "#schema/impressora/impressora_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
-import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { PaymentMethodSchema, type ImportPaymentMethodResponseJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -464,4 +464,30 @@ it("charges by the price list that the sale was given, for what is in it and wha
   expect(prices(await add("t1"))).toEqual([8]);
   await post(`/${id}/aplica-tabela-preco`, { pedidoId: id, tabelaPreco: "aprazo" });
   expect(prices(await add("t2"))).toEqual([11, 11]);
+});
+
+it("takes payment methods from elsewhere, each once, and names what it can't take", async () => {
+  ana.records(PaymentMethodSchema).create({ nome: "Vale da casa", tipoPagamento: "VALE PRESENTE" }, "voucher");
+  const take = (updateIfExists = false) =>
+    shop.call<ImportPaymentMethodResponseJson>(ana, "POST", "/payment-method/import", {
+      updateIfExists,
+      paymentMethods: [
+        { nome: "Cartão da feira", tipoPagamento: "CARTAO CREDITO", taxaAdm: 4, parcelas: [{ numero: 1 }] },
+        { nome: "Vale da casa", tipoPagamento: "VALE PRESENTE", descontoPercentual: 5 },
+        { nome: "Fiado", tipoPagamento: "CADERNETA" },
+      ],
+    });
+  const { errors, ...first } = await take();
+  expect([first.importedCount, first.updatedCount ?? 0, errors]).toEqual([
+    1,
+    0,
+    [expect.stringContaining("Linha 3 (Fiado)")],
+  ]);
+  expect(ana.records(PaymentMethodSchema).get("voucher").descontoPercentual ?? 0).toBe(0);
+  expect(await take(true)).toMatchObject({ updatedCount: 2 });
+  expect(ana.records(PaymentMethodSchema).get("voucher")).toMatchObject({
+    nome: "Vale da casa",
+    descontoPercentual: 5,
+  });
+  expect(ana.records(PaymentMethodSchema).count({ match: { nome: "Cartão da feira" } })).toBe(1);
 });
