@@ -11,6 +11,7 @@ import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { makeBoleto } from "../../../src/core/brazil/boleto.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { exchange, isForeign } from "../../../src/core/money/currencies.ts";
 import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
 import { fromCents, sum, toCents } from "../../../src/core/money/money.ts";
 import { canCarryBoleto } from "../../../src/modules/titles/shared/kinds.ts";
@@ -20,7 +21,7 @@ import { guardRecords, showOthers } from "../../core/guards.ts";
 import { definePage, demoPage } from "../../core/pages.ts";
 import { path, rule } from "../../core/rules.ts";
 import { debtOn } from "../titles/shared/debt.ts";
-import { bookPayment, makeTitles, titleLabel, titles } from "../titles/shared/titles.ts";
+import { bookPayment, makeTitles, titleLabel, titles, toPay } from "../titles/shared/titles.ts";
 import { readRemittance, readReturn, remittance, returned, written, type ReturnLine } from "./bankFiles.ts";
 
 const boletos = (context: Context) => context.records(BoletoSchema);
@@ -45,8 +46,8 @@ function inState(
 }
 
 /** What the title came to on the boleto's own day: after a part was paid, the boleto asks for too much. */
-const isRight = ({ valor, vencimento }: BoletoJson, title: ContasJson): boolean =>
-  toCents(valor) === debtOn(title, dayOf(vencimento!)).total;
+const isRight = ({ valor, vencimento, cotacaoMoeda }: BoletoJson, title: ContasJson): boolean =>
+  toCents(valor) === exchange(debtOn(title, dayOf(vencimento!)).total, cotacaoMoeda || 1, 1);
 
 /** A title that was paid or cancelled otherwise needs no boleto any more, and one that changed another one. */
 function writeOff(context: Context, found: readonly BoletoJson[]): void {
@@ -158,7 +159,8 @@ function forTitle(context: Context, wallet: CarteiraJson, title: ContasJson): Bo
     pessoaId: title.pessoaId,
     pessoaNome: title.pessoaNome,
     pessoaCpfCnpj: title.pessoaCpfCnpj,
-    valor: fromCents(debtOn(title, day).total),
+    valor: fromCents(toPay(title, day)),
+    ...(isForeign(title.tipoMoeda) && { cotacaoMoeda: title.cotacaoMoeda }),
     vencimento: startOf(day),
     descricao: (title.descricao || `Conta nº ${title.numero}`).slice(0, 200),
   });
@@ -308,8 +310,12 @@ function pay(context: Context, boleto: BoletoJson, { day, paid }: ReturnLine): s
   const name = `Boleto nº ${boleto.numero}, de ${boleto.pessoaNome}`;
   if (title?.situacao !== "PENDENTE")
     return `${name}: ${formataDinheiro(fromCents(paid))} pagos, mas a conta já não estava em aberto. Devolva ou credite o valor.`;
-  const owed = debtOn(title, day).total;
-  bookPayment(context, title.id!, { ...payment, valor: fromCents(Math.min(paid, owed)) });
+  const debt = debtOn(title, day).total;
+  const owed = exchange(debt, boleto.cotacaoMoeda || 1, 1);
+  const valor = paid >= owed ? debt : exchange(paid, 1, boleto.cotacaoMoeda || 1);
+  // The bank says what came in; the rate follows from it, to the cent.
+  const rate = boleto.cotacaoMoeda && { cotacaoMoeda: Math.min(paid, owed) / valor };
+  bookPayment(context, title.id!, { ...payment, ...rate, valor: fromCents(valor) });
   return paid > owed ? `${name}: ${formataDinheiro(fromCents(paid - owed))} pagos a mais.` : "";
 }
 

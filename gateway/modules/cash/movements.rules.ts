@@ -227,6 +227,7 @@ rule(method.report, async ({ tipoRelatorio, listMovimentoCaixaRequest: list = {}
   const data = {
     data: movements.map(printed),
     caixaNome: movements[0]?.caixaNome ?? list.caixaNome,
+    tipoMoeda: account?.tipoMoeda,
     dia: list.createdAtGte,
     ate: list.createdAtLte,
     periodo: [

@@ -7,6 +7,7 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { dealName } from "../../../src/modules/crm/shared/outcomes.ts";
 import { isEmailAddress } from "../../../src/modules/messages/shared/addresses.ts";
 import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { concerns, defineEvent, events, members, notify } from "../../core/notifications.ts";
@@ -48,7 +49,7 @@ function valuesOf(context: Context, deal: MessageJson): Record<string, string> {
     "deal.stage": data.stageName ?? "",
     "deal.pipeline": data.pipelineName ?? "",
     "deal.responsible": data.responsibleName ?? "",
-    "deal.amount": Number(data.amount ?? 0).toLocaleString("pt-BR", { style: "currency", currency: "BRL" }),
+    "deal.amount": formataDinheiro(data.amount, data.currency),
     "person.name": data.personName ?? "",
     "person.first_name": (data.personName ?? "").split(" ")[0],
     "company.name": org?.orgCodinome || org?.name || "",

@@ -1,8 +1,11 @@
 /** Months, forecast, alerts and ages of the company's deals. */
 import type { MessageJson } from "#schema/apps/message/message_pb.js";
 import { DealService } from "#schema/crm_deal/crm_deal_pb.js";
+import { exchange, isForeign, LOCAL } from "../../../src/core/money/currencies.ts";
+import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { rule } from "../../core/rules.ts";
+import { rateNow } from "../cash/shared/rates.ts";
 import { agesOf, alertsOf, forecastOf, lastMonths, monthlyTotals } from "./figures.ts";
 import { activities } from "./shared/activities.ts";
 import { DEAL, messages } from "./shared/deals.ts";
@@ -10,8 +13,21 @@ import { pipelines } from "./shared/pipelines.ts";
 
 const { method } = DealService;
 
-const openDeals = (context: Context): MessageJson[] =>
-  messages(context).list({ match: { type: DEAL, status: "STATUS_OPEN" } });
+/** Sums are in reais: what is agreed in another currency counts by the day's rate, and nothing before there is one. */
+function* inReais(context: Context, deals: Iterable<MessageJson>): Generator<MessageJson> {
+  for (const deal of deals) {
+    const { currency, amount } = deal.dealData ?? {};
+    if (!isForeign(currency)) yield deal;
+    else {
+      const cents = exchange(toCents(amount), rateNow(context, currency), 1);
+      yield { ...deal, dealData: { ...deal.dealData, amount: fromCents(cents), currency: LOCAL } };
+    }
+  }
+}
+
+const openDeals = (context: Context): MessageJson[] => [
+  ...inReais(context, messages(context).list({ match: { type: DEAL, status: "STATUS_OPEN" } })),
+];
 
 rule(method.dashboard, ({ campaignId }, context) => {
   const first = `${lastMonths(new Date())[0]}-01`;
@@ -21,7 +37,7 @@ rule(method.dashboard, ({ campaignId }, context) => {
     { fieldName: "createdAt", operator: "GTE" as const, value: first },
     { fieldName: "resolvedAt", operator: "GTE" as const, value: first },
   ];
-  return { meses: monthlyTotals(messages(context).iterate({ match, orConditions })) };
+  return { meses: monthlyTotals(inReais(context, messages(context).iterate({ match, orConditions }))) };
 });
 
 rule(method.forecast, (_request, context) => forecastOf(openDeals(context)));

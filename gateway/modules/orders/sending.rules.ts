@@ -36,11 +36,11 @@ export function variablesOf(
     "empresa.telefone": org?.telefone ?? "",
     "pedido.documento": documentType(order.tipo).nome,
     "pedido.numero": String(order.numero ?? ""),
-    "pedido.valor": formataDinheiro(order.valorTotal, order.tipoMoeda),
+    "pedido.valor": formataDinheiro(order.valorTotal),
     "pedido.link": link,
     "pedido.prazo": delivery,
     "pedido.validade": order.validade ? formatDatetime(order.validade, "DD/MM/YYYY") : "",
-    "cobranca.valor": formataDinheiro(order.divida, order.tipoMoeda),
+    "cobranca.valor": formataDinheiro(order.divida),
     "cobranca.vencimento": formatDatetime(
       order.transactionsOnline?.preferredDueDate || order.contract?.dueDate || new Date().toISOString(),
       "DD/MM/YYYY",
@@ -211,7 +211,7 @@ export const channelsByName: Record<string, ChannelJson> = {
 /** One message for several documents names their sum and the first day on which any of them is due. */
 function jointValues(list: PedidoJson[]): Record<string, string> {
   const due = list.map(({ contract, createdAt }) => contract?.dueDate ?? createdAt!).sort()[0];
-  const total = formataDinheiro(sum(list.map(({ divida }) => divida)), list[0]!.tipoMoeda);
+  const total = formataDinheiro(sum(list.map(({ divida }) => divida)));
   return {
     "pedido.numero": list.map(({ numero }) => numero).join(", "),
     "pedido.valor": total,
@@ -269,7 +269,7 @@ function charged(
       context,
       { ...stored, ...page, billing: { history } },
       "PEDIDO_EVENT_TYPE_PAYMENT_LINK_SENT",
-      `Cobrança de ${formataDinheiro(stored.divida, stored.tipoMoeda)} enviada para ${to}`,
+      `Cobrança de ${formataDinheiro(stored.divida)} enviada para ${to}`,
     );
   });
 }

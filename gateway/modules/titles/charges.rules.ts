@@ -32,19 +32,17 @@ import { isWorking, sendInTurn, whatsAppOf } from "../messages/shared/sending.ts
 import {
   BANK_PATH,
   boletoOf,
-  canBePaid,
   findCharge,
   keepBoleto,
   keyIn,
   PAY_PATH,
   payAtBank,
   pixOf,
-  toPay,
   withCheckout,
 } from "./checkout.ts";
 import { debtOn, paidInReais } from "./shared/debt.ts";
 import { readTitle, readTitles } from "./rights.ts";
-import { lateCharges, titleLabel, titles } from "./shared/titles.ts";
+import { canBePaid, lateCharges, titleLabel, titles, toPay } from "./shared/titles.ts";
 import { drawInterleaved } from "./shared/interleaved.ts";
 
 // --- Boletos

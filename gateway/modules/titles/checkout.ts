@@ -4,17 +4,13 @@ import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { makeBoleto } from "../../../src/core/brazil/boleto.ts";
 import { pixCode } from "../../../src/core/brazil/pix.ts";
-import { isForeign } from "../../../src/core/money/currencies.ts";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
-import { type Cents, fromCents, toCents } from "../../../src/core/money/money.ts";
 import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { publicAddress } from "../../core/pages.ts";
 import type { Store } from "../../core/store.ts";
-import { noRate } from "../cash/shared/rates.ts";
-import { debtOn, inReais } from "./shared/debt.ts";
-import { bookPayment, keepTitle, titles } from "./shared/titles.ts";
+import { bookPayment, keepTitle, titles, toPay } from "./shared/titles.ts";
 
 const KEYS = "gateway.CheckoutKey";
 const SIGNS = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789";
@@ -54,15 +50,6 @@ export function findCharge(store: Store, code: string): OpenCharge | undefined {
   const title = titles(context).find(known.titleId);
   if (!title || (isBoleto && title.boletoLinhaDigitavel?.replace(/\D/g, "") !== digits)) return undefined;
   return { context, title };
-}
-
-/** Banks here take reais: nobody is charged before it is known how many. */
-export const canBePaid = ({ tipoMoeda, cotacaoMoeda }: ContasJson): boolean =>
-  !isForeign(tipoMoeda) || Number(cotacaoMoeda) > 0;
-
-export function toPay(title: ContasJson, day = today()): Cents {
-  if (!canBePaid(title)) throw noRate(title.tipoMoeda);
-  return toCents(inReais(title, fromCents(debtOn(title, day).total)));
 }
 
 export function pixOf(context: Context, title: ContasJson): string {

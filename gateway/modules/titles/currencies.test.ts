@@ -1,5 +1,6 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import type { BoletoJson, RemessaJson } from "#schema/boleto/boleto_pb.js";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import type { ConfigJson } from "#schema/config/config_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
@@ -10,7 +11,7 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { startOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
-import { fromCents } from "../../../src/core/money/money.ts";
+import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { moneyFaults } from "../../checkMoney.ts";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
@@ -34,7 +35,7 @@ beforeAll(async () => {
     "notes",
   );
   ana.records(ProdutoSchema).create({ nome: "Café", un: "UN", valorUnitario: 54.9, situacao: "ATIVO" }, "cafe");
-  ana.records(PersonSchema).create({ name: "Rita" }, "rita");
+  ana.records(PersonSchema).create({ name: "Rita", cpfCnpj: "52998224725" }, "rita");
 });
 afterAll(() => shop.close());
 
@@ -54,6 +55,7 @@ const owe = async (members: ContasJson = {}) =>
         valor: 1000,
         tipoMoeda: "USD",
         pessoaId: "rita",
+        pessoaCpfCnpj: "52998224725",
         vencimento: startOf(today()),
         ...members,
       },
@@ -177,4 +179,33 @@ it("finds titles without a currency among those in reais", async () => {
     },
   );
   expect(fields[0].values.find(({ value }) => value === "BRL")?.count).toBe("2");
+});
+
+it("asks with a boleto for reais, and books what the bank has received of them", async () => {
+  await rate(5.4321);
+  const title = await owe({ valor: 33.33, vencimento: startOf(addDays(today(), 5)) });
+  await send("POST", "/carteiras", {
+    carteira: { nome: "Banco", banco: "341", agencia: "1", conta: "2", numero: "109" },
+  });
+  const issue = async () =>
+    (await send<{ boletoList: BoletoJson[] }>("POST", "/boletos/gerar", { contaIds: [title.id] })).boletoList[0];
+  const boleto = await issue();
+  expect(boleto.valor).toBe(181.05);
+  const { remessa } = await send<{ remessa: RemessaJson }>("POST", "/boletos/remessas");
+  // The customer pays what his paper says, whatever a dollar costs by then.
+  await rate(6);
+  expect((await issue()).id).toBe(boleto.id);
+  const [before] = held();
+  const pagos = [boleto.nossoNumero];
+  const { conteudo } = await send<{ conteudo: string }>("POST", "/public/banco/remessa", {
+    conteudo: remessa.conteudo,
+    pagos,
+  });
+  expect(await send("POST", "/boletos/retorno", { nome: "x.ret", conteudo })).toMatchObject({
+    pagos: 1,
+    problemas: [],
+  });
+  expect(await read(title)).toMatchObject({ situacao: "QUITADO", totalPago: 33.33 });
+  expect(held()[0]).toBe(fromCents(toCents(before + 181.05)));
+  expect(moneyFaults(ana)).toEqual([]);
 });

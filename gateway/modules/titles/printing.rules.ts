@@ -2,6 +2,7 @@
 import type { ContasJson, PagamentoJson } from "#schema/contas/contas_pb.js";
 import { ContasService } from "#schema/contas/service_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import { isForeign } from "../../../src/core/money/currencies.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
@@ -28,6 +29,8 @@ rule(ContasService.method.imprimirRecibo, async ({ ids = [], pagamentoId = "" },
   const who = ({ pessoaId, pessoaNome }: ContasJson) => pessoaId || pessoaNome;
   if (list.some((title) => who(title) !== who(first) || title.tipo !== first.tipo))
     throw invalid("Um recibo vale para contas de uma só pessoa.");
+  if (list.some(({ tipoMoeda }) => isForeign(tipoMoeda) !== isForeign(first.tipoMoeda)))
+    throw invalid("Um recibo vale para contas na mesma moeda.");
   // Of several, what was paid last: earlier parts have their own receipts.
   const last = (title: ContasJson) =>
     paymentsOf(title, "")
@@ -48,6 +51,7 @@ rule(ContasService.method.imprimirRecibo, async ({ ids = [], pagamentoId = "" },
       .map(({ dataHora = "" }) => dataHora)
       .sort()
       .at(-1),
+    tipoMoeda: first.tipoMoeda,
   });
   return { response: await reportAnswer(context, { modulo: "contas_recibo", data: { recibos: [recibo] } }) };
 });
@@ -69,6 +73,7 @@ rule(ContasService.method.duplicata, async ({ ids = [], tipoRelatorio }, context
         emissao: title.createdAt,
         vencimento: title.vencimento,
         valor: title.valor,
+        tipoMoeda: title.tipoMoeda,
         pessoaNome: title.pessoaNome,
         pessoaCpfCnpj: title.pessoaCpfCnpj,
         endereco: address

@@ -9,9 +9,9 @@ import { reportOrg } from "../reports/shared/sources.ts";
 
 export function receiptData(context: Context, recibo: ReciboJson): ReciboJson & Record<string, unknown> {
   const org = reportOrg(context);
-  const { pessoaNome = "", pessoaCpfCnpj = "", valor, tipo } = recibo;
+  const { pessoaNome = "", pessoaCpfCnpj = "", valor, tipo, tipoMoeda } = recibo;
   const person = pessoaCpfCnpj ? `${pessoaNome}, CPF/CNPJ ${formatDocument(pessoaCpfCnpj)}` : pessoaNome;
-  const words = `${formataDinheiro(valor)} (${amountInWords(toCents(valor))})`;
+  const words = `${formataDinheiro(valor, tipoMoeda)} (${amountInWords(toCents(valor), tipoMoeda)})`;
   const isPaid = tipo === "p";
   return {
     ...recibo,

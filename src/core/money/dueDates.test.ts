@@ -14,4 +14,5 @@ it("counts due dates from the first, so that short months and weekends move noth
 it("writes amounts in words, in whole cents", () => {
   expect(amountInWords(123456)).toBe("mil duzentos e trinta e quatro reais e cinquenta e seis centavos");
   expect(amountInWords(100_000_000)).toBe("um milhão de reais");
+  expect(amountInWords(200_050, "USD")).toBe("dois mil dólares e cinquenta centavos");
 });

@@ -214,3 +214,34 @@ describe("what is to be printed is known by its content", () => {
     });
   });
 });
+
+describe("amounts in other currencies", () => {
+  const rows = [
+    { valor: 350.9 },
+    { valor: 1453.15, tipoMoeda: "USD", cotacaoMoeda: 5.4321 },
+    { valor: 10, tipoMoeda: "USD" },
+  ];
+  const layout: Layout = {
+    content: [{ table: { rows: "data", columns: [{ title: "Valor", value: "{valor|moeda}", total: true }] } }],
+  };
+  const texts = (data: object[]) =>
+    buildDocument(layout, { data }).content.flatMap((node) =>
+      node.kind === "table" ? node.lines.flatMap((line) => (line.kind === "group" ? [] : line.cells[0]!.text)) : [],
+    );
+
+  it("are written in the currency of their record, and come to reais in totals", () => {
+    expect(texts(rows.slice(0, 2))).toEqual(["R$ 350,90", "$ 1.453,15", "R$ 8.244,56"]);
+    expect(texts(rows).at(-1)).toBe("R$ 8.244,56 + $ 10,00");
+    expect(texts(rows.slice(1)).at(-1)).toBe("$ 1.463,15");
+    expect(fill("{valor|extenso}", { value: rows[2] })).toBe("dez dólares");
+  });
+
+  it("say in files what they are in", () => {
+    const lines = writeTables(buildDocument(layout, { data: rows })).split("\r\n");
+    expect(lines.slice(0, 3).map((line) => line.replace(/^\uFEFF/, ""))).toEqual([
+      "Valor;Moeda",
+      "350,9;BRL",
+      "1453,15;USD",
+    ]);
+  });
+});

@@ -1,7 +1,9 @@
 /** Layout and data become a document: all values in their places, and from it page, PDF and workbook. */
 import { groupBy } from "../../core/format/lists.ts";
+import { exchange, isForeign, LOCAL } from "../../core/money/currencies.ts";
 import type { Align, Block, Layout, Page, Style, TableBlock } from "./shared/layout.ts";
 import {
+  currencyAt,
   fill,
   findFormat,
   isEmpty,
@@ -18,6 +20,8 @@ export interface Cell {
   text: string;
   /** The number behind the text, for workbooks. */
   number?: number;
+  /** Of an amount that is not in reais. */
+  currency?: string;
 }
 
 export interface Column {
@@ -186,7 +190,7 @@ function chartEntries(rows: unknown[], { label, value, limit, scope }: ChartValu
 /** A column with what its cells and sums need. */
 interface Reader extends Column {
   read: (scope: Scope) => Cell;
-  sum?: { path: string; write: (value: number) => string };
+  sum?: { path: string; write: (value: number, currency?: string) => string };
 }
 
 function readerOf({ title = "", value, align, total }: TableBlock["columns"][number], scope: Scope): Reader {
@@ -195,7 +199,7 @@ function readerOf({ title = "", value, align, total }: TableBlock["columns"][num
   const format = place?.format ? findFormat(place.format) : undefined;
   const { decimals, isMoney } = format ?? {};
   // Without a format, what has as many decimals as money and quantities is added up exactly too.
-  const write = (sum: number) => (format ?? findFormat("quantidade")!).write(sum);
+  const write = (sum: number, currency?: string) => (format ?? findFormat("quantidade")!).write(sum, currency);
   return {
     title: fill(title, scope),
     align: align ?? (decimals === undefined && !total ? "left" : "right"),
@@ -209,7 +213,10 @@ function readerOf({ title = "", value, align, total }: TableBlock["columns"][num
       if (decimals === undefined)
         return whole && !whole.format && typeof found === "number" ? { text, number: found } : { text };
       const number = numberOf(found);
-      return number === undefined ? { text } : { text, number: unitsOf(number, decimals) / 10 ** decimals };
+      if (number === undefined) return { text };
+      const currency = isMoney ? currencyAt(whole!.path, row) : "";
+      const cell = { text, number: unitsOf(number, decimals) / 10 ** decimals };
+      return isForeign(currency) ? { ...cell, currency } : cell;
     },
     sum: total && place ? { path: place.path, write } : undefined,
   };
@@ -253,16 +260,30 @@ function writeTable(table: TableBlock, scope: Scope, style: Style): Node {
   return { kind: "table", columns: withWidths(readers, table, entries), lines, ruled: table.lines !== false, style };
 }
 
-/** Adds up what stands on the paper: each value rounded as it is shown, in whole units of its last decimal. */
-function sumOf({ sum, decimals = 4 }: Reader, rows: Entry[]): Cell | undefined {
+/**
+ * Adds up what stands on the paper: each value rounded as it is shown, in whole units of its last decimal. Amounts in
+ * several currencies come to reais by their own rates; those without one stand behind them.
+ */
+function sumOf({ sum, decimals = 4, isMoney }: Reader, rows: Entry[]): Cell | undefined {
   if (!sum) return undefined;
   spend(rows.length / 8);
-  const units = rows.reduce(
-    (whole, { scope }) => whole + unitsOf(numberOf(readValue(sum.path, scope)) ?? 0, decimals),
-    0,
-  );
-  const number = units / 10 ** decimals;
-  return { text: sum.write(number), number };
+  const amounts = rows.map(({ scope }) => ({
+    units: unitsOf(numberOf(readValue(sum.path, scope)) ?? 0, decimals),
+    currency: (isMoney && currencyAt(sum.path, scope)) || LOCAL,
+    rate: isMoney ? numberOf(readValue("cotacaoMoeda", scope)) : undefined,
+  }));
+  const isMixed = new Set(amounts.map(({ currency }) => currency)).size > 1;
+  const sums = new Map<string, number>();
+  for (const { units, currency, rate } of amounts) {
+    const isExchanged = isMixed && isForeign(currency) && rate;
+    const into = isExchanged ? LOCAL : currency;
+    sums.set(into, (sums.get(into) ?? 0) + (isExchanged ? exchange(units, rate, 1) : units));
+  }
+  const totals = [...sums].toSorted(([a], [b]) => Number(isForeign(a)) - Number(isForeign(b)));
+  const [[currency, units] = [LOCAL, 0]] = totals;
+  const text = totals.map(([own, total]) => sum.write(total / 10 ** decimals, own)).join(" + ");
+  const cell = { text, number: totals.length > 1 ? undefined : units / 10 ** decimals };
+  return isForeign(currency) ? { ...cell, currency } : cell;
 }
 
 const collator = new Intl.Collator("pt-BR", { numeric: true, sensitivity: "base" });

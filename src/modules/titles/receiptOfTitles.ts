@@ -34,6 +34,7 @@ export function montaRecibo(printData: unknown, kind: TitleKind): ReciboJson & {
     pessoaNome: text("pessoaNome"),
     pessoaCpfCnpj: text("pessoaCpfCnpj"),
     valor: toNumber(source.valor),
+    ...(text("tipoMoeda") && { tipoMoeda: text("tipoMoeda") }),
     referente: text("referente"),
     recebidoPor: text("recebidoPor") || text("pessoaNome") || "—",
     dataHoraRegistro: new Date().toISOString(),

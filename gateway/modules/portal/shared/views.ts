@@ -15,6 +15,8 @@ import type {
   PublicRequestViewJson,
 } from "#schema/portal/portal_pb.js";
 import type { PortalUserJson } from "#schema/portal/users_pb.js";
+import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
+import { isForeign } from "../../../../src/core/money/currencies.ts";
 import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
 import type { Day } from "../../../../src/core/money/dueDates.ts";
 import { fromCents, toCents } from "../../../../src/core/money/money.ts";
@@ -24,7 +26,7 @@ import { objectOf } from "../../../../src/modules/orders/shared/documentTypes.ts
 import { measuresText } from "../../../../src/modules/products/shared/measures.ts";
 import type { Context } from "../../../core/context.ts";
 import { checkoutPage } from "../../store/shared/checkoutPage.ts";
-import { isBooked, settled } from "../../titles/shared/debt.ts";
+import { inReais, isBooked, paidInReais, settled } from "../../titles/shared/debt.ts";
 
 export function companyView(context: Context, settings: PortalSettingsJson): PortalCompanyJson {
   const org = context.orgs.get(context.orgId);
@@ -214,16 +216,18 @@ export function titleView(title: ContasJson): PortalTitleJson {
     boletoLinhaDigitavel,
     boletoVencimento,
   } = settled(title);
+  const isExchanged = isForeign(title.tipoMoeda);
   // A boleto of another day no longer says what is owed.
   const hasBoleto = Boolean(boletoVencimento) && dayOf(boletoVencimento!) >= today();
   return {
     id,
     numero,
-    descricao,
+    // Customers pay in reais.
+    descricao: isExchanged ? `${descricao} (${formataDinheiro(divida, title.tipoMoeda)})` : descricao,
     parcela,
     vencimento,
-    valor,
-    divida,
+    valor: inReais(title, valor ?? 0),
+    divida: inReais(title, divida ?? 0),
     situacao,
     vencida: Boolean(vencimento) && dayOf(vencimento!) < today(),
     boletoLinhaDigitavel: hasBoleto ? boletoLinhaDigitavel : "",
@@ -240,10 +244,10 @@ export function receiptView(title: ContasJson): PortalReceiptJson {
     descricao,
     parcela,
     vencimento,
-    valor,
+    valor: inReais(title, valor ?? 0),
     situacao,
     origemId,
-    valorRecebido: fromCents(booked.reduce((sum, payment) => sum + toCents(payment.valor), 0)),
+    valorRecebido: fromCents(booked.reduce((sum, payment) => sum + toCents(paidInReais(title, payment)), 0)),
     dataRecebimento: last || undefined,
   };
 }

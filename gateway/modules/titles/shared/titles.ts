@@ -315,7 +315,7 @@ export function bookPayment(
       userName: context.caller.user?.name,
       createdAt: new Date().toISOString(),
     };
-    const rated = atRateOf(context, title, dayOf(dataHora));
+    const rated = atRateOf(context, title, dayOf(dataHora), payment.cotacaoMoeda);
     const moved = moveMoney(context, rated, booked, amount, method);
     // A boleto over what was owed before would be paid too high.
     const isPart = amount < debt.total;
@@ -417,16 +417,22 @@ const turnOf = ({ tipo }: ContasJson, { tipoPagamento = "DINHEIRO" }: PagamentoJ
   tipo === "pag" && tipoPagamento !== "DINHEIRO" ? "" : undefined;
 
 /** What it is worth in reais is decided on the day of its payment. */
-function atRateOf(context: Context, title: ContasJson, day: Day): ContasJson {
-  const cotacaoMoeda = isForeign(title.tipoMoeda) ? rateNow(context, title.tipoMoeda, day) : 0;
+function atRateOf(context: Context, title: ContasJson, day: Day, agreed = 0): ContasJson {
+  const cotacaoMoeda = isForeign(title.tipoMoeda) ? agreed || rateNow(context, title.tipoMoeda, day) : 0;
   return cotacaoMoeda ? { ...title, cotacaoMoeda } : title;
 }
 
-/** Refuses where nobody knows what the title's currency is worth. */
+/** Banks, letters and wallets take reais: nobody is charged before it is known how many. */
+export const canBePaid = ({ tipoMoeda, cotacaoMoeda }: ContasJson): boolean =>
+  !isForeign(tipoMoeda) || Number(cotacaoMoeda) > 0;
+
 function demandReais(title: ContasJson, amount: Cents): Cents {
-  if (isForeign(title.tipoMoeda) && !title.cotacaoMoeda) throw noRate(title.tipoMoeda);
+  if (!canBePaid(title)) throw noRate(title.tipoMoeda);
   return toCents(inReais(title, fromCents(amount)));
 }
+
+/** What is owed on a day, in reais. */
+export const toPay = (title: ContasJson, day?: Day): Cents => demandReais(title, debtOn(title, day).total);
 
 function moveMoney(
   context: Context,

@@ -1,6 +1,7 @@
 /** A document as a workbook or as CSV: the same lines and figures as on paper. */
 import { writeCsv } from "../../../core/format/csv.ts";
 import { type SheetCell, type SheetLine, writeSheet } from "../../../core/format/workbook.ts";
+import { LOCAL } from "../../../core/money/currencies.ts";
 import type { Line, Node, PrintDocument } from "../document.ts";
 
 type Table = Node & { kind: "table" };
@@ -12,10 +13,27 @@ function tableLine(line: Line, { columns }: Table): SheetLine {
   const cells = line.cells.map((cell, index): SheetCell => {
     const { decimals, isMoney } = columns[index]!;
     // Quantities have as many decimals as they need.
-    return { text: cell?.text, number: cell?.number, decimals: decimals === 4 ? undefined : decimals, isMoney };
+    return {
+      text: cell?.text,
+      number: cell?.number,
+      decimals: decimals === 4 ? undefined : decimals,
+      isMoney: isMoney && !cell?.currency,
+    };
   });
   if (line.kind === "total" && !cells[0]!.text) cells[0] = { text: line.text };
   return { cells, bold: line.kind === "total" };
+}
+
+/** On paper each amount has its sign; where a file has numbers alone, a column names what they are in. */
+function withCurrencies(table: Table): Table {
+  const currencyOf = (line: Line) => line.kind !== "group" && line.cells.find((cell) => cell?.currency)?.currency;
+  if (!table.lines.some(currencyOf)) return table;
+  const lines = table.lines.map((line): Line => {
+    if (line.kind === "group") return line;
+    const text = currencyOf(line) || (line.kind === "row" ? LOCAL : "");
+    return { ...line, cells: [...line.cells, { text }] } as Line;
+  });
+  return { ...table, columns: [...table.columns, { title: "Moeda", align: "left", width: 0 }], lines };
 }
 
 function tableLines(table: Table): SheetLine[] {
@@ -44,7 +62,7 @@ function linesOf(node: Node): SheetLine[] {
     case "columns":
       return sideBySide(node.cells.map(({ nodes }) => nodes.flatMap(linesOf)));
     case "table":
-      return tableLines(node);
+      return tableLines(withCurrencies(node));
     case "card":
       return [{ cells: [{ text: node.title }, { text: node.value }] }];
     case "chart":
@@ -77,7 +95,8 @@ const tablesIn = (nodes: readonly Node[]): Table[] =>
   });
 
 /** The bare rows, each with the names of its groups in front: nothing above it tells whose it is. */
-function bareRows(table: Table): SheetLine[] {
+function bareRows(given: Table): SheetLine[] {
+  const table = withCurrencies(given);
   const levels = Math.max(
     0,
     ...table.lines.map((line) => (line.kind === "group" && line.name !== undefined ? line.level : 0)),

@@ -1,6 +1,8 @@
 /** Places for values in the texts of a layout: "Pedido {numero}", "{pessoa.nome}", "{valorTotal|moeda}". */
-import { convertCurrencyToWords } from "@brazilian-utils/brazilian-utils/convert-currency-to-words";
 import { formatDatetime, type DateValue } from "../../../core/format/dates.ts";
+import { getCurrencySymbol } from "../../../core/format/numbers.ts";
+import { toCents } from "../../../core/money/money.ts";
+import { amountInWords } from "../../../core/money/words.ts";
 import { LayoutError } from "./layout.ts";
 import { formatCep, formatPhone, onlyCpfCnpj, onlyNumber } from "../../../core/format/text.ts";
 
@@ -86,6 +88,21 @@ export function readValue(path: string, scope: Scope): unknown {
   return undefined;
 }
 
+/**
+ * The currency of an amount, as the nearest record says that names one. Sales are counted in reais, whatever they were
+ * agreed on in.
+ */
+export function currencyAt(path: string, scope: Scope): string {
+  const own = path.includes(".") && readValue(`${path.slice(0, path.lastIndexOf("."))}.currency`, scope);
+  if (typeof own === "string" && own) return own;
+  for (let place: Scope | undefined = scope; place; place = place.outer) {
+    if (step(place.value, "valorTotal") !== undefined) return "";
+    const named = step(place.value, "caixaTipoMoeda") || step(place.value, "tipoMoeda");
+    if (typeof named === "string" && named) return named;
+  }
+  return "";
+}
+
 export const isEmpty = (value: unknown): boolean =>
   value === undefined ||
   value === null ||
@@ -132,31 +149,34 @@ function cpfCnpj(value: unknown): string {
 }
 
 interface Format {
-  write: (value: unknown) => string;
+  write: (value: unknown, currency?: string) => string;
   /** Of numbers: with so many decimals they are added up, and stand in a workbook. */
   decimals?: number;
   isMoney?: boolean;
+  /** Written otherwise in another currency. */
+  hasCurrency?: boolean;
 }
 
-const numeric = (decimals: number, write: (value: number) => string, isMoney = false): Format => ({
+const numeric = (decimals: number, write: (value: number, currency?: string) => string, isMoney = false): Format => ({
   decimals,
   isMoney,
-  write: (value) => {
+  hasCurrency: isMoney,
+  write: (value, currency) => {
     const number = numberOf(value);
-    return number === undefined ? String(value ?? "") : write(number);
+    return number === undefined ? String(value ?? "") : write(number, currency);
   },
 });
 
 const date = (pattern: string): Format => ({ write: (value) => formatDatetime(value as DateValue, pattern) });
 
 const formats: Record<string, Format> = {
-  moeda: numeric(2, (value) => `R$ ${writeNumber(value, 2)}`, true),
+  moeda: numeric(2, (value, currency) => `${getCurrencySymbol(currency)} ${writeNumber(value, 2)}`, true),
   // Of one unit: "R$ 12,50", "R$ 0,1275".
-  preco: numeric(4, (value) => `R$ ${writeNumber(value, 4, 2)}`, true),
+  preco: numeric(4, (value, currency) => `${getCurrencySymbol(currency)} ${writeNumber(value, 4, 2)}`, true),
   percentual: numeric(2, (value) => `${writeNumber(value, 2)}%`),
   // As many decimals as the quantity has: "2", "0,355".
   quantidade: numeric(4, (value) => writeNumber(value, 4, 0)),
-  extenso: { write: (value) => convertCurrencyToWords(numberOf(value) ?? 0) ?? "" },
+  extenso: { hasCurrency: true, write: (value, currency) => amountInWords(toCents(numberOf(value)), currency) },
   data: date("DD/MM/YYYY"),
   dataHora: date("DD/MM/YYYY HH:mm"),
   hora: date("HH:mm"),
@@ -211,7 +231,7 @@ export function onlyPlace(text: string): Place | undefined {
   return place && text === `{${place.path}${place.format && `|${place.format}`}}` ? place : undefined;
 }
 
-type Part = string | { path: string; write: (value: unknown) => string };
+type Part = string | { path: string; write: Format["write"]; hasCurrency?: boolean };
 
 /** Texts of tables are written once for each row, and read once for all. */
 const known = new Map<string, Part[]>();
@@ -223,7 +243,8 @@ function partsOf(text: string): Part[] {
   let end = 0;
   for (const { 0: whole, 1: path = "", 2: format = "", index } of text.matchAll(PLACE)) {
     if (index > end) parts.push(text.slice(end, index));
-    parts.push({ path, write: findFormat(format)?.write ?? (numbering.test(path) ? named : plain) });
+    const { write = numbering.test(path) ? named : plain, hasCurrency } = findFormat(format) ?? {};
+    parts.push({ path, write, hasCurrency });
     end = index + whole.length;
   }
   if (end < text.length) parts.push(text.slice(end));
@@ -239,7 +260,8 @@ export function fill(text: string, scope: Scope, change: (value: string) => stri
     if (typeof part === "string") filled += part;
     else {
       const value = readValue(part.path, scope);
-      if (!isMissing(value)) filled += change(part.write(value));
+      if (!isMissing(value))
+        filled += change(part.write(value, part.hasCurrency ? currencyAt(part.path, scope) : undefined));
     }
   }
   spend(1 + text.length / 16 + filled.length / 64);

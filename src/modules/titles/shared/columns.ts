@@ -1,5 +1,6 @@
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { type TableColumn, tableColumns, type TableLine } from "../../../core/fields/table.ts";
+import { isForeign } from "../../../core/money/currencies.ts";
 import { readDocument } from "../../people/shared/columns.ts";
 import { titleFields } from "./fields.ts";
 
@@ -28,6 +29,10 @@ export const titleColumns: TableColumn<ContasJson>[] = tableColumns<ContasJson, 
   valor: {
     required: true,
     aliases: ["Valor da conta", "Valor da parcela", "Valor do documento", "Total", "Saldo", "Valor em aberto"],
+  },
+  tipoMoeda: {
+    aliases: ["Moeda da conta"],
+    read: ({ tipoMoeda }) => (isForeign(tipoMoeda) ? "Dólar" : "Real"),
   },
   createdAt: { aliases: ["Data de emissão", "Data da venda", "Data da compra", "Data do documento"] },
   vencimento: { required: true, aliases: ["Data de vencimento", "Vence em", "Data"] },
