@@ -105,9 +105,11 @@ it("marks a preset while the fields that it sets are as it set them", async () =
   expect(shown()).toEqual(["nome: Ana"]);
 });
 
-it("repeats the same filter while the user types", async () => {
-  await start();
+it("repeats the same filter while the user types, also when tags have joined the fields meanwhile", async () => {
+  const props = await start();
   const before = events.at(-1)![1] as ListConditions;
+  props.conditions = [...conditions];
+  await nextTick();
   bar.setMain("a");
   expect(events.slice(-2)).toEqual([
     ["update:mainFilterValue", "a"],

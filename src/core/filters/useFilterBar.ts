@@ -98,12 +98,15 @@ export function useFilterBar(props: FilterBarProps, emit: Emit) {
   // Lists stay open overnight: "Hoje" means the new day then.
   const today = useToday();
   watch(today, () => {
-    if (entries.value.some((entry) => entry.datePreset)) emit("update:modelValue", filter.value);
+    if (entries.value.some((entry) => entry.datePreset)) tell();
   });
 
   const conditionsOf = (list: readonly FilterEntry[]) =>
     buildFilterConditions(entriesToFilterValues(list, catalog.value, today.value), catalog.value);
   const filter = computed(() => conditionsOf(entries.value));
+  /** What the list was told last. New tags among the fields make another object of the same filter. */
+  let told: ListConditions = { conditions: [] };
+  const tell = () => emit("update:modelValue", (told = filter.value));
   const storageKey = () => (props.persistent === false ? "" : (props.sessionKey ?? ""));
 
   let isStarted = false;
@@ -122,7 +125,7 @@ export function useFilterBar(props: FilterBarProps, emit: Emit) {
     // Whoever typed while the catalog was on its way keeps the text.
     main.value ||= kept?.main ?? initialMain;
     if (main.value) emit("update:mainFilterValue", main.value);
-    emit("update:modelValue", filter.value);
+    tell();
     refreshCounts();
   }
 
@@ -170,7 +173,7 @@ export function useFilterBar(props: FilterBarProps, emit: Emit) {
     entries.value = next.filter(hasValue);
     activeId.value = id;
     refreshCountsIn(COUNT_DELAY.choice);
-    emit("update:modelValue", filter.value);
+    tell();
   }
 
   function setMain(text: string) {
@@ -179,7 +182,7 @@ export function useFilterBar(props: FilterBarProps, emit: Emit) {
     refreshCountsIn(COUNT_DELAY.typing);
     emit("update:mainFilterValue", text);
     // The same object as before: the conditions did not change.
-    if (isStarted) emit("update:modelValue", filter.value);
+    if (isStarted) emit("update:modelValue", told);
   }
 
   /** A preset stays marked while the fields that it sets are as it set them. */

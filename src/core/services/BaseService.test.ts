@@ -290,7 +290,7 @@ describe("registers without code of their own", () => {
       ["POST", "/tags/list", { filter: {}, ids: ["1", "2"] }],
       ["POST", "/tags", { tag: { name: "a" } }],
       ["PUT", "/tags", { id: "7", tag, updateMask: { paths: ["name"] } }],
-      ["DELETE", "/tags/7", { id: "7" }],
+      ["DELETE", "/tags/7", undefined],
     ]);
   });
 

@@ -132,11 +132,11 @@ describe("calls of the schema", () => {
     expect(server.requests.map(({ method, url, body }) => [method, url, body])).toEqual([
       ["GET", "/api/tags/a%2Fb", undefined],
       ["PUT", "/api/tags", { id: "7", tag: { name: "x" } }],
-      ["DELETE", "/api/tags/7", { id: "7", hard: true }],
+      ["DELETE", "/api/tags/7?hard=true", undefined],
     ]);
   });
 
-  it("put the other members of a GET into the query", async () => {
+  it("put the other members of a GET or a DELETE into the query", async () => {
     const method = { verb: "GET", path: "/orgs/{org_id}/x" } as const;
     await new BaseService().call(method, { orgId: "1", text: "a&b", ids: ["1", "2"], none: "" });
     expect(server.requests[0].url).toBe("/api/orgs/1/x?text=a%26b&ids=1&ids=2");

@@ -87,7 +87,7 @@ function fillPath(path: string, request: object): { path: string; rest: Record<s
   return { path: filled, rest };
 }
 
-/** The members of a GET request; lists repeat their name. */
+/** The members of a request without a body; lists repeat their name. */
 function queryOf(request: Record<string, unknown>): string {
   const query = new URLSearchParams();
   for (const [name, value] of Object.entries(request)) {
@@ -206,10 +206,13 @@ export class ServiceTransport {
     options?: CallOptions,
   ): Promise<Answer> {
     const { path, rest } = fillPath(method.path, request);
-    const { data } =
-      method.verb === "GET"
-        ? await this.GET(path + queryOf(rest), null, options)
-        : await this[method.verb](path, request, options);
+    // Some servers and proxies refuse a delete that has a body.
+    const hasBody = method.verb !== "GET" && method.verb !== "DELETE";
+    const { data } = await this[method.verb](
+      hasBody ? path : path + queryOf(rest),
+      hasBody ? request : undefined,
+      options,
+    );
     return data || ({} as Answer);
   }
 

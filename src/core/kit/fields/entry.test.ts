@@ -30,6 +30,15 @@ it("a masked text takes the digits of a longer pasted one, which the browser mus
   expect(last(field)).toBe("01310100");
 });
 
+it("a pasted text that is too long stands there whole, with a message", async () => {
+  const field = mount(TextBox, { props: { caption: "Nome", maxLength: 5 } });
+  expect(field.find("input").attributes("maxlength")).toBe("5");
+  await field.find("input").trigger("paste");
+  expect(field.find("input").attributes("maxlength")).toBeUndefined();
+  expect(await enter(field, "Açucena")).toBe("Açucena");
+  expect(error(field)).toBe("O campo Nome deve ter no máximo 5 caracteres");
+});
+
 describe("number box", () => {
   it("hands the number over while it is typed, and writes it in full afterwards", async () => {
     const field = mount(NumberBox, { props: { format: "currency" } });
