@@ -8,7 +8,7 @@ import { useAppStore } from "@/core/stores/app";
 import type { AnyRecord, AnyService } from "@/core/services/BaseService";
 import FForm from "../form/FForm.vue";
 import Lookup from "./Lookup.vue";
-import { columnsOf, textOf } from "./rows";
+import { columnsOf, textOf, toRow } from "./rows";
 
 const people = [
   { id: "1", codigo: "10", nome: "Ana Lima", cidade: "Santos" },
@@ -261,4 +261,16 @@ it("shows the columns asked for, else the register's first plain ones", () => {
   expect(columnsOf(["codigo", { dataField: "uf" }] as never)).toMatchObject([{ name: "codigo" }, { name: "uf" }]);
   expect(columnsOf(undefined, service.findGridColumns)).toMatchObject([{ name: "cidade" }]);
   expect([textOf({ name: "B" }), textOf({ nome: "A", codigo: "1" }, "codigo")]).toEqual(["B", "1"]);
+});
+
+it("a row says what the register's list says, and no name from inside", () => {
+  const register = [{ name: "status" }, { name: "number" }, { name: "kind" }, { name: "title" }, { name: "state" }];
+  const columns = columnsOf(undefined, register, "number");
+  expect(columns.map(({ name }) => name)).toEqual(["title", "status"]);
+  const record = { number: 3, title: "Locação", status: "STATUS_DRAFT", state: "STATE_OPEN" };
+  const styleCell = (field: string) => (field === "status" ? "<b><i></i> Rascunho &amp; novo</b>" : undefined);
+  expect(toRow(record, [...columns, { name: "state" }], "number", styleCell)).toMatchObject({
+    text: "3",
+    cells: ["Locação", "Rascunho & novo", ""],
+  });
 });

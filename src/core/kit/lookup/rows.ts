@@ -14,7 +14,11 @@ export interface LookupColumn {
   width?: number | string;
   /** How the register's own list writes the value. */
   calculateCellValue?: GridColumn["calculateCellValue"];
+  customizeText?: GridColumn["customizeText"];
 }
+
+/** How the register's list draws a cell: HTML, or nothing where the value stands as it is. */
+export type StyleCell = (field: string, record: AnyRecord) => unknown;
 
 type ColumnGiven = string | (Partial<LookupColumn> & { dataField?: string });
 
@@ -23,6 +27,7 @@ export const textOf = (record: AnyRecord, fieldName?: string): string =>
   String((fieldName && memberOf(record, fieldName)) || record.nome || record.name || record.descricao || "");
 
 const EXTRA_COLUMNS = 2;
+const NAMES = ["nome", "name", "title", "titulo", "descricao"];
 
 /** The columns asked for; without any, the first plain columns of the register beside the shown text. */
 export function columnsOf(
@@ -45,13 +50,37 @@ export function columnsOf(
     !cellTemplate &&
     !template &&
     (!type || type === "string" || type === "text");
-  return register.filter(isPlain).slice(0, EXTRA_COLUMNS);
+  // Beside a number, the name tells more than anything else.
+  const isName = ({ name }: GridColumn) => Number(NAMES.includes(name));
+  return register
+    .filter(isPlain)
+    .toSorted((a, b) => isName(b) - isName(a))
+    .slice(0, EXTRA_COLUMNS);
 }
 
-export const toRow = (record: AnyRecord, columns: LookupColumn[], fieldName?: string): LookupRow => ({
+/** "DOCUMENT_STATUS_DRAFT" and the like: what the system calls a choice, and no list shows. */
+const INNER_NAME = /^[A-Z][A-Z\d]*(_[A-Z\d]+)+$/;
+
+const textOfHtml = (html: string) => new DOMParser().parseFromString(html, "text/html").body.textContent.trim();
+
+/** The value as the register's own list writes it. */
+function cellText(record: AnyRecord, column: LookupColumn, styleCell?: StyleCell): string {
+  const { name, calculateCellValue, customizeText } = column;
+  const drawn = styleCell?.(name, record);
+  if (typeof drawn === "string") return textOfHtml(drawn);
+  const value = calculateCellValue ? calculateCellValue(record) : memberOf(record, name);
+  const valueText = String(value ?? "");
+  const text = customizeText?.({ value, valueText }) ?? valueText;
+  return INNER_NAME.test(text) ? "" : text;
+}
+
+export const toRow = (
+  record: AnyRecord,
+  columns: LookupColumn[],
+  fieldName?: string,
+  styleCell?: StyleCell,
+): LookupRow => ({
   text: textOf(record, fieldName),
-  cells: columns.map(({ name, calculateCellValue }) =>
-    String((calculateCellValue ? calculateCellValue(record) : memberOf(record, name)) ?? ""),
-  ),
+  cells: columns.map((column) => cellText(record, column, styleCell)),
   record,
 });
