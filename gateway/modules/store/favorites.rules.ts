@@ -1,6 +1,7 @@
 /** Hearts: a browser marks products, and may say whom to tell. */
 import { StoreService, type StoreFavoriteJson } from "#schema/ecommerce/store_pb.js";
 import { FavoriteSchema, FavoriteService, type FavoriteProductJson } from "#schema/favorite/favorite_pb.js";
+import { demandPace } from "../../core/access/attempts.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
@@ -49,6 +50,11 @@ storeRule(
     else if (active) {
       const item = readItem(context, record, "product", productId, { isListed: true });
       if (!item) throw notFound("Este item não está mais à venda.");
+      // Browsers name themselves: one person could fill the list of the staff.
+      demandPace(`favorites ${context.orgId} ${context.caller.ip}`, 60, {
+        minutes: 10,
+        text: "Muitos favoritos em pouco tempo. Espere alguns minutos e marque o próximo.",
+      });
       const addedAt = new Date().toISOString();
       favorites(context).create({
         deviceId,

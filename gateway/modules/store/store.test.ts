@@ -462,6 +462,10 @@ it("gives the price of a group to whoever has signed in as one of it, not to his
     totals.push((await shop.call<CheckoutDataJson>(who, "POST", path, typed)).pedido?.valorTotal);
   }
   expect(totals).toEqual([58, 34.8]);
+  const { id } = await add("vinho");
+  const order = { deviceId: DEVICE, ...pickup, pessoa: { ...rita, cpfCnpj }, formaPagamentoId: "offline" };
+  await shop.call(signedIn, "POST", `/public/checkout/loja/${id}/offline`, order);
+  expect((await look(id!)).pedido).toMatchObject({ tipo: "ped", valorTotal: 34.8 });
   ana.records(DescontoSchema).remove(rule.id!);
   settings.update("loja", before);
 });
