@@ -43,7 +43,7 @@ async function signIn({ address }: Gateway) {
   };
   const login = await call("/users/login", { username: user, password });
   const headers = { Token: login.body.token, "Grpc-Metadata-tenant": "serra-azul" };
-  return (path: string, body: object, verb?: string) => call(path, body, headers, verb);
+  return (path: string, body: object, verb?: string, more = {}) => call(path, body, { ...headers, ...more }, verb);
 }
 
 // First: the next test writes into one of them only.
@@ -96,6 +96,13 @@ it("what a thread reads is what the gateway itself would answer, and as new", as
   expect(mailed.status).toBe(200);
   const outbox = await (await fetch(`${aside.address}${OUTBOX_PATH}`)).text();
   expect(outbox.match(/PessoasLista|Segue o relatório/g)).toHaveLength(1);
+  // Asked for again under the same id, it is read again, and mailed once.
+  for (const _ of [1, 2]) {
+    const request = { tipoRelatorio: "PessoasLista", listRequest: { filter: {} }, mail: "uma.vez@x.example" };
+    expect((await far("/pessoas/report", request, "POST", { requestid: "relatorio" })).status).toBe(200);
+  }
+  const later = await (await fetch(`${aside.address}${OUTBOX_PATH}`)).text();
+  expect(later.match(/uma\.vez@x\.example/g)).toHaveLength(1);
   // A list that nobody limits is read there too, and an inventory is stored from there.
   const [all, some] = await Promise.all(
     [near, far].map((call) => call("/pessoas/list", { filter: { orderBy: [{ fieldName: "name" }] } })),
