@@ -30,6 +30,12 @@ it.each([
   ["files may be longer", "/public/site-chat/send", text(300_000), /^4(00|04) /],
   ["but hold no millions of parts", "/public/site-chat/send", empty(400_000), /^413 /],
   [
+    "whatever stands in their texts",
+    "/public/site-chat/send",
+    text(1).replace('"a"', `"${'\\"{,'.repeat(400_000)}"`),
+    /^4(00|04) /,
+  ],
+  [
     "a list has its end",
     "/public/loja/emporio/cart/split-selection",
     JSON.stringify({ selections: Array(1001).fill({}) }),

@@ -151,13 +151,27 @@ function boundsOf(route: Access, path: string): Bounds {
   return { bytes: takesFiles(path) ? MAX_FILE_BODY : MAX_BODY, parts: MAX_PARTS };
 }
 
-/** Counted before they are read. Each member and entry but the first follows a comma. */
+const [QUOTE, BACKSLASH, COMMA, BRACE, BRACKET] = [...'"\\,{['].map((sign) => sign.charCodeAt(0));
+
+/** Where the text that begins at a quote ends. */
+function endOfText(bytes: Buffer, start: number): number {
+  for (let end = bytes.indexOf(QUOTE!, start + 1); end > 0; end = bytes.indexOf(QUOTE!, end + 1)) {
+    let before = end;
+    while (bytes[before - 1] === BACKSLASH) before--;
+    if ((end - before) % 2 === 0) return end;
+  }
+  return bytes.length;
+}
+
+/** Counted before they are read: each member and entry but the first follows a comma. What stands in texts is none. */
 function hasMoreParts(bytes: Buffer, most: number): boolean {
   if (bytes.length <= most) return false;
   let count = 0;
-  for (const sign of [",", "{", "["])
-    for (let place = bytes.indexOf(sign); place >= 0; place = bytes.indexOf(sign, place + 1))
-      if (++count > most) return true;
+  for (let place = 0; place < bytes.length; place++) {
+    const sign = bytes[place];
+    if (sign === QUOTE) place = endOfText(bytes, place);
+    else if ((sign === COMMA || sign === BRACE || sign === BRACKET) && ++count > most) return true;
+  }
   return false;
 }
 
