@@ -128,6 +128,7 @@ const payments: Block = {
       },
     },
     amount("Troco", "troco"),
+    { when: "cashbackAplicadosCaption", text: "{cashbackAplicadosCaption}", align: "right" },
     amount("Falta pagar", "faltaPagar", true),
   ],
 };
@@ -319,6 +320,7 @@ const roll: ReportDefinition["template"] = {
       ],
     },
     rollAmount("Troco", "troco"),
+    { when: "cashbackAplicadosCaption", text: "{cashbackAplicadosCaption}", space: 1 },
     { when: "obs", text: "{obs}", space: 2 },
     { when: "infoAdicional", text: "{infoAdicional}", space: 2 },
     { when: "linkDocumento", qrcode: "{linkDocumento}", width: 28, align: "center", space: 2 },

@@ -127,7 +127,7 @@ rule(CashbackService.method.create, ({ cashback = {} }, context, generic) => {
 rule(CashbackService.method.delete, (request, context, generic) => {
   const { balance, pending } = settledAccount(context.records(CashbackSchema).get(request.id ?? ""));
   if (Number(balance) + Number(pending) > 0) throw invalid("O cliente ainda tem cashback nesta conta.");
-  return generic({ ...request, hard: false });
+  return generic(request);
 });
 
 function holderOf(context: Context, { personId = "" }: CashbackTransactionJson): Holder {
@@ -146,7 +146,11 @@ rule(CashbackService.method.registerCashback, ({ cashbackTransaction = {} }, con
   cashback: creditCashback(context, holderOf(context, cashbackTransaction), movementOf(cashbackTransaction)),
 }));
 rule(CashbackService.method.cancelCashback, ({ cashbackTransaction = {} }, context) => ({
-  cashback: cancelCashback(context, holderOf(context, cashbackTransaction), cashbackTransaction.originId ?? ""),
+  cashback: cancelCashback(context, holderOf(context, cashbackTransaction), {
+    creditId: cashbackTransaction.creditId,
+    originId: cashbackTransaction.originId,
+    reason: cashbackTransaction.description?.trim(),
+  }),
 }));
 rule(CashbackService.method.registerUsage, ({ cashbackTransaction = {} }, context) => ({
   cashback: spendCashback(context, holderOf(context, cashbackTransaction), movementOf(cashbackTransaction)),

@@ -1,9 +1,14 @@
 /** What a sale earns its customer: credited when it closes, taken back when it opens again or is cancelled. */
+import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { toCents } from "../../../src/core/money/money.ts";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { dayText } from "../../../src/core/money/days.ts";
+import { fromCents, percentOf, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
+import type { Context } from "../../core/context.ts";
 import { joinSales } from "../orders/shared/joining.ts";
-import { cancelCashback, creditCashback, findAccount } from "./shared/cashback.ts";
+import { cancelCashback, creditCashback, findAccount, firstDayOf } from "./shared/cashback.ts";
 
 const holderOf = ({ pessoa }: PedidoJson) => ({
   personId: pessoa?.id ?? "",
@@ -11,7 +16,33 @@ const holderOf = ({ pessoa }: PedidoJson) => ({
   personCpfCnpj: pessoa?.cpfCnpj,
 });
 
+const SALES: readonly (string | undefined)[] = ["ped", "os"];
+const nothing = { cashbackValor: 0, cashbackAplicadosCaption: "" };
+
+/** The company's percentage of what its customer paid, but for what he paid with his cashback. */
+function earnedWith(context: Context, order: PedidoJson): PedidoJson {
+  const { financeiro = {} } = context.records(ConfigSchema).find(context.orgId) ?? {};
+  const percent = Number(financeiro.cashbackPercentual ?? 0);
+  if (!percent || !order.pessoa?.id || !SALES.includes(order.tipo)) return {};
+  const fromWallet = (order.pagamentos ?? [])
+    .filter((payment) => isEffective(payment) && payment.usarCarteiraCashback)
+    .reduce((cents, { valorPago }) => cents + toCents(valorPago), 0);
+  const cents = percentOf(Math.max(0, toCents(order.valorTotal) - fromWallet), percent);
+  if (cents <= 0) return {};
+  const amount = formataDinheiro(fromCents(cents));
+  return {
+    cashbackValor: fromCents(cents),
+    cashbackAplicadosCaption: `${amount} de cashback, para usar a partir de ${dayText(firstDayOf(financeiro))}`,
+  };
+}
+
 joinSales("cashback", {
+  complete: (context, order, before) => {
+    // What was closed elsewhere, such as an imported sale, has earned there.
+    if (!before || (before.situacao === "FECHADO") === (order.situacao === "FECHADO")) return order;
+    if (order.situacao === "FECHADO") return { ...order, ...earnedWith(context, order) };
+    return order.cashbackAplicadosCaption ? { ...order, ...nothing } : order;
+  },
   changed: (context, order, before) => {
     const holder = holderOf(order);
     const originId = order.id!;
@@ -26,7 +57,7 @@ joinSales("cashback", {
     } else if (before?.situacao === "FECHADO" && order.situacao !== "FECHADO") {
       const credits = findAccount(context, holder.personId)?.credits ?? [];
       if (credits.some((credit) => credit.originId === originId && credit.status !== "CANCELADO"))
-        cancelCashback(context, holder, originId);
+        cancelCashback(context, holder, { originId });
     }
   },
 });

@@ -95,4 +95,13 @@ export class ContaCashbackService extends BaseCrudService<CashbackJson> {
     const { cashback } = await this.call(method, { cashbackTransaction }, { once });
     if (cashback) this.mergeRecord(cashback);
   }
+
+  /** Takes one credit back; a second call finds it cancelled. */
+  async cancelCredit(creditId: string, description: string): Promise<void> {
+    const { personId } = this.record;
+    const { cashback } = await this.call(cashbackCalls.cancelCashback, {
+      cashbackTransaction: { personId, creditId, description },
+    });
+    if (cashback) this.mergeRecord(cashback);
+  }
 }

@@ -1,9 +1,9 @@
 /** What customers earn with their purchases: each sale credits once, and uses take from the oldest credit first. */
 import { CashbackSchema, type CashbackJson, type CreditJson } from "#schema/contacashback/conta_cashback_pb.js";
-import { ConfigSchema } from "#schema/config/config_pb.js";
+import { type ConfigJson, ConfigSchema } from "#schema/config/config_pb.js";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
-import { addDays } from "../../../../src/core/money/dueDates.ts";
+import { addDays, type Day } from "../../../../src/core/money/dueDates.ts";
 import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
@@ -79,10 +79,9 @@ export function creditCashback(
     if (originId && account.credits?.some((credit) => credit.originId === originId && credit.status !== "CANCELADO"))
       return settledAccount(account);
     const { financeiro } = context.records(ConfigSchema).find(context.orgId) ?? {};
-    const from = dayOf(now);
-    const availableAfter = isReturned ? 0 : (financeiro?.cashbackDiasCredito ?? 0);
+    const first = isReturned ? dayOf(now) : firstDayOf(financeiro, now);
     const endsAfter = financeiro?.cashbackDiasExpira ?? 0;
-    const availableAt = availableAfter ? startOf(addDays(from, availableAfter)) : now.toISOString();
+    const availableAt = first > dayOf(now) ? startOf(first) : now.toISOString();
     const credit: CreditJson = {
       id: newId(),
       originId,
@@ -99,20 +98,40 @@ export function creditCashback(
   });
 }
 
-/** Takes back what a cancelled sale had earned; of a credit that is partly spent, what is left of it. */
-export function cancelCashback(context: Context, holder: Holder, originId: string): CashbackJson {
+/** Takes back a credit, or what a cancelled sale had earned; of one that is partly spent, what is left of it. */
+export function cancelCashback(
+  context: Context,
+  holder: Holder,
+  { creditId = "", originId = "", reason = "" }: { creditId?: string; originId?: string; reason?: string },
+): CashbackJson {
   return context.transaction(() => {
-    const account = accountFor(context, holder);
-    const isMeant = (credit: CreditJson) => credit.originId === originId && credit.status !== "CANCELADO";
-    if (!originId || !account.credits?.some(isMeant))
+    const account = settledAccount(accountFor(context, holder));
+    const isNamed = (credit: CreditJson) => (creditId ? credit.id === creditId : credit.originId === originId);
+    const found = creditId || originId ? (account.credits ?? []).filter(isNamed) : [];
+    if (!found.length)
+      throw invalid("Este documento não gerou cashback para o cliente.", "cashbackTransaction.originId");
+    // A second click finds it done.
+    if (creditId && found[0].status === "CANCELADO") return account;
+    if (creditId && !isLive(found[0]))
+      throw invalid("Deste crédito não resta nada a cancelar.", "cashbackTransaction.creditId");
+    const isMeant = (credit: CreditJson) => isNamed(credit) && credit.status !== "CANCELADO";
+    if (!found.some(isMeant))
       throw invalid("Este documento não gerou cashback para o cliente.", "cashbackTransaction.originId");
     return keep(context, {
       ...account,
-      credits: account.credits.map((credit) =>
-        isMeant(credit) ? { ...credit, status: "CANCELADO", balance: 0 } : credit,
+      credits: account.credits!.map((credit) =>
+        isMeant(credit) ? { ...credit, status: "CANCELADO", balance: 0, cancelReason: reason } : credit,
       ),
     });
   });
+}
+
+/** From which day a sale's credit can be spent. */
+export function firstDayOf(
+  { cashbackDiasCredito = 0 }: NonNullable<ConfigJson["financeiro"]> = {},
+  now = new Date(),
+): Day {
+  return addDays(dayOf(now), cashbackDiasCredito);
 }
 
 /** Goods came back, or are sold after all: the sale has earned `amount` less. What was spent already is not asked back. */

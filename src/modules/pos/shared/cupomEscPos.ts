@@ -222,6 +222,7 @@ export function geraComprovanteVenda(sale: PedidoJson, org: ReceiptOrg, colunas 
     receipt.colunado(payment.formaPagamentoNome || "Pagamento", money(payment.valorPago));
   const change = changeCents(sale);
   if (change > 0) receipt.colunado("TROCO R$", money(change / 100));
+  if (sale.cashbackAplicadosCaption) receipt.paragrafo(sale.cashbackAplicadosCaption);
   return receipt.fim();
 }
 

@@ -1,0 +1,88 @@
+import "../../core/zone.ts";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { type CashbackJson, CashbackSchema } from "#schema/contacashback/conta_cashback_pb.js";
+import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { moneyFaults } from "../../checkMoney.ts";
+import type { Context } from "../../core/context.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { findAccount } from "./shared/cashback.ts";
+
+let shop: TestCompanies;
+let ana: Context;
+
+beforeAll(async () => {
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
+  ana = shop.as("loja.admin");
+  const methods = ana.records(PaymentMethodSchema);
+  methods.create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
+  methods.create({ nome: "Cashback", tipoPagamento: "OUTROS", usarCarteiraCashback: true }, "wallet");
+  ana.records(ProdutoSchema).create({ nome: "Café", un: "UN", valorUnitario: 33.33, situacao: "ATIVO" }, "cafe");
+  for (const id of ["rita", "caio"]) ana.records(PersonSchema).create({ name: id }, id);
+  await send("POST", "/config", { config: { nome: "Loja", financeiro: { cashbackPercentual: 7.5 } } });
+});
+afterAll(() => shop.close());
+
+const send = <T = { pedido: PedidoJson }>(verb: string, path: string, body: object = {}) =>
+  shop.call<T>(ana, verb, path, body);
+const balance = (person = "rita") => findAccount(ana, person)?.balance ?? 0;
+async function sell(payments: object[], quantidade = 3): Promise<PedidoJson> {
+  const pessoa = { id: "rita", nome: "rita" };
+  const produtos = [{ id: "c", produtoId: "cafe", quantidade }];
+  const { pedido } = await send("POST", "/pedidos", { pedido: { tipo: "ped", pessoa, produtos } });
+  return (await send("POST", `/pedidos/${pedido.id}/payments`, { payments })).pedido;
+}
+
+it("earns with a closed sale, less what came back, and nothing once it is open or cancelled", async () => {
+  const sale = await sell([{ id: "a", formaPagamentoId: "cash", valorPago: 99.99 }]);
+  expect([sale.cashbackValor, sale.cashbackAplicadosCaption, balance()]).toEqual([
+    7.5,
+    expect.stringMatching(/^R\$ 7,50 de cashback, para usar a partir de \d\d\/\d\d\/\d{4}$/),
+    7.5,
+  ]);
+  const { pedido: open } = await send("POST", `/pedidos/${sale.id}/payments/a/cancel`, { reason: "Engano" });
+  expect([open.situacao, open.cashbackValor ?? 0, balance()]).toEqual(["PENDENTE", 0, 0]);
+  await send("POST", `/pedidos/${sale.id}/payments`, {
+    payments: [{ id: "b", formaPagamentoId: "cash", valorPago: 100 }],
+  });
+  expect(balance()).toBe(7.5);
+  const { devolucao } = await send<{ devolucao: DevolucaoJson }>("POST", "/devolucao/gera-from-pedido", {
+    pedidoId: sale.id,
+    itens: [{ vendaItemId: "c", quantidade: 1 }],
+  });
+  await send("POST", `/devolucao/${devolucao.id}/finaliza`, {});
+  expect(balance()).toBe(5);
+});
+
+it("earns nothing with what was paid from the wallet itself", async () => {
+  const sale = await sell(
+    [
+      { id: "w", formaPagamentoId: "wallet", valorPago: 5 },
+      { id: "m", formaPagamentoId: "cash", valorPago: 28.33 },
+    ],
+    1,
+  );
+  expect([sale.situacao, sale.cashbackValor, balance()]).toEqual(["FECHADO", 2.12, 2.12]);
+  expect(moneyFaults(ana)).toEqual([]);
+});
+
+it("takes back a typed credit once, by itself, and leaves no account behind that was deleted for good", async () => {
+  const move = async (path: string, cashbackTransaction: object) =>
+    (
+      await send<{ cashback: CashbackJson }>("POST", path, {
+        cashbackTransaction: { personId: "caio", ...cashbackTransaction },
+      })
+    ).cashback;
+  await move("/cashback/register", { value: 500 });
+  const { id, credits = [] } = await move("/cashback/register", { value: 5 });
+  const cancel = () => move("/cashback/cancel", { creditId: credits[0].id, description: "Valor errado" });
+  expect(await cancel()).toMatchObject({ balance: 5, credits: [{ cancelReason: "Valor errado" }, {}] });
+  expect((await cancel()).balance).toBe(5);
+  expect(await outcome(send("DELETE", `/cashback/${id}`, { hard: true }))).toContain("ainda tem cashback");
+  await move("/cashback/cancel", { creditId: credits[1].id, description: "Fim" });
+  await send("DELETE", `/cashback/${id}`, { hard: true });
+  expect([...ana.records(CashbackSchema).hidden({ match: { personId: "caio" } })]).toEqual([]);
+});
