@@ -139,6 +139,26 @@ describe("customers who write", () => {
     assert.equal(seen.length, 1);
     await customers.close();
   });
+
+  it("are answered from a small window while the operator works elsewhere", async () => {
+    const page = await system.signIn({ ...desktop, path: "/atendimentos" });
+    await open(page, "Ana Beatriz Moura");
+    await page.getByRole("button", { name: "Mais ações" }).last().click();
+    const opening = page.context().waitForEvent("page");
+    await page.getByText("Abrir em janela própria").click();
+    const small = await opening;
+    await small.locator("strong", { hasText: "Ana Beatriz Moura" }).waitFor();
+    await page.getByRole("tab", { name: "Início" }).click();
+    await field(small).fill("Entregamos, sim.");
+    await field(small).press("Enter");
+    await own(small, "Entregamos, sim.").waitFor();
+    await field(small).fill("Qual é o seu bairro?");
+    await page.getByRole("tab", { name: /Atendimento/ }).click();
+    await page.getByRole("button", { name: "Trazer de volta" }).click();
+    await own(page, "Entregamos, sim.").waitFor();
+    assert.equal(await field(page).inputValue(), "Qual é o seu bairro?");
+    await page.close();
+  });
 });
 
 it("a conversation is merged into another and comes apart again", async () => {

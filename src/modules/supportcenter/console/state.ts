@@ -148,7 +148,12 @@ export function makeConsoleState() {
     Boolean(state.search || advanced.value.conditions?.length || advanced.value.orConditions?.length),
   );
   const belongs = (item: CaseRow) => !item.mergedIntoCaseId && belongsTo[state.tab](item, user.id);
-  const isInView = () => state.isActive && document.visibilityState === "visible" && document.hasFocus();
+  /** In which the open conversation is shown, whatever page is in front. */
+  const ownWindow = shallowRef<Window>();
+  const isInView = () =>
+    ownWindow.value
+      ? ownWindow.value.document.hasFocus()
+      : state.isActive && document.visibilityState === "visible" && document.hasFocus();
 
   return {
     service,
@@ -178,6 +183,7 @@ export function makeConsoleState() {
     updateRow,
     isFiltered,
     belongs,
+    ownWindow,
     isInView,
     isTransfer,
   };
