@@ -64,7 +64,7 @@ function issuerOf(context: Context, id: string): PaymentMethodJson {
   if (issuer) return issuer;
   if (!issuers.length)
     throw invalid('Cadastre uma forma de pagamento do tipo "Boleto" para emitir boletos.', "formaPagamentoId");
-  throw invalid("Mais de uma forma de pagamento emite boleto: informe qual usar.", "formaPagamentoId");
+  throw new Refusal(400, "BOLETO_SEM_FORMA", "Mais de uma forma de pagamento emite boleto: informe qual usar.");
 }
 
 /** A boleto that still says what is owed. */

@@ -1,3 +1,4 @@
+import { NfeService } from "#schema/nfe/service_calls.js";
 import type {
   ConfigJson,
   DownloadCertificateResponseJson,
@@ -107,11 +108,11 @@ export class OrgConfigService extends BaseService<CompleteConfig> {
   async enviarXmls(email: string, firstDay: DateValue, lastDay: DateValue): Promise<void> {
     const dataInicial = formatDatetime(firstDay, "YYYY-MM-DDT00:00:00.000-03:00");
     const dataFinal = formatDatetime(lastDay, "YYYY-MM-DDT23:59:59.000-03:00");
-    bodyOf(await this.POST("/nfe/envia-xmls-periodo", { email, dataInicial, dataFinal }));
+    bodyOf(await this.POST(NfeService.enviaXmlsPeriodo.path, { email, dataInicial, dataFinal }));
   }
 
   /** Whether the tax office's service of this kind answers. */
   async getWsStatus(tipo: string): Promise<{ record: { online?: boolean } }> {
-    return { record: (await this.GET(`/nfe/ws-status/${encodeURIComponent(tipo)}`)).data };
+    return { record: await this.call(NfeService.getWsStatus, { tipo }) };
   }
 }

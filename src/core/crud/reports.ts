@@ -1,3 +1,4 @@
+import { ReportService } from "#schema/report/report_calls.js";
 import { type Component, computed, defineAsyncComponent, ref, watch } from "vue";
 import { guestsOf } from "@/core/guests";
 import { ServiceTransport } from "@/core/services/ServiceTransport";
@@ -21,12 +22,12 @@ const answers = new Map<string, Promise<boolean>>();
 
 async function ask(modulo: string): Promise<boolean> {
   try {
-    const { data } = await new ServiceTransport().POST("/reports/list", {
+    const { reportList = [] } = await new ServiceTransport().call(ReportService.listReport, {
       tipo: "DASHBOARD",
       modulo,
       filter: { limit: 1 },
     });
-    return (data?.reportList?.length ?? 0) > 0;
+    return reportList.length > 0;
   } catch {
     // A tab that may be empty is better than one that is missing because of a short failure.
     return true;

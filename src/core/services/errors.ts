@@ -1,5 +1,6 @@
 import type { AxiosResponse } from "axios";
 import { stripErrorPrefix } from "@/core/format/text";
+import { type CallFailure, type RefusalCode, wordsOf } from "./refusals";
 
 /** One entry of the server's validation document. As text it is its message, so that lists can be joined. */
 export interface ValidationEntry {
@@ -80,7 +81,7 @@ export const errorCodeFromText = (text?: string | null): string =>
   /(?<![\w])[A-Z][A-Z0-9]*(?:_[A-Z0-9]+)+(?![\w])/.exec(text ?? "")?.[0] ?? "";
 
 /** True when the failure carries the application code, wherever the server put it. */
-export function hasErrorCode(error: unknown, code: string): boolean {
+export function hasErrorCode(error: unknown, code: RefusalCode | CallFailure): boolean {
   const record = (error ?? {}) as Partial<ErrorRecord>;
   if (record.code === code || record.errorCode === code) return true;
   const text = `${record.message ?? ""} ${JSON.stringify(record.body ?? "")}`;
@@ -198,6 +199,14 @@ export function getErrorMessage(failure: unknown, fallback = ""): string {
   const body = bodyOf(response);
   return [listed.join("\n"), body.message, body.error, body.details?.[0]?.message, message].find(isText) ?? fallback;
 }
+
+/** The server refused for this reason: it says so by the code, or in its words where it sends none. */
+export const isRefusal = (failure: unknown, code: RefusalCode): boolean =>
+  hasErrorCode(failure, code) || Boolean(wordsOf[code]?.test(getErrorMessage(failure)));
+
+/** A fiscal authority refused a document, as it says in the text; `code` is the authority's own number. */
+export const isRejection = (failure: unknown, code = ""): boolean =>
+  getErrorMessage(failure).includes(`Rejeicao ${code}`.trim());
 
 /** A step whose answer may be lost: then what `read` finds tells how it stands. It is never done a second time from here. */
 export async function orAsItStands<Answer>(work: () => Promise<Answer>, read: () => Promise<Answer>): Promise<Answer> {

@@ -1,3 +1,4 @@
+import { ConfigService } from "#schema/config/config_calls.js";
 import { defineStore } from "pinia";
 import { ref } from "vue";
 import type { ConfigJson } from "#schema/config/config_pb.js";
@@ -30,8 +31,8 @@ export const useConfigStore = defineStore("config", () => {
     setConfig({});
     const isCurrent = () => useAppStore().currentOrg.id === orgId;
     try {
-      const { data } = await new ServiceTransport().GET("/config");
-      if (isCurrent()) setConfig(data?.config);
+      const { config: read } = await new ServiceTransport().call(ConfigService.get, {});
+      if (isCurrent()) setConfig(read);
     } catch (error) {
       console.warn("Configuração da empresa não carregada:", getErrorMessage(error));
       // Screens go by it for as long as the company is open.
@@ -41,8 +42,10 @@ export const useConfigStore = defineStore("config", () => {
 
   /** What somebody else has saved; without an answer, the known one holds. */
   async function refresh(orgId: string): Promise<void> {
-    const { data } = await new ServiceTransport().GET("/config").catch(() => ({ data: undefined }));
-    if (data?.config && useAppStore().currentOrg.id === orgId) setConfig(data.config);
+    const { config: read } = await new ServiceTransport()
+      .call(ConfigService.get, {})
+      .catch((): { config?: ConfigJson } => ({}));
+    if (read && useAppStore().currentOrg.id === orgId) setConfig(read);
   }
 
   return { config, setConfig, load, refresh };

@@ -1,4 +1,5 @@
 // @vitest-environment happy-dom
+import { TagService as calls } from "#schema/tag/tag_calls.js";
 import { flushPromises, mount } from "@vue/test-utils";
 import { createPinia, setActivePinia } from "pinia";
 import { beforeEach, expect, it, vi } from "vitest";
@@ -12,7 +13,7 @@ const lists: Record<string, (tags: TagJson[]) => void> = {};
 vi.spyOn(TagService.prototype, "listActiveByType").mockImplementation(
   (type) => new Promise((resolve) => (lists[type] = resolve)),
 );
-const remove = vi.spyOn(TagService.prototype, "DELETE").mockResolvedValue({} as never);
+const remove = vi.spyOn(TagService.prototype, "call").mockResolvedValue({} as never);
 
 beforeEach(() => {
   setActivePinia(createPinia());
@@ -45,7 +46,7 @@ it.each([
   expect(document.querySelector('[aria-label="Remover NOVO da lista"]'), "typed entries belong to no list").toBeNull();
   useConfirmStore().resolve!("confirm");
   await flushPromises();
-  expect(remove).toHaveBeenCalledWith("/tags/1");
+  expect(remove).toHaveBeenCalledWith(calls.delete, { id: "1" });
   expect(offered(input)).toEqual(left);
   input.unmount();
 });

@@ -1,3 +1,4 @@
+import { ShipmentService } from "#schema/shipment/shipment_calls.js";
 import type { ShipmentConfigJson } from "#schema/shipment/shipment_pb.js";
 import { BaseService } from "@/core/services/BaseService";
 
@@ -37,16 +38,18 @@ export class ShipmentConfigService extends BaseService<Config> {
     };
   }
 
-  private take(answer: { config?: Config } | undefined): Config {
-    if (answer?.config) this.record = { ...this.getModel(), ...answer.config };
+  private take(answer: { config?: Config }): Config {
+    if (answer.config) this.record = { ...this.getModel(), ...answer.config };
     return this.record;
   }
 
   async load(): Promise<Config> {
-    return this.take((await this.GET("/shipment-config")).data as { config?: Config });
+    return this.take(await this.call(ShipmentService.getShipmentConfig, {}));
   }
 
   async update(): Promise<Config> {
-    return this.take((await this.PUT("/shipment-config", { config: this.record })).data as { config?: Config });
+    return this.take(
+      await this.call(ShipmentService.updateShipmentConfig, { config: this.record as ShipmentConfigJson }),
+    );
   }
 }

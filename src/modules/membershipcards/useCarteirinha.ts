@@ -1,4 +1,5 @@
 /** What the staff does with the open card. */
+import { PedidoService as calls } from "#schema/pedido/service_calls.js";
 import { reactive } from "vue";
 import type { FileApprovalStatusJson } from "#schema/filemanager/filemanager_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -22,9 +23,8 @@ export function useCarteirinha(service: CarteirinhaService, screen: () => CardSc
   const tellAlert = (title: string, message: string) => void useAlertStore().show({ title, message, type: "error" });
 
   /** The files' own calls answer the whole card. */
-  async function post(path: string, body: object): Promise<PedidoJson | undefined> {
-    const { data } = await service.POST(`/pedidos/${service.record.id}${path}`, { id: service.record.id, ...body });
-    const pedido = data?.pedido as PedidoJson | undefined;
+  async function taken(change: Promise<{ pedido?: PedidoJson }>): Promise<PedidoJson | undefined> {
+    const { pedido } = await change;
     if (pedido) await screen().stored(async () => service.take(pedido));
     return pedido;
   }
@@ -63,7 +63,7 @@ export function useCarteirinha(service: CarteirinhaService, screen: () => CardSc
     if (!photo?.id || !service.record.id || state.isJudging) return;
     state.isJudging = true;
     try {
-      await post("/files/approval", { fileId: photo.id, status, note });
+      await taken(service.call(calls.setFileApproval, { id: service.record.id, fileId: photo.id, status, note }));
     } catch (failure) {
       console.error("Erro ao moderar foto da carteirinha:", failure);
       tellAlert(
@@ -87,7 +87,8 @@ export function useCarteirinha(service: CarteirinhaService, screen: () => CardSc
           getErrorMessage(failure, "Erro ao salvar registro antes do upload"),
         );
       }
-      await post("/files", { files: [{ path: PHOTO_FOLDER, fileName: fileName || "imagem", base64Content: base64 }] });
+      const photo = { path: PHOTO_FOLDER, fileName: fileName || "imagem", base64Content: base64 };
+      await taken(service.call(calls.addFiles, { id: service.record.id, files: [photo] }));
     } catch (failure) {
       console.error("Erro ao anexar arquivo na carteirinha:", failure);
       $showMessage({
@@ -104,10 +105,13 @@ export function useCarteirinha(service: CarteirinhaService, screen: () => CardSc
     const photo = photoOf(service.record);
     if (!photo || !service.record.id) return;
     try {
-      const pedido = await post("/files/remove", {
-        fileIds: photo.id ? [photo.id] : [],
-        paths: photo.id ? [] : [photo.path ?? ""],
-      });
+      const pedido = await taken(
+        service.call(calls.removeFiles, {
+          id: service.record.id,
+          fileIds: photo.id ? [photo.id] : [],
+          paths: photo.id ? [] : [photo.path ?? ""],
+        }),
+      );
       if (!pedido) service.record.files = service.record.files?.filter((file) => file !== photo);
     } catch (failure) {
       console.error("Erro ao remover foto:", failure);

@@ -8,7 +8,7 @@ import type { PersonAddress } from "@/core/kit/records/GetEndereco.vue";
 import type { ConfirmOptions } from "@/core/stores/confirm";
 import { useConfigStore } from "@/core/stores/config";
 import type { ErrorRecord } from "@/core/services/errors";
-import { getErrorMessage, messageListOf } from "@/core/services/errors";
+import { getErrorMessage, hasErrorCode, isRejection, messageListOf } from "@/core/services/errors";
 import { fileLabel, noteKinds } from "@/modules/nfe/shared/noteKinds";
 import { PersonService } from "@/modules/people/shared/PersonService";
 import { resolveIe } from "@/modules/people/shared/stateRegistration";
@@ -18,8 +18,6 @@ import type { NfeService } from "./shared/NfeService";
 import { recipientFrom } from "./shared/recipient";
 
 type Frame = InstanceType<typeof CrudScreen> | null;
-
-const isRejection = (failure: unknown) => getErrorMessage(failure).includes("Rejeicao");
 
 export function useNote(
   service: NfeService,
@@ -99,7 +97,7 @@ export function useNote(
         message: getErrorMessage(failure),
         messageList: messageListOf(failure),
       });
-      if (isRejection(failure) || (failure as ErrorRecord).code === "INCONSISTENT") await reload();
+      if (isRejection(failure) || hasErrorCode(failure, "INCONSISTENT")) await reload();
     } finally {
       void refresh();
     }

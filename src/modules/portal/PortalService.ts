@@ -325,8 +325,7 @@ class Portal extends PortalBaseService {
       limiteLitrosMes: number(limits.limiteLitrosMes),
       motoristas: (motoristas as Raw[]).map(({ nome, cpf }) => ({ nome: nome ?? "", cpf: cpf ?? "" })),
     };
-    const { data } = await this.PUT(`/portal/vehicles/${encodeURIComponent(id)}`, request);
-    return (data as Raw | undefined)?.vehicle ?? null;
+    return (await this.call(calls.updateVehicle, request)).vehicle ?? null;
   }
 
   async listFuelings({

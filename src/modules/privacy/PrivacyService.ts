@@ -12,8 +12,8 @@ import { BaseService } from "@/core/services/BaseService";
 export class PrivacyService extends BaseService<TermJson> {
   override filterModule = "terms";
 
-  async getCurrent(slug: string): Promise<GetCurrentResponseJson> {
-    return (await this.GET(`${calls.getCurrent.path}?slug=${encodeURIComponent(slug)}`)).data ?? {};
+  getCurrent(slug: string): Promise<GetCurrentResponseJson> {
+    return this.call(calls.getCurrent, { slug });
   }
 
   /** The text with all its versions. */

@@ -86,8 +86,10 @@ it("accepts exactly what was read; a refusal leaves it open", async () => {
 it("writes the name of a text safely into both addresses", async () => {
   const service = new PrivacyService();
   await Promise.allSettled([service.getCurrent("política & uso"), service.getTerm("política & uso")]);
-  const name = "pol%C3%ADtica%20%26%20uso";
-  expect(server.requests.map(({ url }) => url)).toEqual([`/api/terms/current?slug=${name}`, `/api/terms/${name}`]);
+  expect(server.requests.map(({ url }) => url)).toEqual([
+    "/api/terms/current?slug=pol%C3%ADtica+%26+uso",
+    "/api/terms/pol%C3%ADtica%20%26%20uso",
+  ]);
 });
 
 it("gives readers of a changed text 15 days, and one reminder a day", () => {

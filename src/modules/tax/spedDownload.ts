@@ -1,4 +1,5 @@
 /** Saves the text file of a SPED record where the user wants it. */
+import { FileManagerService } from "#schema/filemanager/filemanager_calls.js";
 import type { SpedFiscalJson } from "#schema/spedfiscal/spedfiscal_pb.js";
 import { $showMessage } from "@/core/dialogs";
 import type { SpedFiscalService } from "./SpedFiscalService";
@@ -40,17 +41,15 @@ async function pick(name: string): Promise<Picked | "canceled" | undefined> {
 }
 
 export async function downloadSped(
-  service: Pick<SpedFiscalService, "GET">,
+  service: Pick<SpedFiscalService, "call">,
   { arquivoFilePath, arquivoNome }: SpedFiscalJson,
 ): Promise<void> {
   if (!arquivoFilePath || !arquivoNome) return;
   const picked = await pick(arquivoNome);
   if (picked === "canceled") return;
   try {
-    const { data } = await service.GET(`/filemanager/download?path=${encodeURIComponent(arquivoFilePath)}`, undefined, {
-      responseType: "json",
-    });
-    const file = fileOf((data ?? {}) as Answer);
+    const answer = await service.call(FileManagerService.downloadFile, { path: arquivoFilePath });
+    const file = fileOf(answer);
     if (picked) {
       const writable = await picked.createWritable();
       await writable.write(file);
@@ -58,7 +57,7 @@ export async function downloadSped(
     }
     const link = document.createElement("a");
     link.href = URL.createObjectURL(file);
-    link.download = (data as Answer).fileName || arquivoNome;
+    link.download = answer.fileName || arquivoNome;
     link.click();
     URL.revokeObjectURL(link.href);
   } catch (error) {

@@ -6,7 +6,7 @@ import { ReciboService as receiptCalls } from "#schema/recibo/recibo_calls.js";
 import type CrudScreen from "@/core/crud/CrudScreen.vue";
 import { $alert, $confirm, $showMessage, $showReport } from "@/core/dialogs";
 import type { NoticeType } from "@/core/stores/notice";
-import { type ErrorRecord, errorRecord, getErrorMessage } from "@/core/services/errors";
+import { type ErrorRecord, errorRecord, getErrorMessage, isRefusal } from "@/core/services/errors";
 import { OnceKey, OnceKeys } from "@/core/services/once";
 import type { ContaService, JointChange, JointSettlement, Renegotiation } from "@/modules/titles/shared/ContaService";
 import { importaContasIa } from "./importaContasIa";
@@ -121,7 +121,7 @@ export function useContasMixing(service: ContaService, screen: Ref<Screen | null
       state.mostraFormasBoleto = false;
       tell("Boleto", "success", "Boleto registrado. O link já está na conta.");
     } catch (error) {
-      if (messageOf(error).includes("informe qual usar")) state.mostraFormasBoleto = true;
+      if (isRefusal(error, "BOLETO_SEM_FORMA")) state.mostraFormasBoleto = true;
       else tell("Boleto", "error", messageOf(error));
     } finally {
       state.gerandoBoleto = false;

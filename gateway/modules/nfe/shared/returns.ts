@@ -9,7 +9,7 @@ import { motivoSemEstoque } from "../../../../src/modules/nfe/shared/codes.ts";
 import { recipientFrom } from "../../../../src/modules/nfe/shared/recipient.ts";
 import { withheld } from "../../../../src/modules/tax/shared/itemTaxes.ts";
 import type { Context } from "../../../core/context.ts";
-import { invalid } from "../../../core/errors.ts";
+import { invalid, Refusal } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
 import { issuerOf } from "./issuer.ts";
 import { changeNote, computed, isIncoming, keepNote, labelOf, makeNote, mayChange, notes } from "./notes.ts";
@@ -244,9 +244,10 @@ export function makeReturn(context: Context, request: GerarDevolucaoNfeRequestJs
     const isSimples = issuerOf(context).regime !== "NORMAL";
     const open = sources.flatMap((note) => returnsOf(context, note)).find(({ id }) => id !== devolucaoId);
     if (open && !force)
-      throw invalid(
+      throw new Refusal(
+        400,
+        "DEVOLUCAO_EXISTENTE",
         `Esta nota já tem uma devolução (${labelOf(open)}, ${open.situacao}). Confirme para devolver mais itens.`,
-        "force",
       );
     const items = sources.flatMap((note) => {
       const left = leftOf(context, note);

@@ -1,11 +1,9 @@
+import type { IntegrationJson } from "#schema/integrations/integrations_pb.js";
+import { IntegrationsService } from "#schema/integrations/integrations_calls.js";
 import { ref, watch } from "vue";
 import type { DomainService } from "./DomainService";
 
-export interface Integration {
-  id: string;
-  name?: string;
-  description?: string;
-}
+type Integration = Pick<IntegrationJson, "id" | "name" | "description">;
 
 /** The name of the integration that writes a domain's DNS records, looked up once for each. */
 export function useIntegrationName(service: DomainService) {
@@ -15,7 +13,7 @@ export function useIntegrationName(service: DomainService) {
   async function find(id: string): Promise<Integration | undefined> {
     const known = integrations.find((integration) => integration.id === id);
     if (known) return known;
-    const { integration } = (await service.GET(`/integrations/${encodeURIComponent(id)}`)).data;
+    const { integration } = await service.call(IntegrationsService.get, { id });
     if (!integration?.id) return undefined;
     if (!integrations.some((entry) => entry.id === integration.id)) integrations.push(integration);
     return integration;

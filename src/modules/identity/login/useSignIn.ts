@@ -8,6 +8,7 @@ import { AuthService } from "@/modules/identity/AuthService";
 import { getOrgFromDomain } from "@/core/session/device";
 import { clearStoredPasskey, getStoredPasskey, signInWithPasskey } from "@/modules/identity/passkeys";
 import { type ErrorRecord, getErrorMessage, hasErrorCode } from "@/core/services/errors";
+import type { RefusalCode } from "@/core/services/refusals";
 import { ownAddress } from "./arrival";
 import { authorizationMessages, forgetWaiting, keepWaiting, readWaiting } from "./authorization";
 import { handOver } from "@/core/session/handOver";
@@ -101,7 +102,7 @@ export function useSignIn(screen: Screen) {
   }
 
   /** What each refusal asks for; the first code that fits counts. */
-  const outcomes: Record<string, (error: ErrorRecord, username: string) => void> = {
+  const outcomes: { [Code in RefusalCode]?: (error: ErrorRecord, username: string) => void } = {
     TERMINAL_CHOOSE_COMPANY(error) {
       resetMessages();
       companiesToChoose.value = companiesFromError(error);
@@ -149,7 +150,7 @@ export function useSignIn(screen: Screen) {
   function handleLoginError(error: unknown, username = model.email) {
     console.error("Entrada recusada:", (error as Error).message);
     if (showCaptcha.value) screen.resetCaptcha();
-    const code = Object.keys(outcomes).find((candidate) => hasErrorCode(error, candidate));
+    const code = (Object.keys(outcomes) as RefusalCode[]).find((candidate) => hasErrorCode(error, candidate));
     if (code) return outcomes[code]!(error as ErrorRecord, username);
     errorMsg.value = [getErrorMessage(error, "Não foi possível entrar. Tente de novo.")];
     screen.focus("password");
@@ -246,7 +247,7 @@ export function useSignIn(screen: Screen) {
         "TERMINAL_AWAITING_AUTHORIZATION",
         "TERMINAL_REFUSED",
         "PASSWORD_CHANGE_REQUIRED",
-      ];
+      ] as const;
       if (leavesCode.some((code) => hasErrorCode(error, code))) {
         showTwoFactor.value = false;
         handleLoginError(error);

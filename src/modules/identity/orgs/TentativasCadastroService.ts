@@ -1,3 +1,6 @@
+import { OrgService } from "#schema/org/org_calls.js";
+import { SignupService } from "#schema/org/signup_calls.js";
+import { UserService } from "#schema/user/user_calls.js";
 import type { ListSignupAttemptsRequestJson, SignupAttemptJson } from "#schema/org/signup_pb.js";
 import { BaseService } from "@/core/services/BaseService";
 
@@ -10,23 +13,23 @@ export class TentativasCadastroService extends BaseService<SignupAttemptJson> {
   async listar(filter: AttemptFilter): Promise<SignupAttemptJson[]> {
     const query = new URLSearchParams();
     for (const name of parameters) if (filter[name]) query.set(name, filter[name]);
-    const { data } = await this.GET(`/orgs/signup-attempts?${query}`);
+    const { data } = await this.GET(`${SignupService.listAttempts.path}?${query}`);
     return data?.attempts ?? [];
   }
 
   async liberar(orgId: string): Promise<void> {
-    await this.POST(`/orgs/${orgId}/signup-review/release`, { orgId });
+    await this.call(SignupService.releaseReview, { orgId });
   }
 
   async bloquear(orgId: string, reason: string): Promise<void> {
-    await this.POST(`/orgs/${orgId}/block`, { orgId, reason });
+    await this.call(OrgService.blockOrg, { orgId, reason });
   }
 
   async desbloquear(orgId: string): Promise<void> {
-    await this.POST(`/orgs/${orgId}/unblock`, { orgId });
+    await this.call(OrgService.unblockOrg, { orgId });
   }
 
   async unblockAccount(userId: string): Promise<void> {
-    await this.POST(`/users/${userId}/unblock`, { id: userId });
+    await this.call(UserService.unblockUser, { id: userId });
   }
 }

@@ -358,13 +358,8 @@ export class IntegrationsService extends BaseService<IntegrationJson> {
   override async crudDelete(id = this.record.id): Promise<DeleteResult> {
     if (!id) throw errorRecord("ID da integração não informado para exclusão");
     try {
-      const answer = (await this.DELETE(calls.delete.path.replace("{id}", encodeURIComponent(id)))) as
-        { data?: unknown } | undefined;
-      if (!answer)
-        throw errorRecord(
-          "Já existe outra requisição em andamento para esta integração. Tente novamente em instantes.",
-        );
-      return (answer.data as { success?: boolean } | null)?.success ?? true;
+      await this.call(calls.delete, { id });
+      return true;
     } catch (failure) {
       console.error("Erro ao excluir integração:", failure);
       throw failure;

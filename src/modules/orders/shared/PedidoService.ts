@@ -1,3 +1,6 @@
+import { NfceService } from "#schema/nfe/service_calls.js";
+import { NfseService } from "#schema/nfse/service_calls.js";
+import { SorteioService } from "#schema/sorteio/sorteio_calls.js";
 import { defineAsyncComponent, markRaw } from "vue";
 import { OnceKeys } from "@/core/services/once";
 import type { Call } from "#schema/call.js";
@@ -851,13 +854,11 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   /** Of the authorised note; empty before. */
   async downloadNfceXml({ nfceId = "" }: PedidoJson): Promise<string> {
     if (!nfceId) throw errorRecord("A venda não tem NFC-e para imprimir.");
-    const { data } = await this.GET(`/nfce/${encodeURIComponent(nfceId)}`);
-    return String(data?.nfe?.xmlAutorizacao ?? data?.xmlAutorizacao ?? "");
+    return (await this.call(NfceService.get, { id: nfceId })).nfe?.xmlAutorizacao ?? "";
   }
 
   async danfse(ids: string[]): Promise<string> {
-    const { data } = await this.POST("/nfse/imprimir", { ids });
-    return data?.response?.data ?? data?.data ?? "";
+    return (await this.call(NfseService.imprimeDanfse, { ids })).data ?? "";
   }
 
   /** The coupons of one raffle that the sale earned. */
@@ -865,11 +866,11 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
     const cuponsIds = (this.record.cuponsSorteios ?? []).flatMap(
       ({ id, cupomId }) => (id === raffleId && cupomId) || [],
     );
-    const { data } = await this.told(
+    const { response } = await this.told(
       "Erro ao imprimir sorteio:",
-      this.POST("/sorteios/imprimir", { id: raffleId, cuponsIds }),
+      this.call(SorteioService.imprimir, { id: raffleId, cuponsIds }),
     );
-    const { data: dados = "", htmlContent = "" } = (data?.response ?? {}) as ReportAnswer;
+    const { data: dados = "", htmlContent = "" } = (response ?? {}) as ReportAnswer;
     return { result: { dados, htmlContent } };
   }
 

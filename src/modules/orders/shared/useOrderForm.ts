@@ -11,7 +11,7 @@ import { CorvaneService } from "@/core/connector/CorvaneService";
 import { $alert, $confirm, $showMessage } from "@/core/dialogs";
 import { formataDinheiro } from "@/core/format/numbers";
 import { fromCents, round, toCents } from "@/core/money/money";
-import { getErrorMessage, hasErrorCode, messageListOf } from "@/core/services/errors";
+import { getErrorMessage, hasErrorCode, isRejection, messageListOf } from "@/core/services/errors";
 import { useAlertStore } from "@/core/stores/alert";
 import { useAppStore } from "@/core/stores/app";
 import { useConfigStore } from "@/core/stores/config";
@@ -41,8 +41,6 @@ export interface OrderFormOptions {
   /** Ends a sale that was closed outside the frame, at the point of sale. */
   finalizaPedidoComNfce?: () => unknown;
 }
-
-const isRejection = (failure: unknown) => getErrorMessage(failure).includes("Rejeicao");
 
 const DECIMALS = 3;
 

@@ -1,3 +1,4 @@
+import { ReservationService } from "#schema/reservation/reservation_calls.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { RentCarJson } from "#schema/pedido/rent_car_pb.js";
@@ -6,7 +7,7 @@ import type { PersonJson } from "#schema/person/person_pb.js";
 import type { VehicleJson } from "#schema/produto/produto_pb.js";
 import { PedidoService as orderCalls } from "#schema/pedido/service_calls.js";
 import { RentCarService as calls } from "#schema/rentcar/rentcar_calls.js";
-import type { ImportRequestJson, ImportResponseJson, RentableVehicleJson } from "#schema/rentcar/rentcar_pb.js";
+import type { ImportRequestJson, RentableVehicleJson } from "#schema/rentcar/rentcar_pb.js";
 import type { ChargeJson, ExtraJson } from "#schema/rentcarmodel/rentcarmodel_pb.js";
 import { type BadgeKind, escapeHtml, statusBadgeHtml } from "@/core/format/html";
 import { $style } from "@/core/kit/statusColors";
@@ -225,14 +226,14 @@ export class RentCarService extends PedidoService {
     currentOrderId,
   }: Period): Promise<boolean> {
     if (!vehicleId || !startDate || !endDate) return true;
-    const { data } = await this.POST("/reservations/check-availability", {
+    const { available } = await this.call(ReservationService.checkAvailability, {
       excludeSourceId: currentOrderId || "",
       entity: { id: vehicleId, name: vehicleName || "", type: "vehicle" },
       startDate,
       endDate,
       blockingStatus: ["PENDING", "CONFIRMED"],
     });
-    return data?.available === true;
+    return available === true;
   }
 
   /** The driving licence goes with its owner. */
@@ -321,16 +322,12 @@ export class RentCarService extends PedidoService {
   ): Promise<{ record: PedidoJson; importedList: PedidoJson[] }> {
     const isText = typeof criteria === "string";
     const reservationNumber = isText ? criteria : criteria.reservationNumber;
-    const dates = isText
-      ? { startDate: null, endDate: null }
-      : { startDate: criteria.startDate ?? null, endDate: criteria.endDate ?? null };
+    const dates = isText ? {} : { startDate: criteria.startDate, endDate: criteria.endDate };
     const bring = async () => {
-      const { data } = await this.POST(
-        "/rentcar/integration/import",
-        { reservationNumber, ...dates, forceUpdate: true },
-        { timeout: IMPORT_TIMEOUT },
-      );
-      const { pedidoList: importedList = [], failures = [] } = (data ?? {}) as ImportResponseJson;
+      const request = { reservationNumber, ...dates, forceUpdate: true };
+      const { pedidoList: importedList = [], failures = [] } = await this.call(calls.import, request, {
+        timeout: IMPORT_TIMEOUT,
+      });
       const [first] = importedList;
       if (!first && failures.length) throw errorRecord(failures[0]!.message ?? "");
       if (!first?.rentCar?.reservationNumber) throw errorRecord("Reserva nao encontrada no HQ Rental");

@@ -1,6 +1,6 @@
 import { ref } from "vue";
 import { $alert, $confirm, $showMessage } from "@/core/dialogs";
-import { getErrorMessage } from "@/core/services/errors";
+import { getErrorMessage, isRefusal } from "@/core/services/errors";
 import type { ReportPlanService } from "./ReportPlanService";
 
 const agrees = (...question: Parameters<typeof $confirm>) =>
@@ -17,9 +17,8 @@ export function useSendNow(service: ReportPlanService) {
     try {
       return await service.envia(id, false);
     } catch (error) {
-      const message = getErrorMessage(error);
-      if (!/já foi enviado/i.test(message)) throw error;
-      const again = await agrees(`${message}. Enviar de novo?`, "Período já enviado", {
+      if (!isRefusal(error, "ALREADY_SENT")) throw error;
+      const again = await agrees(`${getErrorMessage(error)}. Enviar de novo?`, "Período já enviado", {
         confirmButtonText: "Enviar de novo",
       });
       return again ? service.envia(id, true) : undefined;

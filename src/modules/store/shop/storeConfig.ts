@@ -1,4 +1,5 @@
 /** Which store is open, what it is called and what it looks like. */
+import { isRefusal } from "@/core/services/errors";
 import { defineStore } from "pinia";
 import { computed, ref, shallowRef } from "vue";
 import type { EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
@@ -78,12 +79,11 @@ export const useStoreConfigStore = defineStore("storeConfig", () => {
       configLoaded.value = true;
     } catch (failure) {
       if (turn !== latest) return;
-      const text = failureText(failure);
-      if (codeOf(failure) !== "NO_RESPONSE" && /desativad/i.test(text)) {
+      if (codeOf(failure) !== "NO_RESPONSE" && isRefusal(failure, "LOJA_DESATIVADA")) {
         config.value = { enabled: false };
         configLoaded.value = true;
       } else if (codeOf(failure) === "NOT_FOUND") notFound.value = true;
-      else error.value = text;
+      else error.value = failureText(failure);
     } finally {
       if (turn === latest) loading.value = false;
     }

@@ -8,6 +8,7 @@ import { MOST_TRAILERS, OTHER_COMPONENT, TRACTOR } from "./manifestCodes.ts";
 
 export type Section =
   | "identificacao"
+  | "carga"
   | "rodoviario"
   | "reboques"
   | "condutores"
@@ -46,8 +47,8 @@ export function validaIdentificacao(mdfe: MdfeJson, report: Report): void {
   if (!isGiven(mdfe.modalidade)) report("Modalidade do transporte não informada", "identificacao");
   if (!isUf(mdfe.ufCarregamento)) report("UF de origem não informada", "identificacao");
   if (!isUf(mdfe.ufDescarregamento)) report("UF de descarregamento não informada", "identificacao");
-  if (!isGiven(mdfe.codigoUnidade)) report("Unidade de peso (KG ou TON) não informada", "identificacao");
-  if (isMissing(mdfe.valorCarga)) report("Valor total da mercadoria não informado", "identificacao");
+  if (!isGiven(mdfe.codigoUnidade)) report("Unidade de peso (KG ou TON) não informada", "carga");
+  if (isMissing(mdfe.valorCarga)) report("Valor total da mercadoria não informado", "carga");
 }
 
 interface Vehicle {
