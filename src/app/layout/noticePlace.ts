@@ -5,6 +5,23 @@ const GAP = 8;
 /** A bar that begins further down is one at the foot, such as that of the till on a phone. */
 const FOOT = 0.6;
 
+const CONTROLS = "button, input, select, textarea, [role=button], [role=combobox], [role=tab]";
+
+/** The first place from `start` on where the box covers nothing that people press or fill in; else `start` itself. */
+function freePlace(start: number, { left, height }: { left: number; height: number }): number {
+  const last = innerHeight - height - GAP;
+  const taken = [...(openWindows().at(-1) ?? document).querySelectorAll(CONTROLS)]
+    .filter((control) => !control.closest(".toasts"))
+    .map((control) => control.getBoundingClientRect())
+    .filter(({ right, bottom, width }) => width > 0 && right > left && bottom > start)
+    .sort((one, other) => one.top - other.top);
+  let place = start;
+  for (const { top, bottom } of taken) if (top < place + height + GAP && bottom > place) place = bottom + GAP;
+  return place <= last ? place : start;
+}
+
+let known = { key: "", place: 0 };
+
 /**
  * How far down notices stand, at the right edge: below the bars of the page (`data-bar`), whose buttons people need next,
  * and below the corner in which the window in front is closed.
@@ -18,5 +35,10 @@ export function topOfNotices(box: HTMLElement | null): number {
     .map((bar) => bar.getBoundingClientRect())
     .filter(({ top, right }) => top < FOOT * innerHeight && right > innerWidth - width - GAP)
     .map(({ bottom }) => bottom);
-  return Math.max(GAP, Math.min(Math.max(start, ...ends) + GAP, innerHeight - height - GAP));
+  const below = Math.max(GAP, Math.min(Math.max(start, ...ends) + GAP, innerHeight - height - GAP));
+  if (!height) return below;
+  // Looked for once for each notice and window: it must not wander about while somebody reads.
+  const key = [below, height, innerWidth, innerHeight].map(Math.round).join();
+  if (key !== known.key) known = { key, place: freePlace(below, { left: innerWidth - width - GAP, height }) };
+  return known.place;
 }
