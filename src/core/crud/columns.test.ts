@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
 import { columnPriority, linkColumn } from "./columnPriority";
-import { type SummaryItem, summaryText, summaryValue } from "./summary";
+import { moneySum, type SummaryItem, summaryRow, summaryText, summaryValue } from "./summary";
 
 describe("the column that opens the record", () => {
   it.each([
@@ -50,4 +50,16 @@ describe("summary", () => {
   ])("%o shows %d as %s", (item, value, text) => {
     expect(summaryText(item, value, [{ name: "total", type: "currency" }]).replaceAll("\u00a0", " ")).toBe(text);
   });
+});
+
+it("adds each currency up by itself, leaves out what was cancelled, and says how many rows it covers", () => {
+  const rows = [
+    { valor: 0.1 },
+    { valor: 0.2, tipoMoeda: "BRL" },
+    { valor: 10, tipoMoeda: "USD" },
+    { valor: 500, situacao: "CANCELADO" },
+  ];
+  const row = summaryRow([moneySum("valor")], rows, [{ name: "nome", width: "*" }, { name: "valor" }]);
+  expect(row.valor!.replaceAll("\u00a0", " ")).toBe("R$ 0,30 + $ 10,00");
+  expect(row.nome).toBe("Soma de 3 linhas");
 });

@@ -1,5 +1,8 @@
 import { type AnyRecord, readPath } from "@/core/services/records";
 import type { GridColumn } from "@/core/services/BaseService";
+import { formataDinheiro } from "@/core/format/numbers";
+import { LOCAL } from "@/core/money/currencies";
+import { fromCents, toCents } from "@/core/money/money";
 
 /** One figure below the list. */
 export interface SummaryItem {
@@ -14,6 +17,31 @@ export interface SummaryItem {
   currency?: string;
   /** Replaces all formatting. */
   formatter?: (value: number) => string;
+  /** Written from the rows themselves, such as amounts in several currencies. */
+  text?: (rows: readonly AnyRecord[]) => string;
+}
+
+/** What was cancelled or never held adds nothing up. */
+const counts = ({ situacao, status }: AnyRecord) => !/CANCEL|DENEGAD|INUTILIZAD/.test(String(situacao ?? status ?? ""));
+
+/** The sum of an amount, each currency by itself: "R$ 350,90 + $ 10,00". */
+export const moneySum = (field: string, currencyField = "tipoMoeda"): SummaryItem => ({
+  field,
+  text(rows) {
+    const sums = new Map<string, number>();
+    for (const row of rows) {
+      const cents = counts(row) ? toCents(readPath(row, field) as number) : 0;
+      const currency = String(row[currencyField] || LOCAL);
+      if (cents) sums.set(currency, (sums.get(currency) ?? 0) + cents);
+    }
+    return [...sums].map(([currency, cents]) => formataDinheiro(fromCents(cents), currency)).join(" + ");
+  },
+});
+
+/** How many rows the figures cover: a list loads only its first ones. */
+function coverage(rows: readonly AnyRecord[]): string {
+  const left = rows.filter(counts).length;
+  return `Soma de ${left} ${left === 1 ? "linha" : "linhas"}`;
 }
 
 const isEmpty = (value: unknown) => value == null || value === "";
@@ -63,7 +91,10 @@ export function summaryRow(
   const row: Record<string, string> = {};
   for (const item of items) {
     const field = item.field ?? columns[0]?.name ?? "";
-    row[field] = [row[field], summaryText(item, summaryValue(item, rows), columns)].filter(Boolean).join(" · ");
+    const text = item.text ? item.text(rows) : summaryText(item, summaryValue(item, rows), columns);
+    row[field] = [row[field], text].filter(Boolean).join(" · ");
   }
+  const roomy = columns.find(({ name, width }) => width === "*" && !(name in row));
+  if (roomy && rows.length > 0 && items.some(({ text }) => text)) row[roomy.name] = coverage(rows);
   return row;
 }

@@ -1,3 +1,4 @@
+import { moneySum } from "@/core/crud/summary";
 import { MovimentoCaixaService as calls } from "#schema/movimentocaixa/movimento_caixa_calls.js";
 import type {
   GetSaldoMovimentoCaixaResponseJson,
@@ -81,6 +82,7 @@ const nothing = (names: string[]) => Object.fromEntries(names.map((name) => [nam
 export class MovimentoCaixaService extends BaseCrudService<MovimentoCaixaJson> {
   override keepAdditionalFiltersVisible = true;
   defaultFindViewMode = "list";
+  summaryItems = [moneySum("valor", "caixaTipoMoeda")];
   tipoOperacoes = [
     { value: "c", text: "Crédito" },
     { value: "d", text: "Débito" },

@@ -1,3 +1,4 @@
+import { moneySum } from "@/core/crud/summary";
 import { PurchaseOrderService as calls } from "#schema/apps/purchasing/purchaseorder/purchaseorder_calls.js";
 import type {
   LeDocumentoIaRequestJson,
@@ -67,6 +68,7 @@ class PurchaseOrderItemService extends ItemListService<PurchaseOrderItemJson & A
 /** Orders to suppliers, with their items and what arrived. */
 export class PurchaseOrderService extends BaseCrudService<PurchaseOrderJson> {
   readonly itemsSchema: PurchaseOrderItemService;
+  readonly summaryItems = [moneySum("totalAmount")];
   readonly historyTexts = historyTexts;
   readonly getReportConfig = () => [{ grpcReportCategory: "purchase_order_relatorios" }];
   /** A form stores the order its own way, with its checks. */

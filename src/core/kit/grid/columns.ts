@@ -123,6 +123,9 @@ export interface ColumnLayout extends ColumnFormat {
   takesRest: boolean;
 }
 
+/** What most names need. Where all columns are described, dates and counts at the end leave the page before a name is cut. */
+const NAME_WIDTH = 220;
+
 /** How wide the columns stand, and to which side their values. */
 export function columnLayouts(columns: readonly GridColumn[], isNarrow: boolean): ColumnLayout[] {
   const shown = columns.filter((column) => column.visible !== false && columnName(column) !== ROW_ACTIONS);
@@ -139,7 +142,7 @@ export function columnLayouts(columns: readonly GridColumn[], isNarrow: boolean)
       width,
       // A column that is described narrower than the usual minimum may be that narrow. On a narrow page the list scrolls
       // sideways anyway, so texts keep room to be read.
-      minWidth: column.minWidth ?? (width ? Math.min(width, 80) : isNarrow ? 140 : 80),
+      minWidth: column.minWidth ?? (width ? Math.min(width, column === widest ? NAME_WIDTH : 80) : isNarrow ? 140 : 80),
       takesRest: !width || column === widest,
     };
   });

@@ -1,3 +1,4 @@
+import { moneySum } from "@/core/crud/summary";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { NfceService as nfce, NfeEntradaService as entrada, NfeService as nfe } from "#schema/nfe/service_calls.js";
@@ -52,6 +53,7 @@ export interface ReturnRequest {
 /** Fiscal notes of one family: "nfe", "nfce" or "nfeentrada". Without one it looks notes up. */
 export class NfeService extends BaseService<NfeJson> {
   readonly tipoDocumento: TipoDocumento;
+  summaryItems = [moneySum("total")];
   override updatesWholeRecord = true;
   override findFilters: FindFilter[] = [];
   override findGridColumns: GridColumn[];

@@ -1,3 +1,4 @@
+import { moneySum } from "@/core/crud/summary";
 import type { SituacaoJson, NfseJson, ServicoItemJson } from "#schema/nfse/nfse_pb.js";
 import { NfseService as calls } from "#schema/nfse/service_calls.js";
 import type {
@@ -170,6 +171,7 @@ export class NfseServicoItemService extends BaseService<ServicoItemJson> {
 
 /** Notes of services. */
 export class NfseService extends BaseService<ShownNfse> {
+  summaryItems = [moneySum("total")];
   override updatesWholeRecord = true;
   override filterModule = "nfse";
   override fields = nfseFields;

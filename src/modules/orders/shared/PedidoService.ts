@@ -1,6 +1,7 @@
 import { NfceService } from "#schema/nfe/service_calls.js";
 import { NfseService } from "#schema/nfse/service_calls.js";
 import { SorteioService } from "#schema/sorteio/sorteio_calls.js";
+import { moneySum } from "@/core/crud/summary";
 import { defineAsyncComponent, markRaw } from "vue";
 import { OnceKeys } from "@/core/services/once";
 import type { Call } from "#schema/call.js";
@@ -131,6 +132,7 @@ const methodsOf = (methods: AnyRecord[] = []) =>
 /** The sales document of one type: its list, the open document, and everything that is done with it. */
 export class PedidoService extends BaseCrudService<PedidoJson> {
   tipoDocumento = "";
+  summaryItems = [moneySum("valorTotal"), moneySum("divida")];
   ownConditions?: FilterConditionJson[];
   reportConfig = null;
   reportHelpMessage = "Abre a tela de relatórios de vendas, pedidos e ordem de serviços";

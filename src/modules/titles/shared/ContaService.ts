@@ -1,3 +1,4 @@
+import { moneySum } from "@/core/crud/summary";
 import type { Resource } from "#schema/permissions.ts";
 import type { ContasJson, PagamentoJson } from "#schema/contas/contas_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
@@ -180,6 +181,7 @@ export class PagamentosSchema extends BaseService<PagamentoJson> {
 export class ContaService extends BaseCrudService<ContasJson> {
   readonly tipo: TitleKind;
   readonly moduleBasePath = "contas";
+  summaryItems = [moneySum("valor"), moneySum("divida")];
   readonly usualFilter: FilterConditionJson[] = [
     {
       fieldName: "situacao",
