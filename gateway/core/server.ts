@@ -94,7 +94,8 @@ async function answer(request: IncomingMessage, response: ServerResponse, backen
   const context = open(request, backend.store, found.route);
   if (!found.route.public) context.admit(found.route);
   const body = await readBody(request, boundsOf(found.route, url.pathname), (text) => {
-    if (found.route.public) context.caller.rawBody = text;
+    // Whoever signs what he sends sends little.
+    if (found.route.public && text.length <= MAX_FOREIGN_BODY) context.caller.rawBody = text;
   });
   // Beside a body the query counts for nothing: a signature covers the body alone, and logs keep addresses.
   const texts = { ...(body ? {} : Object.fromEntries(url.searchParams)), ...found.parameters };

@@ -48,6 +48,8 @@ it("finds addresses within styles, and leads nowhere but to the web", () => {
   ]);
   // Tried from each full stop on, the end of the address would take hours.
   expect(messageTokens(`www.a${".".repeat(2_000_000)}x`)).toHaveLength(1);
+  // So would styles that never end.
+  expect(messageTokens(`*a* ${"*a _b ~c ".repeat(200_000)}`)).toMatchObject([{ texto: "a", negrito: true }, {}]);
   expect(told(messageTokens("javascript:alert(1) ```http://a.b```"))).toEqual([
     "javascript:alert(1) ",
     "http://a.b|mono",

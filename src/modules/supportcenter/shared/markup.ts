@@ -25,11 +25,12 @@ const around = (sign: string) =>
     "gu",
   );
 
-const styles: [Style, RegExp][] = [
-  ["mono", /```([^]+?)```/g],
-  ["negrito", around("\\*")],
-  ["italico", around("_")],
-  ["riscado", around("~")],
+const MONO = "```";
+const styles: [Style, RegExp, string][] = [
+  ["mono", /```([^]+?)```/g, MONO],
+  ["negrito", around("\\*"), "*"],
+  ["italico", around("_"), "_"],
+  ["riscado", around("~"), "~"],
 ];
 
 interface Span {
@@ -40,14 +41,47 @@ interface Span {
   sign: string;
 }
 
-function findSpan(text: string, from: number, style: Style, pattern: RegExp): Span | undefined {
+/** Behind the last sign in a line that may end a style; -1 without one. */
+function lastEnd(line: string, sign: string): number {
+  for (let place = line.lastIndexOf(sign); place > 0; place = line.lastIndexOf(sign, place - 1))
+    if (!/\s/.test(line[place - 1]!) && line[place - 1] !== sign && !isTouched(line, place + 1, sign)) return place + 1;
+  return -1;
+}
+const isTouched = (line: string, place: number, sign: string) =>
+  line[place] === sign || /^[\p{L}\d]/u.test(line.slice(place, place + 2));
+
+/**
+ * A style stays within its line. Behind the last sign that could end one, none is looked for: each of thousands that never
+ * end would be followed to the end of the line, while the page stands still.
+ */
+function findInLines(text: string, from: number, pattern: RegExp, sign: string): RegExpExecArray | undefined {
+  for (let start = from, next = 0; start < text.length; start = next) {
+    next = text.indexOf("\n", start) + 1 || text.length + 1;
+    const line = text.slice(start, next - 1);
+    const end = lastEnd(line, sign);
+    if (end < 0) continue;
+    // What stands before a later piece of a line touches it.
+    pattern.lastIndex = 0;
+    const part = line.slice(0, end);
+    let match = pattern.exec(part);
+    if (match && start === from && from > 0 && match.index === 0 && !match[1]) {
+      pattern.lastIndex = 1;
+      match = pattern.exec(part);
+    }
+    if (match) return Object.assign(match, { index: match.index + start });
+  }
+  return undefined;
+}
+
+function findSpan(text: string, from: number, style: Style, pattern: RegExp, sign: string): Span | undefined {
+  if (sign !== MONO) {
+    const match = findInLines(text, from, pattern, sign);
+    const start = match ? match.index + match[1]!.length : 0;
+    return match && { style, start, end: match.index + match[0].length, inner: match[2]!, sign };
+  }
   pattern.lastIndex = from;
   const match = pattern.exec(text);
-  if (!match) return undefined;
-  const end = match.index + match[0].length;
-  if (style === "mono") return { style, start: match.index, end, inner: match[1], sign: "```" };
-  const start = match.index + match[1].length;
-  return { style, start, end, inner: match[2], sign: text[start] };
+  return match ? { style, start: match.index, end: match.index + match[0].length, inner: match[1]!, sign } : undefined;
 }
 
 /**
@@ -64,9 +98,10 @@ export function parseChatMarkup(text: string, active: Flags, output: ChatTextTok
   let place = 0;
   while (place < text.length) {
     let first: Span | undefined;
-    for (const [style, pattern] of open) {
+    for (const [style, pattern, sign] of open) {
       const known = next.get(style);
-      if (!next.has(style) || (known && known.start < place)) next.set(style, findSpan(text, place, style, pattern));
+      if (!next.has(style) || (known && known.start < place))
+        next.set(style, findSpan(text, place, style, pattern, sign));
       const span = next.get(style);
       if (span && (!first || span.start < first.start)) first = span;
     }
