@@ -4,9 +4,8 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { descricaoDoBico } from "../../../src/modules/forecourt/shared/itemDaPista.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
-import { fromCents } from "../../../src/core/money/money.ts";
 import { documentType, objectOf, voidText } from "../../../src/modules/orders/shared/documentTypes.ts";
-import { changeCents } from "../../../src/modules/orders/shared/totals.ts";
+import { changeText } from "../../../src/modules/orders/shared/totals.ts";
 import { measuresText } from "../../../src/modules/products/shared/measures.ts";
 import { isCard } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
@@ -134,7 +133,7 @@ export function printData(context: Context, order: PedidoJson, wanted: Parts, in
           formaPagamentoNome,
         })),
       ),
-    troco: fromCents(changeCents(order)),
+    troco: changeText(order),
     garantias: warranty.map((entry) => ({ ...entry, ate: new Date(from + entry.dias * DAY).toISOString() })),
     ...glassesUnderWarranty(order, salesSettings(context).otica),
     ...(prescription && laboratoryOrder(order, salesSettings(context).otica)),

@@ -16,7 +16,7 @@ import { PRICE_RIGHT } from "@/modules/orders/shared/limits";
 import { isPumped } from "@/modules/orders/shared/pumped";
 import { tellNewPrices } from "@/modules/orders/shared/newPrices";
 import { type ItemModel, type PaymentEntry, PedidoService } from "@/modules/orders/shared/PedidoService";
-import { changeCents, isEffective } from "@/modules/orders/shared/totals";
+import { changeText, isEffective } from "@/modules/orders/shared/totals";
 import { useOrderForm } from "@/modules/orders/shared/useOrderForm";
 import { useOrderNews } from "@/modules/orders/shared/useOrderNews";
 import { useOrderPrints } from "@/modules/pos/shared/useOrderPrints";
@@ -656,7 +656,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
     startSale();
   }
 
-  const troco = computed(() => (ultimaVenda.value ? fromCents(changeCents(ultimaVenda.value)) : 0));
+  const troco = computed(() => (ultimaVenda.value ? changeText(ultimaVenda.value) : ""));
   const ultimaPaga = computed(() =>
     formataDinheiro(
       ultimaVenda.value?.pagamentos

@@ -2,6 +2,7 @@ import { expect, it } from "vitest";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import {
   changeCents,
+  changeText,
   isCovered,
   keptCents,
   openCents,
@@ -95,5 +96,24 @@ it("adds up services by their nature", () => {
   expect(totaisPorNatureza({ servicos: [...servicos] })).toEqual([
     { label: "Deslocamento", value: 30.3 },
     { label: "Outros custos", value: 5 },
+  ]);
+});
+
+it("gives change in the currency of the cash that came last", () => {
+  const cash = { situacao: "EFETIVADO", tipoPagamento: "DINHEIRO" };
+  const reais = { ...cash, id: "r", valorPago: 10 };
+  const dollars = {
+    ...cash,
+    id: "d",
+    valorPago: 108.64,
+    moedaTipoRecebimento: "USD",
+    moedaCotacao: 5.4321,
+    valorTipoMoeda: 20,
+  };
+  const change = (...pagamentos: object[]) => changeText({ valorTotal: 54.9, pagamentos });
+  expect([change(reais, dollars), change(dollars, reais), change({ ...reais, valorPago: 54.9 })]).toEqual([
+    "$ 11,73",
+    "R$ 10,00 e $ 9,89",
+    "",
   ]);
 });

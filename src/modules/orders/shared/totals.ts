@@ -1,6 +1,8 @@
 /** What a sales document comes to. Client and gateway use the same functions, so both show the same cents. */
 import type { PedidoPagamentoJson, PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { formataDinheiro } from "../../../core/format/numbers.ts";
+import { exchange } from "../../../core/money/currencies.ts";
 import { fromCents, lineTotal, percentOf, proportion, share, toCents, type Cents } from "../../../core/money/money.ts";
 
 type Line = PedidoProdutoJson | PedidoServicoJson;
@@ -125,6 +127,21 @@ export function keptCents(order: PedidoJson, payment: PedidoPagamentoJson): Cent
     change -= back;
   }
   return toCents(payment.valorPago);
+}
+
+/** What the customer gets back, in the currency of the cash that came last: "R$ 45,10", "$ 13,94". */
+export function changeText(order: PedidoJson): string {
+  let reais = changeCents(order);
+  const texts: string[] = [];
+  for (const payment of (order.pagamentos ?? []).filter(isCash)) {
+    const { valorPago, valorTipoMoeda, moedaTipoRecebimento = "", moedaCotacao } = payment;
+    const kept = keptCents(order, payment);
+    if (kept === toCents(valorPago) || !moedaTipoRecebimento || !moedaCotacao) continue;
+    reais -= toCents(valorPago) - kept;
+    const back = toCents(valorTipoMoeda) - exchange(kept, 1, moedaCotacao);
+    texts.push(formataDinheiro(fromCents(back), moedaTipoRecebimento));
+  }
+  return [...(reais ? [formataDinheiro(fromCents(reais))] : []), ...texts].join(" e ");
 }
 
 /** Closed as soon as what was sold is paid for; an empty document never is. */

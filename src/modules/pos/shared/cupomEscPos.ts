@@ -8,7 +8,7 @@ import { formatDocument } from "@/core/format/text";
 import { toCents } from "@/core/money/money";
 import { descricaoDoBico } from "@/modules/forecourt/shared/itemDaPista";
 import { voidText } from "@/modules/orders/shared/documentTypes";
-import { changeCents, isEffective } from "@/modules/orders/shared/totals";
+import { changeText, isEffective } from "@/modules/orders/shared/totals";
 import { CupomEscPos } from "../escPos";
 
 export { CupomEscPos } from "../escPos";
@@ -220,8 +220,8 @@ export function geraComprovanteVenda(sale: PedidoJson, org: ReceiptOrg, colunas 
   receipt.colunado("TOTAL R$", money(sale.valorTotal), true);
   for (const payment of (sale.pagamentos ?? []).filter(isEffective))
     receipt.colunado(payment.formaPagamentoNome || "Pagamento", money(payment.valorPago));
-  const change = changeCents(sale);
-  if (change > 0) receipt.colunado("TROCO R$", money(change / 100));
+  const change = changeText(sale);
+  if (change) receipt.colunado("TROCO", change);
   if (sale.cashbackAplicadosCaption) receipt.paragrafo(sale.cashbackAplicadosCaption);
   return receipt.fim();
 }
