@@ -1,29 +1,18 @@
-import { ref } from "vue";
+import { toRef } from "vue";
 import type CrudScreen from "./CrudScreen.vue";
-import { $alert, $showMessage } from "@/core/dialogs";
+import { useWork } from "@/core/dialogs/useWork";
 import type { AnyService } from "@/core/services/BaseService";
-import { getErrorMessage } from "@/core/services/errors";
 
 type Screen = InstanceType<typeof CrudScreen> | null;
 
 /** What is done with the open document, around what the user is typing into it. */
 export function useDocument(service: AnyService, screen: () => Screen) {
-  const isBusy = ref(false);
+  const work = useWork("");
   /** People type faster than a slow line answers: one change waits for the other. */
   let last: Promise<unknown> = Promise.resolve();
 
-  async function run(title: string, work: () => Promise<unknown>): Promise<boolean> {
-    try {
-      await work();
-      return true;
-    } catch (failure) {
-      void $alert({ title, text: getErrorMessage(failure), icon: "error" });
-      return false;
-    }
-  }
-
-  function inTurn(work: () => Promise<boolean>): Promise<boolean> {
-    const own = last.then(work);
+  function inTurn(step: () => Promise<boolean>): Promise<boolean> {
+    const own = last.then(step);
     last = own.catch(() => undefined);
     return own;
   }
@@ -35,24 +24,20 @@ export function useDocument(service: AnyService, screen: () => Screen) {
     return detail.guardedSave({ inBackground });
   }
 
+  const absorb = async (step: () => Promise<unknown>) => {
+    await screen()!.formDetail.absorb(step);
+    return true;
+  };
+
   return {
-    isBusy,
+    isBusy: toRef(work, "isBusy"),
     /** A change of a part that the server keeps by itself; the header stays as it is being typed. */
     part: (title: string, step: () => Promise<unknown>): Promise<boolean> =>
-      inTurn(
-        async () =>
-          (Boolean(service.record.id) || (await settle())) && run(title, () => screen()!.formDetail.absorb(step)),
-      ),
+      // Each part waits for the one before, so that none of them is a second click.
+      useWork(title).run(() => inTurn(async () => (Boolean(service.record.id) || (await settle())) && absorb(step))),
     /** A step of the whole document: what was typed is stored first. */
-    async step(title: string, step: () => Promise<unknown>, done = ""): Promise<boolean> {
-      if (isBusy.value) return false;
-      isBusy.value = true;
-      const isDone = await inTurn(
-        async () => (await settle()) && run(title, () => screen()!.formDetail.absorb(step)),
-      ).finally(() => (isBusy.value = false));
-      if (isDone && done) $showMessage({ title, type: "success", message: done });
-      return isDone;
-    },
+    step: (title: string, step: () => Promise<unknown>, done = ""): Promise<boolean> =>
+      work.run(() => inTurn(async () => (await settle()) && absorb(step)), { title, done }),
     /** Never from within a `part` or a `step`, which wait for each other. */
     settle: (): Promise<boolean> => inTurn(() => settle()),
     /** The same for a choice that is stored at once, while the user types on. */

@@ -1,0 +1,31 @@
+import { createPinia, setActivePinia } from "pinia";
+import { beforeEach, expect, it } from "vitest";
+import { useAlertStore } from "@/core/stores/alert";
+import { useNoticeStore } from "@/core/stores/notice";
+import { useWork } from "./useWork";
+
+beforeEach(() => setActivePinia(createPinia()));
+
+it("does one thing at a time: a second click is none", async () => {
+  const work = useWork("Estoque");
+  let times = 0;
+  let end!: () => void;
+  const step = () => new Promise<void>((resolve) => (times++, (end = resolve)));
+  const first = work.run(step, { done: "Estoque ajustado." });
+  expect([work.isBusy, await work.run(step)]).toEqual([true, false]);
+  end();
+  expect([await first, work.isBusy, times]).toEqual([true, false, 1]);
+  expect(useNoticeStore().notices).toMatchObject([{ title: "Estoque", message: "Estoque ajustado.", type: "success" }]);
+});
+
+it("tells a failure where it is read, and a later try takes it away", async () => {
+  const fail = () => Promise.reject(new Error("Sem saldo"));
+  expect(await useWork("Estoque").run(fail, { title: "Ajuste", done: "Pronto" })).toBe(false);
+  expect(useAlertStore()).toMatchObject({ title: "Ajuste", message: "Sem saldo" });
+  const inForm = useWork("", "inPlace");
+  await inForm.run(fail);
+  expect(inForm.failure).toBe("Sem saldo");
+  await inForm.run(() => undefined);
+  expect(inForm.failure).toBe("");
+  expect(useNoticeStore().notices).toEqual([]);
+});

@@ -1,0 +1,50 @@
+import { shallowReactive } from "vue";
+import { getErrorMessage, messageListOf } from "@/core/services/errors";
+import { $alert, $showMessage } from "./index";
+
+/** "alert" waits until the user has read it, "notice" goes by itself, and "inPlace" leaves it to the form: `work.failure`. */
+export type Telling = "alert" | "notice" | "inPlace";
+
+export interface Work {
+  isBusy: boolean;
+  /** What went wrong last, where it is told in place. */
+  failure: string;
+  /**
+   * Does one thing at a time: a second click is none. True once it is done, false when it failed and the user knows why, or
+   * when the step itself answers false.
+   */
+  run(step: () => unknown, options?: { done?: string; failed?: string; title?: string }): Promise<boolean>;
+}
+
+/**
+ * What buttons ask for: `const work = useWork("Estoque")`, then
+ * `work.run(() => service.ajustaEstoque(request), { done: "Estoque ajustado." })` and `:loading="work.isBusy"`.
+ */
+export function useWork(heading: string, telling: Telling = "alert"): Work {
+  const tell = (title: string, failure: unknown, fallback?: string) => {
+    const text = getErrorMessage(failure, fallback);
+    if (telling === "inPlace") work.failure = text;
+    else if (telling === "alert") void $alert({ title, text, icon: "error" });
+    else $showMessage({ title, type: "error", message: text, messageList: messageListOf(failure) });
+  };
+  const work: Work = shallowReactive({
+    isBusy: false,
+    failure: "",
+    async run(step, { done = "", failed, title = heading } = {}) {
+      if (work.isBusy) return false;
+      work.isBusy = true;
+      work.failure = "";
+      try {
+        if ((await step()) === false) return false;
+      } catch (failure) {
+        tell(title, failure, failed);
+        return false;
+      } finally {
+        work.isBusy = false;
+      }
+      if (done) $showMessage({ title, type: "success", message: done });
+      return true;
+    },
+  });
+  return work;
+}
