@@ -555,7 +555,7 @@ describe("a user without a single right", () => {
       key: "x.venda",
       name: "Venda",
       description: "",
-      group: "x",
+      group: "sistema",
       permission: "vendas.pedido.consulta",
     });
     const seller = someone("ouve", "vendas.pedido.consulta");

@@ -4,6 +4,7 @@
  */
 import { type NotificationJson, NotificationSchema } from "#schema/notification/notification_pb.js";
 import { type UserJson, UserSchema } from "#schema/user/user_pb.js";
+import { noticeCategoryKey, type NoticeCategoryKey } from "../../src/core/noticeCategories.ts";
 import { channelAddress } from "../../src/core/realtime/channels.ts";
 import { Context } from "./context.ts";
 import type { JsonObject } from "./protoJson.ts";
@@ -24,7 +25,7 @@ export interface EventDefinition {
   name: string;
   description: string;
   /** Category of its notices. */
-  group: string;
+  group: NoticeCategoryKey;
   /** The right to what it tells: who lacks it would read here what the register refuses him. Of several, any will do. */
   permission?: string;
   /** The company chooses the user groups that are told. Without it, `notify` always names the readers. */
@@ -118,7 +119,10 @@ export function notify(context: Context, notice: Notice, userIds?: string[]): nu
 
 /** The user's notices in the order in which they came. */
 export const inboxOf = (context: Context, userId: string): NotificationJson[] =>
-  context.records(NotificationSchema).list({ match: { userId }, orderBy: [{ fieldName: "createdAt" }] });
+  context
+    .records(NotificationSchema)
+    .list({ match: { userId }, orderBy: [{ fieldName: "createdAt" }] })
+    .map((notice) => ({ ...notice, category: noticeCategoryKey(notice.category) }));
 
 export const unreadOf = (context: Context, userId: string): number =>
   context.records(NotificationSchema).count({ match: { userId, read: false, archived: false } });

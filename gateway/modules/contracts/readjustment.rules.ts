@@ -415,7 +415,7 @@ const stopped = defineEvent({
   key: "vendas.contrato.reajuste_parado",
   name: "Reajuste de contratos parado",
   description: "Contratos completaram o intervalo, e falta algo para calcular o reajuste",
-  group: "Vendas",
+  group: "vendas",
 });
 const TOLD = "gateway.ReadjustmentStopped";
 

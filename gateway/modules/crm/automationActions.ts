@@ -23,7 +23,7 @@ const notice = defineEvent({
   key: "crm.automacao",
   name: "Aviso de automação do funil",
   description: "Uma automação avisa sobre uma oportunidade",
-  group: "CRM",
+  group: "crm",
   hasGroups: true,
   permission: "crm.deal.consulta",
 });

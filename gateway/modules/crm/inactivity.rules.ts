@@ -27,7 +27,7 @@ const inactive = defineEvent({
   key: "crm.cliente_inativo",
   name: "Cliente parou de comprar",
   description: "Um cliente está há muito tempo sem comprar",
-  group: "CRM",
+  group: "crm",
   hasGroups: true,
   permission: "cadastros.pessoa.consulta",
 });

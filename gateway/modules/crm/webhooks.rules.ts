@@ -29,7 +29,7 @@ const arrived = defineEvent({
   key: "crm.lead",
   name: "Novo lead",
   description: "Um contato chegou por um site ou anúncio",
-  group: "CRM",
+  group: "crm",
   hasGroups: true,
   permission: "crm.deal.consulta crm.webhook.consulta",
 });

@@ -191,7 +191,7 @@ const answered = defineEvent({
   key: "vendas.orcamento.respondido",
   name: "Cliente respondeu um orçamento",
   description: "O cliente aprovou, recusou ou pediu algo pelo link do orçamento",
-  group: "Vendas",
+  group: "vendas",
 });
 
 interface Answer {

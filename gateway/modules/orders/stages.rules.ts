@@ -29,7 +29,7 @@ const entered = defineEvent({
   key: "vendas.pedido.etapa",
   name: "Documento mudou de etapa",
   description: "Um pedido, orçamento ou ordem de serviço seu chegou a uma etapa que avisa o vendedor",
-  group: "Vendas",
+  group: "vendas",
 });
 
 async function tellCustomer(

@@ -19,7 +19,7 @@ const news = defineEvent({
   key: "parceiro.contador",
   name: "Contador no portal",
   description: "O contador aceitou o convite, pediu para acompanhar a empresa ou mudou os dados dele",
-  group: "Contabilidade",
+  group: "contabilidade",
 });
 
 /** Tells those who decide about the accountant. */

@@ -39,7 +39,7 @@ const waits = defineEvent({
   key: "portal.acesso.pedido",
   name: "Cliente pediu acesso ao portal",
   description: "Um acesso espera a sua aprovação, ou um cliente sem e-mail no cadastro pediu o dele",
-  group: "Portal do cliente",
+  group: "portal",
   permission: "sistema.portal.consulta",
   hasGroups: true,
 });

@@ -25,7 +25,7 @@ const booked = defineEvent({
   key: "portal.agendamento",
   name: "Cliente marcou um horário",
   description: "Um cliente agendou pelo portal",
-  group: "Portal do cliente",
+  group: "portal",
   permission: "agenda.evento.consulta",
   hasGroups: true,
 });

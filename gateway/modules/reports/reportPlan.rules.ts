@@ -178,7 +178,7 @@ const unsent = defineEvent({
   key: "relatorios.plano.parado",
   name: "Plano de relatórios não enviado",
   description: "Um plano chegou à hora do envio e não pôde sair",
-  group: "Relatórios",
+  group: "relatorios",
 });
 
 everyMinute((store) => {

@@ -26,7 +26,7 @@ const asked = defineEvent({
   key: "portal.os.pedida",
   name: "Cliente pediu um serviço",
   description: "Um cliente abriu uma ordem de serviço pelo portal",
-  group: "Portal do cliente",
+  group: "portal",
   permission: "vendas.os.consulta",
   hasGroups: true,
 });

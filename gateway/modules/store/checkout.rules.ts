@@ -485,7 +485,7 @@ const sold = defineEvent({
   key: "vendas.loja.pedido",
   name: "Pedido da loja virtual",
   description: "Um cliente comprou na loja virtual",
-  group: "Vendas",
+  group: "vendas",
   permission: "vendas.pedido.consulta",
   hasGroups: true,
 });

@@ -166,7 +166,7 @@ const written = defineEvent({
   key: "vendas.avaliacao.nova",
   name: "Avaliação de um produto",
   description: "Um cliente avaliou um item da loja virtual",
-  group: "Vendas",
+  group: "vendas",
   permission: "vendas.avaliacao.consulta",
   hasGroups: true,
 });

@@ -1,26 +1,10 @@
 import type { NotificationJson } from "#schema/notification/notification_pb.js";
+import { noticeCategories, type NoticeCategory } from "@/core/noticeCategories";
 import { type DateValue, formatDatetime, toDate } from "@/core/format";
 
-export interface Category {
-  label: string;
-  icon: string;
-  /** A variable of the theme. */
-  color: string;
-}
-
-const categories: Record<string, Category> = {
-  vendas: { label: "Vendas", icon: "ri-shopping-bag-3-line", color: "var(--success)" },
-  financeiro: { label: "Financeiro", icon: "ri-money-dollar-circle-line", color: "var(--info)" },
-  estoque: { label: "Estoque", icon: "ri-archive-2-line", color: "var(--warning)" },
-  fiscal: { label: "Fiscal", icon: "ri-file-text-line", color: "var(--danger)" },
-  atendimento: { label: "Atendimento", icon: "ri-chat-smile-2-line", color: "var(--info)" },
-  comunicado: { label: "Comunicados", icon: "ri-megaphone-line", color: "var(--accent)" },
-  sistema: { label: "Sistema", icon: "ri-settings-3-line", color: "var(--text-muted)" },
-};
-
 /** How a category looks. One that this build does not know keeps its own name. */
-export const categoryOf = (key = ""): Category =>
-  categories[key] ?? { label: key || "Outros", icon: "ri-notification-3-line", color: "var(--text-muted)" };
+export const categoryOf = (key = ""): NoticeCategory =>
+  noticeCategories[key] ?? { label: key || "Outros", icon: "ri-notification-3-line", color: "var(--text-muted)" };
 
 export const isHighPriority = ({ priority }: NotificationJson): boolean =>
   priority === "PRIORITY_HIGH" || priority === "PRIORITY_URGENT";
