@@ -4,6 +4,7 @@
  */
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import { Content } from "./content.ts";
 import type { Context } from "./context.ts";
 import { forbidden, notFound } from "./errors.ts";
@@ -13,6 +14,8 @@ import { path } from "./rules.ts";
 import type { Store } from "./store.ts";
 
 export interface Mail {
+  /** Who appears as the sender; missing: the one that the company has set. */
+  from?: string;
   /** Missing: e-mail. */
   channel?: string;
   to: string;
@@ -67,8 +70,21 @@ function keepFile(store: Store, { name, contentType, content }: MailFile): KeptF
   return { id, name, contentType };
 }
 
+/** "Loja Azul <contato@loja.example>", as the company's settings have it. */
+function senderOf({ store, caller: { orgId = "" } }: Context): string {
+  const { smtp } = (store.get(ConfigSchema.typeName, orgId, orgId)?.data ?? {}) as ConfigJson;
+  const [name, address] = [smtp?.senderName, smtp?.senderEmail].map((text) => text?.replace(/[\s<>"]+/g, " ").trim());
+  return [name, address && `<${address}>`].filter(Boolean).join(" ");
+}
+
 /** A thread that only reads hands its mails to the gateway itself (`readers.ts`). */
-export function sendMail({ store }: Context, ...mails: Mail[]): void {
+export function sendMail(context: Context, ...given: Mail[]): void {
+  const { store } = context;
+  const from = senderOf(context);
+  // Codes come from the system, whoever the company wants to be.
+  const mails = given.map((mail) =>
+    from && !mail.from && !mail.code && (mail.channel ?? "E-mail") === "E-mail" ? { ...mail, from } : mail,
+  );
   if (store.readOnly) return void unsent.push(...mails);
   store.transaction(() => {
     const kept = mails
@@ -119,11 +135,22 @@ const style = `
 
 const moment = new Intl.DateTimeFormat("pt-BR", { dateStyle: "short", timeStyle: "medium" });
 
-function article({ channel = "E-mail", to, subject, text, html, action, code, files = [], sentAt }: SentMail): string {
+function article({
+  channel = "E-mail",
+  from,
+  to,
+  subject,
+  text,
+  html,
+  action,
+  code,
+  files = [],
+  sentAt,
+}: SentMail): string {
   const paragraphs = text.split(/\n{2,}/).map((paragraph) => `<p>${escapeHtml(paragraph)}</p>`);
   return `<article>
     <time datetime="${sentAt}">${moment.format(new Date(sentAt))}</time>
-    <span class="to">${escapeHtml(channel)} para ${escapeHtml(to)}</span>
+    <span class="to">${escapeHtml(channel)}${from ? ` de ${escapeHtml(from)}` : ""} para ${escapeHtml(to)}</span>
     ${subject ? `<h2>${escapeHtml(subject)}</h2>` : ""}
     ${html ? `<iframe sandbox="allow-popups allow-popups-to-escape-sandbox" title="Corpo do e-mail" srcdoc="${escapeHtml(`<base target="_blank">${html}`)}"></iframe>` : paragraphs.join("")}
     ${code ? `<p class="code">${escapeHtml(code)}</p>` : ""}

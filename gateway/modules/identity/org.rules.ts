@@ -62,7 +62,14 @@ rule(OrgService.method.listOrg, ({ ids = [], filter = {}, own = false }, context
   }),
 }));
 
-rule(OrgService.method.getOrg, ({ id = "" }, context) => ({ org: find(id, context) }));
+/** Who works in the company, for those who may see its users. */
+function withUsers(context: Context, org: OrgJson): OrgJson {
+  if (org.id !== context.orgId || !context.can("sistema.usuario.consulta")) return org;
+  const members = context.users.list().filter(({ orgs }) => orgs?.[org.id!]?.status === "USER_STATUS_ACTIVE");
+  return { ...org, users: Object.fromEntries(members.map(({ id = "", name, email }) => [id, { id, name, email }])) };
+}
+
+rule(OrgService.method.getOrg, ({ id = "" }, context) => ({ org: withUsers(context, find(id, context)) }));
 
 /** The company as it is kept: its document bare and real, its names filled in. */
 const settle = (org: OrgJson): OrgJson => ({

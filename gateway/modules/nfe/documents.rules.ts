@@ -12,7 +12,8 @@ import { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
 import { sendMail, type MailFile } from "../../core/outbox.ts";
 import { publicAddress } from "../../core/pages.ts";
-import { rule } from "../../core/rules.ts";
+import { Content } from "../../core/content.ts";
+import { path, rule } from "../../core/rules.ts";
 import { zipInTurns } from "../../core/zip.ts";
 import { periodXmls } from "../nfse/shared/periodXmls.ts";
 import { noteOn } from "../../../src/modules/orders/shared/notes.ts";
@@ -72,6 +73,18 @@ async function sendNotes(context: Context, tipo: TipoDocumento, request: NfeEnvi
   };
   return { publicDownloadLink, whatsappWebMessage: await sendDocuments(context, documents, request) };
 }
+
+// Other programs fetch the XML of an order's NFC-e from the address that stands in the order.
+path(
+  "GET",
+  "/public/notas/{token}/xml",
+  ({ token }, { store }) => {
+    const { context, data } = openNotes(store, String(token));
+    const { content, contentType, name } = demandXml(context, notes(context).get(data.ids[0] ?? ""));
+    return new Content(Buffer.from(content), contentType, name);
+  },
+  { public: true },
+);
 
 function serve(
   tipo: TipoDocumento,

@@ -11,6 +11,10 @@ const VALID_DAYS = 365;
 export const publicPath = (context: Context, ids: string[]): string =>
   `/notas/${makeLink(context, PURPOSE, { ids }, { days: VALID_DAYS })}`;
 
+/** Where the XML of a note lies whose page has this address. */
+export const xmlAddress = (pageAddress = ""): string =>
+  pageAddress && `${pageAddress.replace("/notas/", "/api/public/notas/")}/xml`;
+
 export const openNotes = (store: Store, token: string) => openLink<{ ids: string[] }>(store, PURPOSE, token);
 
 atStart((store) =>

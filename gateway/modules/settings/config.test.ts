@@ -10,7 +10,7 @@ import { OrgSchema } from "#schema/org/org_pb.js";
 import { issue, pack } from "./shared/certificateSamples.ts";
 import { Context } from "../../core/context.ts";
 import type { Json, JsonObject } from "../../core/protoJson.ts";
-import { mailsTo } from "../../core/outbox.ts";
+import { mailsTo, sendMail } from "../../core/outbox.ts";
 import { Store } from "../../core/store.ts";
 import "./config.rules.ts";
 
@@ -86,6 +86,17 @@ it("keeps sections and secrets that a save does not bring, and hands no secret o
   const secrets = /xoxb-1|s3nha|CSC-SECRETO/;
   expect(JSON.stringify([first, last])).not.toMatch(secrets);
   for (const file of readdirSync(folder)) expect(readFileSync(join(folder, file), "latin1")).not.toMatch(secrets);
+});
+
+it("sends the company's mails in the name that it has set, but no codes", async () => {
+  await save({ ...(await load()), smtp: { senderName: "Loja Azul", senderEmail: "oi@azul.example" } });
+  const mail = { to: "cliente@x.example", subject: "", text: "" };
+  sendMail(owner, mail, { ...mail, code: "123" }, { ...mail, channel: "SMS" });
+  expect(mailsTo(store, mail.to).map(({ from }) => from)).toEqual([
+    undefined,
+    undefined,
+    "Loja Azul <oi@azul.example>",
+  ]);
 });
 
 it("writes the identity into the company's record, but not its code", async () => {

@@ -1,4 +1,5 @@
 /** Orders know how their notes stand. */
+import { xmlAddress } from "../links.ts";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { noteKind } from "../../../../src/modules/nfe/shared/noteKinds.ts";
@@ -26,6 +27,7 @@ function membersOf(note: NfeJson): PedidoJson {
         nfceSerie: serie,
         nfceChave: chave,
         nfceUrlDanfe: urlDanfe,
+        nfceUrlXml: chave && xmlAddress(urlDanfe),
         nfceFormaEmissao: formaEmissao,
       }
     : {

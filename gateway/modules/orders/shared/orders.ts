@@ -2,6 +2,7 @@
  * Sales documents are read and changed through here. A change of a line, a payment or the header starts from the stored
  * document and touches nothing else, so that people who work in one order at the same time lose nothing.
  */
+import { formatDatetime } from "../../../../src/core/format/dates.ts";
 import type { DescMessage, MessageJsonType } from "@bufbuild/protobuf";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
@@ -280,7 +281,12 @@ export function storeOrder(
     for (const complete of stepsOf("complete", order)) order = complete(context, order, before);
     const following = before ? stepsOf("goods", order).map((look) => look(context, order, before)) : [];
     order = settleStock(context, order, before);
-    order = { ...order, revisao: (before?.revisao ?? 0) + 1, updatedAt: new Date().toISOString() };
+    order = {
+      ...order,
+      validadeDescricao: order.validade ? `Válido até ${formatDatetime(order.validade, "DD/MM/YYYY")}` : "",
+      revisao: (before?.revisao ?? 0) + 1,
+      updatedAt: new Date().toISOString(),
+    };
     // Also leaves out what holds its default.
     const data = readMessage(PedidoSchema, order);
     const author = { id: caller.user?.id ?? "", name: caller.user?.name ?? "Sistema" };
