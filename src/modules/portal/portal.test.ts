@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { mount } from "@vue/test-utils";
+import { flushPromises, mount } from "@vue/test-utils";
 import { createPinia, setActivePinia } from "pinia";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { httpClient } from "@/core/services/http";
@@ -12,6 +12,7 @@ import { normalizeContrato, normalizePedido } from "./records";
 import { limitsText } from "./shared/fleetLimits";
 import PortalCard from "./shared/kit/PortalCard.vue";
 import PortalEmpty from "./shared/kit/PortalEmpty.vue";
+import PortalMessageDialog from "./shared/kit/PortalMessageDialog.vue";
 import PortalPill from "./shared/kit/PortalPill.vue";
 import PortalSpinner from "./shared/kit/PortalSpinner.vue";
 import PortalTabs from "./shared/kit/PortalTabs.vue";
@@ -203,6 +204,33 @@ it("a new question answers the one before with no", async () => {
   const second = store.confirm({ title: "B", message: "" });
   store.answer(true);
   expect(await Promise.all([first, second])).toEqual([false, true]);
+});
+
+it("a message takes no key from the field in which somebody is writing, and stays until it is closed", async () => {
+  const store = usePortalMessageStore();
+  const field = document.createElement("textarea");
+  document.body.append(field);
+  const dialog = mount(PortalMessageDialog, { attachTo: document.body });
+  const openedWith = async (ask: () => unknown) => {
+    const showModal = vi.spyOn(HTMLDialogElement.prototype, "showModal");
+    field.focus();
+    void ask();
+    await flushPromises();
+    const { isWindow, chosen } = { isWindow: showModal.mock.calls.length > 0, chosen: dialog.find("[autofocus]") };
+    return [isWindow, chosen.exists() && chosen.element.tagName, document.activeElement === field];
+  };
+  expect(await openedWith(() => store.show({ title: "Foto grande demais", message: "" }))).toEqual([
+    false,
+    false,
+    true,
+  ]);
+  expect([store.open, dialog.text()]).toEqual([true, "Foto grande demaisOK"]);
+  expect((await openedWith(() => store.confirm({ title: "Finalizar?", message: "" }))).slice(0, 2)).toEqual([
+    true,
+    "H2",
+  ]);
+  dialog.unmount();
+  field.remove();
 });
 
 it("tabs tell numbers from texts and show a count of 0; locked terms stay as they are", () => {
