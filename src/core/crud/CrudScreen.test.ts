@@ -247,3 +247,24 @@ it("takes a value typed into a cell over into the open record, and hands that of
   type("2");
   expect(screen.emitted("cellChange")).toMatchObject([[{ data: { id: "2" }, value: "Eva" }]]);
 });
+
+it("saves what a window over the record has written into it", async () => {
+  const { schema, shell } = await open();
+  await shell.openRecord([{ id: "1" }]);
+  const { hasUnsavedChanges } = (shell as unknown as { formDetail: { hasUnsavedChanges: () => boolean } }).formDetail;
+  const window = document.createElement("div");
+  window.role = "dialog";
+  const button = document.createElement("button");
+  window.append(button);
+  document.body.append(window);
+  const press = async (work: () => void) => {
+    button.onclick = work;
+    button.dispatchEvent(new Event("pointerdown", { bubbles: true }));
+    button.click();
+    await new Promise((resolve) => setTimeout(resolve));
+    return hasUnsavedChanges();
+  };
+  expect(await press(() => {})).toBe(false);
+  expect(await press(() => (schema.record.nome = "Ana Maria"))).toBe(true);
+  window.remove();
+});
