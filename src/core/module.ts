@@ -42,6 +42,9 @@ export interface Page {
   /** Its caption there, where it is another than the title. */
   menuTitle?: string;
   description?: string;
+  /** What people call it too; the menu's search takes it as its name. */
+  alsoCalled?: string[];
+  /** Further words by which the menu's search finds it. */
   searchText?: string;
   order?: number;
   badgeRoutes?: string[];
@@ -87,11 +90,12 @@ const routeOf = ({ path, name, title, icon, right, permission, meta, load }: Pag
   },
 });
 
-const entryOf = ({ path, menuTitle, description, searchText, order, badgeRoutes }: Page): MenuEntry => ({
+const entryOf = ({ path, menuTitle, description, alsoCalled, searchText, order, badgeRoutes }: Page): MenuEntry => ({
   // An entry leads to the screen itself, not to one of its records.
   route: path.replace(/\/:[^/]*\?$/, ""),
   ...(menuTitle && { text: menuTitle }),
   ...(description && { description }),
+  ...(alsoCalled && { alsoCalled }),
   ...(searchText && { searchText }),
   ...(order !== undefined && { order }),
   ...(badgeRoutes && { badgeRoutes }),

@@ -7,7 +7,14 @@ const MAKER = "tavensa";
 
 const entries: { item: MenuEntry; shown: (org: OrgRecord) => boolean }[] = [
   {
-    item: { text: "Pessoas", description: "Cadastro de Pessoas", route: "/pessoas", iconClass: "ri-user-star-line" },
+    item: {
+      text: "Pessoas",
+      description: "Cadastro de Pessoas",
+      route: "/pessoas",
+      iconClass: "ri-user-star-line",
+      alsoCalled: ["Clientes", "Fornecedores", "Vendedores", "Funcionários"],
+      searchText: "contatos transportadora motorista cpf cnpj",
+    },
     shown: (org) => isModuleEnabled(org, "pessoa"),
   },
   {
@@ -15,12 +22,19 @@ const entries: { item: MenuEntry; shown: (org: OrgRecord) => boolean }[] = [
       text: "Veículos",
       description: "Cadastro de veículos (produto específico)",
       route: "/veiculos",
+      searchText: "carro frota placa",
       iconClass: "ri-car-line",
     },
     shown: (org) => isModuleEnabled(org, "vendas.rentcar") && isModuleEnabled(org, "estoque.produto"),
   },
   {
-    item: { text: "Serviços", description: "Cadastro de Serviços", route: "/servicos", iconClass: "ri-tools-line" },
+    item: {
+      text: "Serviços",
+      description: "Cadastro de Serviços",
+      route: "/servicos",
+      searchText: "mão de obra",
+      iconClass: "ri-tools-line",
+    },
     shown: (org) => hasModuleAccess(org, "servico"),
   },
   {
@@ -28,6 +42,7 @@ const entries: { item: MenuEntry; shown: (org: OrgRecord) => boolean }[] = [
       text: "Etiquetas",
       description: "Cadastro de Etiquetas",
       route: "/etiquetas",
+      searchText: "código de barras imprimir preço",
       iconClass: "ri-price-tag-3-line",
     },
     shown: (org) => isModuleEnabled(org, "etiqueta"),
@@ -37,6 +52,7 @@ const entries: { item: MenuEntry; shown: (org: OrgRecord) => boolean }[] = [
       text: "Tags",
       description: "Gerenciamento de tags do sistema",
       route: "/tags",
+      searchText: "marcador classificar",
       iconClass: "ri-price-tag-3-line",
     },
     shown: (org) => isModuleEnabled(org, "tag"),
@@ -46,6 +62,7 @@ const entries: { item: MenuEntry; shown: (org: OrgRecord) => boolean }[] = [
       text: "Etapas",
       description: "Etapas de pedidos, ordens de serviço e orçamentos",
       route: "/acompanhamentos",
+      searchText: "situação andamento",
       iconClass: "ri-route-line",
     },
     shown: (org) => isModuleEnabled(org, "acompanhamento"),

@@ -30,7 +30,7 @@ export function prepareMenu(menu: MenuItem[], { expandAll = false, expandTop = f
     const path = item.path || item.route || "";
     const iconClass = item.iconClass ?? "";
     const iconImage = item.iconImage ?? "";
-    const words = `${trail} ${text} ${item.description ?? ""} ${item.searchText ?? ""}`;
+    const words = [trail, text, ...(item.alsoCalled ?? []), item.description, item.searchText].join(" ");
     const id = item.id || item.path || `menu-${++number}`;
     const items = (item.items ?? []).map((child) => prepare(child, level + 1, trail ? `${trail} › ${text}` : text));
     return {
@@ -56,7 +56,7 @@ export function prepareMenu(menu: MenuItem[], { expandAll = false, expandTop = f
   return menu.map((item) => prepare(item, 1, ""));
 }
 
-/** The screens that hold every typed word; those whose own name begins with them come first. */
+/** The screens that hold every typed word; those whose own name begins with them come first, then those that have them in it. */
 export function searchMenu(menu: SideMenuEntry[], typed: string): SideMenuEntry[] {
   const wanted = plainText(typed);
   const words = wanted.split(/\s+/);
@@ -66,9 +66,8 @@ export function searchMenu(menu: SideMenuEntry[], typed: string): SideMenuEntry[
   for (const entry of screens(menu)) {
     if (!found.has(entry.path) && words.every((word) => entry.searchText.includes(word))) found.set(entry.path, entry);
   }
-  const rank = ({ text }: SideMenuEntry) => {
-    const own = plainText(text);
-    return own.startsWith(wanted) ? 0 : words.every((word) => own.includes(word)) ? 1 : 2;
-  };
+  const rankOf = (name: string) => (name.startsWith(wanted) ? 0 : words.every((word) => name.includes(word)) ? 1 : 2);
+  const rank = ({ text, alsoCalled = [] }: SideMenuEntry) =>
+    Math.min(...[text, ...alsoCalled].map((name) => rankOf(plainText(name))));
   return [...found.values()].sort((a, b) => rank(a) - rank(b)).map((entry) => ({ ...entry, level: 1 }));
 }

@@ -85,12 +85,15 @@ describe("search", () => {
       ],
     },
     { text: "Relação de contas", route: "/relacao" },
+    { text: "Regras para clientes", route: "/regras" },
+    { text: "Pessoas", route: "/pessoas", alsoCalled: ["Clientes"], searchText: "relação" },
   ]);
   it.each([
     ["conta", ["/receber", "/relacao"]],
     ["COBRANCA", ["/boletos"]],
     ["receber financeiro", ["/receber"]],
-    ["relacao", ["/relacao"]],
+    ["relacao", ["/relacao", "/pessoas"]],
+    ["cliente", ["/pessoas", "/regras"]],
     ["nada", []],
   ])("%s", (typed, routes) => {
     expect(searchMenu(entries, typed).map(({ path }) => path)).toEqual(routes);

@@ -12,6 +12,8 @@ export interface MenuItem {
   iconRenderMode?: string;
   /** Fixed key, where the route would not do (two entries of one route). */
   id?: string;
+  /** What people call it too; the search takes it as the entry's name. */
+  alsoCalled?: string[];
   /** Further words by which the search finds the entry. */
   searchText?: string;
   /** Whoever lacks it does not see the entry. */

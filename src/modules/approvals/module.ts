@@ -12,6 +12,7 @@ export default defineModule({
       icon: "ri-shield-check-line",
       group: "team",
       description: "Operações que aguardam a decisão de um usuário autorizado",
+      searchText: "aprovação autorizar desconto",
       meta: { singleTab: true },
       load: () => import("@/modules/approvals/Liberacoes.vue"),
     }),

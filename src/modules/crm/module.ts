@@ -74,7 +74,7 @@ export default defineModule({
     }),
     screen("InactivityRule", {
       path: "/clientes-inativos",
-      title: "Clientes inativos",
+      title: "Regras para clientes inativos",
       icon: "ri-user-unfollow-line",
       right: "crm.inactivity",
       group: "crm",

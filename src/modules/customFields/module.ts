@@ -11,6 +11,7 @@ export default defineModule({
       right: "cadastros.campo_personalizado",
       group: "registers",
       description: "Campos que a empresa acrescenta aos seus cadastros",
+      searchText: "campo extra",
       when: (org) => isModuleEnabled(org, "pessoa"),
       load: () => import("./CustomFields.vue"),
     }),

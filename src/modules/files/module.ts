@@ -11,6 +11,7 @@ export default defineModule({
       icon: "ri-folder-2-line",
       group: "reports",
       description: "Tudo o que a empresa guardou, por origem",
+      searchText: "documentos fotos anexos",
       load: () => import("./shared/FileManagerView.vue"),
     }),
     screen("Folder", {

@@ -20,6 +20,7 @@ export default defineModule({
       right: "sistema.integracao",
       group: "company",
       description: "Todas as contas conectadas, com seus avisos",
+      searchText: "contas conectadas",
       load: () => import("./Integrations.vue"),
     }),
     screen("WhatsAppInstances", {

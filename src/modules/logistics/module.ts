@@ -24,6 +24,7 @@ export default defineModule({
       permission: "logistica.carregamento.altera",
       group: "logistics",
       description: "Avisos ao cliente, comprovantes e prazos",
+      searchText: "frete",
       order: 90,
       load: () => import("./ShipmentConfig.vue"),
     }),

@@ -10,6 +10,7 @@ export default defineModule({
       right: "marketing.campanha",
       group: "marketing",
       description: "O que sai, o que saiu e o que espera por alguém",
+      searchText: "dashboard",
       load: () => import("./MarketingOverview.vue"),
     }),
     screen("SocialPost", {
@@ -19,6 +20,7 @@ export default defineModule({
       right: "social.post",
       group: "marketing",
       description: "Posts para Instagram, Facebook e outras redes",
+      searchText: "redes sociais postagem",
       load: () => import("./posts/SocialPost.vue"),
     }),
     screen("Campaign", {
@@ -28,6 +30,7 @@ export default defineModule({
       right: "marketing.campanha",
       group: "marketing",
       description: "E-mails, WhatsApp e SMS para muitos clientes de uma vez",
+      searchText: "mala direta disparo newsletter",
       load: () => import("./campaigns/Campaign.vue"),
     }),
     screen("Segment", {
@@ -37,6 +40,7 @@ export default defineModule({
       right: "marketing.segmento",
       group: "marketing",
       description: "Quem recebe as campanhas",
+      searchText: "público contatos",
       load: () => import("./segments/Segment.vue"),
     }),
     screen("Creative", {
@@ -46,6 +50,7 @@ export default defineModule({
       right: "marketing.criativo",
       group: "marketing",
       description: "Os textos das campanhas, prontos para usar de novo",
+      searchText: "modelo arte",
       load: () => import("./creatives/Creative.vue"),
     }),
     screen("Automations", {
@@ -55,6 +60,7 @@ export default defineModule({
       right: "marketing.automacao",
       group: "marketing",
       description: "Jornadas que viram campanhas",
+      searchText: "jornada boas-vindas aniversário",
       load: () => import("./automations/Automations.vue"),
     }),
     screen("AdsDashboard", {
@@ -64,6 +70,7 @@ export default defineModule({
       right: "marketing.anuncio",
       group: "marketing",
       description: "Quanto os anúncios custam e quanto trazem",
+      searchText: "google ads facebook tráfego pago",
       load: () => import("./ads/AdsDashboard.vue"),
     }),
     screen("Sorteio", {
@@ -74,6 +81,7 @@ export default defineModule({
       group: "sales",
       order: 90,
       description: "Compras rendem cupons",
+      searchText: "rifa prêmio",
       load: () => import("./raffles/Sorteio.vue"),
     }),
   ],

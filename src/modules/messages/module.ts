@@ -10,6 +10,7 @@ export default defineModule({
       right: "comunicacao.mensagem",
       group: "communication",
       description: "O que foi enviado, e se chegou",
+      searchText: "whatsapp sms e-mail enviar",
       load: () => import("./Message.vue"),
     }),
     screen("MessageDashboard", {
@@ -19,6 +20,7 @@ export default defineModule({
       right: "comunicacao.mensagem",
       group: "communication",
       description: "Enviadas, lidas e com falha por dia",
+      searchText: "dashboard",
       load: () => import("./MessageDashboard.vue"),
     }),
     screen("MessageTemplate", {
@@ -28,6 +30,7 @@ export default defineModule({
       right: "comunicacao.modelo",
       group: "communication",
       description: "Os textos que o sistema envia aos clientes",
+      searchText: "texto whatsapp sms e-mail",
       load: () => import("./templates/MessageTemplate.vue"),
     }),
   ],

@@ -18,6 +18,7 @@ export default defineModule({
       right: "fiscal.nfe",
       group: "fiscal",
       description: "Notas emitidas para empresas e pessoas",
+      searchText: "nota fiscal danfe",
       load: () => import("./Nfe.vue"),
     }),
     screen("Nfce", {
@@ -27,6 +28,7 @@ export default defineModule({
       right: "fiscal.nfce",
       group: "fiscal",
       description: "Notas de venda no balcão",
+      searchText: "nota fiscal cupom fiscal consumidor",
       load: () => import("./Nfce.vue"),
     }),
     screen("NfeEntrada", {
@@ -36,6 +38,7 @@ export default defineModule({
       right: "fiscal.nfe_entrada",
       group: "fiscal",
       description: "Notas de fornecedores, do aceite ao estoque",
+      searchText: "nota fiscal compra xml manifesto",
       load: () => import("./NfeEntrada.vue"),
     }),
     screen("Inutilizacao", {
@@ -45,6 +48,7 @@ export default defineModule({
       right: "fiscal.inutilizacao",
       group: "fiscal",
       description: "Números que nenhuma nota vai ter",
+      searchText: "nota fiscal numeração pulada",
       load: () => import("./Inutilizacao.vue"),
     }),
     screen("Cce", {
@@ -54,6 +58,7 @@ export default defineModule({
       right: "fiscal.cce",
       group: "fiscal",
       description: "O que estava errado em NF-e já autorizadas",
+      searchText: "nota fiscal cc-e corrigir",
       load: () => import("./Cce.vue"),
     }),
   ],

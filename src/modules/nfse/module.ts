@@ -12,6 +12,7 @@ export default defineModule({
       right: "fiscal.nfse",
       group: "fiscal",
       description: "Notas de serviços, da emissão ao XML do mês",
+      searchText: "nota fiscal de serviço prefeitura",
       load: () => import("./Nfse.vue"),
     }),
     screen("NfseServico", {
@@ -21,6 +22,7 @@ export default defineModule({
       permission: permission,
       group: "fiscal",
       description: "Códigos com que os serviços vão na NFS-e",
+      searchText: "lc 116 iss",
       load: () => import("./NfseServico.vue"),
     }),
     screen("NfseIndOperacao", {

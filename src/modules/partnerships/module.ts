@@ -13,6 +13,7 @@ export default defineModule({
       right: "vendas.convenio",
       group: "services",
       description: "Titulares, serviços e profissionais de cada convênio",
+      searchText: "plano de saúde parceria",
       order: 60,
       load: () => import("./Partnership.vue"),
     }),

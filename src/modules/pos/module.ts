@@ -23,6 +23,8 @@ export default defineModule({
       right: "vendas.pdv",
       group: "sales",
       description: "Ler, receber, dar o troco, próximo",
+      alsoCalled: ["Frente de caixa", "Vender"],
+      searchText: "caixa balcão cupom",
       order: 10,
       load: Pdv,
     }),
@@ -33,6 +35,7 @@ export default defineModule({
       right: "vendas.transacao",
       group: "finance",
       description: "Cobranças por Pix e gateway, e como estão",
+      searchText: "cartão link de pagamento",
       load: () => import("./Transactions.vue"),
     }),
     screen("Impressora", {
@@ -42,6 +45,7 @@ export default defineModule({
       right: "sistema.impressora",
       group: "company",
       description: "Para onde vão os itens da cozinha e do bar",
+      searchText: "cozinha comanda",
       load: () => import("./Impressora.vue"),
     }),
     screen("Terminal", {
@@ -51,6 +55,7 @@ export default defineModule({
       right: "sistema.terminal",
       group: "company",
       description: "Os caixas e a série da NFC-e de cada um",
+      searchText: "pdv maquininha tef",
       load: () => import("./Terminal.vue"),
     }),
     screen("FormaPagamento", {
@@ -60,6 +65,7 @@ export default defineModule({
       right: "cadastros.formapagamento",
       group: "finance",
       description: "Taxas, parcelas e descontos de cada forma",
+      searchText: "pix cartão dinheiro crediário maquininha",
       load: () => import("./FormaPagamento.vue"),
     }),
     screen("PdvPista", {
@@ -82,6 +88,7 @@ export default defineModule({
       right: "vendas.mesa",
       group: "sales",
       description: "Quem está em cada mesa; transferir, juntar, reservar",
+      searchText: "restaurante comanda garçom",
       order: 20,
       when: hasTables,
       load: () => import("./MesasGrid.vue"),

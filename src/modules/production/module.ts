@@ -16,6 +16,7 @@ export default defineModule({
       permission: permission,
       group: "production",
       description: "O que está por fazer, em produção e pronto",
+      searchText: "dashboard",
       load: () => import("./ProductionPanel.vue"),
     }),
     screen("PrepareProduction", {
@@ -55,6 +56,7 @@ export default defineModule({
       permission: permission,
       group: "production",
       description: "O que foi produzido para pedidos e pode sair",
+      searchText: "despacho",
       load: () => import("./ProductionShipping.vue"),
     }),
     screen("EstimateProduction", {
@@ -73,6 +75,7 @@ export default defineModule({
       right: "producao.custo",
       group: "production",
       description: "Energia, rótulos e outros custos das ordens",
+      searchText: "mão de obra",
       load: ProductionCost,
     }),
   ],

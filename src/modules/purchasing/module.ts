@@ -10,6 +10,7 @@ export default defineModule({
       right: "compras.cotacao",
       group: "purchasing",
       description: "Preços pedidos a vários fornecedores, lado a lado",
+      searchText: "comprar comparar preço",
       load: () => import("./Quotation.vue"),
     }),
     screen("PedidoCompra", {
@@ -19,6 +20,7 @@ export default defineModule({
       right: "compras.pedido",
       group: "purchasing",
       description: "O que foi encomendado a fornecedores e o que já chegou",
+      searchText: "comprar encomenda",
       load: () => import("./PurchaseOrder.vue"),
     }),
   ],

@@ -9,6 +9,7 @@ export default defineModule({
       icon: "ri-file-chart-line",
       group: "reports",
       description: "Listas e painéis de todos os cadastros",
+      searchText: "imprimir listagem",
       meta: { singleTab: true },
       load: () => import("./Reports.vue"),
     }),

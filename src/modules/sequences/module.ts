@@ -10,6 +10,7 @@ export default defineModule({
       right: "sistema.sequencial",
       group: "company",
       description: "Numeração de documentos e controles",
+      searchText: "número inicial",
       load: () => import("./Sequencial.vue"),
     }),
   ],

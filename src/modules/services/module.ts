@@ -12,6 +12,7 @@ export default defineModule({
       right: "vendas.os.rdo",
       group: "services",
       description: "Dias de trabalho e horas das ordens de serviço",
+      searchText: "diário de obra",
       load: () => import("./reports/Rdo.vue"),
     }),
     screen("DashboardRdo", {
@@ -21,6 +22,7 @@ export default defineModule({
       right: "vendas.os.rdo",
       group: "services",
       description: "Horas normais, extras e a lançar",
+      searchText: "dashboard ponto",
       load: () => import("./reports/DashboardRdo.vue"),
     }),
     screen("HistoricoEquipamento", {
@@ -30,6 +32,7 @@ export default defineModule({
       right: "vendas.os",
       group: "services",
       description: "Tudo o que já foi feito com um número de série ou placa",
+      searchText: "máquina conserto",
       load: () => import("./HistoricoEquipamento.vue"),
     }),
     screen("Marca", {
@@ -39,6 +42,7 @@ export default defineModule({
       right: "vendas.os.marca",
       group: "services",
       description: "Marcas do que entra para serviço",
+      searchText: "fabricante",
       load: () => import("./registers/Marca.vue"),
     }),
     screen("TipoObjeto", {

@@ -12,6 +12,7 @@ export default defineModule({
       group: "company",
       order: 1,
       description: "Dados, regras e documentos da empresa",
+      searchText: "logotipo endereço certificado",
       load: () => import("./Config.vue"),
     }),
   ],

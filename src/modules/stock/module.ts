@@ -82,6 +82,7 @@ export default defineModule({
       right: "estoque.local",
       group: "stock",
       description: "Onde a empresa guarda as mercadorias",
+      searchText: "depósito almoxarifado",
       load: () => import("./Estoque.vue"),
     }),
   ],

@@ -10,6 +10,7 @@ export default defineModule({
       right: "sistema.usuario",
       group: "team",
       description: "O que cada usuário já aprendeu, e onde ficou dúvida",
+      searchText: "curso aula",
       load: () => import("./TrainingReport.vue"),
     }),
     screen("Training", {

@@ -12,6 +12,7 @@ export default defineModule({
       right: "fiscal.mdfe",
       group: "fiscal",
       description: "Manifestos das viagens, da saída ao encerramento",
+      searchText: "frete transporte",
       load: () => import("./mdfe/Mdfe.vue"),
     }),
     screen("Cte", {
@@ -21,6 +22,7 @@ export default defineModule({
       right: "fiscal.cte",
       group: "fiscal",
       description: "Fretes que a empresa faz para outros",
+      searchText: "conhecimento de transporte",
       load: () => import("./cte/Cte.vue"),
     }),
     screen("Gnre", {
@@ -30,6 +32,7 @@ export default defineModule({
       right: "fiscal.gnre",
       group: "fiscal",
       description: "Guias de ICMS devido a outros estados",
+      searchText: "imposto difal",
       load: () => import("./gnre/Gnre.vue"),
     }),
   ],

@@ -10,6 +10,7 @@ export default defineModule({
       right: "sistema.dominio",
       group: "company",
       description: "Endereços próprios para a loja, os portais e o sistema",
+      searchText: "site",
       load: () => import("./Domain.vue"),
     }),
   ],

@@ -13,6 +13,7 @@ export default defineModule({
       icon: "ri-building-line",
       group: "company",
       description: "Trocar de empresa, adicionar outra e escolher a padrão",
+      searchText: "filial",
       load: () => import("./MyOrgs.vue"),
     }),
     screen("OrgGroup", {
@@ -22,6 +23,7 @@ export default defineModule({
       permission: "sistema.config.altera",
       group: "company",
       description: "Cadastros compartilhados entre empresas do mesmo dono",
+      searchText: "filial matriz",
       load: () => import("./OrgGroup.vue"),
     }),
     screen("Org", {

@@ -16,6 +16,7 @@ export default defineModule({
       icon: "ri-shield-user-line",
       group: "team",
       description: "Quem do suporte entrou na empresa, quando e por quê",
+      searchText: "ajuda",
       meta: { singleTab: true },
       load: () => import("./AcessosSuporte.vue"),
     }),

@@ -11,6 +11,7 @@ export default defineModule({
       right: "sistema.usuario",
       group: "team",
       description: "Quem entra na empresa, com que acesso e por quais dispositivos",
+      searchText: "funcionário senha login permissão",
       load: () => import("./User.vue"),
     }),
     screen("Group", {
@@ -20,6 +21,7 @@ export default defineModule({
       right: "sistema.grupo",
       group: "team",
       description: "Permissões e horários de acesso",
+      searchText: "perfil cargo",
       load: () => import("./Group.vue"),
     }),
     screen("Acessos", {
@@ -29,6 +31,7 @@ export default defineModule({
       right: "sistema.usuario",
       group: "team",
       description: "Quem entrou no sistema, quando e de onde",
+      searchText: "login histórico",
       load: () => import("./Acessos.vue"),
     }),
     screen("Device", {
@@ -38,6 +41,7 @@ export default defineModule({
       right: "sistema.usuario",
       group: "team",
       description: "Computadores e celulares que entram no sistema, e quais foram liberados",
+      searchText: "aparelho",
       load: () => import("./Device.vue"),
     }),
     screen("UserProfile", {

@@ -10,6 +10,7 @@ export default defineModule({
       right: "vendas.autorizacao",
       group: "services",
       description: "Serviços por convênio, do titular ao profissional",
+      searchText: "guia de atendimento",
       order: 50,
       load: () => import("./Autorizacao.vue"),
     }),

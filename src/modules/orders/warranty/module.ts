@@ -10,6 +10,7 @@ export default defineModule({
       right: "vendas.pedido",
       group: "sales",
       description: "O que foi vendido e ainda tem garantia",
+      searchText: "defeito assistência",
       order: 115,
       load: () => import("./Garantias.vue"),
     }),
