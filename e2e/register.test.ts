@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
+import { globSync, readFileSync } from "node:fs";
 import { describe, it } from "node:test";
-import type { Locator, Page } from "playwright-core";
+import type { Locator, Page, Request } from "playwright-core";
 import { desktop, useSystem } from "./system.ts";
 
 const system = useSystem();
@@ -163,4 +164,35 @@ describe("any register", () => {
     assert.equal(await colleague.getByRole("row").filter({ hasText: "ATACADO" }).count(), 0);
     assert.equal(await colleague.getByLabel("Buscar na lista").inputValue(), "entrega");
   });
+});
+
+/** Pages that have no list of records, and read the id in a way of their own. */
+const others = ["/agenda", "/convite", "/liberacoes"];
+
+/** Every "/pessoas?id=…" that stands in the client or in the gateway, such as in notices. */
+function linkedRegisters(): string[] {
+  const files = globSync(["src/**/*.{ts,vue}", "gateway/**/*.ts"]).filter((file) => !/\.test\.ts$|\/gen\//.test(file));
+  const address = /["'`](\/[a-z-]+)(?:\?id=|["'`], query: \{ id)/g;
+  const found = files.flatMap((file) => [...readFileSync(file, "utf8").matchAll(address)].map(([, path]) => path!));
+  return [...new Set(found)].filter((path) => !others.includes(path)).toSorted();
+}
+
+it("each register to which an address with an id leads opens that record", async () => {
+  const page = await system.signIn(desktop);
+  const paths = linkedRegisters();
+  assert.ok(paths.includes("/pessoas") && paths.includes("/marketplace"));
+  /** A register reads the record that it opens. */
+  const readId = (request: Request) =>
+    (/"ids":\["([^"]+)"/.exec(request.postData() ?? "") ?? /\/([\da-f]{24})$/.exec(request.url()))?.[1];
+  for (const path of paths) {
+    await page.goto(system.url + path);
+    const row = page.locator(".tab-find [role=row][aria-rowindex='2'], .sortable-kanban__card").first();
+    await row.waitFor();
+    const [chosen] = await Promise.all([page.waitForRequest((request) => Boolean(readId(request))), row.dblclick()]);
+    const id = readId(chosen)!;
+    const isRead = page.waitForRequest((request) => readId(request) === id);
+    await page.goto(`${system.url}${path}?id=${id}`);
+    await isRead.catch(() => assert.fail(`${path}?id=… opens no record`));
+    await page.locator(".crud-screen .tab-detail:not(.is-behind)").first().waitFor();
+  }
 });
