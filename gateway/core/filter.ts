@@ -329,13 +329,16 @@ const isPunctuated = (text: string) =>
 
 const MAX_WORDS = 50;
 
-/** All words of the main text must be there, in any order. */
-export function searchWords(main: string): string[] {
-  if (isPunctuated(main)) return [unpunctuated(main)];
+/** "HEL-1O26" and "ABC-1234": registers keep plates without the hyphen. */
+const PLATE = /^[a-z]{3}-\d[a-z\d]\d{2}$/;
+
+/** All words of the main text must be there, in any order: each as typed, or as registers keep such a number. */
+export function searchWords(main: string): string[][] {
+  if (isPunctuated(main)) return [[unpunctuated(main)]];
   const words = [...new Set(fold(main).split(/\s+/).filter(Boolean))];
   if (words.length > MAX_WORDS)
     throw invalid(`A busca aceita até ${MAX_WORDS} palavras, e esta tem ${words.length}.`, "filter.main");
-  return words;
+  return words.map((word) => (PLATE.test(word) || isPunctuated(word) ? [word, unpunctuated(word)] : [word]));
 }
 
 /** A moment as records keep it, however it was written. */
@@ -410,7 +413,9 @@ export function applyConditions(
     ...Object.entries(filter.match ?? {}).map(([fieldName, wanted]) =>
       matchTest(findPath(desc, { fieldName }), wanted as Value),
     ),
-    ...searchWords(filter.main ?? "").map((word) => (record: JsonObject) => searchText(desc, record).includes(word)),
+    ...searchWords(filter.main ?? "").map(
+      (forms) => (record: JsonObject) => forms.some((word) => searchText(desc, record).includes(word)),
+    ),
     ...(filter.conditions ?? []).map(testOf),
     ...groupsOf(filter.orConditions ?? []).map((group) => {
       const any = group.map(testOf);

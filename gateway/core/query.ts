@@ -242,7 +242,9 @@ export function compile(desc: DescMessage, org: string, query: StoredQuery): Com
 
   // The index of the list holds the searched texts: together they are read in no time, from the records in seconds. What
   // stands first is looked at first.
-  const words = searchWords(query.main ?? "").map((word) => `instr(${searchColumn(desc)}, ${compiler.bind(word)}) > 0`);
+  const words = searchWords(query.main ?? "").map(
+    (forms) => `(${forms.map((word) => `instr(${searchColumn(desc)}, ${compiler.bind(word)}) > 0`).join(" OR ")})`,
+  );
   const source = words.length ? `${quote(kind)} INDEXED BY ${listIndex(kind)}` : quote(kind);
   const from = `FROM ${source} WHERE ${[scope, ...words, ...terms].join(" AND ")}`;
   const { values, questions, tests, members } = compiler;

@@ -218,7 +218,8 @@ it("is found by its plate and by the day on which the car leaves, also late in t
       ],
     });
   expect([await pickedUp("2027-08-10"), await pickedUp("2027-08-11")]).toEqual([[id], []]);
-  expect(await found({ main: "AAA1A11" })).toContain(id);
+  for (const main of ["AAA1A11", "aaa-1a11", "AAA 1A11"]) expect(await found({ main })).toContain(id);
+  expect(await found({ main: "AAA-1A12" })).toEqual([]);
 });
 
 it("a deleted rental that is restored needs its car to be free", async () => {
