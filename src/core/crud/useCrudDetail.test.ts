@@ -124,6 +124,20 @@ describe("saving", () => {
     expect($alert).toHaveBeenCalledTimes(alerts);
   });
 
+  it("says that a record may have been stored only where it left the computer", async () => {
+    const { people, detail } = await editedAna();
+    people.crudUpdate = () => Promise.reject(errorRecord("Sem resposta", { code: "NO_RESPONSE" }));
+    vi.stubGlobal("navigator", { onLine: false });
+    await detail.guardedSave();
+    vi.unstubAllGlobals();
+    await detail.guardedSave();
+    const [offline, lost] = vi.mocked($alert).mock.calls.map(([options]) => (options as { text: string }).text);
+    expect([offline, lost]).toEqual([
+      "Você está sem conexão com a internet. Confira a rede e tente de novo.",
+      "A gravação pode ter sido concluída. Confira na listagem antes de salvar de novo.",
+    ]);
+  });
+
   it("hands a record that a lookup asked for back to it", async () => {
     const lookupRecordCreated = vi.fn();
     const people = new People();

@@ -3,6 +3,7 @@ import { $alert, $confirm, $showMessage } from "@/core/dialogs";
 import { isValidCnpj, isValidCpf, onlyCpfCnpj } from "@/core/format/text";
 import type { ValidationError } from "@/core/kit/form/validation";
 import { type ErrorRecord, errorRecord, getErrorMessage } from "@/core/services/errors";
+import { isOffline, OFFLINE } from "@/core/services/health";
 import { cloneDeep, idOf, isSameData } from "@/core/services/records";
 import { errorLines, formsOf, validateForms, type ValidatingForms } from "./detailValidation";
 import type { AnyRecord, CrudService } from "./service";
@@ -82,12 +83,16 @@ function silent(message: string, members?: Partial<ErrorRecord>): ErrorRecord {
 }
 
 /** Ends when the user has read what he must have read before anything else. */
-async function tellSaveFailure(failure: unknown): Promise<void> {
+async function tellSaveFailure(failure: unknown, wasOffline: boolean): Promise<void> {
   if (typeof failure === "object" && failure !== null) {
     if (told.has(failure)) return;
     told.add(failure);
   }
   const { code, messageList } = (failure ?? {}) as Partial<ErrorRecord>;
+  if (code === "NO_RESPONSE" && wasOffline) {
+    await $alert({ title: "Sem conexão", text: OFFLINE, icon: "warning" });
+    return;
+  }
   if (code === "NO_RESPONSE") {
     await $alert({
       title: "Sem resposta do servidor",
@@ -272,12 +277,13 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
     const isUnchanged = !hasUnsavedChanges();
     const { record: written } = schema;
     const sent = inBackground ? cloneDeep(written) : undefined;
+    const wasOffline = isOffline();
     isStoring.value = true;
     isTypedOn.value = inBackground;
     try {
       await (isNested() ? storeRow() : schema.save({ isUnchanged, isTypedOn: inBackground }));
     } catch (failure) {
-      void holdUp(tellSaveFailure(failure));
+      void holdUp(tellSaveFailure(failure, wasOffline));
       throw failure;
     } finally {
       isStoring.value = false;

@@ -2,10 +2,13 @@ import { noResponseMessage } from "./errors";
 
 const PATIENCE_MS = 4000;
 
+/** The browser knows that no network is there. What it sends now reaches nobody. */
+export const isOffline = (): boolean => globalThis.navigator?.onLine === false;
+export const OFFLINE = "Você está sem conexão com a internet. Confira a rede e tente de novo.";
+
 /** Asks the server whether it is up, and says in plain words why a call got no answer. */
 export async function probeServerHealth(address: string, seconds: number): Promise<string> {
-  if (globalThis.navigator?.onLine === false)
-    return "Você está sem conexão com a internet. Confira a rede e tente de novo.";
+  if (isOffline()) return OFFLINE;
   try {
     const answer = await fetch(address, { cache: "no-store", signal: AbortSignal.timeout(PATIENCE_MS) });
     if (!answer.ok) return "O servidor está temporariamente indisponível. Aguarde um momento e tente de novo.";
