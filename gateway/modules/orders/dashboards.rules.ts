@@ -1,5 +1,6 @@
 /** Sums of sales for dashboards. Sums and counts come from indexes, whatever the size of the register. */
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import {
   PedidoToolsService,
   type CurvaAbcItemJson,
@@ -7,7 +8,7 @@ import {
   type DashboardTotalJson,
 } from "#schema/pedido/tools_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
-import { fromCents, sum, toCents, type Cents, type Decimal } from "../../../src/core/money/money.ts";
+import { fromCents, share, sum, toCents, type Cents, type Decimal } from "../../../src/core/money/money.ts";
 import { documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
 import { Context } from "../../core/context.ts";
@@ -68,7 +69,7 @@ interface Returned {
   day: string;
   tipo: string;
   vendedorId?: string;
-  utmSource?: string;
+  sale?: PedidoJson;
   cents: Cents;
 }
 
@@ -78,7 +79,7 @@ const returnedIn = (context: Context, { from, to }: Span): Returned[] =>
     day: dayOf(at),
     tipo: sale?.tipo ?? "ped",
     vendedorId,
-    utmSource: sale?.tracking?.utmSource,
+    sale,
     cents,
   }));
 
@@ -313,10 +314,20 @@ rule(PedidoToolsService.method.salesAttribution, ({ dateFrom = "", dateTo = "", 
     for (const payment of (order.pagamentos ?? []).filter(isEffective))
       add(byType, payment.tipoPagamento ?? "", fromCents(keptCents(order, payment)));
   }
-  for (const { day, tipo, cents, utmSource: source } of returnedIn(context, period)) {
-    if (utmSource && source !== utmSource) continue;
-    const { orders: count, cents: sold } = byDay.get(day) ?? { orders: 0, cents: 0 };
-    if (tipos.includes(tipo)) byDay.set(day, { orders: count, cents: sold - cents });
+  const takeOff = (map: typeof byType, key: string, cents: Cents) => {
+    const { orders: count, cents: sold } = map.get(key) ?? { orders: 0, cents: 0 };
+    map.set(key, { orders: count, cents: sold - cents });
+  };
+  for (const { day, tipo, cents, sale } of returnedIn(context, period)) {
+    if (!tipos.includes(tipo) || (utmSource && sale?.tracking?.utmSource !== utmSource)) continue;
+    takeOff(byDay, day, cents);
+    // As it was paid, so that both sums are the same.
+    const paid = (sale?.pagamentos ?? []).filter(isEffective);
+    const parts = share(
+      cents,
+      paid.map((payment) => fromCents(keptCents(sale!, payment))),
+    );
+    for (const [index, { tipoPagamento = "" }] of paid.entries()) takeOff(byType, tipoPagamento, parts[index]!);
   }
   return {
     byPaymentType: [...byType].map(([paymentType, { orders: count, cents }]) => ({

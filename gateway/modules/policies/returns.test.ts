@@ -16,7 +16,7 @@ import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { GoalJson } from "#schema/salestarget/salestarget_pb.js";
-import type { DashboardVendasResponseJson } from "#schema/pedido/tools_pb.js";
+import type { DashboardVendasResponseJson, SalesAttributionResponseJson } from "#schema/pedido/tools_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { SerialSchema } from "#schema/serial/serial_pb.js";
@@ -546,6 +546,8 @@ it("counts an exchange once: in the targets, the panel, the lists and the income
   await pay(pedido.id!, { formaPagamentoId: "letter", valorPago: 64, cartaCreditoId });
   await pay(pedido.id!, { formaPagamentoId: "cash", valorPago: 16 });
   expect(await grown()).toEqual(Array(7).fill(80));
+  const sold = await post<SalesAttributionResponseJson>("/pedidos/atribuicao", { dateFrom: today, dateTo: today });
+  expect(sum(sold.byPaymentType!.map(({ value }) => value))).toBe(sum(sold.byDay!.map(({ revenue }) => revenue)));
 });
 
 it("who hands out letters takes them as payment", async () => {

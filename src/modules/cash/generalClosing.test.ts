@@ -1,5 +1,15 @@
 import { expect, it } from "vitest";
+import { paymentTypes } from "@/modules/titles/shared/paymentTypes";
 import { printDocument, summaryHtml } from "./generalClosing";
+
+it("says every way of payment in words", () => {
+  const page = summaryHtml({
+    formasPagamento: paymentTypes.map((modalidade) => ({ modalidade, valor: 1 })),
+    sangriasPorModalidade: paymentTypes.map((modalidade) => ({ modalidade, quantidade: 1, valor: 1 })),
+  });
+  expect(page).toContain("Cartão de crédito (1)");
+  expect(page).not.toMatch(/>[A-Z]{4,}/);
+});
 
 it("leaves out what is empty, and writes names as text", () => {
   const page = summaryHtml({

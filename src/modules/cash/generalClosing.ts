@@ -3,6 +3,7 @@ import type { ResumoGeralResponseJson } from "#schema/fechamentocaixa/fechamento
 import { formatDatetime } from "@/core/format/dates";
 import { escapeHtml } from "@/core/format/html";
 import { formataDinheiro, toNumber } from "@/core/format/numbers";
+import { paymentTypeText } from "@/modules/titles/shared/paymentTypes";
 
 const cell = (text: unknown, isAmount = false) => `<td${isAmount ? ' class="amount"' : ""}>${escapeHtml(text)}</td>`;
 const row = (label: string, amount: unknown) => `<tr>${cell(label)}${cell(formataDinheiro(amount), true)}</tr>`;
@@ -39,7 +40,7 @@ export function summaryHtml(summary: ResumoGeralResponseJson): string {
     ]),
     section(
       "Formas de pagamento",
-      formasPagamento.map(({ modalidade = "", valor }) => row(modalidade, valor)),
+      formasPagamento.map(({ modalidade = "", valor }) => row(paymentTypeText(modalidade), valor)),
     ),
     section("Saídas", [
       row("Pagamentos", summary.pagamentos),
@@ -50,7 +51,7 @@ export function summaryHtml(summary: ResumoGeralResponseJson): string {
     section(
       "Sangrias por modalidade",
       sangriasPorModalidade.map(({ modalidade, quantidade, valor }) =>
-        row(`${modalidade} (${quantidade ?? 0})`, valor),
+        row(`${paymentTypeText(modalidade)} (${quantidade ?? 0})`, valor),
       ),
     ),
     section(

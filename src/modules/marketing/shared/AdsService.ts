@@ -31,19 +31,6 @@ export const adsStatusDisplay: Record<number, StatusInfo> = {
   5: { label: "Arquivada", type: "default" },
 };
 
-export const paymentKindLabels: Record<string, string> = {
-  PIX: "Pix",
-  "CARTAO CREDITO": "Cartão de crédito",
-  "CARTAO DEBITO": "Cartão de débito",
-  BOLETO: "Boleto",
-  DINHEIRO: "Dinheiro",
-  CREDIARIO: "Crediário",
-  "CARTEIRA DIGITAL": "Carteira digital",
-  "DEPOSITO BANCARIO": "Depósito bancário",
-  "TRANSFERENCIA BANCARIA": "Transferência bancária",
-  OUTROS: "Outros",
-};
-
 const platforms = ["UNSPECIFIED", "META", "GOOGLE"];
 const statuses = ["UNSPECIFIED", "ACTIVE", "PAUSED", "COMPLETED", "REMOVED", "ARCHIVED"];
 export const platformOf = (value: unknown) =>
