@@ -117,7 +117,7 @@ describe("car rentals", () => {
       await page.getByText("Importar do HQ Rental").click();
       const dialog = page.getByRole("dialog", { name: "Importar do HQ Rental" });
       await dialog.getByRole("button", { name: "Buscar" }).click();
-      await dialog.getByText("Informe o numero da reserva ou um periodo para busca").waitFor();
+      await dialog.getByText("Informe o número da reserva ou um período para busca").waitFor();
       await dialog.getByLabel("Número da reserva").fill("HQ-7301");
       await dialog.getByRole("button", { name: "Buscar" }).click();
       await dialog.getByText("1 reserva(s) encontrada(s) no HQ Rental - Todas pré-selecionadas").waitFor();

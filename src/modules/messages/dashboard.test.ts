@@ -17,7 +17,7 @@ it("draws bars that can be seen, and none when nothing was sent", () => {
 });
 
 it("writes rates and days", () => {
-  expect([rateText(37.5), rateText(undefined)]).toEqual(["37.5%", "0.0%"]);
+  expect([rateText(37.5), rateText(undefined)]).toEqual(["37,5%", "0,0%"]);
   expect([dayText({ day: "2026-03-04" }), dayText({ day: "2026-03-04" }, "DD/MM"), dayText({ day: "março" })]).toEqual([
     "04/03/2026",
     "04/03",

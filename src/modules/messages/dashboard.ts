@@ -1,6 +1,7 @@
 /** Bars and texts of the messages dashboard. */
 import type { MessageJson } from "#schema/apps/message/message_pb.js";
 import { type DateValue, formatDatetime, toDate } from "@/core/format/dates";
+import { formataNumero } from "@/core/format/numbers";
 import type { TimelineDay } from "@/modules/messages/metrics";
 
 const madeAt = (row: MessageJson & { created_at?: DateValue }) =>
@@ -14,7 +15,7 @@ export const barHeight = (count: number, most: number): number => (most > 0 ? Ma
 
 export const countText = (count = 0): string => count.toLocaleString("pt-BR");
 
-export const rateText = (rate = 0): string => `${rate.toFixed(1)}%`;
+export const rateText = (rate = 0): string => `${formataNumero(rate, 1)}%`;
 
 /** The day of the timeline in full, or for the axis. */
 export const dayText = ({ day }: Pick<TimelineDay, "day">, pattern: "DD/MM/YYYY" | "DD/MM" = "DD/MM/YYYY"): string =>

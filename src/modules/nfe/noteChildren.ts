@@ -174,7 +174,7 @@ export class NfeReferenciaService extends NoteList<ReferenciaModelJson> {
     remove: "Erro ao remover referência da NF-e:",
   };
   override findGridColumns: GridColumn[] = [
-    { name: "createdAt", caption: "Data/Hora de criacao", type: "datetime", width: 160 },
+    { name: "createdAt", caption: "Data/Hora de criação", type: "datetime", width: 160 },
     { name: "chave", caption: "Chave", width: "*", minWidth: 320 },
   ];
 
@@ -221,7 +221,7 @@ export class NfeDuplicataService extends NoteList<NfeDuplicataJson> {
     remove: "Erro ao remover duplicata da NF-e:",
   };
   override findGridColumns: GridColumn[] = [
-    { name: "numero", caption: "Numero", width: 120 },
+    { name: "numero", caption: "Número", width: 120 },
     { name: "vencimento", caption: "Vencimento", type: "date", width: 140 },
     money("valor", "Valor", 140),
   ];

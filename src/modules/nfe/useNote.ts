@@ -92,7 +92,7 @@ export function useNote(
       await tellOutcome(data.nfe);
     } catch (failure) {
       $showMessage({
-        title: "Nota nao enviada!",
+        title: "Nota não enviada!",
         type: "error",
         message: getErrorMessage(failure),
         messageList: messageListOf(failure),
@@ -118,7 +118,7 @@ export function useNote(
     }
     if (situacao === "PENDENTE") {
       const text = `A SEFAZ não respondeu ao envio da NF-e ${numero}. A nota ficou pendente e o sistema consulta a SEFAZ automaticamente. Não emita outra nota para esta venda.`;
-      return $alert({ title: "Nota nao enviada!", text, icon: "warning" });
+      return $alert({ title: "Nota não enviada!", text, icon: "warning" });
     }
     return $alert({
       title: `Nota ${situacao}`,

@@ -24,7 +24,7 @@ export const goalFields = {
       { value: "GOAL_STATUS_FINISHED", label: "Finalizada" },
     ],
   },
-  startDate: { caption: "Data Inicio", type: "date" },
+  startDate: { caption: "Data Início", type: "date" },
   endDate: { caption: "Data Fim", type: "date" },
   teamName: { caption: "Time" },
   description: { caption: "Descrição" },
@@ -118,7 +118,7 @@ export class SalesTargetService extends BaseCrudService<GoalJson> {
       findGridColumns: [
         { name: "name", caption: "Nome", width: 200, openRecordLink: true },
         { name: "status", caption: "Status", width: 120 },
-        { name: "startDate", caption: "Data Inicio", type: "date", width: 120 },
+        { name: "startDate", caption: "Data Início", type: "date", width: 120 },
         { name: "endDate", caption: "Data Fim", type: "date", width: 120 },
         { name: "teamName", caption: "Time", width: 150 },
         { name: "progress", caption: "Progresso", width: 150, allowSorting: false, onCard: true },
@@ -136,8 +136,8 @@ export class SalesTargetService extends BaseCrudService<GoalJson> {
             ...Object.entries(states).map(([value, [text]]) => ({ value, text })),
           ],
         },
-        { name: "startDateGte", type: "date", label: "Inicio De", extraFilter: true },
-        { name: "startDateLte", type: "date", label: "Inicio Ate", extraFilter: true },
+        { name: "startDateGte", type: "date", label: "Início De", extraFilter: true },
+        { name: "startDateLte", type: "date", label: "Início Até", extraFilter: true },
         { name: "onlyActive", type: "checkbox", label: "Apenas Ativas", extraFilter: true },
       ],
     });

@@ -387,7 +387,7 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
           ? " Finalize de novo para saber se o cartão foi cobrado: ele não é cobrado duas vezes."
           : "";
         $showMessage({
-          title: "Transacao TEF",
+          title: "Transação TEF",
           type: "error",
           message: `${getErrorMessage(failure)}${hint}`,
           time: 10_000,
@@ -401,7 +401,7 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
       if (answer.statusTransacao !== "APROVADA") {
         forgetCharge(form.paymentId!);
         release(form);
-        $showMessage({ title: "Transacao TEF", type: "error", message: answer.mensagemOperador, time: 8000 });
+        $showMessage({ title: "Transação TEF", type: "error", message: answer.mensagemOperador, time: 8000 });
         return "refused";
       }
       $showMessage({ type: "success", message: `Transação TEF: ${answer.mensagemOperador}` });

@@ -1,6 +1,6 @@
 /** The price calculator, for products and for the items of incoming notes. */
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
-import { toNumber } from "@/core/format/numbers";
+import { formataNumero, toNumber } from "@/core/format/numbers";
 import { round } from "@/core/money/money";
 import { calculaCusto, calculaPrecos, type PriceInputs, type Prices, variacao } from "./shared/costs";
 
@@ -129,7 +129,7 @@ export function perguntaVariacao(changes: readonly (number | undefined)[]): stri
     0,
   );
   if (Math.abs(largest) <= ALERT_PERCENT) return undefined;
-  return `Os novos preços têm variação de ${largest >= 0 ? "+" : ""}${largest.toFixed(1)}% sobre os atuais. Deseja realmente aplicar?`;
+  return `Os novos preços têm variação de ${largest >= 0 ? "+" : ""}${formataNumero(largest, 1)}% sobre os atuais. Deseja realmente aplicar?`;
 }
 
 /** The members of a product that hold the new prices, and a cost that gives the same again. */

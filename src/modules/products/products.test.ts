@@ -209,7 +209,7 @@ describe("the calculator", () => {
   });
 
   it("asks before prices that move far", () => {
-    expect(perguntaVariacao([-40, 10, 5])).toContain("variação de -40.0% sobre");
+    expect(perguntaVariacao([-40, 10, 5])).toContain("variação de -40,0% sobre");
     expect(perguntaVariacao([20, undefined, -3])).toBeUndefined();
   });
 });

@@ -3,6 +3,7 @@ import type { ScheduleJson } from "#schema/agenda/schedule/schedule_pb.js";
 import { gridColumns } from "@/core/fields/columns";
 import { type AnyRecord, BaseService, type GridColumn, type ListParams } from "@/core/services/BaseService";
 import { scheduleFields } from "./fields";
+import { USUAL_ZONE, zoneText } from "./zones";
 
 const workdays = ["MONDAY", "TUESDAY", "WEDNESDAY", "THURSDAY", "FRIDAY"] as const;
 
@@ -17,7 +18,10 @@ export class AgendaService extends BaseService<ScheduleJson> {
     ...gridColumns(scheduleFields, {
       name: { width: "*" },
       description: { width: 280 },
-      "config.timezone": { width: 180 },
+      "config.timezone": {
+        width: 180,
+        calculateCellValue: ({ config }: ScheduleJson) => zoneText(config?.timezone || USUAL_ZONE),
+      },
       active: { width: 90 },
     }),
   ];

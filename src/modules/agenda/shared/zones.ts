@@ -1,6 +1,24 @@
 /** Clocks of other places. Days are "YYYY-MM-DD" and times "HH:mm", as people there read them. */
 export const USUAL_ZONE = "America/Sao_Paulo";
 
+/** What people call the clocks that they use here. */
+const places: Readonly<Record<string, string>> = {
+  "America/Sao_Paulo": "Brasília",
+  "America/Manaus": "Manaus",
+  "America/Cuiaba": "Cuiabá",
+  "America/Rio_Branco": "Rio Branco",
+  "America/Noronha": "Fernando de Noronha",
+  "America/Belem": "Belém",
+  "Europe/Lisbon": "Lisboa",
+};
+export const usualZones = Object.keys(places);
+
+/** "Lisboa"; of the many others, their place and its part of the world: "New York (America)". */
+export function zoneText(zone = ""): string {
+  const [region = "", ...rest] = zone.replaceAll("_", " ").split("/");
+  return places[zone] ?? (rest.length ? `${rest.join(", ")} (${region})` : region);
+}
+
 const MINUTE = 60_000;
 export const DAY = 86_400_000;
 

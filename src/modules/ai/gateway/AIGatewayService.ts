@@ -45,7 +45,7 @@ export class AIGatewayService extends BaseCrudService<AiGatewayJson> {
       entityKey: "aiGateway",
       filterModule: "ai-gateway",
       findGridColumns: [
-        { caption: "Função", name: "functionId", width: 200 },
+        { caption: "Função", name: "functionId", width: 200, visible: false },
         { caption: "Nome", name: "displayName", width: "*" },
         { caption: "Tipo", name: "functionType", width: 150 },
         { caption: "Integração", name: "integrationId", width: 220 },
@@ -53,7 +53,7 @@ export class AIGatewayService extends BaseCrudService<AiGatewayJson> {
         { caption: "Status", name: "status", width: 100 },
       ],
       findFilters: [
-        { label: "Buscar por nome ou funcao", name: "main", type: "textbox", width: "300px" },
+        { label: "Buscar por nome ou função", name: "main", type: "textbox", width: "300px" },
         { label: "Status", name: "status", type: "select", options: [{ value: "", text: "Todos" }, ...statusOptions] },
       ],
     });

@@ -2,6 +2,7 @@ import { PipelineAutomationService as calls } from "#schema/crm_automation/crm_a
 import type { PipelineAutomationJson, RunJson, SendWindowJson } from "#schema/crm_automation/crm_automation_pb.js";
 import { toDate } from "@/core/format/dates";
 import { statusBadgeHtml } from "@/core/format/html";
+import { formataNumero } from "@/core/format/numbers";
 import type { AnyRecord } from "@/core/services/BaseService";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import {
@@ -141,7 +142,7 @@ export class PipelineAutomationService extends BaseCrudService<Automation> {
         runs30d: total,
         successRate: total ? successRate : null,
         runs30dFormatted: total ? String(total) : NONE,
-        successRateFormatted: total ? `${successRate.toFixed(1)}%` : NONE,
+        successRateFormatted: total ? `${formataNumero(successRate, 1)}%` : NONE,
         lastRunFormatted: found?.last ? this.formatTimestamp(found.last) : NONE,
       };
       this.figures.set(row.id ?? "", figures);

@@ -14,10 +14,10 @@ export interface ActivityTypeOption {
 
 export const activityTypes: ActivityTypeOption[] = [
   { value: 1, text: "Tarefa", minutes: 30, color: "#3b82f6", icon: "ri-task-line" },
-  { value: 2, text: "Ligacao", minutes: 15, color: "#22c55e", icon: "ri-phone-line" },
+  { value: 2, text: "Ligação", minutes: 15, color: "#22c55e", icon: "ri-phone-line" },
   { value: 3, text: "E-mail", minutes: 15, color: "#8b5cf6", icon: "ri-mail-line" },
   { value: 4, text: "WhatsApp", minutes: 15, color: "#25d366", icon: "ri-whatsapp-line" },
-  { value: 5, text: "Reuniao", minutes: 60, color: "#f59e0b", icon: "ri-group-line" },
+  { value: 5, text: "Reunião", minutes: 60, color: "#f59e0b", icon: "ri-group-line" },
 ];
 
 const PREFIX = "ACTIVITY_TYPE_";

@@ -8,7 +8,7 @@ export const categories = [
   { key: "engajamento", label: "Engajamento", icon: "ri-heart-line" },
   { key: "transacional", label: "Transacional", icon: "ri-exchange-line" },
   { key: "eventos", label: "Eventos", icon: "ri-calendar-event-line" },
-  { key: "integracao", label: "Integracao", icon: "ri-plug-line" },
+  { key: "integracao", label: "Integração", icon: "ri-plug-line" },
 ];
 export const categoryLabel = (key: string): string => categories.find((category) => category.key === key)?.label ?? key;
 

@@ -42,8 +42,8 @@ export function createEmailEditor(container: HTMLElement): Editor {
     plugins: [
       (instance) =>
         newsletter(instance, {
-          modalTitleImport: "Importar codigo do email",
-          modalTitleExport: "Codigo do email",
+          modalTitleImport: "Importar código do e-mail",
+          modalTitleExport: "Código do e-mail",
           modalBtnImport: "Importar",
           importPlaceholder: '<table class="table"><tr><td class="cell">Ola!</td></tr></table>',
         }),

@@ -181,7 +181,7 @@ export function usePostDistribution(service: SocialPostService, notify: Notify) 
       const text = `${label} já foi publicado e não pode ser removido deste post. Se você quiser desfazer a publicação, abra a publicação específica na aba Distribuição.`;
       return void $alert({ title: "Não foi possível remover", text, icon: "warning" });
     }
-    const question = `Tem certeza que quer remover ${label} deste post? A publicação agendada/rascunho dessa rede sera apagada.`;
+    const question = `Tem certeza que quer remover ${label} deste post? A publicação agendada/rascunho dessa rede será apagada.`;
     const options = {
       title: "Remover rede",
       type: "warning" as const,

@@ -255,7 +255,7 @@ export class CampaignService extends BaseCrudService<CampaignRecord> {
           ],
         },
         { name: "scheduledAtGte", type: "date", label: "Agendada de" },
-        { name: "scheduledAtLte", type: "date", label: "Agendada ate" },
+        { name: "scheduledAtLte", type: "date", label: "Agendada até" },
       ],
     });
     this.setRecord();

@@ -195,7 +195,7 @@ export class SegmentService extends BaseCrudService<SegmentRecord> {
       fields: segmentFields,
       findViewModes: ["list", "report", { id: "mkt-dashboard", icon: "ri-pie-chart-2-line", hint: "Dashboard" }],
       findGridColumns: columns[kind],
-      findFilters: [{ name: "main", type: "textbox", width: 340, label: "Buscar por nome ou descricao" }],
+      findFilters: [{ name: "main", type: "textbox", width: 340, label: "Buscar por nome ou descrição" }],
     });
     this.kind = kind;
     this.contactSchema = new SegmentContactService(this);

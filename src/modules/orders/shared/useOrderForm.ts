@@ -275,7 +275,7 @@ export function useOrderForm({
         await new CorvaneService().cancelaTransacaoTef(payment);
         refunded.add(payment.id!);
       } catch (failure) {
-        const message = `Erro ao tentar cancelar a transacao TEF no Corvane! ${getErrorMessage(failure)}`;
+        const message = `Erro ao tentar cancelar a transação TEF no Corvane! ${getErrorMessage(failure)}`;
         $showMessage({ title: "Cancelamento de transação TEF", type: "error", message });
         throw failure;
       }

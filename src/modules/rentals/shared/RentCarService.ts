@@ -330,7 +330,7 @@ export class RentCarService extends PedidoService {
       });
       const [first] = importedList;
       if (!first && failures.length) throw errorRecord(failures[0]!.message ?? "");
-      if (!first?.rentCar?.reservationNumber) throw errorRecord("Reserva nao encontrada no HQ Rental");
+      if (!first?.rentCar?.reservationNumber) throw errorRecord("Reserva não encontrada no HQ Rental");
       this.isNewRecord = false;
       this.setRecord(first);
       return { record: this.record, importedList };

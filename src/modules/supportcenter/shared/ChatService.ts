@@ -78,7 +78,7 @@ export class ChatService extends BaseService<CaseRow> {
       width: 100,
       customizeText: ({ value }: { value: unknown }) => kindOfChannel(value)?.label ?? "",
     },
-    { caption: "Ultima mensagem", name: "lastMessagePreview", width: 250 },
+    { caption: "Última mensagem", name: "lastMessagePreview", width: 250 },
     { caption: "Atualizado", name: "updatedAtFormatted", sortBy: "updatedAt", width: 160 },
   ];
   override findFilters = [

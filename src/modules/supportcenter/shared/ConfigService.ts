@@ -5,11 +5,11 @@ import { BaseService } from "@/core/services/BaseService";
 export const WEEKDAY_NAMES = [
   "Domingo",
   "Segunda-feira",
-  "Terca-feira",
+  "Terça-feira",
   "Quarta-feira",
   "Quinta-feira",
   "Sexta-feira",
-  "Sabado",
+  "Sábado",
 ];
 
 export const SUPPORT_TIME_ZONES = [

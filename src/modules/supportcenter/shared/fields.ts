@@ -32,9 +32,9 @@ export const caseFields = {
 
 export const departmentFields = {
   name: { caption: "Nome" },
-  description: { caption: "Descricao" },
+  description: { caption: "Descrição" },
   email: { caption: "Email" },
-  isDefault: { caption: "Padrao", type: "boolean" },
+  isDefault: { caption: "Padrão", type: "boolean" },
 } satisfies Fields<DepartmentJson>;
 
 export const quickReplyFields = {
