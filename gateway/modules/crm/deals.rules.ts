@@ -3,7 +3,7 @@ import { MessageSchema, type MessageJson } from "#schema/apps/message/message_pb
 import { DealEventSchema, DealService, type ListRequestJson } from "#schema/crm_deal/crm_deal_pb.js";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { dealName, outcomeOf } from "../../../src/modules/crm/shared/outcomes.ts";
+import { outcomeOf } from "../../../src/modules/crm/shared/outcomes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { changed } from "../../core/registers.ts";
@@ -154,5 +154,3 @@ rule(method.listEvents, ({ pipelineId }, context) => ({
     limit: SHOWN_EVENTS,
   }),
 }));
-
-export const dealCaption = (deal: MessageJson): string => dealName(deal.title);

@@ -34,11 +34,6 @@ import { endPortalSession, keepPortalToken, loginOf, startPortalSession, usePort
 export * from "./records";
 export { clearPortalSession, endPortalSession, getStoredPortalOrgId, usePortalSession } from "./shared/session";
 
-export interface DocumentPage<Item> {
-  items: Item[];
-  hasMore: boolean;
-}
-
 /** A service order has no payment address of its own shape: it is paid like an order. */
 const payable = (order: Raw) =>
   Object.assign(normalizeOrdemServico(order), { checkoutUrl: normalizeAddress(order.checkoutUrl) });

@@ -7,10 +7,6 @@ import { useAppStore } from "@/core/stores/app";
 import { bancoIcone } from "./bancoIcone";
 import { situacoesBoleto as situacoes } from "./vocabulary";
 
-/** Tone and icon of each status. */
-export const boletoStatusBadges = Object.fromEntries(
-  Object.entries(situacoes).map(([status, { tone, icon }]) => [status, { tone, icon }]),
-);
 export const situacaoBoletoTexto = (status = ""): string => situacoes[status as BoletoSituacaoJson]?.text ?? status;
 export const origemBoletoTexto = (origin = ""): string =>
   ({ CONTAS_RECEBER: "Contas a receber", AVULSO: "Avulso" })[origin] ?? origin;

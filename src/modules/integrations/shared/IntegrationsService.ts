@@ -20,12 +20,9 @@ import {
 import { errorRecord, hasErrorCode } from "@/core/services/errors";
 import { cloneDeep } from "@/core/services/records";
 import { categoryLabel, integrationFields } from "./fields";
-import { categoryNames, categoryNumber, environmentNumber, isActiveStatus, isOperational } from "./integrationEnums";
+import { categoryNames, categoryNumber, isOperational } from "./integrationEnums";
 
 export { isOperational };
-
-export const environmentLabel = ({ environment }: IntegrationJson): string =>
-  ["", "Produção", "Homologação"][environmentNumber(environment)] ?? "";
 
 /** A test at the provider may take its time on top of the save. */
 const UPDATE_TIMEOUT = 45_000;
@@ -462,9 +459,6 @@ const webhookStates: Record<string, string> = {
   WEBHOOK_STATUS_PENDING: "Pendente",
   WEBHOOK_STATUS_ERROR: "Erro",
 };
-
-/** Switched on, as people see it. */
-export const isSwitchedOn = ({ activationStatus }: IntegrationJson): boolean => isActiveStatus(activationStatus);
 
 export const categoryOf = (one: IntegrationJson & { category?: unknown }): number =>
   categoryNumber(one.providerInfo?.category ?? one.category);

@@ -14,14 +14,6 @@ export const platformDisplay: Record<number, { label: string; color: string }> =
   2: { label: "Google Ads", color: "#4285F4" },
 };
 
-export const adsStatusOptions = [
-  { value: "", text: "Todos" },
-  { value: 1, text: "Ativa" },
-  { value: 2, text: "Pausada" },
-  { value: 3, text: "Concluída" },
-  { value: 4, text: "Removida" },
-  { value: 5, text: "Arquivada" },
-];
 export const adsStatusDisplay: Record<number, StatusInfo> = {
   0: { label: "-", type: "default" },
   1: { label: "Ativa", type: "success" },

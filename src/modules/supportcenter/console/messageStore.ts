@@ -44,5 +44,3 @@ export function useMessageStore() {
     forget: (caseId: string) => void lists.delete(caseId),
   };
 }
-
-export type MessageStore = ReturnType<typeof useMessageStore>;

@@ -397,5 +397,3 @@ export function useMdfe(service: MdfeService, screen: () => Screen, imprimir: (m
     avisa,
   };
 }
-
-export type MdfeFlows = ReturnType<typeof useMdfe>;

@@ -98,7 +98,6 @@ const states: LadingState[] = [
 export const STATE = { typed: 1, pending: 2, authorised: 3, rejected: 4, cancelled: 5 } as const;
 export const stateOf = (situacao: unknown): LadingState | undefined =>
   states.find(({ key }) => key === String(situacao ?? ""));
-export const ladingStates = states;
 
 /** The authority has not taken it: it may still change. */
 export const openLading = (situacao: unknown): boolean =>
