@@ -564,18 +564,13 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
       }
     }
     if (isNoteDue) {
-      // A service of its own: the answer must not put this sale in the place of the next one.
-      const own = new PedidoService("ped");
-      own.setRecord(order);
-      const notes = useOrderPrints({ service: own, registrosParaImprimir: () => [own.record] });
-      notes.state.imprimeCupomAutomatico = imprimeCupomAutomatico.value;
       try {
-        const isAuthorized = await notes.enviaNfeNfce("nfce");
+        const noted = await prints.emiteNotaDe(order);
         // With its note, which the one on screen does not know.
-        if (service.record.id === order.id) service.setRecord(own.record);
-        if (ultimaVenda.value?.id === order.id) rememberSale(own.record);
-        if (!isAuthorized && imprimeCupomAutomatico.value) imprimeVenda(own.record);
-        void notes.imprimirCupomSorteio();
+        if (service.record.id === order.id) service.setRecord(noted);
+        if (ultimaVenda.value?.id === order.id) rememberSale(noted);
+        if (!noted.nfceChave && imprimeCupomAutomatico.value) imprimeVenda(noted);
+        void prints.imprimirCupomSorteio(noted);
       } catch {
         // It was told; the sale stays, to be sent again or left.
         if (service.record.id !== order.id)
@@ -592,14 +587,10 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
   }
 
   async function emiteNfeDoConvenio(order: PedidoJson): Promise<void> {
-    // A service of its own: the next sale may have begun.
-    const own = new PedidoService("ped");
-    own.setRecord(order);
-    own.loadingMessage = "Aguarde, enviando a NF-e do convênio";
-    service.loadingMessage = own.loadingMessage;
+    service.loadingMessage = "Aguarde, enviando a NF-e do convênio";
     try {
-      const { record } = await own.gerarNfeNfce("nfe", [order.id!], null, false, NOTE_TIMEOUT);
-      if (!record.nfeChave) {
+      const noted = await service.orders.issueNote(order.id!, "nfe", { timeout: NOTE_TIMEOUT });
+      if (!noted?.nfeChave) {
         return $showMessage({
           title: "NF-e do convênio não autorizada",
           type: "warning",
@@ -609,7 +600,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
         });
       }
       $showMessage({ title: "Emissão de NF-e", type: "success", message: "NF-e AUTORIZADA com sucesso!" });
-      await prints.imprimirDanfeNfe("nfe", record);
+      await prints.imprimirDanfeNfe("nfe", noted);
       makeRoom(order);
     } catch (failure) {
       $showMessage({
@@ -619,7 +610,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
         time: 10_000,
       });
     } finally {
-      service.loadingMessage = own.loadingMessage = "";
+      service.loadingMessage = "";
     }
   }
 

@@ -1,5 +1,6 @@
 import { $alert } from "@/core/dialogs";
 import { harmless } from "@/core/format/csv";
+import { ServiceTransport } from "@/core/services/ServiceTransport";
 import type { DocumentReference } from "./markdown";
 
 /** Numbers stay numbers in the spreadsheet; nothing else may run there as a formula. */
@@ -23,14 +24,12 @@ export async function printDanfeFromAnswer({
 }: DocumentReference): Promise<void> {
   const kind = type.toLowerCase().includes("nfce") ? "nfce" : "nfe";
   try {
-    const [{ NfeService }, { $showReport }, { nomeArquivoPorChave }] = await Promise.all([
-      import("@/modules/nfe/shared/NfeService"),
+    const [{ noteCalls }, { $showReport }, { nomeArquivoPorChave }] = await Promise.all([
+      import("@/modules/nfe/shared/noteCalls"),
       import("@/core/dialogs"),
       import("@/modules/reports/shared/fileNames"),
     ]);
-    const service = new NfeService(kind);
-    service.record.id = id;
-    const { danfeResponseList = [] } = await service.imprimir();
+    const { danfeResponseList = [] } = await noteCalls(new ServiceTransport(), kind).print(id);
     const [first] = danfeResponseList;
     if (first)
       $showReport(

@@ -20,9 +20,10 @@ import {
   type GridColumn,
   type ListParams,
 } from "@/core/services/BaseService";
-import { errorRecord, orAsItStands } from "@/core/services/errors";
+import { errorRecord } from "@/core/services/errors";
 import { OnceKeys } from "@/core/services/once";
 import { getSelectedAiIntegrationId } from "@/modules/ai/shared/aiSelection";
+import { LONG, methodsOf, noteCalls } from "./noteCalls";
 import { noteKinds, type TipoDocumento, tipoDocumentoOf } from "./noteKinds";
 import {
   NfeDuplicataService,
@@ -34,11 +35,6 @@ import {
 import { noteFields } from "./fields";
 import { foreignSituations, noteColumns, situationsOf } from "../noteLists";
 import { headerOf, initializeImpostosSubcampos, newNote } from "../noteModel";
-
-const methodsOf: Record<TipoDocumento, typeof nfe | typeof nfce | typeof entrada> = { nfe, nfce, nfeentrada: entrada };
-
-/** The authority may take its time, and a second note for the same sale is worse than waiting. */
-const LONG = 60_000;
 
 export interface ReturnRequest {
   force?: boolean;
@@ -54,6 +50,8 @@ export interface ReturnRequest {
 export class NfeService extends BaseService<NfeJson> {
   readonly tipoDocumento: TipoDocumento;
   summaryItems = [moneySum("total")];
+  /** The same for any other note, which leaves the open one alone. */
+  readonly notes: ReturnType<typeof noteCalls>;
   override updatesWholeRecord = true;
   override findFilters: FindFilter[] = [];
   override findGridColumns: GridColumn[];
@@ -69,6 +67,7 @@ export class NfeService extends BaseService<NfeJson> {
   constructor(tipoDocumento: TipoDocumento | "" = "") {
     super({ listCloneStrategy: "shallow" });
     this.tipoDocumento = tipoDocumento || "nfe";
+    this.notes = noteCalls(this, this.tipoDocumento);
     this.filterModule = noteKinds[this.tipoDocumento].filterModule;
     this.fields = noteFields;
     this.findGridColumns = this.getGridColumns();
@@ -81,12 +80,11 @@ export class NfeService extends BaseService<NfeJson> {
   }
 
   get methods() {
-    return methodsOf[this.tipoDocumento];
+    return this.notes.methods;
   }
 
-  private get own(): typeof nfe | typeof nfce {
-    if (noteKinds[this.tipoDocumento].isIncoming) throw errorRecord("Esta operação é de notas emitidas pela empresa.");
-    return methodsOf[this.tipoDocumento] as typeof nfe;
+  private get own() {
+    return this.notes.own();
   }
 
   override getModel(): NfeJson {
@@ -254,32 +252,12 @@ export class NfeService extends BaseService<NfeJson> {
 
   // --- Issuing and what follows
 
-  private async surely(id: string, work: () => Promise<{ nfe?: NfeJson }>): Promise<{ data: { nfe: NfeJson } }> {
-    const { nfe: note } = await orAsItStands(work, () => this.call(this.methods.get, { id }, { skipDedup: true }));
-    return { data: { nfe: note! } };
-  }
-
-  /** A step that leaves the note in this situation. Where the answer was lost, the note tells whether it was taken. */
-  private async reaching(situacao: string, id: string, work: () => Promise<{ nfe?: NfeJson }>): Promise<NfeJson> {
-    const { data } = await this.surely(id, work);
-    if (data.nfe.situacao === situacao) return data.nfe;
-    throw errorRecord(
-      `O servidor não respondeu a tempo, e a nota continua ${data.nfe.situacao}. Tente novamente: nada é feito duas vezes.`,
-    );
-  }
-
-  envia(_tipoDocumento: string = this.tipoDocumento) {
-    const { id = "" } = this.record;
-    return this.surely(id, () =>
-      this.call(this.own.emitir, { id, idempotencyKey: id }, { timeout: LONG, skipDedup: true }),
-    );
+  async envia(_tipoDocumento: string = this.tipoDocumento) {
+    return { data: { nfe: await this.notes.issue(this.record.id ?? "") } };
   }
 
   cancelar(motivoCancelamento: string): Promise<NfeJson> {
-    const { id = "" } = this.record;
-    return this.reaching("CANCELADA", id, () =>
-      this.call(this.own.cancelar, { id, motivoCancelamento }, { timeout: LONG }),
-    );
+    return this.notes.cancel(this.record.id ?? "", motivoCancelamento);
   }
 
   /** Cancels, or makes a return where the time for cancelling is over. */
@@ -302,7 +280,7 @@ export class NfeService extends BaseService<NfeJson> {
     const { id } = this.record;
     if (!id) throw errorRecord("ID da NFe não informado");
     try {
-      return await this.call(this.methods.danfe, { ids: [id], danfeTipo: "DANFE_TIPO_REPORT" }, { skipDedup: true });
+      return await this.notes.print(id);
     } catch (failure) {
       console.error("Erro ao gerar DANFE:", failure);
       throw failure;
@@ -455,7 +433,7 @@ export class NfeService extends BaseService<NfeJson> {
 
   async aceitaNotaEntrada(request: Omit<AceitaNotaEntradaRequestJson, "id">) {
     const { id = "" } = this.record;
-    const note = await this.reaching("ACEITA", id, () =>
+    const note = await this.notes.reaching("ACEITA", id, () =>
       this.call(
         entrada.aceitar,
         { id, reativaProdutosInativos: false, ...request },
@@ -467,14 +445,14 @@ export class NfeService extends BaseService<NfeJson> {
   }
 
   desfazAceiteNotaEntrada(id: string) {
-    return this.reaching("PENDENTE", id, () => this.call(entrada.desfazAceite, { id }, { timeout: LONG }));
+    return this.notes.reaching("PENDENTE", id, () => this.call(entrada.desfazAceite, { id }, { timeout: LONG }));
   }
 
   async rejeitaNotaEntrada(motivo: string, desconhecimento: boolean, naoRealizada: boolean) {
     const { id = "" } = this.record;
     return {
       data: {
-        nfe: await this.reaching("REJEITADA", id, () =>
+        nfe: await this.notes.reaching("REJEITADA", id, () =>
           this.call(entrada.rejeitar, { id, motivo, desconhecimento, naoRealizada }, { timeout: LONG }),
         ),
       },
@@ -491,7 +469,7 @@ export class NfeService extends BaseService<NfeJson> {
 
   async desconhecimentoOperacao(id: string) {
     return {
-      nfe: await this.reaching("MANIFESTADA", id, () =>
+      nfe: await this.notes.reaching("MANIFESTADA", id, () =>
         this.call(entrada.desconheceOperacao, { id }, { timeout: LONG }),
       ),
     };
@@ -499,7 +477,7 @@ export class NfeService extends BaseService<NfeJson> {
 
   async operacaoNaoRealizada(id: string, motivo: string) {
     return {
-      nfe: await this.reaching("MANIFESTADA", id, () =>
+      nfe: await this.notes.reaching("MANIFESTADA", id, () =>
         this.call(entrada.operacaoNaoRealizada, { id, motivo }, { timeout: LONG }),
       ),
     };

@@ -28,7 +28,7 @@ import type { FindView } from "@/core/crud/service";
 import { dayEdge, formatDatetime, toTimestamp } from "@/core/format/dates";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { AnyRecord, CallOptions, FindFilter, ListParams } from "@/core/services/BaseService";
-import { type ErrorRecord, errorRecord, hasErrorCode } from "@/core/services/errors";
+import { errorRecord, hasErrorCode } from "@/core/services/errors";
 import { cloneDeep, newUuid } from "@/core/services/records";
 import { useConfigStore } from "@/core/stores/config";
 import type { OwnNote, SaleNote } from "@/modules/nfe/shared/noteKinds";
@@ -36,7 +36,7 @@ import { normalizaOtica } from "@/modules/optics/shared/block";
 import { historyTexts } from "../historyTexts";
 import { customerOf } from "./customer";
 import { documentType, documentTypes } from "./documentTypes";
-import { noteOn } from "./notes";
+import { orderCalls } from "./orderCalls";
 import { isHeaderMember } from "./header";
 import {
   PedidoAlteracaoService,
@@ -161,6 +161,8 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   readonly pagamentosSchema: PedidoPagamentoService;
   readonly pedidosVinculadosSchema: PedidoVinculadoService;
   readonly alteracoesSchema: PedidoAlteracaoService;
+  /** The same for any other document, which leaves the open one alone. */
+  readonly orders = orderCalls(this);
   /** A form stores a new document its own way, with its checks. */
   createThrough?: () => Promise<unknown>;
   private creating?: Promise<unknown>;
@@ -524,7 +526,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
 
   async sincronizaPessoa(id = this.record.id): Promise<{ record: PedidoJson }> {
     if (!id) throw errorRecord("Salve o registro antes de sincronizar os dados da pessoa");
-    return { record: this.take((await this.call(calls.sincronizaPessoa, { id })).pedido!) };
+    return { record: this.take(await this.orders.syncCustomer(id)) };
   }
 
   // --- Lines
@@ -677,23 +679,23 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   }
 
   async effectuatePayments(): Promise<PedidoJson> {
-    return this.take((await this.call(calls.effectuatePayments, { parentId: this.record.id })).pedido!);
+    return this.take(await this.orders.effectuatePayments(this.record.id!));
   }
 
   // --- The document as a whole
 
   /** Lets a supervisor agree first, where that is needed, before a note or a card payment is cancelled for good. */
   async mayCancel(reason: string): Promise<void> {
-    await this.call(calls.cancel, { id: this.record.id, reason, onlyCheck: true });
+    await this.orders.mayCancel(this.record.id!, reason);
   }
 
   async cancelarPedido(id = this.record.id): Promise<PedidoJson> {
-    const { pedido } = await this.call(calls.cancel, { id, reason: this.record.cancelamentoMotivo });
-    return id === this.record.id ? this.take(pedido!) : pedido!;
+    const order = await this.orders.cancel(id!, this.record.cancelamentoMotivo);
+    return id === this.record.id ? this.take(order) : order;
   }
 
-  async clonaPedido({ useCurrentPrices = false, reason = "" }: { useCurrentPrices?: boolean; reason?: string } = {}) {
-    const answer = await this.call(calls.clone, { id: this.record.id, reason, useCurrentPrices }, { skipDedup: true });
+  async clonaPedido(options: { useCurrentPrices?: boolean; reason?: string } = {}) {
+    const answer = await this.orders.copy(this.record.id!, options);
     this.take(answer.pedido!);
     return answer;
   }
@@ -702,17 +704,12 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   private readonly once = new OnceKeys();
 
   async criarRegistroByOrcamento(id: string, tipo?: string, itensSerial: OrcamentoItemSerialJson[] = []) {
-    const request = {
-      id,
-      ...(tipo && { type: this.getTipoMovimentacaoByTipo(tipo) }),
-      ...(itensSerial.length && { itensSerial }),
-    };
-    const once = this.once.of("convert", id, tipo);
-    const { pedido } = await this.told(
+    const type = tipo ? this.getTipoMovimentacaoByTipo(tipo) : undefined;
+    const order = await this.told(
       "Erro ao converter orçamento para pedido:",
-      this.call(calls.generateFromOrcamento, request, { once }),
+      this.orders.convert(id, type, itensSerial),
     );
-    return { record: this.take(pedido!) };
+    return { record: this.take(order) };
   }
 
   getTipoMovimentacaoByTipo(tipo: string): TipoMovimentacaoJson {
@@ -720,7 +717,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   }
 
   async setAcompanhamento(acompanhamentoId = "", code = ""): Promise<OrderAcompanhamentoJson | null> {
-    const answer = await this.call(calls.setAcompanhamento, { id: this.record.id, acompanhamentoId, code });
+    const answer = await this.orders.setStage(this.record.id!, acompanhamentoId, code);
     const none = null as unknown as undefined;
     const stage = {
       acompanhamento: answer.acompanhamento ?? none,
@@ -734,12 +731,12 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   }
 
   async setAcompanhamentoDe(id: string, acompanhamentoId: string): Promise<void> {
-    await this.call(calls.setAcompanhamento, { id, acompanhamentoId });
+    await this.orders.setStage(id, acompanhamentoId);
   }
 
   /** The customer has received it; a second confirmation leaves the first as it is. */
   async confirmaRecebimento(): Promise<PedidoJson> {
-    return this.take((await this.call(calls.confirmOrderReceipt, { id: this.record.id })).pedido!);
+    return this.take(await this.orders.confirmReceipt(this.record.id!));
   }
 
   /** Brings the open document up to date; what was typed stays. */
@@ -754,11 +751,11 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   async vincularNfManualmente(note: string | { nfeId?: string; nfeTipo?: string }, tipo = "") {
     const { nfeId, nfeTipo } = typeof note === "string" ? { nfeId: note, nfeTipo: tipo } : note;
     if (!this.record.id) throw errorRecord("Salve o pedido antes de vincular uma NF");
-    const { pedido } = await this.told(
+    const order = await this.told(
       "Erro ao vincular NF manualmente:",
-      this.call(calls.vinculoNfManual, { id: this.record.id, nfeId, nfeTipo }),
+      this.orders.linkNote(this.record.id, nfeId ?? "", nfeTipo ?? ""),
     );
-    return { record: this.take(pedido!) };
+    return { record: this.take(order) };
   }
 
   async recalcularComissao(
@@ -812,20 +809,12 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
     apenasGerar = false,
     timeout?: number,
   ) {
-    try {
-      const { pedido } = await this.call(
-        calls.enviaNFe,
-        { ids, tipo, pessoaId: pessoaId ?? "", apenasGerar },
-        { skipDedup: true, ...(timeout && { timeout }) },
-      );
-      return { record: pedido ? this.take(pedido) : this.record };
-    } catch (failure) {
-      if (tipo === "nfse" || (failure as ErrorRecord).code !== "NO_RESPONSE") throw failure;
-      // Only the answer may be lost: what became of the note stands in the document.
-      const { pedido = {} } = await this.call(calls.get, { id: ids[0] }, { skipDedup: true });
-      if (!noteOn(pedido, tipo).id) throw failure;
-      return { record: this.take(pedido) };
-    }
+    const order = await this.orders.issueNote(ids, tipo, {
+      personId: pessoaId ?? "",
+      isDraft: apenasGerar,
+      timeout,
+    });
+    return { record: order ? this.take(order) : this.record };
   }
 
   async imprimir(
@@ -835,22 +824,22 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
     ids: string[] = [this.record.id!],
     incluirImagens = false,
   ) {
-    return (
-      (await this.call(calls.printPedido, { ids, modelo, mostraComposicao, mostraMedidas, incluirImagens })).response ??
-      {}
-    );
+    return this.orders.print(ids, {
+      layout: modelo,
+      hasParts: mostraComposicao,
+      hasMeasures: mostraMedidas,
+      hasImages: incluirImagens,
+    });
   }
 
   /** The printed note, as data of its layout or as a finished page. */
-  async danfe({ id }: PedidoJson, tipo: OwnNote): Promise<ReportAnswer> {
-    return (await this.call(calls.dfeDanfe, { id, tipo })).response ?? {};
+  danfe({ id }: PedidoJson, tipo: OwnNote): Promise<ReportAnswer> {
+    return this.orders.printNote(id!, tipo);
   }
 
   /** As base64 text. */
-  async danfeNfcePdf({ id }: PedidoJson): Promise<string> {
-    const { response } = await this.call(calls.dfeDanfe, { id, tipo: "nfce", format: "DANFE_FORMAT_PDF" });
-    if (!response?.pdfBase64) throw errorRecord("A NFC-e não tem um PDF para imprimir.");
-    return response.pdfBase64;
+  danfeNfcePdf({ id }: PedidoJson): Promise<string> {
+    return this.orders.receiptPdf(id!);
   }
 
   /** Of the authorised note; empty before. */
@@ -864,10 +853,8 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   }
 
   /** The coupons of one raffle that the sale earned. */
-  async imprimirCupomSorteio(raffleId = this.record.cuponsSorteios?.[0]?.id ?? "") {
-    const cuponsIds = (this.record.cuponsSorteios ?? []).flatMap(
-      ({ id, cupomId }) => (id === raffleId && cupomId) || [],
-    );
+  async imprimirCupomSorteio(raffleId = this.record.cuponsSorteios?.[0]?.id ?? "", order = this.record) {
+    const cuponsIds = (order.cuponsSorteios ?? []).flatMap(({ id, cupomId }) => (id === raffleId && cupomId) || []);
     const { response } = await this.told(
       "Erro ao imprimir sorteio:",
       this.call(SorteioService.imprimir, { id: raffleId, cuponsIds }),
@@ -913,13 +900,11 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   }
 
   async enviaLembrete() {
-    const { id } = this.record;
-    return this.call(calls.sendReminder, { id }, { once: this.once.of("reminder", id) });
+    return this.orders.sendReminder(this.record.id!);
   }
 
   async pedeAvaliacao() {
-    const { id } = this.record;
-    return this.call(calls.sendReviewEmail, { id }, { once: this.once.of("review", id) });
+    return this.orders.askReview(this.record.id!);
   }
 
   async sendPaymentLink(

@@ -303,11 +303,9 @@ export function useOrderForm({
         });
         continue;
       }
-      const { NfeService } = await import("@/modules/nfe/shared/NfeService");
-      const note = new NfeService(kind);
-      note.setRecord({ id });
+      const { noteCalls } = await import("@/modules/nfe/shared/noteCalls");
       // The authority wants 15 characters at least.
-      await note.cancelar(`Venda cancelada: ${reason}`);
+      await noteCalls(service, kind).cancel(id!, `Venda cancelada: ${reason}`);
     }
   }
 

@@ -105,11 +105,11 @@ export function useOrderPrints({ service, registrosParaImprimir }: OrderPrintOpt
     );
   }
 
-  async function imprimirCupomSorteio(): Promise<void> {
-    const raffles = new Set(service.record.cuponsSorteios?.map(({ id }) => id));
+  async function imprimirCupomSorteio(order = service.record): Promise<void> {
+    const raffles = new Set(order.cuponsSorteios?.map(({ id }) => id));
     try {
       for (const raffle of raffles) {
-        const { result } = await service.imprimirCupomSorteio(raffle);
+        const { result } = await service.imprimirCupomSorteio(raffle, order);
         const content = result.dados || result.htmlContent;
         if (content) $showReport("", content, null, "Cupons de sorteio");
       }
@@ -236,14 +236,12 @@ export function useOrderPrints({ service, registrosParaImprimir }: OrderPrintOpt
     }
   }
 
-  /** Of an NFC-e: true when it was authorised. */
-  async function enviaNfeNfce(kind: OwnNote): Promise<boolean> {
+  /** Tells and prints what became of a note; answers with the document as it then stands. */
+  async function emiteNota(kind: OwnNote, issue: () => Promise<PedidoJson>): Promise<PedidoJson> {
     const label = noteKinds[kind].nome;
-    const { loadingMessage } = service;
-    service.loadingMessage = "Aguarde, enviando nota fiscal";
     let order: PedidoJson;
     try {
-      ({ record: order } = await service.gerarNfeNfce(kind, [service.record.id!], null, false, state.timeoutEnvioNf));
+      order = await issue();
     } catch (failure) {
       $showMessage({
         title: `Emissão de ${label}`,
@@ -252,21 +250,39 @@ export function useOrderPrints({ service, registrosParaImprimir }: OrderPrintOpt
         messageList: messageListOf(failure),
       });
       throw failure;
-    } finally {
-      service.loadingMessage = loadingMessage;
     }
     const { id, chave } = noteOn(order, kind);
     if (chave) {
       $showMessage({ title: `Emissão de ${label}`, type: "success", message: `${label} AUTORIZADA com sucesso!` });
       if (kind === "nfe") void imprimirDanfeNfe("nfe", order);
       else if (state.imprimeCupomAutomatico) await imprimirDanfeNfe("nfce", order);
-      return true;
-    }
-    if (id) {
+    } else if (id) {
       $showMessage({ title: `Geração de ${label}`, type: "success", message: `${label} gerada com sucesso!` });
       if (kind === "nfe") void openDfeDetail("nfe", id);
     }
-    return false;
+    return order;
+  }
+
+  /** Issues the open document's note. Of an NFC-e: true when it was authorised. */
+  async function enviaNfeNfce(kind: OwnNote): Promise<boolean> {
+    const order = await emiteNota(kind, async () => {
+      const { loadingMessage } = service;
+      service.loadingMessage = "Aguarde, enviando nota fiscal";
+      try {
+        return (await service.gerarNfeNfce(kind, [service.record.id!], null, false, state.timeoutEnvioNf)).record;
+      } finally {
+        service.loadingMessage = loadingMessage;
+      }
+    });
+    return Boolean(noteOn(order, kind).chave);
+  }
+
+  /** Issues the receipt of a sale that is over, while the next one may be open already. */
+  function emiteNotaDe(order: PedidoJson): Promise<PedidoJson> {
+    // Each sale finds out anew whether a printer answers.
+    state.impressaoDiretaVerificada = false;
+    const issue = () => service.orders.issueNote(order.id!, "nfce", { timeout: state.timeoutEnvioNf });
+    return emiteNota("nfce", async () => (await issue()) ?? order);
   }
 
   return {
@@ -276,6 +292,7 @@ export function useOrderPrints({ service, registrosParaImprimir }: OrderPrintOpt
     imprimirCupomSorteio,
     copiarLinkDocumento,
     enviaNfeNfce,
+    emiteNotaDe,
     imprimirDanfeNfe,
     impressaoDiretaDanfe,
   };

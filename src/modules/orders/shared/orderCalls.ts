@@ -1,0 +1,110 @@
+/**
+ * What is done with one sales document, named by its id. Each call answers with the document as it then stands, and puts
+ * it nowhere: `PedidoService` takes it into the form that is open, a till issues the note of the last sale while the next
+ * one is being entered.
+ */
+import { PedidoService as calls } from "#schema/pedido/service_calls.js";
+import type { OrcamentoItemSerialJson } from "#schema/pedido/service_pb.js";
+import type { PedidoJson, TipoMovimentacaoJson } from "#schema/pedido/pedido_pb.js";
+import type { ResponseJson as ReportAnswer } from "#schema/report/report_pb.js";
+import { type ErrorRecord, errorRecord } from "@/core/services/errors";
+import { OnceKeys } from "@/core/services/once";
+import type { ServiceTransport } from "@/core/services/ServiceTransport";
+import type { OwnNote, SaleNote } from "@/modules/nfe/shared/noteKinds";
+import { noteOn } from "./notes";
+
+type Server = Pick<ServiceTransport, "call" | "GET" | "POST">;
+
+interface Issuing {
+  /** Another recipient than the document's customer. */
+  personId?: string;
+  /** The note is made, and not sent. */
+  isDraft?: boolean;
+  timeout?: number;
+}
+
+interface Printing {
+  layout?: string;
+  hasParts?: boolean;
+  hasMeasures?: boolean;
+  hasImages?: boolean;
+}
+
+export function orderCalls(server: Server) {
+  /** By what is done with which document: a second try after a lost answer is still the first one's work. */
+  const once = new OnceKeys();
+  const read = async (id: string): Promise<PedidoJson> =>
+    (await server.call(calls.get, { id }, { skipDedup: true })).pedido ?? {};
+
+  return {
+    read,
+
+    // --- Its notes
+
+    /** One note for these documents. */
+    async issueNote(ids: string | string[], tipo: SaleNote, { personId = "", isDraft, timeout }: Issuing = {}) {
+      const all = [ids].flat();
+      const request = { ids: all, tipo, pessoaId: personId, apenasGerar: Boolean(isDraft) };
+      try {
+        return (await server.call(calls.enviaNFe, request, { skipDedup: true, ...(timeout && { timeout }) })).pedido;
+      } catch (failure) {
+        if (tipo === "nfse" || (failure as ErrorRecord).code !== "NO_RESPONSE") throw failure;
+        // Only the answer may be lost: what became of the note stands in the document.
+        const order = await read(all[0]);
+        if (!noteOn(order, tipo).id) throw failure;
+        return order;
+      }
+    },
+    linkNote: async (id: string, nfeId: string, nfeTipo: string): Promise<PedidoJson> =>
+      (await server.call(calls.vinculoNfManual, { id, nfeId, nfeTipo })).pedido!,
+    /** The printed note, as data of its layout or as a finished page. */
+    printNote: async (id: string, tipo: OwnNote): Promise<ReportAnswer> =>
+      (await server.call(calls.dfeDanfe, { id, tipo })).response ?? {},
+    /** As base64 text. */
+    async receiptPdf(id: string): Promise<string> {
+      const { response } = await server.call(calls.dfeDanfe, { id, tipo: "nfce", format: "DANFE_FORMAT_PDF" });
+      if (!response?.pdfBase64) throw errorRecord("A NFC-e não tem um PDF para imprimir.");
+      return response.pdfBase64;
+    },
+
+    // --- On paper and to the customer
+
+    print: async (ids: string[], { layout = "", hasParts, hasMeasures, hasImages }: Printing = {}) =>
+      (
+        await server.call(calls.printPedido, {
+          ids,
+          modelo: layout,
+          mostraComposicao: Boolean(hasParts),
+          mostraMedidas: Boolean(hasMeasures),
+          incluirImagens: Boolean(hasImages),
+        })
+      ).response ?? {},
+    sendReminder: (id: string) => server.call(calls.sendReminder, { id }, { once: once.of("reminder", id) }),
+    askReview: (id: string) => server.call(calls.sendReviewEmail, { id }, { once: once.of("review", id) }),
+
+    // --- What becomes of it
+
+    /** Lets a supervisor agree first, where that is needed, before a note or a card payment is cancelled for good. */
+    mayCancel: async (id: string, reason: string): Promise<void> =>
+      void (await server.call(calls.cancel, { id, reason, onlyCheck: true })),
+    cancel: async (id: string, reason?: string): Promise<PedidoJson> =>
+      (await server.call(calls.cancel, { id, reason })).pedido!,
+    copy: (id: string, { useCurrentPrices = false, reason = "" } = {}) =>
+      server.call(calls.clone, { id, reason, useCurrentPrices }, { skipDedup: true }),
+    /** The document that a quote becomes. */
+    async convert(id: string, type?: TipoMovimentacaoJson, itensSerial: OrcamentoItemSerialJson[] = []) {
+      const request = { id, ...(type && { type }), ...(itensSerial.length && { itensSerial }) };
+      return (await server.call(calls.generateFromOrcamento, request, { once: once.of("convert", id, type) })).pedido!;
+    },
+    setStage: (id: string, acompanhamentoId: string, code = "") =>
+      server.call(calls.setAcompanhamento, { id, acompanhamentoId, code }),
+    /** The customer has received it; a second confirmation leaves the first as it is. */
+    confirmReceipt: async (id: string): Promise<PedidoJson> =>
+      (await server.call(calls.confirmOrderReceipt, { id })).pedido!,
+    /** Takes the customer's data from the register anew. */
+    syncCustomer: async (id: string): Promise<PedidoJson> =>
+      (await server.call(calls.sincronizaPessoa, { id })).pedido!,
+    effectuatePayments: async (parentId: string): Promise<PedidoJson> =>
+      (await server.call(calls.effectuatePayments, { parentId })).pedido!,
+  };
+}
