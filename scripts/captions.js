@@ -1,8 +1,10 @@
 // The captions of the client's tables of fields (`… satisfies Fields<TagJson>`), by message and member, for the gateway:
-// what it refuses, it names as the forms do.
+// what it refuses, it names as the forms do. And the other way round, for tables that name their message with `[OF]`: how
+// long the schema lets their texts be, for the forms.
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
+import { getOption } from "@bufbuild/protobuf";
 import ts from "typescript";
 
 const TABLE = /satisfies Fields<(\w+)Json>/;
@@ -24,7 +26,9 @@ function tablesIn(text) {
           ?.text;
         return caption ? [[name.text, caption]] : [];
       });
-      tables.push({ file: files.get(`${record}Json`), record, captions });
+      const of = (node.expression.properties ?? []).find(({ name }) => name?.expression?.text === "OF")?.initializer
+        .text;
+      tables.push({ file: files.get(`${record}Json`), record, captions, of });
     }
     ts.forEachChild(node, read);
   };
@@ -35,13 +39,17 @@ function tablesIn(text) {
 export async function writeCaptions(root) {
   const own = {};
   const inside = {};
+  const lengths = {};
+  const { limits } = await import(pathToFileURL(join(root, "schema/gen/api/options_pb.js")).href);
   const src = join(root, "src");
   for (const name of readdirSync(src, { recursive: true }).sort()) {
     if (!/(?<!\.test)\.ts$/.test(name)) continue;
     const text = readFileSync(join(src, name), "utf8");
     if (!TABLE.test(text)) continue;
-    for (const { file, record, captions } of tablesIn(text)) {
+    for (const { file, record, captions, of } of tablesIn(text)) {
       const schema = await import(pathToFileURL(join(root, "schema/gen", file)).href);
+      const { typeName } = schema[`${record}Schema`];
+      if (of && of !== typeName) throw new Error(`${name}: the table says [OF]: "${of}", but is one of ${typeName}.`);
       for (const [path, caption] of captions) {
         const parts = path.replaceAll("[*]", "").split(".");
         const member = parts.pop();
@@ -49,6 +57,9 @@ export async function writeCaptions(root) {
           (desc, part) => desc?.fields.find(({ jsonName }) => jsonName === part)?.message,
           schema[`${record}Schema`],
         );
+        const field = of && message?.fields.find(({ jsonName }) => jsonName === member);
+        const { maxLength } = field ? getOption(field, limits) : {};
+        if (maxLength) (lengths[typeName] ??= {})[path] = maxLength;
         if (message) ((parts.length ? inside : own)[message.typeName] ??= {})[member] ??= caption;
       }
     }
@@ -61,6 +72,10 @@ export async function writeCaptions(root) {
   writeFileSync(
     join(root, "schema/gen/captions.ts"),
     `export const captions: ${type} = ${JSON.stringify(all, null, 2)};\n`,
+  );
+  writeFileSync(
+    join(root, "schema/gen/lengths.ts"),
+    `export const lengths: Readonly<Record<string, Readonly<Record<string, number>>>> = ${JSON.stringify(lengths, null, 2)};\n`,
   );
 }
 

@@ -114,7 +114,7 @@ export function generate() {
   });
   step("captions", {
     sources: ["src", "scripts"],
-    makes: ["schema/gen/captions.ts"],
+    makes: ["schema/gen/captions.ts", "schema/gen/lengths.ts"],
     run: () => run(node, ["scripts/captions.js"], { what: "Reading the captions of fields" }),
   });
   step("permissions", {

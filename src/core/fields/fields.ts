@@ -35,7 +35,10 @@ type Inner<Key extends string, Value> = Value extends readonly (infer Item)[]
 export type FieldPath<Record> =
   Own<Record> | { [Key in Own<Record>]-?: Inner<Key, NonNullable<Record[Key]>> }[Own<Record>];
 
-export type Fields<Record> = { readonly [Path in FieldPath<Record>]?: Field };
+/** Under it a table names its message in the schema, `[OF]: "bomba.Bomba"`; forms then know the lengths from there. */
+export const OF = Symbol("of");
+
+export type Fields<Record> = { readonly [Path in FieldPath<Record>]?: Field } & { readonly [OF]?: string };
 
 export type FieldTable = Readonly<Record<string, Field>>;
 

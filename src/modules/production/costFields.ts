@@ -1,5 +1,5 @@
 import type { ProductionCostJson } from "#schema/productioncost/productioncost_pb.js";
-import type { Fields } from "@/core/fields/fields";
+import { type Fields, OF } from "@/core/fields/fields";
 
 export const costTypes = [
   { value: "FIXED", label: "Uma vez por ordem" },
@@ -7,6 +7,7 @@ export const costTypes = [
 ] as const;
 
 export const costFields = {
+  [OF]: "productioncost.ProductionCost",
   name: { caption: "Custo" },
   description: { caption: "Observação" },
   value: { caption: "Valor", type: "currency" },

@@ -7,7 +7,7 @@ import type { LmcJson } from "#schema/lmc/lmc_pb.js";
 import type { MedicaoJson } from "#schema/medicao/medicao_pb.js";
 import type { TanqueJson } from "#schema/tanque/tanque_pb.js";
 import type { VeiculoJson } from "#schema/veiculo/veiculo_pb.js";
-import type { Fields } from "../../../core/fields/fields.ts";
+import { type Fields, OF } from "../../../core/fields/fields.ts";
 import { quantityText } from "../../../core/format/numbers.ts";
 
 /** Counted, not numbered: 15.000. */
@@ -19,6 +19,7 @@ export const priceTypes = [
 ] as const;
 
 export const nozzleFields = {
+  [OF]: "bico.Bico",
   numero: { caption: "Número", type: "number" },
   numBomba: { caption: "Bomba" },
   numTanque: { caption: "Tanque" },
@@ -30,6 +31,7 @@ export const nozzleFields = {
 } satisfies Fields<BicoJson>;
 
 export const pumpFields = {
+  [OF]: "bomba.Bomba",
   numero: { caption: "Número" },
   modelo: { caption: "Modelo" },
   fabricante: { caption: "Fabricante" },
@@ -42,6 +44,7 @@ export const pumpFields = {
 } satisfies Fields<BombaJson>;
 
 export const tankFields = {
+  [OF]: "tanque.Tanque",
   numero: { caption: "Número", type: "number" },
   nome: { caption: "Nome" },
   produtoNome: { caption: "Combustível" },
@@ -49,6 +52,7 @@ export const tankFields = {
 } satisfies Fields<TanqueJson>;
 
 export const attendantFields = {
+  [OF]: "frentista.Frentista",
   pessoaId: { caption: "Pessoa" },
   pessoaNome: { caption: "Pessoa" },
   codigo: { caption: "Código na bomba" },
@@ -58,6 +62,7 @@ export const attendantFields = {
 } satisfies Fields<FrentistaJson>;
 
 export const vehicleFields = {
+  [OF]: "veiculo.Veiculo",
   placa: { caption: "Placa" },
   descricao: { caption: "Veículo" },
   pessoaId: { caption: "Cliente" },
@@ -149,6 +154,7 @@ export const commandFields = {
 } satisfies Fields<ComandoJson>;
 
 export const sheetFields = {
+  [OF]: "lmc.Lmc",
   numero: { caption: "Folha nº", type: "number" },
   data: { caption: "Dia" },
   produtoId: { caption: "Combustível" },

@@ -1,6 +1,6 @@
 /** What the fields of production orders are called, for lists, filters and the history. */
 import type { ProductionOrderJson } from "#schema/productionorder/productionorder_pb.js";
-import type { Fields } from "../../../core/fields/fields.ts";
+import { type Fields, OF } from "../../../core/fields/fields.ts";
 
 export const PENDING = "PENDING";
 export const IN_PROGRESS = "IN_PROGRESS";
@@ -19,6 +19,7 @@ export const isOpen = ({ status = PENDING }: ProductionOrderJson): boolean =>
   status === PENDING || status === IN_PROGRESS;
 
 export const orderFields = {
+  [OF]: "productionorder.ProductionOrder",
   number: { caption: "Número" },
   productName: { caption: "Produto" },
   productCode: { caption: "Código" },
