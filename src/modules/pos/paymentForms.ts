@@ -105,7 +105,7 @@ export function formOf(
     lancarContasReceber: method.lancarContasReceber === true,
     tabelaPreco: method.tabelaPreco ?? "",
     descontoPercentual: Number(method.descontoPercentual ?? 0),
-    cobrancaPresencial: integration?.gatewayPix?.cobrancaPresencial === true,
+    cobrancaPresencial: tipoPagamento === "PIX" && integration?.gatewayPix?.cobrancaPresencial === true,
     moeda: receivedIn(method, general),
   };
 }

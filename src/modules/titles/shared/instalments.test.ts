@@ -32,8 +32,8 @@ it("splits a payment into instalments by the method's plan, typed dates or month
     ["2026-04-01", 30],
   ]);
   expect(days(instalmentsOf(9000, 1, "2026-01-01"))).toEqual([["2026-01-01", 90]]);
-  expect(
-    days(instalmentsOf(9000, 1, "2026-01-01", { adquirenteDiasRecebimentoTotal: 1 })),
-    "when the acquirer pays",
-  ).toEqual([["2026-01-02", 90]]);
+  const dueOf = (tipoPagamento: string) =>
+    days(instalmentsOf(9000, 1, "2026-01-01", { tipoPagamento, adquirenteDiasRecebimentoTotal: 1 }));
+  expect(dueOf("CARTAO DEBITO"), "when the acquirer pays").toEqual([["2026-01-02", 90]]);
+  expect(dueOf("CREDIARIO"), "which was once a card").toEqual([["2026-01-01", 90]]);
 });

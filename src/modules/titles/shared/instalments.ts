@@ -2,6 +2,7 @@ import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.
 import type { PagamentoParcelaJson } from "#schema/pedido/items_pb.js";
 import { addDays, dueDates, type Day } from "../../../core/money/dueDates.ts";
 import { fromCents, percentOf, split, toCents, type Cents } from "../../../core/money/money.ts";
+import { isCard } from "./paymentTypes.ts";
 
 /** The day of a moment, as people here read it. */
 const dayOf = (moment: string): Day => moment.slice(0, 10);
@@ -14,10 +15,15 @@ export function instalmentsOf(
   amount: Cents,
   count: number,
   today: Day,
-  method: Pick<PaymentMethodJson, "parcelas" | "taxaAdm" | "taxaValorFixo" | "adquirenteDiasRecebimentoTotal"> = {},
+  method: Pick<
+    PaymentMethodJson,
+    "tipoPagamento" | "parcelas" | "taxaAdm" | "taxaValorFixo" | "adquirenteDiasRecebimentoTotal"
+  > = {},
   typed: readonly string[] = [],
 ): PagamentoParcelaJson[] {
-  const { parcelas: plan = [], taxaAdm = 0, taxaValorFixo = 0, adquirenteDiasRecebimentoTotal: acquirerDays } = method;
+  const { parcelas: plan = [], taxaAdm = 0, taxaValorFixo = 0 } = method;
+  // A method that was once for cards keeps the days of its acquirer, which nobody sees there any more.
+  const acquirerDays = isCard(method.tipoPagamento) ? method.adquirenteDiasRecebimentoTotal : 0;
   const parts = split(amount, Math.max(1, typed.length || count), "first");
   const monthly = dueDates(today, parts.length, 30);
   return parts.map((part, index) => {
