@@ -5,6 +5,7 @@ import { UserGroupSchema, type UserGroupJson } from "#schema/user_group/user_gro
 import { isValidCnpj, isValidCpf, onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import type { Context } from "../context.ts";
 import { invalid } from "../errors.ts";
+import { registeredFacts } from "../federalRegister.ts";
 import { fold } from "../filter.ts";
 
 /** "vendas.pedido: consulta cria" grants two keys. */
@@ -93,7 +94,9 @@ function freeCode(context: Context, name: string): string {
 /** Runs in a transaction together with what makes its first user. */
 export function createCompany(context: Context, { id, ...company }: OrgJson): OrgJson {
   const identification = company.identification || freeCode(context, company.name2 || company.name || "");
-  const org = context.records(OrgSchema, "").create({ ...company, identification, status: "STATUS_ACTIVE" }, id);
+  const org = context
+    .records(OrgSchema, "")
+    .create({ ...company, ...registeredFacts(company.cpfCnpj), identification, status: "STATUS_ACTIVE" }, id);
   for (const [key, group] of Object.entries(groups)) context.records(UserGroupSchema, org.id!).create(group, key);
   return org;
 }

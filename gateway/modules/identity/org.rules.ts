@@ -3,6 +3,7 @@ import { OrgSchema, OrgService, type OrgJson } from "#schema/org/org_pb.js";
 import { companyDocument, createCompany, memberOf } from "../../core/access/companies.ts";
 import { Context, enterOrg, MAKER, openOrgs } from "../../core/context.ts";
 import { forbidden, invalid, notFound } from "../../core/errors.ts";
+import { registeredFacts } from "../../core/federalRegister.ts";
 import { applyFilter } from "../../core/filter.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { keepReadOnly } from "../../core/records.ts";
@@ -135,7 +136,7 @@ rule(OrgService.method.updateOrg, ({ id, org = {}, updateMask }, context) => {
     next.identification = freeAddress(context, next.identification ?? "", target, "identification");
   }
   const status = next.status === "STATUS_UNSPECIFIED" || target === MAKER ? before.status : next.status;
-  const settled = next.cpfCnpj === before.cpfCnpj ? next : settle(next);
+  const settled = next.cpfCnpj === before.cpfCnpj ? next : { ...settle(next), ...registeredFacts(next.cpfCnpj) };
   return { org: context.orgs.update(target, withStatus(context, { ...settled, status: before.status }, status)) };
 });
 

@@ -1,3 +1,5 @@
+import type { Content } from "../../core/content.ts";
+import { xmlAddress } from "./links.ts";
 import "../../core/zone.ts";
 import "./documents.rules.ts";
 import "./emission.rules.ts";
@@ -153,6 +155,8 @@ it("the customer opens his note behind a link, and no other", async () => {
   const { arquivo } = await open({ token, id: note.id, tipo: "TIPO_ARQUIVO_LINK_DOWNLOAD_PDF" });
   expect(arquivo).toMatchObject({ contentType: "application/pdf", nome: `nfe-${note.chave}.pdf` });
   expect(await outcome(open({ token, id: other.id }))).toContain("não faz parte do link");
+  const xml = await companies.call<Content>(companies.system, "GET", xmlAddress(note.urlDanfe).split("/api")[1]!);
+  expect(String(xml.bytes)).toContain(note.chave);
   expect(await outcome(open({ token: "x" }))).toContain("não vale mais");
 });
 
