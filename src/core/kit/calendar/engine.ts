@@ -9,6 +9,7 @@ import timeGrid from "fullcalendar/timegrid";
 import "fullcalendar/skeleton.css";
 import "fullcalendar/themes/classic/palette.css";
 import "fullcalendar/themes/classic/theme.css";
+import { lettersOn } from "@/core/format/colors";
 import type { CalendarEntry, CalendarMove, CalendarRange, CalendarView } from "./types";
 
 const views: Record<CalendarView, string> = {
@@ -30,6 +31,17 @@ interface Settings {
   onMove: (move: CalendarMove) => void;
 }
 
+/** What has gone by or may not happen is paler, with dark letters; transparent ones could not be read. */
+const strength: Readonly<Record<string, string>> = { pending: "35%", done: "18%", cancelled: "10%" };
+function colorsOf(color = "", state: string) {
+  if (strength[state])
+    return {
+      color: `color-mix(in srgb, ${color || "var(--accent)"} ${strength[state]}, var(--surface))`,
+      contrastColor: "var(--text)",
+    };
+  return color.startsWith("#") ? { color, contrastColor: lettersOn(color) } : { color };
+}
+
 const toInput = ({
   id,
   title,
@@ -46,7 +58,7 @@ const toInput = ({
   id,
   title,
   allDay,
-  color,
+  ...colorsOf(color, state),
   className: `cal-entry ${state && `is-${state}`}`,
   ...(isFixed && { editable: false }),
   extendedProps: { lines },
@@ -61,6 +73,7 @@ export function createCalendar(element: HTMLElement, settings: Settings) {
   const calendar = new Calendar(element, {
     plugins: [dayGrid, timeGrid, list, interaction, theme],
     locale: portuguese,
+    timedText: "Com horário",
     initialView: views[settings.view],
     initialDate: settings.date,
     timeZone: settings.timeZone,

@@ -34,7 +34,11 @@ export function createEmailEditor(container: HTMLElement): Editor {
     telemetry: false,
     cssIcons: "",
     deviceManager: { devices },
-    i18n: { locale: "pt", detectLocale: false, messages: { pt: portuguese } },
+    i18n: {
+      locale: "pt",
+      detectLocale: false,
+      messages: { pt: { ...portuguese, canvas: { frameTitle: "Texto do e-mail" } } },
+    },
     panels: { defaults: [] },
     canvas: {
       frameStyle: `@font-face { font-family: "Inter"; font-weight: 400 700; src: url("${fontRegular}") format("woff2"); } body { background: #fff; }`,

@@ -11,7 +11,7 @@ export const platformOptions = [
 export const platformDisplay: Record<number, { label: string; color: string }> = {
   0: { label: "-", color: "var(--text-muted)" },
   1: { label: "Meta Ads", color: "#1877F2" },
-  2: { label: "Google Ads", color: "#4285F4" },
+  2: { label: "Google Ads", color: "#1967d2" },
 };
 
 export const adsStatusDisplay: Record<number, StatusInfo> = {

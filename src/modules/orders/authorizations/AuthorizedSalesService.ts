@@ -25,11 +25,11 @@ const columns = (): GridColumn[] => [
   { name: "origem", caption: "Origem", width: 120, calculateCellValue: ({ origem }) => originText(origem as string) },
   { name: "partnership.partnershipName", caption: "Convênio", width: "*", minWidth: 150 },
   { name: "partnership.titularName", caption: "Titular", width: "*", minWidth: 150, onCard: true },
+  { name: "valorTotal", caption: "Total", type: "currency", width: 108 },
   { name: "partnership.dependentName", caption: "Dependente", width: 140 },
   { name: "partnership.professionalName", caption: "Profissional", width: 150 },
   { name: "partnership.requestingProfessionalName", caption: "Solicitante", width: 130 },
   { name: "vendedor.nome", caption: "Vendedor", width: 124 },
-  { name: "valorTotal", caption: "Total", type: "currency", width: 108 },
   { ...orderColumns().find(({ name }) => name === "pagamentos")!, caption: "Pagamento", visible: true },
 ];
 

@@ -12,6 +12,7 @@ import type {
   StoreItemJson,
 } from "#schema/ecommerce/store_pb.js";
 import { defaultColors, defaultFont, displayConfigOf, localizationOf } from "../shared/model";
+import { lettersOn } from "@/core/format/colors";
 import { ask, codeOf, failureText } from "./api";
 
 /** What the server wrote into the page. */
@@ -27,14 +28,6 @@ let written: Written | undefined;
 export function readWritten(): Written | undefined {
   const text = globalThis.document?.getElementById("store")?.textContent;
   return (written ??= text ? (JSON.parse(text) as Written) : undefined);
-}
-
-/** Dark words on light colours, and light ones on dark. */
-export function readableOn(color: string): string {
-  const [red = 0, green = 0, blue = 0] = (/^#?(..)(..)(..)$/.exec(color) ?? [])
-    .slice(1)
-    .map((part) => Number.parseInt(part, 16));
-  return (red * 299 + green * 587 + blue * 114) / 1000 > 150 ? "#111827" : "#FFFFFF";
 }
 
 const textOf = (value: unknown, fallback: string): string => (typeof value === "string" && value ? value : fallback);
@@ -101,14 +94,14 @@ export const useStoreConfigStore = defineStore("storeConfig", () => {
       "--store-surface-color": color("surface"),
       "--store-text-color": color("text"),
       "--store-promotion-color": color("promotion"),
-      "--store-promotion-text-color": readableOn(color("promotion")),
+      "--store-promotion-text-color": lettersOn(color("promotion")),
       "--store-featured-color": color("featured"),
-      "--store-featured-text-color": readableOn(color("featured")),
+      "--store-featured-text-color": lettersOn(color("featured")),
       "--store-new-color": color("newItem"),
-      "--store-new-text-color": readableOn(color("newItem")),
+      "--store-new-text-color": lettersOn(color("newItem")),
       "--store-font-family": font,
       "--store-heading-font": textOf(typography.headingFont, font),
-      "--store-primary-text-color": readableOn(color("primary")),
+      "--store-primary-text-color": lettersOn(color("primary")),
     };
   }
 
