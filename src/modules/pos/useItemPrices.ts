@@ -48,7 +48,7 @@ export function useItemPrices({ venda, rules, model, said, costsOf }: Options) {
     if (!produto || isKnown) return;
     const found = isCost()
       ? costsOf([String(variationProductId)])
-      : tablePrices(id!, [variationProductId as string | undefined]);
+      : tablePrices(id!, [variationProductId ?? undefined]);
     const asked: Promise<void> = found
       .then(
         ([preco = 0]) => {
@@ -79,7 +79,7 @@ export function useItemPrices({ venda, rules, model, said, costsOf }: Options) {
     pricesOf(
       hits.map(({ id, variationProductId }) => ({
         produtoId: id,
-        variationProductId: variationProductId as string | undefined,
+        variationProductId: variationProductId ?? undefined,
       })),
     ).then(
       (found) =>

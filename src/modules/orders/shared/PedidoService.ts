@@ -6,6 +6,7 @@ import { defineAsyncComponent, markRaw } from "vue";
 import { OnceKeys } from "@/core/services/once";
 import type { Call } from "#schema/call.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
+import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import { PedidoService as calls } from "#schema/pedido/service_calls.js";
 import { PedidoToolsService as tools } from "#schema/pedido/tools_calls.js";
 import type { PedidoPagamentoJson, PedidoProdutoJson } from "#schema/pedido/items_pb.js";
@@ -75,21 +76,23 @@ const dates = [
   "previsaoEntregaLte",
 ] as const;
 
-/** What the item entry hands over. */
-export interface ItemModel {
-  id?: string | null;
-  nome?: string | null;
-  codigo?: string | null;
-  un?: string | null;
-  quantidade?: number | null;
-  valorUnitario?: number | null;
-  descontoValor?: number | null;
+type Typed<Line> = { [Member in keyof Line]?: Line[Member] | null };
+
+/** What the item entry hands over: the order's own line, under the id of its product, with what only the entry needs. */
+export interface ItemModel extends Typed<Omit<PedidoProdutoJson, "composicao">> {
+  composicao?: PedidoProdutoJson["composicao"];
+  /** Made at the first try, so that a second one is still the same line. */
+  lineId?: string;
+  /** The whole record, for the questions that it asks before it can be sold. */
+  produto?: ProdutoJson;
+  estoque?: number;
+  composto?: boolean;
+  composicaoFixa?: boolean;
+  descricaoAdicionalVenda?: boolean;
+  /** Who does a service. */
   pessoaId?: string | null;
   pessoaNome?: string | null;
   recompraDias?: number | null;
-  /** Made at the first try, so that a second one is still the same line. */
-  lineId?: string;
-  [member: string]: unknown;
 }
 
 /** One payment method in the payment dialog, with what is paid by it. */
@@ -553,32 +556,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
 
   async addProduto(item: ItemModel): Promise<PedidoProdutoJson | undefined> {
     item.lineId ??= newUuid();
-    const {
-      id,
-      lineId,
-      nome,
-      numBico,
-      numBomba,
-      total: _1,
-      variation: _2,
-      variationProductId,
-      batch,
-      serial,
-      ...members
-    } = item;
-    const product = {
-      ...members,
-      id: lineId,
-      produtoId: id ?? "",
-      nome: nome ?? "",
-      // A price that nobody changed is the server's to say: it knows the customer's tables.
-      valorUnitario: id && item.valorUnitario === item.valorUnitarioOriginal ? 0 : (item.valorUnitario ?? 0),
-      variationProductId: (variationProductId as string) ?? "",
-      postoNumBico: String(members.postoNumBico ?? numBico ?? ""),
-      postoNumBomba: String(members.postoNumBomba ?? numBomba ?? ""),
-      ...(batch ? { batch } : {}),
-      ...(serial ? { serial } : {}),
-    } as PedidoProdutoJson;
+    const product = lineOf(item);
     // A typed price may need somebody's approval, and that is given for a sale that is stored.
     const isTyped = !!product.valorUnitario || !!product.descontoValor;
     const isFirst = !this.record.id && !this.creating && !this.createThrough && !isTyped;
@@ -587,7 +565,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
     const type = this.getTipoMovimentacaoByTipo(this.tipoDocumento);
     const answer = await this.call(
       calls.addProduct,
-      { parentId: this.record.id, type, productId: lineId, product },
+      { parentId: this.record.id, type, productId: item.lineId, product },
       { skipDedup: true },
     );
     this.take(answer.pedido!);
@@ -942,6 +920,38 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
     if (own) this.take(own);
     return { records: pedidos, whatsappWeb };
   }
+}
+
+/** The order's line for what was entered. */
+function lineOf(item: ItemModel): PedidoProdutoJson {
+  const {
+    id,
+    lineId,
+    nome,
+    batch,
+    serial,
+    produto: _1,
+    estoque: _2,
+    composicaoFixa: _3,
+    descricaoAdicionalVenda: _4,
+    pessoaId: _5,
+    pessoaNome: _6,
+    ...members
+  } = item;
+  return {
+    ...(members as PedidoProdutoJson),
+    id: lineId,
+    produtoId: id ?? "",
+    nome: nome ?? "",
+    // A price that nobody changed is the server's to say: it knows the customer's tables.
+    valorUnitario: id && item.valorUnitario === item.valorUnitarioOriginal ? 0 : (item.valorUnitario ?? 0),
+    variationProductId: item.variationProductId ?? "",
+    // Pumps name their nozzles by numbers.
+    postoNumBico: String(item.postoNumBico ?? ""),
+    postoNumBomba: String(item.postoNumBomba ?? ""),
+    ...(batch ? { batch } : {}),
+    ...(serial ? { serial } : {}),
+  };
 }
 
 function paymentOf(entry: PaymentEntry): PedidoPagamentoJson {
