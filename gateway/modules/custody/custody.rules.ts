@@ -50,6 +50,24 @@ function piecesOf(line: PedidoProdutoJson): Pick<CustodiaJson, "serialId" | "ser
   }));
 }
 
+/** Who has the item, as the record keeps him. */
+const clientOf = (pessoa: NonNullable<PedidoJson["pessoa"]>): CustodiaJson => ({
+  clienteId: pessoa.id,
+  clienteNome: pessoa.nome,
+  clienteCpfCnpj: pessoa.cpfCnpj,
+  clienteIe: pessoa.ie,
+  clienteTelefone: pessoa.telefone,
+  clienteEmail: pessoa.email,
+  clienteEndCep: pessoa.endCep,
+  clienteEndEndereco: pessoa.endEndereco,
+  clienteEndNumero: pessoa.endNumero,
+  clienteEndComplemento: pessoa.endComplemento,
+  clienteEndBairro: pessoa.endBairro,
+  clienteEndCidade: pessoa.endCidade,
+  clienteEndCidadeCodigo: pessoa.endCidadeCodigo,
+  clienteEndUf: pessoa.endUf,
+});
+
 /** The records of the contract's lent lines: those that are missing are made. */
 function fromContract(context: Context, order: PedidoJson): CreateCustodiaFromContratoResponseJson {
   const first = orders(context).find(firstIdOf(order)) ?? order;
@@ -84,20 +102,7 @@ function fromContract(context: Context, order: PedidoJson): CreateCustodiaFromCo
             produtoId: line.produtoId,
             produtoNome: line.nome,
             valorReposicao: Number(line.valorReposicao ?? 0),
-            clienteId: pessoa.id,
-            clienteNome: pessoa.nome,
-            clienteCpfCnpj: pessoa.cpfCnpj,
-            clienteIe: pessoa.ie,
-            clienteTelefone: pessoa.telefone,
-            clienteEmail: pessoa.email,
-            clienteEndCep: pessoa.endCep,
-            clienteEndEndereco: pessoa.endEndereco,
-            clienteEndNumero: pessoa.endNumero,
-            clienteEndComplemento: pessoa.endComplemento,
-            clienteEndBairro: pessoa.endBairro,
-            clienteEndCidade: pessoa.endCidade,
-            clienteEndCidadeCodigo: pessoa.endCidadeCodigo,
-            clienteEndUf: pessoa.endUf,
+            ...clientOf(pessoa),
             contratoId: first.id,
             contratoNumero: first.numero,
             contratoNumeroExterno: contract?.number,

@@ -173,14 +173,16 @@ export const tools: readonly Tool[] = [
       } = await callAsUser<DashboardVendasResponseJson>(context, "POST", "/pedidos/dashboard-vendas");
       const count = (amount = 0) => `${amount} ${amount === 1 ? "venda" : "vendas"}`;
       const month = meses.at(-1)?.faturado;
-      const texto = `Hoje foram vendidos **${money(hoje?.total)}**.\n\n${kpis([
+      const figures = kpis([
         ["Hoje", money(hoje?.total), count(hoje?.quantidade)],
         ["No mês", money(month?.total), count(month?.quantidade)],
         ["Média por mês", money(mediaMensal)],
-      ])}\n\n${table(
+      ]);
+      const lastMonths = table(
         ["Mês", "Vendido", "Vendas"],
         meses.slice(-6).map(({ anoMes, faturado }) => [anoMes, money(faturado?.total), faturado?.quantidade ?? 0]),
-      )}`;
+      );
+      const texto = `Hoje foram vendidos **${money(hoje?.total)}**.\n\n${figures}\n\n${lastMonths}`;
       return { texto, dados: { hoje, mes: month, mediaMensal } };
     },
   },

@@ -182,6 +182,16 @@ export function continuedDocument(context: Context, sent: PedidoJson, source: Pe
   return created;
 }
 
+/** The discount without the part that came with a payment and went with it. */
+function ownDiscount({ tipo, descontoValor, pagamentos = [] }: PedidoJson): number {
+  // What an agreement pays is said when its authorization closes.
+  if (tipo === "TIPO_AUTHORIZATION") return 0;
+  const withPayments = pagamentos
+    .filter(({ situacao }) => situacao === "EFETIVADO" || situacao === "LANCADO")
+    .reduce((sum, payment) => sum + Number(payment.descontoValor ?? 0), 0);
+  return Math.max(0, Number(descontoValor ?? 0) - withPayments);
+}
+
 /** What a new document takes over; its number, stage, payments and notes are its own. */
 export function copyOf(context: Context, original: PedidoJson, currentPrices: boolean): PedidoJson {
   const order = stepsOf("copy", original).reduce((result, prepare) => prepare(context, result), original);
@@ -206,16 +216,6 @@ export function copyOf(context: Context, original: PedidoJson, currentPrices: bo
     validade: undefined,
     // Each sale uses a coupon of its own.
     cupomCodigo: "",
-    // The part that came with a payment went with it; what an agreement pays is said when its authorization closes.
-    descontoValor:
-      order.tipo === "TIPO_AUTHORIZATION"
-        ? 0
-        : Math.max(
-            0,
-            Number(order.descontoValor ?? 0) -
-              (order.pagamentos ?? [])
-                .filter(({ situacao }) => situacao === "EFETIVADO" || situacao === "LANCADO")
-                .reduce((sum, payment) => sum + Number(payment.descontoValor ?? 0), 0),
-          ),
+    descontoValor: ownDiscount(order),
   };
 }
