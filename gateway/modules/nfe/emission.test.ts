@@ -286,6 +286,9 @@ describe("issuing", () => {
       nfe: { pessoa: buyer, total: 1, numero: 900, situacao: "AUTORIZADA", produtos: [], descontoValor: 10 },
     });
     expect(nfe).toMatchObject({ situacao: "DIGITADA", total: 90, produtos: [{ descontoRateado: 10 }] });
+    // Who names one field changes that one alone.
+    const named = await ask("PUT", "/nfe/update", { id, nfe: { obs: "Frágil" }, updateMask: { paths: ["obs"] } });
+    expect(named.nfe).toMatchObject({ obs: "Frágil", total: 90, pessoa: buyer });
     await emit(id);
     expect(await outcome(ask("PUT", "/nfe/update", { id, nfe: { pessoa: buyer } }))).toContain("AUTORIZADA");
     expect(await outcome(ask("DELETE", `/nfe/${id}`))).toContain("já tem número");

@@ -1,7 +1,7 @@
 /** Lists, headers and child records of the three families of notes: one set of rules, bound to each family's paths. */
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
-import type { NfeJson, NfePagamentoJson } from "#schema/nfe/nfe_pb.js";
+import { NfeSchema, type NfeJson, type NfePagamentoJson } from "#schema/nfe/nfe_pb.js";
 import {
   NfceService,
   NfeEntradaService,
@@ -18,6 +18,7 @@ import { withFreshCosts } from "../../../src/modules/nfe/shared/unitCost.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
+import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { boundMoment } from "../../core/zone.ts";
 import { linkMissing } from "./shared/incoming.ts";
@@ -310,8 +311,10 @@ function serve(
       }),
     };
   });
-  rule(method.update, ({ id, nfe = {} }, context) => ({
-    nfe: change(context, id || nfe.id, (note) => withHeader(note, nfe)),
+  rule(method.update, ({ id, nfe = {}, updateMask }, context) => ({
+    nfe: change(context, id || nfe.id, (note) =>
+      withHeader(note, updateMask?.paths?.length ? changed(NfeSchema, note, nfe, updateMask) : nfe),
+    ),
   }));
   rule(method.delete, ({ id, hard }, context) =>
     context.transaction(() => {
