@@ -45,7 +45,7 @@ describe("production", () => {
     await page.getByRole("button", { name: "Registrar", exact: true }).click();
     await page.getByText("não é registrado duas vezes").waitFor();
     await page.getByRole("button", { name: "OK" }).click();
-    await page.keyboard.press("Escape");
+    await page.getByRole("dialog").getByRole("button", { name: "Cancelar" }).click();
     await report();
     await page.getByRole("button", { name: "Registrar", exact: true }).click();
     await page.getByText("18 produzidos, 2 perdidos (10 %)").waitFor();

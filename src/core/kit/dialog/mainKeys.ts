@@ -43,7 +43,8 @@ export function useMainKeys(): void {
       event.preventDefault();
       if (!event.repeat) finishWindow(frame);
     } else if (key === "F2" && !event.ctrlKey && !event.metaKey && !document.querySelector("dialog[open]")) {
-      const page = document.getElementById("content");
+      // In an open record it would be about something else.
+      const page = target.closest(".crud-detail") ? null : document.getElementById("content");
       const button = page && buttonsOf(page).find(({ textContent }) => BEGINS_ANEW.test(textContent.trim()));
       if (!button) return;
       event.preventDefault();
