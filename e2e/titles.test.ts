@@ -60,7 +60,11 @@ describe("titles", () => {
   it("a part is received by keyboard alone, and what was typed counts", async () => {
     const page = await system.signIn({ ...desktop, path: "/contas-receber" });
     await page.getByRole("row").nth(1).dblclick();
-    await page.getByRole("button", { name: "Receber", exact: true }).press("Enter");
+    // The list behind has such a button as well.
+    const receive = page.locator(".crud-detail").getByRole("button", { name: "Receber", exact: true });
+    // While the record comes, its buttons take no focus.
+    await receive.click({ trial: true });
+    await receive.press("Enter");
     await page.waitForFunction(() => document.activeElement?.matches("[role=dialog] .f-number input"));
     await page.keyboard.type("20");
     await page.keyboard.press("F2");
