@@ -14,6 +14,7 @@ import {
   firstCycle,
   fullCents,
   isHalted,
+  movedCents,
   periodOf,
   shiftCost,
   type Period,
@@ -25,7 +26,7 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { sentNotes } from "../orders/shared/cancel.ts";
 import { demandPriceRight, numbered, serviceLine } from "../orders/shared/lines.ts";
-import { changeOrder, readOrder, withEvent } from "../orders/shared/orders.ts";
+import { changeOrder, orders, readOrder, withEvent } from "../orders/shared/orders.ts";
 import { followingCycles } from "./shared/cycles.ts";
 import { renew } from "./shared/renewal.ts";
 
@@ -73,14 +74,11 @@ export function adjustDueDate(context: Context, id: string, dueDate = ""): Pedid
     if (paid) throw invalid(`${documentLabel(paid)}, que vem depois, já foi pago: mude o vencimento a partir dele.`);
     const adjusted = changeOrder(context, target.id!, (stored) => {
       const contract = stored.contract!;
-      const proporcional = fromCents(
-        toCents(contract.proporcional) +
-          shiftCost(fullCents(stored), period, shift) -
-          shiftCost(fullCents(stored), period),
-      );
+      const movedValue = shiftCost(toCents(stored.valorSubtotal), period, shift);
       const changed: ContractJson = {
         ...contract,
-        proporcional,
+        proporcional: fromCents(toCents(contract.proporcional) - movedCents(stored) + movedValue),
+        movedValue: fromCents(movedValue),
         dueDate: startOf(day),
         recurrenceDueDate: moved(contract.recurrenceDueDate, shift),
       };
@@ -115,8 +113,53 @@ const isSame = (a: readonly PedidoServicoJson[] = [], b: readonly PedidoServicoJ
   a.map(nameOf).sort().join() === b.map(nameOf).sort().join();
 
 /** What a full period costs with these services. */
+const settledWith = (order: PedidoJson, servicos: PedidoServicoJson[]): PedidoJson =>
+  settleOrder({ ...order, servicos, contract: { ...order.contract, proporcional: 0 } });
 const fullWith = (order: PedidoJson, servicos: PedidoServicoJson[]): Cents =>
-  toCents(settleOrder({ ...order, servicos, contract: { ...order.contract, proporcional: 0 } }).valorTotal);
+  toCents(settledWith(order, servicos).valorTotal);
+
+/** At what price the rest of a cycle counts by now. */
+const runningCents = (order: PedidoJson): Cents => {
+  const { servicesChange: change } = order.contract ?? {};
+  return change ? toCents(change.runningTotal || change.newTotal) : fullCents(order);
+};
+
+/**
+ * A change holds from its day on, in whichever cycle somebody makes it: those before that one count too, as far as they
+ * still run. What a note says was charged stays.
+ */
+function runningCycles(context: Context, order: PedidoJson, since: Day): PedidoJson[] {
+  const cycles = followingCycles(context, order);
+  for (;;) {
+    const first = cycles[0]!;
+    const before = first.contract?.renewalNumber ? orders(context).find(first.origemId ?? "") : undefined;
+    if (!before || before.contract?.recurrenceCreatedId !== first.id) break;
+    if ((periodOf(before)?.end ?? "") <= since) break;
+    if (isOpen(before) && sentNotes(before).length) break;
+    cycles.unshift(before);
+  }
+  return cycles.filter(({ situacao }) => situacao !== "CANCELADO");
+}
+
+/** A cycle is taken back that had not begun: the one before it keeps what was agreed on for it. */
+export function handedBack(before: PedidoJson, next: PedidoJson): ContractJson {
+  const contract = before.contract!;
+  const { recurrenceType, recurrenceIncrement, proporcional } = next.contract!;
+  const hasOwnRhythm =
+    recurrenceType !== contract.recurrenceType || (recurrenceIncrement || 1) !== (contract.recurrenceIncrement || 1);
+  const difference = toCents(proporcional) - movedCents(next);
+  const isAsBefore = isSame(next.servicos, before.servicos) && !hasOwnRhythm;
+  const servicesChange: ContractServicesChangeJson = {
+    since: contract.servicesChange?.since ?? startOf(today()),
+    services: isAsBefore ? [] : next.servicos,
+    ...(hasOwnRhythm && { recurrenceType, recurrenceIncrement }),
+    previousTotal: fromCents(fullCents(before)),
+    newTotal: fromCents(fullCents(next)),
+    difference: fromCents(difference),
+    runningTotal: fromCents(runningCents(before)),
+  };
+  return { ...contract, servicesChange: isAsBefore && !difference ? undefined : servicesChange };
+}
 
 /** The days of a cycle on which the change already holds. */
 const daysFrom = ({ start, end }: Period, since: Day) => Math.max(0, daysBetween(since > start ? since : start, end));
@@ -142,8 +185,13 @@ export function changeServices(
     if (order.situacao === "CANCELADO") throw invalid(`${documentLabel(order)} está cancelado.`);
     if (!services.length && !order.produtos?.some(({ comodato }) => !comodato))
       throw invalid("O contrato precisa de ao menos um serviço.", "services");
+    const since = today();
+    const cycles = runningCycles(context, order, since);
     const known = new Map(
-      [...(order.servicos ?? []), ...(order.contract!.servicesChange?.services ?? [])].map((line) => [line.id, line]),
+      cycles
+        .toSorted((a, b) => Number(a.id === id) - Number(b.id === id))
+        .flatMap(({ servicos = [], contract }) => [...servicos, ...(contract?.servicesChange?.services ?? [])])
+        .map((line) => [line.id, line]),
     );
     const servicos = numbered(
       services.map((line) => {
@@ -153,8 +201,6 @@ export function changeServices(
         return full;
       }),
     );
-    const since = today();
-    const cycles = followingCycles(context, order).filter(({ situacao }) => situacao !== "CANCELADO");
     const last = cycles.at(-1)!;
     const { recurrenceType = "MONTHLY", recurrenceIncrement = 1 } = last.contract!;
     const rhythm = {
@@ -164,27 +210,33 @@ export function changeServices(
           : recurrenceType,
       recurrenceIncrement: request.recurrenceIncrement || recurrenceIncrement,
     };
-    const hasNewRhythm = rhythm.recurrenceType !== recurrenceType || rhythm.recurrenceIncrement !== recurrenceIncrement;
 
     const steps: Step[] = [];
     let carried = 0;
     for (const cycle of cycles) {
       const period = periodOf(cycle)!;
       const days = daysFrom(period, since);
-      const pending = cycle.contract!.servicesChange;
-      const before = pending ? toCents(pending.newTotal) : fullCents(cycle);
-      const after = fullWith(cycle, servicos);
+      const own = cycle.contract!;
+      const hasNewRhythm =
+        rhythm.recurrenceType !== (own.recurrenceType ?? "MONTHLY") ||
+        rhythm.recurrenceIncrement !== (own.recurrenceIncrement || 1);
+      const pending = own.servicesChange;
+      const before = runningCents(cycle);
+      const settled = settledWith(cycle, servicos);
+      const after = toCents(settled.valorTotal);
       const isLast = cycle === last;
       const hasBegun = period.start < since;
       if (isOpen(cycle) && days && !(hasNewRhythm && (hasBegun || !isLast))) {
         demandNoNote(cycle);
-        const value = before + toCents(cycle.contract!.proporcional) + costOf(after - before, days, period) + carried;
-        carried = 0;
+        const value = before + toCents(own.proporcional) + costOf(after - before, days, period) + carried;
         const contract: ContractJson = {
-          ...cycle.contract,
+          ...own,
           proporcional: fromCents(value - after),
+          settled: fromCents(toCents(own.settled) + carried),
+          movedValue: fromCents(shiftCost(toCents(settled.valorSubtotal), period)),
           servicesChange: undefined,
         };
+        carried = 0;
         const dates = hasNewRhythm
           ? firstCycle({
               contract: {
@@ -205,7 +257,7 @@ export function changeServices(
       }
       // With another rhythm prices are for other periods: they hold from the next cycle on.
       if (!isOpen(cycle) && !hasNewRhythm) carried += costOf(after - before, days, period);
-      if (!isLast) continue;
+      if (!isLast && !days) continue;
       const difference = fromCents(toCents(pending?.difference) + carried);
       const isBack = isSame(servicos, cycle.servicos) && !hasNewRhythm;
       const change: ContractServicesChangeJson = {
@@ -215,10 +267,11 @@ export function changeServices(
         previousTotal: fromCents(fullCents(cycle)),
         newTotal: fromCents(after),
         difference,
+        runningTotal: fromCents(isOpen(cycle) || hasNewRhythm ? before : after),
       };
       steps.push({
         id: cycle.id!,
-        contract: { ...cycle.contract, servicesChange: isBack && !difference ? undefined : change },
+        contract: { ...own, servicesChange: isBack && !difference ? undefined : change },
       });
     }
 
@@ -229,7 +282,7 @@ export function changeServices(
         contract: step?.contract ?? cycle.contract,
       }).valorTotal;
     const stepOf = (cycle: PedidoJson) => steps.find((step) => step.id === cycle.id);
-    const next = cycles[1];
+    const next = cycles[cycles.findIndex((cycle) => cycle.id === id) + 1];
     const full = fullWith(last, servicos);
     const change: ContractServicesChangeJson = {
       since: startOf(since),

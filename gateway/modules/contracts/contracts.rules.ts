@@ -18,7 +18,8 @@ import { cancelOrder } from "../orders/shared/cancel.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { changeOrder, demandRight, orders, readOrder, withEvent } from "../orders/shared/orders.ts";
 import { everyDay } from "../titles/shared/daily.ts";
-import { adjustDueDate, changeServices } from "./changes.ts";
+import { closeGaps } from "./chain.rules.ts";
+import { adjustDueDate, changeServices, handedBack } from "./changes.ts";
 import { cyclesOf, isLatest } from "./shared/cycles.ts";
 import { takenOver } from "./shared/merged.ts";
 import { renew } from "./shared/renewal.ts";
@@ -43,6 +44,9 @@ const ownMembers = [
   "statusChangedAt",
   "acceptedTerms",
   "acceptedAt",
+  "movedValue",
+  "settled",
+  "comesBack",
 ] as const satisfies (keyof ContractJson)[];
 const dates = ["dueDate", "recurrenceDueDate"] as const satisfies (keyof ContractJson)[];
 
@@ -165,6 +169,15 @@ const words: Partial<Record<NonNullable<ContractJson["status"]>, string>> = {
   CONTRACT_STATUS_CANCELED: "cancelado",
 };
 
+const reopened = (order: PedidoJson): PedidoJson => ({
+  ...order,
+  situacao: "PENDENTE",
+  cancelamentoMotivo: undefined,
+  cancelamentoUsuarioId: undefined,
+  cancelamentoUsuarioNome: undefined,
+  dataHoraCancelamento: undefined,
+});
+
 rule(
   PedidoService.method.changeContractStatus,
   ({ id = "", status = "CONTRACT_STATUS_UNSPECIFIED", reason = "" }, context) => {
@@ -184,35 +197,39 @@ rule(
       const coming =
         status === "CONTRACT_STATUS_CANCELED"
           ? cycles.filter(
-              (cycle) =>
-                cycle.situacao === "PENDENTE" &&
-                cycle.contract?.renewalNumber &&
-                !paidCents(cycle) &&
-                (periodOf(cycle)?.start ?? "") > today(),
+              (cycle) => cycle.situacao === "PENDENTE" && !paidCents(cycle) && (periodOf(cycle)?.start ?? "") > today(),
             )
           : [];
       for (const cycle of coming.toReversed()) {
+        const before = cycles.find(
+          ({ situacao, contract }) => contract?.recurrenceCreatedId === cycle.id && situacao !== "USADO EM MESCLAGEM",
+        );
         cancelOrder(context, cycle.id!, `Contrato cancelado: ${why}`);
+        // With nothing before it, the contract is known by this one.
+        const mark: ContractJson = before ? { takenBack: true } : { comesBack: true };
         changeOrder(
           context,
           cycle.id!,
-          (stored) => ({ ...stored, contract: { ...stored.contract, takenBack: true, status, statusReason: why } }),
+          (stored) => ({ ...stored, contract: { ...stored.contract, ...mark, status, statusReason: why } }),
           { right: null },
         );
-        const before = cycles.find(({ contract }) => contract?.recurrenceCreatedId === cycle.id);
         if (before)
           changeOrder(
             context,
             before.id!,
             (stored) => ({
               ...stored,
-              contract: { ...stored.contract, recurrenceCreatedId: "", recurrenceCreatedNumber: "" },
+              contract: { ...handedBack(stored, cycle), recurrenceCreatedId: "", recurrenceCreatedNumber: "" },
             }),
             { right: null },
           );
       }
       const now = new Date().toISOString();
       const gone = new Set(coming.map((cycle) => cycle.id));
+      const comesBack = ({ contract, createdAt }: PedidoJson) =>
+        status === "CONTRACT_STATUS_ACTIVE" &&
+        contract?.comesBack &&
+        (periodOf({ contract, createdAt })?.end ?? "") > today();
       const wasHalted = isHalted(last.contract ?? {}) || last.contract?.status === "CONTRACT_STATUS_INACTIVE";
       for (const cycle of cycles) {
         const isShown =
@@ -227,11 +244,12 @@ rule(
             status,
             statusReason: why,
             statusChangedAt: now,
+            ...(status === "CONTRACT_STATUS_ACTIVE" && { comesBack: false }),
             ...(status === "CONTRACT_STATUS_ACTIVE" && wasHalted && { resumedAt: startOf(today()) }),
           };
           return withEvent(
             context,
-            { ...stored, contract },
+            comesBack(stored) ? { ...reopened(stored), contract } : { ...stored, contract },
             "PEDIDO_EVENT_TYPE_CONTRACT_CHANGED",
             `Contrato ${word}${why ? `: ${why}` : ""}`,
           );
@@ -265,6 +283,7 @@ export interface Renewals {
 
 /** Several cycles may be missing after a time in which nothing ran. */
 export async function renewContracts(context: Context, until: Day = today()): Promise<Renewals> {
+  closeGaps(context);
   const waiting = orders(context).list({
     match: { tipo: CONTRACT, "contract.recurrenceCreatedId": undefined },
     conditions: [

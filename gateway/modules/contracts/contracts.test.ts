@@ -455,3 +455,98 @@ it("neither renews nor charges contracts that were merged before they named the 
     true,
   ]);
 });
+
+const changeTo = (order: PedidoJson, ...services: object[]) =>
+  shop.call<ChangeContractServicesResponseJson>(ana, "POST", `/pedidos/${order.id}/contract-services`, { services });
+const line = (valorUnitario: number, quantidade = 1) => ({ servicoId: "manutencao", quantidade, valorUnitario });
+const everyThirtyDays: ContractJson = { recurrenceType: "DAILY", recurrenceIncrement: 30 };
+
+it("goes on after a cycle was deleted, which takes its place again when it is restored", async () => {
+  at("2042-03-10");
+  const drop = (order: PedidoJson) => shop.call(ana, "DELETE", `/pedidos/${order.id}`);
+  const march = await make({ ...everyThirtyDays, startDate: startOf("2042-03-10") }, { servicos: [line(540)] });
+  await pay(march);
+  at("2042-03-22");
+  await changeTo(march, line(540), line(28.5, 2));
+  const april = await renew(march);
+  await drop(april);
+  expect(now(march).contract!.recurrenceCreatedId).toBeUndefined();
+  orders(ana).restore(april.id!);
+  expect(now(march).contract!.recurrenceCreatedId).toBe(april.id);
+  await drop(april);
+  // What was agreed on for the deleted cycle holds for the one in its place.
+  const again = await renew(march);
+  expect([april.valorTotal, again.valorTotal, again.servicos!.length]).toEqual([631.2, 631.2, 2]);
+  expect(() => orders(ana).restore(april.id!)).toThrow("já foi renovado");
+
+  // Deleted when the one before was not told.
+  orders(clock).update(march.id!, {
+    ...now(march),
+    contract: { ...now(march).contract, recurrenceCreatedId: april.id },
+  });
+  await drop(again);
+  at("2042-04-01");
+  await renewContracts(clock);
+  expect(now(orders(ana).get(now(march).contract!.recurrenceCreatedId!)).valorTotal).toBe(631.2);
+});
+
+it.each([
+  ["the paid cycle", 0],
+  ["the next one", 1],
+])("charges each day once when services change in %s while the next one is there", async (_name, which) => {
+  const begin = async () => {
+    at("2043-03-10");
+    const paid = await make({ ...everyThirtyDays, startDate: startOf("2043-03-10") }, { servicos: [line(540)] });
+    await pay(paid);
+    at("2043-03-22");
+    await changeTo(paid, line(540), line(28.5, 2));
+    return [paid, await renew(paid)] as const;
+  };
+  const [first, second, third] = [await begin(), await begin(), await begin()];
+  await changeTo(first[which]!, line(540));
+  await changeTo(third[which]!, line(540), line(28.5, 3));
+  at("2043-03-26");
+  await changeTo(second[which]!, line(540));
+  expect([first, second, third].map(([paid, next]) => [now(paid).valorTotal, now(next).valorTotal])).toEqual([
+    [540, 540],
+    [540, 547.6],
+    [540, 676.8],
+  ]);
+  // Taken back with the contract, or deleted: nothing of it is lost.
+  for (const status of ["CANCELED", "ACTIVE"])
+    await post(third[0], "contract-status", { status: `CONTRACT_STATUS_${status}`, reason: "Engano" });
+  await shop.call(ana, "DELETE", `/pedidos/${second[1].id}`);
+  expect([(await renew(third[0])).valorTotal, (await renew(second[0])).valorTotal]).toEqual([676.8, 547.6]);
+});
+
+it.each([
+  ["2044-04-05", 12, 158.67, 192.8],
+  ["2044-04-17", 20, 232.59, 184.8],
+])("a date moved to %s and back leaves the discount alone", async (day, descontoValor, moved, total) => {
+  at("2044-04-01");
+  const order = await make({ ...everyThirtyDays, startDate: startOf("2044-04-10") }, { servicos: [line(204.8)] });
+  await post(order, "due-date", { dueDate: startOf(day) });
+  await shop.call(ana, "PUT", `/pedidos/${order.id}`, {
+    pedido: { descontoValor },
+    updateMask: { paths: ["descontoValor"] },
+  });
+  expect(now(order).valorTotal).toBe(moved);
+  expect((await post(order, "due-date", { dueDate: startOf("2044-04-10") })).valorTotal).toBe(total);
+});
+
+it("cancelled before it begins, a contract owes nothing, and all of it comes back with it", async () => {
+  at("2045-03-10");
+  const first = await make({ startDate: startOf("2045-12-31") }, { servicos: [line(87.35, 2)] });
+  const second = await renew(first);
+  const state = (status: string) =>
+    post(first, "contract-status", { status: `CONTRACT_STATUS_${status}`, reason: "Desistiu" });
+  await state("CANCELED");
+  expect([now(first).situacao, now(second).situacao, now(first).divida ?? 0]).toEqual(["CANCELADO", "CANCELADO", 0]);
+  await state("ACTIVE");
+  expect([now(first).situacao, now(first).divida]).toEqual(["PENDENTE", 174.7]);
+  expect((await renew(first)).valorTotal).toBe(174.7);
+  // One that was cancelled by itself stays so.
+  await post(first, "cancel", { reason: "Cortesia" });
+  for (const status of ["CANCELED", "ACTIVE"]) await state(status);
+  expect(now(first).situacao).toBe("CANCELADO");
+});

@@ -3,15 +3,7 @@ import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
 import type { Day } from "../../../../src/core/money/dueDates.ts";
-import { fromCents, toCents } from "../../../../src/core/money/money.ts";
-import {
-  CONTRACT,
-  dueDayOf,
-  fullCents,
-  isHalted,
-  periodOf,
-  shiftCost,
-} from "../../../../src/modules/contracts/shared/cycles.ts";
+import { CONTRACT, dueDayOf, isHalted } from "../../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { nextCycleDay } from "../../../../src/modules/orders/shared/recurrence.ts";
 import type { Context } from "../../../core/context.ts";
@@ -45,6 +37,7 @@ export function comingPeriod(contract: ContractJson): { begin: Day; end: Day } {
 type Coming = (contract: ContractJson) => { begin: Day; end: Day; due?: Day };
 const calendars = new Map<string, Coming>([[CONTRACT, comingPeriod]]);
 export const renewBy = (tipo: string, coming: Coming): void => void calendars.set(tipo, coming);
+export const renewedTypes = (): string[] => [...calendars.keys()];
 
 /** What is lent stays with the customer: the same units under the same first line, and nothing leaves stock again. */
 const goesOn = (copy: PedidoJson, { produtos: before = [] }: PedidoJson): PedidoJson["produtos"] =>
@@ -62,10 +55,10 @@ const goesOn = (copy: PedidoJson, { produtos: before = [] }: PedidoJson): Pedido
   });
 
 /**
- * With the contract, a cycle was cancelled that had not begun. What had been agreed on for it holds when the contract is
- * taken up again: services, prices that had risen, and what the cycle before had left to be settled.
+ * With the contract, a cycle was cancelled that had not begun. Prices of goods that had risen for it hold when the
+ * contract is taken up again; the cycle before remembers what was agreed on otherwise.
  */
-function agreedBefore(context: Context, order: PedidoJson): { order: PedidoJson; difference?: number } {
+function risenBefore(context: Context, order: PedidoJson): PedidoJson {
   const { id = "", contract = {} } = order;
   const next = {
     "contract.firstId": contract.firstId || id,
@@ -76,22 +69,12 @@ function agreedBefore(context: Context, order: PedidoJson): { order: PedidoJson;
     .list({ match: next })
     .sort((a, b) => Number(a.numero) - Number(b.numero))
     .at(-1);
-  const period = lost && periodOf(lost);
-  if (!lost || !period) return { order };
+  if (!lost) return order;
   const produtos = order.produtos?.map((line, index) => {
     const later = lost.produtos?.[index];
     return later && later.produtoId === line.produtoId ? { ...line, valorUnitario: later.valorUnitario } : line;
   });
-  const { recurrenceType, recurrenceIncrement, readjustmentApplied, proporcional } = lost.contract!;
-  return {
-    order: {
-      ...order,
-      produtos,
-      servicos: lost.servicos,
-      contract: { ...contract, recurrenceType, recurrenceIncrement, readjustmentApplied },
-    },
-    difference: fromCents(toCents(proporcional) - shiftCost(fullCents(lost), period)),
-  };
+  return { ...order, produtos, contract: { ...contract, readjustmentApplied: lost.contract!.readjustmentApplied } };
 }
 
 /**
@@ -100,10 +83,8 @@ function agreedBefore(context: Context, order: PedidoJson): { order: PedidoJson;
 export function renew(context: Context, id: string, { useCurrentPrices }: Renewal = {}): PedidoJson {
   return context.transaction(() => {
     const stored = orders(context).get(id);
-    const { order, difference } =
-      stored.tipo === CONTRACT && !stored.contract?.recurrenceCreatedId
-        ? agreedBefore(context, stored)
-        : { order: stored };
+    const order =
+      stored.tipo === CONTRACT && !stored.contract?.recurrenceCreatedId ? risenBefore(context, stored) : stored;
     const { contract = {} } = order;
     const coming = calendars.get(order.tipo ?? "");
     if (!coming) throw invalid(`${documentLabel(order)} não é um contrato.`);
@@ -142,6 +123,7 @@ export function renew(context: Context, id: string, { useCurrentPrices }: Renewa
       recurrenceCreatedNumber: _4,
       statusReason: _5,
       resumedAt: _6,
+      movedValue: _7,
       adjustmentsThisCycleOnly,
       ...lasting
     } = terms;
@@ -159,7 +141,8 @@ export function renew(context: Context, id: string, { useCurrentPrices }: Renewa
         previousDueDate: startOf(begin),
         recurrenceDueDate: startOf(end),
         dueDate: startOf(due ?? dueDayOf(terms, begin, end)),
-        proporcional: change?.difference ?? difference,
+        proporcional: change?.difference,
+        settled: change?.difference,
       },
     };
     for (const prepare of preparations) next = prepare(context, next, order, byCatalogue);
@@ -177,7 +160,6 @@ export function renew(context: Context, id: string, { useCurrentPrices }: Renewa
               status: "CONTRACT_STATUS_ACTIVE",
               recurrenceCreatedId: made.id,
               recurrenceCreatedNumber: String(made.numero),
-              servicesChange: undefined,
             },
             recorrencias: [
               ...(stored.recorrencias ?? []),

@@ -34,6 +34,13 @@ export const costOf = (full: Cents, days: number, { days: all }: Pick<Period, "d
 export const shiftCost = (full: Cents, { start, end, days }: Period, more = 0): Cents =>
   costOf(full, daysBetween(start, end) + more - days, { days });
 
+/** The same of a cycle as it stands, from the value of its items: discounts are given apart from it. */
+export const movedCents = ({ contract, createdAt, valorSubtotal }: PedidoJson): Cents => {
+  const period = periodOf({ contract, createdAt });
+  if (contract?.movedValue !== undefined) return toCents(contract.movedValue);
+  return period ? shiftCost(toCents(valorSubtotal), period) : 0;
+};
+
 /** Paid before the period or after it. */
 export const dueDayOf = ({ type }: ContractJson, start: Day, end: Day): Day => (type === POST_PAID ? end : start);
 

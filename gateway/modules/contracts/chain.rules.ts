@@ -1,0 +1,88 @@
+/** Cycles that were deleted leave no gap: the one before them is the latest again, and goes on. */
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { toCents } from "../../../src/core/money/money.ts";
+import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { Context } from "../../core/context.ts";
+import { Refusal } from "../../core/errors.ts";
+import { followRecords } from "../../core/records.ts";
+import { changeOrder, orders } from "../orders/shared/orders.ts";
+import { renewedTypes } from "./shared/renewal.ts";
+
+const link = (context: Context, { id = "" }: PedidoJson, next?: PedidoJson): void =>
+  void changeOrder(
+    context,
+    id,
+    (stored) => ({
+      ...stored,
+      contract: {
+        ...stored.contract,
+        recurrenceCreatedId: next?.id ?? "",
+        recurrenceCreatedNumber: next ? String(next.numero) : "",
+      },
+    }),
+    { right: null },
+  );
+
+/** The first one after a deleted cycle that is still there. */
+function heirOf(context: Context, gone: string): PedidoJson | undefined {
+  const seen = new Set<string>();
+  for (let id = gone; id && !seen.has(id);) {
+    seen.add(id);
+    const found = orders(context).find(id);
+    if (found) return found;
+    const deleted = context.store.get(PedidoSchema.typeName, context.orgId, id)?.data as PedidoJson | undefined;
+    id = deleted?.contract?.recurrenceCreatedId ?? "";
+  }
+  return undefined;
+}
+
+/** It takes its place again, unless somebody has renewed the one before it since. */
+function comeBack(context: Context, order: PedidoJson): void {
+  const { id = "", tipo, origemId = "", contract = {} } = order;
+  const next = contract.recurrenceCreatedId ?? "";
+  if (next && !orders(context).find(next)) link(context, order, heirOf(context, next));
+  if (contract.takenBack || (tipo !== "TIPO_CONTRACT" && order.situacao === "CANCELADO")) return;
+  const before = contract.renewalNumber ? orders(context).find(origemId) : undefined;
+  const merged = orders(context).list({ match: { tipo, mesclagemId: id, situacao: "USADO EM MESCLAGEM" } });
+  for (const cycle of [...(before ? [before] : []), ...merged]) {
+    const known = cycle.contract?.recurrenceCreatedId ?? "";
+    if (known === id) continue;
+    const heir = known ? orders(context).find(known) : undefined;
+    if (heir && heir.id !== next)
+      throw new Refusal(
+        409,
+        "CICLO_RENOVADO",
+        `${documentLabel(order)} não volta: ${documentLabel(cycle)} já foi renovado em ${documentLabel(heir)}.`,
+      );
+    // It would charge what was agreed on when it was deleted.
+    if (cycle === before && toCents(contract.settled) !== toCents(cycle.contract?.servicesChange?.difference))
+      throw new Refusal(
+        409,
+        "CONTRATO_ALTERADO",
+        `Os serviços mudaram depois da exclusão. Renove ${documentLabel(cycle)} em vez de restaurar este ciclo.`,
+      );
+    link(context, cycle, order);
+  }
+}
+
+followRecords((store, { typeName }, { org, id, action }) => {
+  if (typeName !== PedidoSchema.typeName || (action !== "DELETE" && action !== "RESTORE")) return;
+  const order = store.get(typeName, org, id)?.data as PedidoJson | undefined;
+  if (!order || !renewedTypes().includes(order.tipo ?? "")) return;
+  const context = new Context(store, { orgId: org });
+  if (action === "RESTORE") return comeBack(context, order);
+  const before = orders(context).list({ match: { tipo: order.tipo, "contract.recurrenceCreatedId": id } });
+  for (const cycle of before) link(context, cycle, heirOf(context, id));
+});
+
+/** Takes up those whose next cycle was deleted when nobody told them. */
+export function closeGaps(context: Context): void {
+  const ids = new Set<string>();
+  const links: [id: string, next: string][] = [];
+  for (const { id = "", contract } of orders(context).parts(["id", "contract"], { match: { tipo: renewedTypes() } })) {
+    ids.add(id);
+    if (contract?.recurrenceCreatedId) links.push([id, contract.recurrenceCreatedId]);
+  }
+  for (const [id, next] of links)
+    if (!ids.has(next)) context.transaction(() => link(context, orders(context).get(id), heirOf(context, next)));
+}
