@@ -237,3 +237,17 @@ it("keeps a new document on screen when news of the one before arrive late", asy
   await news;
   expect(service.record.id).toBeFalsy();
 });
+
+it("issues the note of another sale, also when its answer is lost, and leaves the open one alone", async () => {
+  open({ obs: "" });
+  service.record.obs = "Próxima venda";
+  answers = [
+    () => {
+      throw errorRecord("", { code: "NO_RESPONSE" });
+    },
+    () => ({ pedido: { id: "9", nfceId: "n", nfceChave: "31" } }),
+  ];
+  expect(await service.orders.issueNote("9", "nfce")).toMatchObject({ id: "9", nfceChave: "31" });
+  expect(sent.map(({ path }) => path)).toEqual(["/pedidos/gera-nf", "/pedidos/9"]);
+  expect(service.record).toMatchObject({ id: "1", obs: "Próxima venda" });
+});

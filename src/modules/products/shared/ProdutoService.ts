@@ -141,9 +141,11 @@ export class ProdutoService extends BaseCrudService<ProdutoJson> {
     }
   }
 
-  /** The edited product's stock movements, with those of its variations. */
-  async getMovimentacaoProduto({ page = 1, tipo, origem, variacaoId, serie }: MovementOptions = {}) {
-    const { id = "", variations = {} } = this.record;
+  /** The product's stock movements, with those of its variations. */
+  async getMovimentacaoProduto(
+    { page = 1, tipo, origem, variacaoId, serie }: MovementOptions = {},
+    { id = "", variations = {} }: ProdutoJson = this.record,
+  ) {
     const family = Object.values(variations).flatMap((variation) => variation.id || []);
     const answer = await this.call(calls.getMovimentacaoEstoque, {
       filter: { limit: 50, page, ...(serie && { conditions: [{ fieldName: "serial.serialNumbers", value: serie }] }) },
@@ -152,6 +154,12 @@ export class ProdutoService extends BaseCrudService<ProdutoJson> {
       ...(origem && { origem }),
     });
     return answer.movimentoList ?? [];
+  }
+
+  /** Changes these members of a product, whichever one is open. */
+  async changeProduct(id: string, produto: ProdutoJson): Promise<ProdutoJson> {
+    const updateMask = { paths: Object.keys(produto) };
+    return (await this.call(calls.update, { id, produto, updateMask }, { skipDedup: true })).produto!;
   }
 
   ajustaEstoque(request: AjustarEstoqueRequestJson, once?: OnceKey) {
