@@ -145,7 +145,10 @@ export class GridCell implements ICellRendererComp {
     const [start, end] = splitEnd(text);
     const whole = element("span", "f-ends");
     whole.title = text;
-    whole.append(element("span", "f-ends__start", start), element("span", "f-ends__end", end));
+    const beginning = element("span", "f-ends__start", start);
+    // It gives way first, down to some letters.
+    beginning.style.minWidth = `${Math.min(start.trimEnd().length, 4) * 0.8}ch`;
+    whole.append(beginning, element("span", "f-ends__end", end));
     this.gui.replaceChildren(whole);
   }
 
