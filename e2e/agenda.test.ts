@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { describe, it } from "node:test";
-import { desktop, useSystem } from "./system.ts";
+import { dayAhead, desktop, useSystem } from "./system.ts";
 
 const system = useSystem();
 
@@ -13,7 +13,7 @@ describe("agenda", () => {
       await page.getByRole("button", { name: "Novo compromisso" }).click();
       await dialog.getByRole("combobox", { name: "Agenda" }).fill("Degust");
       await page.getByRole("option", { name: "Degustações" }).first().click();
-      await dialog.getByLabel("Dia").first().fill("20/01/2027");
+      await dialog.getByLabel("Dia").first().fill(dayAhead(26));
       await dialog.getByRole("textbox", { name: "Das" }).fill("7");
       await dialog.getByRole("textbox", { name: "Às" }).fill("745");
       await dialog.getByRole("textbox", { name: "Título" }).fill(title);

@@ -123,7 +123,9 @@ describe("shipments", () => {
     await page.getByRole("button", { name: "Registrar saída" }).click();
     await page.getByRole("button", { name: "Concluir" }).waitFor();
 
-    const road = await system.signIn({ ...phone, user: driver, path: `/entregas/${id}` });
+    // Customers see this page without a session.
+    const road = await system.signIn({ ...phone, user: driver });
+    await road.goto(`${system.url}/entregas/${id}`);
     await road.getByRole("button", { name: "Entregar" }).click();
     await road.getByLabel("Quem recebeu?").fill("Porteiro Luís");
     const pad = road.getByRole("img", { name: "Assine dentro do quadro" });

@@ -3,7 +3,7 @@ import { describe, it } from "node:test";
 import type { BrowserContext, Page } from "playwright-core";
 import { desktop, useSystem } from "./system.ts";
 
-const system = useSystem();
+const system = useSystem({ whole: true });
 const bell = (page: Page, count: number) => page.getByRole("button", { name: `Notificações: ${count} não lidas` });
 
 async function openWithWorker(path: string) {

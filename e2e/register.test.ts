@@ -35,7 +35,8 @@ describe("any register", () => {
   });
 
   it("is where the browser's Back button leads from an open record", async () => {
-    const page = await system.signIn({ ...desktop, path: "/tags" });
+    const page = await system.signIn();
+    await page.goto(system.url + "/tags");
     const row = page.getByRole("row").filter({ hasText: "ATACADO" });
     const name = page.getByLabel("Nome");
     const back = () => page.evaluate(() => history.back());

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { describe, it } from "node:test";
 import type { Page } from "playwright-core";
-import { desktop, phone, useSystem } from "./system.ts";
+import { dayAhead, desktop, phone, useSystem } from "./system.ts";
 
 const system = useSystem();
 
@@ -22,6 +22,8 @@ async function begin(page: Page, customer: string, from: string, to: string): Pr
     await page.keyboard.press("Tab");
   }
 }
+/** As sentences say it. */
+const short = (moment: string) => moment.replace(/\/\d{4}/, "");
 const choose = (page: Page, car: string) => page.getByRole("button", { name: new RegExp(`^Escolher ${car}`) }).click();
 
 describe("car rentals", () => {
@@ -33,7 +35,7 @@ describe("car rentals", () => {
     await page.keyboard.press("Control+s");
     await page.getByText(/salvo com sucesso/).waitFor();
 
-    await begin(page, "Adriana", "10/03/2027 10:00", "13/03/2027 10:00");
+    await begin(page, "Adriana", `${dayAhead(75)} 10:00`, `${dayAhead(78)} 10:00`);
     await choose(page, "Toyota Corolla");
     await page.getByText("LIVRE NO PERÍODO").waitFor();
     await page.getByRole("button", { name: "Lançar 3 diárias" }).click();
@@ -83,20 +85,21 @@ describe("car rentals", () => {
       await system.signIn({ ...desktop, path: "/locacoes" }),
       await system.signIn({ ...desktop, path: "/locacoes" }),
     ];
+    const [first, second, third] = [108, 109, 110].map((days) => `${dayAhead(days)} 10:00`);
     for (const page of [one, other]) {
-      await begin(page, "Adriana", "12/04/2027 10:00", "13/04/2027 10:00");
+      await begin(page, "Adriana", first!, second!);
       await choose(page, "Toyota Hilux");
       await page.getByText("LIVRE NO PERÍODO").waitFor();
     }
     await one.getByRole("button", { name: "Salvar", exact: true }).click();
     await one.getByText("RESERVADO", { exact: true }).waitFor();
     await other.getByRole("button", { name: "Salvar", exact: true }).click();
-    await other.getByText(/já está reservado de 12\/04 10:00 a 13\/04 10:00/).waitFor();
-    assert.equal(await other.getByLabel("Retirada", { exact: true }).inputValue(), "12/04/2027 10:00");
+    await other.getByText(`já está reservado de ${short(first!)} a ${short(second!)}`).waitFor();
+    assert.equal(await other.getByLabel("Retirada", { exact: true }).inputValue(), first);
     // From the hour on at which it comes back it is free.
     for (const [name, day] of [
-      ["Retirada", "13/04/2027 10:00"],
-      ["Devolução", "14/04/2027 10:00"],
+      ["Retirada", second!],
+      ["Devolução", third!],
     ] as const) {
       await other.getByLabel(name, { exact: true }).fill(day);
       await other.keyboard.press("Tab");

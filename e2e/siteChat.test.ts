@@ -1,6 +1,6 @@
 import { describe, it } from "node:test";
 import { chromium, type Browser, type ElementHandle, type FrameLocator, type Page } from "playwright-core";
-import { browserOptions, desktop, password, user, useSystem, without } from "./system.ts";
+import { browserOptions, openContext, password, user, useSystem, without } from "./system.ts";
 
 const system = useSystem();
 
@@ -24,9 +24,7 @@ async function withMedia(work: (browser: Browser) => Promise<void>) {
 }
 
 const open = async (browser: Browser, address: string) => {
-  const page = await (
-    await browser.newContext({ locale: "pt-BR", timezoneId: "America/Sao_Paulo", ...desktop })
-  ).newPage();
+  const page = await (await openContext(browser)).newPage();
   await page.goto(address);
   return page;
 };

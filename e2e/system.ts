@@ -41,8 +41,17 @@ const unused = [
 ];
 export const without = (...features: string[]) => `--disable-features=${[...unused, ...features].join()}`;
 
+/** Under `faketime` the journeys go on another day. A browser can't live with it: its pages get their time apart. */
+const isOtherDay = process.env.LD_PRELOAD?.includes("faketime") ?? false;
+const browserEnvironment = Object.fromEntries(
+  Object.entries(process.env).filter(([name]) => !isOtherDay || !/^(LD_PRELOAD|FAKETIME.*)$/.test(name)),
+);
+
+const wholeBrowser = process.env.ORBIVA_CHROMIUM || "/usr/bin/chromium";
+
 export const browserOptions = {
-  executablePath: process.env.ORBIVA_CHROMIUM || "/usr/bin/chromium",
+  executablePath: process.env.ORBIVA_HEADLESS_SHELL || wholeBrowser,
+  env: browserEnvironment,
   args: [
     "--disable-background-networking",
     "--disable-component-update",
@@ -53,8 +62,24 @@ export const browserOptions = {
 };
 export const launch = () => chromium.launch(browserOptions);
 
-/** Call once at the top of a file of journeys. */
-export function useSystem(): System {
+/** Whoever runs a server knows this year's rate, whatever the day. */
+process.env.ORBIVA_CBS ??= [0, 1].map((next) => `${new Date().getFullYear() + next}=8,8`).join(" ");
+
+/** So many days from today, as people write it. */
+export const dayAhead = (days: number) =>
+  new Date(Date.now() + days * 86_400_000).toLocaleDateString("pt-BR", { timeZone: "America/Sao_Paulo" });
+
+export async function openContext(browser: Browser, options: BrowserContextOptions = desktop) {
+  const context = await browser.newContext({ locale: "pt-BR", timezoneId: "America/Sao_Paulo", ...options });
+  if (isOtherDay) await context.clock.install({ time: Date.now() });
+  return context;
+}
+
+/**
+ * Call once at the top of a file of journeys. The browser without windows, which is there for tests, spares a good part of
+ * the work; what shows notifications needs the `whole` one.
+ */
+export function useSystem({ whole = false } = {}): System {
   const system = {} as System;
   const faults: string[] = [];
   let stop = async () => {};
@@ -62,7 +87,7 @@ export function useSystem(): System {
   before(async () => {
     const dataFolder = await copyOfSamples();
     const gateway = await startGateway({ port: 0, dataFolder });
-    const browser = await launch();
+    const browser = await chromium.launch(whole ? { ...browserOptions, executablePath: wholeBrowser } : browserOptions);
     Object.assign(system, { url: gateway.address, browser });
     stop = async () => {
       await browser.close();
@@ -77,8 +102,7 @@ export function useSystem(): System {
   });
 
   system.open = async (path = "/", options = desktop) => {
-    const context = await system.browser.newContext({ locale: "pt-BR", timezoneId: "America/Sao_Paulo", ...options });
-    const page = await context.newPage();
+    const page = await (await openContext(system.browser, options)).newPage();
     page.setDefaultTimeout(30_000);
     page.on("pageerror", (error) => faults.push(`${page.url()}: ${error.stack ?? error}`));
     await page.goto(system.url + path);
@@ -86,12 +110,11 @@ export function useSystem(): System {
   };
 
   system.signIn = async ({ path = "/", user: name = user, password: secret = password, ...options } = desktop) => {
-    const page = await system.open("/login", options);
+    const page = await system.open(path, options);
     await page.getByRole("textbox", { name: "E-mail" }).fill(name);
     await page.getByLabel("Senha", { exact: true }).fill(secret);
     await page.keyboard.press("Enter");
     await page.waitForURL((address) => address.pathname !== "/login");
-    if (path !== "/") await page.goto(system.url + path);
     return page;
   };
 

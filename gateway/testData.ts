@@ -1,8 +1,20 @@
 /** For tests: the data of a first start, made once for everybody and copied for each who needs them. */
 import { createHash } from "node:crypto";
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync, statSync } from "node:fs";
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { startGateway } from "./gateway.ts";
 
@@ -26,30 +38,60 @@ function stamp(): string {
   return hash.digest("hex").slice(0, 16);
 }
 
-async function preparedData(): Promise<string> {
+/** The process that makes the data, while it does. */
+function isMadeBy(lock: string): boolean {
+  try {
+    process.kill(Number(readFileSync(lock, "utf8")), 0);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** Makes the data if they are not there, and answers with their folder, which belongs to nobody. */
+export async function prepareSamples(): Promise<string> {
   const folder = join(cache, `data-${stamp()}`);
-  if (existsSync(folder)) return folder;
+  const lock = `${folder}.lock`;
   mkdirSync(cache, { recursive: true });
+  // One test makes them, and those beside it wait.
+  while (!existsSync(folder)) {
+    try {
+      writeFileSync(lock, String(process.pid), { flag: "wx" });
+    } catch {
+      await pause(100);
+      if (!isMadeBy(lock)) rmSync(lock, { force: true });
+      continue;
+    }
+    try {
+      if (!existsSync(folder)) await makeData(folder);
+    } finally {
+      rmSync(lock, { force: true });
+    }
+  }
+  return folder;
+}
+
+async function makeData(folder: string): Promise<void> {
   for (const name of readdirSync(cache)) {
     const path = join(cache, name);
     // Another run may still copy the ones from before the last change.
-    if (name.startsWith("data-") && Date.now() - statSync(path).mtimeMs > 3_600_000)
+    if (/^(data|making)-/.test(name) && !name.endsWith(".lock") && Date.now() - statSync(path).mtimeMs > 3_600_000)
       rmSync(path, { recursive: true, force: true });
   }
   const making = mkdtempSync(join(cache, "making-"));
   await (await startGateway({ port: 0, dataFolder: making, email: user, password })).close();
   try {
     renameSync(making, folder);
-  } catch {
-    // A test beside this one was quicker.
+  } catch (error) {
     rmSync(making, { recursive: true });
+    // A test beside this one was quicker after all.
+    if (!existsSync(folder)) throw error;
   }
-  return folder;
 }
 
 /** A folder of one's own, for `startGateway`. */
 export async function copyOfSamples(): Promise<string> {
   const folder = mkdtempSync(join(tmpdir(), "orbiva-"));
-  cpSync(await preparedData(), folder, { recursive: true });
+  cpSync(await prepareSamples(), folder, { recursive: true });
   return folder;
 }

@@ -21,10 +21,12 @@ function isProgram(path) {
   }
 }
 
-function onThisMachine() {
-  const folders = (process.env.PATH ?? "").split(delimiter);
-  return [...names.flatMap((name) => folders.map((folder) => join(folder, name))), ...places].find(isProgram);
-}
+const inPath = (name) =>
+  (process.env.PATH ?? "")
+    .split(delimiter)
+    .map((folder) => join(folder, name))
+    .find(isProgram);
+const onThisMachine = () => names.map(inPath).find(Boolean) ?? places.find(isProgram);
 
 /** Where the browser library puts a browser of its own. */
 function ownBrowser() {
@@ -34,6 +36,26 @@ function ownBrowser() {
   });
   const path = stdout.trim();
   return path && existsSync(path) ? path : undefined;
+}
+
+const hasApt = () => process.getuid?.() === 0 && isProgram("/usr/bin/apt-get");
+
+const installByApt = (...packages) =>
+  run("apt-get", ["install", "-y", "-qq", "--no-install-recommends", ...packages], {
+    env: { DEBIAN_FRONTEND: "noninteractive" },
+    what: `Installing ${packages[0]}`,
+  });
+
+/**
+ * The same browser without windows, made for tests: it needs a good part less of the processor. Nothing where there is none,
+ * or where a setting names the browser.
+ */
+export function headlessShell() {
+  if (process.env.ORBIVA_CHROMIUM) return undefined;
+  const name = "chromium-headless-shell";
+  const isOffered = () => spawnSync("apt-cache", ["show", name]).status === 0;
+  if (!inPath(name) && hasApt() && isOffered()) installByApt(name);
+  return inPath(name);
 }
 
 export function chromium() {
@@ -46,13 +68,9 @@ export function chromium() {
   if (present) return present;
 
   console.log("Installing a browser for the journeys …");
-  if (process.getuid?.() === 0 && isProgram("/usr/bin/apt-get")) {
-    const env = { DEBIAN_FRONTEND: "noninteractive" };
-    run("apt-get", ["update", "-qq"], { env, what: "Reading the package lists" });
-    run("apt-get", ["install", "-y", "-qq", "--no-install-recommends", "chromium", "fonts-liberation"], {
-      env,
-      what: "Installing Chromium",
-    });
+  if (hasApt()) {
+    run("apt-get", ["update", "-qq"], { what: "Reading the package lists" });
+    installByApt("chromium", "fonts-liberation");
   } else {
     run(node, ["node_modules/playwright-core/cli.js", "install", "chromium"], { what: "Installing Chromium" });
   }

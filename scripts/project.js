@@ -38,13 +38,18 @@ export function run(program, args, { env, what = program } = {}) {
   if (error || status !== 0) throw new Failure(`${what} failed${error ? `: ${error.message}` : "."}`);
 }
 
-/** Like `run`, beside other work: resolves to the exit code and the whole output. */
-export function runAside(program, args, { env } = {}) {
+/** Like `run`, beside other work: resolves to the exit code and the whole output, which may be shown at once instead. */
+export function runAside(program, args, { env, isShown = false } = {}) {
   return new Promise((resolve) => {
-    const child = spawn(program, args, { cwd: root, shell: windows, env: environment({ FORCE_COLOR: "1", ...env }) });
+    const child = spawn(program, args, {
+      cwd: root,
+      stdio: isShown ? "inherit" : "pipe",
+      shell: windows,
+      env: environment({ FORCE_COLOR: "1", ...env }),
+    });
     const output = [];
-    child.stdout.on("data", (part) => output.push(part));
-    child.stderr.on("data", (part) => output.push(part));
+    child.stdout?.on("data", (part) => output.push(part));
+    child.stderr?.on("data", (part) => output.push(part));
     child.on("error", (error) => resolve({ status: 1, output: `${error.message}\n` }));
     child.on("close", (status) => resolve({ status, output: Buffer.concat(output).toString() }));
   });
