@@ -550,3 +550,26 @@ it("cancelled before it begins, a contract owes nothing, and all of it comes bac
   for (const status of ["CANCELED", "ACTIVE"]) await state(status);
   expect(now(first).situacao).toBe("CANCELADO");
 });
+
+it("takes no change out of the till for a contract that costs less than was paid", async () => {
+  at("2046-03-10");
+  ana.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "dinheiro");
+  const cash = (order: PedidoJson, valorPago: number) =>
+    shop.call(ana, "POST", `/pedidos/${order.id}/payments`, {
+      payments: [{ formaPagamentoId: "dinheiro", valorPago }],
+    });
+  const begin = { ...everyThirtyDays, startDate: startOf("2046-03-20") };
+  const [cheaper, earlier] = [
+    await make(begin, { servicos: [line(300)] }),
+    await make(begin, { servicos: [line(300)] }),
+  ];
+  await cash(cheaper, 250);
+  await cash(earlier, 290);
+  expect(await outcome(changeTo(cheaper, line(100)))).toContain("menos do que já foi pago");
+  expect(await outcome(post(earlier, "due-date", { dueDate: startOf("2046-03-15") }))).toContain("R$\u00a0250,00");
+  const discount = { pedido: { descontoValor: 60 }, updateMask: { paths: ["descontoValor"] } };
+  expect(await outcome(shop.call(ana, "PUT", `/pedidos/${cheaper.id}`, discount))).toContain("Cancele um pagamento");
+  // Handed over for the rest, cash still has change.
+  await cash(cheaper, 100);
+  expect([now(cheaper).situacao, now(earlier).situacao]).toEqual(["FECHADO", "PENDENTE"]);
+});

@@ -67,16 +67,18 @@ it("moves the money of a payment once, without the change, and takes it back", a
   expect(cash()).toBe(before);
 });
 
-it("gives change also of what was in the till before a discount closed the sale", async () => {
+it("takes no change out of the till for a discount that comes after the money", async () => {
   const id = await sale();
   const before = cash();
   await pay(id, { id: "c", formaPagamentoId: "cash", valorPago: 50 });
-  const { pedido } = await shop.call<{ pedido: PedidoJson }>(ana, "PUT", `/pedidos/${id}`, {
-    id,
-    pedido: { descontoValor: 60 },
-    updateMask: { paths: ["desconto_valor"] },
-  });
-  expect([pedido.situacao, cash()]).toEqual(["FECHADO", before + 40]);
+  const discount = (descontoValor: number) =>
+    shop.call<{ pedido: PedidoJson }>(ana, "PUT", `/pedidos/${id}`, {
+      id,
+      pedido: { descontoValor },
+      updateMask: { paths: ["desconto_valor"] },
+    });
+  expect([await outcome(discount(60)), cash()]).toEqual([expect.stringContaining("já foi pago"), before + 50]);
+  expect([(await discount(50)).pedido.situacao, cash()]).toEqual(["FECHADO", before + 50]);
   await post(`/${id}/cancel`, { reason: "Desistiu" });
   expect(cash()).toBe(before);
 });

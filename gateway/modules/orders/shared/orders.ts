@@ -17,7 +17,14 @@ import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { asPercent, fromCents, percentOf, toCents } from "../../../../src/core/money/money.ts";
 import { channelAddress } from "../../../../src/core/realtime/channels.ts";
 import { documentLabel, documentType, documentTypes } from "../../../../src/modules/orders/shared/documentTypes.ts";
-import { isCovered, isEffective, paidCents, settleOrder } from "../../../../src/modules/orders/shared/totals.ts";
+import {
+  changeCents,
+  isCash,
+  isCovered,
+  isEffective,
+  paidCents,
+  settleOrder,
+} from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../../core/errors.ts";
 import { checkChanges } from "../../../core/limits.ts";
@@ -163,11 +170,18 @@ function tellFollowers(context: Context, order: PedidoJson, before: PedidoJson |
 
 // --- Closing
 
-/** Other money than cash never exceeds what there is to pay: nobody gives change for a card. */
-function checkOverpaid(order: PedidoJson): void {
-  const cash = (order.pagamentos ?? []).some((payment) => isEffective(payment) && payment.tipoPagamento === "DINHEIRO");
+/**
+ * Nobody gives change for a card, and for cash only while it is being taken: a total that becomes less later would take
+ * money out of the till that nobody gave back.
+ */
+function checkOverpaid(order: PedidoJson, before: PedidoJson | undefined): void {
   const [paid, total] = [paidCents(order), toCents(order.valorTotal)];
-  if (paid <= total || cash) return;
+  if (paid <= total) return;
+  const known = new Set(before?.pagamentos?.filter(isEffective).map(({ id }) => id));
+  const payments = (order.pagamentos ?? []).filter(isEffective);
+  const isBeingPaid = payments.some(({ id }) => !known.has(id));
+  const isAsBefore = before && paid - total <= changeCents(before);
+  if (payments.some(isCash) && (isBeingPaid || isAsBefore)) return;
   const money = (cents: number) => fromCents(cents).toLocaleString("pt-BR", { style: "currency", currency: "BRL" });
   throw invalid(
     `O total ficaria em ${money(total)}, menos do que já foi pago (${money(paid)}). Cancele um pagamento antes.`,
@@ -275,7 +289,7 @@ export function storeOrder(
     demandLimits(PedidoSchema, changed, before);
     let order = withFittingPercent(withSurcharge(context, settled(context, changed), before), before);
     demandWorth(order, before);
-    if (order.situacao !== "CANCELADO") checkOverpaid(order);
+    if (order.situacao !== "CANCELADO") checkOverpaid(order, before);
     order = withSituation(context, order);
     for (const check of stepsOf("check", order)) check(context, order, before);
     for (const complete of stepsOf("complete", order)) order = complete(context, order, before);
