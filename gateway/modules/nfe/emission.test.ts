@@ -508,6 +508,7 @@ describe("numbers that no note has", () => {
       await outcome(ask("PUT", `/inutilizacoes/${id}`, { id, inutilizacao: { ...open[0], numeroFinal: 3 } })),
     ).toContain("ainda não respondeu");
     expect(await outcome(ask("DELETE", `/inutilizacoes/${id}`))).toContain("ainda não respondeu");
+    expect(await outcome(emit(rejected.id!))).toContain("está sendo inutilizado");
     expect([await missing(), await outcome(send(2, 2))]).toEqual([
       [],
       expect.stringContaining("Outra inutilização destes números"),

@@ -8,14 +8,14 @@ import {
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import { isOwnNote, noteKind, noteKinds, ownNotes, type OwnNote } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import type { Context } from "../../core/context.ts";
-import { NoAnswer } from "../../core/counterparts.ts";
+import { defineDispatch } from "../../core/dispatch.ts";
 import { invalid } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { keepReadOnly } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { proofSigner, signerOf } from "../settings/shared/installedCertificate.ts";
-import { sefaz, type Verdict } from "./shared/authority.ts";
+import { sefaz, type AuthorityRequest, type Verdict } from "./shared/authority.ts";
 import { demandReason } from "./shared/cancellation.ts";
 import { forgetUnused, partsOf, unusedNumbers } from "./shared/emission.ts";
 import { voidingXml } from "./eventXml.ts";
@@ -111,113 +111,109 @@ function demandUnused(context: Context, record: InutilizacaoJson): void {
     );
 }
 
-function done(context: Context, id: string, verdict: Verdict): InutilizacaoJson {
-  return context.transaction(() => {
-    const record = voidings(context).get(id);
-    if (record.situacao === DONE) return record;
-    for (const note of notesWithin(context, record)) {
-      const event = noteEvent(context, "INUTILIZACAO", "Número inutilizado", {
-        protocolo: verdict.protocol,
-        dataHoraEvento: verdict.at,
-      });
-      tellOrders(
-        context,
-        keepNote(
-          context,
-          { ...note, situacao: "INUTILIZADA", eventos: [...(note.eventos ?? []), event] },
-          { version: true },
-        ),
-      );
-    }
-    for (const key of unusedNumbers(context)) {
-      const { model, serie, number } = partsOf(key);
-      if (
-        model === noteKind(record.modelo).model &&
-        serie === record.serie &&
-        number >= record.numeroInicial! &&
-        number <= record.numeroFinal!
-      )
-        forgetUnused(context, key);
-    }
-    const signer = proofSigner(context);
-    if (signer)
-      keepXml(
-        context.store,
-        context.orgId,
-        "voided",
-        voidingKey(id, verdict.at),
-        voidingXml(record, issuerOf(context), verdict, signer),
-      );
-    return voidings(context).update(id, {
-      ...record,
-      situacao: DONE,
+function done(context: Context, record: InutilizacaoJson, verdict: Verdict): InutilizacaoJson {
+  for (const note of notesWithin(context, record)) {
+    const event = noteEvent(context, "INUTILIZACAO", "Número inutilizado", {
       protocolo: verdict.protocol,
-      dataHoraAutorizacao: verdict.at,
-      rejeicoes: [],
+      dataHoraEvento: verdict.at,
     });
+    tellOrders(
+      context,
+      keepNote(
+        context,
+        { ...note, situacao: "INUTILIZADA", eventos: [...(note.eventos ?? []), event] },
+        { version: true },
+      ),
+    );
+  }
+  for (const key of unusedNumbers(context)) {
+    const { model, serie, number } = partsOf(key);
+    if (
+      model === noteKind(record.modelo).model &&
+      serie === record.serie &&
+      number >= record.numeroInicial! &&
+      number <= record.numeroFinal!
+    )
+      forgetUnused(context, key);
+  }
+  const signer = proofSigner(context);
+  if (signer)
+    keepXml(
+      context.store,
+      context.orgId,
+      "voided",
+      voidingKey(record.id!, verdict.at),
+      voidingXml(record, issuerOf(context), verdict, signer),
+    );
+  return voidings(context).update(record.id!, {
+    ...record,
+    situacao: DONE,
+    protocolo: verdict.protocol,
+    dataHoraAutorizacao: verdict.at,
+    rejeicoes: [],
   });
 }
 
-/** The numbers stand before they are sent, so that a second try asks about the same ones. */
-const asked = (context: Context, sent: InutilizacaoJson): InutilizacaoJson =>
+/** Refusals by which a number turns out to be used or voided by another system: it is not missing. */
+const takenCodes = new Set(["241", "256"]);
+
+const isSent = ({ situacao }: InutilizacaoJson): boolean => situacao === DONE || situacao === "PENDENTE";
+
+const dispatch = defineDispatch<InutilizacaoJson, AuthorityRequest, Verdict>({
+  name: "gateway.NfeVoiding",
+  counterpart: () => sefaz,
+  find: (context, id) => voidings(context).get(id),
+  isPending: ({ situacao }) => situacao === "PENDENTE",
+  start(context, id) {
+    const record = voidings(context).get(id);
+    return isSent(record) ? record : voidings(context).update(id, { ...record, situacao: "PENDENTE" });
+  },
+  // Another range under the same record is another matter.
+  matterOf: ({ id, modelo, serie = 0, numeroInicial = 0, numeroFinal = 0 }) =>
+    `inutiliza ${id} ${modelo} ${serie} ${numeroInicial}-${numeroFinal}`,
+  requestOf(context, { modelo, serie = 0, numeroInicial = 0, numeroFinal = 0, justificativa = "" }) {
+    const { cnpj: issuer, cidadeCodigo } = issuerOf(context);
+    const range = { issuer, model: noteKind(modelo).model, series: serie, from: numeroInicial, to: numeroFinal };
+    return { kind: "void", ...range, state: cidadeCodigo.slice(0, 2), reason: justificativa };
+  },
+  settle(context, record, { answer, refused }) {
+    if (answer) return done(context, record, answer);
+    const { id = "", modelo = "", serie = 0, numeroInicial = 0, numeroFinal } = record;
+    if (takenCodes.has(refused.code) && numeroInicial === numeroFinal)
+      takenElsewhere(context, modelo, serie, numeroInicial);
+    const rejeicoes = [rejection(refused.code, `Rejeicao ${refused.code}: ${refused.text}`)];
+    return voidings(context).update(id, { ...record, situacao: "REJEITADA", rejeicoes });
+  },
+  // Nothing went out: the numbers may still change.
+  withoutAnswer(context, record, isUnseen) {
+    const situacao = record.rejeicoes?.length ? "REJEITADA" : "DIGITADA";
+    return isUnseen ? voidings(context).update(record.id!, { ...record, situacao }) : record;
+  },
+});
+
+export const { settleAll: settleVoidings } = dispatch;
+
+/** What is to be voided, as it was typed. Nothing is kept of numbers that can't be. */
+const typed = (context: Context, sent: InutilizacaoJson): InutilizacaoJson =>
   context.transaction(() => {
     const stored = sent.id ? voidings(context).get(sent.id) : undefined;
-    if (stored?.situacao === DONE || stored?.situacao === "PENDENTE") return stored;
+    if (stored && isSent(stored)) return stored;
+    // An expired certificate refuses before the authority is asked.
+    signerOf(context);
     const { modelo, serie = 0, numeroInicial, numeroFinal, justificativa } = { ...stored, ...sent };
     const reason = demandReason(justificativa, "inutilizacao.justificativa");
     const next = {
       ...checked({ ...stored, modelo, serie, numeroInicial, numeroFinal, justificativa: reason }),
-      situacao: "PENDENTE",
+      situacao: stored?.situacao || "DIGITADA",
     };
     demandUnused(context, next);
     return stored ? voidings(context).update(stored.id!, next) : voidings(context).create(next);
   });
 
-/** Refusals by which a number turns out to be used or voided by another system: it is not missing. */
-const takenCodes = new Set(["241", "256"]);
-
 async function send(context: Context, sent: InutilizacaoJson): Promise<InutilizacaoJson> {
-  const { cnpj: issuer, cidadeCodigo } = issuerOf(context);
-  const before = sent.id ? voidings(context).get(sent.id).situacao : "DIGITADA";
-  // An expired certificate refuses before the authority is asked.
-  if (before !== "PENDENTE" && before !== DONE) signerOf(context);
-  const record = asked(context, sent);
-  if (record.situacao === DONE) return record;
-  const {
-    id = "",
-    modelo,
-    serie: series = 0,
-    numeroInicial: from = 0,
-    numeroFinal: to = 0,
-    justificativa: reason = "",
-  } = record;
-  const settled = (situacao?: string, rejeicoes = record.rejeicoes) =>
-    voidings(context).update(id, { ...voidings(context).get(id), situacao, rejeicoes });
-  try {
-    // Another range under the same record is another matter.
-    const { answer, refused } = await sefaz.askOnce(
-      context,
-      `inutiliza ${id} ${modelo} ${series} ${from}-${to}`,
-      () => ({
-        kind: "void",
-        issuer,
-        state: cidadeCodigo.slice(0, 2),
-        model: noteKind(modelo).model,
-        series,
-        from,
-        to,
-        reason,
-      }),
-    );
-    if (answer) return done(context, id, answer);
-    if (takenCodes.has(refused.code) && from === to) takenElsewhere(context, modelo!, series, from);
-    return settled("REJEITADA", [rejection(refused.code, `Rejeicao ${refused.code}: ${refused.text}`)]);
-  } catch (error) {
-    if (!(error instanceof NoAnswer)) throw error;
-    // Nothing went out: the numbers may still change.
-    if (before !== "PENDENTE" && error.reason === "down") settled(before);
-    throw invalid("A SEFAZ não respondeu. Envie de novo em alguns instantes: nada é inutilizado duas vezes.");
-  }
+  const record = await dispatch.issue(context, typed(context, sent).id!);
+  if (record.situacao === DONE || record.situacao === "REJEITADA") return record;
+  throw invalid("A SEFAZ não respondeu. Envie de novo em alguns instantes: nada é inutilizado duas vezes.");
 }
 
 rule(method.envia, async ({ inutilizacao = {} }, context) => ({ inutilizacao: await send(context, inutilizacao) }));

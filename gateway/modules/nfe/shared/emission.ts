@@ -3,6 +3,7 @@
  * is PENDENTE until the authority has answered, and is asked for instead of being issued anew.
  */
 import { createHash, randomInt } from "node:crypto";
+import { InutilizacaoSchema } from "#schema/inutilizacao/inutilizacao_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { makeAccessKey } from "../../../../src/core/brazil/accessKey.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
@@ -134,10 +135,19 @@ const inconsistent = (faults: readonly string[]): Refusal =>
     faults.map((fault) => ({ reason: fault })),
   );
 
+/** A rejected note keeps its number, which somebody may be voiding at this moment. */
+function demandNotVoided(context: Context, { tipo, serie = 0, numero = 0 }: NfeJson): void {
+  if (!numero) return;
+  const asked = context.records(InutilizacaoSchema).list({ match: { modelo: tipo, serie, situacao: "PENDENTE" } });
+  if (asked.some(({ numeroInicial = 0, numeroFinal = 0 }) => numeroInicial <= numero && numero <= numeroFinal))
+    throw invalid(`O número ${numero} está sendo inutilizado. Espere a resposta da SEFAZ.`);
+}
+
 /** Stores what is about to be sent, or says why nothing is. */
 function start(context: Context, id: string): NfeJson | Refusal {
   const stored = notes(context).get(id);
   if (!mayChange(stored)) return stored;
+  demandNotVoided(context, stored);
   const issuer = issuerOf(context);
   const signer = signerOf(context);
   // What was wrong or missing at the first try may have been put right in the registers or in the settings.
