@@ -20,6 +20,16 @@ function freePlace(start: number, { left, height }: { left: number; height: numb
   return place <= last ? place : start;
 }
 
+/** Where a notice can still be read. */
+const NARROWEST = 200;
+
+/** The room beside the window in front, where notices stand so that they cover nothing of it; nothing where it is too little. */
+export function roomBesideWindow(): number | undefined {
+  const frame = openWindows().at(-1);
+  const room = frame ? innerWidth - frame.getBoundingClientRect().right - 2 * GAP : 0;
+  return room >= NARROWEST ? room : undefined;
+}
+
 let known = { key: "", place: 0 };
 
 /**
