@@ -61,7 +61,8 @@ describe("customers who write", () => {
     const second = first === helena ? bruno : helena;
     assert.equal(await ring(second).count(), 0);
     await ring(first).getByRole("button", { name: "Recusar" }).click();
-    await ring(second).getByRole("button", { name: "Aceitar" }).click();
+    await ring(second).getByRole("button", { name: "Aceitar (F4)" }).waitFor();
+    await second.keyboard.press("F4");
     await second.getByText("Vocês abrem no sábado?").last().waitFor();
 
     await field(second).fill("Abrimos das *8h* às 13h.");

@@ -10,6 +10,8 @@ const shortcuts: [string, string][] = [
   [getShortcutLabel("options"), "Mais opções da tela"],
   [getShortcutLabel("print"), "Imprimir"],
   ["Enter", "Ir para o próximo campo"],
+  ["F4", "No atendimento: aceitar quem chama"],
+  ["F8", "No atendimento: próximo cliente que espera"],
   ["Delete", "Fechar a aba em foco"],
 ];
 

@@ -10,7 +10,7 @@ export const platformOptions = [
 ];
 export const platformDisplay: Record<number, { label: string; color: string }> = {
   0: { label: "-", color: "var(--text-muted)" },
-  1: { label: "Meta Ads", color: "#1877F2" },
+  1: { label: "Meta Ads", color: "#1565d8" },
   2: { label: "Google Ads", color: "#1967d2" },
 };
 
