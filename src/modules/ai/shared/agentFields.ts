@@ -1,5 +1,5 @@
 import type { AgentCategoryJson, AgentJson } from "#schema/ai/agent/agent_pb.js";
-import type { Fields } from "../../../core/fields/fields.ts";
+import { type Fields, OF } from "../../../core/fields/fields.ts";
 
 /** What agents are for, in the order in which a new one offers them. */
 export const agentCategories = [
@@ -20,6 +20,7 @@ export const agentTones = [
 ] as const;
 
 export const agentFields = {
+  [OF]: "ai.agent.Agent",
   name: { caption: "Nome" },
   code: { caption: "Código" },
   description: { caption: "Descrição" },

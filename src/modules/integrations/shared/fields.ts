@@ -1,5 +1,5 @@
 import type { IntegrationJson } from "#schema/integrations/integrations_pb.js";
-import type { Fields } from "../../../core/fields/fields.ts";
+import { type Fields, OF } from "../../../core/fields/fields.ts";
 import { providerCatalog } from "./catalog.ts";
 import { categoryNames, type CategoryName } from "./integrationEnums.ts";
 
@@ -34,6 +34,7 @@ const categoryOptions = Object.entries(categoryLabels).map(([name, label]) => ({
 }));
 
 export const integrationFields = {
+  [OF]: "integrations.Integration",
   name: { caption: "Nome" },
   service: {
     caption: "Serviço",

@@ -1,7 +1,8 @@
 import type { ListingJson } from "#schema/marketplace/marketplace_pb.js";
-import type { Fields } from "../../../core/fields/fields.ts";
+import { type Fields, OF } from "../../../core/fields/fields.ts";
 
 export const listingFields = {
+  [OF]: "marketplace.Listing",
   title: { caption: "Título" },
   produtoNome: { caption: "Produto" },
   status: {

@@ -1,9 +1,10 @@
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
-import type { Fields } from "../../../core/fields/fields.ts";
+import { type Fields, OF } from "../../../core/fields/fields.ts";
 
 /** What the fields of notes are called, whether they come in or go out. */
 export const noteFields = {
+  [OF]: "nfe.Nfe",
   situacao: { caption: "Situação" },
   numero: { caption: "Número", type: "number" },
   serie: { caption: "Série", type: "number" },

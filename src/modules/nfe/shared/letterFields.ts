@@ -1,5 +1,5 @@
 import type { CceJson } from "#schema/cce/cce_pb.js";
-import type { Fields } from "../../../core/fields/fields.ts";
+import { type Fields, OF } from "../../../core/fields/fields.ts";
 
 export const letterStates = [
   { value: "DIGITADA", label: "Digitada" },
@@ -8,6 +8,7 @@ export const letterStates = [
 ];
 
 export const letterFields = {
+  [OF]: "cce.Cce",
   nfeNumero: { caption: "NF-e", type: "number" },
   chave: { caption: "Chave da NF-e" },
   pessoaNome: { caption: "Destinatário" },

@@ -1,8 +1,9 @@
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import type { Fields } from "../../../core/fields/fields.ts";
+import { type Fields, OF } from "../../../core/fields/fields.ts";
 
 /** What the fields of sales documents of every type are called. */
 export const documentFields = {
+  [OF]: "pedido.Pedido",
   tipo: {
     caption: "Tipo",
     options: [

@@ -1,10 +1,11 @@
 import type { PersonJson } from "#schema/person/person_pb.js";
-import type { Fields } from "../../../core/fields/fields.ts";
+import { type Fields, OF } from "../../../core/fields/fields.ts";
 import { UtilsMixing } from "../../../core/format/options.ts";
 import { formatCep, formatDocument, formatPhone } from "../../../core/format/text.ts";
 import { personRoles } from "./roles.ts";
 
 export const personFields = {
+  [OF]: "person.Person",
   codigo: { caption: "Código" },
   cpfCnpj: { caption: "CPF/CNPJ", show: formatDocument },
   name: { caption: "Nome" },

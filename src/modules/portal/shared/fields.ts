@@ -1,5 +1,5 @@
 import type { PortalUserJson } from "#schema/portal/users_pb.js";
-import type { Fields } from "../../../core/fields/fields.ts";
+import { type Fields, OF } from "../../../core/fields/fields.ts";
 import { formatDocument } from "../../../core/format/text.ts";
 
 export const portalStatuses = [
@@ -11,6 +11,7 @@ export const portalStatuses = [
 ] as const;
 
 export const portalUserFields = {
+  [OF]: "portal.PortalUser",
   name: { caption: "Cliente" },
   email: { caption: "E-mail" },
   cpfCnpj: { caption: "CPF/CNPJ", show: formatDocument },

@@ -1,9 +1,10 @@
 import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
-import type { Fields } from "../../../core/fields/fields.ts";
+import { type Fields, OF } from "../../../core/fields/fields.ts";
 import { paymentTypes } from "../../titles/shared/paymentTypes.ts";
 
 /** What the fields of payment methods are called. */
 export const paymentMethodFields = {
+  [OF]: "PaymentMethod.PaymentMethod",
   nome: { caption: "Nome" },
   tipoPagamento: { caption: "Tipo de Pagamento", options: paymentTypes.map((type) => ({ value: type, label: type })) },
   bandeira: { caption: "Bandeira" },

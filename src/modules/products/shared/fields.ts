@@ -1,8 +1,9 @@
 import type { ProdutoJson, VariationEntryJson } from "#schema/produto/produto_pb.js";
-import type { Fields } from "../../../core/fields/fields.ts";
+import { type Fields, OF } from "../../../core/fields/fields.ts";
 
 /** What a product's fields are called: in its list, filters, files, form and history, and in what the gateway refuses. */
 export const productFields = {
+  [OF]: "produto.Produto",
   nome: { caption: "Nome" },
   situacao: {
     caption: "Situação",

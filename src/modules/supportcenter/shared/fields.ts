@@ -1,4 +1,4 @@
-import type { Fields } from "../../../core/fields/fields.ts";
+import { type Fields, OF } from "../../../core/fields/fields.ts";
 import type { AutoReplyJson } from "#schema/supportcenter/autoreply/autoreply_pb.js";
 import type { CaseJson } from "#schema/supportcenter/case/case_pb.js";
 import type { DepartmentJson } from "#schema/supportcenter/department/department_pb.js";
@@ -31,6 +31,7 @@ export const caseFields = {
 } satisfies Fields<CaseJson>;
 
 export const departmentFields = {
+  [OF]: "supportcenter.department.Department",
   name: { caption: "Nome" },
   description: { caption: "Descrição" },
   email: { caption: "Email" },
@@ -38,11 +39,13 @@ export const departmentFields = {
 } satisfies Fields<DepartmentJson>;
 
 export const quickReplyFields = {
+  [OF]: "supportcenter.quickreply.QuickReply",
   shortcut: { caption: "Atalho" },
   message: { caption: "Frase" },
 } satisfies Fields<QuickReplyJson>;
 
 export const autoReplyFields = {
+  [OF]: "supportcenter.autoreply.AutoReply",
   name: { caption: "Nome" },
   message: { caption: "Mensagem" },
 } satisfies Fields<AutoReplyJson>;

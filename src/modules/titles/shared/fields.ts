@@ -1,5 +1,5 @@
 import type { ContasJson } from "#schema/contas/contas_pb.js";
-import type { Fields } from "../../../core/fields/fields.ts";
+import { type Fields, OF } from "../../../core/fields/fields.ts";
 import { formatDocument } from "../../../core/format/text.ts";
 import { paymentTypeOptions } from "./paymentTypes.ts";
 import { titleSourceOptions } from "./titleSources.ts";
@@ -21,6 +21,7 @@ export const periods = [
 ];
 
 export const titleFields = {
+  [OF]: "contas.Contas",
   numero: { caption: "Número", type: "number" },
   situacao: { caption: "Situação", options: situacoes },
   situacaoDias: { caption: "Vencimento em dias" },
