@@ -18,7 +18,7 @@ describe("products", () => {
     await page.getByRole("button", { name: "Calcular preços" }).click();
     await page.getByText("R$ 50,64").waitFor();
     await page.getByRole("button", { name: "Aplicar" }).click();
-    await page.getByText("variação de +31.9% sobre os atuais").waitFor();
+    await page.getByText("variação de +31,9% sobre os atuais").waitFor();
     await page.getByRole("button", { name: "Sim, aplicar" }).click();
     await page.keyboard.press("Control+s");
     await page.getByText("sucesso").first().waitFor();
