@@ -114,6 +114,19 @@ describe("any register", () => {
     assert.match(await page.locator("[role=row][aria-selected=true]").innerText(), /ATACADO/);
   });
 
+  it("keeps for the new record what is typed before its form is there", async () => {
+    const page = await system.signIn({ ...desktop, path: "/pessoas" });
+    await page.getByRole("row").nth(1).waitFor();
+    const computer = await page.context().newCDPSession(page);
+    await computer.send("Emulation.setCPUThrottlingRate", { rate: 6 });
+    await page.keyboard.press("F2");
+    await page.keyboard.type("52998224725");
+    const cpf = page.locator(".crud-detail").getByLabel("CPF/CNPJ");
+    await cpf.waitFor();
+    await page.waitForFunction(() => document.activeElement?.matches(".crud-detail input"));
+    assert.equal((await cpf.inputValue()).replace(/\D/g, ""), "52998224725");
+  });
+
   it("loses nothing that was typed", async () => {
     const page = await system.signIn({ ...desktop, path: "/tags" });
     const row = page.getByRole("row").filter({ hasText: "ATACADO" });

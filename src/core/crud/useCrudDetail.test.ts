@@ -323,6 +323,20 @@ describe("on a slow line", () => {
     expect([people.oldRecord.nome, detail.status.value, detail.hasUnsavedChanges()]).toEqual(["Ana B.", "edit", true]);
   });
 
+  it("a save that nobody asked for leaves the fields open, and what is typed until its answer stays a change", async () => {
+    const { people, detail } = await editedAna();
+    people.crudUpdate = async () => {
+      const sent = copy(people.record);
+      expect(detail.isEditing.value).toBe(true);
+      people.record.obs = "Liga à tarde";
+      return { record: { ...sent, grupo: "Caixa" } };
+    };
+    await detail.save({ inBackground: true });
+    await nextTick();
+    expect(people.record).toMatchObject({ nome: "Ana Maria", grupo: "Caixa", obs: "Liga à tarde" });
+    expect([detail.status.value, detail.hasUnsavedChanges()]).toEqual(["edit", true]);
+  });
+
   it("what is typed while a step of the server runs stays a change", async () => {
     const { people, detail } = await editedAna();
     people.record.nome = "Ana";

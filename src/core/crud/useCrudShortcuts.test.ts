@@ -19,7 +19,7 @@ beforeEach(() => {
   const container = ref<HTMLElement | null>(null);
   const template =
     `<div ref="container" data-crud-screen><input id="field"><span data-enter-action="consulta"><input id="lookup"></span>` +
-    `<div data-overlay-role="menu"><input id="own-menu"></div><div class="crud-screen"><input id="nested"></div></div>`;
+    `<div data-overlay-role="menu"><input id="own-menu"></div><div class="crud-screen"><input id="nested"></div><div data-crud-screen><input id="beside"></div></div>`;
   screen = mount(
     {
       template,
@@ -80,9 +80,20 @@ describe("useCrudShortcuts", () => {
     expect(called()).toEqual(expected);
   });
 
-  it("leaves the commands of a nested list to it", () => {
+  it("leaves the commands of a nested list to it, and takes them from every other part of the page", () => {
     press("F2", "nested");
     expect(called()).toEqual([]);
+    press("F9", "beside");
+    expect(called()).toEqual(["options"]);
+  });
+
+  it("leaves Escape to a field elsewhere on the page, such as the search of the menu", () => {
+    tab.value = 1;
+    document.body.insertAdjacentHTML("beforeend", `<input id="menu"><button id="nowhere"></button>`);
+    press("Escape", "menu");
+    expect(called()).toEqual([]);
+    press("Escape", "nowhere");
+    expect(called()).toEqual(["cancel"]);
   });
 
   it("leaves Escape to a question over the record and to an open lookup", () => {
