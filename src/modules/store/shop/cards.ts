@@ -11,6 +11,10 @@ export interface CardForm {
   salvarCartao: boolean;
   /** One that the customer keeps with the gateway: only its code is typed. */
   savedId: string;
+  /** The customer wants to type one, whatever is kept. */
+  isOther: boolean;
+  /** The payment method for which this was filled in. */
+  methodId: string;
   token: string;
   lastFourDigits: string;
   brand: string;
@@ -27,6 +31,8 @@ export const emptyCard = (): CardForm => ({
   parcelas: 1,
   salvarCartao: false,
   savedId: "",
+  isOther: false,
+  methodId: "",
   token: "",
   lastFourDigits: "",
   brand: "",

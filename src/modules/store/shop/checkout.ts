@@ -319,7 +319,7 @@ export function useCheckout(service = new StoreCheckoutService()) {
   }
 
   async function forgetCard(cardId: string): Promise<void> {
-    if (card.savedId === cardId) card.savedId = "";
+    if (card.savedId === cardId) Object.assign(card, { savedId: "", codigo: "" });
     apply(await service.forgetCard(documentId.value, cardId, standalone.value, org.value));
   }
 
