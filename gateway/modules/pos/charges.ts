@@ -2,11 +2,14 @@
 import { TransactionSchema, type TransactionJson, type TransactionStatusJson } from "#schema/checkout/checkout_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { UserSchema, type UserJson } from "#schema/user/user_pb.js";
-import { fromCents, toCents } from "../../../src/core/money/money.ts";
+import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import type { Store } from "../../core/store.ts";
-import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
+import { discountsOfForms } from "../../../src/modules/orders/shared/payments.ts";
+import { isEffective, openCents } from "../../../src/modules/orders/shared/totals.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { orderFromCart } from "../orders/shared/carts.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
@@ -180,6 +183,18 @@ function refund(context: Context, id: string, reason: string): TransactionJson |
   );
 }
 
+/** All that is open, less what the method takes off. */
+export const wholeOf = (open: Cents, { tipoPagamento, descontoPercentual }: PaymentMethodJson): Cents =>
+  open - discountsOfForms(open, [{ valor: fromCents(open), tipoPagamento, descontoPercentual }])[0].discount;
+
+/** One for all that was open has to ask for all that is open now; one for a part serves as long as that much is owed. */
+function isStillOwed(context: Context, charge: TransactionJson, was: Cents, is: Cents): boolean {
+  const value = toCents(charge.value);
+  const method = methodOf(context, charge) ?? {};
+  const [before, now] = [was, is].map((open) => [open, wholeOf(open, method)]);
+  return now.includes(value) || (!before.includes(value) && value < Math.min(...now));
+}
+
 joinSales("charges", {
   /** Once a document is paid or cancelled, nobody shall pay another charge of it. Those that hang in the air are settled when they are heard of. */
   changed: (context, order) => {
@@ -197,22 +212,26 @@ joinSales("charges", {
         );
     }
   },
-  /** A cart that was changed is no longer what its charge asks for. One that was paid, or may have been, stays as it is. */
+  /** Whatever changes what is owed ends the charges that ask for another amount. Those that were paid, or may have been, stay. */
   complete: (context, order, before) => {
-    const isOther =
-      order.tipo === "cart" &&
-      order.situacao === "PENDENTE" &&
-      before &&
-      toCents(order.valorTotal) !== toCents(before.valorTotal);
-    if (!isOther) return order;
-    const open = charges(context).list({ match: { originId: order.id, status: "TRANSACTION_STATUS_PENDING" } });
-    return open
-      .filter(({ paid, timeout }) => !paid && !timeout)
+    if (!before || order.situacao !== "PENDENTE") return order;
+    const [was, is] = [before, order].map((one) => openCents(one, { withEntered: true }));
+    if (was === is) return order;
+    const isOwn = ({ id }: TransactionJson) =>
+      order.pagamentos?.some((payment) => payment.id === id || payment.pagamentoOnlineId === id);
+    return charges(context)
+      .list({ match: { originId: order.id, status: "TRANSACTION_STATUS_PENDING" } })
+      .filter((charge) => !charge.paid && !charge.timeout && !isOwn(charge) && !isStillOwed(context, charge, was, is))
       .reduce(
-        (cart, charge) =>
+        (next, charge) =>
           withLink(
-            cart,
-            changeCharge(context, charge, { status: "TRANSACTION_STATUS_CANCELED" }, "O carrinho mudou"),
+            next,
+            changeCharge(
+              context,
+              charge,
+              { status: "TRANSACTION_STATUS_CANCELED", transactionReturn: "O valor a pagar mudou." },
+              `O valor a pagar mudou para ${formataDinheiro(fromCents(is))}`,
+            ),
             "ENCERRADO",
           ),
         order,

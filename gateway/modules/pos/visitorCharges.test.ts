@@ -122,3 +122,33 @@ it("charges the staff's documents too, but none that waits for a consent", async
     "LIBERACAO_NECESSARIA",
   );
 });
+
+it("ends the codes that ask for what is no longer owed, and keeps those for a part that still is", () => {
+  const line = { id: "c", produtoId: "cera", nome: "Cera", valorUnitario: 27.5, valorUnitarioOriginal: 27.5 };
+  const order = createOrder(visitor, { tipo: "ped", produtos: [{ ...line, quantidade: 4 }] });
+  const take = (quantidade: number) =>
+    changeOrder(visitor, order.id!, (stored) => ({ ...stored, produtos: [{ ...line, quantidade }] }), { right: null });
+  const charge = (part?: number) => chargePix(visitor, orders(visitor).get(order.id!), method(), { part }).charge.id!;
+  const status = (id: string) => charges(visitor).get(id).status?.replace("TRANSACTION_STATUS_", "");
+
+  const whole = charge();
+  take(5);
+  expect([status(whole), settleCharge(visitor, whole).status]).toEqual(["CANCELED", "TRANSACTION_STATUS_CANCELED"]);
+  const part = charge(40);
+  take(3);
+  expect(status(part)).toBe("PENDING");
+  take(1);
+  expect(status(part)).toBe("CANCELED");
+
+  // A part that is paid ends the code for the whole, and not itself.
+  take(4);
+  const rest = charge();
+  const card = charges(visitor).create({ ...charges(visitor).get(rest), id: undefined, value: 30 });
+  expect([settleCharge(visitor, card.id!).status, status(rest)]).toEqual(["TRANSACTION_STATUS_AUTHORIZED", "CANCELED"]);
+  expect(orders(visitor).get(order.id!)).toMatchObject({ situacao: "PENDENTE", valorTotalPago: 30 });
+  // Whoever waits for his card's answer is not charged twice: his charge stays.
+  const unsure = charge();
+  charges(visitor).update(unsure, { ...charges(visitor).get(unsure), timeout: true });
+  take(5);
+  expect(status(unsure)).toBe("PENDING");
+});

@@ -12,14 +12,13 @@ import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMeth
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { fromCents, split, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentType, isDocumentType, isFromStore } from "../../../src/modules/orders/shared/documentTypes.ts";
-import { discountsOfForms } from "../../../src/modules/orders/shared/payments.ts";
 import { openCents } from "../../../src/modules/orders/shared/totals.ts";
 import { Context, type Caller } from "../../core/context.ts";
 import { notFound, Refusal } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import type { Store } from "../../core/store.ts";
 import { orders } from "../orders/shared/orders.ts";
-import { amountFor, cardInstalments } from "../pos/shared/charging.ts";
+import { amountFor, cardInstalments, wholeOf } from "../pos/shared/charging.ts";
 import { companyAddress } from "./address.ts";
 import { accountData } from "./buyers.ts";
 import { FROM_STORE, isBelowLeast, publicLines, shortages, shortageText } from "./cart.ts";
@@ -182,9 +181,6 @@ const online = ["PIX", "CARTAO CREDITO", "BOLETO"];
 const atPickup = new Set(["DINHEIRO", "CARTAO DEBITO", "CARTAO CREDITO", "PIX"]);
 export const OFFLINE = "offline";
 
-const amountOfMethod = (open: Cents, { tipoPagamento, descontoPercentual }: PaymentMethodJson): Cents =>
-  open - discountsOfForms(open, [{ valor: fromCents(open), tipoPagamento, descontoPercentual }])[0].discount;
-
 const isReady = ({ tipoPagamento, integration }: PaymentMethodJson) =>
   tipoPagamento !== "PIX" || Boolean(integration?.gatewayPix?.chavePix);
 export const isHosted = ({ integration }: PaymentMethodJson): boolean =>
@@ -219,7 +215,7 @@ export function methodsFor(
               obstacle = failure.message;
               return [];
             }
-            const value = amountOfMethod(open, method);
+            const value = wholeOf(open, method);
             const most = method.tipoPagamento === "CARTAO CREDITO" ? cardInstalments(order, method) : 1;
             const { id, nome, checkoutNomeTela, tipoPagamento, integration, descontoPercentual } = method;
             return [

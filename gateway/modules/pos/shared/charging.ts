@@ -13,7 +13,6 @@ import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
 import { addDays } from "../../../../src/core/money/dueDates.ts";
 import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
-import { discountsOfForms } from "../../../../src/modules/orders/shared/payments.ts";
 import { openCents } from "../../../../src/modules/orders/shared/totals.ts";
 import { paymentTypeText } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../../core/context.ts";
@@ -22,11 +21,11 @@ import { publicAddress } from "../../../core/pages.ts";
 import { newId } from "../../../core/records.ts";
 import { changeOrder, orders } from "../../orders/shared/orders.ts";
 import { receivePayments } from "../../orders/shared/receiving.ts";
-import { charges, endCharge, isOpen, withExpiry, withLink } from "../charges.ts";
+import { charges, endCharge, isOpen, wholeOf, withExpiry, withLink } from "../charges.ts";
 import { reviewFor } from "../policies.ts";
 
 export { authorize, beforeCards, catchUp, type CardFacts } from "../cardGateway.ts";
-export { hangingCharges } from "../charges.ts";
+export { hangingCharges, wholeOf } from "../charges.ts";
 
 /** The gateway's page on which a charge is paid, and the keys in its addresses. */
 export const CHARGE_PAGE = "/cobranca";
@@ -53,10 +52,7 @@ export function methodFor(
 export function amountFor(context: Context, order: PedidoJson, method: PaymentMethodJson, part?: number): Cents {
   const open = openCents(order, { withEntered: true });
   if (open <= 0) throw new Refusal(409, "NADA_A_PAGAR", `${documentLabel(order)} não tem valor a receber.`);
-  const [share] = discountsOfForms(open, [
-    { valor: fromCents(open), tipoPagamento: method.tipoPagamento, descontoPercentual: method.descontoPercentual },
-  ]);
-  const whole = open - share.discount;
+  const whole = wholeOf(open, method);
   const amount = part ? toCents(part) : whole;
   if (amount <= 0 || amount > whole) throw invalid("O valor da cobrança não confere com o que falta pagar.", "value");
   receivePayments(context, order, [{ formaPagamentoId: method.id, valorPago: fromCents(amount) }]);
