@@ -31,6 +31,8 @@ export interface Access {
   aside?: boolean;
   /** Longest body in kB where it answers others than the staff. */
   largestBody?: number;
+  /** What callers put into the address although they send a body. */
+  query?: readonly string[];
 }
 
 /** Strangers, customers and accountants: whoever likes can become one of them, so the staff must not wait for what they send. */

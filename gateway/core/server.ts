@@ -97,8 +97,10 @@ async function answer(request: IncomingMessage, response: ServerResponse, backen
     // Whoever signs what he sends sends little.
     if (found.route.public && text.length <= MAX_FOREIGN_BODY) context.caller.rawBody = text;
   });
-  // Beside a body the query counts for nothing: a signature covers the body alone, and logs keep addresses.
-  const texts = { ...(body ? {} : Object.fromEntries(url.searchParams)), ...found.parameters };
+  // Beside a body the query counts for nothing, unless the route names it: a signature covers the body alone, and logs keep addresses.
+  const isTaken = (name: string) => !body || found.route.query?.includes(name);
+  const query = Object.fromEntries([...url.searchParams].filter(([name]) => isTaken(name)));
+  const texts = { ...query, ...found.parameters };
   const content = body ?? {};
   const run = () => found.route.run(content, texts, context);
   const question = { verb: request.method!, path: url.pathname.slice(4), body: content, texts, caller: context.caller };

@@ -38,7 +38,7 @@ path(
       expiration_year: card.expYear,
     };
   },
-  { public: true },
+  { public: true, query: ["public_key"] },
 );
 
 path(
@@ -68,5 +68,5 @@ path(
       },
     };
   },
-  { public: true },
+  { public: true, query: ["appId"] },
 );
