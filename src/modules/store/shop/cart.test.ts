@@ -34,3 +34,17 @@ test("a change whose answer was lost is the same change when it is tried again",
   expect(await cart.splitCheckoutSelection(chosen)).toMatchObject({ success: true, checkoutCartId: "c2" });
   expect(keysOf()[0]).toBe(keysOf()[1]);
 });
+
+test("a line is locked from the tap on, also while another line's change is on its way", async () => {
+  const cart = useCartStore();
+  cart.setStoreSlug("emporio");
+  const held = { cart: { id: "c1", situacao: "PENDENTE", produtos: [{ id: "1", quantidade: 1, imageUrl: "x" }] } };
+  asked.mockResolvedValue(held);
+  await cart.addItem("jarro");
+  const changes = [cart.updateItemQuantity("1", "product", 2), cart.updateItemQuantity("2", "product", 0)];
+  expect([cart.isItemLoading("1", "product"), cart.isItemLoading("2", "product")]).toEqual([true, true]);
+  await Promise.all(changes);
+  expect([cart.isItemLoading("1", "product"), cart.isItemLoading("2", "product")]).toEqual([false, false]);
+  // A minus takes one piece, whatever the line holds by now.
+  expect(asked.mock.calls.at(-1)![1]).toMatchObject({ itemId: "2", removeAll: false });
+});

@@ -157,6 +157,23 @@ export const useCartStore = defineStore("storeCart", () => {
     return next;
   }
 
+  /** A line that was tapped takes no other tap until its change is done, however long the change waits for its turn. */
+  const waiting = new Map<string, number>();
+  async function onLine<T>(itemId: string, itemType: string, work: () => Promise<T>): Promise<T> {
+    const key = keyOf(itemId, itemType);
+    const count = (by: number) => {
+      const left = (waiting.get(key) ?? 0) + by;
+      waiting.set(key, left);
+      setItemLoading(itemId, itemType, left > 0);
+    };
+    count(1);
+    try {
+      return await inTurn(work);
+    } finally {
+      count(-1);
+    }
+  }
+
   const factsOf = (itemId: string, given = cart.value) => {
     const line = cartLines(given).find((one) => [one.id, one.produtoId, one.servicoId].includes(itemId));
     return {
@@ -197,9 +214,8 @@ export const useCartStore = defineStore("storeCart", () => {
     options: ItemOptions = {},
   ): Promise<Result<{ cart: CartJson | null }>> => {
     const once = keys.of("add", itemId, itemType, String(quantity), options.variationProductId);
-    return inTurn(async () => {
+    return onLine(itemId, itemType, async () => {
       if (!storeSlug.value) return fail((error.value = "OrgId not configured"));
-      setItemLoading(itemId, itemType, true);
       error.value = null;
       try {
         const request = {
@@ -224,8 +240,6 @@ export const useCartStore = defineStore("storeCart", () => {
       } catch (failure) {
         console.error("Error adding item to cart:", failure);
         return fail((error.value = failureText(failure)));
-      } finally {
-        setItemLoading(itemId, itemType, false);
       }
     });
   };
@@ -235,9 +249,8 @@ export const useCartStore = defineStore("storeCart", () => {
     itemType = "product",
     removeAll = false,
   ): Promise<Result<{ cart: CartJson | null }>> =>
-    inTurn(async () => {
+    onLine(itemId, itemType, async () => {
       if (!storeSlug.value || !cartId.value) return fail("No cart to modify");
-      setItemLoading(itemId, itemType, true);
       const { quantidade, ...facts } = factsOf(itemId);
       try {
         const { cart: rest } = await ask(
@@ -252,8 +265,6 @@ export const useCartStore = defineStore("storeCart", () => {
       } catch (failure) {
         console.error("Error removing item from cart:", failure);
         return fail((error.value = failureText(failure)));
-      } finally {
-        setItemLoading(itemId, itemType, false);
       }
     });
 
@@ -262,10 +273,10 @@ export const useCartStore = defineStore("storeCart", () => {
     itemType: string,
     quantity: number,
   ): Promise<Result<{ cart: CartJson | null }>> => {
-    if (quantity <= 0) return removeItem(itemId, itemType, true);
-    return inTurn(async () => {
+    // The last piece that the visitor sees: what another window has added stays.
+    if (quantity <= 0) return removeItem(itemId, itemType);
+    return onLine(itemId, itemType, async () => {
       if (!storeSlug.value || !cartId.value) return fail("No cart to modify");
-      setItemLoading(itemId, itemType, true);
       error.value = null;
       try {
         const answer = await ask(calls.cartQuantity, {
@@ -280,8 +291,6 @@ export const useCartStore = defineStore("storeCart", () => {
       } catch (failure) {
         console.error("Error updating item quantity:", failure);
         return fail((error.value = failureText(failure)));
-      } finally {
-        setItemLoading(itemId, itemType, false);
       }
     });
   };
@@ -343,7 +352,9 @@ export const useCartStore = defineStore("storeCart", () => {
     couponLoading.value = true;
     couponError.value = null;
     try {
-      const answer = await ask(calls.validateCoupon, { slug: storeSlug.value, cartId: cartId.value, code, cpfCnpj });
+      const answer = await inTurn(() =>
+        ask(calls.validateCoupon, { slug: storeSlug.value, cartId: cartId.value ?? "", code, cpfCnpj }),
+      );
       if (!answer.valid) return fail((couponError.value = answer.message || "Cupom inválido"));
       const accepted = { code: answer.coupon ?? code, discount: Number(answer.discount) || 0 };
       coupon.value = accepted;
@@ -364,7 +375,7 @@ export const useCartStore = defineStore("storeCart", () => {
     }
     couponLoading.value = true;
     try {
-      await ask(calls.removeCoupon, { slug: storeSlug.value, cartId: cartId.value });
+      await inTurn(() => ask(calls.removeCoupon, { slug: storeSlug.value, cartId: cartId.value ?? "" }));
       coupon.value = null;
       await fetchCart({ silent: true });
       return { success: true };
