@@ -8,7 +8,8 @@ import { invalid, notFound } from "../../core/errors.ts";
 import { definePage, demoPage, followScript } from "../../core/pages.ts";
 import { path, rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
-import { readOrder } from "../orders/shared/orders.ts";
+import { orders, readOrder } from "../orders/shared/orders.ts";
+import { checkoutPage } from "../store/shared/checkoutPage.ts";
 import { drawInterleaved } from "../titles/shared/interleaved.ts";
 import { authorize, type CardFacts } from "./cardGateway.ts";
 import { CHARGE_KEYS, CHARGE_PAGE, chargeBoleto, chargeCard, methodFor } from "./shared/charging.ts";
@@ -77,6 +78,7 @@ path(
     const { context, charge } = behind(store, key);
     const org = context.orgs.find(context.orgId);
     const isPaying = isOpen(charge) && !charge.paid;
+    const order = charge.status === "TRANSACTION_STATUS_CANCELED" ? orders(context).find(charge.originId!) : undefined;
     const line = isPaying ? (charge.gatewayCode ?? "") : "";
     return {
       empresa: org?.orgCodinome || org?.name || "",
@@ -87,6 +89,8 @@ path(
       situacao: isPaying ? "ABERTA" : charge.paid ? "PAGA" : "ENCERRADA",
       vencimento: charge.dueDate ? dayText(dayOf(charge.dueDate)) : "",
       aviso: charge.transactionReturn ?? "",
+      // What is owed now is paid there.
+      pagina: order?.situacao === "PENDENTE" ? checkoutPage(context, order) : "",
       linha: line,
       barrasSvg: line ? drawInterleaved(barcodeOfLine(line)) : "",
     };
@@ -144,7 +148,8 @@ definePage(CHARGE_PAGE, () =>
         add("strong", facts.empresa); add("p", facts.descricao);
         add("p", facts.valor + (facts.parcelas > 1 ? " em " + facts.parcelas + " vezes" : ""), "value");
         if (facts.situacao !== "ABERTA") {
-          add("p", facts.situacao === "PAGA" ? "Pagamento recebido. Obrigado!" : "Esta cobrança não está mais aberta.");
+          add("p", facts.situacao === "PAGA" ? "Pagamento recebido. Obrigado!" : "Esta cobrança não está mais aberta. " + facts.aviso);
+          if (facts.pagina) return void add("button", "Ver o valor de agora").addEventListener("click", () => location.assign(facts.pagina));
           // Whoever came from a store's checkout goes on there; a link out of an e-mail has nothing behind it.
           if (history.length > 1) add("button", "Voltar para a loja").onclick = () => history.back();
           return;

@@ -17,6 +17,10 @@ export function firstPresentNumber(...values: unknown[]): number {
 export const toCents = (amount: unknown): number =>
   Math.round((Number(amount) || 0) * 100 + Number.EPSILON * 100) / 100;
 
+/** What is charged, whatever currency the visitor reads prices in. */
+export const inReais = (amount: unknown): string =>
+  Number(amount ?? 0).toLocaleString("pt-BR", { style: "currency", currency: "BRL" });
+
 const of = (line: Line | null | undefined, ...names: string[]): unknown[] =>
   names.map((name) => (line as Loose | null | undefined)?.[name]);
 

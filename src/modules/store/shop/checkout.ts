@@ -15,6 +15,7 @@ import { track } from "./analytics";
 import { codeOf, failureText } from "./api";
 import { type FreightCart, useCartStore } from "./cart";
 import { emptyCard, isCardComplete, tokenize } from "./cards";
+import { inReais, toCents } from "./cartPricing";
 import { StoreCheckoutService, type PaymentEvent } from "./StoreCheckoutService";
 import { t } from "./texts";
 import { getOrCreateDeviceId, trackingOfVisit } from "./visitorData";
@@ -88,7 +89,17 @@ export function useCheckout(service = new StoreCheckoutService()) {
   });
   const card = reactive(emptyCard());
   const selectedFormaPagamento = shallowRef<CheckoutMethodJson | null>(null);
-  const partialValue = ref(0);
+  /** Less than all that is owed, where the company takes that. */
+  const part = reactive({ isOn: false, typed: "" });
+  const partialValue = computed(() => {
+    const value = Number(part.typed.replace(/\./g, "").replace(",", "."));
+    return part.isOn && value > 0 ? toCents(value) : 0;
+  });
+  /** What will be charged by a method now. */
+  const amountOf = ({ offline, value }: CheckoutMethodJson): number =>
+    (!offline && partialValue.value) || Number(value) || 0;
+  /** What happened to the document while the page was open. */
+  const news = ref("");
 
   const loading = ref(false);
   const loadError = ref("");
@@ -178,11 +189,29 @@ export function useCheckout(service = new StoreCheckoutService()) {
     if (cart.loadCartFromCookie() === id || (cart.cartId && cart.cartId === id)) cart.forget();
   }
 
+  /** Money that came in, and a code that is over, are told: whoever hears nothing pays again. */
+  function tellNews(before: CheckoutDataJson, { pedido: is = {}, openValue, ...answer }: CheckoutDataJson): void {
+    const { pedido: was = {}, openValue: openBefore } = before;
+    const received = toCents(Number(is.valorTotalPago ?? 0) - Number(was.valorTotalPago ?? 0));
+    const code = before.pixPending ?? before.boletoPending;
+    if (received > 0) Object.assign(part, { isOn: false, typed: "" });
+    if (is.situacao !== "PENDENTE") news.value = "";
+    else if (received > 0)
+      news.value = t("{paid} recebidos, faltam {open}.", { paid: inReais(received), open: inReais(openValue) });
+    else if (code && !answer.pixPending && !answer.boletoPending && Number(openValue) !== Number(openBefore))
+      news.value = t("O valor a pagar mudou: agora são {open}. A cobrança anterior, de {old}, não vale mais.", {
+        open: inReais(openValue),
+        old: inReais(code.value),
+      });
+  }
+
   function apply(answer: CheckoutDataJson): void {
     const known = order.value;
+    const before = data.value;
     const next = answer.pedido;
     // An older answer that comes late says nothing new. An order that came out of a cart counts its changes anew.
     if (known?.id && known.id === next?.id && Number(next?.revisao) < Number(known.revisao)) return;
+    if (before) tellNews(before, answer);
     data.value = { ...answer, offlineConfirmation: answer.offlineConfirmation ?? data.value?.offlineConfirmation };
     if (isOver(next)) awaitingConfirmation.value = false;
     if (next?.situacao === "FECHADO" || data.value.offlineConfirmation) afterPayment();
@@ -194,7 +223,10 @@ export function useCheckout(service = new StoreCheckoutService()) {
       );
     }
     report(answer);
-    if (!answer.isMasked) {
+    // Once the customer is typing, what he typed, chose or emptied holds.
+    const isNew =
+      !before || Boolean(before.isMasked) !== Boolean(answer.isMasked) || before.account?.email !== answer.account?.email;
+    if (isNew && !answer.isMasked) {
       const { nome, email, cpfCnpj, telefone, endCep, endEndereco, endNumero, endBairro, endCidade, endUf } =
         next?.pessoa ?? {};
       fill(customer, { nome, email, cpfCnpj, telefone });
@@ -230,7 +262,8 @@ export function useCheckout(service = new StoreCheckoutService()) {
         ({ formaPagamentoId }) =>
           formaPagamentoId === (selectedFormaPagamento.value ?? answer.paymentSelection)?.formaPagamentoId,
       ) ?? (methods.length === 1 ? methods[0]! : null);
-    if (answer.cardPending || answer.pixPending || answer.boletoPending) follow();
+    // It may be paid, or changed, elsewhere.
+    if (!isOver(next)) follow();
     // What stands in the way may go by itself, such as another buyer whose card was refused.
     clearTimeout(obstacleClock);
     if (answer.obstacle) obstacleClock = setTimeout(() => void load(true), OBSTACLE_MS);
@@ -400,7 +433,7 @@ export function useCheckout(service = new StoreCheckoutService()) {
       ...more,
     },
     delivery: deliveryPayload(),
-    expectedValue: partialValue.value || selectedFormaPagamento.value?.value || 0,
+    expectedValue: selectedFormaPagamento.value ? amountOf(selectedFormaPagamento.value) : 0,
   });
 
   async function run(message: string, fallback: string, work: () => Promise<void>): Promise<void> {
@@ -408,6 +441,7 @@ export function useCheckout(service = new StoreCheckoutService()) {
     if (processing.value) return;
     processing.value = message;
     checkoutActionError.value = "";
+    news.value = "";
     try {
       await work();
     } catch (failure) {
@@ -582,10 +616,12 @@ export function useCheckout(service = new StoreCheckoutService()) {
   };
   document.addEventListener("visibilitychange", onReturn);
   window.addEventListener("pageshow", onReturn);
+  window.addEventListener("online", onReturn);
 
   onScopeDispose(() => {
     document.removeEventListener("visibilitychange", onReturn);
     window.removeEventListener("pageshow", onReturn);
+    window.removeEventListener("online", onReturn);
     leave?.();
     clearTimeout(clock);
     clearTimeout(obstacleClock);
@@ -608,7 +644,10 @@ export function useCheckout(service = new StoreCheckoutService()) {
     selectedTipoPagamento,
     isOfflinePayment,
     paymentFields,
+    part,
     partialValue,
+    amountOf,
+    news,
     loading,
     loadError,
     processing,

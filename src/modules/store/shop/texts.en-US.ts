@@ -227,6 +227,9 @@ export default {
   Telefone: "Phone",
   "Telefone é obrigatório": "Phone is required",
   "Tentar de novo": "Try again",
+  "{paid} recebidos, faltam {open}.": "{paid} received, {open} to go.",
+  "O valor a pagar mudou: agora são {open}. A cobrança anterior, de {old}, não vale mais.":
+    "The amount to pay has changed: it is {open} now. The former charge of {old} is no longer valid.",
   "Tirar cupom": "Remove the coupon",
   "Tirar o filtro {name}": "Remove the filter {name}",
   "Tirar tudo do carrinho?": "Take everything out of the cart?",
