@@ -19,7 +19,11 @@ async function prepare() {
   };
   const { config } = await ask<{ config: { checkout?: object } }>("GET", "/config");
   await ask("POST", "/config", { config: { ...config, checkout: { ...config.checkout, allowPartial: true } } });
-  const { paymentMethodList: methods } = await ask<{ paymentMethodList: { id: string; nome: string }[] }>("POST", "/payment-method/list", {});
+  const { paymentMethodList: methods } = await ask<{ paymentMethodList: { id: string; nome: string }[] }>(
+    "POST",
+    "/payment-method/list",
+    {},
+  );
   const cash = methods.find(({ nome }) => nome === "Dinheiro")!;
   const service = (valorUnitario: number) => ({ servicoNome: "Instalação", valorUnitario, quantidade: 1 });
   const sell = async (value: number) => {

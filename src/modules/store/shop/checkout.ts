@@ -225,7 +225,9 @@ export function useCheckout(service = new StoreCheckoutService()) {
     report(answer);
     // Once the customer is typing, what he typed, chose or emptied holds.
     const isNew =
-      !before || Boolean(before.isMasked) !== Boolean(answer.isMasked) || before.account?.email !== answer.account?.email;
+      !before ||
+      Boolean(before.isMasked) !== Boolean(answer.isMasked) ||
+      before.account?.email !== answer.account?.email;
     if (isNew && !answer.isMasked) {
       const { nome, email, cpfCnpj, telefone, endCep, endEndereco, endNumero, endBairro, endCidade, endUf } =
         next?.pessoa ?? {};
