@@ -10,5 +10,11 @@ export function followPermissions(org: string): () => void {
     if (record?.permissions && store.currentOrg.id === org) store.currentOrg.permissions = record.permissions;
   }
   void refresh();
-  return subscribeRealtime("permissions", { params: { org }, onMessage: refresh, onReconnect: refresh });
+  return subscribeRealtime("permissions", {
+    params: { org },
+    onMessage: refresh,
+    onReconnect: refresh,
+    // Who may no longer enter is taken off the channel before he hears why: the server's answer says it.
+    onFailure: ({ retrying }) => void (retrying || refresh()),
+  });
 }
