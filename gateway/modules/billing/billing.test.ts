@@ -9,6 +9,7 @@ import {
 } from "#schema/boleto/boleto_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { startOf, today } from "../../../src/core/money/days.ts";
@@ -167,4 +168,33 @@ it("keeps a charge for each document, goes on with a failed one, and leaves in p
   // Somebody has looked, found nothing, and asked him again.
   await charge("email");
   expect(isClaimed(ana, pedido.id!)).toBe(false);
+});
+
+it("leaves out who has paid meanwhile, and charges the others", async () => {
+  const make = async (nome: string) =>
+    (
+      await post<{ pedido: PedidoJson }>("/pedidos", {
+        pedido: {
+          tipo: "TIPO_CONTRACT",
+          pessoa: { nome },
+          servicos: [{ servicoId: "limpeza", quantidade: 1 }],
+          contract: {},
+        },
+      })
+    ).pedido;
+  const [paid, open] = [await make("Ivo Paz"), await make("Lia Reis")];
+  ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX" }, "pix");
+  await post(`/pedidos/${paid.id}/payments`, { payments: [{ formaPagamentoId: "pix", valorPago: 100 }] });
+  const charge = (...pedidos: PedidoJson[]) =>
+    post<{ pedidos: PedidoJson[]; falhas: string[] }>("/pedidos/send-payment-link", {
+      pedidos: pedidos.map(({ id }) => ({ id, pessoa: { email: "caixa@x.example" } })),
+      channel: "email",
+    });
+  const { pedidos, falhas } = await charge(paid, open);
+  expect([pedidos.map(({ id }) => id), falhas, mailsTo(shop.store, "caixa@x.example")]).toEqual([
+    [open.id],
+    [expect.stringMatching(/\(Ivo Paz\) não tem valor a receber/)],
+    [expect.anything()],
+  ]);
+  expect(await outcome(charge(paid))).toContain("não tem valor a receber");
 });

@@ -13,7 +13,14 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import { escapeHtml, publicAddress } from "../../core/pages.ts";
 import { rule } from "../../core/rules.ts";
 import { templateNow } from "../messages/shared/chosenTemplate.ts";
-import { attachedTo, claimAction, jointLink, nextChargeId, recordCharge } from "../billing/shared/charges.ts";
+import {
+  attachedTo,
+  claimAction,
+  jointLink,
+  nextChargeId,
+  recordCharge,
+  thoseToCharge,
+} from "../billing/shared/charges.ts";
 import { isWorking, send, sendInTurn, whatsAppOf } from "../messages/shared/sending.ts";
 import { checkoutPage } from "../store/shared/checkoutPage.ts";
 import { documentToken } from "./links.ts";
@@ -292,9 +299,10 @@ rule(PedidoService.method.sendPaymentLink, (request, context) =>
     const wanted = pedidos.length ? pedidos : ids.map((id): PedidoJson => ({ id }));
     if (!wanted.length) throw invalid("Escolha ao menos um documento.", "ids");
     // All are looked at before the first message leaves.
-    const parcels = wanted.map(({ id = "", pessoa }) => {
+    const { parcels, falhas } = thoseToCharge(wanted, ({ id = "", pessoa }) => {
       const order = readOrder(context, id, "altera");
-      const label = documentLabel(order);
+      const customer = order.pessoa?.nome;
+      const label = `${documentLabel(order)}${customer ? ` (${customer})` : ""}`;
       if (order.situacao !== "PENDENTE" || !order.divida)
         throw new Refusal(409, "NADA_A_PAGAR", `${label} não tem valor a receber.`);
       const to =
@@ -347,6 +355,6 @@ rule(PedidoService.method.sendPaymentLink, (request, context) =>
       for (const { order, ...charge } of charges)
         sent.push(charged(context, order, { ...charge, messageId, to, channel: name }));
     }
-    return { pedidos: sent, whatsappWeb };
+    return { pedidos: sent, whatsappWeb, falhas };
   }),
 );

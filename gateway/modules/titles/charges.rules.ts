@@ -26,6 +26,7 @@ import {
   jointLink,
   nextChargeId,
   recordCharge,
+  thoseToCharge,
   type NewCharge,
 } from "../billing/shared/charges.ts";
 import { isWorking, sendInTurn, whatsAppOf } from "../messages/shared/sending.ts";
@@ -41,7 +42,7 @@ import {
   withCheckout,
 } from "./checkout.ts";
 import { debtOn, paidInReais } from "./shared/debt.ts";
-import { readTitle, readTitles } from "./rights.ts";
+import { readTitle } from "./rights.ts";
 import { canBePaid, lateCharges, titleLabel, titles, toPay } from "./shared/titles.ts";
 import { drawInterleaved } from "./shared/interleaved.ts";
 
@@ -152,15 +153,18 @@ rule(CobrancaService.method.sendPaymentLink, (request, context) => {
   } = request;
   const channel = name === "whatsapp" ? whatsAppOf(context, whatsappIntegrationId) : channelsByName[name];
   if (!channel) throw invalid("Escolha e-mail, WhatsApp ou SMS.", "channel");
-  const list = readTitles(context, ids, "consulta");
-  const wrong = list.find(({ tipo, situacao }) => tipo !== "rec" || situacao !== "PENDENTE");
-  if (wrong) throw invalid(`Nada foi enviado: ${titleLabel(wrong)} não está em aberto.`);
+  const wanted = [...new Set(ids)].filter(Boolean);
+  if (!wanted.length) throw invalid("Selecione ao menos uma conta.", "ids");
   const typed = new Map(destinatarios.map((recipient) => [recipient.contaId, recipient]));
-  const parcels = list
-    .map((title) => parcelOf(context, title, channel, email.trim(), typed.get(title.id)))
-    .filter(({ to }) => to);
-  if (!parcels.length)
-    throw invalid(`Nenhum cliente tem ${channel === "CHANNEL_EMAIL" ? "e-mail" : "telefone"} no cadastro.`);
+  const { parcels, falhas } = thoseToCharge(wanted, (id) => {
+    const title = readTitle(context, id, "consulta");
+    const label = `${titleLabel(title)}${title.pessoaNome ? ` (${title.pessoaNome})` : ""}`;
+    if (title.tipo !== "rec" || title.situacao !== "PENDENTE") throw invalid(`${label} não está em aberto.`);
+    const parcel = parcelOf(context, title, channel, email.trim(), typed.get(id));
+    if (!parcel.to)
+      throw invalid(`O cliente de ${label} está sem ${channel === "CHANNEL_EMAIL" ? "e-mail" : "telefone"}.`);
+    return parcel;
+  });
 
   const template = templateNow(context, {
     eventType: "financeiro.cobranca.link",
@@ -243,7 +247,7 @@ rule(CobrancaService.method.sendPaymentLink, (request, context) => {
     letters.forEach((letter, index) =>
       letter.forEach(({ charge }) => recordCharge(context, { ...charge, messageId: sent[index]?.id })),
     );
-    return { contasList: parts.map(({ ready }) => ready), whatsappWeb };
+    return { contasList: parts.map(({ ready }) => ready), whatsappWeb, falhas };
   });
 });
 

@@ -253,11 +253,14 @@ it("sends each customer his own charges, and settles what he pays at his bank", 
   const list = await Promise.all(
     [ana, bia, caio, ana].map(({ id, name }) => create({ pessoaId: id, pessoaNome: name, valor: 59.9 })),
   );
-  const { contasList } = await send<{ contasList: ContasJson[] }>("/contas/send-payment-link", {
-    ids: list.map(({ id }) => id),
-    channel: "email",
-  });
-  expect(contasList.map(({ pessoaNome }) => pessoaNome)).toEqual(["Ana", "Bia", "Ana"]);
+  const { contasList, falhas } = await send<{ contasList: ContasJson[]; falhas: string[] }>(
+    "/contas/send-payment-link",
+    { ids: list.map(({ id }) => id), channel: "email" },
+  );
+  expect([contasList.map(({ pessoaNome }) => pessoaNome), falhas]).toEqual([
+    ["Ana", "Bia", "Ana"],
+    [expect.stringMatching(/\(Caio\) está sem e-mail/)],
+  ]);
   expect(new Set(contasList.map(({ checkoutUrl }) => checkoutUrl)).size).toBe(3);
   const key = /conta=(\w+)/.exec(contasList[1].checkoutUrl!)![1];
   const page = await call<{ pix: string; valor: string }>(new Context(store), "GET", `/public/cobranca/${key}`);

@@ -8,10 +8,33 @@ import {
 } from "#schema/billing/billing_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { Context } from "../../../core/context.ts";
+import { Refusal } from "../../../core/errors.ts";
 import type { MailFile } from "../../../core/outbox.ts";
 import { publicAddress } from "../../../core/pages.ts";
 import { newId } from "../../../core/records.ts";
 import { followUp } from "../../messages/shared/sending.ts";
+
+/**
+ * Who has paid meanwhile, was deleted or has no address holds back nobody else: he is left out and named. With nobody
+ * left, nothing is sent.
+ */
+export function thoseToCharge<Item, Parcel>(
+  items: readonly Item[],
+  parcelOf: (item: Item) => Parcel,
+): { parcels: Parcel[]; falhas: string[] } {
+  const parcels: Parcel[] = [];
+  const falhas: string[] = [];
+  for (const item of items) {
+    try {
+      parcels.push(parcelOf(item));
+    } catch (failure) {
+      if (!(failure instanceof Refusal) || failure.status === 403 || items.length === 1) throw failure;
+      falhas.push(failure.message);
+    }
+  }
+  if (!parcels.length) throw new Refusal(409, "NADA_A_PAGAR", `Nada foi enviado. ${falhas.join(" ")}`);
+  return { parcels, falhas };
+}
 
 export const billings = (context: Context) => context.records(BillingSchema);
 

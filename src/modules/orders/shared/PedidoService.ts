@@ -911,14 +911,18 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
       }),
       ...(options.smsIntegrationId && { smsIntegrationId: options.smsIntegrationId }),
     };
-    const { pedidos = [], whatsappWeb = [] } = await this.told(
+    const {
+      pedidos = [],
+      whatsappWeb = [],
+      falhas = [],
+    } = await this.told(
       "Erro ao enviar link de pagamento:",
       this.call(calls.sendPaymentLink, request, { once: this.once.of("charge", JSON.stringify(request)) }),
     );
     // Only its own newer state may take the place of the open document.
     const own = pedidos.find(({ id }) => id === this.record.id);
     if (own) this.take(own);
-    return { records: pedidos, whatsappWeb };
+    return { records: pedidos, whatsappWeb, falhas };
   }
 }
 

@@ -83,6 +83,8 @@ export interface ChannelOptions {
 export interface SentCharges {
   records: ContasJson[];
   whatsappWeb: WhatsappWebEnvioJson[];
+  /** Who was left out, and why. */
+  falhas: string[];
 }
 
 export interface PrintResult {
@@ -388,10 +390,14 @@ export class ContaService extends BaseCrudService<ContasJson> {
       smsIntegrationId: whatsapp.smsIntegrationId ?? "",
       together: false,
     };
-    const { contasList = [], whatsappWeb = [] } = await this.call(chargeCalls.sendPaymentLink, request, {
+    const {
+      contasList = [],
+      whatsappWeb = [],
+      falhas = [],
+    } = await this.call(chargeCalls.sendPaymentLink, request, {
       once: this.charges.of(channel, ...request.ids),
     });
-    return { records: contasList, whatsappWeb };
+    return { records: contasList, whatsappWeb, falhas };
   }
 
   async cobrancaListByIds(ids: string[]): Promise<ChargeRow[]> {

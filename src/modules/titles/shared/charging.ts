@@ -17,7 +17,11 @@ export interface ChargingService<Row extends Charged = Charged> {
     emailIntegrationId: string,
     options: ChannelOptions,
     messageTemplateId?: string,
-  ) => Promise<{ records?: object[]; whatsappWeb?: { numero?: string; mensagem?: string }[] }>;
+  ) => Promise<{
+    records?: object[];
+    whatsappWeb?: { numero?: string; mensagem?: string }[];
+    falhas?: string[];
+  }>;
 }
 
 export interface Card {
@@ -39,6 +43,8 @@ export interface Outcome {
   text: string;
   sent: object[];
   whatsappWeb: { numero?: string; mensagem?: string }[];
+  /** Who was left out, and why: paid meanwhile, or without an address. */
+  falhas: string[];
 }
 
 export class NobodyToCharge extends Error {}
@@ -49,8 +55,8 @@ const customerOf = ({ pessoa, id }: Charged) =>
 /** One customer must not read what the others owe. */
 export const hasSeveralCustomers = (rows: readonly Charged[]): boolean => new Set(rows.map(customerOf)).size > 1;
 
-const report = (sent: number, all: number, label: string, way: string, lack: string) =>
-  `${sent} ${label}(s) enviado(s) para o ${way} de cada cliente${all > sent ? `. ${all - sent} sem ${lack} cadastrado, não enviado(s)` : ""}`;
+const report = (sent: number, reachable: number, all: number, label: string, way: string, lack: string) =>
+  `${sent} ${label}(s) enviado(s) para o ${way} de cada cliente${all > reachable ? `. ${all - reachable} sem ${lack} cadastrado, não enviado(s)` : ""}`;
 
 export async function chargeByEmail<Row extends Charged>(
   service: ChargingService<Row>,
@@ -62,7 +68,7 @@ export async function chargeByEmail<Row extends Charged>(
   const address = perClient ? "" : card.email.trim();
   const { emailIntegrationId, messageTemplateId } = card;
   if (address) {
-    const { records = [] } = await service.sendPaymentLink(
+    const { records = [], falhas = [] } = await service.sendPaymentLink(
       rows.map(({ id }) => id),
       address,
       "email",
@@ -75,16 +81,25 @@ export async function chargeByEmail<Row extends Charged>(
       text: `Cobrança enviada para ${address}`,
       sent: records.length ? records : rows,
       whatsappWeb: [],
+      falhas,
     };
   }
   const reachable = rows.filter(({ pessoa }) => pessoa?.email?.trim());
   if (!reachable.length) throw new NobodyToCharge("Preencha o e-mail no card ou o e-mail nas linhas da lista");
-  await service.sendPaymentLink(reachable, "", "email", emailIntegrationId, {}, messageTemplateId);
+  const { falhas = [] } = await service.sendPaymentLink(
+    reachable,
+    "",
+    "email",
+    emailIntegrationId,
+    {},
+    messageTemplateId,
+  );
   return {
     title: "E-mails enviados!",
-    text: report(reachable.length, rows.length, label, "e-mail", "e-mail"),
+    text: report(reachable.length - falhas.length, reachable.length, rows.length, label, "e-mail", "e-mail"),
     sent: reachable,
     whatsappWeb: [],
+    falhas,
   };
 }
 
@@ -105,22 +120,28 @@ export async function chargeByWhatsApp<Row extends Charged>(
   const own = (web: Outcome["whatsappWeb"] = []) => (isLocalApp ? web : []);
   if (nome && telefone) {
     const addressed = rows.map((row) => ({ ...row, pessoa: { ...row.pessoa, nome, telefone } }));
-    const { records = [], whatsappWeb } = await service.sendPaymentLink(addressed, "", "whatsapp", "", options);
+    const {
+      records = [],
+      whatsappWeb,
+      falhas = [],
+    } = await service.sendPaymentLink(addressed, "", "whatsapp", "", options);
     return {
       title: "WhatsApp enviado!",
       text: "Cobrança enviada",
       sent: records.length ? records : addressed,
       whatsappWeb: own(whatsappWeb),
+      falhas,
     };
   }
   const reachable = rows.filter(({ pessoa }) => pessoa?.telefone?.trim());
   if (!reachable.length) throw new NobodyToCharge("Preencha nome e telefone no card ou o telefone nas linhas da lista");
-  const { whatsappWeb } = await service.sendPaymentLink(reachable, "", "whatsapp", "", options);
+  const { whatsappWeb, falhas = [] } = await service.sendPaymentLink(reachable, "", "whatsapp", "", options);
   return {
     title: "WhatsApp enviado!",
-    text: report(reachable.length, rows.length, label, "telefone", "telefone"),
+    text: report(reachable.length - falhas.length, reachable.length, rows.length, label, "telefone", "telefone"),
     sent: reachable,
     whatsappWeb: own(whatsappWeb),
+    falhas,
   };
 }
 
@@ -130,7 +151,7 @@ export async function chargeBySms<Row extends Charged>(
   card: Card,
 ): Promise<Outcome> {
   const { smsIntegrationId, messageTemplateId } = card;
-  const { records = [] } = await service.sendPaymentLink(
+  const { records = [], falhas = [] } = await service.sendPaymentLink(
     rows.map(({ id }) => id),
     "",
     "sms",
@@ -142,5 +163,6 @@ export async function chargeBySms<Row extends Charged>(
     text: "Cobrança enviada por SMS",
     sent: records.length ? records : rows,
     whatsappWeb: [],
+    falhas,
   };
 }
