@@ -1,15 +1,24 @@
 // All checks: the journeys in a real browser as soon as the client is built, and beside them types, lint and unit tests.
+import { availableParallelism, totalmem } from "node:os";
 import { chromium, headlessShell } from "./chromium.js";
 import { Failure, gatewayEnvironment, generate, install, main, node, runAside } from "./project.js";
 
+/** Those of a row go one after the other: all at once they need more memory than many machines have. */
 const checks = [
-  ["Unit tests", "node_modules/vitest/vitest.mjs", "run"],
-  ["Types of the client", "scripts/types.js"],
-  ["Types of the gateway", "node_modules/typescript/bin/tsc", "--noEmit", "-p", "gateway"],
-  ["Types of the journeys", "node_modules/typescript/bin/tsc", "--noEmit", "-p", "e2e"],
-  ["Lint", "node_modules/eslint/bin/eslint.js", ".", "--max-warnings", "0"],
-  ["Format", "scripts/format.js", "--check"],
+  [["Unit tests", "node_modules/vitest/vitest.mjs", "run"]],
+  [
+    ["Types of the client", "scripts/types.js"],
+    ["Lint", "node_modules/eslint/bin/eslint.js", ".", "--max-warnings", "0"],
+    ["Types of the journeys", "node_modules/typescript/bin/tsc", "--noEmit", "-p", "e2e"],
+  ],
+  [
+    ["Types of the gateway", "node_modules/typescript/bin/tsc", "--noEmit", "-p", "gateway"],
+    ["Format", "scripts/format.js", "--check"],
+  ],
 ];
+/** For each core, so that the journeys have room beside the checks. */
+const MEMORY_FOR_BOTH = 2.5e9;
+
 const preparations = [
   ["The built client", "--input-type=module", "--eval", 'import { build } from "./scripts/project.js"; build();'],
   [
@@ -22,19 +31,19 @@ const preparations = [
 ];
 
 /** The names of those that failed. */
-async function work(list) {
-  const results = await Promise.all(
-    list.map(async ([what, ...args]) => {
-      const { status, output } = await runAside(node, args, { env: gatewayEnvironment });
-      console.log(`\n── ${what}: ${status === 0 ? "ok" : "failed"}\n${output}`);
-      return status === 0 ? [] : [what];
-    }),
-  );
-  return results.flat();
+async function workInRow(row) {
+  const failed = [];
+  for (const [what, ...args] of row) {
+    const { status, output } = await runAside(node, args, { env: gatewayEnvironment });
+    console.log(`\n── ${what}: ${status === 0 ? "ok" : "failed"}\n${output}`);
+    if (status !== 0) failed.push(what);
+  }
+  return failed;
 }
+const work = async (rows) => (await Promise.all(rows.map(workInRow))).flat();
 
 async function journeysWork(browser, shell = "") {
-  const failed = await work(preparations);
+  const failed = await work(preparations.map((one) => [one]));
   if (failed.length) return failed;
   const { status } = await runAside(node, ["--disable-warning=ExperimentalWarning", "scripts/journeys.js"], {
     env: { ...gatewayEnvironment, ORBIVA_CHROMIUM: browser, ORBIVA_HEADLESS_SHELL: shell },
@@ -47,7 +56,9 @@ main(async () => {
   install();
   generate();
   const [browser, shell] = [chromium(), headlessShell()];
-  const failed = (await Promise.all([journeysWork(browser, shell), work(checks)])).flat();
+  const checking = work(checks);
+  if (totalmem() / availableParallelism() < MEMORY_FOR_BOTH) await checking;
+  const failed = (await Promise.all([journeysWork(browser, shell), checking])).flat();
   if (failed.length) throw new Failure(`\nFailed: ${failed.join(", ")}.`);
   console.log("\nEverything passed.");
 });
