@@ -1,3 +1,4 @@
+import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { BillingSchema, type BillingJson, type ClaimPaymentResponseJson } from "#schema/billing/billing_pb.js";
@@ -87,6 +88,9 @@ it("tells the bank of each boleto in one file, and books what the bank's file sa
   expect(await read(conteudo)).toMatchObject({ pagos: 1, repetidos: 1, problemas: [] });
   expect(await read(conteudo)).toMatchObject({ pagos: 0, repetidos: 2 });
   expect([titles(ana).get(paid.id!).situacao, titles(ana).get(paid.id!).pagamentos?.length]).toEqual(["QUITADO", 1]);
+  expect(ana.records(MovimentoCaixaSchema).first({ match: { sourceId: paid.id } })?.walletId).toBe(
+    first[0]!.carteiraId,
+  );
   expect(await outcome(read(btoa("qualquer coisa")))).toContain("não é um retorno");
 });
 

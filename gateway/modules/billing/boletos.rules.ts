@@ -288,6 +288,7 @@ function pay(context: Context, boleto: BoletoJson, { day, paid }: ReturnLine): s
     tipoPagamento: "BOLETO",
     formaPagamentoNome: "Boleto",
     caixaId: wallet?.contaCaixaId,
+    wallet: wallet && { walletId: wallet.id, walletNome: wallet.nome },
     dataHora: day >= today() ? new Date().toISOString() : `${day}T12:00:00-03:00`,
   };
   let title = boleto.contaId ? titles(context).find(boleto.contaId) : undefined;

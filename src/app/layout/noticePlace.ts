@@ -30,7 +30,7 @@ export function roomBesideWindow(): number | undefined {
   return room >= NARROWEST ? room : undefined;
 }
 
-let known = { key: "", place: 0 };
+let known: { box?: HTMLElement | null; key: string; place: number } = { key: "", place: 0 };
 
 /**
  * How far down notices stand, at the right edge: below the bars of the page (`data-bar`), whose buttons people need next,
@@ -48,7 +48,8 @@ export function topOfNotices(box: HTMLElement | null): number {
   const below = Math.max(GAP, Math.min(Math.max(start, ...ends) + GAP, innerHeight - height - GAP));
   if (!height) return below;
   // Looked for once for each notice and window: it must not wander about while somebody reads.
-  const key = [below, height, innerWidth, innerHeight].map(Math.round).join();
-  if (key !== known.key) known = { key, place: freePlace(below, { left: innerWidth - width - GAP, height }) };
+  const key = [below, height, innerWidth, innerHeight, openWindows().length].map(Math.round).join();
+  if (box !== known.box || key !== known.key)
+    known = { box, key, place: freePlace(below, { left: innerWidth - width - GAP, height }) };
   return known.place;
 }

@@ -51,6 +51,8 @@ type Details = Pick<
   | "formaPagamentoId"
   | "formaPagamentoNome"
   | "tipoMoeda"
+  | "walletId"
+  | "walletNome"
   | "obs"
   | "docNumber"
   | "competence"

@@ -2,6 +2,7 @@
  * Titles for everybody who makes or settles them, within the caller's own transaction: `makeTitles`, `takeBackTitles`,
  * `bookPayment`, `cancelPayment`. Each origin's line has a key, so that no document makes the same title twice.
  */
+import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema, type ContasJson, type PagamentoJson } from "#schema/contas/contas_pb.js";
@@ -239,6 +240,8 @@ export interface Payment extends PagamentoJson {
   movimentoCaixaId?: string;
   /** Where a card pays several titles at once: the one that bears the acquirer's fixed fee. */
   fixedFeeOn?: string;
+  /** The billing wallet through which the money came. */
+  wallet?: Pick<MovimentoCaixaJson, "walletId" | "walletNome">;
 }
 
 export const methodOf = (context: Context, id = ""): PaymentMethodJson | undefined =>
@@ -276,7 +279,7 @@ function paidAt(dataHora = new Date().toISOString()): string {
 export function bookPayment(
   context: Context,
   titleId: string,
-  { fixedFeeOn = titleId, ...payment }: Payment,
+  { fixedFeeOn = titleId, wallet, ...payment }: Payment,
 ): { title: ContasJson; payment: PagamentoJson } {
   return context.transaction(() => {
     const title = titles(context).get(titleId);
@@ -316,7 +319,7 @@ export function bookPayment(
       createdAt: new Date().toISOString(),
     };
     const rated = atRateOf(context, title, dayOf(dataHora), payment.cotacaoMoeda);
-    const moved = moveMoney(context, rated, booked, amount, method);
+    const moved = moveMoney(context, rated, booked, amount, method, wallet);
     // A boleto over what was owed before would be paid too high.
     const isPart = amount < debt.total;
     const kept = keepTitle(
@@ -440,6 +443,7 @@ function moveMoney(
   payment: PagamentoJson,
   amount: Cents,
   method?: PaymentMethodJson,
+  wallet?: Payment["wallet"],
 ): PagamentoJson {
   const { tipoMoeda, cotacaoMoeda } = title;
   const rate = isForeign(tipoMoeda) && cotacaoMoeda ? { cotacaoMoeda } : {};
@@ -475,6 +479,7 @@ function moveMoney(
   const into = isSame ? 0 : demandRate(context, account.tipoMoeda, dayOf(payment.dataHora!));
   const moved = isSame ? amount : exchange(demandReais(title, amount), 1, into);
   const movement = postMovement(context, {
+    ...wallet,
     account: account.id,
     amount: title.tipo === "pag" ? -moved : moved,
     source: "TITULO",
