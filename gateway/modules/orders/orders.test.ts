@@ -344,7 +344,7 @@ it("fills the oldest of several documents first", async () => {
   const answer = await shop.call<AddPaymentResponseJson>(ana, "POST", "/pedidos/payments", request);
   expect([answer.troco, answer.pedidos!.map(({ situacao }) => situacao)]).toEqual([30, ["FECHADO", "FECHADO"]]);
   const again = await shop.call<AddPaymentResponseJson>(ana, "POST", "/pedidos/payments", request);
-  expect(again.pedidos!.map(({ pagamentos }) => pagamentos!.length)).toEqual([1, 1]);
+  expect([again.troco, again.pedidos!.map(({ pagamentos }) => pagamentos!.length)]).toEqual([30, [1, 1]]);
 });
 
 it("converts a quote once", async () => {

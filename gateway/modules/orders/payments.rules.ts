@@ -8,7 +8,7 @@ import { formataNumero } from "../../../src/core/format/numbers.ts";
 import { today } from "../../../src/core/money/days.ts";
 import { MOST_INSTALMENTS } from "../../../src/core/money/dueDates.ts";
 import { currencyName, exchange, isForeign } from "../../../src/core/money/currencies.ts";
-import { fromCents, proportion, share, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { fromCents, proportion, share, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import {
   discountsOfForms,
@@ -250,12 +250,14 @@ rule(
       const found = [...new Set(parentIds)].map((id) => readOrder(context, id, "altera"));
       const [first] = found;
       if (!first) throw invalid("Escolha os documentos que serão pagos.", "parentIds");
-      const isRepeated = found.some((order) =>
-        order.pagamentos?.some(({ id = "" }) =>
-          payments.some((payment) => payment.id && id.startsWith(`${payment.id}-`)),
-        ),
+      const known = found.flatMap(({ pagamentos = [] }) =>
+        pagamentos.filter(({ id = "" }) => payments.some((payment) => payment.id && id.startsWith(`${payment.id}-`))),
       );
-      if (isRepeated) return { pedidos: found, troco: 0 };
+      if (known.length) {
+        // The first answer may be lost: whoever asks again still has to give the change.
+        const [given, kept] = [payments, known].map((list) => toCents(sum(list.map(({ valorPago }) => valorPago))));
+        return { pedidos: found, troco: fromCents(Math.max(0, given - kept)) };
+      }
       found.forEach(demandPayable);
       const byAge = found.toSorted(
         (a, b) => a.createdAt!.localeCompare(b.createdAt!) || Number(a.numero) - Number(b.numero),
