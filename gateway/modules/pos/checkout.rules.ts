@@ -15,6 +15,7 @@ import { readOrder } from "../orders/shared/orders.ts";
 import { catchUp } from "./cardGateway.ts";
 import { reviewFor } from "./policies.ts";
 import { pixFor } from "./shared/charging.ts";
+import { demandConnection } from "./shared/connection.ts";
 import {
   amountOf,
   cancelCharge,
@@ -29,7 +30,8 @@ import {
 
 rule(CheckoutService.method.pix, ({ paymentMethodId = "", originId = "", value = 0 }, context) => {
   const order = readOrder(context, originId, "altera");
-  const method = context.records(PaymentMethodSchema).find(paymentMethodId);
+  const known = context.records(PaymentMethodSchema).find(paymentMethodId);
+  const method = known && demandConnection(context, known);
   const amount = toCents(value);
   const { code, txid, expiration } = pixFor(context, method, amount);
   if (amount <= 0 || amount > openCents(order, { withEntered: true }))

@@ -8,6 +8,7 @@ import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import type { Store } from "../../core/store.ts";
+import { withConnection } from "../pos/shared/connection.ts";
 import type { CardFacts } from "../pos/shared/charging.ts";
 import { findSavedCard } from "./buyers.ts";
 
@@ -35,15 +36,17 @@ const brandOf = (digits: string): string =>
 
 const refusal = (message: string) => new Refusal(400, "INVALID_CARD", message, [], { error: "bad_request" });
 
-/** A key belongs to a payment method of some company. */
+/** A key belongs to a payment method of some company, or to the connection that one goes through. */
 function demandKey(store: Store, key: string): void {
   const isKnown =
     key &&
-    new Context(store).orgs
-      .list()
-      .some(({ id: orgId }) =>
-        new Context(store, { orgId }).records(PaymentMethodSchema).exists({ match: { "integration.publicKey": key } }),
-      );
+    new Context(store).orgs.list().some(({ id: orgId }) => {
+      const context = new Context(store, { orgId });
+      return context
+        .records(PaymentMethodSchema)
+        .list({ match: { tipoPagamento: "CARTAO CREDITO" } })
+        .some((method) => withConnection(context, method)?.integration?.publicKey === key);
+    });
   if (!isKnown) throw refusal("A chave pública do gateway não é válida.");
 }
 

@@ -41,6 +41,7 @@ import {
   chargePix,
   methodFor,
 } from "../pos/shared/charging.ts";
+import { withConnection } from "../pos/shared/connection.ts";
 import { buyerOf, forgetCard, needsAccount, saveCard } from "./buyers.ts";
 import { changeCart, demandStock, lookAtCart, withItem } from "./cart.ts";
 import { freeOf } from "./catalogue.ts";
@@ -377,8 +378,8 @@ rule(StoreCheckoutService.method.card, async (request, { store: db, caller }) =>
     const { customerId, ...known } = facts;
     const paying: CardFacts = { ...known, deviceId: card.deviceId || request.deviceId || "" };
     const charge = await authorize(context, made.charge.id!, paying, true);
-    const integrationPublicKey = context.records(PaymentMethodSchema).find(request.formaPagamentoId ?? "")
-      ?.integration?.publicKey;
+    const method = context.records(PaymentMethodSchema).find(request.formaPagamentoId ?? "");
+    const integrationPublicKey = method && withConnection(context, method)?.integration?.publicKey;
     if (card.saveCard && buyer && !customerId && charge.paid)
       saveCard(context, buyer, { ...known, integrationPublicKey });
     return outcomeOf(charge, false);

@@ -19,6 +19,7 @@ import type { JsonObject } from "../../core/protoJson.ts";
 import type { Store } from "../../core/store.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { amountFor, cardInstalments, wholeOf } from "../pos/shared/charging.ts";
+import { withConnection } from "../pos/shared/connection.ts";
 import { companyAddress } from "./address.ts";
 import { accountData } from "./buyers.ts";
 import { FROM_STORE, isBelowLeast, publicLines, shortages, shortageText } from "./cart.ts";
@@ -200,7 +201,8 @@ export function methodsFor(
     .records(PaymentMethodSchema)
     .list({ match: { disponivelCheckout: true } })
     .filter(({ id }) => !allowed.length || allowed.some(({ paymentMethodId }) => paymentMethodId === id))
-    .filter(({ valorVendaMaiorQue }) => Number(valorVendaMaiorQue ?? 0) <= Number(order.valorTotal ?? 0));
+    .filter(({ valorVendaMaiorQue }) => Number(valorVendaMaiorQue ?? 0) <= Number(order.valorTotal ?? 0))
+    .flatMap((method) => withConnection(context, method) ?? []);
   let obstacle = "";
   const methods =
     mode === "PAYMENT_MODE_OFFLINE"

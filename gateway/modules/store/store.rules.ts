@@ -16,6 +16,7 @@ import { rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
 import { joinList } from "../marketing/shared/joinList.ts";
 import { createOrder } from "../orders/shared/orders.ts";
+import { withConnection } from "../pos/shared/connection.ts";
 import { usableStock } from "../stock/shared/batches.ts";
 import { followArrivals } from "../stock/shared/moveStock.ts";
 import { companyAddress } from "./address.ts";
@@ -69,6 +70,7 @@ export function storeConfig({ context, record }: StorePlace): StoreConfigRespons
     .records(PaymentMethodSchema)
     .list({ match: { disponivelCheckout: true } })
     .filter(({ descontoPercentual }) => Number(descontoPercentual) > 0)
+    .filter((method) => withConnection(context, method))
     .toSorted((a, b) => Number(b.descontoPercentual) - Number(a.descontoPercentual));
   const org = context.orgs.find(context.orgId);
   const settings = context.records(ConfigSchema).find(context.orgId);

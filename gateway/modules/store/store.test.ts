@@ -14,6 +14,7 @@ import type {
   SplitCartResponseJson,
   StoreItemJson,
 } from "#schema/ecommerce/store_pb.js";
+import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { FavoriteSchema } from "#schema/favorite/favorite_pb.js";
 import { SegmentSchema } from "#schema/marketing/segment/segment_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
@@ -722,4 +723,35 @@ it("offers no yogurt that has expired", async () => {
   enter("B1", 2, "2099-01-01T03:00:00Z");
   expect(await outcome(add("iogurte", { quantity: 3 }))).toMatch("restam 2");
   expect((await add("iogurte", { quantity: 2 })).valorTotal).toBe(18);
+});
+
+it("takes cards for the account of the method's connection as it stands now, and none once it was deleted", async () => {
+  const context = new Context(shop.store, { orgId: "loja" });
+  const [methods, connections] = [context.records(PaymentMethodSchema), context.records(IntegrationSchema)];
+  const card = methods.first({ match: { tipoPagamento: "CARTAO CREDITO", disponivelCheckout: true } })!;
+  const connect = (id: string, publicKey: string) =>
+    connections.create({ name: id, service: "mercadopago", providerInfo: { configPayment: { publicKey } } }, id);
+  const [market, head] = [connect("feira", "chave-feira"), connect("matriz", "chave-matriz")];
+  const choose = ({ id }: typeof market) =>
+    // The typed key is that of another account.
+    methods.update(card.id!, { ...card, integration: { ...card.integration, id, publicKey: "chave-velha" } });
+  const cart = await add("mel");
+  const offered = async () =>
+    (await look(cart.id!)).paymentMethods!.find(({ formaPagamentoId }) => formaPagamentoId === card.id);
+  try {
+    choose(market);
+    expect(await offered()).toMatchObject({
+      integrationPublicKey: "chave-feira",
+      gateway: "MERCADOPAGO",
+      hosted: false,
+    });
+    choose(head);
+    expect((await offered())!.integrationPublicKey).toBe("chave-matriz");
+    connections.hide("matriz");
+    expect(await offered()).toBeUndefined();
+    const paid = pay(cart.id!, "/card", { ...pickup, formaPagamentoId: card.id, card: {} });
+    expect(await outcome(paid)).toMatch("CONEXAO_EXCLUIDA");
+  } finally {
+    methods.update(card.id!, card);
+  }
 });

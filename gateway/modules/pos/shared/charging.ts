@@ -23,6 +23,7 @@ import { changeOrder, orders } from "../../orders/shared/orders.ts";
 import { receivePayments } from "../../orders/shared/receiving.ts";
 import { charges, endCharge, isOpen, wholeOf, withExpiry, withLink } from "../charges.ts";
 import { reviewFor } from "../policies.ts";
+import { demandConnection } from "./connection.ts";
 
 export { authorize, beforeCards, catchUp, type CardFacts } from "../cardGateway.ts";
 export { hangingCharges, wholeOf } from "../charges.ts";
@@ -44,7 +45,7 @@ export function methodFor(
   const allowed = transactionsOnline?.paymentMethods ?? [];
   if (allowed.length && !allowed.some(({ paymentMethodId }) => paymentMethodId === id))
     throw invalid("Este documento não aceita esta forma de pagamento on-line.", "paymentMethodId");
-  if (method?.tipoPagamento === type) return method;
+  if (method?.tipoPagamento === type) return demandConnection(context, method);
   throw invalid(`Escolha uma forma de pagamento do tipo "${paymentTypeText(type)}".`, "paymentMethodId");
 }
 

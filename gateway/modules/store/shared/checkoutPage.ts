@@ -2,6 +2,7 @@ import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js"
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { Context } from "../../../core/context.ts";
 import { publicAddress } from "../../../core/pages.ts";
+import { withConnection } from "../../pos/shared/connection.ts";
 
 /** Where a customer pays a document from afar; empty where the company offers him no way to. */
 export function checkoutPage(context: Context, { id, transactionsOnline }: PedidoJson): string {
@@ -9,6 +10,6 @@ export function checkoutPage(context: Context, { id, transactionsOnline }: Pedid
   const isOffered = context
     .records(PaymentMethodSchema)
     .list({ match: { disponivelCheckout: true } })
-    .some((method) => !chosen.length || chosen.includes(method.id));
+    .some((method) => (!chosen.length || chosen.includes(method.id)) && withConnection(context, method));
   return isOffered ? publicAddress(`/checkout/${context.orgId}/${id}`) : "";
 }

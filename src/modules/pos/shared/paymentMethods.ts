@@ -4,6 +4,14 @@ import type {
   ParcelasJson,
   PaymentMethodJson,
 } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { IntegrationJson } from "#schema/integrations/integrations_pb.js";
+
+/** What a connection of the company says by itself: which gateway it is, in which environment, and its public key. */
+export const connectionTerms = ({ service = "", environment, providerInfo }: IntegrationJson) => ({
+  gateway: service.trim().toUpperCase(),
+  gatewayAmbiente: environment === "ENVIRONMENT_TEST" ? "HOMOLOGACAO" : "PRODUCAO",
+  publicKey: providerInfo?.configPayment?.publicKey ?? "",
+});
 
 export const cardBrands = [
   "VISA",
