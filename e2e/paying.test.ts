@@ -112,3 +112,16 @@ test("who types another card pays with that one, whatever the page reads meanwhi
   await page.getByRole("button", { name: "Pagar agora" }).click();
   await page.getByText("Pagamento confirmado").waitFor();
 });
+
+test("the gateway's own page sends its payer back once another amount is owed", async () => {
+  const { sell } = await prepare();
+  const order = await sell(120);
+  const page = await system.open(order.path, phone);
+  await page.getByRole("radio", { name: /Cartão na página do banco/ }).click();
+  await page.getByRole("button", { name: "Ir para a página do banco" }).click();
+  await page.getByText("Número do cartão").waitFor();
+  await order.add(15.5);
+  await page.getByText(/não está mais aberta\. O valor a pagar mudou/).waitFor();
+  await page.getByRole("button", { name: "Ver o valor de agora" }).click();
+  await page.getByRole("radio", { name: /Cartão na página do banco\s*R\$\s135,50/ }).waitFor();
+});

@@ -76,6 +76,49 @@ test("a visitor pays at the pickup, once he has confirmed the order by his e-mai
   await page.getByRole("heading", { name: "Confira o seu e-mail" }).waitFor();
 });
 
+test("the freight is asked for again after the line was down, and what is chosen stays while the page reads on", async () => {
+  const page = await system.open(STORE, phone);
+  await page
+    .getByRole("link", { name: /Mel de flor/ })
+    .first()
+    .click();
+  await page.getByRole("button", { name: "Comprar", exact: true }).first().click();
+  await page.getByLabel("Nome completo").fill("Rita Prado");
+  await page.getByLabel("CPF ou CNPJ").fill("529.982.247-25");
+  await page.getByLabel("Celular").fill("31999990000");
+  await page.getByLabel("E-mail").fill("rita@exemplo.com");
+  await page.getByRole("button", { name: "Continuar" }).click();
+  await page.getByRole("radio", { name: /Receber em casa/ }).click();
+  await page.route("**/shipping", (route) => route.abort());
+  const address = {
+    CEP: "30130-000",
+    Endereço: "Rua A",
+    Número: "10",
+    Bairro: "Centro",
+    Cidade: "Belo Horizonte",
+    UF: "MG",
+  };
+  for (const [name, value] of Object.entries(address)) await page.getByLabel(name, { exact: true }).fill(value);
+  await page.getByRole("button", { name: "Tentar de novo" }).waitFor();
+  await page.unroute("**/shipping");
+  await page.getByRole("button", { name: "Continuar" }).click();
+  await page.getByRole("radio", { name: /PAC/ }).check();
+  await page.getByRole("button", { name: "Continuar" }).click();
+  await page.getByText("Como quer pagar?").waitFor();
+
+  await page.getByRole("button", { name: /Entrega/ }).click();
+  await page.getByRole("radio", { name: /SEDEX/ }).check();
+  await page.getByLabel("Número").fill("");
+  const reading = page.waitForResponse(
+    (answer) => answer.request().method() === "GET" && answer.url().includes("/public/checkout/"),
+  );
+  await page.evaluate(() => window.dispatchEvent(new Event("pageshow")));
+  await (await reading).finished();
+  await page.getByRole("button", { name: "Continuar" }).click();
+  await page.getByRole("radio", { name: /SEDEX/, checked: true }).waitFor();
+  assert.equal(await page.getByLabel("Número").inputValue(), "");
+});
+
 test("staff turn a cart into an order, and open the store that they manage", async () => {
   const page = await system.signIn({ ...desktop, path: "/carrinhos" });
   await page
