@@ -46,7 +46,8 @@ describe("a product", () => {
       nome: " Mel silvestre ",
       codigoReferencia: "A1",
       hasSerialControl: true,
-      classeTerapeutica: 3,
+      classeTerapeutica: 2,
+      tipoReceituario: 2,
       ncm: "0409.00.00",
     });
     expect(honey).toMatchObject({
@@ -59,6 +60,13 @@ describe("a product", () => {
       hasBatchControl: true,
       hasSerialControl: false,
     });
+  });
+
+  it("with a therapeutic class names its prescription and keeps its batch control", async () => {
+    const medicine = { nome: "Zolpidem", classeTerapeutica: 2 };
+    await expect(create(medicine)).rejects.toThrow('Informe a "Receita exigida"');
+    const stored = await create({ ...medicine, tipoReceituario: 2 });
+    expect(await save({ ...stored, hasBatchControl: false })).toMatchObject({ hasBatchControl: true });
   });
 
   it("comes among the others once it is deleted, where a list asks for that", async () => {

@@ -10,6 +10,7 @@ import {
 } from "#schema/produto/produto_pb.js";
 import { multiply, round } from "../../../src/core/money/money.ts";
 import { rendimentoDe } from "../../../src/modules/products/shared/composition.ts";
+import { isControlled } from "../../../src/modules/tax/shared/farmaciaOpcoes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
@@ -66,8 +67,7 @@ export function settleProduct(product: ProdutoJson, context: Context, stored: Pr
   const parts = composicao.reduce((total, { total: value = 0 }) => total + value, 0);
   const precoComposicao = product.composto ? round(parts / rendimentoDe(product), 4) : 0;
   const isRecipeNews = precoComposicao > 0 && precoComposicao !== stored.precoComposicao;
-  const isControlled = (product.classeTerapeutica ?? 0) > 0 && product.classeTerapeutica !== stored.classeTerapeutica;
-  const hasBatchControl = isControlled || Boolean(product.hasBatchControl);
+  const hasBatchControl = isControlled(product) || Boolean(product.hasBatchControl);
   const media = product.media ?? [];
   const settled: ProdutoJson = {
     ...product,
@@ -106,6 +106,13 @@ function contains(context: Context, productId: string, wanted: string, seen = ne
 function check(product: ProdutoJson, stored: ProdutoJson, context: Context): void {
   const { id = stored.id, ncm, composicao = [] } = product;
   if (ncm && ncm !== stored.ncm && !/^\d{8}$/.test(ncm)) throw invalid("O NCM deve ter 8 dígitos.", "produto.ncm");
+  const isMedicineNews =
+    product.classeTerapeutica !== stored.classeTerapeutica || product.tipoReceituario !== stored.tipoReceituario;
+  if (isControlled(product) && !product.tipoReceituario && isMedicineNews)
+    throw invalid(
+      `Informe a "Receita exigida" de ${product.nome}: medicamento com classe terapêutica só sai com receita.`,
+      "produto.tipoReceituario",
+    );
   if (id && composicao.some(({ itemId }) => itemId === id)) {
     throw invalid(`${product.nome} não pode fazer parte da própria composição.`, "produto.composicao");
   }

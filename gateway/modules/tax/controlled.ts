@@ -182,7 +182,7 @@ function saleXml(context: Context, movement: SngpcMovimentoJson): XmlObject {
     {};
   const buyer = receita.compradorNome || order?.pessoa?.nome;
   return {
-    tipoReceituarioMedicamento: receita.tipo || 1,
+    tipoReceituarioMedicamento: receita.tipo || tipoReceituario || 1,
     numeroNotificacaoMedicamento: receita.numero,
     dataPrescricaoMedicamento: receita.data && dayOf(receita.data),
     prescritorMedicamento: {

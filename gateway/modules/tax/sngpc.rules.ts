@@ -144,12 +144,37 @@ function demandPrescriptions(context: Context, { movimentoIds = [] }: SngpcEnvio
   });
   const lacking = [...new Set(sold)].flatMap((id) => {
     const order = context.records(PedidoSchema).find(id);
-    return order && prescriptionsOf(order).some(({ receita }) => !receita?.prescritorNome) ? `nº ${order.numero}` : [];
+    const isLacking =
+      order &&
+      prescriptionsOf(order).some(
+        ({ tipo, receita }) =>
+          !(tipo || receita?.tipo) || !receita?.prescritorNome || !(receita.compradorNome || order.pessoa?.nome),
+      );
+    return isLacking ? `nº ${order.numero}` : [];
   });
   if (!lacking.length) return;
   const sales = lacking.length === 1 ? `da venda ${lacking[0]}` : `das vendas ${lacking.join(", ")}`;
   throw invalid(
     `Falta a receita ${sales}. Preencha-a no pedido, em Receita, gere o arquivo de novo e transmita o novo.`,
+  );
+}
+
+/** Sold while the product's batch control was off. */
+function demandBatches(context: Context, { movimentoIds = [] }: SngpcEnvioJson): void {
+  const lacking = movimentoIds
+    .flatMap((id) => context.records(SngpcMovimentoSchema).find(id) ?? [])
+    .filter(({ tipo, lote }) => tipo === "VENDA" && !lote);
+  if (!lacking.length) return;
+  const names = [
+    ...new Set(
+      lacking.map(({ produtoNome, origem = "" }) => {
+        const number = context.records(PedidoSchema).find(origem)?.numero;
+        return number ? `${produtoNome} (venda nº ${number})` : produtoNome;
+      }),
+    ),
+  ].join(", ");
+  throw invalid(
+    `Falta o lote na saída de ${names}. Preencha-o em Movimentos de controlados, gere o arquivo de novo e transmita o novo.`,
   );
 }
 
@@ -186,6 +211,7 @@ rule(method.transmite, async ({ id = "" }, context) => {
   if (!known?.answer) {
     demandCurrent(context, envio);
     demandPrescriptions(context, envio);
+    demandBatches(context, envio);
     demandNotes(context, envio);
     envios(context).update(id, { ...envio, transmitidoEm: new Date().toISOString() });
   }

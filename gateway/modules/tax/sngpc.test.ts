@@ -126,7 +126,7 @@ it("reports each medicine of a sale under its own prescription", async () => {
     moveStock(context, { origem: "AJUSTE", origemId: id }, [
       { lineId: "1", produtoId: id, quantidade: 1, batch: { batchNumber: nome } },
     ]);
-    return { produtoId: id, nome, tipoReceituario };
+    return { produtoId: id, nome, classeTerapeutica: 1, tipoReceituario };
   });
   const { id = "" } = context.records(PedidoSchema).create({
     situacao: "FECHADO",

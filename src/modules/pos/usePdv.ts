@@ -36,6 +36,7 @@ import {
   usesTableDialog,
 } from "./devicePrefs";
 import type { NozzleSale } from "./itemEntry";
+import { isControlled } from "@/modules/tax/shared/farmaciaOpcoes";
 import { usePista } from "./usePista";
 import { usePrescription } from "./usePrescription";
 
@@ -215,7 +216,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
       currentSelectedRow.value = line ?? null;
     }
     ultimaVenda.value = undefined;
-    if (Number(line?.tipoReceituario) > 0) prescription.validaFarmacia();
+    if (isControlled(line)) prescription.validaFarmacia();
   }
 
   async function lePesoBalanca(): Promise<number | null> {

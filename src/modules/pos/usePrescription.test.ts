@@ -8,7 +8,7 @@ import { usePrescription } from "./usePrescription";
 
 it("lets a controlled medicine go with its batch and its prescription only", async () => {
   setActivePinia(createPinia());
-  const medicine = { nome: "Clonazepam", tipoReceituario: 2, batch: {} as { id?: string } };
+  const medicine = { nome: "Clonazepam", classeTerapeutica: 2, tipoReceituario: 2, batch: {} as { id?: string } };
   const record: PedidoService["record"] = { id: "1", produtos: [{ nome: "Soro" }] };
   const service = reactive({ record, save: vi.fn(() => Promise.resolve()) });
   const gate = usePrescription(service as unknown as PedidoService);
@@ -38,8 +38,16 @@ it("lets a controlled medicine go with its batch and its prescription only", asy
 
   // An antibiotic beside it has a prescription of its own.
   service.record.farmacia.receita!.tipo = 2;
-  service.record.produtos!.push({ nome: "Amoxicilina", tipoReceituario: 5, batch: { id: "c" } });
+  service.record.produtos!.push({ nome: "Amoxicilina", classeTerapeutica: 1, tipoReceituario: 5, batch: { id: "c" } });
   expect([gate.validaFarmacia(), gate.state.mostraReceita]).toEqual([false, true]);
   service.record.farmacia.outrasReceitas = [{ ...service.record.farmacia.receita, tipo: 5 }];
+  expect(gate.validaFarmacia()).toBe(true);
+
+  // Its product names no kind of prescription: who sells it does.
+  service.record.produtos!.push({ nome: "Zolpidem", classeTerapeutica: 2, batch: { id: "d" } });
+  const chosen = { ...service.record.farmacia.receita, tipo: 0, tipoEscolhido: true };
+  service.record.farmacia.outrasReceitas.push(chosen);
+  expect(gate.validaFarmacia()).toBe(false);
+  service.record.farmacia.outrasReceitas[1]!.tipo = 5;
   expect(gate.validaFarmacia()).toBe(true);
 });

@@ -2,7 +2,7 @@ import { computed, reactive } from "vue";
 import { $alert, $showMessage } from "@/core/dialogs";
 import { getErrorMessage } from "@/core/services/errors";
 import type { PedidoService } from "@/modules/orders/shared/PedidoService";
-import { prescriptionsOf } from "@/modules/tax/shared/farmaciaOpcoes";
+import { isControlled, prescriptionsOf } from "@/modules/tax/shared/farmaciaOpcoes";
 
 const asked = [
   "data",
@@ -17,11 +17,12 @@ const asked = [
 /** Controlled medicines leave the shop with their batch and a prescription. */
 export function usePrescription(service: PedidoService) {
   const state = reactive({ mostraReceita: false, salvandoReceita: false });
-  const itensControlados = computed(() =>
-    (service.record.produtos ?? []).filter(({ tipoReceituario }) => Number(tipoReceituario) > 0),
-  );
+  const itensControlados = computed(() => (service.record.produtos ?? []).filter((line) => isControlled(line)));
   const pendenciasReceita = computed(() =>
-    prescriptionsOf(service.record).flatMap(({ receita }) => asked.filter((member) => !receita?.[member])),
+    prescriptionsOf(service.record).flatMap(({ tipo, receita }) => [
+      ...(tipo || receita?.tipo ? [] : ["tipo"]),
+      ...asked.filter((member) => !receita?.[member]),
+    ]),
   );
 
   /** True when the sale may go on. */

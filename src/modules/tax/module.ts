@@ -3,6 +3,7 @@ import { usesModule } from "@/core/config/modulesInUse";
 import { defineModule, screen } from "@/core/module";
 import { isModuleEnabled, type OrgRecord } from "@/core/stores/app";
 import { useConfigStore } from "@/core/stores/config";
+import { isControlled } from "@/modules/tax/shared/farmaciaOpcoes";
 import { taxation } from "@/modules/products/shared/taxation";
 
 const Anp = () => import("./Anp.vue");
@@ -129,7 +130,7 @@ export default defineModule({
         text: "Receita",
         component: () => import("./PedidoReceita.vue"),
         suits: ({ id, tipo, produtos = [] }: PedidoJson) =>
-          Boolean(id) && tipo === "ped" && produtos.some(({ tipoReceituario }) => Number(tipoReceituario) > 0),
+          Boolean(id) && tipo === "ped" && produtos.some((line) => isControlled(line)),
       },
     ],
   },

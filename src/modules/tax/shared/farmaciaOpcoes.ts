@@ -16,23 +16,33 @@ export const prescriptionTypes = [
 
 interface Sale {
   farmacia?: FarmaciaJson;
-  produtos?: { nome?: string; tipoReceituario?: number }[];
+  produtos?: { nome?: string; classeTerapeutica?: number; tipoReceituario?: number }[];
 }
 
-/** A sale's prescriptions: one for each kind that its medicines ask for, without `receita` while it is missing. */
+/** A medicine with a therapeutic class leaves the shop by batch and with a prescription. */
+export const isControlled = ({ classeTerapeutica }: { classeTerapeutica?: number } = {}): boolean =>
+  Number(classeTerapeutica) > 0;
+
+/**
+ * A sale's prescriptions: one for each kind that its medicines ask for, without `receita` while it is missing.
+ * `tipo` is 0 for medicines whose kind is missing in the register; who sells chooses it then.
+ */
 export function prescriptionsOf({
   farmacia = {},
   produtos = [],
 }: Sale): { tipo: number; medicines: string[]; receita?: ReceitaJson }[] {
   const byType = Map.groupBy(
-    produtos.filter(({ tipoReceituario }) => Number(tipoReceituario) > 0),
-    ({ tipoReceituario }) => Number(tipoReceituario),
+    produtos.filter((line) => isControlled(line)),
+    ({ tipoReceituario }) => Number(tipoReceituario ?? 0),
   );
   const { receita: first, outrasReceitas = [] } = farmacia;
+  const all = [first, ...outrasReceitas];
   return [...byType].map(([tipo, lines], index) => {
-    const exact = [first, ...outrasReceitas].find((receita) => receita?.tipo === tipo);
+    const exact = all.find((receita) =>
+      tipo ? receita?.tipo === tipo && !receita.tipoEscolhido : receita?.tipoEscolhido,
+    );
     // Who sells may have chosen another kind for the first one than the product names.
-    const chosen = index === 0 && !byType.has(first?.tipo ?? 0) ? first : undefined;
+    const chosen = index === 0 && !first?.tipoEscolhido && !byType.has(first?.tipo ?? 0) ? first : undefined;
     return { tipo, medicines: [...new Set(lines.map(({ nome = "" }) => nome))], receita: exact ?? chosen };
   });
 }
