@@ -334,8 +334,8 @@ interface ItemTerms {
 function item(produto: NfeProdutoJson, index: number, { isConsumerNote, isSimples, uf }: ItemTerms): Xml {
   const { impostos = {}, total = 0 } = produto;
   const un = text(produto.un, 6) ?? "UN";
-  const unitTax = text(produto.unTrib, 6) ?? un;
-  const hasOwnUnit = unitTax !== un && produto.quantidadeTrib;
+  const taxable = text(produto.unTrib, 6) ?? un;
+  const hasOwnUnit = taxable !== un && Number(produto.quantidadeTrib) > 0;
   const ean = /^(\d{8}|\d{12,14})$/.test(produto.codigoEan ?? "") ? produto.codigoEan : "SEM GTIN";
   return {
     "@nItem": index + 1,
@@ -351,7 +351,7 @@ function item(produto: NfeProdutoJson, index: number, { isConsumerNote, isSimple
       vUnCom: upTo(produto.valorUnitario, 10),
       vProd: money(total),
       cEANTrib: ean,
-      uTrib: unitTax,
+      uTrib: hasOwnUnit ? taxable : un,
       qTrib: upTo(hasOwnUnit ? produto.quantidadeTrib : produto.quantidade, 4),
       vUnTrib: upTo(hasOwnUnit ? Number(total) / Number(produto.quantidadeTrib) : produto.valorUnitario, 10),
       vFrete: optional(produto.valorFrete),

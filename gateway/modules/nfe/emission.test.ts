@@ -116,6 +116,23 @@ describe("issuing", () => {
     expect(xmlAutorizacao).toContain(`Id="NFe${first.chave}"`);
   });
 
+  it("states the goods in the unit by which they are taxed, where the product tells how many of it one piece holds", async () => {
+    const product = { nome: "Caixa de mel", un: "CX", unTrib: "KG", ncm: "04090000" };
+    const taxed = async (factor: number, un: string) => {
+      const { id: produtoId } = admin()
+        .records(ProdutoSchema)
+        .create({ ...product, fatorConversaoUnidadeTrib: factor });
+      const id = await typed("nfe", { produtoId, un, valorUnitario: 300 });
+      await emit(id);
+      const { xmlAutorizacao = "" } = await read(id);
+      return ["uTrib", "qTrib", "vUnTrib"].map((name) => new RegExp(`<${name}>(.*?)<`).exec(xmlAutorizacao)?.[1]);
+    };
+    expect(await taxed(6, "CX")).toEqual(["KG", "12", "50"]);
+    // No factor, and one that holds for another unit.
+    expect(await taxed(0, "CX")).toEqual(["CX", "2", "300"]);
+    expect(await taxed(6, "PT")).toEqual(["PT", "2", "300"]);
+  });
+
   it("keeps the number of a rejected note for its next try", async () => {
     const id = await typed("nfe", { ncm: "99999999" });
     expect(await outcome(emit(id))).toBe("REJECTED: Rejeicao 778: Informado NCM inexistente [nItem:1]");

@@ -17,7 +17,8 @@ function dataOf(product: ProdutoJson, variation?: ProdutoJson, category?: Catego
     codigo: ownCode(own) || product.codigoProduto,
     codigoEan: /^\d{8,14}$/.test(own.codigoBarra ?? "") ? own.codigoBarra : "",
     un: own.un || product.un || "UN",
-    unTrib: product.unTrib,
+    unTrib: product.unTrib?.trim().toUpperCase(),
+    fatorConversaoUnidadeTrib: product.fatorConversaoUnidadeTrib,
     ncm: (product.ncm || category?.ncm || "").replace(/\D/g, "").slice(0, 8),
     codigoCest: (product.cest ?? "").replace(/\D/g, "").slice(0, 7),
     tributacaoId: product.tributacaoId,
@@ -56,12 +57,23 @@ function following(item: NfeProdutoJson, known: NfeProdutoJson): NfeProdutoJson 
 export function completed(context: Context, item: NfeProdutoJson): NfeProdutoJson {
   const known = registered(context, item);
   if (!known) return item;
-  const missing = Object.entries(known).filter(([name]) => isEmpty(item[name as keyof NfeProdutoJson]));
+  const { unTrib, fatorConversaoUnidadeTrib, ...others } = known;
+  const missing = Object.entries(others).filter(([name]) => isEmpty(item[name as keyof NfeProdutoJson]));
+  // The factor holds for the unit in which the register sells the product.
+  const isInOwnUnit = !item.un || item.un === known.un;
+  const taxable = !item.unTrib && isInOwnUnit ? { unTrib, fatorConversaoUnidadeTrib } : {};
   const impostos = {
     ...item.impostos,
     icms: { ...item.impostos?.icms, origem: item.impostos?.icms?.origem || known.impostos!.icms!.origem },
   };
-  return following({ ...item, ...Object.fromEntries(missing), impostos }, known);
+  return following({ ...item, ...Object.fromEntries(missing), ...taxable, impostos }, known);
+}
+
+/** An item that is now sold in another unit: what was known of the taxable one held for the former unit. */
+export function inOtherUnit(context: Context, item: NfeProdutoJson): NfeProdutoJson {
+  const known = registered(context, item);
+  const { unTrib, fatorConversaoUnidadeTrib } = known?.un === item.un ? known! : {};
+  return { ...item, unTrib, fatorConversaoUnidadeTrib };
 }
 
 /** Typed without a price, an item costs what its product does. Items of other documents keep theirs: gifts cost nothing. */

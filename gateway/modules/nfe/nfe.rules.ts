@@ -22,7 +22,7 @@ import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { boundMoment } from "../../core/zone.ts";
 import { linkMissing } from "./shared/incoming.ts";
-import { completed, priced } from "./items.ts";
+import { completed, inOtherUnit, priced } from "./items.ts";
 import { changeNote, demandOpen, isIncoming, labelOf, makeNote, noteOf, notes } from "./shared/notes.ts";
 import { tellOrders } from "./shared/orders.ts";
 import { manualFlags } from "./totals.ts";
@@ -346,7 +346,9 @@ function serve(
   rule(method.updateProduto, ({ nfeId, id, produto = {} }, context) => {
     const nfe = change(context, nfeId, (note) => {
       const rows = note.produtos ?? [];
-      const item = isIncoming(note) ? incomingItem(produto, rows[positionOf(rows, id)]) : produto;
+      const before = rows[positionOf(rows, id)];
+      const own = before.un === produto.un ? produto : inOtherUnit(context, produto);
+      const item = isIncoming(note) ? incomingItem(produto, before) : own;
       return { ...note, produtos: replaced(rows, id, item) };
     });
     return { nfe, produto: nfe.produtos!.find((item) => item.id === id) };

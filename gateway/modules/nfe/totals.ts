@@ -34,10 +34,29 @@ function spread(items: NfeProdutoJson[], part: Part, amount: Decimal): NfeProdut
   return items.map((item) => (item[flag] ? item : { ...item, [part]: fromCents(shares[free.indexOf(item)]) }));
 }
 
+/** The goods in the unit by which they are taxed, which is the one they are sold in unless a factor between both is known. */
+function inTaxableUnit(item: NfeProdutoJson): NfeProdutoJson {
+  const { un = "UN", unTrib, quantidade, valorUnitario } = item;
+  const factor = unTrib && unTrib !== un ? Number(item.fatorConversaoUnidadeTrib ?? 0) : 0;
+  if (!(factor > 0))
+    return {
+      ...item,
+      unTrib: un,
+      fatorConversaoUnidadeTrib: 1,
+      quantidadeTrib: quantidade,
+      valorUnitarioTrib: valorUnitario,
+    };
+  return {
+    ...item,
+    quantidadeTrib: round(Number(quantidade ?? 0) * factor, 4),
+    valorUnitarioTrib: round(Number(valorUnitario ?? 0) / factor, 10),
+  };
+}
+
 /** Items with their amounts: what the taxes are computed from. */
 export function withAmounts(note: NfeJson): NfeJson {
   const priced = (note.produtos ?? []).map((item): NfeProdutoJson => ({
-    ...item,
+    ...inTaxableUnit(item),
     total: fromCents(lineTotal(item.valorUnitario, item.quantidade)),
   }));
   const own = priced.map(({ total, descontoValor, descontoPercentual }) =>

@@ -150,6 +150,15 @@ function lotsBack({ rastro = [] }: NfeProdutoJson, part: number, quantidade: num
   return part === 1 ? rastro : [];
 }
 
+/** A supplier's item says both quantities, and no factor. */
+const taxableUnitOf = (note: NfeJson, source: NfeProdutoJson): NfeProdutoJson =>
+  isIncoming(note)
+    ? {
+        unTrib: source.unTribNfe,
+        fatorConversaoUnidadeTrib: round(Number(source.quantidadeTribNfe ?? 0) / Number(source.quantidade), 6),
+      }
+    : { unTrib: source.unTrib, fatorConversaoUnidadeTrib: source.fatorConversaoUnidadeTrib };
+
 function itemBack(
   note: NfeJson,
   source: NfeProdutoJson,
@@ -178,6 +187,7 @@ function itemBack(
     valorUnitario: factor === 1 ? source.valorUnitario : round(Number(source.valorUnitario ?? 0) / factor, 10),
     // All of it: the same units.
     ...(part === 1 && { obs: source.obs }),
+    ...(factor === 1 && taxableUnitOf(note, source)),
     // Boxes go back as boxes, and leave stock as the pieces that were in them.
     ...(factor === 1 && { conversaoUn: source.conversaoUn, conversaoFator: source.conversaoFator }),
     descontoValor: round(Number(source.descontoRateado ?? 0) * part),

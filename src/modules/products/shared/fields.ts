@@ -27,6 +27,7 @@ export const productFields = {
   fabricanteNome: { caption: "Fabricante" },
   un: { caption: "Unidade" },
   unTrib: { caption: "Unidade Tributária" },
+  fatorConversaoUnidadeTrib: { caption: "Fator da Unidade Tributária", type: "number", decimals: 6 },
   isFracionavel: { caption: "Produto Fracionável", type: "boolean" },
   pesoLiquido: { caption: "Peso líquido (kg)", type: "number", decimals: 3 },
   pesoBruto: { caption: "Peso bruto (kg)", type: "number", decimals: 3 },
