@@ -60,6 +60,7 @@ describe("filters of a list", () => {
 
   it("works with a finger", async () => {
     const page = await system.signIn({ ...phone, path: "/tags" });
+    await page.getByRole("button", { name: "Filtros", exact: true }).tap();
     await page.getByRole("button", { name: "Tipo", exact: true }).tap();
     await page.getByRole("checkbox", { name: /Pessoas/ }).tap();
     await page.getByRole("button", { name: "Fechar", exact: true }).tap();

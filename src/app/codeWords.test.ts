@@ -16,8 +16,10 @@ const files = import.meta.glob<Record<string, unknown>>([
   "/src/modules/**/*.ts",
   "!/src/**/*.test.ts",
 ]);
-const withCodes = Object.keys(files).filter(
-  (file) => new Set(readFileSync(file.slice(1), "utf8").match(/\b[A-Z][A-Z0-9_]+\b/g)).intersection(known).size > 1,
+const withCodes = Object.keys(files).filter((file) =>
+  readFileSync(file.slice(1), "utf8")
+    .match(/\b[A-Z][A-Z0-9_]+\b/g)
+    ?.some((word) => known.has(word)),
 );
 
 /** Tables that leave codes out on purpose: nobody chooses or sees the others there. */
@@ -39,12 +41,12 @@ it("every table of words knows all codes of its kind", async () => {
   let checked = 0;
   for (const file of withCodes) {
     for (const [name, table] of Object.entries(await files[file]!())) {
-      const codes = new Set(codesOf(table));
-      const kind = enums.find((entry) => codes.size > 1 && codes.isSubsetOf(new Set(entry.codes)));
+      const codes = codesOf(table);
+      const kind = enums.find((entry) => codes.length > 1 && codes.every((code) => entry.codes.includes(String(code))));
       if (!kind || partial.includes(name)) continue;
       checked++;
       const without = kind.codes.filter(
-        (code) => !codes.has(code) && !/_?(UNSPECIFIED|NAO_ESPECIFICAD[AO])$/.test(code),
+        (code) => !codes.includes(code) && !/_?(UNSPECIFIED|NAO_ESPECIFICAD[AO])$/.test(code),
       );
       if (without.length) missing.push(`${file}: ${name} has no word for ${without.join(", ")} of ${kind.typeName}`);
     }
