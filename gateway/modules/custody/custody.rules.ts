@@ -19,6 +19,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { firstIdOf } from "../contracts/shared/cycles.ts";
+import { beforeRenewing } from "../contracts/shared/renewal.ts";
 import { issueNote } from "../nfe/shared/emission.ts";
 import { makeNote } from "../nfe/shared/notes.ts";
 import { orders, readOrder } from "../orders/shared/orders.ts";
@@ -77,14 +78,18 @@ function fromContract(context: Context, order: PedidoJson): CreateCustodiaFromCo
     for (const line of (order.produtos ?? []).filter(({ comodato }) => comodato)) {
       const itemId = lineOf(line);
       // One that was replaced goes on as its successor.
-      const own = custodies(context)
-        .list({ match: { itemId } })
-        .filter(({ status }) => status !== "CUSTODIA_STATUS_SUBSTITUIDA");
+      const all = custodies(context).list({ match: { itemId } });
+      const own = all.filter(({ status }) => status !== "CUSTODIA_STATUS_SUBSTITUIDA");
       known.push(...own);
-      const serials = new Set(own.map(({ serialId }) => serialId).filter(Boolean));
-      const missing = piecesOf(line)
-        .filter(({ serialId }) => !serialId || !serials.has(serialId))
-        .slice(0, Math.max(0, piecesOf(line).length - own.length));
+      const serials = new Set(all.map(({ serialId }) => serialId).filter(Boolean));
+      const pieces = piecesOf(line);
+      // A later cycle names only what is still out: a serial number that is new there is one more.
+      const fresh = pieces.filter(({ serialId }) => serialId && !serials.has(serialId));
+      const unnamed = own.filter(({ serialId }) => !serialId).length;
+      const missing = [...fresh, ...pieces.filter(({ serialId }) => !serialId)].slice(
+        0,
+        Math.max(0, pieces.length - own.length, fresh.length - unnamed),
+      );
       const { pessoa = {}, contract } = order;
       for (const piece of missing) {
         if (piece.serialId)
@@ -141,6 +146,23 @@ joinSales("custody", {
     };
   },
 });
+
+/** The next cycle carries what the customer has by now: replaced pieces under their new numbers, and none that is back. */
+beforeRenewing((context, next) => ({
+  ...next,
+  produtos: next.produtos?.flatMap((line) => {
+    const known =
+      line.comodato && line.serial?.ids?.length ? custodies(context).list({ match: { itemId: lineOf(line) } }) : [];
+    if (!known.length) return line;
+    const out = known.filter(({ status, serialId }) => status === ACTIVE && serialId);
+    const serial = {
+      ...line.serial,
+      ids: out.map(({ serialId }) => serialId!),
+      serialNumbers: out.map(({ serialNumber = "" }) => serialNumber),
+    };
+    return out.length ? { ...line, quantidade: out.length, serial } : [];
+  }),
+}));
 
 // --- What becomes of them
 

@@ -9,6 +9,7 @@ import {
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { SerialSchema } from "#schema/serial/serial_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
@@ -94,4 +95,48 @@ it("leaves with the customer what he was lent when a cycle is cancelled", async 
   expect(custody!.status).toBe("CUSTODIA_STATUS_ATIVA");
   await post(`/custodias/${custody!.id}/devolver`, { condicaoDevolucao: "Boa" });
   expect(stock() - before).toBe(0);
+});
+
+it("carries into the next cycle what the customer has by now", async () => {
+  ana
+    .records(ProdutoSchema)
+    .create(
+      { nome: "Purificador", un: "UN", valorUnitario: 900, situacao: "ATIVO", hasSerialControl: true },
+      "purificador",
+    );
+  const units = ["PF-101", "PF-102", "PF-103", "PF-104", "PF-105"].map(
+    (serialNumber) =>
+      ana
+        .records(SerialSchema)
+        .create({ productId: "purificador", serialNumber, status: "SERIAL_STATUS_AVAILABLE" }, serialNumber).id!,
+  );
+  const { pedido: march } = await post<{ pedido: PedidoJson }>("/pedidos", {
+    pedido: {
+      tipo: "TIPO_CONTRACT",
+      pessoa: { id: "cafe", nome: "Café da Esquina" },
+      servicos: [{ servicoId: "cafe", quantidade: 1 }],
+      produtos: [
+        {
+          produtoId: "purificador",
+          quantidade: 3,
+          comodato: true,
+          serial: { ids: units.slice(0, 3), serialNumbers: units.slice(0, 3) },
+        },
+      ],
+      contract: {},
+    },
+  });
+  const pieces = () => ana.records(CustodiaSchema).list({ match: { contratoId: march.id } });
+  const of = (serialNumber: string) => pieces().find((piece) => piece.serialNumber === serialNumber)!.id;
+  await post(`/custodias/${of("PF-101")}/substituir`, { serialId: "PF-104", motivo: "Vazava" });
+  await post(`/custodias/${of("PF-102")}/perdido`, { motivo: "Sumiu" });
+  const { pedido: april } = await post<{ pedido: PedidoJson }>(`/pedidos/${march.id}/clone`);
+  const carried = ({ produtos = [] }: PedidoJson) =>
+    produtos.map(({ quantidade, serial }) => [quantidade, serial?.serialNumbers?.toSorted()]);
+  expect([carried(april), pieces().length]).toEqual([[[2, ["PF-103", "PF-104"]]], 4]);
+  const inUse = await post("/custodias/contrato-em-uso", { contratoId: april.id });
+  expect(inUse).toMatchObject({ temAtivoEmUso: true, serialNumbers: expect.arrayContaining(["PF-103", "PF-104"]) });
+  for (const number of ["PF-103", "PF-104"])
+    await post(`/custodias/${of(number)}/devolver`, { condicaoDevolucao: "Boa" });
+  expect(carried((await post<{ pedido: PedidoJson }>(`/pedidos/${april.id}/clone`)).pedido)).toEqual([]);
 });

@@ -268,7 +268,28 @@ export class ContractService extends PedidoService {
     lines.deleteWarning = (rows) => lentWarning([{ produtos: rows }]);
   }
 
-  override deleteWarning = (orders: PedidoJson[]): string => lentWarning(orders);
+  override deleteWarning = async (orders: PedidoJson[]): Promise<string> => {
+    const lent = orders.filter(({ produtos = [] }) => produtos.some(({ comodato }) => comodato));
+    try {
+      return (await Promise.all(lent.map((order) => this.piecesOut(order)))).filter(Boolean).join(" ");
+    } catch {
+      // Without an answer, the lines still say what was lent.
+      return lentWarning(orders);
+    }
+  };
+
+  /** What the contract has lent and not got back, by its serial numbers where there are any. */
+  async piecesOut(order: PedidoJson): Promise<string> {
+    const { temAtivoEmUso, serialNumbers = [] } = await this.call(
+      custodyCalls.contratoTemAtivoEmUso,
+      { contratoId: order.id },
+      { skipDedup: true },
+    );
+    if (!temAtivoEmUso) return "";
+    return serialNumbers.length
+      ? `Equipamento ainda com o cliente: ${serialNumbers.join(", ")}. Confira a custódia dele.`
+      : lentWarning([order]);
+  }
 
   override getFiltersContract(): FindFilter[] {
     return getFiltersContract();

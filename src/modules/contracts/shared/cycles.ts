@@ -46,6 +46,12 @@ export const dueDayOf = ({ type }: ContractJson, start: Day, end: Day): Day => (
 
 export const fullCents = ({ contract }: PedidoJson): Cents => toCents(contract?.fullPeriodTotal);
 
+/** Other services than were paid: they can be taken back until the paid cycle has ended. */
+export const openChange = (order: PedidoJson): ContractJson["servicesChange"] => {
+  const { servicesChange, recurrenceCreatedId } = order.contract ?? {};
+  return !recurrenceCreatedId || (periodOf(order)?.end ?? "") > today() ? servicesChange : undefined;
+};
+
 /** Neither renewed nor charged. */
 export const isHalted = ({ status }: ContractJson): boolean =>
   status === "CONTRACT_STATUS_SUSPENDED" || status === "CONTRACT_STATUS_CANCELED";
