@@ -1,6 +1,6 @@
 /** Readjustment plans: which contracts rise, the batches in which they do, and the notices to customers. */
 import type { ChannelJson } from "#schema/apps/message/message_pb.js";
-import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import {
   LoteSchema,
@@ -25,6 +25,7 @@ import { guardRecords } from "../../core/guards.ts";
 import { escapeHtml } from "../../core/pages.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { inTurns } from "../../core/pieces.ts";
+import { followRecords } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { templateFor } from "../messages/shared/chosenTemplate.ts";
 import { sendInTurn, whatsAppOf } from "../messages/shared/sending.ts";
@@ -328,6 +329,27 @@ beforeRenewing((context, next, last, byCatalogue) => {
     planName: lote.planName,
   };
   return { ...risen, contract: { ...risen.contract, readjustmentApplied: applied } };
+});
+
+/** With a cycle that was deleted its readjustment is gone as well: the one in its place brings it again. */
+followRecords((store, { typeName }, { org, id, action }) => {
+  if (typeName !== PedidoSchema.typeName || (action !== "DELETE" && action !== "RESTORE")) return;
+  const { tipo, origemId = "", contract } = (store.get(typeName, org, id)?.data ?? {}) as PedidoJson;
+  const date = contract?.readjustmentApplied?.date;
+  if (tipo !== CONTRACT || !date || contract.takenBack) return;
+  const context = new Context(store, { orgId: org });
+  // Later cycles name it too.
+  if (orders(context).find(origemId)?.contract?.readjustmentApplied?.date === date) return;
+  const [from, to] = action === "DELETE" ? [date, undefined] : [undefined, date];
+  const isIt = ({ firstId, aplicadoEm }: ItemLoteJson) => firstId === contract.firstId && aplicadoEm === from;
+  const lote = batches(context)
+    .list({ match: { situacao: "SITUACAO_APROVADO" } })
+    .find(({ itens = [] }) => itens.some(isIt));
+  if (lote)
+    batches(context).update(lote.id!, {
+      ...lote,
+      itens: lote.itens!.map((item) => (isIt(item) ? { ...item, aplicadoEm: to } : item)),
+    });
 });
 
 // --- Notices

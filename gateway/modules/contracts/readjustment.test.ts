@@ -80,6 +80,7 @@ it("raises each contract once, from the next cycle on, after somebody has agreed
   expect(mailsTo(shop.store, "rita@x.example").map(({ subject }) => subject)).toEqual([
     `Reajuste do contrato ${order.numero}`,
   ]);
+  await shop.call(ana, "DELETE", `/pedidos/${(await renew(order)).id}`);
   const april = await renew(order);
   expect([april.valorTotal, april.contract!.readjustmentApplied]).toMatchObject([
     325.9,
