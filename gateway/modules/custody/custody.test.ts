@@ -13,6 +13,7 @@ import { SerialSchema } from "#schema/serial/serial_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { moveStock } from "../stock/shared/moveStock.ts";
 import { titles } from "../titles/shared/titles.ts";
 
 let shop: TestCompanies;
@@ -104,12 +105,11 @@ it("carries into the next cycle what the customer has by now", async () => {
       { nome: "Purificador", un: "UN", valorUnitario: 900, situacao: "ATIVO", hasSerialControl: true },
       "purificador",
     );
-  const units = ["PF-101", "PF-102", "PF-103", "PF-104", "PF-105"].map(
-    (serialNumber) =>
-      ana
-        .records(SerialSchema)
-        .create({ productId: "purificador", serialNumber, status: "SERIAL_STATUS_AVAILABLE" }, serialNumber).id!,
-  );
+  const serialNumbers = ["PF-101", "PF-102", "PF-103", "PF-104"];
+  moveStock(ana, { origem: "MANUAL", origemId: "compra" }, [
+    { lineId: "1", produtoId: "purificador", quantidade: 4, serial: { serialNumbers } },
+  ]);
+  const unit = (serialNumber: string) => ana.records(SerialSchema).first({ match: { serialNumber } })!.id!;
   const { pedido: march } = await post<{ pedido: PedidoJson }>("/pedidos", {
     pedido: {
       tipo: "TIPO_CONTRACT",
@@ -120,7 +120,7 @@ it("carries into the next cycle what the customer has by now", async () => {
           produtoId: "purificador",
           quantidade: 3,
           comodato: true,
-          serial: { ids: units.slice(0, 3), serialNumbers: units.slice(0, 3) },
+          serial: { ids: serialNumbers.slice(0, 3).map(unit), serialNumbers: serialNumbers.slice(0, 3) },
         },
       ],
       contract: {},
@@ -128,7 +128,7 @@ it("carries into the next cycle what the customer has by now", async () => {
   });
   const pieces = () => ana.records(CustodiaSchema).list({ match: { contratoId: march.id } });
   const of = (serialNumber: string) => pieces().find((piece) => piece.serialNumber === serialNumber)!.id;
-  await post(`/custodias/${of("PF-101")}/substituir`, { serialId: "PF-104", motivo: "Vazava" });
+  await post(`/custodias/${of("PF-101")}/substituir`, { serialId: unit("PF-104"), motivo: "Vazava" });
   await post(`/custodias/${of("PF-102")}/perdido`, { motivo: "Sumiu" });
   const { pedido: april } = await post<{ pedido: PedidoJson }>(`/pedidos/${march.id}/clone`);
   const carried = ({ produtos = [] }: PedidoJson) =>

@@ -212,9 +212,11 @@ describe("a membership card", () => {
       card.numeroContrato,
       "FILE_APPROVAL_STATUS_APPROVED",
     ]);
-    // A renewal that was cancelled leaves the card free to be renewed.
+    // A renewal that was cancelled or deleted leaves the card free to be renewed.
     await call(world.as("loja.admin"), "POST", `/pedidos/${next.id}/cancel`, { reason: "Engano" });
-    expect((await renew()).contract.id).not.toBe(next.id);
+    const { contract: again } = await renew();
+    await call(world.as("loja.admin"), "DELETE", `/pedidos/${again.id}`);
+    expect(new Set([next.id, again.id, (await renew()).contract.id]).size).toBe(3);
   });
 
   it("that lapsed long ago is followed by one that begins today, under the same number", async () => {
