@@ -4,14 +4,13 @@ import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { formatCep, formatPhone } from "../../../src/core/format/text.ts";
 import { noteKinds } from "../../../src/modules/nfe/shared/noteKinds.ts";
-import { isIssNoSimples, isMei, withholdsPisCofins } from "../../../src/modules/nfse/shared/rules.ts";
+import { isIssNoSimples, isMei, isOutsideIss, withholdsPisCofins } from "../../../src/modules/nfse/shared/rules.ts";
 import { situationLabel } from "../../../src/modules/nfse/shared/situations.ts";
 import { nomeArquivoPorChave } from "../../../src/modules/reports/shared/fileNames.ts";
 import type { Context } from "../../core/context.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
 import { makeReportFile, type ReportFile } from "../reports/shared/files.ts";
 import { findReport } from "../reports/shared/store.ts";
-import { isOutsideIss } from "./taxes.ts";
 
 const line = (...parts: (string | undefined)[]) => parts.filter(Boolean).join(", ");
 const WORTHLESS = "SEM VALIDADE JURÍDICA";

@@ -10,7 +10,7 @@ import { quantityText } from "../../../src/core/format/numbers.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { fromCents, round, sum, type Decimal } from "../../../src/core/money/money.ts";
 import { toDayText } from "../../../src/core/format/dates.ts";
-import { isIssNoSimples, isMei } from "../../../src/modules/nfse/shared/rules.ts";
+import { isIssNoSimples, isMei, isOutsideIss, owesIss } from "../../../src/modules/nfse/shared/rules.ts";
 import { localTime, writeXml, type Xml, type XmlObject } from "../../core/xml.ts";
 import type { Signer } from "../settings/shared/certificate.ts";
 import { fiscalText } from "../nfe/shared/fiscalText.ts";
@@ -18,7 +18,6 @@ import type { Issuer } from "../nfe/shared/issuer.ts";
 import { signatureOf } from "../nfe/shared/signature.ts";
 import { PROPERTY, REMAINING_SERVICES } from "./data/indicators.ts";
 import { cityOfProperty, isLease, leaseOf, unitsOf } from "./property.ts";
-import { isOutsideIss, owesIss } from "./taxes.ts";
 
 export const NAMESPACE = "http://www.sped.fazenda.gov.br/nfse";
 const VERSION = "1.01";

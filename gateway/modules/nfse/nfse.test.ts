@@ -170,6 +170,19 @@ describe("taxes", () => {
 });
 
 describe("at the city hall", () => {
+  it("a typed rate outlives the time in which the note charges no ISS", async () => {
+    const item = { quantidade: 1, valorUnitario: 380, impostos: { aliquotaIss: 2.79 } };
+    const id = await typed([item], {}, "degusta");
+    const before = await read(id, "degusta");
+    expect([before.impostos?.issValor, before.servicos?.[0]?.impostos?.aliquotaIss]).toEqual([0, 2.79]);
+    await ask("PUT", `/nfse/${id}`, { nfse: { ...before, impostos: { issReter: true } } }, "degusta");
+    expect((await emit(id, "degusta")).impostos).toMatchObject({
+      issAliquota: 2.79,
+      issValor: 10.6,
+      valorLiquido: 369.4,
+    });
+  });
+
   it("a rejected note is mended and keeps its declaration's number", async () => {
     const id = await typed([
       {

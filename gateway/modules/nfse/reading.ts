@@ -295,7 +295,13 @@ export function readNote(context: Context, note: XmlRead): NfseJson {
         codigoTributacaoMunicipal: text("serv.cServ.cTribMun"),
         codigoNbs: text("serv.cServ.cNBS"),
         descricaoServico: textAt(note, "xTribNac"),
-        impostos: { baseCalculo: base, aliquotaIss: rate, valorIss: iss, valorDeducoes: value("vDedRed.vDR") },
+        impostos: {
+          baseCalculo: base,
+          aliquotaIss: rate,
+          aliquotaIssAplicada: rate,
+          valorIss: iss,
+          valorDeducoes: value("vDedRed.vDR"),
+        },
       },
     ],
     deducoes: {

@@ -4,7 +4,7 @@ import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import type { TributacaoJson } from "#schema/tributacao/tributacao_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { fromCents, lineTotal, percentOf, round, share, toCents, type Cents } from "../../../src/core/money/money.ts";
-import { isIssNoSimples, isMei, withholdingCode, withholdsPisCofins } from "../../../src/modules/nfse/shared/rules.ts";
+import { issRate, owesIss, withholdingCode, withholdsPisCofins } from "../../../src/modules/nfse/shared/rules.ts";
 import { classificationOf, FULLY_TAXED, missingCbs, PIS_COFINS_END } from "../../../src/modules/tax/shared/reform.ts";
 import { regimeOf } from "../../../src/modules/tax/shared/itemTaxes.ts";
 import type { Context } from "../../core/context.ts";
@@ -29,20 +29,6 @@ function onGroups(bases: readonly Cents[], rates: readonly number[]): Cents[] {
   }
   return result;
 }
-
-const free = new Set(["NATUREZA_OPERACAO_ISENCAO", "NATUREZA_OPERACAO_IMUNE"]);
-
-/** The last item of the national list: such as rents, which are no service to the ISS. */
-export const isOutsideIss = ({ servicos }: NfseJson): boolean =>
-  /^990[1-4]/.test(servicos?.[0]?.codigoTributacaoNacional ?? "");
-
-/** Whether the note charges ISS at all. */
-export const owesIss = (note: NfseJson): boolean =>
-  !isOutsideIss(note) &&
-  !isMei(note) &&
-  !isIssNoSimples(note) &&
-  !free.has(note.naturezaOperacao ?? "") &&
-  !note.localPrestacao?.exterior;
 
 const serviceProfile = (context: Context, { servicoId = "" }: ServicoItemJson): TributacaoJson | undefined =>
   profileOf(context, {
@@ -82,9 +68,7 @@ export function withTaxes(context: Context, note: NfseJson, issuer: Issuer): Nfs
     Math.max(0, cents - toCents(servicos[place].impostos?.valorDeducoes) - shared[place]),
   );
   const isOwed = owesIss(note);
-  const rates = servicos.map((item) =>
-    isOwed ? Number(item.impostos?.aliquotaIss || issuer.config.dfe?.nfseConfig?.iss || 0) : 0,
-  );
+  const rates = servicos.map((item) => issRate(note, item, issuer.config.dfe?.nfseConfig?.iss));
   const iss = onGroups(bases, rates);
 
   // --- PIS and COFINS: a note has one code and one rate for each
@@ -136,7 +120,8 @@ export function withTaxes(context: Context, note: NfseJson, issuer: Issuer): Nfs
     const taxes: ImpostosServicoJson = {
       valorDeducoes: item.impostos?.valorDeducoes ?? 0,
       baseCalculo: fromCents(bases[place]),
-      aliquotaIss: rates[place],
+      aliquotaIss: item.impostos?.aliquotaIss ?? 0,
+      aliquotaIssAplicada: rates[place],
       valorIss: fromCents(iss[place]),
       aliquotaIbs: round(reform[place].state + reform[place].city, 4),
       valorIbs: fromCents(states[place] + cities[place]),

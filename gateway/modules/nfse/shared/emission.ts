@@ -17,7 +17,7 @@ import { signerOf } from "../../settings/shared/installedCertificate.ts";
 import { faultsOf } from "../checks.ts";
 import { declarationId, signedXml } from "../document.ts";
 import { publicPath } from "../links.ts";
-import { owesIss } from "../taxes.ts";
+import { owesIss } from "../../../../src/modules/nfse/shared/rules.ts";
 import { cityHall, corrections, judge, refusals, type CityHallRequest, type CityHallVerdict } from "./cityHall.ts";
 import { completedCustomer, computed, keepNote, labelOf, mayChange, notes, rejection } from "./notes.ts";
 import { nextRps } from "./numbers.ts";

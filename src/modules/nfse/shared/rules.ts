@@ -1,5 +1,6 @@
 /** What holds for notes of services, on both sides. */
 import type { NfseJson, ServicoItemJson } from "#schema/nfse/nfse_pb.js";
+import { fromCents, lineTotal, percentOf, toCents } from "../../../core/money/money.ts";
 
 /** An individual micro-entrepreneur pays one fixed sum, whatever his notes say. */
 export const isMei = (nfse?: NfseJson | null): boolean => nfse?.regimeEspecial === "REGIME_ESPECIAL_MEI";
@@ -14,21 +15,36 @@ export const regimeApuracaoOf = (code?: number): NonNullable<NfseJson["regApTrib
   (({ 2: "REGIME_APURACAO_SN_ISSQN_FORA", 3: "REGIME_APURACAO_SN_TODOS_FORA" }) as const)[code ?? 1] ??
   "REGIME_APURACAO_SN_COMPLETO";
 
-/** While somebody types: total, base and taxes of a service. The server's values take their place. */
-export function recompute(item: ServicoItemJson): void {
-  const number = (value?: unknown) => Number(value ?? 0);
-  item.total = number(item.quantidade) * number(item.valorUnitario);
+const free = new Set(["NATUREZA_OPERACAO_ISENCAO", "NATUREZA_OPERACAO_IMUNE"]);
+
+/** The last item of the national list: such as rents, which are no service to the ISS. */
+export const isOutsideIss = ({ servicos }: Pick<NfseJson, "servicos">): boolean =>
+  /^990[1-4]/.test(servicos?.[0]?.codigoTributacaoNacional ?? "");
+
+/** Whether the note charges ISS at all. */
+export const owesIss = (note: NfseJson): boolean =>
+  !isOutsideIss(note) &&
+  !isMei(note) &&
+  !isIssNoSimples(note) &&
+  !free.has(note.naturezaOperacao ?? "") &&
+  !note.localPrestacao?.exterior;
+
+/** The rate that counts for a service: the typed one, else the company's usual one. */
+export const issRate = (note: NfseJson, { impostos }: ServicoItemJson, usual?: number | string): number =>
+  owesIss(note) ? Number(impostos?.aliquotaIss || usual || 0) : 0;
+
+/** While somebody types: total, base and taxes of a service, to the cent. The server's values take their place. */
+export function recompute(item: ServicoItemJson, rate = Number(item.impostos?.aliquotaIss ?? 0)): void {
+  const total = lineTotal(item.valorUnitario, item.quantidade);
+  item.total = fromCents(total);
   const taxes = item.impostos;
   if (!taxes) return;
   const base =
-    number(item.total) -
-    number(item.descontoIncondicional) -
-    number(item.descontoRateado) -
-    number(taxes.valorDeducoes);
-  taxes.baseCalculo = base;
-  taxes.valorIss = (base * number(taxes.aliquotaIss)) / 100;
-  taxes.valorCbs = (base * number(taxes.aliquotaCbs)) / 100;
-  taxes.valorIbs = (base * number(taxes.aliquotaIbs)) / 100;
+    total - toCents(item.descontoIncondicional) - toCents(item.descontoRateado) - toCents(taxes.valorDeducoes);
+  taxes.baseCalculo = fromCents(base);
+  taxes.valorIss = fromCents(percentOf(base, rate));
+  taxes.valorCbs = fromCents(percentOf(base, taxes.aliquotaCbs));
+  taxes.valorIbs = fromCents(percentOf(base, taxes.aliquotaIbs));
 }
 
 /** PIS, COFINS and CSLL that the customer withholds, as the layout says it. */
