@@ -118,3 +118,55 @@ it("follows a slow city hall while the user goes on, and names the note", async 
   assert.equal(await page.getByLabel("Tomador", { exact: true }).inputValue(), "");
   assert.equal((await notesFor("Clínica Resposta Tardia")).length, 1);
 });
+
+it("cancels a mixed sale with both of its notes after one question", async () => {
+  await customer("Refrigeração Venda Mista", "22333444000181");
+  const first = async (path: string, list: string, main: string) =>
+    (await call("POST", path, { filter: { main, limit: 1 } }))[list][0];
+  const person = await first("/pessoas/list", "personList", "Refrigeração Venda Mista");
+  const product = await first("/produtos/list", "produtoList", "Café da casa");
+  const work = await first("/servicos/list", "servicoList", "Hora técnica");
+  const { pedido } = await call("POST", "/pedidos", {
+    pedido: {
+      tipo: "ped",
+      pessoa: {
+        id: person.id,
+        nome: person.name,
+        cpfCnpj: person.cpfCnpj,
+        endCep: "30112010",
+        endEndereco: "Rua Pernambuco",
+        endNumero: "1",
+        endBairro: "Savassi",
+        endCidade: "Belo Horizonte",
+        endCidadeCodigo: "3106200",
+        endUf: "MG",
+      },
+    },
+  });
+  const line = { quantidade: 1, valorUnitario: 84.35 };
+  await call("POST", `/pedidos/${pedido.id}/produtos`, {
+    productId: "a1",
+    product: { ...line, produtoId: product.id, produtoNome: product.nome },
+  });
+  await call("POST", `/pedidos/${pedido.id}/servicos`, {
+    serviceId: "b1",
+    service: { ...line, servicoId: work.id, servicoNome: work.nome },
+  });
+  for (const tipo of ["nfe", "nfse"]) await call("POST", "/pedidos/gera-nf", { ids: [pedido.id], tipo });
+
+  const page = await system.signIn({ ...desktop, path: `/pedidos?id=${pedido.id}` });
+  await page.getByRole("tab", { name: "Notas emitidas" }).waitFor();
+  await page.getByRole("button", { name: "Opções" }).last().click();
+  await page.getByText("Cancelar pedido", { exact: true }).click();
+  await page.getByText("Cancelar pedido", { exact: true }).click();
+  await page.getByLabel(/^Motivo/).fill("Cliente desistiu");
+  await page.keyboard.press("Enter");
+  await page.getByText(/^Com a venda também são canceladas a NF-e \d+ \(SEFAZ\) e a NFS-e \d+/).waitFor();
+  await page.getByRole("button", { name: "Cancelar a venda e as notas" }).click();
+  await page.getByText("cancelado com sucesso").waitFor();
+  const { pedido: after } = await call("GET", `/pedidos/${pedido.id}`);
+  assert.deepEqual(
+    [after.situacao, after.nfeSituacao, after.nfseSituacao, after.cancelamentoMotivo],
+    ["CANCELADO", "CANCELADA", "CANCELADA", "Cliente desistiu"],
+  );
+});

@@ -17,7 +17,7 @@ import { useAppStore } from "@/core/stores/app";
 import { useConfigStore } from "@/core/stores/config";
 import { noteKinds } from "@/modules/nfe/shared/noteKinds";
 import { tellNewPrices } from "./newPrices";
-import { notesOn } from "./notes";
+import { type NoteOn, notesOn } from "./notes";
 import type { PaymentEntry, PedidoService } from "./PedidoService";
 import { isCash, keptCents } from "./totals";
 
@@ -282,18 +282,28 @@ export function useOrderForm({
     }
   }
 
-  /** A sale whose note stands cannot be cancelled. The note goes first, before anybody gets money back. */
-  async function cancelsNotes(order: PedidoJson, reason: string) {
-    for (const { kind, id, numero, situacao } of notesOn(order)) {
-      const { nome: name, permission } = noteKinds[kind];
-      if (situacao !== "AUTORIZADA" || !useAppStore().hasPermission(`${permission}.cancela`)) continue;
-      const question = `A ${name} ${numero} desta venda também é cancelada na ${kind === "nfse" ? "prefeitura" : "SEFAZ"}, o que não pode ser desfeito.`;
-      await $confirm(question, {
-        title: `Cancelar venda e ${name}`,
-        type: "warning",
-        confirmButtonText: "Cancelar as duas",
-        cancelButtonText: "Voltar",
-      });
+  /** A sale whose notes stand cannot be cancelled. They go first, before anybody gets money back; one question names them all. */
+  async function cancelsNotes(reason: string) {
+    const standing = notesOn(service.record).filter(
+      ({ kind, situacao }) =>
+        situacao === "AUTORIZADA" && useAppStore().hasPermission(`${noteKinds[kind].permission}.cancela`),
+    );
+    if (!standing.length) return;
+    const named = standing.map(
+      ({ kind, numero }) => `a ${noteKinds[kind].nome} ${numero} (${kind === "nfse" ? "prefeitura" : "SEFAZ"})`,
+    );
+    const [{ kind, numero }] = standing as [NoteOn];
+    const isOne = standing.length === 1;
+    const question = isOne
+      ? `A ${noteKinds[kind].nome} ${numero} desta venda também é cancelada na ${kind === "nfse" ? "prefeitura" : "SEFAZ"}, o que não pode ser desfeito.`
+      : `Com a venda também são canceladas ${named.join(" e ")}, o que não pode ser desfeito.`;
+    await $confirm(question, {
+      title: isOne ? `Cancelar venda e ${noteKinds[kind].nome}` : "Cancelar venda e notas",
+      type: "warning",
+      confirmButtonText: isOne ? "Cancelar as duas" : "Cancelar a venda e as notas",
+      cancelButtonText: "Voltar",
+    });
+    for (const { kind, id } of standing) {
       if (kind === "nfse") {
         const { NfseService } = await import("@/modules/nfse/shared/NfseService");
         await new NfseService().cancelar({
@@ -305,12 +315,11 @@ export function useOrderForm({
       }
       const { noteCalls } = await import("@/modules/nfe/shared/noteCalls");
       // The authority wants 15 characters at least.
-      await noteCalls(service, kind).cancel(id!, `Venda cancelada: ${reason}`);
+      await noteCalls(service, kind).cancel(id, `Venda cancelada: ${reason}`);
     }
   }
 
   async function cancelarPedido(reason: string) {
-    const { record } = service;
     try {
       await service.mayCancel(reason);
     } catch (failure) {
@@ -323,28 +332,31 @@ export function useOrderForm({
       throw failure;
     }
     try {
-      await cancelsNotes(record, reason);
+      await cancelsNotes(reason);
     } catch (failure) {
       if (failure !== "cancel")
         $showMessage({ title: "Nota não cancelada", type: "error", message: getErrorMessage(failure) });
       throw failure;
     }
-    const payments = record.pagamentos ?? [];
+    // The cancelled notes have renewed the record meanwhile.
+    const payments = service.record.pagamentos ?? [];
     const temTransacaoTef = payments.some(({ cartaoComprovante }) => cartaoComprovante);
     await refundAtTerminal(payments);
-    record.cancelamentoMotivo = reason;
-    await cancelaPedidoSistema();
+    await cancelaPedidoSistema(reason);
     if (!temTransacaoTef) await frame()?.find?.();
   }
 
-  async function cancelaPedidoSistema() {
+  async function cancelaPedidoSistema(reason: string) {
     const { record } = service;
     const cash = (record.pagamentos ?? []).filter(isCash).reduce((sum, payment) => sum + keptCents(record, payment), 0);
     const refund = cash
       ? { text: ` Devolva ${formataDinheiro(fromCents(cash))} em dinheiro ao cliente.`, time: 10_000 }
       : undefined;
     const title = names.value.tituloCancelamento;
-    await orTellRefusal(title, () => service.cancelarPedido(record.id));
+    await orTellRefusal(title, () => {
+      service.record.cancelamentoMotivo = reason;
+      return service.cancelarPedido(record.id);
+    });
     const { nomeDocumento, documentoArtigo } = names.value;
     $showMessage({
       title,
