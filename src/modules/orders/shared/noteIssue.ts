@@ -1,7 +1,6 @@
 /** Who may issue fiscal notes of sales documents, and of which ones. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { useAppStore } from "@/core/stores/app";
-import { useConfigStore } from "@/core/stores/config";
 import { noteKinds } from "@/modules/nfe/shared/noteKinds";
 import { documentType } from "./documentTypes";
 import { noteOn } from "./notes";
@@ -12,12 +11,9 @@ export const mayOnNotes = (action: "cria" | "consulta"): boolean =>
 
 const replaceable = ["CANCELADA", "INUTILIZADA"];
 
-/** The services have no note yet. Companies without a municipal registration issue none, so mixed sales are done with that of the goods. */
-function isServiceNoteDue(order: PedidoJson): boolean {
-  const { produtos, servicos } = order;
-  if (!servicos?.length || (produtos?.length && !useConfigStore().config?.im)) return false;
-  return !["AUTORIZADA", "PROCESSANDO"].includes(noteOn(order, "nfse").situacao);
-}
+/** The services have no note yet. City halls take it without a municipal registration too. */
+const isServiceNoteDue = (order: PedidoJson): boolean =>
+  Boolean(order.servicos?.length) && !["AUTORIZADA", "PROCESSANDO"].includes(noteOn(order, "nfse").situacao);
 
 /** Whether the document can become a fiscal note now; a cancelled or voided note can be replaced. */
 export function mostraEmissaoNf(order: PedidoJson): boolean {
