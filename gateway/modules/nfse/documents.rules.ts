@@ -194,7 +194,11 @@ rule(method.registraEventoDownload, ({ id = "", tipo }, context) => {
 });
 
 const rowsOf = (context: Context, request: ListNfseRequestJson) =>
-  listNotes(context, request).map((note) => ({ ...note, situacaoTexto: situationLabel(note.situacao) }));
+  listNotes(context, request).map((note) => ({
+    ...note,
+    situacaoTexto: situationLabel(note.situacao),
+    isAutorizada: note.situacao === "SITUACAO_AUTORIZADA",
+  }));
 defineSource("notasServico", {
   permission: "fiscal.nfse.consulta",
   run: (context, filter) => rowsOf(context, { filter }),

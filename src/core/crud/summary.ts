@@ -21,8 +21,11 @@ export interface SummaryItem {
   text?: (rows: readonly AnyRecord[]) => string;
 }
 
-/** What was cancelled or never held adds nothing up. */
-const counts = ({ situacao, status }: AnyRecord) => !/CANCEL|DENEGAD|INUTILIZAD/.test(String(situacao ?? status ?? ""));
+/** What was cancelled or replaced, and notes that the authority has not taken, add nothing up. */
+const counts = ({ situacao, status }: AnyRecord) =>
+  !/CANCEL|DENEGAD|INUTILIZAD|SUBSTITU|DIGITADA|REJEITADA|INCONSISTENTE|PROCESSANDO/.test(
+    String(situacao ?? status ?? ""),
+  );
 
 /** The sum of an amount, each currency by itself: "R$ 350,90 + $ 10,00". */
 export const moneySum = (field: string, currencyField = "tipoMoeda"): SummaryItem => ({

@@ -78,6 +78,15 @@ const written = (line: Line) =>
       : line.text;
 
 describe("tables", () => {
+  it("leave out of the sums what does not count, and still show it", () => {
+    const data = [
+      { nome: "A", valor: 760, holds: true },
+      { nome: "B", valor: 670, holds: false },
+    ];
+    const lines = linesOf(table({ counts: "holds", totalText: "Total válido" }), data).map(written);
+    expect(lines).toEqual(["A R$ 760,00", "B R$ 670,00", "Total válido: R$ 760,00"]);
+  });
+
   it("add whole cents: what stands on the paper adds up", () => {
     const data = Array.from({ length: 10 }, () => ({ nome: "A", valor: 0.1 }));
     expect(written(linesOf(table({}), data).at(-1)!)).toBe("Total: R$ 1,00");

@@ -236,7 +236,9 @@ function writeTable(table: TableBlock, scope: Scope, style: Style): Node {
   const lines: Line[] = [];
   const hasSums = readers.some(({ sum }) => sum);
   const total = (rows: Entry[], level: number, text: string) => {
-    if (hasSums) lines.push({ kind: "total", level, text, cells: readers.map((reader) => sumOf(reader, rows)) });
+    if (!hasSums) return;
+    const counted = table.counts ? rows.filter((row) => readValue(table.counts!, row.scope) === true) : rows;
+    lines.push({ kind: "total", level, text, cells: readers.map((reader) => sumOf(reader, counted)) });
   };
   const writeRows = (rows: Entry[], [group, ...further]: string[], level: number) => {
     if (!group) {
@@ -255,7 +257,7 @@ function writeTable(table: TableBlock, scope: Scope, style: Style): Node {
     }
   };
   writeRows(entries, table.groups ?? [], 1);
-  if (entries.length) total(entries, 0, "Total");
+  if (entries.length) total(entries, 0, table.totalText ?? "Total");
   else lines.push({ kind: "group", level: 1, text: table.empty ?? "Nenhum registro encontrado." });
   return { kind: "table", columns: withWidths(readers, table, entries), lines, ruled: table.lines !== false, style };
 }
