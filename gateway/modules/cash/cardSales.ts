@@ -64,8 +64,10 @@ export function nameAcquirer(
   return { nome: adquirenteNome || match?.nome || "", cnpj: cnpj || match?.cnpj || "" };
 }
 
+type Sellers = ReadonlyMap<string, { vendedorId?: string; vendedorNome?: string }>;
+
 /** Who sells with which card machine. */
-export function sellersByMachine(context: Context): Map<string, { vendedorId?: string; vendedorNome?: string }> {
+export function sellersByMachine(context: Context): Sellers {
   const sellers = context
     .records(PersonSchema)
     .list({ conditions: [{ fieldName: "tags[*].value", value: "salesman" }] });
@@ -97,10 +99,15 @@ const masked = (card = "") => {
   return last && `**** ${last}`;
 };
 
+/** Where no seller is named, it is the owner of the card machine. Notifications name nobody by an empty text. */
+const sellerOf = ({ vendedorId, vendedorNome, terminal }: VendaCartaoJson, sellers: Sellers) =>
+  vendedorId || vendedorNome || !terminal ? {} : sellers.get(plainWord(terminal));
+
 export function readySale(
   context: Context,
   sale: VendaCartaoJson,
   known: readonly Acquirer[] = knownAcquirers(context),
+  sellers: Sellers = sellersByMachine(context),
 ): VendaCartaoJson {
   const gross = toCents(sale.valorBruto);
   if (gross <= 0) throw invalid("Informe o valor bruto da venda.", "vendaCartao.valorBruto");
@@ -115,6 +122,7 @@ export function readySale(
   const fee = feeOf(sale);
   return {
     ...sale,
+    ...sellerOf(sale, sellers),
     dataHora: new Date(sale.dataHora).toISOString(),
     adquirenteNome: nome,
     adquirenteCnpj: cnpj,
@@ -132,7 +140,7 @@ export type Taken = "created" | "repeated" | "cancelled" | "settled";
 export interface Taking {
   origem: OrigemJson;
   known: readonly Acquirer[];
-  sellers: ReadonlyMap<string, { vendedorId?: string; vendedorNome?: string }>;
+  sellers: Sellers;
   /** Equal sales of one file are several. */
   seen?: Map<string, number>;
 }
@@ -144,13 +152,11 @@ export function takeSale(
   isCancelled: boolean,
   { origem, known, sellers, seen }: Taking,
 ): Taken {
-  const sale = readySale(context, sent, known);
+  const sale = readySale(context, sent, known, sellers);
   const chave = keyOf(sale, { nome: sale.adquirenteNome!, cnpj: sale.adquirenteCnpj! }, seen);
   const stored = cardSales(context).first({ match: { chave } });
   if (!stored) {
-    const seller = sellers.get(plainWord(sale.terminal ?? ""));
     cardSales(context).create({
-      ...seller,
       ...sale,
       chave,
       origem,
