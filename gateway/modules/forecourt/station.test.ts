@@ -13,7 +13,7 @@ import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
-import { VendaCartaoSchema } from "#schema/vendacartao/venda_cartao_pb.js";
+import { VendaCartaoSchema, type WebhooksResponseJson } from "#schema/vendacartao/venda_cartao_pb.js";
 import { toCents } from "../../../src/core/money/money.ts";
 import { memberOf } from "../../core/access/companies.ts";
 import { Context } from "../../core/context.ts";
@@ -203,6 +203,22 @@ it("what was sold by hand takes its fill-up when the pump reports it, once", asy
   ]).toEqual(["SITUACAO_VENDIDO", 69_59, 69_59]);
 });
 
+it("fuel sold by hand at its nozzle is in the car, whatever the stock says", async () => {
+  const enter = async (produtoId: string, postoNumBico: string) => {
+    const order = await sale(ana);
+    const product = { id: `h-${order.id}`, produtoId, quantidade: 900, valorUnitario: 6.1, postoNumBico };
+    const path = `/pedidos/${order.id}/produtos`;
+    const added = await outcome(post(ana, path, { product }));
+    return added === "done"
+      ? outcome(station.call(ana, "PUT", `${path}/${product.id}`, { product: { ...product, quantidade: 950 } }))
+      : added;
+  };
+  expect(await enter(gasoline, "2")).toBe("done");
+  // Neither another nozzle nor none opens the way for goods that are not there.
+  expect(await enter(gasoline, "1")).toContain("Estoque insuficiente");
+  expect(await enter(gasoline, "")).toContain("Estoque insuficiente");
+});
+
 it("a batch is taken one by one, twice if need be; an unknown nozzle sells nothing until it is registered", async () => {
   const sent = { numBico: 7, volume: 5, precoUnitario: 6, valorTotal: 30, dataHora: new Date().toISOString() };
   const batch = {
@@ -328,9 +344,19 @@ it("what was paid at the attendant's card machine is sold, unless two could be m
     const config = configs.get("posto");
     configs.update("posto", { ...config, vendas: { ...config.vendas, abastecimentoPagoNaMaquininha } });
   };
-  const davi = ana.records(PersonSchema).create({ name: "Davi" }).id!;
+  const davi = ana.records(PersonSchema).create({
+    name: "Davi",
+    tags: [{ value: "salesman" }],
+    vendedor: { maquininhas: ["M-07"] },
+  }).id!;
   await post(ana, "/posto/frentistas/create", { frentista: { pessoaId: davi, codigo: "F9" } });
-  ana.records(PaymentMethodSchema).create({ nome: "Débito", tipoPagamento: "CARTAO DEBITO", naoMovimentaCaixa: true });
+  ana.records(PaymentMethodSchema).create({
+    nome: "Débito",
+    tipoPagamento: "CARTAO DEBITO",
+    naoMovimentaCaixa: true,
+    adquirenteNome: "Rede Sul",
+    adquirenteCnpj: "12345678000195",
+  });
   const card = (valorBruto: number) =>
     ana.records(VendaCartaoSchema).create({
       vendedorId: davi,
@@ -362,7 +388,8 @@ it("what was paid at the attendant's card machine is sold, unless two could be m
   const typedLater = await served(96);
   await post(ana, "/vendas-cartao", {
     vendaCartao: {
-      vendedorId: davi,
+      vendedorId: "",
+      terminal: "M-07",
       adquirenteNome: "Rede Sul",
       valorBruto: 96,
       tipoPagamento: "CARTAO DEBITO",
@@ -371,6 +398,18 @@ it("what was paid at the attendant's card machine is sold, unless two could be m
     },
   });
   expect(await stateOf(typedLater)).toBe("SITUACAO_VENDIDO");
+  // What the acquirer sends names the machine, and nobody else.
+  const told = await served(147.35);
+  const { webhooks } = await post<WebhooksResponseJson>(ana, "/vendas-cartao/webhooks", {});
+  const address = new URL(webhooks![0]!.url!).pathname.replace("/api", "");
+  await post(ana, address, {
+    nsu: "97",
+    terminal: "m-07",
+    valorBruto: 147.35,
+    tipoPagamento: "debit",
+    dataHora: new Date().toISOString(),
+  });
+  expect(await stateOf(told)).toBe("SITUACAO_VENDIDO");
   choose("ABASTECIMENTO_PAGO_NA_MAQUININHA_NAO_VENDE");
 });
 

@@ -1,5 +1,6 @@
 /** Goods leave stock once for each line of a sale, and come back when the line or the sale is cancelled. */
 import { isDeepStrictEqual } from "node:util";
+import { BicoSchema } from "#schema/bico/bico_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { ItemComposicaoJson, PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -31,6 +32,12 @@ const documentOf = (order: PedidoJson, isOwed = false): StockDocument => ({
 
 /** What a visitor of the store buys was looked at before he paid: a payment finds no sale that cannot be. */
 const isOwed = (context: Context, order: PedidoJson): boolean => isFromStore(order) && !context.caller.user;
+
+/** Fuel from a pump is in the car already, also when it is sold by hand at its nozzle: nobody refuses it for want of stock. */
+const isInTheCar = (context: Context, line: PedidoProdutoJson): boolean =>
+  isPumped(line) ||
+  (Number(line.postoNumBico) > 0 &&
+    context.records(BicoSchema).exists({ match: { numero: Number(line.postoNumBico), produtoId: line.produtoId } }));
 
 /** A kit leaves as its parts; each has a key of its own, so that it moves once. */
 function partsOf(context: Context, order: PedidoJson, line: PedidoProdutoJson): StockLine[] {
@@ -153,7 +160,11 @@ export function settleStock(context: Context, order: PedidoJson, before: PedidoJ
     if (isKnown && (!leaves || !isSamePlace || stateOf(stored!) !== stateOf(line))) takeBack(context, order, stored!);
     else if (isKnown) return line;
     if (leaves)
-      moveStock(context, isPumped(line) ? { ...document, isOwed: true } : document, partsOf(context, order, line));
+      moveStock(
+        context,
+        isInTheCar(context, line) ? { ...document, isOwed: true } : document,
+        partsOf(context, order, line),
+      );
     return leaves === Boolean(line.stockDecreaseApplied) ? line : { ...line, stockDecreaseApplied: leaves };
   });
   // Lines that were taken out.
