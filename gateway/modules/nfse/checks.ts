@@ -2,12 +2,14 @@
 import type { NfseJson } from "#schema/nfse/nfse_pb.js";
 import { isValidCnpj, isValidCpf, onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { toCents } from "../../../src/core/money/money.ts";
+import { obstaclesOf } from "../../../src/modules/nfse/shared/obstacles.ts";
+import { owesIss } from "../../../src/modules/nfse/shared/rules.ts";
 import type { Context } from "../../core/context.ts";
 import type { Issuer } from "../nfe/shared/issuer.ts";
 import { cancelledSales } from "../nfe/shared/orders.ts";
 import { cityOfProperty, hasLease, isIdentified, isLease, leaseFaults, unitsOf } from "./property.ts";
 import { supportedCity } from "./shared/cityHall.ts";
-import { missingRates, owesIss } from "./taxes.ts";
+import { missingRates } from "./taxes.ts";
 
 const missingOf = (parts: Record<string, unknown>): string =>
   new Intl.ListFormat("pt-BR").format(Object.keys(parts).filter((caption) => !parts[caption]));
@@ -166,17 +168,14 @@ export function faultsOf(
   const codes = new Set(servicos.map(({ codigoTributacaoNacional = "" }) => codigoTributacaoNacional).filter(Boolean));
   const faults: (string | false | undefined)[] = [
     ...cancelledSales(context, note),
-    !hasCertificate && "A empresa ainda não tem um certificado digital A1. Instale-o nas configurações fiscais.",
-    !issuer.cidadeCodigo && "A cidade da empresa não está no cadastro dela.",
-    Boolean(issuer.cidadeCodigo) &&
-      !city &&
-      `A prefeitura de ${issuer.cidade || "sua cidade"} não é atendida pelo sistema nacional da NFS-e.`,
-    city?.exigeUsuarioWebservice &&
-      !settings?.webserviceUsuario &&
-      "A prefeitura pede um usuário. Informe-o nas configurações da NFS-e.",
-    city?.exigeSenhaWebservice &&
-      !settings?.webserviceSenha &&
-      "A prefeitura pede uma senha. Informe-a nas configurações da NFS-e.",
+    ...obstaclesOf({
+      hasCertificate,
+      cidade: issuer.cidade,
+      cidadeCodigo: issuer.cidadeCodigo,
+      city,
+      hasUser: Boolean(settings?.webserviceUsuario),
+      hasPassword: Boolean(settings?.webserviceSenha),
+    }).map(({ text }) => text),
     !servicos.length && "A nota não tem serviços.",
     codes.size > 1 && `A NFS-e leva um só código de serviço, e esta tem ${codes.size}. Faça uma nota para cada código.`,
     Boolean(servicos.length) &&
