@@ -2,6 +2,8 @@
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { formatCep, formatPhone } from "../../../src/core/format/text.ts";
+import { fromCents, toCents } from "../../../src/core/money/money.ts";
+import { chargedFor } from "../../../src/modules/nfe/shared/charged.ts";
 import { modFreteOpcoes } from "../../../src/modules/nfe/shared/codes.ts";
 import { noteKind } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import type { Context } from "../../core/context.ts";
@@ -22,6 +24,22 @@ function warningOf({ situacao, formaEmissao, tipo }: NfeJson): string {
     return "EMITIDA EM CONTINGÊNCIA - SEM VALOR FISCAL";
   return `NOTA ${situacao} - SEM VALOR FISCAL`;
 }
+
+/** What each item costs after its own discount and surcharge, and what is left of both for the whole note. */
+function chargedOf({ produtos = [], totalDesconto, totalOutrasDespesas }: NfeJson) {
+  const rows = produtos.map(chargedFor);
+  const of = (name: "discount" | "surcharge" | "charged") => rows.reduce((cents, row) => cents + row[name], 0);
+  return {
+    items: rows.map(({ charged }) => fromCents(charged)),
+    subtotal: fromCents(of("charged")),
+    desconto: fromCents(toCents(totalDesconto) - of("discount")),
+    acrescimo: fromCents(toCents(totalOutrasDespesas) - of("surcharge")),
+  };
+}
+
+/** "7,283": a price per litre has three decimals. */
+const unitText = (price: unknown) =>
+  Number(price ?? 0).toLocaleString("pt-BR", { minimumFractionDigits: 2, maximumFractionDigits: 10 });
 
 export function danfeData(context: Context, note: NfeJson) {
   const { isIncoming, isConsumerNote } = noteKind(note.tipo);
@@ -45,6 +63,7 @@ export function danfeData(context: Context, note: NfeJson) {
   };
   const xml = isConsumerNote ? readXmlFile(context.store, context.orgId, "sent", note.chave ?? "") : "";
   const { rejeicoes: _1, eventos: _2, ...shown } = note;
+  const { items, ...cobrado } = chargedOf(note);
   return {
     // A form says zero where a record says nothing.
     valorIcmsBc: 0,
@@ -76,8 +95,11 @@ export function danfeData(context: Context, note: NfeJson) {
       : "",
     qrCode: /<qrCode><!\[CDATA\[(.+?)\]\]>/.exec(xml)?.[1] ?? "",
     urlChave: /<urlChave>(.+?)</.exec(xml)?.[1] ?? "",
-    produtos: (note.produtos ?? []).map((item) => ({
+    cobrado,
+    produtos: (note.produtos ?? []).map((item, index) => ({
       ...item,
+      valorCobrado: items[index],
+      unitarioTexto: unitText(item.valorUnitario),
       nome: [item.produtoNomeNfe || item.produtoNome, item.obs].filter(Boolean).join("\n"),
       cst: `${item.impostos?.icms?.origem ?? ""}${item.impostos?.icms?.cst ?? ""}`,
       icms: item.impostos?.icms,

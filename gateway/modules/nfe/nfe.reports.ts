@@ -148,8 +148,8 @@ const sheet: ReportDefinition = {
             { title: "CFOP", value: "{cfop}", width: 5 },
             { title: "Un.", value: "{un}", width: 4 },
             { title: "Qtd.", value: "{quantidade|quantidade}", width: 7, align: "right" },
-            { title: "Unitário", value: "{valorUnitario|numero:2}", width: 8, align: "right" },
-            { title: "Total", value: "{total|numero:2}", width: 8, align: "right" },
+            { title: "Unitário", value: "{unitarioTexto}", width: 8, align: "right" },
+            { title: "Total", value: "{valorCobrado|numero:2}", width: 8, align: "right" },
             { title: "ICMS", value: "{icms.valor|numero:2}", width: 7, align: "right" },
             { title: "%", value: "{icms.aliquota|quantidade}", width: 4, align: "right" },
             { title: "IPI", value: "{ipi.valor|numero:2}", width: 6, align: "right" },
@@ -227,19 +227,23 @@ const roll: ReportDefinition = {
           { text: "{codigo} {nome}", size: 7.5 },
           {
             columns: [
-              { text: "{quantidade|quantidade} {un} x {valorUnitario|moeda}", size: 7.5 },
-              { text: "{total|moeda}", size: 7.5, align: "right" },
+              { text: "{quantidade|quantidade} {un} x {valorUnitario|preco}", size: 7.5 },
+              { text: "{valorCobrado|moeda}", size: 7.5, align: "right" },
             ],
           },
+          { when: "descontoValor", text: "com desconto de {descontoValor|moeda}", size: 7 },
         ],
       },
       { line: "dashed" },
-      { columns: [{ text: "Subtotal" }, { text: "{subtotal|moeda}", align: "right" }] },
-      { when: "totalDesconto", columns: [{ text: "Desconto" }, { text: "{totalDesconto|moeda}", align: "right" }] },
+      { columns: [{ text: "Subtotal" }, { text: "{cobrado.subtotal|moeda}", align: "right" }] },
+      {
+        when: "cobrado.desconto",
+        columns: [{ text: "Desconto" }, { text: "{cobrado.desconto|moeda}", align: "right" }],
+      },
       { when: "totalFrete", columns: [{ text: "Frete" }, { text: "{totalFrete|moeda}", align: "right" }] },
       {
-        when: "totalOutrasDespesas",
-        columns: [{ text: "Acréscimo" }, { text: "{totalOutrasDespesas|moeda}", align: "right" }],
+        when: "cobrado.acrescimo",
+        columns: [{ text: "Acréscimo" }, { text: "{cobrado.acrescimo|moeda}", align: "right" }],
       },
       {
         columns: [

@@ -24,6 +24,7 @@ import { newId } from "../../core/records.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { issue, pack } from "../settings/shared/certificateSamples.ts";
 import { installCertificate } from "../settings/shared/installedCertificate.ts";
+import { danfeData } from "./danfe.ts";
 import { issueNote } from "./shared/emission.ts";
 import { makeNote } from "./shared/notes.ts";
 import { receiveStock } from "./shared/stock.ts";
@@ -162,6 +163,21 @@ it("a note costs what its sale costs, with surcharges of lines and of the whole,
   });
   const note = await noteOf(order);
   expect(note).toMatchObject({ situacao: "AUTORIZADA", total: order.valorTotal });
+});
+
+it("is printed with what each line was charged, and a whole price per litre", async () => {
+  settings({});
+  const produtoId = product(7.283);
+  const order = await sale([
+    { produtoId, quantidade: 64.05, acrescimoValor: 0.03 },
+    { produtoId, quantidade: 10, descontoValor: 0.01 },
+  ]);
+  const { produtos, cobrado } = danfeData(ana, await noteOf(order));
+  expect(produtos.map(({ unitarioTexto, valorCobrado }) => [unitarioTexto, valorCobrado])).toEqual([
+    ["7,283", 466.51],
+    ["7,283", 72.82],
+  ]);
+  expect(cobrado).toEqual({ subtotal: 539.33, desconto: 0, acrescimo: 0 });
 });
 
 it("goods that were given away cost nothing on the note", async () => {

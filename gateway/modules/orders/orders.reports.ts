@@ -55,7 +55,7 @@ const products = (columns: TableColumn[] = []): Block => ({
       { title: "Produto", value: "{nome}{detalhes}", width: 42 },
       ...columns,
       quantity,
-      money("Unitário", "valorUnitario"),
+      { ...money("Unitário", "valorUnitario"), value: "{valorUnitario|preco}" },
       money("Desconto", "descontoValor", 11),
       money("Total", "valorTotal"),
     ],
@@ -72,7 +72,7 @@ const services: Block = {
       { title: "Serviço", value: "{servicoNome}{detalhes}", width: 36 },
       { title: "Técnico", value: "{tecnicoNome}", width: 16 },
       quantity,
-      money("Unitário", "valorUnitario"),
+      { ...money("Unitário", "valorUnitario"), value: "{valorUnitario|preco}" },
       money("Desconto", "descontoValor", 11),
       money("Total", "total"),
     ],
@@ -267,7 +267,7 @@ const roll: ReportDefinition["template"] = {
         { text: "{nome}{detalhes}" },
         {
           columns: [
-            { text: "{quantidade|quantidade} {un} x {valorUnitario|moeda}", width: 3 },
+            { text: "{quantidade|quantidade} {un} x {valorUnitario|preco}", width: 3 },
             { text: "{valorTotal|moeda}", align: "right", width: 2 },
           ],
         },
@@ -280,7 +280,7 @@ const roll: ReportDefinition["template"] = {
         { text: "{servicoNome}{detalhes}" },
         {
           columns: [
-            { text: "{quantidade|quantidade} x {valorUnitario|moeda}", width: 3 },
+            { text: "{quantidade|quantidade} x {valorUnitario|preco}", width: 3 },
             { text: "{total|moeda}", align: "right", width: 2 },
           ],
         },

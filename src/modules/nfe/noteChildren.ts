@@ -7,9 +7,11 @@ import type {
   NfeVolumeJson,
   ReferenciaModelJson,
 } from "#schema/nfe/nfe_pb.js";
+import { fromCents } from "@/core/money/money";
 import { type AnyRecord, BaseService, type CallOptions, type GridColumn } from "@/core/services/BaseService";
 import { errorRecord, orAsItStands } from "@/core/services/errors";
 import { initializeImpostos } from "./noteModel";
+import { chargedFor } from "./shared/charged";
 import type { NfeService } from "./shared/NfeService";
 
 /** Two equal rows entered quickly are two rows, not one call that is shared. */
@@ -71,10 +73,10 @@ export class NfeProdutoService extends NoteList<NfeProdutoJson> {
     { name: "ncm", caption: "NCM", width: 92 },
     { name: "impostos.icms.cst", caption: "CST", width: 62 },
     { name: "impostos.icms.valor", caption: "V. ICMS", type: "currency", width: 100 },
-    money("valorUnitario", "Valor Unitário"),
+    { name: "valorUnitario", caption: "Valor Unitário", type: "unit-price", width: 110 },
     { name: "quantidade", caption: "Quantidade", type: "number", width: 90 },
     money("descontoRateado", "V. Desconto", 100),
-    money("total", "Total"),
+    { ...money("total", "Total"), calculateCellValue: (item) => fromCents(chargedFor(item as NfeProdutoJson).charged) },
   ];
 
   constructor(note: NfeService) {

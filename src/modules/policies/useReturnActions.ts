@@ -2,6 +2,7 @@
 import { ref, toRaw } from "vue";
 import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
 import { $alert, $showMessage } from "@/core/dialogs";
+import { fromCents, lineTotal } from "@/core/money/money";
 import type { ErrorRecord } from "@/core/services/errors";
 import { getErrorMessage } from "@/core/services/errors";
 import { useAlertStore } from "@/core/stores/alert";
@@ -61,7 +62,7 @@ export function useReturnActions(service: DevolucaoService, save: () => Promise<
           un,
           quantidade: Number(quantidadeDisponivel),
           valorUnitario: Number(valorUnitario),
-          total: Number(quantidadeDisponivel) * Number(valorUnitario),
+          total: fromCents(lineTotal(valorUnitario, quantidadeDisponivel)),
         }),
       );
       service.selectChildrenData();
