@@ -296,6 +296,19 @@ describe("issuing", () => {
     expect((await emit(await typed())).nfe).toMatchObject({ situacao: "AUTORIZADA", formaEmissao: "6" });
   });
 
+  it("keeps typed taxes when the buyer moves from one other state to the next, and redoes them on the way out of this one", async () => {
+    const id = await typed("nfe", { cfop: "5949" });
+    const moved = async (endUf: string, cfop = "") => {
+      const { nfe } = await ask("PUT", "/nfe/update", { id, nfe: { pessoa: { ...buyer, endUf } } });
+      const [line] = nfe.produtos!;
+      if (cfop) await ask("PUT", `/nfe/produtos/${line!.id}`, { nfeId: id, id: line!.id, produto: { ...line, cfop } });
+      return line!.cfop;
+    };
+    expect(await moved("RJ", "6949")).not.toBe("5949");
+    expect(await moved("SP")).toBe("6949");
+    expect(await moved("MG")).not.toBe("6949");
+  });
+
   it("refuses the header's totals, number and state, and changes to an issued note", async () => {
     const id = await typed();
     const { nfe } = await ask("PUT", "/nfe/update", {
@@ -315,6 +328,7 @@ describe("issuing", () => {
 describe("consumer notes", () => {
   const sale = async () => {
     const id = await typed("nfce");
+    await ask("PUT", "/nfce/update", { id, nfe: { valorFrete: 12, descontoValor: 12 } });
     await ask("POST", "/nfce/pagamentos", { nfeId: id, pagamentos: [{ valor: 120, tipoPagamento: "DINHEIRO" }] });
     return id;
   };
@@ -326,7 +340,7 @@ describe("consumer notes", () => {
     companies.as("shop.admin").records(PersonSchema).create({ name: buyer.nome, cpfCnpj: "11444777000161" });
     const replace = () => ask("POST", "/nfce/reimpressao", { ids: [id], pessoaCpfCnpj: "11444777000161" });
     const { nfe: full } = await replace();
-    expect(full).toMatchObject({ total: 100, produtos: [{ cfop: "5929" }] });
+    expect(full).toMatchObject({ total: 100, totalFrete: 12, produtos: [{ cfop: "5929" }] });
     expect(await outcome(replace())).toContain("já tem uma NF-e de reimpressão");
     const cancel = () => ask("POST", `/nfce/${id}/cancelar`, { motivoCancelamento: "Cliente desistiu da compra" });
     expect(await outcome(cancel())).toContain("Exclua a NF-e antes");

@@ -14,7 +14,9 @@ import { isValidAccessKey } from "../../../src/core/brazil/accessKey.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
 import { isOwnNote, noteKinds, type TipoDocumento } from "../../../src/modules/nfe/shared/noteKinds.ts";
+import { redoesItems } from "../../../src/modules/nfe/shared/redoneItems.ts";
 import { withFreshCosts } from "../../../src/modules/nfe/shared/unitCost.ts";
+import { internalRate, standardRate } from "../../../src/modules/tax/shared/states.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
@@ -23,6 +25,8 @@ import { rule } from "../../core/rules.ts";
 import { boundMoment } from "../../core/zone.ts";
 import { linkMissing } from "./shared/incoming.ts";
 import { completed, inOtherUnit, priced } from "./items.ts";
+import { issuerOf } from "./shared/issuer.ts";
+import { replacementCfop } from "./shared/replacement.ts";
 import { changeNote, demandOpen, isIncoming, labelOf, makeNote, noteOf, notes } from "./shared/notes.ts";
 import { tellOrders } from "./shared/orders.ts";
 import { manualFlags } from "./totals.ts";
@@ -117,31 +121,55 @@ function respread(item: NfeProdutoJson, before: NfeJson, next: NfeJson): NfeProd
   return changed.length ? { ...item, ...Object.fromEntries(changed.map((part) => [manualFlags[part], false])) } : item;
 }
 
-function withHeader(before: NfeJson, sent: NfeJson): NfeJson {
+function withHeader(context: Context, before: NfeJson, sent: NfeJson): NfeJson {
   if (isIncoming(before)) return { ...before, ...pick(sent, typedIncoming) };
   const next = { ...before, ...pick(sent, typed) };
   next.finalidadeEmissao ||= "nor";
   next.tipoOperacao ||= "s";
   // A number belongs to its series.
   if (before.numero) next.serie = before.serie;
-  const isOtherKind = (["finalidadeEmissao", "tipoNotaDebito", "tipoNotaCredito"] as const).some(
-    (name) => (next[name] ?? "") !== (before[name] ?? ""),
-  );
-  const isOtherBuyer =
-    Boolean(next.pessoa?.revenda) !== Boolean(before.pessoa?.revenda) || next.pessoa?.endUf !== before.pessoa?.endUf;
-  const isRedone = isOtherKind || (next.finalidadeEmissao === "nor" && isOtherBuyer);
+  const { uf } = issuerOf(context);
+  const isRedone = redoesItems(next, before, uf);
+  const stateOf = ({ localEntrega, pessoa }: NfeJson) => localEntrega?.uf || pessoa?.endUf || uf;
   return {
     ...next,
     produtos: (before.produtos ?? []).map((item) =>
-      respread(isRedone ? redone(item) : turned(item, next.tipoOperacao), before, next),
+      respread(
+        isRedone
+          ? redone(item, next, uf)
+          : withRatesOf(turned(item, next.tipoOperacao), uf, stateOf(before), stateOf(next)),
+        before,
+        next,
+      ),
     ),
   };
 }
 
+/** Typed taxes stay when the buyer's state changes; a rate that was no more than the state's usual one follows it. */
+function withRatesOf(item: NfeProdutoJson, ownUf: string, from: string, to: string): NfeProdutoJson {
+  const { impostos } = item;
+  const icms = impostos?.icms;
+  if (from === to || !impostos?.manual || !icms) return item;
+  const isUsual = (rate: unknown, usual: number) => Number(rate ?? 0) > 0 && Number(rate) === usual;
+  return {
+    ...item,
+    impostos: {
+      ...impostos,
+      icms: {
+        ...icms,
+        ...(isUsual(icms.aliquota, standardRate(ownUf, from, icms.origem)) && {
+          aliquota: standardRate(ownUf, to, icms.origem),
+        }),
+        ...(isUsual(icms.stAliquota, internalRate(from)) && { stAliquota: internalRate(to) }),
+      },
+    },
+  };
+}
+
 /** CFOP and taxes follow the product's profile again. */
-const redone = (item: NfeProdutoJson): NfeProdutoJson => ({
+const redone = (item: NfeProdutoJson, note: NfeJson, ownUf: string): NfeProdutoJson => ({
   ...item,
-  cfop: "",
+  cfop: note.reimpressao ? replacementCfop(note, ownUf) : "",
   impostos: { icms: { origem: item.impostos?.icms?.origem } },
 });
 
@@ -313,7 +341,7 @@ function serve(
   });
   rule(method.update, ({ id, nfe = {}, updateMask }, context) => ({
     nfe: change(context, id || nfe.id, (note) =>
-      withHeader(note, updateMask?.paths?.length ? changed(NfeSchema, note, nfe, updateMask) : nfe),
+      withHeader(context, note, updateMask?.paths?.length ? changed(NfeSchema, note, nfe, updateMask) : nfe),
     ),
   }));
   rule(method.delete, ({ id, hard }, context) =>

@@ -1,15 +1,20 @@
 /** Returns, and full notes for buyers who first got consumer notes. */
+import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson, NfePessoaJson } from "#schema/nfe/nfe_pb.js";
 import { NfceService, NfeEntradaService, NfeService } from "#schema/nfe/service_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
+import { sum, toCents } from "../../../src/core/money/money.ts";
 import { recipientFrom } from "../../../src/modules/nfe/shared/recipient.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { beforeCancellingNote, demandNoCancellation } from "./shared/cancellation.ts";
+import { issuerOf } from "./shared/issuer.ts";
 import { labelOf, makeNote, noteOf, notes } from "./shared/notes.ts";
+import { replacementCfop } from "./shared/replacement.ts";
 import { leftOf, returnByNotes } from "./shared/returns.ts";
 
 for (const { method } of [NfeService, NfceService, NfeEntradaService]) {
@@ -55,8 +60,17 @@ beforeCancellingNote((context, note) => {
     );
 });
 
-/** Goods and money have moved with the consumer notes. */
-const REPLACEMENT_CFOP = "5929";
+/** An item as it was paid for: its share of the consumer note's discount and additions is its own now. */
+const asPaid = (item: NfeProdutoJson, cfop: string): NfeProdutoJson => ({
+  ...item,
+  id: newId(),
+  cfop,
+  descontoValor: item.descontoRateado,
+  descontoPercentual: 0,
+  freteManual: true,
+  seguroManual: true,
+  outrasDespesasManual: true,
+});
 
 rule(NfceService.method.gerarReimpressao, ({ ids = [], pessoaCpfCnpj }, context) =>
   context.transaction(() => {
@@ -72,15 +86,21 @@ rule(NfceService.method.gerarReimpressao, ({ ids = [], pessoaCpfCnpj }, context)
       if (own && buyer && own !== buyer) throw invalid(`A NFC-e ${numero} é de outro cliente.`, "ids");
       if (replacementOf(context, source)) throw invalid(`A NFC-e ${numero} já tem uma NF-e de reimpressão.`, "ids");
     }
+    const person = buyerOf(context, buyer, sources);
+    const cfop = replacementCfop({ pessoa: person }, issuerOf(context).uf);
     const nfe = makeNote(context, "nfe", {
       reimpressao: true,
       naturezaOperacao: "LANÇAMENTO RELATIVO A CUPOM FISCAL",
-      pessoa: buyerOf(context, buyer, sources),
-      produtos: sources.flatMap(({ produtos = [] }) =>
-        produtos.map((item) => ({ ...item, id: newId(), cfop: REPLACEMENT_CFOP })),
-      ),
+      pessoa: person,
+      produtos: sources.flatMap(({ produtos = [] }) => produtos.map((item) => asPaid(item, cfop))),
       referencias: sources.map(({ chave }) => ({ id: newId(), chave, createdAt: new Date().toISOString() })),
     });
+    const paid = sum(sources.map(({ total }) => total));
+    if (toCents(nfe.total) !== toCents(paid))
+      throw invalid(
+        `A NF-e somaria ${formataDinheiro(nfe.total)}, e as NFC-e somam ${formataDinheiro(paid)}. Confira a tributação dos produtos.`,
+        "ids",
+      );
     return { status: "ok", nfe };
   }),
 );

@@ -3,6 +3,7 @@ import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { formatDatetime } from "@/core/format/dates";
 import { dayOf, today } from "@/core/money/days";
 import { noteKind } from "@/modules/nfe/shared/noteKinds";
+import { redoesItems } from "@/modules/nfe/shared/redoneItems";
 
 export function itensNoSentidoContrario({ tipo, tipoOperacao, produtos = [] }: NfeJson): string {
   if (tipo !== "nfe" || !tipoOperacao) return "";
@@ -34,16 +35,5 @@ export function confirmacaoOperacaoBr({ tipo, eventos = [] }: NfeJson): string {
 /** Whether saving the header makes the server write CFOP and taxes of all items anew. */
 export function itensSeraoRefeitos(note: NfeJson, before: NfeJson, ownUf = ""): boolean {
   if (noteKind(note.tipo).isIncoming || !note.id || !before.id || !note.produtos?.length) return false;
-  const isOther = (["finalidadeEmissao", "tipoNotaDebito", "tipoNotaCredito"] as const).some(
-    (name) => (note[name] ?? "") !== (before[name] ?? ""),
-  );
-  if (isOther) return true;
-  if ((note.finalidadeEmissao || "nor") !== "nor") return false;
-  const isInterstate = ({ localEntrega, localRetirada, pessoa }: NfeJson) => {
-    const to = localEntrega?.uf || pessoa?.endUf;
-    return Boolean(to) && to !== (localRetirada?.uf || ownUf);
-  };
-  return (
-    Boolean(note.pessoa?.revenda) !== Boolean(before.pessoa?.revenda) || isInterstate(note) !== isInterstate(before)
-  );
+  return redoesItems(note, before, ownUf);
 }

@@ -272,10 +272,20 @@ export function makeReturn(context: Context, request: GerarDevolucaoNfeRequestJs
     });
     if (!items.length) throw invalid("Informe a quantidade a devolver de pelo menos um item.", "itensADevolver");
     const referencias = sources.map(({ chave }) => ({ id: newId(), chave, createdAt: new Date().toISOString() }));
+    const isToSupplier = isIncoming(sources[0]);
+    const tipoOperacao = isToSupplier ? "s" : "e";
+    const recipient = recipientOf(context, sources[0], destinatarioId);
     if (devolucaoId) {
       return changeNote(context, devolucaoId, "nfe", (note) => {
         if (note.finalidadeEmissao !== "dev")
           throw invalid("A nota escolhida não é uma devolução em digitação.", "devolucaoId");
+        if (onlyCpfCnpj(note.pessoa?.cpfCnpj) !== onlyCpfCnpj(recipient?.cpfCnpj))
+          throw invalid(`A devolução escolhida é de ${note.pessoa?.nome}, e não de ${recipient?.nome}.`, "devolucaoId");
+        if ((note.tipoOperacao || "s") !== tipoOperacao)
+          throw invalid(
+            "Devolução de compra e devolução de venda não cabem na mesma nota. Escolha uma nova devolução.",
+            "devolucaoId",
+          );
         const known = new Set(note.referencias?.map(({ chave }) => chave));
         return {
           ...note,
@@ -284,13 +294,12 @@ export function makeReturn(context: Context, request: GerarDevolucaoNfeRequestJs
         };
       });
     }
-    const isToSupplier = isIncoming(sources[0]);
     const made = makeNote(context, "nfe", {
       finalidadeEmissao: "dev",
-      tipoOperacao: isToSupplier ? "s" : "e",
+      tipoOperacao,
       naturezaOperacao: isToSupplier ? "DEVOLUÇÃO DE COMPRA" : "DEVOLUÇÃO DE VENDA",
       // A supplier sells again what he gets back.
-      pessoa: { ...recipientOf(context, sources[0], destinatarioId), ...(isToSupplier && { revenda: true }) },
+      pessoa: { ...recipient, ...(isToSupplier && { revenda: true }) },
       produtos: items,
       referencias,
     });

@@ -173,7 +173,8 @@ export class NfeService extends BaseService<NfeJson> {
     return (await this.call(methodsOf[tipo].list, request)).nfeList ?? [];
   }
 
-  async listDevolucoesEmDigitacao(cpfCnpj?: string): Promise<NfeJson[]> {
+  /** `tipoOperacao`: "s" for goods that go back to a supplier, "e" for those that customers give back. */
+  async listDevolucoesEmDigitacao(cpfCnpj?: string, tipoOperacao = ""): Promise<NfeJson[]> {
     if (!cpfCnpj) return [];
     const conditions = [
       { fieldName: "finalidadeEmissao", operator: "EQUALS", value: "dev" } as const,
@@ -181,6 +182,7 @@ export class NfeService extends BaseService<NfeJson> {
     ];
     return this.listOf("nfe", {
       situacoes: ["DIGITADA"],
+      ...(tipoOperacao && { tipoOperacao }),
       filter: { conditions, orderBy: [{ fieldName: "createdAt", direction: "DESC" }], limit: 50 },
     });
   }
