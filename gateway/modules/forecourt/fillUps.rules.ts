@@ -1,4 +1,8 @@
-import { AbastecimentoService, type AbastecimentoJson } from "#schema/abastecimento/abastecimento_pb.js";
+import {
+  AbastecimentoSchema,
+  AbastecimentoService,
+  type AbastecimentoJson,
+} from "#schema/abastecimento/abastecimento_pb.js";
 import { BicoSchema } from "#schema/bico/bico_pb.js";
 import { FrentistaSchema } from "#schema/frentista/frentista_pb.js";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
@@ -8,6 +12,7 @@ import { litres3 } from "../../../src/modules/forecourt/shared/fuel.ts";
 import { isPumped } from "../../../src/modules/orders/shared/pumped.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
+import { isObject, readMessage } from "../../core/protoJson.ts";
 import { newId, followRecords } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { joinSales } from "../orders/shared/joining.ts";
@@ -97,9 +102,11 @@ rule(AbastecimentoService.method.recebe, ({ marca = "", abastecimentos = [] }, c
   const aceitos: string[] = [];
   const recusas: { origemId: string; motivo: string }[] = [];
   for (const sent of abastecimentos) {
-    const { origemId = "" } = sent;
+    const named = isObject(sent) ? (sent.origemId ?? sent.origem_id) : "";
+    const origemId = typeof named === "string" || typeof named === "number" ? String(named) : "";
     try {
-      context.transaction(() => take(context, sent, marca));
+      const fillUp = readMessage(AbastecimentoSchema, sent, "abastecimento") as AbastecimentoJson;
+      context.transaction(() => take(context, fillUp, marca));
       aceitos.push(origemId);
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;

@@ -33,6 +33,19 @@ function rolledOver(from: number, to: number): number {
   return to < from && from > size * 0.9 && to < size * 0.1 ? size : 0;
 }
 
+/** Typed by hand, or from a pump that tells no totals: the totaliser has gone on by its litres all the same. */
+const hasReadings = ({ encerranteFinal }: AbastecimentoJson): boolean => Number(encerranteFinal ?? 0) > 0;
+const litresOf = (list: readonly AbastecimentoJson[]): number =>
+  list.reduce((sum, { volume }) => sum + Number(volume ?? 0), 0);
+
+/** Where the totaliser stood before these: the first reading less what left before it. */
+function firstReading(list: readonly AbastecimentoJson[]): number {
+  const position = list.findIndex(hasReadings);
+  return position < 0
+    ? 0
+    : Math.max(0, litres3(Number(list[position]!.encerranteInicial ?? 0) - litresOf(list.slice(0, position))));
+}
+
 /** Fill-ups of one nozzle in the order of time; `start` is the reading before them. */
 export function readNozzle(
   numBico: number,
@@ -40,23 +53,18 @@ export function readNozzle(
   start: number | undefined,
   interventions: readonly Intervention[] = [],
 ): Reading {
-  const inicial = start ?? Number(list[0]?.encerranteInicial ?? 0);
+  const inicial = start ?? firstReading(list);
   const saltos: SaltoJson[] = [];
   const pending = interventions
     .filter((one) => one.numBico === numBico)
     .toSorted((a, b) => Date.parse(a.at) - Date.parse(b.at));
   let [reading, litros, vendidos, afericao, cents] = [inicial, 0, 0, 0, 0];
-  for (const {
-    dataHora = "",
-    encerranteInicial,
-    encerranteFinal,
-    situacao,
-    volume,
-    valorTotal,
-    valorVendido,
-  } of list) {
-    const [from, to] = [Number(encerranteInicial ?? 0), Number(encerranteFinal ?? 0)];
+  for (const fillUp of list) {
+    const { dataHora = "", encerranteInicial, encerranteFinal, situacao, volume, valorTotal, valorVendido } = fillUp;
     while (pending.length && Date.parse(pending[0]!.at) <= Date.parse(dataHora)) reading += pending.shift()!.shift;
+    const [from, to] = hasReadings(fillUp)
+      ? [Number(encerranteInicial ?? 0), Number(encerranteFinal)]
+      : [reading, reading + Number(volume ?? 0)];
     const jump = litres3(from - reading + rolledOver(reading, from));
     if (jump)
       saltos.push({ dataHora, encerranteFinalAnterior: litres3(reading), encerranteInicial: from, litros: jump });
@@ -110,19 +118,25 @@ export function readNozzles(context: Context, numbers: readonly number[], from: 
   );
   const interventions = interventionsIn(context.records(BombaSchema).list(), from, until);
   const all = [...new Set([...numbers, ...byNozzle.keys()])].sort((a, b) => a - b);
-  return all.map((numBico) => {
-    const before = fillUps(context).first({
-      match: { numBico },
-      conditions: [{ fieldName: "dataHora", fieldType: "DATE_TIME", operator: "LT", value: from }],
-      orderBy: [{ fieldName: "dataHora", direction: "DESC" }],
-    });
-    return readNozzle(
-      numBico,
-      byNozzle.get(numBico) ?? [],
-      before && Number(before.encerranteFinal ?? 0),
-      interventions,
-    );
+  return all.map((numBico) =>
+    readNozzle(numBico, byNozzle.get(numBico) ?? [], readingAt(context, numBico, from), interventions),
+  );
+}
+
+/** The totaliser of a nozzle at a moment, by what it gave before. */
+function readingAt(context: Context, numBico: number, at: string): number | undefined {
+  const before = { fieldName: "dataHora", fieldType: "DATE_TIME", operator: "LT", value: at } as const;
+  const last = fillUps(context).first({
+    match: { numBico },
+    conditions: [before, { fieldName: "encerranteFinal", operator: "GT", value: "0" }],
+    orderBy: [{ fieldName: "dataHora", direction: "DESC" }],
   });
+  if (!last) return undefined;
+  const since = { fieldName: "dataHora", fieldType: "DATE_TIME", operator: "GT", value: last.dataHora! } as const;
+  const unread = fillUps(context)
+    .list({ match: { numBico }, conditions: [since, before], limit: 0 })
+    .filter((fillUp) => !hasReadings(fillUp));
+  return litres3(Number(last.encerranteFinal) + litresOf(unread));
 }
 
 const time = (at = "") =>

@@ -1,5 +1,5 @@
 /** Nozzles, pumps, tanks, attendants and vehicles: what their registers add to the records. */
-import { BicoService, type BicoJson } from "#schema/bico/bico_pb.js";
+import { BicoSchema, BicoService, type BicoJson } from "#schema/bico/bico_pb.js";
 import { BombaService, type BombaJson } from "#schema/bomba/bomba_pb.js";
 import { FrentistaSchema, FrentistaService, type FrentistaJson } from "#schema/frentista/frentista_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -21,7 +21,7 @@ const trimmed = (text: unknown) => String(text ?? "").trim();
 
 completeRegister<BicoJson>(BicoService, "bico", {
   order: "numero",
-  take(context, bico, isNew) {
+  take(context, bico, isNew, id) {
     const fuel = demandFuel(context, bico.produtoId);
     const taken: BicoJson = {
       ...bico,
@@ -29,8 +29,14 @@ completeRegister<BicoJson>(BicoService, "bico", {
       numTanque: tankNumber(bico.numTanque),
       produtoNome: fuel.nome,
     };
+    // Another fuel brings its own prices, unless new ones were typed with it.
+    const before = isNew ? undefined : context.records(BicoSchema).find(id ?? "");
+    if (before && before.produtoId !== bico.produtoId) {
+      if (Number(bico.precoAvista ?? 0) === Number(before.precoAvista ?? 0)) taken.precoAvista = fuel.valorUnitario;
+      if (Number(bico.precoAprazo ?? 0) === Number(before.precoAprazo ?? 0)) taken.precoAprazo = fuel.precoVendaAprazo;
+    }
     // Without a price fuel would be given away.
-    if (!Number(bico.precoAvista)) taken.precoAvista = fuel.valorUnitario;
+    if (!Number(taken.precoAvista)) taken.precoAvista = fuel.valorUnitario;
     if (isNew && !Number(bico.precoAvista) && !Number(bico.precoAprazo)) taken.precoAprazo = fuel.precoVendaAprazo;
     if (isNew) taken.tipoPreco ||= "avista";
     return taken;

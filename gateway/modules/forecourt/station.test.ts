@@ -12,6 +12,7 @@ import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js"
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
+import type { BicoJson } from "#schema/bico/bico_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { VendaCartaoSchema, type WebhooksResponseJson } from "#schema/vendacartao/venda_cartao_pb.js";
 import { toCents } from "../../../src/core/money/money.ts";
@@ -225,6 +226,8 @@ it("a batch is taken one by one, twice if need be; an unknown nozzle sells nothi
     abastecimentos: [
       { ...sent, origemId: "a" },
       { ...sent, origemId: "b", volume: 0 },
+      { ...sent, origemId: "c", dataHora: "2026-12-25 09:25:39" },
+      { ...sent, origemId: "d", volume: "10,5" },
       { ...sent, origemId: "x".repeat(121) },
     ],
   };
@@ -232,7 +235,11 @@ it("a batch is taken one by one, twice if need be; an unknown nozzle sells nothi
     await post(agent, "/posto/abastecimentos/recebe", batch),
     await post(agent, "/posto/abastecimentos/recebe", batch),
   ];
-  for (const answer of answers) expect(answer).toMatchObject({ aceitos: ["a"], recusas: [{ origemId: "b" }, {}] });
+  for (const answer of answers)
+    expect(answer).toMatchObject({
+      aceitos: ["a"],
+      recusas: [{ origemId: "b" }, { origemId: "c" }, { origemId: "d" }, {}],
+    });
   const { abastecimentoList } = await post<{ abastecimentoList: AbastecimentoJson[] }>(
     ana,
     "/posto/abastecimentos/list",
@@ -243,6 +250,19 @@ it("a batch is taken one by one, twice if need be; an unknown nozzle sells nothi
   await post(ana, "/bicos/create", { bico: { numero: 7, numBomba: "2", numTanque: "1", produtoId: diesel } });
   expect(await reserve(ana, abastecimentoList[0]!)).toMatchObject({ produtoNome: "Diesel S10" });
   expect(await outcome(post(station.system, "/posto/abastecimentos/recebe", batch))).toContain("não está pareado");
+});
+
+it("a nozzle that gets another fuel gets its price", async () => {
+  const { bico } = await post<{ bico: BicoJson }>(ana, "/bicos/create", {
+    bico: { numero: 21, numBomba: "8", numTanque: "2", produtoId: gasoline },
+  });
+  const { bico: moved } = await station.call<{ bico: BicoJson }>(ana, "PUT", "/bicos/update", {
+    id: bico.id,
+    bico: { ...bico, numTanque: "1", produtoId: diesel },
+  });
+  const { valorUnitario } = ana.records(ProdutoSchema).get(diesel);
+  expect([bico.precoAvista === valorUnitario, moved.precoAvista]).toEqual([false, valorUnitario]);
+  await station.call(ana, "DELETE", `/bicos/${bico.id}`);
 });
 
 it("a price waits for the agent, and a pump command does not", async () => {

@@ -296,6 +296,20 @@ describe("issuing", () => {
     expect((await emit(await typed())).nfe).toMatchObject({ situacao: "AUTORIZADA", formaEmissao: "6" });
   });
 
+  it("is found by its number, the exact one first, and not by digits of its key", async () => {
+    const [first, second] = [3, 1031].map((numero) =>
+      notes(admin()).create({ tipo: "nfe", numero, chave: `3126${numero}0310310000`, situacao: "AUTORIZADA" }),
+    );
+    const search = async (main: string) => {
+      const filter = { main, orderBy: [{ fieldName: "createdAt", direction: "DESC" }] };
+      const { nfeList } = await ask<{ nfeList: NfeJson[] }>("POST", "/nfe/list", { filter });
+      return nfeList.map(({ numero }) => numero);
+    };
+    expect(await search("1031")).toEqual([1031]);
+    expect((await search("3"))[0]).toBe(3);
+    for (const note of [first!, second!]) notes(admin()).remove(note.id!);
+  });
+
   it("keeps typed taxes when the buyer moves from one other state to the next, and redoes them on the way out of this one", async () => {
     const id = await typed("nfe", { cfop: "5949" });
     const moved = async (endUf: string, cfop = "") => {

@@ -236,13 +236,20 @@ export function listNotes(
   const { limit = 0, page = 1, skip = 0 } = filter;
   const main = filter.main?.trim() ?? "";
   const key = cleanKey(main);
+  // Most access keys hold any two or three digits. The exact number is the lowest of those that hold it, and comes first.
+  const isNumber = /^\d{1,9}$/.test(main);
   const list = notes(context).list({
     ...filter,
     // A whole key finds its note through the index.
-    main: key.length === 44 ? "" : main,
+    main: key.length === 44 || isNumber ? "" : main,
     match: { tipo, ...(key.length === 44 && { chave: key }) },
     ids: [...(filter.ids ?? []), ...(request.ids ?? [])],
-    conditions: [...(filter.conditions ?? []), ...conditionsOf(request)],
+    conditions: [
+      ...(filter.conditions ?? []),
+      ...conditionsOf(request),
+      ...(isNumber ? [{ fieldName: "numero", operator: "CONTAINS" as const, value: String(Number(main)) }] : []),
+    ],
+    ...(isNumber && { orderBy: [{ fieldName: "numero" }, ...(filter.orderBy ?? [])] }),
   });
   return { list, next: limit && list.length === limit ? String(skip + limit * Math.max(page, 1)) : "" };
 }

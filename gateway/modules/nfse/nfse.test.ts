@@ -397,6 +397,27 @@ describe("at the city hall", () => {
     expect((await request("O preço da hora estava errado")).nfseNova.id).toBe(nfseNova.id);
   });
 
+  it("a note stays outside the Simples where it says so, also the one that replaces it", async () => {
+    const config = companies.as("oficina.admin").records(ConfigSchema);
+    const before = config.get("oficina");
+    const regime = (regimeTributario: string) =>
+      config.update("oficina", { ...before, dfe: { ...before.dfe, regimeTributario } });
+    regime("NORMAL");
+    const old = await emit(await typed([{ quantidade: 1, valorUnitario: 998 }]));
+    regime("SIMPLES");
+    const { nfseNova } = await ask<{ nfseNova: NfseJson }>("POST", "/nfse/substituir", {
+      nfseIdOriginal: old.id,
+      codigoMotivo: "CODIGO_MOTIVO_SUBSTITUICAO_OUTROS",
+      descricaoMotivo: "A descrição estava errada",
+      novaNfse: { ...old, optanteSimplesNacional: false, obs: "Visita técnica" },
+    });
+    const made = await ask<{ nfse: NfseJson }>("POST", "/nfse", { nfse: { tomador, optanteSimplesNacional: false } });
+    config.update("oficina", before);
+    expect(Number(old.impostos?.issValor)).toBeGreaterThan(0);
+    expect(nfseNova.impostos?.issValor).toBe(old.impostos?.issValor);
+    expect([nfseNova, made.nfse].map((note) => Boolean(note.optanteSimplesNacional))).toEqual([false, false]);
+  });
+
   it("takes no second contents for a note that is on its way, and fails for nobody who asks meanwhile", async () => {
     const old = await emit(await typed([{ quantidade: 1, valorUnitario: 91.07 }]));
     const replace = (valorUnitario: number) =>

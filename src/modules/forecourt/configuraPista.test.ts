@@ -76,6 +76,18 @@ it("plans tanks, prices and steps in their order", () => {
   ]);
 });
 
+it("takes a pump's price for the fuel that it draws by now", () => {
+  const tanks = [
+    { numero: 1, produtoId: "g", produtoNome: "Gasolina" },
+    { numero: 2, produtoId: "d", produtoNome: "Diesel" },
+  ];
+  const offered = (preco: number) => {
+    const rows = comparaBicosDaPista([registered[0]!], [{ numero: 1, bomba: "1", tanque: "2", preco }]);
+    return diferencasDePreco(rows, planejaTanques(rows, tanks, fuels), fuels).map(({ produto }) => produto.id);
+  };
+  expect([offered(5.899), offered(5.999)]).toEqual([[], ["d"]]);
+});
+
 it("stops at the first failure and tells what was written", async () => {
   const plan = planejaTanques(rows(), [], fuels);
   for (const tank of plan)

@@ -205,7 +205,10 @@ export function diferencasDePreco(
 ): PriceDifference[] {
   const found = new Map<string, PriceDifference>();
   for (const row of effective(rows)) {
-    const id = row.cadastro?.produtoId || plan.find(({ numero }) => numero === trimmed(row.numTanque))?.produtoId;
+    // The price belongs to what the pump draws by now, whatever the register still says of the nozzle.
+    const tank = row.automacao?.tanque || trimmed(row.numTanque);
+    const isMoved = tank !== trimmed(row.cadastro?.numTanque);
+    const id = plan.find(({ numero }) => numero === tank)?.produtoId || (isMoved ? undefined : row.cadastro?.produtoId);
     const produto = fuels.find((fuel) => fuel.id === id);
     const precoBomba = row.automacao?.preco ?? 0;
     if (!produto || precoBomba <= 0 || found.has(produto.id!) || !differs(precoBomba, produto.valorUnitario)) continue;

@@ -167,7 +167,8 @@ export async function replaceNote(
       motivoSubstituicao: reason,
       codigoMotivo: replacementCodes[codigo],
     };
-    if (!begun) return makeNote(context, { ...contents, servicos, notaSubstituta, origens: original.origens });
+    if (!begun)
+      return makeNote(context, { ...contents, servicos, notaSubstituta, origens: original.origens }, original);
     return keepNote(context, computed(context, { ...withHeader(begun, contents), notaSubstituta, servicos }));
   });
   const issued = next.situacao === "SITUACAO_AUTORIZADA" ? next : await issueNote(context, next.id!);

@@ -232,15 +232,24 @@ function usual(context: Context): NfseJson {
 
 /**
  * Makes a note that can be read, changed and issued like a typed one. `origens` names what it is made from. Of services it
- * needs service or name, quantity and price.
+ * needs service or name, quantity and price. One that takes the place of another starts from that one, whatever the
+ * company's terms are by now.
  */
-export function makeNote(context: Context, draft: NfseJson): NfseJson {
-  // What nobody typed must not hide what is usual.
-  const isSet = (value: unknown) => Boolean(value) && !/_NAO_ESPECIFICAD[AO]$/.test(String(value));
-  const given = Object.fromEntries(Object.entries(headerOf(draft)).filter(([, value]) => isSet(value)));
+export function makeNote(context: Context, draft: NfseJson, replaced?: NfseJson): NfseJson {
+  // Nothing is chosen there; a "no" and a 0 are what somebody wants.
+  const isOpen = (value: unknown) => value === "" || value === null || /_NAO_ESPECIFICAD[AO]$/.test(String(value));
+  const sent = headerOf(draft);
+  const given = Object.fromEntries(Object.entries(sent).filter(([, value]) => !isOpen(value)));
+  const { regApTribSn, aliquotaSimplesNacional, ...terms } = usual(context);
+  const ofSimples = (given.optanteSimplesNacional ?? terms.optanteSimplesNacional) && {
+    regApTribSn,
+    aliquotaSimplesNacional,
+  };
+  const header = replaced
+    ? withHeader({ serie: terms.serie, ...headerOf(replaced) }, { ...headerOf(replaced), ...sent })
+    : { ...terms, ...ofSimples, ...given };
   const note: NfseJson = {
-    ...usual(context),
-    ...given,
+    ...header,
     situacao: "SITUACAO_DIGITADA",
     ambiente: "AMBIENTE_HOMOLOGACAO",
     origens: draft.origens,
