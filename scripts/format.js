@@ -4,16 +4,7 @@ import { main, node, run } from "./project.js";
 const mode = process.argv.includes("--write") ? "--write" : "--check";
 
 main(() =>
-  run(
-    node,
-    [
-      "node_modules/prettier/bin/prettier.cjs",
-      mode,
-      "--cache",
-      "--cache-location=node_modules/.cache/formatted",
-      "--log-level=warn",
-      ".",
-    ],
-    { what: mode === "--check" ? "`npm run format` was not run: the check" : "Formatting" },
-  ),
+  run(node, ["node_modules/prettier/bin/prettier.cjs", mode, "--cache", "--log-level=warn", "."], {
+    what: mode === "--check" ? "`npm run format` was not run: the check" : "Formatting",
+  }),
 );
