@@ -35,14 +35,16 @@ export function useMainKeys(): void {
   window.addEventListener("keydown", (event) => {
     const { key, target } = event;
     if (event.defaultPrevented || event.altKey || event.shiftKey || !(target instanceof Element)) return;
-    const frame = openWindows().at(-1);
     const isSave = (event.ctrlKey || event.metaKey) && key.toLowerCase() === "s";
+    // Looking for windows takes time, which typing does not have.
+    if (!isSave && key !== "Enter" && key !== "F2") return;
+    const frame = openWindows().at(-1);
     if (frame) {
       const isEnd = key === "Enter" && target.closest("[data-enter-action=finish]") && !isWriting(target);
       if (!isSave && !isEnd) return;
       event.preventDefault();
       if (!event.repeat) finishWindow(frame);
-    } else if (key === "F2" && !event.ctrlKey && !event.metaKey && !document.querySelector("dialog[open]")) {
+    } else if (key === "F2" && !event.ctrlKey && !event.metaKey) {
       // In an open record it would be about something else.
       const page = target.closest(".crud-detail") ? null : document.getElementById("content");
       const button = page && buttonsOf(page).find(({ textContent }) => BEGINS_ANEW.test(textContent.trim()));
