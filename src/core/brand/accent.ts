@@ -1,6 +1,7 @@
 export type Rgb = [number, number, number];
 
-function parse(color = ""): Rgb | undefined {
+/** Of "#rrggbb". */
+export function rgbOf(color = ""): Rgb | undefined {
   const [, digits] = /^#?([\da-f]{6})$/i.exec(color.trim()) ?? [];
   return digits ? ([0, 2, 4].map((at) => parseInt(digits.slice(at, at + 2), 16)) as Rgb) : undefined;
 }
@@ -16,7 +17,7 @@ export function luminance(color: Rgb): number {
 
 /** The brand's colour, darkened until white text on it and itself on white can be read (4.5 : 1). */
 export function readableAccent(color?: string): string | undefined {
-  let shade = parse(color);
+  let shade = rgbOf(color);
   if (!shade) return undefined;
   while (1.05 / (luminance(shade) + 0.05) < 4.5) shade = shade.map((part) => Math.floor(part * 0.95)) as Rgb;
   return `rgb(${shade.join(" ")})`;
