@@ -1,4 +1,4 @@
-import { validationSubject } from "../form/validation";
+import { boundsMessage, validationSubject } from "../form/validation";
 
 /**
  * Keeps a pasted text whole. The browser would cut it at the field's limit, and nobody would see that its end is gone;
@@ -15,5 +15,5 @@ export function pasteWhole({ target }: ClipboardEvent): void {
 /** What to say about a text beyond the limit. */
 export const tooLongMessage = (value: unknown, limit: number | string | undefined, caption?: string) =>
   limit && String(value ?? "").length > Number(limit)
-    ? `${validationSubject({}, caption)} deve ter no máximo ${limit} caracteres`
+    ? boundsMessage(validationSubject({}, caption), { max: limit }, false)
     : undefined;

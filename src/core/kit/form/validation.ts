@@ -59,7 +59,7 @@ export function entriesOf(validations: Validations | undefined | null): RuleEntr
 
 const isNumeric = (entry: RuleEntry) => entry.type === "number" || entry.numeric === true;
 
-function boundsMessage(subject: string, entry: RuleEntry, numeric: boolean): string {
+export function boundsMessage(subject: string, entry: RuleEntry, numeric: boolean): string {
   const [min, max] = [entry.min, entry.max].map((bound) =>
     isGiven(bound) ? String(bound).replace(".", ",") : undefined,
   );
