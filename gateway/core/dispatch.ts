@@ -34,9 +34,6 @@ function makeLanes<Result>() {
   };
 }
 
-const removeIfThere = (store: Store, list: string, id: string): void =>
-  void (store.get(list, "", id) && store.remove(list, "", id));
-
 // --- Issuing
 
 export interface Dispatch<Document, Request, Answer extends object> {
@@ -78,7 +75,7 @@ export function defineDispatch<Document extends object, Request, Answer extends 
       const document = steps.find(context, id);
       // It went on as another matter, which has its own answer.
       if (isPending(document) && matterOf(document) !== matter) return document;
-      removeIfThere(context.store, waiting, id);
+      context.store.remove(waiting, "", id);
       return isPending(document) ? steps.settle(context, document, decision) : document;
     });
 
@@ -112,7 +109,7 @@ export function defineDispatch<Document extends object, Request, Answer extends 
     context.transaction(() => {
       const document = steps.find(context, id);
       const next = steps.withoutAnswer?.(context, document, isUnseen) ?? document;
-      if (!isPending(next)) removeIfThere(context.store, waiting, id);
+      if (!isPending(next)) context.store.remove(waiting, "", id);
       return next;
     });
 
@@ -156,7 +153,7 @@ export function defineDispatch<Document extends object, Request, Answer extends 
       await quietly(async () => {
         const document = await followUp(context, id);
         if (isPending(document)) return;
-        removeIfThere(store, waiting, id);
+        store.remove(waiting, "", id);
         steps.tellLate?.(context, document, String(data.userId ?? ""));
       });
     }
@@ -245,14 +242,14 @@ export function defineSteps<Document extends object, Step extends object, Reques
     try {
       return context.transaction(() => steps.start(context, steps.find(context, id), step));
     } catch (error) {
-      removeIfThere(context.store, marks, id);
+      context.store.remove(marks, "", id);
       throw error;
     }
   }
 
   const settle = (context: Context, id: string, step: Step, answer: Answer): Document =>
     context.transaction(() => {
-      removeIfThere(context.store, marks, id);
+      context.store.remove(marks, "", id);
       return steps.settle(context, steps.find(context, id), step, answer);
     });
 
@@ -269,12 +266,12 @@ export function defineSteps<Document extends object, Step extends object, Reques
         },
       );
       if (!refused) return settle(context, id, step, answer);
-      removeIfThere(context.store, marks, id);
+      context.store.remove(marks, "", id);
       throw new Refusal(400, "REJECTED", refusal(refused));
     } catch (error) {
       if (!(error instanceof NoAnswer)) throw error;
       // Nothing went out.
-      if (isFirst && error.reason === "down") removeIfThere(context.store, marks, id);
+      if (isFirst && error.reason === "down") context.store.remove(marks, "", id);
       throw invalid(steps.silent);
     }
   }
@@ -293,7 +290,7 @@ export function defineSteps<Document extends object, Step extends object, Reques
         // Meanwhile somebody may have asked again.
         if (lanes.isBusy(laneOf(context, id, step))) return;
         if (decision?.answer) settle(context, id, step, decision.answer);
-        else removeIfThere(store, marks, id);
+        else store.remove(marks, "", id);
       });
     }
   }

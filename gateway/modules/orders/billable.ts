@@ -34,7 +34,7 @@ export const TITLES = "contareceber";
 export const typeOf = ({ tipoDocumento }: BillingPlanJson): string => tipoDocumento || CONTRACT;
 
 /** Those of the plan that the sellers still owe: it reminds of them on its further days. */
-export const openInvoices = (context: Context, plan: BillingPlanJson): ContasJson[] =>
+const openInvoices = (context: Context, plan: BillingPlanJson): ContasJson[] =>
   plan.id
     ? titles(context).list({ match: { tipo: "rec", situacao: "PENDENTE", origem: INVOICE, origemId: plan.id } })
     : [];
