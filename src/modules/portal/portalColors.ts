@@ -1,4 +1,5 @@
 import { lettersOn } from "@/core/format/colors";
+
 /** The company's colours, as the portal's pages take them. */
 interface Colors {
   primaryColor?: string;

@@ -13,7 +13,7 @@ import type { ServiceTransport } from "@/core/services/ServiceTransport";
 import type { OwnNote, SaleNote } from "@/modules/nfe/shared/noteKinds";
 import { noteOn } from "./notes";
 
-type Server = Pick<ServiceTransport, "call" | "GET" | "POST">;
+type Server = Pick<ServiceTransport, "call">;
 
 interface Issuing {
   /** Another recipient than the document's customer. */
