@@ -29,6 +29,15 @@ export class Refusal extends Error {
 export const invalid = (reason: string, field?: string) =>
   new Refusal(400, "INVALID_ARGUMENT", reason, field ? [{ reason, metadata: { field } }] : []);
 
+/** A document that can't go out yet: names everything that is missing. */
+export const inconsistent = (faults: readonly string[]) =>
+  new Refusal(
+    400,
+    "INCONSISTENT",
+    faults[0]!,
+    faults.map((reason) => ({ reason })),
+  );
+
 export const notFound = (message = "Registro não encontrado. Ele pode ter sido excluído por outra pessoa.") =>
   new Refusal(404, "NOT_FOUND", message);
 

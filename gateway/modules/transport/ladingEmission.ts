@@ -5,7 +5,7 @@ import { STATE, stateOf } from "../../../src/modules/transport/shared/ladingCode
 import { noteKinds } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import type { Context } from "../../core/context.ts";
 import { defineDispatch, defineSteps } from "../../core/dispatch.ts";
-import { invalid, Refusal } from "../../core/errors.ts";
+import { inconsistent, invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import type { XmlObject } from "../../core/xml.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
@@ -26,13 +26,7 @@ export const xmlOf = (
 
 /** Refuses with everything that is missing. */
 export function demandNone(faults: readonly string[]): void {
-  if (faults.length)
-    throw new Refusal(
-      400,
-      "INCONSISTENT",
-      faults[0]!,
-      faults.map((reason) => ({ reason })),
-    );
+  if (faults.length) throw inconsistent(faults);
 }
 
 function start(context: Context, id: string, at = new Date().toISOString()): CteJson {

@@ -12,7 +12,7 @@ import { noteKind, type OwnNote } from "../../../../src/modules/nfe/shared/noteK
 import { Context } from "../../../core/context.ts";
 import type { Objection } from "../../../core/counterparts.ts";
 import { defineDispatch, quietly } from "../../../core/dispatch.ts";
-import { invalid, Refusal } from "../../../core/errors.ts";
+import { inconsistent, invalid, Refusal } from "../../../core/errors.ts";
 import { publicAddress } from "../../../core/pages.ts";
 import { everyMinute } from "../../../core/starting.ts";
 import type { Store } from "../../../core/store.ts";
@@ -125,15 +125,6 @@ function prepare(
   const urlDanfe = note.urlDanfe || publicAddress(publicPath(context, [ready.id!]));
   return keepNote(context, { ...ready, urlDanfe }, { version: true });
 }
-
-/** Refuses with everything that is missing. */
-const inconsistent = (faults: readonly string[]): Refusal =>
-  new Refusal(
-    400,
-    "INCONSISTENT",
-    faults[0]!,
-    faults.map((fault) => ({ reason: fault })),
-  );
 
 /** A rejected note keeps its number, which somebody may be voiding at this moment. */
 function demandNotVoided(context: Context, { tipo, serie = 0, numero = 0 }: NfeJson): void {

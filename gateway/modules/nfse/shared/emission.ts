@@ -8,7 +8,7 @@ import { dayOf } from "../../../../src/core/money/days.ts";
 import { situationLabel } from "../../../../src/modules/nfse/shared/situations.ts";
 import { Context } from "../../../core/context.ts";
 import { defineDispatch } from "../../../core/dispatch.ts";
-import { invalid, Refusal } from "../../../core/errors.ts";
+import { inconsistent, invalid, Refusal } from "../../../core/errors.ts";
 import { defineEvent, members, notify } from "../../../core/notifications.ts";
 import { publicAddress } from "../../../core/pages.ts";
 import { issuerOf } from "../../nfe/shared/issuer.ts";
@@ -80,12 +80,7 @@ function start(
       rejeicoes: faults.map((fault) => rejection("", fault)),
     });
     tellOrders(context, kept);
-    return new Refusal(
-      400,
-      "INCONSISTENT",
-      faults[0]!,
-      faults.map((reason) => ({ reason })),
-    );
+    return inconsistent(faults);
   }
   const serie = note.serie || "1";
   const numeroRps = note.rps?.numeroRps || String(nextRps(context, serie));
