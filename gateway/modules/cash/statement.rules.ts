@@ -13,7 +13,7 @@ import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { decodeText } from "../../../src/core/format/encoding.ts";
 import { countText } from "../../../src/core/format/numbers.ts";
-import { LOCAL, storedAs } from "../../../src/core/money/currencies.ts";
+import { isSameCurrency, storedAs } from "../../../src/core/money/currencies.ts";
 import { dayOf, dayText } from "../../../src/core/money/days.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { isCard } from "../../../src/modules/titles/shared/paymentTypes.ts";
@@ -312,7 +312,7 @@ function payTitle(context: Context, line: ExtratoLancamentoJson, contaId: string
     throw invalid(
       amount < 0 ? "A linha é uma saída, e a conta é a receber." : "A linha é uma entrada, e a conta é a pagar.",
     );
-  if ((title.tipoMoeda || LOCAL) !== (accountOf(context, line.caixaId).tipoMoeda || LOCAL))
+  if (!isSameCurrency(title.tipoMoeda, accountOf(context, line.caixaId).tipoMoeda))
     throw invalid("A conta e o extrato são de moedas diferentes. Lance o pagamento na conta, e concilie o movimento.");
   const own = title.pagamentos?.filter(({ id }) => id?.startsWith(`extrato-${line.id}`)) ?? [];
   const booked = own.find(({ situacao }) => situacao !== "CANCELADO");

@@ -7,6 +7,7 @@ import {
   type TurnoCaixaJson,
 } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { isSameCurrency } from "../../../src/core/money/currencies.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { forbidden, invalid } from "../../core/errors.ts";
@@ -62,10 +63,7 @@ rule(CaixaOperadorService.method.situacao, (_request, context) => {
     .list()
     .filter(
       ({ id, inativo, tipo, tipoMoeda }) =>
-        id !== till.id &&
-        !inativo &&
-        tipo !== "TIPO_CAIXA_CARTAO" &&
-        (tipoMoeda || "BRL") === (till.tipoMoeda || "BRL"),
+        id !== till.id && !inativo && tipo !== "TIPO_CAIXA_CARTAO" && isSameCurrency(tipoMoeda, till.tipoMoeda),
     );
   return {
     turno: currentTurn(context),

@@ -2,7 +2,7 @@
 import type { ContasJson, PagamentoJson } from "#schema/contas/contas_pb.js";
 import { ContasService } from "#schema/contas/service_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
-import { isForeign } from "../../../src/core/money/currencies.ts";
+import { isSameCurrency } from "../../../src/core/money/currencies.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
@@ -29,7 +29,7 @@ rule(ContasService.method.imprimirRecibo, async ({ ids = [], pagamentoId = "" },
   const who = ({ pessoaId, pessoaNome }: ContasJson) => pessoaId || pessoaNome;
   if (list.some((title) => who(title) !== who(first) || title.tipo !== first.tipo))
     throw invalid("Um recibo vale para contas de uma só pessoa.");
-  if (list.some(({ tipoMoeda }) => isForeign(tipoMoeda) !== isForeign(first.tipoMoeda)))
+  if (list.some(({ tipoMoeda }) => !isSameCurrency(tipoMoeda, first.tipoMoeda)))
     throw invalid("Um recibo vale para contas na mesma moeda.");
   // Of several, what was paid last: earlier parts have their own receipts.
   const last = (title: ContasJson) =>

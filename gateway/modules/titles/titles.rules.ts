@@ -7,7 +7,7 @@ import {
   type PeriodicidadeJson,
 } from "#schema/contas/contas_pb.js";
 import { ContasService } from "#schema/contas/service_pb.js";
-import { isForeign } from "../../../src/core/money/currencies.ts";
+import { isSameCurrency } from "../../../src/core/money/currencies.ts";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { dueDates, MOST_INSTALMENTS } from "../../../src/core/money/dueDates.ts";
 import { fromCents, split, toCents } from "../../../src/core/money/money.ts";
@@ -132,7 +132,7 @@ export function updateTitle(context: Context, stored: ContasJson, next: ContasJs
   const paid = toCents(stored.valor) - debtOn(stored).open;
   if (toCents(next.valor) < paid) throw invalid("O valor não pode ser menor do que o que já foi pago.", "contas.valor");
   const { heldBy, gathers } = titleSourceFacts(stored.origem);
-  if ((heldBy || gathers) && isForeign(stored.tipoMoeda) !== isForeign(next.tipoMoeda))
+  if ((heldBy || gathers) && !isSameCurrency(stored.tipoMoeda, next.tipoMoeda))
     throw invalid(
       `A conta nº ${stored.numero} ${gathers ? "reúne outras" : "veio de uma venda"} e mantém a moeda.`,
       "contas.tipoMoeda",

@@ -21,6 +21,9 @@ export const currencyName = (currency = ""): string => names[currency || LOCAL] 
 
 export const isForeign = (currency = ""): boolean => Boolean(currency) && currency !== LOCAL;
 
+/** Whether amounts in both can be compared and added. */
+export const isSameCurrency = (one?: string, other?: string): boolean => (one || LOCAL) === (other || LOCAL);
+
 /** As records say it: the local currency also by saying nothing. */
 export const storedAs = (currency = ""): string[] => (isForeign(currency) ? [currency] : [LOCAL, ""]);
 

@@ -5,7 +5,7 @@
 import type { CaixaJson } from "#schema/caixa/caixa_pb.js";
 import { ExtratoLancamentoSchema } from "#schema/conciliacao/conciliacao_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
-import { isForeign } from "../../../../src/core/money/currencies.ts";
+import { isForeign, isSameCurrency } from "../../../../src/core/money/currencies.ts";
 import { dayOf, today } from "../../../../src/core/money/days.ts";
 import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
@@ -220,7 +220,7 @@ export function transferMoney(
 ): MovimentoCaixaJson[] {
   const [origin, target] = [accountOf(context, from), accountOf(context, to)];
   if (origin.id === target.id) throw invalid("Escolha duas contas diferentes.", "caixaDestinoId");
-  if ((origin.tipoMoeda || "BRL") !== (target.tipoMoeda || "BRL")) {
+  if (!isSameCurrency(origin.tipoMoeda, target.tipoMoeda)) {
     throw invalid(`As contas "${origin.nome}" e "${target.nome}" são de moedas diferentes.`, "caixaDestinoId");
   }
   const filled = items.filter(({ amount }) => amount !== 0);

@@ -1,6 +1,7 @@
 /** New titles over others: a merge, the invoice of an agreement, or new instalments. What was owed on that day moves over to them. */
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
+import { isSameCurrency } from "../../../../src/core/money/currencies.ts";
 import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
 import { type Day, dueDates } from "../../../../src/core/money/dueDates.ts";
 import { fromCents, split, type Cents } from "../../../../src/core/money/money.ts";
@@ -32,7 +33,7 @@ function demandAlike(list: readonly ContasJson[]): void {
   if (differs("tipo")) throw invalid("Escolha só contas a pagar ou só contas a receber.");
   if (differs("pessoaId") || (!first.pessoaId && differs("pessoaNome")))
     throw invalid("As contas devem ser todas da mesma pessoa.");
-  if (list.some(({ tipoMoeda }) => (tipoMoeda || "BRL") !== (first.tipoMoeda || "BRL")))
+  if (list.some(({ tipoMoeda }) => !isSameCurrency(tipoMoeda, first.tipoMoeda)))
     throw invalid("As contas devem ser todas na mesma moeda.");
 }
 

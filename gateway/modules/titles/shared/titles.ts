@@ -10,7 +10,7 @@ import type { ConvenioJson } from "#schema/convenio/convenio_pb.js";
 import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { countText, formataDinheiro } from "../../../../src/core/format/numbers.ts";
-import { exchange, isForeign, LOCAL } from "../../../../src/core/money/currencies.ts";
+import { exchange, isForeign, isSameCurrency } from "../../../../src/core/money/currencies.ts";
 import { dayOf, dayText, today } from "../../../../src/core/money/days.ts";
 import { addDays, type Day } from "../../../../src/core/money/dueDates.ts";
 import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
@@ -475,7 +475,7 @@ function moveMoney(
   const account = isOwedByAcquirer(title, payment, method)
     ? accountUntilPaid(context, place)
     : accountOf(context, place);
-  const isSame = (tipoMoeda || LOCAL) === (account.tipoMoeda || LOCAL);
+  const isSame = isSameCurrency(tipoMoeda, account.tipoMoeda);
   const into = isSame ? 0 : demandRate(context, account.tipoMoeda, dayOf(payment.dataHora!));
   const moved = isSame ? amount : exchange(demandReais(title, amount), 1, into);
   const movement = postMovement(context, {
