@@ -5,7 +5,7 @@ import { openWindows } from "@/core/kit/dialog/topWindow";
 export function useDeskKey(key: string, work: () => unknown): void {
   const onKeydown = (event: KeyboardEvent) => {
     if (event.key !== key || event.ctrlKey || event.altKey || event.metaKey || event.shiftKey) return;
-    if (openWindows().length || document.querySelector("dialog[open]")) return;
+    if (openWindows().length) return;
     event.preventDefault();
     if (!event.repeat) work();
   };
