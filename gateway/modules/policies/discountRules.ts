@@ -24,7 +24,8 @@ export interface Sale {
   value: Cents;
   groupId?: string;
   channel: CanalVendaJson;
-  priceTable?: string;
+  /** From which its prices are taken. */
+  priceTables?: readonly string[];
   at: Date;
 }
 
@@ -33,6 +34,8 @@ export interface Found {
   cents: Cents;
   /** By the line's id. */
   shares: Map<string, Cents>;
+  /** By the line's id, where a percentage alone was taken from it: what the rule says, not what the rounded cents come to. */
+  percents: ReadonlyMap<string, number>;
 }
 
 const dayFlags = [
@@ -77,7 +80,7 @@ export function holds(rule: DescontoJson, sale: Sale): boolean {
   if (!isActive(rule) || !isValidAt(rule, sale.at) || !isInHours(rule, sale.at)) return false;
   if (tipoGrupo === "TIPO_GRUPO_PESSOAS" && grupoId !== sale.groupId) return false;
   if (sale.value < toCents(valorVendaMaiorQue)) return false;
-  if (tabelasPreco.length && !tabelasPreco.includes(sale.priceTable ?? "")) return false;
+  if (tabelasPreco.length && !sale.priceTables?.some((table) => tabelasPreco.includes(table))) return false;
   return !canais.length || canais.includes(sale.channel);
 }
 
@@ -151,8 +154,18 @@ export function discountOf(rule: DescontoJson, pieces: readonly Piece[], taken?:
   const cap = toCents(rule.descontoMaximoValor);
   const ids = [...cents.keys()];
   let parts = [...cents.values()];
-  if (cap > 0 && total(parts) > cap) parts = share(cap, parts);
-  return { rule, cents: total(parts), shares: new Map(ids.map((id, index) => [id, parts[index]])) };
+  const isCapped = cap > 0 && total(parts) > cap;
+  if (isCapped) parts = share(cap, parts);
+  const inMoney = Number(rule.descontoValor ?? 0) > 0;
+  const percents = reduced
+    .filter(({ piece, entry }) => !isCapped && !entry?.discountValue && (entry || !inMoney) && !taken?.get(piece.id))
+    .map((each) => [each.piece.id, percentOfEntry(each)] as const);
+  return {
+    rule,
+    cents: total(parts),
+    shares: new Map(ids.map((id, index) => [id, parts[index]])),
+    percents: new Map(percents),
+  };
 }
 
 /** How much of their price the lines lose that it reduces. */
@@ -190,5 +203,12 @@ export function bestOf(rules: readonly DescontoJson[], sale: Sale): Found | unde
     rule: { id: chosen[0].rule.id, nome, somentePrimeiraCompra },
     cents: total([...taken.values()]),
     shares: taken,
+    percents: new Map(
+      [...taken.keys()].flatMap((id) => {
+        const from = chosen.filter(({ shares }) => shares.get(id));
+        const percent = from.length === 1 ? from[0].percents.get(id) : undefined;
+        return percent === undefined ? [] : [[id, percent] as const];
+      }),
+    ),
   };
 }

@@ -22,6 +22,7 @@ import { localDay } from "../../core/zone.ts";
 import { defineApproval, demandApproval, isExpired } from "../approvals/shared/approvals.ts";
 import { withDiscounts } from "../orders/shared/discounts.ts";
 import { joinSales } from "../orders/shared/joining.ts";
+import { priceTablesOf } from "../orders/shared/lines.ts";
 import { changeOrder, demandOpen, orders } from "../orders/shared/orders.ts";
 import { salesSettings } from "../orders/shared/settings.ts";
 import {
@@ -163,10 +164,20 @@ function checked(context: Context, record: DescontoJson, id?: string): DescontoJ
     if (other) throw invalid(`O cupom ${code} já é da regra "${other.nome}".`, "desconto.coupon.code");
   }
   const { usageCount: _1, usageHistory: _2, ...kept } = coupon ?? {};
-  return {
+  return ofItsKind({
     ...record,
     itens: itens.map((item) => ({ ...item, id: item.id && item.id.length > 8 ? item.id : newId() })),
-    ...(coupon && { coupon: { ...kept, code } }),
+    coupon: { ...kept, code },
+  });
+}
+
+/** Without members that say nothing: the coupon of a rule that applies by itself, and hours that were left empty. */
+function ofItsKind({ coupon, horaInicio, horaFim, ...rule }: DescontoJson): DescontoJson {
+  return {
+    ...rule,
+    ...(horaInicio && { horaInicio }),
+    ...(horaFim && { horaFim }),
+    ...(isCoupon(rule) && { coupon }),
   };
 }
 
@@ -177,7 +188,7 @@ function stateOf({ situacao, validadeAPartir, validadeAte }: DescontoJson): stri
 }
 
 const answered = (context: Context, record: DescontoJson, options?: { history: boolean }): DescontoJson => ({
-  ...withUses(context, record, options),
+  ...withUses(context, ofItsKind(record), options),
   situacaoCaption: stateOf(record),
 });
 
@@ -220,12 +231,16 @@ function asSale(context: Context, criterio: CriterioJson, rules: readonly Descon
     };
   });
   const person = customerOf(context, criterio);
+  const isOnline = criterio.canal === "CANAL_VENDA_LOJA_VIRTUAL";
+  const { tabelaPreco } = criterio;
   return {
     pieces,
     value: toCents(criterio.valorVenda) || pieces.reduce((sum, { gross }) => sum + gross, 0),
     groupId: person?.grupoId,
-    channel: criterio.canal === "CANAL_VENDA_LOJA_VIRTUAL" ? criterio.canal : "CANAL_VENDA_LOJA_FISICA",
-    priceTable: criterio.tabelaPreco,
+    channel: isOnline ? "CANAL_VENDA_LOJA_VIRTUAL" : "CANAL_VENDA_LOJA_FISICA",
+    priceTables: rules.some((candidate) => candidate.tabelasPreco?.length)
+      ? priceTablesOf(context, { tipo: isOnline ? "cart" : "ped", tabelaPreco, pessoa: { id: person?.id } })
+      : [],
     at: new Date(),
   };
 }
@@ -239,13 +254,13 @@ const customerOf = (context: Context, { clienteId, clienteCpfCnpj }: CriterioJso
       : undefined;
 };
 
-function eligible({ rule: found, cents, shares }: Found, { pieces }: Sale): DescontoElegivelJson {
+function eligible({ rule: found, cents, shares, percents }: Found, { pieces }: Sale): DescontoElegivelJson {
   const itens = pieces
     .filter(({ id }) => shares.get(id))
     .map(({ id, itemIds, service, gross }) => ({
       itemId: itemIds[0],
       tipoItem: service ? ("TIPO_ITEM_SERVICO" as const) : ("TIPO_ITEM_PRODUTO" as const),
-      percentualDesconto: asPercent(shares.get(id)!, gross),
+      percentualDesconto: percents.get(id) ?? asPercent(shares.get(id)!, gross),
       discountValue: fromCents(shares.get(id)!),
     }));
   return {
@@ -353,7 +368,7 @@ rule(DescontoService.method.getDescontosProdutos, ({ produtos = [], clienteId, c
       ? [
           {
             produtoId,
-            percentualDesconto: asPercent(best.cents, toCents(valor)),
+            percentualDesconto: best.percents.get(pieces[0].id) ?? asPercent(best.cents, toCents(valor)),
             valorDesconto: fromCents(best.cents),
             descontoId: best.rule.id,
             descontoNome: best.rule.nome,
@@ -424,7 +439,7 @@ rule(
       const isOurs = Boolean(orders(context).find(orderId));
       if (isOurs) withCode(context, orderId, coupon.coupon!.code!);
       else countUse(context, coupon, { orderId, clientId, clientCpfCnpj }, { orderNumber, orderValue, discountValue });
-      const desconto = withUses(context, coupon);
+      const desconto = answered(context, coupon);
       const { usageLimit = 0, usageCount = 0, usageHistory = [] } = desconto.coupon!;
       return {
         desconto,
@@ -446,6 +461,6 @@ rule(DescontoService.method.releaseCoupon, ({ code = "", orderId = "" }, context
     if (isCarried) withCode(context, orderId, "");
     const mayReturn = !isGone || (order.situacao === "CANCELADO" && returnsUse(coupon, order));
     const released = isCarried || (mayReturn && releaseUse(context, coupon.id!, orderId));
-    return { desconto: withUses(context, coupon), released };
+    return { desconto: answered(context, coupon), released };
   }),
 );

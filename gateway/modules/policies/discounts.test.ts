@@ -14,6 +14,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { TabelaPrecoSchema } from "#schema/tabelapreco/tabelapreco_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
@@ -67,7 +68,7 @@ describe("a rule", () => {
       saleAt("2026-03-06T10:00", { groupId: "b" }),
       false,
     ],
-    ["of a price table", { tabelasPreco: ["x"] }, saleAt("2026-03-06T10:00", { priceTable: "x" }), true],
+    ["of a price table", { tabelasPreco: ["x"] }, saleAt("2026-03-06T10:00", { priceTables: ["avista", "x"] }), true],
     ["switched off", { situacao: "SITUACAO_DESCONTO_INATIVO" }, saleAt("2026-03-06T10:00"), false],
   ])("%s", (_name, rule, sale, expected) => expect(holds(rule, sale)).toBe(expected));
 
@@ -330,9 +331,56 @@ it("tells why a coupon is refused, and slows down who guesses", async () => {
     await post<GetDescontosProdutosResponseJson>("/descontos/produtos", {
       produtos: [{ produtoId: "mel", valor: 33.33 }],
     }),
-  ).toMatchObject({ descontos: [{ valorDesconto: 16.67 }] });
+  ).toMatchObject({ descontos: [{ valorDesconto: 16.67, percentualDesconto: 50 }] });
   for (let time = 0; time < 5; time++) expect(await check(`CHUTE${time}`)).toMatchObject({ valid: false });
   expect(await outcome(check("POUCO"))).toMatch("TOO_MANY_ATTEMPTS");
+});
+
+it("holds for the prices that a sale has without anybody's choice", async () => {
+  const table = ana.records(TabelaPrecoSchema).create({
+    nome: "Restaurantes",
+    aplicacao: "APLICACAO_AUTOMATICA",
+    clientes: [{ clienteId: "rita" }],
+    itens: [{ produtoId: "cesta", preco: 150 }],
+  });
+  await makeRule({ nome: "À vista", todosOsItens: true, descontoPercentual: 5, tabelasPreco: ["avista"] });
+  await makeRule({ nome: "A prazo", todosOsItens: true, descontoPercentual: 50, tabelasPreco: ["aprazo"] });
+  await makeRule({ nome: "Restaurantes", todosOsItens: true, descontoPercentual: 10, tabelasPreco: [table.id!] });
+  const produtos = [{ produtoId: "cesta", quantidade: 1 }];
+  const total = async (more: PedidoJson) => (await order({ produtos, ...more })).valorTotal;
+  expect([
+    await total({}),
+    await total({ pessoa: { id: "rita" } }),
+    await total({ tabelaPreco: "aprazo" }),
+    await total({ tabelaPreco: table.id }),
+  ]).toEqual([190, 135, 100, 135]);
+  const eligible = async (more: object) =>
+    (
+      await post<GetDescontoResponseJson>("/descontos/elegivel", {
+        criterio: { itens: [{ id: "cesta", quantidade: 1, valor: 200 }], ...more },
+      })
+    ).descontoElegivel?.percentualDesconto;
+  expect([
+    await eligible({}),
+    await eligible({ clienteId: "rita" }),
+    await eligible({ clienteId: "rita", canal: "CANAL_VENDA_LOJA_VIRTUAL" }),
+  ]).toEqual([5, 10, 5]);
+  ana.records(TabelaPrecoSchema).remove(table.id!);
+});
+
+it("has a coupon only while it is applied through one", async () => {
+  const rule = await makeRule({
+    nome: "Amigo",
+    tipo: "TIPO_DESCONTO_CUPOM",
+    todosOsItens: true,
+    descontoPercentual: 5,
+    coupon: { code: "AMIGO", usageLimit: 3 },
+  });
+  expect(rule).toMatchObject({ coupon: { code: "AMIGO", usageLimit: 3 } });
+  const { desconto } = await shop.call<{ desconto: DescontoJson }>(ana, "PUT", `/descontos/${rule.id}`, {
+    desconto: { ...rule, tipo: "TIPO_DESCONTO_AUTOMATICO" },
+  });
+  expect(Object.keys(desconto)).not.toContain("coupon");
 });
 
 it("asks for consent to a rule beyond the company's largest discount", async () => {

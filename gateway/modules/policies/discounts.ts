@@ -11,6 +11,7 @@ import { fromCents, lineTotal, toCents, type Cents } from "../../../src/core/mon
 import { isFromStore } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
+import { priceTablesOf } from "../orders/shared/lines.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { couponByCode, demandCoupon, earlierDocuments, normalCode, usedUp } from "./coupons.ts";
 import { bestOf, discountOf, holds, isActive, isCoupon, type Found, type Piece, type Sale } from "./discountRules.ts";
@@ -187,7 +188,7 @@ export function saleOf(context: Context, order: PedidoJson, rules: readonly Desc
     value: valueOf(order),
     groupId: person?.grupoId,
     channel: isFromStore(order) ? "CANAL_VENDA_LOJA_VIRTUAL" : "CANAL_VENDA_LOJA_FISICA",
-    priceTable: order.tabelaPreco,
+    priceTables: rules.some(({ tabelasPreco }) => tabelasPreco?.length) ? priceTablesOf(context, order) : [],
     at,
   };
 }

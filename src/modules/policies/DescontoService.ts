@@ -158,6 +158,11 @@ export class DescontoService extends BaseCrudService<DescontoJson> {
     record.coupon ??= { code: "", usageLimit: 0, usageLimitPerCustomer: 0, releaseOnCancel: true };
   }
 
+  /** A rule that applies by itself has no coupon; the form keeps what was typed, in case the kind goes back. */
+  override prepareRecord({ coupon, ...record }: DescontoJson): AnyRecord {
+    return record.tipo === "TIPO_DESCONTO_CUPOM" ? { ...record, coupon } : record;
+  }
+
   styleCell(field: string, { situacaoCaption }: DescontoJson): string | undefined {
     if (field !== "situacaoCaption" || !situacaoCaption) return undefined;
     return statusBadgeHtml(

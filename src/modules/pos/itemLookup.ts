@@ -8,6 +8,7 @@ import { withoutZeros } from "@/core/format/text";
 import { ServiceTransport } from "@/core/services/ServiceTransport";
 import { useConfigStore } from "@/core/stores/config";
 import type { ItemModel } from "@/modules/orders/shared/PedidoService";
+import { pricingOf } from "@/modules/orders/shared/pricing";
 import { isEan13, isGtin } from "@/modules/products/shared/barcodes";
 import { precoDeVenda } from "@/modules/products/shared/prices";
 import { activeVariations, variationLineName } from "@/modules/products/shared/variations";
@@ -109,7 +110,7 @@ export function useItemLookup(options: LookupOptions, { produto, price }: EntryR
   async function products(request: ListProdutoRequestJson): Promise<Hit[]> {
     // Two equal scans are two questions: nothing about them is shared.
     const { produtoList = [] } = await transport.call(ProdutoService.list, request, { skipDedup: true });
-    const list = options.venda?.tabelaPreco || settings()?.precoVendaPadrao;
+    const list = pricingOf(options.venda ?? {}, settings()?.precoVendaPadrao).list;
     const hits = produtoList.map((product) => withVariation(hitOf(product, list), request.filter?.main ?? "", list));
     return price !== "sale" ? hits.map((hit) => ({ ...hit, valorUnitario: costOf(hit.produto!) })) : hits;
   }

@@ -4,6 +4,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { ResolvePrecosRequestJson } from "#schema/tabelapreco/tabelapreco_pb.js";
 import type { ItemModel } from "@/modules/orders/shared/PedidoService";
+import { pricingOf } from "@/modules/orders/shared/pricing";
 import { chosenVariation, type ChosenVariation } from "@/modules/products/shared/chosenVariation";
 import { TabelaPrecoService } from "@/modules/products/shared/TabelaPrecoService";
 import { activeVariations, variationLineName } from "@/modules/products/shared/variations";
@@ -27,13 +28,7 @@ export function useItemPrices({ venda, rules, model, said, costsOf }: Options) {
     pricesOf(variations.map((variationProductId) => ({ produtoId, variationProductId })));
 
   async function pricesOf(produtos: ResolvePrecosRequestJson["produtos"]): Promise<number[]> {
-    const { tabelaPreco, pessoa, tipo } = venda() ?? {};
-    const request: ResolvePrecosRequestJson = {
-      tabelaId: tabelaPreco,
-      clienteId: pessoa?.id,
-      canal: tipo === "cart" ? "CANAL_LOJA_VIRTUAL" : "CANAL_LOJA_FISICA",
-      produtos,
-    };
+    const request = { ...pricingOf(venda() ?? {}).sale, produtos };
     return (await tables.resolvePrecos(request)).map(({ preco }) => Number(preco ?? 0));
   }
 

@@ -13,15 +13,15 @@ import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { ServicoSchema, type ServicoJson } from "#schema/servico/servico_pb.js";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { fromCents, lineTotal, round, toCents } from "../../../../src/core/money/money.ts";
-import { isFromStore } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { PRICE_RIGHT } from "../../../../src/modules/orders/shared/limits.ts";
+import { pricingOf } from "../../../../src/modules/orders/shared/pricing.ts";
 import { isPumped } from "../../../../src/modules/orders/shared/pumped.ts";
 import { isKit, rendimentoDe } from "../../../../src/modules/products/shared/composition.ts";
-import { precoDeVenda } from "../../../../src/modules/products/shared/prices.ts";
+import { isPriceList, precoDeVenda } from "../../../../src/modules/products/shared/prices.ts";
 import type { Context } from "../../../core/context.ts";
 import { forbidden, invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
-import { parentOf, resolvePrices } from "../../products/shared/prices.ts";
+import { parentOf, resolvePrices, tablesOf } from "../../products/shared/prices.ts";
 import { demandLimits } from "./orders.ts";
 import { salesSettings } from "./settings.ts";
 import { ownCode } from "../../products/shared/find.ts";
@@ -35,21 +35,18 @@ export function listPrice(
   context: Context,
   order: PedidoJson,
   product: ProdutoJson,
-  table = order.tabelaPreco || "",
+  tabelaPreco = order.tabelaPreco,
 ): number {
-  // In the online store a typed CPF may be a stranger's, whose prices are nobody else's business.
-  const isOnline = isFromStore(order);
-  const [canal, clienteId] = isOnline
-    ? (["CANAL_LOJA_VIRTUAL", undefined] as const)
-    : (["CANAL_LOJA_FISICA", order.pessoa?.id] as const);
-  const list = table || (!isOnline && salesSettings(context).precoVendaPadrao) || "";
-  const [resolved] = resolvePrices(context, {
-    tabelaId: table,
-    clienteId,
-    canal,
-    produtos: [{ produtoId: product.id }],
-  });
+  const { list, sale } = pricingOf({ ...order, tabelaPreco }, salesSettings(context).precoVendaPadrao);
+  const [resolved] = resolvePrices(context, { ...sale, produtos: [{ produtoId: product.id }] });
   return Number(resolved?.preco || precoDeVenda(product, list, parentOf(context, product)));
+}
+
+/** The price lists and tables from which this document takes its prices, chosen or not. */
+export function priceTablesOf(context: Context, order: PedidoJson): string[] {
+  const { list, sale } = pricingOf(order, salesSettings(context).precoVendaPadrao);
+  const tables = tablesOf(context, sale).map(({ id }) => id!);
+  return tables.includes(list) ? tables : [isPriceList(list) ? list : "avista", ...tables];
 }
 
 /** Lines at the list price of the customer before go over to that of the new one, who may have a price table; typed prices stay. */

@@ -7,11 +7,12 @@ import { custoComMargem } from "./costs.ts";
 /** The price list of a sale: "avista" or nothing, "aprazo", "atacado". */
 const members = { avista: "valorUnitario", aprazo: "precoVendaAprazo", atacado: "precoVendaAtacado" } as const;
 export type PriceList = keyof typeof members;
+export const isPriceList = (name: string): name is PriceList => Object.hasOwn(members, name);
 
 /** A product's own price; a variation without one has its parent's. A list without a price takes the cash price. */
 export function precoDeVenda(product: ProdutoJson, list: string = "", parent?: ProdutoJson): number {
   const priceOf = (name: PriceList) => product[members[name]] || parent?.[members[name]] || 0;
-  return (list in members && priceOf(list as PriceList)) || priceOf("avista");
+  return (isPriceList(list) && priceOf(list)) || priceOf("avista");
 }
 
 /** Whose sale it is. */
