@@ -67,6 +67,14 @@ it("behind the address of authorizations and of quotes stand only documents of t
   expect(new Set(pedidoList.map(({ tipo }) => tipo))).toEqual(new Set(["TIPO_AUTHORIZATION"]));
 });
 
+it("asks for the same fiscal notes behind every address", async () => {
+  const { id = "" } = await make();
+  const refusal = (path: string) => outcome(call("POST", path, { id, tipo: "nfse" }));
+  expect(await refusal("/authorized-sales/gera-nf")).toBe(await refusal("/pedidos/gera-nf"));
+  const paper = (path: string) => outcome(call("GET", `${path}/${id}/dfe/danfe/nfse`));
+  expect(await paper("/authorized-sales")).toBe(await paper("/pedidos"));
+});
+
 it("passes on no more than the agreement charges, and has each service once", async () => {
   const add = (row: object) =>
     outcome(

@@ -8,12 +8,16 @@ import { orders } from "./shared/orders.ts";
 /** Members and path values that name documents. */
 const NAMES = ["id", "parentId", "parent_id", "pedidoId", "ids", "parentIds"];
 
+/** Their `tipo` is the kind of fiscal note. */
+const ofNotes = new Set(["enviaNFe", "dfeDanfe"]);
+
 function narrow(tipo: string, operation: string, body: JsonObject, texts: JsonObject, context: Context): JsonObject {
   const ids = NAMES.flatMap((name) => [texts[name], body[name]].flat()).filter(
     (id) => typeof id === "string" && id !== "",
   );
   const stranger = ids.some((id) => (orders(context).find(id as string)?.tipo ?? tipo) !== tipo);
   if (stranger) throw notFound("Este documento não está entre os deste tipo.");
+  if (ofNotes.has(operation)) return body;
   const { pedido } = body;
   return {
     ...body,
