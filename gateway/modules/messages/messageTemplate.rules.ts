@@ -9,9 +9,11 @@ import {
 } from "#schema/message_template/message_template_pb.js";
 import { plainTextOf } from "../../../src/modules/messages/shared/plainText.ts";
 import {
+  contentToSend,
   TEMPLATE_CHANNELS,
   WHATSAPP_OFFICIAL as OFFICIAL,
 } from "../../../src/modules/messages/shared/templateTexts.ts";
+import { SYSTEM_SENDER } from "../../../src/modules/messages/shared/vocabulary.ts";
 import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
@@ -163,7 +165,9 @@ rule(MessageTemplateService.method.setDefault, ({ id }, context) => {
 // --- Looking at it and trying it
 
 /** The template as a customer would get it, with the examples of its event and the company's own name. */
-function render(context: Context, { eventType, channel, subject = "", content = "" }: MessageTemplateJson) {
+function render(context: Context, template: MessageTemplateJson) {
+  const { eventType, channel, subject = "" } = template;
+  const content = contentToSend(template);
   const examples = Object.fromEntries(
     (eventOf(eventType)?.variables ?? []).map(({ expression, example }) => [expression!.slice(2, -2), example]),
   );
@@ -200,7 +204,7 @@ rule(MessageTemplateService.method.getIntegration, (use, context) => ({ integrat
 
 rule(MessageTemplateService.method.setIntegration, ({ integrationId = "", ...use }, context) => {
   if (!eventOf(use.eventType)) throw invalid("Escolha quando a mensagem é enviada.", "eventType");
-  if (integrationId) {
+  if (integrationId && !(integrationId === SYSTEM_SENDER.id && use.channel === "CHANNEL_EMAIL")) {
     const { channel } = context.records(IntegrationSchema).get(integrationId);
     if (channel !== use.channel) throw invalid("Esta conta não envia mensagens deste canal.", "integrationId");
   }
@@ -282,7 +286,15 @@ rule(
     }
     const content = source.body!.replace(/\{\{(\d+)\}\}/g, (_, number: string) => bodyParams[Number(number) - 1]);
     const { status = "", name = "", language } = source;
-    const whatsappOfficial = { status, approved: status === "APPROVED", metaId, name, language, buttonParams };
+    const whatsappOfficial = {
+      status,
+      approved: status === "APPROVED",
+      metaId,
+      name,
+      language,
+      buttonParams: source.buttonDetails!.map((_, index) => buttonParams[index] ?? ""),
+      buttonTexts: source.buttonDetails!.map(({ text = "" }) => text),
+    };
     const messageTemplate = write(context, {
       name: name.replaceAll("_", " "),
       eventType,

@@ -13,6 +13,7 @@ import { Context } from "../../core/context.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { Store } from "../../core/store.ts";
+import { templateNow } from "./shared/chosenTemplate.ts";
 import "./messageTemplate.rules.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "orbiva-templates-"));
@@ -125,6 +126,8 @@ it("imports a template of the account with a variable for each parameter", async
     content: expect.stringMatching(/^Olá, {{cliente.nome}}! O pedido {{pedido.numero}} está/),
     whatsappOfficial: { status: "APPROVED" },
   });
+  const isSent = templateNow(ana, { eventType: "", channel: "CHANNEL_WHATSAPP_OFFICIAL", id: messageTemplate.id });
+  expect(isSent.content!.split("\n").slice(1)).toEqual(["▸ Falar com a loja", "▸ Ver pedido: {{pedido.link}}"]);
 });
 
 it("shows and tests a template with the company's own name, written as text", async () => {

@@ -12,7 +12,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { escapeHtml, publicAddress } from "../../core/pages.ts";
 import { rule } from "../../core/rules.ts";
-import { templateNow } from "../messages/shared/chosenTemplate.ts";
+import { chargeTemplate, templateNow } from "../messages/shared/chosenTemplate.ts";
 import {
   attachedTo,
   claimAction,
@@ -28,6 +28,10 @@ import { changeOrder, readOrder, withEvent } from "./shared/orders.ts";
 
 export const documentLink = (context: Context, order: PedidoJson): string =>
   publicAddress(`/documento/${documentToken(context, order)}`);
+
+/** Most documents are to be paid whenever they are. */
+const dueDateOf = ({ transactionsOnline, contract }: PedidoJson): string | undefined =>
+  transactionsOnline?.preferredDueDate || contract?.dueDate || undefined;
 
 /** What a message about the document may name. */
 export function variablesOf(
@@ -48,21 +52,18 @@ export function variablesOf(
     "pedido.prazo": delivery,
     "pedido.validade": order.validade ? formatDatetime(order.validade, "DD/MM/YYYY") : "",
     "cobranca.valor": formataDinheiro(order.divida),
-    "cobranca.vencimento": formatDatetime(
-      order.transactionsOnline?.preferredDueDate || order.contract?.dueDate || new Date().toISOString(),
-      "DD/MM/YYYY",
-    ),
+    "cobranca.vencimento": formatDatetime(dueDateOf(order) ?? new Date().toISOString(), "DD/MM/YYYY"),
     "cobranca.link": link,
   };
 }
-
-const CHARGE = "financeiro.cobranca.link";
 
 interface Parcel {
   order: PedidoJson;
   channel: ChannelJson;
   to: string;
-  eventType: string;
+  /** Nothing for a charge, whose text follows from the day on which it is due. */
+  eventType?: string;
+  dueDate?: string;
   templateId?: string;
   /** As Meta knows it. */
   templateName?: string;
@@ -92,6 +93,7 @@ function deliver(
     channel,
     to,
     eventType,
+    dueDate,
     templateId,
     templateName,
     templateLanguage,
@@ -101,13 +103,10 @@ function deliver(
     values: own,
   }: Parcel,
 ): { text: string; messageId?: string } {
-  const template = templateNow(context, {
-    eventType,
-    channel,
-    id: templateId,
-    name: templateName,
-    language: templateLanguage,
-  });
+  const choice = { channel, id: templateId, name: templateName, language: templateLanguage };
+  const template = eventType
+    ? templateNow(context, { ...choice, eventType })
+    : chargeTemplate(context, { ...choice, dueDate });
   const values = { ...variablesOf(context, order, link), ...own };
   const isMail = channel === "CHANNEL_EMAIL";
   const text = fillVariables(template.content ?? "", values, isMail ? escapeHtml : undefined);
@@ -117,7 +116,7 @@ function deliver(
   const account = integrationId || template.integrationId;
   if (!isMail && !hasAccount(context, channel, account)) return { text: content };
   const title = [mark, fillVariables(template.subject ?? "", values)].filter(Boolean).join(": ");
-  const leave = eventType === CHARGE ? sendInTurn : send;
+  const leave = eventType ? send : sendInTurn;
   const [message] = leave(
     context,
     [
@@ -343,7 +342,7 @@ rule(PedidoService.method.sendPaymentLink, (request, context) =>
         order: first,
         channel,
         to,
-        eventType: CHARGE,
+        dueDate: charges.flatMap(({ order }) => dueDateOf(order) ?? []).sort()[0],
         templateId: messageTemplateId,
         templateName,
         templateLanguage,

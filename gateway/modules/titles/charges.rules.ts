@@ -19,7 +19,7 @@ import { defineCounterpart, NoAnswer } from "../../core/counterparts.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { definePage, demoPage, escapeHtml, followScript } from "../../core/pages.ts";
 import { path, rule } from "../../core/rules.ts";
-import { templateNow } from "../messages/shared/chosenTemplate.ts";
+import { chargeTemplate } from "../messages/shared/chosenTemplate.ts";
 import {
   attachedTo,
   claimAction,
@@ -166,23 +166,26 @@ rule(CobrancaService.method.sendPaymentLink, (request, context) => {
     return parcel;
   });
 
-  const template = templateNow(context, {
-    eventType: "financeiro.cobranca.link",
-    channel,
-    id: messageTemplateId,
-    name: request.whatsappTemplateName,
-    language: request.whatsappTemplateLanguage,
-  });
   const own =
     { CHANNEL_EMAIL: request.emailIntegrationId, CHANNEL_SMS: request.smsIntegrationId }[channel as string] ??
     whatsappIntegrationId;
-  const integrationId = own || template.integrationId;
-  // WhatsApp without a chosen account: the user's own app sends it.
-  const goesByItself =
-    channel === "CHANNEL_EMAIL" ||
-    (name === "whatsapp" ? Boolean(whatsappIntegrationId) : hasAccount(context, channel, integrationId));
-  if (!goesByItself && channel === "CHANNEL_SMS")
-    throw invalid("Nenhuma conta de envio de SMS está conectada.", "smsIntegrationId");
+  const letterFor = (dueDate: string) => {
+    const template = chargeTemplate(context, {
+      dueDate,
+      channel,
+      id: messageTemplateId,
+      name: request.whatsappTemplateName,
+      language: request.whatsappTemplateLanguage,
+    });
+    const integrationId = own || template.integrationId;
+    // WhatsApp without a chosen account: the user's own app sends it.
+    const goesByItself =
+      channel === "CHANNEL_EMAIL" ||
+      (name === "whatsapp" ? Boolean(whatsappIntegrationId) : hasAccount(context, channel, integrationId));
+    if (!goesByItself && channel === "CHANNEL_SMS")
+      throw invalid("Nenhuma conta de envio de SMS está conectada.", "smsIntegrationId");
+    return { template, integrationId, goesByItself };
+  };
 
   const org = context.orgs.find(context.orgId);
   return context.transaction(() => {
@@ -211,12 +214,14 @@ rule(CobrancaService.method.sendPaymentLink, (request, context) => {
     const letters = request.together ? [parts] : parts.map((part) => [part]);
     for (const letter of letters) {
       const { ready, person, to, charge } = letter[0]!;
+      const dueDate = letter.map((part) => part.ready.vencimento!).sort()[0]!;
+      const { template, integrationId, goesByItself } = letterFor(dueDate);
       const values = {
         "cliente.nome": person,
         "empresa.nome": org?.orgCodinome || org?.name || "",
         "empresa.telefone": org?.telefone ?? "",
         "cobranca.valor": formataDinheiro(sum(letter.map((part) => part.charge.value))),
-        "cobranca.vencimento": dayText(letter.map((part) => dayOf(part.ready.vencimento!)).sort()[0]!),
+        "cobranca.vencimento": dayText(dayOf(dueDate)),
         "cobranca.link": letter.length > 1 ? jointLink(context, charge.id) : ready.checkoutUrl!,
       };
       const content = fillVariables(

@@ -2,6 +2,7 @@ import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { SugerePlanoContaIaResponseJson } from "#schema/contas/summaries_pb.js";
+import type { SendPaymentLinkResponseJson } from "#schema/contas/operations_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { MessageTemplateSchema } from "#schema/message_template/message_template_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
@@ -77,4 +78,19 @@ it("charges through the official WhatsApp with approved templates only, found by
     '"link" não está aprovado',
   );
   expect(await charge({ whatsappTemplateName: "link", whatsappTemplateLanguage: "pt_BR" })).toBe("done");
+});
+
+it("says in a charge whether it is still to be due or late", async () => {
+  const due = (days: number) => new Date(Date.now() + days * 86_400_000).toISOString();
+  const charge = async (descricao: string, vencimento: string) => {
+    const { id } = title("rec", descricao, { pessoaNome: "Rita", vencimento });
+    const { whatsappWeb } = await shop.call<SendPaymentLinkResponseJson>(ana, "POST", "/contas/send-payment-link", {
+      ids: [id],
+      channel: "whatsapp",
+      destinatarios: [{ contaId: id, nome: "Rita", telefone: "31988887777" }],
+    });
+    return whatsappWeb![0]!.mensagem;
+  };
+  expect(await charge("A vencer", due(5))).toContain("Lembrete: R$ 10,00 vence em");
+  expect(await charge("Atrasada", due(-5))).toContain("Não encontramos o pagamento");
 });

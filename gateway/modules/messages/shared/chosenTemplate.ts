@@ -1,7 +1,8 @@
-/** The text with which a message goes: the chosen one, else the one in use for its event and channel. */
+/** The text with which a message goes, buttons included: the chosen one, else the one in use for its event and channel. */
 import type { ChannelJson } from "#schema/apps/message/message_pb.js";
 import { MessageTemplateService, type MessageTemplateJson } from "#schema/message_template/message_template_pb.js";
-import { WHATSAPP_OFFICIAL } from "../../../../src/modules/messages/shared/templateTexts.ts";
+import { contentToSend, WHATSAPP_OFFICIAL } from "../../../../src/modules/messages/shared/templateTexts.ts";
+import { dayOf, today } from "../../../../src/core/money/days.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { callRuleNow } from "../../../core/rules.ts";
@@ -33,7 +34,7 @@ export function templateNow(
   // Meta lets no other text pass.
   const usable = isOfficial ? list.filter(({ whatsappOfficial }) => whatsappOfficial?.status === "APPROVED") : list;
   const template = usable.find(({ isDefault }) => isDefault) ?? usable[0];
-  if (template) return template;
+  if (template) return { ...template, content: contentToSend(template) };
   if (!isOfficial) throw invalid("O modelo de mensagem não existe mais. Escolha outro.", "messageTemplateId");
   const chosen = id ? list[0]?.name : name;
   throw invalid(
@@ -42,4 +43,27 @@ export function templateNow(
       : "A conta oficial do WhatsApp só envia modelos aprovados pela Meta, e não há um para esta mensagem. Escolha um modelo ou outra conta de envio.",
     "messageTemplateId",
   );
+}
+
+const LINK = "financeiro.cobranca.link";
+
+/** The text of a charge: a reminder until it is due, another one afterwards, and a plain link where nothing is due on a day. */
+export function chargeTemplate(
+  context: Context,
+  { dueDate, ...choice }: Omit<TemplateChoice, "eventType"> & { dueDate?: string },
+): MessageTemplateJson {
+  const isLate = dueDate && dayOf(dueDate) < today();
+  const eventType =
+    !dueDate || choice.id || choice.name
+      ? LINK
+      : isLate
+        ? "financeiro.cobranca.atraso"
+        : "financeiro.cobranca.vencimento";
+  try {
+    return templateNow(context, { ...choice, eventType });
+  } catch (refusal) {
+    // Meta may have approved the plain link alone.
+    if (eventType === LINK) throw refusal;
+    return templateNow(context, { ...choice, eventType: LINK });
+  }
 }

@@ -1,7 +1,7 @@
 /** What a template becomes for one customer. */
 import type { EventTypeJson, MessageTemplateJson } from "#schema/message_template/message_template_pb.js";
 import { escapeHtml } from "@/core/format/html";
-import { WHATSAPP_OFFICIAL } from "@/modules/messages/shared/templateTexts";
+import { contentToSend, WHATSAPP_OFFICIAL } from "@/modules/messages/shared/templateTexts";
 import { fillVariables, variablesIn, type VariableValues } from "@/modules/messages/shared/variables";
 
 /** The event of messages that a user writes to one person; its text is offered first. */
@@ -25,19 +25,19 @@ export interface TemplateField {
 }
 
 /** The variables that a template asks for. */
-export function fieldsOf(
-  { eventType, subject = "", content = "" }: MessageTemplateJson,
-  events: readonly EventTypeJson[],
-): TemplateField[] {
+export function fieldsOf(template: MessageTemplateJson, events: readonly EventTypeJson[]): TemplateField[] {
+  const { eventType, subject = "" } = template;
   const known = events.find(({ id }) => id === eventType)?.variables ?? [];
-  return variablesIn(`${subject}\n${content}`).map((name) => ({
+  return variablesIn(`${subject}\n${contentToSend(template)}`).map((name) => ({
     name,
     caption: known.find(({ expression }) => expression === `{{${name}}}`)?.text ?? name,
     isLong: name === "mensagem",
   }));
 }
 
-export function fillTemplate({ channel, subject = "", content = "" }: MessageTemplateJson, values: VariableValues) {
+export function fillTemplate(template: MessageTemplateJson, values: VariableValues) {
+  const { channel, subject = "" } = template;
+  const content = contentToSend(template);
   const isMail = channel === "CHANNEL_EMAIL";
   const write = (value: string) => escapeHtml(value).replace(/\r?\n/g, "<br>");
   return {

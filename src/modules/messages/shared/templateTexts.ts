@@ -41,6 +41,16 @@ export const templateChannelLabel = (value?: string): string => channelOf(value)
 
 export const templateChannelIcon = (value?: string): string => channelOf(value)?.icon ?? "ri-send-plane-line";
 
+/** The text as it goes out, its variables still open: the buttons that Meta knows stand below it with their links. */
+export function contentToSend({ content = "", whatsappOfficial = {} }: MessageTemplateJson): string {
+  const { buttonTexts = [], buttonParams = [] } = whatsappOfficial;
+  const buttons = buttonParams.map((link, index) =>
+    // Templates from before the texts were kept have their links alone.
+    [buttonTexts[index] || (link && "Abrir"), link].filter(Boolean).join(": "),
+  );
+  return [content, ...buttons.filter(Boolean).map((button) => `▸ ${button}`)].join("\n");
+}
+
 /** The view in which the preview shows a channel. */
 export const templatePreviewKind = (value?: string): "email" | "whatsapp" =>
   value === "CHANNEL_EMAIL" ? "email" : "whatsapp";

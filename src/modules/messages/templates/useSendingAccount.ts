@@ -31,11 +31,15 @@ export function useSendingAccount(
   async function change(integrationId: string): Promise<void> {
     if (integrationId === account.value) return;
     const { eventType, channel } = template();
+    const before = account.value;
+    // The picker shows the choice already; only what changes back takes it back there.
+    account.value = integrationId;
     try {
       await service.setIntegration({ eventType, channel, integrationId });
-      if (template().eventType === eventType && template().channel === channel) account.value = integrationId;
       $showMessage({ title: TITLE, message: "Conta de envio atualizada.", type: "success" });
     } catch (error) {
+      const isCurrent = template().eventType === eventType && template().channel === channel;
+      if (isCurrent && account.value === integrationId) account.value = before;
       fail(error, "Não foi possível definir a conta de envio.");
     }
   }

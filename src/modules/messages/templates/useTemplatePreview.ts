@@ -2,7 +2,7 @@ import { ref, shallowRef } from "vue";
 import type { MessageTemplateJson } from "#schema/message_template/message_template_pb.js";
 import type { MessageTemplateService } from "@/modules/messages/shared/MessageTemplateService";
 import type { MessagePreviewData } from "@/modules/messages/shared/preview";
-import { templatePreviewKind } from "@/modules/messages/shared/templateTexts";
+import { contentToSend, templatePreviewKind } from "@/modules/messages/shared/templateTexts";
 
 /** The template as a customer would get it. Only the answer to the latest text is shown. */
 export function useTemplatePreview(
@@ -28,7 +28,7 @@ export function useTemplatePreview(
         subject: renderedSubject = "",
         html = "",
         text = "",
-      } = await service.preview({ eventType, channel, subject, content });
+      } = await service.preview({ eventType, channel, subject, content: contentToSend(template()) });
       if (current !== lastRefresh) return;
       preview.value = {
         channel: templatePreviewKind(channel),
