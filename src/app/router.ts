@@ -117,7 +117,8 @@ export function createAppRouter(): Router {
   });
 
   router.afterEach((to) => {
-    setPageTitle([to.meta.title, useWhiteLabel().systemName.value].filter(Boolean).join(" · "));
+    const { systemName } = useWhiteLabel();
+    setPageTitle(() => [to.meta.title, systemName.value].filter(Boolean).join(" · "));
   });
 
   return router;

@@ -3,7 +3,7 @@ import { OrgGroupSchema } from "#schema/org/org_group_pb.js";
 import type { OrgJson, OrgLoginModelJson } from "#schema/org/org_pb.js";
 import type { AuthDeviceStateResponse_StateJson, AuthLoginResponseJson } from "#schema/user/auth_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
-import { brandOf } from "./brand.ts";
+import { brandOf } from "./shared/brand.ts";
 import { Context, enterOrg, MAKER, openOrgs } from "../../core/context.ts";
 import { describeBrowser, deviceState, noteDevice, noteSignIn } from "../../core/access/devices.ts";
 import { forbidden, Refusal } from "../../core/errors.ts";

@@ -4,7 +4,7 @@ import { OrgService } from "#schema/org/org_pb.js";
 import { RevendaService, type WhiteLabelJson, type WhiteLabelStatusJson } from "#schema/org/white_label_pb.js";
 import { isUrl } from "../../../src/core/format/text.ts";
 import { hostnameIn } from "../../../src/modules/identity/shared/hostname.ts";
-import { brandOf } from "./brand.ts";
+import { brandOf } from "./shared/brand.ts";
 import { Context, MAKER } from "../../core/context.ts";
 import { forbidden, invalid, notFound } from "../../core/errors.ts";
 import { defineEvent, members, notify } from "../../core/notifications.ts";
@@ -166,6 +166,7 @@ rule(RevendaService.method.mudaRevenda, ({ orgId = "", revendaId = "" }, context
 /** Public: the sign-in page of a company's own address wears its brand. */
 rule(OrgService.method.getOrgBranding, ({ orgId = "" }, context) => {
   const org = context.orgs.find(orgId);
-  const { systemName, siteUrl, logoUrl, footerText } = (org && brandOf(context, org)) ?? {};
-  return { appName: systemName, siteUrl, logoUrl, footerText };
+  const { systemName, ...brand } = (org && brandOf(context, org)) ?? {};
+  const { siteUrl, logoUrl, footerText, faviconUrl, logoSmallUrl } = brand;
+  return { appName: systemName, siteUrl, logoUrl, footerText, faviconUrl, logoSmallUrl };
 });

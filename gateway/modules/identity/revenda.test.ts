@@ -7,12 +7,14 @@ import { memberOf } from "../../core/access/companies.ts";
 import { MAKER } from "../../core/context.ts";
 import { inboxOf } from "../../core/notifications.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { companyView } from "../portal/shared/views.ts";
 import "./auth.rules.ts";
 import "./client.rules.ts";
 import "../settings/config.rules.ts";
 import "./invitation.rules.ts";
 import "./org.rules.ts";
 import "./revenda.rules.ts";
+import "./security.rules.ts";
 import "./supportAccess.rules.ts";
 
 const { findRoute } = await import("../../core/routes.ts");
@@ -187,6 +189,24 @@ describe("a reseller's brand", () => {
     // The refused edition must not hide what became of the brand in force.
     await review("SUSPENDED", "Denúncia");
     expect(await state()).toEqual(["Marca A", "SUSPENDED", ""]);
+  });
+
+  it("is what its address, the authenticator app and the customer portal of its companies name", async () => {
+    const brand = { systemName: "Marca A", logoUrl: "https://a.example/l.png", faviconUrl: "https://a.example/f.png" };
+    await send({ ...brand, logoSmallUrl: "https://a.example/s.png" });
+    await review("ACTIVE");
+    expect(await call(as("loja.admin"), "GET", "/orgs/loja/branding")).toMatchObject({
+      appName: "Marca A",
+      faviconUrl: brand.faviconUrl,
+      logoSmallUrl: "https://a.example/s.png",
+    });
+    const { url } = await call<{ url: string }>(as("loja.admin"), "POST", "/users/security/totp/setup");
+    expect([new URL(url).pathname, new URL(url).searchParams.get("issuer")]).toEqual([
+      expect.stringMatching(/Marca%20A:/),
+      "Marca A",
+    ]);
+    expect(companyView(as("loja.admin"), {}).platformName).toBe("Marca A");
+    expect(companyView(as("alheia.admin"), {}).platformName).toBe("Orbiva");
   });
 
   it("goes when the maker suspends it, and comes back with an approved edition", async () => {

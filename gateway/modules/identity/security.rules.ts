@@ -3,6 +3,7 @@ import { SecurityService } from "#schema/user/security_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
 import { demandAccount } from "./authority.ts";
 import type { Context } from "../../core/context.ts";
+import { brandOf } from "./shared/brand.ts";
 import { colleague } from "./shared/members.ts";
 import { dropPasskey, savePasskey } from "./passkeys.ts";
 import { confirmPassword, newCredential, replacePassword } from "../../core/access/passwords.ts";
@@ -32,7 +33,10 @@ rule(SecurityService.method.setTwoFactor, async ({ userId, enabled = false, pass
   return { msg: enabled ? "Verificação em duas etapas ativada." : "Verificação em duas etapas desativada." };
 });
 
-rule(SecurityService.method.setupTotp, (_request, { store, user }) => startTotp(store, user));
+rule(SecurityService.method.setupTotp, (_request, context) => {
+  const org = context.orgs.find(context.orgId);
+  return startTotp(context.store, context.user, org && brandOf(context, org)?.systemName);
+});
 
 rule(SecurityService.method.confirmTotp, ({ code = "" }, { store, user }) => {
   confirmTotp(store, user.id!, code);

@@ -14,7 +14,7 @@ export interface Lesson extends StepJson {
 }
 
 export interface LessonModule {
-  /** One of the codes in src/modules/training/modules.ts. */
+  /** One of the codes in src/modules/training/shared/modules.ts. */
   code: string;
   title: string;
   /** Smaller first. */
@@ -24,7 +24,7 @@ export interface LessonModule {
 
 const files = (await collect("lessons")) as { default: LessonModule }[];
 
-const videos = new URL("../../../../public/aulas/", import.meta.url);
+const videos = new URL("../../../public/aulas/", import.meta.url);
 const withVideo = (lesson: Lesson): Lesson =>
   existsSync(new URL(`${lesson.id}.webm`, videos)) ? { ...lesson, videoUrl: `/aulas/${lesson.id}.webm` } : lesson;
 

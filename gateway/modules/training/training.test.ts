@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, readdirSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
@@ -7,6 +7,8 @@ import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { Context } from "../../core/context.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { Store } from "../../core/store.ts";
+import { BASE_MODULE, trainingModules } from "../../../src/modules/training/shared/modules.ts";
+import { lessonModules } from "./lessons.ts";
 import "./training.rules.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "orbiva-training-"));
@@ -39,6 +41,14 @@ const load = (context: Context, ...orgModules: string[]) =>
   call<GetByOrgResponseJson>(context, "POST", "/training/by-org", { orgModules });
 const answer = (context: Context, trainingProgress: object) =>
   call(context, "POST", "/training/progress", { trainingProgress });
+
+it("has lessons for all that the client asks for, and shows each video with its lesson", () => {
+  expect(lessonModules.map(({ code }) => code).toSorted()).toEqual(
+    [BASE_MODULE, ...Object.keys(trainingModules)].sort(),
+  );
+  const videos = lessonModules.flatMap(({ lessons }) => lessons.flatMap(({ videoUrl = [] }) => videoUrl));
+  expect(videos.map((address) => address.replace("/aulas/", "")).sort()).toEqual(readdirSync("public/aulas").sort());
+});
 
 it("offers the lessons of the company's modules that lead to open doors", async () => {
   const codes = ({ modules }: GetByOrgResponseJson) => modules!.map(({ moduleCode }) => moduleCode);

@@ -16,8 +16,8 @@ export function applyDomainBrand(): Promise<void> {
     const orgId = getOrgFromDomain();
     if (!orgId || isDomainBlocked()) return;
     try {
-      const { appName, siteUrl, logoUrl, footerText } = await visitor.call(OrgService.getOrgBranding, { orgId });
-      if (appName || logoUrl) setPageBrand({ systemName: appName, siteUrl, logoUrl, footerText });
+      const { appName: systemName, ...brand } = await visitor.call(OrgService.getOrgBranding, { orgId });
+      if (systemName || brand.logoUrl) setPageBrand({ ...brand, systemName });
     } catch (error) {
       console.warn("Marca do endereço não carregada:", (error as Error).message);
     }

@@ -1,3 +1,5 @@
+import { watchEffect } from "vue";
+
 /** The window's title: what the page in front is called, behind how much waits for the user. */
 let name = "";
 let count = 0;
@@ -11,9 +13,15 @@ function show() {
   if (typeof document !== "undefined") document.title = titleWithCount(name, count);
 }
 
-export function setPageTitle(title: string): void {
-  name = title;
-  show();
+let stopFollowing = () => {};
+
+/** A function is followed until the next title: the name of the system may come after the page. */
+export function setPageTitle(title: string | (() => string)): void {
+  stopFollowing();
+  stopFollowing = watchEffect(() => {
+    name = typeof title === "string" ? title : title();
+    show();
+  });
 }
 
 /** Such as unread messages; 0 takes the number away. */

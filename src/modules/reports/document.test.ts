@@ -213,6 +213,10 @@ describe("what is to be printed is known by its content", () => {
   });
   it("data that bring their layout", () =>
     expect(openPrint({ data: { template, numero: 8 } })).toMatchObject({ document: { content: [{ text: "8" }] } }));
+  it("the layout of data names the company's brand", () =>
+    expect(
+      openPrint({ data: { template: { content: [{ text: "Gerado por Orbiva" }] } }, brand: { systemName: "Marca A" } }),
+    ).toMatchObject({ document: { content: [{ text: "Gerado por Marca A" }] } }));
   it("data without any", () => expect(openPrint({ data: { numero: 8 } })).toBeUndefined());
   it("a page with places, whose values are escaped and filled once", () => {
     const html = "<ul>{#itens}<li>{nome}</li>{/itens}{^itens}vazio{/itens}</ul>{segredo}";

@@ -2,7 +2,7 @@ import { TrainingService as calls } from "#schema/training/training_calls.js";
 import type { GetByOrgResponseJson, StepStatusJson, TrainingProgressJson } from "#schema/training/training_pb.js";
 import { hasModuleAccess, type useAppStore } from "@/core/stores/app";
 import { ServiceTransport } from "@/core/services/ServiceTransport";
-import { BASE_MODULE, trainingModules } from "./modules";
+import { BASE_MODULE, trainingModules } from "./shared/modules";
 
 type AppStore = Pick<ReturnType<typeof useAppStore>, "currentOrg">;
 

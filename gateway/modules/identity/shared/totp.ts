@@ -56,17 +56,17 @@ export const hasTotp = (store: Store, userId: string): boolean => find(store, us
 export const hasSecondFactor = (store: Store, user: UserJson): boolean =>
   user.securitySettings?.twoFactorAuthEnabled === true || hasTotp(store, user.id!);
 
-/** A new key for the user's app. It counts once `confirmTotp` has seen a code of it. */
-export function startTotp(store: Store, user: UserJson): { secret: string; url: string } {
+/** A new key for the user's app, which lists it under the issuer's name. It counts once `confirmTotp` has seen a code of it. */
+export function startTotp(store: Store, user: UserJson, issuer = "Orbiva"): { secret: string; url: string } {
   if (hasTotp(store, user.id!)) {
     throw new Refusal(409, "TOTP_ACTIVE", "O aplicativo autenticador já está ativo. Desative-o antes de trocar.");
   }
   const secret = toBase32(randomBytes(20));
   save(store, user.id!, { secret, confirmed: false, lastStep: 0 });
-  const label = encodeURIComponent(`Orbiva:${user.email}`);
+  const [name, email] = [issuer.replaceAll(":", " "), user.email ?? ""].map(encodeURIComponent);
   return {
     secret,
-    url: `otpauth://totp/${label}?secret=${secret}&issuer=Orbiva&algorithm=SHA1&digits=6&period=${STEP_SECONDS}`,
+    url: `otpauth://totp/${name}:${email}?secret=${secret}&issuer=${name}&algorithm=SHA1&digits=6&period=${STEP_SECONDS}`,
   };
 }
 

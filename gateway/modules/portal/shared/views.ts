@@ -25,6 +25,7 @@ import { CARD, cardFacts, photoOf } from "../../../../src/modules/membershipcard
 import { objectOf } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { measuresText } from "../../../../src/modules/products/shared/measures.ts";
 import type { Context } from "../../../core/context.ts";
+import { brandOf } from "../../identity/shared/brand.ts";
 import { checkoutPage } from "../../store/shared/checkoutPage.ts";
 import { inReais, isBooked, paidInReais, settled } from "../../titles/shared/debt.ts";
 
@@ -47,6 +48,7 @@ export function companyView(context: Context, settings: PortalSettingsJson): Por
     installMode: settings.installMode,
     socialLinks: settings.socialLinks,
     googleAnalyticsId: settings.googleAnalyticsId,
+    platformName: brandOf(context, org)?.systemName || "Orbiva",
   };
 }
 

@@ -13,6 +13,7 @@ import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { sendMail } from "../../../core/outbox.ts";
 import { isOpenContent, readContent } from "../../files/shared/contents.ts";
+import { brandOf } from "../../identity/shared/brand.ts";
 import { findReport } from "./store.ts";
 import { filterInWords, readSource, reportOrg } from "./sources.ts";
 
@@ -83,7 +84,13 @@ export const makeReportFile = beside(
   async (context, { report, data, format, name }: FileRequest): Promise<ReportFile> => {
     const write = async (): Promise<[ReportFormatJson, string | Uint8Array]> => {
       const title = report?.descricao ?? "";
-      const print = openPrint({ template: report?.template, data, defaults: headOf(context, title) });
+      const { systemName, siteUrl = "" } = brandOf(context, context.orgs.get(context.orgId)) ?? {};
+      const print = openPrint({
+        template: report?.template,
+        data,
+        defaults: headOf(context, title),
+        brand: { systemName, site: URL.parse(siteUrl)?.host.replace(/^www\./, "") },
+      });
       if (!print) throw invalid("O relatório não tem um modelo para ser desenhado.", "reportName");
       // A finished page is handed over as it is; only blocks can become anything else.
       if (print.kind === "page") return ["REPORT_FORMAT_HTML", print.html];

@@ -1,5 +1,6 @@
 /** What is to be shown or printed, told apart by its content: a finished page, or a layout with its data. */
 import { buildDocument, openData, type PrintDocument } from "../document.ts";
+import { type Brand, brandLayout } from "./brand.ts";
 import { escapeXml } from "./escape.ts";
 import { LayoutError, readLayout } from "./layout.ts";
 import { fill, inMeasure, isEmpty, readValue, type Scope } from "./values.ts";
@@ -84,18 +85,26 @@ export interface PrintInput {
   title?: string;
   /** What the data leave open: the company, the title and the filter. */
   defaults?: Record<string, unknown>;
+  /** Under which the company knows the system; layouts name it in their foot. */
+  brand?: Brand;
 }
 
 /** Nothing when there is no layout, neither given nor in the data. */
-export function openPrint({ template = "", data, title = "", defaults = {} }: PrintInput): Print | undefined {
+export function openPrint({
+  template = "",
+  data,
+  title = "",
+  defaults = {},
+  brand = {},
+}: PrintInput): Print | undefined {
   if (isMarkup(data)) return { kind: "page", html: data };
   const given = parseData(data);
   const values = Array.isArray(given) ? { ...defaults, data: given } : { ...defaults, ...(given as object) };
   // Print data without a report key bring their layout along.
   const own = (values as { template?: unknown }).template;
-  const layout =
-    template || (typeof own === "object" && own ? JSON.stringify(own) : typeof own === "string" ? own : "");
-  if (!layout) return undefined;
+  const bare = template || (typeof own === "object" && own ? JSON.stringify(own) : typeof own === "string" ? own : "");
+  if (!bare) return undefined;
+  const layout = brandLayout(bare, brand);
   return inMeasure(values, () =>
     isMarkup(layout)
       ? { kind: "page", html: fillPage(layout, openData(values)) }

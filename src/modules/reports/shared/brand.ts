@@ -1,5 +1,5 @@
 /** The system's own layouts name it in their foot; there companies of a reseller read his system's name. */
-import { escapeXml } from "./shared/escape.ts";
+import { escapeXml } from "./escape.ts";
 
 export const PRODUCT = "Orbiva";
 

@@ -1,7 +1,7 @@
 /** The brand under which the people of a company see the system. */
 import type { OrgJson } from "#schema/org/org_pb.js";
 import type { WhiteLabelJson } from "#schema/org/white_label_pb.js";
-import type { Context } from "../../core/context.ts";
+import type { Context } from "../../../core/context.ts";
 
 /** What its companies may know of a brand; the talk of reseller and maker about it stays with them. */
 const shown = [
